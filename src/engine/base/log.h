@@ -5,7 +5,6 @@
 #include <filesystem>
 #include <functional>
 #include <memory>
-#include <mutex>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -44,7 +43,9 @@ public:
     LogListener& operator=(const LogListener&) = delete;
 
 private:
-    std::shared_ptr<std::function<void(const LogEntry&)>> listener_;
+    struct Slot;
+    friend class LogHub;
+    std::shared_ptr<Slot> slot_;
 };
 // Called by the frame loop, once per frame.
 void PumpLogNotices();
@@ -54,8 +55,8 @@ void PumpLogNotices();
 void OpenLogFile(const std::filesystem::path& folder);
 void CloseLogFile();
 
-// For tests: collects every message, from any thread, and keeps them off the console and the file. The innermost
-// one takes all.
+// For tests: collects every message, from any thread, and keeps them off the console and the file; listeners still
+// get them. The innermost one takes all.
 class LogCapture {
 public:
     LogCapture();
@@ -70,8 +71,7 @@ public:
     void Clear();
 
 private:
-    friend bool GiveToCapture(const LogEntry& entry);
-    mutable std::mutex mutex_;
+    friend class LogHub;
     std::vector<LogEntry> entries_;
     LogCapture* outer_ = nullptr;
 };
