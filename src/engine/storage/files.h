@@ -38,10 +38,13 @@ void WriteNewFile(const FilePath& path, ByteSpan content);
 
 // `ToDevice` waits until the content would survive a power cut.
 enum class FlushMode { ToDevice, ToSystem };
-// Whatever happens, the file afterwards holds all of its old content or all of the new.
-void WriteFileAtomically(const FilePath& path, ByteSpan content, FlushMode flush = FlushMode::ToDevice);
-inline void WriteFileAtomically(const FilePath& path, std::string_view text, FlushMode flush = FlushMode::ToDevice) {
-    WriteFileAtomically(path, AsBytes(text), flush);
+// Whatever happens, the file afterwards holds all of its old content or all of the new. Works through a temporary file
+// beside it; should that one stay behind after a failure, `leftover` tells why.
+void WriteFileAtomically(const FilePath& path, ByteSpan content, FlushMode flush = FlushMode::ToDevice,
+                         std::string* leftover = nullptr);
+inline void WriteFileAtomically(const FilePath& path, std::string_view text, FlushMode flush = FlushMode::ToDevice,
+                                std::string* leftover = nullptr) {
+    WriteFileAtomically(path, AsBytes(text), flush, leftover);
 }
 
 struct FileInfo {
