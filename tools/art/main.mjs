@@ -23,10 +23,11 @@ function readOptions() {
 
 // Everything that the pages depend on: recipes, wanted tokens, this tool and its packages.
 function fingerprint(options) {
-  const filesIn = (dir, ending) => readdirSync(dir).filter((f) => f.endsWith(ending)).sort().map((f) => join(dir, f));
+  const filesIn = (dir) => readdirSync(dir, { withFileTypes: true }).filter((f) => f.isFile()).map((f) => join(dir, f.name));
+  const parts = join(options.content, 'parts');
   const files = [
-    ...filesIn(options.content, '.json'), ...(options.tokens ? [options.tokens] : []),
-    ...filesIn(join(here, 'lib'), '.mjs'), join(here, 'main.mjs'), join(here, 'package-lock.json'),
+    ...filesIn(options.content), ...(existsSync(parts) ? filesIn(parts) : []), ...(options.tokens ? [options.tokens] : []),
+    ...filesIn(join(here, 'lib')), join(here, 'main.mjs'), join(here, 'package-lock.json'),
   ];
   const hash = createHash('sha1');
   for (const file of files) hash.update(file).update('\0').update(readFileSync(file)).update('\0');
@@ -42,12 +43,12 @@ function isUpToDate(stampFile, print, out) {
 }
 
 async function compose(options, stampFile, print) {
-  const { findRecipeFiles, loadPictures } = await import('./lib/recipes.mjs');
+  const { loadPictures } = await import('./lib/recipes.mjs');
   const { loadPlainTokens } = await import('./lib/plain_tokens.mjs');
   const { PictureCache, decode, encode, renderSvg } = await import('./lib/raster.mjs');
   const { packPages, paintPage, describePage } = await import('./lib/atlas.mjs');
 
-  const pictures = loadPictures(findRecipeFiles(options.content));
+  const pictures = loadPictures(options.content);
   if (options.tokens) pictures.push(...loadPlainTokens(options.tokens, new Set(pictures.map((p) => p.name))));
 
   const cache = new PictureCache(join(options.out, '.cache', 'pictures'));

@@ -8,12 +8,12 @@ const kPixelsPerUnit = { world: kTile, interface: 100 };
 
 const svg = (width, height, body) =>
   `<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="${height}" viewBox="0 0 ${width} ${height}">${body}</svg>`;
-const centred = (width, height, body) => `<g transform="translate(${width / 2} ${height / 2})">${body}</g>`;
+const centred = (width, height, body, scale = 1) => `<g transform="translate(${width / 2} ${height / 2}) scale(${scale})">${body}</g>`;
 const verticalFade = (id, top, bottom) =>
   `<linearGradient id="${id}" x1="0" y1="0" x2="0" y2="1"><stop offset="0" stop-color="${top}"/><stop offset="1" stop-color="${bottom}"/></linearGradient>`;
 
 // A slab in the shape of its footprint: shadow, outline, side, rim in the rank's colour, face.
-function drawToken(recipe) {
+function drawToken(recipe, parts) {
   const shape = parseShape(recipe.shape);
   const [width, height] = [shape.width * kTile, shape.height * kTile];
   const lip = 9;
@@ -35,13 +35,13 @@ function drawToken(recipe) {
     + copies(0, lip, `fill="${darker(mix(face, rim, 0.25), 0.45)}"`)
     + `<path d="${slab}" fill="url(#rim)"/>`
     + `<path d="${outlinePath(shape, kTile, inset(5), radius - 5)}" fill="url(#face)"/>`;
-  const icons = drawLayers(recipe.layers, { edge: 2.5, drop: 4, ...recipe });
+  const icons = drawLayers({ edge: 2.5, drop: 4, ...recipe }, parts);
   return { width, height, svg: svg(width, height, body + `<g transform="translate(${width / 2} ${height / 2 - 5.5})">${icons}</g>`) };
 }
 
 // A round-cornered plate that stretches as a nine-slice. `line` runs round it, `lip` is the side below that
 // makes it a button, `glow` lights its upper edge, `margin` keeps it off the picture's border.
-function drawPanel(recipe) {
+function drawPanel(recipe, parts) {
   const [width, height] = recipe.size;
   const { radius, margin = 0, lip = 0, line = 0, glow = 0 } = recipe;
   const fill = colour(recipe.fill);
@@ -55,7 +55,7 @@ function drawPanel(recipe) {
     plate(inner, glow > 0 ? 3 : 0, lip, fill),
   ].filter(Boolean).join('');
   const reach = Math.ceil(margin + Math.max(radius, line)) + 1;
-  const layers = centred(width, height - lip, drawLayers(recipe.layers, recipe));
+  const layers = centred(width, height - lip, drawLayers(recipe, parts));
   return {
     width, height,
     border: [reach, reach + lip, reach, reach],
@@ -64,15 +64,15 @@ function drawPanel(recipe) {
   };
 }
 
-function drawPlain(recipe) {
+function drawPlain(recipe, parts) {
   const [width, height] = recipe.size;
-  return { width, height, svg: svg(width, height, centred(width, height, drawLayers(recipe.layers, recipe))) };
+  return { width, height, svg: svg(width, height, centred(width, height, drawLayers(recipe, parts), recipe.scale)) };
 }
 
 const kPainters = { token: drawToken, panel: drawPanel, plain: drawPlain };
 
-export function draw(recipe) {
-  const picture = kPainters[recipe.kind](recipe);
+export function draw(recipe, parts) {
+  const picture = kPainters[recipe.kind](recipe, parts);
   return {
     name: `${recipe.folder}/${recipe.name}`,
     page: recipe.page,

@@ -35,8 +35,9 @@ export function colour(name) {
   return value;
 }
 
+// Recipes write svg texts with single quotes, to spare JSON its escapes; the painters look for double ones.
 export function withPalette(svg) {
-  return svg.replace(/\$([A-Za-z]\w*)/g, (_, name) => colour(name));
+  return svg.replaceAll("'", '"').replace(/\$([A-Za-z]\w*)/g, (_, name) => colour(name));
 }
 
 export function mix(from, to, share) {

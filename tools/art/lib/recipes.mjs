@@ -2,6 +2,7 @@
 import { readFileSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { draw } from './draw.mjs';
+import { readParts } from './icons.mjs';
 
 const isText = (v) => typeof v === 'string' && v !== '';
 const isNumber = (v) => typeof v === 'number' && Number.isFinite(v);
@@ -20,7 +21,7 @@ const kFields = {
     ...kCommon, size: numbers(2), radius: isNumber, fill: isText, margin: isNumber, lip: isNumber, line: isNumber, lineColor: isText,
     glow: isNumber, opacity: isNumber, border: numbers(4),
   },
-  plain: { ...kCommon, size: numbers(2), border: numbers(4) },
+  plain: { ...kCommon, size: numbers(2), scale: isPositive, border: numbers(4) },
 };
 const kNeeded = {
   token: ['name', 'folder', 'page', 'shape', 'family'],
@@ -32,6 +33,7 @@ const kPlacing = { at: numbers(2), turn: isNumber, flip: oneOf('x', 'y'), opacit
 const kLayerFields = {
   icon: { icon: isText, size: isPositive, color: isText, ...kPlacing },
   emoji: { emoji: isText, size: isPositive, ...kPlacing },
+  part: { part: isText, size: isPositive, color: isText, ...kPlacing },
   text: { text: isText, size: isPositive, color: isText, ...kPlacing },
   svg: { svg: isText, scale: isPositive, ...kPlacing },
 };
@@ -49,17 +51,13 @@ function checkFields(what, value, fields, needed) {
 function checkLayer(layer) {
   const kind = Object.keys(kLayerFields).find((k) => layer?.[k] !== undefined);
   if (!kind) throw new Error(`a layer needs one of ${Object.keys(kLayerFields).join(', ')}`);
-  checkFields(`a layer with "${kind}"`, layer, kLayerFields[kind], kind === 'svg' ? [] : ['size']);
+  checkFields(`a layer with "${kind}"`, layer, kLayerFields[kind], ['svg', 'part'].includes(kind) ? [] : ['size']);
 }
 
 function checkRecipe(recipe) {
   if (!kFields[recipe.kind]) throw new Error(`"kind" must be one of ${Object.keys(kFields).join(', ')}`);
   checkFields(`a ${recipe.kind}`, recipe, kFields[recipe.kind], kNeeded[recipe.kind]);
   recipe.layers.forEach(checkLayer);
-}
-
-export function findRecipeFiles(contentDir) {
-  return readdirSync(contentDir).filter((file) => file.endsWith('.json')).sort().map((file) => join(contentDir, file));
 }
 
 // Line of an entry, found by its name: a parser that keeps lines would be much code for one number.
@@ -79,10 +77,11 @@ function parse(file, text) {
 }
 
 // All pictures of all files, drawn as SVG. Every wrong entry is told, not only the first.
-export function loadPictures(files) {
+export function loadPictures(contentDir) {
+  const parts = readParts(join(contentDir, 'parts'));
   const problems = [];
   const pictures = new Map();
-  for (const file of files) {
+  for (const file of readdirSync(contentDir).filter((f) => f.endsWith('.json')).map((f) => join(contentDir, f))) {
     const text = readFileSync(file, 'utf8');
     const { pictures: entries, ...defaults } = parse(file, text);
     entries.forEach((entry, i) => {
@@ -90,7 +89,7 @@ export function loadPictures(files) {
       try {
         const recipe = { layers: [], ...defaults, ...entry };
         checkRecipe(recipe);
-        const picture = draw(recipe);
+        const picture = draw(recipe, parts);
         if (pictures.has(picture.name)) throw new Error(`${picture.name} is already in ${pictures.get(picture.name).file}`);
         pictures.set(picture.name, { ...picture, file });
       } catch (error) {
