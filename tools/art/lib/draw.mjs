@@ -54,12 +54,14 @@ function drawPanel(recipe, parts) {
     glow > 0 && plate(inner, 0, lip, lighter(fill, glow)),
     plate(inner, glow > 0 ? 3 : 0, lip, fill),
   ].filter(Boolean).join('');
+  // The corners, but never so much that no middle is left to stretch.
   const reach = Math.ceil(margin + Math.max(radius, line)) + 1;
+  const side = Math.min(reach, Math.floor((width - 1) / 2));
+  const top = Math.min(reach, Math.floor((height - lip - 1) / 2));
   const layers = centred(width, height - lip, drawLayers(recipe, parts));
   return {
     width, height,
-    border: [reach, reach + lip, reach, reach],
-    ...(recipe.border && { border: recipe.border }),
+    border: recipe.border ?? [side, top + lip, side, top],
     svg: svg(width, height, `<g opacity="${recipe.opacity ?? 1}">${plates}</g>${layers}`),
   };
 }
@@ -71,15 +73,22 @@ function drawPlain(recipe, parts) {
 
 const kPainters = { token: drawToken, panel: drawPanel, plain: drawPlain };
 
+function checkBorder({ width, height, border: [left, bottom, right, top] = [0, 0, 0, 0] }) {
+  if (left + right >= width || bottom + top >= height) {
+    throw new Error(`a ${width} x ${height} picture has no middle left to stretch between borders of ${[left, bottom, right, top].join(', ')}`);
+  }
+}
+
 export function draw(recipe, parts) {
-  const picture = kPainters[recipe.kind](recipe, parts);
+  const picture = { border: recipe.border, ...kPainters[recipe.kind](recipe, parts) };
+  checkBorder(picture);
   return {
     name: `${recipe.folder}/${recipe.name}`,
     page: recipe.page,
     ground: recipe.ground ?? recipe.page,
     pivot: recipe.pivot ?? [0.5, 0.5],
     pixelsPerUnit: recipe.pixelsPerUnit ?? kPixelsPerUnit[recipe.page],
-    border: recipe.border ?? [0, 0, 0, 0],
     ...picture,
+    border: picture.border ?? [0, 0, 0, 0],
   };
 }
