@@ -23,7 +23,8 @@ function readOptions() {
 
 // Everything that the pages depend on: recipes, wanted tokens, this tool and its packages.
 function fingerprint(options) {
-  const filesIn = (dir) => readdirSync(dir, { withFileTypes: true }).filter((f) => f.isFile()).map((f) => join(dir, f.name));
+  const filesIn = (dir) => readdirSync(dir, { withFileTypes: true })
+    .filter((entry) => entry.isFile()).map((entry) => join(dir, entry.name)).sort();
   const parts = join(options.content, 'parts');
   const files = [
     ...filesIn(options.content), ...(existsSync(parts) ? filesIn(parts) : []), ...(options.tokens ? [options.tokens] : []),
@@ -60,19 +61,20 @@ async function compose(options, stampFile, print) {
   };
   pages.forEach((page, i) => {
     const name = `atlas_${String(i).padStart(2, '0')}`;
-    write(`${name}.png`, encode(paintPage(page, (picture) => decode(cache.get(picture.svg)))));
+    write(`${name}.png`, encode(paintPage(page, (picture) => decode(cache.get(picture)))));
     write(`${name}.json`, describePage(`${name}.png`, page));
   });
   // Only now that all went well do the new pages take the place of the old.
   rmSync(stampFile, { force: true });
   for (const file of written) renameSync(join(options.out, `${file}.new`), join(options.out, file));
   for (const file of pageFiles(options.out)) if (!written.includes(file)) rmSync(join(options.out, file));
-  writeFileSync(stampFile, JSON.stringify({ print, files: written }));
+  writeFileSync(`${stampFile}.new`, JSON.stringify({ print, files: written }));
+  renameSync(`${stampFile}.new`, stampFile);
 
   if (options.sheet) {
     const { drawSheet } = await import('./lib/sheet.mjs');
     mkdirSync(dirname(options.sheet), { recursive: true });
-    writeFileSync(options.sheet, renderSvg(drawSheet(pictures, (picture) => cache.get(picture.svg))));
+    writeFileSync(options.sheet, renderSvg(drawSheet(pictures, (picture) => cache.get(picture))));
   }
   cache.forgetUnused();
   console.log(`art: ${pictures.length} pictures on ${pages.length} pages, ${cache.drawn} drawn anew`);

@@ -73,15 +73,12 @@ function drawPlain(recipe, parts) {
 
 const kPainters = { token: drawToken, panel: drawPanel, plain: drawPlain };
 
-function checkBorder({ width, height, border: [left, bottom, right, top] = [0, 0, 0, 0] }) {
-  if (left + right >= width || bottom + top >= height) {
-    throw new Error(`a ${width} x ${height} picture has no middle left to stretch between borders of ${[left, bottom, right, top].join(', ')}`);
-  }
-}
-
 export function draw(recipe, parts) {
-  const picture = { border: recipe.border, ...kPainters[recipe.kind](recipe, parts) };
-  checkBorder(picture);
+  const picture = { border: recipe.border ?? [0, 0, 0, 0], ...kPainters[recipe.kind](recipe, parts) };
+  const [left, bottom, right, top] = picture.border;
+  if (left + right >= picture.width || bottom + top >= picture.height) {
+    throw new Error(`borders of ${picture.border.join(', ')} leave no middle to stretch in ${picture.width} x ${picture.height} pixels`);
+  }
   return {
     name: `${recipe.folder}/${recipe.name}`,
     page: recipe.page,
@@ -89,6 +86,5 @@ export function draw(recipe, parts) {
     pivot: recipe.pivot ?? [0.5, 0.5],
     pixelsPerUnit: recipe.pixelsPerUnit ?? kPixelsPerUnit[recipe.page],
     ...picture,
-    border: picture.border ?? [0, 0, 0, 0],
   };
 }

@@ -35,7 +35,7 @@ function suggest(set, name) {
 // that they fit without being moved.
 export function readParts(dir) {
   const parts = new Map();
-  for (const file of existsSync(dir) ? readdirSync(dir).filter((f) => f.endsWith('.svg')) : []) {
+  for (const file of existsSync(dir) ? readdirSync(dir).filter((f) => f.endsWith('.svg')).sort() : []) {
     const match = /<svg[^>]*viewBox="0 0 (\d+) \1"[^>]*>(.*)<\/svg>/s.exec(readFileSync(join(dir, file), 'utf8'));
     if (!match) throw new Error(`${join(dir, file)}: needs a square viewBox="0 0 SIDE SIDE"`);
     parts.set(file.slice(0, -4), { body: match[2].replaceAll('\n', ''), side: Number(match[1]) });

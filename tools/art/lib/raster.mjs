@@ -1,6 +1,6 @@
 // SVG to pixels, through a cache: a drawing that didn't change is read back, not drawn again.
 import { createHash } from 'node:crypto';
-import { existsSync, mkdirSync, readFileSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { Resvg } from '@resvg/resvg-js';
 import png from 'pngjs';
@@ -23,15 +23,20 @@ export class PictureCache {
   }
 
   // The picture as a PNG file's bytes.
-  get(svg) {
+  get({ svg, name, file: recipeFile }) {
     const file = `${createHash('sha1').update(svg).digest('hex')}.png`;
     this.used.add(file);
     const path = join(this.dir, file);
     if (existsSync(path)) return readFileSync(path);
-    const bytes = renderSvg(svg);
-    writeFileSync(path, bytes);
-    this.drawn++;
-    return bytes;
+    try {
+      const bytes = renderSvg(svg);
+      writeFileSync(`${path}.new`, bytes); // renamed when whole: a build that is stopped here leaves no half picture
+      renameSync(`${path}.new`, path);
+      this.drawn++;
+      return bytes;
+    } catch (error) {
+      throw new Error(`${recipeFile}: ${name}: ${error.message}`);
+    }
   }
 
   forgetUnused() {

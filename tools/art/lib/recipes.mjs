@@ -81,7 +81,8 @@ export function loadPictures(contentDir) {
   const parts = readParts(join(contentDir, 'parts'));
   const problems = [];
   const pictures = new Map();
-  for (const file of readdirSync(contentDir).filter((f) => f.endsWith('.json')).map((f) => join(contentDir, f))) {
+  const files = readdirSync(contentDir).filter((f) => f.endsWith('.json')).sort();
+  for (const file of files.map((f) => join(contentDir, f))) {
     const text = readFileSync(file, 'utf8');
     const { pictures: entries, ...defaults } = parse(file, text);
     entries.forEach((entry, i) => {
