@@ -45,7 +45,7 @@ function copyWithRim(page, image, left, top) {
 // Sprites that are drawn together share a page: the pictures of one `page` never mix with another's.
 export function packPages(pictures) {
   const pages = [];
-  for (const group of new Set(pictures.map((p) => p.page))) {
+  for (const group of ['world', 'interface']) {
     const packer = new MaxRectsPacker(kMaxSide, kMaxSide, 0, { smart: true, pot: true, square: false, allowRotation: false });
     packer.addArray(pictures.filter((p) => p.page === group).map((picture) => {
       const [width, height] = [picture.width + 2 * kRim, picture.height + 2 * kRim];
