@@ -76,7 +76,9 @@ std::uint32_t ReadVersion(const std::string& text) {
 
 [[noreturn]] void WriteForever(const FilePath& path, std::uint32_t number, std::atomic<std::uint32_t>& finished) {
     while (true) {
-        WriteFileAtomically(path, MakeVersion(++number), number % 4 == 0 ? FlushMode::ToDevice : FlushMode::ToSystem);
+        ++number;
+        const FlushMode flush = number % 4 == 0 ? FlushMode::ToDevice : FlushMode::ToSystem;
+        WriteFileAtomically(path, MakeVersion(number), flush);
         finished = number;
     }
 }
