@@ -72,6 +72,12 @@ TEST(SmoothDamp, TurnsTheShortWay) {
     EXPECT_LT(SmoothDampAngle(10, 350, velocity, 0.1f, 0.02f), 10);
 }
 
+TEST(Vectors, MoveTowardsStopsAtTheTarget) {
+    EXPECT_TRUE(Approximately(MoveTowards(Vector2{0, 0}, Vector2{3, 4}, 2.5f), Vector2{1.5f, 2}));
+    EXPECT_EQ(MoveTowards(Vector3{0, 0, 0}, Vector3{3, 4, 0}, 5), (Vector3{3, 4, 0}));
+    EXPECT_EQ(MoveTowards(Vector2{1, 1}, Vector2{1, 1}, 0), (Vector2{1, 1}));
+}
+
 TEST(PerlinNoise, IsSmoothAndFillsItsRange) {
     float least = 1, most = 0;
     for (int i = 0; i < 20000; ++i) {
