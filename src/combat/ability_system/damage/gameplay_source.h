@@ -20,11 +20,7 @@ struct GameplaySource {
     GameplaySource(EntityHandle entity, std::int32_t sourceTypeId, std::int32_t providerId, InternedText stableId = {});
 
     bool operator==(const GameplaySource&) const = default;
+    std::int32_t GetHashCode() const;
 };
 
 }  // namespace game
-
-template <>
-struct std::hash<game::GameplaySource> {
-    std::size_t operator()(const game::GameplaySource& source) const noexcept;
-};

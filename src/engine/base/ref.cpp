@@ -1,0 +1,11 @@
+#include "engine/base/ref.h"
+
+namespace engine {
+namespace {
+std::int32_t lastId = 0;
+}
+
+Tracked::Tracked() : life_(++lastId, this) {}
+Tracked::~Tracked() { life_.End(); }
+
+}  // namespace engine
