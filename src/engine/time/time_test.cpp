@@ -1,0 +1,112 @@
+#include "engine/time/waits.h"
+
+#include <gtest/gtest.h>
+
+namespace engine {
+namespace {
+
+struct Guard {
+    std::string* log;
+    ~Guard() { *log += "~"; }
+};
+
+Task<int> Count(int from, CancellationToken token, std::string* log) {
+    Guard guard{log};
+    while (from > 0) {
+        co_await Delay(1, token);
+        *log += std::to_string(from--);
+    }
+    co_return 7;
+}
+
+Task<int> Outer(CancellationToken token, std::string* log) {
+    const int inner = co_await Count(2, token, log);
+    *log += "o";
+    co_return inner + 1;
+}
+
+TEST(Task, RunsInlineThenByTheClockAndDeliversItsResult) {
+    TimeService time;
+    std::string log;
+    Task<int> task = Outer({}, &log);
+    for (int frame = 0; frame < 5; ++frame) time.Step(0.25);
+    EXPECT_EQ(log, "2");
+    for (int frame = 0; frame < 3; ++frame) time.Step(0.25);
+    EXPECT_EQ(log, "21~o");
+    EXPECT_EQ(task.Result(), 8);
+}
+
+TEST(Task, CancellationIsNoticedInTheNextTaskPhase) {
+    TimeService time;
+    std::string log;
+    CancellationSource source;
+    Task<int> task = Outer(source.Token(), &log);
+    source.Cancel();
+    EXPECT_FALSE(task.IsCompleted());
+    time.Step(0.01);
+    EXPECT_EQ(task.Status(), TaskStatus::Cancelled);
+    EXPECT_EQ(log, "~");
+}
+
+TEST(Task, SuspendedCoroutinesAreDestroyedWithTheirService) {
+    std::string log;
+    CancellationSource source;
+    {
+        TimeService time;
+        std::move(Outer(source.Token(), &log)).Detach();
+    }
+    EXPECT_EQ(log, "~");
+}
+
+Task<> WaitBoth(CancellationToken token, std::string* log, TaskSource<int>* promise) {
+    try {
+        co_await Never(token);
+    } catch (const Error& error) {
+        *log += error.Kind() == ErrorKind::Cancelled ? "n" : "?";
+    }
+    // A continuation may begin a new wait on the same service.
+    co_await NextFrame();
+    *log += std::to_string(co_await promise->GetTask());
+}
+
+Task<> WaitPolitely(CancellationToken token, std::string* log) {
+    co_await UntilCancelled(token);
+    *log += "u";
+}
+
+TEST(Task, NeverEndsInsideTheCancelAndUntilCancelledInTheNextPhase) {
+    TimeService time;
+    std::string log;
+    CancellationSource source;
+    TaskSource<int> promise;
+    Task<> never = WaitBoth(source.Token(), &log, &promise);
+    Task<> polite = WaitPolitely(source.Token(), &log);
+    time.Step(0.1);
+    source.Cancel();
+    EXPECT_EQ(log, "n");
+    time.Step(0.1);
+    EXPECT_EQ(log, "nu");
+    time.Step(0.1);
+    EXPECT_TRUE(promise.TrySetResult(5));
+    EXPECT_FALSE(promise.TrySetResult(6));
+    EXPECT_EQ(log, "nu5");
+}
+
+TEST(FrameClock, StopsScaledTimeAndFixedStepsAtScaleZero) {
+    FrameClock clock;
+    clock.BeginFrame(0.05);
+    int steps = 0;
+    while (clock.BeginFixedStep()) ++steps;
+    EXPECT_EQ(steps, 2);
+    clock.SetTimeScale(0);
+    clock.BeginFrame(0.05);
+    EXPECT_FALSE(clock.BeginFixedStep());
+    EXPECT_EQ(clock.Delta(), 0);
+    EXPECT_FLOAT_EQ(clock.UnscaledDelta(), 0.05f);
+    clock.SetTimeScale(1);
+    clock.BeginFrame(5);
+    EXPECT_FLOAT_EQ(clock.Delta(), 1.0f / 3);
+}
+
+}  // namespace
+}  // namespace engine
