@@ -91,6 +91,11 @@ using EffectRuntimeId = CatalogId<struct EffectRuntimeIdName>;
 using GameplayCueId = CatalogId<struct GameplayCueIdName>;
 // An entry of the projectile catalog.
 using ProjectileId = CatalogId<struct ProjectileIdName>;
+// Given out by the host's services, not by a catalog.
+using TargetQueryId = CatalogId<struct TargetQueryIdName>;
+using GameplayInputId = CatalogId<struct GameplayInputIdName>;
+using AnimationSignalId = CatalogId<struct AnimationSignalIdName>;
+using GameplayAnimationId = CatalogId<struct GameplayAnimationIdName>;
 
 // One record in a table of the effect configuration store.
 struct EffectConfigHandle {
