@@ -38,12 +38,11 @@ private:
 // Changes gather while a transaction is open. Then all changed attributes are evaluated, and only after that is
 // any listener told. What listeners change is evaluated and told by the same flush. The order of the sums is
 // fixed, to the last bit: modifiers without a stable key, latest first, then those with one, ascending.
-class AttributeSet final : public IPendingChanges {
+class AttributeSet {
 public:
     // The catalog must be sealed and outlive this.
     AttributeSet(const GameplayAttributeCatalog& catalog, std::int32_t initialModifierCapacity,
                  IGameplayCallbackWorld* callbackWorld = nullptr);
-    ~AttributeSet() override;
     AttributeSet(const AttributeSet&) = delete;
     AttributeSet& operator=(const AttributeSet&) = delete;
 
@@ -93,7 +92,6 @@ public:
 
     // Evaluates and tells now, unless a transaction or flush is open.
     void FlushChanges();
-    void FlushPendingChanges() override { FlushChanges(); }
 
     float Evaluate(GameplayAttributeId attribute, GameplayAttributeDebugSnapshot* debug = nullptr) const;
     GameplayAttributeDebugSnapshot CaptureDebug(GameplayAttributeId attribute,
@@ -134,6 +132,8 @@ private:
         std::span<const EffectHandle> excludedEffects;
         float flatAdd = 0;
         float basePercentAdd = 0;
+
+        bool Excludes(EffectHandle owner) const;
     };
     struct Sums;
 
@@ -141,6 +141,8 @@ private:
     Attribute& At(GameplayAttributeId attribute);
     float Evaluate(GameplayAttributeId attribute, const Question& question) const;
     Sums SumModifiers(const Attribute& attribute, const Question& question) const;
+    std::int32_t FindSuccessor(const Attribute& attribute, const GameplayModifierOrderKey& orderKey,
+                               std::int32_t& predecessor) const;
     void InitializeDefaults();
     void MarkDirty(GameplayAttributeId attribute);
     void EvaluateDirty();

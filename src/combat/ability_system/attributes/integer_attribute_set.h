@@ -58,7 +58,7 @@ public:
         return RunBracketed([&] { transaction.Dispose(); }, std::forward<Work>(work));
     }
 
-    void FlushPendingChanges() override { Flush(); }
+    void FlushPendingChanges() override;
     GameplayIntegerAttributeDebugSnapshot CaptureDebug(IntegerAttributeId id) const;
     // As new, without a word.
     void Reset();
@@ -82,6 +82,7 @@ private:
     void Flush();
     void AnnounceQueue();
     void EndTransaction();
+    void ForgetBoundary();
     void InitializeDefaults();
 
     const GameplayIntegerAttributeCatalog* catalog_;
@@ -93,6 +94,7 @@ private:
     std::int32_t transactionDepth_ = 0;
     std::int64_t committedVersion_ = 0;
     bool flushing_ = false;
+    bool awaitsBoundary_ = false;
 };
 
 }  // namespace game

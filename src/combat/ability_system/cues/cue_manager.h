@@ -48,6 +48,7 @@ private:
     struct Cue {
         std::int32_t serviceHandle = -1;
         GameplayCueRequest request;
+        bool isStopping = false;
     };
     void StopAt(std::int32_t index, GameplayCueEvent stopEvent);
     // False when the service failed.

@@ -65,6 +65,7 @@ private:
     void SiftUp(std::int32_t position);
     void SiftDown(std::int32_t position);
     void RemoveAt(std::int32_t position);
+    void RunFirst(double now);
     void EndTick(std::int32_t processed, bool isDeferred, double oldestDeferredSeconds);
 
     IGameplayEffectScheduleReceiver* receiver_;
