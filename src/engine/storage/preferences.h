@@ -1,0 +1,54 @@
+#pragma once
+
+#include "engine/base/ordered_map.h"
+#include "engine/storage/files.h"
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <variant>
+
+namespace engine {
+
+// Small settings of this machine (volume, keys, language), by name. Reading never writes. Never a place for secrets:
+// the file is plain text.
+class Preferences {
+public:
+    // Reads the file. A damaged one is set aside, logged, and read as empty.
+    explicit Preferences(FilePath file);
+    // Writes what isn't flushed yet.
+    ~Preferences();
+    Preferences(const Preferences&) = delete;
+    Preferences& operator=(const Preferences&) = delete;
+
+    // Those of the game, in the persistent directory; they follow SetPersistentDirectory.
+    static Preferences& Shared();
+
+    bool Has(std::string_view key) const;
+    // The fallback too when the stored value is of another type.
+    std::int32_t GetInt(std::string_view key, std::int32_t fallback = 0) const;
+    float GetFloat(std::string_view key, float fallback = 0) const;
+    std::string GetText(std::string_view key, std::string_view fallback = {}) const;
+
+    void SetInt(std::string_view key, std::int32_t value);
+    void SetFloat(std::string_view key, float value);
+    void SetText(std::string_view key, std::string_view value);
+    void Delete(std::string_view key);
+    void DeleteAll();
+
+    // Cheap enough for every frame: nothing happens when nothing changed. A failure is logged once, and the values stay
+    // in memory.
+    void Flush();
+
+private:
+    using Value = std::variant<std::int32_t, float, std::string>;
+    void Set(std::string_view key, Value value);
+    void Read();
+
+    FilePath file_;
+    OrderedMap<std::string, Value> values_;
+    bool changed_ = false;
+    bool failed_ = false;
+};
+
+}  // namespace engine
