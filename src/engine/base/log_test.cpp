@@ -1,5 +1,5 @@
-#include "engine/base/error.h"
 #include "engine/base/log.h"
+#include "engine/base/error.h"
 
 #include <gtest/gtest.h>
 
