@@ -81,21 +81,18 @@ public:
         std::erase(listeners_, slot);
     }
 
-    void Open(const std::filesystem::path& folder) {
+    bool Open(const std::filesystem::path& folder) {
         std::error_code ignored;
         std::filesystem::create_directories(folder, ignored);
         std::filesystem::rename(folder / kFileName, folder / kPreviousFileName, ignored);
         std::FILE* file = std::fopen((folder / kFileName).c_str(), "w");
-        {
-            const std::lock_guard lock(mutex_);
-            if (file_) std::fclose(file_);
-            file_ = file;
-            if (file_) WriteToFile(early_);
-            early_.clear();
-            isEarly_ = false;
-        }
-        if (!file)
-            LogWarning("The log file can't be written in " + folder.string() + "; the console goes on.");
+        const std::lock_guard lock(mutex_);
+        if (file_) std::fclose(file_);
+        file_ = file;
+        if (file_) WriteToFile(early_);
+        early_.clear();
+        isEarly_ = false;
+        return file_ != nullptr;
     }
     void Close() {
         const std::lock_guard lock(mutex_);
@@ -210,8 +207,8 @@ LogListener::~LogListener() {
 void PumpLogNotices() {
     LogHub::Get().Pump();
 }
-void OpenLogFile(const std::filesystem::path& folder) {
-    LogHub::Get().Open(folder);
+bool OpenLogFile(const std::filesystem::path& folder) {
+    return LogHub::Get().Open(folder);
 }
 void CloseLogFile() {
     LogHub::Get().Close();

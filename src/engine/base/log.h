@@ -52,9 +52,8 @@ private:
 void PumpLogNotices();
 
 // Starts the file "game.log" in `folder`; the previous run's file is kept once, as "game.previous.log".
-// Messages logged before go into it too. A folder that can't be written is told once, as a warning; the
-// console goes on.
-void OpenLogFile(const std::filesystem::path& folder);
+// Messages logged before go into it too. False when it can't be written; the console goes on.
+bool OpenLogFile(const std::filesystem::path& folder);
 void CloseLogFile();
 
 // For tests: collects every message, from any thread, and keeps them off the console and the file; listeners

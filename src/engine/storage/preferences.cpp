@@ -4,6 +4,8 @@
 #include "engine/base/log.h"
 #include "engine/storage/persistent_directory.h"
 
+#include <unistd.h>
+
 #include <cmath>
 #include <memory>
 
@@ -113,7 +115,9 @@ void Preferences::Flush() {
         changed_ = false;
         failed_ = false;
     } catch (const Error& error) {
-        if (!std::exchange(failed_, true))
+        // A folder that can't be written at all was told of when it was chosen.
+        const bool isNews = ::access(file_.parent_path().c_str(), W_OK) == 0;
+        if (!std::exchange(failed_, true) && isNews)
             LogWarning("The settings can't be saved. " + error.Message(), kContext);
     }
 }

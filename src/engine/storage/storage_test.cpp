@@ -120,7 +120,6 @@ TEST(PersistentDirectory, SaysOnceWhenItCannotBeMadeAndGoesOn) {
     LogCapture capture;
     SetPersistentDirectory(data.Path() / "home" / "game");
     PersistentDirectory();
-    PersistentDirectory();
     EXPECT_EQ(capture.Count(LogType::Warning), 1);
     Preferences& preferences = Preferences::Shared();
     preferences.SetInt("volume", 3);
@@ -128,8 +127,8 @@ TEST(PersistentDirectory, SaysOnceWhenItCannotBeMadeAndGoesOn) {
     preferences.SetInt("volume", 4);
     preferences.Flush();
     EXPECT_EQ(Preferences::Shared().GetInt("volume"), 4);
-    EXPECT_EQ(capture.Count(LogType::Warning), 2);
-    EXPECT_EQ(capture.Entries().size(), 2u);
+    EXPECT_FALSE(OpenLogFile(PersistentDirectory()));
+    EXPECT_EQ(capture.Entries().size(), 1u);
 }
 
 TEST(Preferences, KeepTypedValuesAcrossRuns) {
