@@ -2,7 +2,8 @@
 
 namespace game {
 
-std::int32_t GameplayEffectLogic::OnSourceInvalidated(const Context&, EntityHandle, std::int32_t currentStacks) {
+std::int32_t GameplayEffectLogic::OnSourceInvalidated(const Context&, EntityHandle,
+                                                      std::int32_t currentStacks) {
     return currentStacks;
 }
 
