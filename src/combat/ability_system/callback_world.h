@@ -44,6 +44,7 @@ class PendingFlushes {
 public:
     void Add(IPendingChanges& changes);
     void Remove(IPendingChanges& changes);
+    bool IsEmpty() const { return waiting_.empty(); }
     // Each flush is an operation of its own, whose end calls the boundary and so this function again.
     void Run();
 
