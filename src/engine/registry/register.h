@@ -111,7 +111,7 @@ public:
             info_->fromTracked_ = [](Tracked& tracked) -> void* { return dynamic_cast<T*>(&tracked); };
         if constexpr (std::is_default_constructible_v<T>) {
             info_->create_ = []() -> void* { return std::make_unique<T>().release(); };
-            info_->destroy_ = [](void* object) { std::unique_ptr<T>(static_cast<T*>(object)).reset(); };
+            if constexpr (!std::is_base_of_v<Tracked, T>) info_->value_ = &ValueTypeOf<T>;
         }
         info_->Register(detail::RegisteredName(written));
     }
@@ -121,6 +121,17 @@ public:
     TypeBuilder& Base() {
         static_assert(std::is_base_of_v<B, T> && !std::is_same_v<B, T>);
         info_->bases_.push_back({&TypeInfo::Of<B>(), detail::BaseOffset<T, B>()});
+        return *this;
+    }
+
+    // For a class whose constructor takes arguments: `CreateNamed<Skill, Ref<SkillRecord>>(name, record)`.
+    template <class... Arguments>
+    TypeBuilder& CreatedWith() {
+        void* (*create)(Arguments...) = [](Arguments... arguments) -> void* {
+            return std::make_unique<T>(std::move(arguments)...).release();
+        };
+        info_->createWith_ = reinterpret_cast<void (*)()>(create);
+        info_->createWithType_ = &typeid(create);
         return *this;
     }
 
@@ -189,6 +200,7 @@ class EnumBuilder {
 public:
     explicit EnumBuilder(std::string_view written) : info_(&detail::EnumInfoOf<E>()) {
         info_->name_ = detail::RegisteredName(written);
+        info_->value_ = &ValueTypeOf<E>;
         detail::AddEnum(*info_);
     }
     EnumBuilder& Value(std::string name, E value) {

@@ -169,6 +169,17 @@ void TypeInfo::Register(std::string name) {
 }
 
 const TypeInfo* TypeInfo::TryFind(std::string_view name) { return FindByName(TypesByName(), name); }
+const TypeInfo* TypeInfo::TryFind(const std::type_info& type) {
+    static std::unordered_map<std::type_index, const TypeInfo*> types;
+    if (types.size() != AllTypes().size())
+        for (const TypeInfo* known : AllTypes()) types.emplace(known->Type(), known);
+    const auto found = types.find(type);
+    return found == types.end() ? nullptr : found->second;
+}
+const TypeInfo& TypeInfo::Get(const std::type_info& type) {
+    if (const TypeInfo* found = TryFind(type)) return *found;
+    ThrowInvalidOperation("'" + detail::NameOfType(type) + "' isn't registered.");
+}
 std::vector<const TypeInfo*> TypeInfo::All() { return AllTypes(); }
 
 // Once, at the first use: by then every class of the program is registered.

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "engine/base/error.h"
 #include "engine/registry/value_type.h"
 #include "engine/scene/component_class.h"
 
@@ -35,6 +36,9 @@ public:
     // For flags: made of members only.
     bool IsDefined(std::int64_t value) const;
 
+    const ValueType& Value() const { return value_(); }
+
+    // Any letter case. Null when unknown.
     static const EnumInfo* TryFind(std::string_view name);
 
 private:
@@ -42,6 +46,7 @@ private:
     friend class EnumBuilder;
     std::string name_;
     bool isFlags_ = false;
+    const ValueType& (*value_)() = nullptr;
     std::vector<Member> members_;
 };
 
@@ -143,13 +148,22 @@ public:
 
     // A default instance, for comparing.
     const void* Defaults() const;
-    bool IsAbstract() const { return create_ == nullptr; }
+    bool IsAbstract() const { return !create_ && !createWith_; }
     // A new default instance, as its base class `Family`; null for an abstract class or another family's.
     template <class Family>
     std::unique_ptr<Family> Create() const;
 
+    // A new default instance of a class registered with CreatedWith<Arguments...>; null for all others.
+    template <class Family, class... Arguments>
+    std::unique_ptr<Family> CreateWith(Arguments... arguments) const;
+    // How a record is read, written and copied as a whole; null for components, assets and abstract classes.
+    const ValueType* Value() const { return value_ ? &value_() : nullptr; }
+
     // Any letter case. Null when unknown.
     static const TypeInfo* TryFind(std::string_view name);
+    // By C++ type, for an object whose class is known only while running: Get(typeid(*skill)).
+    static const TypeInfo* TryFind(const std::type_info& type);
+    static const TypeInfo& Get(const std::type_info& type);
     static std::vector<const TypeInfo*> All();
     // The description of T, whether or not it is registered yet.
     template <class T>
@@ -175,7 +189,10 @@ private:
     Asset* (*asAsset_)(void*) = nullptr;
     void* (*fromTracked_)(Tracked&) = nullptr;
     void* (*create_)() = nullptr;
-    void (*destroy_)(void*) = nullptr;
+    // A function that takes arguments, and its type.
+    void (*createWith_)() = nullptr;
+    const std::type_info* createWithType_ = nullptr;
+    const ValueType& (*value_)() = nullptr;
     struct BaseClass {
         TypeInfo* info;
         std::ptrdiff_t offset;
@@ -206,12 +223,29 @@ std::unique_ptr<Family> TypeInfo::Create() const {
     return std::unique_ptr<Family>(reinterpret_cast<Family*>(static_cast<char*>(create_()) + offset));
 }
 
+template <class Family, class... Arguments>
+std::unique_ptr<Family> TypeInfo::CreateWith(Arguments... arguments) const {
+    static_assert(std::has_virtual_destructor_v<Family>);
+    using Function = void* (*)(Arguments...);
+    const std::ptrdiff_t offset = OffsetOf(Of<Family>());
+    if (offset < 0 || !createWith_ || *createWithType_ != typeid(Function)) return nullptr;
+    void* made = reinterpret_cast<Function>(createWith_)(std::move(arguments)...);
+    return std::unique_ptr<Family>(reinterpret_cast<Family*>(static_cast<char*>(made) + offset));
+}
+
 // A new instance of the named class of one family. An unknown name is a key-not-found error, the name of
 // another family's class an invalid-cast error.
 const TypeInfo& GetTypeOfFamily(std::string_view name, const TypeInfo& family);
-template <class Family>
-std::unique_ptr<Family> CreateNamed(std::string_view name) {
-    return GetTypeOfFamily(name, TypeInfo::Of<Family>()).template Create<Family>();
+template <class Family, class... Arguments>
+std::unique_ptr<Family> CreateNamed(std::string_view name, std::type_identity_t<Arguments>... arguments) {
+    const TypeInfo& type = GetTypeOfFamily(name, TypeInfo::Of<Family>());
+    std::unique_ptr<Family> made;
+    if constexpr (sizeof...(Arguments) == 0)
+        made = type.template Create<Family>();
+    else
+        made = type.template CreateWith<Family, Arguments...>(std::move(arguments)...);
+    if (!made) ThrowInvalidOperation("'" + type.Name() + "' isn't made with these arguments.");
+    return made;
 }
 
 }  // namespace engine

@@ -152,6 +152,28 @@ JsonValue ValueTrait<Color>::Write(const Color& value) {
     return JsonValue::Array{value.r, value.g, value.b, value.a};
 }
 
+bool ValueTrait<LayerMask>::Read(LayerMask& value, const JsonValue& json) {
+    if (ReadInteger(value.bits, json)) return true;
+    if (!json.IsArray()) return false;
+    LayerMask read;
+    for (const JsonValue& item : json.Items()) {
+        const int layer = item.IsText() ? Layers::NumberOf(item.AsText()) : -1;
+        if (layer < 0) return false;
+        read.bits |= 1u << layer;
+    }
+    value = read;
+    return true;
+}
+JsonValue ValueTrait<LayerMask>::Write(const LayerMask& value) {
+    JsonValue::Array names;
+    for (int layer = 0; layer < 32; ++layer) {
+        if (!value.Has(layer)) continue;
+        if (Layers::NameOf(layer).empty()) return value.bits;
+        names.push_back(Layers::NameOf(layer));
+    }
+    return names;
+}
+
 // ---- curves and gradients
 
 namespace {

@@ -98,19 +98,25 @@ class ValueType {
 public:
     virtual ~ValueType() = default;
 
-    // Stable and unambiguous: "Int32", "List<Text>", "Map<Text,TowerRecord>".
+    // Stable and unambiguous: "Int32", "List<String>", "Map<String,TowerRecord>".
     const std::string& Name() const;
     virtual ValueKind Kind() const = 0;
     // The parts of what is built from others; null for the rest.
     virtual const TypeInfo* Record() const { return nullptr; }
     virtual const EnumInfo* Enum() const { return nullptr; }
+    virtual std::int64_t EnumNumber(const void* /*value*/) const { return 0; }
     virtual const ValueType* Element() const { return nullptr; }
+    // One letter for each number that a vector or colour is made of, "xy"; Element is their type.
+    virtual std::string_view Members() const { return {}; }
 
     // False, and the value stays as it was, when the JSON value is of the wrong type.
     virtual bool Read(void* value, const JsonValue& json, const ReadContext& context) const = 0;
     virtual JsonValue Write(const void* value, const WriteContext& context) const = 0;
     virtual bool Equals(const void* a, const void* b) const = 0;
+    // A deep copy: records behind a shared pointer are copied too, unless they are const.
     virtual void Assign(void* to, const void* from) const = 0;
+    // Whether C++'s own assignment does that.
+    virtual bool CopiesPlainly() const { return true; }
     virtual std::shared_ptr<void> Make() const = 0;
 
     virtual bool HoldsReferences() const { return false; }

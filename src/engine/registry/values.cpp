@@ -32,6 +32,13 @@ std::string NameOfType(const std::type_info& type) {
     return colon == name.npos ? name : name.substr(colon + 2);
 }
 
+JsonValue NameMembers(JsonValue list, std::string_view names) {
+    JsonValue::Object members;
+    for (std::size_t i = 0; i < names.size(); ++i)
+        members.push_back({std::string(names.substr(i, 1)), std::move(list.Items()[i])});
+    return members;
+}
+
 // ---- enumerations
 
 bool ReadEnum(const EnumInfo& info, std::int64_t& value, const JsonValue& json, ReadStyle style) {
@@ -70,11 +77,22 @@ bool RecordValueBase::Equals(const void* a, const void* b) const {
 
 bool RecordValueBase::HoldsReferences() const {
     if (holdsReferences_ < 0) {
-        holdsReferences_ = 0;
-        for (const FieldInfo& field : Record()->Fields())
-            if (field.Type().HoldsReferences()) holdsReferences_ = 1;
+        holdsReferences_ = 1;
+        bool holds = false;
+        for (const FieldInfo& field : Record()->Fields()) holds |= field.Type().HoldsReferences();
+        holdsReferences_ = holds;
     }
     return holdsReferences_ != 0;
+}
+
+bool RecordValueBase::CopiesPlainly() const {
+    if (copiesPlainly_ < 0) {
+        copiesPlainly_ = 0;
+        bool isPlain = true;
+        for (const FieldInfo& field : Record()->Fields()) isPlain &= field.Type().CopiesPlainly();
+        copiesPlainly_ = isPlain;
+    }
+    return copiesPlainly_ != 0;
 }
 
 void RecordValueBase::Remap(void* value, ReferenceMap map) const {
@@ -113,6 +131,15 @@ JsonValue ListValueBase::Write(const void* value, const WriteContext& context) c
         items.push_back(type.Write(part, context));
     });
     return items;
+}
+
+void ListValueBase::AssignEach(void* to, const void* from) const {
+    const std::size_t count = Count(from);
+    const std::shared_ptr<void> copy = Make();
+    Reset(copy.get(), count);
+    for (std::size_t i = 0; i < count; ++i)
+        Element()->Assign(At(copy.get(), i), At(const_cast<void*>(from), i));
+    Swap(to, copy.get());
 }
 
 bool ListValueBase::Equals(const void* a, const void* b) const {
@@ -157,6 +184,82 @@ bool ListValue<bool>::Equals(const void* a, const void* b) const {
     return As<std::vector<bool>>(a) == As<std::vector<bool>>(b);
 }
 
+// ---- records of their own
+namespace {
+constexpr std::string_view kClass = "class";
+}
+
+bool OwnedRecordBase::Read(void* value, const JsonValue& json, const ReadContext& context) const {
+    if (json.IsNull()) {
+        Renew(value, nullptr);
+        return true;
+    }
+    if (!json.IsObject()) return false;
+    const TypeInfo* type = &Family();
+    const JsonValue* name = IsPolymorphic() ? json.Find(kClass) : nullptr;
+    if (name) {
+        type = name->IsText() ? TypeInfo::TryFind(name->AsText()) : nullptr;
+        if (!type && context.style == ReadStyle::Content)
+            context.Fail(*name, "there is no class " + WriteJson(*name));
+        if (!type) return false;
+    }
+    if (!type->IsA(Family()) || type->IsAbstract()) {
+        if (context.style != ReadStyle::Content) return false;
+        context.Fail(json, type->IsAbstract() ? "'class' must name a kind of " + Family().Name()
+                                              : type->Name() + " is no " + Family().Name());
+    }
+    const Content content = Renew(value, type);
+    if (name) {
+        JsonValue fields = json;
+        fields.Remove(kClass);
+        ReadFields(*type, content.record, fields, context);
+    } else {
+        ReadFields(*type, content.record, json, context);
+    }
+    return true;
+}
+
+JsonValue OwnedRecordBase::Write(const void* value, const WriteContext& context) const {
+    const Content content = Open(value);
+    if (!content.record) {
+        if (context.style != WriteStyle::PlainRecord || Family().IsAbstract()) return nullptr;
+        return WriteFields(Family(), Family().Defaults(), context);
+    }
+    JsonValue fields = WriteFields(*content.type, content.record, context);
+    if (IsPolymorphic())
+        fields.Members().insert(fields.Members().begin(), {std::string(kClass), content.type->Name()});
+    return fields;
+}
+
+bool OwnedRecordBase::Equals(const void* a, const void* b) const {
+    const Content one = Open(a), other = Open(b);
+    if (!one.record || !other.record || one.type != other.type) return !one.record && !other.record;
+    for (const FieldInfo& field : one.type->Fields())
+        if (!field.Equals(one.record, other.record)) return false;
+    return true;
+}
+
+void OwnedRecordBase::Assign(void* to, const void* from) const {
+    const Content source = Open(from);
+    const Content copy = Renew(to, source.type);
+    if (source.record)
+        for (const FieldInfo& field : source.type->Fields()) field.Copy(copy.record, source.record);
+}
+
+void OwnedRecordBase::Remap(void* value, ReferenceMap map) const {
+    const Content content = Open(value);
+    if (content.record)
+        for (const FieldInfo& field : content.type->Fields()) field.Remap(content.record, map);
+}
+
+void OwnedRecordBase::VisitParts(const void* value, PartVisitor visit) const {
+    const Content content = Open(value);
+    if (content.record)
+        for (const FieldInfo& field : content.type->Fields())
+            field.Use(content.record,
+                      [&](const void* part) { visit(field.Name(), field.Type(), part); });
+}
+
 // ---- maps
 
 bool MapValueBase::Read(void* value, const JsonValue& json, const ReadContext& context) const {
@@ -179,6 +282,14 @@ JsonValue MapValueBase::Write(const void* value, const WriteContext& context) co
         members.push_back({std::string(key), Element()->Write(element, context)});
     });
     return members;
+}
+
+void MapValueBase::AssignEach(void* to, const void* from) const {
+    const std::shared_ptr<void> copy = Make();
+    ForEach(const_cast<void*>(from), [&](std::string_view key, void* element) {
+        Element()->Assign(Add(copy.get(), key), element);
+    });
+    Swap(to, copy.get());
 }
 
 bool MapValueBase::Equals(const void* a, const void* b) const {

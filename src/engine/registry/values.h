@@ -9,6 +9,7 @@
 #include "engine/base/vector.h"
 #include "engine/registry/asset.h"
 #include "engine/registry/type_info.h"
+#include "engine/scene/layers.h"
 #include "engine/scene/object.h"
 
 #include <map>
@@ -26,7 +27,7 @@
 //       static JsonValue Write(const Padding& value);
 //   };
 //
-// The type needs ==. Structs whose fields are registered with REGISTER_TYPE, and enumerations registered with
+// Read and Write may take the context as a last argument, to resolve references. The type needs ==. Structs whose fields are registered with REGISTER_TYPE, and enumerations registered with
 // REGISTER_ENUM, need no trait.
 namespace engine {
 
@@ -40,34 +41,47 @@ struct ValueTrait;
 template <class T>
 concept HasValueTrait = requires { ValueTrait<T>::kName; };
 
-#define ENGINE_DECLARE_VALUE(Type, name, kind)                 \
-    template <>                                                \
-    struct ValueTrait<Type> {                                  \
-        static constexpr std::string_view kName = name;        \
-        static constexpr ValueKind kKind = ValueKind::kind;    \
-        static bool Read(Type& value, const JsonValue& json);  \
-        static JsonValue Write(const Type& value);             \
+#define ENGINE_DECLARE_VALUE(Type, name, kind)                \
+    template <>                                               \
+    struct ValueTrait<Type> {                                 \
+        static constexpr std::string_view kName = name;       \
+        static constexpr ValueKind kKind = ValueKind::kind;   \
+        static bool Read(Type& value, const JsonValue& json); \
+        static JsonValue Write(const Type& value);            \
     }
-ENGINE_DECLARE_VALUE(bool, "Bool", Bool);
+// `members`: in records the value is an object of numbers with these names, in content a list.
+#define ENGINE_DECLARE_VECTOR(Type, number, members)          \
+    template <>                                               \
+    struct ValueTrait<Type> {                                 \
+        static constexpr std::string_view kName = #Type;      \
+        static constexpr std::string_view kMembers = members; \
+        using Number = number;                                \
+        static bool Read(Type& value, const JsonValue& json); \
+        static JsonValue Write(const Type& value);            \
+    }
+ENGINE_DECLARE_VALUE(bool, "Boolean", Bool);
 ENGINE_DECLARE_VALUE(std::int32_t, "Int32", Int32);
 ENGINE_DECLARE_VALUE(std::uint32_t, "UInt32", UInt32);
 ENGINE_DECLARE_VALUE(std::int64_t, "Int64", Int64);
-ENGINE_DECLARE_VALUE(float, "Float", Float);
+ENGINE_DECLARE_VALUE(float, "Single", Float);
 ENGINE_DECLARE_VALUE(double, "Double", Double);
-ENGINE_DECLARE_VALUE(std::string, "Text", Text);
+ENGINE_DECLARE_VALUE(std::string, "String", Text);
 // [x, y], [x, y, z]; a rotation also as one number, degrees about z, or as three.
-ENGINE_DECLARE_VALUE(Vector2, "Vector2", Other);
-ENGINE_DECLARE_VALUE(Vector3, "Vector3", Other);
-ENGINE_DECLARE_VALUE(Vector4, "Vector4", Other);
-ENGINE_DECLARE_VALUE(Vector2Int, "Vector2Int", Other);
-ENGINE_DECLARE_VALUE(Quaternion, "Quaternion", Other);
+ENGINE_DECLARE_VECTOR(Vector2, float, "xy");
+ENGINE_DECLARE_VECTOR(Vector3, float, "xyz");
+ENGINE_DECLARE_VECTOR(Vector4, float, "xyzw");
+ENGINE_DECLARE_VECTOR(Vector2Int, std::int32_t, "xy");
+ENGINE_DECLARE_VECTOR(Quaternion, float, "xyzw");
 // "#RRGGBBAA", a plain name, or [r, g, b, a], which may exceed 1.
-ENGINE_DECLARE_VALUE(Color, "Color", Other);
+ENGINE_DECLARE_VECTOR(Color, float, "rgba");
+// A list of layer names, or their bits as one number.
+ENGINE_DECLARE_VALUE(LayerMask, "LayerMask", Other);
 // A list of [time, value] or [time, value, inSlope, outSlope]; an endless slope is "hold".
 ENGINE_DECLARE_VALUE(Curve, "Curve", Other);
 // {"colors": [[time, colour] …], "alphas": [[time, alpha] …]}
 ENGINE_DECLARE_VALUE(Gradient, "Gradient", Other);
 #undef ENGINE_DECLARE_VALUE
+#undef ENGINE_DECLARE_VECTOR
 
 namespace detail {
 
@@ -87,25 +101,58 @@ public:
     std::shared_ptr<void> Make() const override { return std::make_shared<T>(); }
 };
 
+// [1, 2] → {"x": 1, "y": 2}
+JsonValue NameMembers(JsonValue list, std::string_view names);
+
 template <class T>
 class TraitValue final : public ValueTypeBase<T> {
+    using Trait = ValueTrait<T>;
+
 public:
     ValueKind Kind() const override {
-        if constexpr (requires { ValueTrait<T>::kKind; })
-            return ValueTrait<T>::kKind;
+        if constexpr (requires { Trait::kKind; })
+            return Trait::kKind;
         else
             return ValueKind::Other;
     }
-    bool Read(void* value, const JsonValue& json, const ReadContext&) const override {
-        return ValueTrait<T>::Read(As<T>(value), json);
+    std::string_view Members() const override {
+        if constexpr (requires { Trait::kMembers; })
+            return Trait::kMembers;
+        else
+            return {};
     }
-    JsonValue Write(const void* value, const WriteContext&) const override {
-        return ValueTrait<T>::Write(As<T>(value));
+    const ValueType* Element() const override {
+        if constexpr (requires { Trait::kMembers; })
+            return &ValueTypeOf<typename Trait::Number>();
+        else
+            return nullptr;
+    }
+    bool Read(void* value, const JsonValue& json, const ReadContext& context) const override {
+        if constexpr (requires { Trait::Read(As<T>(value), json, context); })
+            return Trait::Read(As<T>(value), json, context);
+        else
+            return Trait::Read(As<T>(value), json);
+    }
+    JsonValue Write(const void* value, const WriteContext& context) const override {
+        if constexpr (requires { Trait::Write(As<T>(value), context); })
+            return Trait::Write(As<T>(value), context);
+        else if constexpr (requires { Trait::kMembers; })
+            return context.style == WriteStyle::Content
+                       ? Trait::Write(As<T>(value))
+                       : NameMembers(Trait::Write(As<T>(value)), Trait::kMembers);
+        else
+            return Trait::Write(As<T>(value));
     }
     bool Equals(const void* a, const void* b) const override { return As<T>(a) == As<T>(b); }
+    bool HoldsReferences() const override {
+        return requires(T& value, ReferenceMap map) { Trait::Remap(value, map); };
+    }
+    void Remap([[maybe_unused]] void* value, [[maybe_unused]] ReferenceMap map) const override {
+        if constexpr (requires { Trait::Remap(As<T>(value), map); }) Trait::Remap(As<T>(value), map);
+    }
 
 private:
-    std::string MakeName() const override { return std::string(ValueTrait<T>::kName); }
+    std::string MakeName() const override { return std::string(Trait::kName); }
 };
 
 // The work for all enumerations, on plain numbers.
@@ -117,6 +164,9 @@ class EnumValue final : public ValueTypeBase<T> {
 public:
     ValueKind Kind() const override { return ValueKind::Enum; }
     const EnumInfo* Enum() const override { return &EnumOf<T>(); }
+    std::int64_t EnumNumber(const void* value) const override {
+        return static_cast<std::int64_t>(As<T>(value));
+    }
     bool Read(void* value, const JsonValue& json, const ReadContext& context) const override {
         std::int64_t number = 0;
         if (!ReadEnum(EnumOf<T>(), number, json, context.style)) return false;
@@ -142,13 +192,16 @@ public:
     JsonValue Write(const void* value, const WriteContext& context) const override;
     bool Equals(const void* a, const void* b) const override;
     bool HoldsReferences() const override;
+    bool CopiesPlainly() const override;
     void Remap(void* value, ReferenceMap map) const override;
     void VisitParts(const void* value, PartVisitor visit) const override;
 
 private:
     std::string MakeName() const override;
-    // Unknown while the fields are being asked: a record may hold lists of itself.
+    // −1: not asked yet. A record may hold lists of itself: while its fields are asked, the careful answer
+    // stands.
     mutable std::int8_t holdsReferences_ = -1;
+    mutable std::int8_t copiesPlainly_ = -1;
 };
 
 template <class T>
@@ -156,10 +209,11 @@ class RecordValue final : public RecordValueBase {
 public:
     const TypeInfo* Record() const override { return &TypeInfo::Of<T>(); }
     void Assign(void* to, const void* from) const override {
-        if constexpr (std::is_copy_assignable_v<T>)
+        if constexpr (std::is_copy_assignable_v<T>) {
             As<T>(to) = As<T>(from);
-        else
-            for (const FieldInfo& field : Record()->Fields()) field.Copy(to, from);
+            if (CopiesPlainly()) return;
+        }
+        for (const FieldInfo& field : Record()->Fields()) field.Copy(to, from);
     }
     std::shared_ptr<void> Make() const override { return std::make_shared<T>(); }
 };
@@ -172,10 +226,12 @@ public:
     JsonValue Write(const void* value, const WriteContext& context) const override;
     bool Equals(const void* a, const void* b) const override;
     bool HoldsReferences() const override { return Element()->HoldsReferences(); }
+    bool CopiesPlainly() const override { return Element()->CopiesPlainly(); }
     void Remap(void* value, ReferenceMap map) const override;
     void VisitParts(const void* value, PartVisitor visit) const override;
 
 protected:
+    void AssignEach(void* to, const void* from) const;
     virtual std::size_t Count(const void* list) const = 0;
     // With `count` default elements.
     virtual void Reset(void* list, std::size_t count) const = 0;
@@ -190,7 +246,14 @@ class ListValue final : public ListValueBase {
 
 public:
     const ValueType* Element() const override { return &ValueTypeOf<E>(); }
-    void Assign(void* to, const void* from) const override { As<List>(to) = As<List>(from); }
+    void Assign(void* to, const void* from) const override {
+        if constexpr (std::is_copy_assignable_v<E>)
+            if (CopiesPlainly()) {
+                As<List>(to) = As<List>(from);
+                return;
+            }
+        AssignEach(to, from);
+    }
     std::shared_ptr<void> Make() const override { return std::make_shared<List>(); }
 
 protected:
@@ -214,7 +277,7 @@ public:
     bool Equals(const void* a, const void* b) const override;
 
 private:
-    std::string MakeName() const override { return "List<Bool>"; }
+    std::string MakeName() const override { return "List<Boolean>"; }
 };
 
 // Lists of a fixed length: missing elements keep their value, too many are of the wrong type.
@@ -224,7 +287,7 @@ class ArrayValue final : public ListValueBase {
 
 public:
     const ValueType* Element() const override { return &ValueTypeOf<E>(); }
-    void Assign(void* to, const void* from) const override { As<List>(to) = As<List>(from); }
+    void Assign(void* to, const void* from) const override { AssignEach(to, from); }
     std::shared_ptr<void> Make() const override { return std::make_shared<List>(); }
 
 protected:
@@ -273,10 +336,12 @@ public:
     JsonValue Write(const void* value, const WriteContext& context) const override;
     bool Equals(const void* a, const void* b) const override;
     bool HoldsReferences() const override { return Element()->HoldsReferences(); }
+    bool CopiesPlainly() const override { return Element()->CopiesPlainly(); }
     void Remap(void* value, ReferenceMap map) const override;
     void VisitParts(const void* value, PartVisitor visit) const override;
 
 protected:
+    void AssignEach(void* to, const void* from) const;
     virtual std::size_t Count(const void* map) const = 0;
     virtual void ForEach(void* map, FunctionRef<void(std::string_view key, void* value)> visit) const = 0;
     // The new value under the key; null for a key of the wrong type.
@@ -291,7 +356,14 @@ template <class Map, class K, class V>
 class MapValue final : public MapValueBase {
 public:
     const ValueType* Element() const override { return &ValueTypeOf<V>(); }
-    void Assign(void* to, const void* from) const override { As<Map>(to) = As<Map>(from); }
+    void Assign(void* to, const void* from) const override {
+        if constexpr (std::is_copy_assignable_v<V>)
+            if (CopiesPlainly()) {
+                As<Map>(to) = As<Map>(from);
+                return;
+            }
+        AssignEach(to, from);
+    }
     std::shared_ptr<void> Make() const override { return std::make_shared<Map>(); }
 
 protected:
@@ -322,6 +394,13 @@ class OptionalValue final : public ValueTypeBase<std::optional<T>> {
     using Value = std::optional<T>;
 
 public:
+    void Assign(void* to, const void* from) const override {
+        const Value& source = As<Value>(from);
+        Value copy;
+        if (source) Element()->Assign(&copy.emplace(), &*source);
+        As<Value>(to) = std::move(copy);
+    }
+    bool CopiesPlainly() const override { return Element()->CopiesPlainly(); }
     ValueKind Kind() const override { return ValueKind::Optional; }
     const ValueType* Element() const override { return &ValueTypeOf<T>(); }
     bool Read(void* value, const JsonValue& json, const ReadContext& context) const override {
@@ -329,7 +408,7 @@ public:
             As<Value>(value).reset();
             return true;
         }
-        T read = As<Value>(value).value_or(T{});
+        T read{};
         if (!Element()->Read(&read, json, context)) return false;
         As<Value>(value) = std::move(read);
         return true;
@@ -354,6 +433,72 @@ public:
 
 private:
     std::string MakeName() const override { return "Optional<" + Element()->Name() + ">"; }
+};
+
+// Records behind a std::unique_ptr or std::shared_ptr: absent when null. Of a class with virtual functions it
+// may be any registered one below it, which "class" names: {"class": "WaitSeconds", "seconds": 2}.
+class OwnedRecordBase : public ValueType {
+public:
+    ValueKind Kind() const override { return ValueKind::Optional; }
+    const ValueType* Element() const override { return Family().Value(); }
+    bool Read(void* value, const JsonValue& json, const ReadContext& context) const override;
+    JsonValue Write(const void* value, const WriteContext& context) const override;
+    bool Equals(const void* a, const void* b) const override;
+    void Assign(void* to, const void* from) const override;
+    void Remap(void* value, ReferenceMap map) const override;
+    void VisitParts(const void* value, PartVisitor visit) const override;
+
+protected:
+    // A record's address as its own class, and that class. Null when absent.
+    struct Content {
+        void* record;
+        const TypeInfo* type;
+    };
+    virtual const TypeInfo& Family() const = 0;
+    virtual bool IsPolymorphic() const = 0;
+    virtual Content Open(const void* owner) const = 0;
+    // Null clears.
+    virtual Content Renew(void* owner, const TypeInfo* type) const = 0;
+    std::string MakeName() const override { return "Owned<" + Family().Name() + ">"; }
+};
+
+template <class Owner, class Declared>
+class OwnedRecord final : public OwnedRecordBase {
+    using T = std::remove_const_t<Declared>;
+    // Nobody can change it, so copies may share it.
+    static constexpr bool kIsShared = std::is_const_v<Declared> && std::is_copy_assignable_v<Owner>;
+
+public:
+    void Assign(void* to, const void* from) const override {
+        if constexpr (kIsShared)
+            As<Owner>(to) = As<Owner>(from);
+        else
+            OwnedRecordBase::Assign(to, from);
+    }
+    bool CopiesPlainly() const override { return kIsShared; }
+    bool HoldsReferences() const override { return !kIsShared; }
+    std::shared_ptr<void> Make() const override { return std::make_shared<Owner>(); }
+
+protected:
+    const TypeInfo& Family() const override { return TypeInfo::Of<T>(); }
+    bool IsPolymorphic() const override { return std::is_polymorphic_v<T>; }
+    Content Open(const void* owner) const override {
+        T* record = const_cast<T*>(As<Owner>(owner).get());
+        if (!record) return {};
+        if constexpr (std::is_polymorphic_v<T>)
+            return {dynamic_cast<void*>(record), &TypeInfo::Get(typeid(*record))};
+        else
+            return {record, &Family()};
+    }
+    Content Renew(void* owner, const TypeInfo* type) const override {
+        if (!type)
+            As<Owner>(owner).reset();
+        else if constexpr (std::is_polymorphic_v<T>)
+            As<Owner>(owner) = type->template Create<T>();
+        else
+            As<Owner>(owner) = std::make_unique<T>();
+        return Open(owner);
+    }
 };
 
 // The target, or null for none. False for JSON that is no reference.
@@ -443,6 +588,14 @@ struct ValueOf<std::unordered_map<K, V>> {
 template <class T>
 struct ValueOf<std::optional<T>> {
     using Type = OptionalValue<T>;
+};
+template <class T>
+struct ValueOf<std::unique_ptr<T>> {
+    using Type = OwnedRecord<std::unique_ptr<T>, T>;
+};
+template <class T>
+struct ValueOf<std::shared_ptr<T>> {
+    using Type = OwnedRecord<std::shared_ptr<T>, T>;
 };
 template <class T>
 struct ValueOf<Ref<T>> {
