@@ -9,7 +9,9 @@ namespace {
 
 constexpr std::string_view kTag = "DataTable:";
 
-std::string Tagged(std::string_view message) { return std::string(kTag).append(message); }
+std::string Tagged(std::string_view message) {
+    return std::string(kTag).append(message);
+}
 
 struct PlainType {
     std::string_view name;
@@ -23,9 +25,15 @@ constexpr PlainType kPlainTypes[] = {{"int", &ValueTypeOf<std::int32_t>},
 
 }  // namespace
 
-void TableLayerUtils::Log(std::string_view message) { engine::LogInfo(Tagged(message)); }
-void TableLayerUtils::LogWarning(std::string_view message) { engine::LogWarning(Tagged(message)); }
-void TableLayerUtils::LogError(std::string_view message) { engine::LogError(Tagged(message)); }
+void TableLayerUtils::Log(std::string_view message) {
+    engine::LogInfo(Tagged(message));
+}
+void TableLayerUtils::LogWarning(std::string_view message) {
+    engine::LogWarning(Tagged(message));
+}
+void TableLayerUtils::LogError(std::string_view message) {
+    engine::LogError(Tagged(message));
+}
 
 TableType TableLayerUtils::TryGetType(std::string_view typeName) {
     const std::string name = ToLower(typeName);

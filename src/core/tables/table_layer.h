@@ -11,8 +11,8 @@ class ValueType;
 
 namespace game {
 
-// A type that cells may name. A class that can't be the value of a cell (a component, an abstract class) is known, but
-// has no `value`.
+// A type that cells may name. A class that can't be the value of a cell (a component, an abstract class) is
+// known, but has no `value`.
 struct TableType {
     bool isKnown = false;
     const ValueType* value = nullptr;
@@ -26,8 +26,8 @@ public:
     static void LogWarning(std::string_view message);
     static void LogError(std::string_view message);
 
-    // "int", "string", "float", "double", "bool", or an enumeration or record of the game, in any letter case. An
-    // unknown name is told in the log.
+    // "int", "string", "float", "double", "bool", or an enumeration or record of the game, in any letter
+    // case. An unknown name is told in the log.
     static TableType TryGetType(std::string_view typeName);
 };
 

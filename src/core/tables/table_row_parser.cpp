@@ -9,16 +9,18 @@
 namespace game {
 namespace {
 
-bool ParseFlag(std::string_view text) { return text == "1" || EqualsIgnoringCase(text, "true") || EqualsIgnoringCase(text, "t"); }
+bool ParseFlag(std::string_view text) {
+    return text == "1" || EqualsIgnoringCase(text, "true") || EqualsIgnoringCase(text, "t");
+}
 
 struct BuiltIn {
     std::string_view name;
     const ValueType& (*type)();
 };
-constexpr BuiltIn kBuiltIns[] = {
-    {"string", &ValueTypeOf<std::string>}, {"bool", &ValueTypeOf<bool>},        {"boolean", &ValueTypeOf<bool>},
-    {"int", &ValueTypeOf<std::int32_t>},   {"int32", &ValueTypeOf<std::int32_t>}, {"float", &ValueTypeOf<float>},
-    {"single", &ValueTypeOf<float>},       {"double", &ValueTypeOf<double>}};
+constexpr BuiltIn kBuiltIns[] = {{"string", &ValueTypeOf<std::string>}, {"bool", &ValueTypeOf<bool>},
+                                 {"boolean", &ValueTypeOf<bool>},       {"int", &ValueTypeOf<std::int32_t>},
+                                 {"int32", &ValueTypeOf<std::int32_t>}, {"float", &ValueTypeOf<float>},
+                                 {"single", &ValueTypeOf<float>},       {"double", &ValueTypeOf<double>}};
 
 // Names that tables still use for members that are called otherwise by now.
 struct EnumAlias {
@@ -48,18 +50,26 @@ std::string_view ElementName(std::string_view typeName) {
 std::int64_t FirstMember(const EnumInfo& type) {
     const auto members = type.Members();
     if (members.empty()) return 0;
-    return std::ranges::min(members, {}, [](const EnumInfo::Member& m) { return static_cast<std::uint64_t>(m.value); }).value;
+    return std::ranges::min(members, {},
+                            [](const EnumInfo::Member& m) { return static_cast<std::uint64_t>(m.value); })
+        .value;
 }
 
 // As messages name it, and as cells write it.
 std::string CellTypeName(const ValueType& type) {
     switch (type.Kind()) {
-        case ValueKind::Bool: return "Boolean";
-        case ValueKind::Int32: return "Int32";
-        case ValueKind::Float: return "Single";
-        case ValueKind::Double: return "Double";
-        case ValueKind::Text: return "String";
-        default: return type.Name();
+        case ValueKind::Bool:
+            return "Boolean";
+        case ValueKind::Int32:
+            return "Int32";
+        case ValueKind::Float:
+            return "Single";
+        case ValueKind::Double:
+            return "Double";
+        case ValueKind::Text:
+            return "String";
+        default:
+            return type.Name();
     }
 }
 
@@ -88,7 +98,9 @@ TableValue TableRowParser::ConvertValueByType(std::string_view text, std::string
             return {};
         }
         if (!element.value) return {};
-        return TellingFailures(text, [&] { return TableValue::List{element.value, ParseItems(text, *element.value)}; });
+        return TellingFailures(text, [&] {
+            return TableValue::List{element.value, ParseItems(text, *element.value)};
+        });
     }
     const TableType type = TryGetType(typeName);
     if (!type) TableLayerUtils::LogWarning("无法解析数据类型:" + std::string(typeName));
@@ -98,19 +110,27 @@ TableValue TableRowParser::ConvertValueByType(std::string_view text, std::string
 TableValue TableRowParser::Convert(std::string_view text, const ValueType& type) {
     return TellingFailures(text, [&]() -> TableValue {
         switch (type.Kind()) {
-            case ValueKind::Text: return std::string(text);
-            case ValueKind::Bool: return ParseFlag(text);
-            case ValueKind::Int32: return text.empty() ? 0 : ParseInt32(text);
-            case ValueKind::Float: return text.empty() ? 0.0f : ParseFloat(text);
-            case ValueKind::Double: return text.empty() ? 0.0 : ParseDouble(text);
+            case ValueKind::Text:
+                return std::string(text);
+            case ValueKind::Bool:
+                return ParseFlag(text);
+            case ValueKind::Int32:
+                return text.empty() ? 0 : ParseInt32(text);
+            case ValueKind::Float:
+                return text.empty() ? 0.0f : ParseFloat(text);
+            case ValueKind::Double:
+                return text.empty() ? 0.0 : ParseDouble(text);
             case ValueKind::Enum: {
                 std::int64_t value = 0;
                 if (!TryParseEnumValue(*type.Enum(), text, value)) value = FirstMember(*type.Enum());
                 return TableValue::EnumMember{type.Enum(), value};
             }
-            case ValueKind::Record: return ParseCustomClass(text, *type.Record());
-            case ValueKind::List: return TableValue::List{type.Element(), ParseItems(text, *type.Element())};
-            default: return {};
+            case ValueKind::Record:
+                return ParseCustomClass(text, *type.Record());
+            case ValueKind::List:
+                return TableValue::List{type.Element(), ParseItems(text, *type.Element())};
+            default:
+                return {};
         }
     });
 }
@@ -119,7 +139,8 @@ std::vector<TableValue> TableRowParser::ParseMechData(std::string_view text) {
     std::vector<TableValue> values;
     for (const std::string& entry : Split(text, ";", EmptyParts::Drop)) {
         const std::vector<std::string> parts = SplitAny(entry, {",", "，"}, EmptyParts::Drop);
-        if (parts.size() < 2) throw Error(ErrorKind::IndexOutOfRange, "Index was outside the bounds of the array.");
+        if (parts.size() < 2)
+            throw Error(ErrorKind::IndexOutOfRange, "Index was outside the bounds of the array.");
         values.push_back(ConvertValueByType(parts[1], parts[0]));
     }
     return values;
@@ -130,8 +151,8 @@ TableValue TableRowParser::ParseCustomClass(std::string_view text, const TypeInf
     const std::vector<std::string> parts = Split(text, ";");
     const auto fields = type.Fields();
     if (parts.size() < fields.size()) {
-        TableLayerUtils::LogWarning(
-            Format("{0} 格式错误，需要{1}个字段，实际{2}个: {3}", type.Name(), fields.size(), parts.size(), text));
+        TableLayerUtils::LogWarning(Format("{0} 格式错误，需要{1}个字段，实际{2}个: {3}", type.Name(),
+                                           fields.size(), parts.size(), text));
         return {};
     }
     const std::shared_ptr<void> record = type.Value()->Make();
@@ -159,7 +180,8 @@ std::vector<TableValue> TableRowParser::ParseItems(std::string_view text, const 
         for (const std::string& line : SplitAny(text, {"\r\n", "\n"}, EmptyParts::Drop))
             add(ParseCustomClass(Trim(line), *element.Record()));
     else
-        for (const std::string& item : SplitAny(text, {",", "，", ";"}, EmptyParts::Drop)) add(Convert(item, element));
+        for (const std::string& item : SplitAny(text, {",", "，", ";"}, EmptyParts::Drop))
+            add(Convert(item, element));
     return items;
 }
 
@@ -172,7 +194,8 @@ bool TableRowParser::TryParseEnumValue(const EnumInfo& type, std::string_view te
     return isRead;
 }
 
-bool TableRowParser::TryNormalizeEnumAlias(const EnumInfo& type, std::string_view text, std::string_view& normalized) {
+bool TableRowParser::TryNormalizeEnumAlias(const EnumInfo& type, std::string_view text,
+                                           std::string_view& normalized) {
     if (type.Name() != kAliasedEnum) return false;
     const auto alias = std::ranges::find(kEnumAliases, Trim(text), &EnumAlias::written);
     if (alias == std::end(kEnumAliases)) return false;

@@ -11,12 +11,12 @@ namespace game {
 // Turns the text of a table cell into a typed value.
 class TableRowParser {
 public:
-    // By the name of its type: "int", "float", "bool", "string" …, "list<int>", an enumeration or a record. An unknown
-    // type gives nothing. A number that doesn't parse is logged and thrown.
+    // By the name of its type: "int", "float", "bool", "string" …, "list<int>", an enumeration or a record.
+    // An unknown type gives nothing. A number that doesn't parse is logged and thrown.
     static TableValue ConvertValueByType(std::string_view text, std::string_view typeName);
 
-    // Mechanism text, "float,1.5;int,3": one value an entry, nothing where the type is unknown, so that positions hold.
-    // An entry without a value is an index-out-of-range error for the whole text.
+    // Mechanism text, "float,1.5;int,3": one value an entry, nothing where the type is unknown, so that
+    // positions hold. An entry without a value is an index-out-of-range error for the whole text.
     static std::vector<TableValue> ParseMechData(std::string_view text);
 
     // "part;part;part", one for each field in declared order. Nothing when parts are missing.
@@ -35,7 +35,8 @@ public:
 
     // A member's name in any letter case, or its number, or one of the old names that are still written.
     static bool TryParseEnumValue(const EnumInfo& type, std::string_view text, std::int64_t& value);
-    static bool TryNormalizeEnumAlias(const EnumInfo& type, std::string_view text, std::string_view& normalized);
+    static bool TryNormalizeEnumAlias(const EnumInfo& type, std::string_view text,
+                                      std::string_view& normalized);
 
     static TableType TryGetType(std::string_view typeName) { return TableLayerUtils::TryGetType(typeName); }
 

@@ -17,7 +17,10 @@ struct CellWaypoint {
     CellColour colour = CellColour::Late;
     bool operator==(const CellWaypoint&) const = default;
 };
-REGISTER_ENUM(CellColour).Value("Late", CellColour::Late).Value("Early", CellColour::Early).Value("Below", CellColour::Below);
+REGISTER_ENUM(CellColour)
+    .Value("Late", CellColour::Late)
+    .Value("Early", CellColour::Early)
+    .Value("Below", CellColour::Below);
 REGISTER_TYPE(CellWaypoint)
     .Field("x", &CellWaypoint::x)
     .Field("wait", &CellWaypoint::wait)
@@ -31,11 +34,15 @@ T Get(const TableValue& value) {
 }
 
 TEST(TableRowParser, ReadsPlainCells) {
-    const auto read = [](const char* text, const char* type) { return TableRowParser::ConvertValueByType(text, type); };
+    const auto read = [](const char* text, const char* type) {
+        return TableRowParser::ConvertValueByType(text, type);
+    };
     EXPECT_EQ(read(" a b ", "String"), TableValue(" a b "));
     EXPECT_EQ(read("", "string"), TableValue(""));
-    for (const char* yes : {"1", "TRUE", "true", "t", "T"}) EXPECT_EQ(read(yes, "bool"), TableValue(true)) << yes;
-    for (const char* no : {"0", "yes", " 1", "", "2"}) EXPECT_EQ(read(no, "Boolean"), TableValue(false)) << no;
+    for (const char* yes : {"1", "TRUE", "true", "t", "T"})
+        EXPECT_EQ(read(yes, "bool"), TableValue(true)) << yes;
+    for (const char* no : {"0", "yes", " 1", "", "2"})
+        EXPECT_EQ(read(no, "Boolean"), TableValue(false)) << no;
     EXPECT_EQ(read(" -12 ", "INT32"), TableValue(-12));
     EXPECT_EQ(read("", "int"), TableValue(0));
     EXPECT_EQ(read("1,234.5", "single"), TableValue(1234.5f));
@@ -43,7 +50,8 @@ TEST(TableRowParser, ReadsPlainCells) {
 }
 
 TEST(TableRowParser, TellsOfANumberThatDoesNotParseAndThrows) {
-    for (const auto& [text, kind] : {std::pair("1.5", ErrorKind::Format), std::pair("3000000000", ErrorKind::Overflow)}) {
+    for (const auto& [text, kind] :
+         {std::pair("1.5", ErrorKind::Format), std::pair("3000000000", ErrorKind::Overflow)}) {
         LogCapture log;
         try {
             TableRowParser::ConvertValueByType(text, "int");
@@ -57,15 +65,15 @@ TEST(TableRowParser, TellsOfANumberThatDoesNotParseAndThrows) {
 
 TEST(TableRowParser, ReadsMechanismTextByPosition) {
     LogCapture log;
-    const auto values = TableRowParser::ParseMechData("float,1.5;int，3;;string,abc;bool,T; int,4;int,2,more;");
-    EXPECT_THAT(values, ElementsAre(TableValue(1.5f), TableValue(3), TableValue("abc"), TableValue(true), TableValue(),
-                                    TableValue(2)));
+    const auto values =
+        TableRowParser::ParseMechData("float,1.5;int，3;;string,abc;bool,T; int,4;int,2,more;");
+    EXPECT_THAT(values, ElementsAre(TableValue(1.5f), TableValue(3), TableValue("abc"), TableValue(true),
+                                    TableValue(), TableValue(2)));
     EXPECT_EQ(log.Count(LogType::Warning), 2);
     EXPECT_TRUE(log.Has(LogType::Warning, "DataTable:无法解析数据类型: int"));
     EXPECT_TRUE(TableRowParser::ParseMechData("").empty());
     EXPECT_TRUE(TableRowParser::ParseMechData(";;").empty());
-    for (const char* broken : {"float", "int,1;float,", ",5"})
-        try {
+    for (const char* broken : {"float", "int,1;float,", ",5"}) try {
             TableRowParser::ParseMechData(broken);
             FAIL() << broken;
         } catch (const Error& error) {
@@ -84,9 +92,12 @@ TEST(TableRowParser, ReadsEnumerationsAndFallsBackToTheFirstValue) {
 
 TEST(TableRowParser, ReadsRecordsFieldByField) {
     LogCapture log;
-    const auto read = [](const char* text) { return TableRowParser::ConvertValueByType(text, "CellWaypoint"); };
+    const auto read = [](const char* text) {
+        return TableRowParser::ConvertValueByType(text, "CellWaypoint");
+    };
     const auto whole = Get<TableValue::RecordValue>(read("1.5; 2 ;early;more;"));
-    EXPECT_EQ(*static_cast<const CellWaypoint*>(whole.data.get()), (CellWaypoint{1.5f, 2, CellColour::Early}));
+    EXPECT_EQ(*static_cast<const CellWaypoint*>(whole.data.get()),
+              (CellWaypoint{1.5f, 2, CellColour::Early}));
     EXPECT_EQ(log.Entries().size(), 0u);
 
     EXPECT_FALSE(read("1;2").HasValue());
@@ -100,7 +111,8 @@ TEST(TableRowParser, ReadsRecordsFieldByField) {
 TEST(TableRowParser, ReadsLists) {
     EXPECT_THAT(TableRowParser::ParseList<float>("1,2;3，,4"), ElementsAre(1, 2, 3, 4));
     EXPECT_THAT(TableRowParser::ParseList<std::string>("a, b;"), ElementsAre("a", " b"));
-    EXPECT_THAT(TableRowParser::ParseList<CellColour>("early,7"), ElementsAre(CellColour::Early, CellColour::Late));
+    EXPECT_THAT(TableRowParser::ParseList<CellColour>("early,7"),
+                ElementsAre(CellColour::Early, CellColour::Late));
     EXPECT_TRUE(TableRowParser::ParseList<CellWaypoint>("").empty());
     LogCapture log;
     EXPECT_THAT(TableRowParser::ParseList<CellWaypoint>(" 1;1;Late \r\n\r\n2;2\n3;3;Early"),
@@ -115,8 +127,8 @@ TEST(TableRowParser, ReadsLists) {
 TEST(TableValue, ReadsAsFloatWhatHoldsANumber) {
     float read = -1;
     for (const auto& [value, expected] :
-         {std::pair(TableValue(3), 3.0f), std::pair(TableValue(true), 1.0f), std::pair(TableValue(" 2.5 "), 2.5f),
-          std::pair(TableValue(0.5), 0.5f)}) {
+         {std::pair(TableValue(3), 3.0f), std::pair(TableValue(true), 1.0f),
+          std::pair(TableValue(" 2.5 "), 2.5f), std::pair(TableValue(0.5), 0.5f)}) {
         EXPECT_TRUE(value.TryToFloat(read));
         EXPECT_EQ(read, expected);
     }

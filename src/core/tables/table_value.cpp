@@ -15,10 +15,13 @@ constexpr ReadContext kRowContext{.style = ReadStyle::TableRows};
 }  // namespace
 
 bool TableValue::RecordValue::operator==(const RecordValue& other) const {
-    return type == other.type && (data == other.data || (data && other.data && type->Equals(data.get(), other.data.get())));
+    return type == other.type &&
+           (data == other.data || (data && other.data && type->Equals(data.get(), other.data.get())));
 }
 
-bool TableValue::List::operator==(const List& other) const { return element == other.element && items == other.items; }
+bool TableValue::List::operator==(const List& other) const {
+    return element == other.element && items == other.items;
+}
 
 double TableValue::Number() const {
     if (const auto* whole = TryGet<std::int32_t>()) return *whole;
@@ -44,31 +47,32 @@ bool TableValue::TryToFloat(float& result) const {
 }
 
 std::string TableValue::ToText() const {
-    return std::visit(Overloaded{[](std::monostate) { return std::string(); },
-                                 [](const std::string& text) { return text; },
-                                 [](const EnumMember& member) { return member.type->ToText(member.value); },
-                                 [](const RecordValue& record) { return record.type->Name(); },
-                                 [](const List& list) {
-                                     std::string all;
-                                     for (const TableValue& item : list.items)
-                                         all += (all.empty() ? "" : ",") + item.ToText();
-                                     return all;
-                                 },
-                                 [](auto plain) { return engine::ToText(plain); }},
-                      data_);
+    return std::visit(
+        Overloaded{[](std::monostate) { return std::string(); }, [](const std::string& text) { return text; },
+                   [](const EnumMember& member) { return member.type->ToText(member.value); },
+                   [](const RecordValue& record) { return record.type->Name(); },
+                   [](const List& list) {
+                       std::string all;
+                       for (const TableValue& item : list.items)
+                           all += (all.empty() ? "" : ",") + item.ToText();
+                       return all;
+                   },
+                   [](auto plain) { return engine::ToText(plain); }},
+        data_);
 }
 
 JsonValue TableValue::ToJson() const {
-    return std::visit(Overloaded{[](std::monostate) { return JsonValue(); },
-                                 [](const EnumMember& member) { return JsonValue(member.value); },
-                                 [](const RecordValue& record) { return record.type->Write(record.data.get(), {}); },
-                                 [](const List& list) {
-                                     JsonValue::Array items;
-                                     for (const TableValue& item : list.items) items.push_back(item.ToJson());
-                                     return JsonValue(std::move(items));
-                                 },
-                                 [](const auto& plain) { return JsonValue(plain); }},
-                      data_);
+    return std::visit(
+        Overloaded{[](std::monostate) { return JsonValue(); },
+                   [](const EnumMember& member) { return JsonValue(member.value); },
+                   [](const RecordValue& record) { return record.type->Write(record.data.get(), {}); },
+                   [](const List& list) {
+                       JsonValue::Array items;
+                       for (const TableValue& item : list.items) items.push_back(item.ToJson());
+                       return JsonValue(std::move(items));
+                   },
+                   [](const auto& plain) { return JsonValue(plain); }},
+        data_);
 }
 
 bool TableValue::StoreAs(const ValueType& type, void* target) const {
@@ -77,11 +81,16 @@ bool TableValue::StoreAs(const ValueType& type, void* target) const {
         return value != nullptr;
     };
     switch (type.Kind()) {
-        case ValueKind::Bool: return store(TryGet<bool>());
-        case ValueKind::Int32: return store(TryGet<std::int32_t>());
-        case ValueKind::Float: return store(TryGet<float>());
-        case ValueKind::Double: return store(TryGet<double>());
-        case ValueKind::Text: return store(TryGet<std::string>());
+        case ValueKind::Bool:
+            return store(TryGet<bool>());
+        case ValueKind::Int32:
+            return store(TryGet<std::int32_t>());
+        case ValueKind::Float:
+            return store(TryGet<float>());
+        case ValueKind::Double:
+            return store(TryGet<double>());
+        case ValueKind::Text:
+            return store(TryGet<std::string>());
         case ValueKind::Record: {
             const auto* record = TryGet<RecordValue>();
             if (!record || record->type != &type) return false;
@@ -92,8 +101,10 @@ bool TableValue::StoreAs(const ValueType& type, void* target) const {
             const auto* member = TryGet<EnumMember>();
             return member && member->type == type.Enum() && type.Read(target, ToJson(), kRowContext);
         }
-        case ValueKind::List: return TryGet<List>() && type.Read(target, ToJson(), kRowContext);
-        default: return false;
+        case ValueKind::List:
+            return TryGet<List>() && type.Read(target, ToJson(), kRowContext);
+        default:
+            return false;
     }
 }
 
