@@ -6,6 +6,7 @@
 #include "core/vocabulary/grid_cells_shape.h"
 #include "core/vocabulary/item_kinds.h"
 #include "core/vocabulary/item_tag.h"
+#include "core/vocabulary/level_state.h"
 #include "core/vocabulary/mechanism_explanation_type.h"
 #include "core/vocabulary/skill_kinds.h"
 #include "core/vocabulary/unit_property.h"
@@ -342,5 +343,15 @@ REGISTER_ENUM(Audio::AudioKey)
     .Value("_SFX_Level_Obstacle_Metal_Break", Audio::AudioKey::_SFX_Level_Obstacle_Metal_Break)
     .Value("_SFX_Level_Obstacle_Wood_Break", Audio::AudioKey::_SFX_Level_Obstacle_Wood_Break)
     .Value("_SFX_Weapon_HeavyManaGun", Audio::AudioKey::_SFX_Weapon_HeavyManaGun);
+
+REGISTER_ENUM(LevelState)
+    .Value("Standby", LevelState::Standby)
+    .Value("Shop", LevelState::Shop)
+    .Value("Combat", LevelState::Combat)
+    .Value("Loot", LevelState::Loot)
+    .Value("OpenChunk", LevelState::OpenChunk)
+    .Value("EnemyEnhance", LevelState::EnemyEnhance)
+    .Value("Settlement", LevelState::Settlement)
+    .Value("Event", LevelState::Event);
 
 }  // namespace game
