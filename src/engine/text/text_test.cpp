@@ -65,7 +65,7 @@ TEST_F(TextTest, TagsAreReadAndDrawNothing) {
 
 TEST_F(TextTest, LatinWrapsAtBlanksChineseBetweenCharacters) {
     const float word = TextLayout::Measure("Dragons", style).x;
-    layout.Set("Dragons sleep late", style, {word * 1.2f, 500});
+    layout.Set("Dragons sleep late", style, {word * 1.05f, 500});
     EXPECT_EQ(layout.Lines().size(), 3u);
     EXPECT_EQ(LineText("", 0), "Dragons ");
     const Vector2 oneCharacter = TextLayout::Measure("龙", style);
