@@ -1,6 +1,7 @@
 #include "engine/scene/rect_transform.h"
 
 #include "engine/scene/object.h"
+#include "engine/scene/world.h"
 
 namespace engine {
 
@@ -36,7 +37,11 @@ void RectTransform::Refresh() {
     // The children are measured from our pivot, so they follow also when only that has moved.
     for (int i = 0; i < transform_.ChildCount(); ++i)
         if (RectTransform* child = transform_.Child(i).TryRect()) child->Refresh();
-    if (isResized) sizeChanged.Raise();
+    if (isResized) {
+        sizeChanged.Raise();
+        if (World* world = transform_.Object().TryWorld())
+            if (world->rectResized.HasListeners()) world->rectResized.Raise(transform_.Object());
+    }
     changed.Raise();
 }
 

@@ -126,6 +126,7 @@ RectTransform& Transform::MakeRect() {
         rect_ = std::make_unique<RectTransform>(*this);
         rect_->TakeUpWrittenPosition();
         rect_->Refresh();
+        if (World* world = object_.TryWorld()) world->TellFamily(object_);
     }
     return *rect_;
 }
