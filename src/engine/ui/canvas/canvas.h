@@ -24,6 +24,9 @@ enum class CanvasMode {
 // its camera the whole canvas is one item. A canvas inside another draws in place, unless it overrides sorting.
 class Canvas : public Component {
 public:
+    // Has its size before anything on it wakes up.
+    static constexpr int kOrder = -10000;
+
     Canvas();
     ~Canvas() override;
 
@@ -56,16 +59,21 @@ public:
     // Screen pixels for one unit of the root canvas.
     float ScaleFactor() const { return Root().scaleFactor_; }
 
-    // Gives the root canvas its size and place for the present screen and camera. Done every frame.
+    // Gives the root canvas its size and place for the present screen and camera. Done every frame, in the late step
+    // between what moves cameras and what follows places on canvases (see kCanvasFitOrder), and before drawing.
     void Fit();
+    // Something came, went or changed places below: the list of what is drawn is made anew.
+    void MarkContent();
 
     void OnAttached() override;
+    void OnCreate() override { Fit(); }
     void OnLiveChanged(bool isLive) override;
 
 private:
     friend class Canvases;
     friend class CanvasContent;
-    friend class CanvasScaler;
+    friend class HitTester;
+    bool IsItem() const { return overridesSorting_ || IsRoot(); }
 
     CanvasMode mode_ = CanvasMode::Overlay;
     Ref<engine::Camera> camera_;
@@ -77,5 +85,11 @@ private:
     float scaleFactor_ = 1;
     std::unique_ptr<CanvasContent> content_;
 };
+
+// Marks the canvas that draws this object, if there is one.
+void MarkCanvasOf(const SceneObject& object);
+
+// Late hooks with a lower order number move cameras; those with a higher one find camera canvases in their place.
+inline constexpr int kCanvasFitOrder = 500;
 
 }  // namespace engine

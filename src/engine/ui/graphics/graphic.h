@@ -9,6 +9,8 @@ namespace engine {
 
 class Camera;
 class Canvas;
+class Canvases;
+class CanvasContent;
 class RectTransform;
 
 // Anything that draws itself on a canvas. Adding one makes the object's transform a rectangle.
@@ -32,6 +34,10 @@ public:
     bool IsMaskable() const { return isMaskable_; }
     void SetMaskable(bool isMaskable);
 
+    // Laid over the colour by the widget that shows its state here. 0 seconds is at once; fades run on unscaled time.
+    const engine::Color& Tint() const { return tint_; }
+    void SetTint(const engine::Color& tint, float seconds = 0);
+
     RectTransform& Rect() const;
     // The nearest canvas above, active or not; null outside every canvas.
     engine::Canvas* Canvas() const;
@@ -49,11 +55,14 @@ public:
     // is laid over it later.
     virtual void OnPopulateMesh(GraphicMesh& mesh);
     virtual Texture* MainTexture() const { return nullptr; }
-    // Runs before drawing, and when all canvases are updated, if the graphic was marked since the last time: here
-    // texts find their lines and tell of their change. It may change layouts and other graphics.
+    // Runs before drawing, and when all canvases are updated, if somebody called RequestPrepare: here texts tell of
+    // their change. It may change layouts and other graphics.
     virtual void OnPrepare() {}
     // Whether a point inside the rectangle counts as a hit.
     virtual bool Raycast(Vector2 screenPoint, Camera* camera);
+    // Whether the picture shows anything at a local point within its rectangle: as a mask's shape it lets only such
+    // points be hit.
+    virtual bool IsVisibleAt(Vector2 /*local*/) const { return true; }
 
     // Fills the mesh at once if it is out of date, and hands it out.
     GraphicMesh& Mesh();
@@ -65,12 +74,15 @@ public:
 
 protected:
     Graphic() = default;
+    void RequestPrepare();
 
 private:
-    friend class Canvases;
-    friend class CanvasContent;
+    friend class engine::Canvases;
+    friend class engine::CanvasContent;
 
-    engine::Color color_;
+    engine::Color color_, tint_;
+    // Who draws it at present.
+    Ref<engine::Canvas> listedIn_;
     Ref<engine::Material> material_;
     bool isPointerTarget_ = true;
     bool isMaskable_ = true;

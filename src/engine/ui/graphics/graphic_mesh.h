@@ -13,8 +13,8 @@ namespace engine {
 class GraphicMesh {
 public:
     struct Run {
-        Texture* texture = nullptr;
-        Material* material = nullptr;
+        Ref<Texture> texture;
+        Ref<Material> material;
         std::uint32_t firstIndex = 0;
         std::uint32_t indexCount = 0;
     };

@@ -55,11 +55,23 @@ public:
     void OnPopulateMesh(GraphicMesh& mesh) override;
     Texture* MainTexture() const override;
     bool Raycast(Vector2 screenPoint, Camera* camera) override;
+    bool IsVisibleAt(Vector2 local) const override;
     LayoutSizes Measure(Axis axis) override;
 
 private:
-    Vector2 SpriteUnits() const;
+    template <class T>
+    void Set(T& field, const T& value);
+    // Canvas units for a pixel of the sprite, without the multiplier.
+    float UnitsPerPixel() const;
+    // The border in canvas units: left, bottom, right, top; made smaller where it doesn't fit.
+    Vector4 BorderUnits(Vector2 size) const;
     engine::Rect AspectRect(const engine::Rect& rect) const;
+    // 0 clear to 1, where the texture can be read; else 1.
+    float OpacityAt(Vector2 local) const;
+
+    void FillSliced(GraphicMesh& mesh, const engine::Rect& rect) const;
+    void FillTiled(GraphicMesh& mesh, const engine::Rect& rect) const;
+    void FillPart(GraphicMesh& mesh, const engine::Rect& rect) const;
 
     Ref<engine::Sprite> sprite_, override_;
     ImageKind kind_ = ImageKind::Simple;

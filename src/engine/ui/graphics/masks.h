@@ -12,7 +12,7 @@ class RectMask : public Component {
 public:
     // Left, bottom, right, top: moves the edges inwards.
     const Vector4& Padding() const { return padding_; }
-    void SetPadding(const Vector4& padding);
+    void SetPadding(const Vector4& padding) { padding_ = padding; }
 
     // The rectangle that stays visible, in local units.
     Rect LocalRect() const;

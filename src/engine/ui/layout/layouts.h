@@ -24,6 +24,7 @@ public:
     static void RebuildNow(SceneObject& root);
     // Rebuilds all that is marked.
     void RebuildMarked();
+    bool HasMarked() const { return !marked_.empty(); }
 
     // What an object asks of the group above it. −1 never comes out of here: without a say it is 0.
     static float MinSize(const SceneObject& object, Axis axis);
@@ -31,7 +32,12 @@ public:
     static float FlexibleSize(const SceneObject& object, Axis axis);
 
 private:
-    std::vector<Ref<SceneObject>> marked_, rebuilding_;
+    // Outermost first, so that inner ones find their final room.
+    struct Due {
+        Ref<SceneObject> root;
+        int depth;
+    };
+    std::vector<Due> marked_, spare_;
     Receiver receiver_;
 };
 
