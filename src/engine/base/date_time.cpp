@@ -38,6 +38,8 @@ std::string LocalTimeText(WallTime time) {
     return WriteParts(LocalParts(time), "{0:D4}-{1:D2}-{2:D2} {3:D2}:{4:D2}:{5:D2}");
 }
 
+std::string LocalClockText(WallTime time) { return WriteParts(LocalParts(time), "{3:D2}:{4:D2}:{5:D2}"); }
+
 int LocalHour(WallTime time) { return LocalParts(time).tm_hour; }
 
 std::string UtcTimeText(WallTime time) {

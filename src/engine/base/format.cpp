@@ -86,6 +86,8 @@ struct NumberSection {
     int wholeMarks = 0;
     int exponentDigits = 0;  // 0: written plainly
     bool exponentPlus = false;
+
+    bool HasMarks() const { return wholeMarks + mostPlaces > 0; }
 };
 
 bool IsMark(char c) { return c == '0' || c == '#'; }
@@ -114,7 +116,7 @@ bool ReadSection(std::string_view pattern, NumberSection& section) {
             if (pattern[i] == '0') section.leastPlaces = section.mostPlaces;
         }
     }
-    if (section.wholeMarks + section.mostPlaces == 0 && i > section.before.size()) return false;
+    if (!section.HasMarks() && i > section.before.size()) return false;
     if (!ReadExponent(pattern, i, section)) return false;
     section.after = pattern.substr(i);
     return IsPlainText(section.before) && IsPlainText(section.after);
@@ -128,7 +130,7 @@ void WriteSection(const NumberSection& section, DecimalDigits number, bool withM
     }
     if (withMinus && number.isNegative) out.Add('-');
     out.Add(section.before);
-    if (section.wholeMarks + section.mostPlaces > 0) {
+    if (section.HasMarks()) {
         WritePlaces(number, std::max(number.point, section.leastWhole) - 1, 0, out);
         const int places = std::max(section.leastPlaces, number.count - number.point);
         if (places > 0 && section.mostPlaces > 0) {
@@ -164,7 +166,8 @@ Fault WriteCustom(DecimalDigits number, std::string_view pattern, Output& out) {
     NumberSection sections[3];
     for (int i = 0; i < count; ++i)
         if (!ReadSection(parts[i], sections[i])) return kBadNumberPattern;
-    if (parts[0].empty() && count == 1) return kBadNumberPattern;
+    // "N2" and the like would come out as they stand.
+    if (!sections[0].HasMarks()) return kBadNumberPattern;
     const auto choose = [&](int wanted) { return wanted < count && !parts[wanted].empty() ? wanted : 0; };
     int section = choose(number.IsZero() ? 2 : number.isNegative ? 1 : 0);
     RoundFor(sections[section], number);

@@ -7,7 +7,6 @@
 #include <charconv>
 #include <cmath>
 #include <cstdlib>
-#include <limits>
 
 namespace engine {
 namespace {
@@ -36,6 +35,14 @@ Int ReadInteger(const JsonValue& value) {
     if (error == std::errc() && end == digits.data() + digits.size()) return result;
     if (digits == "-0") return 0;
     throw Error(ErrorKind::Overflow, "整数溢出。");
+}
+
+template <class Float>
+Float ReadFinite(const JsonValue& value) {
+    if (!value.IsNumber()) ThrowWrongKind("浮点类型错误。");
+    const auto number = ReadFloat<Float>(value.Digits());
+    if (!std::isfinite(number)) ThrowInvalidOperation("非有限数值或浮点溢出。");
+    return number;
 }
 
 template <class Float>
@@ -72,17 +79,10 @@ std::int32_t JsonValue::AsInt32() const { return ReadInteger<std::int32_t>(*this
 std::uint32_t JsonValue::AsUInt32() const { return ReadInteger<std::uint32_t>(*this); }
 std::int64_t JsonValue::AsInt64() const { return ReadInteger<std::int64_t>(*this); }
 
-double JsonValue::AsDouble() const {
-    if (!IsNumber()) ThrowWrongKind("浮点类型错误。");
-    const auto value = ReadFloat<double>(Digits());
-    if (!std::isfinite(value)) ThrowInvalidOperation("非有限数值或浮点溢出。");
-    return value;
-}
-float JsonValue::AsFloat() const {
-    if (std::fabs(AsDouble()) > std::numeric_limits<float>::max()) ThrowInvalidOperation("非有限数值或浮点溢出。");
-    // Not by way of the double: rounding twice can miss the nearest float.
-    return ReadFloat<float>(Digits());
-}
+// Both read the digits themselves: a float by way of the double would be rounded twice. The largest float is written
+// as 3.4028235e+38, a little above its value, so only what rounds to infinity is refused.
+float JsonValue::AsFloat() const { return ReadFinite<float>(*this); }
+double JsonValue::AsDouble() const { return ReadFinite<double>(*this); }
 
 const std::string& JsonValue::AsText() const {
     if (!IsText()) ThrowWrongKind("字符串类型错误。");

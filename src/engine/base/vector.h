@@ -45,6 +45,10 @@ inline float Distance(Vector2 a, Vector2 b) {
 constexpr Vector2 LerpUnclamped(Vector2 a, Vector2 b, float t) {
     return a + (b - a) * t;
 }
+// Closer than about 0.00001.
+constexpr bool Approximately(Vector2 a, Vector2 b) { return (a - b).SquaredLength() < 9.9999994e-11f; }
+// At most `maxStep` nearer; the target itself when it is within reach.
+Vector2 MoveTowards(Vector2 from, Vector2 to, float maxStep);
 
 struct Vector3 {
     float x = 0, y = 0, z = 0;
@@ -89,6 +93,8 @@ inline float Distance(Vector3 a, Vector3 b) {
 constexpr Vector3 LerpUnclamped(Vector3 a, Vector3 b, float t) {
     return a + (b - a) * t;
 }
+constexpr bool Approximately(Vector3 a, Vector3 b) { return (a - b).SquaredLength() < 9.9999994e-11f; }
+Vector3 MoveTowards(Vector3 from, Vector3 to, float maxStep);
 
 struct Vector4 {
     float x = 0, y = 0, z = 0, w = 0;

@@ -4,6 +4,7 @@
 #include "engine/time/task.h"
 #include "engine/time/waits.h"
 
+#include <concepts>
 #include <coroutine>
 #include <memory>
 
@@ -122,19 +123,16 @@ struct Routine::promise_type {
     void unhandled_exception() { failure = std::current_exception(); }
 
     // Time waits of tasks serve routines too, in the routines' own phase.
-    template <class Wait>
-    requires std::is_base_of_v<detail::TaskWait, std::remove_cvref_t<Wait>> Wait &&
-        await_transform(Wait&& wait) {
-        const bool atEnd = std::is_same_v<std::remove_cvref_t<Wait>, EndOfFrame>;
+    template <std::derived_from<detail::TaskWait> Wait>
+    Wait await_transform(Wait wait) {
+        const bool atEnd = std::is_same_v<Wait, EndOfFrame>;
         wait.RunIn(atEnd ? WaitPhase::EndOfFrame : WaitPhase::Routines, Resumer());
-        return std::forward<Wait>(wait);
+        return wait;
     }
-    Routine&& await_transform(Routine&& inner) { return std::move(inner); }
+    Routine await_transform(Routine inner) { return inner; }
     template <class T>
-    requires(!std::is_base_of_v<detail::TaskWait, std::remove_cvref_t<T>> &&
-             !std::is_same_v<std::remove_cvref_t<T>, Routine>)
-        detail::PolledWait<std::remove_cvref_t<T>> await_transform(T&& target) {
-        return detail::PolledWait<std::remove_cvref_t<T>>(std::forward<T>(target), Resumer());
+    detail::PolledWait<T> await_transform(T target) {
+        return detail::PolledWait<T>(std::move(target), Resumer());
     }
 
 private:

@@ -15,6 +15,8 @@ enum class WaitPhase { Fixed, Tasks, Routines, Tweens, EndOfFrame, Parked };
 class ScheduledWait {
 public:
     ScheduledWait() = default;
+    // Only before it begins to wait.
+    ScheduledWait(ScheduledWait&&) noexcept {}
     ScheduledWait(const ScheduledWait&) = delete;
     ScheduledWait& operator=(const ScheduledWait&) = delete;
     virtual ~ScheduledWait() { Unlink(); }

@@ -190,6 +190,13 @@ public:
     bool TrySetCancelled() {
         return TrySetFailure(std::make_exception_ptr(Error(ErrorKind::Cancelled, "A task was canceled.")));
     }
+    // Makes a finished source pending again, without new memory, once nobody holds its task any more: for
+    // sources that are pooled.
+    bool TryReset() {
+        if (!IsCompleted() || state_.use_count() > 1) return false;
+        *state_ = {};
+        return true;
+    }
 
 private:
     std::shared_ptr<detail::TaskState<T>> state_;
