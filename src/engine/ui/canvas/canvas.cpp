@@ -1,5 +1,6 @@
 #include "engine/ui/canvas/canvas.h"
 
+#include "engine/base/numbers.h"
 #include "engine/render/camera.h"
 #include "engine/scene/object.h"
 #include "engine/scene/rect_transform.h"
@@ -7,6 +8,7 @@
 #include "engine/ui/canvas/canvas_content.h"
 #include "engine/ui/canvas/canvas_scaler.h"
 #include "engine/ui/canvas/canvases.h"
+#include "engine/ui/graphics/graphic.h"
 #include "engine/window/screen.h"
 
 namespace engine {

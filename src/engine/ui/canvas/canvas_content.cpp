@@ -1,6 +1,7 @@
 #include "engine/ui/canvas/canvas_content.h"
 
 #include "engine/base/event.h"
+#include "engine/render/camera.h"
 #include "engine/scene/object.h"
 #include "engine/scene/rect_transform.h"
 #include "engine/ui/graphics/graphic.h"

@@ -1,5 +1,6 @@
 #include "engine/ui/graphics/graphic.h"
 
+#include "engine/base/numbers.h"
 #include "engine/scene/object.h"
 #include "engine/scene/rect_transform.h"
 #include "engine/scene/world.h"
@@ -15,7 +16,7 @@ void Graphic::OnAttached() {
 }
 
 void Graphic::OnLiveChanged(bool isLive) {
-    if (Canvas* before = listedIn_.Get()) before->MarkContent();
+    if (engine::Canvas* before = listedIn_.Get()) before->MarkContent();
     if (isLive) {
         MarkCanvasOf(Object());
         if (isPrepareMarked_) World().Module<Canvases>().MarkPrepare(*this);

@@ -3,32 +3,12 @@
 #include "engine/scene/world.h"
 #include "engine/ui/pointer/pointer_event.h"
 
-#include <functional>
-#include <span>
+#include <memory>
 #include <vector>
 
 namespace engine {
 
 class Canvas;
-
-// What the devices say about pointers and keys in one frame. The window fills it; tests write it by hand.
-struct PointerInput {
-    struct Finger {
-        int id = 0;
-        Vector2 position;
-        // Both can be true: a tap within one frame.
-        bool wentDown = false, wentUp = false;
-    };
-    bool hasMouse = true;
-    Vector2 mousePosition;
-    // Left, right, middle.
-    bool isDown[3] = {};
-    bool wentDown[3] = {}, wentUp[3] = {};
-    Vector2 scroll;
-    std::vector<Finger> fingers;
-    // Return, keypad Enter or Space went down.
-    bool submits = false;
-};
 
 // Things in the world that the pointer can hit, behind all graphics. Bodies implement it.
 class ColliderTargets {
@@ -46,10 +26,6 @@ class PointerEvents {
 public:
     explicit PointerEvents(World& world);
 
-    // Asked once a frame. Without a source the last input given to SetInput stays.
-    void SetSource(std::function<void(PointerInput&)> read) { read_ = std::move(read); }
-    void SetInput(const PointerInput& input) { input_ = input; }
-    const PointerInput& Input() const { return input_; }
     // Off: nobody is told anything, and what was pressed or hovered ends.
     void SetEnabled(bool isEnabled);
     bool IsEnabled() const { return isEnabled_; }
@@ -92,8 +68,6 @@ private:
     void EndAll();
 
     World& world_;
-    std::function<void(PointerInput&)> read_;
-    PointerInput input_;
     ColliderTargets* colliders_ = nullptr;
     bool isEnabled_ = true;
     std::vector<std::unique_ptr<Pointer>> pointers_;
