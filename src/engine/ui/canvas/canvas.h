@@ -90,6 +90,6 @@ private:
 void MarkCanvasOf(const SceneObject& object);
 
 // Late hooks with a lower order number move cameras; those with a higher one find camera canvases in their place.
-inline constexpr int kCanvasFitOrder = 500;
+inline constexpr int kCanvasFitOrder = 950;
 
 }  // namespace engine

@@ -57,9 +57,6 @@ struct PointerEvent {
     bool isClickEligible = false;
     // On exit: the pointer has left the object and everything below it.
     bool hasFullyExited = false;
-    // 2 for a double click.
-    int clickCount = 0;
-    double pressTime = 0;
 };
 
 }  // namespace engine

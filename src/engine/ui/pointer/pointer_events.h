@@ -8,7 +8,7 @@
 
 namespace engine {
 
-class Canvas;
+class Input;
 
 // Things in the world that the pointer can hit, behind all graphics. Bodies implement it.
 class ColliderTargets {
@@ -26,12 +26,9 @@ class PointerEvents {
 public:
     explicit PointerEvents(World& world);
 
-    // Off: nobody is told anything, and what was pressed or hovered ends.
-    void SetEnabled(bool isEnabled);
-    bool IsEnabled() const { return isEnabled_; }
 
-    // Everything under a point, topmost first: overlay canvases, then cameras from the last drawn to the first, then
-    // colliders. Replaces `hits`.
+    // Everything under a point, topmost first: overlay canvases, then those of the cameras from the last drawn to the
+    // first, then colliders. Replaces `hits`.
     void CollectHits(Vector2 screenPoint, std::vector<PointerHit>& hits);
     // Whether a graphic lies under the pointer: the mouse, or a finger by its id.
     bool IsOverInterface(int pointerId = PointerEvent::kMouseLeft) const;
@@ -42,6 +39,8 @@ public:
     SceneObject* Selected() const;
     // Null clears it.
     void Select(SceneObject* object);
+    // It was switched off: no more selected, and hovered anew when it comes back under the pointer.
+    void Forget(SceneObject& object);
 
     // A drag begins after this many pixels.
     float dragThreshold = 10;
@@ -49,33 +48,40 @@ public:
 private:
     struct Pointer {
         PointerEvent event;
-        // Hovered objects, innermost first.
+        // Innermost first.
         std::vector<Ref<SceneObject>> hovered;
-        bool isUsed = false;
+        // Who takes the click, from the press on.
+        Ref<SceneObject> clickable;
+        // Who is dragged once the pointer has gone far enough.
+        Ref<SceneObject> draggable;
+        bool isSeen = false;
     };
     void Update();
-    void UpdateMouse();
-    void UpdateFingers();
-    Pointer& PointerFor(int id);
-    void FindHit(Pointer& pointer, Vector2 position);
+    void UpdateMouse(const Input& input);
+    void UpdateTouches(const Input& input);
+    Pointer& PointerFor(int id, PointerButton button);
+    void Move(Pointer& pointer, Vector2 position);
+    void FindHit(Pointer& pointer);
     void Hover(Pointer& pointer, SceneObject* object);
     void Press(Pointer& pointer);
     void Release(Pointer& pointer);
     void Drag(Pointer& pointer);
-    void Scroll(Pointer& pointer);
-    void Submit();
-    void CheckSelected();
-    void EndAll();
+    void Submit(const Input& input);
+
+    template <class Handler>
+    SceneObject* HandlerAbove(SceneObject* object) const;
+    template <class Handler>
+    bool Send(const Ref<SceneObject>& object, PointerEvent* event);
 
     World& world_;
     ColliderTargets* colliders_ = nullptr;
-    bool isEnabled_ = true;
     std::vector<std::unique_ptr<Pointer>> pointers_;
     std::vector<PointerHit> hits_;
-    std::vector<Canvas*> canvases_;
-    std::vector<Ref<SceneObject>> above_;
+    std::vector<Ref<SceneObject>> line_, leaving_, entering_;
     Ref<SceneObject> selected_;
-    bool isSelecting_ = false;
+    // A finger was the last to move: the mouse, which may be no more than its shadow, hovers nothing.
+    bool isMouseAsleep_ = false;
+    Vector2 mousePosition_;
 };
 
 }  // namespace engine

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "engine/base/event.h"
 #include "engine/base/rect.h"
+#include "engine/registry/operations.h"
 #include "engine/scene/component.h"
 #include "engine/ui/pointer/pointer_handlers.h"
 
@@ -34,7 +34,7 @@ class ScrollView : public Component,
                    public ScrollHandler {
 public:
     // The normalized position, after each move.
-    Event<Vector2> valueChanged;
+    Operations<Vector2> valueChanged;
 
     SceneObject* Content() const { return content_.Get(); }
     void SetContent(Ref<SceneObject> content);
@@ -56,7 +56,7 @@ public:
     float decelerationRate = 0.135f;
     // Units for one notch of the wheel.
     float sensitivity = 40;
-    ScrollbarVisibility scrollbarVisibility = ScrollbarVisibility::AutoHide;
+    ScrollbarVisibility scrollbarVisibility = ScrollbarVisibility::Permanent;
 
     // Units in a second.
     Vector2 Velocity() const { return velocity_; }
@@ -86,19 +86,29 @@ public:
     virtual void RebuildAfterLayout();
 
 private:
-    struct Extents;
-    bool ReadExtents(Extents& extents) const;
-    void SetContentPosition(Vector2 position);
-    void SetNormalized(int axis, float value);
-    void ShowBars();
+    // Along one axis, in the viewport's units.
+    struct Extent {
+        float viewLow, viewHigh, low, high;
+        // Above 0 when there is something to scroll.
+        float Hidden() const { return (high - low) - (viewHigh - viewLow); }
+    };
+    Extent ExtentOf(int axis) const;
+    float NormalizedAlong(int axis) const;
+    void SetNormalizedAlong(int axis, float value);
+    // How far the content must move back, if it moved by `step` first.
+    float Overflow(int axis, float step) const;
+    void MoveContent(Vector2 step);
+    void Settle(int axis, float seconds);
+    void HearBar(int axis, float value);
 
     Ref<SceneObject> content_, viewport_;
     Ref<Scrollbar> bars_[2];
     Vector2 velocity_;
     bool isDragging_ = false;
     bool isWritingBars_ = false;
-    Vector2 dragStart_, contentStart_;
-    Vector2 lastPosition_, lastNormalized_;
+    Vector2 grip_;
+    Vector2 lastPosition_, lastNormalized_{-1, -1};
+    Receiver receiver_;
 };
 
 }  // namespace engine

@@ -1,16 +1,16 @@
 #pragma once
 
-#include "engine/base/event.h"
+#include "engine/registry/operations.h"
 #include "engine/ui/widgets/selectable.h"
 #include "engine/ui/widgets/slider.h"
 
 namespace engine {
 
 // A handle as long as the share of a list that is visible.
-class Scrollbar : public Selectable, public BeginDragHandler, public DragHandler {
+class Scrollbar : public Selectable, public DragHandler {
 public:
     // Only real changes are told.
-    Event<float> valueChanged;
+    Operations<float> valueChanged;
 
     // 0 to 1, from the low end of its direction.
     float Value() const { return value_; }
@@ -26,19 +26,18 @@ public:
 
     // A press beside the handle moves it there.
     void OnPointerDown(PointerEvent* event) override;
-    void OnBeginDrag(PointerEvent* event) override;
     void OnDrag(PointerEvent* event) override;
     void OnLiveChanged(bool isLive) override;
 
 private:
     void Set(float value, bool tells);
     void ShowValue();
-    void FollowPointer(const PointerEvent& event);
+    void FollowPointer(const PointerEvent& event, bool isPress);
 
     Ref<SceneObject> handle_;
     engine::Direction direction_ = engine::Direction::LeftToRight;
     float value_ = 0, size_ = 0.2f;
-    Vector2 grip_;
+    float grip_ = 0;
 };
 
 }  // namespace engine

@@ -82,7 +82,6 @@ protected:
 
 private:
     friend class CanvasGroup;
-    friend class WidgetFades;
 
     Ref<Graphic> target_;
     engine::Transition transition_ = engine::Transition::Tint;

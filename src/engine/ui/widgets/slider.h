@@ -1,7 +1,7 @@
 #pragma once
 
-#include "engine/base/event.h"
 #include "engine/base/vector.h"
+#include "engine/registry/operations.h"
 #include "engine/ui/widgets/selectable.h"
 
 namespace engine {
@@ -15,7 +15,7 @@ enum class Direction { LeftToRight, RightToLeft, BottomToTop, TopToBottom };
 class Slider : public Selectable, public DragHandler {
 public:
     // Only real changes are told.
-    Event<float> valueChanged;
+    Operations<float> valueChanged;
 
     float Value() const { return value_; }
     void SetValue(float value);
@@ -47,14 +47,14 @@ private:
     float Fit(float value) const;
     void Set(float value, bool tells);
     void ShowValue();
-    void FollowPointer(const PointerEvent& event);
+    void FollowPointer(const PointerEvent& event, bool isPress);
 
     Ref<SceneObject> fill_, handle_;
     engine::Direction direction_ = engine::Direction::LeftToRight;
     float min_ = 0, max_ = 1, value_ = 0;
     bool usesWholeNumbers_ = false;
-    // From the pointer to the handle's middle, while it is held.
-    Vector2 grip_;
+    // Where the handle was taken, from its value.
+    float grip_ = 0;
 };
 
 }  // namespace engine

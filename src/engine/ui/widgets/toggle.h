@@ -1,6 +1,6 @@
 #pragma once
 
-#include "engine/base/event.h"
+#include "engine/registry/operations.h"
 #include "engine/ui/widgets/selectable.h"
 
 namespace engine {
@@ -9,7 +9,7 @@ namespace engine {
 class Toggle : public Selectable, public PointerClickHandler, public SubmitHandler {
 public:
     // Only real changes are told.
-    Event<bool> valueChanged;
+    Operations<bool> valueChanged;
 
     bool IsOn() const { return isOn_; }
     void SetOn(bool isOn);
