@@ -94,7 +94,7 @@ TEST_F(ContentTest, DamagedSceneGivesOneLineWithPlaceAndObject) {
     } cases[] = {
         {"field", R"({"objects": [{"name": "A", "children": [
             {"name": "B", "components": {"Spinner": {"degreesPerSecnd": 4}}}]}]})",
-         "Scenes/field.json:2:67: A/B: Spinner has no field 'degreesPerSecnd'"},
+         "Scenes/field.json:2:73: A/B: Spinner has no field 'degreesPerSecnd'"},
         {"type", R"({"objects": [{"name": "A", "components": {"Spinner": {"degreesPerSecond": "fast"}}}]})",
          "Scenes/type.json:1:75: A: Spinner's 'degreesPerSecond' must be of type Single, not 'fast'"},
         {"class", R"({"objects": [{"name": "A", "components": {"Spiner": {}}}]})",
