@@ -99,10 +99,10 @@ void Image::SetNativeSize() {
                 sprite->PixelRect().Size() * UnitsPerPixel());
 }
 
-LayoutSizes Image::Measure(Axis axis) {
+LayoutSizes Image::Measure(LayoutAxis axis) {
     const engine::Sprite* sprite = ShownSprite();
     if (!sprite) return {0, 0, -1};
-    const bool isWide = axis == Axis::Horizontal;
+    const bool isWide = axis == LayoutAxis::Horizontal;
     // Pictures with a border may be as small as that.
     if (kind_ == ImageKind::Sliced || kind_ == ImageKind::Tiled) {
         const Vector4 border = sprite->Border();

@@ -56,7 +56,7 @@ public:
     Texture* MainTexture() const override;
     bool Raycast(Vector2 screenPoint, Camera* camera) override;
     bool IsVisibleAt(Vector2 local) const override;
-    LayoutSizes Measure(Axis axis) override;
+    LayoutSizes Measure(LayoutAxis axis) override;
 
 private:
     template <class T>

@@ -30,7 +30,7 @@ void GridLayout::SetConstraintCount(int count) {
 void GridLayout::SetStartCorner(GridCorner corner) {
     Set(startCorner_, corner);
 }
-void GridLayout::SetStartAxis(Axis axis) {
+void GridLayout::SetStartAxis(LayoutAxis axis) {
     Set(startAxis_, axis);
 }
 
@@ -48,11 +48,11 @@ int Fitting(float room, float cell, float spacing) {
 
 }  // namespace
 
-void GridLayout::CalculateLayoutInput(Axis axis) {
-    if (axis == Axis::Horizontal) CollectMembers();
+void GridLayout::CalculateLayoutInput(LayoutAxis axis) {
+    if (axis == LayoutAxis::Horizontal) CollectMembers();
     const int count = static_cast<int>(Members().size());
     int least = 1, preferred = 1;
-    if (axis == Axis::Horizontal) {
+    if (axis == LayoutAxis::Horizontal) {
         switch (constraint_) {
             case GridConstraint::FixedColumnCount: least = preferred = constraintCount_; break;
             case GridConstraint::FixedRowCount: least = preferred = CeilDivide(count, constraintCount_); break;
@@ -66,25 +66,25 @@ void GridLayout::CalculateLayoutInput(Axis axis) {
             case GridConstraint::FixedColumnCount: least = CeilDivide(count, constraintCount_); break;
             case GridConstraint::FixedRowCount: least = constraintCount_; break;
             case GridConstraint::Flexible: {
-                const float room = Transform().TryRect()->Size().x - padding_.Along(Axis::Horizontal);
+                const float room = Transform().TryRect()->Size().x - padding_.Along(LayoutAxis::Horizontal);
                 least = CeilDivide(count, Fitting(room, cellSize_.x, spacing_.x));
                 break;
             }
         }
         preferred = least;
     }
-    const float cell = axis == Axis::Horizontal ? cellSize_.x : cellSize_.y;
-    const float gap = axis == Axis::Horizontal ? spacing_.x : spacing_.y;
+    const float cell = axis == LayoutAxis::Horizontal ? cellSize_.x : cellSize_.y;
+    const float gap = axis == LayoutAxis::Horizontal ? spacing_.x : spacing_.y;
     const auto length = [&](int cells) {
         return padding_.Along(axis) + (cells > 0 ? static_cast<float>(cells) * (cell + gap) - gap : 0);
     };
     SetTotal(axis, {length(least), length(preferred), -1});
 }
 
-void GridLayout::Arrange(Axis axis) {
+void GridLayout::Arrange(LayoutAxis axis) {
     // Both directions together, once the height is known; widths alone come first for what lies in the cells.
     const int count = static_cast<int>(Members().size());
-    if (axis == Axis::Horizontal) {
+    if (axis == LayoutAxis::Horizontal) {
         for (RectTransform* child : Members())
             child->SetAll({0, 1}, {0, 1}, child->Pivot(), child->AnchoredPosition(), cellSize_);
         return;
@@ -102,18 +102,18 @@ void GridLayout::Arrange(Axis axis) {
             columns = CeilDivide(count, rows);
             break;
         case GridConstraint::Flexible:
-            columns = Fitting(size.x - padding_.Along(Axis::Horizontal), cellSize_.x, spacing_.x);
-            rows = Fitting(size.y - padding_.Along(Axis::Vertical), cellSize_.y, spacing_.y);
+            columns = Fitting(size.x - padding_.Along(LayoutAxis::Horizontal), cellSize_.x, spacing_.x);
+            rows = Fitting(size.y - padding_.Along(LayoutAxis::Vertical), cellSize_.y, spacing_.y);
             break;
     }
-    const bool isRowByRow = startAxis_ == Axis::Horizontal;
+    const bool isRowByRow = startAxis_ == LayoutAxis::Horizontal;
     const int perLine = isRowByRow ? columns : rows;
     // What is really taken is aligned, not what would fit.
     const int usedColumns = std::min(isRowByRow ? columns : CeilDivide(count, perLine), count);
     const int usedRows = std::min(isRowByRow ? CeilDivide(count, perLine) : rows, count);
     const Vector2 step = cellSize_ + spacing_;
-    const Vector2 start{StartOffset(Axis::Horizontal, static_cast<float>(usedColumns) * step.x - spacing_.x),
-                        StartOffset(Axis::Vertical, static_cast<float>(usedRows) * step.y - spacing_.y)};
+    const Vector2 start{StartOffset(LayoutAxis::Horizontal, static_cast<float>(usedColumns) * step.x - spacing_.x),
+                        StartOffset(LayoutAxis::Vertical, static_cast<float>(usedRows) * step.y - spacing_.y)};
     const bool fromRight = startCorner_ == GridCorner::UpperRight || startCorner_ == GridCorner::LowerRight;
     const bool fromBelow = startCorner_ == GridCorner::LowerLeft || startCorner_ == GridCorner::LowerRight;
     for (int i = 0; i < count; ++i) {
@@ -122,8 +122,8 @@ void GridLayout::Arrange(Axis axis) {
         if (fromRight) column = usedColumns - 1 - column;
         if (fromBelow) row = usedRows - 1 - row;
         RectTransform& child = *Members()[static_cast<std::size_t>(i)];
-        PlaceChild(child, Axis::Horizontal, start.x + static_cast<float>(column) * step.x, &cellSize_.x);
-        PlaceChild(child, Axis::Vertical, start.y + static_cast<float>(row) * step.y, &cellSize_.y);
+        PlaceChild(child, LayoutAxis::Horizontal, start.x + static_cast<float>(column) * step.x, &cellSize_.x);
+        PlaceChild(child, LayoutAxis::Vertical, start.y + static_cast<float>(row) * step.y, &cellSize_.y);
     }
 }
 

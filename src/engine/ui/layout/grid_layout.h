@@ -23,11 +23,11 @@ public:
     GridCorner StartCorner() const { return startCorner_; }
     void SetStartCorner(GridCorner corner);
     // Horizontal fills row by row.
-    Axis StartAxis() const { return startAxis_; }
-    void SetStartAxis(Axis axis);
+    LayoutAxis StartAxis() const { return startAxis_; }
+    void SetStartAxis(LayoutAxis axis);
 
-    void CalculateLayoutInput(Axis axis) override;
-    void Arrange(Axis axis) override;
+    void CalculateLayoutInput(LayoutAxis axis) override;
+    void Arrange(LayoutAxis axis) override;
 
 private:
     template <class T>
@@ -37,7 +37,7 @@ private:
     GridConstraint constraint_ = GridConstraint::Flexible;
     int constraintCount_ = 2;
     GridCorner startCorner_ = GridCorner::UpperLeft;
-    Axis startAxis_ = Axis::Horizontal;
+    LayoutAxis startAxis_ = LayoutAxis::Horizontal;
 };
 
 }  // namespace engine

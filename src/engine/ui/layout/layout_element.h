@@ -27,7 +27,7 @@ public:
     int LayoutPriority() const override { return priority_; }
     void SetLayoutPriority(int priority);
 
-    LayoutSizes Measure(Axis axis) override { return sizes_[static_cast<int>(axis)]; }
+    LayoutSizes Measure(LayoutAxis axis) override { return sizes_[static_cast<int>(axis)]; }
     void OnAttached() override;
     void OnLiveChanged(bool isLive) override;
 

@@ -19,13 +19,13 @@ void LayoutGroup::MarkLayout() {
     MarkLayoutOf(Object());
 }
 
-void LayoutGroup::SetPadding(const engine::Padding& padding) {
+void LayoutGroup::SetPadding(const LayoutPadding& padding) {
     if (padding == padding_) return;
     padding_ = padding;
     MarkLayout();
 }
 
-void LayoutGroup::SetChildAlignment(Alignment alignment) {
+void LayoutGroup::SetChildAlignment(LayoutAlignment alignment) {
     if (alignment == alignment_) return;
     alignment_ = alignment;
     MarkLayout();
@@ -44,23 +44,23 @@ void LayoutGroup::CollectMembers() {
     }
 }
 
-float LayoutGroup::AlignmentShare(Axis axis) const {
+float LayoutGroup::AlignmentShare(LayoutAxis axis) const {
     const int place = static_cast<int>(alignment_);
-    return static_cast<float>(axis == Axis::Horizontal ? place % 3 : place / 3) / 2;
+    return static_cast<float>(axis == LayoutAxis::Horizontal ? place % 3 : place / 3) / 2;
 }
 
-float LayoutGroup::StartOffset(Axis axis, float needed) const {
+float LayoutGroup::StartOffset(LayoutAxis axis, float needed) const {
     const Vector2 size = Transform().TryRect()->Size();
-    const float room = (axis == Axis::Horizontal ? size.x : size.y) - padding_.Along(axis);
+    const float room = (axis == LayoutAxis::Horizontal ? size.x : size.y) - padding_.Along(axis);
     return padding_.Before(axis) + (room - needed) * AlignmentShare(axis);
 }
 
-void LayoutGroup::PlaceChild(RectTransform& child, Axis axis, float position, const float* size, float scale) const {
+void LayoutGroup::PlaceChild(RectTransform& child, LayoutAxis axis, float position, const float* size, float scale) const {
     // Placed from the upper left corner; the axis that isn't meant keeps what it has.
     constexpr Vector2 kCorner{0, 1};
     const Vector2 pivot = child.Pivot();
     Vector2 place = child.AnchoredPosition(), extent = child.Size();
-    if (axis == Axis::Horizontal) {
+    if (axis == LayoutAxis::Horizontal) {
         if (size) extent.x = *size;
         place.x = position + extent.x * pivot.x * scale;
     } else {

@@ -12,7 +12,7 @@ class RectTransform;
 // Places and sizes its own object's children, or its own rectangle, during a layout.
 class LayoutController {
 public:
-    virtual void Arrange(Axis axis) = 0;
+    virtual void Arrange(LayoutAxis axis) = 0;
     // Those that size their own rectangle come before those that place children.
     virtual bool IsSelfController() const { return false; }
 
@@ -20,14 +20,14 @@ protected:
     ~LayoutController() = default;
 };
 
-struct Padding {
+struct LayoutPadding {
     float left = 0, right = 0, top = 0, bottom = 0;
-    bool operator==(const Padding&) const = default;
-    float Along(Axis axis) const { return axis == Axis::Horizontal ? left + right : top + bottom; }
-    float Before(Axis axis) const { return axis == Axis::Horizontal ? left : top; }
+    bool operator==(const LayoutPadding&) const = default;
+    float Along(LayoutAxis axis) const { return axis == LayoutAxis::Horizontal ? left + right : top + bottom; }
+    float Before(LayoutAxis axis) const { return axis == LayoutAxis::Horizontal ? left : top; }
 };
 
-enum class Alignment {
+enum class LayoutAlignment {
     UpperLeft,
     UpperCenter,
     UpperRight,
@@ -43,14 +43,14 @@ enum class Alignment {
 // then lets them place their children, from the root down: widths first, then heights.
 class LayoutGroup : public Component, public LayoutSource, public LayoutController {
 public:
-    const engine::Padding& Padding() const { return padding_; }
-    void SetPadding(const engine::Padding& padding);
-    Alignment ChildAlignment() const { return alignment_; }
-    void SetChildAlignment(Alignment alignment);
+    const LayoutPadding& Padding() const { return padding_; }
+    void SetPadding(const LayoutPadding& padding);
+    LayoutAlignment ChildAlignment() const { return alignment_; }
+    void SetChildAlignment(LayoutAlignment alignment);
 
     // Reads the children's sizes for an axis into SetTotal; called before Measure and Arrange.
-    virtual void CalculateLayoutInput(Axis axis) = 0;
-    LayoutSizes Measure(Axis axis) override { return totals_[static_cast<int>(axis)]; }
+    virtual void CalculateLayoutInput(LayoutAxis axis) = 0;
+    LayoutSizes Measure(LayoutAxis axis) override { return totals_[static_cast<int>(axis)]; }
 
     // The children that take part, as of the last CalculateLayoutInput(Horizontal).
     const std::vector<RectTransform*>& Members() const { return members_; }
@@ -61,18 +61,18 @@ public:
 protected:
     LayoutGroup() = default;
     void CollectMembers();
-    void SetTotal(Axis axis, const LayoutSizes& sizes) { totals_[static_cast<int>(axis)] = sizes; }
+    void SetTotal(LayoutAxis axis, const LayoutSizes& sizes) { totals_[static_cast<int>(axis)] = sizes; }
     // 0 left or top, 0.5 middle, 1 right or bottom.
-    float AlignmentShare(Axis axis) const;
+    float AlignmentShare(LayoutAxis axis) const;
     // Where the first child begins, when all of them need `needed` without padding.
-    float StartOffset(Axis axis, float needed) const;
+    float StartOffset(LayoutAxis axis, float needed) const;
     // Counted from the left or the top. Without a size the child keeps its own.
-    void PlaceChild(RectTransform& child, Axis axis, float position, const float* size, float scale = 1) const;
+    void PlaceChild(RectTransform& child, LayoutAxis axis, float position, const float* size, float scale = 1) const;
     // After a changed setting.
     void MarkLayout();
 
-    engine::Padding padding_;
-    Alignment alignment_ = Alignment::UpperLeft;
+    LayoutPadding padding_;
+    LayoutAlignment alignment_ = LayoutAlignment::UpperLeft;
 
 private:
     std::vector<RectTransform*> members_;

@@ -2,7 +2,7 @@
 
 namespace engine {
 
-enum class Axis { Horizontal = 0, Vertical = 1 };
+enum class LayoutAxis { Horizontal = 0, Vertical = 1 };
 
 // What somebody would like to measure along one axis; −1 = no say.
 struct LayoutSizes {
@@ -16,7 +16,7 @@ struct LayoutSizes {
 class LayoutSource {
 public:
     // Widths of the whole tree are set before heights are asked for.
-    virtual LayoutSizes Measure(Axis axis) = 0;
+    virtual LayoutSizes Measure(LayoutAxis axis) = 0;
     virtual int LayoutPriority() const { return 0; }
 
 protected:

@@ -32,7 +32,7 @@ bool HasController(const SceneObject& object) {
     return false;
 }
 
-void Measure(SceneObject& object, Axis axis) {
+void Measure(SceneObject& object, LayoutAxis axis) {
     for (int i = 0; i < object.ChildCount(); ++i)
         if (object.Child(i).IsActiveSelf()) Measure(object.Child(i), axis);
     for (std::size_t i = 0; i < object.ComponentCount(); ++i) {
@@ -42,7 +42,7 @@ void Measure(SceneObject& object, Axis axis) {
     }
 }
 
-void Arrange(SceneObject& object, Axis axis) {
+void Arrange(SceneObject& object, LayoutAxis axis) {
     for (const bool isSelf : {true, false})
         for (std::size_t i = 0; i < object.ComponentCount(); ++i) {
             Component& component = object.ComponentAt(i);
@@ -103,7 +103,7 @@ void Layouts::RebuildMarked() {
 
 void Layouts::RebuildNow(SceneObject& root) {
     const ArrangingScope scope;
-    for (const Axis axis : {Axis::Horizontal, Axis::Vertical}) {
+    for (const LayoutAxis axis : {LayoutAxis::Horizontal, LayoutAxis::Vertical}) {
         Measure(root, axis);
         Arrange(root, axis);
     }
@@ -114,7 +114,7 @@ void Layouts::RebuildNow(SceneObject& root) {
 namespace {
 
 // The value of the highest priority that has a say.
-float Ask(const SceneObject& object, Axis axis, float LayoutSizes::*field) {
+float Ask(const SceneObject& object, LayoutAxis axis, float LayoutSizes::*field) {
     float best = -1;
     int bestPriority = INT32_MIN;
     for (std::size_t i = 0; i < object.ComponentCount(); ++i) {
@@ -134,13 +134,13 @@ float Ask(const SceneObject& object, Axis axis, float LayoutSizes::*field) {
 
 }  // namespace
 
-float Layouts::MinSize(const SceneObject& object, Axis axis) {
+float Layouts::MinSize(const SceneObject& object, LayoutAxis axis) {
     return Ask(object, axis, &LayoutSizes::min);
 }
-float Layouts::PreferredSize(const SceneObject& object, Axis axis) {
+float Layouts::PreferredSize(const SceneObject& object, LayoutAxis axis) {
     return std::max(MinSize(object, axis), Ask(object, axis, &LayoutSizes::preferred));
 }
-float Layouts::FlexibleSize(const SceneObject& object, Axis axis) {
+float Layouts::FlexibleSize(const SceneObject& object, LayoutAxis axis) {
     return Ask(object, axis, &LayoutSizes::flexible);
 }
 

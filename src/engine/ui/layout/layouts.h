@@ -27,9 +27,9 @@ public:
     bool HasMarked() const { return !marked_.empty(); }
 
     // What an object asks of the group above it. −1 never comes out of here: without a say it is 0.
-    static float MinSize(const SceneObject& object, Axis axis);
-    static float PreferredSize(const SceneObject& object, Axis axis);
-    static float FlexibleSize(const SceneObject& object, Axis axis);
+    static float MinSize(const SceneObject& object, LayoutAxis axis);
+    static float PreferredSize(const SceneObject& object, LayoutAxis axis);
+    static float FlexibleSize(const SceneObject& object, LayoutAxis axis);
 
 private:
     // Outermost first, so that inner ones find their final room.

@@ -8,8 +8,8 @@
 namespace engine {
 namespace {
 
-float Along(Vector2 v, Axis axis) {
-    return axis == Axis::Horizontal ? v.x : v.y;
+float Along(Vector2 v, LayoutAxis axis) {
+    return axis == LayoutAxis::Horizontal ? v.x : v.y;
 }
 
 }  // namespace
@@ -35,7 +35,7 @@ void LineLayout::SetReversed(bool isReversed) {
     Set(isReversed_, isReversed);
 }
 
-LineLayout::Wish LineLayout::WishOf(RectTransform& child, Axis axis) const {
+LineLayout::Wish LineLayout::WishOf(RectTransform& child, LayoutAxis axis) const {
     const AxisSettings& settings = axes_[static_cast<int>(axis)];
     const SceneObject& object = child.Owner().Object();
     Wish wish{0, 0, 0, 1};
@@ -51,8 +51,8 @@ LineLayout::Wish LineLayout::WishOf(RectTransform& child, Axis axis) const {
     return wish;
 }
 
-void LineLayout::CalculateLayoutInput(Axis axis) {
-    if (axis == Axis::Horizontal) CollectMembers();
+void LineLayout::CalculateLayoutInput(LayoutAxis axis) {
+    if (axis == LayoutAxis::Horizontal) CollectMembers();
     float min = 0, preferred = 0, flexible = 0;
     for (RectTransform* child : Members()) {
         const Wish wish = WishOf(*child, axis);
@@ -74,14 +74,14 @@ void LineLayout::CalculateLayoutInput(Axis axis) {
     SetTotal(axis, {min + padding, std::fmax(min, preferred) + padding, flexible});
 }
 
-void LineLayout::Arrange(Axis axis) {
+void LineLayout::Arrange(LayoutAxis axis) {
     if (axis == line_)
         ArrangeAlong(axis);
     else
         ArrangeAcross(axis);
 }
 
-void LineLayout::ArrangeAcross(Axis axis) {
+void LineLayout::ArrangeAcross(LayoutAxis axis) {
     const AxisSettings& settings = axes_[static_cast<int>(axis)];
     const float size = Along(Transform().TryRect()->Size(), axis);
     const float room = size - padding_.Along(axis);
@@ -98,7 +98,7 @@ void LineLayout::ArrangeAcross(Axis axis) {
     }
 }
 
-void LineLayout::ArrangeAlong(Axis axis) {
+void LineLayout::ArrangeAlong(LayoutAxis axis) {
     const AxisSettings& settings = axes_[static_cast<int>(axis)];
     const LayoutSizes total = Measure(axis);
     const float size = Along(Transform().TryRect()->Size(), axis);

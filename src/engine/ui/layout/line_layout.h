@@ -32,11 +32,11 @@ public:
     void SetUsesScaleX(bool on) { Set(axes_[0].usesScale, on); }
     void SetUsesScaleY(bool on) { Set(axes_[1].usesScale, on); }
 
-    void CalculateLayoutInput(Axis axis) override;
-    void Arrange(Axis axis) override;
+    void CalculateLayoutInput(LayoutAxis axis) override;
+    void Arrange(LayoutAxis axis) override;
 
 protected:
-    explicit LineLayout(Axis line) : line_(line) {}
+    explicit LineLayout(LayoutAxis line) : line_(line) {}
 
 private:
     struct AxisSettings {
@@ -44,11 +44,11 @@ private:
     };
     struct Wish;
     void Set(bool& field, bool value);
-    Wish WishOf(RectTransform& child, Axis axis) const;
-    void ArrangeAcross(Axis axis);
-    void ArrangeAlong(Axis axis);
+    Wish WishOf(RectTransform& child, LayoutAxis axis) const;
+    void ArrangeAcross(LayoutAxis axis);
+    void ArrangeAlong(LayoutAxis axis);
 
-    Axis line_;
+    LayoutAxis line_;
     float spacing_ = 0;
     bool isReversed_ = false;
     AxisSettings axes_[2];
@@ -56,11 +56,11 @@ private:
 
 class HorizontalLayout : public LineLayout {
 public:
-    HorizontalLayout() : LineLayout(Axis::Horizontal) {}
+    HorizontalLayout() : LineLayout(LayoutAxis::Horizontal) {}
 };
 class VerticalLayout : public LineLayout {
 public:
-    VerticalLayout() : LineLayout(Axis::Vertical) {}
+    VerticalLayout() : LineLayout(LayoutAxis::Vertical) {}
 };
 
 }  // namespace engine

@@ -20,13 +20,13 @@ void SizeFitter::Set(FitMode& field, FitMode mode) {
     MarkLayoutOf(Object());
 }
 
-void SizeFitter::Arrange(Axis axis) {
+void SizeFitter::Arrange(LayoutAxis axis) {
     const FitMode mode = fits_[static_cast<int>(axis)];
     if (mode == FitMode::Unconstrained) return;
     const float size =
         mode == FitMode::MinSize ? Layouts::MinSize(Object(), axis) : Layouts::PreferredSize(Object(), axis);
     RectTransform& rect = *Transform().TryRect();
-    if (axis == Axis::Horizontal)
+    if (axis == LayoutAxis::Horizontal)
         rect.SetWidth(size);
     else
         rect.SetHeight(size);

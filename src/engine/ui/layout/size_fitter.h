@@ -15,7 +15,7 @@ public:
     void SetHorizontalFit(FitMode mode) { Set(fits_[0], mode); }
     void SetVerticalFit(FitMode mode) { Set(fits_[1], mode); }
 
-    void Arrange(Axis axis) override;
+    void Arrange(LayoutAxis axis) override;
     bool IsSelfController() const override { return true; }
     void OnAttached() override;
     void OnLiveChanged(bool isLive) override;

@@ -7,7 +7,7 @@
 
 namespace engine::bar {
 
-void Stretch(SceneObject& part, Direction direction, float from, float to) {
+void Stretch(SceneObject& part, SlideDirection direction, float from, float to) {
     if (IsReversed(direction)) {
         const float turned = 1 - to;
         to = 1 - from;
@@ -20,7 +20,7 @@ void Stretch(SceneObject& part, Direction direction, float from, float to) {
     rect.SetAnchors(min, max);
 }
 
-bool PointerShare(const SceneObject& part, Direction direction, const PointerEvent& event, float& share) {
+bool PointerShare(const SceneObject& part, SlideDirection direction, const PointerEvent& event, float& share) {
     const RectTransform* way = part.Parent() ? part.Parent()->Transform().TryRect() : nullptr;
     Vector2 local;
     if (!way || !ScreenToLocal(*way, event.position, CameraOf(part.Transform()), local)) return false;

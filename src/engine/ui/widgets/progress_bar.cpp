@@ -15,7 +15,7 @@ void ProgressBar::Show(float value) {
     if (image && image->Kind() == ImageKind::Filled)
         image->SetFillAmount(value);
     else
-        bar::Stretch(*fill, Direction::LeftToRight, 0, value);
+        bar::Stretch(*fill, SlideDirection::LeftToRight, 0, value);
 }
 
 void ProgressBar::SetFillObject(Ref<SceneObject> fill) {

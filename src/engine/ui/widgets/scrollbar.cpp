@@ -25,7 +25,7 @@ void Scrollbar::SetSize(float size) {
     size_ = Clamp01(size);
     ShowValue();
 }
-void Scrollbar::SetDirection(engine::Direction direction) {
+void Scrollbar::SetDirection(SlideDirection direction) {
     direction_ = direction;
     ShowValue();
 }

@@ -19,8 +19,8 @@ public:
     // The handle's share of the way, 0 to 1.
     float Size() const { return size_; }
     void SetSize(float size);
-    engine::Direction Direction() const { return direction_; }
-    void SetDirection(engine::Direction direction);
+    SlideDirection Direction() const { return direction_; }
+    void SetDirection(SlideDirection direction);
     SceneObject* Handle() const { return handle_.Get(); }
     void SetHandle(Ref<SceneObject> handle);
 
@@ -35,7 +35,7 @@ private:
     void FollowPointer(const PointerEvent& event, bool isPress);
 
     Ref<SceneObject> handle_;
-    engine::Direction direction_ = engine::Direction::LeftToRight;
+    SlideDirection direction_ = SlideDirection::LeftToRight;
     float value_ = 0, size_ = 0.2f;
     float grip_ = 0;
 };

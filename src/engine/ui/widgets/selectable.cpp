@@ -29,7 +29,7 @@ void Selectable::SetTargetGraphic(Ref<Graphic> graphic) {
     RefreshLook(true);
 }
 
-void Selectable::SetTransition(engine::Transition transition) {
+void Selectable::SetTransition(LookTransition transition) {
     if (transition_ == transition) return;
     // What the old way has done to the graphic goes with it.
     ShowLook(WidgetLook::Normal, true);
@@ -61,11 +61,11 @@ void Selectable::RefreshLook(bool instantly) {
 void Selectable::ShowLook(WidgetLook look, bool instantly) {
     Graphic* target = TargetGraphic();
     if (!target) return;
-    if (transition_ == engine::Transition::Tint) {
+    if (transition_ == LookTransition::Tint) {
         const Color* tints[] = {&tints_.normal, &tints_.highlighted, &tints_.pressed, &tints_.selected,
                                 &tints_.disabled};
         target->SetTint(*tints[static_cast<int>(look)] * tints_.multiplier, instantly ? 0 : tints_.fadeSeconds);
-    } else if (transition_ == engine::Transition::SpriteSwap) {
+    } else if (transition_ == LookTransition::SpriteSwap) {
         const Ref<Sprite> none;
         const Ref<Sprite>* sprites[] = {&none, &sprites_.highlighted, &sprites_.pressed, &sprites_.selected,
                                         &sprites_.disabled};

@@ -10,10 +10,10 @@ class Graphic;
 class Image;
 class Sprite;
 
-enum class Transition { None, Tint, SpriteSwap };
+enum class LookTransition { None, Tint, SpriteSwap };
 enum class WidgetLook { Normal, Highlighted, Pressed, Selected, Disabled };
 // Kept for those who set it; keys never move the selection by themselves.
-enum class Navigation { None, Horizontal, Vertical, Automatic, Explicit };
+enum class KeyNavigation { None, Horizontal, Vertical, Automatic, Explicit };
 
 // Colours laid over the target graphic, one for each look.
 struct LookTints {
@@ -51,13 +51,13 @@ public:
     // None means the graphic on its own object.
     Graphic* TargetGraphic() const;
     void SetTargetGraphic(Ref<Graphic> graphic);
-    engine::Transition Transition() const { return transition_; }
-    void SetTransition(engine::Transition transition);
+    LookTransition Transition() const { return transition_; }
+    void SetTransition(LookTransition transition);
     const LookTints& Tints() const { return tints_; }
     void SetTints(const LookTints& tints);
     const LookSprites& Sprites() const { return sprites_; }
     void SetSprites(const LookSprites& sprites);
-    Navigation navigation = Navigation::Automatic;
+    KeyNavigation navigation = KeyNavigation::Automatic;
 
     WidgetLook Look() const;
     // Shows a look without being in that state, until the state changes.
@@ -84,7 +84,7 @@ private:
     friend class CanvasGroup;
 
     Ref<Graphic> target_;
-    engine::Transition transition_ = engine::Transition::Tint;
+    LookTransition transition_ = LookTransition::Tint;
     LookTints tints_;
     LookSprites sprites_;
     bool isInteractable_ = true;

@@ -48,7 +48,7 @@ void Slider::SetNormalizedValue(float value) {
     SetValue(Lerp(min_, max_, value));
 }
 
-void Slider::SetDirection(engine::Direction direction) {
+void Slider::SetDirection(SlideDirection direction) {
     direction_ = direction;
     ShowValue();
 }

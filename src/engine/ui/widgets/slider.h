@@ -9,7 +9,7 @@ namespace engine {
 class RectTransform;
 class SceneObject;
 
-enum class Direction { LeftToRight, RightToLeft, BottomToTop, TopToBottom };
+enum class SlideDirection { LeftToRight, RightToLeft, BottomToTop, TopToBottom };
 
 // A value between two limits, set by pressing or dragging along the bar.
 class Slider : public Selectable, public DragHandler {
@@ -29,8 +29,8 @@ public:
     void SetMaxValue(float value);
     bool UsesWholeNumbers() const { return usesWholeNumbers_; }
     void SetWholeNumbers(bool uses);
-    engine::Direction Direction() const { return direction_; }
-    void SetDirection(engine::Direction direction);
+    SlideDirection Direction() const { return direction_; }
+    void SetDirection(SlideDirection direction);
 
     // Stretched from the low end to the value; a filled image is filled instead.
     SceneObject* Fill() const { return fill_.Get(); }
@@ -50,7 +50,7 @@ private:
     void FollowPointer(const PointerEvent& event, bool isPress);
 
     Ref<SceneObject> fill_, handle_;
-    engine::Direction direction_ = engine::Direction::LeftToRight;
+    SlideDirection direction_ = SlideDirection::LeftToRight;
     float min_ = 0, max_ = 1, value_ = 0;
     bool usesWholeNumbers_ = false;
     // Where the handle was taken, from its value.
