@@ -16,3 +16,8 @@ pkg_check_modules(TBB REQUIRED IMPORTED_TARGET tbb)
 pkg_check_modules(CRYPTO REQUIRED IMPORTED_TARGET libcrypto)
 pkg_check_modules(ZLIB REQUIRED IMPORTED_TARGET zlib)
 find_package(box2d REQUIRED)
+
+# Their flags (-D_REENTRANT, -pthread) would keep our folders from sharing one precompiled header.
+foreach(package SDL2 GLES FREETYPE PNG UTF8PROC OPENAL VORBIS TBB CRYPTO)
+    set_target_properties(PkgConfig::${package} PROPERTIES INTERFACE_COMPILE_OPTIONS "")
+endforeach()
