@@ -33,7 +33,7 @@ void CountBytes(benchmark::State& state) {
     state.SetBytesProcessed(state.iterations() * static_cast<std::int64_t>(SampleText().size()));
 }
 
-// Aim: at least half the speed of its peer, nlohmann-json building its tree from the same 5 MB.
+// Aim: at least half the speed of its peer, nlohmann-json building its tree from the same 5 MB. [2 * peer]
 void BM_ReadJson(benchmark::State& state) {
     for (auto _ : state) benchmark::DoNotOptimize(ParseJson(SampleText()));
     CountBytes(state);

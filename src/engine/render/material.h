@@ -31,6 +31,8 @@ public:
     void SetTexture(PropertyId id, Ref<Texture> value) { Set(id, std::move(value)); }
     void SetFloats(PropertyId id, std::span<const float> values);
     void SetVectors(PropertyId id, std::span<const Vector4> values);
+    // Own value, else the shader's standard; null when the shader lacks it.
+    const PropertyValue* TryGet(PropertyId id) const;
     float GetFloat(PropertyId id) const;
     std::int32_t GetInt(PropertyId id) const;
     Vector4 GetVector(PropertyId id) const;

@@ -20,6 +20,8 @@ enum class TextureFormat : std::uint8_t { Color, Alpha };
 struct TextureOptions {
     TextureFilter filter = TextureFilter::Bilinear;
     TextureWrap wrap = TextureWrap::Clamp;
+    // Smaller copies, for pictures that are drawn at less than half their size. Needs clear pixels around each part.
+    bool hasMipmaps = false;
     // Keeps the pixels for code that reads them. Pages of pictures don't.
     bool isReadable = true;
 };
@@ -59,7 +61,8 @@ private:
     struct Box {
         int left = 0, bottom = 0, right = 0, top = 0;
     };
-    void MarkChanged(Box box);
+    Box Cut(int x, int y, int width, int height) const;
+    void MarkChanged(const Box& box);
 
     std::string name_;
     int width_, height_;
@@ -69,8 +72,8 @@ private:
     std::vector<std::uint8_t> alphas_;
     // Where unreadable pixels come from again, for a second graphics context.
     std::filesystem::path file_;
-    // Counts changes; `changed_` is what the last count added.
-    std::uint32_t version_ = 1;
+    // Counts changes. `changed_` surrounds those since `knownVersion_`, the last one that a device took.
+    std::uint32_t version_ = 1, knownVersion_ = 0;
     Box changed_;
 };
 

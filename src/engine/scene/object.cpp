@@ -164,6 +164,7 @@ Component& SceneObject::AttachComponent(const ComponentClass& kind) {
     component.class_ = &kind;
     components_.push_back(std::move(made));
     if (world_) world_->Index(component);
+    component.OnAttached();
     return component;
 }
 
