@@ -1,6 +1,7 @@
 #pragma once
 
 #include "engine/base/rect.h"
+#include "engine/registry/asset.h"
 #include "engine/render/texture.h"
 
 namespace engine {
@@ -16,7 +17,7 @@ struct SpriteInfo {
 };
 
 // A part of a texture with a size in the world. Atlas pages hold most of them: Load<Sprite>("Sprites/Towers/T_Pistol").
-class Sprite : public Tracked {
+class Sprite : public Asset {
 public:
     Sprite(std::string name, Ref<engine::Texture> texture, const SpriteInfo& info);
 
