@@ -6,6 +6,8 @@ if(GAME_BENCH)
     find_package(benchmark REQUIRED)
 endif()
 pkg_check_modules(SDL2 REQUIRED IMPORTED_TARGET sdl2)
+# Its -D_REENTRANT means nothing to this C library, and keeps the precompiled header from being used.
+set_target_properties(PkgConfig::SDL2 PROPERTIES INTERFACE_COMPILE_OPTIONS "")
 pkg_check_modules(GLES REQUIRED IMPORTED_TARGET glesv2)
 pkg_check_modules(FREETYPE REQUIRED IMPORTED_TARGET freetype2)
 pkg_check_modules(PNG REQUIRED IMPORTED_TARGET libpng)
@@ -16,3 +18,8 @@ pkg_check_modules(TBB REQUIRED IMPORTED_TARGET tbb)
 pkg_check_modules(CRYPTO REQUIRED IMPORTED_TARGET libcrypto)
 pkg_check_modules(ZLIB REQUIRED IMPORTED_TARGET zlib)
 find_package(box2d REQUIRED)
+
+# Their flags (-D_REENTRANT, -pthread) would keep our folders from sharing one precompiled header.
+foreach(package SDL2 GLES FREETYPE PNG UTF8PROC OPENAL VORBIS TBB CRYPTO)
+    set_target_properties(PkgConfig::${package} PROPERTIES INTERFACE_COMPILE_OPTIONS "")
+endforeach()

@@ -21,7 +21,9 @@ struct Color {
     static constexpr Color Black() { return {0, 0, 0, 1}; }
     static constexpr Color Clear() { return {0, 0, 0, 0}; }
 };
-constexpr Color LerpUnclamped(const Color& a, const Color& b, float t) { return a + (b - a) * t; }
+constexpr Color LerpUnclamped(const Color& a, const Color& b, float t) {
+    return a + (b - a) * t;
+}
 
 struct Color32 {
     std::uint8_t r = 255, g = 255, b = 255, a = 255;

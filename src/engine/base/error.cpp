@@ -45,7 +45,9 @@ constexpr KindInfo kKinds[] = {
     {ErrorKind::BadContent, "ContentException", ErrorKind::BadContent},
 };
 
-const KindInfo& InfoOf(ErrorKind kind) { return kKinds[static_cast<std::size_t>(kind)]; }
+const KindInfo& InfoOf(ErrorKind kind) {
+    return kKinds[static_cast<std::size_t>(kind)];
+}
 
 std::vector<void*> CaptureFrames() {
     void* frames[kMaxFrames];
@@ -100,17 +102,26 @@ void Describe(const std::exception_ptr& failure, int depth, std::string& out) {
 
 }  // namespace
 
-std::string_view ErrorKindName(ErrorKind kind) { return InfoOf(kind).name; }
+std::string_view ErrorKindName(ErrorKind kind) {
+    return InfoOf(kind).name;
+}
 
-bool IsOfFamily(ErrorKind kind, ErrorKind family) { return kind == family || InfoOf(kind).family == family; }
+bool IsOfFamily(ErrorKind kind, ErrorKind family) {
+    return kind == family || InfoOf(kind).family == family;
+}
 
-Error::Error(ErrorKind kind, std::string message, std::string parameter, std::vector<std::exception_ptr> inner)
+Error::Error(ErrorKind kind, std::string message, std::string parameter,
+             std::vector<std::exception_ptr> inner)
     : data_(std::make_shared<const Data>(
           Data{kind, std::move(message), std::move(parameter), std::move(inner), CaptureFrames()})) {}
 
-const char* Error::what() const noexcept { return data_->message.c_str(); }
+const char* Error::what() const noexcept {
+    return data_->message.c_str();
+}
 
-std::string Error::StackTrace() const { return NameFrames(data_->frames); }
+std::string Error::StackTrace() const {
+    return NameFrames(data_->frames);
+}
 
 Error ToError(const std::exception_ptr& failure) {
     if (!failure) return Error(ErrorKind::ArgumentNull, "No failure to describe.", "failure");
@@ -143,7 +154,9 @@ std::string DescribeFailure(const std::exception_ptr& failure) {
     return text;
 }
 
-std::string CurrentStackTrace() { return NameFrames(CaptureFrames()); }
+std::string CurrentStackTrace() {
+    return NameFrames(CaptureFrames());
+}
 
 void ThrowArgument(std::string message, std::string parameter) {
     throw Error(ErrorKind::Argument, std::move(message), std::move(parameter));

@@ -1,7 +1,8 @@
 #include "engine/base/event.h"
 
+#include "engine/base/log.h"
+
 #include <atomic>
-#include <cstdio>
 
 namespace engine {
 namespace detail {
@@ -11,12 +12,6 @@ std::uint64_t NextListenerNumber() {
 }
 }  // namespace detail
 
-void LogListenerFailure(const std::exception_ptr& failure) noexcept {
-    try {
-        std::fprintf(stderr, "%s\n", DescribeFailure(failure).c_str());
-    } catch (...) {
-        // Nothing left to tell it to.
-    }
-}
+void LogListenerFailure(const std::exception_ptr& failure) noexcept { LogException(failure); }
 
 }  // namespace engine

@@ -90,15 +90,14 @@ public:
 
     // The receiver is a component, an asset, or a plain object with a Receiver base or member.
     template <class T, class Method>
-        requires std::is_member_function_pointer_v<Method>
+    requires std::is_member_function_pointer_v<Method>
     void Add(T* receiver, Method method) {
         state_->Append({detail::KeyOf(receiver, method), LifeOf(receiver),
                         [receiver, method](Args... args) -> R { return (receiver->*method)(args...); }});
     }
     // A lambda that lives as long as `receiver`.
     template <class T, class F>
-        requires(!std::is_member_function_pointer_v<F>)
-    void Add(T* receiver, F function) {
+    requires(!std::is_member_function_pointer_v<F>) void Add(T* receiver, F function) {
         state_->Append({detail::KeyOf(receiver, function), LifeOf(receiver), Function(std::move(function))});
     }
     // A function that nobody owns: it stays until it is removed.
@@ -120,7 +119,7 @@ public:
 
     // Takes away the last equal registration; nothing when there is none.
     template <class T, class Method>
-        requires std::is_member_function_pointer_v<Method>
+    requires std::is_member_function_pointer_v<Method>
     void Remove(T* receiver, Method method) { state_->RemoveKey(detail::KeyOf(receiver, method)); }
     void Remove(R (*function)(Args...)) { state_->RemoveKey(detail::KeyOf(nullptr, function)); }
     void RemoveAll(const void* receiver) {
@@ -222,7 +221,8 @@ public:
     }
     // All run; then the first failure is thrown again.
     void RaiseAllFirst(Args... args) const {
-        if (const auto failures = RunAll(args...); !failures.empty()) std::rethrow_exception(failures.front());
+        if (const auto failures = RunAll(args...); !failures.empty())
+            std::rethrow_exception(failures.front());
     }
     // All run; failures are logged as one and the raiser goes on.
     void RaiseLogged(Args... args) const noexcept {
@@ -230,8 +230,8 @@ public:
         if (failures.empty()) return;
         LogListenerFailure(failures.size() == 1
                                ? failures.front()
-                               : std::make_exception_ptr(Error(ErrorKind::Aggregate, "One or more errors occurred.",
-                                                               {}, failures)));
+                               : std::make_exception_ptr(Error(
+                                     ErrorKind::Aggregate, "One or more errors occurred.", {}, failures)));
     }
     // The list is emptied first: listeners added meanwhile wait for the next time.
     void RaiseOnce(Args... args) {
@@ -269,17 +269,13 @@ public:
         return none;
     }
     // May it happen? The first false stops with false; nobody means true; failures reach the asker.
-    bool Ask(Args... args) const
-        requires std::is_same_v<Answer, bool>
-    {
+    bool Ask(Args... args) const requires std::is_same_v<Answer, bool> {
         bool answer = true;
         this->Walk([&](const auto& listener) { return answer = listener(args...); });
         return answer;
     }
     // Does anybody prevent it? The first true stops with true; a failing listener is logged and skipped.
-    bool IsPrevented(Args... args) const
-        requires std::is_same_v<Answer, bool>
-    {
+    bool IsPrevented(Args... args) const requires std::is_same_v<Answer, bool> {
         bool prevented = false;
         this->Walk([&](const auto& listener) {
             try {
@@ -293,12 +289,14 @@ public:
     }
 };
 
-// An event through which a value passes: each listener gets its predecessor's result, then the other arguments.
+// An event through which a value passes: each listener gets its predecessor's result, then the other
+// arguments.
 template <class Value, class... Args>
 class Filter : public ListenerList<Value, Value, Args...> {
 public:
     Value Apply(Value value, Args... args) const {
-        return ApplyWhile(std::move(value), [](const Value&) { return true; }, args...);
+        return ApplyWhile(
+            std::move(value), [](const Value&) { return true; }, args...);
     }
     // Stops early once goOn(value) is false.
     template <class GoOn>

@@ -96,7 +96,8 @@ TEST(Event, SubscriptionEndsWithItsToken) {
 TEST(Question, FormsAnswerAsTheirNamesSay) {
     Question<bool> may;
     Receiver owner;
-    struct Holder : Receiver {} a, b;
+    struct Holder : Receiver {
+    } a, b;
     EXPECT_TRUE(may.Ask());
     EXPECT_FALSE(may.IsPrevented());
     int asked = 0;

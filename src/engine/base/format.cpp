@@ -79,23 +79,31 @@ void WriteFixed(DecimalDigits number, int places, Output& out) {
     WritePlaces(number, -1, -places, out);
 }
 
-// One section of a pattern such as "+0.0#": what stands before and after the digits, and how many of them there are.
+// One section of a pattern such as "+0.0#": what stands before and after the digits, and how many of them
+// there are.
 struct NumberSection {
     std::string_view before, after;
     int leastWhole = 0, leastPlaces = 0, mostPlaces = 0;
     int wholeMarks = 0;
     int exponentDigits = 0;  // 0: written plainly
     bool exponentPlus = false;
+
+    bool HasMarks() const { return wholeMarks + mostPlaces > 0; }
 };
 
-bool IsMark(char c) { return c == '0' || c == '#'; }
+bool IsMark(char c) {
+    return c == '0' || c == '#';
+}
 
-bool IsPlainText(std::string_view text) { return text.find_first_of("0#.,%;'\"\\{}Ee") == text.npos; }
+bool IsPlainText(std::string_view text) {
+    return text.find_first_of("0#.,%;'\"\\{}Ee") == text.npos;
+}
 
 bool ReadExponent(std::string_view pattern, std::size_t& i, NumberSection& section) {
     if (i >= pattern.size() || pattern[i] != 'E') return true;
     ++i;
-    if (i < pattern.size() && (pattern[i] == '+' || pattern[i] == '-')) section.exponentPlus = pattern[i++] == '+';
+    if (i < pattern.size() && (pattern[i] == '+' || pattern[i] == '-'))
+        section.exponentPlus = pattern[i++] == '+';
     for (; i < pattern.size() && pattern[i] == '0'; ++i) ++section.exponentDigits;
     return section.exponentDigits > 0;
 }
@@ -114,7 +122,7 @@ bool ReadSection(std::string_view pattern, NumberSection& section) {
             if (pattern[i] == '0') section.leastPlaces = section.mostPlaces;
         }
     }
-    if (section.wholeMarks + section.mostPlaces == 0 && i > section.before.size()) return false;
+    if (!section.HasMarks() && i > section.before.size()) return false;
     if (!ReadExponent(pattern, i, section)) return false;
     section.after = pattern.substr(i);
     return IsPlainText(section.before) && IsPlainText(section.after);
@@ -128,7 +136,7 @@ void WriteSection(const NumberSection& section, DecimalDigits number, bool withM
     }
     if (withMinus && number.isNegative) out.Add('-');
     out.Add(section.before);
-    if (section.wholeMarks + section.mostPlaces > 0) {
+    if (section.HasMarks()) {
         WritePlaces(number, std::max(number.point, section.leastWhole) - 1, 0, out);
         const int places = std::max(section.leastPlaces, number.count - number.point);
         if (places > 0 && section.mostPlaces > 0) {
@@ -164,7 +172,8 @@ Fault WriteCustom(DecimalDigits number, std::string_view pattern, Output& out) {
     NumberSection sections[3];
     for (int i = 0; i < count; ++i)
         if (!ReadSection(parts[i], sections[i])) return kBadNumberPattern;
-    if (parts[0].empty() && count == 1) return kBadNumberPattern;
+    // "N2" and the like would come out as they stand.
+    if (!sections[0].HasMarks()) return kBadNumberPattern;
     const auto choose = [&](int wanted) { return wanted < count && !parts[wanted].empty() ? wanted : 0; };
     int section = choose(number.IsZero() ? 2 : number.isNegative ? 1 : 0);
     RoundFor(sections[section], number);
@@ -220,12 +229,18 @@ Fault WriteArgument(const FormatArgument& argument, std::string_view pattern, Ou
     using Kind = FormatArgument::Kind;
     switch (argument.GetKind()) {
         // A pattern for numbers means nothing to these two.
-        case Kind::Text: return out.Add(argument.Text()), nullptr;
-        case Kind::Bool: return out.Add(argument.Integer() ? "True" : "False"), nullptr;
-        case Kind::Integer: return WriteInteger(argument.Integer(), pattern, out);
-        case Kind::Unsigned: return WriteInteger(static_cast<std::uint64_t>(argument.Integer()), pattern, out);
-        case Kind::Float: return WriteFloat(static_cast<float>(argument.Number()), kPlainFloatDigits, pattern, out);
-        case Kind::Double: return WriteFloat(argument.Number(), kPlainDoubleDigits, pattern, out);
+        case Kind::Text:
+            return out.Add(argument.Text()), nullptr;
+        case Kind::Bool:
+            return out.Add(argument.Integer() ? "True" : "False"), nullptr;
+        case Kind::Integer:
+            return WriteInteger(argument.Integer(), pattern, out);
+        case Kind::Unsigned:
+            return WriteInteger(static_cast<std::uint64_t>(argument.Integer()), pattern, out);
+        case Kind::Float:
+            return WriteFloat(static_cast<float>(argument.Number()), kPlainFloatDigits, pattern, out);
+        case Kind::Double:
+            return WriteFloat(argument.Number(), kPlainDoubleDigits, pattern, out);
     }
     return "Unknown kind of argument.";
 }
@@ -255,7 +270,8 @@ Fault WriteAll(std::string_view pattern, std::span<const FormatArgument> argumen
         }
         if (kind == '}') return "'}' without '{'; a single brace is written twice.";
         const std::size_t end = pattern.find_first_of("{}");
-        if (end == pattern.npos || pattern[end] == '{') return "'{' without '}'; a single brace is written twice.";
+        if (end == pattern.npos || pattern[end] == '{')
+            return "'{' without '}'; a single brace is written twice.";
         if (const Fault fault = WriteHole(pattern.substr(0, end), arguments, out)) return fault;
         pattern.remove_prefix(end + 1);
     }
@@ -275,9 +291,12 @@ std::string Plain(Value value) {
 
 }  // namespace
 
-std::string ToText(float value) { return Plain(value); }
-std::string ToText(double value) { return Plain(value); }
-std::string ToText(bool value) { return value ? "True" : "False"; }
+std::string ToText(float value) {
+    return Plain(value);
+}
+std::string ToText(double value) {
+    return Plain(value);
+}
 
 std::string FormatList(std::string_view pattern, std::span<const FormatArgument> arguments) {
     std::string text;

@@ -13,7 +13,9 @@ Matrix4 Matrix4::operator*(const Matrix4& o) const {
     return result;
 }
 
-Vector3 Matrix4::MultiplyPoint(Vector3 p) const { return MultiplyVector(p) + Vector3{m[12], m[13], m[14]}; }
+Vector3 Matrix4::MultiplyPoint(Vector3 p) const {
+    return MultiplyVector(p) + Vector3{m[12], m[13], m[14]};
+}
 
 Vector3 Matrix4::MultiplyVector(Vector3 v) const {
     return {m[0] * v.x + m[4] * v.y + m[8] * v.z, m[1] * v.x + m[5] * v.y + m[9] * v.z,
@@ -25,10 +27,22 @@ Matrix4 Matrix4::FromTransform(Vector3 position, const Quaternion& q, Vector3 sc
     const float xy = q.x * q.y, xz = q.x * q.z, yz = q.y * q.z;
     const float wx = q.w * q.x, wy = q.w * q.y, wz = q.w * q.z;
     Matrix4 result;
-    result.m = {(1 - 2 * (yy + zz)) * scale.x, 2 * (xy + wz) * scale.x,       2 * (xz - wy) * scale.x,       0,
-                2 * (xy - wz) * scale.y,       (1 - 2 * (xx + zz)) * scale.y, 2 * (yz + wx) * scale.y,       0,
-                2 * (xz + wy) * scale.z,       2 * (yz - wx) * scale.z,       (1 - 2 * (xx + yy)) * scale.z, 0,
-                position.x,                    position.y,                    position.z,                    1};
+    result.m = {(1 - 2 * (yy + zz)) * scale.x,
+                2 * (xy + wz) * scale.x,
+                2 * (xz - wy) * scale.x,
+                0,
+                2 * (xy - wz) * scale.y,
+                (1 - 2 * (xx + zz)) * scale.y,
+                2 * (yz + wx) * scale.y,
+                0,
+                2 * (xz + wy) * scale.z,
+                2 * (yz - wx) * scale.z,
+                (1 - 2 * (xx + yy)) * scale.z,
+                0,
+                position.x,
+                position.y,
+                position.z,
+                1};
     return result;
 }
 
@@ -57,8 +71,22 @@ Matrix4 Matrix4::AffineInverse() const {
 
 Matrix4 Matrix4::Orthographic(float left, float right, float bottom, float top, float near, float far) {
     Matrix4 result;
-    result.m = {2 / (right - left), 0, 0, 0, 0, 2 / (top - bottom), 0, 0, 0, 0, 2 / (far - near), 0,
-                -(right + left) / (right - left), -(top + bottom) / (top - bottom), -(far + near) / (far - near), 1};
+    result.m = {2 / (right - left),
+                0,
+                0,
+                0,
+                0,
+                2 / (top - bottom),
+                0,
+                0,
+                0,
+                0,
+                2 / (far - near),
+                0,
+                -(right + left) / (right - left),
+                -(top + bottom) / (top - bottom),
+                -(far + near) / (far - near),
+                1};
     return result;
 }
 

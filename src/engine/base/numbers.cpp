@@ -15,7 +15,8 @@ template <class Int>
 Int Saturate(double value) {
     if (std::isnan(value)) return 0;
     // The upper limit as a double is one above the largest integer.
-    if (value >= -static_cast<double>(std::numeric_limits<Int>::min())) return std::numeric_limits<Int>::max();
+    if (value >= -static_cast<double>(std::numeric_limits<Int>::min()))
+        return std::numeric_limits<Int>::max();
     if (value <= static_cast<double>(std::numeric_limits<Int>::min())) return std::numeric_limits<Int>::min();
     return static_cast<Int>(value);
 }
@@ -27,18 +28,38 @@ Int Saturate(double value) {
 }  // namespace
 
 // The rounding mode is never changed, so nearbyint rounds half to even.
-double RoundHalfToEven(double value) { return std::nearbyint(value); }
-float RoundHalfToEven(float value) { return std::nearbyint(value); }
-double RoundHalfAwayFromZero(double value) { return std::round(value); }
-float RoundHalfAwayFromZero(float value) { return std::round(value); }
+double RoundHalfToEven(double value) {
+    return std::nearbyint(value);
+}
+float RoundHalfToEven(float value) {
+    return std::nearbyint(value);
+}
+double RoundHalfAwayFromZero(double value) {
+    return std::round(value);
+}
+float RoundHalfAwayFromZero(float value) {
+    return std::round(value);
+}
 
-std::int32_t ToInt32(double value) { return Saturate<std::int32_t>(value); }
-std::int64_t ToInt64(double value) { return Saturate<std::int64_t>(value); }
-std::int32_t FloorToInt(float value) { return ToInt32(std::floor(value)); }
-std::int32_t CeilToInt(float value) { return ToInt32(std::ceil(value)); }
+std::int32_t ToInt32(double value) {
+    return Saturate<std::int32_t>(value);
+}
+std::int64_t ToInt64(double value) {
+    return Saturate<std::int64_t>(value);
+}
+std::int32_t FloorToInt(float value) {
+    return ToInt32(std::floor(value));
+}
+std::int32_t CeilToInt(float value) {
+    return ToInt32(std::ceil(value));
+}
 
-std::int32_t AddSaturating(std::int32_t a, std::int32_t b) { return ClampToInt32(std::int64_t{a} + b); }
-std::int32_t MultiplySaturating(std::int32_t a, std::int32_t b) { return ClampToInt32(std::int64_t{a} * b); }
+std::int32_t AddSaturating(std::int32_t a, std::int32_t b) {
+    return ClampToInt32(std::int64_t{a} + b);
+}
+std::int32_t MultiplySaturating(std::int32_t a, std::int32_t b) {
+    return ClampToInt32(std::int64_t{a} * b);
+}
 std::int32_t ClampToInt32(std::int64_t value) {
     return static_cast<std::int32_t>(std::clamp<std::int64_t>(value, std::numeric_limits<std::int32_t>::min(),
                                                               std::numeric_limits<std::int32_t>::max()));
@@ -59,7 +80,9 @@ std::int64_t MultiplyChecked(std::int64_t a, std::int64_t b) {
     if (__builtin_mul_overflow(a, b, &result)) ThrowOverflow();
     return result;
 }
-std::int64_t NegateChecked(std::int64_t value) { return SubtractChecked(0, value); }
+std::int64_t NegateChecked(std::int64_t value) {
+    return SubtractChecked(0, value);
+}
 std::int32_t ToInt32Checked(std::int64_t value) {
     if (value != ClampToInt32(value)) ThrowOverflow();
     return static_cast<std::int32_t>(value);
@@ -69,7 +92,9 @@ bool Approximately(float a, float b) {
     return std::fabs(b - a) <
            std::max(0.000001f * std::max(std::fabs(a), std::fabs(b)), kSmallestPositive * 8);
 }
-bool ApproximatelyZero(float value) { return std::fabs(value) < kSmallestPositive * 8; }
+bool ApproximatelyZero(float value) {
+    return std::fabs(value) < kSmallestPositive * 8;
+}
 
 float MoveTowards(float from, float to, float maxStep) {
     if (std::fabs(to - from) <= maxStep) return to;

@@ -56,7 +56,9 @@ public:
     }
 
     template <class Q>
-    bool Contains(const Q& key) const { return index_.find(key) != index_.end(); }
+    bool Contains(const Q& key) const {
+        return index_.find(key) != index_.end();
+    }
 
     // Null when there is none.
     template <class Q>
@@ -65,7 +67,9 @@ public:
         return found == index_.end() ? nullptr : &(*found)->second;
     }
     template <class Q>
-    const V* Find(const Q& key) const { return const_cast<OrderedMap*>(this)->Find(key); }
+    const V* Find(const Q& key) const {
+        return const_cast<OrderedMap*>(this)->Find(key);
+    }
 
     template <class Q>
     V& At(const Q& key) {
@@ -73,7 +77,9 @@ public:
         throw Error(ErrorKind::KeyNotFound, "The given key was not present in the dictionary.");
     }
     template <class Q>
-    const V& At(const Q& key) const { return const_cast<OrderedMap*>(this)->At(key); }
+    const V& At(const Q& key) const {
+        return const_cast<OrderedMap*>(this)->At(key);
+    }
 
     // Adds a default value when the key is new.
     V& operator[](const K& key) {
@@ -113,15 +119,21 @@ private:
         using is_transparent = void;
         std::size_t operator()(const iterator& entry) const { return Hash{}(entry->first); }
         template <class Q>
-        std::size_t operator()(const Q& key) const { return Hash{}(key); }
+        std::size_t operator()(const Q& key) const {
+            return Hash{}(key);
+        }
     };
     struct EntryEqual {
         using is_transparent = void;
         bool operator()(const iterator& a, const iterator& b) const { return a->first == b->first; }
         template <class Q>
-        bool operator()(const iterator& a, const Q& b) const { return a->first == b; }
+        bool operator()(const iterator& a, const Q& b) const {
+            return a->first == b;
+        }
         template <class Q>
-        bool operator()(const Q& a, const iterator& b) const { return a == b->first; }
+        bool operator()(const Q& a, const iterator& b) const {
+            return a == b->first;
+        }
     };
 
     V& Append(K key, V value) {

@@ -48,9 +48,13 @@ public:
     // False when it is there already.
     bool Add(T member) { return map_.TryAdd(std::move(member), Nothing{}); }
     template <class Q>
-    bool Contains(const Q& member) const { return map_.Contains(member); }
+    bool Contains(const Q& member) const {
+        return map_.Contains(member);
+    }
     template <class Q>
-    bool Remove(const Q& member) { return map_.Remove(member); }
+    bool Remove(const Q& member) {
+        return map_.Remove(member);
+    }
 
 private:
     Map map_;

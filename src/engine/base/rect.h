@@ -34,7 +34,9 @@ struct Bounds {
     constexpr Vector3 Min() const { return center - extents; }
     constexpr Vector3 Max() const { return center + extents; }
     constexpr Vector3 Size() const { return extents * 2; }
-    static constexpr Bounds FromMinMax(Vector3 min, Vector3 max) { return {(min + max) / 2, (max - min) / 2}; }
+    static constexpr Bounds FromMinMax(Vector3 min, Vector3 max) {
+        return {(min + max) / 2, (max - min) / 2};
+    }
     constexpr bool Contains(Vector3 p) const {
         const Vector3 lo = Min(), hi = Max();
         return p.x >= lo.x && p.x <= hi.x && p.y >= lo.y && p.y <= hi.y && p.z >= lo.z && p.z <= hi.z;

@@ -6,6 +6,8 @@ std::int32_t lastId = 0;
 }
 
 Tracked::Tracked() : life_(++lastId, this) {}
-Tracked::~Tracked() { life_.End(); }
+Tracked::~Tracked() {
+    life_.End();
+}
 
 }  // namespace engine

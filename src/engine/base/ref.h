@@ -101,8 +101,8 @@ public:
     }
     Ref(T& target) : Ref(&target) {}
     template <class U>
-        requires std::is_convertible_v<U*, T*>
-    Ref(const Ref<U>& other) : target_(other.target_), life_(other.life_) {}
+    requires std::is_convertible_v<U*, T*> Ref(const Ref<U>& other)
+        : target_(other.target_), life_(other.life_) {}
 
     explicit operator bool() const { return life_.IsAlive(); }
     T* operator->() const { return &**this; }
@@ -117,21 +117,28 @@ public:
 
     // From an interface to its component or object; null when it is none, or gone.
     template <class U>
-    U* As() const { return dynamic_cast<U*>(life_.Owner()); }
+    U* As() const {
+        return dynamic_cast<U*>(life_.Owner());
+    }
 
     template <class U>
-    bool operator==(const Ref<U>& other) const { return Id() == other.Id(); }
+    bool operator==(const Ref<U>& other) const {
+        return Id() == other.Id();
+    }
     // Against a bare pointer or null a dead reference counts as none.
     bool operator==(const T* other) const { return Get() == other; }
     bool operator==(std::nullptr_t) const { return !life_.IsAlive(); }
     template <class U>
-    std::strong_ordering operator<=>(const Ref<U>& other) const { return Id() <=> other.Id(); }
+    std::strong_ordering operator<=>(const Ref<U>& other) const {
+        return Id() <=> other.Id();
+    }
 
 private:
     template <class>
     friend class Ref;
     static Life LifeBehind(const Tracked* tracked) {
-        if (!tracked) throw Error(ErrorKind::InvalidCast, "Only components, objects and assets can be remembered.");
+        if (!tracked)
+            throw Error(ErrorKind::InvalidCast, "Only components, objects and assets can be remembered.");
         return tracked->GetLife();
     }
     [[noreturn]] static void ThrowDead() {
@@ -145,5 +152,7 @@ private:
 
 template <class T>
 struct std::hash<engine::Ref<T>> {
-    std::size_t operator()(const engine::Ref<T>& ref) const noexcept { return std::hash<std::int32_t>{}(ref.Id()); }
+    std::size_t operator()(const engine::Ref<T>& ref) const noexcept {
+        return std::hash<std::int32_t>{}(ref.Id());
+    }
 };

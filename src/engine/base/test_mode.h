@@ -4,6 +4,9 @@
 
 #include <chrono>
 #include <cstdint>
+#include <span>
+#include <string>
+#include <string_view>
 
 namespace engine {
 
@@ -27,5 +30,8 @@ private:
     std::int64_t run_ = -1;
     Random source_;
 };
+
+// A copy of `text` with a few random faults: changed, lost, doubled and moved bytes, and bits of `spice`.
+std::string Damage(std::string_view text, std::span<const std::string_view> spice, Random& random);
 
 }  // namespace engine

@@ -30,11 +30,25 @@ struct Vector2 {
     static constexpr Vector2 Zero() { return {}; }
     static constexpr Vector2 One() { return {1, 1}; }
 };
-constexpr Vector2 operator*(float f, Vector2 v) { return v * f; }
-constexpr float Dot(Vector2 a, Vector2 b) { return a.x * b.x + a.y * b.y; }
-constexpr float Cross(Vector2 a, Vector2 b) { return a.x * b.y - a.y * b.x; }
-inline float Distance(Vector2 a, Vector2 b) { return (a - b).Length(); }
-constexpr Vector2 LerpUnclamped(Vector2 a, Vector2 b, float t) { return a + (b - a) * t; }
+constexpr Vector2 operator*(float f, Vector2 v) {
+    return v * f;
+}
+constexpr float Dot(Vector2 a, Vector2 b) {
+    return a.x * b.x + a.y * b.y;
+}
+constexpr float Cross(Vector2 a, Vector2 b) {
+    return a.x * b.y - a.y * b.x;
+}
+inline float Distance(Vector2 a, Vector2 b) {
+    return (a - b).Length();
+}
+constexpr Vector2 LerpUnclamped(Vector2 a, Vector2 b, float t) {
+    return a + (b - a) * t;
+}
+// Closer than about 0.00001.
+constexpr bool Approximately(Vector2 a, Vector2 b) { return (a - b).SquaredLength() < 9.9999994e-11f; }
+// At most `maxStep` nearer; the target itself when it is within reach.
+Vector2 MoveTowards(Vector2 from, Vector2 to, float maxStep);
 
 struct Vector3 {
     float x = 0, y = 0, z = 0;
@@ -64,13 +78,23 @@ struct Vector3 {
     static constexpr Vector3 Zero() { return {}; }
     static constexpr Vector3 One() { return {1, 1, 1}; }
 };
-constexpr Vector3 operator*(float f, Vector3 v) { return v * f; }
-constexpr float Dot(Vector3 a, Vector3 b) { return a.x * b.x + a.y * b.y + a.z * b.z; }
+constexpr Vector3 operator*(float f, Vector3 v) {
+    return v * f;
+}
+constexpr float Dot(Vector3 a, Vector3 b) {
+    return a.x * b.x + a.y * b.y + a.z * b.z;
+}
 constexpr Vector3 Cross(Vector3 a, Vector3 b) {
     return {a.y * b.z - a.z * b.y, a.z * b.x - a.x * b.z, a.x * b.y - a.y * b.x};
 }
-inline float Distance(Vector3 a, Vector3 b) { return (a - b).Length(); }
-constexpr Vector3 LerpUnclamped(Vector3 a, Vector3 b, float t) { return a + (b - a) * t; }
+inline float Distance(Vector3 a, Vector3 b) {
+    return (a - b).Length();
+}
+constexpr Vector3 LerpUnclamped(Vector3 a, Vector3 b, float t) {
+    return a + (b - a) * t;
+}
+constexpr bool Approximately(Vector3 a, Vector3 b) { return (a - b).SquaredLength() < 9.9999994e-11f; }
+Vector3 MoveTowards(Vector3 from, Vector3 to, float maxStep);
 
 struct Vector4 {
     float x = 0, y = 0, z = 0, w = 0;
@@ -94,7 +118,8 @@ struct Vector2Int {
 template <>
 struct std::hash<engine::Vector2Int> {
     std::size_t operator()(engine::Vector2Int v) const noexcept {
-        return std::hash<std::uint64_t>{}((static_cast<std::uint64_t>(static_cast<std::uint32_t>(v.x)) << 32) |
-                                          static_cast<std::uint32_t>(v.y));
+        return std::hash<std::uint64_t>{}(
+            (static_cast<std::uint64_t>(static_cast<std::uint32_t>(v.x)) << 32) |
+            static_cast<std::uint32_t>(v.y));
     }
 };

@@ -23,7 +23,9 @@ Scheduler::~Scheduler() {
 }
 
 std::int64_t Scheduler::Stamp(WaitPhase phase) const {
-    return phase == WaitPhase::Fixed ? clock_.FixedSteps() : clock_.Frame();
+    if (phase == WaitPhase::Fixed) return clock_.FixedSteps();
+    if (phase == WaitPhase::EndOfFrame) return endedFrames_;
+    return clock_.Frame();
 }
 
 void Scheduler::Add(WaitPhase phase, ScheduledWait& wait) {
@@ -37,6 +39,7 @@ void Scheduler::Add(WaitPhase phase, ScheduledWait& wait) {
 }
 
 void Scheduler::Run(WaitPhase phase) {
+    if (phase == WaitPhase::EndOfFrame) ++endedFrames_;
     const std::int64_t now = Stamp(phase);
     ScheduledWait& anchor = ListOf(phase);
     // Whatever OnDue does to the list, the marker keeps our place in it.

@@ -10,10 +10,13 @@ namespace engine {
 enum class WaitPhase { Fixed, Tasks, Routines, Tweens, EndOfFrame, Parked };
 
 // Something that waits. Whoever begins to wait in frame n is first looked at in frame n + 1 (on the fixed
-// phase: in the next step), in order of beginning. It leaves the list by itself when it ends.
+// phase: in the next step; at the end of the frame: in the same frame), in order of beginning. It leaves the
+// list by itself when it ends.
 class ScheduledWait {
 public:
     ScheduledWait() = default;
+    // Only before it begins to wait.
+    ScheduledWait(ScheduledWait&&) noexcept {}
     ScheduledWait(const ScheduledWait&) = delete;
     ScheduledWait& operator=(const ScheduledWait&) = delete;
     virtual ~ScheduledWait() { Unlink(); }
@@ -59,6 +62,7 @@ private:
 
     const FrameClock& clock_;
     std::array<Anchor, 6> anchors_;
+    std::int64_t endedFrames_ = 0;
 };
 
 }  // namespace engine

@@ -8,17 +8,30 @@ namespace engine {
 
 namespace detail {
 
+// Whoever owns a coroutine resumes it himself, to end it properly.
+class WaitResumer {
+public:
+    virtual void Resume(std::coroutine_handle<> waiter) = 0;
+
+protected:
+    ~WaitResumer() = default;
+};
+
 // Base of all waits of tasks: it lies in the waiting coroutine's frame and allocates nothing.
 class TaskWait : public ScheduledWait {
 public:
     explicit TaskWait(CancellationToken token) : token_(std::move(token)) {}
+    void RunIn(WaitPhase phase, WaitResumer* resumer) {
+        phase_ = phase;
+        resumer_ = resumer;
+    }
 
     bool await_ready() const { return token_.IsCancelled(); }
     void await_suspend(std::coroutine_handle<> waiter) {
         waiter_ = waiter;
         TimeService& time = TimeService::Current();
         Begin(time.Clock());
-        time.Waits().Add(WaitPhase::Tasks, *this);
+        time.Waits().Add(phase_, *this);
     }
     void await_resume() const { token_.ThrowIfCancelled(); }
 
@@ -26,11 +39,21 @@ protected:
     virtual void Begin(const FrameClock&) {}
     virtual bool IsOver(const FrameClock& clock) = 0;
     bool IsDue(const FrameClock& clock) override { return token_.IsCancelled() || IsOver(clock); }
-    void OnDue() override { waiter_.resume(); }
-    void OnAbandoned() override { waiter_.destroy(); }
+    void OnDue() override {
+        if (resumer_)
+            resumer_->Resume(waiter_);
+        else
+            waiter_.resume();
+    }
+    // An owned coroutine is ended by its owner.
+    void OnAbandoned() override {
+        if (!resumer_) waiter_.destroy();
+    }
 
     CancellationToken token_;
     std::coroutine_handle<> waiter_;
+    WaitPhase phase_ = WaitPhase::Tasks;
+    WaitResumer* resumer_ = nullptr;
 };
 
 }  // namespace detail

@@ -1,0 +1,148 @@
+#include "engine/input/input.h"
+
+#include <algorithm>
+
+namespace engine {
+
+Input& Input::Shared() {
+    static Input input;
+    return input;
+}
+
+void Input::BeginFrame() {
+    down_.fill(false);
+    up_ = std::exchange(upNext_, {});
+    for (std::size_t code = 0; code < up_.size(); ++code)
+        if (up_[code]) held_[code] = false;
+    anyDown_ = false;
+    wheel_ = {};
+    typed_.clear();
+    AgeTouches();
+    for (const InputRecord& record : std::exchange(queue_, {}))
+        std::visit([this](const auto& input) { Take(input); }, record);
+    touches_.clear();
+    for (const Finger& finger : fingers_) touches_.push_back(finger.touch);
+}
+
+void Input::Take(const KeyInput& input) {
+    if (input.code <= 0 || input.code >= key::kLast) return;
+    const auto code = static_cast<std::size_t>(input.code);
+    if (input.isDown) {
+        // Let go and pressed again within a frame: the release was still to come and is dropped.
+        if (upNext_[code]) {
+            upNext_[code] = false;
+            return;
+        }
+        // The repeats of a held key are no presses.
+        if (held_[code]) return;
+        down_[code] = held_[code] = anyDown_ = true;
+        up_[code] = false;
+        if (input.code == key::kReturn || input.code == key::kKeypadEnter) typed_ += '\r';
+        if (input.code == key::kBackspace) typed_ += '\b';
+    } else if (down_[code]) {
+        upNext_[code] = true;
+    } else if (held_[code]) {
+        held_[code] = false;
+        up_[code] = true;
+    }
+}
+
+// Nobody tells us of releases while another window has the keyboard.
+void Input::Take(const FocusInput& input) {
+    hasFocus_ = input.hasFocus;
+    if (hasFocus_) return;
+    for (std::int32_t code = 1; code < key::kLast; ++code)
+        if (held_[static_cast<std::size_t>(code)]) Take(KeyInput{code, false});
+    for (Finger& finger : fingers_)
+        if (!finger.hasEnded)
+            Take(TouchInput{finger.finger, TouchInput::Kind::Cancel, finger.touch.position});
+}
+
+void Input::Take(const TouchInput& input) {
+    const auto found = std::find_if(fingers_.begin(), fingers_.end(), [&](const Finger& finger) {
+        return finger.finger == input.finger && !finger.hasEnded;
+    });
+    if (input.kind == TouchInput::Kind::Begin) {
+        if (found != fingers_.end()) return;
+        isTouchMode_ = true;
+        std::int32_t id = 0;
+        while (
+            std::any_of(fingers_.begin(), fingers_.end(), [&](const Finger& f) { return f.touch.id == id; }))
+            ++id;
+        fingers_.push_back({input.finger, {id, TouchPhase::Began, input.position, {}}});
+        return;
+    }
+    if (found == fingers_.end()) return;
+    Touch& touch = found->touch;
+    touch.delta += input.position - touch.position;
+    touch.position = input.position;
+    if (input.kind == TouchInput::Kind::Move) {
+        if (touch.phase == TouchPhase::Stationary) touch.phase = TouchPhase::Moved;
+        return;
+    }
+    found->hasEnded = true;
+    found->isCancelled = input.kind == TouchInput::Kind::Cancel;
+    // A tap within one frame shows its beginning now and its end in the next.
+    if (touch.phase != TouchPhase::Began)
+        touch.phase = found->isCancelled ? TouchPhase::Cancelled : TouchPhase::Ended;
+}
+
+void Input::AgeTouches() {
+    std::erase_if(fingers_, [](const Finger& finger) {
+        return finger.hasEnded && finger.touch.phase != TouchPhase::Began;
+    });
+    for (Finger& finger : fingers_) {
+        finger.touch.delta = {};
+        finger.touch.phase = !finger.hasEnded     ? TouchPhase::Stationary
+                             : finger.isCancelled ? TouchPhase::Cancelled
+                                                  : TouchPhase::Ended;
+    }
+}
+
+std::string KeyName(std::int32_t code) {
+    struct Named {
+        std::int32_t code;
+        const char* name;
+    };
+    static constexpr Named kNames[] = {
+        {key::kBackspace, "Backspace"},
+        {key::kTab, "Tab"},
+        {key::kReturn, "Return"},
+        {key::kPause, "Pause"},
+        {key::kEscape, "Escape"},
+        {key::kSpace, "Space"},
+        {key::kDelete, "Delete"},
+        {key::kUp, "UpArrow"},
+        {key::kDown, "DownArrow"},
+        {key::kRight, "RightArrow"},
+        {key::kLeft, "LeftArrow"},
+        {key::kInsert, "Insert"},
+        {key::kHome, "Home"},
+        {key::kEnd, "End"},
+        {key::kPageUp, "PageUp"},
+        {key::kPageDown, "PageDown"},
+        {key::kNumLock, "Numlock"},
+        {key::kCapsLock, "CapsLock"},
+        {key::kScrollLock, "ScrollLock"},
+        {key::kRightShift, "RightShift"},
+        {key::kLeftShift, "LeftShift"},
+        {key::kRightControl, "RightControl"},
+        {key::kLeftControl, "LeftControl"},
+        {key::kRightAlt, "RightAlt"},
+        {key::kLeftAlt, "LeftAlt"},
+        {key::kRightMeta, "RightMeta"},
+        {key::kLeftMeta, "LeftMeta"},
+        {key::kLeftWindows, "LeftWindows"},
+        {key::kRightWindows, "RightWindows"},
+        {key::kPrint, "Print"},
+        {key::kMenu, "Menu"},
+    };
+    if (code >= 'a' && code <= 'z') return std::string(1, static_cast<char>(code - 'a' + 'A'));
+    if (code >= key::kF1 && code <= key::kF12) return "F" + std::to_string(code - key::kF1 + 1);
+    if (code >= key::kMouse0 && code <= key::kMouse4) return "Mouse" + std::to_string(code - key::kMouse0);
+    for (const Named& named : kNames)
+        if (named.code == code) return named.name;
+    return std::to_string(code);
+}
+
+}  // namespace engine

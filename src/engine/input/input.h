@@ -1,0 +1,133 @@
+#pragma once
+
+#include "engine/base/vector.h"
+#include "engine/input/key_codes.h"
+
+#include <array>
+#include <span>
+#include <string>
+#include <variant>
+#include <vector>
+
+namespace engine {
+
+// What comes in from a window, a test or a replay. Positions are pixels of the drawn picture from its lower
+// left corner.
+struct KeyInput {
+    std::int32_t code;
+    bool isDown;
+};
+struct PointerInput {
+    Vector2 position;
+};
+struct WheelInput {
+    // Notches: y is positive away from the user.
+    Vector2 delta;
+};
+struct TouchInput {
+    enum class Kind { Begin, Move, End, Cancel };
+    std::int64_t finger;
+    Kind kind;
+    Vector2 position;
+};
+struct TextInput {
+    std::string text;
+};
+struct FocusInput {
+    bool hasFocus;
+};
+using InputRecord = std::variant<KeyInput, PointerInput, WheelInput, TouchInput, TextInput, FocusInput>;
+
+enum class TouchPhase { Began, Moved, Stationary, Ended, Cancelled };
+struct Touch {
+    // Small and stable while the finger is down.
+    std::int32_t id = 0;
+    TouchPhase phase = TouchPhase::Began;
+    Vector2 position;
+    Vector2 delta;
+};
+
+enum class TextInputMode { Off, On, Automatic };
+
+// The state of all devices, constant within a frame. Everything enters through Push and is taken up by
+// BeginFrame, so that a recorded run plays again. A press shorter than a frame is down and held in one frame
+// and up in the next: nobody misses it, nobody sees both at once.
+class Input {
+public:
+    // The devices of the running game. Tests of pure logic may own one of their own.
+    static Input& Shared();
+
+    void Push(InputRecord record) { queue_.push_back(std::move(record)); }
+    void BeginFrame();
+
+    // By key or mouse button code; an unknown code answers false.
+    bool WentDown(std::int32_t code) const { return Has(down_, code); }
+    bool IsHeld(std::int32_t code) const { return Has(held_, code); }
+    bool WentUp(std::int32_t code) const { return Has(up_, code); }
+    bool AnyWentDown() const { return anyDown_; }
+    // 0 left, 1 right, 2 middle, 3 and 4 extra.
+    bool MouseWentDown(int button) const { return WentDown(key::kMouse0 + button); }
+    bool IsMouseHeld(int button) const { return IsHeld(key::kMouse0 + button); }
+    bool MouseWentUp(int button) const { return WentUp(key::kMouse0 + button); }
+
+    // Keeps its last place outside the window.
+    Vector2 Pointer() const { return pointer_; }
+    Vector2 Wheel() const { return wheel_; }
+
+    // In order of their beginning. An ended touch is listed for one more frame.
+    std::span<const Touch> Touches() const { return touches_; }
+    // True from the first touch on.
+    bool IsTouchMode() const { return isTouchMode_; }
+
+    // What was typed this frame, with Backspace and Return as control characters.
+    const std::string& TypedText() const { return typed_; }
+    // Off unless a text field has the focus, or an input method would swallow the movement keys.
+    TextInputMode TextMode() const { return textMode_; }
+    void SetTextMode(TextInputMode mode) { textMode_ = mode; }
+    // Where the input method may open its window.
+    Vector2 TextPlace() const { return textPlace_; }
+    void SetTextPlace(Vector2 place) { textPlace_ = place; }
+
+    bool IsCursorVisible() const { return isCursorVisible_; }
+    void SetCursorVisible(bool visible) { isCursorVisible_ = visible; }
+
+    // Forgets everything, for the next test.
+    void Reset() { *this = Input(); }
+
+private:
+    using Keys = std::array<bool, key::kLast>;
+    static bool Has(const Keys& keys, std::int32_t code) {
+        return code > 0 && code < key::kLast && keys[static_cast<std::size_t>(code)];
+    }
+    struct Finger {
+        std::int64_t finger;
+        Touch touch;
+        bool hasEnded = false;
+        bool isCancelled = false;
+    };
+
+    void Take(const KeyInput& input);
+    void Take(const PointerInput& input) { pointer_ = input.position; }
+    void Take(const WheelInput& input) { wheel_ += input.delta; }
+    void Take(const TouchInput& input);
+    void Take(const TextInput& input) { typed_ += input.text; }
+    void Take(const FocusInput& input);
+    void AgeTouches();
+
+    std::vector<InputRecord> queue_;
+    Keys down_{}, held_{}, up_{};
+    // Released in the frame of its press: goes up in the next one.
+    Keys upNext_{};
+    bool anyDown_ = false;
+    bool hasFocus_ = true;
+    Vector2 pointer_, wheel_;
+    std::vector<Finger> fingers_;
+    std::vector<Touch> touches_;
+    bool isTouchMode_ = false;
+    std::string typed_;
+    TextInputMode textMode_ = TextInputMode::Off;
+    Vector2 textPlace_;
+    bool isCursorVisible_ = true;
+};
+
+}  // namespace engine

@@ -1,0 +1,80 @@
+#pragma once
+
+#include "engine/base/event.h"
+#include "engine/render/draw_list.h"
+#include "engine/render/draw_order.h"
+#include "engine/render/image.h"
+
+#include <functional>
+
+namespace engine {
+
+struct DrawView;
+class GraphicsDevice;
+
+enum class PassMoment : std::uint8_t {
+    // For each camera, over what it drew.
+    AfterTransparents,
+    // Once, over the whole finished picture; x and y are its pixels from the bottom left.
+    AfterPicture,
+};
+
+// All that a world draws: world.Module<DrawSystem>(). In the frame's place Draw it goes through the cameras in
+// their order, then the overlay canvases, then the extra passes. Without a device nothing is drawn.
+class DrawSystem {
+public:
+    explicit DrawSystem(World& world);
+
+    // Draws with this device from now on. It must outlive the world, or be taken away with null.
+    void SetDevice(GraphicsDevice* device) { device_ = device; }
+    GraphicsDevice* Device() const { return device_; }
+
+    // The last finished picture: right after World::Step, or after waiting for the end of the frame. Empty without
+    // a device.
+    Image Capture();
+    // As PNG. False, with a line in the log, when there is no picture or the file can't be written.
+    bool CaptureScreen(const std::filesystem::path& file);
+
+    // Lower orders run first. Ends with the returned subscription.
+    using Pass = std::function<void(DrawSink&)>;
+    [[nodiscard]] Subscription AddPass(PassMoment moment, Pass pass);
+
+    // Draws all cameras now; the frame does it by itself.
+    void DrawPicture();
+
+    // Of the last picture.
+    struct Counts {
+        int items = 0, drawn = 0, drawCalls = 0;
+        std::size_t vertices = 0;
+    };
+    const Counts& LastCounts() const { return counts_; }
+
+private:
+    friend class DrawItem;
+    friend class SortingGroup;
+
+    void DrawCamera(const Camera& camera);
+    void DrawOverlay();
+    void Show(const DrawView& view);
+    // Lists what the camera sees, or the overlay canvases without one, and puts it into the sink in order.
+    void Fill(const Camera* camera);
+    bool IsSeen(const DrawItem& item, const Camera* camera, const Rect& view) const;
+    SortingGroup* GroupOf(DrawItem& item) const;
+    std::uint32_t BlockOf(SortingGroup* group);
+    void DrawBlock(std::uint32_t block);
+
+    World& world_;
+    GraphicsDevice* device_ = nullptr;
+    std::vector<DrawItem*> items_;
+    int groupCount_ = 0;
+    std::uint32_t groupChanges_ = 1;
+    Counts counts_;
+    Event<DrawSink&> afterTransparents_, afterPicture_;
+
+    DrawOrder order_;
+    DrawSink sink_;
+    std::uint32_t blockCount_ = 0;
+    std::uint64_t list_ = 0;
+};
+
+}  // namespace engine

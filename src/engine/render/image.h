@@ -1,0 +1,27 @@
+#pragma once
+
+#include "engine/base/bytes.h"
+#include "engine/base/color.h"
+
+#include <filesystem>
+#include <vector>
+
+namespace engine {
+
+// Pixels in memory, row 0 at the bottom.
+struct Image {
+    int width = 0, height = 0;
+    std::vector<Color32> pixels;
+
+    bool IsEmpty() const { return pixels.empty(); }
+    Color32 At(int x, int y) const;
+    bool operator==(const Image&) const = default;
+
+    // Throw when the data is no picture, or can't be written.
+    static Image FromPng(ByteSpan data, std::string_view name = "picture");
+    static Image Load(const std::filesystem::path& file);
+    Bytes ToPng() const;
+    void Save(const std::filesystem::path& file) const;
+};
+
+}  // namespace engine

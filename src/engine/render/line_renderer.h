@@ -1,0 +1,70 @@
+#pragma once
+
+#include "engine/base/gradient.h"
+#include "engine/render/renderer.h"
+
+namespace engine {
+
+enum class LineTexture : std::uint8_t {
+    // Once along the whole line.
+    Stretch,
+    // Again after each length of one width.
+    Tile,
+};
+
+// A band through points. Fewer than two points draw nothing.
+class LineRenderer : public Renderer {
+public:
+    int PointCount() const { return static_cast<int>(points_.size()); }
+    // New points lie at the origin.
+    void SetPointCount(int count);
+    Vector3 Point(int index) const;
+    // Nothing happens outside the count.
+    void SetPoint(int index, Vector3 point);
+    void SetPoints(std::span<const Vector3> points);
+
+    // Points are world points; otherwise the object carries them.
+    bool UsesWorldSpace() const { return usesWorldSpace_; }
+    void SetUsesWorldSpace(bool world);
+    bool IsClosed() const { return isClosed_; }
+    void SetClosed(bool closed);
+
+    float StartWidth() const { return startWidth_; }
+    float EndWidth() const { return endWidth_; }
+    void SetWidths(float start, float end);
+    void SetStartWidth(float width) { SetWidths(width, endWidth_); }
+    void SetEndWidth(float width) { SetWidths(startWidth_, width); }
+
+    const Gradient& Colors() const { return colors_; }
+    void SetColors(Gradient gradient);
+    Color StartColor() const { return colors_.Evaluate(0); }
+    Color EndColor() const { return colors_.Evaluate(1); }
+    // Make a gradient of these two.
+    void SetStartColor(const Color& color) { SetColors(Gradient::Between(color, EndColor())); }
+    void SetEndColor(const Color& color) { SetColors(Gradient::Between(StartColor(), color)); }
+
+    // Extra corners that round the ends and the bends.
+    void SetRounding(int capVertices, int cornerVertices);
+    int CapVertices() const { return capVertices_; }
+    int CornerVertices() const { return cornerVertices_; }
+    LineTexture TextureMode() const { return textureMode_; }
+    void SetTextureMode(LineTexture mode);
+
+    engine::Bounds Bounds() const override;
+    void PrepareDraw() override;
+    void Draw(DrawSink& sink) override;
+
+private:
+    std::vector<Vector3> points_{{0, 0, 0}, {0, 0, 1}};
+    Gradient colors_;
+    float startWidth_ = 1, endWidth_ = 1;
+    int capVertices_ = 0, cornerVertices_ = 0;
+    bool usesWorldSpace_ = true, isClosed_ = false;
+    LineTexture textureMode_ = LineTexture::Stretch;
+    bool isCurrent_ = false;
+    std::uint32_t seenMoves_ = 0;
+    std::vector<Vertex> vertices_;
+    std::vector<std::uint16_t> indices_;
+};
+
+}  // namespace engine

@@ -1,0 +1,56 @@
+#pragma once
+
+#include "engine/render/shader.h"
+
+namespace engine {
+
+// A shader with values. What its shader lacks can't be set, and is silently ignored.
+class Material : public Tracked {
+public:
+    explicit Material(engine::Shader& shader, std::string name = {});
+    // Null for an unknown shader: callers try the next name.
+    static std::unique_ptr<Material> TryCreate(std::string_view shader);
+    std::unique_ptr<Material> Copy() const;
+    // The standard ones, for whatever has no material of its own. Never write to them: copy.
+    static Material& ForSprites();
+    static Material& ForInterface();
+
+    const std::string& Name() const { return name_; }
+    void SetName(std::string name) { name_ = std::move(name); }
+    engine::Shader& Shader() const { return *shader_; }
+    const std::string& ShaderName() const { return shader_->Name(); }
+    // Keeps the values that the new shader has too.
+    void SetShader(engine::Shader& shader);
+
+    bool Has(PropertyId id) const { return shader_->Has(id); }
+    void Set(PropertyId id, PropertyValue value);
+    void SetFloat(PropertyId id, float value) { Set(id, value); }
+    void SetInt(PropertyId id, std::int32_t value) { Set(id, value); }
+    void SetVector(PropertyId id, const Vector4& value) { Set(id, value); }
+    void SetColor(PropertyId id, const Color& value) { Set(id, value); }
+    void SetTexture(PropertyId id, Ref<Texture> value) { Set(id, std::move(value)); }
+    void SetFloats(PropertyId id, std::span<const float> values);
+    void SetVectors(PropertyId id, std::span<const Vector4> values);
+    // Own value, else the shader's standard; null when the shader lacks it.
+    const PropertyValue* TryGet(PropertyId id) const;
+    float GetFloat(PropertyId id) const;
+    std::int32_t GetInt(PropertyId id) const;
+    Vector4 GetVector(PropertyId id) const;
+    Color GetColor(PropertyId id) const;
+    Texture* GetTexture(PropertyId id) const;
+    // All values, not the shader.
+    void CopyValuesFrom(const Material& other);
+    // Only what differs from the shader's standard.
+    const PropertySet& Values() const { return values_; }
+
+    // Kept for those who set them; drawing doesn't ask.
+    int renderQueue = 3000;
+    int culling = 0;
+
+private:
+    std::string name_;
+    engine::Shader* shader_;
+    PropertySet values_;
+};
+
+}  // namespace engine

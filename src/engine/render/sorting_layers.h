@@ -1,0 +1,27 @@
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <string>
+#include <string_view>
+
+namespace engine {
+
+// The named layers that cameras draw one over the other, lowest first. The number of a layer comes from its name
+// and never changes; 0 is "Default".
+namespace sorting_layers {
+
+// 0 for unknown names.
+std::int32_t IdOf(std::string_view name);
+bool Exists(std::int32_t id);
+bool Exists(std::string_view name);
+// Place in the order, from 0; unknown layers count as "Default".
+int RankOf(std::int32_t id);
+// Empty for unknown layers.
+std::string_view NameOf(std::int32_t id);
+// Replaces the order; "Default" is added in front when it is missing.
+void SetOrder(std::span<const std::string> names);
+
+}  // namespace sorting_layers
+
+}  // namespace engine

@@ -1,0 +1,89 @@
+#pragma once
+
+#include "engine/base/event.h"
+#include "engine/base/smoothing.h"
+#include "engine/render/camera.h"
+
+#include <vector>
+
+namespace engine {
+
+// Keeps what a camera shows within a field. Plain data; see VirtualCamera::confiner.
+struct Confiner {
+    // Four corners, the upper two first. Fewer: no limit.
+    std::vector<Vector2> polygon;
+    // The largest half height that counts; 0 = any.
+    float maxWindow = 0;
+    bool isEnabled = true;
+
+    // Nearest place to `center` whose view stays inside; the middle where the field is too narrow.
+    Vector2 Confine(Vector2 center, float halfHeight, float aspect) const;
+    // Nothing is cached; callers that changed the corners may say so.
+    void ResetCache() {}
+};
+
+// A shot: where the real camera is while this is the last enabled one.
+class VirtualCamera : public Component {
+public:
+    // x and y follow it, z stays. Gone: stands still.
+    Ref<class Transform> follow;
+    Vector3 followOffset;
+    // Seconds that it takes to catch up; 0 = at once.
+    Vector2 damping;
+    // Stored only.
+    Ref<class Transform> lookAt;
+    float halfHeight = 5;
+    Confiner confiner;
+
+    // The next update ignores damping.
+    void InvalidatePreviousState() { isPreviousValid_ = false; }
+    // Where it looks from, after following and confining.
+    Vector3 ShownPosition() const { return shown_; }
+
+    void OnLiveChanged(bool isLive) override;
+
+private:
+    friend class CameraBrain;
+    void Follow(float seconds, float aspect);
+    Vector3 shown_;
+    Vector2 velocity_;
+    bool isPreviousValid_ = false;
+    std::uint64_t enabledAt_ = 0;
+};
+
+enum class BlendEase : std::uint8_t { Cut, EaseInOut, EaseIn, EaseOut, Linear };
+struct CameraBlend {
+    float seconds = 2;
+    BlendEase ease = BlendEase::EaseInOut;
+};
+
+// Moves the camera on its own object to the enabled virtual camera, with blends in unscaled time.
+class CameraBrain : public Component {
+public:
+    static constexpr int kOrder = 900;
+
+    CameraBlend defaultBlend;
+    bool IsBlending() const { return isBlending_; }
+    VirtualCamera* Current() const { return current_.Get(); }
+
+    // Listeners may answer another blend: (the blend so far, from, to, the brain). `from` may be null.
+    static Filter<CameraBlend, VirtualCamera*, VirtualCamera*, CameraBrain&>& Blending();
+
+    void OnLateUpdate() override;
+    // Moves the camera at once, as the late step does.
+    void UpdateNow() { OnLateUpdate(); }
+
+private:
+    struct View {
+        Vector3 position;
+        float halfHeight = 5;
+    };
+    void Switch(VirtualCamera* next);
+    Ref<VirtualCamera> current_;
+    bool isBlending_ = false, hadCamera_ = false;
+    View from_, shown_;
+    float elapsed_ = 0;
+    CameraBlend blend_;
+};
+
+}  // namespace engine

@@ -1,0 +1,83 @@
+#include "engine/storage/persistent_directory.h"
+
+#include "engine/base/error.h"
+#include "engine/base/guid.h"
+#include "engine/base/log.h"
+
+#include <unistd.h>
+
+#include <cstdlib>
+#include <mutex>
+
+namespace engine {
+namespace {
+
+constexpr const char* kGameFolder = "Wyrmhearth";
+
+struct Place {
+    std::mutex mutex;
+    FilePath folder;
+    bool isMade = false;
+};
+
+Place& ThePlace() {
+    static Place place;
+    return place;
+}
+
+// A relative path in the variable is to be ignored, says the convention for it.
+FilePath DefaultFolder() {
+    if (const char* data = std::getenv("XDG_DATA_HOME"); data && FilePath(data).is_absolute())
+        return FilePath(data) / kGameFolder;
+    const char* home = std::getenv("HOME");
+    return FilePath(home && *home ? home : ".") / ".local" / "share" / kGameFolder;
+}
+
+void MakeOrWarn(const FilePath& folder) {
+    std::string reason;
+    try {
+        CreateFolder(folder);
+        if (::access(folder.c_str(), W_OK) == 0) return;
+        reason = "it is read-only.";
+    } catch (const Error& error) {
+        reason = error.Message();
+    }
+    LogWarning("The folder for saves and settings can't be written, so nothing will be kept: " + reason);
+}
+
+}  // namespace
+
+FilePath PersistentDirectory() {
+    Place& place = ThePlace();
+    const std::lock_guard lock(place.mutex);
+    if (place.folder.empty()) place.folder = DefaultFolder();
+    if (!std::exchange(place.isMade, true)) MakeOrWarn(place.folder);
+    return place.folder;
+}
+
+void SetPersistentDirectory(FilePath folder) {
+    Place& place = ThePlace();
+    const std::lock_guard lock(place.mutex);
+    // The program may change its working folder later.
+    place.folder = folder.empty() ? FilePath() : std::filesystem::absolute(folder);
+    place.isMade = false;
+}
+
+TemporaryDataFolder::TemporaryDataFolder()
+    : path_(std::filesystem::temp_directory_path() / ("wyrmhearth-" + NewGuid())) {
+    {
+        Place& place = ThePlace();
+        const std::lock_guard lock(place.mutex);
+        previous_ = place.folder;
+    }
+    CreateFolder(path_);
+    SetPersistentDirectory(path_);
+}
+
+TemporaryDataFolder::~TemporaryDataFolder() {
+    SetPersistentDirectory(previous_);
+    std::error_code ignored;
+    std::filesystem::remove_all(path_, ignored);
+}
+
+}  // namespace engine

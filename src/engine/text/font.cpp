@@ -1,0 +1,126 @@
+#include "engine/text/font.h"
+
+#include "engine/base/text.h"
+#include "engine/text/distance_field.h"
+#include "engine/text/font_face.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace engine {
+namespace {
+
+std::vector<std::string>& Folders() {
+    static std::vector<std::string> folders{"/usr/share/fonts", "/usr/local/share/fonts"};
+    return folders;
+}
+Ref<Font>& DefaultFont() {
+    static Ref<Font> font;
+    return font;
+}
+
+}  // namespace
+
+Font::Font(std::string name, const Recipe& recipe) : name_(std::move(name)), recipe_(recipe) {
+    const std::string path = FindFontFile(Folders(), recipe.file);
+    if (path.empty()) throw Error(ErrorKind::FileNotFound, "Font '" + name_ + "': there is no file '" + recipe.file + "'.");
+    // Drawn at double size, so that the field keeps what lies between its texels.
+    face_ = std::make_unique<FontFace>(path, recipe.faceIndex, recipe.pointSize * 2);
+    const FontFace::LineMetrics lines = face_->Lines();
+    metrics_ = {recipe.pointSize, 1, lines.lineHeight / 2, lines.ascent / 2, lines.descent / 2};
+}
+
+Font::~Font() = default;
+
+void Font::AddFontFolder(std::string folder) { Folders().insert(Folders().begin(), std::move(folder)); }
+Ref<Font> Font::Default() { return DefaultFont(); }
+void Font::SetDefault(Ref<Font> font) { DefaultFont() = std::move(font); }
+std::vector<Ref<Font>>& Font::GlobalFallbacks() {
+    static std::vector<Ref<Font>> fonts;
+    return fonts;
+}
+
+bool Font::TryGetCharacter(char32_t code, FontCharacter& character) {
+    if (const auto found = resolved_.find(code); found != resolved_.end() && found->second.font) {
+        character = found->second;
+        return true;
+    }
+    if (!FindAnywhere(code, character)) return false;
+    resolved_[code] = character;
+    return true;
+}
+
+bool Font::FindAnywhere(char32_t code, FontCharacter& character) {
+    const auto take = [&](Font* font, char32_t wanted) {
+        const Glyph* glyph = font ? font->TryGetGlyph(wanted) : nullptr;
+        if (glyph) character = {wanted, glyph, font, 1};
+        return glyph != nullptr;
+    };
+    if (take(this, code)) return true;
+    for (const Ref<Font>& font : fallbacks)
+        if (take(font.Get(), code)) return true;
+    for (const Ref<Font>& font : GlobalFallbacks())
+        if (take(font.Get(), code)) return true;
+    return take(Default().Get(), code) || take(this, U' ');
+}
+
+const Glyph* Font::TryGetGlyph(char32_t code) {
+    const auto found = glyphs_.find(code);
+    return found != glyphs_.end() ? found->second.get() : MakeGlyph(code);
+}
+
+void Font::AddCharacters(std::string_view text) {
+    FontCharacter ignored;
+    for (std::size_t at = 0; at < text.size();) TryGetCharacter(NextCharacter(text, at), ignored);
+}
+
+const Glyph* Font::MakeGlyph(char32_t code) {
+    auto& slot = glyphs_[code];
+    FontFace::Bitmap bitmap;
+    if (!face_->TryDraw(code, bitmap)) return nullptr;
+    slot = std::make_unique<Glyph>();
+    slot->advance = bitmap.advance / 2;
+    if (bitmap.width == 0 || bitmap.height == 0) return slot.get();
+
+    const int margin = recipe_.margin;
+    const std::vector<std::uint8_t> field = MakeDistanceField(bitmap.coverage, bitmap.width, bitmap.height, margin);
+    const int width = FieldLength(bitmap.width, margin), height = FieldLength(bitmap.height, margin);
+    slot->bearingX = static_cast<float>(bitmap.left) / 2;
+    slot->bearingY = static_cast<float>(bitmap.top) / 2;
+    // Whole texels, so that the quad and the field agree.
+    slot->width = static_cast<float>(width - 2 * margin);
+    slot->height = static_cast<float>(height - 2 * margin);
+    Place(*slot, field, width, height);
+    return slot.get();
+}
+
+void Font::Place(Glyph& glyph, const std::vector<std::uint8_t>& field, int width, int height) {
+    const int size = recipe_.pageSize;
+    if (penX_ + width > size) {
+        penX_ = 0;
+        penY_ += rowHeight_;
+        rowHeight_ = 0;
+    }
+    if (pages_.empty() || penY_ + height > size) {
+        auto page = std::make_unique<GlyphPage>();
+        page->width = page->height = size;
+        page->pixels.resize(static_cast<std::size_t>(size) * static_cast<std::size_t>(size));
+        pages_.push_back(std::move(page));
+        penX_ = penY_ = rowHeight_ = 0;
+    }
+    GlyphPage& page = *pages_.back();
+    for (int row = 0; row < height; ++row)
+        std::copy_n(field.begin() + row * width, width,
+                    page.pixels.begin() + (penY_ + height - 1 - row) * size + penX_);
+    page.changedFrom = page.changedFrom == page.changedTo ? penY_ : std::min(page.changedFrom, penY_);
+    page.changedTo = std::max(page.changedTo, penY_ + height);
+    ++page.revision;
+
+    const auto margin = static_cast<float>(recipe_.margin);
+    glyph.page = static_cast<int>(pages_.size()) - 1;
+    glyph.place = {static_cast<float>(penX_) + margin, static_cast<float>(penY_) + margin, glyph.width, glyph.height};
+    penX_ += width;
+    rowHeight_ = std::max(rowHeight_, height);
+}
+
+}  // namespace engine

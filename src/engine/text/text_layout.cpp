@@ -1,0 +1,285 @@
+#include "engine/text/text_layout.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+
+namespace engine {
+namespace {
+
+bool IsBreakingBlank(char32_t code) { return code == U' ' || code == U'\t' || code == 0x3000 || code == 0x200B; }
+
+// Scripts written without blanks: a line may end after any character.
+bool IsIdeographic(char32_t code) {
+    return (code >= 0x2E80 && code < 0xA4D0) || (code >= 0xAC00 && code < 0xD7B0) || (code >= 0xF900 && code < 0xFB00) ||
+           (code >= 0xFE30 && code < 0xFE50) || (code >= 0xFF00 && code < 0xFFEF) || code >= 0x20000;
+}
+// Punctuation that never begins a line, and what never ends one.
+bool StaysWithPrevious(char32_t code) {
+    constexpr std::u32string_view kClosing = U"、。，．：；？！）］｝〕〉》」』】〗”’…ー々,.:;?!)]}%";
+    return kClosing.find(code) != kClosing.npos;
+}
+bool StaysWithNext(char32_t code) {
+    constexpr std::u32string_view kOpening = U"（［｛〔〈《「『【〖“‘([{";
+    return kOpening.find(code) != kOpening.npos;
+}
+
+bool MayBreakBetween(char32_t before, char32_t after) {
+    if (StaysWithPrevious(after) || StaysWithNext(before)) return false;
+    if (before == U'-' || before == 0x2014) return true;
+    return IsIdeographic(before) || IsIdeographic(after);
+}
+
+Rect Including(const Rect& a, const Rect& b) {
+    return Rect::FromMinMax({std::min(a.x, b.x), std::min(a.y, b.y)},
+                            {std::max(a.XMax(), b.XMax()), std::max(a.YMax(), b.YMax())});
+}
+
+}  // namespace
+
+void TextLayout::Resolve(const TextStyle& style, const PictureSource& pictures) {
+    placed_.clear();
+    Font* const regular = style.font.Get() ? style.font.Get() : Font::Default().Get();
+    for (const MarkupCharacter& character : markup_.characters) {
+        const MarkupState& state = markup_.states[static_cast<std::size_t>(character.state)];
+        Placed& placed = placed_.emplace_back();
+        const float spacing = style.characterSpacing * state.size / 100;
+        if (character.sprite >= 0) {
+            placed.picture = pictures ? pictures(markup_.sprites[static_cast<std::size_t>(character.sprite)]) : nullptr;
+            placed.scale = state.size;
+            placed.advance = placed.picture ? placed.picture->advance * state.size + spacing : 0;
+            continue;
+        }
+        if (!regular || character.code == U'\n' || character.code == U'\r') continue;
+        Font* font = state.isBold && regular->bold ? regular->bold.Get() : regular;
+        FontCharacter found;
+        if (!font->TryGetCharacter(character.code == U'\t' ? U' ' : character.code, found)) continue;
+        const FontMetrics& metrics = found.font->Metrics();
+        placed.glyph = found.glyph;
+        placed.font = found.font;
+        placed.scale = state.size / std::max(metrics.pointSize, 1.0f) * metrics.scale * found.scale * found.glyph->scale;
+        placed.isEmboldened = state.isBold && !regular->bold;
+        placed.advance = found.glyph->advance * placed.scale * (character.code == U'\t' ? 4.0f : 1.0f) + spacing;
+    }
+}
+
+void TextLayout::MeasureLine(TextLine& line) const {
+    line.width = 0;
+    int last = line.end;
+    // Blanks at the end hang over and count for nothing.
+    while (last > line.begin && (IsBreakingBlank(markup_.characters[static_cast<std::size_t>(last - 1)].code) ||
+                                 markup_.characters[static_cast<std::size_t>(last - 1)].code == U'\n'))
+        if (markup_.characters[static_cast<std::size_t>(last - 1)].sprite >= 0)
+            break;
+        else
+            --last;
+    for (int i = line.begin; i < last; ++i) line.width += placed_[static_cast<std::size_t>(i)].advance;
+}
+
+void TextLayout::BreakLines(const TextStyle& style, float width) {
+    lines_.clear();
+    const auto& characters = markup_.characters;
+    const int count = static_cast<int>(characters.size());
+    const float limit = style.wraps && width > 0 ? width + 0.01f : std::numeric_limits<float>::max();
+    int begin = 0, candidate = -1;
+    float used = 0;
+    const auto finish = [&](int end) {
+        lines_.push_back({begin, end});
+        begin = end;
+        candidate = -1;
+        used = 0;
+    };
+    for (int i = 0; i < count; ++i) {
+        const char32_t code = characters[static_cast<std::size_t>(i)].code;
+        const bool isPicture = characters[static_cast<std::size_t>(i)].sprite >= 0;
+        if (code == U'\n') {
+            finish(i + 1);
+            continue;
+        }
+        const bool isBlank = !isPicture && IsBreakingBlank(code);
+        if (i > begin && !isBlank) {
+            const MarkupCharacter& before = characters[static_cast<std::size_t>(i - 1)];
+            const char32_t previous = before.sprite >= 0 ? U'中' : before.code;
+            if (IsBreakingBlank(previous) || MayBreakBetween(previous, isPicture ? U'中' : code)) candidate = i;
+        }
+        const float advance = placed_[static_cast<std::size_t>(i)].advance;
+        if (!isBlank && used + advance > limit && i > begin) {
+            // A word longer than the line is cut where it must be.
+            const int end = candidate > begin ? candidate : i;
+            finish(end);
+            for (int k = begin; k < i; ++k) used += placed_[static_cast<std::size_t>(k)].advance;
+            // What moved down may hold a place to break of its own.
+            for (int k = begin + 1; k <= i; ++k) {
+                const MarkupCharacter& a = characters[static_cast<std::size_t>(k - 1)];
+                const MarkupCharacter& b = characters[static_cast<std::size_t>(k)];
+                if (a.sprite < 0 && b.sprite < 0 && !IsBreakingBlank(b.code) &&
+                    (IsBreakingBlank(a.code) || MayBreakBetween(a.code, b.code)))
+                    candidate = k;
+            }
+        }
+        used += advance;
+    }
+    // Also an empty text has a line, and so has what follows a last line break.
+    if (begin < count || lines_.empty() || characters.back().code == U'\n') lines_.push_back({begin, count});
+}
+
+void TextLayout::Arrange(std::string_view text, const TextStyle& style, float size, float width,
+                         const PictureSource& pictures) {
+    fontSize_ = size;
+    ReadMarkup(text, size, style.isBold, style.hasMarkup, markup_);
+    Resolve(style, pictures);
+    BreakLines(style, width);
+
+    const Font* base = style.font.Get() ? style.font.Get() : Font::Default().Get();
+    size_ = {};
+    if (!base) return;
+    const FontMetrics& metrics = base->Metrics();
+    float top = 0;
+    for (std::size_t i = 0; i < lines_.size(); ++i) {
+        TextLine& line = lines_[i];
+        MeasureLine(line);
+        // The tallest size of the line decides; an empty line counts with the size around it.
+        float tallest = 0;
+        for (int c = line.begin; c < line.end; ++c)
+            tallest = std::max(tallest, markup_.states[static_cast<std::size_t>(
+                                                           markup_.characters[static_cast<std::size_t>(c)].state)]
+                                            .size);
+        if (tallest == 0) tallest = size;
+        const float scale = tallest / metrics.pointSize * metrics.scale;
+        line.ascent = metrics.ascentLine * scale;
+        line.height = metrics.lineHeight * scale;
+        line.baseline = -(top + line.ascent);
+        const bool endsParagraph =
+            line.end > line.begin && markup_.characters[static_cast<std::size_t>(line.end - 1)].code == U'\n';
+        size_.x = std::max(size_.x, line.width);
+        size_.y = top + line.height;
+        top += line.height + (style.lineSpacing + (endsParagraph ? style.paragraphSpacing : 0)) * size / 100;
+    }
+}
+
+void TextLayout::FindFittingSize(std::string_view text, const TextStyle& style, Vector2 inner,
+                                 const PictureSource& pictures) {
+    const auto fits = [&](float size) {
+        Arrange(text, style, size, inner.x, pictures);
+        return size_.y <= inner.y + 0.01f && size_.x <= inner.x + 0.01f;
+    };
+    if (fits(style.maxSize)) return;
+    float low = style.minSize, high = style.maxSize;
+    while (high - low > 0.25f) {
+        const float middle = (low + high) / 2;
+        (fits(middle) ? low : high) = middle;
+    }
+    Arrange(text, style, low, inner.x, pictures);
+}
+
+void TextLayout::Set(std::string_view text, const TextStyle& style, Vector2 area, const PictureSource& pictures) {
+    const Vector2 inner{area.x - style.margins.x - style.margins.z, area.y - style.margins.y - style.margins.w};
+    if (style.hasAutoSize)
+        FindFittingSize(text, style, inner, pictures);
+    else
+        Arrange(text, style, style.size, inner.x, pictures);
+    PlaceQuads(style, area);
+}
+
+void TextLayout::PlaceQuads(const TextStyle& style, Vector2 area) {
+    quads_.clear();
+    drawn_ = {};
+    const float left = style.margins.x, right = area.x - style.margins.z;
+    const float bottom = style.margins.y, top = area.y - style.margins.w;
+    float shift = top;
+    if (style.vertical == VerticalAlign::Middle || style.vertical == VerticalAlign::Geometry)
+        shift = (top + bottom + size_.y) / 2;
+    if (style.vertical == VerticalAlign::Bottom) shift = bottom + size_.y;
+
+    bool isFirst = true;
+    for (std::size_t n = 0; n < lines_.size(); ++n) {
+        TextLine& line = lines_[n];
+        line.baseline += shift;
+        float pen = left;
+        if (style.horizontal == HorizontalAlign::Center || style.horizontal == HorizontalAlign::Geometry)
+            pen = (left + right - line.width) / 2;
+        if (style.horizontal == HorizontalAlign::Right) pen = right - line.width;
+        float stretch = 0;
+        if (style.horizontal == HorizontalAlign::Justified && n + 1 < lines_.size() &&
+            markup_.characters[static_cast<std::size_t>(line.end - 1)].code != U'\n') {
+            int gaps = 0;
+            for (int i = line.begin; i < line.end - 1; ++i)
+                gaps += IsBreakingBlank(markup_.characters[static_cast<std::size_t>(i)].code);
+            if (gaps > 0) stretch = std::max(right - left - line.width, 0.0f) / static_cast<float>(gaps);
+        }
+        for (int i = line.begin; i < line.end; ++i) {
+            const Placed& placed = placed_[static_cast<std::size_t>(i)];
+            const MarkupCharacter& character = markup_.characters[static_cast<std::size_t>(i)];
+            const MarkupState& state = markup_.states[static_cast<std::size_t>(character.state)];
+            const float s = placed.scale, baseline = line.baseline + state.rise;
+            const Color color = state.hasColor ? state.color * Color{1, 1, 1, style.color.a} : style.color;
+            Rect core;
+            TextQuad quad;
+            if (placed.picture) {
+                const InlinePicture& picture = *placed.picture;
+                core = {pen + s * picture.bearingX, baseline + s * (picture.bearingY - picture.height), s * picture.width,
+                        s * picture.height};
+                quad.place = core;
+                quad.picture = picture.picture;
+                const bool isTinted = markup_.sprites[static_cast<std::size_t>(character.sprite)].isTinted;
+                quad.color = ToColor32(isTinted ? color : Color{1, 1, 1, color.a});
+            } else if (placed.glyph && placed.glyph->page >= 0) {
+                const Glyph& glyph = *placed.glyph;
+                const auto margin = static_cast<float>(placed.font->Margin());
+                core = {pen + s * glyph.bearingX, baseline + s * (glyph.bearingY - glyph.height), s * glyph.width,
+                        s * glyph.height};
+                quad.place = {core.x - s * margin, core.y - s * margin, core.width + 2 * s * margin,
+                              core.height + 2 * s * margin};
+                quad.texels = {glyph.place.x - margin, glyph.place.y - margin, glyph.place.width + 2 * margin,
+                               glyph.place.height + 2 * margin};
+                quad.fieldScale = s;
+                quad.font = placed.font;
+                quad.page = glyph.page;
+                quad.color = ToColor32(color);
+                quad.isEmboldened = placed.isEmboldened;
+            }
+            if (quad.page >= 0 || quad.picture) {
+                quad.character = i;
+                quad.link = state.link;
+                quads_.push_back(quad);
+                drawn_ = isFirst ? core : Including(drawn_, core);
+                isFirst = false;
+            }
+            pen += placed.advance;
+            if (stretch > 0 && IsBreakingBlank(character.code)) pen += stretch;
+        }
+    }
+    Vector2 correction;
+    if (style.horizontal == HorizontalAlign::Geometry) correction.x = (left + right) / 2 - drawn_.Center().x;
+    if (style.vertical == VerticalAlign::Geometry) correction.y = (top + bottom) / 2 - drawn_.Center().y;
+    if (quads_.empty() || correction == Vector2{}) return;
+    for (TextQuad& quad : quads_) quad.place.x += correction.x, quad.place.y += correction.y;
+    for (TextLine& line : lines_) line.baseline += correction.y;
+    drawn_.x += correction.x;
+    drawn_.y += correction.y;
+}
+
+const std::string* TextLayout::LinkAt(Vector2 point) const {
+    for (const TextQuad& quad : quads_) {
+        if (quad.link < 0) continue;
+        // The whole height of the line answers, not only the letter's.
+        for (const TextLine& line : lines_)
+            if (quad.character >= line.begin && quad.character < line.end) {
+                const Rect area{quad.place.x, line.baseline + line.ascent - line.height, quad.place.width, line.height};
+                if (area.Contains(point)) return &markup_.links[static_cast<std::size_t>(quad.link)];
+            }
+    }
+    return nullptr;
+}
+
+Vector2 TextLayout::Measure(std::string_view text, const TextStyle& style, float wrapWidth,
+                            const PictureSource& pictures) {
+    // One for all calls: measuring happens many times a frame and on one thread.
+    static TextLayout layout;
+    const float horizontal = style.margins.x + style.margins.z, vertical = style.margins.y + style.margins.w;
+    const float size = style.hasAutoSize ? style.maxSize : style.size;
+    layout.Arrange(text, style, size, wrapWidth > 0 ? std::max(wrapWidth - horizontal, 1.0f) : 0, pictures);
+    return {layout.size_.x + horizontal, layout.size_.y + vertical};
+}
+
+}  // namespace engine

@@ -1,0 +1,144 @@
+#include "engine/base/text.h"
+#include "engine/text/distance_field.h"
+#include "engine/text/text_layout.h"
+
+#include <gtest/gtest.h>
+
+namespace engine {
+namespace {
+
+TEST(DistanceField, MeasuresBothSidesOfAnEdgeExactly) {
+    // A square of 8 × 8 double-size pixels: 4 × 4 texels, margin 4.
+    const std::vector<std::uint8_t> square(64, 255);
+    const auto field = MakeDistanceField(square, 8, 8, 4);
+    const int width = FieldLength(8, 4);
+    ASSERT_EQ(width, 12);
+    const auto at = [&](int x, int y) { return static_cast<int>(field[static_cast<std::size_t>(y * width + x)]); };
+    // Texel centres lie half a texel from the edge; a texel is 32 steps.
+    EXPECT_NEAR(at(4, 6), 128 + 16, 9);
+    EXPECT_NEAR(at(3, 6), 128 - 16, 9);
+    EXPECT_NEAR(at(1, 6), 128 - 80, 9);
+    EXPECT_NEAR(at(5, 6), 128 + 48, 9);
+    EXPECT_EQ(at(4, 6), at(7, 6));
+    EXPECT_EQ(at(6, 3), at(3, 6));
+}
+
+struct TextTest : ::testing::Test {
+    Font font{"Test", {"NotoSansCJK-Regular.ttc", 2, 32, 4, 256}};
+    TextStyle style;
+    TextLayout layout;
+    void SetUp() override {
+        style.font = font;
+        style.size = 32;
+    }
+    std::string LineText(std::string_view source, std::size_t line) {
+        const TextLine& l = layout.Lines().at(line);
+        std::u32string text;
+        for (int i = l.begin; i < l.end; ++i) text += layout.Markup().characters[static_cast<std::size_t>(i)].code;
+        std::string result;
+        for (const char32_t c : text) result += c < 128 ? std::string(1, static_cast<char>(c)) : "*";
+        (void)source;
+        return result;
+    }
+};
+
+TEST_F(TextTest, TagsAreReadAndDrawNothing) {
+    MarkupText markup;
+    struct Case {
+        const char* text;
+        std::size_t characters;
+    };
+    for (const Case& c : {Case{"<b>12</b>", 2}, Case{"a < b", 5}, Case{"<unknown>x", 1}, Case{"<sprite name=\"暴击\">5", 2},
+                          Case{"<sprite name=\"\">5", 1}, Case{"", 0}, Case{"<color=#FF0000>r</color>", 1}}) {
+        ReadMarkup(c.text, 32, false, true, markup);
+        EXPECT_EQ(markup.characters.size(), c.characters) << c.text;
+    }
+    ReadMarkup("a<size=150%>b<color=red>c</size>d</color>e<voffset=-7px>f", 20, false, true, markup);
+    const auto state = [&](std::size_t i) { return markup.states[static_cast<std::size_t>(markup.characters[i].state)]; };
+    EXPECT_EQ(state(1).size, 30);
+    EXPECT_TRUE(state(2).hasColor);
+    EXPECT_EQ(state(3).size, 20);
+    EXPECT_TRUE(state(3).hasColor);
+    EXPECT_FALSE(state(4).hasColor);
+    EXPECT_EQ(state(5).rise, -7);
+}
+
+TEST_F(TextTest, LatinWrapsAtBlanksChineseBetweenCharacters) {
+    const float word = TextLayout::Measure("Dragons", style).x;
+    layout.Set("Dragons sleep late", style, {word * 1.05f, 500});
+    EXPECT_EQ(layout.Lines().size(), 3u);
+    EXPECT_EQ(LineText("", 0), "Dragons ");
+    const Vector2 oneCharacter = TextLayout::Measure("龙", style);
+    layout.Set("龙在睡觉，别吵。", style, {oneCharacter.x * 4.5f, 500});
+    // The comma would begin the second line, so it takes the character before it along.
+    EXPECT_EQ(layout.Lines()[0].end, 3);
+    layout.Set("Extraordinarily", style, {word, 500});
+    EXPECT_GT(layout.Lines().size(), 1u);
+    EXPECT_LE(layout.Size().x, word + 1);
+    layout.Set("a\n\nb\n", style, {500, 500});
+    EXPECT_EQ(layout.Lines().size(), 4u);
+}
+
+TEST_F(TextTest, AlignmentPutsTheTextWhereItSays) {
+    const Vector2 area{400, 100};
+    style.horizontal = HorizontalAlign::Right;
+    style.vertical = VerticalAlign::Bottom;
+    layout.Set("Fight", style, area);
+    EXPECT_NEAR(layout.DrawnBounds().XMax(), 400, 4);
+    EXPECT_LT(layout.DrawnBounds().YMax(), 50);
+    style.horizontal = HorizontalAlign::Geometry;
+    style.vertical = VerticalAlign::Geometry;
+    layout.Set("Fight", style, area);
+    EXPECT_NEAR(layout.DrawnBounds().Center().x, 200, 0.01f);
+    EXPECT_NEAR(layout.DrawnBounds().Center().y, 50, 0.01f);
+}
+
+TEST_F(TextTest, AutoSizeTakesTheLargestThatFits) {
+    style.hasAutoSize = true;
+    style.minSize = 10;
+    style.maxSize = 60;
+    const Vector2 area{200, 60};
+    layout.Set("A long sentence for a small button", style, area);
+    EXPECT_LE(layout.Size().x, area.x + 0.1f);
+    EXPECT_LE(layout.Size().y, area.y + 0.1f);
+    EXPECT_GT(layout.FontSize(), 10);
+    layout.Set("Go", style, area);
+    EXPECT_GT(layout.FontSize(), 38);
+}
+
+TEST_F(TextTest, GlyphsNeverMoveWhenThousandsAreAdded) {
+    FontCharacter first;
+    ASSERT_TRUE(font.TryGetCharacter(U'龙', first));
+    const Rect place = first.glyph->place;
+    const auto read = [&] {
+        const GlyphPage& page = *font.Pages()[static_cast<std::size_t>(first.glyph->page)];
+        std::vector<std::uint8_t> pixels;
+        for (int y = 0; y < static_cast<int>(place.height); ++y)
+            for (int x = 0; x < static_cast<int>(place.width); ++x)
+                pixels.push_back(page.pixels[static_cast<std::size_t>((static_cast<int>(place.y) + y) * page.width +
+                                                                      static_cast<int>(place.x) + x)]);
+        return pixels;
+    };
+    const auto before = read();
+    std::string many;
+    for (char32_t code = 0x4E00; code < 0x4E00 + 400; ++code) many += ToUtf8(std::u16string(1, static_cast<char16_t>(code)));
+    font.AddCharacters(many);
+    EXPECT_GT(font.Pages().size(), 5u);
+    EXPECT_EQ(read(), before);
+    EXPECT_EQ(first.glyph->place, place);
+}
+
+TEST_F(TextTest, AMissingCharacterComesFromAFallbackElseIsBlank) {
+    Font latin{"Latin", {"DejaVuSans.ttf", 0, 32, 4, 256}};
+    FontCharacter character;
+    ASSERT_TRUE(latin.TryGetCharacter(U'龙', character));
+    EXPECT_EQ(character.code, U' ');
+    Font other{"Latin 2", {"DejaVuSans.ttf", 0, 32, 4, 256}};
+    other.fallbacks.push_back(font);
+    ASSERT_TRUE(other.TryGetCharacter(U'龙', character));
+    EXPECT_EQ(character.font, &font);
+    EXPECT_THROW(Font("None", {"NoSuchFile.ttf"}), Error);
+}
+
+}  // namespace
+}  // namespace engine

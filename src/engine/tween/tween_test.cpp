@@ -1,0 +1,201 @@
+#include "engine/tween/tween.h"
+
+#include "engine/scene/routine.h"
+#include "engine/scene/world.h"
+#include "engine/tween/streams.h"
+
+#include <gtest/gtest.h>
+
+namespace engine {
+namespace {
+
+class Host : public Component {};
+
+struct TweenTest : ::testing::Test {
+    std::string log;
+    World world;
+    void Run(int frames, double seconds = 0.1) {
+        for (int i = 0; i < frames; ++i) world.Step(seconds);
+    }
+    std::string Take() { return std::exchange(log, {}); }
+    std::function<void()> Say(std::string what) {
+        return [this, what] { log += what + " "; };
+    }
+};
+
+TEST_F(TweenTest, StartsFromTheValueAtItsBeginningAndEndsExactly) {
+    SceneObject& object = world.Create("o");
+    Tween tween = MoveTo(object.Transform(), {0.3f, 7, 0}, 0.5).SetDelay(0.1).OnComplete(Say("done"));
+    object.Transform().SetPosition({1, 1});
+    Run(1);
+    EXPECT_EQ(object.Transform().Position(), (Vector3{1, 1}));
+    Run(4);
+    EXPECT_LT(object.Transform().Position().y, 7);
+    EXPECT_EQ(Take(), "");
+    Run(1);
+    EXPECT_EQ(object.Transform().Position(), (Vector3{0.3f, 7, 0}));
+    EXPECT_EQ(Take(), "done ");
+    EXPECT_FALSE(tween.IsActive());
+}
+
+TEST_F(TweenTest, ADelayedCallWithoutLengthRunsInTheNextFrameAndOnlyTheLastOne) {
+    Tween last;
+    for (int i = 0; i < 3; ++i) {
+        last.Kill();
+        last = DelayedCall(0, Say(std::to_string(i)));
+    }
+    EXPECT_EQ(Take(), "");
+    Run(1);
+    EXPECT_EQ(Take(), "2 ");
+    Run(2);
+    EXPECT_EQ(Take(), "");
+}
+
+Routine WaitFor(Tween tween, std::string* log) {
+    co_await tween;
+    *log += "resumed ";
+}
+
+TEST_F(TweenTest, ADeadTargetEndsTheTweenAsKilled) {
+    Host& host = world.Create("host").Add<Host>();
+    SceneObject& target = world.Create("target");
+    Tween tween = MoveTo(target.Transform(), {5, 5}, 1).OnKill(Say("killed")).OnComplete(Say("completed"));
+    host.StartRoutine(WaitFor(tween, &log));
+    Run(2);
+    world.DestroyNow(target);
+    Run(3);
+    EXPECT_EQ(Take(), "killed resumed ");
+
+    Tween paused = Progress(0.1, [](float) {}).SetReusable().OnKill(Say("killed"));
+    Run(3);
+    EXPECT_TRUE(paused.IsActive());
+    host.StartRoutine(WaitFor(DelayedCall(9, Say("late")), &log));
+    Take();
+    KillAllTweens();
+    KillAllTweens();
+    Run(2);
+    EXPECT_EQ(Take(), "killed resumed ");
+    EXPECT_EQ(CountTweens(), 0);
+}
+
+TEST_F(TweenTest, ASequenceRunsEveryPartThatALongFramePasses) {
+    SceneObject& object = world.Create("o");
+    Transform& t = object.Transform();
+    Sequence sequence;
+    sequence.AppendCall(Say("a"))
+        .Append(LocalMoveXTo(t, 1, 0.1).OnComplete(Say("x")))
+        .Join(LocalMoveYTo(t, 2, 0.05))
+        .AppendInterval(0.05)
+        .AppendCall(Say("b"))
+        .Append(LocalMoveXTo(t, 5, 0.1))
+        .InsertCall(0.02, Say("c"));
+    sequence.OnComplete(Say("end"));
+    EXPECT_NEAR(sequence.Duration(), 0.25, 1e-9);
+    Run(1, 0.3);
+    EXPECT_EQ(Take(), "a x c b end ");
+    EXPECT_EQ(t.LocalPosition(), (Vector3{5, 2}));
+}
+
+TEST_F(TweenTest, LoopsGoBackAndForthAndCallEachStep) {
+    float value = 0;
+    TweenValue<float>([&] { return value; }, [&](const float& v) { value = v; }, 10, 0.2)
+        .SetEase(Ease::Linear)
+        .SetLoops(2, LoopKind::BackAndForth)
+        .OnStep(Say("step"));
+    Run(2);
+    EXPECT_NEAR(value, 10, 0.01f);
+    Run(1);
+    EXPECT_NEAR(value, 5, 0.01f);
+    Run(1);
+    EXPECT_EQ(value, 0);
+    EXPECT_EQ(Take(), "step step ");
+    EXPECT_EQ(CountTweens(), 0);
+}
+
+TEST_F(TweenTest, CompleteAndKillByTargetAndId) {
+    SceneObject& object = world.Create("o");
+    Transform& t = object.Transform();
+    ScaleTo(t, 2, 1).SetId("AttackScale").OnComplete(Say("first"));
+    MoveTo(t, {9, 9}, 1).OnKill(Say("move"));
+    EXPECT_EQ(CompleteTweens(t, "AttackScale"), 1);
+    EXPECT_EQ(Take(), "first ");
+    EXPECT_EQ(t.LocalScale(), (Vector3{2, 2, 2}));
+    SceneObject& parent = world.Create("p");
+    object.SetParent(&parent);
+    EXPECT_EQ(KillTweensBelow(parent), 1);
+    EXPECT_EQ(Take(), "move ");
+}
+
+TEST_F(TweenTest, ALinkedTweenEndsInsideTheDeactivation) {
+    SceneObject& object = world.Create("o");
+    Progress(1, [](float) {}).LinkTo(object, true).OnKill(Say("off"));
+    Progress(1, [](float) {}).LinkTo(object).OnKill(Say("gone"));
+    object.SetActive(false);
+    object.SetActive(true);
+    EXPECT_EQ(Take(), "off ");
+    world.DestroyNow(object);
+    EXPECT_EQ(Take(), "gone ");
+}
+
+TEST_F(TweenTest, TimeScaleZeroStopsScaledTweensOnly) {
+    world.Clock().SetTimeScale(0);
+    Run(1);
+    DelayedCall(0.01, Say("scaled"));
+    DelayedCall(0.01, Say("real")).SetUnscaled();
+    DelayedCall(0.01, Say("fixed")).SetClock(TweenClock::Fixed);
+    Run(3);
+    EXPECT_EQ(Take(), "real ");
+    world.Clock().SetTimeScale(1);
+    Run(1);
+    EXPECT_EQ(Take(), "fixed scaled ");
+}
+
+TEST_F(TweenTest, PunchAndShakeEndWhereTheyBegan) {
+    SceneObject& object = world.Create("o");
+    Transform& t = object.Transform();
+    t.SetPosition({0.1f, 0.2f});
+    ShakePosition(t, {1, 1}, 0.3);
+    PunchScale(t, {0.3f, 0.3f}, 0.3);
+    Run(1);
+    EXPECT_NE(t.LocalScale(), (Vector3{1, 1, 1}));
+    Run(3);
+    EXPECT_EQ(t.Position(), (Vector3{0.1f, 0.2f}));
+    EXPECT_EQ(t.LocalScale(), (Vector3{1, 1, 1}));
+}
+
+TEST_F(TweenTest, AReusableTweenRestarts) {
+    Tween tween = Progress(0.1, [](float) {}).SetReusable().OnComplete(Say("end"));
+    Run(2);
+    tween.Restart();
+    Run(2);
+    EXPECT_EQ(Take(), "end end ");
+    tween.Kill();
+    EXPECT_FALSE(tween.IsActive());
+}
+
+TEST_F(TweenTest, EasesBeginAndEndExactly) {
+    for (int i = 0; i <= static_cast<int>(Ease::InOutElastic); ++i) {
+        const auto ease = static_cast<Ease>(i);
+        EXPECT_EQ(Evaluate(ease, 0), 0);
+        EXPECT_EQ(Evaluate(ease, 1), 1);
+        EXPECT_NEAR(Evaluate(ease, 0.0001f), 0, 0.01f) << i;
+        EXPECT_NEAR(Evaluate(ease, 0.9999f), 1, 0.01f) << i;
+    }
+    EXPECT_NEAR(Evaluate(Ease::OutQuad, 0.5f), 0.75f, 1e-6f);
+}
+
+TEST_F(TweenTest, RepeatedCallsEndWithTheirComponentNotWithItsSwitch) {
+    Host& host = world.Create("host").Add<Host>();
+    const Repeating every = EveryFrame(host, Say("e"));
+    const Repeating once = InNextFrame(host, Say("once"));
+    const Repeating timer = Timer(host, 0.2, Say("t"), true);
+    host.SetEnabled(false);
+    Run(4);
+    EXPECT_EQ(Take(), "e once e t e e t ");
+    world.DestroyNow(host.Object());
+    Run(2);
+    EXPECT_EQ(Take(), "");
+}
+
+}  // namespace
+}  // namespace engine

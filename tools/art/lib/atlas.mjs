@@ -1,0 +1,80 @@
+// Packs pictures into pages and writes each page with its sprite data.
+// By its file: the package's own entry point gives node an empty module.
+import { MaxRectsPacker } from 'maxrects-packer/dist/maxrects-packer.mjs';
+
+const kMaxSide = 2048;
+const kRim = 2;          // copies of a sprite's edge pixels all round it, for bilinear filtering
+const kBleedPixels = 12; // how far colours run out under transparent pixels, for smaller mipmaps
+
+// Gives transparent pixels the colour of their nearest visible neighbour, so that filtering shows no dark fringe.
+export function bleedColours({ width, height, data }) {
+  let front = [];
+  const isKnown = new Uint8Array(width * height);
+  for (let i = 0; i < width * height; i++) {
+    if (data[4 * i + 3] > 0) {
+      isKnown[i] = 1;
+      front.push(i);
+    }
+  }
+  for (let step = 0; step < kBleedPixels && front.length > 0; step++) {
+    const next = [];
+    for (const i of front) {
+      const x = i % width;
+      const neighbours = [x > 0 ? i - 1 : -1, x < width - 1 ? i + 1 : -1, i - width, i + width];
+      for (const j of neighbours) {
+        if (j < 0 || j >= width * height || isKnown[j]) continue;
+        isKnown[j] = 1;
+        data.copyWithin(4 * j, 4 * i, 4 * i + 3);
+        next.push(j);
+      }
+    }
+    front = next;
+  }
+}
+
+function copyWithRim(page, image, left, top) {
+  const clamp = (value, side) => Math.min(Math.max(value, 0), side - 1);
+  for (let y = -kRim; y < image.height + kRim; y++) {
+    for (let x = -kRim; x < image.width + kRim; x++) {
+      const from = 4 * (clamp(y, image.height) * image.width + clamp(x, image.width));
+      image.data.copy(page.data, 4 * ((top + y) * page.width + left + x), from, from + 4);
+    }
+  }
+}
+
+// Sprites that are drawn together share a page: the pictures of one `page` never mix with another's.
+export function packPages(pictures) {
+  const pages = [];
+  for (const group of ['world', 'interface']) {
+    const packer = new MaxRectsPacker(kMaxSide, kMaxSide, 0, { smart: true, pot: true, square: false, allowRotation: false });
+    packer.addArray(pictures.filter((p) => p.page === group).map((picture) => {
+      const [width, height] = [picture.width + 2 * kRim, picture.height + 2 * kRim];
+      if (Math.max(width, height) > kMaxSide) throw new Error(`${picture.file}: ${picture.name} is larger than a page`);
+      return { width, height, data: picture };
+    }));
+    for (const bin of packer.bins) {
+      const sprites = bin.rects.map(({ x, y, data }) => ({ picture: data, x: x + kRim, y: y + kRim }));
+      pages.push({ width: bin.width, height: bin.height, sprites });
+    }
+  }
+  return pages;
+}
+
+export function paintPage({ width, height, sprites }, imageOf) {
+  const page = { width, height, data: Buffer.alloc(4 * width * height) };
+  for (const { picture, x, y } of sprites) {
+    const image = imageOf(picture);
+    bleedColours(image);
+    copyWithRim(page, image, x, y);
+  }
+  return page;
+}
+
+export function describePage(file, { width, height, sprites }) {
+  const rows = sprites
+    .map(({ picture: { name, width: w, height: h, pivot, pixelsPerUnit, border }, x, y }) =>
+      ({ name, rect: [x, y, w, h], pivot, pixelsPerUnit, border }))
+    .sort((a, b) => (a.name < b.name ? -1 : 1));
+  return `{"page": "${file}", "width": ${width}, "height": ${height}, "filter": "bilinear", "sprites": [\n`
+    + rows.map((row) => `  ${JSON.stringify(row)}`).join(',\n') + '\n]}\n';
+}

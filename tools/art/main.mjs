@@ -1,0 +1,92 @@
+// Composes all pictures of the game and packs them into atlas pages. See README.md.
+import { createHash } from 'node:crypto';
+import { existsSync, mkdirSync, readFileSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { parseArgs } from 'node:util';
+
+const here = dirname(fileURLToPath(import.meta.url));
+const usage = 'use: tools/art/build --content content/Art --out DIR [--tokens FILE] [--sheet FILE.png]';
+
+function readOptions() {
+  try {
+    const { values } = parseArgs({
+      options: { content: { type: 'string' }, out: { type: 'string' }, tokens: { type: 'string' }, sheet: { type: 'string' } },
+    });
+    if (values.content && values.out) return values;
+  } catch (error) {
+    console.error(error.message);
+  }
+  console.error(usage);
+  process.exit(2);
+}
+
+// Everything that the pages depend on: recipes, wanted tokens, this tool and its packages.
+function fingerprint(options) {
+  const filesIn = (dir) => readdirSync(dir, { withFileTypes: true })
+    .filter((entry) => entry.isFile()).map((entry) => join(dir, entry.name)).sort();
+  const parts = join(options.content, 'parts');
+  const files = [
+    ...filesIn(options.content), ...(existsSync(parts) ? filesIn(parts) : []), ...(options.tokens ? [options.tokens] : []),
+    ...filesIn(join(here, 'lib')), join(here, 'main.mjs'), join(here, 'package-lock.json'),
+  ];
+  const hash = createHash('sha1');
+  for (const file of files) hash.update(file).update('\0').update(readFileSync(file)).update('\0');
+  return hash.digest('hex');
+}
+
+const pageFiles = (dir) => readdirSync(dir).filter((file) => /^atlas_\d+\.(png|json)$/.test(file));
+
+function isUpToDate(stampFile, print, out) {
+  if (!existsSync(stampFile)) return false;
+  const stamp = JSON.parse(readFileSync(stampFile, 'utf8'));
+  return stamp.print === print && stamp.files.every((file) => existsSync(join(out, file)));
+}
+
+async function compose(options, stampFile, print) {
+  const { loadPictures } = await import('./lib/recipes.mjs');
+  const { loadPlainTokens } = await import('./lib/plain_tokens.mjs');
+  const { PictureCache, decode, encode, renderSvg } = await import('./lib/raster.mjs');
+  const { packPages, paintPage, describePage } = await import('./lib/atlas.mjs');
+
+  const pictures = loadPictures(options.content);
+  if (options.tokens) pictures.push(...loadPlainTokens(options.tokens, new Set(pictures.map((p) => p.name))));
+
+  const cache = new PictureCache(join(options.out, '.cache', 'pictures'));
+  const pages = packPages(pictures);
+  const written = [];
+  const write = (file, content) => {
+    writeFileSync(join(options.out, `${file}.new`), content);
+    written.push(file);
+  };
+  pages.forEach((page, i) => {
+    const name = `atlas_${String(i).padStart(2, '0')}`;
+    write(`${name}.png`, encode(paintPage(page, (picture) => decode(cache.get(picture)))));
+    write(`${name}.json`, describePage(`${name}.png`, page));
+  });
+  // Only now that all went well do the new pages take the place of the old.
+  rmSync(stampFile, { force: true });
+  for (const file of written) renameSync(join(options.out, `${file}.new`), join(options.out, file));
+  for (const file of pageFiles(options.out)) if (!written.includes(file)) rmSync(join(options.out, file));
+  writeFileSync(`${stampFile}.new`, JSON.stringify({ print, files: written }));
+  renameSync(`${stampFile}.new`, stampFile);
+
+  if (options.sheet) {
+    const { drawSheet } = await import('./lib/sheet.mjs');
+    mkdirSync(dirname(options.sheet), { recursive: true });
+    writeFileSync(options.sheet, renderSvg(drawSheet(pictures, (picture) => cache.get(picture))));
+  }
+  cache.forgetUnused();
+  console.log(`art: ${pictures.length} pictures on ${pages.length} pages, ${cache.drawn} drawn anew`);
+}
+
+const options = readOptions();
+const stampFile = join(options.out, '.cache', 'stamp.json');
+try {
+  mkdirSync(join(options.out, '.cache'), { recursive: true });
+  const print = fingerprint(options);
+  if (options.sheet || !isUpToDate(stampFile, print, options.out)) await compose(options, stampFile, print);
+} catch (error) {
+  console.error(error.message);
+  process.exit(1);
+}

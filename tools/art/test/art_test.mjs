@@ -1,0 +1,122 @@
+import assert from 'node:assert/strict';
+import { execFileSync } from 'node:child_process';
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { after, test } from 'node:test';
+import { bleedColours, packPages } from '../lib/atlas.mjs';
+import { draw } from '../lib/draw.mjs';
+import { decode, renderSvg } from '../lib/raster.mjs';
+
+const scratch = mkdtempSync(join(tmpdir(), 'art-test-'));
+after(() => rmSync(scratch, { recursive: true }));
+
+const kSlab = { shape: 's1x1', family: 'steel' };
+const kTowers = {
+  folder: 'Sprites/Towers', page: 'world', kind: 'token',
+  pictures: [{ name: 'T_A', ...kSlab, layers: [{ icon: 'luger', size: 90 }] }, { name: 'T_B', ...kSlab, rank: 2 }],
+};
+
+function makeContent(name, recipes) {
+  const dir = join(scratch, name);
+  mkdirSync(dir, { recursive: true });
+  writeFileSync(join(dir, 'towers.json'), typeof recipes === 'string' ? recipes : JSON.stringify(recipes, null, 1));
+  return dir;
+}
+
+function build(content, out, ...more) {
+  const tool = new URL('../main.mjs', import.meta.url).pathname;
+  return execFileSync('node', [tool, '--content', content, '--out', out, ...more], { encoding: 'utf8', stdio: 'pipe' });
+}
+
+const readPage = (out, file = 'atlas_00.json') => JSON.parse(readFileSync(join(out, file), 'utf8'));
+
+test('packed sprites never overlap, keep their distance and stay on pages of their own kind', () => {
+  let seed = 7;
+  const side = () => 4 + ((seed = (seed * 48271) % 2147483647) % 400);
+  const pictures = Array.from({ length: 300 }, (_, i) =>
+    ({ name: `p${i}`, page: i % 3 ? 'world' : 'interface', width: side(), height: side() }));
+  const pages = packPages(pictures);
+
+  assert.equal(pages.reduce((sum, page) => sum + page.sprites.length, 0), pictures.length);
+  for (const { width, height, sprites } of pages) {
+    assert.ok([width, height].every((s) => s <= 2048 && Number.isInteger(Math.log2(s))), `${width} x ${height}`);
+    assert.equal(new Set(sprites.map((s) => s.picture.page)).size, 1);
+    sprites.forEach((a, i) => {
+      assert.ok(a.x >= 2 && a.y >= 2 && a.x + a.picture.width + 2 <= width && a.y + a.picture.height + 2 <= height);
+      for (const b of sprites.slice(i + 1)) {
+        const gapX = Math.max(a.x - b.x - b.picture.width, b.x - a.x - a.picture.width);
+        const gapY = Math.max(a.y - b.y - b.picture.height, b.y - a.y - a.picture.height);
+        assert.ok(Math.max(gapX, gapY) >= 4, `${a.picture.name} and ${b.picture.name}`);
+      }
+    });
+  }
+});
+
+test('only a changed recipe is drawn again, and nothing is written when none changed', () => {
+  const out = join(scratch, 'cached_out');
+  const content = makeContent('cached', kTowers);
+  assert.match(build(content, out), /2 pictures .* 2 drawn anew/);
+  const before = statSync(join(out, 'atlas_00.png')).mtimeMs;
+  assert.equal(build(content, out), '');
+  assert.equal(statSync(join(out, 'atlas_00.png')).mtimeMs, before);
+
+  const [first, second] = kTowers.pictures;
+  makeContent('cached', { ...kTowers, pictures: [first, { ...second, rank: 3 }] });
+  assert.match(build(content, out), /2 pictures .* 1 drawn anew/);
+});
+
+test('a wrong recipe is refused by file, line and name, and the old pages stay', () => {
+  const out = join(scratch, 'refused_out');
+  build(makeContent('good', kTowers), out);
+  const wrongEntries = [
+    [{ layers: [{ icon: 'no-such-icon', size: 9 }] }, /no icon "no-such-icon"/],
+    [{ layers: [{ icon: 'luger' }] }, /needs "size"/],
+    [{ layers: [{ part: 'no-such-part' }] }, /no part "no-such-part"/],
+    [{ shape: 's2x2_101' }, /"s2x2_101" is no shape/],
+    [{ family: 'stele' }, /no colour "stele"/],
+    [{ colour: 'steel' }, /no field "colour"/],
+    [{ kind: 'panel', shape: undefined, family: undefined, size: [8, 8], radius: 2, fill: 'plum', border: [4, 4, 4, 4] }, /no middle/],
+    [{ name: 'T_A' }, /already in/],
+  ];
+  for (const [wrong, reason] of wrongEntries) {
+    const content = makeContent('bad', { ...kTowers, pictures: [kTowers.pictures[0], { name: 'T_Bad', ...kSlab, ...wrong }] });
+    assert.throws(() => build(content, out), (error) => {
+      assert.match(error.stderr, /towers\.json:\d+: (T_Bad|T_A): /);
+      assert.match(error.stderr, reason);
+      return true;
+    });
+  }
+  assert.throws(() => build(makeContent('bad', '{ "pictures": [ }'), out), /towers\.json: /);
+  assert.equal(readPage(out).sprites.length, 2);
+});
+
+test('wanted pictures without a recipe become plain tokens of their footprint', () => {
+  const wanted = join(scratch, 'wanted.tsv');
+  writeFileSync(wanted, 'Sprites/Towers/T_A\ttower\tHas one\nSprites/Towers/T_New\ttower\tNew & shiny\ts2x1\n');
+  const out = join(scratch, 'wanted_out');
+  build(makeContent('wanted', kTowers), out, '--tokens', wanted);
+  const sizes = Object.fromEntries(readPage(out).sprites.map(({ name, rect }) => [name, rect.slice(2)]));
+  assert.deepEqual(sizes, {
+    'Sprites/Towers/T_A': [128, 128], 'Sprites/Towers/T_B': [128, 128], 'Sprites/Towers/T_New': [256, 128],
+  });
+});
+
+test('a slab covers the cells of its footprint and no others', () => {
+  for (const shape of ['s1x1', 's3x1', 's2x2_0111', 's2x2_1101', 's3x2_010111', 's3x2_011110', 's3x2_101111', 's3x3_111101111', 's2x2_1001']) {
+    const { svg, width } = draw({ kind: 'token', folder: 'F', name: shape, page: 'world', shape, family: 'steel', layers: [] }, new Map());
+    const { data } = decode(renderSvg(svg));
+    const columns = width / 128;
+    const [, mask = '1'.repeat(columns)] = shape.split('_');
+    [...mask].forEach((cell, i) => {
+      const [x, y] = [(i % columns) * 128 + 64, Math.floor(i / columns) * 128 + 64];
+      assert.equal(data[4 * (y * width + x) + 3], cell === '1' ? 255 : 0, `${shape}, cell ${i}`);
+    });
+  }
+});
+
+test('transparent pixels take the colour beside them, so that filtering shows no dark fringe', () => {
+  const image = { width: 3, height: 1, data: Buffer.from([9, 8, 7, 255, 0, 0, 0, 0, 0, 0, 0, 0]) };
+  bleedColours(image);
+  assert.deepEqual([...image.data], [9, 8, 7, 255, 9, 8, 7, 0, 9, 8, 7, 0]);
+});
