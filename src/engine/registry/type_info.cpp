@@ -160,6 +160,24 @@ bool FieldInfo::Equals(const void* a, const void* b) const {
 
 // ---- classes
 
+const TypeInfo* TypeInfo::TryFind(const ComponentClass& kind) {
+    // Asked for each copied component.
+    static std::vector<const TypeInfo*> types;
+    static std::size_t known = 0;
+    if (known != AllTypes().size()) {
+        known = AllTypes().size();
+        for (const TypeInfo* type : AllTypes()) {
+            const ComponentClass* own = type->Component();
+            if (!own) continue;
+            const auto index = static_cast<std::size_t>(own->Index());
+            if (types.size() <= index) types.resize(index + 1);
+            types[index] = type;
+        }
+    }
+    const auto index = static_cast<std::size_t>(kind.Index());
+    return index < types.size() ? types[index] : nullptr;
+}
+
 void TypeInfo::Register(std::string name) {
     if (isRegistered_) return;
     isRegistered_ = true;
@@ -203,6 +221,23 @@ void TypeInfo::Flatten() const {
         if (!fieldsByName_.try_emplace(field.name_, &field).second)
             ThrowInvalidOperation(name_ + " registers its field '" + field.name_ + "' twice.");
     isFlat_ = true;
+    for (const FieldInfo& field : fields_) holdsReferences_ |= field.Type().HoldsReferences();
+}
+
+std::unique_ptr<DataAsset> TypeInfo::CreateAsset() const { return createAsset_ ? createAsset_() : nullptr; }
+
+void TypeInfo::CopyFields(void* to, const void* from) const {
+    for (const FieldInfo& field : Fields()) field.Copy(to, from);
+}
+
+bool TypeInfo::HoldsReferences() const {
+    Flatten();
+    return holdsReferences_;
+}
+
+void TypeInfo::RunLoaded(void* object) const {
+    for (const BaseClass& base : bases_) base.info->RunLoaded(static_cast<char*>(object) + base.offset);
+    if (loaded_) loaded_(object);
 }
 
 std::span<const FieldInfo> TypeInfo::Fields() const {

@@ -208,14 +208,7 @@ bool OwnedRecordBase::Read(void* value, const JsonValue& json, const ReadContext
         context.Fail(json, type->IsAbstract() ? "'class' must name a kind of " + Family().Name()
                                               : type->Name() + " is no " + Family().Name());
     }
-    const Content content = Renew(value, type);
-    if (name) {
-        JsonValue fields = json;
-        fields.Remove(kClass);
-        ReadFields(*type, content.record, fields, context);
-    } else {
-        ReadFields(*type, content.record, json, context);
-    }
+    ReadFields(*type, Renew(value, type).record, json, context, IsPolymorphic() ? kClass : std::string_view());
     return true;
 }
 
@@ -339,7 +332,8 @@ JsonValue WriteReference(const Tracked* target, const WriteContext& context) {
 
 namespace engine {
 
-void ReadFields(const TypeInfo& type, void* object, const JsonValue& json, const ReadContext& context) {
+void ReadFields(const TypeInfo& type, void* object, const JsonValue& json, const ReadContext& context,
+                std::string_view reserved) {
     // Members mostly come in the declared order.
     const std::span<const FieldInfo> fields = type.Fields();
     std::size_t next = 0;
@@ -350,6 +344,7 @@ void ReadFields(const TypeInfo& type, void* object, const JsonValue& json, const
         else
             field = type.FindField(member.name);
         if (!field) {
+            if (member.name == reserved) continue;
             if (context.style == ReadStyle::Content)
                 context.Fail(member.value, type.Name() + " has no field '" + member.name + "'");
             continue;

@@ -32,7 +32,9 @@
 namespace engine {
 
 // Reads the members of a JSON object into the registered fields of an instance of `type`.
-void ReadFields(const TypeInfo& type, void* object, const JsonValue& json, const ReadContext& context);
+// `reserved` names a member that is no field.
+void ReadFields(const TypeInfo& type, void* object, const JsonValue& json, const ReadContext& context,
+                std::string_view reserved = {});
 JsonValue WriteFields(const TypeInfo& type, const void* object, const WriteContext& context);
 
 template <class T>
@@ -508,10 +510,20 @@ JsonValue WriteReference(const Tracked* target, const WriteContext& context);
 std::string NameOfType(const std::type_info& type);
 
 template <class T>
+const std::type_info& AssetFamilyOf() {
+    if constexpr (std::is_base_of_v<DataAsset, T>)
+        return typeid(DataAsset);
+    else if constexpr (std::is_base_of_v<Asset, T>)
+        return typeid(T);
+    else
+        return typeid(SceneObject);
+}
+
+template <class T>
 const ReferenceTarget& ReferenceTargetOf() {
     static_assert(sizeof(T) > 0, "include the header of what the reference points to");
     static const ReferenceTarget target{
-        typeid(T), NameOfType(typeid(T)), std::is_base_of_v<Asset, T>,
+        typeid(T), NameOfType(typeid(T)), std::is_base_of_v<Asset, T>, AssetFamilyOf<T>(),
         [](SceneObject& object) -> Tracked* {
             if constexpr (std::is_base_of_v<Asset, T>)
                 return nullptr;

@@ -27,8 +27,9 @@ struct Attributes : testing::Test {
         catalog.Seal();
         set.emplace(catalog, 4, &world);
     }
-    ModifierHandle Add(GameplayAttributeId attribute, Operation operation, float magnitude, std::int32_t priority = 0,
-                       GameplayModifierOrderKey key = {}, EffectHandle owner = kEffect) {
+    ModifierHandle Add(GameplayAttributeId attribute, Operation operation, float magnitude,
+                       std::int32_t priority = 0, GameplayModifierOrderKey key = {},
+                       EffectHandle owner = kEffect) {
         return set->AddModifier({attribute, operation, magnitude, priority}, owner, {}, key);
     }
     void AddWorkedExample(GameplayAttributeId attribute) {
@@ -73,7 +74,8 @@ TEST_F(Attributes, BoundsAndOverrides) {
     EXPECT_EQ(set->GetCurrentValue(factor), 40);
     Add(factor, Operation::Override, 1, std::numeric_limits<std::int32_t>::min());
     EXPECT_EQ(set->GetCurrentValue(factor), 40);
-    EXPECT_EQ(set->CaptureDebug(factor).steps[3], "无生效覆盖；优先级 int.MinValue 的覆盖不生效（当前聚合规则）");
+    EXPECT_EQ(set->CaptureDebug(factor).steps[3],
+              "无生效覆盖；优先级 int.MinValue 的覆盖不生效（当前聚合规则）");
     Add(factor, Operation::Override, 2, 3);
     Add(factor, Operation::Override, 3, 3);
     EXPECT_EQ(set->GetCurrentValue(factor), 3) << "the later one wins";
@@ -166,7 +168,8 @@ TEST_F(Attributes, FinalLimitsCapTheBonus) {
 
 TEST_F(Attributes, ATransactionTellsOnceAtItsOutermostEnd) {
     std::vector<float> heard;
-    const auto subscription = set->changed.Subscribe([&](Change change) { heard.push_back(change.currentValue); });
+    const auto subscription =
+        set->changed.Subscribe([&](Change change) { heard.push_back(change.currentValue); });
     set->RunTransaction([&] {
         set->SetBaseValue(attack, 5);
         set->RunTransaction([&] { set->SetBaseValue(attack, 7); });
@@ -180,7 +183,8 @@ TEST_F(Attributes, ATransactionTellsOnceAtItsOutermostEnd) {
     set->SetBaseValue(attack, 7);
     EXPECT_EQ(heard.size(), 1u);
     EXPECT_EQ(set->CommittedVersion(), 2);
-    ExpectError(ErrorKind::Argument, "inside", [&] { set->RunTransaction([] { engine::ThrowArgument("inside"); }); });
+    ExpectError(ErrorKind::Argument, "inside",
+                [&] { set->RunTransaction([] { engine::ThrowArgument("inside"); }); });
     EXPECT_TRUE(set->IsCommitted() && world.IsIdle());
 }
 
@@ -255,8 +259,9 @@ TEST_F(Attributes, RandomChangesMatchASimpleModel) {
         } else {
             GameplayModifierOrderKey key;
             if (random.Range(0, 2)) key = {"unit", "rule", random.Range(0, 1000)};
-            const bool isTaken = key.IsStable() && std::any_of(model.begin(), model.end(),
-                                                               [&](const Entry& entry) { return entry.key == key; });
+            const bool isTaken =
+                key.IsStable() &&
+                std::any_of(model.begin(), model.end(), [&](const Entry& entry) { return entry.key == key; });
             if (isTaken) continue;
             const float magnitude = random.Range(-1000.0f, 1000.0f);
             model.push_back({key, step, magnitude, Add(attack, Operation::FlatAdd, magnitude, 0, key)});
