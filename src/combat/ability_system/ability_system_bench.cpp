@@ -17,8 +17,12 @@ std::int64_t allocations = 0;
     if (void* memory = std::malloc(size)) return memory;
     throw std::bad_alloc();
 }
-[[gnu::noinline]] void operator delete(void* memory) noexcept { std::free(memory); }
-[[gnu::noinline]] void operator delete(void* memory, std::size_t) noexcept { std::free(memory); }
+[[gnu::noinline]] void operator delete(void* memory) noexcept {
+    std::free(memory);
+}
+[[gnu::noinline]] void operator delete(void* memory, std::size_t) noexcept {
+    std::free(memory);
+}
 
 namespace game {
 namespace {
@@ -71,7 +75,8 @@ struct LateWave {
                                             GameplayEventListenerOwner::External(), &listener);
         }
         for (const auto& unit : units)
-            for (const EffectRuntimeId effect : effects) unit->ApplyEffect(TestWorld::Spec(effect, *units.front()));
+            for (const EffectRuntimeId effect : effects)
+                unit->ApplyEffect(TestWorld::Spec(effect, *units.front()));
         for (int i = 0; i < 3; ++i) Frame();
     }
     void Frame() {
@@ -98,7 +103,8 @@ void Measure(benchmark::State& state, std::int64_t itemsEach, Work&& work) {
 void BM_LateWaveFrame(benchmark::State& state) {
     LateWave wave;
     Measure(state, 1, [&] { wave.Frame(); });
-    if (wave.test.world->Scheduler().LastTickProcessedCount() != 2048) state.SkipWithError("not all were due");
+    if (wave.test.world->Scheduler().LastTickProcessedCount() != 2048)
+        state.SkipWithError("not all were due");
 }
 BENCHMARK(BM_LateWaveFrame)->Unit(benchmark::kMillisecond);
 
@@ -123,7 +129,8 @@ void BM_ApplyMerging(benchmark::State& state) {
     std::size_t i = 0;
     Measure(state, 1, [&] {
         ++i;
-        wave.units[i % kUnits]->ApplyEffect(TestWorld::Spec(wave.effects[i % kEffectsPerUnit], *wave.units.front()));
+        wave.units[i % kUnits]->ApplyEffect(
+            TestWorld::Spec(wave.effects[i % kEffectsPerUnit], *wave.units.front()));
     });
 }
 BENCHMARK(BM_ApplyMerging);
@@ -132,9 +139,12 @@ BENCHMARK(BM_ApplyMerging);
 void BM_ApplyAndRemove(benchmark::State& state) {
     LateWave wave;
     AbilitySystemComponent& unit = *wave.units[9];
-    unit.RemoveEffect(unit.TryGetTargetEffect(wave.effects[3])->handle, GameplayEffectRemovalReason::Dispelled);
+    unit.RemoveEffect(unit.TryGetTargetEffect(wave.effects[3])->handle,
+                      GameplayEffectRemovalReason::Dispelled);
     const GameplayEffectSpec spec = TestWorld::Spec(wave.effects[3], *wave.units[5]);
-    Measure(state, 1, [&] { unit.RemoveEffect(unit.ApplyEffect(spec).handle, GameplayEffectRemovalReason::Dispelled); });
+    Measure(state, 1, [&] {
+        unit.RemoveEffect(unit.ApplyEffect(spec).handle, GameplayEffectRemovalReason::Dispelled);
+    });
 }
 BENCHMARK(BM_ApplyAndRemove);
 
