@@ -21,7 +21,7 @@ class Sprite : public Asset {
 public:
     Sprite(std::string name, Ref<engine::Texture> texture, const SpriteInfo& info);
 
-    const std::string& Name() const { return name_; }
+    const std::string& Name() const { return AssetName(); }
     // Null once the texture is gone.
     engine::Texture* Texture() const { return texture_.Get(); }
     const Rect& PixelRect() const { return info_.rect; }
@@ -42,7 +42,6 @@ public:
     std::span<const std::uint16_t> Triangles() const;
 
 private:
-    std::string name_;
     Ref<engine::Texture> texture_;
     SpriteInfo info_;
     engine::Bounds bounds_;
