@@ -28,7 +28,8 @@ void CheckClass(const TypeInfo& type) {
         field.Type().Name();
         if (const TypeInfo* record = field.Type().Record()) record->Fields();
     }
-    if (TypeInfo::TryFind(type.Name()) != &type) ThrowInvalidOperation("'" + type.Name() + "' can't be found.");
+    if (TypeInfo::TryFind(type.Name()) != &type)
+        ThrowInvalidOperation("'" + type.Name() + "' can't be found.");
 }
 
 }  // namespace

@@ -84,8 +84,7 @@ void CheckList(JsonValue& json, const ValueType& element, const ShapeCheck& chec
             CheckShape(items[i], element, check);
             ++i;
         } catch (const Error& error) {
-            const bool isBadContent =
-                error.Is(ErrorKind::InvalidOperation) || error.Is(ErrorKind::Overflow);
+            const bool isBadContent = error.Is(ErrorKind::InvalidOperation) || error.Is(ErrorKind::Overflow);
             if (!check.dropsBadElements || !isBadContent) throw;
             LogWarning("存档跳过非法 " + element.Name() + " 条目：" + error.Message());
             items.erase(items.begin() + static_cast<std::ptrdiff_t>(i));

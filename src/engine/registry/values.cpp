@@ -8,8 +8,8 @@ namespace engine::detail {
 namespace {
 
 std::string_view KindName(const JsonValue& json) {
-    constexpr std::string_view kNames[] = {"null", "a truth value", "a whole number", "a number",
-                                           "a text", "a list", "an object"};
+    constexpr std::string_view kNames[] = {"null",   "a truth value", "a whole number", "a number",
+                                           "a text", "a list",        "an object"};
     return kNames[static_cast<std::size_t>(json.Kind())];
 }
 
@@ -53,7 +53,9 @@ JsonValue WriteEnum(const EnumInfo& info, std::int64_t value, WriteStyle style) 
 
 // ---- records
 
-std::string RecordValueBase::MakeName() const { return Record()->Name(); }
+std::string RecordValueBase::MakeName() const {
+    return Record()->Name();
+}
 
 bool RecordValueBase::Read(void* value, const JsonValue& json, const ReadContext& context) const {
     if (json.IsNull() && context.style != ReadStyle::Content) {
@@ -208,7 +210,8 @@ bool OwnedRecordBase::Read(void* value, const JsonValue& json, const ReadContext
         context.Fail(json, type->IsAbstract() ? "'class' must name a kind of " + Family().Name()
                                               : type->Name() + " is no " + Family().Name());
     }
-    ReadFields(*type, Renew(value, type).record, json, context, IsPolymorphic() ? kClass : std::string_view());
+    ReadFields(*type, Renew(value, type).record, json, context,
+               IsPolymorphic() ? kClass : std::string_view());
     return true;
 }
 
@@ -249,8 +252,7 @@ void OwnedRecordBase::VisitParts(const void* value, PartVisitor visit) const {
     const Content content = Open(value);
     if (content.record)
         for (const FieldInfo& field : content.type->Fields())
-            field.Use(content.record,
-                      [&](const void* part) { visit(field.Name(), field.Type(), part); });
+            field.Use(content.record, [&](const void* part) { visit(field.Name(), field.Type(), part); });
 }
 
 // ---- maps
@@ -279,9 +281,8 @@ JsonValue MapValueBase::Write(const void* value, const WriteContext& context) co
 
 void MapValueBase::AssignEach(void* to, const void* from) const {
     const std::shared_ptr<void> copy = Make();
-    ForEach(const_cast<void*>(from), [&](std::string_view key, void* element) {
-        Element()->Assign(Add(copy.get(), key), element);
-    });
+    ForEach(const_cast<void*>(from),
+            [&](std::string_view key, void* element) { Element()->Assign(Add(copy.get(), key), element); });
     Swap(to, copy.get());
 }
 

@@ -27,8 +27,9 @@
 //       static JsonValue Write(const Padding& value);
 //   };
 //
-// Read and Write may take the context as a last argument, to resolve references. The type needs ==. Structs whose fields are registered with REGISTER_TYPE, and enumerations registered with
-// REGISTER_ENUM, need no trait.
+// Read and Write may take the context as a last argument, to resolve references. The type needs ==. Structs
+// whose fields are registered with REGISTER_TYPE, and enumerations registered with REGISTER_ENUM, need no
+// trait.
 namespace engine {
 
 // Reads the members of a JSON object into the registered fields of an instance of `type`.
@@ -41,7 +42,9 @@ template <class T>
 struct ValueTrait;
 
 template <class T>
-concept HasValueTrait = requires { ValueTrait<T>::kName; };
+concept HasValueTrait = requires {
+    ValueTrait<T>::kName;
+};
 
 #define ENGINE_DECLARE_VALUE(Type, name, kind)                \
     template <>                                               \
@@ -147,7 +150,9 @@ public:
     }
     bool Equals(const void* a, const void* b) const override { return As<T>(a) == As<T>(b); }
     bool HoldsReferences() const override {
-        return requires(T& value, ReferenceMap map) { Trait::Remap(value, map); };
+        return requires(T & value, ReferenceMap map) {
+            Trait::Remap(value, map);
+        };
     }
     void Remap([[maybe_unused]] void* value, [[maybe_unused]] ReferenceMap map) const override {
         if constexpr (requires { Trait::Remap(As<T>(value), map); }) Trait::Remap(As<T>(value), map);
@@ -523,7 +528,10 @@ template <class T>
 const ReferenceTarget& ReferenceTargetOf() {
     static_assert(sizeof(T) > 0, "include the header of what the reference points to");
     static const ReferenceTarget target{
-        typeid(T), NameOfType(typeid(T)), std::is_base_of_v<Asset, T>, AssetFamilyOf<T>(),
+        typeid(T),
+        NameOfType(typeid(T)),
+        std::is_base_of_v<Asset, T>,
+        AssetFamilyOf<T>(),
         [](SceneObject& object) -> Tracked* {
             if constexpr (std::is_base_of_v<Asset, T>)
                 return nullptr;
@@ -568,13 +576,12 @@ struct ValueOf {
     using Type = RecordValue<T>;
 };
 template <class T>
-    requires HasValueTrait<T>
+requires HasValueTrait<T>
 struct ValueOf<T> {
     using Type = TraitValue<T>;
 };
 template <class T>
-    requires(std::is_enum_v<T> && !HasValueTrait<T>)
-struct ValueOf<T> {
+requires(std::is_enum_v<T> && !HasValueTrait<T>) struct ValueOf<T> {
     using Type = EnumValue<T>;
 };
 template <class E>
