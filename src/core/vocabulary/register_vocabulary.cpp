@@ -7,6 +7,7 @@
 #include "core/vocabulary/item_kinds.h"
 #include "core/vocabulary/item_tag.h"
 #include "core/vocabulary/level_state.h"
+#include "core/vocabulary/link_effect_target_mask.h"
 #include "core/vocabulary/mechanism_explanation_type.h"
 #include "core/vocabulary/skill_kinds.h"
 #include "core/vocabulary/unit_property.h"
@@ -353,5 +354,13 @@ REGISTER_ENUM(LevelState)
     .Value("EnemyEnhance", LevelState::EnemyEnhance)
     .Value("Settlement", LevelState::Settlement)
     .Value("Event", LevelState::Event);
+
+REGISTER_ENUM(LinkEffectTargetMask)
+    .Flags()
+    .Value("None", LinkEffectTargetMask::None)
+    .Value("WeaponTower", LinkEffectTargetMask::WeaponTower)
+    .Value("NonConnectorGene", LinkEffectTargetMask::NonConnectorGene)
+    .Value("WallTower", LinkEffectTargetMask::WallTower)
+    .Value("ConnectorGene", LinkEffectTargetMask::ConnectorGene);
 
 }  // namespace game

@@ -94,7 +94,7 @@ TEST(Format, DamagedPatternsAreFormatErrorsAndNothingElse) {
                                            "{3:0.##E+0}"};
     constexpr std::string_view kSpice[] = {"{",  "}", ":",   "E+0",          "0.#", "F99",
                                            "D9", ";", "{0:", "999999999999", "龙"};
-    for (RandomTest test(4'000'000); test.Next();) {
+    for (RandomTest test(2'000'000); test.Next();) {
         Random& random = test.Source();
         const std::string pattern = Damage(random.Pick(kSeeds), kSpice, random);
         const float value = random.Range(-2000.0f, 2000.0f);

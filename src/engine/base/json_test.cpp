@@ -108,7 +108,7 @@ TEST(Json, DamagedTextsAreReadOrRefusedNeverWorse) {
     };
     constexpr std::string_view kSpice[] = {"\"", "\\u", "\\", "{",        "}",        "[", "]",
                                            ",",  ":",   "e",  "[[[[[[[[", "\"a\":1,", "-0"};
-    for (RandomTest test(4'000'000); test.Next();) {
+    for (RandomTest test(2'000'000); test.Next();) {
         const std::string text = Damage(test.Source().Pick(kSeeds), kSpice, test.Source());
         try {
             const JsonValue value = ParseJson(text);

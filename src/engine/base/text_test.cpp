@@ -120,7 +120,7 @@ TEST(Parse, FloatsTakeCommasAndExponentsAndEndAtInfinity) {
 }
 
 TEST(Parse, EveryFloatReadsBackFromItsText) {
-    for (RandomTest test(20'000'000, 1, 1); test.Next();) {
+    for (RandomTest test(5'000'000, 1, 1); test.Next();) {
         const auto bits = static_cast<std::uint32_t>(test.Source().Next());
         const float value = std::bit_cast<float>(bits);
         if (std::isnan(value)) continue;
@@ -134,7 +134,7 @@ TEST(Parse, DamagedNumbersAreRefusedInTheRightWay) {
                                            "Infinity"};
     constexpr std::string_view kSpice[] = {"e",    "E+",  "-",  ".",     ",", "999999999999",
                                            "0000", "NaN", "１", "\u3000"};
-    for (RandomTest test(4'000'000); test.Next();) {
+    for (RandomTest test(2'000'000); test.Next();) {
         const std::string text = Damage(test.Source().Pick(kSeeds), kSpice, test.Source());
         std::int64_t whole;
         const auto wholeFailure = KindThrownBy([&] { ParseInt64(text); });

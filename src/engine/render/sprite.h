@@ -1,6 +1,7 @@
 #pragma once
 
 #include "engine/base/rect.h"
+#include "engine/registry/asset.h"
 #include "engine/render/texture.h"
 
 namespace engine {

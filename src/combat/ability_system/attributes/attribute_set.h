@@ -136,6 +136,7 @@ private:
         bool Excludes(EffectHandle owner) const;
     };
     struct Sums;
+    struct Terms;
 
     const Attribute& At(GameplayAttributeId attribute) const;
     Attribute& At(GameplayAttributeId attribute);
@@ -143,6 +144,8 @@ private:
     Sums SumModifiers(const Attribute& attribute, const Question& question) const;
     std::int32_t FindSuccessor(const Attribute& attribute, const GameplayModifierOrderKey& orderKey,
                                std::int32_t& predecessor) const;
+    static void Describe(GameplayAttributeDebugSnapshot& debug, const GameplayAttributeDefinition& rules,
+                         const Sums& sums, const Terms& terms, float value);
     void InitializeDefaults();
     void MarkDirty(GameplayAttributeId attribute);
     void EvaluateDirty();

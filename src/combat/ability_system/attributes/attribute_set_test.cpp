@@ -87,6 +87,27 @@ TEST_F(Attributes, BoundsAndOverrides) {
     EXPECT_EQ(set->GetCurrentValue(factor), 100) << "the definition's range holds for overrides too";
 }
 
+TEST_F(Attributes, TheSnapshotShowsEveryStep) {
+    AddWorkedExample(attack);
+    Add(attack, Operation::Override, 7, 2, {"unit", "rule", 0});
+    set->SetFinalLimits(attack, {0, 1000, 1, 5});
+    const GameplayAttributeDebugSnapshot snapshot = set->CaptureDebug(attack);
+    EXPECT_EQ(snapshot.steps,
+              (std::vector<std::string>{
+                  "有效基础 = 100 + 基础加值 20 = 120",
+                  "(有效基础 120 × (1 + 基础百分比 0.5) + 固定加值 10) × 总百分比系数 1.25 × 乘法 1",
+                  "先下限 -Infinity，再上限 Infinity",
+                  "覆盖 7，优先级 2，稳定键 unit/rule/0；同优先级取稳定键最大项",
+                  "定义限幅 [-1E+09, 1E+09] → 7",
+                  "单位静态限幅 [0, 1000]；限幅前 7",
+                  "额外加成：7 - 定义基础 1 = 6；额外加成上限 5",
+                  "单位最终值 → 6",
+              }));
+    EXPECT_EQ(snapshot.modifiers.size(), 5u);
+    EXPECT_EQ(snapshot.currentValue, 6);
+    EXPECT_EQ(set->CaptureDebug(attack, 50.0f).baseValue, 50);
+}
+
 // Floats that don't add up the same in another order.
 TEST_F(Attributes, StableModifiersGiveTheSameLastBitInAnyOrderOfArrival) {
     const float magnitudes[] = {1e8f, 3.3f, -1e8f, 0.7f};

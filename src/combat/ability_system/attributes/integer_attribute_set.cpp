@@ -220,7 +220,7 @@ GameplayIntegerAttributeDebugSnapshot GameplayIntegerAttributeSet::CaptureDebug(
     if (snapshot.isDerived)
         Evaluate(id, attribute.base, attribute.rounding, &snapshot);
     else
-        snapshot.steps.push_back("当前资源的精确提交值；不从汇总属性减历史伤害重算。");
+        snapshot.steps.emplace_back("当前资源的精确提交值；不从汇总属性减历史伤害重算。");
     return snapshot;
 }
 

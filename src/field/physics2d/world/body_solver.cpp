@@ -10,7 +10,7 @@ namespace game {
 namespace {
 
 // Fewer contacts than this are solved before other threads have woken up.
-constexpr std::size_t kMinSharedContacts = 512;
+constexpr std::size_t kMinSharedContacts = 256;
 constexpr std::int32_t kContactsPerGroup = 128;
 
 // Broken numbers count as 0.

@@ -18,6 +18,7 @@ void EventDispatcher::Dispatch(const std::vector<LightCollisionManifold>& manifo
     // A copy: a listener may start another pass, which empties the pipeline's list.
     std::vector<LightCollisionManifold> current;
     current.swap(spare_);
+    current.reserve(manifolds.capacity());
     current = manifolds;
     currentKeys_.Clear();
     for (const LightCollisionManifold& manifold : current) currentKeys_.FindOrAdd(manifold.PairKey, 0);

@@ -5,7 +5,8 @@
 namespace game {
 
 // Calls visit(collider) for each registered collider that touches the shape and passes accepts(collider): moving ones
-// first, then static ones, cell by cell from the lowest row up and from the left. The world's view must be up to date.
+// first, then static ones, cell by cell from the lowest row up and from the left. The world's view must be up to date;
+// neither function may start another search.
 template <class Accepts, class Visit>
 void ForEachOverlap(LightPhysicsWorld& world, const LightColliderSnapshot& shape, Accepts&& accepts, Visit&& visit) {
     // The exact test has the last word on shapes that only just touch, and bounds are rounded.
@@ -13,13 +14,15 @@ void ForEachOverlap(LightPhysicsWorld& world, const LightColliderSnapshot& shape
                                           std::fabs(shape.BoundsMax.x), std::fabs(shape.BoundsMax.y), 1.0f});
     const ColliderRegistry& registry = world.Registry();
     const auto snapshots = registry.ActiveSnapshots();
-    const auto test = [&](std::int32_t index) {
-        if (!LightPhysicsMath::Overlaps(shape, snapshots[static_cast<std::size_t>(index)])) return;
+    IndexBuffer& near = world.QueryBuffer();
+    near.Clear();
+    world.Grid().ComponentDynamic().CollectTouching(shape.BoundsMin, shape.BoundsMax, near, 0, slack);
+    world.Grid().ComponentStatic().CollectTouching(shape.BoundsMin, shape.BoundsMax, near, 0, slack);
+    for (const std::int32_t index : near.Items()) {
+        if (!LightPhysicsMath::Overlaps(shape, snapshots[static_cast<std::size_t>(index)])) continue;
         ColliderSource* collider = registry.GetCollider(index);
         if (collider && collider->IsActiveAndEnabled() && accepts(*collider)) visit(index, *collider);
-    };
-    world.Grid().ComponentDynamic().ForEachTouching(shape.BoundsMin, shape.BoundsMax, test, slack);
-    world.Grid().ComponentStatic().ForEachTouching(shape.BoundsMin, shape.BoundsMax, test, slack);
+    }
 }
 
 }  // namespace game

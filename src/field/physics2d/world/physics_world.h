@@ -89,6 +89,8 @@ public:
     CollisionPipeline& Pipeline() { return pipeline_; }
     LightBodyRuntimeWorld& Bodies() { return bodies_; }
     const EventDispatcher& Dispatcher() const { return dispatcher_; }
+    // Kept between queries, so that they allocate nothing.
+    IndexBuffer& QueryBuffer() { return queryBuffer_; }
 
 private:
     void SyncRegistry();
@@ -103,6 +105,7 @@ private:
     CollisionPipeline pipeline_;
     EventDispatcher dispatcher_;
     LightBodyRuntimeWorld bodies_;
+    IndexBuffer queryBuffer_;
     float cellSize_ = 1;
     bool hasEvents_ = true, isAutoSimulated_ = true;
     // −1 = never, or something has changed since.

@@ -73,7 +73,9 @@ public:
         return snapshot;
     }
     bool HasCollisionListeners() const override { return listener != nullptr; }
-    void Dispatch(LightContactPhase phase, const LightContactView& contact) override { listener(phase, contact); }
+    void Dispatch(LightContactPhase phase, const LightContactView& contact) override {
+        if (listener) listener(phase, contact);
+    }
 
 private:
     LightAABB bounds_;
