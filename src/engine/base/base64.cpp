@@ -12,13 +12,18 @@ constexpr char kLetters[] = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxy
 constexpr std::array<std::int8_t, 256> kValues = [] {
     std::array<std::int8_t, 256> values{};
     values.fill(-1);
-    for (int i = 0; i < 64; ++i) values[static_cast<unsigned char>(kLetters[i])] = static_cast<std::int8_t>(i);
+    for (int i = 0; i < 64; ++i)
+        values[static_cast<unsigned char>(kLetters[i])] = static_cast<std::int8_t>(i);
     return values;
 }();
 
-[[noreturn]] void ThrowDamaged() { throw Error(ErrorKind::Format, "The text is no valid Base64."); }
+[[noreturn]] void ThrowDamaged() {
+    throw Error(ErrorKind::Format, "The text is no valid Base64.");
+}
 
-bool IsBlankByte(char c) { return c == ' ' || (c >= '\t' && c <= '\r'); }
+bool IsBlankByte(char c) {
+    return c == ' ' || (c >= '\t' && c <= '\r');
+}
 
 }  // namespace
 
@@ -49,7 +54,8 @@ Bytes DecodeBase64(std::string_view text) {
         }
         bits = (bits << 6) | (c == '=' ? 0u : static_cast<std::uint32_t>(value));
         if (++letters < 4) continue;
-        for (int j = 0; j < 3 - padding; ++j) bytes.push_back(static_cast<std::uint8_t>(bits >> (16 - 8 * j)));
+        for (int j = 0; j < 3 - padding; ++j)
+            bytes.push_back(static_cast<std::uint8_t>(bits >> (16 - 8 * j)));
         letters = 0;
     }
     if (letters != 0) ThrowDamaged();

@@ -6,8 +6,8 @@
 
 namespace engine {
 
-// Whole numbers of any length, for exact ratios: + − × compare as usual, / cuts towards zero, % keeps the sign of
-// the dividend. Include it in .cpp files only: it is slow to compile.
+// Whole numbers of any length, for exact ratios: + − × compare as usual, / cuts towards zero, % keeps the
+// sign of the dividend. Include it in .cpp files only: it is slow to compile.
 using BigInteger = boost::multiprecision::cpp_int;
 
 BigInteger GreatestCommonDivisor(const BigInteger& a, const BigInteger& b);

@@ -17,11 +17,13 @@ float Curve::Evaluate(float time) const {
     const float span = b.time - a.time;
     const float t = (time - a.time) / span;
     const float t2 = t * t, t3 = t2 * t;
-    return (2 * t3 - 3 * t2 + 1) * a.value + (t3 - 2 * t2 + t) * span * a.outSlope + (3 * t2 - 2 * t3) * b.value +
-           (t3 - t2) * span * b.inSlope;
+    return (2 * t3 - 3 * t2 + 1) * a.value + (t3 - 2 * t2 + t) * span * a.outSlope +
+           (3 * t2 - 2 * t3) * b.value + (t3 - t2) * span * b.inSlope;
 }
 
-Curve Curve::Constant(float value) { return {{{0, value, 0, 0}}}; }
+Curve Curve::Constant(float value) {
+    return {{{0, value, 0, 0}}};
+}
 
 Curve Curve::Linear(float startTime, float startValue, float endTime, float endValue) {
     if (startTime == endTime) return Constant(endValue);

@@ -6,7 +6,8 @@ namespace engine {
 
 struct CurveKey {
     float time = 0, value = 0;
-    // Rise per unit of time, before and after the key. An infinite slope holds the left key's value up to the next.
+    // Rise per unit of time, before and after the key. An infinite slope holds the left key's value up to the
+    // next.
     float inSlope = 0, outSlope = 0;
 
     bool operator==(const CurveKey&) const = default;

@@ -38,9 +38,13 @@ std::string LocalTimeText(WallTime time) {
     return WriteParts(LocalParts(time), "{0:D4}-{1:D2}-{2:D2} {3:D2}:{4:D2}:{5:D2}");
 }
 
-std::string LocalClockText(WallTime time) { return WriteParts(LocalParts(time), "{3:D2}:{4:D2}:{5:D2}"); }
+std::string LocalClockText(WallTime time) {
+    return WriteParts(LocalParts(time), "{3:D2}:{4:D2}:{5:D2}");
+}
 
-int LocalHour(WallTime time) { return LocalParts(time).tm_hour; }
+int LocalHour(WallTime time) {
+    return LocalParts(time).tm_hour;
+}
 
 std::string UtcTimeText(WallTime time) {
     const std::time_t seconds = UnixSeconds(time);
@@ -51,7 +55,11 @@ std::string UtcTimeText(WallTime time) {
     return WriteParts(parts, "{0:D4}-{1:D2}-{2:D2}T{3:D2}:{4:D2}:{5:D2}") + Format(".{0:D7}Z", ticks);
 }
 
-FixedWallClock::FixedWallClock(WallTime time) { fixedTime = time.time_since_epoch().count(); }
-FixedWallClock::~FixedWallClock() { fixedTime = kRunning; }
+FixedWallClock::FixedWallClock(WallTime time) {
+    fixedTime = time.time_since_epoch().count();
+}
+FixedWallClock::~FixedWallClock() {
+    fixedTime = kRunning;
+}
 
 }  // namespace engine

@@ -4,7 +4,8 @@
 
 namespace engine {
 
-// A number as its shortest decimal digits: 0.d₁d₂d₃… × 10^point. What `format.h` rounds and writes. Zero has no digits.
+// A number as its shortest decimal digits: 0.d₁d₂d₃… × 10^point. What `format.h` rounds and writes. Zero has
+// no digits.
 struct DecimalDigits {
     char digits[24];
     int count = 0;

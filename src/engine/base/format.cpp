@@ -79,7 +79,8 @@ void WriteFixed(DecimalDigits number, int places, Output& out) {
     WritePlaces(number, -1, -places, out);
 }
 
-// One section of a pattern such as "+0.0#": what stands before and after the digits, and how many of them there are.
+// One section of a pattern such as "+0.0#": what stands before and after the digits, and how many of them
+// there are.
 struct NumberSection {
     std::string_view before, after;
     int leastWhole = 0, leastPlaces = 0, mostPlaces = 0;
@@ -90,14 +91,19 @@ struct NumberSection {
     bool HasMarks() const { return wholeMarks + mostPlaces > 0; }
 };
 
-bool IsMark(char c) { return c == '0' || c == '#'; }
+bool IsMark(char c) {
+    return c == '0' || c == '#';
+}
 
-bool IsPlainText(std::string_view text) { return text.find_first_of("0#.,%;'\"\\{}Ee") == text.npos; }
+bool IsPlainText(std::string_view text) {
+    return text.find_first_of("0#.,%;'\"\\{}Ee") == text.npos;
+}
 
 bool ReadExponent(std::string_view pattern, std::size_t& i, NumberSection& section) {
     if (i >= pattern.size() || pattern[i] != 'E') return true;
     ++i;
-    if (i < pattern.size() && (pattern[i] == '+' || pattern[i] == '-')) section.exponentPlus = pattern[i++] == '+';
+    if (i < pattern.size() && (pattern[i] == '+' || pattern[i] == '-'))
+        section.exponentPlus = pattern[i++] == '+';
     for (; i < pattern.size() && pattern[i] == '0'; ++i) ++section.exponentDigits;
     return section.exponentDigits > 0;
 }
@@ -223,12 +229,18 @@ Fault WriteArgument(const FormatArgument& argument, std::string_view pattern, Ou
     using Kind = FormatArgument::Kind;
     switch (argument.GetKind()) {
         // A pattern for numbers means nothing to these two.
-        case Kind::Text: return out.Add(argument.Text()), nullptr;
-        case Kind::Bool: return out.Add(argument.Integer() ? "True" : "False"), nullptr;
-        case Kind::Integer: return WriteInteger(argument.Integer(), pattern, out);
-        case Kind::Unsigned: return WriteInteger(static_cast<std::uint64_t>(argument.Integer()), pattern, out);
-        case Kind::Float: return WriteFloat(static_cast<float>(argument.Number()), kPlainFloatDigits, pattern, out);
-        case Kind::Double: return WriteFloat(argument.Number(), kPlainDoubleDigits, pattern, out);
+        case Kind::Text:
+            return out.Add(argument.Text()), nullptr;
+        case Kind::Bool:
+            return out.Add(argument.Integer() ? "True" : "False"), nullptr;
+        case Kind::Integer:
+            return WriteInteger(argument.Integer(), pattern, out);
+        case Kind::Unsigned:
+            return WriteInteger(static_cast<std::uint64_t>(argument.Integer()), pattern, out);
+        case Kind::Float:
+            return WriteFloat(static_cast<float>(argument.Number()), kPlainFloatDigits, pattern, out);
+        case Kind::Double:
+            return WriteFloat(argument.Number(), kPlainDoubleDigits, pattern, out);
     }
     return "Unknown kind of argument.";
 }
@@ -258,7 +270,8 @@ Fault WriteAll(std::string_view pattern, std::span<const FormatArgument> argumen
         }
         if (kind == '}') return "'}' without '{'; a single brace is written twice.";
         const std::size_t end = pattern.find_first_of("{}");
-        if (end == pattern.npos || pattern[end] == '{') return "'{' without '}'; a single brace is written twice.";
+        if (end == pattern.npos || pattern[end] == '{')
+            return "'{' without '}'; a single brace is written twice.";
         if (const Fault fault = WriteHole(pattern.substr(0, end), arguments, out)) return fault;
         pattern.remove_prefix(end + 1);
     }
@@ -278,9 +291,12 @@ std::string Plain(Value value) {
 
 }  // namespace
 
-std::string ToText(float value) { return Plain(value); }
-std::string ToText(double value) { return Plain(value); }
-std::string ToText(bool value) { return value ? "True" : "False"; }
+std::string ToText(float value) {
+    return Plain(value);
+}
+std::string ToText(double value) {
+    return Plain(value);
+}
 
 std::string FormatList(std::string_view pattern, std::span<const FormatArgument> arguments) {
     std::string text;

@@ -1,6 +1,7 @@
 #pragma once
 
-#include <concepts>
+#include "engine/base/numbers.h"
+
 #include <cstdint>
 #include <span>
 #include <string>
@@ -11,10 +12,14 @@ namespace engine {
 // The shortest text that reads back as the same number: "0.1", "1E+10"; "True" or "False".
 std::string ToText(float value);
 std::string ToText(double value);
-std::string ToText(bool value);
-template <std::integral Int>
-    requires(!std::same_as<Int, bool> && !std::same_as<Int, char>)
-std::string ToText(Int value) { return std::to_string(value); }
+template <std::same_as<bool> Bool>
+std::string ToText(Bool value) {
+    return value ? "True" : "False";
+}
+template <WholeNumber Int>
+std::string ToText(Int value) {
+    return std::to_string(value);
+}
 
 // One value for Format. Texts are only lent: they must outlive the call.
 class FormatArgument {
@@ -27,9 +32,10 @@ public:
     FormatArgument(const char* text) : FormatArgument(text ? std::string_view(text) : std::string_view()) {}
     FormatArgument(float value) : kind_(Kind::Float), double_(value) {}
     FormatArgument(double value) : kind_(Kind::Double), double_(value) {}
-    FormatArgument(bool value) : kind_(Kind::Bool), integer_(value) {}
-    template <std::integral Int>
-        requires(!std::same_as<Int, bool> && !std::same_as<Int, char>)
+    // Exactly bool: pointers would turn into one.
+    template <std::same_as<bool> Bool>
+    FormatArgument(Bool value) : kind_(Kind::Bool), integer_(value) {}
+    template <WholeNumber Int>
     FormatArgument(Int value)
         : kind_(std::unsigned_integral<Int> && sizeof(Int) == 8 ? Kind::Unsigned : Kind::Integer),
           integer_(static_cast<std::int64_t>(value)) {}
@@ -48,9 +54,9 @@ private:
     };
 };
 
-// Fills "{0}", "{1:D2}", "{0:F1}" or "{2:0.##}" with the arguments; doubled braces stand for one. Decimals are cut
-// half away from zero, working on the shortest decimal digits, so 0.35f with one decimal is 0.4.
-// A malformed pattern or a missing argument is a format error. Also number patterns: "+0.##;-0.##;0" (positive;
+// Fills "{0}", "{1:D2}", "{0:F1}" or "{2:0.##}" with the arguments; doubled braces stand for one. Decimals
+// are cut half away from zero, working on the shortest decimal digits, so 0.35f with one decimal is 0.4. A
+// malformed pattern or a missing argument is a format error. Also number patterns: "+0.##;-0.##;0" (positive;
 // negative; zero, also when the rounded value is 0) and "0.##E+0".
 std::string FormatList(std::string_view pattern, std::span<const FormatArgument> arguments);
 // False, and `result` is left alone, where FormatList would throw: for texts that others wrote.

@@ -24,9 +24,10 @@ Color Gradient::Evaluate(float time) const {
         color = engine::Between(colorKeys, time, [](const auto& a, const auto& b, float t) {
             return LerpUnclamped(a.color, b.color, t);
         });
-    color.a = alphaKeys.empty() ? 1 : engine::Between(alphaKeys, time, [](const auto& a, const auto& b, float t) {
-        return LerpUnclamped(a.alpha, b.alpha, t);
-    });
+    color.a =
+        alphaKeys.empty() ? 1 : engine::Between(alphaKeys, time, [](const auto& a, const auto& b, float t) {
+            return LerpUnclamped(a.alpha, b.alpha, t);
+        });
     return color;
 }
 

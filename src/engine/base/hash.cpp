@@ -37,7 +37,8 @@ struct Sha256::Context {
     Context() { Start(); }
     ~Context() { EVP_MD_CTX_free(sum); }
     void Start() {
-        if (!sum || !EVP_DigestInit_ex(sum, EVP_sha256(), nullptr)) ThrowInvalidOperation("SHA-256 isn't available.");
+        if (!sum || !EVP_DigestInit_ex(sum, EVP_sha256(), nullptr))
+            ThrowInvalidOperation("SHA-256 isn't available.");
     }
 };
 
@@ -46,7 +47,9 @@ Sha256::~Sha256() = default;
 Sha256::Sha256(Sha256&&) noexcept = default;
 Sha256& Sha256::operator=(Sha256&&) noexcept = default;
 
-void Sha256::Append(ByteSpan bytes) { EVP_DigestUpdate(context_->sum, bytes.data(), bytes.size()); }
+void Sha256::Append(ByteSpan bytes) {
+    EVP_DigestUpdate(context_->sum, bytes.data(), bytes.size());
+}
 
 std::array<std::uint8_t, 32> Sha256::Finish() {
     std::array<std::uint8_t, 32> result{};

@@ -1,9 +1,9 @@
+#include "engine/base/hash.h"
 #include "engine/base/base64.h"
 #include "engine/base/date_time.h"
 #include "engine/base/error.h"
 #include "engine/base/guid.h"
 #include "engine/base/gzip.h"
-#include "engine/base/hash.h"
 #include "engine/base/random.h"
 #include "engine/base/text.h"
 

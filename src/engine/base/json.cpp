@@ -11,10 +11,16 @@
 namespace engine {
 namespace {
 
-[[noreturn]] void ThrowWrongKind(const char* message) { ThrowInvalidOperation(message); }
+[[noreturn]] void ThrowWrongKind(const char* message) {
+    ThrowInvalidOperation(message);
+}
 
-float ReadPastRange(const char* text, float) { return std::strtof(text, nullptr); }
-double ReadPastRange(const char* text, double) { return std::strtod(text, nullptr); }
+float ReadPastRange(const char* text, float) {
+    return std::strtof(text, nullptr);
+}
+double ReadPastRange(const char* text, double) {
+    return std::strtod(text, nullptr);
+}
 
 // The digits are those of a valid number.
 template <class Float>
@@ -69,20 +75,32 @@ JsonValue::JsonValue(float value) : data_(FloatDigits(value)), kind_(JsonKind::F
 JsonValue::JsonValue(double value) : data_(FloatDigits(value)), kind_(JsonKind::Float) {}
 JsonValue::JsonValue(Array items) : data_(std::move(items)), kind_(JsonKind::Array) {}
 JsonValue::JsonValue(Object members) : data_(std::move(members)), kind_(JsonKind::Object) {}
-JsonValue JsonValue::NewObject() { return JsonValue(Object()); }
+JsonValue JsonValue::NewObject() {
+    return JsonValue(Object());
+}
 
 bool JsonValue::AsBool() const {
     if (!IsBool()) ThrowWrongKind("布尔类型错误。");
     return std::get<bool>(data_);
 }
-std::int32_t JsonValue::AsInt32() const { return ReadInteger<std::int32_t>(*this); }
-std::uint32_t JsonValue::AsUInt32() const { return ReadInteger<std::uint32_t>(*this); }
-std::int64_t JsonValue::AsInt64() const { return ReadInteger<std::int64_t>(*this); }
+std::int32_t JsonValue::AsInt32() const {
+    return ReadInteger<std::int32_t>(*this);
+}
+std::uint32_t JsonValue::AsUInt32() const {
+    return ReadInteger<std::uint32_t>(*this);
+}
+std::int64_t JsonValue::AsInt64() const {
+    return ReadInteger<std::int64_t>(*this);
+}
 
-// Both read the digits themselves: a float by way of the double would be rounded twice. The largest float is written
-// as 3.4028235e+38, a little above its value, so only what rounds to infinity is refused.
-float JsonValue::AsFloat() const { return ReadFinite<float>(*this); }
-double JsonValue::AsDouble() const { return ReadFinite<double>(*this); }
+// Both read the digits themselves: a float by way of the double would be rounded twice. The largest float is
+// written as 3.4028235e+38, a little above its value, so only what rounds to infinity is refused.
+float JsonValue::AsFloat() const {
+    return ReadFinite<float>(*this);
+}
+double JsonValue::AsDouble() const {
+    return ReadFinite<double>(*this);
+}
 
 const std::string& JsonValue::AsText() const {
     if (!IsText()) ThrowWrongKind("字符串类型错误。");
@@ -97,13 +115,17 @@ const JsonValue::Array& JsonValue::Items() const {
     if (!IsArray()) ThrowWrongKind("集合类型错误。");
     return std::get<Array>(data_);
 }
-JsonValue::Array& JsonValue::Items() { return const_cast<Array&>(std::as_const(*this).Items()); }
+JsonValue::Array& JsonValue::Items() {
+    return const_cast<Array&>(std::as_const(*this).Items());
+}
 
 const JsonValue::Object& JsonValue::Members() const {
     if (!IsObject()) ThrowWrongKind("对象类型错误。");
     return std::get<Object>(data_);
 }
-JsonValue::Object& JsonValue::Members() { return const_cast<Object&>(std::as_const(*this).Members()); }
+JsonValue::Object& JsonValue::Members() {
+    return const_cast<Object&>(std::as_const(*this).Members());
+}
 
 const JsonValue* JsonValue::Find(std::string_view name) const {
     if (!IsObject()) return nullptr;
@@ -111,7 +133,9 @@ const JsonValue* JsonValue::Find(std::string_view name) const {
         if (member.name == name) return &member.value;
     return nullptr;
 }
-JsonValue* JsonValue::Find(std::string_view name) { return const_cast<JsonValue*>(std::as_const(*this).Find(name)); }
+JsonValue* JsonValue::Find(std::string_view name) {
+    return const_cast<JsonValue*>(std::as_const(*this).Find(name));
+}
 
 JsonValue& JsonValue::Set(std::string_view name, JsonValue value) {
     Object& members = Members();
@@ -122,10 +146,16 @@ bool JsonValue::Remove(std::string_view name) {
     return IsObject() && std::erase_if(Members(), [&](const JsonMember& m) { return m.name == name; }) > 0;
 }
 
-bool JsonValue::operator==(const JsonValue& other) const { return kind_ == other.kind_ && data_ == other.data_; }
+bool JsonValue::operator==(const JsonValue& other) const {
+    return kind_ == other.kind_ && data_ == other.data_;
+}
 
-void AppendJsonNumber(std::string& out, float value) { AppendFloat(out, value); }
-void AppendJsonNumber(std::string& out, double value) { AppendFloat(out, value); }
+void AppendJsonNumber(std::string& out, float value) {
+    AppendFloat(out, value);
+}
+void AppendJsonNumber(std::string& out, double value) {
+    AppendFloat(out, value);
+}
 
 void AppendJsonText(std::string& out, std::string_view text) {
     constexpr std::string_view kLetters = "btn?fr";  // for 8 … 13; 11 has none
@@ -158,11 +188,18 @@ public:
 
     void Write(const JsonValue& value) {
         switch (value.Kind()) {
-            case JsonKind::Null: out_ += "null"; return;
-            case JsonKind::Bool: out_ += value.AsBool() ? "true" : "false"; return;
+            case JsonKind::Null:
+                out_ += "null";
+                return;
+            case JsonKind::Bool:
+                out_ += value.AsBool() ? "true" : "false";
+                return;
             case JsonKind::Integer:
-            case JsonKind::Float: out_ += value.Digits(); return;
-            case JsonKind::Text: return AppendJsonText(out_, value.AsText());
+            case JsonKind::Float:
+                out_ += value.Digits();
+                return;
+            case JsonKind::Text:
+                return AppendJsonText(out_, value.AsText());
             case JsonKind::Array:
                 return WriteList('[', value.Items(), ']', [&](const JsonValue& item) { Write(item); });
             case JsonKind::Object:
@@ -214,7 +251,8 @@ TextPlace PlaceInText(std::string_view text, std::size_t offset) {
     const std::size_t lineStart = before.rfind('\n') + 1;  // 0 when there is none
     TextPlace place;
     place.line += static_cast<int>(std::ranges::count(before, '\n'));
-    for (const char c : before.substr(lineStart)) place.column += (static_cast<unsigned char>(c) & 0xC0) != 0x80;
+    for (const char c : before.substr(lineStart))
+        place.column += (static_cast<unsigned char>(c) & 0xC0) != 0x80;
     return place;
 }
 

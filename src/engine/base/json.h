@@ -1,6 +1,7 @@
 #pragma once
 
-#include <concepts>
+#include "engine/base/numbers.h"
+
 #include <cstdint>
 #include <string>
 #include <string_view>
@@ -13,8 +14,9 @@ enum class JsonKind : std::uint8_t { Null, Bool, Integer, Float, Text, Array, Ob
 
 struct JsonMember;
 
-// One value of a JSON tree, to be read, changed and written back. Objects keep the order of their members. Numbers keep
-// their digits as written, so that a whole number too large for 64 bits is told apart from a wrong type.
+// One value of a JSON tree, to be read, changed and written back. Objects keep the order of their members.
+// Numbers keep their digits as written, so that a whole number too large for 64 bits is told apart from a
+// wrong type.
 class JsonValue {
 public:
     using Array = std::vector<JsonValue>;
@@ -22,9 +24,10 @@ public:
 
     JsonValue() = default;
     JsonValue(std::nullptr_t) {}
-    JsonValue(bool value) : data_(value), kind_(JsonKind::Bool) {}
-    template <std::integral Int>
-        requires(!std::same_as<Int, bool> && !std::same_as<Int, char>)
+    // Exactly bool: pointers would turn into one.
+    template <std::same_as<bool> Bool>
+    JsonValue(Bool value) : data_(value), kind_(JsonKind::Bool) {}
+    template <WholeNumber Int>
     JsonValue(Int value) : data_(std::to_string(value)), kind_(JsonKind::Integer) {}
     // Written so that it reads back to the same bits. Not finite: an argument error.
     JsonValue(float value);
@@ -90,9 +93,9 @@ struct JsonMember {
     bool operator==(const JsonMember&) const = default;
 };
 
-// Reads exactly one value. A syntax error, a repeated member name and more than 96 levels are JSON errors, whose message
-// names line and column. Anything after the value but white space is an invalid-operation error,
-// "JSON 尾部包含多余内容。". A byte-order mark in front is accepted.
+// Reads exactly one value. A syntax error, a repeated member name and more than 96 levels are JSON errors,
+// whose message names line and column. Anything after the value but white space is an invalid-operation
+// error, "JSON 尾部包含多余内容。". A byte-order mark in front is accepted.
 JsonValue ParseJson(std::string_view text);
 
 // Compact, or with each value on its own line, indented by so many blanks a level.

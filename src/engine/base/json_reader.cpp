@@ -14,8 +14,12 @@ constexpr int kMaxLevels = 96;
 // Up to here comparing each with each is faster than sorting.
 constexpr std::size_t kFewMembers = 12;
 
-bool IsBlankByte(char c) { return c == ' ' || c == '\n' || c == '\r' || c == '\t'; }
-bool IsDigitByte(char c) { return c >= '0' && c <= '9'; }
+bool IsBlankByte(char c) {
+    return c == ' ' || c == '\n' || c == '\r' || c == '\t';
+}
+bool IsDigitByte(char c) {
+    return c >= '0' && c <= '9';
+}
 
 // The second of two members of one name; null when all differ.
 const JsonMember* FindRepeated(const JsonValue::Object& members) {
@@ -36,8 +40,8 @@ const JsonMember* FindRepeated(const JsonValue::Object& members) {
 
 }  // namespace
 
-// Finished children wait on a shared stack until their array or object closes, which then takes exactly the room that
-// it needs.
+// Finished children wait on a shared stack until their array or object closes, which then takes exactly the
+// room that it needs.
 class JsonReader {
 public:
     explicit JsonReader(std::string_view text) : text_(text) {}
@@ -84,13 +88,20 @@ private:
 
     JsonValue ReadAnyKind() {
         switch (Peek()) {
-            case '{': return ReadObject();
-            case '[': return ReadArray();
-            case '"': return JsonValue(ReadText());
-            case 't': return ReadWord("true", true);
-            case 'f': return ReadWord("false", false);
-            case 'n': return ReadWord("null", nullptr);
-            default: return ReadNumber();
+            case '{':
+                return ReadObject();
+            case '[':
+                return ReadArray();
+            case '"':
+                return JsonValue(ReadText());
+            case 't':
+                return ReadWord("true", true);
+            case 'f':
+                return ReadWord("false", false);
+            case 'n':
+                return ReadWord("null", nullptr);
+            default:
+                return ReadNumber();
         }
     }
 
@@ -245,6 +256,8 @@ private:
     std::vector<JsonMember> members_;
 };
 
-JsonValue ParseJson(std::string_view text) { return JsonReader(text).ReadAll(); }
+JsonValue ParseJson(std::string_view text) {
+    return JsonReader(text).ReadAll();
+}
 
 }  // namespace engine

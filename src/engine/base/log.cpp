@@ -81,20 +81,18 @@ public:
         std::erase(listeners_, slot);
     }
 
-    void Open(const std::filesystem::path& folder) {
+    bool Open(const std::filesystem::path& folder) {
         std::error_code ignored;
         std::filesystem::create_directories(folder, ignored);
         std::filesystem::rename(folder / kFileName, folder / kPreviousFileName, ignored);
         std::FILE* file = std::fopen((folder / kFileName).c_str(), "w");
-        {
-            const std::lock_guard lock(mutex_);
-            if (file_) std::fclose(file_);
-            file_ = file;
-            if (file_) WriteToFile(early_);
-            early_.clear();
-            isEarly_ = false;
-        }
-        if (!file) LogWarning("The log file can't be written in " + folder.string() + "; the console goes on.");
+        const std::lock_guard lock(mutex_);
+        if (file_) std::fclose(file_);
+        file_ = file;
+        if (file_) WriteToFile(early_);
+        early_.clear();
+        isEarly_ = false;
+        return file_ != nullptr;
     }
     void Close() {
         const std::lock_guard lock(mutex_);
@@ -163,7 +161,9 @@ private:
     bool isNotifying_ = false;
 };
 
-std::string_view LogTypeName(LogType type) { return kTypeNames[static_cast<std::size_t>(type)]; }
+std::string_view LogTypeName(LogType type) {
+    return kTypeNames[static_cast<std::size_t>(type)];
+}
 
 void Log(LogType type, std::string_view message, std::string_view context) noexcept {
     try {
@@ -173,11 +173,15 @@ void Log(LogType type, std::string_view message, std::string_view context) noexc
         std::fputs("A message was lost: out of memory.\n", stderr);
     }
 }
-void LogInfo(std::string_view message, std::string_view context) noexcept { Log(LogType::Log, message, context); }
+void LogInfo(std::string_view message, std::string_view context) noexcept {
+    Log(LogType::Log, message, context);
+}
 void LogWarning(std::string_view message, std::string_view context) noexcept {
     Log(LogType::Warning, message, context);
 }
-void LogError(std::string_view message, std::string_view context) noexcept { Log(LogType::Error, message, context); }
+void LogError(std::string_view message, std::string_view context) noexcept {
+    Log(LogType::Error, message, context);
+}
 
 void LogException(const std::exception_ptr& failure, std::string_view context) noexcept {
     try {
@@ -188,17 +192,27 @@ void LogException(const std::exception_ptr& failure, std::string_view context) n
     }
 }
 
-std::int64_t LoggedErrorCount() noexcept { return LogHub::Get().ErrorCount(); }
+std::int64_t LoggedErrorCount() noexcept {
+    return LogHub::Get().ErrorCount();
+}
 
 LogListener::LogListener(std::function<void(const LogEntry&)> listener) : slot_(std::make_shared<Slot>()) {
     slot_->call = std::move(listener);
     LogHub::Get().Add(slot_);
 }
-LogListener::~LogListener() { LogHub::Get().Remove(slot_); }
+LogListener::~LogListener() {
+    LogHub::Get().Remove(slot_);
+}
 
-void PumpLogNotices() { LogHub::Get().Pump(); }
-void OpenLogFile(const std::filesystem::path& folder) { LogHub::Get().Open(folder); }
-void CloseLogFile() { LogHub::Get().Close(); }
+void PumpLogNotices() {
+    LogHub::Get().Pump();
+}
+bool OpenLogFile(const std::filesystem::path& folder) {
+    return LogHub::Get().Open(folder);
+}
+void CloseLogFile() {
+    LogHub::Get().Close();
+}
 
 LogCapture::LogCapture() {
     LogHub::Get().WithCapture([&](LogCapture*& current) { outer_ = std::exchange(current, this); });

@@ -14,8 +14,8 @@ namespace engine {
 enum class LogType { Error = 0, Assert = 1, Warning = 2, Log = 3, Exception = 4 };
 std::string_view LogTypeName(LogType type);
 
-// Writes to the console and the log file. Callable from any thread; never throws. `context` is the name of the
-// object that the message is about. Errors, assertions and exceptions carry a stack trace.
+// Writes to the console and the log file. Callable from any thread; never throws. `context` is the name of
+// the object that the message is about. Errors, assertions and exceptions carry a stack trace.
 void Log(LogType type, std::string_view message, std::string_view context = {}) noexcept;
 void LogInfo(std::string_view message, std::string_view context = {}) noexcept;
 void LogWarning(std::string_view message, std::string_view context = {}) noexcept;
@@ -33,8 +33,9 @@ struct LogEntry {
     std::string stackTrace;
 };
 
-// Calls `listener` on the main thread for each message from now on: at once for those logged there, else in the next
-// PumpLogNotices(). What a listener logs itself isn't sent to listeners again. Ends with the returned object.
+// Calls `listener` on the main thread for each message from now on: at once for those logged there, else in
+// the next PumpLogNotices(). What a listener logs itself isn't sent to listeners again. Ends with the
+// returned object.
 class LogListener {
 public:
     explicit LogListener(std::function<void(const LogEntry&)> listener);
@@ -50,13 +51,13 @@ private:
 // Called by the frame loop, once per frame.
 void PumpLogNotices();
 
-// Starts the file "game.log" in `folder`; the previous run's file is kept once, as "game.previous.log". Messages
-// logged before go into it too. A folder that can't be written is told once, as a warning; the console goes on.
-void OpenLogFile(const std::filesystem::path& folder);
+// Starts the file "game.log" in `folder`; the previous run's file is kept once, as "game.previous.log".
+// Messages logged before go into it too. False when it can't be written; the console goes on.
+bool OpenLogFile(const std::filesystem::path& folder);
 void CloseLogFile();
 
-// For tests: collects every message, from any thread, and keeps them off the console and the file; listeners still
-// get them. The innermost one takes all.
+// For tests: collects every message, from any thread, and keeps them off the console and the file; listeners
+// still get them. The innermost one takes all.
 class LogCapture {
 public:
     LogCapture();

@@ -1,5 +1,5 @@
-#include "engine/base/error.h"
 #include "engine/base/log.h"
+#include "engine/base/error.h"
 
 #include <gtest/gtest.h>
 
@@ -62,15 +62,14 @@ TEST(Log, ExceptionsTellAllInnerFailuresAndWhereTheyBegan) {
 TEST(Log, KeepsThePreviousRunsFileOnceAndSurvivesAnUnwritableFolder) {
     const auto folder = std::filesystem::temp_directory_path() / ("log-test-" + std::to_string(::getpid()));
     for (const char* run : {"first run", "second run", "third run"}) {
-        OpenLogFile(folder);
+        EXPECT_TRUE(OpenLogFile(folder));
         LogInfo(run);
     }
     CloseLogFile();
     EXPECT_NE(Read(folder / "game.log").find("third run"), std::string::npos);
     EXPECT_NE(Read(folder / "game.previous.log").find("second run"), std::string::npos);
-    LogCapture capture;
-    OpenLogFile(folder / "game.log");  // a file stands where the folder should be
-    EXPECT_EQ(capture.Count(LogType::Warning), 1);
+    EXPECT_FALSE(OpenLogFile(folder / "game.log"));  // a file stands where the folder should be
+    LogInfo("the console goes on");
     std::filesystem::remove_all(folder);
 }
 

@@ -14,6 +14,8 @@ std::thread::id MainThread() {
 
 }  // namespace
 
-bool IsMainThread() { return std::this_thread::get_id() == MainThread(); }
+bool IsMainThread() {
+    return std::this_thread::get_id() == MainThread();
+}
 
 }  // namespace engine

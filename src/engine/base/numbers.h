@@ -1,8 +1,13 @@
 #pragma once
 
+#include <concepts>
 #include <cstdint>
 
 namespace engine {
+
+// Any type of whole numbers; neither bool nor char.
+template <class T>
+concept WholeNumber = std::integral<T> && !std::same_as<T, bool> && !std::same_as<T, char>;
 
 // Every rounding has a name: nobody casts a float to an integer bare.
 double RoundHalfToEven(double value);
@@ -24,7 +29,9 @@ std::int32_t AddSaturating(std::int32_t a, std::int32_t b);
 std::int32_t MultiplySaturating(std::int32_t a, std::int32_t b);
 std::int32_t ClampToInt32(std::int64_t value);
 // In 64 bits: the lowest int32 has no positive twin.
-constexpr std::int64_t AbsoluteValue(std::int32_t value) { return value < 0 ? -std::int64_t{value} : value; }
+constexpr std::int64_t AbsoluteValue(std::int32_t value) {
+    return value < 0 ? -std::int64_t{value} : value;
+}
 
 // int64 arithmetic that throws an overflow error ("Arithmetic operation resulted in an overflow.").
 std::int64_t AddChecked(std::int64_t a, std::int64_t b);

@@ -1,6 +1,6 @@
+#include "engine/base/numbers.h"
 #include "engine/base/big_integer.h"
 #include "engine/base/error.h"
-#include "engine/base/numbers.h"
 #include "engine/base/smoothing.h"
 
 #include <gtest/gtest.h>
@@ -25,8 +25,9 @@ TEST(Numbers, RoundAndSaturateByName) {
 constexpr auto kMin = std::numeric_limits<std::int64_t>::min();
 
 TEST(Numbers, CheckedArithmeticFailsWithOverflow) {
-    for (const auto& act : {+[] { NegateChecked(kMin); }, +[] { MultiplyChecked(kMin, -1); },
-                            +[] { ToInt32Checked(2147483648); }, +[] { ToInt64Checked(BigInteger(kMin) - 1); }}) {
+    for (const auto& act :
+         {+[] { NegateChecked(kMin); }, +[] { MultiplyChecked(kMin, -1); },
+          +[] { ToInt32Checked(2147483648); }, +[] { ToInt64Checked(BigInteger(kMin) - 1); }}) {
         try {
             act();
             ADD_FAILURE();

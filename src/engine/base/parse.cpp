@@ -14,8 +14,12 @@ namespace {
 
 enum class Outcome { Good, Malformed, TooLarge };
 
-bool IsBlankByte(char c) { return c == ' ' || (c >= '\t' && c <= '\r'); }
-bool IsDigitByte(char c) { return c >= '0' && c <= '9'; }
+bool IsBlankByte(char c) {
+    return c == ' ' || (c >= '\t' && c <= '\r');
+}
+bool IsDigitByte(char c) {
+    return c >= '0' && c <= '9';
+}
 
 std::string_view WithoutBlanks(std::string_view text) {
     while (!text.empty() && IsBlankByte(text.front())) text.remove_prefix(1);
@@ -94,8 +98,12 @@ bool ReadNamedNumber(std::string_view text, Float& value) {
     return true;
 }
 
-float ReadPastRange(const char* text, float) { return std::strtof(text, nullptr); }
-double ReadPastRange(const char* text, double) { return std::strtod(text, nullptr); }
+float ReadPastRange(const char* text, float) {
+    return std::strtof(text, nullptr);
+}
+double ReadPastRange(const char* text, double) {
+    return std::strtod(text, nullptr);
+}
 
 template <class Float>
 bool ReadFloat(std::string_view text, Float& value) {
@@ -110,7 +118,8 @@ bool ReadFloat(std::string_view text, Float& value) {
 }
 
 [[noreturn]] void ThrowMalformed(std::string_view text, std::string_view wanted) {
-    throw Error(ErrorKind::Format, "'" + RepairUtf8(CutFront(text, 100)) + "' is not " + std::string(wanted) + ".");
+    throw Error(ErrorKind::Format,
+                "'" + RepairUtf8(CutFront(text, 100)) + "' is not " + std::string(wanted) + ".");
 }
 
 template <class Int>
@@ -146,8 +155,12 @@ std::int32_t ParseDigits(std::string_view text) {
     const Outcome outcome = ReadDigits(text, value);
     return Checked(outcome, value, text);
 }
-bool TryParseDigits(std::string_view text, std::int32_t& value) { return ReadDigits(text, value) == Outcome::Good; }
-bool TryParseDigits(std::string_view text, std::int64_t& value) { return ReadDigits(text, value) == Outcome::Good; }
+bool TryParseDigits(std::string_view text, std::int32_t& value) {
+    return ReadDigits(text, value) == Outcome::Good;
+}
+bool TryParseDigits(std::string_view text, std::int64_t& value) {
+    return ReadDigits(text, value) == Outcome::Good;
+}
 
 float ParseFloat(std::string_view text) {
     float value;
@@ -159,8 +172,12 @@ double ParseDouble(std::string_view text) {
     if (!ReadFloat(text, value)) ThrowMalformed(text, "a number");
     return value;
 }
-bool TryParseFloat(std::string_view text, float& value) { return ReadFloat(text, value); }
-bool TryParseDouble(std::string_view text, double& value) { return ReadFloat(text, value); }
+bool TryParseFloat(std::string_view text, float& value) {
+    return ReadFloat(text, value);
+}
+bool TryParseDouble(std::string_view text, double& value) {
+    return ReadFloat(text, value);
+}
 
 bool TryParseBool(std::string_view text, bool& value) {
     text = Trim(text);

@@ -5,8 +5,8 @@
 
 namespace engine {
 
-// Texts to numbers, the same in every country. The plain forms throw: a malformed text is a format error, a whole
-// number that doesn't fit an overflow error. The Try forms answer false and leave 0.
+// Texts to numbers, the same in every country. The plain forms throw: a malformed text is a format error, a
+// whole number that doesn't fit an overflow error. The Try forms answer false and leave 0.
 
 // Blanks around, one sign, digits.
 std::int32_t ParseInt32(std::string_view text);
@@ -19,8 +19,8 @@ std::int32_t ParseDigits(std::string_view text);
 bool TryParseDigits(std::string_view text, std::int32_t& value);
 bool TryParseDigits(std::string_view text, std::int64_t& value);
 
-// Also a decimal point, commas between thousands and an exponent. Too large a number gives infinity: callers that
-// want finite numbers test for it.
+// Also a decimal point, commas between thousands and an exponent. Too large a number gives infinity: callers
+// that want finite numbers test for it.
 float ParseFloat(std::string_view text);
 double ParseDouble(std::string_view text);
 bool TryParseFloat(std::string_view text, float& value);

@@ -57,8 +57,12 @@ std::size_t Random::Below(std::size_t count) {
     return static_cast<std::size_t>((static_cast<unsigned __int128>(Next()) * count) >> 64);
 }
 
-float Random::Range(float a, float b) { return Within(a, b, Unit()); }
-double Random::Range(double a, double b) { return Within(a, b, UnitDouble()); }
+float Random::Range(float a, float b) {
+    return Within(a, b, Unit());
+}
+double Random::Range(double a, double b) {
+    return Within(a, b, UnitDouble());
+}
 
 std::int32_t Random::Range(std::int32_t a, std::int32_t b) {
     const std::int64_t span = std::int64_t{b} - a;

@@ -42,7 +42,9 @@ public:
     }
     // One element of a list that isn't empty.
     template <class List>
-    decltype(auto) Pick(List&& list) { return std::forward<List>(list)[Below(std::size(list))]; }
+    decltype(auto) Pick(List&& list) {
+        return std::forward<List>(list)[Below(std::size(list))];
+    }
     // 0 ≤ result < count; 0 when count is 0.
     std::size_t Below(std::size_t count);
 

@@ -30,7 +30,8 @@ TEST(Random, WholeRangesHitEachValueEvenlyUpToTheLimits) {
     int hits[3] = {};
     for (int i = 0; i < 30000; ++i) ++hits[random.RangeInclusive(-1, 1) + 1];
     for (const int count : hits) EXPECT_NEAR(count, 10000, 400);
-    constexpr auto kMin = std::numeric_limits<std::int32_t>::min(), kMax = std::numeric_limits<std::int32_t>::max();
+    constexpr auto kMin = std::numeric_limits<std::int32_t>::min(),
+                   kMax = std::numeric_limits<std::int32_t>::max();
     bool hasNegative = false, hasPositive = false;
     for (int i = 0; i < 100; ++i) (random.RangeInclusive(kMin, kMax) < 0 ? hasNegative : hasPositive) = true;
     EXPECT_TRUE(hasNegative && hasPositive);

@@ -28,23 +28,41 @@ std::uint8_t CornerHash(std::int64_t x, std::int64_t y) {
 // Slope of the corner towards the point: eight directions, all equally steep.
 float CornerRise(std::uint8_t hash, float dx, float dy) {
     constexpr float kDiagonal = 0.70710678f;
-    constexpr Vector2 kDirections[] = {{1, 0}, {-1, 0}, {0, 1}, {0, -1},
-        {kDiagonal, kDiagonal}, {-kDiagonal, kDiagonal}, {kDiagonal, -kDiagonal}, {-kDiagonal, -kDiagonal}};
+    constexpr Vector2 kDirections[] = {{1, 0},
+                                       {-1, 0},
+                                       {0, 1},
+                                       {0, -1},
+                                       {kDiagonal, kDiagonal},
+                                       {-kDiagonal, kDiagonal},
+                                       {kDiagonal, -kDiagonal},
+                                       {-kDiagonal, -kDiagonal}};
     return Dot(kDirections[hash & 7], {dx, dy});
 }
 
-float Fade(float t) { return t * t * t * (t * (t * 6 - 15) + 10); }
+float Fade(float t) {
+    return t * t * t * (t * (t * 6 - 15) + 10);
+}
 
 // What is left of a distance after a time, for a spring that is critically damped; close to exp(-x).
-float Remaining(float x) { return 1 / (1 + x + 0.48f * x * x + 0.235f * x * x * x); }
+float Remaining(float x) {
+    return 1 / (1 + x + 0.48f * x * x + 0.235f * x * x * x);
+}
 
-float LengthOf(float value) { return std::fabs(value); }
+float LengthOf(float value) {
+    return std::fabs(value);
+}
 template <class Vector>
-float LengthOf(const Vector& value) { return value.Length(); }
+float LengthOf(const Vector& value) {
+    return value.Length();
+}
 
-float DotOf(float a, float b) { return a * b; }
+float DotOf(float a, float b) {
+    return a * b;
+}
 template <class Vector>
-float DotOf(const Vector& a, const Vector& b) { return Dot(a, b); }
+float DotOf(const Vector& a, const Vector& b) {
+    return Dot(a, b);
+}
 
 template <class T>
 T Damp(T current, T target, T& velocity, float smoothTime, float delta, float maxSpeed) {
@@ -85,10 +103,12 @@ float PerlinNoise(float x, float y) {
     return Clamp01(0.5f + LerpUnclamped(low, high, fadeY) * 0.70710678f);
 }
 
-float SmoothDamp(float current, float target, float& velocity, float smoothTime, float delta, float maxSpeed) {
+float SmoothDamp(float current, float target, float& velocity, float smoothTime, float delta,
+                 float maxSpeed) {
     return Damp(current, target, velocity, smoothTime, delta, maxSpeed);
 }
-float SmoothDampAngle(float current, float target, float& velocity, float smoothTime, float delta, float maxSpeed) {
+float SmoothDampAngle(float current, float target, float& velocity, float smoothTime, float delta,
+                      float maxSpeed) {
     return Damp(current, current + DeltaAngle(current, target), velocity, smoothTime, delta, maxSpeed);
 }
 Vector2 SmoothDamp(Vector2 current, Vector2 target, Vector2& velocity, float smoothTime, float delta,

@@ -9,8 +9,8 @@ namespace engine {
 // Smooth two-dimensional noise, 0 ≤ result ≤ 1; the same for the same place.
 float PerlinNoise(float x, float y);
 
-// Follows a target like a critically damped spring that never overshoots. `velocity` belongs to the caller and is
-// kept between calls; it takes about `smoothTime` seconds to arrive. With a delta of 0 nothing moves.
+// Follows a target like a critically damped spring that never overshoots. `velocity` belongs to the caller
+// and is kept between calls; it takes about `smoothTime` seconds to arrive. With a delta of 0 nothing moves.
 float SmoothDamp(float current, float target, float& velocity, float smoothTime, float deltaSeconds,
                  float maxSpeed = std::numeric_limits<float>::infinity());
 // In degrees, the short way round.

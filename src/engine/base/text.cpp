@@ -5,7 +5,9 @@
 namespace engine {
 namespace {
 
-std::size_t UnitsOf(char32_t character) { return character > 0xFFFF ? 2 : 1; }
+std::size_t UnitsOf(char32_t character) {
+    return character > 0xFFFF ? 2 : 1;
+}
 
 // Characters beyond U+FFFF begin with a surrogate in UTF-16, which sorts before U+E000 … U+FFFF.
 int CompareCharacters(char32_t a, char32_t b) {
@@ -68,15 +70,17 @@ std::string ToUtf8(std::u16string_view text) {
     result.reserve(text.size());
     for (std::size_t i = 0; i < text.size(); ++i) {
         char32_t c = text[i];
-        const bool isPair = c >= 0xD800 && c < 0xDC00 && i + 1 < text.size() && text[i + 1] >= 0xDC00 &&
-                            text[i + 1] < 0xE000;
+        const bool isPair =
+            c >= 0xD800 && c < 0xDC00 && i + 1 < text.size() && text[i + 1] >= 0xDC00 && text[i + 1] < 0xE000;
         if (isPair) c = 0x10000 + ((c - 0xD800) << 10) + (text[++i] - 0xDC00u);
         AppendCharacter(result, c);
     }
     return result;
 }
 
-std::size_t Utf16Length(std::string_view text) { return Utf16IndexOfByte(text, text.size()); }
+std::size_t Utf16Length(std::string_view text) {
+    return Utf16IndexOfByte(text, text.size());
+}
 
 std::size_t ByteOffsetOfUtf16(std::string_view text, std::size_t index) {
     std::size_t offset = 0;
@@ -125,9 +129,13 @@ bool IsValidUtf8(std::string_view text) {
     return true;
 }
 
-bool IsBlank(std::string_view text) { return TrimStart(text).empty(); }
+bool IsBlank(std::string_view text) {
+    return TrimStart(text).empty();
+}
 
-std::string_view Trim(std::string_view text) { return TrimEnd(TrimStart(text)); }
+std::string_view Trim(std::string_view text) {
+    return TrimEnd(TrimStart(text));
+}
 
 std::string_view TrimStart(std::string_view text) {
     for (std::size_t i = 0; i < text.size();) {
@@ -188,9 +196,11 @@ std::string ToLower(std::string_view text) {
 
 int CompareOrdinal(std::string_view a, std::string_view b) {
     const auto [inA, inB] = std::ranges::mismatch(a, b);
-    if (inA == a.end() || inB == b.end()) return static_cast<int>(inA != a.end()) - static_cast<int>(inB != b.end());
+    if (inA == a.end() || inB == b.end())
+        return static_cast<int>(inA != a.end()) - static_cast<int>(inB != b.end());
     const auto byteA = static_cast<unsigned char>(*inA), byteB = static_cast<unsigned char>(*inB);
-    // Bytes sort like the characters, but for those beyond U+FFFF (first byte from F0 on) against U+E000 … U+FFFF.
+    // Bytes sort like the characters, but for those beyond U+FFFF (first byte from F0 on) against U+E000 …
+    // U+FFFF.
     if (byteA >= 0xEE && byteB >= 0xEE && (byteA >= 0xF0) != (byteB >= 0xF0)) return byteA >= 0xF0 ? -1 : 1;
     return byteA < byteB ? -1 : 1;
 }
@@ -209,12 +219,15 @@ int CompareForDisplay(std::string_view a, std::string_view b) {
     return CompareOrdinal(b, a);
 }
 
-bool EqualsIgnoringCase(std::string_view a, std::string_view b) { return CompareIgnoringCase(a, b) == 0; }
+bool EqualsIgnoringCase(std::string_view a, std::string_view b) {
+    return CompareIgnoringCase(a, b) == 0;
+}
 
 bool StartsWithIgnoringCase(std::string_view text, std::string_view start) {
     std::size_t i = 0, j = 0;
     while (j < start.size())
-        if (i >= text.size() || ToUpper(NextCharacter(text, i)) != ToUpper(NextCharacter(start, j))) return false;
+        if (i >= text.size() || ToUpper(NextCharacter(text, i)) != ToUpper(NextCharacter(start, j)))
+            return false;
     return true;
 }
 

@@ -13,7 +13,8 @@ namespace engine {
 std::u16string ToUtf16(std::string_view text);
 std::string ToUtf8(std::u16string_view text);
 std::size_t Utf16Length(std::string_view text);
-// The byte where code unit `index` begins. Inside a character: where that character begins; past the end: the end.
+// The byte where code unit `index` begins. Inside a character: where that character begins; past the end: the
+// end.
 std::size_t ByteOffsetOfUtf16(std::string_view text, std::size_t index);
 std::size_t Utf16IndexOfByte(std::string_view text, std::size_t byteOffset);
 // At most `maxUnits` code units from the front, or from the end, never half a character.

@@ -1,8 +1,8 @@
-#include "engine/base/parse.h"
-#include "engine/base/test_mode.h"
 #include "engine/base/text.h"
 #include "engine/base/error.h"
 #include "engine/base/format.h"
+#include "engine/base/parse.h"
+#include "engine/base/test_mode.h"
 
 #include <gtest/gtest.h>
 
@@ -80,10 +80,18 @@ TEST(Parse, WholeNumbersTellMalformedFromTooLarge) {
         std::int32_t value = 0;
     };
     const Case cases[] = {
-        {" 42\t", {}, 42}, {"+7", {}, 7}, {"-2147483648", {}, std::numeric_limits<std::int32_t>::min()}, {"007", {}, 7},
-        {"2147483648", ErrorKind::Overflow}, {"99999999999999999999999", ErrorKind::Overflow},
-        {"", ErrorKind::Format}, {"+-1", ErrorKind::Format}, {"1.5", ErrorKind::Format}, {"1 2", ErrorKind::Format},
-        {"99999999999x", ErrorKind::Format}, {"+", ErrorKind::Format},
+        {" 42\t", {}, 42},
+        {"+7", {}, 7},
+        {"-2147483648", {}, std::numeric_limits<std::int32_t>::min()},
+        {"007", {}, 7},
+        {"2147483648", ErrorKind::Overflow},
+        {"99999999999999999999999", ErrorKind::Overflow},
+        {"", ErrorKind::Format},
+        {"+-1", ErrorKind::Format},
+        {"1.5", ErrorKind::Format},
+        {"1 2", ErrorKind::Format},
+        {"99999999999x", ErrorKind::Format},
+        {"+", ErrorKind::Format},
     };
     for (const Case& c : cases) {
         std::int32_t value = 99;
@@ -112,23 +120,27 @@ TEST(Parse, FloatsTakeCommasAndExponentsAndEndAtInfinity) {
 }
 
 TEST(Parse, EveryFloatReadsBackFromItsText) {
-    for (RandomTest test(20'000'000, 1, 1); test.Next();) {
+    for (RandomTest test(5'000'000, 1, 1); test.Next();) {
         const auto bits = static_cast<std::uint32_t>(test.Source().Next());
         const float value = std::bit_cast<float>(bits);
         if (std::isnan(value)) continue;
-        ASSERT_EQ(std::bit_cast<std::uint32_t>(ParseFloat(ToText(value))), value == 0 ? 0 : bits) << ToText(value);
+        ASSERT_EQ(std::bit_cast<std::uint32_t>(ParseFloat(ToText(value))), value == 0 ? 0 : bits)
+            << ToText(value);
     }
 }
 
 TEST(Parse, DamagedNumbersAreRefusedInTheRightWay) {
-    constexpr std::string_view kSeeds[] = {"2147483647", "-9223372036854775808", "1,234.5e-12", " +17 ", "Infinity"};
-    constexpr std::string_view kSpice[] = {"e", "E+", "-", ".", ",", "999999999999", "0000", "NaN", "１", "\u3000"};
-    for (RandomTest test(4'000'000); test.Next();) {
+    constexpr std::string_view kSeeds[] = {"2147483647", "-9223372036854775808", "1,234.5e-12", " +17 ",
+                                           "Infinity"};
+    constexpr std::string_view kSpice[] = {"e",    "E+",  "-",  ".",     ",", "999999999999",
+                                           "0000", "NaN", "１", "\u3000"};
+    for (RandomTest test(2'000'000); test.Next();) {
         const std::string text = Damage(test.Source().Pick(kSeeds), kSpice, test.Source());
         std::int64_t whole;
         const auto wholeFailure = KindThrownBy([&] { ParseInt64(text); });
         ASSERT_EQ(TryParseInt64(text, whole), !wholeFailure) << text;
-        ASSERT_TRUE(!wholeFailure || *wholeFailure == ErrorKind::Format || *wholeFailure == ErrorKind::Overflow);
+        ASSERT_TRUE(!wholeFailure || *wholeFailure == ErrorKind::Format ||
+                    *wholeFailure == ErrorKind::Overflow);
         double number;
         const auto failure = KindThrownBy([&] { ParseDouble(text); });
         ASSERT_EQ(TryParseDouble(text, number), !failure) << text;

@@ -70,13 +70,27 @@ bool IsWhiteSpace(char32_t c) {
     if (c < 0x80) return c == ' ' || (c >= '\t' && c <= '\r');
     return c == 0x85 || IsBetween(c, UTF8PROC_CATEGORY_ZS, UTF8PROC_CATEGORY_ZP);
 }
-bool IsLetter(char32_t c) { return IsBetween(c, UTF8PROC_CATEGORY_LU, UTF8PROC_CATEGORY_LO); }
-bool IsDigit(char32_t c) { return CategoryOf(c) == UTF8PROC_CATEGORY_ND; }
-bool IsLetterOrDigit(char32_t c) { return IsLetter(c) || IsDigit(c); }
-bool IsPunctuation(char32_t c) { return IsBetween(c, UTF8PROC_CATEGORY_PC, UTF8PROC_CATEGORY_PO); }
-bool IsSymbol(char32_t c) { return IsBetween(c, UTF8PROC_CATEGORY_SM, UTF8PROC_CATEGORY_SO); }
-bool IsFormatCharacter(char32_t c) { return CategoryOf(c) == UTF8PROC_CATEGORY_CF; }
-bool IsControl(char32_t c) { return CategoryOf(c) == UTF8PROC_CATEGORY_CC; }
+bool IsLetter(char32_t c) {
+    return IsBetween(c, UTF8PROC_CATEGORY_LU, UTF8PROC_CATEGORY_LO);
+}
+bool IsDigit(char32_t c) {
+    return CategoryOf(c) == UTF8PROC_CATEGORY_ND;
+}
+bool IsLetterOrDigit(char32_t c) {
+    return IsLetter(c) || IsDigit(c);
+}
+bool IsPunctuation(char32_t c) {
+    return IsBetween(c, UTF8PROC_CATEGORY_PC, UTF8PROC_CATEGORY_PO);
+}
+bool IsSymbol(char32_t c) {
+    return IsBetween(c, UTF8PROC_CATEGORY_SM, UTF8PROC_CATEGORY_SO);
+}
+bool IsFormatCharacter(char32_t c) {
+    return CategoryOf(c) == UTF8PROC_CATEGORY_CF;
+}
+bool IsControl(char32_t c) {
+    return CategoryOf(c) == UTF8PROC_CATEGORY_CC;
+}
 
 char32_t ToUpper(char32_t c) {
     if (c < 0x80) return c >= 'a' && c <= 'z' ? c - 32 : c;

@@ -12,7 +12,11 @@ Vector Step(Vector from, Vector to, float maxStep) {
 
 }  // namespace
 
-Vector2 MoveTowards(Vector2 from, Vector2 to, float maxStep) { return Step(from, to, maxStep); }
-Vector3 MoveTowards(Vector3 from, Vector3 to, float maxStep) { return Step(from, to, maxStep); }
+Vector2 MoveTowards(Vector2 from, Vector2 to, float maxStep) {
+    return Step(from, to, maxStep);
+}
+Vector3 MoveTowards(Vector3 from, Vector3 to, float maxStep) {
+    return Step(from, to, maxStep);
+}
 
 }  // namespace engine

@@ -112,6 +112,13 @@ std::vector<Tracked*> LoadAllAssets(const std::type_info& type, std::string_view
 
 }  // namespace detail
 
+void ForgetLoadedAssets() {
+    for (auto& [type, family] : Families()) {
+        family.loaded.clear();
+        family.damaged.clear();
+    }
+}
+
 // ---- texts
 
 class TextLoader : public AssetLoader {

@@ -83,6 +83,9 @@ std::vector<Ref<T>> LoadAll(std::string_view folder) {
     return all;
 }
 
+// For tests that change the content folders: everything is loaded anew, and what was loaded tests as none.
+void ForgetLoadedAssets();
+
 // A data asset made in memory. Fill fields in `fill`: its enabled hook runs afterwards.
 template <class T, class Fill>
 std::unique_ptr<T> MakeDataAsset(std::string name, Fill&& fill) {

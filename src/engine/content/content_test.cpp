@@ -61,7 +61,10 @@ protected:
         WriteFile(folder_.Path() / path, text);
         SetContentFolders({folder_.Path()});
     }
-    ~ContentTest() override { SetContentFolders({"content"}); }
+    ~ContentTest() override {
+        ForgetLoadedAssets();
+        SetContentFolders({"content"});
+    }
 
     TemporaryDataFolder folder_;
     World world_;

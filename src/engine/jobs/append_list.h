@@ -9,8 +9,8 @@
 
 namespace engine {
 
-// Results that several jobs add to at once, into room reserved before. Their order differs from run to run: sort them by
-// a total order before use.
+// Results that several jobs add to at once, into room reserved before. Their order differs from run to run:
+// sort them by a total order before use.
 template <class T>
 class AppendList {
 public:

@@ -16,7 +16,9 @@ struct ManualResetEvent::State {
     bool isSet = false;
 };
 
-ManualResetEvent::ManualResetEvent(bool isSet) : state_(std::make_shared<State>()) { state_->isSet = isSet; }
+ManualResetEvent::ManualResetEvent(bool isSet) : state_(std::make_shared<State>()) {
+    state_->isSet = isSet;
+}
 
 void ManualResetEvent::Set() const {
     const std::lock_guard lock(state_->mutex);

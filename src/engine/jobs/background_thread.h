@@ -7,8 +7,8 @@
 
 namespace engine {
 
-// A gate that threads wait at: once set it stays open until it is reset. Copies are the same gate, so both sides own it
-// and either may give up first.
+// A gate that threads wait at: once set it stays open until it is reset. Copies are the same gate, so both
+// sides own it and either may give up first.
 class ManualResetEvent {
 public:
     explicit ManualResetEvent(bool isSet = false);
@@ -24,8 +24,9 @@ private:
     std::shared_ptr<State> state_;
 };
 
-// A thread with a name that doesn't keep the process alive. Its work must own, or share, all that it uses: after a Join
-// that timed out, and after this object is gone, it runs on. A lock with a time limit is std::timed_mutex.
+// A thread with a name that doesn't keep the process alive. Its work must own, or share, all that it uses:
+// after a Join that timed out, and after this object is gone, it runs on. A lock with a time limit is
+// std::timed_mutex.
 class BackgroundThread {
 public:
     BackgroundThread(std::string name, std::function<void()> work);

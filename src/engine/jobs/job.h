@@ -12,8 +12,8 @@ class JobHandle {
 public:
     JobHandle() = default;
     bool IsDone() const;
-    // Returns when the work is done, helping meanwhile; throws its failure, each time. Whoever lends data to a job waits
-    // for it before the data goes.
+    // Returns when the work is done, helping meanwhile; throws its failure, each time. Whoever lends data to
+    // a job waits for it before the data goes.
     void Wait() const;
 
 private:

@@ -60,7 +60,8 @@ TEST(ParallelFor, NestedLoopsRunSeriallyAndOddCountsAreCovered) {
     std::atomic<int> strays = 0, calls = 0;
     ParallelFor(100, 1, [&](std::int32_t, std::int32_t) {
         const auto outer = std::this_thread::get_id();
-        ParallelFor(10, 1, [&](std::int32_t, std::int32_t) { strays += std::this_thread::get_id() != outer; });
+        ParallelFor(10, 1,
+                    [&](std::int32_t, std::int32_t) { strays += std::this_thread::get_id() != outer; });
     });
     EXPECT_EQ(strays, 0);
     for (const int count : {0, 1, 63, 64, 65}) {
@@ -89,14 +90,14 @@ TEST(Job, BeginsAfterThoseItNeeds) {
         const JobHandle fill = StartParallelFor(1000, 64, [&](std::int32_t begin, std::int32_t end) {
             std::iota(values.begin() + begin, values.begin() + end, begin);
         });
-        const JobHandle twice = StartParallelFor(
-            1000, 64,
-            [&](std::int32_t begin, std::int32_t end) {
-                for (std::int32_t i = begin; i < end; ++i) values[static_cast<std::size_t>(i)] *= 2;
-            },
-            {fill});
-        const JobHandle add = StartJob([&] { sum = std::accumulate(values.begin(), values.end(), std::int64_t{0}); },
-                                       {fill, twice});
+        const JobHandle twice = StartParallelFor(1000, 64,
+                                                 [&](std::int32_t begin, std::int32_t end) {
+                                                     for (std::int32_t i = begin; i < end; ++i)
+                                                         values[static_cast<std::size_t>(i)] *= 2;
+                                                 },
+                                                 {fill});
+        const JobHandle add = StartJob(
+            [&] { sum = std::accumulate(values.begin(), values.end(), std::int64_t{0}); }, {fill, twice});
         add.Wait();
         ASSERT_EQ(sum, 999'000);
         ASSERT_TRUE(fill.IsDone() && twice.IsDone());

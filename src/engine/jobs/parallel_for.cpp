@@ -49,7 +49,8 @@ public:
         const JobScope inside;
         const std::int64_t begin = piece * batch_;
         try {
-            range_(static_cast<std::int32_t>(begin), static_cast<std::int32_t>(std::min(begin + batch_, count_)));
+            range_(static_cast<std::int32_t>(begin),
+                   static_cast<std::int32_t>(std::min(begin + batch_, count_)));
         } catch (...) {
             const std::lock_guard lock(mutex_);
             if (piece >= failedPiece_) return;
@@ -80,8 +81,12 @@ void RunInParallel(Pieces& pieces) {
 }  // namespace
 
 JobScope::JobScope(bool isInside) : wasInside_(std::exchange(isInsideJob, isInside)) {}
-JobScope::~JobScope() { isInsideJob = wasInside_; }
-bool JobScope::IsInside() { return isInsideJob; }
+JobScope::~JobScope() {
+    isInsideJob = wasInside_;
+}
+bool JobScope::IsInside() {
+    return isInsideJob;
+}
 
 void ParallelFor(std::int64_t count, std::int32_t batch,
                  FunctionRef<void(std::int32_t begin, std::int32_t end)> range) {
@@ -95,9 +100,13 @@ void ParallelFor(std::int64_t count, std::int32_t batch,
     pieces.ThrowIfFailed();
 }
 
-int WorkerCount() { return workerLimit > 0 ? workerLimit : std::max(tbb::info::default_concurrency(), 1); }
+int WorkerCount() {
+    return workerLimit > 0 ? workerLimit : std::max(tbb::info::default_concurrency(), 1);
+}
 
 WorkerLimit::WorkerLimit(int workers) : previous_(std::exchange(workerLimit, std::max(workers, 1))) {}
-WorkerLimit::~WorkerLimit() { workerLimit = previous_; }
+WorkerLimit::~WorkerLimit() {
+    workerLimit = previous_;
+}
 
 }  // namespace engine

@@ -29,10 +29,15 @@ void RunLoop(benchmark::State& state, int workers) {
 }
 
 // Aim: 5,000 items of about 1 µs at least 4 times as fast on 8 cores as its peer, the same loop on one. [peer / 4]
-void BM_ParallelFor(benchmark::State& state) { RunLoop(state, 8); }
+// [peer / 4]
+void BM_ParallelFor(benchmark::State& state) {
+    RunLoop(state, 8);
+}
 BENCHMARK(BM_ParallelFor)->UseRealTime()->Unit(benchmark::kMicrosecond);
 
-void BM_ParallelFor_Peer(benchmark::State& state) { RunLoop(state, 1); }
+void BM_ParallelFor_Peer(benchmark::State& state) {
+    RunLoop(state, 1);
+}
 BENCHMARK(BM_ParallelFor_Peer)->UseRealTime()->Unit(benchmark::kMicrosecond);
 
 }  // namespace

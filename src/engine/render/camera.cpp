@@ -1,6 +1,7 @@
 #include "engine/render/camera.h"
 
 #include "engine/base/numbers.h"
+#include "engine/registry/register.h"
 #include "engine/scene/object.h"
 #include "engine/scene/world.h"
 #include "engine/window/screen.h"
@@ -139,5 +140,25 @@ const std::vector<Camera*>& Cameras::Live() {
     if (!std::is_sorted(live_.begin(), live_.end(), isBefore)) std::sort(live_.begin(), live_.end(), isBefore);
     return live_;
 }
+
+REGISTER_ENUM(CameraKind).Value("Base", CameraKind::Base).Value("Overlay", CameraKind::Overlay);
+REGISTER_TYPE(Camera)
+    .Field("kind", &Camera::kind)
+    .Field("depth", &Camera::depth)
+    .Field("isOrthographic", &Camera::isOrthographic)
+    .Field("halfHeight", &Camera::halfHeight)
+    .Field("fieldOfView", &Camera::fieldOfView)
+    .Property(
+        "viewport",
+        [](const Camera& camera) {
+            const Rect& r = camera.viewport;
+            return Vector4{r.x, r.y, r.width, r.height};
+        },
+        [](Camera& camera, const Vector4& v) { camera.viewport = {v.x, v.y, v.z, v.w}; })
+    .Field("layerMask", &Camera::layerMask)
+    .Field("clearColor", &Camera::clearColor)
+    .Field("isClearing", &Camera::isClearing)
+    .Field("nearPlane", &Camera::nearPlane)
+    .Field("farPlane", &Camera::farPlane);
 
 }  // namespace engine

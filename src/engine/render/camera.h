@@ -4,6 +4,7 @@
 #include "engine/base/matrix.h"
 #include "engine/base/rect.h"
 #include "engine/scene/component.h"
+#include "engine/scene/layers.h"
 
 #include <vector>
 
@@ -38,14 +39,14 @@ public:
     // Share of the picture.
     Rect viewport{0, 0, 1, 1};
     // Which object layers it draws.
-    std::uint32_t layerMask = ~0u;
+    LayerMask layerMask = LayerMask::All();
     Color clearColor{0.08f, 0.06f, 0.1f, 1};
     bool isClearing = true;
     float nearPlane = 0.3f, farPlane = 1000;
 
     void OnLiveChanged(bool isLive) override;
 
-    bool Draws(int objectLayer) const { return (layerMask >> (objectLayer & 31)) & 1u; }
+    bool Draws(int objectLayer) const { return layerMask.Has(objectLayer); }
     // Pixels of the picture.
     Rect PixelRect() const;
     float Aspect() const;

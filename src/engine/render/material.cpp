@@ -2,8 +2,8 @@
 
 namespace engine {
 
-Material::Material(engine::Shader& shader, std::string name) : name_(std::move(name)), shader_(&shader) {
-    if (name_.empty()) name_ = shader.Name();
+Material::Material(engine::Shader& shader, std::string name) : shader_(&shader) {
+    SetAssetName(name.empty() ? shader.Name() : std::move(name));
 }
 
 std::unique_ptr<Material> Material::TryCreate(std::string_view shader) {
@@ -12,7 +12,7 @@ std::unique_ptr<Material> Material::TryCreate(std::string_view shader) {
 }
 
 std::unique_ptr<Material> Material::Copy() const {
-    auto copy = std::make_unique<Material>(*shader_, name_);
+    auto copy = std::make_unique<Material>(*shader_, Name());
     copy->values_ = values_;
     copy->renderQueue = renderQueue;
     copy->culling = culling;

@@ -5,7 +5,7 @@
 namespace engine {
 
 // A shader with values. What its shader lacks can't be set, and is silently ignored.
-class Material : public Tracked {
+class Material : public Asset {
 public:
     explicit Material(engine::Shader& shader, std::string name = {});
     // Null for an unknown shader: callers try the next name.
@@ -15,8 +15,8 @@ public:
     static Material& ForSprites();
     static Material& ForInterface();
 
-    const std::string& Name() const { return name_; }
-    void SetName(std::string name) { name_ = std::move(name); }
+    const std::string& Name() const { return AssetName(); }
+    void SetName(std::string name) { SetAssetName(std::move(name)); }
     engine::Shader& Shader() const { return *shader_; }
     const std::string& ShaderName() const { return shader_->Name(); }
     // Keeps the values that the new shader has too.
@@ -48,7 +48,6 @@ public:
     int culling = 0;
 
 private:
-    std::string name_;
     engine::Shader* shader_;
     PropertySet values_;
 };

@@ -25,7 +25,9 @@ struct Mesh::SimpleLists {
     bool isPacked = false;
 };
 
-Mesh::Mesh(std::string name) : name_(std::move(name)) {}
+Mesh::Mesh(std::string name) {
+    SetAssetName(std::move(name));
+}
 Mesh::~Mesh() = default;
 
 Mesh::SimpleLists& Mesh::Simple() {
@@ -123,10 +125,10 @@ void Mesh::SetVertexLayout(std::size_t count, std::span<const VertexAttribute> a
 
 void Mesh::UploadVertices(int stream, std::span<const std::byte> bytes) {
     if (stream < 0 || static_cast<std::size_t>(stream) >= streams_.size())
-        ThrowOutOfRange("stream", "'" + name_ + "' has no such stream.");
+        ThrowOutOfRange("stream", "'" + Name() + "' has no such stream.");
     Stream& target = streams_[static_cast<std::size_t>(stream)];
     if (bytes.size() > target.bytes.size())
-        ThrowOutOfRange("bytes", "'" + name_ + "' has no room for so many vertices.");
+        ThrowOutOfRange("bytes", "'" + Name() + "' has no room for so many vertices.");
     std::copy(bytes.begin(), bytes.end(), target.bytes.begin());
     target.changed = target.version == target.knownVersion ? bytes.size() : std::max(target.changed, bytes.size());
     ++target.version;

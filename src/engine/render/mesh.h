@@ -2,7 +2,7 @@
 
 #include "engine/base/color.h"
 #include "engine/base/rect.h"
-#include "engine/base/ref.h"
+#include "engine/registry/asset.h"
 
 #include <cstddef>
 #include <memory>
@@ -35,13 +35,13 @@ struct VertexAttribute {
 //
 // The simple form takes whole lists. The fast form declares streams once and then uploads the first n vertices of
 // one stream and an index range each frame; its bounds are set by hand.
-class Mesh : public Tracked {
+class Mesh : public Asset {
 public:
     explicit Mesh(std::string name = {});
     ~Mesh() override;
 
-    const std::string& Name() const { return name_; }
-    void SetName(std::string name) { name_ = std::move(name); }
+    const std::string& Name() const { return AssetName(); }
+    void SetName(std::string name) { SetAssetName(std::move(name)); }
 
     // ---- simple form; lists of another length than the positions count as missing
     void SetVertices(std::span<const Vector3> positions);
@@ -88,7 +88,6 @@ private:
     // Writes changed lists into the one stream of the simple form.
     void Pack();
 
-    std::string name_;
     std::vector<VertexAttribute> attributes_;
     std::vector<Stream> streams_;
     std::vector<std::uint32_t> indices_;

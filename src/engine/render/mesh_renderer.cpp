@@ -1,5 +1,6 @@
 #include "engine/render/mesh_renderer.h"
 
+#include "engine/registry/register.h"
 #include "engine/scene/transform.h"
 
 namespace engine {
@@ -25,5 +26,7 @@ void MeshRenderer::Draw(DrawSink& sink) {
     if (engine::Mesh* mesh = mesh_.Get(); mesh && mesh->IndexCount() > 0)
         sink.AddMesh(StateFor(nullptr), *mesh, Transform().LocalToWorld());
 }
+
+REGISTER_TYPE(MeshRenderer).Base<Renderer>().Property("mesh", &MeshRenderer::Mesh, &MeshRenderer::SetMesh);
 
 }  // namespace engine

@@ -1,5 +1,6 @@
 #include "engine/render/renderer.h"
 
+#include "engine/registry/register.h"
 #include "engine/render/sorting_layers.h"
 #include "engine/scene/object.h"
 
@@ -37,6 +38,10 @@ Material* Renderer::SharedMaterial(int index) const {
     const MaterialSlot& slot = slots_[static_cast<std::size_t>(index)];
     if (slot.own) return slot.own.get();
     return slot.material ? slot.material.Get() : &StandardMaterial();
+}
+
+Material* Renderer::AssignedMaterial() const {
+    return slots_.empty() ? nullptr : slots_.front().material.Get();
 }
 
 void Renderer::SetSharedMaterial(Ref<Material> material, int index) {
@@ -88,5 +93,12 @@ DrawState Renderer::StateFor(Texture* texture, int materialIndex) const {
     }
     return state;
 }
+
+REGISTER_TYPE(Renderer)
+    .Property("sortingLayer", &Renderer::SortingLayerName, &Renderer::SetSortingLayerName)
+    .Property("sortingOrder", &Renderer::SortingOrder, &Renderer::SetSortingOrder)
+    .Property(
+        "material", [](const Renderer& renderer) { return renderer.AssignedMaterial(); },
+        [](Renderer& renderer, Ref<Material> material) { renderer.SetSharedMaterial(std::move(material)); });
 
 }  // namespace engine

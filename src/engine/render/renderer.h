@@ -30,6 +30,8 @@ public:
     // The asset that others share too; after the first OwnMaterial() that copy. Null = the standard one.
     Material* SharedMaterial(int index = 0) const;
     void SetSharedMaterial(Ref<Material> material, int index = 0);
+    // What was assigned, for files and copies; null when nothing was.
+    Material* AssignedMaterial() const;
     // A private copy, made on first use; it dies with the renderer or with the next assignment.
     Material& OwnMaterial(int index = 0);
     int MaterialCount() const { return static_cast<int>(slots_.size()); }

@@ -1,5 +1,6 @@
 #include "engine/render/sorting_group.h"
 
+#include "engine/registry/register.h"
 #include "engine/render/draw_system.h"
 #include "engine/render/sorting_layers.h"
 #include "engine/scene/world.h"
@@ -22,5 +23,10 @@ void SortingGroup::OnLiveChanged(bool isLive) {
     system.groupCount_ += isLive ? 1 : -1;
     ++system.groupChanges_;
 }
+
+REGISTER_TYPE(SortingGroup)
+    .Property("sortingLayer", &SortingGroup::SortingLayerName, &SortingGroup::SetSortingLayerName)
+    .Property("sortingOrder", &SortingGroup::SortingOrder, &SortingGroup::SetSortingOrder)
+    .Field("sortsAtRoot", &SortingGroup::sortsAtRoot);
 
 }  // namespace engine

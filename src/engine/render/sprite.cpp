@@ -3,8 +3,9 @@
 namespace engine {
 
 Sprite::Sprite(std::string name, Ref<engine::Texture> texture, const SpriteInfo& info)
-    : name_(std::move(name)), texture_(std::move(texture)), info_(info) {
-    if (!(info_.pixelsPerUnit > 0)) ThrowOutOfRange("pixelsPerUnit", "'" + name_ + "' needs pixels per unit above 0.");
+    : texture_(std::move(texture)), info_(info) {
+    SetAssetName(std::move(name));
+    if (!(info_.pixelsPerUnit > 0)) ThrowOutOfRange("pixelsPerUnit", "'" + Name() + "' needs pixels per unit above 0.");
     const Vector2 size = info_.rect.Size() / info_.pixelsPerUnit;
     const Vector2 min{-info_.pivot.x * size.x, -info_.pivot.y * size.y};
     const Vector2 max = min + size;

@@ -1,5 +1,6 @@
 #include "engine/render/sprite_renderer.h"
 
+#include "engine/registry/register.h"
 #include "engine/scene/transform.h"
 
 namespace engine {
@@ -178,5 +179,25 @@ void SpriteRenderer::Draw(DrawSink& sink) {
         put(1, 0);
     }
 }
+
+REGISTER_ENUM(SpriteDrawMode)
+    .Value("Simple", SpriteDrawMode::Simple)
+    .Value("Sliced", SpriteDrawMode::Sliced)
+    .Value("Tiled", SpriteDrawMode::Tiled);
+REGISTER_ENUM(SpriteMaskInteraction)
+    .Value("None", SpriteMaskInteraction::None)
+    .Value("VisibleInsideMask", SpriteMaskInteraction::VisibleInsideMask)
+    .Value("VisibleOutsideMask", SpriteMaskInteraction::VisibleOutsideMask);
+REGISTER_ENUM(SpriteSortPoint).Value("Center", SpriteSortPoint::Center).Value("Pivot", SpriteSortPoint::Pivot);
+REGISTER_TYPE(SpriteRenderer)
+    .Base<Renderer>()
+    .Property("sprite", &SpriteRenderer::Sprite, &SpriteRenderer::SetSprite)
+    .Property("color", &SpriteRenderer::Color, &SpriteRenderer::SetColor)
+    .Property("flipX", &SpriteRenderer::FlipX, &SpriteRenderer::SetFlipX)
+    .Property("flipY", &SpriteRenderer::FlipY, &SpriteRenderer::SetFlipY)
+    .Property("drawMode", &SpriteRenderer::DrawMode, &SpriteRenderer::SetDrawMode)
+    .Property("size", &SpriteRenderer::Size, &SpriteRenderer::SetSize)
+    .Field("maskInteraction", &SpriteRenderer::maskInteraction)
+    .Field("sortPoint", &SpriteRenderer::sortPoint);
 
 }  // namespace engine

@@ -24,7 +24,8 @@ void CopyRows(std::vector<Pixel>& to, int toWidth, const Pixel* from, int fromWi
 }  // namespace
 
 Texture::Texture(std::string name, int width, int height, TextureFormat format, TextureOptions options)
-    : name_(std::move(name)), width_(width), height_(height), format_(format), options_(options) {
+    : width_(width), height_(height), format_(format), options_(options) {
+    SetAssetName(std::move(name));
     const std::size_t area = Area(width, height);
     if (format == TextureFormat::Color)
         colors_.assign(area, {0, 0, 0, 0});
@@ -33,9 +34,10 @@ Texture::Texture(std::string name, int width, int height, TextureFormat format, 
 }
 
 Texture::Texture(std::string name, int width, int height, std::span<const Color32> pixels, TextureOptions options)
-    : name_(std::move(name)), width_(width), height_(height), format_(TextureFormat::Color), options_(options) {
+    : width_(width), height_(height), format_(TextureFormat::Color), options_(options) {
+    SetAssetName(std::move(name));
     if (pixels.size() != Area(width, height))
-        ThrowArgument("The texture '" + name_ + "' needs one colour for each of its pixels.", "pixels");
+        ThrowArgument("The texture '" + Name() + "' needs one colour for each of its pixels.", "pixels");
     colors_.assign(pixels.begin(), pixels.end());
 }
 
@@ -70,7 +72,7 @@ Texture::Box Texture::Cut(int x, int y, int width, int height) const {
 }
 
 void Texture::SetPixels(int x, int y, int width, int height, std::span<const Color32> pixels) {
-    if (format_ != TextureFormat::Color) ThrowInvalidOperation("'" + name_ + "' keeps one byte a pixel.");
+    if (format_ != TextureFormat::Color) ThrowInvalidOperation("'" + Name() + "' keeps one byte a pixel.");
     if (width < 0 || height < 0 ||
         pixels.size() != static_cast<std::size_t>(width) * static_cast<std::size_t>(height))
         ThrowArgument("One colour is needed for each pixel.", "pixels");
@@ -84,7 +86,7 @@ void Texture::SetPixels(int x, int y, int width, int height, std::span<const Col
 }
 
 void Texture::SetAlpha(int x, int y, int width, int height, std::span<const std::uint8_t> alpha) {
-    if (format_ != TextureFormat::Alpha) ThrowInvalidOperation("'" + name_ + "' keeps colours.");
+    if (format_ != TextureFormat::Alpha) ThrowInvalidOperation("'" + Name() + "' keeps colours.");
     if (width < 0 || height < 0 ||
         alpha.size() != static_cast<std::size_t>(width) * static_cast<std::size_t>(height))
         ThrowArgument("One byte is needed for each pixel.", "alpha");

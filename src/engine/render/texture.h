@@ -1,7 +1,7 @@
 #pragma once
 
 #include "engine/base/color.h"
-#include "engine/base/ref.h"
+#include "engine/registry/asset.h"
 
 #include <cstdint>
 #include <filesystem>
@@ -28,7 +28,7 @@ struct TextureOptions {
 
 // A picture for shaders. Row 0 is the bottom row everywhere. It needs no graphics context: whoever draws takes
 // the pixels over when they are first needed.
-class Texture : public Tracked {
+class Texture : public Asset {
 public:
     // Clear pixels.
     Texture(std::string name, int width, int height, TextureFormat format = TextureFormat::Color,
@@ -40,7 +40,7 @@ public:
     static Texture& White();
     ~Texture() override;
 
-    const std::string& Name() const { return name_; }
+    const std::string& Name() const { return AssetName(); }
     int Width() const { return width_; }
     int Height() const { return height_; }
     TextureFormat Format() const { return format_; }
@@ -64,7 +64,6 @@ private:
     Box Cut(int x, int y, int width, int height) const;
     void MarkChanged(const Box& box);
 
-    std::string name_;
     int width_, height_;
     TextureFormat format_;
     TextureOptions options_;

@@ -22,11 +22,14 @@ ErrorKind KindOf(int code, const FilePath& path) {
             return std::filesystem::exists(path.parent_path().empty() ? "." : path.parent_path(), ignored)
                        ? ErrorKind::FileNotFound
                        : ErrorKind::DirectoryNotFound;
-        case ENOTDIR: return ErrorKind::DirectoryNotFound;
+        case ENOTDIR:
+            return ErrorKind::DirectoryNotFound;
         case EACCES:
         case EPERM:
-        case EROFS: return ErrorKind::Access;
-        default: return ErrorKind::IO;
+        case EROFS:
+            return ErrorKind::Access;
+        default:
+            return ErrorKind::IO;
     }
 }
 
@@ -61,7 +64,7 @@ public:
     }
     template <class Buffer>
     Buffer ReadAll() {
-        struct stat info{};
+        struct stat info {};
         if (::fstat(id_, &info) == 0 && S_ISDIR(info.st_mode)) ThrowFileError("read", path_, EISDIR);
         Buffer content;
         // One more byte than expected, to notice the end without growing.
@@ -135,7 +138,9 @@ std::string ReadTextFile(const FilePath& path) {
     return text;
 }
 
-Bytes ReadBinaryFile(const FilePath& path) { return OpenFile(path, O_RDONLY, "read").ReadAll<Bytes>(); }
+Bytes ReadBinaryFile(const FilePath& path) {
+    return OpenFile(path, O_RDONLY, "read").ReadAll<Bytes>();
+}
 
 bool FileExists(const FilePath& path) {
     std::error_code ignored;

@@ -10,8 +10,8 @@ namespace engine {
 
 using FilePath = std::filesystem::path;
 
-// Failures are `Error`s: a missing file, a missing folder (FileNotFound, DirectoryNotFound), no right (Access) and
-// the rest (IO) are told apart by kind.
+// Failures are `Error`s: a missing file, a missing folder (FileNotFound, DirectoryNotFound), no right
+// (Access) and the rest (IO) are told apart by kind.
 
 // A byte-order mark is dropped.
 std::string ReadTextFile(const FilePath& path);
@@ -32,18 +32,20 @@ void DeleteFile(const FilePath& path);
 
 // Replaces what is there. Neither safe against a crash nor against a full disk: see WriteFileAtomically.
 void WriteFile(const FilePath& path, ByteSpan content);
-inline void WriteFile(const FilePath& path, std::string_view text) { WriteFile(path, AsBytes(text)); }
+inline void WriteFile(const FilePath& path, std::string_view text) {
+    WriteFile(path, AsBytes(text));
+}
 // An I/O error when the file exists.
 void WriteNewFile(const FilePath& path, ByteSpan content);
 
 // `ToDevice` waits until the content would survive a power cut.
 enum class FlushMode { ToDevice, ToSystem };
-// Whatever happens, the file afterwards holds all of its old content or all of the new. Works through a temporary file
-// beside it; should that one stay behind after a failure, `leftover` tells why.
+// Whatever happens, the file afterwards holds all of its old content or all of the new. Works through a
+// temporary file beside it; should that one stay behind after a failure, `leftover` tells why.
 void WriteFileAtomically(const FilePath& path, ByteSpan content, FlushMode flush = FlushMode::ToDevice,
                          std::string* leftover = nullptr);
-inline void WriteFileAtomically(const FilePath& path, std::string_view text, FlushMode flush = FlushMode::ToDevice,
-                                std::string* leftover = nullptr) {
+inline void WriteFileAtomically(const FilePath& path, std::string_view text,
+                                FlushMode flush = FlushMode::ToDevice, std::string* leftover = nullptr) {
     WriteFileAtomically(path, AsBytes(text), flush, leftover);
 }
 

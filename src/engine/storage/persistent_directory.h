@@ -4,8 +4,9 @@
 
 namespace engine {
 
-// The folder of saves, preferences and logs: $XDG_DATA_HOME (else ~/.local/share) with the game's own folder in it. It is
-// made on first use; where that fails it is said once as a warning, and writing to it fails with an error.
+// The folder of saves, preferences and logs: $XDG_DATA_HOME (else ~/.local/share) with the game's own folder
+// in it. It is made on first use; where that fails it is said once as a warning, and writing to it fails with
+// an error.
 FilePath PersistentDirectory();
 // Another folder from now on: the start option --data-dir, and every test that writes.
 void SetPersistentDirectory(FilePath folder);

@@ -4,6 +4,8 @@
 #include "engine/base/log.h"
 #include "engine/storage/persistent_directory.h"
 
+#include <unistd.h>
+
 #include <cmath>
 #include <memory>
 
@@ -33,7 +35,8 @@ Preferences::Preferences(FilePath file) : file_(std::move(file)) {
         std::error_code ignored;
         std::filesystem::rename(file_, aside, ignored);
         LogWarning("The settings can't be read and start anew; the old file is kept as '" + aside.string() +
-                       "'. " + reason, kContext);
+                       "'. " + reason,
+                   kContext);
     }
 }
 
@@ -63,21 +66,29 @@ void Preferences::Read() {
     }
 }
 
-bool Preferences::Has(std::string_view key) const { return values_.Contains(key); }
+bool Preferences::Has(std::string_view key) const {
+    return values_.Contains(key);
+}
 std::int32_t Preferences::GetInt(std::string_view key, std::int32_t fallback) const {
     return GetOr(values_, key, fallback);
 }
-float Preferences::GetFloat(std::string_view key, float fallback) const { return GetOr(values_, key, fallback); }
+float Preferences::GetFloat(std::string_view key, float fallback) const {
+    return GetOr(values_, key, fallback);
+}
 std::string Preferences::GetText(std::string_view key, std::string_view fallback) const {
     return GetOr(values_, key, std::string(fallback));
 }
 
-void Preferences::SetInt(std::string_view key, std::int32_t value) { Set(key, value); }
+void Preferences::SetInt(std::string_view key, std::int32_t value) {
+    Set(key, value);
+}
 void Preferences::SetFloat(std::string_view key, float value) {
     if (!std::isfinite(value)) ThrowArgument("A setting must be a finite number.", std::string(key));
     Set(key, value);
 }
-void Preferences::SetText(std::string_view key, std::string_view value) { Set(key, std::string(value)); }
+void Preferences::SetText(std::string_view key, std::string_view value) {
+    Set(key, std::string(value));
+}
 
 void Preferences::Set(std::string_view key, Value value) {
     const Value* existing = values_.Find(key);
@@ -86,7 +97,9 @@ void Preferences::Set(std::string_view key, Value value) {
     changed_ = true;
 }
 
-void Preferences::Delete(std::string_view key) { changed_ |= values_.Remove(key); }
+void Preferences::Delete(std::string_view key) {
+    changed_ |= values_.Remove(key);
+}
 void Preferences::DeleteAll() {
     changed_ |= !values_.empty();
     values_.clear();
@@ -102,7 +115,10 @@ void Preferences::Flush() {
         changed_ = false;
         failed_ = false;
     } catch (const Error& error) {
-        if (!std::exchange(failed_, true)) LogWarning("The settings can't be saved. " + error.Message(), kContext);
+        // A folder that can't be written at all was told of when it was chosen.
+        const bool isNews = ::access(file_.parent_path().c_str(), W_OK) == 0;
+        if (!std::exchange(failed_, true) && isNews)
+            LogWarning("The settings can't be saved. " + error.Message(), kContext);
     }
 }
 

@@ -10,8 +10,8 @@
 
 namespace engine {
 
-// Small settings of this machine (volume, keys, language), by name. Reading never writes. Never a place for secrets:
-// the file is plain text.
+// Small settings of this machine (volume, keys, language), by name. Reading never writes. Never a place for
+// secrets: the file is plain text.
 class Preferences {
 public:
     // Reads the file. A damaged one is set aside, logged, and read as empty.
@@ -36,8 +36,8 @@ public:
     void Delete(std::string_view key);
     void DeleteAll();
 
-    // Cheap enough for every frame: nothing happens when nothing changed. A failure is logged once, and the values stay
-    // in memory.
+    // Cheap enough for every frame: nothing happens when nothing changed. A failure is logged once, and the
+    // values stay in memory.
     void Flush();
 
 private:

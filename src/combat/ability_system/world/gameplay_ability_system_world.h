@@ -65,6 +65,7 @@ public:
     bool IsAtSafePoint() const;
     bool CommandsAreDeferred() const { return operationDepth_ > 0 || flushingCommands_; }
     bool IsRestoringEffects() const { return restoration_ != nullptr; }
+    std::int32_t QueuedCommandCount() const { return commandBuffer_.Count(); }
 
     // Abilities.
     AbilityActivationResult ActivateAbility(EntityHandle owner, AbilityHandle ability,

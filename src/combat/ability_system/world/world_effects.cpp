@@ -146,6 +146,11 @@ bool GameplayAbilitySystemWorld::SetEffectApplicationMagnitude(
     return SetEffectMagnitude(application->Target(), application->Result().handle, magnitude);
 }
 
+void GameplayAbilitySystemWorld::ProcessScheduledEffect(EntityHandle owner, EffectHandle effect, double now) {
+    if (AbilitySystemComponent* component = TryGet(owner))
+        RunOperation([&] { component->Effects().ProcessScheduled(effect, now); });
+}
+
 void GameplayAbilitySystemWorld::RequestEffectReevaluation(EntityHandle target) {
     if (restoration_ || CommandsAreDeferred()) return QueueEffectReevaluation(target);
     RunOperation([&] { ReevaluateEffectsImmediate(target); });

@@ -34,7 +34,7 @@ public:
                 return true;
             }
         } catch (const Error& error) {
-            LogWarning("The picture '" + texture_.name_ + "' can't be read again: " + error.Message());
+            LogWarning("The picture '" + texture_.Name() + "' can't be read again: " + error.Message());
         }
         return false;
     }
