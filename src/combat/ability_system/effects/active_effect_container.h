@@ -156,6 +156,7 @@ private:
     void Rollback(EffectHandle handle, bool callHook);
 
     // Timing.
+    double DueTime(const ActiveGameplayEffect& effect) const;
     void RefreshSchedule(ActiveGameplayEffect& effect);
     void ExecutePeriod(EffectHandle handle, double now);
 
