@@ -300,8 +300,8 @@ TEST_F(Effects, PeriodsAndEndComeWhenDue) {
     }
 }
 
-// The scheduler calls again at once for a time that has come: an effect that wakes up with nothing to do would
-// use up the whole tick.
+// The scheduler calls again at once for a time that has come: an effect that wakes up with nothing to do
+// would use up the whole tick.
 TEST_F(Effects, WakesUpOnlyWhenThereIsSomethingToDo) {
     auto timed = Builder("Test.Timed");
     timed.duration = 7;
