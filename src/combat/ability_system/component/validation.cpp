@@ -64,7 +64,8 @@ void AbilitySystemComponent::Validate() const {
         Expect(running == abilities_[i].runningCount, "an ability counts its executions wrongly");
     }
     for (std::size_t i = 1; i < looseTagCounts_.size(); ++i)
-        Expect(looseTagCounts_[i] <= tags_.ReadDebugCounts(GameplayTagId(static_cast<std::int32_t>(i))).explicitCount,
+        Expect(looseTagCounts_[i] <=
+                   tags_.ReadDebugCounts(GameplayTagId(static_cast<std::int32_t>(i))).explicitCount,
                "a loose tag is missing among the tags");
 }
 

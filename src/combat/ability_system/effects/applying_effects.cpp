@@ -16,27 +16,36 @@ namespace {
 using Operation = AttributeModifierOperation;
 constexpr double kNever = std::numeric_limits<double>::infinity();
 
-std::int32_t IncomingStacks(const GameplayEffectSpec& spec) { return std::max(1, spec.stackDelta); }
+std::int32_t IncomingStacks(const GameplayEffectSpec& spec) {
+    return std::max(1, spec.stackDelta);
+}
 
 float ResolveDuration(const GameplayEffectSpec& spec, const GameplayEffectDefinition& definition) {
-    if (HasAny(spec.flags, GameplayEffectSpecFlags::InfiniteDuration)) return std::numeric_limits<float>::infinity();
+    if (HasAny(spec.flags, GameplayEffectSpecFlags::InfiniteDuration))
+        return std::numeric_limits<float>::infinity();
     return spec.duration > 0 ? spec.duration : definition.Duration();
 }
 
-std::int32_t CombineStacks(GameplayEffectStackMagnitudePolicy policy, std::int32_t previous, std::int32_t incoming) {
+std::int32_t CombineStacks(GameplayEffectStackMagnitudePolicy policy, std::int32_t previous,
+                           std::int32_t incoming) {
     switch (policy) {
-        case GameplayEffectStackMagnitudePolicy::Add: return engine::AddSaturating(previous, incoming);
-        case GameplayEffectStackMagnitudePolicy::Replace: return incoming;
-        case GameplayEffectStackMagnitudePolicy::Maximum: return std::max(previous, incoming);
-        case GameplayEffectStackMagnitudePolicy::Minimum: return std::min(previous, incoming);
-        case GameplayEffectStackMagnitudePolicy::Custom: break;  // the logic's own business
+        case GameplayEffectStackMagnitudePolicy::Add:
+            return engine::AddSaturating(previous, incoming);
+        case GameplayEffectStackMagnitudePolicy::Replace:
+            return incoming;
+        case GameplayEffectStackMagnitudePolicy::Maximum:
+            return std::max(previous, incoming);
+        case GameplayEffectStackMagnitudePolicy::Minimum:
+            return std::min(previous, incoming);
+        case GameplayEffectStackMagnitudePolicy::Custom:
+            break;  // the logic's own business
     }
     return previous;
 }
 
 // What an instant effect makes of one attribute's base value. Single precision, in this very order.
-float ChangedBaseValue(float baseValue, GameplayAttributeId attribute, const GameplayEffectDefinition& definition,
-                       float magnitude) {
+float ChangedBaseValue(float baseValue, GameplayAttributeId attribute,
+                       const GameplayEffectDefinition& definition, float magnitude) {
     float flat = 0, percent = 0, baseAdd = 0, basePercent = 0, totalPercent = 0, factor = 1;
     float least = -std::numeric_limits<float>::infinity(), most = std::numeric_limits<float>::infinity();
     const AttributeModifierDefinition* override = nullptr;
@@ -44,17 +53,33 @@ float ChangedBaseValue(float baseValue, GameplayAttributeId attribute, const Gam
         if (modifier.attribute != attribute) continue;
         const float value = modifier.magnitude * magnitude;
         switch (modifier.operation) {
-            case Operation::FlatAdd: flat += value; break;
-            case Operation::PercentAdd: percent += value; break;
-            case Operation::Multiply: factor *= value; break;
-            case Operation::ClampMinimum: least = std::max(least, value); break;
-            case Operation::ClampMaximum: most = std::min(most, value); break;
+            case Operation::FlatAdd:
+                flat += value;
+                break;
+            case Operation::PercentAdd:
+                percent += value;
+                break;
+            case Operation::Multiply:
+                factor *= value;
+                break;
+            case Operation::ClampMinimum:
+                least = std::max(least, value);
+                break;
+            case Operation::ClampMaximum:
+                most = std::min(most, value);
+                break;
             case Operation::Override:
                 if (!override || modifier.priority >= override->priority) override = &modifier;
                 break;
-            case Operation::BaseValueAdd: baseAdd += value; break;
-            case Operation::BasePercentAdd: basePercent += value; break;
-            case Operation::TotalPercentAdd: totalPercent += value; break;
+            case Operation::BaseValueAdd:
+                baseAdd += value;
+                break;
+            case Operation::BasePercentAdd:
+                basePercent += value;
+                break;
+            case Operation::TotalPercentAdd:
+                totalPercent += value;
+                break;
         }
     }
     if (override) return override->magnitude * magnitude;
@@ -65,7 +90,8 @@ float ChangedBaseValue(float baseValue, GameplayAttributeId attribute, const Gam
 
 }  // namespace
 
-float ActiveGameplayEffectContainer::ResolvePeriod(const GameplayEffectSpec& spec, const Definition& definition) {
+float ActiveGameplayEffectContainer::ResolvePeriod(const GameplayEffectSpec& spec,
+                                                   const Definition& definition) {
     const float period = spec.period == -1 ? definition.Period() : spec.period;
     if (!std::isfinite(period) || period < 0)
         engine::ThrowArgument("效果运行期周期必须为有限非负数，Spec 的 -1 表示继承定义值。");
@@ -97,7 +123,8 @@ EffectApplyResult ActiveGameplayEffectContainer::Apply(const GameplayEffectSpec&
         return EffectApplyResult::Rejected(refusal);
     }
     const Definition& definition = World().Catalogs().effects.Get(spec.effectRuntimeId);
-    if (definition.DurationType() == GameplayEffectDurationType::Instant) return ExecuteInstant(spec, definition);
+    if (definition.DurationType() == GameplayEffectDurationType::Instant)
+        return ExecuteInstant(spec, definition);
     const EffectStackKey key = MakeStackKey(spec, definition);
     if (const ActiveGameplayEffect* live = FindByKey(key)) return Merge(live->handle, spec, definition);
     return Add(spec, definition, key, nullptr);
@@ -113,10 +140,11 @@ EffectApplyResult ActiveGameplayEffectContainer::ExecuteInstant(const GameplayEf
             for (std::size_t i = 0; i < modifiers.size(); ++i) {
                 const GameplayAttributeId attribute = modifiers[i].attribute;
                 const auto before = modifiers.first(i);
-                if (std::any_of(before.begin(), before.end(), [&](const auto& m) { return m.attribute == attribute; }))
+                if (std::any_of(before.begin(), before.end(),
+                                [&](const auto& m) { return m.attribute == attribute; }))
                     continue;
-                attributes.SetBaseValue(attribute, ChangedBaseValue(attributes.GetBaseValue(attribute), attribute,
-                                                                    definition, spec.magnitude));
+                attributes.SetBaseValue(attribute, ChangedBaseValue(attributes.GetBaseValue(attribute),
+                                                                    attribute, definition, spec.magnitude));
             }
         });
     definition.Logic().OnInstant(Context{&owner_, {}, &definition, nullptr}, spec);
@@ -130,8 +158,9 @@ EffectApplyResult ActiveGameplayEffectContainer::ExecuteInstant(const GameplayEf
 
 // --- A new effect ---
 
-EffectApplyResult ActiveGameplayEffectContainer::Add(const GameplayEffectSpec& spec, const Definition& definition,
-                                                     const EffectStackKey& key, const RestoredState* restored) {
+EffectApplyResult ActiveGameplayEffectContainer::Add(const GameplayEffectSpec& spec,
+                                                     const Definition& definition, const EffectStackKey& key,
+                                                     const RestoredState* restored) {
     const GameplayEffectStackingPolicy& stacking = definition.Stacking();
     const Context before{&owner_, {}, &definition, nullptr};
     std::int32_t requested = IncomingStacks(spec);
@@ -188,8 +217,9 @@ EffectApplyResult ActiveGameplayEffectContainer::Add(const GameplayEffectSpec& s
             .currentStackCount = std::min(requested, stacking.maximumStacks)};
 }
 
-void ActiveGameplayEffectContainer::Fill(Slot& slot, const GameplayEffectSpec& spec, const Definition& definition,
-                                         std::int32_t stacks, float period) const {
+void ActiveGameplayEffectContainer::Fill(Slot& slot, const GameplayEffectSpec& spec,
+                                         const Definition& definition, std::int32_t stacks,
+                                         float period) const {
     const double now = Now();
     ActiveGameplayEffect& effect = slot.effect;
     effect.effectRuntimeId = spec.effectRuntimeId;
@@ -204,7 +234,7 @@ void ActiveGameplayEffectContainer::Fill(Slot& slot, const GameplayEffectSpec& s
                                 ? now + static_cast<double>(effect.duration)
                                 : kNever;
     effect.period = period;
-    effect.nextPeriodicTime = period == 0                              ? kNever
+    effect.nextPeriodicTime = period == 0                                 ? kNever
                               : definition.ExecutePeriodicOnApplication() ? now
                                                                           : now + static_cast<double>(period);
     effect.isInhibited = !definition.OngoingRequirements().Matches(owner_.Tags());
@@ -221,7 +251,8 @@ void ActiveGameplayEffectContainer::GrantTagsAndModifiers(EffectHandle handle, c
             container.AddTag(tag);
         }
     };
-    if (definition.GrantedTags().empty() && definition.ImmunityTags().empty() && definition.Modifiers().empty())
+    if (definition.GrantedTags().empty() && definition.ImmunityTags().empty() &&
+        definition.Modifiers().empty())
         return;
     owner_.Attributes().RunTransaction([&] {
         grant(definition.GrantedTags(), &Slot::grantedTagCount, owner_.Tags());
@@ -254,7 +285,8 @@ EffectApplyResult ActiveGameplayEffectContainer::Merge(EffectHandle handle, cons
     return RemoveOnFailure(handle, [&] { return MergeCore(handle, spec, definition); });
 }
 
-EffectApplyResult ActiveGameplayEffectContainer::MergeCore(EffectHandle handle, const GameplayEffectSpec& spec,
+EffectApplyResult ActiveGameplayEffectContainer::MergeCore(EffectHandle handle,
+                                                           const GameplayEffectSpec& spec,
                                                            const Definition& definition) {
     using Refresh = GameplayEffectDurationRefreshPolicy;
     const GameplayEffectStackingPolicy& stacking = definition.Stacking();
@@ -265,9 +297,10 @@ EffectApplyResult ActiveGameplayEffectContainer::MergeCore(EffectHandle handle, 
     // When a hook ends the effect in the midst of this, the application is used up with it.
     const EffectApplyResult ended{.status = EffectApplyStatus::Merged, .previousStackCount = previous};
 
-    const std::int32_t combined = stacking.magnitudePolicy == GameplayEffectStackMagnitudePolicy::Custom
-                                      ? logic.CalculateCustomStack(context, spec, previous)
-                                      : CombineStacks(stacking.magnitudePolicy, previous, IncomingStacks(spec));
+    const std::int32_t combined =
+        stacking.magnitudePolicy == GameplayEffectStackMagnitudePolicy::Custom
+            ? logic.CalculateCustomStack(context, spec, previous)
+            : CombineStacks(stacking.magnitudePolicy, previous, IncomingStacks(spec));
     const bool overflows = combined > stacking.maximumStacks;
     if (overflows) {
         logic.OnOverflow(context, spec);
@@ -289,7 +322,8 @@ EffectApplyResult ActiveGameplayEffectContainer::MergeCore(EffectHandle handle, 
 
     ActiveGameplayEffect& effect = slot->effect;
     const std::int32_t current = engine::Clamp(combined, 1, stacking.maximumStacks);
-    const bool modifiersChange = current != previous || effect.level != spec.level || effect.magnitude != spec.magnitude;
+    const bool modifiersChange =
+        current != previous || effect.level != spec.level || effect.magnitude != spec.magnitude;
     effect.stackCount = current;
     effect.level = spec.level;
     effect.magnitude = spec.magnitude;
@@ -310,11 +344,12 @@ EffectApplyResult ActiveGameplayEffectContainer::MergeCore(EffectHandle handle, 
     if (const ActiveGameplayEffect* live = TryGet(handle))
         QueueEvent(GameplayEventType::EffectMerged, *live, live->magnitude, current);
     if (current != previous) NotifyStackChange(handle, previous);
-    return {overflows ? EffectApplyStatus::Overflowed : EffectApplyStatus::Merged, handle, EffectRejectReason::None,
-            previous, current};
+    return {overflows ? EffectApplyStatus::Overflowed : EffectApplyStatus::Merged, handle,
+            EffectRejectReason::None, previous, current};
 }
 
-void ActiveGameplayEffectContainer::RefreshDuration(ActiveGameplayEffect& effect, const GameplayEffectSpec& spec,
+void ActiveGameplayEffectContainer::RefreshDuration(ActiveGameplayEffect& effect,
+                                                    const GameplayEffectSpec& spec,
                                                     const Definition& definition) {
     if (definition.DurationType() != GameplayEffectDurationType::Duration) return;
     const double now = Now();
@@ -328,7 +363,8 @@ void ActiveGameplayEffectContainer::RefreshDuration(ActiveGameplayEffect& effect
     effect.expirationTime = now + static_cast<double>(duration);
 }
 
-void ActiveGameplayEffectContainer::RestartPeriod(ActiveGameplayEffect& effect, const GameplayEffectSpec& spec,
+void ActiveGameplayEffectContainer::RestartPeriod(ActiveGameplayEffect& effect,
+                                                  const GameplayEffectSpec& spec,
                                                   const Definition& definition) {
     effect.period = ResolvePeriod(spec, definition);
     effect.nextPeriodicTime = effect.period == 0 ? kNever : Now() + static_cast<double>(effect.period);

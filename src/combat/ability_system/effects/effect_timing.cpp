@@ -47,8 +47,10 @@ void ActiveGameplayEffectContainer::ProcessScheduled(EffectHandle handle, double
 void ActiveGameplayEffectContainer::ExecutePeriod(EffectHandle handle, double now) {
     ActiveGameplayEffect& effect = Find(handle)->effect;
     const Definition& definition = DefinitionOf(effect);
-    const bool keepsPhase = definition.PeriodExecutionPolicy() == GameplayEffectPeriodExecutionPolicy::CatchUp;
-    effect.nextPeriodicTime = (keepsPhase ? effect.nextPeriodicTime : now) + static_cast<double>(effect.period);
+    const bool keepsPhase =
+        definition.PeriodExecutionPolicy() == GameplayEffectPeriodExecutionPolicy::CatchUp;
+    effect.nextPeriodicTime =
+        (keepsPhase ? effect.nextPeriodicTime : now) + static_cast<double>(effect.period);
     FirstFailure failure;
     if (!effect.isInhibited)
         failure.Run([&] {
@@ -81,7 +83,8 @@ void ActiveGameplayEffectContainer::ReevaluateTagRequirements() {
         ActiveGameplayEffect& effect = slots_[i].effect;
         const EffectHandle handle = effect.handle;
         const Definition& definition = DefinitionOf(effect);
-        if (!definition.RemovalRequirements().IsEmpty() && definition.RemovalRequirements().Matches(owner_.Tags())) {
+        if (!definition.RemovalRequirements().IsEmpty() &&
+            definition.RemovalRequirements().Matches(owner_.Tags())) {
             Remove(handle, GameplayEffectRemovalReason::RemovalTagMatched);
             continue;
         }
