@@ -8,9 +8,6 @@
 
 namespace engine {
 
-// The interface's Image is another class: the namespace keeps their symbols apart.
-inline namespace pixels {
-
 // Pixels in memory, row 0 at the bottom.
 struct Bitmap {
     int width = 0, height = 0;
@@ -26,7 +23,5 @@ struct Bitmap {
     Bytes ToPng() const;
     void Save(const std::filesystem::path& file) const;
 };
-
-}  // namespace pixels
 
 }  // namespace engine
