@@ -8,7 +8,9 @@ void PendingFlushes::Add(IPendingChanges& changes) {
     if (std::find(waiting_.begin(), waiting_.end(), &changes) == waiting_.end()) waiting_.push_back(&changes);
 }
 
-void PendingFlushes::Remove(IPendingChanges& changes) { std::erase(waiting_, &changes); }
+void PendingFlushes::Remove(IPendingChanges& changes) {
+    std::erase(waiting_, &changes);
+}
 
 void PendingFlushes::Run() {
     while (!waiting_.empty()) {

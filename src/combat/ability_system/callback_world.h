@@ -16,8 +16,8 @@ public:
     virtual void FlushPendingChanges() = 0;
 };
 
-// What the parts of one entity (attributes, tags, listeners, cues) need of their world: to tell it when code of
-// others runs inside them, so that the commands which that code submits wait for a safe point.
+// What the parts of one entity (attributes, tags, listeners, cues) need of their world: to tell it when code
+// of others runs inside them, so that the commands which that code submits wait for a safe point.
 // GameplayAbilitySystemWorld is the one that the game uses.
 class IGameplayCallbackWorld {
 public:
@@ -32,8 +32,8 @@ public:
     // From one counter per world, so that two handles of one kind never look alike.
     virtual std::int32_t RentRuntimeHandleGeneration() = 0;
 
-    // Changes that a failing listener left unannounced. The world flushes them at its next transaction boundary,
-    // before it runs commands: see PendingFlushes.
+    // Changes that a failing listener left unannounced. The world flushes them at its next transaction
+    // boundary, before it runs commands: see PendingFlushes.
     virtual void FlushAtNextBoundary(IPendingChanges& changes) = 0;
     // The set goes away or has nothing left to announce.
     virtual void ForgetPendingChanges(IPendingChanges& changes) = 0;
@@ -52,8 +52,8 @@ private:
     std::vector<IPendingChanges*> waiting_;
 };
 
-// Runs `work` between two steps that must both happen. The end may run other code and throw: the first failure
-// counts, and a result computed before it is lost.
+// Runs `work` between two steps that must both happen. The end may run other code and throw: the first
+// failure counts, and a result computed before it is lost.
 template <class End, class Work>
 auto RunBracketed(End&& end, Work&& work) {
     using Result = std::invoke_result_t<Work>;

@@ -7,8 +7,8 @@
 
 namespace game {
 
-// Keeps the real world's promises about depths and boundaries, with plain functions for commands. For tests of
-// the parts of one entity.
+// Keeps the real world's promises about depths and boundaries, with plain functions for commands. For tests
+// of the parts of one entity.
 class FakeCallbackWorld final : public IGameplayCallbackWorld {
 public:
     void Submit(std::function<void()> command) {

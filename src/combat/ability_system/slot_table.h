@@ -69,14 +69,20 @@ public:
     }
     // For any handle made of a slot's index and generation.
     template <class Handle>
-    T* TryGet(const Handle& handle) { return TryGet(handle.index, handle.generation); }
+    T* TryGet(const Handle& handle) {
+        return TryGet(handle.index, handle.generation);
+    }
     template <class Handle>
-    const T* TryGet(const Handle& handle) const { return TryGet(handle.index, handle.generation); }
+    const T* TryGet(const Handle& handle) const {
+        return TryGet(handle.index, handle.generation);
+    }
 
     // For indices below SlotCount(), whether the slot is in use or not.
     T& operator[](std::int32_t index) { return Slot(index).value; }
     const T& operator[](std::int32_t index) const { return const_cast<SlotTable*>(this)->Slot(index).value; }
-    bool IsActive(std::int32_t index) const { return const_cast<SlotTable*>(this)->Slot(index).link == kActive; }
+    bool IsActive(std::int32_t index) const {
+        return const_cast<SlotTable*>(this)->Slot(index).link == kActive;
+    }
     std::int32_t Generation(std::int32_t index) const {
         return const_cast<SlotTable*>(this)->Slot(index).generation;
     }
@@ -113,7 +119,8 @@ private:
         std::int32_t link = kEnd;  // the next free slot, or kActive
     };
 
-    // The first chunk has the initial capacity, rounded up to a power of two; each further one doubles the table.
+    // The first chunk has the initial capacity, rounded up to a power of two; each further one doubles the
+    // table.
     Entry& Slot(std::int32_t index) {
         const auto chunk = std::bit_width(static_cast<std::uint32_t>(index) >> firstChunkBits_);
         const std::int32_t start = chunk == 0 ? 0 : std::int32_t{1} << (firstChunkBits_ + chunk - 1);

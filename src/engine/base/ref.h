@@ -115,6 +115,14 @@ public:
     // 0 = never pointed anywhere.
     std::int32_t Id() const { return life_.Id(); }
 
+    // The same target as a class derived from T, which the caller knows it to be. A dead one keeps its id.
+    template <class U>
+    Ref<U> StaticCast() const {
+        Ref<U> cast;
+        cast.target_ = static_cast<U*>(Get());
+        cast.life_ = life_;
+        return cast;
+    }
     // From an interface to its component or object; null when it is none, or gone.
     template <class U>
     U* As() const {

@@ -13,14 +13,12 @@
 //
 // Names of classes and enumerations are looked up in any letter case and must differ across the program. One
 // that is nested in a class is written with its class: REGISTER_ENUM(Image::Fill) is named "Image.Fill".
-#define REGISTER_TYPE(...)                                                                   \
-    [[maybe_unused]] static const auto ENGINE_REGISTERED(registeredType, __LINE__) =         \
+#define REGISTER_TYPE(...)                                                           \
+    [[maybe_unused]] static const auto ENGINE_REGISTERED(registeredType, __LINE__) = \
         ::engine::TypeBuilder<__VA_ARGS__>(#__VA_ARGS__)
-#define REGISTER_ENUM(...)                                                                   \
-    [[maybe_unused]] static const auto ENGINE_REGISTERED(registeredEnum, __LINE__) =         \
+#define REGISTER_ENUM(...)                                                           \
+    [[maybe_unused]] static const auto ENGINE_REGISTERED(registeredEnum, __LINE__) = \
         ::engine::EnumBuilder<__VA_ARGS__>(#__VA_ARGS__)
-#define ENGINE_REGISTERED(prefix, line) ENGINE_REGISTERED_(prefix, line)
-#define ENGINE_REGISTERED_(prefix, line) prefix##line
 
 namespace engine {
 
@@ -105,8 +103,9 @@ public:
     explicit TypeBuilder(std::string_view written) : info_(&TypeInfo::Of<T>()) {
         if constexpr (std::is_base_of_v<Component, T>)
             info_->component_ = []() -> const ComponentClass* { return &ComponentClass::Of<T>(); };
-        if constexpr (std::is_base_of_v<Asset, T>)
-            info_->asAsset_ = [](void* object) -> Asset* { return static_cast<T*>(object); };
+        if constexpr (std::is_base_of_v<Component, T> && !std::is_same_v<Component, T>) Base<Component>();
+        if constexpr (std::is_base_of_v<DataAsset, T> && std::is_default_constructible_v<T>)
+            info_->createAsset_ = []() -> std::unique_ptr<DataAsset> { return std::make_unique<T>(); };
         if constexpr (std::is_base_of_v<Tracked, T>)
             info_->fromTracked_ = [](Tracked& tracked) -> void* { return dynamic_cast<T*>(&tracked); };
         if constexpr (std::is_default_constructible_v<T>) {
@@ -159,6 +158,14 @@ public:
         field.type_ = &ValueTypeOf<V>;
         field.property_ = std::make_shared<detail::Property<T, V, Getter, Setter>>(get, set);
         info_->ownFields_.push_back(std::move(field));
+        return *this;
+    }
+
+    // Runs when a file has filled the fields, before any hook: for limits, and what the class derives from
+    // them.
+    template <class Function>
+    TypeBuilder& Loaded(Function function) {
+        info_->loaded_ = [function](void* object) { std::invoke(function, *static_cast<T*>(object)); };
         return *this;
     }
 

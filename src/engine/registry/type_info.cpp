@@ -48,13 +48,17 @@ std::string RegisteredName(std::string_view written) {
     return ReplaceAll(written, "::", ".");
 }
 
-void AddEnum(EnumInfo& info) { AddByName(EnumsByName(), info); }
+void AddEnum(EnumInfo& info) {
+    AddByName(EnumsByName(), info);
+}
 
 }  // namespace detail
 
 // ---- enumerations
 
-const EnumInfo* EnumInfo::TryFind(std::string_view name) { return FindByName(EnumsByName(), name); }
+const EnumInfo* EnumInfo::TryFind(std::string_view name) {
+    return FindByName(EnumsByName(), name);
+}
 
 std::vector<EnumInfo::Member> EnumInfo::SortedMembers() const {
     std::vector<Member> sorted = members_;
@@ -154,11 +158,30 @@ void FieldInfo::Remap(void* object, ReferenceMap map) const {
 
 bool FieldInfo::Equals(const void* a, const void* b) const {
     bool areEqual = false;
-    Use(a, [&](const void* one) { Use(b, [&](const void* other) { areEqual = Type().Equals(one, other); }); });
+    Use(a,
+        [&](const void* one) { Use(b, [&](const void* other) { areEqual = Type().Equals(one, other); }); });
     return areEqual;
 }
 
 // ---- classes
+
+const TypeInfo* TypeInfo::TryFind(const ComponentClass& kind) {
+    // Asked for each copied component.
+    static std::vector<const TypeInfo*> types;
+    static std::size_t known = 0;
+    if (known != AllTypes().size()) {
+        known = AllTypes().size();
+        for (const TypeInfo* type : AllTypes()) {
+            const ComponentClass* own = type->Component();
+            if (!own) continue;
+            const auto index = static_cast<std::size_t>(own->Index());
+            if (types.size() <= index) types.resize(index + 1);
+            types[index] = type;
+        }
+    }
+    const auto index = static_cast<std::size_t>(kind.Index());
+    return index < types.size() ? types[index] : nullptr;
+}
 
 void TypeInfo::Register(std::string name) {
     if (isRegistered_) return;
@@ -168,7 +191,9 @@ void TypeInfo::Register(std::string name) {
     AddByName(TypesByName(), *this);
 }
 
-const TypeInfo* TypeInfo::TryFind(std::string_view name) { return FindByName(TypesByName(), name); }
+const TypeInfo* TypeInfo::TryFind(std::string_view name) {
+    return FindByName(TypesByName(), name);
+}
 const TypeInfo* TypeInfo::TryFind(const std::type_info& type) {
     static std::unordered_map<std::type_index, const TypeInfo*> types;
     if (types.size() != AllTypes().size())
@@ -180,7 +205,9 @@ const TypeInfo& TypeInfo::Get(const std::type_info& type) {
     if (const TypeInfo* found = TryFind(type)) return *found;
     ThrowInvalidOperation("'" + detail::NameOfType(type) + "' isn't registered.");
 }
-std::vector<const TypeInfo*> TypeInfo::All() { return AllTypes(); }
+std::vector<const TypeInfo*> TypeInfo::All() {
+    return AllTypes();
+}
 
 // Once, at the first use: by then every class of the program is registered.
 void TypeInfo::Flatten() const {
@@ -203,6 +230,25 @@ void TypeInfo::Flatten() const {
         if (!fieldsByName_.try_emplace(field.name_, &field).second)
             ThrowInvalidOperation(name_ + " registers its field '" + field.name_ + "' twice.");
     isFlat_ = true;
+    for (const FieldInfo& field : fields_) holdsReferences_ |= field.Type().HoldsReferences();
+}
+
+std::unique_ptr<DataAsset> TypeInfo::CreateAsset() const {
+    return createAsset_ ? createAsset_() : nullptr;
+}
+
+void TypeInfo::CopyFields(void* to, const void* from) const {
+    for (const FieldInfo& field : Fields()) field.Copy(to, from);
+}
+
+bool TypeInfo::HoldsReferences() const {
+    Flatten();
+    return holdsReferences_;
+}
+
+void TypeInfo::RunLoaded(void* object) const {
+    for (const BaseClass& base : bases_) base.info->RunLoaded(static_cast<char*>(object) + base.offset);
+    if (loaded_) loaded_(object);
 }
 
 std::span<const FieldInfo> TypeInfo::Fields() const {
@@ -231,7 +277,9 @@ std::ptrdiff_t TypeInfo::OffsetOf(const TypeInfo& base) const {
     return -1;
 }
 
-bool TypeInfo::IsA(const TypeInfo& base) const { return OffsetOf(base) >= 0; }
+bool TypeInfo::IsA(const TypeInfo& base) const {
+    return OffsetOf(base) >= 0;
+}
 
 const void* TypeInfo::Defaults() const {
     if (defaults_) return defaults_;

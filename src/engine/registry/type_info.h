@@ -9,9 +9,13 @@
 #include <unordered_map>
 #include <vector>
 
+// A name of its own for each registration in a file.
+#define ENGINE_REGISTERED(prefix, line) ENGINE_REGISTERED_(prefix, line)
+#define ENGINE_REGISTERED_(prefix, line) prefix##line
+
 namespace engine {
 
-class Asset;
+class DataAsset;
 
 // The members of an enumeration. Names and numbers are what files, ids and localization keys are made of.
 class EnumInfo {
@@ -72,8 +76,7 @@ std::string EnumName(E value) {
 template <class E>
 bool TryParseEnum(std::string_view text, E& value) {
     std::int64_t number = 0;
-    if (!EnumOf<E>().TryParse(text, number) ||
-        static_cast<std::int64_t>(static_cast<E>(number)) != number)
+    if (!EnumOf<E>().TryParse(text, number) || static_cast<std::int64_t>(static_cast<E>(number)) != number)
         return false;
     value = static_cast<E>(number);
     return true;
@@ -133,7 +136,7 @@ public:
     const std::type_info& Type() const { return *type_; }
     // Null for what is no component.
     const ComponentClass* Component() const { return component_ ? component_() : nullptr; }
-    bool IsAsset() const { return asAsset_ != nullptr; }
+    bool IsDataAsset() const { return createAsset_ != nullptr; }
 
     // The base class's fields come first.
     std::span<const FieldInfo> Fields() const;
@@ -146,6 +149,12 @@ public:
         return IsA(Of<T>());
     }
 
+    // From one instance to another; references stay as they are.
+    void CopyFields(void* to, const void* from) const;
+    bool HoldsReferences() const;
+    // What the class does once a file has filled its fields.
+    void RunLoaded(void* object) const;
+
     // A default instance, for comparing.
     const void* Defaults() const;
     bool IsAbstract() const { return !create_ && !createWith_; }
@@ -156,6 +165,8 @@ public:
     // A new default instance of a class registered with CreatedWith<Arguments...>; null for all others.
     template <class Family, class... Arguments>
     std::unique_ptr<Family> CreateWith(Arguments... arguments) const;
+    // Null for what is no data asset.
+    std::unique_ptr<DataAsset> CreateAsset() const;
     // How a record is read, written and copied as a whole; null for components, assets and abstract classes.
     const ValueType* Value() const { return value_ ? &value_() : nullptr; }
 
@@ -164,6 +175,7 @@ public:
     // By C++ type, for an object whose class is known only while running: Get(typeid(*skill)).
     static const TypeInfo* TryFind(const std::type_info& type);
     static const TypeInfo& Get(const std::type_info& type);
+    static const TypeInfo* TryFind(const ComponentClass& kind);
     static std::vector<const TypeInfo*> All();
     // The description of T, whether or not it is registered yet.
     template <class T>
@@ -186,7 +198,7 @@ private:
     std::string name_;
     bool isRegistered_ = false;
     const ComponentClass* (*component_)() = nullptr;
-    Asset* (*asAsset_)(void*) = nullptr;
+    std::unique_ptr<DataAsset> (*createAsset_)() = nullptr;
     void* (*fromTracked_)(Tracked&) = nullptr;
     void* (*create_)() = nullptr;
     // A function that takes arguments, and its type.
@@ -200,11 +212,13 @@ private:
     std::vector<BaseClass> bases_;
     std::vector<FieldInfo> ownFields_;
     std::vector<OperationInfo> ownOperations_;
+    std::function<void(void*)> loaded_;
 
     mutable bool isFlat_ = false;
     mutable std::vector<FieldInfo> fields_;
     mutable std::unordered_map<std::string_view, const FieldInfo*> fieldsByName_;
     mutable std::vector<OperationInfo> operations_;
+    mutable bool holdsReferences_ = false;
     // Never destroyed: at the program's end its class's statics may be gone first.
     mutable const void* defaults_ = nullptr;
 };

@@ -42,6 +42,8 @@ struct ReferenceTarget {
     // "SceneObject", "Sprite" …
     std::string name;
     bool isAsset;
+    // The type that such an asset is loaded as: SceneObject for templates, DataAsset for all records.
+    const std::type_info& family;
     // From an object to what is wanted of it: itself, its transform, a component. Null when it has none.
     Tracked* (*from)(SceneObject& object);
     bool (*accepts)(Tracked& target);

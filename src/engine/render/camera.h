@@ -4,6 +4,7 @@
 #include "engine/base/matrix.h"
 #include "engine/base/rect.h"
 #include "engine/scene/component.h"
+#include "engine/scene/layers.h"
 
 #include <vector>
 
@@ -35,23 +36,25 @@ public:
     float halfHeight = 5;
     // Degrees from the lower to the upper edge, when it isn't orthographic.
     float fieldOfView = 60;
-    // Share of the picture, before bars.
+    // Share of the picture.
     Rect viewport{0, 0, 1, 1};
     // Which object layers it draws.
-    std::uint32_t layerMask = ~0u;
+    LayerMask layerMask = LayerMask::All();
     Color clearColor{0.08f, 0.06f, 0.1f, 1};
     bool isClearing = true;
     float nearPlane = 0.3f, farPlane = 1000;
 
     void OnLiveChanged(bool isLive) override;
 
-    bool Draws(int objectLayer) const { return (layerMask >> (objectLayer & 31)) & 1u; }
-    // Pixels of the picture, with bars taken off.
+    bool Draws(int objectLayer) const { return layerMask.Has(objectLayer); }
+    // Pixels of the picture.
     Rect PixelRect() const;
     float Aspect() const;
-    // What it shows at the height z = 0 of an orthographic camera.
+    // What an orthographic camera shows, as a box around it when it is turned.
     Rect WorldRect() const;
+    // To the camera's own space, in which it looks along +z.
     Matrix4 ViewMatrix() const;
+    // From there to −1 … 1 on each axis, z counting from near to far.
     Matrix4 ProjectionMatrix() const;
 
     Vector3 WorldToScreen(Vector3 world) const;
@@ -62,6 +65,9 @@ public:
     Vector3 ViewportToScreen(Vector3 point) const;
     Ray ScreenRay(Vector2 screen) const;
     Ray ViewportRay(Vector2 point) const;
+
+private:
+    Vector2 HalfView(float distance) const;
 };
 
 // The live cameras of a world: world.Module<Cameras>(). Cheap enough to ask every frame.
@@ -74,11 +80,12 @@ public:
     Camera* Find(std::string_view objectName) const;
     Camera* FirstOverlay() const;
     // In drawing order.
-    const std::vector<Camera*>& Live() const;
+    const std::vector<Camera*>& Live();
 
 private:
     friend class Camera;
-    mutable std::vector<Camera*> live_;
+    // In order of appearance until somebody asks for the drawing order.
+    std::vector<Camera*> live_;
 };
 
 }  // namespace engine

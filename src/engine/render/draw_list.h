@@ -15,6 +15,7 @@ class DrawSink;
 class DrawSystem;
 class Mesh;
 class SceneObject;
+class SortingGroup;
 class World;
 
 // The one kind of vertex that sprites, canvases, lines and particles share.
@@ -81,8 +82,7 @@ enum class DrawTarget : std::uint8_t {
 // Whatever lies below an object with a SortingGroup is sorted within that group's block.
 class DrawItem {
 public:
-    // `object` gives the layer and the sorting group, `id` breaks ties.
-    DrawItem(Drawable& owner) : owner_(owner) {}
+    explicit DrawItem(Drawable& owner) : owner_(owner) {}
     DrawItem(const DrawItem&) = delete;
     DrawItem& operator=(const DrawItem&) = delete;
     ~DrawItem() { Leave(); }
@@ -95,7 +95,7 @@ public:
     DrawTarget target = DrawTarget::Cameras;
     Ref<Camera> camera;
 
-    // Twice is harmless.
+    // `object` gives the layer and the sorting group, `id` breaks ties. Twice is harmless.
     void Enter(const SceneObject& object, std::int32_t id);
     void Leave();
     bool IsEntered() const { return system_ != nullptr; }
@@ -107,13 +107,14 @@ private:
     const SceneObject* object_ = nullptr;
     std::int32_t id_ = 0;
     std::uint32_t index_ = 0;
+    // The nearest live group at or above the object, as of these counts of moves and of changed groups.
+    SortingGroup* group_ = nullptr;
+    std::uint32_t seenMoves_ = 0, seenGroups_ = 0;
 };
 
 // Takes triangles in draw order, copies them into the shared stream and joins neighbours of equal state.
 class DrawSink {
 public:
-    virtual ~DrawSink() = default;
-
     // Null while overlay canvases are drawn.
     const Camera* ViewedBy() const { return camera_; }
 
@@ -134,14 +135,21 @@ public:
         Mesh* mesh = nullptr;
         Matrix4 toWorld;
     };
+    std::span<const Vertex> Vertices() const { return {vertices_.data(), vertexCount_}; }
+    std::span<const std::uint32_t> Indices() const { return {indices_.data(), indexCount_}; }
+    std::span<const Batch> Batches() const { return batches_; }
+    // For the next camera; keeps its memory. Null: an overlay.
+    void Restart(const Camera* camera);
 
-protected:
-    // Makes a new batch unless the last one has an equal state.
-    void Begin(const DrawState& state);
+private:
+    // Makes a new batch unless the last one has an equal state, and room behind what there is.
+    void Begin(const DrawState& state, std::size_t vertices, std::size_t indices);
 
     const Camera* camera_ = nullptr;
+    // Longer than what they hold: they only grow.
     std::vector<Vertex> vertices_;
     std::vector<std::uint32_t> indices_;
+    std::size_t vertexCount_ = 0, indexCount_ = 0;
     std::vector<Batch> batches_;
 };
 

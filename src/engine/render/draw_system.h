@@ -2,15 +2,15 @@
 
 #include "engine/base/event.h"
 #include "engine/render/draw_list.h"
-#include "engine/render/image.h"
+#include "engine/render/draw_order.h"
+#include "engine/render/bitmap.h"
 
 #include <functional>
-#include <memory>
 
 namespace engine {
 
+struct DrawView;
 class GraphicsDevice;
-class Window;
 
 enum class PassMoment : std::uint8_t {
     // For each camera, over what it drew.
@@ -20,20 +20,18 @@ enum class PassMoment : std::uint8_t {
 };
 
 // All that a world draws: world.Module<DrawSystem>(). In the frame's place Draw it goes through the cameras in
-// their order, then the overlay canvases, then the extra passes. Without a device it only counts.
+// their order, then the overlay canvases, then the extra passes. Without a device nothing is drawn.
 class DrawSystem {
 public:
     explicit DrawSystem(World& world);
-    ~DrawSystem();
 
-    // Draws with this device from now on, and shows each picture in its window. It must outlive the world, or be
-    // taken away with null.
+    // Draws with this device from now on. It must outlive the world, or be taken away with null.
     void SetDevice(GraphicsDevice* device) { device_ = device; }
     GraphicsDevice* Device() const { return device_; }
 
     // The last finished picture: right after World::Step, or after waiting for the end of the frame. Empty without
     // a device.
-    Image Capture();
+    Bitmap Capture();
     // As PNG. False, with a line in the log, when there is no picture or the file can't be written.
     bool CaptureScreen(const std::filesystem::path& file);
 
@@ -54,15 +52,29 @@ public:
 private:
     friend class DrawItem;
     friend class SortingGroup;
-    struct Work;
+
+    void DrawCamera(const Camera& camera);
+    void DrawOverlay();
+    void Show(const DrawView& view);
+    // Lists what the camera sees, or the overlay canvases without one, and puts it into the sink in order.
+    void Fill(const Camera* camera);
+    bool IsSeen(const DrawItem& item, const Camera* camera, const Rect& view) const;
+    SortingGroup* GroupOf(DrawItem& item) const;
+    std::uint32_t BlockOf(SortingGroup* group);
+    void DrawBlock(std::uint32_t block);
 
     World& world_;
     GraphicsDevice* device_ = nullptr;
     std::vector<DrawItem*> items_;
     int groupCount_ = 0;
+    std::uint32_t groupChanges_ = 1;
     Counts counts_;
     Event<DrawSink&> afterTransparents_, afterPicture_;
-    std::unique_ptr<Work> work_;
+
+    DrawOrder order_;
+    DrawSink sink_;
+    std::uint32_t blockCount_ = 0;
+    std::uint64_t list_ = 0;
 };
 
 }  // namespace engine

@@ -22,6 +22,7 @@ public:
     // Nothing happens outside the count.
     void SetPoint(int index, Vector3 point);
     void SetPoints(std::span<const Vector3> points);
+    const std::vector<Vector3>& Points() const { return points_; }
 
     // Points are world points; otherwise the object carries them.
     bool UsesWorldSpace() const { return usesWorldSpace_; }
@@ -45,6 +46,8 @@ public:
 
     // Extra corners that round the ends and the bends.
     void SetRounding(int capVertices, int cornerVertices);
+    void SetCapVertices(int count) { SetRounding(count, cornerVertices_); }
+    void SetCornerVertices(int count) { SetRounding(capVertices_, count); }
     int CapVertices() const { return capVertices_; }
     int CornerVertices() const { return cornerVertices_; }
     LineTexture TextureMode() const { return textureMode_; }
@@ -55,7 +58,9 @@ public:
     void Draw(DrawSink& sink) override;
 
 private:
-    std::vector<Vector3> points_{{0, 0, 0}, {0, 0, 1}};
+    void Build(std::vector<Vertex>& vertices, std::vector<std::uint16_t>& indices) const;
+
+    std::vector<Vector3> points_;
     Gradient colors_;
     float startWidth_ = 1, endWidth_ = 1;
     int capVertices_ = 0, cornerVertices_ = 0;

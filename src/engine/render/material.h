@@ -5,7 +5,7 @@
 namespace engine {
 
 // A shader with values. What its shader lacks can't be set, and is silently ignored.
-class Material : public Tracked {
+class Material : public Asset {
 public:
     explicit Material(engine::Shader& shader, std::string name = {});
     // Null for an unknown shader: callers try the next name.
@@ -15,8 +15,8 @@ public:
     static Material& ForSprites();
     static Material& ForInterface();
 
-    const std::string& Name() const { return name_; }
-    void SetName(std::string name) { name_ = std::move(name); }
+    const std::string& Name() const { return AssetName(); }
+    void SetName(std::string name) { SetAssetName(std::move(name)); }
     engine::Shader& Shader() const { return *shader_; }
     const std::string& ShaderName() const { return shader_->Name(); }
     // Keeps the values that the new shader has too.
@@ -31,6 +31,8 @@ public:
     void SetTexture(PropertyId id, Ref<Texture> value) { Set(id, std::move(value)); }
     void SetFloats(PropertyId id, std::span<const float> values);
     void SetVectors(PropertyId id, std::span<const Vector4> values);
+    // Own value, else the shader's standard; null when the shader lacks it.
+    const PropertyValue* TryGet(PropertyId id) const;
     float GetFloat(PropertyId id) const;
     std::int32_t GetInt(PropertyId id) const;
     Vector4 GetVector(PropertyId id) const;
@@ -46,7 +48,6 @@ public:
     int culling = 0;
 
 private:
-    std::string name_;
     engine::Shader* shader_;
     PropertySet values_;
 };

@@ -2,21 +2,31 @@
 
 #include "engine/base/color.h"
 #include "engine/base/rect.h"
-#include "engine/base/ref.h"
+#include "engine/registry/asset.h"
 
 #include <cstddef>
+#include <memory>
 #include <span>
 #include <string>
 #include <vector>
 
 namespace engine {
 
-enum class VertexPart : std::uint8_t { Position, Normal, Color, Uv0, Uv1 };
+enum class VertexPart : std::uint8_t {
+    Position,
+    Normal,
+    // Four bytes, 0 to 255.
+    Color,
+    // Four floats, which may exceed 1.
+    FloatColor,
+    Uv0,
+    Uv1
+};
 
 // One value of a vertex: where it lies within the bytes of its stream.
 struct VertexAttribute {
     VertexPart part;
-    // Floats, or bytes for the colour: Position 3, Normal 3, Color 4 bytes, Uv0 2 or 4, Uv1 2.
+    // How many numbers: Position 3, Normal 3, colours 4, Uv0 2 or 4, Uv1 2.
     std::uint8_t count;
     std::uint8_t stream = 0;
 };
@@ -25,13 +35,13 @@ struct VertexAttribute {
 //
 // The simple form takes whole lists. The fast form declares streams once and then uploads the first n vertices of
 // one stream and an index range each frame; its bounds are set by hand.
-class Mesh : public Tracked {
+class Mesh : public Asset {
 public:
     explicit Mesh(std::string name = {});
     ~Mesh() override;
 
-    const std::string& Name() const { return name_; }
-    void SetName(std::string name) { name_ = std::move(name); }
+    const std::string& Name() const { return AssetName(); }
+    void SetName(std::string name) { SetAssetName(std::move(name)); }
 
     // ---- simple form; lists of another length than the positions count as missing
     void SetVertices(std::span<const Vector3> positions);
@@ -60,7 +70,7 @@ public:
     const engine::Bounds& Bounds() const { return bounds_; }
     void SetBounds(const engine::Bounds& bounds) { bounds_ = bounds; }
 
-    std::size_t VertexCount() const { return vertexCount_; }
+    std::size_t VertexCount() const;
     std::size_t IndexCount() const { return indexCount_; }
     std::size_t FirstIndex() const { return firstIndex_; }
 
@@ -69,15 +79,15 @@ private:
     struct Stream {
         std::vector<std::byte> bytes;
         std::size_t stride = 0;
-        // Bytes from the start that the graphics device hasn't seen.
+        // Counts uploads; `changed` bytes from the start are new since `knownVersion`, the last one that a device took.
+        std::uint32_t version = 0, knownVersion = 0;
         std::size_t changed = 0;
-        std::uint32_t version = 0;
     };
     struct SimpleLists;
     SimpleLists& Simple();
-    void PackSimple();
+    // Writes changed lists into the one stream of the simple form.
+    void Pack();
 
-    std::string name_;
     std::vector<VertexAttribute> attributes_;
     std::vector<Stream> streams_;
     std::vector<std::uint32_t> indices_;

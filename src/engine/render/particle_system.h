@@ -33,6 +33,7 @@ struct ParticleColor {
     ParticleColor() = default;
     ParticleColor(const Color& constant) : min(constant), max(constant) {}
     ParticleColor(const Color& from, const Color& to) : min(from), max(to) {}
+    bool operator==(const ParticleColor&) const = default;
     Color Pick(float random) const;
 };
 
@@ -44,7 +45,16 @@ struct ParticleBurst {
     float interval = 0.01f;
 };
 
-enum class ParticleShape : std::uint8_t { Point, Circle, Cone, Box };
+enum class ParticleShape : std::uint8_t {
+    // In all directions.
+    Point,
+    // From within a disc, outwards.
+    Circle,
+    // From a short base line upwards, spreading.
+    Cone,
+    // From within a box upwards.
+    Box
+};
 enum class ParticleSheetMode : std::uint8_t {
     // From the first to the last picture over its life.
     OverLife,
@@ -102,7 +112,7 @@ public:
     // ---- shape, in the object's space
     ParticleShape shape = ParticleShape::Point;
     float shapeRadius = 1;
-    // Degrees: opening of the cone, or part of the circle.
+    // Degrees to each side of the cone's axis.
     float shapeAngle = 25;
     Vector3 shapeSize{1, 1, 1};
 
@@ -118,7 +128,7 @@ public:
     int sheetColumns = 1, sheetRows = 1;
     ParticleSheetMode sheetMode = ParticleSheetMode::OverLife;
     engine::Sprite* Sprite() const { return sprite_.Get(); }
-    // None: the material's texture.
+    // None: the material's texture, then a soft dot.
     void SetSprite(Ref<engine::Sprite> sprite) { sprite_ = std::move(sprite); }
 
     // No restart while playing. Children are the systems below this object.
@@ -147,11 +157,14 @@ public:
     void Draw(DrawSink& sink) override;
 
 private:
-    friend class EffectStep;
+    friend class Effects;
     void Advance(float seconds);
-    void EmitDue(float before, float after);
+    // What falls due between two times of one cycle.
+    void EmitDue(float from, float to);
     void Move(float seconds);
     Particle MakeParticle();
+    void PickPlace(Vector3& place, Vector3& direction);
+    void PutQuad(const Particle& particle, float scale, const Rect& uv, Vector2 shape, Vertex* corners) const;
     template <class Action>
     void ForFamily(bool withChildren, Action action);
 
@@ -159,7 +172,8 @@ private:
     std::vector<Particle> particles_;
     Random random_;
     bool isRunning_ = false;
-    float time_ = 0, unpaid_ = 0;
+    // Since its start, negative during the delay; and the part of a particle that the rate still owes.
+    float time_ = 0, owed_ = 0;
 };
 
 }  // namespace engine

@@ -18,6 +18,13 @@ std::string_view PropertyName(PropertyId id);
 using PropertyValue = std::variant<float, std::int32_t, Vector4, Color, Ref<Texture>, std::vector<float>,
                                    std::vector<Vector4>>;
 
+// A value of another kind reads as 0, as clear, or as no texture. Numbers are converted, and so are vectors and
+// colours.
+float AsFloat(const PropertyValue& value);
+std::int32_t AsInt(const PropertyValue& value);
+Vector4 AsVector(const PropertyValue& value);
+Texture* AsTexture(const PropertyValue& value);
+
 // Named values for a shader. A renderer's set lies over its material:
 //   PropertySet set;  renderer.ReadProperties(set);  set.Set(kGlow, 2.0f);  renderer.ApplyProperties(set);
 class PropertySet {
@@ -37,7 +44,7 @@ public:
     void SetVectors(PropertyId id, std::span<const Vector4> values);
 
     const PropertyValue* TryGet(PropertyId id) const;
-    // What isn't set, or is of another kind, reads as 0, as clear, or as no texture. Numbers are converted.
+    // What isn't set reads as 0, as clear, or as no texture.
     float GetFloat(PropertyId id) const;
     std::int32_t GetInt(PropertyId id) const;
     Vector4 GetVector(PropertyId id) const;

@@ -30,6 +30,8 @@ public:
     // The asset that others share too; after the first OwnMaterial() that copy. Null = the standard one.
     Material* SharedMaterial(int index = 0) const;
     void SetSharedMaterial(Ref<Material> material, int index = 0);
+    // What was assigned, for files and copies; null when nothing was.
+    Material* AssignedMaterial() const;
     // A private copy, made on first use; it dies with the renderer or with the next assignment.
     Material& OwnMaterial(int index = 0);
     int MaterialCount() const { return static_cast<int>(slots_.size()); }
@@ -43,6 +45,9 @@ public:
     void ReadProperties(PropertySet& set) const { set = properties_; }
     void ReadProperties(PropertySet& set, int materialIndex) const;
     bool HasProperties() const { return !properties_.IsEmpty(); }
+    // The other's shared materials and values. A material of the other's own is copied, so that neither touches the
+    // other later.
+    void CopyMaterialsFrom(const Renderer& other);
 
 protected:
     DrawState StateFor(Texture* texture, int materialIndex = 0) const;

@@ -18,13 +18,17 @@ struct ShaderProperty {
 };
 
 struct ShaderInfo {
-    // "Engine/Sprite". Found by it, and by the part after the last slash.
     std::string name;
+    // Other names and resource paths that find it.
+    std::vector<std::string> aliases;
     std::vector<ShaderProperty> properties;
     // GLSL ES 3.00 with a function `vec4 Shade()` that gives the pixel's colour, times its alpha already. It may read
     //   vColor, vUv0 (vec4), vUv1 (vec2), vWorld (vec2), uTime (seconds, scaled), uPictureSize (pixels)
     // and its own properties by their names. Textures hold colours times alpha.
     std::string fragment;
+    // Properties of costly effects: while "_Glow" has its standard value, the fragment is compiled without what stands
+    // in `#ifdef USE_Glow`.
+    std::vector<std::string> switches;
     BlendMode blend = BlendMode::Alpha;
 };
 
@@ -33,7 +37,7 @@ struct ShaderInfo {
 class Shader : public Tracked {
 public:
     // Null when there is none.
-    static Shader* Find(std::string_view nameOrPath);
+    static Shader* Find(std::string_view name);
     // The first one of a name stays.
     static Shader& Add(ShaderInfo info);
 
@@ -41,24 +45,27 @@ public:
     const ShaderInfo& Info() const { return info_; }
     bool Has(PropertyId id) const { return StandardOf(id) != nullptr; }
     const PropertyValue* StandardOf(PropertyId id) const;
+    // In the order of Info().properties.
     std::span<const PropertyId> PropertyIds() const { return ids_; }
+    // In the order of Info().switches.
+    std::span<const PropertyId> SwitchIds() const { return switchIds_; }
 
 private:
     explicit Shader(ShaderInfo info);
     ShaderInfo info_;
-    std::vector<PropertyId> ids_;
+    std::vector<PropertyId> ids_, switchIds_;
 };
 
 // Names of the shaders that come with the engine.
 namespace shaders {
-// Sprites, pictures, lines, particles; with all the effects of units (see sprite_shader.cpp).
-inline constexpr std::string_view kSprite = "Engine/Sprite";
+// Sprites, lines and particles, with all the effects of units (see standard_shaders.cpp).
+inline constexpr std::string_view kSprite = "Sprites/Default";
 // Distance fields: vUv0.xy texture, vUv0.w glyph scale, vUv1 corner of the quad.
-// "_FaceColor", "_FaceDilate" (weight, −1 to 1), "_Softness", "_OutlineColor", "_OutlineWidth" (0 to 1),
-// "_UnderlayColor", "_UnderlayOffset" (x, y), "_UnderlaySoftness", "_Spread" (pixels of the page around an edge).
-inline constexpr std::string_view kText = "Engine/Text";
+// "_FaceColor"; "_FaceDilate": weight, −1 to 1; "_Softness": texels; "_OutlineColor", "_OutlineWidth": 0 to 1 of the
+// margin; "_UnderlayColor", "_UnderlayOffset": x and y in texels, "_UnderlaySoftness"; "_Margin": Font::Margin().
+inline constexpr std::string_view kText = "Text/DistanceField";
 // Interface pictures: "_MaskColor", "_MaskAmount" (0 picture, 1 silhouette).
-inline constexpr std::string_view kInterface = "Engine/Interface";
+inline constexpr std::string_view kInterface = "UI/Default";
 }  // namespace shaders
 
 }  // namespace engine

@@ -17,9 +17,16 @@ public:
     // Stands in the camera's list even below another group.
     bool sortsAtRoot = false;
 
+    // The nearest live one at or above the object; null when there is none.
+    static SortingGroup* Nearest(const SceneObject* object);
+
     void OnLiveChanged(bool isLive) override;
 
 private:
+    friend class DrawSystem;
+    // Its block in the list that is being made, and which list that is.
+    std::uint32_t block_ = 0;
+    std::uint64_t listed_ = 0;
     std::int32_t layer_ = 0, order_ = 0;
 };
 

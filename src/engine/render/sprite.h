@@ -1,6 +1,7 @@
 #pragma once
 
 #include "engine/base/rect.h"
+#include "engine/registry/asset.h"
 #include "engine/render/texture.h"
 
 namespace engine {
@@ -16,11 +17,11 @@ struct SpriteInfo {
 };
 
 // A part of a texture with a size in the world. Atlas pages hold most of them: Load<Sprite>("Sprites/Towers/T_Pistol").
-class Sprite : public Tracked {
+class Sprite : public Asset {
 public:
     Sprite(std::string name, Ref<engine::Texture> texture, const SpriteInfo& info);
 
-    const std::string& Name() const { return name_; }
+    const std::string& Name() const { return AssetName(); }
     // Null once the texture is gone.
     engine::Texture* Texture() const { return texture_.Get(); }
     const Rect& PixelRect() const { return info_.rect; }
@@ -41,7 +42,6 @@ public:
     std::span<const std::uint16_t> Triangles() const;
 
 private:
-    std::string name_;
     Ref<engine::Texture> texture_;
     SpriteInfo info_;
     engine::Bounds bounds_;

@@ -37,18 +37,27 @@ public:
     void Draw(DrawSink& sink) override;
 
 private:
-    void MarkChanged() { isCurrent_ = false; }
-    void BuildCorners();
+    // A part of a sliced or tiled picture: place in the texture, and within the whole from 0 to 1.
+    struct Part {
+        Rect uv, share;
+    };
+    // From the pivot, before flipping.
+    Rect LocalRect() const;
+    void CutParts();
+    engine::Bounds PlaceCorners(std::array<Vector3, 4>& corners) const;
+
 
     Ref<engine::Sprite> sprite_;
     engine::Color color_;
     Vector2 size_{1, 1};
     bool flipX_ = false, flipY_ = false;
     SpriteDrawMode drawMode_ = SpriteDrawMode::Simple;
-    // Quads in world space, as long as the object and its looks stay.
+    // World corners; good while the object stands still and nothing is set.
     bool isCurrent_ = false;
     std::uint32_t seenMoves_ = 0;
-    std::vector<Vertex> corners_;
+    std::array<Vector3, 4> corners_;
+    // Empty for simple pictures.
+    std::vector<Part> parts_;
 };
 
 }  // namespace engine

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "engine/base/color.h"
-#include "engine/base/ref.h"
+#include "engine/registry/asset.h"
 
 #include <cstdint>
 #include <filesystem>
@@ -20,13 +20,15 @@ enum class TextureFormat : std::uint8_t { Color, Alpha };
 struct TextureOptions {
     TextureFilter filter = TextureFilter::Bilinear;
     TextureWrap wrap = TextureWrap::Clamp;
+    // Smaller copies, for pictures that are drawn at less than half their size. Needs clear pixels around each part.
+    bool hasMipmaps = false;
     // Keeps the pixels for code that reads them. Pages of pictures don't.
     bool isReadable = true;
 };
 
 // A picture for shaders. Row 0 is the bottom row everywhere. It needs no graphics context: whoever draws takes
 // the pixels over when they are first needed.
-class Texture : public Tracked {
+class Texture : public Asset {
 public:
     // Clear pixels.
     Texture(std::string name, int width, int height, TextureFormat format = TextureFormat::Color,
@@ -38,7 +40,7 @@ public:
     static Texture& White();
     ~Texture() override;
 
-    const std::string& Name() const { return name_; }
+    const std::string& Name() const { return AssetName(); }
     int Width() const { return width_; }
     int Height() const { return height_; }
     TextureFormat Format() const { return format_; }
@@ -59,9 +61,9 @@ private:
     struct Box {
         int left = 0, bottom = 0, right = 0, top = 0;
     };
-    void MarkChanged(Box box);
+    Box Cut(int x, int y, int width, int height) const;
+    void MarkChanged(const Box& box);
 
-    std::string name_;
     int width_, height_;
     TextureFormat format_;
     TextureOptions options_;
@@ -69,8 +71,8 @@ private:
     std::vector<std::uint8_t> alphas_;
     // Where unreadable pixels come from again, for a second graphics context.
     std::filesystem::path file_;
-    // Counts changes; `changed_` is what the last count added.
-    std::uint32_t version_ = 1;
+    // Counts changes. `changed_` surrounds those since `knownVersion_`, the last one that a device took.
+    std::uint32_t version_ = 1, knownVersion_ = 0;
     Box changed_;
 };
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "engine/base/gradient.h"
+#include "engine/render/band.h"
 #include "engine/render/renderer.h"
 
 namespace engine {
@@ -26,10 +27,11 @@ public:
 
     void OnLiveChanged(bool isLive) override;
     engine::Bounds Bounds() const override;
+    void PrepareDraw() override;
     void Draw(DrawSink& sink) override;
 
 private:
-    friend class EffectStep;
+    friend class Effects;
     struct Point {
         Vector3 place;
         double time;
@@ -43,6 +45,7 @@ private:
     bool beginsAnew_ = true;
     std::vector<Vertex> vertices_;
     std::vector<std::uint16_t> indices_;
+    std::vector<BandPoint> band_;
 };
 
 }  // namespace engine

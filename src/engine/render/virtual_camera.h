@@ -48,7 +48,6 @@ private:
     Vector3 shown_;
     Vector2 velocity_;
     bool isPreviousValid_ = false;
-    std::uint64_t enabledAt_ = 0;
 };
 
 enum class BlendEase : std::uint8_t { Cut, EaseInOut, EaseIn, EaseOut, Linear };
@@ -78,10 +77,10 @@ private:
         Vector3 position;
         float halfHeight = 5;
     };
-    void Switch(VirtualCamera* next);
+    void Switch(VirtualCamera& next);
     Ref<VirtualCamera> current_;
-    bool isBlending_ = false, hadCamera_ = false;
-    View from_, shown_;
+    bool isBlending_ = false, hadShot_ = false;
+    View from_;
     float elapsed_ = 0;
     CameraBlend blend_;
 };

@@ -107,6 +107,13 @@ void SceneObject::SetParent(SceneObject* parent, bool keepWorldPose) {
     world_->TellFamily(*this);
 }
 
+SceneObject& SceneObject::AddChild(std::string name) {
+    if (world_) return world_->Create(std::move(name), this);
+    children_.push_back(CreateTemplate(std::move(name)));
+    children_.back()->parent_ = this;
+    return *children_.back();
+}
+
 int SceneObject::SiblingIndex() const {
     if (!parent_ && !scene_) return 0;
     const auto& siblings = Siblings();
@@ -157,6 +164,7 @@ Component& SceneObject::AttachComponent(const ComponentClass& kind) {
     component.class_ = &kind;
     components_.push_back(std::move(made));
     if (world_) world_->Index(component);
+    component.OnAttached();
     return component;
 }
 

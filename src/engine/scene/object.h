@@ -52,6 +52,8 @@ public:
     SceneObject* Parent() const { return parent_; }
     int ChildCount() const { return static_cast<int>(children_.size()); }
     SceneObject& Child(int index) const { return *children_.at(static_cast<std::size_t>(index)); }
+    // At the end, in a template as in a world. In a world it is made as World::Create does.
+    SceneObject& AddChild(std::string name);
     // Null makes it a root of its scene. The world pose stays, or else the local one.
     void SetParent(SceneObject* parent, bool keepWorldPose = true);
     int SiblingIndex() const;

@@ -1,6 +1,7 @@
 #include "engine/scene/rect_transform.h"
 
 #include "engine/scene/object.h"
+#include "engine/scene/world.h"
 
 namespace engine {
 
@@ -27,16 +28,21 @@ void RectTransform::TakeUpWrittenPosition() {
     changed.Raise();
 }
 
-void RectTransform::Refresh() {
+void RectTransform::Refresh(bool hasNewPivot) {
     const Vector2 size = sizeDelta_ + (anchorMax_ - anchorMin_) * ParentSize();
     const Vector2 position = AnchorPoint() + anchoredPosition_;
     transform_.WriteLocalPosition({position, transform_.LocalPosition().z});
     const bool isResized = size != size_;
     size_ = size;
-    // The children are measured from our pivot, so they follow also when only that has moved.
-    for (int i = 0; i < transform_.ChildCount(); ++i)
-        if (RectTransform* child = transform_.Child(i).TryRect()) child->Refresh();
-    if (isResized) sizeChanged.Raise();
+    // They are measured from our pivot and size; where we lie is nothing to them.
+    if (isResized || hasNewPivot)
+        for (int i = 0; i < transform_.ChildCount(); ++i)
+            if (RectTransform* child = transform_.Child(i).TryRect()) child->Refresh();
+    if (isResized) {
+        sizeChanged.Raise();
+        if (World* world = transform_.Object().TryWorld())
+            if (world->rectResized.HasListeners()) world->rectResized.Raise(transform_.Object());
+    }
     changed.Raise();
 }
 
@@ -45,12 +51,13 @@ void RectTransform::SetAll(Vector2 anchorMin, Vector2 anchorMax, Vector2 pivot, 
     if (anchorMin == anchorMin_ && anchorMax == anchorMax_ && pivot == pivot_ &&
         anchoredPosition == anchoredPosition_ && sizeDelta == sizeDelta_)
         return;
+    const bool hasNewPivot = pivot != pivot_;
     anchorMin_ = anchorMin;
     anchorMax_ = anchorMax;
     pivot_ = pivot;
     anchoredPosition_ = anchoredPosition;
     sizeDelta_ = sizeDelta;
-    Refresh();
+    Refresh(hasNewPivot);
 }
 
 void RectTransform::SetAnchorMin(Vector2 value) {

@@ -57,8 +57,8 @@ private:
 
     Vector2 ParentSize() const;
     Vector2 ParentPivot() const;
-    // Takes up new values, or a new parent size, and passes a changed size on to the children.
-    void Refresh();
+    // Takes up new values, or a new parent size. Children follow when our size or pivot is another one.
+    void Refresh(bool hasNewPivot = false);
     void TakeUpWrittenPosition();
     Vector2 AnchorPoint() const;
 

@@ -125,7 +125,8 @@ RectTransform& Transform::MakeRect() {
     if (!rect_) {
         rect_ = std::make_unique<RectTransform>(*this);
         rect_->TakeUpWrittenPosition();
-        rect_->Refresh();
+        rect_->Refresh(true);
+        if (World* world = object_.TryWorld()) world->TellFamily(object_);
     }
     return *rect_;
 }

@@ -142,7 +142,9 @@ void World::Wake(SceneObject& root) {
 }
 
 void World::TellFamily(SceneObject& child) {
-    if (child.parent_ && child.transform_.rect_ && rectFamilyChanged.HasListeners())
+    // A plain child may hold rectangles further below.
+    if (child.parent_ && (child.transform_.rect_ || child.parent_->transform_.rect_) &&
+        rectFamilyChanged.HasListeners())
         rectFamilyChanged.Raise(*child.parent_);
 }
 

@@ -139,6 +139,8 @@ public:
 
     // A child of this rectangle came, went, moved among its siblings or was switched on or off.
     Event<SceneObject&> rectFamilyChanged;
+    // A rectangle has another size; raised inside the call that changed it.
+    Event<SceneObject&> rectResized;
 
     // ---- the application
     void NotifyFocus(bool hasFocus);

@@ -1,6 +1,7 @@
 #include "engine/text/font.h"
 
 #include "engine/base/text.h"
+#include "engine/registry/register.h"
 #include "engine/text/distance_field.h"
 #include "engine/text/font_face.h"
 
@@ -19,15 +20,29 @@ Ref<Font>& DefaultFont() {
     return font;
 }
 
+REGISTER_TYPE(Font)
+    .Property("file", [](Font& f) { return f.EditRecipe().file; }, [](Font& f, const std::string& v) { f.EditRecipe().file = v; })
+    .Property("faceIndex", [](Font& f) { return f.EditRecipe().faceIndex; }, [](Font& f, int v) { f.EditRecipe().faceIndex = v; })
+    .Property("pointSize", [](Font& f) { return f.EditRecipe().pointSize; }, [](Font& f, float v) { f.EditRecipe().pointSize = v; })
+    .Property("margin", [](Font& f) { return f.EditRecipe().margin; }, [](Font& f, int v) { f.EditRecipe().margin = v; })
+    .Field("fallbacks", &Font::fallbacks)
+    .Field("bold", &Font::bold);
+
 }  // namespace
 
-Font::Font(std::string name, const Recipe& recipe) : name_(std::move(name)), recipe_(recipe) {
-    const std::string path = FindFontFile(Folders(), recipe.file);
-    if (path.empty()) throw Error(ErrorKind::FileNotFound, "Font '" + name_ + "': there is no file '" + recipe.file + "'.");
+Font::Font(std::string name, const Recipe& recipe) : recipe_(recipe) {
+    SetAssetName(std::move(name));
+    OnAssetEnabled();
+}
+
+void Font::OnAssetEnabled() {
+    const std::string path = FindFontFile(Folders(), recipe_.file);
+    if (path.empty())
+        throw Error(ErrorKind::FileNotFound, "Font '" + Name() + "': there is no file '" + recipe_.file + "'.");
     // Drawn at double size, so that the field keeps what lies between its texels.
-    face_ = std::make_unique<FontFace>(path, recipe.faceIndex, recipe.pointSize * 2);
+    face_ = std::make_unique<FontFace>(path, recipe_.faceIndex, recipe_.pointSize * 2);
     const FontFace::LineMetrics lines = face_->Lines();
-    metrics_ = {recipe.pointSize, 1, lines.lineHeight / 2, lines.ascent / 2, lines.descent / 2};
+    metrics_ = {recipe_.pointSize, 1, lines.lineHeight / 2, lines.ascent / 2, lines.descent / 2};
 }
 
 Font::~Font() = default;

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "engine/base/rect.h"
-#include "engine/base/ref.h"
+#include "engine/registry/asset.h"
 
 #include <memory>
 #include <string>
@@ -46,8 +46,8 @@ struct FontMetrics {
     float lineHeight = 0, ascentLine = 0, descentLine = 0;
 };
 
-// A typeface whose glyphs are made when they are first asked for.
-class Font : public Tracked {
+// A typeface whose glyphs are made when they are first asked for. As content it is a data asset of class "Font".
+class Font : public DataAsset {
 public:
     struct Recipe {
         // A file name, found below the folders of AddFontFolder and then the system's fonts; the index chooses
@@ -61,9 +61,13 @@ public:
     };
     // Throws a file-not-found error when there is no such file.
     Font(std::string name, const Recipe& recipe);
+    // For content files: opened once the fields are read.
+    Font() = default;
     ~Font() override;
+    void OnAssetEnabled() override;
+    Recipe& EditRecipe() { return recipe_; }
 
-    const std::string& Name() const { return name_; }
+    const std::string& Name() const { return AssetName(); }
     const FontMetrics& Metrics() const { return metrics_; }
     int Margin() const { return recipe_.margin; }
     const std::vector<std::unique_ptr<GlyphPage>>& Pages() const { return pages_; }
@@ -91,7 +95,6 @@ private:
     bool FindAnywhere(char32_t code, FontCharacter& character);
     void Place(Glyph& glyph, const std::vector<std::uint8_t>& field, int width, int height);
 
-    std::string name_;
     Recipe recipe_;
     FontMetrics metrics_;
     std::unique_ptr<FontFace> face_;

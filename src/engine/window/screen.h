@@ -5,6 +5,7 @@
 
 namespace engine {
 
+class Window;
 class World;
 
 // The drawn picture: world.Module<Screen>(). All screen points count its pixels from the bottom left. The window
@@ -21,6 +22,10 @@ public:
     // 0 = unknown.
     float DotsPerInch() const { return dotsPerInch_; }
 
+    // For modes, resolutions and frame rates; the null version without one.
+    engine::Window& Window() const;
+    void SetWindow(engine::Window* window) { window_ = window; }
+
     // By the window, or a test. At least 1 × 1.
     void SetSize(int width, int height);
     void SetDotsPerInch(float dots) { dotsPerInch_ = dots; }
@@ -29,6 +34,7 @@ public:
 private:
     int width_ = 1920, height_ = 1080;
     float dotsPerInch_ = 0;
+    engine::Window* window_ = nullptr;
 };
 
 }  // namespace engine

@@ -1,9 +1,8 @@
 #pragma once
 
-#include "engine/base/vector.h"
+#include "engine/base/rect.h"
 
 #include <cstdint>
-#include <functional>
 #include <memory>
 #include <string>
 #include <vector>
@@ -55,6 +54,9 @@ public:
     virtual Vector2Int DesktopSize() const = 0;
     virtual float DotsPerInch() const = 0;
 
+    // Where the drawn picture lies in the window, in its pixels from the bottom left: as large as fits.
+    Rect PictureRect() const;
+
     // ---- pace
     // Pictures a second; −1 = as the display shows them.
     virtual void SetTargetFrameRate(int rate) = 0;
@@ -71,11 +73,19 @@ public:
     // Sleeps until the next frame is due.
     virtual void WaitForNextFrame() = 0;
 
+    // False for offscreen windows: nobody looks at them, so nothing need be copied there.
+    virtual bool IsVisible() const = 0;
+
     virtual void SetTitle(const std::string& title) = 0;
-    virtual void SetCursorVisible(bool isVisible) = 0;
+    // Empty when there is none.
+    virtual std::string ClipboardText() const = 0;
+    virtual void SetClipboardText(const std::string& text) = 0;
 };
 
-// "zh-Hans", "zh-Hant", "zh", "en", "ja" …; empty when the system doesn't say. See devices' language list.
-std::string SystemLocale();
+// The language that the player's system speaks: "en", "ja", "pt" …, and for Chinese "zh-Hans" or "zh-Hant", or "zh"
+// when neither script nor region tells which. Empty when the system doesn't say.
+std::string SystemLanguage();
+// From "zh_TW.UTF-8", "zh-Hant-HK", "de_AT" and the like.
+std::string LanguageOf(std::string_view locale);
 
 }  // namespace engine

@@ -14,7 +14,8 @@ namespace game {
 constexpr float kInfinity = std::numeric_limits<float>::infinity();
 
 GameplayAttributeDefinition::GameplayAttributeDefinition(std::string assetId_, float minimum_, float maximum_,
-                                                         bool percentAffectsBaseOnly_, float minimumPercentFactor_,
+                                                         bool percentAffectsBaseOnly_,
+                                                         float minimumPercentFactor_,
                                                          bool negativeBasePercentUsesReciprocal_)
     : assetId(std::move(assetId_)),
       minimum(minimum_),
@@ -35,17 +36,19 @@ GameplayAttributeLimits::GameplayAttributeLimits(float minimum_, float maximum_,
       maximumBonus(maximumBonus_) {
     // Written so that NaN fails everywhere.
     const bool isRange = minimum <= maximum && maximum > -kInfinity && minimum < kInfinity;
-    if (!isRange || !std::isfinite(bonusBase) || !(maximumBonus >= 0)) engine::ThrowArgument("单位属性边界无效。");
+    if (!isRange || !std::isfinite(bonusBase) || !(maximumBonus >= 0))
+        engine::ThrowArgument("单位属性边界无效。");
 }
 
 float GameplayAttributeLimits::Apply(float value, GameplayAttributeDebugSnapshot* debug) const {
     if (!isConfigured) return value;
     const float result = std::min(std::max(value, minimum), std::min(maximum, bonusBase + maximumBonus));
     if (debug) {
-        debug->steps.push_back(engine::Format("单位静态限幅 [{0}, {1}]；限幅前 {2}", minimum, maximum, value));
+        debug->steps.push_back(
+            engine::Format("单位静态限幅 [{0}, {1}]；限幅前 {2}", minimum, maximum, value));
         if (maximumBonus < kInfinity)
-            debug->steps.push_back(engine::Format("额外加成：{0} - 定义基础 {1} = {2}；额外加成上限 {3}", value, bonusBase,
-                                                  value - bonusBase, maximumBonus));
+            debug->steps.push_back(engine::Format("额外加成：{0} - 定义基础 {1} = {2}；额外加成上限 {3}",
+                                                  value, bonusBase, value - bonusBase, maximumBonus));
         debug->steps.push_back(engine::Format("单位最终值 → {0}", result));
     }
     return result;

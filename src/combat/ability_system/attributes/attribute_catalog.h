@@ -23,8 +23,9 @@ struct GameplayAttributeDefinition {
     bool negativeBasePercentUsesReciprocal = false;
 
     GameplayAttributeDefinition() = default;
-    GameplayAttributeDefinition(std::string assetId, float minimum, float maximum, bool percentAffectsBaseOnly,
-                                float minimumPercentFactor, bool negativeBasePercentUsesReciprocal);
+    GameplayAttributeDefinition(std::string assetId, float minimum, float maximum,
+                                bool percentAffectsBaseOnly, float minimumPercentFactor,
+                                bool negativeBasePercentUsesReciprocal);
 };
 
 // The last word on one unit's stat. The default one limits nothing.

@@ -28,7 +28,8 @@ struct AttributeSet::Sums {
     std::int64_t overrideSequence = std::numeric_limits<std::int64_t>::min();
 
     bool HasOverride() const { return overridePriority > kNoPriority; }
-    void Add(const AttributeModifierDefinition& modifier, const GameplayModifierOrderKey& key, std::int64_t sequence);
+    void Add(const AttributeModifierDefinition& modifier, const GameplayModifierOrderKey& key,
+             std::int64_t sequence);
     void AddOverride(const AttributeModifierDefinition& modifier, const GameplayModifierOrderKey& key,
                      std::int64_t sequence);
 };
@@ -48,22 +49,41 @@ void AttributeSet::Sums::Add(const AttributeModifierDefinition& modifier, const 
                              std::int64_t sequence) {
     const float magnitude = modifier.magnitude;
     switch (modifier.operation) {
-        case Operation::FlatAdd: flatAdd += magnitude; break;
-        case Operation::PercentAdd: percentAdd += magnitude; break;
-        case Operation::Multiply: multiply *= magnitude; break;
-        case Operation::ClampMinimum: minimum = std::max(minimum, magnitude); break;
-        case Operation::ClampMaximum: maximum = std::min(maximum, magnitude); break;
-        case Operation::BaseValueAdd: baseAdd += magnitude; break;
-        case Operation::BasePercentAdd: basePercentAdd += magnitude; break;
-        case Operation::TotalPercentAdd: totalPercentAdd += magnitude; break;
-        case Operation::Override: AddOverride(modifier, key, sequence); break;
+        case Operation::FlatAdd:
+            flatAdd += magnitude;
+            break;
+        case Operation::PercentAdd:
+            percentAdd += magnitude;
+            break;
+        case Operation::Multiply:
+            multiply *= magnitude;
+            break;
+        case Operation::ClampMinimum:
+            minimum = std::max(minimum, magnitude);
+            break;
+        case Operation::ClampMaximum:
+            maximum = std::min(maximum, magnitude);
+            break;
+        case Operation::BaseValueAdd:
+            baseAdd += magnitude;
+            break;
+        case Operation::BasePercentAdd:
+            basePercentAdd += magnitude;
+            break;
+        case Operation::TotalPercentAdd:
+            totalPercentAdd += magnitude;
+            break;
+        case Operation::Override:
+            AddOverride(modifier, key, sequence);
+            break;
     }
 }
 
-void AttributeSet::Sums::AddOverride(const AttributeModifierDefinition& modifier, const GameplayModifierOrderKey& key,
-                                     std::int64_t sequence) {
+void AttributeSet::Sums::AddOverride(const AttributeModifierDefinition& modifier,
+                                     const GameplayModifierOrderKey& key, std::int64_t sequence) {
     if (modifier.priority < overridePriority) return;
-    if (modifier.priority == overridePriority && !WinsOverride(key, sequence, overrideKey, overrideSequence)) return;
+    if (modifier.priority == overridePriority && !WinsOverride(key, sequence, overrideKey, overrideSequence))
+        return;
     overrideMagnitude = modifier.magnitude;
     overridePriority = modifier.priority;
     overrideKey = key;
@@ -82,6 +102,16 @@ AttributeSet::Sums AttributeSet::SumModifiers(const Attribute& attribute, const 
     }
     return sums;
 }
+
+// The values on the way to the result, as the steps of a debug snapshot show them.
+struct AttributeSet::Terms {
+    float plainBase;
+    float base;
+    float flat;
+    float basePercent;
+    float totalFactor;
+    bool dividesBase;
+};
 
 // Single precision in exactly this order: the last bit is part of the result.
 float AttributeSet::Evaluate(GameplayAttributeId id, const Question& question) const {
@@ -109,33 +139,42 @@ float AttributeSet::Evaluate(GameplayAttributeId id, const Question& question) c
     if (sums.HasOverride()) value = sums.overrideMagnitude;
     value = std::min(std::max(value, rules.minimum), rules.maximum);
 
-    if (GameplayAttributeDebugSnapshot* debug = question.debug) {
-        auto& steps = debug->steps;
-        steps.push_back(Format("有效基础 = {0} + 基础加值 {1} = {2}", plainBase, sums.baseAdd, base));
-        if (rules.percentAffectsBaseOnly)
-            steps.push_back(Format("(有效基础 {0} × max(1 + 基础百分比 {1} + 总百分比 {2} + 策略百分比 {3}, {4}) + 固定加值 {5}) × 乘法 {6}",
-                                   base, basePercent, sums.percentAdd, sums.totalPercentAdd,
-                                   rules.minimumPercentFactor, flat, sums.multiply));
-        else
-            steps.push_back(Format(dividesBase
-                                       ? "(有效基础 {0} ÷ (1 - 基础百分比 {1}) + 固定加值 {2}) × 总百分比系数 {3} × 乘法 {4}"
-                                       : "(有效基础 {0} × (1 + 基础百分比 {1}) + 固定加值 {2}) × 总百分比系数 {3} × 乘法 {4}",
-                                   base, basePercent, flat, totalFactor, sums.multiply));
-        steps.push_back(Format("先下限 {0}，再上限 {1}", sums.minimum, sums.maximum));
-        if (!sums.HasOverride())
-            steps.push_back("无生效覆盖；优先级 int.MinValue 的覆盖不生效（当前聚合规则）");
-        else if (sums.overrideKey.IsStable())
-            steps.push_back(Format("覆盖 {0}，优先级 {1}，稳定键 {2}；同优先级取稳定键最大项", sums.overrideMagnitude,
-                                   sums.overridePriority, sums.overrideKey.ToString()));
-        else
-            steps.push_back(Format("覆盖 {0}，优先级 {1}，序号 {2}；该来源未声明稳定键，取最新施加序号", sums.overrideMagnitude,
-                                   sums.overridePriority, sums.overrideSequence));
-        steps.push_back(Format("定义限幅 [{0}, {1}] → {2}", rules.minimum, rules.maximum, value));
-        debug->overrideSequence = sums.HasOverride() ? sums.overrideSequence : 0;
-        debug->overrideOrderKey = sums.HasOverride() ? sums.overrideKey : GameplayModifierOrderKey();
-    }
+    if (question.debug)
+        Describe(*question.debug, rules, sums, {plainBase, base, flat, basePercent, totalFactor, dividesBase},
+                 value);
     if (finalLimits_.empty()) return value;
     return finalLimits_[static_cast<std::size_t>(id.value)].Apply(value, question.debug);
+}
+
+void AttributeSet::Describe(GameplayAttributeDebugSnapshot& debug, const GameplayAttributeDefinition& rules,
+                            const Sums& sums, const Terms& terms, float value) {
+    auto& steps = debug.steps;
+    steps.push_back(Format("有效基础 = {0} + 基础加值 {1} = {2}", terms.plainBase, sums.baseAdd, terms.base));
+    if (rules.percentAffectsBaseOnly)
+        steps.push_back(
+            Format("(有效基础 {0} × max(1 + 基础百分比 {1} + 总百分比 {2} + 策略百分比 {3}, {4}) + "
+                   "固定加值 {5}) × 乘法 {6}",
+                   terms.base, terms.basePercent, sums.percentAdd, sums.totalPercentAdd,
+                   rules.minimumPercentFactor, terms.flat, sums.multiply));
+    else
+        steps.push_back(
+            Format(terms.dividesBase
+                       ? "(有效基础 {0} ÷ (1 - 基础百分比 {1}) + 固定加值 {2}) × 总百分比系数 {3} × 乘法 {4}"
+                       : "(有效基础 {0} × (1 + 基础百分比 {1}) + 固定加值 {2}) × 总百分比系数 {3} × 乘法 {4}",
+                   terms.base, terms.basePercent, terms.flat, terms.totalFactor, sums.multiply));
+    steps.push_back(Format("先下限 {0}，再上限 {1}", sums.minimum, sums.maximum));
+
+    if (!sums.HasOverride())
+        steps.emplace_back("无生效覆盖；优先级 int.MinValue 的覆盖不生效（当前聚合规则）");
+    else if (sums.overrideKey.IsStable())
+        steps.push_back(Format("覆盖 {0}，优先级 {1}，稳定键 {2}；同优先级取稳定键最大项",
+                               sums.overrideMagnitude, sums.overridePriority, sums.overrideKey.ToString()));
+    else
+        steps.push_back(Format("覆盖 {0}，优先级 {1}，序号 {2}；该来源未声明稳定键，取最新施加序号",
+                               sums.overrideMagnitude, sums.overridePriority, sums.overrideSequence));
+    steps.push_back(Format("定义限幅 [{0}, {1}] → {2}", rules.minimum, rules.maximum, value));
+    debug.overrideSequence = sums.HasOverride() ? sums.overrideSequence : 0;
+    debug.overrideOrderKey = sums.HasOverride() ? sums.overrideKey : GameplayModifierOrderKey();
 }
 
 float AttributeSet::Evaluate(GameplayAttributeId attribute, GameplayAttributeDebugSnapshot* debug) const {
@@ -146,7 +185,8 @@ float AttributeSet::ClampFinalValue(GameplayAttributeId attribute, float value) 
     At(attribute);
     const GameplayAttributeDefinition& rules = catalog_->Get(attribute);
     value = std::min(std::max(value, rules.minimum), rules.maximum);
-    return finalLimits_.empty() ? value : finalLimits_[static_cast<std::size_t>(attribute.value)].Apply(value);
+    return finalLimits_.empty() ? value
+                                : finalLimits_[static_cast<std::size_t>(attribute.value)].Apply(value);
 }
 
 float AttributeSet::GetCurrentValueWithBase(GameplayAttributeId attribute, float baseValue) const {
@@ -155,7 +195,8 @@ float AttributeSet::GetCurrentValueWithBase(GameplayAttributeId attribute, float
     return Evaluate(attribute, Question{.baseOverride = baseValue});
 }
 
-float AttributeSet::GetCurrentValueForShot(GameplayAttributeId attribute, float flatAdd, float basePercentAdd) const {
+float AttributeSet::GetCurrentValueForShot(GameplayAttributeId attribute, float flatAdd,
+                                           float basePercentAdd) const {
     return Evaluate(attribute, Question{.flatAdd = flatAdd, .basePercentAdd = basePercentAdd});
 }
 
@@ -164,7 +205,8 @@ float AttributeSet::GetCurrentValueWithCandidate(GameplayAttributeId attribute, 
     return Evaluate(attribute, Question{.excludedEffect = excludedEffect, .basePercentAdd = basePercentAdd});
 }
 
-float AttributeSet::GetCurrentValueWithoutEffect(GameplayAttributeId attribute, EffectHandle excludedEffect) const {
+float AttributeSet::GetCurrentValueWithoutEffect(GameplayAttributeId attribute,
+                                                 EffectHandle excludedEffect) const {
     return Evaluate(attribute, Question{.excludedEffect = excludedEffect});
 }
 
@@ -173,7 +215,8 @@ float AttributeSet::GetCurrentValueWithoutEffects(GameplayAttributeId attribute,
     return Evaluate(attribute, Question{.excludedEffects = excludedEffects});
 }
 
-float AttributeSet::GetModifierTotal(GameplayAttributeId attribute, AttributeModifierOperation operation) const {
+float AttributeSet::GetModifierTotal(GameplayAttributeId attribute,
+                                     AttributeModifierOperation operation) const {
     float total = 0;
     for (std::int32_t i = At(attribute).firstModifier; i >= 0; i = modifiers_[i].nextByAttribute)
         if (modifiers_[i].definition.operation == operation) total += modifiers_[i].definition.magnitude;

@@ -5,7 +5,9 @@
 
 namespace game {
 
-void AttributeTransaction::Dispose() { owner_->EndTransaction(); }
+void AttributeTransaction::Dispose() {
+    owner_->EndTransaction();
+}
 
 AttributeSet::AttributeSet(const GameplayAttributeCatalog& catalog, std::int32_t initialModifierCapacity,
                            IGameplayCallbackWorld* callbackWorld)
@@ -74,14 +76,16 @@ std::int32_t AttributeSet::FindSuccessor(const Attribute& attribute, const Gamep
     for (; i >= 0; predecessor = i, i = modifiers_[i].nextByAttribute) {
         const GameplayModifierOrderKey& other = modifiers_[i].orderKey;
         if (!other.IsStable()) continue;
-        if (other == orderKey) engine::ThrowInvalidOperation("目标属性已存在稳定贡献：" + orderKey.ToString());
+        if (other == orderKey)
+            engine::ThrowInvalidOperation("目标属性已存在稳定贡献：" + orderKey.ToString());
         if (other > orderKey) break;
     }
     return i;
 }
 
 ModifierHandle AttributeSet::AddModifier(const AttributeModifierDefinition& definition, EffectHandle owner,
-                                         ModifierHandle nextByOwner, const GameplayModifierOrderKey& orderKey) {
+                                         ModifierHandle nextByOwner,
+                                         const GameplayModifierOrderKey& orderKey) {
     Attribute& attribute = At(definition.attribute);
     std::int32_t predecessor;
     const std::int32_t successor = FindSuccessor(attribute, orderKey, predecessor);
@@ -112,9 +116,11 @@ void AttributeSet::RemoveModifierChain(ModifierHandle head) {
 void AttributeSet::ReleaseModifier(std::int32_t index) {
     const ModifierSlot& slot = modifiers_[index];
     const GameplayAttributeId attribute = slot.definition.attribute;
-    (slot.previousByAttribute < 0 ? At(attribute).firstModifier : modifiers_[slot.previousByAttribute].nextByAttribute) =
+    (slot.previousByAttribute < 0 ? At(attribute).firstModifier
+                                  : modifiers_[slot.previousByAttribute].nextByAttribute) =
         slot.nextByAttribute;
-    if (slot.nextByAttribute >= 0) modifiers_[slot.nextByAttribute].previousByAttribute = slot.previousByAttribute;
+    if (slot.nextByAttribute >= 0)
+        modifiers_[slot.nextByAttribute].previousByAttribute = slot.previousByAttribute;
     modifiers_.Release(index);
     MarkDirty(attribute);
 }
@@ -205,7 +211,8 @@ void AttributeSet::Validate() const {
     std::int32_t linked = 0;
     for (const Attribute& attribute : attributes_) {
         std::int32_t previous = -1;
-        for (std::int32_t i = attribute.firstModifier; i >= 0; previous = i, i = modifiers_[i].nextByAttribute) {
+        for (std::int32_t i = attribute.firstModifier; i >= 0;
+             previous = i, i = modifiers_[i].nextByAttribute) {
             ++linked;
             const bool isInOrder = previous < 0 || !modifiers_[previous].orderKey.IsStable() ||
                                    modifiers_[previous].orderKey < modifiers_[i].orderKey;
@@ -213,7 +220,8 @@ void AttributeSet::Validate() const {
                 engine::ThrowInvalidOperation("AttributeSet: a chain of modifiers is broken.");
         }
     }
-    if (linked != modifiers_.ActiveCount()) engine::ThrowInvalidOperation("AttributeSet: a modifier is in no chain.");
+    if (linked != modifiers_.ActiveCount())
+        engine::ThrowInvalidOperation("AttributeSet: a modifier is in no chain.");
 }
 
 }  // namespace game

@@ -35,9 +35,9 @@ private:
 
 // The float stats of one entity: a base value and the modifiers of live effects give the current value.
 //
-// Changes gather while a transaction is open. Then all changed attributes are evaluated, and only after that is
-// any listener told. What listeners change is evaluated and told by the same flush. The order of the sums is
-// fixed, to the last bit: modifiers without a stable key, latest first, then those with one, ascending.
+// Changes gather while a transaction is open. Then all changed attributes are evaluated, and only after that
+// is any listener told. What listeners change is evaluated and told by the same flush. The order of the sums
+// is fixed, to the last bit: modifiers without a stable key, latest first, then those with one, ascending.
 class AttributeSet {
 public:
     // The catalog must be sealed and outlive this.
@@ -136,6 +136,7 @@ private:
         bool Excludes(EffectHandle owner) const;
     };
     struct Sums;
+    struct Terms;
 
     const Attribute& At(GameplayAttributeId attribute) const;
     Attribute& At(GameplayAttributeId attribute);
@@ -143,6 +144,8 @@ private:
     Sums SumModifiers(const Attribute& attribute, const Question& question) const;
     std::int32_t FindSuccessor(const Attribute& attribute, const GameplayModifierOrderKey& orderKey,
                                std::int32_t& predecessor) const;
+    static void Describe(GameplayAttributeDebugSnapshot& debug, const GameplayAttributeDefinition& rules,
+                         const Sums& sums, const Terms& terms, float value);
     void InitializeDefaults();
     void MarkDirty(GameplayAttributeId attribute);
     void EvaluateDirty();
@@ -152,7 +155,7 @@ private:
 
     const GameplayAttributeCatalog* catalog_;
     IGameplayCallbackWorld* callbackWorld_;
-    std::vector<Attribute> attributes_;  // by id; 0 is unused
+    std::vector<Attribute> attributes_;                 // by id; 0 is unused
     std::vector<GameplayAttributeLimits> finalLimits_;  // as above, empty until the first is set
     SlotTable<ModifierSlot> modifiers_;
     std::vector<GameplayAttributeId> dirty_;  // a ring

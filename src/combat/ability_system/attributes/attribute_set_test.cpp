@@ -27,8 +27,9 @@ struct Attributes : testing::Test {
         catalog.Seal();
         set.emplace(catalog, 4, &world);
     }
-    ModifierHandle Add(GameplayAttributeId attribute, Operation operation, float magnitude, std::int32_t priority = 0,
-                       GameplayModifierOrderKey key = {}, EffectHandle owner = kEffect) {
+    ModifierHandle Add(GameplayAttributeId attribute, Operation operation, float magnitude,
+                       std::int32_t priority = 0, GameplayModifierOrderKey key = {},
+                       EffectHandle owner = kEffect) {
         return set->AddModifier({attribute, operation, magnitude, priority}, owner, {}, key);
     }
     void AddWorkedExample(GameplayAttributeId attribute) {
@@ -73,7 +74,8 @@ TEST_F(Attributes, BoundsAndOverrides) {
     EXPECT_EQ(set->GetCurrentValue(factor), 40);
     Add(factor, Operation::Override, 1, std::numeric_limits<std::int32_t>::min());
     EXPECT_EQ(set->GetCurrentValue(factor), 40);
-    EXPECT_EQ(set->CaptureDebug(factor).steps[3], "无生效覆盖；优先级 int.MinValue 的覆盖不生效（当前聚合规则）");
+    EXPECT_EQ(set->CaptureDebug(factor).steps[3],
+              "无生效覆盖；优先级 int.MinValue 的覆盖不生效（当前聚合规则）");
     Add(factor, Operation::Override, 2, 3);
     Add(factor, Operation::Override, 3, 3);
     EXPECT_EQ(set->GetCurrentValue(factor), 3) << "the later one wins";
@@ -83,6 +85,27 @@ TEST_F(Attributes, BoundsAndOverrides) {
     EXPECT_EQ(set->GetCurrentValue(factor), 4) << "the greatest stable key wins";
     Add(factor, Operation::Override, 700, 5);
     EXPECT_EQ(set->GetCurrentValue(factor), 100) << "the definition's range holds for overrides too";
+}
+
+TEST_F(Attributes, TheSnapshotShowsEveryStep) {
+    AddWorkedExample(attack);
+    Add(attack, Operation::Override, 7, 2, {"unit", "rule", 0});
+    set->SetFinalLimits(attack, {0, 1000, 1, 5});
+    const GameplayAttributeDebugSnapshot snapshot = set->CaptureDebug(attack);
+    EXPECT_EQ(snapshot.steps,
+              (std::vector<std::string>{
+                  "有效基础 = 100 + 基础加值 20 = 120",
+                  "(有效基础 120 × (1 + 基础百分比 0.5) + 固定加值 10) × 总百分比系数 1.25 × 乘法 1",
+                  "先下限 -Infinity，再上限 Infinity",
+                  "覆盖 7，优先级 2，稳定键 unit/rule/0；同优先级取稳定键最大项",
+                  "定义限幅 [-1E+09, 1E+09] → 7",
+                  "单位静态限幅 [0, 1000]；限幅前 7",
+                  "额外加成：7 - 定义基础 1 = 6；额外加成上限 5",
+                  "单位最终值 → 6",
+              }));
+    EXPECT_EQ(snapshot.modifiers.size(), 5u);
+    EXPECT_EQ(snapshot.currentValue, 6);
+    EXPECT_EQ(set->CaptureDebug(attack, 50.0f).baseValue, 50);
 }
 
 // Floats that don't add up the same in another order.
@@ -166,7 +189,8 @@ TEST_F(Attributes, FinalLimitsCapTheBonus) {
 
 TEST_F(Attributes, ATransactionTellsOnceAtItsOutermostEnd) {
     std::vector<float> heard;
-    const auto subscription = set->changed.Subscribe([&](Change change) { heard.push_back(change.currentValue); });
+    const auto subscription =
+        set->changed.Subscribe([&](Change change) { heard.push_back(change.currentValue); });
     set->RunTransaction([&] {
         set->SetBaseValue(attack, 5);
         set->RunTransaction([&] { set->SetBaseValue(attack, 7); });
@@ -180,7 +204,8 @@ TEST_F(Attributes, ATransactionTellsOnceAtItsOutermostEnd) {
     set->SetBaseValue(attack, 7);
     EXPECT_EQ(heard.size(), 1u);
     EXPECT_EQ(set->CommittedVersion(), 2);
-    ExpectError(ErrorKind::Argument, "inside", [&] { set->RunTransaction([] { engine::ThrowArgument("inside"); }); });
+    ExpectError(ErrorKind::Argument, "inside",
+                [&] { set->RunTransaction([] { engine::ThrowArgument("inside"); }); });
     EXPECT_TRUE(set->IsCommitted() && world.IsIdle());
 }
 
@@ -255,8 +280,9 @@ TEST_F(Attributes, RandomChangesMatchASimpleModel) {
         } else {
             GameplayModifierOrderKey key;
             if (random.Range(0, 2)) key = {"unit", "rule", random.Range(0, 1000)};
-            const bool isTaken = key.IsStable() && std::any_of(model.begin(), model.end(),
-                                                               [&](const Entry& entry) { return entry.key == key; });
+            const bool isTaken =
+                key.IsStable() &&
+                std::any_of(model.begin(), model.end(), [&](const Entry& entry) { return entry.key == key; });
             if (isTaken) continue;
             const float magnitude = random.Range(-1000.0f, 1000.0f);
             model.push_back({key, step, magnitude, Add(attack, Operation::FlatAdd, magnitude, 0, key)});

@@ -11,12 +11,13 @@
 
 namespace game {
 
-// The whole-number stats. A plain one (health) is what was last set; a derived one (maximum health) is computed
-// from a base and its modifiers.
+// The whole-number stats. A plain one (health) is what was last set; a derived one (maximum health) is
+// computed from a base and its modifiers.
 class GameplayIntegerAttributeCatalog {
 public:
     // A plain attribute's range must hold 0.
-    IntegerAttributeId Register(std::string_view name, std::int64_t minimum, std::int64_t maximum, bool isDerived);
+    IntegerAttributeId Register(std::string_view name, std::int64_t minimum, std::int64_t maximum,
+                                bool isDerived);
     void Seal() { sealed_ = true; }
     bool IsSealed() const { return sealed_; }
     std::int32_t Count() const { return static_cast<std::int32_t>(entries_.size()); }

@@ -9,9 +9,8 @@ namespace {
 
 auto FindKey(std::vector<GameplayIntegerModifier>& modifiers, const GameplayModifierOrderKey& key) {
     return std::lower_bound(modifiers.begin(), modifiers.end(), key,
-                            [](const GameplayIntegerModifier& modifier, const GameplayModifierOrderKey& wanted) {
-                                return modifier.key < wanted;
-                            });
+                            [](const GameplayIntegerModifier& modifier,
+                               const GameplayModifierOrderKey& wanted) { return modifier.key < wanted; });
 }
 
 }  // namespace
@@ -24,13 +23,16 @@ GameplayIntegerAttributeSet::GameplayIntegerAttributeSet(const GameplayIntegerAt
     InitializeDefaults();
 }
 
-GameplayIntegerAttributeSet::~GameplayIntegerAttributeSet() { ForgetBoundary(); }
+GameplayIntegerAttributeSet::~GameplayIntegerAttributeSet() {
+    ForgetBoundary();
+}
 
 void GameplayIntegerAttributeSet::InitializeDefaults() {
     for (std::int32_t i = 1; i <= catalog_->Count(); ++i) {
         const IntegerAttributeId id(i);
         Attribute& attribute = attributes_[static_cast<std::size_t>(i)];
-        attribute.value = std::min(std::max(std::int64_t{0}, catalog_->GetMinimum(id)), catalog_->GetMaximum(id));
+        attribute.value =
+            std::min(std::max(std::int64_t{0}, catalog_->GetMinimum(id)), catalog_->GetMaximum(id));
         attribute.base = attribute.value;
         attribute.modifiers.clear();
         attribute.rounding = GameplayIntegerRounding::TowardZero;
@@ -39,7 +41,8 @@ void GameplayIntegerAttributeSet::InitializeDefaults() {
 }
 
 const GameplayIntegerAttributeSet::Attribute& GameplayIntegerAttributeSet::At(IntegerAttributeId id) const {
-    if (id.value < 1 || static_cast<std::size_t>(id.value) >= attributes_.size()) engine::ThrowOutOfRange("id");
+    if (id.value < 1 || static_cast<std::size_t>(id.value) >= attributes_.size())
+        engine::ThrowOutOfRange("id");
     return attributes_[static_cast<std::size_t>(id.value)];
 }
 
@@ -62,7 +65,8 @@ std::int64_t GameplayIntegerAttributeSet::Evaluate(IntegerAttributeId id, std::i
 
 void GameplayIntegerAttributeSet::Set(IntegerAttributeId id, std::int64_t value) {
     Attribute& attribute = At(id);
-    if (value < catalog_->GetMinimum(id) || value > catalog_->GetMaximum(id)) engine::ThrowOutOfRange("value");
+    if (value < catalog_->GetMinimum(id) || value > catalog_->GetMaximum(id))
+        engine::ThrowOutOfRange("value");
     if (!catalog_->IsDerived(id)) return Write(id, value, false);
     if (value == attribute.base) return;
     const std::int64_t result = Evaluate(id, value, attribute.rounding);
@@ -75,7 +79,8 @@ std::int64_t GameplayIntegerAttributeSet::GetBaseValue(IntegerAttributeId id) co
     return catalog_->IsDerived(id) ? attribute.base : attribute.value;
 }
 
-void GameplayIntegerAttributeSet::SetModifier(IntegerAttributeId id, const GameplayIntegerModifier& modifier) {
+void GameplayIntegerAttributeSet::SetModifier(IntegerAttributeId id,
+                                              const GameplayIntegerModifier& modifier) {
     Attribute& attribute = Derived(id);
     if (!modifier.key.IsStable()) engine::ThrowArgument("整数修饰项未初始化。");
     auto& modifiers = attribute.modifiers;
@@ -153,7 +158,8 @@ void GameplayIntegerAttributeSet::Flush() {
     failure.Run([this] { AnnounceQueue(); });
     if (hadWork && queueCount_ == 0) ++committedVersion_;
     flushing_ = false;
-    // Else the entity would count as unsettled, and refuse state commands, until something writes to it again.
+    // Else the entity would count as unsettled, and refuse state commands, until something writes to it
+    // again.
     if (queueCount_ > 0 && !awaitsBoundary_) {
         awaitsBoundary_ = true;
         world_->FlushAtNextBoundary(*this);
@@ -162,8 +168,8 @@ void GameplayIntegerAttributeSet::Flush() {
     failure.ThrowIfAny();
 }
 
-// What listeners change is queued behind and told by the same loop. All listeners of one change hear it, then a
-// failure ends the loop.
+// What listeners change is queued behind and told by the same loop. All listeners of one change hear it, then
+// a failure ends the loop.
 void GameplayIntegerAttributeSet::AnnounceQueue() {
     while (queueCount_ > 0) {
         const IntegerAttributeId id = queue_[static_cast<std::size_t>(queueHead_)];
@@ -171,7 +177,8 @@ void GameplayIntegerAttributeSet::AnnounceQueue() {
         --queueCount_;
         Attribute& attribute = At(id);
         attribute.isQueued = false;
-        if (attribute.previous != attribute.value) changed.RaiseAllFirst({id, attribute.previous, attribute.value});
+        if (attribute.previous != attribute.value)
+            changed.RaiseAllFirst({id, attribute.previous, attribute.value});
     }
 }
 
@@ -213,7 +220,7 @@ GameplayIntegerAttributeDebugSnapshot GameplayIntegerAttributeSet::CaptureDebug(
     if (snapshot.isDerived)
         Evaluate(id, attribute.base, attribute.rounding, &snapshot);
     else
-        snapshot.steps.push_back("当前资源的精确提交值；不从汇总属性减历史伤害重算。");
+        snapshot.steps.emplace_back("当前资源的精确提交值；不从汇总属性减历史伤害重算。");
     return snapshot;
 }
 

@@ -30,7 +30,8 @@ public:
     };
 
     // The catalog must be sealed and outlive this, the world too.
-    GameplayIntegerAttributeSet(const GameplayIntegerAttributeCatalog& catalog, IGameplayCallbackWorld& world);
+    GameplayIntegerAttributeSet(const GameplayIntegerAttributeCatalog& catalog,
+                                IGameplayCallbackWorld& world);
     ~GameplayIntegerAttributeSet() override;
     GameplayIntegerAttributeSet(const GameplayIntegerAttributeSet&) = delete;
     GameplayIntegerAttributeSet& operator=(const GameplayIntegerAttributeSet&) = delete;
@@ -67,7 +68,7 @@ private:
     struct Attribute {
         std::int64_t value = 0;
         std::int64_t base = 0;
-        std::int64_t previous = 0;  // before the first change that waits
+        std::int64_t previous = 0;                       // before the first change that waits
         std::vector<GameplayIntegerModifier> modifiers;  // by key, ascending
         GameplayIntegerRounding rounding = GameplayIntegerRounding::TowardZero;
         bool isQueued = false;
@@ -87,7 +88,7 @@ private:
 
     const GameplayIntegerAttributeCatalog* catalog_;
     IGameplayCallbackWorld* world_;
-    std::vector<Attribute> attributes_;  // by id; 0 is unused
+    std::vector<Attribute> attributes_;      // by id; 0 is unused
     std::vector<IntegerAttributeId> queue_;  // a ring
     std::int32_t queueHead_ = 0;
     std::int32_t queueCount_ = 0;

@@ -13,8 +13,8 @@ using Operation = AttributeModifierOperation;
 using Rounding = GameplayIntegerRounding;
 using Change = const GameplayIntegerAttributeChange&;
 
-GameplayIntegerModifier Modifier(Operation operation, GameplayModifierValue value, const char* source = "unit",
-                                 std::int32_t priority = 0) {
+GameplayIntegerModifier Modifier(Operation operation, GameplayModifierValue value,
+                                 const char* source = "unit", std::int32_t priority = 0) {
     return {{source, "rule", static_cast<std::int32_t>(operation)}, operation, value, priority};
 }
 
@@ -40,8 +40,9 @@ TEST_F(IntegerAttributes, RoundsOnceAtTheEnd) {
     set->SetModifier(maximum, Modifier(Operation::FlatAdd, 50));
     set->SetModifier(maximum, Modifier(Operation::PercentAdd, {1, 4}));
     set->SetModifier(maximum, Modifier(Operation::Multiply, {3, 2}));
-    for (const auto& [mode, value] : {std::pair(Rounding::TowardZero, 2568), std::pair(Rounding::Floor, 2568),
-                                      std::pair(Rounding::Ceiling, 2569), std::pair(Rounding::NearestAwayFromZero, 2569)}) {
+    for (const auto& [mode, value] :
+         {std::pair(Rounding::TowardZero, 2568), std::pair(Rounding::Floor, 2568),
+          std::pair(Rounding::Ceiling, 2569), std::pair(Rounding::NearestAwayFromZero, 2569)}) {
         set->SetRounding(maximum, mode);
         EXPECT_EQ(set->Get(maximum), value);
     }
@@ -67,15 +68,24 @@ TEST_F(IntegerAttributes, AggregationTable) {
         {-10, {Modifier(Operation::Multiply, {1, 4})}, Rounding::NearestAwayFromZero, -3},
         {0, {low, high}, Rounding::Floor, 50},
         {0, {low, high, Modifier(Operation::Override, 70)}, Rounding::Floor, 60},
-        {0, {Modifier(Operation::Override, 1, "a"), Modifier(Operation::Override, 2, "b")}, Rounding::Floor, 2},
-        {0, {Modifier(Operation::Override, 1, "a", 1), Modifier(Operation::Override, 2, "b")}, Rounding::Floor, 1},
+        {0,
+         {Modifier(Operation::Override, 1, "a"), Modifier(Operation::Override, 2, "b")},
+         Rounding::Floor,
+         2},
+        {0,
+         {Modifier(Operation::Override, 1, "a", 1), Modifier(Operation::Override, 2, "b")},
+         Rounding::Floor,
+         1},
         {5000, {}, Rounding::Floor, 60},
         // Far beyond 64 bits on the way.
-        {60, {Modifier(Operation::Multiply, std::numeric_limits<std::int64_t>::max()),
-              {{"zero", "rule", 0}, Operation::Multiply, {1, std::numeric_limits<std::int64_t>::max()}, 0}},
-         Rounding::Floor, 60},
+        {60,
+         {Modifier(Operation::Multiply, std::numeric_limits<std::int64_t>::max()),
+          {{"zero", "rule", 0}, Operation::Multiply, {1, std::numeric_limits<std::int64_t>::max()}, 0}},
+         Rounding::Floor,
+         60},
     };
-    for (const Case& c : cases) EXPECT_EQ(catalog.EvaluateDerived(balance, c.base, c.modifiers, c.rounding), c.expected);
+    for (const Case& c : cases)
+        EXPECT_EQ(catalog.EvaluateDerived(balance, c.base, c.modifiers, c.rounding), c.expected);
     const GameplayIntegerModifier twice[] = {low, low};
     ExpectError(ErrorKind::Argument, "整数来源必须按唯一稳定键升序提供。",
                 [&] { catalog.EvaluateDerived(balance, 0, twice, Rounding::Floor); });
@@ -89,7 +99,8 @@ TEST_F(IntegerAttributes, RefusesWhatIsNotExactOrNotItsKind) {
     ExpectError(ErrorKind::Argument, inexact, [] { GameplayIntegerModifier({}, Operation::FlatAdd, 1); });
     ExpectError(ErrorKind::InvalidOperation, "当前资源不接受派生修饰项。",
                 [&] { set->SetModifier(health, Modifier(Operation::FlatAdd, 1)); });
-    EXPECT_EQ(ExpectError(ErrorKind::ArgumentOutOfRange, "", [&] { set->Set(health, -1); }).Parameter(), "value");
+    EXPECT_EQ(ExpectError(ErrorKind::ArgumentOutOfRange, "", [&] { set->Set(health, -1); }).Parameter(),
+              "value");
     ExpectError(ErrorKind::Argument, "整数资源边界必须包含零，派生属性边界不能反转。",
                 [] { GameplayIntegerAttributeCatalog().Register("A", 1, 2, false); });
 }
@@ -114,7 +125,8 @@ TEST_F(IntegerAttributes, TellsOnlyRealChanges) {
     EXPECT_EQ(set->Get(maximum), 0);
 }
 
-// Once, the changes behind a failing listener stayed queued, and the unit refused state commands from then on.
+// Once, the changes behind a failing listener stayed queued, and the unit refused state commands from then
+// on.
 TEST_F(IntegerAttributes, AFailingListenerDoesNotLeaveTheUnitUnsettled) {
     std::string log;
     const auto subscription = set->changed.Subscribe([&](Change change) {

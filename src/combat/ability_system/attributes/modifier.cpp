@@ -1,6 +1,7 @@
 #include "combat/ability_system/attributes/modifier.h"
 
 #include "combat/ability_system/attributes/integer_modifier.h"
+#include "combat/ability_system/enum_names.h"
 #include "engine/base/error.h"
 #include "engine/base/text.h"
 
@@ -9,23 +10,15 @@
 namespace game {
 
 std::string_view NameOf(AttributeModifierOperation operation) {
-    switch (operation) {
-        case AttributeModifierOperation::FlatAdd: return "FlatAdd";
-        case AttributeModifierOperation::PercentAdd: return "PercentAdd";
-        case AttributeModifierOperation::Multiply: return "Multiply";
-        case AttributeModifierOperation::ClampMinimum: return "ClampMinimum";
-        case AttributeModifierOperation::ClampMaximum: return "ClampMaximum";
-        case AttributeModifierOperation::Override: return "Override";
-        case AttributeModifierOperation::BaseValueAdd: return "BaseValueAdd";
-        case AttributeModifierOperation::BasePercentAdd: return "BasePercentAdd";
-        case AttributeModifierOperation::TotalPercentAdd: return "TotalPercentAdd";
-    }
-    return "?";
+    static constexpr std::array<std::string_view, 9> kNames = {
+        "FlatAdd",  "PercentAdd",   "Multiply",       "ClampMinimum",   "ClampMaximum",
+        "Override", "BaseValueAdd", "BasePercentAdd", "TotalPercentAdd"};
+    return NameIn(kNames, operation);
 }
 
 AttributeModifierDefinition::AttributeModifierDefinition(GameplayAttributeId attribute_,
-                                                         AttributeModifierOperation operation_, float magnitude_,
-                                                         std::int32_t priority_)
+                                                         AttributeModifierOperation operation_,
+                                                         float magnitude_, std::int32_t priority_)
     : attribute(attribute_), operation(operation_), magnitude(magnitude_), priority(priority_) {
     if (!attribute.IsValid()) engine::ThrowArgument("Modifier 必须引用有效 Attribute。", "attribute");
 }
@@ -45,7 +38,8 @@ std::string GameplayModifierOrderKey::ToString() const {
 namespace {
 
 bool TakesRatio(AttributeModifierOperation operation) {
-    return operation == AttributeModifierOperation::PercentAdd || operation == AttributeModifierOperation::Multiply ||
+    return operation == AttributeModifierOperation::PercentAdd ||
+           operation == AttributeModifierOperation::Multiply ||
            operation == AttributeModifierOperation::BasePercentAdd;
 }
 
@@ -61,7 +55,8 @@ bool IsAcceptable(const GameplayIntegerModifier& modifier) {
 
 }  // namespace
 
-GameplayIntegerModifier::GameplayIntegerModifier(GameplayModifierOrderKey key_, AttributeModifierOperation operation_,
+GameplayIntegerModifier::GameplayIntegerModifier(GameplayModifierOrderKey key_,
+                                                 AttributeModifierOperation operation_,
                                                  GameplayModifierValue value_, std::int32_t priority_)
     : key(key_), operation(operation_), value(value_), priority(priority_) {
     if (!IsAcceptable(*this))

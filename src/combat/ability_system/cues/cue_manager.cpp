@@ -11,7 +11,8 @@ const std::shared_ptr<NullGameplayCueService>& NullGameplayCueService::Instance(
     return instance;
 }
 
-GameplayCueManager::GameplayCueManager(const EntityHandle& owner, std::shared_ptr<IGameplayCueService> service,
+GameplayCueManager::GameplayCueManager(const EntityHandle& owner,
+                                       std::shared_ptr<IGameplayCueService> service,
                                        const GameplayServiceSet& services, IGameplayCallbackWorld& world,
                                        std::int32_t initialCapacity)
     : owner_(&owner),
@@ -27,7 +28,8 @@ bool GameplayCueManager::Guard(const GameplayCueRequest& request, Call&& call) {
         return true;
     } catch (...) {
         try {
-            if (services_->log) services_->log->ReportCueException(*owner_, request, std::current_exception());
+            if (services_->log)
+                services_->log->ReportCueException(*owner_, request, std::current_exception());
         } catch (...) {
             // Nobody is left to tell.
         }

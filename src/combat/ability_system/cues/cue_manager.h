@@ -20,8 +20,8 @@ public:
     void Stop(std::int32_t, const GameplayCueRequest&) override {}
 };
 
-// The cues of one entity. Short ones pass through; lasting ones are kept here until they are stopped. No failure
-// of the cue service gets past this class.
+// The cues of one entity. Short ones pass through; lasting ones are kept here until they are stopped. No
+// failure of the cue service gets past this class.
 class GameplayCueManager {
 public:
     // `owner` names the entity at any time: a component keeps its manager when it gets another entity.

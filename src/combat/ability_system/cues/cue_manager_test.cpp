@@ -12,7 +12,8 @@ namespace {
 
 struct RecordingCues final : IGameplayCueService {
     void Record(const char* what, const GameplayCueRequest& request) {
-        log += what + std::to_string(static_cast<int>(request.event)) + "/" + std::to_string(request.stackCount) + " ";
+        log += what + std::to_string(static_cast<int>(request.event)) + "/" +
+               std::to_string(request.stackCount) + " ";
         if (fails) engine::ThrowArgument(what);
     }
     void Execute(const GameplayCueRequest& request) override { Record("execute", request); }
@@ -88,7 +89,8 @@ TEST_F(Cues, FailuresOfTheServiceStayThere) {
 
 TEST_F(Cues, AnEffectTakesItsCuesAlong) {
     const EffectHandle effect(2, 1);
-    for (const EffectHandle of : {effect, EffectHandle(2, 2), effect}) cues.Start(Request(GameplayCueEvent::Added, 1, of));
+    for (const EffectHandle of : {effect, EffectHandle(2, 2), effect})
+        cues.Start(Request(GameplayCueEvent::Added, 1, of));
     cues.StopOwnedBy(effect);
     EXPECT_EQ(cues.ActiveCount(), 1);
 }

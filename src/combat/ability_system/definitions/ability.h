@@ -8,8 +8,8 @@ namespace game {
 
 struct AbilityContext;
 
-// What an ability does. One object serves all owners: what belongs to one execution is in the context, or in the
-// coroutine.
+// What an ability does. One object serves all owners: what belongs to one execution is in the context, or in
+// the coroutine.
 class GameplayAbility {
 public:
     virtual ~GameplayAbility() = default;

@@ -1,21 +1,21 @@
 #include "combat/ability_system/definitions/ability_definition.h"
 
+#include "combat/ability_system/enum_names.h"
 #include "engine/base/error.h"
 #include "engine/base/numbers.h"
 #include "engine/base/ordered_map.h"
 #include "engine/base/text.h"
 
-#include <array>
 #include <cmath>
 
 namespace game {
 
 std::string_view NameOf(AbilityActivationStatus value) {
     static constexpr std::array<std::string_view, 11> kNames = {
-        "Activated",  "Completed",      "InvalidHandle",    "OwnerInactive",   "BlockedByTags", "MissingRequiredTags",
-        "CostFailed", "CooldownFailed", "CustomRuleFailed", "ExecutionFailed", "AlreadyRunning"};
-    const auto index = static_cast<std::size_t>(value);
-    return index < kNames.size() ? kNames[index] : "?";
+        "Activated",        "Completed",           "InvalidHandle", "OwnerInactive",
+        "BlockedByTags",    "MissingRequiredTags", "CostFailed",    "CooldownFailed",
+        "CustomRuleFailed", "ExecutionFailed",     "AlreadyRunning"};
+    return NameIn(kNames, value);
 }
 
 GameplayAbilityCost::GameplayAbilityCost(GameplayAttributeId attribute_, float amount_)

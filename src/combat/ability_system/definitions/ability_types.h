@@ -15,7 +15,11 @@ enum class GameplayAbilityExecutionPolicy : std::int32_t {
     Passive,  // as Async, but once at a time; may be rebuilt from a saved game
 };
 // What an activation does while the ability already runs.
-enum class GameplayAbilityReactivationPolicy : std::int32_t { AllowConcurrent, RejectWhileRunning, CancelPrevious };
+enum class GameplayAbilityReactivationPolicy : std::int32_t {
+    AllowConcurrent,
+    RejectWhileRunning,
+    CancelPrevious
+};
 enum class AbilityActivationStatus : std::int32_t {
     Activated,
     Completed,

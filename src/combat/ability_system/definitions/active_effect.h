@@ -37,7 +37,8 @@ public:
     virtual ~ICustomEffectStatePersistence() = default;
     virtual std::string PersistenceId() const = 0;
     virtual std::int32_t PersistenceVersion() const = 0;
-    virtual std::string Capture(const ICustomEffectState& state, IGameplayPersistentEntityResolver& entities) = 0;
+    virtual std::string Capture(const ICustomEffectState& state,
+                                IGameplayPersistentEntityResolver& entities) = 0;
     virtual void Restore(ICustomEffectState& state, const std::string& data,
                          IGameplayPersistentEntityResolver& entities) = 0;
 };

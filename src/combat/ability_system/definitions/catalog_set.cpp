@@ -10,7 +10,8 @@ namespace {
 
 void ValidatePersistence(const ICustomEffectStateFactory* factory) {
     const auto* persistence = dynamic_cast<const ICustomEffectStatePersistence*>(factory);
-    if (persistence && (engine::IsBlank(persistence->PersistenceId()) || persistence->PersistenceVersion() < 1))
+    if (persistence &&
+        (engine::IsBlank(persistence->PersistenceId()) || persistence->PersistenceVersion() < 1))
         engine::ThrowArgument("领域状态编码器 ID 或版本无效。");
 }
 
@@ -20,7 +21,8 @@ void Validate(const GameplayCatalogSet& set, const GameplayEffectDefinition& eff
         query->Validate(set.tags);
     for (const auto tags : {effect.EffectTags(), effect.GrantedTags(), effect.ImmunityTags()})
         for (const GameplayTagId tag : tags) set.tags.ValidateId(tag);
-    for (const AttributeModifierDefinition& modifier : effect.Modifiers()) set.attributes.Get(modifier.attribute);
+    for (const AttributeModifierDefinition& modifier : effect.Modifiers())
+        set.attributes.Get(modifier.attribute);
     const GameplayEffectCueSet& cues = effect.Cues();
     for (const GameplayCueId cue : {cues.added, cues.stackChanged, cues.periodic, cues.removed})
         if (cue.IsValid()) set.cues.GetAssetId(cue);

@@ -24,7 +24,8 @@ public:
     GameplayEffectConfigStore effectConfigs;
 
     bool IsSealed() const;
-    // Checks that definitions name only what exists. The first that doesn't is reported, and nothing is sealed.
+    // Checks that definitions name only what exists. The first that doesn't is reported, and nothing is
+    // sealed.
     void Seal();
 
 private:

@@ -25,9 +25,10 @@ template <class Definition, class Id>
 Id GameplayDefinitionCatalog<Definition, Id>::Register(std::shared_ptr<const Definition> definition) {
     const std::string kind = kKind<Definition>;
     if (sealed_)
-        engine::ThrowInvalidOperation(
-            (std::is_same_v<Definition, GameplayAbilityDefinition> ? "GameplayAbilityCatalog" : "GameplayEffectCatalog") +
-            std::string(" 已封存。"));
+        engine::ThrowInvalidOperation((std::is_same_v<Definition, GameplayAbilityDefinition>
+                                           ? "GameplayAbilityCatalog"
+                                           : "GameplayEffectCatalog") +
+                                      std::string(" 已封存。"));
     if (!definition) engine::ThrowArgumentNull("definition");
     const Id id(Count() + 1);
     if (!idsByAssetId_.TryAdd(definition->AssetId(), id))

@@ -56,10 +56,8 @@ private:
 // Typed records that effect logic looks up while it runs: what exactly "poison III" does.
 class GameplayEffectConfigStore {
 public:
-    // The capacity is a hint.
     template <class T>
-    GameplayEffectConfigTable<T>& Register(std::int32_t initialCapacity = 0) {
-        (void)initialCapacity;
+    GameplayEffectConfigTable<T>& Register(std::int32_t /*expectedCount*/ = 0) {
         auto table = std::make_unique<GameplayEffectConfigTable<T>>(ReserveType(typeid(T)));
         auto& added = *table;
         tables_.push_back(std::move(table));

@@ -12,7 +12,8 @@ std::shared_ptr<const GameplayEffectDefinition> GameplayEffectDefinitionBuilder:
     return std::make_shared<const GameplayEffectDefinition>(*this);
 }
 
-GameplayEffectDefinition::GameplayEffectDefinition(const GameplayEffectDefinitionBuilder& builder) : data_(builder) {
+GameplayEffectDefinition::GameplayEffectDefinition(const GameplayEffectDefinitionBuilder& builder)
+    : data_(builder) {
     const auto refuse = [](const char* message) { engine::ThrowArgument(message, "builder"); };
     if (engine::IsBlank(data_.assetId)) refuse("GameplayEffect AssetId 不能为空。");
     if (!std::isfinite(data_.duration) ||

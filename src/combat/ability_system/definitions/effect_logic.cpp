@@ -4,13 +4,16 @@
 
 namespace game {
 
-bool GameplayEffectLogic::CanApply(AbilitySystemComponent&, const GameplayEffectSpec&) { return true; }
+bool GameplayEffectLogic::CanApply(AbilitySystemComponent&, const GameplayEffectSpec&) {
+    return true;
+}
 
 bool GameplayEffectLogic::CanApply(const Context& context, const GameplayEffectSpec& spec) {
     return CanApply(*context.target, spec);
 }
 
-std::int32_t GameplayEffectLogic::CalculateCustomStack(std::int32_t currentStacks, std::int32_t, std::int32_t) {
+std::int32_t GameplayEffectLogic::CalculateCustomStack(std::int32_t currentStacks, std::int32_t,
+                                                       std::int32_t) {
     return currentStacks;
 }
 
@@ -21,7 +24,8 @@ std::int32_t GameplayEffectLogic::CalculateCustomStack(const Context& context, c
     return CalculateCustomStack(currentStacks, incoming, context.definition->Stacking().maximumStacks);
 }
 
-float GameplayEffectLogic::CalculateModifierMagnitude(const ActiveGameplayEffect&, const AttributeModifierDefinition&,
+float GameplayEffectLogic::CalculateModifierMagnitude(const ActiveGameplayEffect&,
+                                                      const AttributeModifierDefinition&,
                                                       float scaledMagnitude) {
     return scaledMagnitude;
 }
@@ -38,7 +42,8 @@ void GameplayEffectLogic::OnPeriodic(const Context&) {}
 void GameplayEffectLogic::OnInhibitionChanged(const Context&, bool) {}
 void GameplayEffectLogic::OnRemoved(const Context&, GameplayEffectRemovalReason) {}
 
-std::int32_t GameplayEffectLogic::OnSourceContributionRemoved(const Context& context, const GameplaySource& source,
+std::int32_t GameplayEffectLogic::OnSourceContributionRemoved(const Context& context,
+                                                              const GameplaySource& source,
                                                               std::int32_t currentStacks) {
     return OnSourceInvalidated(context, source.entity, currentStacks);
 }

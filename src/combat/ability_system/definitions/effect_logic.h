@@ -30,8 +30,8 @@ struct GameplayEffectExecutionContext {
     // Asks for the end of every other effect that has the tag or one below it, and tells how many there are.
     std::int32_t DispelEffectsWithTag(GameplayTagId tag) const;
     // The listener ends with the effect.
-    EventListenerHandle RegisterEvent(GameplayEventType type, std::int32_t customEventId, std::int32_t priority,
-                                      IGameplayEventReceiver* receiver) const;
+    EventListenerHandle RegisterEvent(GameplayEventType type, std::int32_t customEventId,
+                                      std::int32_t priority, IGameplayEventReceiver* receiver) const;
 };
 
 // What an effect does beyond its modifiers and tags. One object serves all effects of a kind: what belongs to
@@ -51,7 +51,8 @@ public:
     virtual std::int32_t CalculateCustomStack(const Context& context, const GameplayEffectSpec& spec,
                                               std::int32_t currentStacks);
     virtual float CalculateModifierMagnitude(const ActiveGameplayEffect& effect,
-                                             const AttributeModifierDefinition& modifier, float scaledMagnitude);
+                                             const AttributeModifierDefinition& modifier,
+                                             float scaledMagnitude);
 
     virtual void OnInstant(const Context& context, const GameplayEffectSpec& spec);
     virtual void OnAdded(const Context& context, const GameplayEffectSpec& spec);
@@ -61,7 +62,8 @@ public:
     virtual void OnRestoreRollback(const Context& context);
     virtual void OnMerged(const Context& context, const GameplayEffectSpec& spec, std::int32_t previousStacks,
                           std::int32_t currentStacks);
-    virtual void OnStackAdjusted(const Context& context, std::int32_t previousStacks, std::int32_t currentStacks);
+    virtual void OnStackAdjusted(const Context& context, std::int32_t previousStacks,
+                                 std::int32_t currentStacks);
     virtual void OnOverflow(const Context& context, const GameplayEffectSpec& spec);
     virtual void OnPeriodic(const Context& context);
     virtual void OnInhibitionChanged(const Context& context, bool isInhibited);

@@ -1,19 +1,13 @@
 #include "combat/ability_system/definitions/effect_types.h"
 
+#include "combat/ability_system/enum_names.h"
 #include "engine/base/error.h"
-
-#include <array>
 
 namespace game {
 namespace {
 
-template <class E, std::size_t N>
-std::string_view Pick(const std::array<std::string_view, N>& names, E value) {
-    const auto index = static_cast<std::size_t>(value);
-    return index < N ? names[index] : "?";
-}
-
-constexpr std::array<std::string_view, 5> kScopes = {"Target", "SourceEntity", "SourceType", "Provider", "Independent"};
+constexpr std::array<std::string_view, 5> kScopes = {"Target", "SourceEntity", "SourceType", "Provider",
+                                                     "Independent"};
 constexpr std::array<std::string_view, 5> kDurationRefreshes = {
     "Never", "OnSuccessfulApplication", "OnStackChanged", "Always", "OnSuccessfulApplicationPreserveLongest"};
 constexpr std::array<std::string_view, 2> kPeriodRefreshes = {"Never", "Reset"};
@@ -24,16 +18,27 @@ constexpr std::array<std::string_view, 9> kRejections = {
 
 }  // namespace
 
-std::string_view NameOf(GameplayEffectStackingScope value) { return Pick(kScopes, value); }
-std::string_view NameOf(GameplayEffectDurationRefreshPolicy value) { return Pick(kDurationRefreshes, value); }
-std::string_view NameOf(GameplayEffectPeriodRefreshPolicy value) { return Pick(kPeriodRefreshes, value); }
-std::string_view NameOf(GameplayEffectSourceInvalidationPolicy value) { return Pick(kInvalidations, value); }
-std::string_view NameOf(EffectRejectReason value) { return Pick(kRejections, value); }
+std::string_view NameOf(GameplayEffectStackingScope value) {
+    return NameIn(kScopes, value);
+}
+std::string_view NameOf(GameplayEffectDurationRefreshPolicy value) {
+    return NameIn(kDurationRefreshes, value);
+}
+std::string_view NameOf(GameplayEffectPeriodRefreshPolicy value) {
+    return NameIn(kPeriodRefreshes, value);
+}
+std::string_view NameOf(GameplayEffectSourceInvalidationPolicy value) {
+    return NameIn(kInvalidations, value);
+}
+std::string_view NameOf(EffectRejectReason value) {
+    return NameIn(kRejections, value);
+}
 
 GameplayEffectStackingPolicy::GameplayEffectStackingPolicy(
     GameplayEffectStackingScope scope_, GameplayEffectStackMagnitudePolicy magnitudePolicy_,
     std::int32_t maximumStacks_, GameplayEffectOverflowPolicy overflowPolicy_,
-    GameplayEffectDurationRefreshPolicy durationRefreshPolicy_, GameplayEffectPeriodRefreshPolicy periodRefreshPolicy_,
+    GameplayEffectDurationRefreshPolicy durationRefreshPolicy_,
+    GameplayEffectPeriodRefreshPolicy periodRefreshPolicy_,
     GameplayEffectSourceInvalidationPolicy sourceInvalidationPolicy_, bool refreshDurationOnOverflow_)
     : scope(scope_),
       magnitudePolicy(magnitudePolicy_),

@@ -13,7 +13,13 @@ enum class GameplayEffectDurationType : std::int32_t { Instant, Duration, Infini
 // What a long frame does with the periods that it missed.
 enum class GameplayEffectPeriodExecutionPolicy : std::int32_t { CatchUp, OncePerTick };
 // Which part of the source decides whether two applications merge.
-enum class GameplayEffectStackingScope : std::int32_t { Target, SourceEntity, SourceType, Provider, Independent };
+enum class GameplayEffectStackingScope : std::int32_t {
+    Target,
+    SourceEntity,
+    SourceType,
+    Provider,
+    Independent
+};
 // How stack counts combine. The magnitude is always the latest one's.
 enum class GameplayEffectStackMagnitudePolicy : std::int32_t { Add, Replace, Maximum, Minimum, Custom };
 enum class GameplayEffectOverflowPolicy : std::int32_t { Clamp, Reject, RemoveEffect, ExecuteLogic };
@@ -74,7 +80,11 @@ enum class GameplayEffectSpecFlags : std::int32_t {
 template <>
 inline constexpr bool kIsFlagSet<GameplayEffectSpecFlags> = true;
 
-enum class GameplayEffectSpecResolveContextFlags : std::int32_t { None = 0, AfterCriticalHit = 1, CriticalHit = 2 };
+enum class GameplayEffectSpecResolveContextFlags : std::int32_t {
+    None = 0,
+    AfterCriticalHit = 1,
+    CriticalHit = 2
+};
 template <>
 inline constexpr bool kIsFlagSet<GameplayEffectSpecResolveContextFlags> = true;
 
@@ -86,13 +96,15 @@ struct GameplayEffectStackingPolicy {
     GameplayEffectDurationRefreshPolicy durationRefreshPolicy =
         GameplayEffectDurationRefreshPolicy::OnSuccessfulApplication;
     GameplayEffectPeriodRefreshPolicy periodRefreshPolicy = GameplayEffectPeriodRefreshPolicy::Never;
-    GameplayEffectSourceInvalidationPolicy sourceInvalidationPolicy = GameplayEffectSourceInvalidationPolicy::Keep;
+    GameplayEffectSourceInvalidationPolicy sourceInvalidationPolicy =
+        GameplayEffectSourceInvalidationPolicy::Keep;
     std::int32_t maximumStacks = 1;
     bool refreshDurationOnOverflow = false;
 
     // One stack for each target.
     GameplayEffectStackingPolicy() = default;
-    GameplayEffectStackingPolicy(GameplayEffectStackingScope scope, GameplayEffectStackMagnitudePolicy magnitudePolicy,
+    GameplayEffectStackingPolicy(GameplayEffectStackingScope scope,
+                                 GameplayEffectStackMagnitudePolicy magnitudePolicy,
                                  std::int32_t maximumStacks, GameplayEffectOverflowPolicy overflowPolicy,
                                  GameplayEffectDurationRefreshPolicy durationRefreshPolicy,
                                  GameplayEffectPeriodRefreshPolicy periodRefreshPolicy,
@@ -168,7 +180,9 @@ struct GameplayEffectSpecResolveContext {
     constexpr bool IsAfterCriticalHit() const {
         return HasAny(flags, GameplayEffectSpecResolveContextFlags::AfterCriticalHit);
     }
-    constexpr bool IsCriticalHit() const { return HasAny(flags, GameplayEffectSpecResolveContextFlags::CriticalHit); }
+    constexpr bool IsCriticalHit() const {
+        return HasAny(flags, GameplayEffectSpecResolveContextFlags::CriticalHit);
+    }
 };
 
 // Turns the template specs that a projectile carries into those for one target, or drops them.

@@ -55,7 +55,9 @@ void ProjectileEffectSpecWriter::Prewarm(std::int32_t count, std::int32_t maxNew
     }
 }
 
-std::int32_t ProjectileEffectSpecWriter::PooledCount() { return static_cast<std::int32_t>(Pool().free.size()); }
+std::int32_t ProjectileEffectSpecWriter::PooledCount() {
+    return static_cast<std::int32_t>(Pool().free.size());
+}
 
 void ProjectileEffectSpecWriter::EnsureCapacity(std::int32_t required) {
     if (Capacity() >= required && Capacity() > 0) return;

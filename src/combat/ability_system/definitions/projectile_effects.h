@@ -18,8 +18,8 @@ struct ProjectileEffectSpecBuffer {
 };
 
 // The effects that a shot will bring to whom it hits. Pooled: first the shot being prepared owns it, then,
-// handed over once, the flying projectile. Who doesn't own it can't write to it, and each owner's release does
-// nothing in the other's hands.
+// handed over once, the flying projectile. Who doesn't own it can't write to it, and each owner's release
+// does nothing in the other's hands.
 class ProjectileEffectSpecWriter {
 public:
     enum class BufferOwner : std::int32_t { Pooled, Capture, Projectile };
@@ -43,7 +43,9 @@ public:
     void ReleaseProjectileOwnership();
 
     std::span<const GameplayEffectSpec> Items() const { return items_; }
-    std::span<const GameplayEffectSpec> Specs() const { return Items().first(static_cast<std::size_t>(count_)); }
+    std::span<const GameplayEffectSpec> Specs() const {
+        return Items().first(static_cast<std::size_t>(count_));
+    }
     std::int32_t Count() const { return count_; }
     std::int32_t Capacity() const { return static_cast<std::int32_t>(items_.size()); }
     BufferOwner Owner() const { return owner_; }

@@ -10,7 +10,9 @@ namespace {
 using engine::ErrorKind;
 using Writer = ProjectileEffectSpecWriter;
 
-GameplayEffectSpec Spec(std::int32_t level) { return {.level = level}; }
+GameplayEffectSpec Spec(std::int32_t level) {
+    return {.level = level};
+}
 
 std::vector<std::int32_t> Levels(const Writer& writer) {
     std::vector<std::int32_t> levels;
@@ -49,8 +51,9 @@ TEST(ProjectileEffects, AWriterKeepsItsRoomButNotItsSpecs) {
     writer->RemoveCaptureSpecAt(0);
     EXPECT_EQ(Levels(*writer), (std::vector{2, 3}));
     EXPECT_EQ(writer->Items()[2], GameplayEffectSpec());
-    EXPECT_EQ(ExpectError(ErrorKind::ArgumentOutOfRange, "", [&] { writer->RemoveCaptureSpecAt(2); }).Parameter(),
-              "index");
+    EXPECT_EQ(
+        ExpectError(ErrorKind::ArgumentOutOfRange, "", [&] { writer->RemoveCaptureSpecAt(2); }).Parameter(),
+        "index");
     const std::int32_t capacity = writer->Capacity();
     writer->ReleaseCaptureOwnership();
     ASSERT_EQ(Writer::Rent(), writer);
@@ -82,8 +85,9 @@ TEST(ProjectileEffects, PrewarmingIsLimitedPerCall) {
 }
 
 TEST(ProjectileEffects, ABufferCountsWhatItHas) {
-    EXPECT_EQ(ExpectError(ErrorKind::ArgumentOutOfRange, "", [] { ProjectileEffectSpecBuffer({}, 2); }).Parameter(),
-              "count");
+    EXPECT_EQ(
+        ExpectError(ErrorKind::ArgumentOutOfRange, "", [] { ProjectileEffectSpecBuffer({}, 2); }).Parameter(),
+        "count");
     EXPECT_TRUE(ProjectileEffectSpecBuffer({}, 0).Used().empty());
 }
 

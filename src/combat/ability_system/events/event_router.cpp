@@ -103,12 +103,14 @@ void GameplayEventRouter::Dispatch(GameplayEvent& event) {
     selectedCount_ = end;
     for (std::int32_t i = start; i < end; ++i) {
         const std::int32_t index = selected_[static_cast<std::size_t>(i)];
-        if (IsCalled(index, event, newestSequence)) listeners_[index].receiver->ReceiveGameplayEvent(*owner_, event);
+        if (IsCalled(index, event, newestSequence))
+            listeners_[index].receiver->ReceiveGameplayEvent(*owner_, event);
     }
 }
 
 // Writes down who is to be called, and drops the listeners whose owner has ended.
-std::int32_t GameplayEventRouter::Select(const GameplayEvent& event, std::int64_t newestSequence, std::int32_t start) {
+std::int32_t GameplayEventRouter::Select(const GameplayEvent& event, std::int64_t newestSequence,
+                                         std::int32_t start) {
     std::int32_t end = start;
     for (std::int32_t i = lists_[static_cast<std::size_t>(ListIndex(event.type))].head; i >= 0;) {
         const std::int32_t next = listeners_[i].next;
@@ -122,7 +124,8 @@ std::int32_t GameplayEventRouter::Select(const GameplayEvent& event, std::int64_
 }
 
 // A slot may have been freed, and even used again, since it was selected.
-bool GameplayEventRouter::IsCalled(std::int32_t index, const GameplayEvent& event, std::int64_t newestSequence) const {
+bool GameplayEventRouter::IsCalled(std::int32_t index, const GameplayEvent& event,
+                                   std::int64_t newestSequence) const {
     if (!listeners_.IsActive(index)) return false;
     const Listener& listener = listeners_[index];
     if (listener.sequence > newestSequence || listener.type != event.type) return false;

@@ -42,8 +42,8 @@ public:
 };
 
 // The event listeners of one entity, called by priority (the lowest first), then in order of registration.
-// Listeners may register, unregister and dispatch while they are called: a new one waits for the next event, a
-// removed one is not called any more.
+// Listeners may register, unregister and dispatch while they are called: a new one waits for the next event,
+// a removed one is not called any more.
 class GameplayEventRouter {
 public:
     GameplayEventRouter(AbilitySystemComponent& owner, IGameplayEventLifetime& lifetime,
@@ -53,7 +53,8 @@ public:
 
     // For Custom events, id 0 hears all of them. The receiver must outlive its registration.
     EventListenerHandle Register(GameplayEventType type, std::int32_t customEventId, std::int32_t priority,
-                                 const GameplayEventListenerOwner& listenerOwner, IGameplayEventReceiver* receiver);
+                                 const GameplayEventListenerOwner& listenerOwner,
+                                 IGameplayEventReceiver* receiver);
     bool Unregister(EventListenerHandle handle);
     // A failing listener ends the dispatch.
     void Dispatch(GameplayEvent& event);

@@ -140,16 +140,17 @@ TEST_F(Router, ListenersEndWithTheirOwner) {
 TEST_F(Router, UnknownTypesAreRefusedOrIgnored) {
     const auto unknown = static_cast<Type>(23);
     EXPECT_EQ(Dispatch(unknown), "");
-    EXPECT_EQ(ExpectError(engine::ErrorKind::ArgumentOutOfRange, "", [&] { On(unknown, 0, Log("")); }).Parameter(),
-              "eventType");
-    EXPECT_EQ(ExpectError(engine::ErrorKind::ArgumentNull, "", [&] {
-                  router.Register(Type::Custom, 0, 0, Owner::External(), nullptr);
-              }).Parameter(),
+    EXPECT_EQ(
+        ExpectError(engine::ErrorKind::ArgumentOutOfRange, "", [&] { On(unknown, 0, Log("")); }).Parameter(),
+        "eventType");
+    EXPECT_EQ(ExpectError(engine::ErrorKind::ArgumentNull, "",
+                          [&] { router.Register(Type::Custom, 0, 0, Owner::External(), nullptr); })
+                  .Parameter(),
               "receiver");
 }
 
-// Listeners that register, unregister, dispatch and fail at random: each event reaches exactly those that were
-// there when it began and still are when their turn comes.
+// Listeners that register, unregister, dispatch and fail at random: each event reaches exactly those that
+// were there when it began and still are when their turn comes.
 TEST_F(Router, RandomReentrancyKeepsTheTablesWhole) {
     engine::Random random(11);
     std::vector<EventListenerHandle> live;

@@ -49,8 +49,8 @@ enum class GameplayEventFlags : std::int32_t {
 template <>
 inline constexpr bool kIsFlagSet<GameplayEventFlags> = true;
 
-// What a listener of ProjectileBuilding may write to besides the effects. The bullets' own writers derive from
-// these; listeners ask for the type they know.
+// What a listener of ProjectileBuilding may write to besides the effects. The bullets' own writers derive
+// from these; listeners ask for the type they know.
 class IProjectileRuleWriter {
 public:
     virtual ~IProjectileRuleWriter() = default;
@@ -60,8 +60,8 @@ public:
     virtual ~IProjectileModifierWriter() = default;
 };
 
-// One event. It is large: pass it by reference. Listeners are called one after the other with the same record,
-// and see what those before them changed.
+// One event. It is large: pass it by reference. Listeners are called one after the other with the same
+// record, and see what those before them changed.
 struct GameplayEvent {
     GameplayEventType type = GameplayEventType::Custom;
     std::int32_t customEventId = 0;

@@ -16,7 +16,8 @@ bool GameplayEffectScheduler::HeapEntry::Precedes(const HeapEntry& other) const 
 }
 
 GameplayEffectScheduler::GameplayEffectScheduler(IGameplayEffectScheduleReceiver& receiver,
-                                                 std::int32_t initialCapacity, std::int32_t maxCallbacksPerTick)
+                                                 std::int32_t initialCapacity,
+                                                 std::int32_t maxCallbacksPerTick)
     : receiver_(&receiver), nodes_(std::max(8, initialCapacity)) {
     heap_.reserve(static_cast<std::size_t>(std::max(8, initialCapacity)));
     SetMaxCallbacksPerTick(maxCallbacksPerTick);
@@ -77,7 +78,8 @@ void GameplayEffectScheduler::RunFirst(double now) {
 
     // The callback may have moved the node, removed it, or neither.
     const auto settle = [&] {
-        if (const Node* after = nodes_.TryGet(handle); after && after->heapIndex == kOutside) nodes_.Release(index);
+        if (const Node* after = nodes_.TryGet(handle); after && after->heapIndex == kOutside)
+            nodes_.Release(index);
     };
     try {
         receiver_->ProcessScheduledEffect(node.owner, node.effect, now);

@@ -13,8 +13,8 @@ public:
     virtual void ProcessScheduledEffect(EntityHandle owner, EffectHandle effect, double now) = 0;
 };
 
-// The world's one timer for effects: who is due first, is called first; at the same time, who was scheduled or
-// moved first. One tick makes a limited number of calls and leaves the rest to the next.
+// The world's one timer for effects: who is due first, is called first; at the same time, who was scheduled
+// or moved first. One tick makes a limited number of calls and leaves the rest to the next.
 class GameplayEffectScheduler {
 public:
     static constexpr double DueTimeEpsilon = 1e-6;

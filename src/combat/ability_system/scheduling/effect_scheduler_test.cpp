@@ -110,7 +110,9 @@ TEST_F(Scheduler, RandomUseMatchesASortedSet) {
             model.insert(key);
             nodes[step] = {At(due, step), key};
         } else if (action < 9) {
-            const auto node = std::next(nodes.begin(), static_cast<std::ptrdiff_t>(random.Below(std::min<std::size_t>(nodes.size(), 30))));
+            const auto node =
+                std::next(nodes.begin(),
+                          static_cast<std::ptrdiff_t>(random.Below(std::min<std::size_t>(nodes.size(), 30))));
             model.erase(node->second.second);
             if (action < 7) {
                 ASSERT_TRUE(scheduler.Update(node->second.first, due));

@@ -8,13 +8,16 @@
 
 namespace game {
 
-GameplayTagContainer::GameplayTagContainer(const GameplayTagCatalog& catalog, IGameplayCallbackWorld* callbackWorld)
+GameplayTagContainer::GameplayTagContainer(const GameplayTagCatalog& catalog,
+                                           IGameplayCallbackWorld* callbackWorld)
     : catalog_(&catalog), callbackWorld_(callbackWorld) {
     if (!catalog.IsSealed()) engine::ThrowInvalidOperation("必须先封存 GameplayTagCatalog。");
     counts_.resize(static_cast<std::size_t>(catalog.Count()) + 1);
 }
 
-void GameplayTagContainer::AddTag(GameplayTagId tag) { ChangeCount(tag, 1); }
+void GameplayTagContainer::AddTag(GameplayTagId tag) {
+    ChangeCount(tag, 1);
+}
 
 bool GameplayTagContainer::RemoveTag(GameplayTagId tag) {
     if (ReadDebugCounts(tag).explicitCount == 0) return false;
@@ -23,7 +26,8 @@ bool GameplayTagContainer::RemoveTag(GameplayTagId tag) {
 }
 
 void GameplayTagContainer::ChangeCount(GameplayTagId tag, std::int32_t step) {
-    for (const GameplayTagId id : catalog_->GetLineage(tag)) counts_[static_cast<std::size_t>(id.value)].matching += step;
+    for (const GameplayTagId id : catalog_->GetLineage(tag))
+        counts_[static_cast<std::size_t>(id.value)].matching += step;
     std::int32_t& exact = counts_[static_cast<std::size_t>(tag.value)].exact;
     const GameplayTagChange change{tag, exact, exact + step};
     exact += step;

@@ -22,7 +22,8 @@ struct GameplayTagChange {
 class GameplayTagContainer {
 public:
     // The catalog must be sealed and outlive this.
-    explicit GameplayTagContainer(const GameplayTagCatalog& catalog, IGameplayCallbackWorld* callbackWorld = nullptr);
+    explicit GameplayTagContainer(const GameplayTagCatalog& catalog,
+                                  IGameplayCallbackWorld* callbackWorld = nullptr);
 
     // Raised at once, one for each addition and removal, as a world operation of its own.
     engine::Event<const GameplayTagChange&> changed;

@@ -12,7 +12,8 @@ GameplayTagQuery::GameplayTagQuery(std::span<const GameplayTagId> all, std::span
                                    std::span<const GameplayTagId> none)
     : all_(CopyAndNormalize(all)), any_(CopyAndNormalize(any)), none_(CopyAndNormalize(none)) {}
 
-GameplayTagQuery::GameplayTagQuery(std::initializer_list<GameplayTagId> all, std::initializer_list<GameplayTagId> any,
+GameplayTagQuery::GameplayTagQuery(std::initializer_list<GameplayTagId> all,
+                                   std::initializer_list<GameplayTagId> any,
                                    std::initializer_list<GameplayTagId> none)
     : GameplayTagQuery(std::span(all.begin(), all.size()), std::span(any.begin(), any.size()),
                        std::span(none.begin(), none.size())) {}
@@ -25,7 +26,8 @@ const GameplayTagQuery& GameplayTagQuery::Empty() {
 std::vector<GameplayTagId> GameplayTagQuery::CopyAndNormalize(std::span<const GameplayTagId> tags) {
     std::vector<GameplayTagId> copy(tags.begin(), tags.end());
     std::sort(copy.begin(), copy.end());
-    if (!copy.empty() && !copy.front().IsValid()) engine::ThrowArgument("GameplayTagQuery 不能包含无效标签。");
+    if (!copy.empty() && !copy.front().IsValid())
+        engine::ThrowArgument("GameplayTagQuery 不能包含无效标签。");
     copy.erase(std::unique(copy.begin(), copy.end()), copy.end());
     return copy;
 }

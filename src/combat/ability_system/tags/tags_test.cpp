@@ -78,7 +78,8 @@ TEST_F(Tags, CoverageLooksUpwards) {
 TEST_F(Tags, FailingListenerLeavesTheCountAndTheWorldInOrder) {
     FakeCallbackWorld world;
     GameplayTagContainer tags(catalog, &world);
-    const auto subscription = tags.changed.Subscribe([](const GameplayTagChange&) { engine::ThrowArgument("no"); });
+    const auto subscription =
+        tags.changed.Subscribe([](const GameplayTagChange&) { engine::ThrowArgument("no"); });
     ExpectError(ErrorKind::Argument, "no", [&] { tags.AddTag(phase); });
     EXPECT_TRUE(tags.HasTag(phase));
     EXPECT_TRUE(world.IsIdle());
@@ -100,7 +101,8 @@ TEST_F(Tags, QueriesAskForAllAnyAndNone) {
     std::vector<std::string> lines;
     GameplayTagQuery({frozen}, {}, {phase}).CopyDebugDescription("条件", catalog, lines);
     GameplayTagQuery().CopyDebugDescription("条件", catalog, lines);
-    EXPECT_EQ(lines, (std::vector<std::string>{"条件 All State.Debuff.Frozen", "条件 None Phase", "条件：空查询"}));
+    EXPECT_EQ(lines,
+              (std::vector<std::string>{"条件 All State.Debuff.Frozen", "条件 None Phase", "条件：空查询"}));
 }
 
 }  // namespace

@@ -5,13 +5,16 @@
 
 namespace game {
 
-double EngineGameplayClock::Time() const { return engine::TimeService::Current().Clock().Time(); }
+double EngineGameplayClock::Time() const {
+    return engine::TimeService::Current().Clock().Time();
+}
 
 engine::Task<void> EngineGameplayClock::DelayAsync(double seconds, engine::CancellationToken token) {
     co_await engine::Delay(seconds, token);
 }
 
-void EngineGameplaySystemLog::ReportAbilityException(EntityHandle, AbilityHandle, std::exception_ptr failure) {
+void EngineGameplaySystemLog::ReportAbilityException(EntityHandle, AbilityHandle,
+                                                     std::exception_ptr failure) {
     engine::LogException(failure);
 }
 

@@ -14,7 +14,8 @@ public:
 // Writes failures to the game's log.
 class EngineGameplaySystemLog final : public IGameplaySystemLog {
 public:
-    void ReportAbilityException(EntityHandle owner, AbilityHandle ability, std::exception_ptr failure) override;
+    void ReportAbilityException(EntityHandle owner, AbilityHandle ability,
+                                std::exception_ptr failure) override;
     void ReportCueException(EntityHandle owner, const GameplayCueRequest& request,
                             std::exception_ptr failure) override;
 };

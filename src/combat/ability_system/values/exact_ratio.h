@@ -8,8 +8,8 @@
 
 namespace game {
 
-// A fraction without any rounding, always in lowest terms with a positive denominator. Include it in .cpp files
-// only: big integers are slow to compile.
+// A fraction without any rounding, always in lowest terms with a positive denominator. Include it in .cpp
+// files only: big integers are slow to compile.
 class GameplayExactRatio {
 public:
     GameplayExactRatio() : GameplayExactRatio(0) {}

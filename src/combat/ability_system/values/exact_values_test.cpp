@@ -28,8 +28,10 @@ TEST(ModifierValue, KeepsFractionsAsGiven) {
 }
 
 TEST(ModifierValue, RefusesWhatIsNoNumber) {
-    for (const float number : {std::numeric_limits<float>::quiet_NaN(), std::numeric_limits<float>::infinity()})
-        EXPECT_EQ(ExpectError(ErrorKind::ArgumentOutOfRange, "", [&] { Value value(number); }).Parameter(), "number");
+    for (const float number :
+         {std::numeric_limits<float>::quiet_NaN(), std::numeric_limits<float>::infinity()})
+        EXPECT_EQ(ExpectError(ErrorKind::ArgumentOutOfRange, "", [&] { Value value(number); }).Parameter(),
+                  "number");
     for (const std::int64_t denominator : {0, -1})
         EXPECT_EQ(ExpectError(ErrorKind::ArgumentOutOfRange, "", [&] { Value(5, denominator); }).Parameter(),
                   "denominator");
@@ -64,7 +66,9 @@ TEST(ExactRatio, RoundsEachWay) {
 }
 
 TEST(ExactRatio, StaysInLowestTermsBeyond64Bits) {
-    const auto ratio = [](std::int64_t a, std::int64_t b) { return GameplayExactRatio{BigInteger(a), BigInteger(b)}; };
+    const auto ratio = [](std::int64_t a, std::int64_t b) {
+        return GameplayExactRatio{BigInteger(a), BigInteger(b)};
+    };
     EXPECT_EQ(ratio(6, 4).ToString(), "3/2");
     EXPECT_EQ(ratio(0, 7).ToString(), "0");
     EXPECT_EQ((ratio(1, 6) + ratio(1, 3)).ToString(), "1/2");
@@ -80,12 +84,19 @@ TEST(GrowthPrecision, ReadsMillionths) {
     EXPECT_EQ(Growth::Quantize(-2.5e-6), -3);
     EXPECT_EQ(Growth::Quantize(5e-7), 1);
     for (const double bad : {std::numeric_limits<double>::quiet_NaN(), 1e13})
-        ExpectError(ErrorKind::ArgumentOutOfRange, "成长输入超出百万分位long范围。", [&] { Growth::Quantize(bad); });
+        ExpectError(ErrorKind::ArgumentOutOfRange, "成长输入超出百万分位long范围。",
+                    [&] { Growth::Quantize(bad); });
 
     const std::pair<Value, std::int64_t> cases[] = {
-        {Value(1, 3), 333'333},      {Value(2, 3), 666'667},           {Value(-1, 2'000'000), -1},
-        {Value(0.1f), 100'000},      {Value(2.5e-6f), 2},              {Value(1, 4), 250'000},
-        {Value(7), 7'000'000},       {Growth::FromUnits(kMax), kMax},  {Value(9'223'372'036'854), 9223372036854000000},
+        {Value(1, 3), 333'333},
+        {Value(2, 3), 666'667},
+        {Value(-1, 2'000'000), -1},
+        {Value(0.1f), 100'000},
+        {Value(2.5e-6f), 2},
+        {Value(1, 4), 250'000},
+        {Value(7), 7'000'000},
+        {Growth::FromUnits(kMax), kMax},
+        {Value(9'223'372'036'854), 9223372036854000000},
     };
     for (const auto& [value, units] : cases) EXPECT_EQ(Growth::ReadUnits(value), units);
     ExpectError(ErrorKind::Overflow, "", [] { Growth::ReadUnits(Value(9'223'372'036'855)); });

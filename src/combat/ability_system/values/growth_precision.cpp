@@ -10,7 +10,8 @@ std::int64_t GameplayGrowthPrecision::Quantize(double value) {
     constexpr double kTwoTo63 = 9223372036854775808.0;
     const double units = engine::RoundHalfAwayFromZero(value * static_cast<double>(Scale));
     // Written so that NaN fails too.
-    if (!(units >= -kTwoTo63 && units < kTwoTo63)) engine::ThrowOutOfRange("value", "成长输入超出百万分位long范围。");
+    if (!(units >= -kTwoTo63 && units < kTwoTo63))
+        engine::ThrowOutOfRange("value", "成长输入超出百万分位long范围。");
     return static_cast<std::int64_t>(units);
 }
 
@@ -30,8 +31,9 @@ float GameplayGrowthPrecision::ToFloat(std::int64_t units) {
     return static_cast<float>(static_cast<double>(units) / static_cast<double>(Scale));
 }
 
-void GameplayGrowthPrecision::AdvanceThreshold(std::int32_t& progress, std::int64_t& units, std::int32_t delta,
-                                               std::int32_t threshold, std::int64_t growthUnits) {
+void GameplayGrowthPrecision::AdvanceThreshold(std::int32_t& progress, std::int64_t& units,
+                                               std::int32_t delta, std::int32_t threshold,
+                                               std::int64_t growthUnits) {
     if (threshold <= 0 || progress < 0 || delta < 0 || units < 0 || growthUnits < 0)
         engine::ThrowOutOfRange("progress", "阈值成长需要非负输入及正阈值。");
     const std::int64_t total = std::int64_t{progress} + delta;

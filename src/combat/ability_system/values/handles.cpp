@@ -4,7 +4,8 @@ namespace game {
 
 std::string EntityHandle::ToString() const {
     if (!IsValid()) return "Entity(Invalid)";
-    return "Entity(" + std::to_string(worldId) + ":" + std::to_string(index) + ":" + std::to_string(generation) + ")";
+    return "Entity(" + std::to_string(worldId) + ":" + std::to_string(index) + ":" +
+           std::to_string(generation) + ")";
 }
 
 std::string FormatSlotHandle(std::string_view name, std::int32_t index, std::int32_t generation) {

@@ -13,7 +13,8 @@ namespace game {
 // whether it still means anything; a default one never does.
 
 constexpr std::int32_t CombineHash(std::int32_t hash, std::int32_t next) {
-    return static_cast<std::int32_t>((static_cast<std::uint32_t>(hash) * 397u) ^ static_cast<std::uint32_t>(next));
+    return static_cast<std::int32_t>((static_cast<std::uint32_t>(hash) * 397u) ^
+                                     static_cast<std::uint32_t>(next));
 }
 
 // One entity of one world: the owner of one AbilitySystemComponent. The identities of sources that are gone
@@ -30,7 +31,9 @@ struct EntityHandle {
     // Says nothing about whether the entity still lives: the registry knows.
     constexpr bool IsValid() const { return generation > 0; }
     constexpr bool operator==(const EntityHandle&) const = default;
-    constexpr std::int32_t GetHashCode() const { return CombineHash(CombineHash(worldId, index), generation); }
+    constexpr std::int32_t GetHashCode() const {
+        return CombineHash(CombineHash(worldId, index), generation);
+    }
     // "Entity(world:index:generation)" or "Entity(Invalid)".
     std::string ToString() const;
 };
@@ -44,22 +47,26 @@ struct SlotHandle {
     std::int32_t generation = 0;
 
     constexpr SlotHandle() = default;
-    constexpr SlotHandle(std::int32_t index_, std::int32_t generation_) : index(index_), generation(generation_) {}
+    constexpr SlotHandle(std::int32_t index_, std::int32_t generation_)
+        : index(index_), generation(generation_) {}
 
     constexpr bool IsValid() const { return generation > 0; }
     constexpr bool operator==(const SlotHandle&) const = default;
     constexpr std::int32_t GetHashCode() const { return CombineHash(index, generation); }
     // "Effect(index:generation)" or "Effect(Invalid)", for the kinds that have a name.
-    std::string ToString() const
-        requires requires { Name::kText; }
-    {
-        return FormatSlotHandle(Name::kText, index, generation);
-    }
+    std::string ToString() const requires requires { Name::kText; }
+    { return FormatSlotHandle(Name::kText, index, generation); }
 };
 
-struct AbilityHandleName { static constexpr std::string_view kText = "Ability"; };
-struct AbilityExecutionHandleName { static constexpr std::string_view kText = "Execution"; };
-struct EffectHandleName { static constexpr std::string_view kText = "Effect"; };
+struct AbilityHandleName {
+    static constexpr std::string_view kText = "Ability";
+};
+struct AbilityExecutionHandleName {
+    static constexpr std::string_view kText = "Execution";
+};
+struct EffectHandleName {
+    static constexpr std::string_view kText = "Effect";
+};
 
 using AbilityHandle = SlotHandle<AbilityHandleName>;
 using AbilityExecutionHandle = SlotHandle<AbilityExecutionHandleName>;

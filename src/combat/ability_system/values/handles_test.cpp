@@ -1,5 +1,5 @@
-#include "combat/ability_system/slot_table.h"
 #include "combat/ability_system/values/handles.h"
+#include "combat/ability_system/slot_table.h"
 
 #include <gtest/gtest.h>
 

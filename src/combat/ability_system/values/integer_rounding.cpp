@@ -1,15 +1,13 @@
 #include "combat/ability_system/values/integer_rounding.h"
 
+#include "combat/ability_system/enum_names.h"
+
 namespace game {
 
 std::string_view NameOf(GameplayIntegerRounding mode) {
-    switch (mode) {
-        case GameplayIntegerRounding::TowardZero: return "TowardZero";
-        case GameplayIntegerRounding::Ceiling: return "Ceiling";
-        case GameplayIntegerRounding::Floor: return "Floor";
-        case GameplayIntegerRounding::NearestAwayFromZero: return "NearestAwayFromZero";
-    }
-    return "?";
+    static constexpr std::array<std::string_view, 4> kNames = {"TowardZero", "Ceiling", "Floor",
+                                                               "NearestAwayFromZero"};
+    return NameIn(kNames, mode);
 }
 
 }  // namespace game

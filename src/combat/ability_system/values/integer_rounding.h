@@ -9,7 +9,8 @@ namespace game {
 enum class GameplayIntegerRounding : std::int32_t { TowardZero, Ceiling, Floor, NearestAwayFromZero };
 
 constexpr bool IsDefined(GameplayIntegerRounding mode) {
-    return mode >= GameplayIntegerRounding::TowardZero && mode <= GameplayIntegerRounding::NearestAwayFromZero;
+    return mode >= GameplayIntegerRounding::TowardZero &&
+           mode <= GameplayIntegerRounding::NearestAwayFromZero;
 }
 std::string_view NameOf(GameplayIntegerRounding mode);
 

@@ -13,7 +13,8 @@ constexpr float kTwoTo63 = 9223372036854775808.0f;
 
 std::int32_t HashOf(std::int64_t value) {
     const auto bits = static_cast<std::uint64_t>(value);
-    return static_cast<std::int32_t>(static_cast<std::uint32_t>(bits) ^ static_cast<std::uint32_t>(bits >> 32));
+    return static_cast<std::int32_t>(static_cast<std::uint32_t>(bits) ^
+                                     static_cast<std::uint32_t>(bits >> 32));
 }
 
 }  // namespace
@@ -59,9 +60,12 @@ float GameplayModifierValue::GetFloat() const {
                 engine::ThrowInvalidOperation("整数来源不能无损转换为float，必须使用整数聚合路径。");
             return number;
         }
-        case GameplayModifierValueKind::Float: return number_;
-        case GameplayModifierValueKind::Ratio: engine::ThrowInvalidOperation("精确分数不能隐式转换成float。");
-        case GameplayModifierValueKind::Undefined: break;
+        case GameplayModifierValueKind::Float:
+            return number_;
+        case GameplayModifierValueKind::Ratio:
+            engine::ThrowInvalidOperation("精确分数不能隐式转换成float。");
+        case GameplayModifierValueKind::Undefined:
+            break;
     }
     engine::ThrowInvalidOperation("来源输入未初始化。");
 }

@@ -7,8 +7,8 @@ namespace game {
 
 enum class GameplayModifierValueKind : std::uint8_t { Undefined, Integer, Float, Ratio };
 
-// One stat bonus as it was entered: a whole number, a finite float, or a fraction. Fractions are kept as given,
-// so 2/4 and 1/2 are different values. The default value is the only invalid one.
+// One stat bonus as it was entered: a whole number, a finite float, or a fraction. Fractions are kept as
+// given, so 2/4 and 1/2 are different values. The default value is the only invalid one.
 class GameplayModifierValue {
 public:
     constexpr GameplayModifierValue() = default;

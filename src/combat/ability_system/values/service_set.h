@@ -57,7 +57,8 @@ public:
 class IMovementMotor2D {
 public:
     virtual ~IMovementMotor2D() = default;
-    virtual engine::Task<void> MoveToAsync(GameplayMoveRequest2D request, engine::CancellationToken token) = 0;
+    virtual engine::Task<void> MoveToAsync(GameplayMoveRequest2D request,
+                                           engine::CancellationToken token) = 0;
 };
 
 class IProjectileService {
@@ -98,7 +99,8 @@ public:
 class IGameplayCombatResultSink {
 public:
     virtual ~IGameplayCombatResultSink() = default;
-    virtual void OnDamageCommitted(const GameplayDamageRequest& request, const GameplayDamageResult& result) = 0;
+    virtual void OnDamageCommitted(const GameplayDamageRequest& request,
+                                   const GameplayDamageResult& result) = 0;
 };
 
 class IGameplayEntityLifecycleSink {
@@ -123,7 +125,8 @@ public:
 class IGameplaySystemLog {
 public:
     virtual ~IGameplaySystemLog() = default;
-    virtual void ReportAbilityException(EntityHandle owner, AbilityHandle ability, std::exception_ptr failure) = 0;
+    virtual void ReportAbilityException(EntityHandle owner, AbilityHandle ability,
+                                        std::exception_ptr failure) = 0;
     virtual void ReportCueException(EntityHandle owner, const GameplayCueRequest& request,
                                     std::exception_ptr failure) = 0;
 };

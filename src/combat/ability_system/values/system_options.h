@@ -4,8 +4,8 @@
 
 namespace game {
 
-// Start sizes and limits of one world. Tables grow as needed; only the last two are rules. Sizes per entity are
-// read whenever an ability system is created.
+// Start sizes and limits of one world. Tables grow as needed; only the last two are rules. Sizes per entity
+// are read whenever an ability system is created.
 struct GameplaySystemOptions {
     std::int32_t initialEntityCapacity = 64;
     std::int32_t initialAbilityCapacityPerEntity = 16;

@@ -1,0 +1,14 @@
+#pragma once
+
+#include "engine/content/content_files.h"
+
+#include <string>
+#include <vector>
+
+namespace engine {
+
+// Loads every JSON file that ships with the game, and looks every registered class over. Gives one line for
+// each fault, with file and place; empty when all is well.
+std::vector<std::string> CheckContent(const ContentFiles& files);
+
+}  // namespace engine

@@ -1,0 +1,107 @@
+#include "engine/render/draw_list.h"
+
+#include "engine/render/draw_system.h"
+#include "engine/scene/world.h"
+
+namespace engine {
+namespace {
+
+bool LooksEqual(const Material* a, const Material* b) {
+    if (a == b) return true;
+    if (!a || !b) return false;
+    return &a->Shader() == &b->Shader() && a->Values() == b->Values();
+}
+bool LooksEqual(const PropertySet* a, const PropertySet* b) {
+    if (a == b) return true;
+    if (!a || a->IsEmpty()) return !b || b->IsEmpty();
+    return b && *a == *b;
+}
+bool LooksEqual(const DrawState& a, const DrawState& b) {
+    return a.texture == b.texture && a.clip == b.clip && LooksEqual(a.material, b.material) &&
+           LooksEqual(a.properties, b.properties) && LooksEqual(a.materialProperties, b.materialProperties);
+}
+
+}  // namespace
+
+void DrawItem::Enter(const SceneObject& object, std::int32_t id) {
+    object_ = &object;
+    id_ = id;
+    if (system_) return;
+    system_ = &object.World().Module<DrawSystem>();
+    index_ = static_cast<std::uint32_t>(system_->items_.size());
+    system_->items_.push_back(this);
+}
+
+void DrawItem::Leave() {
+    if (!system_) return;
+    std::vector<DrawItem*>& items = system_->items_;
+    items[index_] = items.back();
+    items[index_]->index_ = index_;
+    items.pop_back();
+    system_ = nullptr;
+}
+
+void DrawSink::Restart(const Camera* camera) {
+    camera_ = camera;
+    vertexCount_ = indexCount_ = 0;
+    batches_.clear();
+}
+
+void DrawSink::Begin(const DrawState& state, std::size_t vertices, std::size_t indices) {
+    if (vertexCount_ + vertices > vertices_.size()) vertices_.resize((vertexCount_ + vertices) * 2);
+    if (indexCount_ + indices > indices_.size()) indices_.resize((indexCount_ + indices) * 2);
+    if (batches_.empty() || batches_.back().mesh || !LooksEqual(batches_.back().state, state)) {
+        Batch& batch = batches_.emplace_back();
+        batch.state = state;
+        batch.firstIndex = static_cast<std::uint32_t>(indexCount_);
+    }
+    batches_.back().indexCount += static_cast<std::uint32_t>(indices);
+}
+
+std::span<Vertex> DrawSink::AddQuads(const DrawState& state, std::size_t quads) {
+    if (quads == 0) return {};
+    Begin(state, quads * 4, quads * 6);
+    std::uint32_t* index = indices_.data() + indexCount_;
+    for (std::size_t i = 0; i < quads; ++i) {
+        const auto first = static_cast<std::uint32_t>(vertexCount_ + i * 4);
+        *index++ = first;
+        *index++ = first + 1;
+        *index++ = first + 2;
+        *index++ = first;
+        *index++ = first + 2;
+        *index++ = first + 3;
+    }
+    const std::span<Vertex> room(vertices_.data() + vertexCount_, quads * 4);
+    vertexCount_ += quads * 4;
+    indexCount_ += quads * 6;
+    return room;
+}
+
+void DrawSink::AddQuads(const DrawState& state, std::span<const Vertex> corners, const Matrix4* toWorld) {
+    const std::span<Vertex> room = AddQuads(state, corners.size() / 4);
+    std::copy_n(corners.begin(), room.size(), room.begin());
+    if (toWorld)
+        for (Vertex& vertex : room) vertex.position = toWorld->MultiplyPoint(vertex.position);
+}
+
+void DrawSink::AddTriangles(const DrawState& state, std::span<const Vertex> vertices,
+                            std::span<const std::uint16_t> indices, const Matrix4* toWorld) {
+    if (indices.empty()) return;
+    Begin(state, vertices.size(), indices.size());
+    const auto first = static_cast<std::uint32_t>(vertexCount_);
+    for (const std::uint16_t index : indices) indices_[indexCount_++] = first + index;
+    Vertex* to = vertices_.data() + vertexCount_;
+    std::copy(vertices.begin(), vertices.end(), to);
+    if (toWorld)
+        for (std::size_t i = 0; i < vertices.size(); ++i) to[i].position = toWorld->MultiplyPoint(to[i].position);
+    vertexCount_ += vertices.size();
+}
+
+void DrawSink::AddMesh(const DrawState& state, Mesh& mesh, const Matrix4& toWorld) {
+    Batch& batch = batches_.emplace_back();
+    batch.state = state;
+    batch.mesh = &mesh;
+    batch.toWorld = toWorld;
+}
+
+}  // namespace engine

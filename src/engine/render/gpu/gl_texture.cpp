@@ -1,0 +1,135 @@
+#include "engine/render/gpu/gl_texture.h"
+
+#include "engine/base/log.h"
+#include "engine/render/bitmap.h"
+
+namespace engine {
+namespace {
+
+// Colours times their alpha: only then do clear pixels not darken the edges when the picture is scaled.
+Color32 Multiply(Color32 c) {
+    const auto scaled = [&](std::uint8_t value) { return static_cast<std::uint8_t>((value * c.a + 127) / 255); };
+    return {scaled(c.r), scaled(c.g), scaled(c.b), c.a};
+}
+
+}  // namespace
+
+// What a device may read of a texture.
+class TextureUpload {
+public:
+    explicit TextureUpload(Texture& texture) : texture_(texture) {}
+
+    std::uint32_t Version() const { return texture_.version_; }
+    // The part to send to somebody who has seen `version`.
+    Texture::Box ChangedSince(std::uint32_t version) const {
+        return version != 0 && version == texture_.knownVersion_ ? texture_.changed_
+                                                                 : Texture::Box{0, 0, texture_.width_, texture_.height_};
+    }
+    bool ReadAgain() {
+        if (!texture_.colors_.empty() || texture_.format_ != TextureFormat::Color) return true;
+        try {
+            Bitmap image = Bitmap::Load(texture_.file_);
+            if (image.width == texture_.width_ && image.height == texture_.height_) {
+                texture_.colors_ = std::move(image.pixels);
+                return true;
+            }
+        } catch (const Error& error) {
+            LogWarning("The picture '" + texture_.Name() + "' can't be read again: " + error.Message());
+        }
+        return false;
+    }
+    std::span<const Color32> Colors() const { return texture_.colors_; }
+    std::span<const std::uint8_t> Alphas() const { return texture_.alphas_; }
+    void MarkTaken() {
+        texture_.knownVersion_ = texture_.version_;
+        if (!texture_.options_.isReadable && !texture_.file_.empty()) std::vector<Color32>().swap(texture_.colors_);
+    }
+
+private:
+    Texture& texture_;
+};
+
+GlTextures::~GlTextures() {
+    for (const auto& [id, copy] : copies_) glDeleteTextures(1, &copy.name);
+}
+
+void GlTextures::Bind(int unit, Texture* texture) {
+    if (!texture) texture = &Texture::White();
+    Copy& copy = copies_[texture->InstanceId()];
+    const auto slot = static_cast<std::size_t>(unit);
+    if (copy.version != TextureUpload(*texture).Version()) {
+        Update(copy, *texture);
+        bound_.fill(0);
+    }
+    if (bound_[slot] == copy.name) return;
+    glActiveTexture(GL_TEXTURE0 + static_cast<GLenum>(unit));
+    glBindTexture(GL_TEXTURE_2D, copy.name);
+    bound_[slot] = copy.name;
+}
+
+void GlTextures::Update(Copy& copy, Texture& texture) {
+    TextureUpload source(texture);
+    const bool isNew = copy.name == 0;
+    const bool isColor = texture.Format() == TextureFormat::Color;
+    glActiveTexture(GL_TEXTURE0);
+    if (isNew) {
+        copy.life = texture.GetLife();
+        glGenTextures(1, &copy.name);
+        glBindTexture(GL_TEXTURE_2D, copy.name);
+        const TextureOptions& options = texture.Options();
+        const GLint filter = options.filter == TextureFilter::Point ? GL_NEAREST : GL_LINEAR;
+        const GLint wrap = options.wrap == TextureWrap::Clamp ? GL_CLAMP_TO_EDGE : GL_REPEAT;
+        glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAG_FILTER, filter);
+        glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, options.hasMipmaps ? GL_LINEAR_MIPMAP_LINEAR : filter);
+        glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_S, wrap);
+        glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_T, wrap);
+        // Pages leave two pixels around each part: enough for one halving.
+        glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAX_LEVEL, options.hasMipmaps ? 1 : 0);
+        if (!isColor)
+            for (const GLenum channel :
+                 {GL_TEXTURE_SWIZZLE_R, GL_TEXTURE_SWIZZLE_G, GL_TEXTURE_SWIZZLE_B, GL_TEXTURE_SWIZZLE_A})
+                glTexParameteri(GL_TEXTURE_2D, channel, GL_RED);
+        glTexImage2D(GL_TEXTURE_2D, 0, isColor ? GL_RGBA8 : GL_R8, texture.Width(), texture.Height(), 0,
+                     isColor ? GL_RGBA : GL_RED, GL_UNSIGNED_BYTE, nullptr);
+    } else {
+        glBindTexture(GL_TEXTURE_2D, copy.name);
+    }
+    const auto box = source.ChangedSince(copy.version);
+    copy.version = source.Version();
+    const int width = box.right - box.left, height = box.top - box.bottom;
+    const auto rowLength = static_cast<std::size_t>(texture.Width());
+    const std::size_t first = static_cast<std::size_t>(box.bottom) * rowLength + static_cast<std::size_t>(box.left);
+    if (isColor) {
+        if (!source.ReadAgain()) return;
+        scratch_.clear();
+        for (int y = 0; y < height; ++y)
+            for (const Color32 pixel : source.Colors().subspan(first + static_cast<std::size_t>(y) * rowLength,
+                                                               static_cast<std::size_t>(width)))
+                scratch_.push_back(Multiply(pixel));
+        glTexSubImage2D(GL_TEXTURE_2D, 0, box.left, box.bottom, width, height, GL_RGBA, GL_UNSIGNED_BYTE,
+                        scratch_.data());
+        // A large page is a rare guest: don't keep its memory.
+        if (scratch_.size() > 1 << 20) std::vector<Color32>().swap(scratch_);
+    } else {
+        glPixelStorei(GL_UNPACK_ALIGNMENT, 1);
+        glPixelStorei(GL_UNPACK_ROW_LENGTH, texture.Width());
+        glTexSubImage2D(GL_TEXTURE_2D, 0, box.left, box.bottom, width, height, GL_RED, GL_UNSIGNED_BYTE,
+                        source.Alphas().data() + first);
+        glPixelStorei(GL_UNPACK_ROW_LENGTH, 0);
+        glPixelStorei(GL_UNPACK_ALIGNMENT, 4);
+    }
+    if (texture.Options().hasMipmaps) glGenerateMipmap(GL_TEXTURE_2D);
+    source.MarkTaken();
+}
+
+void GlTextures::Sweep() {
+    std::erase_if(copies_, [](const auto& entry) {
+        const bool isGone = !entry.second.life.IsAlive();
+        if (isGone) glDeleteTextures(1, &entry.second.name);
+        return isGone;
+    });
+    // A freed number may come back for another texture.
+    ForgetBindings();
+}
+
+}  // namespace engine

@@ -1,0 +1,38 @@
+#pragma once
+
+#include "engine/base/matrix.h"
+#include "engine/render/draw_list.h"
+#include "engine/render/bitmap.h"
+
+#include <memory>
+
+namespace engine {
+
+class Window;
+
+// One look at the world, or at an overlay.
+struct DrawView {
+    Matrix4 worldToClip;
+    // The part of the picture that it fills.
+    Rect pixels;
+    bool isClearing = false;
+    Color clearColor;
+};
+
+// Turns sinks into pixels. The picture is drawn into a buffer of its own size, and copied to the window at the end.
+class GraphicsDevice {
+public:
+    // Null, with one line in the log, when the window has no graphics context. The window must outlive it.
+    static std::unique_ptr<GraphicsDevice> Create(Window& window);
+    virtual ~GraphicsDevice() = default;
+
+    // `seconds` drives moving shaders.
+    virtual void BeginPicture(int width, int height, float seconds) = 0;
+    virtual void Draw(const DrawView& view, const DrawSink& sink) = 0;
+    // Shows it in the window.
+    virtual void EndPicture() = 0;
+    // The last one; empty before the first.
+    virtual Bitmap ReadPicture() = 0;
+};
+
+}  // namespace engine

@@ -1,0 +1,32 @@
+#include "engine/render/sorting_group.h"
+
+#include "engine/registry/register.h"
+#include "engine/render/draw_system.h"
+#include "engine/render/sorting_layers.h"
+#include "engine/scene/world.h"
+
+namespace engine {
+
+std::string SortingGroup::SortingLayerName() const {
+    return std::string(sorting_layers::NameOf(layer_));
+}
+void SortingGroup::SetSortingLayerName(const std::string& name) {
+    layer_ = sorting_layers::IdOf(name);
+}
+SortingGroup* SortingGroup::Nearest(const SceneObject* object) {
+    for (; object; object = object->Parent())
+        if (auto* group = object->TryGet<SortingGroup>(); group && group->IsLive()) return group;
+    return nullptr;
+}
+void SortingGroup::OnLiveChanged(bool isLive) {
+    DrawSystem& system = World().Module<DrawSystem>();
+    system.groupCount_ += isLive ? 1 : -1;
+    ++system.groupChanges_;
+}
+
+REGISTER_TYPE(SortingGroup)
+    .Property("sortingLayer", &SortingGroup::SortingLayerName, &SortingGroup::SetSortingLayerName)
+    .Property("sortingOrder", &SortingGroup::SortingOrder, &SortingGroup::SetSortingOrder)
+    .Field("sortsAtRoot", &SortingGroup::sortsAtRoot);
+
+}  // namespace engine

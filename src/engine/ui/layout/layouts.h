@@ -1,0 +1,47 @@
+#pragma once
+
+#include "engine/base/ref.h"
+#include "engine/ui/layout/layout_source.h"
+
+#include <vector>
+
+namespace engine {
+
+class RectTransform;
+class SceneObject;
+class World;
+
+// Which layouts are out of date, and their rebuilding: `world.Module<Layouts>()`. Changed texts, sprites, active
+// flags, children and layout values mark the groups above them by themselves.
+class Layouts {
+public:
+    explicit Layouts(World& world);
+
+    // The outermost group that the object's size matters to is rebuilt before the next drawing.
+    void Mark(SceneObject& object);
+    // Rebuilds this rectangle and all below it, inside the call, also while it is inactive. Groups above stay as
+    // they are.
+    static void RebuildNow(SceneObject& root);
+    // Rebuilds all that is marked.
+    void RebuildMarked();
+    bool HasMarked() const { return !marked_.empty(); }
+
+    // What an object asks of the group above it. −1 never comes out of here: without a say it is 0.
+    static float MinSize(const SceneObject& object, LayoutAxis axis);
+    static float PreferredSize(const SceneObject& object, LayoutAxis axis);
+    static float FlexibleSize(const SceneObject& object, LayoutAxis axis);
+
+private:
+    // Outermost first, so that inner ones find their final room.
+    struct Due {
+        Ref<SceneObject> root;
+        int depth;
+    };
+    std::vector<Due> marked_, spare_;
+    Receiver receiver_;
+};
+
+// For components that may sit on a template or a world that has ended: marks when there is somebody to tell.
+void MarkLayoutOf(SceneObject& object);
+
+}  // namespace engine

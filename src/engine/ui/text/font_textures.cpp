@@ -1,0 +1,60 @@
+#include "engine/ui/text/font_textures.h"
+
+#include "engine/base/log.h"
+#include "engine/content/assets.h"
+
+#include <map>
+
+namespace engine {
+namespace {
+
+struct Page {
+    std::unique_ptr<Texture> texture;
+    std::uint32_t revision = 0;
+};
+
+}  // namespace
+
+Texture& TextureOf(const Font& font, int index) {
+    static std::map<std::pair<std::int32_t, int>, Page> pages;
+    Page& page = pages[{font.InstanceId(), index}];
+    GlyphPage& glyphs = *font.Pages().at(static_cast<std::size_t>(index));
+    if (!page.texture) {
+        page.texture = std::make_unique<Texture>(font.Name() + " " + std::to_string(index), glyphs.width, glyphs.height,
+                                                 TextureFormat::Alpha);
+        page.texture->SetAlpha(0, 0, glyphs.width, glyphs.height, glyphs.pixels);
+    } else if (page.revision != glyphs.revision) {
+        // Only the rows in which glyphs were added.
+        const int rows = glyphs.changedTo - glyphs.changedFrom;
+        const auto begin = static_cast<std::size_t>(glyphs.changedFrom) * static_cast<std::size_t>(glyphs.width);
+        page.texture->SetAlpha(0, glyphs.changedFrom, glyphs.width, rows,
+                               {glyphs.pixels.data() + begin,
+                                static_cast<std::size_t>(rows) * static_cast<std::size_t>(glyphs.width)});
+    }
+    page.revision = glyphs.revision;
+    glyphs.changedFrom = glyphs.changedTo = 0;
+    return *page.texture;
+}
+
+Material& TextMaterial(bool isEmboldened) {
+    static const std::unique_ptr<Material> plain = Material::TryCreate(shaders::kText);
+    static const std::unique_ptr<Material> bold = [] {
+        auto material = plain->Copy();
+        material->SetFloat(PropertyIdOf("_FaceDilate"), 0.12f);
+        return material;
+    }();
+    return isEmboldened ? *bold : *plain;
+}
+
+Ref<Font> DefaultFont() {
+    static bool wasTried = false;
+    if (!Font::Default() && !wasTried) {
+        wasTried = true;
+        const Ref<Font> font = Load<Font>("Fonts/Default");
+        if (!font) LogError("There is no font 'Fonts/Default': texts can't be drawn.");
+        Font::SetDefault(font);
+    }
+    return Font::Default();
+}
+
+}  // namespace engine

@@ -1,0 +1,206 @@
+#include "engine/ui/text/label.h"
+
+#include "engine/registry/register.h"
+#include "engine/scene/rect_transform.h"
+#include "engine/ui/canvas/canvas.h"
+#include "engine/ui/canvas/points.h"
+#include "engine/ui/text/font_textures.h"
+
+#include <algorithm>
+
+namespace engine {
+namespace {
+
+REGISTER_ENUM(HorizontalAlign)
+    .Value("Left", HorizontalAlign::Left)
+    .Value("Center", HorizontalAlign::Center)
+    .Value("Right", HorizontalAlign::Right)
+    .Value("Justified", HorizontalAlign::Justified)
+    .Value("Geometry", HorizontalAlign::Geometry);
+REGISTER_ENUM(VerticalAlign)
+    .Value("Top", VerticalAlign::Top)
+    .Value("Middle", VerticalAlign::Middle)
+    .Value("Bottom", VerticalAlign::Bottom)
+    .Value("Geometry", VerticalAlign::Geometry);
+REGISTER_TYPE(Label)
+    .Base<Graphic>()
+    .Property("text", &Label::Text, &Label::SetText)
+    .Property("font", &Label::Font, &Label::SetFont)
+    .Property("size", &Label::Size, &Label::SetSize)
+    .Property("bold", &Label::IsBold, &Label::SetBold)
+    .Property("horizontal", &Label::Horizontal, &Label::SetHorizontal)
+    .Property("vertical", &Label::Vertical, &Label::SetVertical)
+    .Property("wraps", &Label::Wraps, &Label::SetWraps)
+    .Property("autoSize", &Label::HasAutoSize, &Label::SetAutoSize)
+    .Property("minSize", [](Label& l) { return l.Style().minSize; }, [](Label& l, float v) { l.SetAutoSizeRange(v, l.Style().maxSize); })
+    .Property("maxSize", [](Label& l) { return l.Style().maxSize; }, [](Label& l, float v) { l.SetAutoSizeRange(l.Style().minSize, v); })
+    .Property("margins", &Label::Margins, &Label::SetMargins)
+    .Property("lineSpacing", &Label::LineSpacing, &Label::SetLineSpacing)
+    .Property("paragraphSpacing", &Label::ParagraphSpacing, &Label::SetParagraphSpacing)
+    .Property("characterSpacing", &Label::CharacterSpacing, &Label::SetCharacterSpacing)
+    .Property("markup", &Label::HasMarkup, &Label::SetMarkup)
+    .Property("sheet", &Label::Sheet, &Label::SetSheet)
+    .Operation("SetText", &Label::SetText);
+
+}  // namespace
+
+Event<Label&>& Label::TextChanged() {
+    static Event<Label&> event;
+    return event;
+}
+
+void Label::SetText(std::string_view text) {
+    if (text == text_) return;
+    text_.assign(text);
+    if (preprocess_) processed_ = preprocess_(text_);
+    hasNews_ = true;
+    MarkText();
+    RequestPrepare();
+}
+
+void Label::SetPreprocessor(std::function<std::string(const std::string&)> preprocess) {
+    preprocess_ = std::move(preprocess);
+    if (preprocess_) processed_ = preprocess_(text_);
+    MarkText();
+}
+
+void Label::SetStyle(const TextStyle& style) {
+    if (style == style_) return;
+    style_ = style;
+    MarkText();
+}
+
+void Label::CopyStyleFrom(const Label& other) {
+    SetStyle(other.style_);
+    SetSheet(other.sheet_);
+    SetColor(other.Color());
+    SetMaterial(other.Material());
+}
+
+void Label::SetAutoSizeRange(float min, float max) {
+    Change(&TextStyle::minSize, min);
+    Change(&TextStyle::maxSize, max);
+}
+
+void Label::SetSheet(Ref<SpriteSheet> sheet) {
+    if (sheet == sheet_) return;
+    sheet_ = std::move(sheet);
+    MarkText();
+}
+
+void Label::MarkText() {
+    isLayoutMarked_ = true;
+    isPreferredKnown_ = false;
+    MarkAll();
+}
+
+TextStyle Label::ShownStyle() const {
+    TextStyle style = style_;
+    if (!style.font) style.font = DefaultFont();
+    style.color = Color();
+    return style;
+}
+
+PictureSource Label::Pictures() const {
+    return [sheet = sheet_.Get()](const MarkupSprite& wanted) { return SpriteSheet::FindAnywhere(sheet, wanted); };
+}
+
+Vector2 Label::Measure(float width) const {
+    if (width <= 0 && isPreferredKnown_) return preferred_;
+    const Vector2 size = TextLayout::Measure(ShownText(), ShownStyle(), width, Pictures());
+    if (width <= 0) {
+        preferred_ = size;
+        isPreferredKnown_ = true;
+    }
+    return size;
+}
+
+LayoutSizes Label::Measure(LayoutAxis axis) {
+    if (axis == LayoutAxis::Horizontal) return {0, PreferredSize().x, -1};
+    // Widths are settled before heights are asked for.
+    const float width = Rect().Size().x;
+    return {0, style_.wraps && width > 0 ? PreferredHeight(width) : PreferredSize().y, -1};
+}
+
+void Label::UpdateLayout() {
+    const Vector2 area = Rect().Size();
+    if (!isLayoutMarked_ && area == layoutArea_ && layoutColor_ == Color()) return;
+    isLayoutMarked_ = false;
+    layoutArea_ = area;
+    layoutColor_ = Color();
+    layout_.Set(ShownText(), ShownStyle(), area, Pictures());
+}
+
+const TextLayout& Label::Layout() {
+    UpdateLayout();
+    return layout_;
+}
+
+Vector2 Label::DrawnSize() { return Layout().Size(); }
+
+const std::string* Label::LinkAt(Vector2 screenPoint) {
+    Vector2 local;
+    engine::Canvas* canvas = Canvas();
+    if (!ScreenToLocal(Rect(), screenPoint, canvas ? canvas->EventCamera() : nullptr, local)) return nullptr;
+    return Layout().LinkAt(local - Rect().LocalRect().Min());
+}
+
+void Label::ForceUpdate() {
+    UpdateLayout();
+    OnPrepare();
+}
+
+void Label::OnPrepare() {
+    if (!hasNews_) return;
+    hasNews_ = false;
+    UpdateLayout();
+    TextChanged().RaiseLogged(*this);
+}
+
+void Label::OnPopulateMesh(GraphicMesh& mesh) {
+    UpdateLayout();
+    const Vector2 corner = Rect().LocalRect().Min();
+    const std::vector<TextQuad>& quads = layout_.Quads();
+    // All glyphs of a page in one run; pictures follow, since they never lie under letters.
+    const engine::Font* lastFont = nullptr;
+    const auto addPage = [&](const TextQuad& first) {
+        Texture& texture = TextureOf(*first.font, first.page);
+        mesh.Use(&texture, Material() ? Material() : &TextMaterial(first.isEmboldened));
+        const Vector2 texel{1 / static_cast<float>(texture.Width()), 1 / static_cast<float>(texture.Height())};
+        for (const TextQuad& quad : quads) {
+            if (quad.font != first.font || quad.page != first.page || quad.isEmboldened != first.isEmboldened) continue;
+            const engine::Color color = ToColor(quad.color);
+            const float left = quad.place.x + corner.x, bottom = quad.place.y + corner.y;
+            const float right = left + quad.place.width, top = bottom + quad.place.height;
+            const float u0 = quad.texels.x * texel.x, v0 = quad.texels.y * texel.y;
+            const float u1 = quad.texels.XMax() * texel.x, v1 = quad.texels.YMax() * texel.y;
+            mesh.AddQuad({{{left, bottom}, color, {u0, v0, 0, quad.fieldScale}, {0, 0}},
+                          {{left, top}, color, {u0, v1, 0, quad.fieldScale}, {0, 1}},
+                          {{right, top}, color, {u1, v1, 0, quad.fieldScale}, {1, 1}},
+                          {{right, bottom}, color, {u1, v0, 0, quad.fieldScale}, {1, 0}}});
+        }
+    };
+    for (std::size_t i = 0; i < quads.size(); ++i) {
+        const TextQuad& quad = quads[i];
+        if (!quad.font) continue;
+        // Most texts live on one page: look back only when something differs.
+        const auto isSame = [&](const TextQuad& other) {
+            return other.font == quad.font && other.page == quad.page && other.isEmboldened == quad.isEmboldened;
+        };
+        if (lastFont && (isSame(quads[i - 1]) || std::any_of(quads.begin(), quads.begin() + static_cast<std::ptrdiff_t>(i), isSame)))
+            continue;
+        lastFont = quad.font;
+        addPage(quad);
+    }
+    for (const TextQuad& quad : quads) {
+        if (!quad.picture) continue;
+        const auto& sprite = *static_cast<const Sprite*>(quad.picture);
+        mesh.Use(sprite.Texture(), nullptr);
+        engine::Rect place = quad.place;
+        place.x += corner.x;
+        place.y += corner.y;
+        mesh.AddRect(place, sprite.Uv(), ToColor(quad.color));
+    }
+}
+
+}  // namespace engine

@@ -1,0 +1,44 @@
+#pragma once
+
+#include "engine/render/sprite.h"
+#include "engine/registry/asset.h"
+#include "engine/text/text_layout.h"
+
+#include <functional>
+
+namespace engine {
+
+// One picture for texts. Measures are shares of the text's size; where nothing is set the picture stands on the
+// baseline, a little below it, and is as tall as the letters.
+struct SheetCharacter {
+    std::string name;
+    Ref<Sprite> sprite;
+    float scale = 1;
+    // Above the baseline, to its top edge.
+    float bearingY = 0.9f;
+    float bearingX = 0.04f;
+    // Behind the picture.
+    float space = 0.08f;
+};
+
+// Pictures that texts name: <sprite name="Coin">.
+class SpriteSheet : public DataAsset {
+public:
+    std::vector<SheetCharacter> characters;
+
+    // Null when the sheet has none of this name, or at this place.
+    const InlinePicture* TryFind(const MarkupSprite& wanted);
+    void OnAssetEnabled() override;
+
+    // Asked after a label's own sheet.
+    static void SetDefault(Ref<SpriteSheet> sheet);
+    // Asked last, by name: pictures that come with a unit or a skill.
+    static void SetProvider(std::function<Ref<Sprite>(const std::string& name)> provider);
+    // Label's own sheet, default sheet, provider.
+    static const InlinePicture* FindAnywhere(SpriteSheet* own, const MarkupSprite& wanted);
+
+private:
+    std::vector<InlinePicture> pictures_;
+};
+
+}  // namespace engine

@@ -1,0 +1,330 @@
+#include "engine/base/log.h"
+#include "engine/input/input.h"
+#include "engine/scene/world.h"
+#include "engine/window/screen.h"
+#include "engine/window/sdl_keys.h"
+#include "engine/window/window.h"
+
+#include <SDL.h>
+
+#include <thread>
+#include <unordered_map>
+
+namespace engine {
+namespace {
+
+using FrameTime = std::chrono::steady_clock::time_point;
+
+struct SdlText {
+    char* text;
+    ~SdlText() { SDL_free(text); }
+};
+
+bool StartVideo(bool isOffscreen) {
+    SDL_SetMainReady();
+    // Touches are touches and the mouse is the mouse: the game tells them apart.
+    SDL_SetHint(SDL_HINT_TOUCH_MOUSE_EVENTS, "0");
+    SDL_SetHint(SDL_HINT_MOUSE_TOUCH_EVENTS, "0");
+    SDL_SetHint(SDL_HINT_VIDEO_MINIMIZE_ON_FOCUS_LOSS, "0");
+    if (SDL_InitSubSystem(SDL_INIT_EVENTS) != 0) return false;
+    if (!isOffscreen) return SDL_InitSubSystem(SDL_INIT_VIDEO) == 0;
+    return SDL_WasInit(SDL_INIT_VIDEO) != 0 || SDL_VideoInit("offscreen") == 0;
+}
+
+class SdlWindow final : public Window {
+public:
+    SdlWindow(SDL_Window* window, SDL_GLContext context, bool isOffscreen)
+        : window_(window), context_(context), isOffscreen_(isOffscreen) {
+        // It starts switched on, and an input method would swallow the movement keys.
+        SDL_StopTextInput();
+        SetSyncCount(isOffscreen ? 0 : 1);
+    }
+    ~SdlWindow() override {
+        if (context_) SDL_GL_DeleteContext(context_);
+        SDL_DestroyWindow(window_);
+    }
+
+    void Update(World& world) override {
+        for (SDL_Event event; SDL_PollEvent(&event);) Take(event, world);
+        Screen& screen = world.Module<Screen>();
+        screen.SetWindow(this);
+        screen.SetSize(DrawnSize().x, DrawnSize().y);
+        screen.SetDotsPerInch(DotsPerInch());
+        ShowInputState();
+    }
+
+    Vector2Int PixelSize() const override {
+        Vector2Int size;
+        SDL_GL_GetDrawableSize(window_, &size.x, &size.y);
+        return size;
+    }
+    void SetDrawnSize(Vector2Int size) override { drawn_ = size; }
+    Vector2Int DrawnSize() const override { return drawn_.x > 0 && drawn_.y > 0 ? drawn_ : PixelSize(); }
+
+    WindowMode Mode() const override {
+        const Uint32 flags = SDL_GetWindowFlags(window_);
+        if ((flags & SDL_WINDOW_FULLSCREEN_DESKTOP) == SDL_WINDOW_FULLSCREEN_DESKTOP) return WindowMode::FullScreenWindow;
+        if (flags & SDL_WINDOW_FULLSCREEN) return WindowMode::ExclusiveFullScreen;
+        return flags & SDL_WINDOW_MAXIMIZED ? WindowMode::Maximized : WindowMode::Windowed;
+    }
+    void SetMode(WindowMode mode, Vector2Int size, double ratePerSecond) override;
+    std::vector<DisplayMode> SupportedModes() const override;
+    Vector2Int DesktopSize() const override {
+        SDL_DisplayMode mode;
+        if (SDL_GetDesktopDisplayMode(Display(), &mode) != 0) return {};
+        return {mode.w, mode.h};
+    }
+    float DotsPerInch() const override {
+        float dots = 0;
+        return SDL_GetDisplayDPI(Display(), &dots, nullptr, nullptr) == 0 ? dots : 0;
+    }
+
+    void SetTargetFrameRate(int rate) override { rate_ = rate; }
+    int TargetFrameRate() const override { return rate_; }
+    void SetSyncCount(int count) override {
+        sync_ = count > 0 ? 1 : 0;
+        if (!context_) return;
+        MakeCurrent();
+        SDL_GL_SetSwapInterval(sync_);
+    }
+    int SyncCount() const override { return sync_; }
+
+    bool HasContext() const override { return context_ != nullptr; }
+    void MakeCurrent() override {
+        if (SDL_GL_GetCurrentContext() != context_) SDL_GL_MakeCurrent(window_, context_);
+    }
+    void Swap() override { SDL_GL_SwapWindow(window_); }
+    void WaitForNextFrame() override;
+    bool IsVisible() const override { return !isOffscreen_ && !(SDL_GetWindowFlags(window_) & SDL_WINDOW_MINIMIZED); }
+
+    void SetTitle(const std::string& title) override { SDL_SetWindowTitle(window_, title.c_str()); }
+    std::string ClipboardText() const override {
+        const SdlText text{SDL_GetClipboardText()};
+        return text.text ? text.text : "";
+    }
+    void SetClipboardText(const std::string& text) override { SDL_SetClipboardText(text.c_str()); }
+
+private:
+    int Display() const { return std::max(SDL_GetWindowDisplayIndex(window_), 0); }
+    void Take(const SDL_Event& event, World& world);
+    void TakeKey(const SDL_KeyboardEvent& event);
+    void TakeWindow(const SDL_WindowEvent& event, World& world);
+    // From the window's own units, counted from the top left, to the picture's pixels.
+    Vector2 ToPicture(float x, float y) const;
+    void ShowInputState();
+
+    SDL_Window* window_;
+    SDL_GLContext context_;
+    bool isOffscreen_;
+    Vector2Int drawn_;
+    int rate_ = -1, sync_ = 1;
+    FrameTime lastFrame_ = std::chrono::steady_clock::now();
+    // The layout may change while a key is held: its release must carry the code of its press.
+    std::unordered_map<int, std::int32_t> pressed_;
+    bool isTyping_ = false, isCursorShown_ = true;
+    Vector2 textPlace_;
+};
+
+void SdlWindow::SetMode(WindowMode mode, Vector2Int size, double ratePerSecond) {
+    const bool hasSize = size.x > 0 && size.y > 0;
+    SDL_SetWindowFullscreen(window_, 0);
+    drawn_ = {};
+    switch (mode) {
+        case WindowMode::ExclusiveFullScreen: {
+            const Vector2Int wanted = hasSize ? size : DesktopSize();
+            SDL_DisplayMode ask{};
+            ask.w = wanted.x;
+            ask.h = wanted.y;
+            ask.refresh_rate = static_cast<int>(std::lround(ratePerSecond));
+            SDL_DisplayMode best;
+            if (SDL_GetClosestDisplayMode(Display(), &ask, &best)) SDL_SetWindowDisplayMode(window_, &best);
+            SDL_SetWindowFullscreen(window_, SDL_WINDOW_FULLSCREEN);
+            break;
+        }
+        case WindowMode::FullScreenWindow:
+            SDL_SetWindowFullscreen(window_, SDL_WINDOW_FULLSCREEN_DESKTOP);
+            // Drawn at the chosen size and scaled up.
+            drawn_ = hasSize ? size : Vector2Int{};
+            break;
+        case WindowMode::Maximized: SDL_MaximizeWindow(window_); break;
+        case WindowMode::Windowed:
+            SDL_RestoreWindow(window_);
+            if (hasSize) SDL_SetWindowSize(window_, size.x, size.y);
+            break;
+    }
+}
+
+std::vector<DisplayMode> SdlWindow::SupportedModes() const {
+    std::vector<DisplayMode> modes;
+    const int count = SDL_GetNumDisplayModes(Display());
+    for (int i = 0; i < count; ++i) {
+        SDL_DisplayMode mode;
+        if (SDL_GetDisplayMode(Display(), i, &mode) != 0) continue;
+        const DisplayMode found{mode.w, mode.h, static_cast<std::uint32_t>(std::max(mode.refresh_rate, 0)), 1};
+        // The same size and rate comes once for each colour format.
+        if (std::find(modes.begin(), modes.end(), found) == modes.end()) modes.push_back(found);
+    }
+    return modes;
+}
+
+void SdlWindow::WaitForNextFrame() {
+    if (isOffscreen_) return;
+    double rate = rate_;
+    // Some drivers ignore vertical sync; without a cap the game would spin.
+    if (rate_ <= 0) {
+        SDL_DisplayMode mode;
+        const bool isKnown = SDL_GetCurrentDisplayMode(Display(), &mode) == 0 && mode.refresh_rate > 0;
+        rate = isKnown ? mode.refresh_rate * 1.05 : 63;
+    }
+    const auto due = lastFrame_ + std::chrono::duration_cast<FrameTime::duration>(std::chrono::duration<double>(1 / rate));
+    std::this_thread::sleep_until(due);
+    // After a long frame the next ones don't hurry.
+    lastFrame_ = std::max(due, std::chrono::steady_clock::now() - std::chrono::milliseconds(2));
+}
+
+Vector2 SdlWindow::ToPicture(float x, float y) const {
+    int width = 1, height = 1;
+    SDL_GetWindowSize(window_, &width, &height);
+    const Vector2 pixels = PixelSize().ToFloat(), drawn = DrawnSize().ToFloat();
+    const Rect picture = PictureRect();
+    if (picture.width <= 0 || picture.height <= 0) return {};
+    const Vector2 inWindow{x / static_cast<float>(width) * pixels.x, (1 - y / static_cast<float>(height)) * pixels.y};
+    return {(inWindow.x - picture.x) / picture.width * drawn.x, (inWindow.y - picture.y) / picture.height * drawn.y};
+}
+
+void SdlWindow::Take(const SDL_Event& event, World& world) {
+    Input& input = Input::Shared();
+    const auto mouse = [&](int x, int y) {
+        // The middle of the pixel.
+        input.Push(PointerInput{ToPicture(static_cast<float>(x) + 0.5f, static_cast<float>(y) + 0.5f)});
+    };
+    const auto finger = [&](TouchInput::Kind kind) {
+        int width = 1, height = 1;
+        SDL_GetWindowSize(window_, &width, &height);
+        const Vector2 place = ToPicture(event.tfinger.x * static_cast<float>(width), event.tfinger.y * static_cast<float>(height));
+        input.Push(TouchInput{event.tfinger.fingerId, kind, place});
+    };
+    switch (event.type) {
+        case SDL_QUIT: world.Quit(); break;
+        case SDL_WINDOWEVENT: TakeWindow(event.window, world); break;
+        case SDL_KEYDOWN:
+        case SDL_KEYUP: TakeKey(event.key); break;
+        case SDL_TEXTINPUT: input.Push(TextInput{event.text.text}); break;
+        case SDL_MOUSEMOTION: mouse(event.motion.x, event.motion.y); break;
+        case SDL_MOUSEBUTTONDOWN:
+        case SDL_MOUSEBUTTONUP: {
+            // SDL counts left, middle, right.
+            constexpr std::int32_t kCodes[] = {0, key::kMouse0, key::kMouse2, key::kMouse1, key::kMouse3, key::kMouse4};
+            mouse(event.button.x, event.button.y);
+            if (event.button.button < std::size(kCodes))
+                input.Push(KeyInput{kCodes[event.button.button], event.type == SDL_MOUSEBUTTONDOWN});
+            break;
+        }
+        case SDL_MOUSEWHEEL: {
+            const float sign = event.wheel.direction == SDL_MOUSEWHEEL_FLIPPED ? -1.0f : 1.0f;
+            input.Push(WheelInput{{event.wheel.preciseX * sign, event.wheel.preciseY * sign}});
+            break;
+        }
+        case SDL_FINGERDOWN: finger(TouchInput::Kind::Begin); break;
+        case SDL_FINGERMOTION: finger(TouchInput::Kind::Move); break;
+        case SDL_FINGERUP: finger(TouchInput::Kind::End); break;
+        default: break;
+    }
+}
+
+void SdlWindow::TakeKey(const SDL_KeyboardEvent& event) {
+    const bool isDown = event.type == SDL_KEYDOWN;
+    Input& input = Input::Shared();
+    if (event.repeat) {
+        // No press for the game, but a text field deletes on.
+        if (isTyping_ && event.keysym.scancode == SDL_SCANCODE_BACKSPACE) input.Push(TextInput{"\b"});
+        return;
+    }
+    std::int32_t code = 0;
+    if (isDown) {
+        code = pressed_[event.keysym.scancode] = CodeOfKey(event.keysym);
+    } else if (const auto pressed = pressed_.extract(event.keysym.scancode)) {
+        code = pressed.mapped();
+    }
+    if (code) input.Push(KeyInput{code, isDown});
+}
+
+void SdlWindow::TakeWindow(const SDL_WindowEvent& event, World& world) {
+    switch (event.event) {
+        case SDL_WINDOWEVENT_FOCUS_GAINED:
+        case SDL_WINDOWEVENT_FOCUS_LOST: {
+            const bool hasFocus = event.event == SDL_WINDOWEVENT_FOCUS_GAINED;
+            if (!hasFocus) pressed_.clear();
+            Input::Shared().Push(FocusInput{hasFocus});
+            world.NotifyFocus(hasFocus);
+            break;
+        }
+        case SDL_WINDOWEVENT_MINIMIZED: world.NotifyPause(true); break;
+        case SDL_WINDOWEVENT_RESTORED: world.NotifyPause(false); break;
+        default: break;
+    }
+}
+
+// What the game has asked of the devices since the last frame.
+void SdlWindow::ShowInputState() {
+    const Input& input = Input::Shared();
+    if (input.IsCursorVisible() != isCursorShown_) {
+        isCursorShown_ = input.IsCursorVisible();
+        SDL_ShowCursor(isCursorShown_ ? SDL_ENABLE : SDL_DISABLE);
+    }
+    const bool isTyping = input.TextMode() == TextInputMode::On;
+    if (isTyping != isTyping_) {
+        isTyping_ = isTyping;
+        isTyping ? SDL_StartTextInput() : SDL_StopTextInput();
+    }
+    if (isTyping && !(input.TextPlace() == textPlace_)) {
+        textPlace_ = input.TextPlace();
+        const Vector2 drawn = DrawnSize().ToFloat();
+        int width = 1, height = 1;
+        SDL_GetWindowSize(window_, &width, &height);
+        const SDL_Rect place{static_cast<int>(textPlace_.x / drawn.x * static_cast<float>(width)),
+                             static_cast<int>((1 - textPlace_.y / drawn.y) * static_cast<float>(height)), 1, 20};
+        SDL_SetTextInputRect(&place);
+    }
+}
+
+SDL_Window* MakeWindow(const WindowOptions& options, Uint32 flags) {
+    return SDL_CreateWindow(options.title.c_str(), SDL_WINDOWPOS_CENTERED, SDL_WINDOWPOS_CENTERED, options.width,
+                            options.height, flags);
+}
+
+}  // namespace
+
+std::unique_ptr<Window> Window::Open(const WindowOptions& options) {
+    if (!StartVideo(options.isOffscreen)) {
+        LogWarning(std::string("No window can be opened, so the game runs without one: ") + SDL_GetError());
+        return OpenNull(options.width, options.height);
+    }
+    SDL_GL_SetAttribute(SDL_GL_CONTEXT_PROFILE_MASK, SDL_GL_CONTEXT_PROFILE_ES);
+    SDL_GL_SetAttribute(SDL_GL_CONTEXT_MAJOR_VERSION, 3);
+    SDL_GL_SetAttribute(SDL_GL_CONTEXT_MINOR_VERSION, 0);
+    const Uint32 looks = options.isOffscreen ? SDL_WINDOW_HIDDEN : SDL_WINDOW_RESIZABLE | SDL_WINDOW_ALLOW_HIGHDPI;
+    SDL_Window* window = MakeWindow(options, looks | SDL_WINDOW_OPENGL);
+    const SDL_GLContext context = window ? SDL_GL_CreateContext(window) : nullptr;
+    if (!window) window = MakeWindow(options, looks);
+    if (!window) {
+        LogWarning(std::string("No window can be opened, so the game runs without one: ") + SDL_GetError());
+        return OpenNull(options.width, options.height);
+    }
+    return std::make_unique<SdlWindow>(window, context, options.isOffscreen);
+}
+
+std::string SystemLanguage() {
+    // The variables tell the script, which SDL drops.
+    for (const char* variable : {"LC_ALL", "LC_MESSAGES", "LANG"})
+        if (const char* value = std::getenv(variable); value && *value)
+            if (std::string language = LanguageOf(value); !language.empty()) return language;
+    SDL_Locale* locales = SDL_GetPreferredLocales();
+    std::string language;
+    if (locales && locales->language)
+        language = LanguageOf(std::string(locales->language) + "_" + (locales->country ? locales->country : ""));
+    SDL_free(locales);
+    return language;
+}
+
+}  // namespace engine

@@ -1,0 +1,212 @@
+#include "field/physics2d/world/collision_pipeline.h"
+
+#include "engine/base/error.h"
+#include "engine/jobs/parallel_for.h"
+#include "field/physics2d/world/collider_registry.h"
+#include "field/physics2d/world/grid_utility.h"
+#include "field/physics2d/world/spatial_grid.h"
+
+#include <algorithm>
+#include <chrono>
+
+namespace game {
+namespace {
+
+using PairTraits = ColliderRegistry::PairTraits;
+
+constexpr std::size_t kSourcesPerPiece = 128;
+constexpr std::int64_t kMinPairChecksPerWorkItem = 512;
+constexpr std::int64_t kMaxPairChecksPerWorkItem = 4096;
+constexpr std::int64_t kTargetWorkItemsPerWorker = 12;
+
+// Everything but shape. A pair that could push bodies needs two of them, or one and a static collider.
+bool CanBePair(const PairTraits& a, const PairTraits& b, std::uint32_t presentLayers) {
+    return a.instanceId != b.instanceId && (b.mask & presentLayers) != 0 && !(a.isStatic && b.isStatic) &&
+           !(a.bodyPlusOne != 0 && a.bodyPlusOne == b.bodyPlusOne) && (a.mask >> b.layer & 1) != 0 &&
+           (b.mask >> a.layer & 1) != 0;
+}
+bool CanPushBodies(const PairTraits& a, const PairTraits& b) {
+    if (a.isTrigger || b.isTrigger) return false;
+    const bool hasFirst = a.bodyPlusOne != 0, hasSecond = b.bodyPlusOne != 0;
+    return (hasFirst && hasSecond) || (hasFirst && b.isStatic) || (hasSecond && a.isStatic);
+}
+
+std::int64_t DivideUp(std::int64_t value, std::int64_t by) { return (value + by - 1) / by; }
+
+}  // namespace
+
+LightContactView LightCollisionManifold::CreateInfoFor(const ColliderSource* collider) const {
+    const bool isFirst = First == collider;
+    return {isFirst ? Second : First, isFirst ? Normal : -Normal, ContactPoint, Penetration};
+}
+
+void CollisionPipeline::Run(const ColliderRegistry& registry, const SpatialGridManager& grid, std::uint32_t flags,
+                            Pairs pairs) {
+    Reset(registry, flags);
+    const bool hasDynamics = registry.DynamicSnapshotCount() > 0;
+    if (!hasDynamics || (registry.ActiveLayerMask() & registry.ActiveCollisionMaskUnion()) == 0) return;
+
+    const auto start = std::chrono::steady_clock::now();
+    if (pairs == Pairs::All)
+        FindAllPairs(registry, grid, (flags & (RawResults | BodyResults | CollisionEvents)) == BodyResults);
+    else
+        FindInjectedPairs(registry, grid);
+    const std::chrono::duration<float, std::milli> taken = std::chrono::steady_clock::now() - start;
+    counters_.CandidateCompleteMilliseconds = taken.count();
+    counters_.NarrowPhaseHitCount = static_cast<std::int32_t>(hits_.size());
+    WriteOutputs(registry, flags);
+}
+
+void CollisionPipeline::Reset(const ColliderRegistry& registry, std::uint32_t flags) {
+    hits_.clear();
+    manifolds_.clear();
+    rawResults_.clear();
+    bodyContacts_.Clear();
+    counters_ = {};
+    if (flags & DebugState)
+        for (std::int32_t index = 0; index < registry.ComponentCount(); ++index)
+            if (ColliderSource* collider = registry.GetCollider(index)) collider->ClearDebugCollisionState();
+}
+
+void CollisionPipeline::FindAllPairs(const ColliderRegistry& registry, const SpatialGridManager& grid, bool forBodies) {
+    const GridLayer &dynamics = grid.Dynamic(), &statics = grid.Static();
+    if (dynamics.IsEmpty()) return;
+    CountChecks(dynamics, statics.IsEmpty() ? nullptr : &statics);
+    std::span<const std::int32_t> sources = registry.DynamicSnapshotIndices();
+    if (const auto injected = registry.InjectedDynamicSnapshotIndices(); !injected.empty()) {
+        sources_.assign(sources.begin(), sources.end());
+        sources_.insert(sources_.end(), injected.begin(), injected.end());
+        sources = sources_;
+    }
+    FindHits({registry, sources, dynamics, true, forBodies});
+    const std::size_t firstStatic = hits_.size();
+    FindHits({registry, sources, statics, false, forBodies});
+    SortHitsFrom(firstStatic);
+}
+
+void CollisionPipeline::FindInjectedPairs(const ColliderRegistry& registry, const SpatialGridManager& grid) {
+    const auto moving = registry.InjectedDynamicSnapshotIndices();
+    CountChecks(grid.ComponentDynamic(), nullptr);
+    FindHits({registry, moving, grid.ComponentDynamic(), false, false});
+    SortHitsFrom(0);
+    const std::size_t firstStatic = hits_.size();
+    FindHits({registry, moving, grid.ComponentStatic(), false, false});
+    FindHits({registry, registry.InjectedStaticSnapshotIndices(), grid.ComponentDynamic(), false, false});
+    SortHitsFrom(firstStatic);
+}
+
+void CollisionPipeline::FindHits(const Search& search) {
+    if (search.sources.empty() || search.targets.IsEmpty()) return;
+    const std::size_t pieceCount = (search.sources.size() + kSourcesPerPiece - 1) / kSourcesPerPiece;
+    if (pieces_.size() < pieceCount) pieces_.resize(pieceCount);
+    engine::ParallelFor(static_cast<std::int64_t>(pieceCount), 1, [&](std::int32_t begin, std::int32_t end) {
+        for (auto piece = static_cast<std::size_t>(begin); piece < static_cast<std::size_t>(end); ++piece)
+            SearchPiece(search, piece * kSourcesPerPiece,
+                        std::min(search.sources.size(), (piece + 1) * kSourcesPerPiece), pieces_[piece]);
+    });
+    const std::size_t capacity = hits_.capacity();
+    for (std::size_t piece = 0; piece < pieceCount; ++piece) {
+        counters_.BroadPhaseCandidateCount += pieces_[piece].candidates;
+        hits_.insert(hits_.end(), pieces_[piece].hits.begin(), pieces_[piece].hits.end());
+    }
+    if (hits_.capacity() != capacity) ++counters_.CandidateBufferGrowthCount;
+    counters_.CandidateBufferCapacity = static_cast<std::int32_t>(hits_.capacity());
+}
+
+void CollisionPipeline::SearchPiece(const Search& search, std::size_t begin, std::size_t stop, Piece& piece) {
+    const auto snapshots = search.registry.ActiveSnapshots();
+    const auto traits = search.registry.ActiveTraits();
+    const std::uint32_t presentLayers = search.registry.ActiveLayerMask();
+    piece.hits.clear();
+    piece.candidates = 0;
+    LightCollisionJobResult hit;
+    for (std::size_t at = begin; at < stop; ++at) {
+        const std::int32_t source = search.sources[at];
+        const LightColliderSnapshot& shape = snapshots[static_cast<std::size_t>(source)];
+        const PairTraits& own = traits[static_cast<std::size_t>(source)];
+        if ((own.mask & presentLayers) == 0) continue;
+        piece.near.Clear();
+        search.targets.CollectTouching(shape.BoundsMin, shape.BoundsMax, piece.near, search.isSameHalf ? source + 1 : 0);
+        const std::span<std::int32_t> near = piece.near.Items();
+        const auto end = std::remove_if(near.begin(), near.end(), [&](std::int32_t target) {
+            const PairTraits& other = traits[static_cast<std::size_t>(target)];
+            return !CanBePair(own, other, presentLayers) || (search.forBodies && !CanPushBodies(own, other));
+        });
+        std::sort(near.begin(), end);
+        piece.candidates += static_cast<std::int32_t>(end - near.begin());
+        for (const std::int32_t target : near.first(static_cast<std::size_t>(end - near.begin()))) {
+            const std::int32_t low = std::min(source, target), high = std::max(source, target);
+            if (LightPhysicsMath::TryGetCollision(snapshots[static_cast<std::size_t>(low)],
+                                                  snapshots[static_cast<std::size_t>(high)], low, high, hit))
+                piece.hits.push_back(hit);
+        }
+    }
+}
+
+void CollisionPipeline::SortHitsFrom(std::size_t first) {
+    std::sort(hits_.begin() + static_cast<std::ptrdiff_t>(first), hits_.end(), [](const auto& a, const auto& b) {
+        return a.FirstIndex != b.FirstIndex ? a.FirstIndex < b.FirstIndex : a.SecondIndex < b.SecondIndex;
+    });
+}
+
+// The figures say how crowded the cells are: they tell a designer whether the cell size fits.
+void CollisionPipeline::CountChecks(const GridLayer& dynamics, const GridLayer* statics) {
+    const auto count = [&](std::int64_t& total, std::span<const GridLayer::Cell> cells, auto&& checksOf) {
+        for (const GridLayer::Cell& cell : cells) {
+            const std::int64_t checks = checksOf(cell);
+            if (checks == 0) continue;
+            total += checks;
+            counters_.MaxCellPairCheckCount = std::max(counters_.MaxCellPairCheckCount, checks);
+            counters_.MaxPairCellEntryCount = std::max(counters_.MaxPairCellEntryCount, cell.count);
+        }
+        if (total <= 0) return;
+        const std::int64_t budget =
+            std::clamp(DivideUp(total, std::max(1, engine::WorkerCount()) * kTargetWorkItemsPerWorker),
+                       kMinPairChecksPerWorkItem, kMaxPairChecksPerWorkItem);
+        for (const GridLayer::Cell& cell : cells)
+            if (const std::int64_t checks = checksOf(cell); checks > 0)
+                counters_.PairWorkItemCount += checks <= budget ? 1 : static_cast<std::int32_t>(DivideUp(checks, budget));
+        counters_.PairCheckBudget = std::max(counters_.PairCheckBudget, static_cast<std::int32_t>(budget));
+    };
+    count(counters_.DynamicPairCheckUpperBound, dynamics.Cells(),
+          [](const GridLayer::Cell& cell) { return std::int64_t{cell.count} * (cell.count - 1) / 2; });
+    if (statics)
+        count(counters_.DynamicStaticPairCheckUpperBound, statics->Cells(), [&](const GridLayer::Cell& cell) {
+            const std::int32_t others = dynamics.CountAt(cell.x, cell.y);
+            counters_.MaxPairCellEntryCount = std::max(counters_.MaxPairCellEntryCount, others);
+            return std::int64_t{cell.count} * others;
+        });
+    counters_.CandidateCapacityEstimate =
+        counters_.DynamicPairCheckUpperBound + counters_.DynamicStaticPairCheckUpperBound;
+    if (counters_.CandidateCapacityEstimate > INT32_MAX)
+        engine::ThrowInvalidOperation("LightPhysics 候选碰撞对的理论上限超过了可增长原生列表的容量。");
+}
+
+void CollisionPipeline::WriteOutputs(const ColliderRegistry& registry, std::uint32_t flags) {
+    const auto snapshots = registry.ActiveSnapshots();
+    for (const LightCollisionJobResult& hit : hits_) {
+        const LightColliderSnapshot& first = snapshots[static_cast<std::size_t>(hit.FirstIndex)];
+        const LightColliderSnapshot& second = snapshots[static_cast<std::size_t>(hit.SecondIndex)];
+        if (flags & RawResults)
+            rawResults_.push_back({hit.FirstIndex, hit.SecondIndex, first.InstanceId, second.InstanceId, hit.Normal,
+                                   hit.ContactPoint, hit.Penetration});
+        if (flags & BodyResults)
+            if (const auto contact = MakeBodyContact(first, second, hit)) bodyContacts_.Add(*contact);
+        if (flags & CollisionEvents) AddManifold(registry, hit, (flags & DebugState) != 0);
+    }
+}
+
+void CollisionPipeline::AddManifold(const ColliderRegistry& registry, const LightCollisionJobResult& hit, bool marksDebug) {
+    ColliderSource *first = registry.GetCollider(hit.FirstIndex), *second = registry.GetCollider(hit.SecondIndex);
+    if (!first || !second) return;
+    manifolds_.push_back({LightPhysicsGridUtility::BuildStablePairKey(first->ColliderId(), second->ColliderId()),
+                          registry.GetColliderRef(hit.FirstIndex), registry.GetColliderRef(hit.SecondIndex), hit.Normal,
+                          hit.ContactPoint, hit.Penetration});
+    if (!marksDebug) return;
+    first->MarkDebugCollision();
+    second->MarkDebugCollision();
+}
+
+void CollisionPipeline::Clear() { *this = {}; }
+
+}  // namespace game

@@ -1,0 +1,116 @@
+#pragma once
+
+#include "engine/base/ref.h"
+#include "field/physics2d/world/body_contact.h"
+#include "field/physics2d/world/collider_source.h"
+#include "field/physics2d/world/grid_layer.h"
+#include "field/physics2d/world/physics_math.h"
+
+#include <span>
+#include <vector>
+
+namespace game {
+
+class ColliderRegistry;
+class SpatialGridManager;
+
+// A touching pair by index and id, for those who asked about snapshots without colliders.
+struct LightRawCollisionResult {
+    std::int32_t FirstIndex = 0;
+    std::int32_t SecondIndex = 0;
+    std::int32_t FirstInstanceId = 0;
+    std::int32_t SecondInstanceId = 0;
+    Vector2 Normal;
+    Vector2 ContactPoint;
+    float Penetration = 0;
+
+    bool operator==(const LightRawCollisionResult&) const = default;
+};
+
+// A touching pair of colliders.
+struct LightCollisionManifold {
+    std::uint64_t PairKey = 0;
+    engine::Ref<ColliderSource> First;
+    engine::Ref<ColliderSource> Second;
+    // From the first toward the second.
+    Vector2 Normal;
+    Vector2 ContactPoint;
+    float Penetration = 0;
+
+    // Whoever isn't the first counts as the second.
+    LightContactView CreateInfoFor(const ColliderSource* collider) const;
+};
+
+// Finds the pairs that touch: those whose bounds overlap, from the grid, then by their exact shapes.
+class CollisionPipeline {
+public:
+    enum OutputFlags : std::uint32_t { None = 0, RawResults = 1, BodyResults = 2, CollisionEvents = 4, DebugState = 8 };
+    // InjectedAgainstColliders leaves out the pairs of two colliders and of two injected snapshots. It suits thousands
+    // of bullets: they are looked up among the colliders, and never filed themselves.
+    enum class Pairs { All, InjectedAgainstColliders };
+
+    struct Counters {
+        std::int32_t BroadPhaseCandidateCount = 0;
+        std::int32_t NarrowPhaseHitCount = 0;
+        // How many checks it would take to try every pair within every cell.
+        std::int64_t DynamicPairCheckUpperBound = 0;
+        std::int64_t DynamicStaticPairCheckUpperBound = 0;
+        std::int64_t CandidateCapacityEstimate = 0;
+        std::int32_t CandidateBufferCapacity = 0;
+        std::int32_t CandidateBufferGrowthCount = 0;
+        float CandidateCompleteMilliseconds = 0;
+        std::int32_t PairWorkItemCount = 0;
+        std::int32_t PairCheckBudget = 0;
+        std::int32_t MaxPairCellEntryCount = 0;
+        std::int64_t MaxCellPairCheckCount = 0;
+    };
+
+    void Run(const ColliderRegistry& registry, const SpatialGridManager& grid, std::uint32_t outputFlags,
+             Pairs pairs = Pairs::All);
+
+    // Valid until the next run. Pairs of two moving colliders come first, then those with a static one; both by the
+    // smaller, then the larger index. Events, hits and the solver's result depend on this order.
+    const std::vector<LightCollisionManifold>& CurrentManifolds() const { return manifolds_; }
+    const std::vector<LightRawCollisionResult>& CurrentRawResults() const { return rawResults_; }
+    std::span<LightBodyCollisionResult> CurrentBodyResults() { return bodyContacts_.Contacts(); }
+    const Counters& LastRun() const { return counters_; }
+    void Clear();
+
+private:
+    // One piece of a search; put together in order, the pieces give the same list whatever the number of workers.
+    struct Piece {
+        std::vector<LightCollisionJobResult> hits;
+        IndexBuffer near;
+        std::int32_t candidates = 0;
+    };
+    // Which colliders are looked up among which.
+    struct Search {
+        const ColliderRegistry& registry;
+        std::span<const std::int32_t> sources;
+        const GridLayer& targets;
+        // Both are the same half of the grid: each pair is found from its smaller index.
+        bool isSameHalf;
+        // Only pairs that push bodies are wanted.
+        bool forBodies;
+    };
+
+    void Reset(const ColliderRegistry& registry, std::uint32_t flags);
+    void FindAllPairs(const ColliderRegistry& registry, const SpatialGridManager& grid, bool forBodies);
+    void FindInjectedPairs(const ColliderRegistry& registry, const SpatialGridManager& grid);
+    void FindHits(const Search& search);
+    static void SearchPiece(const Search& search, std::size_t begin, std::size_t stop, Piece& piece);
+    void SortHitsFrom(std::size_t first);
+    void CountChecks(const GridLayer& dynamics, const GridLayer* statics);
+    void WriteOutputs(const ColliderRegistry& registry, std::uint32_t flags);
+    void AddManifold(const ColliderRegistry& registry, const LightCollisionJobResult& hit, bool marksDebug);
+
+    std::vector<Piece> pieces_;
+    std::vector<std::int32_t> sources_;
+    std::vector<LightCollisionJobResult> hits_;
+    std::vector<LightCollisionManifold> manifolds_;
+    std::vector<LightRawCollisionResult> rawResults_;
+    BodyContactList bodyContacts_;
+    Counters counters_;
+};
+
+}  // namespace game

@@ -1,0 +1,48 @@
+#include "field/physics2d/world/event_dispatcher.h"
+
+namespace game {
+namespace {
+
+void Report(LightContactPhase phase, const LightCollisionManifold& manifold) {
+    for (const engine::Ref<ColliderSource>& self : {manifold.First, manifold.Second}) {
+        // The first one's listeners may have switched off or destroyed the second.
+        ColliderSource* collider = self.Get();
+        if (collider && collider->IsActiveAndEnabled()) collider->Dispatch(phase, manifold.CreateInfoFor(collider));
+    }
+}
+
+}  // namespace
+
+void EventDispatcher::Dispatch(const std::vector<LightCollisionManifold>& manifolds, std::int32_t frame) {
+    if (counts_.frame != frame) counts_ = {.frame = frame};
+    // A copy: a listener may start another pass, which empties the pipeline's list.
+    std::vector<LightCollisionManifold> current;
+    current.swap(spare_);
+    current.reserve(manifolds.capacity());
+    current = manifolds;
+    currentKeys_.Clear();
+    for (const LightCollisionManifold& manifold : current) currentKeys_.FindOrAdd(manifold.PairKey, 0);
+
+    for (const LightCollisionManifold& manifold : current) {
+        const bool isNew = previousKeys_.Find(manifold.PairKey) < 0;
+        ++(isNew ? counts_.enter : counts_.stay);
+        Report(isNew ? LightContactPhase::Enter : LightContactPhase::Stay, manifold);
+    }
+    for (std::size_t at = 0; at < previous_.size(); ++at) {
+        if (currentKeys_.Find(previous_[at].PairKey) >= 0) continue;
+        ++counts_.exit;
+        const LightCollisionManifold ended = previous_[at];
+        Report(LightContactPhase::Exit, ended);
+    }
+    std::swap(previousKeys_, currentKeys_);
+    previous_.swap(current);
+    spare_.swap(current);
+    spare_.clear();
+}
+
+void EventDispatcher::Clear() {
+    previous_.clear();
+    previousKeys_.Clear();
+}
+
+}  // namespace game

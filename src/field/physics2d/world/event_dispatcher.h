@@ -1,0 +1,31 @@
+#pragma once
+
+#include "field/physics2d/world/collision_pipeline.h"
+#include "field/physics2d/world/key_index.h"
+
+namespace game {
+
+// Compares the contacts of a step with those of the step before, and tells both colliders of each pair that it began,
+// goes on or has ended.
+class EventDispatcher {
+public:
+    // Pairs told of in one rendered frame.
+    struct Counts {
+        std::int32_t frame = -1;
+        std::int32_t enter = 0, stay = 0, exit = 0;
+    };
+
+    // Begun and lasting contacts in their order, then the ended ones in theirs. When a listener throws, the step counts
+    // as not told: what began in it is told again by the next one.
+    void Dispatch(const std::vector<LightCollisionManifold>& manifolds, std::int32_t frame);
+    // Forgets all contacts, and tells nobody.
+    void Clear();
+    const Counts& GetCounts() const { return counts_; }
+
+private:
+    std::vector<LightCollisionManifold> previous_, spare_;
+    KeyIndex previousKeys_, currentKeys_;
+    Counts counts_;
+};
+
+}  // namespace game

@@ -1,0 +1,222 @@
+#include "field/physics2d/world/grid_layer.h"
+
+#include <bit>
+#include <cmath>
+#include <cstring>
+
+namespace game {
+namespace {
+
+// The table may have this many cells for each entry, or this many at all: a few colliders far apart must not make it
+// larger than the list of entries is.
+constexpr std::int64_t kTableCellsPerEntry = 8;
+constexpr std::int64_t kSmallTable = 1 << 14;
+
+bool IsFinite(Vector2 v) { return std::isfinite(v.x) && std::isfinite(v.y); }
+
+LightGridCellSpan SpanOf(const LightColliderSnapshot& snapshot, float cellSize) {
+    if (!IsFinite(snapshot.BoundsMin) || !IsFinite(snapshot.BoundsMax)) return {};
+    Vector2Int min, max;
+    LightPhysicsGridUtility::GetCellSpan(snapshot.BoundsMin, snapshot.BoundsMax, cellSize, min, max);
+    const std::int64_t columns = std::int64_t{max.x} - min.x + 1, rows = std::int64_t{max.y} - min.y + 1;
+    if (columns > GridLayer::kMaxCellsPerCollider || rows > GridLayer::kMaxCellsPerCollider ||
+        columns * rows > GridLayer::kMaxCellsPerCollider)
+        return {};
+    return {min.x, max.x, min.y, max.y, static_cast<std::int32_t>(columns * rows)};
+}
+
+}  // namespace
+
+void GridLayer::Clear() {
+    entries_.clear();
+    cells_.clear();
+    filed_.clear();
+    hasTable_ = false;
+    maxOccupancy_ = 0;
+}
+
+void GridLayer::Build(std::span<LightColliderSnapshot> snapshots, std::span<const std::int32_t> indices, float cellSize,
+                      std::vector<std::int32_t>& refused) {
+    Clear();
+    cellSize_ = LightPhysicsGridUtility::GetSafeCellSize(cellSize);
+    for (const std::int32_t index : indices) {
+        LightColliderSnapshot& snapshot = snapshots[static_cast<std::size_t>(index)];
+        const LightGridCellSpan span = SpanOf(snapshot, cellSize_);
+        snapshot.MinCellX = span.MinX;
+        snapshot.MaxCellX = span.MaxX;
+        snapshot.MinCellY = span.MinY;
+        snapshot.MaxCellY = span.MaxY;
+        if (span.CellCount > 0)
+            filed_.push_back({span, index});
+        else
+            refused.push_back(index);
+    }
+    if (filed_.empty()) return;
+    FindArea();
+    const std::int64_t height = std::int64_t{maxY_} - minY_ + 1, largest = std::max(kSmallTable, kTableCellsPerEntry * entryTotal_);
+    hasTable_ = width_ <= largest && height <= largest && width_ * height <= largest;
+    entries_.resize(static_cast<std::size_t>(entryTotal_));
+    if (hasTable_)
+        FillByTable(snapshots);
+    else
+        FillBySorting(snapshots);
+    for (const Cell& cell : cells_) maxOccupancy_ = std::max(maxOccupancy_, cell.count);
+}
+
+void GridLayer::FindArea() {
+    minX_ = minY_ = INT32_MAX;
+    maxX_ = maxY_ = INT32_MIN;
+    entryTotal_ = 0;
+    for (const Filed& filed : filed_) {
+        minX_ = std::min(minX_, filed.span.MinX);
+        maxX_ = std::max(maxX_, filed.span.MaxX);
+        minY_ = std::min(minY_, filed.span.MinY);
+        maxY_ = std::max(maxY_, filed.span.MaxY);
+        entryTotal_ += filed.span.CellCount;
+    }
+    width_ = std::int64_t{maxX_} - minX_ + 1;
+}
+
+void GridLayer::FillByTable(std::span<const LightColliderSnapshot> snapshots) {
+    const auto cellCount = static_cast<std::size_t>(width_ * (std::int64_t{maxY_} - minY_ + 1));
+    // Counted two places further on: after the sums each cell's place holds its start, and filling moves that to its end,
+    // which is the next cell's start.
+    starts_.assign(cellCount + 2, 0);
+    for (const Filed& filed : filed_)
+        for (std::int32_t y = filed.span.MinY; y <= filed.span.MaxY; ++y) {
+            std::uint32_t* count = starts_.data() + TableIndex(filed.span.MinX, y) + 2;
+            for (std::int32_t x = filed.span.MinX; x <= filed.span.MaxX; ++x) ++*count++;
+        }
+    std::uint32_t sum = 0;
+    for (std::size_t cell = 0, at = 2; cell < cellCount; ++cell, ++at) {
+        const std::uint32_t count = starts_[at];
+        starts_[at] = sum + count;
+        if (count > 0) {
+            const auto row = static_cast<std::int32_t>(cell / static_cast<std::size_t>(width_));
+            const auto column = static_cast<std::int32_t>(cell % static_cast<std::size_t>(width_));
+            cells_.push_back({minX_ + column, minY_ + row, static_cast<std::int32_t>(sum), static_cast<std::int32_t>(count)});
+        }
+        sum += count;
+    }
+    for (const Filed& filed : filed_) {
+        const LightColliderSnapshot& snapshot = snapshots[static_cast<std::size_t>(filed.index)];
+        Entry entry = MakeEntry(snapshot, 0);
+        const std::uint32_t index = static_cast<std::uint32_t>(filed.index) << kIndexShift;
+        for (std::int32_t y = filed.span.MinY; y <= filed.span.MaxY; ++y) {
+            const std::uint32_t row = index | (y == filed.span.MinY ? kFirstRow : 0);
+            std::uint32_t* next = starts_.data() + TableIndex(filed.span.MinX, y) + 1;
+            entry.tag = row | kFirstColumn;
+            for (std::int32_t x = filed.span.MinX; x <= filed.span.MaxX; ++x) {
+                entries_[(*next++)++] = entry;
+                entry.tag = row;
+            }
+        }
+    }
+}
+
+void GridLayer::FillBySorting(std::span<const LightColliderSnapshot> snapshots) {
+    unsorted_.clear();
+    for (const Filed& filed : filed_)
+        for (std::int32_t y = filed.span.MinY; y <= filed.span.MaxY; ++y)
+            for (std::int32_t x = filed.span.MinX; x <= filed.span.MaxX; ++x) unsorted_.push_back({y, x, filed.index});
+    std::sort(unsorted_.begin(), unsorted_.end());
+    for (std::size_t at = 0; at < unsorted_.size(); ++at) {
+        const Unsorted& item = unsorted_[at];
+        const LightColliderSnapshot& snapshot = snapshots[static_cast<std::size_t>(item.index)];
+        entries_[at] = MakeEntry(snapshot, static_cast<std::uint32_t>(item.index) << kIndexShift |
+                                               (item.y == snapshot.MinCellY ? kFirstRow : 0) |
+                                               (item.x == snapshot.MinCellX ? kFirstColumn : 0));
+        if (cells_.empty() || cells_.back().x != item.x || cells_.back().y != item.y)
+            cells_.push_back({item.x, item.y, static_cast<std::int32_t>(at), 0});
+        ++cells_.back().count;
+    }
+}
+
+GridLayer::Entry GridLayer::MakeEntry(const LightColliderSnapshot& snapshot, std::uint32_t tag) {
+    return {{snapshot.BoundsMin.x, snapshot.BoundsMin.y, -snapshot.BoundsMax.x, -snapshot.BoundsMax.y}, tag};
+}
+
+// Without branches: which entries touch can't be foreseen, and a wrong guess costs more than all of this.
+void GridLayer::Scan(std::uint32_t begin, std::uint32_t end, std::uint32_t needed, const Probe& probe) const {
+    IndexBuffer& found = probe.found;
+    if (found.items_.size() < found.count_ + (end - begin)) found.items_.resize(std::bit_ceil(found.count_ + (end - begin)));
+    std::int32_t* next = found.items_.data() + found.count_;
+    for (const Entry *entry = entries_.data() + begin, *last = entries_.data() + end; entry != last; ++entry) {
+        Corners corners;
+        std::memcpy(&corners, entry->corners, sizeof corners);
+        const auto room = std::bit_cast<std::array<std::uint64_t, 2>>(probe.corners - corners);
+        const bool isApart = ((room[0] | room[1]) & 0x8000000080000000u) != 0;
+        *next = static_cast<std::int32_t>(entry->tag >> kIndexShift);
+        next += !isApart & ((entry->tag & needed) == needed) & (entry->tag >= probe.firstTag);
+    }
+    found.count_ = static_cast<std::size_t>(next - found.items_.data());
+}
+
+void GridLayer::CollectTouching(Vector2 boundsMin, Vector2 boundsMax, IndexBuffer& found, std::int32_t first,
+                                float slack) const {
+    if (entries_.empty()) return;
+    const Vector2Int from = LightPhysicsGridUtility::GetCellCoord(boundsMin, cellSize_);
+    const Vector2Int to = LightPhysicsGridUtility::GetCellCoord(boundsMax, cellSize_);
+    const std::int32_t x0 = std::max(from.x, minX_), x1 = std::min(to.x, maxX_);
+    const std::int32_t y0 = std::max(from.y, minY_), y1 = std::min(to.y, maxY_);
+    if (x0 > x1 || y0 > y1) return;
+    const Probe probe{{boundsMax.x + slack, boundsMax.y + slack, slack - boundsMin.x, slack - boundsMin.y},
+                      static_cast<std::uint32_t>(first) << kIndexShift,
+                      found};
+    // A collider that lies in several of the cells counts in the first one: past the first column only those that begin
+    // in their column do, past the first row only those that begin in their row.
+    if (hasTable_) {
+        for (std::int32_t y = y0; y <= y1; ++y) {
+            const std::uint32_t row = y == y0 ? 0 : kFirstRow;
+            const std::uint32_t* start = starts_.data() + TableIndex(x0, y);
+            Scan(start[0], start[1], row, probe);
+            Scan(start[1], start[x1 - x0 + 1], row | kFirstColumn, probe);
+        }
+        return;
+    }
+    auto cell = LowerBound(cells_.begin(), y0, x0);
+    while (cell != cells_.end() && cell->y <= y1) {
+        if (cell->x < x0) {
+            cell = LowerBound(cell, cell->y, x0);
+        } else if (cell->x > x1) {
+            cell = LowerBound(cell, std::int64_t{cell->y} + 1, x0);
+        } else {
+            const std::uint32_t needed = (cell->y == y0 ? 0 : kFirstRow) | (cell->x == x0 ? 0 : kFirstColumn);
+            Scan(static_cast<std::uint32_t>(cell->start), static_cast<std::uint32_t>(cell->start + cell->count), needed, probe);
+            ++cell;
+        }
+    }
+}
+
+std::vector<GridLayer::Cell>::const_iterator GridLayer::LowerBound(std::vector<Cell>::const_iterator from, std::int64_t y,
+                                                                   std::int32_t x) const {
+    return std::lower_bound(from, cells_.end(), 0, [y, x](const Cell& cell, int) {
+        return cell.y < y || (cell.y == y && cell.x < x);
+    });
+}
+
+std::int32_t GridLayer::CountAt(std::int32_t x, std::int32_t y) const {
+    if (entries_.empty() || x < minX_ || x > maxX_ || y < minY_ || y > maxY_) return 0;
+    if (hasTable_) {
+        const std::size_t cell = TableIndex(x, y);
+        return static_cast<std::int32_t>(starts_[cell + 1] - starts_[cell]);
+    }
+    const auto cell = LowerBound(cells_.begin(), y, x);
+    return cell != cells_.end() && cell->x == x && cell->y == y ? cell->count : 0;
+}
+
+void GridLayer::CopyInMortonOrder(std::vector<LightGridCellEntry>& entries, std::vector<LightGridCellRange>& ranges) const {
+    entries.clear();
+    ranges.clear();
+    for (const Cell& cell : cells_)
+        ranges.push_back({LightPhysicsGridUtility::PackCellKey(cell.x, cell.y), cell.start, cell.count});
+    std::sort(ranges.begin(), ranges.end(), [](const auto& a, const auto& b) { return a.CellKey < b.CellKey; });
+    for (LightGridCellRange& range : ranges) {
+        const auto from = static_cast<std::size_t>(range.StartIndex);
+        range.StartIndex = static_cast<std::int32_t>(entries.size());
+        for (std::size_t at = from; at < from + static_cast<std::size_t>(range.Count); ++at)
+            entries.push_back({range.CellKey, static_cast<std::int32_t>(entries_[at].tag >> kIndexShift)});
+    }
+}
+
+}  // namespace game

@@ -1,0 +1,22 @@
+#pragma once
+
+#include "core/content/entity_data.h"
+
+namespace game {
+
+// One of the princess's weapons, in "SO/Weapons".
+class WeaponDataSO : public EntityDataSO {
+public:
+    Ref<engine::Sprite> Sprite;    // Left open it is "Sprites/Weapons/ID".
+    Ref<engine::Sprite> UISprite;  // Left open it is the same picture.
+    Ref<SceneObject> WeaponPrefab;
+    float AttackSpeed = 0;  // Seconds between two attacks, not a rate.
+    float Range = 0;
+    float Damage = 0;
+    float CritRate = 0;
+    float CritDamageMultiplier = 0;
+
+    void OnAssetEnabled() override;
+};
+
+}  // namespace game
