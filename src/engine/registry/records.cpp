@@ -148,7 +148,10 @@ void CheckShape(JsonValue& json, const ValueType& type, const ShapeCheck& check)
             for (JsonMember& member : json.Members()) CheckShape(member.value, *type.Element(), check);
             return;
         case ValueKind::Optional:
-            return CheckShape(json, *type.Element(), check);
+            // None for a family of classes that has no fields of its own.
+            if (type.Element()) return CheckShape(json, *type.Element(), check);
+            if (!json.IsObject()) ThrowInvalidOperation("对象类型错误。");
+            return;
         case ValueKind::Record:
             return CheckRecord(json, *type.Record(), check);
         case ValueKind::Other:
