@@ -94,12 +94,12 @@ TEST_F(LabelTest, TellsOfAChangedTextOnceThoughTheListenerRebuildsIt) {
 TEST_F(LabelTest, ALabelBuiltBeforeThousandsOfCharactersStillShowsItsOwn) {
     AddCamera();
     Label& label = AddLabel("龙", &AddCanvas());
-    const Image before = StepAndCapture();
+    const Bitmap before = StepAndCapture();
     constexpr int count = 3000;
     std::string many;
     for (int i = 0; i < count; ++i) AppendCharacter(many, static_cast<char32_t>(0x5000 + i));
     DefaultFont()->AddCharacters(many);
-    const Image& after = StepAndCapture();
+    const Bitmap& after = StepAndCapture();
     for (int y = 0; y < after.height; y += 3)
         for (int x = 0; x < after.width; x += 3) ASSERT_EQ(after.At(x, y), before.At(x, y));
     EXPECT_EQ(label.Text(), "龙");
