@@ -3,7 +3,7 @@
 #include "engine/content/content_check.h"
 #include "engine/content/demo/demo_components.h"
 #include "engine/content/instantiate.h"
-#include "engine/content/object_files.h"
+#include "engine/content/scene_files.h"
 #include "engine/registry/register.h"
 #include "engine/scene/world.h"
 #include "engine/storage/persistent_directory.h"
