@@ -2,6 +2,7 @@
 #include "engine/animation/feedback_player.h"
 #include "engine/base/log.h"
 #include "engine/content/assets.h"
+#include "engine/registry/register.h"
 #include "engine/render/sprite_renderer.h"
 #include "engine/scene/world.h"
 
