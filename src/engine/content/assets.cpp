@@ -11,6 +11,7 @@ namespace {
 struct Family {
     std::unique_ptr<AssetLoader> loader;
     std::map<std::string, std::unique_ptr<Tracked>, std::less<>> loaded;
+    std::map<std::string, std::unique_ptr<Tracked>, std::less<>> standIns;
     // Why a file can't be used, so that it is read and told only once.
     std::map<std::string, std::string, std::less<>> damaged;
 };
@@ -51,6 +52,15 @@ Tracked* Find(Family& family, std::string_view path) {
     }
 }
 
+Tracked* FindStandIn(Family& family, std::string_view path) {
+    const auto known = family.standIns.find(path);
+    if (known != family.standIns.end()) return known->second.get();
+    const std::string key(path);
+    std::unique_ptr<Tracked> made = family.loader->MakeStandIn(key);
+    if (auto* asset = dynamic_cast<Asset*>(made.get())) asset->SetAssetPath(key);
+    return (family.standIns[key] = std::move(made)).get();
+}
+
 Tracked* FindOrLog(Family& family, std::string_view path) {
     const bool isNews = family.damaged.find(path) == family.damaged.end();
     try {
@@ -87,7 +97,10 @@ Tracked& GetAsset(const std::type_info& family, std::string_view path) {
 }
 
 Tracked& GetReferenced(std::string_view path, const ReferenceTarget& wanted) {
-    Tracked* found = &GetAsset(wanted.family, path);
+    Family& family = FamilyOf(wanted.family);
+    Tracked* found = Find(family, path);
+    if (!found) found = FindStandIn(family, path);
+    if (!found) found = &GetAsset(wanted.family, path);
     if (!wanted.isAsset) found = wanted.from(dynamic_cast<SceneObject&>(*found));
     if (found && wanted.accepts(*found)) return *found;
     throw Error(ErrorKind::BadContent, "'" + std::string(path) + "' is no " + wanted.name);
@@ -115,6 +128,7 @@ std::vector<Tracked*> LoadAllAssets(const std::type_info& type, std::string_view
 void ForgetLoadedAssets() {
     for (auto& [type, family] : Families()) {
         family.loaded.clear();
+        family.standIns.clear();
         family.damaged.clear();
     }
 }

@@ -1,8 +1,9 @@
 #include "engine/content/content_check.h"
 
+#include "engine/base/log.h"
 #include "engine/content/assets.h"
 #include "engine/content/content_text.h"
-#include "engine/content/object_files.h"
+#include "engine/content/scene_files.h"
 #include "engine/scene/world.h"
 
 #include <functional>
@@ -28,7 +29,8 @@ void CheckClass(const TypeInfo& type) {
         field.Type().Name();
         if (const TypeInfo* record = field.Type().Record()) record->Fields();
     }
-    if (TypeInfo::TryFind(type.Name()) != &type) ThrowInvalidOperation("'" + type.Name() + "' can't be found.");
+    if (TypeInfo::TryFind(type.Name()) != &type)
+        ThrowInvalidOperation("'" + type.Name() + "' can't be found.");
 }
 
 }  // namespace
@@ -42,6 +44,10 @@ std::vector<std::string> CheckContent(const ContentFiles& files) {
             faults.push_back(failure.what());
         }
     };
+    // What goes on with a stand-in is a fault all the same.
+    const LogListener listener([&](const LogEntry& entry) {
+        if (entry.type != LogType::Log) faults.push_back(entry.message);
+    });
     for (const TypeInfo* type : TypeInfo::All()) check([&] { CheckClass(*type); });
     for (const ContentFile* file : files.FindBelow("", "json")) check([&] { CheckFile(*file); });
     return faults;

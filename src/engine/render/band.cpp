@@ -121,6 +121,15 @@ void AddBand(std::span<const BandPoint> points, const BandShape& shape, std::vec
     }
 }
 
+const PropertySet& SoftEdges() {
+    static const PropertySet set = [] {
+        PropertySet made;
+        made.SetFloat(PropertyIdOf("_SoftEdges"), 1);
+        return made;
+    }();
+    return set;
+}
+
 Bounds BoundsOf(std::span<const Vertex> vertices) {
     if (vertices.empty()) return {};
     Vector3 min = vertices.front().position, max = min;

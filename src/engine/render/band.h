@@ -22,6 +22,9 @@ struct BandShape {
 void AddBand(std::span<const BandPoint> points, const BandShape& shape, std::vector<Vertex>& vertices,
              std::vector<std::uint16_t>& indices);
 
+// Smooths a band's sides; laid over the standard material.
+const PropertySet& SoftEdges();
+
 Bounds BoundsOf(std::span<const Vertex> vertices);
 
 }  // namespace engine

@@ -90,7 +90,9 @@ void LineRenderer::PrepareDraw() {
 }
 
 void LineRenderer::Draw(DrawSink& sink) {
-    sink.AddTriangles(StateFor(nullptr), vertices_, indices_);
+    DrawState state = StateFor(nullptr);
+    if (!state.materialProperties) state.materialProperties = &SoftEdges();
+    sink.AddTriangles(state, vertices_, indices_);
 }
 
 REGISTER_ENUM(LineTexture).Value("Stretch", LineTexture::Stretch).Value("Tile", LineTexture::Tile);

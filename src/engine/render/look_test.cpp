@@ -1,6 +1,10 @@
 #include "engine/render/mesh_renderer.h"
 #include "engine/render/sorting_group.h"
 #include "engine/render/sprite_renderer.h"
+#include "engine/content/assets.h"
+#include "engine/render/line_renderer.h"
+#include "engine/render/trail_renderer.h"
+#include "engine/render/particle_system.h"
 #include "engine/render/testing/picture_test.h"
 
 namespace engine {
@@ -67,6 +71,69 @@ TEST_F(Look, Gallery) {
     Put(t, 4, 0).SetSortingOrder(1);
     StepAndCapture(0.4);
     Save("render/gallery");
+}
+
+
+TEST_F(Look, Art) {
+    AddCamera(5.4f).clearColor = {0.55f, 0.62f, 0.4f, 1};
+    float x = -9, y = 4.4f;
+    for (const char* folder : {"Sprites/Towers", "Sprites/Enemies", "Sprites/Items", "Sprites/Genes"})
+        for (const Ref<Sprite>& s : LoadAll<Sprite>(folder)) {
+            const float w = std::max(s->Size().x, 1.0f);
+            if (x + w > 9.5f) { x = -9; y -= 1.3f; }
+            if (y < -5) break;
+            auto& r = Put(*s, x + w / 2, y);
+            (void)r;
+            x += w + 0.1f;
+        }
+    StepAndCapture(0.4);
+    Save("render/art");
+}
+
+TEST_F(Look, Effects) {
+    AddCamera(5.4f).clearColor = {0.3f, 0.34f, 0.25f, 1};
+    auto& line = world_.Create("L").Add<LineRenderer>();
+    line.SetPoints(std::vector<Vector3>{{-8, 4, 0}, {-6, 2, 0}, {-4, 4, 0}, {-4, 2, 0}, {-2, 2, 0}, {-1.9f, 4, 0}});
+    line.SetWidths(0.5f, 0.2f);
+    line.SetColors(Gradient::Between({1, 0.3f, 0.2f, 0.6f}, {1, 1, 0.2f, 0.6f}));
+    auto& round = world_.Create("L").Add<LineRenderer>();
+    round.SetPoints(std::vector<Vector3>{{-8, 1, 0}, {-6, -1, 0}, {-4, 1, 0}, {-4, -1, 0}, {-2, -1, 0}, {-1.9f, 1, 0}});
+    round.SetWidths(0.5f, 0.5f);
+    round.SetRounding(6, 6);
+    round.SetColors(Gradient::Between({0.4f, 0.8f, 1, 0.6f}, {1, 1, 1, 0.6f}));
+    auto& ants = world_.Create("L").Add<LineRenderer>();
+    ants.SetPoints(std::vector<Vector3>{{-8, -4, 0}, {-8, -2, 0}, {-3, -2, 0}, {-3, -4, 0}});
+    ants.SetClosed(true);
+    ants.SetWidths(0.06f, 0.06f);
+    ants.SetRounding(4, 4);
+    ants.SetTextureMode(LineTexture::Tile);
+    auto m = Material::TryCreate("Custom/MarchingAnts");
+    m->SetFloat(PropertyIdOf("_LineWidth"), 0.06f);
+    ants.SetSharedMaterial(*m);
+    auto& po = world_.Create("P");
+    po.Transform().SetPosition({2, 2, 0});
+    auto& p = po.Add<ParticleSystem>();
+    p.SetSeed(3);
+    p.shape = ParticleShape::Cone;
+    p.startLife = {0.8f, 1.4f};
+    p.startSpeed = {2, 3};
+    p.startSize = {0.2f, 0.5f};
+    p.rate = 60;
+    p.gravity = 0.2f;
+    p.startColor = {Color{1, 0.8f, 0.2f, 1}, Color{1, 0.3f, 0.1f, 1}};
+    p.colorOverLife = Gradient{{}, {{1, 0}, {0, 1}}};
+    auto& to = world_.Create("T");
+    auto& t = to.Add<TrailRenderer>();
+    t.startWidth = 0.5f;
+    t.lifeSeconds = 1;
+    t.SetColors(Gradient::Between({1, 1, 1, 1}, {0.3f, 0.5f, 1, 0}));
+    for (int i = 0; i < 70; ++i) {
+        const float a = float(i) * 0.08f;
+        to.Transform().SetPosition({6 + 1.5f * std::cos(a), -2 + 1.5f * std::sin(a), 0});
+        world_.Step(1.0 / 60);
+    }
+    StepAndCapture();
+    Save("render/effects");
 }
 
 }  // namespace

@@ -26,6 +26,10 @@ vec4 Shade() {
         c.rgb *= mix(vec3(1.0), vec3(0.5, 0.36, 0.4), scorch) * (1.0 - 0.6 * crack * scorch);
     }
 #endif
+#ifdef USE_SoftEdges
+    // Bands have no clear pixels around them that would smooth their sides.
+    c *= clamp(min(vUv1.y, 1.0 - vUv1.y) / fwidth(vUv1.y), 0.0, 1.0);
+#endif
     c = vec4(c.rgb * tint.rgb, c.a) * tint.a;
 #ifdef USE_BlendAmount
     c.rgb = mix(c.rgb, _BlendColor.rgb * c.a, clamp(_BlendAmount, 0.0, 1.0));
@@ -140,7 +144,7 @@ std::vector<ShaderProperty> SpriteProperties() {
             {"_ShaftAmount", 0.0f},           {"_ShaftIntensity", 0.6f},
             {"_ShaftWidth", 0.12f},           {"_ShaftOffsetMultiplier", 1.5f},
             {"_Glow", 0.0f},                  {"_GlowColor", kWhite},
-            {"_GlowGlobal", 1.0f}};
+            {"_GlowGlobal", 1.0f},            {"_SoftEdges", 0.0f}};
 }
 
 std::vector<ShaderProperty> InterfaceProperties() {
@@ -154,7 +158,7 @@ void AddStandardShaders() {
                  .properties = SpriteProperties(),
                  .fragment = kSpriteFragment,
                  .switches = {"_BlendAmount", "_OverlayAmount", "_Outline", "_Overlay", "_MaskIntensity",
-                              "_ShaftAmount", "_Glow"}});
+                              "_ShaftAmount", "_Glow", "_SoftEdges"}});
     Shader::Add({.name = std::string(shaders::kInterface),
                  .properties = InterfaceProperties(),
                  .fragment = kInterfaceFragment});

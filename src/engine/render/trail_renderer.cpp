@@ -75,7 +75,9 @@ engine::Bounds TrailRenderer::Bounds() const {
 }
 
 void TrailRenderer::Draw(DrawSink& sink) {
-    sink.AddTriangles(StateFor(nullptr), vertices_, indices_);
+    DrawState state = StateFor(nullptr);
+    if (!state.materialProperties) state.materialProperties = &SoftEdges();
+    sink.AddTriangles(state, vertices_, indices_);
 }
 
 REGISTER_TYPE(TrailRenderer)

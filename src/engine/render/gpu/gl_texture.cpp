@@ -1,7 +1,7 @@
 #include "engine/render/gpu/gl_texture.h"
 
 #include "engine/base/log.h"
-#include "engine/render/image.h"
+#include "engine/render/bitmap.h"
 
 namespace engine {
 namespace {
@@ -28,7 +28,7 @@ public:
     bool ReadAgain() {
         if (!texture_.colors_.empty() || texture_.format_ != TextureFormat::Color) return true;
         try {
-            Image image = Image::Load(texture_.file_);
+            Bitmap image = Bitmap::Load(texture_.file_);
             if (image.width == texture_.width_ && image.height == texture_.height_) {
                 texture_.colors_ = std::move(image.pixels);
                 return true;
@@ -83,8 +83,8 @@ void GlTextures::Update(Copy& copy, Texture& texture) {
         glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, options.hasMipmaps ? GL_LINEAR_MIPMAP_LINEAR : filter);
         glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_S, wrap);
         glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_T, wrap);
-        // Two halvings: beyond that neighbours on a page run into each other.
-        glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAX_LEVEL, options.hasMipmaps ? 2 : 0);
+        // Pages leave two pixels around each part: enough for one halving.
+        glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAX_LEVEL, options.hasMipmaps ? 1 : 0);
         if (!isColor)
             for (const GLenum channel :
                  {GL_TEXTURE_SWIZZLE_R, GL_TEXTURE_SWIZZLE_G, GL_TEXTURE_SWIZZLE_B, GL_TEXTURE_SWIZZLE_A})
