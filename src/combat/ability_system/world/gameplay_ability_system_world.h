@@ -236,6 +236,7 @@ private:
     bool disposed_ = false;
     bool disposing_ = false;
     bool disposeRequested_ = false;
+    std::shared_ptr<GameplayAbilitySystemWorld> untilDisposed_;
     std::int64_t lastDamageCause_ = 0;
     std::int64_t latestDamageRoot_ = 0;
     std::int32_t runtimeHandleGeneration_ = 0;
