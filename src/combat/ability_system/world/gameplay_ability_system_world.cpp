@@ -204,10 +204,10 @@ void GameplayAbilitySystemWorld::UntrackEffectSource(EntityHandle source, Entity
     if (effectSources_.Untrack(source, owner)) effectSourceReleased.Raise(source);
 }
 
-std::shared_ptr<EffectRestorationBatch> GameplayAbilitySystemWorld::BeginEffectRestoration() {
+std::unique_ptr<EffectRestorationBatch> GameplayAbilitySystemWorld::BeginEffectRestoration() {
     if (!IsAtSafePoint() || restoration_)
         engine::ThrowInvalidOperation("效果恢复批次必须从安全点开始且不能嵌套。");
-    auto batch = std::make_shared<EffectRestorationBatch>(*this);
+    auto batch = std::make_unique<EffectRestorationBatch>(*this);
     restoration_ = batch.get();
     return batch;
 }
