@@ -23,7 +23,8 @@ JsonValue RowOf(const DataAsset& record, const TypeInfo& row) {
             own->Use(object, [&](const void* value) {
                 JsonValue written = own->Type().Write(value, {});
                 // Some records keep whole numbers as floats.
-                if (written.IsNumber() && field.Type().Kind() == ValueKind::Int32) written = ToInt32(written.AsDouble());
+                if (written.IsNumber() && field.Type().Kind() == ValueKind::Int32)
+                    written = ToInt32(written.AsDouble());
                 json.Set(field.Name(), std::move(written));
             });
         else if (field.Name() == kAssetPath)
