@@ -126,7 +126,7 @@ private:
     }
 
     void CheckTable(const std::string& name) {
-        const std::string path = std::string(DataTableUtils::jsonDataResourcesLoadPath) + "/" + name;
+        const std::string path = Format("{0}/{1}", DataTableUtils::jsonDataResourcesLoadPath, name);
         if (!files_.TryFind(path, "json")) return;
         const ContentText& text = TextOf(path);
         for (const JsonValue& row : text.Json().Items()) CheckMechanisms(text, row);

@@ -2,6 +2,7 @@
 
 #include "core/content/entity_data.h"
 #include "core/tables/table_layer.h"
+#include "engine/base/format.h"
 #include "engine/base/log.h"
 #include "engine/base/numbers.h"
 #include "engine/base/ordered_set.h"
@@ -46,7 +47,7 @@ void CheckIds(const JsonValue& rows) {
 
 JsonValue ReadTableText(std::string_view name) {
     const Ref<TextAsset> text =
-        Load<TextAsset>(std::string(DataTableUtils::jsonDataResourcesLoadPath) + "/" + std::string(name));
+        Load<TextAsset>(Format("{0}/{1}", DataTableUtils::jsonDataResourcesLoadPath, name));
     if (!text) throw Error(ErrorKind::FileNotFound, "Failed to load JSON from Resources folder.");
     JsonValue rows = ParseJson(text->Text());
     rows.Items();
