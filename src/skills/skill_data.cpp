@@ -11,11 +11,6 @@
 
 namespace game {
 
-REGISTER_TYPE(ESkillAttributeConfig)
-    .Field("BaseValue", &ESkillAttributeConfig::BaseValue)
-    .Field("BonusValue", &ESkillAttributeConfig::BonusValue)
-    .Field("CalcFunc", &ESkillAttributeConfig::CalcFunc);
-
 REGISTER_TYPE(SkillDataSO)
     .Base<EntityDataSO>()
     .Field("Icon", &SkillDataSO::Icon)

@@ -2,17 +2,9 @@
 
 #include "core/content/entity_data.h"
 #include "core/vocabulary/item_tag.h"
-#include "core/vocabulary/skill_kinds.h"
+#include "core/vocabulary/skill_attributes.h"
 
 namespace game {
-
-// A number of a skill that grows with its level.
-struct ESkillAttributeConfig {
-    float BaseValue = 0;
-    float BonusValue = 0;
-    ESkillAttributeCalcFunc CalcFunc = ESkillAttributeCalcFunc::Add;
-    bool operator==(const ESkillAttributeConfig&) const = default;
-};
 
 // One skill or token of a run, in "SO/Skill".
 class SkillDataSO : public EntityDataSO {

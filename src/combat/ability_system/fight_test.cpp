@@ -78,7 +78,8 @@ struct Fight : testing::Test {
         enemy = test.AddUnit(50);
         for (const auto& unit : {tower, enemy}) unit->Attributes().SetBaseValue(test.power, 20);
         const GameplaySource source(enemy->Owner(), 0, 0);
-        enemy->ActivateAbility(enemy->GrantAbility({.abilityRuntimeId = counterstrike, .source = source, .level = 1}));
+        enemy->ActivateAbility(
+            enemy->GrantAbility({.abilityRuntimeId = counterstrike, .source = source, .level = 1}));
     }
     void Strike(float damage) { test.world->SubmitDamage(TestWorld::Hit(*tower, *enemy, damage)); }
     std::int64_t Health(const AbilitySystemComponent& unit) { return test.combat->health[unit.Owner()]; }

@@ -1,5 +1,5 @@
-// Fifty units, and tens of thousands of things done to them at random, from outside and from inside hooks. After
-// each of them all tables must agree; the same seed must give the same story.
+// Fifty units, and tens of thousands of things done to them at random, from outside and from inside hooks.
+// After each of them all tables must agree; the same seed must give the same story.
 
 #include "combat/ability_system/abilities/ability_context.h"
 #include "combat/ability_system/test_world.h"
@@ -71,10 +71,11 @@ private:
         std::vector<AbilityHandle>& granted = granted_[&unit];
         granted.clear();
         for (const AbilityRuntimeId ability : abilities_)
-            granted.push_back(
-                unit.GrantAbility({.abilityRuntimeId = ability, .source = GameplaySource(unit.Owner(), 0, 0)}));
-        for (const GameplayEventType type : {GameplayEventType::DamageCommitted, GameplayEventType::EffectAdded,
-                                             GameplayEventType::EffectRemoved, GameplayEventType::Custom})
+            granted.push_back(unit.GrantAbility(
+                {.abilityRuntimeId = ability, .source = GameplaySource(unit.Owner(), 0, 0)}));
+        for (const GameplayEventType type :
+             {GameplayEventType::DamageCommitted, GameplayEventType::EffectAdded,
+              GameplayEventType::EffectRemoved, GameplayEventType::Custom})
             unit.Events().Register(type, 0, 0, GameplayEventListenerOwner::External(), &listener_);
     }
     // Somebody new takes the place, and the component, of one who is dead or gone.
@@ -112,12 +113,14 @@ private:
     void Act() {
         using Deed = std::pair<const char*, void (Playground::*)(AbilitySystemComponent&)>;
         static constexpr Deed kDeeds[] = {
-            {"apply", &Playground::Apply},         {"apply", &Playground::Apply},   {"apply", &Playground::Apply},
-            {"remove", &Playground::Remove},       {"stacks", &Playground::Stacks}, {"damage", &Playground::Damage},
-            {"damage", &Playground::Damage},       {"tag", &Playground::Tag},       {"untag", &Playground::Untag},
-            {"activate", &Playground::Activate},   {"activate", &Playground::Activate},
-            {"cancel", &Playground::Cancel},       {"event", &Playground::Event},   {"leave", &Playground::Leave},
-            {"transaction", &Playground::Change},  {"command", &Playground::Command},
+            {"apply", &Playground::Apply},        {"apply", &Playground::Apply},
+            {"apply", &Playground::Apply},        {"remove", &Playground::Remove},
+            {"stacks", &Playground::Stacks},      {"damage", &Playground::Damage},
+            {"damage", &Playground::Damage},      {"tag", &Playground::Tag},
+            {"untag", &Playground::Untag},        {"activate", &Playground::Activate},
+            {"activate", &Playground::Activate},  {"cancel", &Playground::Cancel},
+            {"event", &Playground::Event},        {"leave", &Playground::Leave},
+            {"transaction", &Playground::Change}, {"command", &Playground::Command},
         };
         const auto& [name, deed] = kDeeds[random_.Range(0, static_cast<int>(std::size(kDeeds)))];
         ++deeds_[name];
@@ -182,9 +185,14 @@ private:
     void Leave(AbilitySystemComponent& unit) {
         GameplayAbilitySystemWorld& world = *test_.world;
         switch (random_.Range(0, 3)) {
-            case 0: world.MarkOwnerDead(unit.Owner()); return;
-            case 1: world.DisableOwner(unit.Owner()); return;
-            default: world.DestroyAbilitySystem(unit.Owner());
+            case 0:
+                world.MarkOwnerDead(unit.Owner());
+                return;
+            case 1:
+                world.DisableOwner(unit.Owner());
+                return;
+            default:
+                world.DestroyAbilitySystem(unit.Owner());
         }
     }
 
@@ -214,7 +222,8 @@ struct Playground::Logic final : GameplayEffectLogic {
     }
     void OnMerged(const Context& context, const GameplayEffectSpec&, std::int32_t, std::int32_t) override {
         // Rude, but possible: the effect goes while it is being merged into.
-        if (owner.Chance(5)) context.target->RemoveEffectInternal(context.effect, GameplayEffectRemovalReason::Consumed);
+        if (owner.Chance(5))
+            context.target->RemoveEffectInternal(context.effect, GameplayEffectRemovalReason::Consumed);
         owner.Meddle();
     }
     void OnOverflow(const Context&, const GameplayEffectSpec&) override { owner.Meddle(); }
@@ -226,9 +235,11 @@ struct Playground::Logic final : GameplayEffectLogic {
 };
 
 struct Playground::Run {
-    static engine::Task<void> Loop(Playground* owner, AbilityContext context, engine::CancellationToken token) {
+    static engine::Task<void> Loop(Playground* owner, AbilityContext context,
+                                   engine::CancellationToken token) {
         for (int i = 0; i < 3; ++i) {
-            auto wait = context.Tasks().WaitGameplayEventAsync(context.executionScope, GameplayEventType::Custom, 0, token);
+            auto wait = context.Tasks().WaitGameplayEventAsync(context.executionScope,
+                                                               GameplayEventType::Custom, 0, token);
             co_await wait;
             context.AddTemporaryTag(owner->AnyOf(owner->tags_));
             owner->Meddle();
@@ -247,7 +258,8 @@ struct Playground::Ability final : GameplayAbility {
 };
 
 void Playground::RegisterContent() {
-    for (const char* name : {"State.Debuff.Frozen", "State.Debuff", "State.Buff", "Phase"}) tags_.push_back(test_.Tag(name));
+    for (const char* name : {"State.Debuff.Frozen", "State.Debuff", "State.Buff", "Phase"})
+        tags_.push_back(test_.Tag(name));
     const auto logic = std::make_shared<Logic>(*this);
     for (int i = 0; i < 12; ++i) {
         GameplayEffectDefinitionBuilder builder;
@@ -258,7 +270,8 @@ void Playground::RegisterContent() {
         builder.stacking.scope = static_cast<GameplayEffectStackingScope>(i % 5);
         builder.stacking.magnitudePolicy = static_cast<GameplayEffectStackMagnitudePolicy>(i % 4);
         builder.stacking.overflowPolicy = static_cast<GameplayEffectOverflowPolicy>(i % 4);
-        builder.stacking.sourceInvalidationPolicy = static_cast<GameplayEffectSourceInvalidationPolicy>(i % 3);
+        builder.stacking.sourceInvalidationPolicy =
+            static_cast<GameplayEffectSourceInvalidationPolicy>(i % 3);
         builder.stacking.maximumStacks = 1 + i % 4;
         builder.modifiers = {{test_.power, AttributeModifierOperation::FlatAdd, 1},
                              {test_.power, AttributeModifierOperation::Multiply, 1.01f}};

@@ -18,8 +18,8 @@
 #include <map>
 #include <string>
 
-// A world to test rules in: the test turns its clock, its units have plain health, and what happens is written
-// down.
+// A world to test rules in: the test turns its clock, its units have plain health, and what happens is
+// written down.
 namespace game {
 
 class TestClock final : public IGameplayClock {
@@ -111,7 +111,9 @@ public:
     TestReceiver() = default;
     explicit TestReceiver(std::function<void(AbilitySystemComponent&, GameplayEvent&)> function)
         : onEvent(std::move(function)) {}
-    void ReceiveGameplayEvent(AbilitySystemComponent& owner, GameplayEvent& event) override { onEvent(owner, event); }
+    void ReceiveGameplayEvent(AbilitySystemComponent& owner, GameplayEvent& event) override {
+        onEvent(owner, event);
+    }
 };
 
 // Writes down every hook, and runs the test's own function in it.
@@ -122,7 +124,9 @@ public:
     std::function<bool(const GameplayEffectSpec&)> canApply;
     std::function<std::int32_t(std::int32_t current, std::int32_t incoming)> customStack;
 
-    bool CanApply(const Context&, const GameplayEffectSpec& spec) override { return !canApply || canApply(spec); }
+    bool CanApply(const Context&, const GameplayEffectSpec& spec) override {
+        return !canApply || canApply(spec);
+    }
     std::int32_t CalculateCustomStack(std::int32_t current, std::int32_t incoming, std::int32_t) override {
         return customStack ? customStack(current, incoming) : current;
     }
@@ -131,7 +135,8 @@ public:
     void OnAddedRollback(const Context& c) override { Note(c, "added-rollback"); }
     void OnRestored(const Context& c, const GameplayEffectSpec&) override { Note(c, "restored"); }
     void OnRestoreRollback(const Context& c) override { Note(c, "restore-rollback"); }
-    void OnMerged(const Context& c, const GameplayEffectSpec&, std::int32_t previous, std::int32_t current) override {
+    void OnMerged(const Context& c, const GameplayEffectSpec&, std::int32_t previous,
+                  std::int32_t current) override {
         Note(c, "merged", std::to_string(previous) + ">" + std::to_string(current));
     }
     void OnStackAdjusted(const Context& c, std::int32_t previous, std::int32_t current) override {
@@ -151,7 +156,8 @@ public:
 private:
     void Note(const Context& context, const std::string& hook, const std::string& detail = {}) {
         log += (log.empty() ? "" : " ") + hook + detail;
-        if (const auto function = on.find(hook); function != on.end() && function->second) function->second(context);
+        if (const auto function = on.find(hook); function != on.end() && function->second)
+            function->second(context);
     }
 };
 
@@ -194,7 +200,8 @@ public:
         clock->Advance(seconds);
         world->Tick();
     }
-    static GameplayEffectSpec Spec(EffectRuntimeId effect, const AbilitySystemComponent& source, std::int32_t stacks = 1) {
+    static GameplayEffectSpec Spec(EffectRuntimeId effect, const AbilitySystemComponent& source,
+                                   std::int32_t stacks = 1) {
         GameplayEffectSpec spec;
         spec.effectRuntimeId = effect;
         spec.source.entity = source.Owner();
@@ -202,8 +209,8 @@ public:
         spec.magnitude = 1;
         return spec;
     }
-    static GameplayDamageRequest Hit(const AbilitySystemComponent& source, const AbilitySystemComponent& target,
-                                     float damage) {
+    static GameplayDamageRequest Hit(const AbilitySystemComponent& source,
+                                     const AbilitySystemComponent& target, float damage) {
         GameplayDamageRequest request;
         request.source = source.Owner();
         request.target = target.Owner();

@@ -9,7 +9,8 @@
 #include "core/vocabulary/level_state.h"
 #include "core/vocabulary/link_effect_target_mask.h"
 #include "core/vocabulary/mechanism_explanation_type.h"
-#include "core/vocabulary/skill_kinds.h"
+#include "core/vocabulary/skill_attributes.h"
+#include "core/vocabulary/spawn_distribution.h"
 #include "core/vocabulary/unit_property.h"
 #include "core/vocabulary/unit_stand_point.h"
 #include "engine/registry/register.h"
@@ -362,5 +363,27 @@ REGISTER_ENUM(LinkEffectTargetMask)
     .Value("NonConnectorGene", LinkEffectTargetMask::NonConnectorGene)
     .Value("WallTower", LinkEffectTargetMask::WallTower)
     .Value("ConnectorGene", LinkEffectTargetMask::ConnectorGene);
+
+REGISTER_TYPE(DistributionData)
+    .Field("UseRandomPosition", &DistributionData::UseRandomPosition)
+    .Field("Position", &DistributionData::Position)
+    .Field("MinRandomPosition", &DistributionData::MinRandomPosition)
+    .Field("MaxRandomPosition", &DistributionData::MaxRandomPosition)
+    .Field("Scatter", &DistributionData::Scatter)
+    .Field("Probability", &DistributionData::Probability);
+
+REGISTER_TYPE(ItemRarityToWeight)
+    .Field("rarity", &ItemRarityToWeight::rarity)
+    .Field("weight", &ItemRarityToWeight::weight);
+
+REGISTER_TYPE(ESkillAttributeConfig)
+    .Field("BaseValue", &ESkillAttributeConfig::BaseValue)
+    .Field("BonusValue", &ESkillAttributeConfig::BonusValue)
+    .Field("CalcFunc", &ESkillAttributeConfig::CalcFunc);
+
+REGISTER_TYPE(WeaponSkillAttributeConfig)
+    .Field("BaseValue", &WeaponSkillAttributeConfig::BaseValue)
+    .Field("BonusValue", &WeaponSkillAttributeConfig::BonusValue)
+    .Field("CalcFunc", &WeaponSkillAttributeConfig::CalcFunc);
 
 }  // namespace game

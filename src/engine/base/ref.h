@@ -119,7 +119,7 @@ public:
     template <class U>
     Ref<U> StaticCast() const {
         Ref<U> cast;
-        cast.target_ = static_cast<U*>(target_);
+        cast.target_ = static_cast<U*>(Get());
         cast.life_ = life_;
         return cast;
     }

@@ -5,8 +5,8 @@
 
 namespace engine {
 
-// A std::vector borrowed for a scope, empty at first, so that work in every frame allocates nothing. Whoever borrows
-// one while another is out gets a list of its own. Main thread only.
+// A std::vector borrowed for a scope, empty at first, so that work in every frame allocates nothing. Whoever
+// borrows one while another is out gets a list of its own. Main thread only.
 template <class T>
 class ScratchList {
 public:

@@ -59,7 +59,7 @@ bool AddAssetLoader(const std::type_info& family, std::unique_ptr<AssetLoader> l
 
 }  // namespace detail
 
-#define REGISTER_ASSET_LOADER(Type, Loader)                                      \
+#define REGISTER_ASSET_LOADER(Type, Loader)                                            \
     [[maybe_unused]] static const bool ENGINE_REGISTERED(registeredLoader, __LINE__) = \
         ::engine::detail::AddAssetLoader(typeid(Type), std::make_unique<Loader>())
 

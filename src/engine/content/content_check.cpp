@@ -3,7 +3,7 @@
 #include "engine/base/log.h"
 #include "engine/content/assets.h"
 #include "engine/content/content_text.h"
-#include "engine/content/object_files.h"
+#include "engine/content/scene_files.h"
 #include "engine/scene/world.h"
 
 #include <functional>
@@ -29,7 +29,8 @@ void CheckClass(const TypeInfo& type) {
         field.Type().Name();
         if (const TypeInfo* record = field.Type().Record()) record->Fields();
     }
-    if (TypeInfo::TryFind(type.Name()) != &type) ThrowInvalidOperation("'" + type.Name() + "' can't be found.");
+    if (TypeInfo::TryFind(type.Name()) != &type)
+        ThrowInvalidOperation("'" + type.Name() + "' can't be found.");
 }
 
 }  // namespace

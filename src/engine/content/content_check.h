@@ -7,8 +7,8 @@
 
 namespace engine {
 
-// Loads every JSON file that ships with the game, and looks every registered class over. Gives one line for each
-// fault, with file and place; empty when all is well.
+// Loads every JSON file that ships with the game, and looks every registered class over. Gives one line for
+// each fault, with file and place; empty when all is well.
 std::vector<std::string> CheckContent(const ContentFiles& files);
 
 }  // namespace engine

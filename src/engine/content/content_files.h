@@ -20,8 +20,8 @@ struct ContentFile {
     std::string Name() const { return path + "." + extension; }
 };
 
-// The index of all shipped files. Paths are often joined from stored ids, so they are looked up here and never
-// reach the file system.
+// The index of all shipped files. Paths are often joined from stored ids, so they are looked up here and
+// never reach the file system.
 class ContentFiles {
 public:
     // Where two folders hold the same file, the first one's counts. Missing folders are left out.
@@ -38,8 +38,8 @@ private:
     std::map<std::string, std::map<std::string, ContentFile, std::less<>>, std::less<>> files_;
 };
 
-// The game's own content: the source tree's folder "content" and the generated one, "build/assets", or the folder
-// "content" beside an installed program. Indexed on first use.
+// The game's own content: the source tree's folder "content" and the generated one, "build/assets", or the
+// folder "content" beside an installed program. Indexed on first use.
 const ContentFiles& GameContent();
 // Instead of those folders, for a start option or a test. Assets already loaded stay.
 void SetContentFolders(const std::vector<FilePath>& folders);

@@ -1,8 +1,9 @@
 #include "engine/base/log.h"
 #include "engine/content/assets.h"
+#include "engine/content/content_check.h"
 #include "engine/content/demo/demo_components.h"
 #include "engine/content/instantiate.h"
-#include "engine/content/object_files.h"
+#include "engine/content/scene_files.h"
 #include "engine/registry/register.h"
 #include "engine/scene/world.h"
 #include "engine/storage/persistent_directory.h"
@@ -21,16 +22,25 @@ public:
     std::vector<Ref<Component>> all;
     std::string seen;
     int created = 0;
+    int Patience() const { return patience_; }
+    void SetPatience(int patience) {
+        if (patience < 0) ThrowArgument("Nobody has less than none.");
+        patience_ = patience;
+    }
     void OnCreate() override {
         ++created;
         seen = (part ? part->Name() : "none") + std::to_string(Object().ChildCount());
     }
+
+private:
+    int patience_ = 1;
 };
 REGISTER_TYPE(Watcher)
     .Field("part", &Watcher::part)
     .Field("spinner", &Watcher::spinner)
     .Field("outside", &Watcher::outside)
-    .Field("all", &Watcher::all);
+    .Field("all", &Watcher::all)
+    .Property("patience", &Watcher::Patience, &Watcher::SetPatience);
 
 class Recipe : public DataAsset {
 public:
@@ -108,12 +118,15 @@ TEST_F(ContentTest, DamagedSceneGivesOneLineWithPlaceAndObject) {
          "Scenes/template.json:1:27: Object: there is no SceneObject 'Prefabs/None'"},
         {"reference", R"({"objects": [{"name": "A", "components": {"Watcher": {"part": "A/Lost"}}}]})",
          "Scenes/reference.json:1:63: A: there is no SceneObject 'A/Lost'"},
+        {"setter", R"({"objects": [{"name": "A", "components": {"Watcher": {"patience": -1}}}]})",
+         "Scenes/setter.json:1:67: A: Watcher's 'patience': Nobody has less than none."},
         {"operation", R"({"objects": [{"name": "A", "components": {"Spinner": {}, "Countdown": {
             "elapsed": [{"call": "Spinner.Revers"}]}}}]})",
          "Scenes/operation.json:2:34: A: Spinner has no operation 'Revers'"},
         {"argument", R"({"objects": [{"name": "A", "components": {"Spinner": {}, "Countdown": {
             "elapsed": [{"call": "Spinner.SetSpeed"}]}}}]})",
-         "Scenes/argument.json:2:25: A: 'SetSpeed' takes a Single that this event doesn't bring: give it in 'with'"},
+         "Scenes/argument.json:2:25: A: 'SetSpeed' takes a Single that this event doesn't bring: give it in "
+         "'with'"},
         {"syntax", "{\"objects\": [\n  {\"name\": }]}", "Scenes/syntax.json: "},
     };
     ConnectSceneFiles(world_);
@@ -242,6 +255,18 @@ TEST_F(ContentTest, DamagedRecordIsToldOnceAndTheProgramGoesOn) {
     EXPECT_FALSE(Load<Recipe>("SO/Inner"));
     ASSERT_EQ(log.Entries().size(), 1u);
     EXPECT_NE(log.Entries()[0].message.find("would contain itself"), std::string::npos);
+}
+
+TEST_F(ContentTest, CheckerNamesEveryFaultyFile) {
+    Write("Scenes/Good.json", R"({"objects": [{"name": "A"}]})");
+    Write("Scenes/Bad.json", R"({"objects": [{"nme": "A"}]})");
+    Write("SO/Bad.json", R"({"class": "Nobody"})");
+    Write("DataTable/Bad.json", "[1,");
+    const std::vector<std::string> faults = CheckContent(GameContent());
+    ASSERT_EQ(faults.size(), 3u);
+    EXPECT_TRUE(faults[0].starts_with("DataTable/Bad.json: "));
+    EXPECT_EQ(faults[1], "SO/Bad.json:1:11: there is no data asset of class \"Nobody\"");
+    EXPECT_TRUE(faults[2].starts_with("Scenes/Bad.json:1:"));
 }
 
 // Ten thousand objects come and go: no id repeats, and an inactive manager is found before any hook has run.

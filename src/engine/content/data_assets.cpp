@@ -32,7 +32,9 @@ public:
     void Finish(Tracked& asset, const std::string& path, const ContentFiles&) override {
         const std::unique_ptr<ContentText> text = std::move(begun_.extract(path).mapped());
         const std::function<std::string(const JsonValue&, std::string_view)> describe =
-            [&](const JsonValue& at, std::string_view message) { return text->Place(at) + std::string(message); };
+            [&](const JsonValue& at, std::string_view message) {
+                return text->Place(at) + std::string(message);
+            };
         const AssetNames names;
         const TypeInfo& type = TypeInfo::Get(typeid(asset));
         void* record = type.From(asset);

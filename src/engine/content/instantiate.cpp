@@ -9,7 +9,7 @@ namespace engine {
 namespace {
 
 SceneObject& CopyDormant(const SceneObject& original, const Placement& placement) {
-    World& world = placement.parent     ? placement.parent->World()
+    World& world = placement.parent      ? placement.parent->World()
                    : original.TryWorld() ? original.World()
                                          : World::Current();
     SceneObject& copy = world.CreateDormant(original.Name() + "(Clone)", placement.parent);
@@ -94,7 +94,9 @@ private:
     std::vector<std::shared_ptr<BackgroundCopies::State>> waiting_;
 };
 
-bool BackgroundCopies::IsDone() const { return !state_ || state_->isDone; }
+bool BackgroundCopies::IsDone() const {
+    return !state_ || state_->isDone;
+}
 
 void BackgroundCopies::Finish() {
     while (!IsDone()) state_->MakeOne();

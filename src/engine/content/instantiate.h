@@ -19,9 +19,9 @@ struct Placement {
     std::optional<bool> active;
 };
 
-// Copies a template or a live object with all below it. References between its parts lead into the copy, those to
-// others stay. Its name gets "(Clone)" at the end. All created and enabled hooks run before the call returns, unless
-// the copy is inactive or has an inactive parent.
+// Copies a template or a live object with all below it. References between its parts lead into the copy,
+// those to others stay. Its name gets "(Clone)" at the end. All created and enabled hooks run before the call
+// returns, unless the copy is inactive or has an inactive parent.
 SceneObject& Instantiate(const SceneObject& original, const Placement& placement = {});
 inline SceneObject& Instantiate(const SceneObject& original, SceneObject& parent) {
     return Instantiate(original, Placement{.parent = &parent});
@@ -35,12 +35,12 @@ inline SceneObject& Instantiate(const SceneObject& original, Vector3 position,
 // Copies the component's whole object and gives the copy's component.
 Component& InstantiateComponent(const Component& original, const Placement& placement);
 template <class T>
-    requires std::is_base_of_v<Component, T>
-T& Instantiate(const T& original, const Placement& placement = {}) {
+requires std::is_base_of_v<Component, T> T& Instantiate(const T& original, const Placement& placement = {}) {
     return dynamic_cast<T&>(InstantiateComponent(original, placement));
 }
 
-// Copies under way, made a few in each frame. Poll it, or wait for it: `co_await Until([=] { return copies.IsDone(); })`.
+// Copies under way, made a few in each frame. Poll it, or wait for it: `co_await Until([=] { return
+// copies.IsDone(); })`.
 class BackgroundCopies {
 public:
     bool IsDone() const;

@@ -11,8 +11,9 @@
 namespace engine {
 namespace {
 
-constexpr std::string_view kNodeMembers[] = {"name",     "active", "layer", "tag",        "position", "rotation",
-                                             "scale",    "rect",   "components", "children", "template", "overrides"};
+constexpr std::string_view kNodeMembers[] = {"name",       "active",   "layer",    "tag",
+                                             "position",   "rotation", "scale",    "rect",
+                                             "components", "children", "template", "overrides"};
 
 // Templates whose files are being read, to catch one that contains itself.
 std::vector<const SceneObject*>& Unfinished() {
@@ -36,7 +37,8 @@ ClassKey SplitClassKey(std::string_view key) {
 
 Component* FindComponent(const SceneObject& object, const TypeInfo& type, std::size_t number) {
     for (std::size_t i = 0; i < object.ComponentCount(); ++i)
-        if (&object.ComponentAt(i).Class() == type.Component() && --number == 0) return &object.ComponentAt(i);
+        if (&object.ComponentAt(i).Class() == type.Component() && --number == 0)
+            return &object.ComponentAt(i);
     return nullptr;
 }
 
@@ -47,7 +49,8 @@ void ObjectReader::Fail(const SceneObject& object, const JsonValue& at, std::str
 }
 
 template <class T>
-void ObjectReader::Read(const SceneObject& object, const JsonValue& json, std::string_view name, T& value) const {
+void ObjectReader::Read(const SceneObject& object, const JsonValue& json, std::string_view name,
+                        T& value) const {
     if (!ValueTypeOf<T>().Read(&value, json, {}))
         Fail(object, json,
              "'" + std::string(name) + "' must be of type " + ValueTypeOf<T>().Name() + ", not " +
@@ -96,7 +99,8 @@ void ObjectReader::Apply(SceneObject& object, const JsonValue& node, bool isCopy
         object.SetName(std::move(text));
     }
     for (const JsonMember& member : node.Members())
-        if (std::find(std::begin(kNodeMembers), std::end(kNodeMembers), member.name) == std::end(kNodeMembers))
+        if (std::find(std::begin(kNodeMembers), std::end(kNodeMembers), member.name) ==
+            std::end(kNodeMembers))
             Fail(object, member.value, "an object has no '" + member.name + "'");
 
     ReadPose(object, node);
@@ -235,7 +239,8 @@ void ObjectReader::ReadAllFields() {
         }
         ReadFields(*pending.type, pending.type->From(*pending.component), *pending.fields, context, kEnabled);
     }
-    for (const PendingFields& pending : pending_) pending.type->RunLoaded(pending.type->From(*pending.component));
+    for (const PendingFields& pending : pending_)
+        pending.type->RunLoaded(pending.type->From(*pending.component));
 }
 
 // ---- references
@@ -283,6 +288,8 @@ Tracked* ObjectReader::Find(std::string_view text, const ReferenceTarget& wanted
     return &detail::GetReferenced(text, wanted);
 }
 
-std::string ObjectReader::NameOf(const Tracked& target) const { return detail::PathOfAsset(target); }
+std::string ObjectReader::NameOf(const Tracked& target) const {
+    return detail::PathOfAsset(target);
+}
 
 }  // namespace engine

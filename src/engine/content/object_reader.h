@@ -12,8 +12,8 @@ namespace engine {
 
 class World;
 
-// Builds object trees from a template or scene file. First all objects and components of the file are made, in its
-// order, then their fields are read, so that references may point anywhere in the file. No hook runs.
+// Builds object trees from a template or scene file. First all objects and components of the file are made,
+// in its order, then their fields are read, so that references may point anywhere in the file. No hook runs.
 class ObjectReader final : private ReferenceNames {
 public:
     explicit ObjectReader(const ContentText& text) : text_(text) {}

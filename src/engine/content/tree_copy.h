@@ -7,8 +7,8 @@
 
 namespace engine {
 
-// Copies object trees, from templates or live objects, into a template or a world. No hook runs: the copy must be
-// dormant or a template's.
+// Copies object trees, from templates or live objects, into a template or a world. No hook runs: the copy
+// must be dormant or a template's.
 class TreeCopy {
 public:
     // Fills the empty object `copy` with all that `original` has but its name: switches, pose, components,

@@ -1,12 +1,6 @@
 #include "engine/registry/operations.h"
 
-#include "engine/registry/register.h"
-
 namespace engine {
-
-// What every object and component can be told by a scene file.
-REGISTER_TYPE(SceneObject).Operation("SetActive", &SceneObject::SetActive);
-REGISTER_TYPE(Component).Operation("SetEnabled", &Component::SetEnabled);
 
 namespace {
 
@@ -59,8 +53,7 @@ void CheckEventPasses(const BoundOperation& bound, const JsonValue& json, const 
 }  // namespace
 
 bool BoundOperation::operator==(const BoundOperation& other) const {
-    if (target != other.target || operation != other.operation ||
-        constants.size() != other.constants.size())
+    if (target != other.target || operation != other.operation || constants.size() != other.constants.size())
         return false;
     for (std::size_t i = 0; i < constants.size(); ++i)
         if (!operation->parameters[i]().Equals(constants[i].get(), other.constants[i].get())) return false;
@@ -141,7 +134,8 @@ void OperationListBase::RunAuthored(void* const* arguments) const {
         void* const constants[] = {bound.constants.empty() ? nullptr : bound.constants[0].get(),
                                    bound.constants.size() < 2 ? nullptr : bound.constants[1].get()};
         char* object = static_cast<char*>(bound.type->From(*bound.target));
-        bound.operation->call(object + bound.operation->offset, bound.constants.empty() ? arguments : constants);
+        bound.operation->call(object + bound.operation->offset,
+                              bound.constants.empty() ? arguments : constants);
     }
 }
 

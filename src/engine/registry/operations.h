@@ -5,8 +5,8 @@
 
 namespace engine {
 
-// One call that a scene file binds: a registered operation of a component or object, with constant arguments or
-// the event's own.
+// One call that a scene file binds: a registered operation of a component or object, with constant arguments
+// or the event's own.
 struct BoundOperation {
     Ref<Tracked> target;
     const TypeInfo* type = nullptr;
@@ -41,9 +41,10 @@ private:
 //   "clicked": [ { "target": "Panel/Door", "call": "Door.Open" },
 //                { "call": "SceneObject.SetActive", "with": false } ]
 //
-// "target" is an object's path; without it, the component's own object. "with" is the constant argument, a list
-// of them for an operation with two; without it the event's own are passed on. Authored calls run first, in their
-// order, and are left out once their target is gone. Copies take over the authored calls, not the listeners.
+// "target" is an object's path; without it, the component's own object. "with" is the constant argument, a
+// list of them for an operation with two; without it the event's own are passed on. Authored calls run first,
+// in their order, and are left out once their target is gone. Copies take over the authored calls, not the
+// listeners.
 template <class... Args>
 class Operations : public OperationListBase {
 public:

@@ -84,8 +84,7 @@ void CheckList(JsonValue& json, const ValueType& element, const ShapeCheck& chec
             CheckShape(items[i], element, check);
             ++i;
         } catch (const Error& error) {
-            const bool isBadContent =
-                error.Is(ErrorKind::InvalidOperation) || error.Is(ErrorKind::Overflow);
+            const bool isBadContent = error.Is(ErrorKind::InvalidOperation) || error.Is(ErrorKind::Overflow);
             if (!check.dropsBadElements || !isBadContent) throw;
             LogWarning("存档跳过非法 " + element.Name() + " 条目：" + error.Message());
             items.erase(items.begin() + static_cast<std::ptrdiff_t>(i));
@@ -149,7 +148,10 @@ void CheckShape(JsonValue& json, const ValueType& type, const ShapeCheck& check)
             for (JsonMember& member : json.Members()) CheckShape(member.value, *type.Element(), check);
             return;
         case ValueKind::Optional:
-            return CheckShape(json, *type.Element(), check);
+            // None for a family of classes that has no fields of its own.
+            if (type.Element()) return CheckShape(json, *type.Element(), check);
+            if (!json.IsObject()) ThrowInvalidOperation("对象类型错误。");
+            return;
         case ValueKind::Record:
             return CheckRecord(json, *type.Record(), check);
         case ValueKind::Other:

@@ -8,8 +8,8 @@
 // Whole records of registered types: to JSON and back, copied, compared, walked over and checked.
 namespace engine {
 
-// Missing members keep the record's values; what is unknown or of the wrong type is ignored. False, and nothing
-// changes, for JSON of another kind.
+// Missing members keep the record's values; what is unknown or of the wrong type is ignored. False, and
+// nothing changes, for JSON of another kind.
 template <class T>
 bool ReadRecord(T& record, const JsonValue& json, ReadStyle style = ReadStyle::PlainRecord) {
     return ValueTypeOf<T>().Read(&record, json, {.style = style});
@@ -69,9 +69,9 @@ struct ShapeCheck {
     // Fields whose lists are never mended.
     std::span<const std::string_view> keptWhole = {};
 };
-// Compares a JSON tree with a type, strictly: numbers, texts, lists and records must stand where the type has them.
-// Missing and unknown members are accepted, and null for what may be absent. Throws invalid-operation and overflow
-// errors.
+// Compares a JSON tree with a type, strictly: numbers, texts, lists and records must stand where the type has
+// them. Missing and unknown members are accepted, and null for what may be absent. Throws invalid-operation
+// and overflow errors.
 void CheckShape(JsonValue& json, const ValueType& type, const ShapeCheck& check = {});
 
 }  // namespace engine

@@ -13,11 +13,11 @@
 //
 // Names of classes and enumerations are looked up in any letter case and must differ across the program. One
 // that is nested in a class is written with its class: REGISTER_ENUM(Image::Fill) is named "Image.Fill".
-#define REGISTER_TYPE(...)                                                                   \
-    [[maybe_unused]] static const auto ENGINE_REGISTERED(registeredType, __LINE__) =         \
+#define REGISTER_TYPE(...)                                                           \
+    [[maybe_unused]] static const auto ENGINE_REGISTERED(registeredType, __LINE__) = \
         ::engine::TypeBuilder<__VA_ARGS__>(#__VA_ARGS__)
-#define REGISTER_ENUM(...)                                                                   \
-    [[maybe_unused]] static const auto ENGINE_REGISTERED(registeredEnum, __LINE__) =         \
+#define REGISTER_ENUM(...)                                                           \
+    [[maybe_unused]] static const auto ENGINE_REGISTERED(registeredEnum, __LINE__) = \
         ::engine::EnumBuilder<__VA_ARGS__>(#__VA_ARGS__)
 
 namespace engine {
@@ -161,7 +161,8 @@ public:
         return *this;
     }
 
-    // Runs when a file has filled the fields, before any hook: for limits, and what the class derives from them.
+    // Runs when a file has filled the fields, before any hook: for limits, and what the class derives from
+    // them.
     template <class Function>
     TypeBuilder& Loaded(Function function) {
         info_->loaded_ = [function](void* object) { std::invoke(function, *static_cast<T*>(object)); };

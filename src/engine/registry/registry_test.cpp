@@ -12,7 +12,11 @@ namespace {
 enum class Mood { Calm = 2, Angry = 7, Grim = -1 };
 REGISTER_ENUM(Mood).Value("Calm", Mood::Calm).Value("Angry", Mood::Angry).Value("Grim", Mood::Grim);
 enum class Tools : std::uint8_t { None = 0, Hammer = 1, Tongs = 2 };
-REGISTER_ENUM(Tools).Flags().Value("None", Tools::None).Value("Hammer", Tools::Hammer).Value("Tongs", Tools::Tongs);
+REGISTER_ENUM(Tools)
+    .Flags()
+    .Value("None", Tools::None)
+    .Value("Hammer", Tools::Hammer)
+    .Value("Tongs", Tools::Tongs);
 
 struct Wage {
     std::int32_t gold = 3;
@@ -59,12 +63,14 @@ TEST(Registry, ComponentsReadBaseFieldsAndPropertiesAndWriteWhatDiffers) {
     ASSERT_TRUE(type);
     void* address = type->From(smith);
     ReadFields(*type, address, ParseJson(R"({"title":"master","mood":"angry","song":"clang","verses":12,
-        "wage":{"gold":9,"bonuses":[1.5,2]}})"), {});
+        "wage":{"gold":9,"bonuses":[1.5,2]}})"),
+               {});
     type->RunLoaded(address);
     EXPECT_EQ(smith.title, "master");
     EXPECT_EQ(smith.verses, 9);
-    EXPECT_EQ(WriteJson(WriteFields(*type, address, {.style = WriteStyle::Content})),
-              R"({"title":"master","mood":"Angry","wage":{"gold":9,"bonuses":[1.5,2.0]},"verses":9,"song":"clang!"})");
+    EXPECT_EQ(
+        WriteJson(WriteFields(*type, address, {.style = WriteStyle::Content})),
+        R"({"title":"master","mood":"Angry","wage":{"gold":9,"bonuses":[1.5,2.0]},"verses":9,"song":"clang!"})");
     EXPECT_EQ(type->FindField("Title"), nullptr) << "names of fields are exact";
 }
 
@@ -330,7 +336,9 @@ TEST(Registry, CurvesAndColoursReadBackTheSame) {
 class OneObject : public ReferenceNames {
 public:
     explicit OneObject(SceneObject& object) : object_(object) {}
-    Tracked* Find(std::string_view, const ReferenceTarget& wanted) const override { return wanted.from(object_); }
+    Tracked* Find(std::string_view, const ReferenceTarget& wanted) const override {
+        return wanted.from(object_);
+    }
     std::string NameOf(const Tracked&) const override { return "."; }
 
 private:

@@ -48,13 +48,17 @@ std::string RegisteredName(std::string_view written) {
     return ReplaceAll(written, "::", ".");
 }
 
-void AddEnum(EnumInfo& info) { AddByName(EnumsByName(), info); }
+void AddEnum(EnumInfo& info) {
+    AddByName(EnumsByName(), info);
+}
 
 }  // namespace detail
 
 // ---- enumerations
 
-const EnumInfo* EnumInfo::TryFind(std::string_view name) { return FindByName(EnumsByName(), name); }
+const EnumInfo* EnumInfo::TryFind(std::string_view name) {
+    return FindByName(EnumsByName(), name);
+}
 
 std::vector<EnumInfo::Member> EnumInfo::SortedMembers() const {
     std::vector<Member> sorted = members_;
@@ -154,7 +158,8 @@ void FieldInfo::Remap(void* object, ReferenceMap map) const {
 
 bool FieldInfo::Equals(const void* a, const void* b) const {
     bool areEqual = false;
-    Use(a, [&](const void* one) { Use(b, [&](const void* other) { areEqual = Type().Equals(one, other); }); });
+    Use(a,
+        [&](const void* one) { Use(b, [&](const void* other) { areEqual = Type().Equals(one, other); }); });
     return areEqual;
 }
 
@@ -186,7 +191,9 @@ void TypeInfo::Register(std::string name) {
     AddByName(TypesByName(), *this);
 }
 
-const TypeInfo* TypeInfo::TryFind(std::string_view name) { return FindByName(TypesByName(), name); }
+const TypeInfo* TypeInfo::TryFind(std::string_view name) {
+    return FindByName(TypesByName(), name);
+}
 const TypeInfo* TypeInfo::TryFind(const std::type_info& type) {
     static std::unordered_map<std::type_index, const TypeInfo*> types;
     if (types.size() != AllTypes().size())
@@ -198,7 +205,9 @@ const TypeInfo& TypeInfo::Get(const std::type_info& type) {
     if (const TypeInfo* found = TryFind(type)) return *found;
     ThrowInvalidOperation("'" + detail::NameOfType(type) + "' isn't registered.");
 }
-std::vector<const TypeInfo*> TypeInfo::All() { return AllTypes(); }
+std::vector<const TypeInfo*> TypeInfo::All() {
+    return AllTypes();
+}
 
 // Once, at the first use: by then every class of the program is registered.
 void TypeInfo::Flatten() const {
@@ -224,7 +233,9 @@ void TypeInfo::Flatten() const {
     for (const FieldInfo& field : fields_) holdsReferences_ |= field.Type().HoldsReferences();
 }
 
-std::unique_ptr<DataAsset> TypeInfo::CreateAsset() const { return createAsset_ ? createAsset_() : nullptr; }
+std::unique_ptr<DataAsset> TypeInfo::CreateAsset() const {
+    return createAsset_ ? createAsset_() : nullptr;
+}
 
 void TypeInfo::CopyFields(void* to, const void* from) const {
     for (const FieldInfo& field : Fields()) field.Copy(to, from);
@@ -266,7 +277,9 @@ std::ptrdiff_t TypeInfo::OffsetOf(const TypeInfo& base) const {
     return -1;
 }
 
-bool TypeInfo::IsA(const TypeInfo& base) const { return OffsetOf(base) >= 0; }
+bool TypeInfo::IsA(const TypeInfo& base) const {
+    return OffsetOf(base) >= 0;
+}
 
 const void* TypeInfo::Defaults() const {
     if (defaults_) return defaults_;

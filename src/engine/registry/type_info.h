@@ -76,8 +76,7 @@ std::string EnumName(E value) {
 template <class E>
 bool TryParseEnum(std::string_view text, E& value) {
     std::int64_t number = 0;
-    if (!EnumOf<E>().TryParse(text, number) ||
-        static_cast<std::int64_t>(static_cast<E>(number)) != number)
+    if (!EnumOf<E>().TryParse(text, number) || static_cast<std::int64_t>(static_cast<E>(number)) != number)
         return false;
     value = static_cast<E>(number);
     return true;

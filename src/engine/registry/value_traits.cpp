@@ -37,22 +37,30 @@ bool ValueTrait<bool>::Read(bool& value, const JsonValue& json) {
     value = json.AsBool();
     return true;
 }
-JsonValue ValueTrait<bool>::Write(const bool& value) { return value; }
+JsonValue ValueTrait<bool>::Write(const bool& value) {
+    return value;
+}
 
 bool ValueTrait<std::int32_t>::Read(std::int32_t& value, const JsonValue& json) {
     return ReadInteger(value, json);
 }
-JsonValue ValueTrait<std::int32_t>::Write(const std::int32_t& value) { return value; }
+JsonValue ValueTrait<std::int32_t>::Write(const std::int32_t& value) {
+    return value;
+}
 
 bool ValueTrait<std::uint32_t>::Read(std::uint32_t& value, const JsonValue& json) {
     return ReadInteger(value, json);
 }
-JsonValue ValueTrait<std::uint32_t>::Write(const std::uint32_t& value) { return value; }
+JsonValue ValueTrait<std::uint32_t>::Write(const std::uint32_t& value) {
+    return value;
+}
 
 bool ValueTrait<std::int64_t>::Read(std::int64_t& value, const JsonValue& json) {
     return ReadInteger(value, json);
 }
-JsonValue ValueTrait<std::int64_t>::Write(const std::int64_t& value) { return value; }
+JsonValue ValueTrait<std::int64_t>::Write(const std::int64_t& value) {
+    return value;
+}
 
 bool ValueTrait<float>::Read(float& value, const JsonValue& json) {
     float number = 0;
@@ -60,7 +68,9 @@ bool ValueTrait<float>::Read(float& value, const JsonValue& json) {
     value = number;
     return true;
 }
-JsonValue ValueTrait<float>::Write(const float& value) { return value; }
+JsonValue ValueTrait<float>::Write(const float& value) {
+    return value;
+}
 
 bool ValueTrait<double>::Read(double& value, const JsonValue& json) {
     double number = 0;
@@ -68,14 +78,18 @@ bool ValueTrait<double>::Read(double& value, const JsonValue& json) {
     value = number;
     return true;
 }
-JsonValue ValueTrait<double>::Write(const double& value) { return value; }
+JsonValue ValueTrait<double>::Write(const double& value) {
+    return value;
+}
 
 bool ValueTrait<std::string>::Read(std::string& value, const JsonValue& json) {
     if (!json.IsText()) return false;
     value = json.AsText();
     return true;
 }
-JsonValue ValueTrait<std::string>::Write(const std::string& value) { return value; }
+JsonValue ValueTrait<std::string>::Write(const std::string& value) {
+    return value;
+}
 
 bool ValueTrait<Vector2>::Read(Vector2& value, const JsonValue& json) {
     std::array<float, 2> v{value.x, value.y};
@@ -83,7 +97,9 @@ bool ValueTrait<Vector2>::Read(Vector2& value, const JsonValue& json) {
     value = {v[0], v[1]};
     return true;
 }
-JsonValue ValueTrait<Vector2>::Write(const Vector2& value) { return JsonValue::Array{value.x, value.y}; }
+JsonValue ValueTrait<Vector2>::Write(const Vector2& value) {
+    return JsonValue::Array{value.x, value.y};
+}
 
 bool ValueTrait<Vector3>::Read(Vector3& value, const JsonValue& json) {
     std::array<float, 3> v{value.x, value.y, value.z};
@@ -187,7 +203,9 @@ bool ReadSlope(float& slope, const JsonValue& json) {
     }
     return ValueTrait<float>::Read(slope, json);
 }
-JsonValue WriteSlope(float slope) { return std::isfinite(slope) ? JsonValue(slope) : JsonValue(kHold); }
+JsonValue WriteSlope(float slope) {
+    return std::isfinite(slope) ? JsonValue(slope) : JsonValue(kHold);
+}
 
 bool ReadCurveKey(CurveKey& key, const JsonValue& json) {
     if (!json.IsArray()) return false;
@@ -252,7 +270,8 @@ JsonValue ValueTrait<Gradient>::Write(const Gradient& value) {
     JsonValue::Array colors, alphas;
     for (const GradientColorKey& key : value.colorKeys)
         colors.push_back(JsonValue::Array{key.time, ValueTrait<Color>::Write(key.color)});
-    for (const GradientAlphaKey& key : value.alphaKeys) alphas.push_back(JsonValue::Array{key.time, key.alpha});
+    for (const GradientAlphaKey& key : value.alphaKeys)
+        alphas.push_back(JsonValue::Array{key.time, key.alpha});
     return JsonValue::Object{{"colors", std::move(colors)}, {"alphas", std::move(alphas)}};
 }
 

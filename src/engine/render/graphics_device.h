@@ -2,7 +2,7 @@
 
 #include "engine/base/matrix.h"
 #include "engine/render/draw_list.h"
-#include "engine/render/image.h"
+#include "engine/render/bitmap.h"
 
 #include <memory>
 
@@ -34,7 +34,7 @@ public:
     // Returns once all of it is drawn: for measurements.
     virtual void Finish() {}
     // The last one; empty before the first.
-    virtual Image ReadPicture() = 0;
+    virtual Bitmap ReadPicture() = 0;
 };
 
 }  // namespace engine

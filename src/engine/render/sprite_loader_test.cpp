@@ -1,7 +1,7 @@
 #include "engine/base/log.h"
 #include "engine/content/assets.h"
 #include "engine/content/instantiate.h"
-#include "engine/render/image.h"
+#include "engine/render/bitmap.h"
 #include "engine/render/material.h"
 #include "engine/render/sprite_renderer.h"
 #include "engine/scene/world.h"
@@ -16,7 +16,7 @@ protected:
     SpriteFiles() : folder_(std::filesystem::temp_directory_path() / "wyrmhearth_sprite_files") {
         std::filesystem::remove_all(folder_);
         for (const char* name : {"Art", "Prefabs", "Materials"}) CreateFolder(folder_ / name);
-        Image page{4, 8, std::vector<Color32>(32, {255, 0, 0, 255})};
+        Bitmap page{4, 8, std::vector<Color32>(32, {255, 0, 0, 255})};
         page.Save(folder_ / "Art" / "atlas_00.png");
         WriteFile(folder_ / "Art" / "atlas_00.json", std::string_view(R"({"page": "atlas_00.png", "width": 4, "height": 8,
             "filter": "bilinear", "sprites": [{"name": "Sprites/Towers/T_Test", "rect": [1, 1, 2, 3], "pivot": [0.5, 0],

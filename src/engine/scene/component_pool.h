@@ -8,8 +8,8 @@
 
 namespace engine {
 
-// Keeps released components, or other things that a Ref remembers, for the next use. The last released one is handed
-// out first.
+// Keeps released components, or other things that a Ref remembers, for the next use. The last released one is
+// handed out first.
 template <class T>
 class ComponentPool {
 public:

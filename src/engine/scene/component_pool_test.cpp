@@ -12,11 +12,12 @@ class Coin : public Component {};
 TEST(ComponentPool, ReusesTheLastReleasedKeepsALimitAndRefusesTwice) {
     World world;
     std::string log;
-    ComponentPool<Coin> pool({.create = [&]() -> Coin& { return log += 'c', world.Create("Coin").Add<Coin>(); },
-                              .get = [&](Coin&) { log += 'g'; },
-                              .release = [&](Coin&) { log += 'r'; },
-                              .destroy = [&](Coin& coin) { log += 'd', world.DestroyNow(coin.Object()); }},
-                             1, 2);
+    ComponentPool<Coin> pool(
+        {.create = [&]() -> Coin& { return log += 'c', world.Create("Coin").Add<Coin>(); },
+         .get = [&](Coin&) { log += 'g'; },
+         .release = [&](Coin&) { log += 'r'; },
+         .destroy = [&](Coin& coin) { log += 'd', world.DestroyNow(coin.Object()); }},
+        1, 2);
     Coin &a = pool.Get(), &b = pool.Get(), &c = pool.Get();
     pool.Release(a);
     pool.Release(b);

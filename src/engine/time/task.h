@@ -16,14 +16,14 @@ namespace detail {
 
 struct Nothing {};
 template <class T>
-using Stored = std::conditional_t<std::is_void_v<T>, Nothing, T>;
+using TaskValue = std::conditional_t<std::is_void_v<T>, Nothing, T>;
 
 // What a task and its waiter share. When nobody can finish it any more, the waiting coroutine is destroyed,
 // so that its destructors run.
 template <class T>
 struct TaskState {
     TaskStatus status = TaskStatus::Pending;
-    std::optional<Stored<T>> value;
+    std::optional<TaskValue<T>> value;
     std::exception_ptr failure;
     std::coroutine_handle<> waiter;
     bool isDetached = false;
@@ -33,7 +33,7 @@ struct TaskState {
         // The waiter goes on inside this call.
         if (const auto next = std::exchange(waiter, nullptr)) next.resume();
     }
-    void Succeed(Stored<T> result) {
+    void Succeed(TaskValue<T> result) {
         value.emplace(std::move(result));
         Finish(TaskStatus::Succeeded);
     }
@@ -140,7 +140,7 @@ struct TaskPromiseBase {
     End final_suspend() noexcept { return {}; }
     void unhandled_exception() { failure = std::current_exception(); }
 
-    std::optional<Stored<T>> outcome;
+    std::optional<TaskValue<T>> outcome;
     std::exception_ptr failure;
 };
 
@@ -175,7 +175,7 @@ public:
 
     Task<T> GetTask() const { return Task<T>(state_); }
     bool IsCompleted() const { return state_->status != TaskStatus::Pending; }
-    bool TrySetResult(detail::Stored<T> value = {}) {
+    bool TrySetResult(detail::TaskValue<T> value = {}) {
         if (IsCompleted()) return false;
         const auto state = state_;
         state->Succeed(std::move(value));

@@ -36,10 +36,13 @@ public:
     }
 };
 
-Task<void> WaitLong(AbilityContext context, Token token) { co_await context.Tasks().WaitDelayAsync(100, token); }
+Task<void> WaitLong(AbilityContext context, Token token) {
+    co_await context.Tasks().WaitDelayAsync(100, token);
+}
 Task<void> WaitForTwoSignals(AbilityContext context, Token token) {
     for (int i = 0; i < 2; ++i) {
-        auto wait = context.Tasks().WaitGameplayEventAsync(context.executionScope, GameplayEventType::Custom, 7, token);
+        auto wait = context.Tasks().WaitGameplayEventAsync(context.executionScope, GameplayEventType::Custom,
+                                                           7, token);
         const GameplayEvent event = co_await wait;
         context.Commands().SubmitHealing(context.Owner(), context.Owner(), event.value);
     }
@@ -52,7 +55,8 @@ struct Abilities : testing::Test {
     std::string events;
     GameplayTagId busy = test.Tag("Busy"), stun = test.Tag("Stun"), needed = test.Tag("Needed");
 
-    GameplayAbilityDefinitionBuilder Builder(Policy policy = Policy::Async, const std::string& name = "Test.Ability") {
+    GameplayAbilityDefinitionBuilder Builder(Policy policy = Policy::Async,
+                                             const std::string& name = "Test.Ability") {
         GameplayAbilityDefinitionBuilder builder;
         builder.assetId = name;
         builder.executionPolicy = policy;
@@ -67,14 +71,16 @@ struct Abilities : testing::Test {
     }
     // Writes down "+" for activated, "." for ended and "x" for cancelled.
     void Watch(AbilitySystemComponent& watched) {
-        const std::pair<GameplayEventType, const char*> kinds[] = {{GameplayEventType::AbilityActivated, "+"},
-                                                                   {GameplayEventType::AbilityEnded, "."},
-                                                                   {GameplayEventType::AbilityCancelled, "x"}};
+        const std::pair<GameplayEventType, const char*> kinds[] = {
+            {GameplayEventType::AbilityActivated, "+"},
+            {GameplayEventType::AbilityEnded, "."},
+            {GameplayEventType::AbilityCancelled, "x"}};
         for (const auto& [type, sign] : kinds)
             test.Listen(watched, type, [this, sign = sign](auto&, auto&) { events += sign; });
     }
     AbilityHandle Grant(AbilityRuntimeId ability) {
-        return unit->GrantAbility({.abilityRuntimeId = ability, .source = GameplaySource(unit->Owner(), 0, 0)});
+        return unit->GrantAbility(
+            {.abilityRuntimeId = ability, .source = GameplaySource(unit->Owner(), 0, 0)});
     }
     void Signal(std::int32_t id, float value) {
         GameplayEvent event;
@@ -113,7 +119,8 @@ TEST_F(Abilities, ChecksComeInFixedOrderAndChangeNothing) {
     unit->RemoveLooseTag(stun);
     EXPECT_EQ(activate(), Status::CustomRuleFailed);
     logic->allows = true;
-    for (const float bad : {0.0f, -1.0f, std::numeric_limits<float>::quiet_NaN(), std::numeric_limits<float>::infinity()}) {
+    for (const float bad :
+         {0.0f, -1.0f, std::numeric_limits<float>::quiet_NaN(), std::numeric_limits<float>::infinity()}) {
         logic->cooldown = bad;
         EXPECT_EQ(activate(), Status::CooldownFailed);
     }
@@ -141,13 +148,14 @@ TEST_F(Abilities, ChecksComeInFixedOrderAndChangeNothing) {
 TEST_F(Abilities, NothingActivatesWhileThePriceIsPaid) {
     auto builder = Builder(Policy::Instant);
     builder.costs = {{test.power, 5.0f}};
-    const AbilityRuntimeId id = test.Register(builder), freeId = test.Register(Builder(Policy::Instant, "Test.Free"));
+    const AbilityRuntimeId id = test.Register(builder),
+                           freeId = test.Register(Builder(Policy::Instant, "Test.Free"));
     Start();
     const AbilityHandle ability = Grant(id), free = Grant(freeId);
     unit->Attributes().SetBaseValue(test.power, 5);
     Status inner = Status::Completed;
-    const auto subscription =
-        unit->Attributes().changed.Subscribe([&](const auto&) { inner = unit->ActivateAbility(free).status; });
+    const auto subscription = unit->Attributes().changed.Subscribe(
+        [&](const auto&) { inner = unit->ActivateAbility(free).status; });
     EXPECT_EQ(unit->ActivateAbility(ability).status, Status::Completed);
     EXPECT_EQ(inner, Status::AlreadyRunning);
 }
@@ -253,8 +261,10 @@ TEST_F(Abilities, LargestEndReasonWins) {
     for (const bool isRising : {true, false}) {
         const AbilityExecutionHandle execution = unit->ActivateAbility(ability).execution;
         EXPECT_EQ(scope->ResolveEndReason(AbilityEndReason::Completed), AbilityEndReason::Completed);
-        unit->CancelExecution(execution, isRising ? AbilityEndReason::Cancelled : AbilityEndReason::OwnerDied);
-        unit->CancelExecution(execution, isRising ? AbilityEndReason::OwnerDied : AbilityEndReason::Cancelled);
+        unit->CancelExecution(execution,
+                              isRising ? AbilityEndReason::Cancelled : AbilityEndReason::OwnerDied);
+        unit->CancelExecution(execution,
+                              isRising ? AbilityEndReason::OwnerDied : AbilityEndReason::Cancelled);
         EXPECT_EQ(scope->ResolveEndReason(AbilityEndReason::Completed), AbilityEndReason::OwnerDied);
         EXPECT_FALSE(unit->Tags().HasTag(busy)) << "what it held goes at once";
         EXPECT_TRUE(unit->IsExecutionHandleValid(execution));
@@ -311,7 +321,8 @@ TEST_F(Abilities, LeftOverWaitStaysApartFromLaterExecutions) {
             }
         }
         static Task<void> Listen(AbilityContext context, Token token, std::shared_ptr<int>) {
-            auto wait = context.Tasks().WaitGameplayEventAsync(context.executionScope, GameplayEventType::Custom, 0, token);
+            auto wait = context.Tasks().WaitGameplayEventAsync(context.executionScope,
+                                                               GameplayEventType::Custom, 0, token);
             co_await wait;
         }
     };
@@ -379,12 +390,15 @@ TEST_F(Abilities, TasksRefuseMissingServicesAndForeignScopesAtTheCall) {
     const AbilityRuntimeId id = test.Register(Builder());
     std::shared_ptr<AbilityExecutionScope> scope;
     struct Run {
-        static Task<void> Wait(AbilityContext context, Token token, std::shared_ptr<AbilityExecutionScope>* scope) {
+        static Task<void> Wait(AbilityContext context, Token token,
+                               std::shared_ptr<AbilityExecutionScope>* scope) {
             *scope = context.executionScope;
             co_await context.Tasks().WaitDelayAsync(100, token);
         }
     };
-    logic->run = [&](AbilityContext context, Token token) { return Run::Wait(std::move(context), token, &scope); };
+    logic->run = [&](AbilityContext context, Token token) {
+        return Run::Wait(std::move(context), token, &scope);
+    };
     Start();
     const auto other = test.AddUnit();
     const AbilityExecutionHandle execution = unit->ActivateAbility(Grant(id)).execution;
@@ -392,7 +406,8 @@ TEST_F(Abilities, TasksRefuseMissingServicesAndForeignScopesAtTheCall) {
         ExpectError(ErrorKind::InvalidOperation, message, call);
     };
     const std::string badScope = "Ability Task 必须绑定当前 Owner 的有效 ExecutionScope。";
-    const auto waitOn = [](AbilitySystemComponent& on, const std::shared_ptr<AbilityExecutionScope>& s, Token token) {
+    const auto waitOn = [](AbilitySystemComponent& on, const std::shared_ptr<AbilityExecutionScope>& s,
+                           Token token) {
         return on.Tasks().WaitGameplayEventAsync(s, GameplayEventType::Custom, 0, token);
     };
     const std::int32_t listeners = other->Events().ActiveListenerCount();
@@ -431,7 +446,8 @@ TEST_F(Abilities, DiagnosticsListPendingWaits) {
     const AbilityExecutionHandle execution = unit->ActivateAbility(ability).execution;
     test.Advance(0.5);
     diagnostics.CopyTo(unit->Owner(), test.clock->now, lines);
-    EXPECT_EQ(lines, std::vector<std::string>{"Task Delay Execution=" + execution.ToString() + " Elapsed=0.500"});
+    EXPECT_EQ(lines,
+              std::vector<std::string>{"Task Delay Execution=" + execution.ToString() + " Elapsed=0.500"});
     for (int i = 0; i < 16; ++i) unit->ActivateAbility(ability);
     EXPECT_EQ(diagnostics.Capacity(), 32);
     unit->RemoveAbility(ability);
@@ -480,12 +496,16 @@ TEST_F(AbilitySets, ComeAndGoAsAWhole) {
 }
 
 TEST_F(AbilitySets, RefusedGrantLeavesNothing) {
-    ExpectError(ErrorKind::Argument, "AbilitySet Test.Set 重复声明了同一初始效果。", [&] { Grant({}, {boost, boost}); });
-    ExpectError(ErrorKind::Argument, "AbilitySet Test.Set 的效果 Test.Stacking 必须为独立、可撤销的持续效果。",
+    ExpectError(ErrorKind::Argument, "AbilitySet Test.Set 重复声明了同一初始效果。", [&] {
+        Grant({}, {boost, boost});
+    });
+    ExpectError(ErrorKind::Argument,
+                "AbilitySet Test.Set 的效果 Test.Stacking 必须为独立、可撤销的持续效果。",
                 [&] { Grant({}, {stacking}); });
     logic->allows = false;
-    ExpectError(ErrorKind::InvalidOperation, "AbilitySet Test.Set 自动激活失败。",
-                [&] { Grant({{passive, false}, {passive, true}}, {boost}); });
+    ExpectError(ErrorKind::InvalidOperation, "AbilitySet Test.Set 自动激活失败。", [&] {
+        Grant({{passive, false}, {passive, true}}, {boost});
+    });
     EXPECT_EQ(unit->ActiveAbilityCount() + unit->ActiveEffectCount() + unit->ActiveAbilitySetCount(), 0);
 }
 

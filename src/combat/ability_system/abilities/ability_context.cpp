@@ -7,12 +7,19 @@
 
 namespace game {
 
-EntityHandle AbilityContext::Owner() const { return abilitySystem->Owner(); }
-AbilityTaskApi& AbilityContext::Tasks() const { return abilitySystem->Tasks(); }
-GameplayCommandWriter AbilityContext::Commands() const { return abilitySystem->World().Commands(); }
+EntityHandle AbilityContext::Owner() const {
+    return abilitySystem->Owner();
+}
+AbilityTaskApi& AbilityContext::Tasks() const {
+    return abilitySystem->Tasks();
+}
+GameplayCommandWriter AbilityContext::Commands() const {
+    return abilitySystem->World().Commands();
+}
 
 EventListenerHandle AbilityContext::RegisterEvent(GameplayEventType type, std::int32_t customEventId,
-                                                  std::int32_t priority, IGameplayEventReceiver* receiver) const {
+                                                  std::int32_t priority,
+                                                  IGameplayEventReceiver* receiver) const {
     if (!executionScope) engine::ThrowInvalidOperation("Instant Ability 不能持有长期事件监听。");
     const auto owner = GameplayEventListenerOwner::ForExecution(executionScope->Handle());
     const EventListenerHandle listener =

@@ -13,8 +13,8 @@ class AbilityTaskApi;
 class IGameplayEventReceiver;
 enum class GameplayEventType : std::int32_t;
 
-// What ability logic receives, by value. It shares the ability system: a suspended ability may go on after its
-// unit is gone.
+// What ability logic receives, by value. It shares the ability system: a suspended ability may go on after
+// its unit is gone.
 struct AbilityContext {
     std::shared_ptr<AbilitySystemComponent> abilitySystem;
     AbilityHandle ability;
@@ -28,8 +28,8 @@ struct AbilityContext {
     GameplayCommandWriter Commands() const;
 
     // Both last as long as the execution, so an instant ability can have neither.
-    EventListenerHandle RegisterEvent(GameplayEventType type, std::int32_t customEventId, std::int32_t priority,
-                                      IGameplayEventReceiver* receiver) const;
+    EventListenerHandle RegisterEvent(GameplayEventType type, std::int32_t customEventId,
+                                      std::int32_t priority, IGameplayEventReceiver* receiver) const;
     void AddTemporaryTag(GameplayTagId tag) const;
 };
 

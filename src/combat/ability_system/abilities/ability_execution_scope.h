@@ -37,8 +37,8 @@ public:
     void TrackWait(GameplayEventWaitSource& wait) { waits_.push_back(&wait); }
     void UntrackWait(const GameplayEventWaitSource& wait) { std::erase(waits_, &wait); }
 
-    // Releases at once and signals the token; the execution ends when its run notices. May end inside this call.
-    // Of several reasons the largest counts.
+    // Releases at once and signals the token; the execution ends when its run notices. May end inside this
+    // call. Of several reasons the largest counts.
     void RequestCancellation(AbilityEndReason reason);
     void ReleaseOwnedResources();
     // A requested cancellation overrides how the run itself ended.

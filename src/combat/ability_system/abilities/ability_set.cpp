@@ -20,7 +20,8 @@ void GameplayAbilitySet::Validate(const GameplayCatalogSet& catalogs) const {
         const GameplayEffectDefinition& effect = catalogs.effects.Get(id);
         if (effect.DurationType() == GameplayEffectDurationType::Instant ||
             effect.Stacking().scope != GameplayEffectStackingScope::Independent)
-            engine::ThrowArgument("AbilitySet " + id_ + " 的效果 " + effect.AssetId() + " 必须为独立、可撤销的持续效果。");
+            engine::ThrowArgument("AbilitySet " + id_ + " 的效果 " + effect.AssetId() +
+                                  " 必须为独立、可撤销的持续效果。");
     }
 }
 

@@ -85,7 +85,8 @@ GameplayAbilitySetContainer::Slot& GameplayAbilitySetContainer::RequireGranting(
     engine::ThrowInvalidOperation("AbilitySet 的拥有者或来源已失效。");
 }
 
-void GameplayAbilitySetContainer::Activate(AbilitySetHandle handle, std::size_t ability, const char* refusal) {
+void GameplayAbilitySetContainer::Activate(AbilitySetHandle handle, std::size_t ability,
+                                           const char* refusal) {
     const Slot& slot = RequireGranting(handle);
     const auto set = slot.definition;
     if (!owner_.ActivateAbility(slot.abilities[ability]).Succeeded())

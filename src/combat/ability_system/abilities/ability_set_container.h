@@ -18,7 +18,8 @@ public:
     GameplayAbilitySetContainer& operator=(const GameplayAbilitySetContainer&) = delete;
 
     std::int32_t ActiveCount() const { return slots_.ActiveCount(); }
-    // All or nothing. A set that is being restored gets its effects and its start later, by the two calls below.
+    // All or nothing. A set that is being restored gets its effects and its start later, by the two calls
+    // below.
     AbilitySetHandle Grant(std::shared_ptr<const GameplayAbilitySet> set, const GameplaySource& source,
                            bool isRestoring);
     void AttachRestoredEffect(AbilitySetHandle handle, EffectHandle effect);
@@ -54,7 +55,8 @@ private:
     const Slot* Find(AbilitySetHandle handle) const;
     Slot& RequireRestoring(AbilitySetHandle handle);
     Slot& RequireGranting(AbilitySetHandle handle);
-    void ApplyInitialEffects(AbilitySetHandle handle, const GameplayAbilitySet& set, const GameplaySource& source);
+    void ApplyInitialEffects(AbilitySetHandle handle, const GameplayAbilitySet& set,
+                             const GameplaySource& source);
     void GrantAbilities(AbilitySetHandle handle, const GameplayAbilitySet& set, const GameplaySource& source);
     void Activate(AbilitySetHandle handle, std::size_t ability, const char* refusal);
 

@@ -35,7 +35,8 @@ engine::Task<void> AbilityTaskApi::WaitDelayAsync(double seconds, Token token) {
     return Track(owner_.World().Clock().DelayAsync(seconds, token), GameplayTaskKind::Delay, token);
 }
 
-engine::Task<GameplayEvent> AbilityTaskApi::WaitGameplayEventAsync(const Scope& scope, GameplayEventType eventType,
+engine::Task<GameplayEvent> AbilityTaskApi::WaitGameplayEventAsync(const Scope& scope,
+                                                                   GameplayEventType eventType,
                                                                    std::int32_t customEventId, Token token) {
     ValidateScope(scope);
     return Track(GameplayEventWaitSource::Create(owner_, scope, eventType, customEventId, token),
@@ -52,14 +53,15 @@ engine::Task<EntityHandle> AbilityTaskApi::WaitTargetAsync(const TargetQuery2DRe
     return Track(service.WaitTargetAsync(request, token), GameplayTaskKind::Target, token);
 }
 
-engine::Task<void> AbilityTaskApi::WaitAnimationSignalAsync(GameplayAnimationId animation, AnimationSignalId signal,
-                                                            Token token) {
+engine::Task<void> AbilityTaskApi::WaitAnimationSignalAsync(GameplayAnimationId animation,
+                                                            AnimationSignalId signal, Token token) {
     auto& service = Require(owner_.World().Services().animation, "IAnimationSignalSource");
-    return Track(service.WaitSignalAsync(owner_.Owner(), animation, signal, token), GameplayTaskKind::Animation,
-                 token);
+    return Track(service.WaitSignalAsync(owner_.Owner(), animation, signal, token),
+                 GameplayTaskKind::Animation, token);
 }
 
-engine::Task<GameplayProjectileHit> AbilityTaskApi::WaitProjectileHitAsync(ProjectileHandle projectile, Token token) {
+engine::Task<GameplayProjectileHit> AbilityTaskApi::WaitProjectileHitAsync(ProjectileHandle projectile,
+                                                                           Token token) {
     auto& service = Require(owner_.World().Services().projectiles, "IProjectileService");
     return Track(service.WaitHitAsync(projectile, token), GameplayTaskKind::ProjectileHit, token);
 }

@@ -16,8 +16,8 @@ class AbilitySystemComponent;
 enum class GameplayTaskKind : std::int32_t;
 struct GameplayCueRequest;
 
-// All that a running ability can wait for, and the three things it does at once. Hand in the execution's token:
-// then the end of the execution ends the wait.
+// All that a running ability can wait for, and the three things it does at once. Hand in the execution's
+// token: then the end of the execution ends the wait.
 //
 //     const GameplayEvent hit = co_await context.Tasks().WaitGameplayEventAsync(
 //         context.executionScope, GameplayEventType::DamageCommitted, 0, token);
@@ -33,13 +33,14 @@ public:
     AbilityTaskApi& operator=(const AbilityTaskApi&) = delete;
 
     engine::Task<void> WaitDelayAsync(double seconds, Token token);
-    // The next such event on the owner, as the listeners before this one left it. For Custom events, id 0 takes
-    // any.
+    // The next such event on the owner, as the listeners before this one left it. For Custom events, id 0
+    // takes any.
     engine::Task<GameplayEvent> WaitGameplayEventAsync(const Scope& scope, GameplayEventType eventType,
                                                        std::int32_t customEventId, Token token);
     engine::Task<void> WaitInputAsync(GameplayInputId input, Token token);
     engine::Task<EntityHandle> WaitTargetAsync(const TargetQuery2DRequest& request, Token token);
-    engine::Task<void> WaitAnimationSignalAsync(GameplayAnimationId animation, AnimationSignalId signal, Token token);
+    engine::Task<void> WaitAnimationSignalAsync(GameplayAnimationId animation, AnimationSignalId signal,
+                                                Token token);
     engine::Task<GameplayProjectileHit> WaitProjectileHitAsync(ProjectileHandle projectile, Token token);
     engine::Task<void> WaitProjectileEndAsync(ProjectileHandle projectile, Token token);
     engine::Task<void> MoveToAsync(const GameplayMoveRequest2D& request, Token token);

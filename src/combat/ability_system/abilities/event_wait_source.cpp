@@ -23,17 +23,17 @@ std::unique_ptr<GameplayEventWaitSource> Rent() {
 
 }  // namespace
 
-std::size_t GameplayEventWaitSource::PooledCount() { return Pool().size(); }
+std::size_t GameplayEventWaitSource::PooledCount() {
+    return Pool().size();
+}
 
-engine::Task<GameplayEvent> GameplayEventWaitSource::Create(AbilitySystemComponent& owner,
-                                                            const std::shared_ptr<AbilityExecutionScope>& scope,
-                                                            GameplayEventType eventType, std::int32_t customEventId,
-                                                            engine::CancellationToken token) {
+engine::Task<GameplayEvent> GameplayEventWaitSource::Create(
+    AbilitySystemComponent& owner, const std::shared_ptr<AbilityExecutionScope>& scope,
+    GameplayEventType eventType, std::int32_t customEventId, engine::CancellationToken token) {
     if (token.IsCancelled()) return engine::CancelledTask<GameplayEvent>();
     auto rented = Rent();
-    const EventListenerHandle listener =
-        owner.Events().Register(eventType, customEventId, 0, GameplayEventListenerOwner::ForExecution(scope->Handle()),
-                                rented.get());
+    const EventListenerHandle listener = owner.Events().Register(
+        eventType, customEventId, 0, GameplayEventListenerOwner::ForExecution(scope->Handle()), rented.get());
     // From here on it belongs to its wait, and comes back when that ends.
     GameplayEventWaitSource* const source = rented.release();
     if (!source->promise_.TryReset()) source->promise_ = {};

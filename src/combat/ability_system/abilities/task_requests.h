@@ -17,7 +17,7 @@ struct TargetQuery2DRequest {
     engine::Vector2 direction;  // of a sector or ray; zero means +x
     engine::Vector2 size;       // of a box; y is a ray's width
     float radius = 0;
-    float angle = 0;  // degrees: a box's turn, a sector's opening
+    float angle = 0;     // degrees: a box's turn, a sector's opening
     float distance = 0;  // a ray's length
     std::int32_t layerMask = 0;
     std::int32_t maximumResults = 0;  // 0 or less: as many as fit

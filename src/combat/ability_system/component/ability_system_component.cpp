@@ -14,9 +14,12 @@ namespace {
 
 GameplayEffectRemovalReason RemovalReasonFor(AbilityEndReason reason) {
     switch (reason) {
-        case AbilityEndReason::OwnerDisabled: return GameplayEffectRemovalReason::OwnerDisabled;
-        case AbilityEndReason::OwnerDied: return GameplayEffectRemovalReason::OwnerDied;
-        default: return GameplayEffectRemovalReason::OwnerRecycled;
+        case AbilityEndReason::OwnerDisabled:
+            return GameplayEffectRemovalReason::OwnerDisabled;
+        case AbilityEndReason::OwnerDied:
+            return GameplayEffectRemovalReason::OwnerDied;
+        default:
+            return GameplayEffectRemovalReason::OwnerRecycled;
     }
 }
 
@@ -26,13 +29,17 @@ AbilitySystemComponent::AbilitySystemComponent(GameplayAbilitySystemWorld& world
     : world_(world.shared_from_this()),
       looseTagCounts_(static_cast<std::size_t>(world.Catalogs().tags.Count()) + 1),
       abilities_(std::max(4, world.Options().initialAbilityCapacityPerEntity)),
-      executions_(std::max(2, world.Options().initialExecutionCapacityPerEntity)), abilitySets_(*this),
+      executions_(std::max(2, world.Options().initialExecutionCapacityPerEntity)),
+      abilitySets_(*this),
       attributes_(world.Catalogs().attributes, world.Options().initialModifierCapacityPerEntity, &world),
-      integerAttributes_(world.Catalogs().integerAttributes, world), tags_(world.Catalogs().tags, &world),
+      integerAttributes_(world.Catalogs().integerAttributes, world),
+      tags_(world.Catalogs().tags, &world),
       immunityTags_(world.Catalogs().tags, &world),
       events_(*this, *this, world, world.Options().initialEventListenerCapacityPerEntity),
-      cues_(owner_, world.Services().cues, world.Services(), world, world.Options().initialCueCapacityPerEntity),
-      effects_(*this, world.Options().initialEffectCapacityPerEntity), tasks_(*this) {}
+      cues_(owner_, world.Services().cues, world.Services(), world,
+            world.Options().initialCueCapacityPerEntity),
+      effects_(*this, world.Options().initialEffectCapacityPerEntity),
+      tasks_(*this) {}
 
 AbilitySystemComponent::~AbilitySystemComponent() = default;
 
@@ -42,11 +49,16 @@ void AbilitySystemComponent::Initialize(EntityHandle owner) {
     if (isOperational_) engine::ThrowInvalidOperation("运行中的 AbilitySystemComponent 不能重复初始化。");
     owner_ = owner;
     isOperational_ = true;
-    ownedTagsChanged_ = tags_.changed.Subscribe([this](const GameplayTagChange&) { HandleOwnedTagChanged(); });
+    ownedTagsChanged_ =
+        tags_.changed.Subscribe([this](const GameplayTagChange&) { HandleOwnedTagChanged(); });
 }
 
-void AbilitySystemComponent::MarkDead() { world_->MarkOwnerDead(owner_); }
-void AbilitySystemComponent::Disable() { world_->DisableOwner(owner_); }
+void AbilitySystemComponent::MarkDead() {
+    world_->MarkOwnerDead(owner_);
+}
+void AbilitySystemComponent::Disable() {
+    world_->DisableOwner(owner_);
+}
 
 void AbilitySystemComponent::DeactivateInternal(AbilityEndReason reason) {
     const EntityHandle owner = owner_;
@@ -73,8 +85,8 @@ void AbilitySystemComponent::DeactivateInternal(AbilityEndReason reason) {
     immunityTags_.ClearChangedHandlers();
     if (reason == AbilityEndReason::OwnerRecycled) owner_ = {};
 
-    if (const auto lifecycle = std::dynamic_pointer_cast<IGameplayEntityDeactivationSink>(
-            world_->Services().entityLifecycle);
+    if (const auto lifecycle =
+            std::dynamic_pointer_cast<IGameplayEntityDeactivationSink>(world_->Services().entityLifecycle);
         lifecycle && owner.IsValid())
         failure.Run([&] { lifecycle->OnAbilitySystemDeactivated(owner, reason); });
     failure.ThrowIfAny();
@@ -82,10 +94,13 @@ void AbilitySystemComponent::DeactivateInternal(AbilityEndReason reason) {
 
 // --- State of the world around it ---
 
-bool AbilitySystemComponent::IsCommandSubmissionDeferred() const { return world_->CommandsAreDeferred(); }
+bool AbilitySystemComponent::IsCommandSubmissionDeferred() const {
+    return world_->CommandsAreDeferred();
+}
 
 bool AbilitySystemComponent::HasCommittedState() const {
-    return isOperational_ && world_->IsAtSafePoint() && attributes_.IsCommitted() && integerAttributes_.IsCommitted();
+    return isOperational_ && world_->IsAtSafePoint() && attributes_.IsCommitted() &&
+           integerAttributes_.IsCommitted();
 }
 
 void AbilitySystemComponent::RequireSafePoint(const char* refusal) const {
@@ -94,10 +109,14 @@ void AbilitySystemComponent::RequireSafePoint(const char* refusal) const {
 
 bool AbilitySystemComponent::IsGameplayEventOwnerValid(const GameplayEventListenerOwner& listenerOwner) {
     switch (listenerOwner.kind) {
-        case GameplayEventOwnerKind::Ability: return IsAbilityHandleValid(listenerOwner.ability);
-        case GameplayEventOwnerKind::AbilityExecution: return IsExecutionHandleValid(listenerOwner.abilityExecution);
-        case GameplayEventOwnerKind::Effect: return effects_.IsValid(listenerOwner.effect);
-        case GameplayEventOwnerKind::External: break;
+        case GameplayEventOwnerKind::Ability:
+            return IsAbilityHandleValid(listenerOwner.ability);
+        case GameplayEventOwnerKind::AbilityExecution:
+            return IsExecutionHandleValid(listenerOwner.abilityExecution);
+        case GameplayEventOwnerKind::Effect:
+            return effects_.IsValid(listenerOwner.effect);
+        case GameplayEventOwnerKind::External:
+            break;
     }
     return isOperational_;
 }
@@ -137,8 +156,9 @@ void AbilitySystemComponent::HandleOwnedTagChanged() {
         const auto scope = executions_[i].scope;
         if (!scope->IsActive()) continue;
         const auto queries = scope->Definition()->CancellationQueries();
-        if (std::any_of(queries.begin(), queries.end(),
-                        [&](const GameplayTagQuery& query) { return !query.IsEmpty() && query.Matches(tags_); }))
+        if (std::any_of(queries.begin(), queries.end(), [&](const GameplayTagQuery& query) {
+                return !query.IsEmpty() && query.Matches(tags_);
+            }))
             scope->RequestCancellation(AbilityEndReason::Cancelled);
     }
 }
@@ -178,8 +198,8 @@ bool AbilitySystemComponent::RestoreEffectTiming(EffectHandle effect, double rem
     return effects_.RestoreTiming(effect, remainingDuration, remainingPeriod);
 }
 
-EffectApplyResult AbilitySystemComponent::RestoreEffect(const GameplayEffectSpec& spec, double remainingDuration,
-                                                        double remainingPeriod,
+EffectApplyResult AbilitySystemComponent::RestoreEffect(const GameplayEffectSpec& spec,
+                                                        double remainingDuration, double remainingPeriod,
                                                         const GameplayCustomEffectStateSnapshot* savedState,
                                                         IGameplayPersistentEntityResolver* entities) {
     RequireSafePoint("效果恢复必须在 World 安全点执行。");
@@ -192,7 +212,8 @@ bool AbilitySystemComponent::RemoveEffectSourceContribution(EffectHandle effect,
     return world_->RunOperation([&] { return effects_.RemoveSourceContribution(effect, source); });
 }
 
-bool AbilitySystemComponent::RemoveEffectSourceContribution(EffectHandle effect, const GameplaySource& source) {
+bool AbilitySystemComponent::RemoveEffectSourceContribution(EffectHandle effect,
+                                                            const GameplaySource& source) {
     RequireSafePoint("来源贡献只能在 World 安全点主动撤销。");
     return world_->RunOperation([&] { return effects_.RemoveSourceContribution(effect, source); });
 }
@@ -205,7 +226,9 @@ GameplayDamageResult AbilitySystemComponent::SubmitDamage(const GameplayDamageRe
     return world_->SubmitDamage(request);
 }
 
-void AbilitySystemComponent::SendEvent(const GameplayEvent& event) { world_->SendEvent(owner_, event); }
+void AbilitySystemComponent::SendEvent(const GameplayEvent& event) {
+    world_->SendEvent(owner_, event);
+}
 
 void AbilitySystemComponent::DispatchMutableEvent(GameplayEvent& event) {
     if (isOperational_) world_->DispatchMutableEvent(owner_, event);
@@ -236,7 +259,9 @@ void AbilitySystemComponent::ActivateRestoredAbilitySet(AbilitySetHandle grant) 
 void AbilitySystemComponent::ValidateAbilitySetSaveState(AbilitySetHandle grant) const {
     abilitySets_.ValidateSaveState(grant);
 }
-bool AbilitySystemComponent::RevokeAbilitySet(AbilitySetHandle grant) { return abilitySets_.Revoke(grant); }
+bool AbilitySystemComponent::RevokeAbilitySet(AbilitySetHandle grant) {
+    return abilitySets_.Revoke(grant);
+}
 AbilityHandle AbilitySystemComponent::GetAbilitySetAbility(AbilitySetHandle grant, std::int32_t index) const {
     return abilitySets_.GetAbility(grant, index);
 }

@@ -75,7 +75,8 @@ public:
     bool IsAbilityHandleValid(AbilityHandle ability) const { return abilities_.TryGet(ability) != nullptr; }
     // Executions of this ability that run now.
     std::int32_t GetRunningCount(AbilityHandle ability) const;
-    AbilityActivationResult ActivateAbility(AbilityHandle ability, const GameplayAbilityTargetData& targetData = {});
+    AbilityActivationResult ActivateAbility(AbilityHandle ability,
+                                            const GameplayAbilityTargetData& targetData = {});
     AbilityActivationResult ActivateAbilityInternal(AbilityHandle ability,
                                                     const GameplayAbilityTargetData& targetData);
     // Throws when the ability's state could not be rebuilt from a save.
@@ -95,8 +96,10 @@ public:
     void AddExecutionTag(AbilityExecutionScope& scope, GameplayTagId tag);
 
     // Ability sets: abilities and lasting effects that come and go together.
-    AbilitySetHandle GrantAbilitySet(std::shared_ptr<const GameplayAbilitySet> set, const GameplaySource& source);
-    AbilitySetHandle RestoreAbilitySet(std::shared_ptr<const GameplayAbilitySet> set, const GameplaySource& source);
+    AbilitySetHandle GrantAbilitySet(std::shared_ptr<const GameplayAbilitySet> set,
+                                     const GameplaySource& source);
+    AbilitySetHandle RestoreAbilitySet(std::shared_ptr<const GameplayAbilitySet> set,
+                                       const GameplaySource& source);
     void AttachRestoredAbilitySetEffect(AbilitySetHandle grant, EffectHandle effect);
     void ActivateRestoredAbilitySet(AbilitySetHandle grant);
     void ValidateAbilitySetSaveState(AbilitySetHandle grant) const;
@@ -116,12 +119,15 @@ public:
     EffectApplyResult ApplyEffectInternal(const GameplayEffectSpec& spec);
     bool RemoveEffect(EffectHandle effect, GameplayEffectRemovalReason reason);
     bool RemoveEffectInternal(EffectHandle effect, GameplayEffectRemovalReason reason);
-    bool SetEffectStackCount(EffectHandle effect, std::int32_t count, GameplayEffectRemovalReason reasonWhenZero);
+    bool SetEffectStackCount(EffectHandle effect, std::int32_t count,
+                             GameplayEffectRemovalReason reasonWhenZero);
     bool SetEffectMagnitude(EffectHandle effect, float magnitude);
     void ReevaluateEffectsInternal() { effects_.ReevaluateTagRequirements(); }
     void HandleSourceInvalidated(EntityHandle source) { effects_.HandleSourceInvalidated(source); }
     // Null when there is none; good until the effect ends.
-    const ActiveGameplayEffect* TryGetActiveEffect(EffectHandle effect) const { return effects_.TryGet(effect); }
+    const ActiveGameplayEffect* TryGetActiveEffect(EffectHandle effect) const {
+        return effects_.TryGet(effect);
+    }
     const ActiveGameplayEffect* TryGetTargetEffect(EffectRuntimeId effect) const {
         return effects_.TryGetTargetEffect(effect);
     }
@@ -135,7 +141,8 @@ public:
     bool RestoreEffectTiming(EffectHandle effect, double remainingDuration, double remainingPeriod);
 
     // These three act at once; the first two only at a safe point of the world.
-    EffectApplyResult RestoreEffect(const GameplayEffectSpec& spec, double remainingDuration, double remainingPeriod,
+    EffectApplyResult RestoreEffect(const GameplayEffectSpec& spec, double remainingDuration,
+                                    double remainingPeriod,
                                     const GameplayCustomEffectStateSnapshot* savedState,
                                     IGameplayPersistentEntityResolver* entities);
     bool RemoveEffectSourceContribution(EffectHandle effect, EntityHandle source);
@@ -164,18 +171,21 @@ private:
         void Clear() {}
     };
 
-    AbilityActivationResult ActivateAbilityCore(AbilityHandle ability, const GameplayAbilityTargetData& targetData);
+    AbilityActivationResult ActivateAbilityCore(AbilityHandle ability,
+                                                const GameplayAbilityTargetData& targetData);
     AbilityActivationResult ExecuteInstantAbility(const AbilityContext& context,
                                                   const GameplayAbilityDefinition& definition);
     AbilityActivationResult StartExecution(AbilityHandle ability, const GameplayAbilitySpec& spec,
                                            const GameplayAbilityDefinition& definition);
     // Nothing when the costs are paid and the cooldown runs; else why not, with everything given back.
     std::optional<AbilityActivationStatus> CommitAbility(const GameplayAbilityDefinition& definition,
-                                                         const GameplayAbilitySpec& spec, float cooldownSeconds);
+                                                         const GameplayAbilitySpec& spec,
+                                                         float cooldownSeconds);
     bool CanPayCosts(const GameplayAbilityDefinition& definition) const;
     void PayCosts(const GameplayAbilityDefinition& definition);
     void RefundCosts(const GameplayAbilityDefinition& definition);
-    bool ApplyCooldown(const GameplayAbilityDefinition& definition, const GameplayAbilitySpec& spec, float seconds);
+    bool ApplyCooldown(const GameplayAbilityDefinition& definition, const GameplayAbilitySpec& spec,
+                       float seconds);
     void QueueAbilityEvent(GameplayEventType type, AbilityHandle ability, AbilityExecutionHandle execution);
     void HandleOwnedTagChanged();
     void RequireSafePoint(const char* refusal) const;

@@ -26,7 +26,9 @@ AbilityHandle AbilitySystemComponent::GrantAbility(const GameplayAbilitySpec& sp
     return {index, abilities_.Generation(index)};
 }
 
-bool AbilitySystemComponent::RemoveAbility(AbilityHandle ability) { return world_->RemoveAbility(owner_, ability); }
+bool AbilitySystemComponent::RemoveAbility(AbilityHandle ability) {
+    return world_->RemoveAbility(owner_, ability);
+}
 
 bool AbilitySystemComponent::RemoveAbilityInternal(AbilityHandle ability) {
     if (!IsAbilityHandleValid(ability)) return false;
@@ -49,27 +51,29 @@ AbilityActivationResult AbilitySystemComponent::ActivateAbility(AbilityHandle ab
     return world_->ActivateAbility(owner_, ability, targetData);
 }
 
-AbilityActivationResult AbilitySystemComponent::ActivateAbilityInternal(AbilityHandle ability,
-                                                                        const GameplayAbilityTargetData& targetData) {
+AbilityActivationResult AbilitySystemComponent::ActivateAbilityInternal(
+    AbilityHandle ability, const GameplayAbilityTargetData& targetData) {
     const AbilityActivationResult result = ActivateAbilityCore(ability, targetData);
     if (world_->Rejections().IsEnabled())
         world_->Rejections().RecordAbility(world_->Clock().Time(), owner_, ability, result);
     return result;
 }
 
-AbilityActivationResult AbilitySystemComponent::ActivateAbilityCore(AbilityHandle ability,
-                                                                    const GameplayAbilityTargetData& targetData) {
+AbilityActivationResult AbilitySystemComponent::ActivateAbilityCore(
+    AbilityHandle ability, const GameplayAbilityTargetData& targetData) {
     using Status = AbilityActivationStatus;
     if (!isOperational_) return {Status::OwnerInactive};
     const AbilitySlot* const slot = abilities_.TryGet(ability);
     if (!slot) return {Status::InvalidHandle};
-    const GameplayAbilityDefinition& definition = world_->Catalogs().abilities.Get(slot->spec.abilityRuntimeId);
+    const GameplayAbilityDefinition& definition =
+        world_->Catalogs().abilities.Get(slot->spec.abilityRuntimeId);
     if (!definition.RequiredTags().Matches(tags_)) return {Status::MissingRequiredTags};
     if (!definition.BlockedByTags().IsEmpty() && definition.BlockedByTags().Matches(tags_))
         return {Status::BlockedByTags};
     if (committingAbility_) return {Status::AlreadyRunning};
-    const bool runsOnce = definition.ExecutionPolicy() == GameplayAbilityExecutionPolicy::Passive ||
-                          definition.ReactivationPolicy() == GameplayAbilityReactivationPolicy::RejectWhileRunning;
+    const bool runsOnce =
+        definition.ExecutionPolicy() == GameplayAbilityExecutionPolicy::Passive ||
+        definition.ReactivationPolicy() == GameplayAbilityReactivationPolicy::RejectWhileRunning;
     if (slot->runningCount > 0 && runsOnce) return {Status::AlreadyRunning};
 
     AbilityContext context{shared_from_this(), ability, slot->spec, nullptr};
@@ -173,7 +177,8 @@ void AbilitySystemComponent::ValidateAbilitySaveState(AbilityHandle ability, boo
     };
     const AbilitySlot* const slot = abilities_.TryGet(ability);
     if (!slot) return refuse("授予能力已失效，无法按定义重建。");
-    const GameplayAbilityDefinition& definition = world_->Catalogs().abilities.Get(slot->spec.abilityRuntimeId);
+    const GameplayAbilityDefinition& definition =
+        world_->Catalogs().abilities.Get(slot->spec.abilityRuntimeId);
     if (!rebuildPassive) {
         if (slot->runningCount > 0) refuse("活动能力执行尚无保存协议：" + definition.AssetId());
     } else if (definition.ExecutionPolicy() != GameplayAbilityExecutionPolicy::Passive ||

@@ -12,8 +12,8 @@
 namespace game {
 namespace {
 
-// Ends the execution when its coroutine is dropped in the midst of a wait, because nobody is left who could end
-// that wait. Else the ability would count as running for good.
+// Ends the execution when its coroutine is dropped in the midst of a wait, because nobody is left who could
+// end that wait. Else the ability would count as running for good.
 class EndWhenDropped {
 public:
     EndWhenDropped(std::shared_ptr<AbilitySystemComponent> component, AbilityExecutionHandle execution)
@@ -82,8 +82,8 @@ void AbilitySystemComponent::AddExecutionTag(AbilityExecutionScope& scope, Gamep
         tags_.RemoveTag(tag);
 }
 
-AbilityActivationResult AbilitySystemComponent::ExecuteInstantAbility(const AbilityContext& context,
-                                                                      const GameplayAbilityDefinition& definition) {
+AbilityActivationResult AbilitySystemComponent::ExecuteInstantAbility(
+    const AbilityContext& context, const GameplayAbilityDefinition& definition) {
     const auto grantedTags = definition.ExecutionGrantedTags();
     std::size_t added = 0;
     auto status = AbilityActivationStatus::Completed;
@@ -108,7 +108,8 @@ AbilityActivationResult AbilitySystemComponent::ExecuteInstantAbility(const Abil
     return {status};
 }
 
-AbilityActivationResult AbilitySystemComponent::StartExecution(AbilityHandle ability, const GameplayAbilitySpec& spec,
+AbilityActivationResult AbilitySystemComponent::StartExecution(AbilityHandle ability,
+                                                               const GameplayAbilitySpec& spec,
                                                                const GameplayAbilityDefinition& definition) {
     const std::int32_t index = executions_.Rent(world_->RentRuntimeHandleGeneration());
     const AbilityExecutionHandle execution(index, executions_.Generation(index));
@@ -156,7 +157,8 @@ bool AbilitySystemComponent::CancelExecution(AbilityExecutionHandle execution, A
     return world_->CancelAbilityExecution(owner_, execution, reason);
 }
 
-bool AbilitySystemComponent::CancelExecutionInternal(AbilityExecutionHandle execution, AbilityEndReason reason) {
+bool AbilitySystemComponent::CancelExecutionInternal(AbilityExecutionHandle execution,
+                                                     AbilityEndReason reason) {
     const ExecutionSlot* const slot = executions_.TryGet(execution);
     if (!slot) return false;
     const auto scope = slot->scope;
@@ -180,7 +182,8 @@ void AbilitySystemComponent::CancelAllExecutions(AbilityEndReason reason) {
     failure.ThrowIfAny();
 }
 
-AbilityExecutionHandle AbilitySystemComponent::FindExecutionForToken(const engine::CancellationToken& token) const {
+AbilityExecutionHandle AbilitySystemComponent::FindExecutionForToken(
+    const engine::CancellationToken& token) const {
     if (!token.CanBeCancelled()) return {};
     for (std::int32_t i = 0; i < executions_.SlotCount(); ++i)
         if (executions_.IsActive(i) && executions_[i].scope->GetCancellationToken() == token)

@@ -34,8 +34,7 @@ void ActiveGameplayEffectContainer::Validate() const {
         Expect(static_cast<std::size_t>(slot.grantedTagCount) == definition.GrantedTags().size() &&
                    static_cast<std::size_t>(slot.immunityTagCount) == definition.ImmunityTags().size(),
                "an effect's tags are incomplete");
-        Expect(std::isfinite(std::min(effect.expirationTime, effect.nextPeriodicTime)) ==
-                   World().Scheduler().IsValid(effect.scheduler),
+        Expect(std::isfinite(DueTime(effect)) == World().Scheduler().IsValid(effect.scheduler),
                "an effect's schedule doesn't fit its times");
     }
 }
@@ -64,7 +63,8 @@ void AbilitySystemComponent::Validate() const {
         Expect(running == abilities_[i].runningCount, "an ability counts its executions wrongly");
     }
     for (std::size_t i = 1; i < looseTagCounts_.size(); ++i)
-        Expect(looseTagCounts_[i] <= tags_.ReadDebugCounts(GameplayTagId(static_cast<std::int32_t>(i))).explicitCount,
+        Expect(looseTagCounts_[i] <=
+                   tags_.ReadDebugCounts(GameplayTagId(static_cast<std::int32_t>(i))).explicitCount,
                "a loose tag is missing among the tags");
 }
 

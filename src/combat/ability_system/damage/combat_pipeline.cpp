@@ -80,8 +80,11 @@ GameplayDamageResult GameplayCombatPipeline::Process(const GameplayDamageRequest
         return {};
     }
     // The target dies even when a listener fails.
-    RunBracketed([&] { if (result.killed) world_.MarkOwnerDead(request.target); },
-                 [&] { Announce(request, final, result); });
+    RunBracketed(
+        [&] {
+            if (result.killed) world_.MarkOwnerDead(request.target);
+        },
+        [&] { Announce(request, final, result); });
     return result;
 }
 
@@ -131,7 +134,8 @@ void GameplayCombatPipeline::NotifyDamageRejected(const GameplayDamageRequest& r
     world_.DispatchCombatNotification(event);
 }
 
-GameplayHealingResult GameplayCombatPipeline::SubmitHealing(EntityHandle source, EntityHandle target, float amount) {
+GameplayHealingResult GameplayCombatPipeline::SubmitHealing(EntityHandle source, EntityHandle target,
+                                                            float amount) {
     // Written so that an amount that is no number heals nothing either.
     if (!(amount > 0) || !world_.Entities().IsValid(target)) return {};
     return RequireService().CommitHealing(source, target, amount);

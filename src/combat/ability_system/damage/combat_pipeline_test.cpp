@@ -31,7 +31,9 @@ struct Damage : testing::Test {
             log += name + ":" + std::to_string(static_cast<int>(event.value)) + " ";
         });
     }
-    GameplayDamageResult Hit(float damage) { return target->SubmitDamage(TestWorld::Hit(*attacker, *target, damage)); }
+    GameplayDamageResult Hit(float damage) {
+        return target->SubmitDamage(TestWorld::Hit(*attacker, *target, damage));
+    }
     std::string TakeLog() { return std::exchange(log, {}); }
     void TearDown() override {
         EXPECT_EQ(test.combat->openContexts, 0) << "each calculation's context is given back once";
@@ -74,7 +76,8 @@ TEST_F(Damage, ListenersChangeOrRefuseAHit) {
     for (const Case& c : cases) {
         SCOPED_TRACE(c.what);
         TestReceiver receiver([&](auto&, GameplayEvent& event) { c.change(event); });
-        const auto listener = target->Events().Register(c.when, 0, 5, GameplayEventListenerOwner::External(), &receiver);
+        const auto listener =
+            target->Events().Register(c.when, 0, 5, GameplayEventListenerOwner::External(), &receiver);
         test.combat->calculations = 0;
         TakeLog();
         EXPECT_EQ(Hit(10).healthLost, c.lost);
@@ -94,7 +97,8 @@ TEST_F(Damage, NobodyLiftsTheServicesRefusal) {
 
 TEST_F(Damage, TargetDiesAndAllAreToldEvenWhenAListenerFails) {
     TestReceiver failing([](auto&, auto&) { engine::ThrowArgument("listener failed"); });
-    attacker->Events().Register(Type::HealthCommitted, 0, 0, GameplayEventListenerOwner::External(), &failing);
+    attacker->Events().Register(Type::HealthCommitted, 0, 0, GameplayEventListenerOwner::External(),
+                                &failing);
     ExpectError(ErrorKind::Argument, "listener failed", [&] { Hit(200); });
     EXPECT_TRUE(TakeLog().ends_with("t-health:100 a-committed:100 t-committed:100 a-kill:100 t-kill:100 "));
     EXPECT_FALSE(target->IsOperational());

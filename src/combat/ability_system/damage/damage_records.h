@@ -44,8 +44,8 @@ struct GameplayDamageRequest {
     std::int64_t rootCauseId = 0;
 };
 
-// What the combat service worked out. Unless rejected it holds one of the service's contexts, until CommitDamage
-// or CancelDamage gives that back.
+// What the combat service worked out. Unless rejected it holds one of the service's contexts, until
+// CommitDamage or CancelDamage gives that back.
 struct GameplayDamageCalculation {
     float damage = 0;
     float bypassArmorDamage = 0;
@@ -57,8 +57,12 @@ struct GameplayDamageCalculation {
     GameplayDamageCalculation() = default;
     GameplayDamageCalculation(float damage_, bool isCritical_, bool rejected_, std::int32_t contextIndex,
                               std::int32_t contextGeneration, float bypassArmorDamage_ = 0)
-        : damage(damage_), bypassArmorDamage(bypassArmorDamage_), isCritical(isCritical_), rejected(rejected_),
-          serviceContextIndex(contextIndex), serviceContextGeneration(contextGeneration) {}
+        : damage(damage_),
+          bypassArmorDamage(bypassArmorDamage_),
+          isCritical(isCritical_),
+          rejected(rejected_),
+          serviceContextIndex(contextIndex),
+          serviceContextGeneration(contextGeneration) {}
 };
 
 // The default one means that nothing happened.
@@ -75,10 +79,15 @@ struct GameplayDamageResult {
     GameplayDamageResult(float appliedDamage_, bool killed_, bool committed_)
         : appliedDamage(appliedDamage_), killed(killed_), committed(committed_) {}
     // Committed when it took health or armor.
-    GameplayDamageResult(std::int64_t healthLost_, std::int64_t armorAbsorbed_, std::int64_t overkill_, bool killed_)
-        : appliedDamage(static_cast<float>(healthLost_)), killed(killed_),
-          committed(healthLost_ > 0 || armorAbsorbed_ > 0), hasIntegerResourceAmounts(true), healthLost(healthLost_),
-          armorAbsorbed(armorAbsorbed_), overkill(overkill_) {}
+    GameplayDamageResult(std::int64_t healthLost_, std::int64_t armorAbsorbed_, std::int64_t overkill_,
+                         bool killed_)
+        : appliedDamage(static_cast<float>(healthLost_)),
+          killed(killed_),
+          committed(healthLost_ > 0 || armorAbsorbed_ > 0),
+          hasIntegerResourceAmounts(true),
+          healthLost(healthLost_),
+          armorAbsorbed(armorAbsorbed_),
+          overkill(overkill_) {}
 };
 
 struct GameplayHealingResult {

@@ -17,7 +17,8 @@ struct GameplaySource {
 
     GameplaySource() = default;
     // Refuses a stable id that is given but blank.
-    GameplaySource(EntityHandle entity, std::int32_t sourceTypeId, std::int32_t providerId, InternedText stableId = {});
+    GameplaySource(EntityHandle entity, std::int32_t sourceTypeId, std::int32_t providerId,
+                   InternedText stableId = {});
 
     bool operator==(const GameplaySource&) const = default;
     std::int32_t GetHashCode() const;

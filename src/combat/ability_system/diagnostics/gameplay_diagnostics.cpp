@@ -59,8 +59,8 @@ void DescribeEffect(GameplayEffectDebugSnapshot& snapshot, const GameplayEffectD
     AddTags(lines, "效果", definition.EffectTags(), catalogs.tags);
     for (const AttributeModifierDefinition& modifier : definition.Modifiers())
         lines.push_back(Format("配置修饰 {0} {1} {2} 优先级={3}；实际幅度见属性页",
-                               catalogs.attributes.Get(modifier.attribute).assetId, NameOf(modifier.operation),
-                               modifier.magnitude, modifier.priority));
+                               catalogs.attributes.Get(modifier.attribute).assetId,
+                               NameOf(modifier.operation), modifier.magnitude, modifier.priority));
 }
 
 GameplayEffectDebugSnapshot CaptureEffect(const ActiveGameplayEffect& effect, double now,
@@ -73,7 +73,8 @@ GameplayEffectDebugSnapshot CaptureEffect(const ActiveGameplayEffect& effect, do
     snapshot.assetId = definition.AssetId();
     snapshot.logicType = TypeNameOf(typeid(logic));
     snapshot.customStateType = "无";
-    if (const ICustomEffectState* state = effect.customState) snapshot.customStateType = TypeNameOf(typeid(*state));
+    if (const ICustomEffectState* state = effect.customState)
+        snapshot.customStateType = TypeNameOf(typeid(*state));
     snapshot.source = effect.source;
     snapshot.stackCount = effect.stackCount;
     snapshot.level = effect.level;
@@ -103,8 +104,8 @@ std::vector<GameplayTagDebugSnapshot> CaptureTags(const AbilitySystemComponent& 
         const auto immunity = component.ImmunityTags().ReadDebugCounts(tag);
         if (owned.matchingCount < 1 && immunity.matchingCount < 1) continue;
         tags.push_back({catalogs.tags.GetName(tag), owned.explicitCount, owned.matchingCount,
-                        component.GetLooseTagCount(tag), granted[static_cast<std::size_t>(i)], immunity.explicitCount,
-                        immunity.matchingCount});
+                        component.GetLooseTagCount(tag), granted[static_cast<std::size_t>(i)],
+                        immunity.explicitCount, immunity.matchingCount});
     }
     return tags;
 }
@@ -149,7 +150,8 @@ std::optional<GameplayAttributeDebugSnapshot> GameplayDiagnostics::TryCaptureAtt
 std::optional<GameplayIntegerAttributeDebugSnapshot> GameplayDiagnostics::TryCaptureIntegerAttribute(
     const GameplayAbilitySystemWorld& world, EntityHandle entity, IntegerAttributeId attribute) {
     const AbilitySystemComponent* component = FindCommitted(world, entity);
-    if (!component || attribute.value < 1 || attribute.value > world.Catalogs().integerAttributes.Count()) return {};
+    if (!component || attribute.value < 1 || attribute.value > world.Catalogs().integerAttributes.Count())
+        return {};
     return component->IntegerAttributes().CaptureDebug(attribute);
 }
 
@@ -178,7 +180,8 @@ std::optional<GameplayEntityDebugSnapshot> GameplayDiagnostics::TryCaptureEntity
     });
     snapshot.tags = CaptureTags(*component, catalogs);
     snapshot.diagnostics.push_back(
-        "任务仅记录启用后启动的等待；没有记录不代表没有任务。拒绝记录为 World 范围。瞬时与已移除 GE 历史尚未接入。");
+        "任务仅记录启用后启动的等待；没有记录不代表没有任务。拒绝记录为 World 范围。瞬时与已移除 GE "
+        "历史尚未接入。");
     world.TaskDiagnostics().CopyTo(entity, snapshot.time, snapshot.diagnostics);
     world.Rejections().AppendTo(snapshot.diagnostics);
     return snapshot;
@@ -232,23 +235,25 @@ void AppendText(const GameplayEffectDebugSnapshot& effect, std::vector<std::stri
                            effect.handle.ToString(), effect.stackCount, effect.magnitude, effect.level,
                            effect.inhibited, effect.infinite ? "∞" : Format("{0:F3}", effect.remaining)));
     lines.push_back(Format("来源={0} StableId={1} Type={2} Provider={3}", effect.source.entity.ToString(),
-                           effect.source.stableId.Text(), effect.source.sourceTypeId, effect.source.providerId));
+                           effect.source.stableId.Text(), effect.source.sourceTypeId,
+                           effect.source.providerId));
     lines.insert(lines.end(), effect.details.begin(), effect.details.end());
 }
 
 void AppendText(const GameplayTagDebugSnapshot& tag, std::vector<std::string>& lines) {
-    lines.push_back(Format("Tag {0} 显式={1} 层级={2} Loose={3} GE={4} 其他/执行期={5} 免疫显式={6} 免疫层级={7}",
-                           tag.name, tag.explicitCount, tag.matching, tag.loose, tag.effects, tag.Other(),
-                           tag.immunityExplicit, tag.immunityMatching));
+    lines.push_back(
+        Format("Tag {0} 显式={1} 层级={2} Loose={3} GE={4} 其他/执行期={5} 免疫显式={6} 免疫层级={7}",
+               tag.name, tag.explicitCount, tag.matching, tag.loose, tag.effects, tag.Other(),
+               tag.immunityExplicit, tag.immunityMatching));
 }
 
 }  // namespace
 
 void GameplayEntityDebugSnapshot::CopyText(std::vector<std::string>& lines) const {
-    lines.push_back(Format("{0} GAS时间={1:F3} Operational={2} 属性版本={3} 资源版本={4}", entity.ToString(), time,
-                           operational, attributeVersion, resourceVersion));
-    lines.push_back(Format("AbilitySet={0} Ability={1} Execution={2} Listener={3} Cue={4}", abilitySets, abilities,
-                           executions, listeners, cues));
+    lines.push_back(Format("{0} GAS时间={1:F3} Operational={2} 属性版本={3} 资源版本={4}", entity.ToString(),
+                           time, operational, attributeVersion, resourceVersion));
+    lines.push_back(Format("AbilitySet={0} Ability={1} Execution={2} Listener={3} Cue={4}", abilitySets,
+                           abilities, executions, listeners, cues));
     for (const auto& attribute : attributes) AppendText(attribute, lines);
     for (const auto& attribute : integers) AppendText(attribute, lines);
     for (const auto& effect : effects) AppendText(effect, lines);

@@ -88,13 +88,13 @@ class GameplayDiagnostics {
 public:
     // Throws away from a safe point; the others answer "no".
     static GameplayWorldDebugSnapshot Capture(const GameplayAbilitySystemWorld& world);
-    static bool TryCaptureEntities(const GameplayAbilitySystemWorld& world, std::vector<EntityHandle>& entities);
+    static bool TryCaptureEntities(const GameplayAbilitySystemWorld& world,
+                                   std::vector<EntityHandle>& entities);
     // Also of dead and disabled units.
-    static std::optional<GameplayEntityDebugSnapshot> TryCaptureEntity(const GameplayAbilitySystemWorld& world,
-                                                                       EntityHandle entity);
-    static std::optional<GameplayAttributeDebugSnapshot> TryCaptureAttribute(const GameplayAbilitySystemWorld& world,
-                                                                             EntityHandle entity,
-                                                                             GameplayAttributeId attribute);
+    static std::optional<GameplayEntityDebugSnapshot> TryCaptureEntity(
+        const GameplayAbilitySystemWorld& world, EntityHandle entity);
+    static std::optional<GameplayAttributeDebugSnapshot> TryCaptureAttribute(
+        const GameplayAbilitySystemWorld& world, EntityHandle entity, GameplayAttributeId attribute);
     static std::optional<GameplayIntegerAttributeDebugSnapshot> TryCaptureIntegerAttribute(
         const GameplayAbilitySystemWorld& world, EntityHandle entity, IntegerAttributeId attribute);
     // The text of the unit in one slot, or one line that says why there is none.

@@ -34,8 +34,8 @@ void GameplayRejectionHistory::AppendTo(std::vector<std::string>& lines) const {
         const Entry& entry = entries_[static_cast<std::size_t>((head_ - count_ + i + kCapacity) % kCapacity)];
         if (entry.isEffect)
             lines.push_back(engine::Format("{0:F3} Effect {1} Owner={2} Source={3} Rejected={4}", entry.time,
-                                           entry.effect.value, entry.owner.ToString(), entry.source.ToString(),
-                                           NameOf(entry.effectReason)));
+                                           entry.effect.value, entry.owner.ToString(),
+                                           entry.source.ToString(), NameOf(entry.effectReason)));
         else
             lines.push_back(engine::Format("{0:F3} Ability {1} Owner={2} Rejected={3}", entry.time,
                                            entry.ability.ToString(), entry.owner.ToString(),

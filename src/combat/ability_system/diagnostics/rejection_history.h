@@ -28,7 +28,8 @@ public:
     void SetEnabled(bool enabled) { enabled_ = enabled; }
 
     // What succeeded or was queued leaves no entry.
-    void RecordAbility(double time, EntityHandle owner, AbilityHandle ability, const AbilityActivationResult& result);
+    void RecordAbility(double time, EntityHandle owner, AbilityHandle ability,
+                       const AbilityActivationResult& result);
     void RecordEffect(double time, EntityHandle owner, const GameplayEffectSpec& spec,
                       const EffectApplyResult& result);
     void Add(const Entry& entry);

@@ -13,7 +13,8 @@ constexpr std::string_view kKindNames[] = {"Delay",     "Event",         "Input"
 }  // namespace
 
 std::size_t GameplayTaskDiagnostics::Begin(const Entry& entry) {
-    const auto free = std::find_if(entries_->begin(), entries_->end(), [](const Entry& e) { return !e.active; });
+    const auto free =
+        std::find_if(entries_->begin(), entries_->end(), [](const Entry& e) { return !e.active; });
     const auto index = static_cast<std::size_t>(free - entries_->begin());
     if (free == entries_->end()) entries_->resize(entries_->size() * 2);
     (*entries_)[index] = entry;

@@ -51,7 +51,8 @@ private:
     // Clears its entry when the observing coroutine ends, or is dropped; the table may be gone by then.
     class Entered {
     public:
-        Entered(std::weak_ptr<Entries> entries, std::size_t index) : entries_(std::move(entries)), index_(index) {}
+        Entered(std::weak_ptr<Entries> entries, std::size_t index)
+            : entries_(std::move(entries)), index_(index) {}
         Entered(Entered&&) noexcept = default;
         ~Entered() {
             if (const auto entries = entries_.lock()) (*entries)[index_] = {};

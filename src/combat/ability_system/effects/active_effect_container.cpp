@@ -16,15 +16,21 @@ ActiveGameplayEffectContainer::ActiveGameplayEffectContainer(AbilitySystemCompon
     keys_.reserve(static_cast<std::size_t>(std::max(4, initialCapacity)));
 }
 
-GameplayAbilitySystemWorld& ActiveGameplayEffectContainer::World() const { return owner_.World(); }
+GameplayAbilitySystemWorld& ActiveGameplayEffectContainer::World() const {
+    return owner_.World();
+}
 
-double ActiveGameplayEffectContainer::Now() const { return World().Clock().Time(); }
+double ActiveGameplayEffectContainer::Now() const {
+    return World().Clock().Time();
+}
 
-const GameplayEffectDefinition& ActiveGameplayEffectContainer::DefinitionOf(const ActiveGameplayEffect& effect) const {
+const GameplayEffectDefinition& ActiveGameplayEffectContainer::DefinitionOf(
+    const ActiveGameplayEffect& effect) const {
     return World().Catalogs().effects.Get(effect.effectRuntimeId);
 }
 
-GameplayEffectExecutionContext ActiveGameplayEffectContainer::ContextOf(const ActiveGameplayEffect& effect) const {
+GameplayEffectExecutionContext ActiveGameplayEffectContainer::ContextOf(
+    const ActiveGameplayEffect& effect) const {
     return {&owner_, effect.handle, &DefinitionOf(effect), effect.customState};
 }
 
@@ -51,8 +57,8 @@ const ActiveGameplayEffect* ActiveGameplayEffectContainer::TryGetTargetEffect(Ef
     return FindByKey({.effectRuntimeId = id.value});
 }
 
-const ActiveGameplayEffect* ActiveGameplayEffectContainer::TryGetProviderEffect(EffectRuntimeId id,
-                                                                                std::int32_t providerId) const {
+const ActiveGameplayEffect* ActiveGameplayEffectContainer::TryGetProviderEffect(
+    EffectRuntimeId id, std::int32_t providerId) const {
     if (World().Catalogs().effects.Get(id).Stacking().scope != GameplayEffectStackingScope::Provider)
         engine::ThrowArgument("Provider 查询要求 Provider 合并规则。");
     return FindByKey({.effectRuntimeId = id.value, .scopeValue = providerId});
@@ -67,16 +73,24 @@ void ActiveGameplayEffectContainer::CopyTo(std::vector<ActiveGameplayEffect>& ef
 
 EffectStackKey ActiveGameplayEffectContainer::MakeStackKey(const GameplayEffectSpec& spec,
                                                            const Definition& definition) {
-    EffectStackKey key{.effectRuntimeId = spec.effectRuntimeId.value, .effectConfigHandle = spec.effectConfigHandle};
+    EffectStackKey key{.effectRuntimeId = spec.effectRuntimeId.value,
+                       .effectConfigHandle = spec.effectConfigHandle};
     switch (definition.Stacking().scope) {
-        case GameplayEffectStackingScope::Target: break;
+        case GameplayEffectStackingScope::Target:
+            break;
         case GameplayEffectStackingScope::SourceEntity:
             key.sourceIndex = spec.source.entity.index;
             key.sourceGeneration = spec.source.entity.generation;
             break;
-        case GameplayEffectStackingScope::SourceType: key.scopeValue = spec.source.sourceTypeId; break;
-        case GameplayEffectStackingScope::Provider: key.scopeValue = spec.source.providerId; break;
-        case GameplayEffectStackingScope::Independent: key.scopeValue = ++independentStackSequence_; break;
+        case GameplayEffectStackingScope::SourceType:
+            key.scopeValue = spec.source.sourceTypeId;
+            break;
+        case GameplayEffectStackingScope::Provider:
+            key.scopeValue = spec.source.providerId;
+            break;
+        case GameplayEffectStackingScope::Independent:
+            key.scopeValue = ++independentStackSequence_;
+            break;
     }
     return key;
 }
@@ -92,7 +106,8 @@ const ActiveGameplayEffect* ActiveGameplayEffectContainer::FindByKey(const Effec
 }
 
 void ActiveGameplayEffectContainer::ForgetKey(EffectHandle handle) {
-    const auto entry = std::find_if(keys_.begin(), keys_.end(), [&](const KeyEntry& e) { return e.handle == handle; });
+    const auto entry =
+        std::find_if(keys_.begin(), keys_.end(), [&](const KeyEntry& e) { return e.handle == handle; });
     if (entry == keys_.end()) return;
     *entry = keys_.back();
     keys_.pop_back();
@@ -108,11 +123,12 @@ void ActiveGameplayEffectContainer::AddModifiers(EffectHandle handle) {
     const float stackMagnitude = slot->effect.magnitude * static_cast<float>(slot->effect.stackCount);
     for (std::size_t i = 0; i < modifiers.size(); ++i) {
         AttributeModifierDefinition modifier = modifiers[i];
-        const float scaled =
-            modifier.operation == AttributeModifierOperation::Multiply
-                ? static_cast<float>(std::pow(static_cast<double>(modifier.magnitude), static_cast<double>(stackMagnitude)))
-                : modifier.magnitude * stackMagnitude;
-        modifier.magnitude = definition.Logic().CalculateModifierMagnitude(slot->effect, modifiers[i], scaled);
+        const float scaled = modifier.operation == AttributeModifierOperation::Multiply
+                                 ? static_cast<float>(std::pow(static_cast<double>(modifier.magnitude),
+                                                               static_cast<double>(stackMagnitude)))
+                                 : modifier.magnitude * stackMagnitude;
+        modifier.magnitude =
+            definition.Logic().CalculateModifierMagnitude(slot->effect, modifiers[i], scaled);
         slot = Find(handle);
         if (!slot) return;
         const InternedText sourceId = slot->effect.source.stableId;
@@ -216,7 +232,8 @@ void ActiveGameplayEffectContainer::NotifyStackChange(EffectHandle handle, std::
     if (!effect) return;
     const GameplayEffectCueSet& cues = DefinitionOf(*effect).Cues();
     if (effect->persistentCue.IsValid()) {
-        owner_.Cues().Update(effect->persistentCue, MakeCue(cues.added, GameplayCueEvent::StackChanged, *effect));
+        owner_.Cues().Update(effect->persistentCue,
+                             MakeCue(cues.added, GameplayCueEvent::StackChanged, *effect));
         effect = TryGet(handle);
         if (!effect) return;
     }

@@ -6,6 +6,7 @@
 #include "combat/ability_system/first_failure.h"
 #include "combat/ability_system/slot_table.h"
 
+#include <optional>
 #include <vector>
 
 namespace game {
@@ -15,8 +16,8 @@ class GameplayAbilitySystemWorld;
 
 // The live effects of one entity: applies them, merges repeated ones, times them, and takes them away again.
 //
-// Listeners and the effects' own logic run in the midst of this, and may remove what is being worked on. After
-// each of them the effect is looked up again by its handle.
+// Listeners and the effects' own logic run in the midst of this, and may remove what is being worked on.
+// After each of them the effect is looked up again by its handle.
 class ActiveGameplayEffectContainer {
 public:
     ActiveGameplayEffectContainer(AbilitySystemComponent& owner, std::int32_t initialCapacity);
@@ -42,7 +43,8 @@ public:
 
     EffectApplyResult Apply(const GameplayEffectSpec& spec);
     // Below 1 the effect ends with the given reason.
-    bool SetStackCount(EffectHandle handle, std::int32_t requested, GameplayEffectRemovalReason reasonWhenZero);
+    bool SetStackCount(EffectHandle handle, std::int32_t requested,
+                       GameplayEffectRemovalReason reasonWhenZero);
     bool SetMagnitude(EffectHandle handle, float magnitude);
     bool Remove(EffectHandle handle, GameplayEffectRemovalReason reason);
     void RemoveAll(GameplayEffectRemovalReason reason);
@@ -63,8 +65,8 @@ public:
 
     // Saved games. Negative remaining times mean "never".
     bool RestoreTiming(EffectHandle handle, double remainingDuration, double remainingPeriod);
-    EffectApplyResult Restore(const GameplayEffectSpec& spec, double remainingDuration, double remainingPeriod,
-                              const GameplayCustomEffectStateSnapshot* savedState,
+    EffectApplyResult Restore(const GameplayEffectSpec& spec, double remainingDuration,
+                              double remainingPeriod, const GameplayCustomEffectStateSnapshot* savedState,
                               IGameplayPersistentEntityResolver* entities);
     void RollbackAfterFailedRestore();
 
@@ -123,17 +125,27 @@ private:
     static float ResolvePeriod(const GameplayEffectSpec& spec, const Definition& definition);
     EffectRejectReason FindRefusal(const GameplayEffectSpec& spec) const;
     EffectApplyResult ExecuteInstant(const GameplayEffectSpec& spec, const Definition& definition);
-    EffectApplyResult Add(const GameplayEffectSpec& spec, const Definition& definition, const EffectStackKey& key,
-                          const RestoredState* restored);
+    EffectApplyResult Add(const GameplayEffectSpec& spec, const Definition& definition,
+                          const EffectStackKey& key, const RestoredState* restored);
+    EffectHandle Occupy(const EffectStackKey& key, ICustomEffectState* state, bool isRestored);
+    void SetRemainingTimes(ActiveGameplayEffect& effect, const RestoredState& restored) const;
     void Fill(Slot& slot, const GameplayEffectSpec& spec, const Definition& definition, std::int32_t stacks,
               float period) const;
     void GrantTagsAndModifiers(EffectHandle handle, const Definition& definition);
     void AnnounceAdded(EffectHandle handle, const GameplayEffectSpec& spec, const Definition& definition,
                        std::int32_t requestedStacks, const RestoredState* restored);
-    EffectApplyResult Merge(EffectHandle handle, const GameplayEffectSpec& spec, const Definition& definition);
-    EffectApplyResult MergeCore(EffectHandle handle, const GameplayEffectSpec& spec, const Definition& definition);
-    void RefreshDuration(ActiveGameplayEffect& effect, const GameplayEffectSpec& spec, const Definition& definition);
-    void RestartPeriod(ActiveGameplayEffect& effect, const GameplayEffectSpec& spec, const Definition& definition);
+    EffectApplyResult Merge(EffectHandle handle, const GameplayEffectSpec& spec,
+                            const Definition& definition);
+    EffectApplyResult MergeCore(EffectHandle handle, const GameplayEffectSpec& spec,
+                                const Definition& definition);
+    std::optional<EffectApplyResult> HandleOverflow(const Context& context, const GameplayEffectSpec& spec,
+                                                    std::int32_t previousStacks);
+    void TakeOver(EffectHandle handle, const GameplayEffectSpec& spec, const Definition& definition,
+                  std::int32_t stacks);
+    void RefreshDuration(ActiveGameplayEffect& effect, const GameplayEffectSpec& spec,
+                         const Definition& definition);
+    void RestartPeriod(ActiveGameplayEffect& effect, const GameplayEffectSpec& spec,
+                       const Definition& definition);
     void AddModifiers(EffectHandle handle);
     void RebuildModifiers(EffectHandle handle);
     void ChangeStackCount(EffectHandle handle, std::int32_t stacks);
@@ -151,6 +163,7 @@ private:
     void Rollback(EffectHandle handle, bool callHook);
 
     // Timing.
+    double DueTime(const ActiveGameplayEffect& effect) const;
     void RefreshSchedule(ActiveGameplayEffect& effect);
     void ExecutePeriod(EffectHandle handle, double now);
 
@@ -163,8 +176,10 @@ private:
     static void RequireContributions(const Definition& definition);
 
     // Events and cues; all but the lasting cue wait for the world's queue.
-    void QueueEvent(GameplayEventType type, const ActiveGameplayEffect& effect, float value, std::int32_t intValue);
-    GameplayCueRequest MakeCue(GameplayCueId cue, GameplayCueEvent event, const ActiveGameplayEffect& effect) const;
+    void QueueEvent(GameplayEventType type, const ActiveGameplayEffect& effect, float value,
+                    std::int32_t intValue);
+    GameplayCueRequest MakeCue(GameplayCueId cue, GameplayCueEvent event,
+                               const ActiveGameplayEffect& effect) const;
     void QueueCue(GameplayCueId cue, GameplayCueEvent event, const ActiveGameplayEffect& effect);
     void StartAddedCue(EffectHandle handle);
 

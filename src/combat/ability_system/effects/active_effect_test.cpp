@@ -120,10 +120,14 @@ TEST_F(Effects, NewEffectWithTooManyStacksIsClampedOrRefused) {
 TEST_F(Effects, ScopeDecidesWhatMerges) {
     struct Case {
         Scope scope;
-        std::size_t effects;  // after applications from (unit, 1, 1), (other, 1, 1), (other, 2, 2), (other, 1, 2)
+        std::size_t
+            effects;  // after applications from (unit, 1, 1), (other, 1, 1), (other, 2, 2), (other, 1, 2)
     };
-    const Case cases[] = {{Scope::Target, 1},   {Scope::SourceEntity, 2}, {Scope::SourceType, 2},
-                          {Scope::Provider, 2}, {Scope::Independent, 4}};
+    const Case cases[] = {{Scope::Target, 1},
+                          {Scope::SourceEntity, 2},
+                          {Scope::SourceType, 2},
+                          {Scope::Provider, 2},
+                          {Scope::Independent, 4}};
     std::vector<EffectRuntimeId> ids;
     for (const Case& c : cases) {
         auto builder = Builder("Test.Effect" + std::to_string(ids.size()));
@@ -135,8 +139,9 @@ TEST_F(Effects, ScopeDecidesWhatMerges) {
         SCOPED_TRACE(i);
         const auto before = static_cast<std::size_t>(unit->ActiveEffectCount());
         GameplayEffectSpec spec = TestWorld::Spec(ids[i], *unit);
-        for (const GameplaySource& source : {GameplaySource(unit->Owner(), 1, 1), GameplaySource(other->Owner(), 1, 1),
-                                             GameplaySource(other->Owner(), 2, 2), GameplaySource(other->Owner(), 1, 2)}) {
+        for (const GameplaySource& source :
+             {GameplaySource(unit->Owner(), 1, 1), GameplaySource(other->Owner(), 1, 1),
+              GameplaySource(other->Owner(), 2, 2), GameplaySource(other->Owner(), 1, 2)}) {
             spec.source = source;
             unit->ApplyEffect(spec);
         }
@@ -145,7 +150,8 @@ TEST_F(Effects, ScopeDecidesWhatMerges) {
     EXPECT_EQ(unit->TryGetTargetEffect(ids[0])->stackCount, 1);
     EXPECT_NE(unit->TryGetProviderEffect(ids[3], 2), nullptr);
     EXPECT_EQ(unit->TryGetProviderEffect(ids[3], 3), nullptr);
-    ExpectError(ErrorKind::Argument, "唯一目标查询要求 Target 合并规则。", [&] { unit->TryGetTargetEffect(ids[1]); });
+    ExpectError(ErrorKind::Argument, "唯一目标查询要求 Target 合并规则。",
+                [&] { unit->TryGetTargetEffect(ids[1]); });
     ExpectError(ErrorKind::Argument, "Provider 查询要求 Provider 合并规则。",
                 [&] { unit->TryGetProviderEffect(ids[1], 1); });
 }
@@ -162,7 +168,9 @@ TEST_F(Effects, RefusesInFixedOrder) {
     const EffectRuntimeId effect = test.Register(builder), shieldId = test.Register(shield);
     Start();
     bool ruleAllows = false;
-    logic->canApply = [&](const GameplayEffectSpec& spec) { return ruleAllows || spec.effectRuntimeId == shieldId; };
+    logic->canApply = [&](const GameplayEffectSpec& spec) {
+        return ruleAllows || spec.effectRuntimeId == shieldId;
+    };
     std::vector<std::int32_t> announced;
     test.Listen(*unit, GameplayEventType::EffectRejected,
                 [&](auto&, GameplayEvent& event) { announced.push_back(event.intValue); });
@@ -249,9 +257,24 @@ TEST_F(Effects, PeriodsAndEndComeWhenDue) {
         const char* log;
     };
     const Case cases[] = {
-        {"a period on the end doesn't run", 3, false, Policy::CatchUp, {1, 1, 1}, "added periodic periodic removed0"},
-        {"the first period at once", 3, true, Policy::CatchUp, {0, 1, 1, 1}, "added periodic periodic periodic removed0"},
-        {"one long step catches up", 0, false, Policy::CatchUp, {5.5}, "added periodic periodic periodic periodic periodic"},
+        {"a period on the end doesn't run",
+         3,
+         false,
+         Policy::CatchUp,
+         {1, 1, 1},
+         "added periodic periodic removed0"},
+        {"the first period at once",
+         3,
+         true,
+         Policy::CatchUp,
+         {0, 1, 1, 1},
+         "added periodic periodic periodic removed0"},
+        {"one long step catches up",
+         0,
+         false,
+         Policy::CatchUp,
+         {5.5},
+         "added periodic periodic periodic periodic periodic"},
         {"or runs once", 0, false, Policy::OncePerTick, {5.5, 0.9, 0.1}, "added periodic periodic"},
         {"due within a millionth", 3, false, Policy::CatchUp, {0.9999995}, "added periodic"},
         {"but not earlier", 3, false, Policy::CatchUp, {0.999998}, "added"},
@@ -275,6 +298,28 @@ TEST_F(Effects, PeriodsAndEndComeWhenDue) {
         unit->RemoveEffect(handle, GameplayEffectRemovalReason::Dispelled);
         logic->TakeLog();
     }
+}
+
+// The scheduler calls again at once for a time that has come: an effect that wakes up with nothing to do
+// would use up the whole tick.
+TEST_F(Effects, WakesUpOnlyWhenThereIsSomethingToDo) {
+    auto timed = Builder("Test.Timed");
+    timed.duration = 7;
+    timed.period = 0.7f;  // a little less, as a float: the tenth comes a moment before the end
+    auto endless = Builder("Test.Endless");
+    endless.durationType = Duration::Infinite;
+    const EffectRuntimeId timedId = test.Register(timed), endlessId = test.Register(endless);
+    Start();
+    Apply(timedId);
+    test.Advance(6.9999989);
+    EXPECT_EQ(test.world->Scheduler().LastTickProcessedCount(), 9);
+    test.Advance(0.0000011);
+    EXPECT_EQ(unit->ActiveEffectCount(), 0);
+    const EffectHandle handle = Apply(endlessId).handle;
+    EXPECT_TRUE(unit->RestoreEffectTiming(handle, 1, -1));
+    test.Advance(2);
+    EXPECT_EQ(test.world->Scheduler().LastTickProcessedCount(), 0);
+    EXPECT_TRUE(unit->TryGetActiveEffect(handle));
 }
 
 TEST_F(Effects, RefreshedDurationFollowsPolicyAndFlags) {
@@ -519,7 +564,8 @@ struct CountFactory final : ICustomEffectStateFactory, ICustomEffectStatePersist
     std::string Capture(const ICustomEffectState& state, IGameplayPersistentEntityResolver&) override {
         return std::to_string(static_cast<const CountState&>(state).value);
     }
-    void Restore(ICustomEffectState& state, const std::string& data, IGameplayPersistentEntityResolver&) override {
+    void Restore(ICustomEffectState& state, const std::string& data,
+                 IGameplayPersistentEntityResolver&) override {
         static_cast<CountState&>(state).value = std::stoi(data);
     }
 };
@@ -544,12 +590,14 @@ TEST_F(Effects, RestoreBringsBackStateAndTimes) {
     ExpectError(ErrorKind::Argument, "存档层数或剩余时序与当前效果定义不匹配。", [&] { restore(-0.5, 1); });
     ExpectError(ErrorKind::Argument, "存档层数或剩余时序与当前效果定义不匹配。", [&] { restore(3, -1); });
     saved.version = 1;
-    ExpectError(ErrorKind::NotSupported, "自定义效果存档缺少匹配的编码器、版本或实体解析器。", [&] { restore(3, 1); });
+    ExpectError(ErrorKind::NotSupported, "自定义效果存档缺少匹配的编码器、版本或实体解析器。",
+                [&] { restore(3, 1); });
     saved.version = 2;
 
     const EffectHandle handle = restore(1.5, 1).handle;
     EXPECT_EQ(static_cast<CountState*>(unit->TryGetActiveEffect(handle)->customState)->value, 7);
-    ExpectError(ErrorKind::InvalidOperation, "恢复效果与已有实例冲突，不能合并存档状态。", [&] { restore(3, 1); });
+    ExpectError(ErrorKind::InvalidOperation, "恢复效果与已有实例冲突，不能合并存档状态。",
+                [&] { restore(3, 1); });
     test.Advance(1);
     test.Advance(0.5);
     EXPECT_EQ(logic->TakeLog(), "restored periodic removed0");

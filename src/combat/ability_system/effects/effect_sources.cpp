@@ -44,10 +44,12 @@ void ActiveGameplayEffectContainer::RetainSource(EffectHandle handle, EntityHand
 }
 
 // Effects that outlive their source may also be restored with one that is gone for good.
-bool ActiveGameplayEffectContainer::IsAcceptedSource(const Definition& definition, EntityHandle source) const {
+bool ActiveGameplayEffectContainer::IsAcceptedSource(const Definition& definition,
+                                                     EntityHandle source) const {
     const GameplayEntityRegistry& entities = World().Entities();
-    return entities.IsValid(source) || (definition.Stacking().sourceInvalidationPolicy == SourcePolicy::Keep &&
-                                        entities.IsRetiredSourceIdentity(source));
+    return entities.IsValid(source) ||
+           (definition.Stacking().sourceInvalidationPolicy == SourcePolicy::Keep &&
+            entities.IsRetiredSourceIdentity(source));
 }
 
 void ActiveGameplayEffectContainer::HandleSourceInvalidated(EntityHandle source) {
@@ -94,7 +96,8 @@ bool ActiveGameplayEffectContainer::RemoveSourceContribution(EffectHandle handle
     return true;
 }
 
-bool ActiveGameplayEffectContainer::RemoveSourceContribution(EffectHandle handle, const GameplaySource& source) {
+bool ActiveGameplayEffectContainer::RemoveSourceContribution(EffectHandle handle,
+                                                             const GameplaySource& source) {
     const Slot* const slot = Find(handle);
     if (!slot) return false;
     RequireContributions(DefinitionOf(slot->effect));

@@ -16,9 +16,18 @@ constexpr double kTolerance = GameplayEffectScheduler::DueTimeEpsilon;
 
 }  // namespace
 
+// Never earlier than there is something to do: the scheduler calls again in the same tick for a time that has
+// come, and would spend all its calls on this effect. So a period that is skipped for the end doesn't count,
+// nor does an end (from a saved game, say) of an effect that has none.
+double ActiveGameplayEffectContainer::DueTime(const ActiveGameplayEffect& effect) const {
+    const bool expires = DefinitionOf(effect).DurationType() == GameplayEffectDurationType::Duration;
+    const double end = expires ? effect.expirationTime : kNever;
+    return effect.nextPeriodicTime >= end - kTolerance ? end : effect.nextPeriodicTime;
+}
+
 void ActiveGameplayEffectContainer::RefreshSchedule(ActiveGameplayEffect& effect) {
     GameplayEffectScheduler& scheduler = World().Scheduler();
-    const double due = std::min(effect.expirationTime, effect.nextPeriodicTime);
+    const double due = DueTime(effect);
     if (std::isfinite(due)) {
         if (!effect.scheduler.IsValid() || !scheduler.Update(effect.scheduler, due))
             effect.scheduler = scheduler.Schedule(owner_.Owner(), effect.handle, due);
@@ -47,8 +56,10 @@ void ActiveGameplayEffectContainer::ProcessScheduled(EffectHandle handle, double
 void ActiveGameplayEffectContainer::ExecutePeriod(EffectHandle handle, double now) {
     ActiveGameplayEffect& effect = Find(handle)->effect;
     const Definition& definition = DefinitionOf(effect);
-    const bool keepsPhase = definition.PeriodExecutionPolicy() == GameplayEffectPeriodExecutionPolicy::CatchUp;
-    effect.nextPeriodicTime = (keepsPhase ? effect.nextPeriodicTime : now) + static_cast<double>(effect.period);
+    const bool keepsPhase =
+        definition.PeriodExecutionPolicy() == GameplayEffectPeriodExecutionPolicy::CatchUp;
+    effect.nextPeriodicTime =
+        (keepsPhase ? effect.nextPeriodicTime : now) + static_cast<double>(effect.period);
     FirstFailure failure;
     if (!effect.isInhibited)
         failure.Run([&] {
@@ -81,7 +92,8 @@ void ActiveGameplayEffectContainer::ReevaluateTagRequirements() {
         ActiveGameplayEffect& effect = slots_[i].effect;
         const EffectHandle handle = effect.handle;
         const Definition& definition = DefinitionOf(effect);
-        if (!definition.RemovalRequirements().IsEmpty() && definition.RemovalRequirements().Matches(owner_.Tags())) {
+        if (!definition.RemovalRequirements().IsEmpty() &&
+            definition.RemovalRequirements().Matches(owner_.Tags())) {
             Remove(handle, GameplayEffectRemovalReason::RemovalTagMatched);
             continue;
         }

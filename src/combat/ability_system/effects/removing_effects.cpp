@@ -5,6 +5,8 @@
 #include "combat/ability_system/effects/active_effect_container.h"
 #include "combat/ability_system/world/gameplay_ability_system_world.h"
 
+#include <algorithm>
+
 namespace game {
 
 void ActiveGameplayEffectContainer::CleanUpRegisteredState(EffectHandle handle, FirstFailure& failure) {
@@ -21,7 +23,8 @@ void ActiveGameplayEffectContainer::CleanUpRegisteredState(EffectHandle handle, 
         if (attributes.HasPendingChanges() && attributes.CanFlushChanges())
             failure.Run([&] { attributes.FlushChanges(); });
     }
-    const auto takeBack = [&](std::span<const GameplayTagId> tags, std::int32_t& count, GameplayTagContainer& from) {
+    const auto takeBack = [&](std::span<const GameplayTagId> tags, std::int32_t& count,
+                              GameplayTagContainer& from) {
         const auto given = tags.first(static_cast<std::size_t>(std::exchange(count, 0)));
         for (const GameplayTagId tag : given) failure.Run([&] { from.RemoveTag(tag); });
     };
@@ -31,8 +34,8 @@ void ActiveGameplayEffectContainer::CleanUpRegisteredState(EffectHandle handle, 
     failure.Run([&] { owner_.Cues().StopOwnedBy(handle); });
 }
 
-void ActiveGameplayEffectContainer::ReturnCustomState(ICustomEffectStateFactory& factory, ICustomEffectState* state,
-                                                      FirstFailure& failure) {
+void ActiveGameplayEffectContainer::ReturnCustomState(ICustomEffectStateFactory& factory,
+                                                      ICustomEffectState* state, FirstFailure& failure) {
     failure.Run([&] { state->Reset(); });
     failure.Run([&] { factory.Return(state); });
 }
@@ -107,7 +110,8 @@ std::int32_t ActiveGameplayEffectContainer::DispelEffectsWithTag(GameplayTagId t
     for (std::int32_t i = 0; i < slots_.SlotCount(); ++i) {
         if (!slots_.IsActive(i) || slots_[i].effect.handle == excluded) continue;
         const auto own = DefinitionOf(slots_[i].effect).EffectTags();
-        if (std::none_of(own.begin(), own.end(), [&](GameplayTagId t) { return tags.IsSameOrChild(tag, t); })) continue;
+        if (std::none_of(own.begin(), own.end(), [&](GameplayTagId t) { return tags.IsSameOrChild(tag, t); }))
+            continue;
         owner_.RemoveEffect(slots_[i].effect.handle, GameplayEffectRemovalReason::Dispelled);
         ++count;
     }

@@ -15,7 +15,8 @@ namespace {
     throw engine::Error(engine::ErrorKind::NotSupported, message);
 }
 
-void RequireMatchingState(const GameplayEffectDefinition& definition, const GameplayCustomEffectStateSnapshot* saved,
+void RequireMatchingState(const GameplayEffectDefinition& definition,
+                          const GameplayCustomEffectStateSnapshot* saved,
                           const IGameplayPersistentEntityResolver* entities) {
     ICustomEffectStateFactory* const factory = definition.CustomStateFactory();
     if (!factory) {
@@ -28,12 +29,14 @@ void RequireMatchingState(const GameplayEffectDefinition& definition, const Game
         ThrowNotSupported("自定义效果存档缺少匹配的编码器、版本或实体解析器。");
 }
 
-bool IsRemainingTime(double seconds) { return std::isfinite(seconds) && seconds >= 0; }
+bool IsRemainingTime(double seconds) {
+    return std::isfinite(seconds) && seconds >= 0;
+}
 
 }  // namespace
 
-EffectApplyResult ActiveGameplayEffectContainer::Restore(const GameplayEffectSpec& spec, double remainingDuration,
-                                                         double remainingPeriod,
+EffectApplyResult ActiveGameplayEffectContainer::Restore(const GameplayEffectSpec& spec,
+                                                         double remainingDuration, double remainingPeriod,
                                                          const GameplayCustomEffectStateSnapshot* savedState,
                                                          IGameplayPersistentEntityResolver* entities) {
     const GameplayCatalogSet& catalogs = World().Catalogs();

@@ -16,7 +16,8 @@ GameplayCommandBuffer::GameplayCommandBuffer(std::int32_t initialCapacity)
 void GameplayCommandBuffer::Grow() {
     std::vector<GameplayCommand> larger(commands_.size() * 2);
     for (std::int32_t i = 0; i < count_; ++i)
-        larger[static_cast<std::size_t>(i)] = std::move(commands_[static_cast<std::size_t>((readIndex_ + i) % Capacity())]);
+        larger[static_cast<std::size_t>(i)] =
+            std::move(commands_[static_cast<std::size_t>((readIndex_ + i) % Capacity())]);
     commands_ = std::move(larger);
     readIndex_ = 0;
 }

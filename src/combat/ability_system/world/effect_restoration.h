@@ -7,8 +7,8 @@ namespace game {
 
 class GameplayAbilitySystemWorld;
 
-// Saved effects are put back one by one while this is open. Complete() then lets every unit they touched judge
-// its effects once. Letting go of an open batch abandons it: nothing is judged.
+// Saved effects are put back one by one while this is open. Complete() then lets every unit they touched
+// judge its effects once. Letting go of an open batch abandons it: nothing is judged.
 class EffectRestorationBatch {
 public:
     explicit EffectRestorationBatch(GameplayAbilitySystemWorld& world) : world_(&world) {}

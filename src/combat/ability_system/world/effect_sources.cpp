@@ -30,7 +30,8 @@ void EffectSourceTable::Track(EntityHandle source, EntityHandle owner) {
         }
     }
     auto& owners = found->second;
-    const auto known = std::find_if(owners.begin(), owners.end(), [&](const auto& o) { return o.owner == owner; });
+    const auto known =
+        std::find_if(owners.begin(), owners.end(), [&](const auto& o) { return o.owner == owner; });
     if (known == owners.end())
         owners.push_back({owner, 1});
     else
@@ -41,7 +42,8 @@ bool EffectSourceTable::Untrack(EntityHandle source, EntityHandle owner) {
     const auto found = ownersBySource_.find(source);
     if (found == ownersBySource_.end()) return false;
     auto& owners = found->second;
-    const auto known = std::find_if(owners.begin(), owners.end(), [&](const auto& o) { return o.owner == owner; });
+    const auto known =
+        std::find_if(owners.begin(), owners.end(), [&](const auto& o) { return o.owner == owner; });
     if (known == owners.end() || --known->count > 0) return false;
     owners.erase(known);
     if (!owners.empty()) return false;

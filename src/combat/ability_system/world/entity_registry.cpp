@@ -9,12 +9,14 @@
 
 namespace game {
 
-GameplayEntityRegistry::GameplayEntityRegistry(GameplayAbilitySystemWorld& world, std::int32_t initialCapacity)
+GameplayEntityRegistry::GameplayEntityRegistry(GameplayAbilitySystemWorld& world,
+                                               std::int32_t initialCapacity)
     : world_(world), slots_(std::max(8, initialCapacity)) {}
 
 std::shared_ptr<AbilitySystemComponent> GameplayEntityRegistry::Create(
     std::shared_ptr<AbilitySystemComponent> released) {
-    if (released && (&released->World() != &world_ || released->IsOperational() || released->Owner().IsValid()))
+    if (released &&
+        (&released->World() != &world_ || released->IsOperational() || released->Owner().IsValid()))
         engine::ThrowInvalidOperation("只能复用已由当前 World 完整回收的 AbilitySystemComponent。");
     auto component = released ? std::move(released) : std::make_shared<AbilitySystemComponent>(world_);
     const std::int32_t index = slots_.Rent();

@@ -21,7 +21,9 @@ void GameplayAbilitySystemWorld::Execute(GameplayCommand& command) {
         void operator()(commands::ResolveAndApplyEffect& c) const {
             world.ResolveAndApplyEffect(c.target, c.spec, c.context, *c.resolver);
         }
-        void operator()(commands::RemoveEffect& c) const { world.RemoveEffectImmediate(c.target, c.effect, c.reason); }
+        void operator()(commands::RemoveEffect& c) const {
+            world.RemoveEffectImmediate(c.target, c.effect, c.reason);
+        }
         void operator()(commands::SetEffectStackCount& c) const {
             world.SetEffectStackCountImmediate(c.target, c.effect, c.count, c.reasonWhenZero);
         }
@@ -34,7 +36,9 @@ void GameplayAbilitySystemWorld::Execute(GameplayCommand& command) {
                                                   c.magnitude);
         }
         void operator()(commands::Damage& c) const { world.combat_->SubmitDamage(c.request); }
-        void operator()(commands::Healing& c) const { world.combat_->SubmitHealing(c.source, c.target, c.amount); }
+        void operator()(commands::Healing& c) const {
+            world.combat_->SubmitHealing(c.source, c.target, c.amount);
+        }
         void operator()(commands::Event& c) const { world.DispatchTo(c.target, c.event); }
         void operator()(commands::Cue& c) const { world.ExecuteCueImmediate(c.target, c.request); }
         void operator()(commands::SpawnProjectile& c) const { world.SpawnProjectileImmediate(c.request); }

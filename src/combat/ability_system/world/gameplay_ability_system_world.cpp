@@ -38,8 +38,8 @@ std::shared_ptr<GameplayAbilitySystemWorld> GameplayAbilitySystemWorld::Create(
     if (!services->cues) services->cues = NullGameplayCueService::Instance();
     if (!services->log) services->log = std::make_shared<EngineGameplaySystemLog>();
 
-    auto world = std::make_shared<GameplayAbilitySystemWorld>(Key{}, id, std::move(catalogs), std::move(services),
-                                                              std::move(options));
+    auto world = std::make_shared<GameplayAbilitySystemWorld>(Key{}, id, std::move(catalogs),
+                                                              std::move(services), std::move(options));
     GameplayDebugRegistry::Register(*world);
     // Components share the world that their registry holds them in. The owners' share is apart from theirs:
     // its end disposes the world, which opens the ring.
@@ -57,8 +57,12 @@ GameplayAbilitySystemWorld::GameplayAbilitySystemWorld(Key, std::int32_t id,
                                                        std::shared_ptr<const GameplayCatalogSet> catalogs,
                                                        std::shared_ptr<GameplayServiceSet> services,
                                                        std::shared_ptr<GameplaySystemOptions> options)
-    : id_(id), catalogs_(std::move(catalogs)), services_(std::move(services)), options_(std::move(options)),
-      clock_(services_->clock), entities_(*this, options_->initialEntityCapacity),
+    : id_(id),
+      catalogs_(std::move(catalogs)),
+      services_(std::move(services)),
+      options_(std::move(options)),
+      clock_(services_->clock),
+      entities_(*this, options_->initialEntityCapacity),
       scheduler_(*this, options_->initialSchedulerCapacity, options_->maxScheduledCallbacksPerTick),
       commandBuffer_(options_->initialCommandCapacity),
       effectSources_(std::max(kLeastEntityCapacity, options_->initialEntityCapacity)),
@@ -134,6 +138,7 @@ void GameplayAbilitySystemWorld::WorkThroughQueue() {
 void GameplayAbilitySystemWorld::Tick() {
     if (restoration_) engine::ThrowInvalidOperation("效果恢复批次未提交时不能推进 World。");
     ThrowIfDisposed();
+    if (IsAtSafePoint()) retired_.clear();
     scheduler_.Tick(clock_->Time());
 }
 
@@ -147,7 +152,11 @@ void GameplayAbilitySystemWorld::Dispose() {
     }
     // The last component may hold the last share of this world.
     const auto self = shared_from_this();
-    DisposeNow();
+    FirstFailure failure;
+    failure.Run([&] { DisposeNow(); });
+    // These hold the world, too.
+    const auto retired = std::exchange(retired_, {});
+    failure.ThrowIfAny();
 }
 
 void GameplayAbilitySystemWorld::DisposeNow() {
@@ -157,7 +166,8 @@ void GameplayAbilitySystemWorld::DisposeNow() {
     FirstFailure failure;
     std::vector<EntityHandle> entities;
     entities.reserve(static_cast<std::size_t>(entities_.ActiveCount()));
-    entities_.ForEachActive([&](AbilitySystemComponent& component) { entities.push_back(component.Owner()); });
+    entities_.ForEachActive(
+        [&](AbilitySystemComponent& component) { entities.push_back(component.Owner()); });
     for (const EntityHandle entity : entities)
         if (entities_.TryGetRegisteredAbilitySystem(entity)) failure.Run([&] { DestroyImmediate(entity); });
 
@@ -192,7 +202,8 @@ void GameplayAbilitySystemWorld::UntrackEffectSource(EntityHandle source, Entity
 }
 
 std::shared_ptr<EffectRestorationBatch> GameplayAbilitySystemWorld::BeginEffectRestoration() {
-    if (!IsAtSafePoint() || restoration_) engine::ThrowInvalidOperation("效果恢复批次必须从安全点开始且不能嵌套。");
+    if (!IsAtSafePoint() || restoration_)
+        engine::ThrowInvalidOperation("效果恢复批次必须从安全点开始且不能嵌套。");
     auto batch = std::make_shared<EffectRestorationBatch>(*this);
     restoration_ = batch.get();
     return batch;

@@ -32,16 +32,17 @@ enum class AbilityEndReason : std::int32_t;
 //
 // No change runs inside another one half-way. While an operation or the working through of the queue is open,
 // most calls queue a command and answer at once; the queue is worked through at the next safe point: when the
-// outermost operation or attribute transaction ends. A "queued" answer says nothing about what will come of it.
+// outermost operation or attribute transaction ends. A "queued" answer says nothing about what will come of
+// it.
 class GameplayAbilitySystemWorld final : public IGameplayCallbackWorld,
                                          public IGameplayEffectScheduleReceiver,
                                          public std::enable_shared_from_this<GameplayAbilitySystemWorld> {
 public:
-    // The world is disposed with its last owner at the latest. Components and suspended abilities keep the
-    // disposed world's memory, so they may still ask it.
-    static std::shared_ptr<GameplayAbilitySystemWorld> Create(std::shared_ptr<const GameplayCatalogSet> catalogs,
-                                                              std::shared_ptr<GameplayServiceSet> services,
-                                                              std::shared_ptr<GameplaySystemOptions> options = {});
+    // The world is disposed with the last copy of what this returns, at the latest. Components and suspended
+    // abilities keep its memory beyond that, by shared_from_this(), and may still ask the disposed world.
+    static std::shared_ptr<GameplayAbilitySystemWorld> Create(
+        std::shared_ptr<const GameplayCatalogSet> catalogs, std::shared_ptr<GameplayServiceSet> services,
+        std::shared_ptr<GameplaySystemOptions> options = {});
     ~GameplayAbilitySystemWorld() override;
     GameplayAbilitySystemWorld(const GameplayAbilitySystemWorld&) = delete;
     GameplayAbilitySystemWorld& operator=(const GameplayAbilitySystemWorld&) = delete;
@@ -71,7 +72,8 @@ public:
     AbilityActivationResult ActivateAbility(EntityHandle owner, AbilityHandle ability,
                                             const GameplayAbilityTargetData& targetData);
     bool RemoveAbility(EntityHandle owner, AbilityHandle ability);
-    bool CancelAbilityExecution(EntityHandle owner, AbilityExecutionHandle execution, AbilityEndReason reason);
+    bool CancelAbilityExecution(EntityHandle owner, AbilityExecutionHandle execution,
+                                AbilityEndReason reason);
     // Works on a disposed world too: the run of an ability may outlive both.
     void CompleteAbilityExecution(AbilitySystemComponent* component, AbilityExecutionHandle execution,
                                   AbilityEndReason reason);
@@ -188,7 +190,9 @@ public:
 private:
     void ThrowIfDisposed() const;
     bool IsBusy() const { return CommandsAreDeferred() || attributeTransactionDepth_ > 0; }
-    AbilitySystemComponent* TryGet(EntityHandle entity) const { return entities_.TryGetAbilitySystem(entity); }
+    AbilitySystemComponent* TryGet(EntityHandle entity) const {
+        return entities_.TryGetAbilitySystem(entity);
+    }
 
     void FlushCommands();
     void WorkThroughQueue();
@@ -200,7 +204,8 @@ private:
     // What the commands do; the public calls above run or queue them.
     EffectApplyResult ApplyEffectImmediate(EntityHandle target, const GameplayEffectSpec& spec);
     void ResolveAndApplyEffect(EntityHandle target, const GameplayEffectSpec& spec,
-                               GameplayEffectSpecResolveContext context, IGameplayEffectSpecResolver& resolver);
+                               GameplayEffectSpecResolveContext context,
+                               IGameplayEffectSpecResolver& resolver);
     void ExecuteEffectApplication(GameplayEffectApplication& application, const GameplayEffectSpec& spec);
     bool RemoveEffectImmediate(EntityHandle target, EffectHandle effect, GameplayEffectRemovalReason reason);
     bool SetEffectStackCountImmediate(EntityHandle target, EffectHandle effect, std::int32_t count,
@@ -242,6 +247,8 @@ private:
     EntityMarks queuedReevaluations_;
     EffectSourceTable effectSources_;
     std::vector<EntityHandle> invalidationOwners_;
+    // Destroyed since the last tick: functions of theirs may still be on the stack.
+    std::vector<std::shared_ptr<AbilitySystemComponent>> retired_;
     // Null once the batch is complete; the batch belongs to whoever restores.
     EffectRestorationBatch* restoration_ = nullptr;
     std::unique_ptr<GameplayRejectionHistory> rejections_;

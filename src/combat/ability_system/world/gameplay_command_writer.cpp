@@ -26,8 +26,14 @@ void GameplayCommandWriter::ExecuteCue(EntityHandle target, const GameplayCueReq
 void GameplayCommandWriter::SpawnProjectile(const GameplayProjectileSpawnRequest& request) const {
     world_->RequestProjectileSpawn(request);
 }
-void GameplayCommandWriter::MarkOwnerDead(EntityHandle target) const { world_->MarkOwnerDead(target); }
-void GameplayCommandWriter::DisableOwner(EntityHandle target) const { world_->DisableOwner(target); }
-void GameplayCommandWriter::DestroyAbilitySystem(EntityHandle target) const { world_->DestroyAbilitySystem(target); }
+void GameplayCommandWriter::MarkOwnerDead(EntityHandle target) const {
+    world_->MarkOwnerDead(target);
+}
+void GameplayCommandWriter::DisableOwner(EntityHandle target) const {
+    world_->DisableOwner(target);
+}
+void GameplayCommandWriter::DestroyAbilitySystem(EntityHandle target) const {
+    world_->DestroyAbilitySystem(target);
+}
 
 }  // namespace game

@@ -24,7 +24,8 @@ void GameplayStateCommandContext::RequireWorld(const GameplayAbilitySystemWorld&
     if (&RequireExecuting() != &expected) engine::ThrowInvalidOperation("效果回执与状态命令不属于同一世界。");
 }
 
-EffectApplyResult GameplayStateCommandContext::ApplyEffect(EntityHandle target, const GameplayEffectSpec& spec) const {
+EffectApplyResult GameplayStateCommandContext::ApplyEffect(EntityHandle target,
+                                                           const GameplayEffectSpec& spec) const {
     GameplayAbilitySystemWorld& world = RequireExecuting();
     return world.RunOperation([&] { return world.ApplyEffectImmediate(target, spec); });
 }
@@ -35,13 +36,14 @@ bool GameplayStateCommandContext::RemoveEffect(EntityHandle target, EffectHandle
     return world.RunOperation([&] { return world.RemoveEffectImmediate(target, effect, reason); });
 }
 
-bool GameplayStateCommandContext::SetEffectMagnitude(EntityHandle target, EffectHandle effect, float magnitude) const {
+bool GameplayStateCommandContext::SetEffectMagnitude(EntityHandle target, EffectHandle effect,
+                                                     float magnitude) const {
     GameplayAbilitySystemWorld& world = RequireExecuting();
     return world.RunOperation([&] { return world.SetEffectMagnitudeImmediate(target, effect, magnitude); });
 }
 
-void GameplayStateCommandContext::ApplyEffectApplication(const std::shared_ptr<GameplayEffectApplication>& application,
-                                                         const GameplayEffectSpec& spec) const {
+void GameplayStateCommandContext::ApplyEffectApplication(
+    const std::shared_ptr<GameplayEffectApplication>& application, const GameplayEffectSpec& spec) const {
     GameplayAbilitySystemWorld& world = RequireExecuting();
     world.RunOperation([&] { world.ExecuteEffectApplication(*application, spec); });
 }

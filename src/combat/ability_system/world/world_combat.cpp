@@ -12,8 +12,8 @@ namespace game {
 
 // --- Abilities ---
 
-AbilityActivationResult GameplayAbilitySystemWorld::ActivateAbility(EntityHandle owner, AbilityHandle ability,
-                                                                    const GameplayAbilityTargetData& targetData) {
+AbilityActivationResult GameplayAbilitySystemWorld::ActivateAbility(
+    EntityHandle owner, AbilityHandle ability, const GameplayAbilityTargetData& targetData) {
     AbilitySystemComponent* component = TryGet(owner);
     if (!component) {
         const AbilityActivationResult result{AbilityActivationStatus::OwnerInactive};
@@ -35,7 +35,8 @@ bool GameplayAbilitySystemWorld::CancelAbilityExecution(EntityHandle owner, Abil
 }
 
 void GameplayAbilitySystemWorld::CompleteAbilityExecution(AbilitySystemComponent* component,
-                                                          AbilityExecutionHandle execution, AbilityEndReason reason) {
+                                                          AbilityExecutionHandle execution,
+                                                          AbilityEndReason reason) {
     if (!component) return;
     if (disposed_) return component->EndExecutionInternal(execution, reason);
     RunOperation([&] { component->EndExecutionInternal(execution, reason); });

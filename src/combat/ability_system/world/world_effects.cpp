@@ -15,7 +15,8 @@ void RequireCount(std::span<const GameplayEffectSpec> specs, std::int32_t count)
 
 }  // namespace
 
-EffectApplyResult GameplayAbilitySystemWorld::ApplyEffect(EntityHandle target, const GameplayEffectSpec& spec) {
+EffectApplyResult GameplayAbilitySystemWorld::ApplyEffect(EntityHandle target,
+                                                          const GameplayEffectSpec& spec) {
     if (CommandsAreDeferred()) {
         commandBuffer_.Enqueue(commands::ApplyEffect{target, spec});
         return EffectApplyResult::Queued();
@@ -37,7 +38,8 @@ void GameplayAbilitySystemWorld::ApplyEffects(EntityHandle target, std::span<con
     if (count == 0) return;
     specs = specs.first(static_cast<std::size_t>(count));
     if (CommandsAreDeferred()) {
-        for (const GameplayEffectSpec& spec : specs) commandBuffer_.Enqueue(commands::ApplyEffect{target, spec});
+        for (const GameplayEffectSpec& spec : specs)
+            commandBuffer_.Enqueue(commands::ApplyEffect{target, spec});
         return;
     }
     RunOperation([&] {
@@ -106,7 +108,8 @@ bool GameplayAbilitySystemWorld::RemoveEffectImmediate(EntityHandle target, Effe
     return component && component->Effects().Remove(effect, reason);
 }
 
-bool GameplayAbilitySystemWorld::SetEffectStackCount(EntityHandle target, EffectHandle effect, std::int32_t count,
+bool GameplayAbilitySystemWorld::SetEffectStackCount(EntityHandle target, EffectHandle effect,
+                                                     std::int32_t count,
                                                      GameplayEffectRemovalReason reasonWhenZero) {
     if (CommandsAreDeferred()) {
         commandBuffer_.Enqueue(commands::SetEffectStackCount{target, effect, count, reasonWhenZero});
@@ -122,7 +125,8 @@ bool GameplayAbilitySystemWorld::SetEffectStackCountImmediate(EntityHandle targe
     return component && component->Effects().SetStackCount(effect, count, reasonWhenZero);
 }
 
-bool GameplayAbilitySystemWorld::SetEffectMagnitude(EntityHandle target, EffectHandle effect, float magnitude) {
+bool GameplayAbilitySystemWorld::SetEffectMagnitude(EntityHandle target, EffectHandle effect,
+                                                    float magnitude) {
     if (CommandsAreDeferred()) {
         commandBuffer_.Enqueue(commands::SetEffectMagnitude{target, effect, magnitude});
         return true;

@@ -60,6 +60,7 @@ bool GameplayAbilitySystemWorld::DestroyImmediate(EntityHandle entity) {
     failure.Run([&] { component->DeactivateInternal(AbilityEndReason::OwnerRecycled); });
     const auto released = entities_.Release(entity);
     if (released) {
+        retired_.push_back(released);
         failure.Run([&] { NotifySourceInvalidated(entity); });
         if (const auto lifecycle = services_->entityLifecycle)
             failure.Run([&] { lifecycle->OnAbilitySystemDestroyed(entity); });

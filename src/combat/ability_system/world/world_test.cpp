@@ -96,7 +96,8 @@ TEST_F(World, StateCommandsActAtOnceButNotInsideTheirOwnHooks) {
         EXPECT_EQ(result.status, EffectApplyStatus::Added);
         EXPECT_TRUE(context.SetEffectMagnitude(unit->Owner(), result.handle, 5));
         EXPECT_EQ(unit->Attributes().GetCurrentValue(test.power), 5);
-        EXPECT_TRUE(context.RemoveEffect(unit->Owner(), result.handle, GameplayEffectRemovalReason::Consumed));
+        EXPECT_TRUE(
+            context.RemoveEffect(unit->Owner(), result.handle, GameplayEffectRemovalReason::Consumed));
     };
     world->SubmitStateCommand(command.Lend());
     EXPECT_EQ(unit->ActiveEffectCount(), 0);
@@ -282,22 +283,43 @@ TEST_F(World, ConstructionRefusesWhatIsMissingButUsesUpItsNumber) {
 TEST_F(World, ApplyingSeveralEffectsChecksTheCountFirst) {
     const std::vector<GameplayEffectSpec> specs(2, Spec());
     world->ApplyEffects(unit->Owner(), specs, 0);
-    ExpectError(ErrorKind::ArgumentOutOfRange, "", [&] { world->ApplyEffects(unit->Owner(), specs, 3, nullptr); });
+    ExpectError(ErrorKind::ArgumentOutOfRange, "",
+                [&] { world->ApplyEffects(unit->Owner(), specs, 3, nullptr); });
     ExpectError(ErrorKind::ArgumentNull, "", [&] { world->ApplyEffects(unit->Owner(), specs, 2, nullptr); });
     EXPECT_EQ(unit->ActiveEffectCount(), 0);
 
     struct OnlyStronger final : IGameplayEffectSpecResolver {
-        bool TryResolve(EntityHandle, const GameplayEffectSpec& source, GameplayEffectSpecResolveContext context,
-                        GameplayEffectSpec& resolved) override {
+        bool TryResolve(EntityHandle, const GameplayEffectSpec& source,
+                        GameplayEffectSpecResolveContext context, GameplayEffectSpec& resolved) override {
             resolved = source;
             resolved.magnitude = 7;
             return context.IsCriticalHit() && ++calls == 2;
         }
         int calls = 0;
     } resolver;
-    world->ApplyEffects(unit->Owner(), specs, 2, {GameplayEffectSpecResolveContextFlags::CriticalHit}, &resolver);
+    world->ApplyEffects(unit->Owner(), specs, 2, {GameplayEffectSpecResolveContextFlags::CriticalHit},
+                        &resolver);
     EXPECT_EQ(unit->Attributes().GetCurrentValue(test.power), 7);
 }
+
+#ifndef NDEBUG
+// Two units that retaliate against each other for ever would hang the frame without a sign.
+TEST_F(World, EndlessFlushIsReportedWithItsRootCause) {
+    int rounds = 0;
+    test.Listen(*unit, GameplayEventType::DamageCommitted, [&](auto&, auto&) {
+        test.combat->health[unit->Owner()] = 100;
+        if (++rounds < 40'000) unit->SubmitDamage(TestWorld::Hit(*other, *unit, 1));
+        // Cheap company, so that the test needn't last as long as a real quarrel.
+        for (int i = 0; i < 2; ++i) world->EnqueueCue(unit->Owner(), {});
+    });
+    GameplayDamageRequest first = TestWorld::Hit(*other, *unit, 1);
+    first.causeId = first.rootCauseId = 4711;
+    unit->SubmitDamage(first);
+    EXPECT_EQ(rounds, 40'000) << "it is reported, not ended";
+    ASSERT_EQ(test.log->failures.size(), 1u);
+    EXPECT_NE(test.log->failures[0].find("4711"), std::string::npos) << test.log->failures[0];
+}
+#endif
 
 // --- The queue itself ---
 
@@ -306,7 +328,8 @@ TEST(CommandBuffer, KeepsItsOrderWhenItWrapsAndGrows) {
     EXPECT_EQ(buffer.Capacity(), 8);
     int written = 0, read = 0;
     const auto write = [&](int count) {
-        for (int i = 0; i < count; ++i) buffer.Enqueue(commands::MarkOwnerDead{EntityHandle(written++, 1, 1)});
+        for (int i = 0; i < count; ++i)
+            buffer.Enqueue(commands::MarkOwnerDead{EntityHandle(written++, 1, 1)});
     };
     GameplayCommand command;
     const auto expectNext = [&] {
@@ -327,10 +350,12 @@ TEST_F(World, QueuedShotsKeepTheirOwnHitEffects) {
     struct Projectiles final : IProjectileService {
         std::vector<float> magnitudes;
         ProjectileHandle Spawn(const GameplayProjectileSpawnRequest& request) override {
-            for (const GameplayEffectSpec& spec : request.hitEffects.Used()) magnitudes.push_back(spec.magnitude);
+            for (const GameplayEffectSpec& spec : request.hitEffects.Used())
+                magnitudes.push_back(spec.magnitude);
             return {1, 1};
         }
-        engine::Task<GameplayProjectileHit> WaitHitAsync(ProjectileHandle, engine::CancellationToken) override {
+        engine::Task<GameplayProjectileHit> WaitHitAsync(ProjectileHandle,
+                                                         engine::CancellationToken) override {
             return {};
         }
         engine::Task<void> WaitEndAsync(ProjectileHandle, engine::CancellationToken) override { return {}; }

@@ -10,7 +10,9 @@ REGISTER_TYPE(Spinner)
     .Operation("Reverse", &Spinner::Reverse)
     .Operation("SetSpeed", &Spinner::SetSpeed);
 
-void Spinner::OnUpdate() { Transform().Rotate(degreesPerSecond * Clock().Delta()); }
+void Spinner::OnUpdate() {
+    Transform().Rotate(degreesPerSecond * Clock().Delta());
+}
 
 REGISTER_TYPE(Countdown)
     .Field("seconds", &Countdown::seconds)

@@ -149,8 +149,8 @@ public:
         glFinish();
     }
 
-    Image ReadPicture() override {
-        Image image;
+    Bitmap ReadPicture() override {
+        Bitmap image;
         if (canvas_.Width() == 0) return image;
         window_.MakeCurrent();
         image.width = canvas_.Width();

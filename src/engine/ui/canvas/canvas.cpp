@@ -2,6 +2,7 @@
 
 #include "engine/base/numbers.h"
 #include "engine/render/camera.h"
+#include "engine/render/sorting_layers.h"
 #include "engine/scene/object.h"
 #include "engine/scene/rect_transform.h"
 #include "engine/scene/world.h"
@@ -44,6 +45,14 @@ void MarkCanvasOf(const SceneObject& object) {
             canvas->MarkContent();
             if (canvas->OverridesSorting()) return;
         }
+}
+
+std::string Canvas::SortingLayerName() const {
+    return std::string(sorting_layers::NameOf(sortingLayer_));
+}
+
+void Canvas::SetSortingLayerName(const std::string& name) {
+    sortingLayer_ = sorting_layers::IdOf(name);
 }
 
 void Canvas::SetMode(CanvasMode mode) {

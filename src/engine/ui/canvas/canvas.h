@@ -36,11 +36,13 @@ public:
     engine::Camera* Camera() const { return camera_.Get(); }
     void SetCamera(Ref<engine::Camera> camera) { camera_ = std::move(camera); }
     float PlaneDistance() const { return planeDistance_; }
-    void SetPlaneDistance(float distance);
+    void SetPlaneDistance(float distance) { planeDistance_ = distance; }
 
     // Among overlay canvases and in a camera's list alike. On an inner canvas they count while it overrides.
     std::int32_t SortingLayer() const { return sortingLayer_; }
     void SetSortingLayer(std::int32_t layerId) { sortingLayer_ = layerId; }
+    std::string SortingLayerName() const;
+    void SetSortingLayerName(const std::string& name);
     std::int32_t SortingOrder() const { return sortingOrder_; }
     void SetSortingOrder(std::int32_t order) { sortingOrder_ = order; }
     bool OverridesSorting() const { return overridesSorting_; }

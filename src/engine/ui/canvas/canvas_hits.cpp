@@ -6,6 +6,7 @@
 #include "engine/ui/canvas/canvas_content.h"
 #include "engine/ui/canvas/points.h"
 #include "engine/ui/graphics/graphic.h"
+#include "engine/ui/pointer/pointer_events.h"
 
 namespace engine {
 namespace {
@@ -92,6 +93,12 @@ void CanvasContent::CollectHits(Vector2 screenPoint, std::vector<PointerHit>& hi
         hit.index = static_cast<std::int32_t>(hits.size());
         hits.push_back(hit);
     }
+}
+
+void HitTester::OnLiveChanged(bool) {
+    // From now on somebody wants to hear of pointers.
+    World().Module<PointerEvents>();
+    MarkCanvasOf(Object());
 }
 
 void HitTester::CollectHits(Vector2 screenPoint, std::vector<PointerHit>& hits) const {

@@ -21,6 +21,8 @@ public:
     // What the pointer would hit on this canvas alone, topmost first. Replaces `hits`.
     void CollectHits(Vector2 screenPoint, std::vector<PointerHit>& hits) const;
 
+    void OnLiveChanged(bool isLive) override;
+
 private:
     bool ignoresReversed_ = false;
 };

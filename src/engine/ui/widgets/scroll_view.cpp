@@ -130,7 +130,8 @@ void ScrollView::OnScroll(PointerEvent* event) {
 void ScrollView::OnBeginDrag(PointerEvent* event) {
     if (!event || event->button != PointerButton::Left || !IsLive() || !content_) return;
     Vector2 pointer;
-    if (!ScreenToLocal(ViewRect(), event->position, CameraOf(Transform()), pointer)) return;
+    // From the press on, so that the content stays under the finger.
+    if (!ScreenToLocal(ViewRect(), event->pressPosition, CameraOf(Transform()), pointer)) return;
     isDragging_ = true;
     velocity_ = {};
     lastPosition_ = content_->Transform().MakeRect().AnchoredPosition();

@@ -20,8 +20,8 @@ void Selectable::SetInteractable(bool isInteractable) {
     RefreshLook();
 }
 
-Graphic* Selectable::TargetGraphic() const {
-    return target_.Id() ? target_.Get() : TryGet<Graphic>();
+void Selectable::OnAttached() {
+    target_ = TryGet<Graphic>();
 }
 
 void Selectable::SetTargetGraphic(Ref<Graphic> graphic) {
@@ -32,7 +32,7 @@ void Selectable::SetTargetGraphic(Ref<Graphic> graphic) {
 void Selectable::SetTransition(LookTransition transition) {
     if (transition_ == transition) return;
     // What the old way has done to the graphic goes with it.
-    ShowLook(WidgetLook::Normal, true);
+    if (IsLive()) ShowLook(WidgetLook::Normal, true);
     transition_ = transition;
     RefreshLook(true);
 }
@@ -59,7 +59,8 @@ void Selectable::RefreshLook(bool instantly) {
 }
 
 void Selectable::ShowLook(WidgetLook look, bool instantly) {
-    Graphic* target = TargetGraphic();
+    if (!target_.Id()) target_ = TryGet<Graphic>();
+    Graphic* target = target_.Get();
     if (!target) return;
     if (transition_ == LookTransition::Tint) {
         const Color* tints[] = {&tints_.normal, &tints_.highlighted, &tints_.pressed, &tints_.selected,

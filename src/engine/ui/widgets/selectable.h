@@ -48,8 +48,8 @@ public:
     // Live and interactable.
     bool CanBeUsed() const { return IsLive() && IsInteractable(); }
 
-    // None means the graphic on its own object.
-    Graphic* TargetGraphic() const;
+    // Until one is set, the graphic on its own object is taken.
+    Graphic* TargetGraphic() const { return target_.Get(); }
     void SetTargetGraphic(Ref<Graphic> graphic);
     LookTransition Transition() const { return transition_; }
     void SetTransition(LookTransition transition);
@@ -74,6 +74,7 @@ public:
     void OnPointerUp(PointerEvent* event) override;
     void OnSelect() override;
     void OnDeselect() override;
+    void OnAttached() override;
     void OnLiveChanged(bool isLive) override;
 
 protected:

@@ -15,11 +15,11 @@ float Slider::Fit(float value) const {
 }
 
 void Slider::Set(float value, bool tells) {
-    value = Fit(value);
+    if (WasCreated()) value = Fit(value);
     const bool isChanged = value != value_;
     value_ = value;
     ShowValue();
-    if (isChanged && tells) valueChanged.Run(value_);
+    if (isChanged && tells) valueChanged.Run(Value());
 }
 
 void Slider::SetValue(float value) {
@@ -42,7 +42,7 @@ void Slider::SetWholeNumbers(bool uses) {
 }
 
 float Slider::NormalizedValue() const {
-    return InverseLerp(min_, max_, value_);
+    return InverseLerp(min_, max_, Value());
 }
 void Slider::SetNormalizedValue(float value) {
     SetValue(Lerp(min_, max_, value));

@@ -17,7 +17,7 @@ public:
     // Only real changes are told.
     Operations<float> valueChanged;
 
-    float Value() const { return value_; }
+    float Value() const { return Fit(value_); }
     void SetValue(float value);
     void SetValueWithoutNotice(float value);
     // 0 to 1 between the limits.
@@ -39,6 +39,7 @@ public:
     SceneObject* Handle() const { return handle_.Get(); }
     void SetHandle(Ref<SceneObject> handle);
 
+    void OnCreate() override { value_ = Fit(value_); }
     void OnPointerDown(PointerEvent* event) override;
     void OnDrag(PointerEvent* event) override;
     void OnLiveChanged(bool isLive) override;
@@ -51,7 +52,9 @@ private:
 
     Ref<SceneObject> fill_, handle_;
     SlideDirection direction_ = SlideDirection::LeftToRight;
-    float min_ = 0, max_ = 1, value_ = 0;
+    float min_ = 0, max_ = 1;
+    // Before the slider is created a file may set the value first and its limits later.
+    float value_ = 0;
     bool usesWholeNumbers_ = false;
     // Where the handle was taken, from its value.
     float grip_ = 0;

@@ -28,17 +28,13 @@ void Apply(const LightBodySettings& settings, LightBodyState& state) {
 
 }  // namespace
 
-bool LightBodyRuntimeWorld::ContainsBody(const BodySource* body) const {
-    return body && GetBody(body->RuntimeBodyIndex()) == body;
-}
-
 void LightBodyRuntimeWorld::RegisterBody(BodySource* body) {
     if (!body) return;
     if (ContainsBody(body)) return SyncBodySettings(body);
     const LightColliderTransformData pose = body->ReadTransform();
     LightBodyState state{.position = pose.WorldPosition, .linearVelocity = body->ReadInitialLinearVelocity()};
     Apply(body->ReadSettings(), state);
-    body->SetRuntimeBodyIndex(Count());
+    body->place_ = {this, Count()};
     bodies_.emplace_back(body);
     states_.push_back(state);
     poses_.push_back(pose);
@@ -47,19 +43,22 @@ void LightBodyRuntimeWorld::RegisterBody(BodySource* body) {
 }
 
 void LightBodyRuntimeWorld::UnregisterBody(BodySource* body) {
-    if (!body) return;
-    if (ContainsBody(body)) return RemoveAt(body->RuntimeBodyIndex());
+    if (ContainsBody(body))
+        RemoveAt(body->RuntimeBodyIndex());
+    else if (body)
+        body->ClearRuntimePose();
+}
+
+void LightBodyRuntimeWorld::Release(BodySource* body) const {
+    if (!ContainsBody(body)) return;
     body->ClearRuntimePose();
-    body->SetRuntimeBodyIndex(-1);
+    body->place_ = {};
 }
 
 void LightBodyRuntimeWorld::RemoveAt(std::int32_t index) {
     if (!Has(index)) return;
-    if (BodySource* removed = GetBody(index)) {
-        removed->ClearRuntimePose();
-        removed->SetRuntimeBodyIndex(-1);
-    }
-    if (BodySource* moved = bodies_.back().Get(); moved && index != Count() - 1) moved->SetRuntimeBodyIndex(index);
+    Release(GetBody(index));
+    if (BodySource* moved = bodies_.back().Get(); index != Count() - 1 && ContainsBody(moved)) moved->place_.index = index;
     SwapBack(bodies_, index);
     SwapBack(states_, index);
     SwapBack(poses_, index);
@@ -160,11 +159,7 @@ void LightBodyRuntimeWorld::WriteBackTransforms() {
 }
 
 void LightBodyRuntimeWorld::ResetForDisable() {
-    for (const auto& ref : bodies_)
-        if (BodySource* body = ref.Get()) {
-            body->SetRuntimeBodyIndex(-1);
-            body->ClearRuntimePose();
-        }
+    for (const auto& ref : bodies_) Release(ref.Get());
     *this = {};
 }
 

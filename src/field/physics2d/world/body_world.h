@@ -15,6 +15,8 @@ struct LightBodySettings {
     float skinWidth = 0.001f;
 };
 
+class LightBodyRuntimeWorld;
+
 // What the body world knows of a body. The body component implements it, together with engine::Tracked.
 class BodySource {
 public:
@@ -28,14 +30,18 @@ public:
     virtual void ClearRuntimePose() = 0;
 
     // The body's place in the store; changes when others leave. −1 = none.
-    std::int32_t RuntimeBodyIndex() const { return runtimeBodyIndex_; }
-    void SetRuntimeBodyIndex(std::int32_t index) { runtimeBodyIndex_ = index; }
+    std::int32_t RuntimeBodyIndex() const { return place_.index; }
 
 protected:
     ~BodySource() = default;
 
 private:
-    std::int32_t runtimeBodyIndex_ = -1;
+    friend class LightBodyRuntimeWorld;
+    // With two physics systems at once, the one that registered last.
+    struct Place {
+        const LightBodyRuntimeWorld* world = nullptr;
+        std::int32_t index = -1;
+    } place_;
 };
 
 // Stores the bodies of a physics world, moves them, and solves their contacts. Dynamic bodies are moved here and written
@@ -47,7 +53,7 @@ public:
     static constexpr float SleepVelocitySqr = 0.000001f;
 
     std::int32_t Count() const { return static_cast<std::int32_t>(bodies_.size()); }
-    bool ContainsBody(const BodySource* body) const;
+    bool ContainsBody(const BodySource* body) const { return body && body->place_.world == this; }
     // Copies the settings anew when the body is here already.
     void RegisterBody(BodySource* body);
     void UnregisterBody(BodySource* body);
@@ -88,6 +94,7 @@ private:
     bool Has(std::int32_t index) const { return index >= 0 && index < Count(); }
     void RemoveAt(std::int32_t index);
     void RemoveUnusable();
+    void Release(BodySource* body) const;
     void AdoptMovedTransforms();
     void WarmStart(std::span<LightBodyCollisionResult> contacts);
     void RememberImpulses(std::span<const LightBodyCollisionResult> contacts);

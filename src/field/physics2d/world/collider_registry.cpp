@@ -2,6 +2,7 @@
 
 #include "engine/jobs/parallel_for.h"
 
+#include <algorithm>
 #include <atomic>
 
 namespace game {
@@ -34,7 +35,7 @@ void ColliderRegistry::Layers::Add(const LightColliderSnapshot& snapshot) {
 void ColliderRegistry::Register(ColliderSource* collider) {
     if (!collider || Find(collider) >= 0) return;
     const std::size_t index = colliders_.size();
-    collider->SetRuntimeIndex(static_cast<std::int32_t>(index));
+    collider->place_ = {this, static_cast<std::int32_t>(index)};
     colliders_.emplace_back(collider);
     poses_.emplace_back();
     previousPoses_.emplace_back();
@@ -51,7 +52,6 @@ void ColliderRegistry::Unregister(ColliderSource* collider) {
         RemoveAt(index);
         structureDirty_ = true;
     }
-    collider->SetRuntimeIndex(-1);
 }
 
 void ColliderRegistry::MarkShapeDirty(const ColliderSource* collider) {
@@ -62,15 +62,21 @@ void ColliderRegistry::MarkShapeDirty(const ColliderSource* collider) {
 }
 
 std::int32_t ColliderRegistry::Find(const ColliderSource* collider) const {
-    // A collider is in one registry at most, and the registry keeps its index current.
-    const std::int32_t index = collider->RuntimeIndex();
-    return index >= 0 && index < ComponentCount() && GetColliderRef(index).Get() == collider ? index : -1;
+    if (collider->place_.registry == this) return collider->place_.index;
+    if (!collider->place_.registry) return -1;
+    const auto found = std::find(colliders_.begin(), colliders_.end(), collider);
+    return found == colliders_.end() ? -1 : static_cast<std::int32_t>(found - colliders_.begin());
+}
+
+void ColliderRegistry::Release(ColliderSource* collider) const {
+    if (collider && collider->place_.registry == this) collider->place_ = {};
 }
 
 void ColliderRegistry::RemoveAt(std::int32_t index) {
     const auto at = static_cast<std::size_t>(index), last = colliders_.size() - 1;
-    if (ColliderSource* removed = colliders_[at].Get()) removed->SetRuntimeIndex(-1);
-    if (ColliderSource* moved = colliders_[last].Get(); moved && at != last) moved->SetRuntimeIndex(index);
+    Release(colliders_[at].Get());
+    if (ColliderSource* moved = colliders_[last].Get(); moved && at != last && moved->place_.registry == this)
+        moved->place_.index = index;
     SwapBack(colliders_, at);
     SwapBack(poses_, at);
     SwapBack(previousPoses_, at);
@@ -172,8 +178,7 @@ bool ColliderRegistry::ClearInjectedSnapshots() {
 }
 
 void ColliderRegistry::ResetRuntimeState() {
-    for (const auto& ref : colliders_)
-        if (ColliderSource* collider = ref.Get()) collider->SetRuntimeIndex(-1);
+    for (const auto& ref : colliders_) Release(ref.Get());
     const std::int32_t revisions[] = {staticRevision_, dynamicRevision_, injectedRevision_};
     *this = {};
     staticRevision_ = revisions[0];

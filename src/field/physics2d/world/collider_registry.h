@@ -84,6 +84,7 @@ private:
 
     std::int32_t Find(const ColliderSource* collider) const;
     void RemoveAt(std::int32_t index);
+    void Release(ColliderSource* collider) const;
     void ReadPoses();
     Changes RefreshSnapshots(std::int32_t begin, std::int32_t end);
     void RefreshLists();

@@ -7,6 +7,7 @@ namespace game {
 
 enum class LightContactPhase { Enter, Stay, Exit };
 
+class ColliderRegistry;
 class ColliderSource;
 
 // A contact as one of its two colliders sees it.
@@ -39,14 +40,18 @@ public:
     virtual void MarkDebugCollision() {}
 
     // The place in the registry; changes when other colliders leave. −1 = not registered.
-    std::int32_t RuntimeIndex() const { return runtimeIndex_; }
-    void SetRuntimeIndex(std::int32_t index) { runtimeIndex_ = index; }
+    std::int32_t RuntimeIndex() const { return place_.index; }
 
 protected:
     ~ColliderSource() = default;
 
 private:
-    std::int32_t runtimeIndex_ = -1;
+    friend class ColliderRegistry;
+    // With two physics systems at once, the one that registered last.
+    struct Place {
+        const ColliderRegistry* registry = nullptr;
+        std::int32_t index = -1;
+    } place_;
 };
 
 }  // namespace game

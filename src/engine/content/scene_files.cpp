@@ -1,4 +1,4 @@
-#include "engine/content/object_files.h"
+#include "engine/content/scene_files.h"
 
 #include "engine/content/assets.h"
 #include "engine/content/object_reader.h"
@@ -31,8 +31,8 @@ public:
 private:
     // Tables, records and scenes lie in JSON files too.
     static bool IsObjectNode(const JsonValue& json) {
-        return !json.Find("class") &&
-               (json.Find("name") || json.Find("template") || json.Find("components") || json.Find("children"));
+        return !json.Find("class") && (json.Find("name") || json.Find("template") ||
+                                       json.Find("components") || json.Find("children"));
     }
     std::map<std::string, std::unique_ptr<ContentText>> begun_;
 };

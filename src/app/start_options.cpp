@@ -1,0 +1,86 @@
+#include "app/start_options.h"
+
+#include "engine/base/error.h"
+#include "engine/base/parse.h"
+#include "engine/base/text.h"
+
+#include <functional>
+
+namespace game {
+namespace {
+
+using namespace engine;
+
+struct Option {
+    const char* name;
+    // What follows it; null for a switch.
+    const char* value;
+    const char* help;
+    std::function<void(StartOptions&, const std::string&)> apply;
+};
+
+int Positive(const std::string& name, std::string_view text) {
+    std::int32_t number = 0;
+    if (!TryParseDigits(text, number) || number <= 0)
+        ThrowArgument(name + " takes a number above 0, not '" + std::string(text) + "'.");
+    return number;
+}
+
+const std::vector<Option>& Options() {
+    static const std::vector<Option> options{
+        {"--scene", "NAME", "start with this scene, for example Gallery or Demos/Shooter",
+         [](StartOptions& o, const std::string& v) { o.scene = v; }},
+        {"--headless", nullptr, "no window; each frame counts as 1/60 s",
+         [](StartOptions& o, const std::string&) { o.isHeadless = true; }},
+        {"--frames", "N", "end after so many frames",
+         [](StartOptions& o, const std::string& v) { o.frames = Positive("--frames", v); }},
+        {"--seed", "N", "begin the random generator here, so that a run repeats",
+         [](StartOptions& o, const std::string& v) {
+             std::int64_t seed = 0;
+             if (!TryParseDigits(v, seed) || seed > 0xFFFFFFFFll) ThrowArgument("--seed takes a whole number, not '" + v + "'.");
+             o.seed = static_cast<std::uint32_t>(seed);
+         }},
+        {"--screenshot", "FILE.png", "write the last frame's picture",
+         [](StartOptions& o, const std::string& v) { o.screenshot = v; }},
+        {"--size", "WIDTHxHEIGHT", "of the picture, 1280x720 unless told otherwise",
+         [](StartOptions& o, const std::string& v) {
+             const auto parts = Split(v, "x");
+             if (parts.size() != 2) ThrowArgument("--size takes two numbers such as 1280x720, not '" + v + "'.");
+             o.width = Positive("--size", parts[0]);
+             o.height = Positive("--size", parts[1]);
+         }},
+        {"--data-dir", "FOLDER", "saves, settings and logs go there",
+         [](StartOptions& o, const std::string& v) { o.dataFolder = v; }},
+        {"--fail-on-error", nullptr, "end with code 1 when an error was logged",
+         [](StartOptions& o, const std::string&) { o.failsOnError = true; }},
+        {"--help", nullptr, "print this", [](StartOptions& o, const std::string&) { o.showsHelp = true; }},
+    };
+    return options;
+}
+
+}  // namespace
+
+StartOptions ReadStartOptions(const std::vector<std::string>& words) {
+    StartOptions options;
+    for (std::size_t i = 0; i < words.size(); ++i) {
+        const Option* found = nullptr;
+        for (const Option& option : Options())
+            if (words[i] == option.name) found = &option;
+        if (!found) ThrowArgument("There is no option '" + words[i] + "'; --help lists them.");
+        if (found->value && i + 1 == words.size()) ThrowArgument(words[i] + " needs " + found->value + ".");
+        found->apply(options, found->value ? words[++i] : std::string());
+    }
+    return options;
+}
+
+std::string StartHelp() {
+    std::string text = "wyrmhearth [options]\n";
+    for (const Option& option : Options()) {
+        std::string line = "  " + std::string(option.name) + (option.value ? " " + std::string(option.value) : "");
+        line.resize(std::max<std::size_t>(line.size() + 2, 28), ' ');
+        text += line + option.help + "\n";
+    }
+    return text;
+}
+
+}  // namespace game

@@ -1,0 +1,57 @@
+#include "combat/unit_state/values/unit_id.h"
+
+#include "engine/base/error.h"
+#include "engine/base/guid.h"
+#include "engine/base/text.h"
+
+#include <array>
+
+namespace game {
+namespace {
+
+constexpr std::size_t kDigits = 32;
+
+// −1 for what is no digit.
+int HexDigit(char c) {
+    if (c >= '0' && c <= '9') return c - '0';
+    if (c >= 'a' && c <= 'f') return c - 'a' + 10;
+    if (c >= 'A' && c <= 'F') return c - 'A' + 10;
+    return -1;
+}
+
+}  // namespace
+
+UnitId UnitId::Create() {
+    return Parse(NewGuid());
+}
+
+UnitId UnitId::Parse(std::string_view text) {
+    const std::optional<UnitId> id = TryParse(text);
+    if (!id) throw Error(ErrorKind::Format, "单位身份缺失或格式无效。");
+    return *id;
+}
+
+std::optional<UnitId> UnitId::TryParse(std::string_view text) {
+    text = Trim(text);
+    if (text.size() != kDigits) return std::nullopt;
+    std::array<std::uint64_t, 2> halves{};
+    for (std::size_t i = 0; i < kDigits; ++i) {
+        const int digit = HexDigit(text[i]);
+        if (digit < 0) return std::nullopt;
+        std::uint64_t& half = halves[i / 16];
+        half = half << 4 | static_cast<std::uint64_t>(digit);
+    }
+    const UnitId id(halves[0], halves[1]);
+    return id.IsValid() ? std::optional(id) : std::nullopt;
+}
+
+std::string UnitId::ToString() const {
+    std::string text(kDigits, '0');
+    for (std::size_t i = 0; i < kDigits; ++i) {
+        const std::uint64_t half = i < 16 ? first_ : last_;
+        text[i] = "0123456789abcdef"[half >> (60 - 4 * (i % 16)) & 15];
+    }
+    return text;
+}
+
+}  // namespace game

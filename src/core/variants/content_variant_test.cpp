@@ -1,0 +1,75 @@
+#include "core/variants/content_variant_components.h"
+
+#include "engine/content/assets.h"
+#include "engine/render/sprite_renderer.h"
+#include "engine/scene/world.h"
+
+#include <gtest/gtest.h>
+
+namespace game {
+namespace {
+
+// Changes the shipped profile and puts it back.
+struct ContentVariantTest : testing::Test {
+    ContentVariantTest() : profile(*Load<ContentVariantProfile>(ContentVariantProfile::ResourcePath)) {
+        before = {profile.mode, profile.fixedLocaleCode};
+        ContentVariantRuntime::Reset();
+    }
+    ~ContentVariantTest() override {
+        profile.mode = before.first;
+        profile.fixedLocaleCode = before.second;
+        profile.spriteOverrides.clear();
+        profile.disabledEffectKeys.clear();
+        ContentVariantRuntime::Reset();
+    }
+    void ExpectFailure(const char* message) const {
+        for (int i = 0; i < 2; ++i) try {
+                ContentVariantRuntime::IsLanguageLocked();
+                FAIL() << message;
+            } catch (const Error& error) {
+                EXPECT_EQ(error.Message(), message);
+            }
+    }
+    ContentVariantProfile& profile;
+    std::pair<ContentVariantMode, std::string> before;
+    Sprite a{"a", nullptr, {.rect = {0, 0, 1, 1}}}, b{"b", nullptr, {.rect = {0, 0, 1, 1}}};
+};
+
+TEST_F(ContentVariantTest, TheStandardVariantChangesNothing) {
+    profile.spriteOverrides = {{&a, &b}};
+    profile.disabledEffectKeys = {"Combat.EnemyDeath"};
+    EXPECT_EQ(ContentVariantRuntime::ResolveSprite(&a), &a);
+    EXPECT_TRUE(ContentVariantRuntime::IsEffectAllowed("Combat.EnemyDeath"));
+    EXPECT_EQ(ContentVariantRuntime::FixedLocaleCode(), "zh-Hans-x-reviewed");
+}
+
+TEST_F(ContentVariantTest, TheReviewedVariantSwapsPicturesAndStopsEffects) {
+    profile.mode = ContentVariantMode::MainlandReviewed;
+    profile.spriteOverrides = {{&a, &b}};
+    profile.disabledEffectKeys = {"Combat.TowerDeath"};
+    EXPECT_TRUE(ContentVariantRuntime::IsLanguageLocked());
+    EXPECT_FALSE(ContentVariantEffects::IsParticleAllowed(3));
+    EXPECT_TRUE(ContentVariantEffects::IsParticleAllowed(0));
+    EXPECT_TRUE(ContentVariantEffects::IsParticleAllowed(9));
+
+    World world;
+    SceneObject& object = world.Create("Icon");
+    auto& renderer = object.Add<SpriteRenderer>();
+    renderer.SetSprite(&a);
+    object.Add<ContentVariantSprite>();
+    EXPECT_EQ(renderer.Sprite(), &b);
+}
+
+TEST_F(ContentVariantTest, WrongProfilesFailAtEveryQuestion) {
+    profile.mode = static_cast<ContentVariantMode>(7);
+    ExpectFailure("内容版本 Mode 无效。");
+    profile.mode = ContentVariantMode::MainlandReviewed;
+    profile.fixedLocaleCode = " ";
+    ExpectFailure("过审版本未配置固定 Locale。");
+    profile.fixedLocaleCode = "zh";
+    profile.spriteOverrides = {{&a, &b}, {&a, &b}};
+    ExpectFailure("内容版本素材映射存在空引用或重复原图。");
+}
+
+}  // namespace
+}  // namespace game

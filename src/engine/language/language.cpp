@@ -1,0 +1,156 @@
+#include "engine/language/language.h"
+
+#include "engine/base/log.h"
+#include "engine/content/content_text.h"
+
+#include <algorithm>
+#include <set>
+
+namespace engine {
+namespace {
+
+constexpr std::string_view kFolder = "Localization";
+// A broken chain of fallbacks ends here.
+constexpr int kMostFallbacks = 8;
+
+Language* current = nullptr;
+
+std::string TextOf(const JsonValue& object, std::string_view member) {
+    const JsonValue* value = object.Find(member);
+    return value ? value->AsText() : std::string();
+}
+
+// Asked each time: a start option may replace the game's content.
+const ContentFiles& FilesOf(const ContentFiles* files) { return files ? *files : GameContent(); }
+
+std::vector<Locale> ReadLocales(const ContentFiles& files) {
+    std::vector<Locale> locales;
+    const ContentFile* list = files.TryFind(std::string(kFolder) + "/locales", "json");
+    if (!list) {
+        LogWarning("There are no languages: Localization/locales.json is missing.");
+        return locales;
+    }
+    const ContentText text(*list);
+    for (const JsonValue& locale : text.Json().Items())
+        locales.push_back({TextOf(locale, "code"), TextOf(locale, "name"), TextOf(locale, "language"),
+                           TextOf(locale, "fallback")});
+    return locales;
+}
+
+}  // namespace
+
+Language::Language(const ContentFiles* files)
+    : files_(files), locales_(ReadLocales(FilesOf(files))), before_(std::exchange(current, this)) {}
+
+Language::~Language() {
+    if (current == this) current = before_;
+}
+
+Language& Language::Shared() {
+    if (current) return *current;
+    static Language shipped;
+    current = &shipped;
+    return shipped;
+}
+
+const Locale* Language::FindLocale(std::string_view code) const {
+    const auto found = std::ranges::find(locales_, code, &Locale::code);
+    return found == locales_.end() ? nullptr : &*found;
+}
+
+void Language::Start(const Selector& selector) {
+    if (isStarted_) return;
+    const Locale* chosen = nullptr;
+    try {
+        chosen = selector(locales_);
+    } catch (...) {
+        LogException(std::current_exception());
+    }
+    isStarted_ = true;
+    Select(chosen);
+}
+
+void Language::Select(const Locale* locale) {
+    if (locale == selected_) return;
+    if (locale) TablesOf(*locale);
+    selected_ = locale;
+    refresh_.RaiseLogged();
+    selectedLocaleChanged.Raise(selected_);
+}
+
+const Language::Tables& Language::TablesOf(const Locale& locale) const {
+    if (const Tables* loaded = loaded_.Find(locale.code)) return *loaded;
+    Tables tables;
+    const std::string folder = std::string(kFolder) + "/" + locale.code;
+    for (const ContentFile* file : FilesOf(files_).FindBelow(folder, "json")) {
+        try {
+            const ContentText text(*file);
+            Table& table = tables[file->path.substr(folder.size() + 1)];
+            for (const auto& [key, value] : text.Json().Members()) {
+                if (!value.IsText()) text.Fail(value, "a text is wanted");
+                table.InsertOrAssign(key, value.AsText());
+            }
+        } catch (const Error& error) {
+            LogError(error.Message());
+        }
+    }
+    return loaded_[locale.code] = std::move(tables);
+}
+
+TextEntry Language::FindIn(const Tables& tables, std::string_view table, std::string_view key) {
+    const Table* entries = tables.Find(table);
+    if (!entries) return {TextEntry::State::NoTable, {}};
+    const std::string* text = entries->Find(key);
+    if (!text) return {TextEntry::State::NoEntry, {}};
+    if (text->empty()) return {TextEntry::State::EmptyValue, {}};
+    return {TextEntry::State::Found, *text};
+}
+
+TextEntry Language::Find(std::string_view table, std::string_view key) const {
+    return selected_ ? FindIn(TablesOf(*selected_), table, key) : TextEntry{};
+}
+
+std::string Language::Text(std::string_view table, std::string_view key, const TextArguments& arguments,
+                           const Locale* locale) const {
+    if (!locale) locale = selected_;
+    for (int i = 0; locale && i < kMostFallbacks; ++i, locale = FallbackOf(*locale))
+        if (const TextEntry entry = FindIn(TablesOf(*locale), table, key)) return Fill(entry.text, arguments);
+    return std::string(key);
+}
+
+std::string Language::Fill(std::string_view text, const TextArguments& arguments) {
+    if (arguments.empty()) return std::string(text);
+    std::vector<FormatArgument> lent;
+    for (const TextArgument& argument : arguments) lent.push_back(argument.Lend());
+    std::string filled;
+    if (TryFormatList(filled, text, lent)) return filled;
+    static std::set<std::string, std::less<>> told;
+    if (told.find(text) == told.end()) {
+        told.emplace(text);
+        LogWarning("The arguments don't fit this text: " + std::string(text));
+    }
+    return std::string(text);
+}
+
+std::vector<std::string_view> Language::Keys(std::string_view table) const {
+    std::vector<std::string_view> keys;
+    std::set<std::string_view> seen;
+    const Locale* locale = selected_;
+    for (int i = 0; locale && i < kMostFallbacks; ++i, locale = FallbackOf(*locale))
+        if (const Table* entries = TablesOf(*locale).Find(table))
+            for (const auto& [key, text] : *entries)
+                if (seen.insert(key).second) keys.push_back(key);
+    return keys;
+}
+
+int Language::CountKeys(std::string_view table, std::string_view prefix) const {
+    return static_cast<int>(
+        std::ranges::count_if(Keys(table), [&](std::string_view key) { return key.starts_with(prefix); }));
+}
+
+bool Language::IsReady(std::string_view table, const Locale* locale) const {
+    if (!locale) locale = selected_;
+    return locale && TablesOf(*locale).Find(table);
+}
+
+}  // namespace engine

@@ -1,0 +1,118 @@
+#include "engine/base/log.h"
+#include "engine/content/content_files.h"
+#include "engine/language/localized_text.h"
+#include "engine/scene/world.h"
+
+#include <gmock/gmock.h>
+
+#include <filesystem>
+
+namespace engine {
+namespace {
+
+using testing::ElementsAre;
+using State = TextEntry::State;
+
+struct LanguageTest : testing::Test {
+    LanguageTest() {
+        Write("locales", R"([{"code": "en", "name": "English", "language": "en"},
+                             {"code": "zh-Hans", "name": "简体中文", "language": "zh", "fallback": "en"}])");
+        Write("en/Tower",
+              R"({"A_Name": "Popper", "B_Name": "Wall", "Count": "{0} shots, {1:D2}", "Empty": ""})");
+        Write("zh-Hans/Tower", R"({"A_Name": "啪啪枪", "Count": "{0} 发"})");
+        files.emplace(std::vector<FilePath>{folder});
+        language.emplace(&*files);
+    }
+    ~LanguageTest() override {
+        language.reset();
+        std::filesystem::remove_all(folder);
+    }
+    void Write(const std::string& name, std::string_view text) const {
+        const FilePath file = folder / "Localization" / (name + ".json");
+        std::filesystem::create_directories(file.parent_path());
+        WriteFile(file, text);
+    }
+    void Select(std::string_view code) { language->Select(language->FindLocale(code)); }
+
+    FilePath folder = std::filesystem::temp_directory_path() / ("language_test_" + std::to_string(getpid()));
+    std::optional<ContentFiles> files;
+    std::optional<Language> language;
+};
+
+TEST_F(LanguageTest, LooksUpInTheSelectedLocaleAndItsFallbacks) {
+    EXPECT_EQ(language->Text("Tower", "A_Name"), "A_Name");
+    Select("zh-Hans");
+    EXPECT_EQ(language->Text("Tower", "A_Name"), "啪啪枪");
+    EXPECT_EQ(language->Text("Tower", "B_Name"), "Wall");
+    EXPECT_EQ(language->Text("Tower", "A_Name", {}, language->FindLocale("en")), "Popper");
+    EXPECT_EQ(language->Text("Tower", "C_Name"), "C_Name");
+    EXPECT_EQ(language->Find("Tower", "B_Name").state, State::NoEntry);
+    EXPECT_EQ(language->Find("Nothing", "B_Name").state, State::NoTable);
+    EXPECT_EQ(language->CountKeys("Tower", "B_"), 1);
+    EXPECT_EQ(language->CountKeys("Nothing", ""), 0);
+    Select("en");
+    EXPECT_EQ(language->Find("Tower", "Empty").state, State::EmptyValue);
+    EXPECT_EQ(language->Find("Tower", "A_Name").text, "Popper");
+}
+
+TEST_F(LanguageTest, FillsArgumentsAndTellsOnceWhenTheyDoNotFit) {
+    Select("en");
+    EXPECT_EQ(language->Text("Tower", "Count"), "{0} shots, {1:D2}");
+    EXPECT_EQ(language->Text("Tower", "Count", {2.5f, 7}), "2.5 shots, 07");
+    LogCapture log;
+    for (int i = 0; i < 2; ++i) EXPECT_EQ(language->Text("Tower", "Count", {1}), "{0} shots, {1:D2}");
+    EXPECT_EQ(log.Count(LogType::Warning), 1);
+}
+
+TEST_F(LanguageTest, StartsEvenWhenTheSelectorFails) {
+    LogCapture log;
+    language->Start([](auto) -> const Locale* { throw Error(ErrorKind::InvalidOperation, "none"); });
+    EXPECT_TRUE(language->IsStarted());
+    EXPECT_EQ(language->Selected(), nullptr);
+    EXPECT_EQ(log.Count(LogType::Exception), 1);
+}
+
+TEST_F(LanguageTest, BoundTextsChangeBeforeTheEventIsRaised) {
+    std::vector<std::string> heard;
+    TextBinding binding(*language);
+    const Subscription text = binding.delivered.Subscribe([&](const std::string& t) { heard.push_back(t); });
+    const Subscription change = language->selectedLocaleChanged.Subscribe(
+        [&](const Locale* locale) { heard.push_back(locale->code); });
+    Select("en");
+    binding.Set("Tower", "Count", {3, 4});
+    Select("zh-Hans");
+    Select("zh-Hans");
+    EXPECT_THAT(heard, ElementsAre("en", "3 shots, 04", "3 发", "zh-Hans"));
+
+    heard.clear();
+    binding.SetEnabled(false);
+    binding.SetArguments({5});
+    Select("en");
+    binding.SetEnabled(true);
+    binding.Clear();
+    Select("zh-Hans");
+    EXPECT_THAT(heard, ElementsAre("en", "{0} shots, {1:D2}", "zh-Hans"));
+}
+
+struct TestLabel : Component, TextReceiver {
+    std::string shown;
+    void ReceiveText(const std::string& text) override { shown = text; }
+};
+
+TEST_F(LanguageTest, ComponentsFillTheLabelsOnTheirObjectWhileLive) {
+    World world;
+    Select("en");
+    SceneObject& object = world.Create("Label");
+    auto& label = object.Add<TestLabel>();
+    auto& text = object.Add<LocalizedText>();
+    text.binding.Set("Tower", "A_Name");
+    EXPECT_EQ(label.shown, "Popper");
+    object.SetActive(false);
+    Select("zh-Hans");
+    EXPECT_EQ(label.shown, "Popper");
+    object.SetActive(true);
+    EXPECT_EQ(label.shown, "啪啪枪");
+}
+
+}  // namespace
+}  // namespace engine
