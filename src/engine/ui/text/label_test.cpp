@@ -6,6 +6,7 @@
 #include "engine/ui/canvas/canvas.h"
 #include "engine/ui/layout/layouts.h"
 #include "engine/ui/layout/line_layout.h"
+#include "engine/ui/layout/size_fitter.h"
 #include "engine/ui/text/font_textures.h"
 
 namespace engine {
@@ -58,6 +59,8 @@ TEST_F(LabelTest, MeasuresAreRightInTheSameCallAlsoWhileInactive) {
     VerticalLayout& layout = column.Add<VerticalLayout>();
     layout.SetControlsHeight(true);
     layout.SetControlsWidth(true);
+    // Without room of its own a column squeezes its rows.
+    column.Add<SizeFitter>().SetVerticalFit(FitMode::PreferredSize);
     Label& one = AddLabel("short", &column);
     Label& many = AddLabel("a much longer text that needs several lines", &column);
     Layouts::RebuildNow(column);
