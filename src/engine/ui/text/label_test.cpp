@@ -1,5 +1,6 @@
 #include "engine/ui/text/label.h"
 
+#include "engine/base/test_mode.h"
 #include "engine/base/unicode.h"
 #include "engine/render/testing/picture_test.h"
 #include "engine/scene/rect_transform.h"
@@ -59,7 +60,6 @@ TEST_F(LabelTest, MeasuresAreRightInTheSameCallAlsoWhileInactive) {
     VerticalLayout& layout = column.Add<VerticalLayout>();
     layout.SetControlsHeight(true);
     layout.SetControlsWidth(true);
-    // Without room of its own a column squeezes its rows.
     column.Add<SizeFitter>().SetVerticalFit(FitMode::PreferredSize);
     Label& one = AddLabel("short", &column);
     Label& many = AddLabel("a much longer text that needs several lines", &column);
@@ -98,7 +98,7 @@ TEST_F(LabelTest, ALabelBuiltBeforeThousandsOfCharactersStillShowsItsOwn) {
     AddCamera();
     Label& label = AddLabel("龙", &AddCanvas());
     const Bitmap before = StepAndCapture();
-    constexpr int count = 3000;
+    const int count = LongTests() ? 5000 : 300;
     std::string many;
     for (int i = 0; i < count; ++i) AppendCharacter(many, static_cast<char32_t>(0x5000 + i));
     DefaultFont()->AddCharacters(many);
