@@ -1,4 +1,4 @@
-# game_library(NAME [USES other libraries of ours …] [LIBS outside libraries …])
+# game_library(NAME [USES other libraries of ours …] [LIBS outside libraries …] [BENCH_LIBS peers to compare with …])
 #
 # Makes everything in this folder one OBJECT library. File names say what belongs where:
 #   *_test.cpp   tests, built into the program test_NAME
@@ -9,7 +9,7 @@
 # CMake hands an OBJECT library's files only to those who link it directly, so game_finish()
 # collects everything below USES for each program.
 function(game_library name)
-    cmake_parse_arguments(PARSE_ARGV 1 arg "" "" "USES;LIBS;TEST_USES")
+    cmake_parse_arguments(PARSE_ARGV 1 arg "" "" "USES;LIBS;TEST_USES;BENCH_LIBS")
     file(GLOB_RECURSE files CONFIGURE_DEPENDS ${CMAKE_CURRENT_SOURCE_DIR}/*.cpp ${CMAKE_CURRENT_SOURCE_DIR}/*.h)
     file(GLOB_RECURSE inner CONFIGURE_DEPENDS ${CMAKE_CURRENT_SOURCE_DIR}/*/CMakeLists.txt)
     foreach(sub IN LISTS inner)
@@ -35,6 +35,7 @@ function(game_library name)
     set_property(GLOBAL APPEND PROPERTY GAME_LIBRARIES ${name})
     set_property(GLOBAL PROPERTY GAME_USES_${name} "${arg_USES}")
     set_property(GLOBAL PROPERTY GAME_TEST_USES_${name} "${arg_TEST_USES}")
+    set_property(GLOBAL PROPERTY GAME_BENCH_LIBS_${name} "${arg_BENCH_LIBS}")
     set_property(GLOBAL PROPERTY GAME_TESTS_${name} "${tests}")
     set_property(GLOBAL PROPERTY GAME_BENCHES_${name} "${benches}")
     set_property(GLOBAL PROPERTY GAME_FOLDER_${name} "${folder}")
@@ -96,7 +97,8 @@ function(game_finish)
         if(benches AND GAME_BENCH)
             add_executable(bench_${name} ${benches})
             target_precompile_headers(bench_${name} REUSE_FROM precompiled)
-            target_link_libraries(bench_${name} PRIVATE ${all} benchmark::benchmark)
+            get_property(bench_libs GLOBAL PROPERTY GAME_BENCH_LIBS_${name})
+            target_link_libraries(bench_${name} PRIVATE ${all} benchmark::benchmark ${bench_libs})
             set_property(GLOBAL APPEND PROPERTY GAME_BENCH_PROGRAMS bench_${name})
         endif()
     endforeach()
