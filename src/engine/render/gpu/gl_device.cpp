@@ -78,6 +78,7 @@ public:
         glDeleteVertexArrays(1, &array_);
         glDeleteBuffers(1, &vertices_);
         glDeleteBuffers(1, &indices_);
+        glDeleteTextures(1, &background_);
     }
 
     void BeginPicture(int width, int height, float seconds) override {
@@ -168,6 +169,7 @@ private:
         GlProgram* program = programs_.For(state);
         if (!program || !SetClip(state.clip)) return;
         SetBlend(state.material->Shader().Info().blend);
+        if (state.texture == &Texture::Background()) CopyBackground();
         program->Use(state, frame_, batch.mesh ? &batch.toWorld : nullptr, textures_);
         if (batch.mesh) {
             meshes_.Draw(*batch.mesh);
@@ -176,6 +178,18 @@ private:
         glBindVertexArray(array_);
         glDrawElements(GL_TRIANGLES, static_cast<GLsizei>(batch.indexCount), GL_UNSIGNED_INT,
                        reinterpret_cast<const void*>(batch.firstIndex * sizeof(std::uint32_t)));
+    }
+
+    void CopyBackground() {
+        if (!background_) glGenTextures(1, &background_);
+        textures_.ForgetBindings();
+        glActiveTexture(GL_TEXTURE0);
+        glBindTexture(GL_TEXTURE_2D, background_);
+        glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_LINEAR);
+        glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_S, GL_CLAMP_TO_EDGE);
+        glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_T, GL_CLAMP_TO_EDGE);
+        glCopyTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA8, 0, 0, canvas_.Width(), canvas_.Height(), 0);
+        textures_.SetBackground(background_);
     }
 
     // False when nothing is left to see.
@@ -248,7 +262,7 @@ private:
     GlMeshes meshes_;
     GlFrame frame_;
     PixelBox view_{}, scissor_{};
-    GLuint array_ = 0, vertices_ = 0, indices_ = 0;
+    GLuint array_ = 0, vertices_ = 0, indices_ = 0, background_ = 0;
     int pictures_ = 0;
     int maskLevel_ = -1;
     Clip::Step maskStep_ = Clip::Step::Draw;
