@@ -31,6 +31,8 @@ public:
     virtual void Draw(const DrawView& view, const DrawSink& sink) = 0;
     // Shows it in the window.
     virtual void EndPicture() = 0;
+    // Returns once all of it is drawn: for measurements.
+    virtual void Finish() {}
     // The last one; empty before the first.
     virtual Bitmap ReadPicture() = 0;
 };

@@ -144,6 +144,11 @@ public:
         window_.Swap();
     }
 
+    void Finish() override {
+        window_.MakeCurrent();
+        glFinish();
+    }
+
     Bitmap ReadPicture() override {
         Bitmap image;
         if (canvas_.Width() == 0) return image;
