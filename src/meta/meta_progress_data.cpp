@@ -15,7 +15,6 @@
 namespace game {
 
 REGISTER_TYPE(MetaProgressDataSO)
-    .Base<DataAsset>()
     .Field("ID", &MetaProgressDataSO::ID)
     .Field("Name", &MetaProgressDataSO::Name)
     .Field("TabIdx", &MetaProgressDataSO::TabIdx)

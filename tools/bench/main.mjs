@@ -63,7 +63,9 @@ function measure(program) {
     }
     // The best of five: other programs on the machine can only make it slower.
     const best = new Map();
-    for (const entry of JSON.parse(run.stdout).benchmarks) {
+    // The spread of a counter that is always 0 comes as NaN, which no JSON reader takes.
+    const report = run.stdout.toString().replace(/: -?(nan|inf)\b/gi, ': null');
+    for (const entry of JSON.parse(report).benchmarks) {
         if (entry.run_type === 'aggregate' || entry.error_occurred) continue;
         const name = entry.name.replace(/\/(real_time|process_time|manual_time|iterations:\d+|repeats:\d+)/g, '');
         const time = entry.real_time * toNanoseconds[entry.time_unit];

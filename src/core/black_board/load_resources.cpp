@@ -59,7 +59,8 @@ void LoadEnemies() {
 
 // Throws when the table is missing or damaged: nothing that follows is loaded then, and no save will be read.
 void LoadEnemyTags() {
-    for (const JsonValue& json : ReadTableText("EnemyTag").Items()) {
+    const JsonValue rows = ReadTableText("EnemyTag");
+    for (const JsonValue& json : rows.Items()) {
         if (json.IsNull()) continue;
         EnemyTag row;
         ReadRecord(row, json, ReadStyle::TableRows);
@@ -72,7 +73,8 @@ void LoadEnemyTags() {
 }
 
 void LoadBossImmuneEffects() {
-    for (const JsonValue& json : ReadTableText("BossImmuneGE").Items()) {
+    const JsonValue rows = ReadTableText("BossImmuneGE");
+    for (const JsonValue& json : rows.Items()) {
         BossImmuneGE row;
         ReadRecord(row, json, ReadStyle::TableRows);
         if (!IsBlank(row.GEID)) Board::BossImmuneEffectIds.Add(row.GEID);

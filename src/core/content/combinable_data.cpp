@@ -7,6 +7,6 @@ namespace game {
 REGISTER_TYPE(CombinableData)
     .Field("sourceIDs", &CombinableData::sourceIDs)
     .Field("targetID", &CombinableData::targetID);
-REGISTER_TYPE(CombinableDataBase).Base<DataAsset>().Field("data", &CombinableDataBase::data);
+REGISTER_TYPE(CombinableDataBase).Field("data", &CombinableDataBase::data);
 
 }  // namespace game

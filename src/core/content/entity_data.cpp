@@ -4,7 +4,6 @@
 namespace game {
 
 REGISTER_TYPE(EntityDataSO)
-    .Base<DataAsset>()
     .Field("ID", &EntityDataSO::ID)
     .Field("Name", &EntityDataSO::Name)
     .Field("Description", &EntityDataSO::Description);

@@ -3,6 +3,7 @@
 #include "core/content/entity_data.h"
 #include "core/tables/table_layer.h"
 #include "engine/base/log.h"
+#include "engine/base/numbers.h"
 #include "engine/base/ordered_set.h"
 #include "engine/content/assets.h"
 
@@ -19,8 +20,12 @@ JsonValue RowOf(const DataAsset& record, const TypeInfo& row) {
     JsonValue json = JsonValue::NewObject();
     for (const FieldInfo& field : row.Fields())
         if (const FieldInfo* own = type.FindField(field.Name()))
-            own->Use(object,
-                     [&](const void* value) { json.Set(field.Name(), own->Type().Write(value, {})); });
+            own->Use(object, [&](const void* value) {
+                JsonValue written = own->Type().Write(value, {});
+                // Some records keep whole numbers as floats.
+                if (written.IsNumber() && field.Type().Kind() == ValueKind::Int32) written = ToInt32(written.AsDouble());
+                json.Set(field.Name(), std::move(written));
+            });
         else if (field.Name() == kAssetPath)
             json.Set(kAssetPath, record.AssetPath());
     return json;
@@ -47,15 +52,16 @@ JsonValue ReadTableText(std::string_view name) {
     return rows;
 }
 
-std::optional<JsonValue> DataTableUtils::TryReadRows(const std::string& name, std::string_view recordFolder,
+std::optional<JsonValue> DataTableUtils::TryReadRows(const std::string& name, RecordSource records,
                                                      const ValueType& row) {
     try {
         JsonValue rows = JsonValue::NewArray();
-        if (recordFolder.empty())
+        if (records.folder.empty())
             rows = ReadTableText(name);
         else
-            for (const Ref<DataAsset>& record : LoadAll<DataAsset>(recordFolder))
-                rows.Items().push_back(RowOf(*record, *row.Record()));
+            for (const Ref<DataAsset>& record : LoadAll<DataAsset>(records.folder))
+                if (TypeInfo::Get(typeid(*record)).Name() == records.className)
+                    rows.Items().push_back(RowOf(*record, *row.Record()));
         CheckIds(rows);
         return rows;
     } catch (const Error& error) {

@@ -43,7 +43,7 @@ public:
     // damaged.
     template <TableRow T>
     static std::optional<Table<T>> DeserializeJsonData() {
-        const std::optional<JsonValue> rows = TryReadRows(NameOf<T>(), FolderOf<T>(), ValueTypeOf<T>());
+        const std::optional<JsonValue> rows = TryReadRows(NameOf<T>(), RecordsOf<T>(), ValueTypeOf<T>());
         if (!rows) return std::nullopt;
         Table<T> table;
         for (const JsonValue& json : rows->Items()) {
@@ -61,9 +61,9 @@ private:
         return ValueTypeOf<T>().Name();
     }
     template <class T>
-    static constexpr std::string_view FolderOf() {
-        if constexpr (requires { T::kRecordFolder; })
-            return T::kRecordFolder;
+    static constexpr RecordSource RecordsOf() {
+        if constexpr (requires { T::kRecords; })
+            return T::kRecords;
         else
             return {};
     }
@@ -75,7 +75,7 @@ private:
     }
 
     // An array of objects, each with an id of its own.
-    static std::optional<JsonValue> TryReadRows(const std::string& name, std::string_view recordFolder,
+    static std::optional<JsonValue> TryReadRows(const std::string& name, RecordSource records,
                                                 const ValueType& row);
     static void LogMissingId(const std::string& name);
     static void LogFailedTable(const std::string& name, std::string_view id);

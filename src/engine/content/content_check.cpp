@@ -3,7 +3,7 @@
 #include "engine/base/log.h"
 #include "engine/content/assets.h"
 #include "engine/content/content_text.h"
-#include "engine/content/object_files.h"
+#include "engine/content/scene_files.h"
 #include "engine/scene/world.h"
 
 #include <functional>

@@ -3,7 +3,7 @@
 #include "engine/content/content_check.h"
 #include "engine/content/demo/demo_components.h"
 #include "engine/content/instantiate.h"
-#include "engine/content/object_files.h"
+#include "engine/content/scene_files.h"
 #include "engine/registry/register.h"
 #include "engine/scene/world.h"
 #include "engine/storage/persistent_directory.h"
@@ -22,16 +22,25 @@ public:
     std::vector<Ref<Component>> all;
     std::string seen;
     int created = 0;
+    int Patience() const { return patience_; }
+    void SetPatience(int patience) {
+        if (patience < 0) ThrowArgument("Nobody has less than none.");
+        patience_ = patience;
+    }
     void OnCreate() override {
         ++created;
         seen = (part ? part->Name() : "none") + std::to_string(Object().ChildCount());
     }
+
+private:
+    int patience_ = 1;
 };
 REGISTER_TYPE(Watcher)
     .Field("part", &Watcher::part)
     .Field("spinner", &Watcher::spinner)
     .Field("outside", &Watcher::outside)
-    .Field("all", &Watcher::all);
+    .Field("all", &Watcher::all)
+    .Property("patience", &Watcher::Patience, &Watcher::SetPatience);
 
 class Recipe : public DataAsset {
 public:
@@ -109,6 +118,8 @@ TEST_F(ContentTest, DamagedSceneGivesOneLineWithPlaceAndObject) {
          "Scenes/template.json:1:27: Object: there is no SceneObject 'Prefabs/None'"},
         {"reference", R"({"objects": [{"name": "A", "components": {"Watcher": {"part": "A/Lost"}}}]})",
          "Scenes/reference.json:1:63: A: there is no SceneObject 'A/Lost'"},
+        {"setter", R"({"objects": [{"name": "A", "components": {"Watcher": {"patience": -1}}}]})",
+         "Scenes/setter.json:1:67: A: Watcher's 'patience': Nobody has less than none."},
         {"operation", R"({"objects": [{"name": "A", "components": {"Spinner": {}, "Countdown": {
             "elapsed": [{"call": "Spinner.Revers"}]}}}]})",
          "Scenes/operation.json:2:34: A: Spinner has no operation 'Revers'"},

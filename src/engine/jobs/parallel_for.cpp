@@ -9,6 +9,7 @@
 #include <tbb/task_arena.h>
 
 #include <algorithm>
+#include <atomic>
 #include <exception>
 #include <limits>
 #include <map>
@@ -71,11 +72,17 @@ private:
     std::exception_ptr failure_;
 };
 
-void RunInParallel(Pieces& pieces) {
+// One task a worker, and each takes the next piece until none is left: nobody waits for a worker that got a
+// large share and then lost its processor.
+void RunInParallel(Pieces& pieces, int workers) {
+    std::atomic<std::int64_t> next = 0;
+    const auto help = [&](int) {
+        for (std::int64_t piece; (piece = next.fetch_add(1, std::memory_order_relaxed)) < pieces.Count();)
+            pieces.Run(piece);
+    };
+    const int helpers = static_cast<int>(std::min<std::int64_t>(workers, pieces.Count()));
     // Isolated: a waiting caller would otherwise pick up somebody's long job and come back late.
-    tbb::this_task_arena::isolate([&] {
-        tbb::parallel_for(std::int64_t{0}, pieces.Count(), [&](std::int64_t piece) { pieces.Run(piece); });
-    });
+    tbb::this_task_arena::isolate([&] { tbb::parallel_for(0, helpers, help, tbb::simple_partitioner()); });
 }
 
 }  // namespace
@@ -96,7 +103,7 @@ void ParallelFor(std::int64_t count, std::int32_t batch,
     if (isInsideJob || workers == 1 || pieces.Count() <= 1)
         for (std::int64_t piece = 0; piece < pieces.Count(); ++piece) pieces.Run(piece);
     else
-        ArenaFor(workers).execute([&] { RunInParallel(pieces); });
+        ArenaFor(workers).execute([&] { RunInParallel(pieces, workers); });
     pieces.ThrowIfFailed();
 }
 

@@ -20,6 +20,9 @@ std::string TextOf(const JsonValue& object, std::string_view member) {
     return value ? value->AsText() : std::string();
 }
 
+// Asked each time: a start option may replace the game's content.
+const ContentFiles& FilesOf(const ContentFiles* files) { return files ? *files : GameContent(); }
+
 std::vector<Locale> ReadLocales(const ContentFiles& files) {
     std::vector<Locale> locales;
     const ContentFile* list = files.TryFind(std::string(kFolder) + "/locales", "json");
@@ -36,8 +39,8 @@ std::vector<Locale> ReadLocales(const ContentFiles& files) {
 
 }  // namespace
 
-Language::Language(const ContentFiles& files)
-    : files_(files), locales_(ReadLocales(files)), before_(std::exchange(current, this)) {}
+Language::Language(const ContentFiles* files)
+    : files_(files), locales_(ReadLocales(FilesOf(files))), before_(std::exchange(current, this)) {}
 
 Language::~Language() {
     if (current == this) current = before_;
@@ -45,7 +48,7 @@ Language::~Language() {
 
 Language& Language::Shared() {
     if (current) return *current;
-    static Language shipped(GameContent());
+    static Language shipped;
     current = &shipped;
     return shipped;
 }
@@ -79,7 +82,7 @@ const Language::Tables& Language::TablesOf(const Locale& locale) const {
     if (const Tables* loaded = loaded_.Find(locale.code)) return *loaded;
     Tables tables;
     const std::string folder = std::string(kFolder) + "/" + locale.code;
-    for (const ContentFile* file : files_.FindBelow(folder, "json")) {
+    for (const ContentFile* file : FilesOf(files_).FindBelow(folder, "json")) {
         try {
             const ContentText text(*file);
             Table& table = tables[file->path.substr(folder.size() + 1)];

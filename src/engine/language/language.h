@@ -34,7 +34,8 @@ struct TextEntry {
 class Language : public Receiver {
 public:
     // Reads the list of locales. Their texts come when they are first needed.
-    explicit Language(const ContentFiles& files);
+    // Without files: from the game's content.
+    explicit Language(const ContentFiles* files = nullptr);
     Language(const Language&) = delete;
     ~Language();
 
@@ -80,7 +81,7 @@ private:
     const Locale* FallbackOf(const Locale& locale) const { return FindLocale(locale.fallback); }
     static TextEntry FindIn(const Tables& tables, std::string_view table, std::string_view key);
 
-    const ContentFiles& files_;
+    const ContentFiles* files_;
     std::vector<Locale> locales_;
     mutable OrderedMap<std::string, Tables> loaded_;
     const Locale* selected_ = nullptr;

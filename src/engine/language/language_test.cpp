@@ -21,7 +21,7 @@ struct LanguageTest : testing::Test {
               R"({"A_Name": "Popper", "B_Name": "Wall", "Count": "{0} shots, {1:D2}", "Empty": ""})");
         Write("zh-Hans/Tower", R"({"A_Name": "啪啪枪", "Count": "{0} 发"})");
         files.emplace(std::vector<FilePath>{folder});
-        language.emplace(*files);
+        language.emplace(&*files);
     }
     ~LanguageTest() override {
         language.reset();

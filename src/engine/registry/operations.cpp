@@ -1,12 +1,6 @@
 #include "engine/registry/operations.h"
 
-#include "engine/registry/register.h"
-
 namespace engine {
-
-// What every object and component can be told by a scene file.
-REGISTER_TYPE(SceneObject).Operation("SetActive", &SceneObject::SetActive);
-REGISTER_TYPE(Component).Operation("SetEnabled", &Component::SetEnabled);
 
 namespace {
 

@@ -136,6 +136,24 @@ JsonValue WriteReference(const Tracked* target, const WriteContext& context) {
 
 namespace engine {
 
+namespace {
+
+void ReadField(const TypeInfo& type, const FieldInfo& field, void* object, const JsonValue& json,
+               const ReadContext& context) {
+    const auto what = [&] { return type.Name() + "'s '" + field.Name() + "'"; };
+    bool isRead = false;
+    try {
+        isRead = field.Change(object, [&](void* value) { return field.Type().Read(value, json, context); });
+    } catch (const Error& error) {
+        // A setter may refuse the value; what Fail threw names its place already.
+        if (context.style != ReadStyle::Content || error.Kind() == ErrorKind::BadContent) throw;
+        context.Fail(json, what() + ": " + error.Message());
+    }
+    if (!isRead && context.style == ReadStyle::Content) detail::FailType(json, what(), field.Type(), context);
+}
+
+}  // namespace
+
 void ReadFields(const TypeInfo& type, void* object, const JsonValue& json, const ReadContext& context,
                 std::string_view reserved) {
     // Members mostly come in the declared order.
@@ -154,10 +172,7 @@ void ReadFields(const TypeInfo& type, void* object, const JsonValue& json, const
             continue;
         }
         next = static_cast<std::size_t>(field - fields.data()) + 1;
-        const bool isRead = field->Change(
-            object, [&](void* value) { return field->Type().Read(value, member.value, context); });
-        if (!isRead && context.style == ReadStyle::Content)
-            detail::FailType(member.value, type.Name() + "'s '" + member.name + "'", field->Type(), context);
+        ReadField(type, *field, object, member.value, context);
     }
 }
 

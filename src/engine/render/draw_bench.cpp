@@ -36,7 +36,7 @@ public:
     void BeginPicture(int, int, float) override {}
     void Draw(const DrawView&, const DrawSink& sink) override { benchmark::DoNotOptimize(sink.Vertices().data()); }
     void EndPicture() override {}
-    Image ReadPicture() override { return {}; }
+    Bitmap ReadPicture() override { return {}; }
 };
 
 class Crowd {

@@ -124,13 +124,13 @@ void DrawSystem::DrawBlock(std::uint32_t block) {
     }
 }
 
-Image DrawSystem::Capture() {
-    return device_ ? device_->ReadPicture() : Image();
+Bitmap DrawSystem::Capture() {
+    return device_ ? device_->ReadPicture() : Bitmap();
 }
 
 bool DrawSystem::CaptureScreen(const std::filesystem::path& file) {
     try {
-        const Image picture = Capture();
+        const Bitmap picture = Capture();
         if (picture.IsEmpty()) {
             LogWarning("No picture was drawn, so '" + file.string() + "' was not written.");
             return false;

@@ -3,7 +3,7 @@
 #include "engine/base/event.h"
 #include "engine/render/draw_list.h"
 #include "engine/render/draw_order.h"
-#include "engine/render/image.h"
+#include "engine/render/bitmap.h"
 
 #include <functional>
 
@@ -31,7 +31,7 @@ public:
 
     // The last finished picture: right after World::Step, or after waiting for the end of the frame. Empty without
     // a device.
-    Image Capture();
+    Bitmap Capture();
     // As PNG. False, with a line in the log, when there is no picture or the file can't be written.
     bool CaptureScreen(const std::filesystem::path& file);
 

@@ -2,7 +2,7 @@
 
 #include "engine/base/matrix.h"
 #include "engine/render/draw_list.h"
-#include "engine/render/image.h"
+#include "engine/render/bitmap.h"
 
 #include <memory>
 
@@ -32,7 +32,7 @@ public:
     // Shows it in the window.
     virtual void EndPicture() = 0;
     // The last one; empty before the first.
-    virtual Image ReadPicture() = 0;
+    virtual Bitmap ReadPicture() = 0;
 };
 
 }  // namespace engine

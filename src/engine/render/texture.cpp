@@ -1,6 +1,6 @@
 #include "engine/render/texture.h"
 
-#include "engine/render/image.h"
+#include "engine/render/bitmap.h"
 
 namespace engine {
 namespace {
@@ -42,7 +42,7 @@ Texture::Texture(std::string name, int width, int height, std::span<const Color3
 }
 
 std::unique_ptr<Texture> Texture::FromPng(const std::filesystem::path& file, TextureOptions options) {
-    const Image image = Image::Load(file);
+    const Bitmap image = Bitmap::Load(file);
     auto texture =
         std::make_unique<Texture>(file.stem().string(), image.width, image.height, image.pixels, options);
     texture->file_ = file;
@@ -78,7 +78,7 @@ void Texture::SetPixels(int x, int y, int width, int height, std::span<const Col
         ThrowArgument("One colour is needed for each pixel.", "pixels");
     const Box box = Cut(x, y, width, height);
     if (box.left >= box.right || box.bottom >= box.top) return;
-    if (colors_.empty()) colors_ = Image::Load(file_).pixels;
+    if (colors_.empty()) colors_ = Bitmap::Load(file_).pixels;
     // Its file no longer tells what it shows.
     file_.clear();
     CopyRows(colors_, width_, pixels.data(), width, x, y, box.left, box.bottom, box.right, box.top);

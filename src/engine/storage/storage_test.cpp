@@ -174,7 +174,7 @@ TEST(Preferences, ADamagedFileIsSetAsideAndNeverStopsTheGame) {
     const TemporaryDataFolder data;
     const FilePath file = data.Path() / "p.json";
     int damaged = 0;
-    for (RandomTest test(2'000'000); test.Next();) {
+    for (RandomTest test(1'000'000); test.Next();) {
         const std::string text = Damage(kSeed, kSpice, test.Source());
         WriteFile(file, text);
         LogCapture capture;

@@ -1,6 +1,8 @@
 #include "field/enemies/enemy_tag.h"
 
 #include "core/content/pictures.h"
+#include "core/tables/data_table_utils.h"
+#include "core/tables/rows/enemy_rows.h"
 #include "engine/registry/register.h"
 #include "engine/render/sprite.h"
 
@@ -9,7 +11,6 @@
 namespace game {
 
 REGISTER_TYPE(EnemyTagSO)
-    .Base<DataAsset>()
     .Field("ID", &EnemyTagSO::ID)
     .Field("Name", &EnemyTagSO::Name)
     .Field("Params", &EnemyTagSO::Params)
@@ -22,6 +23,13 @@ REGISTER_TYPE(EnemyTagSO)
 
 void EnemyTagSO::OnAssetEnabled() {
     FillPicture(Icon, "Sprites/Icons/" + iconName);
+    // Runs read the table, so the values stand there; the record only shows them.
+    const EnemyTag* row = DataTableUtils::LoadDataTable<EnemyTag>(ID);
+    if (!row) return;
+    Params = row->Params;
+    BuffParams = row->BuffParams;
+    LocalizationParams = row->LocalizationParams;
+    RequiredTokenTags = row->RequiredTokenTags;
 }
 
 std::vector<EItemTag> EnemyTagTokenRequirementHelper::GetRequiredTags(const EnemyTagSO* tag) {

@@ -34,8 +34,7 @@ void ActiveGameplayEffectContainer::Validate() const {
         Expect(static_cast<std::size_t>(slot.grantedTagCount) == definition.GrantedTags().size() &&
                    static_cast<std::size_t>(slot.immunityTagCount) == definition.ImmunityTags().size(),
                "an effect's tags are incomplete");
-        Expect(std::isfinite(std::min(effect.expirationTime, effect.nextPeriodicTime)) ==
-                   World().Scheduler().IsValid(effect.scheduler),
+        Expect(std::isfinite(DueTime(effect)) == World().Scheduler().IsValid(effect.scheduler),
                "an effect's schedule doesn't fit its times");
     }
 }

@@ -6,6 +6,7 @@
 #include "combat/ability_system/first_failure.h"
 #include "combat/ability_system/slot_table.h"
 
+#include <optional>
 #include <vector>
 
 namespace game {
@@ -126,6 +127,8 @@ private:
     EffectApplyResult ExecuteInstant(const GameplayEffectSpec& spec, const Definition& definition);
     EffectApplyResult Add(const GameplayEffectSpec& spec, const Definition& definition,
                           const EffectStackKey& key, const RestoredState* restored);
+    EffectHandle Occupy(const EffectStackKey& key, ICustomEffectState* state, bool isRestored);
+    void SetRemainingTimes(ActiveGameplayEffect& effect, const RestoredState& restored) const;
     void Fill(Slot& slot, const GameplayEffectSpec& spec, const Definition& definition, std::int32_t stacks,
               float period) const;
     void GrantTagsAndModifiers(EffectHandle handle, const Definition& definition);
@@ -135,6 +138,10 @@ private:
                             const Definition& definition);
     EffectApplyResult MergeCore(EffectHandle handle, const GameplayEffectSpec& spec,
                                 const Definition& definition);
+    std::optional<EffectApplyResult> HandleOverflow(const Context& context, const GameplayEffectSpec& spec,
+                                                    std::int32_t previousStacks);
+    void TakeOver(EffectHandle handle, const GameplayEffectSpec& spec, const Definition& definition,
+                  std::int32_t stacks);
     void RefreshDuration(ActiveGameplayEffect& effect, const GameplayEffectSpec& spec,
                          const Definition& definition);
     void RestartPeriod(ActiveGameplayEffect& effect, const GameplayEffectSpec& spec,
@@ -156,6 +163,7 @@ private:
     void Rollback(EffectHandle handle, bool callHook);
 
     // Timing.
+    double DueTime(const ActiveGameplayEffect& effect) const;
     void RefreshSchedule(ActiveGameplayEffect& effect);
     void ExecutePeriod(EffectHandle handle, double now);
 

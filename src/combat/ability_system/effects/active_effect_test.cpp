@@ -300,6 +300,28 @@ TEST_F(Effects, PeriodsAndEndComeWhenDue) {
     }
 }
 
+// The scheduler calls again at once for a time that has come: an effect that wakes up with nothing to do
+// would use up the whole tick.
+TEST_F(Effects, WakesUpOnlyWhenThereIsSomethingToDo) {
+    auto timed = Builder("Test.Timed");
+    timed.duration = 7;
+    timed.period = 0.7f;  // a little less, as a float: the tenth comes a moment before the end
+    auto endless = Builder("Test.Endless");
+    endless.durationType = Duration::Infinite;
+    const EffectRuntimeId timedId = test.Register(timed), endlessId = test.Register(endless);
+    Start();
+    Apply(timedId);
+    test.Advance(6.9999989);
+    EXPECT_EQ(test.world->Scheduler().LastTickProcessedCount(), 9);
+    test.Advance(0.0000011);
+    EXPECT_EQ(unit->ActiveEffectCount(), 0);
+    const EffectHandle handle = Apply(endlessId).handle;
+    EXPECT_TRUE(unit->RestoreEffectTiming(handle, 1, -1));
+    test.Advance(2);
+    EXPECT_EQ(test.world->Scheduler().LastTickProcessedCount(), 0);
+    EXPECT_TRUE(unit->TryGetActiveEffect(handle));
+}
+
 TEST_F(Effects, RefreshedDurationFollowsPolicyAndFlags) {
     using Refresh = GameplayEffectDurationRefreshPolicy;
     struct Case {

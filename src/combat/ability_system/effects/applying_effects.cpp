@@ -7,6 +7,8 @@
 #include "engine/base/error.h"
 #include "engine/base/numbers.h"
 
+#include <algorithm>
+#include <array>
 #include <cmath>
 #include <limits>
 
@@ -46,46 +48,31 @@ std::int32_t CombineStacks(GameplayEffectStackMagnitudePolicy policy, std::int32
 // What an instant effect makes of one attribute's base value. Single precision, in this very order.
 float ChangedBaseValue(float baseValue, GameplayAttributeId attribute,
                        const GameplayEffectDefinition& definition, float magnitude) {
-    float flat = 0, percent = 0, baseAdd = 0, basePercent = 0, totalPercent = 0, factor = 1;
-    float least = -std::numeric_limits<float>::infinity(), most = std::numeric_limits<float>::infinity();
-    const AttributeModifierDefinition* override = nullptr;
+    std::array<float, 9> sums{};  // by operation, of those that add
+    const auto sum = [&](Operation operation) -> float& { return sums[static_cast<std::size_t>(operation)]; };
+    float factor = 1;
+    float least = -std::numeric_limits<float>::infinity();
+    float most = std::numeric_limits<float>::infinity();
+    const AttributeModifierDefinition* winner = nullptr;
     for (const AttributeModifierDefinition& modifier : definition.Modifiers()) {
         if (modifier.attribute != attribute) continue;
         const float value = modifier.magnitude * magnitude;
-        switch (modifier.operation) {
-            case Operation::FlatAdd:
-                flat += value;
-                break;
-            case Operation::PercentAdd:
-                percent += value;
-                break;
-            case Operation::Multiply:
-                factor *= value;
-                break;
-            case Operation::ClampMinimum:
-                least = std::max(least, value);
-                break;
-            case Operation::ClampMaximum:
-                most = std::min(most, value);
-                break;
-            case Operation::Override:
-                if (!override || modifier.priority >= override->priority) override = &modifier;
-                break;
-            case Operation::BaseValueAdd:
-                baseAdd += value;
-                break;
-            case Operation::BasePercentAdd:
-                basePercent += value;
-                break;
-            case Operation::TotalPercentAdd:
-                totalPercent += value;
-                break;
-        }
+        if (modifier.operation == Operation::Multiply)
+            factor *= value;
+        else if (modifier.operation == Operation::ClampMinimum)
+            least = std::max(least, value);
+        else if (modifier.operation == Operation::ClampMaximum)
+            most = std::min(most, value);
+        else if (modifier.operation != Operation::Override)
+            sum(modifier.operation) += value;
+        else if (!winner || modifier.priority >= winner->priority)
+            winner = &modifier;
     }
-    if (override) return override->magnitude * magnitude;
-    const float base = baseValue + baseAdd;
-    const float result = factor * ((totalPercent + (percent + 1)) * ((flat + base) + basePercent * base));
-    return std::min(std::max(result, least), most);
+    if (winner) return winner->magnitude * magnitude;
+    const float base = baseValue + sum(Operation::BaseValueAdd);
+    const float percent = sum(Operation::TotalPercentAdd) + (sum(Operation::PercentAdd) + 1);
+    const float flat = (sum(Operation::FlatAdd) + base) + sum(Operation::BasePercentAdd) * base;
+    return std::min(std::max(factor * (percent * flat), least), most);
 }
 
 }  // namespace
@@ -174,33 +161,22 @@ EffectApplyResult ActiveGameplayEffectContainer::Add(const GameplayEffectSpec& s
     }
 
     // Nothing has changed so far; from here on a failure takes back what was done.
+    const std::int32_t stacks = std::min(requested, stacking.maximumStacks);
     ICustomEffectStateFactory* const factory = definition.CustomStateFactory();
     ICustomEffectState* state = factory ? factory->Rent() : nullptr;
     EffectHandle handle;
     bool hookHasRun = false;
     try {
-        if (state && restored && restored->saved)
+        if (state && restored)
             dynamic_cast<ICustomEffectStatePersistence&>(*factory).Restore(*state, restored->saved->data,
                                                                            *restored->entities);
         const float period = ResolvePeriod(spec, definition);
-        const std::int32_t index = slots_.Rent(World().RentRuntimeHandleGeneration());
-        handle = EffectHandle(index, slots_.Generation(index));
-        Slot& slot = slots_[index];
-        slot.isRestored = restored != nullptr;
-        slot.effect.handle = handle;
-        slot.effect.stackKey = key;
-        slot.effect.customState = std::exchange(state, nullptr);
-        Fill(slot, spec, definition, std::min(requested, stacking.maximumStacks), period);
-        keys_.push_back({key.GetHashCode(), handle});
-        RecordSource(slot, spec.source.entity);
+        handle = Occupy(key, std::exchange(state, nullptr), restored != nullptr);
+        Fill(*Find(handle), spec, definition, stacks, period);
+        RecordSource(*Find(handle), spec.source.entity);
         GrantTagsAndModifiers(handle, definition);
         if (Slot* live = Find(handle)) {
-            if (restored) {
-                const double now = Now();
-                const auto after = [now](double seconds) { return seconds < 0 ? kNever : now + seconds; };
-                live->effect.expirationTime = after(restored->remainingDuration);
-                live->effect.nextPeriodicTime = after(restored->remainingPeriod);
-            }
+            if (restored) SetRemainingTimes(live->effect, *restored);
             RefreshSchedule(live->effect);
             hookHasRun = true;
             AnnounceAdded(handle, spec, definition, requested, restored);
@@ -214,7 +190,28 @@ EffectApplyResult ActiveGameplayEffectContainer::Add(const GameplayEffectSpec& s
     }
     return {.status = overflows ? EffectApplyStatus::Overflowed : EffectApplyStatus::Added,
             .handle = handle,
-            .currentStackCount = std::min(requested, stacking.maximumStacks)};
+            .currentStackCount = stacks};
+}
+
+EffectHandle ActiveGameplayEffectContainer::Occupy(const EffectStackKey& key, ICustomEffectState* state,
+                                                   bool isRestored) {
+    const std::int32_t index = slots_.Rent(World().RentRuntimeHandleGeneration());
+    const EffectHandle handle(index, slots_.Generation(index));
+    Slot& slot = slots_[index];
+    slot.isRestored = isRestored;
+    slot.effect.handle = handle;
+    slot.effect.stackKey = key;
+    slot.effect.customState = state;
+    keys_.push_back({key.GetHashCode(), handle});
+    return handle;
+}
+
+void ActiveGameplayEffectContainer::SetRemainingTimes(ActiveGameplayEffect& effect,
+                                                      const RestoredState& restored) const {
+    const double now = Now();
+    const auto after = [now](double seconds) { return seconds < 0 ? kNever : now + seconds; };
+    effect.expirationTime = after(restored.remainingDuration);
+    effect.nextPeriodicTime = after(restored.remainingPeriod);
 }
 
 void ActiveGameplayEffectContainer::Fill(Slot& slot, const GameplayEffectSpec& spec,
@@ -288,64 +285,72 @@ EffectApplyResult ActiveGameplayEffectContainer::Merge(EffectHandle handle, cons
 EffectApplyResult ActiveGameplayEffectContainer::MergeCore(EffectHandle handle,
                                                            const GameplayEffectSpec& spec,
                                                            const Definition& definition) {
-    using Refresh = GameplayEffectDurationRefreshPolicy;
     const GameplayEffectStackingPolicy& stacking = definition.Stacking();
     GameplayEffectLogic& logic = definition.Logic();
-    Slot* slot = Find(handle);
-    const Context context = ContextOf(slot->effect);
-    const std::int32_t previous = slot->effect.stackCount;
-    // When a hook ends the effect in the midst of this, the application is used up with it.
-    const EffectApplyResult ended{.status = EffectApplyStatus::Merged, .previousStackCount = previous};
-
+    const Context context = ContextOf(*TryGet(handle));
+    const std::int32_t previous = TryGet(handle)->stackCount;
     const std::int32_t combined =
         stacking.magnitudePolicy == GameplayEffectStackMagnitudePolicy::Custom
             ? logic.CalculateCustomStack(context, spec, previous)
             : CombineStacks(stacking.magnitudePolicy, previous, IncomingStacks(spec));
     const bool overflows = combined > stacking.maximumStacks;
-    if (overflows) {
-        logic.OnOverflow(context, spec);
-        slot = Find(handle);
-        if (!slot) return ended;
-        if (stacking.refreshDurationOnOverflow) {
-            RefreshDuration(slot->effect, spec, definition);
-            RefreshSchedule(slot->effect);
-        }
-        if (stacking.overflowPolicy == GameplayEffectOverflowPolicy::Reject)
-            return {EffectApplyStatus::Overflowed, handle, EffectRejectReason::Overflow, previous, previous};
-        if (stacking.overflowPolicy == GameplayEffectOverflowPolicy::RemoveEffect) {
-            Remove(handle, GameplayEffectRemovalReason::Overflow);
-            return {.status = EffectApplyStatus::Overflowed, .previousStackCount = previous};
-        }
-    }
-    slot = Find(handle);
-    if (!slot) return ended;
+    if (overflows)
+        if (const auto refusal = HandleOverflow(context, spec, previous)) return *refusal;
 
-    ActiveGameplayEffect& effect = slot->effect;
     const std::int32_t current = engine::Clamp(combined, 1, stacking.maximumStacks);
-    const bool modifiersChange =
-        current != previous || effect.level != spec.level || effect.magnitude != spec.magnitude;
-    effect.stackCount = current;
-    effect.level = spec.level;
-    effect.magnitude = spec.magnitude;
-    RecordSource(*slot, spec.source.entity);
-    const Refresh refresh = stacking.durationRefreshPolicy;
-    if (refresh == Refresh::OnSuccessfulApplication || refresh == Refresh::Always ||
-        refresh == Refresh::OnSuccessfulApplicationPreserveLongest ||
-        (refresh == Refresh::OnStackChanged && current != previous))
-        RefreshDuration(effect, spec, definition);
-    if (stacking.periodRefreshPolicy == GameplayEffectPeriodRefreshPolicy::Reset)
-        RestartPeriod(effect, spec, definition);
-    if (modifiersChange) RebuildModifiers(handle);
-
-    slot = Find(handle);
-    if (!slot) return ended;
-    RefreshSchedule(slot->effect);
+    TakeOver(handle, spec, definition, current);
+    // When a hook or listener ended the effect in the midst of this, the application is used up with it.
+    if (!Find(handle)) return {.status = EffectApplyStatus::Merged, .previousStackCount = previous};
     logic.OnMerged(context, spec, previous, current);
     if (const ActiveGameplayEffect* live = TryGet(handle))
         QueueEvent(GameplayEventType::EffectMerged, *live, live->magnitude, current);
     if (current != previous) NotifyStackChange(handle, previous);
     return {overflows ? EffectApplyStatus::Overflowed : EffectApplyStatus::Merged, handle,
             EffectRejectReason::None, previous, current};
+}
+
+// Nothing when the merge goes on, with as many stacks as there may be.
+std::optional<EffectApplyResult> ActiveGameplayEffectContainer::HandleOverflow(const Context& context,
+                                                                               const GameplayEffectSpec& spec,
+                                                                               std::int32_t previousStacks) {
+    const EffectHandle handle = context.effect;
+    const GameplayEffectStackingPolicy& stacking = context.definition->Stacking();
+    context.definition->Logic().OnOverflow(context, spec);
+    Slot* const slot = Find(handle);
+    if (slot && stacking.refreshDurationOnOverflow) {
+        RefreshDuration(slot->effect, spec, *context.definition);
+        RefreshSchedule(slot->effect);
+    }
+    if (stacking.overflowPolicy == GameplayEffectOverflowPolicy::Reject)
+        return EffectApplyResult{EffectApplyStatus::Overflowed, handle, EffectRejectReason::Overflow,
+                                 previousStacks, previousStacks};
+    if (stacking.overflowPolicy != GameplayEffectOverflowPolicy::RemoveEffect) return {};
+    Remove(handle, GameplayEffectRemovalReason::Overflow);
+    return EffectApplyResult{.status = EffectApplyStatus::Overflowed, .previousStackCount = previousStacks};
+}
+
+// The effect goes on as the latest application wants it. Its own source stays.
+void ActiveGameplayEffectContainer::TakeOver(EffectHandle handle, const GameplayEffectSpec& spec,
+                                             const Definition& definition, std::int32_t stacks) {
+    using Refresh = GameplayEffectDurationRefreshPolicy;
+    Slot* slot = Find(handle);
+    if (!slot) return;
+    ActiveGameplayEffect& effect = slot->effect;
+    const bool stacksChange = stacks != effect.stackCount;
+    const bool modifiersChange =
+        stacksChange || effect.level != spec.level || effect.magnitude != spec.magnitude;
+    effect.stackCount = stacks;
+    effect.level = spec.level;
+    effect.magnitude = spec.magnitude;
+    RecordSource(*slot, spec.source.entity);
+    const Refresh refresh = definition.Stacking().durationRefreshPolicy;
+    if (refresh == Refresh::OnStackChanged ? stacksChange : refresh != Refresh::Never)
+        RefreshDuration(effect, spec, definition);
+    if (definition.Stacking().periodRefreshPolicy == GameplayEffectPeriodRefreshPolicy::Reset)
+        RestartPeriod(effect, spec, definition);
+    if (modifiersChange) RebuildModifiers(handle);
+    slot = Find(handle);
+    if (slot) RefreshSchedule(slot->effect);
 }
 
 void ActiveGameplayEffectContainer::RefreshDuration(ActiveGameplayEffect& effect,

@@ -16,9 +16,18 @@ constexpr double kTolerance = GameplayEffectScheduler::DueTimeEpsilon;
 
 }  // namespace
 
+// Never earlier than there is something to do: the scheduler calls again in the same tick for a time that has
+// come, and would spend all its calls on this effect. So a period that is skipped for the end doesn't count,
+// nor does an end (from a saved game, say) of an effect that has none.
+double ActiveGameplayEffectContainer::DueTime(const ActiveGameplayEffect& effect) const {
+    const bool expires = DefinitionOf(effect).DurationType() == GameplayEffectDurationType::Duration;
+    const double end = expires ? effect.expirationTime : kNever;
+    return effect.nextPeriodicTime >= end - kTolerance ? end : effect.nextPeriodicTime;
+}
+
 void ActiveGameplayEffectContainer::RefreshSchedule(ActiveGameplayEffect& effect) {
     GameplayEffectScheduler& scheduler = World().Scheduler();
-    const double due = std::min(effect.expirationTime, effect.nextPeriodicTime);
+    const double due = DueTime(effect);
     if (std::isfinite(due)) {
         if (!effect.scheduler.IsValid() || !scheduler.Update(effect.scheduler, due))
             effect.scheduler = scheduler.Schedule(owner_.Owner(), effect.handle, due);

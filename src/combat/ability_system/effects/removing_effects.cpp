@@ -5,6 +5,8 @@
 #include "combat/ability_system/effects/active_effect_container.h"
 #include "combat/ability_system/world/gameplay_ability_system_world.h"
 
+#include <algorithm>
+
 namespace game {
 
 void ActiveGameplayEffectContainer::CleanUpRegisteredState(EffectHandle handle, FirstFailure& failure) {

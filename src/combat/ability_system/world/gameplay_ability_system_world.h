@@ -38,8 +38,8 @@ class GameplayAbilitySystemWorld final : public IGameplayCallbackWorld,
                                          public IGameplayEffectScheduleReceiver,
                                          public std::enable_shared_from_this<GameplayAbilitySystemWorld> {
 public:
-    // The world is disposed with its last owner at the latest. Components and suspended abilities keep the
-    // disposed world's memory, so they may still ask it.
+    // The world is disposed with the last copy of what this returns, at the latest. Components and suspended
+    // abilities keep its memory beyond that, by shared_from_this(), and may still ask the disposed world.
     static std::shared_ptr<GameplayAbilitySystemWorld> Create(
         std::shared_ptr<const GameplayCatalogSet> catalogs, std::shared_ptr<GameplayServiceSet> services,
         std::shared_ptr<GameplaySystemOptions> options = {});

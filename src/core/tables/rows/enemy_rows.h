@@ -13,7 +13,7 @@ namespace game {
 // Rows about enemies, their traits, and effects on units.
 
 struct EnemyData : TableDataBase {
-    static constexpr std::string_view kRecordFolder = "SO/Enemys";
+    static constexpr RecordSource kRecords{"SO/Enemys", "EnemyDataSO"};
 
     std::string Name, DisplayName, Description;
     std::int32_t Rank = 0;

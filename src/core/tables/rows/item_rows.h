@@ -17,7 +17,7 @@ namespace game {
 // that each number stands in one place.
 
 struct TowerData : TableDataBase {
-    static constexpr std::string_view kRecordFolder = "SO/Towers";
+    static constexpr RecordSource kRecords{"SO/Towers", "TowerDataSO"};
 
     std::string Name, Description;
     std::vector<MechanismExplanationType> MechanismExplanationTypes;
@@ -48,7 +48,7 @@ struct TowerData : TableDataBase {
 };
 
 struct GeneData : TableDataBase {
-    static constexpr std::string_view kRecordFolder = "SO/Genes";
+    static constexpr RecordSource kRecords{"SO/Genes", "GeneDataSO"};
 
     std::string Name, Description, AssetPath, MechParams;
     std::vector<MechanismExplanationType> MechanismExplanationTypes;
@@ -63,7 +63,7 @@ struct GeneData : TableDataBase {
 };
 
 struct ObstacleData : TableDataBase {
-    static constexpr std::string_view kRecordFolder = "SO/Obstacles";
+    static constexpr RecordSource kRecords{"SO/Obstacles", "ObstacleDataSO"};
 
     std::string Name, Description, AssetPath, MechParams;
     std::vector<MechanismExplanationType> MechanismExplanationTypes;

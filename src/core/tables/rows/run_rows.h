@@ -21,7 +21,7 @@ struct InRunEventData : TableDataBase {
 };
 
 struct MetaProgressData : TableDataBase {
-    static constexpr std::string_view kRecordFolder = "SO/MetaProgress";
+    static constexpr RecordSource kRecords{"SO/MetaProgress", "MetaProgressDataSO"};
 
     std::string Name;
     std::int32_t TabIdx = 0;

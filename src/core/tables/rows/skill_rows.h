@@ -13,7 +13,7 @@ namespace game {
 // Rows about skills and what belongs to them.
 
 struct SkillData : TableDataBase {
-    static constexpr std::string_view kRecordFolder = "SO/Skill";
+    static constexpr RecordSource kRecords{"SO/Skill", "SkillDataSO"};
 
     std::string Name, Description, AssetPath;
     std::int32_t Rarity = 0, MaxStack = 0;

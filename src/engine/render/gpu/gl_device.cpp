@@ -144,8 +144,8 @@ public:
         window_.Swap();
     }
 
-    Image ReadPicture() override {
-        Image image;
+    Bitmap ReadPicture() override {
+        Bitmap image;
         if (canvas_.Width() == 0) return image;
         window_.MakeCurrent();
         image.width = canvas_.Width();

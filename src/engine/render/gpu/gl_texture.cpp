@@ -1,7 +1,7 @@
 #include "engine/render/gpu/gl_texture.h"
 
 #include "engine/base/log.h"
-#include "engine/render/image.h"
+#include "engine/render/bitmap.h"
 
 namespace engine {
 namespace {
@@ -28,7 +28,7 @@ public:
     bool ReadAgain() {
         if (!texture_.colors_.empty() || texture_.format_ != TextureFormat::Color) return true;
         try {
-            Image image = Image::Load(texture_.file_);
+            Bitmap image = Bitmap::Load(texture_.file_);
             if (image.width == texture_.width_ && image.height == texture_.height_) {
                 texture_.colors_ = std::move(image.pixels);
                 return true;

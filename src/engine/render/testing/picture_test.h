@@ -44,7 +44,7 @@ protected:
     }
 
     // One frame, then its picture.
-    const Image& StepAndCapture(double seconds = 1.0 / 60) {
+    const Bitmap& StepAndCapture(double seconds = 1.0 / 60) {
         world_.Step(seconds);
         return picture_ = world_.Module<DrawSystem>().Capture();
     }
@@ -65,7 +65,7 @@ protected:
     std::vector<std::unique_ptr<Texture>> textures_;
     std::vector<std::unique_ptr<Sprite>> sprites_;
     World world_;
-    Image picture_;
+    Bitmap picture_;
 };
 
 inline ::testing::AssertionResult IsColorNear(Color32 actual, Color32 expected, int tolerance) {

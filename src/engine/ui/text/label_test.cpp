@@ -1,11 +1,13 @@
 #include "engine/ui/text/label.h"
 
+#include "engine/base/test_mode.h"
 #include "engine/base/unicode.h"
 #include "engine/render/testing/picture_test.h"
 #include "engine/scene/rect_transform.h"
 #include "engine/ui/canvas/canvas.h"
 #include "engine/ui/layout/layouts.h"
 #include "engine/ui/layout/line_layout.h"
+#include "engine/ui/layout/size_fitter.h"
 #include "engine/ui/text/font_textures.h"
 
 namespace engine {
@@ -58,6 +60,7 @@ TEST_F(LabelTest, MeasuresAreRightInTheSameCallAlsoWhileInactive) {
     VerticalLayout& layout = column.Add<VerticalLayout>();
     layout.SetControlsHeight(true);
     layout.SetControlsWidth(true);
+    column.Add<SizeFitter>().SetVerticalFit(FitMode::PreferredSize);
     Label& one = AddLabel("short", &column);
     Label& many = AddLabel("a much longer text that needs several lines", &column);
     Layouts::RebuildNow(column);
@@ -94,12 +97,12 @@ TEST_F(LabelTest, TellsOfAChangedTextOnceThoughTheListenerRebuildsIt) {
 TEST_F(LabelTest, ALabelBuiltBeforeThousandsOfCharactersStillShowsItsOwn) {
     AddCamera();
     Label& label = AddLabel("龙", &AddCanvas());
-    const Image before = StepAndCapture();
-    constexpr int count = 3000;
+    const Bitmap before = StepAndCapture();
+    const int count = LongTests() ? 5000 : 300;
     std::string many;
     for (int i = 0; i < count; ++i) AppendCharacter(many, static_cast<char32_t>(0x5000 + i));
     DefaultFont()->AddCharacters(many);
-    const Image& after = StepAndCapture();
+    const Bitmap& after = StepAndCapture();
     for (int y = 0; y < after.height; y += 3)
         for (int x = 0; x < after.width; x += 3) ASSERT_EQ(after.At(x, y), before.At(x, y));
     EXPECT_EQ(label.Text(), "龙");

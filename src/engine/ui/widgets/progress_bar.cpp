@@ -3,12 +3,14 @@
 #include "engine/base/numbers.h"
 #include "engine/scene/object.h"
 #include "engine/ui/graphics/image.h"
+#include "engine/ui/text/label.h"
 #include "engine/ui/widgets/bar_geometry.h"
 
 namespace engine {
 
 void ProgressBar::Show(float value) {
     shown_ = value;
+    if (Label* text = text_.Get(); text && !hasOwnText_) text->SetText(std::to_string(RoundToInt(value * textMultiplier)));
     SceneObject* fill = fill_.Get();
     if (!fill) return;
     auto* image = fill->TryGet<Image>();
@@ -23,8 +25,18 @@ void ProgressBar::SetFillObject(Ref<SceneObject> fill) {
     Show(shown_);
 }
 
+void ProgressBar::SetTextLabel(Ref<Label> label) {
+    text_ = std::move(label);
+}
+
+void ProgressBar::SetValueText(std::string_view text) {
+    hasOwnText_ = true;
+    if (Label* label = text_.Get()) label->SetText(text);
+}
+
 void ProgressBar::SetFill(float value) {
     value_ = Clamp01(value);
+    hasOwnText_ = false;
     wasSet_ = true;
     isMoving_ = false;
     Show(value_);
@@ -32,6 +44,7 @@ void ProgressBar::SetFill(float value) {
 
 void ProgressBar::AnimateFill(float value) {
     value_ = Clamp01(value);
+    hasOwnText_ = false;
     wasSet_ = true;
     isMoving_ = shown_ != value_ && animationSeconds > 0;
     from_ = shown_;

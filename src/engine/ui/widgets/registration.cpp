@@ -3,8 +3,10 @@
 
 #include "engine/registry/register.h"
 #include "engine/render/sprite.h"
-#include "engine/ui/graphics/graphic.h"
+#include "engine/ui/graphics/image.h"
+#include "engine/ui/text/label.h"
 #include "engine/ui/widgets/button.h"
+#include "engine/ui/widgets/dropdown.h"
 #include "engine/ui/widgets/progress_bar.h"
 #include "engine/ui/widgets/scroll_view.h"
 #include "engine/ui/widgets/scrollbar.h"
@@ -104,10 +106,23 @@ REGISTER_TYPE(ScrollView)
     .Property("verticalScrollbar", &ScrollView::VerticalScrollbar, &ScrollView::SetVerticalScrollbar)
     .Field("valueChanged", &ScrollView::valueChanged);
 
+REGISTER_TYPE(DropdownOption).Field("text", &DropdownOption::text).Field("picture", &DropdownOption::picture);
+REGISTER_TYPE(Dropdown)
+    .Base<Selectable>()
+    .Property("options", &Dropdown::Options,
+              [](Dropdown& dropdown, std::vector<DropdownOption> options) { dropdown.SetOptions(std::move(options)); })
+    .Property("value", &Dropdown::Value, &Dropdown::SetValueWithoutNotice)
+    .Property("caption", &Dropdown::Caption, &Dropdown::SetCaption)
+    .Property("captionPicture", &Dropdown::CaptionPicture, &Dropdown::SetCaptionPicture)
+    .Property("template", &Dropdown::Template, &Dropdown::SetTemplate)
+    .Field("valueChanged", &Dropdown::valueChanged);
+
 REGISTER_TYPE(ProgressBar)
     .Field("animationSeconds", &ProgressBar::animationSeconds)
     .Field("initialFill", &ProgressBar::initialFill)
     .Field("setsInitialFill", &ProgressBar::setsInitialFill)
+    .Field("textMultiplier", &ProgressBar::textMultiplier)
+    .Property("text", &ProgressBar::Text, &ProgressBar::SetTextLabel)
     .Property("fill", &ProgressBar::Fill, &ProgressBar::SetFillObject)
     .Operation("SetFill", &ProgressBar::SetFill)
     .Operation("AnimateFill", &ProgressBar::AnimateFill);

@@ -1,4 +1,4 @@
-#include "engine/content/object_files.h"
+#include "engine/content/scene_files.h"
 
 #include "engine/content/assets.h"
 #include "engine/content/object_reader.h"

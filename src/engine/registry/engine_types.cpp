@@ -1,9 +1,17 @@
-// Enumerations of folders below the registry, which can't register their own.
+// Types of the registry itself and of the folders below it, which can't register their own.
 
 #include "engine/registry/register.h"
 #include "engine/tween/ease.h"
 
 namespace engine {
+
+// What every object and component can be told by a scene file.
+REGISTER_TYPE(SceneObject).Operation("SetActive", &SceneObject::SetActive);
+REGISTER_TYPE(Component).Operation("SetEnabled", &Component::SetEnabled);
+
+// Bases without fields of their own.
+REGISTER_TYPE(Asset);
+REGISTER_TYPE(DataAsset).Base<Asset>();
 
 #define EASES(curve)                           \
     Value("In" #curve, Ease::In##curve)        \

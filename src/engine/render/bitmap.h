@@ -9,17 +9,17 @@
 namespace engine {
 
 // Pixels in memory, row 0 at the bottom.
-struct Image {
+struct Bitmap {
     int width = 0, height = 0;
     std::vector<Color32> pixels;
 
     bool IsEmpty() const { return pixels.empty(); }
     Color32 At(int x, int y) const;
-    bool operator==(const Image&) const = default;
+    bool operator==(const Bitmap&) const = default;
 
     // Throw when the data is no picture, or can't be written.
-    static Image FromPng(ByteSpan data, std::string_view name = "picture");
-    static Image Load(const std::filesystem::path& file);
+    static Bitmap FromPng(ByteSpan data, std::string_view name = "picture");
+    static Bitmap Load(const std::filesystem::path& file);
     Bytes ToPng() const;
     void Save(const std::filesystem::path& file) const;
 };

@@ -1,4 +1,4 @@
-#include "engine/render/image.h"
+#include "engine/render/bitmap.h"
 
 #include "engine/base/error.h"
 #include "engine/storage/files.h"
@@ -22,12 +22,12 @@ png_int_32 UpwardStride(int width) {
 
 }  // namespace
 
-Color32 Image::At(int x, int y) const {
+Color32 Bitmap::At(int x, int y) const {
     if (x < 0 || y < 0 || x >= width || y >= height) return {0, 0, 0, 0};
     return pixels[static_cast<std::size_t>(y) * static_cast<std::size_t>(width) + static_cast<std::size_t>(x)];
 }
 
-Image Image::FromPng(ByteSpan data, std::string_view name) {
+Bitmap Bitmap::FromPng(ByteSpan data, std::string_view name) {
     PngReader reader;
     const auto fail = [&] {
         throw Error(ErrorKind::BadContent, std::string(name) + ": " + reader.picture.message);
@@ -38,7 +38,7 @@ Image Image::FromPng(ByteSpan data, std::string_view name) {
     if (reader.picture.width > kLargest || reader.picture.height > kLargest)
         throw Error(ErrorKind::BadContent, std::string(name) + ": larger than 16384 pixels");
     reader.picture.format = PNG_FORMAT_RGBA;
-    Image image;
+    Bitmap image;
     image.width = static_cast<int>(reader.picture.width);
     image.height = static_cast<int>(reader.picture.height);
     image.pixels.resize(static_cast<std::size_t>(image.width) * static_cast<std::size_t>(image.height));
@@ -47,11 +47,11 @@ Image Image::FromPng(ByteSpan data, std::string_view name) {
     return image;
 }
 
-Image Image::Load(const std::filesystem::path& file) {
+Bitmap Bitmap::Load(const std::filesystem::path& file) {
     return FromPng(ReadBinaryFile(file), file.string());
 }
 
-Bytes Image::ToPng() const {
+Bytes Bitmap::ToPng() const {
     if (IsEmpty()) ThrowInvalidOperation("There is no picture to write.");
     PngReader writer;
     writer.picture.width = static_cast<png_uint_32>(width);
@@ -65,7 +65,7 @@ Bytes Image::ToPng() const {
     return data;
 }
 
-void Image::Save(const std::filesystem::path& file) const {
+void Bitmap::Save(const std::filesystem::path& file) const {
     WriteFile(file, ToPng());
 }
 
