@@ -7,6 +7,7 @@
 #include "combat/unit_state/contributions/unit_host.h"
 #include "engine/base/cleanup_batch.h"
 #include "engine/base/error.h"
+#include "engine/base/format.h"
 #include "engine/base/numbers.h"
 #include "engine/base/scratch_list.h"
 #include "engine/base/text.h"
@@ -516,7 +517,7 @@ void AttributeContributionService::ClearLinkRoutes(UnitId target, bool includeOr
 
 void AttributeContributionService::Validate() const {
     const auto require = [](bool holds, const char* what) {
-        if (!holds) ThrowInvalidOperation(std::string("AttributeContributionService: ") + what);
+        if (!holds) ThrowInvalidOperation(Format("AttributeContributionService: {0}.", what));
     };
     std::size_t listed = 0;
     for (const auto& [objectId, first] : firstByOwner_) {
