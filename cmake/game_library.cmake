@@ -46,6 +46,8 @@ endfunction()
 function(game_program name)
     cmake_parse_arguments(PARSE_ARGV 1 arg "" "" "SOURCES;USES;LIBS")
     add_executable(${name} ${arg_SOURCES})
+    # All programs and tests stand in the build folder itself.
+    set_target_properties(${name} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR})
     target_include_directories(${name} PRIVATE ${CMAKE_SOURCE_DIR}/src)
     target_precompile_headers(${name} REUSE_FROM precompiled)
     if(arg_LIBS)
