@@ -61,7 +61,7 @@ Vector2 PlaceAt(int sprite, int frame) {
 // Takes everything and draws nothing.
 class IdleDevice final : public GraphicsDevice {
 public:
-    void BeginPicture(int, int, float) override {}
+    void BeginPicture(int, int, float, const PostProfile*) override {}
     void Draw(const DrawView&, const DrawSink& sink) override { benchmark::DoNotOptimize(sink.Vertices().data()); }
     void EndPicture() override {}
     Bitmap ReadPicture() override { return {}; }

@@ -4,6 +4,7 @@
 #include "engine/render/camera.h"
 #include "engine/render/graphics_device.h"
 #include "engine/render/light.h"
+#include "engine/render/post_volume.h"
 #include "engine/render/sorting_group.h"
 #include "engine/render/sorting_layers.h"
 #include "engine/scene/world.h"
@@ -35,8 +36,10 @@ void DrawSystem::DrawPicture() {
     lights_ = lights.IsEmpty() ? nullptr : &lights;
     lastLitRank_ = sorting_layers::RankOf(sorting_layers::IdOf("FG"));
     const Screen& screen = world_.Module<Screen>();
-    device_->BeginPicture(screen.Width(), screen.Height(), static_cast<float>(world_.Clock().Time()));
+    device_->BeginPicture(screen.Width(), screen.Height(), static_cast<float>(world_.Clock().Time()),
+                          PostVolume::Current(world_));
     for (const Camera* camera : world_.Module<Cameras>().Live()) DrawCamera(*camera);
+    device_->EndScene();
     DrawOverlay();
     device_->EndPicture();
 }

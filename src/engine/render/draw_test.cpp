@@ -1,6 +1,7 @@
 #include "engine/base/log.h"
 #include "engine/render/light.h"
 #include "engine/render/mesh_renderer.h"
+#include "engine/render/post_volume.h"
 #include "engine/render/sorting_group.h"
 #include "engine/render/sorting_layers.h"
 #include "engine/render/sprite_renderer.h"
@@ -269,6 +270,32 @@ TEST_F(Drawing, LightsColourTheWorldButNotTheInterface) {
     sun.SetEnabled(false);
     lamp.SetEnabled(false);
     EXPECT_COLOR_NEAR(PixelAfterStep(320, 180), kWhite, 0);
+}
+
+TEST_F(Drawing, BrightColoursGlowUnderAVolume) {
+    AddCamera();
+    Place({0, 0, 0}, kWhite).SetColor({4, 1, 0.5f, 1});
+    EXPECT_COLOR_NEAR(PixelAfterStep(375, 180), kBlack, 0);
+    PostProfile glow, grey;
+    glow.bloom = 1;
+    grey.saturation = 0;
+    PostVolume& volume = world_.Create("Volume").Add<PostVolume>();
+    volume.profile = glow;
+    StepAndCapture();
+    EXPECT_GT(Pixel(375, 180).r, 60);
+    EXPECT_GT(Pixel(375, 180).r, Pixel(375, 180).b);
+    EXPECT_COLOR_NEAR(Pixel(550, 180), kBlack, 0);
+    // The higher priority counts, and the interface lies over all of it.
+    PostVolume& stronger = world_.Create("Volume").Add<PostVolume>();
+    stronger.profile = grey;
+    stronger.priority = 1;
+    Panel& panel = world_.Create("Panel").Add<Panel>();
+    panel.item.target = DrawTarget::Overlay;
+    panel.runs = {{DrawState{}, {1, 0, 0, 1}, 20}};
+    StepAndCapture();
+    EXPECT_EQ(Pixel(320, 180).r, Pixel(320, 180).b);
+    EXPECT_COLOR_NEAR(Pixel(375, 180), kBlack, 0);
+    EXPECT_COLOR_NEAR(Pixel(10, 10), kRed, 0);
 }
 
 TEST_F(Drawing, ShaderReadsWhatLiesBehind) {
