@@ -14,8 +14,8 @@ std::size_t Area(int width, int height) {
 }
 
 template <class Pixel>
-void CopyRows(std::vector<Pixel>& to, int toWidth, const Pixel* from, int fromWidth, int fromX, int fromY, int left,
-              int bottom, int right, int top) {
+void CopyRows(std::vector<Pixel>& to, int toWidth, const Pixel* from, int fromWidth, int fromX, int fromY,
+              int left, int bottom, int right, int top) {
     for (int y = bottom; y < top; ++y)
         std::copy_n(from + static_cast<std::ptrdiff_t>(y - fromY) * fromWidth + (left - fromX), right - left,
                     to.begin() + static_cast<std::ptrdiff_t>(y) * toWidth + left);
@@ -33,7 +33,8 @@ Texture::Texture(std::string name, int width, int height, TextureFormat format, 
         alphas_.assign(area, 0);
 }
 
-Texture::Texture(std::string name, int width, int height, std::span<const Color32> pixels, TextureOptions options)
+Texture::Texture(std::string name, int width, int height, std::span<const Color32> pixels,
+                 TextureOptions options)
     : width_(width), height_(height), format_(TextureFormat::Color), options_(options) {
     SetAssetName(std::move(name));
     if (pixels.size() != Area(width, height))
@@ -78,7 +79,8 @@ std::span<const Color32> Texture::Pixels() const {
 
 Color32 Texture::Pixel(int x, int y) const {
     if (!options_.isReadable || x < 0 || y < 0 || x >= width_ || y >= height_) return {0, 0, 0, 0};
-    const auto at = static_cast<std::size_t>(y) * static_cast<std::size_t>(width_) + static_cast<std::size_t>(x);
+    const auto at =
+        static_cast<std::size_t>(y) * static_cast<std::size_t>(width_) + static_cast<std::size_t>(x);
     return format_ == TextureFormat::Color ? colors_[at] : Color32{255, 255, 255, alphas_[at]};
 }
 
