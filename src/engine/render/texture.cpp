@@ -88,6 +88,11 @@ Texture& Texture::White() {
     return white;
 }
 
+Texture& Texture::Background() {
+    static Texture background("Background", 1, 1);
+    return background;
+}
+
 std::span<const Color32> Texture::Pixels() const {
     return options_.isReadable ? std::span<const Color32>(colors_) : std::span<const Color32>();
 }
