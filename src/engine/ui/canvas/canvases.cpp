@@ -135,7 +135,7 @@ void Canvases::CollectHits(Vector2 screenPoint, std::vector<PointerHit>& hits) {
         const Camera* camera = canvas->EventCamera();
         // Overlays lie over all cameras.
         const auto place = std::find(cameras.begin(), cameras.end(), camera);
-        if (camera && place == cameras.end()) continue;
+        if (place == cameras.end() && !canvas->IsOverlay()) continue;
         ranks_.push_back({canvas, camera ? static_cast<int>(place - cameras.begin()) : INT32_MAX,
                           sorting_layers::RankOf(canvas->SortingLayer()), canvas->SortingOrder(),
                           -canvas->Transform().Position().z, canvas->InstanceId()});
