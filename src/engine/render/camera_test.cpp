@@ -140,6 +140,18 @@ TEST_F(VirtualCameraTest, FollowsAndStandsStillWhenItsTargetIsGone) {
     EXPECT_EQ(X(), 1);
 }
 
+TEST_F(VirtualCameraTest, JoltEndsWhereItBegan) {
+    AddShot(1, 5);
+    CameraImpulses& impulses = world_.Module<CameraImpulses>();
+    impulses.ignoresTimeScale = true;
+    impulses.Emit({2, 0, 0}, 0.4f);
+    world_.Clock().SetTimeScale(0);
+    world_.Step(0.2);
+    EXPECT_NEAR(X(), 3, 1e-3f);
+    world_.Step(0.2);
+    EXPECT_EQ(X(), 1);
+}
+
 TEST_F(VirtualCameraTest, HookMayTurnABlendIntoACut) {
     const Subscription hook = CameraBrain::Blending().Subscribe(
         [](CameraBlend blend, VirtualCamera* from, VirtualCamera*, CameraBrain&) {

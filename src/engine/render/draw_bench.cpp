@@ -11,10 +11,29 @@
 #include <benchmark/benchmark.h>
 
 #include <csignal>
+#include <cstdlib>
 #include <fcntl.h>
+#include <new>
 #include <sys/prctl.h>
 #include <sys/wait.h>
 #include <unistd.h>
+
+namespace {
+std::int64_t allocations = 0;
+}
+
+// Not inlined: g++ 12 would take the pair for a mismatch.
+[[gnu::noinline]] void* operator new(std::size_t size) {
+    ++allocations;
+    if (void* memory = std::malloc(size)) return memory;
+    throw std::bad_alloc();
+}
+[[gnu::noinline]] void operator delete(void* memory) noexcept {
+    std::free(memory);
+}
+[[gnu::noinline]] void operator delete(void* memory, std::size_t) noexcept {
+    std::free(memory);
+}
 
 namespace engine {
 namespace {
@@ -42,7 +61,7 @@ Vector2 PlaceAt(int sprite, int frame) {
 // Takes everything and draws nothing.
 class IdleDevice final : public GraphicsDevice {
 public:
-    void BeginPicture(int, int, float) override {}
+    void BeginPicture(int, int, float, const PostProfile*) override {}
     void Draw(const DrawView&, const DrawSink& sink) override { benchmark::DoNotOptimize(sink.Vertices().data()); }
     void EndPicture() override {}
     Bitmap ReadPicture() override { return {}; }
@@ -86,19 +105,58 @@ private:
     int frame_ = 0;
 };
 
-// Our own work for 10,000 moving sprites from 20 textures. Aim: under 2 ms of one core. [2 ms]
+// Our own work for 10,000 moving sprites from 20 textures. Aim: under 2 ms of one core, without
+// allocating. [2 ms, allocations = 0]
 void BM_SpritesCpu(benchmark::State& state) {
     IdleDevice device;
     Crowd crowd(&device);
+    crowd.Draw();
+    std::int64_t during = 0;
     for (auto _ : state) {
         state.PauseTiming();
         crowd.Walk();
+        const std::int64_t before = allocations;
         state.ResumeTiming();
         crowd.Draw();
+        during += allocations - before;
     }
     state.counters["calls"] = crowd.Counts().drawCalls;
+    state.counters["allocations"] = static_cast<double>(during);
 }
 BENCHMARK(BM_SpritesCpu)->Unit(benchmark::kMillisecond);
+
+// A canvas of so many letters, in runs of a word each.
+class Letters : public Component, public Drawable {
+public:
+    Letters() : item_(*this) { item_.isAlwaysVisible = true; }
+    void OnLiveChanged(bool isLive) override { isLive ? item_.Enter(Object(), InstanceId()) : item_.Leave(); }
+    void Draw(DrawSink& sink) override {
+        DrawState state;
+        state.material = &Material::ForInterface();
+        for (std::size_t at = 0; at < corners_.size(); at += kWord)
+            sink.AddQuads(state, std::span(corners_).subspan(at, kWord), &Transform().LocalToWorld());
+    }
+
+private:
+    static constexpr std::size_t kWord = 6 * 4;
+    DrawItem item_;
+    std::vector<Vertex> corners_ = std::vector<Vertex>(12'000 * 4);
+};
+
+// 12,000 letters taken over from canvases into the picture's stream. Aim: under 2 ms up to the draw call.
+// [2 ms, allocations = 0]
+void BM_Letters(benchmark::State& state) {
+    IdleDevice device;
+    World world;
+    world.Module<DrawSystem>().SetDevice(&device);
+    world.Create("Camera").Add<Camera>();
+    world.Create("Letters").Add<Letters>();
+    world.Module<DrawSystem>().DrawPicture();
+    const std::int64_t before = allocations;
+    for (auto _ : state) world.Module<DrawSystem>().DrawPicture();
+    state.counters["allocations"] = static_cast<double>(allocations - before);
+}
+BENCHMARK(BM_Letters)->Unit(benchmark::kMillisecond);
 
 // The whole frame, with the software renderer's part. Aim: no slower than the peer. [peer]
 void BM_SpritesFrame(benchmark::State& state) {

@@ -23,7 +23,8 @@ struct ShaderInfo {
     std::vector<std::string> aliases;
     std::vector<ShaderProperty> properties;
     // GLSL ES 3.00 with a function `vec4 Shade()` that gives the pixel's colour, times its alpha already. It may read
-    //   vColor, vTint (the same times its alpha), vUv0 (vec4), vUv1 (vec2), vWorld (vec2), uTime (seconds, scaled), uPictureSize (pixels)
+    //   vColor, vTint (the same times its alpha), vUv0 (vec4), vUv1 (vec2), vWorld (vec2), vScreen (vec2, place in the picture from 0 to 1), uTime (seconds, scaled),
+    //   uPictureSize (pixels)
     // and its own properties by their names. Textures hold colours times alpha.
     std::string fragment;
     // Properties of costly effects: while "_Glow" has its standard value, the fragment is compiled without what stands

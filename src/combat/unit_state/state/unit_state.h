@@ -54,6 +54,7 @@ public:
     std::int64_t Version() const { return version_; }
     EntityHandle Entity() const { return entity_; }
     const std::shared_ptr<AbilitySystemComponent>& AbilitySystem() const { return asc_; }
+    const CombatAttributeSchema& Schema() const { return *schema_; }
     const UnitPersistenceMetadata& Metadata() const override { return *metadata_; }
     const UnitPersistenceMetadataPtr& MetadataPtr() const { return metadata_; }
     // Null before the first write.
@@ -327,12 +328,13 @@ private:
         std::vector<UnitAttributeSourcePtr> updates;
         std::vector<InternedText> removals;
     };
-    struct AttributeInput;
 
 public:
     // For Create and Attach alone.
     UnitState(Key, CombatAttributeSchemaPtr schema, UnitId id, GameplayUnitDefinitionPtr definition,
               UnitContext context, std::shared_ptr<AbilitySystemComponent> asc);
+    // For the component's events.
+    const engine::Life& GetLife() const { return receiver_.GetLife(); }
     // For the unit's own commands.
     void RunCommand(const GameplayStateCommandContext& context, const UnitBindingLease& lease,
                     engine::FunctionRef<void()> commit);
@@ -340,7 +342,9 @@ public:
 private:
     GameplayAbilitySystemWorld& World() const { return asc_->World(); }
     void Initialize();
-    void SetDefinitionLimits(EUnitProperty property, const UnitAttributeBase& limits);
+    void SetDefinitionLimits(EUnitProperty property, float minimum, float maximum, float bonusBase,
+                             float maximumBonus);
+    void StopListening();
     void ReleaseWorkspace();
     UnitBindingLease NextLease();
 
@@ -367,10 +371,13 @@ private:
     void ClampHealthToMaximum();
 
     AttributeModifierOperation RoleOperation(EPropertyBonusType bonus) const;
-    bool IsMaterializedOn(InternedText stableId, EffectHandle& effect) const;
+    EffectHandle FindEffect(InternedText stableId) const;
+    std::vector<UnitAttributeSourcePtr> ActiveSourcesOf(std::string_view attributeKey) const;
     std::int64_t ReadInteger(IntegerAttributeId id) const;
     std::int64_t ReadCommitted(IntegerAttributeId id) const { return asc_->IntegerAttributes().Get(id); }
-    void SubmitInput(const AttributeInput& input);
+    void SetRuntimeInput(const char* rule, std::string_view sourceKey, InternedText attribute,
+                         AttributeModifierOperation operation, const GameplayModifierValue& value,
+                         std::vector<AttributeDependencyInput> dependencies, bool isSet);
     void SetPersistentInput(const AttributeSourceIdentityPtr& identity, EUnitProperty property,
                             EPropertyBonusType bonus, float value);
 
@@ -382,14 +389,14 @@ private:
                               std::int64_t version, const AttributeSourceIdentityPtr& reason);
     void RequireOwnSnapshot(const UnitPersistentSnapshot& snapshot, const char* refusal) const;
 
+    UnitPersistentSnapshot CaptureNow(UnitContext context, std::int64_t revision, std::int64_t health) const;
     void CommitMetadata(UnitPersistenceMetadataPtr metadata);
     void CommitPersistentMetadata(const UnitPersistenceMetadataPtr& metadata);
     bool HoldsMechanismValue(std::string_view key, const GameplayModifierValue& value,
                              const AttributeSourceIdentityPtr& source) const;
 
     void GrowPersistentSource(const AttributeSourceIdentityPtr& identity, InternedText attribute,
-                              AttributeModifierOperation operation, InternedText stableId,
-                              std::int64_t increment);
+                              AttributeModifierOperation operation, std::int64_t increment);
     struct BouquetSeed;
     void CommitBouquetSeed(const BouquetSeed& seed);
 
@@ -422,8 +429,7 @@ private:
     UnitResourceChange lastResourceChange_;
     std::optional<UnitPersistentSnapshot> pendingResourceSnapshot_;
     mutable UnitReadViewPtr cachedReadView_;
-    engine::Subscription attributeChanges_;
-    engine::Subscription integerChanges_;
+    engine::Receiver receiver_;
 };
 
 }  // namespace game

@@ -39,6 +39,7 @@ in vec2 vWorld;
 uniform float uTime;
 uniform vec2 uPictureSize;
 out vec4 outColor;
+#define vScreen (gl_FragCoord.xy / uPictureSize)
 )";
 constexpr const char* kFragmentEnd = R"(
 void main() {
