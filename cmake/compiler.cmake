@@ -8,6 +8,10 @@ add_compile_options(-ffp-contract=off -Wall -Wextra -Werror -Wno-missing-field-i
 add_compile_definitions($<$<CONFIG:Debug>:_GLIBCXX_ASSERTIONS>)
 add_link_options(-rdynamic)
 
+# Optimised, g++ 12 warns of reads and overlaps inside the standard library that are none. The tests' build keeps all
+# warnings.
+add_compile_options($<$<CONFIG:Release>:-Wno-maybe-uninitialized$<SEMICOLON>-Wno-array-bounds$<SEMICOLON>-Wno-restrict$<SEMICOLON>-Wno-stringop-overflow$<SEMICOLON>-Wno-free-nonheap-object$<SEMICOLON>-Wno-stringop-overread>)
+
 if(GAME_SANITIZE)
     # Null pointers end in the address sanitizer anyway, and every test of them costs a quarter of the compiling time.
     add_compile_options(-fsanitize=address,undefined -fno-sanitize=null,alignment -fno-sanitize-recover=all

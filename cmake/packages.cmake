@@ -4,6 +4,7 @@ find_package(Threads REQUIRED)
 find_package(PkgConfig REQUIRED)
 if(GAME_BENCH)
     find_package(benchmark REQUIRED)
+    pkg_check_modules(SFML REQUIRED IMPORTED_TARGET sfml-graphics)
 endif()
 pkg_check_modules(SDL2 REQUIRED IMPORTED_TARGET sdl2)
 # Its -D_REENTRANT means nothing to this C library, and keeps the precompiled header from being used.

@@ -1,14 +1,28 @@
 // Loads every file of the game's content and says what is wrong with it, by file and line:
 //
-//   check_content [FOLDER …]      other folders in place of the game's own
+//   check_content [--list] [FOLDER …]      other folders in place of the game's own
+//
+// With --list it also says how many records of each kind there are.
 
+#include "core/black_board/content_rules.h"
+#include "core/black_board/game_black_board.h"
 #include "engine/content/content_check.h"
 
 #include <iostream>
 
 int main(int count, char** arguments) {
-    if (count > 1) engine::SetContentFolders({arguments + 1, arguments + count});
-    const std::vector<std::string> faults = engine::CheckContent(engine::GameContent());
+    std::vector<engine::FilePath> folders(arguments + 1, arguments + count);
+    const bool isListing = std::erase(folders, "--list") > 0;
+    if (!folders.empty()) engine::SetContentFolders(folders);
+
+    std::vector<std::string> faults = engine::CheckContent(engine::GameContent());
+    for (std::string& fault : game::CheckGameContent(engine::GameContent()))
+        faults.push_back(std::move(fault));
+    if (isListing) {
+        engine::World world;
+        world.Create("GameBlackBoard").Add<game::GameBlackBoard>();
+        std::cout << game::DescribeContent() << '\n';
+    }
     for (const std::string& fault : faults) std::cerr << fault << '\n';
     if (!faults.empty()) std::cerr << faults.size() << " faults in the content.\n";
     return faults.empty() ? 0 : 1;

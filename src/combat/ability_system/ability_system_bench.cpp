@@ -1,5 +1,6 @@
 // 256 units with 8 effects each, as in a late wave. What happens in every frame may not allocate.
 
+#include "combat/ability_system/abilities/ability_context.h"
 #include "combat/ability_system/test_world.h"
 
 #include <benchmark/benchmark.h>
@@ -38,10 +39,24 @@ public:
     void OnPeriodic(const Context&) override { ++periods; }
 };
 
+// Takes every event that comes, one wait after the other.
+class Waiting final : public GameplayAbility {
+public:
+    engine::Task<void> ActivateAsync(AbilityContext context, engine::CancellationToken token) override {
+        for (;;) {
+            auto wait = context.Tasks().WaitGameplayEventAsync(context.executionScope,
+                                                               GameplayEventType::Custom, 0, token);
+            const GameplayEvent event = co_await wait;
+            benchmark::DoNotOptimize(event.value);
+        }
+    }
+};
+
 struct LateWave {
     TestWorld test;
     std::shared_ptr<Counting> logic = std::make_shared<Counting>();
     std::vector<EffectRuntimeId> effects;
+    AbilityRuntimeId waiting;
     std::vector<std::shared_ptr<AbilitySystemComponent>> units;
     TestReceiver listener{[](auto&, auto&) {}};
 
@@ -58,6 +73,11 @@ struct LateWave {
             builder.logic = logic;
             effects.push_back(test.Register(builder));
         }
+        GameplayAbilityDefinitionBuilder ability;
+        ability.assetId = "Bench.Waiting";
+        ability.executionPolicy = GameplayAbilityExecutionPolicy::Passive;
+        ability.logic = std::make_shared<Waiting>();
+        waiting = test.Register(ability);
         *test.options = {.initialEntityCapacity = 256,
                          .initialAbilityCapacityPerEntity = 4,
                          .initialExecutionCapacityPerEntity = 2,
@@ -147,6 +167,17 @@ void BM_ApplyAndRemove(benchmark::State& state) {
     });
 }
 BENCHMARK(BM_ApplyAndRemove);
+
+// Aim: an ability that waits for one event after the other doesn't allocate. [allocations = 0]
+void BM_WaitForEvent(benchmark::State& state) {
+    LateWave wave;
+    AbilitySystemComponent& unit = *wave.units[9];
+    unit.ActivateAbility(
+        unit.GrantAbility({.abilityRuntimeId = wave.waiting, .source = GameplaySource(unit.Owner(), 0, 0)}));
+    unit.SendEvent({});
+    Measure(state, 1, [&] { unit.SendEvent({}); });
+}
+BENCHMARK(BM_WaitForEvent);
 
 // Aim: reading a stat with eight modifiers for a shot doesn't allocate. [allocations = 0]
 void BM_ReadAttributeForShot(benchmark::State& state) {

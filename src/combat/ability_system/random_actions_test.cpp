@@ -120,6 +120,7 @@ private:
             {"untag", &Playground::Untag},        {"activate", &Playground::Activate},
             {"activate", &Playground::Activate},  {"cancel", &Playground::Cancel},
             {"event", &Playground::Event},        {"leave", &Playground::Leave},
+            {"set", &Playground::Equipment},      {"restore", &Playground::Restore},
             {"transaction", &Playground::Change}, {"command", &Playground::Command},
         };
         const auto& [name, deed] = kDeeds[random_.Range(0, static_cast<int>(std::size(kDeeds)))];
@@ -182,6 +183,32 @@ private:
         command->value = random_.Range(0, 1000);
         test_.world->SubmitStateCommand(GameplayStateCommandPtr(command.release()));
     }
+    // Grants a set, or revokes the one granted longest ago.
+    void Equipment(AbilitySystemComponent& unit) {
+        if (sets_.size() > 20 || (!sets_.empty() && Chance(40))) {
+            const auto [owner, grant] = sets_.front();
+            sets_.erase(sets_.begin());
+            Note(owner->RevokeAbilitySet(grant));
+            return;
+        }
+        // Effect 4 stands for itself and can be taken back.
+        const auto set = std::make_shared<GameplayAbilitySet>(
+            "Random.Set", std::vector<AbilitySetAbility>{{abilities_[1], true}, {abilities_[2], false}},
+            std::vector<GameplayEffectSpec>{TestWorld::Spec(effects_[4], unit)});
+        const AbilitySetHandle grant = unit.GrantAbilitySet(set, GameplaySource(unit.Owner(), 0, 0));
+        sets_.emplace_back(unit.shared_from_this(), grant);
+    }
+    // Puts effects back as from a saved game, some of them by somebody who is gone.
+    void Restore(AbilitySystemComponent& unit) {
+        GameplayAbilitySystemWorld& world = *test_.world;
+        const auto batch = world.BeginEffectRestoration();
+        for (int i = 0; i < 3; ++i) {
+            GameplayEffectSpec spec = TestWorld::Spec(AnyOf(effects_), unit);
+            if (Chance(30)) spec.source.entity = world.Entities().CreateRetiredSourceIdentity();
+            unit.RestoreEffect(spec, Chance(50) ? 1 : -1, Chance(50) ? 0.1 : -1, nullptr, nullptr);
+        }
+        if (Chance(80)) batch->Complete();
+    }
     void Leave(AbilitySystemComponent& unit) {
         GameplayAbilitySystemWorld& world = *test_.world;
         switch (random_.Range(0, 3)) {
@@ -206,6 +233,7 @@ private:
     std::vector<AbilityRuntimeId> abilities_;
     std::vector<std::shared_ptr<AbilitySystemComponent>> units_;
     std::unordered_map<AbilitySystemComponent*, std::vector<AbilityHandle>> granted_;
+    std::vector<std::pair<std::shared_ptr<AbilitySystemComponent>, AbilitySetHandle>> sets_;
     std::map<std::string, int> deeds_;
     std::uint64_t story_ = 0xcbf29ce484222325ull;
     int budget_ = 0;

@@ -41,7 +41,8 @@ TEST_F(BlackBoardTest, LoadsTheShippedContent) {
     EXPECT_TRUE(GameBlackBoard::IsBossImmuneToEffect("GE_ExecuteOnCrit"));
     EXPECT_THAT(board.GetAllEnemysID(),
                 ElementsAre("Common", "Strong", "Archer", "Suicider", "Knight", "Sheep", "B_ShieldHero"));
-    EXPECT_THAT(DescribeContent(), testing::StartsWith("16 towers, 17 genes, 7 enemies, 5 enemy traits"));
+    EXPECT_THAT(DescribeContent(),
+                testing::StartsWith("Content: towers 16, genes 17, enemies 7, enemy traits 5, weapons 1"));
 }
 
 TEST_F(BlackBoardTest, FollowsRenamedAndStandInIds) {

@@ -151,7 +151,7 @@ private:
     std::vector<std::string> pureModeSelectedItemIds_;
 };
 
-// "14 towers, 17 genes, 7 enemies …": what the start of the program tells.
+// "Content: towers 16, genes 17, enemies 7 …", for the start of the program.
 std::string DescribeContent();
 
 }  // namespace game

@@ -149,14 +149,21 @@ Ref<SceneObject> GameBlackBoard::GetOrLoadTemplateByPath(const std::string& path
 }
 
 std::string DescribeContent() {
-    return Format(
-        "{0} towers, {1} genes, {2} enemies, {3} enemy traits, {4} weapons, {5} obstacles, {6} recipes, {7} "
-        "skills, "
-        "{8} achievements, {9} upgrades",
-        Board::TowersSO.size(), Board::GenesSO.size(), Board::EnemysSO.size(), Board::EnemyTagData.size(),
-        Board::WeaponsSO.size(), Board::ObstaclesSO.size(),
-        Board::ComboData ? Board::ComboData->data.size() : 0, LoadAll<SkillDataSO>("SO/Skill").size(),
-        Board::AchievementsSO.size(), Board::MetaProgressSO.size());
+    const std::pair<const char*, std::size_t> kinds[] = {
+        {"towers", Board::TowersSO.size()},
+        {"genes", Board::GenesSO.size()},
+        {"enemies", Board::EnemysSO.size()},
+        {"enemy traits", Board::EnemyTagData.size()},
+        {"weapons", Board::WeaponsSO.size()},
+        {"obstacles", Board::ObstaclesSO.size()},
+        {"recipes", Board::ComboData ? Board::ComboData->data.size() : 0},
+        {"skills", LoadAll<SkillDataSO>("SO/Skill").size()},
+        {"achievements", Board::AchievementsSO.size()},
+        {"upgrades", Board::MetaProgressSO.size()}};
+    std::string text = "Content:";
+    for (const auto& [kind, count] : kinds)
+        text += Format("{0} {1} {2}", text.ends_with(':') ? "" : ",", kind, count);
+    return text;
 }
 
 }  // namespace game

@@ -2,6 +2,7 @@
 
 #include "core/content/entity_data.h"
 #include "core/tables/table_layer.h"
+#include "engine/base/format.h"
 #include "engine/base/log.h"
 #include "engine/base/numbers.h"
 #include "engine/base/ordered_set.h"
@@ -23,7 +24,8 @@ JsonValue RowOf(const DataAsset& record, const TypeInfo& row) {
             own->Use(object, [&](const void* value) {
                 JsonValue written = own->Type().Write(value, {});
                 // Some records keep whole numbers as floats.
-                if (written.IsNumber() && field.Type().Kind() == ValueKind::Int32) written = ToInt32(written.AsDouble());
+                if (written.IsNumber() && field.Type().Kind() == ValueKind::Int32)
+                    written = ToInt32(written.AsDouble());
                 json.Set(field.Name(), std::move(written));
             });
         else if (field.Name() == kAssetPath)
@@ -45,7 +47,7 @@ void CheckIds(const JsonValue& rows) {
 
 JsonValue ReadTableText(std::string_view name) {
     const Ref<TextAsset> text =
-        Load<TextAsset>(std::string(DataTableUtils::jsonDataResourcesLoadPath) + "/" + std::string(name));
+        Load<TextAsset>(Format("{0}/{1}", DataTableUtils::jsonDataResourcesLoadPath, name));
     if (!text) throw Error(ErrorKind::FileNotFound, "Failed to load JSON from Resources folder.");
     JsonValue rows = ParseJson(text->Text());
     rows.Items();

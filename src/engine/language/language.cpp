@@ -21,7 +21,9 @@ std::string TextOf(const JsonValue& object, std::string_view member) {
 }
 
 // Asked each time: a start option may replace the game's content.
-const ContentFiles& FilesOf(const ContentFiles* files) { return files ? *files : GameContent(); }
+const ContentFiles& FilesOf(const ContentFiles* files) {
+    return files ? *files : GameContent();
+}
 
 std::vector<Locale> ReadLocales(const ContentFiles& files) {
     std::vector<Locale> locales;

@@ -1,3 +1,5 @@
+#include "engine/render/camera.h"
+#include "engine/render/draw_system.h"
 #include "engine/render/graphics_device.h"
 #include "engine/render/sprite_renderer.h"
 #include "engine/scene/world.h"
@@ -5,7 +7,33 @@
 #include "engine/window/window.h"
 
 #include <SFML/Graphics.hpp>
+#include <GLES3/gl3.h>
 #include <benchmark/benchmark.h>
+
+#include <csignal>
+#include <cstdlib>
+#include <fcntl.h>
+#include <new>
+#include <sys/prctl.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+namespace {
+std::int64_t allocations = 0;
+}
+
+// Not inlined: g++ 12 would take the pair for a mismatch.
+[[gnu::noinline]] void* operator new(std::size_t size) {
+    ++allocations;
+    if (void* memory = std::malloc(size)) return memory;
+    throw std::bad_alloc();
+}
+[[gnu::noinline]] void operator delete(void* memory) noexcept {
+    std::free(memory);
+}
+[[gnu::noinline]] void operator delete(void* memory, std::size_t) noexcept {
+    std::free(memory);
+}
 
 namespace engine {
 namespace {
@@ -33,7 +61,7 @@ Vector2 PlaceAt(int sprite, int frame) {
 // Takes everything and draws nothing.
 class IdleDevice final : public GraphicsDevice {
 public:
-    void BeginPicture(int, int, float) override {}
+    void BeginPicture(int, int, float, const PostProfile*) override {}
     void Draw(const DrawView&, const DrawSink& sink) override { benchmark::DoNotOptimize(sink.Vertices().data()); }
     void EndPicture() override {}
     Bitmap ReadPicture() override { return {}; }
@@ -77,39 +105,118 @@ private:
     int frame_ = 0;
 };
 
-Window& OffscreenWindow() {
-    static const std::unique_ptr<Window> window = Window::Open({.width = 64, .height = 64, .isOffscreen = true});
-    return *window;
-}
-
-// Our own work for 10,000 moving sprites from 20 textures. Aim: under 2 ms of one core.
+// Our own work for 10,000 moving sprites from 20 textures. Aim: under 2 ms of one core, without
+// allocating. [2 ms, allocations = 0]
 void BM_SpritesCpu(benchmark::State& state) {
     IdleDevice device;
     Crowd crowd(&device);
+    crowd.Draw();
+    std::int64_t during = 0;
     for (auto _ : state) {
         state.PauseTiming();
         crowd.Walk();
+        const std::int64_t before = allocations;
         state.ResumeTiming();
         crowd.Draw();
+        during += allocations - before;
     }
     state.counters["calls"] = crowd.Counts().drawCalls;
+    state.counters["allocations"] = static_cast<double>(during);
 }
 BENCHMARK(BM_SpritesCpu)->Unit(benchmark::kMillisecond);
 
-// The whole frame with the software renderer's part. Aim: no slower than the peer.
+// A canvas of so many letters, in runs of a word each.
+class Letters : public Component, public Drawable {
+public:
+    Letters() : item_(*this) { item_.isAlwaysVisible = true; }
+    void OnLiveChanged(bool isLive) override { isLive ? item_.Enter(Object(), InstanceId()) : item_.Leave(); }
+    void Draw(DrawSink& sink) override {
+        DrawState state;
+        state.material = &Material::ForInterface();
+        for (std::size_t at = 0; at < corners_.size(); at += kWord)
+            sink.AddQuads(state, std::span(corners_).subspan(at, kWord), &Transform().LocalToWorld());
+    }
+
+private:
+    static constexpr std::size_t kWord = 6 * 4;
+    DrawItem item_;
+    std::vector<Vertex> corners_ = std::vector<Vertex>(12'000 * 4);
+};
+
+// 12,000 letters taken over from canvases into the picture's stream. Aim: under 2 ms up to the draw call.
+// [2 ms, allocations = 0]
+void BM_Letters(benchmark::State& state) {
+    IdleDevice device;
+    World world;
+    world.Module<DrawSystem>().SetDevice(&device);
+    world.Create("Camera").Add<Camera>();
+    world.Create("Letters").Add<Letters>();
+    world.Module<DrawSystem>().DrawPicture();
+    const std::int64_t before = allocations;
+    for (auto _ : state) world.Module<DrawSystem>().DrawPicture();
+    state.counters["allocations"] = static_cast<double>(allocations - before);
+}
+BENCHMARK(BM_Letters)->Unit(benchmark::kMillisecond);
+
+// The whole frame, with the software renderer's part. Aim: no slower than the peer. [peer]
 void BM_SpritesFrame(benchmark::State& state) {
-    const std::unique_ptr<GraphicsDevice> device = GraphicsDevice::Create(OffscreenWindow());
+    // Closed at the end: the peer needs the thread's one place for a context.
+    const std::unique_ptr<Window> window = Window::Open({.width = 64, .height = 64, .isOffscreen = true});
+    const std::unique_ptr<GraphicsDevice> device = GraphicsDevice::Create(*window);
     if (!device) return state.SkipWithError("no graphics context");
     Crowd crowd(device.get());
-    for (auto _ : state) {
+    const auto draw = [&] {
         crowd.Walk();
         crowd.Draw();
         device->Finish();
-    }
+    };
+    // The driver compiles its code for the first picture.
+    draw();
+    for (auto _ : state) draw();
 }
-BENCHMARK(BM_SpritesFrame)->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK(BM_SpritesFrame)->Unit(benchmark::kMillisecond)->MeasureProcessCPUTime()->UseRealTime();
+
+// The peer can't draw without a display: on a machine that has none, one without a screen runs for as long as this
+// lives.
+class BorrowedDisplay {
+public:
+    BorrowedDisplay() {
+        if (std::getenv("DISPLAY")) return;
+        int ends[2];
+        if (pipe(ends) != 0) return;
+        server_ = fork();
+        if (server_ == 0) {
+            // Whatever ends this program ends it too.
+            prctl(PR_SET_PDEATHSIG, SIGTERM);
+            const int nowhere = open("/dev/null", O_RDWR);
+            dup2(nowhere, 1);
+            dup2(nowhere, 2);
+            const std::string number = std::to_string(ends[1]);
+            execlp("Xvfb", "Xvfb", "-displayfd", number.c_str(), "-screen", "0", "1280x720x24", "-noreset", nullptr);
+            _exit(1);
+        }
+        close(ends[1]);
+        char name[16] = ":";
+        if (read(ends[0], name + 1, sizeof name - 2) > 0) {
+            name[std::strcspn(name, "\n")] = 0;
+            setenv("DISPLAY", name, 1);
+        }
+        close(ends[0]);
+    }
+    ~BorrowedDisplay() {
+        if (server_ <= 0) return;
+        unsetenv("DISPLAY");
+        kill(server_, SIGTERM);
+        waitpid(server_, nullptr, 0);
+    }
+
+private:
+    pid_t server_ = 0;
+};
 
 void BM_SpritesFrame_Peer(benchmark::State& state) {
+    static const BorrowedDisplay display;
+    if (!std::getenv("DISPLAY")) return state.SkipWithError("no display");
     sf::RenderTexture target;
     if (!target.create(kWidth, kHeight)) return state.SkipWithError("no graphics context");
     std::vector<sf::Texture> textures(kTextures);
@@ -124,7 +231,7 @@ void BM_SpritesFrame_Peer(benchmark::State& state) {
         sprites.back().setOrigin(kSide / 2, kSide / 2);
     }
     int frame = 0;
-    for (auto _ : state) {
+    const auto draw = [&] {
         ++frame;
         target.clear();
         for (int i = 0; i < kSprites; ++i) {
@@ -136,9 +243,12 @@ void BM_SpritesFrame_Peer(benchmark::State& state) {
         // Waits for the picture, as the other one does.
         target.setActive(true);
         glFinish();
-    }
+    };
+    draw();
+    for (auto _ : state) draw();
+    target.setActive(false);
 }
-BENCHMARK(BM_SpritesFrame_Peer)->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK(BM_SpritesFrame_Peer)->Unit(benchmark::kMillisecond)->MeasureProcessCPUTime()->UseRealTime();
 
 }  // namespace
 }  // namespace engine

@@ -92,6 +92,8 @@ public:
     // World box: outside a camera's view it isn't drawn. The centre's z is the depth.
     Bounds bounds;
     bool isAlwaysVisible = false;
+    // Lights of the scene colour it, up to the sorting layer "FG".
+    bool isLit = false;
     DrawTarget target = DrawTarget::Cameras;
     Ref<Camera> camera;
 
@@ -140,6 +142,8 @@ public:
     std::span<const Batch> Batches() const { return batches_; }
     // For the next camera; keeps its memory. Null: an overlay.
     void Restart(const Camera* camera);
+    // What was added since there were `first` of them.
+    std::span<Vertex> VerticesFrom(std::size_t first) { return {vertices_.data() + first, vertexCount_ - first}; }
 
 private:
     // Makes a new batch unless the last one has an equal state, and room behind what there is.

@@ -11,6 +11,7 @@ namespace engine {
 
 struct DrawView;
 class GraphicsDevice;
+class Lights;
 
 enum class PassMoment : std::uint8_t {
     // For each camera, over what it drew.
@@ -62,6 +63,7 @@ private:
     SortingGroup* GroupOf(DrawItem& item) const;
     std::uint32_t BlockOf(SortingGroup* group);
     void DrawBlock(std::uint32_t block);
+    void DrawItemOf(const DrawOrder::Entry& entry);
 
     World& world_;
     GraphicsDevice* device_ = nullptr;
@@ -75,6 +77,9 @@ private:
     DrawSink sink_;
     std::uint32_t blockCount_ = 0;
     std::uint64_t list_ = 0;
+    // Null while the scene has no light.
+    const Lights* lights_ = nullptr;
+    int lastLitRank_ = 0;
 };
 
 }  // namespace engine

@@ -8,6 +8,7 @@
 
 namespace engine {
 
+class PostProfile;
 class Window;
 
 // One look at the world, or at an overlay.
@@ -26,11 +27,15 @@ public:
     static std::unique_ptr<GraphicsDevice> Create(Window& window);
     virtual ~GraphicsDevice() = default;
 
-    // `seconds` drives moving shaders.
-    virtual void BeginPicture(int width, int height, float seconds) = 0;
+    // `seconds` drives moving shaders. Without a profile colours above 1 are cut off at once.
+    virtual void BeginPicture(int width, int height, float seconds, const PostProfile* profile) = 0;
     virtual void Draw(const DrawView& view, const DrawSink& sink) = 0;
+    // All cameras have drawn: the profile is applied, and what follows lies over it.
+    virtual void EndScene() {}
     // Shows it in the window.
     virtual void EndPicture() = 0;
+    // Returns once all of it is drawn: for measurements.
+    virtual void Finish() {}
     // The last one; empty before the first.
     virtual Bitmap ReadPicture() = 0;
 };

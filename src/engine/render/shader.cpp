@@ -15,6 +15,7 @@ void AddStandardShaders();
 Shader::Shader(ShaderInfo info) : info_(std::move(info)) {
     for (const ShaderProperty& property : info_.properties) ids_.push_back(PropertyIdOf(property.name));
     for (const std::string& name : info_.switches) switchIds_.push_back(PropertyIdOf(name));
+    for (const std::string& name : info_.tints) tintIds_.push_back(PropertyIdOf(name));
 }
 
 Shader* Shader::Find(std::string_view name) {

@@ -23,12 +23,15 @@ struct ShaderInfo {
     std::vector<std::string> aliases;
     std::vector<ShaderProperty> properties;
     // GLSL ES 3.00 with a function `vec4 Shade()` that gives the pixel's colour, times its alpha already. It may read
-    //   vColor, vUv0 (vec4), vUv1 (vec2), vWorld (vec2), uTime (seconds, scaled), uPictureSize (pixels)
+    //   vColor, vTint (the same times its alpha), vUv0 (vec4), vUv1 (vec2), vWorld (vec2), vScreen (vec2, place in the picture from 0 to 1), uTime (seconds, scaled),
+    //   uPictureSize (pixels)
     // and its own properties by their names. Textures hold colours times alpha.
     std::string fragment;
     // Properties of costly effects: while "_Glow" has its standard value, the fragment is compiled without what stands
     // in `#ifdef USE_Glow`.
     std::vector<std::string> switches;
+    // Colours that vColor is multiplied by already.
+    std::vector<std::string> tints;
     BlendMode blend = BlendMode::Alpha;
 };
 
@@ -49,11 +52,12 @@ public:
     std::span<const PropertyId> PropertyIds() const { return ids_; }
     // In the order of Info().switches.
     std::span<const PropertyId> SwitchIds() const { return switchIds_; }
+    std::span<const PropertyId> TintIds() const { return tintIds_; }
 
 private:
     explicit Shader(ShaderInfo info);
     ShaderInfo info_;
-    std::vector<PropertyId> ids_, switchIds_;
+    std::vector<PropertyId> ids_, switchIds_, tintIds_;
 };
 
 // Names of the shaders that come with the engine.

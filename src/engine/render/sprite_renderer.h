@@ -12,6 +12,8 @@ enum class SpriteSortPoint : std::uint8_t { Center, Pivot };
 // Draws a sprite where its object stands.
 class SpriteRenderer : public Renderer {
 public:
+    SpriteRenderer() { item_.isLit = true; }
+
     engine::Sprite* Sprite() const { return sprite_.Get(); }
     void SetSprite(Ref<engine::Sprite> sprite);
     const engine::Color& Color() const { return color_; }

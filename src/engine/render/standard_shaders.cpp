@@ -15,8 +15,6 @@ float Noise(vec2 p) {
 }
 vec4 Shade() {
     vec4 c = texture(_MainTex, vUv0.xy);
-    vec4 tint = vColor * _Color * _RendererColor * _BaseColor;
-    tint.a *= _Alpha;
 #ifdef USE_MaskIntensity
     // Damage: scorched and cracked, from below upwards, the more the less health is left.
     if (_MaskIntensity > 0.0 && vUv1.y <= _MaskMaxHeight) {
@@ -30,7 +28,7 @@ vec4 Shade() {
     // Bands have no clear pixels around them that would smooth their sides.
     c *= clamp(min(vUv1.y, 1.0 - vUv1.y) / fwidth(vUv1.y), 0.0, 1.0);
 #endif
-    c = vec4(c.rgb * tint.rgb, c.a) * tint.a;
+    c *= vTint;
 #ifdef USE_BlendAmount
     c.rgb = mix(c.rgb, _BlendColor.rgb * c.a, clamp(_BlendAmount, 0.0, 1.0));
 #endif
@@ -54,7 +52,7 @@ vec4 Shade() {
         float angle = float(i) * 0.785398;
         around = max(around, texture(_MainTex, vUv0.xy + vec2(cos(angle), sin(angle)) * step).a);
     }
-    float line = around * _OutlineAlpha * clamp(max(_Outline, _Overlay), 0.0, 1.0) * _OutlineColor.a * tint.a;
+    float line = around * _OutlineAlpha * clamp(max(_Outline, _Overlay), 0.0, 1.0) * _OutlineColor.a * vColor.a;
     c += vec4(_OutlineColor.rgb, 1.0) * line * (1.0 - c.a);
 #endif
     return c;
@@ -64,8 +62,7 @@ vec4 Shade() {
 constexpr const char* kInterfaceFragment = R"(
 vec4 Shade() {
     vec4 c = texture(_MainTex, vUv0.xy);
-    vec4 tint = vColor * _Color;
-    c = vec4(c.rgb * tint.rgb, c.a) * tint.a;
+    c *= vTint;
     c.rgb = mix(c.rgb, _MaskColor.rgb * c.a, clamp(_MaskAmount * _MaskColor.a, 0.0, 1.0));
     return c;
 }
@@ -101,12 +98,11 @@ vec4 Shade() {
 // Dashes that march along a line whose texture is tiled: one tile is as long as the line is wide.
 constexpr const char* kAntsFragment = R"(
 vec4 Shade() {
-    vec4 tint = vColor * _Color;
     float period = max(_DashLength + _GapLength, 0.0001);
     float place = mod(vUv0.x * _LineWidth - uTime * _Speed, period);
     float soft = max(fwidth(vUv0.x * _LineWidth), 0.0001);
     float dash = clamp(place / soft, 0.0, 1.0) * clamp((_DashLength - place) / soft + 1.0, 0.0, 1.0);
-    return vec4(tint.rgb, 1.0) * tint.a * dash;
+    return vTint * dash;
 }
 )";
 
@@ -158,12 +154,14 @@ void AddStandardShaders() {
                  .properties = SpriteProperties(),
                  .fragment = kSpriteFragment,
                  .switches = {"_BlendAmount", "_OverlayAmount", "_Outline", "_Overlay", "_MaskIntensity",
-                              "_ShaftAmount", "_Glow", "_SoftEdges"}});
+                              "_ShaftAmount", "_Glow", "_SoftEdges"},
+                 .tints = {"_Color", "_RendererColor", "_BaseColor", "_Alpha"}});
     Shader::Add({.name = std::string(shaders::kInterface),
                  .properties = InterfaceProperties(),
-                 .fragment = kInterfaceFragment});
+                 .fragment = kInterfaceFragment,
+                 .tints = {"_Color"}});
     // Looks the same; the game tells pictures that may be tinted by its name.
-    Shader::Add({.name = "Custom/S_UI", .properties = InterfaceProperties(), .fragment = kInterfaceFragment});
+    Shader::Add({.name = "Custom/S_UI", .properties = InterfaceProperties(), .fragment = kInterfaceFragment, .tints = {"_Color"}});
     Shader::Add({.name = std::string(shaders::kText),
                  .properties = {{"_MainTex", Ref<Texture>()},
                                 {"_FaceColor", kWhite},
@@ -183,7 +181,8 @@ void AddStandardShaders() {
                                 {"_GapLength", 0.1f},
                                 {"_LineWidth", 0.05f},
                                 {"_Speed", 0.5f}},
-                 .fragment = kAntsFragment});
+                 .fragment = kAntsFragment,
+                 .tints = {"_Color"}});
     Shader::Add({.name = "Custom/SpriteGlowGrayTint",
                  .aliases = {"Materials/S_SpriteGlowGrayTint"},
                  .properties = {{"_MainTex", Ref<Texture>()},

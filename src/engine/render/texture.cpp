@@ -49,12 +49,27 @@ std::unique_ptr<Texture> Texture::FromPng(const std::filesystem::path& file, Tex
     return texture;
 }
 
+std::unique_ptr<Texture> Texture::FromPngLater(const std::filesystem::path& file, int width, int height) {
+    auto texture = std::make_unique<Texture>(file.stem().string(), 1, 1, TextureFormat::Color,
+                                             TextureOptions{.isReadable = false});
+    texture->width_ = width;
+    texture->height_ = height;
+    texture->colors_ = {};
+    texture->file_ = file;
+    return texture;
+}
+
 Texture::~Texture() = default;
 
 Texture& Texture::White() {
     static constexpr Color32 kPixel;
     static Texture white("White", 1, 1, std::span(&kPixel, 1));
     return white;
+}
+
+Texture& Texture::Background() {
+    static Texture background("Background", 1, 1);
+    return background;
 }
 
 std::span<const Color32> Texture::Pixels() const {

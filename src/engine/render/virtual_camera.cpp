@@ -65,6 +65,22 @@ void VirtualCamera::Follow(float seconds, float aspect) {
     shown_ = Vector3(confiner.Confine(place.XY(), halfHeight, aspect), place.z);
 }
 
+void CameraImpulses::Emit(Vector3 velocity, float seconds) {
+    if (seconds > 0) impulses_.push_back({velocity, seconds, 0});
+}
+
+Vector3 CameraImpulses::Advance(const FrameClock& clock) {
+    const float passed = ignoresTimeScale ? clock.UnscaledDelta() : clock.Delta();
+    Vector3 sum;
+    std::erase_if(impulses_, [&](Impulse& impulse) {
+        impulse.elapsed += passed;
+        if (impulse.elapsed >= impulse.seconds) return true;
+        sum += impulse.velocity * ((1 - std::cos(impulse.elapsed / impulse.seconds * 2 * kPi)) / 2);
+        return false;
+    });
+    return sum;
+}
+
 Filter<CameraBlend, VirtualCamera*, VirtualCamera*, CameraBrain&>& CameraBrain::Blending() {
     static Filter<CameraBlend, VirtualCamera*, VirtualCamera*, CameraBrain&> hooks;
     return hooks;
@@ -75,7 +91,7 @@ void CameraBrain::Switch(VirtualCamera& next) {
     blend_ = Blending().ApplyLogged(defaultBlend, current_.Get(), &next, *this);
     // From what is on the screen now, so that a blend that is cut short doesn't jump. The first shot is no change.
     isBlending_ = hadShot_ && blend_.seconds > 0 && blend_.ease != BlendEase::Cut;
-    from_ = {Transform().Position(), camera.halfHeight};
+    from_ = {Transform().Position() - jolt_, camera.halfHeight};
     elapsed_ = 0;
     current_ = next;
     hadShot_ = true;
@@ -99,7 +115,8 @@ void CameraBrain::OnLateUpdate() {
         halfHeight = LerpUnclamped(from_.halfHeight, halfHeight, share);
         isBlending_ = elapsed_ < blend_.seconds;
     }
-    Transform().SetPosition(place);
+    jolt_ = World().Module<CameraImpulses>().Advance(Clock());
+    Transform().SetPosition(place + jolt_);
     camera->halfHeight = halfHeight;
 }
 

@@ -11,12 +11,8 @@ namespace {
 constexpr std::string_view kFolder = "Art";
 constexpr std::string_view kPageStart = "Art/atlas_";
 
-struct Page {
-    std::string file;
-    std::unique_ptr<Texture> texture;
-};
 struct Place {
-    Page* page;
+    Texture* page;
     SpriteInfo info;
 };
 
@@ -30,9 +26,7 @@ public:
         auto place = places_.find(path);
         if (place == places_.end() && ReadNewPages(files)) place = places_.find(path);
         if (place == places_.end()) return nullptr;
-        Page& page = *place->second.page;
-        if (!page.texture) page.texture = ReadTexture(page.file, files);
-        return std::make_unique<Sprite>(path.substr(path.rfind('/') + 1), page.texture.get(),
+        return std::make_unique<Sprite>(path.substr(path.rfind('/') + 1), place->second.page,
                                         place->second.info);
     }
 
@@ -52,23 +46,28 @@ private:
         bool hasRead = false;
         for (const ContentFile* list : files.FindBelow(kFolder, "json"))
             if (list->path.starts_with(kPageStart) && pages_.try_emplace(list->path).second) {
-                ReadPage(*list);
+                ReadPage(*list, files);
                 hasRead = true;
             }
         return hasRead;
     }
 
-    void ReadPage(const ContentFile& list) {
+    void ReadPage(const ContentFile& list, const ContentFiles& files) {
         const ContentText text(list);
-        Page& page = pages_[list.path];
-        page.file = list.path;
-        const float height = text.Json().Find("height")->AsFloat();
-        for (const JsonValue& sprite : text.Json().Find("sprites")->Items()) {
+        const JsonValue& json = text.Json();
+        const ContentFile* picture = files.TryFind(list.path, "png");
+        if (!picture) throw Error(ErrorKind::BadContent, "There is no picture " + list.path + ".png.");
+        const auto height = json.Find("height")->AsFloat();
+        // Its pixels are read when something of it is first drawn.
+        std::unique_ptr<Texture>& page = pages_[list.path];
+        page = Texture::FromPngLater(picture->file, json.Find("width")->AsInt32(),
+                                     json.Find("height")->AsInt32());
+        for (const JsonValue& sprite : json.Find("sprites")->Items()) {
             const JsonValue &rect = *sprite.Find("rect"), &pivot = *sprite.Find("pivot"),
                             &border = *sprite.Find("border");
             // The list counts from the upper left, textures from the lower.
             places_[sprite.Find("name")->AsText()] = {
-                &page,
+                page.get(),
                 {.rect = {Number(rect, 0), height - Number(rect, 1) - Number(rect, 3), Number(rect, 2),
                           Number(rect, 3)},
                  .pivot = {Number(pivot, 0), Number(pivot, 1)},
@@ -77,13 +76,7 @@ private:
         }
     }
 
-    static std::unique_ptr<Texture> ReadTexture(const std::string& page, const ContentFiles& files) {
-        const ContentFile* file = files.TryFind(page, "png");
-        if (!file) throw Error(ErrorKind::BadContent, "There is no picture " + page + ".png.");
-        return Texture::FromPng(file->file, {.isReadable = false});
-    }
-
-    std::map<std::string, Page, std::less<>> pages_;
+    std::map<std::string, std::unique_ptr<Texture>, std::less<>> pages_;
     std::map<std::string, Place, std::less<>> places_;
 };
 REGISTER_ASSET_LOADER(Sprite, SpriteLoader);

@@ -5,6 +5,9 @@
 #include "engine/window/sdl_keys.h"
 #include "engine/window/window.h"
 
+// A false alarm of g++ 12 about moved variants, in optimised builds.
+#pragma GCC diagnostic ignored "-Wmaybe-uninitialized"
+
 #include <SDL.h>
 
 #include <thread>

@@ -138,6 +138,7 @@ void GameplayAbilitySystemWorld::WorkThroughQueue() {
 void GameplayAbilitySystemWorld::Tick() {
     if (restoration_) engine::ThrowInvalidOperation("效果恢复批次未提交时不能推进 World。");
     ThrowIfDisposed();
+    const auto self = shared_from_this();
     if (IsAtSafePoint()) retired_.clear();
     scheduler_.Tick(clock_->Time());
 }
@@ -146,12 +147,14 @@ void GameplayAbilitySystemWorld::Tick() {
 
 void GameplayAbilitySystemWorld::Dispose() {
     if (disposing_ || disposed_) return;
+    const auto self = shared_from_this();
     if (IsBusy()) {
         disposeRequested_ = true;
+        // A hook may have let go of the last owner.
+        untilDisposed_ = self;
         return;
     }
-    // The last component may hold the last share of this world.
-    const auto self = shared_from_this();
+    untilDisposed_.reset();
     FirstFailure failure;
     failure.Run([&] { DisposeNow(); });
     // These hold the world, too.
@@ -201,10 +204,10 @@ void GameplayAbilitySystemWorld::UntrackEffectSource(EntityHandle source, Entity
     if (effectSources_.Untrack(source, owner)) effectSourceReleased.Raise(source);
 }
 
-std::shared_ptr<EffectRestorationBatch> GameplayAbilitySystemWorld::BeginEffectRestoration() {
+std::unique_ptr<EffectRestorationBatch> GameplayAbilitySystemWorld::BeginEffectRestoration() {
     if (!IsAtSafePoint() || restoration_)
         engine::ThrowInvalidOperation("效果恢复批次必须从安全点开始且不能嵌套。");
-    auto batch = std::make_shared<EffectRestorationBatch>(*this);
+    auto batch = std::make_unique<EffectRestorationBatch>(*this);
     restoration_ = batch.get();
     return batch;
 }

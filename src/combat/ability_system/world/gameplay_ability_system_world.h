@@ -123,7 +123,8 @@ public:
     bool DisableOwner(EntityHandle entity);
 
     // Restoring saved effects: re-evaluation waits until the batch is complete, and the world does not tick.
-    std::shared_ptr<EffectRestorationBatch> BeginEffectRestoration();
+    // See effect_restoration.h.
+    std::unique_ptr<EffectRestorationBatch> BeginEffectRestoration();
 
     // Which units carry effects that depend on a source.
     void TrackEffectSource(EntityHandle source, EntityHandle owner);
@@ -236,6 +237,7 @@ private:
     bool disposed_ = false;
     bool disposing_ = false;
     bool disposeRequested_ = false;
+    std::shared_ptr<GameplayAbilitySystemWorld> untilDisposed_;
     std::int64_t lastDamageCause_ = 0;
     std::int64_t latestDamageRoot_ = 0;
     std::int32_t runtimeHandleGeneration_ = 0;

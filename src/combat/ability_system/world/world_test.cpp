@@ -18,6 +18,7 @@ struct World : testing::Test {
         builder.assetId = "Test.Effect";
         builder.durationType = GameplayEffectDurationType::Infinite;
         builder.stacking.scope = GameplayEffectStackingScope::Independent;
+        builder.period = 1;
         builder.modifiers = {{test.power, AttributeModifierOperation::FlatAdd, 1}};
         builder.logic = logic;
         effect = test.Register(builder);
@@ -254,6 +255,50 @@ TEST_F(World, DisposalWaitsForTheOperationAndDropsTheQueue) {
     ExpectError(ErrorKind::ObjectDisposed, "", [&] { world->SubmitStateCommand(command.Lend()); });
     const EffectApplyResult late = world->ApplyEffect(unit->Owner(), Spec());
     EXPECT_EQ(late.rejectReason, EffectRejectReason::InvalidTarget);
+}
+
+TEST_F(World, DisposalWaitsWhereverItIsAskedFor) {
+    const std::pair<const char*, std::function<void()>> places[] = {
+        {"a hook", [&] { unit->ApplyEffect(Spec()); }},
+        {"a scheduled hook", [&] { test.Advance(1); }},
+        {"a state command",
+         [&] {
+             struct Ask final : IGameplayStateCommand {
+                 std::function<void()> ask;
+                 void Execute(const GameplayStateCommandContext&) override { ask(); }
+             };
+             auto command = MakeStateCommand<Ask>();
+             static_cast<Ask&>(*command).ask = [&] { logic->on["added"](GameplayEffectExecutionContext()); };
+             world->SubmitStateCommand(std::move(command));
+         }},
+        {"an attribute transaction",
+         [&] {
+             unit->Attributes().RunTransaction([&] { logic->on["added"](GameplayEffectExecutionContext()); });
+         }},
+    };
+    for (const auto& [place, act] : places) {
+        SCOPED_TRACE(place);
+        bool isHookDone = false;
+        // The owner lets go as well: what still runs must not fall into nothing.
+        const auto letGo = [&](const auto&) {
+            test.world->Dispose();
+            test.world.reset();
+            EXPECT_FALSE(world->IsDisposed());
+            EXPECT_FALSE(world->IsAtSafePoint());
+            isHookDone = true;
+        };
+        unit->ApplyEffect(Spec());
+        logic->on["added"] = logic->on["periodic"] = letGo;
+        act();
+        EXPECT_TRUE(isHookDone);
+        EXPECT_TRUE(unit->World().IsDisposed());
+        EXPECT_EQ(unit->ActiveEffectCount(), 0);
+        logic->on.clear();
+        test.world = GameplayAbilitySystemWorld::Create(test.catalogs, test.services);
+        world = test.world.get();
+        unit = test.AddUnit();
+        other = test.AddUnit();
+    }
 }
 
 TEST_F(World, EndsWithItsLastOwnerWhileComponentsKeepItsMemory) {

@@ -12,14 +12,17 @@ layout(location = 2) in vec4 aUv0;
 layout(location = 3) in vec2 aUv1;
 uniform mat4 uToClip;
 uniform mat4 uToWorld;
+uniform vec4 uTint;
 out vec4 vColor;
+out vec4 vTint;
 out vec4 vUv0;
 out vec2 vUv1;
 out vec2 vWorld;
 void main() {
     vec4 world = uToWorld * vec4(aPosition, 1.0);
     gl_Position = uToClip * world;
-    vColor = aColor;
+    vColor = aColor * uTint;
+    vTint = vec4(vColor.rgb * vColor.a, vColor.a);
     vUv0 = aUv0;
     vUv1 = aUv1;
     vWorld = world.xy;
@@ -29,12 +32,14 @@ void main() {
 constexpr const char* kFragmentStart = R"(
 precision highp float;
 in vec4 vColor;
+in vec4 vTint;
 in vec4 vUv0;
 in vec2 vUv1;
 in vec2 vWorld;
 uniform float uTime;
 uniform vec2 uPictureSize;
 out vec4 outColor;
+#define vScreen (gl_FragCoord.xy / uPictureSize)
 )";
 constexpr const char* kFragmentEnd = R"(
 void main() {
@@ -122,6 +127,16 @@ Texture* TextureFor(const DrawState& state, PropertyId id) {
     return value ? AsTexture(*value) : nullptr;
 }
 
+// A number counts for the alpha alone.
+Color TintOf(const DrawState& state, const Shader& shader, PropertyId id) {
+    const PropertyValue* value = FindValue(state, id);
+    if (!value) value = shader.StandardOf(id);
+    if (!value) return {};
+    if (std::holds_alternative<float>(*value)) return Color::White().WithAlpha(AsFloat(*value));
+    const Vector4 v = AsVector(*value);
+    return {v.x, v.y, v.z, v.w};
+}
+
 }  // namespace
 
 const PropertyValue* FindValue(const DrawState& state, PropertyId id) {
@@ -132,10 +147,11 @@ const PropertyValue* FindValue(const DrawState& state, PropertyId id) {
 }
 
 GlProgram::GlProgram(const Shader& shader, std::uint32_t switches, bool isMask)
-    : program_(Link(shader, switches, isMask)) {
+    : program_(Link(shader, switches, isMask)), shader_(shader) {
     if (!program_) return;
     toClipPlace_ = glGetUniformLocation(program_, "uToClip");
     toWorldPlace_ = glGetUniformLocation(program_, "uToWorld");
+    tintPlace_ = glGetUniformLocation(program_, "uTint");
     timePlace_ = glGetUniformLocation(program_, "uTime");
     sizePlace_ = glGetUniformLocation(program_, "uPictureSize");
     glUseProgram(program_);
@@ -191,6 +207,12 @@ void GlProgram::Use(const DrawState& state, const GlFrame& frame, const Matrix4*
     if (!(toClip_ == frame.worldToClip))
         glUniformMatrix4fv(toClipPlace_, 1, GL_FALSE, (toClip_ = frame.worldToClip).m.data());
     if (!(toWorld_ == *toWorld)) glUniformMatrix4fv(toWorldPlace_, 1, GL_FALSE, (toWorld_ = *toWorld).m.data());
+    Color tint;
+    for (const PropertyId id : shader_.TintIds()) tint = tint * TintOf(state, shader_, id);
+    if (!(tint == tint_)) {
+        tint_ = tint;
+        glUniform4f(tintPlace_, tint.r, tint.g, tint.b, tint.a);
+    }
     if (timePlace_ >= 0) glUniform1f(timePlace_, frame.seconds);
     if (sizePlace_ >= 0) glUniform2f(sizePlace_, frame.pictureSize.x, frame.pictureSize.y);
     for (Slot& slot : slots_) {

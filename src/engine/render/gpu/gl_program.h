@@ -40,8 +40,10 @@ private:
 
     GLuint program_ = 0;
     std::vector<Slot> slots_;
-    GLint toClipPlace_ = -1, toWorldPlace_ = -1, timePlace_ = -1, sizePlace_ = -1;
+    const Shader& shader_;
+    GLint toClipPlace_ = -1, toWorldPlace_ = -1, tintPlace_ = -1, timePlace_ = -1, sizePlace_ = -1;
     Matrix4 toClip_, toWorld_;
+    Color tint_ = Color::Clear();
 };
 
 class GlPrograms {

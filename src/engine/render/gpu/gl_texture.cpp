@@ -55,16 +55,21 @@ GlTextures::~GlTextures() {
 
 void GlTextures::Bind(int unit, Texture* texture) {
     if (!texture) texture = &Texture::White();
+    if (texture == &Texture::Background()) return BindName(unit, background_);
     Copy& copy = copies_[texture->InstanceId()];
-    const auto slot = static_cast<std::size_t>(unit);
     if (copy.version != TextureUpload(*texture).Version()) {
         Update(copy, *texture);
         bound_.fill(0);
     }
-    if (bound_[slot] == copy.name) return;
+    BindName(unit, copy.name);
+}
+
+void GlTextures::BindName(int unit, GLuint name) {
+    GLuint& bound = bound_[static_cast<std::size_t>(unit)];
+    if (bound == name) return;
     glActiveTexture(GL_TEXTURE0 + static_cast<GLenum>(unit));
-    glBindTexture(GL_TEXTURE_2D, copy.name);
-    bound_[slot] = copy.name;
+    glBindTexture(GL_TEXTURE_2D, name);
+    bound = name;
 }
 
 void GlTextures::Update(Copy& copy, Texture& texture) {

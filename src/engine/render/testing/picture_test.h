@@ -64,6 +64,7 @@ protected:
 
     std::vector<std::unique_ptr<Texture>> textures_;
     std::vector<std::unique_ptr<Sprite>> sprites_;
+    std::vector<std::unique_ptr<Material>> materials_;
     World world_;
     Bitmap picture_;
 };

@@ -1,6 +1,7 @@
 #include "field/physics2d/world/body_solver.h"
 
 #include "engine/jobs/parallel_for.h"
+#include "field/physics2d/world/growth.h"
 
 #include <algorithm>
 #include <cmath>
@@ -135,6 +136,7 @@ void LightBodySolver::GroupContacts(std::span<const LightBodyCollisionResult> co
         groupOfRoot_[root] = static_cast<std::int32_t>(groupStarts_.size()) - 2;
     }
     std::partial_sum(groupStarts_.begin(), groupStarts_.end(), groupStarts_.begin());
+    ReserveByDoubling(order_, contacts.size());
     order_.resize(contacts.size());
     for (std::size_t at = 0; at < contacts.size(); ++at) {
         const auto group = static_cast<std::size_t>(groupOfRoot_[rootOf(contacts[at])]);

@@ -1,6 +1,7 @@
 #include "field/physics2d/world/collider_registry.h"
 
 #include "engine/jobs/parallel_for.h"
+#include "field/physics2d/world/growth.h"
 
 #include <algorithm>
 #include <atomic>
@@ -158,6 +159,7 @@ void ColliderRegistry::InjectBatchedSnapshots(std::span<const LightColliderSnaps
     if (batch.empty()) return;
     // Replacing a batch is one change, not two.
     if (!hadBatch) ++injectedRevision_;
+    ReserveByDoubling(snapshots_, snapshots_.size() + batch.size());
     snapshots_.insert(snapshots_.end(), batch.begin(), batch.end());
     for (std::int32_t index = ComponentCount(); const LightColliderSnapshot& snapshot : batch) {
         traits_.push_back(TraitsOf(snapshot));

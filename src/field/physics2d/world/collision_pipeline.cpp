@@ -4,10 +4,12 @@
 #include "engine/jobs/parallel_for.h"
 #include "field/physics2d/world/collider_registry.h"
 #include "field/physics2d/world/grid_utility.h"
+#include "field/physics2d/world/growth.h"
 #include "field/physics2d/world/spatial_grid.h"
 
 #include <algorithm>
 #include <chrono>
+#include <numeric>
 
 namespace game {
 namespace {
@@ -81,30 +83,31 @@ void CollisionPipeline::FindAllPairs(const ColliderRegistry& registry, const Spa
     FindHits({registry, sources, dynamics, true, forBodies});
     const std::size_t firstStatic = hits_.size();
     FindHits({registry, sources, statics, false, forBodies});
-    SortHitsFrom(firstStatic);
+    SortHitsFrom(firstStatic, registry.ActiveColliderCount());
 }
 
 void CollisionPipeline::FindInjectedPairs(const ColliderRegistry& registry, const SpatialGridManager& grid) {
     const auto moving = registry.InjectedDynamicSnapshotIndices();
     CountChecks(grid.ComponentDynamic(), nullptr);
     FindHits({registry, moving, grid.ComponentDynamic(), false, false});
-    SortHitsFrom(0);
+    SortHitsFrom(0, registry.ActiveColliderCount());
     const std::size_t firstStatic = hits_.size();
     FindHits({registry, moving, grid.ComponentStatic(), false, false});
     FindHits({registry, registry.InjectedStaticSnapshotIndices(), grid.ComponentDynamic(), false, false});
-    SortHitsFrom(firstStatic);
+    SortHitsFrom(firstStatic, registry.ActiveColliderCount());
 }
 
 void CollisionPipeline::FindHits(const Search& search) {
     if (search.sources.empty() || search.targets.IsEmpty()) return;
     const std::size_t pieceCount = (search.sources.size() + kSourcesPerPiece - 1) / kSourcesPerPiece;
-    if (pieces_.size() < pieceCount) pieces_.resize(pieceCount);
+    while (pieces_.size() < pieceCount) pieces_.emplace_back().hits.reserve(kSourcesPerPiece);
     engine::ParallelFor(static_cast<std::int64_t>(pieceCount), 1, [&](std::int32_t begin, std::int32_t end) {
         for (auto piece = static_cast<std::size_t>(begin); piece < static_cast<std::size_t>(end); ++piece)
             SearchPiece(search, piece * kSourcesPerPiece,
                         std::min(search.sources.size(), (piece + 1) * kSourcesPerPiece), pieces_[piece]);
     });
     const std::size_t capacity = hits_.capacity();
+    ReserveByDoubling(hits_, search.sources.size());
     for (std::size_t piece = 0; piece < pieceCount; ++piece) {
         counters_.BroadPhaseCandidateCount += pieces_[piece].candidates;
         hits_.insert(hits_.end(), pieces_[piece].hits.begin(), pieces_[piece].hits.end());
@@ -143,10 +146,27 @@ void CollisionPipeline::SearchPiece(const Search& search, std::size_t begin, std
     }
 }
 
-void CollisionPipeline::SortHitsFrom(std::size_t first) {
-    std::sort(hits_.begin() + static_cast<std::ptrdiff_t>(first), hits_.end(), [](const auto& a, const auto& b) {
-        return a.FirstIndex != b.FirstIndex ? a.FirstIndex < b.FirstIndex : a.SecondIndex < b.SecondIndex;
-    });
+// By the smaller, then the larger index. Thousands of bullet hits are sorted by counting, first by the one, then by the
+// other index: comparing them took a quarter of the pass.
+void CollisionPipeline::SortHitsFrom(std::size_t first, std::int32_t indexCount) {
+    const std::span<LightCollisionJobResult> hits = std::span(hits_).subspan(first);
+    if (hits.size() < static_cast<std::size_t>(indexCount) / 8) {
+        std::sort(hits.begin(), hits.end(), [](const auto& a, const auto& b) {
+            return a.FirstIndex != b.FirstIndex ? a.FirstIndex < b.FirstIndex : a.SecondIndex < b.SecondIndex;
+        });
+        return;
+    }
+    ReserveByDoubling(sortedHits_, hits.size());
+    sortedHits_.resize(hits.size());
+    const auto sortBy = [&](std::int32_t LightCollisionJobResult::*index, auto from, auto to) {
+        places_.assign(static_cast<std::size_t>(indexCount) + 1, 0);
+        for (const LightCollisionJobResult& hit : from) ++places_[static_cast<std::size_t>(hit.*index) + 1];
+        std::partial_sum(places_.begin(), places_.end(), places_.begin());
+        for (const LightCollisionJobResult& hit : from)
+            to[static_cast<std::size_t>(places_[static_cast<std::size_t>(hit.*index)]++)] = hit;
+    };
+    sortBy(&LightCollisionJobResult::SecondIndex, hits, std::span(sortedHits_));
+    sortBy(&LightCollisionJobResult::FirstIndex, std::span(sortedHits_), hits);
 }
 
 // The figures say how crowded the cells are: they tell a designer whether the cell size fits.

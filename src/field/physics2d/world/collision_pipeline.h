@@ -99,14 +99,15 @@ private:
     void FindInjectedPairs(const ColliderRegistry& registry, const SpatialGridManager& grid);
     void FindHits(const Search& search);
     static void SearchPiece(const Search& search, std::size_t begin, std::size_t stop, Piece& piece);
-    void SortHitsFrom(std::size_t first);
+    void SortHitsFrom(std::size_t first, std::int32_t indexCount);
     void CountChecks(const GridLayer& dynamics, const GridLayer* statics);
     void WriteOutputs(const ColliderRegistry& registry, std::uint32_t flags);
     void AddManifold(const ColliderRegistry& registry, const LightCollisionJobResult& hit, bool marksDebug);
 
     std::vector<Piece> pieces_;
     std::vector<std::int32_t> sources_;
-    std::vector<LightCollisionJobResult> hits_;
+    std::vector<LightCollisionJobResult> hits_, sortedHits_;
+    std::vector<std::int32_t> places_;
     std::vector<LightCollisionManifold> manifolds_;
     std::vector<LightRawCollisionResult> rawResults_;
     BodyContactList bodyContacts_;

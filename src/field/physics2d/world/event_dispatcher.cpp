@@ -1,5 +1,7 @@
 #include "field/physics2d/world/event_dispatcher.h"
 
+#include "field/physics2d/world/growth.h"
+
 namespace game {
 namespace {
 
@@ -18,7 +20,7 @@ void EventDispatcher::Dispatch(const std::vector<LightCollisionManifold>& manifo
     // A copy: a listener may start another pass, which empties the pipeline's list.
     std::vector<LightCollisionManifold> current;
     current.swap(spare_);
-    current.reserve(manifolds.capacity());
+    ReserveByDoubling(current, manifolds.size());
     current = manifolds;
     currentKeys_.Clear();
     for (const LightCollisionManifold& manifold : current) currentKeys_.FindOrAdd(manifold.PairKey, 0);

@@ -1,5 +1,8 @@
 #include "field/physics2d/world/grid_layer.h"
 
+#include "engine/jobs/parallel_for.h"
+#include "field/physics2d/world/growth.h"
+
 #include <bit>
 #include <cmath>
 #include <cstring>
@@ -11,6 +14,8 @@ namespace {
 // larger than the list of entries is.
 constexpr std::int64_t kTableCellsPerEntry = 8;
 constexpr std::int64_t kSmallTable = 1 << 14;
+constexpr std::size_t kFirstRoom = 256;
+constexpr std::int32_t kSpansPerPiece = 512;
 
 bool IsFinite(Vector2 v) { return std::isfinite(v.x) && std::isfinite(v.y); }
 
@@ -39,22 +44,28 @@ void GridLayer::Build(std::span<LightColliderSnapshot> snapshots, std::span<cons
                       std::vector<std::int32_t>& refused) {
     Clear();
     cellSize_ = LightPhysicsGridUtility::GetSafeCellSize(cellSize);
-    for (const std::int32_t index : indices) {
-        LightColliderSnapshot& snapshot = snapshots[static_cast<std::size_t>(index)];
-        const LightGridCellSpan span = SpanOf(snapshot, cellSize_);
-        snapshot.MinCellX = span.MinX;
-        snapshot.MaxCellX = span.MaxX;
-        snapshot.MinCellY = span.MinY;
-        snapshot.MaxCellY = span.MaxY;
-        if (span.CellCount > 0)
-            filed_.push_back({span, index});
-        else
-            refused.push_back(index);
-    }
+    ReserveByDoubling(filed_, indices.size());
+    filed_.resize(indices.size());
+    engine::ParallelFor(std::ssize(indices), kSpansPerPiece, [&](std::int32_t begin, std::int32_t end) {
+        for (auto at = static_cast<std::size_t>(begin); at < static_cast<std::size_t>(end); ++at) {
+            LightColliderSnapshot& snapshot = snapshots[static_cast<std::size_t>(indices[at])];
+            const LightGridCellSpan span = SpanOf(snapshot, cellSize_);
+            snapshot.MinCellX = span.MinX;
+            snapshot.MaxCellX = span.MaxX;
+            snapshot.MinCellY = span.MinY;
+            snapshot.MaxCellY = span.MaxY;
+            filed_[at] = {span, indices[at]};
+        }
+    });
+    std::erase_if(filed_, [&](const Filed& filed) {
+        if (filed.span.CellCount == 0) refused.push_back(filed.index);
+        return filed.span.CellCount == 0;
+    });
     if (filed_.empty()) return;
     FindArea();
     const std::int64_t height = std::int64_t{maxY_} - minY_ + 1, largest = std::max(kSmallTable, kTableCellsPerEntry * entryTotal_);
     hasTable_ = width_ <= largest && height <= largest && width_ * height <= largest;
+    ReserveByDoubling(entries_, static_cast<std::size_t>(entryTotal_));
     entries_.resize(static_cast<std::size_t>(entryTotal_));
     if (hasTable_)
         FillByTable(snapshots);
@@ -81,6 +92,7 @@ void GridLayer::FillByTable(std::span<const LightColliderSnapshot> snapshots) {
     const auto cellCount = static_cast<std::size_t>(width_ * (std::int64_t{maxY_} - minY_ + 1));
     // Counted two places further on: after the sums each cell's place holds its start, and filling moves that to its end,
     // which is the next cell's start.
+    ReserveByDoubling(starts_, cellCount + 2);
     starts_.assign(cellCount + 2, 0);
     for (const Filed& filed : filed_)
         for (std::int32_t y = filed.span.MinY; y <= filed.span.MaxY; ++y) {
@@ -88,16 +100,14 @@ void GridLayer::FillByTable(std::span<const LightColliderSnapshot> snapshots) {
             for (std::int32_t x = filed.span.MinX; x <= filed.span.MaxX; ++x) ++*count++;
         }
     std::uint32_t sum = 0;
-    for (std::size_t cell = 0, at = 2; cell < cellCount; ++cell, ++at) {
-        const std::uint32_t count = starts_[at];
-        starts_[at] = sum + count;
-        if (count > 0) {
-            const auto row = static_cast<std::int32_t>(cell / static_cast<std::size_t>(width_));
-            const auto column = static_cast<std::int32_t>(cell % static_cast<std::size_t>(width_));
-            cells_.push_back({minX_ + column, minY_ + row, static_cast<std::int32_t>(sum), static_cast<std::int32_t>(count)});
+    std::uint32_t* start = starts_.data() + 2;
+    for (std::int32_t y = minY_; y <= maxY_; ++y)
+        for (std::int32_t x = minX_; x <= maxX_; ++x, ++start) {
+            const std::uint32_t count = *start;
+            if (count > 0) cells_.push_back({x, y, static_cast<std::int32_t>(sum), static_cast<std::int32_t>(count)});
+            sum += count;
+            *start = sum;
         }
-        sum += count;
-    }
     for (const Filed& filed : filed_) {
         const LightColliderSnapshot& snapshot = snapshots[static_cast<std::size_t>(filed.index)];
         Entry entry = MakeEntry(snapshot, 0);
@@ -137,19 +147,25 @@ GridLayer::Entry GridLayer::MakeEntry(const LightColliderSnapshot& snapshot, std
 }
 
 // Without branches: which entries touch can't be foreseen, and a wrong guess costs more than all of this.
-void GridLayer::Scan(std::uint32_t begin, std::uint32_t end, std::uint32_t needed, const Probe& probe) const {
-    IndexBuffer& found = probe.found;
-    if (found.items_.size() < found.count_ + (end - begin)) found.items_.resize(std::bit_ceil(found.count_ + (end - begin)));
-    std::int32_t* next = found.items_.data() + found.count_;
+inline std::int32_t* GridLayer::Scan(std::uint32_t begin, std::uint32_t end, std::uint32_t needed, const Probe& probe,
+                                     std::int32_t* next) const {
+    using Halves = long long __attribute__((vector_size(16)));
+    constexpr auto kSigns = static_cast<long long>(0x8000000080000000u);
     for (const Entry *entry = entries_.data() + begin, *last = entries_.data() + end; entry != last; ++entry) {
         Corners corners;
         std::memcpy(&corners, entry->corners, sizeof corners);
-        const auto room = std::bit_cast<std::array<std::uint64_t, 2>>(probe.corners - corners);
-        const bool isApart = ((room[0] | room[1]) & 0x8000000080000000u) != 0;
+        const auto room = reinterpret_cast<Halves>(probe.corners - corners);
+        const bool isApart = ((room[0] | room[1]) & kSigns) != 0;
         *next = static_cast<std::int32_t>(entry->tag >> kIndexShift);
         next += !isApart & ((entry->tag & needed) == needed) & (entry->tag >= probe.firstTag);
     }
-    found.count_ = static_cast<std::size_t>(next - found.items_.data());
+    return next;
+}
+
+std::int32_t* GridLayer::MakeRoom(IndexBuffer& found, std::size_t count) {
+    if (found.items_.size() < found.count_ + count)
+        found.items_.resize(std::max(kFirstRoom, std::bit_ceil(found.count_ + count)));
+    return found.items_.data() + found.count_;
 }
 
 void GridLayer::CollectTouching(Vector2 boundsMin, Vector2 boundsMax, IndexBuffer& found, std::int32_t first,
@@ -161,16 +177,18 @@ void GridLayer::CollectTouching(Vector2 boundsMin, Vector2 boundsMax, IndexBuffe
     const std::int32_t y0 = std::max(from.y, minY_), y1 = std::min(to.y, maxY_);
     if (x0 > x1 || y0 > y1) return;
     const Probe probe{{boundsMax.x + slack, boundsMax.y + slack, slack - boundsMin.x, slack - boundsMin.y},
-                      static_cast<std::uint32_t>(first) << kIndexShift,
-                      found};
+                      static_cast<std::uint32_t>(first) << kIndexShift};
+    const auto finish = [&](const std::int32_t* next) { found.count_ = static_cast<std::size_t>(next - found.items_.data()); };
     // A collider that lies in several of the cells counts in the first one: past the first column only those that begin
     // in their column do, past the first row only those that begin in their row.
     if (hasTable_) {
         for (std::int32_t y = y0; y <= y1; ++y) {
             const std::uint32_t row = y == y0 ? 0 : kFirstRow;
             const std::uint32_t* start = starts_.data() + TableIndex(x0, y);
-            Scan(start[0], start[1], row, probe);
-            Scan(start[1], start[x1 - x0 + 1], row | kFirstColumn, probe);
+            const std::uint32_t end = start[x1 - x0 + 1];
+            std::int32_t* next = MakeRoom(found, end - start[0]);
+            next = Scan(start[0], start[1], row, probe, next);
+            finish(Scan(start[1], end, row | kFirstColumn, probe, next));
         }
         return;
     }
@@ -182,7 +200,8 @@ void GridLayer::CollectTouching(Vector2 boundsMin, Vector2 boundsMax, IndexBuffe
             cell = LowerBound(cell, std::int64_t{cell->y} + 1, x0);
         } else {
             const std::uint32_t needed = (cell->y == y0 ? 0 : kFirstRow) | (cell->x == x0 ? 0 : kFirstColumn);
-            Scan(static_cast<std::uint32_t>(cell->start), static_cast<std::uint32_t>(cell->start + cell->count), needed, probe);
+            finish(Scan(static_cast<std::uint32_t>(cell->start), static_cast<std::uint32_t>(cell->start + cell->count),
+                        needed, probe, MakeRoom(found, static_cast<std::size_t>(cell->count))));
             ++cell;
         }
     }

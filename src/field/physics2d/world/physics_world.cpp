@@ -175,9 +175,10 @@ void LightPhysicsWorld::RecordPipeline(std::int32_t injectedCount, float rawOnly
 }
 
 void LightPhysicsWorld::EnsureQueryData(bool countsAsQuery) {
-    BeginRuntimeDiagnosticsFrame();
+    const std::int32_t frame = frameNumber_();
+    if (frame != diagnosticsFrame_) BeginRuntimeDiagnosticsFrame();
     diagnostics_.QueryCount += countsAsQuery;
-    if (synchronizedFrame_ == frameNumber_() && !isQueryViewDirty_) {
+    if (synchronizedFrame_ == frame && !isQueryViewDirty_) {
         diagnostics_.QueryCacheHitCount += countsAsQuery;
         return;
     }

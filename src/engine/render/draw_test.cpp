@@ -1,0 +1,385 @@
+#include "engine/base/log.h"
+#include "engine/render/light.h"
+#include "engine/render/mesh_renderer.h"
+#include "engine/render/post_volume.h"
+#include "engine/render/sorting_group.h"
+#include "engine/render/sorting_layers.h"
+#include "engine/render/sprite_renderer.h"
+#include "engine/render/testing/picture_test.h"
+
+namespace engine {
+namespace {
+
+constexpr Color32 kRed{255, 0, 0, 255}, kGreen{0, 255, 0, 255}, kBlue{0, 0, 255, 255}, kBlack{0, 0, 0, 255},
+    kWhite{255, 255, 255, 255};
+
+// The picture is 640 × 360 with 100 pixels a unit; its middle is the world's origin.
+class Drawing : public PictureTest {
+protected:
+    SpriteRenderer& Place(Vector3 position, const Color32& color, SceneObject* parent = nullptr) {
+        SceneObject& object = world_.Create("Square", parent);
+        object.Transform().SetPosition(position);
+        SpriteRenderer& renderer = object.Add<SpriteRenderer>();
+        renderer.SetSprite(MakeSquare(color));
+        return renderer;
+    }
+    const DrawSystem::Counts& Counts() { return world_.Module<DrawSystem>().LastCounts(); }
+};
+
+TEST_F(Drawing, NearerSpritesCoverFartherOnesWhateverTheirHeight) {
+    AddCamera();
+    Place({0, -0.2f, -0.1f}, kRed);
+    Place({0, 0.2f, 0}, kGreen);
+    EXPECT_COLOR_NEAR(PixelAfterStep(320, 180), kRed, 0);
+    EXPECT_COLOR_NEAR(Pixel(320, 240), kGreen, 0);
+
+    // A mesh is sorted by the bounds that were set on it, not by its place.
+    Mesh mesh;
+    const Vector3 corners[] = {{-1, -1, 0}, {-1, 1, 0}, {1, 1, 0}, {1, -1, 0}};
+    const std::uint16_t triangles[] = {0, 1, 2, 0, 2, 3};
+    mesh.SetVertices(corners);
+    mesh.SetColors(std::vector<Color32>(4, kBlue));
+    mesh.SetTriangles(triangles);
+    mesh.SetBounds({{0, 0, -0.5f}, {1, 1, 0}});
+    world_.Create("Mesh").Add<MeshRenderer>().SetMesh(mesh);
+    EXPECT_COLOR_NEAR(PixelAfterStep(320, 180), kBlue, 0);
+}
+
+TEST_F(Drawing, LayerThenOrderThenDepthThenAgeDecide) {
+    AddCamera();
+    SpriteRenderer& older = Place({0, 0, 0}, kRed);
+    SpriteRenderer& newer = Place({0, 0, 0}, kGreen);
+    EXPECT_COLOR_NEAR(PixelAfterStep(320, 180), kGreen, 0);
+    older.Transform().SetPosition({0, 0, -1});
+    EXPECT_COLOR_NEAR(PixelAfterStep(320, 180), kRed, 0);
+    newer.SetSortingOrder(1);
+    EXPECT_COLOR_NEAR(PixelAfterStep(320, 180), kGreen, 0);
+    older.SetSortingLayerName("Unit");
+    older.SetSortingOrder(-30000);
+    EXPECT_COLOR_NEAR(PixelAfterStep(320, 180), kRed, 0);
+}
+
+TEST_F(Drawing, GroupIsDrawnAsOneBlock) {
+    AddCamera();
+    SceneObject& unit = world_.Create("Unit");
+    SortingGroup& group = unit.Add<SortingGroup>();
+    Place({0, 0, 0}, kRed, &unit).SetSortingOrder(500);
+    Place({0.5f, 0, 0}, kGreen, &unit).SetSortingOrder(400);
+    Place({-0.5f, 0, 0}, kBlue).SetSortingOrder(1);
+    EXPECT_COLOR_NEAR(PixelAfterStep(310, 180), kBlue, 0);
+    EXPECT_COLOR_NEAR(Pixel(345, 180), kRed, 0);
+    group.SetSortingOrder(2);
+    EXPECT_COLOR_NEAR(PixelAfterStep(310, 180), kRed, 0);
+
+    // A group within it can't leave the block, unless it sorts at the root.
+    SceneObject& inner = world_.Create("Inner", &unit);
+    SortingGroup& innerGroup = inner.Add<SortingGroup>();
+    innerGroup.SetSortingOrder(-1);
+    Place({0, 0, 0}, kWhite, &inner);
+    EXPECT_COLOR_NEAR(PixelAfterStep(310, 180), kRed, 0);
+    innerGroup.sortsAtRoot = true;
+    innerGroup.SetSortingOrder(3);
+    EXPECT_COLOR_NEAR(PixelAfterStep(310, 180), kWhite, 0);
+    // Without the outer group its parts sort with all others again.
+    group.SetEnabled(false);
+    innerGroup.SetEnabled(false);
+    EXPECT_COLOR_NEAR(PixelAfterStep(310, 180), kRed, 0);
+}
+
+TEST_F(Drawing, OverlayCameraDrawsItsLayersOverAllOthers) {
+    Camera& main = AddCamera();
+    main.layerMask = {Layers::kDefault};
+    SceneObject& object = world_.Create("UpperCamera");
+    object.Transform().SetPosition({0, 0, -10});
+    Camera& upper = object.Add<Camera>();
+    upper.kind = CameraKind::Overlay;
+    upper.depth = 1;
+    upper.halfHeight = main.halfHeight;
+    upper.layerMask = {Layers::kGridUnit};
+    Place({0, 0, 5}, kRed).Object().SetLayer(Layers::kGridUnit);
+    Place({0.2f, 0, 0}, kGreen).SetSortingOrder(1000);
+    Place({0, 0, -1}, kBlue).Object().SetLayer(Layers::kUI);
+    EXPECT_COLOR_NEAR(PixelAfterStep(320, 180), kRed, 0);
+    EXPECT_COLOR_NEAR(Pixel(380, 180), kGreen, 0);
+}
+
+TEST_F(Drawing, CameraKeepsToItsViewportAndBarsStayBlack) {
+    AddCamera().viewport = {0.25f, 0, 0.5f, 1};
+    Place({0, 0, 0}, kRed).Transform().SetLocalScale({50, 50, 1});
+    EXPECT_COLOR_NEAR(PixelAfterStep(161, 180), kRed, 0);
+    EXPECT_COLOR_NEAR(Pixel(158, 180), kBlack, 0);
+}
+
+TEST_F(Drawing, ColoursAboveOneBrighten) {
+    AddCamera();
+    Place({0, 0, 0}, {100, 100, 100, 255}).SetColor({1.5f, 1, 1, 1});
+    EXPECT_COLOR_NEAR(PixelAfterStep(320, 180), (Color32{150, 100, 100, 255}), 1);
+}
+
+TEST_F(Drawing, NeighboursThatLookAlikeShareACall) {
+    AddCamera();
+    Sprite& sprite = MakeSquare(kRed);
+    std::vector<SpriteRenderer*> pictures;
+    for (int i = 0; i < 100; ++i) {
+        SpriteRenderer& renderer = Place({0, 0, 0}, kRed);
+        renderer.SetSprite(sprite);
+        // Copies of their own, with equal values.
+        renderer.OwnMaterial().SetFloat(PropertyIdOf("_BlendAmount"), 0.5f);
+        pictures.push_back(&renderer);
+    }
+    StepAndCapture();
+    EXPECT_EQ(Counts().drawn, 100);
+    EXPECT_EQ(Counts().drawCalls, 1);
+    pictures[50]->OwnMaterial().SetFloat(PropertyIdOf("_BlendAmount"), 0.6f);
+    StepAndCapture();
+    EXPECT_EQ(Counts().drawCalls, 3);
+    pictures[50]->Transform().SetPosition({100, 0, 0});
+    StepAndCapture();
+    EXPECT_EQ(Counts().drawn, 99) << "what no camera sees isn't drawn";
+}
+
+TEST_F(Drawing, SlicedPictureKeepsItsBorders) {
+    AddCamera();
+    // 8 × 8 pixels, red but for a blue rim of 2.
+    std::vector<Color32> pixels(64, kRed);
+    for (std::size_t i = 0; i < 64; ++i)
+        if (i % 8 < 2 || i % 8 > 5 || i / 8 < 2 || i / 8 > 5) pixels[i] = kBlue;
+    Texture texture("Panel", 8, 8, pixels, {.filter = TextureFilter::Point});
+    Sprite panel("Panel", texture, {.rect = {0, 0, 8, 8}, .pixelsPerUnit = 10, .border = {2, 2, 2, 2}});
+    SpriteRenderer& renderer = Place({0, 0, 0}, kRed);
+    renderer.SetSprite(panel);
+    renderer.SetDrawMode(SpriteDrawMode::Sliced);
+    renderer.SetSize({4, 2});
+    EXPECT_COLOR_NEAR(PixelAfterStep(320 - 200 + 18, 180), kBlue, 0);
+    EXPECT_COLOR_NEAR(Pixel(320 - 200 + 22, 180), kRed, 0);
+    EXPECT_COLOR_NEAR(Pixel(320 + 198, 180), kBlue, 0);
+    EXPECT_COLOR_NEAR(Pixel(320 + 202, 180), kBlack, 0);
+    // Tiles of 0.4 units between the borders: the picture's middle has no blue in it.
+    renderer.SetDrawMode(SpriteDrawMode::Tiled);
+    EXPECT_COLOR_NEAR(PixelAfterStep(320, 180), kRed, 0);
+    EXPECT_EQ(renderer.Bounds().Size(), (Vector3{4, 2, 0}));
+}
+
+// A canvas that draws one large square in two runs.
+class Panel : public Component, public Drawable {
+public:
+    Panel() : item(*this) { item.isAlwaysVisible = true; }
+    void OnLiveChanged(bool isLive) override { isLive ? item.Enter(Object(), InstanceId()) : item.Leave(); }
+    void Draw(DrawSink& sink) override {
+        for (const auto& [state, color, size] : runs) {
+            const Vertex corners[] = {{{-size, -size, 0}, color, {}, {0, 0}},
+                                      {{-size, size, 0}, color, {}, {0, 1}},
+                                      {{size, size, 0}, color, {}, {1, 1}},
+                                      {{size, -size, 0}, color, {}, {1, 0}}};
+            sink.AddQuads(state, corners, &Transform().LocalToWorld());
+        }
+    }
+    struct Run {
+        DrawState state;
+        Color color;
+        float size;
+    };
+    DrawItem item;
+    std::vector<Run> runs;
+};
+
+TEST_F(Drawing, ClipRectangleAndMasksCutRuns) {
+    AddCamera();
+    Panel& panel = world_.Create("Panel").Add<Panel>();
+    DrawState clipped;
+    clipped.clip.hasRect = true;
+    clipped.clip.rect = {-0.5f, -0.5f, 1, 1};
+    panel.runs = {{clipped, {1, 0, 0, 1}, 1.5f}};
+    EXPECT_COLOR_NEAR(PixelAfterStep(271, 180), kRed, 0);
+    EXPECT_COLOR_NEAR(Pixel(268, 180), kBlack, 0);
+
+    // A mask of 0.5 around a picture of 1.5, then a picture outside all masks.
+    DrawState begin, inside, end;
+    begin.clip.step = Clip::Step::BeginMask;
+    inside.clip.maskLevel = 1;
+    end.clip.step = Clip::Step::EndMask;
+    panel.runs = {{begin, {1, 1, 1, 1}, 0.5f}, {inside, {0, 1, 0, 1}, 1.5f}, {end, {1, 1, 1, 1}, 0.5f},
+                  {DrawState{}, {0, 0, 1, 1}, 0.2f}};
+    EXPECT_COLOR_NEAR(PixelAfterStep(271, 180), kGreen, 0);
+    EXPECT_COLOR_NEAR(Pixel(268, 180), kBlack, 0);
+    EXPECT_COLOR_NEAR(Pixel(320, 180), kBlue, 0);
+}
+
+TEST_F(Drawing, OverlayItemsLieOverEveryCameraInPixels) {
+    AddCamera();
+    Place({0, 0, -5}, kRed).SetSortingOrder(9999);
+    Panel& panel = world_.Create("Panel").Add<Panel>();
+    panel.item.target = DrawTarget::Overlay;
+    panel.Transform().SetPosition({320, 180, 0});
+    panel.runs = {{DrawState{}, {0, 1, 0, 1}, 10}};
+    EXPECT_COLOR_NEAR(PixelAfterStep(328, 172), kGreen, 0);
+    EXPECT_COLOR_NEAR(Pixel(332, 180), kRed, 0);
+}
+
+TEST_F(Drawing, FastMeshTakesPartialUploadsAndIndexRanges) {
+    AddCamera();
+    const VertexAttribute layout[] = {{VertexPart::Position, 3, 0}, {VertexPart::Color, 4, 1}};
+    Mesh mesh("Bullets");
+    mesh.SetVertexLayout(8, layout);
+    const auto square = [](float x) {
+        return std::array<Vector3, 4>{Vector3{x, -1, 0}, {x, 1, 0}, {x + 1, 1, 0}, {x + 1, -1, 0}};
+    };
+    std::vector<Vector3> places;
+    for (const float x : {-1.0f, 0.0f})
+        for (const Vector3& corner : square(x)) places.push_back(corner);
+    mesh.UploadVertices(0, std::span<const Vector3>(places));
+    mesh.UploadVertices(1, std::span<const Color32>(std::vector<Color32>(8, kRed)));
+    const std::uint16_t indices[] = {0, 1, 2, 0, 2, 3, 4, 5, 6, 4, 6, 7};
+    mesh.SetIndices(indices);
+    mesh.SetBounds({{0, 0, 0}, {2, 2, 0}});
+    world_.Create("Bullets").Add<MeshRenderer>().SetMesh(mesh);
+    EXPECT_COLOR_NEAR(PixelAfterStep(270, 180), kRed, 0);
+    EXPECT_COLOR_NEAR(Pixel(370, 180), kRed, 0);
+    mesh.UploadVertices(1, std::span<const Color32>(std::vector<Color32>(4, kGreen)));
+    EXPECT_COLOR_NEAR(PixelAfterStep(270, 180), kGreen, 0);
+    EXPECT_COLOR_NEAR(Pixel(370, 180), kRed, 0);
+    mesh.SetIndexRange(6, 6);
+    EXPECT_COLOR_NEAR(PixelAfterStep(270, 180), kBlack, 0);
+    EXPECT_THROW(mesh.UploadVertices(1, std::span<const Color32>(std::vector<Color32>(9, kRed))), Error);
+}
+
+TEST_F(Drawing, ChangedPixelsShow) {
+    AddCamera();
+    SpriteRenderer& renderer = Place({0, 0, 0}, kRed);
+    EXPECT_COLOR_NEAR(PixelAfterStep(290, 180), kRed, 0);
+    renderer.Sprite()->Texture()->SetPixels(-2, 0, 6, 8, std::vector<Color32>(48, kGreen));
+    EXPECT_COLOR_NEAR(PixelAfterStep(290, 180), kGreen, 0);
+    EXPECT_COLOR_NEAR(Pixel(350, 180), kRed, 0);
+}
+
+TEST_F(Drawing, LightsColourTheWorldButNotTheInterface) {
+    AddCamera();
+    Place({0, 0, 0}, kWhite);
+    Place({2, 0, 0}, kWhite).SetSortingLayerName("TooltipUI");
+    Light& sun = world_.Create("Sun").Add<Light>();
+    sun.kind = LightKind::Global;
+    sun.color = {1, 0.5f, 0.5f, 1};
+    sun.intensity = 0.8f;
+    EXPECT_COLOR_NEAR(PixelAfterStep(320, 180), (Color32{204, 102, 102, 255}), 1);
+    EXPECT_COLOR_NEAR(Pixel(520, 180), kWhite, 0);
+    Light& lamp = world_.Create("Lamp").Add<Light>();
+    lamp.innerRadius = 2;
+    lamp.outerRadius = 3;
+    lamp.color = {0, 0, 0.2f, 1};
+    EXPECT_COLOR_NEAR(PixelAfterStep(320, 180), (Color32{204, 102, 153, 255}), 1);
+    sun.SetEnabled(false);
+    lamp.SetEnabled(false);
+    EXPECT_COLOR_NEAR(PixelAfterStep(320, 180), kWhite, 0);
+}
+
+TEST_F(Drawing, BrightColoursGlowUnderAVolume) {
+    AddCamera();
+    Place({0, 0, 0}, kWhite).SetColor({4, 1, 0.5f, 1});
+    EXPECT_COLOR_NEAR(PixelAfterStep(375, 180), kBlack, 0);
+    PostProfile glow, grey;
+    glow.bloom = 1;
+    grey.saturation = 0;
+    PostVolume& volume = world_.Create("Volume").Add<PostVolume>();
+    volume.profile = glow;
+    StepAndCapture();
+    EXPECT_GT(Pixel(375, 180).r, 60);
+    EXPECT_GT(Pixel(375, 180).r, Pixel(375, 180).b);
+    EXPECT_COLOR_NEAR(Pixel(550, 180), kBlack, 0);
+    // The higher priority counts, and the interface lies over all of it.
+    PostVolume& stronger = world_.Create("Volume").Add<PostVolume>();
+    stronger.profile = grey;
+    stronger.priority = 1;
+    Panel& panel = world_.Create("Panel").Add<Panel>();
+    panel.item.target = DrawTarget::Overlay;
+    panel.runs = {{DrawState{}, {1, 0, 0, 1}, 20}};
+    StepAndCapture();
+    EXPECT_EQ(Pixel(320, 180).r, Pixel(320, 180).b);
+    EXPECT_COLOR_NEAR(Pixel(375, 180), kBlack, 0);
+    EXPECT_COLOR_NEAR(Pixel(10, 10), kRed, 0);
+}
+
+TEST_F(Drawing, ShaderReadsWhatLiesBehind) {
+    AddCamera();
+    Place({-1, 0, 0}, kRed);
+    Material mirror(Shader::Add({.name = "Test/Mirror",
+                                 .properties = {{"_MainTex", Ref<Texture>()}},
+                                 .fragment = "vec4 Shade() { return texture(_MainTex, vec2(1.0 - vScreen.x, vScreen.y)); }"}));
+    Panel& panel = world_.Create("Panel").Add<Panel>();
+    panel.Transform().SetPosition({1, 0, -1});
+    DrawState state;
+    state.texture = &Texture::Background();
+    state.material = &mirror;
+    panel.runs = {{state, {1, 1, 1, 1}, 0.9f}};
+    panel.item.order = 1;
+    EXPECT_COLOR_NEAR(PixelAfterStep(420, 180), kRed, 0);
+    EXPECT_COLOR_NEAR(Pixel(500, 180), kBlack, 0);
+}
+
+TEST_F(Drawing, PassesDrawOverCamerasAndPicture) {
+    AddCamera();
+    int cameras = 0;
+    const auto draw = [](DrawSink& sink, Vector2 middle, float size, const Color& color) {
+        const std::span<Vertex> quad = sink.AddQuads(DrawState{}, 1);
+        const Vector2 corners[] = {{-1, -1}, {-1, 1}, {1, 1}, {1, -1}};
+        for (std::size_t i = 0; i < 4; ++i) quad[i] = {Vector3(middle + corners[i] * size), color, {}, {}};
+    };
+    const Subscription world = world_.Module<DrawSystem>().AddPass(PassMoment::AfterTransparents, [&](DrawSink& sink) {
+        ++cameras;
+        draw(sink, {0, 0}, 1, {1, 0, 0, 1});
+    });
+    Subscription picture = world_.Module<DrawSystem>().AddPass(
+        PassMoment::AfterPicture, [&](DrawSink& sink) { draw(sink, {10, 10}, 5, {0, 1, 0, 1}); });
+    EXPECT_COLOR_NEAR(PixelAfterStep(320, 180), kRed, 0);
+    EXPECT_COLOR_NEAR(Pixel(10, 10), kGreen, 0);
+    EXPECT_EQ(cameras, 1);
+    picture.Disconnect();
+    EXPECT_COLOR_NEAR(PixelAfterStep(10, 10), kBlack, 0);
+}
+
+TEST_F(Drawing, DamagedShaderIsToldOnceAndTheRestIsDrawn) {
+    AddCamera();
+    SpriteRenderer& broken = Place({0, 0, -1}, kRed);
+    Material material(Shader::Add({.name = "Test/Broken", .properties = {}, .fragment = "vec4 Shade() { return oops; }"}));
+    broken.SetSharedMaterial(material);
+    Place({0, 0, 0}, kGreen);
+    LogCapture log;
+    EXPECT_COLOR_NEAR(PixelAfterStep(320, 180), kGreen, 0);
+    StepAndCapture();
+    EXPECT_EQ(log.Count(LogType::Error), 1);
+}
+
+TEST_F(Drawing, EveryStandardShaderCompilesWithAllItsEffects) {
+    AddCamera();
+    LogCapture log;
+    for (const std::string_view name : {shaders::kSprite, shaders::kText, shaders::kInterface, std::string_view("Custom/S_UI"),
+                                        std::string_view("Custom/MarchingAnts"), std::string_view("Materials/S_SpriteGlowGrayTint")}) {
+        SpriteRenderer& renderer = Place({0, 0, 0}, kRed);
+        renderer.SetSharedMaterial(*materials_.emplace_back(Material::TryCreate(name)));
+        StepAndCapture();
+        for (const std::string& effect : renderer.SharedMaterial()->Shader().Info().switches) {
+            const PropertyId id = PropertyIdOf(effect);
+            renderer.OwnMaterial().SetFloat(id, 0.5f);
+            renderer.OwnMaterial().SetColor(id, {0.5f, 0.5f, 0.5f, 0.5f});
+        }
+        StepAndCapture();
+    }
+    for (const LogEntry& entry : log.Entries()) ADD_FAILURE() << entry.message;
+}
+
+TEST(DrawingWithoutContext, IsQuietAndToldOnce) {
+    LogCapture log;
+    const std::unique_ptr<Window> window = Window::OpenNull(320, 200);
+    EXPECT_EQ(GraphicsDevice::Create(*window), nullptr);
+    EXPECT_EQ(log.Count(LogType::Warning), 1);
+    World world;
+    window->Update(world);
+    world.Create("Sprite").Add<SpriteRenderer>();
+    world.Create("Camera").Add<Camera>();
+    world.Step(0.02);
+    EXPECT_EQ(world.Module<Screen>().Width(), 320);
+    EXPECT_TRUE(world.Module<DrawSystem>().Capture().IsEmpty());
+    EXPECT_FALSE(world.Module<DrawSystem>().CaptureScreen("/tmp/never.png"));
+}
+
+}  // namespace
+}  // namespace engine

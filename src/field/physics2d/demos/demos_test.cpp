@@ -1,0 +1,170 @@
+#include "engine/base/random.h"
+#include "engine/input/input.h"
+#include "engine/render/camera.h"
+#include "engine/scene/world.h"
+#include "engine/window/screen.h"
+#include "field/physics2d/demos/demo_common.h"
+#include "field/physics2d/demos/overlap_demo.h"
+#include "field/physics2d/demos/shooter_demo.h"
+#include "field/physics2d/light_physics_system.h"
+
+#include <gtest/gtest.h>
+
+namespace game {
+namespace {
+
+class Demos : public ::testing::Test {
+protected:
+    Demos() { Input::Shared().Reset(); }
+    ~Demos() override { Input::Shared().Reset(); }
+
+    void Step(int frames = 1, double seconds = 0.02) {
+        for (int i = 0; i < frames; ++i) {
+            Input::Shared().BeginFrame();
+            world.Step(seconds);
+        }
+    }
+    void Press(std::int32_t key, bool isDown = true) { Input::Shared().Push(KeyInput{key, isDown}); }
+    int CountObjects(std::string_view name) {
+        int count = 0;
+        for (const auto& root : scene.RootCount() ? std::vector{&scene.Root(0)} : std::vector<SceneObject*>{})
+            root->VisitBelow([&](SceneObject& object) { count += object.Name() == name; });
+        return count;
+    }
+
+    World world;
+    Scene& scene = world.CreateScene("Demo");
+};
+
+TEST_F(Demos, TheTwoShapesAreRedWhileTheyTouch) {
+    world.SetActiveScene(scene);
+    SceneObject& box = world.Create("box");
+    box.Add<LightPhysicsDemoBoxSpawner>();
+    SceneObject& circle = world.Create("circle");
+    circle.Add<LightPhysicsDemoCircleSpawner>();
+    EXPECT_EQ(world.FindAll<LightPhysicsSystem>().size(), 1u) << "the second spawner finds the first one's";
+    const auto colorOf = [](SceneObject& spawner) { return spawner.TryGetBelow<SpriteRenderer>()->Color(); };
+    EXPECT_EQ(colorOf(box), Color(0.35f, 0.75f, 1, 1));
+    Step();
+    EXPECT_EQ(colorOf(box), Color(1, 0, 0, 1));
+    EXPECT_EQ(colorOf(circle), Color(1, 0, 0, 1));
+    circle.Transform().SetPosition({5, 0, 0});
+    Step();
+    EXPECT_EQ(colorOf(box), Color(0.35f, 0.75f, 1, 1));
+    EXPECT_EQ(colorOf(circle), Color(1, 0.8f, 0.35f, 1));
+}
+
+class Shooter : public Demos {
+protected:
+    Shooter() {
+        world.SetActiveScene(scene);
+        Random::Shared() = Random(5);
+        world.Module<Screen>().SetSize(1280, 720);
+    }
+    LightPhysicsShooterDemoBootstrap& Begin(std::function<void(LightPhysicsShooterDemoBootstrap&)> set = {}) {
+        LightPhysicsShooterDemoBootstrap& game = world.Create("Game").Add<LightPhysicsShooterDemoBootstrap>(
+            [&](LightPhysicsShooterDemoBootstrap& made) {
+                if (set) set(made);
+            });
+        SceneObject& eye = world.Create("Eye");
+        eye.SetTag("MainCamera");
+        eye.Transform().SetPosition({0, 0, -10});
+        eye.Add<Camera>();
+        return game;
+    }
+    void PointAt(Vector2 place) {
+        const Vector3 pixel = world.Module<Cameras>().Main()->WorldToScreen(place);
+        Input::Shared().Push(PointerInput{pixel.XY()});
+    }
+    Vector2 PlaceOf(const Component& component) { return component.Transform().Position().XY(); }
+};
+
+TEST_F(Shooter, ThePlayerWalksAndStaysInsideTheWorld) {
+    auto& game = Begin([](auto& g) { g.maxEnemyCount = 0; });
+    Press('d');
+    Press('w');
+    Step(50);
+    const Vector2 place = PlaceOf(*game.Player());
+    EXPECT_NEAR(place.x, 4 * 0.70711f, 1e-3f) << "no faster on the diagonal";
+    EXPECT_NEAR(place.y, place.x, 1e-5f);
+    Press('w', false);
+    Step(600);
+    EXPECT_NEAR(PlaceOf(*game.Player()).x, 20 - 0.45f, 1e-4f);
+}
+
+TEST_F(Shooter, EnemiesRunAtThePlayerAndFallAfterThreeHits) {
+    auto& game = Begin([](auto& g) {
+        g.initialEnemyCount = 1;
+        g.spawnInterval = 1000;
+    });
+    const Ref<LightPhysicsShooterDemoEnemy> enemy = game.Enemies().at(0);
+    const float distance = PlaceOf(*enemy).Length();
+    EXPECT_GE(distance, 6);
+    Step(50);
+    EXPECT_NEAR(PlaceOf(*enemy).Length(), distance - 3.2f, 1e-3f);
+
+    Press(key::kMouse0);
+    int hits = 0;
+    for (int frame = 0, health = 3; frame < 400 && enemy; ++frame) {
+        PointAt(PlaceOf(*enemy));
+        Step();
+        if (!enemy || enemy->Health() == health) continue;
+        health = enemy->Health();
+        ++hits;
+        EXPECT_EQ(enemy->Object().TryGetBelow<SpriteRenderer>()->Color(), Color(1, 0, 0, 1));
+    }
+    EXPECT_EQ(hits, 2) << "the third one was its last";
+    EXPECT_FALSE(enemy);
+    Step();
+    EXPECT_TRUE(game.Enemies().empty());
+    EXPECT_EQ(game.BeatenCount(), 1);
+}
+
+TEST_F(Shooter, HoldingTheButtonFiresAtItsRate) {
+    Begin([](auto& g) { g.maxEnemyCount = 0; });
+    PointAt({3, 0});
+    Press(key::kMouse0);
+    Step();
+    EXPECT_EQ(CountObjects("Shooter Bullet"), 1) << "at once";
+    Step(49);
+    EXPECT_EQ(CountObjects("Shooter Bullet"), 8);
+    // Released and pressed again it doesn't wait.
+    Press(key::kMouse0, false);
+    Step();
+    Press(key::kMouse0);
+    Step();
+    EXPECT_EQ(CountObjects("Shooter Bullet"), 9);
+    Press(key::kMouse0, false);
+    Step(210);
+    EXPECT_EQ(CountObjects("Shooter Bullet"), 0) << "their time is up";
+}
+
+TEST_F(Shooter, OneBulletHurtsOneEnemy) {
+    auto& game = Begin([](auto& g) {
+        g.initialEnemyCount = 2;
+        g.maxEnemyCount = 2;
+        g.enemyMoveSpeed = 0;
+    });
+    for (const auto& enemy : game.Enemies()) enemy->Transform().SetPosition({3, 0, 0});
+    game.SpawnBullet({1, 0}, {1, 0});
+    Step(50);
+    EXPECT_EQ(game.Enemies()[0]->Health() + game.Enemies()[1]->Health(), 5);
+}
+
+TEST_F(Shooter, WavesFillUpToTheLimit) {
+    auto& game = Begin([](auto& g) {
+        g.maxEnemyCount = 8;
+        g.enemiesPerWave = 5;
+        g.worldSize = {3, 3};
+    });
+    EXPECT_EQ(game.Enemies().size(), 6u);
+    // A tiny world: nobody appears outside.
+    for (const auto& enemy : game.Enemies()) EXPECT_LE(std::fabs(PlaceOf(*enemy).x), 1.05f + 1e-5f);
+    Step(50);
+    EXPECT_EQ(game.Enemies().size(), 6u);
+    Step(15);
+    EXPECT_EQ(game.Enemies().size(), 8u);
+}
+
+}  // namespace
+}  // namespace game

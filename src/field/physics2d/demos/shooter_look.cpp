@@ -1,0 +1,76 @@
+#include "field/physics2d/demos/shooter_look.h"
+
+#include "engine/base/numbers.h"
+#include "engine/base/random.h"
+#include "engine/registry/register.h"
+#include "engine/render/sprite_renderer.h"
+#include "engine/scene/world.h"
+#include "engine/ui/text/label.h"
+#include "field/physics2d/demos/shooter_demo.h"
+
+#include <cmath>
+
+namespace game {
+namespace {
+
+constexpr float kPuffSeconds = 0.35f;
+// Slower than this is standing.
+constexpr float kWalkingSpeed = 0.2f;
+// Those further up the screen stand behind.
+constexpr float kDepthPerUnit = 0.001f;
+
+}  // namespace
+
+REGISTER_TYPE(LightPhysicsShooterDemoGait)
+    .Field("hopHeight", &LightPhysicsShooterDemoGait::hopHeight)
+    .Field("leanDegrees", &LightPhysicsShooterDemoGait::leanDegrees)
+    .Field("stepsPerUnit", &LightPhysicsShooterDemoGait::stepsPerUnit);
+REGISTER_TYPE(LightPhysicsShooterDemoPuff);
+REGISTER_TYPE(LightPhysicsShooterDemoScore).Field("game", &LightPhysicsShooterDemoScore::game);
+
+void LightPhysicsShooterDemoGait::OnStart() {
+    lastPosition_ = Object().Parent()->Transform().Position().XY();
+    phase_ = Random::Shared().Unit();
+}
+
+void LightPhysicsShooterDemoGait::OnLateUpdate() {
+    const float seconds = Clock().Delta();
+    if (seconds <= 0) return;
+    const Vector2 position = Object().Parent()->Transform().Position().XY(), way = position - lastPosition_;
+    lastPosition_ = position;
+    const bool isWalking = way.Length() > kWalkingSpeed * seconds;
+    walking_ = MoveTowards(walking_, isWalking ? 1.0f : 0.0f, seconds * 8);
+    phase_ += way.Length() * stepsPerUnit / 2;
+    const float swing = std::sin(phase_ * 2 * kPi);
+    Transform().SetLocalPosition({0, std::fabs(swing) * hopHeight * walking_, position.y * kDepthPerUnit});
+    Transform().SetLocalAngle(swing * leanDegrees * walking_);
+    if (std::fabs(way.x) > kWalkingSpeed / 2 * seconds) Get<SpriteRenderer>().SetFlipX(way.x < 0);
+}
+
+void LightPhysicsShooterDemoPuff::Show(SceneObject& near, const Ref<Sprite>& picture, int sortingOrder) {
+    if (!picture) return;
+    SceneObject& object = near.World().Create("Puff", near.Parent());
+    object.SetLayer(near.Layer());
+    object.Transform().SetPosition(near.Transform().Position());
+    object.Add<SpriteRenderer>([&](SpriteRenderer& renderer) {
+        renderer.SetSprite(picture);
+        renderer.SetSortingOrder(sortingOrder);
+    });
+    object.Add<LightPhysicsShooterDemoPuff>();
+}
+
+void LightPhysicsShooterDemoPuff::OnUpdate() {
+    age_ += Clock().Delta();
+    const float share = age_ / kPuffSeconds;
+    if (share >= 1) return World().Destroy(Object());
+    Transform().SetLocalScale(Vector3{1, 1, 1} * (0.6f + 0.8f * share));
+    Get<SpriteRenderer>().SetColor(Color::White().WithAlpha(1 - share * share));
+}
+
+void LightPhysicsShooterDemoScore::OnUpdate() {
+    if (!game || game->BeatenCount() == shown_) return;
+    shown_ = game->BeatenCount();
+    Get<Label>().SetText(std::to_string(shown_));
+}
+
+}  // namespace game
