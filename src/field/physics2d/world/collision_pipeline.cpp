@@ -130,7 +130,8 @@ void CollisionPipeline::SearchPiece(const Search& search, std::size_t begin, std
         const std::int32_t source = search.sources[at];
         const LightColliderSnapshot& shape = snapshots[static_cast<std::size_t>(source)];
         const PairTraits& own = traits[static_cast<std::size_t>(source)];
-        if ((own.mask & presentLayers) == 0) continue;
+        // The grid has refused it when it lies in no cell.
+        if ((own.mask & presentLayers) == 0 || shape.MaxCellX < shape.MinCellX) continue;
         piece.near.Clear();
         search.targets.CollectTouching(shape.BoundsMin, shape.BoundsMax, piece.near,
                                        search.isSameHalf ? source + 1 : 0);
