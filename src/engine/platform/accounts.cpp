@@ -26,8 +26,8 @@ void LocalAccounts::ExitCompliance() {
     check_.reset();
 }
 
-// In a later frame, as a real platform does: whoever starts the check isn't ready for the answer yet. The check ends
-// with this object, so `self` is good as long as it is there.
+// In a later frame, as a real platform does: whoever starts the check isn't ready for the answer yet. The
+// check ends with this object, so `self` is good as long as it is there.
 Task<> LocalAccounts::Answer(LocalAccounts* self, std::weak_ptr<int> check) {
     co_await NextFrame();
     if (check.expired()) co_return;

@@ -40,8 +40,8 @@ public:
     virtual Task<std::optional<Account>> CurrentAccount() = 0;
     virtual void LogOut() = 0;
 
-    // `code` says what to do, for example 500 = let the player in, 1050 = end the game. Later codes may come at any
-    // time until the check is left. Takes the place of the callback before.
+    // `code` says what to do, for example 500 = let the player in, 1050 = end the game. Later codes may come
+    // at any time until the check is left. Takes the place of the callback before.
     using ComplianceCallback = std::function<void(int code, const std::string& message)>;
     virtual void SetComplianceCallback(ComplianceCallback callback) = 0;
     virtual void StartCompliance(const std::string& unionId) = 0;

@@ -6,8 +6,8 @@ namespace engine {
 
 class Preferences;
 
-// Who knows whether the player has accepted the privacy policy and the licence: on some platforms a screen that stands
-// before the game.
+// Who knows whether the player has accepted the privacy policy and the licence: on some platforms a screen
+// that stands before the game.
 class ConsentSource {
 public:
     virtual ~ConsentSource() = default;
@@ -16,8 +16,8 @@ public:
     virtual std::int32_t CurrentVersion() = 0;
     // Whether the player has accepted that version. May fail.
     virtual bool HasAccepted() = 0;
-    // Nobody asked the player before the game began: its own window has to, and once he agrees, whoever remembers an
-    // earlier answer must ask again.
+    // Nobody asked the player before the game began: its own window has to, and once he agrees, whoever
+    // remembers an earlier answer must ask again.
     virtual bool IsAskedInGame() = 0;
 };
 

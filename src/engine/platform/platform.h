@@ -9,7 +9,8 @@ namespace engine {
 
 class World;
 
-// The services of the machine the game runs on: world.Module<Platform>(). Local versions, until others take their place.
+// The services of the machine the game runs on: world.Module<Platform>(). Local versions, until others take
+// their place.
 class Platform {
 public:
     explicit Platform(World& world);
