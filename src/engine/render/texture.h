@@ -41,8 +41,8 @@ public:
     static std::unique_ptr<Texture> FromPng(const std::filesystem::path& file, TextureOptions options = {});
     // One white pixel; stands in wherever a material has no texture.
     static Texture& White();
-    // What has been drawn so far, for pictures that bend or tint what lies behind them. vScreen in the shader is the
-    // place in it. Costs a copy of the picture for each run of triangles.
+    // What has been drawn so far, for pictures that bend or tint what lies behind them. vScreen in the shader
+    // is the place in it. Costs a copy of the picture for each run of triangles.
     static Texture& Background();
     ~Texture() override;
 
