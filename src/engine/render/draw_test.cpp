@@ -198,7 +198,9 @@ TEST_F(Drawing, ClipRectangleAndMasksCutRuns) {
     begin.clip.step = Clip::Step::BeginMask;
     inside.clip.maskLevel = 1;
     end.clip.step = Clip::Step::EndMask;
-    panel.runs = {{begin, {1, 1, 1, 1}, 0.5f}, {inside, {0, 1, 0, 1}, 1.5f}, {end, {1, 1, 1, 1}, 0.5f},
+    panel.runs = {{begin, {1, 1, 1, 1}, 0.5f},
+                  {inside, {0, 1, 0, 1}, 1.5f},
+                  {end, {1, 1, 1, 1}, 0.5f},
                   {DrawState{}, {0, 0, 1, 1}, 0.2f}};
     EXPECT_COLOR_NEAR(PixelAfterStep(271, 180), kGreen, 0);
     EXPECT_COLOR_NEAR(Pixel(268, 180), kBlack, 0);
@@ -301,9 +303,10 @@ TEST_F(Drawing, BrightColoursGlowUnderAVolume) {
 TEST_F(Drawing, ShaderReadsWhatLiesBehind) {
     AddCamera();
     Place({-1, 0, 0}, kRed);
-    Material mirror(Shader::Add({.name = "Test/Mirror",
-                                 .properties = {{"_MainTex", Ref<Texture>()}},
-                                 .fragment = "vec4 Shade() { return texture(_MainTex, vec2(1.0 - vScreen.x, vScreen.y)); }"}));
+    Material mirror(Shader::Add(
+        {.name = "Test/Mirror",
+         .properties = {{"_MainTex", Ref<Texture>()}},
+         .fragment = "vec4 Shade() { return texture(_MainTex, vec2(1.0 - vScreen.x, vScreen.y)); }"}));
     Panel& panel = world_.Create("Panel").Add<Panel>();
     panel.Transform().SetPosition({1, 0, -1});
     DrawState state;
@@ -323,12 +326,14 @@ TEST_F(Drawing, PassesDrawOverCamerasAndPicture) {
         const Vector2 corners[] = {{-1, -1}, {-1, 1}, {1, 1}, {1, -1}};
         for (std::size_t i = 0; i < 4; ++i) quad[i] = {Vector3(middle + corners[i] * size), color, {}, {}};
     };
-    const Subscription world = world_.Module<DrawSystem>().AddPass(PassMoment::AfterTransparents, [&](DrawSink& sink) {
-        ++cameras;
-        draw(sink, {0, 0}, 1, {1, 0, 0, 1});
+    const Subscription world =
+        world_.Module<DrawSystem>().AddPass(PassMoment::AfterTransparents, [&](DrawSink& sink) {
+            ++cameras;
+            draw(sink, {0, 0}, 1, {1, 0, 0, 1});
+        });
+    Subscription picture = world_.Module<DrawSystem>().AddPass(PassMoment::AfterPicture, [&](DrawSink& sink) {
+        draw(sink, {10, 10}, 5, {0, 1, 0, 1});
     });
-    Subscription picture = world_.Module<DrawSystem>().AddPass(
-        PassMoment::AfterPicture, [&](DrawSink& sink) { draw(sink, {10, 10}, 5, {0, 1, 0, 1}); });
     EXPECT_COLOR_NEAR(PixelAfterStep(320, 180), kRed, 0);
     EXPECT_COLOR_NEAR(Pixel(10, 10), kGreen, 0);
     EXPECT_EQ(cameras, 1);
@@ -339,7 +344,8 @@ TEST_F(Drawing, PassesDrawOverCamerasAndPicture) {
 TEST_F(Drawing, DamagedShaderIsToldOnceAndTheRestIsDrawn) {
     AddCamera();
     SpriteRenderer& broken = Place({0, 0, -1}, kRed);
-    Material material(Shader::Add({.name = "Test/Broken", .properties = {}, .fragment = "vec4 Shade() { return oops; }"}));
+    Material material(
+        Shader::Add({.name = "Test/Broken", .properties = {}, .fragment = "vec4 Shade() { return oops; }"}));
     broken.SetSharedMaterial(material);
     Place({0, 0, 0}, kGreen);
     LogCapture log;
@@ -351,8 +357,9 @@ TEST_F(Drawing, DamagedShaderIsToldOnceAndTheRestIsDrawn) {
 TEST_F(Drawing, EveryStandardShaderCompilesWithAllItsEffects) {
     AddCamera();
     LogCapture log;
-    for (const std::string_view name : {shaders::kSprite, shaders::kText, shaders::kInterface, std::string_view("Custom/S_UI"),
-                                        std::string_view("Custom/MarchingAnts"), std::string_view("Materials/S_SpriteGlowGrayTint")}) {
+    for (const std::string_view name :
+         {shaders::kSprite, shaders::kText, shaders::kInterface, std::string_view("Custom/S_UI"),
+          std::string_view("Custom/MarchingAnts"), std::string_view("Materials/S_SpriteGlowGrayTint")}) {
         SpriteRenderer& renderer = Place({0, 0, 0}, kRed);
         renderer.SetSharedMaterial(*materials_.emplace_back(Material::TryCreate(name)));
         StepAndCapture();

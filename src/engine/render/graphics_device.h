@@ -1,8 +1,8 @@
 #pragma once
 
 #include "engine/base/matrix.h"
-#include "engine/render/draw_list.h"
 #include "engine/render/bitmap.h"
+#include "engine/render/draw_list.h"
 
 #include <memory>
 
@@ -20,7 +20,8 @@ struct DrawView {
     Color clearColor;
 };
 
-// Turns sinks into pixels. The picture is drawn into a buffer of its own size, and copied to the window at the end.
+// Turns sinks into pixels. The picture is drawn into a buffer of its own size, and copied to the window at
+// the end.
 class GraphicsDevice {
 public:
     // Null, with one line in the log, when the window has no graphics context. The window must outlive it.

@@ -19,8 +19,8 @@ public:
     bool DoesNothing() const { return bloom <= 0 && tint == Color::White() && saturation == 1; }
 };
 
-// Puts a profile over everything that cameras draw. Of several live ones that with the highest priority counts, the
-// last enabled among equals.
+// Puts a profile over everything that cameras draw. Of several live ones that with the highest priority
+// counts, the last enabled among equals.
 class PostVolume : public Component {
 public:
     Ref<PostProfile> profile;

@@ -17,7 +17,8 @@ struct PixelBox {
 };
 PixelBox ToPixels(const Rect& rect) {
     const int left = RoundToInt(rect.x), bottom = RoundToInt(rect.y);
-    return {left, bottom, std::max(RoundToInt(rect.XMax()) - left, 0), std::max(RoundToInt(rect.YMax()) - bottom, 0)};
+    return {left, bottom, std::max(RoundToInt(rect.XMax()) - left, 0),
+            std::max(RoundToInt(rect.YMax()) - bottom, 0)};
 }
 
 class GlDevice final : public GraphicsDevice {
@@ -31,7 +32,8 @@ public:
         glBindBuffer(GL_ARRAY_BUFFER, vertices_);
         const auto attribute = [](GLuint place, GLint count, std::size_t offset) {
             glEnableVertexAttribArray(place);
-            glVertexAttribPointer(place, count, GL_FLOAT, GL_FALSE, sizeof(Vertex), reinterpret_cast<const void*>(offset));
+            glVertexAttribPointer(place, count, GL_FLOAT, GL_FALSE, sizeof(Vertex),
+                                  reinterpret_cast<const void*>(offset));
         };
         attribute(0, 3, offsetof(Vertex, position));
         attribute(1, 4, offsetof(Vertex, color));
@@ -85,8 +87,8 @@ public:
         if (sink.Batches().empty()) return;
         if (!sink.Vertices().empty()) {
             glBindBuffer(GL_ARRAY_BUFFER, vertices_);
-            glBufferData(GL_ARRAY_BUFFER, static_cast<GLsizeiptr>(sink.Vertices().size_bytes()), sink.Vertices().data(),
-                         GL_STREAM_DRAW);
+            glBufferData(GL_ARRAY_BUFFER, static_cast<GLsizeiptr>(sink.Vertices().size_bytes()),
+                         sink.Vertices().data(), GL_STREAM_DRAW);
             glBindVertexArray(array_);
             glBufferData(GL_ELEMENT_ARRAY_BUFFER, static_cast<GLsizeiptr>(sink.Indices().size_bytes()),
                          sink.Indices().data(), GL_STREAM_DRAW);
@@ -118,8 +120,9 @@ public:
         }
         glBindFramebuffer(GL_READ_FRAMEBUFFER, canvas_.Name());
         const bool isSameSize = target.width == canvas_.Width() && target.height == canvas_.Height();
-        glBlitFramebuffer(0, 0, canvas_.Width(), canvas_.Height(), target.x, target.y, target.x + target.width,
-                          target.y + target.height, GL_COLOR_BUFFER_BIT, isSameSize ? GL_NEAREST : GL_LINEAR);
+        glBlitFramebuffer(0, 0, canvas_.Width(), canvas_.Height(), target.x, target.y,
+                          target.x + target.width, target.y + target.height, GL_COLOR_BUFFER_BIT,
+                          isSameSize ? GL_NEAREST : GL_LINEAR);
         window_.Swap();
     }
 
@@ -166,7 +169,8 @@ private:
         glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_LINEAR);
         glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_S, GL_CLAMP_TO_EDGE);
         glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_T, GL_CLAMP_TO_EDGE);
-        glCopyTexImage2D(GL_TEXTURE_2D, 0, profile_ ? GL_RGBA16F : GL_RGBA8, 0, 0, canvas_.Width(), canvas_.Height(), 0);
+        glCopyTexImage2D(GL_TEXTURE_2D, 0, profile_ ? GL_RGBA16F : GL_RGBA8, 0, 0, canvas_.Width(),
+                         canvas_.Height(), 0);
         textures_.SetBackground(background_);
     }
 
@@ -220,7 +224,9 @@ private:
         const int tested = clip.maskLevel + (clip.step == Clip::Step::EndMask ? 1 : 0);
         glStencilFunc(GL_EQUAL, tested, 0xff);
         glStencilOp(GL_KEEP, GL_KEEP,
-                    clip.step == Clip::Step::Draw ? GL_KEEP : clip.step == Clip::Step::BeginMask ? GL_INCR : GL_DECR);
+                    clip.step == Clip::Step::Draw        ? GL_KEEP
+                    : clip.step == Clip::Step::BeginMask ? GL_INCR
+                                                         : GL_DECR);
     }
 
     static void SetBlend(BlendMode blend) {

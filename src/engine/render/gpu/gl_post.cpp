@@ -65,7 +65,8 @@ GLuint Compile(GLenum kind, const std::string& source) {
 
 GLuint Link(const char* fragment) {
     const GLuint program = glCreateProgram();
-    for (const GLuint shader : {Compile(GL_VERTEX_SHADER, kVertex), Compile(GL_FRAGMENT_SHADER, std::string(kStart) + fragment)}) {
+    for (const GLuint shader :
+         {Compile(GL_VERTEX_SHADER, kVertex), Compile(GL_FRAGMENT_SHADER, std::string(kStart) + fragment)}) {
         glAttachShader(program, shader);
         glDeleteShader(shader);
     }
