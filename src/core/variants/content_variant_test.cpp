@@ -1,10 +1,14 @@
 #include "core/variants/content_variant_components.h"
 
+#include "core/variants/content_variant_text.h"
 #include "engine/content/assets.h"
 #include "engine/render/sprite_renderer.h"
 #include "engine/scene/world.h"
+#include "engine/ui/text/label.h"
 
 #include <gtest/gtest.h>
+
+#include <filesystem>
 
 namespace game {
 namespace {
@@ -58,6 +62,40 @@ TEST_F(ContentVariantTest, TheReviewedVariantSwapsPicturesAndStopsEffects) {
     renderer.SetSprite(&a);
     object.Add<ContentVariantSprite>();
     EXPECT_EQ(renderer.Sprite(), &b);
+}
+
+TEST_F(ContentVariantTest, TheReviewedVariantSwapsThePicturesInTexts) {
+    const auto original = MakeDataAsset<SpriteSheet>("Blood"),
+               replacement = MakeDataAsset<SpriteSheet>("Paint");
+    const FilePath folder =
+        std::filesystem::temp_directory_path() / ("variant_test_" + std::to_string(getpid()));
+    std::filesystem::create_directories(folder / "ContentVariants");
+    WriteFile(folder / "ContentVariants/TextSprites.json", R"({"class": "ContentVariantTextSpriteProfile"})");
+    SetContentFolders({folder});
+    Load<ContentVariantTextSpriteProfile>(ContentVariantTextSpriteProfile::ResourcePath)->Overrides = {
+        {original.get(), replacement.get()}};
+    SetContentFolders({"content", "build/assets"});
+    std::filesystem::remove_all(folder);
+
+    const std::string text =
+        R"(<sprite="Blood" index=0> <sprite = "Blood"> <sprite="Coin"> <sprite name="Blood">)";
+    EXPECT_EQ(ContentVariantTextSprites::ResolveText(text), text);
+    profile.mode = ContentVariantMode::MainlandReviewed;
+    ContentVariantRuntime::Reset();
+    const std::string resolved = ContentVariantTextSprites::ResolveText(text);
+    EXPECT_EQ(resolved, R"(<sprite="ContentVariant_0_Blood" index=0> <sprite = "ContentVariant_0_Blood"> )"
+                        R"(<sprite="Coin"> <sprite name="Blood">)");
+    EXPECT_EQ(ContentVariantTextSprites::ResolveAsset("ContentVariant_0_Blood"), replacement.get());
+    EXPECT_FALSE(ContentVariantTextSprites::ResolveAsset("Coin"));
+
+    World world;
+    auto& label = world.Create("Label").Add<Label>();
+    label.Object().Add<ContentVariantText>();
+    label.SetText(text);
+    EXPECT_EQ(label.Layout().Markup().sprites.at(0).sheet, "ContentVariant_0_Blood");
+    EXPECT_EQ(label.Text(), text);
+    ContentVariantTextSprites::Reset();
+    EXPECT_FALSE(ContentVariantTextSprites::ResolveAsset("ContentVariant_0_Blood"));
 }
 
 TEST_F(ContentVariantTest, WrongProfilesFailAtEveryQuestion) {

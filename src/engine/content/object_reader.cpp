@@ -158,7 +158,10 @@ void ObjectReader::ReadPose(SceneObject& object, const JsonValue& node) {
 
 void ObjectReader::ReadRect(SceneObject& object, const JsonValue& json) {
     if (!json.IsObject()) Fail(object, json, "'rect' must be written in braces");
+    // A new rectangle keeps the object's place; the file counts from the anchors.
+    const bool isNew = !object.Transform().TryRect();
     RectTransform& rect = object.Transform().MakeRect();
+    if (isNew) rect.SetAnchoredPosition({});
     struct Part {
         std::string_view name;
         Vector2 value;

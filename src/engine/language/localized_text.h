@@ -1,16 +1,10 @@
 #pragma once
 
 #include "engine/language/text_binding.h"
+#include "engine/language/text_receiver.h"
 #include "engine/scene/component.h"
 
 namespace engine {
-
-// What labels implement to show a text that comes from elsewhere.
-class TextReceiver {
-public:
-    virtual ~TextReceiver() = default;
-    virtual void ReceiveText(const std::string& text) = 0;
-};
 
 // Keeps the labels on its object filled with one entry of a table, in the player's language.
 class LocalizedText : public Component {

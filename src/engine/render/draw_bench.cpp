@@ -6,15 +6,34 @@
 #include "engine/window/screen.h"
 #include "engine/window/window.h"
 
-#include <SFML/Graphics.hpp>
 #include <GLES3/gl3.h>
 #include <benchmark/benchmark.h>
+#include <SFML/Graphics.hpp>
 
-#include <csignal>
 #include <fcntl.h>
 #include <sys/prctl.h>
 #include <sys/wait.h>
 #include <unistd.h>
+#include <csignal>
+#include <cstdlib>
+#include <new>
+
+namespace {
+std::int64_t allocations = 0;
+}
+
+// Not inlined: g++ 12 would take the pair for a mismatch.
+[[gnu::noinline]] void* operator new(std::size_t size) {
+    ++allocations;
+    if (void* memory = std::malloc(size)) return memory;
+    throw std::bad_alloc();
+}
+[[gnu::noinline]] void operator delete(void* memory) noexcept {
+    std::free(memory);
+}
+[[gnu::noinline]] void operator delete(void* memory, std::size_t) noexcept {
+    std::free(memory);
+}
 
 namespace engine {
 namespace {
@@ -27,7 +46,8 @@ std::vector<Color32> MakeDisc(int number) {
     for (int i = 0; i < kSide * kSide; ++i) {
         const float x = static_cast<float>(i % kSide) - 15.5f, y = static_cast<float>(i / kSide) - 15.5f;
         const float inside = std::clamp(15.5f - std::sqrt(x * x + y * y), 0.0f, 1.0f);
-        pixels.push_back({static_cast<std::uint8_t>(number * 12), 200, 120, static_cast<std::uint8_t>(inside * 255)});
+        pixels.push_back(
+            {static_cast<std::uint8_t>(number * 12), 200, 120, static_cast<std::uint8_t>(inside * 255)});
     }
     return pixels;
 }
@@ -35,15 +55,18 @@ std::vector<Color32> MakeDisc(int number) {
 // Everybody walks in a circle of their own.
 Vector2 PlaceAt(int sprite, int frame) {
     const float angle = static_cast<float>(frame) * 0.02f + static_cast<float>(sprite);
-    const Vector2 middle{static_cast<float>(sprite * 37 % 1200 + 40), static_cast<float>(sprite * 61 % 640 + 40)};
+    const Vector2 middle{static_cast<float>(sprite * 37 % 1200 + 40),
+                         static_cast<float>(sprite * 61 % 640 + 40)};
     return middle + Vector2{std::cos(angle), std::sin(angle)} * 20;
 }
 
 // Takes everything and draws nothing.
 class IdleDevice final : public GraphicsDevice {
 public:
-    void BeginPicture(int, int, float) override {}
-    void Draw(const DrawView&, const DrawSink& sink) override { benchmark::DoNotOptimize(sink.Vertices().data()); }
+    void BeginPicture(int, int, float, const PostProfile*) override {}
+    void Draw(const DrawView&, const DrawSink& sink) override {
+        benchmark::DoNotOptimize(sink.Vertices().data());
+    }
     void EndPicture() override {}
     Bitmap ReadPicture() override { return {}; }
 };
@@ -86,19 +109,58 @@ private:
     int frame_ = 0;
 };
 
-// Our own work for 10,000 moving sprites from 20 textures. Aim: under 2 ms of one core. [2 ms]
+// Our own work for 10,000 moving sprites from 20 textures. Aim: under 2 ms of one core, without
+// allocating. [2 ms, allocations = 0]
 void BM_SpritesCpu(benchmark::State& state) {
     IdleDevice device;
     Crowd crowd(&device);
+    crowd.Draw();
+    std::int64_t during = 0;
     for (auto _ : state) {
         state.PauseTiming();
         crowd.Walk();
+        const std::int64_t before = allocations;
         state.ResumeTiming();
         crowd.Draw();
+        during += allocations - before;
     }
     state.counters["calls"] = crowd.Counts().drawCalls;
+    state.counters["allocations"] = static_cast<double>(during);
 }
 BENCHMARK(BM_SpritesCpu)->Unit(benchmark::kMillisecond);
+
+// A canvas of so many letters, in runs of a word each.
+class Letters : public Component, public Drawable {
+public:
+    Letters() : item_(*this) { item_.isAlwaysVisible = true; }
+    void OnLiveChanged(bool isLive) override { isLive ? item_.Enter(Object(), InstanceId()) : item_.Leave(); }
+    void Draw(DrawSink& sink) override {
+        DrawState state;
+        state.material = &Material::ForInterface();
+        for (std::size_t at = 0; at < corners_.size(); at += kWord)
+            sink.AddQuads(state, std::span(corners_).subspan(at, kWord), &Transform().LocalToWorld());
+    }
+
+private:
+    static constexpr std::size_t kWord = 6 * 4;
+    DrawItem item_;
+    std::vector<Vertex> corners_ = std::vector<Vertex>(12'000 * 4);
+};
+
+// 12,000 letters taken over from canvases into the picture's stream. Aim: under 2 ms up to the draw call.
+// [2 ms, allocations = 0]
+void BM_Letters(benchmark::State& state) {
+    IdleDevice device;
+    World world;
+    world.Module<DrawSystem>().SetDevice(&device);
+    world.Create("Camera").Add<Camera>();
+    world.Create("Letters").Add<Letters>();
+    world.Module<DrawSystem>().DrawPicture();
+    const std::int64_t before = allocations;
+    for (auto _ : state) world.Module<DrawSystem>().DrawPicture();
+    state.counters["allocations"] = static_cast<double>(allocations - before);
+}
+BENCHMARK(BM_Letters)->Unit(benchmark::kMillisecond);
 
 // The whole frame, with the software renderer's part. Aim: no slower than the peer. [peer]
 void BM_SpritesFrame(benchmark::State& state) {
@@ -118,8 +180,8 @@ void BM_SpritesFrame(benchmark::State& state) {
 }
 BENCHMARK(BM_SpritesFrame)->Unit(benchmark::kMillisecond)->MeasureProcessCPUTime()->UseRealTime();
 
-// The peer can't draw without a display: on a machine that has none, one without a screen runs for as long as this
-// lives.
+// The peer can't draw without a display: on a machine that has none, one without a screen runs for as long as
+// this lives.
 class BorrowedDisplay {
 public:
     BorrowedDisplay() {
@@ -134,7 +196,8 @@ public:
             dup2(nowhere, 1);
             dup2(nowhere, 2);
             const std::string number = std::to_string(ends[1]);
-            execlp("Xvfb", "Xvfb", "-displayfd", number.c_str(), "-screen", "0", "1280x720x24", "-noreset", nullptr);
+            execlp("Xvfb", "Xvfb", "-displayfd", number.c_str(), "-screen", "0", "1280x720x24", "-noreset",
+                   nullptr);
             _exit(1);
         }
         close(ends[1]);

@@ -12,6 +12,8 @@ enum class SpriteSortPoint : std::uint8_t { Center, Pivot };
 // Draws a sprite where its object stands.
 class SpriteRenderer : public Renderer {
 public:
+    SpriteRenderer() { item_.isLit = true; }
+
     engine::Sprite* Sprite() const { return sprite_.Get(); }
     void SetSprite(Ref<engine::Sprite> sprite);
     const engine::Color& Color() const { return color_; }
@@ -45,7 +47,6 @@ private:
     Rect LocalRect() const;
     void CutParts();
     engine::Bounds PlaceCorners(std::array<Vector3, 4>& corners) const;
-
 
     Ref<engine::Sprite> sprite_;
     engine::Color color_;

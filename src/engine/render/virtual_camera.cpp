@@ -17,11 +17,16 @@ struct Shots {
 
 float Ease(BlendEase ease, float t) {
     switch (ease) {
-        case BlendEase::Cut: return 1;
-        case BlendEase::EaseInOut: return t * t * (3 - 2 * t);
-        case BlendEase::EaseIn: return t * t;
-        case BlendEase::EaseOut: return t * (2 - t);
-        case BlendEase::Linear: return t;
+        case BlendEase::Cut:
+            return 1;
+        case BlendEase::EaseInOut:
+            return t * t * (3 - 2 * t);
+        case BlendEase::EaseIn:
+            return t * t;
+        case BlendEase::EaseOut:
+            return t * (2 - t);
+        case BlendEase::Linear:
+            return t;
     }
     return 1;
 }
@@ -39,7 +44,8 @@ Vector2 Confiner::Confine(Vector2 center, float halfHeight, float aspect) const 
     const auto keep = [](float value, float low, float high) {
         return low > high ? (low + high) / 2 : Clamp(value, low, high);
     };
-    return {keep(center.x, min.x + half * aspect, max.x - half * aspect), keep(center.y, min.y + half, max.y - half)};
+    return {keep(center.x, min.x + half * aspect, max.x - half * aspect),
+            keep(center.y, min.y + half, max.y - half)};
 }
 
 void VirtualCamera::OnLiveChanged(bool isLive) {
@@ -65,6 +71,22 @@ void VirtualCamera::Follow(float seconds, float aspect) {
     shown_ = Vector3(confiner.Confine(place.XY(), halfHeight, aspect), place.z);
 }
 
+void CameraImpulses::Emit(Vector3 velocity, float seconds) {
+    if (seconds > 0) impulses_.push_back({velocity, seconds, 0});
+}
+
+Vector3 CameraImpulses::Advance(const FrameClock& clock) {
+    const float passed = ignoresTimeScale ? clock.UnscaledDelta() : clock.Delta();
+    Vector3 sum;
+    std::erase_if(impulses_, [&](Impulse& impulse) {
+        impulse.elapsed += passed;
+        if (impulse.elapsed >= impulse.seconds) return true;
+        sum += impulse.velocity * ((1 - std::cos(impulse.elapsed / impulse.seconds * 2 * kPi)) / 2);
+        return false;
+    });
+    return sum;
+}
+
 Filter<CameraBlend, VirtualCamera*, VirtualCamera*, CameraBrain&>& CameraBrain::Blending() {
     static Filter<CameraBlend, VirtualCamera*, VirtualCamera*, CameraBrain&> hooks;
     return hooks;
@@ -73,9 +95,10 @@ Filter<CameraBlend, VirtualCamera*, VirtualCamera*, CameraBrain&>& CameraBrain::
 void CameraBrain::Switch(VirtualCamera& next) {
     const Camera& camera = Get<Camera>();
     blend_ = Blending().ApplyLogged(defaultBlend, current_.Get(), &next, *this);
-    // From what is on the screen now, so that a blend that is cut short doesn't jump. The first shot is no change.
+    // From what is on the screen now, so that a blend that is cut short doesn't jump. The first shot is no
+    // change.
     isBlending_ = hadShot_ && blend_.seconds > 0 && blend_.ease != BlendEase::Cut;
-    from_ = {Transform().Position(), camera.halfHeight};
+    from_ = {Transform().Position() - jolt_, camera.halfHeight};
     elapsed_ = 0;
     current_ = next;
     hadShot_ = true;
@@ -99,7 +122,8 @@ void CameraBrain::OnLateUpdate() {
         halfHeight = LerpUnclamped(from_.halfHeight, halfHeight, share);
         isBlending_ = elapsed_ < blend_.seconds;
     }
-    Transform().SetPosition(place);
+    jolt_ = World().Module<CameraImpulses>().Advance(Clock());
+    Transform().SetPosition(place + jolt_);
     camera->halfHeight = halfHeight;
 }
 

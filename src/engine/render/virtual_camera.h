@@ -50,6 +50,25 @@ private:
     bool isPreviousValid_ = false;
 };
 
+// Jolts of the picture: world.Module<CameraImpulses>().Emit({0, -0.2f, 0}, 0.3f). The view is displaced by
+// velocity × a bump that begins and ends at 0, so that it comes back to exactly where it was.
+class CameraImpulses {
+public:
+    explicit CameraImpulses(World&) {}
+    // In real time: also in slow motion and pause.
+    bool ignoresTimeScale = false;
+    void Emit(Vector3 velocity, float seconds);
+    // Moves on by a frame and gives the sum of all.
+    Vector3 Advance(const FrameClock& clock);
+
+private:
+    struct Impulse {
+        Vector3 velocity;
+        float seconds, elapsed;
+    };
+    std::vector<Impulse> impulses_;
+};
+
 enum class BlendEase : std::uint8_t { Cut, EaseInOut, EaseIn, EaseOut, Linear };
 struct CameraBlend {
     float seconds = 2;
@@ -81,6 +100,8 @@ private:
     Ref<VirtualCamera> current_;
     bool isBlending_ = false, hadShot_ = false;
     View from_;
+    // Part of what is shown, but not of where the camera stands.
+    Vector3 jolt_;
     float elapsed_ = 0;
     CameraBlend blend_;
 };

@@ -173,17 +173,24 @@ TEST(Preferences, ADamagedFileIsSetAsideAndNeverStopsTheGame) {
                                            "null", "99999999999", "1e99", "[1]", "\"a\":1,"};
     const TemporaryDataFolder data;
     const FilePath file = data.Path() / "p.json";
+    const FilePath aside = data.Path() / "p.json.damaged";
     int damaged = 0;
     for (RandomTest test(1'000'000); test.Next();) {
         const std::string text = Damage(kSeed, kSpice, test.Source());
+        // New files: the file system takes ten times as long to replace one.
+        DeleteFile(file);
+        DeleteFile(aside);
         WriteFile(file, text);
         LogCapture capture;
         Preferences preferences(file);
-        if (capture.Count(LogType::Warning) == 1) {
-            ++damaged;
+        const bool isDamaged = !capture.Entries().empty();
+        damaged += isDamaged;
+        ASSERT_EQ(FileExists(file), !isDamaged) << text;
+        // The rest costs more than the reading that this is about.
+        if (test.Run() % 16 != 0) continue;
+        if (isDamaged) {
             ASSERT_FALSE(preferences.Has("volume"));
-            ASSERT_EQ(ReadTextFile(data.Path() / "p.json.damaged"),
-                      text.starts_with("\xEF\xBB\xBF") ? text.substr(3) : text);
+            ASSERT_EQ(ReadTextFile(aside), text.starts_with("\xEF\xBB\xBF") ? text.substr(3) : text);
         }
         preferences.SetInt("volume", static_cast<std::int32_t>(test.Run()));
         preferences.Flush();

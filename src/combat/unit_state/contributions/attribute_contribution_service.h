@@ -141,6 +141,8 @@ public:
 
     // Throws when the indices contradict each other. For tests and debug builds.
     void Validate() const;
+    // For the world's events.
+    const engine::Life& GetLife() const { return receiver_.GetLife(); }
 
 private:
     struct Contribution;
@@ -160,6 +162,8 @@ private:
                                                    AttributeContributionHandle& published);
     UnitAttributeSourcePtr CreateStateSource(const Creation& creation, const UnitState& state,
                                              std::int64_t id);
+    AttributeSourceIdentityPtr CreateIdentity(const Creation& creation, const UnitState& state,
+                                              std::int64_t id) const;
     void Change(Contribution& contribution, AttributeContributionHandle& handle,
                 const AttributeContributionRequest& request, const GameplayStateCommandContext* context,
                 SourceChangeBatch* batch);
@@ -187,7 +191,7 @@ private:
     std::int64_t scope_;
     std::int64_t nextId_ = 0;
     bool disposed_ = false;
-    engine::Subscription entityInvalidated_;
+    engine::Receiver receiver_;
 };
 
 }  // namespace game

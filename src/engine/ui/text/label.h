@@ -1,6 +1,7 @@
 #pragma once
 
 #include "engine/base/event.h"
+#include "engine/language/text_receiver.h"
 #include "engine/text/text_layout.h"
 #include "engine/ui/graphics/graphic.h"
 #include "engine/ui/layout/layout_source.h"
@@ -13,8 +14,10 @@
 namespace engine {
 
 // Shows a text on a canvas. All measures are right as soon as the text is set, also on inactive objects.
-class Label : public Graphic, public LayoutSource {
+class Label : public Graphic, public LayoutSource, public TextReceiver {
 public:
+    void ReceiveText(const std::string& text) override { SetText(text); }
+
     // As it was set, before the preprocessor.
     const std::string& Text() const { return text_; }
     // Setting the same text again costs nothing; a text that fits the old one's memory allocates nothing.
@@ -101,8 +104,9 @@ private:
     engine::Color layoutColor_;
     bool isLayoutMarked_ = true;
     bool hasNews_ = false;
-    // Of the text without a limit; layouts ask for it several times.
-    mutable Vector2 preferred_;
+    // Without a limit, and at the last width that was asked for: layouts ask several times.
+    mutable Vector2 preferred_, wrapped_;
+    mutable float wrapWidth_ = 0;
     mutable bool isPreferredKnown_ = false;
 };
 

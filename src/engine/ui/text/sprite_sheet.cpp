@@ -25,6 +25,10 @@ std::function<Ref<Sprite>(const std::string&)>& Provider() {
     static std::function<Ref<Sprite>(const std::string&)> provider;
     return provider;
 }
+std::function<Ref<SpriteSheet>(const std::string&)>& SheetProvider() {
+    static std::function<Ref<SpriteSheet>(const std::string&)> provider;
+    return provider;
+}
 
 InlinePicture PictureOf(const SheetCharacter& character) {
     const Sprite* sprite = character.sprite.Get();
@@ -53,9 +57,14 @@ void SpriteSheet::SetProvider(std::function<Ref<Sprite>(const std::string&)> pro
     Provider() = std::move(provider);
 }
 
+void SpriteSheet::SetSheetProvider(std::function<Ref<SpriteSheet>(const std::string&)> provider) {
+    SheetProvider() = std::move(provider);
+}
+
 const InlinePicture* SpriteSheet::FindAnywhere(SpriteSheet* own, const MarkupSprite& wanted) {
     if (!wanted.sheet.empty()) {
-        const Ref<SpriteSheet> named = Load<SpriteSheet>("Sprite Assets/" + wanted.sheet);
+        Ref<SpriteSheet> named = SheetProvider() ? SheetProvider()(wanted.sheet) : nullptr;
+        if (!named) named = Load<SpriteSheet>("Sprite Assets/" + wanted.sheet);
         return named ? named->TryFind(wanted) : nullptr;
     }
     if (own)
