@@ -23,11 +23,9 @@ std::string AudioMixer::FindGroup(std::string_view name) const {
 void AudioMixer::SetFloat(const std::string& parameter, float decibels) const {
     const auto found = parameters.find(parameter);
     if (found == parameters.end()) return;
-    SoundSystem::Shared().Buses().SetVolume(found->second, decibels <= kSilence ? 0 : std::pow(10.0f, decibels / 20));
-}
-
-void AudioMixer::OnAssetEnabled() {
-    for (const std::string& group : groups) SoundSystem::Shared().Buses().Add(group);
+    SoundBuses& buses = SoundSystem::Shared().Buses();
+    buses.Add(found->second);
+    buses.SetVolume(found->second, decibels <= kSilence ? 0 : std::pow(10.0f, decibels / 20));
 }
 
 }  // namespace engine

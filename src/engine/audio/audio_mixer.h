@@ -9,8 +9,8 @@
 
 namespace engine {
 
-// Groups for sounds that are played as clips, apart from the events and their buses. Volumes are in decibels; −80 is
-// silence.
+// Groups for sounds that are played as clips, apart from the events and their buses. Volumes are in decibels;
+// −80 is silence.
 class AudioMixer : public DataAsset {
 public:
     // Buses of the mix: "mixer:/BGM" lies below "mixer:/".
@@ -22,8 +22,6 @@ public:
     std::string FindGroup(std::string_view name) const;
     // Unknown parameters do nothing.
     void SetFloat(const std::string& parameter, float decibels) const;
-
-    void OnAssetEnabled() override;
 };
 
 }  // namespace engine

@@ -1,5 +1,6 @@
 #include "engine/audio/playing_sound.h"
 
+#include "engine/base/log.h"
 #include "engine/base/numbers.h"
 #include "engine/scene/object.h"
 
@@ -25,7 +26,8 @@ float LoudnessAt(float distance, float reach) {
 }  // namespace
 
 PlayingSound::PlayingSound(std::shared_ptr<const SoundEvent> event) : event_(std::move(event)) {
-    for (const SoundParameter& kind : event_->parameters) parameters_.push_back({&kind, kind.initial, kind.initial});
+    for (const SoundParameter& kind : event_->parameters)
+        parameters_.push_back({&kind, kind.initial, kind.initial});
 }
 
 void PlayingSound::Start(SoundOutput& output, Random& random) {
@@ -44,10 +46,16 @@ void PlayingSound::Start(SoundOutput& output, Random& random) {
 
 void PlayingSound::PrepareLayers(SoundOutput& output, Random& random) {
     const auto prepare = [&](const Ref<SoundClip>& clip, float level) {
-        Layer layer{nullptr, level};
+        if (!clip) return;
         // Silent until the first Mix.
-        if (clip) layer.voice = output.Prepare(*clip, event_->isLooping, {.volume = 0, .pitch = drawnPitch_ * pitch});
-        if (layer.voice) layers_.push_back(std::move(layer));
+        const VoiceMix mix{.volume = 0, .pitch = drawnPitch_ * pitch};
+        try {
+            if (auto voice = output.Prepare(*clip, event_->isLooping, mix))
+                layers_.push_back({std::move(voice), level});
+        } catch (const Error& error) {
+            // A sound file that went missing must not stop whoever asked for the sound.
+            LogError(error.Message());
+        }
     };
     if (event_->clips.empty()) return;
     if (event_->HasLayers())
@@ -96,8 +104,9 @@ void PlayingSound::SetParameter(std::string_view name, float value, Source sourc
 void PlayingSound::Advance(float seconds) {
     if (followed) position = followed->Transform().Position();
     if (state_ == SoundState::Stopped || isPaused_) return;
-    const bool isOver =
-        !layers_.empty() && std::ranges::all_of(layers_, [](const Layer& layer) { return layer.voice->HasEnded(); });
+    const bool isOver = !layers_.empty() && std::ranges::all_of(layers_, [](const Layer& layer) {
+        return layer.voice->HasEnded();
+    });
     if (isOver) return End();
     MoveParameters(seconds);
     MoveLayers(seconds);
@@ -108,8 +117,9 @@ void PlayingSound::Advance(float seconds) {
 void PlayingSound::MoveParameters(float seconds) {
     for (Parameter& parameter : parameters_) {
         const bool isAtOnce = parameter.kind->seekSpeed <= 0 || !hasBegun_;
-        parameter.value = isAtOnce ? parameter.target
-                                   : MoveTowards(parameter.value, parameter.target, parameter.kind->seekSpeed * seconds);
+        parameter.value =
+            isAtOnce ? parameter.target
+                     : MoveTowards(parameter.value, parameter.target, parameter.kind->seekSpeed * seconds);
     }
 }
 
@@ -157,7 +167,8 @@ void PlayingSound::Mix(const SoundBuses& buses, Vector3 listener) {
 
 VoiceMix PlayingSound::MixOfLayer(const Layer& layer) const {
     VoiceMix mix = mix_;
-    // Two different pieces of music at half their strength each would sound quieter than one: roots keep the level.
+    // Two different pieces of music at half their strength each would sound quieter than one: roots keep the
+    // level.
     mix.volume *= std::sqrt(layer.level);
     return mix;
 }

@@ -6,8 +6,9 @@
 
 namespace engine {
 
-// The channels of the mix. "bus:/SFX/Fight" lies below "bus:/SFX", and that below "bus:/": each counts for all below
-// it. "bus:/", "bus:/BGM" and "bus:/SFX" are always there; for an unknown one every call does nothing.
+// The channels of the mix. "bus:/SFX/Fight" lies below "bus:/SFX", and that below "bus:/": each counts for
+// all below it. "bus:/", "bus:/BGM" and "bus:/SFX" are always there; for an unknown one every call does
+// nothing.
 class SoundBuses {
 public:
     SoundBuses();

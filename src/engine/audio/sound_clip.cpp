@@ -37,7 +37,9 @@ SoundClip::SoundClip(const FilePath& waveFile) : path_(waveFile) {
     frameCount_ = file.FrameCount();
 }
 
-bool SoundClip::IsStreamed() const { return !path_.empty() && Seconds() > kLongestInMemory; }
+bool SoundClip::IsStreamed() const {
+    return !path_.empty() && Seconds() > kLongestInMemory;
+}
 
 const std::vector<std::int16_t>& SoundClip::Samples() const {
     if (!samples_) {

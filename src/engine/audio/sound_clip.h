@@ -9,8 +9,8 @@
 
 namespace engine {
 
-// A recorded sound: `Load<SoundClip>("Sounds/Coin")`. Short ones lie in memory once they are first played; long
-// ones, which is music, are read from disk while they play.
+// A recorded sound: `Load<SoundClip>("Sounds/Coin")`. Short ones lie in memory once they are first played;
+// long ones, which is music, are read from disk while they play.
 class SoundClip : public Asset {
 public:
     SoundClip(SoundFormat format, std::vector<std::int16_t> samples);

@@ -66,8 +66,8 @@ SoundEventId SoundEventId::OfPath(std::string_view path) {
 SoundEventId SoundEventId::Parse(std::string_view text) {
     if (text.find(":/") != std::string_view::npos) return OfPath(text);
     SoundEventId id;
-    const bool isFine =
-        text.size() == kDigits && ParseHex(text.substr(0, kDigits / 2), id.high) && ParseHex(text.substr(kDigits / 2), id.low);
+    const bool isFine = text.size() == kDigits && ParseHex(text.substr(0, kDigits / 2), id.high) &&
+                        ParseHex(text.substr(kDigits / 2), id.low);
     return isFine ? id : SoundEventId();
 }
 

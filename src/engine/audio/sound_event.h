@@ -32,8 +32,8 @@ struct ValueTrait<SoundEventId> {
 
 // What a parameter of an event does. It moves towards the value that the game sets.
 struct SoundParameter {
-    // Layer: all clips run together, and the one whose number the value has is heard. Volume: the value is the
-    // loudness, or the strength of a snapshot, through the curve when there is one.
+    // Layer: all clips run together, and the one whose number the value has is heard. Volume: the value is
+    // the loudness, or the strength of a snapshot, through the curve when there is one.
     enum class Drives { Layer, Volume };
 
     std::string name;

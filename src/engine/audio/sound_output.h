@@ -37,7 +37,8 @@ public:
     virtual ~SoundOutput() = default;
 
     // Waits for Run. Null when the device has no room.
-    virtual std::unique_ptr<SoundVoice> Prepare(const SoundClip& clip, bool isLooping, const VoiceMix& mix) = 0;
+    virtual std::unique_ptr<SoundVoice> Prepare(const SoundClip& clip, bool isLooping,
+                                                const VoiceMix& mix) = 0;
     // All at the same moment, so that the layers of one piece of music stay together.
     virtual void Run(std::span<SoundVoice* const> voices) = 0;
     virtual void Pause(std::span<SoundVoice* const> voices) = 0;

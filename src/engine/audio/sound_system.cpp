@@ -20,15 +20,19 @@ std::uint64_t NextId() {
     return ++last;
 }
 
-// Limits and intervals are for effects alone. Music and loops are missed when they are gone, and nobody would start
-// them again.
-bool IsEffect(const SoundEvent& event) { return !event.isMusic && !event.isLooping && !event.IsSnapshot(); }
+// Limits and intervals are for effects alone. Music and loops are missed when they are gone, and nobody would
+// start them again.
+bool IsEffect(const SoundEvent& event) {
+    return !event.isMusic && !event.isLooping && !event.IsSnapshot();
+}
 
 }  // namespace
 
 SoundSystem::SoundSystem() : output_(SoundOutput::OpenSilent()) {}
 
-SoundSystem::~SoundSystem() { sounds_.clear(); }
+SoundSystem::~SoundSystem() {
+    sounds_.clear();
+}
 
 SoundSystem& SoundSystem::Shared() {
     static SoundSystem system;
@@ -90,7 +94,8 @@ SoundInstance SoundSystem::Create(const SoundEventId& id) {
 SoundInstance SoundSystem::Create(std::shared_ptr<const SoundEvent> event) {
     const std::uint64_t id = NextId();
     PlayingSound& sound = sounds_.emplace(id, PlayingSound(std::move(event))).first->second;
-    for (const auto& [name, value] : parameters_) sound.SetParameter(name, value, PlayingSound::Source::WholeGame);
+    for (const auto& [name, value] : parameters_)
+        sound.SetParameter(name, value, PlayingSound::Source::WholeGame);
     return SoundInstance(id);
 }
 
@@ -107,8 +112,9 @@ void SoundSystem::SetParameter(const std::string& name, float value) {
 }
 
 int SoundSystem::PlayingCount() const {
-    return static_cast<int>(std::ranges::count_if(
-        sounds_, [](const auto& entry) { return entry.second.IsUnderWay() && !entry.second.Event().IsSnapshot(); }));
+    return static_cast<int>(std::ranges::count_if(sounds_, [](const auto& entry) {
+        return entry.second.IsUnderWay() && !entry.second.Event().IsSnapshot();
+    }));
 }
 
 void SoundSystem::Start(PlayingSound& sound) {
@@ -151,7 +157,9 @@ PlayingSound* SoundInstance::Find() const {
     return found == sounds.end() ? nullptr : &found->second;
 }
 
-bool SoundInstance::IsValid() const { return Find() != nullptr; }
+bool SoundInstance::IsValid() const {
+    return Find() != nullptr;
+}
 
 SoundState SoundInstance::State() const {
     const PlayingSound* sound = Find();

@@ -10,8 +10,8 @@ namespace engine {
 
 class World;
 
-// A sound that the game holds in its hand. Copies are the same sound. Once it was released and has ended, the handle
-// is invalid, and every call on it does nothing.
+// A sound that the game holds in its hand. Copies are the same sound. Once it was released and has ended, the
+// handle is invalid, and every call on it does nothing.
 class SoundInstance {
 public:
     SoundInstance() = default;
@@ -39,8 +39,8 @@ private:
     std::uint64_t id_ = 0;
 };
 
-// Plays the events of `content/Audio/Events/` on one output, which is silent until the game opens the sound card.
-// Fades go by real time: neither pauses nor the time scale touch sound.
+// Plays the events of `content/Audio/Events/` on one output, which is silent until the game opens the sound
+// card. Fades go by real time: neither pauses nor the time scale touch sound.
 class SoundSystem {
 public:
     SoundSystem();
@@ -86,7 +86,8 @@ private:
     // For one more effect. False when it should rather not be heard itself.
     bool MakeRoomFor(PlayingSound& sound);
 
-    // Oldest first. They stand before the output, so that an assignment ends the voices while theirs is still there.
+    // Oldest first. They stand before the output, so that an assignment ends the voices while theirs is still
+    // there.
     std::map<std::uint64_t, PlayingSound> sounds_;
     std::unique_ptr<SoundOutput> output_;
     std::map<SoundEventId, Known> events_;

@@ -17,7 +17,8 @@ namespace {
 std::unique_ptr<SoundClip> MakeTone(double seconds, double hertz = 440, double loudness = 0.5) {
     std::vector<std::int16_t> samples;
     for (int i = 0; i < static_cast<int>(seconds * 44100); ++i)
-        samples.push_back(static_cast<std::int16_t>(32767 * loudness * std::sin(2 * std::numbers::pi * hertz * i / 44100)));
+        samples.push_back(
+            static_cast<std::int16_t>(32767 * loudness * std::sin(2 * std::numbers::pi * hertz * i / 44100)));
     return std::make_unique<SoundClip>(SoundFormat(), std::move(samples));
 }
 
@@ -139,7 +140,8 @@ TEST_F(SoundTest, ManyHitsAtOnceNeitherDropMusicNorLoopsNorPassTheLimits) {
     fire.Start();
     for (int i = 0; i < 100; ++i) sounds.PlayOnce(SoundEventId::OfPath("event:/Hit0"));
     EXPECT_EQ(sounds.PlayingCount(), 2 + 4);
-    for (int i = 0; i < 300; ++i) sounds.PlayOnce(SoundEventId::OfPath("event:/Hit" + std::to_string(i % 12)));
+    for (int i = 0; i < 300; ++i)
+        sounds.PlayOnce(SoundEventId::OfPath("event:/Hit" + std::to_string(i % 12)));
     EXPECT_EQ(sounds.PlayingCount(), 2 + 32);
     Run(0.1);
     EXPECT_EQ(music.State(), SoundState::Playing);
@@ -156,7 +158,8 @@ TEST_F(SoundTest, ManyHitsAtOnceNeitherDropMusicNorLoopsNorPassTheLimits) {
 TEST_F(SoundTest, AQuietNewcomerDoesNotSilenceLouderSounds) {
     for (int kind = 0; kind < 40; ++kind) Add("event:/Near" + std::to_string(kind), {*tone});
     Add("event:/Far", {*tone}).isPositional = true;
-    for (int kind = 0; kind < 32; ++kind) sounds.PlayOnce(SoundEventId::OfPath("event:/Near" + std::to_string(kind)));
+    for (int kind = 0; kind < 32; ++kind)
+        sounds.PlayOnce(SoundEventId::OfPath("event:/Near" + std::to_string(kind)));
     const SoundInstance far = sounds.Create("event:/Far");
     far.SetPosition({20, 0, 0});
     far.Start();
@@ -170,13 +173,16 @@ TEST(SoundEventId, ReadsPathsAndDigits) {
     const SoundEventId id = SoundEventId::OfPath("event:/Interface/Click");
     EXPECT_EQ(SoundEventId::Parse(id.ToText()), id);
     EXPECT_EQ(SoundEventId::Parse("event:/Interface/Click"), id);
-    for (const char* wrong : {"", "12", "0123456789abcdef0123456789abcdeg", "0123456789abcdef0123456789abcdef0"})
+    for (const char* wrong :
+         {"", "12", "0123456789abcdef0123456789abcdeg", "0123456789abcdef0123456789abcdef0"})
         EXPECT_TRUE(SoundEventId::Parse(wrong).IsNone()) << wrong;
 }
 
 TEST(WaveFile, DamagedFilesAreRefusedOrPlayedAsFarAsTheyGo) {
     const FilePath path = std::filesystem::temp_directory_path() / "wyrmhearth_sound_test.wav";
-    std::string whole("RIFF\x2c\0\0\0WAVEfmt \x10\0\0\0\x01\0\x01\0\x44\xac\0\0\x88\x58\x01\0\x02\0\x10\0data\x08\0\0\0", 44);
+    std::string whole(
+        "RIFF\x2c\0\0\0WAVEfmt \x10\0\0\0\x01\0\x01\0\x44\xac\0\0\x88\x58\x01\0\x02\0\x10\0data\x08\0\0\0",
+        44);
     whole += std::string("\x01\0\x02\0\x03\0\x04\0", 8);
     const auto read = [&](const std::string& content) {
         WriteFile(path, content);
@@ -184,7 +190,8 @@ TEST(WaveFile, DamagedFilesAreRefusedOrPlayedAsFarAsTheyGo) {
     };
     EXPECT_EQ(read(whole), (std::vector<std::int16_t>{1, 2, 3, 4}));
     EXPECT_EQ(read(whole.substr(0, 49)), (std::vector<std::int16_t>{1, 2}));
-    for (const std::size_t length : {0, 11, 20, 40}) EXPECT_THROW(read(whole.substr(0, length)), Error) << length;
+    for (const std::size_t length : {0, 11, 20, 40})
+        EXPECT_THROW(read(whole.substr(0, length)), Error) << length;
     std::string noChannels = whole;
     noChannels[22] = 0;
     EXPECT_THROW(read(noChannels), Error);
@@ -320,10 +327,29 @@ TEST_F(HeardSoundTest, OnlyPositionalSoundsDependOnThePlaceAndFollowTheirObject)
     EXPECT_NEAR(Level(440, 1), right, 0.02);
 }
 
+TEST_F(HeardSoundTest, NothingClicksWhenItIsCutOff) {
+    AddMusic("event:/Music", {*tone});
+    const SoundInstance music = Play("event:/Music");
+    for (const auto& cut :
+         std::vector<std::function<void()>>{[&] { music.SetPaused(true); }, [&] { music.SetPaused(false); },
+                                            [&] { music.Stop(SoundStop::AtOnce); }}) {
+        Run(0.3);
+        heard.clear();
+        cut();
+        Run(0.1);
+        float widest = 0;
+        for (std::size_t i = 2; i < heard.size(); ++i)
+            widest = std::max(widest, std::abs(heard[i] - heard[i - 2]));
+        // The tone itself moves by 0.03 from one sample to the next.
+        EXPECT_LT(widest, 0.05f);
+    }
+}
+
 TEST_F(HeardSoundTest, LongMusicFromDiskLoopsWithoutAGap) {
     const FilePath path = std::filesystem::temp_directory_path() / "wyrmhearth_music_test.wav";
     const auto music = MakeTone(9, 440);
-    std::string content("RIFF\0\0\0\0WAVEfmt \x10\0\0\0\x01\0\x01\0\x44\xac\0\0\x88\x58\x01\0\x02\0\x10\0data", 40);
+    std::string content(
+        "RIFF\0\0\0\0WAVEfmt \x10\0\0\0\x01\0\x01\0\x44\xac\0\0\x88\x58\x01\0\x02\0\x10\0data", 40);
     const auto length = static_cast<std::uint32_t>(music->Samples().size() * 2);
     content.append(reinterpret_cast<const char*>(&length), 4);
     content.append(reinterpret_cast<const char*>(music->Samples().data()), length);

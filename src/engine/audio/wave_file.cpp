@@ -60,7 +60,8 @@ void WaveFile::ReadFormat(std::uint32_t length) {
 
 std::size_t WaveFile::Read(std::span<std::int16_t> samples) {
     const auto channels = static_cast<std::size_t>(format_.channels);
-    const auto frames = std::min<std::int64_t>(static_cast<std::int64_t>(samples.size() / channels), frameCount_ - position_);
+    const auto frames =
+        std::min<std::int64_t>(static_cast<std::int64_t>(samples.size() / channels), frameCount_ - position_);
     if (frames <= 0) return 0;
     file_.read(reinterpret_cast<char*>(samples.data()), frames * static_cast<std::int64_t>(2 * channels));
     const auto read = static_cast<std::size_t>(file_.gcount()) / (2 * channels);

@@ -18,9 +18,13 @@ bool IsHeard(const SoundInstance& instance) {
 
 }  // namespace
 
-void AudioInstance::Stop(bool fadeOut) { End(_instance, fadeOut); }
+void AudioInstance::Stop(bool fadeOut) {
+    End(_instance, fadeOut);
+}
 
-bool AudioInstance::IsPlaying() const { return IsHeard(_instance); }
+bool AudioInstance::IsPlaying() const {
+    return IsHeard(_instance);
+}
 
 void SnapshotInstance::SetIntensity(float intensity) {
     if (!_instance.IsValid()) return;
@@ -28,8 +32,12 @@ void SnapshotInstance::SetIntensity(float intensity) {
     _instance.SetParameter("Intensity", _intensity);
 }
 
-void SnapshotInstance::Stop(bool fadeOut) { End(_instance, fadeOut); }
+void SnapshotInstance::Stop(bool fadeOut) {
+    End(_instance, fadeOut);
+}
 
-bool SnapshotInstance::IsActive() const { return IsHeard(_instance); }
+bool SnapshotInstance::IsActive() const {
+    return IsHeard(_instance);
+}
 
 }  // namespace game::Audio

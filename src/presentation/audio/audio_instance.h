@@ -43,6 +43,8 @@ private:
 };
 
 // "Fades out" in the terms of the sound system.
-constexpr SoundStop StopKind(bool fadeOut) { return fadeOut ? SoundStop::WithRelease : SoundStop::AtOnce; }
+constexpr SoundStop StopKind(bool fadeOut) {
+    return fadeOut ? SoundStop::WithRelease : SoundStop::AtOnce;
+}
 
 }  // namespace game::Audio

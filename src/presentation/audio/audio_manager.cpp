@@ -11,7 +11,9 @@ namespace {
 constexpr const char* kDatabase = "Audio/AudioEventDatabase";
 constexpr const char* kMasterBus = "bus:/";
 
-SoundSystem& Sounds() { return SoundSystem::Shared(); }
+SoundSystem& Sounds() {
+    return SoundSystem::Shared();
+}
 
 }  // namespace
 
@@ -28,7 +30,8 @@ AudioManager::AudioManager() {
     }
     for (const AudioEventEntry& entry : database->events)
         if (!eventMap.try_emplace(entry.Key, entry.EventReference).second)
-            GameLog::LogWarning("[AudioManager] The database has two events for " + EnumName(entry.Key) + ".");
+            GameLog::LogWarning("[AudioManager] The database has two events for " + EnumName(entry.Key) +
+                                ".");
     GameLog::LogFormat("[AudioManager] {0} events initialised.", eventMap.size());
 }
 
@@ -86,20 +89,27 @@ void AudioManager::StopBGM(bool fadeOut) {
     bgmParameters.clear();
 }
 
-void AudioManager::PauseBGM() { bgmInstance.SetPaused(true); }
+void AudioManager::PauseBGM() {
+    bgmInstance.SetPaused(true);
+}
 
-void AudioManager::ResumeBGM() { bgmInstance.SetPaused(false); }
+void AudioManager::ResumeBGM() {
+    bgmInstance.SetPaused(false);
+}
 
 bool AudioManager::IsBGMPlaying() const {
     const SoundState state = bgmInstance.State();
     return state != SoundState::Stopped && state != SoundState::Stopping;
 }
 
-bool AudioManager::IsCurrentBGM(AudioKey key) const { return currentBgmKey == key && IsBGMPlaying(); }
+bool AudioManager::IsCurrentBGM(AudioKey key) const {
+    return currentBgmKey == key && IsBGMPlaying();
+}
 
 void AudioManager::SetBGMParameter(const std::string& paramName, float value) {
     if (!bgmInstance.IsValid()) {
-        GameLog::LogWarning("[AudioManager] Cannot set BGM parameter '" + paramName + "': BGM instance is not valid!");
+        GameLog::LogWarning("[AudioManager] Cannot set BGM parameter '" + paramName +
+                            "': BGM instance is not valid!");
         return;
     }
     bgmInstance.SetParameter(paramName, value);
@@ -114,21 +124,34 @@ bool AudioManager::TryGetBGMParameter(std::string_view paramName, float& value) 
 
 // ---- the mix
 
-void AudioManager::SetMasterVolume(float volume) { Sounds().Buses().SetVolume(kMasterBus, volume); }
+void AudioManager::SetMasterVolume(float volume) {
+    Sounds().Buses().SetVolume(kMasterBus, volume);
+}
 
-void AudioManager::SetBGMVolume(float volume) { Sounds().Buses().SetVolume("bus:/BGM", volume); }
+void AudioManager::SetBGMVolume(float volume) {
+    Sounds().Buses().SetVolume("bus:/BGM", volume);
+}
 
-void AudioManager::SetSFXVolume(float volume) { Sounds().Buses().SetVolume("bus:/SFX", volume); }
+void AudioManager::SetSFXVolume(float volume) {
+    Sounds().Buses().SetVolume("bus:/SFX", volume);
+}
 
-void AudioManager::MuteAll() { Sounds().Buses().SetMuted(kMasterBus, true); }
+void AudioManager::MuteAll() {
+    Sounds().Buses().SetMuted(kMasterBus, true);
+}
 
-void AudioManager::UnmuteAll() { Sounds().Buses().SetMuted(kMasterBus, false); }
+void AudioManager::UnmuteAll() {
+    Sounds().Buses().SetMuted(kMasterBus, false);
+}
 
-void AudioManager::SetParameter(const std::string& paramName, float value) { Sounds().SetParameter(paramName, value); }
+void AudioManager::SetParameter(const std::string& paramName, float value) {
+    Sounds().SetParameter(paramName, value);
+}
 
 // ---- snapshots
 
-std::shared_ptr<SnapshotInstance> AudioManager::StartSnapshot(const std::string& snapshotPath, float intensity) {
+std::shared_ptr<SnapshotInstance> AudioManager::StartSnapshot(const std::string& snapshotPath,
+                                                              float intensity) {
     std::shared_ptr<SnapshotInstance> snapshot = GetActiveSnapshot(snapshotPath);
     if (!snapshot) {
         const SoundInstance instance = Sounds().Create(snapshotPath);

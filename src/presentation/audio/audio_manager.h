@@ -11,8 +11,8 @@
 
 namespace game::Audio {
 
-// All sounds of the game, by key: effects, loops, the one piece of music and the snapshots of the mix. A key that
-// content maps to no event is silent.
+// All sounds of the game, by key: effects, loops, the one piece of music and the snapshots of the mix. A key
+// that content maps to no event is silent.
 class AudioManager {
 public:
     // Made on first use, and kept for the whole process.

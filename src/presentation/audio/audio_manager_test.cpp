@@ -92,7 +92,8 @@ TEST_F(AudioManagerTest, AMelodyThatEndedByItselfIsNoLongerTheCurrentMusic) {
 TEST_F(AudioManagerTest, ALoopGoesWithItsParentUntilItsOwnerStopsIt) {
     World world;
     SceneObject& fire = world.Create("Fire");
-    const std::unique_ptr<AudioInstance> loop = manager.PlayLoopingSFX(AudioKey::_SFX_Level_Camp_Fire, &fire.Transform());
+    const std::unique_ptr<AudioInstance> loop =
+        manager.PlayLoopingSFX(AudioKey::_SFX_Level_Camp_Fire, &fire.Transform());
     ASSERT_NE(loop, nullptr);
     world.DestroyNow(fire);
     Run(10);

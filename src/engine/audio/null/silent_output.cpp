@@ -52,10 +52,14 @@ SilentVoice::SilentVoice(SilentOutput& output, double length, bool isLooping, fl
     output_.voices.push_back(this);
 }
 
-SilentVoice::~SilentVoice() { std::erase(output_.voices, this); }
+SilentVoice::~SilentVoice() {
+    std::erase(output_.voices, this);
+}
 
 }  // namespace
 
-std::unique_ptr<SoundOutput> SoundOutput::OpenSilent() { return std::make_unique<SilentOutput>(); }
+std::unique_ptr<SoundOutput> SoundOutput::OpenSilent() {
+    return std::make_unique<SilentOutput>();
+}
 
 }  // namespace engine

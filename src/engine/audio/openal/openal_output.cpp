@@ -16,8 +16,8 @@
 namespace engine {
 namespace {
 
-// How far before the listener the stage stands, in units: sounds at the side lean to it and never leave the other ear
-// empty.
+// How far before the listener the stage stands, in units: sounds at the side lean to it and never leave the
+// other ear empty.
 constexpr float kStageDistance = 12;
 // High tones are never cut off whole: some of a shot's edge must come through.
 constexpr float kLeastTreble = 0.01f;
@@ -103,7 +103,8 @@ public:
         // Loudness by distance is the mixer's own work: the silent version must know it too.
         alDistanceModel(AL_NONE);
         if (heard_)
-            render_ = reinterpret_cast<LPALCRENDERSAMPLESSOFT>(alcGetProcAddress(device, "alcRenderSamplesSOFT"));
+            render_ =
+                reinterpret_cast<LPALCRENDERSAMPLESSOFT>(alcGetProcAddress(device, "alcRenderSamplesSOFT"));
         feeder_ = std::make_unique<StreamFeeder>(!heard_);
     }
     ~OpenAlOutput() override {
@@ -164,8 +165,9 @@ private:
         if (buffer == 0) {
             const auto& samples = clip.Samples();
             alGenBuffers(1, &buffer);
-            alBufferData(buffer, clip.Format().channels == 2 ? AL_FORMAT_STEREO16 : AL_FORMAT_MONO16, samples.data(),
-                         static_cast<ALsizei>(samples.size() * sizeof(std::int16_t)), clip.Format().rate);
+            alBufferData(buffer, clip.Format().channels == 2 ? AL_FORMAT_STEREO16 : AL_FORMAT_MONO16,
+                         samples.data(), static_cast<ALsizei>(samples.size() * sizeof(std::int16_t)),
+                         clip.Format().rate);
         }
         return buffer;
     }
@@ -181,7 +183,8 @@ private:
     std::unique_ptr<StreamFeeder> feeder_;
 };
 
-// A missing card makes the system's libraries write a dozen lines of their own; one warning in the log is enough.
+// A missing card makes the system's libraries write a dozen lines of their own; one warning in the log is
+// enough.
 class QuietErrorOutput {
 public:
     QuietErrorOutput() : kept_(dup(STDERR_FILENO)) {
@@ -229,10 +232,15 @@ std::unique_ptr<SoundOutput> OpenSoundCard() {
 }
 
 std::unique_ptr<SoundOutput> OpenSoundRecorder(std::vector<float>& heard) {
-    const auto open =
-        reinterpret_cast<LPALCLOOPBACKOPENDEVICESOFT>(alcGetProcAddress(nullptr, "alcLoopbackOpenDeviceSOFT"));
-    const ALCint attributes[] = {ALC_FREQUENCY, kRecorderRate, ALC_FORMAT_CHANNELS_SOFT, ALC_STEREO_SOFT,
-                                 ALC_FORMAT_TYPE_SOFT, ALC_FLOAT_SOFT, 0};
+    const auto open = reinterpret_cast<LPALCLOOPBACKOPENDEVICESOFT>(
+        alcGetProcAddress(nullptr, "alcLoopbackOpenDeviceSOFT"));
+    const ALCint attributes[] = {ALC_FREQUENCY,
+                                 kRecorderRate,
+                                 ALC_FORMAT_CHANNELS_SOFT,
+                                 ALC_STEREO_SOFT,
+                                 ALC_FORMAT_TYPE_SOFT,
+                                 ALC_FLOAT_SOFT,
+                                 0};
     return Start(open ? open(nullptr) : nullptr, attributes, &heard);
 }
 

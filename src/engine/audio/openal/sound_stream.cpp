@@ -7,7 +7,8 @@ namespace engine {
 SoundStream::SoundStream(ALuint source, std::unique_ptr<WaveFile> file, bool isLooping)
     : source_(source), file_(std::move(file)), isLooping_(isLooping) {
     const SoundFormat& format = file_->Format();
-    piece_.resize(static_cast<std::size_t>(format.rate * kPieceSeconds) * static_cast<std::size_t>(format.channels));
+    piece_.resize(static_cast<std::size_t>(format.rate * kPieceSeconds) *
+                  static_cast<std::size_t>(format.channels));
     alGenBuffers(static_cast<ALsizei>(buffers_.size()), buffers_.data());
     for (const ALuint buffer : buffers_)
         if (Fill(buffer)) alSourceQueueBuffers(source_, 1, &buffer);

@@ -16,7 +16,9 @@ REGISTER_TYPE(AudioPlayerPool)
     .Field("defaultCapacity", &AudioPlayerPool::defaultCapacity)
     .Field("maxSize", &AudioPlayerPool::maxSize);
 
-void AudioPlayer::Init() { _audioSource = &Get<AudioSource>(); }
+void AudioPlayer::Init() {
+    _audioSource = &Get<AudioSource>();
+}
 
 void AudioPlayer::PlayLoop() {
     AudioManager* manager = AudioManager::Instance();
@@ -51,15 +53,20 @@ void AudioPlayer::ResumeLoop() {
 void AudioPlayer::FadeTo(float volume, bool thenPause) {
     _setVolumeTwn.Complete();
     const Ref<AudioSource> source = _audioSource;
-    _setVolumeTwn = TweenValue<float>([source] { return source->Volume(); },
-                                      [source](const float& v) { source->SetVolume(v); }, volume, kFadeSeconds);
+    _setVolumeTwn =
+        TweenValue<float>([source] { return source->Volume(); },
+                          [source](const float& v) { source->SetVolume(v); }, volume, kFadeSeconds);
     _setVolumeTwn.SetUnscaled().SetTarget(*source);
     if (thenPause) _setVolumeTwn.OnComplete([source] { source->Pause(); });
 }
 
-void AudioPlayer::SetVolume(float v) { _audioSource->SetVolume(v); }
+void AudioPlayer::SetVolume(float v) {
+    _audioSource->SetVolume(v);
+}
 
-void AudioPlayer::SetPitch(float p) { _audioSource->SetPitch(p); }
+void AudioPlayer::SetPitch(float p) {
+    _audioSource->SetPitch(p);
+}
 
 AudioPlayer* AudioPlayerPool::GetActiveItem(std::string_view key) const {
     for (const Ref<AudioPlayer>& player : ActiveItemList)

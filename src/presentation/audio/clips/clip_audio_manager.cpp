@@ -81,7 +81,8 @@ void AudioManager::UpdateAudioCD() {
 }
 
 AudioSource& AudioManager::CreateOneShotPlayer() {
-    SceneObject& object = World().Create("OneShotPlayer", _ontShotPlayersParent ? _ontShotPlayersParent.Get() : &Object());
+    SceneObject& object =
+        World().Create("OneShotPlayer", _ontShotPlayersParent ? _ontShotPlayersParent.Get() : &Object());
     auto& player = object.Add<AudioSource>();
     player.mixerGroup = SFXMixer;
     _oneShotPlayerList.emplace_back(player);
@@ -114,13 +115,16 @@ void AudioManager::SetLoopState(std::string_view key, LoopState state) {
     AudioPlayer* player = _loopAudioPlayerPool->GetActiveItem(key);
     if (!player) return;
     switch (state) {
-        case LoopState::Play: return;
+        case LoopState::Play:
+            return;
         case LoopState::Stop:
             player->StopLoop();
             _loopAudioPlayerPool->Release(*player);
             return;
-        case LoopState::Resume: return player->ResumeLoop();
-        case LoopState::Pause: return player->PauseLoop();
+        case LoopState::Resume:
+            return player->ResumeLoop();
+        case LoopState::Pause:
+            return player->PauseLoop();
     }
 }
 

@@ -10,8 +10,8 @@
 
 namespace game {
 
-// The older way to play sounds: by name, straight from clips, through a mixer of its own. New sounds go through
-// Audio::AudioManager.
+// The older way to play sounds: by name, straight from clips, through a mixer of its own. New sounds go
+// through Audio::AudioManager.
 class AudioManager : public Singleton<AudioManager> {
 public:
     // In decibels; the setters go no higher.
