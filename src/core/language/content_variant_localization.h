@@ -11,6 +11,8 @@ class ContentVariantLocalization {
 public:
     static constexpr std::string_view LanguagePrefsKey = "SelectedLanguage";
 
+    // For the program's start: chooses the language that the game begins with.
+    static void Start();
     static bool IsReviewedLocale(const Locale* locale);
     static bool IsSelectable(const Locale* locale);
     // Selects and remembers it. Nothing happens for a locale that can't be chosen.

@@ -61,7 +61,8 @@ public:
         const float angle = std::atan2(turn, together);
         for (int i = 0; i <= steps; ++i) {
             const float a = angle * static_cast<float>(i) / static_cast<float>(steps);
-            const Vector2 turned{n0.x * std::cos(a) - n0.y * std::sin(a), n0.x * std::sin(a) + n0.y * std::cos(a)};
+            const Vector2 turned{n0.x * std::cos(a) - n0.y * std::sin(a),
+                                 n0.x * std::sin(a) + n0.y * std::cos(a)};
             const Vector2 outer = turned * (-side * half);
             turn > 0 ? Put(at, inner, outer, at.u) : Put(at, outer, inner, at.u);
         }
@@ -78,7 +79,9 @@ private:
 
 void AddBand(std::span<const BandPoint> points, const BandShape& shape, std::vector<Vertex>& vertices,
              std::vector<std::uint16_t>& indices) {
-    const auto way = [&](std::size_t from, std::size_t to) { return (points[to].place - points[from].place).XY(); };
+    const auto way = [&](std::size_t from, std::size_t to) {
+        return (points[to].place - points[from].place).XY();
+    };
     const auto isSame = [&](std::size_t a, std::size_t b) { return way(a, b).SquaredLength() < 1e-10f; };
     // The next different point in a direction; `from` itself when there is none.
     const auto beside = [&](std::size_t from, int step) {

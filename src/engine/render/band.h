@@ -17,8 +17,8 @@ struct BandShape {
     bool isClosed = false;
 };
 
-// A flat band of changing width through points in the x-y plane, joined without overlaps, so that half-clear bands show
-// no spots. Adds to the lists; fewer than two different points add nothing.
+// A flat band of changing width through points in the x-y plane, joined without overlaps, so that half-clear
+// bands show no spots. Adds to the lists; fewer than two different points add nothing.
 void AddBand(std::span<const BandPoint> points, const BandShape& shape, std::vector<Vertex>& vertices,
              std::vector<std::uint16_t>& indices);
 

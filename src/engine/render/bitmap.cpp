@@ -24,7 +24,8 @@ png_int_32 UpwardStride(int width) {
 
 Color32 Bitmap::At(int x, int y) const {
     if (x < 0 || y < 0 || x >= width || y >= height) return {0, 0, 0, 0};
-    return pixels[static_cast<std::size_t>(y) * static_cast<std::size_t>(width) + static_cast<std::size_t>(x)];
+    return pixels[static_cast<std::size_t>(y) * static_cast<std::size_t>(width) +
+                  static_cast<std::size_t>(x)];
 }
 
 Bitmap Bitmap::FromPng(ByteSpan data, std::string_view name) {
@@ -42,7 +43,8 @@ Bitmap Bitmap::FromPng(ByteSpan data, std::string_view name) {
     image.width = static_cast<int>(reader.picture.width);
     image.height = static_cast<int>(reader.picture.height);
     image.pixels.resize(static_cast<std::size_t>(image.width) * static_cast<std::size_t>(image.height));
-    if (!png_image_finish_read(&reader.picture, nullptr, image.pixels.data(), UpwardStride(image.width), nullptr))
+    if (!png_image_finish_read(&reader.picture, nullptr, image.pixels.data(), UpwardStride(image.width),
+                               nullptr))
         fail();
     return image;
 }
@@ -59,7 +61,8 @@ Bytes Bitmap::ToPng() const {
     writer.picture.format = PNG_FORMAT_RGBA;
     png_alloc_size_t size = PNG_IMAGE_PNG_SIZE_MAX(writer.picture);
     Bytes data(size);
-    if (!png_image_write_to_memory(&writer.picture, data.data(), &size, 0, pixels.data(), UpwardStride(width), nullptr))
+    if (!png_image_write_to_memory(&writer.picture, data.data(), &size, 0, pixels.data(), UpwardStride(width),
+                                   nullptr))
         throw Error(ErrorKind::IO, writer.picture.message);
     data.resize(size);
     return data;

@@ -45,7 +45,8 @@ Rect Camera::WorldRect() const {
 }
 
 Matrix4 Camera::ViewMatrix() const {
-    return Matrix4::FromTransform(Transform().Position(), Transform().Rotation(), Vector3::One()).AffineInverse();
+    return Matrix4::FromTransform(Transform().Position(), Transform().Rotation(), Vector3::One())
+        .AffineInverse();
 }
 
 Matrix4 Camera::ProjectionMatrix() const {
@@ -77,7 +78,9 @@ Vector2 Camera::HalfView(float distance) const {
 Vector3 Camera::WorldToViewport(Vector3 world) const {
     const Vector3 seen = Transform().Rotation().Inverse() * (world - Transform().Position());
     const Vector2 half = HalfView(seen.z);
-    const auto share = [](float place, float reach) { return reach == 0 ? 0.5f : place / (2 * reach) + 0.5f; };
+    const auto share = [](float place, float reach) {
+        return reach == 0 ? 0.5f : place / (2 * reach) + 0.5f;
+    };
     return {share(seen.x, half.x), share(seen.y, half.y), seen.z};
 }
 
@@ -137,7 +140,8 @@ const std::vector<Camera*>& Cameras::Live() {
         if (a->kind != b->kind) return a->kind < b->kind;
         return a->InstanceId() < b->InstanceId();
     };
-    if (!std::is_sorted(live_.begin(), live_.end(), isBefore)) std::sort(live_.begin(), live_.end(), isBefore);
+    if (!std::is_sorted(live_.begin(), live_.end(), isBefore))
+        std::sort(live_.begin(), live_.end(), isBefore);
     return live_;
 }
 
@@ -154,7 +158,9 @@ REGISTER_TYPE(Camera)
             const Rect& r = camera.viewport;
             return Vector4{r.x, r.y, r.width, r.height};
         },
-        [](Camera& camera, const Vector4& v) { camera.viewport = {v.x, v.y, v.z, v.w}; })
+        [](Camera& camera, const Vector4& v) {
+            camera.viewport = {v.x, v.y, v.z, v.w};
+        })
     .Field("layerMask", &Camera::layerMask)
     .Field("clearColor", &Camera::clearColor)
     .Field("isClearing", &Camera::isClearing)

@@ -24,8 +24,8 @@ enum class CameraKind : std::uint8_t {
     Overlay,
 };
 
-// Looks along +z with y up. Screen points are pixels of the drawn picture from its bottom left, with the distance
-// before the camera as z; viewport points are 0 to 1 inside the camera's own rectangle.
+// Looks along +z with y up. Screen points are pixels of the drawn picture from its bottom left, with the
+// distance before the camera as z; viewport points are 0 to 1 inside the camera's own rectangle.
 class Camera : public Component {
 public:
     CameraKind kind = CameraKind::Base;

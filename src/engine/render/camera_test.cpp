@@ -41,15 +41,17 @@ TEST_F(CameraTest, ConvertsBetweenWorldScreenAndViewport) {
         float degrees;
         bool isOrthographic;
     };
-    for (const Case& c : {Case{"plain", {0, 0, 1, 1}, 0, true}, Case{"bars", {0.1f, 0.2f, 0.7f, 0.6f}, 0, true},
-                          Case{"turned", {0, 0, 1, 1}, 30, true}, Case{"perspective", {0, 0.125f, 1, 0.75f}, 0, false}}) {
+    for (const Case& c :
+         {Case{"plain", {0, 0, 1, 1}, 0, true}, Case{"bars", {0.1f, 0.2f, 0.7f, 0.6f}, 0, true},
+          Case{"turned", {0, 0, 1, 1}, 30, true}, Case{"perspective", {0, 0.125f, 1, 0.75f}, 0, false}}) {
         SCOPED_TRACE(c.what);
         camera_->viewport = c.viewport;
         camera_->isOrthographic = c.isOrthographic;
         camera_->Transform().SetAngle(c.degrees);
         ExpectNear(camera_->ScreenToWorld(camera_->WorldToScreen({1, 2, 0.5f})), {1, 2, 0.5f}, 1e-4f);
         // The matrices that pictures are drawn with agree.
-        const Vector3 clip = (camera_->ProjectionMatrix() * camera_->ViewMatrix()).MultiplyPoint({1, 2, 0.5f});
+        const Vector3 clip =
+            (camera_->ProjectionMatrix() * camera_->ViewMatrix()).MultiplyPoint({1, 2, 0.5f});
         if (!c.isOrthographic) continue;
         const Vector3 point = camera_->WorldToViewport({1, 2, 0.5f});
         EXPECT_NEAR(clip.x, point.x * 2 - 1, 1e-5f);
@@ -92,7 +94,9 @@ TEST(Confiners, KeepTheViewInside) {
 
 class VirtualCameraTest : public CameraTest {
 protected:
-    VirtualCameraTest() : brain_(camera_->Object().Add<CameraBrain>()) { brain_.defaultBlend = {1, BlendEase::Linear}; }
+    VirtualCameraTest() : brain_(camera_->Object().Add<CameraBrain>()) {
+        brain_.defaultBlend = {1, BlendEase::Linear};
+    }
     VirtualCamera& AddShot(float x, float halfHeight) {
         SceneObject& object = world_.Create("Shot");
         object.Transform().SetPosition({x, 0, -10});

@@ -6,17 +6,17 @@
 #include "engine/window/screen.h"
 #include "engine/window/window.h"
 
-#include <SFML/Graphics.hpp>
 #include <GLES3/gl3.h>
 #include <benchmark/benchmark.h>
+#include <SFML/Graphics.hpp>
 
-#include <csignal>
-#include <cstdlib>
 #include <fcntl.h>
-#include <new>
 #include <sys/prctl.h>
 #include <sys/wait.h>
 #include <unistd.h>
+#include <csignal>
+#include <cstdlib>
+#include <new>
 
 namespace {
 std::int64_t allocations = 0;
@@ -46,7 +46,8 @@ std::vector<Color32> MakeDisc(int number) {
     for (int i = 0; i < kSide * kSide; ++i) {
         const float x = static_cast<float>(i % kSide) - 15.5f, y = static_cast<float>(i / kSide) - 15.5f;
         const float inside = std::clamp(15.5f - std::sqrt(x * x + y * y), 0.0f, 1.0f);
-        pixels.push_back({static_cast<std::uint8_t>(number * 12), 200, 120, static_cast<std::uint8_t>(inside * 255)});
+        pixels.push_back(
+            {static_cast<std::uint8_t>(number * 12), 200, 120, static_cast<std::uint8_t>(inside * 255)});
     }
     return pixels;
 }
@@ -54,15 +55,18 @@ std::vector<Color32> MakeDisc(int number) {
 // Everybody walks in a circle of their own.
 Vector2 PlaceAt(int sprite, int frame) {
     const float angle = static_cast<float>(frame) * 0.02f + static_cast<float>(sprite);
-    const Vector2 middle{static_cast<float>(sprite * 37 % 1200 + 40), static_cast<float>(sprite * 61 % 640 + 40)};
+    const Vector2 middle{static_cast<float>(sprite * 37 % 1200 + 40),
+                         static_cast<float>(sprite * 61 % 640 + 40)};
     return middle + Vector2{std::cos(angle), std::sin(angle)} * 20;
 }
 
 // Takes everything and draws nothing.
 class IdleDevice final : public GraphicsDevice {
 public:
-    void BeginPicture(int, int, float) override {}
-    void Draw(const DrawView&, const DrawSink& sink) override { benchmark::DoNotOptimize(sink.Vertices().data()); }
+    void BeginPicture(int, int, float, const PostProfile*) override {}
+    void Draw(const DrawView&, const DrawSink& sink) override {
+        benchmark::DoNotOptimize(sink.Vertices().data());
+    }
     void EndPicture() override {}
     Bitmap ReadPicture() override { return {}; }
 };
@@ -176,8 +180,8 @@ void BM_SpritesFrame(benchmark::State& state) {
 }
 BENCHMARK(BM_SpritesFrame)->Unit(benchmark::kMillisecond)->MeasureProcessCPUTime()->UseRealTime();
 
-// The peer can't draw without a display: on a machine that has none, one without a screen runs for as long as this
-// lives.
+// The peer can't draw without a display: on a machine that has none, one without a screen runs for as long as
+// this lives.
 class BorrowedDisplay {
 public:
     BorrowedDisplay() {
@@ -192,7 +196,8 @@ public:
             dup2(nowhere, 1);
             dup2(nowhere, 2);
             const std::string number = std::to_string(ends[1]);
-            execlp("Xvfb", "Xvfb", "-displayfd", number.c_str(), "-screen", "0", "1280x720x24", "-noreset", nullptr);
+            execlp("Xvfb", "Xvfb", "-displayfd", number.c_str(), "-screen", "0", "1280x720x24", "-noreset",
+                   nullptr);
             _exit(1);
         }
         close(ends[1]);

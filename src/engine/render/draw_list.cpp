@@ -93,7 +93,8 @@ void DrawSink::AddTriangles(const DrawState& state, std::span<const Vertex> vert
     Vertex* to = vertices_.data() + vertexCount_;
     std::copy(vertices.begin(), vertices.end(), to);
     if (toWorld)
-        for (std::size_t i = 0; i < vertices.size(); ++i) to[i].position = toWorld->MultiplyPoint(to[i].position);
+        for (std::size_t i = 0; i < vertices.size(); ++i)
+            to[i].position = toWorld->MultiplyPoint(to[i].position);
     vertexCount_ += vertices.size();
 }
 

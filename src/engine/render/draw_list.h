@@ -37,8 +37,8 @@ struct Clip {
     std::uint8_t maskLevel = 0;
     enum class Step : std::uint8_t {
         Draw,
-        // These triangles are a mask's shape: where their picture is visible, the level goes from maskLevel to the
-        // next, or back. They colour nothing.
+        // These triangles are a mask's shape: where their picture is visible, the level goes from maskLevel
+        // to the next, or back. They colour nothing.
         BeginMask,
         EndMask,
     };
@@ -143,7 +143,9 @@ public:
     // For the next camera; keeps its memory. Null: an overlay.
     void Restart(const Camera* camera);
     // What was added since there were `first` of them.
-    std::span<Vertex> VerticesFrom(std::size_t first) { return {vertices_.data() + first, vertexCount_ - first}; }
+    std::span<Vertex> VerticesFrom(std::size_t first) {
+        return {vertices_.data() + first, vertexCount_ - first};
+    }
 
 private:
     // Makes a new batch unless the last one has an equal state, and room behind what there is.

@@ -24,7 +24,8 @@ void DrawOrder::Add(std::uint32_t block, int rank, std::int32_t order, float z, 
     const auto rankBits = static_cast<std::uint64_t>(rank) & 0xffff;
     const std::uint64_t orderBits = static_cast<std::uint32_t>(order) ^ 0x80000000u;
     entries_.push_back({static_cast<std::uint64_t>(block) << 48 | rankBits << 32 | orderBits,
-                        static_cast<std::uint64_t>(NearnessOf(z)) << 32 | static_cast<std::uint32_t>(id), payload});
+                        static_cast<std::uint64_t>(NearnessOf(z)) << 32 | static_cast<std::uint32_t>(id),
+                        payload});
 }
 
 // By bytes from the last to the first. Most bytes are the same for all entries and cost nothing.
@@ -53,8 +54,8 @@ void DrawOrder::Sort() {
 std::span<const DrawOrder::Entry> DrawOrder::Block(std::uint32_t block) const {
     const auto begin = std::partition_point(entries_.begin(), entries_.end(),
                                             [&](const Entry& entry) { return entry.Block() < block; });
-    const auto end =
-        std::partition_point(begin, entries_.end(), [&](const Entry& entry) { return entry.Block() == block; });
+    const auto end = std::partition_point(begin, entries_.end(),
+                                          [&](const Entry& entry) { return entry.Block() == block; });
     return {begin, end};
 }
 

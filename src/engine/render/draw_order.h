@@ -6,8 +6,8 @@
 
 namespace engine {
 
-// Sorts what one camera sees. Entries of one block stand together, in order of layer rank, order number, depth
-// (farther first) and id. Keeps its memory from frame to frame.
+// Sorts what one camera sees. Entries of one block stand together, in order of layer rank, order number,
+// depth (farther first) and id. Keeps its memory from frame to frame.
 class DrawOrder {
 public:
     struct Entry {
@@ -19,7 +19,8 @@ public:
     static constexpr std::uint32_t kMostBlocks = 1 << 16;
 
     void Clear() { entries_.clear(); }
-    void Add(std::uint32_t block, int rank, std::int32_t order, float z, std::int32_t id, std::uint32_t payload);
+    void Add(std::uint32_t block, int rank, std::int32_t order, float z, std::int32_t id,
+             std::uint32_t payload);
     void Sort();
     std::span<const Entry> Entries() const { return entries_; }
     // After Sort: those of one block.

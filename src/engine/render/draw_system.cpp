@@ -4,6 +4,7 @@
 #include "engine/render/camera.h"
 #include "engine/render/graphics_device.h"
 #include "engine/render/light.h"
+#include "engine/render/post_volume.h"
 #include "engine/render/sorting_group.h"
 #include "engine/render/sorting_layers.h"
 #include "engine/scene/world.h"
@@ -35,8 +36,10 @@ void DrawSystem::DrawPicture() {
     lights_ = lights.IsEmpty() ? nullptr : &lights;
     lastLitRank_ = sorting_layers::RankOf(sorting_layers::IdOf("FG"));
     const Screen& screen = world_.Module<Screen>();
-    device_->BeginPicture(screen.Width(), screen.Height(), static_cast<float>(world_.Clock().Time()));
+    device_->BeginPicture(screen.Width(), screen.Height(), static_cast<float>(world_.Clock().Time()),
+                          PostVolume::Current(world_));
     for (const Camera* camera : world_.Module<Cameras>().Live()) DrawCamera(*camera);
+    device_->EndScene();
     DrawOverlay();
     device_->EndPicture();
 }
@@ -79,7 +82,8 @@ void DrawSystem::Fill(const Camera* camera) {
         DrawItem& item = *items_[i];
         if (!IsSeen(item, camera, view)) continue;
         const std::uint32_t block = groupCount_ > 0 ? BlockOf(GroupOf(item)) : 0;
-        order_.Add(block, sorting_layers::RankOf(item.sortingLayer), item.order, item.bounds.center.z, item.id_, i);
+        order_.Add(block, sorting_layers::RankOf(item.sortingLayer), item.order, item.bounds.center.z,
+                   item.id_, i);
         ++counts_.drawn;
     }
     order_.Sort();
@@ -89,7 +93,8 @@ void DrawSystem::Fill(const Camera* camera) {
 bool DrawSystem::IsSeen(const DrawItem& item, const Camera* camera, const Rect& view) const {
     if (!camera) return item.target == DrawTarget::Overlay;
     if (item.target == DrawTarget::Overlay) return false;
-    if (item.target == DrawTarget::OneCamera ? item.camera.Get() != camera : !camera->Draws(item.object_->Layer()))
+    if (item.target == DrawTarget::OneCamera ? item.camera.Get() != camera
+                                             : !camera->Draws(item.object_->Layer()))
         return false;
     return item.isAlwaysVisible || !camera->isOrthographic || Overlaps(item.bounds, view);
 }
@@ -134,7 +139,8 @@ void DrawSystem::DrawItemOf(const DrawOrder::Entry& entry) {
     item.owner_.Draw(sink_);
     if (!lights_ || !item.isLit || sorting_layers::RankOf(item.sortingLayer) > lastLitRank_) return;
     // By vertex: pictures are small beside what a lamp reaches.
-    for (Vertex& vertex : sink_.VerticesFrom(first)) vertex.color = vertex.color * lights_->At(vertex.position.XY());
+    for (Vertex& vertex : sink_.VerticesFrom(first))
+        vertex.color = vertex.color * lights_->At(vertex.position.XY());
 }
 
 Bitmap DrawSystem::Capture() {
@@ -157,7 +163,8 @@ bool DrawSystem::CaptureScreen(const std::filesystem::path& file) {
 }
 
 Subscription DrawSystem::AddPass(PassMoment moment, Pass pass) {
-    return (moment == PassMoment::AfterTransparents ? afterTransparents_ : afterPicture_).Subscribe(std::move(pass));
+    return (moment == PassMoment::AfterTransparents ? afterTransparents_ : afterPicture_)
+        .Subscribe(std::move(pass));
 }
 
 }  // namespace engine

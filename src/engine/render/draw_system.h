@@ -1,9 +1,9 @@
 #pragma once
 
 #include "engine/base/event.h"
+#include "engine/render/bitmap.h"
 #include "engine/render/draw_list.h"
 #include "engine/render/draw_order.h"
-#include "engine/render/bitmap.h"
 
 #include <functional>
 
@@ -20,8 +20,8 @@ enum class PassMoment : std::uint8_t {
     AfterPicture,
 };
 
-// All that a world draws: world.Module<DrawSystem>(). In the frame's place Draw it goes through the cameras in
-// their order, then the overlay canvases, then the extra passes. Without a device nothing is drawn.
+// All that a world draws: world.Module<DrawSystem>(). In the frame's place Draw it goes through the cameras
+// in their order, then the overlay canvases, then the extra passes. Without a device nothing is drawn.
 class DrawSystem {
 public:
     explicit DrawSystem(World& world);
@@ -30,8 +30,8 @@ public:
     void SetDevice(GraphicsDevice* device) { device_ = device; }
     GraphicsDevice* Device() const { return device_; }
 
-    // The last finished picture: right after World::Step, or after waiting for the end of the frame. Empty without
-    // a device.
+    // The last finished picture: right after World::Step, or after waiting for the end of the frame. Empty
+    // without a device.
     Bitmap Capture();
     // As PNG. False, with a line in the log, when there is no picture or the file can't be written.
     bool CaptureScreen(const std::filesystem::path& file);

@@ -1,6 +1,7 @@
 #include "engine/base/log.h"
 #include "engine/render/light.h"
 #include "engine/render/mesh_renderer.h"
+#include "engine/render/post_volume.h"
 #include "engine/render/sorting_group.h"
 #include "engine/render/sorting_layers.h"
 #include "engine/render/sprite_renderer.h"
@@ -197,7 +198,9 @@ TEST_F(Drawing, ClipRectangleAndMasksCutRuns) {
     begin.clip.step = Clip::Step::BeginMask;
     inside.clip.maskLevel = 1;
     end.clip.step = Clip::Step::EndMask;
-    panel.runs = {{begin, {1, 1, 1, 1}, 0.5f}, {inside, {0, 1, 0, 1}, 1.5f}, {end, {1, 1, 1, 1}, 0.5f},
+    panel.runs = {{begin, {1, 1, 1, 1}, 0.5f},
+                  {inside, {0, 1, 0, 1}, 1.5f},
+                  {end, {1, 1, 1, 1}, 0.5f},
                   {DrawState{}, {0, 0, 1, 1}, 0.2f}};
     EXPECT_COLOR_NEAR(PixelAfterStep(271, 180), kGreen, 0);
     EXPECT_COLOR_NEAR(Pixel(268, 180), kBlack, 0);
@@ -271,12 +274,39 @@ TEST_F(Drawing, LightsColourTheWorldButNotTheInterface) {
     EXPECT_COLOR_NEAR(PixelAfterStep(320, 180), kWhite, 0);
 }
 
+TEST_F(Drawing, BrightColoursGlowUnderAVolume) {
+    AddCamera();
+    Place({0, 0, 0}, kWhite).SetColor({4, 1, 0.5f, 1});
+    EXPECT_COLOR_NEAR(PixelAfterStep(375, 180), kBlack, 0);
+    PostProfile glow, grey;
+    glow.bloom = 1;
+    grey.saturation = 0;
+    PostVolume& volume = world_.Create("Volume").Add<PostVolume>();
+    volume.profile = glow;
+    StepAndCapture();
+    EXPECT_GT(Pixel(375, 180).r, 60);
+    EXPECT_GT(Pixel(375, 180).r, Pixel(375, 180).b);
+    EXPECT_COLOR_NEAR(Pixel(550, 180), kBlack, 0);
+    // The higher priority counts, and the interface lies over all of it.
+    PostVolume& stronger = world_.Create("Volume").Add<PostVolume>();
+    stronger.profile = grey;
+    stronger.priority = 1;
+    Panel& panel = world_.Create("Panel").Add<Panel>();
+    panel.item.target = DrawTarget::Overlay;
+    panel.runs = {{DrawState{}, {1, 0, 0, 1}, 20}};
+    StepAndCapture();
+    EXPECT_EQ(Pixel(320, 180).r, Pixel(320, 180).b);
+    EXPECT_COLOR_NEAR(Pixel(375, 180), kBlack, 0);
+    EXPECT_COLOR_NEAR(Pixel(10, 10), kRed, 0);
+}
+
 TEST_F(Drawing, ShaderReadsWhatLiesBehind) {
     AddCamera();
     Place({-1, 0, 0}, kRed);
-    Material mirror(Shader::Add({.name = "Test/Mirror",
-                                 .properties = {{"_MainTex", Ref<Texture>()}},
-                                 .fragment = "vec4 Shade() { return texture(_MainTex, vec2(1.0 - vScreen.x, vScreen.y)); }"}));
+    Material mirror(Shader::Add(
+        {.name = "Test/Mirror",
+         .properties = {{"_MainTex", Ref<Texture>()}},
+         .fragment = "vec4 Shade() { return texture(_MainTex, vec2(1.0 - vScreen.x, vScreen.y)); }"}));
     Panel& panel = world_.Create("Panel").Add<Panel>();
     panel.Transform().SetPosition({1, 0, -1});
     DrawState state;
@@ -296,12 +326,14 @@ TEST_F(Drawing, PassesDrawOverCamerasAndPicture) {
         const Vector2 corners[] = {{-1, -1}, {-1, 1}, {1, 1}, {1, -1}};
         for (std::size_t i = 0; i < 4; ++i) quad[i] = {Vector3(middle + corners[i] * size), color, {}, {}};
     };
-    const Subscription world = world_.Module<DrawSystem>().AddPass(PassMoment::AfterTransparents, [&](DrawSink& sink) {
-        ++cameras;
-        draw(sink, {0, 0}, 1, {1, 0, 0, 1});
+    const Subscription world =
+        world_.Module<DrawSystem>().AddPass(PassMoment::AfterTransparents, [&](DrawSink& sink) {
+            ++cameras;
+            draw(sink, {0, 0}, 1, {1, 0, 0, 1});
+        });
+    Subscription picture = world_.Module<DrawSystem>().AddPass(PassMoment::AfterPicture, [&](DrawSink& sink) {
+        draw(sink, {10, 10}, 5, {0, 1, 0, 1});
     });
-    Subscription picture = world_.Module<DrawSystem>().AddPass(
-        PassMoment::AfterPicture, [&](DrawSink& sink) { draw(sink, {10, 10}, 5, {0, 1, 0, 1}); });
     EXPECT_COLOR_NEAR(PixelAfterStep(320, 180), kRed, 0);
     EXPECT_COLOR_NEAR(Pixel(10, 10), kGreen, 0);
     EXPECT_EQ(cameras, 1);
@@ -312,7 +344,8 @@ TEST_F(Drawing, PassesDrawOverCamerasAndPicture) {
 TEST_F(Drawing, DamagedShaderIsToldOnceAndTheRestIsDrawn) {
     AddCamera();
     SpriteRenderer& broken = Place({0, 0, -1}, kRed);
-    Material material(Shader::Add({.name = "Test/Broken", .properties = {}, .fragment = "vec4 Shade() { return oops; }"}));
+    Material material(
+        Shader::Add({.name = "Test/Broken", .properties = {}, .fragment = "vec4 Shade() { return oops; }"}));
     broken.SetSharedMaterial(material);
     Place({0, 0, 0}, kGreen);
     LogCapture log;
@@ -324,8 +357,9 @@ TEST_F(Drawing, DamagedShaderIsToldOnceAndTheRestIsDrawn) {
 TEST_F(Drawing, EveryStandardShaderCompilesWithAllItsEffects) {
     AddCamera();
     LogCapture log;
-    for (const std::string_view name : {shaders::kSprite, shaders::kText, shaders::kInterface, std::string_view("Custom/S_UI"),
-                                        std::string_view("Custom/MarchingAnts"), std::string_view("Materials/S_SpriteGlowGrayTint")}) {
+    for (const std::string_view name :
+         {shaders::kSprite, shaders::kText, shaders::kInterface, std::string_view("Custom/S_UI"),
+          std::string_view("Custom/MarchingAnts"), std::string_view("Materials/S_SpriteGlowGrayTint")}) {
         SpriteRenderer& renderer = Place({0, 0, 0}, kRed);
         renderer.SetSharedMaterial(*materials_.emplace_back(Material::TryCreate(name)));
         StepAndCapture();

@@ -9,7 +9,8 @@ namespace engine {
 class ParticleSystem;
 class TrailRenderer;
 
-// Moves the live particles and trails of a world once a frame, when all objects stand where they will be drawn.
+// Moves the live particles and trails of a world once a frame, when all objects stand where they will be
+// drawn.
 class Effects {
 public:
     explicit Effects(World& world);

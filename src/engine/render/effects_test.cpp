@@ -76,7 +76,8 @@ TEST_F(EffectTest, BurstsComeOncePerCycleAndCountsAreReadable) {
     ParticleSystem& system = AddParticles();
     system.duration = 1;
     system.startLife = 100;
-    system.bursts = {{.time = 0, .minCount = 3, .maxCount = 3}, {.time = 0.5f, .minCount = 2, .maxCount = 2, .cycles = 2, .interval = 0.25f}};
+    system.bursts = {{.time = 0, .minCount = 3, .maxCount = 3},
+                     {.time = 0.5f, .minCount = 2, .maxCount = 2, .cycles = 2, .interval = 0.25f}};
     world_.Step(0.1);
     EXPECT_EQ(system.LiveCount(), 3);
     for (int i = 0; i < 8; ++i) world_.Step(0.1);
@@ -121,7 +122,8 @@ TEST_F(EffectTest, SheetPicturesAreReadFromTheUpperLeft) {
     AddCamera();
     // Two rows of two: red, green / blue, white; row 0 is the lower one.
     const Color32 pixels[] = {{0, 0, 255, 255}, kWhite, {255, 0, 0, 255}, {0, 255, 0, 255}};
-    textures_.push_back(std::make_unique<Texture>("Sheet", 2, 2, pixels, TextureOptions{.filter = TextureFilter::Point}));
+    textures_.push_back(
+        std::make_unique<Texture>("Sheet", 2, 2, pixels, TextureOptions{.filter = TextureFilter::Point}));
     Sprite sheet("Sheet", *textures_.back(), {.rect = {0, 0, 2, 2}});
     ParticleSystem& system = AddParticles();
     system.SetSprite(sheet);
@@ -142,7 +144,8 @@ TEST(ParticleValues, ReadAndWrite) {
         const char* text;
         float least, most;
     };
-    for (const Case& c : {Case{"2", 2, 2}, Case{"[1,3]", 1, 3}, Case{R"({"from":1,"to":2,"curve":[[0,0],[1,3]]})", 1, 2}}) {
+    for (const Case& c :
+         {Case{"2", 2, 2}, Case{"[1,3]", 1, 3}, Case{R"({"from":1,"to":2,"curve":[[0,0],[1,3]]})", 1, 2}}) {
         ParticleValue value;
         ASSERT_TRUE(ValueTrait<ParticleValue>::Read(value, ParseJson(c.text))) << c.text;
         EXPECT_EQ(value.min, c.least);

@@ -1,13 +1,14 @@
 #pragma once
 
 #include "engine/base/matrix.h"
-#include "engine/render/draw_list.h"
 #include "engine/render/bitmap.h"
+#include "engine/render/draw_list.h"
 
 #include <memory>
 
 namespace engine {
 
+class PostProfile;
 class Window;
 
 // One look at the world, or at an overlay.
@@ -19,16 +20,19 @@ struct DrawView {
     Color clearColor;
 };
 
-// Turns sinks into pixels. The picture is drawn into a buffer of its own size, and copied to the window at the end.
+// Turns sinks into pixels. The picture is drawn into a buffer of its own size, and copied to the window at
+// the end.
 class GraphicsDevice {
 public:
     // Null, with one line in the log, when the window has no graphics context. The window must outlive it.
     static std::unique_ptr<GraphicsDevice> Create(Window& window);
     virtual ~GraphicsDevice() = default;
 
-    // `seconds` drives moving shaders.
-    virtual void BeginPicture(int width, int height, float seconds) = 0;
+    // `seconds` drives moving shaders. Without a profile colours above 1 are cut off at once.
+    virtual void BeginPicture(int width, int height, float seconds, const PostProfile* profile) = 0;
     virtual void Draw(const DrawView& view, const DrawSink& sink) = 0;
+    // All cameras have drawn: the profile is applied, and what follows lies over it.
+    virtual void EndScene() {}
     // Shows it in the window.
     virtual void EndPicture() = 0;
     // Returns once all of it is drawn: for measurements.

@@ -47,7 +47,8 @@ public:
             const PropertyValue* standard = material->Shader().StandardOf(id);
             if (!standard) text.Fail(member.value, material->ShaderName() + " has no '" + member.name + "'");
             PropertyValue value = *standard;
-            if (!ReadValue(value, member.value)) text.Fail(member.value, "'" + member.name + "' is of the wrong kind");
+            if (!ReadValue(value, member.value))
+                text.Fail(member.value, "'" + member.name + "' is of the wrong kind");
             material->Set(id, std::move(value));
         }
         return material;

@@ -10,10 +10,8 @@ constexpr std::size_t SizeOf(const VertexAttribute& attribute) {
 }
 
 // The simple form shares its layout with sprites.
-constexpr VertexAttribute kSimpleLayout[] = {{VertexPart::Position, 3},
-                                             {VertexPart::FloatColor, 4},
-                                             {VertexPart::Uv0, 4},
-                                             {VertexPart::Uv1, 2}};
+constexpr VertexAttribute kSimpleLayout[] = {
+    {VertexPart::Position, 3}, {VertexPart::FloatColor, 4}, {VertexPart::Uv0, 4}, {VertexPart::Uv1, 2}};
 
 }  // namespace
 
@@ -99,7 +97,8 @@ void Mesh::Pack() {
     lists.packed.resize(count);
     for (std::size_t i = 0; i < count; ++i) {
         const Vector2 uv = hasUvs ? lists.uvs[i] : Vector2{};
-        lists.packed[i] = {lists.positions[i], hasColors ? lists.colors[i] : Color::White(), {uv.x, uv.y, 0, 1}, uv};
+        lists.packed[i] = {
+            lists.positions[i], hasColors ? lists.colors[i] : Color::White(), {uv.x, uv.y, 0, 1}, uv};
     }
     if (vertexCount_ != count || streams_.empty()) {
         auto kept = std::move(simple_);
@@ -114,10 +113,12 @@ void Mesh::SetVertexLayout(std::size_t count, std::span<const VertexAttribute> a
     simple_.reset();
     attributes_.assign(attributes.begin(), attributes.end());
     std::size_t streams = 0;
-    for (const VertexAttribute& attribute : attributes) streams = std::max<std::size_t>(streams, attribute.stream + 1u);
+    for (const VertexAttribute& attribute : attributes)
+        streams = std::max<std::size_t>(streams, attribute.stream + 1u);
     if (streams > 4) ThrowOutOfRange("attributes", "A mesh has 1 to 4 streams.");
     streams_.assign(streams, {});
-    for (const VertexAttribute& attribute : attributes) streams_[attribute.stream].stride += SizeOf(attribute);
+    for (const VertexAttribute& attribute : attributes)
+        streams_[attribute.stream].stride += SizeOf(attribute);
     for (Stream& stream : streams_) stream.bytes.resize(stream.stride * count);
     vertexCount_ = count;
     ++layoutVersion_;
@@ -130,7 +131,8 @@ void Mesh::UploadVertices(int stream, std::span<const std::byte> bytes) {
     if (bytes.size() > target.bytes.size())
         ThrowOutOfRange("bytes", "'" + Name() + "' has no room for so many vertices.");
     std::copy(bytes.begin(), bytes.end(), target.bytes.begin());
-    target.changed = target.version == target.knownVersion ? bytes.size() : std::max(target.changed, bytes.size());
+    target.changed =
+        target.version == target.knownVersion ? bytes.size() : std::max(target.changed, bytes.size());
     ++target.version;
 }
 

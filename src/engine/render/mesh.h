@@ -33,8 +33,8 @@ struct VertexAttribute {
 
 // Triangles that code rewrites as often as it likes. Index order is draw order.
 //
-// The simple form takes whole lists. The fast form declares streams once and then uploads the first n vertices of
-// one stream and an index range each frame; its bounds are set by hand.
+// The simple form takes whole lists. The fast form declares streams once and then uploads the first n
+// vertices of one stream and an index range each frame; its bounds are set by hand.
 class Mesh : public Asset {
 public:
     explicit Mesh(std::string name = {});
@@ -54,7 +54,8 @@ public:
     void RecalculateBounds();
 
     // ---- fast form
-    // Makes room for `count` vertices with this layout, attributes of one stream in order. Old contents are lost.
+    // Makes room for `count` vertices with this layout, attributes of one stream in order. Old contents are
+    // lost.
     void SetVertexLayout(std::size_t count, std::span<const VertexAttribute> attributes);
     // Writes from the stream's first vertex on. Throws when it doesn't fit.
     void UploadVertices(int stream, std::span<const std::byte> bytes);
@@ -79,7 +80,8 @@ private:
     struct Stream {
         std::vector<std::byte> bytes;
         std::size_t stride = 0;
-        // Counts uploads; `changed` bytes from the start are new since `knownVersion`, the last one that a device took.
+        // Counts uploads; `changed` bytes from the start are new since `knownVersion`, the last one that a
+        // device took.
         std::uint32_t version = 0, knownVersion = 0;
         std::size_t changed = 0;
     };

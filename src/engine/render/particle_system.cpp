@@ -241,9 +241,11 @@ void ParticleSystem::PrepareDraw() {
     item_.bounds = Bounds();
 }
 
-void ParticleSystem::PutQuad(const Particle& particle, float scale, const Rect& uv, Vector2 shape, Vertex* corners) const {
+void ParticleSystem::PutQuad(const Particle& particle, float scale, const Rect& uv, Vector2 shape,
+                             Vertex* corners) const {
     const float age = particle.startLife > 0 ? Clamp01(1 - particle.remainingLife / particle.startLife) : 1;
-    const Color color = colorOverLife ? particle.startColor * colorOverLife->Evaluate(age) : particle.startColor;
+    const Color color =
+        colorOverLife ? particle.startColor * colorOverLife->Evaluate(age) : particle.startColor;
     const float size = particle.startSize * scale * (sizeOverLife ? sizeOverLife->Evaluate(age) : 1);
     const Vector3 center = simulatesInWorld ? particle.position : Transform().PointToWorld(particle.position);
     const Vector3 across{std::cos(particle.rotation) * size / 2, std::sin(particle.rotation) * size / 2, 0};
@@ -251,9 +253,10 @@ void ParticleSystem::PutQuad(const Particle& particle, float scale, const Rect& 
     const int frames = std::max(sheetColumns, 1) * std::max(sheetRows, 1);
     Rect part = uv;
     if (frames > 1) {
-        const int frame = sheetMode == ParticleSheetMode::BySeed
-                              ? static_cast<int>(particle.seed % static_cast<std::uint32_t>(frames))
-                              : std::min(ToInt32(static_cast<double>(age * static_cast<float>(frames))), frames - 1);
+        const int frame =
+            sheetMode == ParticleSheetMode::BySeed
+                ? static_cast<int>(particle.seed % static_cast<std::uint32_t>(frames))
+                : std::min(ToInt32(static_cast<double>(age * static_cast<float>(frames))), frames - 1);
         part.width /= static_cast<float>(sheetColumns);
         part.height /= static_cast<float>(sheetRows);
         part.x += part.width * static_cast<float>(frame % sheetColumns);
@@ -276,7 +279,8 @@ void ParticleSystem::Draw(DrawSink& sink) {
     // The larger side of a picture is the particle's size.
     Vector2 shape{1, 1};
     if (sprite) {
-        const Vector2 size = sprite->Size() * Vector2{1 / static_cast<float>(std::max(sheetColumns, 1)), 1 / static_cast<float>(std::max(sheetRows, 1))};
+        const Vector2 size = sprite->Size() * Vector2{1 / static_cast<float>(std::max(sheetColumns, 1)),
+                                                      1 / static_cast<float>(std::max(sheetRows, 1))};
         shape = size / std::max(size.x, size.y);
     }
     const float scale = std::abs(Transform().WorldScale().x);

@@ -82,8 +82,8 @@ struct ParticleOverrides {
     bool appliesShape = false;
 };
 
-// Small pictures that fly: smoke, sparks, coins. All settings may change at any time; start values then count for
-// later particles.
+// Small pictures that fly: smoke, sparks, coins. All settings may change at any time; start values then count
+// for later particles.
 class ParticleSystem : public Renderer {
 public:
     // ---- time

@@ -36,7 +36,8 @@ PropertyId PropertyIdOf(std::string_view name) {
 std::string_view PropertyName(PropertyId id) {
     const Names& names = AllNames();
     const auto index = static_cast<std::size_t>(id);
-    return index >= 1 && index <= names.texts.size() ? std::string_view(names.texts[index - 1]) : std::string_view();
+    return index >= 1 && index <= names.texts.size() ? std::string_view(names.texts[index - 1])
+                                                     : std::string_view();
 }
 
 void PropertySet::Remove(PropertyId id) {

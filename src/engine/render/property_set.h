@@ -15,11 +15,11 @@ enum class PropertyId : std::int32_t {};
 PropertyId PropertyIdOf(std::string_view name);
 std::string_view PropertyName(PropertyId id);
 
-using PropertyValue = std::variant<float, std::int32_t, Vector4, Color, Ref<Texture>, std::vector<float>,
-                                   std::vector<Vector4>>;
+using PropertyValue =
+    std::variant<float, std::int32_t, Vector4, Color, Ref<Texture>, std::vector<float>, std::vector<Vector4>>;
 
-// A value of another kind reads as 0, as clear, or as no texture. Numbers are converted, and so are vectors and
-// colours.
+// A value of another kind reads as 0, as clear, or as no texture. Numbers are converted, and so are vectors
+// and colours.
 float AsFloat(const PropertyValue& value);
 std::int32_t AsInt(const PropertyValue& value);
 Vector4 AsVector(const PropertyValue& value);

@@ -45,8 +45,8 @@ public:
     void ReadProperties(PropertySet& set) const { set = properties_; }
     void ReadProperties(PropertySet& set, int materialIndex) const;
     bool HasProperties() const { return !properties_.IsEmpty(); }
-    // The other's shared materials and values. A material of the other's own is copied, so that neither touches the
-    // other later.
+    // The other's shared materials and values. A material of the other's own is copied, so that neither
+    // touches the other later.
     void CopyMaterialsFrom(const Renderer& other);
 
 protected:

@@ -37,7 +37,8 @@ Shader& Shader::Add(ShaderInfo info) {
 
 const PropertyValue* Shader::StandardOf(PropertyId id) const {
     const auto at = std::find(ids_.begin(), ids_.end(), id);
-    return at == ids_.end() ? nullptr : &info_.properties[static_cast<std::size_t>(at - ids_.begin())].standard;
+    return at == ids_.end() ? nullptr
+                            : &info_.properties[static_cast<std::size_t>(at - ids_.begin())].standard;
 }
 
 }  // namespace engine

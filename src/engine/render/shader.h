@@ -12,8 +12,8 @@ enum class BlendMode : std::uint8_t { Alpha, Add, Opaque };
 
 struct ShaderProperty {
     std::string name;
-    // Its kind is the property's kind: a float becomes `uniform float`, a texture `uniform sampler2D`, a list an
-    // array of that length.
+    // Its kind is the property's kind: a float becomes `uniform float`, a texture `uniform sampler2D`, a list
+    // an array of that length.
     PropertyValue standard;
 };
 
@@ -22,21 +22,22 @@ struct ShaderInfo {
     // Other names and resource paths that find it.
     std::vector<std::string> aliases;
     std::vector<ShaderProperty> properties;
-    // GLSL ES 3.00 with a function `vec4 Shade()` that gives the pixel's colour, times its alpha already. It may read
-    //   vColor, vTint (the same times its alpha), vUv0 (vec4), vUv1 (vec2), vWorld (vec2), vScreen (vec2, place in the picture from 0 to 1), uTime (seconds, scaled),
-    //   uPictureSize (pixels)
+    // GLSL ES 3.00 with a function `vec4 Shade()` that gives the pixel's colour, times its alpha already. It
+    // may read
+    //   vColor, vTint (the same times its alpha), vUv0 (vec4), vUv1 (vec2), vWorld (vec2), vScreen (vec2,
+    //   place in the picture from 0 to 1), uTime (seconds, scaled), uPictureSize (pixels)
     // and its own properties by their names. Textures hold colours times alpha.
     std::string fragment;
-    // Properties of costly effects: while "_Glow" has its standard value, the fragment is compiled without what stands
-    // in `#ifdef USE_Glow`.
+    // Properties of costly effects: while "_Glow" has its standard value, the fragment is compiled without
+    // what stands in `#ifdef USE_Glow`.
     std::vector<std::string> switches;
     // Colours that vColor is multiplied by already.
     std::vector<std::string> tints;
     BlendMode blend = BlendMode::Alpha;
 };
 
-// How materials turn textures and values into pixels. Shaders live as long as the process; one that the driver
-// refuses is logged once and draws nothing.
+// How materials turn textures and values into pixels. Shaders live as long as the process; one that the
+// driver refuses is logged once and draws nothing.
 class Shader : public Tracked {
 public:
     // Null when there is none.
@@ -65,8 +66,9 @@ namespace shaders {
 // Sprites, lines and particles, with all the effects of units (see standard_shaders.cpp).
 inline constexpr std::string_view kSprite = "Sprites/Default";
 // Distance fields: vUv0.xy texture, vUv0.w glyph scale, vUv1 corner of the quad.
-// "_FaceColor"; "_FaceDilate": weight, −1 to 1; "_Softness": texels; "_OutlineColor", "_OutlineWidth": 0 to 1 of the
-// margin; "_UnderlayColor", "_UnderlayOffset": x and y in texels, "_UnderlaySoftness"; "_Margin": Font::Margin().
+// "_FaceColor"; "_FaceDilate": weight, −1 to 1; "_Softness": texels; "_OutlineColor", "_OutlineWidth": 0 to 1
+// of the margin; "_UnderlayColor", "_UnderlayOffset": x and y in texels, "_UnderlaySoftness"; "_Margin":
+// Font::Margin().
 inline constexpr std::string_view kText = "Text/DistanceField";
 // Interface pictures: "_MaskColor", "_MaskAmount" (0 picture, 1 silhouette).
 inline constexpr std::string_view kInterface = "UI/Default";

@@ -24,9 +24,9 @@ std::vector<Layer> MakeLayers(std::span<const std::string> names) {
 }
 
 std::vector<Layer>& Layers() {
-    static const std::string kNames[] = {"Default",        "GroundedBullet", "Unit",         "FG",
-                                         "ItemHealthBar",  "FloatingText",   "InteractPrompt", "BaseInfoUI",
-                                         "SkillInventoryUI", "TooltipUI",    "SettingUI"};
+    static const std::string kNames[] = {"Default",          "GroundedBullet", "Unit",           "FG",
+                                         "ItemHealthBar",    "FloatingText",   "InteractPrompt", "BaseInfoUI",
+                                         "SkillInventoryUI", "TooltipUI",      "SettingUI"};
     static std::vector<Layer> layers = MakeLayers(kNames);
     return layers;
 }

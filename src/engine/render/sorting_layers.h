@@ -7,8 +7,8 @@
 
 namespace engine {
 
-// The named layers that cameras draw one over the other, lowest first. The number of a layer comes from its name
-// and never changes; 0 is "Default".
+// The named layers that cameras draw one over the other, lowest first. The number of a layer comes from its
+// name and never changes; 0 is "Default".
 namespace sorting_layers {
 
 // 0 for unknown names.

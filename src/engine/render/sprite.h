@@ -16,7 +16,8 @@ struct SpriteInfo {
     Vector4 border;
 };
 
-// A part of a texture with a size in the world. Atlas pages hold most of them: Load<Sprite>("Sprites/Towers/T_Pistol").
+// A part of a texture with a size in the world. Atlas pages hold most of them:
+// Load<Sprite>("Sprites/Towers/T_Pistol").
 class Sprite : public Asset {
 public:
     Sprite(std::string name, Ref<engine::Texture> texture, const SpriteInfo& info);

@@ -34,7 +34,8 @@ public:
         std::string start(folder);
         if (!start.empty() && !start.ends_with('/')) start += '/';
         std::vector<std::string> names;
-        for (auto at = sprites_.lower_bound(start); at != sprites_.end() && at->first.starts_with(start); ++at)
+        for (auto at = sprites_.lower_bound(start); at != sprites_.end() && at->first.starts_with(start);
+             ++at)
             names.push_back(at->first);
         return names;
     }
@@ -96,7 +97,8 @@ private:
         return *member;
     }
     template <std::size_t N>
-    static std::array<float, N> Numbers(const ContentText& text, const JsonValue& json, std::string_view name) {
+    static std::array<float, N> Numbers(const ContentText& text, const JsonValue& json,
+                                        std::string_view name) {
         const JsonValue& list = Get(text, json, name);
         if (!list.IsArray() || list.Items().size() != N)
             text.Fail(list, "'" + std::string(name) + "' needs " + std::to_string(N) + " numbers");
@@ -110,7 +112,8 @@ private:
         if (!page.texture) {
             page.texture = Texture::FromPng(page.picture, page.options);
             if (page.texture->Width() != page.width || page.texture->Height() != page.height)
-                throw Error(ErrorKind::BadContent, page.picture.string() + ": its size isn't the one beside its sprites");
+                throw Error(ErrorKind::BadContent,
+                            page.picture.string() + ": its size isn't the one beside its sprites");
         }
         return *page.texture;
     }
@@ -123,9 +126,12 @@ private:
                 const int x = i % kSide, y = i / kSide;
                 const bool isRim = x == 0 || y == 0 || x == kSide - 1 || y == kSide - 1;
                 const bool isDark = (x / 4 + y / 4) % 2 == 0;
-                pixels.push_back(isRim ? Color32{42, 31, 51, 255} : isDark ? Color32{122, 106, 140, 255} : Color32{150, 134, 166, 255});
+                pixels.push_back(isRim    ? Color32{42, 31, 51, 255}
+                                 : isDark ? Color32{122, 106, 140, 255}
+                                          : Color32{150, 134, 166, 255});
             }
-            return std::make_unique<Texture>("Plain", kSide, kSide, pixels, TextureOptions{.filter = TextureFilter::Point});
+            return std::make_unique<Texture>("Plain", kSide, kSide, pixels,
+                                             TextureOptions{.filter = TextureFilter::Point});
         }();
         return *picture;
     }

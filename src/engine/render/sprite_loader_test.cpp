@@ -18,7 +18,8 @@ protected:
         for (const char* name : {"Art", "Prefabs", "Materials"}) CreateFolder(folder_ / name);
         Bitmap page{4, 8, std::vector<Color32>(32, {255, 0, 0, 255})};
         page.Save(folder_ / "Art" / "atlas_00.png");
-        WriteFile(folder_ / "Art" / "atlas_00.json", std::string_view(R"({"page": "atlas_00.png", "width": 4, "height": 8,
+        WriteFile(folder_ / "Art" / "atlas_00.json",
+                  std::string_view(R"({"page": "atlas_00.png", "width": 4, "height": 8,
             "filter": "bilinear", "sprites": [{"name": "Sprites/Towers/T_Test", "rect": [1, 1, 2, 3], "pivot": [0.5, 0],
             "pixelsPerUnit": 2, "border": [1, 0, 0, 0]}]})"));
         WriteFile(folder_ / "Prefabs" / "Tower.json", std::string_view(R"({"name": "Tower", "components": {
@@ -26,8 +27,10 @@ protected:
             "material": "Materials/M_Glow"}}})"));
         WriteFile(folder_ / "Prefabs" / "Ghost.json", std::string_view(R"({"name": "Ghost", "components": {
             "SpriteRenderer": {"sprite": "Sprites/Towers/T_Nobody"}}})"));
-        WriteFile(folder_ / "Materials" / "M_Glow.json",
-                  std::string_view(R"({"shader": "Sprites/Default", "values": {"_Glow": 2, "_GlowColor": [2, 1, 0, 1]}})"));
+        WriteFile(
+            folder_ / "Materials" / "M_Glow.json",
+            std::string_view(
+                R"({"shader": "Sprites/Default", "values": {"_Glow": 2, "_GlowColor": [2, 1, 0, 1]}})"));
         SetContentFolders({folder_});
     }
     ~SpriteFiles() override { std::filesystem::remove_all(folder_); }

@@ -111,7 +111,8 @@ engine::Bounds SpriteRenderer::PlaceCorners(std::array<Vector3, 4>& corners) con
     const Vector3 up{m.m[4] * height, m.m[5] * height, m.m[6] * height};
     corners = {origin, origin + up, origin + up + across, origin + across};
     const Vector3 reach = across + up;
-    const Vector3 extents{(std::abs(across.x) + std::abs(up.x)) / 2, (std::abs(across.y) + std::abs(up.y)) / 2,
+    const Vector3 extents{(std::abs(across.x) + std::abs(up.x)) / 2,
+                          (std::abs(across.y) + std::abs(up.y)) / 2,
                           (std::abs(across.z) + std::abs(up.z)) / 2};
     return {origin + reach / 2, extents};
 }
@@ -130,8 +131,12 @@ void SpriteRenderer::CutParts() {
     const float unit = 1 / sprite->PixelsPerUnit();
     const bool isTiled = drawMode_ == SpriteDrawMode::Tiled;
     std::vector<Stretch> columns, rows;
-    Divide({local.x, local.width, sprite->Size().x, border.x * unit, border.z * unit, uv.x, uv.width, isTiled}, columns);
-    Divide({local.y, local.height, sprite->Size().y, border.y * unit, border.w * unit, uv.y, uv.height, isTiled}, rows);
+    Divide(
+        {local.x, local.width, sprite->Size().x, border.x * unit, border.z * unit, uv.x, uv.width, isTiled},
+        columns);
+    Divide(
+        {local.y, local.height, sprite->Size().y, border.y * unit, border.w * unit, uv.y, uv.height, isTiled},
+        rows);
     for (const Stretch& row : rows)
         for (const Stretch& column : columns) {
             parts_.push_back({Rect::FromMinMax({column.uvFrom, row.uvFrom}, {column.uvTo, row.uvTo}),
@@ -188,7 +193,9 @@ REGISTER_ENUM(SpriteMaskInteraction)
     .Value("None", SpriteMaskInteraction::None)
     .Value("VisibleInsideMask", SpriteMaskInteraction::VisibleInsideMask)
     .Value("VisibleOutsideMask", SpriteMaskInteraction::VisibleOutsideMask);
-REGISTER_ENUM(SpriteSortPoint).Value("Center", SpriteSortPoint::Center).Value("Pivot", SpriteSortPoint::Pivot);
+REGISTER_ENUM(SpriteSortPoint)
+    .Value("Center", SpriteSortPoint::Center)
+    .Value("Pivot", SpriteSortPoint::Pivot);
 REGISTER_TYPE(SpriteRenderer)
     .Base<Renderer>()
     .Property("sprite", &SpriteRenderer::Sprite, &SpriteRenderer::SetSprite)

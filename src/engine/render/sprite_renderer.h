@@ -48,7 +48,6 @@ private:
     void CutParts();
     engine::Bounds PlaceCorners(std::array<Vector3, 4>& corners) const;
 
-
     Ref<engine::Sprite> sprite_;
     engine::Color color_;
     Vector2 size_{1, 1};

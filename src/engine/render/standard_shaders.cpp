@@ -129,18 +129,30 @@ vec4 Shade() {
 )";
 
 std::vector<ShaderProperty> SpriteProperties() {
-    return {{"_MainTex", Ref<Texture>()},     {"_Color", kWhite},
-            {"_RendererColor", kWhite},       {"_BaseColor", kWhite},
-            {"_Alpha", 1.0f},                 {"_BlendColor", kWhite},
-            {"_BlendAmount", 0.0f},           {"_Overlay", 0.0f},
-            {"_OverlayColor", kWhite},        {"_OverlayAmount", 0.0f},
-            {"_Outline", 0.0f},               {"_OutlineColor", kWhite},
-            {"_OutlineWidth", 2.0f},          {"_OutlineAlpha", 1.0f},
-            {"_MaskIntensity", -1.0f},        {"_MaskMaxHeight", 9999.0f},
-            {"_ShaftAmount", 0.0f},           {"_ShaftIntensity", 0.6f},
-            {"_ShaftWidth", 0.12f},           {"_ShaftOffsetMultiplier", 1.5f},
-            {"_Glow", 0.0f},                  {"_GlowColor", kWhite},
-            {"_GlowGlobal", 1.0f},            {"_SoftEdges", 0.0f}};
+    return {{"_MainTex", Ref<Texture>()},
+            {"_Color", kWhite},
+            {"_RendererColor", kWhite},
+            {"_BaseColor", kWhite},
+            {"_Alpha", 1.0f},
+            {"_BlendColor", kWhite},
+            {"_BlendAmount", 0.0f},
+            {"_Overlay", 0.0f},
+            {"_OverlayColor", kWhite},
+            {"_OverlayAmount", 0.0f},
+            {"_Outline", 0.0f},
+            {"_OutlineColor", kWhite},
+            {"_OutlineWidth", 2.0f},
+            {"_OutlineAlpha", 1.0f},
+            {"_MaskIntensity", -1.0f},
+            {"_MaskMaxHeight", 9999.0f},
+            {"_ShaftAmount", 0.0f},
+            {"_ShaftIntensity", 0.6f},
+            {"_ShaftWidth", 0.12f},
+            {"_ShaftOffsetMultiplier", 1.5f},
+            {"_Glow", 0.0f},
+            {"_GlowColor", kWhite},
+            {"_GlowGlobal", 1.0f},
+            {"_SoftEdges", 0.0f}};
 }
 
 std::vector<ShaderProperty> InterfaceProperties() {
@@ -161,7 +173,10 @@ void AddStandardShaders() {
                  .fragment = kInterfaceFragment,
                  .tints = {"_Color"}});
     // Looks the same; the game tells pictures that may be tinted by its name.
-    Shader::Add({.name = "Custom/S_UI", .properties = InterfaceProperties(), .fragment = kInterfaceFragment, .tints = {"_Color"}});
+    Shader::Add({.name = "Custom/S_UI",
+                 .properties = InterfaceProperties(),
+                 .fragment = kInterfaceFragment,
+                 .tints = {"_Color"}});
     Shader::Add({.name = std::string(shaders::kText),
                  .properties = {{"_MainTex", Ref<Texture>()},
                                 {"_FaceColor", kWhite},

@@ -20,28 +20,29 @@ enum class TextureFormat : std::uint8_t { Color, Alpha };
 struct TextureOptions {
     TextureFilter filter = TextureFilter::Bilinear;
     TextureWrap wrap = TextureWrap::Clamp;
-    // Smaller copies, for pictures that are drawn at less than half their size. Needs clear pixels around each part.
+    // Smaller copies, for pictures that are drawn at less than half their size. Needs clear pixels around
+    // each part.
     bool hasMipmaps = false;
     // Keeps the pixels for code that reads them. Pages of pictures don't.
     bool isReadable = true;
 };
 
-// A picture for shaders. Row 0 is the bottom row everywhere. It needs no graphics context: whoever draws takes
-// the pixels over when they are first needed.
+// A picture for shaders. Row 0 is the bottom row everywhere. It needs no graphics context: whoever draws
+// takes the pixels over when they are first needed.
 class Texture : public Asset {
 public:
     // Clear pixels.
     Texture(std::string name, int width, int height, TextureFormat format = TextureFormat::Color,
             TextureOptions options = {});
-    Texture(std::string name, int width, int height, std::span<const Color32> pixels, TextureOptions options = {});
-    // Throws when the file is missing or no picture.
+    Texture(std::string name, int width, int height, std::span<const Color32> pixels,
+            TextureOptions options = {});
+    // Throws when the file is missing or no picture. Pixels that nobody can ask for are read when first
+    // drawn.
     static std::unique_ptr<Texture> FromPng(const std::filesystem::path& file, TextureOptions options = {});
-    // Read when it is first drawn, for pictures whose size is known. Its pixels can't be asked for.
-    static std::unique_ptr<Texture> FromPngLater(const std::filesystem::path& file, int width, int height);
     // One white pixel; stands in wherever a material has no texture.
     static Texture& White();
-    // What has been drawn so far, for pictures that bend or tint what lies behind them. vScreen in the shader is the
-    // place in it. Costs a copy of the picture for each run of triangles.
+    // What has been drawn so far, for pictures that bend or tint what lies behind them. vScreen in the shader
+    // is the place in it. Costs a copy of the picture for each run of triangles.
     static Texture& Background();
     ~Texture() override;
 

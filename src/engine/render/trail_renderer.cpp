@@ -56,7 +56,8 @@ void TrailRenderer::PrepareDraw() {
         while (end < points_.size() && !points_[end].isStart) ++end;
         band_.clear();
         for (std::size_t i = begin; i < end; ++i) {
-            const float age = std::clamp(static_cast<float>((now - points_[i].time) / static_cast<double>(lifeSeconds)), 0.0f, 1.0f);
+            const float age = std::clamp(
+                static_cast<float>((now - points_[i].time) / static_cast<double>(lifeSeconds)), 0.0f, 1.0f);
             band_.push_back({points_[i].place, (startWidth + (endWidth - startWidth) * age) * widthFactor,
                              colors_.Evaluate(age), age});
         }

@@ -33,7 +33,8 @@ bool ValueTrait<ParticleValue>::Read(ParticleValue& value, const JsonValue& json
 
 JsonValue ValueTrait<ParticleValue>::Write(const ParticleValue& value) {
     if (value.curve.keys.empty())
-        return value.min == value.max ? JsonValue(value.min) : JsonValue(JsonValue::Array{value.min, value.max});
+        return value.min == value.max ? JsonValue(value.min)
+                                      : JsonValue(JsonValue::Array{value.min, value.max});
     JsonValue json = JsonValue::NewObject();
     json.Set("from", value.min);
     json.Set("to", value.max);

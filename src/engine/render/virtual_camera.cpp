@@ -17,11 +17,16 @@ struct Shots {
 
 float Ease(BlendEase ease, float t) {
     switch (ease) {
-        case BlendEase::Cut: return 1;
-        case BlendEase::EaseInOut: return t * t * (3 - 2 * t);
-        case BlendEase::EaseIn: return t * t;
-        case BlendEase::EaseOut: return t * (2 - t);
-        case BlendEase::Linear: return t;
+        case BlendEase::Cut:
+            return 1;
+        case BlendEase::EaseInOut:
+            return t * t * (3 - 2 * t);
+        case BlendEase::EaseIn:
+            return t * t;
+        case BlendEase::EaseOut:
+            return t * (2 - t);
+        case BlendEase::Linear:
+            return t;
     }
     return 1;
 }
@@ -39,7 +44,8 @@ Vector2 Confiner::Confine(Vector2 center, float halfHeight, float aspect) const 
     const auto keep = [](float value, float low, float high) {
         return low > high ? (low + high) / 2 : Clamp(value, low, high);
     };
-    return {keep(center.x, min.x + half * aspect, max.x - half * aspect), keep(center.y, min.y + half, max.y - half)};
+    return {keep(center.x, min.x + half * aspect, max.x - half * aspect),
+            keep(center.y, min.y + half, max.y - half)};
 }
 
 void VirtualCamera::OnLiveChanged(bool isLive) {
@@ -89,7 +95,8 @@ Filter<CameraBlend, VirtualCamera*, VirtualCamera*, CameraBrain&>& CameraBrain::
 void CameraBrain::Switch(VirtualCamera& next) {
     const Camera& camera = Get<Camera>();
     blend_ = Blending().ApplyLogged(defaultBlend, current_.Get(), &next, *this);
-    // From what is on the screen now, so that a blend that is cut short doesn't jump. The first shot is no change.
+    // From what is on the screen now, so that a blend that is cut short doesn't jump. The first shot is no
+    // change.
     isBlending_ = hadShot_ && blend_.seconds > 0 && blend_.ease != BlendEase::Cut;
     from_ = {Transform().Position() - jolt_, camera.halfHeight};
     elapsed_ = 0;

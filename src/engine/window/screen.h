@@ -8,8 +8,8 @@ namespace engine {
 class Window;
 class World;
 
-// The drawn picture: world.Module<Screen>(). All screen points count its pixels from the bottom left. The window
-// may show it larger or smaller; pointer positions are already the picture's.
+// The drawn picture: world.Module<Screen>(). All screen points count its pixels from the bottom left. The
+// window may show it larger or smaller; pointer positions are already the picture's.
 class Screen {
 public:
     explicit Screen(World&) {}

@@ -51,10 +51,10 @@ constexpr Row kNamedKeys[] = {
 
 // What a US keyboard prints there.
 constexpr Row kUsPunctuation[] = {
-    {SDL_SCANCODE_MINUS, '-'},      {SDL_SCANCODE_EQUALS, '='},      {SDL_SCANCODE_LEFTBRACKET, '['},
+    {SDL_SCANCODE_MINUS, '-'},        {SDL_SCANCODE_EQUALS, '='},     {SDL_SCANCODE_LEFTBRACKET, '['},
     {SDL_SCANCODE_RIGHTBRACKET, ']'}, {SDL_SCANCODE_BACKSLASH, '\\'}, {SDL_SCANCODE_SEMICOLON, ';'},
-    {SDL_SCANCODE_APOSTROPHE, '\''}, {SDL_SCANCODE_GRAVE, '`'},      {SDL_SCANCODE_COMMA, ','},
-    {SDL_SCANCODE_PERIOD, '.'},     {SDL_SCANCODE_SLASH, '/'},       {SDL_SCANCODE_0, '0'},
+    {SDL_SCANCODE_APOSTROPHE, '\''},  {SDL_SCANCODE_GRAVE, '`'},      {SDL_SCANCODE_COMMA, ','},
+    {SDL_SCANCODE_PERIOD, '.'},       {SDL_SCANCODE_SLASH, '/'},      {SDL_SCANCODE_0, '0'},
 };
 
 template <std::size_t N>

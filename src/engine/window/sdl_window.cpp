@@ -66,7 +66,8 @@ public:
 
     WindowMode Mode() const override {
         const Uint32 flags = SDL_GetWindowFlags(window_);
-        if ((flags & SDL_WINDOW_FULLSCREEN_DESKTOP) == SDL_WINDOW_FULLSCREEN_DESKTOP) return WindowMode::FullScreenWindow;
+        if ((flags & SDL_WINDOW_FULLSCREEN_DESKTOP) == SDL_WINDOW_FULLSCREEN_DESKTOP)
+            return WindowMode::FullScreenWindow;
         if (flags & SDL_WINDOW_FULLSCREEN) return WindowMode::ExclusiveFullScreen;
         return flags & SDL_WINDOW_MAXIMIZED ? WindowMode::Maximized : WindowMode::Windowed;
     }
@@ -98,7 +99,9 @@ public:
     }
     void Swap() override { SDL_GL_SwapWindow(window_); }
     void WaitForNextFrame() override;
-    bool IsVisible() const override { return !isOffscreen_ && !(SDL_GetWindowFlags(window_) & SDL_WINDOW_MINIMIZED); }
+    bool IsVisible() const override {
+        return !isOffscreen_ && !(SDL_GetWindowFlags(window_) & SDL_WINDOW_MINIMIZED);
+    }
 
     void SetTitle(const std::string& title) override { SDL_SetWindowTitle(window_, title.c_str()); }
     std::string ClipboardText() const override {
@@ -149,7 +152,9 @@ void SdlWindow::SetMode(WindowMode mode, Vector2Int size, double ratePerSecond) 
             // Drawn at the chosen size and scaled up.
             drawn_ = hasSize ? size : Vector2Int{};
             break;
-        case WindowMode::Maximized: SDL_MaximizeWindow(window_); break;
+        case WindowMode::Maximized:
+            SDL_MaximizeWindow(window_);
+            break;
         case WindowMode::Windowed:
             SDL_RestoreWindow(window_);
             if (hasSize) SDL_SetWindowSize(window_, size.x, size.y);
@@ -163,7 +168,8 @@ std::vector<DisplayMode> SdlWindow::SupportedModes() const {
     for (int i = 0; i < count; ++i) {
         SDL_DisplayMode mode;
         if (SDL_GetDisplayMode(Display(), i, &mode) != 0) continue;
-        const DisplayMode found{mode.w, mode.h, static_cast<std::uint32_t>(std::max(mode.refresh_rate, 0)), 1};
+        const DisplayMode found{mode.w, mode.h, static_cast<std::uint32_t>(std::max(mode.refresh_rate, 0)),
+                                1};
         // The same size and rate comes once for each colour format.
         if (std::find(modes.begin(), modes.end(), found) == modes.end()) modes.push_back(found);
     }
@@ -179,7 +185,8 @@ void SdlWindow::WaitForNextFrame() {
         const bool isKnown = SDL_GetCurrentDisplayMode(Display(), &mode) == 0 && mode.refresh_rate > 0;
         rate = isKnown ? mode.refresh_rate * 1.05 : 63;
     }
-    const auto due = lastFrame_ + std::chrono::duration_cast<FrameTime::duration>(std::chrono::duration<double>(1 / rate));
+    const auto due =
+        lastFrame_ + std::chrono::duration_cast<FrameTime::duration>(std::chrono::duration<double>(1 / rate));
     std::this_thread::sleep_until(due);
     // After a long frame the next ones don't hurry.
     lastFrame_ = std::max(due, std::chrono::steady_clock::now() - std::chrono::milliseconds(2));
@@ -191,8 +198,10 @@ Vector2 SdlWindow::ToPicture(float x, float y) const {
     const Vector2 pixels = PixelSize().ToFloat(), drawn = DrawnSize().ToFloat();
     const Rect picture = PictureRect();
     if (picture.width <= 0 || picture.height <= 0) return {};
-    const Vector2 inWindow{x / static_cast<float>(width) * pixels.x, (1 - y / static_cast<float>(height)) * pixels.y};
-    return {(inWindow.x - picture.x) / picture.width * drawn.x, (inWindow.y - picture.y) / picture.height * drawn.y};
+    const Vector2 inWindow{x / static_cast<float>(width) * pixels.x,
+                           (1 - y / static_cast<float>(height)) * pixels.y};
+    return {(inWindow.x - picture.x) / picture.width * drawn.x,
+            (inWindow.y - picture.y) / picture.height * drawn.y};
 }
 
 void SdlWindow::Take(const SDL_Event& event, World& world) {
@@ -204,20 +213,32 @@ void SdlWindow::Take(const SDL_Event& event, World& world) {
     const auto finger = [&](TouchInput::Kind kind) {
         int width = 1, height = 1;
         SDL_GetWindowSize(window_, &width, &height);
-        const Vector2 place = ToPicture(event.tfinger.x * static_cast<float>(width), event.tfinger.y * static_cast<float>(height));
+        const Vector2 place = ToPicture(event.tfinger.x * static_cast<float>(width),
+                                        event.tfinger.y * static_cast<float>(height));
         input.Push(TouchInput{event.tfinger.fingerId, kind, place});
     };
     switch (event.type) {
-        case SDL_QUIT: world.Quit(); break;
-        case SDL_WINDOWEVENT: TakeWindow(event.window, world); break;
+        case SDL_QUIT:
+            world.Quit();
+            break;
+        case SDL_WINDOWEVENT:
+            TakeWindow(event.window, world);
+            break;
         case SDL_KEYDOWN:
-        case SDL_KEYUP: TakeKey(event.key); break;
-        case SDL_TEXTINPUT: input.Push(TextInput{event.text.text}); break;
-        case SDL_MOUSEMOTION: mouse(event.motion.x, event.motion.y); break;
+        case SDL_KEYUP:
+            TakeKey(event.key);
+            break;
+        case SDL_TEXTINPUT:
+            input.Push(TextInput{event.text.text});
+            break;
+        case SDL_MOUSEMOTION:
+            mouse(event.motion.x, event.motion.y);
+            break;
         case SDL_MOUSEBUTTONDOWN:
         case SDL_MOUSEBUTTONUP: {
             // SDL counts left, middle, right.
-            constexpr std::int32_t kCodes[] = {0, key::kMouse0, key::kMouse2, key::kMouse1, key::kMouse3, key::kMouse4};
+            constexpr std::int32_t kCodes[] = {
+                0, key::kMouse0, key::kMouse2, key::kMouse1, key::kMouse3, key::kMouse4};
             mouse(event.button.x, event.button.y);
             if (event.button.button < std::size(kCodes))
                 input.Push(KeyInput{kCodes[event.button.button], event.type == SDL_MOUSEBUTTONDOWN});
@@ -228,10 +249,17 @@ void SdlWindow::Take(const SDL_Event& event, World& world) {
             input.Push(WheelInput{{event.wheel.preciseX * sign, event.wheel.preciseY * sign}});
             break;
         }
-        case SDL_FINGERDOWN: finger(TouchInput::Kind::Begin); break;
-        case SDL_FINGERMOTION: finger(TouchInput::Kind::Move); break;
-        case SDL_FINGERUP: finger(TouchInput::Kind::End); break;
-        default: break;
+        case SDL_FINGERDOWN:
+            finger(TouchInput::Kind::Begin);
+            break;
+        case SDL_FINGERMOTION:
+            finger(TouchInput::Kind::Move);
+            break;
+        case SDL_FINGERUP:
+            finger(TouchInput::Kind::End);
+            break;
+        default:
+            break;
     }
 }
 
@@ -262,9 +290,14 @@ void SdlWindow::TakeWindow(const SDL_WindowEvent& event, World& world) {
             world.NotifyFocus(hasFocus);
             break;
         }
-        case SDL_WINDOWEVENT_MINIMIZED: world.NotifyPause(true); break;
-        case SDL_WINDOWEVENT_RESTORED: world.NotifyPause(false); break;
-        default: break;
+        case SDL_WINDOWEVENT_MINIMIZED:
+            world.NotifyPause(true);
+            break;
+        case SDL_WINDOWEVENT_RESTORED:
+            world.NotifyPause(false);
+            break;
+        default:
+            break;
     }
 }
 
@@ -286,14 +319,15 @@ void SdlWindow::ShowInputState() {
         int width = 1, height = 1;
         SDL_GetWindowSize(window_, &width, &height);
         const SDL_Rect place{static_cast<int>(textPlace_.x / drawn.x * static_cast<float>(width)),
-                             static_cast<int>((1 - textPlace_.y / drawn.y) * static_cast<float>(height)), 1, 20};
+                             static_cast<int>((1 - textPlace_.y / drawn.y) * static_cast<float>(height)), 1,
+                             20};
         SDL_SetTextInputRect(&place);
     }
 }
 
 SDL_Window* MakeWindow(const WindowOptions& options, Uint32 flags) {
-    return SDL_CreateWindow(options.title.c_str(), SDL_WINDOWPOS_CENTERED, SDL_WINDOWPOS_CENTERED, options.width,
-                            options.height, flags);
+    return SDL_CreateWindow(options.title.c_str(), SDL_WINDOWPOS_CENTERED, SDL_WINDOWPOS_CENTERED,
+                            options.width, options.height, flags);
 }
 
 }  // namespace
@@ -306,7 +340,8 @@ std::unique_ptr<Window> Window::Open(const WindowOptions& options) {
     SDL_GL_SetAttribute(SDL_GL_CONTEXT_PROFILE_MASK, SDL_GL_CONTEXT_PROFILE_ES);
     SDL_GL_SetAttribute(SDL_GL_CONTEXT_MAJOR_VERSION, 3);
     SDL_GL_SetAttribute(SDL_GL_CONTEXT_MINOR_VERSION, 0);
-    const Uint32 looks = options.isOffscreen ? SDL_WINDOW_HIDDEN : SDL_WINDOW_RESIZABLE | SDL_WINDOW_ALLOW_HIGHDPI;
+    const Uint32 looks =
+        options.isOffscreen ? SDL_WINDOW_HIDDEN : SDL_WINDOW_RESIZABLE | SDL_WINDOW_ALLOW_HIGHDPI;
     SDL_Window* window = MakeWindow(options, looks | SDL_WINDOW_OPENGL);
     const SDL_GLContext context = window ? SDL_GL_CreateContext(window) : nullptr;
     if (!window) window = MakeWindow(options, looks);
@@ -325,7 +360,8 @@ std::string SystemLanguage() {
     SDL_Locale* locales = SDL_GetPreferredLocales();
     std::string language;
     if (locales && locales->language)
-        language = LanguageOf(std::string(locales->language) + "_" + (locales->country ? locales->country : ""));
+        language =
+            LanguageOf(std::string(locales->language) + "_" + (locales->country ? locales->country : ""));
     SDL_free(locales);
     return language;
 }

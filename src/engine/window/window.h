@@ -12,7 +12,12 @@ namespace engine {
 class Screen;
 class World;
 
-enum class WindowMode : std::int32_t { ExclusiveFullScreen = 0, FullScreenWindow = 1, Maximized = 2, Windowed = 3 };
+enum class WindowMode : std::int32_t {
+    ExclusiveFullScreen = 0,
+    FullScreenWindow = 1,
+    Maximized = 2,
+    Windowed = 3
+};
 
 struct DisplayMode {
     int width = 0, height = 0;
@@ -36,8 +41,8 @@ public:
     static std::unique_ptr<Window> OpenNull(int width = 1920, int height = 1080);
     virtual ~Window() = default;
 
-    // Takes the system's events: passes input on, keeps the world's Screen at the drawn size, and tells the world of
-    // focus, pause and closing. Call once a frame, before World::Step.
+    // Takes the system's events: passes input on, keeps the world's Screen at the drawn size, and tells the
+    // world of focus, pause and closing. Call once a frame, before World::Step.
     virtual void Update(World& world) = 0;
 
     // ---- size
@@ -82,8 +87,8 @@ public:
     virtual void SetClipboardText(const std::string& text) = 0;
 };
 
-// The language that the player's system speaks: "en", "ja", "pt" …, and for Chinese "zh-Hans" or "zh-Hant", or "zh"
-// when neither script nor region tells which. Empty when the system doesn't say.
+// The language that the player's system speaks: "en", "ja", "pt" …, and for Chinese "zh-Hans" or "zh-Hant",
+// or "zh" when neither script nor region tells which. Empty when the system doesn't say.
 std::string SystemLanguage();
 // From "zh_TW.UTF-8", "zh-Hant-HK", "de_AT" and the like.
 std::string LanguageOf(std::string_view locale);

@@ -1,8 +1,8 @@
+#include "engine/window/window.h"
 #include "engine/input/input.h"
 #include "engine/scene/world.h"
 #include "engine/window/screen.h"
 #include "engine/window/sdl_keys.h"
-#include "engine/window/window.h"
 
 #include <SDL.h>
 #include <gtest/gtest.h>
@@ -11,15 +11,25 @@ namespace engine {
 namespace {
 
 TEST(Languages, ChineseIsToldApartByScriptOrRegion) {
-    const std::pair<const char*, const char*> cases[] = {
-        {"zh_CN.UTF-8", "zh-Hans"}, {"zh_SG", "zh-Hans"},    {"zh-Hant-HK", "zh-Hant"}, {"zh_TW.Big5", "zh-Hant"},
-        {"zh-Hans-TW", "zh-Hans"},  {"zh", "zh"},            {"ja_JP.UTF-8", "ja"},     {"pt_BR", "pt"},
-        {"de_DE@euro", "de"},       {"C.UTF-8", ""},         {"POSIX", ""},             {"", ""}};
+    const std::pair<const char*, const char*> cases[] = {{"zh_CN.UTF-8", "zh-Hans"},
+                                                         {"zh_SG", "zh-Hans"},
+                                                         {"zh-Hant-HK", "zh-Hant"},
+                                                         {"zh_TW.Big5", "zh-Hant"},
+                                                         {"zh-Hans-TW", "zh-Hans"},
+                                                         {"zh", "zh"},
+                                                         {"ja_JP.UTF-8", "ja"},
+                                                         {"pt_BR", "pt"},
+                                                         {"de_DE@euro", "de"},
+                                                         {"C.UTF-8", ""},
+                                                         {"POSIX", ""},
+                                                         {"", ""}};
     for (const auto& [locale, language] : cases) EXPECT_EQ(LanguageOf(locale), language) << locale;
 }
 
 TEST(Keys, TakeWhatIsPrintedElseTheUsPlace) {
-    const auto code = [](SDL_Scancode place, SDL_Keycode printed) { return CodeOfKey({place, printed, 0, 0}); };
+    const auto code = [](SDL_Scancode place, SDL_Keycode printed) {
+        return CodeOfKey({place, printed, 0, 0});
+    };
     EXPECT_EQ(code(SDL_SCANCODE_Q, SDLK_a), 'a') << "French layout";
     EXPECT_EQ(code(SDL_SCANCODE_W, 0x446), 'w') << "Russian layout";
     EXPECT_EQ(code(SDL_SCANCODE_KP_7, SDLK_KP_7), 263);

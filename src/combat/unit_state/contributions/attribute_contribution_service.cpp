@@ -1,5 +1,6 @@
 #include "combat/unit_state/contributions/attribute_contribution_service.h"
 
+#include "combat/ability_system/component/ability_system_component.h"
 #include "combat/ability_system/first_failure.h"
 #include "combat/ability_system/values/growth_precision.h"
 #include "combat/ability_system/world/gameplay_ability_system_world.h"

@@ -2,7 +2,10 @@
 
 #include "combat/ability_system/first_failure.h"
 #include "combat/ability_system/world/gameplay_ability_system_world.h"
+#include "combat/unit_state/inspection/unit_attribute_inspection.h"
+#include "combat/unit_state/persistence/unit_snapshot.h"
 #include "combat/unit_state/schema/attribute_transactions.h"
+#include "combat/unit_state/schema/combat_attribute_schema.h"
 #include "combat/unit_state/state/object_pool.h"
 #include "combat/unit_state/state/unit_state.h"
 #include "engine/base/numbers.h"

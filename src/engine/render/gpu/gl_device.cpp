@@ -1,46 +1,14 @@
 #include "engine/base/log.h"
 #include "engine/base/numbers.h"
+#include "engine/render/gpu/gl_buffer.h"
 #include "engine/render/gpu/gl_mesh.h"
+#include "engine/render/gpu/gl_post.h"
 #include "engine/render/gpu/gl_program.h"
 #include "engine/render/graphics_device.h"
 #include "engine/window/window.h"
 
 namespace engine {
 namespace {
-
-// The buffer that pictures are drawn into, at their own size.
-class Canvas {
-public:
-    ~Canvas() { Free(); }
-    void Resize(int width, int height) {
-        if (width == width_ && height == height_) return;
-        Free();
-        width_ = width;
-        height_ = height;
-        glGenFramebuffers(1, &buffer_);
-        glBindFramebuffer(GL_FRAMEBUFFER, buffer_);
-        glGenRenderbuffers(1, &color_);
-        glBindRenderbuffer(GL_RENDERBUFFER, color_);
-        glRenderbufferStorage(GL_RENDERBUFFER, GL_RGBA8, width, height);
-        glFramebufferRenderbuffer(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_RENDERBUFFER, color_);
-        glGenRenderbuffers(1, &stencil_);
-        glBindRenderbuffer(GL_RENDERBUFFER, stencil_);
-        glRenderbufferStorage(GL_RENDERBUFFER, GL_DEPTH24_STENCIL8, width, height);
-        glFramebufferRenderbuffer(GL_FRAMEBUFFER, GL_DEPTH_STENCIL_ATTACHMENT, GL_RENDERBUFFER, stencil_);
-    }
-    GLuint Buffer() const { return buffer_; }
-    int Width() const { return width_; }
-    int Height() const { return height_; }
-
-private:
-    void Free() {
-        glDeleteFramebuffers(1, &buffer_);
-        glDeleteRenderbuffers(1, &color_);
-        glDeleteRenderbuffers(1, &stencil_);
-    }
-    GLuint buffer_ = 0, color_ = 0, stencil_ = 0;
-    int width_ = 0, height_ = 0;
-};
 
 struct PixelBox {
     GLint x, y;
@@ -49,7 +17,8 @@ struct PixelBox {
 };
 PixelBox ToPixels(const Rect& rect) {
     const int left = RoundToInt(rect.x), bottom = RoundToInt(rect.y);
-    return {left, bottom, std::max(RoundToInt(rect.XMax()) - left, 0), std::max(RoundToInt(rect.YMax()) - bottom, 0)};
+    return {left, bottom, std::max(RoundToInt(rect.XMax()) - left, 0),
+            std::max(RoundToInt(rect.YMax()) - bottom, 0)};
 }
 
 class GlDevice final : public GraphicsDevice {
@@ -63,7 +32,8 @@ public:
         glBindBuffer(GL_ARRAY_BUFFER, vertices_);
         const auto attribute = [](GLuint place, GLint count, std::size_t offset) {
             glEnableVertexAttribArray(place);
-            glVertexAttribPointer(place, count, GL_FLOAT, GL_FALSE, sizeof(Vertex), reinterpret_cast<const void*>(offset));
+            glVertexAttribPointer(place, count, GL_FLOAT, GL_FALSE, sizeof(Vertex),
+                                  reinterpret_cast<const void*>(offset));
         };
         attribute(0, 3, offsetof(Vertex, position));
         attribute(1, 4, offsetof(Vertex, color));
@@ -81,10 +51,12 @@ public:
         glDeleteTextures(1, &background_);
     }
 
-    void BeginPicture(int width, int height, float seconds) override {
+    void BeginPicture(int width, int height, float seconds, const PostProfile* profile) override {
         window_.MakeCurrent();
         canvas_.Resize(width, height);
-        glBindFramebuffer(GL_FRAMEBUFFER, canvas_.Buffer());
+        const GlBuffer* scene = profile ? post_.BeginScene(width, height) : nullptr;
+        profile_ = scene ? profile : nullptr;
+        glBindFramebuffer(GL_FRAMEBUFFER, scene ? scene->Name() : canvas_.Name());
         frame_.seconds = seconds;
         frame_.pictureSize = {static_cast<float>(width), static_cast<float>(height)};
         glDisable(GL_SCISSOR_TEST);
@@ -115,8 +87,8 @@ public:
         if (sink.Batches().empty()) return;
         if (!sink.Vertices().empty()) {
             glBindBuffer(GL_ARRAY_BUFFER, vertices_);
-            glBufferData(GL_ARRAY_BUFFER, static_cast<GLsizeiptr>(sink.Vertices().size_bytes()), sink.Vertices().data(),
-                         GL_STREAM_DRAW);
+            glBufferData(GL_ARRAY_BUFFER, static_cast<GLsizeiptr>(sink.Vertices().size_bytes()),
+                         sink.Vertices().data(), GL_STREAM_DRAW);
             glBindVertexArray(array_);
             glBufferData(GL_ELEMENT_ARRAY_BUFFER, static_cast<GLsizeiptr>(sink.Indices().size_bytes()),
                          sink.Indices().data(), GL_STREAM_DRAW);
@@ -125,6 +97,14 @@ public:
         maskLevel_ = -1;
         glDisable(GL_STENCIL_TEST);
         for (const DrawSink::Batch& batch : sink.Batches()) DrawBatch(batch);
+    }
+
+    void EndScene() override {
+        if (!profile_) return;
+        post_.Finish(*profile_, canvas_);
+        profile_ = nullptr;
+        textures_.ForgetBindings();
+        glBindFramebuffer(GL_FRAMEBUFFER, canvas_.Name());
     }
 
     void EndPicture() override {
@@ -138,10 +118,11 @@ public:
             glClearColor(0, 0, 0, 1);
             glClear(GL_COLOR_BUFFER_BIT);
         }
-        glBindFramebuffer(GL_READ_FRAMEBUFFER, canvas_.Buffer());
+        glBindFramebuffer(GL_READ_FRAMEBUFFER, canvas_.Name());
         const bool isSameSize = target.width == canvas_.Width() && target.height == canvas_.Height();
-        glBlitFramebuffer(0, 0, canvas_.Width(), canvas_.Height(), target.x, target.y, target.x + target.width,
-                          target.y + target.height, GL_COLOR_BUFFER_BIT, isSameSize ? GL_NEAREST : GL_LINEAR);
+        glBlitFramebuffer(0, 0, canvas_.Width(), canvas_.Height(), target.x, target.y,
+                          target.x + target.width, target.y + target.height, GL_COLOR_BUFFER_BIT,
+                          isSameSize ? GL_NEAREST : GL_LINEAR);
         window_.Swap();
     }
 
@@ -157,7 +138,7 @@ public:
         image.width = canvas_.Width();
         image.height = canvas_.Height();
         image.pixels.resize(static_cast<std::size_t>(image.width) * static_cast<std::size_t>(image.height));
-        glBindFramebuffer(GL_FRAMEBUFFER, canvas_.Buffer());
+        glBindFramebuffer(GL_FRAMEBUFFER, canvas_.Name());
         glReadPixels(0, 0, image.width, image.height, GL_RGBA, GL_UNSIGNED_BYTE, image.pixels.data());
         return image;
     }
@@ -188,7 +169,8 @@ private:
         glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_LINEAR);
         glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_S, GL_CLAMP_TO_EDGE);
         glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_T, GL_CLAMP_TO_EDGE);
-        glCopyTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA8, 0, 0, canvas_.Width(), canvas_.Height(), 0);
+        glCopyTexImage2D(GL_TEXTURE_2D, 0, profile_ ? GL_RGBA16F : GL_RGBA8, 0, 0, canvas_.Width(),
+                         canvas_.Height(), 0);
         textures_.SetBackground(background_);
     }
 
@@ -242,7 +224,9 @@ private:
         const int tested = clip.maskLevel + (clip.step == Clip::Step::EndMask ? 1 : 0);
         glStencilFunc(GL_EQUAL, tested, 0xff);
         glStencilOp(GL_KEEP, GL_KEEP,
-                    clip.step == Clip::Step::Draw ? GL_KEEP : clip.step == Clip::Step::BeginMask ? GL_INCR : GL_DECR);
+                    clip.step == Clip::Step::Draw        ? GL_KEEP
+                    : clip.step == Clip::Step::BeginMask ? GL_INCR
+                                                         : GL_DECR);
     }
 
     static void SetBlend(BlendMode blend) {
@@ -256,7 +240,10 @@ private:
     }
 
     Window& window_;
-    Canvas canvas_;
+    GlBuffer canvas_{GlBuffer::Kind::Picture};
+    GlPost post_;
+    // Null while cameras draw straight into the picture.
+    const PostProfile* profile_ = nullptr;
     GlTextures textures_;
     GlPrograms programs_;
     GlMeshes meshes_;

@@ -13,12 +13,18 @@ struct PartPlace {
 PartPlace PlaceOf(const VertexAttribute& attribute) {
     const std::size_t floats = attribute.count * sizeof(float);
     switch (attribute.part) {
-        case VertexPart::Position: return {0, GL_FLOAT, GL_FALSE, floats};
-        case VertexPart::Normal: return {-1, GL_FLOAT, GL_FALSE, floats};
-        case VertexPart::Color: return {1, GL_UNSIGNED_BYTE, GL_TRUE, 4};
-        case VertexPart::FloatColor: return {1, GL_FLOAT, GL_FALSE, floats};
-        case VertexPart::Uv0: return {2, GL_FLOAT, GL_FALSE, floats};
-        case VertexPart::Uv1: return {3, GL_FLOAT, GL_FALSE, floats};
+        case VertexPart::Position:
+            return {0, GL_FLOAT, GL_FALSE, floats};
+        case VertexPart::Normal:
+            return {-1, GL_FLOAT, GL_FALSE, floats};
+        case VertexPart::Color:
+            return {1, GL_UNSIGNED_BYTE, GL_TRUE, 4};
+        case VertexPart::FloatColor:
+            return {1, GL_FLOAT, GL_FALSE, floats};
+        case VertexPart::Uv0:
+            return {2, GL_FLOAT, GL_FALSE, floats};
+        case VertexPart::Uv1:
+            return {3, GL_FLOAT, GL_FALSE, floats};
     }
     return {-1, GL_FLOAT, GL_FALSE, 0};
 }
@@ -87,7 +93,8 @@ void GlMeshes::Update(Copy& copy, Mesh& mesh) {
         for (std::size_t i = 0; i < source.StreamCount(); ++i) {
             glGenBuffers(1, &copy.streams[i]);
             glBindBuffer(GL_ARRAY_BUFFER, copy.streams[i]);
-            glBufferData(GL_ARRAY_BUFFER, static_cast<GLsizeiptr>(source.Capacity(i)), nullptr, GL_DYNAMIC_DRAW);
+            glBufferData(GL_ARRAY_BUFFER, static_cast<GLsizeiptr>(source.Capacity(i)), nullptr,
+                         GL_DYNAMIC_DRAW);
         }
         for (const VertexAttribute& attribute : source.Attributes()) {
             const PartPlace part = PlaceOf(attribute);
@@ -95,7 +102,8 @@ void GlMeshes::Update(Copy& copy, Mesh& mesh) {
             if (part.place >= 0) {
                 glBindBuffer(GL_ARRAY_BUFFER, copy.streams[attribute.stream]);
                 glEnableVertexAttribArray(static_cast<GLuint>(part.place));
-                glVertexAttribPointer(static_cast<GLuint>(part.place), attribute.count, part.type, part.isNormalized,
+                glVertexAttribPointer(static_cast<GLuint>(part.place), attribute.count, part.type,
+                                      part.isNormalized,
                                       static_cast<GLsizei>(source.Stride(attribute.stream)),
                                       reinterpret_cast<const void*>(offset));
             }

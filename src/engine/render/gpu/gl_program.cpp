@@ -58,7 +58,9 @@ struct Declaration {
     std::string operator()(const Ref<Texture>&) const { return "sampler2D " + name; }
     std::string operator()(const std::vector<float>& v) const { return "float " + name + Length(v.size()); }
     std::string operator()(const std::vector<Vector4>& v) const { return "vec4 " + name + Length(v.size()); }
-    static std::string Length(std::size_t count) { return "[" + std::to_string(std::max<std::size_t>(count, 1)) + "]"; }
+    static std::string Length(std::size_t count) {
+        return "[" + std::to_string(std::max<std::size_t>(count, 1)) + "]";
+    }
     const std::string& name;
 };
 
@@ -191,22 +193,28 @@ void GlProgram::Send(Slot& slot, const PropertyValue& value) {
         glUniform4f(slot.place, v.x, v.y, v.z, v.w);
     } else if (const auto* floats = std::get_if<std::vector<float>>(&value); floats && !floats->empty()) {
         const auto room = std::get_if<std::vector<float>>(&kind);
-        if (room) glUniform1fv(slot.place, static_cast<GLsizei>(std::min(floats->size(), room->size())), floats->data());
-    } else if (const auto* vectors = std::get_if<std::vector<Vector4>>(&value); vectors && !vectors->empty()) {
+        if (room)
+            glUniform1fv(slot.place, static_cast<GLsizei>(std::min(floats->size(), room->size())),
+                         floats->data());
+    } else if (const auto* vectors = std::get_if<std::vector<Vector4>>(&value);
+               vectors && !vectors->empty()) {
         const auto room = std::get_if<std::vector<Vector4>>(&kind);
         if (room)
-            glUniform4fv(slot.place, static_cast<GLsizei>(std::min(vectors->size(), room->size())), &vectors->front().x);
+            glUniform4fv(slot.place, static_cast<GLsizei>(std::min(vectors->size(), room->size())),
+                         &vectors->front().x);
     }
     slot.current = value;
 }
 
-void GlProgram::Use(const DrawState& state, const GlFrame& frame, const Matrix4* toWorld, GlTextures& textures) {
+void GlProgram::Use(const DrawState& state, const GlFrame& frame, const Matrix4* toWorld,
+                    GlTextures& textures) {
     static const Matrix4 kIdentity;
     if (!toWorld) toWorld = &kIdentity;
     glUseProgram(program_);
     if (!(toClip_ == frame.worldToClip))
         glUniformMatrix4fv(toClipPlace_, 1, GL_FALSE, (toClip_ = frame.worldToClip).m.data());
-    if (!(toWorld_ == *toWorld)) glUniformMatrix4fv(toWorldPlace_, 1, GL_FALSE, (toWorld_ = *toWorld).m.data());
+    if (!(toWorld_ == *toWorld))
+        glUniformMatrix4fv(toWorldPlace_, 1, GL_FALSE, (toWorld_ = *toWorld).m.data());
     Color tint;
     for (const PropertyId id : shader_.TintIds()) tint = tint * TintOf(state, shader_, id);
     if (!(tint == tint_)) {
@@ -235,7 +243,8 @@ GlProgram* GlPrograms::For(const DrawState& state) {
         if (value && !(*value == *shader.StandardOf(ids[i]))) switches |= 1u << i;
     }
     const bool isMask = state.clip.step != Clip::Step::Draw;
-    const std::uint64_t key = static_cast<std::uint64_t>(shader.InstanceId()) << 32 | switches << 1 | (isMask ? 1u : 0u);
+    const std::uint64_t key =
+        static_cast<std::uint64_t>(shader.InstanceId()) << 32 | switches << 1 | (isMask ? 1u : 0u);
     std::unique_ptr<GlProgram>& program = programs_[key];
     if (!program) program = std::make_unique<GlProgram>(shader, switches, isMask);
     return program->IsReady() ? program.get() : nullptr;

@@ -55,8 +55,8 @@ private:
     std::unordered_map<std::uint64_t, std::unique_ptr<GlProgram>> programs_;
 };
 
-// The value that counts for a state: the material index's set, the renderer's set, the material. Null: the shader's
-// standard.
+// The value that counts for a state: the material index's set, the renderer's set, the material. Null: the
+// shader's standard.
 const PropertyValue* FindValue(const DrawState& state, PropertyId id);
 
 }  // namespace engine

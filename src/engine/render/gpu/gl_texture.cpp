@@ -8,7 +8,9 @@ namespace {
 
 // Colours times their alpha: only then do clear pixels not darken the edges when the picture is scaled.
 Color32 Multiply(Color32 c) {
-    const auto scaled = [&](std::uint8_t value) { return static_cast<std::uint8_t>((value * c.a + 127) / 255); };
+    const auto scaled = [&](std::uint8_t value) {
+        return static_cast<std::uint8_t>((value * c.a + 127) / 255);
+    };
     return {scaled(c.r), scaled(c.g), scaled(c.b), c.a};
 }
 
@@ -22,8 +24,9 @@ public:
     std::uint32_t Version() const { return texture_.version_; }
     // The part to send to somebody who has seen `version`.
     Texture::Box ChangedSince(std::uint32_t version) const {
-        return version != 0 && version == texture_.knownVersion_ ? texture_.changed_
-                                                                 : Texture::Box{0, 0, texture_.width_, texture_.height_};
+        return version != 0 && version == texture_.knownVersion_
+                   ? texture_.changed_
+                   : Texture::Box{0, 0, texture_.width_, texture_.height_};
     }
     bool ReadAgain() {
         if (!texture_.colors_.empty() || texture_.format_ != TextureFormat::Color) return true;
@@ -42,7 +45,8 @@ public:
     std::span<const std::uint8_t> Alphas() const { return texture_.alphas_; }
     void MarkTaken() {
         texture_.knownVersion_ = texture_.version_;
-        if (!texture_.options_.isReadable && !texture_.file_.empty()) std::vector<Color32>().swap(texture_.colors_);
+        if (!texture_.options_.isReadable && !texture_.file_.empty())
+            std::vector<Color32>().swap(texture_.colors_);
     }
 
 private:
@@ -85,7 +89,8 @@ void GlTextures::Update(Copy& copy, Texture& texture) {
         const GLint filter = options.filter == TextureFilter::Point ? GL_NEAREST : GL_LINEAR;
         const GLint wrap = options.wrap == TextureWrap::Clamp ? GL_CLAMP_TO_EDGE : GL_REPEAT;
         glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAG_FILTER, filter);
-        glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, options.hasMipmaps ? GL_LINEAR_MIPMAP_LINEAR : filter);
+        glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER,
+                        options.hasMipmaps ? GL_LINEAR_MIPMAP_LINEAR : filter);
         glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_S, wrap);
         glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_T, wrap);
         // Pages leave two pixels around each part: enough for one halving.
@@ -103,13 +108,14 @@ void GlTextures::Update(Copy& copy, Texture& texture) {
     copy.version = source.Version();
     const int width = box.right - box.left, height = box.top - box.bottom;
     const auto rowLength = static_cast<std::size_t>(texture.Width());
-    const std::size_t first = static_cast<std::size_t>(box.bottom) * rowLength + static_cast<std::size_t>(box.left);
+    const std::size_t first =
+        static_cast<std::size_t>(box.bottom) * rowLength + static_cast<std::size_t>(box.left);
     if (isColor) {
         if (!source.ReadAgain()) return;
         scratch_.clear();
         for (int y = 0; y < height; ++y)
-            for (const Color32 pixel : source.Colors().subspan(first + static_cast<std::size_t>(y) * rowLength,
-                                                               static_cast<std::size_t>(width)))
+            for (const Color32 pixel : source.Colors().subspan(
+                     first + static_cast<std::size_t>(y) * rowLength, static_cast<std::size_t>(width)))
                 scratch_.push_back(Multiply(pixel));
         glTexSubImage2D(GL_TEXTURE_2D, 0, box.left, box.bottom, width, height, GL_RGBA, GL_UNSIGNED_BYTE,
                         scratch_.data());

@@ -14,7 +14,8 @@ namespace engine {
 
 // Draws real pictures without a display:
 //   class Stars : public PictureTest {};
-//   TEST_F(Stars, AreYellow) { AddCamera(); …; EXPECT_COLOR_NEAR(PixelAfterStep(320, 180), (Color32{255, 255, 0}), 2); }
+//   TEST_F(Stars, AreYellow) { AddCamera(); …; EXPECT_COLOR_NEAR(PixelAfterStep(320, 180), (Color32{255, 255,
+//   0}), 2); }
 // `Save("stars")` writes the last picture to /tmp for a look.
 class PictureTest : public ::testing::Test {
 protected:
@@ -23,7 +24,8 @@ protected:
         world_.Module<DrawSystem>().SetDevice(Device());
     }
 
-    // An orthographic base camera at (0, 0, −10), tagged "MainCamera". The standard one shows 100 pixels per unit.
+    // An orthographic base camera at (0, 0, −10), tagged "MainCamera". The standard one shows 100 pixels per
+    // unit.
     Camera& AddCamera(float halfHeight = 1.8f) {
         SceneObject& object = world_.Create("Camera");
         object.SetTag("MainCamera");
@@ -53,8 +55,8 @@ protected:
     Color32 PixelAfterStep(int x, int y) { return StepAndCapture().At(x, y); }
     void Save(const std::string& name) const { picture_.Save("/tmp/" + name + ".png"); }
 
-    // One context serves all tests of the program. It is never closed: the driver would be unloaded with it, and the
-    // leak checker could no longer tell the driver's memory from ours.
+    // One context serves all tests of the program. It is never closed: the driver would be unloaded with it,
+    // and the leak checker could no longer tell the driver's memory from ours.
     static GraphicsDevice* Device() {
         static Window& window =
             *Window::Open({.title = "Test", .width = 64, .height = 64, .isOffscreen = true}).release();

@@ -57,7 +57,7 @@ public:
     bool IsRoot() const { return &Root() == this; }
     // The camera that points on this canvas are seen through; null for overlays, where world x and y are pixels.
     engine::Camera* EventCamera() const;
-    bool IsOverlay() const { return EventCamera() == nullptr; }
+    bool IsOverlay() const { return Root().mode_ != CanvasMode::World && !EventCamera(); }
     // Screen pixels for one unit of the root canvas.
     float ScaleFactor() const { return Root().scaleFactor_; }
 

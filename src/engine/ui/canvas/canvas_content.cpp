@@ -30,10 +30,8 @@ void CanvasContent::ListAll() {
     owners_.clear();
     elements_.clear();
     if (!canvas_.IsLive()) return;
-    // Groups above the canvas fade it too.
-    float alpha = 1;
-    if (const SceneObject* parent = canvas_.Object().Parent()) alpha = CanvasGroup::Above(*parent).alpha;
-    fades_.push_back({nullptr, -1, alpha});
+    // The first is what all groups above the canvas make of it.
+    fades_.push_back({nullptr, -1, 1});
     ListBelow(canvas_.Object(), {nullptr, nullptr, -1, 0, -1, -1, -1, 0});
 }
 
@@ -134,6 +132,8 @@ bool CanvasContent::PlaceNodes() {
 }
 
 void CanvasContent::UpdateFades() {
+    const SceneObject* above = canvas_.Object().Parent();
+    if (above && !fades_.empty()) fades_.front().alpha = CanvasGroup::Above(*above).alpha;
     for (Fade& fade : fades_) {
         const CanvasGroup* group = fade.group.Get();
         if (!group) continue;

@@ -112,6 +112,23 @@ TEST_F(CanvasTest, GroupsMultiplyAlphaAndShareTheirSwitches) {
     EXPECT_TRUE(CanvasGroup::Above(inner).blocksPointer);
 }
 
+TEST_F(CanvasTest, PixelPerfectPicturesHaveWholeEdges) {
+    world_.Module<Screen>().SetSize(1024, 768);
+    Canvas& canvas = AddCanvas();
+    canvas.Object().Add<CanvasScaler>().SetValues({.mode = ScaleMode::ScaleWithScreen, .screenMatch = ScreenMatch::Expand});
+    canvas.SetPixelPerfect(true);
+    Image& image = AddImage(canvas.Object(), "Image", {33, 47, 101, 59});
+    const auto isWhole = [&](const Vertex& vertex) {
+        const Vector3 pixel = image.Transform().PointToWorld(vertex.position);
+        return std::fabs(pixel.x - std::round(pixel.x)) < 0.01f && std::fabs(pixel.y - std::round(pixel.y)) < 0.01f;
+    };
+    for (const float x : {33.0f, 34.3f}) {
+        image.Rect().SetAnchoredPosition({x, 47});
+        Step();
+        for (const Vertex& vertex : image.Mesh().Vertices()) EXPECT_TRUE(isWhole(vertex)) << x;
+    }
+}
+
 TEST_F(CanvasTest, PreDrawListenersChangeTheSameFrameAndAreToldOnce) {
     Canvas& canvas = AddCanvas();
     Image& panel = AddImage(canvas.Object(), "Panel", {0, 0, 10, 10});

@@ -137,6 +137,15 @@ TEST_F(GraphicsTest, GroupsFadeAndMovedParentsCarryTheirChildren) {
     EXPECT_COLOR_NEAR(Pixel(35, 35), kBlack, 2);
     EXPECT_COLOR_NEAR(Pixel(115, 15), (Color32{128, 0, 0}), 3);
     EXPECT_COLOR_NEAR(Pixel(135, 35), (Color32{64, 0, 128}), 3);
+    // A canvas of its own order fades with the panel that it sits on.
+    SceneObject& popup = world_.Create("Popup", &panel.Object());
+    popup.Add<Canvas>().SetOverridesSorting(true);
+    popup.Transform().MakeRect().SetAll({0, 0}, {0, 0}, {0, 0}, {5, 5}, {10, 10});
+    Add({0, 0, 10, 10}, {0, 1, 0, 1}, &popup);
+    StepAndCapture();
+    group.SetAlpha(0.25f);
+    StepAndCapture();
+    EXPECT_COLOR_NEAR(Pixel(120, 20), (Color32{48, 64, 0}), 3);
     panel.Object().SetActive(false);
     StepAndCapture();
     EXPECT_COLOR_NEAR(Pixel(115, 15), kBlack, 2);

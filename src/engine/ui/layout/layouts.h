@@ -26,10 +26,10 @@ public:
     void RebuildMarked();
     bool HasMarked() const { return !marked_.empty(); }
 
-    // What an object asks of the group above it. −1 never comes out of here: without a say it is 0.
-    static float MinSize(const SceneObject& object, LayoutAxis axis);
-    static float PreferredSize(const SceneObject& object, LayoutAxis axis);
-    static float FlexibleSize(const SceneObject& object, LayoutAxis axis);
+    // What an object asks of the group above it; without a say it is 0. The preferred size is at least the minimum.
+    static LayoutSizes SizesOf(const SceneObject& object, LayoutAxis axis);
+    static float MinSize(const SceneObject& object, LayoutAxis axis) { return SizesOf(object, axis).min; }
+    static float PreferredSize(const SceneObject& object, LayoutAxis axis) { return SizesOf(object, axis).preferred; }
 
 private:
     // Outermost first, so that inner ones find their final room.

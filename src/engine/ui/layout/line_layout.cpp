@@ -40,9 +40,10 @@ LineLayout::Wish LineLayout::WishOf(RectTransform& child, LayoutAxis axis) const
     const SceneObject& object = child.Owner().Object();
     Wish wish{0, 0, 0, 1};
     if (settings.controls) {
-        wish.min = Layouts::MinSize(object, axis);
-        wish.preferred = Layouts::PreferredSize(object, axis);
-        wish.flexible = Layouts::FlexibleSize(object, axis);
+        const LayoutSizes sizes = Layouts::SizesOf(object, axis);
+        wish.min = sizes.min;
+        wish.preferred = sizes.preferred;
+        wish.flexible = sizes.flexible;
     } else {
         wish.min = wish.preferred = Along(child.Size(), axis);
     }

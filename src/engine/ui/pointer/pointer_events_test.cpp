@@ -1,7 +1,9 @@
 #include "engine/ui/pointer/pointer_events.h"
 
+#include "engine/render/sprite.h"
 #include "engine/ui/canvas/canvas_group.h"
 #include "engine/ui/graphics/masks.h"
+#include "engine/ui/pointer/cursor_image.h"
 #include "engine/ui/pointer/event_trigger.h"
 #include "engine/ui/pointer/pointer_handlers.h"
 #include "engine/ui/ui_fixture.h"
@@ -132,6 +134,36 @@ TEST_F(PointerTest, MasksCutHits) {
     window.Transform().SetLocalAngle(45);
     ClickAt({0, 120});
     EXPECT_EQ(clicks, 2);
+}
+
+TEST_F(PointerTest, ImageMasksLetOnlyTheirShapeBeHit) {
+    // The left half of the picture is clear.
+    std::vector<Color32> pixels(16);
+    for (std::size_t i = 0; i < 16; ++i) pixels[i].a = i % 4 < 2 ? 0 : 255;
+    Texture texture("Half", 4, 4, pixels);
+    Sprite half("Half", texture, SpriteInfo{.rect = {0, 0, 4, 4}});
+    Image& shape = AddImage(canvas_, "Shape", {0, 0, 100, 100});
+    shape.SetSprite(half);
+    shape.Object().Add<ImageMask>();
+    int clicks = 0;
+    AddButton(shape.Object(), "Button", {0, 0, 200, 200}, clicks);
+    ClickAt({25, 50});
+    EXPECT_EQ(clicks, 0);
+    ClickAt({75, 50});
+    EXPECT_EQ(clicks, 1);
+    ClickAt({150, 50});
+    EXPECT_EQ(clicks, 1);
+}
+
+TEST_F(PointerTest, CursorImageFollowsTheMouseAndIsNoTarget) {
+    int clicks = 0;
+    AddButton(canvas_, "Button", {0, 0, 200, 200}, clicks);
+    Image& cursor = AddImage(canvas_, "Cursor", {0, 0, 50, 50});
+    cursor.Rect().SetPivot({0, 1});
+    cursor.Object().Add<CursorImage>();
+    ClickAt({120, 80});
+    EXPECT_EQ(clicks, 1);
+    EXPECT_EQ(cursor.Transform().Position().XY(), (Vector2{120, 80}));
 }
 
 TEST_F(PointerTest, ClickThatDestroysItsButtonAndOpensAPanelIsOneClick) {

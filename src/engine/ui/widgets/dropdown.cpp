@@ -89,6 +89,9 @@ void Dropdown::ShowCaption() {
 SceneObject* Dropdown::CreateDropdownList(SceneObject& listTemplate) {
     SceneObject& list = Instantiate(listTemplate, {.parent = listTemplate.Parent()});
     list.SetName("Dropdown List");
+    list.SetActive(true);
+    PutOnTop(list, Object().TryGetAbove<Canvas>()->Root(), kListOrder);
+    FillList(list);
     return &list;
 }
 
@@ -113,10 +116,6 @@ void Dropdown::Show() {
     SceneObject* list = CreateDropdownList(*template_);
     if (!list) return;
     list_ = *list;
-    list->SetActive(true);
-    // A subclass may have chosen a place of its own.
-    if (!list->TryGet<Canvas>()) PutOnTop(*list, canvas->Root(), kListOrder);
-    FillList(*list);
     if (SceneObject* blocker = CreateBlocker(canvas->Root())) blocker_ = *blocker;
 }
 

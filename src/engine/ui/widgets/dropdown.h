@@ -56,7 +56,7 @@ public:
 protected:
     // A full-screen button named "Blocker" right below the list.
     virtual SceneObject* CreateBlocker(Canvas& rootCanvas);
-    // The open list, with a canvas of its own above all else. Its items are made afterwards.
+    // The open list with its items, on a canvas of its own above all else.
     virtual SceneObject* CreateDropdownList(SceneObject& listTemplate);
     virtual void DestroyDropdownList(SceneObject& list);
 

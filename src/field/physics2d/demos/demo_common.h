@@ -15,8 +15,10 @@ namespace LightPhysicsDemoCommon {
 void EnsureWorld(SceneObject& owner, bool autoCreateWorld, Vector2 worldSize, float gridCellSize);
 int GetDefaultLayer();
 SceneObject& CreateActorRoot(SceneObject& owner, std::string name, Vector2 localPosition, int layer);
-SpriteRenderer& CreateVisual(SceneObject& actor, Ref<Sprite> sprite, Vector2 size, const Color& color, int sortingOrder);
-void AddCollisionFeedback(SceneObject& actor, SpriteRenderer& renderer, const Color& normal, const Color& colliding);
+SpriteRenderer& CreateVisual(SceneObject& actor, Ref<Sprite> sprite, Vector2 size, const Color& color,
+                             int sortingOrder);
+void AddCollisionFeedback(SceneObject& actor, SpriteRenderer& renderer, const Color& normal,
+                          const Color& colliding);
 // A white square and a white disc, one unit wide.
 Ref<Sprite> GetSquareSprite();
 Ref<Sprite> GetCircleSprite();

@@ -1,9 +1,12 @@
+#include "engine/base/format.h"
 #include "engine/base/random.h"
 #include "engine/input/input.h"
 #include "engine/render/camera.h"
 #include "engine/scene/world.h"
 #include "engine/window/screen.h"
+#include "field/physics2d/demos/batched_benchmark.h"
 #include "field/physics2d/demos/demo_common.h"
+#include "field/physics2d/demos/layout_benchmark.h"
 #include "field/physics2d/demos/overlap_demo.h"
 #include "field/physics2d/demos/shooter_demo.h"
 #include "field/physics2d/light_physics_system.h"
@@ -164,6 +167,46 @@ TEST_F(Shooter, WavesFillUpToTheLimit) {
     EXPECT_EQ(game.Enemies().size(), 6u);
     Step(15);
     EXPECT_EQ(game.Enemies().size(), 8u);
+}
+
+// ---- benchmarks
+
+TEST_F(Demos, BothWaysOfBatchedCirclesMoveAlike) {
+    world.SetActiveScene(scene);
+    using Spawner = LightPhysicsBatchedBenchmarkSpawner;
+    const auto build = [&](Spawner::BenchmarkBackend backend) -> Spawner& {
+        return world.Create("Circles").Add<Spawner>([&](Spawner& spawner) {
+            spawner.backend = backend;
+            spawner.spawnCount = 200;
+            spawner.columnCount = 20;
+            spawner.showStatsOverlay = false;
+        });
+    };
+    Spawner& batched = build(Spawner::BenchmarkBackend::LightPhysicsBatched);
+    Spawner& classic = build(Spawner::BenchmarkBackend::LightPhysicsClassic);
+    Step(60);
+    ASSERT_EQ(batched.BatchedSnapshots().size(), 200u);
+    EXPECT_EQ(batched.BatchedSnapshots()[199].InstanceId, -1999999801);
+    int i = 0;
+    for (const LightColliderSnapshot& snapshot : batched.BatchedSnapshots()) {
+        const SceneObject* circle = classic.Object().FindBelow(Format("ClassicCircle_{0:00000}", i++));
+        ASSERT_EQ(circle->Transform().Position().XY(), snapshot.Center);
+    }
+    EXPECT_GT(batched.RuntimeWorld()->SpatialIndexRebuildCount(), 50);
+    EXPECT_EQ(batched.RuntimeWorld()->ActiveColliderCount(), 0) << "gone after each frame";
+    classic.ClearBenchmark();
+    EXPECT_EQ(classic.RuntimeWorld(), nullptr);
+}
+
+TEST_F(Demos, BothMemoryLayoutsCountTheSame) {
+    auto& benchmark = world.Create("Layouts").Add<LightPhysicsDataLayoutBenchmark>([](auto& b) {
+        b.bodyCount = 1021;
+        b.worldSize = {30, 30};
+        b.showOverlay = false;
+    });
+    Step(3);
+    EXPECT_GT(benchmark.Records().latestHits, 256);
+    EXPECT_EQ(benchmark.Records().latestHits, benchmark.Packed().latestHits);
 }
 
 }  // namespace

@@ -4,11 +4,12 @@
 
 namespace game {
 
-// Calls visit(collider) for each registered collider that touches the shape and passes accepts(collider): moving ones
-// first, then static ones, cell by cell from the lowest row up and from the left. The world's view must be up to date;
-// neither function may start another search.
+// Calls visit(collider) for each registered collider that touches the shape and passes accepts(collider):
+// moving ones first, then static ones, cell by cell from the lowest row up and from the left. The world's
+// view must be up to date; neither function may start another search.
 template <class Accepts, class Visit>
-void ForEachOverlap(LightPhysicsWorld& world, const LightColliderSnapshot& shape, Accepts&& accepts, Visit&& visit) {
+void ForEachOverlap(LightPhysicsWorld& world, const LightColliderSnapshot& shape, Accepts&& accepts,
+                    Visit&& visit) {
     // The exact test has the last word on shapes that only just touch, and bounds are rounded.
     const float slack = 1e-6f * std::max({std::fabs(shape.BoundsMin.x), std::fabs(shape.BoundsMin.y),
                                           std::fabs(shape.BoundsMax.x), std::fabs(shape.BoundsMax.y), 1.0f});

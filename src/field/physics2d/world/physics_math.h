@@ -18,28 +18,30 @@ struct LightCollisionJobResult {
     bool operator==(const LightCollisionJobResult&) const = default;
 };
 
-// The exact tests between shapes. Shapes that only touch do collide. Pure: any number of threads may call them.
+// The exact tests between shapes. Shapes that only touch do collide. Pure: any number of threads may call
+// them.
 namespace LightPhysicsMath {
 
-// The result is filled in every case. The indices are the caller's; they only decide which way the normal of two
-// circles with one centre points.
-bool TryGetCollision(const LightColliderSnapshot& first, const LightColliderSnapshot& second, std::int32_t firstIndex,
-                     std::int32_t secondIndex, LightCollisionJobResult& result);
+// The result is filled in every case. The indices are the caller's; they only decide which way the normal of
+// two circles with one centre points.
+bool TryGetCollision(const LightColliderSnapshot& first, const LightColliderSnapshot& second,
+                     std::int32_t firstIndex, std::int32_t secondIndex, LightCollisionJobResult& result);
 // The same answer without normal, point and depth.
 bool Overlaps(const LightColliderSnapshot& first, const LightColliderSnapshot& second);
 
-bool TryCircleCircle(const LightColliderSnapshot& first, const LightColliderSnapshot& second, std::int32_t firstIndex,
-                     std::int32_t secondIndex, LightCollisionJobResult& result);
-bool TryBoxBox(const LightColliderSnapshot& first, const LightColliderSnapshot& second, std::int32_t firstIndex,
-               std::int32_t secondIndex, LightCollisionJobResult& result);
-bool TryCircleBox(const LightColliderSnapshot& circle, const LightColliderSnapshot& box, std::int32_t circleIndex,
-                  std::int32_t boxIndex, LightCollisionJobResult& result);
-bool TryCircleOBB(Vector2 center, float radius, const LightColliderSnapshot& box, Vector2& normal, Vector2& contactPoint,
-                  float& penetration);
+bool TryCircleCircle(const LightColliderSnapshot& first, const LightColliderSnapshot& second,
+                     std::int32_t firstIndex, std::int32_t secondIndex, LightCollisionJobResult& result);
+bool TryBoxBox(const LightColliderSnapshot& first, const LightColliderSnapshot& second,
+               std::int32_t firstIndex, std::int32_t secondIndex, LightCollisionJobResult& result);
+bool TryCircleBox(const LightColliderSnapshot& circle, const LightColliderSnapshot& box,
+                  std::int32_t circleIndex, std::int32_t boxIndex, LightCollisionJobResult& result);
+bool TryCircleOBB(Vector2 center, float radius, const LightColliderSnapshot& box, Vector2& normal,
+                  Vector2& contactPoint, float& penetration);
 
-// False when the shapes are apart along `axis`; else normal and penetration hold the shallowest overlap so far.
-bool TryUpdateBoxAxisOverlap(const LightColliderSnapshot& first, const LightColliderSnapshot& second, Vector2 axis,
-                             Vector2 centerDelta, Vector2& normal, float& penetration);
+// False when the shapes are apart along `axis`; else normal and penetration hold the shallowest overlap so
+// far.
+bool TryUpdateBoxAxisOverlap(const LightColliderSnapshot& first, const LightColliderSnapshot& second,
+                             Vector2 axis, Vector2 centerDelta, Vector2& normal, float& penetration);
 Vector2 GetBoxBoxContactPoint(const LightColliderSnapshot& first, const LightColliderSnapshot& second);
 // A point inside the box is its own.
 Vector2 GetClosestPointOnBox(const LightColliderSnapshot& box, Vector2 point);
