@@ -7,6 +7,7 @@
 #include "core/black_board/content_rules.h"
 #include "core/black_board/game_black_board.h"
 #include "engine/content/content_check.h"
+#include "run/difficulty/difficulty_content_rules.h"
 
 #include <iostream>
 
@@ -18,6 +19,7 @@ int main(int count, char** arguments) {
     std::vector<std::string> faults = engine::CheckContent(engine::GameContent());
     for (std::string& fault : game::CheckGameContent(engine::GameContent()))
         faults.push_back(std::move(fault));
+    for (std::string& fault : game::CheckDifficultyContent()) faults.push_back(std::move(fault));
     if (isListing) {
         engine::World world;
         world.Create("GameBlackBoard").Add<game::GameBlackBoard>();

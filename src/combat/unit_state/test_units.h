@@ -3,6 +3,9 @@
 #include "combat/ability_system/abilities/ability_set.h"
 #include "combat/ability_system/error_expectations.h"
 #include "combat/ability_system/test_world.h"
+#include "combat/unit_state/inspection/unit_attribute_inspection.h"
+#include "combat/unit_state/persistence/unit_snapshot.h"
+#include "combat/unit_state/schema/combat_attribute_schema.h"
 #include "combat/unit_state/service/unit_state_service.h"
 #include "engine/registry/values.h"
 

@@ -13,7 +13,7 @@ namespace {
 constexpr int kRecords = 1500;
 
 void LoadEverything() {
-    Language::Shared().Start([](auto locales) { return &locales.front(); });
+    ContentVariantLocalization::Start();
     World world;
     world.Create("GameBlackBoard").Add<GameBlackBoard>();
 }

@@ -3,6 +3,8 @@
 #include "engine/base/parse.h"
 #include "engine/base/text.h"
 #include "engine/registry/type_info.h"
+#include "engine/scene/rect_transform.h"
+#include "engine/ui/canvas/points.h"
 
 namespace game {
 
@@ -62,6 +64,29 @@ std::pair<int, int> GameUtils::GetShapeSize(GridCellsShape shape) {
     if (sides.size() == 2 && TryParseInt32(sides[0], first) && TryParseInt32(sides[1], second))
         return {first, second};
     return {1, 1};
+}
+
+Camera* GameUtils::GetUICamera(const RectTransform& target) {
+    return CameraOf(target.Owner());
+}
+
+Vector2 GameUtils::WorldPosToScreenPos(Vector2 worldPos, const RectTransform& target) {
+    return WorldToScreen(GetUICamera(target), {worldPos.x, worldPos.y, 0});
+}
+
+Vector2 GameUtils::ScreenPosToUIPos(Vector2 screenPos, const RectTransform& target) {
+    const Transform* parent = target.Owner().Parent();
+    const RectTransform* reference = parent ? parent->TryRect() : nullptr;
+    if (!reference) {
+        LogError("ScreenPosToUIPos: target.parent is null");
+        reference = &target;
+    }
+    Vector2 local;
+    return ScreenToLocal(*reference, screenPos, GetUICamera(*reference), local) ? local : Vector2{};
+}
+
+Vector2 GameUtils::WorldPosToUIPos(Vector2 worldPos, const RectTransform& src, const RectTransform& target) {
+    return ScreenPosToUIPos(WorldPosToScreenPos(worldPos, src), target);
 }
 
 }  // namespace game

@@ -11,6 +11,11 @@
 #include <limits>
 #include <tuple>
 
+namespace engine {
+class Camera;
+class RectTransform;
+}  // namespace engine
+
 namespace game {
 
 // Footprints, sides, directions and rows of cells.
@@ -32,6 +37,14 @@ public:
     static IntMatrix Rotate90CounterClockwise(const IntMatrix& matrix);
     // The two dimensions in the shape's name; (1, 1) for a value without a name.
     static std::pair<int, int> GetShapeSize(GridCellsShape shape);
+
+    // The camera that the rectangle's canvas is seen through; null for overlays.
+    static Camera* GetUICamera(const RectTransform& target);
+    static Vector2 WorldPosToScreenPos(Vector2 worldPos, const RectTransform& target);
+    // What the target's anchored position must be to stand there; (0, 0) for a point that misses its plane.
+    static Vector2 ScreenPosToUIPos(Vector2 screenPos, const RectTransform& target);
+    // `src` says through which camera the world is meant.
+    static Vector2 WorldPosToUIPos(Vector2 worldPos, const RectTransform& src, const RectTransform& target);
 
     // Smallest x, largest x, smallest y, largest y; of no cells the largest and smallest floats.
     template <class Cells>

@@ -5,6 +5,7 @@
 #include "core/helpers/transform_extensions.h"
 #include "engine/scene/rect_transform.h"
 #include "engine/scene/world.h"
+#include "engine/ui/ui_fixture.h"
 
 #include <gmock/gmock.h>
 
@@ -58,6 +59,24 @@ TEST(GameUtils, SortsCellsByRowAndMeasuresThem) {
     EXPECT_EQ(parent.Child(1).Transform().Position().x, 0);
     EXPECT_EQ(cells[2]->Name(), "Cell (2)");
     EXPECT_EQ(GameUtils::GetCellsBounds(cells), std::tuple(0.0f, 5.0f, 0.0f, 1.0f));
+}
+
+using GameUtilsOnCanvas = UiFixture;
+TEST_F(GameUtilsOnCanvas, PlacesElementsOverTheWorld) {
+    AddCamera();
+    Canvas& worldCanvas = AddCanvas(CanvasMode::World);
+    Canvas& overlay = AddCanvas();
+    RectTransform& target = world_.Create("Marker", &overlay.Object()).Transform().MakeRect();
+    const RectTransform& source = *worldCanvas.Transform().TryRect();
+    EXPECT_EQ(GameUtils::GetUICamera(target), nullptr);
+    EXPECT_NE(GameUtils::GetUICamera(source), nullptr);
+    // The camera shows 10 units over 1000 pixels; the canvas counts from its middle.
+    const Vector2 place = GameUtils::WorldPosToUIPos({1, 2}, source, target);
+    EXPECT_NEAR(place.x, 100, 0.01f);
+    EXPECT_NEAR(place.y, 200, 0.01f);
+    LogCapture log;
+    GameUtils::ScreenPosToUIPos({0, 0}, world_.Create("Alone", nullptr).Transform().MakeRect());
+    EXPECT_TRUE(log.Has(LogType::Error, "ScreenPosToUIPos: target.parent is null"));
 }
 
 TEST(TransformExtensions, WalksAndEndsChildren) {

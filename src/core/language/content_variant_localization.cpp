@@ -33,6 +33,12 @@ Routine CheckStart() {
 
 REGISTER_TYPE(LocalizationInitialization);
 
+void ContentVariantLocalization::Start() {
+    Language::Shared().Start([](std::span<const Locale> available) {
+        return ContentVariantLocaleSelector::GetStartupLocale(available);
+    });
+}
+
 bool ContentVariantLocalization::IsReviewedLocale(const Locale* locale) {
     return locale && locale->code == ContentVariantRuntime::FixedLocaleCode();
 }

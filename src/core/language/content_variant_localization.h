@@ -11,6 +11,8 @@ class ContentVariantLocalization {
 public:
     static constexpr std::string_view LanguagePrefsKey = "SelectedLanguage";
 
+    // For the program's start: chooses the language that the game begins with.
+    static void Start();
     static bool IsReviewedLocale(const Locale* locale);
     static bool IsSelectable(const Locale* locale);
     // Selects and remembers it. Nothing happens for a locale that can't be chosen.
@@ -27,9 +29,11 @@ public:
     static const Locale* GetStartupLocale(std::span<const Locale> available, std::string_view systemLanguage);
 };
 
-// Tells when the game started with a language that the content variant doesn't allow.
+// Starts the language with the persistent scene, and tells when it is one that the content variant doesn't
+// allow.
 class LocalizationInitialization : public Component {
 public:
+    void OnCreate() override { ContentVariantLocalization::Start(); }
     void OnStart() override;
 };
 

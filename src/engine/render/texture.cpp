@@ -2,6 +2,10 @@
 
 #include "engine/render/bitmap.h"
 
+#include <array>
+#include <fstream>
+#include <optional>
+
 namespace engine {
 namespace {
 
@@ -19,6 +23,24 @@ void CopyRows(std::vector<Pixel>& to, int toWidth, const Pixel* from, int fromWi
     for (int y = bottom; y < top; ++y)
         std::copy_n(from + static_cast<std::ptrdiff_t>(y - fromY) * fromWidth + (left - fromX), right - left,
                     to.begin() + static_cast<std::ptrdiff_t>(y) * toWidth + left);
+}
+
+struct PngSize {
+    int width, height;
+};
+// From the file's first bytes; none when it is missing or no picture.
+std::optional<PngSize> ReadPngSize(const std::filesystem::path& file) {
+    constexpr std::string_view kStart("\x89PNG\r\n\x1a\n\0\0\0\rIHDR", 16);
+    std::array<char, 24> head{};
+    std::ifstream in(file, std::ios::binary);
+    if (!in.read(head.data(), head.size()) || !std::string_view(head.data(), head.size()).starts_with(kStart))
+        return std::nullopt;
+    const auto number = [&](std::size_t at) {
+        int value = 0;
+        for (std::size_t i = at; i < at + 4; ++i) value = value << 8 | static_cast<unsigned char>(head[i]);
+        return value;
+    };
+    return PngSize{number(16), number(20)};
 }
 
 }  // namespace
@@ -43,19 +65,17 @@ Texture::Texture(std::string name, int width, int height, std::span<const Color3
 }
 
 std::unique_ptr<Texture> Texture::FromPng(const std::filesystem::path& file, TextureOptions options) {
+    if (const std::optional<PngSize> size = options.isReadable ? std::nullopt : ReadPngSize(file)) {
+        auto texture = std::make_unique<Texture>(file.stem().string(), 1, 1, TextureFormat::Color, options);
+        texture->width_ = size->width;
+        texture->height_ = size->height;
+        texture->colors_ = {};
+        texture->file_ = file;
+        return texture;
+    }
     const Bitmap image = Bitmap::Load(file);
     auto texture =
         std::make_unique<Texture>(file.stem().string(), image.width, image.height, image.pixels, options);
-    texture->file_ = file;
-    return texture;
-}
-
-std::unique_ptr<Texture> Texture::FromPngLater(const std::filesystem::path& file, int width, int height) {
-    auto texture = std::make_unique<Texture>(file.stem().string(), 1, 1, TextureFormat::Color,
-                                             TextureOptions{.isReadable = false});
-    texture->width_ = width;
-    texture->height_ = height;
-    texture->colors_ = {};
     texture->file_ = file;
     return texture;
 }

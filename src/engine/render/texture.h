@@ -36,10 +36,9 @@ public:
             TextureOptions options = {});
     Texture(std::string name, int width, int height, std::span<const Color32> pixels,
             TextureOptions options = {});
-    // Throws when the file is missing or no picture.
+    // Throws when the file is missing or no picture. Pixels that nobody can ask for are read when first
+    // drawn.
     static std::unique_ptr<Texture> FromPng(const std::filesystem::path& file, TextureOptions options = {});
-    // Read when it is first drawn, for pictures whose size is known. Its pixels can't be asked for.
-    static std::unique_ptr<Texture> FromPngLater(const std::filesystem::path& file, int width, int height);
     // One white pixel; stands in wherever a material has no texture.
     static Texture& White();
     // What has been drawn so far, for pictures that bend or tint what lies behind them. vScreen in the shader

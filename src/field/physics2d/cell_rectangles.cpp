@@ -7,7 +7,9 @@
 namespace game {
 namespace {
 
-std::int32_t Round(float value) { return engine::ToInt32(engine::RoundHalfToEven(static_cast<double>(value))); }
+std::int32_t Round(float value) {
+    return engine::ToInt32(engine::RoundHalfToEven(static_cast<double>(value)));
+}
 
 }  // namespace
 
@@ -21,14 +23,17 @@ CellMatrix MakeCellMatrix(std::span<const Vector2> places) {
     CellMatrix cells{Round(max.x - min.x) + 1, Round(max.y - min.y) + 1, min, {}};
     cells.isOccupied.resize(static_cast<std::size_t>(cells.width) * static_cast<std::size_t>(cells.height));
     for (const Vector2 place : places)
-        cells.isOccupied[static_cast<std::size_t>(Round(place.x - min.x) + Round(place.y - min.y) * cells.width)] = true;
+        cells.isOccupied[static_cast<std::size_t>(Round(place.x - min.x) +
+                                                  Round(place.y - min.y) * cells.width)] = true;
     return cells;
 }
 
 std::vector<CompositeRect> MergeCells(const CellMatrix& cells) {
     std::vector<CompositeRect> rectangles;
     std::vector<bool> isOpen = cells.isOccupied;
-    const auto at = [&](std::int32_t x, std::int32_t y) { return static_cast<std::size_t>(x + y * cells.width); };
+    const auto at = [&](std::int32_t x, std::int32_t y) {
+        return static_cast<std::size_t>(x + y * cells.width);
+    };
     const auto isRowOpen = [&](std::int32_t x, std::int32_t y, std::int32_t width) {
         for (std::int32_t column = x; column < x + width; ++column)
             if (!isOpen[at(column, y)]) return false;
@@ -42,7 +47,8 @@ std::vector<CompositeRect> MergeCells(const CellMatrix& cells) {
             while (y + rectangle.Height < cells.height && isRowOpen(x, y + rectangle.Height, rectangle.Width))
                 ++rectangle.Height;
             for (std::int32_t row = y; row < y + rectangle.Height; ++row)
-                for (std::int32_t column = x; column < x + rectangle.Width; ++column) isOpen[at(column, row)] = false;
+                for (std::int32_t column = x; column < x + rectangle.Width; ++column)
+                    isOpen[at(column, row)] = false;
             rectangles.push_back(rectangle);
         }
     return rectangles;

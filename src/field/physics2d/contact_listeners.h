@@ -19,8 +19,8 @@ struct LightCollisionInfo {
     float Penetration = 0;
 };
 
-// Components beside a collider hear of its contacts by implementing any of these. Whoever adds such a component later
-// calls LightCollider2D::RefreshListenerCache.
+// Components beside a collider hear of its contacts by implementing any of these. Whoever adds such a
+// component later calls LightCollider2D::RefreshListenerCache.
 class ILightCollisionEnterListener2D {
 public:
     virtual void OnLightCollisionEnter(const LightCollisionInfo& info) = 0;

@@ -2,8 +2,8 @@
 
 namespace game {
 
-// The cells that a unit covers on the grid, as far as its collider needs to know. The grid's footprint component
-// implements it, and the collider finds the cells themselves among the objects below it.
+// The cells that a unit covers on the grid, as far as its collider needs to know. The grid's footprint
+// component implements it, and the collider finds the cells themselves among the objects below it.
 class IFootprint {
 public:
     virtual bool HasCells() const = 0;

@@ -55,7 +55,9 @@ void LightBody2D::SettingsChanged() {
     if (IsInWorld()) runtimeWorld_->SyncBodySettings(this);
 }
 
-float LightBody2D::InverseMass() const { return IsImmovableBody() ? 0 : 1 / std::max(mass_, MinMass); }
+float LightBody2D::InverseMass() const {
+    return IsImmovableBody() ? 0 : 1 / std::max(mass_, MinMass);
+}
 
 void LightBody2D::SetAttachedCollider(LightCollider2D* collider) {
     ClearOwnerBinding();
@@ -96,7 +98,9 @@ void LightBody2D::BindOwnShape() {
 
 bool LightBody2D::HasValidBinding() {
     if (static_cast<bool>(collider_) != static_cast<bool>(composite_)) return true;
-    GameLog::LogError(Name() + " 的 LightBody2D 绑定非法，必须且只能绑定 attachedCollider 或 attachedCompositeCollider 其中一个。",
+    GameLog::LogError(Name() +
+                          " 的 LightBody2D 绑定非法，必须且只能绑定 attachedCollider 或 "
+                          "attachedCompositeCollider 其中一个。",
                       this);
     return false;
 }
@@ -178,7 +182,8 @@ void LightBody2D::UnbindRuntimeWorld(const LightBodyRuntimeWorld& world) {
 void LightBody2D::EnsureRegisteredBodies() {
     if (!runtimeWorld_) return;
     for (LightBody2D* body : activeBodies_)
-        if (body->IsActiveAndEnabled() && !runtimeWorld_->ContainsBody(body)) runtimeWorld_->RegisterBody(body);
+        if (body->IsActiveAndEnabled() && !runtimeWorld_->ContainsBody(body))
+            runtimeWorld_->RegisterBody(body);
 }
 
 void LightBody2D::OnCreate() {

@@ -14,8 +14,9 @@ class LightCompositeCollider2D;
 
 enum class LightForceMode { Force = 0, Impulse = 1 };
 
-// Lets the light physics world move its object: it has a speed, is slowed by drag, and is pushed out of what it touches.
-// It never turns. A Dynamic body moves its transform; a Kinematic or Static one follows it, and only pushes others.
+// Lets the light physics world move its object: it has a speed, is slowed by drag, and is pushed out of what
+// it touches. It never turns. A Dynamic body moves its transform; a Kinematic or Static one follows it, and
+// only pushes others.
 //
 // It needs exactly one collider, simple or composite; without an own choice it takes the one beside it.
 class LightBody2D final : public Component, public BodySource {
@@ -57,7 +58,8 @@ public:
     bool IsImmovableBody() const { return bodyType_ != LightBodyType::Dynamic; }
     float InverseMass() const;
 
-    // Where the body is by now; its transform follows at the end of a step. False when it has no pose of its own yet.
+    // Where the body is by now; its transform follows at the end of a step. False when it has no pose of its
+    // own yet.
     bool TryGetRuntimeTransformData(LightColliderTransformData& pose) const;
     // Takes over a pose that others gave the transform; true when it is a new one.
     bool SyncRuntimePoseFromTransformIfChanged();
@@ -77,7 +79,9 @@ public:
 
     // ---- for the body world
     bool IsActiveAndEnabled() const override { return Component::IsActiveAndEnabled(); }
-    LightBodySettings ReadSettings() const override { return {bodyType_, linearDrag_, InverseMass(), skinWidth_}; }
+    LightBodySettings ReadSettings() const override {
+        return {bodyType_, linearDrag_, InverseMass(), skinWidth_};
+    }
     Vector2 ReadInitialLinearVelocity() const override { return velocity_; }
     LightColliderTransformData ReadTransform() const override { return transformPose_.Read(Transform()); }
     void WriteTransformPosition(Vector2 position) override { transformPose_.Write(Transform(), position); }

@@ -11,8 +11,8 @@
 namespace game {
 namespace {
 
-// The list may grow or shrink while it is walked: a listener can have it rebuilt. Each gets a copy, so that none changes
-// what the next one sees.
+// The list may grow or shrink while it is walked: a listener can have it rebuilt. Each gets a copy, so that
+// none changes what the next one sees.
 template <class List, class Tell>
 void TellAll(const List& listeners, const LightCollisionInfo& info, Tell tell) {
     for (std::size_t at = 0; at < listeners.size(); ++at) {
@@ -61,7 +61,9 @@ void LightCollider2D::SetOffset(Vector2 offset) {
     ShapeChanged(isChange);
 }
 
-void LightCollider2D::StateChanged() { LightPhysicsSystem::MarkColliderStateDirty(this); }
+void LightCollider2D::StateChanged() {
+    LightPhysicsSystem::MarkColliderStateDirty(this);
+}
 
 void LightCollider2D::ShapeChanged(bool isChange) {
     RefreshWorldShape();
@@ -98,19 +100,23 @@ bool LightCollider2D::CanCollideWith(const LightCollider2D* other) const {
            (other->collisionMask_.bits & LayerBit(Layer())) != 0;
 }
 
-std::int32_t LightCollider2D::Layer() const { return Object().Layer(); }
+std::int32_t LightCollider2D::Layer() const {
+    return Object().Layer();
+}
 
-LightColliderTransformData LightCollider2D::ReadPose() {
+bool LightCollider2D::TryReadPose(LightColliderTransformData& pose) {
+    if (!IsActiveAndEnabled()) return false;
     if (LightBody2D* body = ownerBody_.Get()) {
         body->SyncRuntimePoseFromTransformIfChanged();
-        LightColliderTransformData pose;
         if (body->TryGetRuntimeTransformData(pose)) {
-            if (&body->Object() == &Object()) return pose;
-            return CarryOntoBody(pose, body->Transform().WorldToLocal(), Transform().LocalToWorld(),
-                                 body->Transform().Angle(), Transform().Angle());
+            if (&body->Object() != &Object())
+                pose = CarryOntoBody(pose, body->Transform().WorldToLocal(), Transform().LocalToWorld(),
+                                     body->Transform().Angle(), Transform().Angle());
+            return true;
         }
     }
-    return pose_.Read(Transform());
+    pose = pose_.Read(Transform());
+    return true;
 }
 
 void LightCollider2D::RefreshListenerCache() {
@@ -130,15 +136,18 @@ void LightCollider2D::RefreshListenerCache() {
 }
 
 void LightCollider2D::Dispatch(LightContactPhase phase, const LightContactView& contact) {
-    const LightCollisionInfo info{this, contact.Other.StaticCast<LightCollider2D>(), contact.Normal, contact.ContactPoint,
-                                  contact.Penetration};
+    const LightCollisionInfo info{this, contact.Other.StaticCast<LightCollider2D>(), contact.Normal,
+                                  contact.ContactPoint, contact.Penetration};
     switch (phase) {
         case LightContactPhase::Enter:
-            return TellAll(enterListeners_, info, [](auto& to, const auto& about) { to.OnLightCollisionEnter(about); });
+            return TellAll(enterListeners_, info,
+                           [](auto& to, const auto& about) { to.OnLightCollisionEnter(about); });
         case LightContactPhase::Stay:
-            return TellAll(stayListeners_, info, [](auto& to, const auto& about) { to.OnLightCollisionStay(about); });
+            return TellAll(stayListeners_, info,
+                           [](auto& to, const auto& about) { to.OnLightCollisionStay(about); });
         case LightContactPhase::Exit:
-            return TellAll(exitListeners_, info, [](auto& to, const auto& about) { to.OnLightCollisionExit(about); });
+            return TellAll(exitListeners_, info,
+                           [](auto& to, const auto& about) { to.OnLightCollisionExit(about); });
     }
 }
 
@@ -171,8 +180,12 @@ void LightCollider2D::OnEnable() {
     LightPhysicsSystem::RegisterCollider(this);
 }
 
-void LightCollider2D::OnDisable() { LightPhysicsSystem::UnregisterCollider(this); }
-void LightCollider2D::OnDestroy() { LightPhysicsSystem::UnregisterCollider(this); }
+void LightCollider2D::OnDisable() {
+    LightPhysicsSystem::UnregisterCollider(this);
+}
+void LightCollider2D::OnDestroy() {
+    LightPhysicsSystem::UnregisterCollider(this);
+}
 
 void LightBoxCollider2D::SetSize(Vector2 size) {
     const Vector2 positive{std::fabs(size.x), std::fabs(size.y)};

@@ -13,8 +13,9 @@ namespace game {
 
 class LightBody2D;
 
-// Gives its object a shape in the light physics world, in which it takes part while it is enabled. Two colliders meet
-// only when the mask of each holds the other's layer. The world keeps the shape at its transform, or at its body.
+// Gives its object a shape in the light physics world, in which it takes part while it is enabled. Two
+// colliders meet only when the mask of each holds the other's layer. The world keeps the shape at its
+// transform, or at its body.
 class LightCollider2D : public Component, public ColliderSource {
 public:
     // ---- settings
@@ -67,7 +68,7 @@ public:
     std::int32_t ColliderId() const override { return InstanceId(); }
     bool IsActiveAndEnabled() const override { return Component::IsActiveAndEnabled(); }
     std::int32_t Layer() const override;
-    LightColliderTransformData ReadPose() override;
+    bool TryReadPose(LightColliderTransformData& pose) override;
     void Dispatch(LightContactPhase phase, const LightContactView& contact) override;
     void ClearDebugCollisionState() override { debugCollisionCount_ = 0; }
     void MarkDebugCollision() override { ++debugCollisionCount_; }
@@ -134,7 +135,9 @@ public:
     void UpdateWorldShape(Vector2 position, Vector2 scale, float degrees) override;
 
 protected:
-    void WriteSnapshot(LightColliderSnapshot& snapshot) const override { circle_.Write(snapshot, worldBounds_); }
+    void WriteSnapshot(LightColliderSnapshot& snapshot) const override {
+        circle_.Write(snapshot, worldBounds_);
+    }
 
 private:
     CircleShape circle_;

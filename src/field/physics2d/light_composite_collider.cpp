@@ -11,7 +11,8 @@
 namespace game {
 
 REGISTER_TYPE(LightCompositeCollider2D)
-    .Property("collisionMask", &LightCompositeCollider2D::CollisionMask, &LightCompositeCollider2D::SetCollisionMask)
+    .Property("collisionMask", &LightCompositeCollider2D::CollisionMask,
+              &LightCompositeCollider2D::SetCollisionMask)
     .Property("isStatic", &LightCompositeCollider2D::IsStatic, &LightCompositeCollider2D::SetStatic)
     .Property("isTrigger", &LightCompositeCollider2D::IsTrigger, &LightCompositeCollider2D::SetTrigger);
 
@@ -51,7 +52,8 @@ void LightCompositeCollider2D::CollectRuntimeColliders(std::vector<Ref<LightColl
 }
 
 bool LightCompositeCollider2D::ContainsRuntimeCollider(const LightCollider2D* collider) const {
-    return collider && std::any_of(boxes_.begin(), boxes_.end(), [&](const auto& box) { return box.Get() == collider; });
+    return collider &&
+           std::any_of(boxes_.begin(), boxes_.end(), [&](const auto& box) { return box.Get() == collider; });
 }
 
 bool LightCompositeCollider2D::FindCellsGroup() {
@@ -183,7 +185,11 @@ void LightCompositeCollider2D::OnEnable() {
     RefreshRuntimeColliders();
 }
 
-void LightCompositeCollider2D::OnDisable() { EnableBoxes(false); }
-void LightCompositeCollider2D::OnDestroy() { DestroyBoxes(); }
+void LightCompositeCollider2D::OnDisable() {
+    EnableBoxes(false);
+}
+void LightCompositeCollider2D::OnDestroy() {
+    DestroyBoxes();
+}
 
 }  // namespace game

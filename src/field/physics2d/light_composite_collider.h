@@ -12,8 +12,8 @@ namespace game {
 
 class IFootprint;
 
-// Gives a unit on the grid the shape of its footprint: one box collider beside it for each rectangle that its cells
-// merge into. The boxes do the colliding; this keeps their settings together.
+// Gives a unit on the grid the shape of its footprint: one box collider beside it for each rectangle that its
+// cells merge into. The boxes do the colliding; this keeps their settings together.
 //
 // A footprint that changes once the boxes exist isn't noticed: units turn by turning their whole object.
 class LightCompositeCollider2D final : public Component {

@@ -5,13 +5,17 @@
 namespace game {
 namespace {
 
-bool TakesPart(const LightCollider2D* collider) { return collider && !collider->IsDestroyed() && collider->IsActiveAndEnabled(); }
+bool TakesPart(const LightCollider2D* collider) {
+    return collider && !collider->IsDestroyed() && collider->IsActiveAndEnabled();
+}
 
-LightCollider2D& AsCollider(ColliderSource& source) { return static_cast<LightCollider2D&>(source); }
+LightCollider2D& AsCollider(ColliderSource& source) {
+    return static_cast<LightCollider2D&>(source);
+}
 
 }  // namespace
 
-LightPhysicsQueries& LightPhysicsQueries::BeginBatch() {
+LightPhysicsQueryBatch LightPhysicsQueries::BeginBatch() {
     world_.EnsureQueryData(false);
     return *this;
 }
@@ -20,7 +24,8 @@ void LightPhysicsQueries::Overlap(const LightColliderSnapshot& shape, LayerMask 
     world_.EnsureQueryData(true);
     results.clear();
     ForEachOverlap(
-        world_, shape, [&](const ColliderSource& collider) { return (layers.bits & LayerBit(collider.Layer())) != 0; },
+        world_, shape,
+        [&](const ColliderSource& collider) { return (layers.bits & LayerBit(collider.Layer())) != 0; },
         [&](std::int32_t, ColliderSource& collider) { results.emplace_back(AsCollider(collider)); });
 }
 
@@ -28,7 +33,8 @@ void LightPhysicsQueries::OverlapCircle(Vector2 center, float radius, LayerMask 
     Overlap(LightPhysicsMath::CreateCircleQuery(center, radius), layers, results);
 }
 
-void LightPhysicsQueries::OverlapBox(Vector2 center, Vector2 size, float degrees, LayerMask layers, Results& results) {
+void LightPhysicsQueries::OverlapBox(Vector2 center, Vector2 size, float degrees, LayerMask layers,
+                                     Results& results) {
     Overlap(LightPhysicsMath::CreateBoxQuery(center, size, degrees), layers, results);
 }
 
@@ -84,7 +90,8 @@ bool TryGetCollisionNoRefresh(LightCollider2D* first, LightCollider2D* second, L
     info = {};
     if (!first || !second || first->IsDestroyed() || second->IsDestroyed()) return false;
     LightCollisionJobResult hit;
-    if (!LightPhysicsMath::TryGetCollision(first->CreateSnapshot(), second->CreateSnapshot(), 0, 1, hit)) return false;
+    if (!LightPhysicsMath::TryGetCollision(first->CreateSnapshot(), second->CreateSnapshot(), 0, 1, hit))
+        return false;
     info = {first, second, hit.Normal, hit.ContactPoint, hit.Penetration};
     return true;
 }

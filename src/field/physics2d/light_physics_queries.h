@@ -7,10 +7,16 @@
 
 namespace game {
 
+class LightPhysicsQueries;
 class LightPhysicsWorld;
 
-// Finds colliders by place. Only the query's mask counts, not the colliders' own; triggers are found like any other.
-// Results are cleared first; moving colliders come before static ones, cell by cell from the lowest row up.
+// Several queries in a row after one synchronisation: a query that finds the view up to date only looks at
+// the frame.
+using LightPhysicsQueryBatch = LightPhysicsQueries&;
+
+// Finds colliders by place. Only the query's mask counts, not the colliders' own; triggers are found like any
+// other. Results are cleared first; moving colliders come before static ones, cell by cell from the lowest
+// row up.
 //
 // All queries of a rendered frame see the same view. What moved since is seen at its old place until
 // LightPhysicsSystem::SynchronizeQueries.
@@ -20,8 +26,8 @@ public:
 
     explicit LightPhysicsQueries(LightPhysicsWorld& world) : world_(world) {}
 
-    // For several queries in a row: the view is brought up to date once, and they count as one.
-    LightPhysicsQueries& BeginBatch();
+    // Brings the view up to date without counting as a query.
+    LightPhysicsQueryBatch BeginBatch();
     void OverlapCircle(Vector2 center, float radius, LayerMask layers, Results& results);
     void OverlapBox(Vector2 center, Vector2 size, LayerMask layers, Results& results) {
         OverlapBox(center, size, 0, layers, results);

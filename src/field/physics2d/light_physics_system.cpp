@@ -11,9 +11,13 @@ namespace game {
 
 REGISTER_TYPE(LightPhysicsSystem)
     .Property("worldCenter", &LightPhysicsSystem::WorldCenter,
-              [](LightPhysicsSystem& system, Vector2 center) { system.ConfigureWorldBounds(center, system.WorldSize()); })
+              [](LightPhysicsSystem& system, Vector2 center) {
+                  system.ConfigureWorldBounds(center, system.WorldSize());
+              })
     .Property("worldSize", &LightPhysicsSystem::WorldSize,
-              [](LightPhysicsSystem& system, Vector2 size) { system.ConfigureWorldBounds(system.WorldCenter(), size); })
+              [](LightPhysicsSystem& system, Vector2 size) {
+                  system.ConfigureWorldBounds(system.WorldCenter(), size);
+              })
     .Property("gridCellSize", &LightPhysicsSystem::GridCellSize, &LightPhysicsSystem::ConfigureGrid)
     .Property("autoSimulate", &LightPhysicsSystem::AutoSimulate, &LightPhysicsSystem::SetAutoSimulate)
     .Property("enableCollisionEvents", &LightPhysicsSystem::EnableCollisionEvents,
@@ -41,14 +45,17 @@ void LightPhysicsSystem::ConfigureWorldBounds(Vector2 center, Vector2 size) {
     worldSize_ = {std::fabs(size.x), std::fabs(size.y)};
 }
 
-void LightPhysicsSystem::SynchronizeQueries() { world_.SynchronizeQueries(); }
+void LightPhysicsSystem::SynchronizeQueries() {
+    world_.SynchronizeQueries();
+}
 
 void LightPhysicsSystem::Simulate() {
     LightBody2D::EnsureRegisteredBodies();
     world_.RunFrame(Clock().FixedDelta());
 }
 
-void LightPhysicsSystem::SimulateWithInjectedSnapshots(std::span<const LightColliderSnapshot> snapshots, float seconds) {
+void LightPhysicsSystem::SimulateWithInjectedSnapshots(std::span<const LightColliderSnapshot> snapshots,
+                                                       float seconds) {
     LightBody2D::EnsureRegisteredBodies();
     world_.SimulateWithInjectedSnapshots(snapshots, seconds);
 }
@@ -57,7 +64,9 @@ void LightPhysicsSystem::InjectBatchedSnapshots(std::span<const LightColliderSna
     world_.InjectBatchedSnapshots(snapshots);
 }
 
-void LightPhysicsSystem::SimulateCurrentSnapshots() { world_.SimulateCurrentSnapshots(); }
+void LightPhysicsSystem::SimulateCurrentSnapshots() {
+    world_.SimulateCurrentSnapshots();
+}
 
 void LightPhysicsSystem::SimulateInjectedRawOnly(std::span<const LightColliderSnapshot> snapshots,
                                                  CollisionPipeline::Pairs pairs) {
@@ -72,7 +81,8 @@ void LightPhysicsSystem::RegisterCollider(LightCollider2D* collider) {
     if (!collider) return;
     if (instance_)
         instance_->world_.RegisterCollider(collider);
-    else if (std::find(pendingColliders_.begin(), pendingColliders_.end(), collider) == pendingColliders_.end())
+    else if (std::find(pendingColliders_.begin(), pendingColliders_.end(), collider) ==
+             pendingColliders_.end())
         pendingColliders_.emplace_back(collider);
 }
 
@@ -81,7 +91,8 @@ void LightPhysicsSystem::UnregisterCollider(LightCollider2D* collider) {
     if (instance_)
         instance_->world_.UnregisterCollider(collider);
     else
-        std::erase_if(pendingColliders_, [&](const Ref<LightCollider2D>& pending) { return pending == collider; });
+        std::erase_if(pendingColliders_,
+                      [&](const Ref<LightCollider2D>& pending) { return pending == collider; });
 }
 
 void LightPhysicsSystem::MarkColliderStateDirty(LightCollider2D* collider) {

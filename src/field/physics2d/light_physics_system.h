@@ -9,8 +9,8 @@
 
 namespace game {
 
-// The light physics world of a scene. It steps all enabled colliders and bodies, answers queries, and tests bullets
-// against them. Colliders report themselves; one that is enabled before any system waits for it.
+// The light physics world of a scene. It steps all enabled colliders and bodies, answers queries, and tests
+// bullets against them. Colliders report themselves; one that is enabled before any system waits for it.
 class LightPhysicsSystem final : public Component {
 public:
     // After the scene's other fixed hooks, so that a speed given in a step moves the body in that step.
@@ -46,11 +46,13 @@ public:
     void SimulateWithInjectedSnapshots(std::span<const LightColliderSnapshot> snapshots, float seconds);
     void InjectBatchedSnapshots(std::span<const LightColliderSnapshot> snapshots);
     void SimulateCurrentSnapshots();
-    // Finds what the snapshots touch, and moves and tells nothing: read CurrentRawCollisionResults(). Indices below the
-    // number of colliders mean colliders, the others the snapshots in their order.
+    // Finds what the snapshots touch, and moves and tells nothing: read CurrentRawCollisionResults(). Indices
+    // below the number of colliders mean colliders, the others the snapshots in their order.
     void SimulateInjectedRawOnly(std::span<const LightColliderSnapshot> snapshots,
                                  CollisionPipeline::Pairs pairs = CollisionPipeline::Pairs::All);
-    const std::vector<LightRawCollisionResult>& CurrentRawCollisionResults() const { return world_.CurrentRawResults(); }
+    const std::vector<LightRawCollisionResult>& CurrentRawCollisionResults() const {
+        return world_.CurrentRawResults();
+    }
     // Null for the index of an injected snapshot.
     LightCollider2D* TryGetComponentColliderByCombinedIndex(std::int32_t index);
 

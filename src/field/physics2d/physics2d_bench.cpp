@@ -21,8 +21,12 @@ std::atomic<std::int64_t> allocations = 0;
     if (void* memory = std::malloc(size)) return memory;
     throw std::bad_alloc();
 }
-[[gnu::noinline]] void operator delete(void* memory) noexcept { std::free(memory); }
-[[gnu::noinline]] void operator delete(void* memory, std::size_t) noexcept { std::free(memory); }
+[[gnu::noinline]] void operator delete(void* memory) noexcept {
+    std::free(memory);
+}
+[[gnu::noinline]] void operator delete(void* memory, std::size_t) noexcept {
+    std::free(memory);
+}
 
 namespace game {
 namespace {
@@ -52,8 +56,10 @@ std::vector<Mover> MakeMovers(int count, Vector2 area, float speed) {
 void MoveWithin(std::vector<Mover>& movers, Vector2 area) {
     for (Mover& mover : movers) {
         mover.position += mover.velocity * kStepSeconds;
-        if (std::fabs(mover.position.x) > area.x / 2) mover.velocity.x = -std::copysign(mover.velocity.x, mover.position.x);
-        if (std::fabs(mover.position.y) > area.y / 2) mover.velocity.y = -std::copysign(mover.velocity.y, mover.position.y);
+        if (std::fabs(mover.position.x) > area.x / 2)
+            mover.velocity.x = -std::copysign(mover.velocity.x, mover.position.x);
+        if (std::fabs(mover.position.y) > area.y / 2)
+            mover.velocity.y = -std::copysign(mover.velocity.y, mover.position.y);
     }
 }
 
@@ -61,7 +67,9 @@ void MoveWithin(std::vector<Mover>& movers, Vector2 area) {
 
 constexpr float kRadius = 0.35f;
 
-float SideFor(int circles) { return std::sqrt(static_cast<float>(circles) * 3.1415927f * kRadius * kRadius / 0.4f); }
+float SideFor(int circles) {
+    return std::sqrt(static_cast<float>(circles) * 3.1415927f * kRadius * kRadius / 0.4f);
+}
 
 // Contacts take speed away and nothing bounces: slow circles get a new way, those at a wall turn back.
 class Stirrer {
@@ -94,7 +102,8 @@ void RunSteps(benchmark::State& state, int circles, int workers) {
     const auto keepMoving = [&] {
         LightBodyRuntimeWorld& bodies = scene.world.Bodies();
         for (std::int32_t i = 0; i < circles; ++i)
-            bodies.SetLinearVelocity(i, stirrer.NextVelocity(bodies.GetPosition(i), bodies.GetLinearVelocity(i)));
+            bodies.SetLinearVelocity(
+                i, stirrer.NextVelocity(bodies.GetPosition(i), bodies.GetLinearVelocity(i)));
     };
     for (int i = 0; i < 300; ++i) {
         scene.Step(kStepSeconds);
@@ -111,9 +120,11 @@ void RunSteps(benchmark::State& state, int circles, int workers) {
     state.counters["hits"] = scene.world.Pipeline().LastRun().NarrowPhaseHitCount;
 }
 
-// Aim: a step of 5,000 moving circles 3 times as fast as its peer, Box2D, on one core, without any allocation.
-// [peer / 3, allocations = 0]
-void BM_Step(benchmark::State& state) { RunSteps(state, 5000, 1); }
+// Aim: a step of 5,000 moving circles 3 times as fast as its peer, Box2D, on one core, without any
+// allocation. [peer / 3, allocations = 0]
+void BM_Step(benchmark::State& state) {
+    RunSteps(state, 5000, 1);
+}
 BENCHMARK(BM_Step)->UseRealTime()->Unit(benchmark::kMillisecond);
 
 void BM_Step_Peer(benchmark::State& state) {
@@ -167,19 +178,32 @@ void BM_Step_Peer(benchmark::State& state) {
 BENCHMARK(BM_Step_Peer)->UseRealTime()->Unit(benchmark::kMillisecond);
 
 // Aim: 5,000 circles at least 2 times as fast on 8 cores as its peer, the same step on one. [peer / 2]
-void BM_StepOnAllCores(benchmark::State& state) { RunSteps(state, 5000, 8); }
+void BM_StepOnAllCores(benchmark::State& state) {
+    RunSteps(state, 5000, 8);
+}
 BENCHMARK(BM_StepOnAllCores)->UseRealTime()->Unit(benchmark::kMillisecond);
-void BM_StepOnAllCores_Peer(benchmark::State& state) { RunSteps(state, 5000, 1); }
+void BM_StepOnAllCores_Peer(benchmark::State& state) {
+    RunSteps(state, 5000, 1);
+}
 BENCHMARK(BM_StepOnAllCores_Peer)->UseRealTime()->Unit(benchmark::kMillisecond);
 
 // How the cost grows with the number of circles, on one core. Near linear is wanted.
-void BM_StepGrowth(benchmark::State& state) { RunSteps(state, static_cast<int>(state.range(0)), 1); }
-BENCHMARK(BM_StepGrowth)->Arg(1000)->Arg(2500)->Arg(5000)->Arg(10000)->Arg(20000)->UseRealTime()->Unit(benchmark::kMillisecond);
+void BM_StepGrowth(benchmark::State& state) {
+    RunSteps(state, static_cast<int>(state.range(0)), 1);
+}
+BENCHMARK(BM_StepGrowth)
+    ->Arg(1000)
+    ->Arg(2500)
+    ->Arg(5000)
+    ->Arg(10000)
+    ->Arg(20000)
+    ->UseRealTime()
+    ->Unit(benchmark::kMillisecond);
 
 // ---- searches among moving colliders; a frame moves them all, then searches
 
-// Circles that others look up in a Box2D world. Reads the position only: a user would not run the general shape test
-// for two circles.
+// Circles that others look up in a Box2D world. Reads the position only: a user would not run the general
+// shape test for two circles.
 class PeerCrowd {
 public:
     PeerCrowd(const std::vector<Mover>& movers, float radius) : radius_(radius) {
@@ -242,7 +266,8 @@ void RunQueries(benchmark::State& state, float radius) {
     std::size_t total = 0;
     for (auto _ : state) {
         MoveWithin(targets, kField);
-        for (std::size_t i = 0; i < targets.size(); ++i) scene.colliders[i]->transform.WorldPosition = targets[i].position;
+        for (std::size_t i = 0; i < targets.size(); ++i)
+            scene.colliders[i]->transform.WorldPosition = targets[i].position;
         ++scene.frame;
         for (const Mover& search : searches) {
             scene.world.EnsureQueryData(true);
@@ -250,11 +275,14 @@ void RunQueries(benchmark::State& state, float radius) {
             ForEachOverlap(
                 scene.world, LightPhysicsMath::CreateCircleQuery(search.position, radius),
                 [](const ColliderSource& collider) { return collider.Layer() == 0; },
-                [&](std::int32_t index, ColliderSource&) { found.push_back(scene.world.Registry().GetColliderRef(index)); });
+                [&](std::int32_t index, ColliderSource&) {
+                    found.push_back(scene.world.Registry().GetColliderRef(index));
+                });
             total += found.size();
         }
     }
-    state.counters["found"] = benchmark::Counter(static_cast<double>(total), benchmark::Counter::kAvgIterations);
+    state.counters["found"] =
+        benchmark::Counter(static_cast<double>(total), benchmark::Counter::kAvgIterations);
 }
 
 void RunPeerQueries(benchmark::State& state, float radius) {
@@ -271,19 +299,28 @@ void RunPeerQueries(benchmark::State& state, float radius) {
             total += found.size();
         }
     }
-    state.counters["found"] = benchmark::Counter(static_cast<double>(total), benchmark::Counter::kAvgIterations);
+    state.counters["found"] =
+        benchmark::Counter(static_cast<double>(total), benchmark::Counter::kAvgIterations);
 }
 
 // Aim: 2,000 searches of radius 0.35 in a frame 3 times as fast as its peer, Box2D. [peer / 3]
-void BM_NearQueries(benchmark::State& state) { RunQueries(state, 0.35f); }
+void BM_NearQueries(benchmark::State& state) {
+    RunQueries(state, 0.35f);
+}
 BENCHMARK(BM_NearQueries)->UseRealTime()->Unit(benchmark::kMicrosecond);
-void BM_NearQueries_Peer(benchmark::State& state) { RunPeerQueries(state, 0.35f); }
+void BM_NearQueries_Peer(benchmark::State& state) {
+    RunPeerQueries(state, 0.35f);
+}
 BENCHMARK(BM_NearQueries_Peer)->UseRealTime()->Unit(benchmark::kMicrosecond);
 
 // Aim: with radius 3 no slower than its peer, Box2D. [peer]
-void BM_WideQueries(benchmark::State& state) { RunQueries(state, 3); }
+void BM_WideQueries(benchmark::State& state) {
+    RunQueries(state, 3);
+}
 BENCHMARK(BM_WideQueries)->UseRealTime()->Unit(benchmark::kMicrosecond);
-void BM_WideQueries_Peer(benchmark::State& state) { RunPeerQueries(state, 3); }
+void BM_WideQueries_Peer(benchmark::State& state) {
+    RunPeerQueries(state, 3);
+}
 BENCHMARK(BM_WideQueries_Peer)->UseRealTime()->Unit(benchmark::kMicrosecond);
 
 // ---- bullets: each is tested at some places along the way it flew in the frame
@@ -293,12 +330,14 @@ constexpr int kEnemies = 500, kBullets = 2000;
 constexpr float kEnemyRadius = 0.4f, kBulletRadius = 0.1f;
 
 Vector2 SampleOf(const Mover& bullet, int sample, int samples) {
-    return bullet.position - bullet.velocity * (kStepSeconds * static_cast<float>(sample) / static_cast<float>(samples));
+    return bullet.position -
+           bullet.velocity * (kStepSeconds * static_cast<float>(sample) / static_cast<float>(samples));
 }
 
 void RunBullets(benchmark::State& state, int samples) {
     const engine::WorkerLimit one(1);
-    std::vector<Mover> enemies = MakeMovers(kEnemies, kBattlefield, 2), bullets = MakeMovers(kBullets, kBattlefield, 20);
+    std::vector<Mover> enemies = MakeMovers(kEnemies, kBattlefield, 2),
+                       bullets = MakeMovers(kBullets, kBattlefield, 20);
     PlainScene scene;
     for (const Mover& enemy : enemies) scene.AddCircle(enemy.position, kEnemyRadius).layer = 8;
     scene.RegisterAll();
@@ -306,13 +345,14 @@ void RunBullets(benchmark::State& state, int samples) {
     for (auto _ : state) {
         MoveWithin(enemies, kBattlefield);
         MoveWithin(bullets, kBattlefield);
-        for (std::size_t i = 0; i < enemies.size(); ++i) scene.colliders[i]->transform.WorldPosition = enemies[i].position;
+        for (std::size_t i = 0; i < enemies.size(); ++i)
+            scene.colliders[i]->transform.WorldPosition = enemies[i].position;
         ++scene.frame;
         snapshots.clear();
         for (std::size_t i = 0; i < bullets.size(); ++i)
             for (int sample = 0; sample < samples; ++sample) {
-                LightColliderSnapshot& snapshot = snapshots.emplace_back(
-                    LightPhysicsMath::CreateCircleQuery(SampleOf(bullets[i], sample, samples), kBulletRadius));
+                LightColliderSnapshot& snapshot = snapshots.emplace_back(LightPhysicsMath::CreateCircleQuery(
+                    SampleOf(bullets[i], sample, samples), kBulletRadius));
                 snapshot.InstanceId = -1 - static_cast<std::int32_t>(i);
                 snapshot.Layer = 12;
                 snapshot.CollisionMask = 1 << 8;
@@ -323,7 +363,8 @@ void RunBullets(benchmark::State& state, int samples) {
 }
 
 void RunPeerBullets(benchmark::State& state, int samples) {
-    std::vector<Mover> enemies = MakeMovers(kEnemies, kBattlefield, 2), bullets = MakeMovers(kBullets, kBattlefield, 20);
+    std::vector<Mover> enemies = MakeMovers(kEnemies, kBattlefield, 2),
+                       bullets = MakeMovers(kBullets, kBattlefield, 20);
     PeerCrowd crowd(enemies, kEnemyRadius);
     std::vector<b2Body*> found;
     std::vector<std::pair<std::size_t, b2Body*>> hits;
@@ -342,15 +383,23 @@ void RunPeerBullets(benchmark::State& state, int samples) {
 }
 
 // Aim: 2,000 bullets against 500 enemies twice as fast as its peer, Box2D. [peer / 2]
-void BM_Bullets(benchmark::State& state) { RunBullets(state, 1); }
+void BM_Bullets(benchmark::State& state) {
+    RunBullets(state, 1);
+}
 BENCHMARK(BM_Bullets)->UseRealTime()->Unit(benchmark::kMicrosecond);
-void BM_Bullets_Peer(benchmark::State& state) { RunPeerBullets(state, 1); }
+void BM_Bullets_Peer(benchmark::State& state) {
+    RunPeerBullets(state, 1);
+}
 BENCHMARK(BM_Bullets_Peer)->UseRealTime()->Unit(benchmark::kMicrosecond);
 
 // The same with four places for each bullet.
-void BM_BulletsFourSamples(benchmark::State& state) { RunBullets(state, 4); }
+void BM_BulletsFourSamples(benchmark::State& state) {
+    RunBullets(state, 4);
+}
 BENCHMARK(BM_BulletsFourSamples)->UseRealTime()->Unit(benchmark::kMicrosecond);
-void BM_BulletsFourSamples_Peer(benchmark::State& state) { RunPeerBullets(state, 4); }
+void BM_BulletsFourSamples_Peer(benchmark::State& state) {
+    RunPeerBullets(state, 4);
+}
 BENCHMARK(BM_BulletsFourSamples_Peer)->UseRealTime()->Unit(benchmark::kMicrosecond);
 
 }  // namespace

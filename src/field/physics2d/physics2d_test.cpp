@@ -42,7 +42,9 @@ protected:
         return object;
     }
     LightCircleCollider2D& AddCircle(std::string name, Vector2 position, float radius = 0.5f) {
-        return Place(std::move(name), position).Add<LightCircleCollider2D>([&](auto& circle) { circle.SetRadius(radius); });
+        return Place(std::move(name), position).Add<LightCircleCollider2D>([&](auto& circle) {
+            circle.SetRadius(radius);
+        });
     }
     LightBody2D& AddBody(LightCollider2D& collider, Vector2 velocity = {}) {
         collider.SetTrigger(false);
@@ -199,7 +201,8 @@ TEST_F(Physics, ABodyWithoutAColliderSaysSoAndStaysOff) {
     LightBody2D& body = Place("Ghost", {}).Add<LightBody2D>();
     EXPECT_FALSE(body.IsEnabled());
     EXPECT_TRUE(log.Has(LogType::Error,
-                        "Ghost 的 LightBody2D 绑定非法，必须且只能绑定 attachedCollider 或 attachedCompositeCollider 其中一个。"));
+                        "Ghost 的 LightBody2D 绑定非法，必须且只能绑定 attachedCollider 或 "
+                        "attachedCompositeCollider 其中一个。"));
 }
 
 // A shield that turns with its bearer's transform but moves with the body.

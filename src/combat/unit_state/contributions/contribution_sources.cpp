@@ -2,6 +2,7 @@
 
 #include "combat/ability_system/values/growth_precision.h"
 #include "combat/unit_state/contributions/contribution_record.h"
+#include "combat/unit_state/schema/combat_attribute_schema.h"
 #include "engine/base/error.h"
 #include "engine/base/numbers.h"
 #include "engine/base/text.h"

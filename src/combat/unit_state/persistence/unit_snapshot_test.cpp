@@ -1,5 +1,6 @@
 #include "combat/ability_system/error_expectations.h"
 #include "combat/unit_state/persistence/unit_snapshot_codec.h"
+#include "combat/unit_state/records/gameplay_session_state.h"
 #include "engine/base/test_mode.h"
 #include "engine/registry/records.h"
 
@@ -181,6 +182,15 @@ TEST(UnitSnapshot, DamagedSnapshotsAreRefusedOrSound) {
         }
     }
     EXPECT_GT(refused, sound);
+}
+
+TEST(GameplaySessionState, StartsAsAnEmptySessionOfVersion12) {
+    EXPECT_EQ(
+        RecordToJson(GameplaySessionState()),
+        R"({"Version":12,"RandomState":0,"CombatPhase":false,"Units":[],"RetiredSources":[],"Links":[],)"
+        R"("Session":{"Effects":[],"Attributes":[],"Integers":[],"Tags":[]},)"
+        R"("Player":{"Effects":[],"Attributes":[],"Integers":[],"Tags":[]},)"
+        R"("Statistics":{"CommittedHits":0,"Kills":0,"HealthLost":"0","ArmorAbsorbed":"0","Overkill":"0"}})");
 }
 
 TEST(UnitSnapshot, ACopyIsAUnitOfItsOwn) {

@@ -1,8 +1,10 @@
 #include "combat/unit_state/service/unit_state_service.h"
 
+#include "combat/ability_system/component/ability_system_component.h"
 #include "combat/ability_system/first_failure.h"
 #include "combat/ability_system/world/gameplay_ability_system_world.h"
 #include "combat/unit_state/persistence/unit_snapshot_codec.h"
+#include "combat/unit_state/schema/combat_attribute_schema.h"
 #include "engine/base/error.h"
 
 #include <algorithm>

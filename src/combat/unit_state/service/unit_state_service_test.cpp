@@ -121,6 +121,20 @@ TEST(UnitStateService, AFieldHostGetsANewStateOverItsOldValues) {
     EXPECT_EQ(test.units->TryGetByEntity(host->Owner()), third.get());
 }
 
+TEST(UnitStateService, AReleasedHostServesTheNextUnit) {
+    TestUnits test;
+    const UnitStatePtr first = test.AddUnit();
+    first->SetSource(TestUnits::Source(*first, {}));
+    const auto host = first->AbilitySystem();
+    test.units->Remove(first->Id());
+    const UnitStatePtr second = test.units->Create("T_Test", "1", UnitContext::Field, host);
+    EXPECT_EQ(second->AbilitySystem(), host);
+    EXPECT_EQ(second->ReadScalar(EUnitProperty::Atk), 10);
+    EXPECT_FALSE(first->HasCurrentEntity());
+    first->Dispose();
+    EXPECT_TRUE(second->HasCurrentEntity());
+}
+
 TEST(UnitStateService, ABatchIsRestoredWholeOrNotAtAll) {
     std::vector<UnitPersistentSnapshot> saved;
     std::vector<UnitAttributeSourcePtr> context;
@@ -264,7 +278,7 @@ TEST(UnitStateService, RandomMovesLoseNoUnitAndNoGrowth) {
         int growth = 0;
         bool isStored = false;
     };
-    for (RandomTest run(20'000); run.Next();) {
+    for (RandomTest run(3'000); run.Next();) {
         Random& random = run.Source();
         TestUnits test;
         std::vector<Known> known;

@@ -139,7 +139,9 @@ void UnitState::Dispose() {
         [this] {
             propertyChanged.Clear();
             // While observers are being told, their round still needs the lists, and gives them back.
-            if (!notifying_) ReleaseWorkspace();
+            if (!notifying_) return ReleaseWorkspace();
+            workspace_->sources.clear();
+            workspace_->materialized.clear();
         },
         [this] { World().DestroyAbilitySystem(entity_); });
 }
@@ -149,13 +151,21 @@ void UnitState::DetachForReplacement() {
     if (changing_ || !World().IsAtSafePoint()) ThrowInvalidOperation("单位状态替换必须在提交安全点进行。");
     const auto self = shared_from_this();
     StopListening();
-    for (const auto& entry : CaptureSources()) RemoveMaterialized(entry->StableId());
+    for (const auto& source : SortedSources()) RemoveMaterialized(source->StableId());
     asc_->Attributes().ClearFinalLimits();
     propertyChanged.Clear();
     resourceChanged.Clear();
     disposed_ = true;
     generation_ = 0;
     ReleaseWorkspace();
+}
+
+bool UnitState::HasCurrentEntity() const {
+    return asc_->Owner() == entity_ && asc_->IsOperational();
+}
+
+GameplayAbilitySystemWorld& UnitState::World() const {
+    return asc_->World();
 }
 
 // ---- leases

@@ -1,10 +1,6 @@
 #pragma once
 
-#include "combat/ability_system/component/ability_system_component.h"
 #include "combat/ability_system/world/state_command.h"
-#include "combat/unit_state/inspection/unit_attribute_inspection.h"
-#include "combat/unit_state/persistence/unit_snapshot.h"
-#include "combat/unit_state/schema/combat_attribute_schema.h"
 #include "combat/unit_state/state/unit_binding_lease.h"
 #include "combat/unit_state/state/unit_facts.h"
 #include "combat/unit_state/state/unit_resource.h"
@@ -16,9 +12,23 @@
 
 namespace game {
 
+class AbilitySystemComponent;
+class CombatAttributeSchema;
+class UnitAttributeInspection;
 class UnitState;
-using UnitStatePtr = std::shared_ptr<UnitState>;
+struct GameplayAttributeChange;
+struct GameplayAttributeDebugSnapshot;
+struct GameplayIntegerAttributeChange;
+struct GameplayIntegerAttributeDebugSnapshot;
+struct GameplayUnitSnapshot;
 struct StateWorkspace;
+struct UnitAttributeView;
+struct UnitIntegerAttributeView;
+struct UnitPersistentSnapshot;
+struct UnitReadView;
+using CombatAttributeSchemaPtr = std::shared_ptr<const CombatAttributeSchema>;
+using UnitReadViewPtr = std::shared_ptr<const UnitReadView>;
+using UnitStatePtr = std::shared_ptr<UnitState>;
 
 // The one truth about one unit, on the field or in the storage box. It sits over the unit's ability system,
 // which holds the live values, and knows what the game knows around them.
@@ -62,12 +72,13 @@ public:
     const UnitResourceChange& LastResourceChange() const { return lastResourceChange_; }
 
     bool IsDisposed() const { return disposed_; }
-    bool HasCurrentEntity() const { return asc_->Owner() == entity_ && asc_->IsOperational(); }
+    // The component still is this unit's, and takes part in play.
+    bool HasCurrentEntity() const;
     bool IsActiveFieldHost() const {
         return !disposed_ && !retired_ && HasCurrentEntity() && context_ == UnitContext::Field;
     }
     // Saved resources wait to be put back.
-    bool HasPendingResourceRestore() const { return pendingResourceSnapshot_.has_value(); }
+    bool HasPendingResourceRestore() const { return pendingResourceSnapshot_ != nullptr; }
 
     // ---- the end
 
@@ -170,10 +181,10 @@ public:
     // ---- reads of committed values
 
     float ReadScalar(EUnitProperty property) const;
-    std::int64_t ReadHealth() const { return ReadInteger(schema_->Health); }
-    std::int64_t ReadMaximumHealth() const { return ReadInteger(schema_->MaximumHealth); }
-    std::int64_t ReadArmor() const { return ReadInteger(schema_->Armor); }
-    std::int64_t ReadMana() const { return ReadInteger(schema_->Mana); }
+    std::int64_t ReadHealth() const;
+    std::int64_t ReadMaximumHealth() const;
+    std::int64_t ReadArmor() const;
+    std::int64_t ReadMana() const;
     // Before bonuses.
     std::int64_t ReadMaximumHealthBase() const;
     GameplayUnitSnapshot Read() const;
@@ -277,7 +288,7 @@ public:
     // ---- saving
 
     // At checkpoints only: never in combat nor while observers are being told.
-    UnitPersistentSnapshot CapturePersistent() const { return CapturePersistent(context_); }
+    UnitPersistentSnapshot CapturePersistent() const;
     UnitPersistentSnapshot CapturePersistent(UnitContext context) const;
     // As the unit will be in the storage box, one revision ahead.
     UnitPersistentSnapshot CaptureStorageInput() const;
@@ -340,7 +351,7 @@ public:
                     engine::FunctionRef<void()> commit);
 
 private:
-    GameplayAbilitySystemWorld& World() const { return asc_->World(); }
+    GameplayAbilitySystemWorld& World() const;
     void Initialize();
     void SetDefinitionLimits(EUnitProperty property, float minimum, float maximum, float bonusBase,
                              float maximumBonus);
@@ -372,9 +383,10 @@ private:
 
     AttributeModifierOperation RoleOperation(EPropertyBonusType bonus) const;
     EffectHandle FindEffect(InternedText stableId) const;
+    std::vector<UnitAttributeSourcePtr> SortedSources() const;
     std::vector<UnitAttributeSourcePtr> ActiveSourcesOf(std::string_view attributeKey) const;
     std::int64_t ReadInteger(IntegerAttributeId id) const;
-    std::int64_t ReadCommitted(IntegerAttributeId id) const { return asc_->IntegerAttributes().Get(id); }
+    std::int64_t ReadCommitted(IntegerAttributeId id) const;
     void SetRuntimeInput(const char* rule, std::string_view sourceKey, InternedText attribute,
                          AttributeModifierOperation operation, const GameplayModifierValue& value,
                          std::vector<AttributeDependencyInput> dependencies, bool isSet);
@@ -427,7 +439,7 @@ private:
     GameplayStateCommandContext commandContext_;
     AttributeSourceIdentityPtr lastResourceReason_;
     UnitResourceChange lastResourceChange_;
-    std::optional<UnitPersistentSnapshot> pendingResourceSnapshot_;
+    std::unique_ptr<const UnitPersistentSnapshot> pendingResourceSnapshot_;
     mutable UnitReadViewPtr cachedReadView_;
     engine::Receiver receiver_;
 };

@@ -11,6 +11,10 @@ namespace game {
 
 // ---- out
 
+UnitPersistentSnapshot UnitState::CapturePersistent() const {
+    return CapturePersistent(context_);
+}
+
 UnitPersistentSnapshot UnitState::CapturePersistent(UnitContext context) const {
     RequireCommitted();
     if (HasPendingResourceRestore()) ThrowInvalidOperation("资源恢复尚未提交，不能采集检查点。");

@@ -19,9 +19,29 @@ float UnitState::ReadScalar(EUnitProperty property) const {
     return asc_->Attributes().GetCurrentValue(schema_->GetScalar(property));
 }
 
+std::int64_t UnitState::ReadCommitted(IntegerAttributeId id) const {
+    return asc_->IntegerAttributes().Get(id);
+}
+
 std::int64_t UnitState::ReadInteger(IntegerAttributeId id) const {
     RequireCommitted();
     return ReadCommitted(id);
+}
+
+std::int64_t UnitState::ReadHealth() const {
+    return ReadInteger(schema_->Health);
+}
+
+std::int64_t UnitState::ReadMaximumHealth() const {
+    return ReadInteger(schema_->MaximumHealth);
+}
+
+std::int64_t UnitState::ReadArmor() const {
+    return ReadInteger(schema_->Armor);
+}
+
+std::int64_t UnitState::ReadMana() const {
+    return ReadInteger(schema_->Mana);
 }
 
 std::int64_t UnitState::ReadMaximumHealthBase() const {
@@ -206,6 +226,11 @@ void SortByStableId(std::vector<UnitAttributeSourcePtr>& sources) {
 }  // namespace
 
 std::vector<UnitAttributeSourcePtr> UnitState::CaptureSources() const {
+    RequireCommitted();
+    return SortedSources();
+}
+
+std::vector<UnitAttributeSourcePtr> UnitState::SortedSources() const {
     std::vector<UnitAttributeSourcePtr> sources;
     sources.reserve(workspace_->sources.size());
     for (const auto& entry : workspace_->sources) sources.push_back(entry.value);

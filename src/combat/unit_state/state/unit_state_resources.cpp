@@ -135,7 +135,8 @@ void UnitState::PrepareResourceRestore(const UnitPersistentSnapshot& snapshot) {
     UnitSnapshotCodec::ValidatePersistent(snapshot);
     RequireOwnSnapshot(snapshot, kRefusal);
     if (pendingResourceSnapshot_) ThrowArgument(kRefusal);
-    pendingResourceSnapshot_ = UnitSnapshotCodec::Clone(snapshot);
+    pendingResourceSnapshot_ =
+        std::make_unique<const UnitPersistentSnapshot>(UnitSnapshotCodec::Clone(snapshot));
     version_ = std::max(version_, snapshot.Revision);
 }
 
@@ -143,9 +144,8 @@ void UnitState::RestoreResourceSnapshot(const UnitPersistentSnapshot& snapshot) 
     RequireCommitted();
     UnitSnapshotCodec::ValidatePersistent(snapshot);
     RequireOwnSnapshot(snapshot, "资源快照与当前单位身份或定义不一致。");
-    const UnitPersistentSnapshot values =
-        pendingResourceSnapshot_ ? std::move(*pendingResourceSnapshot_) : snapshot;
-    pendingResourceSnapshot_.reset();
+    const auto prepared = std::move(pendingResourceSnapshot_);
+    const UnitPersistentSnapshot& values = prepared ? *prepared : snapshot;
     const AttributeSourceIdentityPtr reason =
         AttributeSourceIdentity::Create({.ruleId = "Lifecycle.Restore",
                                          .instanceKey = "Resources",

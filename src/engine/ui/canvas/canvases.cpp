@@ -131,11 +131,11 @@ void Canvases::CollectHits(Vector2 screenPoint, std::vector<PointerHit>& hits) {
     const auto& cameras = world_.Module<Cameras>().Live();
     ranks_.clear();
     for (Canvas* canvas : canvases_) {
-        if (!canvas->IsItem() || !canvas->content_->CanBeHit()) continue;
+        if (!canvas->IsItem() || !canvas->Root().IsLive() || !canvas->content_->CanBeHit()) continue;
         const Camera* camera = canvas->EventCamera();
         // Overlays lie over all cameras.
         const auto place = std::find(cameras.begin(), cameras.end(), camera);
-        if (camera && place == cameras.end()) continue;
+        if (place == cameras.end() && !canvas->IsOverlay()) continue;
         ranks_.push_back({canvas, camera ? static_cast<int>(place - cameras.begin()) : INT32_MAX,
                           sorting_layers::RankOf(canvas->SortingLayer()), canvas->SortingOrder(),
                           -canvas->Transform().Position().z, canvas->InstanceId()});
@@ -144,7 +144,8 @@ void Canvases::CollectHits(Vector2 screenPoint, std::vector<PointerHit>& hits) {
         return std::tie(a.camera, a.layer, a.order, a.depth, a.id) >
                std::tie(b.camera, b.layer, b.order, b.depth, b.id);
     });
-    for (std::size_t i = 0; i < ranks_.size(); ++i) ranks_[i].canvas->content_->CollectHits(screenPoint, hits);
+    for (std::size_t i = 0; i < ranks_.size(); ++i)
+        ranks_[i].canvas->content_->CollectHits(screenPoint, hits);
 }
 
 }  // namespace engine

@@ -111,37 +111,30 @@ void Layouts::RebuildNow(SceneObject& root) {
 
 // ---- what an object asks for
 
-namespace {
-
-// The value of the highest priority that has a say.
-float Ask(const SceneObject& object, LayoutAxis axis, float LayoutSizes::*field) {
-    float best = -1;
-    int bestPriority = INT32_MIN;
+LayoutSizes Layouts::SizesOf(const SceneObject& object, LayoutAxis axis) {
+    // Of each value the one of the highest priority that has a say.
+    LayoutSizes best;
+    int priorities[3] = {INT32_MIN, INT32_MIN, INT32_MIN};
+    const auto take = [](float& kept, int& keptPriority, float value, int priority) {
+        if (value < 0 || priority < keptPriority) return;
+        kept = priority > keptPriority ? value : std::max(kept, value);
+        keptPriority = priority;
+    };
     for (std::size_t i = 0; i < object.ComponentCount(); ++i) {
         Component& component = object.ComponentAt(i);
         if (!component.IsEnabled()) continue;
         auto* source = ComponentClass::Cast<LayoutSource>(&component);
         if (!source) continue;
         const int priority = source->LayoutPriority();
-        if (priority < bestPriority) continue;
-        const float value = source->Measure(axis).*field;
-        if (value < 0) continue;
-        best = priority > bestPriority ? value : std::max(best, value);
-        bestPriority = priority;
+        const LayoutSizes sizes = source->Measure(axis);
+        take(best.min, priorities[0], sizes.min, priority);
+        take(best.preferred, priorities[1], sizes.preferred, priority);
+        take(best.flexible, priorities[2], sizes.flexible, priority);
     }
-    return std::max(best, 0.0f);
-}
-
-}  // namespace
-
-float Layouts::MinSize(const SceneObject& object, LayoutAxis axis) {
-    return Ask(object, axis, &LayoutSizes::min);
-}
-float Layouts::PreferredSize(const SceneObject& object, LayoutAxis axis) {
-    return std::max(MinSize(object, axis), Ask(object, axis, &LayoutSizes::preferred));
-}
-float Layouts::FlexibleSize(const SceneObject& object, LayoutAxis axis) {
-    return Ask(object, axis, &LayoutSizes::flexible);
+    best.min = std::max(best.min, 0.0f);
+    best.preferred = std::max(best.min, best.preferred);
+    best.flexible = std::max(best.flexible, 0.0f);
+    return best;
 }
 
 void MarkLayoutOf(SceneObject& object) {

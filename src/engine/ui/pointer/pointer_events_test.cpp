@@ -1,7 +1,9 @@
 #include "engine/ui/pointer/pointer_events.h"
 
+#include "engine/render/sprite.h"
 #include "engine/ui/canvas/canvas_group.h"
 #include "engine/ui/graphics/masks.h"
+#include "engine/ui/pointer/cursor_image.h"
 #include "engine/ui/pointer/event_trigger.h"
 #include "engine/ui/pointer/pointer_handlers.h"
 #include "engine/ui/ui_fixture.h"
@@ -134,6 +136,36 @@ TEST_F(PointerTest, MasksCutHits) {
     EXPECT_EQ(clicks, 2);
 }
 
+TEST_F(PointerTest, ImageMasksLetOnlyTheirShapeBeHit) {
+    // The left half of the picture is clear.
+    std::vector<Color32> pixels(16);
+    for (std::size_t i = 0; i < 16; ++i) pixels[i].a = i % 4 < 2 ? 0 : 255;
+    Texture texture("Half", 4, 4, pixels);
+    Sprite half("Half", texture, SpriteInfo{.rect = {0, 0, 4, 4}});
+    Image& shape = AddImage(canvas_, "Shape", {0, 0, 100, 100});
+    shape.SetSprite(half);
+    shape.Object().Add<ImageMask>();
+    int clicks = 0;
+    AddButton(shape.Object(), "Button", {0, 0, 200, 200}, clicks);
+    ClickAt({25, 50});
+    EXPECT_EQ(clicks, 0);
+    ClickAt({75, 50});
+    EXPECT_EQ(clicks, 1);
+    ClickAt({150, 50});
+    EXPECT_EQ(clicks, 1);
+}
+
+TEST_F(PointerTest, CursorImageFollowsTheMouseAndIsNoTarget) {
+    int clicks = 0;
+    AddButton(canvas_, "Button", {0, 0, 200, 200}, clicks);
+    Image& cursor = AddImage(canvas_, "Cursor", {0, 0, 50, 50});
+    cursor.Rect().SetPivot({0, 1});
+    cursor.Object().Add<CursorImage>();
+    ClickAt({120, 80});
+    EXPECT_EQ(clicks, 1);
+    EXPECT_EQ(cursor.Transform().Position().XY(), (Vector2{120, 80}));
+}
+
 TEST_F(PointerTest, ClickThatDestroysItsButtonAndOpensAPanelIsOneClick) {
     int clicks = 0;
     Button& button = AddButton(canvas_, "Button", {0, 0, 100, 100}, clicks);
@@ -202,7 +234,8 @@ TEST_F(PointerTest, TriggersHandleOnlyTheirKinds) {
     auto& outer = list.Object().Add<EventTrigger>();
     auto& inner = AddImage(list.Object(), "Row", {0, 0, 100, 100}).Object().Add<EventTrigger>();
     std::string heard;
-    outer.Add(PointerEventKind::Scroll, [&](PointerEvent* event) { heard += event->scroll.y > 0 ? "up " : "down "; });
+    outer.Add(PointerEventKind::Scroll,
+              [&](PointerEvent* event) { heard += event->scroll.y > 0 ? "up " : "down "; });
     inner.Add(PointerEventKind::Down, [&](PointerEvent*) { heard += "row "; });
     MoveTo({50, 50});
     Wheel(-1);
@@ -233,7 +266,9 @@ public:
 TEST_F(PointerTest, CollidersLieBehindAllGraphicsAndAreNoInterface) {
     struct OneChest : ColliderTargets {
         Ref<SceneObject> chest;
-        void CollectHits(Vector2, std::vector<PointerHit>& hits) override { hits.push_back({.object = chest}); }
+        void CollectHits(Vector2, std::vector<PointerHit>& hits) override {
+            hits.push_back({.object = chest});
+        }
     } colliders;
     SceneObject& object = world_.Create("Chest");
     auto& chest = object.Add<Chest>();

@@ -91,6 +91,7 @@ void Label::SetSheet(Ref<SpriteSheet> sheet) {
 void Label::MarkText() {
     isLayoutMarked_ = true;
     isPreferredKnown_ = false;
+    wrapWidth_ = 0;
     MarkAll();
 }
 
@@ -106,13 +107,14 @@ PictureSource Label::Pictures() const {
 }
 
 Vector2 Label::Measure(float width) const {
-    if (width <= 0 && isPreferredKnown_) return preferred_;
-    const Vector2 size = TextLayout::Measure(ShownText(), ShownStyle(), width, Pictures());
     if (width <= 0) {
-        preferred_ = size;
+        if (!isPreferredKnown_) preferred_ = TextLayout::Measure(ShownText(), ShownStyle(), 0, Pictures());
         isPreferredKnown_ = true;
+        return preferred_;
     }
-    return size;
+    if (width != wrapWidth_) wrapped_ = TextLayout::Measure(ShownText(), ShownStyle(), width, Pictures());
+    wrapWidth_ = width;
+    return wrapped_;
 }
 
 LayoutSizes Label::Measure(LayoutAxis axis) {

@@ -104,8 +104,9 @@ private:
     engine::Color layoutColor_;
     bool isLayoutMarked_ = true;
     bool hasNews_ = false;
-    // Of the text without a limit; layouts ask for it several times.
-    mutable Vector2 preferred_;
+    // Without a limit, and at the last width that was asked for: layouts ask several times.
+    mutable Vector2 preferred_, wrapped_;
+    mutable float wrapWidth_ = 0;
     mutable bool isPreferredKnown_ = false;
 };
 

@@ -18,9 +18,9 @@ struct DropdownOption {
     bool operator==(const DropdownOption&) const = default;
 };
 
-// Shows the chosen one of several options; a click opens the list of all. The list is a copy of a template below the
-// dropdown: somewhere in it lies a toggle with a label, which is copied for each option. A click beside the list
-// closes it.
+// Shows the chosen one of several options; a click opens the list of all. The list is a copy of a template
+// below the dropdown: somewhere in it lies a toggle with a label, which is copied for each option. A click
+// beside the list closes it.
 class Dropdown : public Selectable, public PointerClickHandler, public SubmitHandler {
 public:
     ~Dropdown() override;
@@ -56,7 +56,7 @@ public:
 protected:
     // A full-screen button named "Blocker" right below the list.
     virtual SceneObject* CreateBlocker(Canvas& rootCanvas);
-    // The open list, with a canvas of its own above all else. Its items are made afterwards.
+    // The open list with its items, on a canvas of its own above all else.
     virtual SceneObject* CreateDropdownList(SceneObject& listTemplate);
     virtual void DestroyDropdownList(SceneObject& list);
 

@@ -36,7 +36,9 @@ void EnsureWorld(SceneObject& owner, bool autoCreateWorld, Vector2 worldSize, fl
     system.ConfigureGrid(gridCellSize);
 }
 
-int GetDefaultLayer() { return std::max(Layers::NumberOf("Default"), 0); }
+int GetDefaultLayer() {
+    return std::max(Layers::NumberOf("Default"), 0);
+}
 
 SceneObject& CreateActorRoot(SceneObject& owner, std::string name, Vector2 localPosition, int layer) {
     SceneObject& actor = owner.World().Create(std::move(name), &owner);
@@ -45,7 +47,8 @@ SceneObject& CreateActorRoot(SceneObject& owner, std::string name, Vector2 local
     return actor;
 }
 
-SpriteRenderer& CreateVisual(SceneObject& actor, Ref<Sprite> sprite, Vector2 size, const Color& color, int sortingOrder) {
+SpriteRenderer& CreateVisual(SceneObject& actor, Ref<Sprite> sprite, Vector2 size, const Color& color,
+                             int sortingOrder) {
     SceneObject& visual = actor.World().Create("Visual", &actor);
     visual.SetLayer(actor.Layer());
     visual.Transform().SetLocalScale({size.x, size.y, 1});
@@ -56,12 +59,14 @@ SpriteRenderer& CreateVisual(SceneObject& actor, Ref<Sprite> sprite, Vector2 siz
     });
 }
 
-void AddCollisionFeedback(SceneObject& actor, SpriteRenderer& renderer, const Color& normal, const Color& colliding) {
+void AddCollisionFeedback(SceneObject& actor, SpriteRenderer& renderer, const Color& normal,
+                          const Color& colliding) {
     actor.Add<LightPhysicsDemoCollisionTint>().Configure(&renderer, normal, colliding);
 }
 
 Ref<Sprite> GetSquareSprite() {
-    static Sprite square("LightPhysicsDemoSquare", Texture::White(), {.rect = {0, 0, 1, 1}, .pixelsPerUnit = 1});
+    static Sprite square("LightPhysicsDemoSquare", Texture::White(),
+                         {.rect = {0, 0, 1, 1}, .pixelsPerUnit = 1});
     return square;
 }
 
@@ -74,16 +79,23 @@ Ref<Sprite> GetCircleSprite() {
 
 }  // namespace LightPhysicsDemoCommon
 
-void LightPhysicsDemoCollisionTint::Configure(SpriteRenderer* renderer, const Color& normal, const Color& colliding) {
+void LightPhysicsDemoCollisionTint::Configure(SpriteRenderer* renderer, const Color& normal,
+                                              const Color& colliding) {
     renderer_ = renderer;
     normalColor_ = normal;
     collidingColor_ = colliding;
     SetCount(0);
 }
 
-void LightPhysicsDemoCollisionTint::AddContact() { SetCount(activeContactCount_ + 1); }
-void LightPhysicsDemoCollisionTint::RemoveContact() { SetCount(activeContactCount_ - 1); }
-void LightPhysicsDemoCollisionTint::OnDisable() { SetCount(0); }
+void LightPhysicsDemoCollisionTint::AddContact() {
+    SetCount(activeContactCount_ + 1);
+}
+void LightPhysicsDemoCollisionTint::RemoveContact() {
+    SetCount(activeContactCount_ - 1);
+}
+void LightPhysicsDemoCollisionTint::OnDisable() {
+    SetCount(0);
+}
 
 void LightPhysicsDemoCollisionTint::SetCount(int count) {
     activeContactCount_ = std::max(count, 0);

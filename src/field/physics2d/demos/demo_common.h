@@ -3,6 +3,7 @@
 #include "engine/base/color.h"
 #include "engine/render/sprite_renderer.h"
 #include "field/physics2d/contact_listeners.h"
+#include "field/physics2d/demos/peer_bodies.h"
 
 #include <string>
 
@@ -15,8 +16,10 @@ namespace LightPhysicsDemoCommon {
 void EnsureWorld(SceneObject& owner, bool autoCreateWorld, Vector2 worldSize, float gridCellSize);
 int GetDefaultLayer();
 SceneObject& CreateActorRoot(SceneObject& owner, std::string name, Vector2 localPosition, int layer);
-SpriteRenderer& CreateVisual(SceneObject& actor, Ref<Sprite> sprite, Vector2 size, const Color& color, int sortingOrder);
-void AddCollisionFeedback(SceneObject& actor, SpriteRenderer& renderer, const Color& normal, const Color& colliding);
+SpriteRenderer& CreateVisual(SceneObject& actor, Ref<Sprite> sprite, Vector2 size, const Color& color,
+                             int sortingOrder);
+void AddCollisionFeedback(SceneObject& actor, SpriteRenderer& renderer, const Color& normal,
+                          const Color& colliding);
 // A white square and a white disc, one unit wide.
 Ref<Sprite> GetSquareSprite();
 Ref<Sprite> GetCircleSprite();
@@ -26,7 +29,8 @@ Ref<Sprite> GetCircleSprite();
 // Colours a shape while it touches another.
 class LightPhysicsDemoCollisionTint final : public Component,
                                             public ILightCollisionEnterListener2D,
-                                            public ILightCollisionExitListener2D {
+                                            public ILightCollisionExitListener2D,
+                                            public IPeerContactListener {
 public:
     void Configure(SpriteRenderer* renderer, const Color& normal, const Color& colliding);
     void AddContact();
@@ -35,6 +39,8 @@ public:
 
     void OnLightCollisionEnter(const LightCollisionInfo&) override { AddContact(); }
     void OnLightCollisionExit(const LightCollisionInfo&) override { RemoveContact(); }
+    void OnPeerContactEnter() override { AddContact(); }
+    void OnPeerContactExit() override { RemoveContact(); }
     void OnDisable() override;
 
 private:

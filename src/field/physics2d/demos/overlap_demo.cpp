@@ -13,7 +13,9 @@ namespace {
 
 using namespace LightPhysicsDemoCommon;
 
-LayerMask DefaultMask() { return LayerMask{GetDefaultLayer()}; }
+LayerMask DefaultMask() {
+    return LayerMask{GetDefaultLayer()};
+}
 
 }  // namespace
 
@@ -62,7 +64,9 @@ void LightPhysicsDemoCircleSpawner::OnCreate() {
     });
 }
 
-void LightPhysicsDemoSway::OnStart() { start_ = Transform().LocalPosition(); }
+void LightPhysicsDemoSway::OnStart() {
+    start_ = Transform().LocalPosition();
+}
 
 void LightPhysicsDemoSway::OnUpdate() {
     const double turn = Clock().Time() * 2 * std::numbers::pi / static_cast<double>(seconds);

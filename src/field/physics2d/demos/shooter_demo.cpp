@@ -23,7 +23,9 @@ constexpr float kShortestSpawnInterval = 0.1f;
 // Pictures are a little larger than the circles that collide.
 constexpr float kPictureScale = 1.25f;
 
-Vector2 DirectionAt(float angle) { return {std::cos(angle), std::sin(angle)}; }
+Vector2 DirectionAt(float angle) {
+    return {std::cos(angle), std::sin(angle)};
+}
 
 void ConfigureLightCollider(LightCollider2D& collider) {
     collider.SetStatic(false);
@@ -72,7 +74,8 @@ REGISTER_TYPE(LightPhysicsShooterDemoBootstrap)
     .Field("bulletPicture", &LightPhysicsShooterDemoBootstrap::bulletPicture)
     .Field("shadowPicture", &LightPhysicsShooterDemoBootstrap::shadowPicture)
     .Field("puffPicture", &LightPhysicsShooterDemoBootstrap::puffPicture)
-    .Field("enemyPictures", &LightPhysicsShooterDemoBootstrap::enemyPictures);
+    .Field("enemyPictures", &LightPhysicsShooterDemoBootstrap::enemyPictures)
+    .Field("shot", &LightPhysicsShooterDemoBootstrap::shot);
 REGISTER_TYPE(LightPhysicsShooterDemoPlayer);
 REGISTER_TYPE(LightPhysicsShooterDemoBullet);
 REGISTER_TYPE(LightPhysicsShooterDemoEnemy);
@@ -108,7 +111,7 @@ LightPhysicsShooterDemoBootstrap::Actor LightPhysicsShooterDemoBootstrap::Create
     if (!picture) return {actor, CreateVisual(actor, GetCircleSprite(), size, color, sortingOrder)};
     if (shadowPicture) {
         SpriteRenderer& shadow = CreateVisual(actor, shadowPicture, Vector2::One(), Color::White(), -10);
-        shadow.Transform().SetLocalPosition({0, -radius, 0});
+        shadow.Transform().SetLocalPosition({0, -0.85f * radius, 0});
     }
     SpriteRenderer& visual = CreateVisual(actor, picture, size * kPictureScale, color, sortingOrder);
     visual.Object().Add<LightPhysicsShooterDemoGait>();
@@ -116,11 +119,13 @@ LightPhysicsShooterDemoBootstrap::Actor LightPhysicsShooterDemoBootstrap::Create
 }
 
 void LightPhysicsShooterDemoBootstrap::CreatePlayer() {
-    const Actor actor = CreateActor("Shooter Player", {}, playerRadius, playerColor, playerSortingOrder, playerPicture);
+    const Actor actor =
+        CreateActor("Shooter Player", {}, playerRadius, playerColor, playerSortingOrder, playerPicture);
     AddCircleCollider(actor.root, playerRadius);
     LightPhysicsShooterDemoPlayer& player = actor.root.Add<LightPhysicsShooterDemoPlayer>();
     player.Configure(*this, playerMoveSpeed, playerFireRate, playerRadius);
     player_ = player;
+    if (shot) shot->follow = actor.root.Transform();
 }
 
 void LightPhysicsShooterDemoBootstrap::SpawnEnemies(int count) {
@@ -135,24 +140,27 @@ void LightPhysicsShooterDemoBootstrap::SpawnEnemy() {
     Vector2 place = ClampWorldPosition(center + direction * distance, enemyRadius);
     // In a corner the way out is short: nobody appears on top of the player.
     const float nearest = player_->Radius() + enemyRadius + 0.5f;
-    if (Distance(place, center) < nearest) place = ClampWorldPosition(center + direction * nearest, enemyRadius);
+    if (Distance(place, center) < nearest)
+        place = ClampWorldPosition(center + direction * nearest, enemyRadius);
 
     const int serial = enemySerial_++;
-    const Ref<Sprite> picture =
-        enemyPictures.empty() ? nullptr : enemyPictures[static_cast<std::size_t>(serial) % enemyPictures.size()];
-    const Actor actor = CreateActor("Shooter Enemy " + std::to_string(serial), WorldToLocalPosition(place), enemyRadius,
-                                    enemyColor, enemySortingOrder, picture);
+    const Ref<Sprite> picture = enemyPictures.empty()
+                                    ? nullptr
+                                    : enemyPictures[static_cast<std::size_t>(serial) % enemyPictures.size()];
+    const Actor actor = CreateActor("Shooter Enemy " + std::to_string(serial), WorldToLocalPosition(place),
+                                    enemyRadius, enemyColor, enemySortingOrder, picture);
     AddCircleCollider(actor.root, enemyRadius);
     LightPhysicsShooterDemoEnemy& enemy = actor.root.Add<LightPhysicsShooterDemoEnemy>();
-    enemy.Configure({player_->Transform(), actor.renderer, enemyMaxHealth, enemyMoveSpeed, enemyHitFlashDuration, enemyColor,
-                     enemyHitColor, puffPicture});
+    enemy.Configure({player_->Transform(), actor.renderer, enemyMaxHealth, enemyMoveSpeed,
+                     enemyHitFlashDuration, enemyColor, enemyHitColor, puffPicture});
     enemies_.emplace_back(enemy);
 }
 
 void LightPhysicsShooterDemoBootstrap::SpawnBullet(Vector2 worldOrigin, Vector2 direction) {
     direction = direction.Normalized();
     const Vector2 start = worldOrigin + direction * (playerRadius + bulletSize.x * 0.5f + 0.08f);
-    SceneObject& bullet = CreateActorRoot(Object(), "Shooter Bullet", WorldToLocalPosition(start), GetDefaultLayer());
+    SceneObject& bullet =
+        CreateActorRoot(Object(), "Shooter Bullet", WorldToLocalPosition(start), GetDefaultLayer());
     const Vector2 scale = bulletPicture ? bulletSize / bulletPicture->Size().x : bulletSize;
     CreateVisual(bullet, bulletPicture ? bulletPicture : GetSquareSprite(),
                  bulletPicture ? Vector2{scale.x, scale.x} : scale, bulletColor, bulletSortingOrder);
@@ -161,14 +169,17 @@ void LightPhysicsShooterDemoBootstrap::SpawnBullet(Vector2 worldOrigin, Vector2 
         ConfigureLightCollider(box);
         box.SetSize(bulletSize);
     });
-    bullet.Add<LightPhysicsShooterDemoBullet>().Configure(direction, bulletMoveSpeed, bulletDamage, bulletLifeTime);
+    bullet.Add<LightPhysicsShooterDemoBullet>().Configure(direction, bulletMoveSpeed, bulletDamage,
+                                                          bulletLifeTime);
     collider.RefreshListenerCache();
 }
 
 Vector2 LightPhysicsShooterDemoBootstrap::ClampWorldPosition(Vector2 position, float radius) const {
     const Vector2 center = Transform().Position().XY();
-    const Vector2 half{std::max(worldSize.x * 0.5f - radius, 0.0f), std::max(worldSize.y * 0.5f - radius, 0.0f)};
-    return {Clamp(position.x, center.x - half.x, center.x + half.x), Clamp(position.y, center.y - half.y, center.y + half.y)};
+    const Vector2 half{std::max(worldSize.x * 0.5f - radius, 0.0f),
+                       std::max(worldSize.y * 0.5f - radius, 0.0f)};
+    return {Clamp(position.x, center.x - half.x, center.x + half.x),
+            Clamp(position.y, center.y - half.y, center.y + half.y)};
 }
 
 Vector2 LightPhysicsShooterDemoBootstrap::WorldToLocalPosition(Vector2 position) const {
@@ -177,8 +188,8 @@ Vector2 LightPhysicsShooterDemoBootstrap::WorldToLocalPosition(Vector2 position)
 
 // ---- the player
 
-void LightPhysicsShooterDemoPlayer::Configure(LightPhysicsShooterDemoBootstrap& owner, float moveSpeed, float fireRate,
-                                              float radius) {
+void LightPhysicsShooterDemoPlayer::Configure(LightPhysicsShooterDemoBootstrap& owner, float moveSpeed,
+                                              float fireRate, float radius) {
     owner_ = owner;
     moveSpeed_ = moveSpeed;
     fireRate_ = fireRate;
@@ -228,7 +239,8 @@ void LightPhysicsShooterDemoPlayer::Shoot() {
 
 // ---- bullets
 
-void LightPhysicsShooterDemoBullet::Configure(Vector2 direction, float moveSpeed, int damage, float lifeTime) {
+void LightPhysicsShooterDemoBullet::Configure(Vector2 direction, float moveSpeed, int damage,
+                                              float lifeTime) {
     direction_ = direction.Normalized();
     moveSpeed_ = moveSpeed;
     damage_ = damage;
@@ -281,7 +293,8 @@ void LightPhysicsShooterDemoEnemy::TakeDamage(int amount) {
     health_ -= amount;
     if (traits_.renderer) traits_.renderer->SetColor(traits_.hitColor);
     if (health_ > 0 || !wasAlive) return;
-    if (traits_.renderer) LightPhysicsShooterDemoPuff::Show(Object(), traits_.puff, traits_.renderer->SortingOrder() + 1);
+    if (traits_.renderer)
+        LightPhysicsShooterDemoPuff::Show(Object(), traits_.puff, traits_.renderer->SortingOrder() + 1);
     World().Destroy(Object());
 }
 

@@ -3,6 +3,7 @@
 #include "engine/base/color.h"
 #include "engine/render/camera.h"
 #include "engine/render/sprite_renderer.h"
+#include "engine/render/virtual_camera.h"
 #include "field/physics2d/contact_listeners.h"
 
 #include <vector>
@@ -12,8 +13,9 @@ namespace game {
 class LightPhysicsShooterDemoEnemy;
 class LightPhysicsShooterDemoPlayer;
 
-// A little game seen from above: the player walks with W A S D and shoots where the pointer is, enemies run at them.
-// Every hit is found by the physics world's contact events. This builds the game when its scene begins.
+// A little game seen from above: the player walks with W A S D and shoots where the pointer is, enemies run
+// at them. Every hit is found by the physics world's contact events. This builds the game when its scene
+// begins.
 class LightPhysicsShooterDemoBootstrap final : public Component {
 public:
     bool autoCreateWorld = true;
@@ -49,6 +51,8 @@ public:
     Ref<Sprite> playerPicture, bulletPicture, shadowPicture, puffPicture;
     // In turn.
     std::vector<Ref<Sprite>> enemyPictures;
+    // Follows the player when there is one.
+    Ref<VirtualCamera> shot;
 
     void OnCreate() override;
     void OnUpdate() override;
@@ -65,8 +69,8 @@ private:
         SceneObject& root;
         SpriteRenderer& renderer;
     };
-    Actor CreateActor(std::string name, Vector2 localPosition, float radius, const Color& color, int sortingOrder,
-                      const Ref<Sprite>& picture);
+    Actor CreateActor(std::string name, Vector2 localPosition, float radius, const Color& color,
+                      int sortingOrder, const Ref<Sprite>& picture);
     Vector2 WorldToLocalPosition(Vector2 position) const;
     void CreatePlayer();
     void SpawnEnemies(int count);

@@ -52,7 +52,8 @@ TEST_F(Bodies, PartingOnesKeepTheirs) {
 
 TEST_F(Bodies, OnesInTheSamePlacePartSideways) {
     LightBodyState states[2] = {{.inverseMass = 1}, {.inverseMass = 1}};
-    LightBodyCollisionResult contact{.FirstBodyRuntimeIndex = 0, .SecondBodyRuntimeIndex = 1, .Penetration = 1};
+    LightBodyCollisionResult contact{
+        .FirstBodyRuntimeIndex = 0, .SecondBodyRuntimeIndex = 1, .Penetration = 1};
     LightBodySolver().Solve({&contact, 1}, states, 0);
     EXPECT_FLOAT_EQ(states[0].position.x, -0.5f);
     EXPECT_FLOAT_EQ(states[1].position.x, 0.5f);
@@ -106,7 +107,9 @@ TEST_F(Bodies, DragSlowsAndStops) {
 // A pair pressed together begins the next step with the impulse that held it; a step apart forgets it.
 TEST_F(Bodies, LastingContactsStartFromTheirImpulse) {
     Place({1, 0}, {-1, 0});
-    const auto impulse = [&] { return scene.world.Pipeline().CurrentBodyResults()[0].AccumulatedNormalImpulse; };
+    const auto impulse = [&] {
+        return scene.world.Pipeline().CurrentBodyResults()[0].AccumulatedNormalImpulse;
+    };
     const auto press = [&] {
         for (const std::size_t body : {0u, 1u}) {
             scene.bodies[body]->transform.WorldPosition = {body * 0.9f, 0};

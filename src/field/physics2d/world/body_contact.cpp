@@ -7,8 +7,9 @@ namespace {
 
 constexpr std::uint64_t kStaticKey = std::uint64_t{1} << 63;
 
-LightBodyCollisionResult StaticContact(const LightColliderSnapshot& body, const LightColliderSnapshot& obstacle,
-                                       Vector2 normal, float penetration) {
+LightBodyCollisionResult StaticContact(const LightColliderSnapshot& body,
+                                       const LightColliderSnapshot& obstacle, Vector2 normal,
+                                       float penetration) {
     const std::int32_t index = body.BodyRuntimeIndexPlusOne - 1;
     return {.PairKey = kStaticKey | std::uint64_t{static_cast<std::uint32_t>(index)} << 32 |
                        static_cast<std::uint32_t>(obstacle.InstanceId),
@@ -19,8 +20,8 @@ LightBodyCollisionResult StaticContact(const LightColliderSnapshot& body, const 
             .ReferenceSeparation = Dot(obstacle.Center - body.BodyPosition, normal)};
 }
 
-LightBodyCollisionResult PairContact(const LightColliderSnapshot& low, const LightColliderSnapshot& high, Vector2 normal,
-                                     float penetration) {
+LightBodyCollisionResult PairContact(const LightColliderSnapshot& low, const LightColliderSnapshot& high,
+                                     Vector2 normal, float penetration) {
     const std::int32_t first = low.BodyRuntimeIndexPlusOne - 1, second = high.BodyRuntimeIndexPlusOne - 1;
     return {.PairKey = LightPhysicsGridUtility::BuildPairKey(first, second),
             .FirstBodyRuntimeIndex = first,
@@ -57,7 +58,8 @@ void BodyContactList::Add(const LightBodyCollisionResult& contact) {
             contacts_.push_back(contact);
             return;
         }
-        for (std::int32_t at = 0; at < place; ++at) index_.FindOrAdd(contacts_[static_cast<std::size_t>(at)].PairKey, at);
+        for (std::int32_t at = 0; at < place; ++at)
+            index_.FindOrAdd(contacts_[static_cast<std::size_t>(at)].PairKey, at);
         isIndexed_ = true;
     }
     const std::int32_t found = index_.FindOrAdd(contact.PairKey, place);

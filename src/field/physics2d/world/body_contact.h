@@ -12,8 +12,8 @@ namespace game {
 
 // Two bodies that touch, or a body and a static collider.
 struct LightBodyCollisionResult {
-    // Two bodies: the smaller index in the high half, the larger in the low one. Static: the top bit, the body, the
-    // collider's instance id.
+    // Two bodies: the smaller index in the high half, the larger in the low one. Static: the top bit, the
+    // body, the collider's instance id.
     std::uint64_t PairKey = 0;
     std::int32_t FirstBodyRuntimeIndex = -1;
     // −1 = a static collider.
@@ -32,8 +32,8 @@ std::optional<LightBodyCollisionResult> MakeBodyContact(const LightColliderSnaps
                                                         const LightColliderSnapshot& second,
                                                         const LightCollisionJobResult& hit);
 
-// The step's body contacts. A body of several colliders may touch the same partner more than once: its deepest contact
-// counts, at the place of the first.
+// The step's body contacts. A body of several colliders may touch the same partner more than once: its
+// deepest contact counts, at the place of the first.
 class BodyContactList {
 public:
     void Clear();
@@ -42,8 +42,8 @@ public:
 
 private:
     std::vector<LightBodyCollisionResult> contacts_;
-    // Contacts mostly come with rising keys, and then none can be there already. The index is made at the first that
-    // doesn't.
+    // Contacts mostly come with rising keys, and then none can be there already. The index is made at the
+    // first that doesn't.
     KeyIndex index_;
     bool isIndexed_ = false;
 };

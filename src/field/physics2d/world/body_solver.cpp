@@ -15,7 +15,9 @@ constexpr std::size_t kMinSharedContacts = 256;
 constexpr std::int32_t kContactsPerGroup = 128;
 
 // Broken numbers count as 0.
-float AtLeastZero(float value) { return value > 0 ? value : 0; }
+float AtLeastZero(float value) {
+    return value > 0 ? value : 0;
+}
 
 bool IsValid(std::int32_t index, std::span<const LightBodyState> bodies) {
     return index >= 0 && static_cast<std::size_t>(index) < bodies.size();
@@ -28,7 +30,8 @@ struct Movers {
     explicit operator bool() const { return first != nullptr; }
 };
 Movers FindMovers(const LightBodyCollisionResult& contact, std::span<LightBodyState> bodies) {
-    if (!IsValid(contact.FirstBodyRuntimeIndex, bodies) || !IsValid(contact.SecondBodyRuntimeIndex, bodies)) return {};
+    if (!IsValid(contact.FirstBodyRuntimeIndex, bodies) || !IsValid(contact.SecondBodyRuntimeIndex, bodies))
+        return {};
     LightBodyState& first = bodies[static_cast<std::size_t>(contact.FirstBodyRuntimeIndex)];
     LightBodyState& second = bodies[static_cast<std::size_t>(contact.SecondBodyRuntimeIndex)];
     if (!(first.inverseMass > 0) || !(second.inverseMass > 0)) return {};
@@ -110,12 +113,14 @@ std::int32_t LightBodySolver::RootOf(std::int32_t body) {
     return body;
 }
 
-void LightBodySolver::JoinTouchingBodies(std::span<const LightBodyCollisionResult> contacts, std::size_t bodyCount) {
+void LightBodySolver::JoinTouchingBodies(std::span<const LightBodyCollisionResult> contacts,
+                                         std::size_t bodyCount) {
     parents_.resize(bodyCount);
     std::iota(parents_.begin(), parents_.end(), 0);
     for (const LightBodyCollisionResult& contact : contacts) {
         if (contact.SecondBodyRuntimeIndex < 0) continue;
-        const std::int32_t a = RootOf(contact.FirstBodyRuntimeIndex), b = RootOf(contact.SecondBodyRuntimeIndex);
+        const std::int32_t a = RootOf(contact.FirstBodyRuntimeIndex),
+                           b = RootOf(contact.SecondBodyRuntimeIndex);
         parents_[static_cast<std::size_t>(std::max(a, b))] = std::min(a, b);
     }
 }
@@ -123,10 +128,12 @@ void LightBodySolver::JoinTouchingBodies(std::span<const LightBodyCollisionResul
 void LightBodySolver::GroupContacts(std::span<const LightBodyCollisionResult> contacts) {
     contactsOfRoot_.assign(parents_.size(), 0);
     groupOfRoot_.assign(parents_.size(), -1);
-    const auto rootOf = [this](const auto& contact) { return static_cast<std::size_t>(RootOf(contact.FirstBodyRuntimeIndex)); };
+    const auto rootOf = [this](const auto& contact) {
+        return static_cast<std::size_t>(RootOf(contact.FirstBodyRuntimeIndex));
+    };
     for (const LightBodyCollisionResult& contact : contacts) ++contactsOfRoot_[rootOf(contact)];
-    // Islands fill a group until it is worth a thread's while. Starts are counted one place further on, as in any
-    // counting sort.
+    // Islands fill a group until it is worth a thread's while. Starts are counted one place further on, as in
+    // any counting sort.
     groupStarts_.assign(2, 0);
     for (const LightBodyCollisionResult& contact : contacts) {
         const std::size_t root = rootOf(contact);
@@ -156,10 +163,11 @@ void LightBodySolver::Solve(std::span<LightBodyCollisionResult> contacts, std::s
             forEach([&](LightBodyCollisionResult& contact) { SolvePair(contact, bodies); });
         forEach([&](LightBodyCollisionResult& contact) { SolveStatic(contact, bodies); });
     };
-    const bool areValid = std::all_of(contacts.begin(), contacts.end(), [&](const LightBodyCollisionResult& contact) {
-        return IsValid(contact.FirstBodyRuntimeIndex, bodies) &&
-               (contact.SecondBodyRuntimeIndex < 0 || IsValid(contact.SecondBodyRuntimeIndex, bodies));
-    });
+    const bool areValid =
+        std::all_of(contacts.begin(), contacts.end(), [&](const LightBodyCollisionResult& contact) {
+            return IsValid(contact.FirstBodyRuntimeIndex, bodies) &&
+                   (contact.SecondBodyRuntimeIndex < 0 || IsValid(contact.SecondBodyRuntimeIndex, bodies));
+        });
     if (contacts.size() < kMinSharedContacts || engine::WorkerCount() < 2 || !areValid) {
         solve([&](auto&& visit) {
             for (LightBodyCollisionResult& contact : contacts) visit(contact);
@@ -168,13 +176,14 @@ void LightBodySolver::Solve(std::span<LightBodyCollisionResult> contacts, std::s
     }
     JoinTouchingBodies(contacts, bodies.size());
     GroupContacts(contacts);
-    engine::ParallelFor(static_cast<std::int64_t>(groupStarts_.size()) - 1, 1, [&](std::int32_t begin, std::int32_t end) {
-        for (auto group = static_cast<std::size_t>(begin); group < static_cast<std::size_t>(end); ++group)
-            solve([&](auto&& visit) {
-                for (std::int32_t at = groupStarts_[group]; at < groupStarts_[group + 1]; ++at)
-                    visit(contacts[static_cast<std::size_t>(order_[static_cast<std::size_t>(at)])]);
-            });
-    });
+    engine::ParallelFor(
+        static_cast<std::int64_t>(groupStarts_.size()) - 1, 1, [&](std::int32_t begin, std::int32_t end) {
+            for (auto group = static_cast<std::size_t>(begin); group < static_cast<std::size_t>(end); ++group)
+                solve([&](auto&& visit) {
+                    for (std::int32_t at = groupStarts_[group]; at < groupStarts_[group + 1]; ++at)
+                        visit(contacts[static_cast<std::size_t>(order_[static_cast<std::size_t>(at)])]);
+                });
+        });
 }
 
 }  // namespace game

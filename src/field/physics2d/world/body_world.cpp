@@ -11,7 +11,9 @@ constexpr std::int32_t kBatch = 512;
 // Two steps' normals may differ by about 75 degrees; beyond that it is another contact.
 constexpr float kSameContactCosine = 0.25f;
 
-std::size_t At(std::int32_t index) { return static_cast<std::size_t>(index); }
+std::size_t At(std::int32_t index) {
+    return static_cast<std::size_t>(index);
+}
 
 template <class List>
 void SwapBack(List& list, std::int32_t index) {
@@ -58,7 +60,8 @@ void LightBodyRuntimeWorld::Release(BodySource* body) const {
 void LightBodyRuntimeWorld::RemoveAt(std::int32_t index) {
     if (!Has(index)) return;
     Release(GetBody(index));
-    if (BodySource* moved = bodies_.back().Get(); index != Count() - 1 && ContainsBody(moved)) moved->place_.index = index;
+    if (BodySource* moved = bodies_.back().Get(); index != Count() - 1 && ContainsBody(moved))
+        moved->place_.index = index;
     SwapBack(bodies_, index);
     SwapBack(states_, index);
     SwapBack(poses_, index);
@@ -72,27 +75,27 @@ void LightBodyRuntimeWorld::SyncBodySettings(const BodySource* body) {
 }
 
 bool LightBodyRuntimeWorld::BeginStep(float seconds) {
-    RemoveUnusable();
+    ReadTransforms();
     if (bodies_.empty()) return false;
-    AdoptMovedTransforms();
     isSimulating_ = true;
     PrepareBodies(seconds > 0 ? seconds : 0, SleepVelocitySqr);
     return true;
 }
 
-void LightBodyRuntimeWorld::RemoveUnusable() {
-    for (std::int32_t index = Count() - 1; index >= 0; --index)
-        if (const BodySource* body = GetBody(index); !body || !body->IsActiveAndEnabled()) RemoveAt(index);
-}
-
-// Whoever moves a transform by hand teleports its body, which keeps its speed.
-void LightBodyRuntimeWorld::AdoptMovedTransforms() {
-    for (std::int32_t index = 0; index < Count(); ++index) {
-        const LightColliderTransformData pose = bodies_[At(index)]->ReadTransform();
+// Drops what is gone or switched off. Whoever moves a transform by hand teleports its body, which keeps its
+// speed.
+void LightBodyRuntimeWorld::ReadTransforms() {
+    for (std::int32_t index = Count() - 1; index >= 0; --index) {
+        BodySource* body = GetBody(index);
+        if (!body || !body->IsActiveAndEnabled()) {
+            RemoveAt(index);
+            continue;
+        }
+        const LightColliderTransformData pose = body->ReadTransform();
         transformPositions_[At(index)] = pose.WorldPosition;
         if (pose == poses_[At(index)]) continue;
         SetTransformData(index, pose);
-        bodies_[At(index)]->SetRuntimePose(pose);
+        body->SetRuntimePose(pose);
     }
 }
 
@@ -152,7 +155,8 @@ void LightBodyRuntimeWorld::WriteBackTransforms() {
     isSimulating_ = false;
     for (std::int32_t index = 0; index < Count(); ++index) {
         const LightBodyState& state = states_[At(index)];
-        if (state.type != LightBodyType::Dynamic || state.position == transformPositions_[At(index)]) continue;
+        if (state.type != LightBodyType::Dynamic || state.position == transformPositions_[At(index)])
+            continue;
         if (BodySource* body = GetBody(index)) body->WriteTransformPosition(state.position);
         transformPositions_[At(index)] = state.position;
     }
@@ -196,7 +200,8 @@ void LightBodyRuntimeWorld::SetTransformData(std::int32_t index, const LightColl
     states_[At(index)].position = pose.WorldPosition;
 }
 bool LightBodyRuntimeWorld::IsDynamicDynamicCollision(const LightBodyCollisionResult& contact) const {
-    return GetInverseMass(contact.FirstBodyRuntimeIndex) > 0 && GetInverseMass(contact.SecondBodyRuntimeIndex) > 0;
+    return GetInverseMass(contact.FirstBodyRuntimeIndex) > 0 &&
+           GetInverseMass(contact.SecondBodyRuntimeIndex) > 0;
 }
 
 }  // namespace game

@@ -44,8 +44,8 @@ private:
     } place_;
 };
 
-// Stores the bodies of a physics world, moves them, and solves their contacts. Dynamic bodies are moved here and written
-// to their transforms at the end of a step; Kinematic and Static ones follow their transforms.
+// Stores the bodies of a physics world, moves them, and solves their contacts. Dynamic bodies are moved here
+// and written to their transforms at the end of a step; Kinematic and Static ones follow their transforms.
 class LightBodyRuntimeWorld {
 public:
     static constexpr int BodyCollisionSolveIterations = 8;
@@ -93,9 +93,8 @@ private:
 
     bool Has(std::int32_t index) const { return index >= 0 && index < Count(); }
     void RemoveAt(std::int32_t index);
-    void RemoveUnusable();
+    void ReadTransforms();
     void Release(BodySource* body) const;
-    void AdoptMovedTransforms();
     void WarmStart(std::span<LightBodyCollisionResult> contacts);
     void RememberImpulses(std::span<const LightBodyCollisionResult> contacts);
 

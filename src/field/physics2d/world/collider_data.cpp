@@ -12,7 +12,9 @@ namespace {
 constexpr float kToRadians = 0.017453292f;
 constexpr float kToDegrees = 57.29578f;
 
-Vector2 Abs(Vector2 v) { return {std::fabs(v.x), std::fabs(v.y)}; }
+Vector2 Abs(Vector2 v) {
+    return {std::fabs(v.x), std::fabs(v.y)};
+}
 
 // The lengths of the matrix's axes along directions turned by `degrees`.
 Vector2 SignedScale(const engine::Matrix4& matrix, float degrees) {
@@ -50,9 +52,12 @@ LightAABB LightAABB::Expand(float amount) const {
     return {center, {size.x + step, size.y + step}};
 }
 
-LightAABB LightAABB::Expand(Vector2 amount) const { return {center, size + Abs(amount) * 2}; }
+LightAABB LightAABB::Expand(Vector2 amount) const {
+    return {center, size + Abs(amount) * 2};
+}
 
-LightColliderTransformData CreateTransformData(const engine::Quaternion& r, const engine::Matrix4& localToWorld) {
+LightColliderTransformData CreateTransformData(const engine::Quaternion& r,
+                                               const engine::Matrix4& localToWorld) {
     float degrees = std::atan2(2 * (r.w * r.z + r.x * r.y), 1 - 2 * (r.y * r.y + r.z * r.z)) * kToDegrees;
     if (degrees < 0) degrees += 360;
     return {{localToWorld.m[12], localToWorld.m[13]}, SignedScale(localToWorld, degrees), degrees};
@@ -62,7 +67,8 @@ float NormalizeDegrees(float degrees) {
     return engine::Clamp(degrees - 360 * std::floor(degrees / 360), 0.0f, 360.0f);
 }
 
-LightColliderTransformData CarryOntoBody(const LightColliderTransformData& body, const engine::Matrix4& bodyWorldToLocal,
+LightColliderTransformData CarryOntoBody(const LightColliderTransformData& body,
+                                         const engine::Matrix4& bodyWorldToLocal,
                                          const engine::Matrix4& colliderLocalToWorld, float bodyDegrees,
                                          float colliderDegrees) {
     const auto onBody =

@@ -47,18 +47,20 @@ struct LightColliderTransformData {
 };
 
 // Reads the pose out of a transform's world position, rotation and matrix.
-LightColliderTransformData CreateTransformData(const engine::Quaternion& rotation, const engine::Matrix4& localToWorld);
+LightColliderTransformData CreateTransformData(const engine::Quaternion& rotation,
+                                               const engine::Matrix4& localToWorld);
 // Into 0 … 360.
 float NormalizeDegrees(float degrees);
 
-// What a body's child keeps of its own pose while the body has moved away from its transform: the two transforms'
-// matrices and angles say how the child sits on the body.
-LightColliderTransformData CarryOntoBody(const LightColliderTransformData& body, const engine::Matrix4& bodyWorldToLocal,
+// What a body's child keeps of its own pose while the body has moved away from its transform: the two
+// transforms' matrices and angles say how the child sits on the body.
+LightColliderTransformData CarryOntoBody(const LightColliderTransformData& body,
+                                         const engine::Matrix4& bodyWorldToLocal,
                                          const engine::Matrix4& colliderLocalToWorld, float bodyDegrees,
                                          float colliderDegrees);
 
-// One collider as the grid, the jobs and the queries see it: plain numbers, copied, never shared. A query shape and a
-// bullet on its way are snapshots without a collider.
+// One collider as the grid, the jobs and the queries see it: plain numbers, copied, never shared. A query
+// shape and a bullet on its way are snapshots without a collider.
 struct LightColliderSnapshot {
     std::int32_t InstanceId = 0;
     // 0 = no body.
@@ -92,6 +94,8 @@ struct LightColliderSnapshot {
 static_assert(sizeof(LightColliderSnapshot) == 104);
 
 // The bit of a layer in a mask; only the low five bits of the layer count.
-constexpr std::uint32_t LayerBit(std::int32_t layer) { return std::uint32_t{1} << (static_cast<std::uint32_t>(layer) & 31); }
+constexpr std::uint32_t LayerBit(std::int32_t layer) {
+    return std::uint32_t{1} << (static_cast<std::uint32_t>(layer) & 31);
+}
 
 }  // namespace game

@@ -108,12 +108,9 @@ void ColliderRegistry::ReadPoses() {
     // Downwards, so that the one that takes a removed collider's place has been read already.
     for (std::int32_t index = ComponentCount() - 1; index >= 0; --index) {
         ColliderSource* collider = GetCollider(index);
-        if (collider && collider->IsActiveAndEnabled()) {
-            poses_[static_cast<std::size_t>(index)] = collider->ReadPose();
-        } else {
-            RemoveAt(index);
-            structureDirty_ = true;
-        }
+        if (collider && collider->TryReadPose(poses_[static_cast<std::size_t>(index)])) continue;
+        RemoveAt(index);
+        structureDirty_ = true;
     }
 }
 
@@ -122,7 +119,8 @@ ColliderRegistry::Changes ColliderRegistry::RefreshSnapshots(std::int32_t begin,
     for (auto at = static_cast<std::size_t>(begin); at < static_cast<std::size_t>(end); ++at) {
         ColliderSource& collider = *colliders_[at].Get();
         LightColliderSnapshot& snapshot = snapshots_[at];
-        const bool isDirty = structureDirty_ || (snapshot.IsStatic ? staticShapesDirty_ : dynamicShapesDirty_);
+        const bool isDirty =
+            structureDirty_ || (snapshot.IsStatic ? staticShapesDirty_ : dynamicShapesDirty_);
         if (isDirty || poses_[at] != previousPoses_[at]) {
             collider.SyncRuntimeState(poses_[at]);
             previousPoses_[at] = poses_[at];

@@ -7,11 +7,13 @@
 
 namespace game {
 
-// The world's table of live colliders. Each has a dense index, which changes when others leave, and a snapshot that
-// Sync() brings up to date. Snapshots of others, such as bullets, can be added behind them for the length of one pass.
+// The world's table of live colliders. Each has a dense index, which changes when others leave, and a
+// snapshot that Sync() brings up to date. Snapshots of others, such as bullets, can be added behind them for
+// the length of one pass.
 class ColliderRegistry {
 public:
-    // What decides whether two colliders are a pair, apart from their shapes: it is read far more often than those.
+    // What decides whether two colliders are a pair, apart from their shapes: it is read far more often than
+    // those.
     struct PairTraits {
         std::int32_t instanceId;
         std::int32_t bodyPlusOne;
@@ -26,7 +28,8 @@ public:
     void MarkStateDirty() { structureDirty_ = true; }
     void ForceFullRebuild() { structureDirty_ = true; }
     void MarkShapeDirty(const ColliderSource* collider);
-    // Drops what is gone or switched off, reads all poses and refreshes the snapshots. Ends an injected batch.
+    // Drops what is gone or switched off, reads all poses and refreshes the snapshots. Ends an injected
+    // batch.
     void Sync();
 
     void InjectBatchedSnapshots(std::span<const LightColliderSnapshot> batch);
@@ -35,7 +38,9 @@ public:
     void ResetRuntimeState();
 
     std::int32_t ComponentCount() const { return static_cast<std::int32_t>(colliders_.size()); }
-    std::int32_t InjectedCount() const { return static_cast<std::int32_t>(snapshots_.size() - colliders_.size()); }
+    std::int32_t InjectedCount() const {
+        return static_cast<std::int32_t>(snapshots_.size() - colliders_.size());
+    }
     // Colliders and injected snapshots.
     std::int32_t ActiveColliderCount() const { return static_cast<std::int32_t>(snapshots_.size()); }
     bool HasInjectedSnapshots() const { return snapshots_.size() > colliders_.size(); }
@@ -93,7 +98,8 @@ private:
     std::vector<LightColliderTransformData> poses_, previousPoses_;
     std::vector<LightColliderSnapshot> snapshots_;
     std::vector<PairTraits> traits_;
-    std::vector<std::int32_t> staticIndices_, dynamicIndices_, injectedStaticIndices_, injectedDynamicIndices_;
+    std::vector<std::int32_t> staticIndices_, dynamicIndices_, injectedStaticIndices_,
+        injectedDynamicIndices_;
     Layers layers_, injectedLayers_;
     std::int32_t staticRevision_ = 1, dynamicRevision_ = 1, injectedRevision_ = 1;
     bool hasListeners_ = false;

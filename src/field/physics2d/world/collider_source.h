@@ -19,16 +19,16 @@ struct LightContactView {
     float Penetration = 0;
 };
 
-// What the physics world knows of a collider. The collider components implement it, together with engine::Tracked;
-// whoever is registered must leave the registry before it dies.
+// What the physics world knows of a collider. The collider components implement it, together with
+// engine::Tracked; whoever is registered must leave the registry before it dies.
 class ColliderSource {
 public:
     virtual std::int32_t ColliderId() const = 0;
     virtual bool IsActiveAndEnabled() const = 0;
     virtual bool IsStatic() const = 0;
     virtual std::int32_t Layer() const = 0;
-    // Where the collider stands now: its transform, or its body's pose.
-    virtual LightColliderTransformData ReadPose() = 0;
+    // Where the collider stands now: its transform, or its body's pose. False while it is switched off.
+    virtual bool TryReadPose(LightColliderTransformData& pose) = 0;
 
     // The next three are called from several threads at once, for different colliders.
     virtual void SyncRuntimeState(const LightColliderTransformData& pose) = 0;

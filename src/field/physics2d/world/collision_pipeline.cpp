@@ -33,7 +33,9 @@ bool CanPushBodies(const PairTraits& a, const PairTraits& b) {
     return (hasFirst && hasSecond) || (hasFirst && b.isStatic) || (hasSecond && a.isStatic);
 }
 
-std::int64_t DivideUp(std::int64_t value, std::int64_t by) { return (value + by - 1) / by; }
+std::int64_t DivideUp(std::int64_t value, std::int64_t by) {
+    return (value + by - 1) / by;
+}
 
 }  // namespace
 
@@ -42,8 +44,8 @@ LightContactView LightCollisionManifold::CreateInfoFor(const ColliderSource* col
     return {isFirst ? Second : First, isFirst ? Normal : -Normal, ContactPoint, Penetration};
 }
 
-void CollisionPipeline::Run(const ColliderRegistry& registry, const SpatialGridManager& grid, std::uint32_t flags,
-                            Pairs pairs) {
+void CollisionPipeline::Run(const ColliderRegistry& registry, const SpatialGridManager& grid,
+                            std::uint32_t flags, Pairs pairs) {
     Reset(registry, flags);
     const bool hasDynamics = registry.DynamicSnapshotCount() > 0;
     if (!hasDynamics || (registry.ActiveLayerMask() & registry.ActiveCollisionMaskUnion()) == 0) return;
@@ -70,7 +72,8 @@ void CollisionPipeline::Reset(const ColliderRegistry& registry, std::uint32_t fl
             if (ColliderSource* collider = registry.GetCollider(index)) collider->ClearDebugCollisionState();
 }
 
-void CollisionPipeline::FindAllPairs(const ColliderRegistry& registry, const SpatialGridManager& grid, bool forBodies) {
+void CollisionPipeline::FindAllPairs(const ColliderRegistry& registry, const SpatialGridManager& grid,
+                                     bool forBodies) {
     const GridLayer &dynamics = grid.Dynamic(), &statics = grid.Static();
     if (dynamics.IsEmpty()) return;
     CountChecks(dynamics, statics.IsEmpty() ? nullptr : &statics);
@@ -129,7 +132,8 @@ void CollisionPipeline::SearchPiece(const Search& search, std::size_t begin, std
         const PairTraits& own = traits[static_cast<std::size_t>(source)];
         if ((own.mask & presentLayers) == 0) continue;
         piece.near.Clear();
-        search.targets.CollectTouching(shape.BoundsMin, shape.BoundsMax, piece.near, search.isSameHalf ? source + 1 : 0);
+        search.targets.CollectTouching(shape.BoundsMin, shape.BoundsMax, piece.near,
+                                       search.isSameHalf ? source + 1 : 0);
         const std::span<std::int32_t> near = piece.near.Items();
         const auto end = std::remove_if(near.begin(), near.end(), [&](std::int32_t target) {
             const PairTraits& other = traits[static_cast<std::size_t>(target)];
@@ -146,8 +150,8 @@ void CollisionPipeline::SearchPiece(const Search& search, std::size_t begin, std
     }
 }
 
-// By the smaller, then the larger index. Thousands of bullet hits are sorted by counting, first by the one, then by the
-// other index: comparing them took a quarter of the pass.
+// By the smaller, then the larger index. Thousands of bullet hits are sorted by counting, first by the one,
+// then by the other index: comparing them took a quarter of the pass.
 void CollisionPipeline::SortHitsFrom(std::size_t first, std::int32_t indexCount) {
     const std::span<LightCollisionJobResult> hits = std::span(hits_).subspan(first);
     if (hits.size() < static_cast<std::size_t>(indexCount) / 8) {
@@ -185,7 +189,8 @@ void CollisionPipeline::CountChecks(const GridLayer& dynamics, const GridLayer* 
                        kMinPairChecksPerWorkItem, kMaxPairChecksPerWorkItem);
         for (const GridLayer::Cell& cell : cells)
             if (const std::int64_t checks = checksOf(cell); checks > 0)
-                counters_.PairWorkItemCount += checks <= budget ? 1 : static_cast<std::int32_t>(DivideUp(checks, budget));
+                counters_.PairWorkItemCount +=
+                    checks <= budget ? 1 : static_cast<std::int32_t>(DivideUp(checks, budget));
         counters_.PairCheckBudget = std::max(counters_.PairCheckBudget, static_cast<std::int32_t>(budget));
     };
     count(counters_.DynamicPairCheckUpperBound, dynamics.Cells(),
@@ -208,25 +213,30 @@ void CollisionPipeline::WriteOutputs(const ColliderRegistry& registry, std::uint
         const LightColliderSnapshot& first = snapshots[static_cast<std::size_t>(hit.FirstIndex)];
         const LightColliderSnapshot& second = snapshots[static_cast<std::size_t>(hit.SecondIndex)];
         if (flags & RawResults)
-            rawResults_.push_back({hit.FirstIndex, hit.SecondIndex, first.InstanceId, second.InstanceId, hit.Normal,
-                                   hit.ContactPoint, hit.Penetration});
+            rawResults_.push_back({hit.FirstIndex, hit.SecondIndex, first.InstanceId, second.InstanceId,
+                                   hit.Normal, hit.ContactPoint, hit.Penetration});
         if (flags & BodyResults)
             if (const auto contact = MakeBodyContact(first, second, hit)) bodyContacts_.Add(*contact);
         if (flags & CollisionEvents) AddManifold(registry, hit, (flags & DebugState) != 0);
     }
 }
 
-void CollisionPipeline::AddManifold(const ColliderRegistry& registry, const LightCollisionJobResult& hit, bool marksDebug) {
-    ColliderSource *first = registry.GetCollider(hit.FirstIndex), *second = registry.GetCollider(hit.SecondIndex);
+void CollisionPipeline::AddManifold(const ColliderRegistry& registry, const LightCollisionJobResult& hit,
+                                    bool marksDebug) {
+    ColliderSource *first = registry.GetCollider(hit.FirstIndex),
+                   *second = registry.GetCollider(hit.SecondIndex);
     if (!first || !second) return;
-    manifolds_.push_back({LightPhysicsGridUtility::BuildStablePairKey(first->ColliderId(), second->ColliderId()),
-                          registry.GetColliderRef(hit.FirstIndex), registry.GetColliderRef(hit.SecondIndex), hit.Normal,
-                          hit.ContactPoint, hit.Penetration});
+    manifolds_.push_back(
+        {LightPhysicsGridUtility::BuildStablePairKey(first->ColliderId(), second->ColliderId()),
+         registry.GetColliderRef(hit.FirstIndex), registry.GetColliderRef(hit.SecondIndex), hit.Normal,
+         hit.ContactPoint, hit.Penetration});
     if (!marksDebug) return;
     first->MarkDebugCollision();
     second->MarkDebugCollision();
 }
 
-void CollisionPipeline::Clear() { *this = {}; }
+void CollisionPipeline::Clear() {
+    *this = {};
+}
 
 }  // namespace game

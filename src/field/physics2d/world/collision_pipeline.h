@@ -44,9 +44,15 @@ struct LightCollisionManifold {
 // Finds the pairs that touch: those whose bounds overlap, from the grid, then by their exact shapes.
 class CollisionPipeline {
 public:
-    enum OutputFlags : std::uint32_t { None = 0, RawResults = 1, BodyResults = 2, CollisionEvents = 4, DebugState = 8 };
-    // InjectedAgainstColliders leaves out the pairs of two colliders and of two injected snapshots. It suits thousands
-    // of bullets: they are looked up among the colliders, and never filed themselves.
+    enum OutputFlags : std::uint32_t {
+        None = 0,
+        RawResults = 1,
+        BodyResults = 2,
+        CollisionEvents = 4,
+        DebugState = 8
+    };
+    // InjectedAgainstColliders leaves out the pairs of two colliders and of two injected snapshots. It suits
+    // thousands of bullets: they are looked up among the colliders, and never filed themselves.
     enum class Pairs { All, InjectedAgainstColliders };
 
     struct Counters {
@@ -68,8 +74,8 @@ public:
     void Run(const ColliderRegistry& registry, const SpatialGridManager& grid, std::uint32_t outputFlags,
              Pairs pairs = Pairs::All);
 
-    // Valid until the next run. Pairs of two moving colliders come first, then those with a static one; both by the
-    // smaller, then the larger index. Events, hits and the solver's result depend on this order.
+    // Valid until the next run. Pairs of two moving colliders come first, then those with a static one; both
+    // by the smaller, then the larger index. Events, hits and the solver's result depend on this order.
     const std::vector<LightCollisionManifold>& CurrentManifolds() const { return manifolds_; }
     const std::vector<LightRawCollisionResult>& CurrentRawResults() const { return rawResults_; }
     std::span<LightBodyCollisionResult> CurrentBodyResults() { return bodyContacts_.Contacts(); }
@@ -77,7 +83,8 @@ public:
     void Clear();
 
 private:
-    // One piece of a search; put together in order, the pieces give the same list whatever the number of workers.
+    // One piece of a search; put together in order, the pieces give the same list whatever the number of
+    // workers.
     struct Piece {
         std::vector<LightCollisionJobResult> hits;
         IndexBuffer near;

@@ -5,8 +5,8 @@
 
 namespace game {
 
-// Compares the contacts of a step with those of the step before, and tells both colliders of each pair that it began,
-// goes on or has ended.
+// Compares the contacts of a step with those of the step before, and tells both colliders of each pair that
+// it began, goes on or has ended.
 class EventDispatcher {
 public:
     // Pairs told of in one rendered frame.
@@ -15,8 +15,8 @@ public:
         std::int32_t enter = 0, stay = 0, exit = 0;
     };
 
-    // Begun and lasting contacts in their order, then the ended ones in theirs. When a listener throws, the step counts
-    // as not told: what began in it is told again by the next one.
+    // Begun and lasting contacts in their order, then the ended ones in theirs. When a listener throws, the
+    // step counts as not told: what began in it is told again by the next one.
     void Dispatch(const std::vector<LightCollisionManifold>& manifolds, std::int32_t frame);
     // Forgets all contacts, and tells nobody.
     void Clear();

@@ -10,14 +10,18 @@
 namespace game {
 namespace {
 
-// The table may have this many cells for each entry, or this many at all: a few colliders far apart must not make it
-// larger than the list of entries is.
+// The table may have this many cells for each entry, or this many at all: a few colliders far apart must not
+// make it larger than the list of entries is.
 constexpr std::int64_t kTableCellsPerEntry = 8;
 constexpr std::int64_t kSmallTable = 1 << 14;
 constexpr std::size_t kFirstRoom = 256;
 constexpr std::int32_t kSpansPerPiece = 512;
+// Fewer are filed before other threads have woken up.
+constexpr std::int64_t kMinSharedEntries = 4096;
 
-bool IsFinite(Vector2 v) { return std::isfinite(v.x) && std::isfinite(v.y); }
+bool IsFinite(Vector2 v) {
+    return std::isfinite(v.x) && std::isfinite(v.y);
+}
 
 LightGridCellSpan SpanOf(const LightColliderSnapshot& snapshot, float cellSize) {
     if (!IsFinite(snapshot.BoundsMin) || !IsFinite(snapshot.BoundsMax)) return {};
@@ -40,8 +44,8 @@ void GridLayer::Clear() {
     maxOccupancy_ = 0;
 }
 
-void GridLayer::Build(std::span<LightColliderSnapshot> snapshots, std::span<const std::int32_t> indices, float cellSize,
-                      std::vector<std::int32_t>& refused) {
+void GridLayer::Build(std::span<LightColliderSnapshot> snapshots, std::span<const std::int32_t> indices,
+                      float cellSize, std::vector<std::int32_t>& refused) {
     Clear();
     cellSize_ = LightPhysicsGridUtility::GetSafeCellSize(cellSize);
     ReserveByDoubling(filed_, indices.size());
@@ -63,7 +67,8 @@ void GridLayer::Build(std::span<LightColliderSnapshot> snapshots, std::span<cons
     });
     if (filed_.empty()) return;
     FindArea();
-    const std::int64_t height = std::int64_t{maxY_} - minY_ + 1, largest = std::max(kSmallTable, kTableCellsPerEntry * entryTotal_);
+    const std::int64_t height = std::int64_t{maxY_} - minY_ + 1,
+                       largest = std::max(kSmallTable, kTableCellsPerEntry * entryTotal_);
     hasTable_ = width_ <= largest && height <= largest && width_ * height <= largest;
     ReserveByDoubling(entries_, static_cast<std::size_t>(entryTotal_));
     entries_.resize(static_cast<std::size_t>(entryTotal_));
@@ -88,47 +93,59 @@ void GridLayer::FindArea() {
     width_ = std::int64_t{maxX_} - minX_ + 1;
 }
 
+// Each thread takes some rows and looks through all colliders for those that lie in them: so a cell's entries
+// stay in order of their indices, whatever the number of threads.
+template <class Visit>
+void GridLayer::ForEachRowOfColliders(Visit visit) const {
+    const std::int64_t height = std::int64_t{maxY_} - minY_ + 1;
+    const int bands = entryTotal_ < kMinSharedEntries ? 1 : engine::WorkerCount();
+    engine::ParallelFor(bands, 1, [&](std::int32_t begin, std::int32_t end) {
+        const auto first = static_cast<std::int32_t>(minY_ + height * begin / bands);
+        const auto last = static_cast<std::int32_t>(minY_ + height * end / bands - 1);
+        for (const Filed& filed : filed_)
+            for (std::int32_t y = std::max(filed.span.MinY, first); y <= std::min(filed.span.MaxY, last); ++y)
+                visit(filed, y);
+    });
+}
+
 void GridLayer::FillByTable(std::span<const LightColliderSnapshot> snapshots) {
     const auto cellCount = static_cast<std::size_t>(width_ * (std::int64_t{maxY_} - minY_ + 1));
-    // Counted two places further on: after the sums each cell's place holds its start, and filling moves that to its end,
-    // which is the next cell's start.
+    // Counted two places further on: after the sums each cell's place holds its start, and filling moves that
+    // to its end, which is the next cell's start.
     ReserveByDoubling(starts_, cellCount + 2);
     starts_.assign(cellCount + 2, 0);
-    for (const Filed& filed : filed_)
-        for (std::int32_t y = filed.span.MinY; y <= filed.span.MaxY; ++y) {
-            std::uint32_t* count = starts_.data() + TableIndex(filed.span.MinX, y) + 2;
-            for (std::int32_t x = filed.span.MinX; x <= filed.span.MaxX; ++x) ++*count++;
-        }
+    ForEachRowOfColliders([this](const Filed& filed, std::int32_t y) {
+        std::uint32_t* count = starts_.data() + TableIndex(filed.span.MinX, y) + 2;
+        for (std::int32_t x = filed.span.MinX; x <= filed.span.MaxX; ++x) ++*count++;
+    });
     std::uint32_t sum = 0;
     std::uint32_t* start = starts_.data() + 2;
     for (std::int32_t y = minY_; y <= maxY_; ++y)
         for (std::int32_t x = minX_; x <= maxX_; ++x, ++start) {
             const std::uint32_t count = *start;
-            if (count > 0) cells_.push_back({x, y, static_cast<std::int32_t>(sum), static_cast<std::int32_t>(count)});
+            if (count > 0)
+                cells_.push_back({x, y, static_cast<std::int32_t>(sum), static_cast<std::int32_t>(count)});
             sum += count;
             *start = sum;
         }
-    for (const Filed& filed : filed_) {
-        const LightColliderSnapshot& snapshot = snapshots[static_cast<std::size_t>(filed.index)];
-        Entry entry = MakeEntry(snapshot, 0);
-        const std::uint32_t index = static_cast<std::uint32_t>(filed.index) << kIndexShift;
-        for (std::int32_t y = filed.span.MinY; y <= filed.span.MaxY; ++y) {
-            const std::uint32_t row = index | (y == filed.span.MinY ? kFirstRow : 0);
-            std::uint32_t* next = starts_.data() + TableIndex(filed.span.MinX, y) + 1;
-            entry.tag = row | kFirstColumn;
-            for (std::int32_t x = filed.span.MinX; x <= filed.span.MaxX; ++x) {
-                entries_[(*next++)++] = entry;
-                entry.tag = row;
-            }
+    ForEachRowOfColliders([&](const Filed& filed, std::int32_t y) {
+        const std::uint32_t tag =
+            static_cast<std::uint32_t>(filed.index) << kIndexShift | (y == filed.span.MinY ? kFirstRow : 0);
+        Entry entry = MakeEntry(snapshots[static_cast<std::size_t>(filed.index)], tag | kFirstColumn);
+        std::uint32_t* next = starts_.data() + TableIndex(filed.span.MinX, y) + 1;
+        for (std::int32_t x = filed.span.MinX; x <= filed.span.MaxX; ++x) {
+            entries_[(*next++)++] = entry;
+            entry.tag = tag;
         }
-    }
+    });
 }
 
 void GridLayer::FillBySorting(std::span<const LightColliderSnapshot> snapshots) {
     unsorted_.clear();
     for (const Filed& filed : filed_)
         for (std::int32_t y = filed.span.MinY; y <= filed.span.MaxY; ++y)
-            for (std::int32_t x = filed.span.MinX; x <= filed.span.MaxX; ++x) unsorted_.push_back({y, x, filed.index});
+            for (std::int32_t x = filed.span.MinX; x <= filed.span.MaxX; ++x)
+                unsorted_.push_back({y, x, filed.index});
     std::sort(unsorted_.begin(), unsorted_.end());
     for (std::size_t at = 0; at < unsorted_.size(); ++at) {
         const Unsorted& item = unsorted_[at];
@@ -146,49 +163,50 @@ GridLayer::Entry GridLayer::MakeEntry(const LightColliderSnapshot& snapshot, std
     return {{snapshot.BoundsMin.x, snapshot.BoundsMin.y, -snapshot.BoundsMax.x, -snapshot.BoundsMax.y}, tag};
 }
 
-// Without branches: which entries touch can't be foreseen, and a wrong guess costs more than all of this.
-inline std::int32_t* GridLayer::Scan(std::uint32_t begin, std::uint32_t end, std::uint32_t needed, const Probe& probe,
-                                     std::int32_t* next) const {
-    using Halves = long long __attribute__((vector_size(16)));
-    constexpr auto kSigns = static_cast<long long>(0x8000000080000000u);
-    for (const Entry *entry = entries_.data() + begin, *last = entries_.data() + end; entry != last; ++entry) {
-        Corners corners;
-        std::memcpy(&corners, entry->corners, sizeof corners);
-        const auto room = reinterpret_cast<Halves>(probe.corners - corners);
-        const bool isApart = ((room[0] | room[1]) & kSigns) != 0;
-        *next = static_cast<std::int32_t>(entry->tag >> kIndexShift);
-        next += !isApart & ((entry->tag & needed) == needed) & (entry->tag >= probe.firstTag);
-    }
-    return next;
-}
-
-std::int32_t* GridLayer::MakeRoom(IndexBuffer& found, std::size_t count) {
+inline std::int32_t* GridLayer::MakeRoom(IndexBuffer& found, std::size_t count) {
     if (found.items_.size() < found.count_ + count)
         found.items_.resize(std::max(kFirstRoom, std::bit_ceil(found.count_ + count)));
     return found.items_.data() + found.count_;
 }
 
+// Reads the entries of cells side by side, of which those before `firstColumnEnd` lie in the search's first
+// column. Without branches: which entries touch can't be foreseen, and a wrong guess costs more than all of
+// this.
+inline void GridLayer::Scan(std::uint32_t begin, std::uint32_t firstColumnEnd, std::uint32_t end,
+                            std::uint32_t neededInRow, const Probe& probe, IndexBuffer& found) const {
+    using Halves = long long __attribute__((vector_size(16)));
+    constexpr auto kSigns = static_cast<long long>(0x8000000080000000u);
+    std::int32_t* next = MakeRoom(found, end - begin);
+    const Entry *const columnEnd = entries_.data() + firstColumnEnd, *const last = entries_.data() + end;
+    for (const Entry* entry = entries_.data() + begin; entry != last; ++entry) {
+        Corners corners;
+        std::memcpy(&corners, entry->corners, sizeof corners);
+        const auto room = reinterpret_cast<Halves>(probe.corners - corners);
+        const bool isApart = ((room[0] | room[1]) & kSigns) != 0;
+        const std::uint32_t needed = neededInRow | (entry >= columnEnd ? kFirstColumn : 0);
+        *next = static_cast<std::int32_t>(entry->tag >> kIndexShift);
+        next += !isApart & ((needed & ~entry->tag) == 0) & (entry->tag >= probe.firstTag);
+    }
+    found.count_ = static_cast<std::size_t>(next - found.items_.data());
+}
+
 void GridLayer::CollectTouching(Vector2 boundsMin, Vector2 boundsMax, IndexBuffer& found, std::int32_t first,
                                 float slack) const {
     if (entries_.empty()) return;
-    const Vector2Int from = LightPhysicsGridUtility::GetCellCoord(boundsMin, cellSize_);
-    const Vector2Int to = LightPhysicsGridUtility::GetCellCoord(boundsMax, cellSize_);
+    Vector2Int from, to;
+    LightPhysicsGridUtility::GetCellSpan(boundsMin, boundsMax, cellSize_, from, to);
     const std::int32_t x0 = std::max(from.x, minX_), x1 = std::min(to.x, maxX_);
     const std::int32_t y0 = std::max(from.y, minY_), y1 = std::min(to.y, maxY_);
     if (x0 > x1 || y0 > y1) return;
     const Probe probe{{boundsMax.x + slack, boundsMax.y + slack, slack - boundsMin.x, slack - boundsMin.y},
                       static_cast<std::uint32_t>(first) << kIndexShift};
-    const auto finish = [&](const std::int32_t* next) { found.count_ = static_cast<std::size_t>(next - found.items_.data()); };
-    // A collider that lies in several of the cells counts in the first one: past the first column only those that begin
-    // in their column do, past the first row only those that begin in their row.
+    // A collider that lies in several of the cells counts in the first one: past the first column only those
+    // that begin in their column do, past the first row only those that begin in their row.
     if (hasTable_) {
         for (std::int32_t y = y0; y <= y1; ++y) {
             const std::uint32_t row = y == y0 ? 0 : kFirstRow;
             const std::uint32_t* start = starts_.data() + TableIndex(x0, y);
-            const std::uint32_t end = start[x1 - x0 + 1];
-            std::int32_t* next = MakeRoom(found, end - start[0]);
-            next = Scan(start[0], start[1], row, probe, next);
-            finish(Scan(start[1], end, row | kFirstColumn, probe, next));
+            Scan(start[0], start[1], start[x1 - x0 + 1], row, probe, found);
         }
         return;
     }
@@ -199,16 +217,16 @@ void GridLayer::CollectTouching(Vector2 boundsMin, Vector2 boundsMax, IndexBuffe
         } else if (cell->x > x1) {
             cell = LowerBound(cell, std::int64_t{cell->y} + 1, x0);
         } else {
-            const std::uint32_t needed = (cell->y == y0 ? 0 : kFirstRow) | (cell->x == x0 ? 0 : kFirstColumn);
-            finish(Scan(static_cast<std::uint32_t>(cell->start), static_cast<std::uint32_t>(cell->start + cell->count),
-                        needed, probe, MakeRoom(found, static_cast<std::size_t>(cell->count))));
+            const auto begin = static_cast<std::uint32_t>(cell->start);
+            const std::uint32_t end = begin + static_cast<std::uint32_t>(cell->count);
+            Scan(begin, cell->x == x0 ? end : begin, end, cell->y == y0 ? 0 : kFirstRow, probe, found);
             ++cell;
         }
     }
 }
 
-std::vector<GridLayer::Cell>::const_iterator GridLayer::LowerBound(std::vector<Cell>::const_iterator from, std::int64_t y,
-                                                                   std::int32_t x) const {
+std::vector<GridLayer::Cell>::const_iterator GridLayer::LowerBound(std::vector<Cell>::const_iterator from,
+                                                                   std::int64_t y, std::int32_t x) const {
     return std::lower_bound(from, cells_.end(), 0, [y, x](const Cell& cell, int) {
         return cell.y < y || (cell.y == y && cell.x < x);
     });
@@ -224,12 +242,14 @@ std::int32_t GridLayer::CountAt(std::int32_t x, std::int32_t y) const {
     return cell != cells_.end() && cell->x == x && cell->y == y ? cell->count : 0;
 }
 
-void GridLayer::CopyInMortonOrder(std::vector<LightGridCellEntry>& entries, std::vector<LightGridCellRange>& ranges) const {
+void GridLayer::CopyInMortonOrder(std::vector<LightGridCellEntry>& entries,
+                                  std::vector<LightGridCellRange>& ranges) const {
     entries.clear();
     ranges.clear();
     for (const Cell& cell : cells_)
         ranges.push_back({LightPhysicsGridUtility::PackCellKey(cell.x, cell.y), cell.start, cell.count});
-    std::sort(ranges.begin(), ranges.end(), [](const auto& a, const auto& b) { return a.CellKey < b.CellKey; });
+    std::sort(ranges.begin(), ranges.end(),
+              [](const auto& a, const auto& b) { return a.CellKey < b.CellKey; });
     for (LightGridCellRange& range : ranges) {
         const auto from = static_cast<std::size_t>(range.StartIndex);
         range.StartIndex = static_cast<std::int32_t>(entries.size());

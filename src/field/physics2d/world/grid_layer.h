@@ -35,9 +35,10 @@ private:
 
 // Says which colliders lie in which cells, for the static or the dynamic ones.
 //
-// Cells are kept row by row and the entries of a row stand side by side, so that a search reads each row in one go.
-// While the occupied area isn't too thin, a table leads straight to a cell; else a binary search does. (Keys in Morton
-// order with a binary search for each cell were tried first: most of the time went into the searches.)
+// Cells are kept row by row and the entries of a row stand side by side, so that a search reads each row in
+// one go. While the occupied area isn't too thin, a table leads straight to a cell; else a binary search
+// does. (Keys in Morton order with a binary search for each cell were tried first: most of the time went into
+// the searches.)
 class GridLayer {
 public:
     struct Cell {
@@ -48,13 +49,14 @@ public:
     static constexpr std::int64_t kMaxCellsPerCollider = std::int64_t{1} << 18;
 
     void Clear();
-    // Files the snapshots named by `indices` (ascending) and writes their cell spans. Those whose bounds are broken or
-    // huge are left out and added to `refused`.
-    void Build(std::span<LightColliderSnapshot> snapshots, std::span<const std::int32_t> indices, float cellSize,
-               std::vector<std::int32_t>& refused);
+    // Files the snapshots named by `indices` (ascending) and writes their cell spans. Those whose bounds are
+    // broken or huge are left out and added to `refused`.
+    void Build(std::span<LightColliderSnapshot> snapshots, std::span<const std::int32_t> indices,
+               float cellSize, std::vector<std::int32_t>& refused);
 
-    // Appends, once each, the colliders whose cells and bounds touch the given bounds, from index `first` up: rows from the
-    // lowest up, in a row from the left, in a cell by index. With some `slack`, bounds that end just short count too.
+    // Appends, once each, the colliders whose cells and bounds touch the given bounds, from index `first` up:
+    // rows from the lowest up, in a row from the left, in a cell by index. With some `slack`, bounds that end
+    // just short count too.
     void CollectTouching(Vector2 boundsMin, Vector2 boundsMax, IndexBuffer& found, std::int32_t first = 0,
                          float slack = 0) const;
 
@@ -65,13 +67,15 @@ public:
     std::int32_t MaxOccupancy() const { return maxOccupancy_; }
     std::int32_t CountAt(std::int32_t x, std::int32_t y) const;
     // The same in Morton order, for drawing and for tools.
-    void CopyInMortonOrder(std::vector<LightGridCellEntry>& entries, std::vector<LightGridCellRange>& ranges) const;
+    void CopyInMortonOrder(std::vector<LightGridCellEntry>& entries,
+                           std::vector<LightGridCellRange>& ranges) const;
 
 private:
     // Whether the cell is the first of its collider in its row, and whether the row is its first.
     static constexpr std::uint32_t kFirstColumn = 1, kFirstRow = 2;
     static constexpr int kIndexShift = 2;
-    // The bounds as four numbers that must all lie under those of a search: min, and max with its sign turned.
+    // The bounds as four numbers that must all lie under those of a search: min, and max with its sign
+    // turned.
     using Corners = float __attribute__((vector_size(16)));
     struct Entry {
         float corners[4];
@@ -84,13 +88,15 @@ private:
     };
 
     void FindArea();
+    template <class Visit>
+    void ForEachRowOfColliders(Visit visit) const;
     void FillByTable(std::span<const LightColliderSnapshot> snapshots);
     void FillBySorting(std::span<const LightColliderSnapshot> snapshots);
     std::size_t TableIndex(std::int32_t x, std::int32_t y) const {
         return static_cast<std::size_t>(static_cast<std::int64_t>(y - minY_) * width_ + (x - minX_));
     }
-    std::int32_t* Scan(std::uint32_t begin, std::uint32_t end, std::uint32_t needed, const Probe& probe,
-                       std::int32_t* next) const;
+    void Scan(std::uint32_t begin, std::uint32_t firstColumnEnd, std::uint32_t end, std::uint32_t neededInRow,
+              const Probe& probe, IndexBuffer& found) const;
     static std::int32_t* MakeRoom(IndexBuffer& found, std::size_t count);
     std::vector<Cell>::const_iterator LowerBound(std::vector<Cell>::const_iterator from, std::int64_t y,
                                                  std::int32_t x) const;

@@ -1,5 +1,6 @@
 #include "engine/base/log.h"
 #include "engine/base/test_mode.h"
+#include "engine/jobs/parallel_for.h"
 #include "field/physics2d/world/collider_registry.h"
 #include "field/physics2d/world/physics_scene.h"
 #include "field/physics2d/world/spatial_grid.h"
@@ -48,7 +49,8 @@ TEST(GridUtility, CellsPairsAndOwners) {
     EXPECT_EQ(GetCellBounds(PackCellKey(-1, 2), 2).Center(), Vector2(-1, 5));
 }
 
-// Files random boxes and compares every search with looking at all of them, in the order that queries promise.
+// Files random boxes and compares every search with looking at all of them, in the order that queries
+// promise.
 TEST(GridLayer, FindsEachTouchingColliderOnceRowByRow) {
     for (engine::RandomTest test(2000); test.Next();) {
         engine::Random& random = test.Source();
@@ -58,14 +60,17 @@ TEST(GridLayer, FindsEachTouchingColliderOnceRowByRow) {
         std::vector<LightColliderSnapshot> boxes;
         std::vector<std::int32_t> indices, refused;
         for (std::int32_t i = 0; i < 60; ++i) {
-            const Vector2 near = random.InsideUnitCircle() * 6, place = near + Vector2{random.Chance(10) ? area : 0, 0};
-            boxes.push_back(LightPhysicsMath::CreateBoxQuery(place, {random.Range(0.0f, 3.0f), random.Range(0.0f, 3.0f)}));
+            const Vector2 near = random.InsideUnitCircle() * 6,
+                          place = near + Vector2{random.Chance(10) ? area : 0, 0};
+            boxes.push_back(LightPhysicsMath::CreateBoxQuery(
+                place, {random.Range(0.0f, 3.0f), random.Range(0.0f, 3.0f)}));
             if (random.Chance(80)) indices.push_back(i);
         }
         GridLayer layer;
         layer.Build(boxes, indices, cellSize, refused);
         EXPECT_TRUE(refused.empty());
-        const LightColliderSnapshot query = LightPhysicsMath::CreateBoxQuery(random.InsideUnitCircle() * 6, {4, 2});
+        const LightColliderSnapshot query =
+            LightPhysicsMath::CreateBoxQuery(random.InsideUnitCircle() * 6, {4, 2});
         const Vector2Int from = GetCellCoord(query.BoundsMin, cellSize);
         std::vector<std::array<std::int32_t, 3>> expected;
         for (const std::int32_t i : indices) {
@@ -77,7 +82,8 @@ TEST(GridLayer, FindsEachTouchingColliderOnceRowByRow) {
         IndexBuffer found;
         layer.CollectTouching(query.BoundsMin, query.BoundsMax, found);
         ASSERT_EQ(found.Items().size(), expected.size()) << test.Run();
-        for (std::size_t at = 0; at < expected.size(); ++at) ASSERT_EQ(found.Items()[at], expected[at][2]) << test.Run();
+        for (std::size_t at = 0; at < expected.size(); ++at)
+            ASSERT_EQ(found.Items()[at], expected[at][2]) << test.Run();
     }
 }
 
@@ -96,6 +102,27 @@ TEST(GridLayer, ShowsItsCellsInMortonOrder) {
     EXPECT_EQ(entries, (std::vector<LightGridCellEntry>{{left, 1}, {right, 0}, {right, 1}}));
     EXPECT_EQ(layer.MaxOccupancy(), 2);
     EXPECT_EQ(layer.CountAt(0, 0), 2);
+}
+
+TEST(GridLayer, TheNumberOfWorkersChangesNoEntry) {
+    engine::Random random(3);
+    std::vector<LightColliderSnapshot> boxes;
+    std::vector<std::int32_t> indices, refused;
+    for (std::int32_t i = 0; i < 2000; ++i) {
+        boxes.push_back(LightPhysicsMath::CreateBoxQuery(random.InsideUnitCircle() * 20, {1.5f, 1.5f}));
+        indices.push_back(i);
+    }
+    std::vector<LightGridCellEntry> entries[2];
+    std::vector<LightGridCellRange> ranges[2];
+    for (const int run : {0, 1}) {
+        const engine::WorkerLimit limit(run ? 7 : 1);
+        GridLayer layer;
+        layer.Build(boxes, indices, 1, refused);
+        layer.CopyInMortonOrder(entries[run], ranges[run]);
+    }
+    EXPECT_GT(entries[0].size(), 5000u) << "enough to be shared";
+    EXPECT_EQ(entries[0], entries[1]);
+    EXPECT_EQ(ranges[0], ranges[1]);
 }
 
 TEST(SpatialGridManager, FilesOnlyWhatChanged) {

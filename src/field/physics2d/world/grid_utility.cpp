@@ -6,11 +6,6 @@
 
 namespace game::LightPhysicsGridUtility {
 
-void GetCellSpan(Vector2 boundsMin, Vector2 boundsMax, float cellSize, Vector2Int& minCell, Vector2Int& maxCell) {
-    minCell = GetCellCoord(boundsMin, cellSize);
-    maxCell = GetCellCoord(boundsMax, cellSize);
-}
-
 std::uint64_t PackCellKey(std::int32_t x, std::int32_t y) {
     return Part1By1(NormalizeSignedCoord(x)) | Part1By1(NormalizeSignedCoord(y)) << 1;
 }
@@ -42,9 +37,12 @@ bool IntersectsAABB(const LightColliderSnapshot& first, const LightColliderSnaps
     return LightPhysicsMath::Intersects(first.BoundsMin, first.BoundsMax, second.BoundsMin, second.BoundsMax);
 }
 
-bool IsCanonicalOwnerCell(std::uint64_t cellKey, const LightColliderSnapshot& first, const LightColliderSnapshot& second) {
-    const std::int32_t minX = std::max(first.MinCellX, second.MinCellX), minY = std::max(first.MinCellY, second.MinCellY);
-    if (minX > std::min(first.MaxCellX, second.MaxCellX) || minY > std::min(first.MaxCellY, second.MaxCellY)) return false;
+bool IsCanonicalOwnerCell(std::uint64_t cellKey, const LightColliderSnapshot& first,
+                          const LightColliderSnapshot& second) {
+    const std::int32_t minX = std::max(first.MinCellX, second.MinCellX),
+                       minY = std::max(first.MinCellY, second.MinCellY);
+    if (minX > std::min(first.MaxCellX, second.MaxCellX) || minY > std::min(first.MaxCellY, second.MaxCellY))
+        return false;
     return cellKey == PackCellKey(minX, minY);
 }
 

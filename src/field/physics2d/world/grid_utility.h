@@ -25,7 +25,9 @@ constexpr std::uint32_t SignedCoordBias = 0x80000000u;
 constexpr std::uint64_t MortonEvenMask = 0x5555555555555555u;
 constexpr std::uint64_t MortonOddMask = 0xAAAAAAAAAAAAAAAAu;
 
-inline float GetSafeCellSize(float cellSize) { return cellSize > MinCellSize ? cellSize : MinCellSize; }
+inline float GetSafeCellSize(float cellSize) {
+    return cellSize > MinCellSize ? cellSize : MinCellSize;
+}
 
 // Rounds down; what lies beyond 32 bits ends at the nearest limit.
 inline std::int32_t FloorToCell(float value) {
@@ -39,9 +41,25 @@ inline Vector2Int GetCellCoord(Vector2 position, float cellSize) {
     const float size = GetSafeCellSize(cellSize);
     return {FloorToCell(position.x / size), FloorToCell(position.y / size)};
 }
-void GetCellSpan(Vector2 boundsMin, Vector2 boundsMax, float cellSize, Vector2Int& minCell, Vector2Int& maxCell);
+// Both corners at once: every search begins with it.
+inline void GetCellSpan(Vector2 boundsMin, Vector2 boundsMax, float cellSize, Vector2Int& minCell,
+                        Vector2Int& maxCell) {
+    using Floats = float __attribute__((vector_size(16)));
+    using Ints = std::int32_t __attribute__((vector_size(16)));
+    // The largest float below 2³¹: beyond 32 bits all coordinates end here.
+    constexpr float kLeast = -2147483648.0f, kMost = 2147483520.0f;
+    Floats place = Floats{boundsMin.x, boundsMin.y, boundsMax.x, boundsMax.y} / GetSafeCellSize(cellSize);
+    place = place > kLeast ? place : Floats{} + kLeast;
+    place = place < kMost ? place : Floats{} + kMost;
+    Ints cell = __builtin_convertvector(place, Ints);
+    // Truncated; a true comparison is −1.
+    cell += __builtin_convertvector(cell, Floats) > place;
+    minCell = {cell[0], cell[1]};
+    maxCell = {cell[2], cell[3]};
+}
 
-// Morton order: the bits of x at the even places, those of y at the odd ones, so that near cells have near keys.
+// Morton order: the bits of x at the even places, those of y at the odd ones, so that near cells have near
+// keys.
 std::uint64_t PackCellKey(std::int32_t x, std::int32_t y);
 Vector2Int UnpackCellKey(std::uint64_t key);
 constexpr std::uint32_t NormalizeSignedCoord(std::int32_t value) {
@@ -66,7 +84,8 @@ constexpr std::uint64_t BuildStablePairKey(std::int32_t firstId, std::int32_t se
 
 bool IntersectsAABB(const LightColliderSnapshot& first, const LightColliderSnapshot& second);
 // Two colliders that share several cells meet in one of them only: the lowest row's lowest column.
-bool IsCanonicalOwnerCell(std::uint64_t cellKey, const LightColliderSnapshot& first, const LightColliderSnapshot& second);
+bool IsCanonicalOwnerCell(std::uint64_t cellKey, const LightColliderSnapshot& first,
+                          const LightColliderSnapshot& second);
 LightColliderSnapshot WithCachedCellSpan(LightColliderSnapshot& snapshot, float cellSize);
 LightAABB GetCellBounds(std::uint64_t key, float cellSize);
 

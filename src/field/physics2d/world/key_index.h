@@ -5,7 +5,8 @@
 
 namespace game {
 
-// Finds positions in a list by 64-bit keys. Emptied in no time and without giving memory back, for use in every step.
+// Finds positions in a list by 64-bit keys. Emptied in no time and without giving memory back, for use in
+// every step.
 class KeyIndex {
 public:
     void Clear() {

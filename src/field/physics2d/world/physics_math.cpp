@@ -24,18 +24,21 @@ Vector2 ToWorld(const LightColliderSnapshot& box, Vector2 local) {
 }
 
 // A broken number ends at the bound.
-float ClampTo(float value, float limit) { return value > -limit ? (value < limit ? value : limit) : -limit; }
+float ClampTo(float value, float limit) {
+    return value > -limit ? (value < limit ? value : limit) : -limit;
+}
 
 float ProjectedRadius(const LightColliderSnapshot& box, Vector2 axis) {
-    return std::fabs(Dot(box.BoxAxisX, axis)) * box.Size.x / 2 + std::fabs(Dot(box.BoxAxisY, axis)) * box.Size.y / 2;
+    return std::fabs(Dot(box.BoxAxisX, axis)) * box.Size.x / 2 +
+           std::fabs(Dot(box.BoxAxisY, axis)) * box.Size.y / 2;
 }
 
 bool BoundsTouch(const LightColliderSnapshot& first, const LightColliderSnapshot& second) {
     return Intersects(first.BoundsMin, first.BoundsMax, second.BoundsMin, second.BoundsMax);
 }
 
-LightCollisionJobResult Hit(std::int32_t firstIndex, std::int32_t secondIndex, Vector2 normal, Vector2 contactPoint,
-                            float penetration) {
+LightCollisionJobResult Hit(std::int32_t firstIndex, std::int32_t secondIndex, Vector2 normal,
+                            Vector2 contactPoint, float penetration) {
     return {1, firstIndex, secondIndex, normal, contactPoint, penetration};
 }
 
@@ -49,7 +52,8 @@ struct Face {
 Face NearestFace(Vector2 local, Vector2 half) {
     Face nearest = local.x > 0 ? Face{half.x - local.x, {half.x, local.y}, {1, 0}}
                                : Face{half.x + local.x, {-half.x, local.y}, {-1, 0}};
-    const Face others[] = {{half.y + local.y, {local.x, -half.y}, {0, -1}}, {half.y - local.y, {local.x, half.y}, {0, 1}}};
+    const Face others[] = {{half.y + local.y, {local.x, -half.y}, {0, -1}},
+                           {half.y - local.y, {local.x, half.y}, {0, 1}}};
     for (const Face& face : others)
         if (face.distance < nearest.distance) nearest = face;
     return nearest;
@@ -70,8 +74,8 @@ LightCollisionJobResult CreateNoCollision(std::int32_t firstIndex, std::int32_t 
     return {0, firstIndex, secondIndex, {}, {}, 0};
 }
 
-bool TryGetCollision(const LightColliderSnapshot& first, const LightColliderSnapshot& second, std::int32_t firstIndex,
-                     std::int32_t secondIndex, LightCollisionJobResult& result) {
+bool TryGetCollision(const LightColliderSnapshot& first, const LightColliderSnapshot& second,
+                     std::int32_t firstIndex, std::int32_t secondIndex, LightCollisionJobResult& result) {
     if (first.ShapeType == kCircle && second.ShapeType == kCircle)
         return TryCircleCircle(first, second, firstIndex, secondIndex, result);
     if (first.ShapeType == kBox && second.ShapeType == kBox)
@@ -89,17 +93,8 @@ bool TryGetCollision(const LightColliderSnapshot& first, const LightColliderSnap
     return false;
 }
 
-bool Overlaps(const LightColliderSnapshot& first, const LightColliderSnapshot& second) {
-    if (first.ShapeType == kCircle && second.ShapeType == kCircle) {
-        const float reach = first.Radius + second.Radius;
-        return !((second.Center - first.Center).SquaredLength() > reach * reach);
-    }
-    LightCollisionJobResult ignored;
-    return TryGetCollision(first, second, 0, 1, ignored);
-}
-
-bool TryCircleCircle(const LightColliderSnapshot& first, const LightColliderSnapshot& second, std::int32_t firstIndex,
-                     std::int32_t secondIndex, LightCollisionJobResult& result) {
+bool TryCircleCircle(const LightColliderSnapshot& first, const LightColliderSnapshot& second,
+                     std::int32_t firstIndex, std::int32_t secondIndex, LightCollisionJobResult& result) {
     const Vector2 delta = second.Center - first.Center;
     const float squared = delta.SquaredLength(), reach = first.Radius + second.Radius;
     if (squared > reach * reach) {
@@ -110,7 +105,8 @@ bool TryCircleCircle(const LightColliderSnapshot& first, const LightColliderSnap
     if (distance > kTolerance) {
         const Vector2 normal = delta / distance;
         const float penetration = reach - distance;
-        result = Hit(firstIndex, secondIndex, normal, first.Center + normal * (first.Radius - penetration / 2), penetration);
+        result = Hit(firstIndex, secondIndex, normal,
+                     first.Center + normal * (first.Radius - penetration / 2), penetration);
     } else {
         // Any direction is as good; the two must only agree on opposite ones.
         const Vector2 normal{firstIndex > secondIndex ? -1.0f : 1.0f, 0};
@@ -119,8 +115,8 @@ bool TryCircleCircle(const LightColliderSnapshot& first, const LightColliderSnap
     return true;
 }
 
-bool TryBoxBox(const LightColliderSnapshot& first, const LightColliderSnapshot& second, std::int32_t firstIndex,
-               std::int32_t secondIndex, LightCollisionJobResult& result) {
+bool TryBoxBox(const LightColliderSnapshot& first, const LightColliderSnapshot& second,
+               std::int32_t firstIndex, std::int32_t secondIndex, LightCollisionJobResult& result) {
     result = CreateNoCollision(firstIndex, secondIndex);
     if (!BoundsTouch(first, second)) return false;
     const Vector2 delta = second.Center - first.Center;
@@ -132,13 +128,14 @@ bool TryBoxBox(const LightColliderSnapshot& first, const LightColliderSnapshot& 
     return true;
 }
 
-bool TryUpdateBoxAxisOverlap(const LightColliderSnapshot& first, const LightColliderSnapshot& second, Vector2 axis,
-                             Vector2 centerDelta, Vector2& normal, float& penetration) {
+bool TryUpdateBoxAxisOverlap(const LightColliderSnapshot& first, const LightColliderSnapshot& second,
+                             Vector2 axis, Vector2 centerDelta, Vector2& normal, float& penetration) {
     const float squared = axis.SquaredLength();
     if (squared <= kTolerance) return true;
     const Vector2 direction = axis / std::sqrt(squared);
     const float separation = Dot(centerDelta, direction);
-    const float overlap = ProjectedRadius(first, direction) + ProjectedRadius(second, direction) - std::fabs(separation);
+    const float overlap =
+        ProjectedRadius(first, direction) + ProjectedRadius(second, direction) - std::fabs(separation);
     if (overlap < 0) return false;
     if (overlap < penetration) {
         penetration = overlap;
@@ -156,8 +153,8 @@ Vector2 GetClosestPointOnBox(const LightColliderSnapshot& box, Vector2 point) {
     return ToWorld(box, {ClampTo(local.x, box.Size.x / 2), ClampTo(local.y, box.Size.y / 2)});
 }
 
-bool TryCircleBox(const LightColliderSnapshot& circle, const LightColliderSnapshot& box, std::int32_t circleIndex,
-                  std::int32_t boxIndex, LightCollisionJobResult& result) {
+bool TryCircleBox(const LightColliderSnapshot& circle, const LightColliderSnapshot& box,
+                  std::int32_t circleIndex, std::int32_t boxIndex, LightCollisionJobResult& result) {
     result = CreateNoCollision(circleIndex, boxIndex);
     if (!BoundsTouch(circle, box)) return false;
     Vector2 normal, contactPoint;
@@ -167,8 +164,8 @@ bool TryCircleBox(const LightColliderSnapshot& circle, const LightColliderSnapsh
     return true;
 }
 
-bool TryCircleOBB(Vector2 center, float radius, const LightColliderSnapshot& box, Vector2& normal, Vector2& contactPoint,
-                  float& penetration) {
+bool TryCircleOBB(Vector2 center, float radius, const LightColliderSnapshot& box, Vector2& normal,
+                  Vector2& contactPoint, float& penetration) {
     const Vector2 local = ToLocal(box, center), half = box.Size / 2;
     const Vector2 clamped{ClampTo(local.x, half.x), ClampTo(local.y, half.y)}, delta = clamped - local;
     const float squared = delta.SquaredLength();
@@ -204,11 +201,13 @@ LightColliderSnapshot CreateBoxQuery(Vector2 center, Vector2 size, float degrees
     const float angle = degrees * 3.1415927f / 180;
     const float c = static_cast<float>(std::cos(static_cast<double>(angle)));
     const float s = static_cast<float>(std::sin(static_cast<double>(angle)));
-    LightColliderSnapshot query = Query(LightColliderShapeType::Box, center, {std::fabs(size.x), std::fabs(size.y)});
+    LightColliderSnapshot query =
+        Query(LightColliderShapeType::Box, center, {std::fabs(size.x), std::fabs(size.y)});
     query.BoxAxisX = {c, s};
     query.BoxAxisY = {-s, c};
     const Vector2 half = query.Size / 2;
-    const Vector2 extents{half.x * std::fabs(c) + half.y * std::fabs(s), half.x * std::fabs(s) + half.y * std::fabs(c)};
+    const Vector2 extents{half.x * std::fabs(c) + half.y * std::fabs(s),
+                          half.x * std::fabs(s) + half.y * std::fabs(c)};
     query.BoundsMin = center - extents;
     query.BoundsMax = center + extents;
     return query;

@@ -10,7 +10,9 @@ namespace game {
 // A walled box full of moving circles, for tests and benchmarks.
 class PlainScene {
 public:
-    explicit PlainScene(float cellSize = 1) : world([this] { return frame; }) { world.ConfigureGrid(cellSize); }
+    explicit PlainScene(float cellSize = 1) : world([this] { return frame; }) {
+        world.ConfigureGrid(cellSize);
+    }
     PlainScene(const PlainScene&) = delete;
     PlainScene& operator=(const PlainScene&) = delete;
 
@@ -39,7 +41,8 @@ public:
         return body;
     }
     void AddWalls(Vector2 innerSize, float thickness = 1) {
-        const float x = (innerSize.x + thickness) / 2, y = (innerSize.y + thickness) / 2, around = 2 * thickness;
+        const float x = (innerSize.x + thickness) / 2, y = (innerSize.y + thickness) / 2,
+                    around = 2 * thickness;
         const Vector2 places[] = {{0, y}, {0, -y}, {-x, 0}, {x, 0}};
         for (const Vector2 place : places) {
             PlainCollider& wall = AddBox(place, place.x == 0 ? Vector2{innerSize.x + around, thickness}

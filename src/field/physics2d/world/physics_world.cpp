@@ -75,7 +75,8 @@ void LightPhysicsWorld::RunFrame(float seconds) {
     FindAndSolveContacts(true);
 }
 
-void LightPhysicsWorld::SimulateWithInjectedSnapshots(std::span<const LightColliderSnapshot> snapshots, float seconds) {
+void LightPhysicsWorld::SimulateWithInjectedSnapshots(std::span<const LightColliderSnapshot> snapshots,
+                                                      float seconds) {
     BeginRuntimeDiagnosticsFrame();
     const Finally end([this] { bodies_.CancelStep(); });
     const Finally clear([this] { EndInjected(); });
@@ -171,7 +172,8 @@ void LightPhysicsWorld::RecordPipeline(std::int32_t injectedCount, float rawOnly
     diagnostics_.MaxDynamicCellOccupancy = dynamics.MaxOccupancy();
     diagnostics_.MaxStaticCellOccupancy = statics.MaxOccupancy();
     diagnostics_.Pipeline = pipeline_.LastRun();
-    diagnostics_.RawOnlyPipelineMilliseconds = std::max(diagnostics_.RawOnlyPipelineMilliseconds, rawOnlyMilliseconds);
+    diagnostics_.RawOnlyPipelineMilliseconds =
+        std::max(diagnostics_.RawOnlyPipelineMilliseconds, rawOnlyMilliseconds);
 }
 
 void LightPhysicsWorld::EnsureQueryData(bool countsAsQuery) {

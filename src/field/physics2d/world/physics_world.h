@@ -37,17 +37,18 @@ struct LightPhysicsRuntimeDiagnostics {
     float RawOnlyPipelineMilliseconds = 0;
 };
 
-// The light physics world without its scene: colliders and bodies come in through their interfaces, and it runs steps,
-// passes for injected snapshots, and queries.
+// The light physics world without its scene: colliders and bodies come in through their interfaces, and it
+// runs steps, passes for injected snapshots, and queries.
 //
-// Steps, passes and queries share one view of the colliders. It is brought up to date at most once per rendered frame
-// unless something says that it has changed.
+// Steps, passes and queries share one view of the colliders. It is brought up to date at most once per
+// rendered frame unless something says that it has changed.
 class LightPhysicsWorld {
 public:
     static constexpr float kMinCellSize = 0.1f;
 
     // Tells the number of the rendered frame.
-    explicit LightPhysicsWorld(std::function<std::int32_t()> frameNumber) : frameNumber_(std::move(frameNumber)) {}
+    explicit LightPhysicsWorld(std::function<std::int32_t()> frameNumber)
+        : frameNumber_(std::move(frameNumber)) {}
 
     void RegisterCollider(ColliderSource* collider);
     void UnregisterCollider(ColliderSource* collider);
@@ -72,7 +73,9 @@ public:
     // Only finds out what the snapshots touch: read CurrentRawResults(). Moves and tells nothing.
     void SimulateInjectedRawOnly(std::span<const LightColliderSnapshot> snapshots,
                                  CollisionPipeline::Pairs pairs = CollisionPipeline::Pairs::All);
-    const std::vector<LightRawCollisionResult>& CurrentRawResults() const { return pipeline_.CurrentRawResults(); }
+    const std::vector<LightRawCollisionResult>& CurrentRawResults() const {
+        return pipeline_.CurrentRawResults();
+    }
 
     // Brings the view up to date for queries, if it isn't.
     void EnsureQueryData(bool countsAsQuery);

@@ -9,22 +9,25 @@ namespace {
 
 using Pipeline = CollisionPipeline;
 
-std::vector<std::pair<std::int32_t, std::int32_t>> PairsOf(const std::vector<LightRawCollisionResult>& results) {
+std::vector<std::pair<std::int32_t, std::int32_t>> PairsOf(
+    const std::vector<LightRawCollisionResult>& results) {
     std::vector<std::pair<std::int32_t, std::int32_t>> pairs;
     for (const auto& result : results) pairs.emplace_back(result.FirstIndex, result.SecondIndex);
     return pairs;
 }
 
 // The whole rule, pair by pair and without a grid.
-std::vector<std::pair<std::int32_t, std::int32_t>> AllPairs(std::span<const LightColliderSnapshot> all, std::int32_t colliders,
-                                                            bool onlyMixed) {
+std::vector<std::pair<std::int32_t, std::int32_t>> AllPairs(std::span<const LightColliderSnapshot> all,
+                                                            std::int32_t colliders, bool onlyMixed) {
     std::vector<std::pair<std::int32_t, std::int32_t>> moving, withStatic;
     for (std::int32_t i = 0; i < std::ssize(all); ++i)
         for (std::int32_t j = i + 1; j < std::ssize(all); ++j) {
-            const LightColliderSnapshot &a = all[static_cast<std::size_t>(i)], &b = all[static_cast<std::size_t>(j)];
+            const LightColliderSnapshot &a = all[static_cast<std::size_t>(i)],
+                                        &b = all[static_cast<std::size_t>(j)];
             if (a.IsStatic && b.IsStatic) continue;
             if (a.InstanceId == b.InstanceId || !a.CanCollideWith(b)) continue;
-            if (a.BodyRuntimeIndexPlusOne != 0 && a.BodyRuntimeIndexPlusOne == b.BodyRuntimeIndexPlusOne) continue;
+            if (a.BodyRuntimeIndexPlusOne != 0 && a.BodyRuntimeIndexPlusOne == b.BodyRuntimeIndexPlusOne)
+                continue;
             if (onlyMixed && (i < colliders) == (j < colliders)) continue;
             if (LightPhysicsGridUtility::IntersectsAABB(a, b) && LightPhysicsMath::Overlaps(a, b))
                 (a.IsStatic || b.IsStatic ? withStatic : moving).emplace_back(i, j);
@@ -39,8 +42,9 @@ TEST(CollisionPipeline, FindsExactlyThePairsThatTouchInTheirOrder) {
         PlainScene scene(random.Range(0.2f, 3.0f));
         const auto place = [&] { return Vector2{random.Range(-5.0f, 5.0f), random.Range(-5.0f, 5.0f)}; };
         for (int i = 0; i < 40; ++i) {
-            PlainCollider& collider = random.Chance(50) ? scene.AddCircle(place(), random.Range(0.1f, 1.0f))
-                                                        : scene.AddBox(place(), {random.Range(0.1f, 2.0f), 1});
+            PlainCollider& collider = random.Chance(50)
+                                          ? scene.AddCircle(place(), random.Range(0.1f, 1.0f))
+                                          : scene.AddBox(place(), {random.Range(0.1f, 2.0f), 1});
             collider.transform.WorldRotation = random.Range(0.0f, 360.0f);
             collider.layer = random.Range(0, 3);
             collider.mask = static_cast<std::uint32_t>(random.Range(0, 8));
@@ -94,7 +98,9 @@ TEST(CollisionPipeline, TheDeepestContactOfTwoBodiesCounts) {
         return result;
     };
     BodyContactList list;
-    for (const auto& c : {contact(5, 1), contact(7, 1), contact(5, 3), contact(7, 1), contact(2, 1), contact(5, 2)}) list.Add(c);
+    for (const auto& c :
+         {contact(5, 1), contact(7, 1), contact(5, 3), contact(7, 1), contact(2, 1), contact(5, 2)})
+        list.Add(c);
     ASSERT_EQ(list.Contacts().size(), 3u);
     EXPECT_EQ(list.Contacts()[0].Penetration, 3);
     EXPECT_EQ(list.Contacts()[2].PairKey, 2u);

@@ -47,9 +47,10 @@ public:
     bool IsActiveAndEnabled() const override { return isEnabled; }
     bool IsStatic() const override { return isStatic; }
     std::int32_t Layer() const override { return layer; }
-    LightColliderTransformData ReadPose() override {
-        LightColliderTransformData pose;
-        return body && store->TryGetTransformData(body->RuntimeBodyIndex(), pose) ? pose : transform;
+    bool TryReadPose(LightColliderTransformData& pose) override {
+        if (!isEnabled) return false;
+        if (!body || !store->TryGetTransformData(body->RuntimeBodyIndex(), pose)) pose = transform;
+        return true;
     }
     void SyncRuntimeState(const LightColliderTransformData& pose) override {
         bounds_ = isBox ? box.Update({}, pose.WorldPosition, pose.WorldScale, pose.WorldRotation)

@@ -59,7 +59,8 @@ TEST(CircleShape, TakesTheLargerScale) {
 
 TEST(CreateTransformData, ReadsSignedScaleAlongTheTurnedAxes) {
     const auto rotation = engine::Quaternion::FromZ(-30);
-    const auto pose = CreateTransformData(rotation, engine::Matrix4::FromTransform({3, 4, 5}, rotation, {2, -1, 1}));
+    const auto pose =
+        CreateTransformData(rotation, engine::Matrix4::FromTransform({3, 4, 5}, rotation, {2, -1, 1}));
     EXPECT_EQ(pose.WorldPosition, Vector2(3, 4));
     EXPECT_NEAR(pose.WorldRotation, 330, 1e-3f);
     ExpectNear(pose.WorldScale, {2, -1}, "scale");
@@ -72,12 +73,15 @@ TEST(CarryOntoBody, KeepsTheChildsPlaceAndAngle) {
     const Matrix4 body = Matrix4::FromTransform({1, 0, 0}, Quaternion::FromZ(10), {1, 1, 1});
     const Matrix4 child = body * Matrix4::FromTransform({2, 0, 0}, Quaternion::FromZ(350), {1, 1, 1});
     const auto pose = CarryOntoBody({{5, 5}, {1, 1}, 100}, body.AffineInverse(), child, 10, 0);
-    ExpectNear(pose.WorldPosition, {5 + 2 * std::cos(100 * 0.0174533f), 5 + 2 * std::sin(100 * 0.0174533f)}, "place");
+    ExpectNear(pose.WorldPosition, {5 + 2 * std::cos(100 * 0.0174533f), 5 + 2 * std::sin(100 * 0.0174533f)},
+               "place");
     EXPECT_NEAR(pose.WorldRotation, 90, 1e-3f);
     ExpectNear(pose.WorldScale, {1, 1}, "scale");
 }
 
-LightColliderSnapshot Circle(Vector2 center, float radius) { return LightPhysicsMath::CreateCircleQuery(center, radius); }
+LightColliderSnapshot Circle(Vector2 center, float radius) {
+    return LightPhysicsMath::CreateCircleQuery(center, radius);
+}
 LightColliderSnapshot Box(Vector2 center, Vector2 size, float degrees = 0) {
     return LightPhysicsMath::CreateBoxQuery(center, size, degrees);
 }
@@ -99,17 +103,37 @@ TEST(LightPhysicsMath, GivesNormalPointAndDepth) {
         {"one centre, other way", Circle({1, 2}, 1), Circle({1, 2}, 2), true, {-1, 0}, {1, 2}, 3, 7, 3},
         {"boxes", Box({0, 0}, {1, 1}), Box({0.8f, 0.1f}, {1, 1}), true, {1, 0}, {0.4f, 0.05f}, 0.2f},
         {"boxes swapped", Box({0.8f, 0.1f}, {1, 1}), Box({0, 0}, {1, 1}), true, {-1, 0}, {0.4f, 0.05f}, 0.2f},
-        {"on a tie the first axis wins", Box({0, 0}, {1, 1}), Box({0.5f, 0.5f}, {1, 1}), true, {1, 0}, {0.25f, 0.25f}, 0.5f},
-        {"boxes apart only along a turned axis", Box({0, 0}, {1, 1}), Box({1.1f, 1.1f}, {1, 1}, 45), false, {}, {}, 0},
+        {"on a tie the first axis wins",
+         Box({0, 0}, {1, 1}),
+         Box({0.5f, 0.5f}, {1, 1}),
+         true,
+         {1, 0},
+         {0.25f, 0.25f},
+         0.5f},
+        {"boxes apart only along a turned axis",
+         Box({0, 0}, {1, 1}),
+         Box({1.1f, 1.1f}, {1, 1}, 45),
+         false,
+         {},
+         {},
+         0},
         {"circle beside a box", Circle({-1.2f, 0}, 0.5f), Box({0, 0}, {2, 2}), true, {1, 0}, {-1, 0}, 0.3f},
         {"box beside a circle", Box({0, 0}, {2, 2}), Circle({-1.2f, 0}, 0.5f), true, {-1, 0}, {-1, 0}, 0.3f},
         {"circle in a box's middle", Circle({0, 0}, 0.5f), Box({0, 0}, {2, 2}), true, {1, 0}, {-1, 0}, 1.5f},
-        {"centre just outside counts as inside", Circle({1.005f, 0}, 0.5f), Box({0, 0}, {2, 2}), true, {-1, 0}, {1, 0}, 0.495f},
+        {"centre just outside counts as inside",
+         Circle({1.005f, 0}, 0.5f),
+         Box({0, 0}, {2, 2}),
+         true,
+         {-1, 0},
+         {1, 0},
+         0.495f},
         {"corner out of reach", Circle({1.4f, 1.4f}, 0.5f), Box({0, 0}, {2, 2}), false, {}, {}, 0},
     };
     for (const Case& c : cases) {
         LightCollisionJobResult result;
-        EXPECT_EQ(LightPhysicsMath::TryGetCollision(c.first, c.second, c.firstIndex, c.secondIndex, result), c.hits) << c.what;
+        EXPECT_EQ(LightPhysicsMath::TryGetCollision(c.first, c.second, c.firstIndex, c.secondIndex, result),
+                  c.hits)
+            << c.what;
         EXPECT_EQ(result.HasCollision, c.hits) << c.what;
         EXPECT_EQ(result.FirstIndex, c.firstIndex) << c.what;
         ExpectNear(result.Normal, c.normal, c.what);

@@ -12,8 +12,9 @@ void SpatialGridManager::Rebuild(ColliderRegistry& registry, float cellSize) {
     const bool dynamics = isNewSize || registry.DynamicRevision() != lastDynamicRevision_;
     if (statics) File(componentStatic_, registry, registry.StaticSnapshotIndices(), cellSize);
     if (dynamics) File(componentDynamic_, registry, registry.DynamicSnapshotIndices(), cellSize);
-    const bool injected = registry.HasInjectedSnapshots() &&
-                          (statics || dynamics || !usesInjectedView_ || registry.InjectedRevision() != lastInjectedRevision_);
+    const bool injected =
+        registry.HasInjectedSnapshots() &&
+        (statics || dynamics || !usesInjectedView_ || registry.InjectedRevision() != lastInjectedRevision_);
     if (injected) FileInjected(registry, cellSize);
 
     lastCellSize_ = cellSize;
@@ -25,7 +26,8 @@ void SpatialGridManager::Rebuild(ColliderRegistry& registry, float cellSize) {
 }
 
 void SpatialGridManager::FileInjected(ColliderRegistry& registry, float cellSize) {
-    const auto fileBoth = [&](GridLayer& layer, std::span<const std::int32_t> own, std::span<const std::int32_t> injected) {
+    const auto fileBoth = [&](GridLayer& layer, std::span<const std::int32_t> own,
+                              std::span<const std::int32_t> injected) {
         combinedIndices_.assign(own.begin(), own.end());
         combinedIndices_.insert(combinedIndices_.end(), injected.begin(), injected.end());
         File(layer, registry, combinedIndices_, cellSize);
@@ -34,8 +36,8 @@ void SpatialGridManager::FileInjected(ColliderRegistry& registry, float cellSize
     fileBoth(combinedDynamic_, registry.DynamicSnapshotIndices(), registry.InjectedDynamicSnapshotIndices());
 }
 
-void SpatialGridManager::File(GridLayer& layer, ColliderRegistry& registry, std::span<const std::int32_t> indices,
-                              float cellSize) {
+void SpatialGridManager::File(GridLayer& layer, ColliderRegistry& registry,
+                              std::span<const std::int32_t> indices, float cellSize) {
     refused_.clear();
     layer.Build(registry.MutableSnapshots(), indices, cellSize, refused_);
     for (const std::int32_t index : refused_) {

@@ -8,13 +8,14 @@ namespace game {
 
 class ColliderRegistry;
 
-// The broad phase: an unbounded grid of square cells, one half for static colliders and one for the others. A half is
-// filed anew only when the registry says that something in it changed.
+// The broad phase: an unbounded grid of square cells, one half for static colliders and one for the others. A
+// half is filed anew only when the registry says that something in it changed.
 class SpatialGridManager {
 public:
     void Rebuild(ColliderRegistry& registry, float cellSize);
 
-    // What the collision pipeline reads: with injected snapshots while there are any, else the colliders alone.
+    // What the collision pipeline reads: with injected snapshots while there are any, else the colliders
+    // alone.
     const GridLayer& Static() const { return usesInjectedView_ ? combinedStatic_ : componentStatic_; }
     const GridLayer& Dynamic() const { return usesInjectedView_ ? combinedDynamic_ : componentDynamic_; }
     // What queries read: never an injected snapshot.
@@ -30,7 +31,8 @@ public:
 
 private:
     void FileInjected(ColliderRegistry& registry, float cellSize);
-    void File(GridLayer& layer, ColliderRegistry& registry, std::span<const std::int32_t> indices, float cellSize);
+    void File(GridLayer& layer, ColliderRegistry& registry, std::span<const std::int32_t> indices,
+              float cellSize);
 
     GridLayer componentStatic_, componentDynamic_, combinedStatic_, combinedDynamic_;
     bool usesInjectedView_ = false;

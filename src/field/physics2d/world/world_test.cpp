@@ -1,5 +1,5 @@
-#include "engine/jobs/parallel_for.h"
 #include "engine/base/random.h"
+#include "engine/jobs/parallel_for.h"
 #include "field/physics2d/world/overlap_query.h"
 #include "field/physics2d/world/physics_scene.h"
 
@@ -86,7 +86,8 @@ TEST_F(World, AFailingListenerEndsTheStepAndIsToldAgain) {
     PlainCollider& a = AddListener("a", {0, 0});
     scene.AddBody(a);
     AddListener("b", {0.8f, 0});
-    const auto listener = std::exchange(a.listener, [](auto, const auto&) { throw std::runtime_error("no"); });
+    const auto listener =
+        std::exchange(a.listener, [](auto, const auto&) { throw std::runtime_error("no"); });
     scene.RegisterAll();
     EXPECT_THROW(scene.Step(), std::runtime_error);
     EXPECT_FALSE(scene.world.Bodies().IsSimulating());
@@ -131,7 +132,8 @@ TEST_F(World, InjectedSnapshotsAreGoneAfterTheirPass) {
     scene.RegisterAll();
     LightColliderSnapshot bullet = LightPhysicsMath::CreateCircleQuery({0.2f, 0}, 0.1f);
     bullet.InstanceId = -5;
-    for (const auto pairs : {CollisionPipeline::Pairs::All, CollisionPipeline::Pairs::InjectedAgainstColliders}) {
+    for (const auto pairs :
+         {CollisionPipeline::Pairs::All, CollisionPipeline::Pairs::InjectedAgainstColliders}) {
         scene.world.SimulateInjectedRawOnly({&bullet, 1}, pairs);
         ASSERT_EQ(scene.world.CurrentRawResults().size(), 1u);
         EXPECT_EQ(scene.world.CurrentRawResults()[0].SecondInstanceId, -5);
@@ -157,7 +159,8 @@ TEST_F(World, TwoStepsInOneFrameAddUp) {
 // A crowd that is stirred now and then. Long chains of touching bodies and loose ones both occur.
 std::unique_ptr<PlainScene> MakeCrowd(int count, float filled, engine::Random& random) {
     auto scene = std::make_unique<PlainScene>();
-    const float radius = 0.35f, side = std::sqrt(static_cast<float>(count) * 3.14f * radius * radius / filled);
+    const float radius = 0.35f,
+                side = std::sqrt(static_cast<float>(count) * 3.14f * radius * radius / filled);
     scene->AddWalls({side, side});
     const auto along = [&] { return random.Range(radius - side / 2, side / 2 - radius); };
     for (int i = 0; i < count; ++i) scene->AddBody(scene->AddCircle({along(), along()}, radius));
@@ -203,7 +206,8 @@ TEST(Crowd, AWarmStepAllocatesNothing) {
     Stir(*scene, random);
     for (int step = 0; step < 200; ++step) scene->Step();
     ASSERT_NE(__sanitizer_install_malloc_and_free_hooks(
-                  [](const volatile void*, std::size_t) { ++allocationCount; }, [](const volatile void*) {}), 0);
+                  [](const volatile void*, std::size_t) { ++allocationCount; }, [](const volatile void*) {}),
+              0);
     const std::int64_t before = allocationCount;
     for (int step = 0; step < 50; ++step) scene->Step();
     EXPECT_EQ(allocationCount, before);
