@@ -132,6 +132,8 @@ void Bodies::TakeUpTransforms() {
 
 // Somebody wrote the transform, or a parent's. What still reads as it was left is no write.
 void Bodies::TakeUpWrites(Body& body) {
+    // Most reports are of what we wrote ourselves.
+    if (body.Transform().MoveCount() == body.seenMoves_) return;
     if (DepthOf(body.Object()) != body.depth_) isSorted_ = false;
     const Vector2 position = body.Transform().Position().XY();
     const float degrees = body.Transform().Angle();
