@@ -1,5 +1,6 @@
 #include "app/game_loop.h"
 
+#include "engine/audio/sound_system.h"
 #include "engine/base/log.h"
 #include "engine/base/random.h"
 #include "engine/content/content_files.h"
@@ -38,6 +39,7 @@ void ConnectDevices(World& world) {
         PumpLogNotices();
         PumpMainThreadQueue();
     });
+    SoundSystem::ConnectTo(world);
 }
 
 class FrameTimer {
@@ -77,6 +79,8 @@ int RunGame(const StartOptions& options) {
     if (options.seed) Random::Shared() = Random(*options.seed);
     const std::unique_ptr<Window> window = OpenWindow(options);
     const std::unique_ptr<GraphicsDevice> device = window->HasContext() ? GraphicsDevice::Create(*window) : nullptr;
+
+    if (!options.isHeadless) SoundSystem::Shared().SetOutput(SoundOutput::Open());
 
     bool isFine = true;
     {
