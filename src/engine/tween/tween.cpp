@@ -88,8 +88,17 @@ Tween& Tween::SetTarget(Tracked& target) {
     run_->target = target.GetLife();
     return *this;
 }
+Tween& Tween::ClearTarget() {
+    run_->target = {};
+    return *this;
+}
 Tween& Tween::LinkTo(SceneObject& object, bool endOnDeactivate) {
-    object.GetOrAdd<TweenLinks>().Add({run_, endOnDeactivate});
+    // On an object that was never active the component's hooks will not run, but this life ends as well.
+    run_->link = object.GetLife();
+    if (object.IsDestroyed())
+        Kill();
+    else
+        object.GetOrAdd<TweenLinks>().Add({run_, endOnDeactivate});
     return *this;
 }
 Tween& Tween::SetReusable(bool reusable) {
@@ -145,10 +154,7 @@ void Tween::Restart(bool withDelay) {
     if (run_) run_->Restart(withDelay);
 }
 void Tween::Seek(double seconds) {
-    if (!IsActive()) return;
-    run_->isComplete = false;
-    run_->elapsed = 0;
-    run_->Step(seconds + run_->delay);
+    if (run_) run_->Seek(seconds);
 }
 void Tween::Advance(double seconds) {
     if (IsPlaying()) run_->Step(seconds);

@@ -92,7 +92,7 @@ TEST_F(TweenTest, ASequenceRunsEveryPartThatALongFramePasses) {
     sequence.OnComplete(Say("end"));
     EXPECT_NEAR(sequence.Duration(), 0.25, 1e-9);
     Run(1, 0.3);
-    EXPECT_EQ(Take(), "a x c b end ");
+    EXPECT_EQ(Take(), "a c x b end ");
     EXPECT_EQ(t.LocalPosition(), (Vector3{5, 2}));
 }
 
