@@ -114,19 +114,11 @@ public:
     ListenerList(const ListenerList&) = delete;
     ListenerList& operator=(const ListenerList&) = delete;
 
-    // The receiver is a component, an asset, or a plain object with a Receiver base or member.
-    template <class T, class Method>
-    requires std::is_member_function_pointer_v<Method>
-    void Add(T* receiver, Method method) {
-        state_->Append({detail::KeyOf(receiver, method), LifeOf(receiver),
-                        [receiver, method](Args... args) -> R { return (receiver->*method)(args...); },
-                        &typeid(T)});
-    }
-    // A lambda that lives as long as `receiver`.
+    // The receiver is a component, an asset, or a plain object with a Receiver base or member. The function is one
+    // of its own, or a lambda that lives as long as it does.
     template <class T, class F>
-    requires(!std::is_member_function_pointer_v<F>) void Add(T* receiver, F function) {
-        state_->Append({detail::KeyOf(receiver, function), LifeOf(receiver), Function(std::move(function)),
-                        &typeid(T)});
+    void Add(T* receiver, F function) {
+        state_->Append(Registration(receiver, std::move(function)));
     }
     // A function that nobody owns: it stays until it is removed.
     void Add(R (*function)(Args...)) {
@@ -145,20 +137,26 @@ public:
     // The same for a receiver: while it lives, a raise under way still reaches it.
     template <class T, class F>
     [[nodiscard]] Subscription Subscribe(T* receiver, F function) {
-        detail::ListenerKey key = detail::KeyOf(receiver, 0);
-        Function call;
-        if constexpr (std::is_member_function_pointer_v<F>)
-            call = [receiver, function](Args... args) -> R { return (receiver->*function)(args...); };
-        else
-            call = std::move(function);
-        state_->Append({key, LifeOf(receiver), std::move(call), &typeid(T)});
+        Listener listener = Registration(receiver, std::move(function));
+        // Its own, or it would take away an equal one.
+        const detail::ListenerKey key = listener.key = detail::KeyOf(receiver, 0);
+        state_->Append(std::move(listener));
         return Subscription(state_, key, {});
     }
     // One registration a receiver: a second one takes the place of the first.
     template <class T, class F>
     void Replace(T* receiver, F function) {
-        RemoveAll(receiver);
-        Add(receiver, std::move(function));
+        Listener listener = Registration(receiver, std::move(function));
+        const auto isSame = [&](const Listener& other) { return other.key.receiver == receiver; };
+        bool isThere = false;
+        state_->Change([&](List& list) {
+            const auto first = std::find_if(list.begin(), list.end(), isSame);
+            isThere = first != list.end();
+            if (!isThere) return;
+            *first = listener;
+            list.erase(std::remove_if(first + 1, list.end(), isSame), list.end());
+        });
+        if (!isThere) state_->Append(std::move(listener));
     }
 
     // Takes away the last equal registration; nothing when there is none.
@@ -255,10 +253,15 @@ private:
         }
     };
 
-    template <class T>
-    static Life LifeOf(T* receiver) {
+    template <class T, class F>
+    static Listener Registration(T* receiver, F function) {
         if (!receiver) ThrowArgumentNull("receiver");
-        return receiver->GetLife();
+        Listener listener{detail::KeyOf(receiver, function), receiver->GetLife(), {}, &typeid(T)};
+        if constexpr (std::is_member_function_pointer_v<F>)
+            listener.function = [receiver, function](Args... args) -> R { return (receiver->*function)(args...); };
+        else
+            listener.function = std::move(function);
+        return listener;
     }
 
     std::shared_ptr<State> state_;

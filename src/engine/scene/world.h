@@ -233,6 +233,7 @@ private:
     void RunCreated(Component& component);
     void TurnOn(Component& component);
     void TurnOff(Component& component);
+    void TellSwitch(Component& component);
     void RunPendingStarts();
 
     void RunServices(FramePlace place);

@@ -61,8 +61,7 @@ void World::TurnOn(Component& component) {
         else
             component.wasStarted_ = true;
     }
-    RunHook(component, [](Component& self) { self.OnLiveChanged(true); });
-    if (hooks & kHookEnable && component.isLive_) RunHook(component, [](Component& self) { self.OnEnable(); });
+    TellSwitch(component);
 }
 
 void World::TurnOff(Component& component) {
@@ -72,8 +71,17 @@ void World::TurnOff(Component& component) {
     if (hooks & kHookFixedUpdate) fixed_.Leave(component);
     if (hooks & kHookUpdate) update_.Leave(component);
     if (hooks & kHookLateUpdate) late_.Leave(component);
-    RunHook(component, [](Component& self) { self.OnLiveChanged(false); });
-    if (hooks & kHookDisable) RunHook(component, [](Component& self) { self.OnDisable(); });
+    TellSwitch(component);
+}
+
+// One hook around both notices: whoever waits for a hook to return must not end the component between them.
+void World::TellSwitch(Component& component) {
+    RunHook(component, [this, isLive = component.isLive_](Component& self) {
+        RunHook(self, [=](Component& c) { c.OnLiveChanged(isLive); });
+        const std::uint32_t hooks = self.class_->Hooks();
+        if (self.isLive_ != isLive || !(hooks & (isLive ? kHookEnable : kHookDisable))) return;
+        RunHook(self, [=](Component& c) { isLive ? c.OnEnable() : c.OnDisable(); });
+    });
 }
 
 void World::DeactivateTree(SceneObject& root) {
@@ -212,11 +220,13 @@ void World::EndComponent(Component& component) {
 
 void World::RunDestroyed(Component& component) {
     if (component.wasEnded_) return;
+    component.isEnding_ = true;
     // Still on, when a tree above ended while ours was being switched off.
     TurnOff(component);
-    if (component.wasEnded_) return;
-    component.isEnding_ = component.wasEnded_ = true;
     component.StopRoutines();
+    // Clean-up of either may have ended a tree that it is in.
+    if (component.wasEnded_) return;
+    component.wasEnded_ = true;
     if (component.wasCreated_ && component.class_->Hooks() & kHookDestroy)
         RunHook(component, [](Component& self) { self.OnDestroy(); });
 }

@@ -205,11 +205,9 @@ int KillTweens(std::string_view id) {
 int KillTweensBelow(SceneObject& root) {
     std::vector<std::int32_t> ids;
     root.VisitBelow([&](SceneObject& object) { ids.push_back(object.Transform().InstanceId()); });
-    return ForAll(
-        [&](const auto& run) {
-            return run.target.Id() != 0 && std::find(ids.begin(), ids.end(), run.target.Id()) != ids.end();
-        },
-        &detail::TweenRun::Kill);
+    std::sort(ids.begin(), ids.end());
+    return ForAll([&](const auto& run) { return std::binary_search(ids.begin(), ids.end(), run.target.Id()); },
+                  &detail::TweenRun::Kill);
 }
 void KillAllTweens() {
     ForAll([](const auto&) { return true; }, &detail::TweenRun::Kill);
