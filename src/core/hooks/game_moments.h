@@ -9,8 +9,8 @@ namespace game {
 class ClickableUnit;
 class GridUnit;
 
-// What input and widgets must hear of, although it happens in folders above them. The owner raises it, and shows it under
-// the name by which the others know it:
+// What input and widgets must hear of, although it happens in folders above them. The owner raises it, and
+// shows it under the name by which the others know it:
 //
 //     static inline auto& OnSwitchLevelState = GameMoments::levelStateSwitched;
 struct GameMoments {

@@ -14,8 +14,8 @@ class SceneObject;
 
 namespace game {
 
-// What input and widgets ask of the running game, or tell it to do. The managers that know how set these; unset means that
-// there is no such manager.
+// What input and widgets ask of the running game, or tell it to do. The managers that know how set these;
+// unset means that there is no such manager.
 struct GameQuestions {
     static inline std::function<std::optional<LevelState>()> levelState;
 

@@ -84,7 +84,8 @@ void UIButtonEvent::QuitGame() {
 }
 
 void UIButtonEvent::ContinueGame() {
-    if (GameQuestions::Ask(GameQuestions::canContinueRun)) return GameQuestions::Ask(GameQuestions::continueRun);
+    if (GameQuestions::Ask(GameQuestions::canContinueRun))
+        return GameQuestions::Ask(GameQuestions::continueRun);
     GameLog::LogError("无法继续游戏");
     Refuse();
 }

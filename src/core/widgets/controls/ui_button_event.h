@@ -25,8 +25,8 @@ private:
     std::unordered_set<Ref<Button>> _buttonSet;
 };
 
-// What a button of a menu can do to the game as a whole. After a click its group takes no second one, unless the change of
-// scene that was asked for can't be had.
+// What a button of a menu can do to the game as a whole. After a click its group takes no second one, unless
+// the change of scene that was asked for can't be had.
 class UIButtonEvent : public Component {
 public:
     bool autoDisable = true;

@@ -66,7 +66,8 @@ bool VirtualJoystick::IsTouchOnWorldObject(Vector2 screenPosition) const {
         if (!camera) return false;
         const Ray ray = camera->ScreenRay(screenPosition);
         std::vector<RayHit> hits;
-        bodies.RayCast({ray.origin.x, ray.origin.y}, {ray.direction.x, ray.direction.y}, camera->farPlane, hits);
+        bodies.RayCast({ray.origin.x, ray.origin.y}, {ray.direction.x, ray.direction.y}, camera->farPlane,
+                       hits);
         return std::ranges::any_of(hits, [](const RayHit& hit) {
             return GameQuestions::Ask(GameQuestions::isOpenableChunk, hit.collider->Object());
         });
@@ -90,9 +91,9 @@ void VirtualJoystick::OnPointerDown(PointerEvent* event) {
     if (!_active) return;
     if (mode == JoystickMode::Floating) {
         const auto* parent = bg->Parent() ? bg->Parent()->Transform().TryRect() : nullptr;
-        Vector2 place;
-        if (parent && ScreenToLocal(*parent, event->position, CameraOf(Transform()), place))
-            bg->Transform().MakeRect().SetAnchoredPosition(place);
+        Vector3 place;
+        if (parent && ScreenToWorld(*parent, event->position, CameraOf(Transform()), place))
+            bg->Transform().SetPosition(place);
         ShowBackground(true);
     }
     OnDrag(event);
@@ -150,8 +151,10 @@ void VirtualJoystick::HideDirectionIndicator() {
 void VirtualJoystick::UpdateDirectionIndicator() {
     if (!directionIndicator) return;
     const Vector2 way = InputDirection;
-    if (way.x * way.x + way.y * way.y < indicatorDeadZone * indicatorDeadZone) return HideDirectionIndicator();
-    directionIndicator->Transform().SetLocalAngle(std::atan2(way.y, way.x) * (180 / std::numbers::pi_v<float>));
+    if (way.x * way.x + way.y * way.y < indicatorDeadZone * indicatorDeadZone)
+        return HideDirectionIndicator();
+    directionIndicator->Transform().SetLocalAngle(std::atan2(way.y, way.x) *
+                                                  (180 / std::numbers::pi_v<float>));
     directionIndicator->SetActive(true);
 }
 

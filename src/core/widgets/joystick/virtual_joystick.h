@@ -17,8 +17,8 @@ namespace game {
 // Fixed stands where it is; Floating comes up under the finger.
 enum class JoystickMode : std::int32_t { Fixed, Floating };
 
-// The stick that moves the princess on touch screens. It gives way to the game: to touches on things that the player means
-// to tap, to a unit in the hand and to open windows.
+// The stick that moves the princess on touch screens. It gives way to the game: to touches on things that the
+// player means to tap, to a unit in the hand and to open windows.
 class VirtualJoystick : public Component,
                         public HitFilter,
                         public PointerDownHandler,

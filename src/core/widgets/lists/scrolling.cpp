@@ -47,7 +47,8 @@ void NoDragScrollRect::RefreshScrollbarImmediately() {
     RebuildAfterLayout();
     if (!VerticalScrollbar() || !Content()) return;
     const float hidden = Content()->Transform().MakeRect().Size().y - ViewRect().Size().y;
-    const bool isNeeded = isVertical && (scrollbarVisibility == ScrollbarVisibility::Permanent || hidden > kSpare);
+    const bool isNeeded =
+        isVertical && (scrollbarVisibility == ScrollbarVisibility::Permanent || hidden > kSpare);
     VerticalScrollbar()->Object().SetActive(isNeeded);
 }
 

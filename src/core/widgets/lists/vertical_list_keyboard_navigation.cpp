@@ -26,7 +26,8 @@ bool AnyWentDown(std::initializer_list<std::int32_t> codes) {
     return std::ranges::any_of(codes, [](std::int32_t code) { return Input::Shared().WentDown(code); });
 }
 
-bool ReadStep(std::initializer_list<std::int32_t> back, std::initializer_list<std::int32_t> on, std::int32_t& step) {
+bool ReadStep(std::initializer_list<std::int32_t> back, std::initializer_list<std::int32_t> on,
+              std::int32_t& step) {
     step = 0;
     if (VerticalListKeyboardNavigation::IsEditingText()) return false;
     step = (AnyWentDown(on) ? 1 : 0) - (AnyWentDown(back) ? 1 : 0);
@@ -38,7 +39,8 @@ bool ReadStep(std::initializer_list<std::int32_t> back, std::initializer_list<st
 void VerticalListKeyboardNavigation::DisableAutomaticButtonNavigation(SceneObject& root) {
     for (Button* button : root.GetAllBelow<Button>(true)) button->navigation = KeyNavigation::None;
     const SceneObject* selected = SelectedObject();
-    if (selected && (selected == &root || selected->IsBelow(root))) root.World().Module<PointerEvents>().Select(nullptr);
+    if (selected && (selected == &root || selected->IsBelow(root)))
+        root.World().Module<PointerEvents>().Select(nullptr);
 }
 
 bool VerticalListKeyboardNavigation::IsEditingText() {

@@ -40,7 +40,8 @@ void RarityColorController::RefreshRenderers() {
 
 void RarityColorController::CollectRenderers(const SceneObject& from, std::vector<Ref<Image>>& found) const {
     for (Image* image : from.GetAllBelow<Image>(true))
-        if (image->Material() && image->Material()->ShaderName() == targetShaderName) found.emplace_back(image);
+        if (image->Material() && image->Material()->ShaderName() == targetShaderName)
+            found.emplace_back(image);
 }
 
 Material* RarityColorController::GetMaterialByRarity(EItemRarity rarity) const {

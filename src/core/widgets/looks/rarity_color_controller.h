@@ -20,7 +20,8 @@ struct RarityMaterialMapping {
     bool operator==(const RarityMaterialMapping&) const = default;
 };
 
-// Gives a card the colours of its rarity. Only pictures below it whose material uses the marking shader take part.
+// Gives a card the colours of its rarity. Only pictures below it whose material uses the marking shader take
+// part.
 class RarityColorController : public Component {
 public:
     std::string targetShaderName = "Custom/S_UI";

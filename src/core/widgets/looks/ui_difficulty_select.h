@@ -7,7 +7,8 @@ namespace game {
 
 class UIPageController;
 
-// Pages that each stand for a difficulty of the coming run. It begins with the easiest, whatever was chosen before.
+// Pages that each stand for a difficulty of the coming run. It begins with the easiest, whatever was chosen
+// before.
 class UIDifficultySelect : public Component {
 public:
     Ref<UIPageController> _pageController;

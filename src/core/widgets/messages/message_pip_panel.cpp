@@ -33,8 +33,11 @@ bool IsBlank(const std::string& text) {
     return Trim(text).empty();
 }
 
-MessagePipPanel::MessageRequest Localized(const std::string& table, const std::string& key, TextArguments arguments) {
-    return {.TableName = table, .LocalizationKey = key, .LocalizationArguments = std::move(arguments),
+MessagePipPanel::MessageRequest Localized(const std::string& table, const std::string& key,
+                                          TextArguments arguments) {
+    return {.TableName = table,
+            .LocalizationKey = key,
+            .LocalizationArguments = std::move(arguments),
             .UseLocalization = true};
 }
 
@@ -121,7 +124,8 @@ void MessagePipPanel::Show(const std::string& message, PlayMode mode) {
 void MessagePipPanel::ShowLocalized(const std::string& key, TextArguments arguments) {
     ShowLocalizedFrom(defaultLocalizationTable, key, std::move(arguments));
 }
-void MessagePipPanel::ShowLocalizedFrom(const std::string& table, const std::string& key, TextArguments arguments) {
+void MessagePipPanel::ShowLocalizedFrom(const std::string& table, const std::string& key,
+                                        TextArguments arguments) {
     ShowLocalizedFrom(table, key, defaultPlayMode, std::move(arguments));
 }
 void MessagePipPanel::ShowLocalizedFrom(const std::string& table, const std::string& key, PlayMode mode,
@@ -138,7 +142,8 @@ void MessagePipPanel::Enqueue(const std::string& message) {
 void MessagePipPanel::EnqueueLocalized(const std::string& key, TextArguments arguments) {
     EnqueueLocalizedFrom(defaultLocalizationTable, key, std::move(arguments));
 }
-void MessagePipPanel::EnqueueLocalizedFrom(const std::string& table, const std::string& key, TextArguments arguments) {
+void MessagePipPanel::EnqueueLocalizedFrom(const std::string& table, const std::string& key,
+                                           TextArguments arguments) {
     if (!IsBlank(table) && !IsBlank(key)) Add(Localized(table, key, std::move(arguments)));
 }
 
@@ -272,15 +277,16 @@ void MessagePipPanel::StopFloat() {
 void MessagePipPanel::StartFloat() {
     StopFloat();
     Pip().SetAnchoredPosition(_visibleAnchoredPosition);
-    _floatTweener = AnchoredMoveYTo(contentRect->Transform(), _visibleAnchoredPosition.y + floatDistance, floatDuration)
-                        .SetEase(Ease::InOutSine)
-                        .SetLoops(-1, LoopKind::BackAndForth)
-                        .SetUnscaled(ignoreTimeScale)
-                        .LinkTo(Object());
+    _floatTweener =
+        AnchoredMoveYTo(contentRect->Transform(), _visibleAnchoredPosition.y + floatDistance, floatDuration)
+            .SetEase(Ease::InOutSine)
+            .SetLoops(-1, LoopKind::BackAndForth)
+            .SetUnscaled(ignoreTimeScale)
+            .LinkTo(Object());
 }
 
 Tween MessagePipPanel::Enter() {
-    Transform& pip = contentRect->Transform();
+    auto& pip = contentRect->Transform();
     Sequence enter;
     enter.Append(FadeTo(*canvasGroup, 1, enterDuration).SetEase(Ease::OutSine))
         .Join(AnchoredMoveTo(pip, _visibleAnchoredPosition, enterDuration).SetEase(Ease::OutQuad))
@@ -290,10 +296,11 @@ Tween MessagePipPanel::Enter() {
 }
 
 Tween MessagePipPanel::Exit() {
-    Transform& pip = contentRect->Transform();
+    auto& pip = contentRect->Transform();
     Sequence exit;
     exit.Append(FadeTo(*canvasGroup, 0, exitDuration).SetEase(Ease::InSine))
-        .Join(AnchoredMoveTo(pip, _visibleAnchoredPosition + Vector2{0, exitOffsetY}, exitDuration).SetEase(Ease::InQuad))
+        .Join(AnchoredMoveTo(pip, _visibleAnchoredPosition + Vector2{0, exitOffsetY}, exitDuration)
+                  .SetEase(Ease::InQuad))
         .Join(ScaleTo(pip, _visibleLocalScale * exitScaleMultiplier, exitDuration).SetEase(Ease::InCubic));
     exit.SetUnscaled(ignoreTimeScale).LinkTo(Object());
     return exit;

@@ -16,8 +16,8 @@ class RectTransform;
 
 namespace game {
 
-// Short messages, one at a time: each floats in, stays a moment and fades. New ones wait their turn, or take over at once.
-// Blank texts and keys are ignored.
+// Short messages, one at a time: each floats in, stays a moment and fades. New ones wait their turn, or take
+// over at once. Blank texts and keys are ignored.
 class MessagePipPanel : public Component {
 public:
     enum class PlayMode : std::int32_t { Queue, Interrupt };
@@ -54,7 +54,8 @@ public:
     void Show(const std::string& message, PlayMode mode);
     void ShowLocalized(const std::string& key, TextArguments arguments = {});
     void ShowLocalizedFrom(const std::string& table, const std::string& key, TextArguments arguments = {});
-    void ShowLocalizedFrom(const std::string& table, const std::string& key, PlayMode mode, TextArguments arguments = {});
+    void ShowLocalizedFrom(const std::string& table, const std::string& key, PlayMode mode,
+                           TextArguments arguments = {});
 
     // ---- now when nothing is shown, else after the others
     void Enqueue(const std::string& message);
@@ -65,8 +66,8 @@ public:
     void InterruptAndShow(const std::string& message, bool skipEnterAnimation = false);
     void InterruptAndShowImmediately(const std::string& message) { InterruptAndShow(message, true); }
     void InterruptAndShowLocalized(const std::string& key, TextArguments arguments = {});
-    void InterruptAndShowLocalizedFrom(const std::string& table, const std::string& key, bool skipEnterAnimation = false,
-                                       TextArguments arguments = {});
+    void InterruptAndShowLocalizedFrom(const std::string& table, const std::string& key,
+                                       bool skipEnterAnimation = false, TextArguments arguments = {});
 
     void ClearQueue() { _pendingMessages.clear(); }
     void HideImmediately();

@@ -62,16 +62,14 @@ Task<> NotificationText::ShowNextAsync(CancellationToken token) {
     if (text) text->SetText(message);
 
     Fade(1);
-    const Tween fadeIn = currentSequence;
-    co_await Until([fadeIn] { return fadeIn.IsDone(); }, token);
+    while (!currentSequence.IsDone()) co_await NextFrame(token);
 
     const float seconds = pendingTexts.empty() ? displayDuration : displayDurationIfPending;
     const double milliseconds = static_cast<std::int32_t>(seconds * 1000);
     co_await RealDelay(milliseconds / 1000, token);
 
     Fade(0);
-    const Tween fadeOut = currentSequence;
-    co_await Until([fadeOut] { return fadeOut.IsDone(); }, token);
+    while (!currentSequence.IsDone()) co_await NextFrame(token);
     showing = false;
 }
 

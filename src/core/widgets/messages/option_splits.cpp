@@ -14,7 +14,8 @@ void OptionSplits::PlayOptionSplit() {
     std::vector<RectTransform*> cards;
     for (const Ref<SceneObject>& option : options)
         if (option && option->IsActiveSelf()) cards.push_back(&option->Transform().MakeRect());
-    if (!cards.empty() && animator) animator->PlayOptionSplit(cards, static_cast<std::int32_t>(cards.size()), nullptr);
+    if (!cards.empty() && animator)
+        animator->PlayOptionSplit(cards, static_cast<std::int32_t>(cards.size()), nullptr);
 }
 
 }  // namespace game

@@ -73,13 +73,15 @@ void HoverTargetArrow::Hide() {
 void HoverTargetArrow::RefreshPosition() {
     if (!target || !arrow) return;
     const Bounds below = target->Bounds(), own = arrow->Bounds();
-    const double turn = std::numbers::pi * (Clock().UnscaledTime() - shownAt) / static_cast<double>(floatDuration);
+    const double turn =
+        std::numbers::pi * (Clock().UnscaledTime() - shownAt) / static_cast<double>(floatDuration);
     const float bob = floatDistance * static_cast<float>(std::cos(turn) * 0.5 + 0.5);
-    Transform& place = Transform();
+    auto& place = Transform();
     const Vector3 at = place.Position();
-    place.SetPosition({at.x + below.center.x - own.center.x,
-                       at.y + (below.center.y + below.extents.y + TipGap + bob) - (own.center.y - own.extents.y),
-                       below.center.z - 0.1f});
+    place.SetPosition(
+        {at.x + below.center.x - own.center.x,
+         at.y + (below.center.y + below.extents.y + TipGap + bob) - (own.center.y - own.extents.y),
+         below.center.z - 0.1f});
 }
 
 void HoverTargetArrow::OnLateUpdate() {

@@ -16,11 +16,13 @@ void MobileSideHintLayout::Place(SceneObject* hint, const SceneObject* target, b
 
     constexpr float kAside = 60, kUp = 10;
     const Canvas* canvas = target->TryGetAbove<Canvas>();
-    const Transform& reference = canvas ? canvas->Root().Transform() : target->Transform();
+    const auto& reference = canvas ? canvas->Root().Transform() : target->Transform();
     const Vector3 scale = reference.WorldScale();
     const Rect box = targetRect->LocalRect();
-    const Vector3 edge = target->Transform().PointToWorld({right ? box.XMax() : box.x, box.y + box.height / 2, 0});
-    hint->Transform().SetPosition(edge + reference.Right() * ((right ? kAside : -kAside) * std::fabs(scale.x)) +
+    const Vector3 edge =
+        target->Transform().PointToWorld({right ? box.XMax() : box.x, box.y + box.height / 2, 0});
+    hint->Transform().SetPosition(edge +
+                                  reference.Right() * ((right ? kAside : -kAside) * std::fabs(scale.x)) +
                                   reference.Up() * (kUp * std::fabs(scale.y)));
 
     for (Graphic* graphic : hint->GetAllBelow<Graphic>(true)) graphic->SetPointerTarget(false);

@@ -27,11 +27,11 @@ void TransformStateRecorder::SaveState() {
     hasStoredState = true;
     for (const Ref<SceneObject>& object : targetObjects) {
         if (!object) continue;
-        const Transform& at = object->Transform();
+        const auto& at = object->Transform();
         if (const RectTransform* rect = at.TryRect())
-            _storedRectTransformStates[object.Id()] = {rect->AnchoredPosition(), rect->SizeDelta(), rect->Pivot(),
-                                                       rect->AnchorMin(),        rect->AnchorMax(), at.LocalPosition(),
-                                                       at.LocalRotation(),       at.LocalScale()};
+            _storedRectTransformStates[object.Id()] = {
+                rect->AnchoredPosition(), rect->SizeDelta(),  rect->Pivot(),      rect->AnchorMin(),
+                rect->AnchorMax(),        at.LocalPosition(), at.LocalRotation(), at.LocalScale()};
         else
             _storedTransformStates[object.Id()] = {at.LocalPosition(), at.LocalRotation(), at.LocalScale()};
     }
@@ -40,12 +40,13 @@ void TransformStateRecorder::SaveState() {
 void TransformStateRecorder::RestoreState() {
     for (const Ref<SceneObject>& object : targetObjects) {
         if (!object) continue;
-        Transform& at = object->Transform();
+        auto& at = object->Transform();
         const auto inRect = _storedRectTransformStates.find(object.Id());
         const auto plain = _storedTransformStates.find(object.Id());
         if (at.TryRect() && inRect != _storedRectTransformStates.end()) {
             const RectTransformState& state = inRect->second;
-            at.TryRect()->SetAll(state.AnchorMin, state.AnchorMax, state.Pivot, state.AnchoredPosition, state.SizeDelta);
+            at.TryRect()->SetAll(state.AnchorMin, state.AnchorMax, state.Pivot, state.AnchoredPosition,
+                                 state.SizeDelta);
             PutBack(at, state);
         } else if (plain != _storedTransformStates.end()) {
             PutBack(at, plain->second);

@@ -4,6 +4,7 @@
 #include "engine/registry/register.h"
 #include "engine/render/camera.h"
 #include "engine/scene/rect_transform.h"
+#include "engine/scene/world.h"
 #include "engine/ui/canvas/canvas.h"
 #include "engine/ui/canvas/points.h"
 
@@ -58,7 +59,8 @@ void UIFollowWorldObject::OnLateUpdate() {
 void UIFollowWorldObject::UpdatePosAndBound() {
     RectTransform& own = Transform().MakeRect();
     const auto place = [&](Vector2 world) { return GameUtils::WorldPosToUIPos(world, own, own); };
-    const Vector2 first = place({worldPoint1.x, worldPoint1.y}), second = place({worldPoint2.x, worldPoint2.y});
+    const Vector2 first = place({worldPoint1.x, worldPoint1.y}),
+                  second = place({worldPoint2.x, worldPoint2.y});
     own.SetAnchoredPosition(place({}));
     own.SetSizeDelta({std::fabs(first.x - second.x), std::fabs(first.y - second.y)});
 }

@@ -56,7 +56,8 @@ void InteractBtnManager::OnDestroy() {
 // ---- who asks
 
 std::size_t InteractBtnManager::FindRequestIndex(const Tracked* owner) const {
-    const auto found = std::ranges::find_if(_requests, [&](const auto& request) { return request.Owner == owner; });
+    const auto found =
+        std::ranges::find_if(_requests, [&](const auto& request) { return request.Owner == owner; });
     return static_cast<std::size_t>(found - _requests.begin());
 }
 
@@ -168,7 +169,8 @@ void InteractBtnManager::DoPopUp() {
         _canvasGroup->SetAlpha(0);
         _canvasGroup->SetBlocksPointer(true);
     }
-    if (!_screenButton) _moveTween = MoveYTo(interactBtn->Transform(), _targetPos.y, animDuration).SetUnscaled();
+    if (!_screenButton)
+        _moveTween = MoveYTo(interactBtn->Transform(), _targetPos.y, animDuration).SetUnscaled();
     FadeTo(1, &InteractBtnManager::BecomeVisible);
 }
 

@@ -18,8 +18,9 @@ namespace game {
 
 class JuicyButton;
 
-// The one "press E" of a scene, shared by all that the player can walk up to. Each of them calls PopUp when the player comes
-// near, PopDown when he leaves, and asks GetInteractionDown every frame. The newest request is shown.
+// The one "press E" of a scene, shared by all that the player can walk up to. Each of them calls PopUp when
+// the player comes near, PopDown when he leaves, and asks GetInteractionDown every frame. The newest request
+// is shown.
 class InteractBtnManager : public Singleton<InteractBtnManager> {
 public:
     enum class State { Hidden, Showing, Visible, Hiding };
@@ -28,8 +29,8 @@ public:
         Vector3 Position;
     };
 
-    // The prompt: an object with a canvas group, and a JuicyButton or a plain button. On a canvas of the screen it stands
-    // in the lower right corner, on one of the world above whoever asks.
+    // The prompt: an object with a canvas group, and a JuicyButton or a plain button. On a canvas of the
+    // screen it stands in the lower right corner, on one of the world above whoever asks.
     Ref<SceneObject> interactBtn;
     float animDuration = 0.2f;
     // How far below its place it comes from and goes to, in world units.
@@ -44,8 +45,8 @@ public:
     void ForceHide();
     bool IsVisible() const { return _state == State::Showing || _state == State::Visible; }
 
-    // Whether the player interacts with the owner in this frame, by key or by a click on the prompt; without a prompt in
-    // the scene the key alone counts.
+    // Whether the player interacts with the owner in this frame, by key or by a click on the prompt; without
+    // a prompt in the scene the key alone counts.
     static bool GetInteractionDown(const Tracked* owner);
 
     void OnStart() override;

@@ -57,7 +57,9 @@ void JuicyButton::OnKeyBindingChanged(EKeyBoardType action, EKeySlot, std::int32
 void JuicyButton::RefreshSprite() {
     if (!background) return;
     const bool isHovered = pointerHovered && hoveredSprite && InteractionAllowed();
-    const Ref<Sprite>& sprite = isPressed && pressedSprite ? pressedSprite : isHovered ? hoveredSprite : normalSprite;
+    const Ref<Sprite>& sprite = isPressed && pressedSprite ? pressedSprite
+                                : isHovered                ? hoveredSprite
+                                                           : normalSprite;
     if (background->OverrideSprite() != sprite.Get()) background->SetOverrideSprite(sprite);
 }
 
@@ -73,7 +75,8 @@ void JuicyButton::RefreshPressedState() {
 void JuicyButton::Press() {
     isPressed = true;
     isIdle = false;
-    Animate(ScaleRoutine({baseScale.x * pressedFactor.x, baseScale.y * pressedFactor.y, baseScale.z}, kPressSpeed));
+    Animate(ScaleRoutine({baseScale.x * pressedFactor.x, baseScale.y * pressedFactor.y, baseScale.z},
+                         kPressSpeed));
     RefreshSprite();
 }
 
@@ -123,7 +126,8 @@ Routine JuicyButton::PopInRoutine() {
 Routine JuicyButton::IdleRoutine() {
     while (isIdle) {
         const auto stretch =
-            static_cast<float>(std::sin(Clock().UnscaledTime() * static_cast<double>(idleSpeed))) * idleStretchAmount;
+            static_cast<float>(std::sin(Clock().UnscaledTime() * static_cast<double>(idleSpeed))) *
+            idleStretchAmount;
         Transform().SetLocalScale({baseScale.x + stretch, baseScale.y - stretch, baseScale.z});
         co_await NextFrame();
     }

@@ -18,8 +18,8 @@ class Sprite;
 
 namespace game {
 
-// A button as soft as jelly, for the key that interacts: it shows the key's name and also gives way when the key itself is
-// pressed.
+// A button as soft as jelly, for the key that interacts: it shows the key's name and also gives way when the
+// key itself is pressed.
 class JuicyButton : public Component,
                     public PointerEnterHandler,
                     public PointerExitHandler,

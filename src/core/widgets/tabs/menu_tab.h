@@ -21,7 +21,10 @@ using MenuTabEvent = Operations<Ref<MenuTab>>;
 using MenuTabChangedEvent = Operations<Ref<MenuTab>, std::int32_t>;
 
 // One picture in a strip of tabs.
-class MenuTab : public Component, public PointerEnterHandler, public PointerExitHandler, public PointerClickHandler {
+class MenuTab : public Component,
+                public PointerEnterHandler,
+                public PointerExitHandler,
+                public PointerClickHandler {
 public:
     Ref<Sprite> normalSprite, hoverSprite, highlightSprite;
     Ref<MenuTabGroup> tabGroup;

@@ -45,10 +45,11 @@ void UIPageController::BindEvents() {
 
 void UIPageController::BindHoverAudio(Button* button) {
     if (!button) return;
-    button->Object().GetOrAdd<EventTrigger>().Add(PointerEventKind::Enter, [button = Ref(button)](PointerEvent*) {
-        if (button && button->IsInteractable())
-            Audio::AudioManager::Instance().PlayOneShotSFX(Audio::AudioKey::_SFX_Interact_MouseHover);
-    });
+    button->Object().GetOrAdd<EventTrigger>().Add(
+        PointerEventKind::Enter, [button = Ref(button)](PointerEvent*) {
+            if (button && button->IsInteractable())
+                Audio::AudioManager::Instance().PlayOneShotSFX(Audio::AudioKey::_SFX_Interact_MouseHover);
+        });
 }
 
 // ---- dots
@@ -56,7 +57,8 @@ void UIPageController::BindHoverAudio(Button* button) {
 void UIPageController::GenerateIndicators() {
     indicators.clear();
     if (!pageIndicatorParent || !indicatorTemplate) return;
-    for (int i = pageIndicatorParent->ChildCount() - 1; i >= 0; --i) World().Destroy(pageIndicatorParent->Child(i));
+    for (int i = pageIndicatorParent->ChildCount() - 1; i >= 0; --i)
+        World().Destroy(pageIndicatorParent->Child(i));
     for (std::size_t i = 0; i < pages.size(); ++i) {
         SceneObject& dot = Instantiate(*indicatorTemplate, *pageIndicatorParent);
         if (auto* image = dot.TryGet<Image>()) indicators.emplace_back(image);
@@ -66,7 +68,8 @@ void UIPageController::GenerateIndicators() {
 void UIPageController::UpdateIndicators() {
     for (std::size_t i = 0; i < indicators.size(); ++i)
         if (indicators[i])
-            indicators[i]->SetSprite(static_cast<std::int32_t>(i) == currentPage ? currentPageSprite : otherPageSprite);
+            indicators[i]->SetSprite(static_cast<std::int32_t>(i) == currentPage ? currentPageSprite
+                                                                                 : otherPageSprite);
 }
 
 // ---- pages
@@ -97,7 +100,7 @@ void UIPageController::SetPageActive(const std::vector<Ref<SceneObject>>& pageOb
 void UIPageController::PlayZoomInAnimation(const std::vector<Ref<SceneObject>>& pageObjects) const {
     for (const Ref<SceneObject>& object : pageObjects) {
         if (!object) continue;
-        Transform& place = object->Transform();
+        auto& place = object->Transform();
         // Pages can be turned faster than they grow.
         KillTweens(place, "PageZoom");
         place.SetLocalScale({0.5f, 0.5f, 0.5f});

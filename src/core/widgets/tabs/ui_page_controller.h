@@ -25,8 +25,8 @@ struct PageData {
     bool operator==(const PageData&) const = default;
 };
 
-// Turns pages by two buttons, from the last to the first and back, with a dot for each page. Until the first ShowPage all
-// stays as the scene has it.
+// Turns pages by two buttons, from the last to the first and back, with a dot for each page. Until the first
+// ShowPage all stays as the scene has it.
 class UIPageController : public Component {
 public:
     Ref<Button> leftButton, rightButton;

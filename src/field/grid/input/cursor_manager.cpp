@@ -53,7 +53,11 @@ void CursorManager::OnStart() {
 }
 
 void CursorManager::SetCursor(Ref<Sprite> sprite) {
-    if (_cursorImage) _cursorImage->SetSprite(std::move(sprite));
+    if (!_cursorImage) return;
+    // What lies under the mouse is the picture's own point: the tip of an arrow, the middle of a crosshair.
+    if (sprite) cursor->Transform().MakeRect().SetPivot(sprite->Pivot());
+    _cursorImage->SetSprite(std::move(sprite));
+    if (_cursorImage->Sprite()) _cursorImage->SetNativeSize();
 }
 
 void CursorManager::OnSwitchLevelState(LevelState state) {

@@ -13,7 +13,8 @@ namespace game {
 class ClickableUnit;
 class GridUnit;
 
-// The game's own cursor: a picture that follows the mouse and tells what a press would do. The last one set is shown.
+// The game's own cursor: a picture that follows the mouse and tells what a press would do. The last one set
+// is shown.
 class CursorManager : public Singleton<CursorManager> {
 public:
     // The picture, directly below its canvas.

@@ -8,8 +8,8 @@
 
 namespace game {
 
-// Who holds a lock: any object, known by its address alone and never looked into. A component is the same locker through
-// all of its base classes.
+// Who holds a lock: any object, known by its address alone and never looked into. A component is the same
+// locker through all of its base classes.
 class Locker {
 public:
     Locker(std::nullptr_t) {}
@@ -27,8 +27,9 @@ private:
     const void* identity_ = nullptr;
 };
 
-// Keeps the player's pointer and keys away from the field while windows are open. Actions (presses, drags, keys) and hover
-// are locked apart; each is free again once all its lockers have let go. A scene change lets go of everything.
+// Keeps the player's pointer and keys away from the field while windows are open. Actions (presses, drags,
+// keys) and hover are locked apart; each is free again once all its lockers have let go. A scene change lets
+// go of everything.
 //
 //     GameplayInputGate::LockAll(this);      // when a window opens
 //     GameplayInputGate::UnlockAll(this);    // when it closes, is disabled or destroyed
@@ -61,7 +62,8 @@ public:
     static float GetPrimaryPointerDistanceFrom(Vector3 startScreenPosition);
     static bool HasPrimaryPointerDragged(Vector3 startScreenPosition, float dragThreshold);
     // `pressTime` in unscaled seconds. The longest duration is still a click, the longest distance no more.
-    static bool IsPrimaryPointerClick(float pressTime, Vector3 pressScreenPosition, float maxDuration, float maxDistance);
+    static bool IsPrimaryPointerClick(float pressTime, Vector3 pressScreenPosition, float maxDuration,
+                                      float maxDistance);
 
 private:
     using Lockers = std::unordered_set<const void*>;

@@ -21,8 +21,9 @@ Vector3 PlaceOf(const Touch& touch) {
 
 bool IsControl(const SceneObject& object) {
     if (object.TryGetAbove<Selectable>() || object.TryGetAbove<DragHandler>()) return true;
-    return std::ranges::any_of(object.GetAllAbove<EventTrigger>(),
-                               [](const EventTrigger* trigger) { return trigger->Handles(PointerEventKind::Drag); });
+    return std::ranges::any_of(object.GetAllAbove<EventTrigger>(), [](const EventTrigger* trigger) {
+        return trigger->Handles(PointerEventKind::Drag);
+    });
 }
 
 }  // namespace

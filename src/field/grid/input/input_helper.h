@@ -8,8 +8,8 @@
 
 namespace game {
 
-// The one pointer that the game reads: the first finger that doesn't begin on a control of the interface, or the mouse
-// while no finger is down. Positions are pixels of the screen.
+// The one pointer that the game reads: the first finger that doesn't begin on a control of the interface, or
+// the mouse while no finger is down. Positions are pixels of the screen.
 class InputHelper {
 public:
     static bool GetInputDown();

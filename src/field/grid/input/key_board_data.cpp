@@ -46,8 +46,8 @@ const Bindings KeyBoardData::DefaultPrimaryKeyBindings{
 };
 
 const Bindings KeyBoardData::DefaultSecondaryKeyBindings{
-    {EKeyBoardType::RotateItemClockwise, 'r'},   {EKeyBoardType::Up, key::kUp},
-    {EKeyBoardType::Down, key::kDown},           {EKeyBoardType::Left, key::kLeft},
+    {EKeyBoardType::RotateItemClockwise, 'r'}, {EKeyBoardType::Up, key::kUp},
+    {EKeyBoardType::Down, key::kDown},         {EKeyBoardType::Left, key::kLeft},
     {EKeyBoardType::Right, key::kRight},
 };
 
@@ -61,14 +61,15 @@ const std::vector<std::int32_t> KeyBoardData::AvailableKeyCodes = [] {
     addRange(key::kF1, key::kF12);
     // Left Control, left Alt and the system's keys are missing: they can't be bound.
     for (const std::int32_t code :
-         {key::kTab,     key::kCapsLock, key::kLeftShift, key::kRightShift, key::kRightControl, key::kRightAlt,
-          key::kSpace,   key::kReturn,   key::kBackspace, key::kMenu,       key::kInsert,       key::kDelete,
-          key::kHome,    key::kEnd,      key::kPageUp,    key::kPageDown,   key::kUp,           key::kDown,
-          key::kLeft,    key::kRight,    key::kPrint,     key::kScrollLock, key::kPause,        key::kNumLock})
+         {key::kTab,   key::kCapsLock, key::kLeftShift, key::kRightShift, key::kRightControl, key::kRightAlt,
+          key::kSpace, key::kReturn,   key::kBackspace, key::kMenu,       key::kInsert,       key::kDelete,
+          key::kHome,  key::kEnd,      key::kPageUp,    key::kPageDown,   key::kUp,           key::kDown,
+          key::kLeft,  key::kRight,    key::kPrint,     key::kScrollLock, key::kPause,        key::kNumLock})
         codes.push_back(code);
     for (const char sign : std::string_view("`-=[]\\;',./")) codes.push_back(sign);
     addRange(key::kKeypad0, key::kKeypadEquals);
-    for (const std::int32_t code : {key::kMouse0, key::kMouse1, key::kMouse2, key::kEscape}) codes.push_back(code);
+    for (const std::int32_t code : {key::kMouse0, key::kMouse1, key::kMouse2, key::kEscape})
+        codes.push_back(code);
     return codes;
 }();
 

@@ -71,7 +71,8 @@ std::int32_t KeyBoardManager::GetDefaultKeyCode(EKeyBoardType action, EKeySlot s
     return code ? *code : key::kNone;
 }
 
-std::optional<std::pair<EKeyBoardType, EKeySlot>> KeyBoardManager::GetKeyTypeByKeyCode(std::int32_t keyCode) const {
+std::optional<std::pair<EKeyBoardType, EKeySlot>> KeyBoardManager::GetKeyTypeByKeyCode(
+    std::int32_t keyCode) const {
     if (keyCode == key::kNone) return {};
     for (const auto& [action, codes] : keyBindings)
         for (const EKeySlot slot : kSlots)
@@ -79,7 +80,8 @@ std::optional<std::pair<EKeyBoardType, EKeySlot>> KeyBoardManager::GetKeyTypeByK
     return {};
 }
 
-bool KeyBoardManager::SetKeyBinding(EKeyBoardType action, EKeySlot slot, std::int32_t keyCode, bool replaceConflict) {
+bool KeyBoardManager::SetKeyBinding(EKeyBoardType action, EKeySlot slot, std::int32_t keyCode,
+                                    bool replaceConflict) {
     if (IsFixedSystemKey(action)) return false;
     const auto holder = GetKeyTypeByKeyCode(keyCode);
     if (holder && *holder != std::pair(action, slot)) {
@@ -115,13 +117,15 @@ void KeyBoardManager::LoadAllKeyBindings() {
     keyBindings.clear();
     for (int i = 0; i < kKeyBoardTypeCount; ++i) {
         const auto action = static_cast<EKeyBoardType>(i);
-        keyBindings[action] = {LoadKeyBinding(action, EKeySlot::Primary), LoadKeyBinding(action, EKeySlot::Secondary)};
+        keyBindings[action] = {LoadKeyBinding(action, EKeySlot::Primary),
+                               LoadKeyBinding(action, EKeySlot::Secondary)};
     }
 }
 
 std::int32_t KeyBoardManager::LoadKeyBinding(EKeyBoardType action, EKeySlot slot) const {
     const std::int32_t standard = GetDefaultKeyCode(action, slot);
-    return IsFixedSystemKey(action) ? standard : Preferences::Shared().GetInt(GetPreferenceKey(action, slot), standard);
+    return IsFixedSystemKey(action) ? standard
+                                    : Preferences::Shared().GetInt(GetPreferenceKey(action, slot), standard);
 }
 
 void KeyBoardManager::SaveKeyBinding(EKeyBoardType action, EKeySlot slot, std::int32_t keyCode) {

@@ -13,7 +13,8 @@ namespace game {
 
 class BindingTip;
 
-// Which keys do what, and whether they are pressed. Each action has two slots. Every change is stored at once.
+// Which keys do what, and whether they are pressed. Each action has two slots. Every change is stored at
+// once.
 //
 // While windows lock the gameplay's input, only the handbook, escape and the two keys for tips answer.
 class KeyBoardManager : public Singleton<KeyBoardManager> {
@@ -32,8 +33,8 @@ public:
     // ---- bindings
     std::int32_t GetKeyCode(EKeyBoardType action, EKeySlot slot) const;
     std::int32_t GetDefaultKeyCode(EKeyBoardType action, EKeySlot slot) const;
-    // False, and nothing changes, for fixed actions and for a key that another slot holds; `replaceConflict` takes it away
-    // from there, unless that action is fixed.
+    // False, and nothing changes, for fixed actions and for a key that another slot holds; `replaceConflict`
+    // takes it away from there, unless that action is fixed.
     bool SetKeyBinding(EKeyBoardType action, EKeySlot slot, std::int32_t keyCode, bool replaceConflict);
     // Doesn't look whether another slot holds the default key meanwhile.
     void ResetKeyBinding(EKeyBoardType action, EKeySlot slot);

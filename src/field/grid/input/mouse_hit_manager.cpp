@@ -16,8 +16,8 @@ void MouseHitManager::OnUpdate() {
     constexpr float kReach = 100;
     const Ray ray = camera->ScreenRay(Input::Shared().Pointer());
     RayHit hit;
-    World().Module<Bodies>().TryRayCast({ray.origin.x, ray.origin.y}, {ray.direction.x, ray.direction.y}, kReach, hit,
-                                        layerMask);
+    World().Module<Bodies>().TryRayCast({ray.origin.x, ray.origin.y}, {ray.direction.x, ray.direction.y},
+                                        kReach, hit, layerMask);
     OnMouseHitDetected.Raise(hit.collider);
 }
 

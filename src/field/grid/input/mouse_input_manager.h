@@ -7,8 +7,8 @@ namespace game {
 
 class GridUnit;
 
-// Whether the field listens to the pointer at all: not while an archive or a pause panel is open, in phases without play,
-// or with a unit in the player's hand. Each reason has a switch of its own.
+// Whether the field listens to the pointer at all: not while an archive or a pause panel is open, in phases
+// without play, or with a unit in the player's hand. Each reason has a switch of its own.
 class MouseInputManager : public Singleton<MouseInputManager> {
 public:
     bool GameplayInputEnabled() const {

@@ -5,7 +5,8 @@
 
 namespace game {
 
-// Catches the pointer for a panel or card that lies above the field: nothing beneath it is hovered or pressed.
+// Catches the pointer for a panel or card that lies above the field: nothing beneath it is hovered or
+// pressed.
 class OverlayInputBlocker : public Component, public IOverlayMouseInputListener {
 public:
     // Tips of what lies beneath go away.
