@@ -114,6 +114,7 @@ void GameBlackBoard::OnCreate() {
     Singleton::OnCreate();
     LoadResources();
     IsPersistenceContentReady = true;
+    GameLog::LogInfo(DescribeContent());
 }
 
 void GameBlackBoard::LoadResources() {

@@ -29,9 +29,11 @@ public:
     static const Locale* GetStartupLocale(std::span<const Locale> available, std::string_view systemLanguage);
 };
 
-// Tells when the game started with a language that the content variant doesn't allow.
+// Starts the language with the persistent scene, and tells when it is one that the content variant doesn't
+// allow.
 class LocalizationInitialization : public Component {
 public:
+    void OnCreate() override { ContentVariantLocalization::Start(); }
     void OnStart() override;
 };
 

@@ -83,13 +83,21 @@ TEST_F(LocalizationTest, AStartInAForbiddenLanguageIsTold) {
     World world;
     Language language;
     LogCapture log;
+    language.Start([](auto) -> const Locale* { return nullptr; });
     world.Create("Check").Add<LocalizationInitialization>();
     world.Step(0.1);
-    EXPECT_EQ(log.Count(LogType::Error), 0);
-    language.Start([](auto) -> const Locale* { return nullptr; });
-    world.Step(0.1);
-    world.Step(0.1);
     EXPECT_EQ(log.Count(LogType::Error), 1);
+}
+
+TEST_F(LocalizationTest, ThePersistentSceneStartsTheLanguage) {
+    World world;
+    Language language;
+    Preferences::Shared().SetText(kKey, "zh-Hans");
+    LogCapture log;
+    world.Create("Start").Add<LocalizationInitialization>();
+    world.Step(0.1);
+    EXPECT_EQ(language.Selected(), language.FindLocale("zh-Hans"));
+    EXPECT_EQ(log.Count(LogType::Error), 0);
 }
 
 }  // namespace

@@ -21,6 +21,7 @@ void CheckFile(const ContentFile& file) {
         detail::GetAsset(typeid(DataAsset), file.path);
     } else {
         const ContentText text(file);
+        if (text.Json().Find("class")) detail::GetAsset(typeid(DataAsset), file.path);
     }
 }
 

@@ -32,9 +32,9 @@ void Set(CanvasScaler& scaler, Value value) {
     values.*Member = value;
     scaler.SetValues(values);
 }
-#define SCALER_VALUE(member)                                                              \
-    #member, &Get<&CanvasScaler::Settings::member>,                                       \
-        &Set<&CanvasScaler::Settings::member, decltype(CanvasScaler::Settings::member)>
+#define SCALER_VALUE(member)                                                                  \
+#member, &Get < &CanvasScaler::Settings::member>, &Set < &CanvasScaler::Settings::member, \
+        decltype(CanvasScaler::Settings::member)>
 
 }  // namespace
 
@@ -122,10 +122,15 @@ REGISTER_TYPE(Image)
 REGISTER_TYPE(RawImage)
     .Base<Graphic>()
     .Property("texture", &RawImage::Texture, &RawImage::SetTexture)
-    .Property("uvRect", [](RawImage& image) {
-        const Rect& rect = image.UvRect();
-        return Vector4{rect.x, rect.y, rect.width, rect.height};
-    }, [](RawImage& image, const Vector4& rect) { image.SetUvRect({rect.x, rect.y, rect.z, rect.w}); });
+    .Property(
+        "uvRect",
+        [](RawImage& image) {
+            const Rect& rect = image.UvRect();
+            return Vector4{rect.x, rect.y, rect.width, rect.height};
+        },
+        [](RawImage& image, const Vector4& rect) {
+            image.SetUvRect({rect.x, rect.y, rect.z, rect.w});
+        });
 
 REGISTER_TYPE(RectMask).Property("padding", &RectMask::Padding, &RectMask::SetPadding);
 REGISTER_TYPE(ImageMask).Property("showsImage", &ImageMask::ShowsImage, &ImageMask::SetShowsImage);
@@ -203,8 +208,8 @@ REGISTER_TYPE(SizeFitter)
 
 // ---- the pointer
 
-REGISTER_TYPE(HitTester)
-    .Property("ignoresReversed", &HitTester::IgnoresReversed, &HitTester::SetIgnoresReversed);
+REGISTER_TYPE(HitTester).Property("ignoresReversed", &HitTester::IgnoresReversed,
+                                  &HitTester::SetIgnoresReversed);
 REGISTER_TYPE(EventTrigger);
 REGISTER_TYPE(CursorImage);
 

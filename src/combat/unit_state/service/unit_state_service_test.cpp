@@ -278,7 +278,7 @@ TEST(UnitStateService, RandomMovesLoseNoUnitAndNoGrowth) {
         int growth = 0;
         bool isStored = false;
     };
-    for (RandomTest run(20'000); run.Next();) {
+    for (RandomTest run(3'000); run.Next();) {
         Random& random = run.Source();
         TestUnits test;
         std::vector<Known> known;

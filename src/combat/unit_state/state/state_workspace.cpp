@@ -1,17 +1,17 @@
 #include "combat/unit_state/state/state_workspace.h"
 
-#include "combat/unit_state/state/object_pool.h"
+#include "combat/unit_state/state/reuse_pool.h"
 
 namespace game {
 
 std::unique_ptr<StateWorkspace> StateWorkspace::Rent() {
-    return ObjectPool<StateWorkspace>::Rent();
+    return ReusePool<StateWorkspace>::Rent();
 }
 
 void StateWorkspace::Return(std::unique_ptr<StateWorkspace> workspace) {
     if (!workspace) return;
     workspace->Clear();
-    ObjectPool<StateWorkspace>::Return(std::move(workspace));
+    ReusePool<StateWorkspace>::Return(std::move(workspace));
 }
 
 void StateWorkspace::Clear() {

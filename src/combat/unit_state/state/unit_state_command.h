@@ -6,7 +6,7 @@
 #include "combat/unit_state/persistence/unit_snapshot.h"
 #include "combat/unit_state/schema/attribute_transactions.h"
 #include "combat/unit_state/schema/combat_attribute_schema.h"
-#include "combat/unit_state/state/object_pool.h"
+#include "combat/unit_state/state/reuse_pool.h"
 #include "combat/unit_state/state/unit_state.h"
 #include "engine/base/numbers.h"
 
@@ -21,7 +21,7 @@ template <class Change>
 class UnitStateCommand final : public IGameplayRecyclableStateCommand {
 public:
     static GameplayStateCommandPtr Rent(UnitStatePtr state, const UnitBindingLease& lease, Change change) {
-        std::unique_ptr<UnitStateCommand> command = ObjectPool<UnitStateCommand>::Rent();
+        std::unique_ptr<UnitStateCommand> command = ReusePool<UnitStateCommand>::Rent();
         command->state_ = std::move(state);
         command->lease_ = lease;
         command->change_.emplace(std::move(change));
@@ -35,7 +35,7 @@ public:
     void Release() noexcept override {
         state_ = nullptr;
         change_.reset();
-        ObjectPool<UnitStateCommand>::Return(std::unique_ptr<UnitStateCommand>(this));
+        ReusePool<UnitStateCommand>::Return(std::unique_ptr<UnitStateCommand>(this));
     }
 
 private:

@@ -93,8 +93,8 @@ Camera* Canvas::EventCamera() const {
 namespace {
 
 // Places the middle of a root canvas of `size` pixels.
-void Stand(Transform& transform, Vector3 middle, const Quaternion& rotation, Vector2 size, float pixelsPerUnit,
-           float worldPerPixel) {
+void Stand(Transform& transform, Vector3 middle, const Quaternion& rotation, Vector2 size,
+           float pixelsPerUnit, float worldPerPixel) {
     RectTransform& rect = transform.MakeRect();
     rect.SetWidth(size.x / pixelsPerUnit);
     rect.SetHeight(size.y / pixelsPerUnit);
@@ -132,8 +132,8 @@ void Canvas::Fit() {
                            : planeDistance_ * std::tan(camera->fieldOfView / 2 * kDegreesToRadians);
     const auto& eye = camera->Transform();
     const Quaternion rotation = eye.Rotation();
-    Stand(Transform(), eye.Position() + rotation * Vector3{0, 0, planeDistance_}, rotation, size, scaleFactor_,
-          2 * half / size.y);
+    Stand(Transform(), eye.Position() + rotation * Vector3{0, 0, planeDistance_}, rotation, size,
+          scaleFactor_, 2 * half / size.y);
 }
 
 }  // namespace engine

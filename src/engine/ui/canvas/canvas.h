@@ -20,8 +20,9 @@ enum class CanvasMode {
     World,
 };
 
-// Draws all graphics below it, in the order of the tree: parents first, the last sibling on top. In the list of
-// its camera the whole canvas is one item. A canvas inside another draws in place, unless it overrides sorting.
+// Draws all graphics below it, in the order of the tree: parents first, the last sibling on top. In the list
+// of its camera the whole canvas is one item. A canvas inside another draws in place, unless it overrides
+// sorting.
 class Canvas : public Component {
 public:
     // Has its size before anything on it wakes up.
@@ -55,14 +56,16 @@ public:
     // The outermost canvas above, or itself.
     Canvas& Root() const;
     bool IsRoot() const { return &Root() == this; }
-    // The camera that points on this canvas are seen through; null for overlays, where world x and y are pixels.
+    // The camera that points on this canvas are seen through; null for overlays, where world x and y are
+    // pixels.
     engine::Camera* EventCamera() const;
     bool IsOverlay() const { return Root().mode_ != CanvasMode::World && !EventCamera(); }
     // Screen pixels for one unit of the root canvas.
     float ScaleFactor() const { return Root().scaleFactor_; }
 
-    // Gives the root canvas its size and place for the present screen and camera. Done every frame, in the late step
-    // between what moves cameras and what follows places on canvases (see kCanvasFitOrder), and before drawing.
+    // Gives the root canvas its size and place for the present screen and camera. Done every frame, in the
+    // late step between what moves cameras and what follows places on canvases (see kCanvasFitOrder), and
+    // before drawing.
     void Fit();
     // Something came, went or changed places below: the list of what is drawn is made anew.
     void MarkContent();
@@ -91,7 +94,8 @@ private:
 // Marks the canvas that draws this object, if there is one.
 void MarkCanvasOf(const SceneObject& object);
 
-// Late hooks with a lower order number move cameras; those with a higher one find camera canvases in their place.
+// Late hooks with a lower order number move cameras; those with a higher one find camera canvases in their
+// place.
 inline constexpr int kCanvasFitOrder = 950;
 
 }  // namespace engine

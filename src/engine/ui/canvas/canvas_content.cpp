@@ -35,7 +35,8 @@ void CanvasContent::ListAll() {
     ListBelow(canvas_.Object(), {nullptr, nullptr, -1, 0, -1, -1, -1, 0});
 }
 
-// Only transforms that lead to a graphic are kept: whoever ends them ends the graphic too, and that marks the list.
+// Only transforms that lead to a graphic are kept: whoever ends them ends the graphic too, and that marks the
+// list.
 int CanvasContent::NodeOf(Branch& branch) {
     if (branch.node < 0) {
         const int parent = branch.above ? NodeOf(*branch.above) : -1;
@@ -68,8 +69,17 @@ void CanvasContent::ListBelow(SceneObject& object, Branch outer) {
     const auto list = [&](Graphic& graphic, Clip::Step step) {
         graphic.listedIn_ = Ref<Canvas>(canvas_);
         const bool isCut = graphic.IsMaskable();
-        elements_.push_back({&graphic, NodeOf(here), here.fade, isCut ? here.cut : -1, isCut ? here.shape : -1,
-                             here.owner, step, isCut ? here.maskLevel : std::uint8_t{0}, 0, {}, {}});
+        elements_.push_back({&graphic,
+                             NodeOf(here),
+                             here.fade,
+                             isCut ? here.cut : -1,
+                             isCut ? here.shape : -1,
+                             here.owner,
+                             step,
+                             isCut ? here.maskLevel : std::uint8_t{0},
+                             0,
+                             {},
+                             {}});
     };
     if (shapeGraphic) {
         list(*shapeGraphic, Clip::Step::BeginMask);
@@ -78,7 +88,8 @@ void CanvasContent::ListBelow(SceneObject& object, Branch outer) {
         ++here.maskLevel;
     }
     for (std::size_t i = 0; i < object.ComponentCount(); ++i)
-        if (auto* graphic = ComponentClass::Cast<Graphic>(&object.ComponentAt(i)); graphic && graphic->IsLive())
+        if (auto* graphic = ComponentClass::Cast<Graphic>(&object.ComponentAt(i));
+            graphic && graphic->IsLive())
             if (graphic != shapeGraphic || shape->ShowsImage()) list(*graphic, Clip::Step::Draw);
 
     if (auto* mask = object.TryGet<RectMask>(); mask && mask->IsLive()) {
@@ -125,8 +136,9 @@ bool CanvasContent::PlaceNodes() {
         const Transform& transform = *node.transform;
         if (&transform.Object().Parent()->Transform() != parent.transform) return false;
         node.moves = moves;
-        node.toCanvas = parent.toCanvas * Matrix4::FromTransform(transform.LocalPosition(), transform.LocalRotation(),
-                                                                 transform.LocalScale());
+        node.toCanvas =
+            parent.toCanvas * Matrix4::FromTransform(transform.LocalPosition(), transform.LocalRotation(),
+                                                     transform.LocalScale());
     }
     return true;
 }
@@ -137,7 +149,8 @@ void CanvasContent::UpdateFades() {
     for (Fade& fade : fades_) {
         const CanvasGroup* group = fade.group.Get();
         if (!group) continue;
-        fade.alpha = group->Alpha() * (fade.parent < 0 ? 1 : fades_[static_cast<std::size_t>(fade.parent)].alpha);
+        fade.alpha =
+            group->Alpha() * (fade.parent < 0 ? 1 : fades_[static_cast<std::size_t>(fade.parent)].alpha);
     }
 }
 
@@ -236,13 +249,16 @@ void CanvasContent::UpdateItem() {
         seenCanvasMoves_ = moves;
         Rect box = elements_.front().box;
         for (const Element& element : elements_)
-            box = Rect::FromMinMax({std::fmin(box.x, element.box.x), std::fmin(box.y, element.box.y)},
-                                   {std::fmax(box.XMax(), element.box.XMax()), std::fmax(box.YMax(), element.box.YMax())});
+            box = Rect::FromMinMax(
+                {std::fmin(box.x, element.box.x), std::fmin(box.y, element.box.y)},
+                {std::fmax(box.XMax(), element.box.XMax()), std::fmax(box.YMax(), element.box.YMax())});
         const Matrix4& toWorld = canvas_.Transform().LocalToWorld();
         const Vector3 corner = toWorld.MultiplyPoint(box.Min()), other = toWorld.MultiplyPoint(box.Max());
-        const Vector3 third = toWorld.MultiplyPoint({box.x, box.YMax()}), last = toWorld.MultiplyPoint({box.XMax(), box.y});
+        const Vector3 third = toWorld.MultiplyPoint({box.x, box.YMax()}),
+                      last = toWorld.MultiplyPoint({box.XMax(), box.y});
         Bounds bounds = Bounds::FromMinMax(corner, corner);
-        for (const Vector3 point : {other, third, last}) bounds = bounds.Including(Bounds::FromMinMax(point, point));
+        for (const Vector3 point : {other, third, last})
+            bounds = bounds.Including(Bounds::FromMinMax(point, point));
         // All of a canvas lies at the depth of its own place.
         bounds.center.z = canvas_.Transform().Position().z;
         item_.bounds = bounds;

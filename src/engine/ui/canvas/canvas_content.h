@@ -11,8 +11,9 @@ namespace engine {
 
 class Graphic;
 
-// What one canvas draws: a flat list of its graphics with their places, and the triangles made from it. Each part is
-// made again only when something under the canvas changed; moving the canvas as a whole costs nothing.
+// What one canvas draws: a flat list of its graphics with their places, and the triangles made from it. Each
+// part is made again only when something under the canvas changed; moving the canvas as a whole costs
+// nothing.
 class CanvasContent : public Drawable {
 public:
     explicit CanvasContent(Canvas& canvas) : canvas_(canvas) {}

@@ -26,7 +26,8 @@ bool AllFiltersAgree(const Graphic& graphic, Vector2 screenPoint, Camera* camera
         for (std::size_t i = 0; i < at->ComponentCount(); ++i) {
             Component& component = at->ComponentAt(i);
             auto* filter = ComponentClass::Cast<HitFilter>(&component);
-            if (filter && component.IsLive() && !filter->IsRaycastLocationValid(screenPoint, camera)) return false;
+            if (filter && component.IsLive() && !filter->IsRaycastLocationValid(screenPoint, camera))
+                return false;
         }
     return true;
 }
@@ -45,7 +46,8 @@ bool CanvasContent::IsShapeHit(int index, Vector2 point) const {
         const Shape& shape = shapes_[static_cast<std::size_t>(index)];
         Graphic* graphic = shape.graphic.Get();
         Vector2 local;
-        if (!graphic || !ToLocal(nodes_[static_cast<std::size_t>(shape.node)].toCanvas, point, local)) return false;
+        if (!graphic || !ToLocal(nodes_[static_cast<std::size_t>(shape.node)].toCanvas, point, local))
+            return false;
         if (!graphic->Rect().LocalRect().Contains(local) || !graphic->IsVisibleAt(local)) return false;
     }
     return true;
@@ -55,7 +57,8 @@ void CanvasContent::CollectHits(Vector2 screenPoint, std::vector<PointerHit>& hi
     Update();
     Camera* const camera = canvas_.EventCamera();
     if (camera && !camera->PixelRect().Contains(screenPoint)) return;
-    if (camera && !camera->Draws(canvas_.Object().Layer()) && canvas_.Root().Mode() == CanvasMode::World) return;
+    if (camera && !camera->Draws(canvas_.Object().Layer()) && canvas_.Root().Mode() == CanvasMode::World)
+        return;
     const RectTransform& rect = *canvas_.Transform().TryRect();
     Vector3 world;
     if (!ScreenToWorld(rect, screenPoint, camera, world)) return;

@@ -16,7 +16,8 @@ enum class ScreenMatch {
 };
 enum class PhysicalUnit { Centimeters, Millimeters, Inches, Points, Picas };
 
-// Sizes a root canvas for the screen, so that one layout fits all of them. While disabled, the last factor stays.
+// Sizes a root canvas for the screen, so that one layout fits all of them. While disabled, the last factor
+// stays.
 class CanvasScaler : public Component {
 public:
     // All that can be set, to be copied whole from one scaler to another.

@@ -28,7 +28,8 @@ TEST_F(CanvasTest, ScalesTheReferenceToTheScreen) {
     auto& scaler = canvas.Object().Add<CanvasScaler>();
     for (const ScalerCase& c : cases) {
         world_.Module<Screen>().SetSize(c.width, c.height);
-        scaler.SetValues({.mode = ScaleMode::ScaleWithScreen, .screenMatch = c.screenMatch, .match = c.match});
+        scaler.SetValues(
+            {.mode = ScaleMode::ScaleWithScreen, .screenMatch = c.screenMatch, .match = c.match});
         Step();
         EXPECT_NEAR(canvas.ScaleFactor(), c.factor, 1e-4f);
         const Vector2 size = canvas.Transform().TryRect()->Size();
@@ -43,7 +44,8 @@ TEST_F(CanvasTest, CameraCanvasStandsBeforeItsCameraAsAnObject) {
     world_.Module<Screen>().SetSize(1920, 1080);
     Camera& camera = AddCamera(5.4f);
     Canvas& canvas = AddCanvas(CanvasMode::Camera);
-    canvas.Object().Add<CanvasScaler>().SetValues({.mode = ScaleMode::ScaleWithScreen, .screenMatch = ScreenMatch::Expand});
+    canvas.Object().Add<CanvasScaler>().SetValues(
+        {.mode = ScaleMode::ScaleWithScreen, .screenMatch = ScreenMatch::Expand});
     canvas.SetCamera(camera);
     SceneObject& slot = AddRect(canvas.Object(), "Slot", {300, 200, 100, 100});
     SceneObject& offer = world_.Create("Offer", &slot);
@@ -91,7 +93,8 @@ TEST_F(CanvasTest, PointsGoFromTheWorldToTheScreenToARectangleAndBack) {
             EXPECT_NEAR(local.x, 12, 0.01f);
             EXPECT_NEAR(local.y, 34, 0.01f);
             EXPECT_TRUE(ContainsScreenPoint(rect, WorldToScreen(seenBy, world), seenBy));
-            EXPECT_FALSE(ContainsScreenPoint(rect, WorldToScreen(seenBy, part.Transform().PointToWorld({-1, 5, 0})), seenBy));
+            EXPECT_FALSE(ContainsScreenPoint(
+                rect, WorldToScreen(seenBy, part.Transform().PointToWorld({-1, 5, 0})), seenBy));
         }
 }
 
@@ -115,12 +118,14 @@ TEST_F(CanvasTest, GroupsMultiplyAlphaAndShareTheirSwitches) {
 TEST_F(CanvasTest, PixelPerfectPicturesHaveWholeEdges) {
     world_.Module<Screen>().SetSize(1024, 768);
     Canvas& canvas = AddCanvas();
-    canvas.Object().Add<CanvasScaler>().SetValues({.mode = ScaleMode::ScaleWithScreen, .screenMatch = ScreenMatch::Expand});
+    canvas.Object().Add<CanvasScaler>().SetValues(
+        {.mode = ScaleMode::ScaleWithScreen, .screenMatch = ScreenMatch::Expand});
     canvas.SetPixelPerfect(true);
     Image& image = AddImage(canvas.Object(), "Image", {33, 47, 101, 59});
     const auto isWhole = [&](const Vertex& vertex) {
         const Vector3 pixel = image.Transform().PointToWorld(vertex.position);
-        return std::fabs(pixel.x - std::round(pixel.x)) < 0.01f && std::fabs(pixel.y - std::round(pixel.y)) < 0.01f;
+        return std::fabs(pixel.x - std::round(pixel.x)) < 0.01f &&
+               std::fabs(pixel.y - std::round(pixel.y)) < 0.01f;
     };
     for (const float x : {33.0f, 34.3f}) {
         image.Rect().SetAnchoredPosition({x, 47});

@@ -48,8 +48,10 @@ void CanvasContent::BuildTriangles() {
         const Element& element = elements_[i];
         const bool isShape = element.step != Clip::Step::Draw;
         if (element.tint.a <= 0 && !isShape) continue;
-        if (element.cut >= 0 && cuts_[static_cast<std::size_t>(element.cut)].area.Against(element.box) ==
-                                    ClipArea::Overlap::None && !isShape)
+        if (element.cut >= 0 &&
+            cuts_[static_cast<std::size_t>(element.cut)].area.Against(element.box) ==
+                ClipArea::Overlap::None &&
+            !isShape)
             continue;
         const auto runCount = static_cast<std::uint32_t>(element.graphic->mesh_.Runs().size());
         for (std::uint32_t run = 0; run < runCount; ++run)
@@ -75,7 +77,8 @@ void CanvasContent::AddPiece(int elementIndex, std::uint32_t meshRun) {
     const int piece = static_cast<int>(pieces_.size());
     pieces_.push_back({elementIndex, meshRun, -1});
 
-    for (std::size_t back = 0; back < kLookBack && back < runs_.size() && element.step == Clip::Step::Draw; ++back) {
+    for (std::size_t back = 0; back < kLookBack && back < runs_.size() && element.step == Clip::Step::Draw;
+         ++back) {
         Run& run = runs_[runs_.size() - 1 - back];
         // A mask's shape parts what is drawn before and after it.
         if (run.clip.step != Clip::Step::Draw) break;
@@ -109,7 +112,8 @@ void CanvasContent::EmitPiece(Run& run, const Piece& piece) {
     if (area && area->Against(element.box) != ClipArea::Overlap::Whole) {
         for (std::uint32_t i = 0; i + 2 < source.indexCount; i += 3) {
             if (vertices_.size() - run.firstVertex > kMaxVertices) return;
-            const Vertex triangle[3] = {place(mesh.Vertices()[index[i]]), place(mesh.Vertices()[index[i + 1]]),
+            const Vertex triangle[3] = {place(mesh.Vertices()[index[i]]),
+                                        place(mesh.Vertices()[index[i + 1]]),
                                         place(mesh.Vertices()[index[i + 2]])};
             area->Cut(triangle, vertices_, indices_, run.firstVertex);
         }

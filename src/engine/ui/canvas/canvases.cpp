@@ -144,7 +144,8 @@ void Canvases::CollectHits(Vector2 screenPoint, std::vector<PointerHit>& hits) {
         return std::tie(a.camera, a.layer, a.order, a.depth, a.id) >
                std::tie(b.camera, b.layer, b.order, b.depth, b.id);
     });
-    for (std::size_t i = 0; i < ranks_.size(); ++i) ranks_[i].canvas->content_->CollectHits(screenPoint, hits);
+    for (std::size_t i = 0; i < ranks_.size(); ++i)
+        ranks_[i].canvas->content_->CollectHits(screenPoint, hits);
 }
 
 }  // namespace engine

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "engine/base/event.h"
 #include "engine/base/color.h"
+#include "engine/base/event.h"
 #include "engine/scene/world.h"
 #include "engine/ui/pointer/pointer_event.h"
 
@@ -21,12 +21,12 @@ public:
     // Rebuilds every marked layout and prepares every marked text, now. Does not raise preDraw.
     void UpdateAll();
 
-    // Once a frame, when the layouts are done and just before the meshes are made. What listeners change is laid
-    // out again and shows in the same frame.
+    // Once a frame, when the layouts are done and just before the meshes are made. What listeners change is
+    // laid out again and shows in the same frame.
     Event<> preDraw;
 
-    // Everything that pointers can hit under a point, topmost first: overlay canvases, then those of the cameras from
-    // the last drawn to the first. Appends to `hits`.
+    // Everything that pointers can hit under a point, topmost first: overlay canvases, then those of the
+    // cameras from the last drawn to the first. Appends to `hits`.
     void CollectHits(Vector2 screenPoint, std::vector<PointerHit>& hits);
 
 private:

@@ -72,14 +72,15 @@ bool ClipArea::Contains(Vector2 p) const {
 }
 
 ClipArea::Overlap ClipArea::Against(const Rect& box) const {
-    if (box.x >= max_.x || box.y >= max_.y || box.XMax() <= min_.x || box.YMax() <= min_.y) return Overlap::None;
-    const bool isWhole = edges_.empty() && box.x >= min_.x && box.y >= min_.y && box.XMax() <= max_.x &&
-                         box.YMax() <= max_.y;
+    if (box.x >= max_.x || box.y >= max_.y || box.XMax() <= min_.x || box.YMax() <= min_.y)
+        return Overlap::None;
+    const bool isWhole =
+        edges_.empty() && box.x >= min_.x && box.y >= min_.y && box.XMax() <= max_.x && box.YMax() <= max_.y;
     return isWhole ? Overlap::Whole : Overlap::Part;
 }
 
-void ClipArea::Cut(const Vertex (&triangle)[3], std::vector<Vertex>& vertices, std::vector<std::uint16_t>& indices,
-                   std::size_t firstVertex) const {
+void ClipArea::Cut(const Vertex (&triangle)[3], std::vector<Vertex>& vertices,
+                   std::vector<std::uint16_t>& indices, std::size_t firstVertex) const {
     static thread_local Polygon polygon;
     polygon.count = 0;
     for (const Vertex& corner : triangle) polygon.Add(corner);

@@ -8,7 +8,8 @@
 
 namespace engine {
 
-// The part of a canvas that masks leave visible, in the canvas's local units: where several rectangles overlap.
+// The part of a canvas that masks leave visible, in the canvas's local units: where several rectangles
+// overlap.
 class ClipArea {
 public:
     void Reset();
@@ -20,7 +21,8 @@ public:
     // `box` surrounds what is to be drawn. "Part" may turn out to be none.
     Overlap Against(const Rect& box) const;
 
-    // Cuts a triangle and appends what is left as a fan of vertices; indices count from `vertices`' own start.
+    // Cuts a triangle and appends what is left as a fan of vertices; indices count from `vertices`' own
+    // start.
     void Cut(const Vertex (&triangle)[3], std::vector<Vertex>& vertices, std::vector<std::uint16_t>& indices,
              std::size_t firstVertex) const;
 

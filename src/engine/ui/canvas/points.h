@@ -9,7 +9,8 @@ class RectTransform;
 class Transform;
 
 // Conversions between the screen (pixels from the bottom left), the world and the local units of a rectangle.
-// Pass the camera of the rectangle's canvas (CameraOf); null for overlays, where world x and y are screen pixels.
+// Pass the camera of the rectangle's canvas (CameraOf); null for overlays, where world x and y are screen
+// pixels.
 
 // The camera of the nearest canvas above; null for an overlay canvas.
 Camera* CameraOf(const Transform& rect);

@@ -116,18 +116,21 @@ float Snap(float value, float scale, float origin) {
 engine::Rect Graphic::PixelRect() const {
     const engine::Rect rect = Rect().LocalRect();
     const engine::Canvas* canvas = Canvas();
-    if (!canvas || !canvas->Root().IsPixelPerfect() || canvas->Root().Mode() == CanvasMode::World) return rect;
+    if (!canvas || !canvas->Root().IsPixelPerfect() || canvas->Root().Mode() == CanvasMode::World)
+        return rect;
     const RectTransform& root = canvas->Root().Transform().MakeRect();
     // Pixels for one local unit, and where the pivot lies, both counted from the picture's corner.
     const Matrix4& outer = root.Owner().LocalToWorld();
     const Matrix4& inner = Transform().LocalToWorld();
-    if (outer.m[0] == 0 || inner.m[1] != 0 || inner.m[4] != 0 || inner.m[0] == 0 || inner.m[5] == 0) return rect;
+    if (outer.m[0] == 0 || inner.m[1] != 0 || inner.m[4] != 0 || inner.m[0] == 0 || inner.m[5] == 0)
+        return rect;
     const float pixels = canvas->ScaleFactor() / outer.m[0];
     const Vector2 scale{inner.m[0] * pixels, inner.m[5] * pixels};
     const Vector2 corner = root.WorldCorners()[0].XY();
     const Vector2 origin{(inner.m[12] - corner.x) * pixels, (inner.m[13] - corner.y) * pixels};
-    return engine::Rect::FromMinMax({Snap(rect.x, scale.x, origin.x), Snap(rect.y, scale.y, origin.y)},
-                                    {Snap(rect.XMax(), scale.x, origin.x), Snap(rect.YMax(), scale.y, origin.y)});
+    return engine::Rect::FromMinMax(
+        {Snap(rect.x, scale.x, origin.x), Snap(rect.y, scale.y, origin.y)},
+        {Snap(rect.XMax(), scale.x, origin.x), Snap(rect.YMax(), scale.y, origin.y)});
 }
 
 }  // namespace engine

@@ -15,8 +15,8 @@ class RectTransform;
 
 // Anything that draws itself on a canvas. Adding one makes the object's transform a rectangle.
 //
-// A graphic fills its own mesh when somebody marked it, or when its rectangle changed size; moving it or fading
-// a group above costs no new mesh.
+// A graphic fills its own mesh when somebody marked it, or when its rectangle changed size; moving it or
+// fading a group above costs no new mesh.
 class Graphic : public Component {
 public:
     const engine::Color& Color() const { return color_; }
@@ -34,7 +34,8 @@ public:
     bool IsMaskable() const { return isMaskable_; }
     void SetMaskable(bool isMaskable);
 
-    // Laid over the colour by the widget that shows its state here. 0 seconds is at once; fades run on unscaled time.
+    // Laid over the colour by the widget that shows its state here. 0 seconds is at once; fades run on
+    // unscaled time.
     const engine::Color& Tint() const { return tint_; }
     void SetTint(const engine::Color& tint, float seconds = 0);
 
@@ -51,17 +52,17 @@ public:
     void MarkAll();
 
     // ---- for subclasses
-    // Builds the mesh, which is empty and uses MainTexture and the graphic's material. The alpha of groups above
-    // is laid over it later.
+    // Builds the mesh, which is empty and uses MainTexture and the graphic's material. The alpha of groups
+    // above is laid over it later.
     virtual void OnPopulateMesh(GraphicMesh& mesh);
     virtual Texture* MainTexture() const { return nullptr; }
-    // Runs before drawing, and when all canvases are updated, if somebody called RequestPrepare: here texts tell of
-    // their change. It may change layouts and other graphics.
+    // Runs before drawing, and when all canvases are updated, if somebody called RequestPrepare: here texts
+    // tell of their change. It may change layouts and other graphics.
     virtual void OnPrepare() {}
     // Whether a point inside the rectangle counts as a hit.
     virtual bool Raycast(Vector2 screenPoint, Camera* camera);
-    // Whether the picture shows anything at a local point within its rectangle: as a mask's shape it lets only such
-    // points be hit.
+    // Whether the picture shows anything at a local point within its rectangle: as a mask's shape it lets
+    // only such points be hit.
     virtual bool IsVisibleAt(Vector2 /*local*/) const { return true; }
 
     // Fills the mesh at once if it is out of date, and hands it out.

@@ -35,8 +35,8 @@ protected:
             for (std::size_t x = 4; x < 8; ++x) pixels[y * 12 + x] = kGreen;
         for (std::size_t y = 0; y < 4; ++y)
             for (std::size_t x = 0; x < 4; ++x) pixels[y * 12 + x] = kBlue;
-        textures_.push_back(
-            std::make_unique<Texture>("Frame", 12, 12, pixels, TextureOptions{.filter = TextureFilter::Point}));
+        textures_.push_back(std::make_unique<Texture>("Frame", 12, 12, pixels,
+                                                      TextureOptions{.filter = TextureFilter::Point}));
         sprites_.push_back(std::make_unique<Sprite>(
             "Frame", *textures_.back(), SpriteInfo{.rect = {0, 0, 12, 12}, .border = {4, 4, 4, 4}}));
         return *sprites_.back();
@@ -57,7 +57,8 @@ struct KindCase {
 TEST_F(GraphicsTest, ImagesShowTheirSpriteInEachKind) {
     const KindCase cases[] = {
         {"simple", [](Image&) {}, {{25, 25, kBlue}, {45, 25, kRed}, {50, 50, kGreen}, {75, 75, kRed}}},
-        {"sliced", [](Image& i) { i.SetKind(ImageKind::Sliced); },
+        {"sliced",
+         [](Image& i) { i.SetKind(ImageKind::Sliced); },
          {{21, 21, kBlue}, {25, 25, kGreen}, {50, 22, kRed}, {74, 74, kGreen}}},
         {"sliced frame of double width",
          [](Image& i) {
@@ -66,15 +67,38 @@ TEST_F(GraphicsTest, ImagesShowTheirSpriteInEachKind) {
              i.SetFillsCenter(false);
          },
          {{26, 26, kBlue}, {50, 26, kRed}, {30, 30, kBlack}, {50, 50, kBlack}}},
-        {"filled to the right", [](Image& i) { i.SetKind(ImageKind::Filled); i.SetFillMethod(FillMethod::Horizontal); i.SetFillAmount(0.5f); },
+        {"filled to the right",
+         [](Image& i) {
+             i.SetKind(ImageKind::Filled);
+             i.SetFillMethod(FillMethod::Horizontal);
+             i.SetFillAmount(0.5f);
+         },
          {{25, 25, kBlue}, {48, 50, kGreen}, {52, 50, kBlack}, {75, 75, kBlack}}},
-        {"filled from the top", [](Image& i) { i.SetKind(ImageKind::Filled); i.SetFillMethod(FillMethod::Vertical); i.SetFillAmount(0.25f); },
+        {"filled from the top",
+         [](Image& i) {
+             i.SetKind(ImageKind::Filled);
+             i.SetFillMethod(FillMethod::Vertical);
+             i.SetFillAmount(0.25f);
+         },
          {{25, 75, kRed}, {50, 66, kRed}, {50, 60, kBlack}, {25, 25, kBlack}}},
-        {"three quarters of a turn", [](Image& i) { i.SetKind(ImageKind::Filled); i.SetFillAmount(0.75f); },
+        {"three quarters of a turn",
+         [](Image& i) {
+             i.SetKind(ImageKind::Filled);
+             i.SetFillAmount(0.75f);
+         },
          {{75, 75, kRed}, {25, 25, kBlue}, {48, 75, kBlack}, {52, 75, kRed}}},
-        {"half a turn the other way", [](Image& i) { i.SetKind(ImageKind::Filled); i.SetFillReversed(true); i.SetFillAmount(0.5f); },
+        {"half a turn the other way",
+         [](Image& i) {
+             i.SetKind(ImageKind::Filled);
+             i.SetFillReversed(true);
+             i.SetFillAmount(0.5f);
+         },
          {{25, 25, kBlue}, {75, 75, kBlack}, {25, 75, kRed}, {52, 50, kBlack}}},
-        {"keeping its aspect", [](Image& i) { i.Rect().SetWidth(30); i.SetKeepsAspect(true); },
+        {"keeping its aspect",
+         [](Image& i) {
+             i.Rect().SetWidth(30);
+             i.SetKeepsAspect(true);
+         },
          {{22, 22, kBlue}, {35, 35, kGreen}, {35, 55, kBlack}, {25, 70, kBlack}}},
     };
     for (const KindCase& c : cases) {
@@ -83,7 +107,8 @@ TEST_F(GraphicsTest, ImagesShowTheirSpriteInEachKind) {
         c.change(image);
         StepAndCapture();
         for (const auto& pixel : c.pixels)
-            EXPECT_COLOR_NEAR(Pixel(pixel.x, pixel.y), pixel.color, 2) << c.name << " " << pixel.x << " " << pixel.y;
+            EXPECT_COLOR_NEAR(Pixel(pixel.x, pixel.y), pixel.color, 2)
+                << c.name << " " << pixel.x << " " << pixel.y;
         world_.DestroyNow(image.Object());
     }
 }
@@ -94,8 +119,10 @@ TEST_F(GraphicsTest, TilesRepeatAndAreCutOffAtTheEnd) {
     std::vector<Color32> halves(16, kRed);
     for (std::size_t i = 0; i < 16; ++i)
         if (i % 4 >= 2) halves[i] = kBlue;
-    textures_.push_back(std::make_unique<Texture>("Halves", 4, 4, halves, TextureOptions{.filter = TextureFilter::Point}));
-    sprites_.push_back(std::make_unique<Sprite>("Halves", *textures_.back(), SpriteInfo{.rect = {0, 0, 4, 4}, .pixelsPerUnit = 40}));
+    textures_.push_back(
+        std::make_unique<Texture>("Halves", 4, 4, halves, TextureOptions{.filter = TextureFilter::Point}));
+    sprites_.push_back(std::make_unique<Sprite>("Halves", *textures_.back(),
+                                                SpriteInfo{.rect = {0, 0, 4, 4}, .pixelsPerUnit = 40}));
     image.SetSprite(*sprites_.back());
     image.SetKind(ImageKind::Tiled);
     // A tile is 10 wide.
@@ -159,9 +186,11 @@ TEST_F(GraphicsTest, RectMasksCutAndImageMasksShowTheirShape) {
     std::vector<Color32> disc(32 * 32);
     for (int y = 0; y < 32; ++y)
         for (int x = 0; x < 32; ++x)
-            disc[static_cast<std::size_t>(y * 32 + x)].a = (x - 16) * (x - 16) + (y - 16) * (y - 16) < 200 ? 255 : 0;
+            disc[static_cast<std::size_t>(y * 32 + x)].a =
+                (x - 16) * (x - 16) + (y - 16) * (y - 16) < 200 ? 255 : 0;
     textures_.push_back(std::make_unique<Texture>("Disc", 32, 32, disc));
-    sprites_.push_back(std::make_unique<Sprite>("Disc", *textures_.back(), SpriteInfo{.rect = {0, 0, 32, 32}}));
+    sprites_.push_back(
+        std::make_unique<Sprite>("Disc", *textures_.back(), SpriteInfo{.rect = {0, 0, 32, 32}}));
     Image& shape = Add({100, 20, 60, 60});
     shape.SetSprite(*sprites_.back());
     shape.Object().Add<ImageMask>().SetShowsImage(false);

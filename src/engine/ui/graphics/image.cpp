@@ -118,7 +118,8 @@ LayoutSizes Image::Measure(LayoutAxis axis) {
 namespace {
 
 // From a place along a sliced picture to a share of its sprite.
-float SourceShare(float at, float length, float lowUnits, float highUnits, float low, float high, float pixels) {
+float SourceShare(float at, float length, float lowUnits, float highUnits, float low, float high,
+                  float pixels) {
     if (pixels <= 0 || length <= 0) return 0;
     if (at < lowUnits) return low * at / lowUnits / pixels;
     if (at > length - highUnits) return 1 - high * (length - at) / highUnits / pixels;

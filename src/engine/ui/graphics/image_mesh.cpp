@@ -29,8 +29,9 @@ struct Slices {
 };
 Slices Slice(float start, float length, float low, float high, float uvStart, float uvLength, float lowShare,
              float highShare) {
-    return {{start, start + low, start + length - high, start + length},
-            {uvStart, uvStart + uvLength * lowShare, uvStart + uvLength * (1 - highShare), uvStart + uvLength}};
+    return {
+        {start, start + low, start + length - high, start + length},
+        {uvStart, uvStart + uvLength * lowShare, uvStart + uvLength * (1 - highShare), uvStart + uvLength}};
 }
 
 }  // namespace
@@ -40,7 +41,9 @@ void Image::OnPopulateMesh(GraphicMesh& mesh) {
     const bool isCut = sprite && sprite->HasBorder();
     const engine::Rect rect = PixelRect();
     switch (kind_) {
-        case ImageKind::Simple: mesh.AddRect(AspectRect(rect), Uv(sprite), Color()); return;
+        case ImageKind::Simple:
+            mesh.AddRect(AspectRect(rect), Uv(sprite), Color());
+            return;
         case ImageKind::Sliced:
             if (isCut) return FillSliced(mesh, rect);
             mesh.AddRect(AspectRect(rect), Uv(sprite), Color());
@@ -49,7 +52,8 @@ void Image::OnPopulateMesh(GraphicMesh& mesh) {
             if (sprite) return FillTiled(mesh, rect);
             mesh.AddRect(rect, Uv(sprite), Color());
             return;
-        case ImageKind::Filled: return FillPart(mesh, AspectRect(rect));
+        case ImageKind::Filled:
+            return FillPart(mesh, AspectRect(rect));
     }
 }
 
@@ -58,15 +62,19 @@ void Image::FillSliced(GraphicMesh& mesh, const engine::Rect& rect) const {
     const Vector4 units = BorderUnits(rect.Size()), border = sprite.Border();
     const Vector2 pixels = sprite.PixelRect().Size();
     const engine::Rect uv = sprite.Uv();
-    const Slices x = Slice(rect.x, rect.width, units.x, units.z, uv.x, uv.width, border.x / pixels.x, border.z / pixels.x);
-    const Slices y =
-        Slice(rect.y, rect.height, units.y, units.w, uv.y, uv.height, border.y / pixels.y, border.w / pixels.y);
+    const Slices x =
+        Slice(rect.x, rect.width, units.x, units.z, uv.x, uv.width, border.x / pixels.x, border.z / pixels.x);
+    const Slices y = Slice(rect.y, rect.height, units.y, units.w, uv.y, uv.height, border.y / pixels.y,
+                           border.w / pixels.y);
     for (int column = 0; column < 3; ++column)
         for (int row = 0; row < 3; ++row) {
             if (column == 1 && row == 1 && !fillsCenter_) continue;
             if (x.place[column + 1] <= x.place[column] || y.place[row + 1] <= y.place[row]) continue;
-            mesh.AddRect(engine::Rect::FromMinMax({x.place[column], y.place[row]}, {x.place[column + 1], y.place[row + 1]}),
-                         engine::Rect::FromMinMax({x.uv[column], y.uv[row]}, {x.uv[column + 1], y.uv[row + 1]}), Color());
+            mesh.AddRect(
+                engine::Rect::FromMinMax({x.place[column], y.place[row]},
+                                         {x.place[column + 1], y.place[row + 1]}),
+                engine::Rect::FromMinMax({x.uv[column], y.uv[row]}, {x.uv[column + 1], y.uv[row + 1]}),
+                Color());
         }
 }
 
@@ -75,9 +83,10 @@ void Image::FillTiled(GraphicMesh& mesh, const engine::Rect& rect) const {
     const Vector4 units = BorderUnits(rect.Size()), border = sprite.Border();
     const Vector2 pixels = sprite.PixelRect().Size();
     const engine::Rect uv = sprite.Uv();
-    const Slices x = Slice(rect.x, rect.width, units.x, units.z, uv.x, uv.width, border.x / pixels.x, border.z / pixels.x);
-    const Slices y =
-        Slice(rect.y, rect.height, units.y, units.w, uv.y, uv.height, border.y / pixels.y, border.w / pixels.y);
+    const Slices x =
+        Slice(rect.x, rect.width, units.x, units.z, uv.x, uv.width, border.x / pixels.x, border.z / pixels.x);
+    const Slices y = Slice(rect.y, rect.height, units.y, units.w, uv.y, uv.height, border.y / pixels.y,
+                           border.w / pixels.y);
     const float scale = UnitsPerPixel() / pixelsPerUnitMultiplier_;
     // The last tile of a row or column is cut off where the room ends.
     const auto tile = [](const Slices& slices, int part, float length) {
@@ -95,10 +104,11 @@ void Image::FillTiled(GraphicMesh& mesh, const engine::Rect& rect) const {
                 for (float bottom = y.place[row]; bottom < y.place[row + 1]; bottom += stepY) {
                     const Vector2 end{std::min(left + stepX, x.place[column + 1]),
                                       std::min(bottom + stepY, y.place[row + 1])};
-                    const engine::Rect whole =
-                        engine::Rect::FromMinMax({x.uv[column], y.uv[row]}, {x.uv[column + 1], y.uv[row + 1]});
+                    const engine::Rect whole = engine::Rect::FromMinMax({x.uv[column], y.uv[row]},
+                                                                        {x.uv[column + 1], y.uv[row + 1]});
                     mesh.AddRect(engine::Rect::FromMinMax({left, bottom}, end),
-                                 Part(whole, {0, 0}, {(end.x - left) / stepX, (end.y - bottom) / stepY}), Color());
+                                 Part(whole, {0, 0}, {(end.x - left) / stepX, (end.y - bottom) / stepY}),
+                                 Color());
                 }
         }
 }
@@ -132,8 +142,10 @@ void Image::FillPart(GraphicMesh& mesh, const engine::Rect& rect) const {
     }
     const auto add = [&](Vector2 share) {
         if (isFillReversed_) share.x = 1 - share.x;
-        return mesh.AddVertex({Vector3(rect.Min() + rect.Size() * share), Color(),
-                               {uv.x + uv.width * share.x, uv.y + uv.height * share.y, 0, 0}, share});
+        return mesh.AddVertex({Vector3(rect.Min() + rect.Size() * share),
+                               Color(),
+                               {uv.x + uv.width * share.x, uv.y + uv.height * share.y, 0, 0},
+                               share});
     };
     const std::uint32_t middle = add({0.5f, 0.5f});
     std::uint32_t last = add({0.5f, 1});

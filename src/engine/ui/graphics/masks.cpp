@@ -17,7 +17,8 @@ void RectMask::OnLiveChanged(bool) {
 Rect RectMask::LocalRect() const {
     const Rect rect = Transform().MakeRect().LocalRect();
     const Vector2 low{rect.x + padding_.x, rect.y + padding_.y};
-    return Rect::FromMinMax(low, {std::fmax(low.x, rect.XMax() - padding_.z), std::fmax(low.y, rect.YMax() - padding_.w)});
+    return Rect::FromMinMax(
+        low, {std::fmax(low.x, rect.XMax() - padding_.z), std::fmax(low.y, rect.YMax() - padding_.w)});
 }
 
 void ImageMask::SetShowsImage(bool shows) {

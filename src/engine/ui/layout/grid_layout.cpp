@@ -54,8 +54,12 @@ void GridLayout::CalculateLayoutInput(LayoutAxis axis) {
     int least = 1, preferred = 1;
     if (axis == LayoutAxis::Horizontal) {
         switch (constraint_) {
-            case GridConstraint::FixedColumnCount: least = preferred = constraintCount_; break;
-            case GridConstraint::FixedRowCount: least = preferred = CeilDivide(count, constraintCount_); break;
+            case GridConstraint::FixedColumnCount:
+                least = preferred = constraintCount_;
+                break;
+            case GridConstraint::FixedRowCount:
+                least = preferred = CeilDivide(count, constraintCount_);
+                break;
             case GridConstraint::Flexible:
                 // As square as it goes.
                 preferred = CeilToInt(std::sqrt(static_cast<float>(count)));
@@ -63,8 +67,12 @@ void GridLayout::CalculateLayoutInput(LayoutAxis axis) {
         }
     } else {
         switch (constraint_) {
-            case GridConstraint::FixedColumnCount: least = CeilDivide(count, constraintCount_); break;
-            case GridConstraint::FixedRowCount: least = constraintCount_; break;
+            case GridConstraint::FixedColumnCount:
+                least = CeilDivide(count, constraintCount_);
+                break;
+            case GridConstraint::FixedRowCount:
+                least = constraintCount_;
+                break;
             case GridConstraint::Flexible: {
                 const float room = Transform().TryRect()->Size().x - padding_.Along(LayoutAxis::Horizontal);
                 least = CeilDivide(count, Fitting(room, cellSize_.x, spacing_.x));
@@ -112,8 +120,9 @@ void GridLayout::Arrange(LayoutAxis axis) {
     const int usedColumns = std::min(isRowByRow ? columns : CeilDivide(count, perLine), count);
     const int usedRows = std::min(isRowByRow ? CeilDivide(count, perLine) : rows, count);
     const Vector2 step = cellSize_ + spacing_;
-    const Vector2 start{StartOffset(LayoutAxis::Horizontal, static_cast<float>(usedColumns) * step.x - spacing_.x),
-                        StartOffset(LayoutAxis::Vertical, static_cast<float>(usedRows) * step.y - spacing_.y)};
+    const Vector2 start{
+        StartOffset(LayoutAxis::Horizontal, static_cast<float>(usedColumns) * step.x - spacing_.x),
+        StartOffset(LayoutAxis::Vertical, static_cast<float>(usedRows) * step.y - spacing_.y)};
     const bool fromRight = startCorner_ == GridCorner::UpperRight || startCorner_ == GridCorner::LowerRight;
     const bool fromBelow = startCorner_ == GridCorner::LowerLeft || startCorner_ == GridCorner::LowerRight;
     for (int i = 0; i < count; ++i) {
@@ -122,7 +131,8 @@ void GridLayout::Arrange(LayoutAxis axis) {
         if (fromRight) column = usedColumns - 1 - column;
         if (fromBelow) row = usedRows - 1 - row;
         RectTransform& child = *Members()[static_cast<std::size_t>(i)];
-        PlaceChild(child, LayoutAxis::Horizontal, start.x + static_cast<float>(column) * step.x, &cellSize_.x);
+        PlaceChild(child, LayoutAxis::Horizontal, start.x + static_cast<float>(column) * step.x,
+                   &cellSize_.x);
         PlaceChild(child, LayoutAxis::Vertical, start.y + static_cast<float>(row) * step.y, &cellSize_.y);
     }
 }

@@ -55,7 +55,8 @@ float LayoutGroup::StartOffset(LayoutAxis axis, float needed) const {
     return padding_.Before(axis) + (room - needed) * AlignmentShare(axis);
 }
 
-void LayoutGroup::PlaceChild(RectTransform& child, LayoutAxis axis, float position, const float* size, float scale) const {
+void LayoutGroup::PlaceChild(RectTransform& child, LayoutAxis axis, float position, const float* size,
+                             float scale) const {
     // Placed from the upper left corner; the axis that isn't meant keeps what it has.
     constexpr Vector2 kCorner{0, 1};
     const Vector2 pivot = child.Pivot();

@@ -23,7 +23,9 @@ protected:
 struct LayoutPadding {
     float left = 0, right = 0, top = 0, bottom = 0;
     bool operator==(const LayoutPadding&) const = default;
-    float Along(LayoutAxis axis) const { return axis == LayoutAxis::Horizontal ? left + right : top + bottom; }
+    float Along(LayoutAxis axis) const {
+        return axis == LayoutAxis::Horizontal ? left + right : top + bottom;
+    }
     float Before(LayoutAxis axis) const { return axis == LayoutAxis::Horizontal ? left : top; }
 };
 
@@ -39,8 +41,8 @@ enum class LayoutAlignment {
     LowerRight,
 };
 
-// Base of everything that lays out children. A layout first asks all groups for their sizes, from the leaves up,
-// then lets them place their children, from the root down: widths first, then heights.
+// Base of everything that lays out children. A layout first asks all groups for their sizes, from the leaves
+// up, then lets them place their children, from the root down: widths first, then heights.
 class LayoutGroup : public Component, public LayoutSource, public LayoutController {
 public:
     const LayoutPadding& Padding() const { return padding_; }
@@ -67,7 +69,8 @@ protected:
     // Where the first child begins, when all of them need `needed` without padding.
     float StartOffset(LayoutAxis axis, float needed) const;
     // Counted from the left or the top. Without a size the child keeps its own.
-    void PlaceChild(RectTransform& child, LayoutAxis axis, float position, const float* size, float scale = 1) const;
+    void PlaceChild(RectTransform& child, LayoutAxis axis, float position, const float* size,
+                    float scale = 1) const;
     // After a changed setting.
     void MarkLayout();
 

@@ -11,8 +11,8 @@ struct LayoutSizes {
     float flexible = -1;
 };
 
-// Components that know how large their object should be: texts, images, groups, layout elements. Of several on
-// one object the highest priority wins, value by value; among equals the largest value.
+// Components that know how large their object should be: texts, images, groups, layout elements. Of several
+// on one object the highest priority wins, value by value; among equals the largest value.
 class LayoutSource {
 public:
     // Widths of the whole tree are set before heights are asked for.

@@ -140,7 +140,12 @@ struct GridCase {
 
 TEST_F(LayoutTest, GridFillsItsCells) {
     const GridCase cases[] = {
-        {GridConstraint::FixedColumnCount, 2, LayoutAlignment::UpperLeft, GridCorner::UpperLeft, {0, 50}, {0, 20}},
+        {GridConstraint::FixedColumnCount,
+         2,
+         LayoutAlignment::UpperLeft,
+         GridCorner::UpperLeft,
+         {0, 50},
+         {0, 20}},
         {GridConstraint::Flexible, 0, LayoutAlignment::UpperLeft, GridCorner::UpperLeft, {100, 80}, {50, 50}},
         {GridConstraint::Flexible, 0, LayoutAlignment::LowerRight, GridCorner::UpperRight, {10, 30}, {60, 0}},
     };

@@ -88,7 +88,8 @@ void LineLayout::ArrangeAcross(LayoutAxis axis) {
     const float room = size - padding_.Along(axis);
     for (RectTransform* child : Members()) {
         const Wish wish = WishOf(*child, axis);
-        const float extent = Clamp(room, wish.min, std::fmax(wish.min, wish.flexible > 0 ? size : wish.preferred));
+        const float extent =
+            Clamp(room, wish.min, std::fmax(wish.min, wish.flexible > 0 ? size : wish.preferred));
         const float start = StartOffset(axis, extent * wish.scale);
         if (settings.controls) {
             PlaceChild(*child, axis, start, &extent, wish.scale);
@@ -106,9 +107,11 @@ void LineLayout::ArrangeAlong(LayoutAxis axis) {
     const float surplus = size - total.preferred;
     const float perWeight = surplus > 0 && total.flexible > 0 ? surplus / total.flexible : 0;
     // 0 gives all their minimum, 1 what they prefer.
-    const float growth = total.preferred > total.min ? Clamp01((size - total.min) / (total.preferred - total.min)) : 0;
+    const float growth =
+        total.preferred > total.min ? Clamp01((size - total.min) / (total.preferred - total.min)) : 0;
     float position = padding_.Before(axis);
-    if (surplus > 0 && total.flexible == 0) position = StartOffset(axis, total.preferred - padding_.Along(axis));
+    if (surplus > 0 && total.flexible == 0)
+        position = StartOffset(axis, total.preferred - padding_.Along(axis));
 
     const std::size_t count = Members().size();
     for (std::size_t i = 0; i < count; ++i) {

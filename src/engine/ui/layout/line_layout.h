@@ -6,8 +6,8 @@ namespace engine {
 
 // One row or one column of children.
 //
-// Along the line children get their minimum sizes, then all grow in step towards the preferred ones, then share
-// the rest by flexible weight.
+// Along the line children get their minimum sizes, then all grow in step towards the preferred ones, then
+// share the rest by flexible weight.
 class LineLayout : public LayoutGroup {
 public:
     float Spacing() const { return spacing_; }

@@ -4,8 +4,8 @@
 
 namespace engine {
 
-// Follows the mouse in place of the system's arrow. Put it on an image of the topmost overlay canvas; its pivot is
-// the tip. It never takes the pointer itself.
+// Follows the mouse in place of the system's arrow. Put it on an image of the topmost overlay canvas; its
+// pivot is the tip. It never takes the pointer itself.
 class CursorImage : public Component {
 public:
     // After everything that moves canvases.

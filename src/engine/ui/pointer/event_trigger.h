@@ -8,11 +8,24 @@
 
 namespace engine {
 
-enum class PointerEventKind { Enter, Exit, Down, Up, Click, BeginDrag, Drag, EndDrag, Scroll, Select, Deselect, Submit };
+enum class PointerEventKind {
+    Enter,
+    Exit,
+    Down,
+    Up,
+    Click,
+    BeginDrag,
+    Drag,
+    EndDrag,
+    Scroll,
+    Select,
+    Deselect,
+    Submit
+};
 constexpr int kPointerEventKindCount = 12;
 
-// Pointer callbacks that are added at run time. It handles only the kinds that have callbacks: all others go on to
-// the objects above.
+// Pointer callbacks that are added at run time. It handles only the kinds that have callbacks: all others go
+// on to the objects above.
 class EventTrigger : public Component {
 public:
     using Callback = std::function<void(PointerEvent*)>;

@@ -27,8 +27,8 @@ private:
     bool ignoresReversed_ = false;
 };
 
-// On a graphic or above it: all of them must agree to a hit there. A refusal lets the pointer through to what lies
-// behind.
+// On a graphic or above it: all of them must agree to a hit there. A refusal lets the pointer through to what
+// lies behind.
 class HitFilter {
 public:
     virtual bool IsRaycastLocationValid(Vector2 screenPoint, Camera* camera) = 0;

@@ -30,8 +30,8 @@ struct PointerHit {
     std::int32_t index = 0;
 };
 
-// What the handlers of a press, a move or a release are told. Each button of the mouse has a record of its own, and
-// each finger: they run side by side.
+// What the handlers of a press, a move or a release are told. Each button of the mouse has a record of its
+// own, and each finger: they run side by side.
 struct PointerEvent {
     // The mouse's left, right and middle button; fingers count from 0.
     static constexpr int kMouseLeft = -1, kMouseRight = -2, kMouseMiddle = -3;

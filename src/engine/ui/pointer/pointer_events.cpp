@@ -16,10 +16,10 @@ namespace {
 // How each kind of handler is called.
 template <class Handler>
 struct Kind;
-#define HANDLER_KIND(name, kind, call)                                                \
-    template <>                                                                       \
-    struct Kind<name> {                                                               \
-        static constexpr PointerEventKind kKind = PointerEventKind::kind;             \
+#define HANDLER_KIND(name, kind, call)                                                          \
+    template <>                                                                                 \
+    struct Kind<name> {                                                                         \
+        static constexpr PointerEventKind kKind = PointerEventKind::kind;                       \
         static void Call(name& handler, [[maybe_unused]] PointerEvent* event) { handler.call; } \
     }
 HANDLER_KIND(PointerEnterHandler, Enter, OnPointerEnter(event));
@@ -126,7 +126,8 @@ void PointerEvents::UpdateMouse(const Input& input) {
             Hover(pointer, pointer.event.hit.object.Get());
             if (input.Wheel() != Vector2{}) {
                 pointer.event.scroll = input.Wheel();
-                Send<ScrollHandler>(HandlerAbove<ScrollHandler>(pointer.event.hit.object.Get()), &pointer.event);
+                Send<ScrollHandler>(HandlerAbove<ScrollHandler>(pointer.event.hit.object.Get()),
+                                    &pointer.event);
                 pointer.event.scroll = {};
             }
         } else {

@@ -26,9 +26,8 @@ class PointerEvents {
 public:
     explicit PointerEvents(World& world);
 
-
-    // Everything under a point, topmost first: overlay canvases, then those of the cameras from the last drawn to the
-    // first, then colliders. Replaces `hits`.
+    // Everything under a point, topmost first: overlay canvases, then those of the cameras from the last
+    // drawn to the first, then colliders. Replaces `hits`.
     void CollectHits(Vector2 screenPoint, std::vector<PointerHit>& hits);
     // Whether a graphic lies under the pointer: the mouse, or a finger by its id.
     bool IsOverInterface(int pointerId = PointerEvent::kMouseLeft) const;

@@ -234,7 +234,8 @@ TEST_F(PointerTest, TriggersHandleOnlyTheirKinds) {
     auto& outer = list.Object().Add<EventTrigger>();
     auto& inner = AddImage(list.Object(), "Row", {0, 0, 100, 100}).Object().Add<EventTrigger>();
     std::string heard;
-    outer.Add(PointerEventKind::Scroll, [&](PointerEvent* event) { heard += event->scroll.y > 0 ? "up " : "down "; });
+    outer.Add(PointerEventKind::Scroll,
+              [&](PointerEvent* event) { heard += event->scroll.y > 0 ? "up " : "down "; });
     inner.Add(PointerEventKind::Down, [&](PointerEvent*) { heard += "row "; });
     MoveTo({50, 50});
     Wheel(-1);
@@ -265,7 +266,9 @@ public:
 TEST_F(PointerTest, CollidersLieBehindAllGraphicsAndAreNoInterface) {
     struct OneChest : ColliderTargets {
         Ref<SceneObject> chest;
-        void CollectHits(Vector2, std::vector<PointerHit>& hits) override { hits.push_back({.object = chest}); }
+        void CollectHits(Vector2, std::vector<PointerHit>& hits) override {
+            hits.push_back({.object = chest});
+        }
     } colliders;
     SceneObject& object = world_.Create("Chest");
     auto& chest = object.Add<Chest>();

@@ -4,8 +4,8 @@ namespace engine {
 
 struct PointerEvent;
 
-// A component hears of the pointer when it also derives from one of these. Press, click, drag and wheel go to the
-// nearest object at or above the hit that has a handler of that kind; enter and exit reach all ancestors.
+// A component hears of the pointer when it also derives from one of these. Press, click, drag and wheel go to
+// the nearest object at or above the hit that has a handler of that kind; enter and exit reach all ancestors.
 //
 // Code may call the handlers too, without an event: check for null before reading it.
 

@@ -20,7 +20,8 @@ void Stretch(SceneObject& part, SlideDirection direction, float from, float to) 
     rect.SetAnchors(min, max);
 }
 
-bool PointerShare(const SceneObject& part, SlideDirection direction, const PointerEvent& event, float& share) {
+bool PointerShare(const SceneObject& part, SlideDirection direction, const PointerEvent& event,
+                  float& share) {
     const RectTransform* way = part.Parent() ? part.Parent()->Transform().TryRect() : nullptr;
     Vector2 local;
     if (!way || !ScreenToLocal(*way, event.position, CameraOf(part.Transform()), local)) return false;

@@ -5,7 +5,8 @@
 
 namespace engine {
 
-// A click counts with the left button, while the button is live and interactable by itself and all its groups.
+// A click counts with the left button, while the button is live and interactable by itself and all its
+// groups.
 class Button : public Selectable, public PointerClickHandler, public SubmitHandler {
 public:
     // clicked.listeners are those added at run time.

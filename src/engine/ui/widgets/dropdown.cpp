@@ -53,7 +53,8 @@ void Dropdown::SetOptions(const std::vector<std::string>& texts) {
 void Dropdown::SetValueWithoutNotice(std::int32_t value) {
     // A file may name the value before the options.
     const bool canCheck = WasCreated() || !options_.empty();
-    value_ = canCheck ? std::clamp(value, 0, std::max(static_cast<std::int32_t>(options_.size()) - 1, 0)) : value;
+    value_ =
+        canCheck ? std::clamp(value, 0, std::max(static_cast<std::int32_t>(options_.size()) - 1, 0)) : value;
     ShowCaption();
 }
 
@@ -125,7 +126,8 @@ void Dropdown::FillList(SceneObject& list) {
     if (!model) return;
     SceneObject& first = model->Object();
     for (std::size_t i = 0; i < options_.size(); ++i)
-        AddItem(i == 0 ? first : Instantiate(first, {.parent = first.Parent()}), static_cast<std::int32_t>(i));
+        AddItem(i == 0 ? first : Instantiate(first, {.parent = first.Parent()}),
+                static_cast<std::int32_t>(i));
     if (options_.empty()) first.SetActive(false);
     PlaceList(list, *model);
 }
@@ -148,8 +150,8 @@ void Dropdown::AddItem(SceneObject& item, std::int32_t index) {
     items_.emplace_back(toggle);
 }
 
-// Items stand below each other; the list is as high as they are, opens upwards where there is no room below, and shows
-// the chosen one.
+// Items stand below each other; the list is as high as they are, opens upwards where there is no room below,
+// and shows the chosen one.
 void Dropdown::PlaceList(SceneObject& list, Toggle& item) {
     SceneObject& content = *item.Object().Parent();
     RectTransform& contentRect = content.Transform().MakeRect();
@@ -159,7 +161,8 @@ void Dropdown::PlaceList(SceneObject& list, Toggle& item) {
         for (std::size_t i = 0; i < items_.size(); ++i) {
             RectTransform& rect = items_[i]->Transform().MakeRect();
             rect.SetAll({rect.AnchorMin().x, 1}, {rect.AnchorMax().x, 1}, {rect.Pivot().x, 1},
-                        {rect.AnchoredPosition().x, -itemHeight * static_cast<float>(i)}, {rect.SizeDelta().x, itemHeight});
+                        {rect.AnchoredPosition().x, -itemHeight * static_cast<float>(i)},
+                        {rect.SizeDelta().x, itemHeight});
         }
         contentRect.SetHeight(itemHeight * static_cast<float>(items_.size()));
     }
@@ -179,7 +182,8 @@ void Dropdown::PlaceList(SceneObject& list, Toggle& item) {
     }
     if (scroll && !items_.empty()) {
         const float hidden = contentRect.Size().y - scroll->ViewRect().Size().y;
-        const float above = itemHeight * (static_cast<float>(value_) + 0.5f) - scroll->ViewRect().Size().y / 2;
+        const float above =
+            itemHeight * (static_cast<float>(value_) + 0.5f) - scroll->ViewRect().Size().y / 2;
         scroll->SetVerticalPosition(hidden > 0 ? 1 - std::clamp(above / hidden, 0.0f, 1.0f) : 1);
     }
 }

@@ -18,9 +18,9 @@ struct DropdownOption {
     bool operator==(const DropdownOption&) const = default;
 };
 
-// Shows the chosen one of several options; a click opens the list of all. The list is a copy of a template below the
-// dropdown: somewhere in it lies a toggle with a label, which is copied for each option. A click beside the list
-// closes it.
+// Shows the chosen one of several options; a click opens the list of all. The list is a copy of a template
+// below the dropdown: somewhere in it lies a toggle with a label, which is copied for each option. A click
+// beside the list closes it.
 class Dropdown : public Selectable, public PointerClickHandler, public SubmitHandler {
 public:
     ~Dropdown() override;

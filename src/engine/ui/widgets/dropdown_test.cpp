@@ -13,7 +13,8 @@ namespace {
 class DropdownTest : public UiFixture {
 protected:
     DropdownTest() : canvas_(AddCanvas().Object()), dropdown_(Make(canvas_)) {
-        dropdown_.valueChanged.listeners.Add(&dropdown_, [this](std::int32_t value) { heard_.push_back(value); });
+        dropdown_.valueChanged.listeners.Add(&dropdown_,
+                                             [this](std::int32_t value) { heard_.push_back(value); });
         Step();
     }
 
@@ -98,7 +99,8 @@ TEST_F(DropdownTest, ListIsAsHighAsItsItemsAndOpensUpwardsAtTheEdge) {
     Step();
     dropdown_.Transform().TryRect()->SetAnchoredPosition({100, 10});
     dropdown_.Show();
-    EXPECT_FLOAT_EQ(dropdown_.Object().FindChild("Dropdown List")->Transform().TryRect()->WorldCorners()[0].y, 50);
+    EXPECT_FLOAT_EQ(dropdown_.Object().FindChild("Dropdown List")->Transform().TryRect()->WorldCorners()[0].y,
+                    50);
     // Switched off it takes its list along.
     dropdown_.Object().SetActive(false);
     EXPECT_FALSE(dropdown_.IsExpanded());

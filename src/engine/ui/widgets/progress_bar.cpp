@@ -10,7 +10,8 @@ namespace engine {
 
 void ProgressBar::Show(float value) {
     shown_ = value;
-    if (Label* text = text_.Get(); text && !hasOwnText_) text->SetText(std::to_string(RoundToInt(value * textMultiplier)));
+    if (Label* text = text_.Get(); text && !hasOwnText_)
+        text->SetText(std::to_string(RoundToInt(value * textMultiplier)));
     SceneObject* fill = fill_.Get();
     if (!fill) return;
     auto* image = fill->TryGet<Image>();

@@ -1,5 +1,5 @@
-// What scene files and templates may say about widgets. Parts come after the values that they show: a copy shows them
-// on its original's parts for a moment, where they change nothing.
+// What scene files and templates may say about widgets. Parts come after the values that they show: a copy
+// shows them on its original's parts for a moment, where they change nothing.
 
 #include "engine/registry/register.h"
 #include "engine/render/sprite.h"
@@ -49,7 +49,10 @@ REGISTER_TYPE(Selectable)
     .Operation("SetInteractable", &Selectable::SetInteractable)
     .Operation("Select", &Selectable::Select);
 
-REGISTER_TYPE(Button).Base<Selectable>().Field("clicked", &Button::clicked).Operation("Click", &Button::Click);
+REGISTER_TYPE(Button)
+    .Base<Selectable>()
+    .Field("clicked", &Button::clicked)
+    .Operation("Click", &Button::Click);
 
 REGISTER_TYPE(Toggle)
     .Base<Selectable>()
@@ -110,7 +113,9 @@ REGISTER_TYPE(DropdownOption).Field("text", &DropdownOption::text).Field("pictur
 REGISTER_TYPE(Dropdown)
     .Base<Selectable>()
     .Property("options", &Dropdown::Options,
-              [](Dropdown& dropdown, std::vector<DropdownOption> options) { dropdown.SetOptions(std::move(options)); })
+              [](Dropdown& dropdown, std::vector<DropdownOption> options) {
+                  dropdown.SetOptions(std::move(options));
+              })
     .Property("value", &Dropdown::Value, &Dropdown::SetValueWithoutNotice)
     .Property("caption", &Dropdown::Caption, &Dropdown::SetCaption)
     .Property("captionPicture", &Dropdown::CaptionPicture, &Dropdown::SetCaptionPicture)

@@ -44,12 +44,14 @@ RectTransform& ScrollView::ViewRect() const {
 void ScrollView::SetHorizontalScrollbar(Ref<Scrollbar> bar) {
     if (bars_[0]) bars_[0]->valueChanged.listeners.RemoveAll(&receiver_);
     bars_[0] = std::move(bar);
-    if (bars_[0]) bars_[0]->valueChanged.listeners.Add(&receiver_, [this](float value) { HearBar(0, value); });
+    if (bars_[0])
+        bars_[0]->valueChanged.listeners.Add(&receiver_, [this](float value) { HearBar(0, value); });
 }
 void ScrollView::SetVerticalScrollbar(Ref<Scrollbar> bar) {
     if (bars_[1]) bars_[1]->valueChanged.listeners.RemoveAll(&receiver_);
     bars_[1] = std::move(bar);
-    if (bars_[1]) bars_[1]->valueChanged.listeners.Add(&receiver_, [this](float value) { HearBar(1, value); });
+    if (bars_[1])
+        bars_[1]->valueChanged.listeners.Add(&receiver_, [this](float value) { HearBar(1, value); });
 }
 
 void ScrollView::HearBar(int axis, float value) {
@@ -65,7 +67,8 @@ ScrollView::Extent ScrollView::ExtentOf(int axis) const {
     const Rect room = view.LocalRect();
     const RectTransform* content = content_ ? content_->Transform().TryRect() : nullptr;
     const Rect box = content ? BoundsIn(view, *content) : room;
-    return axis == 0 ? Extent{room.x, room.XMax(), box.x, box.XMax()} : Extent{room.y, room.YMax(), box.y, box.YMax()};
+    return axis == 0 ? Extent{room.x, room.XMax(), box.x, box.XMax()}
+                     : Extent{room.y, room.YMax(), box.y, box.YMax()};
 }
 
 float ScrollView::NormalizedAlong(int axis) const {
@@ -140,7 +143,8 @@ void ScrollView::OnBeginDrag(PointerEvent* event) {
 
 void ScrollView::OnDrag(PointerEvent* event) {
     Vector2 pointer;
-    if (!event || !isDragging_ || !content_ || !ScreenToLocal(ViewRect(), event->position, CameraOf(Transform()), pointer))
+    if (!event || !isDragging_ || !content_ ||
+        !ScreenToLocal(ViewRect(), event->position, CameraOf(Transform()), pointer))
         return;
     Vector2 step = pointer - grip_ - content_->Transform().MakeRect().AnchoredPosition();
     if (!isHorizontal) step.x = 0;

@@ -80,8 +80,8 @@ public:
     void OnLateUpdate() override;
     void OnLiveChanged(bool isLive) override;
 
-    // The two halves of what layouts do to it, to be called when sizes must be right at once: whether bars are shown,
-    // then their size and place.
+    // The two halves of what layouts do to it, to be called when sizes must be right at once: whether bars
+    // are shown, then their size and place.
     virtual void RebuildBeforeLayout();
     virtual void RebuildAfterLayout();
 

@@ -65,12 +65,14 @@ void Selectable::ShowLook(WidgetLook look, bool instantly) {
     if (transition_ == LookTransition::Tint) {
         const Color* tints[] = {&tints_.normal, &tints_.highlighted, &tints_.pressed, &tints_.selected,
                                 &tints_.disabled};
-        target->SetTint(*tints[static_cast<int>(look)] * tints_.multiplier, instantly ? 0 : tints_.fadeSeconds);
+        target->SetTint(*tints[static_cast<int>(look)] * tints_.multiplier,
+                        instantly ? 0 : tints_.fadeSeconds);
     } else if (transition_ == LookTransition::SpriteSwap) {
         const Ref<Sprite> none;
         const Ref<Sprite>* sprites[] = {&none, &sprites_.highlighted, &sprites_.pressed, &sprites_.selected,
                                         &sprites_.disabled};
-        if (auto* image = dynamic_cast<Image*>(target)) image->SetOverrideSprite(*sprites[static_cast<int>(look)]);
+        if (auto* image = dynamic_cast<Image*>(target))
+            image->SetOverrideSprite(*sprites[static_cast<int>(look)]);
     }
 }
 

@@ -31,8 +31,9 @@ struct LookSprites {
     Ref<Sprite> highlighted, pressed, selected, disabled;
 };
 
-// Base of all widgets that answer the pointer: it knows whether it may be used, and shows its state on its target
-// graphic. The first of these looks that holds is shown: disabled, pressed, selected, highlighted, normal.
+// Base of all widgets that answer the pointer: it knows whether it may be used, and shows its state on its
+// target graphic. The first of these looks that holds is shown: disabled, pressed, selected, highlighted,
+// normal.
 class Selectable : public Component,
                    public PointerEnterHandler,
                    public PointerExitHandler,

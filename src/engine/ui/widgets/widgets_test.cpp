@@ -19,8 +19,11 @@ protected:
 TEST_F(WidgetTest, ButtonShowsTheFirstLookThatHolds) {
     Image& image = AddImage(canvas_, "Button", {0, 0, 100, 100});
     auto& button = image.Object().Add<Button>();
-    button.SetTints({.highlighted = {0.9f, 0, 0, 1}, .pressed = {0.8f, 0, 0, 1}, .selected = {0.7f, 0, 0, 1},
-                     .disabled = {0.6f, 0, 0, 1}, .fadeSeconds = 0.04f});
+    button.SetTints({.highlighted = {0.9f, 0, 0, 1},
+                     .pressed = {0.8f, 0, 0, 1},
+                     .selected = {0.7f, 0, 0, 1},
+                     .disabled = {0.6f, 0, 0, 1},
+                     .fadeSeconds = 0.04f});
     EXPECT_EQ(button.Look(), WidgetLook::Normal);
     MoveTo({50, 50});
     EXPECT_EQ(button.Look(), WidgetLook::Highlighted);

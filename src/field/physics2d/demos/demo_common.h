@@ -3,6 +3,7 @@
 #include "engine/base/color.h"
 #include "engine/render/sprite_renderer.h"
 #include "field/physics2d/contact_listeners.h"
+#include "field/physics2d/demos/peer_bodies.h"
 
 #include <string>
 
@@ -28,7 +29,8 @@ Ref<Sprite> GetCircleSprite();
 // Colours a shape while it touches another.
 class LightPhysicsDemoCollisionTint final : public Component,
                                             public ILightCollisionEnterListener2D,
-                                            public ILightCollisionExitListener2D {
+                                            public ILightCollisionExitListener2D,
+                                            public IPeerContactListener {
 public:
     void Configure(SpriteRenderer* renderer, const Color& normal, const Color& colliding);
     void AddContact();
@@ -37,6 +39,8 @@ public:
 
     void OnLightCollisionEnter(const LightCollisionInfo&) override { AddContact(); }
     void OnLightCollisionExit(const LightCollisionInfo&) override { RemoveContact(); }
+    void OnPeerContactEnter() override { AddContact(); }
+    void OnPeerContactExit() override { RemoveContact(); }
     void OnDisable() override;
 
 private:

@@ -1,14 +1,19 @@
 #include "engine/base/format.h"
 #include "engine/base/random.h"
 #include "engine/input/input.h"
+#include "engine/registry/type_info.h"
 #include "engine/render/camera.h"
 #include "engine/scene/world.h"
 #include "engine/window/screen.h"
 #include "field/physics2d/demos/batched_benchmark.h"
+#include "field/physics2d/demos/body_benchmark.h"
+#include "field/physics2d/demos/collider_benchmark.h"
 #include "field/physics2d/demos/demo_common.h"
 #include "field/physics2d/demos/layout_benchmark.h"
 #include "field/physics2d/demos/overlap_demo.h"
+#include "field/physics2d/demos/peer_bodies.h"
 #include "field/physics2d/demos/shooter_demo.h"
+#include "field/physics2d/light_body.h"
 #include "field/physics2d/light_physics_system.h"
 
 #include <gtest/gtest.h>
@@ -196,6 +201,88 @@ TEST_F(Demos, BothWaysOfBatchedCirclesMoveAlike) {
     EXPECT_EQ(batched.RuntimeWorld()->ActiveColliderCount(), 0) << "gone after each frame";
     classic.ClearBenchmark();
     EXPECT_EQ(classic.RuntimeWorld(), nullptr);
+}
+
+// One grid of actors on each physics, standing still: both see the same neighbours.
+TEST_F(Demos, BothSidesOfTheColliderBenchmarkFindTheSameNeighbours) {
+    world.SetActiveScene(scene);
+    using Spawner = LightPhysicsBenchmarkSpawner;
+    int hits[2] = {};
+    for (const bool isLight : {true, false}) {
+        auto& spawner = world.Create("Actors").Add<Spawner>([&](Spawner& s) {
+            s.backend = isLight ? Spawner::BenchmarkBackend::LightPhysics
+                                : Spawner::BenchmarkBackend::EngineCollider2D;
+            s.benchmarkMode = Spawner::BenchmarkMode::OverlapQueryCore;
+            s.movementMode = Spawner::MovementMode::None;
+            s.spawnCount = 60;
+            s.columnCount = 10;
+            s.spacing = {0.6f, 0.75f};
+            s.showStatsOverlay = false;
+        });
+        Step(2);
+        hits[isLight] = spawner.LastQueryHitCount();
+        EXPECT_EQ(spawner.Actors()[0].transform->Position().XY(), Vector2(-2.7f, -1.875f));
+        world.Destroy(spawner.Object());
+        Step();
+    }
+    EXPECT_EQ(hits[1], 2 * 9 * 6) << "the ones beside each";
+    EXPECT_EQ(hits[0], hits[1]);
+}
+
+TEST_F(Demos, ActorsOfBothSidesAreTintedWhileTheyTouch) {
+    world.SetActiveScene(scene);
+    using Spawner = LightPhysicsBenchmarkSpawner;
+    for (const auto backend :
+         {Spawner::BenchmarkBackend::LightPhysics, Spawner::BenchmarkBackend::EngineCollider2D}) {
+        auto& spawner = world.Create("Actors").Add<Spawner>([&](Spawner& s) {
+            s.backend = backend;
+            s.spawnCount = 2;
+            s.spacing = {0.6f, 1};
+            s.moveSpeed = 0;
+            s.showStatsOverlay = false;
+        });
+        Step(3);
+        const auto isTinted = [&] {
+            return spawner.Actors()[0].transform->Object().Get<SpriteRenderer>().Color() ==
+                   spawner.collidingColor;
+        };
+        EXPECT_TRUE(isTinted()) << EnumName(backend);
+        spawner.Actors()[1].transform->Object().SetActive(false);
+        Step(3);
+        EXPECT_FALSE(isTinted()) << EnumName(backend);
+        world.Destroy(spawner.Object());
+        Step();
+    }
+}
+
+TEST_F(Demos, BallsOfBothArenasKeepMovingInside) {
+    world.SetActiveScene(scene);
+    using Spawner = LightPhysicsBodyBenchmarkSpawner;
+    const auto build = [&]() -> Spawner& {
+        return world.Create("Arenas").Add<Spawner>([](Spawner& s) {
+            s.ballCountPerGroup = 60;
+            s.showStatsOverlay = false;
+        });
+    };
+    Spawner& spawner = build();
+    Step();
+    ASSERT_EQ(spawner.Balls().size(), 120u);
+    std::vector<Vector2> first;
+    for (const auto& ball : spawner.Balls()) first.push_back(ball.transform->Position().XY());
+    spawner.BuildBenchmark();
+    Step();
+    for (std::size_t i = 0; i < first.size(); ++i)
+        EXPECT_EQ(spawner.Balls()[i].transform->Position().XY(), first[i]) << "the same seed, the same balls";
+    Step(500);
+    for (const auto& ball : spawner.Balls()) {
+        const Vector2 offset = ball.transform->Position().XY() - ball.arenaCenter;
+        EXPECT_LT(std::fabs(offset.x), 7);
+        EXPECT_LT(std::fabs(offset.y), 4.5f);
+    }
+    EXPECT_EQ(spawner.GetInnerHalfSize(), Vector2(6.575f, 4.075f));
+    EXPECT_EQ(spawner.MaintainVelocity({-16, 0}, {-3, 0}, {-8.5f, 0}), Vector2(3, 0))
+        << "turned back at the edge";
+    EXPECT_FLOAT_EQ(spawner.MaintainVelocity({0, 0}, {0, 1}, {0, 0}).y, 2.2f);
 }
 
 TEST_F(Demos, BothMemoryLayoutsCountTheSame) {

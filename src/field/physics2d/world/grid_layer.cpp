@@ -18,6 +18,8 @@ constexpr std::size_t kFirstRoom = 256;
 constexpr std::int32_t kSpansPerPiece = 512;
 // Fewer are filed before other threads have woken up.
 constexpr std::int64_t kMinSharedEntries = 4096;
+// Each band costs a look at every collider.
+constexpr int kMostBands = 4;
 
 bool IsFinite(Vector2 v) {
     return std::isfinite(v.x) && std::isfinite(v.y);
@@ -98,7 +100,7 @@ void GridLayer::FindArea() {
 template <class Visit>
 void GridLayer::ForEachRowOfColliders(Visit visit) const {
     const std::int64_t height = std::int64_t{maxY_} - minY_ + 1;
-    const int bands = entryTotal_ < kMinSharedEntries ? 1 : engine::WorkerCount();
+    const int bands = entryTotal_ < kMinSharedEntries ? 1 : std::min(engine::WorkerCount(), kMostBands);
     engine::ParallelFor(bands, 1, [&](std::int32_t begin, std::int32_t end) {
         const auto first = static_cast<std::int32_t>(minY_ + height * begin / bands);
         const auto last = static_cast<std::int32_t>(minY_ + height * end / bands - 1);
@@ -163,52 +165,50 @@ GridLayer::Entry GridLayer::MakeEntry(const LightColliderSnapshot& snapshot, std
     return {{snapshot.BoundsMin.x, snapshot.BoundsMin.y, -snapshot.BoundsMax.x, -snapshot.BoundsMax.y}, tag};
 }
 
-// Without branches: which entries touch can't be foreseen, and a wrong guess costs more than all of this.
-inline std::int32_t* GridLayer::Scan(std::uint32_t begin, std::uint32_t end, std::uint32_t needed,
-                                     const Probe& probe, std::int32_t* next) const {
-    using Halves = long long __attribute__((vector_size(16)));
-    constexpr auto kSigns = static_cast<long long>(0x8000000080000000u);
-    for (const Entry *entry = entries_.data() + begin, *last = entries_.data() + end; entry != last;
-         ++entry) {
-        Corners corners;
-        std::memcpy(&corners, entry->corners, sizeof corners);
-        const auto room = reinterpret_cast<Halves>(probe.corners - corners);
-        const bool isApart = ((room[0] | room[1]) & kSigns) != 0;
-        *next = static_cast<std::int32_t>(entry->tag >> kIndexShift);
-        next += !isApart & ((entry->tag & needed) == needed) & (entry->tag >= probe.firstTag);
-    }
-    return next;
-}
-
-std::int32_t* GridLayer::MakeRoom(IndexBuffer& found, std::size_t count) {
+inline std::int32_t* GridLayer::MakeRoom(IndexBuffer& found, std::size_t count) {
     if (found.items_.size() < found.count_ + count)
         found.items_.resize(std::max(kFirstRoom, std::bit_ceil(found.count_ + count)));
     return found.items_.data() + found.count_;
 }
 
+// Reads the entries of cells side by side, of which those before `firstColumnEnd` lie in the search's first
+// column. Without branches: which entries touch can't be foreseen, and a wrong guess costs more than all of
+// this.
+inline void GridLayer::Scan(std::uint32_t begin, std::uint32_t firstColumnEnd, std::uint32_t end,
+                            std::uint32_t neededInRow, const Probe& probe, IndexBuffer& found) const {
+    using Halves = long long __attribute__((vector_size(16)));
+    constexpr auto kSigns = static_cast<long long>(0x8000000080000000u);
+    std::int32_t* next = MakeRoom(found, end - begin);
+    const Entry *const columnEnd = entries_.data() + firstColumnEnd, *const last = entries_.data() + end;
+    for (const Entry* entry = entries_.data() + begin; entry != last; ++entry) {
+        Corners corners;
+        std::memcpy(&corners, entry->corners, sizeof corners);
+        const auto room = reinterpret_cast<Halves>(probe.corners - corners);
+        const bool isApart = ((room[0] | room[1]) & kSigns) != 0;
+        const std::uint32_t needed = neededInRow | (entry >= columnEnd ? kFirstColumn : 0);
+        *next = static_cast<std::int32_t>(entry->tag >> kIndexShift);
+        next += !isApart & ((needed & ~entry->tag) == 0) & (entry->tag >= probe.firstTag);
+    }
+    found.count_ = static_cast<std::size_t>(next - found.items_.data());
+}
+
 void GridLayer::CollectTouching(Vector2 boundsMin, Vector2 boundsMax, IndexBuffer& found, std::int32_t first,
                                 float slack) const {
     if (entries_.empty()) return;
-    const Vector2Int from = LightPhysicsGridUtility::GetCellCoord(boundsMin, cellSize_);
-    const Vector2Int to = LightPhysicsGridUtility::GetCellCoord(boundsMax, cellSize_);
+    Vector2Int from, to;
+    LightPhysicsGridUtility::GetCellSpan(boundsMin, boundsMax, cellSize_, from, to);
     const std::int32_t x0 = std::max(from.x, minX_), x1 = std::min(to.x, maxX_);
     const std::int32_t y0 = std::max(from.y, minY_), y1 = std::min(to.y, maxY_);
     if (x0 > x1 || y0 > y1) return;
     const Probe probe{{boundsMax.x + slack, boundsMax.y + slack, slack - boundsMin.x, slack - boundsMin.y},
                       static_cast<std::uint32_t>(first) << kIndexShift};
-    const auto finish = [&](const std::int32_t* next) {
-        found.count_ = static_cast<std::size_t>(next - found.items_.data());
-    };
     // A collider that lies in several of the cells counts in the first one: past the first column only those
     // that begin in their column do, past the first row only those that begin in their row.
     if (hasTable_) {
         for (std::int32_t y = y0; y <= y1; ++y) {
             const std::uint32_t row = y == y0 ? 0 : kFirstRow;
             const std::uint32_t* start = starts_.data() + TableIndex(x0, y);
-            const std::uint32_t end = start[x1 - x0 + 1];
-            std::int32_t* next = MakeRoom(found, end - start[0]);
-            next = Scan(start[0], start[1], row, probe, next);
-            finish(Scan(start[1], end, row | kFirstColumn, probe, next));
+            Scan(start[0], start[1], start[x1 - x0 + 1], row, probe, found);
         }
         return;
     }
@@ -219,10 +219,9 @@ void GridLayer::CollectTouching(Vector2 boundsMin, Vector2 boundsMax, IndexBuffe
         } else if (cell->x > x1) {
             cell = LowerBound(cell, std::int64_t{cell->y} + 1, x0);
         } else {
-            const std::uint32_t needed = (cell->y == y0 ? 0 : kFirstRow) | (cell->x == x0 ? 0 : kFirstColumn);
-            finish(Scan(static_cast<std::uint32_t>(cell->start),
-                        static_cast<std::uint32_t>(cell->start + cell->count), needed, probe,
-                        MakeRoom(found, static_cast<std::size_t>(cell->count))));
+            const auto begin = static_cast<std::uint32_t>(cell->start);
+            const std::uint32_t end = begin + static_cast<std::uint32_t>(cell->count);
+            Scan(begin, cell->x == x0 ? end : begin, end, cell->y == y0 ? 0 : kFirstRow, probe, found);
             ++cell;
         }
     }

@@ -95,8 +95,8 @@ private:
     std::size_t TableIndex(std::int32_t x, std::int32_t y) const {
         return static_cast<std::size_t>(static_cast<std::int64_t>(y - minY_) * width_ + (x - minX_));
     }
-    std::int32_t* Scan(std::uint32_t begin, std::uint32_t end, std::uint32_t needed, const Probe& probe,
-                       std::int32_t* next) const;
+    void Scan(std::uint32_t begin, std::uint32_t firstColumnEnd, std::uint32_t end, std::uint32_t neededInRow,
+              const Probe& probe, IndexBuffer& found) const;
     static std::int32_t* MakeRoom(IndexBuffer& found, std::size_t count);
     std::vector<Cell>::const_iterator LowerBound(std::vector<Cell>::const_iterator from, std::int64_t y,
                                                  std::int32_t x) const;

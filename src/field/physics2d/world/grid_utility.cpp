@@ -6,12 +6,6 @@
 
 namespace game::LightPhysicsGridUtility {
 
-void GetCellSpan(Vector2 boundsMin, Vector2 boundsMax, float cellSize, Vector2Int& minCell,
-                 Vector2Int& maxCell) {
-    minCell = GetCellCoord(boundsMin, cellSize);
-    maxCell = GetCellCoord(boundsMax, cellSize);
-}
-
 std::uint64_t PackCellKey(std::int32_t x, std::int32_t y) {
     return Part1By1(NormalizeSignedCoord(x)) | Part1By1(NormalizeSignedCoord(y)) << 1;
 }

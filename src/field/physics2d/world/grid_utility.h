@@ -41,8 +41,22 @@ inline Vector2Int GetCellCoord(Vector2 position, float cellSize) {
     const float size = GetSafeCellSize(cellSize);
     return {FloorToCell(position.x / size), FloorToCell(position.y / size)};
 }
-void GetCellSpan(Vector2 boundsMin, Vector2 boundsMax, float cellSize, Vector2Int& minCell,
-                 Vector2Int& maxCell);
+// Both corners at once: every search begins with it.
+inline void GetCellSpan(Vector2 boundsMin, Vector2 boundsMax, float cellSize, Vector2Int& minCell,
+                        Vector2Int& maxCell) {
+    using Floats = float __attribute__((vector_size(16)));
+    using Ints = std::int32_t __attribute__((vector_size(16)));
+    // The largest float below 2³¹: beyond 32 bits all coordinates end here.
+    constexpr float kLeast = -2147483648.0f, kMost = 2147483520.0f;
+    Floats place = Floats{boundsMin.x, boundsMin.y, boundsMax.x, boundsMax.y} / GetSafeCellSize(cellSize);
+    place = place > kLeast ? place : Floats{} + kLeast;
+    place = place < kMost ? place : Floats{} + kMost;
+    Ints cell = __builtin_convertvector(place, Ints);
+    // Truncated; a true comparison is −1.
+    cell += __builtin_convertvector(cell, Floats) > place;
+    minCell = {cell[0], cell[1]};
+    maxCell = {cell[2], cell[3]};
+}
 
 // Morton order: the bits of x at the even places, those of y at the odd ones, so that near cells have near
 // keys.

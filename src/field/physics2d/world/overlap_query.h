@@ -11,14 +11,15 @@ template <class Accepts, class Visit>
 void ForEachOverlap(LightPhysicsWorld& world, const LightColliderSnapshot& shape, Accepts&& accepts,
                     Visit&& visit) {
     // The exact test has the last word on shapes that only just touch, and bounds are rounded.
-    const float slack = 1e-6f * std::max({std::fabs(shape.BoundsMin.x), std::fabs(shape.BoundsMin.y),
-                                          std::fabs(shape.BoundsMax.x), std::fabs(shape.BoundsMax.y), 1.0f});
+    const Vector2 min = shape.BoundsMin, max = shape.BoundsMax;
+    const float slack =
+        1e-6f * (1 + std::fabs(min.x) + std::fabs(min.y) + std::fabs(max.x) + std::fabs(max.y));
     const ColliderRegistry& registry = world.Registry();
     const auto snapshots = registry.ActiveSnapshots();
     IndexBuffer& near = world.QueryBuffer();
     near.Clear();
-    world.Grid().ComponentDynamic().CollectTouching(shape.BoundsMin, shape.BoundsMax, near, 0, slack);
-    world.Grid().ComponentStatic().CollectTouching(shape.BoundsMin, shape.BoundsMax, near, 0, slack);
+    world.Grid().ComponentDynamic().CollectTouching(min, max, near, 0, slack);
+    world.Grid().ComponentStatic().CollectTouching(min, max, near, 0, slack);
     for (const std::int32_t index : near.Items()) {
         if (!LightPhysicsMath::Overlaps(shape, snapshots[static_cast<std::size_t>(index)])) continue;
         ColliderSource* collider = registry.GetCollider(index);

@@ -93,15 +93,6 @@ bool TryGetCollision(const LightColliderSnapshot& first, const LightColliderSnap
     return false;
 }
 
-bool Overlaps(const LightColliderSnapshot& first, const LightColliderSnapshot& second) {
-    if (first.ShapeType == kCircle && second.ShapeType == kCircle) {
-        const float reach = first.Radius + second.Radius;
-        return !((second.Center - first.Center).SquaredLength() > reach * reach);
-    }
-    LightCollisionJobResult ignored;
-    return TryGetCollision(first, second, 0, 1, ignored);
-}
-
 bool TryCircleCircle(const LightColliderSnapshot& first, const LightColliderSnapshot& second,
                      std::int32_t firstIndex, std::int32_t secondIndex, LightCollisionJobResult& result) {
     const Vector2 delta = second.Center - first.Center;

@@ -27,7 +27,7 @@ namespace LightPhysicsMath {
 bool TryGetCollision(const LightColliderSnapshot& first, const LightColliderSnapshot& second,
                      std::int32_t firstIndex, std::int32_t secondIndex, LightCollisionJobResult& result);
 // The same answer without normal, point and depth.
-bool Overlaps(const LightColliderSnapshot& first, const LightColliderSnapshot& second);
+inline bool Overlaps(const LightColliderSnapshot& first, const LightColliderSnapshot& second);
 
 bool TryCircleCircle(const LightColliderSnapshot& first, const LightColliderSnapshot& second,
                      std::int32_t firstIndex, std::int32_t secondIndex, LightCollisionJobResult& result);
@@ -55,6 +55,15 @@ inline bool Intersects(Vector2 firstMin, Vector2 firstMax, Vector2 secondMin, Ve
 // Query shapes lie in all layers' reach. A negative or broken radius counts as 0.
 LightColliderSnapshot CreateCircleQuery(Vector2 center, float radius);
 LightColliderSnapshot CreateBoxQuery(Vector2 center, Vector2 size, float degrees = 0);
+
+inline bool Overlaps(const LightColliderSnapshot& first, const LightColliderSnapshot& second) {
+    if ((first.ShapeType | second.ShapeType) == static_cast<std::int32_t>(LightColliderShapeType::Circle)) {
+        const float reach = first.Radius + second.Radius;
+        return !((second.Center - first.Center).SquaredLength() > reach * reach);
+    }
+    LightCollisionJobResult ignored;
+    return TryGetCollision(first, second, 0, 1, ignored);
+}
 
 }  // namespace LightPhysicsMath
 }  // namespace game

@@ -8,7 +8,7 @@ namespace game {
 
 // Keeps up to 256 spare objects of one type. Main thread only.
 template <class T>
-class ObjectPool {
+class ReusePool {
 public:
     static std::unique_ptr<T> Rent() {
         auto& spare = Spare();

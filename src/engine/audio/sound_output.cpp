@@ -1,0 +1,14 @@
+#include "engine/audio/sound_output.h"
+
+#include "engine/audio/openal/openal_output.h"
+#include "engine/base/log.h"
+
+namespace engine {
+
+std::unique_ptr<SoundOutput> SoundOutput::Open() {
+    if (auto card = OpenSoundCard()) return card;
+    LogWarning("There is no sound card: the game is silent.");
+    return OpenSilent();
+}
+
+}  // namespace engine

@@ -1,0 +1,28 @@
+#pragma once
+
+#include "engine/platform/accounts.h"
+#include "engine/platform/consent.h"
+
+#include <memory>
+
+namespace engine {
+
+class World;
+
+// The services of the machine the game runs on: world.Module<Platform>(). Local versions, until others take
+// their place.
+class Platform {
+public:
+    explicit Platform(World& world);
+
+    AccountService& Accounts() { return *accounts_; }
+    void SetAccounts(std::unique_ptr<AccountService> accounts) { accounts_ = std::move(accounts); }
+    ConsentSource& Consent() { return *consent_; }
+    void SetConsent(std::unique_ptr<ConsentSource> consent) { consent_ = std::move(consent); }
+
+private:
+    std::unique_ptr<AccountService> accounts_;
+    std::unique_ptr<ConsentSource> consent_;
+};
+
+}  // namespace engine

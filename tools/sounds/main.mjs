@@ -1,0 +1,78 @@
+// Makes all sounds and music of the game from their recipes. See README.md.
+import { createHash } from 'node:crypto';
+import { existsSync, mkdirSync, readFileSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { parseArgs } from 'node:util';
+import { renderMusic } from './lib/music.mjs';
+import { renderSound } from './lib/sound.mjs';
+import { encodeWave } from './lib/wave.mjs';
+
+const here = dirname(fileURLToPath(import.meta.url));
+
+function readOptions() {
+  try {
+    const { values } = parseArgs({ options: { content: { type: 'string' }, out: { type: 'string' } } });
+    if (values.content && values.out) return values;
+  } catch (error) {
+    console.error(error.message);
+  }
+  console.error('use: tools/sounds/build --content content/Sounds --out DIR');
+  process.exit(2);
+}
+
+function readRecipes(dir) {
+  const recipes = new Map();
+  for (const file of readdirSync(dir).filter((name) => name.endsWith('.json')).sort()) {
+    for (const [name, recipe] of Object.entries(JSON.parse(readFileSync(join(dir, file), 'utf8')))) {
+      if (recipes.has(name)) throw new Error(`${file}: there are two sounds '${name}'`);
+      recipes.set(name, { file, recipe });
+    }
+  }
+  return recipes;
+}
+
+// What every sound depends on besides its own recipe.
+function toolPrint() {
+  const hash = createHash('sha1');
+  for (const file of readdirSync(join(here, 'lib')).sort()) hash.update(readFileSync(join(here, 'lib', file)));
+  return hash.digest('hex');
+}
+
+function render(name, { file, recipe }) {
+  try {
+    return encodeWave(recipe.tracks ? renderMusic(recipe) : renderSound(recipe));
+  } catch (error) {
+    throw new Error(`${file}: ${name}: ${error.message}`);
+  }
+}
+
+function main() {
+  const { content, out } = readOptions();
+  const recipes = readRecipes(content);
+  mkdirSync(out, { recursive: true });
+  const stampFile = join(out, '.made.json');
+  const before = existsSync(stampFile) ? JSON.parse(readFileSync(stampFile, 'utf8')) : {};
+  const made = {};
+  const tool = toolPrint();
+  let count = 0;
+  for (const [name, entry] of recipes) {
+    const target = join(out, `${name}.wav`);
+    made[name] = createHash('sha1').update(tool).update(JSON.stringify(entry.recipe)).digest('hex');
+    if (before[name] === made[name] && existsSync(target)) continue;
+    writeFileSync(`${target}.new`, render(name, entry));
+    renameSync(`${target}.new`, target);
+    count += 1;
+  }
+  for (const file of readdirSync(out)) if (file.endsWith('.wav') && !recipes.has(file.slice(0, -4))) rmSync(join(out, file));
+  writeFileSync(`${stampFile}.new`, JSON.stringify(made));
+  renameSync(`${stampFile}.new`, stampFile);
+  if (count > 0) console.log(`sounds: ${recipes.size}, ${count} made anew`);
+}
+
+try {
+  main();
+} catch (error) {
+  console.error(error.message);
+  process.exit(1);
+}
