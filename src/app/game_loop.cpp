@@ -9,6 +9,7 @@
 #include "engine/jobs/main_thread_queue.h"
 #include "engine/render/draw_system.h"
 #include "engine/render/graphics_device.h"
+#include "engine/scene/process_hooks.h"
 #include "engine/scene/world.h"
 #include "engine/storage/preferences.h"
 #include "engine/window/window.h"
@@ -58,6 +59,10 @@ private:
 bool LoadFirstScenes(World& world, const std::string& asked) {
     ConnectSceneFiles(world);
     world.SetSceneList(kScenes);
+    RunProcessHooks(ProcessStage::BeforeFirstScene);
+    const Subscription first = world.sceneLoaded.Subscribe([isFirst = true](Scene&) mutable {
+        if (std::exchange(isFirst, false)) RunProcessHooks(ProcessStage::AfterFirstScene);
+    });
     if (GameContent().TryFind("Scenes/" + kScenes[0], "json")) world.LoadSceneNow(kScenes[0]);
     Scene* scene = world.LoadSceneNow(asked.empty() ? kFirstScene : asked);
     if (scene) world.SetActiveScene(*scene);
@@ -76,6 +81,7 @@ void RunFrames(World& world, Window& window, const StartOptions& options) {
 }  // namespace
 
 int RunGame(const StartOptions& options) {
+    ResetStatics();
     if (options.seed) Random::Shared() = Random(*options.seed);
     const std::unique_ptr<Window> window = OpenWindow(options);
     const std::unique_ptr<GraphicsDevice> device = window->HasContext() ? GraphicsDevice::Create(*window) : nullptr;

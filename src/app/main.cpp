@@ -1,5 +1,6 @@
 #include "app/game_loop.h"
 #include "app/start_options.h"
+#include "combat/content/reference/mechanism_reference.h"
 #include "engine/base/error.h"
 #include "engine/base/log.h"
 #include "engine/storage/persistent_directory.h"
@@ -11,6 +12,10 @@ int main(int argc, char** argv) {
         const game::StartOptions options = game::ReadStartOptions({argv + 1, argv + argc});
         if (options.showsHelp) {
             std::fputs(game::StartHelp().c_str(), stdout);
+            return 0;
+        }
+        if (options.listsMechanisms) {
+            std::fputs(game::DescribeMechanisms().c_str(), stdout);
             return 0;
         }
         if (!options.dataFolder.empty()) engine::SetPersistentDirectory(options.dataFolder);

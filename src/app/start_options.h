@@ -20,6 +20,7 @@ struct StartOptions {
     int width = 1280, height = 720;
     bool failsOnError = false;
     bool showsHelp = false;
+    bool listsMechanisms = false;
 };
 
 // Throws an argument error that names the word.

@@ -9,9 +9,9 @@ namespace {
 SaveFieldBuffer LateRun() {
     SaveFieldBuffer buffer;
     buffer.IsRunCheckpoint = true;
-    buffer.ProfileId = sample::IdOf(1);
+    buffer.ProfileId = SampleId(1);
     buffer.Save("RunAttributeSourceFormatVersion", 16);
-    buffer.Save(sample::kUnitsKey, sample::MakeUnits(300, 8));
+    buffer.Save(kSampleUnitsKey, MakeSampleUnits(300, 8));
     return buffer;
 }
 

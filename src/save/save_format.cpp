@@ -291,6 +291,12 @@ std::string SaveFormat::SerializeAny(const SaveValue& value) {
     return text;
 }
 
+std::string SaveFormat::NormalizeBuildJson(std::string_view json, const ValueType& buildRecord) {
+    JsonValue build = ParseSaveJson(json);
+    ValidateJsonShape(build, buildRecord, true);
+    return WriteJson(build);
+}
+
 SaveValue SaveFormat::DeserializeAny(const ValueType& type, std::string_view text) {
     return ReadTree(type, ParseSaveJson(text).Find("v"));
 }

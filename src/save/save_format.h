@@ -74,6 +74,8 @@ public:
     // {"v": …}
     static std::string SerializeAny(const SaveValue& value);
     static SaveValue DeserializeAny(const ValueType& type, std::string_view text);
+    // A shared build as text from outside: checked against its record, without bad elements of lists.
+    static std::string NormalizeBuildJson(std::string_view json, const ValueType& buildRecord);
 
     // ---- names of types
     static std::string FileTypeName(const ValueType& type);

@@ -5,6 +5,7 @@
 #include "engine/base/log.h"
 #include "engine/base/test_mode.h"
 #include "engine/registry/records.h"
+#include "engine/registry/register.h"
 #include "engine/storage/persistent_directory.h"
 #include "save/sample_units.h"
 #include "save/save_fields.h"
@@ -22,6 +23,7 @@ namespace {
 using Int = std::int32_t;
 using Texts = std::vector<std::string>;
 using Counts = OrderedMap<std::string, std::int32_t>;
+using Units = std::vector<UnitPersistentSnapshot>;
 using testing::EndsWith;
 using testing::StartsWith;
 
@@ -29,7 +31,7 @@ using testing::StartsWith;
 struct Everything {
     std::uint32_t count = 0;
     double sum = 0;
-    sample::Kind kind{};
+    DifficultyMode kind{};
     Vector3 place;
     std::vector<bool> flags;
     std::vector<Everything> inner;
@@ -46,7 +48,7 @@ REGISTER_TYPE(Everything)
     .Field("stock", &Everything::stock)
     .Field("unopenedChunks", &Everything::unopenedChunks);
 REGISTER_SAVE_FIELDS({SaveField::Of<Everything>("Test.Everything", {}, NoKeySet),
-                      SaveField::Of<sample::Kind>("Test.Kind", {}, NoKeySet),
+                      SaveField::Of<DifficultyMode>("Test.Kind", {}, NoKeySet),
                       SaveField::Of<std::uint32_t>("Test.UInt", {}, NoKeySet)});
 
 template <class Act>
@@ -77,7 +79,7 @@ SaveFieldBuffer ReadMain(const std::string& text, bool repair = true) {
 
 std::vector<SaveFieldBuffer::Entry> AllKindsOfValues() {
     Everything everything{
-        .count = UINT32_MAX, .sum = 1e300, .kind = sample::Kind::Ratio, .place = {1, -0.5f, 1e-40f}};
+        .count = UINT32_MAX, .sum = 1e300, .kind = DifficultyMode::Custom, .place = {1, -0.5f, 1e-40f}};
     everything.flags = {true, false};
     everything.stock.TryAdd("b", 2);
     everything.unopenedChunks = {{3, 4}};
@@ -89,7 +91,7 @@ std::vector<SaveFieldBuffer::Entry> AllKindsOfValues() {
     return {{"Round", INT32_MIN},
             {"CheckpointRevision", INT64_MAX},
             {"Test.UInt", UINT32_MAX},
-            {"Test.Kind", sample::Kind::Float},
+            {"Test.Kind", DifficultyMode::Custom},
             {"GameTime", 0.1f},
             {"IsEndlessMode", true},
             {"GameplayMapId", "\"森林\"\n\\ \x01"},
@@ -106,7 +108,7 @@ std::vector<SaveFieldBuffer::Entry> AllKindsOfValues() {
             {"DifficultyMainsaveData", DifficultyFileData{DifficultySelectionState(), 4, true}},
             {"MetaProgressLevels", std::vector<MetaProgressLevelSaveEntry>{{"M_A", 3}}},
             {"Test.Everything", everything},
-            {std::string(sample::kUnitsKey), sample::MakeUnits(2, 3)},
+            {std::string(kSampleUnitsKey), MakeSampleUnits(2, 3)},
             // Present, but nothing.
             {"Telemetry.Local.Checkpoint.v1", SaveValue()},
             {"MetaProgressUnlocked", SaveValue()}};
@@ -268,6 +270,13 @@ TEST(SaveFormat, NothingUnreadableIsEverWritten) {
               "SaveFieldBuffer.Clone 无法隔离键 LootPosition，类型 Vector3");
 }
 
+TEST(SaveFormat, ASharedBuildLosesItsBadElements) {
+    LogCapture log;
+    EXPECT_EQ(SaveFormat::NormalizeBuildJson(R"({"count" : 3, "inner":[{"count":-1}, {"sum":2}], "more":[]})",
+                                             ValueTypeOf<Everything>()),
+              R"({"count":3,"inner":[{"sum":2}],"more":[]})");
+}
+
 // ---- the buffer and the keys
 
 TEST(SaveFieldBuffer, KeepsItsOrderAndTellsNothingFromAbsent) {
@@ -307,15 +316,15 @@ TEST(SaveFields, PlacesAndKeySetsAgree) {
 TEST(ValueCodec, AgreesWithTheStrictReader) {
     constexpr std::string_view kSpice[] = {"\"", "0",  "-", ".5",  "e9",         "null",
                                            "{}", "[]", ",", "\\n", "9999999999", "龙"};
-    const ValueType& type = ValueTypeOf<std::vector<sample::Unit>>();
+    const ValueType& type = ValueTypeOf<Units>();
     const ValueCodec& codec = ValueCodec::Of(type);
     std::string seed;
-    const std::vector<sample::Unit> units = sample::MakeUnits(2, 2);
+    const Units units = MakeSampleUnits(2, 2);
     codec.Write(seed, &units);
     int accepted = 0;
     for (RandomTest test(200'000, 1, 2); test.Next();) {
         const std::string text = test.Run() == 0 ? seed : Damage(seed, kSpice, test.Source());
-        std::vector<sample::Unit> quick, strict;
+        Units quick, strict;
         if (!codec.TryRead(text, &quick)) {
             ASSERT_NE(test.Run(), 0);
             continue;
@@ -324,7 +333,7 @@ TEST(ValueCodec, AgreesWithTheStrictReader) {
         JsonValue json = ParseJson(text);
         CheckShape(json, type);
         ASSERT_TRUE(type.Read(&strict, json, {.style = ReadStyle::PlainRecord}));
-        ASSERT_EQ(quick, strict) << text;
+        ASSERT_TRUE(type.Equals(&quick, &strict)) << text;
     }
     EXPECT_GT(accepted, 10);
 }
@@ -397,7 +406,7 @@ TEST_F(DamagedFiles, NoDamageCrashesTheGameOrChangesTheFile) {
     SaveFieldBuffer run = NewRun();
     run.Save("Currency", 7);
     for (auto& [key, value] : AllKindsOfValues())
-        if (key != sample::kUnitsKey) run.Save(key, value);
+        if (key != kSampleUnitsKey) run.Save(key, value);
     const std::string seed = SaveFormat::SerializeFileFields(run);
     constexpr std::string_view kSpice[] = {"\"",
                                            "\\\"",

@@ -4,6 +4,7 @@
 //
 // With --list it also says how many records of each kind there are.
 
+#include "combat/content/reference/mechanism_reference.h"
 #include "core/black_board/content_rules.h"
 #include "core/black_board/game_black_board.h"
 #include "engine/content/content_check.h"
@@ -17,9 +18,12 @@ int main(int count, char** arguments) {
     if (!folders.empty()) engine::SetContentFolders(folders);
 
     std::vector<std::string> faults = engine::CheckContent(engine::GameContent());
-    for (std::string& fault : game::CheckGameContent(engine::GameContent()))
-        faults.push_back(std::move(fault));
-    for (std::string& fault : game::CheckDifficultyContent()) faults.push_back(std::move(fault));
+    const auto add = [&](const std::vector<std::string>& found) {
+        faults.insert(faults.end(), found.begin(), found.end());
+    };
+    add(game::CheckGameContent(engine::GameContent()));
+    add(game::CheckMechanisms(engine::GameContent()));
+    add(game::CheckDifficultyContent());
     if (isListing) {
         engine::World world;
         world.Create("GameBlackBoard").Add<game::GameBlackBoard>();

@@ -2,6 +2,7 @@
 
 #include "engine/base/log.h"
 #include "engine/content/assets.h"
+#include "engine/storage/persistent_directory.h"
 #include "run/difficulty/difficulty_content_rules.h"
 
 #include <gmock/gmock.h>
@@ -55,6 +56,19 @@ TEST(DifficultyProfile, TheGamesContentIsSound) {
     for (const DifficultyModifierDefinition& modifier : DifficultyProfile::CreateDefaultDefinitions())
         EXPECT_TRUE(profile->GetModifier(modifier.Id)) << modifier.Id;
     EXPECT_EQ(profile->CustomModifiers().size(), 19u);
+}
+
+TEST(DifficultyProfile, ContentWithoutAnyIsAFault) {
+    const TemporaryDataFolder empty;
+    SetContentFolders({empty.Path()});
+    ForgetLoadedAssets();
+    LogCapture log;
+    EXPECT_EQ(CheckDifficultyContent().size(), 1u);
+    EXPECT_TRUE(log.Has(LogType::Warning,
+                        "[Difficulty] 未找到 Difficulty 词条 SO 或难度 SO，请先执行 DifficultyData 导表。"));
+    EXPECT_EQ(DifficultyProfile::LoadRuntimeProfile(), nullptr);
+    SetContentFolders({"content"});
+    ForgetLoadedAssets();
 }
 
 TEST(DifficultyTableBuilder, LaterRowsWinAndTiersAreNumberedThrough) {

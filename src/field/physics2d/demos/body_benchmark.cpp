@@ -263,10 +263,10 @@ void Spawner::CreateBall(const Group& group, int index, Vector2 position) {
 
 void Spawner::CreateLabel(const Group& group) {
     SceneObject& object = CreateActorRoot(*root_, group.label, {}, GetDefaultLayer());
+    object.Add<Canvas>([](Canvas& canvas) { canvas.SetMode(CanvasMode::World); });
     object.Transform().SetPosition(group.center + Vector2{0, arenaSize.y / 2 + 0.65f});
     // Canvas units are pixels; the text stands 0.45 units high.
     object.Transform().SetLocalScale(Vector3{1, 1, 1} * (0.45f / 48));
-    object.Add<Canvas>().SetMode(CanvasMode::World);
     Label& label = World().Create("Text", &object).Add<Label>();
     label.Rect().SetSizeDelta({800, 80});
     label.SetText(group.label);

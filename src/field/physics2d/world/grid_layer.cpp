@@ -18,6 +18,8 @@ constexpr std::size_t kFirstRoom = 256;
 constexpr std::int32_t kSpansPerPiece = 512;
 // Fewer are filed before other threads have woken up.
 constexpr std::int64_t kMinSharedEntries = 4096;
+// Each band costs a look at every collider.
+constexpr int kMostBands = 4;
 
 bool IsFinite(Vector2 v) {
     return std::isfinite(v.x) && std::isfinite(v.y);
@@ -98,7 +100,7 @@ void GridLayer::FindArea() {
 template <class Visit>
 void GridLayer::ForEachRowOfColliders(Visit visit) const {
     const std::int64_t height = std::int64_t{maxY_} - minY_ + 1;
-    const int bands = entryTotal_ < kMinSharedEntries ? 1 : engine::WorkerCount();
+    const int bands = entryTotal_ < kMinSharedEntries ? 1 : std::min(engine::WorkerCount(), kMostBands);
     engine::ParallelFor(bands, 1, [&](std::int32_t begin, std::int32_t end) {
         const auto first = static_cast<std::int32_t>(minY_ + height * begin / bands);
         const auto last = static_cast<std::int32_t>(minY_ + height * end / bands - 1);

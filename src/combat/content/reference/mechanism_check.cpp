@@ -1,0 +1,80 @@
+#include "combat/content/obstacles/obstacle_configuration.h"
+#include "combat/content/reader/configuration_snapshot.h"
+#include "combat/content/reference/mechanism_families.h"
+#include "combat/content/reference/mechanism_reference.h"
+#include "engine/content/content_text.h"
+
+#include <set>
+
+namespace game {
+namespace {
+
+constexpr const char* kTraitTable = "DataTable/JsonData/EnemyTag";
+
+class MechanismCheck {
+public:
+    void CheckRow(const ContentText& text, const JsonValue& row, std::string_view className) {
+        const JsonValue* id = row.Find("ID");
+        if (!id) return;
+        for (const MechanismSource& source : MechanismSources())
+            if (source.className == className) CheckField(text, row, *id, source);
+    }
+    std::vector<std::string> TakeFaults() { return std::move(faults_); }
+
+private:
+    void CheckField(const ContentText& text, const JsonValue& row, const JsonValue& id,
+                    const MechanismSource& source) {
+        const JsonValue* written = row.Find(source.field);
+        const std::string place = text.Place(written ? *written : id) + std::string(source.field) + " of ";
+        CombatConfigurationSnapshot snapshot;
+        try {
+            snapshot =
+                CombatConfigurationSnapshot::Parse(id.AsText(), written ? written->AsText() : std::string());
+        } catch (const Error&) {
+            return;  // The check of all records tells of texts that can't be read at all.
+        }
+        const std::size_t before = faults_.size();
+        // Several families may stumble over one value in the same words.
+        std::set<std::string> told;
+        for (const MechanismFamily* family : source.families())
+            for (const MechanismFault& fault : family->Check(IdFor(source, id.AsText()), snapshot.Values())) {
+                const std::string at =
+                    fault.position ? ", position " + std::to_string(*fault.position) : std::string();
+                std::string line = place + id.AsText() + at + ": " + fault.message;
+                if (told.insert(line).second) faults_.push_back(std::move(line));
+            }
+        if (faults_.size() > before) return;
+        // What only several values together break.
+        try {
+            source.parse(id.AsText(), snapshot.Values());
+        } catch (const Error& failure) {
+            faults_.push_back(place + id.AsText() + ": " + failure.Message());
+        }
+    }
+
+    static std::string IdFor(const MechanismSource& source, const std::string& id) {
+        return source.className == "ObstacleDataSO"
+                   ? std::string(ObstacleRuntimeConfiguration::NormalizeId(id))
+                   : id;
+    }
+
+    std::vector<std::string> faults_;
+};
+
+}  // namespace
+
+std::vector<std::string> CheckMechanisms(const ContentFiles& files) {
+    MechanismCheck check;
+    for (const ContentFile* file : files.FindBelow("SO", "json")) {
+        const ContentText text(*file);
+        if (const JsonValue* className = text.Json().Find("class"))
+            check.CheckRow(text, text.Json(), className->AsText());
+    }
+    if (const ContentFile* traits = files.TryFind(kTraitTable, "json")) {
+        const ContentText text(*traits);
+        for (const JsonValue& row : text.Json().Items()) check.CheckRow(text, row, "EnemyTag");
+    }
+    return check.TakeFaults();
+}
+
+}  // namespace game

@@ -1,0 +1,125 @@
+#include "combat/content/rules/linked_rules.h"
+#include "combat/content/rules/link_effect_targets.h"
+#include "combat/content/rules/projectile_status_specs.h"
+#include "combat/content/rules/sheep_projectile_rules.h"
+#include "combat/content/rules/spike_contributions.h"
+#include "field/entities/gene_data.h"
+#include "field/entities/tower_data.h"
+
+#include <gtest/gtest.h>
+
+namespace game {
+namespace {
+
+using Specs = ProjectileStatusSpecRules;
+using Flags = GameplayEffectSpecFlags;
+
+struct Shot {
+    ~Shot() {
+        if (writer) writer->ReleaseCaptureOwnership();
+    }
+    const GameplayEffectSpec& Only() const {
+        EXPECT_EQ(writer->Count(), 1);
+        return writer->Specs()[0];
+    }
+    ProjectileEffectSpecWriter* writer = nullptr;
+};
+
+TEST(ProjectileStatusSpecs, SourcesOfOneStatusAddUp) {
+    Shot frozen;
+    Specs::AppendOrMergeFrozen(frozen.writer, {.duration = 2, .period = 3});
+    Specs::AppendOrMergeFrozen(frozen.writer, {.duration = 3, .flags = Flags::FromProjectile});
+    EXPECT_EQ(frozen.Only().duration, 5);
+    EXPECT_EQ(frozen.Only().period, -1);
+    EXPECT_EQ(frozen.Only().flags, Flags::None);
+    Specs::AppendOrMergeFrozen(frozen.writer, {.duration = -1});
+    EXPECT_EQ(frozen.Only().duration, -1);
+    EXPECT_EQ(frozen.Only().flags, Flags::InfiniteDuration);
+
+    Shot slow;
+    Specs::AppendOrMergeSlowDown(slow.writer, {.stackDelta = 2147483647, .duration = 2});
+    Specs::AppendOrMergeSlowDown(slow.writer, {.stackDelta = 5, .duration = 4, .level = 2});
+    EXPECT_EQ(slow.Only().stackDelta, 2147483647);
+    EXPECT_EQ(slow.Only().duration, 4);
+    EXPECT_EQ(slow.Only().level, 2);
+
+    Shot wound;
+    Specs::AppendOrMergeWound(wound.writer, {.stackDelta = 1, .duration = 2});
+    Specs::AppendOrMergeWound(wound.writer, {.stackDelta = 1, .duration = 9});
+    EXPECT_EQ(wound.Only().duration, 2);
+    GameplayEffectSpec fromAnother{.stackDelta = 1};
+    fromAnother.effectRuntimeId = EffectRuntimeId(7);
+    Specs::AppendOrMergeWound(wound.writer, fromAnother);
+    EXPECT_EQ(wound.writer->Count(), 2);
+}
+
+TEST(SheepProjectileRules, OneRuleOfEachKindIsLeft) {
+    enum class Type { LifeSteal, SheepTransform, DamageOnSheep };
+    struct Rule {
+        Type type;
+        float magnitude = 0;
+        int sourceTower = 0;
+        int value = 0;
+    };
+    std::vector<Rule> rules;
+    const auto add = [&](Rule rule) { SheepProjectileRules::AppendOrMerge(rules, rule); };
+    add({Type::DamageOnSheep, 1.5f, 0, 9});
+    add({Type::SheepTransform, 60, 4});
+    add({Type::DamageOnSheep, 1.2f, 3});
+    add({Type::SheepTransform, 70, 5});
+    add({Type::LifeSteal, 1});
+    add({Type::LifeSteal, 2});
+    ASSERT_EQ(rules.size(), 3u);
+    EXPECT_FLOAT_EQ(rules[0].magnitude, 1.7f);
+    EXPECT_EQ(rules[0].sourceTower, 3);
+    EXPECT_EQ(rules[0].value, 0);
+    EXPECT_EQ(rules[1].magnitude, 100);
+    EXPECT_EQ(rules[1].sourceTower, 4);
+    EXPECT_EQ(rules[2].magnitude, 1);
+}
+
+TEST(SpikeContributions, FollowTheArmor) {
+    using K = LinkedSpikeProviderKind;
+    const std::vector<LinkedSpikeProvider> stacks{{.kind = K::StackByArmor,
+                                                   .baseStack = 2,
+                                                   .armorStep = 10,
+                                                   .valuePerArmorStep = 3,
+                                                   .maxArmorStack = 5},
+                                                  {.kind = K::FlatStack, .baseStack = 4}};
+    EXPECT_EQ(SpikeContributionRules::CalculateLinkedSpikeContribution(stacks, 25).stack, 11);
+    // The first step counts for both.
+    const std::vector<LinkedSpikeProvider> damage{
+        {.kind = K::DamageByArmor, .baseDamage = 1, .armorStep = 5, .valuePerArmorStep = 2},
+        {.kind = K::DamageByArmor, .baseDamage = 1, .armorStep = 10, .valuePerArmorStep = 1}};
+    const LinkedSpikeContribution both = SpikeContributionRules::CalculateLinkedSpikeContribution(damage, 12);
+    EXPECT_EQ(both.damageBonus, 8);
+    EXPECT_EQ(both.fixedDamageBonus, 2);
+    EXPECT_EQ(SpikeContributionRules::CalculateSelfSpikeStack(3, 0, 5, 100), 3);
+    EXPECT_EQ(SpikeContributionRules::CalculateSelfSpikeStack(3, 10, 2, 25), 7);
+}
+
+TEST(LinkEffectTargets, MasksDecide) {
+    TowerDataSO gun, wall;
+    wall.IsWall = 1;
+    GeneDataSO gene, connector;
+    gene.ID = "P_Scope";
+    gene.LinkEffectTargetMask = LinkEffectTargetMask::WeaponTower;
+    connector.ID = "P_Connector7";
+    gun.LinkEffectTargetMask = 8;
+    EXPECT_TRUE(LinkEffectTargetRules::CanApply(&gene, &gun));
+    EXPECT_FALSE(LinkEffectTargetRules::CanApply(&gene, &wall));
+    EXPECT_TRUE(LinkEffectTargetRules::CanApply(&gun, &connector));
+    EXPECT_FALSE(LinkEffectTargetRules::CanApply(&gun, &gene));
+    EXPECT_FALSE(LinkEffectTargetRules::CanApply(nullptr, &gun));
+    EXPECT_FALSE(LinkEffectTargetRules::IsConnectorGene("p_connector1"));
+}
+
+TEST(LinkedRuleSets, GiveTwoRulesAndNoMore) {
+    const LinkedProjectileRuleSet one{.first = {.kind = LinkedProjectileRuleKind::Wound}, .count = 1};
+    EXPECT_EQ(one.Get(0).kind, LinkedProjectileRuleKind::Wound);
+    EXPECT_EQ(one.Get(1).kind, LinkedProjectileRuleKind::Poison);
+    EXPECT_THROW(one.Get(2), Error);
+}
+
+}  // namespace
+}  // namespace game

@@ -1,0 +1,51 @@
+#pragma once
+
+#include <algorithm>
+#include <cstdint>
+
+namespace game {
+
+// Several sources of sheep on one shot become one rule each of chance and of damage.
+//
+// `Rule` is a bullet's hit rule: a `type` with the members SheepTransform and DamageOnSheep, a `magnitude`
+// and a `sourceTower`. All else of a merged rule is as in a new one.
+struct SheepProjectileRules {
+    template <class Rule>
+    static Rule Merge(const Rule& current, const Rule& candidate) {
+        using Type = decltype(current.type);
+        const bool isDamage = current.type == Type::DamageOnSheep;
+        if (!isDamage && current.type != Type::SheepTransform) return current;
+        const float sum = current.magnitude + candidate.magnitude;
+        Rule merged{};
+        merged.type = current.type;
+        // Damage is a factor, so that 1.5 and 1.2 are 1.7 together; the chance is in percent.
+        merged.magnitude = isDamage ? std::max(1.0f, sum - 1) : std::min(100.0f, sum);
+        merged.sourceTower = current.sourceTower ? current.sourceTower : candidate.sourceTower;
+        return merged;
+    }
+
+    // Into a list of rules.
+    template <class List, class Rule>
+    static void AppendOrMerge(List& rules, const Rule& candidate) {
+        const auto same = std::find_if(rules.begin(), rules.end(),
+                                       [&](const Rule& rule) { return rule.type == candidate.type; });
+        if (same == rules.end())
+            rules.push_back(candidate);
+        else
+            *same = Merge(*same, candidate);
+    }
+
+    // Into the shot that a writer is filling.
+    template <class Writer, class Rule>
+    static void AppendOrMergeInto(Writer& writer, const Rule& candidate) {
+        for (std::int32_t i = 0; i < writer.Count(); ++i) {
+            const Rule rule = writer.GetRule(i);
+            if (rule.type != candidate.type) continue;
+            writer.Replace(i, Merge(rule, candidate));
+            return;
+        }
+        writer.Add(candidate);
+    }
+};
+
+}  // namespace game
