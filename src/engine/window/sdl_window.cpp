@@ -13,9 +13,13 @@
 #include <SDL.h>
 
 #include <unordered_map>
+#include <unordered_set>
 
 namespace engine {
 namespace {
+
+// A key that repeats does so more often than this.
+constexpr Uint32 kRepeatMilliseconds = 200;
 
 struct SdlText {
     char* text;
@@ -52,6 +56,7 @@ public:
     }
 
     void Update(World& world) override {
+        released_.clear();
         for (SDL_Event event; SDL_PollEvent(&event);) Take(event, world);
         NoticePause(world);
         KeepPointerInPlace();
@@ -120,6 +125,7 @@ private:
     int Display() const { return std::max(SDL_GetWindowDisplayIndex(window_), 0); }
     void Take(const SDL_Event& event, World& world);
     void TakeKey(const SDL_KeyboardEvent& event);
+    bool IsLeftover(const SDL_KeyboardEvent& event);
     void TakeWindow(const SDL_WindowEvent& event, World& world);
     void NoticePause(World& world);
     void KeepPointerInPlace();
@@ -137,6 +143,9 @@ private:
     FramePacer pacer_;
     // The layout may change while a key is held: its release must carry the code of its press.
     std::unordered_map<int, std::int32_t> pressed_;
+    // Keys let go in this frame, and those that were held when the focus went.
+    std::unordered_set<int> released_, heldAtLoss_;
+    Uint32 focusTime_ = 0;
     bool isTyping_ = false, isCursorShown_ = true, isPaused_ = false;
     Vector2 textPlace_;
     // In the window's own units, once the mouse has moved, and the picture that it was last counted in.
@@ -301,6 +310,12 @@ void SdlWindow::Take(const SDL_Event& event, World& world) {
     }
 }
 
+// A key that is held while the focus comes back goes on repeating, and the first repeat looks like a press.
+bool SdlWindow::IsLeftover(const SDL_KeyboardEvent& event) {
+    return heldAtLoss_.erase(event.keysym.scancode) > 0 &&
+           event.timestamp - focusTime_ < kRepeatMilliseconds;
+}
+
 void SdlWindow::TakeKey(const SDL_KeyboardEvent& event) {
     const bool isDown = event.type == SDL_KEYDOWN;
     Input& input = Input::Shared();
@@ -310,7 +325,9 @@ void SdlWindow::TakeKey(const SDL_KeyboardEvent& event) {
         return;
     }
     std::int32_t code = 0;
+    if (!isDown) released_.insert(event.keysym.scancode);
     if (isDown) {
+        if (IsLeftover(event)) return;
         code = pressed_[event.keysym.scancode] = CodeOfKey(event.keysym);
     } else if (const auto pressed = pressed_.extract(event.keysym.scancode)) {
         code = pressed.mapped();
@@ -323,7 +340,12 @@ void SdlWindow::TakeWindow(const SDL_WindowEvent& event, World& world) {
         case SDL_WINDOWEVENT_FOCUS_GAINED:
         case SDL_WINDOWEVENT_FOCUS_LOST: {
             const bool hasFocus = event.event == SDL_WINDOWEVENT_FOCUS_GAINED;
-            if (!hasFocus) pressed_.clear();
+            // The releases came just before.
+            if (hasFocus)
+                focusTime_ = event.timestamp;
+            else
+                heldAtLoss_ = released_;
+            pressed_.clear();
             Input::Shared().Push(FocusInput{hasFocus});
             world.NotifyFocus(hasFocus);
             break;

@@ -115,18 +115,24 @@ TEST(Windows, LosingTheFocusReleasesKeysAndTellsTheGameWhichGoesOn) {
     world.Step(0.02);
     Input::Shared().BeginFrame();
     ASSERT_TRUE(Input::Shared().IsHeld('w'));
-    event = {};
-    event.type = SDL_WINDOWEVENT;
-    event.window.event = SDL_WINDOWEVENT_FOCUS_LOST;
-    SDL_PushEvent(&event);
-    window.Update(world);
-    Input::Shared().BeginFrame();
+    const auto update = [&](std::initializer_list<SDL_Event> events) {
+        for (SDL_Event each : events) SDL_PushEvent(&each);
+        window.Update(world);
+        Input::Shared().BeginFrame();
+    };
+    SDL_Event release = event, lost{}, gained{};
+    release.type = SDL_KEYUP;
+    lost.type = gained.type = SDL_WINDOWEVENT;
+    lost.window.event = SDL_WINDOWEVENT_FOCUS_LOST;
+    gained.window.event = SDL_WINDOWEVENT_FOCUS_GAINED;
+    update({release, lost});
     EXPECT_TRUE(Input::Shared().WentUp('w'));
-    event.window.event = SDL_WINDOWEVENT_FOCUS_GAINED;
-    SDL_PushEvent(&event);
-    window.Update(world);
-    Input::Shared().BeginFrame();
+    // Still under the finger, so the system repeats it; only a new press counts.
+    update({gained, event});
     EXPECT_FALSE(Input::Shared().IsHeld('w'));
+    update({release, event});
+    EXPECT_TRUE(Input::Shared().WentDown('w'));
+    update({release});
     EXPECT_FALSE(world.WantsToQuit());
     EXPECT_EQ(listener.heard, "blur focus ");
 }
