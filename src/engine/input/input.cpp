@@ -27,6 +27,8 @@ void Input::BeginFrame() {
 void Input::Take(const KeyInput& input) {
     if (input.code <= 0 || input.code >= key::kLast) return;
     const auto code = static_cast<std::size_t>(input.code);
+    const auto button = static_cast<std::size_t>(input.code - key::kMouse0);
+    const bool isMouse = input.code >= key::kMouse0 && button < downPlaces_.size();
     if (input.isDown) {
         // Let go and pressed again within a frame: the release was still to come and is dropped.
         if (upNext_[code]) {
@@ -37,11 +39,15 @@ void Input::Take(const KeyInput& input) {
         if (held_[code]) return;
         down_[code] = held_[code] = anyDown_ = true;
         up_[code] = false;
+        if (isMouse) downPlaces_[button] = pointer_;
         if (input.code == key::kReturn || input.code == key::kKeypadEnter) typed_ += '\r';
         if (input.code == key::kBackspace) typed_ += '\b';
-    } else if (down_[code]) {
-        upNext_[code] = true;
     } else if (held_[code]) {
+        if (isMouse) upPlaces_[button] = pointer_;
+        if (down_[code]) {
+            upNext_[code] = true;
+            return;
+        }
         held_[code] = false;
         up_[code] = true;
     }
