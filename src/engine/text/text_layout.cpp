@@ -25,6 +25,8 @@ bool StaysWithNext(char32_t code) {
 }
 
 bool MayBreakBetween(char32_t before, char32_t after) {
+    // Most texts are made of such pairs.
+    if (before < 0x80 && after < 0x80 && before != U'-') return false;
     if (StaysWithPrevious(after) || StaysWithNext(before)) return false;
     // "long-lived", but not "-25%".
     if (before == U'-') return after < U'0' || after > U'9';
@@ -253,7 +255,7 @@ void TextLayout::PlaceQuads(const TextStyle& style, Vector2 area) {
             if (quad.page >= 0 || quad.picture) {
                 quad.character = i;
                 quad.link = state.link;
-                quads_.push_back(quad);
+                quads_.push_back(std::move(quad));
                 drawn_ = isFirst ? core : Including(drawn_, core);
                 isFirst = false;
             }

@@ -223,8 +223,8 @@ void CanvasContent::UpdateElement(Element& element) {
     };
     Vector2 least = mesh.Vertices()[0].position.XY(), most = least;
     for (const Vertex& vertex : mesh.Vertices()) {
-        least = {std::fmin(least.x, vertex.position.x), std::fmin(least.y, vertex.position.y)};
-        most = {std::fmax(most.x, vertex.position.x), std::fmax(most.y, vertex.position.y)};
+        least = {std::min(least.x, vertex.position.x), std::min(least.y, vertex.position.y)};
+        most = {std::max(most.x, vertex.position.x), std::max(most.y, vertex.position.y)};
     }
     include(least);
     include(most);

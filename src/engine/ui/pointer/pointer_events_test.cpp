@@ -405,5 +405,27 @@ TEST_F(PointerTest, MasksDoNotCutWhatPopsUpOutOfThem) {
     EXPECT_EQ(clicks, 1);
 }
 
+TEST_F(PointerTest, APressCountsWhereItHappenedThoughTheHandMovesOn) {
+    int clicks = 0;
+    AddButton(canvas_, "Button", {0, 0, 100, 100}, clicks);
+    AddHeard(canvas_, "Stick", {200, 0, 100, 100});
+    // All within one frame: to the stick, down, and away.
+    MoveMouse({250, 50});
+    Input::Shared().Push(KeyInput{key::kMouse0, true});
+    MoveMouse({500, 500});
+    Step();
+    EXPECT_EQ(TakeLog(), "Stick enter, Stick down, Stick exit, ");
+    Release();
+    EXPECT_EQ(TakeLog(), "Stick up, ");
+    // A whole click, then away.
+    MoveMouse({50, 50});
+    Input::Shared().Push(KeyInput{key::kMouse0, true});
+    Input::Shared().Push(KeyInput{key::kMouse0, false});
+    MoveMouse({500, 500});
+    Step();
+    Step();
+    EXPECT_EQ(clicks, 1);
+}
+
 }  // namespace
 }  // namespace engine

@@ -110,7 +110,10 @@ Vector2 Label::Measure(float width) const {
         isPreferredKnown_ = true;
         return preferred_;
     }
-    if (width != wrapWidth_) wrapped_ = TextLayout::Measure(ShownText(), ShownStyle(), width, Pictures());
+    if (width == wrapWidth_) return wrapped_;
+    // What fits without a limit has no need to wrap.
+    const bool fits = isPreferredKnown_ && preferred_.x <= width;
+    wrapped_ = fits ? preferred_ : TextLayout::Measure(ShownText(), ShownStyle(), width, Pictures());
     wrapWidth_ = width;
     return wrapped_;
 }
