@@ -1,3 +1,4 @@
+#include "engine/base/log.h"
 #include "engine/base/text.h"
 #include "engine/text/distance_field.h"
 #include "engine/text/text_layout.h"
@@ -181,6 +182,19 @@ TEST_F(TextTest, AFallbackThatComesLaterIsAskedToo) {
     // And one that is gone isn't.
     ASSERT_TRUE(latin.TryGetCharacter(U'龙', character));
     EXPECT_EQ(character.code, U' ');
+}
+
+TEST_F(TextTest, AFontWithoutItsFileIsToldOnceAndItsFallbacksDraw) {
+    LogCapture log;
+    Font lost;
+    lost.EditRecipe().file = "NoSuchFile.ttf";
+    lost.OnAssetEnabled();
+    EXPECT_EQ(log.Count(LogType::Warning), 1);
+    lost.fallbacks.push_back(font);
+    style.font = lost;
+    layout.Set("龙 Go", style, {500, 100});
+    EXPECT_EQ(layout.Quads().size(), 3u);
+    EXPECT_GT(layout.Size().y, style.size);
 }
 
 }  // namespace
