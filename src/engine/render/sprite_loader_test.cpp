@@ -31,7 +31,8 @@ protected:
             folder_ / "Materials" / "M_Glow.json",
             std::string_view(
                 R"({"shader": "Sprites/Default", "values": {"_Glow": 2, "_GlowColor": [2, 1, 0, 1]}})"));
-        WriteFile(folder_ / "Materials" / "M_Lost.json", std::string_view(R"({"shader": "Custom/Nobody", "values": {"_X": 1}})"));
+        WriteFile(folder_ / "Materials" / "M_Lost.json",
+                  std::string_view(R"({"shader": "Custom/Nobody", "values": {"_X": 1}})"));
         SetContentFolders({folder_});
     }
     ~SpriteFiles() override { std::filesystem::remove_all(folder_); }

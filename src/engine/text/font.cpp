@@ -42,7 +42,8 @@ void Font::OnAssetEnabled() {
     } catch (const Error& error) {
         LogWarning(error.Message());
         // Lines as high as those of most typefaces.
-        metrics_ = {recipe_.pointSize, 1, recipe_.pointSize * 1.4f, recipe_.pointSize * 1.1f, recipe_.pointSize * -0.3f};
+        metrics_ = {recipe_.pointSize, 1, recipe_.pointSize * 1.4f, recipe_.pointSize * 1.1f,
+                    recipe_.pointSize * -0.3f};
     }
 }
 

@@ -195,13 +195,15 @@ void TextLayout::Set(std::string_view text, const TextStyle& style, Vector2 area
 }
 
 // Each returns what is really covered, without the margin.
-Rect TextLayout::FillLetter(TextQuad& quad, const Placed& placed, const MarkupState& state, Vector2 at) const {
+Rect TextLayout::FillLetter(TextQuad& quad, const Placed& placed, const MarkupState& state,
+                            Vector2 at) const {
     const Glyph& glyph = *placed.glyph;
     const float s = placed.scale;
     const auto margin = static_cast<float>(placed.font->Margin());
     const Rect core{at.x + s * glyph.bearingX, at.y + s * (glyph.bearingY - glyph.height), s * glyph.width,
                     s * glyph.height};
-    quad.place = {core.x - s * margin, core.y - s * margin, core.width + 2 * s * margin, core.height + 2 * s * margin};
+    quad.place = {core.x - s * margin, core.y - s * margin, core.width + 2 * s * margin,
+                  core.height + 2 * s * margin};
     quad.texels = {glyph.place.x - margin, glyph.place.y - margin, glyph.place.width + 2 * margin,
                    glyph.place.height + 2 * margin};
     quad.fieldScale = s;
@@ -216,8 +218,8 @@ Rect TextLayout::FillLetter(TextQuad& quad, const Placed& placed, const MarkupSt
 Rect TextLayout::FillPicture(TextQuad& quad, const Placed& placed, const MarkupState& state, Vector2 at) {
     const InlinePicture& picture = *placed.picture;
     const float s = placed.scale;
-    quad.place = {at.x + s * picture.bearingX, at.y + s * (picture.bearingY - picture.height), s * picture.width,
-                  s * picture.height};
+    quad.place = {at.x + s * picture.bearingX, at.y + s * (picture.bearingY - picture.height),
+                  s * picture.width, s * picture.height};
     quad.picture = static_cast<int>(pictures_.size());
     pictures_.push_back(picture.picture);
     const MarkupCharacter& character = markup_.characters[static_cast<std::size_t>(quad.character)];
@@ -265,7 +267,8 @@ void TextLayout::PlaceQuads(const TextStyle& style, Vector2 area) {
                 quad.character = i;
                 quad.link = state.link;
                 const Vector2 at{pen, line.baseline + state.rise};
-                const Rect core = hasGlyph ? FillLetter(quad, placed, state, at) : FillPicture(quad, placed, state, at);
+                const Rect core =
+                    hasGlyph ? FillLetter(quad, placed, state, at) : FillPicture(quad, placed, state, at);
                 drawn_ = isFirst ? core : Including(drawn_, core);
                 isFirst = false;
             }

@@ -27,8 +27,8 @@ struct TextQuad {
     int page = -1;
     // Index into TextLayout::Pictures, −1 for letters.
     int picture = -1;
-    // What a tag says, else white. The text's own colour is laid over it by whoever draws, so that fading a text
-    // costs no new layout.
+    // What a tag says, else white. The text's own colour is laid over it by whoever draws, so that fading a
+    // text costs no new layout.
     Color color;
     // Off for pictures in their own colours, and where a tag names one: the text's opacity alone counts.
     bool takesTextColor = true;

@@ -1,5 +1,5 @@
-#include "engine/base/log.h"
 #include "engine/base/text.h"
+#include "engine/base/log.h"
 #include "engine/text/distance_field.h"
 #include "engine/text/text_layout.h"
 
@@ -142,7 +142,8 @@ TEST_F(TextTest, AMissingCharacterComesFromAFallbackElseIsBlank) {
 }
 
 TEST_F(TextTest, NoLineIsWiderThanItsAreaHoweverWordsFall) {
-    for (const char* text : {"i extraordinarily long-lived dragons", "得到 25% 的金币，外加 extraordinarily 少的经验。"})
+    for (const char* text :
+         {"i extraordinarily long-lived dragons", "得到 25% 的金币，外加 extraordinarily 少的经验。"})
         for (float width = 40; width < 400; width += 7) {
             layout.Set(text, style, {width, 2000});
             for (std::size_t i = 0; i < layout.Lines().size(); ++i) {

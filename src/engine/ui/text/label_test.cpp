@@ -106,7 +106,9 @@ TEST_F(LabelTest, ALabelBuiltBeforeThousandsOfCharactersStillShowsItsOwn) {
     AddCamera();
     // Small pages fill up as fast with hundreds as large ones do with thousands.
     const bool isLong = LongTests();
-    Font font("Growing", {.file = "NotoSansCJK-Regular.ttc", .faceIndex = 2, .pointSize = isLong ? 48.0f : 24.0f,
+    Font font("Growing", {.file = "NotoSansCJK-Regular.ttc",
+                          .faceIndex = 2,
+                          .pointSize = isLong ? 48.0f : 24.0f,
                           .pageSize = isLong ? 2048 : 128});
     Label& label = AddLabel("龙焰", &AddCanvas());
     label.SetFont(font);
