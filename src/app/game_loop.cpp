@@ -1,5 +1,6 @@
 #include "app/game_loop.h"
 
+#include "core/black_board/game_black_board.h"
 #include "engine/audio/sound_system.h"
 #include "engine/base/log.h"
 #include "engine/base/random.h"
@@ -7,13 +8,16 @@
 #include "engine/content/scene_files.h"
 #include "engine/input/input.h"
 #include "engine/jobs/main_thread_queue.h"
+#include "engine/platform/quit_signals.h"
 #include "engine/render/draw_system.h"
 #include "engine/render/graphics_device.h"
+#include "engine/scene/process_hooks.h"
 #include "engine/scene/world.h"
 #include "engine/storage/preferences.h"
 #include "engine/window/window.h"
 
 #include <chrono>
+#include <cstdio>
 
 namespace game {
 namespace {
@@ -58,6 +62,10 @@ private:
 bool LoadFirstScenes(World& world, const std::string& asked) {
     ConnectSceneFiles(world);
     world.SetSceneList(kScenes);
+    RunProcessHooks(ProcessStage::BeforeFirstScene);
+    const Subscription first = world.sceneLoaded.Subscribe([isFirst = true](Scene&) mutable {
+        if (std::exchange(isFirst, false)) RunProcessHooks(ProcessStage::AfterFirstScene);
+    });
     if (GameContent().TryFind("Scenes/" + kScenes[0], "json")) world.LoadSceneNow(kScenes[0]);
     Scene* scene = world.LoadSceneNow(asked.empty() ? kFirstScene : asked);
     if (scene) world.SetActiveScene(*scene);
@@ -68,6 +76,7 @@ void RunFrames(World& world, Window& window, const StartOptions& options) {
     FrameTimer timer;
     for (int frame = 0; !world.WantsToQuit() && (options.frames == 0 || frame < options.frames); ++frame) {
         window.Update(world);
+        if (QuitSignals::WereSent()) world.Quit();
         world.Step(options.isHeadless ? kHeadlessFrame : timer.Next());
         if (!options.isHeadless) window.WaitForNextFrame();
     }
@@ -76,6 +85,8 @@ void RunFrames(World& world, Window& window, const StartOptions& options) {
 }  // namespace
 
 int RunGame(const StartOptions& options) {
+    ResetStatics();
+    const QuitSignals signals;
     if (options.seed) Random::Shared() = Random(*options.seed);
     const std::unique_ptr<Window> window = OpenWindow(options);
     const std::unique_ptr<GraphicsDevice> device = window->HasContext() ? GraphicsDevice::Create(*window) : nullptr;
@@ -83,12 +94,15 @@ int RunGame(const StartOptions& options) {
     if (!options.isHeadless) SoundSystem::Shared().SetOutput(SoundOutput::Open());
 
     bool isFine = true;
+    // Its end tells everybody and unloads the scenes; what they still set is written after that.
     {
         World world;
         world.Module<DrawSystem>().SetDevice(device.get());
         ConnectDevices(world);
         window->Update(world);
         isFine = LoadFirstScenes(world, options.scene);
+        // The log has told it already.
+        if (!options.isVerbose) std::puts(DescribeContent().c_str());
         if (isFine) RunFrames(world, *window, options);
         if (isFine && !options.screenshot.empty())
             isFine = world.Module<DrawSystem>().CaptureScreen(options.screenshot);

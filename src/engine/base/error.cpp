@@ -123,6 +123,14 @@ std::string Error::StackTrace() const {
     return NameFrames(data_->frames);
 }
 
+Error Error::OwnedBy(const std::string& owner) const {
+    Data data = *data_;
+    data.message = owner + ": " + data.message;
+    Error owned = *this;
+    owned.data_ = std::make_shared<const Data>(std::move(data));
+    return owned;
+}
+
 Error ToError(const std::exception_ptr& failure) {
     if (!failure) return Error(ErrorKind::ArgumentNull, "No failure to describe.", "failure");
     try {

@@ -54,6 +54,8 @@ public:
     const std::vector<std::exception_ptr>& Inner() const { return data_->inner; }
     // One function a line, taken where the error was made; costly, for logs only.
     std::string StackTrace() const;
+    // The same failure from the same place, its message beginning with whose it is.
+    Error OwnedBy(const std::string& owner) const;
 
 private:
     struct Data {

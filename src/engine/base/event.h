@@ -4,17 +4,23 @@
 #include "engine/base/error.h"
 #include "engine/base/ref.h"
 
+#include <algorithm>
+#include <array>
 #include <cstring>
 #include <functional>
 #include <memory>
 #include <optional>
+#include <string>
 #include <type_traits>
+#include <typeinfo>
 #include <vector>
 
 namespace engine {
 
 // Logs a failure of a listener; kept out of this header.
 void LogListenerFailure(const std::exception_ptr& failure) noexcept;
+// The message begins with whose failure it is.
+void LogListenerFailure(const std::exception_ptr& failure, const std::string& owner) noexcept;
 
 namespace detail {
 
@@ -41,11 +47,29 @@ ListenerKey KeyOf(const void* receiver, Function function) {
     return key;
 }
 
+// All lists that ever had a listener hang in one chain, so that what still listens can be counted.
 class ListenerListBase {
 public:
-    virtual ~ListenerListBase() = default;
+    ListenerListBase() = default;
+    ListenerListBase(const ListenerListBase&) = delete;
+    ListenerListBase& operator=(const ListenerListBase&) = delete;
+    virtual ~ListenerListBase();
     virtual void RemoveKey(const ListenerKey& key) = 0;
+    virtual void AppendOwners(std::vector<std::string>& owners) const = 0;
+
+protected:
+    void JoinChain();
+
+private:
+    friend std::vector<std::string> ListenerOwners();
+    ListenerListBase* previous_ = nullptr;
+    ListenerListBase* next_ = nullptr;
+    bool isChained_ = false;
 };
+
+std::string OwnerName(const Life& life, const std::type_info& type);
+// One entry for each live registration of any event.
+std::vector<std::string> ListenerOwners();
 
 }  // namespace detail
 
@@ -53,27 +77,29 @@ public:
 class Subscription {
 public:
     Subscription() = default;
-    Subscription(std::weak_ptr<detail::ListenerListBase> list, detail::ListenerKey key)
-        : list_(std::move(list)), key_(key) {}
-    Subscription(Subscription&& other) noexcept : list_(std::move(other.list_)), key_(other.key_) {
-        other.list_.reset();
-    }
+    Subscription(std::weak_ptr<detail::ListenerListBase> list, detail::ListenerKey key, Life life)
+        : list_(std::move(list)), key_(key), life_(std::move(life)) {}
+    Subscription(Subscription&& other) noexcept { *this = std::move(other); }
     Subscription& operator=(Subscription&& other) noexcept {
+        if (this == &other) return *this;
         Disconnect();
-        list_ = std::move(other.list_);
+        list_ = std::exchange(other.list_, {});
         key_ = other.key_;
-        other.list_.reset();
+        life_ = std::exchange(other.life_, {});
         return *this;
     }
     ~Subscription() { Disconnect(); }
     void Disconnect() {
-        if (const auto list = list_.lock()) list->RemoveKey(key_);
-        list_.reset();
+        // What the function refers to may go next: a raise under way must not call it any more.
+        std::exchange(life_, {}).End();
+        if (const auto list = std::exchange(list_, {}).lock()) list->RemoveKey(key_);
     }
 
 private:
     std::weak_ptr<detail::ListenerListBase> list_;
     detail::ListenerKey key_;
+    // Of the registration itself; empty when a receiver answers for it.
+    Life life_;
 };
 
 // Listeners in order of subscription. A raise walks the list as it was when it began: who is added meanwhile
@@ -88,33 +114,49 @@ public:
     ListenerList(const ListenerList&) = delete;
     ListenerList& operator=(const ListenerList&) = delete;
 
-    // The receiver is a component, an asset, or a plain object with a Receiver base or member.
-    template <class T, class Method>
-    requires std::is_member_function_pointer_v<Method>
-    void Add(T* receiver, Method method) {
-        state_->Append({detail::KeyOf(receiver, method), LifeOf(receiver),
-                        [receiver, method](Args... args) -> R { return (receiver->*method)(args...); }});
-    }
-    // A lambda that lives as long as `receiver`.
+    // The receiver is a component, an asset, or a plain object with a Receiver base or member. The function is one
+    // of its own, or a lambda that lives as long as it does.
     template <class T, class F>
-    requires(!std::is_member_function_pointer_v<F>) void Add(T* receiver, F function) {
-        state_->Append({detail::KeyOf(receiver, function), LifeOf(receiver), Function(std::move(function))});
+    void Add(T* receiver, F function) {
+        state_->Append(Registration(receiver, std::move(function)));
     }
     // A function that nobody owns: it stays until it is removed.
-    void Add(R (*function)(Args...)) { state_->Append({detail::KeyOf(nullptr, function), Life(), function}); }
+    void Add(R (*function)(Args...)) {
+        state_->Append({detail::KeyOf(nullptr, function), Life(), function, &typeid(function)});
+    }
 
-    // Registered until the returned subscription ends.
+    // Registered until the returned subscription ends. From then on it is not called, not even by a raise that
+    // is under way.
     template <class F>
     [[nodiscard]] Subscription Subscribe(F function) {
         const detail::ListenerKey key = detail::KeyOf(this, Function(function));
-        state_->Append({key, Life(), Function(std::move(function))});
-        return Subscription(state_, key);
+        const Life life(0, nullptr);
+        state_->Append({key, life, Function(std::move(function)), &typeid(F)});
+        return Subscription(state_, key, life);
+    }
+    // The same for a receiver: while it lives, a raise under way still reaches it.
+    template <class T, class F>
+    [[nodiscard]] Subscription Subscribe(T* receiver, F function) {
+        Listener listener = Registration(receiver, std::move(function));
+        // Its own, or it would take away an equal one.
+        const detail::ListenerKey key = listener.key = detail::KeyOf(receiver, 0);
+        state_->Append(std::move(listener));
+        return Subscription(state_, key, {});
     }
     // One registration a receiver: a second one takes the place of the first.
     template <class T, class F>
     void Replace(T* receiver, F function) {
-        RemoveAll(receiver);
-        Add(receiver, std::move(function));
+        Listener listener = Registration(receiver, std::move(function));
+        const auto isSame = [&](const Listener& other) { return other.key.receiver == receiver; };
+        bool isThere = false;
+        state_->Change([&](List& list) {
+            const auto first = std::find_if(list.begin(), list.end(), isSame);
+            isThere = first != list.end();
+            if (!isThere) return;
+            *first = listener;
+            list.erase(std::remove_if(first + 1, list.end(), isSame), list.end());
+        });
+        if (!isThere) state_->Append(std::move(listener));
     }
 
     // Takes away the last equal registration; nothing when there is none.
@@ -129,15 +171,25 @@ public:
     }
     void Clear() { state_->listeners = nullptr; }
 
-    bool HasListeners() const { return Count() > 0; }
-    std::size_t Count() const { return state_->listeners ? state_->listeners->size() : 0; }
+    // Those whose receiver has died don't count.
+    bool HasListeners() const {
+        return state_->listeners && std::any_of(state_->listeners->begin(), state_->listeners->end(),
+                                                [](const Listener& listener) { return listener.IsAlive(); });
+    }
+    std::size_t Count() const {
+        std::size_t count = 0;
+        this->Walk([&](const auto&) { return ++count, true; });
+        return count;
+    }
 
     // The handlers as they are now, to be called one by one later. A dead receiver's is skipped by Call.
     class Captured {
     public:
         std::size_t Count() const { return listeners_ ? listeners_->size() : 0; }
         bool IsAlive(std::size_t index) const { return (*listeners_)[index].IsAlive(); }
-        R Call(std::size_t index, Args... args) const { return (*listeners_)[index].function(args...); }
+        R Call(std::size_t index, Args... args) const {
+            return IsAlive(index) ? (*listeners_)[index].function(args...) : R();
+        }
 
     private:
         friend class ListenerList;
@@ -154,6 +206,7 @@ protected:
         detail::ListenerKey key;
         Life life;
         Function function;
+        const std::type_info* type;
         bool IsAlive() const { return !life.HasOwner() || life.IsAlive(); }
     };
     using List = std::vector<Listener>;
@@ -177,9 +230,12 @@ private:
         void Change(F&& change) {
             auto copy = listeners ? std::make_shared<List>(*listeners) : std::make_shared<List>();
             change(*copy);
+            // Static events outlive their listeners.
+            std::erase_if(*copy, [](const Listener& listener) { return !listener.IsAlive(); });
             listeners = copy->empty() ? nullptr : std::move(copy);
         }
         void Append(Listener listener) {
+            this->JoinChain();
             Change([&](List& list) { list.push_back(std::move(listener)); });
         }
         void RemoveKey(const detail::ListenerKey& key) override {
@@ -190,12 +246,22 @@ private:
                     return;
                 }
         }
+        void AppendOwners(std::vector<std::string>& owners) const override {
+            if (!listeners) return;
+            for (const Listener& listener : *listeners)
+                if (listener.IsAlive()) owners.push_back(detail::OwnerName(listener.life, *listener.type));
+        }
     };
 
-    template <class T>
-    static Life LifeOf(T* receiver) {
+    template <class T, class F>
+    static Listener Registration(T* receiver, F function) {
         if (!receiver) ThrowArgumentNull("receiver");
-        return receiver->GetLife();
+        Listener listener{detail::KeyOf(receiver, function), receiver->GetLife(), {}, &typeid(T)};
+        if constexpr (std::is_member_function_pointer_v<F>)
+            listener.function = [receiver, function](Args... args) -> R { return (receiver->*function)(args...); };
+        else
+            listener.function = std::move(function);
+        return listener;
     }
 
     std::shared_ptr<State> state_;

@@ -93,6 +93,53 @@ TEST(Event, SubscriptionEndsWithItsToken) {
     event.reset();
 }
 
+TEST(Event, ASecondRegistrationOfTheSameSourceTakesThePlaceOfTheFirst) {
+    Event<> event;
+    std::string heard;
+    Receiver a, b;
+    event.Replace(&a, [&] { heard += "old "; });
+    event.Replace(&b, [&] { heard += "b "; });
+    event.Replace(&a, [&] { heard += "new "; });
+    event.Raise();
+    EXPECT_EQ(heard, "new b ");
+}
+
+TEST(Event, AnEndedSubscriptionIsNotCalledEvenByTheRaiseUnderWay) {
+    Event<> event;
+    Receiver owner;
+    auto count = std::make_unique<int>(0);
+    int named = 0;
+    Subscription bare, byReceiver;
+    event.Add(&owner, [&] {
+        bare.Disconnect();
+        count.reset();
+        byReceiver.Disconnect();
+    });
+    bare = event.Subscribe([&] { ++*count; });
+    byReceiver = event.Subscribe(&owner, [&] { ++named; });
+    event.Raise();
+    event.Raise();
+    // Its receiver lives: it is only unsubscribed, which counts from the next raise on.
+    EXPECT_EQ(named, 1);
+    EXPECT_EQ(event.Count(), 1u);
+}
+
+TEST(Event, TheDeadAreNeitherCountedNorKeptNorCalledLater) {
+    Event<int> event;
+    std::string heard;
+    const std::size_t before = detail::ListenerOwners().size();
+    auto doomed = std::make_unique<Listener>(&heard, 'x');
+    event.Add(doomed.get(), &Listener::Hear);
+    const auto captured = event.Capture();
+    captured.Call(0, 1);
+    EXPECT_EQ(detail::ListenerOwners().size(), before + 1);
+    doomed.reset();
+    captured.Call(0, 1);
+    EXPECT_EQ(heard, "x");
+    EXPECT_FALSE(event.HasListeners());
+    EXPECT_EQ(detail::ListenerOwners().size(), before);
+}
+
 TEST(Question, FormsAnswerAsTheirNamesSay) {
     Question<bool> may;
     Receiver owner;

@@ -10,4 +10,8 @@ Tracked::~Tracked() {
     life_.End();
 }
 
+std::string Tracked::Description() const {
+    return "#" + std::to_string(InstanceId());
+}
+
 }  // namespace engine

@@ -5,6 +5,7 @@
 #include <compare>
 #include <cstdint>
 #include <functional>
+#include <string>
 #include <type_traits>
 #include <utility>
 
@@ -76,6 +77,8 @@ public:
     // True once its last hook has run. Its memory may outlive that by a frame.
     bool IsDestroyed() const { return !life_.IsAlive(); }
     const Life& GetLife() const { return life_; }
+    // For logs and reports: "Turret on 'Field/T_Pistol'". Readable until the memory is freed.
+    virtual std::string Description() const;
 
 protected:
     void EndLife() { life_.End(); }
@@ -102,7 +105,7 @@ public:
     Ref(T& target) : Ref(&target) {}
     template <class U>
     requires std::is_convertible_v<U*, T*> Ref(const Ref<U>& other)
-        : target_(other.target_), life_(other.life_) {}
+        : target_(other.Get()), life_(other.life_) {}
 
     explicit operator bool() const { return life_.IsAlive(); }
     T* operator->() const { return &**this; }

@@ -62,6 +62,10 @@ const std::string& Component::Name() const {
     return object_->Name();
 }
 
+std::string Component::Description() const {
+    return class_->Name() + " on " + object_->Description();
+}
+
 bool Component::IsActiveAndEnabled() const {
     return isEnabled_ && object_->IsActive();
 }
@@ -69,8 +73,7 @@ bool Component::IsActiveAndEnabled() const {
 void Component::SetEnabled(bool enabled) {
     if (isEnabled_ == enabled) return;
     isEnabled_ = enabled;
-    // While the created hook runs, the enabled one is still to come and asks the switch itself.
-    if (!object_->TryWorld() || !wasCreated_ || isCreating_) return;
+    if (!object_->TryWorld() || !wasCreated_ || awaitsEnable_) return;
     if (enabled && object_->IsActive())
         World().TurnOn(*this);
     else if (!enabled)
@@ -78,7 +81,7 @@ void Component::SetEnabled(bool enabled) {
 }
 
 RoutineHandle Component::StartRoutine(Routine routine) {
-    if (object_->IsActive()) return World().Routines().Start(*this, std::move(routine));
+    if (object_->IsActive() && !isEnding_) return World().Routines().Start(*this, std::move(routine));
     LogListenerFailure(std::make_exception_ptr(Error(
         ErrorKind::InvalidOperation, "A routine can't start on '" + object_->Path() + "': it is inactive.")));
     return {};

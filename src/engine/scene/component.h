@@ -49,6 +49,7 @@ public:
     const FrameClock& Clock() const;
     const std::string& Name() const;
     const ComponentClass& Class() const { return *class_; }
+    std::string Description() const override;
 
     // The component's own switch; IsLive says whether it also runs.
     bool IsEnabled() const { return isEnabled_; }
@@ -85,9 +86,13 @@ private:
     const ComponentClass* class_ = nullptr;
     bool isEnabled_ = true;
     bool wasCreated_ = false;
-    bool isCreating_ = false;
+    // Its batch has not come to the enabled hooks yet: its switch is read then.
+    bool awaitsEnable_ = false;
     bool isLive_ = false;
     bool wasStarted_ = false;
+    // From the beginning of its end it can't be switched on again.
+    bool isEnding_ = false;
+    // Its destroyed hook, if it was due, has begun.
     bool wasEnded_ = false;
     bool hasRoutines_ = false;
 };

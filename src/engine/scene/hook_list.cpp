@@ -19,6 +19,12 @@ void HookList::Leave(Component& component) {
     std::erase_if(joining_, [&](const Member& member) { return member.component == &component; });
 }
 
+bool HookList::Has(const Component& component) const {
+    const auto isIt = [&](const Member& member) { return member.component == &component; };
+    return std::any_of(members_.begin(), members_.end(), isIt) ||
+           std::any_of(joining_.begin(), joining_.end(), isIt);
+}
+
 void HookList::Tidy() {
     if (holes_ > 0) {
         std::erase_if(members_, [](const Member& member) { return !member.component; });

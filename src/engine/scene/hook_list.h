@@ -31,6 +31,7 @@ public:
             if (Component* component = members_[i].component) run(*component);
     }
     std::size_t Count() const { return members_.size() - holes_ + joining_.size(); }
+    bool Has(const Component& component) const;
 
 private:
     // The place is kept beside the pointer, so that a member whose component is gone still sorts.

@@ -1,61 +1,12 @@
 // The order of hooks, and what may happen inside them.
 
-#include "engine/base/event.h"
 #include "engine/base/log.h"
-#include "engine/scene/routine.h"
-#include "engine/scene/world.h"
+#include "engine/scene/test_probe.h"
 
-#include <gtest/gtest.h>
-
-#include <functional>
-#include <map>
+#include <set>
 
 namespace engine {
 namespace {
-
-constexpr double kFrame = 0.02;
-
-// Writes its name and each hook into the log, and does what a test asks in it.
-class Probe : public Component {
-public:
-    std::string* log = nullptr;
-    std::string label;
-    std::map<std::string, std::function<void(Probe&)>> doIn;
-
-    void OnCreate() override { Note("C"); }
-    void OnEnable() override { Note("E"); }
-    void OnStart() override { Note("S"); }
-    void OnFixedUpdate() override { Note("f"); }
-    void OnUpdate() override { Note("u"); }
-    void OnLateUpdate() override { Note("l"); }
-    void OnDisable() override { Note("D"); }
-    void OnDestroy() override { Note("X"); }
-
-private:
-    void Note(const std::string& hook) {
-        if (log) *log += label + hook + " ";
-        if (const auto found = doIn.find(hook); found != doIn.end()) {
-            const auto action = found->second;
-            action(*this);
-        }
-    }
-};
-
-struct LifecycleTest : ::testing::Test {
-    std::string log;
-    World world;
-
-    Probe& Add(std::string label, SceneObject* parent = nullptr,
-               std::map<std::string, std::function<void(Probe&)>> doIn = {}) {
-        SceneObject& object = world.Create(label, parent);
-        return object.Add<Probe>([&](Probe& probe) {
-            probe.log = &log;
-            probe.label = label;
-            probe.doIn = std::move(doIn);
-        });
-    }
-    std::string Take() { return std::exchange(log, {}); }
-};
 
 TEST_F(LifecycleTest, ATreeIsCreatedWholeBeforeAnyOfItIsEnabled) {
     SceneObject& root = world.CreateDormant("root");
@@ -83,6 +34,33 @@ TEST_F(LifecycleTest, WhatAHookInstantiatesIsReadyBeforeTheCallReturns) {
     EXPECT_EQ(inside, "aC aE aS au newC newE ");
     // Started and late follow in the same frame, but no frame hook.
     EXPECT_EQ(Take(), "newS al newl ");
+}
+
+TEST_F(LifecycleTest, WhatIsMadeInCreatedIsCreatedAndEnabledInTheCallAndStartsBeforeItsLateHook) {
+    std::string inside;
+    Add("a", nullptr, {{"C", [&](Probe&) {
+                            Add("new");
+                            inside = Take();
+                        }}});
+    EXPECT_EQ(inside, "aC newC newE ");
+    world.Step(0.001);
+    EXPECT_EQ(Take(), "aE aS newS au newu al newl ");
+}
+
+TEST_F(LifecycleTest, SwitchesThrownWhileATreeIsCreatedCountWhenItsEnabledHooksAreDue) {
+    SceneObject& root = world.CreateDormant("root");
+    Probe *first = nullptr, *last = nullptr;
+    const auto flicker = [&](Probe&) {
+        for (Probe* other : {first, last}) {
+            other->SetEnabled(false);
+            other->SetEnabled(true);
+        }
+    };
+    first = &Add("a", &root);
+    Add("b", &root, {{"C", flicker}});
+    last = &Add("c", &root);
+    world.Wake(root);
+    EXPECT_EQ(Take(), "aC bC cC aE bE cE ");
 }
 
 TEST_F(LifecycleTest, AComponentThatDisablesItselfInEnabledNeverStarts) {
@@ -124,6 +102,71 @@ TEST_F(LifecycleTest, InsideItsLastHooksAnObjectIsStillWhole) {
     EXPECT_EQ(seen, 2);
 }
 
+// ---- ends inside ends
+
+TEST_F(LifecycleTest, AComponentCantSwitchItselfOnAgainWhileItIsDestroyed) {
+    SceneObject& host = world.Create("host");
+    Probe& probe = host.Add<Probe>([&](Probe& p) {
+        p.log = &log;
+        p.doIn["D"] = [](Probe& self) {
+            self.SetEnabled(false);
+            self.SetEnabled(true);
+        };
+    });
+    world.DestroyNow(probe);
+    EXPECT_EQ(Take(), "C E D X ");
+    world.Validate();
+    world.Step(kFrame);
+    EXPECT_EQ(Take(), "");
+}
+
+TEST_F(LifecycleTest, EachLastHookRunsOnceWhoeverEndsWhomInThem) {
+    SceneObject& parent = world.Create("parent");
+    Probe& component = Add("a", &parent, {{"D", [&](Probe&) { world.DestroyNow(parent); }},
+                                          {"X", [&](Probe& self) { world.DestroyNow(self.Object()); }}});
+    Add("b", &parent, {{"D", [&](Probe&) { world.DestroyNow(component.Object()); }}});
+    Take();
+    world.DestroyNow(component);
+    EXPECT_EQ(Take(), "aD bD aX bX ");
+    EXPECT_FALSE(world.FindByName("parent"));
+    world.Validate();
+    world.Step(kFrame);
+    EXPECT_EQ(Take(), "");
+}
+
+TEST_F(LifecycleTest, AChildTakenOutOfADyingTreeLivesOn) {
+    SceneObject& parent = world.Create("parent");
+    SceneObject& refuge = world.Create("refuge");
+    Probe* child = nullptr;
+    Add("a", &parent, {{"X", [&](Probe&) { child->Object().SetParent(&refuge); }}});
+    child = &Add("b", &parent);
+    Take();
+    world.DestroyNow(parent);
+    EXPECT_EQ(Take(), "aD bD aX bE ");
+    EXPECT_EQ(refuge.ChildCount(), 1);
+    world.Validate();
+    world.Step(0.001);
+    EXPECT_EQ(Take(), "bS bu bl ");
+}
+
+TEST_F(LifecycleTest, NothingCanBeTiedToTheDead) {
+    SceneObject& dead = world.Create("dead");
+    Hearer& hearer = dead.Add<Hearer>();
+    world.DestroyNow(dead);
+    // A function of the object may still be on the stack.
+    EXPECT_THROW(dead.Add<Probe>(), Error);
+    EXPECT_THROW(world.Create("child", &dead), Error);
+    SceneObject& living = world.Create("living");
+    EXPECT_THROW(dead.SetParent(&living), Error);
+    EXPECT_THROW(living.SetParent(&dead), Error);
+    LogCapture capture;
+    EXPECT_FALSE(hearer.StartRoutine(CountFrames(&log, "r")).IsRunning());
+    dead.SetActive(false);
+    world.Validate();
+    world.Step(0.001);
+    EXPECT_EQ(Take(), "");
+}
+
 TEST_F(LifecycleTest, DestroyNowFromOnesOwnHookWaitsForItsReturn) {
     bool wasAliveAfterwards = false;
     Probe& probe = Add("a", nullptr, {{"u", [&](Probe& self) {
@@ -138,13 +181,17 @@ TEST_F(LifecycleTest, DestroyNowFromOnesOwnHookWaitsForItsReturn) {
 
 TEST_F(LifecycleTest, AHookThatThrowsEveryFrameStopsNobody) {
     LogCapture capture;
-    Add("a", nullptr, {{"u", [](Probe&) { ThrowInvalidOperation("broken"); }}});
+    const Error broken(ErrorKind::InvalidOperation, "broken");
+    Add("a", nullptr, {{"u", [&](Probe&) { throw broken; }}});
     Add("b");
     world.Step(0.001);
     world.Step(0.001);
+    EXPECT_TRUE(world.FindByName("a"));
     EXPECT_EQ(Take(), "aC aE bC bE aS bS au bu al bl au bu al bl ");
     ASSERT_EQ(capture.Count(LogType::Exception), 2);
     EXPECT_NE(capture.Entries()[0].message.find("Probe on 'a': broken"), std::string::npos);
+    // The trace leads to where it was made, not to where it was caught.
+    EXPECT_EQ(capture.Entries()[0].stackTrace, broken.StackTrace());
 }
 
 TEST_F(LifecycleTest, WhoIsSwitchedOffDuringAStepIsNotCalledAnyMore) {
@@ -221,51 +268,7 @@ TEST_F(LifecycleTest, ComponentsAreFoundAndRememberedByInterface) {
     EXPECT_FALSE(speaker);
 }
 
-TEST_F(LifecycleTest, OnASceneChangeTheOldHooksRunBeforeTheNewOnes) {
-    world.SetSceneList({"Base", "Old", "New"});
-    world.SetScenePopulator([&](World& w, Scene& scene) {
-        if (scene.Name() == "Broken") throw Error(ErrorKind::BadContent, "Broken.json: nothing fits");
-        SceneObject& root = w.CreateDormant(scene.Name());
-        root.Add<Probe>([&](Probe& probe) {
-            probe.log = &log;
-            probe.label = scene.Name();
-        });
-    });
-    world.LoadSceneNow("Base");
-    const SceneOperation loading = world.LoadScene(1);
-    EXPECT_FALSE(loading.IsDone());
-    world.Step(0.001);
-    ASSERT_TRUE(loading.IsDone());
-    world.SetActiveScene(*loading.Scene());
-    EXPECT_EQ(world.Create("loose").Scene(), loading.Scene());
-    Take();
-
-    world.UnloadScene(*loading.Scene());
-    world.LoadScene(2);
-    world.Step(0.001);
-    world.Step(0.001);
-    const std::string order = Take();
-    // The new scene loads at the beginning of a frame, the old one leaves at its end: a change waits for the unload.
-    EXPECT_NE(order.find("OldX"), std::string::npos);
-    EXPECT_EQ(world.FindByName("loose"), nullptr);
-    EXPECT_EQ(&world.ActiveScene(), world.FindScene("Base"));
-
-    LogCapture capture;
-    const SceneOperation broken = world.LoadScene("Broken");
-    world.Step(0.001);
-    EXPECT_TRUE(broken.IsDone());
-    EXPECT_EQ(broken.Scene(), nullptr);
-    EXPECT_EQ(broken.Failure(), "Broken.json: nothing fits");
-    EXPECT_EQ(world.Scenes().size(), 2u);
-}
-
 // ---- events and receivers
-
-class Hearer : public Component {
-public:
-    int heard = 0;
-    void Hear() { ++heard; }
-};
 
 TEST_F(LifecycleTest, ADestroyedReceiverIsSkippedAndItsRaiserLivesOn) {
     Event<> event;
@@ -273,6 +276,7 @@ TEST_F(LifecycleTest, ADestroyedReceiverIsSkippedAndItsRaiserLivesOn) {
     Hearer& second = world.Create("second").Add<Hearer>();
     Hearer& third = world.Create("third").Add<Hearer>();
     Hearer& doomed = world.Create("doomed").Add<Hearer>();
+    Hearer& last = world.Create("last").Add<Hearer>();
     event.Add(&raiser, [&] {
         event.Remove(&second, &Hearer::Hear);
         event.Add(&third, &Hearer::Hear);
@@ -281,107 +285,16 @@ TEST_F(LifecycleTest, ADestroyedReceiverIsSkippedAndItsRaiserLivesOn) {
     });
     event.Add(&second, &Hearer::Hear);
     event.Add(&doomed, &Hearer::Hear);
+    event.Add(&last, &Hearer::Hear);
     event.Raise();
     EXPECT_EQ(second.heard, 1);
     EXPECT_EQ(third.heard, 0);
     EXPECT_EQ(doomed.heard, 0);
-    EXPECT_FALSE(raiser.IsDestroyed());
-}
-
-// ---- routines
-
-struct Guard {
-    std::string* log;
-    ~Guard() { *log += "~ "; }
-};
-
-Routine CountFrames(std::string* log, std::string label) {
-    Guard guard{log};
-    for (int i = 0;; ++i) {
-        *log += label + std::to_string(i) + " ";
-        co_await NextFrame();
-    }
-}
-
-Routine StopAllThenStartAnother(Component* host, std::string* log) {
-    Guard guard{log};
-    co_await NextFrame();
-    host->StopRoutines();
-    host->StartRoutine(CountFrames(log, "n"));
-    *log += "after ";
-    co_await NextFrame();
-    *log += "never ";
-}
-
-TEST_F(LifecycleTest, ARoutineMayStopAllOfItsHostAndStartItsSuccessor) {
-    Hearer& host = world.Create("host").Add<Hearer>();
-    const RoutineHandle other = host.StartRoutine(CountFrames(&log, "o"));
-    host.StartRoutine(StopAllThenStartAnother(&host, &log));
-    EXPECT_EQ(Take(), "o0 ");
+    EXPECT_EQ(last.heard, 1);
+    const Ref<Hearer> life(raiser);
+    EXPECT_TRUE(life);
     world.Step(0.001);
-    EXPECT_EQ(Take(), "o1 ~ n0 after ~ ");
-    EXPECT_FALSE(other.IsRunning());
-    world.Step(0.001);
-    EXPECT_EQ(Take(), "n1 ");
-}
-
-TEST_F(LifecycleTest, DeactivatingTheHostEndsItsRoutinesDisablingTheComponentDoesNot) {
-    Hearer& host = world.Create("host").Add<Hearer>();
-    host.StartRoutine(CountFrames(&log, "r"));
-    host.SetEnabled(false);
-    world.Step(0.001);
-    EXPECT_EQ(Take(), "r0 r1 ");
-    host.Object().SetActive(false);
-    EXPECT_EQ(Take(), "~ ");
-    LogCapture capture;
-    EXPECT_FALSE(host.StartRoutine(CountFrames(&log, "x")).IsRunning());
-    EXPECT_EQ(Take(), "");
-}
-
-Routine Failing() {
-    co_await NextFrame();
-    ThrowArgument("inner");
-}
-Routine Catching(std::string* log) {
-    try {
-        co_await Failing();
-    } catch (const Error& error) {
-        *log += error.Message() + " ";
-    }
-    co_await EndOfFrame();
-    *log += "end ";
-}
-
-TEST_F(LifecycleTest, ANestedRoutinesFailureReachesTheOuterOneInTheSameStep) {
-    Hearer& host = world.Create("host").Add<Hearer>();
-    const RoutineHandle handle = host.StartRoutine(Catching(&log));
-    EXPECT_TRUE(handle.IsRunning());
-    world.Step(0.001);
-    EXPECT_EQ(Take(), "inner end ");
-    EXPECT_FALSE(handle.IsRunning());
-}
-
-Routine WaitAt(std::string* log, bool real) {
-    if (real)
-        co_await RealDelay(0.01);
-    else
-        co_await Delay(0.01);
-    *log += real ? "real " : "scaled ";
-}
-
-TEST_F(LifecycleTest, AtTimeScaleZeroFramesGoOnButScaledTimeStands) {
-    Hearer& host = world.Create("host").Add<Hearer>();
-    Add("a");
-    world.Clock().SetTimeScale(0);
-    world.Step(kFrame);
-    Take();
-    host.StartRoutine(WaitAt(&log, true));
-    host.StartRoutine(WaitAt(&log, false));
-    for (int i = 0; i < 3; ++i) world.Step(kFrame);
-    EXPECT_EQ(Take(), "au real al au al au al ");
-    world.Clock().SetTimeScale(1);
-    world.Step(kFrame);
-    EXPECT_EQ(Take(), "af au scaled al ");
+    EXPECT_FALSE(life);
 }
 
 }  // namespace

@@ -33,8 +33,8 @@ void SceneObject::SetLayer(int layer) {
 void SceneObject::SetActive(bool active) {
     if (isActiveSelf_ == active) return;
     isActiveSelf_ = active;
-    if (!world_ || isEnding_) return;
-    const bool isNowActive = active && !isDormant_ && (!parent_ || parent_->isActive_);
+    if (!world_ || IsDestroyed()) return;
+    const bool isNowActive = MayBeActive();
     if (isNowActive != isActive_) {
         if (isNowActive) {
             SceneObject* const roots[] = {this};
@@ -44,6 +44,15 @@ void SceneObject::SetActive(bool active) {
         }
     }
     world_->TellFamily(*this);
+}
+
+bool SceneObject::MayBeActive() const {
+    if (!isActiveSelf_ || isDormant_ || isEnding_) return false;
+    return parent_ ? parent_->isActive_ : !scene_->isEnding_;
+}
+
+void SceneObject::ThrowIfDestroyed() const {
+    if (IsDestroyed()) throw Error(ErrorKind::NullReference, Description() + " has been destroyed.");
 }
 
 // ---- family
@@ -65,6 +74,8 @@ std::unique_ptr<SceneObject> SceneObject::Release() {
 
 void SceneObject::SetParent(SceneObject* parent, bool keepWorldPose) {
     if (parent == parent_) return;
+    ThrowIfDestroyed();
+    if (parent) parent->ThrowIfDestroyed();
     if (parent && (parent == this || parent->IsBelow(*this)))
         ThrowArgument("'" + Path() + "' can't be moved below itself.", "parent");
     if (parent && parent->world_ != world_)
@@ -97,7 +108,9 @@ void SceneObject::SetParent(SceneObject* parent, bool keepWorldPose) {
     if (transform_.rect_) transform_.rect_->Refresh();
 
     if (!world_) return;
-    const bool isNowActive = isActiveSelf_ && !isDormant_ && (!parent_ || parent_->isActive_);
+    // Who leaves a dying tree in time lives on; whose own end was asked for doesn't.
+    if (isEnding_ && !isDoomed_) world_->Spare(*this);
+    const bool isNowActive = MayBeActive();
     if (isNowActive && !isActive_) {
         SceneObject* const roots[] = {this};
         world_->ActivateTrees(roots);
@@ -123,6 +136,7 @@ int SceneObject::SiblingIndex() const {
 }
 
 void SceneObject::SetSiblingIndex(int index) {
+    if (IsDestroyed()) return;
     auto& siblings = Siblings();
     const int from = SiblingIndex();
     const int to = std::clamp(index, 0, static_cast<int>(siblings.size()) - 1);
@@ -156,6 +170,7 @@ void SceneObject::VisitBelow(const std::function<void(SceneObject&)>& visit) {
 // ---- components
 
 Component& SceneObject::AttachComponent(const ComponentClass& kind) {
+    ThrowIfDestroyed();
     std::unique_ptr<Component> made = kind.Create();
     if (!made)
         ThrowInvalidOperation("'" + kind.Name() + "' can't be added by itself: it is an abstract class.");

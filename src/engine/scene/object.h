@@ -29,6 +29,7 @@ public:
     void SetLayer(int layer);
     const std::string& Tag() const { return tag_; }
     void SetTag(std::string tag) { tag_ = std::move(tag); }
+    std::string Description() const override { return "'" + Path() + "'"; }
 
     bool IsActiveSelf() const { return isActiveSelf_; }
     bool IsActive() const { return isActive_; }
@@ -172,6 +173,10 @@ private:
     }
     [[noreturn]] void ThrowMissing(const char* mangledType) const;
     std::vector<std::unique_ptr<SceneObject>>& Siblings() const;
+    // For what would tie itself to an object that nobody ends any more.
+    void ThrowIfDestroyed() const;
+    // Its own switches, and those of all above.
+    bool MayBeActive() const;
     std::unique_ptr<SceneObject> Release();
 
     std::string name_;
@@ -182,6 +187,7 @@ private:
     // Built by a loader and not woken yet: counts as inactive.
     bool isDormant_ = false;
     bool isDoomed_ = false;
+    // It, or a tree that it is in, is being destroyed.
     bool isEnding_ = false;
     class World* world_ = nullptr;
     class Scene* scene_ = nullptr;

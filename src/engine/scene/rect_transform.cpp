@@ -25,7 +25,7 @@ Vector2 RectTransform::AnchorPoint() const {
 
 void RectTransform::TakeUpWrittenPosition() {
     anchoredPosition_ = transform_.LocalPosition().XY() - AnchorPoint();
-    changed.Raise();
+    changed.RaiseLogged();
 }
 
 void RectTransform::Refresh(bool hasNewPivot) {
@@ -39,11 +39,11 @@ void RectTransform::Refresh(bool hasNewPivot) {
         for (int i = 0; i < transform_.ChildCount(); ++i)
             if (RectTransform* child = transform_.Child(i).TryRect()) child->Refresh();
     if (isResized) {
-        sizeChanged.Raise();
+        sizeChanged.RaiseLogged();
         if (World* world = transform_.Object().TryWorld())
-            if (world->rectResized.HasListeners()) world->rectResized.Raise(transform_.Object());
+            if (world->rectResized.HasListeners()) world->rectResized.RaiseLogged(transform_.Object());
     }
-    changed.Raise();
+    changed.RaiseLogged();
 }
 
 void RectTransform::SetAll(Vector2 anchorMin, Vector2 anchorMax, Vector2 pivot, Vector2 anchoredPosition,

@@ -9,7 +9,7 @@
 namespace engine {
 namespace detail {
 
-struct RoutineRun final : WaitResumer {
+struct RoutineRun final : WaitResumer, std::enable_shared_from_this<RoutineRun> {
     RoutineRunner* runner = nullptr;
     Component* host = nullptr;
     std::coroutine_handle<Routine::promise_type> body;
@@ -17,23 +17,20 @@ struct RoutineRun final : WaitResumer {
     bool isStopped = false;
 
     void Resume(std::coroutine_handle<> waiter) override;
+    std::string Name() const override {
+        return FunctionName(body.promise().signature) + " on " + host->Description();
+    }
     void End();
 };
 
 void RoutineRun::Resume(std::coroutine_handle<> waiter) {
     // Ending takes it off the runner's list, so somebody must hold it meanwhile.
-    std::shared_ptr<RoutineRun> self;
-    for (const auto& run : runner->runs_)
-        if (run.get() == this) self = run;
+    const std::shared_ptr<RoutineRun> self = shared_from_this();
     isRunning = true;
     waiter.resume();
     isRunning = false;
     if (body.done()) {
-        if (const auto failure = body.promise().failure)
-            LogListenerFailure(std::make_exception_ptr(Error(
-                ToError(failure).Kind(),
-                host->Class().Name() + " on '" + host->Object().Path() + "': " + ToError(failure).Message(),
-                {}, {failure})));
+        if (const auto failure = body.promise().failure) LogListenerFailure(failure, host->Description());
         End();
     } else if (isStopped) {
         End();
@@ -103,6 +100,12 @@ void RoutineRunner::StopAll(Component& host) {
     std::copy_if(runs_.begin(), runs_.end(), std::back_inserter(mine),
                  [&](const auto& run) { return run->host == &host; });
     for (const auto& run : mine) run->End();
+}
+
+std::vector<std::string> RoutineRunner::Names() const {
+    std::vector<std::string> names;
+    for (const auto& run : runs_) names.push_back(run->Name());
+    return names;
 }
 
 int RoutineRunner::Count() const {

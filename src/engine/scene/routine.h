@@ -7,6 +7,7 @@
 #include <concepts>
 #include <coroutine>
 #include <memory>
+#include <source_location>
 
 namespace engine {
 
@@ -24,7 +25,8 @@ struct RoutineRun;
 //     StartRoutine(Blink(3));
 //
 // It can wait for NextFrame, Delay, RealDelay, Until, EndOfFrame, another Routine (which then runs as part of
-// it), and anything with IsDone(), IsCompleted() or IsRunning(): handles, tasks, tweens, scene operations.
+// it), and anything with IsDone(), IsCompleted(), IsRunning() or KeepWaiting(): handles, tasks, tweens, scene
+// operations.
 // Stopping it destroys its frame, so destructors are the clean-up on every way out.
 class Routine {
 public:
@@ -83,6 +85,7 @@ public:
     }
     bool await_ready() { return IsEnded(); }
     decltype(auto) await_resume() {
+        this->ThrowIfFailed();
         if constexpr (requires { target_.Result(); }) return target_.Result();
     }
 
@@ -95,6 +98,8 @@ private:
             return target_.IsDone();
         else if constexpr (requires { target_.IsCompleted(); })
             return target_.IsCompleted();
+        else if constexpr (requires { target_.KeepWaiting(); })
+            return !target_.KeepWaiting();
         else
             return !target_.IsRunning();
     }
@@ -107,8 +112,12 @@ struct Routine::promise_type {
     detail::RoutineRun* run = nullptr;
     std::coroutine_handle<promise_type> outer;
     std::exception_ptr failure;
+    const char* signature = "";
 
-    Routine get_return_object() { return Routine(std::coroutine_handle<promise_type>::from_promise(*this)); }
+    Routine get_return_object(std::source_location place = std::source_location::current()) {
+        signature = place.function_name();
+        return Routine(std::coroutine_handle<promise_type>::from_promise(*this));
+    }
     std::suspend_always initial_suspend() noexcept { return {}; }
     struct End {
         bool await_ready() noexcept { return false; }
@@ -148,8 +157,11 @@ public:
     RoutineHandle Start(Component& host, Routine routine);
     void StopAll(Component& host);
     int Count() const;
+    // "game::Sign::Blink on Sign on 'Camp/Sign'" for each.
+    std::vector<std::string> Names() const;
 
 private:
+    friend class World;
     friend struct detail::RoutineRun;
     World& world_;
     std::vector<std::shared_ptr<detail::RoutineRun>> runs_;

@@ -8,8 +8,8 @@
 
 namespace engine {
 
-// A loaded scene: a name and its root objects.
-class Scene {
+// A loaded scene: a name and its root objects. A Ref to it tests as none once it is unloaded.
+class Scene : public Tracked {
 public:
     Scene(std::string name, int buildIndex) : name_(std::move(name)), buildIndex_(buildIndex) {}
 
@@ -17,6 +17,7 @@ public:
     // −1 for scenes that are not in the game's list.
     int BuildIndex() const { return buildIndex_; }
     bool IsLoaded() const { return isLoaded_; }
+    std::string Description() const override { return "scene '" + name_ + "'"; }
     int RootCount() const { return static_cast<int>(roots_.size()); }
     SceneObject& Root(int index) const { return *roots_.at(static_cast<std::size_t>(index)); }
 
@@ -27,6 +28,8 @@ private:
     std::string name_;
     int buildIndex_;
     bool isLoaded_ = false;
+    // Objects made in it from now on never become active: nobody would end them.
+    bool isEnding_ = false;
     std::vector<std::unique_ptr<SceneObject>> roots_;
 };
 
@@ -34,18 +37,18 @@ private:
 class SceneOperation {
 public:
     bool IsDone() const { return state_->isDone; }
-    // Null while loading, and after a failed load.
+    // Null while loading, after a failed load, and once the scene is gone.
     class Scene* Scene() const {
-        return state_->scene;
+        return state_->scene.Get();
     }
-    // Set when the scene's file could not be read; the log has it too.
+    // Set when the scene's file could not be read, or there was nothing to unload; the log has it too.
     const std::string& Failure() const { return state_->failure; }
 
 private:
     friend class World;
     struct State {
         bool isDone = false;
-        class Scene* scene = nullptr;
+        Ref<class Scene> scene;
         std::string failure;
     };
     std::shared_ptr<State> state_ = std::make_shared<State>();

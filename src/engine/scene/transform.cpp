@@ -20,6 +20,10 @@ Quaternion Mirrored(const Quaternion& q, Vector3 scale) {
 Transform::Transform(SceneObject& object) : object_(object) {}
 Transform::~Transform() = default;
 
+std::string Transform::Description() const {
+    return object_.Description();
+}
+
 Transform* Transform::Parent() const {
     return object_.Parent() ? &object_.Parent()->Transform() : nullptr;
 }

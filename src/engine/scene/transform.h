@@ -19,6 +19,7 @@ public:
     ~Transform() override;
 
     SceneObject& Object() const { return object_; }
+    std::string Description() const override;
     Transform* Parent() const;
     int ChildCount() const;
     Transform& Child(int index) const;

@@ -9,30 +9,33 @@
 
 namespace engine {
 namespace {
-World* current = nullptr;
-}
+// The last is the current one. They need not end in the order in which they were made.
+std::vector<World*> worlds;
+}  // namespace
 
-World::World() : before_(std::exchange(current, this)), routines_(std::make_unique<RoutineRunner>(*this)) {
+World::World() : routines_(std::make_unique<RoutineRunner>(*this)) {
+    worlds.push_back(this);
     kept_.isLoaded_ = true;
 }
 
 World::~World() {
     ShutDown();
     routines_.reset();
-    deadComponents_.clear();
-    deadObjects_.clear();
+    // Suspended tasks go while the memory of what they worked on is still there.
+    time_.Waits().AbandonAll();
+    FreeDead();
     // The last module made may lean on earlier ones.
     while (!modules_.empty()) modules_.pop_back();
-    if (current == this) current = before_;
+    std::erase(worlds, this);
 }
 
 World& World::Current() {
-    if (!current) throw Error(ErrorKind::InvalidOperation, "There is no world.");
-    return *current;
+    if (worlds.empty()) throw Error(ErrorKind::InvalidOperation, "There is no world.");
+    return *worlds.back();
 }
 
 World* World::TryCurrent() {
-    return current;
+    return worlds.empty() ? nullptr : worlds.back();
 }
 
 // ---- the frame
@@ -63,8 +66,7 @@ void World::Step(double seconds) {
     time_.Waits().Run(WaitPhase::EndOfFrame);
     RunServices(FramePlace::End);
 
-    deadComponents_.clear();
-    deadObjects_.clear();
+    FreeDead();
 }
 
 void World::RunFixedSteps() {
@@ -85,12 +87,9 @@ void World::AddToFrame(FramePlace place, int order, std::function<void()> run) {
 }
 
 void World::RunServices(FramePlace place) {
-    auto& services = services_[static_cast<std::size_t>(place)];
-    // By index: a service may bring up another one.
-    for (std::size_t i = 0; i < services.size(); ++i) {
+    for (const FrameService& service : services_[static_cast<std::size_t>(place)]) {
         try {
-            const auto run = services[i].run;
-            run();
+            service.run();
         } catch (...) {
             LogListenerFailure(std::current_exception());
         }
@@ -98,27 +97,20 @@ void World::RunServices(FramePlace place) {
 }
 
 void World::LogHookFailure(const Component& component, const std::exception_ptr& failure) noexcept {
-    try {
-        const Error error = ToError(failure);
-        LogListenerFailure(std::make_exception_ptr(
-            Error(error.Kind(),
-                  component.Class().Name() + " on '" + component.Object().Path() + "': " + error.Message(),
-                  error.Parameter(), error.Inner())));
-    } catch (...) {
-        LogListenerFailure(failure);
-    }
+    LogListenerFailure(failure, component.Description());
 }
 
 // ---- objects
 
 SceneObject& World::CreateObject(std::string name, SceneObject* parent, bool isDormant) {
+    if (parent) parent->ThrowIfDestroyed();
     if (parent && parent->world_ != this) ThrowArgument("The parent is in another world.", "parent");
     std::unique_ptr<SceneObject> made(new SceneObject(std::move(name), this));
     SceneObject& object = *made;
     object.isDormant_ = isDormant;
     object.parent_ = parent;
     object.scene_ = parent ? parent->scene_ : waking_ ? waking_ : &ActiveScene();
-    object.isActive_ = !isDormant && (!parent || parent->isActive_);
+    object.isActive_ = object.MayBeActive();
     object.Siblings().push_back(std::move(made));
     return object;
 }
@@ -134,7 +126,7 @@ SceneObject& World::CreateDormant(std::string name, SceneObject* parent) {
 void World::Wake(SceneObject& root) {
     if (!root.isDormant_) return;
     root.isDormant_ = false;
-    if (root.isActiveSelf_ && (!root.parent_ || root.parent_->isActive_)) {
+    if (root.MayBeActive()) {
         SceneObject* const roots[] = {&root};
         ActivateTrees(roots);
     }
@@ -147,7 +139,7 @@ void World::TellFamily(SceneObject& child) {
     bool isAmongRects = child.transform_.rect_ != nullptr;
     for (const SceneObject* at = child.parent_; at && !isAmongRects; at = at->parent_)
         isAmongRects = at->transform_.rect_ != nullptr;
-    if (isAmongRects) rectFamilyChanged.Raise(*child.parent_);
+    if (isAmongRects) rectFamilyChanged.RaiseLogged(*child.parent_);
 }
 
 // ---- look-ups
@@ -216,18 +208,28 @@ std::vector<Component*> World::FindAllOf(QueryId query, ProbeFunction probe, boo
 
 namespace {
 
+// In hierarchy order, until visit(object) answers true.
 template <class Visit>
-void VisitActive(SceneObject& object, const Visit& visit) {
-    if (!object.IsActive()) return;
-    visit(object);
-    for (int i = 0; i < object.ChildCount(); ++i) VisitActive(object.Child(i), visit);
+bool VisitActive(SceneObject& object, const Visit& visit) {
+    if (!object.IsActive()) return false;
+    if (visit(object)) return true;
+    for (int i = 0; i < object.ChildCount(); ++i)
+        if (VisitActive(object.Child(i), visit)) return true;
+    return false;
+}
+
+template <class Visit>
+bool VisitRoots(const Scene& scene, const Visit& visit) {
+    for (int i = 0; i < scene.RootCount(); ++i)
+        if (VisitActive(scene.Root(i), visit)) return true;
+    return false;
 }
 
 template <class Visit>
 void VisitAllActive(const World& world, const Scene& kept, const Visit& visit) {
     for (const auto& scene : world.Scenes())
-        for (int i = 0; i < scene->RootCount(); ++i) VisitActive(scene->Root(i), visit);
-    for (int i = 0; i < kept.RootCount(); ++i) VisitActive(kept.Root(i), visit);
+        if (VisitRoots(*scene, visit)) return;
+    VisitRoots(kept, visit);
 }
 
 }  // namespace
@@ -235,7 +237,17 @@ void VisitAllActive(const World& world, const Scene& kept, const Visit& visit) {
 SceneObject* World::FindByName(std::string_view name) const {
     SceneObject* found = nullptr;
     VisitAllActive(*this, kept_, [&](SceneObject& object) {
-        if (!found && object.Name() == name) found = &object;
+        if (object.Name() == name) found = &object;
+        return found != nullptr;
+    });
+    return found;
+}
+
+SceneObject* World::FindByTag(std::string_view tag) const {
+    SceneObject* found = nullptr;
+    VisitAllActive(*this, kept_, [&](SceneObject& object) {
+        if (object.Tag() == tag) found = &object;
+        return found != nullptr;
     });
     return found;
 }
@@ -244,13 +256,9 @@ std::vector<SceneObject*> World::FindAllByTag(std::string_view tag) const {
     std::vector<SceneObject*> found;
     VisitAllActive(*this, kept_, [&](SceneObject& object) {
         if (object.Tag() == tag) found.push_back(&object);
+        return false;
     });
     return found;
-}
-
-SceneObject* World::FindByTag(std::string_view tag) const {
-    const auto found = FindAllByTag(tag);
-    return found.empty() ? nullptr : found.front();
 }
 
 // ---- moved transforms
@@ -275,23 +283,6 @@ std::vector<Transform*> World::TakeMoved(int channel) {
         }
     moved_[channel].clear();
     return moved;
-}
-
-World::Counts World::CountLive() const {
-    Counts counts;
-    for (const auto& sameClass : byClass_) counts.components += static_cast<int>(sameClass.size());
-    const auto countRoots = [&](const Scene& scene) {
-        for (int i = 0; i < scene.RootCount(); ++i)
-            scene.Root(i).VisitBelow([&](SceneObject&) { ++counts.objects; });
-    };
-    for (const auto& scene : scenes_) countRoots(*scene);
-    countRoots(kept_);
-    counts.updates = static_cast<int>(fixed_.Count() + update_.Count() + late_.Count());
-    counts.routines = routines_->Count();
-    auto& waits = const_cast<World*>(this)->time_.Waits();
-    counts.tasks = waits.Count(WaitPhase::Tasks) + waits.Count(WaitPhase::Parked);
-    counts.tweens = waits.Count(WaitPhase::Tweens) + waits.Count(WaitPhase::Fixed);
-    return counts;
 }
 
 }  // namespace engine

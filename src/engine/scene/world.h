@@ -6,6 +6,8 @@
 #include "engine/time/time_service.h"
 
 #include <functional>
+#include <list>
+#include <map>
 #include <memory>
 #include <span>
 #include <string>
@@ -115,13 +117,15 @@ public:
     void SetSceneList(std::vector<std::string> names) { sceneNames_ = std::move(names); }
     const std::vector<std::string>& SceneList() const { return sceneNames_; }
 
-    // Beside what is loaded, at the beginning of the next frame.
+    // Beside what is loaded, at the beginning of the next frame; after the unloads that were asked for before it.
     SceneOperation LoadScene(int buildIndex);
     SceneOperation LoadScene(std::string name);
     // At once. Returns null, and logs, when the scene can't be read.
     Scene* LoadSceneNow(std::string name);
     // At the end of this frame's late step. All disabled and destroyed hooks run before it is done.
     SceneOperation UnloadScene(Scene& scene);
+    // The one loaded last; when there is none, the operation is done at once and names the failure.
+    SceneOperation UnloadScene(int buildIndex);
     // An empty scene for tests and tools.
     Scene& CreateScene(std::string name);
     std::span<const std::unique_ptr<Scene>> Scenes() const { return scenes_; }
@@ -160,10 +164,17 @@ public:
 
     RoutineRunner& Routines() { return *routines_; }
 
+    // What lives now: after leaving a scene it must be as before entering it. Tasks and listeners are those of the
+    // whole process.
     struct Counts {
-        int objects = 0, components = 0, updates = 0, routines = 0, tasks = 0, tweens = 0;
+        int objects = 0, components = 0, updates = 0, routines = 0, tasks = 0, tweens = 0, listeners = 0;
+        bool operator==(const Counts&) const = default;
     };
     Counts CountLive() const;
+    // The same by name, "tween 'AttackScale' of 'Field/T_Pistol'", with how many of each: to find what was left.
+    std::map<std::string, int> LiveOwners() const;
+    // Throws when lists, flags and links disagree. Between frames; it looks at everything, so for tests.
+    void Validate() const;
 
     // Runs a hook; a failure is logged with the object's name.
     template <class Run>
@@ -189,6 +200,7 @@ private:
         HookFrame* outer;
     };
     using ProbeFunction = bool (*)(Component*);
+    class Validator;
     // Which classes of components answer to one queried type. A class can be asked only while one of its
     // components lives, so what is unknown is asked when the next one appears.
     struct Query {
@@ -221,6 +233,7 @@ private:
     void RunCreated(Component& component);
     void TurnOn(Component& component);
     void TurnOff(Component& component);
+    void TellSwitch(Component& component);
     void RunPendingStarts();
 
     void RunServices(FramePlace place);
@@ -228,21 +241,29 @@ private:
     void EndDoomed();
     void EndObject(SceneObject& object);
     void EndComponent(Component& component);
+    void RunDestroyed(Component& component);
+    void Remove(Component& component);
+    // It has left a tree that is being destroyed.
+    void Spare(SceneObject& root);
+    void FreeDead();
     bool IsRunningIn(const SceneObject& object) const;
     void FinishPostponed();
     void FinishLoads();
     void FinishUnloads();
-    Scene* Load(std::string name, int buildIndex, std::string& failure);
+    Scene& AddScene(std::string name);
+    Scene* Load(std::string name, std::string& failure);
     void EndRoots(Scene& scene);
+    std::unique_ptr<Scene> TakeOut(Scene& scene);
     void Unload(Scene& scene);
+    void TellApplication(const std::function<void(Component&)>& notice);
     void ReportMoved(Transform& transform, std::uint8_t channels);
     static void LogHookFailure(const Component& component, const std::exception_ptr& failure) noexcept;
 
     TimeService time_;
-    World* before_;
     std::unique_ptr<RoutineRunner> routines_;
     std::vector<std::pair<std::type_index, std::shared_ptr<void>>> modules_;
-    std::vector<FrameService> services_[kFramePlaceCount];
+    // Lists, because a service may bring up another one while they run.
+    std::list<FrameService> services_[kFramePlaceCount];
 
     std::vector<std::unique_ptr<Scene>> scenes_;
     Scene* active_ = nullptr;
@@ -253,11 +274,11 @@ private:
     std::vector<std::string> sceneNames_;
     struct PendingLoad {
         std::string name;
-        int buildIndex;
         SceneOperation operation;
+        bool followsUnload;
     };
     std::vector<PendingLoad> loads_;
-    std::vector<std::pair<Scene*, SceneOperation>> unloads_;
+    std::vector<std::pair<Ref<Scene>, SceneOperation>> unloads_;
 
     HookList fixed_, update_, late_;
     std::vector<Ref<Component>> starts_;
@@ -265,18 +286,18 @@ private:
     std::vector<std::vector<Component*>> byClass_;
     mutable std::vector<Query> queries_;
 
-    std::vector<Ref<SceneObject>> doomedObjects_;
-    std::vector<Ref<Component>> doomedComponents_;
+    // Objects and components in the order of asking.
+    std::vector<Ref<Tracked>> doomed_;
     // Ended, but functions of theirs may still be on the stack.
     std::vector<std::unique_ptr<SceneObject>> deadObjects_;
     std::vector<std::unique_ptr<Component>> deadComponents_;
+    std::vector<std::unique_ptr<Scene>> deadScenes_;
     // Asked to end while one of their own hooks runs.
     std::vector<Ref<Tracked>> afterHook_;
     HookFrame* running_ = nullptr;
 
     std::vector<Ref<Transform>> moved_[8];
     int moveChannels_ = 0;
-    int objectCount_ = 0;
     bool wantsToQuit_ = false;
     bool isShutDown_ = false;
 };

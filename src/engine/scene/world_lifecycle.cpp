@@ -18,7 +18,7 @@ bool Precedes(const Ref<Component>& a, const Ref<Component>& b) {
 void World::ActivateTrees(std::span<SceneObject* const> roots) {
     std::vector<Ref<Component>> due;
     const std::function<void(SceneObject&)> activate = [&](SceneObject& object) {
-        if (!object.isActiveSelf_ || object.isDormant_) return;
+        if (!object.MayBeActive()) return;
         object.isActive_ = true;
         for (const auto& component : object.components_) due.emplace_back(*component);
         for (const auto& child : object.children_) activate(*child);
@@ -29,26 +29,28 @@ void World::ActivateTrees(std::span<SceneObject* const> roots) {
 
 void World::WakeComponents(std::vector<Ref<Component>>& components) {
     std::sort(components.begin(), components.end(), Precedes);
+    for (const Ref<Component>& ref : components) ref->awaitsEnable_ = !ref->isLive_;
     // Hooks may end, switch or wake any of the others, so each is asked again before its turn.
     for (const Ref<Component>& ref : components)
         if (Component* component = ref.Get())
             if (!component->wasCreated_ && component->object_->isActive_) RunCreated(*component);
     for (const Ref<Component>& ref : components)
-        if (Component* component = ref.Get())
+        if (Component* component = ref.Get()) {
+            component->awaitsEnable_ = false;
             if (component->wasCreated_ && component->IsActiveAndEnabled()) TurnOn(*component);
+        }
 }
 
 void World::RunCreated(Component& component) {
     component.wasCreated_ = true;
-    if (!(component.class_->Hooks() & kHookCreate)) return;
-    component.isCreating_ = true;
-    RunHook(component, [](Component& self) { self.OnCreate(); });
-    component.isCreating_ = false;
+    if (component.class_->Hooks() & kHookCreate)
+        RunHook(component, [](Component& self) { self.OnCreate(); });
 }
 
 void World::TurnOn(Component& component) {
-    if (component.isLive_ || component.wasEnded_) return;
+    if (component.isLive_ || component.isEnding_) return;
     component.isLive_ = true;
+    component.awaitsEnable_ = false;
     const std::uint32_t hooks = component.class_->Hooks();
     if (hooks & kHookFixedUpdate) fixed_.Join(component);
     if (hooks & kHookUpdate) update_.Join(component);
@@ -59,8 +61,7 @@ void World::TurnOn(Component& component) {
         else
             component.wasStarted_ = true;
     }
-    RunHook(component, [](Component& self) { self.OnLiveChanged(true); });
-    if (hooks & kHookEnable) RunHook(component, [](Component& self) { self.OnEnable(); });
+    TellSwitch(component);
 }
 
 void World::TurnOff(Component& component) {
@@ -70,8 +71,17 @@ void World::TurnOff(Component& component) {
     if (hooks & kHookFixedUpdate) fixed_.Leave(component);
     if (hooks & kHookUpdate) update_.Leave(component);
     if (hooks & kHookLateUpdate) late_.Leave(component);
-    RunHook(component, [](Component& self) { self.OnLiveChanged(false); });
-    if (hooks & kHookDisable) RunHook(component, [](Component& self) { self.OnDisable(); });
+    TellSwitch(component);
+}
+
+// One hook around both notices: whoever waits for a hook to return must not end the component between them.
+void World::TellSwitch(Component& component) {
+    RunHook(component, [this, isLive = component.isLive_](Component& self) {
+        RunHook(self, [=](Component& c) { c.OnLiveChanged(isLive); });
+        const std::uint32_t hooks = self.class_->Hooks();
+        if (self.isLive_ != isLive || !(hooks & (isLive ? kHookEnable : kHookDisable))) return;
+        RunHook(self, [=](Component& c) { isLive ? c.OnEnable() : c.OnDisable(); });
+    });
 }
 
 void World::DeactivateTree(SceneObject& root) {
@@ -108,18 +118,20 @@ void World::RunPendingStarts() {
 // ---- ends
 
 void World::Destroy(SceneObject& object) {
-    if (object.world_ != this) ThrowInvalidOperation("'" + object.Path() + "' is not in this world.");
+    if (object.world_ != this) ThrowInvalidOperation(object.Description() + " is not in this world.");
     if (object.isDoomed_) return;
     object.isDoomed_ = true;
-    doomedObjects_.emplace_back(object);
+    doomed_.emplace_back(object);
 }
 
 void World::Destroy(Component& component) {
-    doomedComponents_.emplace_back(component);
+    if (component.object_->world_ != this)
+        ThrowInvalidOperation(component.Description() + " is not in this world.");
+    doomed_.emplace_back(component);
 }
 
 void World::DestroyNow(SceneObject& object) {
-    if (object.world_ != this) ThrowInvalidOperation("'" + object.Path() + "' is not in this world.");
+    if (object.world_ != this) ThrowInvalidOperation(object.Description() + " is not in this world.");
     object.isDoomed_ = true;
     if (IsRunningIn(object))
         afterHook_.emplace_back(static_cast<Tracked&>(object));
@@ -128,6 +140,8 @@ void World::DestroyNow(SceneObject& object) {
 }
 
 void World::DestroyNow(Component& component) {
+    if (component.object_->world_ != this)
+        ThrowInvalidOperation(component.Description() + " is not in this world.");
     for (const HookFrame* frame = running_; frame; frame = frame->outer)
         if (frame->component == &component) {
             afterHook_.emplace_back(static_cast<Tracked&>(component));
@@ -155,39 +169,36 @@ void World::FinishPostponed() {
 
 void World::EndDoomed() {
     // What the hooks of the dying destroy goes in the same sweep.
-    while (!doomedObjects_.empty() || !doomedComponents_.empty()) {
-        for (const Ref<Component>& ref : std::exchange(doomedComponents_, {}))
-            if (Component* component = ref.Get()) EndComponent(*component);
-        for (const Ref<SceneObject>& ref : std::exchange(doomedObjects_, {}))
-            if (SceneObject* object = ref.Get()) EndObject(*object);
-    }
+    while (!doomed_.empty())
+        for (const Ref<Tracked>& ref : std::exchange(doomed_, {})) {
+            if (auto* object = ref.As<SceneObject>())
+                EndObject(*object);
+            else if (auto* component = ref.As<Component>())
+                EndComponent(*component);
+        }
 }
 
+// Its hooks may add components, move objects in and out, or end a tree that we are in. So everything is asked
+// again after each of them.
 void World::EndObject(SceneObject& object) {
     if (object.isEnding_ || object.IsDestroyed()) return;
-    object.isEnding_ = true;
+    object.isDoomed_ = object.isEnding_ = true;
     DeactivateTree(object);
-    // Hooks may add components, so ask until nobody is left.
-    for (bool isSettled = false; !isSettled;) {
+    while (!object.IsDestroyed()) {
         std::vector<Ref<Component>> due;
         object.VisitBelow([&](SceneObject& part) {
             part.isEnding_ = true;
             for (const auto& component : part.components_)
                 if (!component->wasEnded_) due.emplace_back(*component);
         });
-        isSettled = due.empty();
+        if (due.empty()) break;
         std::sort(due.begin(), due.end(), Precedes);
-        for (const Ref<Component>& ref : due) {
-            Component* component = ref.Get();
-            if (!component || component->wasEnded_) continue;
-            component->StopRoutines();
-            component->wasEnded_ = true;
-            if (component->wasCreated_ && component->class_->Hooks() & kHookDestroy)
-                RunHook(*component, [](Component& self) { self.OnDestroy(); });
-        }
+        for (const Ref<Component>& ref : due)
+            if (Component* component = ref.Get())
+                if (component->object_->isEnding_) RunDestroyed(*component);
     }
-    SceneObject* const parent = object.parent_;
-    if (parent) TellFamily(object);
+    if (object.IsDestroyed()) return;
+    TellFamily(object);
     object.VisitBelow([&](SceneObject& part) {
         for (const auto& component : part.components_) {
             Unindex(*component);
@@ -200,12 +211,27 @@ void World::EndObject(SceneObject& object) {
 }
 
 void World::EndComponent(Component& component) {
-    if (component.wasEnded_ || component.IsDestroyed()) return;
+    if (component.isEnding_ || component.IsDestroyed()) return;
+    component.isEnding_ = true;
+    TurnOff(component);
+    RunDestroyed(component);
+    if (!component.IsDestroyed()) Remove(component);
+}
+
+void World::RunDestroyed(Component& component) {
+    if (component.wasEnded_) return;
+    component.isEnding_ = true;
+    // Still on, when a tree above ended while ours was being switched off.
     TurnOff(component);
     component.StopRoutines();
+    // Clean-up of either may have ended a tree that it is in.
+    if (component.wasEnded_) return;
     component.wasEnded_ = true;
     if (component.wasCreated_ && component.class_->Hooks() & kHookDestroy)
         RunHook(component, [](Component& self) { self.OnDestroy(); });
+}
+
+void World::Remove(Component& component) {
     Unindex(component);
     component.EndLife();
     auto& siblings = component.object_->components_;
@@ -213,6 +239,29 @@ void World::EndComponent(Component& component) {
         std::find_if(siblings.begin(), siblings.end(), [&](const auto& c) { return c.get() == &component; });
     deadComponents_.push_back(std::move(*found));
     siblings.erase(found);
+}
+
+void World::Spare(SceneObject& root) {
+    root.VisitBelow([&](SceneObject& part) {
+        part.isEnding_ = part.parent_ && part.parent_->isEnding_;
+        if (part.isEnding_) return;
+        if (part.isDoomed_) doomed_.emplace_back(part);
+        // Those whose destroyed hook has run can't come back.
+        std::vector<Component*> ended;
+        for (const auto& component : part.components_)
+            if (component->wasEnded_) ended.push_back(component.get());
+        for (Component* component : ended) Remove(*component);
+    });
+}
+
+void World::FreeDead() {
+    // Destructors may end others. The oldest dead go first: a child that died alone before its parent.
+    while (!deadComponents_.empty() || !deadObjects_.empty() || !deadScenes_.empty()) {
+        // The last of these goes first.
+        const auto scenes = std::exchange(deadScenes_, {});
+        const auto objects = std::exchange(deadObjects_, {});
+        const auto components = std::exchange(deadComponents_, {});
+    }
 }
 
 }  // namespace engine

@@ -1,19 +1,26 @@
 // Loading and unloading of scenes, and the notices of the application.
 
 #include "engine/base/event.h"
+#include "engine/base/log.h"
 #include "engine/scene/world.h"
 
 #include <algorithm>
 
 namespace engine {
 
-Scene& World::CreateScene(std::string name) {
+Scene& World::AddScene(std::string name) {
     const auto listed = std::find(sceneNames_.begin(), sceneNames_.end(), name);
     const int index = listed == sceneNames_.end() ? -1 : static_cast<int>(listed - sceneNames_.begin());
     scenes_.push_back(std::make_unique<Scene>(std::move(name), index));
-    scenes_.back()->isLoaded_ = true;
-    if (!active_) active_ = scenes_.back().get();
+    scenes_.back()->isEnding_ = isShutDown_;
     return *scenes_.back();
+}
+
+Scene& World::CreateScene(std::string name) {
+    Scene& scene = AddScene(std::move(name));
+    scene.isLoaded_ = true;
+    if (!active_) active_ = &scene;
+    return scene;
 }
 
 Scene& World::ActiveScene() const {
@@ -40,6 +47,7 @@ Scene* World::FindScene(int buildIndex) const {
 }
 
 void World::KeepAcrossScenes(SceneObject& object) {
+    object.ThrowIfDestroyed();
     SceneObject& root = object.Root();
     if (root.scene_ == &kept_) return;
     std::unique_ptr<SceneObject> self = root.Release();
@@ -55,25 +63,30 @@ SceneOperation World::LoadScene(int buildIndex) {
 
 SceneOperation World::LoadScene(std::string name) {
     SceneOperation operation;
-    loads_.push_back({std::move(name), -1, operation});
+    loads_.push_back({std::move(name), operation, !unloads_.empty()});
     return operation;
 }
 
 Scene* World::LoadSceneNow(std::string name) {
     std::string failure;
-    return Load(std::move(name), -1, failure);
+    return Load(std::move(name), failure);
 }
 
 void World::FinishLoads() {
     for (PendingLoad& load : std::exchange(loads_, {})) {
-        load.operation.state_->scene = Load(load.name, load.buildIndex, load.operation.state_->failure);
+        // The hooks of a scene that leaves run before those of the next one: at the end of this frame.
+        if (load.followsUnload && !unloads_.empty()) {
+            loads_.push_back(std::move(load));
+            continue;
+        }
+        if (Scene* scene = Load(load.name, load.operation.state_->failure))
+            load.operation.state_->scene = *scene;
         load.operation.state_->isDone = true;
     }
 }
 
-Scene* World::Load(std::string name, int, std::string& failure) {
-    Scene& scene = CreateScene(std::move(name));
-    scene.isLoaded_ = false;
+Scene* World::Load(std::string name, std::string& failure) {
+    Scene& scene = AddScene(std::move(name));
     Scene* const outer = std::exchange(waking_, &scene);
     try {
         if (!populate_) ThrowInvalidOperation("Nobody reads scene files here.");
@@ -82,10 +95,12 @@ Scene* World::Load(std::string name, int, std::string& failure) {
         // Half a scene is worse than none; nothing in it has run yet.
         failure = ToError(std::current_exception()).Message();
         LogListenerFailure(std::current_exception());
+        EndRoots(scene);
         waking_ = outer;
-        Unload(scene);
+        deadScenes_.push_back(TakeOut(scene));
         return nullptr;
     }
+    if (!active_) active_ = &scene;
     // One batch: all created hooks of the scene, then all enabled ones.
     std::vector<SceneObject*> roots;
     for (const auto& root : scene.roots_)
@@ -102,61 +117,90 @@ Scene* World::Load(std::string name, int, std::string& failure) {
 
 SceneOperation World::UnloadScene(Scene& scene) {
     SceneOperation operation;
-    unloads_.emplace_back(&scene, operation);
+    unloads_.emplace_back(scene, operation);
+    return operation;
+}
+
+SceneOperation World::UnloadScene(int buildIndex) {
+    for (auto scene = scenes_.rbegin(); scene != scenes_.rend(); ++scene)
+        if ((*scene)->BuildIndex() == buildIndex) return UnloadScene(**scene);
+    SceneOperation operation;
+    operation.state_->failure = "Scene " + std::to_string(buildIndex) + " is not loaded.";
+    operation.state_->isDone = true;
+    LogError(operation.Failure());
     return operation;
 }
 
 void World::FinishUnloads() {
     for (auto& [scene, operation] : std::exchange(unloads_, {})) {
-        const bool isThere =
-            std::any_of(scenes_.begin(), scenes_.end(), [&](const auto& s) { return s.get() == scene; });
-        if (isThere) Unload(*scene);
+        if (scene) Unload(*scene);
+        // What its hooks destroyed elsewhere goes with it.
+        EndDoomed();
         operation.state_->isDone = true;
     }
 }
 
 void World::EndRoots(Scene& scene) {
-    while (!scene.roots_.empty()) EndObject(*scene.roots_.front());
+    scene.isEnding_ = true;
+    while (!scene.roots_.empty()) {
+        const Ref<SceneObject> first(*scene.roots_.front());
+        EndObject(*first);
+        // One of its own hooks is running, and has asked for this.
+        if (first) return;
+    }
+}
+
+std::unique_ptr<Scene> World::TakeOut(Scene& scene) {
+    const auto found =
+        std::find_if(scenes_.begin(), scenes_.end(), [&](const auto& s) { return s.get() == &scene; });
+    std::unique_ptr<Scene> gone = std::move(*found);
+    scenes_.erase(found);
+    gone->isLoaded_ = false;
+    gone->EndLife();
+    return gone;
 }
 
 void World::Unload(Scene& scene) {
     EndRoots(scene);
-    scene.isLoaded_ = false;
-    const auto found =
-        std::find_if(scenes_.begin(), scenes_.end(), [&](const auto& s) { return s.get() == &scene; });
-    const std::unique_ptr<Scene> gone = std::move(*found);
-    scenes_.erase(found);
+    // Kept for the rest of the frame: dead objects still name it.
+    deadScenes_.push_back(TakeOut(scene));
     if (active_ == &scene) {
         active_ = scenes_.empty() ? nullptr : scenes_.front().get();
         activeSceneChanged.RaiseLogged(nullptr, active_);
     }
-    sceneUnloaded.RaiseLogged(*gone);
+    sceneUnloaded.RaiseLogged(scene);
 }
 
 // ---- the application
 
-void World::NotifyFocus(bool hasFocus) {
+// To all on active objects, in the order of every hook; who has gone meanwhile is left out.
+void World::TellApplication(const std::function<void(Component&)>& notice) {
+    std::vector<Ref<Component>> hearers;
     for (Component* component : FindAll<Component>())
-        if (component->class_->Hooks() & kHookApplication)
-            RunHook(*component, [=](Component& self) { self.OnApplicationFocus(hasFocus); });
+        if (component->class_->Hooks() & kHookApplication) hearers.emplace_back(*component);
+    std::stable_sort(hearers.begin(), hearers.end(), [](const auto& a, const auto& b) {
+        return a->class_->Order() < b->class_->Order();
+    });
+    for (const Ref<Component>& hearer : hearers)
+        if (hearer && hearer->object_->isActive_) RunHook(*hearer, notice);
+}
+
+void World::NotifyFocus(bool hasFocus) {
+    TellApplication([=](Component& component) { component.OnApplicationFocus(hasFocus); });
 }
 
 void World::NotifyPause(bool isPaused) {
-    for (Component* component : FindAll<Component>())
-        if (component->class_->Hooks() & kHookApplication)
-            RunHook(*component, [=](Component& self) { self.OnApplicationPause(isPaused); });
+    TellApplication([=](Component& component) { component.OnApplicationPause(isPaused); });
 }
 
 void World::ShutDown() {
-    if (isShutDown_) return;
-    isShutDown_ = true;
-    for (const Component* found : FindAll<Component>()) {
-        const Ref<Component> component(const_cast<Component*>(found));
-        if (component && component->class_->Hooks() & kHookApplication)
-            RunHook(*component, [](Component& self) { self.OnApplicationQuit(); });
+    if (std::exchange(isShutDown_, true)) return;
+    TellApplication([](Component& component) { component.OnApplicationQuit(); });
+    // Last hooks may still make objects, and with them scenes.
+    while (!scenes_.empty() || kept_.RootCount() > 0) {
+        while (!scenes_.empty()) Unload(*scenes_.back());
+        EndRoots(kept_);
     }
-    while (!scenes_.empty()) Unload(*scenes_.back());
-    EndRoots(kept_);
     EndDoomed();
 }
 

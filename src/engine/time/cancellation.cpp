@@ -2,6 +2,9 @@
 
 #include "engine/base/error.h"
 
+#include <algorithm>
+#include <utility>
+
 namespace engine {
 namespace detail {
 
@@ -28,9 +31,14 @@ CancellationRegistration& CancellationRegistration::operator=(CancellationRegist
 }
 
 void CancellationRegistration::Dispose() {
-    if (const auto state = state_.lock())
-        std::erase_if(state->entries, [&](const auto& entry) { return entry.number == number_; });
-    state_.reset();
+    const auto state = std::exchange(state_, {}).lock();
+    if (!state) return;
+    const auto found = std::find_if(state->entries.begin(), state->entries.end(),
+                                    [&](const auto& entry) { return entry.number == number_; });
+    if (found == state->entries.end()) return;
+    // What the callback holds may withdraw others when it goes: after the list is in order.
+    const auto callback = std::move(found->callback);
+    state->entries.erase(found);
 }
 
 bool CancellationToken::IsCancelled() const {

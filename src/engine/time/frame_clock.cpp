@@ -20,7 +20,8 @@ void FrameClock::SetTimeScale(float scale) {
 }
 
 void FrameClock::BeginFrame(double seconds) {
-    seconds = std::max(seconds, 0.0);
+    // Not a number is no time either.
+    seconds = seconds > 0 ? seconds : 0;
     ++frame_;
     unscaledDelta_ = static_cast<float>(seconds);
     unscaledTime_ += seconds;
@@ -31,8 +32,6 @@ void FrameClock::BeginFrame(double seconds) {
 }
 
 bool FrameClock::BeginFixedStep() {
-    // Sums of frame lengths drift by some 1e-12; a step must not slip into the next frame for that.
-    constexpr double kDrift = 1e-9;
     if (static_cast<double>(fixedSteps_ + 1) * kFixedStep > time_ + kDrift) return false;
     ++fixedSteps_;
     return true;

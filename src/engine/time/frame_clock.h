@@ -34,6 +34,8 @@ public:
     bool BeginFixedStep();
 
     static constexpr double kFixedStep = 0.02;
+    // Sums of frame lengths drift by some 1e-12; nothing that waits must need a frame more for that.
+    static constexpr double kDrift = 1e-9;
 
 private:
     double time_ = 0, unscaledTime_ = 0;

@@ -65,11 +65,11 @@ void Scheduler::Run(WaitPhase phase) {
     }
 }
 
-int Scheduler::Count(WaitPhase phase) const {
-    const ScheduledWait& anchor = anchors_[static_cast<std::size_t>(phase)];
-    int count = 0;
-    for (const ScheduledWait* wait = anchor.next_; wait != &anchor; wait = wait->next_) ++count;
-    return count;
+void Scheduler::Visit(const std::function<void(const ScheduledWait&)>& visit) const {
+    for (const ScheduledWait& anchor : anchors_)
+        for (const ScheduledWait* wait = anchor.next_; wait != &anchor; wait = wait->next_)
+            // A run under way leaves its marker in the list.
+            if (!dynamic_cast<const Anchor*>(wait)) visit(*wait);
 }
 
 void Scheduler::AbandonAll() {

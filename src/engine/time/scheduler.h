@@ -3,11 +3,16 @@
 #include "engine/time/frame_clock.h"
 
 #include <array>
+#include <functional>
+#include <string>
 
 namespace engine {
 
 // The places of a frame in which waiting things are looked at.
 enum class WaitPhase { Fixed, Tasks, Routines, Tweens, EndOfFrame, Parked };
+
+// What a wait belongs to, for counts of live things.
+enum class WaitKind { Other, Task, Routine, Tween };
 
 // Something that waits. Whoever begins to wait in frame n is first looked at in frame n + 1 (on the fixed
 // phase: in the next step; at the end of the frame: in the same frame), in order of beginning. It leaves the
@@ -23,6 +28,9 @@ public:
 
     bool IsScheduled() const { return previous_ != nullptr; }
     void Unlink();
+    virtual WaitKind Kind() const { return WaitKind::Other; }
+    // Whose it is, for reports.
+    virtual std::string Owner() const { return {}; }
 
 protected:
     friend class Scheduler;
@@ -48,7 +56,8 @@ public:
     void Add(WaitPhase phase, ScheduledWait& wait);
     // Looks once at each wait that began before this frame. What leaves OnDue is logged.
     void Run(WaitPhase phase);
-    int Count(WaitPhase phase) const;
+    // All that wait, in order of phase and beginning. `visit` must not change anything.
+    void Visit(const std::function<void(const ScheduledWait&)>& visit) const;
     void AbandonAll();
 
 private:

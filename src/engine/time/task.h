@@ -5,8 +5,11 @@
 #include <coroutine>
 #include <memory>
 #include <optional>
+#include <source_location>
+#include <string>
 #include <type_traits>
 #include <utility>
+#include <vector>
 
 namespace engine {
 
@@ -27,19 +30,21 @@ struct TaskState {
     std::exception_ptr failure;
     std::coroutine_handle<> waiter;
     bool isDetached = false;
+    // Somebody has asked how it ended.
+    bool isNoticed = false;
 
-    void Finish(TaskStatus end) {
-        status = end;
-        // The waiter goes on inside this call.
-        if (const auto next = std::exchange(waiter, nullptr)) next.resume();
-    }
     void Succeed(TaskValue<T> result) {
         value.emplace(std::move(result));
-        Finish(TaskStatus::Succeeded);
+        status = TaskStatus::Succeeded;
     }
     void Fail(std::exception_ptr reason) {
         failure = std::move(reason);
-        Finish(ToError(failure).Kind() == ErrorKind::Cancelled ? TaskStatus::Cancelled : TaskStatus::Faulted);
+        status =
+            ToError(failure).Kind() == ErrorKind::Cancelled ? TaskStatus::Cancelled : TaskStatus::Faulted;
+    }
+    // The waiter goes on inside this call.
+    void Continue() {
+        if (const auto next = std::exchange(waiter, nullptr)) next.resume();
     }
     void Abandon() {
         if (status != TaskStatus::Pending) return;
@@ -52,10 +57,29 @@ struct TaskPromise;
 
 void LogDetachedFailure(const std::exception_ptr& failure) noexcept;
 
+// "game::Shop::Refresh" of what the compiler calls "Task<> game::Shop::Refresh(int)".
+std::string FunctionName(const char* signature);
+
+// Each running coroutine of a task hangs in one chain, so that what never ended can be found.
+class LiveTask {
+public:
+    LiveTask();
+    LiveTask(const LiveTask&) = delete;
+    LiveTask& operator=(const LiveTask&) = delete;
+    ~LiveTask();
+    const char* signature = "";
+
+private:
+    friend std::vector<std::string> LiveTaskNames();
+    LiveTask* previous_ = nullptr;
+    LiveTask* next_ = nullptr;
+};
+std::vector<std::string> LiveTaskNames();
+
 }  // namespace detail
 
 // Work that starts at once, runs inside the call to its first real wait, and goes on by itself: dropping the
-// task does not end it, only a cancellation token does. One consumer may await it. Coroutine parameters by
+// task does not end it, only a cancellation token does; it counts as detached then. One consumer may await it. Coroutine parameters by
 // value; never a capturing lambda, whose captures die with the lambda.
 //
 //     Task<int> CountDown(int seconds, CancellationToken token) {
@@ -70,18 +94,29 @@ public:
     Task() = default;
     explicit Task(std::shared_ptr<detail::TaskState<T>> state) : state_(std::move(state)) {}
     Task(Task&&) noexcept = default;
-    Task& operator=(Task&&) noexcept = default;
+    Task& operator=(Task&& other) noexcept {
+        Task taken(std::move(other));
+        std::swap(state_, taken.state_);
+        return *this;
+    }
+    ~Task() { std::move(*this).Detach(); }
 
     bool IsValid() const { return state_ != nullptr; }
     // Read without consuming.
-    TaskStatus Status() const { return state_ ? state_->status : TaskStatus::Succeeded; }
-    bool IsCompleted() const { return Status() != TaskStatus::Pending; }
-    std::exception_ptr Failure() const { return state_ ? state_->failure : nullptr; }
+    TaskStatus Status() const {
+        if (!state_) return TaskStatus::Succeeded;
+        state_->isNoticed |= state_->status != TaskStatus::Pending;
+        return state_->status;
+    }
+    bool IsCompleted() const { return !state_ || state_->status != TaskStatus::Pending; }
+    std::exception_ptr Failure() const {
+        return Status() == TaskStatus::Pending || !state_ ? nullptr : state_->failure;
+    }
 
     // The result of a finished task; throws its failure.
     T Result() {
         if (!IsCompleted()) throw Error(ErrorKind::InvalidOperation, "The task has not completed.");
-        if (state_ && state_->failure) std::rethrow_exception(state_->failure);
+        if (const std::exception_ptr failure = Failure()) std::rethrow_exception(failure);
         if constexpr (!std::is_void_v<T>) return std::move(*state_->value);
     }
 
@@ -90,7 +125,8 @@ public:
         if (!state_) return;
         const auto state = std::move(state_);
         state->isDetached = true;
-        if (state->status == TaskStatus::Faulted) detail::LogDetachedFailure(state->failure);
+        if (state->status == TaskStatus::Faulted && !state->isNoticed)
+            detail::LogDetachedFailure(state->failure);
     }
 
     bool await_ready() const { return IsCompleted(); }
@@ -111,29 +147,25 @@ struct TaskPromiseBase {
     std::shared_ptr<TaskState<T>> state = std::make_shared<TaskState<T>>();
 
     ~TaskPromiseBase() { state->Abandon(); }
-    Task<T> get_return_object() { return Task<T>(state); }
+    Task<T> get_return_object(std::source_location place = std::source_location::current()) {
+        live.signature = place.function_name();
+        return Task<T>(state);
+    }
     std::suspend_never initial_suspend() noexcept { return {}; }
 
-    // Finishes only after the frame is complete, so that its locals are gone before the waiter goes on.
+    // The waiter goes on only after the frame is gone with all that it held.
     struct End {
         bool await_ready() noexcept { return false; }
         template <class Promise>
         void await_suspend(std::coroutine_handle<Promise> self) noexcept {
             const auto state = self.promise().state;
-            auto outcome = std::move(self.promise().outcome);
-            auto failure = std::move(self.promise().failure);
-            if (failure) {
-                if (state->isDetached && ToError(failure).Kind() != ErrorKind::Cancelled)
-                    LogDetachedFailure(failure);
-                state->status = TaskStatus::Faulted;
-            } else {
-                state->status = TaskStatus::Succeeded;
-            }
-            self.destroy();
-            if (failure)
-                state->Fail(std::move(failure));
+            if (self.promise().failure)
+                state->Fail(std::move(self.promise().failure));
             else
-                state->Succeed(std::move(*outcome));
+                state->Succeed(std::move(*self.promise().outcome));
+            if (state->isDetached && state->status == TaskStatus::Faulted) LogDetachedFailure(state->failure);
+            self.destroy();
+            state->Continue();
         }
         void await_resume() noexcept {}
     };
@@ -142,6 +174,7 @@ struct TaskPromiseBase {
 
     std::optional<TaskValue<T>> outcome;
     std::exception_ptr failure;
+    LiveTask live;
 };
 
 template <class T>
@@ -179,12 +212,14 @@ public:
         if (IsCompleted()) return false;
         const auto state = state_;
         state->Succeed(std::move(value));
+        state->Continue();
         return true;
     }
     bool TrySetFailure(std::exception_ptr failure) {
         if (IsCompleted()) return false;
         const auto state = state_;
         state->Fail(std::move(failure));
+        state->Continue();
         return true;
     }
     bool TrySetCancelled() {

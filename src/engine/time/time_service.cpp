@@ -2,18 +2,21 @@
 
 #include "engine/base/error.h"
 
-#include <utility>
+#include <vector>
 
 namespace engine {
 namespace {
-TimeService* current = nullptr;
-}
+// The last is the current one. They need not end in the order in which they were made.
+std::vector<TimeService*> services;
+}  // namespace
 
-TimeService::TimeService() : before_(std::exchange(current, this)) {}
+TimeService::TimeService() {
+    services.push_back(this);
+}
 
 TimeService::~TimeService() {
     scheduler_.AbandonAll();
-    if (current == this) current = before_;
+    std::erase(services, this);
 }
 
 void TimeService::Step(double seconds) {
@@ -25,12 +28,13 @@ void TimeService::Step(double seconds) {
 }
 
 TimeService& TimeService::Current() {
-    if (!current) throw Error(ErrorKind::InvalidOperation, "Nothing keeps the time: there is no world.");
-    return *current;
+    if (services.empty())
+        throw Error(ErrorKind::InvalidOperation, "Nothing keeps the time: there is no world.");
+    return *services.back();
 }
 
 TimeService* TimeService::TryCurrent() {
-    return current;
+    return services.empty() ? nullptr : services.back();
 }
 
 }  // namespace engine

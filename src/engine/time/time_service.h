@@ -8,11 +8,13 @@ namespace engine {
 class TimeService {
 public:
     TimeService();
+    TimeService(const TimeService&) = delete;
     ~TimeService();
 
     FrameClock& Clock() { return clock_; }
     const FrameClock& Clock() const { return clock_; }
     Scheduler& Waits() { return scheduler_; }
+    const Scheduler& Waits() const { return scheduler_; }
 
     // One frame without a world: tasks, routines, tweens. For tests of pure logic.
     void Step(double seconds);
@@ -24,7 +26,6 @@ public:
 private:
     FrameClock clock_;
     Scheduler scheduler_{clock_};
-    TimeService* before_;
 };
 
 }  // namespace engine

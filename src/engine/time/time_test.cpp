@@ -1,3 +1,5 @@
+#include "engine/base/log.h"
+#include "engine/time/newest_run.h"
 #include "engine/time/waits.h"
 
 #include <gtest/gtest.h>
@@ -90,6 +92,94 @@ TEST(Task, NeverEndsInsideTheCancelAndUntilCancelledInTheNextPhase) {
     EXPECT_TRUE(promise.TrySetResult(5));
     EXPECT_FALSE(promise.TrySetResult(6));
     EXPECT_EQ(log, "nu5");
+}
+
+Task<> Fail(bool later) {
+    if (later) co_await NextFrame();
+    ThrowArgument("nobody listened");
+}
+
+TEST(Task, FailuresOfDroppedTasksAreLoggedAndThoseSomebodyReadAreNot) {
+    TimeService time;
+    LogCapture capture;
+    { const Task<> dropped = Fail(true); }
+    { const Task<> dropped = Fail(false); }
+    const Task<> read = Fail(false);
+    EXPECT_EQ(read.Status(), TaskStatus::Faulted);
+    EXPECT_EQ(capture.Count(LogType::Exception), 1);
+    time.Step(0.1);
+    EXPECT_EQ(capture.Count(LogType::Exception), 2);
+}
+
+Task<> Ask(std::string* log) {
+    try {
+        co_await Until([]() -> bool { throw Error(ErrorKind::Format, "broken question"); });
+    } catch (const Error& error) {
+        *log += error.Message();
+    }
+}
+
+TEST(Task, ABrokenConditionReachesItsWaiter) {
+    TimeService time;
+    std::string log;
+    const Task<> task = Ask(&log);
+    time.Step(0.1);
+    EXPECT_EQ(log, "broken question");
+    EXPECT_TRUE(task.IsCompleted());
+}
+
+Task<> Sleep(double seconds) { co_await Delay(seconds); }
+
+TEST(Task, ADelayNeedsNoFrameMoreForDriftingSums) {
+    TimeService time;
+    for (int i = 0; i < 1000; ++i) {
+        const Task<> task = Sleep(0.3);
+        for (int frame = 0; frame < 3; ++frame) time.Step(0.1);
+        ASSERT_TRUE(task.IsCompleted()) << i;
+    }
+}
+
+TEST(Cancellation, CallbacksMayWithdrawOthersAndWhatTheyHoldMayToo) {
+    CancellationSource source;
+    std::string log;
+    CancellationRegistration second, self;
+    const CancellationRegistration first = source.Token().Register([&] {
+        log += "1";
+        second.Dispose();
+    });
+    second = source.Token().Register([&] { log += "2"; });
+    self = source.Token().Register([&] {
+        log += "3";
+        self.Dispose();
+    });
+    // When the outer one is withdrawn, it takes the inner one along.
+    auto inner = std::make_shared<CancellationRegistration>();
+    CancellationRegistration outer = source.Token().Register([inner, &log] { log += "4"; });
+    *inner = source.Token().Register([&] { log += "5"; });
+    inner.reset();
+    outer.Dispose();
+    CancellationSource linked({source.Token()});
+    const CancellationRegistration last = linked.Token().Register([&] { log += "6"; });
+    source.Cancel();
+    EXPECT_EQ(log, "136");
+}
+
+TEST(TimeService, TheLastMadeIsCurrentInWhateverOrderTheyEnd) {
+    auto first = std::make_unique<TimeService>();
+    auto second = std::make_unique<TimeService>();
+    first.reset();
+    EXPECT_EQ(TimeService::TryCurrent(), second.get());
+    second.reset();
+    EXPECT_EQ(TimeService::TryCurrent(), nullptr);
+}
+
+TEST(NewestRun, OutdatesAllEarlierOnes) {
+    NewestRun runs;
+    const std::int32_t first = runs.Begin(), second = runs.Begin();
+    EXPECT_FALSE(runs.IsNewest(first));
+    EXPECT_TRUE(runs.IsNewest(second));
+    runs.Cancel();
+    EXPECT_FALSE(runs.IsNewest(second));
 }
 
 TEST(FrameClock, StopsScaledTimeAndFixedStepsAtScaleZero) {

@@ -12,6 +12,7 @@ namespace detail {
 class WaitResumer {
 public:
     virtual void Resume(std::coroutine_handle<> waiter) = 0;
+    virtual std::string Name() const = 0;
 
 protected:
     ~WaitResumer() = default;
@@ -33,12 +34,28 @@ public:
         Begin(time.Clock());
         time.Waits().Add(phase_, *this);
     }
-    void await_resume() const { token_.ThrowIfCancelled(); }
+    void await_resume() const {
+        ThrowIfFailed();
+        token_.ThrowIfCancelled();
+    }
+    WaitKind Kind() const override { return resumer_ ? WaitKind::Routine : WaitKind::Task; }
+    std::string Owner() const override { return resumer_ ? resumer_->Name() : std::string(); }
 
 protected:
     virtual void Begin(const FrameClock&) {}
     virtual bool IsOver(const FrameClock& clock) = 0;
-    bool IsDue(const FrameClock& clock) override { return token_.IsCancelled() || IsOver(clock); }
+    bool IsDue(const FrameClock& clock) override {
+        try {
+            return token_.IsCancelled() || IsOver(clock);
+        } catch (...) {
+            // It reaches the waiting coroutine: asked again each frame, a broken question would never end.
+            failure_ = std::current_exception();
+            return true;
+        }
+    }
+    void ThrowIfFailed() const {
+        if (failure_) std::rethrow_exception(failure_);
+    }
     void OnDue() override {
         if (resumer_)
             resumer_->Resume(waiter_);
@@ -52,6 +69,7 @@ protected:
 
     CancellationToken token_;
     std::coroutine_handle<> waiter_;
+    std::exception_ptr failure_;
     WaitPhase phase_ = WaitPhase::Tasks;
     WaitResumer* resumer_ = nullptr;
 };
@@ -69,7 +87,7 @@ public:
 
 protected:
     void Begin(const FrameClock& clock) override { end_ = clock.Time() + seconds_; }
-    bool IsOver(const FrameClock& clock) override { return clock.Time() >= end_; }
+    bool IsOver(const FrameClock& clock) override { return clock.Time() + FrameClock::kDrift >= end_; }
 
 private:
     double seconds_, end_ = 0;
@@ -82,7 +100,9 @@ public:
 
 protected:
     void Begin(const FrameClock& clock) override { end_ = clock.UnscaledTime() + seconds_; }
-    bool IsOver(const FrameClock& clock) override { return clock.UnscaledTime() >= end_; }
+    bool IsOver(const FrameClock& clock) override {
+        return clock.UnscaledTime() + FrameClock::kDrift >= end_;
+    }
 
 private:
     double seconds_, end_ = 0;
@@ -103,7 +123,7 @@ public:
     bool await_resume() const { return !token_.IsCancelled(); }
 };
 
-// Asks once a frame until the answer is true.
+// Asks once a frame until the answer is true. What the condition throws reaches the waiter.
 class Until : public detail::TaskWait {
 public:
     explicit Until(std::function<bool()> condition, CancellationToken token = {})
@@ -133,6 +153,7 @@ public:
     bool await_ready() const { return token_.IsCancelled(); }
     void await_suspend(std::coroutine_handle<> waiter);
     void await_resume() const { token_.ThrowIfCancelled(); }
+    WaitKind Kind() const override { return WaitKind::Task; }
 
 private:
     bool IsDue(const FrameClock&) override { return false; }

@@ -2,6 +2,7 @@
 
 #include "engine/base/numbers.h"
 #include "engine/base/random.h"
+#include "engine/scene/component.h"
 #include "engine/scene/object.h"
 #include "engine/scene/rect_transform.h"
 #include "engine/tween/tween_run.h"
@@ -34,6 +35,13 @@ public:
     void Begin() override {
         from_ = get_();
         to_ = isRelative ? from_ + end_ : end_;
+    }
+    void Change(const T& start, const T& end, double seconds) {
+        from_ = start;
+        end_ = to_ = end;
+        length = std::max(seconds, 0.0);
+        // What was told is not read again.
+        hasBegun = true;
     }
     void Apply(float part) override {
         const float eased = Eased(part);
@@ -129,10 +137,26 @@ Tween Progress(double seconds, std::function<void(float)> call) {
     return Launch(std::make_shared<CallRun>(seconds, nullptr, std::move(call))).SetEase(Ease::Linear);
 }
 
-Tween DelayedCall(double seconds, std::function<void()> call) {
-    Tween wait = Launch(std::make_shared<CallRun>(0, nullptr, [](float) {}));
-    return wait.SetDelay(seconds).OnComplete(std::move(call));
+template <class T>
+Tween& Tween::ChangeValues(const T& start, const T& end, double seconds) {
+    auto* run = dynamic_cast<ValueRun<T>*>(run_.get());
+    if (!run) ThrowArgument("The tween moves no value of this type.", "start");
+    run->Change(start, end, seconds);
+    return *this;
 }
+template Tween& Tween::ChangeValues(const float&, const float&, double);
+template Tween& Tween::ChangeValues(const double&, const double&, double);
+template Tween& Tween::ChangeValues(const Vector2&, const Vector2&, double);
+template Tween& Tween::ChangeValues(const Vector3&, const Vector3&, double);
+template Tween& Tween::ChangeValues(const Color&, const Color&, double);
+
+Tween DelayedCall(double seconds, std::function<void()> call) {
+    return Launch(std::make_shared<CallRun>(seconds, nullptr, [](float) {})).OnStep(std::move(call));
+}
+Tween DelayedCall(Component& owner, std::string name, double seconds, std::function<void()> call) {
+    return DelayedCall(seconds, std::move(call)).SetTarget(owner).SetId(std::move(name));
+}
+int CancelCalls(const Component& owner, std::string_view name) { return KillTweens(owner, name); }
 
 // ---- transforms
 

@@ -1,5 +1,6 @@
 #include "engine/tween/streams.h"
 
+#include "engine/base/event.h"
 #include "engine/time/time_service.h"
 
 namespace engine {
@@ -22,9 +23,13 @@ private:
         // The call may drop the handle.
         const std::shared_ptr<RepeatedCall> alive = self_.lock();
         if (!life_.IsAlive()) return true;
-        if (!isTime_(clock)) return false;
+        if (!isTime_(clock) || !life_.IsAlive()) return false;
         if (firstOnly_) Unlink();
-        call_();
+        try {
+            call_();
+        } catch (...) {
+            LogListenerFailure(std::current_exception(), life_.Owner() ? life_.Owner()->Description() : "A stream");
+        }
         return false;
     }
     void OnDue() override {}
@@ -49,7 +54,7 @@ Repeating Timer(Component& owner, double seconds, std::function<void()> call, bo
     return RepeatedCall::Start(std::make_shared<RepeatedCall>(
         owner, std::move(call),
         [next = start + seconds, seconds](const FrameClock& clock) mutable {
-            if (clock.Time() < next) return false;
+            if (clock.Time() + FrameClock::kDrift < next) return false;
             next += seconds;
             return true;
         },

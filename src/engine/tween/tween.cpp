@@ -88,8 +88,17 @@ Tween& Tween::SetTarget(Tracked& target) {
     run_->target = target.GetLife();
     return *this;
 }
+Tween& Tween::ClearTarget() {
+    run_->target = {};
+    return *this;
+}
 Tween& Tween::LinkTo(SceneObject& object, bool endOnDeactivate) {
-    object.GetOrAdd<TweenLinks>().Add({run_, endOnDeactivate});
+    // On an object that was never active the component's hooks will not run, but this life ends as well.
+    run_->link = object.GetLife();
+    if (object.IsDestroyed())
+        Kill();
+    else
+        object.GetOrAdd<TweenLinks>().Add({run_, endOnDeactivate});
     return *this;
 }
 Tween& Tween::SetReusable(bool reusable) {
@@ -145,10 +154,7 @@ void Tween::Restart(bool withDelay) {
     if (run_) run_->Restart(withDelay);
 }
 void Tween::Seek(double seconds) {
-    if (!IsActive()) return;
-    run_->isComplete = false;
-    run_->elapsed = 0;
-    run_->Step(seconds + run_->delay);
+    if (run_) run_->Seek(seconds);
 }
 void Tween::Advance(double seconds) {
     if (IsPlaying()) run_->Step(seconds);
@@ -199,11 +205,9 @@ int KillTweens(std::string_view id) {
 int KillTweensBelow(SceneObject& root) {
     std::vector<std::int32_t> ids;
     root.VisitBelow([&](SceneObject& object) { ids.push_back(object.Transform().InstanceId()); });
-    return ForAll(
-        [&](const auto& run) {
-            return run.target.Id() != 0 && std::find(ids.begin(), ids.end(), run.target.Id()) != ids.end();
-        },
-        &detail::TweenRun::Kill);
+    std::sort(ids.begin(), ids.end());
+    return ForAll([&](const auto& run) { return std::binary_search(ids.begin(), ids.end(), run.target.Id()); },
+                  &detail::TweenRun::Kill);
 }
 void KillAllTweens() {
     ForAll([](const auto&) { return true; }, &detail::TweenRun::Kill);

@@ -49,10 +49,14 @@ public:
     Tween& SetId(std::string id);
     // What Kill and Complete by target look for, and whose death ends the movement.
     Tween& SetTarget(Tracked& target);
+    Tween& ClearTarget();
     // Ends, as killed, with the object's destruction, or already when it is deactivated.
     Tween& LinkTo(SceneObject& object, bool endOnDeactivate = false);
     // Stays after its end and can be restarted; only Kill ends it for good.
     Tween& SetReusable(bool reusable = true);
+    // For the next restart, of what TweenValue made. T is the type of its value.
+    template <class T>
+    Tween& ChangeValues(const T& start, const T& end, double seconds);
     Tween& OnStart(std::function<void()> call);
     Tween& OnUpdate(std::function<void()> call);
     // After each loop.
@@ -122,9 +126,19 @@ extern template Tween TweenValue(std::function<Vector2()>, std::function<void(co
 extern template Tween TweenValue(std::function<Vector3()>, std::function<void(const Vector3&)>, Vector3, double);
 extern template Tween TweenValue(std::function<Color()>, std::function<void(const Color&)>, Color, double);
 
+extern template Tween& Tween::ChangeValues(const float&, const float&, double);
+extern template Tween& Tween::ChangeValues(const double&, const double&, double);
+extern template Tween& Tween::ChangeValues(const Vector2&, const Vector2&, double);
+extern template Tween& Tween::ChangeValues(const Vector3&, const Vector3&, double);
+extern template Tween& Tween::ChangeValues(const Color&, const Color&, double);
+
 // Calls with 0 to 1.
 Tween Progress(double seconds, std::function<void(float)> call);
+// With loops it calls again and again.
 Tween DelayedCall(double seconds, std::function<void()> call);
+// Ends with its component, or by name: `CancelCalls(*this, "StartTutorial")`.
+Tween DelayedCall(Component& owner, std::string name, double seconds, std::function<void()> call);
+int CancelCalls(const Component& owner, std::string_view name);
 
 Tween MoveTo(Transform& transform, Vector3 position, double seconds);
 Tween MoveXTo(Transform& transform, float x, double seconds);

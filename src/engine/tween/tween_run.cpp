@@ -4,6 +4,8 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
+#include <utility>
 
 namespace engine::detail {
 
@@ -22,10 +24,29 @@ double TweenRun::Now(const FrameClock& frame) const {
     return 0;
 }
 
+std::string TweenRun::Owner() const {
+    std::string name = "'" + id + "'";
+    if (const Tracked* owner = target.Owner()) name += " of " + owner->Description();
+    return name;
+}
+
+void TweenRun::LogFailure(const std::exception_ptr& failure) const { LogListenerFailure(failure, "Tween " + Owner()); }
+
+void TweenRun::Call(const std::function<void()>& callback) {
+    if (!callback) return;
+    // By copy: it may set another one.
+    const std::function<void()> call = callback;
+    try {
+        call();
+    } catch (...) {
+        LogFailure(std::current_exception());
+    }
+}
+
 void TweenRun::Launch() {
     self_ = shared_from_this();
-    ActiveTweens().push_back(this);
     Schedule();
+    ActiveTweens().push_back(this);
 }
 
 void TweenRun::Schedule() {
@@ -58,64 +79,84 @@ bool TweenRun::IsDue(const FrameClock& frame) {
 void TweenRun::Step(double seconds) {
     // A scaled clock that stands still moves nothing, and also begins nothing.
     if (seconds <= 0 && clock != TweenClock::Manual && length + delay > 0) return;
-    bool hasEnded = false;
-    try {
-        hasEnded = MoveTo(elapsed + seconds);
-    } catch (...) {
-        // A callback that fails must not repeat for ever.
-        LogListenerFailure(std::current_exception());
-        if (!isOver) Kill();
-        return;
-    }
-    if (hasEnded && !isOver) End(true);
+    MoveToAndEnd(elapsed + seconds);
 }
 
-float TweenRun::Eased(float part) const {
-    return curve ? curve->Evaluate(part) : Evaluate(ease, part, overshoot);
+void TweenRun::MoveToAndEnd(double time) {
+    const std::shared_ptr<TweenRun> alive = shared_from_this();
+    bool hasEnded = false;
+    try {
+        hasEnded = MoveTo(time);
+    } catch (...) {
+        // A value that can't be written would fail in every frame.
+        LogFailure(std::current_exception());
+        return Kill();
+    }
+    // Its target may have gone while it moved.
+    if (HasDeadTarget())
+        Kill();
+    else if (hasEnded && !isOver)
+        End(true);
+}
+
+float TweenRun::Eased(float part) const { return curve ? curve->Evaluate(part) : Evaluate(ease, part, overshoot); }
+
+void TweenRun::EnsureBegun() {
+    if (hasBegun) return;
+    hasBegun = true;
+    Begin();
+    Call(onStart);
+}
+
+std::int64_t TweenRun::LoopAt(double time) const {
+    const auto loop = static_cast<std::int64_t>(std::floor(time / length + FrameClock::kDrift));
+    return loops < 0 ? loop : std::min<std::int64_t>(loop, loops);
 }
 
 bool TweenRun::MoveTo(double time) {
-    // Sums of frame lengths drift; a movement must not need a frame more for that.
-    constexpr double kDrift = 1e-9;
-    const double total = TotalLength();
     const double before = Position();
-    elapsed = loops < 0 ? time : std::min(time, delay + total);
-    if (elapsed + kDrift < delay) return false;
-    if (!hasBegun) {
-        hasBegun = true;
-        Begin();
-        if (onStart) onStart();
-    }
+    elapsed = loops < 0 ? time : std::min(time, delay + TotalLength());
+    if (elapsed + FrameClock::kDrift < delay) return false;
+    // Every callback may end this tween, wind it back, or destroy its target: then there is nothing left to move.
+    const int mine = turn;
+    const auto isDisturbed = [&] { return isOver || turn != mine || HasDeadTarget(); };
+    EnsureBegun();
+    if (isDisturbed()) return false;
     const double position = Position();
     if (length <= 0) {
-        Travel(0, 0);
-        if (onUpdate) onUpdate();
-        if (onStep) onStep();
-        return loops >= 0;
-    }
-    const auto loopAt = [&](double at) {
-        const auto loop = static_cast<std::int64_t>(std::floor(at / length + kDrift));
-        return loops < 0 ? loop : std::min<std::int64_t>(loop, loops);
-    };
-    const std::int64_t first = loopAt(before), last = loopAt(position);
-    double from = before - static_cast<double>(first) * length;
-    for (std::int64_t loop = first; loop <= last && !isOver; ++loop) {
-        const bool isPassed = loop < last;
-        const double to = isPassed ? length : std::max(position - static_cast<double>(loop) * length, 0.0);
-        // The end of the last loop is no beginning of another.
-        if (loops >= 0 && loop == loops) break;
-        if (to > 0 || from > 0 || loop == 0) {
-            const bool isBack = loopKind == LoopKind::BackAndForth && loop % 2 == 1;
-            if (isBack)
-                Travel(length - from, length - to);
-            else
-                Travel(from, to);
+        Show(0);
+        if (isDisturbed()) return false;
+        Call(onStep);
+    } else {
+        const std::int64_t last = LoopAt(position);
+        for (std::int64_t loop = LoopAt(before); loop <= last; ++loop) {
+            // The end of the last loop is no beginning of another.
+            if (loops >= 0 && loop == loops) break;
+            const bool isPassed = loop < last;
+            const double within =
+                isPassed ? length : std::max(position - static_cast<double>(loop) * length, 0.0);
+            // Exactly between two loops the end of the earlier one stays.
+            if (within > FrameClock::kDrift || loop == 0) {
+                if (std::exchange(round_, loop) != loop && loopKind == LoopKind::Restart) BeginRound();
+                Show(loopKind == LoopKind::BackAndForth && loop % 2 == 1 ? length - within : within);
+                if (isDisturbed()) return false;
+            }
+            if (!isPassed) continue;
+            Call(onStep);
+            if (isDisturbed()) return false;
         }
-        if (isPassed && onStep) onStep();
-        from = 0;
     }
-    if (onUpdate && !isOver) onUpdate();
-    return loops >= 0 && position + kDrift >= total;
+    Call(onUpdate);
+    if (isDisturbed()) return false;
+    return loops >= 0 && position + FrameClock::kDrift >= TotalLength();
+}
+
+void TweenRun::ShowAt(double time) {
+    elapsed = delay + time;
+    if (length <= 0) return;
+    round_ = std::clamp<std::int64_t>(LoopAt(time), 0, std::max(loops, 1) - 1);
+    const double within = std::clamp(time - static_cast<double>(round_) * length, 0.0, length);
+    Show(loopKind == LoopKind::BackAndForth && round_ % 2 == 1 ? length - within : within);
 }
 
 void TweenRun::End(bool completed) {
@@ -126,10 +167,9 @@ void TweenRun::End(bool completed) {
         Unlink();
         std::erase(ActiveTweens(), this);
         self_.reset();
+        EndParts(completed);
     }
-    // By copy: the callback may set another one.
-    const std::function<void()> call = completed ? onComplete : onKill;
-    if (call) call();
+    Call(completed ? onComplete : onKill);
 }
 
 void TweenRun::OnAbandoned() {
@@ -152,28 +192,43 @@ void TweenRun::Kill() {
 
 void TweenRun::Complete() {
     if (isOver || isPart || isComplete) return;
-    const std::shared_ptr<TweenRun> alive = shared_from_this();
     if (HasDeadTarget()) return Kill();
-    if (loops < 0) loops = static_cast<int>(Position() / std::max(length, 1e-6)) + 1;
-    MoveTo(delay + TotalLength());
-    if (!isOver) End(true);
+    // An endless one ends with the loop that it is in.
+    const int wanted = loops;
+    if (loops < 0) loops = length > 0 ? static_cast<int>(LoopAt(Position())) + 1 : 1;
+    const std::shared_ptr<TweenRun> alive = shared_from_this();
+    MoveToAndEnd(delay + TotalLength());
+    loops = wanted;
 }
 
 void TweenRun::Rewind() {
-    if (isOver) return;
-    if (hasBegun) Travel(std::min(Position(), length), 0);
+    if (isOver || isPart) return;
+    if (HasDeadTarget()) return Kill();
+    ++turn;
     elapsed = 0;
+    round_ = 0;
     isComplete = false;
     isPaused = true;
+    if (hasBegun) ShowStart();
 }
 
 void TweenRun::Restart(bool withDelay) {
-    if (isOver) return;
+    if (isOver || isPart) return;
     Rewind();
+    if (isOver) return;
     elapsed = withDelay ? 0 : delay;
     isPaused = false;
     // Not before the next frame.
     if (self_) Schedule();
+}
+
+void TweenRun::Seek(double seconds) {
+    if (isOver || isPart) return;
+    if (HasDeadTarget()) return Kill();
+    const bool wasPaused = isPaused;
+    if (seconds < Position() || isComplete) Rewind();
+    isPaused = wasPaused;
+    MoveToAndEnd(delay + std::max(seconds, 0.0));
 }
 
 // ---- sequences
@@ -193,42 +248,106 @@ void SequenceRun::Add(double start, std::function<void()> call) {
     length = std::max(length, start);
 }
 
-// Everything between the two times takes its turn, in the order of the timeline: the earlier start first, then
-// the earlier added.
-void SequenceRun::Travel(double from, double to) {
-    at_ = to;
-    const bool isForward = to >= from;
-    std::vector<const Part*> order;
-    for (const Part& part : parts) order.push_back(&part);
-    std::stable_sort(order.begin(), order.end(), [](const Part* a, const Part* b) { return a->start < b->start; });
-    if (!isForward) std::reverse(order.begin(), order.end());
-    for (const Part* part : order) {
-        if (isOver) return;
-        if (part->call) {
-            const bool isAtStart = isForward && from == 0 && part->start == 0;
-            if (isForward && (isAtStart || (part->start > from && part->start <= to))) part->call();
-            continue;
+void SequenceRun::Show(double time) {
+    if ((curve || ease != Ease::Linear) && length > 0)
+        time = std::clamp(static_cast<double>(Eased(static_cast<float>(time / length))), 0.0, 1.0) * length;
+    if (time >= at_)
+        GoOn(time);
+    else
+        GoBack(time);
+}
+
+// Whatever the timeline passes takes its turn at its time: beginnings, which read the values of that moment, calls and
+// ends. What still moves comes last. At the same time the earlier start goes first, then the earlier added.
+void SequenceRun::GoOn(double time) {
+    struct Event {
+        double time, start;
+        std::size_t part;
+        bool isEnd;
+        auto operator<=>(const Event&) const = default;
+    };
+    at_ = time;
+    const double reached = time + FrameClock::kDrift;
+    std::vector<Event> events;
+    for (std::size_t i = 0; i < parts.size(); ++i) {
+        const Part& part = parts[i];
+        if (part.isDone || part.Begin() > reached) continue;
+        if (part.tween && !part.tween->hasBegun) events.push_back({part.Begin(), part.start, i, false});
+        events.push_back({std::min(part.End(), time), part.start, i, true});
+    }
+    std::sort(events.begin(), events.end());
+    const int mine = turn;
+    for (const Event& event : events) {
+        if (isOver || turn != mine) return;
+        if (!event.isEnd)
+            MovePart(event.part, parts[event.part].Begin());
+        else if (parts[event.part].tween)
+            MovePart(event.part, time);
+        else {
+            parts[event.part].isDone = true;
+            Call(parts[event.part].call);
         }
-        TweenRun& tween = *part->tween;
-        if (tween.target.HasOwner() && !tween.target.IsAlive()) continue;
-        if (isForward) {
-            if (to < part->start || (from > part->End() && tween.isComplete)) continue;
-            if (from <= part->start && tween.hasBegun) {
-                // Another round: from its own beginning.
-                tween.elapsed = 0;
-                tween.isComplete = false;
-            }
-            if (tween.isComplete) continue;
-            if (tween.MoveTo(to - part->start)) {
-                tween.isComplete = true;
-                if (tween.onComplete) tween.onComplete();
-            }
-        } else if (from >= part->start && tween.hasBegun) {
-            const double inside = std::max(to - part->start - tween.delay, 0.0);
-            tween.Travel(std::min(from - part->start, tween.length), std::min(inside, tween.length));
-            tween.elapsed = std::max(to - part->start, 0.0);
-            tween.isComplete = false;
+    }
+}
+
+bool SequenceRun::MovePart(std::size_t index, double time) {
+    // Callbacks may add parts, and so move them in memory.
+    const std::shared_ptr<TweenRun> tween = parts[index].tween;
+    if (parts[index].isDone) return false;
+    bool hasEnded = false, isBroken = false;
+    try {
+        if (!tween->HasDeadTarget()) {
+            if (tween->hasBegun)
+                hasEnded = tween->MoveTo(time - parts[index].start);
+            else
+                tween->EnsureBegun();
         }
+    } catch (...) {
+        tween->LogFailure(std::current_exception());
+        isBroken = true;
+    }
+    isBroken |= tween->HasDeadTarget();
+    if (!hasEnded && !isBroken) return true;
+    parts[index].isDone = true;
+    if (isBroken) {
+        // The others go on without it.
+        if (!tween->isOver) tween->End(false);
+    } else {
+        tween->isComplete = true;
+        tween->Call(tween->onComplete);
+    }
+    return false;
+}
+
+// From the last to the first, so that of two that move the same thing the earlier one has the last word.
+void SequenceRun::GoBack(double time) {
+    at_ = time;
+    std::vector<std::size_t> order(parts.size());
+    std::iota(order.begin(), order.end(), std::size_t{0});
+    std::stable_sort(order.begin(), order.end(),
+                     [&](std::size_t a, std::size_t b) { return parts[a].start < parts[b].start; });
+    for (auto index = order.rbegin(); index != order.rend(); ++index) {
+        Part& part = parts[*index];
+        if (part.End() < time || (part.tween && part.tween->isOver)) continue;
+        part.isDone = false;
+        if (!part.tween || !part.tween->hasBegun || part.tween->HasDeadTarget()) continue;
+        part.tween->isComplete = false;
+        try {
+            part.tween->ShowAt(std::max(time - part.Begin(), 0.0));
+        } catch (...) {
+            part.tween->LogFailure(std::current_exception());
+        }
+    }
+}
+
+void SequenceRun::EndParts(bool completed) {
+    for (std::size_t i = 0; i < parts.size(); ++i) {
+        const std::shared_ptr<TweenRun> tween = parts[i].tween;
+        if (!tween || tween->isOver) continue;
+        if (completed || tween->isComplete)
+            tween->isOver = true;
+        else
+            tween->End(false);
     }
 }
 

@@ -1,5 +1,6 @@
 #include "engine/tween/tween.h"
 
+#include "engine/base/log.h"
 #include "engine/scene/routine.h"
 #include "engine/scene/world.h"
 #include "engine/tween/streams.h"
@@ -66,11 +67,12 @@ TEST_F(TweenTest, ADeadTargetEndsTheTweenAsKilled) {
     Run(3);
     EXPECT_EQ(Take(), "killed resumed ");
 
-    Tween paused = Progress(0.1, [](float) {}).SetReusable().OnKill(Say("killed"));
+    Tween paused = Progress(1, [](float) {}).SetReusable().OnKill(Say("killed")).OnComplete(Say("completed"));
     Run(3);
-    EXPECT_TRUE(paused.IsActive());
-    host.StartRoutine(WaitFor(DelayedCall(9, Say("late")), &log));
-    Take();
+    paused.Pause();
+    host.StartRoutine(WaitFor(paused, &log));
+    Run(9);
+    EXPECT_EQ(Take(), "");
     KillAllTweens();
     KillAllTweens();
     Run(2);
@@ -92,8 +94,92 @@ TEST_F(TweenTest, ASequenceRunsEveryPartThatALongFramePasses) {
     sequence.OnComplete(Say("end"));
     EXPECT_NEAR(sequence.Duration(), 0.25, 1e-9);
     Run(1, 0.3);
-    EXPECT_EQ(Take(), "a x c b end ");
+    EXPECT_EQ(Take(), "a c x b end ");
     EXPECT_EQ(t.LocalPosition(), (Vector3{5, 2}));
+}
+
+TEST_F(TweenTest, ASequenceRunsEachPartOncePerRound) {
+    SceneObject& object = world.Create("o");
+    Transform& t = object.Transform();
+    Sequence sequence;
+    // Beginning and end fall exactly between two frames.
+    sequence.AppendInterval(0.125)
+        .Append(DelayedCall(0, Say("call")))
+        .Append(LocalMoveXTo(t, 1, 0.125).SetEase(Ease::Linear).OnComplete(Say("x")))
+        .Append(LocalMoveYTo(t, 1, 0.125).SetEase(Ease::Linear).OnComplete(Say("y")));
+    sequence.SetLoops(2).OnStep(Say("step")).OnComplete(Say("end"));
+    for (int i = 0; i < 6; ++i) Run(1, 0.0625);
+    EXPECT_EQ(Take(), "call x y step ");
+    EXPECT_EQ(t.LocalPosition(), (Vector3{1, 1}));
+    Run(1, 0.0625);
+    EXPECT_EQ(t.LocalPosition(), (Vector3{0, 0})) << "a new round begins where the first began";
+    Run(1, 1);
+    EXPECT_EQ(Take(), "call x y step end ");
+    EXPECT_EQ(t.LocalPosition(), (Vector3{1, 1}));
+    EXPECT_EQ(CountTweens(), 0);
+}
+
+TEST_F(TweenTest, ASequenceGoesBackTheWayItCame) {
+    SceneObject& object = world.Create("o");
+    Transform& t = object.Transform();
+    Sequence sequence;
+    sequence.Append(LocalMoveXTo(t, 4, 0.5).SetEase(Ease::Linear))
+        .Append(LocalMoveXTo(t, 8, 0.5).SetEase(Ease::Linear));
+    sequence.SetLoops(2, LoopKind::BackAndForth);
+    for (const float x : {2, 4, 6, 8, 6, 4, 2, 0}) {
+        Run(1, 0.25);
+        EXPECT_EQ(t.LocalPosition().x, x);
+    }
+    EXPECT_EQ(CountTweens(), 0);
+}
+
+TEST_F(TweenTest, ADeadTargetOrABrokenCallbackInASequenceStopsNobodyElse) {
+    LogCapture capture;
+    SceneObject& doomed = world.Create("doomed");
+    SceneObject& other = world.Create("other");
+    Sequence sequence;
+    sequence.Append(LocalMoveXTo(doomed.Transform(), 1, 0.2).OnKill(Say("killed")).OnComplete(Say("completed")))
+        .AppendCall([] { ThrowArgument("broken"); })
+        .Append(LocalMoveXTo(other.Transform(), 1, 0.2).OnComplete(Say("other")));
+    sequence.SetId("Show").OnComplete(Say("end"));
+    Run(1);
+    world.DestroyNow(doomed);
+    Run(4);
+    EXPECT_EQ(Take(), "killed other end ");
+    ASSERT_EQ(capture.Count(LogType::Exception), 1);
+    EXPECT_NE(capture.Entries()[0].message.find("Tween 'Show': broken"), std::string::npos);
+
+    Sequence killed;
+    killed.Append(Progress(1, [](float) {}).OnKill(Say("part")));
+    killed.OnKill(Say("whole"));
+    Run(1);
+    killed.Kill();
+    EXPECT_EQ(Take(), "part whole ");
+}
+
+TEST_F(TweenTest, CallbacksMayEndOrRestartTheirOwnTweenOrDestroyItsTarget) {
+    SceneObject& object = world.Create("o");
+    Tween self;
+    self = Progress(0.5, [&](float) { self.Kill(); }).OnKill(Say("self")).OnUpdate(Say("never")).OnStep(Say("never"));
+    Run(1);
+    EXPECT_EQ(Take(), "self ");
+
+    int rounds = 0;
+    Tween again = Progress(0.1, [](float) {}).SetReusable();
+    again.OnComplete([&] {
+        if (++rounds < 3) again.Restart();
+    });
+    Run(10);
+    EXPECT_EQ(rounds, 3);
+    again.Kill();
+
+    MoveTo(object.Transform(), {1, 1}, 0.5)
+        .OnStart([&] { world.DestroyNow(object); })
+        .OnKill(Say("killed"))
+        .OnComplete(Say("never"));
+    Run(1);
+    EXPECT_EQ(Take(), "killed ");
+    EXPECT_EQ(CountTweens(), 0);
 }
 
 TEST_F(TweenTest, LoopsGoBackAndForthAndCallEachStep) {
@@ -135,6 +221,14 @@ TEST_F(TweenTest, ALinkedTweenEndsInsideTheDeactivation) {
     EXPECT_EQ(Take(), "off ");
     world.DestroyNow(object);
     EXPECT_EQ(Take(), "gone ");
+
+    // No hook of an object that was never active runs, yet its end is noticed.
+    SceneObject& asleep = world.Create("asleep");
+    asleep.SetActive(false);
+    Progress(1, [](float) {}).LinkTo(asleep).OnKill(Say("gone"));
+    world.DestroyNow(asleep);
+    Run(1);
+    EXPECT_EQ(Take(), "gone ");
 }
 
 TEST_F(TweenTest, TimeScaleZeroStopsScaledTweensOnly) {
@@ -171,6 +265,44 @@ TEST_F(TweenTest, AReusableTweenRestarts) {
     EXPECT_EQ(Take(), "end end ");
     tween.Kill();
     EXPECT_FALSE(tween.IsActive());
+}
+
+TEST_F(TweenTest, AReusableTweenTakesNewValuesAndAnotherTarget) {
+    float value = 0;
+    SceneObject &first = world.Create("first"), &second = world.Create("second");
+    Tween flight = TweenValue<float>([&] { return value; }, [&](const float& v) { value = v; }, 1, 0.1)
+                       .SetReusable()
+                       .SetTarget(first)
+                       .OnKill(Say("killed"));
+    Run(2);
+    EXPECT_EQ(value, 1);
+    flight.ClearTarget();
+    world.DestroyNow(first);
+    flight.ChangeValues(5.0f, 9.0f, 0.2).SetTarget(second).SetEase(Ease::Linear).Restart();
+    EXPECT_EQ(value, 5);
+    Run(1);
+    EXPECT_NEAR(value, 7, 1e-5f);
+    flight.Seek(0.05);
+    EXPECT_NEAR(value, 6, 1e-5f);
+    EXPECT_THROW(flight.ChangeValues(Vector3{}, Vector3{}, 1), Error);
+    EXPECT_EQ(Take(), "");
+    world.DestroyNow(second);
+    Run(2);
+    EXPECT_EQ(Take(), "killed ");
+}
+
+TEST_F(TweenTest, DelayedCallsOfAComponentAreCancelledByName) {
+    Host& host = world.Create("host").Add<Host>();
+    DelayedCall(host, "Begin", 0.2, Say("begin"));
+    DelayedCall(host, "Advance", 0.2, Say("advance")).OnComplete(Say("too"));
+    EXPECT_EQ(CancelCalls(host, "Begin"), 1);
+    EXPECT_EQ(CancelCalls(host, "Begin"), 0);
+    Run(3);
+    EXPECT_EQ(Take(), "advance too ");
+    DelayedCall(host, "Begin", 0.2, Say("begin"));
+    world.DestroyNow(host);
+    Run(3);
+    EXPECT_EQ(Take(), "");
 }
 
 TEST_F(TweenTest, EasesBeginAndEndExactly) {
