@@ -57,6 +57,7 @@ void Font::Open() {
     metrics_ = {recipe_.pointSize, 1, lines.lineHeight / 2, lines.ascent / 2, lines.descent / 2};
 }
 
+Font::Font() = default;
 Font::~Font() = default;
 
 void Font::AddFontFolder(std::string folder) { Folders().insert(Folders().begin(), std::move(folder)); }

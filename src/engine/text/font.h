@@ -63,7 +63,7 @@ public:
     // Throws a file-not-found error when there is no such file.
     Font(std::string name, const Recipe& recipe);
     // For content files: opened once the fields are read.
-    Font() = default;
+    Font();
     ~Font() override;
     // A file that is missing or damaged is logged; the fallbacks draw all of the text then.
     void OnAssetEnabled() override;
