@@ -3,10 +3,8 @@
 #include "core/logging/game_log.h"
 
 namespace game {
-namespace {
 
-SaveFileReading Read(const FilePath& path, bool permanentProgress) {
-    const std::string text = ReadTextFile(path);
+SaveFileReading ReadSaveText(std::string_view text, bool permanentProgress) {
     SaveFileReading reading;
     reading.envelope.header = SaveFormat::ReadFileHeader(text);
     const std::optional<SaveHeader>& header = reading.envelope.header;
@@ -16,8 +14,6 @@ SaveFileReading Read(const FilePath& path, bool permanentProgress) {
     if (!reading.envelope.entries) reading.result = SaveReadResult::Corrupt;
     return reading;
 }
-
-}  // namespace
 
 SaveReadResult ResultOfFailure(const Error& failure) {
     if (failure.Is(ErrorKind::FileNotFound) || failure.Is(ErrorKind::DirectoryNotFound))
@@ -31,7 +27,7 @@ SaveReadResult ResultOfFailure(const Error& failure) {
 
 SaveFileReading ReadSaveFile(const FilePath& path, bool permanentProgress) {
     try {
-        return Read(path, permanentProgress);
+        return ReadSaveText(ReadTextFile(path), permanentProgress);
     } catch (const Error& failure) {
         const SaveReadResult result = ResultOfFailure(failure);
         const std::string name = path.stem().string();

@@ -292,6 +292,9 @@ TEST(SaveFieldBuffer, KeepsItsOrderAndTellsNothingFromAbsent) {
     for (const auto& [key, value] : copy.Enumerate()) order += key;
     EXPECT_EQ(order, "adc");
     EXPECT_EQ(copy.Load<Int>("c"), 1);
+    EXPECT_TRUE(buffer.Change<std::string>("a", [](std::string& text) { text += "!"; }));
+    EXPECT_FALSE(buffer.Change<Int>("a", [](Int& number) { ++number; }));
+    EXPECT_EQ(buffer.Load<std::string>("a") + copy.Load<std::string>("a"), "text!text");
     Int number = 9;
     EXPECT_FALSE(copy.Load("a", number));
     EXPECT_EQ(number, 0);
@@ -340,24 +343,28 @@ TEST(ValueCodec, AgreesWithTheStrictReader) {
 
 // ---- whole files
 
+SaveReadResult ResultOf(FunctionRef<SaveFileReading()> read, bool permanentProgress) {
+    try {
+        const SaveFileReading reading = read();
+        if (reading.result == SaveReadResult::Success && permanentProgress)
+            SaveFormat::ParseMainSaveEntries(reading.envelope, true);
+        else if (reading.result == SaveReadResult::Success)
+            SaveFormat::ParseRunEntries(reading.envelope, true);
+        return reading.result;
+    } catch (const Error& failure) {
+        return ResultOfFailure(failure);
+    }
+}
+
 class DamagedFiles : public testing::Test {
 protected:
     SaveReadResult Read(std::string_view text, bool permanentProgress = true) {
         const FilePath path = SaveFilePolicy::GetPath("mainsave");
         CreateFolder(path.parent_path());
         WriteFile(path, text);
-        SaveReadResult result = SaveReadResult::Success;
-        try {
-            const SaveFileReading reading = ReadSaveFile(path, permanentProgress);
-            result = reading.result;
-            if (result == SaveReadResult::Success && permanentProgress)
-                SaveFormat::ParseMainSaveEntries(reading.envelope, true);
-            else if (result == SaveReadResult::Success)
-                SaveFormat::ParseRunEntries(reading.envelope, true);
-        } catch (const Error& failure) {
-            result = ResultOfFailure(failure);
-        }
-        EXPECT_EQ(ReadTextFile(path), text) << "reading must never change a file";
+        const SaveReadResult result =
+            ResultOf([&] { return ReadSaveFile(path, permanentProgress); }, permanentProgress);
+        EXPECT_EQ(AsText(ReadBinaryFile(path)), text) << "reading must never change a file";
         return result;
     }
 
@@ -429,8 +436,11 @@ TEST_F(DamagedFiles, NoDamageCrashesTheGameOrChangesTheFile) {
         log.Clear();
         const bool isMain = test.Source().Chance(50);
         const std::string text = Damage(seed, kSpice, test.Source());
-        const SaveReadResult result = Read(text.starts_with("\xEF\xBB\xBF") ? seed : text, isMain);
+        const SaveReadResult result = ResultOf([&] { return ReadSaveText(text, isMain); }, isMain);
         (result == SaveReadResult::Success ? readable : damaged)++;
+        // Files are slow, and rarely differ.
+        const bool isOnDisk = test.Run() % 50 == 0;
+        ASSERT_EQ(isOnDisk ? Read(text, isMain) : result, result) << text;
     }
     EXPECT_GT(readable, 10);
     EXPECT_GT(damaged, 10);

@@ -40,6 +40,9 @@ void Input::Take(const KeyInput& input) {
     const bool isDownInTheEnd = held_[code] != (waiting % 2 == 1);
     // The repeats of a held key are no presses.
     if (input.isDown == isDownInTheEnd) return;
+    const auto button = static_cast<std::size_t>(input.code - key::kMouse0);
+    if (input.code >= key::kMouse0 && button < downPlaces_.size())
+        (input.isDown ? downPlaces_ : upPlaces_)[button] = pointer_;
     if (input.isDown && (input.code == key::kReturn || input.code == key::kKeypadEnter)) typed_ += '\r';
     if (input.isDown && input.code == key::kBackspace) typed_ += '\b';
     if (!down_[code] && !up_[code])

@@ -71,6 +71,10 @@ public:
     bool IsMouseHeld(int button) const { return IsHeld(key::kMouse0 + button); }
     bool MouseWentUp(int button) const { return WentUp(key::kMouse0 + button); }
 
+    // Where the pointer was when the button last went down or up: a fast hand moves on within the frame.
+    Vector2 MouseDownPlace(int button) const { return downPlaces_.at(static_cast<std::size_t>(button)); }
+    Vector2 MouseUpPlace(int button) const { return upPlaces_.at(static_cast<std::size_t>(button)); }
+
     // Keeps its last place outside the window.
     Vector2 Pointer() const { return pointer_; }
     Vector2 Wheel() const { return wheel_; }
@@ -131,6 +135,7 @@ private:
     std::array<std::uint8_t, key::kLast> waiting_{};
     bool anyDown_ = false;
     Vector2 pointer_, wheel_;
+    std::array<Vector2, 5> downPlaces_, upPlaces_;
     std::vector<Finger> fingers_;
     std::vector<Touch> touches_;
     bool isTouchMode_ = false, touchesMoveMouse_ = false;

@@ -56,12 +56,13 @@ std::vector<Ref<Font>>& Font::GlobalFallbacks() {
 }
 
 bool Font::TryGetCharacter(char32_t code, FontCharacter& character) {
-    if (const auto found = resolved_.find(code); found != resolved_.end() && found->second.font) {
-        character = found->second;
+    if (const auto found = resolved_.find(code); found != resolved_.end() && found->second.fontLife.IsAlive()) {
+        character = found->second.character;
         return true;
     }
     if (!FindAnywhere(code, character)) return false;
-    resolved_[code] = character;
+    // A blank stands in only until a fallback knows better.
+    if (character.code == code) resolved_[code] = {character, character.font->GetLife()};
     return true;
 }
 

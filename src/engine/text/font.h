@@ -100,7 +100,12 @@ private:
     std::unique_ptr<FontFace> face_;
     // Null for characters that the face lacks.
     std::unordered_map<char32_t, std::unique_ptr<Glyph>> glyphs_;
-    std::unordered_map<char32_t, FontCharacter> resolved_;
+    struct Resolved {
+        FontCharacter character;
+        // Of the fallback that draws it.
+        Life fontLife;
+    };
+    std::unordered_map<char32_t, Resolved> resolved_;
     std::vector<std::unique_ptr<GlyphPage>> pages_;
     // Rows of glyphs in the last page.
     int penX_ = 0, penY_ = 0, rowHeight_ = 0;

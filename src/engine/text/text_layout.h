@@ -11,7 +11,7 @@ namespace engine {
 struct InlinePicture {
     float width = 1, height = 1, bearingX = 0, bearingY = 0.8f, advance = 1;
     // Whatever the drawer needs to find it again.
-    const void* picture = nullptr;
+    Ref<Tracked> picture;
 };
 // Null when nobody knows the picture.
 using PictureSource = std::function<const InlinePicture*(const MarkupSprite&)>;
@@ -25,8 +25,12 @@ struct TextQuad {
     float fieldScale = 1;
     const Font* font = nullptr;
     int page = -1;
-    const void* picture = nullptr;
-    Color32 color;
+    Ref<Tracked> picture;
+    // What a tag says, else white. The text's own colour is laid over it by whoever draws, so that fading a text
+    // costs no new layout.
+    Color color;
+    // Off for pictures in their own colours, and where a tag names one: the text's opacity alone counts.
+    bool takesTextColor = true;
     // Drawn heavier, because the font has no bold face.
     bool isEmboldened = false;
     int character = 0;
@@ -74,6 +78,7 @@ private:
     };
     void Resolve(const TextStyle& style, const PictureSource& pictures);
     void BreakLines(const TextStyle& style, float width);
+    void FindBreaks(int begin, int end, float& used, int& candidate) const;
     void MeasureLine(TextLine& line) const;
     void PlaceQuads(const TextStyle& style, Vector2 area);
     void Arrange(std::string_view text, const TextStyle& style, float size, float width,
@@ -87,6 +92,8 @@ private:
     Vector2 size_;
     Rect drawn_;
     float fontSize_ = 0;
+    // A word was longer than its line.
+    bool hasCutWord_ = false;
 };
 
 }  // namespace engine

@@ -140,5 +140,48 @@ TEST_F(TextTest, AMissingCharacterComesFromAFallbackElseIsBlank) {
     EXPECT_THROW(Font("None", {"NoSuchFile.ttf"}), Error);
 }
 
+TEST_F(TextTest, NoLineIsWiderThanItsAreaHoweverWordsFall) {
+    for (const char* text : {"i extraordinarily long-lived dragons", "得到 25% 的金币，外加 extraordinarily 少的经验。"})
+        for (float width = 40; width < 400; width += 7) {
+            layout.Set(text, style, {width, 2000});
+            for (std::size_t i = 0; i < layout.Lines().size(); ++i) {
+                const TextLine& line = layout.Lines()[i];
+                // A single letter may be wider than all the room there is.
+                EXPECT_TRUE(line.width <= width + 0.1f || line.end - line.begin == 1) << text << " " << width;
+            }
+        }
+}
+
+TEST_F(TextTest, NumbersStayWithTheirSign) {
+    const float sign = TextLayout::Measure("Cost -", style).x;
+    layout.Set("Cost -25%", style, {sign * 1.1f, 500});
+    EXPECT_EQ(LineText("", 0), "Cost ");
+    EXPECT_EQ(LineText("", 1), "-25%");
+}
+
+TEST_F(TextTest, AutoSizeShrinksBeforeItCutsAWord) {
+    style.hasAutoSize = true;
+    style.minSize = 10;
+    style.maxSize = 60;
+    layout.Set("Extraordinarily", style, {150, 500});
+    EXPECT_EQ(layout.Lines().size(), 1u);
+}
+
+TEST_F(TextTest, AFallbackThatComesLaterIsAskedToo) {
+    Font latin{"Latin", {"DejaVuSans.ttf", 0, 32, 4, 256}};
+    FontCharacter character;
+    ASSERT_TRUE(latin.TryGetCharacter(U'龙', character));
+    ASSERT_EQ(character.code, U' ');
+    {
+        Font chinese{"Chinese", {"NotoSansCJK-Regular.ttc", 2, 32, 4, 256}};
+        latin.fallbacks.push_back(chinese);
+        ASSERT_TRUE(latin.TryGetCharacter(U'龙', character));
+        EXPECT_EQ(character.code, U'龙');
+    }
+    // And one that is gone isn't.
+    ASSERT_TRUE(latin.TryGetCharacter(U'龙', character));
+    EXPECT_EQ(character.code, U' ');
+}
+
 }  // namespace
 }  // namespace engine

@@ -21,6 +21,7 @@ REGISTER_TYPE(WidgetsDemoPerson)
     .Field("promptHeight", &WidgetsDemoPerson::promptHeight)
     .Field("talked", &WidgetsDemoPerson::talked);
 REGISTER_TYPE(WidgetsDemoWindow)
+    .Field("begun", &WidgetsDemoWindow::begun)
     .Operation("Open", &WidgetsDemoWindow::Open)
     .Operation("Close", &WidgetsDemoWindow::Close)
     .Operation("StopTime", &WidgetsDemoWindow::StopTime);

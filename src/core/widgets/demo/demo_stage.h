@@ -24,7 +24,7 @@ public:
     Ref<WidgetsDemoWalker> walker;
     float reach = 1.6f;
     // Where the prompt stands, above the feet.
-    float promptHeight = 1.3f;
+    float promptHeight = 1.1f;
     OperationList talked;
 
     void OnUpdate() override;
@@ -37,11 +37,15 @@ private:
 // A window as the game's: while it is open the field hears nothing. Escape closes it.
 class WidgetsDemoWindow : public Component {
 public:
+    // Once, when all of it is there.
+    OperationList begun;
+
     void Open();
     void Close();
     void StopTime(bool isStopped);
 
     void OnEnable() override;
+    void OnStart() override { begun.Run(); }
     void OnUpdate() override;
     void OnDisable() override;
 };

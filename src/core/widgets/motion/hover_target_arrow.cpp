@@ -34,7 +34,10 @@ void SortAbove(SceneObject& object, const SpriteRenderer& model) {
 
 HoverTargetArrow* HoverTargetArrow::Create(SceneObject* owner) {
     const Ref<SceneObject> chest = Load<SceneObject>(kChest);
-    const auto* model = chest ? chest->TryGetBelow<HoverArrowModel>(true) : nullptr;
+    return CreateLike(chest ? chest->TryGetBelow<HoverArrowModel>(true) : nullptr, owner);
+}
+
+HoverTargetArrow* HoverTargetArrow::CreateLike(const HoverArrowModel* model, SceneObject* owner) {
     const SpriteRenderer* visual = model ? model->ArrowVisual() : nullptr;
     if (!owner || !visual || !visual->Sprite()) return nullptr;
 

@@ -28,6 +28,7 @@ class HoverTargetArrow : public Component {
 public:
     // Null without a chest or its arrow: then there is none to show.
     static HoverTargetArrow* Create(SceneObject* owner);
+    static HoverTargetArrow* CreateLike(const HoverArrowModel* model, SceneObject* owner);
 
     // Null hides it.
     void ShowAbove(SpriteRenderer* sprite);

@@ -1,9 +1,13 @@
 #include "core/hooks/game_moments.h"
 #include "core/hooks/game_questions.h"
+#include "core/widgets/motion/hover_target_arrow.h"
 #include "core/widgets/motion/mobile_side_hint_layout.h"
 #include "core/widgets/motion/transform_state_recorder.h"
 #include "core/widgets/motion/ui_follow.h"
 #include "core/widgets/motion/ui_motion.h"
+#include "engine/render/sprite.h"
+#include "engine/render/sprite_renderer.h"
+#include "engine/render/texture.h"
 #include "engine/ui/canvas/canvas_group.h"
 #include "field/grid/input/input_fixture.h"
 
@@ -65,6 +69,48 @@ TEST_F(MotionTest, AHintStandsBesideItsButton) {
     MobileSideHintLayout::Place(&hint.Object(), &button, false);
     EXPECT_NEAR(hint.Transform().Position().x, edge.x - 2 - 0.6f, 1e-4f);
     MobileSideHintLayout::Place(nullptr, &button, false);
+}
+
+struct Chest : HoverArrowModel {
+    SpriteRenderer* arrow = nullptr;
+    SpriteRenderer* ArrowVisual() const override { return arrow; }
+    float ArrowFloatDistance() const override { return 0.2f; }
+    float ArrowMoveDuration() const override { return 0.5f; }
+};
+
+TEST_F(MotionTest, AnArrowBobsAboveWhatIsHovered) {
+    Texture texture("square", 100, 100);
+    Sprite square("square", &texture, {.rect = {0, 0, 100, 100}});
+    const auto addSprite = [&](const char* name, Vector3 place) {
+        auto& renderer = world_.Create(name).Add<SpriteRenderer>();
+        renderer.SetSprite(square);
+        renderer.Transform().SetPosition(place);
+        return Ref<SpriteRenderer>(renderer);
+    };
+    Chest chest;
+    SceneObject& owner = world_.Create("Owner");
+    owner.Transform().SetPosition({9, 9, 0});
+    EXPECT_EQ(HoverTargetArrow::CreateLike(&chest, &owner), nullptr);
+    chest.arrow = addSprite("Arrow", {-5, -5, 0}).Get();
+    HoverTargetArrow* arrow = HoverTargetArrow::CreateLike(&chest, &owner);
+    ASSERT_NE(arrow, nullptr);
+    EXPECT_FALSE(arrow->Object().IsActive());
+
+    const Ref<SpriteRenderer> chunk = addSprite("Chunk", {2, 3, 1});
+    // Its lower edge, over the chunk's upper one at 3.5.
+    const auto height = [&] { return arrow->Transform().Position().y - 0.5f - 3.5f; };
+    arrow->ShowAbove(chunk.Get());
+    EXPECT_NEAR(height(), 0.24f, 1e-4f);
+    EXPECT_NEAR(arrow->Transform().Position().x, 2, 1e-4f);
+    Run(0.5);
+    arrow->ShowAbove(chunk.Get());
+    EXPECT_NEAR(height(), 0.04f, 0.002f);
+    arrow->ShowAbove(addSprite("Other", {2, 3, 1}).Get());
+    EXPECT_NEAR(height(), 0.24f, 1e-4f);
+    arrow->ShowAbove(chunk.Get());
+    chunk->SetEnabled(false);
+    Step();
+    EXPECT_FALSE(arrow->Object().IsActive());
 }
 
 TEST_F(MotionTest, FloatsUpAndDownFromItsPlace) {

@@ -41,8 +41,10 @@ void GraphicMesh::AddTriangle(std::uint32_t a, std::uint32_t b, std::uint32_t c)
 std::uint32_t GraphicMesh::AddQuad(const Vertex (&corners)[4]) {
     const std::uint32_t first = VertexCount();
     vertices_.insert(vertices_.end(), corners, corners + 4);
-    AddTriangle(first, first + 1, first + 2);
-    AddTriangle(first, first + 2, first + 3);
+    if (runs_.empty()) runs_.push_back({});
+    const std::uint32_t indices[] = {first, first + 1, first + 2, first, first + 2, first + 3};
+    indices_.insert(indices_.end(), indices, indices + 6);
+    runs_.back().indexCount += 6;
     return first;
 }
 
