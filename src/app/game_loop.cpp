@@ -102,7 +102,7 @@ int RunGame(const StartOptions& options) {
         window->Update(world);
         isFine = LoadFirstScenes(world, options.scene);
         // The log has told it already.
-        if (!options.isVerbose) std::puts(DescribeContent().c_str());
+        if (isFine && !options.isVerbose) std::puts(DescribeContent().c_str());
         if (isFine) RunFrames(world, *window, options);
         if (isFine && !options.screenshot.empty())
             isFine = world.Module<DrawSystem>().CaptureScreen(options.screenshot);

@@ -1,29 +1,11 @@
 // 256 units with 8 effects each, as in a late wave. What happens in every frame may not allocate.
 
+#include "engine/base/testing/allocation_count.h"
 #include "combat/ability_system/abilities/ability_context.h"
 #include "combat/ability_system/test_world.h"
 
 #include <benchmark/benchmark.h>
 
-#include <cstdlib>
-#include <new>
-
-namespace {
-std::int64_t allocations = 0;
-}
-
-// Not inlined: g++ 12 would take the pair for a mismatch.
-[[gnu::noinline]] void* operator new(std::size_t size) {
-    ++allocations;
-    if (void* memory = std::malloc(size)) return memory;
-    throw std::bad_alloc();
-}
-[[gnu::noinline]] void operator delete(void* memory) noexcept {
-    std::free(memory);
-}
-[[gnu::noinline]] void operator delete(void* memory, std::size_t) noexcept {
-    std::free(memory);
-}
 
 namespace game {
 namespace {
@@ -112,9 +94,9 @@ struct LateWave {
 template <class Work>
 void Measure(benchmark::State& state, std::int64_t itemsEach, Work&& work) {
     work();
-    const std::int64_t before = allocations;
+    const std::int64_t before = engine::allocationCount;
     for (auto _ : state) work();
-    state.counters["allocations"] = static_cast<double>(allocations - before);
+    state.counters["allocations"] = static_cast<double>(engine::allocationCount - before);
     state.SetItemsProcessed(state.iterations() * itemsEach);
 }
 

@@ -1,29 +1,11 @@
 // One tower in a late run: 40 bonuses, most of them on its attack. Reads for a shot may not allocate.
 
+#include "engine/base/testing/allocation_count.h"
 #include "combat/unit_state/contributions/attribute_contribution_service.h"
 #include "combat/unit_state/test_units.h"
 
 #include <benchmark/benchmark.h>
 
-#include <cstdlib>
-#include <new>
-
-namespace {
-std::int64_t allocations = 0;
-}
-
-// Not inlined: g++ 12 would take the pair for a mismatch.
-[[gnu::noinline]] void* operator new(std::size_t size) {
-    ++allocations;
-    if (void* memory = std::malloc(size)) return memory;
-    throw std::bad_alloc();
-}
-[[gnu::noinline]] void operator delete(void* memory) noexcept {
-    std::free(memory);
-}
-[[gnu::noinline]] void operator delete(void* memory, std::size_t) noexcept {
-    std::free(memory);
-}
 
 namespace game {
 namespace {
@@ -58,7 +40,7 @@ struct LateRun {
 
 void CountAllocations(benchmark::State& state, std::int64_t before) {
     state.counters["allocations"] =
-        static_cast<double>(allocations - before) / static_cast<double>(state.iterations());
+        static_cast<double>(engine::allocationCount - before) / static_cast<double>(state.iterations());
 }
 
 // A skill gives a tower attack and takes it back. [20 us]
@@ -87,7 +69,7 @@ BENCHMARK(BM_ChangeBonus);
 // What each shot asks for its damage. [1 us, allocations = 0]
 void BM_ReadForShot(benchmark::State& state) {
     LateRun run;
-    const std::int64_t before = allocations;
+    const std::int64_t before = engine::allocationCount;
     for (auto _ : state) {
         const float value = run.tower->ReadScalarForShot(kAttack, 2, 0.5f);
         benchmark::DoNotOptimize(run.tower->ClampScalarValue(kAttack, value));
@@ -103,7 +85,7 @@ void BM_TakeHit(benchmark::State& state) {
         run.tower->ChangeResource(UnitResource::Health, -1, run.tower->GetResourceReason("Damage", "Health"));
     };
     hit();
-    const std::int64_t before = allocations;
+    const std::int64_t before = engine::allocationCount;
     for (auto _ : state) hit();
     CountAllocations(state, before);
 }

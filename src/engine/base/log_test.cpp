@@ -55,7 +55,7 @@ TEST(Log, ExceptionsTellAllInnerFailuresAndWhereTheyBegan) {
     const LogEntry entry = capture.Entries().at(0);
     EXPECT_EQ(entry.message, "AggregateException: both\n  IOException: disk");
     EXPECT_EQ(entry.context, "Tower");
-    EXPECT_FALSE(entry.stackTrace.empty());
+    EXPECT_NE(entry.stackTrace.find("testing::Test::Run"), std::string::npos) << entry.stackTrace;
     EXPECT_EQ(LoggedErrorCount(), before);
 }
 

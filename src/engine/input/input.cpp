@@ -70,7 +70,6 @@ void Input::Take(const TouchInput& input) {
     });
     if (input.kind == TouchInput::Kind::Begin) {
         if (found != fingers_.end()) return;
-        isTouchMode_ = true;
         std::int32_t id = 0;
         while (
             std::any_of(fingers_.begin(), fingers_.end(), [&](const Finger& f) { return f.touch.id == id; }))

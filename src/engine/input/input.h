@@ -81,8 +81,8 @@ public:
 
     // In order of their beginning. An ended touch is listed for one more frame.
     std::span<const Touch> Touches() const { return touches_; }
-    // True from the first touch on.
-    bool IsTouchMode() const { return isTouchMode_; }
+    // While there is a touch; a desktop with a touch screen goes back to the mouse after it.
+    bool IsTouchMode() const { return !touches_.empty(); }
     // Off at first. On: the first finger is the mouse too, for code that knows no touches.
     void SetTouchesMoveMouse(bool isOn) { touchesMoveMouse_ = isOn; }
 
@@ -138,7 +138,7 @@ private:
     std::array<Vector2, 5> downPlaces_, upPlaces_;
     std::vector<Finger> fingers_;
     std::vector<Touch> touches_;
-    bool isTouchMode_ = false, touchesMoveMouse_ = false;
+    bool touchesMoveMouse_ = false;
     std::string typed_;
     TextInputMode textMode_ = TextInputMode::Automatic;
     bool hasTextField_ = false;

@@ -32,9 +32,10 @@ TEST(Input, APressWithinOneFrameGoesUpInTheNext) {
     input.BeginFrame();
     ASSERT_EQ(input.Touches().size(), 1u);
     EXPECT_EQ(input.Touches()[0].phase, TouchPhase::Ended);
+    EXPECT_TRUE(input.IsTouchMode());
     input.BeginFrame();
     EXPECT_TRUE(input.Touches().empty());
-    EXPECT_TRUE(input.IsTouchMode());
+    EXPECT_FALSE(input.IsTouchMode());
 }
 
 TEST(Input, LosingTheFocusReleasesAHeldKeyUntilItIsPressedAnew) {

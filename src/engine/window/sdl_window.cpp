@@ -394,14 +394,13 @@ std::unique_ptr<Window> Window::Open(const WindowOptions& options) {
         options.isOffscreen ? SDL_WINDOW_HIDDEN : SDL_WINDOW_RESIZABLE | SDL_WINDOW_ALLOW_HIGHDPI;
     SDL_Window* window = MakeWindow(options, looks | SDL_WINDOW_OPENGL);
     const SDL_GLContext context = window ? SDL_GL_CreateContext(window) : nullptr;
-    if (!context)
-        LogWarning(std::string("There is no graphics context: the game runs, but draws nothing: ") +
-                   SDL_GetError());
+    const std::string reason = context ? "" : SDL_GetError();
     if (!window) window = MakeWindow(options, looks);
     if (!window) {
         LogWarning(std::string("No window can be opened, so the game runs without one: ") + SDL_GetError());
         return OpenNull(options.width, options.height);
     }
+    if (!context) LogWarning("The window stays empty, because there is no OpenGL ES 3.0: " + reason);
     return std::make_unique<SdlWindow>(window, context, options.isOffscreen);
 }
 

@@ -1,3 +1,4 @@
+#include "engine/base/testing/allocation_count.h"
 #include "engine/base/random.h"
 #include "engine/jobs/parallel_for.h"
 #include "field/physics2d/world/overlap_query.h"
@@ -8,25 +9,6 @@
 
 #include <atomic>
 #include <cmath>
-#include <cstdlib>
-#include <new>
-
-namespace {
-std::atomic<std::int64_t> allocations = 0;
-}  // namespace
-
-// Not inlined: the compiler would take malloc and delete for a mismatched pair.
-[[gnu::noinline]] void* operator new(std::size_t size) {
-    ++allocations;
-    if (void* memory = std::malloc(size)) return memory;
-    throw std::bad_alloc();
-}
-[[gnu::noinline]] void operator delete(void* memory) noexcept {
-    std::free(memory);
-}
-[[gnu::noinline]] void operator delete(void* memory, std::size_t) noexcept {
-    std::free(memory);
-}
 
 namespace game {
 namespace {
@@ -109,14 +91,14 @@ void RunSteps(benchmark::State& state, int circles, int workers) {
         scene.Step(kStepSeconds);
         keepMoving();
     }
-    const std::int64_t before = allocations;
+    const std::int64_t before = engine::allocationCount;
     for (auto _ : state) {
         scene.Step(kStepSeconds);
         state.PauseTiming();
         keepMoving();
         state.ResumeTiming();
     }
-    state.counters["allocations"] = static_cast<double>(allocations - before);
+    state.counters["allocations"] = static_cast<double>(engine::allocationCount - before);
     state.counters["hits"] = scene.world.Pipeline().LastRun().NarrowPhaseHitCount;
 }
 

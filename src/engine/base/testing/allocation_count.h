@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <cstdlib>
 #include <new>
@@ -7,7 +8,7 @@
 // For benchmarks: counts what is allocated. Include it in one file of a program, since it replaces new and
 // delete.
 namespace engine {
-inline std::int64_t allocationCount = 0;
+inline std::atomic<std::int64_t> allocationCount = 0;
 }
 
 // Not inlined: g++ 12 would take malloc and delete for a mismatched pair.
