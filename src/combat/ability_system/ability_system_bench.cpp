@@ -1,11 +1,10 @@
 // 256 units with 8 effects each, as in a late wave. What happens in every frame may not allocate.
 
-#include "engine/base/testing/allocation_count.h"
 #include "combat/ability_system/abilities/ability_context.h"
 #include "combat/ability_system/test_world.h"
+#include "engine/base/testing/allocation_count.h"
 
 #include <benchmark/benchmark.h>
-
 
 namespace game {
 namespace {

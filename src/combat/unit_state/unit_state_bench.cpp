@@ -1,11 +1,10 @@
 // One tower in a late run: 40 bonuses, most of them on its attack. Reads for a shot may not allocate.
 
-#include "engine/base/testing/allocation_count.h"
 #include "combat/unit_state/contributions/attribute_contribution_service.h"
 #include "combat/unit_state/test_units.h"
+#include "engine/base/testing/allocation_count.h"
 
 #include <benchmark/benchmark.h>
-
 
 namespace game {
 namespace {

@@ -1,5 +1,5 @@
-#include "engine/base/testing/allocation_count.h"
 #include "engine/base/random.h"
+#include "engine/base/testing/allocation_count.h"
 #include "engine/jobs/parallel_for.h"
 #include "field/physics2d/world/overlap_query.h"
 #include "field/physics2d/world/physics_scene.h"
@@ -7,7 +7,6 @@
 #include <benchmark/benchmark.h>
 #include <box2d/box2d.h>
 
-#include <atomic>
 #include <cmath>
 
 namespace game {
