@@ -1,5 +1,6 @@
 #include "app/game_loop.h"
 
+#include "core/black_board/game_black_board.h"
 #include "engine/audio/sound_system.h"
 #include "engine/base/log.h"
 #include "engine/base/random.h"
@@ -7,6 +8,7 @@
 #include "engine/content/scene_files.h"
 #include "engine/input/input.h"
 #include "engine/jobs/main_thread_queue.h"
+#include "engine/platform/quit_signals.h"
 #include "engine/render/draw_system.h"
 #include "engine/render/graphics_device.h"
 #include "engine/scene/process_hooks.h"
@@ -15,6 +17,7 @@
 #include "engine/window/window.h"
 
 #include <chrono>
+#include <cstdio>
 
 namespace game {
 namespace {
@@ -73,6 +76,7 @@ void RunFrames(World& world, Window& window, const StartOptions& options) {
     FrameTimer timer;
     for (int frame = 0; !world.WantsToQuit() && (options.frames == 0 || frame < options.frames); ++frame) {
         window.Update(world);
+        if (QuitSignals::WereSent()) world.Quit();
         world.Step(options.isHeadless ? kHeadlessFrame : timer.Next());
         if (!options.isHeadless) window.WaitForNextFrame();
     }
@@ -82,6 +86,7 @@ void RunFrames(World& world, Window& window, const StartOptions& options) {
 
 int RunGame(const StartOptions& options) {
     ResetStatics();
+    const QuitSignals signals;
     if (options.seed) Random::Shared() = Random(*options.seed);
     const std::unique_ptr<Window> window = OpenWindow(options);
     const std::unique_ptr<GraphicsDevice> device = window->HasContext() ? GraphicsDevice::Create(*window) : nullptr;
@@ -89,12 +94,15 @@ int RunGame(const StartOptions& options) {
     if (!options.isHeadless) SoundSystem::Shared().SetOutput(SoundOutput::Open());
 
     bool isFine = true;
+    // Its end tells everybody and unloads the scenes; what they still set is written after that.
     {
         World world;
         world.Module<DrawSystem>().SetDevice(device.get());
         ConnectDevices(world);
         window->Update(world);
         isFine = LoadFirstScenes(world, options.scene);
+        // The log has told it already.
+        if (!options.isVerbose) std::puts(DescribeContent().c_str());
         if (isFine) RunFrames(world, *window, options);
         if (isFine && !options.screenshot.empty())
             isFine = world.Module<DrawSystem>().CaptureScreen(options.screenshot);

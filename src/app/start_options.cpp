@@ -55,6 +55,8 @@ const std::vector<Option>& Options() {
          [](StartOptions& o, const std::string& v) { o.dataFolder = v; }},
         {"--fail-on-error", nullptr, "end with code 1 when an error was logged",
          [](StartOptions& o, const std::string&) { o.failsOnError = true; }},
+        {"--verbose", nullptr, "print all that the log file gets, not only warnings and errors",
+         [](StartOptions& o, const std::string&) { o.isVerbose = true; }},
         {"--list-mechanisms", nullptr, "print what the mechanism texts of all content mean",
          [](StartOptions& o, const std::string&) { o.listsMechanisms = true; }},
         {"--help", nullptr, "print this", [](StartOptions& o, const std::string&) { o.showsHelp = true; }},

@@ -19,6 +19,7 @@ struct StartOptions {
     std::string dataFolder;
     int width = 1280, height = 720;
     bool failsOnError = false;
+    bool isVerbose = false;
     bool showsHelp = false;
     bool listsMechanisms = false;
 };

@@ -44,6 +44,18 @@ public:
         return value;
     }
 
+    // Lets `change` work on a copy, which then takes the value's place: other buffers may share the value.
+    // False unless the key holds a T.
+    template <class T, class Function>
+    bool Change(std::string_view key, Function change) {
+        const T* found = TryGet<T>(key);
+        if (!found) return false;
+        T changed = *found;
+        change(changed);
+        Save(key, SaveValue(std::move(changed)));
+        return true;
+    }
+
     // In the order in which they were added; a new key takes the place of the one removed last.
     std::vector<Entry> Enumerate() const;
     std::size_t Count() const { return places_.size(); }

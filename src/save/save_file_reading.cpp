@@ -3,21 +3,18 @@
 #include "core/logging/game_log.h"
 
 namespace game {
-namespace {
 
-SaveFileReading Read(const FilePath& path, bool permanentProgress) {
-    const std::string text = ReadTextFile(path);
+SaveFileReading ReadSaveText(std::string_view text, bool permanentProgress) {
     SaveFileReading reading;
-    reading.envelope.header = SaveFormat::ReadFileHeader(text);
+    JsonValue root = SaveFormat::ParseSaveJson(text);
+    reading.envelope.header = SaveFormat::ReadFileHeader(root);
     const std::optional<SaveHeader>& header = reading.envelope.header;
     reading.result = SaveFilePolicy::Check(header ? &*header : nullptr, permanentProgress);
     if (!reading.IsReadable()) return reading;
-    reading.envelope = SaveFormat::ParseFileEnvelope(text);
+    reading.envelope = SaveFormat::ParseFileEnvelope(root);
     if (!reading.envelope.entries) reading.result = SaveReadResult::Corrupt;
     return reading;
 }
-
-}  // namespace
 
 SaveReadResult ResultOfFailure(const Error& failure) {
     if (failure.Is(ErrorKind::FileNotFound) || failure.Is(ErrorKind::DirectoryNotFound))
@@ -31,7 +28,7 @@ SaveReadResult ResultOfFailure(const Error& failure) {
 
 SaveFileReading ReadSaveFile(const FilePath& path, bool permanentProgress) {
     try {
-        return Read(path, permanentProgress);
+        return ReadSaveText(ReadTextFile(path), permanentProgress);
     } catch (const Error& failure) {
         const SaveReadResult result = ResultOfFailure(failure);
         const std::string name = path.stem().string();

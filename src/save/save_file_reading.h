@@ -15,6 +15,8 @@ struct SaveFileReading {
     }
 };
 
+// The text of a file. Failures are errors.
+SaveFileReading ReadSaveText(std::string_view text, bool permanentProgress);
 // Never changes the file. Damage and files out of reach are told in the log.
 SaveFileReading ReadSaveFile(const FilePath& path, bool permanentProgress);
 

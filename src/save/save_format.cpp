@@ -85,6 +85,25 @@ void RequireHeaderMembers(const JsonValue* header) {
         if (!header->Find(member)) ThrowInvalidOperation("存档头缺少 " + std::string(member) + "。");
 }
 
+// A guess, and with its quotes escaped a large one: growing over and over costs more than the text itself.
+std::size_t LengthInFile(const SaveEntry& entry) {
+    return 100 + (entry.value ? entry.value->size() * 5 / 4 : 0);
+}
+
+void AppendEntry(std::string& text, const SaveEntry& entry) {
+    const auto append = [&](std::string_view head, const std::optional<std::string>& part) {
+        text += head;
+        if (part)
+            AppendJsonText(text, *part);
+        else
+            text += "null";
+    };
+    append("{\"key\":", entry.key);
+    append(",\"type\":", entry.type);
+    append(",\"value\":", entry.value);
+    text += '}';
+}
+
 Error InvalidField(const SaveEntry& entry, const ValueType& expected, const Error& cause) {
     return {ErrorKind::InvalidOperation,
             "存档字段无效：" + entry.key + "，预期：" + FullTypeName(expected) + "，实际：" +
@@ -109,6 +128,10 @@ bool IsNullBox(const std::optional<std::string>& text) {
 
 std::optional<SaveHeader> SaveFormat::ReadFileHeader(std::string_view text) {
     JsonValue root = ParseSaveJson(text);
+    return ReadFileHeader(root);
+}
+
+std::optional<SaveHeader> SaveFormat::ReadFileHeader(JsonValue& root) {
     if (!root.IsObject()) ThrowInvalidOperation("存档根结构不是对象。");
     JsonValue* header = root.Find("header");
     if (!header || header->IsNull()) return std::nullopt;
@@ -128,6 +151,10 @@ std::optional<SaveHeader> SaveFormat::ReadFileHeader(std::string_view text) {
 
 SaveFileWrapper SaveFormat::ParseFileEnvelope(std::string_view text) {
     JsonValue root = ParseSaveJson(text);
+    return ParseFileEnvelope(root);
+}
+
+SaveFileWrapper SaveFormat::ParseFileEnvelope(JsonValue& root) {
     ValidateJsonShape(root, ValueTypeOf<SaveFileWrapper>(), false);
     RequireHeaderMembers(root.Find("header"));
     SaveFileWrapper envelope;
@@ -172,18 +199,19 @@ SaveFieldBuffer SaveFormat::ParseRunEntries(const SaveFileWrapper& envelope, boo
 }
 
 std::string SaveFormat::SerializeFileFields(const SaveFieldBuffer& buffer, bool prettyPrint) {
-    JsonValue::Array entries;
-    for (const auto& [key, value] : buffer.Enumerate()) {
-        SaveEntry entry = CreateEntry(key, value);
-        const auto text = [](std::optional<std::string>& part) {
-            return part ? JsonValue(std::move(*part)) : JsonValue();
-        };
-        entries.push_back(JsonValue::Object{
-            {"key", std::move(entry.key)}, {"type", text(entry.type)}, {"value", text(entry.value)}});
+    std::vector<SaveEntry> entries;
+    std::size_t length = 0;
+    for (const auto& [key, value] : buffer.Enumerate())
+        length += LengthInFile(entries.emplace_back(CreateEntry(key, value)));
+
+    std::string text = "{\"header\":" + RecordToJson(SaveHeader::Create(buffer.ProfileId)) + ",\"entries\":[";
+    text.reserve(text.size() + length);
+    for (const SaveEntry& entry : entries) {
+        if (&entry != &entries.front()) text += ',';
+        AppendEntry(text, entry);
     }
-    const JsonValue root(JsonValue::Object{{"header", WriteRecord(SaveHeader::Create(buffer.ProfileId))},
-                                           {"entries", std::move(entries)}});
-    return WriteJson(root, prettyPrint ? 4 : 0);
+    text += "]}";
+    return prettyPrint ? WriteJson(ParseJson(text), 4) : text;
 }
 
 // ---- entries

@@ -61,6 +61,15 @@ std::string MessageOf(Act&& act) {
     }
 }
 
+// The beginning of a file of this build, or of one that differs from it.
+std::string FileStart(Int newerSchema = 0, Int newerRelease = 0, std::string_view tagEnd = "") {
+    SaveHeader header = SaveHeader::Create("p");
+    header.schemaVersion += newerSchema;
+    header.releaseVersion += newerRelease;
+    header.distributionTag += tagEnd;
+    return "{\"header\":" + RecordToJson(header);
+}
+
 SaveFieldBuffer NewRun() {
     SaveFieldBuffer buffer;
     buffer.IsRunCheckpoint = true;
@@ -142,21 +151,21 @@ TEST(SaveFormat, AFileLooksLikeThis) {
     main.Save("CurrentWeaponID", SaveValue());
     EXPECT_EQ(
         SaveFormat::SerializeFileFields(main),
-        R"({"header":{"schemaVersion":1,"releaseVersion":1,"distributionTag":"Standard","profileId":"p"},"entries":[)"
-        R"({"key":"Currency","type":"Int32, corelib","value":"{\"v\":120}"},)"
-        R"({"key":"DifficultyMainsaveData","type":"SaveManager+DifficultyMainsaveData, game","value":"{\"v\":)"
-        R"({\"SelectionState\":{\"Mode\":0,\"SelectedLinearTierIndex\":0,\"SelectedModifiers\":[]},)"
-        R"(\"MaxUnlockedLinearTierIndex\":2,\"CustomModeUnlocked\":false}}"},)"
-        R"({"key":"CurrentWeaponID","type":"Object, corelib","value":"{\"v\":null}"}]})");
+        FileStart() +
+            R"(,"entries":[)"
+            R"({"key":"Currency","type":"Int32, corelib","value":"{\"v\":120}"},)"
+            R"({"key":"DifficultyMainsaveData","type":"SaveManager+DifficultyMainsaveData, game","value":"{\"v\":)"
+            R"({\"SelectionState\":{\"Mode\":0,\"SelectedLinearTierIndex\":0,\"SelectedModifiers\":[]},)"
+            R"(\"MaxUnlockedLinearTierIndex\":2,\"CustomModeUnlocked\":false}}"},)"
+            R"({"key":"CurrentWeaponID","type":"Object, corelib","value":"{\"v\":null}"}]})");
 }
 
 TEST(SaveFormat, UnknownEntriesAreCarriedThrough) {
-    const std::string text =
-        R"({"header":{"schemaVersion":1,"releaseVersion":1,"distributionTag":"Standard",)"
-        R"("profileId":"p"},"entries":[{"key":"Currency","type":"int","value":"120"},)"
-        R"({"key":"Later.Record","type":"Any[[Thing, x]], y","value":"no JSON {"},)"
-        R"({"key":"TutorialProgress","type":"x","value":"y"},)"
-        R"({"key":"Coin","type":"x","value":"of a run"}]})";
+    const std::string text = FileStart() +
+                             R"(,"entries":[{"key":"Currency","type":"int","value":"120"},)"
+                             R"({"key":"Later.Record","type":"Any[[Thing, x]], y","value":"no JSON {"},)"
+                             R"({"key":"TutorialProgress","type":"x","value":"y"},)"
+                             R"({"key":"Coin","type":"x","value":"of a run"}]})";
     const SaveFieldBuffer main = ReadMain(text);
     EXPECT_EQ(main.Count(), 2u);
     EXPECT_EQ(main.Load<Int>("Currency"), 120);
@@ -292,6 +301,9 @@ TEST(SaveFieldBuffer, KeepsItsOrderAndTellsNothingFromAbsent) {
     for (const auto& [key, value] : copy.Enumerate()) order += key;
     EXPECT_EQ(order, "adc");
     EXPECT_EQ(copy.Load<Int>("c"), 1);
+    EXPECT_TRUE(buffer.Change<std::string>("a", [](std::string& text) { text += "!"; }));
+    EXPECT_FALSE(buffer.Change<Int>("a", [](Int& number) { ++number; }));
+    EXPECT_EQ(buffer.Load<std::string>("a") + copy.Load<std::string>("a"), "text!text");
     Int number = 9;
     EXPECT_FALSE(copy.Load("a", number));
     EXPECT_EQ(number, 0);
@@ -340,24 +352,28 @@ TEST(ValueCodec, AgreesWithTheStrictReader) {
 
 // ---- whole files
 
+SaveReadResult ResultOf(FunctionRef<SaveFileReading()> read, bool permanentProgress) {
+    try {
+        const SaveFileReading reading = read();
+        if (reading.result == SaveReadResult::Success && permanentProgress)
+            SaveFormat::ParseMainSaveEntries(reading.envelope, true);
+        else if (reading.result == SaveReadResult::Success)
+            SaveFormat::ParseRunEntries(reading.envelope, true);
+        return reading.result;
+    } catch (const Error& failure) {
+        return ResultOfFailure(failure);
+    }
+}
+
 class DamagedFiles : public testing::Test {
 protected:
     SaveReadResult Read(std::string_view text, bool permanentProgress = true) {
         const FilePath path = SaveFilePolicy::GetPath("mainsave");
         CreateFolder(path.parent_path());
         WriteFile(path, text);
-        SaveReadResult result = SaveReadResult::Success;
-        try {
-            const SaveFileReading reading = ReadSaveFile(path, permanentProgress);
-            result = reading.result;
-            if (result == SaveReadResult::Success && permanentProgress)
-                SaveFormat::ParseMainSaveEntries(reading.envelope, true);
-            else if (result == SaveReadResult::Success)
-                SaveFormat::ParseRunEntries(reading.envelope, true);
-        } catch (const Error& failure) {
-            result = ResultOfFailure(failure);
-        }
-        EXPECT_EQ(ReadTextFile(path), text) << "reading must never change a file";
+        const SaveReadResult result =
+            ResultOf([&] { return ReadSaveFile(path, permanentProgress); }, permanentProgress);
+        EXPECT_EQ(AsText(ReadBinaryFile(path)), text) << "reading must never change a file";
         return result;
     }
 
@@ -367,39 +383,33 @@ protected:
 
 TEST_F(DamagedFiles, EachDamageHasItsResult) {
     using Result = SaveReadResult;
-    const std::string header =
-        R"("header":{"schemaVersion":1,"releaseVersion":1,"distributionTag":"Standard","profileId":"p"})";
-    const std::string currency = R"({"key":"Currency","type":"int","value":"1"})";
+    const std::string start = FileStart(), currency = R"({"key":"Currency","type":"int","value":"1"})";
     struct Case {
         std::string text;
         Result result;
     };
-    for (
-        const Case& c :
-        {Case{"{" + header + R"(,"entries":[)" + currency + "]}", Result::Success},
-         {"{" + header + R"(,"entries":[)" + currency + "," + currency + "]}", Result::Corrupt},
-         {"{" + header + R"(,"entries":[]})", Result::Corrupt},
-         {"{" + header + R"(,"entries":[null]})", Result::Corrupt},
-         {"{" + header + R"(,"entries":null})", Result::Corrupt},
-         {"{" + header + "}", Result::Corrupt},
-         {"{" + header + "," + header + R"(,"entries":[]})", Result::Corrupt},
-         {R"({"entries":[]})", Result::Corrupt},
-         {"{" + header + R"(,"entries":[)" + currency + "]} {}", Result::Corrupt},
-         {"", Result::Corrupt},
-         {"[]", Result::Corrupt},
-         {std::string(100000, '['), Result::Corrupt},
-         {R"({"header":5})", Result::Corrupt},
-         {R"({"header":{"schemaVersion":1,"releaseVersion":1,"distributionTag":"Standard"}})",
-          Result::Corrupt},
-         {R"({"header":{"schemaVersion":2}})", Result::FutureVersion},
-         {R"({"header":{"schemaVersion":1,"releaseVersion":2,"distributionTag":"Standard","profileId":"p"}})",
-          Result::FutureVersion},
-         {R"({"header":{"schemaVersion":1,"releaseVersion":1,"distributionTag":"Demo","profileId":"p"}})",
-          Result::TagMismatch}})
+    for (const Case& c :
+         {Case{start + R"(,"entries":[)" + currency + "]}", Result::Success},
+          {start + R"(,"entries":[)" + currency + "," + currency + "]}", Result::Corrupt},
+          {start + R"(,"entries":[]})", Result::Corrupt},
+          {start + R"(,"entries":[null]})", Result::Corrupt},
+          {start + R"(,"entries":null})", Result::Corrupt},
+          {start + "}", Result::Corrupt},
+          {start + "," + start.substr(1) + R"(,"entries":[]})", Result::Corrupt},
+          {R"({"entries":[]})", Result::Corrupt},
+          {start + R"(,"entries":[)" + currency + "]} {}", Result::Corrupt},
+          {"", Result::Corrupt},
+          {"[]", Result::Corrupt},
+          {std::string(100000, '['), Result::Corrupt},
+          {R"({"header":5})", Result::Corrupt},
+          {R"({"header":{"schemaVersion":1,"releaseVersion":1,"distributionTag":"a"}})", Result::Corrupt},
+          {R"({"header":{"schemaVersion":2147483647}})", Result::FutureVersion},
+          {FileStart(0, 1) + "}", Result::FutureVersion},
+          {FileStart(0, 0, "Demo") + "}", Result::TagMismatch}})
         EXPECT_EQ(Read(c.text), c.result) << c.text.substr(0, 200);
     EXPECT_EQ(ReadSaveFile(data.Path() / "none" / "x.json", true).result, Result::Missing);
     EXPECT_EQ(ReadSaveFile(data.Path(), true).result, Result::ReadFailed);
-    EXPECT_EQ(Read("{" + header + R"(,"entries":[]})", false), Result::Corrupt) << "a run without its format";
+    EXPECT_EQ(Read(start + R"(,"entries":[]})", false), Result::Corrupt) << "a run without its format";
 }
 
 TEST_F(DamagedFiles, NoDamageCrashesTheGameOrChangesTheFile) {
@@ -429,8 +439,11 @@ TEST_F(DamagedFiles, NoDamageCrashesTheGameOrChangesTheFile) {
         log.Clear();
         const bool isMain = test.Source().Chance(50);
         const std::string text = Damage(seed, kSpice, test.Source());
-        const SaveReadResult result = Read(text.starts_with("\xEF\xBB\xBF") ? seed : text, isMain);
+        const SaveReadResult result = ResultOf([&] { return ReadSaveText(text, isMain); }, isMain);
         (result == SaveReadResult::Success ? readable : damaged)++;
+        // Files are slow, and rarely differ.
+        const bool isOnDisk = test.Run() % 50 == 0;
+        ASSERT_EQ(isOnDisk ? Read(text, isMain) : result, result) << text;
     }
     EXPECT_GT(readable, 10);
     EXPECT_GT(damaged, 10);

@@ -135,5 +135,69 @@ TEST(FeedbackPlayer, CompletesExactlyOnceHoweverItEnds) {
     EXPECT_EQ(completed, 3);
 }
 
+TEST_F(AnimatorTest, EventsOfEveryRoundAndOfTheLastMomentAreCalled) {
+    auto clip = MakeDataAsset<AnimationClip>("Steps", [](AnimationClip& c) {
+        c.length = 0.5f;
+        c.events = {{.time = 0.25f, .call = "Steps.OnStep", .number = 1},
+                    {.time = 0.5f, .call = "Steps.OnStep", .number = 2}};
+    });
+    controller->states = {{.name = "Loop", .clip = clip.get(), .loops = true},
+                          {.name = "Once", .clip = clip.get(), .next = "Rest"},
+                          {.name = "Rest"}};
+    Animator& animator = AddAnimator();
+    Steps& steps = animator.Object().Add<Steps>();
+    // One long frame over almost two and a half rounds.
+    animator.Advance(1.2f);
+    EXPECT_EQ(steps.heard, (std::vector<int>{1, 2, 1, 2}));
+    steps.heard.clear();
+    animator.Play("Once");
+    for (int i = 0; i < 4; ++i) animator.Advance(0.25f);
+    EXPECT_EQ(steps.heard, (std::vector<int>{1, 2}));
+    EXPECT_TRUE(animator.CurrentState().IsName("Rest"));
+}
+
+TEST_F(AnimatorTest, ABrokenTrackStopsNeitherTheOthersNorTime) {
+    auto clip = MakeDataAsset<AnimationClip>("Slash", [](AnimationClip& c) {
+        c.tracks = {
+            {.object = "Blade", .field = "SpriteRenderer.colour.a", .curve = Curve::Linear(0, 1, 1, 0)},
+            {.object = "Blade", .field = "angle", .curve = Curve::Linear(0, 0, 1, 90)}};
+    });
+    controller->states = {{.name = "Slash", .clip = clip.get(), .next = "Empty"}, {.name = "Empty"}};
+    LogCapture capture;
+    Animator& animator = AddAnimator();
+    for (int i = 0; i < 2; ++i) world.Step(0.25);
+    EXPECT_NEAR(animator.Object().Child(0).Transform().LocalAngle(), 45, 0.01f);
+    for (int i = 0; i < 3; ++i) world.Step(0.25);
+    EXPECT_TRUE(animator.CurrentState().IsName("Empty"));
+    EXPECT_EQ(capture.Count(LogType::Exception), 1);
+}
+
+TEST_F(AnimatorTest, AClipPlaysWithoutAStateAtItsOwnSpeed) {
+    controller->states = {{.name = "Empty"}};
+    Animator& animator = AddAnimator();
+    animator.PlayClip(
+        Clip("Spark", {.object = "Blade", .field = "angle", .curve = Curve::Linear(0, 0, 1, 90)}), 2);
+    world.Step(0.25);
+    EXPECT_NEAR(animator.Object().Child(0).Transform().LocalAngle(), 45, 0.01f);
+    animator.Play("Empty");
+    EXPECT_TRUE(animator.CurrentState().IsName("Empty"));
+}
+
+TEST(FeedbackPlayer, MayBeginAnewFromItsOwnEnd) {
+    World world;
+    FeedbackPlayer& player = world.Create("p").Add<FeedbackPlayer>();
+    int completed = 0;
+    player.completed.listeners.Add(&player, [&] {
+        if (++completed < 3) player.Play();
+    });
+    player.Play();
+    // Restarted while it plays: the first play ends here, and its listener begins the next.
+    player.Play();
+    EXPECT_EQ(completed, 1);
+    for (int i = 0; i < 5; ++i) world.Step(0.01);
+    EXPECT_EQ(completed, 3);
+    EXPECT_FALSE(player.IsPlaying());
+}
+
 }  // namespace
 }  // namespace engine

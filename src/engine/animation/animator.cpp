@@ -23,13 +23,7 @@ private:
     void Step(const FrameClock& clock) {
         list_.Walk([&](Component& component) {
             auto& animator = static_cast<Animator&>(component);
-            try {
-                animator.Advance(animator.isUnscaled ? clock.UnscaledDelta() : clock.Delta());
-            } catch (...) {
-                LogException(std::current_exception(), animator.Object().Path());
-                // A broken clip would fail in every frame.
-                animator.SetEnabled(false);
-            }
+            animator.Advance(animator.isUnscaled ? clock.UnscaledDelta() : clock.Delta());
         });
     }
     HookList list_;
@@ -90,6 +84,7 @@ void Animator::OnLiveChanged(bool isLive) {
 }
 
 const AnimatorState* Animator::State() const {
+    if (alone_.clip) return &alone_;
     if (!controller_ || static_cast<std::size_t>(state_) >= controller_->states.size()) return nullptr;
     return &controller_->states[static_cast<std::size_t>(state_)];
 }
@@ -107,16 +102,25 @@ AnimationClip* Animator::ShownClip() const {
 
 void Animator::Enter(int state, float normalizedTime) {
     state_ = state;
+    alone_ = {};
+    ++entries_;
     const AnimationClip* clip = ShownClip();
     time_ = clip ? normalizedTime * clip->length : 0;
 }
 
 void Animator::Play(std::string_view state, int, float normalizedTime) {
     const int found = FindState(state);
-    if (found >= 0)
-        Enter(found, normalizedTime);
-    else
-        LogWarning("There is no animation state '" + std::string(state) + "'.", Object().Path());
+    if (found >= 0) return Enter(found, normalizedTime);
+    // Some ask in every frame.
+    if (unknownState_ == state) return;
+    unknownState_ = state;
+    LogWarning("There is no animation state '" + unknownState_ + "'.", Object().Path());
+}
+
+void Animator::PlayClip(Ref<AnimationClip> clip, float clipSpeed) {
+    Enter(state_, 0);
+    alone_.clip = std::move(clip);
+    alone_.speed = clipSpeed;
 }
 
 void Animator::Play(std::int32_t stateHash, int, float normalizedTime) {
@@ -159,9 +163,11 @@ void Animator::ResetToFirstPose() {
 }
 
 void Animator::Advance(float seconds) {
+    // Listeners of events may end it.
+    const Ref<Animator> self(*this);
     FollowSwitches();
     MoveOn(seconds * speed);
-    WritePose();
+    if (self) WritePose();
 }
 
 void Animator::FollowSwitches() {
@@ -171,49 +177,69 @@ void Animator::FollowSwitches() {
         int next = -1;
         for (const StateChange& change : state->changes)
             if (next < 0 && GetBool(change.when) == change.is) next = FindState(change.to);
-        if (next < 0) return;
+        if (next < 0 || next == state_) return;
         Enter(next, 0);
     }
 }
 
 void Animator::MoveOn(float seconds) {
     for (int i = 0; i < kMostChangesPerStep && State(); ++i) {
-        const AnimatorState& state = *State();
+        // Copies: a listener may change the controller.
+        const bool loops = State()->loops;
+        const float pace = State()->speed;
+        const int next = State()->next.empty() ? -1 : FindState(State()->next);
         const Ref<AnimationClip> clip = ShownClip();
         const float length = clip ? clip->length : 0;
-        const float from = time_, to = time_ + seconds * state.speed;
-        const bool hasEnded = !state.loops && to >= length;
-        const int next = hasEnded && !state.next.empty() ? FindState(state.next) : -1;
+        const float from = time_, to = from + seconds * pace;
+        const bool goesOn = !loops && next >= 0 && to >= length;
         time_ = to;
-        if (clip) RaiseEvents(*clip, from, next >= 0 ? length : to);
-        // A listener may have gone elsewhere.
-        if (next < 0 || &state != State() || time_ != to) return;
+        const std::uint32_t entry = entries_;
+        const Ref<Animator> self(*this);
+        // An event at the very end belongs to it, though the next state begins at the same moment.
+        if (clip) RaiseEvents(*clip, from, goesOn ? std::nextafter(to, to + 1) : to);
+        if (!self || !goesOn || entry != entries_) return;
         // What is left of this step belongs to the follower.
-        seconds = state.speed > 0 ? (to - length) / state.speed : 0;
+        seconds = pace > 0 ? (to - length) / pace : 0;
         Enter(next, 0);
     }
 }
 
 void Animator::RaiseEvents(const AnimationClip& clip, float from, float to) {
     if (clip.events.empty() || to <= from) return;
-    const AnimatorState* state = State();
-    for (const ClipEvent& event : clip.events) {
-        float at = event.time;
-        if (state && state->loops && clip.length > 0) at += std::floor(from / clip.length) * clip.length;
-        if (at < from && state && state->loops) at += clip.length;
-        if (at < from || at >= to) continue;
-        const std::size_t dot = event.call.find('.');
-        const TypeInfo* type = TypeInfo::TryFind(std::string_view(event.call).substr(0, dot));
-        const OperationInfo* operation =
-            type && dot != event.call.npos ? type->FindOperation(std::string_view(event.call).substr(dot + 1)) : nullptr;
-        for (std::size_t i = 0; operation && i < Object().ComponentCount(); ++i) {
-            Component& component = Object().ComponentAt(i);
-            void* target = type->From(component);
-            if (!target) continue;
-            std::int32_t number = event.number;
-            void* const arguments[] = {&number};
-            operation->call(static_cast<char*>(target) + operation->offset, operation->parameters.empty() ? nullptr : arguments);
+    const bool loops = State()->loops && clip.length > 0;
+    const std::uint32_t entry = entries_;
+    const Ref<Animator> self(*this);
+    const Ref<const AnimationClip> alive(clip);
+    // A long frame may hold several rounds; the rest of an absurd number is dropped.
+    const float firstRound = loops ? std::floor(from / clip.length) : 0;
+    const float lastRound = loops ? std::min(std::floor(to / clip.length), firstRound + 100) : 0;
+    for (float round = firstRound; round <= lastRound; ++round)
+        for (std::size_t i = 0; alive && i < clip.events.size(); ++i) {
+            const float at = clip.events[i].time + round * clip.length;
+            if (at >= from && at < to) Call(clip.events[i]);
+            // A listener has begun something else.
+            if (!self || entry != entries_) return;
         }
+}
+
+void Animator::Call(const ClipEvent& event) {
+    const std::size_t dot = event.call.find('.');
+    const TypeInfo* type = TypeInfo::TryFind(std::string_view(event.call).substr(0, dot));
+    const OperationInfo* operation = type && dot != event.call.npos
+                                         ? type->FindOperation(std::string_view(event.call).substr(dot + 1))
+                                         : nullptr;
+    const Ref<SceneObject> object(Object());
+    const std::int32_t given = event.number;
+    for (std::size_t i = 0; operation && object && i < object->ComponentCount(); ++i) {
+        Component& component = object->ComponentAt(i);
+        void* target = type->From(component);
+        if (!target) continue;
+        std::int32_t number = given;
+        void* const arguments[] = {&number};
+        object->World().RunHook(component, [&](Component&) {
+            operation->call(static_cast<char*>(target) + operation->offset,
+                            operation->parameters.empty() ? nullptr : arguments);
+        });
     }
 }
 
@@ -224,7 +250,14 @@ void Animator::WritePose() {
     if (found == bound_.end()) found = bound_.emplace(clip, BoundClip(*clip, Object())).first;
     const float length = clip->length;
     const bool wraps = State()->loops && length > 0;
-    found->second.Apply(wraps ? time_ - std::floor(time_ / length) * length : std::min(time_, length));
+    try {
+        found->second.Apply(wraps ? time_ - std::floor(time_ / length) * length : std::min(time_, length));
+    } catch (...) {
+        // Told once. The states go on without their pictures: rules wait for them.
+        LogException(std::current_exception(), Object().Path());
+        bound_.erase(clip);
+        bound_.emplace(clip, BoundClip());
+    }
 }
 
 }  // namespace engine

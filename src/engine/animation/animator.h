@@ -61,9 +61,12 @@ public:
     AnimatorController* Controller() const { return controller_.Get(); }
     void SetController(Ref<AnimatorController> controller);
 
-    // From inside the call on it is the current state. An unknown one is logged once and changes nothing.
+    // From inside the call on it is the current state. An unknown one is logged and changes nothing.
     void Play(std::string_view state, int layer = 0, float normalizedTime = 0);
     void Play(std::int32_t stateHash, int layer = 0, float normalizedTime = 0);
+    // A clip without a state, at a speed of its own; it stays in its last pose until something else is
+    // played.
+    void PlayClip(Ref<AnimationClip> clip, float clipSpeed = 1);
     bool HasState(std::string_view state) const { return FindState(state) >= 0; }
     bool HasState(std::int32_t hash) const { return controller_ && controller_->Find(hash) >= 0; }
     StateInfo CurrentState() const;
@@ -96,10 +99,16 @@ private:
     void FollowSwitches();
     void MoveOn(float seconds);
     void RaiseEvents(const AnimationClip& clip, float from, float to);
+    void Call(const ClipEvent& event);
     void WritePose();
 
     Ref<AnimatorController> controller_;
     int state_ = 0;
+    // Counts up with each state that begins, so that whoever ran a listener sees whether it went elsewhere.
+    std::uint32_t entries_ = 0;
+    // Holds a clip that is played without a state, and wins over the controller's while it has one.
+    AnimatorState alone_;
+    std::string unknownState_;
     // Seconds in the clip; counts on when the clip loops or has ended.
     float time_ = 0;
     std::map<std::string, bool, std::less<>> switches_;

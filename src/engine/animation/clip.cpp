@@ -181,12 +181,18 @@ private:
 BoundClip::BoundClip(const AnimationClip& clip, SceneObject& root) {
     for (const ClipTrack& track : clip.tracks) {
         SceneObject* object = track.object.empty() ? &root : root.FindPath(track.object);
-        if (object)
-            targets_.push_back(std::make_unique<Target>(clip, track, *object));
-        else
+        if (!object) {
             LogWarning("Clip '" + clip.AssetName() + "': there is no '" + track.object + "'.", root.Path());
+            continue;
+        }
+        try {
+            targets_.push_back(std::make_unique<Target>(clip, track, *object));
+        } catch (...) {
+            LogException(std::current_exception(), root.Path());
+        }
     }
 }
+BoundClip::BoundClip() = default;
 BoundClip::~BoundClip() = default;
 BoundClip::BoundClip(BoundClip&&) noexcept = default;
 

@@ -44,7 +44,9 @@ public:
 // A clip tied to the objects that it moves.
 class BoundClip {
 public:
-    // Throws BadContent for an unknown field; a missing object is left out, and said once.
+    // Moves nothing.
+    BoundClip();
+    // A track that fits nothing here is logged and left out: the others move all the same.
     BoundClip(const AnimationClip& clip, SceneObject& root);
     ~BoundClip();
     BoundClip(BoundClip&&) noexcept;

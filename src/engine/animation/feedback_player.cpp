@@ -112,24 +112,38 @@ REGISTER_TYPE(FeedbackPlayer)
 
 }  // namespace
 
+// An effect that fails leaves the others alone, and the end still comes.
+float FeedbackPlayer::Begin(Feedback& effect) {
+    try {
+        return effect.Play(*this);
+    } catch (...) {
+        LogException(std::current_exception(), Object().Path());
+        return 0;
+    }
+}
+
 void FeedbackPlayer::Play() {
     Stop();
+    // Whoever heard of the end has begun it anew already.
+    if (isPlaying_) return;
     isPlaying_ = true;
     duration_ = 0;
     for (const auto& effect : effects) {
         if (!effect) continue;
         if (effect->delay <= 0) {
-            duration_ = std::max(duration_, effect->Play(*this));
+            duration_ = std::max(duration_, Begin(*effect));
             continue;
         }
         calls_.push_back(DelayedCall(static_cast<double>(effect->delay), [this, effect] {
-            const float length = effect->Play(*this);
-            // Longer than was known: the end moves.
-            if (effect->delay + length <= duration_) return;
-            duration_ = effect->delay + length;
-            calls_.front().Kill();
-            calls_.front() = DelayedCall(static_cast<double>(length), [this] { Complete(); }).SetTarget(*this);
-        }).SetTarget(*this));
+                             const float length = Begin(*effect);
+                             // Longer than was known: the end moves.
+                             if (effect->delay + length <= duration_) return;
+                             duration_ = effect->delay + length;
+                             calls_.front().Kill();
+                             calls_.front() = DelayedCall(static_cast<double>(length), [this] {
+                                                  Complete();
+                                              }).SetTarget(*this);
+                         }).SetTarget(*this));
         duration_ = std::max(duration_, effect->delay);
     }
     // At the next frame at the earliest, so that whoever starts it can still begin to wait.

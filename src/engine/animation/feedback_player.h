@@ -38,8 +38,11 @@ public:
     float Duration() const { return duration_; }
 
     void OnDisable() override { Stop(); }
+    // It may have been played while it was inactive.
+    void OnDestroy() override { Stop(); }
 
 private:
+    float Begin(Feedback& effect);
     void Complete();
 
     bool isPlaying_ = false;

@@ -2,6 +2,7 @@
 
 #include "engine/base/date_time.h"
 #include "engine/base/error.h"
+#include "engine/base/log_console.h"
 #include "engine/base/main_thread.h"
 
 #include <algorithm>
@@ -101,6 +102,7 @@ public:
     }
 
     std::int64_t ErrorCount() const { return errorCount_; }
+    void ShowAll(bool isShown) { showsAll_ = isShown; }
 
     template <class Work>
     auto WithCapture(Work work) {
@@ -117,7 +119,7 @@ private:
         }
         if (IsFailure(entry.type)) ++errorCount_;
         const std::string line = Compose(entry);
-        std::fwrite(line.data(), 1, line.size(), stderr);
+        if (showsAll_ || entry.type != LogType::Log) std::fwrite(line.data(), 1, line.size(), stderr);
         if (!file_ && !isEarly_) return;
         const std::string stamped = LocalTimeText() + " " + line;
         if (file_)
@@ -156,6 +158,7 @@ private:
     std::FILE* file_ = nullptr;
     std::string early_;
     bool isEarly_ = true;
+    std::atomic<bool> showsAll_ = true;
     std::atomic<std::int64_t> errorCount_ = 0;
     // Touched by the main thread only.
     bool isNotifying_ = false;
@@ -212,6 +215,9 @@ bool OpenLogFile(const std::filesystem::path& folder) {
 }
 void CloseLogFile() {
     LogHub::Get().Close();
+}
+void ShowAllOnConsole(bool isShown) {
+    LogHub::Get().ShowAll(isShown);
 }
 
 LogCapture::LogCapture() {

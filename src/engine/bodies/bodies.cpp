@@ -157,7 +157,7 @@ void Bodies::Teleport(Body& body, const Body::Pose& pose) {
 
 void Bodies::Fit(Collider& collider) {
     Body* body = LiveBodyAbove(&collider.Object());
-    Placement placement;
+    ShapePlace placement;
     Body::Pose stand;
     if (body) {
         // From the body's object downwards the path stays the same to the last bit however the body moves.
@@ -166,10 +166,10 @@ void Bodies::Fit(Collider& collider) {
             path = Matrix4::FromTransform(at->LocalPosition(), at->LocalRotation(), at->LocalScale()) * path;
         Matrix4 scaled = body->Transform().LocalToWorld();
         scaled.m[12] = scaled.m[13] = scaled.m[14] = 0;
-        const Placement turned = Placement::Of(scaled * path), back = Placement::Turned(-body->shown_.angle);
+        const ShapePlace turned = ShapePlace::Of(scaled * path), back = ShapePlace::Turned(-body->shown_.angle);
         placement = {back.Point(turned.x), back.Point(turned.y), back.Point(turned.origin)};
     } else {
-        placement = Placement::Of(collider.Transform().LocalToWorld());
+        placement = ShapePlace::Of(collider.Transform().LocalToWorld());
         stand.position = std::exchange(placement.origin, {});
     }
     if (!placement.IsFinite() || !std::isfinite(stand.position.x + stand.position.y)) return Leave(collider);

@@ -47,7 +47,7 @@ bool Bodies::ShapesNow(const Collider& collider, std::vector<ConvexShape>& shape
     Bodies& bodies = collider.World().Module<Bodies>();
     bodies.TakeUpTransforms();
     if (!collider.host_ || (collider.body_ && !collider.body_->IsSimulated())) return false;
-    const Placement place = bodies.space_->PlacementOf(collider.host_);
+    const ShapePlace place = bodies.space_->PlacementOf(collider.host_);
     for (const ConvexShape& shape : collider.shapes_) shapes.push_back(Placed(shape, place));
     return true;
 }
@@ -73,7 +73,7 @@ void Bodies::RayCast(Vector2 from, Vector2 direction, float length, std::vector<
                                  {std::max(from.x, end.x), std::max(from.y, end.y)}),
                 *near, filter);
     for (Collider* collider : near) {
-        const Placement place = space_->PlacementOf(collider->host_);
+        const ShapePlace place = space_->PlacementOf(collider->host_);
         ShapeHit nearest{reach, {}};
         bool isHit = false;
         for (const ConvexShape& local : collider->shapes_) {
@@ -114,8 +114,8 @@ void Bodies::OverlapCircle(Vector2 center, float radius, std::vector<Collider*>&
 
 void Bodies::OverlapBox(Vector2 center, Vector2 size, float degrees, std::vector<Collider*>& found,
                         const ColliderFilter& filter) {
-    const Placement turned =
-        Placement::Of(Matrix4::FromTransform(center, Quaternion::FromZ(degrees), {1, 1, 1}));
+    const ShapePlace turned =
+        ShapePlace::Of(Matrix4::FromTransform(center, Quaternion::FromZ(degrees), {1, 1, 1}));
     const Vector2 half{std::abs(size.x) / 2, std::abs(size.y) / 2};
     ConvexShape box;
     box.count = 4;
@@ -127,7 +127,7 @@ void Bodies::OverlapBox(Vector2 center, Vector2 size, float degrees, std::vector
 void Bodies::Overlap(const ConvexShape& area, std::vector<Collider*>& found, const ColliderFilter& filter) {
     CollectNear(BoxAround(area), found, filter);
     std::erase_if(found, [&](const Collider* collider) {
-        const Placement place = space_->PlacementOf(collider->host_);
+        const ShapePlace place = space_->PlacementOf(collider->host_);
         return std::none_of(
             collider->shapes_.begin(), collider->shapes_.end(),
             [&](const ConvexShape& shape) { return DistanceBetween(area, Placed(shape, place)) <= 0; });

@@ -101,7 +101,7 @@ void BodySpace::Place(b2Body* host, const Body::Pose& pose) {
         host->SetTransform(ToBox(pose.position), pose.angle);
 }
 
-Placement BodySpace::PlacementOf(const b2Body* host) {
+ShapePlace BodySpace::PlacementOf(const b2Body* host) {
     const b2Transform& t = host->GetTransform();
     return {{t.q.c, t.q.s}, {-t.q.s, t.q.c}, FromBox(t.p)};
 }

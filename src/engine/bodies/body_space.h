@@ -34,7 +34,7 @@ public:
     b2Body* AddHost();
     void RemoveHost(b2Body* host);
     void Place(b2Body* host, const Body::Pose& pose);
-    static Placement PlacementOf(const b2Body* host);
+    static ShapePlace PlacementOf(const b2Body* host);
     // Builds or removes what stands for the collider's shapes on its host.
     void Attach(Collider& collider);
     void Detach(Collider& collider);

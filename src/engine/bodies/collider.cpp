@@ -72,26 +72,26 @@ Body* Collider::AttachedBody() const {
     return body_;
 }
 
-void BoxCollider::MakeShapes(const Placement& placement, std::vector<ConvexShape>& shapes) const {
+void BoxCollider::MakeShapes(const ShapePlace& placement, std::vector<ConvexShape>& shapes) const {
     const Vector2 half = size_ / 2, at = Offset();
     const Vector2 corners[] = {placement.Point(at - half), placement.Point({at.x + half.x, at.y - half.y}),
                                placement.Point(at + half), placement.Point({at.x - half.x, at.y + half.y})};
     AppendPolygon(corners, shapes);
 }
 
-void CircleCollider::MakeShapes(const Placement& placement, std::vector<ConvexShape>& shapes) const {
+void CircleCollider::MakeShapes(const ShapePlace& placement, std::vector<ConvexShape>& shapes) const {
     const float radius = radius_ * std::max(placement.x.Length(), placement.y.Length());
     if (radius > 0) shapes.push_back(ConvexShape::Disc(placement.Point(Offset()), radius));
 }
 
-void PolygonCollider::MakeShapes(const Placement& placement, std::vector<ConvexShape>& shapes) const {
+void PolygonCollider::MakeShapes(const ShapePlace& placement, std::vector<ConvexShape>& shapes) const {
     ScratchList<Vector2> corners;
     for (const Vector2 point : points_) corners->push_back(placement.Point(point + Offset()));
     if (!AppendPolygon(*corners, shapes) && !std::exchange(wasReported_, true))
         LogWarning("The outline of the polygon collider crosses itself.", Name());
 }
 
-void EdgeCollider::MakeShapes(const Placement& placement, std::vector<ConvexShape>& shapes) const {
+void EdgeCollider::MakeShapes(const ShapePlace& placement, std::vector<ConvexShape>& shapes) const {
     for (std::size_t i = 1; i < points_.size(); ++i) {
         const Vector2 from = placement.Point(points_[i - 1] + Offset()),
                       to = placement.Point(points_[i] + Offset());

@@ -59,7 +59,7 @@ private:
     friend class ContactBook;
 
     // Appends its form as `placement` shows it.
-    virtual void MakeShapes(const Placement& placement, std::vector<ConvexShape>& shapes) const = 0;
+    virtual void MakeShapes(const ShapePlace& placement, std::vector<ConvexShape>& shapes) const = 0;
     void NoteChange();
 
     bool isTrigger_ = false;
@@ -71,7 +71,7 @@ private:
     b2Body* host_ = nullptr;
     Body* body_ = nullptr;
     // From the object to the host, as built into the shapes.
-    Placement placement_;
+    ShapePlace placement_;
     std::vector<ConvexShape> shapes_;
     std::vector<b2Fixture*> fixtures_;
     bool isChanged_ = false;
@@ -86,7 +86,7 @@ public:
     void SetSize(Vector2 size) { Change(size_, size); }
 
 private:
-    void MakeShapes(const Placement& placement, std::vector<ConvexShape>& shapes) const override;
+    void MakeShapes(const ShapePlace& placement, std::vector<ConvexShape>& shapes) const override;
     Vector2 size_{1, 1};
 };
 
@@ -97,7 +97,7 @@ public:
     void SetRadius(float radius) { Change(radius_, radius); }
 
 private:
-    void MakeShapes(const Placement& placement, std::vector<ConvexShape>& shapes) const override;
+    void MakeShapes(const ShapePlace& placement, std::vector<ConvexShape>& shapes) const override;
     float radius_ = 0.5f;
 };
 
@@ -111,7 +111,7 @@ public:
     }
 
 private:
-    void MakeShapes(const Placement& placement, std::vector<ConvexShape>& shapes) const override;
+    void MakeShapes(const ShapePlace& placement, std::vector<ConvexShape>& shapes) const override;
     std::vector<Vector2> points_{{0, 1}, {-0.95f, 0.31f}, {-0.59f, -0.81f}, {0.59f, -0.81f}, {0.95f, 0.31f}};
     // That the outline is at fault.
     mutable bool wasReported_ = false;
@@ -124,7 +124,7 @@ public:
     void SetPoints(std::vector<Vector2> points) { Change(points_, points); }
 
 private:
-    void MakeShapes(const Placement& placement, std::vector<ConvexShape>& shapes) const override;
+    void MakeShapes(const ShapePlace& placement, std::vector<ConvexShape>& shapes) const override;
     std::vector<Vector2> points_{{-0.5f, 0}, {0.5f, 0}};
 };
 

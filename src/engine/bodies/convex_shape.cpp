@@ -139,7 +139,7 @@ bool TryHitPolygon(const ConvexShape& shape, Vector2 from, Vector2 direction, fl
 
 // ---- placements
 
-bool Placement::IsNear(const Placement& other) const {
+bool ShapePlace::IsNear(const ShapePlace& other) const {
     const auto isNear = [](Vector2 a, Vector2 b) {
         const float room = 1e-5f * (1 + std::abs(a.x) + std::abs(a.y));
         return std::abs(a.x - b.x) <= room && std::abs(a.y - b.y) <= room;
@@ -147,16 +147,16 @@ bool Placement::IsNear(const Placement& other) const {
     return isNear(x, other.x) && isNear(y, other.y) && isNear(origin, other.origin);
 }
 
-bool Placement::IsFinite() const {
+bool ShapePlace::IsFinite() const {
     return std::isfinite(x.x + x.y + y.x + y.y + origin.x + origin.y);
 }
 
-Placement Placement::Of(const Matrix4& matrix) {
+ShapePlace ShapePlace::Of(const Matrix4& matrix) {
     const auto& m = matrix.m;
     return {{m[0], m[1]}, {m[4], m[5]}, {m[12], m[13]}};
 }
 
-Placement Placement::Turned(float radians, Vector2 origin) {
+ShapePlace ShapePlace::Turned(float radians, Vector2 origin) {
     const float c = std::cos(radians), s = std::sin(radians);
     return {{c, s}, {-s, c}, origin};
 }
@@ -203,7 +203,7 @@ bool AppendPolygon(std::span<const Vector2> corners, std::vector<ConvexShape>& s
     return true;
 }
 
-ConvexShape Placed(const ConvexShape& shape, const Placement& placement) {
+ConvexShape Placed(const ConvexShape& shape, const ShapePlace& placement) {
     ConvexShape placed = shape;
     for (int i = 0; i < shape.count; ++i) {
         Vector2& corner = placed.corners[static_cast<std::size_t>(i)];

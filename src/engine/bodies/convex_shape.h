@@ -10,17 +10,17 @@
 namespace engine {
 
 // A map of the plane: turned, scaled, mirrored, slanted and moved.
-struct Placement {
+struct ShapePlace {
     Vector2 x{1, 0}, y{0, 1}, origin;
 
     Vector2 Point(Vector2 p) const { return x * p.x + y * p.y + origin; }
     // Closer than anybody can see.
-    bool IsNear(const Placement& other) const;
+    bool IsNear(const ShapePlace& other) const;
     bool IsFinite() const;
 
     // What a transform does to points of its plane, seen from the front.
-    static Placement Of(const Matrix4& matrix);
-    static Placement Turned(float radians, Vector2 origin = {});
+    static ShapePlace Of(const Matrix4& matrix);
+    static ShapePlace Turned(float radians, Vector2 origin = {});
 };
 
 // A convex piece of a collider: its corners counter-clockwise, and a rim around them. One corner makes a
@@ -40,7 +40,7 @@ struct ConvexShape {
 // when its edges cross: then only a part of it is there.
 bool AppendPolygon(std::span<const Vector2> corners, std::vector<ConvexShape>& shapes);
 
-ConvexShape Placed(const ConvexShape& shape, const Placement& placement);
+ConvexShape Placed(const ConvexShape& shape, const ShapePlace& placement);
 Rect BoxAround(const ConvexShape& shape);
 // The rim belongs to it; an edge contains nothing.
 bool Contains(const ConvexShape& shape, Vector2 point);

@@ -10,7 +10,7 @@ namespace engine {
 namespace {
 
 ConvexShape Box(Vector2 center, Vector2 half, float radians = 0) {
-    const Placement turned = Placement::Turned(radians, center);
+    const ShapePlace turned = ShapePlace::Turned(radians, center);
     ConvexShape box;
     box.count = 4;
     box.corners = {turned.Point(-half), turned.Point({half.x, -half.y}), turned.Point(half),

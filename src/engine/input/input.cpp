@@ -11,48 +11,54 @@ Input& Input::Shared() {
 
 void Input::BeginFrame() {
     down_.fill(false);
-    up_ = std::exchange(upNext_, {});
-    for (std::size_t code = 0; code < up_.size(); ++code)
-        if (up_[code]) held_[code] = false;
+    up_.fill(false);
     anyDown_ = false;
     wheel_ = {};
     typed_.clear();
     AgeTouches();
+    for (std::size_t code = 0; code < waiting_.size(); ++code) {
+        if (waiting_[code] == 0) continue;
+        --waiting_[code];
+        Change(code, !held_[code]);
+    }
     for (const InputRecord& record : std::exchange(queue_, {}))
         std::visit([this](const auto& input) { Take(input); }, record);
     touches_.clear();
     for (const Finger& finger : fingers_) touches_.push_back(finger.touch);
 }
 
+void Input::Change(std::size_t code, bool isDown) {
+    held_[code] = isDown;
+    (isDown ? down_ : up_)[code] = true;
+    anyDown_ |= isDown;
+}
+
 void Input::Take(const KeyInput& input) {
     if (input.code <= 0 || input.code >= key::kLast) return;
     const auto code = static_cast<std::size_t>(input.code);
-    if (input.isDown) {
-        // Let go and pressed again within a frame: the release was still to come and is dropped.
-        if (upNext_[code]) {
-            upNext_[code] = false;
-            return;
-        }
-        // The repeats of a held key are no presses.
-        if (held_[code]) return;
-        down_[code] = held_[code] = anyDown_ = true;
-        up_[code] = false;
-        if (input.code == key::kReturn || input.code == key::kKeypadEnter) typed_ += '\r';
-        if (input.code == key::kBackspace) typed_ += '\b';
-    } else if (down_[code]) {
-        upNext_[code] = true;
-    } else if (held_[code]) {
-        held_[code] = false;
-        up_[code] = true;
-    }
+    std::uint8_t& waiting = waiting_[code];
+    const bool isDownInTheEnd = held_[code] != (waiting % 2 == 1);
+    // The repeats of a held key are no presses.
+    if (input.isDown == isDownInTheEnd) return;
+    const auto button = static_cast<std::size_t>(input.code - key::kMouse0);
+    if (input.code >= key::kMouse0 && button < downPlaces_.size())
+        (input.isDown ? downPlaces_ : upPlaces_)[button] = pointer_;
+    if (input.isDown && (input.code == key::kReturn || input.code == key::kKeypadEnter)) typed_ += '\r';
+    if (input.isDown && input.code == key::kBackspace) typed_ += '\b';
+    if (!down_[code] && !up_[code])
+        Change(code, input.isDown);
+    else
+        // Never more than two frames late: of a wild series some presses are left out.
+        waiting = waiting == 2 ? 1 : static_cast<std::uint8_t>(waiting + 1);
 }
 
 // Nobody tells us of releases while another window has the keyboard.
 void Input::Take(const FocusInput& input) {
-    hasFocus_ = input.hasFocus;
-    if (hasFocus_) return;
-    for (std::int32_t code = 1; code < key::kLast; ++code)
+    if (input.hasFocus) return;
+    for (std::int32_t code = 1; code < key::kLast; ++code) {
+        waiting_[static_cast<std::size_t>(code)] = 0;
         if (held_[static_cast<std::size_t>(code)]) Take(KeyInput{code, false});
+    }
     for (Finger& finger : fingers_)
         if (!finger.hasEnded)
             Take(TouchInput{finger.finger, TouchInput::Kind::Cancel, finger.touch.position});
@@ -70,10 +76,12 @@ void Input::Take(const TouchInput& input) {
             std::any_of(fingers_.begin(), fingers_.end(), [&](const Finger& f) { return f.touch.id == id; }))
             ++id;
         fingers_.push_back({input.finger, {id, TouchPhase::Began, input.position, {}}});
+        MoveMouse(id, input);
         return;
     }
     if (found == fingers_.end()) return;
     Touch& touch = found->touch;
+    MoveMouse(touch.id, input);
     touch.delta += input.position - touch.position;
     touch.position = input.position;
     if (input.kind == TouchInput::Kind::Move) {
@@ -85,6 +93,13 @@ void Input::Take(const TouchInput& input) {
     // A tap within one frame shows its beginning now and its end in the next.
     if (touch.phase != TouchPhase::Began)
         touch.phase = found->isCancelled ? TouchPhase::Cancelled : TouchPhase::Ended;
+}
+
+void Input::MoveMouse(std::int32_t touchId, const TouchInput& input) {
+    if (!touchesMoveMouse_ || touchId != 0) return;
+    pointer_ = input.position;
+    if (input.kind != TouchInput::Kind::Move)
+        Take(KeyInput{key::kMouse0, input.kind == TouchInput::Kind::Begin});
 }
 
 void Input::AgeTouches() {

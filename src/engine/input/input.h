@@ -47,11 +47,12 @@ struct Touch {
     Vector2 delta;
 };
 
+// Automatic: on while a text field has the focus.
 enum class TextInputMode { Off, On, Automatic };
 
 // The state of all devices, constant within a frame. Everything enters through Push and is taken up by
-// BeginFrame, so that a recorded run plays again. A press shorter than a frame is down and held in one frame
-// and up in the next: nobody misses it, nobody sees both at once.
+// BeginFrame, so that a recorded run plays again. A key changes at most once a frame: a press shorter than that
+// is down and held in one frame and up in the next. Nobody misses it, nobody sees both at once.
 class Input {
 public:
     // The devices of the running game. Tests of pure logic may own one of their own.
@@ -70,6 +71,10 @@ public:
     bool IsMouseHeld(int button) const { return IsHeld(key::kMouse0 + button); }
     bool MouseWentUp(int button) const { return WentUp(key::kMouse0 + button); }
 
+    // Where the pointer was when the button last went down or up: a fast hand moves on within the frame.
+    Vector2 MouseDownPlace(int button) const { return downPlaces_.at(static_cast<std::size_t>(button)); }
+    Vector2 MouseUpPlace(int button) const { return upPlaces_.at(static_cast<std::size_t>(button)); }
+
     // Keeps its last place outside the window.
     Vector2 Pointer() const { return pointer_; }
     Vector2 Wheel() const { return wheel_; }
@@ -78,12 +83,20 @@ public:
     std::span<const Touch> Touches() const { return touches_; }
     // True from the first touch on.
     bool IsTouchMode() const { return isTouchMode_; }
+    // Off at first. On: the first finger is the mouse too, for code that knows no touches.
+    void SetTouchesMoveMouse(bool isOn) { touchesMoveMouse_ = isOn; }
 
     // What was typed this frame, with Backspace and Return as control characters.
     const std::string& TypedText() const { return typed_; }
-    // Off unless a text field has the focus, or an input method would swallow the movement keys.
+    // Whoever sets the mode puts the old one back.
     TextInputMode TextMode() const { return textMode_; }
     void SetTextMode(TextInputMode mode) { textMode_ = mode; }
+    // Told by text fields.
+    void SetTextFieldFocus(bool hasFocus) { hasTextField_ = hasFocus; }
+    // Whether the system's input method runs. It must not while nobody types: it swallows the movement keys.
+    bool TakesText() const {
+        return textMode_ == TextInputMode::On || (textMode_ == TextInputMode::Automatic && hasTextField_);
+    }
     // Where the input method may open its window.
     Vector2 TextPlace() const { return textPlace_; }
     void SetTextPlace(Vector2 place) { textPlace_ = place; }
@@ -112,20 +125,23 @@ private:
     void Take(const TouchInput& input);
     void Take(const TextInput& input) { typed_ += input.text; }
     void Take(const FocusInput& input);
+    void Change(std::size_t code, bool isDown);
+    void MoveMouse(std::int32_t touchId, const TouchInput& input);
     void AgeTouches();
 
     std::vector<InputRecord> queue_;
     Keys down_{}, held_{}, up_{};
-    // Released in the frame of its press: goes up in the next one.
-    Keys upNext_{};
+    // Changes that came when the key had changed in that frame already, one for each of the next frames.
+    std::array<std::uint8_t, key::kLast> waiting_{};
     bool anyDown_ = false;
-    bool hasFocus_ = true;
     Vector2 pointer_, wheel_;
+    std::array<Vector2, 5> downPlaces_, upPlaces_;
     std::vector<Finger> fingers_;
     std::vector<Touch> touches_;
-    bool isTouchMode_ = false;
+    bool isTouchMode_ = false, touchesMoveMouse_ = false;
     std::string typed_;
-    TextInputMode textMode_ = TextInputMode::Off;
+    TextInputMode textMode_ = TextInputMode::Automatic;
+    bool hasTextField_ = false;
     Vector2 textPlace_;
     bool isCursorVisible_ = true;
 };

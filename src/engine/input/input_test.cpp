@@ -64,6 +64,67 @@ TEST(Input, RepeatsOfAHeldKeyAreNoPresses) {
     EXPECT_FALSE(input.IsHeld(100000));
 }
 
+TEST(Input, AKeyThatChangesOftenInAFrameLosesNoReleaseAndNeverShowsBothAtOnce) {
+    Input input;
+    input.Push(KeyInput{'w', true});
+    input.BeginFrame();
+    // A slow frame: let go and pressed anew.
+    for (const bool isDown : {false, true}) input.Push(KeyInput{'w', isDown});
+    input.BeginFrame();
+    EXPECT_EQ(StateOf(input, 'w'), (KeyState{false, false, true}));
+    input.BeginFrame();
+    EXPECT_EQ(StateOf(input, 'w'), (KeyState{true, true, false}));
+    // However wild the series: the last change counts, two frames later at most.
+    for (int i = 0; i < 9; ++i)
+        for (const bool isDown : {false, true}) input.Push(KeyInput{'w', isDown});
+    input.Push(KeyInput{'w', false});
+    for (int frame = 0; frame < 3; ++frame) {
+        input.BeginFrame();
+        EXPECT_FALSE(input.WentDown('w') && input.WentUp('w'));
+    }
+    EXPECT_FALSE(input.IsHeld('w'));
+    input.BeginFrame();
+    EXPECT_EQ(StateOf(input, 'w'), (KeyState{false, false, false}));
+}
+
+TEST(Input, TextIsTakenOnlyForATextFieldUnlessSomebodyAsks) {
+    Input input;
+    EXPECT_FALSE(input.TakesText());
+    input.SetTextFieldFocus(true);
+    EXPECT_TRUE(input.TakesText());
+    input.SetTextMode(TextInputMode::Off);
+    EXPECT_FALSE(input.TakesText());
+    input.SetTextFieldFocus(false);
+    input.SetTextMode(TextInputMode::On);
+    EXPECT_TRUE(input.TakesText());
+
+    input.Push(TextInput{"龙"});
+    input.Push(KeyInput{key::kBackspace, true});
+    input.Push(KeyInput{key::kKeypadEnter, true});
+    input.BeginFrame();
+    EXPECT_EQ(input.TypedText(), "龙\b\r");
+    input.BeginFrame();
+    EXPECT_EQ(input.TypedText(), "");
+}
+
+TEST(Input, AFingerIsTheMouseOnlyWhenAsked) {
+    Input input;
+    for (const bool isOn : {false, true}) {
+        input.SetTouchesMoveMouse(isOn);
+        input.Push(TouchInput{5, TouchInput::Kind::Begin, {30, 40}});
+        // A second finger never is.
+        input.Push(TouchInput{6, TouchInput::Kind::Begin, {99, 99}});
+        input.BeginFrame();
+        EXPECT_EQ(input.MouseWentDown(0), isOn);
+        EXPECT_EQ(input.Pointer(), isOn ? Vector2(30, 40) : Vector2());
+        input.Push(TouchInput{5, TouchInput::Kind::End, {30, 40}});
+        input.Push(TouchInput{6, TouchInput::Kind::End, {99, 99}});
+        input.BeginFrame();
+        EXPECT_EQ(input.MouseWentUp(0), isOn);
+        input.BeginFrame();
+    }
+}
+
 TEST(KeyName, CoversLettersFunctionKeysAndUnknownCodes) {
     EXPECT_EQ(KeyName('a'), "A");
     EXPECT_EQ(KeyName(293), "F12");

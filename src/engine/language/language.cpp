@@ -32,10 +32,15 @@ std::vector<Locale> ReadLocales(const ContentFiles& files) {
         LogWarning("There are no languages: Localization/locales.json is missing.");
         return locales;
     }
-    const ContentText text(*list);
-    for (const JsonValue& locale : text.Json().Items())
-        locales.push_back({TextOf(locale, "code"), TextOf(locale, "name"), TextOf(locale, "language"),
-                           TextOf(locale, "fallback")});
+    // The game must start without its texts too: everybody waits for the language.
+    try {
+        const ContentText text(*list);
+        for (const JsonValue& locale : text.Json().Items())
+            locales.push_back({TextOf(locale, "code"), TextOf(locale, "name"), TextOf(locale, "language"),
+                               TextOf(locale, "fallback")});
+    } catch (const Error& error) {
+        LogError("The list of languages can't be read: " + error.Message());
+    }
     return locales;
 }
 
@@ -77,7 +82,7 @@ void Language::Select(const Locale* locale) {
     if (locale) TablesOf(*locale);
     selected_ = locale;
     refresh_.RaiseLogged();
-    selectedLocaleChanged.Raise(selected_);
+    selectedLocaleChanged.RaiseLogged(selected_);
 }
 
 const Language::Tables& Language::TablesOf(const Locale& locale) const {
@@ -150,9 +155,10 @@ int Language::CountKeys(std::string_view table, std::string_view prefix) const {
         std::ranges::count_if(Keys(table), [&](std::string_view key) { return key.starts_with(prefix); }));
 }
 
-bool Language::IsReady(std::string_view table, const Locale* locale) const {
+bool Language::IsReady(std::string_view, const Locale* locale) const {
     if (!locale) locale = selected_;
-    return locale && TablesOf(*locale).Find(table);
+    if (locale) TablesOf(*locale);
+    return true;
 }
 
 }  // namespace engine

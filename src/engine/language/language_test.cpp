@@ -72,6 +72,27 @@ TEST_F(LanguageTest, StartsEvenWhenTheSelectorFails) {
     EXPECT_EQ(log.Count(LogType::Exception), 1);
 }
 
+TEST_F(LanguageTest, ADamagedListOfLanguagesKeepsNobodyWaiting) {
+    Write("locales", R"([{"code": "en"}, {"code": 5}])");
+    LogCapture log;
+    Language damaged(&*files);
+    damaged.Start([](std::span<const Locale> locales) { return locales.empty() ? nullptr : &locales[0]; });
+    EXPECT_TRUE(damaged.IsStarted());
+    EXPECT_TRUE(damaged.IsReady("Nothing"));
+    EXPECT_EQ(log.Count(LogType::Error), 1);
+}
+
+TEST_F(LanguageTest, AListenerThatFailsKeepsTheOthersInformed) {
+    LogCapture log;
+    int heard = 0;
+    const Subscription broken =
+        language->selectedLocaleChanged.Subscribe([](const Locale*) { ThrowInvalidOperation("broken"); });
+    const Subscription fine = language->selectedLocaleChanged.Subscribe([&](const Locale*) { ++heard; });
+    Select("en");
+    EXPECT_EQ(heard, 1);
+    EXPECT_EQ(log.Count(LogType::Exception), 1);
+}
+
 TEST_F(LanguageTest, BoundTextsChangeBeforeTheEventIsRaised) {
     std::vector<std::string> heard;
     TextBinding binding(*language);
@@ -112,6 +133,18 @@ TEST_F(LanguageTest, ComponentsFillTheLabelsOnTheirObjectWhileLive) {
     EXPECT_EQ(label.shown, "Popper");
     object.SetActive(true);
     EXPECT_EQ(label.shown, "啪啪枪");
+
+    // Listeners measure labels, so all have their new texts by then; a label that was let go keeps its own.
+    auto& let = world.Create("Let go").Add<TestLabel>();
+    auto& binding = let.Object().Add<LocalizedText>().binding;
+    binding.Set("Tower", "B_Name");
+    binding.Clear();
+    let.shown = "mine";
+    std::string seen;
+    const Subscription change = language->selectedLocaleChanged.Subscribe(
+        [&](const Locale*) { seen = label.shown + ", " + let.shown; });
+    Select("en");
+    EXPECT_EQ(seen, "Popper, mine");
 }
 
 }  // namespace

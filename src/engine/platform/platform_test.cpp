@@ -2,6 +2,7 @@
 
 #include "engine/base/log.h"
 #include "engine/platform/links.h"
+#include "engine/platform/quit_signals.h"
 #include "engine/scene/world.h"
 #include "engine/storage/preferences.h"
 
@@ -9,6 +10,7 @@
 #include <sys/stat.h>
 
 #include <chrono>
+#include <csignal>
 #include <filesystem>
 #include <fstream>
 #include <sstream>
@@ -46,6 +48,18 @@ protected:
     }
     std::filesystem::path folder;
 };
+
+TEST(QuitSignals, TheFirstIsAWishTheSecondAnOrder) {
+    for (const int signal : {SIGINT, SIGTERM, SIGHUP}) {
+        const QuitSignals signals;
+        EXPECT_FALSE(QuitSignals::WereSent());
+        std::raise(signal);
+        EXPECT_TRUE(QuitSignals::WereSent());
+        struct sigaction next {};
+        sigaction(signal, nullptr, &next);
+        EXPECT_EQ(next.sa_handler, SIG_DFL);
+    }
+}
 
 TEST_F(PlatformTest, OnlyWebLinksLeaveTheGame) {
     const struct {

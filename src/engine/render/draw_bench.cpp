@@ -1,6 +1,8 @@
+#include "engine/base/testing/allocation_count.h"
 #include "engine/render/camera.h"
 #include "engine/render/draw_system.h"
 #include "engine/render/graphics_device.h"
+#include "engine/render/mesh_renderer.h"
 #include "engine/render/sprite_renderer.h"
 #include "engine/scene/world.h"
 #include "engine/window/screen.h"
@@ -16,24 +18,6 @@
 #include <unistd.h>
 #include <csignal>
 #include <cstdlib>
-#include <new>
-
-namespace {
-std::int64_t allocations = 0;
-}
-
-// Not inlined: g++ 12 would take the pair for a mismatch.
-[[gnu::noinline]] void* operator new(std::size_t size) {
-    ++allocations;
-    if (void* memory = std::malloc(size)) return memory;
-    throw std::bad_alloc();
-}
-[[gnu::noinline]] void operator delete(void* memory) noexcept {
-    std::free(memory);
-}
-[[gnu::noinline]] void operator delete(void* memory, std::size_t) noexcept {
-    std::free(memory);
-}
 
 namespace engine {
 namespace {
@@ -119,10 +103,10 @@ void BM_SpritesCpu(benchmark::State& state) {
     for (auto _ : state) {
         state.PauseTiming();
         crowd.Walk();
-        const std::int64_t before = allocations;
+        const std::int64_t before = allocationCount;
         state.ResumeTiming();
         crowd.Draw();
-        during += allocations - before;
+        during += allocationCount - before;
     }
     state.counters["calls"] = crowd.Counts().drawCalls;
     state.counters["allocations"] = static_cast<double>(during);
@@ -156,11 +140,59 @@ void BM_Letters(benchmark::State& state) {
     world.Create("Camera").Add<Camera>();
     world.Create("Letters").Add<Letters>();
     world.Module<DrawSystem>().DrawPicture();
-    const std::int64_t before = allocations;
+    const std::int64_t before = allocationCount;
     for (auto _ : state) world.Module<DrawSystem>().DrawPicture();
-    state.counters["allocations"] = static_cast<double>(allocations - before);
+    state.counters["allocations"] = static_cast<double>(allocationCount - before);
 }
 BENCHMARK(BM_Letters)->Unit(benchmark::kMillisecond);
+
+// Floating texts: every vertex of 12,000 letters is written anew and handed to a mesh. Aim: under 2 ms up to
+// the draw call. [2 ms, allocations = 0]
+void BM_MeshLetters(benchmark::State& state) {
+    constexpr std::size_t kLetters = 12'000;
+    struct Corner {
+        Vector3 position, normal;
+        Color32 color;
+        Vector4 uv0;
+        Vector2 uv1;
+    };
+    constexpr VertexAttribute kLayout[] = {{VertexPart::Position, 3},
+                                           {VertexPart::Normal, 3},
+                                           {VertexPart::Color, 4},
+                                           {VertexPart::Uv0, 4},
+                                           {VertexPart::Uv1, 2}};
+    IdleDevice device;
+    World world;
+    world.Module<DrawSystem>().SetDevice(&device);
+    world.Create("Camera").Add<Camera>();
+    Mesh mesh("Letters");
+    mesh.SetVertexLayout(kLetters * 4, kLayout);
+    std::vector<std::uint32_t> indices;
+    for (std::uint32_t i = 0; i < kLetters * 4; i += 4)
+        indices.insert(indices.end(), {i, i + 1, i + 2, i, i + 2, i + 3});
+    mesh.SetIndices(indices);
+    mesh.SetBounds({{}, {5000, 5000, 5000}});
+    world.Create("Letters").Add<MeshRenderer>().SetMesh(mesh);
+    std::vector<Corner> corners(kLetters * 4);
+    float rise = 0;
+    const auto draw = [&] {
+        rise += 0.01f;
+        for (std::size_t i = 0; i < corners.size(); ++i) {
+            const float x = static_cast<float>(i / 4 % 100) + static_cast<float>(i & 1),
+                        y = static_cast<float>(i / 400);
+            corners[i] = {
+                {x, y + rise, 0}, {0, 0, -1}, {255, 255, 255, 200}, {x * 0.01f, y * 0.01f, 0, 1}, {0, 1}};
+        }
+        mesh.UploadVertices(0, std::span<const Corner>(corners));
+        mesh.SetIndexRange(0, indices.size());
+        world.Module<DrawSystem>().DrawPicture();
+    };
+    draw();
+    const std::int64_t before = allocationCount;
+    for (auto _ : state) draw();
+    state.counters["allocations"] = static_cast<double>(allocationCount - before);
+}
+BENCHMARK(BM_MeshLetters)->Unit(benchmark::kMillisecond);
 
 // The whole frame, with the software renderer's part. Aim: no slower than the peer. [peer]
 void BM_SpritesFrame(benchmark::State& state) {

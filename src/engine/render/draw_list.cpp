@@ -1,6 +1,7 @@
 #include "engine/render/draw_list.h"
 
 #include "engine/render/draw_system.h"
+#include "engine/render/point_mover.h"
 #include "engine/scene/world.h"
 
 namespace engine {
@@ -80,8 +81,9 @@ std::span<Vertex> DrawSink::AddQuads(const DrawState& state, std::size_t quads) 
 void DrawSink::AddQuads(const DrawState& state, std::span<const Vertex> corners, const Matrix4* toWorld) {
     const std::span<Vertex> room = AddQuads(state, corners.size() / 4);
     std::copy_n(corners.begin(), room.size(), room.begin());
-    if (toWorld)
-        for (Vertex& vertex : room) vertex.position = toWorld->MultiplyPoint(vertex.position);
+    if (!toWorld) return;
+    const PointMover move(*toWorld);
+    for (Vertex& vertex : room) vertex.position = move(vertex.position);
 }
 
 void DrawSink::AddTriangles(const DrawState& state, std::span<const Vertex> vertices,
@@ -92,10 +94,10 @@ void DrawSink::AddTriangles(const DrawState& state, std::span<const Vertex> vert
     for (const std::uint16_t index : indices) indices_[indexCount_++] = first + index;
     Vertex* to = vertices_.data() + vertexCount_;
     std::copy(vertices.begin(), vertices.end(), to);
-    if (toWorld)
-        for (std::size_t i = 0; i < vertices.size(); ++i)
-            to[i].position = toWorld->MultiplyPoint(to[i].position);
     vertexCount_ += vertices.size();
+    if (!toWorld) return;
+    const PointMover move(*toWorld);
+    for (std::size_t i = 0; i < vertices.size(); ++i) to[i].position = move(to[i].position);
 }
 
 void DrawSink::AddMesh(const DrawState& state, Mesh& mesh, const Matrix4& toWorld) {

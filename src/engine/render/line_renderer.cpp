@@ -55,7 +55,9 @@ void LineRenderer::Build(std::vector<Vertex>& vertices, std::vector<std::uint16_
     vertices.clear();
     indices.clear();
     if (points_.size() < 2) return;
-    std::vector<BandPoint> band(points_.size());
+    // Kept for its memory: lines between moving things are built in every frame.
+    static std::vector<BandPoint> band;
+    band.assign(points_.size(), {});
     float length = 0;
     for (std::size_t i = 0; i < points_.size(); ++i) {
         band[i].place = usesWorldSpace_ ? points_[i] : Transform().PointToWorld(points_[i]);

@@ -131,10 +131,12 @@ void World::Wake(SceneObject& root) {
 }
 
 void World::TellFamily(SceneObject& child) {
-    // A plain child may hold rectangles further below.
-    if (child.parent_ && (child.transform_.rect_ || child.parent_->transform_.rect_) &&
-        rectFamilyChanged.HasListeners())
-        rectFamilyChanged.RaiseLogged(*child.parent_);
+    if (!child.parent_ || !rectFamilyChanged.HasListeners()) return;
+    // Plain objects between rectangles may hold some further below.
+    bool isAmongRects = child.transform_.rect_ != nullptr;
+    for (const SceneObject* at = child.parent_; at && !isAmongRects; at = at->parent_)
+        isAmongRects = at->transform_.rect_ != nullptr;
+    if (isAmongRects) rectFamilyChanged.RaiseLogged(*child.parent_);
 }
 
 // ---- look-ups

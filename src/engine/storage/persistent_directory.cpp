@@ -33,26 +33,29 @@ FilePath DefaultFolder() {
     return FilePath(home && *home ? home : ".") / ".local" / "share" / kGameFolder;
 }
 
-void MakeOrWarn(const FilePath& folder) {
-    std::string reason;
+// Why the folder can't be used; empty when it can.
+std::string MakeFolder(const FilePath& folder) {
     try {
         CreateFolder(folder);
-        if (::access(folder.c_str(), W_OK) == 0) return;
-        reason = "it is read-only.";
+        return ::access(folder.c_str(), W_OK) == 0 ? "" : "it is read-only.";
     } catch (const Error& error) {
-        reason = error.Message();
+        return error.Message();
     }
-    LogWarning("The folder for saves and settings can't be written, so nothing will be kept: " + reason);
 }
 
 }  // namespace
 
 FilePath PersistentDirectory() {
     Place& place = ThePlace();
-    const std::lock_guard lock(place.mutex);
+    std::unique_lock lock(place.mutex);
     if (place.folder.empty()) place.folder = DefaultFolder();
-    if (!std::exchange(place.isMade, true)) MakeOrWarn(place.folder);
-    return place.folder;
+    const FilePath folder = place.folder;
+    const std::string reason = std::exchange(place.isMade, true) ? "" : MakeFolder(folder);
+    // Whoever hears of the warning may ask for the folder.
+    lock.unlock();
+    if (!reason.empty())
+        LogWarning("The folder for saves and settings can't be written, so nothing will be kept: " + reason);
+    return folder;
 }
 
 void SetPersistentDirectory(FilePath folder) {

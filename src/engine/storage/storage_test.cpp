@@ -118,6 +118,8 @@ TEST(PersistentDirectory, SaysOnceWhenItCannotBeMadeAndGoesOn) {
     const TemporaryDataFolder data;
     WriteFile(data.Path() / "home", "a file where a folder should be");
     LogCapture capture;
+    // A reporter that looks for the folder while it is told of it.
+    const LogListener reporter([](const LogEntry&) { PersistentDirectory(); });
     SetPersistentDirectory(data.Path() / "home" / "game");
     PersistentDirectory();
     EXPECT_EQ(capture.Count(LogType::Warning), 1);

@@ -25,9 +25,24 @@ bool StaysWithNext(char32_t code) {
 }
 
 bool MayBreakBetween(char32_t before, char32_t after) {
+    // Most texts are made of such pairs.
+    if (before < 0x80 && after < 0x80 && before != U'-') return false;
     if (StaysWithPrevious(after) || StaysWithNext(before)) return false;
-    if (before == U'-' || before == 0x2014) return true;
+    // "long-lived", but not "-25%".
+    if (before == U'-') return after < U'0' || after > U'9';
+    if (before == 0x2014) return after != 0x2014;
     return IsIdeographic(before) || IsIdeographic(after);
+}
+
+// Pictures stand among letters like Chinese characters.
+bool MayBreakBefore(const std::vector<MarkupCharacter>& characters, int index) {
+    const auto codeAt = [&](int i) {
+        const MarkupCharacter& character = characters[static_cast<std::size_t>(i)];
+        return character.sprite >= 0 ? U'中' : character.code;
+    };
+    const char32_t before = codeAt(index - 1), after = codeAt(index);
+    if (IsBreakingBlank(after)) return false;
+    return IsBreakingBlank(before) || MayBreakBetween(before, after);
 }
 
 Rect Including(const Rect& a, const Rect& b) {
@@ -76,8 +91,16 @@ void TextLayout::MeasureLine(TextLine& line) const {
     for (int i = line.begin; i < last; ++i) line.width += placed_[static_cast<std::size_t>(i)].advance;
 }
 
+// The length of what moved down to a new line, and the last place where it may be parted.
+void TextLayout::FindBreaks(int begin, int end, float& used, int& candidate) const {
+    for (int i = begin; i < end; ++i) used += placed_[static_cast<std::size_t>(i)].advance;
+    for (int i = begin + 1; i <= end; ++i)
+        if (MayBreakBefore(markup_.characters, i)) candidate = i;
+}
+
 void TextLayout::BreakLines(const TextStyle& style, float width) {
     lines_.clear();
+    hasCutWord_ = false;
     const auto& characters = markup_.characters;
     const int count = static_cast<int>(characters.size());
     const float limit = style.wraps && width > 0 ? width + 0.01f : std::numeric_limits<float>::max();
@@ -90,32 +113,22 @@ void TextLayout::BreakLines(const TextStyle& style, float width) {
         used = 0;
     };
     for (int i = 0; i < count; ++i) {
-        const char32_t code = characters[static_cast<std::size_t>(i)].code;
-        const bool isPicture = characters[static_cast<std::size_t>(i)].sprite >= 0;
-        if (code == U'\n') {
+        const MarkupCharacter& character = characters[static_cast<std::size_t>(i)];
+        if (character.code == U'\n') {
             finish(i + 1);
             continue;
         }
-        const bool isBlank = !isPicture && IsBreakingBlank(code);
-        if (i > begin && !isBlank) {
-            const MarkupCharacter& before = characters[static_cast<std::size_t>(i - 1)];
-            const char32_t previous = before.sprite >= 0 ? U'中' : before.code;
-            if (IsBreakingBlank(previous) || MayBreakBetween(previous, isPicture ? U'中' : code)) candidate = i;
-        }
         const float advance = placed_[static_cast<std::size_t>(i)].advance;
-        if (!isBlank && used + advance > limit && i > begin) {
-            // A word longer than the line is cut where it must be.
-            const int end = candidate > begin ? candidate : i;
-            finish(end);
-            for (int k = begin; k < i; ++k) used += placed_[static_cast<std::size_t>(k)].advance;
-            // What moved down may hold a place to break of its own.
-            for (int k = begin + 1; k <= i; ++k) {
-                const MarkupCharacter& a = characters[static_cast<std::size_t>(k - 1)];
-                const MarkupCharacter& b = characters[static_cast<std::size_t>(k)];
-                if (a.sprite < 0 && b.sprite < 0 && !IsBreakingBlank(b.code) &&
-                    (IsBreakingBlank(a.code) || MayBreakBetween(a.code, b.code)))
-                    candidate = k;
-            }
+        if (character.sprite < 0 && IsBreakingBlank(character.code)) {
+            used += advance;
+            continue;
+        }
+        if (i > begin && MayBreakBefore(characters, i)) candidate = i;
+        // What moves down may still be too long: then it is parted again.
+        while (used + advance > limit && i > begin) {
+            hasCutWord_ |= candidate <= begin;
+            finish(candidate > begin ? candidate : i);
+            FindBreaks(begin, i, used, candidate);
         }
         used += advance;
     }
@@ -161,7 +174,7 @@ void TextLayout::FindFittingSize(std::string_view text, const TextStyle& style, 
                                  const PictureSource& pictures) {
     const auto fits = [&](float size) {
         Arrange(text, style, size, inner.x, pictures);
-        return size_.y <= inner.y + 0.01f && size_.x <= inner.x + 0.01f;
+        return !hasCutWord_ && size_.y <= inner.y + 0.01f && size_.x <= inner.x + 0.01f;
     };
     if (fits(style.maxSize)) return;
     float low = style.minSize, high = style.maxSize;
@@ -181,8 +194,44 @@ void TextLayout::Set(std::string_view text, const TextStyle& style, Vector2 area
     PlaceQuads(style, area);
 }
 
+// Each returns what is really covered, without the margin.
+Rect TextLayout::FillLetter(TextQuad& quad, const Placed& placed, const MarkupState& state,
+                            Vector2 at) const {
+    const Glyph& glyph = *placed.glyph;
+    const float s = placed.scale;
+    const auto margin = static_cast<float>(placed.font->Margin());
+    const Rect core{at.x + s * glyph.bearingX, at.y + s * (glyph.bearingY - glyph.height), s * glyph.width,
+                    s * glyph.height};
+    quad.place = {core.x - s * margin, core.y - s * margin, core.width + 2 * s * margin,
+                  core.height + 2 * s * margin};
+    quad.texels = {glyph.place.x - margin, glyph.place.y - margin, glyph.place.width + 2 * margin,
+                   glyph.place.height + 2 * margin};
+    quad.fieldScale = s;
+    quad.font = placed.font;
+    quad.page = glyph.page;
+    quad.isEmboldened = placed.isEmboldened;
+    quad.takesTextColor = !state.hasColor;
+    if (state.hasColor) quad.color = state.color;
+    return core;
+}
+
+Rect TextLayout::FillPicture(TextQuad& quad, const Placed& placed, const MarkupState& state, Vector2 at) {
+    const InlinePicture& picture = *placed.picture;
+    const float s = placed.scale;
+    quad.place = {at.x + s * picture.bearingX, at.y + s * (picture.bearingY - picture.height),
+                  s * picture.width, s * picture.height};
+    quad.picture = static_cast<int>(pictures_.size());
+    pictures_.push_back(picture.picture);
+    const MarkupCharacter& character = markup_.characters[static_cast<std::size_t>(quad.character)];
+    const bool isTinted = markup_.sprites[static_cast<std::size_t>(character.sprite)].isTinted;
+    quad.takesTextColor = isTinted && !state.hasColor;
+    if (isTinted && state.hasColor) quad.color = state.color;
+    return quad.place;
+}
+
 void TextLayout::PlaceQuads(const TextStyle& style, Vector2 area) {
     quads_.clear();
+    pictures_.clear();
     drawn_ = {};
     const float left = style.margins.x, right = area.x - style.margins.z;
     const float bottom = style.margins.y, top = area.y - style.margins.w;
@@ -210,38 +259,16 @@ void TextLayout::PlaceQuads(const TextStyle& style, Vector2 area) {
         for (int i = line.begin; i < line.end; ++i) {
             const Placed& placed = placed_[static_cast<std::size_t>(i)];
             const MarkupCharacter& character = markup_.characters[static_cast<std::size_t>(i)];
-            const MarkupState& state = markup_.states[static_cast<std::size_t>(character.state)];
-            const float s = placed.scale, baseline = line.baseline + state.rise;
-            const Color color = state.hasColor ? state.color * Color{1, 1, 1, style.color.a} : style.color;
-            Rect core;
-            TextQuad quad;
-            if (placed.picture) {
-                const InlinePicture& picture = *placed.picture;
-                core = {pen + s * picture.bearingX, baseline + s * (picture.bearingY - picture.height), s * picture.width,
-                        s * picture.height};
-                quad.place = core;
-                quad.picture = picture.picture;
-                const bool isTinted = markup_.sprites[static_cast<std::size_t>(character.sprite)].isTinted;
-                quad.color = ToColor32(isTinted ? color : Color{1, 1, 1, color.a});
-            } else if (placed.glyph && placed.glyph->page >= 0) {
-                const Glyph& glyph = *placed.glyph;
-                const auto margin = static_cast<float>(placed.font->Margin());
-                core = {pen + s * glyph.bearingX, baseline + s * (glyph.bearingY - glyph.height), s * glyph.width,
-                        s * glyph.height};
-                quad.place = {core.x - s * margin, core.y - s * margin, core.width + 2 * s * margin,
-                              core.height + 2 * s * margin};
-                quad.texels = {glyph.place.x - margin, glyph.place.y - margin, glyph.place.width + 2 * margin,
-                               glyph.place.height + 2 * margin};
-                quad.fieldScale = s;
-                quad.font = placed.font;
-                quad.page = glyph.page;
-                quad.color = ToColor32(color);
-                quad.isEmboldened = placed.isEmboldened;
-            }
-            if (quad.page >= 0 || quad.picture) {
+            const bool hasGlyph = placed.glyph && placed.glyph->page >= 0;
+            if (placed.picture || hasGlyph) {
+                const MarkupState& state = markup_.states[static_cast<std::size_t>(character.state)];
+                // Filled where it stands: copying so many costs more than working them out.
+                TextQuad& quad = quads_.emplace_back();
                 quad.character = i;
                 quad.link = state.link;
-                quads_.push_back(quad);
+                const Vector2 at{pen, line.baseline + state.rise};
+                const Rect core =
+                    hasGlyph ? FillLetter(quad, placed, state, at) : FillPicture(quad, placed, state, at);
                 drawn_ = isFirst ? core : Including(drawn_, core);
                 isFirst = false;
             }

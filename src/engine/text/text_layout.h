@@ -11,7 +11,7 @@ namespace engine {
 struct InlinePicture {
     float width = 1, height = 1, bearingX = 0, bearingY = 0.8f, advance = 1;
     // Whatever the drawer needs to find it again.
-    const void* picture = nullptr;
+    Ref<Tracked> picture;
 };
 // Null when nobody knows the picture.
 using PictureSource = std::function<const InlinePicture*(const MarkupSprite&)>;
@@ -25,8 +25,13 @@ struct TextQuad {
     float fieldScale = 1;
     const Font* font = nullptr;
     int page = -1;
-    const void* picture = nullptr;
-    Color32 color;
+    // Index into TextLayout::Pictures, −1 for letters.
+    int picture = -1;
+    // What a tag says, else white. The text's own colour is laid over it by whoever draws, so that fading a
+    // text costs no new layout.
+    Color color;
+    // Off for pictures in their own colours, and where a tag names one: the text's opacity alone counts.
+    bool takesTextColor = true;
     // Drawn heavier, because the font has no bold face.
     bool isEmboldened = false;
     int character = 0;
@@ -49,6 +54,8 @@ public:
     void Set(std::string_view text, const TextStyle& style, Vector2 area, const PictureSource& pictures = {});
 
     const std::vector<TextQuad>& Quads() const { return quads_; }
+    // Those that stand in the text; null once they are gone.
+    const std::vector<Ref<Tracked>>& Pictures() const { return pictures_; }
     const std::vector<TextLine>& Lines() const { return lines_; }
     const MarkupText& Markup() const { return markup_; }
     // Width of the widest line and height of all of them, without margins.
@@ -74,8 +81,11 @@ private:
     };
     void Resolve(const TextStyle& style, const PictureSource& pictures);
     void BreakLines(const TextStyle& style, float width);
+    void FindBreaks(int begin, int end, float& used, int& candidate) const;
     void MeasureLine(TextLine& line) const;
     void PlaceQuads(const TextStyle& style, Vector2 area);
+    Rect FillLetter(TextQuad& quad, const Placed& placed, const MarkupState& state, Vector2 at) const;
+    Rect FillPicture(TextQuad& quad, const Placed& placed, const MarkupState& state, Vector2 at);
     void Arrange(std::string_view text, const TextStyle& style, float size, float width,
                  const PictureSource& pictures);
     void FindFittingSize(std::string_view text, const TextStyle& style, Vector2 inner, const PictureSource& pictures);
@@ -84,9 +94,12 @@ private:
     std::vector<Placed> placed_;
     std::vector<TextLine> lines_;
     std::vector<TextQuad> quads_;
+    std::vector<Ref<Tracked>> pictures_;
     Vector2 size_;
     Rect drawn_;
     float fontSize_ = 0;
+    // A word was longer than its line.
+    bool hasCutWord_ = false;
 };
 
 }  // namespace engine

@@ -26,6 +26,7 @@ public:
         out.states.clear();
         out.sprites.clear();
         out.links.clear();
+        open_.clear();
         state_.size = baseSize;
         state_.isBold = isBold;
         Keep();
@@ -53,7 +54,7 @@ public:
 
 private:
     struct Open {
-        std::string name;
+        std::string_view name;
         MarkupState before;
     };
 
@@ -69,7 +70,7 @@ private:
             state_.link = static_cast<int>(out_.links.size());
             out_.links.emplace_back(value);
         }
-        open_.push_back({std::string(name), before});
+        open_.push_back({name, before});
     }
 
     // Ends the innermost tag of that name; what was begun inside it goes on.
@@ -87,7 +88,7 @@ private:
         }
     }
 
-    // "54", "-7px", "140%", "1.2em", "+4".
+    // "54", "-7px", "140%", "1.2em".
     std::optional<float> Measure(std::string_view value, float current) const {
         const std::size_t unitAt = value.find_first_not_of("+-.0123456789");
         const std::string_view unit = unitAt == value.npos ? std::string_view{} : value.substr(unitAt);
@@ -127,7 +128,8 @@ private:
     float baseSize_;
     MarkupText& out_;
     MarkupState state_;
-    std::vector<Open> open_;
+    // Kept for its memory: texts are read many times a frame, on one thread.
+    static inline std::vector<Open> open_;
 };
 
 }  // namespace

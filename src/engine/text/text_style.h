@@ -1,6 +1,5 @@
 #pragma once
 
-#include "engine/base/color.h"
 #include "engine/base/vector.h"
 #include "engine/text/font.h"
 
@@ -14,7 +13,6 @@ enum class VerticalAlign { Top, Middle, Bottom, Geometry };
 struct TextStyle {
     Ref<Font> font;
     float size = 36;
-    Color color;
     bool isBold = false;
     bool hasMarkup = true;
     HorizontalAlign horizontal = HorizontalAlign::Left;

@@ -1,4 +1,5 @@
 #include "engine/base/text.h"
+#include "engine/base/log.h"
 #include "engine/text/distance_field.h"
 #include "engine/text/text_layout.h"
 
@@ -138,6 +139,63 @@ TEST_F(TextTest, AMissingCharacterComesFromAFallbackElseIsBlank) {
     ASSERT_TRUE(other.TryGetCharacter(U'龙', character));
     EXPECT_EQ(character.font, &font);
     EXPECT_THROW(Font("None", {"NoSuchFile.ttf"}), Error);
+}
+
+TEST_F(TextTest, NoLineIsWiderThanItsAreaHoweverWordsFall) {
+    for (const char* text :
+         {"i extraordinarily long-lived dragons", "得到 25% 的金币，外加 extraordinarily 少的经验。"})
+        for (float width = 40; width < 400; width += 7) {
+            layout.Set(text, style, {width, 2000});
+            for (std::size_t i = 0; i < layout.Lines().size(); ++i) {
+                const TextLine& line = layout.Lines()[i];
+                // A single letter may be wider than all the room there is.
+                EXPECT_TRUE(line.width <= width + 0.1f || line.end - line.begin == 1) << text << " " << width;
+            }
+        }
+}
+
+TEST_F(TextTest, NumbersStayWithTheirSign) {
+    const float sign = TextLayout::Measure("Cost -", style).x;
+    layout.Set("Cost -25%", style, {sign * 1.1f, 500});
+    EXPECT_EQ(LineText("", 0), "Cost ");
+    EXPECT_EQ(LineText("", 1), "-25%");
+}
+
+TEST_F(TextTest, AutoSizeShrinksBeforeItCutsAWord) {
+    style.hasAutoSize = true;
+    style.minSize = 10;
+    style.maxSize = 60;
+    layout.Set("Extraordinarily", style, {150, 500});
+    EXPECT_EQ(layout.Lines().size(), 1u);
+}
+
+TEST_F(TextTest, AFallbackThatComesLaterIsAskedToo) {
+    Font latin{"Latin", {"DejaVuSans.ttf", 0, 32, 4, 256}};
+    FontCharacter character;
+    ASSERT_TRUE(latin.TryGetCharacter(U'龙', character));
+    ASSERT_EQ(character.code, U' ');
+    {
+        Font chinese{"Chinese", {"NotoSansCJK-Regular.ttc", 2, 32, 4, 256}};
+        latin.fallbacks.push_back(chinese);
+        ASSERT_TRUE(latin.TryGetCharacter(U'龙', character));
+        EXPECT_EQ(character.code, U'龙');
+    }
+    // And one that is gone isn't.
+    ASSERT_TRUE(latin.TryGetCharacter(U'龙', character));
+    EXPECT_EQ(character.code, U' ');
+}
+
+TEST_F(TextTest, AFontWithoutItsFileIsToldOnceAndItsFallbacksDraw) {
+    LogCapture log;
+    Font lost;
+    lost.EditRecipe().file = "NoSuchFile.ttf";
+    lost.OnAssetEnabled();
+    EXPECT_EQ(log.Count(LogType::Warning), 1);
+    lost.fallbacks.push_back(font);
+    style.font = lost;
+    layout.Set("龙 Go", style, {500, 100});
+    EXPECT_EQ(layout.Quads().size(), 3u);
+    EXPECT_GT(layout.Size().y, style.size);
 }
 
 }  // namespace

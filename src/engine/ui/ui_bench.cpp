@@ -1,3 +1,6 @@
+#include "engine/base/testing/allocation_count.h"
+#include "engine/render/draw_system.h"
+#include "engine/render/graphics_device.h"
 #include "engine/scene/rect_transform.h"
 #include "engine/scene/world.h"
 #include "engine/ui/canvas/canvas.h"
@@ -51,19 +54,21 @@ private:
     SceneObject* list_ = nullptr;
 };
 
-// Aim: under 5 ms.
-void RebuildLayoutOf500Rows(benchmark::State& state) {
+// 500 rows with texts. Aim: under 5 ms, without allocating. [5 ms, allocations = 0]
+void BM_LayoutOfRows(benchmark::State& state) {
     LongList list(500);
     RectTransform& rect = *list.List().Transform().TryRect();
+    const std::int64_t before = allocationCount;
     for (auto _ : state) {
         Layouts::RebuildNow(list.List());
         benchmark::DoNotOptimize(rect.Size());
     }
+    state.counters["allocations"] = static_cast<double>(allocationCount - before);
 }
-BENCHMARK(RebuildLayoutOf500Rows)->Unit(benchmark::kMillisecond);
+BENCHMARK(BM_LayoutOfRows)->Unit(benchmark::kMillisecond);
 
-// All texts are new: each is measured afresh. Aim: under 5 ms.
-void RebuildLayoutOf500RowsWithNewTexts(benchmark::State& state) {
+// 500 rows whose texts are all new, so that each is measured afresh. Aim: under 5 ms. [5 ms]
+void BM_LayoutOfNewTexts(benchmark::State& state) {
     LongList list(500);
     const std::string texts[] = {"Heals the tower 5 points with each wave.", "Burns enemies, 每秒造成伤害。"};
     std::size_t round = 0;
@@ -73,10 +78,56 @@ void RebuildLayoutOf500RowsWithNewTexts(benchmark::State& state) {
         Layouts::RebuildNow(list.List());
     }
 }
-BENCHMARK(RebuildLayoutOf500RowsWithNewTexts)->Unit(benchmark::kMillisecond);
+BENCHMARK(BM_LayoutOfNewTexts)->Unit(benchmark::kMillisecond);
 
-// Status bars of units that all move; their contents stay. Aim: under 0.5 ms.
-void MoveWorldCanvases300(benchmark::State& state) {
+// Takes everything and draws nothing.
+class IdleDevice final : public GraphicsDevice {
+public:
+    void BeginPicture(int, int, float, const PostProfile*) override {}
+    void Draw(const DrawView&, const DrawSink& sink) override {
+        benchmark::DoNotOptimize(sink.Vertices().data());
+    }
+    void EndPicture() override {}
+    Bitmap ReadPicture() override { return {}; }
+};
+
+// 600 labels of 20 letters, each with a new text in every frame, up to the draw call. Aim: under 2 ms,
+// without allocating. [2 ms, allocations = 0]
+void BM_ChangingLabels(benchmark::State& state) {
+    IdleDevice device;
+    World world;
+    world.Module<DrawSystem>().SetDevice(&device);
+    SceneObject& canvas = world.Create("Canvas");
+    canvas.Add<Canvas>();
+    std::vector<Label*> labels;
+    for (int i = 0; i < 600; ++i) {
+        SceneObject& object = world.Create("Label", &canvas);
+        labels.push_back(&object.Add<Label>());
+        object.Transform().MakeRect().SetAll(
+            {0, 0}, {0, 0}, {0, 0}, {static_cast<float>(i % 10) * 190, static_cast<float>(i / 10) * 18},
+            {190, 18});
+        labels.back()->SetSize(14);
+    }
+    int frame = 0;
+    const auto step = [&] {
+        ++frame;
+        char text[32];
+        for (std::size_t i = 0; i < labels.size(); ++i) {
+            std::snprintf(text, sizeof text, "Tower%06d/Wave%05d", frame % 1000000, static_cast<int>(i));
+            labels[i]->SetText(text);
+        }
+        world.Step(0.02);
+    };
+    for (int i = 0; i < 3; ++i) step();
+    const std::int64_t before = allocationCount;
+    for (auto _ : state) step();
+    state.counters["allocations"] = static_cast<double>(allocationCount - before);
+    state.counters["letters"] = static_cast<double>(world.Module<DrawSystem>().LastCounts().vertices) / 4;
+}
+BENCHMARK(BM_ChangingLabels)->Unit(benchmark::kMillisecond);
+
+// 300 status bars of units that all move; their contents stay. Aim: under 0.5 ms. [0.5 ms, allocations = 0]
+void BM_StatusBars(benchmark::State& state) {
     World world;
     std::vector<SceneObject*> bars;
     for (int i = 0; i < 300; ++i) {
@@ -86,13 +137,17 @@ void MoveWorldCanvases300(benchmark::State& state) {
         bars.push_back(&bar);
     }
     float x = 0;
-    for (auto _ : state) {
+    const auto step = [&] {
         x += 0.01f;
         for (SceneObject* bar : bars) bar->Transform().SetPosition({x, 1, 0});
         world.Step(0.02);
-    }
+    };
+    step();
+    const std::int64_t before = allocationCount;
+    for (auto _ : state) step();
+    state.counters["allocations"] = static_cast<double>(allocationCount - before);
 }
-BENCHMARK(MoveWorldCanvases300)->Unit(benchmark::kMillisecond);
+BENCHMARK(BM_StatusBars)->Unit(benchmark::kMillisecond);
 
 }  // namespace
 }  // namespace engine

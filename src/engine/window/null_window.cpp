@@ -1,4 +1,5 @@
 #include "engine/scene/world.h"
+#include "engine/window/frame_pacer.h"
 #include "engine/window/screen.h"
 #include "engine/window/window.h"
 
@@ -33,7 +34,8 @@ public:
     bool HasContext() const override { return false; }
     void MakeCurrent() override {}
     void Swap() override {}
-    void WaitForNextFrame() override {}
+    // A game without a display keeps time too, and leaves the processor to others.
+    void WaitForNextFrame() override { pacer_.Wait(rate_ > 0 ? rate_ : 60); }
     bool IsVisible() const override { return false; }
     void SetTitle(const std::string&) override {}
     std::string ClipboardText() const override { return clipboard_; }
@@ -44,6 +46,7 @@ private:
     WindowMode mode_ = WindowMode::Windowed;
     int rate_ = -1, sync_ = 0;
     std::string clipboard_;
+    FramePacer pacer_;
 };
 
 }  // namespace

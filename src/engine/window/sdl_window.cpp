@@ -1,6 +1,8 @@
 #include "engine/base/log.h"
+#include "engine/base/numbers.h"
 #include "engine/input/input.h"
 #include "engine/scene/world.h"
+#include "engine/window/frame_pacer.h"
 #include "engine/window/screen.h"
 #include "engine/window/sdl_keys.h"
 #include "engine/window/window.h"
@@ -10,13 +12,14 @@
 
 #include <SDL.h>
 
-#include <thread>
 #include <unordered_map>
+#include <unordered_set>
 
 namespace engine {
 namespace {
 
-using FrameTime = std::chrono::steady_clock::time_point;
+// A key that repeats does so more often than this.
+constexpr Uint32 kRepeatMilliseconds = 200;
 
 struct SdlText {
     char* text;
@@ -29,6 +32,11 @@ bool StartVideo(bool isOffscreen) {
     SDL_SetHint(SDL_HINT_TOUCH_MOUSE_EVENTS, "0");
     SDL_SetHint(SDL_HINT_MOUSE_TOUCH_EVENTS, "0");
     SDL_SetHint(SDL_HINT_VIDEO_MINIMIZE_ON_FOCUS_LOSS, "0");
+    // Only those that show something: left to itself the library ends at one that draws for nobody, and says
+    // nothing. Wayland complains aloud where it can't be. The variable SDL_VIDEODRIVER still wins.
+    SDL_SetHintWithPriority(SDL_HINT_VIDEODRIVER,
+                            std::getenv("XDG_RUNTIME_DIR") ? "x11,wayland,KMSDRM" : "x11,KMSDRM",
+                            SDL_HINT_DEFAULT);
     if (SDL_InitSubSystem(SDL_INIT_EVENTS) != 0) return false;
     if (!isOffscreen) return SDL_InitSubSystem(SDL_INIT_VIDEO) == 0;
     return SDL_WasInit(SDL_INIT_VIDEO) != 0 || SDL_VideoInit("offscreen") == 0;
@@ -48,7 +56,10 @@ public:
     }
 
     void Update(World& world) override {
+        released_.clear();
         for (SDL_Event event; SDL_PollEvent(&event);) Take(event, world);
+        NoticePause(world);
+        KeepPointerInPlace();
         Screen& screen = world.Module<Screen>();
         screen.SetWindow(this);
         screen.SetSize(DrawnSize().x, DrawnSize().y);
@@ -114,9 +125,14 @@ private:
     int Display() const { return std::max(SDL_GetWindowDisplayIndex(window_), 0); }
     void Take(const SDL_Event& event, World& world);
     void TakeKey(const SDL_KeyboardEvent& event);
+    bool IsLeftover(const SDL_KeyboardEvent& event);
     void TakeWindow(const SDL_WindowEvent& event, World& world);
-    // From the window's own units, counted from the top left, to the picture's pixels.
-    Vector2 ToPicture(float x, float y) const;
+    void NoticePause(World& world);
+    void KeepPointerInPlace();
+    // From the window's own units, counted from the top left, to the picture's pixels; and back.
+    Vector2 ToPicture(Vector2 place) const;
+    Vector2 ToWindow(Vector2 place) const;
+    Vector2 UnitSize() const;
     void ShowInputState();
 
     SDL_Window* window_;
@@ -124,11 +140,18 @@ private:
     bool isOffscreen_;
     Vector2Int drawn_;
     int rate_ = -1, sync_ = 1;
-    FrameTime lastFrame_ = std::chrono::steady_clock::now();
+    FramePacer pacer_;
     // The layout may change while a key is held: its release must carry the code of its press.
     std::unordered_map<int, std::int32_t> pressed_;
-    bool isTyping_ = false, isCursorShown_ = true;
+    // Keys let go in this frame, and those that were held when the focus went.
+    std::unordered_set<int> released_, heldAtLoss_;
+    Uint32 focusTime_ = 0;
+    bool isTyping_ = false, isCursorShown_ = true, isPaused_ = false;
     Vector2 textPlace_;
+    // In the window's own units, once the mouse has moved, and the picture that it was last counted in.
+    std::optional<Vector2> mouse_;
+    Rect picture_;
+    Vector2Int pictureSize_;
 };
 
 void SdlWindow::SetMode(WindowMode mode, Vector2Int size, double ratePerSecond) {
@@ -185,36 +208,60 @@ void SdlWindow::WaitForNextFrame() {
         const bool isKnown = SDL_GetCurrentDisplayMode(Display(), &mode) == 0 && mode.refresh_rate > 0;
         rate = isKnown ? mode.refresh_rate * 1.05 : 63;
     }
-    const auto due =
-        lastFrame_ + std::chrono::duration_cast<FrameTime::duration>(std::chrono::duration<double>(1 / rate));
-    std::this_thread::sleep_until(due);
-    // After a long frame the next ones don't hurry.
-    lastFrame_ = std::max(due, std::chrono::steady_clock::now() - std::chrono::milliseconds(2));
+    pacer_.Wait(rate);
 }
 
-Vector2 SdlWindow::ToPicture(float x, float y) const {
-    int width = 1, height = 1;
-    SDL_GetWindowSize(window_, &width, &height);
-    const Vector2 pixels = PixelSize().ToFloat(), drawn = DrawnSize().ToFloat();
+Vector2 SdlWindow::UnitSize() const {
+    Vector2Int size{1, 1};
+    SDL_GetWindowSize(window_, &size.x, &size.y);
+    return {static_cast<float>(std::max(size.x, 1)), static_cast<float>(std::max(size.y, 1))};
+}
+
+Vector2 SdlWindow::ToPicture(Vector2 place) const {
+    const Vector2 units = UnitSize(), pixels = PixelSize().ToFloat(), drawn = DrawnSize().ToFloat();
     const Rect picture = PictureRect();
     if (picture.width <= 0 || picture.height <= 0) return {};
-    const Vector2 inWindow{x / static_cast<float>(width) * pixels.x,
-                           (1 - y / static_cast<float>(height)) * pixels.y};
+    const Vector2 inWindow{place.x / units.x * pixels.x, (1 - place.y / units.y) * pixels.y};
     return {(inWindow.x - picture.x) / picture.width * drawn.x,
             (inWindow.y - picture.y) / picture.height * drawn.y};
+}
+
+Vector2 SdlWindow::ToWindow(Vector2 place) const {
+    const Vector2 units = UnitSize(), pixels = PixelSize().ToFloat(), drawn = DrawnSize().ToFloat();
+    const Rect picture = PictureRect();
+    if (picture.width <= 0 || picture.height <= 0) return {};
+    return {(picture.x + place.x / drawn.x * picture.width) / pixels.x * units.x,
+            (1 - (picture.y + place.y / drawn.y * picture.height) / pixels.y) * units.y};
+}
+
+// Restored windows tell of it in several ways, so we look at the state.
+void SdlWindow::NoticePause(World& world) {
+    const bool isMinimized = SDL_GetWindowFlags(window_) & SDL_WINDOW_MINIMIZED;
+    if (isMinimized == isPaused_) return;
+    isPaused_ = isMinimized;
+    world.NotifyPause(isPaused_);
+}
+
+// The mouse stands still while the picture below it takes another size.
+void SdlWindow::KeepPointerInPlace() {
+    const Rect picture = PictureRect();
+    const Vector2Int size = DrawnSize();
+    if (picture == picture_ && size == pictureSize_) return;
+    picture_ = picture;
+    pictureSize_ = size;
+    if (mouse_) Input::Shared().Push(PointerInput{ToPicture(*mouse_)});
 }
 
 void SdlWindow::Take(const SDL_Event& event, World& world) {
     Input& input = Input::Shared();
     const auto mouse = [&](int x, int y) {
         // The middle of the pixel.
-        input.Push(PointerInput{ToPicture(static_cast<float>(x) + 0.5f, static_cast<float>(y) + 0.5f)});
+        mouse_ = {static_cast<float>(x) + 0.5f, static_cast<float>(y) + 0.5f};
+        input.Push(PointerInput{ToPicture(*mouse_)});
     };
     const auto finger = [&](TouchInput::Kind kind) {
-        int width = 1, height = 1;
-        SDL_GetWindowSize(window_, &width, &height);
-        const Vector2 place = ToPicture(event.tfinger.x * static_cast<float>(width),
-                                        event.tfinger.y * static_cast<float>(height));
+        const Vector2 units = UnitSize();
+        const Vector2 place = ToPicture({event.tfinger.x * units.x, event.tfinger.y * units.y});
         input.Push(TouchInput{event.tfinger.fingerId, kind, place});
     };
     switch (event.type) {
@@ -263,6 +310,12 @@ void SdlWindow::Take(const SDL_Event& event, World& world) {
     }
 }
 
+// A key that is held while the focus comes back goes on repeating, and the first repeat looks like a press.
+bool SdlWindow::IsLeftover(const SDL_KeyboardEvent& event) {
+    return heldAtLoss_.erase(event.keysym.scancode) > 0 &&
+           event.timestamp - focusTime_ < kRepeatMilliseconds;
+}
+
 void SdlWindow::TakeKey(const SDL_KeyboardEvent& event) {
     const bool isDown = event.type == SDL_KEYDOWN;
     Input& input = Input::Shared();
@@ -272,7 +325,9 @@ void SdlWindow::TakeKey(const SDL_KeyboardEvent& event) {
         return;
     }
     std::int32_t code = 0;
+    if (!isDown) released_.insert(event.keysym.scancode);
     if (isDown) {
+        if (IsLeftover(event)) return;
         code = pressed_[event.keysym.scancode] = CodeOfKey(event.keysym);
     } else if (const auto pressed = pressed_.extract(event.keysym.scancode)) {
         code = pressed.mapped();
@@ -285,17 +340,16 @@ void SdlWindow::TakeWindow(const SDL_WindowEvent& event, World& world) {
         case SDL_WINDOWEVENT_FOCUS_GAINED:
         case SDL_WINDOWEVENT_FOCUS_LOST: {
             const bool hasFocus = event.event == SDL_WINDOWEVENT_FOCUS_GAINED;
-            if (!hasFocus) pressed_.clear();
+            // The releases came just before.
+            if (hasFocus)
+                focusTime_ = event.timestamp;
+            else
+                heldAtLoss_ = released_;
+            pressed_.clear();
             Input::Shared().Push(FocusInput{hasFocus});
             world.NotifyFocus(hasFocus);
             break;
         }
-        case SDL_WINDOWEVENT_MINIMIZED:
-            world.NotifyPause(true);
-            break;
-        case SDL_WINDOWEVENT_RESTORED:
-            world.NotifyPause(false);
-            break;
         default:
             break;
     }
@@ -308,20 +362,16 @@ void SdlWindow::ShowInputState() {
         isCursorShown_ = input.IsCursorVisible();
         SDL_ShowCursor(isCursorShown_ ? SDL_ENABLE : SDL_DISABLE);
     }
-    const bool isTyping = input.TextMode() == TextInputMode::On;
+    const bool isTyping = input.TakesText();
     if (isTyping != isTyping_) {
         isTyping_ = isTyping;
         isTyping ? SDL_StartTextInput() : SDL_StopTextInput();
     }
     if (isTyping && !(input.TextPlace() == textPlace_)) {
         textPlace_ = input.TextPlace();
-        const Vector2 drawn = DrawnSize().ToFloat();
-        int width = 1, height = 1;
-        SDL_GetWindowSize(window_, &width, &height);
-        const SDL_Rect place{static_cast<int>(textPlace_.x / drawn.x * static_cast<float>(width)),
-                             static_cast<int>((1 - textPlace_.y / drawn.y) * static_cast<float>(height)), 1,
-                             20};
-        SDL_SetTextInputRect(&place);
+        const Vector2 place = ToWindow(textPlace_);
+        const SDL_Rect area{ToInt32(place.x), ToInt32(place.y), 1, 20};
+        SDL_SetTextInputRect(&area);
     }
 }
 
@@ -344,6 +394,9 @@ std::unique_ptr<Window> Window::Open(const WindowOptions& options) {
         options.isOffscreen ? SDL_WINDOW_HIDDEN : SDL_WINDOW_RESIZABLE | SDL_WINDOW_ALLOW_HIGHDPI;
     SDL_Window* window = MakeWindow(options, looks | SDL_WINDOW_OPENGL);
     const SDL_GLContext context = window ? SDL_GL_CreateContext(window) : nullptr;
+    if (!context)
+        LogWarning(std::string("There is no graphics context: the game runs, but draws nothing: ") +
+                   SDL_GetError());
     if (!window) window = MakeWindow(options, looks);
     if (!window) {
         LogWarning(std::string("No window can be opened, so the game runs without one: ") + SDL_GetError());

@@ -1,6 +1,8 @@
 #include "engine/window/window.h"
 #include "engine/input/input.h"
+#include "engine/scene/object.h"
 #include "engine/scene/world.h"
+#include "engine/window/frame_pacer.h"
 #include "engine/window/screen.h"
 #include "engine/window/sdl_keys.h"
 
@@ -45,9 +47,98 @@ TEST(Windows, PictureKeepsItsShapeInTheWindow) {
     EXPECT_EQ(window->PictureRect(), (Rect{250, 0, 500, 500}));
 }
 
-TEST(Windows, PassEventsOnToInputAndWorld) {
-    // Never closed: see PictureTest::Device.
+// Never closed: see PictureTest::Device.
+Window& OffscreenWindow() {
     static Window& window = *Window::Open({.width = 640, .height = 360, .isOffscreen = true}).release();
+    return window;
+}
+
+void MoveMouse(int x, int y) {
+    SDL_Event event{};
+    event.type = SDL_MOUSEMOTION;
+    event.motion.x = x;
+    event.motion.y = y;
+    SDL_PushEvent(&event);
+}
+
+TEST(Windows, AFullScreenWindowDrawnSmallerCountsThePointerInItsOwnPixels) {
+    Window& window = OffscreenWindow();
+    Input::Shared().Reset();
+    World world;
+    window.SetMode(WindowMode::Windowed, {1920, 1080});
+    window.Update(world);
+    ASSERT_EQ(window.PixelSize(), Vector2Int(1920, 1080));
+    window.SetMode(WindowMode::FullScreenWindow, {1280, 720});
+    MoveMouse(1919, 0);
+    window.Update(world);
+    Input::Shared().BeginFrame();
+    EXPECT_NEAR(Input::Shared().Pointer().x, 1280, 1);
+    EXPECT_NEAR(Input::Shared().Pointer().y, 720, 1);
+    EXPECT_EQ(world.Module<Screen>().Size(), Vector2(1280, 720));
+    // Another size below a mouse that stands still.
+    window.SetDrawnSize({640, 360});
+    window.Update(world);
+    Input::Shared().BeginFrame();
+    EXPECT_NEAR(Input::Shared().Pointer().x, 640, 1);
+    EXPECT_NEAR(Input::Shared().Pointer().y, 360, 1);
+    window.SetMode(WindowMode::Windowed, {640, 360});
+}
+
+TEST(FramePacer, KeepsFramesApartAndDoesNotHurryAfterALongOne) {
+    using namespace std::chrono_literals;
+    const FramePacer::Time start{};
+    FramePacer pacer(start);
+    EXPECT_EQ(pacer.Next(start + 5ms, 50), start + 20ms);
+    EXPECT_EQ(pacer.Next(start + 25ms, 50), start + 40ms);
+    EXPECT_LE(pacer.Next(start + 1s, 50), start + 1s);
+    EXPECT_GE(pacer.Next(start + 1s, 50), start + 1015ms);
+}
+
+// What the game is told of its window.
+struct Listener : Component {
+    std::string heard;
+    void OnApplicationFocus(bool hasFocus) override { heard += hasFocus ? "focus " : "blur "; }
+    void OnApplicationPause(bool isPaused) override { heard += isPaused ? "pause " : "resume "; }
+    void OnApplicationQuit() override { heard += "quit "; }
+};
+
+TEST(Windows, LosingTheFocusReleasesKeysAndTellsTheGameWhichGoesOn) {
+    Window& window = OffscreenWindow();
+    Input::Shared().Reset();
+    World world;
+    Listener& listener = world.Create("Listener").Add<Listener>();
+    SDL_Event event{};
+    event.type = SDL_KEYDOWN;
+    event.key.keysym = {SDL_SCANCODE_W, SDLK_w, 0, 0};
+    SDL_PushEvent(&event);
+    window.Update(world);
+    world.Step(0.02);
+    Input::Shared().BeginFrame();
+    ASSERT_TRUE(Input::Shared().IsHeld('w'));
+    const auto update = [&](std::initializer_list<SDL_Event> events) {
+        for (SDL_Event each : events) SDL_PushEvent(&each);
+        window.Update(world);
+        Input::Shared().BeginFrame();
+    };
+    SDL_Event release = event, lost{}, gained{};
+    release.type = SDL_KEYUP;
+    lost.type = gained.type = SDL_WINDOWEVENT;
+    lost.window.event = SDL_WINDOWEVENT_FOCUS_LOST;
+    gained.window.event = SDL_WINDOWEVENT_FOCUS_GAINED;
+    update({release, lost});
+    EXPECT_TRUE(Input::Shared().WentUp('w'));
+    // Still under the finger, so the system repeats it; only a new press counts.
+    update({gained, event});
+    EXPECT_FALSE(Input::Shared().IsHeld('w'));
+    update({release, event});
+    EXPECT_TRUE(Input::Shared().WentDown('w'));
+    update({release});
+    EXPECT_FALSE(world.WantsToQuit());
+    EXPECT_EQ(listener.heard, "blur focus ");
+}
+
+TEST(Windows, PassEventsOnToInputAndWorld) {
+    Window& window = OffscreenWindow();
     ASSERT_TRUE(window.HasContext());
     Input::Shared().Reset();
     World world;

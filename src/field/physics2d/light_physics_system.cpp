@@ -8,6 +8,25 @@
 #include <cmath>
 
 namespace game {
+namespace {
+
+// Runs the enabled systems of a world in each fixed step.
+class LightPhysicsSteps {
+public:
+    explicit LightPhysicsSteps(World& world) {
+        world.AddToFrame(FramePlace::FixedStep, -100, [this] { Run(); });
+    }
+    std::vector<LightPhysicsSystem*> systems;
+
+private:
+    void Run() {
+        // By index: a listener may switch systems on and off.
+        for (std::size_t at = 0; at < systems.size(); ++at)
+            if (systems[at]->AutoSimulate()) systems[at]->Simulate();
+    }
+};
+
+}  // namespace
 
 REGISTER_TYPE(LightPhysicsSystem)
     .Property("worldCenter", &LightPhysicsSystem::WorldCenter,
@@ -109,6 +128,7 @@ void LightPhysicsSystem::NotifyQueryPoseChanged() {
 
 void LightPhysicsSystem::OnEnable() {
     instance_ = this;
+    World().Module<LightPhysicsSteps>().systems.push_back(this);
     LightBody2D::BindRuntimeWorld(world_.Bodies());
     for (const Ref<LightCollider2D>& pending : pendingColliders_) world_.RegisterCollider(pending.Get());
     pendingColliders_.clear();
@@ -118,12 +138,9 @@ void LightPhysicsSystem::OnEnable() {
 
 void LightPhysicsSystem::OnDisable() {
     if (instance_ == this) instance_ = nullptr;
+    std::erase(World().Module<LightPhysicsSteps>().systems, this);
     LightBody2D::UnbindRuntimeWorld(world_.Bodies());
     world_.Reset();
-}
-
-void LightPhysicsSystem::OnFixedUpdate() {
-    if (autoSimulate_) Simulate();
 }
 
 }  // namespace game

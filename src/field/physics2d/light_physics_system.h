@@ -13,8 +13,8 @@ namespace game {
 // bullets against them. Colliders report themselves; one that is enabled before any system waits for it.
 class LightPhysicsSystem final : public Component {
 public:
-    // After the scene's other fixed hooks, so that a speed given in a step moves the body in that step.
-    static constexpr int kOrder = 1000;
+    // The scene's other objects find it when they wake up.
+    static constexpr int kOrder = -1000;
 
     LightPhysicsSystem();
     ~LightPhysicsSystem() override;
@@ -73,7 +73,6 @@ public:
 
     void OnEnable() override;
     void OnDisable() override;
-    void OnFixedUpdate() override;
 
 private:
     static inline LightPhysicsSystem* instance_ = nullptr;

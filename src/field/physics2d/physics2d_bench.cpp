@@ -226,13 +226,17 @@ public:
     }
     void Search(Vector2 center, float radius, std::vector<b2Body*>& found) {
         struct Callback final : b2QueryCallback {
+            // The same question as ours: enabled, of a wanted layer, and really touching.
             bool ReportFixture(b2Fixture* fixture) override {
-                if ((fixture->GetBody()->GetPosition() - center).LengthSquared() <= reach * reach)
-                    found->push_back(fixture->GetBody());
+                b2Body* body = fixture->GetBody();
+                if ((body->GetPosition() - center).LengthSquared() <= reach * reach && body->IsEnabled() &&
+                    (fixture->GetFilterData().categoryBits & layers) != 0)
+                    found->push_back(body);
                 return true;
             }
             b2Vec2 center;
             float reach;
+            std::uint16_t layers = 1;
             std::vector<b2Body*>* found;
         } callback;
         callback.center.Set(center.x, center.y);

@@ -46,6 +46,7 @@ public:
     void SetSortingLayerName(const std::string& name);
     std::int32_t SortingOrder() const { return sortingOrder_; }
     void SetSortingOrder(std::int32_t order) { sortingOrder_ = order; }
+    // Masks above it don't cut it then: lists and hints that pop up out of a scroll view show whole.
     bool OverridesSorting() const { return overridesSorting_; }
     void SetOverridesSorting(bool overrides);
 

@@ -14,6 +14,7 @@ struct CanvasContent::Branch {
     Branch* above;
     int node, fade, cut, shape, owner;
     std::uint8_t maskLevel;
+    const Graphic* graphic = nullptr;
 };
 
 CanvasContent::~CanvasContent() = default;
@@ -41,7 +42,8 @@ int CanvasContent::NodeOf(Branch& branch) {
     if (branch.node < 0) {
         const int parent = branch.above ? NodeOf(*branch.above) : -1;
         branch.node = static_cast<int>(nodes_.size());
-        nodes_.push_back({branch.transform, parent, 0, {}, true});
+        nodes_.push_back(
+            {branch.transform, parent, 0, {}, true, branch.above ? branch.above->graphic : nullptr, {}});
     }
     return branch.node;
 }
@@ -52,6 +54,8 @@ void CanvasContent::ListBelow(SceneObject& object, Branch outer) {
     here.transform = &object.Transform();
     here.above = outer.transform ? &outer : nullptr;
     here.node = -1;
+    const auto* graphicHere = object.TryGet<Graphic>();
+    here.graphic = graphicHere && graphicHere->IsLive() ? graphicHere : nullptr;
 
     if (auto* canvas = object.TryGet<Canvas>()) {
         if (canvas != &canvas_ && (!canvas->IsLive() || canvas->OverridesSorting())) return;
@@ -131,14 +135,16 @@ bool CanvasContent::PlaceNodes() {
         const Node& parent = nodes_[static_cast<std::size_t>(node.parent)];
         // A move of anything above counts for all below it, so equal differences mean an equal place.
         const std::uint32_t moves = node.transform->MoveCount() - canvasMoves;
-        node.isMoved = parent.isMoved || moves != node.moves || arePlacesMarked_;
+        const Vector2 shift = node.carrier ? node.carrier->contentShift_ : Vector2{};
+        node.isMoved = parent.isMoved || moves != node.moves || shift != node.shift || arePlacesMarked_;
         if (!node.isMoved) continue;
         const Transform& transform = *node.transform;
         if (&transform.Object().Parent()->Transform() != parent.transform) return false;
         node.moves = moves;
+        node.shift = shift;
         node.toCanvas =
-            parent.toCanvas * Matrix4::FromTransform(transform.LocalPosition(), transform.LocalRotation(),
-                                                     transform.LocalScale());
+            parent.toCanvas * Matrix4::FromTransform(transform.LocalPosition() + Vector3(shift),
+                                                     transform.LocalRotation(), transform.LocalScale());
     }
     return true;
 }
@@ -217,8 +223,8 @@ void CanvasContent::UpdateElement(Element& element) {
     };
     Vector2 least = mesh.Vertices()[0].position.XY(), most = least;
     for (const Vertex& vertex : mesh.Vertices()) {
-        least = {std::fmin(least.x, vertex.position.x), std::fmin(least.y, vertex.position.y)};
-        most = {std::fmax(most.x, vertex.position.x), std::fmax(most.y, vertex.position.y)};
+        least = {std::min(least.x, vertex.position.x), std::min(least.y, vertex.position.y)};
+        most = {std::max(most.x, vertex.position.x), std::max(most.y, vertex.position.y)};
     }
     include(least);
     include(most);

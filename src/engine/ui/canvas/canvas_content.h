@@ -41,6 +41,9 @@ private:
         std::uint32_t moves;
         Matrix4 toCanvas;
         bool isMoved;
+        // On the object above it: what lies on that may be shifted.
+        const Graphic* carrier;
+        Vector2 shift;
     };
     struct Fade {
         Ref<CanvasGroup> group;

@@ -57,8 +57,6 @@ void CanvasContent::CollectHits(Vector2 screenPoint, std::vector<PointerHit>& hi
     Update();
     Camera* const camera = canvas_.EventCamera();
     if (camera && !camera->PixelRect().Contains(screenPoint)) return;
-    if (camera && !camera->Draws(canvas_.Object().Layer()) && canvas_.Root().Mode() == CanvasMode::World)
-        return;
     const RectTransform& rect = *canvas_.Transform().TryRect();
     Vector3 world;
     if (!ScreenToWorld(rect, screenPoint, camera, world)) return;

@@ -1,6 +1,8 @@
 // From the list of graphics to as few runs of triangles as their order allows.
 
 #include "engine/scene/object.h"
+
+#include "engine/render/point_mover.h"
 #include "engine/ui/canvas/canvas_content.h"
 #include "engine/ui/graphics/graphic.h"
 
@@ -120,16 +122,26 @@ void CanvasContent::EmitPiece(Run& run, const Piece& piece) {
         return;
     }
     // A label on several glyph pages has a run for each: take over only the vertices of this one.
-    std::uint32_t least = UINT32_MAX, most = 0;
-    for (std::uint32_t i = 0; i < source.indexCount; ++i) {
+    const bool isWhole = mesh.Runs().size() == 1;
+    std::uint32_t least = isWhole ? 0 : UINT32_MAX, most = isWhole ? mesh.VertexCount() - 1 : 0;
+    for (std::uint32_t i = 0; i < source.indexCount && !isWhole; ++i) {
         least = std::min(least, index[i]);
         most = std::max(most, index[i]);
     }
     const auto offset = static_cast<std::uint32_t>(vertices_.size()) - run.firstVertex;
     if (offset + (most - least) > kMaxVertices) return;
-    for (std::uint32_t i = least; i <= most; ++i) vertices_.push_back(place(mesh.Vertices()[i]));
+    const std::size_t first = vertices_.size();
+    vertices_.insert(vertices_.end(), mesh.Vertices().begin() + least, mesh.Vertices().begin() + most + 1);
+    const PointMover move(toCanvas);
+    const bool isTinted = element.tint != Color::White();
+    for (std::size_t i = first; i < vertices_.size(); ++i) {
+        vertices_[i].position = move(vertices_[i].position);
+        if (isTinted) vertices_[i].color = vertices_[i].color * element.tint;
+    }
+    const std::size_t firstIndex = indices_.size();
+    indices_.resize(firstIndex + source.indexCount);
     for (std::uint32_t i = 0; i < source.indexCount; ++i)
-        indices_.push_back(static_cast<std::uint16_t>(index[i] - least + offset));
+        indices_[firstIndex + i] = static_cast<std::uint16_t>(index[i] - least + offset);
 }
 
 }  // namespace engine

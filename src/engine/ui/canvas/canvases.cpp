@@ -1,6 +1,7 @@
 #include "engine/ui/canvas/canvases.h"
 
 #include "engine/render/camera.h"
+#include "engine/render/sorting_group.h"
 #include "engine/render/sorting_layers.h"
 #include "engine/scene/object.h"
 #include "engine/ui/canvas/canvas.h"
@@ -9,7 +10,7 @@
 #include "engine/ui/layout/layouts.h"
 
 #include <algorithm>
-#include <tuple>
+#include <span>
 
 namespace engine {
 
@@ -127,22 +128,45 @@ void Canvases::BeforeDraw() {
 
 // ---- hits
 
+int Canvases::CameraOf(const Canvas& canvas) const {
+    const Canvas& root = canvas.Root();
+    // Overlays lie over all cameras.
+    if (canvas.IsOverlay()) return INT32_MAX;
+    const std::vector<Camera*>& cameras = world_.Module<Cameras>().Live();
+    for (std::size_t i = cameras.size(); i-- > 0;)
+        // Every camera of its layer shows a canvas in the world, whichever it takes points from.
+        if (root.Mode() == CanvasMode::World ? cameras[i]->Draws(canvas.Object().Layer())
+                                             : cameras[i] == root.EventCamera())
+            return static_cast<int>(i);
+    return -1;
+}
+
+void Canvases::RankCanvas(Canvas& canvas) {
+    const int camera = CameraOf(canvas);
+    if (camera < 0) return;
+    const std::size_t first = places_.size();
+    places_.push_back({sorting_layers::RankOf(canvas.SortingLayer()), canvas.SortingOrder(),
+                       -canvas.Transform().Position().z, canvas.InstanceId()});
+    for (const SortingGroup* group = SortingGroup::Nearest(&canvas.Object()); group;
+         group = group->sortsAtRoot ? nullptr : SortingGroup::Nearest(group->Object().Parent()))
+        places_.push_back({sorting_layers::RankOf(group->SortingLayer()), group->SortingOrder(),
+                           -group->Transform().Position().z, group->InstanceId()});
+    std::reverse(places_.begin() + static_cast<std::ptrdiff_t>(first), places_.end());
+    ranks_.push_back({&canvas, camera, first, places_.size() - first});
+}
+
 void Canvases::CollectHits(Vector2 screenPoint, std::vector<PointerHit>& hits) {
-    const auto& cameras = world_.Module<Cameras>().Live();
     ranks_.clear();
-    for (Canvas* canvas : canvases_) {
-        if (!canvas->IsItem() || !canvas->Root().IsLive() || !canvas->content_->CanBeHit()) continue;
-        const Camera* camera = canvas->EventCamera();
-        // Overlays lie over all cameras.
-        const auto place = std::find(cameras.begin(), cameras.end(), camera);
-        if (place == cameras.end() && !canvas->IsOverlay()) continue;
-        ranks_.push_back({canvas, camera ? static_cast<int>(place - cameras.begin()) : INT32_MAX,
-                          sorting_layers::RankOf(canvas->SortingLayer()), canvas->SortingOrder(),
-                          -canvas->Transform().Position().z, canvas->InstanceId()});
-    }
-    std::sort(ranks_.begin(), ranks_.end(), [](const Rank& a, const Rank& b) {
-        return std::tie(a.camera, a.layer, a.order, a.depth, a.id) >
-               std::tie(b.camera, b.layer, b.order, b.depth, b.id);
+    places_.clear();
+    for (Canvas* canvas : canvases_)
+        if (canvas->IsItem() && canvas->Root().IsLive() && canvas->content_->CanBeHit()) RankCanvas(*canvas);
+    std::sort(ranks_.begin(), ranks_.end(), [this](const Rank& a, const Rank& b) {
+        if (a.camera != b.camera) return a.camera > b.camera;
+        const auto path = [this](const Rank& rank) {
+            return std::span(places_).subspan(rank.first, rank.count);
+        };
+        const auto pathA = path(a), pathB = path(b);
+        return std::lexicographical_compare(pathB.begin(), pathB.end(), pathA.begin(), pathA.end());
     });
     for (std::size_t i = 0; i < ranks_.size(); ++i)
         ranks_[i].canvas->content_->CollectHits(screenPoint, hits);

@@ -5,6 +5,7 @@
 #include "engine/scene/world.h"
 #include "engine/ui/pointer/pointer_event.h"
 
+#include <compare>
 #include <vector>
 
 namespace engine {
@@ -49,21 +50,31 @@ private:
         Color from, to;
         float elapsed, seconds;
     };
-    // Where a canvas stands among those that can be hit.
+    // What decides the order within one camera's list, as in drawing.
+    struct Place {
+        int layer;
+        std::int32_t order;
+        float nearness;
+        std::int32_t id;
+        auto operator<=>(const Place&) const = default;
+    };
+    // Where a canvas stands among those that can be hit: the sorting groups around it from the outermost in,
+    // then its own place. `first` and `count` are a part of places_.
     struct Rank {
         Canvas* canvas;
         int camera;
-        int layer;
-        std::int32_t order;
-        float depth;
-        std::int32_t id;
+        std::size_t first, count;
     };
+    void RankCanvas(Canvas& canvas);
+    // Its place among the cameras, the last drawn highest; −1 when none shows it.
+    int CameraOf(const Canvas& canvas) const;
 
     World& world_;
     std::vector<Canvas*> canvases_;
     std::vector<Ref<Graphic>> marked_, spare_;
     std::vector<TintFade> fades_;
     std::vector<Rank> ranks_;
+    std::vector<Place> places_;
     Ref<SceneObject> fitting_;
     Receiver receiver_;
 };

@@ -39,6 +39,11 @@ public:
     const engine::Color& Tint() const { return tint_; }
     void SetTint(const engine::Color& tint, float seconds = 0);
 
+    // What lies on this graphic is drawn so much further, in its units; nothing really moves. So a caption
+    // sinks with its pressed button.
+    Vector2 ContentShift() const { return contentShift_; }
+    void SetContentShift(Vector2 shift) { contentShift_ = shift; }
+
     RectTransform& Rect() const;
     // The nearest canvas above, active or not; null outside every canvas.
     engine::Canvas* Canvas() const;
@@ -82,6 +87,7 @@ private:
     friend class engine::CanvasContent;
 
     engine::Color color_, tint_;
+    Vector2 contentShift_;
     // Who draws it at present.
     Ref<engine::Canvas> listedIn_;
     Ref<engine::Material> material_;

@@ -229,5 +229,35 @@ TEST_F(GraphicsTest, CanvasIsOneItemAmongTheSpritesOfItsCamera) {
     EXPECT_COLOR_NEAR(Pixel(50, 50), kRed, 2);
 }
 
+TEST_F(GraphicsTest, PlainObjectsAmongPlainOnesKeepTheOrderOfTheTree) {
+    SceneObject& shelf = world_.Create("Shelf", canvas_);
+    SceneObject& first = world_.Create("First", &shelf);
+    SceneObject& second = world_.Create("Second", &shelf);
+    Image& red = Add({0, 0, 40, 40}, {1, 0, 0, 1}, &first);
+    Add({0, 0, 40, 40}, {0, 1, 0, 1}, &second);
+    StepAndCapture();
+    const Vector2 middle = red.Transform().PointToWorld({20, 20, 0}).XY();
+    const auto shown = [&] { return PixelAfterStep(static_cast<int>(middle.x), static_cast<int>(middle.y)); };
+    EXPECT_COLOR_NEAR(shown(), kGreen, 2);
+    first.MoveToEnd();
+    EXPECT_COLOR_NEAR(shown(), kRed, 2);
+    second.SetParent(&first);
+    EXPECT_COLOR_NEAR(shown(), kGreen, 2);
+}
+
+TEST_F(GraphicsTest, ContentSinksWithItsCarrierAndComesBack) {
+    Image& button = Add({20, 20, 40, 40}, {1, 0, 0, 1});
+    Add({10, 10, 10, 10}, {0, 0, 1, 1}, &button.Object());
+    StepAndCapture();
+    EXPECT_COLOR_NEAR(Pixel(35, 38), kBlue, 2);
+    button.SetContentShift({0, -6});
+    StepAndCapture();
+    EXPECT_COLOR_NEAR(Pixel(35, 38), kRed, 2);
+    EXPECT_COLOR_NEAR(Pixel(35, 26), kBlue, 2);
+    button.SetContentShift({});
+    StepAndCapture();
+    EXPECT_COLOR_NEAR(Pixel(35, 38), kBlue, 2);
+}
+
 }  // namespace
 }  // namespace engine

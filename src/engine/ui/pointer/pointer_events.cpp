@@ -120,24 +120,34 @@ void PointerEvents::UpdateMouse(const Input& input) {
     for (int i = 0; i < 3; ++i) {
         Pointer& pointer = PointerFor(kIds[i], kButtons[i]);
         pointer.isSeen = true;
-        Move(pointer, input.Pointer());
-        if (i == 0) {
-            FindHit(pointer);
-            Hover(pointer, pointer.event.hit.object.Get());
-            if (input.Wheel() != Vector2{}) {
-                pointer.event.scroll = input.Wheel();
-                Send<ScrollHandler>(HandlerAbove<ScrollHandler>(pointer.event.hit.object.Get()),
-                                    &pointer.event);
-                pointer.event.scroll = {};
-            }
-        } else {
-            // One look for all buttons.
-            pointer.event.hit = PointerFor(kIds[0], kButtons[0]).event.hit;
+        const bool wentDown = input.MouseWentDown(i), wentUp = input.MouseWentUp(i);
+        // A press counts where it happened, though a fast hand has moved on within the frame.
+        Reach(pointer, wentDown ? input.MouseDownPlace(i) : wentUp ? input.MouseUpPlace(i) : input.Pointer());
+        if (i == 0 && input.Wheel() != Vector2{}) {
+            pointer.event.scroll = input.Wheel();
+            Send<ScrollHandler>(HandlerAbove<ScrollHandler>(pointer.event.hit.object.Get()), &pointer.event);
+            pointer.event.scroll = {};
         }
-        if (input.MouseWentDown(i)) Press(pointer);
+        if (wentDown) Press(pointer);
         Drag(pointer);
-        if (input.MouseWentUp(i)) Release(pointer);
+        if (wentUp) Release(pointer);
+        if (pointer.event.position == input.Pointer()) continue;
+        Reach(pointer, input.Pointer());
+        Drag(pointer);
     }
+}
+
+// Moves the mouse and looks what is there. The left button's record hovers, for all buttons.
+void PointerEvents::Reach(Pointer& pointer, Vector2 position) {
+    Move(pointer, position);
+    const PointerEvent& left = PointerFor(PointerEvent::kMouseLeft, PointerButton::Left).event;
+    if (&left != &pointer.event && left.position == position) {
+        // One look is enough.
+        pointer.event.hit = left.hit;
+        return;
+    }
+    FindHit(pointer);
+    if (&left == &pointer.event) Hover(pointer, pointer.event.hit.object.Get());
 }
 
 void PointerEvents::UpdateTouches(const Input& input) {

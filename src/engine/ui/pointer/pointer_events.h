@@ -59,6 +59,7 @@ private:
     void UpdateMouse(const Input& input);
     void UpdateTouches(const Input& input);
     Pointer& PointerFor(int id, PointerButton button);
+    void Reach(Pointer& pointer, Vector2 position);
     void Move(Pointer& pointer, Vector2 position);
     void FindHit(Pointer& pointer);
     void Hover(Pointer& pointer, SceneObject* object);

@@ -1,5 +1,6 @@
 #include "engine/ui/pointer/pointer_events.h"
 
+#include "engine/render/sorting_group.h"
 #include "engine/render/sprite.h"
 #include "engine/ui/canvas/canvas_group.h"
 #include "engine/ui/graphics/masks.h"
@@ -335,6 +336,95 @@ TEST_F(PointerTest, SelectionFollowsThePressAndAnswersKeysOnce) {
     button.Select();
     ClickAt({500, 500});
     EXPECT_EQ(events.Selected(), nullptr);
+}
+
+TEST_F(PointerTest, SortingGroupsCountForHitsAsForDrawing) {
+    AddCamera();
+    // Two cards in the world; the one of the lower group has the higher order of its own.
+    const auto addCard = [&](const char* name, int groupOrder, int canvasOrder) -> SortingGroup& {
+        SceneObject& unit = world_.Create("Unit");
+        auto& group = unit.Add<SortingGroup>();
+        group.SetSortingOrder(groupOrder);
+        SceneObject& object = world_.Create("Card", &unit);
+        object.Add<HitTester>();
+        object.Add<Canvas>([&](Canvas& canvas) {
+            canvas.SetMode(CanvasMode::World);
+            canvas.SetSortingOrder(canvasOrder);
+        });
+        object.Transform().MakeRect().SetSizeDelta({4, 4});
+        AddImage(object, name, {0, 0, 4, 4});
+        return group;
+    };
+    SortingGroup& low = addCard("Low", 1, 50);
+    addCard("High", 2, 3);
+    Step();
+    const auto topmost = [&] {
+        std::vector<PointerHit> hits;
+        world_.Module<PointerEvents>().CollectHits({500, 500}, hits);
+        return hits.size() == 2 ? hits[0].object->Name() : "not two";
+    };
+    EXPECT_EQ(topmost(), "High");
+    low.SetSortingOrder(3);
+    EXPECT_EQ(topmost(), "Low");
+    low.SetSortingOrder(1);
+    low.SetEnabled(false);
+    EXPECT_EQ(topmost(), "Low") << "without its group the canvas stands in the camera's list by itself";
+}
+
+TEST_F(PointerTest, CanvasThatOnlyAnotherCameraShowsIsHitToo) {
+    AddCamera().layerMask = {Layers::kDefault};
+    Canvas& canvas = AddCanvas(CanvasMode::World);
+    canvas.Transform().MakeRect().SetSizeDelta({4, 4});
+    canvas.Object().SetLayer(Layers::kGridUnit);
+    AddImage(canvas.Object(), "Bar", {0, 0, 4, 4});
+    std::vector<PointerHit> hits;
+    const auto count = [&] {
+        Step();
+        world_.Module<PointerEvents>().CollectHits({500, 500}, hits);
+        return hits.size();
+    };
+    EXPECT_EQ(count(), 0u) << "nobody shows it";
+    SceneObject& upper = world_.Create("UpperCamera");
+    upper.Transform().SetPosition({0, 0, -10});
+    upper.Add<Camera>([](Camera& camera) {
+        camera.kind = CameraKind::Overlay;
+        camera.layerMask = {Layers::kGridUnit};
+    });
+    EXPECT_EQ(count(), 1u);
+}
+
+TEST_F(PointerTest, MasksDoNotCutWhatPopsUpOutOfThem) {
+    SceneObject& window = AddRect(canvas_, "Window", {0, 0, 100, 100});
+    window.Add<RectMask>();
+    SceneObject& popup = AddRect(window, "List", {50, 50, 200, 200});
+    popup.Add<HitTester>();
+    popup.Add<Canvas>().SetOverridesSorting(true);
+    int clicks = 0;
+    AddButton(popup, "Item", {0, 0, 200, 200}, clicks);
+    ClickAt({200, 200});
+    EXPECT_EQ(clicks, 1);
+}
+
+TEST_F(PointerTest, APressCountsWhereItHappenedThoughTheHandMovesOn) {
+    int clicks = 0;
+    AddButton(canvas_, "Button", {0, 0, 100, 100}, clicks);
+    AddHeard(canvas_, "Stick", {200, 0, 100, 100});
+    // All within one frame: to the stick, down, and away.
+    MoveMouse({250, 50});
+    Input::Shared().Push(KeyInput{key::kMouse0, true});
+    MoveMouse({500, 500});
+    Step();
+    EXPECT_EQ(TakeLog(), "Stick enter, Stick down, Stick exit, ");
+    Release();
+    EXPECT_EQ(TakeLog(), "Stick up, ");
+    // A whole click, then away.
+    MoveMouse({50, 50});
+    Input::Shared().Push(KeyInput{key::kMouse0, true});
+    Input::Shared().Push(KeyInput{key::kMouse0, false});
+    MoveMouse({500, 500});
+    Step();
+    Step();
+    EXPECT_EQ(clicks, 1);
 }
 
 }  // namespace

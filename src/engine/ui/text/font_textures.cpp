@@ -36,14 +36,15 @@ Texture& TextureOf(const Font& font, int index) {
     return *page.texture;
 }
 
-Material& TextMaterial(bool isEmboldened) {
-    static const std::unique_ptr<Material> plain = Material::TryCreate(shaders::kText);
-    static const std::unique_ptr<Material> bold = [] {
-        auto material = plain->Copy();
-        material->SetFloat(PropertyIdOf("_FaceDilate"), 0.12f);
-        return material;
-    }();
-    return isEmboldened ? *bold : *plain;
+Material& TextMaterial(bool isEmboldened, int margin) {
+    static std::map<std::pair<bool, int>, std::unique_ptr<Material>> materials;
+    std::unique_ptr<Material>& material = materials[{isEmboldened, margin}];
+    if (!material) {
+        material = Material::TryCreate(shaders::kText);
+        material->SetFloat(PropertyIdOf("_Margin"), static_cast<float>(margin));
+        if (isEmboldened) material->SetFloat(PropertyIdOf("_FaceDilate"), 0.12f);
+    }
+    return *material;
 }
 
 Ref<Font> DefaultFont() {
@@ -51,7 +52,7 @@ Ref<Font> DefaultFont() {
     if (!Font::Default() && !wasTried) {
         wasTried = true;
         const Ref<Font> font = Load<Font>("Fonts/Default");
-        if (!font) LogError("There is no font 'Fonts/Default': texts can't be drawn.");
+        if (!font) LogWarning("There is no font 'Fonts/Default': texts can't be drawn.");
         Font::SetDefault(font);
     }
     return Font::Default();

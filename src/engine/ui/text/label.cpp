@@ -5,8 +5,7 @@
 #include "engine/ui/canvas/canvas.h"
 #include "engine/ui/canvas/points.h"
 #include "engine/ui/text/font_textures.h"
-
-#include <algorithm>
+#include "engine/ui/text/text_mesh.h"
 
 namespace engine {
 namespace {
@@ -98,7 +97,6 @@ void Label::MarkText() {
 TextStyle Label::ShownStyle() const {
     TextStyle style = style_;
     if (!style.font) style.font = DefaultFont();
-    style.color = Color();
     return style;
 }
 
@@ -112,7 +110,10 @@ Vector2 Label::Measure(float width) const {
         isPreferredKnown_ = true;
         return preferred_;
     }
-    if (width != wrapWidth_) wrapped_ = TextLayout::Measure(ShownText(), ShownStyle(), width, Pictures());
+    if (width == wrapWidth_) return wrapped_;
+    // What fits without a limit has no need to wrap.
+    const bool fits = isPreferredKnown_ && preferred_.x <= width;
+    wrapped_ = fits ? preferred_ : TextLayout::Measure(ShownText(), ShownStyle(), width, Pictures());
     wrapWidth_ = width;
     return wrapped_;
 }
@@ -126,10 +127,9 @@ LayoutSizes Label::Measure(LayoutAxis axis) {
 
 void Label::UpdateLayout() {
     const Vector2 area = Rect().Size();
-    if (!isLayoutMarked_ && area == layoutArea_ && layoutColor_ == Color()) return;
+    if (!isLayoutMarked_ && area == layoutArea_) return;
     isLayoutMarked_ = false;
     layoutArea_ = area;
-    layoutColor_ = Color();
     layout_.Set(ShownText(), ShownStyle(), area, Pictures());
 }
 
@@ -161,48 +161,17 @@ void Label::OnPrepare() {
 
 void Label::OnPopulateMesh(GraphicMesh& mesh) {
     UpdateLayout();
-    const Vector2 corner = Rect().LocalRect().Min();
-    const std::vector<TextQuad>& quads = layout_.Quads();
-    // All glyphs of a page in one run; pictures follow, since they never lie under letters.
-    const engine::Font* lastFont = nullptr;
-    const auto addPage = [&](const TextQuad& first) {
-        Texture& texture = TextureOf(*first.font, first.page);
-        mesh.Use(&texture, Material() ? Material() : &TextMaterial(first.isEmboldened));
-        const Vector2 texel{1 / static_cast<float>(texture.Width()), 1 / static_cast<float>(texture.Height())};
-        for (const TextQuad& quad : quads) {
-            if (quad.font != first.font || quad.page != first.page || quad.isEmboldened != first.isEmboldened) continue;
-            const engine::Color color = ToColor(quad.color);
-            const float left = quad.place.x + corner.x, bottom = quad.place.y + corner.y;
-            const float right = left + quad.place.width, top = bottom + quad.place.height;
-            const float u0 = quad.texels.x * texel.x, v0 = quad.texels.y * texel.y;
-            const float u1 = quad.texels.XMax() * texel.x, v1 = quad.texels.YMax() * texel.y;
-            mesh.AddQuad({{{left, bottom}, color, {u0, v0, 0, quad.fieldScale}, {0, 0}},
-                          {{left, top}, color, {u0, v1, 0, quad.fieldScale}, {0, 1}},
-                          {{right, top}, color, {u1, v1, 0, quad.fieldScale}, {1, 1}},
-                          {{right, bottom}, color, {u1, v0, 0, quad.fieldScale}, {1, 0}}});
-        }
-    };
-    for (std::size_t i = 0; i < quads.size(); ++i) {
-        const TextQuad& quad = quads[i];
-        if (!quad.font) continue;
-        // Most texts live on one page: look back only when something differs.
-        const auto isSame = [&](const TextQuad& other) {
-            return other.font == quad.font && other.page == quad.page && other.isEmboldened == quad.isEmboldened;
-        };
-        if (lastFont && (isSame(quads[i - 1]) || std::any_of(quads.begin(), quads.begin() + static_cast<std::ptrdiff_t>(i), isSame)))
-            continue;
-        lastFont = quad.font;
-        addPage(quad);
-    }
-    for (const TextQuad& quad : quads) {
-        if (!quad.picture) continue;
-        const auto& sprite = *static_cast<const Sprite*>(quad.picture);
-        mesh.Use(sprite.Texture(), nullptr);
-        engine::Rect place = quad.place;
-        place.x += corner.x;
-        place.y += corner.y;
-        mesh.AddRect(place, sprite.Uv(), ToColor(quad.color));
-    }
+    AddText(layout_, {.corner = Rect().LocalRect().Min(), .color = Color(), .material = Material()}, mesh,
+            &firstVertices_);
+}
+
+const std::vector<Label::Letter>& Label::RebuildLetters() {
+    MarkMesh();
+    Mesh();
+    letters_.assign(layout_.Markup().characters.size(), {});
+    for (std::size_t i = 0; i < layout_.Quads().size(); ++i)
+        letters_[static_cast<std::size_t>(layout_.Quads()[i].character)] = {true, firstVertices_[i]};
+    return letters_;
 }
 
 }  // namespace engine

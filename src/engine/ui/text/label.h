@@ -23,7 +23,6 @@ public:
     // Setting the same text again costs nothing; a text that fits the old one's memory allocates nothing.
     void SetText(std::string_view text);
 
-    // The colour in it is unused: a graphic has one already.
     const TextStyle& Style() const { return style_; }
     void SetStyle(const TextStyle& style);
     // Font, size, weight, alignment, spacing, colour, material and sheet.
@@ -71,6 +70,16 @@ public:
     // The id of the link under a point of the screen; null when there is none.
     const std::string* LinkAt(Vector2 screenPoint);
 
+    // One for each character that is shown; tags are none.
+    struct Letter {
+        // Blanks have no quad.
+        bool isVisible = false;
+        std::uint32_t firstVertex = 0;
+    };
+    // Builds the mesh afresh, which undoes what was done to it, and says where in it each letter lies. Its
+    // four vertices may be moved in Mesh().Vertices(); UploadMesh() shows them so until the next rebuild.
+    const std::vector<Letter>& RebuildLetters();
+
     // Lays the text out and tells of it, now instead of before drawing.
     void ForceUpdate();
     // Names every label whose text has changed, once for each change, when it is laid out. Listeners may rebuild
@@ -100,8 +109,10 @@ private:
     Ref<SpriteSheet> sheet_;
     std::function<std::string(const std::string&)> preprocess_;
     TextLayout layout_;
+    // Of each quad of the layout, in the mesh.
+    std::vector<std::uint32_t> firstVertices_;
+    std::vector<Letter> letters_;
     Vector2 layoutArea_;
-    engine::Color layoutColor_;
     bool isLayoutMarked_ = true;
     bool hasNews_ = false;
     // Without a limit, and at the last width that was asked for: layouts ask several times.

@@ -32,10 +32,15 @@ std::function<Ref<SpriteSheet>(const std::string&)>& SheetProvider() {
 
 InlinePicture PictureOf(const SheetCharacter& character) {
     const Sprite* sprite = character.sprite.Get();
-    if (!sprite) return {0, 0, 0, 0, 0, nullptr};
+    if (!sprite) return {0, 0, 0, 0, 0, {}};
     const Rect pixels = sprite->PixelRect();
     const float height = character.scale, width = height * pixels.width / std::max(pixels.height, 1.0f);
-    return {width, height, character.bearingX, character.bearingY, character.bearingX + width + character.space, sprite};
+    return {width,
+            height,
+            character.bearingX,
+            character.bearingY,
+            character.bearingX + width + character.space,
+            *character.sprite};
 }
 
 }  // namespace
@@ -72,12 +77,13 @@ const InlinePicture* SpriteSheet::FindAnywhere(SpriteSheet* own, const MarkupSpr
     if (DefaultSheet())
         if (const InlinePicture* found = DefaultSheet()->TryFind(wanted)) return found;
     if (!Provider() || wanted.name.empty()) return nullptr;
-    static std::map<std::string, InlinePicture, std::less<>> provided;
-    const auto known = provided.find(wanted.name);
-    if (known != provided.end()) return &known->second;
     const Ref<Sprite> sprite = Provider()(wanted.name);
     if (!sprite) return nullptr;
-    return &(provided[wanted.name] = PictureOf({.name = wanted.name, .sprite = sprite}));
+    // Kept in place for the layouts that use it; asked anew each time, since a unit may get another picture.
+    static std::map<std::string, InlinePicture, std::less<>> provided;
+    InlinePicture& picture = provided[wanted.name];
+    if (picture.picture.Id() != sprite.Id()) picture = PictureOf({.name = wanted.name, .sprite = sprite});
+    return &picture;
 }
 
 }  // namespace engine

@@ -38,7 +38,8 @@ REGISTER_TYPE(LookSprites)
     .Field("highlighted", &LookSprites::highlighted)
     .Field("pressed", &LookSprites::pressed)
     .Field("selected", &LookSprites::selected)
-    .Field("disabled", &LookSprites::disabled);
+    .Field("disabled", &LookSprites::disabled)
+    .Field("pressedShift", &LookSprites::pressedShift);
 REGISTER_TYPE(Selectable)
     .Property("isInteractable", &Selectable::InteractableSelf, &Selectable::SetInteractable)
     .Property("transition", &Selectable::Transition, &Selectable::SetTransition)

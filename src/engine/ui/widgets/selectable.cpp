@@ -73,6 +73,7 @@ void Selectable::ShowLook(WidgetLook look, bool instantly) {
                                         &sprites_.disabled};
         if (auto* image = dynamic_cast<Image*>(target))
             image->SetOverrideSprite(*sprites[static_cast<int>(look)]);
+        target->SetContentShift(look == WidgetLook::Pressed ? sprites_.pressedShift : Vector2{});
     }
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "engine/base/color.h"
+#include "engine/base/vector.h"
 #include "engine/scene/component.h"
 #include "engine/ui/pointer/pointer_handlers.h"
 
@@ -29,6 +30,8 @@ struct LookTints {
 // Replace the target image's sprite; none keeps its own.
 struct LookSprites {
     Ref<Sprite> highlighted, pressed, selected, disabled;
+    // How far the pressed picture's face lies from the normal one's: a caption on it goes along.
+    Vector2 pressedShift;
 };
 
 // Base of all widgets that answer the pointer: it knows whether it may be used, and shows its state on its

@@ -7,7 +7,8 @@
 namespace game {
 namespace {
 
-constexpr std::int32_t kBatch = 512;
+// Moving a body takes a few nanoseconds: fewer than this aren't worth other threads.
+constexpr std::int32_t kBatch = 8192;
 // Two steps' normals may differ by about 75 degrees; beyond that it is another contact.
 constexpr float kSameContactCosine = 0.25f;
 

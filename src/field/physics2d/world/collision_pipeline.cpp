@@ -57,12 +57,12 @@ void CollisionPipeline::Run(const ColliderRegistry& registry, const SpatialGridM
         FindInjectedPairs(registry, grid);
     const std::chrono::duration<float, std::milli> taken = std::chrono::steady_clock::now() - start;
     counters_.CandidateCompleteMilliseconds = taken.count();
-    counters_.NarrowPhaseHitCount = static_cast<std::int32_t>(hits_.size());
+    counters_.NarrowPhaseHitCount = static_cast<std::int32_t>(hits_[kMoving].size() + hits_[kStatic].size());
     WriteOutputs(registry, flags);
 }
 
 void CollisionPipeline::Reset(const ColliderRegistry& registry, std::uint32_t flags) {
-    hits_.clear();
+    for (Hits& hits : hits_) hits.clear();
     manifolds_.clear();
     rawResults_.clear();
     bodyContacts_.Clear();
@@ -83,77 +83,85 @@ void CollisionPipeline::FindAllPairs(const ColliderRegistry& registry, const Spa
         sources_.insert(sources_.end(), injected.begin(), injected.end());
         sources = sources_;
     }
-    FindHits({registry, sources, dynamics, true, forBodies});
-    const std::size_t firstStatic = hits_.size();
-    FindHits({registry, sources, statics, false, forBodies});
-    SortHitsFrom(firstStatic, registry.ActiveColliderCount());
+    FindHits({registry, sources, {&dynamics, &statics}, true, forBodies});
+    SortHits(hits_[kStatic], registry.ActiveColliderCount());
 }
 
 void CollisionPipeline::FindInjectedPairs(const ColliderRegistry& registry, const SpatialGridManager& grid) {
-    const auto moving = registry.InjectedDynamicSnapshotIndices();
-    CountChecks(grid.ComponentDynamic(), nullptr);
-    FindHits({registry, moving, grid.ComponentDynamic(), false, false});
-    SortHitsFrom(0, registry.ActiveColliderCount());
-    const std::size_t firstStatic = hits_.size();
-    FindHits({registry, moving, grid.ComponentStatic(), false, false});
-    FindHits({registry, registry.InjectedStaticSnapshotIndices(), grid.ComponentDynamic(), false, false});
-    SortHitsFrom(firstStatic, registry.ActiveColliderCount());
+    const GridLayer &dynamics = grid.ComponentDynamic(), &statics = grid.ComponentStatic();
+    CountChecks(dynamics, nullptr);
+    FindHits({registry, registry.InjectedDynamicSnapshotIndices(), {&dynamics, &statics}});
+    // A pair with a static snapshot belongs to the static half, though its partner moves.
+    FindHits({registry, registry.InjectedStaticSnapshotIndices(), {nullptr, &dynamics}});
+    for (Hits& hits : hits_) SortHits(hits, registry.ActiveColliderCount());
 }
 
 void CollisionPipeline::FindHits(const Search& search) {
-    if (search.sources.empty() || search.targets.IsEmpty()) return;
+    if (search.sources.empty()) return;
     const std::size_t pieceCount = (search.sources.size() + kSourcesPerPiece - 1) / kSourcesPerPiece;
-    while (pieces_.size() < pieceCount) pieces_.emplace_back().hits.reserve(kSourcesPerPiece);
+    while (pieces_.size() < pieceCount)
+        for (Hits& hits : pieces_.emplace_back().hits) hits.reserve(kSourcesPerPiece);
     engine::ParallelFor(static_cast<std::int64_t>(pieceCount), 1, [&](std::int32_t begin, std::int32_t end) {
         for (auto piece = static_cast<std::size_t>(begin); piece < static_cast<std::size_t>(end); ++piece)
             SearchPiece(search, piece * kSourcesPerPiece,
                         std::min(search.sources.size(), (piece + 1) * kSourcesPerPiece), pieces_[piece]);
     });
-    const std::size_t capacity = hits_.capacity();
-    ReserveByDoubling(hits_, search.sources.size());
-    for (std::size_t piece = 0; piece < pieceCount; ++piece) {
-        counters_.BroadPhaseCandidateCount += pieces_[piece].candidates;
-        hits_.insert(hits_.end(), pieces_[piece].hits.begin(), pieces_[piece].hits.end());
+    for (const Piece& piece : std::span(pieces_).first(pieceCount))
+        counters_.BroadPhaseCandidateCount += piece.candidates;
+    for (const Half half : {kMoving, kStatic}) {
+        const std::size_t capacity = hits_[half].capacity();
+        ReserveByDoubling(hits_[half], search.sources.size());
+        for (const Piece& piece : std::span(pieces_).first(pieceCount))
+            hits_[half].insert(hits_[half].end(), piece.hits[half].begin(), piece.hits[half].end());
+        if (hits_[half].capacity() != capacity) ++counters_.CandidateBufferGrowthCount;
     }
-    if (hits_.capacity() != capacity) ++counters_.CandidateBufferGrowthCount;
-    counters_.CandidateBufferCapacity = static_cast<std::int32_t>(hits_.capacity());
+    counters_.CandidateBufferCapacity =
+        static_cast<std::int32_t>(hits_[kMoving].capacity() + hits_[kStatic].capacity());
 }
 
 void CollisionPipeline::SearchPiece(const Search& search, std::size_t begin, std::size_t stop, Piece& piece) {
+    for (Hits& hits : piece.hits) hits.clear();
+    piece.candidates = 0;
     const auto snapshots = search.registry.ActiveSnapshots();
     const auto traits = search.registry.ActiveTraits();
+    for (const std::int32_t source : search.sources.subspan(begin, stop - begin)) {
+        const auto at = static_cast<std::size_t>(source);
+        // The grid has refused it when it lies in no cell.
+        const bool isFiled = snapshots[at].MaxCellX >= snapshots[at].MinCellX;
+        if (!isFiled || (traits[at].mask & search.registry.ActiveLayerMask()) == 0) continue;
+        for (const Half half : {kMoving, kStatic})
+            if (search.targets[half]) SearchAround(search, source, half, piece);
+    }
+}
+
+void CollisionPipeline::SearchAround(const Search& search, std::int32_t source, Half half, Piece& piece) {
+    const auto snapshots = search.registry.ActiveSnapshots();
+    const auto traits = search.registry.ActiveTraits();
+    const LightColliderSnapshot& shape = snapshots[static_cast<std::size_t>(source)];
+    const PairTraits& own = traits[static_cast<std::size_t>(source)];
     const std::uint32_t presentLayers = search.registry.ActiveLayerMask();
-    piece.hits.clear();
-    piece.candidates = 0;
+    piece.near.Clear();
+    search.targets[half]->CollectTouching(shape.BoundsMin, shape.BoundsMax, piece.near,
+                                          search.areTargetsToo && half == kMoving ? source + 1 : 0);
+    const std::span<std::int32_t> near = piece.near.Items();
+    const auto end = std::remove_if(near.begin(), near.end(), [&](std::int32_t target) {
+        const PairTraits& other = traits[static_cast<std::size_t>(target)];
+        return !CanBePair(own, other, presentLayers) || (search.forBodies && !CanPushBodies(own, other));
+    });
+    std::sort(near.begin(), end);
+    piece.candidates += static_cast<std::int32_t>(end - near.begin());
     LightCollisionJobResult hit;
-    for (std::size_t at = begin; at < stop; ++at) {
-        const std::int32_t source = search.sources[at];
-        const LightColliderSnapshot& shape = snapshots[static_cast<std::size_t>(source)];
-        const PairTraits& own = traits[static_cast<std::size_t>(source)];
-        if ((own.mask & presentLayers) == 0) continue;
-        piece.near.Clear();
-        search.targets.CollectTouching(shape.BoundsMin, shape.BoundsMax, piece.near,
-                                       search.isSameHalf ? source + 1 : 0);
-        const std::span<std::int32_t> near = piece.near.Items();
-        const auto end = std::remove_if(near.begin(), near.end(), [&](std::int32_t target) {
-            const PairTraits& other = traits[static_cast<std::size_t>(target)];
-            return !CanBePair(own, other, presentLayers) || (search.forBodies && !CanPushBodies(own, other));
-        });
-        std::sort(near.begin(), end);
-        piece.candidates += static_cast<std::int32_t>(end - near.begin());
-        for (const std::int32_t target : near.first(static_cast<std::size_t>(end - near.begin()))) {
-            const std::int32_t low = std::min(source, target), high = std::max(source, target);
-            if (LightPhysicsMath::TryGetCollision(snapshots[static_cast<std::size_t>(low)],
-                                                  snapshots[static_cast<std::size_t>(high)], low, high, hit))
-                piece.hits.push_back(hit);
-        }
+    for (auto target = near.begin(); target != end; ++target) {
+        const std::int32_t low = std::min(source, *target), high = std::max(source, *target);
+        if (LightPhysicsMath::TryGetCollision(snapshots[static_cast<std::size_t>(low)],
+                                              snapshots[static_cast<std::size_t>(high)], low, high, hit))
+            piece.hits[half].push_back(hit);
     }
 }
 
 // By the smaller, then the larger index. Thousands of bullet hits are sorted by counting, first by the one,
 // then by the other index: comparing them took a quarter of the pass.
-void CollisionPipeline::SortHitsFrom(std::size_t first, std::int32_t indexCount) {
-    const std::span<LightCollisionJobResult> hits = std::span(hits_).subspan(first);
+void CollisionPipeline::SortHits(Hits& hits, std::int32_t indexCount) {
     if (hits.size() < static_cast<std::size_t>(indexCount) / 8) {
         std::sort(hits.begin(), hits.end(), [](const auto& a, const auto& b) {
             return a.FirstIndex != b.FirstIndex ? a.FirstIndex < b.FirstIndex : a.SecondIndex < b.SecondIndex;
@@ -169,16 +177,18 @@ void CollisionPipeline::SortHitsFrom(std::size_t first, std::int32_t indexCount)
         for (const LightCollisionJobResult& hit : from)
             to[static_cast<std::size_t>(places_[static_cast<std::size_t>(hit.*index)]++)] = hit;
     };
-    sortBy(&LightCollisionJobResult::SecondIndex, hits, std::span(sortedHits_));
-    sortBy(&LightCollisionJobResult::FirstIndex, std::span(sortedHits_), hits);
+    sortBy(&LightCollisionJobResult::SecondIndex, std::span(hits), std::span(sortedHits_));
+    sortBy(&LightCollisionJobResult::FirstIndex, std::span(sortedHits_), std::span(hits));
 }
 
 // The figures say how crowded the cells are: they tell a designer whether the cell size fits.
 void CollisionPipeline::CountChecks(const GridLayer& dynamics, const GridLayer* statics) {
     const auto count = [&](std::int64_t& total, std::span<const GridLayer::Cell> cells, auto&& checksOf) {
+        std::int32_t occupied = 0;
         for (const GridLayer::Cell& cell : cells) {
             const std::int64_t checks = checksOf(cell);
             if (checks == 0) continue;
+            ++occupied;
             total += checks;
             counters_.MaxCellPairCheckCount = std::max(counters_.MaxCellPairCheckCount, checks);
             counters_.MaxPairCellEntryCount = std::max(counters_.MaxPairCellEntryCount, cell.count);
@@ -187,10 +197,12 @@ void CollisionPipeline::CountChecks(const GridLayer& dynamics, const GridLayer* 
         const std::int64_t budget =
             std::clamp(DivideUp(total, std::max(1, engine::WorkerCount()) * kTargetWorkItemsPerWorker),
                        kMinPairChecksPerWorkItem, kMaxPairChecksPerWorkItem);
-        for (const GridLayer::Cell& cell : cells)
-            if (const std::int64_t checks = checksOf(cell); checks > 0)
-                counters_.PairWorkItemCount +=
-                    checks <= budget ? 1 : static_cast<std::int32_t>(DivideUp(checks, budget));
+        counters_.PairWorkItemCount += occupied;
+        // Mostly no cell is crowded enough to make more than one.
+        if (counters_.MaxCellPairCheckCount > budget)
+            for (const GridLayer::Cell& cell : cells)
+                if (const std::int64_t checks = checksOf(cell); checks > budget)
+                    counters_.PairWorkItemCount += static_cast<std::int32_t>(DivideUp(checks, budget)) - 1;
         counters_.PairCheckBudget = std::max(counters_.PairCheckBudget, static_cast<std::int32_t>(budget));
     };
     count(counters_.DynamicPairCheckUpperBound, dynamics.Cells(),
@@ -209,16 +221,17 @@ void CollisionPipeline::CountChecks(const GridLayer& dynamics, const GridLayer* 
 
 void CollisionPipeline::WriteOutputs(const ColliderRegistry& registry, std::uint32_t flags) {
     const auto snapshots = registry.ActiveSnapshots();
-    for (const LightCollisionJobResult& hit : hits_) {
-        const LightColliderSnapshot& first = snapshots[static_cast<std::size_t>(hit.FirstIndex)];
-        const LightColliderSnapshot& second = snapshots[static_cast<std::size_t>(hit.SecondIndex)];
-        if (flags & RawResults)
-            rawResults_.push_back({hit.FirstIndex, hit.SecondIndex, first.InstanceId, second.InstanceId,
-                                   hit.Normal, hit.ContactPoint, hit.Penetration});
-        if (flags & BodyResults)
-            if (const auto contact = MakeBodyContact(first, second, hit)) bodyContacts_.Add(*contact);
-        if (flags & CollisionEvents) AddManifold(registry, hit, (flags & DebugState) != 0);
-    }
+    for (const Hits& hits : hits_)
+        for (const LightCollisionJobResult& hit : hits) {
+            const LightColliderSnapshot& first = snapshots[static_cast<std::size_t>(hit.FirstIndex)];
+            const LightColliderSnapshot& second = snapshots[static_cast<std::size_t>(hit.SecondIndex)];
+            if (flags & RawResults)
+                rawResults_.push_back({hit.FirstIndex, hit.SecondIndex, first.InstanceId, second.InstanceId,
+                                       hit.Normal, hit.ContactPoint, hit.Penetration});
+            if (flags & BodyResults)
+                if (const auto contact = MakeBodyContact(first, second, hit)) bodyContacts_.Add(*contact);
+            if (flags & CollisionEvents) AddManifold(registry, hit, (flags & DebugState) != 0);
+        }
 }
 
 void CollisionPipeline::AddManifold(const ColliderRegistry& registry, const LightCollisionJobResult& hit,

@@ -6,6 +6,7 @@
 #include "field/physics2d/world/grid_layer.h"
 #include "field/physics2d/world/physics_math.h"
 
+#include <array>
 #include <span>
 #include <vector>
 
@@ -83,10 +84,13 @@ public:
     void Clear();
 
 private:
-    // One piece of a search; put together in order, the pieces give the same list whatever the number of
+    using Hits = std::vector<LightCollisionJobResult>;
+    // Pairs of two moving colliders, and pairs with a static one.
+    enum Half { kMoving, kStatic, kHalfCount };
+    // One piece of a search; put together in order, the pieces give the same lists whatever the number of
     // workers.
     struct Piece {
-        std::vector<LightCollisionJobResult> hits;
+        std::array<Hits, kHalfCount> hits;
         IndexBuffer near;
         std::int32_t candidates = 0;
     };
@@ -94,11 +98,12 @@ private:
     struct Search {
         const ColliderRegistry& registry;
         std::span<const std::int32_t> sources;
-        const GridLayer& targets;
-        // Both are the same half of the grid: each pair is found from its smaller index.
-        bool isSameHalf;
+        // By half; null = not asked for.
+        std::array<const GridLayer*, kHalfCount> targets;
+        // The sources are the moving targets too: such a pair is found from its smaller index.
+        bool areTargetsToo = false;
         // Only pairs that push bodies are wanted.
-        bool forBodies;
+        bool forBodies = false;
     };
 
     void Reset(const ColliderRegistry& registry, std::uint32_t flags);
@@ -106,14 +111,16 @@ private:
     void FindInjectedPairs(const ColliderRegistry& registry, const SpatialGridManager& grid);
     void FindHits(const Search& search);
     static void SearchPiece(const Search& search, std::size_t begin, std::size_t stop, Piece& piece);
-    void SortHitsFrom(std::size_t first, std::int32_t indexCount);
+    static void SearchAround(const Search& search, std::int32_t source, Half half, Piece& piece);
+    void SortHits(Hits& hits, std::int32_t indexCount);
     void CountChecks(const GridLayer& dynamics, const GridLayer* statics);
     void WriteOutputs(const ColliderRegistry& registry, std::uint32_t flags);
     void AddManifold(const ColliderRegistry& registry, const LightCollisionJobResult& hit, bool marksDebug);
 
     std::vector<Piece> pieces_;
     std::vector<std::int32_t> sources_;
-    std::vector<LightCollisionJobResult> hits_, sortedHits_;
+    std::array<Hits, kHalfCount> hits_;
+    Hits sortedHits_;
     std::vector<std::int32_t> places_;
     std::vector<LightCollisionManifold> manifolds_;
     std::vector<LightRawCollisionResult> rawResults_;

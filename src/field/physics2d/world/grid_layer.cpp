@@ -18,6 +18,8 @@ constexpr std::size_t kFirstRoom = 256;
 constexpr std::int32_t kSpansPerPiece = 512;
 // Fewer are filed before other threads have woken up.
 constexpr std::int64_t kMinSharedEntries = 4096;
+// Each band costs a look at every collider.
+constexpr int kMostBands = 4;
 
 bool IsFinite(Vector2 v) {
     return std::isfinite(v.x) && std::isfinite(v.y);
@@ -98,7 +100,7 @@ void GridLayer::FindArea() {
 template <class Visit>
 void GridLayer::ForEachRowOfColliders(Visit visit) const {
     const std::int64_t height = std::int64_t{maxY_} - minY_ + 1;
-    const int bands = entryTotal_ < kMinSharedEntries ? 1 : engine::WorkerCount();
+    const int bands = entryTotal_ < kMinSharedEntries ? 1 : std::min(engine::WorkerCount(), kMostBands);
     engine::ParallelFor(bands, 1, [&](std::int32_t begin, std::int32_t end) {
         const auto first = static_cast<std::int32_t>(minY_ + height * begin / bands);
         const auto last = static_cast<std::int32_t>(minY_ + height * end / bands - 1);
@@ -118,16 +120,21 @@ void GridLayer::FillByTable(std::span<const LightColliderSnapshot> snapshots) {
         std::uint32_t* count = starts_.data() + TableIndex(filed.span.MinX, y) + 2;
         for (std::int32_t x = filed.span.MinX; x <= filed.span.MaxX; ++x) ++*count++;
     });
+    ReserveByDoubling(cells_, cellCount + 1);
+    cells_.resize(cellCount + 1);
+    Cell* cell = cells_.data();
     std::uint32_t sum = 0;
     std::uint32_t* start = starts_.data() + 2;
     for (std::int32_t y = minY_; y <= maxY_; ++y)
         for (std::int32_t x = minX_; x <= maxX_; ++x, ++start) {
             const std::uint32_t count = *start;
-            if (count > 0)
-                cells_.push_back({x, y, static_cast<std::int32_t>(sum), static_cast<std::int32_t>(count)});
+            // Written in any case, kept when it is occupied: that can't be foreseen.
+            *cell = {x, y, static_cast<std::int32_t>(sum), static_cast<std::int32_t>(count)};
+            cell += count > 0;
             sum += count;
             *start = sum;
         }
+    cells_.resize(static_cast<std::size_t>(cell - cells_.data()));
     ForEachRowOfColliders([&](const Filed& filed, std::int32_t y) {
         const std::uint32_t tag =
             static_cast<std::uint32_t>(filed.index) << kIndexShift | (y == filed.span.MinY ? kFirstRow : 0);
@@ -203,9 +210,9 @@ void GridLayer::CollectTouching(Vector2 boundsMin, Vector2 boundsMax, IndexBuffe
     // A collider that lies in several of the cells counts in the first one: past the first column only those
     // that begin in their column do, past the first row only those that begin in their row.
     if (hasTable_) {
-        for (std::int32_t y = y0; y <= y1; ++y) {
+        const std::uint32_t* start = starts_.data() + TableIndex(x0, y0);
+        for (std::int32_t y = y0; y <= y1; ++y, start += width_) {
             const std::uint32_t row = y == y0 ? 0 : kFirstRow;
-            const std::uint32_t* start = starts_.data() + TableIndex(x0, y);
             Scan(start[0], start[1], start[x1 - x0 + 1], row, probe, found);
         }
         return;

@@ -157,6 +157,8 @@ TEST(SpatialGridManager, RefusesBrokenAndHugeShapesAndSaysSoOnce) {
     }
     EXPECT_EQ(log.Count(engine::LogType::Error), 2);
     EXPECT_EQ(scene.world.Grid().Dynamic().EntryCount(), 4);
+    scene.world.SimulateInjectedRawOnly({});
+    EXPECT_TRUE(scene.world.CurrentRawResults().empty()) << "the huge one covers the third";
 }
 
 }  // namespace

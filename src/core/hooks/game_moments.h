@@ -1,0 +1,28 @@
+#pragma once
+
+#include "core/prelude.h"
+#include "core/vocabulary/level_state.h"
+#include "engine/base/event.h"
+
+namespace game {
+
+class ClickableUnit;
+class GridUnit;
+
+// What input and widgets must hear of, although it happens in folders above them. The owner raises it, and
+// shows it under the name by which the others know it:
+//
+//     static inline auto& OnSwitchLevelState = GameMoments::levelStateSwitched;
+struct GameMoments {
+    // A scene is loaded, its picture still black: its build number.
+    static inline Event<std::int32_t> sceneEntered;
+    static inline Event<LevelState> levelStateSwitched;
+    // Whether it is shown now.
+    static inline Event<bool> handbookSwitched, unlockerListSwitched;
+    // Whether the game stands still for it now.
+    static inline Event<bool> settingsPaused, rankingPaused, skillChoicePaused;
+    static inline Event<GridUnit*> unitDragBegan, unitDragEnded;
+    static inline Event<ClickableUnit*> clickableUnitEntered, clickableUnitLeft;
+};
+
+}  // namespace game

@@ -1,0 +1,62 @@
+#pragma once
+
+#include "core/prelude.h"
+#include "core/vocabulary/level_state.h"
+#include "engine/base/ref.h"
+
+#include <functional>
+#include <optional>
+
+namespace engine {
+class Camera;
+class SceneObject;
+}  // namespace engine
+
+namespace game {
+
+// What input and widgets ask of the running game, or tell it to do. The managers that know how set these;
+// unset means that there is no such manager.
+struct GameQuestions {
+    static inline std::function<std::optional<LevelState>()> levelState;
+
+    // ---- the unit in the player's hand
+    static inline std::function<bool()> isUnitPickedUp;
+    static inline std::function<void()> rotatePickedUnit;
+    // Whether the object belongs to a locked chunk that a tap would open.
+    static inline std::function<bool(const engine::SceneObject&)> isOpenableChunk;
+    // Sees the units above the field; null when there is none.
+    static inline std::function<engine::Camera*()> overlayCamera;
+
+    // ---- tips
+    static inline std::function<void()> hideTooltips;
+    // The one that a finger keeps open, and the touch that would open one.
+    static inline std::function<void()> dismissTouchTooltip, cancelTouchTooltipGesture;
+    // Units and recipes of the handbook that the pointer rests on.
+    static inline std::function<void()> releaseHandbookHover;
+
+    // ---- the saved run
+    static inline std::function<bool()> canContinueRun;
+    static inline std::function<void()> continueRun;
+
+    // Asks, or gives a default answer when nobody knows.
+    template <class R, class... Args, class... Given>
+    static R Ask(const std::function<R(Args...)>& question, Given&&... given) {
+        return question ? question(std::forward<Given>(given)...) : R();
+    }
+};
+
+// Changes scenes; the manager that does it derives from this and makes itself known.
+class SceneChanger {
+public:
+    static inline Ref<SceneChanger> current;
+
+    // Build numbers.
+    std::int32_t menuIndex = 1, campIndex = 2, gameplayIndex = 3, endIndex = 4;
+    // Nothing happens while another change is under way.
+    virtual void TransByIndex(std::int32_t sceneIndex) = 0;
+
+protected:
+    ~SceneChanger() = default;
+};
+
+}  // namespace game

@@ -1,0 +1,99 @@
+#include "field/grid/input/input_helper.h"
+
+#include "engine/scene/world.h"
+#include "engine/ui/canvas/canvases.h"
+#include "engine/ui/pointer/event_trigger.h"
+#include "engine/ui/pointer/pointer_events.h"
+#include "engine/ui/widgets/selectable.h"
+
+#include <algorithm>
+
+namespace game {
+namespace {
+
+bool HasTouches() {
+    return !Input::Shared().Touches().empty();
+}
+
+Vector3 PlaceOf(const Touch& touch) {
+    return {touch.position.x, touch.position.y, 0};
+}
+
+bool IsControl(const SceneObject& object) {
+    if (object.TryGetAbove<Selectable>() || object.TryGetAbove<DragHandler>()) return true;
+    return std::ranges::any_of(object.GetAllAbove<EventTrigger>(), [](const EventTrigger* trigger) {
+        return trigger->Handles(PointerEventKind::Drag);
+    });
+}
+
+}  // namespace
+
+bool InputHelper::TryGetActiveTouch(Touch& touch) {
+    touch = {};
+    if (_activeFingerId < 0) return false;
+    const auto touches = Input::Shared().Touches();
+    const auto found = std::ranges::find(touches, _activeFingerId, &Touch::id);
+    if (found == touches.end()) return false;
+    touch = *found;
+    return true;
+}
+
+Vector3 InputHelper::InputPosition() {
+    Touch touch;
+    if (TryGetActiveTouch(touch)) return PlaceOf(touch);
+    if (_activeFingerUp || HasTouches()) return _lastInputPosition;
+    const Vector2 mouse = Input::Shared().Pointer();
+    return {mouse.x, mouse.y, 0};
+}
+
+bool InputHelper::GetInputDown() {
+    return _activeFingerDown || (!HasTouches() && Input::Shared().MouseWentDown(0));
+}
+
+bool InputHelper::GetInput() {
+    Touch touch;
+    return TryGetActiveTouch(touch) || (!HasTouches() && Input::Shared().IsMouseHeld(0));
+}
+
+bool InputHelper::GetInputUp() {
+    return _activeFingerUp || (!HasTouches() && Input::Shared().MouseWentUp(0));
+}
+
+bool InputHelper::IsPointerOverInteractableUI(Vector2 screenPosition) {
+    const World* world = World::TryCurrent();
+    auto* canvases = world ? world->TryModule<Canvases>() : nullptr;
+    if (!canvases) return false;
+    _uiRaycastResults.clear();
+    canvases->CollectHits(screenPosition, _uiRaycastResults);
+    return std::ranges::any_of(_uiRaycastResults,
+                               [](const PointerHit& hit) { return hit.object && IsControl(*hit.object); });
+}
+
+void InputHelper::UpdateState() {
+    _activeFingerDown = _activeFingerUp = false;
+    if (_activeFingerId < 0) {
+        BeginTouch();
+        return;
+    }
+    Touch touch;
+    const bool isThere = TryGetActiveTouch(touch);
+    if (isThere) _lastInputPosition = PlaceOf(touch);
+    if (!isThere || touch.phase == TouchPhase::Ended || touch.phase == TouchPhase::Cancelled) ReleaseTouch();
+}
+
+void InputHelper::BeginTouch() {
+    for (const Touch& touch : Input::Shared().Touches()) {
+        if (touch.phase != TouchPhase::Began || IsPointerOverInteractableUI(touch.position)) continue;
+        _activeFingerId = touch.id;
+        _activeFingerDown = true;
+        _lastInputPosition = PlaceOf(touch);
+        return;
+    }
+}
+
+void InputHelper::ReleaseTouch() {
+    _activeFingerUp = true;
+    _activeFingerId = -1;
+}
+
+}  // namespace game

@@ -1,0 +1,39 @@
+#pragma once
+
+#include "core/prelude.h"
+#include "engine/input/input.h"
+#include "engine/ui/pointer/pointer_event.h"
+
+#include <vector>
+
+namespace game {
+
+// The one pointer that the game reads: the first finger that doesn't begin on a control of the interface, or
+// the mouse while no finger is down. Positions are pixels of the screen.
+class InputHelper {
+public:
+    static bool GetInputDown();
+    static bool GetInput();
+    static bool GetInputUp();
+    static Vector3 InputPosition();
+
+    // −1 when no finger is followed.
+    static std::int32_t ActiveFingerId() { return _activeFingerId; }
+    static bool TryGetActiveTouch(Touch& touch);
+    // Buttons, sliders and the like, usable or not, and whatever can be dragged.
+    static bool IsPointerOverInteractableUI(Vector2 screenPosition);
+
+    // Once a frame, by InputConfig alone.
+    static void UpdateState();
+
+private:
+    static void BeginTouch();
+    static void ReleaseTouch();
+
+    static inline std::int32_t _activeFingerId = -1;
+    static inline bool _activeFingerDown = false, _activeFingerUp = false;
+    static inline Vector3 _lastInputPosition;
+    static inline std::vector<PointerHit> _uiRaycastResults;
+};
+
+}  // namespace game

@@ -1,0 +1,140 @@
+#include "field/grid/input/key_board_manager.h"
+
+#include "engine/registry/register.h"
+#include "engine/storage/preferences.h"
+#include "field/grid/input/gameplay_input_gate.h"
+
+namespace game {
+
+REGISTER_TYPE(KeyBoardManager).Field("dontDestroyOnLoad", &KeyBoardManager::dontDestroyOnLoad);
+
+namespace {
+
+constexpr EKeySlot kSlots[] = {EKeySlot::Primary, EKeySlot::Secondary};
+
+std::size_t IndexOf(EKeySlot slot) {
+    return slot == EKeySlot::Primary ? 0 : 1;
+}
+
+bool IsBetween(EKeyBoardType action, EKeyBoardType first, EKeyBoardType last) {
+    return action >= first && action <= last;
+}
+
+}  // namespace
+
+void KeyBoardManager::OnCreate() {
+    Singleton::OnCreate();
+    LoadAllKeyBindings();
+}
+
+bool KeyBoardManager::IsGameplayInputKey(EKeyBoardType action) {
+    return !IsBetween(action, EKeyBoardType::HandBook, EKeyBoardType::HoverCombineRecipe);
+}
+
+bool KeyBoardManager::IsFixedSystemKey(EKeyBoardType action) {
+    return IsBetween(action, EKeyBoardType::Escape, EKeyBoardType::HoverCombineRecipe);
+}
+
+// ---- this frame
+
+bool KeyBoardManager::Ask(EKeyBoardType action, KeyState state) const {
+    if (GameplayInputGate::IsLocked() && IsGameplayInputKey(action)) return false;
+    const Input& input = Input::Shared();
+    for (const EKeySlot slot : kSlots) {
+        const std::int32_t code = GetKeyCode(action, slot);
+        if (code != key::kNone && (input.*state)(code)) return true;
+    }
+    return false;
+}
+
+bool KeyBoardManager::GetKeyDown(EKeyBoardType action) const {
+    return Ask(action, &Input::WentDown);
+}
+bool KeyBoardManager::GetKey(EKeyBoardType action) const {
+    return Ask(action, &Input::IsHeld);
+}
+bool KeyBoardManager::GetKeyUp(EKeyBoardType action) const {
+    return Ask(action, &Input::WentUp);
+}
+
+// ---- bindings
+
+std::int32_t KeyBoardManager::GetKeyCode(EKeyBoardType action, EKeySlot slot) const {
+    const auto* codes = keyBindings.Find(action);
+    return codes ? (*codes)[IndexOf(slot)] : GetDefaultKeyCode(action, slot);
+}
+
+std::int32_t KeyBoardManager::GetDefaultKeyCode(EKeyBoardType action, EKeySlot slot) const {
+    const auto& defaults = slot == EKeySlot::Primary ? KeyBoardData::DefaultPrimaryKeyBindings
+                                                     : KeyBoardData::DefaultSecondaryKeyBindings;
+    const std::int32_t* code = defaults.Find(action);
+    return code ? *code : key::kNone;
+}
+
+std::optional<std::pair<EKeyBoardType, EKeySlot>> KeyBoardManager::GetKeyTypeByKeyCode(
+    std::int32_t keyCode) const {
+    if (keyCode == key::kNone) return {};
+    for (const auto& [action, codes] : keyBindings)
+        for (const EKeySlot slot : kSlots)
+            if (codes[IndexOf(slot)] == keyCode) return std::pair(action, slot);
+    return {};
+}
+
+bool KeyBoardManager::SetKeyBinding(EKeyBoardType action, EKeySlot slot, std::int32_t keyCode,
+                                    bool replaceConflict) {
+    if (IsFixedSystemKey(action)) return false;
+    const auto holder = GetKeyTypeByKeyCode(keyCode);
+    if (holder && *holder != std::pair(action, slot)) {
+        if (!replaceConflict || IsFixedSystemKey(holder->first)) return false;
+        ClearKeyBindingInternal(holder->first, holder->second);
+    }
+    Store(action, slot, keyCode);
+    return true;
+}
+
+void KeyBoardManager::ClearKeyBindingInternal(EKeyBoardType action, EKeySlot slot) {
+    Store(action, slot, key::kNone);
+}
+
+void KeyBoardManager::ResetKeyBinding(EKeyBoardType action, EKeySlot slot) {
+    Store(action, slot, GetDefaultKeyCode(action, slot));
+}
+
+void KeyBoardManager::ResetAllKeyBindings() {
+    for (int i = 0; i < kKeyBoardTypeCount; ++i)
+        for (const EKeySlot slot : kSlots) ResetKeyBinding(static_cast<EKeyBoardType>(i), slot);
+}
+
+void KeyBoardManager::Store(EKeyBoardType action, EKeySlot slot, std::int32_t keyCode) {
+    keyBindings[action][IndexOf(slot)] = keyCode;
+    SaveKeyBinding(action, slot, keyCode);
+    OnKeyBindingChanged.Raise(action, slot, keyCode);
+}
+
+// ---- preferences
+
+void KeyBoardManager::LoadAllKeyBindings() {
+    keyBindings.clear();
+    for (int i = 0; i < kKeyBoardTypeCount; ++i) {
+        const auto action = static_cast<EKeyBoardType>(i);
+        keyBindings[action] = {LoadKeyBinding(action, EKeySlot::Primary),
+                               LoadKeyBinding(action, EKeySlot::Secondary)};
+    }
+}
+
+std::int32_t KeyBoardManager::LoadKeyBinding(EKeyBoardType action, EKeySlot slot) const {
+    const std::int32_t standard = GetDefaultKeyCode(action, slot);
+    return IsFixedSystemKey(action) ? standard
+                                    : Preferences::Shared().GetInt(GetPreferenceKey(action, slot), standard);
+}
+
+void KeyBoardManager::SaveKeyBinding(EKeyBoardType action, EKeySlot slot, std::int32_t keyCode) {
+    Preferences::Shared().SetInt(GetPreferenceKey(action, slot), keyCode);
+    Preferences::Shared().Flush();
+}
+
+std::string KeyBoardManager::GetPreferenceKey(EKeyBoardType action, EKeySlot slot) {
+    return Format("{0}{1}_{2}", PREFERENCE_KEY_PREFIX, EnumName(action), EnumName(slot));
+}
+
+}  // namespace game

@@ -1,0 +1,105 @@
+#include "field/grid/input/mouse_input_manager.h"
+
+#include "core/hooks/game_moments.h"
+#include "engine/registry/register.h"
+#include "field/grid/input/cursor_manager.h"
+#include "field/grid/input/key_board_manager.h"
+
+namespace game {
+
+REGISTER_TYPE(MouseInputManager).Field("dontDestroyOnLoad", &MouseInputManager::dontDestroyOnLoad);
+
+namespace {
+
+void ShowNormalCursor() {
+    if (CursorManager* cursor = CursorManager::TryGetExisting()) cursor->SetCursorNormal();
+}
+
+// Calls `use(event, handler)` for all that the manager listens to while it is enabled, but for scene changes.
+template <class Use>
+void ForEachEvent(Use use) {
+    using Manager = MouseInputManager;
+    use(GameMoments::handbookSwitched, &Manager::OnCombinationArchiveStateChanged);
+    use(GameMoments::unlockerListSwitched, &Manager::OnCombinationArchiveStateChanged);
+    use(GameMoments::levelStateSwitched, &Manager::OnLevelStateChanged);
+    use(GameMoments::settingsPaused, &Manager::OnGamePaused);
+    use(GameMoments::rankingPaused, &Manager::OnGamePaused);
+    use(GameMoments::skillChoicePaused, &Manager::OnGamePaused);
+    use(GameMoments::unitDragBegan, &Manager::OnBeginDragGridUnit);
+    use(GameMoments::unitDragEnded, &Manager::OnEndDragGridUnit);
+}
+
+}  // namespace
+
+void MouseInputManager::OnEnable() {
+    Register();
+    GameMoments::sceneEntered.Add(this, &MouseInputManager::OnAfterTransBeforeFade);
+}
+
+void MouseInputManager::OnDisable() {
+    Unregister();
+    GameMoments::sceneEntered.Remove(this, &MouseInputManager::OnAfterTransBeforeFade);
+}
+
+void MouseInputManager::Unregister() {
+    ForEachEvent([this](auto& event, auto handler) { event.Remove(this, handler); });
+}
+
+void MouseInputManager::Register() {
+    Unregister();
+    ForEachEvent([this](auto& event, auto handler) { event.Add(this, handler); });
+}
+
+void MouseInputManager::Init() {
+    _combinationArchiveEnabled = _levelStateEnabled = _gamePausedEnabled = true;
+}
+
+void MouseInputManager::ReInit() {
+    Init();
+    Register();
+}
+
+bool MouseInputManager::TooltipInputEnabled() const {
+    const KeyBoardManager* keys = KeyBoardManager::TryGetExisting();
+    return !keys || !keys->GetKey(EKeyBoardType::TooltipToggle);
+}
+
+void MouseInputManager::OnCombinationArchiveStateChanged(bool isShown) {
+    _combinationArchiveEnabled = !isShown;
+    ShowNormalCursor();
+}
+
+void MouseInputManager::OnGamePaused(bool isPaused) {
+    _gamePausedEnabled = !isPaused;
+    ShowNormalCursor();
+}
+
+void MouseInputManager::OnLevelStateChanged(LevelState state) {
+    switch (state) {
+        case LevelState::Shop:
+        case LevelState::Combat:
+            _levelStateEnabled = true;
+            return;
+        case LevelState::Loot:
+        case LevelState::OpenChunk:
+        case LevelState::EnemyEnhance:
+        case LevelState::Settlement:
+        case LevelState::Event:
+            _levelStateEnabled = false;
+            return;
+        case LevelState::Standby:
+            return;
+    }
+}
+
+void MouseInputManager::OnBeginDragGridUnit(GridUnit*) {
+    _dragUnitEnabled = false;
+}
+void MouseInputManager::OnEndDragGridUnit(GridUnit*) {
+    _dragUnitEnabled = true;
+}
+void MouseInputManager::OnAfterTransBeforeFade(std::int32_t) {
+    Register();
+}
+
+}  // namespace game
