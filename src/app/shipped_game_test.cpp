@@ -4,7 +4,9 @@
 #include "core/black_board/tower_gene_sprite_cache.h"
 #include "core/pools/object_pool.h"
 #include "engine/base/log.h"
+#include "engine/content/content_files.h"
 #include "engine/content/scene_files.h"
+#include "engine/scene/world.h"
 
 #include <gtest/gtest.h>
 
