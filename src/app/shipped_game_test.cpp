@@ -6,6 +6,7 @@
 #include "engine/base/log.h"
 #include "engine/content/content_files.h"
 #include "engine/content/scene_files.h"
+#include "engine/scene/world.h"
 
 #include <gtest/gtest.h>
 

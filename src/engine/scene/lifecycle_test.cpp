@@ -169,6 +169,20 @@ TEST_F(LifecycleTest, AChildTakenOutOfADyingTreeLivesOn) {
     EXPECT_EQ(Take(), "bu bl ");
 }
 
+TEST_F(LifecycleTest, WhoMovesAwayInItsDisabledHookIsNotDestroyedWithTheRest) {
+    SceneObject& outer = world.Create("outer");
+    SceneObject& refuge = world.Create("refuge");
+    // The tree above ends while the inner one is still being switched off.
+    Probe& first = Add("a", &outer, {{"D", [&](Probe&) { world.DestroyNow(outer); }}});
+    Add("b", &first.Object(), {{"D", [&](Probe& self) { self.Object().SetParent(&refuge); }}});
+    Take();
+    world.DestroyNow(first.Object());
+    EXPECT_EQ(Take(), "aD aX bD bE ");
+    world.Validate();
+    world.Step(0.001);
+    EXPECT_EQ(Take(), "bS bu bl ");
+}
+
 TEST_F(LifecycleTest, NothingCanBeTiedToTheDead) {
     SceneObject& dead = world.Create("dead");
     Hearer& hearer = dead.Add<Hearer>();

@@ -34,16 +34,18 @@ void SceneObject::SetActive(bool active) {
     if (isActiveSelf_ == active) return;
     isActiveSelf_ = active;
     if (!world_ || IsDestroyed()) return;
-    const bool isNowActive = MayBeActive();
-    if (isNowActive != isActive_) {
-        if (isNowActive) {
-            SceneObject* const roots[] = {this};
-            world_->ActivateTrees(roots);
-        } else {
-            world_->DeactivateTree(*this);
-        }
-    }
+    FollowSwitches();
     world_->TellFamily(*this);
+}
+
+void SceneObject::FollowSwitches() {
+    const bool isNowActive = MayBeActive();
+    if (isNowActive && !isActive_) {
+        SceneObject* const roots[] = {this};
+        world_->ActivateTrees(roots);
+    } else if (!isNowActive && isActive_) {
+        world_->DeactivateTree(*this);
+    }
 }
 
 bool SceneObject::MayBeActive() const {
@@ -110,13 +112,7 @@ void SceneObject::SetParent(SceneObject* parent, bool keepWorldPose) {
     if (!world_) return;
     // Who leaves a dying tree in time lives on; who is being destroyed himself doesn't.
     if (isEnding_ && !isEndRoot_) world_->Spare(*this);
-    const bool isNowActive = MayBeActive();
-    if (isNowActive && !isActive_) {
-        SceneObject* const roots[] = {this};
-        world_->ActivateTrees(roots);
-    } else if (!isNowActive && isActive_) {
-        world_->DeactivateTree(*this);
-    }
+    FollowSwitches();
     world_->TellFamily(*this);
 }
 

@@ -177,6 +177,8 @@ private:
     void ThrowIfDestroyed() const;
     // Its own switches, and those of all above.
     bool MayBeActive() const;
+    // Switches the tree on or off when that has changed.
+    void FollowSwitches();
     std::unique_ptr<SceneObject> Release();
 
     std::string name_;

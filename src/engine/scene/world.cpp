@@ -126,10 +126,7 @@ SceneObject& World::CreateDormant(std::string name, SceneObject* parent) {
 void World::Wake(SceneObject& root) {
     if (!root.isDormant_) return;
     root.isDormant_ = false;
-    if (root.MayBeActive()) {
-        SceneObject* const roots[] = {&root};
-        ActivateTrees(roots);
-    }
+    root.FollowSwitches();
     TellFamily(root);
 }
 

@@ -218,14 +218,15 @@ void World::EndComponent(Component& component) {
 }
 
 void World::RunDestroyed(Component& component) {
-    if (component.wasEnded_) return;
-    component.isEnding_ = true;
+    // Each clean-up may end a tree that it is in, or move it to where it lives on.
+    const auto isDue = [&] {
+        return !component.wasEnded_ && (component.isEnding_ || component.object_->isEnding_);
+    };
     // Still on, when a tree above ended while ours was being switched off.
-    TurnOff(component);
-    component.StopRoutines();
-    // Clean-up of either may have ended a tree that it is in.
-    if (component.wasEnded_) return;
-    component.wasEnded_ = true;
+    if (isDue()) TurnOff(component);
+    if (isDue()) component.StopRoutines();
+    if (!isDue()) return;
+    component.isEnding_ = component.wasEnded_ = true;
     if (component.wasCreated_ && component.class_->Hooks() & kHookDestroy)
         RunHook(component, [](Component& self) { self.OnDestroy(); });
 }

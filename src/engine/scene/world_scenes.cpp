@@ -53,6 +53,8 @@ void World::KeepAcrossScenes(SceneObject& object) {
     std::unique_ptr<SceneObject> self = root.Release();
     root.VisitBelow([&](SceneObject& part) { part.scene_ = &kept_; });
     kept_.roots_.push_back(std::move(self));
+    // What last hooks made in a leaving scene was not active there.
+    root.FollowSwitches();
 }
 
 SceneOperation World::LoadScene(int buildIndex) {

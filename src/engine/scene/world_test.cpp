@@ -65,6 +65,16 @@ TEST_F(WorldTest, WhatLastHooksMakeInALeavingSceneLeavesWithoutHooks) {
     world.Validate();
 }
 
+TEST_F(WorldTest, AnHeirMadeByALastHookLivesWhenItIsKept) {
+    Scene& scene = world.CreateScene("Leaving");
+    Add("a", nullptr, {{"X", [&](Probe&) { world.KeepAcrossScenes(Add("heir").Object()); }}});
+    Take();
+    world.UnloadScene(scene);
+    world.Step(0.001);
+    EXPECT_EQ(Take(), "aS au al aD aX heirC heirE ");
+    world.Validate();
+}
+
 TEST_F(WorldTest, AServiceBroughtUpByAnotherRunsInItsPlaceAndNobodyTwice) {
     bool isFirst = true;
     world.AddToFrame(FramePlace::Prepare, 5, [&] {
