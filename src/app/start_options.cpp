@@ -37,7 +37,8 @@ const std::vector<Option>& Options() {
         {"--seed", "N", "begin the random generator here, so that a run repeats",
          [](StartOptions& o, const std::string& v) {
              std::int64_t seed = 0;
-             if (!TryParseDigits(v, seed) || seed > 0xFFFFFFFFll) ThrowArgument("--seed takes a whole number, not '" + v + "'.");
+             if (!TryParseDigits(v, seed) || seed > 0xFFFFFFFFll)
+                 ThrowArgument("--seed takes a whole number, not '" + v + "'.");
              o.seed = static_cast<std::uint32_t>(seed);
          }},
         {"--screenshot", "FILE.png", "write the last frame's picture",
@@ -45,7 +46,8 @@ const std::vector<Option>& Options() {
         {"--size", "WIDTHxHEIGHT", "of the picture, 1280x720 unless told otherwise",
          [](StartOptions& o, const std::string& v) {
              const auto parts = Split(v, "x");
-             if (parts.size() != 2) ThrowArgument("--size takes two numbers such as 1280x720, not '" + v + "'.");
+             if (parts.size() != 2)
+                 ThrowArgument("--size takes two numbers such as 1280x720, not '" + v + "'.");
              o.width = Positive("--size", parts[0]);
              o.height = Positive("--size", parts[1]);
          }},

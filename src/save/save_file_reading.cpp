@@ -6,11 +6,12 @@ namespace game {
 
 SaveFileReading ReadSaveText(std::string_view text, bool permanentProgress) {
     SaveFileReading reading;
-    reading.envelope.header = SaveFormat::ReadFileHeader(text);
+    JsonValue root = SaveFormat::ParseSaveJson(text);
+    reading.envelope.header = SaveFormat::ReadFileHeader(root);
     const std::optional<SaveHeader>& header = reading.envelope.header;
     reading.result = SaveFilePolicy::Check(header ? &*header : nullptr, permanentProgress);
     if (!reading.IsReadable()) return reading;
-    reading.envelope = SaveFormat::ParseFileEnvelope(text);
+    reading.envelope = SaveFormat::ParseFileEnvelope(root);
     if (!reading.envelope.entries) reading.result = SaveReadResult::Corrupt;
     return reading;
 }

@@ -128,6 +128,10 @@ bool IsNullBox(const std::optional<std::string>& text) {
 
 std::optional<SaveHeader> SaveFormat::ReadFileHeader(std::string_view text) {
     JsonValue root = ParseSaveJson(text);
+    return ReadFileHeader(root);
+}
+
+std::optional<SaveHeader> SaveFormat::ReadFileHeader(JsonValue& root) {
     if (!root.IsObject()) ThrowInvalidOperation("存档根结构不是对象。");
     JsonValue* header = root.Find("header");
     if (!header || header->IsNull()) return std::nullopt;
@@ -147,6 +151,10 @@ std::optional<SaveHeader> SaveFormat::ReadFileHeader(std::string_view text) {
 
 SaveFileWrapper SaveFormat::ParseFileEnvelope(std::string_view text) {
     JsonValue root = ParseSaveJson(text);
+    return ParseFileEnvelope(root);
+}
+
+SaveFileWrapper SaveFormat::ParseFileEnvelope(JsonValue& root) {
     ValidateJsonShape(root, ValueTypeOf<SaveFileWrapper>(), false);
     RequireHeaderMembers(root.Find("header"));
     SaveFileWrapper envelope;

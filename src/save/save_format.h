@@ -53,6 +53,9 @@ public:
     // None when the file has none. Of a newer build's header only the version is read.
     static std::optional<SaveHeader> ReadFileHeader(std::string_view text);
     static SaveFileWrapper ParseFileEnvelope(std::string_view text);
+    // The same of a text that is parsed already, for those who want both.
+    static std::optional<SaveHeader> ReadFileHeader(JsonValue& root);
+    static SaveFileWrapper ParseFileEnvelope(JsonValue& root);
     // `repair` drops bad elements of lists, with a warning.
     static SaveFieldBuffer ParseMainSaveEntries(const SaveFileWrapper& envelope, bool repair);
     static SaveFieldBuffer ParseRunEntries(const SaveFileWrapper& envelope, bool repair);

@@ -61,6 +61,15 @@ std::string MessageOf(Act&& act) {
     }
 }
 
+// The beginning of a file of this build, or of one that differs from it.
+std::string FileStart(Int newerSchema = 0, Int newerRelease = 0, std::string_view tagEnd = "") {
+    SaveHeader header = SaveHeader::Create("p");
+    header.schemaVersion += newerSchema;
+    header.releaseVersion += newerRelease;
+    header.distributionTag += tagEnd;
+    return "{\"header\":" + RecordToJson(header);
+}
+
 SaveFieldBuffer NewRun() {
     SaveFieldBuffer buffer;
     buffer.IsRunCheckpoint = true;
@@ -142,21 +151,21 @@ TEST(SaveFormat, AFileLooksLikeThis) {
     main.Save("CurrentWeaponID", SaveValue());
     EXPECT_EQ(
         SaveFormat::SerializeFileFields(main),
-        R"({"header":{"schemaVersion":1,"releaseVersion":1,"distributionTag":"Standard","profileId":"p"},"entries":[)"
-        R"({"key":"Currency","type":"Int32, corelib","value":"{\"v\":120}"},)"
-        R"({"key":"DifficultyMainsaveData","type":"SaveManager+DifficultyMainsaveData, game","value":"{\"v\":)"
-        R"({\"SelectionState\":{\"Mode\":0,\"SelectedLinearTierIndex\":0,\"SelectedModifiers\":[]},)"
-        R"(\"MaxUnlockedLinearTierIndex\":2,\"CustomModeUnlocked\":false}}"},)"
-        R"({"key":"CurrentWeaponID","type":"Object, corelib","value":"{\"v\":null}"}]})");
+        FileStart() +
+            R"(,"entries":[)"
+            R"({"key":"Currency","type":"Int32, corelib","value":"{\"v\":120}"},)"
+            R"({"key":"DifficultyMainsaveData","type":"SaveManager+DifficultyMainsaveData, game","value":"{\"v\":)"
+            R"({\"SelectionState\":{\"Mode\":0,\"SelectedLinearTierIndex\":0,\"SelectedModifiers\":[]},)"
+            R"(\"MaxUnlockedLinearTierIndex\":2,\"CustomModeUnlocked\":false}}"},)"
+            R"({"key":"CurrentWeaponID","type":"Object, corelib","value":"{\"v\":null}"}]})");
 }
 
 TEST(SaveFormat, UnknownEntriesAreCarriedThrough) {
-    const std::string text =
-        R"({"header":{"schemaVersion":1,"releaseVersion":1,"distributionTag":"Standard",)"
-        R"("profileId":"p"},"entries":[{"key":"Currency","type":"int","value":"120"},)"
-        R"({"key":"Later.Record","type":"Any[[Thing, x]], y","value":"no JSON {"},)"
-        R"({"key":"TutorialProgress","type":"x","value":"y"},)"
-        R"({"key":"Coin","type":"x","value":"of a run"}]})";
+    const std::string text = FileStart() +
+                             R"(,"entries":[{"key":"Currency","type":"int","value":"120"},)"
+                             R"({"key":"Later.Record","type":"Any[[Thing, x]], y","value":"no JSON {"},)"
+                             R"({"key":"TutorialProgress","type":"x","value":"y"},)"
+                             R"({"key":"Coin","type":"x","value":"of a run"}]})";
     const SaveFieldBuffer main = ReadMain(text);
     EXPECT_EQ(main.Count(), 2u);
     EXPECT_EQ(main.Load<Int>("Currency"), 120);
@@ -374,39 +383,33 @@ protected:
 
 TEST_F(DamagedFiles, EachDamageHasItsResult) {
     using Result = SaveReadResult;
-    const std::string header =
-        R"("header":{"schemaVersion":1,"releaseVersion":1,"distributionTag":"Standard","profileId":"p"})";
-    const std::string currency = R"({"key":"Currency","type":"int","value":"1"})";
+    const std::string start = FileStart(), currency = R"({"key":"Currency","type":"int","value":"1"})";
     struct Case {
         std::string text;
         Result result;
     };
-    for (
-        const Case& c :
-        {Case{"{" + header + R"(,"entries":[)" + currency + "]}", Result::Success},
-         {"{" + header + R"(,"entries":[)" + currency + "," + currency + "]}", Result::Corrupt},
-         {"{" + header + R"(,"entries":[]})", Result::Corrupt},
-         {"{" + header + R"(,"entries":[null]})", Result::Corrupt},
-         {"{" + header + R"(,"entries":null})", Result::Corrupt},
-         {"{" + header + "}", Result::Corrupt},
-         {"{" + header + "," + header + R"(,"entries":[]})", Result::Corrupt},
-         {R"({"entries":[]})", Result::Corrupt},
-         {"{" + header + R"(,"entries":[)" + currency + "]} {}", Result::Corrupt},
-         {"", Result::Corrupt},
-         {"[]", Result::Corrupt},
-         {std::string(100000, '['), Result::Corrupt},
-         {R"({"header":5})", Result::Corrupt},
-         {R"({"header":{"schemaVersion":1,"releaseVersion":1,"distributionTag":"Standard"}})",
-          Result::Corrupt},
-         {R"({"header":{"schemaVersion":2}})", Result::FutureVersion},
-         {R"({"header":{"schemaVersion":1,"releaseVersion":2,"distributionTag":"Standard","profileId":"p"}})",
-          Result::FutureVersion},
-         {R"({"header":{"schemaVersion":1,"releaseVersion":1,"distributionTag":"Demo","profileId":"p"}})",
-          Result::TagMismatch}})
+    for (const Case& c :
+         {Case{start + R"(,"entries":[)" + currency + "]}", Result::Success},
+          {start + R"(,"entries":[)" + currency + "," + currency + "]}", Result::Corrupt},
+          {start + R"(,"entries":[]})", Result::Corrupt},
+          {start + R"(,"entries":[null]})", Result::Corrupt},
+          {start + R"(,"entries":null})", Result::Corrupt},
+          {start + "}", Result::Corrupt},
+          {start + "," + start.substr(1) + R"(,"entries":[]})", Result::Corrupt},
+          {R"({"entries":[]})", Result::Corrupt},
+          {start + R"(,"entries":[)" + currency + "]} {}", Result::Corrupt},
+          {"", Result::Corrupt},
+          {"[]", Result::Corrupt},
+          {std::string(100000, '['), Result::Corrupt},
+          {R"({"header":5})", Result::Corrupt},
+          {R"({"header":{"schemaVersion":1,"releaseVersion":1,"distributionTag":"a"}})", Result::Corrupt},
+          {R"({"header":{"schemaVersion":2147483647}})", Result::FutureVersion},
+          {FileStart(0, 1) + "}", Result::FutureVersion},
+          {FileStart(0, 0, "Demo") + "}", Result::TagMismatch}})
         EXPECT_EQ(Read(c.text), c.result) << c.text.substr(0, 200);
     EXPECT_EQ(ReadSaveFile(data.Path() / "none" / "x.json", true).result, Result::Missing);
     EXPECT_EQ(ReadSaveFile(data.Path(), true).result, Result::ReadFailed);
-    EXPECT_EQ(Read("{" + header + R"(,"entries":[]})", false), Result::Corrupt) << "a run without its format";
+    EXPECT_EQ(Read(start + R"(,"entries":[]})", false), Result::Corrupt) << "a run without its format";
 }
 
 TEST_F(DamagedFiles, NoDamageCrashesTheGameOrChangesTheFile) {

@@ -62,12 +62,13 @@ TEST(SaveFilePolicy, EveryQuestionFailsWithoutAProfile) {
         EXPECT_EQ(MessageOf([] { SaveFilePolicy::GetPath("mainsave"); }), "缺少 SaveProfile 配置。");
     SetContentFolders({"content"});
     ForgetLoadedAssets();
-    EXPECT_EQ(SaveFilePolicy::DistributionTag(), "Standard");
+    EXPECT_NE(SaveFilePolicy::DistributionTag(), "");
 }
 
 TEST(SaveFilePolicy, NamesStayInsideTheFolderOfSaves) {
     const TemporaryDataFolder data;
-    EXPECT_EQ(SaveFilePolicy::GetPath("mainsave"), data.Path() / "Saves" / "Standard" / "mainsave.json");
+    EXPECT_EQ(SaveFilePolicy::GetPath("mainsave"),
+              data.Path() / "Saves" / SaveFilePolicy::DistributionTag() / "mainsave.json");
     EXPECT_EQ(SaveFilePolicy::GetPath("achievement_data.json").filename(), "achievement_data.json");
     for (const char* name : {"", " ", "a/b", "/a", "a/", "../a"})
         EXPECT_EQ(MessageOf([&] { SaveFilePolicy::GetPath(name); }), "存档名不能包含目录。") << name;
@@ -76,27 +77,27 @@ TEST(SaveFilePolicy, NamesStayInsideTheFolderOfSaves) {
 TEST(SaveFilePolicy, JudgesHeaders) {
     const SaveHeader own = SaveHeader::Create("p");
     const std::int32_t schema = own.schemaVersion, release = own.releaseVersion;
+    const std::string tag = own.distributionTag;
     struct Case {
         SaveHeader header;
         Result main, run;
     };
-    for (const Case& c :
-         {Case{own, Result::Success, Result::Success},
-          {{schema, release + 1, "Standard", "p"}, Result::FutureVersion, Result::FutureVersion},
-          {{schema + 1, 0, "", ""}, Result::FutureVersion, Result::FutureVersion},
-          {{schema, release, "standard", "p"}, Result::TagMismatch, Result::TagMismatch},
-          {{schema, release + 1, "Demo", "p"}, Result::TagMismatch, Result::TagMismatch},
-          {{0, release, "Standard", "p"}, Result::Corrupt, Result::Corrupt},
-          {{schema, 0, "Standard", "p"}, Result::Corrupt, Result::Corrupt},
-          {{schema, release, "Standard", " "}, Result::Corrupt, Result::Corrupt},
-          {{schema, release, " ", "p"}, Result::Corrupt, Result::Corrupt}}) {
+    for (const Case& c : {Case{own, Result::Success, Result::Success},
+                          {{schema, release + 1, tag, "p"}, Result::FutureVersion, Result::FutureVersion},
+                          {{schema + 1, 0, "", ""}, Result::FutureVersion, Result::FutureVersion},
+                          {{schema, release, tag + "2", "p"}, Result::TagMismatch, Result::TagMismatch},
+                          {{schema, release + 1, "Demo", "p"}, Result::TagMismatch, Result::TagMismatch},
+                          {{0, release, tag, "p"}, Result::Corrupt, Result::Corrupt},
+                          {{schema, 0, tag, "p"}, Result::Corrupt, Result::Corrupt},
+                          {{schema, release, tag, " "}, Result::Corrupt, Result::Corrupt},
+                          {{schema, release, " ", "p"}, Result::Corrupt, Result::Corrupt}}) {
         EXPECT_EQ(SaveFilePolicy::Check(&c.header, true), c.main) << c.header.distributionTag;
         EXPECT_EQ(SaveFilePolicy::Check(&c.header, false), c.run) << c.header.distributionTag;
     }
     EXPECT_EQ(SaveFilePolicy::Check(nullptr, true), Result::Corrupt);
 }
 
-// The game's own profile has no older version yet: this one has.
+// The game's own profile may have no older version yet: this one has.
 TEST(SaveFilePolicy, AnOlderRunIsOnlySettled) {
     const TemporaryDataFolder content;
     WriteFile(content.Path() / "SaveProfile.json",

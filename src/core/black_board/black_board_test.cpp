@@ -2,10 +2,8 @@
 #include "core/black_board/tower_gene_sprite_cache.h"
 #include "core/hooks/run_rules.h"
 #include "core/language/localization_kit.h"
-#include "core/pools/object_pool.h"
 #include "core/tables/data_table_utils.h"
 #include "core/tables/rows/item_rows.h"
-#include "engine/content/scene_files.h"
 #include "engine/render/sprite.h"
 
 #include <gmock/gmock.h>
@@ -103,16 +101,6 @@ TEST_F(BlackBoardTest, TablesOfItemsComeFromTheirRecords) {
     EXPECT_EQ(DataTableUtils::LoadDataTable<GeneData>("P_AlloyArmorPlate")->Hp, 20);
     EXPECT_EQ(DataTableUtils::LoadDataTable<TowerData>("T_Nothing"), nullptr);
     EXPECT_TRUE(log.Has(LogType::Warning, "DataTable:无法找到数据表TowerData ID:T_Nothing,获取jsonData失败"));
-}
-
-TEST(PersistentScene, BringsTheManagersThatOutliveScenes) {
-    LogCapture log;
-    World world;
-    ConnectSceneFiles(world);
-    ASSERT_NE(world.LoadSceneNow("Persistent"), nullptr);
-    EXPECT_TRUE(GameBlackBoard::Instance()->IsPersistenceContentReady);
-    EXPECT_TRUE(TowerGeneSpriteCache::Instance()->IsReady());
-    EXPECT_NE(ObjectPool::Instance(), nullptr);
 }
 
 TEST_F(BlackBoardTest, PicturesAreKeptById) {

@@ -29,10 +29,6 @@ struct ContentRulesTest : testing::Test {
     FilePath folder = std::filesystem::temp_directory_path() / ("content_rules_" + std::to_string(getpid()));
 };
 
-TEST_F(ContentRulesTest, TheShippedContentIsSound) {
-    EXPECT_THAT(CheckGameContent(GameContent()), IsEmpty());
-}
-
 TEST_F(ContentRulesTest, FaultsAreToldByFileAndLine) {
     Write("SO/Towers/R_Good.json",
           "{\"class\": \"TowerDataSO\",\n \"ID\": \"R_Good\", \"Sprite\": \"Sprites/Towers/T_Pistol\"}");

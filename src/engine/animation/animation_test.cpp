@@ -138,7 +138,8 @@ TEST(FeedbackPlayer, CompletesExactlyOnceHoweverItEnds) {
 TEST_F(AnimatorTest, EventsOfEveryRoundAndOfTheLastMomentAreCalled) {
     auto clip = MakeDataAsset<AnimationClip>("Steps", [](AnimationClip& c) {
         c.length = 0.5f;
-        c.events = {{.time = 0.25f, .call = "Steps.OnStep", .number = 1}, {.time = 0.5f, .call = "Steps.OnStep", .number = 2}};
+        c.events = {{.time = 0.25f, .call = "Steps.OnStep", .number = 1},
+                    {.time = 0.5f, .call = "Steps.OnStep", .number = 2}};
     });
     controller->states = {{.name = "Loop", .clip = clip.get(), .loops = true},
                           {.name = "Once", .clip = clip.get(), .next = "Rest"},
@@ -157,8 +158,9 @@ TEST_F(AnimatorTest, EventsOfEveryRoundAndOfTheLastMomentAreCalled) {
 
 TEST_F(AnimatorTest, ABrokenTrackStopsNeitherTheOthersNorTime) {
     auto clip = MakeDataAsset<AnimationClip>("Slash", [](AnimationClip& c) {
-        c.tracks = {{.object = "Blade", .field = "SpriteRenderer.colour.a", .curve = Curve::Linear(0, 1, 1, 0)},
-                    {.object = "Blade", .field = "angle", .curve = Curve::Linear(0, 0, 1, 90)}};
+        c.tracks = {
+            {.object = "Blade", .field = "SpriteRenderer.colour.a", .curve = Curve::Linear(0, 1, 1, 0)},
+            {.object = "Blade", .field = "angle", .curve = Curve::Linear(0, 0, 1, 90)}};
     });
     controller->states = {{.name = "Slash", .clip = clip.get(), .next = "Empty"}, {.name = "Empty"}};
     LogCapture capture;
@@ -173,7 +175,8 @@ TEST_F(AnimatorTest, ABrokenTrackStopsNeitherTheOthersNorTime) {
 TEST_F(AnimatorTest, AClipPlaysWithoutAStateAtItsOwnSpeed) {
     controller->states = {{.name = "Empty"}};
     Animator& animator = AddAnimator();
-    animator.PlayClip(Clip("Spark", {.object = "Blade", .field = "angle", .curve = Curve::Linear(0, 0, 1, 90)}), 2);
+    animator.PlayClip(
+        Clip("Spark", {.object = "Blade", .field = "angle", .curve = Curve::Linear(0, 0, 1, 90)}), 2);
     world.Step(0.25);
     EXPECT_NEAR(animator.Object().Child(0).Transform().LocalAngle(), 45, 0.01f);
     animator.Play("Empty");

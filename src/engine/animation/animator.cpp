@@ -225,8 +225,9 @@ void Animator::RaiseEvents(const AnimationClip& clip, float from, float to) {
 void Animator::Call(const ClipEvent& event) {
     const std::size_t dot = event.call.find('.');
     const TypeInfo* type = TypeInfo::TryFind(std::string_view(event.call).substr(0, dot));
-    const OperationInfo* operation =
-        type && dot != event.call.npos ? type->FindOperation(std::string_view(event.call).substr(dot + 1)) : nullptr;
+    const OperationInfo* operation = type && dot != event.call.npos
+                                         ? type->FindOperation(std::string_view(event.call).substr(dot + 1))
+                                         : nullptr;
     const Ref<SceneObject> object(Object());
     const std::int32_t given = event.number;
     for (std::size_t i = 0; operation && object && i < object->ComponentCount(); ++i) {

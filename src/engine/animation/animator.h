@@ -64,7 +64,8 @@ public:
     // From inside the call on it is the current state. An unknown one is logged and changes nothing.
     void Play(std::string_view state, int layer = 0, float normalizedTime = 0);
     void Play(std::int32_t stateHash, int layer = 0, float normalizedTime = 0);
-    // A clip without a state, at a speed of its own; it stays in its last pose until something else is played.
+    // A clip without a state, at a speed of its own; it stays in its last pose until something else is
+    // played.
     void PlayClip(Ref<AnimationClip> clip, float clipSpeed = 1);
     bool HasState(std::string_view state) const { return FindState(state) >= 0; }
     bool HasState(std::int32_t hash) const { return controller_ && controller_->Find(hash) >= 0; }

@@ -135,13 +135,15 @@ void FeedbackPlayer::Play() {
             continue;
         }
         calls_.push_back(DelayedCall(static_cast<double>(effect->delay), [this, effect] {
-            const float length = Begin(*effect);
-            // Longer than was known: the end moves.
-            if (effect->delay + length <= duration_) return;
-            duration_ = effect->delay + length;
-            calls_.front().Kill();
-            calls_.front() = DelayedCall(static_cast<double>(length), [this] { Complete(); }).SetTarget(*this);
-        }).SetTarget(*this));
+                             const float length = Begin(*effect);
+                             // Longer than was known: the end moves.
+                             if (effect->delay + length <= duration_) return;
+                             duration_ = effect->delay + length;
+                             calls_.front().Kill();
+                             calls_.front() = DelayedCall(static_cast<double>(length), [this] {
+                                                  Complete();
+                                              }).SetTarget(*this);
+                         }).SetTarget(*this));
         duration_ = std::max(duration_, effect->delay);
     }
     // At the next frame at the earliest, so that whoever starts it can still begin to wait.

@@ -114,8 +114,8 @@ public:
     ListenerList(const ListenerList&) = delete;
     ListenerList& operator=(const ListenerList&) = delete;
 
-    // The receiver is a component, an asset, or a plain object with a Receiver base or member. The function is one
-    // of its own, or a lambda that lives as long as it does.
+    // The receiver is a component, an asset, or a plain object with a Receiver base or member. The function
+    // is one of its own, or a lambda that lives as long as it does.
     template <class T, class F>
     void Add(T* receiver, F function) {
         state_->Append(Registration(receiver, std::move(function)));
@@ -125,8 +125,8 @@ public:
         state_->Append({detail::KeyOf(nullptr, function), Life(), function, &typeid(function)});
     }
 
-    // Registered until the returned subscription ends. From then on it is not called, not even by a raise that
-    // is under way.
+    // Registered until the returned subscription ends. From then on it is not called, not even by a raise
+    // that is under way.
     template <class F>
     [[nodiscard]] Subscription Subscribe(F function) {
         const detail::ListenerKey key = detail::KeyOf(this, Function(function));
@@ -258,7 +258,9 @@ private:
         if (!receiver) ThrowArgumentNull("receiver");
         Listener listener{detail::KeyOf(receiver, function), receiver->GetLife(), {}, &typeid(T)};
         if constexpr (std::is_member_function_pointer_v<F>)
-            listener.function = [receiver, function](Args... args) -> R { return (receiver->*function)(args...); };
+            listener.function = [receiver, function](Args... args) -> R {
+                return (receiver->*function)(args...);
+            };
         else
             listener.function = std::move(function);
         return listener;

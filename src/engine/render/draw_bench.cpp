@@ -146,8 +146,8 @@ void BM_Letters(benchmark::State& state) {
 }
 BENCHMARK(BM_Letters)->Unit(benchmark::kMillisecond);
 
-// Floating texts: every vertex of 12,000 letters is written anew and handed to a mesh. Aim: under 2 ms up to the
-// draw call. [2 ms, allocations = 0]
+// Floating texts: every vertex of 12,000 letters is written anew and handed to a mesh. Aim: under 2 ms up to
+// the draw call. [2 ms, allocations = 0]
 void BM_MeshLetters(benchmark::State& state) {
     constexpr std::size_t kLetters = 12'000;
     struct Corner {
@@ -156,8 +156,11 @@ void BM_MeshLetters(benchmark::State& state) {
         Vector4 uv0;
         Vector2 uv1;
     };
-    constexpr VertexAttribute kLayout[] = {{VertexPart::Position, 3}, {VertexPart::Normal, 3}, {VertexPart::Color, 4},
-                                           {VertexPart::Uv0, 4}, {VertexPart::Uv1, 2}};
+    constexpr VertexAttribute kLayout[] = {{VertexPart::Position, 3},
+                                           {VertexPart::Normal, 3},
+                                           {VertexPart::Color, 4},
+                                           {VertexPart::Uv0, 4},
+                                           {VertexPart::Uv1, 2}};
     IdleDevice device;
     World world;
     world.Module<DrawSystem>().SetDevice(&device);
@@ -165,7 +168,8 @@ void BM_MeshLetters(benchmark::State& state) {
     Mesh mesh("Letters");
     mesh.SetVertexLayout(kLetters * 4, kLayout);
     std::vector<std::uint32_t> indices;
-    for (std::uint32_t i = 0; i < kLetters * 4; i += 4) indices.insert(indices.end(), {i, i + 1, i + 2, i, i + 2, i + 3});
+    for (std::uint32_t i = 0; i < kLetters * 4; i += 4)
+        indices.insert(indices.end(), {i, i + 1, i + 2, i, i + 2, i + 3});
     mesh.SetIndices(indices);
     mesh.SetBounds({{}, {5000, 5000, 5000}});
     world.Create("Letters").Add<MeshRenderer>().SetMesh(mesh);
@@ -174,8 +178,10 @@ void BM_MeshLetters(benchmark::State& state) {
     const auto draw = [&] {
         rise += 0.01f;
         for (std::size_t i = 0; i < corners.size(); ++i) {
-            const float x = static_cast<float>(i / 4 % 100) + static_cast<float>(i & 1), y = static_cast<float>(i / 400);
-            corners[i] = {{x, y + rise, 0}, {0, 0, -1}, {255, 255, 255, 200}, {x * 0.01f, y * 0.01f, 0, 1}, {0, 1}};
+            const float x = static_cast<float>(i / 4 % 100) + static_cast<float>(i & 1),
+                        y = static_cast<float>(i / 400);
+            corners[i] = {
+                {x, y + rise, 0}, {0, 0, -1}, {255, 255, 255, 200}, {x * 0.01f, y * 0.01f, 0, 1}, {0, 1}};
         }
         mesh.UploadVertices(0, std::span<const Corner>(corners));
         mesh.SetIndexRange(0, indices.size());

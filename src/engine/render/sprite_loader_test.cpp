@@ -31,6 +31,8 @@ protected:
             folder_ / "Materials" / "M_Glow.json",
             std::string_view(
                 R"({"shader": "Sprites/Default", "values": {"_Glow": 2, "_GlowColor": [2, 1, 0, 1]}})"));
+        WriteFile(folder_ / "Materials" / "M_Lost.json",
+                  std::string_view(R"({"shader": "Custom/Nobody", "values": {"_X": 1}})"));
         SetContentFolders({folder_});
     }
     ~SpriteFiles() override { std::filesystem::remove_all(folder_); }
@@ -63,6 +65,15 @@ TEST_F(SpriteFiles, AreFoundByNameAndShownByTemplates) {
     ASSERT_TRUE(ghost);
     EXPECT_TRUE(ghost->Get<SpriteRenderer>().Sprite());
     EXPECT_EQ(log.Count(LogType::Warning), 1);
+    EXPECT_EQ(log.Entries().size(), 1u);
+}
+
+TEST_F(SpriteFiles, AMaterialWithoutItsShaderIsDrawnLikeASprite) {
+    LogCapture log;
+    const Ref<Material> material = Load<Material>("Materials/M_Lost");
+    ASSERT_TRUE(material);
+    EXPECT_EQ(material->ShaderName(), "Sprites/Default");
+    Load<Material>("Materials/M_Lost");
     EXPECT_EQ(log.Entries().size(), 1u);
 }
 

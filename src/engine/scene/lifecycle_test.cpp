@@ -122,8 +122,9 @@ TEST_F(LifecycleTest, AComponentCantSwitchItselfOnAgainWhileItIsDestroyed) {
 
 TEST_F(LifecycleTest, EachLastHookRunsOnceWhoeverEndsWhomInThem) {
     SceneObject& parent = world.Create("parent");
-    Probe& component = Add("a", &parent, {{"D", [&](Probe&) { world.DestroyNow(parent); }},
-                                          {"X", [&](Probe& self) { world.DestroyNow(self.Object()); }}});
+    Probe& component = Add("a", &parent,
+                           {{"D", [&](Probe&) { world.DestroyNow(parent); }},
+                            {"X", [&](Probe& self) { world.DestroyNow(self.Object()); }}});
     Add("b", &parent, {{"D", [&](Probe&) { world.DestroyNow(component.Object()); }}});
     Take();
     world.DestroyNow(component);
@@ -145,8 +146,27 @@ TEST_F(LifecycleTest, AChildTakenOutOfADyingTreeLivesOn) {
     EXPECT_EQ(Take(), "aD bD aX bE ");
     EXPECT_EQ(refuge.ChildCount(), 1);
     world.Validate();
+
+    // Not for long, when its own end was asked for as well.
+    SceneObject& second = world.Create("second");
+    Probe* marked = nullptr;
+    Add("c", &second, {{"X", [&](Probe&) {
+                            world.DestroyNow(marked->Object());
+                            marked->Object().SetParent(&refuge);
+                        }}});
+    marked = &Add("d", &second);
+    const Ref<Probe> life(*marked);
+    world.DestroyNow(second);
+    EXPECT_TRUE(life);
+    world.Validate();
+    Take();
     world.Step(0.001);
-    EXPECT_EQ(Take(), "bS bu bl ");
+    EXPECT_EQ(Take(), "bS dS bu du bl dl dD dX ");
+    EXPECT_FALSE(life);
+    EXPECT_EQ(refuge.ChildCount(), 1);
+    world.Validate();
+    world.Step(0.001);
+    EXPECT_EQ(Take(), "bu bl ");
 }
 
 TEST_F(LifecycleTest, NothingCanBeTiedToTheDead) {

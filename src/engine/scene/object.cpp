@@ -108,8 +108,8 @@ void SceneObject::SetParent(SceneObject* parent, bool keepWorldPose) {
     if (transform_.rect_) transform_.rect_->Refresh();
 
     if (!world_) return;
-    // Who leaves a dying tree in time lives on; whose own end was asked for doesn't.
-    if (isEnding_ && !isDoomed_) world_->Spare(*this);
+    // Who leaves a dying tree in time lives on; who is being destroyed himself doesn't.
+    if (isEnding_ && !isEndRoot_) world_->Spare(*this);
     const bool isNowActive = MayBeActive();
     if (isNowActive && !isActive_) {
         SceneObject* const roots[] = {this};

@@ -189,6 +189,8 @@ private:
     bool isDoomed_ = false;
     // It, or a tree that it is in, is being destroyed.
     bool isEnding_ = false;
+    // It itself, not only a tree above.
+    bool isEndRoot_ = false;
     class World* world_ = nullptr;
     class Scene* scene_ = nullptr;
     SceneObject* parent_ = nullptr;

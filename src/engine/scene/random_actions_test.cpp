@@ -1,6 +1,6 @@
-// A crowd of objects, and tens of thousands of things done to them at random, from outside and from inside hooks,
-// routines and tweens. Every hook must come when it is due, after each frame the world's books must agree, and the
-// same seed must tell the same story.
+// A crowd of objects, and tens of thousands of things done to them at random, from outside and from inside
+// hooks, routines and tweens. Every hook must come when it is due, after each frame the world's books must
+// agree, and the same seed must tell the same story.
 
 #include "engine/base/log.h"
 #include "engine/base/random.h"
@@ -50,9 +50,7 @@ public:
         world_->CreateScene("Home");
         for (int i = 0; i < 10; ++i) Make(nullptr);
     }
-    ~Playground() {
-        End();
-    }
+    ~Playground() { End(); }
 
     void Frame() {
         budget_ = 25;
@@ -61,7 +59,11 @@ public:
         std::erase_if(objects_, [](const auto& object) { return !object; });
         std::erase_if(imps_, [](const auto& imp) { return !imp; });
         std::erase_if(tweens_, [](const Tween& tween) { return !tween.IsActive(); });
-        world_->Validate();
+        try {
+            world_->Validate();
+        } catch (const Error& error) {
+            ADD_FAILURE() << error.Message();
+        }
         Note(objects_.size());
     }
     std::uint64_t End() {
@@ -99,7 +101,9 @@ private:
     void Note(std::uint64_t value) { story_ = (story_ ^ value) * 0x100000001b3ull; }
     template <class T>
     T* Any(const std::vector<Ref<T>>& list) {
-        return list.empty() ? nullptr : list[static_cast<std::size_t>(random_.Range(0, static_cast<int>(list.size())))].Get();
+        return list.empty()
+                   ? nullptr
+                   : list[static_cast<std::size_t>(random_.Range(0, static_cast<int>(list.size())))].Get();
     }
 
     void Make(SceneObject* object) {
@@ -150,7 +154,8 @@ private:
             Do(deed, *object, other, *imp);
         } catch (const Error& error) {
             // Moved below itself, or a hook has destroyed what we were building.
-            EXPECT_TRUE(error.Is(ErrorKind::Argument) || error.Is(ErrorKind::NullReference)) << error.Message();
+            EXPECT_TRUE(error.Is(ErrorKind::Argument) || error.Is(ErrorKind::NullReference))
+                << error.Message();
         }
     }
 
@@ -158,21 +163,33 @@ private:
         switch (deed) {
             case 0:
             case 1:
-            case 2: return Make(nullptr);
-            case 3: return world_->Destroy(object);
-            case 4: return world_->DestroyNow(object);
-            case 5: return world_->Destroy(imp);
-            case 6: return world_->DestroyNow(imp);
+            case 2:
+                return Make(nullptr);
+            case 3:
+                return world_->Destroy(object);
+            case 4:
+                return world_->DestroyNow(object);
+            case 5:
+                return world_->Destroy(imp);
+            case 6:
+                return world_->DestroyNow(imp);
             case 7:
             case 8:
-            case 9: return object.SetActive(!object.IsActiveSelf());
+            case 9:
+                return object.SetActive(!object.IsActiveSelf());
             case 10:
-            case 11: return imp.SetEnabled(!imp.IsEnabled());
+            case 11:
+                return imp.SetEnabled(!imp.IsEnabled());
             case 12:
-            case 13: return object.SetParent(Chance(70) ? other : nullptr, Chance(50));
-            case 14: return AddImp(object);
-            case 15: handle_ = imp.StartRoutine(Wander(this)); return;
-            case 16: return Chance(50) ? imp.StopRoutines() : handle_.Stop();
+            case 13:
+                return object.SetParent(Chance(70) ? other : nullptr, Chance(50));
+            case 14:
+                return AddImp(object);
+            case 15:
+                handle_ = imp.StartRoutine(Wander(this));
+                return;
+            case 16:
+                return Chance(50) ? imp.StopRoutines() : handle_.Stop();
             case 17:
                 tweens_.push_back(MoveTo(object.Transform(), {1, 2}, 0.05)
                                       .SetLoops(random_.Range(1, 3), LoopKind::BackAndForth)
@@ -183,9 +200,12 @@ private:
             case 18:
                 if (!tweens_.empty()) Chance(50) ? tweens_.front().Kill() : tweens_.back().Complete();
                 return;
-            case 19: return object.SetSiblingIndex(random_.Range(0, 4));
-            case 20: return Chance(30) ? world_->KeepAcrossScenes(object) : WakeTree();
-            case 21: return ChangeScenes();
+            case 19:
+                return object.SetSiblingIndex(random_.Range(0, 4));
+            case 20:
+                return Chance(30) ? world_->KeepAcrossScenes(object) : WakeTree();
+            case 21:
+                return ChangeScenes();
         }
     }
     void WakeTree() {

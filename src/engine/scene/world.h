@@ -117,7 +117,8 @@ public:
     void SetSceneList(std::vector<std::string> names) { sceneNames_ = std::move(names); }
     const std::vector<std::string>& SceneList() const { return sceneNames_; }
 
-    // Beside what is loaded, at the beginning of the next frame; after the unloads that were asked for before it.
+    // Beside what is loaded, at the beginning of the next frame; after the unloads that were asked for before
+    // it.
     SceneOperation LoadScene(int buildIndex);
     SceneOperation LoadScene(std::string name);
     // At once. Returns null, and logs, when the scene can't be read.
@@ -164,14 +165,15 @@ public:
 
     RoutineRunner& Routines() { return *routines_; }
 
-    // What lives now: after leaving a scene it must be as before entering it. Tasks and listeners are those of the
-    // whole process.
+    // What lives now: after leaving a scene it must be as before entering it. Tasks and listeners are those
+    // of the whole process.
     struct Counts {
         int objects = 0, components = 0, updates = 0, routines = 0, tasks = 0, tweens = 0, listeners = 0;
         bool operator==(const Counts&) const = default;
     };
     Counts CountLive() const;
-    // The same by name, "tween 'AttackScale' of 'Field/T_Pistol'", with how many of each: to find what was left.
+    // The same by name, "tween 'AttackScale' of 'Field/T_Pistol'", with how many of each: to find what was
+    // left.
     std::map<std::string, int> LiveOwners() const;
     // Throws when lists, flags and links disagree. Between frames; it looks at everything, so for tests.
     void Validate() const;

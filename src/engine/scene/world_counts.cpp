@@ -109,7 +109,8 @@ private:
         CheckList(component, hooks & kHookLateUpdate, world_.late_, lates_);
     }
 
-    void CheckList(const Component& component, std::uint32_t wants, const HookList& list, std::size_t& count) {
+    void CheckList(const Component& component, std::uint32_t wants, const HookList& list,
+                   std::size_t& count) {
         if (!wants) return;
         ++count;
         Expect(list.Has(component), component.Description() + " is live and not called");

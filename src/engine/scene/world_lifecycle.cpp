@@ -43,8 +43,7 @@ void World::WakeComponents(std::vector<Ref<Component>>& components) {
 
 void World::RunCreated(Component& component) {
     component.wasCreated_ = true;
-    if (component.class_->Hooks() & kHookCreate)
-        RunHook(component, [](Component& self) { self.OnCreate(); });
+    if (component.class_->Hooks() & kHookCreate) RunHook(component, [](Component& self) { self.OnCreate(); });
 }
 
 void World::TurnOn(Component& component) {
@@ -182,7 +181,7 @@ void World::EndDoomed() {
 // again after each of them.
 void World::EndObject(SceneObject& object) {
     if (object.isEnding_ || object.IsDestroyed()) return;
-    object.isDoomed_ = object.isEnding_ = true;
+    object.isEndRoot_ = object.isEnding_ = true;
     DeactivateTree(object);
     while (!object.IsDestroyed()) {
         std::vector<Ref<Component>> due;
@@ -243,8 +242,9 @@ void World::Remove(Component& component) {
 
 void World::Spare(SceneObject& root) {
     root.VisitBelow([&](SceneObject& part) {
-        part.isEnding_ = part.parent_ && part.parent_->isEnding_;
+        part.isEnding_ = part.isEndRoot_ || (part.parent_ && part.parent_->isEnding_);
         if (part.isEnding_) return;
+        // The end that was asked for it, and came with the tree's, is due again.
         if (part.isDoomed_) doomed_.emplace_back(part);
         // Those whose destroyed hook has run can't come back.
         std::vector<Component*> ended;

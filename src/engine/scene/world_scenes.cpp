@@ -178,9 +178,8 @@ void World::TellApplication(const std::function<void(Component&)>& notice) {
     std::vector<Ref<Component>> hearers;
     for (Component* component : FindAll<Component>())
         if (component->class_->Hooks() & kHookApplication) hearers.emplace_back(*component);
-    std::stable_sort(hearers.begin(), hearers.end(), [](const auto& a, const auto& b) {
-        return a->class_->Order() < b->class_->Order();
-    });
+    std::stable_sort(hearers.begin(), hearers.end(),
+                     [](const auto& a, const auto& b) { return a->class_->Order() < b->class_->Order(); });
     for (const Ref<Component>& hearer : hearers)
         if (hearer && hearer->object_->isActive_) RunHook(*hearer, notice);
 }

@@ -1,5 +1,6 @@
 #include "engine/text/font.h"
 
+#include "engine/base/log.h"
 #include "engine/base/text.h"
 #include "engine/registry/register.h"
 #include "engine/text/distance_field.h"
@@ -32,10 +33,21 @@ REGISTER_TYPE(Font)
 
 Font::Font(std::string name, const Recipe& recipe) : recipe_(recipe) {
     SetAssetName(std::move(name));
-    OnAssetEnabled();
+    Open();
 }
 
 void Font::OnAssetEnabled() {
+    try {
+        Open();
+    } catch (const Error& error) {
+        LogWarning(error.Message());
+        // Lines as high as those of most typefaces.
+        metrics_ = {recipe_.pointSize, 1, recipe_.pointSize * 1.4f, recipe_.pointSize * 1.1f,
+                    recipe_.pointSize * -0.3f};
+    }
+}
+
+void Font::Open() {
     const std::string path = FindFontFile(Folders(), recipe_.file);
     if (path.empty())
         throw Error(ErrorKind::FileNotFound, "Font '" + Name() + "': there is no file '" + recipe_.file + "'.");
@@ -45,6 +57,7 @@ void Font::OnAssetEnabled() {
     metrics_ = {recipe_.pointSize, 1, lines.lineHeight / 2, lines.ascent / 2, lines.descent / 2};
 }
 
+Font::Font() = default;
 Font::~Font() = default;
 
 void Font::AddFontFolder(std::string folder) { Folders().insert(Folders().begin(), std::move(folder)); }
@@ -55,14 +68,23 @@ std::vector<Ref<Font>>& Font::GlobalFallbacks() {
     return fonts;
 }
 
+Font::Resolved& Font::SlotOf(char32_t code) {
+    const std::size_t page = code >> 8;
+    if (page >= resolved_.size()) resolved_.resize(page + 1);
+    if (!resolved_[page]) resolved_[page] = std::make_unique<std::array<Resolved, 256>>();
+    return (*resolved_[page])[code & 255];
+}
+
 bool Font::TryGetCharacter(char32_t code, FontCharacter& character) {
-    if (const auto found = resolved_.find(code); found != resolved_.end() && found->second.fontLife.IsAlive()) {
-        character = found->second.character;
+    constexpr char32_t kLast = 0x10FFFF;
+    Resolved& known = SlotOf(std::min(code, kLast));
+    if (known.fontLife.IsAlive()) {
+        character = known.character;
         return true;
     }
     if (!FindAnywhere(code, character)) return false;
     // A blank stands in only until a fallback knows better.
-    if (character.code == code) resolved_[code] = {character, character.font->GetLife()};
+    if (character.code == code) known = {character, character.font->GetLife()};
     return true;
 }
 
@@ -93,7 +115,7 @@ void Font::AddCharacters(std::string_view text) {
 const Glyph* Font::MakeGlyph(char32_t code) {
     auto& slot = glyphs_[code];
     FontFace::Bitmap bitmap;
-    if (!face_->TryDraw(code, bitmap)) return nullptr;
+    if (!face_ || !face_->TryDraw(code, bitmap)) return nullptr;
     slot = std::make_unique<Glyph>();
     slot->advance = bitmap.advance / 2;
     if (bitmap.width == 0 || bitmap.height == 0) return slot.get();

@@ -3,6 +3,7 @@
 #include "engine/base/rect.h"
 #include "engine/registry/asset.h"
 
+#include <array>
 #include <memory>
 #include <string>
 #include <unordered_map>
@@ -62,8 +63,9 @@ public:
     // Throws a file-not-found error when there is no such file.
     Font(std::string name, const Recipe& recipe);
     // For content files: opened once the fields are read.
-    Font() = default;
+    Font();
     ~Font() override;
+    // A file that is missing or damaged is logged; the fallbacks draw all of the text then.
     void OnAssetEnabled() override;
     Recipe& EditRecipe() { return recipe_; }
 
@@ -91,6 +93,7 @@ public:
     static std::vector<Ref<Font>>& GlobalFallbacks();
 
 private:
+    void Open();
     const Glyph* MakeGlyph(char32_t code);
     bool FindAnywhere(char32_t code, FontCharacter& character);
     void Place(Glyph& glyph, const std::vector<std::uint8_t>& field, int width, int height);
@@ -105,7 +108,9 @@ private:
         // Of the fallback that draws it.
         Life fontLife;
     };
-    std::unordered_map<char32_t, Resolved> resolved_;
+    Resolved& SlotOf(char32_t code);
+    // By code, 256 to a page: every letter of every text is looked up here, and most texts use one page.
+    std::vector<std::unique_ptr<std::array<Resolved, 256>>> resolved_;
     std::vector<std::unique_ptr<GlyphPage>> pages_;
     // Rows of glyphs in the last page.
     int penX_ = 0, penY_ = 0, rowHeight_ = 0;

@@ -11,7 +11,8 @@ std::unique_ptr<Font> OpenFont() {
     return std::make_unique<Font>("Text", Font::Recipe{.file = "NotoSansCJK-Regular.ttc", .faceIndex = 2});
 }
 
-// 200 Chinese characters that the font has never drawn: a new page of the handbook. Aim: under 100 ms. [100 ms]
+// 200 Chinese characters that the font has never drawn: a new page of the handbook. Aim: under 100 ms. [100
+// ms]
 void BM_NewChineseCharacters(benchmark::State& state) {
     constexpr char32_t kFirst = 0x4E00, kLast = 0x9F00;
     std::unique_ptr<Font> font = OpenFont();
@@ -30,7 +31,8 @@ void BM_NewChineseCharacters(benchmark::State& state) {
 }
 BENCHMARK(BM_NewChineseCharacters)->Unit(benchmark::kMillisecond);
 
-// A tooltip of 200 characters with colours and a line break, laid out again and again. [0.05 ms, allocations = 0]
+// A tooltip of 200 characters with colours and a line break, laid out again and again. [0.05 ms, allocations
+// = 0]
 void BM_LayOutTooltip(benchmark::State& state) {
     const std::unique_ptr<Font> font = OpenFont();
     std::string text;

@@ -194,8 +194,44 @@ void TextLayout::Set(std::string_view text, const TextStyle& style, Vector2 area
     PlaceQuads(style, area);
 }
 
+// Each returns what is really covered, without the margin.
+Rect TextLayout::FillLetter(TextQuad& quad, const Placed& placed, const MarkupState& state,
+                            Vector2 at) const {
+    const Glyph& glyph = *placed.glyph;
+    const float s = placed.scale;
+    const auto margin = static_cast<float>(placed.font->Margin());
+    const Rect core{at.x + s * glyph.bearingX, at.y + s * (glyph.bearingY - glyph.height), s * glyph.width,
+                    s * glyph.height};
+    quad.place = {core.x - s * margin, core.y - s * margin, core.width + 2 * s * margin,
+                  core.height + 2 * s * margin};
+    quad.texels = {glyph.place.x - margin, glyph.place.y - margin, glyph.place.width + 2 * margin,
+                   glyph.place.height + 2 * margin};
+    quad.fieldScale = s;
+    quad.font = placed.font;
+    quad.page = glyph.page;
+    quad.isEmboldened = placed.isEmboldened;
+    quad.takesTextColor = !state.hasColor;
+    if (state.hasColor) quad.color = state.color;
+    return core;
+}
+
+Rect TextLayout::FillPicture(TextQuad& quad, const Placed& placed, const MarkupState& state, Vector2 at) {
+    const InlinePicture& picture = *placed.picture;
+    const float s = placed.scale;
+    quad.place = {at.x + s * picture.bearingX, at.y + s * (picture.bearingY - picture.height),
+                  s * picture.width, s * picture.height};
+    quad.picture = static_cast<int>(pictures_.size());
+    pictures_.push_back(picture.picture);
+    const MarkupCharacter& character = markup_.characters[static_cast<std::size_t>(quad.character)];
+    const bool isTinted = markup_.sprites[static_cast<std::size_t>(character.sprite)].isTinted;
+    quad.takesTextColor = isTinted && !state.hasColor;
+    if (isTinted && state.hasColor) quad.color = state.color;
+    return quad.place;
+}
+
 void TextLayout::PlaceQuads(const TextStyle& style, Vector2 area) {
     quads_.clear();
+    pictures_.clear();
     drawn_ = {};
     const float left = style.margins.x, right = area.x - style.margins.z;
     const float bottom = style.margins.y, top = area.y - style.margins.w;
@@ -223,39 +259,16 @@ void TextLayout::PlaceQuads(const TextStyle& style, Vector2 area) {
         for (int i = line.begin; i < line.end; ++i) {
             const Placed& placed = placed_[static_cast<std::size_t>(i)];
             const MarkupCharacter& character = markup_.characters[static_cast<std::size_t>(i)];
-            const MarkupState& state = markup_.states[static_cast<std::size_t>(character.state)];
-            const float s = placed.scale, baseline = line.baseline + state.rise;
-            Rect core;
-            TextQuad quad;
-            if (placed.picture) {
-                const InlinePicture& picture = *placed.picture;
-                core = {pen + s * picture.bearingX, baseline + s * (picture.bearingY - picture.height), s * picture.width,
-                        s * picture.height};
-                quad.place = core;
-                quad.picture = picture.picture;
-                const bool isTinted = markup_.sprites[static_cast<std::size_t>(character.sprite)].isTinted;
-                quad.takesTextColor = isTinted && !state.hasColor;
-                if (isTinted && state.hasColor) quad.color = state.color;
-            } else if (placed.glyph && placed.glyph->page >= 0) {
-                const Glyph& glyph = *placed.glyph;
-                const auto margin = static_cast<float>(placed.font->Margin());
-                core = {pen + s * glyph.bearingX, baseline + s * (glyph.bearingY - glyph.height), s * glyph.width,
-                        s * glyph.height};
-                quad.place = {core.x - s * margin, core.y - s * margin, core.width + 2 * s * margin,
-                              core.height + 2 * s * margin};
-                quad.texels = {glyph.place.x - margin, glyph.place.y - margin, glyph.place.width + 2 * margin,
-                               glyph.place.height + 2 * margin};
-                quad.fieldScale = s;
-                quad.font = placed.font;
-                quad.page = glyph.page;
-                quad.takesTextColor = !state.hasColor;
-                if (state.hasColor) quad.color = state.color;
-                quad.isEmboldened = placed.isEmboldened;
-            }
-            if (quad.page >= 0 || quad.picture) {
+            const bool hasGlyph = placed.glyph && placed.glyph->page >= 0;
+            if (placed.picture || hasGlyph) {
+                const MarkupState& state = markup_.states[static_cast<std::size_t>(character.state)];
+                // Filled where it stands: copying so many costs more than working them out.
+                TextQuad& quad = quads_.emplace_back();
                 quad.character = i;
                 quad.link = state.link;
-                quads_.push_back(std::move(quad));
+                const Vector2 at{pen, line.baseline + state.rise};
+                const Rect core =
+                    hasGlyph ? FillLetter(quad, placed, state, at) : FillPicture(quad, placed, state, at);
                 drawn_ = isFirst ? core : Including(drawn_, core);
                 isFirst = false;
             }

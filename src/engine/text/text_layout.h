@@ -25,9 +25,10 @@ struct TextQuad {
     float fieldScale = 1;
     const Font* font = nullptr;
     int page = -1;
-    Ref<Tracked> picture;
-    // What a tag says, else white. The text's own colour is laid over it by whoever draws, so that fading a text
-    // costs no new layout.
+    // Index into TextLayout::Pictures, −1 for letters.
+    int picture = -1;
+    // What a tag says, else white. The text's own colour is laid over it by whoever draws, so that fading a
+    // text costs no new layout.
     Color color;
     // Off for pictures in their own colours, and where a tag names one: the text's opacity alone counts.
     bool takesTextColor = true;
@@ -53,6 +54,8 @@ public:
     void Set(std::string_view text, const TextStyle& style, Vector2 area, const PictureSource& pictures = {});
 
     const std::vector<TextQuad>& Quads() const { return quads_; }
+    // Those that stand in the text; null once they are gone.
+    const std::vector<Ref<Tracked>>& Pictures() const { return pictures_; }
     const std::vector<TextLine>& Lines() const { return lines_; }
     const MarkupText& Markup() const { return markup_; }
     // Width of the widest line and height of all of them, without margins.
@@ -81,6 +84,8 @@ private:
     void FindBreaks(int begin, int end, float& used, int& candidate) const;
     void MeasureLine(TextLine& line) const;
     void PlaceQuads(const TextStyle& style, Vector2 area);
+    Rect FillLetter(TextQuad& quad, const Placed& placed, const MarkupState& state, Vector2 at) const;
+    Rect FillPicture(TextQuad& quad, const Placed& placed, const MarkupState& state, Vector2 at);
     void Arrange(std::string_view text, const TextStyle& style, float size, float width,
                  const PictureSource& pictures);
     void FindFittingSize(std::string_view text, const TextStyle& style, Vector2 inner, const PictureSource& pictures);
@@ -89,6 +94,7 @@ private:
     std::vector<Placed> placed_;
     std::vector<TextLine> lines_;
     std::vector<TextQuad> quads_;
+    std::vector<Ref<Tracked>> pictures_;
     Vector2 size_;
     Rect drawn_;
     float fontSize_ = 0;

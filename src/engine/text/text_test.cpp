@@ -1,4 +1,5 @@
 #include "engine/base/text.h"
+#include "engine/base/log.h"
 #include "engine/text/distance_field.h"
 #include "engine/text/text_layout.h"
 
@@ -141,7 +142,8 @@ TEST_F(TextTest, AMissingCharacterComesFromAFallbackElseIsBlank) {
 }
 
 TEST_F(TextTest, NoLineIsWiderThanItsAreaHoweverWordsFall) {
-    for (const char* text : {"i extraordinarily long-lived dragons", "得到 25% 的金币，外加 extraordinarily 少的经验。"})
+    for (const char* text :
+         {"i extraordinarily long-lived dragons", "得到 25% 的金币，外加 extraordinarily 少的经验。"})
         for (float width = 40; width < 400; width += 7) {
             layout.Set(text, style, {width, 2000});
             for (std::size_t i = 0; i < layout.Lines().size(); ++i) {
@@ -181,6 +183,19 @@ TEST_F(TextTest, AFallbackThatComesLaterIsAskedToo) {
     // And one that is gone isn't.
     ASSERT_TRUE(latin.TryGetCharacter(U'龙', character));
     EXPECT_EQ(character.code, U' ');
+}
+
+TEST_F(TextTest, AFontWithoutItsFileIsToldOnceAndItsFallbacksDraw) {
+    LogCapture log;
+    Font lost;
+    lost.EditRecipe().file = "NoSuchFile.ttf";
+    lost.OnAssetEnabled();
+    EXPECT_EQ(log.Count(LogType::Warning), 1);
+    lost.fallbacks.push_back(font);
+    style.font = lost;
+    layout.Set("龙 Go", style, {500, 100});
+    EXPECT_EQ(layout.Quads().size(), 3u);
+    EXPECT_GT(layout.Size().y, style.size);
 }
 
 }  // namespace

@@ -4,11 +4,12 @@
 
 namespace engine {
 
-// For work that spreads over many frames and may be asked for anew meanwhile. The work keeps its number and asks
-// after every wait whether it still counts:
+// For work that spreads over many frames and may be asked for anew meanwhile. The work keeps its number and
+// asks after every wait whether it still counts:
 //
 //     Routine Panel::Refresh(int run) {
-//         for (const Row& row : Rows()) { Show(row); co_await NextFrame(); if (!runs_.IsNewest(run)) co_return; }
+//         for (const Row& row : Rows()) { Show(row); co_await NextFrame(); if (!runs_.IsNewest(run))
+//         co_return; }
 //     }
 //     StartRoutine(Refresh(runs_.Begin()));
 class NewestRun {

@@ -79,8 +79,8 @@ std::vector<std::string> LiveTaskNames();
 }  // namespace detail
 
 // Work that starts at once, runs inside the call to its first real wait, and goes on by itself: dropping the
-// task does not end it, only a cancellation token does; it counts as detached then. One consumer may await it. Coroutine parameters by
-// value; never a capturing lambda, whose captures die with the lambda.
+// task does not end it, only a cancellation token does; it counts as detached then. One consumer may await
+// it. Coroutine parameters by value; never a capturing lambda, whose captures die with the lambda.
 //
 //     Task<int> CountDown(int seconds, CancellationToken token) {
 //         while (seconds > 0) { co_await Delay(1, token); --seconds; }

@@ -128,7 +128,9 @@ TEST(Task, ABrokenConditionReachesItsWaiter) {
     EXPECT_TRUE(task.IsCompleted());
 }
 
-Task<> Sleep(double seconds) { co_await Delay(seconds); }
+Task<> Sleep(double seconds) {
+    co_await Delay(seconds);
+}
 
 TEST(Task, ADelayNeedsNoFrameMoreForDriftingSums) {
     TimeService time;

@@ -156,7 +156,9 @@ Tween DelayedCall(double seconds, std::function<void()> call) {
 Tween DelayedCall(Component& owner, std::string name, double seconds, std::function<void()> call) {
     return DelayedCall(seconds, std::move(call)).SetTarget(owner).SetId(std::move(name));
 }
-int CancelCalls(const Component& owner, std::string_view name) { return KillTweens(owner, name); }
+int CancelCalls(const Component& owner, std::string_view name) {
+    return KillTweens(owner, name);
+}
 
 // ---- transforms
 

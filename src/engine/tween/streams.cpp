@@ -28,7 +28,8 @@ private:
         try {
             call_();
         } catch (...) {
-            LogListenerFailure(std::current_exception(), life_.Owner() ? life_.Owner()->Description() : "A stream");
+            LogListenerFailure(std::current_exception(),
+                               life_.Owner() ? life_.Owner()->Description() : "A stream");
         }
         return false;
     }

@@ -206,8 +206,9 @@ int KillTweensBelow(SceneObject& root) {
     std::vector<std::int32_t> ids;
     root.VisitBelow([&](SceneObject& object) { ids.push_back(object.Transform().InstanceId()); });
     std::sort(ids.begin(), ids.end());
-    return ForAll([&](const auto& run) { return std::binary_search(ids.begin(), ids.end(), run.target.Id()); },
-                  &detail::TweenRun::Kill);
+    return ForAll(
+        [&](const auto& run) { return std::binary_search(ids.begin(), ids.end(), run.target.Id()); },
+        &detail::TweenRun::Kill);
 }
 void KillAllTweens() {
     ForAll([](const auto&) { return true; }, &detail::TweenRun::Kill);

@@ -4,6 +4,7 @@
 #include "engine/base/curve.h"
 #include "engine/base/ref.h"
 #include "engine/base/vector.h"
+#include "engine/time/waits.h"
 #include "engine/tween/ease.h"
 
 #include <functional>
@@ -195,6 +196,11 @@ Tween FadeTo(T& target, float alpha, double seconds) {
                },
                alpha, seconds)
         .SetTarget(target);
+}
+
+// For tasks: `co_await EndOf(tween, token)`. Routines await the tween itself.
+inline Until EndOf(const Tween& tween, CancellationToken token = {}) {
+    return Until([tween] { return tween.IsDone(); }, std::move(token));
 }
 
 // ---- all movements of something, whoever began them; with an id only those that carry it. Returns how many.

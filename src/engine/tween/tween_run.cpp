@@ -30,7 +30,9 @@ std::string TweenRun::Owner() const {
     return name;
 }
 
-void TweenRun::LogFailure(const std::exception_ptr& failure) const { LogListenerFailure(failure, "Tween " + Owner()); }
+void TweenRun::LogFailure(const std::exception_ptr& failure) const {
+    LogListenerFailure(failure, "Tween " + Owner());
+}
 
 void TweenRun::Call(const std::function<void()>& callback) {
     if (!callback) return;
@@ -99,7 +101,9 @@ void TweenRun::MoveToAndEnd(double time) {
         End(true);
 }
 
-float TweenRun::Eased(float part) const { return curve ? curve->Evaluate(part) : Evaluate(ease, part, overshoot); }
+float TweenRun::Eased(float part) const {
+    return curve ? curve->Evaluate(part) : Evaluate(ease, part, overshoot);
+}
 
 void TweenRun::EnsureBegun() {
     if (hasBegun) return;
@@ -117,7 +121,8 @@ bool TweenRun::MoveTo(double time) {
     const double before = Position();
     elapsed = loops < 0 ? time : std::min(time, delay + TotalLength());
     if (elapsed + FrameClock::kDrift < delay) return false;
-    // Every callback may end this tween, wind it back, or destroy its target: then there is nothing left to move.
+    // Every callback may end this tween, wind it back, or destroy its target: then there is nothing left to
+    // move.
     const int mine = turn;
     const auto isDisturbed = [&] { return isOver || turn != mine || HasDeadTarget(); };
     EnsureBegun();
@@ -257,8 +262,9 @@ void SequenceRun::Show(double time) {
         GoBack(time);
 }
 
-// Whatever the timeline passes takes its turn at its time: beginnings, which read the values of that moment, calls and
-// ends. What still moves comes last. At the same time the earlier start goes first, then the earlier added.
+// Whatever the timeline passes takes its turn at its time: beginnings, which read the values of that moment,
+// calls and ends. What still moves comes last. At the same time the earlier start goes first, then the
+// earlier added.
 void SequenceRun::GoOn(double time) {
     struct Event {
         double time, start;

@@ -57,6 +57,21 @@ Routine WaitFor(Tween tween, std::string* log) {
     *log += "resumed ";
 }
 
+Task<> WaitAsTask(Tween tween, CancellationToken token, std::string* log) {
+    co_await EndOf(tween, token);
+    *log += "went on ";
+}
+
+TEST_F(TweenTest, TasksWaitForTheEndOfATween) {
+    const Task<> task = WaitAsTask(Progress(0.2, [](float) {}), {}, &log);
+    CancellationSource source;
+    const Task<> cancelled = WaitAsTask(Progress(9, [](float) {}), source.Token(), &log);
+    source.Cancel();
+    Run(4);
+    EXPECT_EQ(Take(), "went on ");
+    EXPECT_EQ(cancelled.Status(), TaskStatus::Cancelled);
+}
+
 TEST_F(TweenTest, ADeadTargetEndsTheTweenAsKilled) {
     Host& host = world.Create("host").Add<Host>();
     SceneObject& target = world.Create("target");
@@ -138,7 +153,8 @@ TEST_F(TweenTest, ADeadTargetOrABrokenCallbackInASequenceStopsNobodyElse) {
     SceneObject& doomed = world.Create("doomed");
     SceneObject& other = world.Create("other");
     Sequence sequence;
-    sequence.Append(LocalMoveXTo(doomed.Transform(), 1, 0.2).OnKill(Say("killed")).OnComplete(Say("completed")))
+    sequence
+        .Append(LocalMoveXTo(doomed.Transform(), 1, 0.2).OnKill(Say("killed")).OnComplete(Say("completed")))
         .AppendCall([] { ThrowArgument("broken"); })
         .Append(LocalMoveXTo(other.Transform(), 1, 0.2).OnComplete(Say("other")));
     sequence.SetId("Show").OnComplete(Say("end"));
@@ -160,7 +176,10 @@ TEST_F(TweenTest, ADeadTargetOrABrokenCallbackInASequenceStopsNobodyElse) {
 TEST_F(TweenTest, CallbacksMayEndOrRestartTheirOwnTweenOrDestroyItsTarget) {
     SceneObject& object = world.Create("o");
     Tween self;
-    self = Progress(0.5, [&](float) { self.Kill(); }).OnKill(Say("self")).OnUpdate(Say("never")).OnStep(Say("never"));
+    self = Progress(0.5, [&](float) { self.Kill(); })
+               .OnKill(Say("self"))
+               .OnUpdate(Say("never"))
+               .OnStep(Say("never"));
     Run(1);
     EXPECT_EQ(Take(), "self ");
 

@@ -1,7 +1,7 @@
 #include "engine/base/testing/allocation_count.h"
-#include "engine/scene/rect_transform.h"
 #include "engine/render/draw_system.h"
 #include "engine/render/graphics_device.h"
+#include "engine/scene/rect_transform.h"
 #include "engine/scene/world.h"
 #include "engine/ui/canvas/canvas.h"
 #include "engine/ui/graphics/image.h"
@@ -84,13 +84,15 @@ BENCHMARK(BM_LayoutOfNewTexts)->Unit(benchmark::kMillisecond);
 class IdleDevice final : public GraphicsDevice {
 public:
     void BeginPicture(int, int, float, const PostProfile*) override {}
-    void Draw(const DrawView&, const DrawSink& sink) override { benchmark::DoNotOptimize(sink.Vertices().data()); }
+    void Draw(const DrawView&, const DrawSink& sink) override {
+        benchmark::DoNotOptimize(sink.Vertices().data());
+    }
     void EndPicture() override {}
     Bitmap ReadPicture() override { return {}; }
 };
 
-// 600 labels of 20 letters, each with a new text in every frame, up to the draw call. Aim: under 2 ms, without
-// allocating. [2 ms, allocations = 0]
+// 600 labels of 20 letters, each with a new text in every frame, up to the draw call. Aim: under 2 ms,
+// without allocating. [2 ms, allocations = 0]
 void BM_ChangingLabels(benchmark::State& state) {
     IdleDevice device;
     World world;
@@ -101,8 +103,9 @@ void BM_ChangingLabels(benchmark::State& state) {
     for (int i = 0; i < 600; ++i) {
         SceneObject& object = world.Create("Label", &canvas);
         labels.push_back(&object.Add<Label>());
-        object.Transform().MakeRect().SetAll({0, 0}, {0, 0}, {0, 0},
-                                             {static_cast<float>(i % 10) * 190, static_cast<float>(i / 10) * 18}, {190, 18});
+        object.Transform().MakeRect().SetAll(
+            {0, 0}, {0, 0}, {0, 0}, {static_cast<float>(i % 10) * 190, static_cast<float>(i / 10) * 18},
+            {190, 18});
         labels.back()->SetSize(14);
     }
     int frame = 0;

@@ -4,7 +4,8 @@
 #include <cstdlib>
 #include <new>
 
-// For benchmarks: counts what is allocated. Include it in one file of a program, since it replaces new and delete.
+// For benchmarks: counts what is allocated. Include it in one file of a program, since it replaces new and
+// delete.
 namespace engine {
 inline std::int64_t allocationCount = 0;
 }

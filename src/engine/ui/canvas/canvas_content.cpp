@@ -143,8 +143,8 @@ bool CanvasContent::PlaceNodes() {
         node.moves = moves;
         node.shift = shift;
         node.toCanvas =
-            parent.toCanvas * Matrix4::FromTransform(transform.LocalPosition() + Vector3(shift), transform.LocalRotation(),
-                                                     transform.LocalScale());
+            parent.toCanvas * Matrix4::FromTransform(transform.LocalPosition() + Vector3(shift),
+                                                     transform.LocalRotation(), transform.LocalScale());
     }
     return true;
 }

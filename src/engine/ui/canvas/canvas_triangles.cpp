@@ -122,8 +122,9 @@ void CanvasContent::EmitPiece(Run& run, const Piece& piece) {
         return;
     }
     // A label on several glyph pages has a run for each: take over only the vertices of this one.
-    std::uint32_t least = UINT32_MAX, most = 0;
-    for (std::uint32_t i = 0; i < source.indexCount; ++i) {
+    const bool isWhole = mesh.Runs().size() == 1;
+    std::uint32_t least = isWhole ? 0 : UINT32_MAX, most = isWhole ? mesh.VertexCount() - 1 : 0;
+    for (std::uint32_t i = 0; i < source.indexCount && !isWhole; ++i) {
         least = std::min(least, index[i]);
         most = std::max(most, index[i]);
     }

@@ -162,7 +162,9 @@ void Canvases::CollectHits(Vector2 screenPoint, std::vector<PointerHit>& hits) {
         if (canvas->IsItem() && canvas->Root().IsLive() && canvas->content_->CanBeHit()) RankCanvas(*canvas);
     std::sort(ranks_.begin(), ranks_.end(), [this](const Rank& a, const Rank& b) {
         if (a.camera != b.camera) return a.camera > b.camera;
-        const auto path = [this](const Rank& rank) { return std::span(places_).subspan(rank.first, rank.count); };
+        const auto path = [this](const Rank& rank) {
+            return std::span(places_).subspan(rank.first, rank.count);
+        };
         const auto pathA = path(a), pathB = path(b);
         return std::lexicographical_compare(pathB.begin(), pathB.end(), pathA.begin(), pathA.end());
     });

@@ -58,8 +58,8 @@ private:
         std::int32_t id;
         auto operator<=>(const Place&) const = default;
     };
-    // Where a canvas stands among those that can be hit: the sorting groups around it from the outermost in, then
-    // its own place. `first` and `count` are a part of places_.
+    // Where a canvas stands among those that can be hit: the sorting groups around it from the outermost in,
+    // then its own place. `first` and `count` are a part of places_.
     struct Rank {
         Canvas* canvas;
         int camera;

@@ -39,8 +39,8 @@ public:
     const engine::Color& Tint() const { return tint_; }
     void SetTint(const engine::Color& tint, float seconds = 0);
 
-    // What lies on this graphic is drawn so much further, in its units; nothing really moves. So a caption sinks
-    // with its pressed button.
+    // What lies on this graphic is drawn so much further, in its units; nothing really moves. So a caption
+    // sinks with its pressed button.
     Vector2 ContentShift() const { return contentShift_; }
     void SetContentShift(Vector2 shift) { contentShift_ = shift; }
 

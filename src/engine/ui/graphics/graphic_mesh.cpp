@@ -40,12 +40,18 @@ void GraphicMesh::AddTriangle(std::uint32_t a, std::uint32_t b, std::uint32_t c)
 
 std::uint32_t GraphicMesh::AddQuad(const Vertex (&corners)[4]) {
     const std::uint32_t first = VertexCount();
-    vertices_.insert(vertices_.end(), corners, corners + 4);
+    std::copy_n(corners, 4, AddQuad().begin());
+    return first;
+}
+
+std::span<Vertex, 4> GraphicMesh::AddQuad() {
+    const std::uint32_t first = VertexCount();
+    vertices_.resize(vertices_.size() + 4);
     if (runs_.empty()) runs_.push_back({});
     const std::uint32_t indices[] = {first, first + 1, first + 2, first, first + 2, first + 3};
     indices_.insert(indices_.end(), indices, indices + 6);
     runs_.back().indexCount += 6;
-    return first;
+    return std::span<Vertex, 4>(vertices_.data() + first, 4);
 }
 
 std::uint32_t GraphicMesh::AddRect(const Rect& rect, const Rect& uv, const Color& color) {

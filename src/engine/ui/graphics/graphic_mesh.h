@@ -4,6 +4,7 @@
 #include "engine/render/draw_list.h"
 
 #include <cstdint>
+#include <span>
 #include <vector>
 
 namespace engine {
@@ -31,6 +32,8 @@ public:
     void AddTriangle(std::uint32_t a, std::uint32_t b, std::uint32_t c);
     // Bottom left, top left, top right, bottom right.
     std::uint32_t AddQuad(const Vertex (&corners)[4]);
+    // The same, to be filled at once by the caller: quicker where there are many.
+    std::span<Vertex, 4> AddQuad();
     std::uint32_t AddRect(const Rect& rect, const Rect& uv, const Color& color);
 
     // Existing vertices may be moved or recoloured.

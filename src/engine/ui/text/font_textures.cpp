@@ -52,7 +52,7 @@ Ref<Font> DefaultFont() {
     if (!Font::Default() && !wasTried) {
         wasTried = true;
         const Ref<Font> font = Load<Font>("Fonts/Default");
-        if (!font) LogError("There is no font 'Fonts/Default': texts can't be drawn.");
+        if (!font) LogWarning("There is no font 'Fonts/Default': texts can't be drawn.");
         Font::SetDefault(font);
     }
     return Font::Default();

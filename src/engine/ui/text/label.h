@@ -76,8 +76,8 @@ public:
         bool isVisible = false;
         std::uint32_t firstVertex = 0;
     };
-    // Builds the mesh afresh, which undoes what was done to it, and says where in it each letter lies. Its four
-    // vertices may be moved in Mesh().Vertices(); UploadMesh() shows them so until the next rebuild.
+    // Builds the mesh afresh, which undoes what was done to it, and says where in it each letter lies. Its
+    // four vertices may be moved in Mesh().Vertices(); UploadMesh() shows them so until the next rebuild.
     const std::vector<Letter>& RebuildLetters();
 
     // Lays the text out and tells of it, now instead of before drawing.

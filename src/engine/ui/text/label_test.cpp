@@ -66,13 +66,18 @@ TEST_F(LabelTest, MeasuresAreRightInTheSameCallAlsoWhileInactive) {
     column.Add<SizeFitter>().SetVerticalFit(FitMode::PreferredSize);
     Label& one = AddLabel("short", &column);
     Label& many = AddLabel("a much longer text that needs several lines", &column);
+    Label& chinese = AddLabel("没有空格的文字也会换行", &column);
     Layouts::RebuildNow(column);
     const float oneHeight = one.Rect().Size().y, manyHeight = many.Rect().Size().y;
     EXPECT_NEAR(oneHeight, one.PreferredSize().y, 0.1f);
     EXPECT_GT(manyHeight, oneHeight * 2);
+    const float chineseHeight = chinese.Rect().Size().y;
+    EXPECT_NEAR(chineseHeight, chinese.PreferredHeight(200), 0.1f);
+    EXPECT_GT(chineseHeight, oneHeight * 1.5f);
     column.SetActive(true);
     StepAndCapture();
     EXPECT_EQ(many.Rect().Size().y, manyHeight);
+    EXPECT_EQ(chinese.Rect().Size().y, chineseHeight);
 }
 
 TEST_F(LabelTest, TellsOfAChangedTextOnceThoughTheListenerRebuildsIt) {
@@ -101,7 +106,9 @@ TEST_F(LabelTest, ALabelBuiltBeforeThousandsOfCharactersStillShowsItsOwn) {
     AddCamera();
     // Small pages fill up as fast with hundreds as large ones do with thousands.
     const bool isLong = LongTests();
-    Font font("Growing", {.file = "NotoSansCJK-Regular.ttc", .faceIndex = 2, .pointSize = isLong ? 48.0f : 24.0f,
+    Font font("Growing", {.file = "NotoSansCJK-Regular.ttc",
+                          .faceIndex = 2,
+                          .pointSize = isLong ? 48.0f : 24.0f,
                           .pageSize = isLong ? 2048 : 128});
     Label& label = AddLabel("龙焰", &AddCanvas());
     label.SetFont(font);

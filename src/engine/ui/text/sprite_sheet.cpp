@@ -35,7 +35,12 @@ InlinePicture PictureOf(const SheetCharacter& character) {
     if (!sprite) return {0, 0, 0, 0, 0, {}};
     const Rect pixels = sprite->PixelRect();
     const float height = character.scale, width = height * pixels.width / std::max(pixels.height, 1.0f);
-    return {width, height, character.bearingX, character.bearingY, character.bearingX + width + character.space, *character.sprite};
+    return {width,
+            height,
+            character.bearingX,
+            character.bearingY,
+            character.bearingX + width + character.space,
+            *character.sprite};
 }
 
 }  // namespace

@@ -25,12 +25,19 @@ void AddLetter(const TextQuad& quad, const TextMeshOptions& options, Vector2 tex
     const Color color = ColorOf(quad, options.color);
     const Rect place = Place(quad.place, options);
     const float scale = quad.fieldScale * options.scale;
-    const float u0 = quad.texels.x * texel.x, v0 = quad.texels.y * texel.y;
-    const float u1 = quad.texels.XMax() * texel.x, v1 = quad.texels.YMax() * texel.y;
-    mesh.AddQuad({{Vector2{place.x, place.y}, color, {u0, v0, 0, scale}, {0, 0}},
-                  {Vector2{place.x, place.YMax()}, color, {u0, v1, 0, scale}, {0, 1}},
-                  {Vector2{place.XMax(), place.YMax()}, color, {u1, v1, 0, scale}, {1, 1}},
-                  {Vector2{place.XMax(), place.y}, color, {u1, v0, 0, scale}, {1, 0}}});
+    const std::span<Vertex, 4> corners = mesh.AddQuad();
+    constexpr Vector2 kShares[] = {{0, 0}, {0, 1}, {1, 1}, {1, 0}};
+    for (std::size_t i = 0; i < 4; ++i) {
+        const Vector2 share = kShares[i];
+        Vertex& corner = corners[i];
+        corner.position.x = place.x + place.width * share.x;
+        corner.position.y = place.y + place.height * share.y;
+        corner.color = color;
+        corner.uv0.x = (quad.texels.x + quad.texels.width * share.x) * texel.x;
+        corner.uv0.y = (quad.texels.y + quad.texels.height * share.y) * texel.y;
+        corner.uv0.w = scale;
+        corner.uv1 = share;
+    }
 }
 
 }  // namespace
@@ -45,8 +52,10 @@ void AddText(const TextLayout& layout, const TextMeshOptions& options, GraphicMe
     const auto addPage = [&](std::size_t from) {
         const TextQuad& first = quads[from];
         Texture& texture = TextureOf(*first.font, first.page);
-        mesh.Use(&texture, options.material ? options.material : &TextMaterial(first.isEmboldened, first.font->Margin()));
-        const Vector2 texel{1 / static_cast<float>(texture.Width()), 1 / static_cast<float>(texture.Height())};
+        mesh.Use(&texture, options.material ? options.material
+                                            : &TextMaterial(first.isEmboldened, first.font->Margin()));
+        const Vector2 texel{1 / static_cast<float>(texture.Width()),
+                            1 / static_cast<float>(texture.Height())};
         for (std::size_t i = from; i < quads.size(); ++i) {
             if (!IsSameRun(quads[i], first)) continue;
             note(i);
@@ -62,7 +71,9 @@ void AddText(const TextLayout& layout, const TextMeshOptions& options, GraphicMe
         addPage(i);
     }
     for (std::size_t i = 0; i < quads.size(); ++i) {
-        const auto* sprite = static_cast<const Sprite*>(quads[i].picture.Get());
+        if (quads[i].picture < 0) continue;
+        const Ref<Tracked>& picture = layout.Pictures()[static_cast<std::size_t>(quads[i].picture)];
+        const auto* sprite = static_cast<const Sprite*>(picture.Get());
         if (!sprite) continue;
         mesh.Use(sprite->Texture(), nullptr);
         note(i);

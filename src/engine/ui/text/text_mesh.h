@@ -16,8 +16,8 @@ struct TextMeshOptions {
     Material* material = nullptr;
 };
 
-// Appends a quad for each visible character: letters first, one run for each page of glyphs, then pictures. With
-// `firstVertices` it says where each of the layout's quads begins.
+// Appends a quad for each visible character: letters first, one run for each page of glyphs, then pictures.
+// With `firstVertices` it says where each of the layout's quads begins.
 void AddText(const TextLayout& layout, const TextMeshOptions& options, GraphicMesh& mesh,
              std::vector<std::uint32_t>* firstVertices = nullptr);
 

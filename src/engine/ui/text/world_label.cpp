@@ -26,7 +26,8 @@ REGISTER_TYPE(WorldLabel)
     .Property("font", &StyleOf<&TextStyle::font>, &SetStyleOf<&TextStyle::font, Ref<Font>>)
     .Property("size", &StyleOf<&TextStyle::size>, &SetStyleOf<&TextStyle::size, float>)
     .Property("bold", &StyleOf<&TextStyle::isBold>, &SetStyleOf<&TextStyle::isBold, bool>)
-    .Property("horizontal", &StyleOf<&TextStyle::horizontal>, &SetStyleOf<&TextStyle::horizontal, HorizontalAlign>)
+    .Property("horizontal", &StyleOf<&TextStyle::horizontal>,
+              &SetStyleOf<&TextStyle::horizontal, HorizontalAlign>)
     .Property("vertical", &StyleOf<&TextStyle::vertical>, &SetStyleOf<&TextStyle::vertical, VerticalAlign>)
     .Property("color", &WorldLabel::Color, &WorldLabel::SetColor)
     .Property("unitsPerPoint", &WorldLabel::UnitsPerPoint, &WorldLabel::SetUnitsPerPoint);
@@ -65,7 +66,9 @@ void WorldLabel::UpdateMesh() const {
     isCurrent_ = true;
     TextStyle style = style_;
     if (!style.font) style.font = DefaultFont();
-    const PictureSource pictures = [](const MarkupSprite& wanted) { return SpriteSheet::FindAnywhere(nullptr, wanted); };
+    const PictureSource pictures = [](const MarkupSprite& wanted) {
+        return SpriteSheet::FindAnywhere(nullptr, wanted);
+    };
     // An area without a size: the text spreads from the object's place.
     layout_.Set(text_, style, {}, pictures);
     mesh_.Clear();

@@ -29,7 +29,8 @@ private:
     void UpdateMesh() const;
 
     std::string text_;
-    TextStyle style_{.horizontal = HorizontalAlign::Center, .vertical = VerticalAlign::Middle, .wraps = false};
+    TextStyle style_{
+        .horizontal = HorizontalAlign::Center, .vertical = VerticalAlign::Middle, .wraps = false};
     engine::Color color_;
     float unitsPerPoint_ = 0.1f;
     mutable bool isCurrent_ = false;

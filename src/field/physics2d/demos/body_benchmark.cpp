@@ -4,13 +4,12 @@
 #include "engine/base/format.h"
 #include "engine/base/numbers.h"
 #include "engine/base/random.h"
+#include "engine/bodies/collider.h"
 #include "engine/registry/register.h"
 #include "engine/scene/rect_transform.h"
 #include "engine/scene/world.h"
 #include "engine/ui/canvas/canvas.h"
 #include "engine/ui/text/label.h"
-#include "field/physics2d/demos/demo_common.h"
-#include "field/physics2d/demos/peer_bodies.h"
 #include "field/physics2d/light_body.h"
 #include "field/physics2d/light_physics_system.h"
 
@@ -52,6 +51,7 @@ LayerMask DefaultMask() {
 
 }  // namespace
 
+REGISTER_TYPE(LightPhysicsBodyBenchmarkCollisionTint);
 REGISTER_TYPE(LightPhysicsBodyBenchmarkSpawner)
     .Field("spawnOnStart", &Spawner::spawnOnStart)
     .Field("clearBeforeBuild", &Spawner::clearBeforeBuild)
@@ -167,14 +167,10 @@ void Spawner::CreateArena(const Group& group) {
     CreateWall(group, "Right", {half.x, 0}, standing);
 }
 
-template <class Fill>
-PeerBody& Spawner::AddPeerBody(SceneObject& object, Vector2 velocity, Fill fill) {
-    return object.Add<PeerBody>([&](PeerBody& body) {
-        fill(body);
-        body.bounciness = useBouncyPhysicsMaterial ? engineBounciness : 0;
-        body.friction = useBouncyPhysicsMaterial ? engineFriction : 0;
-        body.SetLinearVelocity(velocity);
-    });
+void Spawner::MakeBouncy(Collider& collider) const {
+    if (!useBouncyPhysicsMaterial) return;
+    collider.SetBounciness(engineBounciness);
+    collider.SetFriction(engineFriction);
 }
 
 void Spawner::CreateWall(const Group& group, const std::string& side, Vector2 offset, Vector2 size) {
@@ -182,9 +178,9 @@ void Spawner::CreateWall(const Group& group, const std::string& side, Vector2 of
     wall.Transform().SetPosition(group.center + offset);
     CreateVisual(wall, GetSquareSprite(), size, group.wallColor, wallSortingOrder);
     if (!group.isLight) {
-        AddPeerBody(wall, {}, [&](PeerBody& body) {
-            body.kind = PeerBody::Kind::Static;
-            body.size = size;
+        wall.Add<BoxCollider>([&](BoxCollider& box) {
+            box.SetSize(size);
+            MakeBouncy(box);
         });
         return;
     }
@@ -233,7 +229,7 @@ void Spawner::CreateBall(const Group& group, int index, Vector2 position) {
     object.Transform().SetPosition(position);
     SpriteRenderer& visual = CreateVisual(object, GetCircleSprite(), Vector2::One() * (2 * ballRadius),
                                           group.ballColor, ballSortingOrder);
-    AddCollisionFeedback(object, visual, group.ballColor, collidingColor);
+    object.Add<LightPhysicsBodyBenchmarkCollisionTint>().Configure(&visual, group.ballColor, collidingColor);
     Ball ball{.transform = object.Transform(),
               .arenaCenter = group.center,
               .jitterTimer = Between(jitterIntervalRange)};
@@ -250,11 +246,16 @@ void Spawner::CreateBall(const Group& group, int index, Vector2 position) {
         ball.lightBody = body;
         ++lightBallCount_;
     } else {
-        ball.engineBody = AddPeerBody(object, GetRandomVelocity(initialSpeedRange), [&](PeerBody& body) {
-            body.kind = PeerBody::Kind::Free;
-            body.radius = ballRadius;
-            body.mass = ballMass;
-        });
+        auto& circle = object.Add<CircleCollider>();
+        circle.SetRadius(ballRadius);
+        MakeBouncy(circle);
+        auto& body = object.Add<Body>();
+        body.gravityScale = 0;
+        body.mass = ballMass;
+        body.damping = body.angularDamping = 0;
+        body.isRotationFrozen = true;
+        body.velocity = GetRandomVelocity(initialSpeedRange);
+        ball.engineBody = body;
         ++rigidbodyBallCount_;
     }
     World().Wake(object);
@@ -281,8 +282,7 @@ void Spawner::OnFixedUpdate() {
         if (!ball.transform) continue;
         const Vector2 position =
             ball.lightBody ? ball.lightBody->Position() : ball.transform->Position().XY();
-        Vector2 velocity =
-            ball.lightBody ? ball.lightBody->LinearVelocity() : ball.engineBody->LinearVelocity();
+        Vector2 velocity = ball.lightBody ? ball.lightBody->LinearVelocity() : ball.engineBody->velocity;
         ball.jitterTimer -= Clock().FixedDelta();
         if (ball.jitterTimer <= 0) {
             velocity = ApplyVelocityJitter(velocity);
@@ -292,7 +292,7 @@ void Spawner::OnFixedUpdate() {
         if (ball.lightBody)
             ball.lightBody->SetLinearVelocity(velocity);
         else
-            ball.engineBody->SetLinearVelocity(velocity);
+            ball.engineBody->velocity = velocity;
     }
 }
 

@@ -1,6 +1,9 @@
 #pragma once
 
 #include "engine/base/color.h"
+#include "engine/bodies/body.h"
+#include "engine/bodies/body_contact.h"
+#include "field/physics2d/demos/demo_common.h"
 #include "field/physics2d/demos/demo_tools.h"
 
 #include <vector>
@@ -8,7 +11,15 @@
 namespace game {
 
 class LightBody2D;
-class PeerBody;
+
+// Tints a ball of either arena while it touches something.
+class LightPhysicsBodyBenchmarkCollisionTint final : public LightPhysicsDemoCollisionTint,
+                                                     public ContactEnteredHandler,
+                                                     public ContactLeftHandler {
+public:
+    void OnContactEntered(const BodyContact&) override { AddContact(); }
+    void OnContactLeft(const BodyContact&) override { RemoveContact(); }
+};
 
 // Two walled arenas side by side, full of balls that never rest: light bodies on the left, the engine's own
 // rigid bodies on the right. A ball is tinted while it touches something.
@@ -56,7 +67,7 @@ public:
         Ref<class Transform> transform;
         // One of the two.
         Ref<LightBody2D> lightBody;
-        Ref<PeerBody> engineBody;
+        Ref<Body> engineBody;
         Vector2 arenaCenter;
         float jitterTimer = 0;
     };
@@ -84,8 +95,7 @@ private:
     void CreateWorld();
     void CreateArena(const Group& group);
     void CreateWall(const Group& group, const std::string& side, Vector2 offset, Vector2 size);
-    template <class Fill>
-    PeerBody& AddPeerBody(SceneObject& object, Vector2 velocity, Fill fill);
+    void MakeBouncy(Collider& collider) const;
     void SpawnBalls(const Group& group);
     void CreateBall(const Group& group, int index, Vector2 position);
     Vector2 GetSpawnPosition(Vector2 center, const std::vector<Vector2>& occupied) const;

@@ -4,6 +4,8 @@
 #include "engine/base/format.h"
 #include "engine/base/numbers.h"
 #include "engine/base/random.h"
+#include "engine/bodies/body.h"
+#include "engine/bodies/collider.h"
 #include "engine/registry/register.h"
 #include "engine/scene/world.h"
 #include "field/physics2d/demos/demo_common.h"
@@ -68,10 +70,12 @@ bool Advance(Motion& motion, Vector2 min, Vector2 max, float seconds) {
     return motion.velocity != before;
 }
 
-void PlaceActor(Transform& transform, PeerBody* engineBody, const Motion& motion) {
+void PlaceActor(Transform& transform, Body* engineBody, const Motion& motion) {
     if (engineBody) {
         const Transform& root = *transform.Parent();
-        return engineBody->Place(root.PointToWorld(motion.position).XY(), root.Angle() + motion.rotation);
+        engineBody->MoveTo(root.PointToWorld(motion.position).XY());
+        if (!engineBody->isRotationFrozen) engineBody->TurnTo(root.Angle() + motion.rotation);
+        return;
     }
     transform.SetLocalPosition(motion.position);
     transform.SetLocalAngle(motion.rotation);
@@ -125,7 +129,7 @@ REGISTER_TYPE(LightPhysicsBenchmarkSpawner)
 
 // ---- the mover
 
-void LightPhysicsBenchmarkRandomMover::Configure(PeerBody* engineBody, const Motion& motion) {
+void LightPhysicsBenchmarkRandomMover::Configure(Body* engineBody, const Motion& motion) {
     engineBody_ = engineBody;
     motion_ = motion;
     directionJitterTimer_ = Random::Shared().Range(0.2f, 0.8f);
@@ -280,23 +284,37 @@ void Spawner::AttachLightSide(SceneObject& object, SpriteRenderer& renderer, Spa
 }
 
 void Spawner::AttachEngineSide(SceneObject& object, SpriteRenderer& renderer, SpawnedActor& actor) {
-    PeerBody& body = object.Add<PeerBody>([&](PeerBody& made) {
-        made.radius = shape == BenchmarkShape::Circle ? circleRadius : 0;
-        made.size = boxSize;
-        // Solid actors would push each other away from where they are put.
-        made.isTrigger = true;
-        made.mask = targetMask_;
-    });
-    actor.engineBody = body;
-    if (benchmarkMode == BenchmarkMode::OverlapQueryCore) {
-        auto& listener = object.Add<LightPhysicsBenchmarkEngineOverlapListener>();
-        listener.Configure(&renderer, normalColor, collidingColor);
-        listener.SetSource(&body, targetMask_);
-        actor.overlapListener = &listener;
-    } else {
+    const bool isTriggerPath = benchmarkMode == BenchmarkMode::GameplayTriggerPath;
+    if (isTriggerPath)
+        // Carried about, yet dynamic: two kinematic bodies would not notice each other.
+        actor.engineBody = object.Add<Body>([&](Body& body) {
+            body.gravityScale = 0;
+            body.isRotationFrozen = !enableRandomRotation;
+        });
+    const auto configure = [&](Collider& collider) {
+        collider.SetTrigger(isTriggerPath);
+        collider.contactLayers = targetMask_;
+    };
+    Collider* collider = nullptr;
+    if (shape == BenchmarkShape::Box)
+        collider = &object.Add<BoxCollider>([&](BoxCollider& box) {
+            configure(box);
+            box.SetSize(boxSize);
+        });
+    else
+        collider = &object.Add<CircleCollider>([&](CircleCollider& circle) {
+            configure(circle);
+            circle.SetRadius(circleRadius);
+        });
+    if (isTriggerPath) {
         object.Add<LightPhysicsBenchmarkEngineTriggerListener>().Configure(&renderer, normalColor,
                                                                            collidingColor);
+        return;
     }
+    auto& listener = object.Add<LightPhysicsBenchmarkEngineOverlapListener>();
+    listener.Configure(&renderer, normalColor, collidingColor);
+    listener.SetSource(collider, targetMask_);
+    actor.overlapListener = &listener;
 }
 
 Vector2 Spawner::ActorHalfSize() const {

@@ -23,12 +23,12 @@ public:
         // Degrees per second.
         float angularVelocity = 0;
     };
-    void Configure(PeerBody* engineBody, const Motion& motion);
+    void Configure(Body* engineBody, const Motion& motion);
     void SetBounds(Vector2 min, Vector2 max);
     void OnFixedUpdate() override;
 
 private:
-    Ref<PeerBody> engineBody_;
+    Ref<Body> engineBody_;
     Motion motion_;
     Vector2 min_, max_;
     float directionJitterTimer_ = 0;
@@ -79,7 +79,7 @@ public:
     struct SpawnedActor {
         Ref<class Transform> transform;
         // Of the engine's side; none on the other.
-        Ref<PeerBody> engineBody;
+        Ref<Body> engineBody;
         Ref<ILightPhysicsBenchmarkOverlapQueryListener> overlapListener;
         LightPhysicsBenchmarkRandomMover::Motion motion;
     };

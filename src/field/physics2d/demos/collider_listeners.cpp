@@ -1,11 +1,13 @@
 #include "field/physics2d/demos/collider_listeners.h"
 
+#include "engine/bodies/bodies.h"
 #include "engine/registry/register.h"
 #include "engine/render/sprite_renderer.h"
 #include "engine/scene/world.h"
 #include "field/physics2d/light_physics_system.h"
 
 #include <algorithm>
+#include <cmath>
 
 namespace game {
 
@@ -55,7 +57,7 @@ void LightPhysicsBenchmarkLightOverlapListener::OnUpdate() {
         })));
 }
 
-void LightPhysicsBenchmarkEngineOverlapListener::SetSource(PeerBody* source, LayerMask targets) {
+void LightPhysicsBenchmarkEngineOverlapListener::SetSource(Collider* source, LayerMask targets) {
     source_ = source;
     targets_ = targets;
 }
@@ -66,14 +68,17 @@ bool LightPhysicsBenchmarkEngineOverlapListener::IsQueryReady() const {
 
 void LightPhysicsBenchmarkEngineOverlapListener::OnUpdate() {
     if (!IsQueryReady()) return SetCount(0);
-    const PeerBodies& bodies = World().Module<PeerBodies>();
-    const Vector2 center = Transform().Position().XY();
-    if (source_->radius > 0)
-        bodies.OverlapCircle(center, source_->radius, targets_, found_);
-    else
-        bodies.OverlapBox(center, source_->size, Transform().Angle(), targets_, found_);
-    SetCount(static_cast<int>(std::count_if(found_.begin(), found_.end(), [&](const Ref<PeerBody>& other) {
-        return other && other.Get() != source_.Get() && other->IsActiveAndEnabled();
+    Bodies& bodies = World().Module<Bodies>();
+    const Vector2 center = Transform().PointToWorld(source_->Offset()).XY();
+    const Vector3 scale = Transform().WorldScale();
+    if (const auto* circle = dynamic_cast<const CircleCollider*>(source_.Get()))
+        bodies.OverlapCircle(center, circle->Radius() * std::max(std::fabs(scale.x), std::fabs(scale.y)),
+                             found_, targets_);
+    else if (const auto* box = dynamic_cast<const BoxCollider*>(source_.Get()))
+        bodies.OverlapBox(center, {std::fabs(scale.x * box->Size().x), std::fabs(scale.y * box->Size().y)},
+                          Transform().Angle(), found_, targets_);
+    SetCount(static_cast<int>(std::count_if(found_.begin(), found_.end(), [&](const Collider* other) {
+        return other != source_.Get() && other->IsActiveAndEnabled();
     })));
 }
 

@@ -1,8 +1,9 @@
 #pragma once
 
 #include "engine/base/color.h"
+#include "engine/bodies/body_contact.h"
+#include "engine/bodies/collider.h"
 #include "field/physics2d/contact_listeners.h"
-#include "field/physics2d/demos/peer_bodies.h"
 #include "field/physics2d/light_physics_queries.h"
 
 namespace engine {
@@ -69,28 +70,30 @@ private:
     LightPhysicsQueries::Results found_;
 };
 
-// The same two on Box2D.
+// The same two on the engine's own bodies.
 class LightPhysicsBenchmarkEngineTriggerListener final : public LightPhysicsBenchmarkTint,
-                                                         public IPeerContactListener {
+                                                         public TriggerEnteredHandler,
+                                                         public TriggerLeftHandler {
 public:
     void AddContact() { SetCount(Count() + 1); }
     void RemoveContact() { SetCount(Count() - 1); }
-    void OnPeerContactEnter() override { AddContact(); }
-    void OnPeerContactExit() override { RemoveContact(); }
+    void OnTriggerEntered(const BodyContact&) override { AddContact(); }
+    void OnTriggerLeft(const BodyContact&) override { RemoveContact(); }
 };
 
 class LightPhysicsBenchmarkEngineOverlapListener final : public LightPhysicsBenchmarkTint,
                                                          public ILightPhysicsBenchmarkOverlapQueryListener {
 public:
-    void SetSource(PeerBody* source, LayerMask targets);
+    void SetSource(Collider* source, LayerMask targets);
     bool IsQueryReady() const override;
     int LastOverlapCount() const override { return Count(); }
     void OnUpdate() override;
 
 private:
-    Ref<PeerBody> source_;
+    Ref<Collider> source_;
     LayerMask targets_;
-    std::vector<Ref<PeerBody>> found_;
+    // Only good within a search.
+    std::vector<Collider*> found_;
 };
 
 }  // namespace game

@@ -3,7 +3,6 @@
 #include "engine/base/color.h"
 #include "engine/render/sprite_renderer.h"
 #include "field/physics2d/contact_listeners.h"
-#include "field/physics2d/demos/peer_bodies.h"
 
 #include <string>
 
@@ -27,10 +26,9 @@ Ref<Sprite> GetCircleSprite();
 }  // namespace LightPhysicsDemoCommon
 
 // Colours a shape while it touches another.
-class LightPhysicsDemoCollisionTint final : public Component,
-                                            public ILightCollisionEnterListener2D,
-                                            public ILightCollisionExitListener2D,
-                                            public IPeerContactListener {
+class LightPhysicsDemoCollisionTint : public Component,
+                                      public ILightCollisionEnterListener2D,
+                                      public ILightCollisionExitListener2D {
 public:
     void Configure(SpriteRenderer* renderer, const Color& normal, const Color& colliding);
     void AddContact();
@@ -39,8 +37,6 @@ public:
 
     void OnLightCollisionEnter(const LightCollisionInfo&) override { AddContact(); }
     void OnLightCollisionExit(const LightCollisionInfo&) override { RemoveContact(); }
-    void OnPeerContactEnter() override { AddContact(); }
-    void OnPeerContactExit() override { RemoveContact(); }
     void OnDisable() override;
 
 private:

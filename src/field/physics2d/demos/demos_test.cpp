@@ -11,7 +11,6 @@
 #include "field/physics2d/demos/demo_common.h"
 #include "field/physics2d/demos/layout_benchmark.h"
 #include "field/physics2d/demos/overlap_demo.h"
-#include "field/physics2d/demos/peer_bodies.h"
 #include "field/physics2d/demos/shooter_demo.h"
 #include "field/physics2d/light_body.h"
 #include "field/physics2d/light_physics_system.h"

@@ -1,0 +1,38 @@
+// What ships with the game, with all of the game's classes at hand.
+
+#include "core/black_board/game_black_board.h"
+#include "core/black_board/tower_gene_sprite_cache.h"
+#include "core/pools/object_pool.h"
+#include "engine/base/log.h"
+#include "engine/content/scene_files.h"
+
+#include <gtest/gtest.h>
+
+namespace game {
+namespace {
+
+TEST(PersistentScene, BringsTheManagersThatOutliveScenes) {
+    LogCapture log;
+    World world;
+    ConnectSceneFiles(world);
+    ASSERT_NE(world.LoadSceneNow("Persistent"), nullptr);
+    EXPECT_TRUE(GameBlackBoard::Instance()->IsPersistenceContentReady);
+    EXPECT_TRUE(TowerGeneSpriteCache::Instance()->IsReady());
+    EXPECT_NE(ObjectPool::Instance(), nullptr);
+}
+
+TEST(ShippedScenes, LoadAndRunWithoutAnError) {
+    for (const ContentFile* file : GameContent().FindBelow("Scenes", "json")) {
+        LogCapture log;
+        World world;
+        ConnectSceneFiles(world);
+        const std::string name = file->path.substr(std::string_view("Scenes/").size());
+        EXPECT_NE(world.LoadSceneNow(name), nullptr) << name;
+        for (int frame = 0; frame < 5; ++frame) world.Step(0.02);
+        for (const LogEntry& entry : log.Entries())
+            EXPECT_TRUE(entry.type == LogType::Log || entry.type == LogType::Warning) << name << ": " << entry.message;
+    }
+}
+
+}  // namespace
+}  // namespace game
