@@ -33,6 +33,11 @@ void Input::Change(std::size_t code, bool isDown) {
     anyDown_ |= isDown;
 }
 
+void Input::Take(const PointerInput& input) {
+    if (pointer_ != input.position) isTouchMode_ = false;
+    pointer_ = input.position;
+}
+
 void Input::Take(const KeyInput& input) {
     if (input.code <= 0 || input.code >= key::kLast) return;
     const auto code = static_cast<std::size_t>(input.code);
@@ -40,6 +45,7 @@ void Input::Take(const KeyInput& input) {
     const bool isDownInTheEnd = held_[code] != (waiting % 2 == 1);
     // The repeats of a held key are no presses.
     if (input.isDown == isDownInTheEnd) return;
+    if (input.isDown && input.code >= key::kMouse0) isTouchMode_ = false;
     const auto button = static_cast<std::size_t>(input.code - key::kMouse0);
     if (input.code >= key::kMouse0 && button < downPlaces_.size())
         (input.isDown ? downPlaces_ : upPlaces_)[button] = pointer_;
@@ -76,6 +82,7 @@ void Input::Take(const TouchInput& input) {
             ++id;
         fingers_.push_back({input.finger, {id, TouchPhase::Began, input.position, {}}});
         MoveMouse(id, input);
+        isTouchMode_ = true;
         return;
     }
     if (found == fingers_.end()) return;

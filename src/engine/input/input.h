@@ -81,8 +81,8 @@ public:
 
     // In order of their beginning. An ended touch is listed for one more frame.
     std::span<const Touch> Touches() const { return touches_; }
-    // While there is a touch; a desktop with a touch screen goes back to the mouse after it.
-    bool IsTouchMode() const { return !touches_.empty(); }
+    // From a touch until the mouse is used again.
+    bool IsTouchMode() const { return isTouchMode_; }
     // Off at first. On: the first finger is the mouse too, for code that knows no touches.
     void SetTouchesMoveMouse(bool isOn) { touchesMoveMouse_ = isOn; }
 
@@ -120,7 +120,7 @@ private:
     };
 
     void Take(const KeyInput& input);
-    void Take(const PointerInput& input) { pointer_ = input.position; }
+    void Take(const PointerInput& input);
     void Take(const WheelInput& input) { wheel_ += input.delta; }
     void Take(const TouchInput& input);
     void Take(const TextInput& input) { typed_ += input.text; }
@@ -138,7 +138,7 @@ private:
     std::array<Vector2, 5> downPlaces_, upPlaces_;
     std::vector<Finger> fingers_;
     std::vector<Touch> touches_;
-    bool touchesMoveMouse_ = false;
+    bool isTouchMode_ = false, touchesMoveMouse_ = false;
     std::string typed_;
     TextInputMode textMode_ = TextInputMode::Automatic;
     bool hasTextField_ = false;

@@ -35,6 +35,9 @@ TEST(Input, APressWithinOneFrameGoesUpInTheNext) {
     EXPECT_TRUE(input.IsTouchMode());
     input.BeginFrame();
     EXPECT_TRUE(input.Touches().empty());
+    EXPECT_TRUE(input.IsTouchMode());
+    input.Push(PointerInput{{5, 5}});
+    input.BeginFrame();
     EXPECT_FALSE(input.IsTouchMode());
 }
 

@@ -400,7 +400,7 @@ std::unique_ptr<Window> Window::Open(const WindowOptions& options) {
         LogWarning(std::string("No window can be opened, so the game runs without one: ") + SDL_GetError());
         return OpenNull(options.width, options.height);
     }
-    if (!context) LogWarning("The window stays empty, because there is no OpenGL ES 3.0: " + reason);
+    if (!context) LogWarning("There is no graphics context: the game runs, but draws nothing: " + reason);
     return std::make_unique<SdlWindow>(window, context, options.isOffscreen);
 }
 
