@@ -103,7 +103,8 @@ AttributeContributionService::Contribution* AttributeContributionService::FirstO
 }
 
 bool AttributeContributionService::IsLive(const Contribution& contribution) const {
-    return world_->Entities().IsValid(contribution.entity) && world_->Entities().IsValid(contribution.origin);
+    return !contribution.state->IsDisposed() && world_->Entities().IsValid(contribution.entity) &&
+           world_->Entities().IsValid(contribution.origin);
 }
 
 std::shared_ptr<UnitState> AttributeContributionService::FindState(SceneObject* owner,

@@ -284,6 +284,7 @@ TEST_F(Contributions, ComeBackOnceTheirHostHasANewState) {
     tower.state = test.units->AttachExisting(UnitId::Create(), tower.state->DefinitionPtr(),
                                              UnitContext::Field, tower.state->AbilitySystem());
     EXPECT_EQ(Attack(tower), 10);
+    EXPECT_EQ(binding.GetValue(&tower), 0);
     service->AddFixedGrowth(handle, owner, tower.CombatEntity(), "Test.Rule", kAttack, 10);
     EXPECT_EQ(Attack(tower), 40) << "what had grown is not lost";
     setAll();
