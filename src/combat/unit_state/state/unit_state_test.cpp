@@ -1,6 +1,7 @@
 #include "combat/unit_state/state/unit_state.h"
 
 #include "combat/unit_state/test_units.h"
+#include "engine/base/test_mode.h"
 
 #include <limits>
 
@@ -376,6 +377,115 @@ TEST(UnitState, TheLastVersionAcceptsNoChange) {
     ExpectError(ErrorKind::Overflow, "", [&] { unit->SetSource(TestUnits::Source(*unit, {})); });
     EXPECT_EQ(unit->ReadScalar(EUnitProperty::Atk), 10);
     EXPECT_TRUE(unit->CaptureSources().empty());
+}
+
+// ---- everything at once
+
+// Two units whose observers, completions and commands change and release both of them at any moment, and
+// sometimes fail.
+class Turmoil {
+public:
+    explicit Turmoil(Random& random) : random_(random) {
+        for (const UnitStatePtr& unit : units) {
+            observers_.push_back(unit->propertyChanged.Subscribe([this](EUnitProperty) { Act(); }));
+            observers_.push_back(
+                unit->resourceChanged.Subscribe([this](const UnitResourceChange&) { Act(); }));
+        }
+        while (actsLeft_ > 0) try {
+                Act();
+            } catch (const Error&) {
+                // Refusals and failures reach whoever caused them.
+            }
+        observers_.clear();
+    }
+
+    TestUnits test;
+    const std::vector<UnitStatePtr> units = {test.AddUnit(), test.AddUnit()};
+
+private:
+    UnitAttributeSourcePtr AnySource(const UnitState& unit) {
+        constexpr const char* kRules[] = {"A", "B", "C"};
+        TestUnits::Bonus bonus{.rule = kRules[random_.Range(0, 3)],
+                               .value = static_cast<float>(random_.Range(1, 9))};
+        if (random_.Range(0, 3) == 0) {
+            bonus.attribute = kMaximumHealth;
+            bonus.value = random_.Range(-60, 60);
+        }
+        if (random_.Range(0, 3) == 0) bonus.scope = AttributeSourceScope::Combat;
+        return TestUnits::Source(unit, bonus);
+    }
+
+    void Act() {
+        if (actsLeft_-- <= 0) return;
+        const UnitStatePtr unit = units[static_cast<std::size_t>(random_.Range(0, 2))];
+        const UnitAttributeSourcePtr source = AnySource(*unit);
+        const auto reason = TestUnits::Reason(*unit);
+        switch (random_.Range(0, 10)) {
+            case 0:
+                return unit->ChangeSources({source});
+            case 1:
+                unit->RemoveSource(source->StableId());
+                return;
+            case 2:
+                return unit->ChangeContext(UnitContext::Field, random_.Range(0, 2) == 0);
+            case 3:
+                return unit->ChangeResource(UnitResource::Health, random_.Range(-30, 30), reason,
+                                            [this](const auto&) { Act(); });
+            case 4:
+                return unit->SetMaximumAndHealth(random_.Range(1, 200), random_.Range(0, 200), "Key", reason);
+            case 5:
+                return test.world->RunOperation([this] {
+                    Act();
+                    Act();
+                });
+            case 6:
+                return test.InFlush([this, unit, source](const GameplayStateCommandContext& context) {
+                    unit->SetSource(source, &context);
+                    Act();
+                });
+            case 7:
+                if (random_.Range(0, 6) == 0) test.units->RemoveByEntity(unit->Entity());
+                return;
+            case 8:
+                if (random_.Range(0, 3) == 0) ThrowInvalidOperation("An observer fails.");
+                return;
+            default:
+                return unit->SetSource(source);
+        }
+    }
+
+    Random& random_;
+    int actsLeft_ = 60;
+    std::vector<Subscription> observers_;
+};
+
+TEST(UnitState, ValuesAreThoseOfTheBonusesWhateverObserversDo) {
+    for (RandomTest run(4'000); run.Next();) {
+        Turmoil turmoil(run.Source());
+        for (const UnitStatePtr& unit : turmoil.units) {
+            if (unit->IsDisposed()) continue;
+            float attack = 10;
+            std::int64_t maximumHealth = 100;
+            std::int32_t effects = 0;
+            for (const UnitAttributeSourcePtr& source : unit->CaptureSources()) {
+                if (!source->AppliesTo(unit->Context(), unit->InCombat())) continue;
+                if (source->AttributeKey().Text() == kMaximumHealth) {
+                    maximumHealth += source->Value().GetInteger();
+                } else {
+                    attack += source->Value().GetFloat();
+                    ++effects;
+                }
+            }
+            ASSERT_EQ(unit->ReadScalar(EUnitProperty::Atk), attack) << run.Run();
+            ASSERT_EQ(unit->ReadMaximumHealth(), std::max<std::int64_t>(0, maximumHealth)) << run.Run();
+            ASSERT_LE(unit->ReadHealth(), unit->ReadMaximumHealth()) << run.Run();
+            ASSERT_EQ(unit->AbilitySystem()->ActiveEffectCount(), effects) << run.Run();
+            UnitListener listener(*unit);
+            unit->SetSource(TestUnits::Source(*unit, {.rule = "Last"}));
+            ASSERT_EQ(listener.Take(), "Atk") << run.Run();
+        }
+        turmoil.test.world->Validate();
+    }
 }
 
 }  // namespace
