@@ -420,7 +420,7 @@ private:
         const UnitStatePtr unit = units[static_cast<std::size_t>(random_.Range(0, 2))];
         const UnitAttributeSourcePtr source = AnySource(*unit);
         const auto reason = TestUnits::Reason(*unit);
-        switch (random_.Range(0, 10)) {
+        switch (random_.Range(0, 11)) {
             case 0:
                 return unit->ChangeSources({source});
             case 1:
@@ -449,6 +449,10 @@ private:
             case 8:
                 if (random_.Range(0, 3) == 0) ThrowInvalidOperation("An observer fails.");
                 return;
+            case 9:
+                // Not by the unit's own commands, as a status does it.
+                return unit->AbilitySystem()->Attributes().SetBaseValue(
+                    test.schema->AttackSpeed, static_cast<float>(random_.Range(1, 9)));
             default:
                 return unit->SetSource(source);
         }
@@ -480,9 +484,10 @@ TEST(UnitState, ValuesAreThoseOfTheBonusesWhateverObserversDo) {
             ASSERT_EQ(unit->ReadMaximumHealth(), std::max<std::int64_t>(0, maximumHealth)) << run.Run();
             ASSERT_LE(unit->ReadHealth(), unit->ReadMaximumHealth()) << run.Run();
             ASSERT_EQ(unit->AbilitySystem()->ActiveEffectCount(), effects) << run.Run();
-            UnitListener listener(*unit);
             unit->SetSource(TestUnits::Source(*unit, {.rule = "Last"}));
-            ASSERT_EQ(listener.Take(), "Atk") << run.Run();
+            UnitListener listener(*unit);
+            unit->AbilitySystem()->Attributes().SetBaseValue(turmoil.test.schema->AttackSpeed, 100);
+            ASSERT_EQ(listener.Take(), "AttackSpeed") << run.Run();
         }
         turmoil.test.world->Validate();
     }
