@@ -45,6 +45,46 @@ bool MayBreakBefore(const std::vector<MarkupCharacter>& characters, int index) {
     return IsBreakingBlank(before) || MayBreakBetween(before, after);
 }
 
+// These marks have one code for Latin and Chinese texts, and a Chinese typeface draws them its own way:
+// quotes as wide as a character, which tears a hole into "it’s", and dots half-way up. The nearest letter on
+// either side tells which text it is.
+bool IsQuote(char32_t code) {
+    return code == U'‘' || code == U'’' || code == U'“' || code == U'”';
+}
+bool IsSharedMark(char32_t code) {
+    return IsQuote(code) || code == U'…';
+}
+bool StandsAmongLatin(const std::vector<MarkupCharacter>& characters, int index) {
+    const auto nearest = [&](int step) -> char32_t {
+        for (int i = index + step; i >= 0 && i < static_cast<int>(characters.size()); i += step) {
+            const MarkupCharacter& character = characters[static_cast<std::size_t>(i)];
+            if (character.sprite < 0 && character.code == U'\n') break;
+            if (character.sprite < 0 && !IsBreakingBlank(character.code) && !IsSharedMark(character.code))
+                return character.code;
+        }
+        return 0;
+    };
+    const char32_t before = nearest(-1), after = nearest(1);
+    return (before != 0 || after != 0) && !IsIdeographic(before) && !IsIdeographic(after);
+}
+
+bool IsDrawnForLatin(const Font& face, const Glyph& glyph, char32_t code) {
+    constexpr float kWide = 0.9f, kRaised = 0.25f;
+    const float size = face.Metrics().pointSize;
+    return IsQuote(code) ? glyph.advance < kWide * size : glyph.bearingY < kRaised * size;
+}
+// From the first that draws it so, among the font and its fallbacks.
+bool TryGetForLatin(Font& font, char32_t code, FontCharacter& character) {
+    const auto take = [&](const Ref<Font>& face) {
+        const Glyph* glyph = face ? face->TryGetGlyph(code) : nullptr;
+        if (!glyph || !IsDrawnForLatin(*face, *glyph, code)) return false;
+        character = {code, glyph, face.Get(), 1};
+        return true;
+    };
+    return take(font) || std::any_of(font.fallbacks.begin(), font.fallbacks.end(), take) ||
+           std::any_of(Font::GlobalFallbacks().begin(), Font::GlobalFallbacks().end(), take);
+}
+
 Rect Including(const Rect& a, const Rect& b) {
     return Rect::FromMinMax({std::min(a.x, b.x), std::min(a.y, b.y)},
                             {std::max(a.XMax(), b.XMax()), std::max(a.YMax(), b.YMax())});
@@ -68,7 +108,11 @@ void TextLayout::Resolve(const TextStyle& style, const PictureSource& pictures) 
         if (!regular || character.code == U'\n' || character.code == U'\r') continue;
         Font* font = state.isBold && regular->bold ? regular->bold.Get() : regular;
         FontCharacter found;
-        if (!font->TryGetCharacter(character.code == U'\t' ? U' ' : character.code, found)) continue;
+        const bool isForLatin = IsSharedMark(character.code) &&
+                                StandsAmongLatin(markup_.characters, static_cast<int>(placed_.size()) - 1) &&
+                                TryGetForLatin(*font, character.code, found);
+        if (!isForLatin && !font->TryGetCharacter(character.code == U'\t' ? U' ' : character.code, found))
+            continue;
         const FontMetrics& metrics = found.font->Metrics();
         placed.glyph = found.glyph;
         placed.font = found.font;
