@@ -1,5 +1,7 @@
 #include "engine/text/text_layout.h"
 
+#include "engine/base/text.h"
+
 #include <algorithm>
 #include <cmath>
 #include <limits>
@@ -46,26 +48,27 @@ bool MayBreakBefore(const std::vector<MarkupCharacter>& characters, int index) {
 }
 
 // These marks have one code for Latin and Chinese texts, and a Chinese typeface draws them its own way:
-// quotes as wide as a character, which tears a hole into "it’s", and dots half-way up. The nearest letter on
-// either side tells which text it is.
+// quotes as wide as a character, which tears a hole into "it’s", and dots half-way up.
 bool IsQuote(char32_t code) {
     return code == U'‘' || code == U'’' || code == U'“' || code == U'”';
 }
 bool IsSharedMark(char32_t code) {
     return IsQuote(code) || code == U'…';
 }
-bool StandsAmongLatin(const std::vector<MarkupCharacter>& characters, int index) {
-    const auto nearest = [&](int step) -> char32_t {
-        for (int i = index + step; i >= 0 && i < static_cast<int>(characters.size()); i += step) {
-            const MarkupCharacter& character = characters[static_cast<std::size_t>(i)];
-            if (character.sprite < 0 && character.code == U'\n') break;
-            if (character.sprite < 0 && !IsBreakingBlank(character.code) && !IsSharedMark(character.code))
-                return character.code;
-        }
-        return 0;
-    };
-    const char32_t before = nearest(-1), after = nearest(1);
-    return (before != 0 || after != 0) && !IsIdeographic(before) && !IsIdeographic(after);
+// A paragraph with any Chinese in it is Chinese, so that both quotes around an English word agree; but what
+// stands inside a Latin word belongs to the word.
+bool StandsAmongLatin(const std::vector<MarkupCharacter>& characters, std::size_t index) {
+    const auto isLetter = [](const MarkupCharacter& c) { return c.sprite < 0 && IsLetter(c.code); };
+    const auto isChinese = [](const MarkupCharacter& c) { return c.sprite < 0 && IsIdeographic(c.code); };
+    const auto isLatinLetter = [&](const MarkupCharacter& c) { return isLetter(c) && !isChinese(c); };
+    if (index > 0 && index + 1 < characters.size() && isLatinLetter(characters[index - 1]) &&
+        isLatinLetter(characters[index + 1]))
+        return true;
+    const auto endsLine = [](const MarkupCharacter& c) { return c.sprite < 0 && c.code == U'\n'; };
+    const auto at = characters.begin() + static_cast<std::ptrdiff_t>(index);
+    const auto begin = std::find_if(std::make_reverse_iterator(at), characters.rend(), endsLine).base();
+    const auto end = std::find_if(at, characters.end(), endsLine);
+    return std::none_of(begin, end, isChinese) && std::any_of(begin, end, isLetter);
 }
 
 bool IsDrawnForLatin(const Font& face, const Glyph& glyph, char32_t code) {
@@ -109,7 +112,7 @@ void TextLayout::Resolve(const TextStyle& style, const PictureSource& pictures) 
         Font* font = state.isBold && regular->bold ? regular->bold.Get() : regular;
         FontCharacter found;
         const bool isForLatin = IsSharedMark(character.code) &&
-                                StandsAmongLatin(markup_.characters, static_cast<int>(placed_.size()) - 1) &&
+                                StandsAmongLatin(markup_.characters, placed_.size() - 1) &&
                                 TryGetForLatin(*font, character.code, found);
         if (!isForLatin && !font->TryGetCharacter(character.code == U'\t' ? U' ' : character.code, found))
             continue;

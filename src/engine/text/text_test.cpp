@@ -192,7 +192,8 @@ TEST_F(TextTest, QuotesAndDotsSuitTheTextAroundThem) {
                           {"Loading…", 1, 0},
                           {"加载中…", 0, 1},
                           {"他说“OK”。", 0, 2},
-                          {"按 ‘E’ 键", 0, 2},
+                          {"按 ‘E’ 键 “OK”", 0, 4},
+                          {"他说“it’s OK”", 1, 2},
                           {"<b>“</b>龙<b>”</b>", 0, 2},
                           {"龙\n“Dragon”", 2, 0},
                           {"”", 0, 1}})
