@@ -246,7 +246,10 @@ TEST_F(Abilities, WaitsTakeOneEventEach) {
 }
 
 TEST_F(Abilities, LargestEndReasonWins) {
-    const AbilityRuntimeId id = test.Register(Builder());
+    auto builder = Builder();
+    // Cancelled once more by the loss of its own tag, in the midst of each cancellation.
+    builder.cancellationQueries = {GameplayTagQuery({}, {}, {busy})};
+    const AbilityRuntimeId id = test.Register(builder);
     struct Run {
         static Task<void> Wait(AbilityContext context, AbilityExecutionScope** scope) {
             *scope = context.executionScope.get();
