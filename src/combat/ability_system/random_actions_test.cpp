@@ -128,6 +128,8 @@ private:
             {"event", &Playground::Event},        {"leave", &Playground::Leave},
             {"set", &Playground::Equipment},      {"restore", &Playground::Restore},
             {"transaction", &Playground::Change}, {"command", &Playground::Command},
+            {"undo", &Playground::Undo},          {"withdraw", &Playground::Withdraw},
+            {"time", &Playground::Retime},        {"receipt", &Playground::Receipt},
         };
         const auto& [name, deed] = kDeeds[random_.Range(0, static_cast<int>(std::size(kDeeds)))];
         ++deeds_[name];
@@ -215,6 +217,28 @@ private:
         }
         if (Chance(80)) batch->Complete();
     }
+    void Undo(AbilitySystemComponent& unit) { unit.RollbackEffectsAfterFailedRestore(); }
+    void Withdraw(AbilitySystemComponent& unit) {
+        const ActiveGameplayEffect* effect = unit.TryGetActiveEffect(AnyEffect(unit));
+        if (!effect) return;
+        if (Chance(50))
+            unit.RemoveEffectSourceContribution(effect->handle, effect->source.entity);
+        else
+            unit.RemoveEffectSourceContribution(effect->handle, GameplaySource(effect->source));
+    }
+    void Retime(AbilitySystemComponent& unit) {
+        unit.RestoreEffectTiming(AnyEffect(unit), random_.Range(-0.5f, 2.0f), random_.Range(-0.5f, 1.0f));
+    }
+    // Follows an application that may have to wait, and takes it back or changes it, sooner or later.
+    void Receipt(AbilitySystemComponent& unit) {
+        const auto receipt = GameplayEffectApplication::Create(unit);
+        receipt->Apply(TestWorld::Spec(AnyOf(effects_), Any()));
+        receipts_.push_back(receipt);
+        const auto any = AnyOf(receipts_);
+        any->SetMagnitude(random_.Range(0.5f, 2.0f));
+        if (Chance(50)) Note(any->Remove(GameplayEffectRemovalReason::Consumed));
+        if (receipts_.size() > 20) receipts_.erase(receipts_.begin());
+    }
     void Leave(AbilitySystemComponent& unit) {
         GameplayAbilitySystemWorld& world = *test_.world;
         switch (random_.Range(0, 3)) {
@@ -240,6 +264,7 @@ private:
     std::vector<std::shared_ptr<AbilitySystemComponent>> units_;
     std::unordered_map<AbilitySystemComponent*, std::vector<AbilityHandle>> granted_;
     std::vector<std::pair<std::shared_ptr<AbilitySystemComponent>, AbilitySetHandle>> sets_;
+    std::vector<std::shared_ptr<GameplayEffectApplication>> receipts_;
     std::vector<engine::Subscription> subscriptions_;
     std::map<std::string, int> deeds_;
     std::uint64_t story_ = 0xcbf29ce484222325ull;
