@@ -8,6 +8,7 @@
 #include "engine/ui/text/label.h"
 #include "field/physics2d/demos/shooter_demo.h"
 
+#include <algorithm>
 #include <cmath>
 
 namespace game {
@@ -38,13 +39,15 @@ void LightPhysicsShooterDemoGait::OnLateUpdate() {
     if (seconds <= 0) return;
     const Vector2 position = Object().Parent()->Transform().Position().XY(), way = position - lastPosition_;
     lastPosition_ = position;
-    const bool isWalking = way.Length() > kWalkingSpeed * seconds;
-    walking_ = MoveTowards(walking_, isWalking ? 1.0f : 0.0f, seconds * 8);
-    phase_ += way.Length() * stepsPerUnit / 2;
+    // Averaged, or else figures that are jostled in a crowd would turn round and round.
+    velocity_ = LerpUnclamped(velocity_, way / seconds, std::min(1.0f, seconds * 12));
+    const float speed = velocity_.Length();
+    walking_ = MoveTowards(walking_, speed > kWalkingSpeed ? 1.0f : 0.0f, seconds * 8);
+    phase_ += speed * seconds * stepsPerUnit / 2;
     const float swing = std::sin(phase_ * 2 * kPi);
     Transform().SetLocalPosition({0, std::fabs(swing) * hopHeight * walking_, position.y * kDepthPerUnit});
     Transform().SetLocalAngle(swing * leanDegrees * walking_);
-    if (std::fabs(way.x) > kWalkingSpeed / 2 * seconds) Get<SpriteRenderer>().SetFlipX(way.x < 0);
+    if (std::fabs(velocity_.x) > kWalkingSpeed) Get<SpriteRenderer>().SetFlipX(velocity_.x < 0);
 }
 
 void LightPhysicsShooterDemoPuff::Show(SceneObject& near, const Ref<Sprite>& picture, int sortingOrder) {

@@ -26,7 +26,7 @@ public:
     void OnLateUpdate() override;
 
 private:
-    Vector2 lastPosition_;
+    Vector2 lastPosition_, velocity_;
     float phase_ = 0;
     // 0 standing … 1 walking.
     float walking_ = 0;
