@@ -178,6 +178,8 @@ void LightPhysicsShooterDemoBootstrap::SpawnEnemy() {
                                     : enemyPictures[static_cast<std::size_t>(serial) % enemyPictures.size()];
     const Actor actor = CreateActor("Shooter Enemy " + std::to_string(serial), WorldToLocalPosition(place),
                                     enemyRadius, enemyColor, enemySortingOrder, picture);
+    if (auto* gait = actor.renderer.TryGet<LightPhysicsShooterDemoGait>())
+        gait->target = player_->Transform();
     AddCircleCollider(actor.root, enemyRadius);
     LightPhysicsShooterDemoEnemy& enemy = actor.root.Add<LightPhysicsShooterDemoEnemy>();
     enemy.Configure({player_->Transform(), actor.renderer, enemyMaxHealth, enemyMoveSpeed,

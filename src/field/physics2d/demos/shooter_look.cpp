@@ -47,7 +47,8 @@ void LightPhysicsShooterDemoGait::OnLateUpdate() {
     const float swing = std::sin(phase_ * 2 * kPi);
     Transform().SetLocalPosition({0, std::fabs(swing) * hopHeight * walking_, position.y * kDepthPerUnit});
     Transform().SetLocalAngle(swing * leanDegrees * walking_);
-    if (std::fabs(velocity_.x) > kWalkingSpeed) Get<SpriteRenderer>().SetFlipX(velocity_.x < 0);
+    const float sideways = target ? target->Position().x - position.x : velocity_.x;
+    if (std::fabs(sideways) > kWalkingSpeed) Get<SpriteRenderer>().SetFlipX(sideways < 0);
 }
 
 void LightPhysicsShooterDemoPuff::Show(SceneObject& near, const Ref<Sprite>& picture, int sortingOrder) {

@@ -15,12 +15,13 @@ namespace game {
 
 class LightPhysicsShooterDemoBootstrap;
 
-// Lets a figure's picture hop and lean while its object moves, and look where it goes.
+// Lets a figure's picture hop and lean while its object moves, and look where it goes or at its target.
 class LightPhysicsShooterDemoGait final : public Component {
 public:
     float hopHeight = 0.09f;
     float leanDegrees = 6;
     float stepsPerUnit = 1.6f;
+    Ref<class Transform> target;
 
     void OnStart() override;
     void OnLateUpdate() override;
