@@ -23,10 +23,14 @@ public:
     float stepsPerUnit = 1.6f;
     Ref<class Transform> target;
 
+    void OnCreate() override;
     void OnStart() override;
     void OnLateUpdate() override;
 
 private:
+    // Full size. Figures appear within sight of the player, so they pop up.
+    Vector3 scale_;
+    float grown_ = 0;
     Vector2 lastPosition_, velocity_;
     float phase_ = 0;
     // 0 standing … 1 walking.
