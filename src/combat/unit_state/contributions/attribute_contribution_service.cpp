@@ -103,14 +103,15 @@ AttributeContributionService::Contribution* AttributeContributionService::FirstO
 }
 
 bool AttributeContributionService::IsLive(const Contribution& contribution) const {
-    return world_->Entities().IsValid(contribution.entity) && world_->Entities().IsValid(contribution.origin);
+    return !contribution.state->IsDisposed() && world_->Entities().IsValid(contribution.entity) &&
+           world_->Entities().IsValid(contribution.origin);
 }
 
 std::shared_ptr<UnitState> AttributeContributionService::FindState(SceneObject* owner,
                                                                    EntityHandle entity) const {
     const IUnitHost* const host = owner ? owner->TryGet<IUnitHost>() : nullptr;
     UnitState* state = host ? host->TryUnitState() : nullptr;
-    if (!state || state->Entity() != entity) state = resolveState_(entity);
+    if (!state || state->IsDisposed() || state->Entity() != entity) state = resolveState_(entity);
     return state ? state->shared_from_this() : nullptr;
 }
 
@@ -249,8 +250,9 @@ void AttributeContributionService::Set(SceneObject* owner, std::string_view sour
     const EntityHandle entity = asc ? asc->Owner() : EntityHandle();
     if (!origin.IsValid()) origin = entity;
     if (const Contribution* existing = TryGet(owner, sourceKey)) {
-        const bool fits = asc && existing->entity == entity && existing->property == property &&
-                          existing->bonus == bonus && existing->origin == origin &&
+        const bool fits = asc && existing->entity == entity && !existing->state->IsDisposed() &&
+                          existing->property == property && existing->bonus == bonus &&
+                          existing->origin == origin &&
                           (!identity || identity->StableId() == existing->source->Identity().StableId());
         AttributeContributionHandle handle = existing->handle;
         if (fits) {
@@ -337,6 +339,11 @@ void AttributeContributionService::Change(Contribution& contribution, AttributeC
     if (IsZero(request.value)) {
         handle = {};
         return Remove(own, context, batch);
+    }
+    // The host got a new state since, which has none of the bonuses of the old one.
+    if (contribution.state->IsDisposed()) {
+        Remove(own);
+        return SetSourceValue(handle, request, context, batch);
     }
     const UnitAttributeSourcePtr previous = contribution.source;
     const bool hasEqualInputs = HaveEqualInputs(previous->Dependencies(), request.dependencies);

@@ -266,6 +266,33 @@ TEST_F(Contributions, EndWithTheirOwnerTheirUnitAndTheirOrigin) {
     EXPECT_EQ(Attack(tower), 10);
 }
 
+// A restored unit takes over a host that already has bonuses.
+TEST_F(Contributions, ComeBackOnceTheirHostHasANewState) {
+    TestHost& tower = AddHost();
+    SceneObject* const owner = &tower.Object();
+    AttributeContributionHandle handle;
+    AttributeContributionBinding binding("Skill.Test", kAttack, Bonus::AddValue, "Primary");
+    const auto setAll = [&] {
+        service->Set(owner, "Obstacle.Bush.Attack", kAttack, Bonus::AddValue, 1);
+        service->SetSourceValue(handle, Request(tower, 10));
+        binding.Set(&tower, 100);
+    };
+    setAll();
+    service->AddFixedGrowth(handle, owner, tower.CombatEntity(), "Test.Rule", kAttack, 10);
+    EXPECT_EQ(Attack(tower), 131);
+
+    tower.state = test.units->AttachExisting(UnitId::Create(), tower.state->DefinitionPtr(),
+                                             UnitContext::Field, tower.state->AbilitySystem());
+    EXPECT_EQ(Attack(tower), 10);
+    EXPECT_EQ(binding.GetValue(&tower), 0);
+    service->AddFixedGrowth(handle, owner, tower.CombatEntity(), "Test.Rule", kAttack, 10);
+    EXPECT_EQ(Attack(tower), 40) << "what had grown is not lost";
+    setAll();
+    EXPECT_EQ(Attack(tower), 121);
+    service->Release(owner);
+    EXPECT_EQ(Attack(tower), 10);
+}
+
 TEST_F(Contributions, ABatchIsOneChangeForItsUnit) {
     TestHost& tower = AddHost();
     TestHost& other = AddHost();

@@ -5,6 +5,7 @@
 #include "engine/registry/values.h"
 
 #include <algorithm>
+#include <limits>
 
 namespace game {
 namespace {
@@ -81,7 +82,9 @@ void AppendGroup(std::string& text, const Sources& group) {
     std::int64_t occurrences = 0;
     for (const UnitAttributeSourcePtr& source : group) {
         sum += source->Value().ToApproximateDouble();
-        occurrences += source->Occurrences();
+        // A damaged save may claim any number.
+        if (__builtin_add_overflow(occurrences, source->Occurrences(), &occurrences))
+            occurrences = std::numeric_limits<std::int64_t>::max();
     }
     const bool isPercentage = IsPercentage(first.Operation());
     const std::string amount =

@@ -69,6 +69,24 @@ TEST(UnitAttributeInspection, SumsUpTheBonusesOfOneRule) {
     EXPECT_THAT(listed, HasSubstr("；剩余时间 随来源生命周期\n"));
 }
 
+// A damaged save may claim any number of them.
+TEST(UnitAttributeInspection, OccurrencesStopAtTheLargestNumber) {
+    TestUnits test;
+    const UnitStatePtr unit = test.AddUnit();
+    constexpr std::int64_t kMost = std::numeric_limits<std::int64_t>::max();
+    for (const char* slot : {"A", "B"})
+        unit->SetSource(
+            UnitAttributeSource::Create({.target = unit->Id(),
+                                         .identity = TestUnits::Reason(*unit, "Growth.Test", slot),
+                                         .attributeKey = "Combat.Attack",
+                                         .value = 1.0f,
+                                         .scope = kPermanentScope,
+                                         .savePolicy = AttributeSourceSavePolicy::Unit,
+                                         .occurrences = kMost}));
+    EXPECT_THAT(unit->CaptureInspection().Format(EUnitProperty::Atk, false),
+                HasSubstr("FlatAdd +2〔2 个来源；累计成长次数合计 9223372036854775807〕"));
+}
+
 TEST(UnitAttributeInspection, ExplainsWholeNumbersAndWhatAUnitLacks) {
     TestUnits test;
     const UnitStatePtr unit = test.AddUnit();
