@@ -33,8 +33,10 @@ constexpr double kHeadlessFrame = 1.0 / 60;
 
 std::unique_ptr<Window> OpenWindow(const StartOptions& options) {
     // A picture needs a graphics context, a headless run alone doesn't.
-    if (options.isHeadless && options.screenshot.empty()) return Window::OpenNull(options.width, options.height);
-    return Window::Open({.width = options.width, .height = options.height, .isOffscreen = options.isHeadless});
+    if (options.isHeadless && options.screenshot.empty())
+        return Window::OpenNull(options.width, options.height);
+    return Window::Open(
+        {.width = options.width, .height = options.height, .isOffscreen = options.isHeadless});
 }
 
 void ConnectDevices(World& world) {
@@ -89,7 +91,8 @@ int RunGame(const StartOptions& options) {
     const QuitSignals signals;
     if (options.seed) Random::Shared() = Random(*options.seed);
     const std::unique_ptr<Window> window = OpenWindow(options);
-    const std::unique_ptr<GraphicsDevice> device = window->HasContext() ? GraphicsDevice::Create(*window) : nullptr;
+    const std::unique_ptr<GraphicsDevice> device =
+        window->HasContext() ? GraphicsDevice::Create(*window) : nullptr;
 
     if (!options.isHeadless) SoundSystem::Shared().SetOutput(SoundOutput::Open());
 

@@ -234,7 +234,7 @@ TEST(SaveFormat, BadElementsOfListsAreDropped) {
     const auto value = SaveFormat::DeserializeFileEntry(skills, false, true);
     EXPECT_EQ(*value->TryGet<std::vector<StringIntPair>>(), (std::vector<StringIntPair>{{"a", 1}, {"c", 3}}));
     ASSERT_EQ(log.Count(LogType::Warning), 1);
-    EXPECT_THAT(log.Entries()[0].message, StartsWith("存档跳过非法 SaveManager.StringIntPair 条目："));
+    EXPECT_THAT(log.Entries()[0].message, StartsWith("存档跳过非法 StringIntPair 条目："));
     EXPECT_NE(MessageOf([&] { SaveFormat::DeserializeFileEntry(skills, false, false); }), "");
     // A list that must be whole, inside a list that needn't.
     const SaveEntry everything{"Test.Everything", "Everything",

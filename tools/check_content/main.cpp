@@ -2,17 +2,20 @@
 //
 //   check_content [--list] [FOLDER …]      other folders in place of the game's own
 //
-// With --list it also says how many records of each kind there are.
+// It tells nothing but faults, each once. With --list it also says how many records of each kind there are.
 
 #include "combat/content/reference/mechanism_reference.h"
 #include "core/black_board/content_rules.h"
 #include "core/black_board/game_black_board.h"
+#include "engine/base/log.h"
 #include "engine/content/content_check.h"
 #include "run/difficulty/difficulty_content_rules.h"
 
 #include <iostream>
 
 int main(int count, char** arguments) {
+    // The log would tell of each fault a second time.
+    const engine::LogCapture quiet;
     std::vector<engine::FilePath> folders(arguments + 1, arguments + count);
     const bool isListing = std::erase(folders, "--list") > 0;
     if (!folders.empty()) engine::SetContentFolders(folders);

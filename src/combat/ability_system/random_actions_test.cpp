@@ -50,6 +50,7 @@ public:
 
 private:
     struct Logic;
+    struct Cues;
     struct Run;
     struct Ability;
 
@@ -77,6 +78,11 @@ private:
              {GameplayEventType::DamageCommitted, GameplayEventType::EffectAdded,
               GameplayEventType::EffectRemoved, GameplayEventType::Custom})
             unit.Events().Register(type, 0, 0, GameplayEventListenerOwner::External(), &listener_);
+        const auto meddle = [this](const auto&) { Meddle(); };
+        subscriptions_.push_back(unit.Attributes().changed.Subscribe(meddle));
+        subscriptions_.push_back(unit.IntegerAttributes().changed.Subscribe(meddle));
+        subscriptions_.push_back(unit.Tags().changed.Subscribe(meddle));
+        subscriptions_.push_back(unit.ImmunityTags().changed.Subscribe(meddle));
     }
     // Somebody new takes the place, and the component, of one who is dead or gone.
     void Refill() {
@@ -122,6 +128,8 @@ private:
             {"event", &Playground::Event},        {"leave", &Playground::Leave},
             {"set", &Playground::Equipment},      {"restore", &Playground::Restore},
             {"transaction", &Playground::Change}, {"command", &Playground::Command},
+            {"undo", &Playground::Undo},          {"withdraw", &Playground::Withdraw},
+            {"time", &Playground::Retime},        {"receipt", &Playground::Receipt},
         };
         const auto& [name, deed] = kDeeds[random_.Range(0, static_cast<int>(std::size(kDeeds)))];
         ++deeds_[name];
@@ -209,6 +217,28 @@ private:
         }
         if (Chance(80)) batch->Complete();
     }
+    void Undo(AbilitySystemComponent& unit) { unit.RollbackEffectsAfterFailedRestore(); }
+    void Withdraw(AbilitySystemComponent& unit) {
+        const ActiveGameplayEffect* effect = unit.TryGetActiveEffect(AnyEffect(unit));
+        if (!effect) return;
+        if (Chance(50))
+            unit.RemoveEffectSourceContribution(effect->handle, effect->source.entity);
+        else
+            unit.RemoveEffectSourceContribution(effect->handle, GameplaySource(effect->source));
+    }
+    void Retime(AbilitySystemComponent& unit) {
+        unit.RestoreEffectTiming(AnyEffect(unit), random_.Range(-0.5f, 2.0f), random_.Range(-0.5f, 1.0f));
+    }
+    // Follows an application that may have to wait, and takes it back or changes it, sooner or later.
+    void Receipt(AbilitySystemComponent& unit) {
+        const auto receipt = GameplayEffectApplication::Create(unit);
+        receipt->Apply(TestWorld::Spec(AnyOf(effects_), Any()));
+        receipts_.push_back(receipt);
+        const auto any = AnyOf(receipts_);
+        any->SetMagnitude(random_.Range(0.5f, 2.0f));
+        if (Chance(50)) Note(any->Remove(GameplayEffectRemovalReason::Consumed));
+        if (receipts_.size() > 20) receipts_.erase(receipts_.begin());
+    }
     void Leave(AbilitySystemComponent& unit) {
         GameplayAbilitySystemWorld& world = *test_.world;
         switch (random_.Range(0, 3)) {
@@ -234,6 +264,8 @@ private:
     std::vector<std::shared_ptr<AbilitySystemComponent>> units_;
     std::unordered_map<AbilitySystemComponent*, std::vector<AbilityHandle>> granted_;
     std::vector<std::pair<std::shared_ptr<AbilitySystemComponent>, AbilitySetHandle>> sets_;
+    std::vector<std::shared_ptr<GameplayEffectApplication>> receipts_;
+    std::vector<engine::Subscription> subscriptions_;
     std::map<std::string, int> deeds_;
     std::uint64_t story_ = 0xcbf29ce484222325ull;
     int budget_ = 0;
@@ -243,6 +275,24 @@ private:
 struct Playground::Logic final : GameplayEffectLogic {
     explicit Logic(Playground& owner_) : owner(owner_) {}
     Playground& owner;
+    bool CanApply(const Context&, const GameplayEffectSpec&) override {
+        owner.Meddle();
+        return true;
+    }
+    std::int32_t CalculateCustomStack(const Context&, const GameplayEffectSpec&,
+                                      std::int32_t stacks) override {
+        owner.Meddle();
+        return stacks + owner.random_.Range(-1, 3);
+    }
+    std::int32_t OnSourceInvalidated(const Context&, EntityHandle, std::int32_t stacks) override {
+        owner.Meddle();
+        return stacks - owner.random_.Range(0, 3);
+    }
+    void OnStackAdjusted(const Context&, std::int32_t, std::int32_t) override { owner.Meddle(); }
+    void OnInhibitionChanged(const Context&, bool) override { owner.Meddle(); }
+    void OnRestored(const Context&, const GameplayEffectSpec&) override { owner.Meddle(); }
+    void OnAddedRollback(const Context&) override { owner.Meddle(); }
+    void OnRestoreRollback(const Context&) override { owner.Meddle(); }
     void OnInstant(const Context&, const GameplayEffectSpec&) override { owner.Meddle(); }
     void OnAdded(const Context& context, const GameplayEffectSpec&) override {
         context.RegisterEvent(GameplayEventType::Custom, 0, 0, &owner.listener_);
@@ -260,6 +310,19 @@ struct Playground::Logic final : GameplayEffectLogic {
         owner.Meddle();
     }
     void OnRemoved(const Context&, GameplayEffectRemovalReason) override { owner.Meddle(); }
+};
+
+struct Playground::Cues final : IGameplayCueService {
+    explicit Cues(Playground& owner_) : owner(owner_) {}
+    Playground& owner;
+    std::int32_t last = 0;
+    void Execute(const GameplayCueRequest&) override { owner.Meddle(); }
+    std::int32_t Start(const GameplayCueRequest&) override {
+        owner.Meddle();
+        return ++last;
+    }
+    void Update(std::int32_t, const GameplayCueRequest&) override { owner.Meddle(); }
+    void Stop(std::int32_t, const GameplayCueRequest&) override { owner.Meddle(); }
 };
 
 struct Playground::Run {
@@ -288,6 +351,8 @@ struct Playground::Ability final : GameplayAbility {
 void Playground::RegisterContent() {
     for (const char* name : {"State.Debuff.Frozen", "State.Debuff", "State.Buff", "Phase"})
         tags_.push_back(test_.Tag(name));
+    const GameplayCueId cue = test_.catalogs->cues.Register("Random.Cue");
+    test_.services->cues = std::make_shared<Cues>(*this);
     const auto logic = std::make_shared<Logic>(*this);
     for (int i = 0; i < 12; ++i) {
         GameplayEffectDefinitionBuilder builder;
@@ -296,11 +361,17 @@ void Playground::RegisterContent() {
         builder.duration = 2;
         if (i % 3 != 0) builder.period = i % 2 ? 0.4f : 0;
         builder.stacking.scope = static_cast<GameplayEffectStackingScope>(i % 5);
-        builder.stacking.magnitudePolicy = static_cast<GameplayEffectStackMagnitudePolicy>(i % 4);
+        builder.stacking.magnitudePolicy = static_cast<GameplayEffectStackMagnitudePolicy>(i % 5);
         builder.stacking.overflowPolicy = static_cast<GameplayEffectOverflowPolicy>(i % 4);
         builder.stacking.sourceInvalidationPolicy =
             static_cast<GameplayEffectSourceInvalidationPolicy>(i % 3);
+        builder.stacking.durationRefreshPolicy = static_cast<GameplayEffectDurationRefreshPolicy>(i % 5);
+        builder.stacking.periodRefreshPolicy = static_cast<GameplayEffectPeriodRefreshPolicy>(i % 2);
+        builder.stacking.refreshDurationOnOverflow = i % 2 == 1;
         builder.stacking.maximumStacks = 1 + i % 4;
+        builder.periodExecutionPolicy = static_cast<GameplayEffectPeriodExecutionPolicy>(i / 3 % 2);
+        builder.executePeriodicOnApplication = i % 3 == 1;
+        builder.cues = {cue, cue, cue, cue, i % 2 == 0};
         builder.modifiers = {{test_.power, AttributeModifierOperation::FlatAdd, 1},
                              {test_.power, AttributeModifierOperation::Multiply, 1.01f}};
         builder.grantedTags = {tags_[static_cast<std::size_t>(i) % 4]};

@@ -4,7 +4,9 @@
 #include "core/language/localization_kit.h"
 #include "core/tables/data_table_utils.h"
 #include "core/tables/rows/item_rows.h"
+#include "engine/content/assets.h"
 #include "engine/render/sprite.h"
+#include "engine/storage/persistent_directory.h"
 
 #include <gmock/gmock.h>
 
@@ -111,6 +113,32 @@ TEST_F(BlackBoardTest, PicturesAreKeptById) {
     EXPECT_EQ(sprite->Name(), "T_1000");
     EXPECT_FALSE(cache.TryGetSprite("T_Nothing", sprite));
     EXPECT_FALSE(sprite);
+}
+
+// Saves name traits and effects: none may be read, and perhaps cut down, while these are unknown.
+TEST(BlackBoardLoading, ADamagedTableEndsItAndKeepsSavesShut) {
+    const TemporaryDataFolder content;
+    const auto write = [&](const char* path, std::string_view text) {
+        CreateFolder((content.Path() / path).parent_path());
+        WriteFile(content.Path() / path, text);
+    };
+    write("SO/Towers/T_Last.json", R"({"class": "TowerDataSO", "ID": "T_Last"})");
+    write("SO/Genes/P_Late.json", R"({"class": "GeneDataSO", "ID": "P_Late"})");
+    write("DataTable/JsonData/BossImmuneGE.json", "[]");
+    SetContentFolders({content.Path()});
+    for (const char* table : {"", "{}", R"([{"ID": "a", "Params": "float"}])"}) {
+        if (*table) write("DataTable/JsonData/EnemyTag.json", table);
+        ForgetLoadedAssets();
+        LogCapture log;
+        World world;
+        const auto& board = world.Create("Board").Add<GameBlackBoard>();
+        EXPECT_FALSE(board.IsPersistenceContentReady) << table;
+        EXPECT_TRUE(board.GetTowerData("T_Last")) << table;
+        EXPECT_FALSE(board.GetGeneData("P_Late")) << table;
+        EXPECT_EQ(log.Count(LogType::Exception), 1) << table;
+    }
+    SetContentFolders({"content", "build/assets"});
+    ForgetLoadedAssets();
 }
 
 TEST_F(BlackBoardTest, NamesResolveInBothLanguages) {

@@ -3,6 +3,7 @@
 #include "core/black_board/game_black_board.h"
 #include "core/tables/data_table_utils.h"
 #include "core/tables/table_row_parser.h"
+#include "engine/base/text.h"
 #include "engine/content/assets.h"
 #include "engine/content/content_text.h"
 #include "engine/language/language.h"
@@ -15,6 +16,7 @@ namespace game {
 namespace {
 
 constexpr std::string_view kMechFields[] = {"MechParams", "TagParams", "Params", "BuffParams"};
+constexpr std::string_view kLevelMechField = "LevelMechParams";
 
 // What players read about the records of one class: the table, and the ends of its keys.
 struct RecordTexts {
@@ -41,7 +43,8 @@ public:
         for (const Ref<DataAsset>& record : records)
             if (const JsonValue* id = IdOf(*record)) known_.insert(id->AsText());
         for (const Ref<DataAsset>& record : records) CheckRecord(*record);
-        CheckTable("EnemyTag");
+        // The game loads neither records nor saves without these.
+        for (const char* table : {"EnemyTag", "BossImmuneGE"}) CheckTable(table);
         CheckLanguages();
         return std::move(faults_);
     }
@@ -61,8 +64,12 @@ private:
     void CheckRecord(const DataAsset& record) {
         const ContentText& text = TextOf(record.AssetPath());
         const JsonValue* id = text.Json().Find("ID");
-        if (!id) return;
-        const std::string className = TypeInfo::Get(typeid(record)).Name();
+        const TypeInfo& type = TypeInfo::Get(typeid(record));
+        if (!id) {
+            if (type.FindField("ID")) Report(text, text.Json(), "the record has no ID");
+            return;
+        }
+        const std::string& className = type.Name();
         if (!ids_.insert(className + ":" + id->AsText()).second)
             Report(text, *id, "another " + className + " has the id '" + id->AsText() + "' too");
         CheckMechanisms(text, text.Json());
@@ -72,16 +79,23 @@ private:
     }
 
     void CheckMechanisms(const ContentText& text, const JsonValue& row) {
-        for (const std::string_view field : kMechFields) {
-            const JsonValue* params = row.Find(field);
-            if (!params) continue;
-            const std::string reading = std::string(field) + " \"" + params->AsText() + "\"";
-            try {
-                for (const TableValue& value : TableRowParser::ParseMechData(params->AsText()))
-                    if (!value.HasValue()) Report(text, *params, reading + " names an unknown type");
-            } catch (const Error&) {
-                Report(text, *params, reading + " can't be read");
-            }
+        for (const std::string_view field : kMechFields)
+            if (const JsonValue* params = row.Find(field))
+                CheckMechanism(text, *params, field, params->AsText());
+        // One text for each level.
+        if (const JsonValue* levels = row.Find(kLevelMechField))
+            for (const std::string& level : SplitAny(levels->AsText(), {"|", "\r\n", "\n"}))
+                CheckMechanism(text, *levels, kLevelMechField, std::string(Trim(level)));
+    }
+
+    void CheckMechanism(const ContentText& text, const JsonValue& at, std::string_view field,
+                        const std::string& params) {
+        const std::string reading = std::string(field) + " \"" + params + "\"";
+        try {
+            for (const TableValue& value : TableRowParser::ParseMechData(params))
+                if (!value.HasValue()) Report(text, at, reading + " names an unknown type");
+        } catch (const Error&) {
+            Report(text, at, reading + " can't be read");
         }
     }
 
@@ -127,7 +141,10 @@ private:
 
     void CheckTable(const std::string& name) {
         const std::string path = Format("{0}/{1}", DataTableUtils::jsonDataResourcesLoadPath, name);
-        if (!files_.TryFind(path, "json")) return;
+        if (!files_.TryFind(path, "json")) {
+            faults_.push_back(path + ".json: the table is missing");
+            return;
+        }
         const ContentText& text = TextOf(path);
         for (const JsonValue& row : text.Json().Items()) CheckMechanisms(text, row);
     }

@@ -38,6 +38,10 @@ TEST_F(ContentRulesTest, FaultsAreToldByFileAndLine) {
     Write("SO/Towers/R_Twin.json", "{\"class\": \"TowerDataSO\",\n\n \"ID\": \"R_Recipe\"}");
     Write("SO/Genes/R_Mech.json",
           "{\"class\": \"GeneDataSO\", \"ID\": \"R_Mech\",\n\n \"MechParams\": \"float,1;int\"}");
+    Write("SO/Genes/R_Nameless.json", "{\"class\": \"GeneDataSO\", \"Hp\": 3}");
+    Write("SO/MetaProgress/R_Levels.json",
+          "{\"class\": \"MetaProgressDataSO\", \"ID\": \"R_Levels\",\n"
+          " \"LevelMechParams\": \"float,1| int,2 |float\"}");
     Write("SO/Genes/R_Field.json", "{\"class\": \"GeneDataSO\",\n \"Prize\": 3}");
     Write("DataTable/JsonData/EnemyTag.json",
           "[{\"ID\": \"a\"},\n {\"ID\": \"b\", \"Params\": \"flaot,1\"}]");
@@ -53,6 +57,9 @@ TEST_F(ContentRulesTest, FaultsAreToldByFileAndLine) {
           "SO/Towers/R_Twin.json:3:8: another TowerDataSO has the id 'R_Recipe' too",
           "SO/Genes/R_Mech.json:3:16: MechParams \"float,1;int\" can't be read",
           "SO/Genes/R_Mech.json:1:31: 'R_Mech' has no picture",
+          "SO/Genes/R_Nameless.json:1:1: the record has no ID",
+          "DataTable/JsonData/BossImmuneGE.json: the table is missing",
+          "SO/MetaProgress/R_Levels.json:2:21: LevelMechParams \"float\" can't be read",
           "DataTable/JsonData/EnemyTag.json:2:24: Params \"flaot,1\" names an unknown type",
           "SO/Towers/R_Good.json:2:8: there is no text 'R_Good_Desc' in Localization/de/Tower.json",
           "Localization/en/Tower.json:3:17: the text 'R_Good_Desc' is missing in Localization/de/Tower.json"})

@@ -37,7 +37,7 @@ std::string_view Resolve(std::span<const Alias> aliases, std::string_view id) {
 
 template <class T>
 Ref<T> Find(const GameBlackBoard::Records<T>& records, std::string_view id) {
-    const Ref<T>* record = records.Find(id);
+    const Ref<T>* record = id.empty() ? nullptr : records.Find(id);
     return record ? *record : nullptr;
 }
 template <class Map>

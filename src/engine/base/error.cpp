@@ -52,8 +52,8 @@ const KindInfo& InfoOf(ErrorKind kind) {
 std::vector<void*> CaptureFrames() {
     void* frames[kMaxFrames];
     const int count = backtrace(frames, kMaxFrames);
-    // The first two are this function and the constructor that asked. Round brackets: braces would make a list
-    // of the two ends.
+    // The first two are this function and the constructor that asked. Round brackets: braces would make a
+    // list of the two ends.
     return std::vector<void*>(frames + std::min(count, 2), frames + count);
 }
 

@@ -48,7 +48,7 @@ void Fill(SceneObject& root) {
     for (int i = 1; i <= kParts; ++i) FillPart(root.AddChild("Part"), root, i);
 }
 
-// Aim: at most 5 times building the same objects by hand.
+// Aim: at most 5 times building the same objects by hand. [5 * peer]
 void BM_CopyTemplate(benchmark::State& state) {
     World world;
     const auto original = SceneObject::CreateTemplate("Original");
@@ -104,7 +104,7 @@ std::string ThousandRows() {
     return text + "]";
 }
 
-// Aim: at most twice the bare JSON parse.
+// Aim: at most twice the bare JSON parse. [2 * peer]
 void BM_LoadRecords(benchmark::State& state) {
     const std::string text = ThousandRows();
     for (auto _ : state)

@@ -51,8 +51,8 @@ struct Touch {
 enum class TextInputMode { Off, On, Automatic };
 
 // The state of all devices, constant within a frame. Everything enters through Push and is taken up by
-// BeginFrame, so that a recorded run plays again. A key changes at most once a frame: a press shorter than that
-// is down and held in one frame and up in the next. Nobody misses it, nobody sees both at once.
+// BeginFrame, so that a recorded run plays again. A key changes at most once a frame: a press shorter than
+// that is down and held in one frame and up in the next. Nobody misses it, nobody sees both at once.
 class Input {
 public:
     // The devices of the running game. Tests of pure logic may own one of their own.

@@ -52,8 +52,8 @@ public:
     bool IsStarted() const { return isStarted_; }
 
     const Locale* Selected() const { return selected_; }
-    // All bound texts change first, then the event is raised; a listener that fails is logged. Nothing happens
-    // for the locale that is selected already.
+    // All bound texts change first, then the event is raised; a listener that fails is logged. Nothing
+    // happens for the locale that is selected already.
     void Select(const Locale* locale);
     Event<const Locale*> selectedLocaleChanged;
 
@@ -69,8 +69,8 @@ public:
     // Those of the selected locale and its fallbacks.
     std::vector<std::string_view> Keys(std::string_view table) const;
     int CountKeys(std::string_view table, std::string_view prefix) const;
-    // For those who wait until a table is loaded. That happens inside the call, so the answer is always yes: also
-    // for a table that isn't there, or its readers would wait for ever.
+    // For those who wait until a table is loaded. That happens inside the call, so the answer is always yes:
+    // also for a table that isn't there, or its readers would wait for ever.
     bool IsReady(std::string_view table, const Locale* locale = nullptr) const;
 
 private:

@@ -76,6 +76,12 @@ void CheckFloat(const JsonValue& json, bool isDouble) {
         ThrowInvalidOperation("非有限数值或浮点溢出。");
 }
 
+// Without the class that a record belongs to: "SaveManager.StringIntPair" is a "StringIntPair".
+std::string OwnName(const ValueType& type) {
+    const std::string& name = type.Name();
+    return type.Record() ? name.substr(name.rfind('.') + 1) : name;
+}
+
 void CheckList(JsonValue& json, const ValueType& element, const ShapeCheck& check) {
     if (!json.IsArray()) ThrowInvalidOperation("集合类型错误。");
     JsonValue::Array& items = json.Items();
@@ -86,7 +92,7 @@ void CheckList(JsonValue& json, const ValueType& element, const ShapeCheck& chec
         } catch (const Error& error) {
             const bool isBadContent = error.Is(ErrorKind::InvalidOperation) || error.Is(ErrorKind::Overflow);
             if (!check.dropsBadElements || !isBadContent) throw;
-            LogWarning("存档跳过非法 " + element.Name() + " 条目：" + error.Message());
+            LogWarning("存档跳过非法 " + OwnName(element) + " 条目：" + error.Message());
             items.erase(items.begin() + static_cast<std::ptrdiff_t>(i));
         }
     }

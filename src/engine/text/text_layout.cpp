@@ -1,5 +1,7 @@
 #include "engine/text/text_layout.h"
 
+#include "engine/base/text.h"
+
 #include <algorithm>
 #include <cmath>
 #include <limits>
@@ -45,6 +47,47 @@ bool MayBreakBefore(const std::vector<MarkupCharacter>& characters, int index) {
     return IsBreakingBlank(before) || MayBreakBetween(before, after);
 }
 
+// These marks have one code for Latin and Chinese texts, and a Chinese typeface draws them its own way:
+// quotes as wide as a character, which tears a hole into "it’s", and dots half-way up.
+bool IsQuote(char32_t code) {
+    return code == U'‘' || code == U'’' || code == U'“' || code == U'”';
+}
+bool IsSharedMark(char32_t code) {
+    return IsQuote(code) || code == U'…';
+}
+// A paragraph with any Chinese in it is Chinese, so that both quotes around an English word agree; but what
+// stands inside a Latin word belongs to the word.
+bool StandsAmongLatin(const std::vector<MarkupCharacter>& characters, std::size_t index) {
+    const auto isLetter = [](const MarkupCharacter& c) { return c.sprite < 0 && IsLetter(c.code); };
+    const auto isChinese = [](const MarkupCharacter& c) { return c.sprite < 0 && IsIdeographic(c.code); };
+    const auto isLatinLetter = [&](const MarkupCharacter& c) { return isLetter(c) && !isChinese(c); };
+    if (index > 0 && index + 1 < characters.size() && isLatinLetter(characters[index - 1]) &&
+        isLatinLetter(characters[index + 1]))
+        return true;
+    const auto endsLine = [](const MarkupCharacter& c) { return c.sprite < 0 && c.code == U'\n'; };
+    const auto at = characters.begin() + static_cast<std::ptrdiff_t>(index);
+    const auto begin = std::find_if(std::make_reverse_iterator(at), characters.rend(), endsLine).base();
+    const auto end = std::find_if(at, characters.end(), endsLine);
+    return std::none_of(begin, end, isChinese) && std::any_of(begin, end, isLetter);
+}
+
+bool IsDrawnForLatin(const Font& face, const Glyph& glyph, char32_t code) {
+    constexpr float kWide = 0.9f, kRaised = 0.25f;
+    const float size = face.Metrics().pointSize;
+    return IsQuote(code) ? glyph.advance < kWide * size : glyph.bearingY < kRaised * size;
+}
+// From the first that draws it so, among the font and its fallbacks.
+bool TryGetForLatin(Font& font, char32_t code, FontCharacter& character) {
+    const auto take = [&](const Ref<Font>& face) {
+        const Glyph* glyph = face ? face->TryGetGlyph(code) : nullptr;
+        if (!glyph || !IsDrawnForLatin(*face, *glyph, code)) return false;
+        character = {code, glyph, face.Get(), 1};
+        return true;
+    };
+    return take(font) || std::any_of(font.fallbacks.begin(), font.fallbacks.end(), take) ||
+           std::any_of(Font::GlobalFallbacks().begin(), Font::GlobalFallbacks().end(), take);
+}
+
 Rect Including(const Rect& a, const Rect& b) {
     return Rect::FromMinMax({std::min(a.x, b.x), std::min(a.y, b.y)},
                             {std::max(a.XMax(), b.XMax()), std::max(a.YMax(), b.YMax())});
@@ -68,7 +111,11 @@ void TextLayout::Resolve(const TextStyle& style, const PictureSource& pictures) 
         if (!regular || character.code == U'\n' || character.code == U'\r') continue;
         Font* font = state.isBold && regular->bold ? regular->bold.Get() : regular;
         FontCharacter found;
-        if (!font->TryGetCharacter(character.code == U'\t' ? U' ' : character.code, found)) continue;
+        const bool isForLatin = IsSharedMark(character.code) &&
+                                StandsAmongLatin(markup_.characters, placed_.size() - 1) &&
+                                TryGetForLatin(*font, character.code, found);
+        if (!isForLatin && !font->TryGetCharacter(character.code == U'\t' ? U' ' : character.code, found))
+            continue;
         const FontMetrics& metrics = found.font->Metrics();
         placed.glyph = found.glyph;
         placed.font = found.font;

@@ -169,6 +169,37 @@ TEST_F(TextTest, AutoSizeShrinksBeforeItCutsAWord) {
     EXPECT_EQ(layout.Lines().size(), 1u);
 }
 
+TEST_F(TextTest, QuotesAndDotsSuitTheTextAroundThem) {
+    Font latin{"Latin", {"DejaVuSans.ttf", 0, 32, 4, 256}};
+    // How many such marks of a text come from each face.
+    const auto count = [&](std::string_view text) {
+        layout.Set(text, style, {5000, 500});
+        std::pair<int, int> counts;
+        for (const TextQuad& quad : layout.Quads()) {
+            const char32_t code = layout.Markup().characters[static_cast<std::size_t>(quad.character)].code;
+            if (code >= 0x2018 && code <= 0x2026) ++(quad.font == &latin ? counts.first : counts.second);
+        }
+        return counts;
+    };
+    EXPECT_EQ(count("it’s"), std::pair(0, 1)) << "no face has another one";
+    font.fallbacks = {latin};
+    struct Case {
+        const char* text;
+        int latin, chinese;
+    };
+    for (const Case& c : {Case{"it’s", 1, 0},
+                          {"“‘Run!’” he cried.", 4, 0},
+                          {"Loading…", 1, 0},
+                          {"加载中…", 0, 1},
+                          {"他说“OK”。", 0, 2},
+                          {"按 ‘E’ 键 “OK”", 0, 4},
+                          {"他说“it’s OK”", 1, 2},
+                          {"<b>“</b>龙<b>”</b>", 0, 2},
+                          {"龙\n“Dragon”", 2, 0},
+                          {"”", 0, 1}})
+        EXPECT_EQ(count(c.text), std::pair(c.latin, c.chinese)) << c.text;
+}
+
 TEST_F(TextTest, AFallbackThatComesLaterIsAskedToo) {
     Font latin{"Latin", {"DejaVuSans.ttf", 0, 32, 4, 256}};
     FontCharacter character;

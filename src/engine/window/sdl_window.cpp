@@ -312,8 +312,7 @@ void SdlWindow::Take(const SDL_Event& event, World& world) {
 
 // A key that is held while the focus comes back goes on repeating, and the first repeat looks like a press.
 bool SdlWindow::IsLeftover(const SDL_KeyboardEvent& event) {
-    return heldAtLoss_.erase(event.keysym.scancode) > 0 &&
-           event.timestamp - focusTime_ < kRepeatMilliseconds;
+    return heldAtLoss_.erase(event.keysym.scancode) > 0 && event.timestamp - focusTime_ < kRepeatMilliseconds;
 }
 
 void SdlWindow::TakeKey(const SDL_KeyboardEvent& event) {

@@ -223,6 +223,28 @@ TEST_F(Physics, AColliderOnAChildMovesWithTheBody) {
     EXPECT_NEAR(shield.WorldAxisX().x, std::cos(120 * kDegreesToRadians), 1e-4f);
 }
 
+// Like one that rides on a wagon's object but not on the wagon.
+TEST_F(Physics, ABodyBelowAnotherOneStandsOnItsOwn) {
+    AddSystem();
+    LightCircleCollider2D& wagon = AddCircle("wagon", {0, 0});
+    AddBody(wagon, {10, 0});
+    auto& rider = Place("rider", {2, 3}, &wagon.Object()).Add<LightCircleCollider2D>();
+    LightBody2D& body = AddBody(rider);
+    Step(5);
+    EXPECT_NEAR(wagon.Transform().Position().x, 1, 1e-5f);
+    EXPECT_NEAR(rider.Transform().Position().x, 2, 1e-5f);
+    EXPECT_NEAR(body.Position().x, 2, 1e-5f);
+}
+
+// For a while both exist, when one scene follows another.
+TEST_F(Physics, WithTwoSystemsTheLaterOneMovesTheBodies) {
+    AddSystem();
+    LightBody2D& body = AddBody(AddCircle("ball", {0, 0}), {1, 0});
+    AddSystem();
+    Step();
+    EXPECT_FLOAT_EQ(body.Position().x, 0.02f);
+}
+
 // ---- footprints
 
 TEST(MergeCells, PrefersWideRectangles) {

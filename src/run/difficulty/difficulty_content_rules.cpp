@@ -10,6 +10,10 @@
 namespace game {
 namespace {
 
+constexpr std::string_view kReplacement = "New_Enemy";
+// A plain number is no formula, and would be refused in every wave.
+constexpr std::string_view kHealthByWave = "Enemy_HP_Add";
+
 class DifficultyContentCheck {
 public:
     explicit DifficultyContentCheck(const DifficultyProfile& profile) : profile_(profile) {}
@@ -42,24 +46,39 @@ private:
         if (!modifier) return Report(where, "there is no modifier '" + modifierId + "'");
         const std::string typed =
             DifficultyParameterUtility::BuildTypedParamValues(modifier->ParamTypes, rawValues);
+        std::vector<TableValue> values;
         try {
-            for (const TableValue& value : TableRowParser::ParseMechData(typed)) {
-                if (!value.HasValue()) Report(where, "\"" + typed + "\" names an unknown type");
-                if (const std::string* text = value.TryGet<std::string>()) CheckFormula(where, *text);
-            }
+            values = TableRowParser::ParseMechData(typed);
         } catch (const Error&) {
-            Report(where, "\"" + typed + "\" can't be read");
+            return Report(where, "\"" + typed + "\" can't be read");
         }
+        for (const TableValue& value : values)
+            if (!value.HasValue()) Report(where, "\"" + typed + "\" names an unknown type");
+        if (modifierId == kReplacement) return CheckReplacement(where, values);
+        for (const TableValue& value : values)
+            if (const std::string text = value.ToText();
+                modifierId == kHealthByWave || text.find('=') != text.npos)
+                CheckInEachWave(where, text, &WaveExpressionEvaluator::TryEvaluateFloat);
     }
 
-    void CheckFormula(const std::string& where, const std::string& text) {
-        if (text.find('=') == text.npos) return;
+    // Who is replaced, by whom, how many percent, and the most in a wave: a whole number, or "/".
+    void CheckReplacement(const std::string& where, const std::vector<TableValue>& values) {
+        constexpr std::size_t kRule = 4;
+        if (values.empty() || values.size() % kRule != 0)
+            return Report(where, std::string(kReplacement) + " wants four values for each rule");
+        for (std::size_t most = kRule - 1; most < values.size(); most += kRule)
+            CheckInEachWave(where, values[most].ToText(), &WaveExpressionEvaluator::TryEvaluateInteger);
+    }
+
+    template <class Value>
+    void CheckInEachWave(const std::string& where, const std::string& formula,
+                         bool (*evaluate)(std::string_view, std::int32_t, Value&, std::string&)) {
         constexpr std::int32_t kRounds = 100;
         for (std::int32_t round = 0; round < kRounds; ++round) {
-            float value = 0;
+            Value value{};
             std::string error;
-            if (WaveExpressionEvaluator::TryEvaluateFloat(text, round, value, error)) continue;
-            return Report(where, Format("\"{0}\" in wave {1}: {2}", text, round + 1, error));
+            if (evaluate(formula, round, value, error)) continue;
+            return Report(where, Format("\"{0}\" in wave {1}: {2}", formula, round + 1, error));
         }
     }
 

@@ -71,6 +71,33 @@ TEST(DifficultyProfile, ContentWithoutAnyIsAFault) {
     ForgetLoadedAssets();
 }
 
+TEST(DifficultyProfile, ContentThatARunWouldRefuseIsAFault) {
+    const TemporaryDataFolder content;
+    const auto write = [&](const char* path, const std::string& fields) {
+        const FilePath file = content.Path() / "SO/Difficulty" / path;
+        CreateFolder(file.parent_path());
+        WriteFile(file, "{" + fields + "}");
+    };
+    const std::string modifier = R"("class": "DifficultyModifierDataSO", "ParamTypes": )";
+    write("Modifiers/New_Enemy.json", modifier + R"("string;string;float;string", "ID": "New_Enemy")");
+    write("Modifiers/Enemy_HP_Add.json", modifier + R"("string", "ID": "Enemy_HP_Add")");
+    const std::string tier = R"("class": "DifficultyTierDataSO", "Difficulty": )";
+    write("Tiers/1.json", tier + R"(1, "ModifierId": "New_Enemy", "ParamValues": "Common,Archer,20,y=x/2")");
+    write("Tiers/2.json", tier + R"(2, "ModifierId": "New_Enemy", "ParamValues": "Common,Archer,20")");
+    write("Tiers/3.json", tier + R"(3, "ModifierId": "Enemy_HP_Add", "ParamValues": "0.5")");
+    write("Tiers/4.json", tier + R"(4, "ModifierId": "New_Enemy", "ParamValues": "Common,Archer,20,/")");
+    SetContentFolders({content.Path()});
+    ForgetLoadedAssets();
+    EXPECT_THAT(CheckDifficultyContent(),
+                ElementsAre("SO/Difficulty: tier 1: \"y=x/2\" in wave 1: "
+                            "公式结果必须是整数，请使用 floor、ceil 或 round 明确取整。",
+                            "SO/Difficulty: tier 2: New_Enemy wants four values for each rule",
+                            "SO/Difficulty: tier 3: \"0.5\" in wave 1: "
+                            "公式必须写成 y=表达式，x 表示从 1 开始的波次。"));
+    SetContentFolders({"content"});
+    ForgetLoadedAssets();
+}
+
 TEST(DifficultyTableBuilder, LaterRowsWinAndTiersAreNumberedThrough) {
     const DifficultyModifierData modifiers[] = {
         {{"A"}, "int"}, {{" "}, "int"}, {{"B"}, " "}, {{" A "}, "int; ;float "}};

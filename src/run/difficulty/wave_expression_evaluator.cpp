@@ -260,7 +260,10 @@ double WaveExpressionEvaluator::Parser::CallFunction(std::string_view name) {
         Fail(Format("{0} 至少需要 {1} 个参数。", lowered, function->count));
     if (!function->takesMore && arguments.size() != function->count)
         Fail(Format("{0} 需要 {1} 个参数。", lowered, function->count));
-    return function->evaluate(arguments);
+    const double value = function->evaluate(arguments);
+    // Comparisons would lose what is no number, or keep it, as its place among the arguments has it.
+    const auto isNoNumber = [](double argument) { return std::isnan(argument); };
+    return std::ranges::any_of(arguments, isNoNumber) ? std::numeric_limits<double>::quiet_NaN() : value;
 }
 
 }  // namespace game

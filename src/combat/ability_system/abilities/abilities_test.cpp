@@ -246,7 +246,10 @@ TEST_F(Abilities, WaitsTakeOneEventEach) {
 }
 
 TEST_F(Abilities, LargestEndReasonWins) {
-    const AbilityRuntimeId id = test.Register(Builder());
+    auto builder = Builder();
+    // Cancelled once more by the loss of its own tag, in the midst of each cancellation.
+    builder.cancellationQueries = {GameplayTagQuery({}, {}, {busy})};
+    const AbilityRuntimeId id = test.Register(builder);
     struct Run {
         static Task<void> Wait(AbilityContext context, AbilityExecutionScope** scope) {
             *scope = context.executionScope.get();
@@ -365,6 +368,26 @@ TEST_F(Abilities, SuspendedAbilityOutlivesUnitAndWorld) {
     test.world.reset();
     test.clock->Advance(1);
     EXPECT_TRUE(wentOn);
+}
+
+TEST_F(Abilities, TheNextUnitInAComponentHearsNothingOfTheLastOnesAbilities) {
+    const AbilityRuntimeId id = test.Register(Builder());
+    struct Run {
+        static Task<void> IgnoreTheEnd(AbilityContext context) {
+            co_await context.Tasks().WaitDelayAsync(1, Token());
+        }
+    };
+    logic->run = [](AbilityContext context, Token) { return Run::IgnoreTheEnd(std::move(context)); };
+    Start();
+    unit->ActivateAbility(Grant(id));
+    EXPECT_EQ(TakeEvents(), "+");
+    test.world->DestroyAbilitySystem(unit->Owner());
+    test.world->CreateReusableAbilitySystem(unit);
+    Watch(*unit);
+    EXPECT_EQ(unit->ActiveExecutionCount(), 1);
+    test.Advance(1);
+    EXPECT_EQ(unit->ActiveExecutionCount(), 0);
+    EXPECT_EQ(TakeEvents(), "");
 }
 
 // Whoever could end the wait is gone: the ability must not count as running for good.

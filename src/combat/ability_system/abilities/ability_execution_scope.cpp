@@ -56,7 +56,8 @@ void AbilityExecutionScope::TrackTemporaryTag(GameplayTagId tag) {
 
 void AbilityExecutionScope::RequestCancellation(AbilityEndReason reason) {
     if (!active_) return;
-    if (!IsCancellationRequested() || requestedEndReason_ < reason) requestedEndReason_ = reason;
+    // The tags that go now may ask for the cancellation again, with a smaller reason.
+    requestedEndReason_ = std::max(requestedEndReason_, reason);
     FirstFailure failure;
     failure.Run([&] { ReleaseOwnedResources(); });
     // The run may end inside this, and the scope with it.

@@ -139,7 +139,9 @@ void AbilitySystemComponent::EndExecutionInternal(AbilityExecutionHandle executi
     const auto scope = slot->scope;
     const AbilityHandle ability = scope->Ability();
     const AbilityEndReason finalReason = scope->ResolveEndReason(reason);
-    if (isOperational_)
+    // A run that was slow to notice the end of its unit may find another one in the component by now.
+    const bool lostItsUnit = finalReason >= AbilityEndReason::OwnerDisabled && !IsAbilityHandleValid(ability);
+    if (isOperational_ && !lostItsUnit)
         QueueAbilityEvent(finalReason == AbilityEndReason::Completed ? GameplayEventType::AbilityEnded
                                                                      : GameplayEventType::AbilityCancelled,
                           ability, execution);

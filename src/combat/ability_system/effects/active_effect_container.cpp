@@ -144,10 +144,19 @@ void ActiveGameplayEffectContainer::AddModifiers(EffectHandle handle) {
 void ActiveGameplayEffectContainer::RebuildModifiers(EffectHandle handle) {
     const Slot* slot = Find(handle);
     if (!slot || DefinitionOf(slot->effect).Modifiers().empty()) return;
-    owner_.Attributes().RunTransaction([&] {
+    const auto withdraw = [&] {
         if (Slot* live = Find(handle))
             owner_.Attributes().RemoveModifierChain(std::exchange(live->effect.modifierHead, {}));
-        AddModifiers(handle);
+    };
+    owner_.Attributes().RunTransaction([&] {
+        withdraw();
+        try {
+            AddModifiers(handle);
+        } catch (...) {
+            // An effect that lives on has all of its bonuses or none.
+            withdraw();
+            throw;
+        }
     });
 }
 

@@ -401,6 +401,28 @@ TEST_F(Effects, InhibitedEffectKeepsTagsAndPeriodsButDoesNothing) {
     EXPECT_FALSE(unit->Tags().HasTag(marked));
 }
 
+TEST_F(Effects, FailingRevivalLeavesNoHalfBonus) {
+    struct FailsToMultiply : GameplayEffectLogic {
+        float CalculateModifierMagnitude(const ActiveGameplayEffect&,
+                                         const AttributeModifierDefinition& modifier, float scaled) override {
+            if (modifier.operation == AttributeModifierOperation::Multiply) engine::ThrowArgument("failed");
+            return scaled;
+        }
+    };
+    const GameplayTagId awake = test.Tag("Awake");
+    auto builder = Builder();
+    builder.ongoingRequirements = GameplayTagQuery({awake});
+    builder.modifiers.push_back({test.power, AttributeModifierOperation::Multiply, 2});
+    builder.logic = std::make_shared<FailsToMultiply>();
+    const EffectRuntimeId effect = test.Register(builder);
+    Start();
+    const EffectHandle handle = Apply(effect).handle;
+    ExpectError(ErrorKind::Argument, "failed", [&] { unit->AddLooseTag(awake); });
+    EXPECT_EQ(Power(), 0);
+    EXPECT_EQ(unit->Attributes().ActiveModifierCount(), 0);
+    EXPECT_TRUE(unit->RemoveEffect(handle, GameplayEffectRemovalReason::Dispelled));
+}
+
 TEST_F(Effects, FailingAddLeavesNoTrace) {
     const GameplayTagId marked = test.Tag("Marked"), immune = test.Tag("Immune");
     auto builder = Builder();
@@ -495,6 +517,22 @@ TEST_F(Effects, EndOfASourceFollowsThePolicy) {
     test.world->DestroyAbilitySystem(other->Owner());
     for (std::size_t i = 0; i < ids.size(); ++i)
         EXPECT_EQ(unit->TryGetActiveEffect(handles[i]) != nullptr, cases[i].survives) << i;
+}
+
+TEST_F(Effects, EndOfASourceReachesAllEffectsWhateverFails) {
+    auto builder = Builder();
+    builder.stacking.scope = Scope::Independent;
+    builder.stacking.sourceInvalidationPolicy = GameplayEffectSourceInvalidationPolicy::RemoveEffect;
+    const EffectRuntimeId effect = test.Register(builder);
+    Start();
+    for (int i = 0; i < 3; ++i) Apply(effect);
+    int ended = 0;
+    logic->on["removed"] = [&](const auto&) {
+        if (++ended < 3) engine::ThrowArgument("failure " + std::to_string(ended));
+    };
+    ExpectError(ErrorKind::Argument, "failure 1", [&] { test.world->DestroyAbilitySystem(other->Owner()); });
+    EXPECT_EQ(unit->ActiveEffectCount(), 0);
+    EXPECT_EQ(Power(), 0);
 }
 
 TEST_F(Effects, ContributionsCanBeWithdrawnOneByOne) {

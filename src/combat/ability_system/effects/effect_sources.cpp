@@ -53,16 +53,22 @@ bool ActiveGameplayEffectContainer::IsAcceptedSource(const Definition& definitio
 }
 
 void ActiveGameplayEffectContainer::HandleSourceInvalidated(EntityHandle source) {
+    // A source ends once: an effect that missed it, because another one's end failed, would stay for good.
+    FirstFailure failure;
     for (std::int32_t i = 0; i < slots_.SlotCount(); ++i) {
         if (!slots_.IsActive(i)) continue;
         const EffectHandle handle = slots_[i].effect.handle;
         const SourcePolicy policy = DefinitionOf(slots_[i].effect).Stacking().sourceInvalidationPolicy;
-        if (policy == SourcePolicy::Keep || !ReleaseSource(slots_[i], source)) continue;
-        if (policy == SourcePolicy::RemoveEffect)
-            Remove(handle, GameplayEffectRemovalReason::SourceRemoved);
-        else
-            WithdrawSource(handle, source);
+        if (policy == SourcePolicy::Keep) continue;
+        failure.Run([&] {
+            if (!ReleaseSource(slots_[i], source)) return;
+            if (policy == SourcePolicy::RemoveEffect)
+                Remove(handle, GameplayEffectRemovalReason::SourceRemoved);
+            else
+                WithdrawSource(handle, source);
+        });
     }
+    failure.ThrowIfAny();
 }
 
 void ActiveGameplayEffectContainer::WithdrawSource(EffectHandle handle, EntityHandle source) {

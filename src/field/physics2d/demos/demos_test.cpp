@@ -158,6 +158,25 @@ TEST_F(Shooter, OneBulletHurtsOneEnemy) {
     EXPECT_EQ(game.Enemies()[0]->Health() + game.Enemies()[1]->Health(), 5);
 }
 
+TEST_F(Shooter, ACrowdStandsAroundThePlayerAndCanBeShot) {
+    auto& game = Begin([](auto& g) {
+        g.initialEnemyCount = g.maxEnemyCount = 12;
+        g.elbowRoom = 1.1f;
+    });
+    Step(300);
+    for (const auto& enemy : game.Enemies()) {
+        EXPECT_GT(Distance(PlaceOf(*enemy), PlaceOf(*game.Player())), 1.09f);
+        for (const auto& other : game.Enemies())
+            EXPECT_TRUE(enemy == other || Distance(PlaceOf(*enemy), PlaceOf(*other)) > 0.9f);
+    }
+    Press(key::kMouse0);
+    for (int frame = 0; frame < 200; ++frame) {
+        if (const auto& enemy = game.Enemies().at(0)) PointAt(PlaceOf(*enemy));
+        Step();
+    }
+    EXPECT_GT(game.BeatenCount(), 3);
+}
+
 TEST_F(Shooter, WavesFillUpToTheLimit) {
     auto& game = Begin([](auto& g) {
         g.maxEnemyCount = 8;

@@ -27,6 +27,16 @@ Vector2 DirectionAt(float angle) {
     return {std::cos(angle), std::sin(angle)};
 }
 
+// How far the first one has to go until there is room between the two.
+Vector2 WayApart(const Component& first, const Component& second, float room) {
+    const Vector2 between = (first.Transform().Position() - second.Transform().Position()).XY();
+    const float distance = between.Length();
+    if (distance >= room) return {};
+    // On the same spot any way is as good.
+    const Vector2 direction = distance > 0.001f ? between / distance : Vector2{1, 0};
+    return direction * (room - distance);
+}
+
 void ConfigureLightCollider(LightCollider2D& collider) {
     collider.SetStatic(false);
     collider.SetTrigger(true);
@@ -67,6 +77,7 @@ REGISTER_TYPE(LightPhysicsShooterDemoBootstrap)
     .Field("spawnInterval", &LightPhysicsShooterDemoBootstrap::spawnInterval)
     .Field("spawnRadiusMin", &LightPhysicsShooterDemoBootstrap::spawnRadiusMin)
     .Field("spawnRadiusMax", &LightPhysicsShooterDemoBootstrap::spawnRadiusMax)
+    .Field("elbowRoom", &LightPhysicsShooterDemoBootstrap::elbowRoom)
     .Field("enemySortingOrder", &LightPhysicsShooterDemoBootstrap::enemySortingOrder)
     .Field("playerSortingOrder", &LightPhysicsShooterDemoBootstrap::playerSortingOrder)
     .Field("bulletSortingOrder", &LightPhysicsShooterDemoBootstrap::bulletSortingOrder)
@@ -97,6 +108,24 @@ void LightPhysicsShooterDemoBootstrap::OnUpdate() {
     if (spawnTimer_ > 0) return;
     spawnTimer_ = std::max(kShortestSpawnInterval, spawnInterval);
     SpawnEnemies(std::min(room, std::max(enemiesPerWave, 1)));
+}
+
+// After everybody has walked: enemies make room for each other, then all of them for the player.
+void LightPhysicsShooterDemoBootstrap::OnLateUpdate() {
+    if (elbowRoom <= 0 || !player_) return;
+    const auto push = [this](LightPhysicsShooterDemoEnemy& enemy, Vector2 way) {
+        if (way == Vector2{}) return;
+        const Vector3 position = enemy.Transform().Position();
+        enemy.Transform().SetPosition({ClampWorldPosition(position.XY() + way, enemyRadius), position.z});
+    };
+    DropBeatenEnemies();
+    for (std::size_t i = 0; i < enemies_.size(); ++i)
+        for (std::size_t j = 0; j < i; ++j) {
+            const Vector2 way = WayApart(*enemies_[i], *enemies_[j], elbowRoom) / 2;
+            push(*enemies_[i], way);
+            push(*enemies_[j], -way);
+        }
+    for (const auto& enemy : enemies_) push(*enemy, WayApart(*enemy, *player_, elbowRoom));
 }
 
 void LightPhysicsShooterDemoBootstrap::DropBeatenEnemies() {
@@ -149,6 +178,8 @@ void LightPhysicsShooterDemoBootstrap::SpawnEnemy() {
                                     : enemyPictures[static_cast<std::size_t>(serial) % enemyPictures.size()];
     const Actor actor = CreateActor("Shooter Enemy " + std::to_string(serial), WorldToLocalPosition(place),
                                     enemyRadius, enemyColor, enemySortingOrder, picture);
+    if (auto* gait = actor.renderer.TryGet<LightPhysicsShooterDemoGait>())
+        gait->target = player_->Transform();
     AddCircleCollider(actor.root, enemyRadius);
     LightPhysicsShooterDemoEnemy& enemy = actor.root.Add<LightPhysicsShooterDemoEnemy>();
     enemy.Configure({player_->Transform(), actor.renderer, enemyMaxHealth, enemyMoveSpeed,

@@ -43,6 +43,9 @@ public:
     float spawnInterval = 1.2f;
     float spawnRadiusMin = 6;
     float spawnRadiusMax = 9;
+    // What enemies keep between their middle and that of the player and of each other. Without it they all
+    // run onto one spot, where no shot reaches them.
+    float elbowRoom = 0;
     int enemySortingOrder = 0;
     int playerSortingOrder = 10;
     int bulletSortingOrder = 20;
@@ -56,6 +59,7 @@ public:
 
     void OnCreate() override;
     void OnUpdate() override;
+    void OnLateUpdate() override;
 
     void SpawnBullet(Vector2 worldOrigin, Vector2 direction);
     // Keeps a circle inside the world.

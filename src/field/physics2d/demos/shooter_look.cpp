@@ -8,12 +8,14 @@
 #include "engine/ui/text/label.h"
 #include "field/physics2d/demos/shooter_demo.h"
 
+#include <algorithm>
 #include <cmath>
 
 namespace game {
 namespace {
 
 constexpr float kPuffSeconds = 0.35f;
+constexpr float kGrowingSeconds = 0.2f;
 // Slower than this is standing.
 constexpr float kWalkingSpeed = 0.2f;
 // Those further up the screen stand behind.
@@ -28,6 +30,11 @@ REGISTER_TYPE(LightPhysicsShooterDemoGait)
 REGISTER_TYPE(LightPhysicsShooterDemoPuff);
 REGISTER_TYPE(LightPhysicsShooterDemoScore).Field("game", &LightPhysicsShooterDemoScore::game);
 
+void LightPhysicsShooterDemoGait::OnCreate() {
+    scale_ = Transform().LocalScale();
+    Transform().SetLocalScale({});
+}
+
 void LightPhysicsShooterDemoGait::OnStart() {
     lastPosition_ = Object().Parent()->Transform().Position().XY();
     phase_ = Random::Shared().Unit();
@@ -36,15 +43,22 @@ void LightPhysicsShooterDemoGait::OnStart() {
 void LightPhysicsShooterDemoGait::OnLateUpdate() {
     const float seconds = Clock().Delta();
     if (seconds <= 0) return;
+    grown_ = MoveTowards(grown_, 1, seconds / kGrowingSeconds);
+    Transform().SetLocalScale(scale_ * grown_);
     const Vector2 position = Object().Parent()->Transform().Position().XY(), way = position - lastPosition_;
     lastPosition_ = position;
-    const bool isWalking = way.Length() > kWalkingSpeed * seconds;
-    walking_ = MoveTowards(walking_, isWalking ? 1.0f : 0.0f, seconds * 8);
-    phase_ += way.Length() * stepsPerUnit / 2;
+    // Averaged, or else figures that are jostled in a crowd would turn round and round.
+    velocity_ = LerpUnclamped(velocity_, way / seconds, std::min(1.0f, seconds * 12));
+    const float speed = velocity_.Length();
+    walking_ = MoveTowards(walking_, speed > kWalkingSpeed ? 1.0f : 0.0f, seconds * 8);
+    phase_ += speed * seconds * stepsPerUnit / 2;
     const float swing = std::sin(phase_ * 2 * kPi);
-    Transform().SetLocalPosition({0, std::fabs(swing) * hopHeight * walking_, position.y * kDepthPerUnit});
+    // The feet stay on the ground while it grows.
+    const float height = std::fabs(swing) * hopHeight * walking_ - scale_.y / 2 * (1 - grown_);
+    Transform().SetLocalPosition({0, height, position.y * kDepthPerUnit});
     Transform().SetLocalAngle(swing * leanDegrees * walking_);
-    if (std::fabs(way.x) > kWalkingSpeed / 2 * seconds) Get<SpriteRenderer>().SetFlipX(way.x < 0);
+    const float sideways = target ? target->Position().x - position.x : velocity_.x;
+    if (std::fabs(sideways) > kWalkingSpeed) Get<SpriteRenderer>().SetFlipX(sideways < 0);
 }
 
 void LightPhysicsShooterDemoPuff::Show(SceneObject& near, const Ref<Sprite>& picture, int sortingOrder) {

@@ -15,18 +15,23 @@ namespace game {
 
 class LightPhysicsShooterDemoBootstrap;
 
-// Lets a figure's picture hop and lean while its object moves, and look where it goes.
+// Lets a figure's picture hop and lean while its object moves, and look where it goes or at its target.
 class LightPhysicsShooterDemoGait final : public Component {
 public:
     float hopHeight = 0.09f;
     float leanDegrees = 6;
     float stepsPerUnit = 1.6f;
+    Ref<class Transform> target;
 
+    void OnCreate() override;
     void OnStart() override;
     void OnLateUpdate() override;
 
 private:
-    Vector2 lastPosition_;
+    // Full size. Figures appear within sight of the player, so they pop up.
+    Vector3 scale_;
+    float grown_ = 0;
+    Vector2 lastPosition_, velocity_;
     float phase_ = 0;
     // 0 standing … 1 walking.
     float walking_ = 0;

@@ -41,7 +41,6 @@ void LightBodyRuntimeWorld::RegisterBody(BodySource* body) {
     bodies_.emplace_back(body);
     states_.push_back(state);
     poses_.push_back(pose);
-    transformPositions_.push_back(pose.WorldPosition);
     body->SetRuntimePose(pose);
 }
 
@@ -66,7 +65,6 @@ void LightBodyRuntimeWorld::RemoveAt(std::int32_t index) {
     SwapBack(bodies_, index);
     SwapBack(states_, index);
     SwapBack(poses_, index);
-    SwapBack(transformPositions_, index);
     // Its keys are made of indices, which now mean others.
     solved_.clear();
 }
@@ -83,17 +81,16 @@ bool LightBodyRuntimeWorld::BeginStep(float seconds) {
     return true;
 }
 
-// Drops what is gone or switched off. Whoever moves a transform by hand teleports its body, which keeps its
-// speed.
+// Drops what is gone or switched off, and what a later world has taken over. Whoever moves a transform by
+// hand teleports its body, which keeps its speed.
 void LightBodyRuntimeWorld::ReadTransforms() {
     for (std::int32_t index = Count() - 1; index >= 0; --index) {
         BodySource* body = GetBody(index);
-        if (!body || !body->IsActiveAndEnabled()) {
+        if (!ContainsBody(body) || !body->IsActiveAndEnabled()) {
             RemoveAt(index);
             continue;
         }
         const LightColliderTransformData pose = body->ReadTransform();
-        transformPositions_[At(index)] = pose.WorldPosition;
         if (pose == poses_[At(index)]) continue;
         SetTransformData(index, pose);
         body->SetRuntimePose(pose);
@@ -156,10 +153,10 @@ void LightBodyRuntimeWorld::WriteBackTransforms() {
     isSimulating_ = false;
     for (std::int32_t index = 0; index < Count(); ++index) {
         const LightBodyState& state = states_[At(index)];
-        if (state.type != LightBodyType::Dynamic || state.position == transformPositions_[At(index)])
-            continue;
-        if (BodySource* body = GetBody(index)) body->WriteTransformPosition(state.position);
-        transformPositions_[At(index)] = state.position;
+        BodySource* body = state.type == LightBodyType::Dynamic ? GetBody(index) : nullptr;
+        // Asked, not remembered: a transform below another body's has just moved with that.
+        if (body && body->ReadTransform().WorldPosition != state.position)
+            body->WriteTransformPosition(state.position);
     }
 }
 

@@ -101,8 +101,6 @@ private:
     std::vector<engine::Ref<BodySource>> bodies_;
     std::vector<LightBodyState> states_;
     std::vector<LightColliderTransformData> poses_;
-    // Where the transforms stand, as far as known: those that haven't moved needn't be written.
-    std::vector<Vector2> transformPositions_;
     std::vector<SolvedContact> solved_;
     LightBodySolver solver_;
     bool isSimulating_ = false;

@@ -159,20 +159,34 @@ void ColliderRegistry::InjectBatchedSnapshots(std::span<const LightColliderSnaps
     if (!hadBatch) ++injectedRevision_;
     ReserveByDoubling(snapshots_, snapshots_.size() + batch.size());
     snapshots_.insert(snapshots_.end(), batch.begin(), batch.end());
-    for (std::int32_t index = ComponentCount(); const LightColliderSnapshot& snapshot : batch) {
-        traits_.push_back(TraitsOf(snapshot));
+    for (const LightColliderSnapshot& snapshot : batch) traits_.push_back(TraitsOf(snapshot));
+    RefreshInjectedLists();
+}
+
+void ColliderRegistry::RefreshInjectedLists() {
+    injectedStaticIndices_.clear();
+    injectedDynamicIndices_.clear();
+    injectedLayers_ = {};
+    for (std::int32_t index = ComponentCount(); index < ActiveColliderCount(); ++index) {
+        const LightColliderSnapshot& snapshot = snapshots_[static_cast<std::size_t>(index)];
         injectedLayers_.Add(snapshot);
-        (snapshot.IsStatic ? injectedStaticIndices_ : injectedDynamicIndices_).push_back(index++);
+        (snapshot.IsStatic ? injectedStaticIndices_ : injectedDynamicIndices_).push_back(index);
     }
+}
+
+void ColliderRegistry::RefreshPlaces() {
+    if (!structureDirty_) return;
+    RefreshLists();
+    RefreshInjectedLists();
+    ++staticRevision_;
+    ++dynamicRevision_;
 }
 
 bool ColliderRegistry::ClearInjectedSnapshots() {
     if (!HasInjectedSnapshots()) return false;
     snapshots_.resize(colliders_.size());
     traits_.resize(colliders_.size());
-    injectedStaticIndices_.clear();
-    injectedDynamicIndices_.clear();
-    injectedLayers_ = {};
+    RefreshInjectedLists();
     ++injectedRevision_;
     return true;
 }

@@ -35,6 +35,8 @@ public:
     void InjectBatchedSnapshots(std::span<const LightColliderSnapshot> batch);
     // True when there was a batch.
     bool ClearInjectedSnapshots();
+    // For a pass over the snapshots as they are: colliders that came or went since have changed places.
+    void RefreshPlaces();
     void ResetRuntimeState();
 
     std::int32_t ComponentCount() const { return static_cast<std::int32_t>(colliders_.size()); }
@@ -93,6 +95,7 @@ private:
     void ReadPoses();
     Changes RefreshSnapshots(std::int32_t begin, std::int32_t end);
     void RefreshLists();
+    void RefreshInjectedLists();
 
     std::vector<engine::Ref<ColliderSource>> colliders_;
     std::vector<LightColliderTransformData> poses_, previousPoses_;

@@ -26,7 +26,10 @@ void EventDispatcher::Dispatch(const std::vector<LightCollisionManifold>& manifo
     currentKeys_.Clear();
     for (const LightCollisionManifold& manifold : current) currentKeys_.FindOrAdd(manifold.PairKey, 0);
 
+    const std::uint32_t clears = clears_;
     for (const LightCollisionManifold& manifold : current) {
+        // A listener has ended the world, and with it all contacts.
+        if (clears != clears_) return;
         const bool isNew = previousKeys_.Find(manifold.PairKey) < 0;
         ++(isNew ? counts_.enter : counts_.stay);
         Report(isNew ? LightContactPhase::Enter : LightContactPhase::Stay, manifold);
@@ -37,6 +40,7 @@ void EventDispatcher::Dispatch(const std::vector<LightCollisionManifold>& manifo
         const LightCollisionManifold ended = previous_[at];
         Report(LightContactPhase::Exit, ended);
     }
+    if (clears != clears_) return;
     std::swap(previousKeys_, currentKeys_);
     previous_.swap(current);
     spare_.swap(current);
@@ -44,6 +48,7 @@ void EventDispatcher::Dispatch(const std::vector<LightCollisionManifold>& manifo
 }
 
 void EventDispatcher::Clear() {
+    ++clears_;
     previous_.clear();
     previousKeys_.Clear();
 }

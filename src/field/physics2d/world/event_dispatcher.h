@@ -26,6 +26,7 @@ private:
     std::vector<LightCollisionManifold> previous_, spare_;
     KeyIndex previousKeys_, currentKeys_;
     Counts counts_;
+    std::uint32_t clears_ = 0;
 };
 
 }  // namespace game

@@ -97,6 +97,7 @@ void LightPhysicsWorld::SimulateCurrentSnapshots() {
     BeginRuntimeDiagnosticsFrame();
     const Finally end([this] { bodies_.CancelStep(); });
     const Finally clear([this] { EndInjected(); });
+    registry_.RefreshPlaces();
     PrepareView();
     FindAndSolveContacts(false);
 }

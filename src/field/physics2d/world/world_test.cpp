@@ -82,6 +82,17 @@ TEST_F(World, SwitchingEventsOffForgetsContacts) {
     EXPECT_EQ(StepAndRead(), "a+b+");
 }
 
+TEST_F(World, AListenerMayEndTheWorld) {
+    PlainCollider& a = AddListener("a", {0, 0});
+    AddListener("b", {0.8f, 0});
+    const auto listener = std::exchange(a.listener, [this](auto, const auto&) { scene.world.Reset(); });
+    scene.RegisterAll();
+    scene.Step();
+    a.listener = listener;
+    scene.RegisterAll();
+    EXPECT_EQ(StepAndRead(), "a+b+") << "the new world begins without contacts";
+}
+
 TEST_F(World, AFailingListenerEndsTheStepAndIsToldAgain) {
     PlainCollider& a = AddListener("a", {0, 0});
     scene.AddBody(a);
@@ -144,6 +155,21 @@ TEST_F(World, InjectedSnapshotsAreGoneAfterTheirPass) {
     EXPECT_EQ(diagnostics.QueryCacheHitCount, 2);
     EXPECT_EQ(diagnostics.RawOnlyPipelineCount, 2);
     EXPECT_EQ(diagnostics.InjectedSnapshotCount, 1);
+}
+
+TEST_F(World, CollidersMayComeAndGoWhileABatchWaits) {
+    PlainCollider& first = AddListener("first", {0, 0});
+    AddListener("second", {5, 0});
+    scene.RegisterAll();
+    LightColliderSnapshot bullet = LightPhysicsMath::CreateCircleQuery({5, 0}, 0.1f);
+    bullet.InstanceId = -5;
+    for (const bool hasBullet : {true, false}) {
+        scene.world.InjectBatchedSnapshots({&bullet, hasBullet ? 1u : 0u});
+        scene.world.UnregisterCollider(&first);
+        scene.world.SimulateCurrentSnapshots();
+        EXPECT_EQ(scene.world.Pipeline().LastRun().NarrowPhaseHitCount, hasBullet);
+        scene.world.RegisterCollider(&first);
+    }
 }
 
 TEST_F(World, TwoStepsInOneFrameAddUp) {
