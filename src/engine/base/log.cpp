@@ -188,8 +188,10 @@ void LogError(std::string_view message, std::string_view context) noexcept {
 
 void LogException(const std::exception_ptr& failure, std::string_view context) noexcept {
     try {
+        // A fault in a content file is found by its place there, which the message names, not by who read it.
+        const Error error = ToError(failure);
         LogHub::Get().Take({LogType::Exception, DescribeFailure(failure), std::string(context),
-                            ToError(failure).StackTrace()});
+                            error.Kind() == ErrorKind::BadContent ? std::string() : error.StackTrace()});
     } catch (...) {
         std::fputs("A failure could not be logged: out of memory.\n", stderr);
     }

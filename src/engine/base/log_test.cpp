@@ -57,6 +57,10 @@ TEST(Log, ExceptionsTellAllInnerFailuresAndWhereTheyBegan) {
     EXPECT_EQ(entry.context, "Tower");
     EXPECT_NE(entry.stackTrace.find("testing::Test::Run"), std::string::npos) << entry.stackTrace;
     EXPECT_EQ(LoggedErrorCount(), before);
+
+    // One clear line for whoever writes content.
+    LogException(std::make_exception_ptr(Error(ErrorKind::BadContent, "Scenes/A.json:3:5: no such field")));
+    EXPECT_EQ(capture.Entries().at(1).stackTrace, "");
 }
 
 TEST(Log, KeepsThePreviousRunsFileOnceAndSurvivesAnUnwritableFolder) {
