@@ -32,7 +32,8 @@ TEST(ShippedScenes, LoadAndRunWithoutAnError) {
         EXPECT_NE(world.LoadSceneNow(name), nullptr) << name;
         for (int frame = 0; frame < 5; ++frame) world.Step(0.02);
         for (const LogEntry& entry : log.Entries())
-            EXPECT_TRUE(entry.type == LogType::Log || entry.type == LogType::Warning) << name << ": " << entry.message;
+            EXPECT_TRUE(entry.type == LogType::Log || entry.type == LogType::Warning)
+                << name << ": " << entry.message;
     }
 }
 

@@ -82,7 +82,8 @@ StartOptions ReadStartOptions(const std::vector<std::string>& words) {
 std::string StartHelp() {
     std::string text = "wyrmhearth [options]\n";
     for (const Option& option : Options()) {
-        std::string line = "  " + std::string(option.name) + (option.value ? " " + std::string(option.value) : "");
+        std::string line =
+            "  " + std::string(option.name) + (option.value ? " " + std::string(option.value) : "");
         line.resize(std::max<std::size_t>(line.size() + 2, 28), ' ');
         text += line + option.help + "\n";
     }

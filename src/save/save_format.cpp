@@ -43,10 +43,8 @@ bool MayBeNothing(const ValueType& type) {
         case ValueKind::List:
         case ValueKind::Map:
         case ValueKind::Record:
-        case ValueKind::Optional:
-            return true;
-        default:
-            return false;
+        case ValueKind::Optional: return true;
+        default: return false;
     }
 }
 

@@ -81,14 +81,10 @@ bool IsUniversalType(std::string_view tag) {
 
 bool IsLegacyTagOf(std::string_view tag, const ValueType& type) {
     switch (type.Kind()) {
-        case ValueKind::Int32:
-            return tag == "int";
-        case ValueKind::Bool:
-            return tag == "bool";
-        case ValueKind::Text:
-            return tag == "string";
-        default:
-            return false;
+        case ValueKind::Int32: return tag == "int";
+        case ValueKind::Bool: return tag == "bool";
+        case ValueKind::Text: return tag == "string";
+        default: return false;
     }
 }
 

@@ -53,8 +53,7 @@ void ValueCodec::Describe(const ValueType& type) {
     kind_ = type.Kind();
     switch (kind_) {
         case ValueKind::Map:
-        case ValueKind::Reference:
-            return;
+        case ValueKind::Reference: return;
         case ValueKind::Other:
             isPlain_ = !type.Members().empty();
             if (isPlain_) element_ = &Of(*type.Element());
@@ -81,8 +80,7 @@ void ValueCodec::Describe(const ValueType& type) {
             }
             return;
         }
-        default:
-            isPlain_ = true;
+        default: isPlain_ = true;
     }
 }
 
@@ -94,27 +92,16 @@ void ValueCodec::Write(std::string& out, const void* value) const {
         return;
     }
     switch (kind_) {
-        case ValueKind::Bool:
-            out += As<bool>(value) ? "true" : "false";
-            return;
-        case ValueKind::Int32:
-            return AppendInteger(out, As<std::int32_t>(value));
-        case ValueKind::UInt32:
-            return AppendInteger(out, As<std::uint32_t>(value));
-        case ValueKind::Int64:
-            return AppendInteger(out, As<std::int64_t>(value));
-        case ValueKind::Enum:
-            return AppendInteger(out, type_->EnumNumber(value));
-        case ValueKind::Float:
-            return AppendFloat(out, As<float>(value));
-        case ValueKind::Double:
-            return AppendJsonNumber(out, As<double>(value));
-        case ValueKind::Text:
-            return AppendJsonText(out, As<std::string>(value));
-        case ValueKind::Record:
-            return WriteRecord(out, value);
-        case ValueKind::List:
-            return WriteList(out, value);
+        case ValueKind::Bool: out += As<bool>(value) ? "true" : "false"; return;
+        case ValueKind::Int32: return AppendInteger(out, As<std::int32_t>(value));
+        case ValueKind::UInt32: return AppendInteger(out, As<std::uint32_t>(value));
+        case ValueKind::Int64: return AppendInteger(out, As<std::int64_t>(value));
+        case ValueKind::Enum: return AppendInteger(out, type_->EnumNumber(value));
+        case ValueKind::Float: return AppendFloat(out, As<float>(value));
+        case ValueKind::Double: return AppendJsonNumber(out, As<double>(value));
+        case ValueKind::Text: return AppendJsonText(out, As<std::string>(value));
+        case ValueKind::Record: return WriteRecord(out, value);
+        case ValueKind::List: return WriteList(out, value);
         case ValueKind::Optional: {
             bool isThere = false;
             type_->VisitParts(value, [&](std::string_view, const ValueType&, const void* part) {
@@ -124,11 +111,9 @@ void ValueCodec::Write(std::string& out, const void* value) const {
             if (!isThere) element_->Write(out, element_->type_->Make().get());
             return;
         }
-        case ValueKind::Other:
-            return WriteNumbers(out, value);
+        case ValueKind::Other: return WriteNumbers(out, value);
         case ValueKind::Map:
-        case ValueKind::Reference:
-            return;
+        case ValueKind::Reference: return;
     }
 }
 
@@ -191,30 +176,21 @@ private:
     bool Read(const ValueCodec& codec, void* target) {
         if (!codec.isPlain_) return false;
         switch (codec.kind_) {
-            case ValueKind::Bool:
-                return ReadBool(static_cast<bool*>(target));
-            case ValueKind::Int32:
-                return ReadInteger(static_cast<std::int32_t*>(target));
-            case ValueKind::UInt32:
-                return ReadInteger(static_cast<std::uint32_t*>(target));
-            case ValueKind::Int64:
-                return ReadInteger(static_cast<std::int64_t*>(target));
+            case ValueKind::Bool: return ReadBool(static_cast<bool*>(target));
+            case ValueKind::Int32: return ReadInteger(static_cast<std::int32_t*>(target));
+            case ValueKind::UInt32: return ReadInteger(static_cast<std::uint32_t*>(target));
+            case ValueKind::Int64: return ReadInteger(static_cast<std::int64_t*>(target));
             case ValueKind::Enum: {
                 std::int32_t number = 0;
                 if (!ReadInteger(&number)) return false;
                 if (target) codec.type_->Read(target, JsonValue(number), kPlain);
                 return true;
             }
-            case ValueKind::Float:
-                return ReadFloat(static_cast<float*>(target));
-            case ValueKind::Double:
-                return ReadFloat(static_cast<double*>(target));
-            case ValueKind::Text:
-                return ReadText(static_cast<std::string*>(target));
-            case ValueKind::Other:
-                return ReadNumbers(codec, target);
-            case ValueKind::Optional:
-                return ReadOptional(codec, target);
+            case ValueKind::Float: return ReadFloat(static_cast<float*>(target));
+            case ValueKind::Double: return ReadFloat(static_cast<double*>(target));
+            case ValueKind::Text: return ReadText(static_cast<std::string*>(target));
+            case ValueKind::Other: return ReadNumbers(codec, target);
+            case ValueKind::Optional: return ReadOptional(codec, target);
             case ValueKind::Record:
             case ValueKind::List: {
                 if (++level_ > kMaxLevels) return false;
@@ -224,8 +200,7 @@ private:
                 return isRead;
             }
             case ValueKind::Map:
-            case ValueKind::Reference:
-                return false;
+            case ValueKind::Reference: return false;
         }
         return false;
     }

@@ -242,14 +242,9 @@ private:
     void Leave(AbilitySystemComponent& unit) {
         GameplayAbilitySystemWorld& world = *test_.world;
         switch (random_.Range(0, 3)) {
-            case 0:
-                world.MarkOwnerDead(unit.Owner());
-                return;
-            case 1:
-                world.DisableOwner(unit.Owner());
-                return;
-            default:
-                world.DestroyAbilitySystem(unit.Owner());
+            case 0: world.MarkOwnerDead(unit.Owner()); return;
+            case 1: world.DisableOwner(unit.Owner()); return;
+            default: world.DestroyAbilitySystem(unit.Owner());
         }
     }
 

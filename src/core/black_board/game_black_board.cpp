@@ -103,16 +103,12 @@ Ref<WeaponDataSO> GameBlackBoard::GetWeaponData(std::string_view id) const {
 Ref<EntityDataSO> GameBlackBoard::GetEntityData(std::string_view id) const {
     switch (id.empty() ? '\0' : id[0]) {
         case 'T':
-        case '1':
-            return GetTowerData(id);
+        case '1': return GetTowerData(id);
         case 'E':
-        case '2':
-            return GetEnemyData(id);
+        case '2': return GetEnemyData(id);
         case 'P':
-        case '3':
-            return GetGeneData(id);
-        default:
-            return nullptr;
+        case '3': return GetGeneData(id);
+        default: return nullptr;
     }
 }
 

@@ -31,13 +31,10 @@ Vector2 GameUtils::GetA2BDir(const SceneObject* a, const SceneObject* b, bool no
 std::vector<UnitStandPoint> GameUtils::GetOppsiteStandPoint(UnitStandPoint standPoint) {
     switch (standPoint) {
         case UnitStandPoint::Player:
-        case UnitStandPoint::Gun:
-            return {UnitStandPoint::Monster};
-        case UnitStandPoint::Monster:
-            return {UnitStandPoint::Player, UnitStandPoint::Gun};
+        case UnitStandPoint::Gun: return {UnitStandPoint::Monster};
+        case UnitStandPoint::Monster: return {UnitStandPoint::Player, UnitStandPoint::Gun};
         case UnitStandPoint::none:
-        case UnitStandPoint::Obstacle:
-            break;
+        case UnitStandPoint::Obstacle: break;
     }
     return {UnitStandPoint::none};
 }

@@ -27,14 +27,10 @@ bool GameLog::IsLogEnabled(LogType type) {
     if (!LoggingEnabled) return false;
     switch (type) {
         case LogType::Error:
-        case LogType::Assert:
-            return EnableErrorLogs;
-        case LogType::Warning:
-            return EnableWarningLogs;
-        case LogType::Log:
-            return EnableInfoLogs;
-        case LogType::Exception:
-            return EnableExceptionLogs;
+        case LogType::Assert: return EnableErrorLogs;
+        case LogType::Warning: return EnableWarningLogs;
+        case LogType::Log: return EnableInfoLogs;
+        case LogType::Exception: return EnableExceptionLogs;
     }
     return false;
 }

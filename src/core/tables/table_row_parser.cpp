@@ -58,18 +58,12 @@ std::int64_t FirstMember(const EnumInfo& type) {
 // As messages name it, and as cells write it.
 std::string CellTypeName(const ValueType& type) {
     switch (type.Kind()) {
-        case ValueKind::Bool:
-            return "Boolean";
-        case ValueKind::Int32:
-            return "Int32";
-        case ValueKind::Float:
-            return "Single";
-        case ValueKind::Double:
-            return "Double";
-        case ValueKind::Text:
-            return "String";
-        default:
-            return type.Name();
+        case ValueKind::Bool: return "Boolean";
+        case ValueKind::Int32: return "Int32";
+        case ValueKind::Float: return "Single";
+        case ValueKind::Double: return "Double";
+        case ValueKind::Text: return "String";
+        default: return type.Name();
     }
 }
 
@@ -110,27 +104,19 @@ TableValue TableRowParser::ConvertValueByType(std::string_view text, std::string
 TableValue TableRowParser::Convert(std::string_view text, const ValueType& type) {
     return TellingFailures(text, [&]() -> TableValue {
         switch (type.Kind()) {
-            case ValueKind::Text:
-                return std::string(text);
-            case ValueKind::Bool:
-                return ParseFlag(text);
-            case ValueKind::Int32:
-                return text.empty() ? 0 : ParseInt32(text);
-            case ValueKind::Float:
-                return text.empty() ? 0.0f : ParseFloat(text);
-            case ValueKind::Double:
-                return text.empty() ? 0.0 : ParseDouble(text);
+            case ValueKind::Text: return std::string(text);
+            case ValueKind::Bool: return ParseFlag(text);
+            case ValueKind::Int32: return text.empty() ? 0 : ParseInt32(text);
+            case ValueKind::Float: return text.empty() ? 0.0f : ParseFloat(text);
+            case ValueKind::Double: return text.empty() ? 0.0 : ParseDouble(text);
             case ValueKind::Enum: {
                 std::int64_t value = 0;
                 if (!TryParseEnumValue(*type.Enum(), text, value)) value = FirstMember(*type.Enum());
                 return TableValue::EnumMember{type.Enum(), value};
             }
-            case ValueKind::Record:
-                return ParseCustomClass(text, *type.Record());
-            case ValueKind::List:
-                return TableValue::List{type.Element(), ParseItems(text, *type.Element())};
-            default:
-                return {};
+            case ValueKind::Record: return ParseCustomClass(text, *type.Record());
+            case ValueKind::List: return TableValue::List{type.Element(), ParseItems(text, *type.Element())};
+            default: return {};
         }
     });
 }

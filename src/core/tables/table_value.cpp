@@ -81,16 +81,11 @@ bool TableValue::StoreAs(const ValueType& type, void* target) const {
         return value != nullptr;
     };
     switch (type.Kind()) {
-        case ValueKind::Bool:
-            return store(TryGet<bool>());
-        case ValueKind::Int32:
-            return store(TryGet<std::int32_t>());
-        case ValueKind::Float:
-            return store(TryGet<float>());
-        case ValueKind::Double:
-            return store(TryGet<double>());
-        case ValueKind::Text:
-            return store(TryGet<std::string>());
+        case ValueKind::Bool: return store(TryGet<bool>());
+        case ValueKind::Int32: return store(TryGet<std::int32_t>());
+        case ValueKind::Float: return store(TryGet<float>());
+        case ValueKind::Double: return store(TryGet<double>());
+        case ValueKind::Text: return store(TryGet<std::string>());
         case ValueKind::Record: {
             const auto* record = TryGet<RecordValue>();
             if (!record || record->type != &type) return false;
@@ -101,10 +96,8 @@ bool TableValue::StoreAs(const ValueType& type, void* target) const {
             const auto* member = TryGet<EnumMember>();
             return member && member->type == type.Enum() && type.Read(target, ToJson(), kRowContext);
         }
-        case ValueKind::List:
-            return TryGet<List>() && type.Read(target, ToJson(), kRowContext);
-        default:
-            return false;
+        case ValueKind::List: return TryGet<List>() && type.Read(target, ToJson(), kRowContext);
+        default: return false;
     }
 }
 

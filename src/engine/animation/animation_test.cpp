@@ -24,7 +24,8 @@ struct AnimatorTest : ::testing::Test {
     std::unique_ptr<AnimatorController> controller = MakeDataAsset<AnimatorController>("Sword");
 
     Ref<AnimationClip> Clip(std::string name, ClipTrack track) {
-        clips.push_back(MakeDataAsset<AnimationClip>(std::move(name), [&](AnimationClip& clip) { clip.tracks = {track}; }));
+        clips.push_back(MakeDataAsset<AnimationClip>(std::move(name),
+                                                     [&](AnimationClip& clip) { clip.tracks = {track}; }));
         return clips.back().get();
     }
     Animator& AddAnimator() {
@@ -35,10 +36,11 @@ struct AnimatorTest : ::testing::Test {
 };
 
 TEST_F(AnimatorTest, ASlashPassesItsHitAndFallsBackByItself) {
-    controller->states = {{.name = "Empty"},
-                          {.name = "SwordFX",
-                           .clip = Clip("Slash", {.object = "Blade", .field = "angle", .curve = Curve::Linear(0, 0, 0.5f, 90)}),
-                           .next = "Empty"}};
+    controller->states = {
+        {.name = "Empty"},
+        {.name = "SwordFX",
+         .clip = Clip("Slash", {.object = "Blade", .field = "angle", .curve = Curve::Linear(0, 0, 0.5f, 90)}),
+         .next = "Empty"}};
     Animator& animator = AddAnimator();
     world.Step(0.1);
     animator.Play("SwordFX");
@@ -64,11 +66,12 @@ TEST_F(AnimatorTest, SwitchesAndDirectionsChooseTheClip) {
     const auto pose = [&](const char* name, float x) {
         return Clip(name, {.field = "position.x", .curve = Curve::Linear(0, x, 1, x)});
     };
-    controller->states = {{.name = "Idle", .clip = pose("Idle", 1), .loops = true, .changes = {{"IsMoving", true, "Walk"}}},
-                          {.name = "Walk",
-                           .directions = {{{0, -1}, pose("Down", 2)}, {{1, 0}, pose("Right", 3)}},
-                           .loops = true,
-                           .changes = {{"IsMoving", false, "Idle"}}}};
+    controller->states = {
+        {.name = "Idle", .clip = pose("Idle", 1), .loops = true, .changes = {{"IsMoving", true, "Walk"}}},
+        {.name = "Walk",
+         .directions = {{{0, -1}, pose("Down", 2)}, {{1, 0}, pose("Right", 3)}},
+         .loops = true,
+         .changes = {{"IsMoving", false, "Idle"}}}};
     Animator& animator = AddAnimator();
     const auto x = [&] { return world.Step(0.1), animator.Transform().LocalPosition().x; };
     EXPECT_EQ(x(), 1);
@@ -85,8 +88,11 @@ TEST_F(AnimatorTest, SwitchesAndDirectionsChooseTheClip) {
 
 TEST_F(AnimatorTest, TracksReachRegisteredFieldsAndEventsRegisteredOperations) {
     auto clip = MakeDataAsset<AnimationClip>("Blink", [](AnimationClip& c) {
-        c.tracks = {{.object = "Blade", .field = "SpriteRenderer.color.a", .curve = Curve::Linear(0, 1, 1, 0)},
-                    {.object = "Blade", .field = "SpriteRenderer.flipX", .steps = std::make_shared<JsonValue>(ParseJson("[[0, false], [0.5, true]]"))}};
+        c.tracks = {
+            {.object = "Blade", .field = "SpriteRenderer.color.a", .curve = Curve::Linear(0, 1, 1, 0)},
+            {.object = "Blade",
+             .field = "SpriteRenderer.flipX",
+             .steps = std::make_shared<JsonValue>(ParseJson("[[0, false], [0.5, true]]"))}};
         c.events = {{.time = 0.25f, .call = "Steps.OnStep", .number = 7}};
     });
     controller->states = {{.name = "Blink", .clip = clip.get(), .loops = true}};
@@ -103,7 +109,8 @@ TEST_F(AnimatorTest, TracksReachRegisteredFieldsAndEventsRegisteredOperations) {
 
     LogCapture capture;
     auto wrong = MakeDataAsset<AnimationClip>("Wrong", [](AnimationClip& c) {
-        c.tracks = {{.object = "Blade", .field = "SpriteRenderer.colour.a", .curve = Curve::Linear(0, 1, 1, 0)}};
+        c.tracks = {
+            {.object = "Blade", .field = "SpriteRenderer.colour.a", .curve = Curve::Linear(0, 1, 1, 0)}};
     });
     controller->states = {{.name = "Wrong", .clip = wrong.get()}};
     world.Step(0.1);

@@ -31,8 +31,13 @@ private:
 
 namespace {
 
-REGISTER_TYPE(DirectionClip).Field("direction", &DirectionClip::direction).Field("clip", &DirectionClip::clip);
-REGISTER_TYPE(StateChange).Field("when", &StateChange::when).Field("is", &StateChange::is).Field("to", &StateChange::to);
+REGISTER_TYPE(DirectionClip)
+    .Field("direction", &DirectionClip::direction)
+    .Field("clip", &DirectionClip::clip);
+REGISTER_TYPE(StateChange)
+    .Field("when", &StateChange::when)
+    .Field("is", &StateChange::is)
+    .Field("to", &StateChange::to);
 REGISTER_TYPE(AnimatorState)
     .Field("name", &AnimatorState::name)
     .Field("clip", &AnimatorState::clip)
@@ -64,7 +69,9 @@ int AnimatorController::Find(std::int32_t hash) const {
     return -1;
 }
 
-std::int32_t Animator::HashOf(std::string_view state) { return static_cast<std::int32_t>(Fnv1a32(state)); }
+std::int32_t Animator::HashOf(std::string_view state) {
+    return static_cast<std::int32_t>(Fnv1a32(state));
+}
 
 void Animator::SetController(Ref<AnimatorController> controller) {
     controller_ = std::move(controller);
@@ -96,7 +103,8 @@ AnimationClip* Animator::ShownClip() const {
     const Vector2 wanted{GetFloat("MoveX"), GetFloat("MoveY")};
     const DirectionClip* best = &state->directions.front();
     for (const DirectionClip& candidate : state->directions)
-        if (Dot(candidate.direction.Normalized(), wanted) > Dot(best->direction.Normalized(), wanted)) best = &candidate;
+        if (Dot(candidate.direction.Normalized(), wanted) > Dot(best->direction.Normalized(), wanted))
+            best = &candidate;
     return best->clip.Get();
 }
 

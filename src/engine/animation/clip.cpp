@@ -41,7 +41,8 @@ REGISTER_TYPE(AnimationClip)
     .Field("events", &AnimationClip::events);
 
 [[noreturn]] void Fail(const AnimationClip& clip, const ClipTrack& track, const std::string& why) {
-    throw Error(ErrorKind::BadContent, "Clip '" + clip.AssetName() + "', field '" + track.field + "': " + why);
+    throw Error(ErrorKind::BadContent,
+                "Clip '" + clip.AssetName() + "', field '" + track.field + "': " + why);
 }
 
 class AssetNames final : public ReferenceNames {
@@ -60,8 +61,10 @@ std::function<void(float)> TransformSetter(Transform& t, const std::string& fiel
     if (field == "position.z")
         return [&t](float v) { t.SetLocalPosition({t.LocalPosition().x, t.LocalPosition().y, v}); };
     if (field == "scale") return [&t](float v) { t.SetLocalScale({v, v, t.LocalScale().z}); };
-    if (field == "scale.x") return [&t](float v) { t.SetLocalScale({v, t.LocalScale().y, t.LocalScale().z}); };
-    if (field == "scale.y") return [&t](float v) { t.SetLocalScale({t.LocalScale().x, v, t.LocalScale().z}); };
+    if (field == "scale.x")
+        return [&t](float v) { t.SetLocalScale({v, t.LocalScale().y, t.LocalScale().z}); };
+    if (field == "scale.y")
+        return [&t](float v) { t.SetLocalScale({t.LocalScale().x, v, t.LocalScale().z}); };
     if (field == "angle") return [&t](float v) { t.SetLocalAngle(v); };
     return {};
 }
@@ -79,11 +82,11 @@ void AnimationClip::OnAssetEnabled() {
 
 class BoundClip::Target {
 public:
-    Target(const AnimationClip& clip, const ClipTrack& track, SceneObject& object) : object_(object), curve_(track.curve) {
+    Target(const AnimationClip& clip, const ClipTrack& track, SceneObject& object)
+        : object_(object), curve_(track.curve) {
         if (track.field == "active") {
-            BindSteps(clip, track, ValueTypeOf<bool>(), [this](const void* value) {
-                object_->SetActive(*static_cast<const bool*>(value));
-            });
+            BindSteps(clip, track, ValueTypeOf<bool>(),
+                      [this](const void* value) { object_->SetActive(*static_cast<const bool*>(value)); });
             return;
         }
         if (curve_) set_ = TransformSetter(object.Transform(), track.field);
@@ -108,10 +111,12 @@ private:
     void BindField(const AnimationClip& clip, const ClipTrack& track) {
         const std::size_t dot = track.field.find('.');
         const TypeInfo* type = TypeInfo::TryFind(std::string_view(track.field).substr(0, dot));
-        if (dot == track.field.npos || !type || !type->Component()) Fail(clip, track, "there is no such class of components.");
+        if (dot == track.field.npos || !type || !type->Component())
+            Fail(clip, track, "there is no such class of components.");
         std::string_view name = std::string_view(track.field).substr(dot + 1);
         const std::size_t memberDot = name.find('.');
-        const std::string_view member = memberDot == name.npos ? std::string_view{} : name.substr(memberDot + 1);
+        const std::string_view member =
+            memberDot == name.npos ? std::string_view{} : name.substr(memberDot + 1);
         const FieldInfo* field = type->FindField(name.substr(0, memberDot));
         if (!field) Fail(clip, track, "the class has no such field.");
         Component* component = nullptr;
@@ -133,8 +138,8 @@ private:
             BindNumber(clip, track, *field, member, record, alive);
     }
 
-    void BindNumber(const AnimationClip& clip, const ClipTrack& track, const FieldInfo& field, std::string_view member,
-                    void* record, const Ref<Component>& alive) {
+    void BindNumber(const AnimationClip& clip, const ClipTrack& track, const FieldInfo& field,
+                    std::string_view member, void* record, const Ref<Component>& alive) {
         const ValueType& type = field.Type();
         std::size_t index = 0;
         if (!member.empty()) {
@@ -165,7 +170,8 @@ private:
         for (const JsonValue& pair : track.steps->Items()) {
             if (!pair.IsArray() || pair.Items().size() != 2) Fail(clip, track, "a step is [seconds, value].");
             std::shared_ptr<void> value = type.Make();
-            if (!type.Read(value.get(), pair.Items()[1], context)) Fail(clip, track, "a step's value is of the wrong type.");
+            if (!type.Read(value.get(), pair.Items()[1], context))
+                Fail(clip, track, "a step's value is of the wrong type.");
             steps_.push_back({pair.Items()[0].AsFloat(), std::move(value)});
         }
         take_ = std::move(take);

@@ -23,7 +23,8 @@ struct ClipTrack {
     std::shared_ptr<JsonValue> steps;
 };
 
-// A call at one moment of a clip, to components on the animator's object: "BossFight.OnStep", with the number.
+// A call at one moment of a clip, to components on the animator's object: "BossFight.OnStep", with the
+// number.
 struct ClipEvent {
     float time = 0;
     std::string call;

@@ -11,7 +11,9 @@
 namespace engine {
 namespace {
 
-SceneObject& TargetOf(const Ref<SceneObject>& target, Component& player) { return target ? *target : player.Object(); }
+SceneObject& TargetOf(const Ref<SceneObject>& target, Component& player) {
+    return target ? *target : player.Object();
+}
 
 class ScalePunch : public Feedback {
 public:
@@ -22,7 +24,8 @@ public:
 
     float Play(Component& player) override {
         tween_.Complete();
-        tween_ = PunchScale(TargetOf(target, player).Transform(), {amount, amount, 0}, static_cast<double>(duration), vibrato);
+        tween_ = PunchScale(TargetOf(target, player).Transform(), {amount, amount, 0},
+                            static_cast<double>(duration), vibrato);
         return duration;
     }
     void Stop() override { tween_.Complete(); }
@@ -40,7 +43,8 @@ public:
 
     float Play(Component& player) override {
         tween_.Complete();
-        tween_ = ShakePosition(TargetOf(target, player).Transform(), strength, static_cast<double>(duration), vibrato);
+        tween_ = ShakePosition(TargetOf(target, player).Transform(), strength, static_cast<double>(duration),
+                               vibrato);
         return duration;
     }
     void Stop() override { tween_.Complete(); }
@@ -61,9 +65,10 @@ public:
         SpriteRenderer* sprite = target ? target.Get() : player.Object().TryGetBelow<SpriteRenderer>(true);
         if (!sprite) return 0;
         const Color before = sprite->Color();
-        tween_ = Progress(static_cast<double>(duration), [sprite = Ref<SpriteRenderer>(sprite), before, flash = color](float t) {
-            if (sprite) sprite->SetColor(t >= 1 ? before : LerpUnclamped(flash, before, t));
-        });
+        tween_ = Progress(static_cast<double>(duration),
+                          [sprite = Ref<SpriteRenderer>(sprite), before, flash = color](float t) {
+                              if (sprite) sprite->SetColor(t >= 1 ? before : LerpUnclamped(flash, before, t));
+                          });
         return duration;
     }
     void Stop() override { tween_.Complete(); }

@@ -21,8 +21,8 @@ public:
     virtual void Stop() {}
 };
 
-// Plays a list of small effects together: a jump in size, a flash, a shake. Queues wait for `completed`, which
-// comes exactly once for each play, also when the list is empty or the object is switched off midway.
+// Plays a list of small effects together: a jump in size, a flash, a shake. Queues wait for `completed`,
+// which comes exactly once for each play, also when the list is empty or the object is switched off midway.
 class FeedbackPlayer : public Component {
 public:
     std::vector<std::shared_ptr<Feedback>> effects;

@@ -49,7 +49,9 @@ std::vector<std::string> ListenerOwners() {
 
 }  // namespace detail
 
-void LogListenerFailure(const std::exception_ptr& failure) noexcept { LogException(failure); }
+void LogListenerFailure(const std::exception_ptr& failure) noexcept {
+    LogException(failure);
+}
 
 void LogListenerFailure(const std::exception_ptr& failure, const std::string& owner) noexcept {
     try {

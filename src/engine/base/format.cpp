@@ -229,18 +229,14 @@ Fault WriteArgument(const FormatArgument& argument, std::string_view pattern, Ou
     using Kind = FormatArgument::Kind;
     switch (argument.GetKind()) {
         // A pattern for numbers means nothing to these two.
-        case Kind::Text:
-            return out.Add(argument.Text()), nullptr;
-        case Kind::Bool:
-            return out.Add(argument.Integer() ? "True" : "False"), nullptr;
-        case Kind::Integer:
-            return WriteInteger(argument.Integer(), pattern, out);
+        case Kind::Text: return out.Add(argument.Text()), nullptr;
+        case Kind::Bool: return out.Add(argument.Integer() ? "True" : "False"), nullptr;
+        case Kind::Integer: return WriteInteger(argument.Integer(), pattern, out);
         case Kind::Unsigned:
             return WriteInteger(static_cast<std::uint64_t>(argument.Integer()), pattern, out);
         case Kind::Float:
             return WriteFloat(static_cast<float>(argument.Number()), kPlainFloatDigits, pattern, out);
-        case Kind::Double:
-            return WriteFloat(argument.Number(), kPlainDoubleDigits, pattern, out);
+        case Kind::Double: return WriteFloat(argument.Number(), kPlainDoubleDigits, pattern, out);
     }
     return "Unknown kind of argument.";
 }

@@ -188,18 +188,11 @@ public:
 
     void Write(const JsonValue& value) {
         switch (value.Kind()) {
-            case JsonKind::Null:
-                out_ += "null";
-                return;
-            case JsonKind::Bool:
-                out_ += value.AsBool() ? "true" : "false";
-                return;
+            case JsonKind::Null: out_ += "null"; return;
+            case JsonKind::Bool: out_ += value.AsBool() ? "true" : "false"; return;
             case JsonKind::Integer:
-            case JsonKind::Float:
-                out_ += value.Digits();
-                return;
-            case JsonKind::Text:
-                return AppendJsonText(out_, value.AsText());
+            case JsonKind::Float: out_ += value.Digits(); return;
+            case JsonKind::Text: return AppendJsonText(out_, value.AsText());
             case JsonKind::Array:
                 return WriteList('[', value.Items(), ']', [&](const JsonValue& item) { Write(item); });
             case JsonKind::Object:

@@ -88,20 +88,13 @@ private:
 
     JsonValue ReadAnyKind() {
         switch (Peek()) {
-            case '{':
-                return ReadObject();
-            case '[':
-                return ReadArray();
-            case '"':
-                return JsonValue(ReadText());
-            case 't':
-                return ReadWord("true", true);
-            case 'f':
-                return ReadWord("false", false);
-            case 'n':
-                return ReadWord("null", nullptr);
-            default:
-                return ReadNumber();
+            case '{': return ReadObject();
+            case '[': return ReadArray();
+            case '"': return JsonValue(ReadText());
+            case 't': return ReadWord("true", true);
+            case 'f': return ReadWord("false", false);
+            case 'n': return ReadWord("null", nullptr);
+            default: return ReadNumber();
         }
     }
 

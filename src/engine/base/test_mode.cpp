@@ -31,18 +31,10 @@ std::string Damage(std::string_view text, std::span<const std::string_view> spic
         const std::size_t length = std::min(damaged.size() - at, random.Below(random.Chance(80) ? 4 : 40));
         const std::string part = damaged.substr(at, length);
         switch (random.Range(0, 5)) {
-            case 0:
-                damaged.erase(at, length);
-                break;
-            case 1:
-                damaged.insert(at, part);
-                break;
-            case 2:
-                damaged.insert(random.Below(damaged.size() + 1), part);
-                break;
-            case 3:
-                damaged.insert(at, 1, static_cast<char>(random.Range(0, 256)));
-                break;
+            case 0: damaged.erase(at, length); break;
+            case 1: damaged.insert(at, part); break;
+            case 2: damaged.insert(random.Below(damaged.size() + 1), part); break;
+            case 3: damaged.insert(at, 1, static_cast<char>(random.Range(0, 256))); break;
             default:
                 damaged.replace(at, length, spice.empty() ? std::string_view() : random.Pick(spice));
                 break;

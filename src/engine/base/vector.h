@@ -46,7 +46,9 @@ constexpr Vector2 LerpUnclamped(Vector2 a, Vector2 b, float t) {
     return a + (b - a) * t;
 }
 // Closer than about 0.00001.
-constexpr bool Approximately(Vector2 a, Vector2 b) { return (a - b).SquaredLength() < 9.9999994e-11f; }
+constexpr bool Approximately(Vector2 a, Vector2 b) {
+    return (a - b).SquaredLength() < 9.9999994e-11f;
+}
 // At most `maxStep` nearer; the target itself when it is within reach.
 Vector2 MoveTowards(Vector2 from, Vector2 to, float maxStep);
 
@@ -93,7 +95,9 @@ inline float Distance(Vector3 a, Vector3 b) {
 constexpr Vector3 LerpUnclamped(Vector3 a, Vector3 b, float t) {
     return a + (b - a) * t;
 }
-constexpr bool Approximately(Vector3 a, Vector3 b) { return (a - b).SquaredLength() < 9.9999994e-11f; }
+constexpr bool Approximately(Vector3 a, Vector3 b) {
+    return (a - b).SquaredLength() < 9.9999994e-11f;
+}
 Vector3 MoveTowards(Vector3 from, Vector3 to, float maxStep);
 
 struct Vector4 {

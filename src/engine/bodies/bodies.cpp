@@ -166,7 +166,8 @@ void Bodies::Fit(Collider& collider) {
             path = Matrix4::FromTransform(at->LocalPosition(), at->LocalRotation(), at->LocalScale()) * path;
         Matrix4 scaled = body->Transform().LocalToWorld();
         scaled.m[12] = scaled.m[13] = scaled.m[14] = 0;
-        const ShapePlace turned = ShapePlace::Of(scaled * path), back = ShapePlace::Turned(-body->shown_.angle);
+        const ShapePlace turned = ShapePlace::Of(scaled * path),
+                         back = ShapePlace::Turned(-body->shown_.angle);
         placement = {back.Point(turned.x), back.Point(turned.y), back.Point(turned.origin)};
     } else {
         placement = ShapePlace::Of(collider.Transform().LocalToWorld());

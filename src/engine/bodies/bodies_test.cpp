@@ -513,24 +513,14 @@ TEST_F(BodiesTest, SurvivesWhateverHandlersDo) {
             objects[static_cast<std::size_t>(random.Range(0, static_cast<int>(objects.size())))].Get();
         if (!object) return;
         switch (random.Range(0, 9)) {
-            case 0:
-                world.DestroyNow(*object);
-                break;
-            case 1:
-                world.Destroy(*object);
-                break;
-            case 2:
-                object->SetActive(!object->IsActiveSelf());
-                break;
+            case 0: world.DestroyNow(*object); break;
+            case 1: world.Destroy(*object); break;
+            case 2: object->SetActive(!object->IsActiveSelf()); break;
             case 3:
                 object->Transform().SetPosition({random.Range(-5.0f, 5.0f), random.Range(-3.0f, 5.0f)});
                 break;
-            case 4:
-                object->Get<Collider>().SetTrigger(!object->Get<Collider>().IsTrigger());
-                break;
-            case 5:
-                object->Transform().SetLocalScale({random.Range(-2.0f, 2.0f), 1, 1});
-                break;
+            case 4: object->Get<Collider>().SetTrigger(!object->Get<Collider>().IsTrigger()); break;
+            case 5: object->Transform().SetLocalScale({random.Range(-2.0f, 2.0f), 1, 1}); break;
             case 6:
                 if (parent && parent != object && !parent->IsBelow(*object)) object->SetParent(parent);
                 break;

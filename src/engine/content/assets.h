@@ -33,8 +33,8 @@ public:
     // Fills what Begin made. By now others can refer to it, so two assets may name each other. Failures are
     // BadContent errors that name file and place.
     virtual void Finish(Tracked& /*asset*/, const std::string& /*path*/, const ContentFiles& /*files*/) {}
-    // What files that name a missing one get instead, with a line in the log; null makes them fail. Load<T> still finds
-    // none.
+    // What files that name a missing one get instead, with a line in the log; null makes them fail. Load<T>
+    // still finds none.
     virtual std::unique_ptr<Tracked> MakeStandIn(const std::string& /*path*/) { return nullptr; }
     // Paths below a folder that may hold one, in any order.
     virtual std::vector<std::string> List(std::string_view folder, const ContentFiles& files) = 0;

@@ -28,8 +28,8 @@ void RunLoop(benchmark::State& state, int workers) {
     state.SetItemsProcessed(state.iterations() * kItems);
 }
 
-// Aim: 5,000 items of about 1 µs at least 4 times as fast on 8 cores as its peer, the same loop on one. [peer / 4]
-// [peer / 4]
+// Aim: 5,000 items of about 1 µs at least 4 times as fast on 8 cores as its peer, the same loop on one. [peer
+// / 4] [peer / 4]
 void BM_ParallelFor(benchmark::State& state) {
     RunLoop(state, 8);
 }

@@ -138,17 +138,12 @@ void CheckShape(JsonValue& json, const ValueType& type, const ShapeCheck& check)
             if (!json.IsBool()) ThrowInvalidOperation("布尔类型错误。");
             return;
         case ValueKind::Enum:
-        case ValueKind::Int32:
-            return CheckWhole(json, INT32_MIN, INT32_MAX);
-        case ValueKind::UInt32:
-            return CheckWhole(json, 0, UINT32_MAX);
-        case ValueKind::Int64:
-            return CheckWhole(json, INT64_MIN, INT64_MAX);
+        case ValueKind::Int32: return CheckWhole(json, INT32_MIN, INT32_MAX);
+        case ValueKind::UInt32: return CheckWhole(json, 0, UINT32_MAX);
+        case ValueKind::Int64: return CheckWhole(json, INT64_MIN, INT64_MAX);
         case ValueKind::Float:
-        case ValueKind::Double:
-            return CheckFloat(json, type.Kind() == ValueKind::Double);
-        case ValueKind::List:
-            return CheckList(json, *type.Element(), check);
+        case ValueKind::Double: return CheckFloat(json, type.Kind() == ValueKind::Double);
+        case ValueKind::List: return CheckList(json, *type.Element(), check);
         case ValueKind::Map:
             if (!json.IsObject()) ThrowInvalidOperation("对象类型错误。");
             for (JsonMember& member : json.Members()) CheckShape(member.value, *type.Element(), check);
@@ -158,8 +153,7 @@ void CheckShape(JsonValue& json, const ValueType& type, const ShapeCheck& check)
             if (type.Element()) return CheckShape(json, *type.Element(), check);
             if (!json.IsObject()) ThrowInvalidOperation("对象类型错误。");
             return;
-        case ValueKind::Record:
-            return CheckRecord(json, *type.Record(), check);
+        case ValueKind::Record: return CheckRecord(json, *type.Record(), check);
         case ValueKind::Other:
             if (!type.Members().empty()) return CheckMembers(json, type, check);
             if (!type.Read(type.Make().get(), json, {})) ThrowInvalidOperation("对象类型错误。");

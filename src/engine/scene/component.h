@@ -35,8 +35,8 @@ public:
     virtual void OnApplicationFocus(bool /*hasFocus*/) {}
     virtual void OnApplicationPause(bool /*isPaused*/) {}
     virtual void OnApplicationQuit() {}
-    // The component hangs on its object, nothing else has happened: here graphics make their object's transform a
-    // rectangle, also on inactive objects and templates.
+    // The component hangs on its object, nothing else has happened: here graphics make their object's
+    // transform a rectangle, also on inactive objects and templates.
     virtual void OnAttached() {}
     // The engine's own renderers, colliders and layouts hear of every change of "active and enabled" here,
     // without a hook's cost or order.

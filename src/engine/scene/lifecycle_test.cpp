@@ -207,7 +207,8 @@ TEST_F(LifecycleTest, DestroyNowFromOnesOwnHookWaitsForItsReturn) {
                                            world.DestroyNow(self.Object());
                                            wasAliveAfterwards = !self.IsDestroyed();
                                        }}});
-    Add("b", nullptr, {{"u", [&](Probe&) { log += "(" + std::to_string(Ref<Probe>(probe) != nullptr) + ") "; }}});
+    Add("b", nullptr,
+        {{"u", [&](Probe&) { log += "(" + std::to_string(Ref<Probe>(probe) != nullptr) + ") "; }}});
     world.Step(0.001);
     EXPECT_TRUE(wasAliveAfterwards);
     EXPECT_EQ(Take(), "aC aE bC bE aS bS au aD aX bu (0) bl ");
@@ -230,9 +231,7 @@ TEST_F(LifecycleTest, AHookThatThrowsEveryFrameStopsNobody) {
 
 TEST_F(LifecycleTest, WhoIsSwitchedOffDuringAStepIsNotCalledAnyMore) {
     Probe* second = nullptr;
-    Add("a", nullptr, {{"u", [&](Probe&) {
-                            second->Object().SetActive(!second->Object().IsActiveSelf());
-                        }}});
+    Add("a", nullptr, {{"u", [&](Probe&) { second->Object().SetActive(!second->Object().IsActiveSelf()); }}});
     second = &Add("b");
     world.Step(0.001);
     EXPECT_EQ(Take(), "aC aE bC bE aS bS au bD al ");

@@ -163,33 +163,21 @@ private:
         switch (deed) {
             case 0:
             case 1:
-            case 2:
-                return Make(nullptr);
-            case 3:
-                return world_->Destroy(object);
-            case 4:
-                return world_->DestroyNow(object);
-            case 5:
-                return world_->Destroy(imp);
-            case 6:
-                return world_->DestroyNow(imp);
+            case 2: return Make(nullptr);
+            case 3: return world_->Destroy(object);
+            case 4: return world_->DestroyNow(object);
+            case 5: return world_->Destroy(imp);
+            case 6: return world_->DestroyNow(imp);
             case 7:
             case 8:
-            case 9:
-                return object.SetActive(!object.IsActiveSelf());
+            case 9: return object.SetActive(!object.IsActiveSelf());
             case 10:
-            case 11:
-                return imp.SetEnabled(!imp.IsEnabled());
+            case 11: return imp.SetEnabled(!imp.IsEnabled());
             case 12:
-            case 13:
-                return object.SetParent(Chance(70) ? other : nullptr, Chance(50));
-            case 14:
-                return AddImp(object);
-            case 15:
-                handle_ = imp.StartRoutine(Wander(this));
-                return;
-            case 16:
-                return Chance(50) ? imp.StopRoutines() : handle_.Stop();
+            case 13: return object.SetParent(Chance(70) ? other : nullptr, Chance(50));
+            case 14: return AddImp(object);
+            case 15: handle_ = imp.StartRoutine(Wander(this)); return;
+            case 16: return Chance(50) ? imp.StopRoutines() : handle_.Stop();
             case 17:
                 tweens_.push_back(MoveTo(object.Transform(), {1, 2}, 0.05)
                                       .SetLoops(random_.Range(1, 3), LoopKind::BackAndForth)
@@ -200,12 +188,9 @@ private:
             case 18:
                 if (!tweens_.empty()) Chance(50) ? tweens_.front().Kill() : tweens_.back().Complete();
                 return;
-            case 19:
-                return object.SetSiblingIndex(random_.Range(0, 4));
-            case 20:
-                return Chance(30) ? world_->KeepAcrossScenes(object) : WakeTree();
-            case 21:
-                return ChangeScenes();
+            case 19: return object.SetSiblingIndex(random_.Range(0, 4));
+            case 20: return Chance(30) ? world_->KeepAcrossScenes(object) : WakeTree();
+            case 21: return ChangeScenes();
         }
     }
     void WakeTree() {

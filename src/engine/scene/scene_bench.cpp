@@ -21,8 +21,8 @@ void Populate(World& world) {
     world.Step(0.001);
 }
 
-// Aim: a frame over 10,000 objects with 2,000 frame hooks costs at most 3 times a plain loop over the same 2,000
-// virtual calls. [3 * peer]
+// Aim: a frame over 10,000 objects with 2,000 frame hooks costs at most 3 times a plain loop over the same
+// 2,000 virtual calls. [3 * peer]
 void BM_Frame(benchmark::State& state) {
     World world;
     Populate(world);

@@ -6,7 +6,9 @@
 namespace engine {
 namespace {
 
-void ExpectNear(Vector3 a, Vector3 b) { EXPECT_LT(Distance(a, b), 1e-4f) << a.x << " " << a.y << " " << a.z; }
+void ExpectNear(Vector3 a, Vector3 b) {
+    EXPECT_LT(Distance(a, b), 1e-4f) << a.x << " " << a.y << " " << a.z;
+}
 
 TEST(Transform, RootsReadBackWhatWasWrittenAndUnmovedChildrenNeverChange) {
     World world;

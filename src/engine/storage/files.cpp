@@ -22,14 +22,11 @@ ErrorKind KindOf(int code, const FilePath& path) {
             return std::filesystem::exists(path.parent_path().empty() ? "." : path.parent_path(), ignored)
                        ? ErrorKind::FileNotFound
                        : ErrorKind::DirectoryNotFound;
-        case ENOTDIR:
-            return ErrorKind::DirectoryNotFound;
+        case ENOTDIR: return ErrorKind::DirectoryNotFound;
         case EACCES:
         case EPERM:
-        case EROFS:
-            return ErrorKind::Access;
-        default:
-            return ErrorKind::IO;
+        case EROFS: return ErrorKind::Access;
+        default: return ErrorKind::IO;
     }
 }
 

@@ -45,7 +45,8 @@ private:
     // Where the parabola on `i` begins to lie below the one on `vertex`.
     float Cut(int i, int vertex) const {
         const auto a = static_cast<float>(i), b = static_cast<float>(vertex);
-        return (input_[static_cast<std::size_t>(i)] + a * a - input_[static_cast<std::size_t>(vertex)] - b * b) /
+        return (input_[static_cast<std::size_t>(i)] + a * a - input_[static_cast<std::size_t>(vertex)] -
+                b * b) /
                (2 * (a - b));
     }
     std::vector<float> input_;
@@ -61,7 +62,8 @@ void Transform(std::vector<float>& field, int width, int height) {
 
 }  // namespace
 
-std::vector<std::uint8_t> MakeDistanceField(std::span<const std::uint8_t> coverage, int width, int height, int margin) {
+std::vector<std::uint8_t> MakeDistanceField(std::span<const std::uint8_t> coverage, int width, int height,
+                                            int margin) {
     const int fieldWidth = FieldLength(width, margin), fieldHeight = FieldLength(height, margin);
     const int fullWidth = fieldWidth * 2, fullHeight = fieldHeight * 2;
     const auto size = static_cast<std::size_t>(fullWidth) * static_cast<std::size_t>(fullHeight);
@@ -79,7 +81,8 @@ std::vector<std::uint8_t> MakeDistanceField(std::span<const std::uint8_t> covera
     Transform(outside, fullWidth, fullHeight);
     Transform(inside, fullWidth, fullHeight);
 
-    std::vector<std::uint8_t> field(static_cast<std::size_t>(fieldWidth) * static_cast<std::size_t>(fieldHeight));
+    std::vector<std::uint8_t> field(static_cast<std::size_t>(fieldWidth) *
+                                    static_cast<std::size_t>(fieldHeight));
     for (int y = 0; y < fieldHeight; ++y)
         for (int x = 0; x < fieldWidth; ++x) {
             float sum = 0;

@@ -22,10 +22,18 @@ Ref<Font>& DefaultFont() {
 }
 
 REGISTER_TYPE(Font)
-    .Property("file", [](Font& f) { return f.EditRecipe().file; }, [](Font& f, const std::string& v) { f.EditRecipe().file = v; })
-    .Property("faceIndex", [](Font& f) { return f.EditRecipe().faceIndex; }, [](Font& f, int v) { f.EditRecipe().faceIndex = v; })
-    .Property("pointSize", [](Font& f) { return f.EditRecipe().pointSize; }, [](Font& f, float v) { f.EditRecipe().pointSize = v; })
-    .Property("margin", [](Font& f) { return f.EditRecipe().margin; }, [](Font& f, int v) { f.EditRecipe().margin = v; })
+    .Property(
+        "file", [](Font& f) { return f.EditRecipe().file; },
+        [](Font& f, const std::string& v) { f.EditRecipe().file = v; })
+    .Property(
+        "faceIndex", [](Font& f) { return f.EditRecipe().faceIndex; },
+        [](Font& f, int v) { f.EditRecipe().faceIndex = v; })
+    .Property(
+        "pointSize", [](Font& f) { return f.EditRecipe().pointSize; },
+        [](Font& f, float v) { f.EditRecipe().pointSize = v; })
+    .Property(
+        "margin", [](Font& f) { return f.EditRecipe().margin; },
+        [](Font& f, int v) { f.EditRecipe().margin = v; })
     .Field("fallbacks", &Font::fallbacks)
     .Field("bold", &Font::bold);
 
@@ -50,7 +58,8 @@ void Font::OnAssetEnabled() {
 void Font::Open() {
     const std::string path = FindFontFile(Folders(), recipe_.file);
     if (path.empty())
-        throw Error(ErrorKind::FileNotFound, "Font '" + Name() + "': there is no file '" + recipe_.file + "'.");
+        throw Error(ErrorKind::FileNotFound,
+                    "Font '" + Name() + "': there is no file '" + recipe_.file + "'.");
     // Drawn at double size, so that the field keeps what lies between its texels.
     face_ = std::make_unique<FontFace>(path, recipe_.faceIndex, recipe_.pointSize * 2);
     const FontFace::LineMetrics lines = face_->Lines();
@@ -60,9 +69,15 @@ void Font::Open() {
 Font::Font() = default;
 Font::~Font() = default;
 
-void Font::AddFontFolder(std::string folder) { Folders().insert(Folders().begin(), std::move(folder)); }
-Ref<Font> Font::Default() { return DefaultFont(); }
-void Font::SetDefault(Ref<Font> font) { DefaultFont() = std::move(font); }
+void Font::AddFontFolder(std::string folder) {
+    Folders().insert(Folders().begin(), std::move(folder));
+}
+Ref<Font> Font::Default() {
+    return DefaultFont();
+}
+void Font::SetDefault(Ref<Font> font) {
+    DefaultFont() = std::move(font);
+}
 std::vector<Ref<Font>>& Font::GlobalFallbacks() {
     static std::vector<Ref<Font>> fonts;
     return fonts;
@@ -121,7 +136,8 @@ const Glyph* Font::MakeGlyph(char32_t code) {
     if (bitmap.width == 0 || bitmap.height == 0) return slot.get();
 
     const int margin = recipe_.margin;
-    const std::vector<std::uint8_t> field = MakeDistanceField(bitmap.coverage, bitmap.width, bitmap.height, margin);
+    const std::vector<std::uint8_t> field =
+        MakeDistanceField(bitmap.coverage, bitmap.width, bitmap.height, margin);
     const int width = FieldLength(bitmap.width, margin), height = FieldLength(bitmap.height, margin);
     slot->bearingX = static_cast<float>(bitmap.left) / 2;
     slot->bearingY = static_cast<float>(bitmap.top) / 2;
@@ -156,7 +172,8 @@ void Font::Place(Glyph& glyph, const std::vector<std::uint8_t>& field, int width
 
     const auto margin = static_cast<float>(recipe_.margin);
     glyph.page = static_cast<int>(pages_.size()) - 1;
-    glyph.place = {static_cast<float>(penX_) + margin, static_cast<float>(penY_) + margin, glyph.width, glyph.height};
+    glyph.place = {static_cast<float>(penX_) + margin, static_cast<float>(penY_) + margin, glyph.width,
+                   glyph.height};
     penX_ += width;
     rowHeight_ = std::max(rowHeight_, height);
 }

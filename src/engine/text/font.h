@@ -13,8 +13,8 @@ namespace engine {
 
 class FontFace;
 
-// One picture of glyphs: distances to the outline, one byte a texel, row 0 at the bottom. Glyphs are only added;
-// none ever moves, so their places can be remembered for good.
+// One picture of glyphs: distances to the outline, one byte a texel, row 0 at the bottom. Glyphs are only
+// added; none ever moves, so their places can be remembered for good.
 struct GlyphPage {
     int width = 0, height = 0;
     std::vector<std::uint8_t> pixels;
@@ -47,12 +47,13 @@ struct FontMetrics {
     float lineHeight = 0, ascentLine = 0, descentLine = 0;
 };
 
-// A typeface whose glyphs are made when they are first asked for. As content it is a data asset of class "Font".
+// A typeface whose glyphs are made when they are first asked for. As content it is a data asset of class
+// "Font".
 class Font : public DataAsset {
 public:
     struct Recipe {
-        // A file name, found below the folders of AddFontFolder and then the system's fonts; the index chooses
-        // within a collection.
+        // A file name, found below the folders of AddFontFolder and then the system's fonts; the index
+        // chooses within a collection.
         std::string file;
         int faceIndex = 0;
         float pointSize = 48;
@@ -79,8 +80,8 @@ public:
     // The same typeface in bold; without one the weight is made by the shader.
     Ref<Font> bold;
 
-    // Searches this font, its fallbacks, the global fallbacks, the default font, then takes this font's blank.
-    // False only when there is not even that.
+    // Searches this font, its fallbacks, the global fallbacks, the default font, then takes this font's
+    // blank. False only when there is not even that.
     bool TryGetCharacter(char32_t code, FontCharacter& character);
     // This font's own face only.
     const Glyph* TryGetGlyph(char32_t code);

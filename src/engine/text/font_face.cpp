@@ -10,7 +10,9 @@
 namespace engine {
 namespace {
 
-float FromFixed(FT_Pos value) { return static_cast<float>(value) / 64; }
+float FromFixed(FT_Pos value) {
+    return static_cast<float>(value) / 64;
+}
 
 }  // namespace
 
@@ -23,13 +25,15 @@ struct FontFace::Handles {
     }
 };
 
-FontFace::FontFace(const std::string& path, int faceIndex, float pixelSize) : handles_(std::make_unique<Handles>()) {
+FontFace::FontFace(const std::string& path, int faceIndex, float pixelSize)
+    : handles_(std::make_unique<Handles>()) {
     const auto check = [&](FT_Error error, const char* what) {
         if (error) throw Error(ErrorKind::BadContent, "Font '" + path + "': " + what + ".");
     };
     check(FT_Init_FreeType(&handles_->library), "the font library doesn't start");
     check(FT_New_Face(handles_->library, path.c_str(), faceIndex, &handles_->face), "it can't be read");
-    check(FT_Set_Char_Size(handles_->face, 0, static_cast<FT_F26Dot6>(pixelSize * 64), 72, 72), "it has no such size");
+    check(FT_Set_Char_Size(handles_->face, 0, static_cast<FT_F26Dot6>(pixelSize * 64), 72, 72),
+          "it has no such size");
 }
 
 FontFace::~FontFace() = default;
@@ -64,7 +68,9 @@ std::string FindFontFile(const std::vector<std::string>& folders, const std::str
     namespace fs = std::filesystem;
     for (const std::string& folder : folders) {
         std::error_code ignored;
-        for (fs::recursive_directory_iterator at(folder, fs::directory_options::skip_permission_denied, ignored), end;
+        for (fs::recursive_directory_iterator
+                 at(folder, fs::directory_options::skip_permission_denied, ignored),
+             end;
              at != end; at.increment(ignored)) {
             if (ignored) break;
             if (at->path().filename() == file) return at->path().string();

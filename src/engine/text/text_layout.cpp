@@ -9,12 +9,15 @@
 namespace engine {
 namespace {
 
-bool IsBreakingBlank(char32_t code) { return code == U' ' || code == U'\t' || code == 0x3000 || code == 0x200B; }
+bool IsBreakingBlank(char32_t code) {
+    return code == U' ' || code == U'\t' || code == 0x3000 || code == 0x200B;
+}
 
 // Scripts written without blanks: a line may end after any character.
 bool IsIdeographic(char32_t code) {
-    return (code >= 0x2E80 && code < 0xA4D0) || (code >= 0xAC00 && code < 0xD7B0) || (code >= 0xF900 && code < 0xFB00) ||
-           (code >= 0xFE30 && code < 0xFE50) || (code >= 0xFF00 && code < 0xFFEF) || code >= 0x20000;
+    return (code >= 0x2E80 && code < 0xA4D0) || (code >= 0xAC00 && code < 0xD7B0) ||
+           (code >= 0xF900 && code < 0xFB00) || (code >= 0xFE30 && code < 0xFE50) ||
+           (code >= 0xFF00 && code < 0xFFEF) || code >= 0x20000;
 }
 // Punctuation that never begins a line, and what never ends one.
 bool StaysWithPrevious(char32_t code) {
@@ -103,7 +106,8 @@ void TextLayout::Resolve(const TextStyle& style, const PictureSource& pictures) 
         Placed& placed = placed_.emplace_back();
         const float spacing = style.characterSpacing * state.size / 100;
         if (character.sprite >= 0) {
-            placed.picture = pictures ? pictures(markup_.sprites[static_cast<std::size_t>(character.sprite)]) : nullptr;
+            placed.picture =
+                pictures ? pictures(markup_.sprites[static_cast<std::size_t>(character.sprite)]) : nullptr;
             placed.scale = state.size;
             placed.advance = placed.picture ? placed.picture->advance * state.size + spacing : 0;
             continue;
@@ -119,9 +123,11 @@ void TextLayout::Resolve(const TextStyle& style, const PictureSource& pictures) 
         const FontMetrics& metrics = found.font->Metrics();
         placed.glyph = found.glyph;
         placed.font = found.font;
-        placed.scale = state.size / std::max(metrics.pointSize, 1.0f) * metrics.scale * found.scale * found.glyph->scale;
+        placed.scale =
+            state.size / std::max(metrics.pointSize, 1.0f) * metrics.scale * found.scale * found.glyph->scale;
         placed.isEmboldened = state.isBold && !regular->bold;
-        placed.advance = found.glyph->advance * placed.scale * (character.code == U'\t' ? 4.0f : 1.0f) + spacing;
+        placed.advance =
+            found.glyph->advance * placed.scale * (character.code == U'\t' ? 4.0f : 1.0f) + spacing;
     }
 }
 
@@ -129,8 +135,9 @@ void TextLayout::MeasureLine(TextLine& line) const {
     line.width = 0;
     int last = line.end;
     // Blanks at the end hang over and count for nothing.
-    while (last > line.begin && (IsBreakingBlank(markup_.characters[static_cast<std::size_t>(last - 1)].code) ||
-                                 markup_.characters[static_cast<std::size_t>(last - 1)].code == U'\n'))
+    while (last > line.begin &&
+           (IsBreakingBlank(markup_.characters[static_cast<std::size_t>(last - 1)].code) ||
+            markup_.characters[static_cast<std::size_t>(last - 1)].code == U'\n'))
         if (markup_.characters[static_cast<std::size_t>(last - 1)].sprite >= 0)
             break;
         else
@@ -201,9 +208,11 @@ void TextLayout::Arrange(std::string_view text, const TextStyle& style, float si
         // The tallest size of the line decides; an empty line counts with the size around it.
         float tallest = 0;
         for (int c = line.begin; c < line.end; ++c)
-            tallest = std::max(tallest, markup_.states[static_cast<std::size_t>(
-                                                           markup_.characters[static_cast<std::size_t>(c)].state)]
-                                            .size);
+            tallest = std::max(
+                tallest,
+                markup_
+                    .states[static_cast<std::size_t>(markup_.characters[static_cast<std::size_t>(c)].state)]
+                    .size);
         if (tallest == 0) tallest = size;
         const float scale = tallest / metrics.pointSize * metrics.scale;
         line.ascent = metrics.ascentLine * scale;
@@ -232,8 +241,10 @@ void TextLayout::FindFittingSize(std::string_view text, const TextStyle& style, 
     Arrange(text, style, low, inner.x, pictures);
 }
 
-void TextLayout::Set(std::string_view text, const TextStyle& style, Vector2 area, const PictureSource& pictures) {
-    const Vector2 inner{area.x - style.margins.x - style.margins.z, area.y - style.margins.y - style.margins.w};
+void TextLayout::Set(std::string_view text, const TextStyle& style, Vector2 area,
+                     const PictureSource& pictures) {
+    const Vector2 inner{area.x - style.margins.x - style.margins.z,
+                        area.y - style.margins.y - style.margins.w};
     if (style.hasAutoSize)
         FindFittingSize(text, style, inner, pictures);
     else
@@ -339,7 +350,8 @@ const std::string* TextLayout::LinkAt(Vector2 point) const {
         // The whole height of the line answers, not only the letter's.
         for (const TextLine& line : lines_)
             if (quad.character >= line.begin && quad.character < line.end) {
-                const Rect area{quad.place.x, line.baseline + line.ascent - line.height, quad.place.width, line.height};
+                const Rect area{quad.place.x, line.baseline + line.ascent - line.height, quad.place.width,
+                                line.height};
                 if (area.Contains(point)) return &markup_.links[static_cast<std::size_t>(quad.link)];
             }
     }

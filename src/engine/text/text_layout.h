@@ -88,7 +88,8 @@ private:
     Rect FillPicture(TextQuad& quad, const Placed& placed, const MarkupState& state, Vector2 at);
     void Arrange(std::string_view text, const TextStyle& style, float size, float width,
                  const PictureSource& pictures);
-    void FindFittingSize(std::string_view text, const TextStyle& style, Vector2 inner, const PictureSource& pictures);
+    void FindFittingSize(std::string_view text, const TextStyle& style, Vector2 inner,
+                         const PictureSource& pictures);
 
     MarkupText markup_;
     std::vector<Placed> placed_;

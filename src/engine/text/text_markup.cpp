@@ -33,7 +33,8 @@ public:
     }
 
     void Add(char32_t code, std::size_t source) {
-        out_.characters.push_back({code, -1, static_cast<int>(out_.states.size()) - 1, static_cast<int>(source)});
+        out_.characters.push_back(
+            {code, -1, static_cast<int>(out_.states.size()) - 1, static_cast<int>(source)});
     }
 
     void Apply(std::string_view tag, std::size_t source) {

@@ -39,8 +39,8 @@ struct MarkupCharacter {
     int source = 0;
 };
 
-// A text with its tags read: <b>, <color=#RRGGBB>, <color=red>, <size=54>, <size=140%>, <voffset=-7px>, <sprite …>,
-// <link="id">, <br>. Unknown tags draw nothing; a "<" without a later ">" is text.
+// A text with its tags read: <b>, <color=#RRGGBB>, <color=red>, <size=54>, <size=140%>, <voffset=-7px>,
+// <sprite …>, <link="id">, <br>. Unknown tags draw nothing; a "<" without a later ">" is text.
 struct MarkupText {
     std::vector<MarkupCharacter> characters;
     std::vector<MarkupState> states;

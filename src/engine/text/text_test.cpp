@@ -14,7 +14,9 @@ TEST(DistanceField, MeasuresBothSidesOfAnEdgeExactly) {
     const auto field = MakeDistanceField(square, 8, 8, 4);
     const int width = FieldLength(8, 4);
     ASSERT_EQ(width, 12);
-    const auto at = [&](int x, int y) { return static_cast<int>(field[static_cast<std::size_t>(y * width + x)]); };
+    const auto at = [&](int x, int y) {
+        return static_cast<int>(field[static_cast<std::size_t>(y * width + x)]);
+    };
     // Texel centres lie half a texel from the edge; a texel is 32 steps.
     EXPECT_NEAR(at(4, 6), 128 + 16, 9);
     EXPECT_NEAR(at(3, 6), 128 - 16, 9);
@@ -35,7 +37,8 @@ struct TextTest : ::testing::Test {
     std::string LineText(std::string_view source, std::size_t line) {
         const TextLine& l = layout.Lines().at(line);
         std::u32string text;
-        for (int i = l.begin; i < l.end; ++i) text += layout.Markup().characters[static_cast<std::size_t>(i)].code;
+        for (int i = l.begin; i < l.end; ++i)
+            text += layout.Markup().characters[static_cast<std::size_t>(i)].code;
         std::string result;
         for (const char32_t c : text) result += c < 128 ? std::string(1, static_cast<char>(c)) : "*";
         (void)source;
@@ -49,13 +52,16 @@ TEST_F(TextTest, TagsAreReadAndDrawNothing) {
         const char* text;
         std::size_t characters;
     };
-    for (const Case& c : {Case{"<b>12</b>", 2}, Case{"a < b", 5}, Case{"<unknown>x", 1}, Case{"<sprite name=\"暴击\">5", 2},
-                          Case{"<sprite name=\"\">5", 1}, Case{"", 0}, Case{"<color=#FF0000>r</color>", 1}}) {
+    for (const Case& c :
+         {Case{"<b>12</b>", 2}, Case{"a < b", 5}, Case{"<unknown>x", 1}, Case{"<sprite name=\"暴击\">5", 2},
+          Case{"<sprite name=\"\">5", 1}, Case{"", 0}, Case{"<color=#FF0000>r</color>", 1}}) {
         ReadMarkup(c.text, 32, false, true, markup);
         EXPECT_EQ(markup.characters.size(), c.characters) << c.text;
     }
     ReadMarkup("a<size=150%>b<color=red>c</size>d</color>e<voffset=-7px>f", 20, false, true, markup);
-    const auto state = [&](std::size_t i) { return markup.states[static_cast<std::size_t>(markup.characters[i].state)]; };
+    const auto state = [&](std::size_t i) {
+        return markup.states[static_cast<std::size_t>(markup.characters[i].state)];
+    };
     EXPECT_EQ(state(1).size, 30);
     EXPECT_TRUE(state(2).hasColor);
     EXPECT_EQ(state(3).size, 20);
@@ -116,13 +122,14 @@ TEST_F(TextTest, GlyphsNeverMoveWhenThousandsAreAdded) {
         std::vector<std::uint8_t> pixels;
         for (int y = 0; y < static_cast<int>(place.height); ++y)
             for (int x = 0; x < static_cast<int>(place.width); ++x)
-                pixels.push_back(page.pixels[static_cast<std::size_t>((static_cast<int>(place.y) + y) * page.width +
-                                                                      static_cast<int>(place.x) + x)]);
+                pixels.push_back(page.pixels[static_cast<std::size_t>(
+                    (static_cast<int>(place.y) + y) * page.width + static_cast<int>(place.x) + x)]);
         return pixels;
     };
     const auto before = read();
     std::string many;
-    for (char32_t code = 0x4E00; code < 0x4E00 + 400; ++code) many += ToUtf8(std::u16string(1, static_cast<char16_t>(code)));
+    for (char32_t code = 0x4E00; code < 0x4E00 + 400; ++code)
+        many += ToUtf8(std::u16string(1, static_cast<char16_t>(code)));
     font.AddCharacters(many);
     EXPECT_GT(font.Pages().size(), 5u);
     EXPECT_EQ(read(), before);

@@ -16,11 +16,15 @@ std::int32_t Between(std::int32_t a, std::int32_t b, float t) {
     return ToInt32(RoundHalfToEven(a + (static_cast<double>(b) - a) * static_cast<double>(t)));
 }
 std::int64_t Between(std::int64_t a, std::int64_t b, float t) {
-    return ToInt64(RoundHalfToEven(static_cast<double>(a) +
-                                   (static_cast<double>(b) - static_cast<double>(a)) * static_cast<double>(t)));
+    return ToInt64(RoundHalfToEven(
+        static_cast<double>(a) + (static_cast<double>(b) - static_cast<double>(a)) * static_cast<double>(t)));
 }
-float Between(float a, float b, float t) { return a + (b - a) * t; }
-double Between(double a, double b, float t) { return a + (b - a) * static_cast<double>(t); }
+float Between(float a, float b, float t) {
+    return a + (b - a) * t;
+}
+double Between(double a, double b, float t) {
+    return a + (b - a) * static_cast<double>(t);
+}
 template <class T>
 T Between(const T& a, const T& b, float t) {
     return LerpUnclamped(a, b, t);
@@ -115,7 +119,8 @@ std::function<Vector3(float)> ShakeOffset(Vector3 strength, int vibrato, float r
 }
 
 RectTransform& RectOf(Transform& transform) {
-    if (!transform.TryRect()) ThrowArgument("'" + transform.Object().Path() + "' is no interface rectangle.", "rect");
+    if (!transform.TryRect())
+        ThrowArgument("'" + transform.Object().Path() + "' is no interface rectangle.", "rect");
     return *transform.TryRect();
 }
 
@@ -125,8 +130,10 @@ template <class T>
 Tween TweenValue(std::function<T()> get, std::function<void(const T&)> set, T end, double seconds) {
     return Launch(std::make_shared<ValueRun<T>>(std::move(get), std::move(set), end, seconds));
 }
-template Tween TweenValue(std::function<std::int32_t()>, std::function<void(const std::int32_t&)>, std::int32_t, double);
-template Tween TweenValue(std::function<std::int64_t()>, std::function<void(const std::int64_t&)>, std::int64_t, double);
+template Tween TweenValue(std::function<std::int32_t()>, std::function<void(const std::int32_t&)>,
+                          std::int32_t, double);
+template Tween TweenValue(std::function<std::int64_t()>, std::function<void(const std::int64_t&)>,
+                          std::int64_t, double);
 template Tween TweenValue(std::function<float()>, std::function<void(const float&)>, float, double);
 template Tween TweenValue(std::function<double()>, std::function<void(const double&)>, double, double);
 template Tween TweenValue(std::function<Vector2()>, std::function<void(const Vector2&)>, Vector2, double);
@@ -163,43 +170,55 @@ int CancelCalls(const Component& owner, std::string_view name) {
 // ---- transforms
 
 Tween MoveTo(Transform& t, Vector3 position, double seconds) {
-    return TweenValue<Vector3>([&t] { return t.Position(); }, [&t](const Vector3& p) { t.SetPosition(p); }, position,
-                               seconds)
+    return TweenValue<Vector3>([&t] { return t.Position(); }, [&t](const Vector3& p) { t.SetPosition(p); },
+                               position, seconds)
         .SetTarget(t);
 }
 Tween MoveXTo(Transform& t, float x, double seconds) {
     return TweenValue<float>([&t] { return t.Position().x; },
-                             [&t](const float& v) { t.SetPosition({v, t.Position().y, t.Position().z}); }, x, seconds)
+                             [&t](const float& v) {
+                                 t.SetPosition({v, t.Position().y, t.Position().z});
+                             },
+                             x, seconds)
         .SetTarget(t);
 }
 Tween MoveYTo(Transform& t, float y, double seconds) {
     return TweenValue<float>([&t] { return t.Position().y; },
-                             [&t](const float& v) { t.SetPosition({t.Position().x, v, t.Position().z}); }, y, seconds)
+                             [&t](const float& v) {
+                                 t.SetPosition({t.Position().x, v, t.Position().z});
+                             },
+                             y, seconds)
         .SetTarget(t);
 }
 Tween LocalMoveTo(Transform& t, Vector3 position, double seconds) {
-    return TweenValue<Vector3>([&t] { return t.LocalPosition(); }, [&t](const Vector3& p) { t.SetLocalPosition(p); },
-                               position, seconds)
+    return TweenValue<Vector3>([&t] { return t.LocalPosition(); },
+                               [&t](const Vector3& p) { t.SetLocalPosition(p); }, position, seconds)
         .SetTarget(t);
 }
 Tween LocalMoveXTo(Transform& t, float x, double seconds) {
-    return TweenValue<float>(
-               [&t] { return t.LocalPosition().x; },
-               [&t](const float& v) { t.SetLocalPosition({v, t.LocalPosition().y, t.LocalPosition().z}); }, x, seconds)
+    return TweenValue<float>([&t] { return t.LocalPosition().x; },
+                             [&t](const float& v) {
+                                 t.SetLocalPosition({v, t.LocalPosition().y, t.LocalPosition().z});
+                             },
+                             x, seconds)
         .SetTarget(t);
 }
 Tween LocalMoveYTo(Transform& t, float y, double seconds) {
-    return TweenValue<float>(
-               [&t] { return t.LocalPosition().y; },
-               [&t](const float& v) { t.SetLocalPosition({t.LocalPosition().x, v, t.LocalPosition().z}); }, y, seconds)
+    return TweenValue<float>([&t] { return t.LocalPosition().y; },
+                             [&t](const float& v) {
+                                 t.SetLocalPosition({t.LocalPosition().x, v, t.LocalPosition().z});
+                             },
+                             y, seconds)
         .SetTarget(t);
 }
 Tween ScaleTo(Transform& t, Vector3 scale, double seconds) {
-    return TweenValue<Vector3>([&t] { return t.LocalScale(); }, [&t](const Vector3& s) { t.SetLocalScale(s); }, scale,
-                               seconds)
+    return TweenValue<Vector3>([&t] { return t.LocalScale(); },
+                               [&t](const Vector3& s) { t.SetLocalScale(s); }, scale, seconds)
         .SetTarget(t);
 }
-Tween ScaleTo(Transform& t, float scale, double seconds) { return ScaleTo(t, {scale, scale, scale}, seconds); }
+Tween ScaleTo(Transform& t, float scale, double seconds) {
+    return ScaleTo(t, {scale, scale, scale}, seconds);
+}
 
 Tween LocalTurnTo(Transform& t, float degrees, double seconds, TurnKind kind) {
     const auto from = std::make_shared<float>();
@@ -227,15 +246,19 @@ Tween AnchoredMoveTo(Transform& t, Vector2 position, double seconds) {
 Tween AnchoredMoveXTo(Transform& t, float x, double seconds) {
     RectTransform& rect = RectOf(t);
     return TweenValue<float>([&rect] { return rect.AnchoredPosition().x; },
-                             [&rect](const float& v) { rect.SetAnchoredPosition({v, rect.AnchoredPosition().y}); }, x,
-                             seconds)
+                             [&rect](const float& v) {
+                                 rect.SetAnchoredPosition({v, rect.AnchoredPosition().y});
+                             },
+                             x, seconds)
         .SetTarget(t);
 }
 Tween AnchoredMoveYTo(Transform& t, float y, double seconds) {
     RectTransform& rect = RectOf(t);
     return TweenValue<float>([&rect] { return rect.AnchoredPosition().y; },
-                             [&rect](const float& v) { rect.SetAnchoredPosition({rect.AnchoredPosition().x, v}); }, y,
-                             seconds)
+                             [&rect](const float& v) {
+                                 rect.SetAnchoredPosition({rect.AnchoredPosition().x, v});
+                             },
+                             y, seconds)
         .SetTarget(t);
 }
 Tween SizeTo(Transform& t, Vector2 sizeDelta, double seconds) {
@@ -260,7 +283,8 @@ Tween PunchAngle(Transform& t, float degrees, double seconds, int vibrato, float
         t, seconds, [&t] { return t.LocalAngle(); }, [&t](const float& a) { t.SetLocalAngle(a); },
         [=](float part) { return degrees * Swing(part, vibrato, elasticity); });
 }
-Tween ShakePosition(Transform& t, Vector3 strength, double seconds, int vibrato, float randomDegrees, bool fadesOut) {
+Tween ShakePosition(Transform& t, Vector3 strength, double seconds, int vibrato, float randomDegrees,
+                    bool fadesOut) {
     return About<Vector3>(
         t, seconds, [&t] { return t.LocalPosition(); }, [&t](const Vector3& p) { t.SetLocalPosition(p); },
         ShakeOffset(strength, vibrato, randomDegrees, fadesOut));

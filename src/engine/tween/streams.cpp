@@ -44,10 +44,11 @@ private:
 
 }  // namespace
 
-Repeating EveryFrame(Component& owner, std::function<void()> call, std::function<bool()> filter, bool firstOnly) {
+Repeating EveryFrame(Component& owner, std::function<void()> call, std::function<bool()> filter,
+                     bool firstOnly) {
     return RepeatedCall::Start(std::make_shared<RepeatedCall>(
-        owner, std::move(call), [filter = std::move(filter)](const FrameClock&) { return !filter || filter(); },
-        firstOnly));
+        owner, std::move(call),
+        [filter = std::move(filter)](const FrameClock&) { return !filter || filter(); }, firstOnly));
 }
 
 Repeating Timer(Component& owner, double seconds, std::function<void()> call, bool repeats) {

@@ -19,14 +19,15 @@ private:
     std::shared_ptr<void> state_;
 };
 
-// From the next frame on. `filter`, when given, decides each frame whether to call; with `firstOnly` the first
-// call is the last.
-[[nodiscard]] Repeating EveryFrame(Component& owner, std::function<void()> call, std::function<bool()> filter = {},
-                                   bool firstOnly = false);
+// From the next frame on. `filter`, when given, decides each frame whether to call; with `firstOnly` the
+// first call is the last.
+[[nodiscard]] Repeating EveryFrame(Component& owner, std::function<void()> call,
+                                   std::function<bool()> filter = {}, bool firstOnly = false);
 [[nodiscard]] inline Repeating InNextFrame(Component& owner, std::function<void()> call) {
     return EveryFrame(owner, std::move(call), {}, true);
 }
 // Scaled seconds; once, or again and again.
-[[nodiscard]] Repeating Timer(Component& owner, double seconds, std::function<void()> call, bool repeats = false);
+[[nodiscard]] Repeating Timer(Component& owner, double seconds, std::function<void()> call,
+                              bool repeats = false);
 
 }  // namespace engine

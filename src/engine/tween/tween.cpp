@@ -126,12 +126,24 @@ Tween& Tween::OnKill(std::function<void()> call) {
     return *this;
 }
 
-bool Tween::IsActive() const { return run_ && !run_->isOver; }
-bool Tween::IsPlaying() const { return IsActive() && !run_->isPaused && !run_->isComplete; }
-bool Tween::IsDone() const { return !run_ || run_->isOver || run_->isComplete; }
-bool Tween::IsComplete() const { return run_ && run_->isComplete; }
-double Tween::Elapsed() const { return run_ ? run_->Position() : 0; }
-double Tween::Duration() const { return run_ ? run_->TotalLength() : 0; }
+bool Tween::IsActive() const {
+    return run_ && !run_->isOver;
+}
+bool Tween::IsPlaying() const {
+    return IsActive() && !run_->isPaused && !run_->isComplete;
+}
+bool Tween::IsDone() const {
+    return !run_ || run_->isOver || run_->isComplete;
+}
+bool Tween::IsComplete() const {
+    return run_ && run_->isComplete;
+}
+double Tween::Elapsed() const {
+    return run_ ? run_->Position() : 0;
+}
+double Tween::Duration() const {
+    return run_ ? run_->TotalLength() : 0;
+}
 
 Tween& Tween::Pause() {
     if (run_) run_->isPaused = true;
@@ -160,8 +172,12 @@ void Tween::Advance(double seconds) {
     if (IsPlaying()) run_->Step(seconds);
 }
 
-Sequence::Sequence() : Tween(std::make_shared<detail::SequenceRun>()) { Run()->Launch(); }
-detail::SequenceRun& Sequence::Parts() const { return static_cast<detail::SequenceRun&>(*Run()); }
+Sequence::Sequence() : Tween(std::make_shared<detail::SequenceRun>()) {
+    Run()->Launch();
+}
+detail::SequenceRun& Sequence::Parts() const {
+    return static_cast<detail::SequenceRun&>(*Run());
+}
 
 Sequence& Sequence::Append(const Tween& tween) {
     Parts().lastAppended = Parts().length;
@@ -192,12 +208,14 @@ Sequence& Sequence::InsertCall(double atSeconds, std::function<void()> call) {
 }
 
 int KillTweens(const Tracked& target, std::string_view id) {
-    return ForAll([&](const auto& run) { return run.target == target.GetLife() && (id.empty() || run.id == id); },
-                  &detail::TweenRun::Kill);
+    return ForAll(
+        [&](const auto& run) { return run.target == target.GetLife() && (id.empty() || run.id == id); },
+        &detail::TweenRun::Kill);
 }
 int CompleteTweens(const Tracked& target, std::string_view id) {
-    return ForAll([&](const auto& run) { return run.target == target.GetLife() && (id.empty() || run.id == id); },
-                  &detail::TweenRun::Complete);
+    return ForAll(
+        [&](const auto& run) { return run.target == target.GetLife() && (id.empty() || run.id == id); },
+        &detail::TweenRun::Complete);
 }
 int KillTweens(std::string_view id) {
     return ForAll([&](const auto& run) { return run.id == id; }, &detail::TweenRun::Kill);
@@ -213,6 +231,8 @@ int KillTweensBelow(SceneObject& root) {
 void KillAllTweens() {
     ForAll([](const auto&) { return true; }, &detail::TweenRun::Kill);
 }
-int CountTweens() { return static_cast<int>(detail::ActiveTweens().size()); }
+int CountTweens() {
+    return static_cast<int>(detail::ActiveTweens().size());
+}
 
 }  // namespace engine

@@ -23,7 +23,7 @@ class World;
 namespace detail {
 class TweenRun;
 class SequenceRun;
-}
+}  // namespace detail
 
 enum class TweenClock { Scaled, Unscaled, Fixed, Manual };
 enum class LoopKind { Restart, BackAndForth };
@@ -42,7 +42,9 @@ public:
     Tween& SetEase(const Curve& curve);
     Tween& SetDelay(double seconds);
     Tween& SetClock(TweenClock clock);
-    Tween& SetUnscaled(bool unscaled = true) { return SetClock(unscaled ? TweenClock::Unscaled : TweenClock::Scaled); }
+    Tween& SetUnscaled(bool unscaled = true) {
+        return SetClock(unscaled ? TweenClock::Unscaled : TweenClock::Scaled);
+    }
     // −1 runs for ever.
     Tween& SetLoops(int count, LoopKind kind = LoopKind::Restart);
     // The end value counts from the start value.
@@ -117,14 +119,16 @@ private:
 
 template <class T>
 Tween TweenValue(std::function<T()> get, std::function<void(const T&)> set, T end, double seconds);
-extern template Tween TweenValue(std::function<std::int32_t()>, std::function<void(const std::int32_t&)>, std::int32_t,
-                                 double);
-extern template Tween TweenValue(std::function<std::int64_t()>, std::function<void(const std::int64_t&)>, std::int64_t,
-                                 double);
+extern template Tween TweenValue(std::function<std::int32_t()>, std::function<void(const std::int32_t&)>,
+                                 std::int32_t, double);
+extern template Tween TweenValue(std::function<std::int64_t()>, std::function<void(const std::int64_t&)>,
+                                 std::int64_t, double);
 extern template Tween TweenValue(std::function<float()>, std::function<void(const float&)>, float, double);
 extern template Tween TweenValue(std::function<double()>, std::function<void(const double&)>, double, double);
-extern template Tween TweenValue(std::function<Vector2()>, std::function<void(const Vector2&)>, Vector2, double);
-extern template Tween TweenValue(std::function<Vector3()>, std::function<void(const Vector3&)>, Vector3, double);
+extern template Tween TweenValue(std::function<Vector2()>, std::function<void(const Vector2&)>, Vector2,
+                                 double);
+extern template Tween TweenValue(std::function<Vector3()>, std::function<void(const Vector3&)>, Vector3,
+                                 double);
 extern template Tween TweenValue(std::function<Color()>, std::function<void(const Color&)>, Color, double);
 
 extern template Tween& Tween::ChangeValues(const float&, const float&, double);
@@ -159,11 +163,13 @@ Tween AnchoredMoveYTo(Transform& rect, float y, double seconds);
 Tween SizeTo(Transform& rect, Vector2 sizeDelta, double seconds);
 
 // All of these end exactly where they began.
-Tween PunchPosition(Transform& transform, Vector3 amplitude, double seconds, int vibrato = 10, float elasticity = 1);
-Tween PunchScale(Transform& transform, Vector3 amplitude, double seconds, int vibrato = 10, float elasticity = 1);
+Tween PunchPosition(Transform& transform, Vector3 amplitude, double seconds, int vibrato = 10,
+                    float elasticity = 1);
+Tween PunchScale(Transform& transform, Vector3 amplitude, double seconds, int vibrato = 10,
+                 float elasticity = 1);
 Tween PunchAngle(Transform& transform, float degrees, double seconds, int vibrato = 10, float elasticity = 1);
-Tween ShakePosition(Transform& transform, Vector3 strength, double seconds, int vibrato = 10, float randomDegrees = 90,
-                    bool fadesOut = true);
+Tween ShakePosition(Transform& transform, Vector3 strength, double seconds, int vibrato = 10,
+                    float randomDegrees = 90, bool fadesOut = true);
 Tween ShakeAngle(Transform& transform, float degrees, double seconds, int vibrato = 10, bool fadesOut = true);
 
 // In arcs of this height, one for each jump.
@@ -174,8 +180,8 @@ Tween FollowPath(Transform& transform, std::vector<Vector3> points, double secon
 // Anything with Color and SetColor: sprites, pictures, labels.
 template <class T>
 Tween ColorTo(T& target, Color color, double seconds) {
-    return TweenValue<Color>([&target] { return target.Color(); }, [&target](const Color& c) { target.SetColor(c); }, color,
-                             seconds)
+    return TweenValue<Color>([&target] { return target.Color(); },
+                             [&target](const Color& c) { target.SetColor(c); }, color, seconds)
         .SetTarget(target);
 }
 // Anything with Alpha and SetAlpha, or else with Color and SetColor.

@@ -175,9 +175,7 @@ void SdlWindow::SetMode(WindowMode mode, Vector2Int size, double ratePerSecond) 
             // Drawn at the chosen size and scaled up.
             drawn_ = hasSize ? size : Vector2Int{};
             break;
-        case WindowMode::Maximized:
-            SDL_MaximizeWindow(window_);
-            break;
+        case WindowMode::Maximized: SDL_MaximizeWindow(window_); break;
         case WindowMode::Windowed:
             SDL_RestoreWindow(window_);
             if (hasSize) SDL_SetWindowSize(window_, size.x, size.y);
@@ -265,22 +263,12 @@ void SdlWindow::Take(const SDL_Event& event, World& world) {
         input.Push(TouchInput{event.tfinger.fingerId, kind, place});
     };
     switch (event.type) {
-        case SDL_QUIT:
-            world.Quit();
-            break;
-        case SDL_WINDOWEVENT:
-            TakeWindow(event.window, world);
-            break;
+        case SDL_QUIT: world.Quit(); break;
+        case SDL_WINDOWEVENT: TakeWindow(event.window, world); break;
         case SDL_KEYDOWN:
-        case SDL_KEYUP:
-            TakeKey(event.key);
-            break;
-        case SDL_TEXTINPUT:
-            input.Push(TextInput{event.text.text});
-            break;
-        case SDL_MOUSEMOTION:
-            mouse(event.motion.x, event.motion.y);
-            break;
+        case SDL_KEYUP: TakeKey(event.key); break;
+        case SDL_TEXTINPUT: input.Push(TextInput{event.text.text}); break;
+        case SDL_MOUSEMOTION: mouse(event.motion.x, event.motion.y); break;
         case SDL_MOUSEBUTTONDOWN:
         case SDL_MOUSEBUTTONUP: {
             // SDL counts left, middle, right.
@@ -296,17 +284,10 @@ void SdlWindow::Take(const SDL_Event& event, World& world) {
             input.Push(WheelInput{{event.wheel.preciseX * sign, event.wheel.preciseY * sign}});
             break;
         }
-        case SDL_FINGERDOWN:
-            finger(TouchInput::Kind::Begin);
-            break;
-        case SDL_FINGERMOTION:
-            finger(TouchInput::Kind::Move);
-            break;
-        case SDL_FINGERUP:
-            finger(TouchInput::Kind::End);
-            break;
-        default:
-            break;
+        case SDL_FINGERDOWN: finger(TouchInput::Kind::Begin); break;
+        case SDL_FINGERMOTION: finger(TouchInput::Kind::Move); break;
+        case SDL_FINGERUP: finger(TouchInput::Kind::End); break;
+        default: break;
     }
 }
 
@@ -349,8 +330,7 @@ void SdlWindow::TakeWindow(const SDL_WindowEvent& event, World& world) {
             world.NotifyFocus(hasFocus);
             break;
         }
-        default:
-            break;
+        default: break;
     }
 }
 

@@ -8,8 +8,8 @@
 
 namespace game {
 
-// How the handbook shows a trait that waves put on enemies, in "SO/Enemys/EnemyTags". Its values come from the
-// row with its id in the table "EnemyTag".
+// How the handbook shows a trait that waves put on enemies, in "SO/Enemys/EnemyTags". Its values come from
+// the row with its id in the table "EnemyTag".
 class EnemyTagSO : public DataAsset {
 public:
     std::string ID;

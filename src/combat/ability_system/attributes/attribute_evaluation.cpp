@@ -49,33 +49,15 @@ void AttributeSet::Sums::Add(const AttributeModifierDefinition& modifier, const 
                              std::int64_t sequence) {
     const float magnitude = modifier.magnitude;
     switch (modifier.operation) {
-        case Operation::FlatAdd:
-            flatAdd += magnitude;
-            break;
-        case Operation::PercentAdd:
-            percentAdd += magnitude;
-            break;
-        case Operation::Multiply:
-            multiply *= magnitude;
-            break;
-        case Operation::ClampMinimum:
-            minimum = std::max(minimum, magnitude);
-            break;
-        case Operation::ClampMaximum:
-            maximum = std::min(maximum, magnitude);
-            break;
-        case Operation::BaseValueAdd:
-            baseAdd += magnitude;
-            break;
-        case Operation::BasePercentAdd:
-            basePercentAdd += magnitude;
-            break;
-        case Operation::TotalPercentAdd:
-            totalPercentAdd += magnitude;
-            break;
-        case Operation::Override:
-            AddOverride(modifier, key, sequence);
-            break;
+        case Operation::FlatAdd: flatAdd += magnitude; break;
+        case Operation::PercentAdd: percentAdd += magnitude; break;
+        case Operation::Multiply: multiply *= magnitude; break;
+        case Operation::ClampMinimum: minimum = std::max(minimum, magnitude); break;
+        case Operation::ClampMaximum: maximum = std::min(maximum, magnitude); break;
+        case Operation::BaseValueAdd: baseAdd += magnitude; break;
+        case Operation::BasePercentAdd: basePercentAdd += magnitude; break;
+        case Operation::TotalPercentAdd: totalPercentAdd += magnitude; break;
+        case Operation::Override: AddOverride(modifier, key, sequence); break;
     }
 }
 

@@ -30,21 +30,11 @@ struct ExactSums {
     void Add(const GameplayIntegerModifier& modifier) {
         const Ratio value = Ratio::From(modifier.value);
         switch (modifier.operation) {
-            case Operation::FlatAdd:
-                flatAdd = flatAdd + value;
-                break;
-            case Operation::PercentAdd:
-                percentAdd = percentAdd + value;
-                break;
-            case Operation::Multiply:
-                multiply = multiply * value;
-                break;
-            case Operation::BaseValueAdd:
-                baseAdd = baseAdd + value;
-                break;
-            case Operation::BasePercentAdd:
-                basePercentAdd = basePercentAdd + value;
-                break;
+            case Operation::FlatAdd: flatAdd = flatAdd + value; break;
+            case Operation::PercentAdd: percentAdd = percentAdd + value; break;
+            case Operation::Multiply: multiply = multiply * value; break;
+            case Operation::BaseValueAdd: baseAdd = baseAdd + value; break;
+            case Operation::BasePercentAdd: basePercentAdd = basePercentAdd + value; break;
             case Operation::ClampMinimum:
                 if (!minimum || value.CompareTo(*minimum) > 0) minimum = value;
                 break;
@@ -58,8 +48,7 @@ struct ExactSums {
                 overridePriority = modifier.priority;
                 overrideKey = modifier.key;
                 break;
-            case Operation::TotalPercentAdd:
-                break;
+            case Operation::TotalPercentAdd: break;
         }
     }
 };

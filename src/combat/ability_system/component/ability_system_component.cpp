@@ -14,12 +14,9 @@ namespace {
 
 GameplayEffectRemovalReason RemovalReasonFor(AbilityEndReason reason) {
     switch (reason) {
-        case AbilityEndReason::OwnerDisabled:
-            return GameplayEffectRemovalReason::OwnerDisabled;
-        case AbilityEndReason::OwnerDied:
-            return GameplayEffectRemovalReason::OwnerDied;
-        default:
-            return GameplayEffectRemovalReason::OwnerRecycled;
+        case AbilityEndReason::OwnerDisabled: return GameplayEffectRemovalReason::OwnerDisabled;
+        case AbilityEndReason::OwnerDied: return GameplayEffectRemovalReason::OwnerDied;
+        default: return GameplayEffectRemovalReason::OwnerRecycled;
     }
 }
 
@@ -109,14 +106,11 @@ void AbilitySystemComponent::RequireSafePoint(const char* refusal) const {
 
 bool AbilitySystemComponent::IsGameplayEventOwnerValid(const GameplayEventListenerOwner& listenerOwner) {
     switch (listenerOwner.kind) {
-        case GameplayEventOwnerKind::Ability:
-            return IsAbilityHandleValid(listenerOwner.ability);
+        case GameplayEventOwnerKind::Ability: return IsAbilityHandleValid(listenerOwner.ability);
         case GameplayEventOwnerKind::AbilityExecution:
             return IsExecutionHandleValid(listenerOwner.abilityExecution);
-        case GameplayEventOwnerKind::Effect:
-            return effects_.IsValid(listenerOwner.effect);
-        case GameplayEventOwnerKind::External:
-            break;
+        case GameplayEventOwnerKind::Effect: return effects_.IsValid(listenerOwner.effect);
+        case GameplayEventOwnerKind::External: break;
     }
     return isOperational_;
 }

@@ -76,21 +76,14 @@ EffectStackKey ActiveGameplayEffectContainer::MakeStackKey(const GameplayEffectS
     EffectStackKey key{.effectRuntimeId = spec.effectRuntimeId.value,
                        .effectConfigHandle = spec.effectConfigHandle};
     switch (definition.Stacking().scope) {
-        case GameplayEffectStackingScope::Target:
-            break;
+        case GameplayEffectStackingScope::Target: break;
         case GameplayEffectStackingScope::SourceEntity:
             key.sourceIndex = spec.source.entity.index;
             key.sourceGeneration = spec.source.entity.generation;
             break;
-        case GameplayEffectStackingScope::SourceType:
-            key.scopeValue = spec.source.sourceTypeId;
-            break;
-        case GameplayEffectStackingScope::Provider:
-            key.scopeValue = spec.source.providerId;
-            break;
-        case GameplayEffectStackingScope::Independent:
-            key.scopeValue = ++independentStackSequence_;
-            break;
+        case GameplayEffectStackingScope::SourceType: key.scopeValue = spec.source.sourceTypeId; break;
+        case GameplayEffectStackingScope::Provider: key.scopeValue = spec.source.providerId; break;
+        case GameplayEffectStackingScope::Independent: key.scopeValue = ++independentStackSequence_; break;
     }
     return key;
 }

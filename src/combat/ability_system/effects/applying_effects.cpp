@@ -31,16 +31,11 @@ float ResolveDuration(const GameplayEffectSpec& spec, const GameplayEffectDefini
 std::int32_t CombineStacks(GameplayEffectStackMagnitudePolicy policy, std::int32_t previous,
                            std::int32_t incoming) {
     switch (policy) {
-        case GameplayEffectStackMagnitudePolicy::Add:
-            return engine::AddSaturating(previous, incoming);
-        case GameplayEffectStackMagnitudePolicy::Replace:
-            return incoming;
-        case GameplayEffectStackMagnitudePolicy::Maximum:
-            return std::max(previous, incoming);
-        case GameplayEffectStackMagnitudePolicy::Minimum:
-            return std::min(previous, incoming);
-        case GameplayEffectStackMagnitudePolicy::Custom:
-            break;  // the logic's own business
+        case GameplayEffectStackMagnitudePolicy::Add: return engine::AddSaturating(previous, incoming);
+        case GameplayEffectStackMagnitudePolicy::Replace: return incoming;
+        case GameplayEffectStackMagnitudePolicy::Maximum: return std::max(previous, incoming);
+        case GameplayEffectStackMagnitudePolicy::Minimum: return std::min(previous, incoming);
+        case GameplayEffectStackMagnitudePolicy::Custom: break;  // the logic's own business
     }
     return previous;
 }

@@ -52,8 +52,7 @@ std::int64_t GameplayExactRatio::Round(GameplayIntegerRounding mode) const {
     BigInteger whole = numerator_ / denominator_;
     const BigInteger rest = numerator_ % denominator_;
     switch (mode) {
-        case GameplayIntegerRounding::TowardZero:
-            break;
+        case GameplayIntegerRounding::TowardZero: break;
         case GameplayIntegerRounding::Ceiling:
             if (rest > 0) ++whole;
             break;

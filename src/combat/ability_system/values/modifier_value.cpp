@@ -60,12 +60,9 @@ float GameplayModifierValue::GetFloat() const {
                 engine::ThrowInvalidOperation("整数来源不能无损转换为float，必须使用整数聚合路径。");
             return number;
         }
-        case GameplayModifierValueKind::Float:
-            return number_;
-        case GameplayModifierValueKind::Ratio:
-            engine::ThrowInvalidOperation("精确分数不能隐式转换成float。");
-        case GameplayModifierValueKind::Undefined:
-            break;
+        case GameplayModifierValueKind::Float: return number_;
+        case GameplayModifierValueKind::Ratio: engine::ThrowInvalidOperation("精确分数不能隐式转换成float。");
+        case GameplayModifierValueKind::Undefined: break;
     }
     engine::ThrowInvalidOperation("来源输入未初始化。");
 }

@@ -110,10 +110,8 @@ GameplayUnitDefinitionPtr UnitDefinitionFactory::Create(std::string_view content
             return Create(tower.Get(), mechanism);
         }
         case 'P':
-        case '3':
-            return Create(registry->GetGeneData(id).Get());
-        default:
-            ThrowArgument("不支持的持久单位内容：" + id + "。");
+        case '3': return Create(registry->GetGeneData(id).Get());
+        default: ThrowArgument("不支持的持久单位内容：" + id + "。");
     }
 }
 

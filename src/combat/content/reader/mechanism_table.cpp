@@ -23,24 +23,15 @@ ReadValue MechanismFamily::Read(std::string_view id, MechanismValues values,
     const auto number = [](float value) { return ReadValue{static_cast<double>(value)}; };
     const auto whole = [](std::int32_t value) { return ReadValue{static_cast<double>(value)}; };
     switch (read.as) {
-        case ReadAs::Number:
-            return number(reader.Number(at, field));
-        case ReadAs::NonNegativeNumber:
-            return number(reader.NonNegativeNumber(at, field));
-        case ReadAs::PositiveNumber:
-            return number(reader.PositiveNumber(at, field));
-        case ReadAs::Integer:
-            return whole(reader.Integer(at, field));
-        case ReadAs::NonNegativeInteger:
-            return whole(reader.NonNegativeInteger(at, field));
-        case ReadAs::PositiveInteger:
-            return whole(reader.PositiveInteger(at, field));
-        case ReadAs::Rounded:
-            return whole(RoundToInt(reader.Number(at, field)));
-        case ReadAs::Truncated:
-            return whole(ToInt32(static_cast<double>(reader.Number(at, field))));
-        case ReadAs::Text:
-            return {0, reader.Text(at, field)};
+        case ReadAs::Number: return number(reader.Number(at, field));
+        case ReadAs::NonNegativeNumber: return number(reader.NonNegativeNumber(at, field));
+        case ReadAs::PositiveNumber: return number(reader.PositiveNumber(at, field));
+        case ReadAs::Integer: return whole(reader.Integer(at, field));
+        case ReadAs::NonNegativeInteger: return whole(reader.NonNegativeInteger(at, field));
+        case ReadAs::PositiveInteger: return whole(reader.PositiveInteger(at, field));
+        case ReadAs::Rounded: return whole(RoundToInt(reader.Number(at, field)));
+        case ReadAs::Truncated: return whole(ToInt32(static_cast<double>(reader.Number(at, field))));
+        case ReadAs::Text: return {0, reader.Text(at, field)};
     }
     return {};
 }

@@ -16,9 +16,7 @@ LinkedSpikeContribution SpikeContributionRules::CalculateLinkedSpikeContribution
     for (const LinkedSpikeProvider& provider : providers) {
         const std::int64_t step = std::max(1, provider.armorStep);
         switch (provider.kind) {
-            case LinkedSpikeProviderKind::FlatStack:
-                stack += std::max(0, provider.baseStack);
-                break;
+            case LinkedSpikeProviderKind::FlatStack: stack += std::max(0, provider.baseStack); break;
             case LinkedSpikeProviderKind::StackByArmor:
                 stack += std::min<std::int64_t>(steady / step * std::max(0, provider.valuePerArmorStep),
                                                 std::max(0, provider.maxArmorStack)) +

@@ -40,17 +40,14 @@ Value ExactPercentage(const Value& value) {
 AttributeModifierOperation OperationOf(EUnitProperty property, EPropertyBonusType bonus,
                                        GameplayUnitRole role) {
     switch (bonus) {
-        case EPropertyBonusType::BaseValue:
-            return AttributeModifierOperation::BaseValueAdd;
-        case EPropertyBonusType::AddValue:
-            return AttributeModifierOperation::FlatAdd;
+        case EPropertyBonusType::BaseValue: return AttributeModifierOperation::BaseValueAdd;
+        case EPropertyBonusType::AddValue: return AttributeModifierOperation::FlatAdd;
         case EPropertyBonusType::Percent:
             if (role != GameplayUnitRole::Enemy) return AttributeModifierOperation::BasePercentAdd;
             // The same for whole numbers, which don't show a strategy percent.
             return property == EUnitProperty::MaxHp ? AttributeModifierOperation::PercentAdd
                                                     : AttributeModifierOperation::TotalPercentAdd;
-        case EPropertyBonusType::None:
-            break;
+        case EPropertyBonusType::None: break;
     }
     ThrowArgument("属性贡献操作无效。", "bonus");
 }

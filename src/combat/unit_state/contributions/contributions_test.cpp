@@ -411,27 +411,20 @@ TEST_F(Contributions, RandomChangesNeverTearTheIndices) {
                 case 0:
                     return service->Set(&host.Object(), name, kAttack, Bonus::AddValue, value,
                                         hosts[static_cast<std::size_t>(value)]->CombatEntity());
-                case 1:
-                    return service->Remove(&host.Object(), "Rule0");
-                default:
-                    return service->SetSourceValue(handles[index][rule], Request(host, value, name));
+                case 1: return service->Remove(&host.Object(), "Rule0");
+                default: return service->SetSourceValue(handles[index][rule], Request(host, value, name));
             }
         };
         switch (random.Range(0, 12)) {
-            case 0:
-                service->Release(&host.Object());
-                break;
+            case 0: service->Release(&host.Object()); break;
             case 1:
                 test.units->Remove(host.state->Id());
                 host.state = test.AddUnit();
                 // The old unit's bonuses are gone with its entity.
                 handles[index] = {};
                 break;
-            case 2:
-                test.InFlush(change);
-                break;
-            default:
-                change();
+            case 2: test.InFlush(change); break;
+            default: change();
         }
         service->Validate();
         for (const TestHost* each : hosts)

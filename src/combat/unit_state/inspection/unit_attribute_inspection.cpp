@@ -143,18 +143,15 @@ void AppendSources(std::string& text, const Sources& sources, bool technicalDeta
 
 std::string DescribeValue(const GameplayModifierValue& value) {
     switch (value.Kind()) {
-        case GameplayModifierValueKind::Integer:
-            return std::to_string(value.GetInteger());
-        case GameplayModifierValueKind::Float:
-            return ToText(value.GetFloat());
+        case GameplayModifierValueKind::Integer: return std::to_string(value.GetInteger());
+        case GameplayModifierValueKind::Float: return ToText(value.GetFloat());
         case GameplayModifierValueKind::Ratio: {
             const std::string fraction =
                 std::to_string(value.Numerator()) + "/" + std::to_string(value.Denominator());
             return IsMillionths(value) ? ExactMillionths(value.Numerator()) + "（" + fraction + "）"
                                        : fraction;
         }
-        case GameplayModifierValueKind::Undefined:
-            break;
+        case GameplayModifierValueKind::Undefined: break;
     }
     return "?";
 }

@@ -212,14 +212,9 @@ ModifierValueSnapshot UnitSnapshotCodec::EncodeValue(const GameplayModifierValue
     ModifierValueSnapshot snapshot;
     snapshot.Kind = value.Kind();
     switch (value.Kind()) {
-        case GameplayModifierValueKind::Undefined:
-            break;
-        case GameplayModifierValueKind::Integer:
-            snapshot.IntegerValue = value.GetInteger();
-            break;
-        case GameplayModifierValueKind::Float:
-            snapshot.FloatValue = value.GetFloat();
-            break;
+        case GameplayModifierValueKind::Undefined: break;
+        case GameplayModifierValueKind::Integer: snapshot.IntegerValue = value.GetInteger(); break;
+        case GameplayModifierValueKind::Float: snapshot.FloatValue = value.GetFloat(); break;
         case GameplayModifierValueKind::Ratio:
             snapshot.Numerator = value.Numerator();
             snapshot.Denominator = value.Denominator();

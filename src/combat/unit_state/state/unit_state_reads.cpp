@@ -158,8 +158,7 @@ float UnitState::ReadModifierInput(EUnitProperty property, EPropertyBonusType bo
         case EPropertyBonusType::BaseValue:
             return attributes.GetBaseValue(attribute) +
                    attributes.GetModifierTotal(attribute, AttributeModifierOperation::BaseValueAdd);
-        case EPropertyBonusType::None:
-            break;
+        case EPropertyBonusType::None: break;
     }
     ThrowArgument("属性通道无效。", "bonus");
 }

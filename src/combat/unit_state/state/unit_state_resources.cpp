@@ -56,11 +56,8 @@ void UnitState::CommitResource(UnitResource resource, std::int64_t value, bool a
             least = std::numeric_limits<std::int64_t>::min();
             most = definition_->ArmorMaximum();
             break;
-        case UnitResource::Mana:
-            attribute = schema_->Mana;
-            break;
-        default:
-            ThrowOutOfRange("resource");
+        case UnitResource::Mana: attribute = schema_->Mana; break;
+        default: ThrowOutOfRange("resource");
     }
     const std::int64_t before = ReadCommitted(attribute);
     const std::int64_t target = additive ? SaturatingAdd(before, value) : value;

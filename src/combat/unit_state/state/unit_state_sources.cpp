@@ -13,14 +13,10 @@ namespace game {
 
 AttributeModifierOperation UnitState::ScalarOperation(EPropertyBonusType bonus) {
     switch (bonus) {
-        case EPropertyBonusType::BaseValue:
-            return AttributeModifierOperation::BaseValueAdd;
-        case EPropertyBonusType::AddValue:
-            return AttributeModifierOperation::FlatAdd;
-        case EPropertyBonusType::Percent:
-            return AttributeModifierOperation::BasePercentAdd;
-        case EPropertyBonusType::None:
-            break;
+        case EPropertyBonusType::BaseValue: return AttributeModifierOperation::BaseValueAdd;
+        case EPropertyBonusType::AddValue: return AttributeModifierOperation::FlatAdd;
+        case EPropertyBonusType::Percent: return AttributeModifierOperation::BasePercentAdd;
+        case EPropertyBonusType::None: break;
     }
     ThrowArgument("标量来源操作无效。");
 }

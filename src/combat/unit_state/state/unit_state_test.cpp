@@ -421,13 +421,9 @@ private:
         const UnitAttributeSourcePtr source = AnySource(*unit);
         const auto reason = TestUnits::Reason(*unit);
         switch (random_.Range(0, 11)) {
-            case 0:
-                return unit->ChangeSources({source});
-            case 1:
-                unit->RemoveSource(source->StableId());
-                return;
-            case 2:
-                return unit->ChangeContext(UnitContext::Field, random_.Range(0, 2) == 0);
+            case 0: return unit->ChangeSources({source});
+            case 1: unit->RemoveSource(source->StableId()); return;
+            case 2: return unit->ChangeContext(UnitContext::Field, random_.Range(0, 2) == 0);
             case 3:
                 return unit->ChangeResource(UnitResource::Health, random_.Range(-30, 30), reason,
                                             [this](const auto&) { Act(); });
@@ -453,8 +449,7 @@ private:
                 // Not by the unit's own commands, as a status does it.
                 return unit->AbilitySystem()->Attributes().SetBaseValue(
                     test.schema->AttackSpeed, static_cast<float>(random_.Range(1, 9)));
-            default:
-                return unit->SetSource(source);
+            default: return unit->SetSource(source);
         }
     }
 

@@ -26,10 +26,8 @@ bool IsCore(EUnitProperty property) {
         case EUnitProperty::AttackSpeed:
         case EUnitProperty::CriHitRate:
         case EUnitProperty::CriHitDamage:
-        case EUnitProperty::MoveSpeed:
-            return true;
-        default:
-            return false;
+        case EUnitProperty::MoveSpeed: return true;
+        default: return false;
     }
 }
 
@@ -70,10 +68,8 @@ bool GameplayUnitDefinition::SupportsProperty(EUnitProperty property) const {
     switch (property) {
         case EUnitProperty::Hp:
         case EUnitProperty::MaxHp:
-        case EUnitProperty::Armor:
-            return Role() != GameplayUnitRole::Enemy;
-        default:
-            break;
+        case EUnitProperty::Armor: return Role() != GameplayUnitRole::Enemy;
+        default: break;
     }
     if (Role() == GameplayUnitRole::Gene) return false;
     if (property == EUnitProperty::Atk || property == EUnitProperty::AttackSpeed) return true;

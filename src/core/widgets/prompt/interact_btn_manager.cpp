@@ -86,9 +86,7 @@ void InteractBtnManager::PopUp(const Tracked* owner, Vector3 position) {
 
     constexpr float kMoved = 0.01f;
     switch (_state) {
-        case State::Hidden:
-            DoPopUp();
-            return;
+        case State::Hidden: DoPopUp(); return;
         case State::Showing:
         case State::Visible:
             if (!_screenButton && (position - before).Length() > kMoved) DoPopUp();

@@ -13,18 +13,12 @@ struct PartPlace {
 PartPlace PlaceOf(const VertexAttribute& attribute) {
     const std::size_t floats = attribute.count * sizeof(float);
     switch (attribute.part) {
-        case VertexPart::Position:
-            return {0, GL_FLOAT, GL_FALSE, floats};
-        case VertexPart::Normal:
-            return {-1, GL_FLOAT, GL_FALSE, floats};
-        case VertexPart::Color:
-            return {1, GL_UNSIGNED_BYTE, GL_TRUE, 4};
-        case VertexPart::FloatColor:
-            return {1, GL_FLOAT, GL_FALSE, floats};
-        case VertexPart::Uv0:
-            return {2, GL_FLOAT, GL_FALSE, floats};
-        case VertexPart::Uv1:
-            return {3, GL_FLOAT, GL_FALSE, floats};
+        case VertexPart::Position: return {0, GL_FLOAT, GL_FALSE, floats};
+        case VertexPart::Normal: return {-1, GL_FLOAT, GL_FALSE, floats};
+        case VertexPart::Color: return {1, GL_UNSIGNED_BYTE, GL_TRUE, 4};
+        case VertexPart::FloatColor: return {1, GL_FLOAT, GL_FALSE, floats};
+        case VertexPart::Uv0: return {2, GL_FLOAT, GL_FALSE, floats};
+        case VertexPart::Uv1: return {3, GL_FLOAT, GL_FALSE, floats};
     }
     return {-1, GL_FLOAT, GL_FALSE, 0};
 }

@@ -13,16 +13,11 @@ namespace {
 // How many of each unit an inch has.
 float UnitsPerInch(PhysicalUnit unit) {
     switch (unit) {
-        case PhysicalUnit::Centimeters:
-            return 2.54f;
-        case PhysicalUnit::Millimeters:
-            return 25.4f;
-        case PhysicalUnit::Inches:
-            return 1;
-        case PhysicalUnit::Points:
-            return 72;
-        case PhysicalUnit::Picas:
-            return 6;
+        case PhysicalUnit::Centimeters: return 2.54f;
+        case PhysicalUnit::Millimeters: return 25.4f;
+        case PhysicalUnit::Inches: return 1;
+        case PhysicalUnit::Points: return 72;
+        case PhysicalUnit::Picas: return 6;
     }
     return 1;
 }
@@ -45,12 +40,8 @@ float CanvasScaler::FactorFor(Vector2 screen) const {
                 // Halfway between half and double size is the true size.
                 factor = std::exp2(Lerp(std::log2(width), std::log2(height), settings_.match));
                 break;
-            case ScreenMatch::Expand:
-                factor = std::fmin(width, height);
-                break;
-            case ScreenMatch::Shrink:
-                factor = std::fmax(width, height);
-                break;
+            case ScreenMatch::Expand: factor = std::fmin(width, height); break;
+            case ScreenMatch::Shrink: factor = std::fmax(width, height); break;
         }
     } else if (settings_.mode == ScaleMode::ConstantPhysicalSize) {
         const class World* world = Object().TryWorld();

@@ -41,9 +41,7 @@ void Image::OnPopulateMesh(GraphicMesh& mesh) {
     const bool isCut = sprite && sprite->HasBorder();
     const engine::Rect rect = PixelRect();
     switch (kind_) {
-        case ImageKind::Simple:
-            mesh.AddRect(AspectRect(rect), Uv(sprite), Color());
-            return;
+        case ImageKind::Simple: mesh.AddRect(AspectRect(rect), Uv(sprite), Color()); return;
         case ImageKind::Sliced:
             if (isCut) return FillSliced(mesh, rect);
             mesh.AddRect(AspectRect(rect), Uv(sprite), Color());
@@ -52,8 +50,7 @@ void Image::OnPopulateMesh(GraphicMesh& mesh) {
             if (sprite) return FillTiled(mesh, rect);
             mesh.AddRect(rect, Uv(sprite), Color());
             return;
-        case ImageKind::Filled:
-            return FillPart(mesh, AspectRect(rect));
+        case ImageKind::Filled: return FillPart(mesh, AspectRect(rect));
     }
 }
 

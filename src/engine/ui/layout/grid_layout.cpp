@@ -54,9 +54,7 @@ void GridLayout::CalculateLayoutInput(LayoutAxis axis) {
     int least = 1, preferred = 1;
     if (axis == LayoutAxis::Horizontal) {
         switch (constraint_) {
-            case GridConstraint::FixedColumnCount:
-                least = preferred = constraintCount_;
-                break;
+            case GridConstraint::FixedColumnCount: least = preferred = constraintCount_; break;
             case GridConstraint::FixedRowCount:
                 least = preferred = CeilDivide(count, constraintCount_);
                 break;
@@ -67,12 +65,8 @@ void GridLayout::CalculateLayoutInput(LayoutAxis axis) {
         }
     } else {
         switch (constraint_) {
-            case GridConstraint::FixedColumnCount:
-                least = CeilDivide(count, constraintCount_);
-                break;
-            case GridConstraint::FixedRowCount:
-                least = constraintCount_;
-                break;
+            case GridConstraint::FixedColumnCount: least = CeilDivide(count, constraintCount_); break;
+            case GridConstraint::FixedRowCount: least = constraintCount_; break;
             case GridConstraint::Flexible: {
                 const float room = Transform().TryRect()->Size().x - padding_.Along(LayoutAxis::Horizontal);
                 least = CeilDivide(count, Fitting(room, cellSize_.x, spacing_.x));

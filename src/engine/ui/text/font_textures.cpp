@@ -20,13 +20,14 @@ Texture& TextureOf(const Font& font, int index) {
     Page& page = pages[{font.InstanceId(), index}];
     GlyphPage& glyphs = *font.Pages().at(static_cast<std::size_t>(index));
     if (!page.texture) {
-        page.texture = std::make_unique<Texture>(font.Name() + " " + std::to_string(index), glyphs.width, glyphs.height,
-                                                 TextureFormat::Alpha);
+        page.texture = std::make_unique<Texture>(font.Name() + " " + std::to_string(index), glyphs.width,
+                                                 glyphs.height, TextureFormat::Alpha);
         page.texture->SetAlpha(0, 0, glyphs.width, glyphs.height, glyphs.pixels);
     } else if (page.revision != glyphs.revision) {
         // Only the rows in which glyphs were added.
         const int rows = glyphs.changedTo - glyphs.changedFrom;
-        const auto begin = static_cast<std::size_t>(glyphs.changedFrom) * static_cast<std::size_t>(glyphs.width);
+        const auto begin =
+            static_cast<std::size_t>(glyphs.changedFrom) * static_cast<std::size_t>(glyphs.width);
         page.texture->SetAlpha(0, glyphs.changedFrom, glyphs.width, rows,
                                {glyphs.pixels.data() + begin,
                                 static_cast<std::size_t>(rows) * static_cast<std::size_t>(glyphs.width)});

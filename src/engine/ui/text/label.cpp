@@ -31,8 +31,12 @@ REGISTER_TYPE(Label)
     .Property("vertical", &Label::Vertical, &Label::SetVertical)
     .Property("wraps", &Label::Wraps, &Label::SetWraps)
     .Property("autoSize", &Label::HasAutoSize, &Label::SetAutoSize)
-    .Property("minSize", [](Label& l) { return l.Style().minSize; }, [](Label& l, float v) { l.SetAutoSizeRange(v, l.Style().maxSize); })
-    .Property("maxSize", [](Label& l) { return l.Style().maxSize; }, [](Label& l, float v) { l.SetAutoSizeRange(l.Style().minSize, v); })
+    .Property(
+        "minSize", [](Label& l) { return l.Style().minSize; },
+        [](Label& l, float v) { l.SetAutoSizeRange(v, l.Style().maxSize); })
+    .Property(
+        "maxSize", [](Label& l) { return l.Style().maxSize; },
+        [](Label& l, float v) { l.SetAutoSizeRange(l.Style().minSize, v); })
     .Property("margins", &Label::Margins, &Label::SetMargins)
     .Property("lineSpacing", &Label::LineSpacing, &Label::SetLineSpacing)
     .Property("paragraphSpacing", &Label::ParagraphSpacing, &Label::SetParagraphSpacing)
@@ -101,7 +105,9 @@ TextStyle Label::ShownStyle() const {
 }
 
 PictureSource Label::Pictures() const {
-    return [sheet = sheet_.Get()](const MarkupSprite& wanted) { return SpriteSheet::FindAnywhere(sheet, wanted); };
+    return [sheet = sheet_.Get()](const MarkupSprite& wanted) {
+        return SpriteSheet::FindAnywhere(sheet, wanted);
+    };
 }
 
 Vector2 Label::Measure(float width) const {
@@ -138,7 +144,9 @@ const TextLayout& Label::Layout() {
     return layout_;
 }
 
-Vector2 Label::DrawnSize() { return Layout().Size(); }
+Vector2 Label::DrawnSize() {
+    return Layout().Size();
+}
 
 const std::string* Label::LinkAt(Vector2 screenPoint) {
     Vector2 local;

@@ -82,8 +82,8 @@ public:
 
     // Lays the text out and tells of it, now instead of before drawing.
     void ForceUpdate();
-    // Names every label whose text has changed, once for each change, when it is laid out. Listeners may rebuild
-    // layouts; that alone tells nothing new.
+    // Names every label whose text has changed, once for each change, when it is laid out. Listeners may
+    // rebuild layouts; that alone tells nothing new.
     static Event<Label&>& TextChanged();
 
     void OnPopulateMesh(GraphicMesh& mesh) override;

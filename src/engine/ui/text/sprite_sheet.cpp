@@ -57,7 +57,9 @@ const InlinePicture* SpriteSheet::TryFind(const MarkupSprite& wanted) {
     return nullptr;
 }
 
-void SpriteSheet::SetDefault(Ref<SpriteSheet> sheet) { DefaultSheet() = std::move(sheet); }
+void SpriteSheet::SetDefault(Ref<SpriteSheet> sheet) {
+    DefaultSheet() = std::move(sheet);
+}
 void SpriteSheet::SetProvider(std::function<Ref<Sprite>(const std::string&)> provider) {
     Provider() = std::move(provider);
 }

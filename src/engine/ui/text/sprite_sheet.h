@@ -1,15 +1,15 @@
 #pragma once
 
-#include "engine/render/sprite.h"
 #include "engine/registry/asset.h"
+#include "engine/render/sprite.h"
 #include "engine/text/text_layout.h"
 
 #include <functional>
 
 namespace engine {
 
-// One picture for texts. Measures are shares of the text's size; where nothing is set the picture stands on the
-// baseline, a little below it, and is as tall as the letters.
+// One picture for texts. Measures are shares of the text's size; where nothing is set the picture stands on
+// the baseline, a little below it, and is as tall as the letters.
 struct SheetCharacter {
     std::string name;
     Ref<Sprite> sprite;

@@ -77,18 +77,13 @@ void MouseInputManager::OnGamePaused(bool isPaused) {
 void MouseInputManager::OnLevelStateChanged(LevelState state) {
     switch (state) {
         case LevelState::Shop:
-        case LevelState::Combat:
-            _levelStateEnabled = true;
-            return;
+        case LevelState::Combat: _levelStateEnabled = true; return;
         case LevelState::Loot:
         case LevelState::OpenChunk:
         case LevelState::EnemyEnhance:
         case LevelState::Settlement:
-        case LevelState::Event:
-            _levelStateEnabled = false;
-            return;
-        case LevelState::Standby:
-            return;
+        case LevelState::Event: _levelStateEnabled = false; return;
+        case LevelState::Standby: return;
     }
 }
 

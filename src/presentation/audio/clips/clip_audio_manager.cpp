@@ -115,16 +115,13 @@ void AudioManager::SetLoopState(std::string_view key, LoopState state) {
     AudioPlayer* player = _loopAudioPlayerPool->GetActiveItem(key);
     if (!player) return;
     switch (state) {
-        case LoopState::Play:
-            return;
+        case LoopState::Play: return;
         case LoopState::Stop:
             player->StopLoop();
             _loopAudioPlayerPool->Release(*player);
             return;
-        case LoopState::Resume:
-            return player->ResumeLoop();
-        case LoopState::Pause:
-            return player->PauseLoop();
+        case LoopState::Resume: return player->ResumeLoop();
+        case LoopState::Pause: return player->PauseLoop();
     }
 }
 
