@@ -454,7 +454,24 @@ TEST_F(BodiesTest, TheBodysObjectHearsOfItsPartsAndStreamsEndWithTheirOwner) {
     const auto note = [&heard](const BodyContact& contact) { heard.emplace_back(contact.own->Name()); };
     Diary& owner = zone.Object().Add<Diary>();
     Repeating entered = WhenTriggerEntered(owner, note), left = WhenTriggerLeft(owner, note);
+    int chosen = 0, first = 0;
+    const auto isAnybodyElse = [](const BodyContact& contact) { return contact.own->Name() != "Zone"; };
+    Repeating none = WhenTriggerEntered(
+        owner, [&](const BodyContact&) { ++chosen; }, isAnybodyElse);
+    Repeating once = WhenTriggerEntered(
+        owner, [&](const BodyContact&) { ++first; }, {}, true);
     Steps(2);
+    const Vector2 inside = body.Position();
+    body.SetPosition({0, 9});
+    Steps(2);
+    body.SetPosition(inside);
+    Steps(2);
+    EXPECT_EQ(chosen, 0);
+    EXPECT_EQ(first, 1);
+    EXPECT_EQ(heard.size(), 3u);
+    heard.resize(1);
+    DiaryOf(body).lines.resize(1);
+    arm.Get<Diary>().lines.resize(1);
     EXPECT_THAT(DiaryOf(body).lines, ElementsAre("in Zone"));
     EXPECT_THAT(arm.Get<Diary>().lines, ElementsAre("in Zone"));
     EXPECT_THAT(heard, ElementsAre("Zone"));

@@ -22,24 +22,33 @@ public:
 
 REGISTER_TYPE(ContactRelay);
 
-Repeating Listen(Component& owner, ContactCall call, Event<const BodyContact&> ContactRelay::*event) {
+struct Wish {
+    ContactCall call;
+    ContactFilter filter;
+    bool firstOnly;
+};
+
+Repeating Listen(Component& owner, Wish wish, Event<const BodyContact&> ContactRelay::*event) {
     ContactRelay& relay = owner.Object().GetOrAdd<ContactRelay>();
-    auto guarded = [life = owner.GetLife(), call = std::move(call)](const BodyContact& contact) {
-        if (life.IsAlive()) call(contact);
+    auto guarded = [life = owner.GetLife(), wish = std::move(wish),
+                    isOver = false](const BodyContact& contact) mutable {
+        if (isOver || !life.IsAlive() || (wish.filter && !wish.filter(contact))) return;
+        isOver = wish.firstOnly;
+        wish.call(contact);
     };
     return Repeating(std::make_shared<Subscription>((relay.*event).Subscribe(std::move(guarded))));
 }
 
 }  // namespace
 
-Repeating WhenTriggerEntered(Component& owner, ContactCall call) {
-    return Listen(owner, std::move(call), &ContactRelay::triggerEntered);
+Repeating WhenTriggerEntered(Component& owner, ContactCall call, ContactFilter filter, bool firstOnly) {
+    return Listen(owner, {std::move(call), std::move(filter), firstOnly}, &ContactRelay::triggerEntered);
 }
-Repeating WhenTriggerLeft(Component& owner, ContactCall call) {
-    return Listen(owner, std::move(call), &ContactRelay::triggerLeft);
+Repeating WhenTriggerLeft(Component& owner, ContactCall call, ContactFilter filter, bool firstOnly) {
+    return Listen(owner, {std::move(call), std::move(filter), firstOnly}, &ContactRelay::triggerLeft);
 }
-Repeating WhenCollisionEntered(Component& owner, ContactCall call) {
-    return Listen(owner, std::move(call), &ContactRelay::contactEntered);
+Repeating WhenCollisionEntered(Component& owner, ContactCall call, ContactFilter filter, bool firstOnly) {
+    return Listen(owner, {std::move(call), std::move(filter), firstOnly}, &ContactRelay::contactEntered);
 }
 
 }  // namespace engine

@@ -8,10 +8,14 @@
 namespace engine {
 
 // Calls for each contact of the owner's object, until the owner is destroyed or the handle is dropped or
-// disposed.
+// disposed. `filter`, when given, says which contacts count; with `firstOnly` the first call is the last.
 using ContactCall = std::function<void(const BodyContact&)>;
-[[nodiscard]] Repeating WhenTriggerEntered(Component& owner, ContactCall call);
-[[nodiscard]] Repeating WhenTriggerLeft(Component& owner, ContactCall call);
-[[nodiscard]] Repeating WhenCollisionEntered(Component& owner, ContactCall call);
+using ContactFilter = std::function<bool(const BodyContact&)>;
+[[nodiscard]] Repeating WhenTriggerEntered(Component& owner, ContactCall call, ContactFilter filter = {},
+                                           bool firstOnly = false);
+[[nodiscard]] Repeating WhenTriggerLeft(Component& owner, ContactCall call, ContactFilter filter = {},
+                                        bool firstOnly = false);
+[[nodiscard]] Repeating WhenCollisionEntered(Component& owner, ContactCall call, ContactFilter filter = {},
+                                             bool firstOnly = false);
 
 }  // namespace engine
