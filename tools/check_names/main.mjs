@@ -1,0 +1,33 @@
+// Finds types that two headers define under one name in one namespace. The compiler can't see it, the linker joins
+// their functions without a word, and the game then runs the wrong ones.
+import { execFileSync } from 'node:child_process';
+import { readFileSync } from 'node:fs';
+
+const files = execFileSync('git', ['ls-files', '-co', '--exclude-standard', 'src/*.h']).toString().trim().split('\n');
+const places = new Map();
+for (const file of files) {
+    const open = [];
+    for (const raw of readFileSync(file, 'utf8').split('\n')) {
+        let line = raw.replace(/\/\/.*/, '').replace(/"(\\.|[^"\\])*"/g, '""');
+        const space = line.match(/^\s*(?:inline\s+)?namespace\s*([\w:]*)\s*\{/);
+        if (space) {
+            open.push(space[1]);
+            line = line.slice(space[0].length);
+        }
+        // Not `class Outer::Inner`, not a declaration alone, not a specialisation.
+        const type = line.match(/^(?:class|struct|enum class|enum)\s+(?:alignas\([^)]*\)\s*)?(\w+)(?!\s*(?:::|<|\w))[^;]*$/);
+        if (type && open.every((name) => name !== null)) {
+            const name = [...open, type[1]].join('::');
+            if (!places.has(name)) places.set(name, new Set());
+            places.get(name).add(file);
+        }
+        for (const character of line) {
+            if (character === '{') open.push(null);
+            if (character === '}') open.pop();
+        }
+    }
+}
+const twins = [...places].filter(([, where]) => where.size > 1);
+for (const [name, where] of twins) console.error(`${name} is defined in ${[...where].join(' and ')}`);
+console.log(`${places.size} types in ${files.length} headers`);
+process.exit(twins.length > 0 ? 1 : 0);
