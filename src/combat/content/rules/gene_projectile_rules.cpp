@@ -1,4 +1,5 @@
 #include "combat/content/rules/linked_rule_tables.h"
+#include "combat/content/rules/shot_rule_reads.h"
 
 namespace game {
 namespace {
@@ -6,24 +7,10 @@ namespace {
 using S = LinkedProjectileRuleSet;
 using R = LinkedProjectileRule;
 using K = LinkedProjectileRuleKind;
-
-// Fields of the first and of the second rule.
-template <auto Field>
-constexpr auto First(int position) {
-    return reads::Value<&S::first, Field>(position);
-}
-template <auto Field>
-constexpr auto FirstWhole(int position) {
-    return reads::WholeValue<&S::first, Field>(position);
-}
-template <auto Field>
-constexpr auto Second(int position) {
-    return reads::Value<&S::second, Field>(position);
-}
-template <auto Field>
-constexpr auto SecondWhole(int position) {
-    return reads::WholeValue<&S::second, Field>(position);
-}
+using reads::First;
+using reads::FirstWhole;
+using reads::Second;
+using reads::SecondWhole;
 
 float FromPercent(float percent) {
     return percent / 100;
