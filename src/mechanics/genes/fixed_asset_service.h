@@ -1,0 +1,22 @@
+#pragma once
+
+#include "core/prelude.h"
+
+#include <cstdint>
+
+namespace game {
+
+// Items that count as coins while they stand on the field.
+class FixedAssetService {
+public:
+    // UNBUILT: must keep the services and hooks that the session hands in.
+    template <class... Dependencies>
+    explicit FixedAssetService(Dependencies&&...) {}
+
+    // UNBUILT: must withdraw the item's virtual coins.
+    void Remove(std::int32_t /*objectId*/) {}
+    // UNBUILT: must drop everything and do nothing from then on.
+    void Dispose() {}
+};
+
+}  // namespace game

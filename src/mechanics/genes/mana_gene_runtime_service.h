@@ -1,0 +1,46 @@
+#pragma once
+
+#include "combat/ability_system/values/handles.h"
+#include "core/prelude.h"
+
+#include <cstdint>
+
+namespace engine {
+class SceneObject;
+}
+
+namespace game {
+
+class AbilitySystemComponent;
+class GeneBase;
+struct ManaGeneGrowthConfiguration;
+struct ManaGeneRuntimeConfiguration;
+
+// Genes that earn mana, spend it or grow with it.
+class ManaGeneRuntimeService {
+public:
+    // UNBUILT: must answer the source's manafire growth.
+    float ResolveManafireTNTBonusDamagePercent(SceneObject* /*source*/) const { return {}; }
+    // UNBUILT: must add the source's manablight growth.
+    std::int32_t ResolveManablightProjectilePoisonStack(SceneObject* /*source*/,
+                                                        std::int32_t baseStack) const {
+        return baseStack;
+    }
+    // UNBUILT: must say whether the gene gives something to its neighbours.
+    bool TryGetManaGeneLinkSource(std::int32_t /*objectId*/, SceneObject* /*source*/) const { return {}; }
+    // UNBUILT: must give it.
+    void ApplyManaGeneLink(SceneObject* /*target*/, AbilitySystemComponent*, std::int32_t /*sourceId*/,
+                           std::int32_t /*count*/) {}
+    // UNBUILT: must take it all back.
+    void ClearManaGeneLinks(SceneObject* /*target*/) {}
+    // UNBUILT: must let the gene grow with mana.
+    void RegisterManaGeneGrowthSource(GeneBase*, const ManaGeneGrowthConfiguration&) {}
+    // UNBUILT: must end that.
+    void RemoveManaGeneGrowthSource(std::int32_t /*objectId*/) {}
+    // UNBUILT: must start the gene's mechanism.
+    void RegisterManaGeneRuntimeSource(GeneBase*, EntityHandle, const ManaGeneRuntimeConfiguration&) {}
+    // UNBUILT: must stop it.
+    void RemoveManaGeneRuntimeSource(std::int32_t /*objectId*/) {}
+};
+
+}  // namespace game

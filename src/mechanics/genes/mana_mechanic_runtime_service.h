@@ -1,0 +1,24 @@
+#pragma once
+
+#include "combat/ability_system/values/handles.h"
+#include "core/prelude.h"
+
+namespace game {
+
+struct GameplayEvent;
+struct ManaMechanicConfiguration;
+
+// Towers whose mechanism runs on mana.
+class ManaMechanicRuntimeService {
+public:
+    // UNBUILT: must store it and reconfigure the tower.
+    void SetManaMechanicPassiveConfig(EntityHandle, const ManaMechanicConfiguration&) {}
+    // UNBUILT: must drop it.
+    void RemoveManaMechanicPassiveConfig(EntityHandle) {}
+    // UNBUILT: must add the tower's rules to a shot that is being built.
+    void AppendManaMechanicProjectileRules(EntityHandle, GameplayEvent&) {}
+    // UNBUILT: must apply the changes of weight.
+    void FlushWeightConsumers() {}
+};
+
+}  // namespace game

@@ -1,0 +1,22 @@
+#pragma once
+
+#include "combat/ability_system/values/handles.h"
+#include "core/prelude.h"
+
+namespace game {
+
+class IProjectileRuleWriter;
+struct ManaWeaponConfiguration;
+
+// Weapons that spend mana on their shots.
+class ManaWeaponRuntimeService {
+public:
+    // UNBUILT: must store it and reconfigure the weapon.
+    void SetManaWeaponPassiveConfig(EntityHandle, const ManaWeaponConfiguration&) {}
+    // UNBUILT: must drop it.
+    void RemoveManaWeaponPassiveConfig(EntityHandle) {}
+    // UNBUILT: must add the weapon's hit rules to a shot.
+    void AppendManaWeaponRules(IProjectileRuleWriter&, EntityHandle) {}
+};
+
+}  // namespace game

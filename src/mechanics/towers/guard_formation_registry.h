@@ -1,0 +1,11 @@
+#pragma once
+
+#include "core/prelude.h"
+
+namespace game {
+
+// UNBUILT: must keep the live formations.
+// The formations in which guard towers follow the princess.
+class GuardFormationRegistry {};
+
+}  // namespace game

@@ -1,0 +1,28 @@
+#pragma once
+
+#include "core/prelude.h"
+#include "mechanics/towers/guard_commander_mark_service.h"
+#include "mechanics/towers/guard_formation_registry.h"
+#include "mechanics/towers/guard_phantom_registry.h"
+
+namespace game {
+
+// What all guard towers of a session share.
+class GuardRuntimeService {
+public:
+    GuardFormationRegistry* Formations() { return &formations_; }
+    GuardPhantomRegistry* Phantoms() { return &phantoms_; }
+    GuardCommanderMarkService* CommanderMarks() { return &commanderMarks_; }
+
+    // UNBUILT: must prepare the formations, phantoms and marks.
+    void Initialize() {}
+    // UNBUILT: must drop everything and do nothing from then on.
+    void Dispose() {}
+
+private:
+    GuardFormationRegistry formations_;
+    GuardPhantomRegistry phantoms_;
+    GuardCommanderMarkService commanderMarks_;
+};
+
+}  // namespace game

@@ -1,0 +1,29 @@
+#pragma once
+
+#include "core/prelude.h"
+
+#include <cstdint>
+
+namespace game {
+
+class TowerBase;
+struct TrapTowerConfiguration;
+
+// Mines and spikes: towers that act when an enemy steps on them.
+class TrapRuntimeService {
+public:
+    // UNBUILT: must keep the services and hooks that the session hands in.
+    template <class... Dependencies>
+    explicit TrapRuntimeService(Dependencies&&...) {}
+
+    // UNBUILT: must arm the tower, and say whether it is a trap.
+    bool Register(TowerBase*, const TrapTowerConfiguration&) { return {}; }
+    // UNBUILT: must take the trap away.
+    void Remove(std::int32_t /*objectId*/, bool /*forget*/) {}
+    // UNBUILT: must spring and re-arm the traps.
+    void Tick(float /*deltaSeconds*/) {}
+    // UNBUILT: must drop everything and do nothing from then on.
+    void Dispose() {}
+};
+
+}  // namespace game

@@ -1,0 +1,104 @@
+#pragma once
+
+#include "core/scene/singleton.h"
+#include "engine/render/camera.h"
+#include "engine/render/virtual_camera.h"
+#include "engine/tween/tween.h"
+
+#include <vector>
+
+namespace game {
+
+class PlayerController;
+
+// The camera rig: one shot for each phase of a round, each sized for the shape of the screen. Every switch
+// leaves exactly one shot enabled, and the camera blends to it.
+class CameraController : public Singleton<CameraController> {
+public:
+    // Whoever wakes up later finds MainCamera set.
+    static constexpr int kOrder = -800;
+
+    Ref<VirtualCamera> standbyCamera, combatCamera, shopCamera, lootFocusCamera, lootEndCamera,
+        openChunkCamera;
+    float lootFocusCameraSizeScale = 1;
+    float lootFocusCameraMinSize = 3;
+    float lootFocusCameraMaxSize = 6;
+    // Seconds of game time.
+    float lootFocusCameraLifespan = 0.5f;
+    bool smoothCombatFollowAnchor = true;
+    float combatFollowSmoothSharpness = 60;
+    // A player who jumps farther than this is followed at once.
+    float combatFollowSnapDistance = 1.5f;
+    // Cells that stay in view above and below the board.
+    float combatGridScreenPadding = 1.5f;
+
+    Ref<Camera> MainCamera, UpperCamera;
+
+    // The rig's camera, or else the scene's main one; null without either.
+    static Camera* GameplayCamera();
+
+    void SwitchToStandbyCamera();
+    void SwitchToCombatCamera();
+    void SwitchToShopCamera() { SwitchToCamera(shopCamera.Get()); }
+    void SwitchToOpenChunkCamera() { SwitchToCamera(openChunkCamera.Get()); }
+    // The loot shots are framed in the scene, whatever the two places are. The end shot follows by itself.
+    void SwitchToLootFocusCamera(Vector3 posA, Vector3 posB);
+    // Any other switch before that cancels it.
+    void SwitchToLootEndCamera(float delaySeconds);
+    void SwitchToCamera(VirtualCamera* target);
+
+    // Aims the combat shot at the player, or at the dragon when the preference "FixedPerspective" is 1.
+    void ApplyFixedPerspectiveSetting();
+
+    float DebugZoomScale() const { return debugZoomScale_; }
+    void SetDebugZoomScale(float scale);
+    float ApplyDebugZoomScale(float orthoSize) const { return orthoSize * debugZoomScale_; }
+
+    // 0 at 16:9 and wider, 1 at 4:3 and narrower.
+    float GetAspectLerpValue() const;
+    float GetInitialOrthoSize(const VirtualCamera* camera) const;
+    float GetCurrentMappedOrthoSize(const VirtualCamera* camera) const;
+    void RefreshAspectOrthoSizes(bool forceRefresh);
+    // Keeps the combat shot from travelling past the board's upper and lower edge.
+    void RefreshCombatVerticalBounds();
+    void AutoFocusBetweenTwo(VirtualCamera& target, Vector3 mainPos, Vector3 subPos, float sizeScale,
+                             float minSize, float maxSize) const;
+
+    void OnCreate() override;
+    void OnStart() override;
+    void OnUpdate() override;
+
+private:
+    struct Shot {
+        Ref<VirtualCamera> camera;
+        // Half the view's height at 16:9, as the scene has it, and at 4:3.
+        float wideSize = 0, narrowSize = 0;
+    };
+
+    const Shot* FindShot(const VirtualCamera* camera) const;
+    void CacheInitialOrthoSizes();
+    void ApplyCurrentOrthoSizes();
+    engine::Transform& EnsureCombatFollowAnchor();
+    void SyncCombatFollowAnchor(bool immediate);
+
+    std::vector<Shot> shots_;
+    int lastScreenWidth_ = -1, lastScreenHeight_ = -1;
+    float debugZoomScale_ = 1;
+    Tween lootEndSwitch_;
+    Ref<engine::Transform> combatFollowAnchor_;
+    Ref<PlayerController> combatFollowPlayer_;
+    bool combatFollowAnchorInitialized_ = false;
+};
+
+// Makes the camera on its object show what another one shows.
+class CameraCopy : public Component {
+public:
+    // After the source has been moved to its shot.
+    static constexpr int kOrder = CameraBrain::kOrder + 10;
+
+    Ref<Camera> source;
+
+    void OnLateUpdate() override;
+};
+
+}  // namespace game
