@@ -1,6 +1,8 @@
 # Flags that all our code shares, and the compiler cache.
 
 option(GAME_SANITIZE "Build under the address and undefined-behaviour sanitizers" OFF)
+option(GAME_TESTS "Build the tests" OFF)
+set(GAME_TEST_FOLDER "" CACHE STRING "The gameplay folder whose tests make the program test_folder")
 option(GAME_BENCH "Build the benchmarks" OFF)
 
 # Results must be exact to the last bit: no contraction, no fast-math, on any machine.
@@ -10,7 +12,13 @@ add_link_options(-rdynamic)
 
 # Optimised, g++ 12 warns of reads and overlaps inside the standard library that are none. The tests' build keeps all
 # warnings.
-add_compile_options($<$<CONFIG:Release>:-Wno-maybe-uninitialized$<SEMICOLON>-Wno-array-bounds$<SEMICOLON>-Wno-restrict$<SEMICOLON>-Wno-stringop-overflow$<SEMICOLON>-Wno-free-nonheap-object$<SEMICOLON>-Wno-stringop-overread>)
+if(CMAKE_CXX_COMPILER_ID STREQUAL "GNU")
+    add_compile_options(-Wno-maybe-uninitialized -Wno-array-bounds -Wno-restrict -Wno-stringop-overflow
+                        -Wno-free-nonheap-object -Wno-stringop-overread)
+else()
+    # std::stable_sort of g++ 12's library calls a function that the same library marks as deprecated.
+    add_compile_options(-Wno-deprecated-declarations -Wno-unknown-warning-option -Wno-potentially-evaluated-expression)
+endif()
 
 if(GAME_SANITIZE)
     # Null pointers end in the address sanitizer anyway, and every test of them costs a quarter of the compiling time.
@@ -25,11 +33,14 @@ if(LLD_LINKER)
     add_link_options(-fuse-ld=lld)
 endif()
 
-# Several work trees share one cache: paths are taken relative to the tree, and the precompiled
-# header itself comes from the cache, so that its users get hits in a second tree too.
+# Several work trees share one cache: paths are taken relative to the tree. With g++ the precompiled header itself
+# comes from the cache; with clang its checksum stands for it (see cmake/precompile).
 find_program(CCACHE_PROGRAM ccache)
 if(CCACHE_PROGRAM)
     set(CMAKE_CXX_COMPILER_LAUNCHER env CCACHE_BASEDIR=${CMAKE_SOURCE_DIR} CCACHE_NOHASHDIR=true
-        CCACHE_SLOPPINESS=pch_defines,time_macros,include_file_mtime,include_file_ctime CCACHE_MAXSIZE=20G
-        ${CCACHE_PROGRAM})
+        CCACHE_SLOPPINESS=pch_defines,time_macros,include_file_mtime,include_file_ctime CCACHE_MAXSIZE=20G)
+    if(CMAKE_CXX_COMPILER_ID STREQUAL "Clang")
+        list(APPEND CMAKE_CXX_COMPILER_LAUNCHER CCACHE_PCH_EXTSUM=true CCACHE_DEPEND=true)
+    endif()
+    list(APPEND CMAKE_CXX_COMPILER_LAUNCHER ${CCACHE_PROGRAM})
 endif()

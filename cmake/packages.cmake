@@ -1,5 +1,7 @@
 # Outside libraries, all from Debian (see tools/setup/packages.txt).
-find_package(GTest REQUIRED)
+if(GAME_TESTS)
+    find_package(GTest REQUIRED)
+endif()
 find_package(Threads REQUIRED)
 find_package(PkgConfig REQUIRED)
 if(GAME_BENCH)
@@ -21,6 +23,6 @@ pkg_check_modules(ZLIB REQUIRED IMPORTED_TARGET zlib)
 find_package(box2d REQUIRED)
 
 # Their flags (-D_REENTRANT, -pthread) would keep our folders from sharing one precompiled header.
-foreach(package SDL2 GLES FREETYPE PNG UTF8PROC OPENAL VORBIS TBB CRYPTO)
+foreach(package SDL2 GLES FREETYPE PNG UTF8PROC OPENAL VORBIS TBB CRYPTO ZLIB)
     set_target_properties(PkgConfig::${package} PROPERTIES INTERFACE_COMPILE_OPTIONS "")
 endforeach()

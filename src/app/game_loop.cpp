@@ -1,6 +1,6 @@
 #include "app/game_loop.h"
 
-#include "core/black_board/game_black_board.h"
+#include "catalog/black_board/game_black_board.h"
 #include "engine/audio/sound_system.h"
 #include "engine/base/log.h"
 #include "engine/base/random.h"

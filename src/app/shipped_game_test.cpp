@@ -1,7 +1,7 @@
 // What ships with the game, with all of the game's classes at hand.
 
-#include "core/black_board/game_black_board.h"
-#include "core/black_board/tower_gene_sprite_cache.h"
+#include "catalog/black_board/game_black_board.h"
+#include "catalog/black_board/tower_gene_sprite_cache.h"
 #include "core/pools/object_pool.h"
 #include "engine/base/log.h"
 #include "engine/content/content_files.h"

@@ -1,7 +1,7 @@
 #include "save/save_manager.h"
 
 #include "engine/registry/register.h"
-#include "save/save_file_store.h"
+#include "save/format/save_file_store.h"
 
 namespace game {
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "core/scene/singleton.h"
-#include "save/save_format.h"
+#include "save/format/save_format.h"
 
 namespace game {
 

@@ -3,10 +3,10 @@
 #include "engine/base/test_mode.h"
 #include "engine/content/assets.h"
 #include "engine/storage/persistent_directory.h"
-#include "save/save_file_reading.h"
-#include "save/save_file_store.h"
+#include "save/format/save_file_reading.h"
+#include "save/format/save_file_store.h"
+#include "save/format/save_profile.h"
 #include "save/save_manager.h"
-#include "save/save_profile.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>

@@ -4,9 +4,9 @@
 //
 // It tells nothing but faults, each once. With --list it also says how many records of each kind there are.
 
+#include "catalog/black_board/content_rules.h"
+#include "catalog/black_board/game_black_board.h"
 #include "combat/content/reference/mechanism_reference.h"
-#include "core/black_board/content_rules.h"
-#include "core/black_board/game_black_board.h"
 #include "engine/base/log.h"
 #include "engine/content/content_check.h"
 #include "run/difficulty/difficulty_content_rules.h"

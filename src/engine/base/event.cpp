@@ -10,7 +10,7 @@
 namespace engine {
 namespace detail {
 namespace {
-ListenerListBase* firstList = nullptr;
+ListenerState* firstList = nullptr;
 }
 
 std::uint64_t NextListenerNumber() {
@@ -18,18 +18,44 @@ std::uint64_t NextListenerNumber() {
     return ++last;
 }
 
-void ListenerListBase::JoinChain() {
-    if (isChained_) return;
-    isChained_ = true;
-    next_ = firstList;
-    if (next_) next_->previous_ = this;
-    firstList = this;
-}
+// All lists that ever had a listener hang in one chain, so that what still listens can be counted.
+struct ListenerState {
+    Listeners listeners;
+    ListenerState* previous = nullptr;
+    ListenerState* next = firstList;
 
-ListenerListBase::~ListenerListBase() {
-    if (!isChained_) return;
-    if (next_) next_->previous_ = previous_;
-    (previous_ ? previous_->next_ : firstList) = next_;
+    ListenerState() {
+        if (next) next->previous = this;
+        firstList = this;
+    }
+    ListenerState(const ListenerState&) = delete;
+    ListenerState& operator=(const ListenerState&) = delete;
+    ~ListenerState() {
+        if (next) next->previous = previous;
+        (previous ? previous->next : firstList) = next;
+    }
+
+    void Change(FunctionRef<void(std::vector<Listener>&)> change) {
+        auto copy = std::make_shared<std::vector<Listener>>();
+        if (listeners) *copy = *listeners;
+        change(*copy);
+        // Static events outlive their listeners.
+        std::erase_if(*copy, [](const Listener& listener) { return !listener.IsAlive(); });
+        listeners = copy->empty() ? nullptr : std::move(copy);
+    }
+    void RemoveKey(const ListenerKey& key) {
+        if (!listeners) return;
+        for (std::size_t i = listeners->size(); i-- > 0;)
+            if ((*listeners)[i].key == key) {
+                Change([&](auto& list) { list.erase(list.begin() + static_cast<std::ptrdiff_t>(i)); });
+                return;
+            }
+    }
+};
+
+Listener MakeListener(ListenerKey key, Life life, void* target, void (*destroy)(void*), void (*call)(),
+                      const std::type_info& type) {
+    return {key, std::move(life), std::shared_ptr<void>(target, destroy), call, &type};
 }
 
 std::string OwnerName(const Life& life, const std::type_info& type) {
@@ -43,11 +69,142 @@ std::string OwnerName(const Life& life, const std::type_info& type) {
 
 std::vector<std::string> ListenerOwners() {
     std::vector<std::string> owners;
-    for (const ListenerListBase* list = firstList; list; list = list->next_) list->AppendOwners(owners);
+    for (const ListenerState* list = firstList; list; list = list->next) {
+        if (!list->listeners) continue;
+        for (const Listener& listener : *list->listeners)
+            if (listener.IsAlive()) owners.push_back(OwnerName(listener.life, *listener.type));
+    }
     return owners;
 }
 
 }  // namespace detail
+
+using detail::Listener;
+
+Subscription::Subscription() = default;
+
+Subscription::Subscription(std::weak_ptr<detail::ListenerState> list, detail::ListenerKey key, Life life)
+    : list_(std::move(list)), key_(key), life_(std::move(life)) {}
+
+Subscription::Subscription(Subscription&& other) noexcept {
+    *this = std::move(other);
+}
+
+Subscription& Subscription::operator=(Subscription&& other) noexcept {
+    if (this == &other) return *this;
+    Disconnect();
+    list_ = std::exchange(other.list_, {});
+    key_ = other.key_;
+    life_ = std::exchange(other.life_, {});
+    return *this;
+}
+
+Subscription::~Subscription() {
+    Disconnect();
+}
+
+void Subscription::Disconnect() {
+    // What the function refers to may go next: a raise under way must not call it any more.
+    std::exchange(life_, {}).End();
+    if (const auto list = std::exchange(list_, {}).lock()) list->RemoveKey(key_);
+}
+
+ListenerStore::~ListenerStore() = default;
+
+void ListenerStore::Append(Listener listener) {
+    if (!state_) state_ = std::make_shared<detail::ListenerState>();
+    state_->Change([&](auto& list) { list.push_back(std::move(listener)); });
+}
+
+Subscription ListenerStore::AppendSubscribed(Listener listener, Life life) {
+    const detail::ListenerKey key = listener.key;
+    Append(std::move(listener));
+    return Subscription(state_, key, std::move(life));
+}
+
+void ListenerStore::ReplaceOrAppend(Listener listener) {
+    const auto isSame = [&](const Listener& other) { return other.key.receiver == listener.key.receiver; };
+    bool isThere = false;
+    if (state_)
+        state_->Change([&](auto& list) {
+            const auto first = std::find_if(list.begin(), list.end(), isSame);
+            isThere = first != list.end();
+            if (!isThere) return;
+            *first = listener;
+            list.erase(std::remove_if(first + 1, list.end(), isSame), list.end());
+        });
+    if (!isThere) Append(std::move(listener));
+}
+
+void ListenerStore::RemoveKey(const detail::ListenerKey& key) {
+    if (state_) state_->RemoveKey(key);
+}
+
+void ListenerStore::RemoveAll(const void* receiver) {
+    if (!state_ || !state_->listeners) return;
+    state_->Change([&](auto& list) {
+        std::erase_if(list, [&](const Listener& listener) { return listener.key.receiver == receiver; });
+    });
+}
+
+void ListenerStore::Clear() {
+    if (state_) state_->listeners = nullptr;
+}
+
+std::size_t ListenerStore::Count() const {
+    std::size_t count = 0;
+    WalkListeners([&](const Listener&) { return ++count, true; });
+    return count;
+}
+
+detail::Listeners ListenerStore::Current() const {
+    return state_ ? state_->listeners : nullptr;
+}
+
+void ListenerStore::WalkListeners(FunctionRef<bool(const Listener&)> visit) const {
+    const detail::Listeners list = Current();
+    if (!list) return;
+    for (const Listener& listener : *list)
+        if (listener.IsAlive() && !visit(listener)) return;
+}
+
+std::vector<std::exception_ptr> ListenerStore::VisitAll(Visit visit) const {
+    std::vector<std::exception_ptr> failures;
+    WalkListeners([&](const Listener& listener) {
+        try {
+            visit(listener);
+        } catch (...) {
+            failures.push_back(std::current_exception());
+        }
+        return true;
+    });
+    return failures;
+}
+
+void ListenerStore::VisitAllThenThrowAll(Visit visit) const {
+    if (const auto failures = VisitAll(visit); !failures.empty())
+        throw Error(ErrorKind::Aggregate, "One or more errors occurred.", {}, failures);
+}
+
+void ListenerStore::VisitAllThenThrowFirst(Visit visit) const {
+    if (const auto failures = VisitAll(visit); !failures.empty()) std::rethrow_exception(failures.front());
+}
+
+void ListenerStore::VisitAllThenLog(Visit visit) const noexcept {
+    const auto failures = VisitAll(visit);
+    if (failures.empty()) return;
+    LogListenerFailure(failures.size() == 1
+                           ? failures.front()
+                           : std::make_exception_ptr(
+                                 Error(ErrorKind::Aggregate, "One or more errors occurred.", {}, failures)));
+}
+
+void ListenerStore::VisitOnce(Visit visit) {
+    const detail::Listeners list = state_ ? std::exchange(state_->listeners, nullptr) : nullptr;
+    if (!list) return;
+    for (const Listener& listener : *list)
+        if (listener.IsAlive()) visit(listener);
+}
 
 void LogListenerFailure(const std::exception_ptr& failure) noexcept {
     LogException(failure);

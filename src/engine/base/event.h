@@ -2,6 +2,7 @@
 
 #include "engine/base/cleanup_batch.h"
 #include "engine/base/error.h"
+#include "engine/base/function_ref.h"
 #include "engine/base/ref.h"
 
 #include <algorithm>
@@ -47,25 +48,21 @@ ListenerKey KeyOf(const void* receiver, Function function) {
     return key;
 }
 
-// All lists that ever had a listener hang in one chain, so that what still listens can be counted.
-class ListenerListBase {
-public:
-    ListenerListBase() = default;
-    ListenerListBase(const ListenerListBase&) = delete;
-    ListenerListBase& operator=(const ListenerListBase&) = delete;
-    virtual ~ListenerListBase();
-    virtual void RemoveKey(const ListenerKey& key) = 0;
-    virtual void AppendOwners(std::vector<std::string>& owners) const = 0;
-
-protected:
-    void JoinChain();
-
-private:
-    friend std::vector<std::string> ListenerOwners();
-    ListenerListBase* previous_ = nullptr;
-    ListenerListBase* next_ = nullptr;
-    bool isChained_ = false;
+// One registration, without its signature: only the list that made it knows the real type of `call`.
+struct Listener {
+    ListenerKey key;
+    Life life;
+    std::shared_ptr<void> target;
+    void (*call)();
+    const std::type_info* type;
+    bool IsAlive() const { return !life.HasOwner() || life.IsAlive(); }
 };
+using Listeners = std::shared_ptr<const std::vector<Listener>>;
+struct ListenerState;
+
+// Takes over `target`, which `destroy` ends.
+Listener MakeListener(ListenerKey key, Life life, void* target, void (*destroy)(void*), void (*call)(),
+                      const std::type_info& type);
 
 std::string OwnerName(const Life& life, const std::type_info& type);
 // One entry for each live registration of any event.
@@ -76,111 +73,103 @@ std::vector<std::string> ListenerOwners();
 // Ends one registration when it is destroyed. Keep it as a member of the listener.
 class Subscription {
 public:
-    Subscription() = default;
-    Subscription(std::weak_ptr<detail::ListenerListBase> list, detail::ListenerKey key, Life life)
-        : list_(std::move(list)), key_(key), life_(std::move(life)) {}
-    Subscription(Subscription&& other) noexcept { *this = std::move(other); }
-    Subscription& operator=(Subscription&& other) noexcept {
-        if (this == &other) return *this;
-        Disconnect();
-        list_ = std::exchange(other.list_, {});
-        key_ = other.key_;
-        life_ = std::exchange(other.life_, {});
-        return *this;
-    }
-    ~Subscription() { Disconnect(); }
-    void Disconnect() {
-        // What the function refers to may go next: a raise under way must not call it any more.
-        std::exchange(life_, {}).End();
-        if (const auto list = std::exchange(list_, {}).lock()) list->RemoveKey(key_);
-    }
+    Subscription();
+    Subscription(std::weak_ptr<detail::ListenerState> list, detail::ListenerKey key, Life life);
+    Subscription(Subscription&& other) noexcept;
+    Subscription& operator=(Subscription&& other) noexcept;
+    ~Subscription();
+    void Disconnect();
 
 private:
-    std::weak_ptr<detail::ListenerListBase> list_;
+    std::weak_ptr<detail::ListenerState> list_;
     detail::ListenerKey key_;
     // Of the registration itself; empty when a receiver answers for it.
     Life life_;
+};
+
+// The part of a listener list that is the same for every signature. It is no template, so that a file which
+// declares events doesn't compile the list's handling once for each of them.
+class ListenerStore {
+public:
+    constexpr ListenerStore() = default;
+    ListenerStore(const ListenerStore&) = delete;
+    ListenerStore& operator=(const ListenerStore&) = delete;
+    ~ListenerStore();
+
+    void RemoveAll(const void* receiver);
+    void Clear();
+    // Those whose receiver has died don't count.
+    bool HasListeners() const { return Count() > 0; }
+    std::size_t Count() const;
+
+protected:
+    using Visit = FunctionRef<void(const detail::Listener&)>;
+
+    void Append(detail::Listener listener);
+    // The subscription ends `life` when it ends.
+    Subscription AppendSubscribed(detail::Listener listener, Life life);
+    void ReplaceOrAppend(detail::Listener listener);
+    void RemoveKey(const detail::ListenerKey& key);
+    detail::Listeners Current() const;
+
+    // Visits each live listener until the visit answers false.
+    void WalkListeners(FunctionRef<bool(const detail::Listener&)> visit) const;
+    // Visits every live listener, and collects what the visits throw.
+    std::vector<std::exception_ptr> VisitAll(Visit visit) const;
+    void VisitAllThenThrowAll(Visit visit) const;
+    void VisitAllThenThrowFirst(Visit visit) const;
+    void VisitAllThenLog(Visit visit) const noexcept;
+    // The list is taken away before it is visited.
+    void VisitOnce(Visit visit);
+
+private:
+    // Made for the first listener.
+    std::shared_ptr<detail::ListenerState> state_;
 };
 
 // Listeners in order of subscription. A raise walks the list as it was when it began: who is added meanwhile
 // waits for the next one, who is removed still runs, who has died is skipped. The list is copied when it
 // changes, never when it is raised. Use Event<Args...> or Question<Answer, Args...>.
 template <class R, class... Args>
-class ListenerList {
+class ListenerList : public ListenerStore {
 public:
-    using Function = std::function<R(Args...)>;
-
-    ListenerList() : state_(std::make_shared<State>()) {}
-    ListenerList(const ListenerList&) = delete;
-    ListenerList& operator=(const ListenerList&) = delete;
-
     // The receiver is a component, an asset, or a plain object with a Receiver base or member. The function
     // is one of its own, or a lambda that lives as long as it does.
     template <class T, class F>
     void Add(T* receiver, F function) {
-        state_->Append(Registration(receiver, std::move(function)));
+        Append(Registration(receiver, std::move(function)));
     }
     // A function that nobody owns: it stays until it is removed.
     void Add(R (*function)(Args...)) {
-        state_->Append({detail::KeyOf(nullptr, function), Life(), function, &typeid(function)});
+        Append(Erased(detail::KeyOf(nullptr, function), Life(), function, typeid(function)));
     }
 
     // Registered until the returned subscription ends. From then on it is not called, not even by a raise
     // that is under way.
     template <class F>
     [[nodiscard]] Subscription Subscribe(F function) {
-        const detail::ListenerKey key = detail::KeyOf(this, Function(function));
         const Life life(0, nullptr);
-        state_->Append({key, life, Function(std::move(function)), &typeid(F)});
-        return Subscription(state_, key, life);
+        return AppendSubscribed(Erased(detail::KeyOf(this, 0), life, std::move(function), typeid(F)), life);
     }
     // The same for a receiver: while it lives, a raise under way still reaches it.
     template <class T, class F>
     [[nodiscard]] Subscription Subscribe(T* receiver, F function) {
-        Listener listener = Registration(receiver, std::move(function));
-        // Its own, or it would take away an equal one.
-        const detail::ListenerKey key = listener.key = detail::KeyOf(receiver, 0);
-        state_->Append(std::move(listener));
-        return Subscription(state_, key, {});
+        detail::Listener listener = Registration(receiver, std::move(function));
+        // It gets a key of its own, or its end would take away an equal registration.
+        listener.key = detail::KeyOf(receiver, 0);
+        return AppendSubscribed(std::move(listener), {});
     }
     // One registration a receiver: a second one takes the place of the first.
     template <class T, class F>
     void Replace(T* receiver, F function) {
-        Listener listener = Registration(receiver, std::move(function));
-        const auto isSame = [&](const Listener& other) { return other.key.receiver == receiver; };
-        bool isThere = false;
-        state_->Change([&](List& list) {
-            const auto first = std::find_if(list.begin(), list.end(), isSame);
-            isThere = first != list.end();
-            if (!isThere) return;
-            *first = listener;
-            list.erase(std::remove_if(first + 1, list.end(), isSame), list.end());
-        });
-        if (!isThere) state_->Append(std::move(listener));
+        ReplaceOrAppend(Registration(receiver, std::move(function)));
     }
 
     // Takes away the last equal registration; nothing when there is none.
     template <class T, class Method>
     requires std::is_member_function_pointer_v<Method>
-    void Remove(T* receiver, Method method) { state_->RemoveKey(detail::KeyOf(receiver, method)); }
-    void Remove(R (*function)(Args...)) { state_->RemoveKey(detail::KeyOf(nullptr, function)); }
-    void RemoveAll(const void* receiver) {
-        state_->Change([&](List& list) {
-            std::erase_if(list, [&](const Listener& l) { return l.key.receiver == receiver; });
-        });
-    }
-    void Clear() { state_->listeners = nullptr; }
-
-    // Those whose receiver has died don't count.
-    bool HasListeners() const {
-        return state_->listeners && std::any_of(state_->listeners->begin(), state_->listeners->end(),
-                                                [](const Listener& listener) { return listener.IsAlive(); });
-    }
-    std::size_t Count() const {
-        std::size_t count = 0;
-        this->Walk([&](const auto&) { return ++count, true; });
-        return count;
-    }
+    void Remove(T* receiver, Method method) { RemoveKey(detail::KeyOf(receiver, method)); }
+    void Remove(R (*function)(Args...)) { RemoveKey(detail::KeyOf(nullptr, function)); }
 
     // The handlers as they are now, to be called one by one later. A dead receiver's is skipped by Call.
     class Captured {
@@ -188,95 +177,75 @@ public:
         std::size_t Count() const { return listeners_ ? listeners_->size() : 0; }
         bool IsAlive(std::size_t index) const { return (*listeners_)[index].IsAlive(); }
         R Call(std::size_t index, Args... args) const {
-            return IsAlive(index) ? (*listeners_)[index].function(args...) : R();
+            return IsAlive(index) ? Callable{(*listeners_)[index]}(args...) : R();
         }
 
     private:
         friend class ListenerList;
-        std::shared_ptr<const std::vector<typename ListenerList::Listener>> listeners_;
+        detail::Listeners listeners_;
     };
     Captured Capture() const {
         Captured captured;
-        captured.listeners_ = state_->listeners;
+        captured.listeners_ = Current();
         return captured;
     }
 
 protected:
-    struct Listener {
-        detail::ListenerKey key;
-        Life life;
-        Function function;
-        const std::type_info* type;
-        bool IsAlive() const { return !life.HasOwner() || life.IsAlive(); }
+    // A registration with its signature given back.
+    struct Callable {
+        const detail::Listener& listener;
+        R operator()(Args... args) const {
+            const auto call = reinterpret_cast<R (*)(void*, Args&&...)>(listener.call);
+            return call(listener.target.get(), std::forward<Args>(args)...);
+        }
     };
-    using List = std::vector<Listener>;
 
-    // Calls visit(function) for each live listener until it answers false.
-    template <class Visit>
-    void Walk(Visit&& visit) const {
-        const std::shared_ptr<const List> list = state_->listeners;
-        if (!list) return;
-        for (const Listener& listener : *list)
-            if (listener.IsAlive() && !visit(listener.function)) return;
+    // Calls visit(callable) for each live listener until it answers false.
+    template <class F>
+    void Walk(F&& visit) const {
+        WalkListeners([&](const detail::Listener& listener) -> bool { return visit(Callable{listener}); });
     }
-    // For "once": the list is taken away before it runs.
-    std::shared_ptr<const List> Detach() { return std::exchange(state_->listeners, nullptr); }
 
 private:
-    struct State : detail::ListenerListBase {
-        std::shared_ptr<const List> listeners;
-
-        template <class F>
-        void Change(F&& change) {
-            auto copy = listeners ? std::make_shared<List>(*listeners) : std::make_shared<List>();
-            change(*copy);
-            // Static events outlive their listeners.
-            std::erase_if(*copy, [](const Listener& listener) { return !listener.IsAlive(); });
-            listeners = copy->empty() ? nullptr : std::move(copy);
-        }
-        void Append(Listener listener) {
-            this->JoinChain();
-            Change([&](List& list) { list.push_back(std::move(listener)); });
-        }
-        void RemoveKey(const detail::ListenerKey& key) override {
-            if (!listeners) return;
-            for (std::size_t i = listeners->size(); i-- > 0;)
-                if ((*listeners)[i].key == key) {
-                    Change([&](List& list) { list.erase(list.begin() + static_cast<std::ptrdiff_t>(i)); });
-                    return;
-                }
-        }
-        void AppendOwners(std::vector<std::string>& owners) const override {
-            if (!listeners) return;
-            for (const Listener& listener : *listeners)
-                if (listener.IsAlive()) owners.push_back(detail::OwnerName(listener.life, *listener.type));
-        }
-    };
-
-    template <class T, class F>
-    static Listener Registration(T* receiver, F function) {
-        if (!receiver) ThrowArgumentNull("receiver");
-        Listener listener{detail::KeyOf(receiver, function), receiver->GetLife(), {}, &typeid(T)};
-        if constexpr (std::is_member_function_pointer_v<F>)
-            listener.function = [receiver, function](Args... args) -> R {
-                return (receiver->*function)(args...);
-            };
-        else
-            listener.function = std::move(function);
-        return listener;
+    template <class F>
+    static detail::Listener Erased(detail::ListenerKey key, Life life, F function,
+                                   const std::type_info& type) {
+        R (*const call)
+        (void*, Args&&...) = [](void* target, Args&&... args) -> R {
+            if constexpr (std::is_void_v<R>)
+                (*static_cast<F*>(target))(std::forward<Args>(args)...);
+            else
+                return (*static_cast<F*>(target))(std::forward<Args>(args)...);
+        };
+        return detail::MakeListener(
+            key, std::move(life), new F(std::move(function)),
+            [](void* target) { delete static_cast<F*>(target); }, reinterpret_cast<void (*)()>(call), type);
     }
 
-    std::shared_ptr<State> state_;
+    template <class T, class F>
+    static detail::Listener Registration(T* receiver, F function) {
+        if (!receiver) ThrowArgumentNull("receiver");
+        const detail::ListenerKey key = detail::KeyOf(receiver, function);
+        if constexpr (std::is_member_function_pointer_v<F>)
+            return Erased(
+                key, receiver->GetLife(),
+                [receiver, function](Args... args) -> R { return (receiver->*function)(args...); },
+                typeid(T));
+        else
+            return Erased(key, receiver->GetLife(), std::move(function), typeid(T));
+    }
 };
 
 // An event that tells. Arguments are passed on as they are declared: use values and const references.
 template <class... Args>
 class Event : public ListenerList<void, Args...> {
+    using Callable = typename ListenerList<void, Args...>::Callable;
+
 public:
     // The first failure ends the raise and reaches the raiser.
     void Raise(Args... args) const {
-        this->Walk([&](const auto& listener) {
-            listener(args...);
+        this->WalkListeners([&](const detail::Listener& listener) {
+            Callable{listener}(args...);
             return true;
         });
     }
@@ -284,43 +253,19 @@ public:
 
     // All run; then one aggregate failure.
     void RaiseAll(Args... args) const {
-        if (const auto failures = RunAll(args...); !failures.empty())
-            throw Error(ErrorKind::Aggregate, "One or more errors occurred.", {}, failures);
+        this->VisitAllThenThrowAll([&](const detail::Listener& listener) { Callable{listener}(args...); });
     }
     // All run; then the first failure is thrown again.
     void RaiseAllFirst(Args... args) const {
-        if (const auto failures = RunAll(args...); !failures.empty())
-            std::rethrow_exception(failures.front());
+        this->VisitAllThenThrowFirst([&](const detail::Listener& listener) { Callable{listener}(args...); });
     }
     // All run; failures are logged as one and the raiser goes on.
     void RaiseLogged(Args... args) const noexcept {
-        const auto failures = RunAll(args...);
-        if (failures.empty()) return;
-        LogListenerFailure(failures.size() == 1
-                               ? failures.front()
-                               : std::make_exception_ptr(Error(
-                                     ErrorKind::Aggregate, "One or more errors occurred.", {}, failures)));
+        this->VisitAllThenLog([&](const detail::Listener& listener) { Callable{listener}(args...); });
     }
     // The list is emptied first: listeners added meanwhile wait for the next time.
     void RaiseOnce(Args... args) {
-        const auto list = this->Detach();
-        if (!list) return;
-        for (const auto& listener : *list)
-            if (listener.IsAlive()) listener.function(args...);
-    }
-
-private:
-    std::vector<std::exception_ptr> RunAll(Args... args) const {
-        std::vector<std::exception_ptr> failures;
-        this->Walk([&](const auto& listener) {
-            try {
-                listener(args...);
-            } catch (...) {
-                failures.push_back(std::current_exception());
-            }
-            return true;
-        });
-        return failures;
+        this->VisitOnce([&](const detail::Listener& listener) { Callable{listener}(args...); });
     }
 };
 

@@ -71,6 +71,16 @@ void AppendFloat(std::string& out, Float value) {
 
 }  // namespace
 
+JsonValue::JsonValue() = default;
+JsonValue::JsonValue(const JsonValue&) = default;
+JsonValue::JsonValue(JsonValue&&) noexcept = default;
+JsonValue& JsonValue::operator=(const JsonValue&) = default;
+JsonValue& JsonValue::operator=(JsonValue&&) noexcept = default;
+JsonValue::~JsonValue() = default;
+JsonValue::JsonValue(std::nullptr_t) {}
+JsonValue::JsonValue(JsonKind kind, bool value) : data_(value), kind_(kind) {}
+JsonValue::JsonValue(JsonKind kind, std::string text) : data_(std::move(text)), kind_(kind) {}
+
 JsonValue::JsonValue(float value) : data_(FloatDigits(value)), kind_(JsonKind::Float) {}
 JsonValue::JsonValue(double value) : data_(FloatDigits(value)), kind_(JsonKind::Float) {}
 JsonValue::JsonValue(Array items) : data_(std::move(items)), kind_(JsonKind::Array) {}

@@ -22,17 +22,23 @@ public:
     using Array = std::vector<JsonValue>;
     using Object = std::vector<JsonMember>;
 
-    JsonValue() = default;
-    JsonValue(std::nullptr_t) {}
+    // Whatever makes or ends a value is defined in the .cpp, where JsonMember is complete.
+    JsonValue();
+    JsonValue(const JsonValue&);
+    JsonValue(JsonValue&&) noexcept;
+    JsonValue& operator=(const JsonValue&);
+    JsonValue& operator=(JsonValue&&) noexcept;
+    ~JsonValue();
+    JsonValue(std::nullptr_t);
     // Exactly bool: pointers would turn into one.
     template <std::same_as<bool> Bool>
-    JsonValue(Bool value) : data_(value), kind_(JsonKind::Bool) {}
+    JsonValue(Bool value) : JsonValue(JsonKind::Bool, value) {}
     template <WholeNumber Int>
-    JsonValue(Int value) : data_(std::to_string(value)), kind_(JsonKind::Integer) {}
+    JsonValue(Int value) : JsonValue(JsonKind::Integer, std::to_string(value)) {}
     // Written so that it reads back to the same bits. Not finite: an argument error.
     JsonValue(float value);
     JsonValue(double value);
-    JsonValue(std::string text) : data_(std::move(text)), kind_(JsonKind::Text) {}
+    JsonValue(std::string text) : JsonValue(JsonKind::Text, std::move(text)) {}
     JsonValue(std::string_view text) : JsonValue(std::string(text)) {}
     JsonValue(const char* text) : JsonValue(std::string(text)) {}
     JsonValue(Array items);
@@ -81,6 +87,9 @@ public:
 
 private:
     friend class JsonReader;
+
+    JsonValue(JsonKind kind, bool value);
+    JsonValue(JsonKind kind, std::string text);
 
     std::variant<std::monostate, bool, std::string, Array, Object> data_;
     JsonKind kind_ = JsonKind::Null;

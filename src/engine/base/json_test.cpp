@@ -69,7 +69,7 @@ TEST(Json, FloatsComeBackBitForBit) {
         EXPECT_EQ(std::bit_cast<std::uint32_t>(read.AsFloat()), std::bit_cast<std::uint32_t>(value));
         EXPECT_EQ(read.Kind(), JsonKind::Float);
     }
-    EXPECT_THROW(JsonValue(std::numeric_limits<float>::infinity()), Error);
+    EXPECT_THROW(JsonValue{std::numeric_limits<float>::infinity()}, Error);
     EXPECT_THROW(ParseJson("1e39").AsFloat(), Error);
     EXPECT_THROW(ParseJson("1e999").AsDouble(), Error);
 }

@@ -3,7 +3,7 @@
 #include "engine/base/numbers.h"
 #include "engine/base/text.h"
 #include "engine/registry/register.h"
-#include "save/save_fields.h"
+#include "save/format/save_fields.h"
 
 #include <algorithm>
 

@@ -1,10 +1,10 @@
 // Enemies come in crowds of a kind, so their definitions are kept.
 
+#include "catalog/records/enemy_data.h"
 #include "combat/ability_system/abilities/ability_set.h"
 #include "combat/content/definitions/content_version.h"
 #include "combat/content/definitions/unit_definition_factory.h"
 #include "engine/base/error.h"
-#include "field/enemies/enemy_data.h"
 
 #include <array>
 #include <cmath>

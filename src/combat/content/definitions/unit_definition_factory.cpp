@@ -1,9 +1,9 @@
 #include "combat/content/definitions/unit_definition_factory.h"
 
+#include "catalog/black_board/game_black_board.h"
 #include "combat/ability_system/abilities/ability_set.h"
 #include "combat/content/definitions/content_version.h"
 #include "combat/content/towers/tower_mechanism_definition.h"
-#include "core/black_board/game_black_board.h"
 #include "core/helpers/game_utils.h"
 #include "engine/base/error.h"
 #include "engine/base/numbers.h"

@@ -1,15 +1,15 @@
+#include "catalog/black_board/game_black_board.h"
+#include "catalog/records/enemy_data.h"
+#include "catalog/records/gene_data.h"
+#include "catalog/records/obstacle_data.h"
+#include "catalog/records/tower_data.h"
 #include "combat/content/definitions/content_catalog.h"
 #include "combat/content/definitions/unit_definition_factory.h"
 #include "combat/content/obstacles/coating_configuration.h"
 #include "combat/content/towers/tower_mechanism_definition.h"
 #include "combat/unit_state/persistence/unit_snapshot_codec.h"
-#include "core/black_board/game_black_board.h"
 #include "engine/base/error.h"
 #include "engine/base/log.h"
-#include "field/enemies/enemy_data.h"
-#include "field/entities/gene_data.h"
-#include "field/entities/obstacle_data.h"
-#include "field/entities/tower_data.h"
 
 #include <gtest/gtest.h>
 

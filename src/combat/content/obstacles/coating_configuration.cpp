@@ -1,8 +1,8 @@
 #include "combat/content/obstacles/coating_configuration.h"
 
+#include "catalog/black_board/game_black_board.h"
 #include "combat/content/definitions/content_catalog.h"
 #include "combat/content/reader/configuration_snapshot.h"
-#include "core/black_board/game_black_board.h"
 #include "engine/base/error.h"
 
 namespace game {

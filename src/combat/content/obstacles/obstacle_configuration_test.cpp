@@ -1,7 +1,7 @@
 #include "combat/content/obstacles/obstacle_configuration.h"
+#include "catalog/records/gene_data.h"
 #include "combat/content/obstacles/coating_configuration.h"
 #include "engine/base/error.h"
-#include "field/entities/gene_data.h"
 
 #include <gtest/gtest.h>
 

@@ -1,7 +1,7 @@
 #include "combat/content/rules/link_effect_targets.h"
 
-#include "field/entities/gene_data.h"
-#include "field/entities/tower_data.h"
+#include "catalog/records/gene_data.h"
+#include "catalog/records/tower_data.h"
 
 namespace game {
 

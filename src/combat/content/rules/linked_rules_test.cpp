@@ -1,10 +1,10 @@
 #include "combat/content/rules/linked_rules.h"
+#include "catalog/records/gene_data.h"
+#include "catalog/records/tower_data.h"
 #include "combat/content/rules/link_effect_targets.h"
 #include "combat/content/rules/projectile_status_specs.h"
 #include "combat/content/rules/sheep_projectile_rules.h"
 #include "combat/content/rules/spike_contributions.h"
-#include "field/entities/gene_data.h"
-#include "field/entities/tower_data.h"
 
 #include <gtest/gtest.h>
 

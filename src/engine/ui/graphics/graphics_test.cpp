@@ -12,7 +12,7 @@
 namespace engine {
 namespace {
 
-constexpr Color32 kRed{255, 0, 0}, kGreen{0, 255, 0}, kBlue{0, 0, 255}, kBlack{0, 0, 0}, kWhite{};
+constexpr Color32 kRed{255, 0, 0}, kGreen{0, 255, 0}, kBlue{0, 0, 255}, kBlack{0, 0, 0};
 
 class GraphicsTest : public PictureTest {
 protected:

@@ -1,0 +1,184 @@
+#include "catalog/black_board/content_rules.h"
+
+#include "catalog/black_board/game_black_board.h"
+#include "catalog/records/skill_data.h"
+#include "core/tables/data_table_utils.h"
+#include "core/tables/table_row_parser.h"
+#include "engine/base/text.h"
+#include "engine/content/assets.h"
+#include "engine/content/content_text.h"
+#include "engine/language/language.h"
+#include "engine/render/sprite.h"
+
+#include <set>
+
+namespace game {
+namespace {
+
+constexpr std::string_view kMechFields[] = {"MechParams", "TagParams", "Params", "BuffParams"};
+constexpr std::string_view kLevelMechField = "LevelMechParams";
+
+// What players read about the records of one class: the table, and the ends of its keys.
+struct RecordTexts {
+    std::string_view className, table;
+    std::vector<std::string_view> endings;
+};
+const std::vector<RecordTexts>& AllRecordTexts() {
+    static const std::vector<RecordTexts> texts{{"TowerDataSO", "Tower", {"_Name", "_Desc"}},
+                                                {"GeneDataSO", "Prop", {"_Name", "_Desc"}},
+                                                {"ObstacleDataSO", "Obstacle", {"_Name", "_Desc"}},
+                                                {"EnemyDataSO", "Enemy", {"_Name", "_Desc"}},
+                                                {"WeaponDataSO", "Weapon", {"_Name", "_Desc"}},
+                                                {"SkillDataSO", "Skill", {"_Name", "_Desc"}},
+                                                {"MetaProgressDataSO", "MetaProgress", {"_Name", "_Desc"}}};
+    return texts;
+}
+
+class GameContentCheck {
+public:
+    explicit GameContentCheck(const ContentFiles& files) : files_(files), language_(&files) {}
+
+    std::vector<std::string> Run() {
+        const std::vector<Ref<DataAsset>> records = LoadAll<DataAsset>("SO");
+        for (const Ref<DataAsset>& record : records)
+            if (const JsonValue* id = IdOf(*record)) known_.insert(id->AsText());
+        for (const Ref<DataAsset>& record : records) CheckRecord(*record);
+        // The game loads neither records nor saves without these.
+        for (const char* table : {"EnemyTag", "BossImmuneGE"}) CheckTable(table);
+        CheckLanguages();
+        return std::move(faults_);
+    }
+
+private:
+    const ContentText& TextOf(const std::string& path) {
+        auto found = texts_.find(path);
+        if (found == texts_.end()) found = texts_.try_emplace(path, *files_.TryFind(path, "json")).first;
+        return found->second;
+    }
+    const JsonValue* IdOf(const DataAsset& record) { return TextOf(record.AssetPath()).Json().Find("ID"); }
+
+    void Report(const ContentText& text, const JsonValue& at, const std::string& fault) {
+        faults_.push_back(text.Place(at) + fault);
+    }
+
+    void CheckRecord(const DataAsset& record) {
+        const ContentText& text = TextOf(record.AssetPath());
+        const JsonValue* id = text.Json().Find("ID");
+        const TypeInfo& type = TypeInfo::Get(typeid(record));
+        if (!id) {
+            if (type.FindField("ID")) Report(text, text.Json(), "the record has no ID");
+            return;
+        }
+        const std::string& className = type.Name();
+        if (!ids_.insert(className + ":" + id->AsText()).second)
+            Report(text, *id, "another " + className + " has the id '" + id->AsText() + "' too");
+        CheckMechanisms(text, text.Json());
+        CheckRecipe(text);
+        CheckPictures(text, *id, record);
+        CheckTexts(text, *id, className);
+    }
+
+    void CheckMechanisms(const ContentText& text, const JsonValue& row) {
+        for (const std::string_view field : kMechFields)
+            if (const JsonValue* params = row.Find(field))
+                CheckMechanism(text, *params, field, params->AsText());
+        // One text for each level.
+        if (const JsonValue* levels = row.Find(kLevelMechField))
+            for (const std::string& level : SplitAny(levels->AsText(), {"|", "\r\n", "\n"}))
+                CheckMechanism(text, *levels, kLevelMechField, std::string(Trim(level)));
+    }
+
+    void CheckMechanism(const ContentText& text, const JsonValue& at, std::string_view field,
+                        const std::string& params) {
+        const std::string reading = std::string(field) + " \"" + params + "\"";
+        try {
+            for (const TableValue& value : TableRowParser::ParseMechData(params))
+                if (!value.HasValue()) Report(text, at, reading + " names an unknown type");
+        } catch (const Error&) {
+            Report(text, at, reading + " can't be read");
+        }
+    }
+
+    void CheckRecipe(const ContentText& text) {
+        const JsonValue* formula = text.Json().Find("CombFormula");
+        if (!formula) return;
+        for (const JsonValue& part : formula->Items())
+            if (!known_.contains(part.AsText()))
+                Report(text, part, "the recipe needs the unknown item '" + part.AsText() + "'");
+    }
+
+    // Pictures that a record names are checked when it is loaded; this is for those found by its id.
+    void CheckPictures(const ContentText& text, const JsonValue& id, const DataAsset& record) {
+        constexpr std::string_view kWanted[] = {"Sprite", "HandbookSprite", "Icon"};
+        const TypeInfo& type = TypeInfo::Get(typeid(record));
+        const void* object = type.From(const_cast<DataAsset&>(record));
+        for (const std::string_view name : kWanted) {
+            const FieldInfo* field = type.FindField(name);
+            if (!field) continue;
+            field->Use(object, [&](const void* value) {
+                if (!*static_cast<const Ref<Sprite>*>(value))
+                    Report(text, id, "'" + id.AsText() + "' has no picture");
+            });
+        }
+    }
+
+    void CheckTexts(const ContentText& text, const JsonValue& id, const std::string& className) {
+        for (const RecordTexts& wanted : AllRecordTexts())
+            if (wanted.className == className)
+                for (const std::string_view ending : wanted.endings)
+                    for (const Locale& locale : language_.Locales()) {
+                        language_.Select(&locale);
+                        const std::string key = id.AsText() + std::string(ending);
+                        if (!language_.Find(wanted.table, key))
+                            Report(text, id,
+                                   "there is no text '" + key + "' in " + Path(locale, wanted.table));
+                    }
+    }
+
+    static std::string Path(const Locale& locale, std::string_view table) {
+        return "Localization/" + locale.code + "/" + std::string(table) + ".json";
+    }
+
+    void CheckTable(const std::string& name) {
+        const std::string path = Format("{0}/{1}", DataTableUtils::jsonDataResourcesLoadPath, name);
+        if (!files_.TryFind(path, "json")) {
+            faults_.push_back(path + ".json: the table is missing");
+            return;
+        }
+        const ContentText& text = TextOf(path);
+        for (const JsonValue& row : text.Json().Items()) CheckMechanisms(text, row);
+    }
+
+    // A text that one language has and another lacks.
+    void CheckLanguages() {
+        for (const Locale& locale : language_.Locales())
+            for (const Locale& other : language_.Locales()) {
+                if (&other == &locale) continue;
+                const std::string folder = "Localization/" + locale.code;
+                language_.Select(&other);
+                for (const ContentFile* file : files_.FindBelow(folder, "json")) {
+                    const ContentText& text = TextOf(file->path);
+                    const std::string table = file->path.substr(folder.size() + 1);
+                    for (const auto& [key, value] : text.Json().Members())
+                        if (!language_.Find(table, key))
+                            Report(text, value, "the text '" + key + "' is missing in " + Path(other, table));
+                }
+            }
+    }
+
+    const ContentFiles& files_;
+    Language language_;
+    std::map<std::string, ContentText> texts_;
+    // By class and id, to find twins.
+    std::set<std::string> ids_;
+    std::set<std::string> known_;
+    std::vector<std::string> faults_;
+};
+
+}  // namespace
+
+std::vector<std::string> CheckGameContent(const ContentFiles& files) {
+    return GameContentCheck(files).Run();
+}
+
+}  // namespace game

@@ -1,0 +1,72 @@
+#include "catalog/black_board/content_rules.h"
+
+#include "engine/base/log.h"
+#include "engine/content/content_check.h"
+#include "engine/storage/files.h"
+
+#include <gmock/gmock.h>
+
+#include <filesystem>
+
+namespace game {
+namespace {
+
+using testing::Contains;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::StartsWith;
+
+struct ContentRulesTest : testing::Test {
+    ~ContentRulesTest() override {
+        std::filesystem::remove_all(folder);
+        SetContentFolders({"content", "build/assets"});
+    }
+    void Write(const std::string& path, std::string_view text) const {
+        const FilePath file = folder / path;
+        std::filesystem::create_directories(file.parent_path());
+        WriteFile(file, text);
+    }
+    FilePath folder = std::filesystem::temp_directory_path() / ("content_rules_" + std::to_string(getpid()));
+};
+
+TEST_F(ContentRulesTest, FaultsAreToldByFileAndLine) {
+    Write("SO/Towers/R_Good.json",
+          "{\"class\": \"TowerDataSO\",\n \"ID\": \"R_Good\", \"Sprite\": \"Sprites/Towers/T_Pistol\"}");
+    Write(
+        "SO/Towers/R_Recipe.json",
+        "{\"class\": \"TowerDataSO\", \"ID\": \"R_Recipe\",\n \"CombFormula\": [\"R_Good\",\n \"R_Lost\"]}");
+    Write("SO/Towers/R_Twin.json", "{\"class\": \"TowerDataSO\",\n\n \"ID\": \"R_Recipe\"}");
+    Write("SO/Genes/R_Mech.json",
+          "{\"class\": \"GeneDataSO\", \"ID\": \"R_Mech\",\n\n \"MechParams\": \"float,1;int\"}");
+    Write("SO/Genes/R_Nameless.json", "{\"class\": \"GeneDataSO\", \"Hp\": 3}");
+    Write("SO/MetaProgress/R_Levels.json",
+          "{\"class\": \"MetaProgressDataSO\", \"ID\": \"R_Levels\",\n"
+          " \"LevelMechParams\": \"float,1| int,2 |float\"}");
+    Write("SO/Genes/R_Field.json", "{\"class\": \"GeneDataSO\",\n \"Prize\": 3}");
+    Write("DataTable/JsonData/EnemyTag.json",
+          "[{\"ID\": \"a\"},\n {\"ID\": \"b\", \"Params\": \"flaot,1\"}]");
+    Write("Localization/locales.json", "[{\"code\": \"en\"}, {\"code\": \"de\"}]");
+    Write("Localization/en/Tower.json", "{\n \"R_Good_Name\": \"Good\",\n \"R_Good_Desc\": \"Good\"}");
+    Write("Localization/de/Tower.json", "{\"R_Good_Name\": \"Gut\"}");
+    SetContentFolders({folder, "build/assets"});
+
+    LogCapture log;
+    const std::vector<std::string> faults = CheckGameContent(GameContent());
+    for (const char* fault :
+         {"SO/Towers/R_Recipe.json:3:2: the recipe needs the unknown item 'R_Lost'",
+          "SO/Towers/R_Twin.json:3:8: another TowerDataSO has the id 'R_Recipe' too",
+          "SO/Genes/R_Mech.json:3:16: MechParams \"float,1;int\" can't be read",
+          "SO/Genes/R_Mech.json:1:31: 'R_Mech' has no picture",
+          "SO/Genes/R_Nameless.json:1:1: the record has no ID",
+          "DataTable/JsonData/BossImmuneGE.json: the table is missing",
+          "SO/MetaProgress/R_Levels.json:2:21: LevelMechParams \"float\" can't be read",
+          "DataTable/JsonData/EnemyTag.json:2:24: Params \"flaot,1\" names an unknown type",
+          "SO/Towers/R_Good.json:2:8: there is no text 'R_Good_Desc' in Localization/de/Tower.json",
+          "Localization/en/Tower.json:3:17: the text 'R_Good_Desc' is missing in Localization/de/Tower.json"})
+        EXPECT_THAT(faults, Contains(fault));
+    EXPECT_THAT(faults, testing::Not(Contains(HasSubstr("'R_Good' has no picture"))));
+    EXPECT_THAT(CheckContent(GameContent()), Contains(StartsWith("SO/Genes/R_Field.json:2:")));
+}
+
+}  // namespace
+}  // namespace game

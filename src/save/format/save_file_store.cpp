@@ -1,0 +1,73 @@
+#include "save/format/save_file_store.h"
+
+#include "engine/base/error.h"
+#include "save/format/save_file_policy.h"
+
+namespace game {
+namespace {
+
+FilePath BackupPath(const FilePath& path, int number) {
+    FilePath backup = path;
+    backup += ".bak" + std::to_string(number);
+    return backup;
+}
+
+// A crash meanwhile leaves each backup whole.
+void CopyWhole(const FilePath& from, const FilePath& to) {
+    WriteFileAtomically(to, ReadBinaryFile(from), FlushMode::ToSystem);
+}
+
+}  // namespace
+
+void SaveFileStore::Write(const FilePath& path, std::string_view text, Warning warning) {
+    CreateFolder(path.parent_path());
+    std::string leftover;
+    try {
+        WriteFileAtomically(path, text, FlushMode::ToDevice, &leftover);
+    } catch (...) {
+        if (!leftover.empty()) warning("存档临时文件清理失败：" + leftover);
+        throw;
+    }
+}
+
+void SaveFileStore::Backup(const FilePath& path, Warning warning) {
+    try {
+        if (!FileExists(path)) throw Error(ErrorKind::FileNotFound, "主存档不存在。");
+        for (int number = SaveFilePolicy::BackupCount; number > 1; --number)
+            if (const FilePath newer = BackupPath(path, number - 1); FileExists(newer))
+                CopyWhole(newer, BackupPath(path, number));
+        CopyWhole(path, BackupPath(path, 1));
+    } catch (const Error& error) {
+        if (!error.Is(ErrorKind::IO) && !error.Is(ErrorKind::Access)) throw;
+        warning("开局主存档备份失败：" + error.Message());
+    }
+}
+
+std::vector<FilePath> SaveFileStore::ListBackups(const FilePath& path) {
+    std::vector<FilePath> backups;
+    for (int number = 1; number <= SaveFilePolicy::BackupCount; ++number)
+        if (FilePath backup = BackupPath(path, number); FileExists(backup)) backups.push_back(backup);
+    return backups;
+}
+
+FilePath SaveFileStore::SetDamagedAside(const FilePath& path) {
+    for (int number = 1;; ++number) {
+        FilePath aside = path;
+        aside += ".damaged" + std::to_string(number);
+        if (FileExists(aside)) continue;
+        RenameFileOver(path, aside);
+        return aside;
+    }
+}
+
+void SaveFileStore::DeleteFamily(const FilePath& path) {
+    DeleteFile(path);
+    DeleteBackups(path);
+}
+
+void SaveFileStore::DeleteBackups(const FilePath& path) {
+    for (int number = 1; number <= SaveFilePolicy::BackupCount; ++number)
+        DeleteFile(BackupPath(path, number));
+}
+
+}  // namespace game

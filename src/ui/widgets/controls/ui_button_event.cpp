@@ -1,0 +1,93 @@
+#include "ui/widgets/controls/ui_button_event.h"
+
+#include "core/events/events_manager.h"
+#include "core/hooks/game_questions.h"
+#include "core/logging/game_log.h"
+#include "engine/registry/register.h"
+#include "engine/scene/world.h"
+#include "engine/ui/canvas/canvas_group.h"
+#include "engine/ui/widgets/button.h"
+
+namespace game {
+
+REGISTER_TYPE(UIGroup).Operation("SetAllInteractable", &UIGroup::SetAllInteractable);
+REGISTER_TYPE(UIButtonEvent)
+    .Field("autoDisable", &UIButtonEvent::autoDisable)
+    .Operation("SwitchScene", &UIButtonEvent::SwitchScene)
+    .Operation("SwitchSceneToMenu", &UIButtonEvent::SwitchSceneToMenu)
+    .Operation("SwitchSceneToCamp", &UIButtonEvent::SwitchSceneToCamp)
+    .Operation("SwitchSceneToGameplay", &UIButtonEvent::SwitchSceneToGameplay)
+    .Operation("SwitchSceneToEnd", &UIButtonEvent::SwitchSceneToEnd)
+    .Operation("QuitGame", &UIButtonEvent::QuitGame)
+    .Operation("ContinueGame", &UIButtonEvent::ContinueGame);
+
+void UIGroup::OnCreate() {
+    _canvasGroup = TryGet<CanvasGroup>();
+}
+
+void UIGroup::RegisterButton(Button* button) {
+    if (button) _buttonSet.insert(button);
+}
+
+void UIGroup::SetAllInteractable(bool isInteractable) {
+    if (_canvasGroup) _canvasGroup->SetInteractable(isInteractable);
+}
+
+void UIButtonEvent::OnCreate() {
+    btn = TryGet<Button>();
+    if (!btn) return;
+    group = Object().TryGetAbove<UIGroup>();
+    if (!group) return;
+    group->RegisterButton(btn.Get());
+    if (autoDisable) btn->clicked.listeners.Add(this, &UIButtonEvent::DisableGroup);
+}
+
+void UIButtonEvent::DisableGroup() {
+    if (group && !WasRefused()) group->SetAllInteractable(false);
+}
+
+bool UIButtonEvent::WasRefused() const {
+    return refusedFrame_ == Clock().Frame();
+}
+
+void UIButtonEvent::Refuse() {
+    refusedFrame_ = Clock().Frame();
+    // The click may have been counted already.
+    if (group && autoDisable) group->SetAllInteractable(true);
+}
+
+// ---- scenes
+
+void UIButtonEvent::SwitchScene(std::int32_t sceneIndex) {
+    if (SceneChanger::current)
+        SceneChanger::current->TransByIndex(sceneIndex);
+    else
+        Refuse();
+}
+
+void UIButtonEvent::SwitchSceneToMenu() {
+    SwitchScene(SceneChanger::current ? SceneChanger::current->menuIndex : 0);
+    EventsManager::ClearAllEvents();
+}
+void UIButtonEvent::SwitchSceneToCamp() {
+    SwitchScene(SceneChanger::current ? SceneChanger::current->campIndex : 0);
+}
+void UIButtonEvent::SwitchSceneToGameplay() {
+    SwitchScene(SceneChanger::current ? SceneChanger::current->gameplayIndex : 0);
+}
+void UIButtonEvent::SwitchSceneToEnd() {
+    SwitchScene(SceneChanger::current ? SceneChanger::current->endIndex : 0);
+}
+
+void UIButtonEvent::QuitGame() {
+    World().Quit();
+}
+
+void UIButtonEvent::ContinueGame() {
+    if (GameQuestions::Ask(GameQuestions::canContinueRun))
+        return GameQuestions::Ask(GameQuestions::continueRun);
+    GameLog::LogError("无法继续游戏");
+    Refuse();
+}
+
+}  // namespace game

@@ -1,0 +1,109 @@
+#include "ui/widgets/joystick/virtual_joystick.h"
+
+#include "core/hooks/game_questions.h"
+#include "engine/bodies/bodies.h"
+#include "field/grid/input/input_fixture.h"
+
+namespace game {
+namespace {
+
+struct JoystickTest : InputFixture {
+    JoystickTest() {
+        AddCamera();
+        SceneObject& canvas = AddCanvas().Object();
+        AddImage(canvas, "Zone", {0, 0, 1000, 1000});
+        SceneObject& object = AddRect(canvas, "Joystick", {100, 100, 200, 200});
+        base = AddImage(object, "Base", {0, 0, 200, 200}).Object();
+        base->Transform().TryRect()->SetAll({0.5f, 0.5f}, {0.5f, 0.5f}, {0.5f, 0.5f}, {}, {200, 200});
+        knob = AddRect(*base, "Knob", {});
+        knob->Transform().TryRect()->SetAll({0.5f, 0.5f}, {0.5f, 0.5f}, {0.5f, 0.5f}, {}, {50, 50});
+        arrow = AddRect(*base, "Arrow", {});
+        stick = object.Add<VirtualJoystick>([&](VirtualJoystick& joystick) {
+            joystick.bg = base;
+            joystick.handle = knob;
+            joystick.directionIndicator = arrow;
+            joystick.touchZone = canvas.FindChild("Zone");
+        });
+        Step();
+    }
+    ~JoystickTest() override {
+        GameQuestions::levelState = nullptr;
+        GameQuestions::isUnitPickedUp = nullptr;
+        GameQuestions::isOpenableChunk = nullptr;
+    }
+    Ref<SceneObject> base, knob, arrow;
+    Ref<VirtualJoystick> stick;
+};
+
+TEST_F(JoystickTest, TheKnobGoesAsFarAsItsRange) {
+    MoveTo({200, 200});
+    Press();
+    MoveTo({250, 200});
+    EXPECT_EQ(stick->InputDirection, (Vector2{0.5f, 0}));
+    MoveTo({450, 200});
+    EXPECT_EQ(stick->InputDirection, (Vector2{1, 0}));
+    EXPECT_EQ(knob->Transform().TryRect()->AnchoredPosition(), (Vector2{100, 0}));
+    EXPECT_TRUE(arrow->IsActive());
+    MoveTo({200, 209});
+    EXPECT_FALSE(arrow->IsActive());
+    MoveTo({200, 211});
+    EXPECT_TRUE(arrow->IsActive());
+    EXPECT_NEAR(arrow->Transform().LocalAngle(), 90, 0.01f);
+    Release();
+    EXPECT_EQ(stick->InputDirection, Vector2{});
+    EXPECT_FALSE(arrow->IsActive());
+}
+
+TEST_F(JoystickTest, AWindowTakesTheStickOutOfTheHand) {
+    MoveTo({250, 200});
+    Press();
+    EXPECT_EQ(stick->InputDirection, (Vector2{0.5f, 0}));
+    GameplayInputGate::LockAll(this);
+    Step();
+    EXPECT_EQ(stick->InputDirection, Vector2{});
+    Release();
+    Press();
+    EXPECT_EQ(stick->InputDirection, Vector2{});
+    GameplayInputGate::UnlockAll(this);
+
+    // Nor while a unit is carried through the shop.
+    GameQuestions::levelState = [] { return LevelState::Shop; };
+    GameQuestions::isUnitPickedUp = [] { return true; };
+    EXPECT_TRUE(stick->IsBlocked());
+}
+
+TEST_F(JoystickTest, FloatingItComesUpUnderTheFinger) {
+    stick->SetMode(JoystickMode::Floating);
+    EXPECT_FALSE(base->IsActive());
+    MoveTo({600, 700});
+    Press();
+    EXPECT_TRUE(base->IsActive());
+    const Vector3 at = base->Transform().Position();
+    EXPECT_EQ((Vector2{at.x, at.y}), (Vector2{600, 700}));
+    EXPECT_EQ(stick->InputDirection, Vector2{});
+    MoveTo({600, 760});
+    EXPECT_FLOAT_EQ(stick->InputDirection.y, 0.6f);
+    Release();
+    EXPECT_FALSE(base->IsActive());
+    EXPECT_EQ(base->Transform().TryRect()->AnchoredPosition(), Vector2{});
+}
+
+TEST_F(JoystickTest, ThingsToTapKeepTheirTouches) {
+    SceneObject& chest = world_.Create("Chest");
+    chest.SetLayer(Layers::kObstacle);
+    chest.Add<BoxCollider>();
+    const Vector2 middle{500, 500};
+    EXPECT_FALSE(stick->IsTouchOnWorldObject(middle));
+    stick->blockingLayers = {Layers::kObstacle};
+    EXPECT_TRUE(stick->IsTouchOnWorldObject(middle));
+    EXPECT_FALSE(stick->IsTouchOnWorldObject({800, 800}));
+
+    // While chunks are opened only those that can be opened count.
+    GameQuestions::levelState = [] { return LevelState::OpenChunk; };
+    EXPECT_FALSE(stick->IsTouchOnWorldObject(middle));
+    GameQuestions::isOpenableChunk = [&](const SceneObject& object) { return &object == &chest; };
+    EXPECT_TRUE(stick->IsTouchOnWorldObject(middle));
+}
+
+}  // namespace
+}  // namespace game
