@@ -1,0 +1,24 @@
+#pragma once
+
+#include "core/prelude.h"
+
+namespace engine {
+class SceneObject;
+}
+
+namespace game {
+
+struct BulletInfo;
+
+// A source of shots: a tower or the princess's weapon.
+class IShootBulletable {
+public:
+    virtual ~IShootBulletable() = default;
+
+    // The numbers of a shot that is fired now.
+    virtual BulletInfo GetBulletInfo() = 0;
+    // The object that is credited with the shot.
+    virtual SceneObject* GetSource() const = 0;
+};
+
+}  // namespace game
