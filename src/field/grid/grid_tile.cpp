@@ -14,7 +14,11 @@ REGISTER_ENUM(GridUnitType)
     .Value("Basement", GridUnitType::Basement)
     .Value("UnlockChunk", GridUnitType::UnlockChunk)
     .Value("Obstacle", GridUnitType::Obstacle);
-REGISTER_TYPE(GridTile).Field("gridUnitProperty", &GridTile::gridUnitProperty);
+REGISTER_TYPE(GridTile)
+    .Field("gridUnitProperty", &GridTile::gridUnitProperty)
+    .Field("placeMark", &GridTile::placeMark)
+    .Field("canPlaceSprite", &GridTile::canPlaceSprite)
+    .Field("cannotPlaceSprite", &GridTile::cannotPlaceSprite);
 
 void GridTile::OnCreate() {
     if (gridUnitProperty) SetGridUnit(gridUnitProperty.Get());
@@ -37,10 +41,14 @@ SpriteRenderer* GridTile::SR() const {
 
 void GridTile::SetCanPlaceColor(bool canPlace) {
     if (SR()) SR()->SetColor(canPlace ? Color{0, 1, 0, 1} : Color{1, 0, 0, 1});
+    if (!placeMark) return;
+    placeMark->SetSprite(canPlace ? canPlaceSprite : cannotPlaceSprite);
+    placeMark->SetEnabled(true);
 }
 
 void GridTile::ResetCanPlaceColor() {
     if (SR()) SR()->SetColor(Color::White());
+    if (placeMark) placeMark->SetEnabled(false);
 }
 
 }  // namespace game

@@ -5,6 +5,7 @@
 #include "field/grid/grid_unit_type.h"
 
 namespace engine {
+class Sprite;
 class SpriteRenderer;
 }
 
@@ -19,6 +20,9 @@ public:
     Ref<GridUnit> gridUnitProperty;
     // Read it freely, but write it through SetGridUnit and ResetGridUnit: enemies must hear of new walls.
     Ref<GridUnit> gridUnit;
+    // Optional. It repeats the tint above the units, which hide the tile itself.
+    Ref<SpriteRenderer> placeMark;
+    Ref<Sprite> canPlaceSprite, cannotPlaceSprite;
 
     void SetGridUnit(GridUnit* unit);
     void ResetGridUnit() { SetGridUnit(nullptr); }

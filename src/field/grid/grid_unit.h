@@ -69,7 +69,8 @@ public:
     SpriteRenderer* SR() const;
     GridCellsGroup* CellsGroup() const { return cellsGroup_.Get(); }
 
-    // Rebuilds the unturned matrix: follow it with ClampRotation on a unit that stands turned.
+    // A footprint without cell markers loads those of its shape, and one without targets follows this unit.
+    // The matrix is the unturned one afterwards: follow with ClampRotation on a unit that stands turned.
     virtual void Init();
     virtual void InitBodyRenderer();
     // The id of its tower's or gene's record.
@@ -113,6 +114,8 @@ public:
     // For a moment all units ignore the pointer: call it after moving units under it.
     static void SetGlobalSuppressClickPick();
     void ResetMouseState();
+    // The screen point by which the unit is held: a quick hand is far from it by the time the drag begins.
+    Vector3 GrabScreenPosition() const;
 
     void OnOverlayMouseEnter() override;
     void OnOverlayMouseExit() override;
