@@ -83,7 +83,7 @@ void AirwallController::OnDisable() {
 void AirwallController::EnsureInitialized() {
     if (std::exchange(isInitialized, true)) return;
     const LevelManager* level = LevelManager::TryGetExisting();
-    ApplyStateImmediately(level ? level->CurrentState() : LevelState::Shop);
+    ApplyStateImmediately(level ? level->State() : LevelState::Shop);
 }
 
 void AirwallController::ApplyStateImmediately(LevelState state) {

@@ -31,7 +31,7 @@ constexpr float PositionEpsilonSqr = 1e-7f;
 
 bool IsInCombat() {
     const LevelManager* level = LevelManager::TryGetExisting();
-    return level && level->CurrentState() == LevelState::Combat;
+    return level && level->State() == LevelState::Combat;
 }
 
 // Where the middle of a circle may be.
@@ -83,7 +83,7 @@ void EnemyAirwallSystem::OnFixedUpdate() {
     auto* walls = TryGet<AirwallController>();
     Bounds bounds;
     if (!spawner || !walls || !walls->TryGetEnemyWorldBounds(bounds)) return;
-    for (const Ref<EnemyBase>& enemy : spawner->EnemyList)
+    for (const Ref<EnemyBase>& enemy : spawner->EnemyList())
         if (LightBody2D* body = enemy && enemy->Object().IsActive() ? enemy->Rb() : nullptr)
             HoldInside(*body, body->Position(), bounds, Clock().FixedDelta());
 }

@@ -1,6 +1,6 @@
 #include "field/grid/grid_unit.h"
 
-#include "catalog/game_black_board.h"
+#include "catalog/black_board/game_black_board.h"
 #include "engine/animation/feedback_player.h"
 #include "engine/registry/register.h"
 #include "engine/render/material.h"
@@ -201,10 +201,10 @@ void GridUnit::Destroy() {
         SpawnManager* spawner = SpawnManager::TryGetExisting();
         if (auto* gene = TryGet<GeneBase>()) {
             gene->SetIsDead(true);
-            if (spawner) std::erase(spawner->GeneList, gene);
+            if (spawner) std::erase(spawner->GeneList(), gene);
         } else if (auto* tower = TryGet<TowerBase>()) {
             tower->SetIsDead(true);
-            if (spawner) std::erase(spawner->TowerList, tower);
+            if (spawner) std::erase(spawner->TowerList(), tower);
         }
     });
     batch.Run([&] { KillRuntimeTweens(); });
@@ -236,7 +236,7 @@ void GridUnit::PlayPlaceEffect() {
     if (bodyHolder && !ShouldKeepBodyRotationOnPlace()) bodyHolder->SetLocalRotation({});
     PlayFlashEffect();
     if (auto* particles = ParticleManager::TryGetExisting())
-        particles->PlayOneShot("OnTowerPlace", GetPosition().x, GetPosition().y);
+        particles->PlayOneShot("OnTowerPlace", GetPosition());
 }
 
 void GridUnit::PlayFlashEffect() {

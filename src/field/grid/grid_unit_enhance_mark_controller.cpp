@@ -1,6 +1,6 @@
 #include "field/grid/grid_unit_enhance_mark_controller.h"
 
-#include "catalog/game_black_board.h"
+#include "catalog/black_board/game_black_board.h"
 #include "combat/content/rules/link_effect_targets.h"
 #include "combat/content/towers/tower_tag_configuration.h"
 #include "combat/statuses/status_runtime_service.h"

@@ -36,7 +36,7 @@ bool IsSuppressed(const FrameClock& clock) {
 
 bool IsLevelIn(LevelState state) {
     const LevelManager* level = LevelManager::TryGetExisting();
-    return level && level->CurrentState() == state;
+    return level && level->State() == state;
 }
 
 bool IsGameplayInputEnabled() {
@@ -57,7 +57,7 @@ bool GridUnit::IsFreelyMovableDragon() const {
 
 bool GridUnit::CanMoveInCurrentPhase() const {
     const LevelManager* level = LevelManager::TryGetExisting();
-    return level && BaseRegister::CanMoveInPhase(level->CurrentState(), IsFreelyMovableDragon());
+    return level && BaseRegister::CanMoveInPhase(level->State(), IsFreelyMovableDragon());
 }
 
 bool GridUnit::CanEnterPickInputState(bool showFixedNotice) const {

@@ -1,6 +1,6 @@
 #include "field/grid/grid_unit_place_holder.h"
 
-#include "catalog/game_black_board.h"
+#include "catalog/black_board/game_black_board.h"
 #include "core/events/events_manager.h"
 #include "economy/combinable_unit.h"
 #include "economy/combination_manager.h"
@@ -193,7 +193,7 @@ void GridUnitPlaceHolder::SetAttackRangeSigner(const GridUnit* unit) {
 void GridUnitPlaceHolder::SetDragUnitSprite(const GridUnit* unit) {
     if (!dragUnitSR || !unit || !unit->SR()) return;
     dragUnitSR->SetSprite(unit->SR()->Sprite());
-    UnitDamageMaskUtility::CopyDamageMask(unit->SR(), dragUnitSR.Get());
+    UnitDamageMaskUtility::CopyDamageMask(unit->SR()->SharedMaterial(), &dragUnitSR->OwnMaterial());
 }
 
 void GridUnitPlaceHolder::SetDragBodyRendererPosition(const GridUnit& unit) {

@@ -206,7 +206,7 @@ void GridUnitPlaceHolder::HandlePlaceCoating(GridUnit* target) {
     if (result.IsSameCoating || !result.Success) return HandlePlaceFailed();
 
     if (auto* particles = ParticleManager::TryGetExisting())
-        particles->PlayOneShot("OnCoatingApply", target->GetPosition().x, target->GetPosition().y);
+        particles->PlayOneShot("OnCoatingApply", target->GetPosition());
     Announce(0, true, PlaceResult::Coating);
     if (selectedUnit && IsFieldUnit(selectedUnit.Get())) {
         Ref(GridUnitManager::Instance())->UnregisterUnitFromGridTile(selectedUnit.Get());
@@ -331,7 +331,7 @@ Routine GridUnitPlaceHolder::SetDownProduct(Ref<GridUnit> expectedUnit, Vector2 
     co_await NextFrame();
     const LevelManager* level = LevelManager::TryGetExisting();
     if (!expectedUnit || !expectedUnit->IsActiveAndEnabled() || !isSelected || selectedUnit != expectedUnit) co_return;
-    if (interactionVersion_ != expectedVersion || !level || level->CurrentState() != LevelState::Shop) co_return;
+    if (interactionVersion_ != expectedVersion || !level || level->State() != LevelState::Shop) co_return;
 
     MoveHandTo(position);
     if (!CheckAllCellsCanPlace()) {

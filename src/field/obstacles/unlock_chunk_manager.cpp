@@ -51,7 +51,7 @@ GridMapManager* TryGetReadyBoard() {
 Cells CenterSeeds(Vector2Int size) {
     Cells seeds;
     for (const int y : {(size.y - 1) / 2, size.y / 2})
-        for (const int x : {(size.x - 1) / 2, size.x / 2}) seeds.Insert({x, y});
+        for (const int x : {(size.x - 1) / 2, size.x / 2}) seeds.Add({x, y});
     return seeds;
 }
 
@@ -157,7 +157,7 @@ void UnlockChunkManager::RefreshCenterConnectedOpenPositions() {
         for (std::size_t next = 0; next < queue.size(); ++next) {
             const Vector2Int cell = queue[next];
             const GridTile* tile = board->GetTileByGridPos(cell);
-            if (!tile || !tile->IsUnlocked() || !centerConnectedOpenPositions.Insert(cell)) continue;
+            if (!tile || !tile->IsUnlocked() || !centerConnectedOpenPositions.Add(cell)) continue;
             for (const Vector2Int step : Directions) queue.push_back(cell + step);
         }
     }
@@ -166,7 +166,7 @@ void UnlockChunkManager::RefreshCenterConnectedOpenPositions() {
 Cells UnlockChunkManager::SelectOptimalEdgePositions(const Cells& frontier, const Cells& open, Vector2Int mapSize,
                                                      std::int32_t count) {
     const auto wanted = static_cast<std::size_t>(std::max(count, 0));
-    if (wanted >= frontier.Count()) return frontier;
+    if (wanted >= frontier.size()) return frontier;
     struct Scored {
         Vector2Int cell;
         float score;
@@ -178,12 +178,12 @@ Cells UnlockChunkManager::SelectOptimalEdgePositions(const Cells& frontier, cons
     std::ranges::stable_sort(scored, std::greater(), &Scored::score);
 
     Cells offer;
-    for (auto first = scored.begin(); offer.Count() < wanted;) {
+    for (auto first = scored.begin(); offer.size() < wanted;) {
         const auto last = std::find_if(first, scored.end(), [&](const Scored& s) { return first->score - s.score > kTie; });
         std::span group(first, last);
         Random::Shared().Shuffle(group);
         for (const Scored& entry : group)
-            if (offer.Count() < wanted) offer.Insert(entry.cell);
+            if (offer.size() < wanted) offer.Add(entry.cell);
         first = last;
     }
     return offer;
@@ -195,10 +195,10 @@ void UnlockChunkManager::RebuildSelectableChunks() {
     if (const GridMapManager* board = TryGetReadyBoard()) {
         for (const Vector2Int cell : centerConnectedOpenPositions)
             for (const Vector2Int step : Directions)
-                if (IsLocked(*board, cell + step)) currentInnerRing.Insert(cell + step);
-        if (centerConnectedOpenPositions.IsEmpty())
+                if (IsLocked(*board, cell + step)) currentInnerRing.Add(cell + step);
+        if (centerConnectedOpenPositions.empty())
             for (const Vector2Int seed : CenterSeeds(board->mapSize))
-                if (IsLocked(*board, seed)) currentInnerRing.Insert(seed);
+                if (IsLocked(*board, seed)) currentInnerRing.Add(seed);
         const MetaProgressRuntime* upgrades = MetaProgressRuntime::TryGetExisting();
         const std::int32_t count = upgrades ? upgrades->ResolveMaxSelectedChunks(maxSelectedChunks) : maxSelectedChunks;
         selectedInnerRing =
@@ -230,7 +230,7 @@ void UnlockChunkManager::PrepareOpenPhase(bool enableInteraction) {
     const MetaProgressRuntime* upgrades = MetaProgressRuntime::TryGetExisting();
     const std::int32_t required =
         upgrades ? upgrades->ResolveRequiredChunksToOpen(requiredChunksToOpen) : requiredChunksToOpen;
-    currentRequiredChunksToOpen = std::min(required, static_cast<std::int32_t>(selectedInnerRing.Count()));
+    currentRequiredChunksToOpen = std::min(required, static_cast<std::int32_t>(selectedInnerRing.size()));
     OnChunkProgressUpdated.Raise(0, currentRequiredChunksToOpen);
 }
 
@@ -248,7 +248,7 @@ Routine UnlockChunkManager::OpenPhaseAfter(float seconds) {
     co_await Delay(seconds);
     // The run may have moved on meanwhile, and would then be moved on a second time.
     const LevelManager* level = LevelManager::TryGetExisting();
-    if (!level || level->CurrentState() == LevelState::OpenChunk) StartOpenPhase();
+    if (!level || level->State() == LevelState::OpenChunk) StartOpenPhase();
 }
 
 // A chunk of several cells uses up more than one offered cell, so the count alone may never be reached.
@@ -280,7 +280,7 @@ Routine UnlockChunkManager::ClosePhaseAfter(float seconds) {
     if (!std::exchange(saveAfterSkippedOpenPhase, false)) co_return;
     // Saved in this phase, the run would offer the coins again when it is continued.
     const Ref<LevelManager> level = LevelManager::TryGetExisting();
-    while (level && level->CurrentState() == LevelState::OpenChunk) co_await NextFrame();
+    while (level && level->State() == LevelState::OpenChunk) co_await NextFrame();
     if (level) PersistSkippedOpenPhase();
 }
 

@@ -1,6 +1,6 @@
 #include "field/grid/input/click_manager.h"
 
-#include "catalog/buff.h"
+#include "catalog/records/buff.h"
 #include "engine/registry/register.h"
 #include "field/entities/entity_with_data.h"
 #include "field/grid/grid_unit.h"
@@ -51,8 +51,8 @@ void ClickManager::OnDisable() {
 bool ClickManager::IsUnitInteractable(const ClickableUnit* unit) const {
     const LevelManager* level = LevelManager::TryGetExisting();
     if (!unit || !level) return false;
-    return level->CurrentState() == LevelState::Combat ||
-           (level->CurrentState() == LevelState::OpenChunk && dynamic_cast<const UnlockChunkUnit*>(unit));
+    return level->State() == LevelState::Combat ||
+           (level->State() == LevelState::OpenChunk && dynamic_cast<const UnlockChunkUnit*>(unit));
 }
 
 void ClickManager::OnEnter(ClickableUnit* unit) {

@@ -38,6 +38,14 @@ bool InputHelper::TryGetActiveTouch(Touch& touch) {
     return true;
 }
 
+bool InputHelper::IsTouchInUse() {
+    return Input::Shared().IsTouchMode() || !Input::Shared().Touches().empty();
+}
+
+float InputHelper::TouchSlop(Vector2 screenSize) {
+    return 0.035f * std::min(screenSize.x, screenSize.y);
+}
+
 Vector3 InputHelper::InputPosition() {
     Touch touch;
     if (TryGetActiveTouch(touch)) return PlaceOf(touch);

@@ -50,7 +50,7 @@ constexpr float kPointRadius = 0.01f;
 
 std::optional<LevelState> CurrentLevelState() {
     const LevelManager* level = LevelManager::TryGetExisting();
-    return level ? std::optional(level->CurrentState()) : std::nullopt;
+    return level ? std::optional(level->State()) : std::nullopt;
 }
 
 template <class T>
