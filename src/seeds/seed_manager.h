@@ -7,7 +7,15 @@
 
 namespace game {
 
-enum class SeedEndReason : std::int32_t { None, Consumed, CombatEnd, ManualClear, Airwall, SceneUnload, Expired };
+enum class SeedEndReason : std::int32_t {
+    None,
+    Consumed,
+    CombatEnd,
+    ManualClear,
+    Airwall,
+    SceneUnload,
+    Expired
+};
 
 // UNBUILT: it must name one seed or fruit for as long as that lives.
 struct SeedHandle {};

@@ -46,7 +46,9 @@ private:
     void BuildVectorField();
     bool HasReachableBoundary() const;
 
-    std::size_t Index(Vector2Int cell) const { return static_cast<std::size_t>(cell.x * fieldHeight + cell.y); }
+    std::size_t Index(Vector2Int cell) const {
+        return static_cast<std::size_t>(cell.x * fieldHeight + cell.y);
+    }
     bool Contains(Vector2Int cell) const;
     bool IsWalkable(Vector2Int cell) const;
     bool IsObstacleCell(Vector2Int cell) const;

@@ -92,7 +92,8 @@ void GridCellsGroup::Init() {
         most = {std::max(most.x, place.x), std::max(most.y, place.y)};
     }
     IntMatrix cells(RoundToInt(most.x - least.x) + 1, RoundToInt(most.y - least.y) + 1);
-    for (const Vector2 place : places) cells.At(RoundToInt(place.x - least.x), RoundToInt(place.y - least.y)) = 1;
+    for (const Vector2 place : places)
+        cells.At(RoundToInt(place.x - least.x), RoundToInt(place.y - least.y)) = 1;
     Init(cells);
 }
 

@@ -72,7 +72,8 @@ Routine GridMapIntroEffect::PlayOnce() {
         for (TileVisual& tile : visuals) pendingImpacts += Animate(tile, elapsed);
         if (shakeStrength > 0 && pendingImpacts >= impactBatchSize && shakeCount < kMostJolts &&
             elapsed >= nextShakeTime) {
-            World().Module<CameraImpulses>().Emit({0, -shakeStrength}, std::max(shakeDuration, kLeastSeconds));
+            World().Module<CameraImpulses>().Emit({0, -shakeStrength},
+                                                  std::max(shakeDuration, kLeastSeconds));
             pendingImpacts = 0;
             ++shakeCount;
             nextShakeTime = elapsed + std::max(shakeDuration, kLeastJoltGap);
@@ -92,7 +93,8 @@ void GridMapIntroEffect::PrepareVisuals() {
         const float distance = Distance(board->IndexToGridPos(index++).ToFloat(), middle);
         if (!tile || !tile->Object().IsActive() || !tile->IsUnlocked()) continue;
         SpriteRenderer* source = tile->SR();
-        if (tile->OccupantType() == GridUnitType::Obstacle || !source || !source->IsEnabled() || !source->Sprite())
+        if (tile->OccupantType() == GridUnitType::Obstacle || !source || !source->IsEnabled() ||
+            !source->Sprite())
             continue;
         SceneObject& object = source->Object().AddChild("IntroVisual");
         object.SetLayer(source->Object().Layer());
@@ -110,7 +112,8 @@ void GridMapIntroEffect::PrepareVisuals() {
     for (TileVisual& tile : visuals) {
         const float wave = farthest > 0 ? tile.delay / farthest * std::max(waveDuration, 0.0f) : 0;
         tile.delay = std::max(wave + random.Range(-1.0f, 1.0f) * delayJitter, 0.0f);
-        tile.duration = std::max(dropDuration * (1 + random.Range(-1.0f, 1.0f) * motionVariation), kLeastSeconds);
+        tile.duration =
+            std::max(dropDuration * (1 + random.Range(-1.0f, 1.0f) * motionVariation), kLeastSeconds);
         tile.heightScale = 1 + random.Range(-1.0f, 1.0f) * motionVariation;
     }
     const float earliest = std::ranges::min(visuals, {}, &TileVisual::delay).delay;

@@ -48,7 +48,8 @@ void GridMapPathFinder::MarkVisited(Vector2Int position) {
 }
 
 GridUnitType GridMapPathFinder::KindAt(Vector2Int position) const {
-    return Contains(position) ? static_cast<GridUnitType>(gridMap.At(position.x, position.y)) : GridUnitType::None;
+    return Contains(position) ? static_cast<GridUnitType>(gridMap.At(position.x, position.y))
+                              : GridUnitType::None;
 }
 
 std::vector<Vector2Int> GridMapPathFinder::GetNeighbors(Vector2Int position) const {
@@ -72,7 +73,8 @@ std::vector<GridUnit*> GridMapPathFinder::FindNeighborUnits(const GridUnit* unit
     for (const Vector2Int position : path) {
         const GridTile* tile = tiles.At(position);
         GridUnit* occupant = tile ? tile->gridUnit.Get() : nullptr;
-        if (occupant && std::ranges::find(neighbors, occupant) == neighbors.end()) neighbors.push_back(occupant);
+        if (occupant && std::ranges::find(neighbors, occupant) == neighbors.end())
+            neighbors.push_back(occupant);
     }
     return neighbors;
 }
@@ -116,9 +118,11 @@ bool GridMapPathFinder::FindPathDFS(Vector2Int current, Vector2Int start, Vector
     return false;
 }
 
-bool GridMapPathFinder::CheckValueIsValidInPath(Vector2Int position, Vector2Int start, Vector2Int target) const {
+bool GridMapPathFinder::CheckValueIsValidInPath(Vector2Int position, Vector2Int start,
+                                                Vector2Int target) const {
     const GridUnitType kind = KindAt(position);
-    return position == start || kind == GridUnitType::Path || (position == target && kind == GridUnitType::Tower);
+    return position == start || kind == GridUnitType::Path ||
+           (position == target && kind == GridUnitType::Tower);
 }
 
 std::vector<Vector2Int> GridMapPathFinder::FindPropLinks(Vector2Int start) {
@@ -155,7 +159,8 @@ bool GridMapPathFinder::FindLinkDFS(Vector2Int current, Vector2Int start) {
 }
 
 bool GridMapPathFinder::CheckValueIsValidInLink(Vector2Int position, Vector2Int start) const {
-    return position == start || KindAt(position) == GridUnitType::Path || KindAt(position) == GridUnitType::Tower;
+    return position == start || KindAt(position) == GridUnitType::Path ||
+           KindAt(position) == GridUnitType::Tower;
 }
 
 }  // namespace game

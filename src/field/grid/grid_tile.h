@@ -7,7 +7,7 @@
 namespace engine {
 class Sprite;
 class SpriteRenderer;
-}
+}  // namespace engine
 
 namespace game {
 

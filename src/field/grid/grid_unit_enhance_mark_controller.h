@@ -48,7 +48,8 @@ public:
     void ClearHoveredUnit(GridUnit* unit);
 
     // The lowest rank is lit: from the top left corner down, and on round the box of the unit's cells.
-    static int GetEnhanceActivePositionPriority(Vector2Int candidate, std::span<const Vector2Int> unitPositions);
+    static int GetEnhanceActivePositionPriority(Vector2Int candidate,
+                                                std::span<const Vector2Int> unitPositions);
 
     void OnUpdate() override;
 
@@ -61,7 +62,8 @@ private:
     bool IsLitPosition(Vector2Int position, const GridUnit& target) const;
     void RefreshMarksByFootprint(const GridUnit& source, EnhanceMarkVisualKind kind);
     SpriteRenderer* GetOrCreateEnhanceMarkRenderer(Vector2Int position);
-    void ApplyEnhanceMarkRenderer(SpriteRenderer& mark, const GridTile& tile, EnhanceMarkVisualKind kind, bool isLit);
+    void ApplyEnhanceMarkRenderer(SpriteRenderer& mark, const GridTile& tile, EnhanceMarkVisualKind kind,
+                                  bool isLit);
     Sprite* SpriteFor(EnhanceMarkVisualKind kind, bool isLit) const;
     void HideAllMarks();
     void HideUnusedMarks();

@@ -40,7 +40,8 @@ public:
     // None when nothing is in the way.
     std::optional<OverlaySolution> HandleOverlapping(Tiles targetTiles) const;
     // Here the smallest units choose first, and only one that can't step aside is exchanged.
-    std::optional<OverlaySolution> HandleCombinationOverlapping(const GridUnit* newUnit, Tiles targetTiles) const;
+    std::optional<OverlaySolution> HandleCombinationOverlapping(const GridUnit* newUnit,
+                                                                Tiles targetTiles) const;
     // False when the storage box refuses a unit; what was done before stays done.
     bool TryApplyOverlaySolution(const std::optional<OverlaySolution>& solution);
 

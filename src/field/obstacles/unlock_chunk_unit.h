@@ -12,7 +12,8 @@ namespace game {
 class HoverTargetArrow;
 class UnlockChunkManager;
 
-// The cover of a locked piece of the board. When its manager offers it, it shows a marker and opens at a press.
+// The cover of a locked piece of the board. When its manager offers it, it shows a marker and opens at a
+// press.
 class UnlockChunkUnit : public ClickableUnit {
 public:
     // The markers of an offered chunk, without and with the pointer on it.
