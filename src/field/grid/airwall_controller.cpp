@@ -67,12 +67,9 @@ void AirwallController::OnCreate() {
     for (EdgeCollider* edge : Object().GetAllBelow<EdgeCollider>(true)) edge->SetEnabled(false);
 }
 
-void AirwallController::OnEnable() {
-    LevelManager::OnSwitchLevelState.Add(this, &AirwallController::HandleLevelStateChange);
-}
+void AirwallController::OnEnable() {}
 
 void AirwallController::OnDisable() {
-    LevelManager::OnSwitchLevelState.Remove(this, &AirwallController::HandleLevelStateChange);
     moveTween.Kill();
 }
 

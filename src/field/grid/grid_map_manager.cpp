@@ -167,7 +167,6 @@ void GridMapManager::AlignGridUnitsToTiles() {
 }
 
 void GridMapManager::AlignGridUnitToTiles(GridUnit& unit) {
-    if (const auto* base = unit.TryGet<BaseRegister>(); base && base->IsReplaced()) return;
     if (!unit.CellsGroup()) unit.Init();
     const GridCellsGroup* cells = unit.CellsGroup();
     if (!cells) return;
