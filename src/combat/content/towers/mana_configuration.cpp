@@ -1,5 +1,7 @@
 #include "combat/content/towers/mana_configuration.h"
 
+#include "combat/content/rules/lifesteal_stack_limit.h"
+
 namespace game {
 
 using namespace reads;
@@ -7,11 +9,10 @@ using namespace reads;
 const MechanismTable<ManaMechanicConfiguration>& ManaMechanicConfiguration::Table() {
     using C = ManaMechanicConfiguration;
     // More stacks of life steal than this count as so many.
-    constexpr int kMostLifesteal = 99999;
     static const MechanismTable<C> table(
         {.title = "mana",
          .least = 0,
-         .limits = {Limit<&C::manaThreshold>(1), Limit<&C::lifestealStack>(0, kMostLifesteal),
+         .limits = {Limit<&C::manaThreshold>(1), Limit<&C::lifestealStack>(0, LifestealStackLimit::Maximum),
                     Limit<&C::overhealUnit>(1), Limit<&C::weightUnitForAttack>(1),
                     Limit<&C::weightDuration>(1)}},
         {
