@@ -1,11 +1,8 @@
 #pragma once
 
-#include "combat/statuses/host_damage_result.h"
+#include "field/entities/damageable.h"
 
 namespace game {
-
-class IDamageable;
-struct DamageInfo;
 
 // How every source hands a hit to its target: first the target may refuse it, then it takes it. Sources that
 // give the target no say (melee attacks, thorns, decay) only commit.
