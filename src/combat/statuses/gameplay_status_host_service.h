@@ -42,8 +42,8 @@ public:
     ~GameplayStatusHostService() override;
 
     void Attach(GameplayAbilitySystemWorld& world, GameplayEntityMap& entityMap,
-                const GameplayStatusCatalog& statusCatalog, const PoisonGameplayDefinitions& poisonDefinitions,
-                FreezingService& freezing);
+                const GameplayStatusCatalog& statusCatalog,
+                const PoisonGameplayDefinitions& poisonDefinitions, FreezingService& freezing);
     // Undoes what is still in force on units; the effects themselves stay. Failures are thrown at the end.
     void Clear();
     void ForgetObject(std::int32_t objectId);

@@ -55,7 +55,8 @@ struct ArmorContributionState final : ICustomEffectState {
             if (id.empty() || armor < 0) ThrowInvalidOperation("护甲状态存档来源或数值无效。");
             const GameplaySource source(entities.ResolvePersistentId(id), ReadSavedInt(entry, "SourceTypeId"),
                                         ReadSavedInt(entry, "ProviderId"));
-            if (!source.entity.IsValid() || Find(source)) ThrowInvalidOperation("护甲状态存档来源失效或重复。");
+            if (!source.entity.IsValid() || Find(source))
+                ThrowInvalidOperation("护甲状态存档来源失效或重复。");
             Set(source, armor);
         }
     }

@@ -211,8 +211,8 @@ GameplayEffectSpec EnemyStatusContent::CreateAttackBuffSpec(const GameplaySource
     const auto level = static_cast<std::int32_t>(kind);
     if (!IsAttackBonusKind(level) || !std::isfinite(value) || !IsPositive(duration))
         ThrowArgument("敌人攻击 Buff 的贡献通道、数值或持续时间无效。");
-    GameplayEffectSpec spec =
-        MakeSpec(AttackBuff, source, duration, kind == EnemyAttackBonusKind::TotalPercent ? value * kPercent : value);
+    GameplayEffectSpec spec = MakeSpec(AttackBuff, source, duration,
+                                       kind == EnemyAttackBonusKind::TotalPercent ? value * kPercent : value);
     spec.level = level;
     return spec;
 }

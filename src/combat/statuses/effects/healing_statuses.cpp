@@ -145,7 +145,8 @@ public:
         const ActiveGameplayEffect* effect = ActiveOf(context);
         if (!effect) return;
         const std::int32_t healedStacks = effect->level;
-        const float amount = effect->magnitude * static_cast<float>(host_.GetMaximumHealth(TargetOf(context)));
+        const float amount =
+            effect->magnitude * static_cast<float>(host_.GetMaximumHealth(TargetOf(context)));
         HealRoundedUp(context, *effect, static_cast<double>(amount));
         const ActiveGameplayEffect* wound = context.target->TryGetTargetEffect(woundState_);
         if (wound && healedStacks > 0)

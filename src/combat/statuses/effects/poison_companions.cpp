@@ -173,15 +173,16 @@ private:
 
 PlaguedStatusContent::PlaguedStatusContent(GameplayCatalogSet& catalogs, IPlaguedStatusHost& host) {
     StateTag = catalogs.tags.Register("State.Debuff.Plagued");
-    Effect = Register(catalogs, {.assetId = "GameplayEffect.Debuff.Plagued",
-                                 .durationType = DurationType::Duration,
-                                 .duration = 2,
-                                 .effectTags = {StateTag},
-                                 .grantedTags = {StateTag},
-                                 .stacking = OneStack(DurationRefresh::OnSuccessfulApplicationPreserveLongest),
-                                 .logic = std::make_shared<PlaguedGameplayEffect>(host),
-                                 .customStateFactory = std::make_shared<SavedStatePool<PlaguedEffectState>>(
-                                     "Content.Status.Plagued")});
+    Effect = Register(catalogs,
+                      {.assetId = "GameplayEffect.Debuff.Plagued",
+                       .durationType = DurationType::Duration,
+                       .duration = 2,
+                       .effectTags = {StateTag},
+                       .grantedTags = {StateTag},
+                       .stacking = OneStack(DurationRefresh::OnSuccessfulApplicationPreserveLongest),
+                       .logic = std::make_shared<PlaguedGameplayEffect>(host),
+                       .customStateFactory =
+                           std::make_shared<SavedStatePool<PlaguedEffectState>>("Content.Status.Plagued")});
 }
 
 GameplayEffectSpec PlaguedStatusContent::CreateSpec(const GameplaySource& source, float duration,
