@@ -1,6 +1,6 @@
 #pragma once
 
-#include "catalog/gene_data.h"
+#include "catalog/records/gene_data.h"
 #include "field/entities/field_item.h"
 #include "field/entities/unit_persistence_binding.h"
 

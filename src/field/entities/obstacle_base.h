@@ -1,6 +1,6 @@
 #pragma once
 
-#include "catalog/obstacle_data.h"
+#include "catalog/records/obstacle_data.h"
 #include "core/vocabulary/audio_key.h"
 #include "field/entities/entity_with_data.h"
 #include "field/entities/unit_persistence_binding.h"

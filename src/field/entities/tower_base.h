@@ -1,6 +1,6 @@
 #pragma once
 
-#include "catalog/tower_data.h"
+#include "catalog/records/tower_data.h"
 #include "field/entities/field_item.h"
 #include "field/entities/shoot_bulletable.h"
 #include "field/entities/unit_persistence_binding.h"

@@ -20,6 +20,10 @@ public:
     // −1 when no finger is followed.
     static std::int32_t ActiveFingerId() { return _activeFingerId; }
     static bool TryGetActiveTouch(Touch& touch);
+    // True on a phone, and wherever a finger is down.
+    static bool IsTouchInUse();
+    // The pixels that a finger may wander on a screen of this size and still count as resting.
+    static float TouchSlop(Vector2 screenSize);
     // Buttons, sliders and the like, usable or not, and whatever can be dragged.
     static bool IsPointerOverInteractableUI(Vector2 screenPosition);
 
