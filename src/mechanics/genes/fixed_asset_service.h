@@ -4,6 +4,10 @@
 
 #include <cstdint>
 
+namespace engine {
+class SceneObject;
+}
+
 namespace game {
 
 // Items that count as coins while they stand on the field.
@@ -13,6 +17,10 @@ public:
     template <class... Dependencies>
     explicit FixedAssetService(Dependencies&&...) {}
 
+    // UNBUILT: must give the coins that the unit counts as.
+    bool TryGet(const SceneObject* /*unit*/, bool /*applyTerrain*/, std::int32_t& /*coinValue*/) const {
+        return false;
+    }
     // UNBUILT: must withdraw the item's virtual coins.
     void Remove(std::int32_t /*objectId*/) {}
     // UNBUILT: must drop everything and do nothing from then on.

@@ -1,0 +1,24 @@
+#pragma once
+
+#include "core/prelude.h"
+
+#include <string>
+
+namespace engine {
+class SceneObject;
+}
+
+namespace game {
+
+class GridUnit;
+
+// Puts coatings on units and takes them off.
+class GameplayCoatingService {
+public:
+    // UNBUILT: must give the id of the unit's coating; empty without one.
+    std::string GetExistingCoatingID(const SceneObject* /*unit*/) const { return {}; }
+    // UNBUILT: must hand the coating back to the player where a rule says so.
+    void TryRecycleCoating(GridUnit* /*unit*/, const std::string& /*coatingId*/) {}
+};
+
+}  // namespace game

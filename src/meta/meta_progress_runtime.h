@@ -1,0 +1,35 @@
+#pragma once
+
+#include "core/scene/singleton.h"
+
+namespace game {
+
+class CombinableUnit;
+class GridUnit;
+class ShopSlot;
+class StorageBoxItem;
+
+// What the upgrades bought in the camp do inside a run.
+class MetaProgressRuntime : public Singleton<MetaProgressRuntime> {
+public:
+    bool firstShopRefreshFreeAvailable = false;
+
+    // UNBUILT: must use up the free reroll and have the reroll button read its price again.
+    void OnManualShopRefresh() {}
+    // UNBUILT: must restock the slot while that upgrade has charges left.
+    void OnShopItemPurchased(ShopSlot* /*slot*/) {}
+    // UNBUILT: must raise the limit by the clearance sale.
+    std::int32_t ResolveShopDiscountLimit(std::int32_t baseLimit) const { return baseLimit; }
+    // UNBUILT: both must give the crafted unit the crafting upgrades.
+    void ApplyCombinationResult(GridUnit* /*unit*/) {}
+    void ApplyCombinationResult(StorageBoxItem* /*item*/) {}
+    // UNBUILT: must store a copy of one ingredient, by the advanced forge's chance.
+    bool TryPreserveCraftingIngredient(CombinableUnit* /*main*/, CombinableUnit* /*sub*/) { return false; }
+    // UNBUILT: must pick one of the two by the same chance.
+    StorageBoxItem* TryPreserveStorageBoxCraftingIngredient(StorageBoxItem* /*main*/,
+                                                            StorageBoxItem* /*sub*/) {
+        return nullptr;
+    }
+};
+
+}  // namespace game

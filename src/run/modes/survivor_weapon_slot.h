@@ -1,0 +1,31 @@
+#pragma once
+
+#include "core/prelude.h"
+#include "engine/scene/component.h"
+
+#include <string>
+
+namespace game {
+
+class GridUnit;
+class TowerBase;
+
+// In survivor mode the princess carries one tower as her weapon.
+class SurvivorWeaponSlot : public Component {
+public:
+    // UNBUILT: must say whether the run is played in survivor mode.
+    static bool IsSurvivorMode() { return false; }
+    // UNBUILT: must give the slot of the running scene.
+    static SurvivorWeaponSlot* Current() { return nullptr; }
+    // UNBUILT: must say whether the object is the tower in the current slot.
+    static bool IsHeld(const SceneObject* /*object*/) { return false; }
+
+    // UNBUILT: must say whether the slot takes this tower.
+    bool CanEquip(const std::string& /*id*/) const { return false; }
+    // UNBUILT: must buy or take the dragged unit into the slot.
+    bool TryEquip(GridUnit* /*unit*/) { return false; }
+    // UNBUILT: must store the tower held so far, and make this one follow the princess.
+    void Attach(TowerBase* /*tower*/) {}
+};
+
+}  // namespace game
