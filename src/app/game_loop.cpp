@@ -1,18 +1,14 @@
 #include "app/game_loop.h"
 
+#include "app/running_game.h"
 #include "catalog/black_board/game_black_board.h"
 #include "engine/audio/sound_system.h"
 #include "engine/base/log.h"
 #include "engine/base/random.h"
-#include "engine/content/content_files.h"
-#include "engine/content/scene_files.h"
-#include "engine/input/input.h"
-#include "engine/jobs/main_thread_queue.h"
 #include "engine/platform/quit_signals.h"
 #include "engine/render/draw_system.h"
 #include "engine/render/graphics_device.h"
 #include "engine/scene/process_hooks.h"
-#include "engine/scene/world.h"
 #include "engine/storage/preferences.h"
 #include "engine/window/window.h"
 
@@ -22,30 +18,17 @@
 namespace game {
 namespace {
 
-using namespace engine;
-
-// The game's scenes in the order of their build numbers. The first one stays for the whole run.
-const std::vector<std::string> kScenes{"Persistent", "MainMenu", "Camp", "Gameplay", "End"};
-// Until the menu is there, the game is this.
-constexpr const char* kFirstScene = "Demos/Shooter";
-
 constexpr double kHeadlessFrame = 1.0 / 60;
 
-std::unique_ptr<Window> OpenWindow(const StartOptions& options) {
-    // A picture needs a graphics context, a headless run alone doesn't.
-    if (options.isHeadless && options.screenshot.empty())
-        return Window::OpenNull(options.width, options.height);
-    return Window::Open(
-        {.width = options.width, .height = options.height, .isOffscreen = options.isHeadless});
+// A picture needs a graphics context, a headless run alone doesn't.
+bool NeedsPictures(const StartOptions& options) {
+    return !options.isHeadless || !options.screenshot.empty();
 }
 
-void ConnectDevices(World& world) {
-    world.AddToFrame(FramePlace::Begin, -100, [] {
-        Input::Shared().BeginFrame();
-        PumpLogNotices();
-        PumpMainThreadQueue();
-    });
-    SoundSystem::ConnectTo(world);
+std::unique_ptr<Window> OpenWindow(const StartOptions& options) {
+    if (!NeedsPictures(options)) return Window::OpenNull(options.width, options.height);
+    return Window::Open(
+        {.width = options.width, .height = options.height, .isOffscreen = options.isHeadless});
 }
 
 class FrameTimer {
@@ -61,27 +44,24 @@ private:
     std::chrono::steady_clock::time_point last_ = std::chrono::steady_clock::now();
 };
 
-bool LoadFirstScenes(World& world, const std::string& asked) {
-    ConnectSceneFiles(world);
-    world.SetSceneList(kScenes);
-    RunProcessHooks(ProcessStage::BeforeFirstScene);
-    const Subscription first = world.sceneLoaded.Subscribe([isFirst = true](Scene&) mutable {
-        if (std::exchange(isFirst, false)) RunProcessHooks(ProcessStage::AfterFirstScene);
-    });
-    if (GameContent().TryFind("Scenes/" + kScenes[0], "json")) world.LoadSceneNow(kScenes[0]);
-    Scene* scene = world.LoadSceneNow(asked.empty() ? kFirstScene : asked);
-    if (scene) world.SetActiveScene(*scene);
-    return scene != nullptr;
-}
+bool Play(Window& window, GraphicsDevice* device, const StartOptions& options) {
+    RunningGame game(window, device);
+    if (!game.Start(options.scene)) return false;
+    // The verbose log has told it already.
+    if (!options.isVerbose) std::puts(DescribeContent().c_str());
 
-void RunFrames(World& world, Window& window, const StartOptions& options) {
     FrameTimer timer;
-    for (int frame = 0; !world.WantsToQuit() && (options.frames == 0 || frame < options.frames); ++frame) {
-        window.Update(world);
+    World& world = game.World();
+    DrawSystem& drawing = world.Module<DrawSystem>();
+    for (int frame = 1; !world.WantsToQuit() && (options.frames == 0 || frame <= options.frames); ++frame) {
         if (QuitSignals::WereSent()) world.Quit();
-        world.Step(options.isHeadless ? kHeadlessFrame : timer.Next());
+        // Nobody looks at a headless run, so only the frame whose picture is written is drawn.
+        if (options.isHeadless && options.frames > 0)
+            drawing.SetDevice(frame == options.frames || world.WantsToQuit() ? device : nullptr);
+        game.Step(options.isHeadless ? kHeadlessFrame : timer.Next());
         if (!options.isHeadless) window.WaitForNextFrame();
     }
+    return options.screenshot.empty() || drawing.CaptureScreen(options.screenshot);
 }
 
 }  // namespace
@@ -93,23 +73,15 @@ int RunGame(const StartOptions& options) {
     const std::unique_ptr<Window> window = OpenWindow(options);
     const std::unique_ptr<GraphicsDevice> device =
         window->HasContext() ? GraphicsDevice::Create(*window) : nullptr;
-
+    if (NeedsPictures(options) && !device) {
+        std::fputs("The game can't be shown: there is no display that can draw it. "
+                   "With --headless it runs without one.\n", stderr);
+        return 1;
+    }
     if (!options.isHeadless) SoundSystem::Shared().SetOutput(SoundOutput::Open());
 
-    bool isFine = true;
-    // Its end tells everybody and unloads the scenes; what they still set is written after that.
-    {
-        World world;
-        world.Module<DrawSystem>().SetDevice(device.get());
-        ConnectDevices(world);
-        window->Update(world);
-        isFine = LoadFirstScenes(world, options.scene);
-        // The log has told it already.
-        if (isFine && !options.isVerbose) std::puts(DescribeContent().c_str());
-        if (isFine) RunFrames(world, *window, options);
-        if (isFine && !options.screenshot.empty())
-            isFine = world.Module<DrawSystem>().CaptureScreen(options.screenshot);
-    }
+    const bool isFine = Play(*window, device.get(), options);
+    // What the scenes set as they were unloaded is written too.
     Preferences::Shared().Flush();
     return isFine && !(options.failsOnError && LoggedErrorCount() > 0) ? 0 : 1;
 }

@@ -11,6 +11,9 @@ namespace {
 
 using namespace engine;
 
+// The largest picture that every graphics driver we run on can draw.
+constexpr int kLargestSide = 8192;
+
 struct Option {
     const char* name;
     // What follows it; null for a switch.
@@ -50,6 +53,8 @@ const std::vector<Option>& Options() {
                  ThrowArgument("--size takes two numbers such as 1280x720, not '" + v + "'.");
              o.width = Positive("--size", parts[0]);
              o.height = Positive("--size", parts[1]);
+             if (std::max(o.width, o.height) > kLargestSide)
+                 ThrowArgument("--size takes at most " + std::to_string(kLargestSide) + " pixels a side, not '" + v + "'.");
          }},
         {"--data-dir", "FOLDER", "saves, settings and logs go there",
          [](StartOptions& o, const std::string& v) { o.dataFolder = v; }},

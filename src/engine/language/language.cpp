@@ -14,6 +14,7 @@ constexpr std::string_view kFolder = "Localization";
 constexpr int kMostFallbacks = 8;
 
 Language* current = nullptr;
+std::unique_ptr<Language> shipped;
 
 std::string TextOf(const JsonValue& object, std::string_view member) {
     const JsonValue* value = object.Find(member);
@@ -55,9 +56,12 @@ Language::~Language() {
 
 Language& Language::Shared() {
     if (current) return *current;
-    static Language shipped;
-    current = &shipped;
-    return shipped;
+    shipped = std::make_unique<Language>();
+    return *shipped;
+}
+
+void Language::ResetShared() {
+    if (current == shipped.get()) shipped.reset();
 }
 
 const Locale* Language::FindLocale(std::string_view code) const {

@@ -41,6 +41,8 @@ public:
 
     // The last one that was made; without any, the game's own.
     static Language& Shared();
+    // Forgets the shipped language and its selected locale; the next Shared() reads it anew.
+    static void ResetShared();
 
     std::span<const Locale> Locales() const { return locales_; }
     const Locale* FindLocale(std::string_view code) const;

@@ -1,5 +1,6 @@
 #include "presentation/audio/audio_manager.h"
 
+#include "engine/scene/process_hooks.h"
 #include "core/logging/game_log.h"
 #include "engine/content/assets.h"
 #include "engine/registry/type_info.h"
@@ -15,11 +16,17 @@ SoundSystem& Sounds() {
     return SoundSystem::Shared();
 }
 
+std::unique_ptr<AudioManager> instance;
+const ProcessHook reset(ProcessStage::Reset, "AudioManager", [] {
+    instance.reset();
+    Sounds() = SoundSystem();
+});
+
 }  // namespace
 
 AudioManager& AudioManager::Instance() {
-    static AudioManager instance;
-    return instance;
+    if (!instance) instance = std::make_unique<AudioManager>();
+    return *instance;
 }
 
 AudioManager::AudioManager() {

@@ -1,5 +1,6 @@
 #include "save/format/save_file_policy.h"
 
+#include "engine/scene/process_hooks.h"
 #include "engine/base/error.h"
 #include "engine/base/text.h"
 #include "engine/content/assets.h"
@@ -34,6 +35,7 @@ struct LoadedProfile {
     std::int32_t schemaVersion = 0;
 };
 LoadedProfile loaded;
+const ProcessHook reset(ProcessStage::Reset, "SaveFilePolicy", SaveFilePolicy::Reset);
 
 const LoadedProfile& Loaded() {
     SaveFilePolicy::EnsureInitialized();

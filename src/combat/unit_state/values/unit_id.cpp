@@ -2,7 +2,9 @@
 
 #include "engine/base/error.h"
 #include "engine/base/guid.h"
+#include "engine/base/random.h"
 #include "engine/base/text.h"
+#include "engine/scene/process_hooks.h"
 
 #include <array>
 
@@ -19,10 +21,19 @@ int HexDigit(char c) {
     return -1;
 }
 
+std::optional<Random> seededIds;
+const ProcessHook reset(ProcessStage::Reset, "UnitId", [] { seededIds.reset(); });
+
 }  // namespace
 
 UnitId UnitId::Create() {
-    return Parse(NewGuid());
+    if (!seededIds) return Parse(NewGuid());
+    const std::uint64_t first = seededIds->Next();
+    return UnitId(first, seededIds->Next() | 1);
+}
+
+void UnitId::FollowSeed(std::uint64_t seed) {
+    seededIds.emplace(seed);
 }
 
 UnitId UnitId::Parse(std::string_view text) {

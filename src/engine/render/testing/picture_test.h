@@ -4,6 +4,7 @@
 #include "engine/render/draw_system.h"
 #include "engine/render/graphics_device.h"
 #include "engine/render/sprite.h"
+#include "engine/render/testing/test_device.h"
 #include "engine/scene/world.h"
 #include "engine/window/screen.h"
 #include "engine/window/window.h"
@@ -55,14 +56,7 @@ protected:
     Color32 PixelAfterStep(int x, int y) { return StepAndCapture().At(x, y); }
     void Save(const std::string& name) const { picture_.Save("/tmp/" + name + ".png"); }
 
-    // One context serves all tests of the program. It is never closed: the driver would be unloaded with it,
-    // and the leak checker could no longer tell the driver's memory from ours.
-    static GraphicsDevice* Device() {
-        static Window& window =
-            *Window::Open({.title = "Test", .width = 64, .height = 64, .isOffscreen = true}).release();
-        static GraphicsDevice* const device = GraphicsDevice::Create(window).release();
-        return device;
-    }
+    static GraphicsDevice* Device() { return TestDevice(); }
 
     std::vector<std::unique_ptr<Texture>> textures_;
     std::vector<std::unique_ptr<Sprite>> sprites_;

@@ -1,5 +1,7 @@
 #include "field/grid/input/input_helper.h"
 
+#include "engine/scene/process_hooks.h"
+#include "field/grid/input/gameplay_input_gate.h"
 #include "engine/scene/world.h"
 #include "engine/ui/canvas/canvases.h"
 #include "engine/ui/pointer/event_trigger.h"
@@ -103,5 +105,20 @@ void InputHelper::ReleaseTouch() {
     _activeFingerUp = true;
     _activeFingerId = -1;
 }
+
+void InputHelper::Reset() {
+    _activeFingerId = -1;
+    _activeFingerDown = _activeFingerUp = false;
+    _lastInputPosition = {};
+    _uiRaycastResults.clear();
+}
+
+namespace {
+const ProcessHook reset(ProcessStage::Reset, "Input", [] {
+    Input::Shared().Reset();
+    InputHelper::Reset();
+    GameplayInputGate::Clear();
+});
+}  // namespace
 
 }  // namespace game

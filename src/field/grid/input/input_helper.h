@@ -29,6 +29,8 @@ public:
 
     // Once a frame, by InputConfig alone.
     static void UpdateState();
+    // Forgets the finger and the last position, as at the start of the process.
+    static void Reset();
 
 private:
     static void BeginTouch();

@@ -1,0 +1,234 @@
+#include "testing/game_driver.h"
+
+#include "app/running_game.h"
+#include "combat/unit_state/values/unit_id.h"
+#include "core/language/content_variant_localization.h"
+#include "engine/base/random.h"
+#include "engine/input/input.h"
+#include "engine/render/camera.h"
+#include "engine/render/draw_system.h"
+#include "engine/render/testing/test_device.h"
+#include "engine/scene/process_hooks.h"
+#include "engine/scene/rect_transform.h"
+#include "engine/storage/preferences.h"
+#include "engine/ui/canvas/canvas.h"
+#include "engine/window/window.h"
+
+#include <filesystem>
+
+namespace game {
+namespace {
+
+// A hand takes some frames to get somewhere, and what follows it needs a few more to settle.
+constexpr int kGlideFrames = 8, kSettleFrames = 6;
+// Farther than any threshold at which a press becomes a drag.
+constexpr float kDragStartPixels = 14;
+
+Vector2 SeenBy(const Camera* camera, Vector3 position) {
+    if (!camera) ThrowInvalidOperation("There is no camera to aim through.");
+    const Vector3 pixel = camera->WorldToScreen(position);
+    return {pixel.x, pixel.y};
+}
+
+const Canvas* CanvasAbove(const SceneObject& object) {
+    for (const SceneObject* at = &object; at; at = at->Parent())
+        if (const Canvas* canvas = at->TryGet<Canvas>()) return canvas;
+    return nullptr;
+}
+
+SceneObject* FindActive(SceneObject& object, std::string_view path) {
+    if (!object.IsActive()) return nullptr;
+    if (path.ends_with(object.Name()) && ("/" + object.Path()).ends_with("/" + std::string(path))) return &object;
+    for (int child = 0; child < object.ChildCount(); ++child)
+        if (SceneObject* found = FindActive(object.Child(child), path)) return found;
+    return nullptr;
+}
+
+}  // namespace
+
+Aim::Aim(const SceneObject& object) : kind_(Kind::Object), object_(const_cast<SceneObject*>(&object)) {}
+
+Aim Aim::InWorld(Vector3 position) {
+    return {Kind::World, position};
+}
+
+Aim Aim::OnScreen(Vector2 pixel) {
+    return {Kind::Screen, {pixel.x, pixel.y, 0}};
+}
+
+Vector2 Aim::Pixel(World& world) const {
+    if (kind_ == Kind::Screen) return {place_.x, place_.y};
+    const Camera* main = world.Module<Cameras>().Main();
+    if (kind_ == Kind::World) return SeenBy(main, place_);
+    if (!object_) ThrowInvalidOperation("What the pointer aims at is gone.");
+
+    Vector3 position = object_->Transform().Position();
+    if (const RectTransform* rect = object_->Transform().TryRect()) {
+        const auto corners = rect->WorldCorners();
+        position = (corners[0] + corners[2]) * 0.5f;
+    }
+    const Canvas* canvas = CanvasAbove(*object_);
+    if (canvas && canvas->IsOverlay()) return {position.x, position.y};
+    return SeenBy(canvas && canvas->EventCamera() ? canvas->EventCamera() : main, position);
+}
+
+GameDriver::GameDriver() = default;
+
+GameDriver::~GameDriver() {
+    Quit();
+}
+
+void GameDriver::Start(const PlayOptions& options) {
+    Quit();
+    ResetStatics();
+    Random::Shared() = Random(options.seed);
+    // Units of an earlier start may come back from a save, so each start has ids of its own.
+    UnitId::FollowSeed(std::uint64_t{options.seed} << 16 | static_cast<std::uint64_t>(starts_++));
+    Preferences::Shared().SetText(ContentVariantLocalization::LanguagePrefsKey, options.language);
+    window_ = Window::OpenNull(options.width, options.height);
+    game_ = std::make_unique<RunningGame>(*window_, nullptr);
+    if (!game_->Start(options.scene)) ThrowInvalidOperation("The game doesn't start with '" + options.scene + "'.");
+    // The pointer rests in a corner, where it hovers over nothing.
+    MoveTo(Aim::OnScreen({1, 1}));
+}
+
+void GameDriver::Quit() {
+    if (!game_) return;
+    game_.reset();
+    window_.reset();
+    Preferences::Shared().Flush();
+}
+
+World& GameDriver::World() const {
+    if (!game_) ThrowInvalidOperation("The game isn't running: call Start first.");
+    return game_->World();
+}
+
+void GameDriver::Step(int frames) {
+    World();
+    for (int frame = 0; frame < frames; ++frame) game_->Step(kFrameSeconds);
+}
+
+void GameDriver::Run(double seconds) {
+    Step(static_cast<int>(std::lround(seconds / kFrameSeconds)));
+}
+
+bool GameDriver::RunUntil(FunctionRef<bool()> condition, double seconds) {
+    for (auto left = std::lround(seconds / kFrameSeconds); !condition(); --left) {
+        if (left <= 0) return false;
+        Step();
+    }
+    return true;
+}
+
+SceneObject* GameDriver::TryFind(std::string_view path) const {
+    for (const auto& scene : World().Scenes())
+        for (int root = 0; root < scene->RootCount(); ++root)
+            if (SceneObject* found = FindActive(scene->Root(root), path)) return found;
+    return path.find('/') == std::string_view::npos ? World().FindByName(path) : nullptr;
+}
+
+SceneObject& GameDriver::Find(std::string_view path) const {
+    if (SceneObject* found = TryFind(path)) return *found;
+    ThrowNotFound(path);
+}
+
+void GameDriver::ThrowNotFound(std::string_view what) {
+    ThrowInvalidOperation("The running game has no '" + std::string(what) + "'.");
+}
+
+void GameDriver::HoldKey(std::int32_t code) {
+    Input::Shared().Push(KeyInput{code, true});
+    Step();
+}
+
+void GameDriver::ReleaseKey(std::int32_t code) {
+    Input::Shared().Push(KeyInput{code, false});
+    Step();
+}
+
+void GameDriver::PressKey(std::int32_t code) {
+    HoldKey(code);
+    ReleaseKey(code);
+}
+
+void GameDriver::MoveTo(const Aim& aim) {
+    pointer_ = aim.Pixel(World());
+    Input::Shared().Push(PointerInput{pointer_});
+    Step();
+}
+
+void GameDriver::Click(const Aim& aim, std::int32_t button) {
+    MoveTo(aim);
+    PressKey(button);
+}
+
+void GameDriver::Wheel(float notches) {
+    Input::Shared().Push(WheelInput{{0, notches}});
+    Step();
+}
+
+void GameDriver::Drag(const Aim& from, const Aim& to) {
+    BeginDrag(from);
+    DragTo(to);
+    Drop();
+}
+
+void GameDriver::BeginDrag(const Aim& from) {
+    MoveTo(from);
+    HoldKey(key::kMouse0);
+    MoveTo(Aim::OnScreen(pointer_ + Vector2(0, 2)));
+    MoveTo(Aim::OnScreen(pointer_ + Vector2(0, kDragStartPixels)));
+}
+
+void GameDriver::DragTo(const Aim& to) {
+    Glide(to, [](Vector2 pixel) { Input::Shared().Push(PointerInput{pixel}); });
+}
+
+void GameDriver::Drop() {
+    ReleaseKey(key::kMouse0);
+    Step(2);
+}
+
+void GameDriver::Glide(const Aim& to, FunctionRef<void(Vector2)> move) {
+    for (int left = kGlideFrames; left > 0; --left) {
+        pointer_ += (to.Pixel(World()) - pointer_) / static_cast<float>(left);
+        move(pointer_);
+        Step();
+    }
+    Step(kSettleFrames);
+}
+
+void GameDriver::Tap(const Aim& aim) {
+    pointer_ = aim.Pixel(World());
+    for (const auto kind : {TouchInput::Kind::Begin, TouchInput::Kind::End}) {
+        Input::Shared().Push(TouchInput{1, kind, pointer_});
+        Step(2);
+    }
+}
+
+void GameDriver::Swipe(const Aim& from, const Aim& to) {
+    pointer_ = from.Pixel(World());
+    Input::Shared().Push(TouchInput{1, TouchInput::Kind::Begin, pointer_});
+    Step(2);
+    Glide(to, [](Vector2 pixel) { Input::Shared().Push(TouchInput{1, TouchInput::Kind::Move, pixel}); });
+    Input::Shared().Push(TouchInput{1, TouchInput::Kind::End, pointer_});
+    Step(3);
+}
+
+Bitmap GameDriver::Picture() {
+    DrawSystem& drawing = World().Module<DrawSystem>();
+    drawing.SetDevice(TestDevice());
+    drawing.DrawPicture();
+    Bitmap picture = drawing.Capture();
+    drawing.SetDevice(nullptr);
+    return picture;
+}
+
+void GameDriver::SavePicture(const std::string& name) {
+    const std::filesystem::path folder = "build/pictures";
+    std::filesystem::create_directories(folder);
+    Picture().Save(folder / (name + ".png"));
+}
+
+}  // namespace game

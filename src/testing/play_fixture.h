@@ -1,0 +1,31 @@
+#pragma once
+
+#include "testing/game_driver.h"
+
+#include <gtest/gtest.h>
+
+#include <map>
+
+namespace game {
+
+// A test in the real game, on an empty data folder:
+//
+//     class Shop : public PlayFixture {};
+//     TEST_F(Shop, RerollCostsACoin) {
+//         Start();
+//         ASSERT_TRUE(RunUntil([&] { return TryFind("Reroll") != nullptr; }));
+//         Click(Find("Reroll"));
+//         …
+//     }
+//
+// It fails when an error is logged, and when a task or a listener outlives the game.
+class PlayFixture : public ::testing::Test, public GameDriver {
+protected:
+    PlayFixture();
+    ~PlayFixture() override;
+
+private:
+    std::map<std::string, int> aliveBefore_;
+};
+
+}  // namespace game
