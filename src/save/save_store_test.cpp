@@ -60,7 +60,7 @@ TEST(SaveFilePolicy, EveryQuestionFailsWithoutAProfile) {
     SaveFilePolicy::Reset();
     for (int i = 0; i < 2; ++i)
         EXPECT_EQ(MessageOf([] { SaveFilePolicy::GetPath("mainsave"); }), "缺少 SaveProfile 配置。");
-    SetContentFolders({"content"});
+    SetContentFolders({"content", "build/assets"});
     ForgetLoadedAssets();
     EXPECT_NE(SaveFilePolicy::DistributionTag(), "");
 }
@@ -109,7 +109,7 @@ TEST(SaveFilePolicy, AnOlderRunIsOnlySettled) {
         EXPECT_EQ(SaveFilePolicy::Check(&header, true), Result::Success);
         EXPECT_EQ(SaveFilePolicy::Check(&header, false), Result::SettlementRequired);
     }
-    SetContentFolders({"content"});
+    SetContentFolders({"content", "build/assets"});
     ForgetLoadedAssets();
     SaveFilePolicy::Reset();
 }

@@ -20,6 +20,10 @@ namespace game {
 //
 // It fails when an error is logged, and when a task or a listener outlives the game.
 class PlayFixture : public ::testing::Test, public GameDriver {
+public:
+    // The test library has a Run of its own, which is not the one meant.
+    using GameDriver::Run;
+
 protected:
     PlayFixture();
     ~PlayFixture() override;

@@ -15,7 +15,7 @@ TEST_F(PlayedGame, ClickAndTapReachAButtonThroughThePointer) {
     Run(0.5);
     Button& button = *World().FindFirst<Button>();
     int clicks = 0;
-    const Subscription counting = button.clicked.Subscribe([&] { ++clicks; });
+    button.clicked.listeners.Add(&button, [&] { ++clicks; });
     Click(button);
     EXPECT_EQ(clicks, 1);
     Tap(button);
@@ -25,10 +25,10 @@ TEST_F(PlayedGame, ClickAndTapReachAButtonThroughThePointer) {
 TEST_F(PlayedGame, PictureHasTheAskedSizeAndShowsSomething) {
     Start({.scene = "Gallery", .width = 1024, .height = 768});
     const Bitmap picture = Picture();
-    ASSERT_EQ(picture.Width(), 1024);
-    ASSERT_EQ(picture.Height(), 768);
+    ASSERT_EQ(picture.width, 1024);
+    ASSERT_EQ(picture.height, 768);
     int changes = 0;
-    for (int x = 1; x < picture.Width(); ++x) changes += picture.At(x, 384) != picture.At(x - 1, 384);
+    for (int x = 1; x < picture.width; ++x) changes += picture.At(x, 384) != picture.At(x - 1, 384);
     EXPECT_GT(changes, 10);
 }
 

@@ -1,47 +1,52 @@
 #include "combat/ability_system/interned_text.h"
 
-#include <mutex>
-#include <unordered_set>
+#include <memory>
+#include <unordered_map>
 
 namespace game {
-namespace {
 
-struct TextHash {
-    using is_transparent = void;
-    std::size_t operator()(std::string_view text) const { return std::hash<std::string_view>{}(text); }
+struct InternedText::Table {
+    // The keys look into the texts that they lead to.
+    std::unordered_map<std::string_view, std::unique_ptr<Shared>> texts;
+
+    // It is never destroyed, as statics hold texts too.
+    static Table& Get() {
+        static Table* const table = new Table;
+        return *table;
+    }
 };
-
-// Never destroyed: texts outlive every static that may hold one.
-struct Table {
-    std::mutex mutex;
-    std::unordered_set<std::string, TextHash, std::equal_to<>> texts;
-};
-
-Table& Texts() {
-    static Table* table = new Table;
-    return *table;
-}
-
-}  // namespace
 
 InternedText::InternedText(std::string_view text) {
-    Table& table = Texts();
-    const std::lock_guard lock(table.mutex);
-    auto found = table.texts.find(text);
-    if (found == table.texts.end()) found = table.texts.emplace(text).first;
-    text_ = &*found;
+    auto& texts = Table::Get().texts;
+    auto found = texts.find(text);
+    if (found == texts.end()) {
+        auto shared = std::make_unique<Shared>(Shared{std::string(text)});
+        const std::string_view key = shared->text;
+        found = texts.emplace(key, std::move(shared)).first;
+    }
+    text_ = found->second.get();
+    ++text_->holders;
+}
+
+void InternedText::Release(Shared* text) noexcept {
+    auto& texts = Table::Get().texts;
+    texts.erase(texts.find(text->text));
+}
+
+std::size_t InternedText::Count() {
+    return Table::Get().texts.size();
 }
 
 const std::string& InternedText::Text() const {
     static const std::string empty;
-    return text_ ? *text_ : empty;
+    return text_ ? text_->text : empty;
 }
 
 std::strong_ordering InternedText::operator<=>(const InternedText& other) const {
     if (text_ == other.text_) return std::strong_ordering::equal;
     if (!text_) return std::strong_ordering::less;
     if (!other.text_) return std::strong_ordering::greater;
-    return text_->compare(*other.text_) <=> 0;
+    return text_->text.compare(other.text_->text) <=> 0;
 }
 
 }  // namespace game

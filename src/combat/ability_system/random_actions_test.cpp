@@ -3,6 +3,7 @@
 
 #include "combat/ability_system/abilities/ability_context.h"
 #include "combat/ability_system/test_world.h"
+#include "engine/base/log.h"
 #include "engine/base/hash.h"
 #include "engine/base/random.h"
 #include "engine/base/test_mode.h"
@@ -392,6 +393,8 @@ void Playground::RegisterContent() {
 }
 
 TEST(RandomActions, AllTablesAgreeAfterEachStep) {
+    // Listeners throw on purpose here, and some of that ends in the log.
+    const engine::LogCapture log;
     for (engine::RandomTest test(40); test.Next();) {
         SCOPED_TRACE(test.Run());
         Playground playground(static_cast<std::uint64_t>(test.Run()) + 1);
@@ -404,6 +407,8 @@ TEST(RandomActions, AllTablesAgreeAfterEachStep) {
 }
 
 TEST(RandomActions, SameSeedTellsTheSameStory) {
+    // Listeners throw on purpose here, and some of that ends in the log.
+    const engine::LogCapture log;
     const auto play = [](std::uint64_t seed) {
         Playground playground(seed);
         for (int i = 0; i < 500; ++i) playground.Step();

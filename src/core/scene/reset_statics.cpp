@@ -23,7 +23,7 @@ void ResetLog() {
 const ProcessHook reset(ProcessStage::Reset, "Core", [] {
     ResetLog();
     EventsManager::ClearAllEvents();
-    ContentVariant::Reset();
+    ContentVariantRuntime::Reset();
     ContentVariantTextSprites::Reset();
     Language::ResetShared();
 });

@@ -1,6 +1,5 @@
 // Materials in files: {"shader": "Sprites/Default", "values": {"_Glow": 2, "_GlowColor": [2, 1, 0, 1]}}.
 
-#include "engine/base/log.h"
 #include "engine/content/assets.h"
 #include "engine/content/content_text.h"
 #include "engine/render/material.h"
@@ -40,10 +39,7 @@ public:
         const JsonValue* shader = text.Json().Find("shader");
         std::unique_ptr<Material> material =
             shader && shader->IsText() ? Material::TryCreate(shader->AsText()) : nullptr;
-        if (!material) {
-            LogWarning(text.Place(text.Json()) + "there is no such shader, so that of sprites stands in.");
-            return Material::TryCreate(shaders::kSprite);
-        }
+        if (!material) text.Fail(shader ? *shader : text.Json(), "there is no such shader");
         const JsonValue* values = text.Json().Find("values");
         if (!values) return material;
         for (const JsonMember& member : values->Members()) {

@@ -1,6 +1,9 @@
 #include "engine/render/shader.h"
 
 namespace engine {
+
+void AddStandardShaders();
+
 namespace {
 
 std::vector<std::unique_ptr<Shader>>& AllShaders() {
@@ -8,9 +11,30 @@ std::vector<std::unique_ptr<Shader>>& AllShaders() {
     return shaders;
 }
 
+std::vector<ShaderInfo (*)()>& Waiting() {
+    static std::vector<ShaderInfo (*)()> waiting;
+    return waiting;
+}
+
+// Shaders are made on first need, not at the start of the program, where the order of files is open.
+void AddRegistered() {
+    [[maybe_unused]] static const bool isFilled = (AddStandardShaders(), true);
+    for (const auto describe : std::exchange(Waiting(), {})) Shader::Add(describe());
+}
+
 }  // namespace
 
-void AddStandardShaders();
+bool detail::AddShaderLater(ShaderInfo (*describe)()) {
+    Waiting().push_back(describe);
+    return true;
+}
+
+std::vector<Shader*> Shader::All() {
+    AddRegistered();
+    std::vector<Shader*> all;
+    for (const auto& shader : AllShaders()) all.push_back(shader.get());
+    return all;
+}
 
 Shader::Shader(ShaderInfo info) : info_(std::move(info)) {
     for (const ShaderProperty& property : info_.properties) ids_.push_back(PropertyIdOf(property.name));
@@ -19,8 +43,7 @@ Shader::Shader(ShaderInfo info) : info_(std::move(info)) {
 }
 
 Shader* Shader::Find(std::string_view name) {
-    // Here and not at the start of the program, where the order of files is open.
-    [[maybe_unused]] static const bool isFilled = (AddStandardShaders(), true);
+    AddRegistered();
     for (const auto& shader : AllShaders()) {
         const auto& aliases = shader->info_.aliases;
         if (shader->Name() == name || std::find(aliases.begin(), aliases.end(), name) != aliases.end())

@@ -44,6 +44,7 @@ public:
     static Shader* Find(std::string_view name);
     // The first one of a name stays.
     static Shader& Add(ShaderInfo info);
+    static std::vector<Shader*> All();
 
     const std::string& Name() const { return info_.name; }
     const ShaderInfo& Info() const { return info_; }
@@ -60,6 +61,23 @@ private:
     ShaderInfo info_;
     std::vector<PropertyId> ids_, switchIds_, tintIds_;
 };
+
+// A shader with all properties and effects of the sprite shader (flash, outline, damage, glow), and more of its
+// own. Its fragment calls `vec4 ShadeSprite()` for the pixel as that shader would draw it.
+ShaderInfo WithSpriteEffects(ShaderInfo info);
+
+// A shader is registered at namespace scope beside the code that uses it, and a test compiles every one:
+//
+//     REGISTER_SHADER({.name = "Custom/Ripple", .properties = {{"_Speed", 1.0f}}, .fragment = kRipple});
+#define REGISTER_SHADER(...) ENGINE_REGISTER_SHADER_AT(__LINE__, __VA_ARGS__)
+#define ENGINE_REGISTER_SHADER_AT(line, ...) ENGINE_REGISTER_SHADER_NAMED(line, __VA_ARGS__)
+#define ENGINE_REGISTER_SHADER_NAMED(line, ...)                    \
+    [[maybe_unused]] static const bool registeredShader##line =    \
+        ::engine::detail::AddShaderLater([]() -> ::engine::ShaderInfo { return __VA_ARGS__; })
+
+namespace detail {
+bool AddShaderLater(ShaderInfo (*describe)());
+}
 
 // Names of the shaders that come with the engine.
 namespace shaders {

@@ -13,7 +13,7 @@ float Noise(vec2 p) {
     f = f * f * (3.0 - 2.0 * f);
     return mix(mix(Hash(i), Hash(i + vec2(1, 0)), f.x), mix(Hash(i + vec2(0, 1)), Hash(i + vec2(1, 1)), f.x), f.y);
 }
-vec4 Shade() {
+vec4 ShadeSprite() {
     vec4 c = texture(_MainTex, vUv0.xy);
 #ifdef USE_MaskIntensity
     // Damage: scorched and cracked, from below upwards, the more the less health is left.
@@ -161,13 +161,18 @@ std::vector<ShaderProperty> InterfaceProperties() {
 
 }  // namespace
 
+ShaderInfo WithSpriteEffects(ShaderInfo info) {
+    for (ShaderProperty& property : SpriteProperties()) info.properties.push_back(std::move(property));
+    info.fragment = kSpriteFragment + info.fragment;
+    info.switches.insert(info.switches.end(), {"_BlendAmount", "_OverlayAmount", "_Outline", "_Overlay",
+                                               "_MaskIntensity", "_ShaftAmount", "_Glow", "_SoftEdges"});
+    info.tints.insert(info.tints.end(), {"_Color", "_RendererColor", "_BaseColor", "_Alpha"});
+    return info;
+}
+
 void AddStandardShaders() {
-    Shader::Add({.name = std::string(shaders::kSprite),
-                 .properties = SpriteProperties(),
-                 .fragment = kSpriteFragment,
-                 .switches = {"_BlendAmount", "_OverlayAmount", "_Outline", "_Overlay", "_MaskIntensity",
-                              "_ShaftAmount", "_Glow", "_SoftEdges"},
-                 .tints = {"_Color", "_RendererColor", "_BaseColor", "_Alpha"}});
+    Shader::Add(WithSpriteEffects(
+        {.name = std::string(shaders::kSprite), .fragment = "vec4 Shade() { return ShadeSprite(); }"}));
     Shader::Add({.name = std::string(shaders::kInterface),
                  .properties = InterfaceProperties(),
                  .fragment = kInterfaceFragment,

@@ -181,6 +181,8 @@ const ProcessHook reset(ProcessStage::Reset, "Counter", [] { ++resets; });
 
 TEST(ProcessHooks, RunByStageAndNameAndOutliveFailures) {
     LogCapture capture;
+    resets = 0;
+    stages.clear();
     ResetStatics();
     RunProcessHooks(ProcessStage::BeforeFirstScene);
     EXPECT_EQ(resets, 1);

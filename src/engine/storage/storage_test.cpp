@@ -99,6 +99,8 @@ TEST(WriteFileAtomically, AKilledWriterLeavesOneWholeVersion) {
         const pid_t writer = fork();
         ASSERT_GE(writer, 0);
         if (writer == 0) WriteForever(path, before, finished);
+        // Under the sanitizers a child takes longer to begin than the whole wait below.
+        while (finished == before) usleep(100);
         usleep(static_cast<useconds_t>(test.Source().Range(0, 6000)));
         ASSERT_EQ(kill(writer, SIGKILL), 0);
         waitpid(writer, nullptr, 0);

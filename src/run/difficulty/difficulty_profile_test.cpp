@@ -67,7 +67,7 @@ TEST(DifficultyProfile, ContentWithoutAnyIsAFault) {
     EXPECT_TRUE(log.Has(LogType::Warning,
                         "[Difficulty] 未找到 Difficulty 词条 SO 或难度 SO，请先执行 DifficultyData 导表。"));
     EXPECT_EQ(DifficultyProfile::LoadRuntimeProfile(), nullptr);
-    SetContentFolders({"content"});
+    SetContentFolders({"content", "build/assets"});
     ForgetLoadedAssets();
 }
 
@@ -94,7 +94,7 @@ TEST(DifficultyProfile, ContentThatARunWouldRefuseIsAFault) {
                             "SO/Difficulty: tier 2: New_Enemy wants four values for each rule",
                             "SO/Difficulty: tier 3: \"0.5\" in wave 1: "
                             "公式必须写成 y=表达式，x 表示从 1 开始的波次。"));
-    SetContentFolders({"content"});
+    SetContentFolders({"content", "build/assets"});
     ForgetLoadedAssets();
 }
 

@@ -89,6 +89,9 @@ AbilityActivationResult AbilitySystemComponent::ActivateAbilityCore(
     if (definition.ReactivationPolicy() == GameplayAbilityReactivationPolicy::CancelPrevious)
         CancelExecutionsForAbility(ability, AbilityEndReason::Cancelled);
     if (const auto refusal = CommitAbility(definition, context.spec, cooldownSeconds)) return {*refusal};
+    // A listener of the cost may have taken the ability away, or its owner.
+    if (!isOperational_) return {Status::OwnerInactive};
+    if (!abilities_.TryGet(ability)) return {Status::InvalidHandle};
     if (definition.ExecutionPolicy() == GameplayAbilityExecutionPolicy::Instant)
         return ExecuteInstantAbility(context, definition);
     return StartExecution(ability, context.spec, definition);

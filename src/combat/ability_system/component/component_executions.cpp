@@ -75,11 +75,16 @@ void AbilitySystemComponent::QueueAbilityEvent(GameplayEventType type, AbilityHa
 }
 
 void AbilitySystemComponent::AddExecutionTag(AbilityExecutionScope& scope, GameplayTagId tag) {
-    tags_.AddTag(tag);
+    // A tag whose listeners fail is counted all the same, so it must be taken back with the others.
+    FirstFailure failure;
+    const std::int32_t before = tags_.ReadDebugCounts(tag).explicitCount;
+    failure.Run([&] { tags_.AddTag(tag); });
+    if (failure.Any() && tags_.ReadDebugCounts(tag).explicitCount <= before) failure.ThrowIfAny();
     if (scope.IsActive())
         scope.TrackTemporaryTag(tag);
     else  // left over from an execution that has ended
-        tags_.RemoveTag(tag);
+        failure.Run([&] { tags_.RemoveTag(tag); });
+    failure.ThrowIfAny();
 }
 
 AbilityActivationResult AbilitySystemComponent::ExecuteInstantAbility(

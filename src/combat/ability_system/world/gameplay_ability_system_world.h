@@ -81,6 +81,7 @@ public:
     // Effects.
     EffectApplyResult ApplyEffect(EntityHandle target, const GameplayEffectSpec& spec);
     void ApplyEffects(EntityHandle target, std::span<const GameplayEffectSpec> specs, std::int32_t count);
+    // While the world is busy the specs are queued with the resolver, which must then outlive the queue.
     void ApplyEffects(EntityHandle target, std::span<const GameplayEffectSpec> specs, std::int32_t count,
                       IGameplayEffectSpecResolver* resolver);
     void ApplyEffects(EntityHandle target, std::span<const GameplayEffectSpec> specs, std::int32_t count,

@@ -5,6 +5,7 @@
 #include "combat/ability_system/world/effect_restoration.h"
 #include "combat/ability_system/world/gameplay_ability_system_world.h"
 #include "engine/base/error.h"
+#include "engine/base/scratch_list.h"
 
 namespace game {
 namespace {
@@ -42,8 +43,11 @@ void GameplayAbilitySystemWorld::ApplyEffects(EntityHandle target, std::span<con
             commandBuffer_.Enqueue(commands::ApplyEffect{target, spec});
         return;
     }
+    // Hooks may grow the list that the caller's span looks into.
+    const engine::ScratchList<GameplayEffectSpec> copy;
+    copy->assign(specs.begin(), specs.end());
     RunOperation([&] {
-        for (const GameplayEffectSpec& spec : specs) ApplyEffectImmediate(target, spec);
+        for (const GameplayEffectSpec& spec : copy) ApplyEffectImmediate(target, spec);
     });
 }
 
@@ -64,8 +68,10 @@ void GameplayAbilitySystemWorld::ApplyEffects(EntityHandle target, std::span<con
             commandBuffer_.Enqueue(commands::ResolveAndApplyEffect{target, spec, context, resolver});
         return;
     }
+    const engine::ScratchList<GameplayEffectSpec> copy;
+    copy->assign(specs.begin(), specs.end());
     RunOperation([&] {
-        for (const GameplayEffectSpec& spec : specs) ResolveAndApplyEffect(target, spec, context, *resolver);
+        for (const GameplayEffectSpec& spec : copy) ResolveAndApplyEffect(target, spec, context, *resolver);
     });
 }
 

@@ -8,6 +8,7 @@
 #include "field/physics2d/world/spatial_grid.h"
 
 #include <algorithm>
+#include <bit>
 #include <chrono>
 #include <numeric>
 
@@ -66,7 +67,7 @@ void CollisionPipeline::Reset(const ColliderRegistry& registry, std::uint32_t fl
     manifolds_.clear();
     rawResults_.clear();
     bodyContacts_.Clear();
-    counters_ = {};
+    counters_ = {.CandidateBufferCapacity = counters_.CandidateBufferCapacity};
     if (flags & DebugState)
         for (std::int32_t index = 0; index < registry.ComponentCount(); ++index)
             if (ColliderSource* collider = registry.GetCollider(index)) collider->ClearDebugCollisionState();
@@ -109,14 +110,15 @@ void CollisionPipeline::FindHits(const Search& search) {
     for (const Piece& piece : std::span(pieces_).first(pieceCount))
         counters_.BroadPhaseCandidateCount += piece.candidates;
     for (const Half half : {kMoving, kStatic}) {
-        const std::size_t capacity = hits_[half].capacity();
         ReserveByDoubling(hits_[half], search.sources.size());
         for (const Piece& piece : std::span(pieces_).first(pieceCount))
             hits_[half].insert(hits_[half].end(), piece.hits[half].begin(), piece.hits[half].end());
-        if (hits_[half].capacity() != capacity) ++counters_.CandidateBufferGrowthCount;
     }
-    counters_.CandidateBufferCapacity =
-        static_cast<std::int32_t>(hits_[kMoving].capacity() + hits_[kStatic].capacity());
+    // The room that is told grows by powers of two of the hits, and never shrinks.
+    const auto hits = static_cast<std::int32_t>(hits_[kMoving].size() + hits_[kStatic].size());
+    if (hits <= counters_.CandidateBufferCapacity) return;
+    counters_.CandidateBufferCapacity = static_cast<std::int32_t>(std::bit_ceil(static_cast<std::uint32_t>(hits)));
+    ++counters_.CandidateBufferGrowthCount;
 }
 
 void CollisionPipeline::SearchPiece(const Search& search, std::size_t begin, std::size_t stop, Piece& piece) {

@@ -90,6 +90,20 @@ TEST(CollisionPipeline, TellsHowCrowdedTheCellsAre) {
     EXPECT_EQ(run.BroadPhaseCandidateCount, 0) << "triggers push no bodies, and nobody listens";
 }
 
+TEST(CollisionPipeline, ItsRoomGrowsByPowersOfTwoAndOutlastsAnEmptyRun) {
+    PlainScene scene;
+    std::vector<PlainCollider*> circles;
+    for (int i = 0; i < 70; ++i) {
+        circles.push_back(&scene.AddCircle({0.5f, 0.5f}, 0.01f));
+        circles.back()->isStatic = i >= 40;
+        scene.AddBody(*circles.back());
+    }
+    scene.RegisterAll();
+    scene.Step();
+    EXPECT_EQ(scene.world.Pipeline().LastRun().NarrowPhaseHitCount, 1980);
+    EXPECT_EQ(scene.world.Pipeline().LastRun().CandidateBufferCapacity, 2048);
+}
+
 TEST(CollisionPipeline, TheDeepestContactOfTwoBodiesCounts) {
     const auto contact = [](std::uint64_t key, float depth) {
         LightBodyCollisionResult result;
