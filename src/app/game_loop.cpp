@@ -74,8 +74,10 @@ int RunGame(const StartOptions& options) {
     const std::unique_ptr<GraphicsDevice> device =
         window->HasContext() ? GraphicsDevice::Create(*window) : nullptr;
     if (NeedsPictures(options) && !device) {
-        std::fputs("The game can't be shown: there is no display that can draw it. "
-                   "With --headless it runs without one.\n", stderr);
+        std::fputs(
+            "The game can't be shown: there is no display that can draw it. "
+            "With --headless it runs without one.\n",
+            stderr);
         return 1;
     }
     if (!options.isHeadless) SoundSystem::Shared().SetOutput(SoundOutput::Open());

@@ -54,7 +54,8 @@ const std::vector<Option>& Options() {
              o.width = Positive("--size", parts[0]);
              o.height = Positive("--size", parts[1]);
              if (std::max(o.width, o.height) > kLargestSide)
-                 ThrowArgument("--size takes at most " + std::to_string(kLargestSide) + " pixels a side, not '" + v + "'.");
+                 ThrowArgument("--size takes at most " + std::to_string(kLargestSide) +
+                               " pixels a side, not '" + v + "'.");
          }},
         {"--data-dir", "FOLDER", "saves, settings and logs go there",
          [](StartOptions& o, const std::string& v) { o.dataFolder = v; }},

@@ -38,7 +38,8 @@ const Canvas* CanvasAbove(const SceneObject& object) {
 
 SceneObject* FindActive(SceneObject& object, std::string_view path) {
     if (!object.IsActive()) return nullptr;
-    if (path.ends_with(object.Name()) && ("/" + object.Path()).ends_with("/" + std::string(path))) return &object;
+    if (path.ends_with(object.Name()) && ("/" + object.Path()).ends_with("/" + std::string(path)))
+        return &object;
     for (int child = 0; child < object.ChildCount(); ++child)
         if (SceneObject* found = FindActive(object.Child(child), path)) return found;
     return nullptr;
@@ -87,7 +88,8 @@ void GameDriver::Start(const PlayOptions& options) {
     Preferences::Shared().SetText(ContentVariantLocalization::LanguagePrefsKey, options.language);
     window_ = Window::OpenNull(options.width, options.height);
     game_ = std::make_unique<RunningGame>(*window_, nullptr);
-    if (!game_->Start(options.scene)) ThrowInvalidOperation("The game doesn't start with '" + options.scene + "'.");
+    if (!game_->Start(options.scene))
+        ThrowInvalidOperation("The game doesn't start with '" + options.scene + "'.");
     // The pointer rests in a corner, where it hovers over nothing.
     MoveTo(Aim::OnScreen({1, 1}));
 }

@@ -13,12 +13,12 @@ const asked = words.filter((word) => !word.startsWith('--'));
 const toNanoseconds = { ns: 1, us: 1e3, 'µs': 1e3, ms: 1e6, s: 1e9 };
 
 function build(target) {
-    const result = spawnSync('tools/setup/build', ['release', ...target], { stdio: 'inherit' });
+    const result = spawnSync('tools/setup/build', ['bench', ...target], { stdio: 'inherit' });
     if (result.status !== 0) process.exit(1);
 }
 
 function allPrograms() {
-    const list = execFileSync('ninja', ['-C', 'build/release', '-t', 'targets', 'all'], { maxBuffer: 1 << 28 }).toString();
+    const list = execFileSync('ninja', ['-C', 'build/bench', '-t', 'targets', 'all'], { maxBuffer: 1 << 28 }).toString();
     return [...new Set([...list.matchAll(/^(bench_\w+):/gm)].map((match) => match[1]))].sort();
 }
 
@@ -55,7 +55,7 @@ function readAims() {
 }
 
 function measure(program) {
-    const run = spawnSync(`build/release/${program}`, ['--benchmark_format=json', '--benchmark_repetitions=5',
+    const run = spawnSync(`build/bench/${program}`, ['--benchmark_format=json', '--benchmark_repetitions=5',
         '--benchmark_min_time=0.1', '--benchmark_enable_random_interleaving=true'], { maxBuffer: 1 << 28 });
     if (run.status !== 0) {
         console.error(`${program} failed.\n${run.stderr}`);
@@ -98,7 +98,7 @@ function isMet(rule, value, peer) {
 
 tryConfigure();
 function tryConfigure() {
-    const result = spawnSync('tools/setup/build', ['release', 'precompiled'], { stdio: 'inherit' });
+    const result = spawnSync('tools/setup/build', ['bench', 'precompiled_standard'], { stdio: 'inherit' });
     if (result.status !== 0) process.exit(1);
 }
 const programs = chosenPrograms(allPrograms());

@@ -1,9 +1,9 @@
 // Finds types that two headers define under one name in one namespace. The compiler can't see it, the linker joins
 // their functions without a word, and the game then runs the wrong ones.
 import { execFileSync } from 'node:child_process';
-import { readFileSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 
-const files = execFileSync('git', ['ls-files', '-co', '--exclude-standard', 'src/*.h']).toString().trim().split('\n');
+const files = execFileSync('git', ['ls-files', '-co', '--exclude-standard', 'src/*.h']).toString().trim().split('\n').filter(existsSync);
 const places = new Map();
 for (const file of files) {
     const open = [];

@@ -4,6 +4,7 @@ import { existsSync, mkdirSync, readFileSync, readdirSync, renameSync, rmSync, w
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { parseArgs } from 'node:util';
+import { parseJson } from '../lib/json.mjs';
 import { renderMusic } from './lib/music.mjs';
 import { renderSound } from './lib/sound.mjs';
 import { encodeWave } from './lib/wave.mjs';
@@ -24,7 +25,7 @@ function readOptions() {
 function readRecipes(dir) {
   const recipes = new Map();
   for (const file of readdirSync(dir).filter((name) => name.endsWith('.json')).sort()) {
-    for (const [name, recipe] of Object.entries(JSON.parse(readFileSync(join(dir, file), 'utf8')))) {
+    for (const [name, recipe] of Object.entries(parseJson(join(dir, file), readFileSync(join(dir, file), 'utf8')))) {
       if (recipes.has(name)) throw new Error(`${file}: there are two sounds '${name}'`);
       recipes.set(name, { file, recipe });
     }

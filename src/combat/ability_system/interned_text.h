@@ -8,9 +8,9 @@
 
 namespace game {
 
-// A text that is a key: a content id, a source's stable id. Equal texts share one copy, so that comparing costs
-// no more than a pointer; the copy goes with its last holder, since every unit brings keys of its own. The
-// default value is "none", which is not the empty text. Main thread only.
+// A text that is a key: a content id, a source's stable id. Equal texts share one copy, so that comparing
+// costs no more than a pointer; the copy goes with its last holder, since every unit brings keys of its own.
+// The default value is "none", which is not the empty text. Main thread only.
 class InternedText {
 public:
     constexpr InternedText() = default;

@@ -3,8 +3,8 @@
 
 #include "combat/ability_system/abilities/ability_context.h"
 #include "combat/ability_system/test_world.h"
-#include "engine/base/log.h"
 #include "engine/base/hash.h"
+#include "engine/base/log.h"
 #include "engine/base/random.h"
 #include "engine/base/test_mode.h"
 

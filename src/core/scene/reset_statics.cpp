@@ -3,7 +3,6 @@
 #include "core/events/events_manager.h"
 #include "core/logging/game_log.h"
 #include "core/variants/content_variant.h"
-#include "core/variants/content_variant_text.h"
 #include "engine/language/language.h"
 #include "engine/scene/process_hooks.h"
 
@@ -24,7 +23,6 @@ const ProcessHook reset(ProcessStage::Reset, "Core", [] {
     ResetLog();
     EventsManager::ClearAllEvents();
     ContentVariantRuntime::Reset();
-    ContentVariantTextSprites::Reset();
     Language::ResetShared();
 });
 

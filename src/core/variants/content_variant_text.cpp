@@ -4,6 +4,7 @@
 #include "engine/base/text.h"
 #include "engine/content/assets.h"
 #include "engine/registry/register.h"
+#include "engine/scene/process_hooks.h"
 #include "engine/ui/text/label.h"
 
 #include <optional>
@@ -27,6 +28,10 @@ struct Aliases {
 };
 std::optional<Aliases> aliases;
 int session = 0;
+const ProcessHook reset(ProcessStage::Reset, "ContentVariantTextSprites", [] {
+    ContentVariantTextSprites::Reset();
+    session = 0;
+});
 
 void Read() {
     aliases.emplace();

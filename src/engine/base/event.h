@@ -210,7 +210,7 @@ private:
     template <class F>
     static detail::Listener Erased(detail::ListenerKey key, Life life, F function,
                                    const std::type_info& type) {
-        R (*const call)
+        R(*const call)
         (void*, Args&&...) = [](void* target, Args&&... args) -> R {
             if constexpr (std::is_void_v<R>)
                 (*static_cast<F*>(target))(std::forward<Args>(args)...);

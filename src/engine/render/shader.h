@@ -62,8 +62,8 @@ private:
     std::vector<PropertyId> ids_, switchIds_, tintIds_;
 };
 
-// A shader with all properties and effects of the sprite shader (flash, outline, damage, glow), and more of its
-// own. Its fragment calls `vec4 ShadeSprite()` for the pixel as that shader would draw it.
+// A shader with all properties and effects of the sprite shader (flash, outline, damage, glow), and more of
+// its own. Its fragment calls `vec4 ShadeSprite()` for the pixel as that shader would draw it.
 ShaderInfo WithSpriteEffects(ShaderInfo info);
 
 // A shader is registered at namespace scope beside the code that uses it, and a test compiles every one:
@@ -71,8 +71,8 @@ ShaderInfo WithSpriteEffects(ShaderInfo info);
 //     REGISTER_SHADER({.name = "Custom/Ripple", .properties = {{"_Speed", 1.0f}}, .fragment = kRipple});
 #define REGISTER_SHADER(...) ENGINE_REGISTER_SHADER_AT(__LINE__, __VA_ARGS__)
 #define ENGINE_REGISTER_SHADER_AT(line, ...) ENGINE_REGISTER_SHADER_NAMED(line, __VA_ARGS__)
-#define ENGINE_REGISTER_SHADER_NAMED(line, ...)                    \
-    [[maybe_unused]] static const bool registeredShader##line =    \
+#define ENGINE_REGISTER_SHADER_NAMED(line, ...)                 \
+    [[maybe_unused]] static const bool registeredShader##line = \
         ::engine::detail::AddShaderLater([]() -> ::engine::ShaderInfo { return __VA_ARGS__; })
 
 namespace detail {

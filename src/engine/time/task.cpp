@@ -15,7 +15,8 @@ std::string FunctionName(const char* signature) {
     std::string name = signature;
     // Compilers differ in what they call a namespace without a name.
     constexpr std::string_view kUnnamed = "(anonymous namespace)";
-    for (std::size_t at; (at = name.find(kUnnamed)) != name.npos;) name.replace(at, kUnnamed.size(), "{anonymous}");
+    for (std::size_t at; (at = name.find(kUnnamed)) != name.npos;)
+        name.replace(at, kUnnamed.size(), "{anonymous}");
     name = name.substr(0, name.find('('));
     const std::size_t space = name.rfind(' ');
     return space == name.npos ? name : name.substr(space + 1);

@@ -1,9 +1,9 @@
 #include "presentation/audio/audio_manager.h"
 
-#include "engine/scene/process_hooks.h"
 #include "core/logging/game_log.h"
 #include "engine/content/assets.h"
 #include "engine/registry/type_info.h"
+#include "engine/scene/process_hooks.h"
 #include "presentation/audio/audio_event_database.h"
 
 namespace game::Audio {

@@ -1,10 +1,10 @@
 #include "save/format/save_file_policy.h"
 
-#include "engine/scene/process_hooks.h"
 #include "engine/base/error.h"
 #include "engine/base/text.h"
 #include "engine/content/assets.h"
 #include "engine/registry/register.h"
+#include "engine/scene/process_hooks.h"
 #include "engine/storage/persistent_directory.h"
 #include "save/format/save_profile.h"
 

@@ -1,6 +1,7 @@
 // Reads content/Art/*.json and refuses what a painter couldn't draw, naming file, line and entry.
 import { readFileSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
+import { parseJson } from '../../lib/json.mjs';
 import { draw } from './draw.mjs';
 import { readParts } from './icons.mjs';
 
@@ -67,13 +68,9 @@ function lineOf(text, name) {
 }
 
 function parse(file, text) {
-  try {
-    const content = JSON.parse(text);
-    if (!Array.isArray(content.pictures)) throw new Error('needs a list "pictures"');
-    return content;
-  } catch (error) {
-    throw new Error(`${file}: ${error.message}`);
-  }
+  const content = parseJson(file, text);
+  if (!Array.isArray(content.pictures)) throw new Error(`${file}: needs a list "pictures"`);
+  return content;
 }
 
 // All pictures of all files, drawn as SVG. Every wrong entry is told, not only the first.

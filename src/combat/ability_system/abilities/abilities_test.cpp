@@ -160,6 +160,30 @@ TEST_F(Abilities, NothingActivatesWhileThePriceIsPaid) {
     EXPECT_EQ(inner, Status::AlreadyRunning);
 }
 
+TEST_F(Abilities, OneThatItsOwnCostTakesAwayDoesNotStart) {
+    auto builder = Builder();
+    builder.costs = {{test.power, 5.0f}};
+    const AbilityRuntimeId id = test.Register(builder);
+    Start();
+    const AbilityHandle ability = Grant(id);
+    unit->Attributes().SetBaseValue(test.power, 5);
+    const auto subscription =
+        unit->Attributes().changed.Subscribe([&](const auto&) { unit->RemoveAbilityInternal(ability); });
+    EXPECT_EQ(unit->ActivateAbility(ability).status, Status::InvalidHandle);
+    EXPECT_EQ(TakeEvents(), "");
+}
+
+TEST_F(Abilities, AnExecutionTagWhoseListenerFailsIsTakenBack) {
+    const AbilityRuntimeId id = test.Register(Builder());
+    Start();
+    const AbilityHandle ability = Grant(id);
+    const auto subscription = unit->Tags().changed.Subscribe([&](const auto&) {
+        if (unit->Tags().HasTag(busy)) engine::ThrowInvalidOperation("listener");
+    });
+    EXPECT_THROW(unit->ActivateAbility(ability), engine::Error);
+    EXPECT_FALSE(unit->Tags().HasTag(busy));
+}
+
 TEST_F(Abilities, InstantOnesHoldTheirTagsOnlyWhileTheyRun) {
     const AbilityRuntimeId id = test.Register(Builder(Policy::Instant));
     Start();

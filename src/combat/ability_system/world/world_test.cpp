@@ -42,6 +42,13 @@ struct TestCommand final : IGameplayRecyclableStateCommand {
     GameplayStateCommandPtr Lend() { return GameplayStateCommandPtr(this); }
 };
 
+TEST_F(World, AHookMayGrowTheListThatIsBeingApplied) {
+    std::vector<GameplayEffectSpec> specs{Spec(), Spec(), Spec()};
+    logic->on["added"] = [&](const auto&) { specs = std::vector<GameplayEffectSpec>(specs.size() * 2); };
+    world->ApplyEffects(unit->Owner(), specs, 3);
+    EXPECT_EQ(unit->ActiveEffectCount(), 3);
+}
+
 TEST_F(World, ChangesFromInsideAHookWaitTheirTurn) {
     EffectApplyResult inner;
     int depth = 0;

@@ -252,6 +252,19 @@ TEST(UnitStateService, ResetsACounterOnEveryUnitThatHasIt) {
     EXPECT_EQ(plain->Version(), 0);
 }
 
+TEST(UnitStateService, UnitsThatComeAndGoLeaveNoKeysBehind) {
+    TestUnits test;
+    const auto liveAndDie = [&] {
+        const UnitStatePtr unit = test.AddUnit();
+        unit->SetSource(TestUnits::Source(*unit, {}));
+        test.units->Remove(unit->Id());
+    };
+    for (int i = 0; i < 10; ++i) liveAndDie();
+    const std::size_t held = InternedText::Count();
+    for (int i = 0; i < (LongTests() ? 100'000 : 500); ++i) liveAndDie();
+    EXPECT_EQ(InternedText::Count(), held);
+}
+
 TEST(UnitStateService, EndsWithAllItsUnits) {
     TestUnits test;
     const UnitStatePtr unit = test.AddUnit();

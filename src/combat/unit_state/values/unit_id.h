@@ -19,7 +19,8 @@ public:
     constexpr UnitId(std::uint64_t first, std::uint64_t last) : first_(first), last_(last) {}
 
     static UnitId Create();
-    // From now on new ids come from this seed. Some rules go in the order of ids, so a test needs it to repeat.
+    // From now on new ids come from this seed. Some rules go in the order of ids, so a test needs it to
+    // repeat.
     static void FollowSeed(std::uint64_t seed);
     // 32 hexadecimal digits, with white space around them at most; never all zero. Anything else is a format
     // error.

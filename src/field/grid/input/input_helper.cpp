@@ -1,12 +1,12 @@
 #include "field/grid/input/input_helper.h"
 
 #include "engine/scene/process_hooks.h"
-#include "field/grid/input/gameplay_input_gate.h"
 #include "engine/scene/world.h"
 #include "engine/ui/canvas/canvases.h"
 #include "engine/ui/pointer/event_trigger.h"
 #include "engine/ui/pointer/pointer_events.h"
 #include "engine/ui/widgets/selectable.h"
+#include "field/grid/input/gameplay_input_gate.h"
 
 #include <algorithm>
 

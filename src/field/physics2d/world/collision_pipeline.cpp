@@ -117,7 +117,8 @@ void CollisionPipeline::FindHits(const Search& search) {
     // The room that is told grows by powers of two of the hits, and never shrinks.
     const auto hits = static_cast<std::int32_t>(hits_[kMoving].size() + hits_[kStatic].size());
     if (hits <= counters_.CandidateBufferCapacity) return;
-    counters_.CandidateBufferCapacity = static_cast<std::int32_t>(std::bit_ceil(static_cast<std::uint32_t>(hits)));
+    counters_.CandidateBufferCapacity =
+        static_cast<std::int32_t>(std::bit_ceil(static_cast<std::uint32_t>(hits)));
     ++counters_.CandidateBufferGrowthCount;
 }
 

@@ -90,7 +90,7 @@ TEST(CollisionPipeline, TellsHowCrowdedTheCellsAre) {
     EXPECT_EQ(run.BroadPhaseCandidateCount, 0) << "triggers push no bodies, and nobody listens";
 }
 
-TEST(CollisionPipeline, ItsRoomGrowsByPowersOfTwoAndOutlastsAnEmptyRun) {
+TEST(CollisionPipeline, ItsRoomGrowsByPowersOfTwoOfTheHits) {
     PlainScene scene;
     std::vector<PlainCollider*> circles;
     for (int i = 0; i < 70; ++i) {
