@@ -198,7 +198,7 @@ UnitState::SourceChanges UnitState::CheckSourceChanges(std::vector<UnitAttribute
         if (update->SavePolicy() == AttributeSourceSavePolicy::Definition || !isNew(update->StableId()))
             ThrowArgument("来源批次包含定义来源或重复更新。");
     }
-    for (const InternedText removal : removals) {
+    for (const InternedText& removal : removals) {
         const UnitAttributeSourcePtr source = TryGetSource(removal);
         const bool isDefinition = source && source->SavePolicy() == AttributeSourceSavePolicy::Definition;
         if (removal.Text().empty() || !isNew(removal) || isDefinition)
@@ -221,18 +221,18 @@ void UnitState::CommitSourceChanges(const SourceChanges& changes) {
         ValidateSource(update, context_);
         previous.push_back({update->StableId(), TryGetSource(update->StableId())});
     }
-    for (const InternedText removal : changes.removals) previous.push_back({removal, TryGetSource(removal)});
+    for (const InternedText& removal : changes.removals) previous.push_back({removal, TryGetSource(removal)});
 
     Commit([&] {
         try {
-            for (const InternedText removal : changes.removals) RemoveMaterialized(removal);
+            for (const InternedText& removal : changes.removals) RemoveMaterialized(removal);
             for (const UnitAttributeSourcePtr& update : changes.updates)
                 Materialize(*update, context_, inCombat_);
         } catch (...) {
             for (const Previous& entry : previous) RestoreMaterialized(entry.key, entry.source);
             throw;
         }
-        for (const InternedText removal : changes.removals) workspace_->sources.Remove(removal);
+        for (const InternedText& removal : changes.removals) workspace_->sources.Remove(removal);
         for (const UnitAttributeSourcePtr& update : changes.updates)
             workspace_->sources.Set(update->StableId(), update);
         ClampHealthToMaximum();
