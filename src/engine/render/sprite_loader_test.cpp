@@ -68,13 +68,11 @@ TEST_F(SpriteFiles, AreFoundByNameAndShownByTemplates) {
     EXPECT_EQ(log.Entries().size(), 1u);
 }
 
-TEST_F(SpriteFiles, AMaterialWithoutItsShaderIsDrawnLikeASprite) {
+TEST_F(SpriteFiles, AMaterialWithAnUnknownShaderIsAContentFault) {
     LogCapture log;
-    const Ref<Material> material = Load<Material>("Materials/M_Lost");
-    ASSERT_TRUE(material);
-    EXPECT_EQ(material->ShaderName(), "Sprites/Default");
-    Load<Material>("Materials/M_Lost");
-    EXPECT_EQ(log.Entries().size(), 1u);
+    EXPECT_FALSE(Load<Material>("Materials/M_Lost"));
+    ASSERT_EQ(log.Entries().size(), 1u);
+    EXPECT_NE(log.Entries()[0].message.find("there is no such shader"), std::string::npos);
 }
 
 }  // namespace

@@ -87,7 +87,7 @@ test('a wrong recipe is refused by file, line and name, and the old pages stay',
       return true;
     });
   }
-  assert.throws(() => build(makeContent('bad', '{ "pictures": [ }'), out), /towers\.json: /);
+  assert.throws(() => build(makeContent('bad', '{ "pictures": [ }'), out), /towers\.json:1: /);
   assert.equal(readPage(out).sprites.length, 2);
 });
 
