@@ -1,0 +1,69 @@
+#pragma once
+
+#include "field/bullets/bullet_spawn_request.h"
+
+namespace game {
+
+// One shot while it is being put together: its numbers, and all that towers, genes and skills add to it. It
+// lives on the stack of the spawn call, and gives back what it holds when it ends.
+class BulletRuntimeSpawnCapture {
+public:
+    BulletRuntimeSpawnCapture();
+    BulletRuntimeSpawnCapture(const BulletRuntimeSpawnCapture&) = delete;
+    BulletRuntimeSpawnCapture& operator=(const BulletRuntimeSpawnCapture&) = delete;
+    ~BulletRuntimeSpawnCapture();
+
+    BulletInfo* Info = nullptr;
+    std::vector<ProjectileHitRuleSpec> HitRules;
+    std::vector<BulletEffectPtr> RuntimeEffects;
+    ProjectileEffectSpecWriter* HitEffectSpecs = nullptr;
+    Vector3 RootScale;
+    std::int32_t SpawnKey = 0;
+    LavaSpawnEventService* LavaSpawnEvents = nullptr;
+
+    // A request with this capture's info, rules, effects, specs, root scale and lava service. It looks into
+    // the capture, so add to that first.
+    BulletSpawnRequest ToRequest(BulletTemplateAsset* bulletTemplate) const;
+
+private:
+    friend class BulletRuntimeSpawnCaptureBuilder;
+    BulletInfo ownInfo_;
+};
+
+class BulletRuntimeSpawnCaptureBuilder {
+public:
+    // Fills the capture and, unless that is skipped, lets the source tower's projectile runtime and the
+    // skills add to it. With `takeOwnership` they change the given record itself, else a copy. Gives true, or
+    // throws what a contributor threw.
+    static bool TryBuild(BulletInfo* info, TowerBase* sourceTower, SceneObject* sourceObject,
+                         const BulletTemplateAsset* bulletTemplate, bool takeOwnership,
+                         BulletRuntimeSpawnCapture& capture, bool skipProjectileBuilding = false);
+    // The capture's destructor does this too.
+    static void Release(BulletRuntimeSpawnCapture& capture);
+    static Vector3 ResolveInitialRootScale(const BulletTemplateAsset* bulletTemplate);
+};
+
+// Lets those who build a shot change its size, knockback, chase and effects. It lives on the stack for one
+// building step.
+class ProjectileSpawnModifierWriter final : public IProjectileModifierWriter {
+public:
+    ProjectileSpawnModifierWriter(BulletInfo* info, Vector3 rootScale, std::vector<BulletEffectPtr>* runtimeEffects)
+        : info_(info), runtimeEffects_(runtimeEffects), rootScale_(rootScale) {}
+    // The writer of a ProjectileBuilding event; null for any other event.
+    static ProjectileSpawnModifierWriter* Of(const GameplayEvent& event);
+
+    Vector3 RootScale() const { return rootScale_; }
+    std::int32_t Damage() const { return info_ ? info_->damage : 0; }
+    void AddUniformScalePercent(float percent);
+    void AddImpulseStrength(float strength);
+    void EnableTargetChasing();
+    // False when the shot takes no effects.
+    bool AddRuntimeEffect(BulletEffectPtr effect);
+
+private:
+    BulletInfo* info_;
+    std::vector<BulletEffectPtr>* runtimeEffects_;
+    Vector3 rootScale_;
+};
+
+}  // namespace game
