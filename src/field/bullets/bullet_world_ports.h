@@ -157,7 +157,7 @@ public:
     static void Unregister(IBulletRuntimePreCollisionProcessor* processor);
     static std::int32_t Count();
     // Null beyond the end.
-    static IBulletRuntimePreCollisionProcessor* GetAt(std::int32_t index);
+    static IBulletRuntimePreCollisionProcessor* Get(std::int32_t index);
 };
 
 // Takes the hits and the end of a direct bullet. It must outlive its bullets.
