@@ -15,6 +15,15 @@ class Platform {
 public:
     explicit Platform(World& world);
 
+    // A phone or tablet.
+    static constexpr bool IsMobile() {
+#ifdef __ANDROID__
+        return true;
+#else
+        return false;
+#endif
+    }
+
     AccountService& Accounts() { return *accounts_; }
     void SetAccounts(std::unique_ptr<AccountService> accounts) { accounts_ = std::move(accounts); }
     ConsentSource& Consent() { return *consent_; }

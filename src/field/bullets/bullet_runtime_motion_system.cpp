@@ -122,7 +122,7 @@ float ComputeSingleBlackholeVanishFactor(const BulletRuntime& bullet) {
 void TickBlackholeVisual(const BulletRuntime& bullet) {
     const BulletBlackholeEffectConfig& hole = bullet.Visual.BlackholeEffect;
     if (!bullet.Visual.HasBlackholeEffect || !hole.Enabled()) return;
-    BlackholeController* controller = BlackholeController::Instance();
+    BlackholeController* controller = BlackholeController::TryGetExisting();
     if (!controller) return;
     const float radius = ResolveBlackholeRadius(bullet.Visual, controller->radius);
     if (!(radius > 0)) return;

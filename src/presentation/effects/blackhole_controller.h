@@ -1,7 +1,14 @@
 #pragma once
 
 #include "core/scene/singleton.h"
-#include "engine/render/draw_system.h"
+#include "engine/render/property_set.h"
+
+#include <optional>
+
+namespace engine {
+class Camera;
+class Material;
+}  // namespace engine
 
 namespace game {
 

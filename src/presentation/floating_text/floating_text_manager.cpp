@@ -2,12 +2,11 @@
 
 #include "core/language/localization_kit.h"
 #include "engine/base/numbers.h"
-#include "engine/base/text.h"
 #include "engine/language/language.h"
 #include "engine/platform/platform.h"
 #include "engine/registry/register.h"
 #include "engine/text/font.h"
-#include "field/enemies/enemy_body_view.h"
+#include "field/enemies/presentation/enemy_body_view.h"
 #include "field/entities/base_register.h"
 #include "field/entities/tower_base.h"
 #include "field/grid/grid_unit.h"
@@ -105,7 +104,7 @@ bool IsKoreanLocale() {
 // Of all bases only the dragon shows what it suffers.
 bool ShouldShowTowerHurtText(TowerBase& tower) {
     const GridUnit* unit = tower.gridUnit.Get();
-    return !unit || unit->UnitType() != GridUnitType::Basement || BaseRegister::IsDragonTowerId(tower.ID());
+    return !unit || unit->UnitType() != GridUnitType::Basement || BaseRegister::IsDragonTowerId(tower.ContentId());
 }
 
 }  // namespace
@@ -296,7 +295,7 @@ void FloatingTextManager::Queue(Vector3 position, std::string_view text, float i
         GameLog::LogWarningFormat("[FloatingTextManager] Missing font channel for text: {0}", text);
         return;
     }
-    const float platformScale = IsMobilePlatform() ? std::max(1.0f, mobileTextScale) : 1;
+    const float platformScale = Platform::IsMobile() ? std::max(1.0f, mobileTextScale) : 1;
     const Gradient* configured = config.ColorGradient ? &*config.ColorGradient : nullptr;
     const FloatingTextSpawn spawn{.position = {FiniteOr(position.x, 0), FiniteOr(position.y, 0), kTextDepth},
                                   .scaleMultiplier = ResolveSpawnIntensity(config, intensity) * platformScale,

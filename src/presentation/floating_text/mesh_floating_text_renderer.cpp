@@ -2,7 +2,6 @@
 
 #include "engine/base/numbers.h"
 #include "engine/base/random.h"
-#include "engine/base/text.h"
 #include "engine/base/unicode.h"
 #include "engine/content/assets.h"
 #include "engine/registry/register.h"
@@ -258,7 +257,7 @@ const GlyphTemplate* MeshFloatingTextRenderer::State::ReadGlyph(std::string_view
         at = tagEnd + 1;
         return nullptr;
     }
-    return FontGlyph(font, NextCodePoint(text, at));
+    return FontGlyph(font, NextCharacter(text, at));
 }
 
 Vector2 MeshFloatingTextRenderer::State::Compile(std::string_view text, Font& font, std::int32_t sortingOrder) {
