@@ -1,5 +1,6 @@
 #pragma once
 
+#include <memory>
 #include "core/prelude.h"
 
 namespace engine {
@@ -8,6 +9,9 @@ class SceneObject;
 
 namespace game {
 
+class IBulletRuntimeEffect;
+class PlayerController;
+
 class IDamageable;
 
 // What the food that the player has eaten in the camp does during a run.
@@ -15,6 +19,10 @@ class CampFoodRunEffectController {
 public:
     // UNBUILT: under the cold cafe, a tower's direct hit may freeze the enemy.
     static void TryApplyColdCafeDirectWeaponHit(SceneObject* /*source*/, IDamageable* /*target*/) {}
+    // UNBUILT: while the cold cafe lasts, the effect that lets the princess's shots freeze.
+    static std::shared_ptr<IBulletRuntimeEffect> GetPlayerAttackRuntimeEffect(PlayerController*) {
+        return nullptr;
+    }
 };
 
 }  // namespace game

@@ -24,10 +24,18 @@ public:
 #endif
     }
 
-    AccountService& Accounts() { return *accounts_; }
-    void SetAccounts(std::unique_ptr<AccountService> accounts) { accounts_ = std::move(accounts); }
-    ConsentSource& Consent() { return *consent_; }
-    void SetConsent(std::unique_ptr<ConsentSource> consent) { consent_ = std::move(consent); }
+    AccountService& Accounts() {
+        return *accounts_;
+    }
+    void SetAccounts(std::unique_ptr<AccountService> accounts) {
+        accounts_ = std::move(accounts);
+    }
+    ConsentSource& Consent() {
+        return *consent_;
+    }
+    void SetConsent(std::unique_ptr<ConsentSource> consent) {
+        consent_ = std::move(consent);
+    }
 
 private:
     std::unique_ptr<AccountService> accounts_;

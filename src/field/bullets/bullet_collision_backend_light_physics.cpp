@@ -15,14 +15,17 @@ constexpr std::int32_t kDefaultMaxSnapshotsPerBullet = 4;
 
 }  // namespace
 
-BulletCollisionBackend_LightPhysics::BulletCollisionBackend_LightPhysics(LightPhysicsSystem* physicsSystem, std::int32_t maxSnapshotsPerBullet)
-    : physicsSystem_(physicsSystem), maxSnapshotsPerBullet_(ResolveMaxSnapshotsPerBullet(maxSnapshotsPerBullet)) {}
+BulletCollisionBackend_LightPhysics::BulletCollisionBackend_LightPhysics(LightPhysicsSystem* physicsSystem,
+                                                                         std::int32_t maxSnapshotsPerBullet)
+    : physicsSystem_(physicsSystem),
+      maxSnapshotsPerBullet_(ResolveMaxSnapshotsPerBullet(maxSnapshotsPerBullet)) {}
 
 std::int32_t BulletCollisionBackend_LightPhysics::ResolveMaxSnapshotsPerBullet(std::int32_t wanted) {
     return wanted == 1 || wanted == 2 || wanted == 6 ? wanted : kDefaultMaxSnapshotsPerBullet;
 }
 
-std::int32_t BulletCollisionBackend_LightPhysics::GetSnapshotCount(const BulletRuntime& bullet, float spacing, std::int32_t maximum) {
+std::int32_t BulletCollisionBackend_LightPhysics::GetSnapshotCount(const BulletRuntime& bullet, float spacing,
+                                                                   std::int32_t maximum) {
     const float distance = Distance(bullet.Motion.PrevPosition, bullet.Motion.Position);
     if (spacing >= distance) return 1;
     return std::min(std::max(AddSaturating(CeilToInt(distance / spacing), 1), 2), maximum);
@@ -32,18 +35,21 @@ bool BulletCollisionBackend_LightPhysics::ShouldSimulateSnapshot(const BulletRun
     return bullet && bullet->IsFlying() && bullet->Identity.Kind != BulletKind::Area;
 }
 
-void BulletCollisionBackend_LightPhysics::Simulate(std::span<BulletRuntime* const> bullets, std::vector<BulletHitEvent>& hitEvents) {
+void BulletCollisionBackend_LightPhysics::Simulate(std::span<BulletRuntime* const> bullets,
+                                                   std::vector<BulletHitEvent>& hitEvents) {
     hitEvents.clear();
     snapshots_.clear();
     snapshotOwners_.clear();
     currentCollisionKeys_.clear();
     if (physicsSystem_) {
-        const float spacing = physicsSystem_->Queries().ResolveSweepSampleSpacing(kMinMotionSampleSpacing, kMaxMotionSampleSpacing);
+        const float spacing = physicsSystem_->Queries().ResolveSweepSampleSpacing(kMinMotionSampleSpacing,
+                                                                                  kMaxMotionSampleSpacing);
         for (BulletRuntime* bullet : bullets)
             if (ShouldSimulateSnapshot(bullet)) AppendSnapshots(*bullet, spacing);
     }
     if (!snapshots_.empty()) {
-        physicsSystem_->SimulateInjectedRawOnly(snapshots_, CollisionPipeline::Pairs::InjectedAgainstColliders);
+        physicsSystem_->SimulateInjectedRawOnly(snapshots_,
+                                                CollisionPipeline::Pairs::InjectedAgainstColliders);
         CollectHits(hitEvents);
     }
     previousCollisionKeys_.swap(currentCollisionKeys_);
@@ -53,8 +59,10 @@ void BulletCollisionBackend_LightPhysics::AppendSnapshots(BulletRuntime& bullet,
     const BulletMotion& motion = bullet.Motion;
     const std::int32_t count = GetSnapshotCount(bullet, spacing, maxSnapshotsPerBullet_);
     for (std::int32_t i = 0; i < count; ++i) {
-        const Vector2 sample = count == 1 ? motion.Position
-                                          : LerpUnclamped(motion.PrevPosition, motion.Position, static_cast<float>(i) / static_cast<float>(count - 1));
+        const Vector2 sample = count == 1
+                                   ? motion.Position
+                                   : LerpUnclamped(motion.PrevPosition, motion.Position,
+                                                   static_cast<float>(i) / static_cast<float>(count - 1));
         LightColliderSnapshot& snapshot = snapshots_.emplace_back(bullet.ShapeAt(sample));
         snapshot.InstanceId = bullet.Identity.InstanceId;
         snapshot.Layer = bullet.Collision.Layer;
@@ -69,7 +77,9 @@ void BulletCollisionBackend_LightPhysics::CollectHits(std::vector<BulletHitEvent
     const std::vector<LightRawCollisionResult>& results = physicsSystem_->CurrentRawCollisionResults();
     contacts_.clear();
     for (std::size_t i = 0; i < results.size(); ++i)
-        contacts_.push_back({LightPhysicsGridUtility::BuildStablePairKey(results[i].FirstInstanceId, results[i].SecondInstanceId), i});
+        contacts_.push_back({LightPhysicsGridUtility::BuildStablePairKey(results[i].FirstInstanceId,
+                                                                         results[i].SecondInstanceId),
+                             i});
     std::ranges::sort(contacts_);
 
     // Of the samples of one pair the first reported one counts, and only if the pair is new.
@@ -77,7 +87,8 @@ void BulletCollisionBackend_LightPhysics::CollectHits(std::vector<BulletHitEvent
     for (const Contact& contact : contacts_) {
         if (!currentCollisionKeys_.empty() && currentCollisionKeys_.back() == contact.pairKey) continue;
         currentCollisionKeys_.push_back(contact.pairKey);
-        if (!std::ranges::binary_search(previousCollisionKeys_, contact.pairKey)) newContacts_.push_back(contact.resultIndex);
+        if (!std::ranges::binary_search(previousCollisionKeys_, contact.pairKey))
+            newContacts_.push_back(contact.resultIndex);
     }
     std::ranges::sort(newContacts_);
 
@@ -89,8 +100,8 @@ void BulletCollisionBackend_LightPhysics::CollectHits(std::vector<BulletHitEvent
         const auto [colliderIndex, sampleIndex] = std::minmax(result.FirstIndex, result.SecondIndex);
         LightCollider2D* collider = physicsSystem_->TryGetComponentColliderByCombinedIndex(colliderIndex);
         if (!collider) continue;
-        hitEvents.push_back({snapshotOwners_.at(static_cast<std::size_t>(sampleIndex - firstSample)), collider,
-                             isBulletFirst ? result.SecondInstanceId : result.FirstInstanceId,
+        hitEvents.push_back({snapshotOwners_.at(static_cast<std::size_t>(sampleIndex - firstSample)),
+                             collider, isBulletFirst ? result.SecondInstanceId : result.FirstInstanceId,
                              isBulletFirst ? result.Normal : -result.Normal, result.ContactPoint, true});
     }
 }

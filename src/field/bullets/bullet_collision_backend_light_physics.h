@@ -11,7 +11,8 @@ class LightPhysicsSystem;
 // A bullet and a collider give a hit only in the frame in which they begin to touch.
 class BulletCollisionBackend_LightPhysics final : public IBulletCollisionBackend {
 public:
-    BulletCollisionBackend_LightPhysics(LightPhysicsSystem* physicsSystem, std::int32_t maxSnapshotsPerBullet);
+    BulletCollisionBackend_LightPhysics(LightPhysicsSystem* physicsSystem,
+                                        std::int32_t maxSnapshotsPerBullet);
 
     // 1, 2 and 6 stay; all else is 4.
     static std::int32_t ResolveMaxSnapshotsPerBullet(std::int32_t wanted);

@@ -229,7 +229,9 @@ public:
         return bullet && bullet->Active && bullet->Identity.Version == version_ ? bullet : nullptr;
     }
     explicit operator bool() const { return Get() != nullptr; }
-    bool operator==(const BulletHandle& other) const { return bullet_ == other.bullet_ && version_ == other.version_; }
+    bool operator==(const BulletHandle& other) const {
+        return bullet_ == other.bullet_ && version_ == other.version_;
+    }
 
 private:
     Ref<BulletRuntime> bullet_;

@@ -63,7 +63,8 @@ using BulletEffectPtr = std::shared_ptr<IBulletRuntimeEffect>;
 class IBulletRuntimeValidatedHitHandler {
 public:
     virtual ~IBulletRuntimeValidatedHitHandler() = default;
-    virtual bool ResolveValidatedHit(BulletRuntime& bullet, const BulletHitContext& hit, BulletWorld& world) = 0;
+    virtual bool ResolveValidatedHit(BulletRuntime& bullet, const BulletHitContext& hit,
+                                     BulletWorld& world) = 0;
 };
 
 class IBulletRuntimeBeforeDamageEffect {

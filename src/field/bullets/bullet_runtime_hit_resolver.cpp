@@ -26,7 +26,9 @@ bool IsFinalHit(const BulletCombat& combat) {
 
 Vector2 HitDirection(const BulletRuntime& bullet, const SceneObject& target) {
     const BulletMotion& motion = bullet.Motion;
-    return (IsNearZero(motion.Direction) ? target.Transform().Position().XY() - motion.Position : motion.Direction).Normalized();
+    return (IsNearZero(motion.Direction) ? target.Transform().Position().XY() - motion.Position
+                                         : motion.Direction)
+        .Normalized();
 }
 
 Vector3 ResolveHitPosition(const SceneObject& hitObject, const BulletHitEvent& hitEvent) {
@@ -34,11 +36,13 @@ Vector3 ResolveHitPosition(const SceneObject& hitObject, const BulletHitEvent& h
 }
 
 // Through the first effect that resolves hits itself, else through the sink. False when the hit is refused.
-bool ApplyHit(BulletWorld& world, IBulletHitSink& sink, BulletRuntime& bullet, const BulletResolvedTarget& target,
-              BulletHitContext& hit, bool isAreaHit) {
+bool ApplyHit(BulletWorld& world, IBulletHitSink& sink, BulletRuntime& bullet,
+              const BulletResolvedTarget& target, BulletHitContext& hit, bool isAreaHit) {
     for (std::int32_t i = 0; i < bullet.Effects.Count(); ++i)
-        if (auto* handler = bullet.Effects.SlotAt(i).validatedHit) return handler->ResolveValidatedHit(bullet, hit, world);
-    hit.DamageInfo = sink.TryApplyHit(world, {&bullet, target, hit.TargetCollider, hit.HitPosition, hit.BulletDirection, hit.IsFinalHit, isAreaHit});
+        if (auto* handler = bullet.Effects.SlotAt(i).validatedHit)
+            return handler->ResolveValidatedHit(bullet, hit, world);
+    hit.DamageInfo = sink.TryApplyHit(world, {&bullet, target, hit.TargetCollider, hit.HitPosition,
+                                              hit.BulletDirection, hit.IsFinalHit, isAreaHit});
     return hit.DamageInfo != nullptr;
 }
 
@@ -69,16 +73,18 @@ void BulletRuntimeHitResolver::ResolveHit(const BulletHitEvent& hitEvent) {
         ResolveDirectHit(bullet, hitEvent);
     } else if (!hitSink->TryHandleSpecialCollision(world, bullet, hitEvent)) {
         BulletResolvedTarget target;
-        if (!targetResolver->TryResolveTarget(collider, target) || !targetResolver->CanDamageTarget(bullet, target) ||
-            !IsFirstHitOfFrame(bullet, target.EntityId))
+        if (!targetResolver->TryResolveTarget(collider, target) ||
+            !targetResolver->CanDamageTarget(bullet, target) || !IsFirstHitOfFrame(bullet, target.EntityId))
             return;
-        ResolveTargetHit(bullet, target, {target.HitObject, collider, ResolveHitPosition(*target.HitObject, hitEvent),
-                                          HitDirection(bullet, *target.HitObject), IsFinalHit(bullet.Combat)});
+        ResolveTargetHit(bullet, target,
+                         {target.HitObject, collider, ResolveHitPosition(*target.HitObject, hitEvent),
+                          HitDirection(bullet, *target.HitObject), IsFinalHit(bullet.Combat)});
     }
     if (bullet.Active) visualSink.SyncBullet(bullet);
 }
 
-void BulletRuntimeHitResolver::ResolveTargetHit(BulletRuntime& bullet, const BulletResolvedTarget& target, BulletHitContext hit) {
+void BulletRuntimeHitResolver::ResolveTargetHit(BulletRuntime& bullet, const BulletResolvedTarget& target,
+                                                BulletHitContext hit) {
     visualSink.PlayImpact(bullet, hit);
     if (!ApplyHit(world, *hitSink, bullet, target, hit, false)) {
         hitSink->ApplyProjectileHitLifecycle(bullet, hit, world, true);
@@ -94,17 +100,21 @@ void BulletRuntimeHitResolver::ResolveTargetHit(BulletRuntime& bullet, const Bul
         return;
     }
     ++bullet.Combat.PenetrationUsed;
-    world.OnBulletPenetrated(bullet, !targetResolver->IsAliveObject(target.HitObject) || (target.Damageable && target.Damageable->IsDead()));
+    world.OnBulletPenetrated(bullet, !targetResolver->IsAliveObject(target.HitObject) ||
+                                         (target.Damageable && target.Damageable->IsDead()));
 }
 
 void BulletRuntimeHitResolver::ResolveDirectHit(BulletRuntime& bullet, const BulletHitEvent& hitEvent) {
     LightCollider2D& collider = *hitEvent.TargetCollider;
     SceneObject* target = bullet.DirectHitReceiver->TryResolveTarget(bullet, collider);
-    if (!target || bullet.IgnoreTargetIdSet.Contains(target->InstanceId()) || !IsFirstHitOfFrame(bullet, target->InstanceId())) return;
+    if (!target || bullet.IgnoreTargetIdSet.Contains(target->InstanceId()) ||
+        !IsFirstHitOfFrame(bullet, target->InstanceId()))
+        return;
     const Vector3 position = ResolveHitPosition(*target, hitEvent);
     if (!bullet.DirectHitReceiver->OnHit(bullet, *target, position) || !bullet.IsFlying()) return;
 
-    const BulletHitContext hit{target, &collider, position, bullet.Motion.Direction, IsFinalHit(bullet.Combat)};
+    const BulletHitContext hit{target, &collider, position, bullet.Motion.Direction,
+                               IsFinalHit(bullet.Combat)};
     world.RecordResolvedHit(0, 0, hit.IsFinalHit);
     visualSink.PlayImpact(bullet, hit);
     RememberIfOnlyOnce(bullet, target->InstanceId());
@@ -114,9 +124,11 @@ void BulletRuntimeHitResolver::ResolveDirectHit(BulletRuntime& bullet, const Bul
         ++bullet.Combat.PenetrationUsed;
 }
 
-void BulletRuntimeHitResolver::EndByFinalHit(BulletRuntime& bullet, const BulletHitContext& hit, Vector3 endPosition) {
+void BulletRuntimeHitResolver::EndByFinalHit(BulletRuntime& bullet, const BulletHitContext& hit,
+                                             Vector3 endPosition) {
     bullet.Combat.FinalBoomTriggered = true;
-    world.MarkPendingEnd(bullet, BulletEndReason::FinalHit, hit.TargetObject, &hit.TargetCollider->Object(), endPosition);
+    world.MarkPendingEnd(bullet, BulletEndReason::FinalHit, hit.TargetObject, &hit.TargetCollider->Object(),
+                         endPosition);
 }
 
 void BulletAreaDamageSystem::TickAreaDamage(BulletRuntime& bullet, float deltaTime) {
@@ -132,20 +144,26 @@ void BulletAreaDamageSystem::TickAreaDamage(BulletRuntime& bullet, float deltaTi
     BeginHitFrame(bullet);
     visualSink.PlayAreaPulse(bullet);
     world.RunHitBatch([&] {
-        for (const Ref<LightCollider2D>& collider : areaQueryResults_) world.Isolate([&] { ResolveAreaHit(bullet, collider.Get()); });
+        for (const Ref<LightCollider2D>& collider : areaQueryResults_)
+            world.Isolate([&] { ResolveAreaHit(bullet, collider.Get()); });
     });
 }
 
 // An area's hits play no impact, run no hit lifecycle and never end it.
 void BulletAreaDamageSystem::ResolveAreaHit(BulletRuntime& bullet, LightCollider2D* collider) {
     BulletResolvedTarget target;
-    if (!bullet.IsFlying() || !targetResolver->TryResolveTarget(collider, target) || !targetResolver->CanDamageTarget(bullet, target) ||
+    if (!bullet.IsFlying() || !targetResolver->TryResolveTarget(collider, target) ||
+        !targetResolver->CanDamageTarget(bullet, target) ||
         !BulletWorld::AddFrameHitTarget(bullet, target.EntityId))
         return;
-    if (bullet.HasFlag(BulletFlags::DamageEachTargetOnlyOnce) && bullet.IgnoreTargetIdSet.Contains(target.EntityId)) return;
+    if (bullet.HasFlag(BulletFlags::DamageEachTargetOnlyOnce) &&
+        bullet.IgnoreTargetIdSet.Contains(target.EntityId))
+        return;
 
-    BulletHitContext hit{target.HitObject, collider, target.HitObject->Transform().Position(), HitDirection(bullet, *target.HitObject)};
-    if (ApplyHit(world, *hitSink, bullet, target, hit, true) && bullet.IsFlying() && RunHitEffects(world, bullet, hit))
+    BulletHitContext hit{target.HitObject, collider, target.HitObject->Transform().Position(),
+                         HitDirection(bullet, *target.HitObject)};
+    if (ApplyHit(world, *hitSink, bullet, target, hit, true) && bullet.IsFlying() &&
+        RunHitEffects(world, bullet, hit))
         RememberIfOnlyOnce(bullet, target.EntityId);
 }
 

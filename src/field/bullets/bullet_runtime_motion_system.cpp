@@ -40,7 +40,8 @@ void UpdateChaseDirection(BulletMotion& motion, Vector2 toTarget, float deltaTim
         return;
     }
     const float targetAngle = DirectionToDegrees(toTarget);
-    const float currentAngle = IsNearZero(motion.Direction) ? targetAngle : DirectionToDegrees(motion.Direction);
+    const float currentAngle =
+        IsNearZero(motion.Direction) ? targetAngle : DirectionToDegrees(motion.Direction);
     const float delta = DeltaAngle(currentAngle, targetAngle);
     const float speed = std::abs(motion.Speed + deltaTime * motion.Acceleration);
     const float closingRate = speed / toTarget.Length();
@@ -49,8 +50,10 @@ void UpdateChaseDirection(BulletMotion& motion, Vector2 toTarget, float deltaTim
     const float stiffness = std::max(2 * motion.ChaseTurnRate, 4 * closingRate);
 
     const float before = Clamp(motion.ChaseAngularVelocity, -maxVelocity, maxVelocity);
-    const float sprung = (before + deltaTime * delta * stiffness * stiffness) / (1 + 2 * stiffness * deltaTime);
-    motion.ChaseAngularVelocity = MoveTowards(before, Clamp(sprung, -maxVelocity, maxVelocity), deltaTime * maxAcceleration);
+    const float sprung =
+        (before + deltaTime * delta * stiffness * stiffness) / (1 + 2 * stiffness * deltaTime);
+    motion.ChaseAngularVelocity =
+        MoveTowards(before, Clamp(sprung, -maxVelocity, maxVelocity), deltaTime * maxAcceleration);
     float step = deltaTime * (before + motion.ChaseAngularVelocity) / 2;
     if (step * delta >= 0 && std::abs(step) >= std::abs(delta)) {
         step = delta;
@@ -63,7 +66,8 @@ void UpdateChaseDirection(BulletMotion& motion, Vector2 toTarget, float deltaTim
 // Each miss doubles the wait, so that bullets over an empty field search ever more rarely.
 float SampleRetargetDelay(const BulletMotion& motion) {
     const float base = motion.DelayBeforeRetarget > 0 ? motion.DelayBeforeRetarget : kDefaultRetargetDelayMax;
-    const float longest = std::min(base * static_cast<float>(1 << std::min(motion.RetargetMissCount, 3)), kMaxRetargetDelayMax);
+    const float longest =
+        std::min(base * static_cast<float>(1 << std::min(motion.RetargetMissCount, 3)), kMaxRetargetDelayMax);
     return Random::Shared().Range(motion.RetargetMissCount > 0 ? longest / 2 : 0.0f, longest);
 }
 
@@ -76,7 +80,9 @@ void Move(BulletMotion& motion, float deltaTime) {
 
 void BounceAtBoundary(BulletRuntime& bullet) {
     for (std::int32_t i = 0; i < bullet.Effects.Count(); ++i)
-        if (auto* handler = bullet.Effects.SlotAt(i).boundaryBounce; handler && handler->TryHandleBoundaryBounce(bullet)) return;
+        if (auto* handler = bullet.Effects.SlotAt(i).boundaryBounce;
+            handler && handler->TryHandleBoundaryBounce(bullet))
+            return;
 }
 
 void Turn(BulletRuntime& bullet, float deltaTime) {
@@ -101,14 +107,16 @@ void TickScaleGrowth(BulletRuntime& bullet, float deltaTime) {
 
 Vector3 ResolveBlackholeWorldPosition(const BulletRuntime& bullet) {
     const BulletVisual& visual = bullet.Visual;
-    return bullet.WorldPosition() + Quaternion::FromZ(visual.Rotation) * (visual.BlackholeEffect.LocalPosition * ScaleOrOne(visual.RootScale));
+    return bullet.WorldPosition() + Quaternion::FromZ(visual.Rotation) *
+                                        (visual.BlackholeEffect.LocalPosition * ScaleOrOne(visual.RootScale));
 }
 
 float ResolveBlackholeRadius(const BulletVisual& visual, float otherwise) {
     if (visual.BlackholeEffect.Radius > 0) return visual.BlackholeEffect.Radius;
     const Vector2 root = ScaleOrOne(visual.RootScale).XY();
     const Vector2 scaled = root * ScaleOrOne(visual.BlackholeEffect.LocalScale).XY();
-    const float widest = std::max({std::abs(root.x), std::abs(root.y), std::abs(scaled.x), std::abs(scaled.y)});
+    const float widest =
+        std::max({std::abs(root.x), std::abs(root.y), std::abs(scaled.x), std::abs(scaled.y)});
     return widest > 0 ? widest : otherwise;
 }
 
@@ -131,10 +139,13 @@ void TickBlackholeVisual(const BulletRuntime& bullet) {
     if (hole.Kind == BulletBlackholeEffectKind::StaticBlackhole) {
         controller->AddBlackhole(position, radius, hole.DistortStrength, hole.Falloff, hole.EdgeGlow);
     } else if (!bullet.Motion.PendingEnd) {
-        const float progress = bullet.Motion.LifeSpan > 0 ? Clamp01(bullet.Motion.Age / bullet.Motion.LifeSpan) : 1;
-        controller->AddBlackhole(position, radius, progress * controller->distortStrength, controller->falloff, controller->edgeGlow);
+        const float progress =
+            bullet.Motion.LifeSpan > 0 ? Clamp01(bullet.Motion.Age / bullet.Motion.LifeSpan) : 1;
+        controller->AddBlackhole(position, radius, progress * controller->distortStrength,
+                                 controller->falloff, controller->edgeGlow);
     } else if (const float left = ComputeSingleBlackholeVanishFactor(bullet); left > 0) {
-        controller->AddBlackhole(position, radius, left * controller->distortStrength, controller->falloff, Lerp(1, controller->edgeGlow, left));
+        controller->AddBlackhole(position, radius, left * controller->distortStrength, controller->falloff,
+                                 Lerp(1, controller->edgeGlow, left));
     }
 }
 
@@ -169,7 +180,8 @@ void BulletRuntimeMotionSystem::UpdateChase(BulletRuntime& bullet, float deltaTi
     BulletMotion& motion = bullet.Motion;
     if (!bullet.HasFlag(BulletFlags::ChaseTarget)) {
         StopTurning(motion);
-    } else if (const SceneObject* target = bullet.Refs.TargetObject.Get(); targetResolver->IsAliveObject(target)) {
+    } else if (const SceneObject* target = bullet.Refs.TargetObject.Get();
+               targetResolver->IsAliveObject(target)) {
         motion.RetargetTimer = 0;
         motion.RetargetMissCount = 0;
         UpdateChaseDirection(motion, target->Transform().Position().XY() - motion.Position, deltaTime);
@@ -204,10 +216,12 @@ void BulletRuntimeMotionSystem::Retarget(BulletRuntime& bullet) {
 SceneObject* BulletRuntimeMotionSystem::FindRetarget(BulletRuntime& bullet) {
     if (!physicsQueries || bullet.Motion.SearchRadius <= 0) return nullptr;
     physicsQueries->OverlapCircle(bullet.Motion.Position, bullet.Motion.SearchRadius,
-                                  targetResolver->ResolveRetargetMask(bullet.Refs.StandPoint), retargetQueryResults_);
+                                  targetResolver->ResolveRetargetMask(bullet.Refs.StandPoint),
+                                  retargetQueryResults_);
     for (const Ref<LightCollider2D>& collider : retargetQueryResults_) {
         BulletResolvedTarget target;
-        if (targetResolver->TryResolveTarget(collider.Get(), target) && !(target.Damageable && target.Damageable->IsDead()) &&
+        if (targetResolver->TryResolveTarget(collider.Get(), target) &&
+            !(target.Damageable && target.Damageable->IsDead()) &&
             targetResolver->CanDamageTarget(bullet, target))
             return target.HitObject;
     }

@@ -14,8 +14,10 @@ void BulletRuntimePool::Prewarm(std::int32_t count) {
     idleBullets_.reserve(std::bit_ceil(records_.size()));
 }
 
-void BulletRuntimePool::PrepareReserve(std::int32_t minimumTotal, std::int32_t spareCount, std::int32_t budget) {
-    const std::int32_t missing = std::max(minimumTotal, spareCount + peakActiveCount_) - ActiveCount() - PoolCount();
+void BulletRuntimePool::PrepareReserve(std::int32_t minimumTotal, std::int32_t spareCount,
+                                       std::int32_t budget) {
+    const std::int32_t missing =
+        std::max(minimumTotal, spareCount + peakActiveCount_) - ActiveCount() - PoolCount();
     if (budget > 0 && missing > 0) Prewarm(PoolCount() + std::min(missing, budget));
 }
 

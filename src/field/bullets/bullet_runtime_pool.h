@@ -26,7 +26,9 @@ public:
     std::int32_t PoolCount() const { return static_cast<std::int32_t>(idleBullets_.size()); }
     std::int32_t DirectActiveCount() const { return directActiveCount_; }
     const std::vector<BulletRuntime*>& ActiveBullets() const { return activeBullets_; }
-    BulletRuntime& ActiveAt(std::int32_t index) const { return *activeBullets_[static_cast<std::size_t>(index)]; }
+    BulletRuntime& ActiveAt(std::int32_t index) const {
+        return *activeBullets_[static_cast<std::size_t>(index)];
+    }
     BulletRuntime* InstanceIdToBullet(std::int32_t instanceId) const;
 
 private:

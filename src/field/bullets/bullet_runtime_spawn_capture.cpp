@@ -37,17 +37,25 @@ BulletRuntimeSpawnCapture::BulletRuntimeSpawnCapture() {
 BulletRuntimeSpawnCapture::~BulletRuntimeSpawnCapture() {
     BulletRuntimeSpawnCaptureBuilder::Release(*this);
     if (spareCount < kMostSpareBuffers)
-        spareBuffers[spareCount++] = {std::move(HitRules), std::move(RuntimeEffects), std::move(ownInfo_.sourceID)};
+        spareBuffers[spareCount++] = {std::move(HitRules), std::move(RuntimeEffects),
+                                      std::move(ownInfo_.sourceID)};
 }
 
 BulletSpawnRequest BulletRuntimeSpawnCapture::ToRequest(BulletTemplateAsset* bulletTemplate) const {
-    return {.Template = bulletTemplate, .Info = Info, .HitRules = HitRules, .RuntimeEffects = RuntimeEffects,
-            .HitEffectSpecs = HitEffectSpecs, .RootScale = RootScale, .LavaSpawnEvents = LavaSpawnEvents};
+    return {.Template = bulletTemplate,
+            .Info = Info,
+            .HitRules = HitRules,
+            .RuntimeEffects = RuntimeEffects,
+            .HitEffectSpecs = HitEffectSpecs,
+            .RootScale = RootScale,
+            .LavaSpawnEvents = LavaSpawnEvents};
 }
 
-bool BulletRuntimeSpawnCaptureBuilder::TryBuild(BulletInfo* info, TowerBase* sourceTower, SceneObject* sourceObject,
+bool BulletRuntimeSpawnCaptureBuilder::TryBuild(BulletInfo* info, TowerBase* sourceTower,
+                                                SceneObject* sourceObject,
                                                 const BulletTemplateAsset* bulletTemplate, bool takeOwnership,
-                                                BulletRuntimeSpawnCapture& capture, bool skipProjectileBuilding) {
+                                                BulletRuntimeSpawnCapture& capture,
+                                                bool skipProjectileBuilding) {
     Release(capture);
     if (!sourceObject && sourceTower) sourceObject = &sourceTower->Object();
     capture.Info = info && takeOwnership ? info : &capture.ownInfo_;

@@ -47,7 +47,8 @@ public:
 // building step.
 class ProjectileSpawnModifierWriter final : public IProjectileModifierWriter {
 public:
-    ProjectileSpawnModifierWriter(BulletInfo* info, Vector3 rootScale, std::vector<BulletEffectPtr>* runtimeEffects)
+    ProjectileSpawnModifierWriter(BulletInfo* info, Vector3 rootScale,
+                                  std::vector<BulletEffectPtr>* runtimeEffects)
         : info_(info), runtimeEffects_(runtimeEffects), rootScale_(rootScale) {}
     // The writer of a ProjectileBuilding event; null for any other event.
     static ProjectileSpawnModifierWriter* Of(const GameplayEvent& event);

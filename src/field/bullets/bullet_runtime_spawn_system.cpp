@@ -29,7 +29,8 @@ SceneObject* SourceObjectOf(const BulletSpawnRequest& request) {
 // Nothing for a projectile that has no way to go.
 std::optional<Vector2> ResolveDirection(const BulletSpawnRequest& request) {
     if (request.PreserveZeroDirection || !IsNearZero(request.Direction)) return request.Direction;
-    if (request.TargetObject) return GameUtils::GetA2BDir(SourceObjectOf(request), request.TargetObject, false);
+    if (request.TargetObject)
+        return GameUtils::GetA2BDir(SourceObjectOf(request), request.TargetObject, false);
     if (request.Template->kind == BulletKind::Area) return Vector2{1, 0};
     return std::nullopt;
 }
@@ -39,7 +40,8 @@ BulletFlags FlagsOf(const BulletSpawnRequest& request, const BulletInfo& info) {
     BulletFlags flags = request.AdditionalFlags;
     if (kind.chaseTarget || info.isChaseTarget) flags |= BulletFlags::ChaseTarget;
     if (kind.rotateToVelocity) flags |= BulletFlags::RotateToVelocity;
-    if (request.OverrideDamageEachTargetOnlyOnce ? request.DamageEachTargetOnlyOnce : kind.damageEachTargetOnlyOnce)
+    if (request.OverrideDamageEachTargetOnlyOnce ? request.DamageEachTargetOnlyOnce
+                                                 : kind.damageEachTargetOnlyOnce)
         flags |= BulletFlags::DamageEachTargetOnlyOnce;
     if (request.TreatLifeExpiredAsFinalHit) flags |= BulletFlags::TreatLifeExpiredAsFinalHit;
     if (request.CountsAsDirectWeaponHit) flags |= BulletFlags::CountsAsDirectWeaponHit;
@@ -49,50 +51,84 @@ BulletFlags FlagsOf(const BulletSpawnRequest& request, const BulletInfo& info) {
 
 BulletMotion MotionOf(const BulletSpawnRequest& request, const BulletInfo& info, Vector2 direction) {
     const BulletTemplateAsset& kind = *request.Template;
-    return {.Position = request.SpawnPosition, .PrevPosition = request.SpawnPosition, .Direction = direction,
-            .SplitLensLastPassDirection = direction, .Speed = info.speed > 0 ? info.speed : kind.defaultSpeed,
-            .Acceleration = kind.acceleration, .RotateSpeed = kind.rotateSpeed,
+    return {.Position = request.SpawnPosition,
+            .PrevPosition = request.SpawnPosition,
+            .Direction = direction,
+            .SplitLensLastPassDirection = direction,
+            .Speed = info.speed > 0 ? info.speed : kind.defaultSpeed,
+            .Acceleration = kind.acceleration,
+            .RotateSpeed = kind.rotateSpeed,
             .LifeSpan = request.OverrideLifeSpan ? request.LifeSpan : kind.defaultLifeSpan,
-            .SearchRadius = kind.searchRadius, .ChaseTurnRate = kind.chaseTurnRate, .DelayBeforeRetarget = kind.delayBeforeRetarget};
+            .SearchRadius = kind.searchRadius,
+            .ChaseTurnRate = kind.chaseTurnRate,
+            .DelayBeforeRetarget = kind.delayBeforeRetarget};
 }
 
 BulletCombat CombatOf(const BulletSpawnRequest& request, const BulletInfo& info) {
-    return {.Damage = info.damage, .CritRate = info.CriHitRate, .CritMultiplier = info.CriHitDamage,
-            .DamageType = info.damageType, .ImpulseStrength = info.strenth, .PenetrationLimit = info.PenetrationNum,
+    return {.Damage = info.damage,
+            .CritRate = info.CriHitRate,
+            .CritMultiplier = info.CriHitDamage,
+            .DamageType = info.damageType,
+            .ImpulseStrength = info.strenth,
+            .PenetrationLimit = info.PenetrationNum,
             .NoDamageApply = request.Template->noDamageApply,
-            .LifeStealRecoveryMultiplier = BulletWorld::ResolveLifeStealRecoveryMultiplier(info.lifeStealRecoveryMultiplier)};
+            .LifeStealRecoveryMultiplier =
+                BulletWorld::ResolveLifeStealRecoveryMultiplier(info.lifeStealRecoveryMultiplier)};
 }
 
 BulletCollisionState CollisionOf(const BulletSpawnRequest& request, Vector3 rootScale, LayerMask mask) {
     const BulletTemplateAsset& kind = *request.Template;
     const Vector2 scale{std::abs(rootScale.x), std::abs(rootScale.y)};
     const float tickInterval = request.OverrideTickInterval ? request.TickInterval : kind.tickInterval;
-    return {.ShapeType = kind.collisionShape, .Radius = kind.radius * std::max(scale.x, scale.y),
-            .Size = kind.collisionSize * scale, .Offset = kind.collisionOffset * scale, .Mask = mask,
-            .Layer = request.BulletLayer < 0 ? kind.physicsLayer : request.BulletLayer, .LastHitFrame = -1,
-            .TickInterval = tickInterval, .TickTimer = kind.tickImmediately ? 0 : tickInterval};
+    return {.ShapeType = kind.collisionShape,
+            .Radius = kind.radius * std::max(scale.x, scale.y),
+            .Size = kind.collisionSize * scale,
+            .Offset = kind.collisionOffset * scale,
+            .Mask = mask,
+            .Layer = request.BulletLayer < 0 ? kind.physicsLayer : request.BulletLayer,
+            .LastHitFrame = -1,
+            .TickInterval = tickInterval,
+            .TickTimer = kind.tickImmediately ? 0 : tickInterval};
 }
 
 BulletVisual VisualOf(const BulletSpawnRequest& request, Vector3 rootScale, const BulletMotion& motion) {
     const BulletTemplateAsset& kind = *request.Template;
     Sprite* sprite = request.OverrideVisualSprite ? request.VisualSprite : kind.sprite.Get();
-    return {.RenderKind = kind.renderKind, .MaterialId = kind.materialId, .SpriteId = sprite ? sprite->InstanceId() : 0,
-            .Sprite = sprite, .Material = kind.material, .Color = kind.tint, .Size = kind.visualSize,
-            .Rotation = kind.rotateToVelocity ? DirectionToDegrees(motion.Direction) : 0, .Width = kind.width,
-            .LocalPosition = kind.visualLocalPosition, .LocalRotation = Quaternion::FromEuler(kind.visualLocalEulerAngles),
-            .LocalScale = kind.visualLocalScale, .RootScale = rootScale, .WorldZ = kind.rootZ,
-            .SortingLayerId = kind.sortingLayerId, .SortingOrder = kind.sortingOrder, .FadeDelay = kind.fadeDelay,
-            .FadeDuration = kind.fadeDuration, .VisualLifetime = motion.LifeSpan,
+    return {.RenderKind = kind.renderKind,
+            .MaterialId = kind.materialId,
+            .SpriteId = sprite ? sprite->InstanceId() : 0,
+            .Sprite = sprite,
+            .Material = kind.material,
+            .Color = kind.tint,
+            .Size = kind.visualSize,
+            .Rotation = kind.rotateToVelocity ? DirectionToDegrees(motion.Direction) : 0,
+            .Width = kind.width,
+            .LocalPosition = kind.visualLocalPosition,
+            .LocalRotation = Quaternion::FromEuler(kind.visualLocalEulerAngles),
+            .LocalScale = kind.visualLocalScale,
+            .RootScale = rootScale,
+            .WorldZ = kind.rootZ,
+            .SortingLayerId = kind.sortingLayerId,
+            .SortingOrder = kind.sortingOrder,
+            .FadeDelay = kind.fadeDelay,
+            .FadeDuration = kind.fadeDuration,
+            .VisualLifetime = motion.LifeSpan,
             .SpawnScaleDuration = std::max(0.0f, request.SpawnScaleDuration),
-            .ExplosionObjectTemplate = kind.explosionObjectTemplate, .HasBlackholeEffect = kind.hasBlackholeEffect,
+            .ExplosionObjectTemplate = kind.explosionObjectTemplate,
+            .HasBlackholeEffect = kind.hasBlackholeEffect,
             .BlackholeEffect = kind.blackholeEffect};
 }
 
-BulletScaleGrowthState GrowthOf(const BulletSpawnRequest& request, Vector3 rootScale, const BulletCollisionState& shape) {
+BulletScaleGrowthState GrowthOf(const BulletSpawnRequest& request, Vector3 rootScale,
+                                const BulletCollisionState& shape) {
     if (!request.EnableScaleGrowth) return {};
-    return {.Active = true, .Duration = std::max(kShortestGrowthSeconds, request.ScaleGrowthDuration),
-            .MaxMultiplier = std::max(1.0f, request.ScaleGrowthMaxMultiplier), .BaseRootScale = rootScale,
-            .BaseRadius = shape.Radius, .BaseSize = shape.Size, .BaseOffset = shape.Offset};
+    return {.Active = true,
+            .Duration = std::max(kShortestGrowthSeconds, request.ScaleGrowthDuration),
+            .MaxMultiplier = std::max(1.0f, request.ScaleGrowthMaxMultiplier),
+            .BaseRootScale = rootScale,
+            .BaseRadius = shape.Radius,
+            .BaseSize = shape.Size,
+            .BaseOffset = shape.Offset};
 }
 
 // In place, so that the id's text keeps its memory.
@@ -104,13 +140,16 @@ void FillRefs(BulletRefs& refs, const BulletSpawnRequest& request, const BulletI
     refs.StandPoint = info.standPoint;
     refs.SourceEntityId = refs.SourceObject.Id();
     refs.TargetEntityId = refs.TargetObject.Id();
-    refs.LavaSpawnEvents = request.LavaSpawnEvents || !request.SourceTower ? request.LavaSpawnEvents : request.SourceTower->LavaSpawns();
+    refs.LavaSpawnEvents = request.LavaSpawnEvents || !request.SourceTower
+                               ? request.LavaSpawnEvents
+                               : request.SourceTower->LavaSpawns();
 }
 
 // The source's own specs take the place of those that building the shot has added anew.
 void InheritHitEffectSpecs(const BulletRuntime& source, ProjectileEffectSpecWriter*& writer) {
     for (std::int32_t i = writer ? writer->Count() : 0; i-- > 0;)
-        if (HasAny(writer->Specs()[static_cast<std::size_t>(i)].flags, GameplayEffectSpecFlags::FromProjectile))
+        if (HasAny(writer->Specs()[static_cast<std::size_t>(i)].flags,
+                   GameplayEffectSpecFlags::FromProjectile))
             writer->RemoveCaptureSpecAt(i);
     if (source.HitEffectSpecs) {
         for (const GameplayEffectSpec& spec : source.HitEffectSpecs->Specs()) {
@@ -123,12 +162,13 @@ void InheritHitEffectSpecs(const BulletRuntime& source, ProjectileEffectSpecWrit
     if (writer && writer->Count() == 0) std::exchange(writer, nullptr)->ReleaseCaptureOwnership();
 }
 
-void InheritEffects(BulletRuntime& source, const DerivedBulletRequest& derived, BulletRuntimeSpawnCapture& capture) {
+void InheritEffects(BulletRuntime& source, const DerivedBulletRequest& derived,
+                    BulletRuntimeSpawnCapture& capture) {
     capture.HitRules.assign(source.HitRules.begin(), source.HitRules.end());
     for (std::int32_t i = 0; i < source.Effects.Count(); ++i)
         if (auto* factory = source.Effects.As<IBulletRuntimeDerivedEffectFactory>(i))
-            capture.RuntimeEffects.push_back(factory->CreateDerivedEffect(source, derived.direction, derived.spawnPosition,
-                                                                          derived.damage, derived.targetObject));
+            capture.RuntimeEffects.push_back(factory->CreateDerivedEffect(
+                source, derived.direction, derived.spawnPosition, derived.damage, derived.targetObject));
     InheritHitEffectSpecs(source, capture.HitEffectSpecs);
 }
 
@@ -170,14 +210,20 @@ BulletRuntime* BulletRuntimeSpawnSystem::Spawn(const BulletSpawnRequest& request
     return &bullet;
 }
 
-void BulletRuntimeSpawnSystem::Initialize(BulletRuntime& bullet, const BulletSpawnRequest& request, Vector2 direction) {
+void BulletRuntimeSpawnSystem::Initialize(BulletRuntime& bullet, const BulletSpawnRequest& request,
+                                          Vector2 direction) {
     static const BulletInfo kDefaultInfo;
     const BulletInfo& info = request.Info ? *request.Info : kDefaultInfo;
-    const Vector3 rootScale = IsNearZero(request.RootScale) ? ScaleOrOne(request.Template->defaultRootScale) : request.RootScale;
+    const Vector3 rootScale =
+        IsNearZero(request.RootScale) ? ScaleOrOne(request.Template->defaultRootScale) : request.RootScale;
 
     bullet.DirectHitReceiver = request.DirectHitReceiver;
-    bullet.Identity = {.InstanceId = pool.NextInstanceId(), .RuntimeIndex = -1, .Version = pool.NextVersion(),
-                       .TemplateId = request.Template->templateId, .Kind = request.Template->kind, .Flags = FlagsOf(request, info)};
+    bullet.Identity = {.InstanceId = pool.NextInstanceId(),
+                       .RuntimeIndex = -1,
+                       .Version = pool.NextVersion(),
+                       .TemplateId = request.Template->templateId,
+                       .Kind = request.Template->kind,
+                       .Flags = FlagsOf(request, info)};
     bullet.Motion = MotionOf(request, info, direction);
     bullet.Combat = CombatOf(request, info);
     bullet.Collision = CollisionOf(request, rootScale, CollisionMaskFor(request, info.standPoint));
@@ -190,7 +236,8 @@ void BulletRuntimeSpawnSystem::Initialize(BulletRuntime& bullet, const BulletSpa
     for (const BulletEffectPtr& effect : request.RuntimeEffects) bullet.Effects.Add(effect);
     if (!request.DirectHitReceiver) {
         targetResolver->AddIgnoreTarget(bullet, request.IgnoreTargetObject);
-        for (SceneObject* ignored : request.IgnoreTargetObjects) targetResolver->AddIgnoreTarget(bullet, ignored);
+        for (SceneObject* ignored : request.IgnoreTargetObjects)
+            targetResolver->AddIgnoreTarget(bullet, ignored);
     }
     if (request.HitEffectSpecs) {
         request.HitEffectSpecs->TransferToProjectile();
@@ -198,11 +245,13 @@ void BulletRuntimeSpawnSystem::Initialize(BulletRuntime& bullet, const BulletSpa
     }
 }
 
-LayerMask BulletRuntimeSpawnSystem::CollisionMaskFor(const BulletSpawnRequest& request, UnitStandPoint side) const {
+LayerMask BulletRuntimeSpawnSystem::CollisionMaskFor(const BulletSpawnRequest& request,
+                                                     UnitStandPoint side) const {
     if (request.DirectHitReceiver) return request.DirectCollisionMask;
     LayerMask mask = targetResolver->ResolveCollisionMask(side);
     // An enemy's shots pass all obstacles, unless it shoots at one.
-    if (side == UnitStandPoint::Monster && request.TargetObject && request.TargetObject->TryGet<ObstacleBase>())
+    if (side == UnitStandPoint::Monster && request.TargetObject &&
+        request.TargetObject->TryGet<ObstacleBase>())
         mask.bits |= LayerBit(layers::kObstacle);
     return mask;
 }
@@ -211,14 +260,17 @@ void BulletRuntimeSpawnSystem::Announce(BulletRuntime& bullet) {
     for (std::int32_t i = 0; i < bullet.Effects.Count(); ++i) bullet.Effects.Item(i).OnSpawn(bullet, world);
     visualSink.RegisterBullet(bullet);
     if (!bullet.DirectHitReceiver) hitSink->OnBulletSpawned(pool.ActiveCount());
-    if (areaTrackingSink && bullet.HasFlag(BulletFlags::TracksToxicAcidPool)) areaTrackingSink->RegisterToxicAcidPool(bullet);
+    if (areaTrackingSink && bullet.HasFlag(BulletFlags::TracksToxicAcidPool))
+        areaTrackingSink->RegisterToxicAcidPool(bullet);
 }
 
-bool BulletRuntimeSpawnSystem::TrySpawnDerivedBullet(BulletRuntime* sourceBullet, const DerivedBulletRequest& derived) {
+bool BulletRuntimeSpawnSystem::TrySpawnDerivedBullet(BulletRuntime* sourceBullet,
+                                                     const DerivedBulletRequest& derived) {
     if (!sourceBullet) return false;
     BulletRuntime& source = *sourceBullet;
     BulletTemplateAsset* kind = derived.templateOverride ? derived.templateOverride : source.Template.Get();
-    if (!kind || (!derived.useTemplateDefaults && source.Motion.LifeSpan - source.Motion.Age <= 0)) return false;
+    if (!kind || (!derived.useTemplateDefaults && source.Motion.LifeSpan - source.Motion.Age <= 0))
+        return false;
 
     const BulletWorld::InfoSnapshot info = world.RentBulletInfoSnapshot(source);
     info->damage = std::max(derived.damage, 0);
@@ -229,11 +281,13 @@ bool BulletRuntimeSpawnSystem::TrySpawnDerivedBullet(BulletRuntime* sourceBullet
     if (derived.forceTargetChasing) info->isChaseTarget = true;
 
     BulletRuntimeSpawnCapture capture;
-    BulletRuntimeSpawnCaptureBuilder::TryBuild(info.get(), source.Refs.SourceTower.Get(), source.SourceObjectOrTower(), kind, true,
-                                               capture, !derived.inheritSourceProjectileEffects);
+    BulletRuntimeSpawnCaptureBuilder::TryBuild(info.get(), source.Refs.SourceTower.Get(),
+                                               source.SourceObjectOrTower(), kind, true, capture,
+                                               !derived.inheritSourceProjectileEffects);
     capture.LavaSpawnEvents = source.Refs.LavaSpawnEvents;
     if (derived.inheritSourceProjectileEffects) InheritEffects(source, derived, capture);
-    capture.RuntimeEffects.insert(capture.RuntimeEffects.end(), derived.extraRuntimeEffects.begin(), derived.extraRuntimeEffects.end());
+    capture.RuntimeEffects.insert(capture.RuntimeEffects.end(), derived.extraRuntimeEffects.begin(),
+                                  derived.extraRuntimeEffects.end());
 
     BulletSpawnRequest request = capture.ToRequest(kind);
     request.SourceTower = source.Refs.SourceTower.Get();
@@ -245,7 +299,8 @@ bool BulletRuntimeSpawnSystem::TrySpawnDerivedBullet(BulletRuntime* sourceBullet
     request.RootScale = {};
     if (!derived.useTemplateDefaults) TakeLooksAndLifeFrom(source, request);
     request.PreserveZeroDirection = source.Identity.Kind == BulletKind::Area && IsNearZero(derived.direction);
-    request.AdditionalFlags = derived.additionalFlags | (source.Identity.Flags & BulletFlags::SplitLensDerived);
+    request.AdditionalFlags =
+        derived.additionalFlags | (source.Identity.Flags & BulletFlags::SplitLensDerived);
 
     BulletRuntime* bullet = Spawn(request);
     if (bullet) ResolveImmediateDerivedBulletHits(*bullet);
@@ -254,19 +309,25 @@ bool BulletRuntimeSpawnSystem::TrySpawnDerivedBullet(BulletRuntime* sourceBullet
 
 // A bullet born during hit resolution would first collide in the next tick, so it is swept once at birth.
 void BulletRuntimeSpawnSystem::ResolveImmediateDerivedBulletHits(BulletRuntime& bullet) {
-    const float deltaTime = world.CurrentTickDeltaTime() > 0 ? world.CurrentTickDeltaTime() : World::Current().Clock().Delta();
+    const float deltaTime =
+        world.CurrentTickDeltaTime() > 0 ? world.CurrentTickDeltaTime() : World::Current().Clock().Delta();
     const float travel = deltaTime * std::abs(bullet.Motion.Speed);
     if (!physicsQueries || !bullet.IsFlying() || !(travel > 0) || IsNearZero(bullet.Motion.Direction)) return;
 
-    const float spacing = physicsQueries->ResolveSweepSampleSpacing(kImmediateDerivedHitMinSampleSpacing, kImmediateDerivedHitMaxSampleSpacing);
+    const float spacing = physicsQueries->ResolveSweepSampleSpacing(kImmediateDerivedHitMinSampleSpacing,
+                                                                    kImmediateDerivedHitMaxSampleSpacing);
     std::int32_t sampleCount = 1;
     if (travel > spacing)
-        sampleCount = std::isinf(travel) ? 2 : Clamp(AddSaturating(CeilToInt(travel / spacing), 1), 2, kImmediateDerivedHitMaxSamples);
+        sampleCount = std::isinf(travel) ? 2
+                                         : Clamp(AddSaturating(CeilToInt(travel / spacing), 1), 2,
+                                                 kImmediateDerivedHitMaxSamples);
     physicsQueries->BeginBatch();
-    world.RunHitBatch([&] { SweepAtBirth(bullet, bullet.Motion.Direction.Normalized() * travel, sampleCount); });
+    world.RunHitBatch(
+        [&] { SweepAtBirth(bullet, bullet.Motion.Direction.Normalized() * travel, sampleCount); });
 
     // What it has hit now stays in its set through the next frame's sweep, which finds the same contacts.
-    if (bullet.IsFlying() && bullet.Collision.LastHitFrame == CurrentFrame() && bullet.HitTargetIdsThisFrame.Count() > 0)
+    if (bullet.IsFlying() && bullet.Collision.LastHitFrame == CurrentFrame() &&
+        bullet.HitTargetIdsThisFrame.Count() > 0)
         ++bullet.Collision.LastHitFrame;
 }
 
@@ -275,7 +336,8 @@ void BulletRuntimeSpawnSystem::SweepAtBirth(BulletRuntime& bullet, Vector2 path,
     const ScratchList<Ref<LightCollider2D>> touched;
     const ScratchList<std::int32_t> processed;
     for (std::int32_t i = 0; i < sampleCount && bullet.IsFlying(); ++i) {
-        const float share = sampleCount == 1 ? 1 : static_cast<float>(i) / static_cast<float>(sampleCount - 1);
+        const float share =
+            sampleCount == 1 ? 1 : static_cast<float>(i) / static_cast<float>(sampleCount - 1);
         const Vector2 sample = bullet.Motion.Position + path * share;
         QueryBulletOverlap(*physicsQueries, bullet, sample, *touched);
         for (const Ref<LightCollider2D>& collider : touched) {

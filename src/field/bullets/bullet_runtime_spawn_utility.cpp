@@ -7,8 +7,8 @@
 #include "field/bullets/bullet_runtime_spawn_capture.h"
 #include "field/bullets/bullet_world.h"
 #include "field/bullets/bullet_world_driver.h"
+#include "field/entities/player_controller.h"
 #include "field/entities/tower_base.h"
-#include "player/player_controller.h"
 #include "skills/catalogue/skill_rocket_model.h"
 
 namespace game {
@@ -33,14 +33,16 @@ void AppendExtraHitEffectSpecs(BulletRuntimeSpawnCapture& capture, ExtraSpecs ex
     for (const GameplayEffectSpec& spec : extra->Specs()) capture.HitEffectSpecs->Add(spec);
 }
 
-void AppendExtraRuntimeEffects(std::vector<BulletEffectPtr>& effects, std::span<const BulletEffectPtr> extra) {
+void AppendExtraRuntimeEffects(std::vector<BulletEffectPtr>& effects,
+                               std::span<const BulletEffectPtr> extra) {
     for (const BulletEffectPtr& effect : extra)
         if (effect) effects.push_back(effect);
 }
 
 void AppendPlayerFoodRuntimeEffect(SceneObject* sourceObject, BulletRuntimeSpawnCapture& capture) {
     if (!sourceObject || capture.Info->standPoint != UnitStandPoint::Player) return;
-    BulletEffectPtr food = CampFoodRunEffectController::GetPlayerAttackRuntimeEffect(sourceObject->TryGetAbove<PlayerController>());
+    BulletEffectPtr food = CampFoodRunEffectController::GetPlayerAttackRuntimeEffect(
+        sourceObject->TryGetAbove<PlayerController>());
     if (food && std::ranges::find(capture.RuntimeEffects, food) == capture.RuntimeEffects.end())
         capture.RuntimeEffects.push_back(std::move(food));
 }
@@ -75,27 +77,32 @@ void ApplyOptions(const BulletRuntimeSpawnOptions& options, BulletSpawnRequest& 
 
 bool TrySpawnRuntimeOwned(const BulletRuntimeSpawnOptions& options, ExtraSpecs extraSpecs) {
     if (!options.BulletObjectTemplate) return false;
-    BulletTemplateAsset* kind = options.TemplateOverride ? options.TemplateOverride : BulletRuntimeTemplateRegistry::TryResolve(options.BulletObjectTemplate);
+    BulletTemplateAsset* kind = options.TemplateOverride
+                                    ? options.TemplateOverride
+                                    : BulletRuntimeTemplateRegistry::TryResolve(options.BulletObjectTemplate);
     if (!kind) return false;
     SceneObject* sourceObject = ResolveSourceObject(options.SourceObject, options.SourceTower);
 
     BulletRuntimeSpawnCapture capture;
     BulletRuntimeSpawnCaptureBuilder::TryBuild(options.BulletInfo, options.SourceTower, sourceObject, kind,
-                                               options.UseProvidedBulletInfoDirectly, capture, options.SkipProjectileBuilding);
+                                               options.UseProvidedBulletInfoDirectly, capture,
+                                               options.SkipProjectileBuilding);
     if (options.LavaSpawnEvents) capture.LavaSpawnEvents = options.LavaSpawnEvents;
     AppendExtraHitEffectSpecs(capture, std::move(extraSpecs));
     AppendExtraRuntimeEffects(capture.RuntimeEffects, options.ExtraRuntimeEffects);
     AppendExtraRuntimeEffects(capture.RuntimeEffects, {&options.ExtraRuntimeEffect, 1});
     AppendPlayerFoodRuntimeEffect(sourceObject, capture);
     if (options.HasExtraHitRule) capture.HitRules.push_back(options.ExtraHitRule);
-    LaserPerformanceProfiler::RecordBulletRuntimeSpawnEffects(static_cast<int>(capture.HitRules.size()), static_cast<int>(capture.RuntimeEffects.size()));
+    LaserPerformanceProfiler::RecordBulletRuntimeSpawnEffects(
+        static_cast<int>(capture.HitRules.size()), static_cast<int>(capture.RuntimeEffects.size()));
 
     BulletSpawnRequest request = capture.ToRequest(kind);
     request.SourceObject = sourceObject;
     ApplyOptions(options, request);
     if (!BulletWorldDriver::Spawn(request)) return false;
     if (capture.LavaSpawnEvents)
-        capture.LavaSpawnEvents->NotifyIfLavaAreaSpawned(options.BulletObjectTemplate, kind, sourceObject, options.SourceTower, options.SpawnPosition);
+        capture.LavaSpawnEvents->NotifyIfLavaAreaSpawned(options.BulletObjectTemplate, kind, sourceObject,
+                                                         options.SourceTower, options.SpawnPosition);
     return true;
 }
 
@@ -110,7 +117,8 @@ bool TrySpawnRuntime(const BulletRuntimeSpawnOptions& options, ExtraSpecs extraS
 template <class Area>
 void ApplyArea(const Area& area, BulletRuntimeSpawnOptions& options) {
     options.HasExtraHitRule = area.notifyExplosionKill;
-    options.ExtraHitRule = {.Type = ProjectileHitRuleType::ExplosionKillNotification, .SourceTower = options.SourceTower};
+    options.ExtraHitRule = {.Type = ProjectileHitRuleType::ExplosionKillNotification,
+                            .SourceTower = options.SourceTower};
     options.IgnoreTargetObject = area.ignoreTargetObject;
     options.OverrideDamageEachTargetOnlyOnce = area.damageEachTargetOnlyOnce.has_value();
     options.DamageEachTargetOnlyOnce = area.damageEachTargetOnlyOnce.value_or(false);
@@ -133,12 +141,21 @@ bool BulletRuntimeSpawnUtility::Spawn(const BulletRuntimeSpawnOptions& options) 
     return TrySpawnRuntime(options, ExtraSpecs(options.ExtraHitEffectSpecs));
 }
 
-BulletRuntimeSpawnOptions BulletRuntimeSpawnUtility::BuildAreaOptions(SceneObject* objectTemplate, BulletInfo* info,
-                                                                      SceneObject* sourceObject, TowerBase* sourceTower, Vector3 position,
-                                                                      float scale, float lifeSpan, float tickInterval) {
-    return {.BulletObjectTemplate = objectTemplate, .BulletInfo = info, .SourceObject = sourceObject, .SourceTower = sourceTower,
-            .SpawnPosition = position, .Direction = {1, 0}, .RootScale = {scale, scale, scale}, .OverrideRootScale = true,
-            .LifeSpan = lifeSpan, .OverrideLifeSpan = lifeSpan > 0, .TickInterval = tickInterval, .OverrideTickInterval = tickInterval > 0};
+BulletRuntimeSpawnOptions BulletRuntimeSpawnUtility::BuildAreaOptions(
+    SceneObject* objectTemplate, BulletInfo* info, SceneObject* sourceObject, TowerBase* sourceTower,
+    Vector3 position, float scale, float lifeSpan, float tickInterval) {
+    return {.BulletObjectTemplate = objectTemplate,
+            .BulletInfo = info,
+            .SourceObject = sourceObject,
+            .SourceTower = sourceTower,
+            .SpawnPosition = position,
+            .Direction = {1, 0},
+            .RootScale = {scale, scale, scale},
+            .OverrideRootScale = true,
+            .LifeSpan = lifeSpan,
+            .OverrideLifeSpan = lifeSpan > 0,
+            .TickInterval = tickInterval,
+            .OverrideTickInterval = tickInterval > 0};
 }
 
 bool BulletRuntimeSpawnUtility::SpawnAreaBullet(const AreaBulletSpawn& area) {
@@ -149,10 +166,12 @@ bool BulletRuntimeSpawnUtility::SpawnAreaBullet(const AreaBulletSpawn& area) {
     if (area.info && !area.useProvidedBulletInfoDirectly) copy = *area.info;
     BulletInfo& info = area.info && area.useProvidedBulletInfoDirectly ? *area.info : copy;
     if (!info.sourceObj) info.sourceObj = sourceObject;
-    if (area.applyRocketModelDamageBonus) info.damage = Skill_RocketModel::GetModifiedExplosionDamage(info.damage, &info, sourceObject);
+    if (area.applyRocketModelDamageBonus)
+        info.damage = Skill_RocketModel::GetModifiedExplosionDamage(info.damage, &info, sourceObject);
 
-    BulletRuntimeSpawnOptions options = BuildAreaOptions(area.objectTemplate, &info, sourceObject, area.sourceTower, area.position,
-                                                         area.scale, area.lifeSpan, area.tickInterval);
+    BulletRuntimeSpawnOptions options =
+        BuildAreaOptions(area.objectTemplate, &info, sourceObject, area.sourceTower, area.position,
+                         area.scale, area.lifeSpan, area.tickInterval);
     ApplyArea(area, options);
     options.ExtraRuntimeEffects = area.extraRuntimeEffects;
     options.IgnoreTargetObjects = area.ignoreTargetObjects;
@@ -164,7 +183,8 @@ bool BulletRuntimeSpawnUtility::SpawnAreaBullet(const AreaBulletSpawn& area) {
     return TrySpawnRuntime(options, std::move(extraSpecs));
 }
 
-bool BulletRuntimeSpawnUtility::SpawnAreaBulletFromRuntime(BulletWorld* world, BulletRuntime* sourceBullet, const RuntimeAreaSpawn& area) {
+bool BulletRuntimeSpawnUtility::SpawnAreaBulletFromRuntime(BulletWorld* world, BulletRuntime* sourceBullet,
+                                                           const RuntimeAreaSpawn& area) {
     ExtraSpecs extraSpecs(area.extraHitEffectSpecs);
     if (!world || !sourceBullet || !area.objectTemplate) return false;
     const BulletWorld::InfoSnapshot info = world->RentBulletInfoSnapshot(*sourceBullet);
@@ -179,9 +199,9 @@ bool BulletRuntimeSpawnUtility::SpawnAreaBulletFromRuntime(BulletWorld* world, B
     info->isChaseTarget = false;
     info->lifeStealRecoveryMultiplier = 1;
 
-    BulletRuntimeSpawnOptions options = BuildAreaOptions(area.objectTemplate, info.get(), sourceBullet->SourceObjectOrTower(),
-                                                         sourceBullet->Refs.SourceTower.Get(), area.position, area.scale,
-                                                         area.lifeSpan, area.tickInterval);
+    BulletRuntimeSpawnOptions options = BuildAreaOptions(
+        area.objectTemplate, info.get(), sourceBullet->SourceObjectOrTower(),
+        sourceBullet->Refs.SourceTower.Get(), area.position, area.scale, area.lifeSpan, area.tickInterval);
     ApplyArea(area, options);
     options.ExtraRuntimeEffect = area.extraRuntimeEffect;
     options.UseProvidedBulletInfoDirectly = true;

@@ -13,7 +13,9 @@
 
 namespace game {
 
-REGISTER_ENUM(LightColliderShapeType).Value("Circle", LightColliderShapeType::Circle).Value("Box", LightColliderShapeType::Box);
+REGISTER_ENUM(LightColliderShapeType)
+    .Value("Circle", LightColliderShapeType::Circle)
+    .Value("Box", LightColliderShapeType::Box);
 REGISTER_ENUM(BulletKind)
     .Value("Projectile", BulletKind::Projectile)
     .Value("Area", BulletKind::Area)
@@ -105,16 +107,21 @@ REGISTER_TYPE(BulletTemplateAsset)
     .Field("scaleToZeroBeforeRecycle", &BulletTemplateAsset::scaleToZeroBeforeRecycle)
     .Field("impactVisual", &BulletTemplateAsset::impactVisual)
     .Field("areaPulseVisual", &BulletTemplateAsset::areaPulseVisual)
-    .Property("physicsLayer", [](BulletTemplateAsset& asset) { return layers::NameOf(asset.physicsLayer); },
-              [](BulletTemplateAsset& asset, const std::string& name) {
-                  asset.physicsLayer = layers::NumberOf(name);
-                  if (asset.physicsLayer < 0) throw Error(ErrorKind::BadContent, Format("there is no layer '{0}'", name));
-              })
-    .Property("sortingLayer", [](BulletTemplateAsset& asset) { return sorting_layers::NameOf(asset.sortingLayerId); },
-              [](BulletTemplateAsset& asset, const std::string& name) {
-                  if (!sorting_layers::Exists(name)) throw Error(ErrorKind::BadContent, Format("there is no sorting layer '{0}'", name));
-                  asset.sortingLayerId = sorting_layers::IdOf(name);
-              });
+    .Property(
+        "physicsLayer", [](BulletTemplateAsset& asset) { return layers::NameOf(asset.physicsLayer); },
+        [](BulletTemplateAsset& asset, const std::string& name) {
+            asset.physicsLayer = layers::NumberOf(name);
+            if (asset.physicsLayer < 0)
+                throw Error(ErrorKind::BadContent, Format("there is no layer '{0}'", name));
+        })
+    .Property(
+        "sortingLayer",
+        [](BulletTemplateAsset& asset) { return sorting_layers::NameOf(asset.sortingLayerId); },
+        [](BulletTemplateAsset& asset, const std::string& name) {
+            if (!sorting_layers::Exists(name))
+                throw Error(ErrorKind::BadContent, Format("there is no sorting layer '{0}'", name));
+            asset.sortingLayerId = sorting_layers::IdOf(name);
+        });
 
 namespace {
 
@@ -130,13 +137,15 @@ const ProcessHook reset(ProcessStage::Reset, "BulletTemplates", [] {
 });
 
 std::string TemplateNameOf(const SceneObject& objectTemplate) {
-    return BulletRuntimeTemplateRegistry::SanitizeAssetName(objectTemplate.Name()).append(BulletRuntimeTemplateRegistry::TemplateSuffix);
+    return BulletRuntimeTemplateRegistry::SanitizeAssetName(objectTemplate.Name())
+        .append(BulletRuntimeTemplateRegistry::TemplateSuffix);
 }
 
 BulletTemplateAsset* LoadByName(const std::string& name) {
     using Registry = BulletRuntimeTemplateRegistry;
     for (const std::string_view folder : {Registry::ProjectileTemplateFolder, Registry::AreaTemplateFolder})
-        if (BulletTemplateAsset* found = Registry::TryLoadTemplate(Format("{0}/{1}", folder, name))) return found;
+        if (BulletTemplateAsset* found = Registry::TryLoadTemplate(Format("{0}/{1}", folder, name)))
+            return found;
     return nullptr;
 }
 
@@ -153,7 +162,8 @@ BulletVisualEffectConfig BulletVisualEffectConfig::CreateAreaPulse(SceneObject* 
     return config;
 }
 
-std::unique_ptr<BulletTemplateAsset> BulletTemplateAsset::CreateRuntime(const BulletTemplateRuntimeData& data) {
+std::unique_ptr<BulletTemplateAsset> BulletTemplateAsset::CreateRuntime(
+    const BulletTemplateRuntimeData& data) {
     auto asset = std::make_unique<BulletTemplateAsset>();
     asset->ApplyRuntimeData(data);
     return asset;
@@ -165,12 +175,14 @@ void BulletTemplateAsset::ApplyRuntimeData(const BulletTemplateRuntimeData& data
     if (!blackholeEffect.Enabled()) blackholeEffect = BulletBlackholeEffectConfig::None();
 }
 
-BulletTemplateAsset* BulletRuntimeTemplateRegistry::TryResolve(const SceneObject* objectTemplate, std::string* unsupportedReason) {
+BulletTemplateAsset* BulletRuntimeTemplateRegistry::TryResolve(const SceneObject* objectTemplate,
+                                                               std::string* unsupportedReason) {
     if (unsupportedReason) *unsupportedReason = objectTemplate ? "" : kNoObjectTemplate;
     if (!objectTemplate) return nullptr;
     Ref<BulletTemplateAsset>& known = objectTemplateIdToTemplate[objectTemplate->InstanceId()];
     if (!known) known = LoadByName(TemplateNameOf(*objectTemplate));
-    if (!known && unsupportedReason) *unsupportedReason = "找不到 BulletTemplateAsset: " + TemplateNameOf(*objectTemplate);
+    if (!known && unsupportedReason)
+        *unsupportedReason = "找不到 BulletTemplateAsset: " + TemplateNameOf(*objectTemplate);
     return known.Get();
 }
 
@@ -182,7 +194,8 @@ BulletTemplateAsset* BulletRuntimeTemplateRegistry::TryLoadTemplate(const std::s
 
 std::string BulletRuntimeTemplateRegistry::SanitizeAssetName(std::string_view name) {
     std::string sanitized(name);
-    std::ranges::replace_if(sanitized, [](char letter) { return letter == '\0' || letter == '/' || letter == ' '; }, '_');
+    std::ranges::replace_if(
+        sanitized, [](char letter) { return letter == '\0' || letter == '/' || letter == ' '; }, '_');
     return sanitized;
 }
 

@@ -25,7 +25,12 @@ enum class BulletKind : std::int32_t {
 };
 enum class BulletRenderKind : std::int32_t { None, Sprite, Beam, Quad };
 enum class BulletEffectPositionMode : std::int32_t { BulletPosition, HitPoint, TargetCenter, AreaCenter };
-enum class BulletEffectRotationMode : std::int32_t { ObjectTemplateRotation, BulletDirection, RandomZ, CustomZ };
+enum class BulletEffectRotationMode : std::int32_t {
+    ObjectTemplateRotation,
+    BulletDirection,
+    RandomZ,
+    CustomZ
+};
 enum class BulletEffectScaleMode : std::int32_t {
     ObjectTemplateScale,
     BulletRootScale,

@@ -30,7 +30,8 @@ Vector3 AtDepthOf(const BulletRuntime& bullet, const SceneObject& target) {
 }  // namespace
 
 void BulletRuntimePreCollisionProcessorRegistry::Register(IBulletRuntimePreCollisionProcessor* processor) {
-    if (processor && std::ranges::find(processors, processor) == processors.end()) processors.push_back(processor);
+    if (processor && std::ranges::find(processors, processor) == processors.end())
+        processors.push_back(processor);
 }
 
 void BulletRuntimePreCollisionProcessorRegistry::Unregister(IBulletRuntimePreCollisionProcessor* processor) {
@@ -63,12 +64,16 @@ void QueryBulletOverlap(LightPhysicsQueries& queries, const BulletRuntime& bulle
         queries.OverlapCircle(center, shape.Radius, shape.Mask, results);
 }
 
-BulletWorld::BulletWorld(IBulletTargetResolver* targetResolver, IBulletHitSink* hitSink, IBulletVisualSink& visualSink,
-                         LightPhysicsQueries* physicsQueries)
-    : targetResolver_(targetResolver), hitSink_(hitSink),
-      areaTrackingSink_(dynamic_cast<IBulletAreaTrackingSink*>(hitSink)), visualSink_(visualSink),
-      physicsQueries_(physicsQueries), runtimePool_(std::make_unique<BulletRuntimePool>()) {
-    const BulletWorldParts parts{*this, *runtimePool_, targetResolver, hitSink, areaTrackingSink_, visualSink, physicsQueries};
+BulletWorld::BulletWorld(IBulletTargetResolver* targetResolver, IBulletHitSink* hitSink,
+                         IBulletVisualSink& visualSink, LightPhysicsQueries* physicsQueries)
+    : targetResolver_(targetResolver),
+      hitSink_(hitSink),
+      areaTrackingSink_(dynamic_cast<IBulletAreaTrackingSink*>(hitSink)),
+      visualSink_(visualSink),
+      physicsQueries_(physicsQueries),
+      runtimePool_(std::make_unique<BulletRuntimePool>()) {
+    const BulletWorldParts parts{*this,      *runtimePool_, targetResolver, hitSink, areaTrackingSink_,
+                                 visualSink, physicsQueries};
     spawnSystem_ = std::make_unique<BulletRuntimeSpawnSystem>(parts);
     motionSystem_ = std::make_unique<BulletRuntimeMotionSystem>(parts);
     areaDamageSystem_ = std::make_unique<BulletAreaDamageSystem>(parts);
@@ -96,15 +101,22 @@ BulletRuntime* BulletWorld::Spawn(const BulletSpawnRequest& request) {
 }
 
 BulletRuntime* BulletWorld::SpawnDirect(const BulletDirectSpawnRequest& request) {
-    if (!request.Template || request.Template->kind != BulletKind::Projectile || request.Template->chaseTarget ||
-        !request.Source || !request.Receiver || !(request.LifeSpan > 0) || IsNearZero(request.Direction))
+    if (!request.Template || request.Template->kind != BulletKind::Projectile ||
+        request.Template->chaseTarget || !request.Source || !request.Receiver || !(request.LifeSpan > 0) ||
+        IsNearZero(request.Direction))
         ThrowArgument("直接投射物需要有效来源、接收器和无追踪的 Projectile 模板。");
     const BulletInfo info{.speed = request.Speed, .PenetrationNum = request.Penetration};
-    return spawnSystem_->Spawn({.DirectHitReceiver = request.Receiver, .DirectCollisionMask = request.CollisionMask,
-                                .Template = request.Template, .Info = &info, .SourceObject = request.Source,
-                                .SpawnPosition = request.Position, .Direction = request.Direction,
-                                .BulletLayer = request.Layer, .RootScale = Vector3::One(),
-                                .OverrideLifeSpan = true, .LifeSpan = request.LifeSpan});
+    return spawnSystem_->Spawn({.DirectHitReceiver = request.Receiver,
+                                .DirectCollisionMask = request.CollisionMask,
+                                .Template = request.Template,
+                                .Info = &info,
+                                .SourceObject = request.Source,
+                                .SpawnPosition = request.Position,
+                                .Direction = request.Direction,
+                                .BulletLayer = request.Layer,
+                                .RootScale = Vector3::One(),
+                                .OverrideLifeSpan = true,
+                                .LifeSpan = request.LifeSpan});
 }
 
 bool BulletWorld::TrySpawnDerivedBullet(BulletRuntime* sourceBullet, const DerivedBulletRequest& request) {
@@ -112,17 +124,27 @@ bool BulletWorld::TrySpawnDerivedBullet(BulletRuntime* sourceBullet, const Deriv
 }
 
 bool BulletWorld::TrySpawnDerivedBullet(BulletRuntime* sourceBullet, Vector2 direction, Vector3 spawnPosition,
-                                        std::int32_t damage, SceneObject* targetObject, const BulletEffectPtr& extraRuntimeEffect) {
-    return TrySpawnDerivedBullet(sourceBullet, {direction, spawnPosition, damage, targetObject, {&extraRuntimeEffect, 1}});
+                                        std::int32_t damage, SceneObject* targetObject,
+                                        const BulletEffectPtr& extraRuntimeEffect) {
+    return TrySpawnDerivedBullet(sourceBullet,
+                                 {direction, spawnPosition, damage, targetObject, {&extraRuntimeEffect, 1}});
 }
 
-bool BulletWorld::TrySpawnDerivedBulletWithTemplate(BulletRuntime* sourceBullet, Vector2 direction, Vector3 spawnPosition,
-                                                    std::int32_t damage, SceneObject* targetObject, BulletTemplateAsset* bulletTemplate,
-                                                    bool forceTargetChasing, bool inheritSourceProjectileEffects) {
-    return TrySpawnDerivedBullet(sourceBullet, {.direction = direction, .spawnPosition = spawnPosition, .damage = damage,
-                                                .targetObject = targetObject, .templateOverride = bulletTemplate,
-                                                .useTemplateDefaults = true, .forceTargetChasing = forceTargetChasing,
-                                                .inheritSourceProjectileEffects = inheritSourceProjectileEffects});
+bool BulletWorld::TrySpawnDerivedBulletWithTemplate(BulletRuntime* sourceBullet, Vector2 direction,
+                                                    Vector3 spawnPosition, std::int32_t damage,
+                                                    SceneObject* targetObject,
+                                                    BulletTemplateAsset* bulletTemplate,
+                                                    bool forceTargetChasing,
+                                                    bool inheritSourceProjectileEffects) {
+    return TrySpawnDerivedBullet(sourceBullet,
+                                 {.direction = direction,
+                                  .spawnPosition = spawnPosition,
+                                  .damage = damage,
+                                  .targetObject = targetObject,
+                                  .templateOverride = bulletTemplate,
+                                  .useTemplateDefaults = true,
+                                  .forceTargetChasing = forceTargetChasing,
+                                  .inheritSourceProjectileEffects = inheritSourceProjectileEffects});
 }
 
 bool BulletWorld::RequestEnd(BulletRuntime* bullet) {
@@ -147,7 +169,8 @@ void BulletWorld::MarkPendingEnd(BulletRuntime& bullet, BulletEndReason reason, 
         if (!rawTargetObject) rawTargetObject = targetObject;
         reason = BulletEndReason::FinalHit;
     }
-    if (!bullet.DirectHitReceiver) hitSink_->OnBulletEnding(bullet, reason, targetObject, rawTargetObject, endPosition);
+    if (!bullet.DirectHitReceiver)
+        hitSink_->OnBulletEnding(bullet, reason, targetObject, rawTargetObject, endPosition);
     bullet.Motion.PendingEndReason = reason;
     bullet.Motion.PendingEndElapsed = 0;
     bullet.Motion.PendingEnd = true;
@@ -156,20 +179,24 @@ void BulletWorld::MarkPendingEnd(BulletRuntime& bullet, BulletEndReason reason, 
         bullet.DirectHitReceiver->OnEnded(bullet, reason);
         return;
     }
-    if (areaTrackingSink_ && bullet.HasFlag(BulletFlags::TracksToxicAcidPool)) areaTrackingSink_->UnregisterToxicAcidPool(bullet);
+    if (areaTrackingSink_ && bullet.HasFlag(BulletFlags::TracksToxicAcidPool))
+        areaTrackingSink_->UnregisterToxicAcidPool(bullet);
     hitSink_->ApplyProjectileEndLifecycle(bullet, reason, targetObject, endPosition, *this);
-    if (bullet.Effects.Count() > 0) RunEndEffects(bullet, {reason, targetObject, rawTargetObject, endPosition});
+    if (bullet.Effects.Count() > 0)
+        RunEndEffects(bullet, {reason, targetObject, rawTargetObject, endPosition});
 }
 
 void BulletWorld::RunEndEffects(BulletRuntime& bullet, BulletEndContext context) {
     CurrentStatistics().endEffects += bullet.Effects.Count();
-    const InfoSnapshot info = context.Reason == BulletEndReason::FinalHit ? RentBulletInfoSnapshot(bullet) : InfoSnapshot(nullptr, {this});
+    const InfoSnapshot info = context.Reason == BulletEndReason::FinalHit ? RentBulletInfoSnapshot(bullet)
+                                                                          : InfoSnapshot(nullptr, {this});
     context.BulletPosition = bullet.WorldPosition();
     context.BulletDirection = bullet.Motion.Direction;
     context.BulletInfo = info.get();
     context.SourceObject = bullet.SourceObjectOrTower();
     context.SourceTower = bullet.Refs.SourceTower.Get();
-    for (std::int32_t i = 0; i < bullet.Effects.Count(); ++i) bullet.Effects.Item(i).OnEnd(bullet, context, *this);
+    for (std::int32_t i = 0; i < bullet.Effects.Count(); ++i)
+        bullet.Effects.Item(i).OnEnd(bullet, context, *this);
 }
 
 bool BulletWorld::BeginTick(float deltaTime) {
@@ -183,7 +210,8 @@ bool BulletWorld::BeginTick(float deltaTime) {
     for (std::int32_t index = 0; index < runtimePool_->ActiveCount(); ++index) {
         BulletRuntime& bullet = runtimePool_->ActiveAt(index);
         Isolate([&] {
-            if (motionSystem_->UpdateBullet(bullet, currentTickDeltaTime_) && bullet.Identity.Kind == BulletKind::Area)
+            if (motionSystem_->UpdateBullet(bullet, currentTickDeltaTime_) &&
+                bullet.Identity.Kind == BulletKind::Area)
                 areaDamageSystem_->TickAreaDamage(bullet, currentTickDeltaTime_);
         });
         visualSink_.SyncBullet(bullet);
@@ -224,7 +252,8 @@ void BulletWorld::CompleteCollisionQuery() {
 void BulletWorld::FinishTick() {
     if (std::exchange(hasPendingCollisionResults_, false)) {
         RunHitBatch([&] {
-            for (std::size_t i = 0; i < hitEvents_.size(); ++i) Isolate([&] { ResolveHit(BulletHitEvent(hitEvents_[i])); });
+            for (std::size_t i = 0; i < hitEvents_.size(); ++i)
+                Isolate([&] { ResolveHit(BulletHitEvent(hitEvents_[i])); });
         });
     }
     RecycleEnded();
@@ -253,7 +282,8 @@ void BulletWorld::RecycleAt(std::int32_t index) {
     const std::int32_t killCount = bullet.Combat.KillCount;
     IBulletDirectHitReceiver* receiver = bullet.DirectHitReceiver;
     if (receiver && !bullet.Motion.PendingEnd) receiver->OnEnded(bullet, BulletEndReason::ManualRecycle);
-    if (areaTrackingSink_ && bullet.HasFlag(BulletFlags::TracksToxicAcidPool)) areaTrackingSink_->UnregisterToxicAcidPool(bullet);
+    if (areaTrackingSink_ && bullet.HasFlag(BulletFlags::TracksToxicAcidPool))
+        areaTrackingSink_->UnregisterToxicAcidPool(bullet);
     visualSink_.RecycleBullet(bullet);
     runtimePool_->RecycleAt(bullet.Identity.RuntimeIndex);
     if (!receiver) hitSink_->OnBulletRecycled(killCount, ActiveCount());
@@ -286,7 +316,8 @@ void BulletWorld::EndResolveHitsBatch() {
     cleanup.ThrowIfFailed();
 }
 
-void BulletWorld::RecordResolvedHit(std::int32_t hitRuleCount, std::int32_t runtimeEffectCount, bool isFinalHit) {
+void BulletWorld::RecordResolvedHit(std::int32_t hitRuleCount, std::int32_t runtimeEffectCount,
+                                    bool isFinalHit) {
     BulletFrameStatistics& statistics = CurrentStatistics();
     ++statistics.resolvedHits;
     statistics.hitRules += hitRuleCount;
@@ -330,7 +361,8 @@ void BulletWorld::FillBulletInfoSnapshot(const BulletRuntime& bullet, BulletInfo
     info.strenth = bullet.Combat.ImpulseStrength;
     info.PenetrationNum = bullet.Combat.PenetrationLimit;
     info.isChaseTarget = bullet.HasFlag(BulletFlags::ChaseTarget);
-    info.lifeStealRecoveryMultiplier = ResolveLifeStealRecoveryMultiplier(bullet.Combat.LifeStealRecoveryMultiplier);
+    info.lifeStealRecoveryMultiplier =
+        ResolveLifeStealRecoveryMultiplier(bullet.Combat.LifeStealRecoveryMultiplier);
 }
 
 void BulletWorld::Prewarm(std::int32_t count) {
@@ -357,7 +389,8 @@ BulletRuntime* BulletWorld::ActiveBulletByInstanceId(std::int32_t instanceId) co
     return runtimePool_->InstanceIdToBullet(instanceId);
 }
 
-bool BulletWorld::OverlapCircle(Vector2 center, float radius, LayerMask layerMask, std::vector<Ref<LightCollider2D>>& results) {
+bool BulletWorld::OverlapCircle(Vector2 center, float radius, LayerMask layerMask,
+                                std::vector<Ref<LightCollider2D>>& results) {
     if (!physicsQueries_) return false;
     physicsQueries_->BeginBatch().OverlapCircle(center, radius, layerMask, results);
     return !results.empty();

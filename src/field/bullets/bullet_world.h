@@ -45,9 +45,10 @@ public:
     bool TrySpawnDerivedBullet(BulletRuntime* sourceBullet, Vector2 direction, Vector3 spawnPosition,
                                std::int32_t damage, SceneObject* targetObject = nullptr,
                                const BulletEffectPtr& extraRuntimeEffect = nullptr);
-    bool TrySpawnDerivedBulletWithTemplate(BulletRuntime* sourceBullet, Vector2 direction, Vector3 spawnPosition,
-                                           std::int32_t damage, SceneObject* targetObject,
-                                           BulletTemplateAsset* bulletTemplate, bool forceTargetChasing = false,
+    bool TrySpawnDerivedBulletWithTemplate(BulletRuntime* sourceBullet, Vector2 direction,
+                                           Vector3 spawnPosition, std::int32_t damage,
+                                           SceneObject* targetObject, BulletTemplateAsset* bulletTemplate,
+                                           bool forceTargetChasing = false,
                                            bool inheritSourceProjectileEffects = true);
 
     // ---- ending
@@ -111,8 +112,12 @@ public:
 
     static void ClearFrameHitTargets(BulletRuntime& bullet) { bullet.HitTargetIdsThisFrame.Clear(); }
     // True when the target is new in this frame.
-    static bool AddFrameHitTarget(BulletRuntime& bullet, std::int32_t entityId) { return bullet.HitTargetIdsThisFrame.Add(entityId); }
-    static void AddIgnoreTarget(BulletRuntime& bullet, std::int32_t entityId) { bullet.IgnoreTargetIdSet.Add(entityId); }
+    static bool AddFrameHitTarget(BulletRuntime& bullet, std::int32_t entityId) {
+        return bullet.HitTargetIdsThisFrame.Add(entityId);
+    }
+    static void AddIgnoreTarget(BulletRuntime& bullet, std::int32_t entityId) {
+        bullet.IgnoreTargetIdSet.Add(entityId);
+    }
     // Counter-clockwise.
     static Vector2 RotateOffset(Vector2 offset, float degrees);
 

@@ -47,7 +47,8 @@ bool BulletWorldDriver::RequestEnd(BulletRuntime* bullet) {
     return instance && instance->world_ && instance->world_->RequestEnd(bullet);
 }
 
-bool BulletWorldDriver::TrySpawnDerived(BulletRuntime* sourceBullet, Vector2 direction, Vector3 position, std::int32_t damage) {
+bool BulletWorldDriver::TrySpawnDerived(BulletRuntime* sourceBullet, Vector2 direction, Vector3 position,
+                                        std::int32_t damage) {
     return instance && instance->world_ && sourceBullet && sourceBullet->Active &&
            instance->world_->TrySpawnDerivedBullet(sourceBullet, direction, position, damage);
 }
@@ -101,7 +102,8 @@ void BulletWorldDriver::Tick() {
     if (world_ && (world_->ActiveCount() > 0 || world_->HasTransientVisuals())) {
         const bool hasBullets = world_->BeginTick(Clock().Delta());
         if (hasBullets && world_ && collisionBackend_) {
-            world_->Isolate([&] { collisionBackend_->Simulate(world_->ActiveBullets(), world_->CollisionHitEvents()); });
+            world_->Isolate(
+                [&] { collisionBackend_->Simulate(world_->ActiveBullets(), world_->CollisionHitEvents()); });
             if (world_) world_->CompleteCollisionQuery();
         }
         if (!world_) return;

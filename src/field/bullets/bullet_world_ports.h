@@ -61,7 +61,8 @@ public:
                                              BulletWorld& world) = 0;
     // The enemy calls these two while it takes the damage: after its critical roll, and after its health
     // has dropped.
-    virtual void ApplyPostCriticalHitEffects(BulletRuntime* bullet, EnemyBase* enemy, DamageInfo& damageInfo) = 0;
+    virtual void ApplyPostCriticalHitEffects(BulletRuntime* bullet, EnemyBase* enemy,
+                                             DamageInfo& damageInfo) = 0;
     virtual void ApplyPostDamageHitRules(BulletRuntime* bullet, EnemyBase* enemy, DamageInfo& damageInfo) = 0;
     virtual void OnBulletSpawned(std::int32_t activeCount) = 0;
     virtual void OnBulletRecycled(std::int32_t killCount, std::int32_t activeCount) = 0;
@@ -130,7 +131,8 @@ class IBulletCollisionBackend {
 public:
     virtual ~IBulletCollisionBackend() = default;
     // Empties `hitEvents`, then lists each new contact of a flying projectile, in the order of resolution.
-    virtual void Simulate(std::span<BulletRuntime* const> bullets, std::vector<BulletHitEvent>& hitEvents) = 0;
+    virtual void Simulate(std::span<BulletRuntime* const> bullets,
+                          std::vector<BulletHitEvent>& hitEvents) = 0;
 };
 
 // Looks at every ordinary bullet between its move and its sweep. It takes part while it is entered in

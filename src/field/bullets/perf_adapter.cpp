@@ -49,16 +49,21 @@ float PerfAdapter::SampleFps() {
     frameTimes_[frameIndex_] = Clock().UnscaledDelta();
     frameIndex_ = (frameIndex_ + 1) % frameTimes_.size();
     filledCount_ = std::min(filledCount_ + 1, frameTimes_.size());
-    return static_cast<float>(filledCount_) / std::max(std::accumulate(frameTimes_.begin(), frameTimes_.end(), 0.0f), 0.0001f);
+    return static_cast<float>(filledCount_) /
+           std::max(std::accumulate(frameTimes_.begin(), frameTimes_.end(), 0.0f), 0.0001f);
 }
 
 void PerfAdapter::Adapt(float smoothFps) {
     const float pressure = 1 - InverseLerp(criticalFps, targetFps, smoothFps);
     const auto approach = [&](float current, float desired, float range) {
-        return MoveTowards(current, desired, Clock().UnscaledDelta() * range * (desired < current ? tightenSpeed : recoverSpeed));
+        return MoveTowards(
+            current, desired,
+            Clock().UnscaledDelta() * range * (desired < current ? tightenSpeed : recoverSpeed));
     };
-    currentDistance_ = approach(currentDistance_, Lerp(maxDistance, minDistance, pressure), maxDistance - minDistance);
-    currentLifeCull_ = approach(currentLifeCull_, Lerp(normalLifeProgress, aggressiveLifeProgress, pressure), 1);
+    currentDistance_ =
+        approach(currentDistance_, Lerp(maxDistance, minDistance, pressure), maxDistance - minDistance);
+    currentLifeCull_ =
+        approach(currentLifeCull_, Lerp(normalLifeProgress, aggressiveLifeProgress, pressure), 1);
 }
 
 }  // namespace game

@@ -6,45 +6,90 @@ namespace game {
 namespace {
 
 ProjectileHitRuleSpec WithSourceStatuses(ProjectileHitRuleSpec rule) {
-    if (!rule.ProjectileStatuses && rule.SourceTower) rule.ProjectileStatuses = rule.SourceTower->ProjectileStatuses();
+    if (!rule.ProjectileStatuses && rule.SourceTower)
+        rule.ProjectileStatuses = rule.SourceTower->ProjectileStatuses();
     return rule;
 }
 
 }  // namespace
 
-std::optional<ProjectileHitRuleStage> ProjectileHitRuleCollection::GetExecutionStage(ProjectileHitRuleType type) {
+std::optional<ProjectileHitRuleStage> ProjectileHitRuleCollection::GetExecutionStage(
+    ProjectileHitRuleType type) {
     using enum ProjectileHitRuleType;
     using Stage = ProjectileHitRuleStage;
     switch (type) {
-        case CriticalOnFrozen: case GainManaOnSheepHit: return Stage::PreCritical;
+        case CriticalOnFrozen:
+        case GainManaOnSheepHit: return Stage::PreCritical;
 
-        case ReplaceDamagePerPoisonStack: case PercentDamageOnPoison: case PercentDamageOnFrozen:
-        case PercentDamageOnPiercedFrozen: case ExecuteByChance: case ExecuteOnCriticalByChance:
-        case HealSourceOnCritical: case ArmorSourceOnCritical: case PersistentCriticalDamageGrowth: case LifeSteal:
-        case SheepTransform: case DamageOnSheep: case BombSheepTransform: case WeightBonusDamage:
-        case FrozenFogOnKill: case PoisonRemainingDamageOnHit: case BurstRedArrowExplosionOnHit:
-        case FieldSeedFruitDamageOnHit: case CurrentHealthPercentDamage: case FrozenWoundBonusDamage:
-        case SpikeSnapshotDamage: case PercentDamageOnFrozenBySourceArmor: case BlastPiercerExplosionOnHit:
-        case VeskBeamFreezeAndGrowDamage: case FrozenDamageByWeight: case PoisonDamageByWeight:
-        case FrozenWoundPercentBonus: case LuckyBallExecuteByChance: case SkillBondSpikeWave:
-        case ExecuteOnFrozenByChance: case PercentDamageOnFrozenByPenetration: return Stage::PostCritical;
+        case ReplaceDamagePerPoisonStack:
+        case PercentDamageOnPoison:
+        case PercentDamageOnFrozen:
+        case PercentDamageOnPiercedFrozen:
+        case ExecuteByChance:
+        case ExecuteOnCriticalByChance:
+        case HealSourceOnCritical:
+        case ArmorSourceOnCritical:
+        case PersistentCriticalDamageGrowth:
+        case LifeSteal:
+        case SheepTransform:
+        case DamageOnSheep:
+        case BombSheepTransform:
+        case WeightBonusDamage:
+        case FrozenFogOnKill:
+        case PoisonRemainingDamageOnHit:
+        case BurstRedArrowExplosionOnHit:
+        case FieldSeedFruitDamageOnHit:
+        case CurrentHealthPercentDamage:
+        case FrozenWoundBonusDamage:
+        case SpikeSnapshotDamage:
+        case PercentDamageOnFrozenBySourceArmor:
+        case BlastPiercerExplosionOnHit:
+        case VeskBeamFreezeAndGrowDamage:
+        case FrozenDamageByWeight:
+        case PoisonDamageByWeight:
+        case FrozenWoundPercentBonus:
+        case LuckyBallExecuteByChance:
+        case SkillBondSpikeWave:
+        case ExecuteOnFrozenByChance:
+        case PercentDamageOnFrozenByPenetration: return Stage::PostCritical;
 
-        case PoisonBySourceArmor: case FrozenBySourceArmor: case PoisonStacksByWeight:
+        case PoisonBySourceArmor:
+        case FrozenBySourceArmor:
+        case PoisonStacksByWeight:
         case FrozenByHitChance: return Stage::DynamicStatus;
         case WoundOnHit: return Stage::Wound;
         case BlightedManaSettlement: return Stage::BlightedMana;
         case FinalDamageRange: return Stage::FinalDamage;
-        case RoundCriticalDamageGrowth: case ExplosionKillNotification: return Stage::AfterDamage;
+        case RoundCriticalDamageGrowth:
+        case ExplosionKillNotification: return Stage::AfterDamage;
 
-        case PlagueFogOnFirstHit: case AcidPoolOnFirstHit: case ToxicAcidPoolOnFirstHit: case LavaPoolOnFirstHit:
-        case PoisonFogOnFirstHit: case ExplosiveGunpowderOnFirstHit: case BurstfrostExplosionOnFirstHit:
-        case SlowDownFogOnFirstHit: case ExplosionAndWoundOnFirstHit: case AttractImpulseOnFirstHit:
-        case VoidMatterExplosionOnFirstHit: case PyroExplosionOnFirstHit: case PlaceSeedOnFirstHit:
-        case FissionSplitOnFirstHit: case ExplosionKnockbackOnFirstHit: case ContagionOnFirstHit:
-        case FrozenFogOnEnd: case ActivateSeedsOnFirstHit: case ExplosiveRocketSplitOnFirstHit:
-        case CoinExplosionOnFirstHit: case BlastCrystalExplosionOnFirstHit: case PlaceSeedOnFinalHit:
-        case CrimsonDetonatorExplosionOnFirstHit: case ObliteratorBlackHoleOnFirstHit:
-        case BlackHoleMakerOnFinalHit: case SanguineMistExplosionOnFirstHit: case FrozenFogOnFirstHit: return std::nullopt;
+        case PlagueFogOnFirstHit:
+        case AcidPoolOnFirstHit:
+        case ToxicAcidPoolOnFirstHit:
+        case LavaPoolOnFirstHit:
+        case PoisonFogOnFirstHit:
+        case ExplosiveGunpowderOnFirstHit:
+        case BurstfrostExplosionOnFirstHit:
+        case SlowDownFogOnFirstHit:
+        case ExplosionAndWoundOnFirstHit:
+        case AttractImpulseOnFirstHit:
+        case VoidMatterExplosionOnFirstHit:
+        case PyroExplosionOnFirstHit:
+        case PlaceSeedOnFirstHit:
+        case FissionSplitOnFirstHit:
+        case ExplosionKnockbackOnFirstHit:
+        case ContagionOnFirstHit:
+        case FrozenFogOnEnd:
+        case ActivateSeedsOnFirstHit:
+        case ExplosiveRocketSplitOnFirstHit:
+        case CoinExplosionOnFirstHit:
+        case BlastCrystalExplosionOnFirstHit:
+        case PlaceSeedOnFinalHit:
+        case CrimsonDetonatorExplosionOnFirstHit:
+        case ObliteratorBlackHoleOnFirstHit:
+        case BlackHoleMakerOnFinalHit:
+        case SanguineMistExplosionOnFirstHit:
+        case FrozenFogOnFirstHit: return std::nullopt;
     }
     ThrowOutOfRange("type", "命中规则尚未声明执行阶段。");
 }

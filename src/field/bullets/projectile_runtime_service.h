@@ -42,7 +42,8 @@ public:
     // All that is linked to the tower with this entity.
     void Append(EntityHandle target, ProjectileEffectSpecWriter*& effects, ProjectileHitRuleWriter& rules,
                 ProjectileSpawnModifierWriter& modifiers);
-    void AppendLinkedExplosionRule(ProjectileHitRuleWriter& rules, TowerBase* tower, std::int32_t projectileDamage,
+    void AppendLinkedExplosionRule(ProjectileHitRuleWriter& rules, TowerBase* tower,
+                                   std::int32_t projectileDamage,
                                    const LinkedProjectileContribution& contribution);
     // An explosion at the first hit, with so many percent of the shot's damage.
     void AppendExplosionRule(ProjectileHitRuleWriter& rules, TowerBase* tower, std::int32_t projectileDamage,
@@ -50,7 +51,8 @@ public:
     void AppendManaProjectileRules(EntityHandle source, bool isWeapon, GameplayEvent& event);
 
     // ---- what a tower's genes add
-    void AccumulateExplosionRadiusBonuses(TowerBase* tower, const BulletInfo* info, float& flatBonus, float& percentBonus);
+    void AccumulateExplosionRadiusBonuses(TowerBase* tower, const BulletInfo* info, float& flatBonus,
+                                          float& percentBonus);
     void AccumulateExplosionDamageBonuses(TowerBase* tower, float& percentBonus);
     std::int32_t ResolveExplosionFlatDamage(TowerBase* tower);
     std::int32_t GetGeneProjectileBounceCount(TowerBase* tower);
@@ -61,47 +63,72 @@ public:
     void ApplyHitEffectSpecs(BulletRuntime& bullet, SceneObject* target);
     void ApplyPostCriticalHitEffectSpecs(BulletRuntime& bullet, SceneObject* target, bool isCritical);
     void ExecuteGuardProjectileBeforeDamage(BulletRuntime& bullet, EnemyBase* enemy, DamageInfo& damageInfo);
-    void ApplyGuardProjectileMark(TowerBase* tower, EntityHandle source, const GuardProjectileSnapshot& snapshot,
-                                  EnemyBase* enemy, DamageInfo& damageInfo);
-    void ApplyGuardProjectileHit(TowerBase* tower, EntityHandle source, BulletRuntime& bullet, const BulletHitContext& hit,
-                                 const GuardProjectileSnapshot& snapshot, bool isFirstHit, SeedActivationBuffers& buffers);
-    void ExecuteTowerSeedActivationFirstHit(SceneObject* owner, EntityHandle entity, TowerMechanicKind kind, BulletRuntime& bullet,
-                                            const BulletHitContext& hit, float radius, SeedActivationBuffers& buffers);
+    void ApplyGuardProjectileMark(TowerBase* tower, EntityHandle source,
+                                  const GuardProjectileSnapshot& snapshot, EnemyBase* enemy,
+                                  DamageInfo& damageInfo);
+    void ApplyGuardProjectileHit(TowerBase* tower, EntityHandle source, BulletRuntime& bullet,
+                                 const BulletHitContext& hit, const GuardProjectileSnapshot& snapshot,
+                                 bool isFirstHit, SeedActivationBuffers& buffers);
+    void ExecuteTowerSeedActivationFirstHit(SceneObject* owner, EntityHandle entity, TowerMechanicKind kind,
+                                            BulletRuntime& bullet, const BulletHitContext& hit, float radius,
+                                            SeedActivationBuffers& buffers);
     void ApplyWeightGeneHitRule(EnemyBase* enemy, DamageInfo* damageInfo, const ProjectileHitRuleSpec& rule);
-    void SpawnBlastPiercerExplosion(BulletRuntime& bullet, EnemyBase& enemy, const DamageInfo& damageInfo, const ProjectileHitRuleSpec& rule);
-    void QueueBurstRedArrowExplosion(BulletRuntime& bullet, EnemyBase& enemy, const DamageInfo& damageInfo, const ProjectileHitRuleSpec& rule);
+    void SpawnBlastPiercerExplosion(BulletRuntime& bullet, EnemyBase& enemy, const DamageInfo& damageInfo,
+                                    const ProjectileHitRuleSpec& rule);
+    void QueueBurstRedArrowExplosion(BulletRuntime& bullet, EnemyBase& enemy, const DamageInfo& damageInfo,
+                                     const ProjectileHitRuleSpec& rule);
     void RegisterFrozenFogOnKill(EnemyBase* enemy, const ProjectileHitRuleSpec& rule);
 
     // ---- a bullet's life; all but the first also work while the session is inactive
     void RegisterToxicAcidPool(BulletRuntime& bullet);
     void UnregisterToxicAcidPool(BulletRuntime& bullet);
-    void ApplyHitLifecycleRules(BulletRuntime& bullet, const BulletHitContext& hit, BulletWorld& world, bool damageRejected);
-    void ApplyEndLifecycleRules(BulletRuntime& bullet, BulletEndReason reason, SceneObject* target, Vector3 endPosition, BulletWorld& world);
+    void ApplyHitLifecycleRules(BulletRuntime& bullet, const BulletHitContext& hit, BulletWorld& world,
+                                bool damageRejected);
+    void ApplyEndLifecycleRules(BulletRuntime& bullet, BulletEndReason reason, SceneObject* target,
+                                Vector3 endPosition, BulletWorld& world);
 
     // ---- the rules of the first hit and of the end, for the status runtime's lifecycle passes
-    void SpawnDirectTowerFrozenFogArea(BulletRuntime& bullet, const BulletHitContext& hit, BulletWorld& world, const ProjectileHitRuleSpec& rule);
-    void SpawnLinkedPoisonFogArea(BulletRuntime& bullet, const BulletHitContext& hit, BulletWorld& world, const ProjectileHitRuleSpec& rule);
-    void SpawnLinkedExplosionArea(BulletRuntime& bullet, const BulletHitContext& hit, BulletWorld& world, const ProjectileHitRuleSpec& rule);
-    void SpawnLinkedSlowDownFogArea(BulletRuntime& bullet, const BulletHitContext& hit, BulletWorld& world, const ProjectileHitRuleSpec& rule);
-    void SpawnLinkedExplosionAndWoundArea(BulletRuntime& bullet, const BulletHitContext& hit, BulletWorld& world, const ProjectileHitRuleSpec& rule);
-    void TriggerLinkedAttractImpulse(BulletRuntime& bullet, const BulletHitContext& hit, BulletWorld& world, const ProjectileHitRuleSpec& rule);
-    void TriggerDirectObliteratorBlackHole(BulletRuntime& bullet, const BulletHitContext& hit, BulletWorld& world, const ProjectileHitRuleSpec& rule);
-    void SpawnLinkedFissionProjectiles(BulletRuntime& bullet, const BulletHitContext& hit, BulletWorld& world, const ProjectileHitRuleSpec& rule);
-    void TriggerDirectTowerExplosionKnockback(BulletRuntime& bullet, const BulletHitContext& hit, BulletWorld& world, const ProjectileHitRuleSpec& rule);
-    void TriggerDirectTowerContagion(BulletRuntime& bullet, const BulletHitContext& hit, BulletWorld& world, const ProjectileHitRuleSpec& rule);
-    void SpawnDirectCoinExplosionArea(BulletRuntime& bullet, const BulletHitContext& hit, BulletWorld& world, const ProjectileHitRuleSpec& rule);
-    void SpawnDirectBlastCrystalExplosionArea(BulletRuntime& bullet, const BulletHitContext& hit, BulletWorld& world, const ProjectileHitRuleSpec& rule);
-    void TriggerDirectTowerSeedActivation(BulletRuntime& bullet, const BulletHitContext& hit, const ProjectileHitRuleSpec& rule);
-    void TriggerLinkedPlaceSeed(BulletRuntime& bullet, const BulletHitContext& hit, const ProjectileHitRuleSpec& rule);
-    void TriggerDirectFinalSeedDrop(BulletRuntime& bullet, SceneObject* target, Vector3 endPosition, const ProjectileHitRuleSpec& rule);
-    void SpawnExplosiveRocketSplitProjectiles(BulletRuntime& bullet, SceneObject* target, Vector3 endPosition, BulletWorld& world, const ProjectileHitRuleSpec& rule);
-    void TriggerDirectBlackHoleMaker(BulletRuntime& bullet, SceneObject* target, Vector3 endPosition, BulletWorld& world, const ProjectileHitRuleSpec& rule);
+    void SpawnDirectTowerFrozenFogArea(BulletRuntime& bullet, const BulletHitContext& hit, BulletWorld& world,
+                                       const ProjectileHitRuleSpec& rule);
+    void SpawnLinkedPoisonFogArea(BulletRuntime& bullet, const BulletHitContext& hit, BulletWorld& world,
+                                  const ProjectileHitRuleSpec& rule);
+    void SpawnLinkedExplosionArea(BulletRuntime& bullet, const BulletHitContext& hit, BulletWorld& world,
+                                  const ProjectileHitRuleSpec& rule);
+    void SpawnLinkedSlowDownFogArea(BulletRuntime& bullet, const BulletHitContext& hit, BulletWorld& world,
+                                    const ProjectileHitRuleSpec& rule);
+    void SpawnLinkedExplosionAndWoundArea(BulletRuntime& bullet, const BulletHitContext& hit,
+                                          BulletWorld& world, const ProjectileHitRuleSpec& rule);
+    void TriggerLinkedAttractImpulse(BulletRuntime& bullet, const BulletHitContext& hit, BulletWorld& world,
+                                     const ProjectileHitRuleSpec& rule);
+    void TriggerDirectObliteratorBlackHole(BulletRuntime& bullet, const BulletHitContext& hit,
+                                           BulletWorld& world, const ProjectileHitRuleSpec& rule);
+    void SpawnLinkedFissionProjectiles(BulletRuntime& bullet, const BulletHitContext& hit, BulletWorld& world,
+                                       const ProjectileHitRuleSpec& rule);
+    void TriggerDirectTowerExplosionKnockback(BulletRuntime& bullet, const BulletHitContext& hit,
+                                              BulletWorld& world, const ProjectileHitRuleSpec& rule);
+    void TriggerDirectTowerContagion(BulletRuntime& bullet, const BulletHitContext& hit, BulletWorld& world,
+                                     const ProjectileHitRuleSpec& rule);
+    void SpawnDirectCoinExplosionArea(BulletRuntime& bullet, const BulletHitContext& hit, BulletWorld& world,
+                                      const ProjectileHitRuleSpec& rule);
+    void SpawnDirectBlastCrystalExplosionArea(BulletRuntime& bullet, const BulletHitContext& hit,
+                                              BulletWorld& world, const ProjectileHitRuleSpec& rule);
+    void TriggerDirectTowerSeedActivation(BulletRuntime& bullet, const BulletHitContext& hit,
+                                          const ProjectileHitRuleSpec& rule);
+    void TriggerLinkedPlaceSeed(BulletRuntime& bullet, const BulletHitContext& hit,
+                                const ProjectileHitRuleSpec& rule);
+    void TriggerDirectFinalSeedDrop(BulletRuntime& bullet, SceneObject* target, Vector3 endPosition,
+                                    const ProjectileHitRuleSpec& rule);
+    void SpawnExplosiveRocketSplitProjectiles(BulletRuntime& bullet, SceneObject* target, Vector3 endPosition,
+                                              BulletWorld& world, const ProjectileHitRuleSpec& rule);
+    void TriggerDirectBlackHoleMaker(BulletRuntime& bullet, SceneObject* target, Vector3 endPosition,
+                                     BulletWorld& world, const ProjectileHitRuleSpec& rule);
     void SpawnCoinGroundPools(BulletRuntime& bullet, const BulletHitContext& hit, BulletWorld& world,
                               const LinkedProjectileContribution& contribution, TowerBase* tower);
 
 private:
     bool IsUsable() const { return !disposed_ && IsSessionActive(); }
-    void AppendSkillSupport(TowerBase* tower, ProjectileHitRuleWriter& rules, BulletRuntimeSpawnCapture& capture);
+    void AppendSkillSupport(TowerBase* tower, ProjectileHitRuleWriter& rules,
+                            BulletRuntimeSpawnCapture& capture);
     void ApplySpecs(BulletRuntime& bullet, SceneObject* target, bool isAfterRoll, bool isCritical);
 
     const CombatHostServices& services_;

@@ -20,12 +20,17 @@ constexpr std::size_t kMost = BlackholeController::MaxBlackholes;
 
 // Within a hole's radius the picture is pulled inwards and twisted, darkens toward the middle and glows at
 // the rim. Distances are shares of the view's width.
-[[maybe_unused]] const Shader& kDistortShader = Shader::Add({.name = "Effects/BlackHoleDistort",
-    .properties = {{"_MainTex", Ref<Texture>()}, {"_BlackholeCount", std::int32_t{0}},
-                   {"_BlackHolePositions", std::vector<Vector4>(kMost)}, {"_Radii", std::vector<float>(kMost)},
-                   {"_DistortStrengths", std::vector<float>(kMost)}, {"_Falloffs", std::vector<float>(kMost)},
-                   {"_EdgeGlows", std::vector<float>(kMost)}, {"_Aspect", 1.0f}},
-    .fragment = R"(
+[[maybe_unused]] const Shader& kDistortShader =
+    Shader::Add({.name = "Effects/BlackHoleDistort",
+                 .properties = {{"_MainTex", Ref<Texture>()},
+                                {"_BlackholeCount", std::int32_t{0}},
+                                {"_BlackHolePositions", std::vector<Vector4>(kMost)},
+                                {"_Radii", std::vector<float>(kMost)},
+                                {"_DistortStrengths", std::vector<float>(kMost)},
+                                {"_Falloffs", std::vector<float>(kMost)},
+                                {"_EdgeGlows", std::vector<float>(kMost)},
+                                {"_Aspect", 1.0f}},
+                 .fragment = R"(
 vec4 Shade() {
     vec2 toSquare = vec2(1.0, 1.0 / _Aspect);
     vec2 shift = vec2(0.0);
@@ -74,9 +79,14 @@ public:
         const Camera* camera = sink.ViewedBy();
         if (count_ == 0 || !material || !camera || camera->kind != CameraKind::Base) return;
         constexpr Vector2 kCorners[] = {{0, 0}, {0, 1}, {1, 1}, {1, 0}};
-        Vertex* vertex = sink.AddQuads({.texture = &Texture::Background(), .material = material, .properties = &values}, 1).data();
+        Vertex* vertex =
+            sink.AddQuads({.texture = &Texture::Background(), .material = material, .properties = &values}, 1)
+                .data();
         for (const Vector2 corner : kCorners)
-            *vertex++ = {camera->ViewportToWorld({corner, camera->nearPlane + 1}), {}, {corner.x, corner.y}, camera->viewport.Size()};
+            *vertex++ = {camera->ViewportToWorld({corner, camera->nearPlane + 1}),
+                         {},
+                         {corner.x, corner.y},
+                         camera->viewport.Size()};
     }
 
     PropertySet values;
@@ -91,8 +101,10 @@ private:
 BlackholeController::BlackholeController() : pass_(std::make_unique<BlackHoleDistortPass>()) {}
 BlackholeController::~BlackholeController() = default;
 
-void BlackholeController::AddBlackhole(Vector3 position, float worldRadius, float strength, float holeFalloff, float glow) {
-    if (blackholeList_.size() < MaxBlackholes) blackholeList_.push_back({position, worldRadius, strength, holeFalloff, glow});
+void BlackholeController::AddBlackhole(Vector3 position, float worldRadius, float strength, float holeFalloff,
+                                       float glow) {
+    if (blackholeList_.size() < MaxBlackholes)
+        blackholeList_.push_back({position, worldRadius, strength, holeFalloff, glow});
 }
 
 void BlackholeController::ClearBlackhole() {
@@ -106,7 +118,8 @@ void BlackholeController::ResumeBlackhole() {
     clearWhenIdleRequestFrame_.reset();
 }
 
-float BlackholeController::WorldRadiusToScreenRadius(Vector3 worldPosition, float worldRadius, const Camera& camera) {
+float BlackholeController::WorldRadiusToScreenRadius(Vector3 worldPosition, float worldRadius,
+                                                     const Camera& camera) {
     const Vector3 rim = worldPosition + camera.Transform().Right() * worldRadius;
     return Distance(camera.WorldToViewport(worldPosition).XY(), camera.WorldToViewport(rim).XY());
 }
@@ -116,7 +129,9 @@ const PropertySet& BlackholeController::ShaderValues() const {
 }
 
 void BlackholeController::OnEnable() {
-    pass_->enqueued = World().Module<DrawSystem>().AddPass(PassMoment::AfterTransparents, [this](DrawSink& sink) { pass_->Execute(sink, distortMaterial.Get()); });
+    pass_->enqueued = World().Module<DrawSystem>().AddPass(
+        PassMoment::AfterTransparents,
+        [this](DrawSink& sink) { pass_->Execute(sink, distortMaterial.Get()); });
 }
 
 void BlackholeController::OnDisable() {
@@ -126,7 +141,9 @@ void BlackholeController::OnDisable() {
 void BlackholeController::OnUpdate() {
     if (isClear_) blackholeList_.clear();
     pass_->Send(blackholeList_, World().Module<Cameras>().Main());
-    if (blackholeList_.empty() && clearWhenIdleRequestFrame_ && Clock().Frame() > *clearWhenIdleRequestFrame_ + 1) ClearBlackhole();
+    if (blackholeList_.empty() && clearWhenIdleRequestFrame_ &&
+        Clock().Frame() > *clearWhenIdleRequestFrame_ + 1)
+        ClearBlackhole();
     blackholeList_.clear();
 }
 

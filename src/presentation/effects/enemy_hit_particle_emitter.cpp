@@ -22,11 +22,13 @@ EnemyHitParticleEmitter::EnemyHitParticleEmitter(ParticleSystem& root) : root_(r
     root.Play();
 }
 
-ParticleSystem* EnemyHitParticleEmitter::Emit(Vector2 position, Vector2 normal, std::optional<float> startDegrees,
-                                              std::optional<Color> color) {
+ParticleSystem* EnemyHitParticleEmitter::Emit(Vector2 position, Vector2 normal,
+                                              std::optional<float> startDegrees, std::optional<Color> color) {
     if (!root_) return nullptr;
-    root_->Transform().SetPositionAndRotation(position, startDegrees ? Quaternion::Identity() : RotationToward(normal));
-    const ParticleOverrides overrides{.rotation = startDegrees.value_or(0) * kDegreesToRadians, .color = color};
+    root_->Transform().SetPositionAndRotation(position,
+                                              startDegrees ? Quaternion::Identity() : RotationToward(normal));
+    const ParticleOverrides overrides{.rotation = startDegrees.value_or(0) * kDegreesToRadians,
+                                      .color = color};
     for (const Channel& channel : channels_) {
         ParticleSystem* system = channel.Particles.Get();
         if (!system) continue;

@@ -105,8 +105,11 @@ public:
 
 class ParticleManager::StandardPool final : public Pool {
 public:
-    StandardPool(const ParticleSystem& original, SceneObject& holder, std::int32_t capacity, std::int32_t mostKept)
-        : pool_({.create = [&original, &holder]() -> ParticleSystem& { return Instantiate(original, {.parent = &holder, .active = false}); },
+    StandardPool(const ParticleSystem& original, SceneObject& holder, std::int32_t capacity,
+                 std::int32_t mostKept)
+        : pool_({.create = [&original, &holder]() -> ParticleSystem& {
+                     return Instantiate(original, {.parent = &holder, .active = false});
+                 },
                  .get = [](ParticleSystem&) {},
                  .release = [](ParticleSystem& instance) { instance.Object().SetActive(false); },
                  .destroy = [](ParticleSystem& instance) { instance.World().Destroy(instance.Object()); }},
@@ -124,7 +127,11 @@ class ParticleManager::DeathParticlePool final : public Pool {
 public:
     DeathParticlePool(const ParticleSystem& original, SceneObject& holder, SceneObject& stagingRoot,
                       std::int32_t capacity, std::int32_t mostKept)
-        : original_(original), holder_(holder), stagingRoot_(stagingRoot), capacity_(capacity), mostKept_(mostKept) {}
+        : original_(original),
+          holder_(holder),
+          stagingRoot_(stagingRoot),
+          capacity_(capacity),
+          mostKept_(mostKept) {}
 
     ParticleSystem& Take() override {
         while (!inactive_.empty()) {
@@ -157,7 +164,8 @@ public:
         }
         const std::int32_t missing = capacity_ - countAll_;
         if (isEnabled && missing > 0 && stagingRoot_)
-            prewarmOperation_ = InstantiateInBackground(original_.Object(), std::min(missing, kPrewarmBatchSize), *stagingRoot_);
+            prewarmOperation_ = InstantiateInBackground(original_.Object(),
+                                                        std::min(missing, kPrewarmBatchSize), *stagingRoot_);
     }
 
     void CancelPrewarm() override {
@@ -189,12 +197,14 @@ ParticleManager::~ParticleManager() = default;
 
 void ParticleManager::OnCreate() {
     Singleton::OnCreate();
-    scheduledReleases_.reserve(static_cast<std::size_t>(std::max(0, maxSize + enemyDeathMaxSize + enemyDeathPersistMaxSize)));
+    scheduledReleases_.reserve(
+        static_cast<std::size_t>(std::max(0, maxSize + enemyDeathMaxSize + enemyDeathPersistMaxSize)));
     pools_.resize(particleTemplates.size());
     for (std::int32_t index = 0; index < std::ssize(particleTemplates); ++index)
         if (ContentVariantEffects::IsParticleAllowed(index)) CreatePool(index);
     if (pooledEffectReleaseDelays.size() != particleTemplates.size())
-        GameLog::LogWarningFormat("粒子回收延迟数量与预制体数量不匹配：预制体 {0}，回收延迟 {1}", particleTemplates.size(), pooledEffectReleaseDelays.size());
+        GameLog::LogWarningFormat("粒子回收延迟数量与预制体数量不匹配：预制体 {0}，回收延迟 {1}",
+                                  particleTemplates.size(), pooledEffectReleaseDelays.size());
     BuildNameTable();
 }
 
@@ -204,11 +214,14 @@ void ParticleManager::CreatePool(std::int32_t index) {
     SceneObject& stagingRoot = deathParticlePrewarmRoot ? *deathParticlePrewarmRoot : holder;
     std::unique_ptr<Pool>& pool = pools_[static_cast<std::size_t>(index)];
     if (index == IndexOf(ParticleEffectId::OnEnemyHit))
-        enemyHitEmitter_ = std::make_unique<EnemyHitParticleEmitter>(Instantiate(original, {.parent = &holder}));
+        enemyHitEmitter_ =
+            std::make_unique<EnemyHitParticleEmitter>(Instantiate(original, {.parent = &holder}));
     else if (index == IndexOf(ParticleEffectId::OnEnemyDie))
-        pool = std::make_unique<DeathParticlePool>(original, holder, stagingRoot, enemyDeathDefaultCapacity, enemyDeathMaxSize);
+        pool = std::make_unique<DeathParticlePool>(original, holder, stagingRoot, enemyDeathDefaultCapacity,
+                                                   enemyDeathMaxSize);
     else if (index == IndexOf(ParticleEffectId::OnEnemyDiePersist))
-        pool = std::make_unique<DeathParticlePool>(original, holder, stagingRoot, enemyDeathPersistDefaultCapacity, enemyDeathPersistMaxSize);
+        pool = std::make_unique<DeathParticlePool>(
+            original, holder, stagingRoot, enemyDeathPersistDefaultCapacity, enemyDeathPersistMaxSize);
     else
         pool = std::make_unique<StandardPool>(original, holder, defaultCapacity, maxSize);
 }
@@ -223,7 +236,8 @@ void ParticleManager::BuildNameTable() {
         if (!original) continue;
         const std::string& name = original->Object().Root().Name();
         particleIds_[name] = index;
-        if (name.starts_with(kParticleTemplatePrefix)) particleIds_[name.substr(kParticleTemplatePrefix.size())] = index;
+        if (name.starts_with(kParticleTemplatePrefix))
+            particleIds_[name.substr(kParticleTemplatePrefix.size())] = index;
     }
     particleIds_.erase("");
 }
@@ -235,23 +249,31 @@ std::optional<std::int32_t> ParticleManager::TryGetParticlePoolIndex(std::string
 }
 
 float ParticleManager::GetPooledEffectReleaseDelay(std::int32_t index) const {
-    return index >= 0 && index < std::ssize(pooledEffectReleaseDelays) ? pooledEffectReleaseDelays[static_cast<std::size_t>(index)] : 1;
+    return index >= 0 && index < std::ssize(pooledEffectReleaseDelays)
+               ? pooledEffectReleaseDelays[static_cast<std::size_t>(index)]
+               : 1;
 }
 
-ParticleSystem* ParticleManager::PlayOneShot(ParticleEffectId id, Vector2 position, Vector2 normal, std::optional<Color> color) {
+ParticleSystem* ParticleManager::PlayOneShot(ParticleEffectId id, Vector2 position, Vector2 normal,
+                                             std::optional<Color> color) {
     return PlayOneShotInternal(IndexOf(id), {position, normal, color});
 }
 
-ParticleSystem* ParticleManager::PlayOneShot(std::string_view name, Vector2 position, Vector2 normal, std::optional<Color> color) {
+ParticleSystem* ParticleManager::PlayOneShot(std::string_view name, Vector2 position, Vector2 normal,
+                                             std::optional<Color> color) {
     return PlayOneShotInternal(TryGetParticlePoolIndex(name), {position, normal, color});
 }
 
-ParticleSystem* ParticleManager::PlayOneShotRandomRotation(ParticleEffectId id, Vector2 position, float minAngle, float maxAngle) {
-    return PlayOneShotInternal(IndexOf(id), {.position = position, .angleRange = Vector2{minAngle, maxAngle}});
+ParticleSystem* ParticleManager::PlayOneShotRandomRotation(ParticleEffectId id, Vector2 position,
+                                                           float minAngle, float maxAngle) {
+    return PlayOneShotInternal(IndexOf(id),
+                               {.position = position, .angleRange = Vector2{minAngle, maxAngle}});
 }
 
-ParticleSystem* ParticleManager::PlayOneShotRandomRotation(std::string_view name, Vector2 position, float minAngle, float maxAngle) {
-    return PlayOneShotInternal(TryGetParticlePoolIndex(name), {.position = position, .angleRange = Vector2{minAngle, maxAngle}});
+ParticleSystem* ParticleManager::PlayOneShotRandomRotation(std::string_view name, Vector2 position,
+                                                           float minAngle, float maxAngle) {
+    return PlayOneShotInternal(TryGetParticlePoolIndex(name),
+                               {.position = position, .angleRange = Vector2{minAngle, maxAngle}});
 }
 
 ParticleSystem* ParticleManager::PlayOneShotInternal(std::optional<std::int32_t> index, const Shot& shot) {

@@ -16,14 +16,47 @@ class EnemyHitParticleEmitter;
 
 // The value is the index of the effect's template in the manager.
 enum class ParticleEffectId : std::int32_t {
-    OnEnemyHit, OnEnemyDie, OnEnemyDiePersist, OnTowerDie, OnTowerPlace, OnTowerCombination, OnTowerHit,
-    OnChunkOpen, OnObstacleDestroy, OnCoinGet, OnChestOpen, OnMagicProtectionBreak, OnGoldMineDestroy,
-    OnObstacleHit, OnSafeOpen, OnSafeFailed, OnAetheriumDestroy, OnAncientTentacleDestroy, OnCreepSporeDestroy,
-    OnCursedVaultDestroy, OnLegcyBoxDestroy, OnLockedSafeDestroy, OnMagicStoneDestroy, OnMineShaftDestroy,
-    OnSilencePillarDestroy, OnTombStoneDestroy, OnUtopiaDestroy, OnWineBucketDestroy, OnRefractionBreak,
-    OnBushDestroy, OnIvyThornsDestroy, OnMirrorCrystalDestroy, OnSeekerCrystalDestroy, OnMagneticVeinDestroy,
-    OnSnowBallDestroy, OnSnowmanDestroy, OnFrostfiendStoneDestroy, OnRemainsDestroy, OnUniversalClayDestroy,
-    OnWormDestroy, OnWormEggsDestroy,
+    OnEnemyHit,
+    OnEnemyDie,
+    OnEnemyDiePersist,
+    OnTowerDie,
+    OnTowerPlace,
+    OnTowerCombination,
+    OnTowerHit,
+    OnChunkOpen,
+    OnObstacleDestroy,
+    OnCoinGet,
+    OnChestOpen,
+    OnMagicProtectionBreak,
+    OnGoldMineDestroy,
+    OnObstacleHit,
+    OnSafeOpen,
+    OnSafeFailed,
+    OnAetheriumDestroy,
+    OnAncientTentacleDestroy,
+    OnCreepSporeDestroy,
+    OnCursedVaultDestroy,
+    OnLegcyBoxDestroy,
+    OnLockedSafeDestroy,
+    OnMagicStoneDestroy,
+    OnMineShaftDestroy,
+    OnSilencePillarDestroy,
+    OnTombStoneDestroy,
+    OnUtopiaDestroy,
+    OnWineBucketDestroy,
+    OnRefractionBreak,
+    OnBushDestroy,
+    OnIvyThornsDestroy,
+    OnMirrorCrystalDestroy,
+    OnSeekerCrystalDestroy,
+    OnMagneticVeinDestroy,
+    OnSnowBallDestroy,
+    OnSnowmanDestroy,
+    OnFrostfiendStoneDestroy,
+    OnRemainsDestroy,
+    OnUniversalClayDestroy,
+    OnWormDestroy,
+    OnWormEggsDestroy,
 };
 
 // Plays one-shot particle effects from pools. Nobody has to stop or return one: each goes back after its own
@@ -81,7 +114,8 @@ private:
     ParticleSystem* PlayOneShotInternal(std::optional<std::int32_t> index, const Shot& shot);
     void ReleaseExpiredParticles();
 
-    std::vector<std::unique_ptr<Pool>> pools_;  // By index; none for the hit emitter and for what is forbidden.
+    std::vector<std::unique_ptr<Pool>>
+        pools_;  // By index; none for the hit emitter and for what is forbidden.
     std::unique_ptr<EnemyHitParticleEmitter> enemyHitEmitter_;
     std::map<std::string, std::int32_t, std::less<>> particleIds_;
     std::vector<ScheduledRelease> scheduledReleases_;

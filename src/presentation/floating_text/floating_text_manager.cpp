@@ -98,13 +98,15 @@ Type TypeOfEnemyHit(DamageType damageType, bool isCritical) {
 
 bool IsKoreanLocale() {
     const Locale* locale = Language::Shared().Selected();
-    return locale && locale->code.size() >= 2 && (locale->code[0] | 0x20) == 'k' && (locale->code[1] | 0x20) == 'o';
+    return locale && locale->code.size() >= 2 && (locale->code[0] | 0x20) == 'k' &&
+           (locale->code[1] | 0x20) == 'o';
 }
 
 // Of all bases only the dragon shows what it suffers.
 bool ShouldShowTowerHurtText(TowerBase& tower) {
     const GridUnit* unit = tower.gridUnit.Get();
-    return !unit || unit->UnitType() != GridUnitType::Basement || BaseRegister::IsDragonTowerId(tower.ContentId());
+    return !unit || unit->UnitType() != GridUnitType::Basement ||
+           BaseRegister::IsDragonTowerId(tower.ContentId());
 }
 
 }  // namespace
@@ -155,7 +157,9 @@ struct FloatingTextManager::Queues {
 };
 
 FloatingTextManager::FloatingTextManager()
-    : normalDamageTextCache_(2048, ""), critDamageTextCache_(1024, kCritSpritePrefix), queues_(std::make_unique<Queues>()) {}
+    : normalDamageTextCache_(2048, ""),
+      critDamageTextCache_(1024, kCritSpritePrefix),
+      queues_(std::make_unique<Queues>()) {}
 
 FloatingTextManager::~FloatingTextManager() = default;
 
@@ -164,7 +168,8 @@ void FloatingTextManager::OnCreate() {
     if (!meshTextRenderer) meshTextRenderer = TryGet<MeshFloatingTextRenderer>();
 }
 
-void FloatingTextManager::ShowEnemyHurtText(Vector3 position, DamageType damageType, std::int32_t damage, bool isCritical) {
+void FloatingTextManager::ShowEnemyHurtText(Vector3 position, DamageType damageType, std::int32_t damage,
+                                            bool isCritical) {
     const Type type = TypeOfEnemyHit(damageType, isCritical);
     if (const FloatingTextConfig* config = TryGetFloatingTextConfig(type))
         Queue(position, GetDamageText(damage, isCritical), static_cast<float>(damage), *config, type, {});
@@ -192,8 +197,8 @@ void FloatingTextManager::ShowHurtNumber(Vector3 position, float damage, Type ty
 }
 
 void FloatingTextManager::ShowExecuteText(Vector3 position) {
-    Show(position, kCritSpritePrefix + LocalizationKit::GetLocalizedText(kTable, "Execute"), kExecuteIntensity,
-         Type::EnemyExcetuted, {});
+    Show(position, kCritSpritePrefix + LocalizationKit::GetLocalizedText(kTable, "Execute"),
+         kExecuteIntensity, Type::EnemyExcetuted, {});
 }
 
 void FloatingTextManager::ShowUnitRecoveryText(Vector3 position, float amount) {
@@ -201,7 +206,8 @@ void FloatingTextManager::ShowUnitRecoveryText(Vector3 position, float amount) {
 }
 
 void FloatingTextManager::ShowManaGainText(Vector3 position, float mana) {
-    if (mana > 0) Show(position, Format("{0}+{1}", kManaSpritePrefix, RoundToInt(mana)), mana, Type::ManaGain, {});
+    if (mana > 0)
+        Show(position, Format("{0}+{1}", kManaSpritePrefix, RoundToInt(mana)), mana, Type::ManaGain, {});
 }
 
 void FloatingTextManager::ShowManaGainText(SceneObject* unit, float mana) {
@@ -230,7 +236,8 @@ void FloatingTextManager::ShowItemActionFailure(Vector3 position, std::string_vi
 }
 
 void FloatingTextManager::ShowDragonSkillNotice(Vector3 position, std::string_view text, bool isNegative) {
-    Font* font = IsKoreanLocale() && koreanFontAsset ? koreanFontAsset.Get() : dragonSkillNoticeFontAsset.Get();
+    Font* font =
+        IsKoreanLocale() && koreanFontAsset ? koreanFontAsset.Get() : dragonSkillNoticeFontAsset.Get();
     Show(position, text, 0, isNegative ? Type::StatDebuffChanged : Type::StatBuffChanged, {.font = font});
 }
 
@@ -238,7 +245,8 @@ void FloatingTextManager::ShowMergedStatChange(SceneObject* unit, EUnitProperty 
     QueueMergedStatChange(unit, property, delta, false);
 }
 
-void FloatingTextManager::ShowMergedStatPercentChange(SceneObject* unit, EUnitProperty property, float delta) {
+void FloatingTextManager::ShowMergedStatPercentChange(SceneObject* unit, EUnitProperty property,
+                                                      float delta) {
     QueueMergedStatChange(unit, property, delta, true);
 }
 
@@ -249,13 +257,15 @@ const std::string& FloatingTextManager::GetDamageText(std::int32_t damage, bool 
 void FloatingTextManager::RegisterEnemyDamageTextFlush(EnemyBodyView* view) {
     if (!view) return;
     auto& views = queues_->enemyViews;
-    if (std::ranges::find(views, view->InstanceId(), &Ref<EnemyBodyView>::Id) == views.end()) views.emplace_back(view);
+    if (std::ranges::find(views, view->InstanceId(), &Ref<EnemyBodyView>::Id) == views.end())
+        views.emplace_back(view);
 }
 
 void FloatingTextManager::UnregisterEnemyDamageTextFlush(EnemyBodyView* view) {
     if (!view) return;
     auto& views = queues_->enemyViews;
-    if (const auto place = std::ranges::find(views, view->InstanceId(), &Ref<EnemyBodyView>::Id); place != views.end())
+    if (const auto place = std::ranges::find(views, view->InstanceId(), &Ref<EnemyBodyView>::Id);
+        place != views.end())
         *place = nullptr;
 }
 
@@ -269,7 +279,10 @@ const FloatingTextConfig* FloatingTextManager::FindConfig(Type type) const {
 const FloatingTextConfig* FloatingTextManager::TryGetFloatingTextConfig(Type type) {
     if (const FloatingTextConfig* config = FindConfig(type)) return config;
     if (queues_->missingConfigWarnings.insert(type).second)
-        LogWarning(Format("[FloatingTextManager] Missing floating text config for type: {0}. Falling back to EnemyNormalHurt.", EnumName(type)));
+        LogWarning(
+            Format("[FloatingTextManager] Missing floating text config for type: {0}. Falling back to "
+                   "EnemyNormalHurt.",
+                   EnumName(type)));
     return FindConfig(Type::EnemyNormalHurt);
 }
 
@@ -281,10 +294,12 @@ Font* FloatingTextManager::ResolveFontAsset(const FloatingTextConfig& config) co
     return koreanFontAsset ? koreanFontAsset.Get() : dragonSkillNoticeFontAsset.Get();
 }
 
-void FloatingTextManager::Show(Vector3 position, std::string_view text, float intensity, Type type, Look look) {
+void FloatingTextManager::Show(Vector3 position, std::string_view text, float intensity, Type type,
+                               Look look) {
     const FloatingTextConfig* config = FindConfig(type);
     if (!config)
-        throw Error(ErrorKind::KeyNotFound, Format("[FloatingTextManager] Missing floating text config for text: {0}", text));
+        throw Error(ErrorKind::KeyNotFound,
+                    Format("[FloatingTextManager] Missing floating text config for text: {0}", text));
     Queue(position, text, intensity, *config, type, look);
 }
 
@@ -307,7 +322,8 @@ void FloatingTextManager::Queue(Vector3 position, std::string_view text, float i
     queues_->letters += text;
 }
 
-void FloatingTextManager::QueueMergedStatChange(SceneObject* unit, EUnitProperty property, float delta, bool isPercent) {
+void FloatingTextManager::QueueMergedStatChange(SceneObject* unit, EUnitProperty property, float delta,
+                                                bool isPercent) {
     if (!unit || ApproximatelyZero(delta)) return;
     const double now = Clock().UnscaledTime();
     const Vector3 position = unit->Transform().Position();
@@ -321,14 +337,15 @@ void FloatingTextManager::QueueMergedStatChange(SceneObject* unit, EUnitProperty
     queues_->statChanges.push_back({unit, position, property, delta, isPercent, now, now});
 }
 
-void FloatingTextManager::ShowPendingStatChange(Vector3 position, EUnitProperty property, float delta, bool isPercent) {
+void FloatingTextManager::ShowPendingStatChange(Vector3 position, EUnitProperty property, float delta,
+                                                bool isPercent) {
     const float value = static_cast<float>(RoundToInt(delta * 10)) / 10;
     if (ApproximatelyZero(value)) return;
     const float size = std::abs(value);
     const bool isWhole = Approximately(RoundHalfToEven(size), size);
-    const std::string text = Format("{0} {1}{2}{3}", LocalizationKit::GetLocalizedText(kTable, EnumName(property)),
-                                    value > 0 ? "+" : "-", isWhole ? ToText(RoundToInt(size)) : FormatNumber(size, "0.0"),
-                                    isPercent ? "%" : "");
+    const std::string text = Format(
+        "{0} {1}{2}{3}", LocalizationKit::GetLocalizedText(kTable, EnumName(property)), value > 0 ? "+" : "-",
+        isWhole ? ToText(RoundToInt(size)) : FormatNumber(size, "0.0"), isPercent ? "%" : "");
     if (value > 0)
         ShowStatBuffChange(position, text);
     else
@@ -357,8 +374,8 @@ void FloatingTextManager::FlushStatChanges() {
             continue;
         const Queues::StatChange change = changes[i];
         changes.erase(changes.begin() + static_cast<std::ptrdiff_t>(i));
-        ShowPendingStatChange(change.unit ? change.unit->Transform().Position() : change.position, change.property,
-                              change.delta, change.isPercent);
+        ShowPendingStatChange(change.unit ? change.unit->Transform().Position() : change.position,
+                              change.property, change.delta, change.isPercent);
     }
 }
 
@@ -375,7 +392,8 @@ void FloatingTextManager::FlushSpawnRequests() {
     if (!meshTextRenderer) GameLog::LogWarning("[FloatingTextManager] Missing MeshFloatingTextRenderer.");
     for (std::size_t i = 0; meshTextRenderer && i < queues.spawnRequests.size(); ++i) {
         const Queues::SpawnRequest request = queues.spawnRequests[i];
-        const std::string_view text = std::string_view(queues.letters).substr(request.textBegin, request.textLength);
+        const std::string_view text =
+            std::string_view(queues.letters).substr(request.textBegin, request.textLength);
         meshTextRenderer->Spawn(text, request.spawn);
         textShown.Raise(text, request.spawn.type);
     }

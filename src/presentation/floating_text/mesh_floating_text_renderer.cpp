@@ -125,7 +125,9 @@ public:
         freeBlocks_[bucket].pop_back();
         std::ranges::copy(glyphs, slots_.begin() + static_cast<std::ptrdiff_t>(text.glyphStart));
     }
-    void Release(const FloatingTextInstance& text) { freeBlocks_[text.glyphBlockBucket].push_back(text.glyphStart); }
+    void Release(const FloatingTextInstance& text) {
+        freeBlocks_[text.glyphBlockBucket].push_back(text.glyphStart);
+    }
     const CompiledGlyph& operator[](std::size_t slot) const { return slots_[slot]; }
     std::size_t SlotCount() const { return slots_.size(); }
 
@@ -186,31 +188,38 @@ public:
     }
 
 private:
-    static void WriteQuad(const State& state, const FloatingTextFrameData& frame, const CompiledGlyph& glyph, Vertex* corners) {
+    static void WriteQuad(const State& state, const FloatingTextFrameData& frame, const CompiledGlyph& glyph,
+                          Vertex* corners) {
         constexpr Vector2 kCorners[] = {{0, 0}, {0, 1}, {1, 1}, {1, 0}};
         const Color color = glyph.isSprite ? Color::White().WithAlpha(frame.fontColor.a) : frame.fontColor;
         for (const Vector2 corner : kCorners) {
             const Vector2 at = (glyph.place.Min() + glyph.place.Size() * corner - frame.center) * frame.scale;
             const Vector2 uv = glyph.uv.Min() + glyph.uv.Size() * corner;
-            *corners++ = {frame.origin + state.right * at.x + state.up * at.y, color,
-                          {uv.x, uv.y, 0, glyph.fieldScale * frame.scale}, corner};
+            *corners++ = {frame.origin + state.right * at.x + state.up * at.y,
+                          color,
+                          {uv.x, uv.y, 0, glyph.fieldScale * frame.scale},
+                          corner};
         }
     }
 };
 
 const GlyphTemplate* MeshFloatingTextRenderer::State::FontGlyph(Font& font, char32_t code) {
-    const auto [entry, isNew] = fontGlyphCache.try_emplace(static_cast<std::uint64_t>(font.InstanceId()) << 32 | code);
+    const auto [entry, isNew] =
+        fontGlyphCache.try_emplace(static_cast<std::uint64_t>(font.InstanceId()) << 32 | code);
     FontCharacter character;
     if (isNew && font.TryGetCharacter(code, character) && character.glyph) {
         const Glyph& glyph = *character.glyph;
         const FontMetrics& face = character.font->Metrics();
-        const float scale = owner.baseFontSize / std::max(face.pointSize, 1.0f) * face.scale * kUnitsPerPoint * character.scale * glyph.scale;
-        GlyphTemplate& made = entry->second.emplace(GlyphTemplate{.advance = scale * glyph.advance, .fieldScale = scale});
+        const float scale = owner.baseFontSize / std::max(face.pointSize, 1.0f) * face.scale *
+                            kUnitsPerPoint * character.scale * glyph.scale;
+        GlyphTemplate& made =
+            entry->second.emplace(GlyphTemplate{.advance = scale * glyph.advance, .fieldScale = scale});
         // A blank has no place on a page; it only moves the pen.
         if (glyph.page >= 0) {
             const auto margin = static_cast<float>(character.font->Margin());
             made.texture = &TextureOf(*character.font, glyph.page);
-            made.material = owner.textMaterial ? owner.textMaterial.Get() : &TextMaterial(false, character.font->Margin());
+            made.material = owner.textMaterial ? owner.textMaterial.Get()
+                                               : &TextMaterial(false, character.font->Margin());
             made.place = {scale * (glyph.bearingX - margin), scale * (glyph.bearingY - glyph.height - margin),
                           scale * (glyph.width + 2 * margin), scale * (glyph.height + 2 * margin)};
             const auto width = static_cast<float>(made.texture->Width());
@@ -232,18 +241,20 @@ const GlyphTemplate* MeshFloatingTextRenderer::State::SpriteGlyph(std::string_vi
             if (!picture && sheet) picture = sheet->TryFind(wanted);
         if (const auto* sprite = picture ? picture->picture.As<Sprite>() : nullptr) {
             const float scale = owner.baseFontSize * kUnitsPerPoint;
-            entry->second = GlyphTemplate{.texture = sprite->Texture(),
-                                          .place = {scale * picture->bearingX, scale * (picture->bearingY - picture->height),
-                                                    scale * picture->width, scale * picture->height},
-                                          .uv = sprite->Uv(),
-                                          .advance = scale * picture->advance,
-                                          .isSprite = true};
+            entry->second = GlyphTemplate{
+                .texture = sprite->Texture(),
+                .place = {scale * picture->bearingX, scale * (picture->bearingY - picture->height),
+                          scale * picture->width, scale * picture->height},
+                .uv = sprite->Uv(),
+                .advance = scale * picture->advance,
+                .isSprite = true};
         }
     }
     return entry->second ? &*entry->second : nullptr;
 }
 
-const GlyphTemplate* MeshFloatingTextRenderer::State::ReadGlyph(std::string_view text, std::size_t& at, Font& font) {
+const GlyphTemplate* MeshFloatingTextRenderer::State::ReadGlyph(std::string_view text, std::size_t& at,
+                                                                Font& font) {
     constexpr std::size_t kNowhere = std::string_view::npos;
     if (text.substr(at).starts_with(kSpriteTagStart)) {
         const std::size_t nameBegin = at + kSpriteTagStart.size();
@@ -253,14 +264,16 @@ const GlyphTemplate* MeshFloatingTextRenderer::State::ReadGlyph(std::string_view
             at = tagEnd + 1;
             return SpriteGlyph(text.substr(nameBegin, nameEnd - nameBegin));
         }
-    } else if (const std::size_t tagEnd = text[at] == '<' ? text.find('>', at) : kNowhere; tagEnd != kNowhere) {
+    } else if (const std::size_t tagEnd = text[at] == '<' ? text.find('>', at) : kNowhere;
+               tagEnd != kNowhere) {
         at = tagEnd + 1;
         return nullptr;
     }
     return FontGlyph(font, NextCharacter(text, at));
 }
 
-Vector2 MeshFloatingTextRenderer::State::Compile(std::string_view text, Font& font, std::int32_t sortingOrder) {
+Vector2 MeshFloatingTextRenderer::State::Compile(std::string_view text, Font& font,
+                                                 std::int32_t sortingOrder) {
     pendingGlyphs.clear();
     float pen = 0, bottom = std::numeric_limits<float>::max(), top = -bottom;
     for (std::size_t at = 0; at < text.size();) {
@@ -269,7 +282,8 @@ Vector2 MeshFloatingTextRenderer::State::Compile(std::string_view text, Font& fo
         if (glyph->texture) {
             Rect place = glyph->place;
             place.x += pen;
-            pendingGlyphs.push_back({place, glyph->uv, glyph->fieldScale, glyph->isSprite, BatchOf(*glyph, sortingOrder)});
+            pendingGlyphs.push_back(
+                {place, glyph->uv, glyph->fieldScale, glyph->isSprite, BatchOf(*glyph, sortingOrder)});
             bottom = std::min(bottom, place.y);
             top = std::max(top, place.YMax());
         }
@@ -280,9 +294,11 @@ Vector2 MeshFloatingTextRenderer::State::Compile(std::string_view text, Font& fo
 
 std::size_t MeshFloatingTextRenderer::State::BatchOf(const GlyphTemplate& glyph, std::int32_t sortingOrder) {
     for (std::size_t i = 0; i < batches.size(); ++i)
-        if (batches[i]->texture == glyph.texture && batches[i]->material == glyph.material && batches[i]->SortingOrder() == sortingOrder)
+        if (batches[i]->texture == glyph.texture && batches[i]->material == glyph.material &&
+            batches[i]->SortingOrder() == sortingOrder)
             return i;
-    SceneObject& object = owner.Object().AddChild(Format("FloatingTextBatch_{0}_{1}", sortingOrder, glyph.texture->AssetName()));
+    SceneObject& object = owner.Object().AddChild(
+        Format("FloatingTextBatch_{0}_{1}", sortingOrder, glyph.texture->AssetName()));
     object.SetLayer(owner.renderLayer);
     batches.push_back(&object.Add<Batch>([&](Batch& batch) {
         batch.owner = owner;
@@ -297,7 +313,9 @@ std::size_t MeshFloatingTextRenderer::State::BatchOf(const GlyphTemplate& glyph,
 std::size_t MeshFloatingTextRenderer::State::ColorStyleOf(const Gradient* gradient) {
     for (std::size_t i = 0; i < colorStyles.size(); ++i)
         if (colorStyles[i].first == gradient) return i;
-    colorStyles.emplace_back(gradient, SampleAll([&](float time) { return gradient ? gradient->Evaluate(time) : Color::White(); }));
+    colorStyles.emplace_back(gradient, SampleAll([&](float time) {
+                                 return gradient ? gradient->Evaluate(time) : Color::White();
+                             }));
     return colorStyles.size() - 1;
 }
 
@@ -330,10 +348,19 @@ void MeshFloatingTextRenderer::OnCreate() {
 std::int32_t MeshFloatingTextRenderer::SortingOrderOf(EFloatingTextType type) const {
     using enum EFloatingTextType;
     switch (type) {
-        case EnemyFireHurt: case EnemyPoisonHurt: case EnemyIceHurt: case EnemyManaHurt: return elementSortingOrder;
-        case EnemyNormalCriHurt: case EnemyExcetuted: return critSortingOrder;
-        case StatBuffChanged: case StatDebuffChanged: case ManaGain: return specialSortingOrder;
-        case EnemyNormalHurt: case TowerHurt: case ObstacleHurt: case UnitRecovery: break;
+        case EnemyFireHurt:
+        case EnemyPoisonHurt:
+        case EnemyIceHurt:
+        case EnemyManaHurt: return elementSortingOrder;
+        case EnemyNormalCriHurt:
+        case EnemyExcetuted: return critSortingOrder;
+        case StatBuffChanged:
+        case StatDebuffChanged:
+        case ManaGain: return specialSortingOrder;
+        case EnemyNormalHurt:
+        case TowerHurt:
+        case ObstacleHurt:
+        case UnitRecovery: break;
     }
     return normalSortingOrder;
 }

@@ -37,7 +37,8 @@ public:
     float remapOpacityZero = 0, remapOpacityOne = 1;
     std::int32_t renderLayer = 5;
     std::string sortingLayerName = "FloatingText";
-    std::int32_t normalSortingOrder = 0, elementSortingOrder = 10, critSortingOrder = 20, specialSortingOrder = 30;
+    std::int32_t normalSortingOrder = 0, elementSortingOrder = 10, critSortingOrder = 20,
+                 specialSortingOrder = 30;
     Curve animateYCurve{{{0, 0, 3.8705597f, 3.8705597f},
                          {0.3685552f, 0.9102986f, 0.43007523f, 0.43007523f},
                          {1, 0.7f, -1.4058801f, -1.4058801f}}};

@@ -7,20 +7,20 @@ namespace game {
 
 // Several sources of sheep on one shot become one rule each of chance and of damage.
 //
-// `Rule` is a bullet's hit rule: a `type` with the members SheepTransform and DamageOnSheep, a `magnitude`
-// and a `sourceTower`. All else of a merged rule is as in a new one.
+// `Rule` is a bullet's hit rule: a `Type` with the members SheepTransform and DamageOnSheep, a `Magnitude`
+// and a `SourceTower`. All else of a merged rule is as in a new one.
 struct SheepProjectileRules {
     template <class Rule>
     static Rule Merge(const Rule& current, const Rule& candidate) {
-        using Type = decltype(current.type);
-        const bool isDamage = current.type == Type::DamageOnSheep;
-        if (!isDamage && current.type != Type::SheepTransform) return current;
-        const float sum = current.magnitude + candidate.magnitude;
+        using Kind = decltype(current.Type);
+        const bool isDamage = current.Type == Kind::DamageOnSheep;
+        if (!isDamage && current.Type != Kind::SheepTransform) return current;
+        const float sum = current.Magnitude + candidate.Magnitude;
         Rule merged{};
-        merged.type = current.type;
+        merged.Type = current.Type;
         // Damage is a factor, so that 1.5 and 1.2 are 1.7 together; the chance is in percent.
-        merged.magnitude = isDamage ? std::max(1.0f, sum - 1) : std::min(100.0f, sum);
-        merged.sourceTower = current.sourceTower ? current.sourceTower : candidate.sourceTower;
+        merged.Magnitude = isDamage ? std::max(1.0f, sum - 1) : std::min(100.0f, sum);
+        merged.SourceTower = current.SourceTower ? current.SourceTower : candidate.SourceTower;
         return merged;
     }
 
@@ -28,7 +28,7 @@ struct SheepProjectileRules {
     template <class List, class Rule>
     static void AppendOrMerge(List& rules, const Rule& candidate) {
         const auto same = std::find_if(rules.begin(), rules.end(),
-                                       [&](const Rule& rule) { return rule.type == candidate.type; });
+                                       [&](const Rule& rule) { return rule.Type == candidate.Type; });
         if (same == rules.end())
             rules.push_back(candidate);
         else
@@ -40,7 +40,7 @@ struct SheepProjectileRules {
     static void AppendOrMergeInto(Writer& writer, const Rule& candidate) {
         for (std::int32_t i = 0; i < writer.Count(); ++i) {
             const Rule rule = writer.GetRule(i);
-            if (rule.type != candidate.type) continue;
+            if (rule.Type != candidate.Type) continue;
             writer.Replace(i, Merge(rule, candidate));
             return;
         }
