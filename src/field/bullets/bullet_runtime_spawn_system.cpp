@@ -252,7 +252,7 @@ LayerMask BulletRuntimeSpawnSystem::CollisionMaskFor(const BulletSpawnRequest& r
     // An enemy's shots pass all obstacles, unless it shoots at one.
     if (side == UnitStandPoint::Monster && request.TargetObject &&
         request.TargetObject->TryGet<ObstacleBase>())
-        mask.bits |= LayerBit(layers::kObstacle);
+        mask.bits |= LayerBit(Layers::kObstacle);
     return mask;
 }
 

@@ -108,9 +108,9 @@ REGISTER_TYPE(BulletTemplateAsset)
     .Field("impactVisual", &BulletTemplateAsset::impactVisual)
     .Field("areaPulseVisual", &BulletTemplateAsset::areaPulseVisual)
     .Property(
-        "physicsLayer", [](BulletTemplateAsset& asset) { return layers::NameOf(asset.physicsLayer); },
+        "physicsLayer", [](BulletTemplateAsset& asset) { return Layers::NameOf(asset.physicsLayer); },
         [](BulletTemplateAsset& asset, const std::string& name) {
-            asset.physicsLayer = layers::NumberOf(name);
+            asset.physicsLayer = Layers::NumberOf(name);
             if (asset.physicsLayer < 0)
                 throw Error(ErrorKind::BadContent, Format("there is no layer '{0}'", name));
         })

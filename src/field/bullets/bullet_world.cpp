@@ -1,5 +1,6 @@
 #include "field/bullets/bullet_world.h"
 
+#include "catalog/damage/damage_info.h"
 #include "core/logging/game_log.h"
 #include "engine/base/cleanup_batch.h"
 #include "engine/base/numbers.h"
@@ -15,6 +16,14 @@ namespace {
 
 std::vector<IBulletRuntimePreCollisionProcessor*> processors;
 const ProcessHook reset(ProcessStage::Reset, "BulletPreCollisionProcessors", [] { processors.clear(); });
+
+// The damage record lies below the bullets and can't name their world.
+const ProcessHook explode(ProcessStage::Reset, "BulletExplodeRequests", [] {
+    DamageInfo::explodeBullet = [](BulletWorld& world, BulletRuntime& bullet, SceneObject* target,
+                                   bool ifFinalBoom) {
+        world.RequestBulletExplode(&bullet, target, ifFinalBoom);
+    };
+});
 
 // A single black hole fades out after its end, and is kept for that long.
 bool StaysAliveAfterEnd(const BulletRuntime& bullet) {

@@ -54,28 +54,28 @@ TEST(ProjectileStatusSpecs, SourcesOfOneStatusAddUp) {
 }
 
 TEST(SheepProjectileRules, OneRuleOfEachKindIsLeft) {
-    enum class Type { LifeSteal, SheepTransform, DamageOnSheep };
+    enum class Kind { LifeSteal, SheepTransform, DamageOnSheep };
     struct Rule {
-        Type type;
-        float magnitude = 0;
-        int sourceTower = 0;
+        Kind Type;
+        float Magnitude = 0;
+        int SourceTower = 0;
         int value = 0;
     };
     std::vector<Rule> rules;
     const auto add = [&](Rule rule) { SheepProjectileRules::AppendOrMerge(rules, rule); };
-    add({Type::DamageOnSheep, 1.5f, 0, 9});
-    add({Type::SheepTransform, 60, 4});
-    add({Type::DamageOnSheep, 1.2f, 3});
-    add({Type::SheepTransform, 70, 5});
-    add({Type::LifeSteal, 1});
-    add({Type::LifeSteal, 2});
+    add({Kind::DamageOnSheep, 1.5f, 0, 9});
+    add({Kind::SheepTransform, 60, 4});
+    add({Kind::DamageOnSheep, 1.2f, 3});
+    add({Kind::SheepTransform, 70, 5});
+    add({Kind::LifeSteal, 1});
+    add({Kind::LifeSteal, 2});
     ASSERT_EQ(rules.size(), 3u);
-    EXPECT_FLOAT_EQ(rules[0].magnitude, 1.7f);
-    EXPECT_EQ(rules[0].sourceTower, 3);
+    EXPECT_FLOAT_EQ(rules[0].Magnitude, 1.7f);
+    EXPECT_EQ(rules[0].SourceTower, 3);
     EXPECT_EQ(rules[0].value, 0);
-    EXPECT_EQ(rules[1].magnitude, 100);
-    EXPECT_EQ(rules[1].sourceTower, 4);
-    EXPECT_EQ(rules[2].magnitude, 1);
+    EXPECT_EQ(rules[1].Magnitude, 100);
+    EXPECT_EQ(rules[1].SourceTower, 4);
+    EXPECT_EQ(rules[2].Magnitude, 1);
 }
 
 TEST(SpikeContributions, FollowTheArmor) {
