@@ -1,0 +1,327 @@
+#include "economy/combination_manager.h"
+
+#include "core/events/events_manager.h"
+#include "core/hooks/game_telemetry.h"
+#include "economy/combinable_unit.h"
+#include "economy/shop_item.h"
+#include "economy/storage_box_controller.h"
+#include "economy/storage_box_grid_unit.h"
+#include "economy/storage_box_item.h"
+#include "economy/unit_moves.h"
+#include "engine/base/random.h"
+#include "engine/scene/process_hooks.h"
+#include "field/entities/gene_base.h"
+#include "field/entities/tower_base.h"
+#include "field/entities/unit_persistence_binding.h"
+#include "field/grid/grid_unit_manager.h"
+#include "field/grid/grid_unit_place_holder.h"
+#include "meta/achievement_events.h"
+#include "meta/meta_progress_runtime.h"
+#include "player/weapon_skill_3d_printer.h"
+#include "presentation/effects/feedback_manager.h"
+#include "presentation/effects/particle_manager.h"
+#include "run/waves/spawn_manager.h"
+
+#include <unordered_set>
+
+namespace game {
+
+namespace {
+
+// Instance ids of the objects whose deaths are no losses.
+std::unordered_set<std::int32_t> combinationConsumedUnitIds;
+
+const ProcessHook reset(ProcessStage::Reset, "CombinationConsumedUnitIds",
+                        [] { combinationConsumedUnitIds.clear(); });
+
+UnitLineagePtr LineageOf(const Component& main, const Component& sub) {
+    const UnitId mainId = CombinationManager::GetCombinationPersistence(&main)->LogicalId();
+    const UnitId subId = CombinationManager::GetCombinationPersistence(&sub)->LogicalId();
+    return UnitLineage::Create(UnitCreationKind::Combination, {mainId, subId});
+}
+
+void RecordCombination(const JsonValue& ingredients, const Component& result, std::string_view destination,
+                       JsonMember preservation) {
+    GameTelemetry::Record("combination_committed", [&] {
+        return JsonValue(JsonValue::Object{{"transaction_id", GameTelemetry::NewTransactionId()},
+                                           {"ingredients", ingredients},
+                                           {"result", GameTelemetry::DescribeUnit(&result)},
+                                           {"destination", destination},
+                                           preservation});
+    });
+}
+
+JsonValue DescribeIngredients(const Component& main, const Component& sub) {
+    return JsonValue::Array{GameTelemetry::DescribeUnit(&main), GameTelemetry::DescribeUnit(&sub)};
+}
+
+void ConsumeCombinationIngredient(CombinableUnit& ingredient) {
+    CombinationManager::MarkUnitAsCombinationConsumed(&ingredient.Object());
+    CombatCleanupBatch batch;
+    if (auto* tower = ingredient.TryGet<TowerBase>())
+        batch.Run([&] { tower->Dead(); });
+    else if (auto* gene = ingredient.TryGet<GeneBase>())
+        batch.Run([&] { gene->Dead(); });
+    if (auto* entity = ingredient.TryGet<EntityWithData>()) batch.Run([&] { unit_moves::ReleaseEntity(*entity); });
+    if (auto* unit = ingredient.TryGet<GridUnit>()) batch.Run([&] { unit->Destroy(); });
+    CombinationManager::UnmarkUnitAsCombinationConsumed(&ingredient.Object());
+    batch.ThrowIfFailed();
+}
+
+void GiveTilesBack(CombatCleanupBatch& batch, std::span<CombinableUnit* const> units) {
+    for (const CombinableUnit* unit : units)
+        if (unit && unit->Object().IsActive())
+            batch.Run([&] { GridUnitManager::Instance()->RegisterUnitToGridTile(unit->TryGet<GridUnit>()); });
+}
+
+// The dropped unit has taken the tiles of those under it. Without a combination they get them back, and the
+// dropped one, which has no place on the board now, goes into the storage box.
+void UndoDrop(CombinableUnit& dropped, std::span<CombinableUnit* const> covered) {
+    CombatCleanupBatch batch;
+    auto* box = StorageBoxController::TryGetExisting();
+    if (box && dropped.Object().IsActive() && dropped.TryGet<EntityWithData>())
+        batch.Run([&] { box->StoreFromField(dropped.TryGet<GridUnit>()); });
+    GiveTilesBack(batch, covered);
+    batch.Run(unit_moves::UpdateLinks);
+    unit_moves::LogIfFailed(batch);
+}
+
+// The result of a field combination before its commit, and the ingredient that a skill has saved, if any.
+struct PreparedResult {
+    EntityWithData* entity = nullptr;
+    GridUnit* unit = nullptr;
+    CombinableUnit* preserved = nullptr;
+};
+
+PreparedResult PrepareFieldResult(const std::string& resultId, CombinableUnit& main, CombinableUnit& sub,
+                                  const UnitLineagePtr& lineage) {
+    Ref<EntityWithData> spawned;
+    try {
+        spawned = SpawnManager::Instance()->SpawnEntity(resultId, [&](EntityWithData* entity) {
+            spawned = entity;
+            CombinationManager::ApplyCombinationLineage(*CombinationManager::GetCombinationPersistence(entity), lineage);
+        });
+        if (!spawned) ThrowInvalidOperation("合成结果 " + resultId + " 生成失败。");
+        GridUnit* unit = spawned->TryGet<GridUnit>();
+        if (!unit) ThrowInvalidOperation("合成结果 " + resultId + " 缺少格子宿主。");
+        GridUnitManager::Instance()->AlignUnitToGridTile(unit, &main.Transform());
+
+        auto* meta = MetaProgressRuntime::TryGetExisting();
+        if (meta) meta->ApplyCombinationResult(unit);
+        CombinableUnit* preserved = WeaponSkill_3DPrinter::TryStoreRandomIngredient(&main, &sub);
+        if (!preserved && meta) meta->TryPreserveCraftingIngredient(&main, &sub);
+        return {spawned.Get(), unit, preserved};
+    } catch (...) {
+        CombatCleanupBatch rollback;
+        unit_moves::DiscardPreparedHost(rollback, spawned.Get());
+        unit_moves::LogIfFailed(rollback);
+        throw;
+    }
+}
+
+}  // namespace
+
+bool CombinationManager::IsUnitBeingConsumedInCombination(const SceneObject* object) {
+    return object && combinationConsumedUnitIds.contains(object->InstanceId());
+}
+
+void CombinationManager::MarkUnitAsCombinationConsumed(const SceneObject* object) {
+    if (object) combinationConsumedUnitIds.insert(object->InstanceId());
+}
+
+void CombinationManager::UnmarkUnitAsCombinationConsumed(const SceneObject* object) {
+    if (object) combinationConsumedUnitIds.erase(object->InstanceId());
+}
+
+UnitPersistenceBinding* CombinationManager::GetCombinationPersistence(const Component* ingredient) {
+    UnitPersistenceBinding* binding = nullptr;
+    if (ingredient) {
+        binding = unit_moves::BindingOf(ingredient->TryGet<EntityWithData>());
+        if (const auto* stored = ingredient->TryGet<StorageBoxItem>(); stored && !binding)
+            binding = stored->Persistence();
+        if (const auto* offer = ingredient->TryGet<ShopItem>(); offer && !binding) binding = offer->Persistence();
+    }
+    if (!binding) ThrowInvalidOperation("合成材料没有单位状态。");
+    return binding;
+}
+
+void CombinationManager::ApplyCombinationLineage(UnitPersistenceBinding& binding, const UnitLineagePtr& lineage) {
+    binding.RestorePersistentIdentity(binding.LogicalId(), binding.PersistenceMetadata()->WithLineage(lineage));
+}
+
+void CombinationManager::Combine(CombinableUnit* main, std::span<CombinableUnit* const> subs) {
+    if (!main) return;
+    const Units covered(subs.begin(), subs.end());
+    Units remaining = covered;
+    const auto partner = std::ranges::find_if(remaining, [&](auto* sub) { return CheckCanCombine(main, sub); });
+    if (partner == remaining.end()) {
+        std::vector<std::string> names;
+        for (const CombinableUnit* sub : covered) names.push_back(sub ? sub->Name() : "");
+        GameLog::LogError("[CombinationManager] 没有可合成对象: main=" + main->Name() + " subs=" + Join(names, ", "));
+        return UndoDrop(*main, covered);
+    }
+    CombinableUnit* first = main;
+    CombinableUnit* second = *partner;
+    remaining.erase(partner);
+    if (!CheckUnitIsMain(first->ID())) std::swap(first, second);
+    try {
+        if (ExecuteCombination(first, second, remaining)) return;
+    } catch (...) {
+        UndoDrop(*main, covered);
+        throw;
+    }
+    UndoDrop(*main, covered);
+}
+
+// False, like a failure that leaves it, means that no ingredient was touched.
+bool CombinationManager::ExecuteCombination(CombinableUnit* main, CombinableUnit* sub, const Units& remaining) {
+    GameLog::LogInfo("[CombinationManager] 开始合成: main=" + main->Name() + " sub=" + sub->Name());
+    const CombinableData* recipe = FindRecipeWithMain(main->ID(), sub->ID());
+    if (!recipe) {
+        recipe = FindRecipeWithMain(sub->ID(), main->ID());
+        if (!recipe) {
+            GameLog::LogError("[CombinationManager] 没有可用的合成配方: A=" + main->ID() + " B=" + sub->ID());
+            return false;
+        }
+        std::swap(main, sub);
+    }
+    const UnitLineagePtr lineage = LineageOf(*main, *sub);
+    const JsonValue ingredients = DescribeIngredients(*main, *sub);
+
+    auto transition = StorageBoxController::Instance()->BeginUnitTransition();
+    const PreparedResult result = PrepareFieldResult(recipe->targetID, *main, *sub, lineage);
+    const Vector2 place = result.unit->GetPosition();
+
+    CombatCleanupBatch commit;
+    Units consumed{main, sub};
+    std::erase(consumed, result.preserved);
+    for (CombinableUnit* unit : consumed)
+        commit.Run([&] { GridUnitManager::Instance()->UnregisterUnitFromGridTile(unit->TryGet<GridUnit>()); });
+    for (CombinableUnit* unit : consumed) commit.Run([&] { ConsumeCombinationIngredient(*unit); });
+    GiveTilesBack(commit, remaining);
+    commit.Run([&] { GridUnitPlaceHolder::Instance()->OnCombination(result.unit); });
+    if (unit_moves::RejectIfFailed(commit)) return true;
+    transition.Dispose();
+
+    RecordCombination(ingredients, *result.unit, "field", {"preservation_coverage", "unavailable"});
+    CombatCleanupBatch announcement;
+    announcement.Run([&] { SpawnManager::Instance()->PublishPreparedSpawn(result.entity); });
+    if (auto* particles = ParticleManager::TryGetExisting())
+        announcement.Run([&] { particles->PlayOneShot("OnTowerCombination", place); });
+    AnnounceCombination(announcement, recipe->targetID);
+    return true;
+}
+
+void CombinationManager::AnnounceCombination(CombatCleanupBatch& batch, const std::string& resultId) {
+    if (auto* feedback = FeedbackManager::TryGetExisting()) batch.Run([&] { feedback->PlayCombinationFeedback(); });
+    batch.Run([] { unit_moves::PlaySound(AudioKey::_SFX_Level_Item_Synthesis); });
+    batch.Run([&] { ClearCombinationWhenHover(); });
+    batch.Run([] { EventsManager::CallEvent<EventType::T0_OnCombination>(); });
+    batch.Run([&] { AchievementEvents::TriggerCombinationComplete(resultId); });
+    unit_moves::LogIfFailed(batch);
+}
+
+const CombinableData* CombinationManager::GetStorageBoxCombinationData(GridUnit* source,
+                                                                       StorageBoxItem* target) const {
+    if (!source || !target || source == target->GridUnit()) return nullptr;
+    auto* main = source->TryGet<CombinableUnit>();
+    CombinableUnit* sub = target->CombinableUnit();
+    if (!CheckCanCombine(main, sub)) return nullptr;
+    const std::string pair[] = {main->ID(), sub->ID()};
+    const auto found = std::ranges::find_if(recipes_, [&](const CombinableData& recipe) {
+        return IsFormulaExactMatch(&recipe, pair) && IsItemUnlocked(recipe.targetID);
+    });
+    return found == recipes_.end() ? nullptr : &*found;
+}
+
+bool CombinationManager::CanCombineWithStorageBoxItem(GridUnit* source, StorageBoxItem* target) const {
+    return GetStorageBoxCombinationData(source, target) != nullptr;
+}
+
+bool CombinationManager::CanCombineStorageBoxItems(StorageBoxItem* main, StorageBoxItem* sub) const {
+    return main && CanCombineWithStorageBoxItem(main->GridUnit(), sub);
+}
+
+bool CombinationManager::TryCombineStorageBoxItems(StorageBoxItem* main, StorageBoxItem* sub) {
+    const CombinableData* recipe = main ? GetStorageBoxCombinationData(main->GridUnit(), sub) : nullptr;
+    auto* box = StorageBoxController::TryGetExisting();
+    if (!recipe || !box) return false;
+    auto transition = box->BeginUnitTransition();
+    StorageBoxItem* result = PrepareStorageCombinationResult(*main->GridUnit(), *sub, *recipe);
+    if (result) CompleteStorageCombination(*main, *sub, *result, recipe->targetID, transition);
+    return result != nullptr;
+}
+
+bool CombinationManager::TryCombineExternalItemWithStorageBox(GridUnit* source, StorageBoxItem* target) {
+    const CombinableData* recipe = GetStorageBoxCombinationData(source, target);
+    auto* box = StorageBoxController::TryGetExisting();
+    if (!recipe || !box) return false;
+    auto transition = box->BeginUnitTransition();
+    StorageBoxItem* result = PrepareStorageCombinationResult(*source, *target, *recipe);
+    if (!result) return false;
+
+    StorageBoxItem* stored = nullptr;
+    try {
+        stored = box->StoreForImmediateCombination(source);
+    } catch (...) {
+        unit_moves::DestroyAndLog(result->GridUnit());
+        throw;
+    }
+    if (stored)
+        CompleteStorageCombination(*stored, *target, *result, recipe->targetID, transition);
+    else
+        result->GridUnit()->Destroy();
+    return stored != nullptr;
+}
+
+StorageBoxItem* CombinationManager::PrepareStorageCombinationResult(GridUnit& main, StorageBoxItem& sub,
+                                                                    const CombinableData& recipe) {
+    const UnitLineagePtr lineage = LineageOf(main, sub);
+    const auto binding = StorageBoxController::CreatePersistenceBinding(recipe.targetID);
+    if (!binding) return nullptr;
+    ApplyCombinationLineage(*binding, lineage);
+
+    const Random randomBefore = Random::Shared();
+    StorageBoxItem* item = nullptr;
+    try {
+        item = StorageBoxController::Instance()->Store(recipe.targetID, binding.get());
+        if (auto* meta = MetaProgressRuntime::TryGetExisting(); meta && item) meta->ApplyCombinationResult(item);
+        return item;
+    } catch (...) {
+        Random::Shared() = randomBefore;
+        if (item) unit_moves::DestroyAndLog(item->GridUnit());
+        throw;
+    }
+}
+
+void CombinationManager::CompleteStorageCombination(StorageBoxItem& main, StorageBoxItem& sub,
+                                                    StorageBoxItem& result, const std::string& resultId,
+                                                    UnitStateService::TransitionScope& transition) {
+    const JsonValue ingredients = DescribeIngredients(main, sub);
+    StorageBoxItem* preserved = nullptr;
+    try {
+        preserved = WeaponSkill_3DPrinter::TryPreserveStorageBoxIngredient(&main, &sub);
+        if (auto* meta = MetaProgressRuntime::TryGetExisting(); meta && !preserved)
+            preserved = meta->TryPreserveStorageBoxCraftingIngredient(&main, &sub);
+    } catch (...) {
+        unit_moves::DestroyAndLog(result.GridUnit());
+        throw;
+    }
+
+    CombatCleanupBatch commit;
+    for (StorageBoxItem* item : {&main, &sub})
+        if (item != preserved) commit.Run([&] { item->GridUnit()->Destroy(); });
+    commit.Run([&] { StorageBoxController::Instance()->SetStorageBoxOnSpawnPoint(result.GridUnit()); });
+    if (unit_moves::RejectIfFailed(commit)) return;
+    transition.Dispose();
+
+    RecordCombination(ingredients, result, "storage",
+                      {"preserved_ingredient", preserved ? GameTelemetry::DescribeUnit(preserved) : JsonValue()});
+    constexpr float kPopSpreadDegrees = 30;
+    CombatCleanupBatch announcement;
+    announcement.Run([&] { result.PlayCombinationResultEffect(); });
+    announcement.Run([&] { result.ApplyPopForce({0, 1}, kPopSpreadDegrees, 0, 0); });
+    AnnounceCombination(announcement, resultId);
+}
+
+}  // namespace game

@@ -1,0 +1,359 @@
+#include "economy/shop_controller.h"
+
+#include "catalog/game_black_board.h"
+#include "core/hooks/game_telemetry.h"
+#include "economy/coin_manager.h"
+#include "economy/shop_controls.h"
+#include "economy/shop_grid_unit.h"
+#include "economy/shop_item.h"
+#include "economy/shop_item_pool.h"
+#include "economy/shop_sell_slot.h"
+#include "economy/shop_slot.h"
+#include "economy/unit_moves.h"
+#include "engine/base/random.h"
+#include "engine/registry/register.h"
+#include "field/entities/damageable.h"
+#include "field/entities/entity_with_data.h"
+#include "field/entities/unit.h"
+#include "field/grid/grid_map_manager.h"
+#include "field/grid/grid_unit_place_holder.h"
+#include "mechanics/links/gameplay_coating_service.h"
+#include "meta/achievement_events.h"
+#include "meta/meta_progress_runtime.h"
+#include "player/player_base.h"
+#include "presentation/camera/camera_controller.h"
+#include "run/modes/game_mode_manager.h"
+#include "skills/skill_event_manager.h"
+
+namespace game {
+
+REGISTER_TYPE(ShopController)
+    .Field("shopPanel", &ShopController::shopPanel)
+    .Field("discountProbability", &ShopController::discountProbability)
+    .Field("discountRate", &ShopController::discountRate)
+    .Field("maxConsecutiveNoObstacleCleaner", &ShopController::maxConsecutiveNoObstacleCleaner);
+
+namespace {
+
+constexpr std::int32_t kRerollCost = 1;
+constexpr std::int32_t kDiscountLimit = 2;
+
+bool OffersTower(const ShopSlot& slot) {
+    return slot.ShopItem() && slot.GridUnit() && slot.GridUnit()->UnitType() == GridUnitType::Tower;
+}
+
+void Offer(ShopSlot& slot, ShopItem* item) {
+    if (item) slot.SetGridUnitByItem(item);
+}
+
+// A mode that keeps items out of the shop must have said so before anything is rolled.
+void ApplyGameModeRules() {
+    const auto* board = GameBlackBoard::TryGetExisting();
+    if (!board || board->GetGameMode() != EGameMode::NoConnector) return;
+    if (auto* modes = GameModeManager::TryGetExisting()) modes->Init(false);
+}
+
+void RecycleCoating(GridUnit& unit) {
+    const auto* entity = unit.TryGet<EntityWithData>();
+    GameplayCoatingService* coatings = entity ? entity->Coatings() : nullptr;
+    if (!coatings) return;
+    const std::string coatingId = coatings->GetExistingCoatingID(&unit.Object());
+    if (!coatingId.empty()) coatings->TryRecycleCoating(&unit, coatingId);
+}
+
+}  // namespace
+
+void ShopController::OnCreate() {
+    Singleton::OnCreate();
+    for (ShopSlot* slot : Object().GetAllBelow<ShopSlot>(true)) slots_.emplace_back(slot);
+    refreshBtn_ = Object().TryGetBelow<ShopRefreshBtn>(true);
+    sellSlot_ = Object().TryGetBelow<ShopSellSlot>(true);
+    shopItemPool_ = Object().TryGetBelow<ShopItemPool>(true);
+}
+
+void ShopController::OnStart() {
+    // A continued run may have entered the shop before this hook.
+    if (shopPanel && !hasEntered_) shopPanel->SetActive(false);
+}
+
+bool ShopController::IsOpen() const {
+    return shopPanel && shopPanel->IsActive();
+}
+
+bool ShopController::IsDraggingAnyGridUnit() {
+    const auto* hand = GridUnitPlaceHolder::TryGetExisting();
+    return hand && hand->HasSelectedUnit();
+}
+
+void ShopController::EnterShop() {
+    hasEntered_ = true;
+    if (auto* camera = CameraController::TryGetExisting()) camera->SwitchToShopCamera();
+    if (shopPanel) shopPanel->SetActive(true);
+    if (refreshBtn_) refreshBtn_->Reset();
+    unit_moves::PlaySound(AudioKey::_SFX_Interact_Shop_Enter);
+    StartRoutine(RefreshNextFrame());
+}
+
+Routine ShopController::RefreshNextFrame() {
+    co_await NextFrame();
+    RefreshAllShopItems();
+}
+
+void ShopController::ExitShop() {
+    if (auto* camera = CameraController::TryGetExisting()) camera->SwitchToCombatCamera();
+    if (shopPanel) shopPanel->SetActive(false);
+    RemoveUnlockedOffers();
+}
+
+void ShopController::RemoveUnlockedOffers() {
+    for (const auto& slot : slots_)
+        if (!slot->Locked()) slot->RemoveGridUnit();
+}
+
+void ShopController::RefreshAllShopItems() {
+    if (ForceAllDiscounts) UnlockAllSlots();
+    RemoveUnlockedOffers();
+    SpawnAllShopUnits();
+}
+
+bool ShopController::RefreshAllShopItemsManually() {
+    if (IsDraggingAnyGridUnit()) return false;
+    RefreshAllShopItems();
+    AchievementEvents::TriggerShopRefreshed();
+    if (auto* meta = MetaProgressRuntime::TryGetExisting()) meta->OnManualShopRefresh();
+    unit_moves::PlaySound(AudioKey::_SFX_Interact_Coin_Cost);
+    return true;
+}
+
+void ShopController::SpawnAllShopUnits() {
+    ApplyGameModeRules();
+    for (const auto& slot : slots_) slot->ResetDiscount();
+    const auto command = TakePoolCommand();
+    if (command) {
+        PlacePoolCommand(*command);
+    } else {
+        EnsureTowerAndFill(0);
+        ResolveShopDuplicates();
+    }
+    SkillEventManager::TriggerSkillEvent(ESkillTriggerType::OnShopRefreshed);
+    if (ForceAllDiscounts)
+        ApplyForcedDiscounts();
+    else if (!command)
+        ApplyRandomDiscounts();
+}
+
+std::optional<ShopPoolCommand> ShopController::TakePoolCommand() {
+    if (shopPoolCommands_.empty()) return std::nullopt;
+    ShopPoolCommand command = shopPoolCommands_.front();
+    GameLog::LogInfo("取出商店额外指令,IDs：" + Join(command.unitsIDToSpawn, ", "));
+    if (command.OnlyForOnce) shopPoolCommands_.erase(shopPoolCommands_.begin());
+    return command;
+}
+
+void ShopController::PlacePoolCommand(const ShopPoolCommand& command) {
+    std::size_t next = 0;
+    for (const std::string& id : command.unitsIDToSpawn) {
+        if (next == slots_.size()) break;
+        ShopItem* item = shopItemPool_->SpawnShopItem(id);
+        if (!item) continue;
+        ShopSlot& slot = *slots_[next++];
+        slot.UnlockItem();
+        slot.RemoveGridUnit();
+        slot.SetGridUnitByItem(item);
+    }
+    EnsureTowerAndFill(next);
+}
+
+std::int32_t ShopController::GetFirstUnlockedTowerSlotIndex() const {
+    const auto found =
+        std::ranges::find_if(slots_, [](const auto& slot) { return !slot->Locked() && OffersTower(*slot); });
+    return found == slots_.end() ? -1 : static_cast<std::int32_t>(found - slots_.begin());
+}
+
+void ShopController::EnsureTowerAndFill(std::size_t firstSlot) {
+    const auto remaining = std::span(slots_).subspan(firstSlot);
+    if (GetFirstUnlockedTowerSlotIndex() < 0) {
+        std::vector<ShopSlot*> open;
+        for (const auto& slot : remaining)
+            if (!slot->Locked()) open.push_back(slot.Get());
+        if (!open.empty()) {
+            ShopSlot& slot = *Random::Shared().Pick(open);
+            Offer(slot, shopItemPool_->SpawnRandomTower());
+        }
+    }
+    for (const auto& slot : remaining) {
+        if (slot->Locked())
+            slot->UpdateGridUnit();
+        else if (!slot->ShopItem())
+            Offer(*slot, shopItemPool_->SpawnRandomShopItem());
+    }
+}
+
+void ShopController::ResolveShopDuplicates() {
+    OrderedSet<std::string> seen;
+    std::vector<ShopSlot*> duplicates;
+    for (const auto& slot : slots_)
+        if (!slot->Locked() && slot->ShopItem() && !seen.Add(slot->ShopItem()->ID()))
+            duplicates.push_back(slot.Get());
+    for (ShopSlot* slot : duplicates) ReplaceOffer(*slot);
+}
+
+void ShopController::ReplaceOffer(ShopSlot& slot) {
+    const auto others = GetCurrentShopItemIdsExcept(&slot);
+    slot.RemoveGridUnit();
+    Offer(slot, shopItemPool_->SpawnRandomShopItemExcluding(others));
+}
+
+OrderedSet<std::string> ShopController::GetCurrentShopItemIdsExcept(const ShopSlot* excludedSlot) const {
+    OrderedSet<std::string> ids;
+    for (const auto& slot : slots_)
+        if (slot != excludedSlot && slot->ShopItem()) ids.Add(slot->ShopItem()->ID());
+    return ids;
+}
+
+void ShopController::ApplyDiscount(ShopSlot& slot) const {
+    ShopItem* item = slot.ShopItem();
+    if (!item) return;
+    const std::int32_t price = item->Cost();
+    item->SetCost(FloorToInt(discountRate * static_cast<float>(price)));
+    slot.SetDiscount(price, item->Cost());
+}
+
+void ShopController::ApplyRandomDiscounts() {
+    auto shuffled = slots_;
+    Random::Shared().Shuffle(shuffled);
+    const auto* meta = MetaProgressRuntime::TryGetExisting();
+    std::int32_t left = meta ? meta->ResolveShopDiscountLimit(kDiscountLimit) : kDiscountLimit;
+    for (const auto& slot : shuffled) {
+        if (left <= 0) break;
+        if (Random::Shared().Unit() > discountProbability || !slot->ShopItem() || slot->Locked()) continue;
+        ApplyDiscount(*slot);
+        --left;
+    }
+}
+
+void ShopController::ApplyForcedDiscounts() {
+    for (const auto& slot : slots_) ApplyDiscount(*slot);
+}
+
+void ShopController::SetForceAllDiscounts(bool enabled) {
+    ForceAllDiscounts = enabled;
+    if (IsOpen()) ApplyDiscountRuleToCurrentSlots();
+}
+
+void ShopController::ApplyDiscountRuleToCurrentSlots() {
+    if (ForceAllDiscounts) UnlockAllSlots();
+    for (const auto& slot : slots_) slot->ResetDiscount();
+    if (ForceAllDiscounts) ApplyForcedDiscounts();
+}
+
+void ShopController::UnlockAllSlots() {
+    for (const auto& slot : slots_) slot->UnlockItem();
+}
+
+std::int32_t ShopController::GetRefreshCost() const {
+    if (const auto* meta = MetaProgressRuntime::TryGetExisting(); meta && meta->firstShopRefreshFreeAvailable)
+        return 0;
+    return refreshCostOverride_ >= 0 ? refreshCostOverride_ : kRerollCost;
+}
+
+void ShopController::SetRefreshCostOverride(std::int32_t cost) {
+    refreshCostOverride_ = std::max(-1, cost);
+    RefreshRefreshCostDisplay();
+}
+
+void ShopController::RefreshRefreshCostDisplay() {
+    if (refreshBtn_) refreshBtn_->RefreshCostFromShopRules();
+}
+
+void ShopController::NotifyShopItemPurchased(ShopSlot* purchasedSlot) {
+    if (auto* meta = MetaProgressRuntime::TryGetExisting()) meta->OnShopItemPurchased(purchasedSlot);
+}
+
+void ShopController::RestockPurchasedSlot(ShopSlot* slot) {
+    if (slot && shopItemPool_) StartRoutine(RestockNextFrame(slot));
+}
+
+Routine ShopController::RestockNextFrame(Ref<ShopSlot> slot) {
+    co_await NextFrame();
+    if (!slot || !IsOpen()) co_return;
+    slot->UnlockItem();
+    ReplaceOffer(*slot);
+    if (ForceAllDiscounts) ApplyDiscount(*slot);
+}
+
+bool ShopController::CheckNeedSpawnObstacleCleaner() {
+    if (auto* map = GridMapManager::TryGetExisting(); map && map->CheckHasObstacle()) return true;
+    shopItemPool_->AddUnsellableID(std::string(GameBlackBoard::OBSTACLE_CLEANER_ID));
+    return false;
+}
+
+void ShopController::CheckAndHandleObstacleCleaner() {
+    const bool isMissing = CheckNeedSpawnObstacleCleaner() &&
+                           !GetCurrentShopItemIdsExcept(nullptr).Contains(GameBlackBoard::OBSTACLE_CLEANER_ID);
+    if (!isMissing ||
+        (++consecutiveNoObstacleCleanerCount_ >= maxConsecutiveNoObstacleCleaner && ForceSpawnObstacleCleaner()))
+        consecutiveNoObstacleCleanerCount_ = 0;
+}
+
+bool ShopController::ForceSpawnObstacleCleaner() {
+    std::vector<std::size_t> others, empty, towers;
+    for (std::size_t i = 0; i < slots_.size(); ++i) {
+        if (slots_[i]->Locked()) continue;
+        (!slots_[i]->GridUnit() ? empty : OffersTower(*slots_[i]) ? towers : others).push_back(i);
+    }
+    // One tower always stays on offer.
+    if (others.empty() && empty.empty() && towers.size() < 2) {
+        GameLog::LogWarning("[ShopController] ForceSpawnObstacleCleaner 失败：没有可用的格子");
+        return false;
+    }
+    const std::size_t index = !others.empty() ? others.front() : !empty.empty() ? empty.front() : towers.back();
+    slots_[index]->RemoveGridUnit();
+    ShopItem* cleaner = shopItemPool_->SpawnShopItem(std::string(GameBlackBoard::OBSTACLE_CLEANER_ID));
+    if (!cleaner) {
+        GameLog::LogWarning("[ShopController] ForceSpawnObstacleCleaner 失败：无法生成障碍物清除道具");
+        return false;
+    }
+    slots_[index]->SetGridUnitByItem(cleaner);
+    GameLog::LogFormat("[ShopController] 强制生成障碍物清除道具在格子 {0}", index);
+    return true;
+}
+
+void ShopController::Sell(GridUnit* unit) {
+    const ISalable* salable = unit ? unit->TryGet<ISalable>() : nullptr;
+    if (!salable) return;
+    RecycleCoating(*unit);
+
+    const auto* health = unit->TryGet<IDamageable>();
+    const std::int32_t hp = health ? health->Hp() : 0, maxHp = health ? health->MaxHp() : 0;
+    AchievementEvents::TriggerItemSold(unit, hp, maxHp);
+
+    const std::int32_t reward = ToInt32(static_cast<double>(salable->Reward()));
+    const JsonValue description = GameTelemetry::DescribeUnit(unit);
+    if (auto* coins = CoinManager::TryGetExisting()) coins->GetSaleCoinWithAnimation(unit->GetPosition(), reward);
+    unit->Destroy();
+    FinishSale();
+    GameTelemetry::Record("sale_committed", [&] {
+        return JsonValue(JsonValue::Object{{"unit", description},
+                                           {"requested_reward", reward},
+                                           {"reward_delivery", "coin_animation_pending"},
+                                           {"economy_link_coverage", "unavailable"},
+                                           {"hp_at_sale", hp},
+                                           {"max_hp_at_sale", maxHp}});
+    });
+}
+
+void ShopController::Sell(float reward) {
+    const Component* origin = World().FindFirst<PlayerBase>();
+    if (!origin) origin = this;
+    if (auto* coins = CoinManager::TryGetExisting())
+        coins->GetSaleCoinWithAnimation(origin->Transform().Position(), ToInt32(static_cast<double>(reward)));
+    FinishSale();
+}
+
+void ShopController::FinishSale() {
+    if (sellSlot_) sellSlot_->SetInteractable(false);
+    unit_moves::PlaySound(AudioKey::_SFX_Interact_Shop_Sell);
+}
+
+}  // namespace game

@@ -1,0 +1,108 @@
+#pragma once
+
+#include "core/scene/singleton.h"
+#include "engine/base/ordered_set.h"
+
+#include <optional>
+#include <string>
+#include <vector>
+
+namespace game {
+
+class GridUnit;
+class ShopItem;
+class ShopItemPool;
+class ShopRefreshBtn;
+class ShopSellSlot;
+class ShopSlot;
+
+// Offers that a tutorial wants to see, in the order of the slots.
+struct ShopPoolCommand {
+    std::vector<std::string> unitsIDToSpawn;
+    // Otherwise it stays first in the queue and serves every fill.
+    bool OnlyForOnce = true;
+};
+
+// The shop between two waves: fills the slots, gives discounts, rerolls and sells. Nothing of it is saved.
+class ShopController : public Singleton<ShopController> {
+public:
+    Ref<SceneObject> shopPanel;
+    float discountProbability = 0.1f;
+    float discountRate = 0.5f;
+    std::int32_t maxConsecutiveNoObstacleCleaner = 4;
+    // Writing it changes no offer; SetForceAllDiscounts does.
+    bool ForceAllDiscounts = false;
+
+    const std::vector<Ref<ShopSlot>>& Slots() const { return slots_; }
+    ShopSellSlot* SellSlot() const { return sellSlot_.Get(); }
+    ShopRefreshBtn* RefreshBtn() const { return refreshBtn_.Get(); }
+    ShopItemPool* ItemPool() const { return shopItemPool_.Get(); }
+    std::vector<ShopPoolCommand>& ShopPoolCommands() { return shopPoolCommands_; }
+    bool IsOpen() const;
+
+    // The offers come one frame later.
+    void EnterShop();
+    // Locked offers stay for the next shop.
+    void ExitShop();
+
+    // ---- offers
+    void RefreshAllShopItems();
+    // The player's reroll; its button takes the coins. Refused while a unit is being dragged.
+    bool RefreshAllShopItemsManually();
+    // The unlocked slots must be empty.
+    void SpawnAllShopUnits();
+    void RestockPurchasedSlot(ShopSlot* slot);
+    void NotifyShopItemPurchased(ShopSlot* purchasedSlot);
+    // -1 when there is none.
+    std::int32_t GetFirstUnlockedTowerSlotIndex() const;
+    OrderedSet<std::string> GetCurrentShopItemIdsExcept(const ShopSlot* excludedSlot) const;
+
+    // ---- prices
+    std::int32_t GetRefreshCost() const;
+    // A negative cost ends the override.
+    void SetRefreshCostOverride(std::int32_t cost);
+    void RefreshRefreshCostDisplay();
+    void SetForceAllDiscounts(bool enabled);
+    void ApplyDiscountRuleToCurrentSlots();
+    void UnlockAllSlots();
+
+    // ---- the grenade that clears obstacles
+    void CheckAndHandleObstacleCleaner();
+    // Without an obstacle on the board, this bans the grenade for the rest of the scene.
+    bool CheckNeedSpawnObstacleCleaner();
+    bool ForceSpawnObstacleCleaner();
+
+    void Sell(GridUnit* unit);
+    // For a unit that is gone already.
+    void Sell(float reward);
+
+    static bool IsDraggingAnyGridUnit();
+
+    void OnCreate() override;
+    void OnStart() override;
+
+private:
+    void RemoveUnlockedOffers();
+    std::optional<ShopPoolCommand> TakePoolCommand();
+    void PlacePoolCommand(const ShopPoolCommand& command);
+    void EnsureTowerAndFill(std::size_t firstSlot);
+    void ResolveShopDuplicates();
+    void ReplaceOffer(ShopSlot& slot);
+    void ApplyRandomDiscounts();
+    void ApplyForcedDiscounts();
+    void ApplyDiscount(ShopSlot& slot) const;
+    void FinishSale();
+    Routine RefreshNextFrame();
+    Routine RestockNextFrame(Ref<ShopSlot> slot);
+
+    std::vector<Ref<ShopSlot>> slots_;
+    Ref<ShopRefreshBtn> refreshBtn_;
+    Ref<ShopSellSlot> sellSlot_;
+    Ref<ShopItemPool> shopItemPool_;
+    std::vector<ShopPoolCommand> shopPoolCommands_;
+    std::int32_t refreshCostOverride_ = -1;
+    std::int32_t consecutiveNoObstacleCleanerCount_ = 0;
+    bool hasEntered_ = false;
+};
+
+}  // namespace game

@@ -1,0 +1,212 @@
+#include "economy/shop_controls.h"
+
+#include "core/hooks/game_telemetry.h"
+#include "core/language/localization_kit.h"
+#include "economy/coin_manager.h"
+#include "economy/shop_controller.h"
+#include "economy/shop_sell_slot.h"
+#include "economy/shop_slot.h"
+#include "economy/unit_moves.h"
+#include "engine/registry/register.h"
+#include "engine/ui/graphics/image.h"
+#include "engine/ui/text/label.h"
+#include "engine/ui/widgets/button.h"
+#include "field/entities/unit.h"
+#include "field/grid/grid_unit_place_holder.h"
+#include "field/grid/input/key_board_manager.h"
+#include "field/grid/input/mouse_input_manager.h"
+
+namespace game {
+
+REGISTER_TYPE(ShopCostLabel)
+    .Field("lockMark", &ShopCostLabel::lockMark)
+    .Field("tipLock", &ShopCostLabel::tipLock)
+    .Field("tipDiscount", &ShopCostLabel::tipDiscount)
+    .Operation("OnClickLockButton", &ShopCostLabel::OnClickLockButton);
+REGISTER_TYPE(ShopRefreshBtn)
+    .Field("refreshBtn", &ShopRefreshBtn::refreshBtn)
+    .Field("coinLabel", &ShopRefreshBtn::coinLabel)
+    .Operation("Refresh", &ShopRefreshBtn::Refresh);
+REGISTER_TYPE(ShopSellSlot)
+    .Field("body", &ShopSellSlot::body)
+    .Field("coinPanel", &ShopSellSlot::coinPanel)
+    .Field("coinLabel", &ShopSellSlot::coinLabel)
+    .Field("normalSprite", &ShopSellSlot::normalSprite)
+    .Field("highlightSprite", &ShopSellSlot::highlightSprite)
+    .Field("sellHintPanel", &ShopSellSlot::sellHintPanel)
+    .Field("sellHintLabel", &ShopSellSlot::sellHintLabel)
+    .Field("caption", &ShopSellSlot::caption);
+
+namespace {
+
+void SetShown(const Ref<SceneObject>& object, bool isShown) {
+    if (object) object->SetActive(isShown);
+}
+
+}  // namespace
+
+ShopSlot& ShopCostLabel::Slot() const {
+    return *Ref(Object().TryGetAbove<ShopSlot>());
+}
+
+void ShopCostLabel::OnPointerEnter(PointerEvent*) {
+    const auto* mouse = MouseInputManager::TryGetExisting();
+    if ((mouse && !mouse->GameplayInputEnabled()) || !Slot().ShopItem() || Slot().HasDiscount()) return;
+    SetShown(lockMark, true);
+    SetShown(tipLock, true);
+    RefreshLockTipText();
+    isShowTip_ = true;
+}
+
+void ShopCostLabel::OnPointerExit(PointerEvent*) {
+    // Not the discount's tip: a reroll may have discounted the offer while the pointer rested here.
+    if (isShowTip_) HideLockTip();
+}
+
+void ShopCostLabel::OnClickLockButton() {
+    if (isShowTip_ && !Slot().HasDiscount()) RefreshLockTipText();
+}
+
+void ShopCostLabel::RefreshLockTipText() {
+    if (Label* text = tipLock ? tipLock->TryGetBelow<Label>(true) : nullptr)
+        LocalizationKit::SetLocalization(text, "UI_Gameplay", Slot().Locked() ? "Unlock" : "Locked");
+}
+
+void ShopCostLabel::HideLockTip() {
+    isShowTip_ = false;
+    SetShown(lockMark, false);
+    SetShown(tipLock, false);
+}
+
+void ShopCostLabel::ResetTip() {
+    HideLockTip();
+    HideDiscountTip();
+}
+
+void ShopCostLabel::ShowDiscountTip() {
+    SetShown(tipDiscount, true);
+}
+
+void ShopCostLabel::HideDiscountTip() {
+    SetShown(tipDiscount, false);
+}
+
+void ShopRefreshBtn::OnEnable() {
+    isDraggingGridUnit_ = ShopController::IsDraggingAnyGridUnit();
+    subscriptions_ += CoinManager::OnUpdateCoin.Subscribe([this](std::int32_t) { CheckInteractable(); });
+    subscriptions_ += GridUnitPlaceHolder::OnBeginDragGridUnit.Subscribe([this](GridUnit*) {
+        isDraggingGridUnit_ = true;
+        CheckInteractable();
+    });
+    subscriptions_ +=
+        GridUnitPlaceHolder::OnEndDragGridUnit.Subscribe([this](GridUnit*) { isDraggingGridUnit_ = false; });
+}
+
+void ShopRefreshBtn::OnDisable() {
+    subscriptions_.Clear();
+    isDraggingGridUnit_ = false;
+}
+
+void ShopRefreshBtn::OnUpdate() {
+    // Below this speed the game is paused or ending.
+    constexpr float kLeastTimeScale = 0.5f;
+    CheckInteractable();
+    const auto* keys = KeyBoardManager::TryGetExisting();
+    if (!keys || !keys->GetKeyDown(EKeyBoardType::Refresh)) return;
+    if (!refreshBtn || !CanRefreshByState() || Clock().TimeScale() < kLeastTimeScale) return;
+    GameLog::LogInfo("ShopRefreshBtn Invoke");
+    refreshBtn->Click();
+}
+
+void ShopRefreshBtn::OnPointerEnter(PointerEvent*) {
+    if (refreshBtn && refreshBtn->IsInteractable()) unit_moves::PlaySound(AudioKey::_SFX_Interact_MouseHover);
+}
+
+void ShopRefreshBtn::SetCost(std::int32_t cost) {
+    cost_ = cost;
+    if (coinLabel) coinLabel->SetText(ToText(cost));
+    CheckInteractable();
+}
+
+void ShopRefreshBtn::RefreshCostFromShopRules() {
+    const auto* shop = ShopController::TryGetExisting();
+    SetCost(shop ? shop->GetRefreshCost() : 1);
+}
+
+bool ShopRefreshBtn::IsRefreshBlockedByDrag() const {
+    return isDraggingGridUnit_ || ShopController::IsDraggingAnyGridUnit();
+}
+
+bool ShopRefreshBtn::CanRefreshByState() const {
+    const auto* coins = CoinManager::TryGetExisting();
+    return coins && coins->CheckCoin(cost_) && !IsRefreshBlockedByDrag();
+}
+
+void ShopRefreshBtn::CheckInteractable() {
+    const bool canRefresh = CanRefreshByState();
+    if (refreshBtn) refreshBtn->SetInteractable(canRefresh);
+    if (coinLabel) coinLabel->SetColor(canRefresh ? Color::Black() : Color{1, 0, 0, 1});
+}
+
+void ShopRefreshBtn::Refresh() {
+    if (!CanRefreshByState()) return CheckInteractable();
+    // The reroll may change the price: the player pays the one that was shown.
+    const std::int32_t price = cost_;
+    auto* shop = ShopController::TryGetExisting();
+    if (!shop || !shop->RefreshAllShopItemsManually()) return;
+    const std::string transactionId = GameTelemetry::NewTransactionId();
+    if (price > 0) CoinManager::Instance()->ConsumeCoinWithTelemetry(price, "shop_reroll", transactionId, false);
+    GameTelemetry::Record("shop_refresh_committed", [&] {
+        return JsonValue(JsonValue::Object{
+            {"transaction_id", transactionId}, {"price_amount", price}, {"reason", "manual_button"}});
+    });
+}
+
+void ShopSellSlot::OnEnable() {
+    subscriptions_ += GridUnitPlaceHolder::OnBeginDragGridUnit.Subscribe([this](GridUnit* unit) {
+        const ISalable* salable = unit ? unit->TryGet<ISalable>() : nullptr;
+        if (salable && unit->UnitType() != GridUnitType::Basement)
+            ShowSellHint(ToInt32(static_cast<double>(salable->Reward())));
+    });
+    subscriptions_ += GridUnitPlaceHolder::OnEndDragGridUnit.Subscribe([this](GridUnit*) { HideSellHint(); });
+    subscriptions_ +=
+        GridUnitPlaceHolder::OnPlaceGridUnit.Subscribe([this](const PlaceContext&) { HideSellHint(); });
+}
+
+bool ShopSellSlot::IsInteractable() const {
+    return coinPanel && coinPanel->IsActiveSelf();
+}
+
+void ShopSellSlot::SetInteractable(bool isOn) {
+    if (isOn == IsInteractable()) return;
+    if (body) body->SetSprite(isOn ? highlightSprite : normalSprite);
+    SetShown(coinPanel, isOn);
+}
+
+void ShopSellSlot::SetSellTip(GridUnit* unit) {
+    const ISalable* salable = unit ? unit->TryGet<ISalable>() : nullptr;
+    if (!salable) return;
+    SetCoin(ToText(salable->Reward()));
+    SetInteractable(true);
+}
+
+void ShopSellSlot::SetCoin(std::string_view text) {
+    if (coinLabel) coinLabel->SetText(text);
+}
+
+void ShopSellSlot::SetSellHintVisible(bool isVisible) {
+    SetShown(sellHintPanel, isVisible);
+    SetShown(caption, !isVisible);
+}
+
+void ShopSellSlot::ShowSellHint(std::int32_t reward) {
+    SetSellHintVisible(true);
+    if (sellHintLabel) LocalizationKit::SetLocalization(sellHintLabel.Get(), "UI_Mobile", "Shop_SellHint", {reward});
+}
+
+void ShopSellSlot::HideSellHint() {
+    SetSellHintVisible(false);
+    SetInteractable(false);
+}
+
+}  // namespace game

@@ -1,0 +1,247 @@
+#include "economy/shop_slot.h"
+
+#include "catalog/game_black_board.h"
+#include "core/hooks/game_telemetry.h"
+#include "economy/coin_manager.h"
+#include "economy/combinable_unit.h"
+#include "economy/shop_controls.h"
+#include "economy/shop_grid_unit.h"
+#include "economy/shop_item.h"
+#include "economy/storage_box_controller.h"
+#include "economy/unit_moves.h"
+#include "engine/registry/register.h"
+#include "engine/render/sprite_renderer.h"
+#include "engine/scene/process_hooks.h"
+#include "engine/tween/tween.h"
+#include "engine/ui/text/label.h"
+#include "engine/ui/widgets/button.h"
+
+namespace game {
+
+Event<ShopSlot*, bool> ShopSlot::OnPlayerLockStateChanged;
+
+REGISTER_TYPE(ShopItem);
+REGISTER_TYPE(ShopSlot)
+    .Field("body", &ShopSlot::body)
+    .Field("costButton", &ShopSlot::costButton)
+    .Field("costLabel", &ShopSlot::costLabel)
+    .Field("lockMark", &ShopSlot::lockMark)
+    .Field("discountMark", &ShopSlot::discountMark)
+    .Field("discountLabel", &ShopSlot::discountLabel)
+    .Operation("SwitchLockState", &ShopSlot::SwitchLockState);
+
+namespace {
+
+// Canvas units for a cell of an offer.
+constexpr float kOfferScale = 67;
+constexpr Color kTooDear{227 / 255.0f, 0, 0, 1};
+
+const ProcessHook reset(ProcessStage::Reset, "ShopSlot", [] { ShopSlot::OnPlayerLockStateChanged.Clear(); });
+
+}  // namespace
+
+void ShopItem::Init(const std::string& id) {
+    id_ = id;
+    const auto record = GameBlackBoard::Instance()->GetEntityData(id);
+    if (!record) return GameLog::LogError("无法获取实体数据，ID: " + id);
+    if (StorageBoxController::IsTowerUnitId(id))
+        InitAsTower(record.As<TowerDataSO>());
+    else if (StorageBoxController::IsGeneUnitId(id))
+        InitAsGene(record.As<GeneDataSO>());
+    else
+        GameLog::LogWarning("未知的ID类型: " + id);
+    persistence_ = StorageBoxController::CreatePersistenceBinding(id);
+
+    auto* combinable = TryGet<ShopCombinableUnit>();
+    if (!combinable) return GameLog::LogWarning("ShopCombinableUnit组件不存在");
+    combinable->SetID(id);
+    combinable->Init();
+}
+
+void ShopItem::InitAsTower(const TowerDataSO* record) {
+    if (!record) return GameLog::LogError("无法初始化塔，TowerDataSO为空，ID: " + id_);
+    cost_ = record->BuyCost;
+    if (ShopGridUnit* unit = GridUnit()) unit->InitData(record->Sprite, record->Shape);
+}
+
+void ShopItem::InitAsGene(const GeneDataSO* record) {
+    if (!record) return GameLog::LogError("无法初始化基因，GeneDataSO为空，ID: " + id_);
+    cost_ = record->BuyCost;
+    if (ShopGridUnit* unit = GridUnit()) unit->InitData(record->Sprite, record->Shape);
+}
+
+void ShopItem::SetShopSlot(ShopSlot* slot) {
+    shopSlot_ = slot;
+}
+
+ShopGridUnit* ShopItem::GridUnit() const {
+    return TryGet<ShopGridUnit>();
+}
+
+void ShopSlot::OnCreate() {
+    costLabelComponent_ = Object().TryGetBelow<ShopCostLabel>(true);
+    if (costButton) defaultCostButtonScale_ = costButton->Transform().LocalScale();
+}
+
+void ShopSlot::OnEnable() {
+    CoinManager::OnUpdateCoin.Add(this, &ShopSlot::CheckInteractable);
+}
+
+void ShopSlot::OnStart() {
+    // The panel is hidden until the first shop, whose offers may be there before this hook.
+    if (!shopItem_) ClearPurchasedItem();
+}
+
+void ShopSlot::OnDisable() {
+    CoinManager::OnUpdateCoin.Remove(this, &ShopSlot::CheckInteractable);
+    CompleteShakes();
+    SetTutorialCostTagHighlight(false);
+}
+
+void ShopSlot::SetShopItem(game::ShopItem* item) {
+    shopItem_ = item;
+    if (!costButton) return;
+    if (auto* button = costButton->TryGet<Button>()) button->SetInteractable(item != nullptr);
+}
+
+void ShopSlot::SetCost(std::int32_t cost) {
+    cost_ = cost;
+    SetCoinLabel(ToText(cost));
+}
+
+void ShopSlot::SetCoinLabel(std::string_view text) {
+    if (costLabel) costLabel->SetText(text);
+}
+
+void ShopSlot::SetCoin(std::int32_t price) {
+    SetCost(price);
+    Recolour();
+}
+
+void ShopSlot::SetGridUnitByItem(game::ShopItem* item) {
+    SetShopItem(item);
+    if (costLabelComponent_) costLabelComponent_->HideDiscountTip();
+    item->SetShopSlot(this);
+    gridUnit_ = item->GridUnit();
+    item->Object().SetParent(&Object());
+    item->Transform().SetLocalScale(Vector3::One() * kOfferScale);
+    if (body) item->Transform().SetPosition(body->Transform().Position());
+    if (Object().IsActive()) StartRoutine(ShowOfferNextFrame());
+    originalCost_ = item->Cost();
+    SetCoin(item->Cost());
+}
+
+// The slot may not be laid out before the next frame; until then the offer is hidden.
+Routine ShopSlot::ShowOfferNextFrame() {
+    struct Hidden {
+        Ref<SpriteRenderer> renderer;
+        ~Hidden() {
+            if (renderer) renderer->SetEnabled(true);
+        }
+    };
+    const Hidden hidden{gridUnit_ ? gridUnit_->SR() : nullptr};
+    if (hidden.renderer) hidden.renderer->SetEnabled(false);
+    co_await NextFrame();
+    if (!gridUnit_ || !body) co_return;
+    gridUnit_->Transform().SetPosition(body->Transform().Position());
+    GameTelemetry::ObserveShopSlot(*this);
+}
+
+void ShopSlot::RemoveGridUnit() {
+    ShopGridUnit* unit = gridUnit_.Get();
+    ClearItem();
+    if (unit) unit->Destroy();
+}
+
+void ShopSlot::ClearItem() {
+    gridUnit_ = nullptr;
+    SetShopItem(nullptr);
+    cost_ = originalCost_ = 0;
+    SetCoinLabel("");
+    ResetDiscount();
+}
+
+void ShopSlot::ClearPurchasedItem() {
+    UnlockItem();
+    ClearItem();
+}
+
+void ShopSlot::LockItem() {
+    if (hasDiscount_ || !gridUnit_) return;
+    locked_ = true;
+    if (lockMark) lockMark->SetActive(true);
+}
+
+void ShopSlot::UnlockItem() {
+    locked_ = false;
+    if (lockMark) lockMark->SetActive(false);
+}
+
+void ShopSlot::SwitchLockState() {
+    if (hasDiscount_) return;
+    const bool wasLocked = locked_;
+    wasLocked ? UnlockItem() : LockItem();
+    unit_moves::PlaySound(wasLocked ? AudioKey::_SFX_Interact_Shop_UnlockItem
+                                    : AudioKey::_SFX_Interact_Shop_LockItem);
+    if (locked_ != wasLocked) OnPlayerLockStateChanged.Raise(this, locked_);
+}
+
+void ShopSlot::SetDiscount(std::int32_t priceBefore, std::int32_t discountedPrice) {
+    hasDiscount_ = true;
+    originalCost_ = priceBefore;
+    discountedCost_ = discountedPrice;
+    if (discountMark) discountMark->SetActive(true);
+    if (costLabelComponent_) costLabelComponent_->ShowDiscountTip();
+    SetDiscountLabel(discountedPrice);
+    Recolour();
+}
+
+void ShopSlot::SetDiscountLabel(std::int32_t price) {
+    if (!discountLabel) return;
+    discountLabel->SetText(ToText(price));
+    discountLabel->SetColor(Color::White());
+}
+
+void ShopSlot::ResetDiscount() {
+    const bool wasDiscounted = std::exchange(hasDiscount_, false);
+    discountedCost_ = 0;
+    if (discountMark) discountMark->SetActive(false);
+    if (costLabelComponent_) costLabelComponent_->HideDiscountTip();
+    if (!wasDiscounted || !shopItem_) return;
+    shopItem_->SetCost(originalCost_);
+    SetCoin(originalCost_);
+}
+
+void ShopSlot::CheckInteractable(std::int32_t coins) {
+    const CoinManager* wallet = CoinManager::TryGetExisting();
+    const auto canPay = [&](std::int32_t price) { return wallet ? wallet->CheckCoin(price) : coins >= price; };
+    if (costLabel) costLabel->SetColor(gridUnit_ && canPay(cost_) ? Color::Black() : kTooDear);
+    if (discountLabel && gridUnit_) discountLabel->SetColor(canPay(discountedCost_) ? Color::White() : kTooDear);
+}
+
+void ShopSlot::CompleteShakes() {
+    if (costButton) CompleteTweens(costButton->Transform());
+    if (shopItem_) CompleteTweens(shopItem_->Transform());
+}
+
+void ShopSlot::PlayShakeEffect() {
+    const auto shake = [](engine::Transform& shaken) {
+        ShakePosition(shaken, {8, 8, 0}, 0.3, 20).SetEase(Ease::OutQuad);
+    };
+    CompleteShakes();
+    if (costButton) shake(costButton->Transform());
+    if (shopItem_) shake(shopItem_->Transform());
+}
+
+void ShopSlot::SetTutorialCostTagHighlight(bool /*isHighlighted*/) {
+    if (!costButton || !costLabel) return;
+    KillTweens(costButton->Transform());
+    costButton->Transform().SetLocalScale(defaultCostButtonScale_);
+    Recolour();
+}
+
+Transform* ShopSlot::GetTutorialCostTagTransform() const {
+    return costButton ? &costButton->Transform() : nullptr;
+}
+
+}  // namespace game

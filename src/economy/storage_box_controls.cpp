@@ -1,0 +1,64 @@
+#include "economy/storage_box_controls.h"
+
+#include "economy/storage_box_controller.h"
+#include "economy/storage_box_grid_unit.h"
+#include "economy/storage_box_item.h"
+#include "economy/unit_moves.h"
+#include "engine/registry/register.h"
+#include "field/entities/gene_base.h"
+#include "field/entities/tower_base.h"
+#include "field/grid/grid_unit_overlay_system.h"
+#include "field/grid/grid_unit_place_holder.h"
+#include "field/grid/input/mouse_input_manager.h"
+#include "field/obstacles/obstacle_placement_rules.h"
+#include "run/waves/spawn_manager.h"
+#include "ui/widgets/motion/mobile_side_hint_layout.h"
+
+namespace game {
+
+REGISTER_TYPE(StorageBoxMagnet)
+    .Field("tooltipPanel", &StorageBoxMagnet::tooltipPanel)
+    .Operation("StoreAllItems", &StorageBoxMagnet::StoreAllItems);
+REGISTER_TYPE(StorageBoxResetZone);
+
+void StorageBoxMagnet::StoreAllItems() {
+    auto* hand = GridUnitPlaceHolder::TryGetExisting();
+    const auto* spawner = SpawnManager::TryGetExisting();
+    if (!hand || hand->HasSelectedUnit() || !spawner) return;
+
+    GridUnitOverlaySystem::OverlaySolution solution;
+    const auto collect = [&](const auto& entities) {
+        for (const auto& entity : entities) {
+            GridUnit* unit = entity && !entity->IsDead() ? entity->template TryGet<GridUnit>() : nullptr;
+            if (unit && unit->UnitType() != GridUnitType::Basement &&
+                !ObstaclePlacementRules::IsMovementBlocked(unit))
+                solution.popUnits.emplace_back(unit);
+        }
+    };
+    collect(spawner->TowerList);
+    collect(spawner->GeneList);
+    if (hand->OverlaySystem()->TryApplyOverlaySolution(solution))
+        unit_moves::PlaySound(AudioKey::_SFX_Interact_StoreAllItems);
+}
+
+void StorageBoxMagnet::OnPointerEnter(PointerEvent*) {
+    if (const auto* mouse = MouseInputManager::TryGetExisting(); mouse && !mouse->GameplayInputEnabled()) return;
+    if (tooltipPanel) tooltipPanel->SetActive(true);
+    MobileSideHintLayout::Place(tooltipPanel.Get(), &Object(), false);
+    unit_moves::PlaySound(AudioKey::_SFX_Interact_MouseHover);
+}
+
+void StorageBoxMagnet::HideHint() {
+    if (tooltipPanel) tooltipPanel->SetActive(false);
+}
+
+void StorageBoxResetZone::OnTriggerEntered(const BodyContact& contact) {
+    const SceneObject* other = contact.OtherObject();
+    auto* unit = other ? other->TryGetAbove<StorageBoxGridUnit>() : nullptr;
+    auto* box = StorageBoxController::TryGetExisting();
+    if (!unit || !box || unit->Object().Tag() != "StorageBoxItem") return;
+    box->SetStorageBoxOnSpawnPoint(unit);
+    unit->Get<StorageBoxItem>().ResetVelocity();
+}
+
+}  // namespace game

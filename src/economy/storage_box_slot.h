@@ -1,0 +1,29 @@
+#pragma once
+
+#include "core/prelude.h"
+#include "engine/base/vector.h"
+#include "engine/scene/component.h"
+
+#include <optional>
+#include <vector>
+
+namespace game {
+
+class GridUnit;
+class StorageBoxItem;
+
+// The container of the stored items. It has no limit.
+class StorageBoxSlot : public Component {
+public:
+    // A locked slot refuses new items.
+    bool Locked = false;
+    // In the order in which they came.
+    std::vector<Ref<GridUnit>> gridUnits;
+    Ref<SceneObject> spawnPoint;
+
+    Vector3 SpawnPosition() const;
+    bool SetGridUnitByItem(StorageBoxItem* item, std::optional<Vector3> worldPosition = {});
+    bool RemoveGridUnitByItem(StorageBoxItem* item);
+};
+
+}  // namespace game

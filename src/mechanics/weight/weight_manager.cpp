@@ -1,0 +1,324 @@
+#include "mechanics/weight/weight_manager.h"
+
+#include "economy/storage_box_item.h"
+#include "engine/base/numbers.h"
+#include "engine/base/ordered_map.h"
+#include "engine/scene/process_hooks.h"
+#include "field/entities/gene_base.h"
+#include "field/entities/tower_base.h"
+#include "field/grid/grid_unit.h"
+#include "run/waves/spawn_manager.h"
+
+#include <optional>
+#include <unordered_map>
+
+namespace game {
+
+Event<> WeightManager::OnWeightChanged;
+Event<SceneObject*, float, float> WeightManager::OnUnitWeightChanged;
+
+namespace {
+
+struct UnitWeight {
+    float persistentBonus = 0;
+    // The total and its keyed parts are kept apart: a negative total is dropped, a negative part stays.
+    std::optional<float> runtimeBonus;
+    OrderedMap<std::string, float> runtimeBonusBySource;
+    std::optional<float> fixed, destroyed;
+
+    // What takes the total to 0 or below ends it.
+    void ChangeRuntimeBonus(float amount) {
+        runtimeBonus = runtimeBonus.value_or(0) + amount;
+        if (*runtimeBonus < 0 || ApproximatelyZero(*runtimeBonus)) runtimeBonus.reset();
+    }
+    void ChangePart(std::string_view key, float amount) {
+        if (ApproximatelyZero(runtimeBonusBySource[std::string(key)] += amount)) runtimeBonusBySource.Remove(key);
+    }
+    bool IsEmpty() const {
+        return persistentBonus == 0 && !runtimeBonus && runtimeBonusBySource.empty() && !fixed && !destroyed;
+    }
+};
+
+struct PendingUnitWeightChange {
+    Ref<SceneObject> UnitObject;
+    float OldWeight = 0, NewWeight = 0;
+};
+
+struct Registry {
+    // By the instance id of the unit's object.
+    std::unordered_map<std::int32_t, UnitWeight> units;
+    float globalPerUnitBonus = 0, globalTotalOffset = 0;
+    std::optional<float> combatStartTotal;
+    std::int32_t batchDepth = 0;
+    // In the order of the units' first changes.
+    std::vector<PendingUnitWeightChange> pending;
+};
+
+Registry registry;
+
+const ProcessHook reset(ProcessStage::Reset, "WeightManager", WeightManager::Clear);
+
+bool Exists(const SceneObject* unit) {
+    return unit && !unit->IsDestroyed();
+}
+
+const UnitWeight& EntryOf(const SceneObject* unit) {
+    static const UnitWeight kNone;
+    const auto found = Exists(unit) ? registry.units.find(unit->InstanceId()) : registry.units.end();
+    return found == registry.units.end() ? kNone : found->second;
+}
+
+// Changes the unit's entry and tells nobody.
+void Edit(const SceneObject* unit, FunctionRef<void(UnitWeight&)> edit) {
+    if (!Exists(unit)) return;
+    UnitWeight& entry = registry.units[unit->InstanceId()];
+    edit(entry);
+    if (entry.IsEmpty()) registry.units.erase(unit->InstanceId());
+}
+
+template <class... Args>
+void RaiseInto(CombatCleanupBatch& batch, const Event<Args...>& event, Args... args) {
+    const auto listeners = event.Capture();
+    for (std::size_t i = 0; i < listeners.Count(); ++i)
+        if (listeners.IsAlive(i)) batch.Run([&] { listeners.Call(i, args...); });
+}
+
+void Announce(std::span<const PendingUnitWeightChange> changes) {
+    CombatCleanupBatch batch;
+    bool hasTold = false;
+    for (const auto& [unit, oldWeight, newWeight] : changes) {
+        if (!unit) continue;
+        RaiseInto(batch, WeightManager::OnUnitWeightChanged, unit.Get(), oldWeight, newWeight);
+        hasTold = true;
+    }
+    if (hasTold) RaiseInto(batch, WeightManager::OnWeightChanged);
+    batch.ThrowIfFailed();
+}
+
+void QueueBatchedWeightChanged(const PendingUnitWeightChange& change) {
+    const auto found = std::ranges::find_if(
+        registry.pending, [&](const auto& pending) { return pending.UnitObject == change.UnitObject; });
+    if (found == registry.pending.end())
+        registry.pending.push_back(change);
+    else if (Approximately(found->OldWeight, change.NewWeight))
+        registry.pending.erase(found);
+    else
+        found->NewWeight = change.NewWeight;
+}
+
+void EditAndNotify(SceneObject* unit, FunctionRef<void(UnitWeight&)> edit) {
+    const float oldWeight = WeightManager::GetWeight(unit);
+    Edit(unit, edit);
+    const PendingUnitWeightChange change{unit, oldWeight, WeightManager::GetWeight(unit)};
+    if (Approximately(change.OldWeight, change.NewWeight)) return;
+    registry.batchDepth > 0 ? QueueBatchedWeightChanged(change) : Announce({&change, 1});
+}
+
+void SetGlobalValue(float& value, float amount) {
+    amount = std::max(0.0f, amount);
+    if (Approximately(value, amount)) return;
+    value = amount;
+    CombatCleanupBatch batch;
+    RaiseInto(batch, WeightManager::OnWeightChanged);
+    batch.ThrowIfFailed();
+}
+
+const UnitState* BoundStateOf(const SceneObject& unit) {
+    if (const auto* entity = unit.TryGet<EntityWithData>()) return entity->UnitState();
+    const auto* stored = unit.TryGet<StorageBoxItem>();
+    return stored ? stored->UnitState() : nullptr;
+}
+
+}  // namespace
+
+float WeightManager::GetBaseWeight(const SceneObject* unit) {
+    if (!Exists(unit)) return 0;
+    const auto* gridUnit = unit->TryGet<GridUnit>();
+    const GridCellsGroup* cells = gridUnit ? gridUnit->CellsGroup() : nullptr;
+    return static_cast<float>(cells ? cells->CellsCount() : 1) * WEIGHT_PER_CELL;
+}
+
+float WeightManager::GetWeightWithoutRuntimeBonus(const SceneObject* unit) {
+    if (!Exists(unit)) return 0;
+    const UnitWeight& entry = EntryOf(unit);
+    return (entry.fixed ? *entry.fixed : GetBaseWeight(unit)) + entry.persistentBonus + registry.globalPerUnitBonus;
+}
+
+float WeightManager::GetWeight(const SceneObject* unit) {
+    return GetWeightWithoutRuntimeBonus(unit) + GetRuntimeBonusWeight(unit);
+}
+
+float WeightManager::GetRuntimeBonusWeight(const SceneObject* unit) {
+    return EntryOf(unit).runtimeBonus.value_or(0);
+}
+
+float WeightManager::GetRuntimeBonusWeight(const SceneObject* unit, std::string_view sourceKey) {
+    const float* part = EntryOf(unit).runtimeBonusBySource.Find(sourceKey);
+    return part ? *part : 0;
+}
+
+float WeightManager::GetPersistentBonusWeight(const SceneObject* unit) {
+    return EntryOf(unit).persistentBonus;
+}
+
+float WeightManager::GetWeightExcludingRuntimeBonusSource(const SceneObject* unit, std::string_view sourceKey) {
+    return GetWeight(unit) - GetRuntimeBonusWeight(unit, sourceKey);
+}
+
+float WeightManager::GetWeightExcludingRuntimeBonusSources(const SceneObject* unit,
+                                                           std::span<const std::string_view> sourceKeys) {
+    float weight = GetWeight(unit);
+    for (const std::string_view key : sourceKeys) weight -= GetRuntimeBonusWeight(unit, key);
+    return weight;
+}
+
+bool WeightManager::HasFixedWeight(const SceneObject* unit) {
+    return EntryOf(unit).fixed.has_value();
+}
+
+void WeightManager::SetFixedWeight(SceneObject* unit, float weight) {
+    EditAndNotify(unit, [&](UnitWeight& entry) { entry.fixed = weight; });
+}
+
+void WeightManager::RemoveFixedWeight(SceneObject* unit) {
+    EditAndNotify(unit, [](UnitWeight& entry) { entry.fixed.reset(); });
+}
+
+void WeightManager::AddBonusWeight(SceneObject* unit, float amount, std::string_view sourceKey) {
+    EditAndNotify(unit, [&](UnitWeight& entry) {
+        if (sourceKey.empty()) {
+            entry.runtimeBonus = entry.runtimeBonus.value_or(0) + amount;
+            return;
+        }
+        entry.ChangeRuntimeBonus(amount);
+        entry.ChangePart(sourceKey, amount);
+    });
+}
+
+void WeightManager::RemoveBonusWeight(SceneObject* unit, float amount, std::string_view sourceKey) {
+    EditAndNotify(unit, [&](UnitWeight& entry) {
+        if (!sourceKey.empty()) {
+            const float* part = entry.runtimeBonusBySource.Find(sourceKey);
+            if (!part) return;
+            amount = std::min(amount, std::max(0.0f, *part));
+            entry.ChangePart(sourceKey, -amount);
+        }
+        if (entry.runtimeBonus) entry.ChangeRuntimeBonus(-amount);
+    });
+}
+
+void WeightManager::SetBonusWeight(SceneObject* unit, float amount) {
+    EditAndNotify(unit, [&](UnitWeight& entry) {
+        entry.runtimeBonus = ApproximatelyZero(amount) ? std::nullopt : std::optional(amount);
+        entry.runtimeBonusBySource.clear();
+    });
+}
+
+void WeightManager::SetBonusWeightContribution(SceneObject* unit, std::string_view sourceKey, float amount) {
+    const float difference = amount - GetRuntimeBonusWeight(unit, sourceKey);
+    if (!sourceKey.empty() && !ApproximatelyZero(difference)) AddBonusWeight(unit, difference, sourceKey);
+}
+
+void WeightManager::RemoveBonusWeightContribution(SceneObject* unit, std::string_view sourceKey) {
+    const float part = GetRuntimeBonusWeight(unit, sourceKey);
+    if (!ApproximatelyZero(part)) RemoveBonusWeight(unit, part, sourceKey);
+}
+
+void WeightManager::AddPersistentBonusWeight(SceneObject* unit, UnitState* state, float amount,
+                                             const AttributeSourceIdentityPtr& source) {
+    if (!Exists(unit) || !state) return;
+    state->AddPersistentWeight(source, amount, [object = Ref(unit), state] {
+        if (object && BoundStateOf(*object) == state) RestorePersistentBonusWeight(object.Get(), state);
+    });
+}
+
+void WeightManager::RestorePersistentBonusWeight(SceneObject* unit, const UnitState* state) {
+    if (state) EditAndNotify(unit, [&](UnitWeight& entry) { entry.persistentBonus = state->PersistentBonusWeight(); });
+}
+
+void WeightManager::ReleasePersistentBonusWeight(const SceneObject* unit) {
+    Edit(unit, [](UnitWeight& entry) {
+        entry.persistentBonus = 0;
+        entry.destroyed.reset();
+    });
+}
+
+void WeightManager::SnapshotDestroyedWeight(const SceneObject* unit) {
+    Edit(unit, [weight = GetWeight(unit)](UnitWeight& entry) { entry.destroyed = weight; });
+}
+
+float WeightManager::GetDestroyedWeight(const SceneObject* unit) {
+    const auto& recorded = EntryOf(unit).destroyed;
+    return recorded ? *recorded : GetWeight(unit);
+}
+
+void WeightManager::ClearDestroyedWeightSnapshot(const SceneObject* unit) {
+    Edit(unit, [](UnitWeight& entry) { entry.destroyed.reset(); });
+}
+
+float WeightManager::GetTotalWeight() {
+    const auto* spawner = SpawnManager::TryGetExisting();
+    if (!spawner) return 0;
+    float total = 0;
+    for (const auto& tower : spawner->TowerList)
+        if (tower && !tower->IsDead()) total += GetWeight(&tower->Object());
+    for (const auto& gene : spawner->GeneList)
+        if (gene && !gene->IsDead()) total += GetWeight(&gene->Object());
+    return total + registry.globalTotalOffset;
+}
+
+void WeightManager::CaptureCombatStartTotalWeightSnapshot() {
+    registry.combatStartTotal = GetTotalWeight();
+}
+
+float WeightManager::GetCombatStartTotalWeightSnapshot() {
+    return registry.combatStartTotal ? *registry.combatStartTotal : GetTotalWeight();
+}
+
+void WeightManager::SetGlobalPerUnitBonusWeight(float amount) {
+    SetGlobalValue(registry.globalPerUnitBonus, amount);
+}
+
+float WeightManager::GetGlobalPerUnitBonusWeight() {
+    return registry.globalPerUnitBonus;
+}
+
+void WeightManager::SetGlobalTotalWeightOffset(float amount) {
+    SetGlobalValue(registry.globalTotalOffset, amount);
+}
+
+float WeightManager::GetGlobalTotalWeightOffset() {
+    return registry.globalTotalOffset;
+}
+
+void WeightManager::BeginWeightChangeBatch() {
+    ++registry.batchDepth;
+}
+
+void WeightManager::EndWeightChangeBatch() {
+    if (registry.batchDepth == 0 || --registry.batchDepth > 0 || registry.pending.empty()) return;
+    // Listeners may open batches of their own, so the changes are taken out first.
+    auto changes = std::exchange(registry.pending, {});
+    Announce(changes);
+    changes.clear();
+    if (registry.pending.empty()) registry.pending = std::move(changes);
+}
+
+void WeightManager::RunWeightChangeBatch(FunctionRef<void()> changes) {
+    BeginWeightChangeBatch();
+    try {
+        changes();
+    } catch (...) {
+        EndWeightChangeBatch();
+        throw;
+    }
+    EndWeightChangeBatch();
+}
+
+void WeightManager::Clear() {
+    registry = {};
+    OnWeightChanged.Clear();
+    OnUnitWeightChanged.Clear();
+}
+
+}  // namespace game
