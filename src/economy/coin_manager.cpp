@@ -1,12 +1,12 @@
 #include "economy/coin_manager.h"
 
-#include "catalog/game_black_board.h"
+#include "catalog/black_board/game_black_board.h"
 #include "core/hooks/game_telemetry.h"
 #include "economy/pickups.h"
 #include "economy/unit_moves.h"
 #include "engine/registry/register.h"
 #include "engine/scene/process_hooks.h"
-#include "player/player_base.h"
+#include "field/entities/player_controller.h"
 #include "presentation/effects/particle_manager.h"
 #include "skills/skill_event_manager.h"
 
@@ -118,7 +118,7 @@ bool CoinManager::TryGetCoinSpawnPosition(ECoinSpawnPos spawnPos, Vector3& posit
     const SceneObject* source = nullptr;
     if (spawnPos == ECoinSpawnPos::Player) {
         source = player.Get();
-        if (const auto* princess = source ? nullptr : World().FindFirst<PlayerBase>()) source = &princess->Object();
+        if (const auto* princess = source ? nullptr : World().FindFirst<PlayerController>()) source = &princess->Object();
     } else if (spawnPos == ECoinSpawnPos::Base || spawnPos == ECoinSpawnPos::Sell) {
         if (const auto* board = GameBlackBoard::TryGetExisting())
             source = board->GetGameData<SceneObject>(EGameData::BasementTower_GO);

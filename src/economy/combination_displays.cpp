@@ -1,6 +1,6 @@
 #include "economy/combination_displays.h"
 
-#include "catalog/game_black_board.h"
+#include "catalog/black_board/game_black_board.h"
 #include "core/helpers/game_utils.h"
 #include "economy/combinable_unit.h"
 #include "economy/combination_manager.h"
@@ -198,8 +198,10 @@ void CombinationPlaceButton::SetActive(bool isActive) {
 }
 
 void CombinationPlaceButton::SetPos(Vector3 worldPosition) {
-    if (const Camera* camera = World().Module<Cameras>().Main())
-        Transform().MakeRect().SetAnchoredPosition(GameUtils::ScreenPosToUIPos(camera->WorldToScreen(worldPosition).XY()));
+    const Camera* camera = World().Module<Cameras>().Main();
+    if (!camera) return;
+    RectTransform& rect = Transform().MakeRect();
+    rect.SetAnchoredPosition(GameUtils::ScreenPosToUIPos(camera->WorldToScreen(worldPosition).XY(), rect));
 }
 
 }  // namespace game

@@ -1,4 +1,4 @@
-#include "catalog/game_black_board.h"
+#include "catalog/black_board/game_black_board.h"
 #include "economy/combinable_unit.h"
 #include "economy/combination_displays.h"
 #include "economy/combination_manager.h"

@@ -1,6 +1,6 @@
 #include "economy/item_record.h"
 
-#include "catalog/game_black_board.h"
+#include "catalog/black_board/game_black_board.h"
 #include "engine/render/sprite.h"
 
 namespace game {

@@ -1,10 +1,10 @@
-#include "catalog/game_black_board.h"
+#include "catalog/black_board/game_black_board.h"
 #include "economy/item_record.h"
 #include "economy/item_tag_holder.h"
 #include "economy/item_tag_manager.h"
 #include "engine/registry/register.h"
 #include "field/entities/entity_with_data.h"
-#include "field/entities/linkable.h"
+#include "mechanics/links/linkable.h"
 
 namespace game {
 

@@ -1,6 +1,6 @@
 #include "economy/shop_controller.h"
 
-#include "catalog/game_black_board.h"
+#include "catalog/black_board/game_black_board.h"
 #include "core/hooks/game_telemetry.h"
 #include "economy/coin_manager.h"
 #include "economy/shop_controls.h"
@@ -20,7 +20,7 @@
 #include "mechanics/links/gameplay_coating_service.h"
 #include "meta/achievement_events.h"
 #include "meta/meta_progress_runtime.h"
-#include "player/player_base.h"
+#include "field/entities/player_controller.h"
 #include "presentation/camera/camera_controller.h"
 #include "run/modes/game_mode_manager.h"
 #include "skills/skill_event_manager.h"
@@ -344,7 +344,7 @@ void ShopController::Sell(GridUnit* unit) {
 }
 
 void ShopController::Sell(float reward) {
-    const Component* origin = World().FindFirst<PlayerBase>();
+    const Component* origin = World().FindFirst<PlayerController>();
     if (!origin) origin = this;
     if (auto* coins = CoinManager::TryGetExisting())
         coins->GetSaleCoinWithAnimation(origin->Transform().Position(), ToInt32(static_cast<double>(reward)));

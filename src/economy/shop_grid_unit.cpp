@@ -1,6 +1,6 @@
 #include "economy/shop_grid_unit.h"
 
-#include "catalog/game_black_board.h"
+#include "catalog/black_board/game_black_board.h"
 #include "core/hooks/game_telemetry.h"
 #include "economy/coin_manager.h"
 #include "economy/combinable_unit.h"

@@ -1,6 +1,6 @@
 #include "economy/shop_item_pool.h"
 
-#include "catalog/game_black_board.h"
+#include "catalog/black_board/game_black_board.h"
 #include "core/hooks/game_telemetry.h"
 #include "core/hooks/run_rules.h"
 #include "economy/combination_manager.h"
@@ -140,9 +140,7 @@ const ItemTag* ShopItemPool::TryGetItemTag(std::string_view id) {
 
 void ShopItemPool::RefreshUnlockedItems() {
     unlockedItemIds_.clear();
-    const auto* saves = SaveManager::TryGetExisting();
-    if (!saves || !saves->HasMainProgress()) return;
-    if (const auto* inputs = saves->ProgressInputs())
+    if (const auto* inputs = SaveManager::ActiveProgressInputs())
         for (const std::string& id : inputs->valueUnlockedItems) unlockedItemIds_.Add(id);
 }
 

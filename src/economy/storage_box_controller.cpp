@@ -1,6 +1,6 @@
 #include "economy/storage_box_controller.h"
 
-#include "catalog/game_black_board.h"
+#include "catalog/black_board/game_black_board.h"
 #include "combat/content/definitions/unit_definition_factory.h"
 #include "combat/content/genes/gene_definition.h"
 #include "combat/unit_state/persistence/unit_snapshot_codec.h"
@@ -17,7 +17,7 @@
 #include "engine/render/camera.h"
 #include "engine/scene/process_hooks.h"
 #include "field/entities/entity_with_data.h"
-#include "field/entities/linkable.h"
+#include "mechanics/links/linkable.h"
 #include "field/entities/unit_persistence_binding.h"
 #include "field/grid/grid_unit_manager.h"
 #include "field/grid/grid_unit_place_holder.h"
@@ -293,7 +293,7 @@ StorageBoxItem* StorageBoxController::Store(const std::string& id, UnitPersisten
     const auto ownBinding = binding ? CreatePersistenceBinding(id) : nullptr;
     if (!ownBinding) ThrowInvalidOperation("储物箱单位 " + id + " 缺少统一属性状态。");
     const UnitPersistentSnapshot snapshot =
-        binding->CapturePersistentSnapshot(*UnitDefinitionFactory::Create(id), UnitContext::Stored);
+        binding->CapturePersistentSnapshot(UnitDefinitionFactory::Create(id).get(), UnitContext::Stored);
     ownBinding->RestorePersistentSnapshot(snapshot);
 
     StorageBoxItem* item = SpawnStorageBoxItem(id, ownBinding, snapshot, clampHealth);

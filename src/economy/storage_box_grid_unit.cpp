@@ -1,6 +1,6 @@
 #include "economy/storage_box_grid_unit.h"
 
-#include "catalog/game_black_board.h"
+#include "catalog/black_board/game_black_board.h"
 #include "economy/coin_manager.h"
 #include "economy/combinable_unit.h"
 #include "economy/storage_box_controller.h"
@@ -71,7 +71,7 @@ void RefreshPlacedHost(EntityWithData& host, const StorageBoxItem& item) {
         gene->RefreshDamageMask();
         gene->SetReward(reward);
         if (auto* growth = item.ID() == kPiggyBankId ? NightMarketPiggyGrowth::EnsureFor(gene) : nullptr)
-            growth->ResumeOnField();
+            growth->ResumeGrowthOnField();
     }
     if (auto* combinable = host.TryGet<CombinableUnit>()) combinable->Init();
 }

@@ -5,6 +5,10 @@
 
 namespace game {
 
+class EntityWithData;
+class GridUnit;
+class UnitState;
+
 // The game's door to the player's saves.
 class SaveManager : public Singleton<SaveManager>, public SaveFormat {
 public:
@@ -14,6 +18,22 @@ public:
     using SaveFieldBuffer = game::SaveFieldBuffer;
     using SaveFileWrapper = game::SaveFileWrapper;
     using StringIntPair = game::StringIntPair;
+
+    // What a run takes from the permanent progress.
+    struct RunProgressInputs {
+        std::vector<std::string> valueUnlockedItems;
+    };
+    // UNBUILT: must give the inputs of the run, else those of the permanent progress.
+    static const RunProgressInputs* ActiveProgressInputs() { return nullptr; }
+
+    // UNBUILT: must mark the restore as failed and pause the game.
+    void RejectIncompleteUnitTransition(const std::exception_ptr& failure) { GameLog::LogException(failure); }
+    // UNBUILT: must give the unit its persistent weight back.
+    static void RestorePersistentWeight(SceneObject* /*unit*/, UnitState* /*state*/) {}
+    // UNBUILT: must put the coating back on, keeping the unit's health.
+    static void RestoreCoating(EntityWithData* /*host*/, GridUnit* /*unit*/, const std::string& /*coatingId*/) {}
+    // UNBUILT: must tell the services that keep state for each unit.
+    static void NotifyRuntimeUnitRestored(SceneObject* /*unit*/, bool /*notifyNewMechanics*/) {}
 
     // Just before a run starts. A failure is only a warning.
     static void BackupMainSaveBeforeRun();
