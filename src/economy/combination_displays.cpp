@@ -51,7 +51,8 @@ void CombinationHoverLine::OnLateUpdate() {
     CopyPositions();
     auto* line = Object().TryGetBelow<LineRenderer>();
     if (!line || Targets().size() < 2 || !Targets()[0] || !Targets()[1]) return;
-    line->OwnMaterial().SetFloat("_Tilling", Distance(line->Point(0), line->Point(1)) * TillMulti);
+    static const PropertyId kTiling("_Tilling");
+    line->OwnMaterial().SetFloat(kTiling, Distance(line->Point(0), line->Point(1)) * TillMulti);
 }
 
 void CombinationDisplayer::SpawnLine(const Ref<SceneObject>& lineTemplate, Lines& lines, SceneObject& parent,

@@ -8,6 +8,7 @@
 #include "economy/storage_box_grid_unit.h"
 #include "economy/storage_box_item.h"
 #include "economy/unit_moves.h"
+#include "engine/base/text.h"
 #include "engine/base/random.h"
 #include "engine/scene/process_hooks.h"
 #include "field/entities/gene_base.h"

@@ -1,3 +1,4 @@
+#include "core/content/entity_data.h"
 #include "economy/combinable_unit.h"
 #include "economy/combination_displays.h"
 #include "economy/combination_manager.h"

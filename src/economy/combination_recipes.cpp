@@ -4,6 +4,7 @@
 #include "economy/combination_manager.h"
 #include "economy/item_record.h"
 #include "economy/shop_item_pool.h"
+#include "engine/base/text.h"
 #include "engine/registry/register.h"
 #include "engine/scene/process_hooks.h"
 #include "field/grid/grid_unit_place_holder.h"

@@ -10,6 +10,7 @@
 #include "economy/shop_sell_slot.h"
 #include "economy/shop_slot.h"
 #include "economy/unit_moves.h"
+#include "engine/base/text.h"
 #include "engine/base/random.h"
 #include "engine/registry/register.h"
 #include "field/entities/damageable.h"

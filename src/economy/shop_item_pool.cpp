@@ -229,8 +229,8 @@ std::vector<ItemRarityToWeight> ShopItemPool::GetCurrentWaveRarityWeights() cons
     auto* rounds = EndlessLevelManager::TryGetExisting();
     if (level && rounds) {
         const auto round = rounds->GetCurrentRoundData(level->Round());
-        if (round && !round->shopRarityDistribution.empty())
-            return WithLoyaltyBonuses(round->shopRarityDistribution);
+        if (round && !round->ShopRarityDistribution().empty())
+            return WithLoyaltyBonuses(round->ShopRarityDistribution());
     }
     return WithLoyaltyBonuses(itemRarityToWeights);
 }

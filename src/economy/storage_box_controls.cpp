@@ -35,8 +35,8 @@ void StorageBoxMagnet::StoreAllItems() {
                 solution.popUnits.emplace_back(unit);
         }
     };
-    collect(spawner->TowerList);
-    collect(spawner->GeneList);
+    collect(spawner->TowerList());
+    collect(spawner->GeneList());
     if (hand->OverlaySystem()->TryApplyOverlaySolution(solution))
         unit_moves::PlaySound(AudioKey::_SFX_Interact_StoreAllItems);
 }

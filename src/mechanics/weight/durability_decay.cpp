@@ -9,7 +9,7 @@
 namespace game {
 
 void DurabilityDecay::Apply(SceneObject* target, SceneObject* source, float lossPercent) {
-    const IDamageable* unit = target ? target->TryGet<IDamageable>() : nullptr;
+    IDamageable* unit = target ? target->TryGet<IDamageable>() : nullptr;
     if (!unit || unit->IsDead() || lossPercent <= 0) return;
     const float loss = static_cast<float>(std::max({unit->MaxHp(), unit->Hp(), 1})) * lossPercent * 0.01f;
     const GeneBase* gene = source ? source->TryGet<GeneBase>() : nullptr;
@@ -22,7 +22,7 @@ void DurabilityDecay::Apply(SceneObject* target, SceneObject* source, float loss
     hit.targetObj = hit.hitObj = target;
     hit.hitPosition = target->Transform().Position();
     hit.ignoreArmor = true;
-    HostDamageCommit::CommitDamage(target, hit);
+    HostDamageCommit::CommitDamage(unit, hit);
 }
 
 }  // namespace game

@@ -260,9 +260,9 @@ float WeightManager::GetTotalWeight() {
     const auto* spawner = SpawnManager::TryGetExisting();
     if (!spawner) return 0;
     float total = 0;
-    for (const auto& tower : spawner->TowerList)
+    for (const auto& tower : spawner->TowerList())
         if (tower && !tower->IsDead()) total += GetWeight(&tower->Object());
-    for (const auto& gene : spawner->GeneList)
+    for (const auto& gene : spawner->GeneList())
         if (gene && !gene->IsDead()) total += GetWeight(&gene->Object());
     return total + registry.globalTotalOffset;
 }
