@@ -82,7 +82,8 @@ void CoinManager::Burst(Vector3 position, std::int32_t coinValue, bool creditOnA
         generator->SpawnCoins(position, coinValue, creditOnArrival);
     else
         UpdateDisplayCoin(coinValue, creditOnArrival);
-    if (auto* particles = ParticleManager::TryGetExisting()) particles->PlayOneShot("OnCoinGet", position.XY());
+    if (auto* particles = ParticleManager::TryGetExisting())
+        particles->PlayOneShot("OnCoinGet", position.XY());
 }
 
 void CoinManager::GetCoinWithAnimation(Vector3 position, std::int32_t coinValue) {
@@ -98,13 +99,15 @@ void CoinManager::GetCoinImmediatelyWithAnimation(Vector3 position, std::int32_t
 void CoinManager::GetCoinWithAnimation(ECoinSpawnPos spawnPos, std::int32_t coinValue) {
     if (coinValue <= 0) return;
     Vector3 position;
-    TryGetCoinSpawnPosition(spawnPos, position) ? GetCoinWithAnimation(position, coinValue) : GetCoin(coinValue);
+    TryGetCoinSpawnPosition(spawnPos, position) ? GetCoinWithAnimation(position, coinValue)
+                                                : GetCoin(coinValue);
 }
 
 void CoinManager::GetCoinImmediatelyWithAnimation(ECoinSpawnPos spawnPos, std::int32_t coinValue) {
     if (coinValue <= 0) return;
     Vector3 position;
-    if (TryGetCoinSpawnPosition(spawnPos, position)) return GetCoinImmediatelyWithAnimation(position, coinValue);
+    if (TryGetCoinSpawnPosition(spawnPos, position))
+        return GetCoinImmediatelyWithAnimation(position, coinValue);
     GetCoin(coinValue);
 }
 
@@ -118,7 +121,8 @@ bool CoinManager::TryGetCoinSpawnPosition(ECoinSpawnPos spawnPos, Vector3& posit
     const SceneObject* source = nullptr;
     if (spawnPos == ECoinSpawnPos::Player) {
         source = player.Get();
-        if (const auto* princess = source ? nullptr : World().FindFirst<PlayerController>()) source = &princess->Object();
+        if (const auto* princess = source ? nullptr : World().FindFirst<PlayerController>())
+            source = &princess->Object();
     } else if (spawnPos == ECoinSpawnPos::Base || spawnPos == ECoinSpawnPos::Sell) {
         if (const auto* board = GameBlackBoard::TryGetExisting())
             source = board->GetGameData<SceneObject>(EGameData::BasementTower_GO);

@@ -26,7 +26,8 @@ REGISTER_TYPE(CombinationDisplayer)
 
 void CombinationLine::SetTarget(std::vector<Ref<SceneObject>> targets) {
     targets_ = std::move(targets);
-    if (auto* line = Object().TryGetBelow<LineRenderer>()) line->SetPointCount(static_cast<int>(targets_.size()));
+    if (auto* line = Object().TryGetBelow<LineRenderer>())
+        line->SetPointCount(static_cast<int>(targets_.size()));
     CopyPositions();
 }
 
@@ -58,7 +59,8 @@ void CombinationHoverLine::OnLateUpdate() {
 void CombinationDisplayer::SpawnLine(const Ref<SceneObject>& lineTemplate, Lines& lines, SceneObject& parent,
                                      SceneObject& start, SceneObject& end) {
     if (!lineTemplate) return;
-    auto& line = Instantiate(*lineTemplate, Vector3{}, Quaternion::Identity(), &parent).Get<CombinationLine>();
+    auto& line =
+        Instantiate(*lineTemplate, Vector3{}, Quaternion::Identity(), &parent).Get<CombinationLine>();
     lines.emplace_back(line);
     line.SetTarget({start, end});
 }
@@ -113,7 +115,8 @@ bool CombinationPlaceGroup::Contains(const CombinableUnit* unit) const {
 std::vector<std::string> CombinationPlaceGroup::GetRequiredIds() const {
     std::vector<std::string> missing = CombinableData.sourceIDs;
     for (const auto& unit : CombinableUnits)
-        if (const auto found = unit ? std::ranges::find(missing, unit->ID()) : missing.end(); found != missing.end())
+        if (const auto found = unit ? std::ranges::find(missing, unit->ID()) : missing.end();
+            found != missing.end())
             missing.erase(found);
     return missing;
 }
@@ -125,7 +128,8 @@ Vector3 CombinationPlaceGroup::GetCenterPos() const {
 }
 
 void CombinationPlaceGroup::SetTipPos() {
-    if (auto* tip = Object().TryGetBelow<WorldLabel>(true)) tip->Transform().SetPosition(GetCenterPos() + Vector3(0, 1));
+    if (auto* tip = Object().TryGetBelow<WorldLabel>(true))
+        tip->Transform().SetPosition(GetCenterPos() + Vector3(0, 1));
 }
 
 void CombinationPlaceGroup::SetTipContent() {
@@ -137,7 +141,8 @@ void CombinationPlaceGroup::SetTipContent() {
                         CombinableUnits.size(), CombinableData.sourceIDs.size()));
     showTextTween_.Kill();
     tip->Object().SetActive(true);
-    showTextTween_ = DelayedCall(kShownSeconds, [tip] { tip->Object().SetActive(false); }).SetUnscaled().SetTarget(*tip);
+    showTextTween_ =
+        DelayedCall(kShownSeconds, [tip] { tip->Object().SetActive(false); }).SetUnscaled().SetTarget(*tip);
 }
 
 void CombinationPlaceGroup::RemoveUnit(CombinableUnit* unit) {
@@ -178,8 +183,8 @@ Routine CombinationPlaceGroup::CombineCor() {
     // A unit may have left the group during that frame.
     if (!GetRequiredIds().empty()) co_return;
     isCalculatingCombination_ = true;
-    GridUnit* result =
-        GridUnitManager::Instance()->SpawnUnit(&CombinableUnits.front()->Transform(), CombinableData.targetID);
+    GridUnit* result = GridUnitManager::Instance()->SpawnUnit(&CombinableUnits.front()->Transform(),
+                                                              CombinableData.targetID);
     ConsumeUnits();
     isCalculatingCombination_ = false;
     if (result) {

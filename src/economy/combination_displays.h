@@ -82,8 +82,8 @@ public:
 
 private:
     using Lines = std::vector<Ref<CombinationLine>>;
-    void SpawnLine(const Ref<SceneObject>& lineTemplate, Lines& lines, SceneObject& parent, SceneObject& start,
-                   SceneObject& end);
+    void SpawnLine(const Ref<SceneObject>& lineTemplate, Lines& lines, SceneObject& parent,
+                   SceneObject& start, SceneObject& end);
     void DestroyLines(Lines& lines, const SceneObject* first, const SceneObject* second);
 
     Lines hoverLines_, placeLines_;

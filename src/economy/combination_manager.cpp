@@ -8,8 +8,8 @@
 #include "economy/storage_box_grid_unit.h"
 #include "economy/storage_box_item.h"
 #include "economy/unit_moves.h"
-#include "engine/base/text.h"
 #include "engine/base/random.h"
+#include "engine/base/text.h"
 #include "engine/scene/process_hooks.h"
 #include "field/entities/gene_base.h"
 #include "field/entities/tower_base.h"
@@ -63,7 +63,8 @@ void ConsumeCombinationIngredient(CombinableUnit& ingredient) {
         batch.Run([&] { tower->Dead(); });
     else if (auto* gene = ingredient.TryGet<GeneBase>())
         batch.Run([&] { gene->Dead(); });
-    if (auto* entity = ingredient.TryGet<EntityWithData>()) batch.Run([&] { unit_moves::ReleaseEntity(*entity); });
+    if (auto* entity = ingredient.TryGet<EntityWithData>())
+        batch.Run([&] { unit_moves::ReleaseEntity(*entity); });
     if (auto* unit = ingredient.TryGet<GridUnit>()) batch.Run([&] { unit->Destroy(); });
     CombinationManager::UnmarkUnitAsCombinationConsumed(&ingredient.Object());
     batch.ThrowIfFailed();
@@ -100,7 +101,8 @@ PreparedResult PrepareFieldResult(const std::string& resultId, CombinableUnit& m
     try {
         spawned = SpawnManager::Instance()->SpawnEntity(resultId, [&](EntityWithData* entity) {
             spawned = entity;
-            CombinationManager::ApplyCombinationLineage(*CombinationManager::GetCombinationPersistence(entity), lineage);
+            CombinationManager::ApplyCombinationLineage(
+                *CombinationManager::GetCombinationPersistence(entity), lineage);
         });
         if (!spawned) ThrowInvalidOperation("合成结果 " + resultId + " 生成失败。");
         GridUnit* unit = spawned->TryGet<GridUnit>();
@@ -140,25 +142,30 @@ UnitPersistenceBinding* CombinationManager::GetCombinationPersistence(const Comp
         binding = unit_moves::BindingOf(ingredient->TryGet<EntityWithData>());
         if (const auto* stored = ingredient->TryGet<StorageBoxItem>(); stored && !binding)
             binding = stored->Persistence();
-        if (const auto* offer = ingredient->TryGet<ShopItem>(); offer && !binding) binding = offer->Persistence();
+        if (const auto* offer = ingredient->TryGet<ShopItem>(); offer && !binding)
+            binding = offer->Persistence();
     }
     if (!binding) ThrowInvalidOperation("合成材料没有单位状态。");
     return binding;
 }
 
-void CombinationManager::ApplyCombinationLineage(UnitPersistenceBinding& binding, const UnitLineagePtr& lineage) {
-    binding.RestorePersistentIdentity(binding.LogicalId(), binding.PersistenceMetadata()->WithLineage(lineage));
+void CombinationManager::ApplyCombinationLineage(UnitPersistenceBinding& binding,
+                                                 const UnitLineagePtr& lineage) {
+    binding.RestorePersistentIdentity(binding.LogicalId(),
+                                      binding.PersistenceMetadata()->WithLineage(lineage));
 }
 
 void CombinationManager::Combine(CombinableUnit* main, std::span<CombinableUnit* const> subs) {
     if (!main) return;
     const Units covered(subs.begin(), subs.end());
     Units remaining = covered;
-    const auto partner = std::ranges::find_if(remaining, [&](auto* sub) { return CheckCanCombine(main, sub); });
+    const auto partner =
+        std::ranges::find_if(remaining, [&](auto* sub) { return CheckCanCombine(main, sub); });
     if (partner == remaining.end()) {
         std::vector<std::string> names;
         for (const CombinableUnit* sub : covered) names.push_back(sub ? sub->Name() : "");
-        GameLog::LogError("[CombinationManager] 没有可合成对象: main=" + main->Name() + " subs=" + Join(names, ", "));
+        GameLog::LogError("[CombinationManager] 没有可合成对象: main=" + main->Name() +
+                          " subs=" + Join(names, ", "));
         return UndoDrop(*main, covered);
     }
     CombinableUnit* first = main;
@@ -175,7 +182,8 @@ void CombinationManager::Combine(CombinableUnit* main, std::span<CombinableUnit*
 }
 
 // False, like a failure that leaves it, means that no ingredient was touched.
-bool CombinationManager::ExecuteCombination(CombinableUnit* main, CombinableUnit* sub, const Units& remaining) {
+bool CombinationManager::ExecuteCombination(CombinableUnit* main, CombinableUnit* sub,
+                                            const Units& remaining) {
     GameLog::LogInfo("[CombinationManager] 开始合成: main=" + main->Name() + " sub=" + sub->Name());
     const CombinableData* recipe = FindRecipeWithMain(main->ID(), sub->ID());
     if (!recipe) {
@@ -197,7 +205,8 @@ bool CombinationManager::ExecuteCombination(CombinableUnit* main, CombinableUnit
     Units consumed{main, sub};
     std::erase(consumed, result.preserved);
     for (CombinableUnit* unit : consumed)
-        commit.Run([&] { GridUnitManager::Instance()->UnregisterUnitFromGridTile(unit->TryGet<GridUnit>()); });
+        commit.Run(
+            [&] { GridUnitManager::Instance()->UnregisterUnitFromGridTile(unit->TryGet<GridUnit>()); });
     for (CombinableUnit* unit : consumed) commit.Run([&] { ConsumeCombinationIngredient(*unit); });
     GiveTilesBack(commit, remaining);
     commit.Run([&] { GridUnitPlaceHolder::Instance()->OnCombination(result.unit); });
@@ -214,7 +223,8 @@ bool CombinationManager::ExecuteCombination(CombinableUnit* main, CombinableUnit
 }
 
 void CombinationManager::AnnounceCombination(CombatCleanupBatch& batch, const std::string& resultId) {
-    if (auto* feedback = FeedbackManager::TryGetExisting()) batch.Run([&] { feedback->PlayCombinationFeedback(); });
+    if (auto* feedback = FeedbackManager::TryGetExisting())
+        batch.Run([&] { feedback->PlayCombinationFeedback(); });
     batch.Run([] { unit_moves::PlaySound(AudioKey::_SFX_Level_Item_Synthesis); });
     batch.Run([&] { ClearCombinationWhenHover(); });
     batch.Run([] { EventsManager::CallEvent<EventType::T0_OnCombination>(); });
@@ -286,7 +296,8 @@ StorageBoxItem* CombinationManager::PrepareStorageCombinationResult(GridUnit& ma
     StorageBoxItem* item = nullptr;
     try {
         item = StorageBoxController::Instance()->Store(recipe.targetID, binding.get());
-        if (auto* meta = MetaProgressRuntime::TryGetExisting(); meta && item) meta->ApplyCombinationResult(item);
+        if (auto* meta = MetaProgressRuntime::TryGetExisting(); meta && item)
+            meta->ApplyCombinationResult(item);
         return item;
     } catch (...) {
         Random::Shared() = randomBefore;
@@ -316,8 +327,9 @@ void CombinationManager::CompleteStorageCombination(StorageBoxItem& main, Storag
     if (unit_moves::RejectIfFailed(commit)) return;
     transition.Dispose();
 
-    RecordCombination(ingredients, result, "storage",
-                      {"preserved_ingredient", preserved ? GameTelemetry::DescribeUnit(preserved) : JsonValue()});
+    RecordCombination(
+        ingredients, result, "storage",
+        {"preserved_ingredient", preserved ? GameTelemetry::DescribeUnit(preserved) : JsonValue()});
     constexpr float kPopSpreadDegrees = 30;
     CombatCleanupBatch announcement;
     announcement.Run([&] { result.PlayCombinationResultEffect(); });

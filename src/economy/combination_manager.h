@@ -17,8 +17,8 @@ class GridUnit;
 class StorageBoxItem;
 class UnitPersistenceBinding;
 
-// Knows the recipes and makes one unit of two, on the field or in the storage box. A recipe's first ingredient
-// is its main one; recipes that this class hands out live as long as it does.
+// Knows the recipes and makes one unit of two, on the field or in the storage box. A recipe's first
+// ingredient is its main one; recipes that this class hands out live as long as it does.
 class CombinationManager : public Singleton<CombinationManager> {
 public:
     using IdSet = OrderedSet<std::string>;
@@ -49,7 +49,8 @@ public:
     std::vector<const CombinableData*> GetRelatedRecipes(std::string_view itemId) const;
     bool HasRelatedRecipe(std::string_view itemId) const { return binaryRelatedRecipes_.Contains(itemId); }
     std::int32_t GetCanCombineCountWithPlayerTaken(std::string_view id) const;
-    static bool CanRecipeCombineWithUnits(const CombinableData* recipe, std::span<CombinableUnit* const> units);
+    static bool CanRecipeCombineWithUnits(const CombinableData* recipe,
+                                          std::span<CombinableUnit* const> units);
 
     // ---- locks: what can be made from a locked item is locked too
     void RefreshUnlockedItems();
@@ -118,7 +119,8 @@ private:
     StorageBoxItem* PrepareStorageCombinationResult(GridUnit& main, StorageBoxItem& sub,
                                                     const CombinableData& recipe);
     void CompleteStorageCombination(StorageBoxItem& main, StorageBoxItem& sub, StorageBoxItem& result,
-                                    const std::string& resultId, UnitStateService::TransitionScope& transition);
+                                    const std::string& resultId,
+                                    UnitStateService::TransitionScope& transition);
     void AnnounceCombination(CombatCleanupBatch& batch, const std::string& resultId);
 
     void CheckCombinationWhenPlaceAndIsMain(CombinableUnit& unit);

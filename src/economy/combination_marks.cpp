@@ -92,7 +92,9 @@ void CombinationManager::CheckCombinationWhenDestroy(CombinableUnit* unit) {
     Unlist(allUnits_, unit);
     if (!unit || !partners_.Contains(unit->ID())) return;
     for (const auto& left : allUnits_) {
-        const auto isPartner = [&](const auto& other) { return other != left && ArePartners(left->ID(), other->ID()); };
+        const auto isPartner = [&](const auto& other) {
+            return other != left && ArePartners(left->ID(), other->ID());
+        };
         if (std::ranges::none_of(allUnits_, isPartner)) left->SetSpawnTip(false);
     }
     ClearCombinationWhenHover();
@@ -138,8 +140,9 @@ void CombinationManager::SetCombinationWhenHover(CombinableUnit* main, Combinabl
 bool CombinationManager::CheckCanShowHoverWhenNear(CombinableUnit* main, CombinableUnit* sub) const {
     if (!CheckUnitIsMain(main->ID())) std::swap(main, sub);
     return std::ranges::none_of(combinationGroups_, [&](const Ref<CombinationPlaceGroup>& group) {
-        return group && (group->Contains(sub) ||
-                         (group->Contains(main) && std::ranges::count(group->GetRequiredIds(), sub->ID()) == 0));
+        return group &&
+               (group->Contains(sub) ||
+                (group->Contains(main) && std::ranges::count(group->GetRequiredIds(), sub->ID()) == 0));
     });
 }
 
@@ -184,7 +187,8 @@ void CombinationManager::CheckCombinationWhenPlaceAndIsMain(CombinableUnit& unit
         for (const std::int32_t index : *indexes) {
             const CombinableData& recipe = recipes_[static_cast<std::size_t>(index)];
             const Units taken = TakeIngredients(recipe, nearby);
-            if (IsItemUnlocked(recipe.targetID) && taken.size() >= (mustBeComplete ? recipe.sourceIDs.size() : 2))
+            if (IsItemUnlocked(recipe.targetID) &&
+                taken.size() >= (mustBeComplete ? recipe.sourceIDs.size() : 2))
                 return SetCombinationWhenPlace(recipe, taken);
         }
     }
@@ -197,8 +201,10 @@ Units CombinationManager::GetNeighbors(CombinableUnit& unit) const {
     if (!gridUnit || !map) return {};
     Units nearby;
     for (const auto& neighbor : map->PathFinder()->FindNeighborUnits(gridUnit))
-        if (auto* other = neighbor->TryGet<CombinableUnit>(); other && !other->ID().empty()) nearby.push_back(other);
-    std::ranges::stable_partition(nearby, [this](auto* other) { return GetCombinationGroupWithUnit(other) != nullptr; });
+        if (auto* other = neighbor->TryGet<CombinableUnit>(); other && !other->ID().empty())
+            nearby.push_back(other);
+    std::ranges::stable_partition(
+        nearby, [this](auto* other) { return GetCombinationGroupWithUnit(other) != nullptr; });
     if (!nearby.empty()) nearby.insert(nearby.begin(), &unit);
     return nearby;
 }

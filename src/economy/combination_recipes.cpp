@@ -66,7 +66,8 @@ void CombinationManager::InitDic() {
     recipeIndexes_.clear();
     std::vector<std::size_t> order(recipes_.size());
     std::iota(order.begin(), order.end(), std::size_t{0});
-    std::ranges::stable_sort(order, std::greater(), [&](std::size_t i) { return recipes_[i].sourceIDs.size(); });
+    std::ranges::stable_sort(order, std::greater(),
+                             [&](std::size_t i) { return recipes_[i].sourceIDs.size(); });
 
     for (const std::size_t index : order) {
         const auto& [ids, result] = recipes_[index];
@@ -143,7 +144,8 @@ bool CombinationManager::IsRecipeFullyAvailableForDisplay(const CombinableData* 
 std::vector<const CombinableData*> CombinationManager::GetRelatedRecipes(std::string_view itemId) const {
     std::vector<const CombinableData*> related;
     if (const auto* indexes = binaryRelatedRecipes_.Find(itemId))
-        for (const std::int32_t index : *indexes) related.push_back(&recipes_[static_cast<std::size_t>(index)]);
+        for (const std::int32_t index : *indexes)
+            related.push_back(&recipes_[static_cast<std::size_t>(index)]);
     return related;
 }
 
@@ -161,7 +163,8 @@ bool CombinationManager::CanRecipeCombineWithUnits(const CombinableData* recipe,
                                                    std::span<CombinableUnit* const> units) {
     if (!recipe || recipe->sourceIDs.size() != 2) return false;
     return std::ranges::all_of(recipe->sourceIDs, [&](const std::string& id) {
-        const auto owned = std::ranges::count_if(units, [&](const auto* unit) { return unit && unit->ID() == id; });
+        const auto owned =
+            std::ranges::count_if(units, [&](const auto* unit) { return unit && unit->ID() == id; });
         return !id.empty() && owned >= std::ranges::count(recipe->sourceIDs, id);
     });
 }
@@ -178,14 +181,16 @@ bool CombinationManager::IsFormulaExactMatch(const CombinableData* recipe, std::
 
 bool CombinationManager::CheckCanCombine(CombinableUnit* main, CombinableUnit* sub) const {
     for (CombinableUnit* unit : {main, sub})
-        if (!unit || SurvivorWeaponSlot::IsHeld(&unit->Object()) || ObstaclePlacementRules::IsCombinationBlocked(unit))
+        if (!unit || SurvivorWeaponSlot::IsHeld(&unit->Object()) ||
+            ObstaclePlacementRules::IsCombinationBlocked(unit))
             return false;
     return (ArePartners(main->ID(), sub->ID()) || ArePartners(sub->ID(), main->ID())) &&
            IsCombinationTargetUnlocked(main->ID(), sub->ID());
 }
 
 // The indexes know only the locks of the time when they were built.
-bool CombinationManager::IsCombinationTargetUnlocked(const std::string& first, const std::string& second) const {
+bool CombinationManager::IsCombinationTargetUnlocked(const std::string& first,
+                                                     const std::string& second) const {
     const auto* indexes = recipeIndexes_.Find(first);
     return !indexes || std::none_of(indexes->begin(), indexes->end(), [&](std::int32_t index) {
         const CombinableData& recipe = recipes_[static_cast<std::size_t>(index)];

@@ -18,7 +18,8 @@ namespace game {
 Event<std::int32_t> CurrencyManager::OnUpdateCurrency;
 
 namespace {
-const ProcessHook reset(ProcessStage::Reset, "CurrencyManager", [] { CurrencyManager::OnUpdateCurrency.Clear(); });
+const ProcessHook reset(ProcessStage::Reset, "CurrencyManager",
+                        [] { CurrencyManager::OnUpdateCurrency.Clear(); });
 }
 
 REGISTER_TYPE(CurrencyManager)
@@ -68,7 +69,8 @@ float CurrencyManager::GetCurrentDropChance() const {
     const auto* level = LevelManager::TryGetExisting();
     const auto* rounds = EndlessLevelManager::TryGetExisting();
     const auto* difficulty = DifficultyManager::TryGetExisting();
-    return ResolveDropChance(dropChance, level && rounds && rounds->IsEndlessMode(), level ? level->Round() : 0,
+    return ResolveDropChance(dropChance, level && rounds && rounds->IsEndlessMode(),
+                             level ? level->Round() : 0,
                              difficulty ? difficulty->CurrentSnapshot() : nullptr);
 }
 

@@ -25,10 +25,12 @@ void ItemTagManager::Init() {
     if (!board) return;
     for (const auto& ids : {board->GetAllTowersID(), board->GetAllGenesID()})
         for (const std::string& id : ids)
-            if (const auto record = ItemRecord::TryFind(id)) RegisterTagData(id, record->rarity, record->tags);
+            if (const auto record = ItemRecord::TryFind(id))
+                RegisterTagData(id, record->rarity, record->tags);
 }
 
-void ItemTagManager::RegisterTagData(const std::string& id, EItemRarity rarity, std::span<const EItemTag> tags) {
+void ItemTagManager::RegisterTagData(const std::string& id, EItemRarity rarity,
+                                     std::span<const EItemTag> tags) {
     if (id.empty()) return;
     InitTagDic(id, rarity, tags);
     for (const EItemTag tag : tags) InitTagToIdsDic(tag, id);
@@ -52,7 +54,8 @@ void ItemTagManager::Unregister(ItemTagHolder* holder) {
     const auto* counted = holder ? registeredInstanceTags_.Find(holder->InstanceId()) : nullptr;
     if (!counted) return;
     for (const EItemTag tag : *counted)
-        if (std::int32_t* count = takenTagCounts_.Find(tag); count && --*count == 0) takenTagCounts_.Remove(tag);
+        if (std::int32_t* count = takenTagCounts_.Find(tag); count && --*count == 0)
+            takenTagCounts_.Remove(tag);
     registeredInstanceTags_.Remove(holder->InstanceId());
 }
 

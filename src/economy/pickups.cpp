@@ -108,7 +108,8 @@ void Coin::Fly() {
     // A target that comes at the very end of braking would start the flight a second time.
     if (std::exchange(isFlying_, true)) return;
     body_->SetSimulated(false);
-    const Vector3 middle = (Transform().Position() + targetPosition_) / 2 + Vector3(0, RandomIn(curveStrength));
+    const Vector3 middle =
+        (Transform().Position() + targetPosition_) / 2 + Vector3(0, RandomIn(curveStrength));
     FollowPath(Transform(), {middle, targetPosition_}, flyTime).SetEase(Ease::InQuad).OnComplete([this] {
         Arrive();
     });

@@ -10,18 +10,18 @@
 #include "economy/shop_sell_slot.h"
 #include "economy/shop_slot.h"
 #include "economy/unit_moves.h"
-#include "engine/base/text.h"
 #include "engine/base/random.h"
+#include "engine/base/text.h"
 #include "engine/registry/register.h"
 #include "field/entities/damageable.h"
 #include "field/entities/entity_with_data.h"
+#include "field/entities/player_controller.h"
 #include "field/entities/unit.h"
 #include "field/grid/grid_map_manager.h"
 #include "field/grid/grid_unit_place_holder.h"
 #include "mechanics/links/gameplay_coating_service.h"
 #include "meta/achievement_events.h"
 #include "meta/meta_progress_runtime.h"
-#include "field/entities/player_controller.h"
 #include "presentation/camera/camera_controller.h"
 #include "run/modes/game_mode_manager.h"
 #include "skills/skill_event_manager.h"
@@ -290,10 +290,10 @@ bool ShopController::CheckNeedSpawnObstacleCleaner() {
 }
 
 void ShopController::CheckAndHandleObstacleCleaner() {
-    const bool isMissing = CheckNeedSpawnObstacleCleaner() &&
-                           !GetCurrentShopItemIdsExcept(nullptr).Contains(GameBlackBoard::OBSTACLE_CLEANER_ID);
-    if (!isMissing ||
-        (++consecutiveNoObstacleCleanerCount_ >= maxConsecutiveNoObstacleCleaner && ForceSpawnObstacleCleaner()))
+    const bool isMissing = CheckNeedSpawnObstacleCleaner() && !GetCurrentShopItemIdsExcept(nullptr).Contains(
+                                                                  GameBlackBoard::OBSTACLE_CLEANER_ID);
+    if (!isMissing || (++consecutiveNoObstacleCleanerCount_ >= maxConsecutiveNoObstacleCleaner &&
+                       ForceSpawnObstacleCleaner()))
         consecutiveNoObstacleCleanerCount_ = 0;
 }
 
@@ -308,7 +308,9 @@ bool ShopController::ForceSpawnObstacleCleaner() {
         GameLog::LogWarning("[ShopController] ForceSpawnObstacleCleaner 失败：没有可用的格子");
         return false;
     }
-    const std::size_t index = !others.empty() ? others.front() : !empty.empty() ? empty.front() : towers.back();
+    const std::size_t index = !others.empty()  ? others.front()
+                              : !empty.empty() ? empty.front()
+                                               : towers.back();
     slots_[index]->RemoveGridUnit();
     ShopItem* cleaner = shopItemPool_->SpawnShopItem(std::string(GameBlackBoard::OBSTACLE_CLEANER_ID));
     if (!cleaner) {
@@ -331,7 +333,8 @@ void ShopController::Sell(GridUnit* unit) {
 
     const std::int32_t reward = ToInt32(static_cast<double>(salable->Reward()));
     const JsonValue description = GameTelemetry::DescribeUnit(unit);
-    if (auto* coins = CoinManager::TryGetExisting()) coins->GetSaleCoinWithAnimation(unit->GetPosition(), reward);
+    if (auto* coins = CoinManager::TryGetExisting())
+        coins->GetSaleCoinWithAnimation(unit->GetPosition(), reward);
     unit->Destroy();
     FinishSale();
     GameTelemetry::Record("sale_committed", [&] {

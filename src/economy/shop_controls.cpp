@@ -155,7 +155,8 @@ void ShopRefreshBtn::Refresh() {
     auto* shop = ShopController::TryGetExisting();
     if (!shop || !shop->RefreshAllShopItemsManually()) return;
     const std::string transactionId = GameTelemetry::NewTransactionId();
-    if (price > 0) CoinManager::Instance()->ConsumeCoinWithTelemetry(price, "shop_reroll", transactionId, false);
+    if (price > 0)
+        CoinManager::Instance()->ConsumeCoinWithTelemetry(price, "shop_reroll", transactionId, false);
     GameTelemetry::Record("shop_refresh_committed", [&] {
         return JsonValue(JsonValue::Object{
             {"transaction_id", transactionId}, {"price_amount", price}, {"reason", "manual_button"}});
@@ -201,7 +202,8 @@ void ShopSellSlot::SetSellHintVisible(bool isVisible) {
 
 void ShopSellSlot::ShowSellHint(std::int32_t reward) {
     SetSellHintVisible(true);
-    if (sellHintLabel) LocalizationKit::SetLocalization(sellHintLabel.Get(), "UI_Mobile", "Shop_SellHint", {reward});
+    if (sellHintLabel)
+        LocalizationKit::SetLocalization(sellHintLabel.Get(), "UI_Mobile", "Shop_SellHint", {reward});
 }
 
 void ShopSellSlot::HideSellHint() {

@@ -45,7 +45,8 @@ private:
     bool IsAffordable() const;
     ShopPurchase DescribePurchase() const;
     // Goes on with the caller's batch, and rejects the transition when any step of it has failed.
-    void FinishPurchase(CombatCleanupBatch& batch, const ShopPurchase& purchase, std::string_view destination);
+    void FinishPurchase(CombatCleanupBatch& batch, const ShopPurchase& purchase,
+                        std::string_view destination);
     void CompleteConsumablePurchase(CombatCleanupBatch& batch);
     void HandleObstacleCleanerPlacement();
     static void NotifyPurchased(ShopSlot* purchasedSlot);

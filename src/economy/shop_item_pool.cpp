@@ -74,11 +74,12 @@ std::int32_t CountOnOffer(const std::string& id) {
 
 // Each bonus is a share of the total that the weights had before any bonus.
 std::vector<ItemRarityToWeight> WithLoyaltyBonuses(std::vector<ItemRarityToWeight> weights) {
-    const ItemRarityToWeight bonuses[] = {{EItemRarity::Rank1, Skill_LoyaltyCard::GlobalCommonWeightBonus},
-                                          {EItemRarity::Rank2, Skill_LoyaltyCard::GlobalExcellentWeightBonus},
-                                          {EItemRarity::Rank3, Skill_LoyaltyCard::GlobalRareWeightBonus},
-                                          {EItemRarity::Rank4, Skill_LoyaltyCard::GlobalEpicWeightBonus},
-                                          {EItemRarity::Rank5, Skill_LoyaltyCard::GlobalLegendaryWeightBonus}};
+    const ItemRarityToWeight bonuses[] = {
+        {EItemRarity::Rank1, Skill_LoyaltyCard::GlobalCommonWeightBonus},
+        {EItemRarity::Rank2, Skill_LoyaltyCard::GlobalExcellentWeightBonus},
+        {EItemRarity::Rank3, Skill_LoyaltyCard::GlobalRareWeightBonus},
+        {EItemRarity::Rank4, Skill_LoyaltyCard::GlobalEpicWeightBonus},
+        {EItemRarity::Rank5, Skill_LoyaltyCard::GlobalLegendaryWeightBonus}};
     float total = 0;
     for (const auto& entry : weights) total += entry.weight;
     if (total <= 0 || std::ranges::all_of(bonuses, [](const auto& bonus) { return bonus.weight == 0; }))
@@ -115,7 +116,8 @@ std::string WeightedRandomSelectID(const IdSet& candidates, const std::vector<fl
 }  // namespace
 
 ShopItemPool* ShopItemPool::TryFind() {
-    if (const auto* shop = ShopController::TryGetExisting(); shop && shop->ItemPool()) return shop->ItemPool();
+    if (const auto* shop = ShopController::TryGetExisting(); shop && shop->ItemPool())
+        return shop->ItemPool();
     const auto* world = engine::World::TryCurrent();
     return world ? world->FindFirst<ShopItemPool>(true) : nullptr;
 }
@@ -153,8 +155,9 @@ bool ShopItemPool::IsUnsellableByCurrentRules(const std::string& id) const {
 }
 
 bool ShopItemPool::IsRuntimeUnsellableAllowed(const std::string& id) const {
-    return !id.empty() && std::any_of(runtimeUnsellableAllowances_.begin(), runtimeUnsellableAllowances_.end(),
-                                      [&](const auto& rule) { return rule.second(id); });
+    return !id.empty() &&
+           std::any_of(runtimeUnsellableAllowances_.begin(), runtimeUnsellableAllowances_.end(),
+                       [&](const auto& rule) { return rule.second(id); });
 }
 
 bool ShopItemPool::PassesRuntimeItemFilters(const std::string& id) const {
@@ -193,7 +196,8 @@ IdSet ShopItemPool::GetAllSellableTowerIDs() const {
     const GameBlackBoard& board = *GameBlackBoard::Instance();
     if (!AppliesTokenRule()) return KeepSellable(board.GetAllTowersID());
     std::vector<std::string> ids;
-    for (const EItemTag tag : tokenList) std::ranges::move(board.GetTowersByTag(tag), std::back_inserter(ids));
+    for (const EItemTag tag : tokenList)
+        std::ranges::move(board.GetTowersByTag(tag), std::back_inserter(ids));
     return KeepSellable(ids);
 }
 
@@ -213,11 +217,14 @@ IdSet ShopItemPool::GetAllSellableIDs() const {
 
 ShopItem* ShopItemPool::SpawnShopItem(const std::string& id) {
     if (PassesRuntimeItemFilters(id)) {
-        auto& item = Instantiate(*shopItemPrefab, Vector3{}, Quaternion::Identity(), &Object()).Get<ShopItem>();
+        auto& item =
+            Instantiate(*shopItemPrefab, Vector3{}, Quaternion::Identity(), &Object()).Get<ShopItem>();
         item.Init(id);
         return &item;
     }
-    IdSet substitutes = IsGeneId(id) ? GetAllSellableGeneIDs() : IsTowerId(id) ? GetAllSellableTowerIDs() : IdSet();
+    IdSet substitutes = IsGeneId(id)    ? GetAllSellableGeneIDs()
+                        : IsTowerId(id) ? GetAllSellableTowerIDs()
+                                        : IdSet();
     if (substitutes.empty()) substitutes = GetAllSellableIDs();
     if (!substitutes.empty()) return SpawnRandomItemWithWeights(substitutes);
     GameLog::LogWarning("[ShopItemPool] 商店物品 " + id + " 被过滤后没有可替代候选");
@@ -243,9 +250,10 @@ float ShopItemPool::GetRawWeight(const std::string& id) const {
             const std::int32_t* count = taken.Find(tag);
             if (!count) continue;
             // Nearly every gun carries Bullet, so that tag says nothing about the player's plan.
-            const float weight = tag == EItemTag::Bullet
-                                     ? 1
-                                     : WeightByCount(*count, baseTagWeight, tagWeightscalingFactor, maxTagWeight);
+            const float weight =
+                tag == EItemTag::Bullet
+                    ? 1
+                    : WeightByCount(*count, baseTagWeight, tagWeightscalingFactor, maxTagWeight);
             byTags = std::max(byTags, weight);
         }
     }
@@ -253,7 +261,8 @@ float ShopItemPool::GetRawWeight(const std::string& id) const {
     const float byRecipes =
         WeightByCount(combinations ? combinations->GetCanCombineCountWithPlayerTaken(id) : 0,
                       baseCombinationWeight, combinationWeightscalingFactor, maxCombinationWeight);
-    return std::pow(sameItemWeightFactor, static_cast<float>(CountOnOffer(id))) * Lerp(byTags, byRecipes, tagFactor);
+    return std::pow(sameItemWeightFactor, static_cast<float>(CountOnOffer(id))) *
+           Lerp(byTags, byRecipes, tagFactor);
 }
 
 std::vector<float> ShopItemPool::GetOfferWeights(const IdSet& candidates) const {
@@ -312,8 +321,9 @@ void ShopItemPool::NotifyTokenStateChanged() {
     GameTelemetry::Record("token_pool_changed", [this] {
         JsonValue::Array names;
         for (const EItemTag tag : tokenList) names.emplace_back(EnumName(tag));
-        return JsonValue(JsonValue::Object{
-            {"enabled", tokenSystemEnabled}, {"owned_tags", std::move(names)}, {"revision", tokenStateVersion_}});
+        return JsonValue(JsonValue::Object{{"enabled", tokenSystemEnabled},
+                                           {"owned_tags", std::move(names)},
+                                           {"revision", tokenStateVersion_}});
     });
 }
 
@@ -343,7 +353,8 @@ bool ShopItemPool::RestoreTokenState(bool enabled, std::span<const EItemTag> tag
     std::vector<EItemTag> restored;
     for (EItemTag tag : tags) {
         if (tag == kRetiredDefendTag) tag = EItemTag::Defend;
-        if (tag >= EItemTag::Normal && tag <= EItemTag::Guard && !Holds(restored, tag)) restored.push_back(tag);
+        if (tag >= EItemTag::Normal && tag <= EItemTag::Guard && !Holds(restored, tag))
+            restored.push_back(tag);
     }
     if (restored.empty()) restored = {EItemTag::Normal};
     if (restored == tokenList && enabled == tokenSystemEnabled) return false;

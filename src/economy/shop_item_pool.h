@@ -69,9 +69,13 @@ public:
     void RegisterRuntimeItemFilter(const void* source, IdRule filter);
     void UnregisterRuntimeItemFilter(const void* source) { runtimeItemFilters_.Remove(source); }
     void RegisterRuntimeUnsellableAllowance(const void* source, IdRule allowance);
-    void UnregisterRuntimeUnsellableAllowance(const void* source) { runtimeUnsellableAllowances_.Remove(source); }
+    void UnregisterRuntimeUnsellableAllowance(const void* source) {
+        runtimeUnsellableAllowances_.Remove(source);
+    }
     void RegisterRuntimeIgnoreTokenRule(const void* source);
-    void UnregisterRuntimeIgnoreTokenRule(const void* source) { runtimeIgnoreTokenRuleSources_.Remove(source); }
+    void UnregisterRuntimeIgnoreTokenRule(const void* source) {
+        runtimeIgnoreTokenRuleSources_.Remove(source);
+    }
     void ClearRuntimeRules();
 
     // ---- tokens; true when something changed

@@ -17,12 +17,12 @@
 #include "engine/render/camera.h"
 #include "engine/scene/process_hooks.h"
 #include "field/entities/entity_with_data.h"
-#include "mechanics/links/linkable.h"
 #include "field/entities/unit_persistence_binding.h"
 #include "field/grid/grid_unit_manager.h"
 #include "field/grid/grid_unit_place_holder.h"
 #include "field/grid/input/gameplay_input_gate.h"
 #include "mechanics/genes/fixed_asset_service.h"
+#include "mechanics/links/linkable.h"
 #include "run/modes/survivor_weapon_slot.h"
 #include "ui/widgets/motion/ui_follow.h"
 
@@ -94,7 +94,8 @@ bool StorageBoxSlot::SetGridUnitByItem(StorageBoxItem* item, std::optional<Vecto
 
 bool StorageBoxSlot::RemoveGridUnitByItem(StorageBoxItem* item) {
     const GridUnit* unit = item ? item->GridUnit() : nullptr;
-    if (!unit || std::erase_if(gridUnits, [&](const auto& listed) { return listed == unit; }) == 0) return false;
+    if (!unit || std::erase_if(gridUnits, [&](const auto& listed) { return listed == unit; }) == 0)
+        return false;
     item->Object().SetParent(nullptr);
     return true;
 }
@@ -171,9 +172,9 @@ StorageBoxItem* StorageBoxController::Store(GridUnit* unit, Vector3 worldPositio
     return StoreInternal(unit, {.worldPosition = worldPosition});
 }
 
-StorageBoxItem* StorageBoxController::StoreFromField(GridUnit* unit,
-                                                     const std::function<void(GridUnit*)>& beforeDestroy,
-                                                     const std::function<void(StorageBoxItem*)>& prepareStored) {
+StorageBoxItem* StorageBoxController::StoreFromField(
+    GridUnit* unit, const std::function<void(GridUnit*)>& beforeDestroy,
+    const std::function<void(StorageBoxItem*)>& prepareStored) {
     return StoreInternal(unit, {.beforeDestroy = beforeDestroy, .prepareStored = prepareStored});
 }
 
@@ -182,7 +183,8 @@ StorageBoxItem* StorageBoxController::StoreForImmediateCombination(GridUnit* uni
 }
 
 StorageBoxItem* StorageBoxController::StoreInternal(GridUnit* unit, const StoreRequest& request) {
-    if (!unit || !GridUnitManager::TryGetExisting() || unit->UnitType() == GridUnitType::Basement) return nullptr;
+    if (!unit || !GridUnitManager::TryGetExisting() || unit->UnitType() == GridUnitType::Basement)
+        return nullptr;
     if (auto* offer = dynamic_cast<ShopGridUnit*>(unit)) return offer->PurchaseToStorage(this);
 
     auto transition = BeginUnitTransition();
@@ -229,7 +231,8 @@ void StorageBoxController::ReleaseFieldUnit(GridUnit& unit, StorageBoxItem& item
     unit_moves::RejectIfFailed(batch);
 }
 
-StorageBoxItem* StorageBoxController::CreateStorageItemFromUnit(GridUnit& unit, const std::string& id, bool copy) {
+StorageBoxItem* StorageBoxController::CreateStorageItemFromUnit(GridUnit& unit, const std::string& id,
+                                                                bool copy) {
     EntityWithData& entity = RequireEntityWithState(unit, id);
     UnitPersistentSnapshot snapshot = entity.UnitState()->CaptureStorageInput();
     const UnitPersistenceBinding* fieldBinding = unit_moves::BindingOf(&entity);
@@ -277,7 +280,8 @@ StorageBoxItem* StorageBoxController::StoreCopyOfOwnedItem(GridUnit* unit) {
     const std::string id = unit && GridUnitManager::TryGetExisting() ? GridUnitManager::GetUnitID(unit) : "";
     if (id.empty()) return nullptr;
     auto* stored = unit->TryGet<StorageBoxItem>();
-    StorageBoxItem* item = stored ? CreateCopyOfStoredItem(*stored) : CreateStorageItemFromUnit(*unit, id, true);
+    StorageBoxItem* item =
+        stored ? CreateCopyOfStoredItem(*stored) : CreateStorageItemFromUnit(*unit, id, true);
     return FinishOrDiscard(item, [&] {
         if (!TryPutIntoSlot(*item)) return false;
         item->PublishPreparedState();
@@ -316,7 +320,8 @@ StorageBoxItem* StorageBoxController::SpawnStorageBoxItem(const std::string& id,
                                                           const UnitPersistentSnapshot& snapshot,
                                                           bool clampHealth) {
     if (!unitStates_ || unitStates_->IsDisposed()) ThrowInvalidOperation("储物箱尚未绑定本局状态服务。");
-    const UnitStatePtr state = unitStates_->PrepareStored(snapshot, UnitDefinitionFactory::Create(id), clampHealth);
+    const UnitStatePtr state =
+        unitStates_->PrepareStored(snapshot, UnitDefinitionFactory::Create(id), clampHealth);
     SceneObject* object = nullptr;
     try {
         object = &Instantiate(*itemTemplate, Vector3{}, Quaternion::Identity(), &Object());
@@ -333,7 +338,8 @@ StorageBoxItem* StorageBoxController::SpawnStorageBoxItem(const std::string& id,
     }
 }
 
-std::shared_ptr<UnitPersistenceBinding> StorageBoxController::CreatePersistenceBinding(const std::string& id) {
+std::shared_ptr<UnitPersistenceBinding> StorageBoxController::CreatePersistenceBinding(
+    const std::string& id) {
     if (!(IsTowerUnitId(id) || IsGeneUnitId(id)) || !ItemRecord::TryFind(id)) return nullptr;
     std::shared_ptr<UnitPersistenceBinding> binding;
     if (IsTowerUnitId(id))

@@ -15,8 +15,8 @@ class StorageBoxItem;
 class StorageBoxSlot;
 class UnitPersistenceBinding;
 
-// The tray beside the board, where units wait off the field. A stored unit keeps its identity and all that its
-// snapshot holds. Operations that store give null when nothing was stored.
+// The tray beside the board, where units wait off the field. A stored unit keeps its identity and all that
+// its snapshot holds. Operations that store give null when nothing was stored.
 class StorageBoxController : public Singleton<StorageBoxController> {
 public:
     // Carries the field unit, which is being destroyed by then.
@@ -52,8 +52,8 @@ public:
     StorageBoxItem* StoreCopyOfOwnedItem(GridUnit* unit);
 
     // ---- from content and saves
-    StorageBoxItem* Store(const std::string& id, UnitPersistenceBinding* binding, std::int32_t rotateTimes = 0,
-                          bool clampHealth = false);
+    StorageBoxItem* Store(const std::string& id, UnitPersistenceBinding* binding,
+                          std::int32_t rotateTimes = 0, bool clampHealth = false);
     StorageBoxItem* StoreNew(const std::string& id);
     // The binding of a fresh unit; null for what is neither a known tower nor a known gene.
     static std::shared_ptr<UnitPersistenceBinding> CreatePersistenceBinding(const std::string& id);
@@ -78,7 +78,8 @@ private:
     void ReleaseFieldUnit(GridUnit& unit, StorageBoxItem& item, EntityHandle entity);
     StorageBoxItem* CreateStorageItemFromUnit(GridUnit& unit, const std::string& id, bool copy);
     StorageBoxItem* CreateCopyOfStoredItem(StorageBoxItem& source);
-    StorageBoxItem* SpawnStorageBoxItem(const std::string& id, std::shared_ptr<UnitPersistenceBinding> binding,
+    StorageBoxItem* SpawnStorageBoxItem(const std::string& id,
+                                        std::shared_ptr<UnitPersistenceBinding> binding,
                                         const UnitPersistentSnapshot& snapshot, bool clampHealth);
     bool TryPutIntoSlot(StorageBoxItem& item, std::optional<Vector3> worldPosition = {});
     Routine PickStoredItem(Ref<StorageBoxItem> item, bool placeAfterwards);

@@ -42,7 +42,8 @@ void StorageBoxMagnet::StoreAllItems() {
 }
 
 void StorageBoxMagnet::OnPointerEnter(PointerEvent*) {
-    if (const auto* mouse = MouseInputManager::TryGetExisting(); mouse && !mouse->GameplayInputEnabled()) return;
+    if (const auto* mouse = MouseInputManager::TryGetExisting(); mouse && !mouse->GameplayInputEnabled())
+        return;
     if (tooltipPanel) tooltipPanel->SetActive(true);
     MobileSideHintLayout::Place(tooltipPanel.Get(), &Object(), false);
     unit_moves::PlaySound(AudioKey::_SFX_Interact_MouseHover);

@@ -50,7 +50,8 @@ void RestoreAttachments(EntityWithData& host, GridUnit& unit, const StorageBoxIt
 }
 
 // Only now that its coating and links are back does the unit know its maximum health.
-void RestoreResources(EntityWithData& host, const StorageBoxItem& item, const UnitPersistentSnapshot& snapshot) {
+void RestoreResources(EntityWithData& host, const StorageBoxItem& item,
+                      const UnitPersistentSnapshot& snapshot) {
     UnitState& state = *host.UnitState();
     state.RestoreResourceSnapshot(snapshot);
     std::int64_t health = state.ReadHealth();
@@ -130,12 +131,13 @@ void StorageBoxGridUnit::SetInTray(bool isInTray) {
     SetRigidbodyEnable(isInTray);
     if (hull) hull->SetActive(isInTray);
     if (SR()) SR()->SetEnabled(isInTray);
-    if (SpriteRenderer* cells = CellsGroup()->SR()) cells->SetEnabled(isInTray && !CellsGroup()->hideCellVisuals);
+    if (SpriteRenderer* cells = CellsGroup()->SR())
+        cells->SetEnabled(isInTray && !CellsGroup()->hideCellVisuals);
 }
 
 void StorageBoxGridUnit::BeginPick(bool clickFollowMode) {
-    const bool isFixedKind = UnitType() == GridUnitType::Basement || UnitType() == GridUnitType::UnlockChunk ||
-                             UnitType() == GridUnitType::Obstacle;
+    const bool isFixedKind = UnitType() == GridUnitType::Basement ||
+                             UnitType() == GridUnitType::UnlockChunk || UnitType() == GridUnitType::Obstacle;
     auto* hand = GridUnitPlaceHolder::TryGetExisting();
     if (Item().IsCombinationInteractionLocked() || isFixedKind || !unit_moves::IsShopPhase()) return;
     if (!hand || hand->HasSelectedUnit()) return;
@@ -184,7 +186,8 @@ void StorageBoxGridUnit::HandleObstacleCleanerPlacement() {
 void StorageBoxGridUnit::Destroy() {
     CombatCleanupBatch batch;
     auto* item = TryGet<StorageBoxItem>();
-    if (auto* slot = Object().TryGetAbove<StorageBoxSlot>()) batch.Run([&] { slot->RemoveGridUnitByItem(item); });
+    if (auto* slot = Object().TryGetAbove<StorageBoxSlot>())
+        batch.Run([&] { slot->RemoveGridUnitByItem(item); });
     batch.Run([&] { Object().SetParent(nullptr); });
     if (item) batch.Run([&] { item->ReleaseStorageOwnership(); });
     batch.Run([&] { GridUnit::Destroy(); });
@@ -223,7 +226,8 @@ GridUnit* StorageBoxGridUnit::PlaceOnField(SurvivorWeaponSlot* weaponSlot) {
         transition.Dispose();
 
         CombatCleanupBatch announcement;
-        announcement.Run([&] { SpawnManager::Instance()->PublishPreparedSpawn(placed->TryGet<EntityWithData>()); });
+        announcement.Run(
+            [&] { SpawnManager::Instance()->PublishPreparedSpawn(placed->TryGet<EntityWithData>()); });
         unit_moves::LogIfFailed(announcement);
     });
     return placed;
@@ -247,7 +251,8 @@ GridUnit* StorageBoxGridUnit::CommitPlacement(SurvivorWeaponSlot* weaponSlot) {
         binding->SetEntityID(item.entityID);
     };
     try {
-        GridUnit* unit = GridUnitManager::Instance()->SpawnUnit(&Transform(), ID(), installSnapshot, !weaponSlot);
+        GridUnit* unit =
+            GridUnitManager::Instance()->SpawnUnit(&Transform(), ID(), installSnapshot, !weaponSlot);
         if (!unit) ThrowInvalidOperation(ID() + "场上宿主生成失败。");
         if (weaponSlot) weaponSlot->Attach(unit->TryGet<TowerBase>());
         RestoreAttachments(*host, *unit, item);

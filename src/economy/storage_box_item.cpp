@@ -140,7 +140,8 @@ void StorageBoxItem::SetStoredResources(std::int64_t health, std::int64_t armor)
                          unit_moves::ResourceReason(*state_, "Storage.Resources", "Set"));
 }
 
-void StorageBoxItem::ValidateWarpPortalSnapshot(bool destroyed, std::int32_t repairCost, std::int32_t repairHp) {
+void StorageBoxItem::ValidateWarpPortalSnapshot(bool destroyed, std::int32_t repairCost,
+                                                std::int32_t repairHp) {
     if (destroyed && (repairCost < 0 || repairHp < 0)) ThrowArgument("传送门修理费用和恢复量不能为负数。");
 }
 
@@ -157,12 +158,14 @@ void StorageBoxItem::RestoreWarpPortalDestroyedState(bool destroyed, std::int32_
     if (destroyed) reward_ = 0;
 }
 
-void StorageBoxItem::ApplyPopForce(Vector2 centerDirection, float range, float leastTorque, float mostTorque) {
+void StorageBoxItem::ApplyPopForce(Vector2 centerDirection, float range, float leastTorque,
+                                   float mostTorque) {
     const float center = std::atan2(centerDirection.y, centerDirection.x) * kRadiansToDegrees;
     ApplyPopForceByAngleRange(center - range / 2, range, leastTorque, mostTorque);
 }
 
-void StorageBoxItem::ApplyPopForceByAngleRange(float fromAngle, float range, float leastTorque, float mostTorque) {
+void StorageBoxItem::ApplyPopForceByAngleRange(float fromAngle, float range, float leastTorque,
+                                               float mostTorque) {
     if (!body_) return;
     Random& random = Random::Shared();
     const float force = random.Range(minForce, maxForce);
@@ -202,14 +205,16 @@ void StorageBoxItem::UnlockWhenLanded(const BodyContact& contact) {
     // Steeper contacts are walls, not ground.
     constexpr float kGroundNormalY = 0.25f;
     if (!isCombinationInteractionLocked_ || !hasStartedFallingAfterCombination_) return;
-    if (std::ranges::none_of(contact.points, [](const auto& point) { return point.normal.y > kGroundNormalY; }))
+    if (std::ranges::none_of(contact.points,
+                             [](const auto& point) { return point.normal.y > kGroundNormalY; }))
         return;
     isCombinationInteractionLocked_ = false;
     SetSelectionColliderEnabled(true);
 }
 
 void StorageBoxItem::SetSelectionColliderEnabled(bool isEnabled) {
-    if (BoxCollider* area = SelectionCollider()) area->SetEnabled(isEnabled && !isCombinationInteractionLocked_);
+    if (BoxCollider* area = SelectionCollider())
+        area->SetEnabled(isEnabled && !isCombinationInteractionLocked_);
 }
 
 void StorageBoxItem::FitSelectionArea() {

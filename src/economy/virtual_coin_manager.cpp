@@ -65,7 +65,8 @@ VirtualCoinManager::ChangeBatch VirtualCoinManager::BeginChangeBatch() {
     return ChangeBatch(resetVersion);
 }
 
-bool VirtualCoinManager::Register(std::int32_t sourceKey, std::int32_t coinValue, std::int32_t sourceOwnerId) {
+bool VirtualCoinManager::Register(std::int32_t sourceKey, std::int32_t coinValue,
+                                  std::int32_t sourceOwnerId) {
     if (!registry.sources.emplace(sourceKey, Source{coinValue, sourceOwnerId}).second) return false;
     registry.total += coinValue;
     NotifyCoinChanged();
@@ -108,8 +109,8 @@ std::int32_t VirtualCoinManager::GetVirtualCoinByOwner(std::int32_t sourceOwnerI
 bool VirtualCoinManager::RegisterStorageAsset(std::int32_t sourceKey, std::int32_t fullCoinValue) {
     if (!registry.storageSources.emplace(sourceKey, fullCoinValue).second) return false;
     RecalculateStorageCoins();
-    GameLog::LogFormat("[VirtualCoin] 仓库资产注册: key={0}, fullValue={1}, ratio={2}", sourceKey, fullCoinValue,
-                       registry.storageAssetRatio);
+    GameLog::LogFormat("[VirtualCoin] 仓库资产注册: key={0}, fullValue={1}, ratio={2}", sourceKey,
+                       fullCoinValue, registry.storageAssetRatio);
     return true;
 }
 

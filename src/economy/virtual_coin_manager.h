@@ -38,7 +38,8 @@ public:
     // Takes values of any sign. The owner is a unit's instance id, for its tooltip; 0 is none.
     static bool Register(std::int32_t sourceKey, std::int32_t coinValue, std::int32_t sourceOwnerId = 0);
     // A value below 1 removes the source.
-    static bool SetSourceValue(std::int32_t sourceKey, std::int32_t coinValue, std::int32_t sourceOwnerId = 0);
+    static bool SetSourceValue(std::int32_t sourceKey, std::int32_t coinValue,
+                               std::int32_t sourceOwnerId = 0);
     static bool Unregister(std::int32_t sourceKey);
     static bool Contains(std::int32_t sourceKey);
     static std::int32_t GetVirtualCoinByOwner(std::int32_t sourceOwnerId);

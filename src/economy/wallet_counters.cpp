@@ -48,7 +48,8 @@ void WalletCounter::Punch(Image* icon) {
 
 void CoinUI::OnEnable() {
     subscriptions_ += CoinManager::OnUpdateCoin.Subscribe(this, &CoinUI::UpdateCoinText);
-    subscriptions_ += VirtualCoinManager::OnVirtualCoinChanged.Subscribe([this](std::int32_t) { ShowBalance(); });
+    subscriptions_ +=
+        VirtualCoinManager::OnVirtualCoinChanged.Subscribe([this](std::int32_t) { ShowBalance(); });
 }
 
 void CoinUI::ShowBalance() {

@@ -31,7 +31,8 @@ public:
     // UNBUILT: must give the unit its persistent weight back.
     static void RestorePersistentWeight(SceneObject* /*unit*/, UnitState* /*state*/) {}
     // UNBUILT: must put the coating back on, keeping the unit's health.
-    static void RestoreCoating(EntityWithData* /*host*/, GridUnit* /*unit*/, const std::string& /*coatingId*/) {}
+    static void RestoreCoating(EntityWithData* /*host*/, GridUnit* /*unit*/,
+                               const std::string& /*coatingId*/) {}
     // UNBUILT: must tell the services that keep state for each unit.
     static void NotifyRuntimeUnitRestored(SceneObject* /*unit*/, bool /*notifyNewMechanics*/) {}
 

@@ -75,6 +75,9 @@ public:
     static bool IsPlacedGridUnit(const SceneObject* object);
     static bool IsUnitAlive(const SceneObject* object);
 
+    // UNBUILT: must draw the paths of the unit's links.
+    void DrawUnitPath(GridUnit* /*unit*/) {}
+
     // ---- texts about changed numbers
 
     // Updates the links and takes the result as the starting point, without texts.

@@ -36,7 +36,8 @@ void FixedWeightService::Dispose() {
             failures.push_back(std::current_exception());
         }
     }
-    if (!failures.empty()) throw Error(ErrorKind::Aggregate, "固定质量宿主清理失败。", {}, std::move(failures));
+    if (!failures.empty())
+        throw Error(ErrorKind::Aggregate, "固定质量宿主清理失败。", {}, std::move(failures));
 }
 
 }  // namespace game

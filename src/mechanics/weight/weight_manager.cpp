@@ -32,7 +32,8 @@ struct UnitWeight {
         if (*runtimeBonus < 0 || ApproximatelyZero(*runtimeBonus)) runtimeBonus.reset();
     }
     void ChangePart(std::string_view key, float amount) {
-        if (ApproximatelyZero(runtimeBonusBySource[std::string(key)] += amount)) runtimeBonusBySource.Remove(key);
+        if (ApproximatelyZero(runtimeBonusBySource[std::string(key)] += amount))
+            runtimeBonusBySource.Remove(key);
     }
     bool IsEmpty() const {
         return persistentBonus == 0 && !runtimeBonus && runtimeBonusBySource.empty() && !fixed && !destroyed;
@@ -141,7 +142,8 @@ float WeightManager::GetBaseWeight(const SceneObject* unit) {
 float WeightManager::GetWeightWithoutRuntimeBonus(const SceneObject* unit) {
     if (!Exists(unit)) return 0;
     const UnitWeight& entry = EntryOf(unit);
-    return (entry.fixed ? *entry.fixed : GetBaseWeight(unit)) + entry.persistentBonus + registry.globalPerUnitBonus;
+    return (entry.fixed ? *entry.fixed : GetBaseWeight(unit)) + entry.persistentBonus +
+           registry.globalPerUnitBonus;
 }
 
 float WeightManager::GetWeight(const SceneObject* unit) {
@@ -161,7 +163,8 @@ float WeightManager::GetPersistentBonusWeight(const SceneObject* unit) {
     return EntryOf(unit).persistentBonus;
 }
 
-float WeightManager::GetWeightExcludingRuntimeBonusSource(const SceneObject* unit, std::string_view sourceKey) {
+float WeightManager::GetWeightExcludingRuntimeBonusSource(const SceneObject* unit,
+                                                          std::string_view sourceKey) {
     return GetWeight(unit) - GetRuntimeBonusWeight(unit, sourceKey);
 }
 
@@ -233,7 +236,9 @@ void WeightManager::AddPersistentBonusWeight(SceneObject* unit, UnitState* state
 }
 
 void WeightManager::RestorePersistentBonusWeight(SceneObject* unit, const UnitState* state) {
-    if (state) EditAndNotify(unit, [&](UnitWeight& entry) { entry.persistentBonus = state->PersistentBonusWeight(); });
+    if (state)
+        EditAndNotify(unit,
+                      [&](UnitWeight& entry) { entry.persistentBonus = state->PersistentBonusWeight(); });
 }
 
 void WeightManager::ReleasePersistentBonusWeight(const SceneObject* unit) {
