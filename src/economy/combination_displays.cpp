@@ -8,6 +8,7 @@
 #include "engine/registry/register.h"
 #include "engine/render/camera.h"
 #include "engine/render/line_renderer.h"
+#include "engine/render/shader.h"
 #include "engine/ui/text/world_label.h"
 #include "field/entities/gene_base.h"
 #include "field/entities/tower_base.h"
@@ -23,6 +24,24 @@ REGISTER_TYPE(CombinationPlaceButton);
 REGISTER_TYPE(CombinationDisplayer)
     .Field("hoverLineTemplate", &CombinationDisplayer::hoverLineTemplate)
     .Field("placeLineTemplate", &CombinationDisplayer::placeLineTemplate);
+
+namespace {
+
+// Golden beads with a dark rim that wander from the hovered unit to its partner. "_Tilling" is their number.
+constexpr const char* kRecipeLineFragment = R"(
+vec4 Shade() {
+    vec2 place = vec2((fract(vUv0.x * _Tilling - uTime * 2.0) - 0.5) * 3.4, vUv0.y * 2.0 - 1.0);
+    float reach = length(place);
+    vec3 color = mix(vec3(1.0, 0.85, 0.54), vec3(0.165, 0.12, 0.2), smoothstep(0.55, 0.72, reach));
+    return vec4(color, 1.0) * (1.0 - smoothstep(0.85, 1.0, reach)) * vTint;
+}
+)";
+
+}  // namespace
+
+REGISTER_SHADER({.name = "Custom/RecipeLine",
+                 .properties = {{"_Tilling", 4.0f}},
+                 .fragment = kRecipeLineFragment});
 
 void CombinationLine::SetTarget(std::vector<Ref<SceneObject>> targets) {
     targets_ = std::move(targets);
@@ -52,7 +71,7 @@ void CombinationHoverLine::OnLateUpdate() {
     CopyPositions();
     auto* line = Object().TryGetBelow<LineRenderer>();
     if (!line || Targets().size() < 2 || !Targets()[0] || !Targets()[1]) return;
-    static const PropertyId kTiling("_Tilling");
+    static const PropertyId kTiling = PropertyIdOf("_Tilling");
     line->OwnMaterial().SetFloat(kTiling, Distance(line->Point(0), line->Point(1)) * TillMulti);
 }
 

@@ -13,6 +13,7 @@
 #include "engine/render/sprite_renderer.h"
 #include "engine/scene/process_hooks.h"
 #include "engine/tween/tween.h"
+#include "engine/ui/canvas/canvas_group.h"
 #include "engine/ui/text/label.h"
 #include "engine/ui/widgets/button.h"
 
@@ -102,6 +103,7 @@ void ShopSlot::SetShopItem(game::ShopItem* item) {
     shopItem_ = item;
     if (!costButton) return;
     if (auto* button = costButton->TryGet<Button>()) button->SetInteractable(item != nullptr);
+    if (auto* tag = costButton->TryGet<CanvasGroup>()) tag->SetAlpha(item ? 1 : 0);
 }
 
 void ShopSlot::SetCost(std::int32_t cost) {

@@ -23,7 +23,7 @@ REGISTER_TYPE(StorageBoxResetZone);
 
 void StorageBoxMagnet::StoreAllItems() {
     auto* hand = GridUnitPlaceHolder::TryGetExisting();
-    const auto* spawner = SpawnManager::TryGetExisting();
+    auto* spawner = SpawnManager::TryGetExisting();
     if (!hand || hand->HasSelectedUnit() || !spawner) return;
 
     GridUnitOverlaySystem::OverlaySolution solution;

@@ -262,7 +262,7 @@ void WeightManager::ClearDestroyedWeightSnapshot(const SceneObject* unit) {
 }
 
 float WeightManager::GetTotalWeight() {
-    const auto* spawner = SpawnManager::TryGetExisting();
+    auto* spawner = SpawnManager::TryGetExisting();
     if (!spawner) return 0;
     float total = 0;
     for (const auto& tower : spawner->TowerList())
