@@ -10,7 +10,7 @@ class ChainEffect : public Component, public ILightCollisionEnterListener2D {
 public:
     LayerMask enemyLayer{Layers::kEnemy};
 
-    void OnLightCollisionEnter2D(const LightCollisionInfo& contact) override {
+    void OnLightCollisionEnter(const LightCollisionInfo& contact) override {
         const SceneObject& other = contact.Other->Object();
         GameLog::LogInfo("Collided with " + other.Name());
         auto* particles = TryGet<ParticleSystem>();
