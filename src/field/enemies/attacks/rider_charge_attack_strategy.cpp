@@ -1,0 +1,273 @@
+#include "field/enemies/attacks/rider_charge_attack_strategy.h"
+
+#include "combat/statuses/status_runtime_service.h"
+#include "economy/storage_box_controller.h"
+#include "economy/storage_box_item.h"
+#include "engine/render/camera.h"
+#include "engine/render/sprite_renderer.h"
+#include "field/enemies/enemy_base.h"
+#include "field/enemies/movement/enemy_movement_controller.h"
+#include "field/enemies/presentation/enemy_body_view.h"
+#include "field/enemies/presentation/enemy_view_controller.h"
+#include "field/grid/grid_map_manager.h"
+#include "field/grid/grid_unit.h"
+#include "field/physics2d/light_body.h"
+#include "field/physics2d/light_collider.h"
+#include "presentation/effects/particle_manager.h"
+
+#include <limits>
+
+namespace game {
+namespace {
+
+constexpr float kSearchRange = 2.5f;
+constexpr int kSearchCells = 2;
+constexpr float kLeastAlignment = 0.35f;
+// Distances closer than this count as equal.
+constexpr float kDistanceTolerance = 0.01f;
+
+constexpr float kChargeSpeed = 8.5f, kChargeMinSeconds = 0.2f, kChargeMaxSeconds = 0.32f;
+constexpr float kLeastWindupSeconds = 0.01f;
+constexpr float kBackAccelerationRatio = 0.35f;
+constexpr Vector2 kWindupScale{0.92f, 1.06f}, kImpactScale{0.88f, 1.14f};
+constexpr float kHeadUpDegrees = 6, kHeadDownDegrees = 10;
+constexpr float kPoseRecoverSeconds = 0.12f;
+constexpr float kBrakeDistance = 0.24f, kBrakeSeconds = 0.14f;
+constexpr float kRecoilDistance = 0.45f, kRecoilSeconds = 0.24f;
+// The point of the body's sprite that stays put while the body is squashed and tilted.
+constexpr Vector3 kHeadPivot{0.5f, 0.55f, 0};
+
+constexpr float kThrowDistance = 2.4f, kThrowArcHeight = 1.25f, kThrowSeconds = 0.9f, kThrowSpinDegrees = 180;
+constexpr float kDropMargin = 0.8f, kDropDepthWithoutCamera = 6;
+
+float Accelerating(float t) {
+    return Clamp01(t) * Clamp01(t);
+}
+
+float Braking(float t) {
+    return 1 - Accelerating(1 - t);
+}
+
+float Smooth(float t) {
+    return Accelerating(t) * (3 - 2 * Clamp01(t));
+}
+
+std::optional<Bounds> TryGetTargetBounds(const GridUnit& unit) {
+    std::optional<Bounds> all;
+    for (const Ref<LightCollider2D>& collider : unit.Colls()) {
+        if (!collider || !collider->IsActiveAndEnabled()) continue;
+        collider->RefreshWorldShape();
+        const Bounds box = Bounds::FromMinMax(collider->WorldBounds().Min(), collider->WorldBounds().Max());
+        all = all ? all->Including(box) : box;
+    }
+    return all;
+}
+
+// Where the way from a point to the box's centre enters the box; the point itself when it lies inside.
+Vector2 EntryPoint(Vector2 from, const Bounds& box) {
+    const Vector2 way = box.center.XY() - from;
+    const auto shareOutside = [](float length, float extent) {
+        return std::abs(length) > extent ? 1 - extent / std::abs(length) : 0;
+    };
+    return from + way * std::max(shareOutside(way.x, box.extents.x), shareOutside(way.y, box.extents.y));
+}
+
+// Gives the box round what was copied; none when the unit shows nothing.
+std::optional<Bounds> CopyVisibleSprites(const GridUnit& unit, SceneObject& root) {
+    std::optional<Bounds> all;
+    for (const SpriteRenderer* source : unit.Object().GetAllBelow<SpriteRenderer>()) {
+        if (!source->IsActiveAndEnabled() || !source->Sprite()) continue;
+        SceneObject& copy = root.World().Create(source->Name() + "_Visual");
+        copy.SetLayer(source->Object().Layer());
+        copy.Transform().SetPositionAndRotation(source->Transform().Position(), source->Transform().Rotation());
+        copy.Transform().SetLocalScale(source->Transform().WorldScale());
+        copy.SetParent(&root);
+        copy.Add<SpriteRenderer>().CopyLookFrom(*source);
+        all = all ? all->Including(source->Bounds()) : source->Bounds();
+    }
+    return all;
+}
+
+// The unit itself goes into the storage box at once; a copy of its sprites flies out of the picture.
+void SpawnRiderHitKnockbackVisual(const GridUnit& unit, Vector2 direction) {
+    SceneObject& root = unit.World().Create(unit.Name() + "_RiderHitVisual");
+    Transform& place = root.Transform();
+    const Vector3 start = unit.Transform().Position();
+    place.SetPositionAndRotation(start, unit.Transform().Rotation());
+    place.SetLocalScale(unit.Transform().WorldScale());
+    const std::optional<Bounds> shown = CopyVisibleSprites(unit, root);
+    if (!shown) return root.World().Destroy(root);
+
+    const Vector3 end = start + direction * kThrowDistance;
+    const Camera* camera = Camera::Main();
+    const float landing = camera ? camera->ViewportToWorld({0.5f, 0}).y - shown->extents.y - kDropMargin
+                                 : end.y - kThrowArcHeight - kDropDepthWithoutCamera;
+    const float drop = std::min(0.0f, landing - start.y);
+    // With this speed the parabola peaks at the arc's height and ends at the landing.
+    const float rise = 2 * kThrowArcHeight + 2 * std::sqrt(kThrowArcHeight * (kThrowArcHeight - drop));
+    const float angle = place.Angle();
+    const float spin = direction.x >= -kDistanceTolerance ? -kThrowSpinDegrees : kThrowSpinDegrees;
+    const auto remove = [object = Ref<SceneObject>(root)] {
+        if (object) object->World().Destroy(*object);
+    };
+    Progress(kThrowSeconds,
+             [=, &place](float p) {
+                 Vector3 at = LerpUnclamped(start, end, Braking(p));
+                 at.y = start.y + rise * p - (rise - drop) * p * p;
+                 place.SetPositionAndRotation(at, Quaternion::FromZ(angle + spin * p));
+             })
+        .SetEase(Ease::Linear)
+        .SetTarget(place)
+        .OnComplete(remove)
+        .OnKill(remove);
+}
+
+}  // namespace
+
+void RiderChargeAttackStrategy::Init(EnemyBase& owner, EnemyAttackController& controller,
+                                     DetectTargetCompBase* detector) {
+    hasCharged_ = false;
+    EnemyAttackStrategy::Init(owner, controller, detector);
+}
+
+void RiderChargeAttackStrategy::ResetRuntimeState() {
+    EnemyAttackStrategy::ResetRuntimeState();
+    std::exchange(sequence_, {}).Kill();
+    EndCharge();
+}
+
+void RiderChargeAttackStrategy::HandleAttackLogic() {
+    if (!hasCharged_ && !isCharging_ && owner_->Rb())
+        if (GridUnit* target = FindRiderChargeTarget()) ExecuteRiderCharge(*target);
+    isAttacking_ = isCharging_;
+}
+
+// The nearest unit ahead; of equally near ones the one that lies most on the way to the dragon.
+GridUnit* RiderChargeAttackStrategy::FindRiderChargeTarget() const {
+    const GridMapManager* grid = GridMapManager::TryGetExisting();
+    if (!grid || !grid->gridTilesMap) return nullptr;
+    const Vector2 position = owner_->Transform().Position().XY();
+    const Vector2Int cell = grid->WorldPosToGridPos(position);
+    const Vector2 forward = owner_->ForwardDirection();
+    GridUnit* best = nullptr;
+    float bestDistance = std::numeric_limits<float>::max(), bestAlignment = 0;
+    for (int x = -kSearchCells; x <= kSearchCells; ++x)
+        for (int y = -kSearchCells; y <= kSearchCells; ++y) {
+            const GridTile* tile = grid->GetTileByGridPos(cell + Vector2Int{x, y});
+            GridUnit* unit = tile ? tile->gridUnit.Get() : nullptr;
+            if (!unit || (unit->UnitType() != GridUnitType::Tower && unit->UnitType() != GridUnitType::Prop)) continue;
+            const Vector2 offset = unit->GetPosition() - position;
+            const float distance = offset.Length(), alignment = Dot(forward, offset.Normalized());
+            if (distance <= kDistanceTolerance || distance > kSearchRange || alignment <= kLeastAlignment) continue;
+            if (distance > bestDistance + kDistanceTolerance) continue;
+            if (std::abs(distance - bestDistance) <= kDistanceTolerance && alignment <= bestAlignment) continue;
+            best = unit;
+            bestDistance = distance;
+            bestAlignment = alignment;
+        }
+    return best;
+}
+
+void RiderChargeAttackStrategy::ExecuteRiderCharge(GridUnit& target) {
+    const Vector2 start = owner_->Rb()->Position();
+    const std::optional<Bounds> box = TryGetTargetBounds(target);
+    const Vector2 centre = box ? box->center.XY() : target.GetPosition();
+    const Vector2 hitPoint = box ? EntryPoint(start, *box) : centre;
+    Vector2 direction = (centre - start).Normalized();
+    if (direction == Vector2::Zero()) direction = {owner_->FacingLeft() ? -1.0f : 1.0f, 0};
+    BeginCharge();
+
+    const bool goesLeft = std::abs(direction.x) > kDistanceTolerance ? direction.x < 0 : owner_->FacingLeft();
+    const float sign = goesLeft ? 1 : -1;
+    const Pose rest, windup{kWindupScale, -kHeadUpDegrees * sign}, impact{kImpactScale, kHeadDownDegrees * sign};
+    const float windupSeconds = std::max(kLeastWindupSeconds, Data().ChargeWindupDuration);
+    const float backSeconds = windupSeconds * kBackAccelerationRatio, rearSeconds = windupSeconds - backSeconds;
+    const float chargeSeconds = Clamp(Distance(start, hitPoint) / kChargeSpeed, kChargeMinSeconds, kChargeMaxSeconds);
+    const Vector2 farthestBack = start - direction * Data().ChargeBackDistance;
+    const Vector2 fastestBack = LerpUnclamped(start, farthestBack, kBackAccelerationRatio);
+    const Vector2 stop = hitPoint + direction * kBrakeDistance;
+
+    Sequence charge;
+    charge.Append(Travel({backSeconds, start, fastestBack, Accelerating, rest, rest, backSeconds}))
+        .Append(Travel({rearSeconds, fastestBack, farthestBack, Braking, rest, windup, rearSeconds}))
+        .Append(Travel({chargeSeconds, farthestBack, hitPoint, Accelerating, windup, rest, kPoseRecoverSeconds}))
+        .AppendCall([this, unit = Ref<GridUnit>(target), direction] { HandleRiderChargeHit(unit.Get(), direction); })
+        .Append(Travel({kBrakeSeconds, hitPoint, stop, Braking, rest, impact, kBrakeSeconds}))
+        .Append(Travel(
+            {kRecoilSeconds, stop, stop - direction * kRecoilDistance, Braking, impact, rest, kPoseRecoverSeconds}));
+    // The strategy ends with its controller, which may be before the sequence hears of it.
+    const auto end = [this, controller = attackController_] {
+        if (controller) EndCharge();
+    };
+    sequence_ = charge.SetEase(Ease::Linear)
+                    .SetClock(TweenClock::Fixed)
+                    .LinkTo(owner_->Object(), true)
+                    .OnKill(end)
+                    .OnComplete([this] {
+                        hasCharged_ = true;
+                        EndCharge();
+                    });
+}
+
+void RiderChargeAttackStrategy::BeginCharge() {
+    isCharging_ = true;
+    if (StatusRuntimeService* statuses = owner_->StatusRuntime())
+        immunityEffect_ = statuses->ApplyRiderChargeImmunity(owner_.Get());
+    if (EnemyMovementController* movement = owner_->MovementController()) movement->ClearExternalMotion();
+    owner_->Rb()->SetLinearVelocity({});
+    EnemyBodyView* view = owner_->ViewController() ? owner_->ViewController()->BodyView() : nullptr;
+    if (!view || !view->BodyRoot()) return;
+    bodyView_ = view;
+    view->PauseMoveVisual();
+    bodyBasePose_ = SerializeTransform(*view->BodyRoot());
+}
+
+void RiderChargeAttackStrategy::EndCharge() {
+    isCharging_ = isAttacking_ = false;
+    const EffectHandle immunity = std::exchange(immunityEffect_, {});
+    if (immunity.IsValid() && owner_ && owner_->StatusRuntime())
+        owner_->StatusRuntime()->RemoveEnemyControlImmunity(owner_.Get(), immunity);
+    const Ref<EnemyBodyView> view = std::exchange(bodyView_, nullptr);
+    if (!view || !view->BodyRoot()) return;
+    bodyBasePose_.ApplyToTransform(*view->BodyRoot());
+    if (CanContinueAttackRuntime()) view->ResumeMoveVisual();
+}
+
+Tween RiderChargeAttackStrategy::Travel(const Leg& leg) {
+    return Progress(leg.seconds,
+                    [this, leg](float p) {
+                        if (!isCharging_) return;
+                        owner_->Rb()->SetPosition(LerpUnclamped(leg.from, leg.to, leg.progress(p)));
+                        const float share = Smooth(p * leg.seconds / leg.poseSeconds);
+                        ApplyRiderBodyPose({LerpUnclamped(leg.fromPose.scale, leg.toPose.scale, share),
+                                            Lerp(leg.fromPose.tilt, leg.toPose.tilt, share)});
+                    })
+        .SetEase(Ease::Linear);
+}
+
+void RiderChargeAttackStrategy::ApplyRiderBodyPose(const Pose& pose) const {
+    if (!bodyView_ || !bodyView_->BodyRoot()) return;
+    const SerializeTransform& base = bodyBasePose_;
+    SerializeTransform posed;
+    posed.LocalScale = base.LocalScale * Vector3(pose.scale, 1);
+    posed.LocalRotation = base.LocalRotation * Quaternion::FromZ(pose.tilt);
+    posed.LocalPosition = base.LocalPosition + base.LocalRotation * (base.LocalScale * kHeadPivot) -
+                          posed.LocalRotation * (posed.LocalScale * kHeadPivot);
+    posed.ApplyToTransform(*bodyView_->BodyRoot());
+}
+
+void RiderChargeAttackStrategy::HandleRiderChargeHit(GridUnit* target, Vector2 direction) const {
+    // The unit may have died since the rider reared up.
+    if (!target || target->Object().IsDoomed() || !target->Object().IsActive()) return;
+    const Vector2 position = target->GetPosition();
+    StorageBoxController* box = StorageBoxController::TryGetExisting();
+    const auto fling = [&](GridUnit* unit) { SpawnRiderHitKnockbackVisual(*unit, direction); };
+    if (StorageBoxItem* item = box ? box->StoreFromField(target, fling) : nullptr) {
+        box->SetStorageBoxOnSpawnPoint(item);
+        if (ParticleManager* particles = ParticleManager::TryGetExisting())
+            particles->PlayOneShot(ParticleEffectId::OnChunkOpen, position);
+    }
+    if (!target->IsDestroyed()) NotifyAttackPerformed(&target->Object(), 1);
+}
+
+}  // namespace game
