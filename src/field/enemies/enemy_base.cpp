@@ -196,7 +196,7 @@ void EnemyBase::ApplySpawnHealth(std::int64_t initialHealth) {
 }
 
 std::int32_t EnemyBase::PersistenceEntityId() const {
-    return persistence_->entityId;
+    return persistence_->EntityID();
 }
 
 void EnemyBase::ApplySpawnDifficultyStats(std::string_view ruleId, float healthMultiplier, float attackMultiplier) {
@@ -295,7 +295,7 @@ bool EnemyBase::HasFrozenStatus() const {
 
 bool EnemyBase::TryGetFrozenSnapshot(FrozenStatusSnapshot& snapshot) const {
     snapshot = {};
-    return FrozenEffects() && FrozenEffects()->TryGetSnapshot(const_cast<EnemyBase*>(this), snapshot);
+    return FrozenEffects() && FrozenEffects()->TryGetSnapshot(this, snapshot);
 }
 
 // ---- side, facing and body

@@ -32,7 +32,7 @@ std::optional<std::int32_t> TryGetTowerEntityId(SceneObject* sourceObject, Tower
     if (!sourceObject) return std::nullopt;
     TowerBase* tower = sourceTower ? sourceTower : sourceObject->TryGet<TowerBase>();
     const UnitPersistenceBinding* binding = tower ? tower->GetPersistenceBinding() : nullptr;
-    return binding ? std::optional(binding->entityId) : std::nullopt;
+    return binding ? std::optional(binding->EntityID()) : std::nullopt;
 }
 
 bool RunsBulletStages(const DamageInfo& hit) {

@@ -84,7 +84,7 @@ TowerBase* SpawnManager::SpawnTower(std::string_view id, StateInitializer initia
     const Ref<TowerDataSO> data = board ? board->GetTowerData(id) : nullptr;
     if (!data) return nullptr;
     const bool isPrepared = initializer != nullptr;
-    auto* tower = CreateUnit<TowerBase>(*data, data->TowerPrefab.Get(), std::string(id), std::move(initializer),
+    auto* tower = CreateUnit<TowerBase>(*data, data->TowerTemplate.Get(), std::string(id), std::move(initializer),
                                         "生成防御塔失败或错误的预制体！ID： ");
     if (!tower) return nullptr;
     towerList_.emplace_back(tower);
@@ -97,7 +97,7 @@ GeneBase* SpawnManager::SpawnGene(std::string_view id, StateInitializer initiali
     const Ref<GeneDataSO> data = board ? board->GetGeneData(id) : nullptr;
     if (!data) return nullptr;
     const bool isPrepared = initializer != nullptr;
-    auto* gene = CreateUnit<GeneBase>(*data, data->GenePrefab.Get(), std::string(id), std::move(initializer),
+    auto* gene = CreateUnit<GeneBase>(*data, data->GeneTemplate.Get(), std::string(id), std::move(initializer),
                                       "生成基因失败或错误的预制体！ID： ");
     if (!gene) return nullptr;
     geneList_.emplace_back(gene);

@@ -5,6 +5,7 @@
 #include "economy/storage_box_item.h"
 #include "engine/render/camera.h"
 #include "engine/render/sprite_renderer.h"
+#include "engine/scene/world.h"
 #include "field/enemies/enemy_base.h"
 #include "field/enemies/movement/enemy_movement_controller.h"
 #include "field/enemies/presentation/enemy_body_view.h"
@@ -99,7 +100,7 @@ void SpawnRiderHitKnockbackVisual(const GridUnit& unit, Vector2 direction) {
     if (!shown) return root.World().Destroy(root);
 
     const Vector3 end = start + direction * kThrowDistance;
-    const Camera* camera = Camera::Main();
+    const Camera* camera = root.World().Module<Cameras>().Main();
     const float landing = camera ? camera->ViewportToWorld({0.5f, 0}).y - shown->extents.y - kDropMargin
                                  : end.y - kThrowArcHeight - kDropDepthWithoutCamera;
     const float drop = std::min(0.0f, landing - start.y);

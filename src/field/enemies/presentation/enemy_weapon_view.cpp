@@ -53,6 +53,35 @@ const PropertyId kAlphaThreshold = PropertyIdOf("_AlphaThreshold");
 const PropertyId kSpriteUvRect = PropertyIdOf("_SpriteUvRect");
 const PropertyId kSpritePixelSize = PropertyIdOf("_SpritePixelSize");
 
+// The sprite shader, with a halo in the clear pixels round the weapon and a gleam on the weapon itself.
+constexpr const char* kWeaponFragment = R"(
+float Solid(vec2 uv) {
+    bool isInside = all(greaterThanEqual(uv, _SpriteUvRect.xy)) && all(lessThanEqual(uv, _SpriteUvRect.zw));
+    return isInside && texture(_MainTex, uv).a > _AlphaThreshold ? 1.0 : 0.0;
+}
+vec4 Shade() {
+    vec4 c = ShadeSprite();
+    if (_GlowIntensity <= 0.0) return c;
+    vec2 reach = (_SpriteUvRect.zw - _SpriteUvRect.xy) / _SpritePixelSize.xy * _GlowWidth;
+    float around = 0.0;
+    for (int i = 0; i < 24; ++i) {
+        float angle = float(i) * 2.39996;
+        around += Solid(vUv0.xy + vec2(cos(angle), sin(angle)) * reach * sqrt(float(i + 1) / 24.0)) / 24.0;
+    }
+    vec3 light = min(_GlowColor.rgb / 3.0, vec3(1.0));
+    c.rgb = mix(c.rgb, light * c.a, min(_GlowIntensity * 0.25, 1.0));
+    return c + vec4(light, 1.0) * min(around * _GlowIntensity * 1.5, 1.0) * (1.0 - c.a);
+}
+)";
+
+REGISTER_SHADER(WithSpriteEffects({.name = "Custom/EnemyWeapon",
+                                   .properties = {{"_GlowIntensity", 0.0f},
+                                                  {"_GlowWidth", 1.5f},
+                                                  {"_AlphaThreshold", 0.05f},
+                                                  {"_SpriteUvRect", Vector4{0, 0, 1, 1}},
+                                                  {"_SpritePixelSize", Vector4{1, 1, 0, 0}}},
+                                   .fragment = kWeaponFragment}));
+
 SceneObject* TryGetChild(const SceneObject* parent, std::string_view name) {
     return parent ? parent->FindChild(name) : nullptr;
 }
