@@ -57,8 +57,8 @@ TOWERS = {id: ReadTower(r) for id, r in Records('Towers').items()}
 RECIPES = {tuple(r['CombFormula']): id for id, r in Records('Towers').items() if 'CombFormula' in r}
 GENES = {id: ReadGene(id, r) for id, r in Records('Genes').items() if id in GAINS}
 RECORDS = {**TOWERS, **GENES}
-ENEMIES = {id: ReadEnemy(r) for id, r in Records('Enemys').items() if r.get('AttackType') != []}
 C, S, A, X, K, B = 'Common', 'Strong', 'Archer', 'Suicider', 'Knight', 'B_ShieldHero'
+ENEMIES = {id: ReadEnemy(r) for id, r in Records('Enemys').items() if id in (C, S, A, X, K, B)}
 Round = namedtuple('Round', 'coins health sides weights points')   # points: kind, count, first second, seconds between
 ROUNDS = [
     Round(10, 1.0, 1, (100, 0, 0, 0), [(C, 10, 0, 2)]),
