@@ -36,6 +36,11 @@ public:
     // UNBUILT: must tell the services that keep state for each unit.
     static void NotifyRuntimeUnitRestored(SceneObject* /*unit*/, bool /*notifyNewMechanics*/) {}
 
+    // UNBUILT: must give the run's seed, and draw one when there is none yet.
+    std::int32_t EnsureSingleRunRandomSeed() { return 1; }
+    // UNBUILT: must be true while a saved run is being restored, and after that has failed.
+    bool IsGameplayRestoreBlocked() const { return false; }
+
     // Just before a run starts. A failure is only a warning.
     static void BackupMainSaveBeforeRun();
     // The file and its backups.

@@ -97,7 +97,7 @@ std::int32_t EnemyCombatController::ResolveAmount(DamageInfo& hit) const {
     amount = DamageIntMath::Add(amount, hit.woundBonusDamage);
     DifficultyManager* difficulty = DifficultyManager::TryGetExisting();
     if (amount < 1 || !difficulty) return amount;
-    return DamageIntMath::RoundToDamageInt(difficulty->ModifyIncomingEnemyDamage(static_cast<float>(amount)));
+    return DamageIntMath::RoundToDamageInt(difficulty->ModifyIncomingEnemyDamage(amount));
 }
 
 void EnemyCombatController::RunStagesAfterHealthLoss(const EnemyLife& life, DamageInfo& hit, std::int32_t amount) {

@@ -4,6 +4,8 @@
 
 namespace game {
 
+class IDifficultyEnemy;
+class RoundRuntimeData;
 struct RunDifficultySnapshot;
 
 // The difficulty of the run that is being played.
@@ -11,6 +13,15 @@ class DifficultyManager : public Singleton<DifficultyManager> {
 public:
     // UNBUILT: must give the run's snapshot; null before a run has begun.
     const RunDifficultySnapshot* CurrentSnapshot() const { return nullptr; }
+    // UNBUILT: must let every active modifier rewrite the round's snapshot.
+    std::shared_ptr<RoundRuntimeData> BuildRoundRuntimeData(std::shared_ptr<RoundRuntimeData> round) { return round; }
+    // UNBUILT: must take back the bonuses that modifiers gave the enemy when it was spawned.
+    static void ClearEnemySpawnAttributeSources(IDifficultyEnemy* /*enemy*/) {}
+    // UNBUILT: must take the enemies' resistance off the damage.
+    double ModifyIncomingEnemyDamage(double amount) const { return amount; }
+    // UNBUILT: both must roll the enemies' resistance against being executed.
+    bool TryRollEnemyExecuteResist(IDifficultyEnemy* /*enemy*/, std::string_view /*action*/) { return false; }
+    bool ShouldIgnoreSheepTransform(IDifficultyEnemy* /*enemy*/) { return false; }
 };
 
 }  // namespace game
