@@ -2,6 +2,7 @@
 
 #include "combat/statuses/status_runtime_service.h"
 #include "economy/storage_box_controller.h"
+#include "economy/storage_box_grid_unit.h"
 #include "economy/storage_box_item.h"
 #include "engine/render/camera.h"
 #include "engine/render/sprite_renderer.h"
@@ -264,7 +265,7 @@ void RiderChargeAttackStrategy::HandleRiderChargeHit(GridUnit* target, Vector2 d
     StorageBoxController* box = StorageBoxController::TryGetExisting();
     const auto fling = [&](GridUnit* unit) { SpawnRiderHitKnockbackVisual(*unit, direction); };
     if (StorageBoxItem* item = box ? box->StoreFromField(target, fling) : nullptr) {
-        box->SetStorageBoxOnSpawnPoint(item);
+        box->SetStorageBoxOnSpawnPoint(item->GridUnit());
         if (ParticleManager* particles = ParticleManager::TryGetExisting())
             particles->PlayOneShot(ParticleEffectId::OnChunkOpen, position);
     }
