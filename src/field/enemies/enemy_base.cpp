@@ -31,16 +31,20 @@
 
 namespace game {
 
-REGISTER_TYPE(EnemyBase).Base<EntityWithData>().Field("lifecycleTriggerCollider", &EnemyBase::lifecycleTriggerCollider);
+REGISTER_TYPE(EnemyBase).Base<EntityWithData>().Field("lifecycleTriggerCollider",
+                                                      &EnemyBase::lifecycleTriggerCollider);
 REGISTER_TYPE(EnemyBoss).Base<EnemyBase>();
 
 namespace {
 
 const ProcessHook tellPoolsOfEnemies(ProcessStage::BeforeFirstScene, "EnemyBase", [] {
-    SceneObjectRules::isEnemy = [](const SceneObject& object) { return object.TryGet<EnemyBase>() != nullptr; };
+    SceneObjectRules::isEnemy = [](const SceneObject& object) {
+        return object.TryGet<EnemyBase>() != nullptr;
+    };
 });
 
-constexpr std::string_view kSheepEffectIds[] = {"GE_SheepMark", "GE_SheepOnHit_OnHit", "GE_BombSheepOnHit_OnHit"};
+constexpr std::string_view kSheepEffectIds[] = {"GE_SheepMark", "GE_SheepOnHit_OnHit",
+                                                "GE_BombSheepOnHit_OnHit"};
 
 void RunAttackChain(const Event<DamageInfo&>& chain, std::string_view name, DamageInfo& hit) {
     const auto listeners = chain.Capture();
@@ -124,7 +128,8 @@ void EnemyBase::LoadDataForSpawn(EnemyDataSO* data, const SpawnCallback& onSpawn
     LoadEnemyData(data, {}, onSpawning);
 }
 
-void EnemyBase::LoadEnemyData(EnemyDataSO* data, const LoadCallback& onLoaded, const SpawnCallback& onSpawning) {
+void EnemyBase::LoadEnemyData(EnemyDataSO* data, const LoadCallback& onLoaded,
+                              const SpawnCallback& onSpawning) {
     data_ = data;
     attributeDefinition_ = UnitDefinitionFactory::Create(data);
     EnsureCombatServicesForContentLoad();
@@ -199,7 +204,8 @@ std::int32_t EnemyBase::PersistenceEntityId() const {
     return persistence_->EntityID();
 }
 
-void EnemyBase::ApplySpawnDifficultyStats(std::string_view ruleId, float healthMultiplier, float attackMultiplier) {
+void EnemyBase::ApplySpawnDifficultyStats(std::string_view ruleId, float healthMultiplier,
+                                          float attackMultiplier) {
     const std::int32_t occurrence = healthInitialization_.AddMultiplier(ruleId, healthMultiplier);
     const std::string key = Format("{0}.Attack/{1}", ruleId, occurrence);
     const float input = UnitState() ? UnitState()->ReadStrategyPercentInput(EUnitProperty::Atk) : 100;
@@ -233,7 +239,8 @@ Routine EnemyBase::CompleteSpawnLifecycleAfterSpawnSetup() {
 
 void EnemyBase::CompleteSpawnLifecycle() {
     if (spawnLifecycleStarted_ || isDead_ || !data_ || !IsActiveAndEnabled()) return;
-    if (const LevelManager* level = LevelManager::TryGetExisting(); level && level->IsInSettlementPhase()) return;
+    if (const LevelManager* level = LevelManager::TryGetExisting(); level && level->IsInSettlementPhase())
+        return;
     const GameBlackBoard* board = GameBlackBoard::TryGetExisting();
     SceneObject* base = board ? board->GetGameData<SceneObject>(EGameData::BasementTower_GO) : nullptr;
     if (!base) return GameLog::WTF(Name() + "找不到基地塔！");
@@ -266,8 +273,9 @@ void EnemyBase::ClearRuntimeStateForRecycle() {
     healthInitialization_.Reset(0, 1, 1);
     spawnDifficultyAttackSources_.clear();
     fireDamageTakenBonusPercent_ = iceDamageTakenBonusPercent_ = 0;
-    for (Event<DamageInfo&>* event : {&OnHPChanged, &OnUnitAttackBefore, &OnCombatAttackBefore, &OnUnitAttackHit,
-                                      &OnCombatAttackHit, &OnUnitHurt, &OnCombatDamageResolving})
+    for (Event<DamageInfo&>* event :
+         {&OnHPChanged, &OnUnitAttackBefore, &OnCombatAttackBefore, &OnUnitAttackHit, &OnCombatAttackHit,
+          &OnUnitHurt, &OnCombatDamageResolving})
         event->Clear();
     for (Event<>* event : {&OnUnitInit, &OnUnitStart, &OnUnitDead}) event->Clear();
     IfUnitFlip.Clear();
@@ -302,7 +310,8 @@ bool EnemyBase::TryGetFrozenSnapshot(FrozenStatusSnapshot& snapshot) const {
 
 void EnemyBase::SwitchStandPoint(UnitStandPoint side) {
     const UnitStandPoint previous = std::exchange(standPoint_, side);
-    if (SpawnManager* spawner = SpawnManager::TryGetExisting()) spawner->MoveEnemyStandPoint(this, previous, side);
+    if (SpawnManager* spawner = SpawnManager::TryGetExisting())
+        spawner->MoveEnemyStandPoint(this, previous, side);
     if (attackController_) attackController_->RefreshAttackDetectorStandPoints();
 }
 

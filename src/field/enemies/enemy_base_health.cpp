@@ -21,7 +21,8 @@ public:
 
 std::int32_t ShareAsDamage(std::int64_t health, float percent) {
     if (percent <= 0 || health < 1) return 0;
-    return EnemyBase::ClampDoubleToDamageInt(static_cast<double>(static_cast<float>(health) * percent * 0.01f));
+    return EnemyBase::ClampDoubleToDamageInt(
+        static_cast<double>(static_cast<float>(health) * percent * 0.01f));
 }
 
 }  // namespace
@@ -31,7 +32,8 @@ void EnemyBase::BindCombatHealth(const std::shared_ptr<AbilitySystemComponent>& 
     health_.Bind(abilitySystem, schema);
 }
 
-AttributeSourceIdentityPtr EnemyBase::CreateResourceReason(std::string_view reason, std::string_view resource) const {
+AttributeSourceIdentityPtr EnemyBase::CreateResourceReason(std::string_view reason,
+                                                           std::string_view resource) const {
     return UnitState()->GetResourceReason(reason, resource);
 }
 

@@ -67,7 +67,8 @@ HostDamageResult EnemyCombatController::TakeDamageWithResult(DamageInfo& hit) {
         .ResolvedDamage = amount, .AppliedDamage = owner_->ApplyHealthDamage(amount, hit), .Committed = true};
     RunStagesAfterHealthLoss(life, hit, amount);
     result.Killed = life.IsCurrent() && owner_->Health() <= 0;
-    if (result.Killed) Dead(hit.sourceID, hit.sourceObj.Get(), hit.sourceSeedRuntimeId, hit.sourceTower.Get());
+    if (result.Killed)
+        Dead(hit.sourceID, hit.sourceObj.Get(), hit.sourceSeedRuntimeId, hit.sourceTower.Get());
     return result;
 }
 
@@ -100,7 +101,8 @@ std::int32_t EnemyCombatController::ResolveAmount(DamageInfo& hit) const {
     return DamageIntMath::RoundToDamageInt(difficulty->ModifyIncomingEnemyDamage(amount));
 }
 
-void EnemyCombatController::RunStagesAfterHealthLoss(const EnemyLife& life, DamageInfo& hit, std::int32_t amount) {
+void EnemyCombatController::RunStagesAfterHealthLoss(const EnemyLife& life, DamageInfo& hit,
+                                                     std::int32_t amount) {
     if (!life.IsCurrent()) return;
     DamageInfo dealt = BuildFinalDamageInfo(hit, amount);
     owner_->TriggerOnHPChanged(dealt);
@@ -145,8 +147,8 @@ void EnemyCombatController::Executed(DamageInfo& hit) {
     Dead(hit.sourceID, hit.sourceObj.Get(), hit.sourceSeedRuntimeId, hit.sourceTower.Get());
 }
 
-void EnemyCombatController::Dead(std::string sourceId, SceneObject* sourceObject, std::int32_t sourceSeedRuntimeId,
-                                 TowerBase* sourceTower) {
+void EnemyCombatController::Dead(std::string sourceId, SceneObject* sourceObject,
+                                 std::int32_t sourceSeedRuntimeId, TowerBase* sourceTower) {
     if (!owner_ || owner_->IsDead()) return;
     EnemyBase& enemy = *owner_;
     const EntityHandle entity = enemy.CombatEntity();

@@ -57,7 +57,8 @@ void EnemyLifecycleController::CleanupBeforeRecycle() {
     EnemyViewController* view = owner_->ViewController();
     if (view) view->StopAllEffects();
     owner_->ClearRuntimeStateForRecycle();
-    if (EnemyAttackController* attacks = owner_->AttackController()) attacks->SetAllAttackDetectorOffsets(0, 0);
+    if (EnemyAttackController* attacks = owner_->AttackController())
+        attacks->SetAllAttackDetectorOffsets(0, 0);
     ResetTransforms();
     if (view) view->RefreshBaseTransforms();
     batch.ThrowIfFailed();

@@ -52,7 +52,8 @@ EnemyBase* EnemyPoolManager::Get(EnemyDataSO& data, Vector3 position, const Quat
     return enemy;
 }
 
-EnemyBase* EnemyPoolManager::CreateEnemy(const SceneObject& prefab, Vector3 position, const Quaternion& rotation) {
+EnemyBase* EnemyPoolManager::CreateEnemy(const SceneObject& prefab, Vector3 position,
+                                         const Quaternion& rotation) {
     const SuppressAutoLoadScope suppression;
     // Below the pool's root it belongs to the pool's scene, whichever scene is the active one.
     SceneObject& copy = Instantiate(prefab, position, rotation, poolRootParent_.Get());
@@ -153,9 +154,9 @@ void EnemyPoolManager::TickPrewarm() {
         const std::int32_t missing = MissingCount(target.Data.Get(), target.Count);
         if (missing == 0) continue;
         const SceneObject& prefab = *target.Data->EnemyPrefab;
-        prewarmOperation_ =
-            Batch{.copies = InstantiateInBackground(prefab, std::min(missing, AsyncPrewarmBatchSize), StagingRoot()),
-                  .key = prefab.InstanceId()};
+        prewarmOperation_ = Batch{.copies = InstantiateInBackground(
+                                      prefab, std::min(missing, AsyncPrewarmBatchSize), StagingRoot()),
+                                  .key = prefab.InstanceId()};
         return;
     }
 }

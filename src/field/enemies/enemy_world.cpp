@@ -107,7 +107,8 @@ void EnemyWorld::RebuildEnemySpatialGridIfNeeded() {
     gridFixedStep_ = clock.FixedSteps();
 }
 
-void EnemyWorld::VisitInRange(UnitStandPoint side, Vector3 center, float range, FunctionRef<void(EnemyBase&)> visit) {
+void EnemyWorld::VisitInRange(UnitStandPoint side, Vector3 center, float range,
+                              FunctionRef<void(EnemyBase&)> visit) {
     if (!(range > 0)) return;
     RebuildEnemySpatialGridIfNeeded();
     const std::vector<CellEntry>& cells = SideOf(side).cells;

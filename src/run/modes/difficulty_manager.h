@@ -14,7 +14,9 @@ public:
     // UNBUILT: must give the run's snapshot; null before a run has begun.
     const RunDifficultySnapshot* CurrentSnapshot() const { return nullptr; }
     // UNBUILT: must let every active modifier rewrite the round's snapshot.
-    std::shared_ptr<RoundRuntimeData> BuildRoundRuntimeData(std::shared_ptr<RoundRuntimeData> round) { return round; }
+    std::shared_ptr<RoundRuntimeData> BuildRoundRuntimeData(std::shared_ptr<RoundRuntimeData> round) {
+        return round;
+    }
     // UNBUILT: must take back the bonuses that modifiers gave the enemy when it was spawned.
     static void ClearEnemySpawnAttributeSources(IDifficultyEnemy* /*enemy*/) {}
     // UNBUILT: must take the enemies' resistance off the damage.

@@ -17,8 +17,8 @@ RoundRuntimeDataPtr RoundRuntimeBuildPipeline::Build(std::int32_t roundIndex, bo
     return difficulty ? difficulty->BuildRoundRuntimeData(round) : round;
 }
 
-std::optional<std::vector<float>> RoundRuntimeBuildPipeline::GetLootRarityDistribution(std::int32_t roundIndex,
-                                                                                       bool isEndless) const {
+std::optional<std::vector<float>> RoundRuntimeBuildPipeline::GetLootRarityDistribution(
+    std::int32_t roundIndex, bool isEndless) const {
     const RoundRuntimeDataPtr round = resolver_.Resolve(roundIndex, isEndless);
     if (!round) return std::nullopt;
     return round->LootRarityDistribution();
@@ -71,7 +71,8 @@ std::string EndlessLevelManager::GetRoundDisplayText(std::int32_t roundIndex) {
     return GetRoundDisplayText(roundIndex, FiniteRoundCount() > 0 ? FiniteRoundCount() : roundIndex + 1);
 }
 
-std::vector<RandomTagData> EndlessLevelManager::GetWaveTagData(std::int32_t roundIndex, std::int32_t runSeed) {
+std::vector<RandomTagData> EndlessLevelManager::GetWaveTagData(std::int32_t roundIndex,
+                                                               std::int32_t runSeed) {
     if (roundIndex < 0) return {};
     const auto index = static_cast<std::size_t>(roundIndex);
     if (index < waveTagDatas_.size() && waveTagDatas_[index]) return *waveTagDatas_[index];
@@ -88,7 +89,8 @@ std::vector<RandomTagData> EndlessLevelManager::GetWaveTagData(std::int32_t roun
     return GetWaveTagData(roundIndex, saves ? saves->EnsureSingleRunRandomSeed() : roundIndex + 1);
 }
 
-void EndlessLevelManager::InvalidatePreviewTagsAfterTokenChange(WaveTagLists& lists, std::int32_t firstRound) {
+void EndlessLevelManager::InvalidatePreviewTagsAfterTokenChange(WaveTagLists& lists,
+                                                                std::int32_t firstRound) {
     for (auto i = static_cast<std::size_t>(std::max(0, firstRound)); i < lists.size(); ++i)
         if (lists[i] && std::ranges::none_of(*lists[i], &RandomTagData::ForceApplyByDebug)) lists[i].reset();
 }
@@ -108,12 +110,14 @@ std::vector<RoundRuntimeDataSnapshot> EndlessLevelManager::GetRoundRuntimeCacheS
     return snapshots;
 }
 
-void EndlessLevelManager::RestoreRuntimeState(bool isEndless, std::span<const RoundRuntimeDataSnapshot> snapshots) {
+void EndlessLevelManager::RestoreRuntimeState(bool isEndless,
+                                              std::span<const RoundRuntimeDataSnapshot> snapshots) {
     isEndlessMode_ = isEndless;
     RestoreRoundRuntimeCacheSnapshots(snapshots);
 }
 
-void EndlessLevelManager::RestoreRoundRuntimeCacheSnapshots(std::span<const RoundRuntimeDataSnapshot> snapshots) {
+void EndlessLevelManager::RestoreRoundRuntimeCacheSnapshots(
+    std::span<const RoundRuntimeDataSnapshot> snapshots) {
     roundRuntimeCache_.clear();
     for (RoundRuntimeDataSnapshot snapshot : snapshots) {
         // Saved endless rounds follow today's loot rule, whatever they were saved with.

@@ -26,7 +26,8 @@ namespace {
         if (ICombatEntityLifecycle* session = unit.EntityLifecycle()) session->ReleaseEntity(&object, true);
         object.SetActive(false);
     } catch (...) {
-        throw Error(ErrorKind::Aggregate, "One or more errors occurred.", {}, {loadFailure, std::current_exception()});
+        throw Error(ErrorKind::Aggregate, "One or more errors occurred.", {},
+                    {loadFailure, std::current_exception()});
     }
     std::rethrow_exception(loadFailure);
 }
@@ -84,8 +85,8 @@ TowerBase* SpawnManager::SpawnTower(std::string_view id, StateInitializer initia
     const Ref<TowerDataSO> data = board ? board->GetTowerData(id) : nullptr;
     if (!data) return nullptr;
     const bool isPrepared = initializer != nullptr;
-    auto* tower = CreateUnit<TowerBase>(*data, data->TowerTemplate.Get(), std::string(id), std::move(initializer),
-                                        "生成防御塔失败或错误的预制体！ID： ");
+    auto* tower = CreateUnit<TowerBase>(*data, data->TowerTemplate.Get(), std::string(id),
+                                        std::move(initializer), "生成防御塔失败或错误的预制体！ID： ");
     if (!tower) return nullptr;
     towerList_.emplace_back(tower);
     PublishUnlessPrepared(tower, isPrepared);
@@ -97,8 +98,8 @@ GeneBase* SpawnManager::SpawnGene(std::string_view id, StateInitializer initiali
     const Ref<GeneDataSO> data = board ? board->GetGeneData(id) : nullptr;
     if (!data) return nullptr;
     const bool isPrepared = initializer != nullptr;
-    auto* gene = CreateUnit<GeneBase>(*data, data->GeneTemplate.Get(), std::string(id), std::move(initializer),
-                                      "生成基因失败或错误的预制体！ID： ");
+    auto* gene = CreateUnit<GeneBase>(*data, data->GeneTemplate.Get(), std::string(id),
+                                      std::move(initializer), "生成基因失败或错误的预制体！ID： ");
     if (!gene) return nullptr;
     geneList_.emplace_back(gene);
     PublishUnlessPrepared(gene, isPrepared);
@@ -137,7 +138,8 @@ EntityWithData* SpawnManager::SpawnEntity(std::string_view id, StateInitializer 
 EnemyBase* SpawnManager::SpawnEnemy(std::string_view id, Vector3 position, const Quaternion& rotation) {
     EnemyDataSO* data = TryGetEnemyData(id);
     if (data && data->EnemyPrefab) return Pool().Spawn(*data, id, position, rotation);
-    GameLog::WarnOnce(Format(data ? "生成敌人失败，缺少敌人预制体！ID： {0}" : "生成敌人失败，缺少敌人数据！ID： {0}", id));
+    GameLog::WarnOnce(
+        Format(data ? "生成敌人失败，缺少敌人预制体！ID： {0}" : "生成敌人失败，缺少敌人数据！ID： {0}", id));
     return nullptr;
 }
 
@@ -180,16 +182,15 @@ void SpawnManager::MoveEnemyStandPoint(EnemyBase* enemy, UnitStandPoint from, Un
 EnemyPoolManager& SpawnManager::Pool() {
     if (enemyPoolManager_) return *enemyPoolManager_;
     using Callback = EnemyPoolManager::EnemyCallback;
-    EnemyPoolManager::Hooks hooks{
-        .registerEnemy = [this](EnemyBase* enemy) { RegisterEnemy(enemy); },
-        .unregisterEnemy = [this](EnemyBase* enemy) { UnregisterEnemy(enemy); },
-        .getOnEnemyLoaded = [this]() -> Callback {
-            if (!onEnemyLoaded_.HasListeners()) return {};
-            return [this](EnemyBase* enemy) { onEnemyLoaded_.Raise(*enemy); };
-        },
-        .getOnEnemySpawned = [this]() -> Callback {
-            return [this](EnemyBase* enemy) { OnEnemySpawned.Raise(enemy); };
-        }};
+    EnemyPoolManager::Hooks hooks{.registerEnemy = [this](EnemyBase* enemy) { RegisterEnemy(enemy); },
+                                  .unregisterEnemy = [this](EnemyBase* enemy) { UnregisterEnemy(enemy); },
+                                  .getOnEnemyLoaded = [this]() -> Callback {
+                                      if (!onEnemyLoaded_.HasListeners()) return {};
+                                      return [this](EnemyBase* enemy) { onEnemyLoaded_.Raise(*enemy); };
+                                  },
+                                  .getOnEnemySpawned = [this]() -> Callback {
+                                      return [this](EnemyBase* enemy) { OnEnemySpawned.Raise(enemy); };
+                                  }};
     enemyPoolManager_ = std::make_unique<EnemyPoolManager>(Object(), std::move(hooks));
     return *enemyPoolManager_;
 }
@@ -197,8 +198,8 @@ EnemyPoolManager& SpawnManager::Pool() {
 EnemyDataSO* SpawnManager::TryGetPrewarmRecord(std::string_view id) {
     EnemyDataSO* data = TryGetEnemyData(id);
     if (data && data->EnemyPrefab) return data;
-    GameLog::WarnOnce(
-        Format(data ? "敌人 {0} 缺少预制体，无法预热对象池。" : "敌人 {0} 缺少参数表配置，无法预热对象池。", id));
+    GameLog::WarnOnce(Format(
+        data ? "敌人 {0} 缺少预制体，无法预热对象池。" : "敌人 {0} 缺少参数表配置，无法预热对象池。", id));
     return nullptr;
 }
 

@@ -59,8 +59,8 @@ bool CheckTemplate(const EnemyDataSO& data) {
         data.AttackType.empty() ? 1 : std::ranges::count_if(data.AttackType, EnemyDataSO::RequiresDetector);
     const std::ptrdiff_t present = std::ssize(data.EnemyPrefab->GetAllBelow<DetectTargetCompBase>(true));
     if (present < required)
-        GameLog::ErrorOnce(Format("敌人 {0} 需要 {1} 个 AtkDetector，但预制体只有 {2} 个。请在预制体中补齐。", data.ID,
-                                  required, present));
+        GameLog::ErrorOnce(Format("敌人 {0} 需要 {1} 个 AtkDetector，但预制体只有 {2} 个。请在预制体中补齐。",
+                                  data.ID, required, present));
     return true;
 }
 
@@ -115,7 +115,8 @@ void WaveManager::OnDisable() {
     EventsManager::RemoveEvent<EventType::T2_OnEnemyDead>(this, &WaveManager::OnEnemyDead);
 }
 
-// The angles of the points are drawn here too, so that the spawn markers show where the enemies will come from.
+// The angles of the points are drawn here too, so that the spawn markers show where the enemies will come
+// from.
 void WaveManager::SetWaveData(RoundRuntimeDataPtr round) {
     waveData_ = std::move(round);
     processedRandomPositions_.clear();
@@ -350,7 +351,8 @@ void WaveManager::RollTag(EnemyBase& enemy, const EnemySpawnDataPerPoint& point)
         const float target = Random::Shared().Range(0.0f, total);
         float sum = 0;
         for (const RandomTagData& tag : selectTags)
-            if ((sum += ChanceOf(tag)) >= target) return ApplyTagFromID(&enemy, tag.TagID, tag.ForceApplyByDebug);
+            if ((sum += ChanceOf(tag)) >= target)
+                return ApplyTagFromID(&enemy, tag.TagID, tag.ForceApplyByDebug);
         return;
     }
     for (const RandomTagData& tag : point.RandomTagDatas)
@@ -361,8 +363,12 @@ void WaveManager::ApplyTagFromID(EnemyBase* enemy, const std::string& tagId, boo
     if (IsBlank(tagId)) return GameLog::WarnOnce("敌人标签配置为空，已跳过本次标签应用。");
     const GameBlackBoard* board = GameBlackBoard::TryGetExisting();
     if (!enemy || !board) return;
-    if (!ignoreTokenRules && !board->IsEnemyTagAvailableByOwnedTokenTags(tagId, combatOwnedEnemyTagTokenTags_)) return;
-    if (const auto* boss = dynamic_cast<const EnemyBoss*>(enemy); boss && boss->IsImmuneToGameplayEffect(tagId)) return;
+    if (!ignoreTokenRules &&
+        !board->IsEnemyTagAvailableByOwnedTokenTags(tagId, combatOwnedEnemyTagTokenTags_))
+        return;
+    if (const auto* boss = dynamic_cast<const EnemyBoss*>(enemy);
+        boss && boss->IsImmuneToGameplayEffect(tagId))
+        return;
     const std::vector<TableValue>* values = board->GetEnemyTagData(tagId);
     if (!values) return GameLog::WarnOnce("敌人标签 " + tagId + " 缺少参数表配置，已跳过本次标签应用。");
 

@@ -94,7 +94,8 @@ void RangedAttackStrategy::HandleAttackLogic() {
 void RangedAttackStrategy::LaunchAttack(SceneObject& target) {
     const EnemyDataSO& data = Data();
     const Ref<SceneObject> prefab = data.GetProjectilePrefab(AttackType());
-    if (!prefab) return GameLog::ErrorOnce("RangedAttackStrategy: BulletPrefab not found! Check EnemyDataSO.");
+    if (!prefab)
+        return GameLog::ErrorOnce("RangedAttackStrategy: BulletPrefab not found! Check EnemyDataSO.");
     EnemyBulletManager* bullets = EnemyBulletManager::Instance();
     if (!bullets) return;
 
@@ -108,7 +109,8 @@ void RangedAttackStrategy::LaunchAttack(SceneObject& target) {
     if (!owner_->ViewController() || !owner_->ViewController()->TryGetRangedBulletSpawnPosition(muzzle))
         muzzle = owner_->Transform().Position();
     const Vector2 toTarget = (target.Transform().Position() - muzzle).XY();
-    const Vector2 aim = toTarget.SquaredLength() > kLeastSquaredShotDistance ? toTarget.Normalized() : Vector2{1, 0};
+    const Vector2 aim =
+        toTarget.SquaredLength() > kLeastSquaredShotDistance ? toTarget.Normalized() : Vector2{1, 0};
 
     const ShotExtras extras = TakeShotExtras();
     const float spread = data.GetProjectileSpreadAngle(AttackType());
@@ -119,8 +121,8 @@ void RangedAttackStrategy::LaunchAttack(SceneObject& target) {
         const bool isCentre = 2 * i + 1 == count;
         const float degrees = (static_cast<float>(i) - static_cast<float>(count - 1) / 2) * spread;
         const Vector2 direction = isCentre ? aim : (Quaternion::FromZ(degrees) * aim).XY();
-        bullets->SpawnBullet(prefab.Get(), muzzle, info, isCentre ? &target : sideTarget, direction, extras.sprite,
-                             isCentre ? extras.disableDuration : 0);
+        bullets->SpawnBullet(prefab.Get(), muzzle, info, isCentre ? &target : sideTarget, direction,
+                             extras.sprite, isCentre ? extras.disableDuration : 0);
     }
     NotifyAttackPerformed(&target, count);
 }
@@ -164,7 +166,8 @@ void SuicideAttackStrategy::ResetRuntimeState() {
 }
 
 float SuicideAttackStrategy::GetDetectorRange() const {
-    return Data().SuicideTriggerRange > 0 ? Data().SuicideTriggerRange : EnemyAttackStrategy::GetDetectorRange();
+    return Data().SuicideTriggerRange > 0 ? Data().SuicideTriggerRange
+                                          : EnemyAttackStrategy::GetDetectorRange();
 }
 
 void SuicideAttackStrategy::HandleAttackLogic() {
@@ -184,9 +187,11 @@ void SuicideAttackStrategy::HandleAttackLogic() {
 void SuicideAttackStrategy::CollectExplosionTargets(TargetList& targets) const {
     LightPhysicsSystem* physics = LightPhysicsSystem::Instance();
     if (!physics) return;
-    const LayerMask layers(IUnit::GetIUnitOppositeLayer(owner_->StandPoint()).bits | LayerMask{Layers::kObstacle}.bits);
+    const LayerMask layers(IUnit::GetIUnitOppositeLayer(owner_->StandPoint()).bits |
+                           LayerMask{Layers::kObstacle}.bits);
     ScratchList<Ref<LightCollider2D>> colliders;
-    physics->Queries().OverlapCircle(owner_->Transform().Position().XY(), Data().SuicideAttackRange, layers, *colliders);
+    physics->Queries().OverlapCircle(owner_->Transform().Position().XY(), Data().SuicideAttackRange, layers,
+                                     *colliders);
     for (const Ref<LightCollider2D>& collider : colliders) {
         const auto* unit = dynamic_cast<const Component*>(collider->Object().TryGetAbove<IUnit>());
         SceneObject* target = unit ? &unit->Object() : &collider->Object();
@@ -208,7 +213,8 @@ void SuicideAttackStrategy::ExplodeNow() {
         DamageInfo hit = CreateHit(*target);
         hit.damage = damage;
         owner_->ProcessCombatAttackBefore(hit);
-        if (target->TryGet<ObstacleBase>()) hit.damage = DamageIntMath::Multiply(hit.damage, ObstacleDamageMultiplier);
+        if (target->TryGet<ObstacleBase>())
+            hit.damage = DamageIntMath::Multiply(hit.damage, ObstacleDamageMultiplier);
         if (count++ == 0) primaryTarget = target.Get();
         HostDamageCommit::CommitDamage(victim, hit);
     }

@@ -29,9 +29,14 @@ std::unique_ptr<EnemyAttackStrategy> Make() {
 
 // By EnemyAttackType.
 constexpr std::unique_ptr<EnemyAttackStrategy> (*kStrategyFactories[])() = {
-    Make<MeleeAttackStrategy>,             Make<RangedAttackStrategy>, Make<SuicideAttackStrategy>,
-    Make<AuraAttackStrategy>,              Make<DisableProjectileAttackStrategy>, Make<SummonAttackStrategy>,
-    Make<EngineerBuildAttackStrategy>,     Make<RiderChargeAttackStrategy>};
+    Make<MeleeAttackStrategy>,
+    Make<RangedAttackStrategy>,
+    Make<SuicideAttackStrategy>,
+    Make<AuraAttackStrategy>,
+    Make<DisableProjectileAttackStrategy>,
+    Make<SummonAttackStrategy>,
+    Make<EngineerBuildAttackStrategy>,
+    Make<RiderChargeAttackStrategy>};
 
 }  // namespace
 
@@ -88,11 +93,12 @@ void EnemyAttackController::InitializeAttacks() {
     for (const EnemyAttackType type : GetAttackTypes()) {
         EnemyAttackStrategy* strategy = GetCachedStrategy(type);
         if (!strategy) continue;
-        resolvedAttackRanges_[static_cast<std::size_t>(type)] = owner_->Data()->GetRandomizedAttackRange(type);
+        resolvedAttackRanges_[static_cast<std::size_t>(type)] =
+            owner_->Data()->GetRandomizedAttackRange(type);
         attackStrategies_.push_back(strategy);
     }
-    PrepareAttackDetectors(
-        static_cast<std::size_t>(std::ranges::count_if(attackStrategies_, &EnemyAttackStrategy::RequiresDetector)));
+    PrepareAttackDetectors(static_cast<std::size_t>(
+        std::ranges::count_if(attackStrategies_, &EnemyAttackStrategy::RequiresDetector)));
     std::size_t next = 0;
     for (EnemyAttackStrategy* strategy : attackStrategies_) {
         const bool getsDetector = strategy->RequiresDetector() && next < attackDetectors_.size();
@@ -107,9 +113,10 @@ void EnemyAttackController::PrepareAttackDetectors(std::size_t count) {
     if (cachedDetectors_.empty())
         return GameLog::ErrorOnce(Name() + " 缺少 AtkDetector prefab 节点，无法初始化攻击 detector。");
     if (cachedDetectors_.size() < count)
-        GameLog::ErrorOnce(Format(
-            "{0} prefab 需要 {1} 个 AtkDetector，但当前只有 {2} 个。请在 prefab 中补齐，运行期不再自动实例化 detector。",
-            Name(), count, cachedDetectors_.size()));
+        GameLog::ErrorOnce(
+            Format("{0} prefab 需要 {1} 个 AtkDetector，但当前只有 {2} 个。请在 prefab "
+                   "中补齐，运行期不再自动实例化 detector。",
+                   Name(), count, cachedDetectors_.size()));
     DeactivateDetectors();
     for (std::size_t i = 0; i < std::min(count, cachedDetectors_.size()); ++i) {
         cachedDetectors_[i]->Object().SetName(i == 0 ? "AtkDetector" : Format("AtkDetector_{0}", i));
@@ -146,7 +153,8 @@ void EnemyAttackController::UpdateAttack() {
         strategy->RefreshObstacleDetection();
         strategy->UpdatePassiveState();
     }
-    if (const EnemyMovementController* movement = owner_->MovementController(); movement && movement->IsFrozen())
+    if (const EnemyMovementController* movement = owner_->MovementController();
+        movement && movement->IsFrozen())
         return;
     if (IsAttackSuppressed())
         ForEachCachedStrategy(&EnemyAttackStrategy::ResetRuntimeState);
@@ -176,7 +184,8 @@ bool EnemyAttackController::ShouldStopMovementForAttack() const {
     bool hasBusyOne = false, hasIdleOne = false;
     for (const EnemyAttackStrategy* strategy : attackStrategies_) {
         if (strategy->IsExclusiveActionActive()) return true;
-        if (strategy->AttackType() != EnemyAttackType::Aura) (strategy->BlocksMovement() ? hasBusyOne : hasIdleOne) = true;
+        if (strategy->AttackType() != EnemyAttackType::Aura)
+            (strategy->BlocksMovement() ? hasBusyOne : hasIdleOne) = true;
     }
     return hasBusyOne && !hasIdleOne;
 }
@@ -203,8 +212,10 @@ void EnemyAttackController::RefreshAttackDetectorStandPoints() {
 }
 
 void EnemyAttackController::SetAllAttackDetectorOffsets(float x, float y) {
-    for (const Ref<DetectTargetCompBase>& detector : attackDetectors_.empty() ? cachedDetectors_ : attackDetectors_)
-        if (auto* collider = detector ? detector->TryGet<LightCollider2D>() : nullptr) collider->SetOffset({x, y});
+    for (const Ref<DetectTargetCompBase>& detector :
+         attackDetectors_.empty() ? cachedDetectors_ : attackDetectors_)
+        if (auto* collider = detector ? detector->TryGet<LightCollider2D>() : nullptr)
+            collider->SetOffset({x, y});
 }
 
 void EnemyAttackController::SetRuntimeFlyTrait(bool isApplied) {
@@ -217,7 +228,8 @@ void EnemyAttackController::RefreshFlyAttackDetectorOffset() {
     if (!hasFlyTag_ || !owner_->BasementTower()) return;
     const bool isBaseAbove = owner_->BasementTower()->Transform().Position().y >= Transform().Position().y;
     const float wanted = isBaseAbove ? FlyAttackDetectorYOffset : -FlyAttackDetectorYOffset;
-    if (std::exchange(currentFlyAttackDetectorYOffset_, wanted) != wanted) SetAllAttackDetectorOffsets(0, wanted);
+    if (std::exchange(currentFlyAttackDetectorYOffset_, wanted) != wanted)
+        SetAllAttackDetectorOffsets(0, wanted);
 }
 
 // ---- what weakens it
@@ -247,16 +259,19 @@ float EnemyAttackController::GetFinalAttackValue(EnemyAttackType type) const {
 
 float EnemyAttackController::GetFinalAttackSpeed(EnemyAttackType type) const {
     const UnitState* state = owner_ ? owner_->UnitState() : nullptr;
-    return state ? state->ReadStrategy(EUnitProperty::AttackSpeed, owner_->Data()->GetAttackSpeed(type), 1, 1) : 0;
+    return state ? state->ReadStrategy(EUnitProperty::AttackSpeed, owner_->Data()->GetAttackSpeed(type), 1, 1)
+                 : 0;
 }
 
 GameplayAttributeDebugSnapshot EnemyAttackController::ExplainAttack(EnemyAttackType type) const {
     return owner_->UnitState()->ExplainStrategy(EUnitProperty::Atk, owner_->Data()->GetAttackDamage(type),
-                                                runtimeAttackDamageMultiplier_, clownMaskAttackDamageMultiplier_);
+                                                runtimeAttackDamageMultiplier_,
+                                                clownMaskAttackDamageMultiplier_);
 }
 
 GameplayAttributeDebugSnapshot EnemyAttackController::ExplainAttackSpeed(EnemyAttackType type) const {
-    return owner_->UnitState()->ExplainStrategy(EUnitProperty::AttackSpeed, owner_->Data()->GetAttackSpeed(type), 1, 1);
+    return owner_->UnitState()->ExplainStrategy(EUnitProperty::AttackSpeed,
+                                                owner_->Data()->GetAttackSpeed(type), 1, 1);
 }
 
 float EnemyAttackController::GetDebugAttackValue() const {
@@ -294,7 +309,8 @@ bool EnemyAttackController::IsSummonCasting() const {
 }
 
 bool EnemyAttackController::IsDisableProjectileEmpoweredReady() const {
-    const auto* shot = static_cast<DisableProjectileAttackStrategy*>(TryGetActive(EnemyAttackType::DisableProjectile));
+    const auto* shot =
+        static_cast<DisableProjectileAttackStrategy*>(TryGetActive(EnemyAttackType::DisableProjectile));
     return !IsAttackSuppressed() && shot && shot->IsEmpoweredReady();
 }
 

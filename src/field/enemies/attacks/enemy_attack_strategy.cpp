@@ -11,7 +11,8 @@
 
 namespace game {
 
-void EnemyAttackStrategy::Init(EnemyBase& owner, EnemyAttackController& controller, DetectTargetCompBase* detector) {
+void EnemyAttackStrategy::Init(EnemyBase& owner, EnemyAttackController& controller,
+                               DetectTargetCompBase* detector) {
     owner_ = owner;
     attackController_ = controller;
     detector_ = detector;
@@ -76,7 +77,8 @@ void EnemyAttackStrategy::RefreshObstacleDetection() {
     if (!detectorCollider_ || !CanAttackBlockingObstacles()) return;
     constexpr std::uint32_t kObstacles = LayerMask{Layers::kObstacle}.bits;
     const std::uint32_t others = detectorCollider_->CollisionMask().bits & ~kObstacles;
-    detectorCollider_->SetCollisionMask(LayerMask(attackController_->BlockingObstacle() ? others | kObstacles : others));
+    detectorCollider_->SetCollisionMask(
+        LayerMask(attackController_->BlockingObstacle() ? others | kObstacles : others));
 }
 
 float EnemyAttackStrategy::GetDetectorRange() const {

@@ -12,13 +12,16 @@ REGISTER_TYPE(EnemyBulletManager);
 void EnemyDisableProjectileEffect::OnHit(BulletRuntime& /*bullet*/, const BulletHitContext& hit,
                                          BulletWorld& /*world*/) {
     TowerBase* tower = hit.TargetObject ? hit.TargetObject->TryGetAbove<TowerBase>() : nullptr;
-    if (tower && tower->StatusRuntime()) tower->StatusRuntime()->ApplyDisabledItem(&tower->Object(), duration_);
+    if (tower && tower->StatusRuntime())
+        tower->StatusRuntime()->ApplyDisabledItem(&tower->Object(), duration_);
 }
 
-void EnemyBulletManager::SpawnBullet(SceneObject* prefab, Vector3 position, BulletInfo info, SceneObject* target,
-                                     std::optional<Vector2> direction, Sprite* sprite, float disableDuration) {
+void EnemyBulletManager::SpawnBullet(SceneObject* prefab, Vector3 position, BulletInfo info,
+                                     SceneObject* target, std::optional<Vector2> direction, Sprite* sprite,
+                                     float disableDuration) {
     if (!prefab) return;
-    if (!direction) direction = target ? (target->Transform().Position() - position).Normalized().XY() : Vector2{1, 0};
+    if (!direction)
+        direction = target ? (target->Transform().Position() - position).Normalized().XY() : Vector2{1, 0};
     BulletRuntimeSpawnOptions options;
     options.BulletObjectTemplate = prefab;
     options.BulletInfo = &info;
@@ -28,9 +31,11 @@ void EnemyBulletManager::SpawnBullet(SceneObject* prefab, Vector3 position, Bull
     options.Direction = *direction;
     options.VisualSprite = sprite;
     options.OverrideVisualSprite = sprite != nullptr;
-    if (disableDuration > 0) options.ExtraRuntimeEffect = std::make_shared<EnemyDisableProjectileEffect>(disableDuration);
+    if (disableDuration > 0)
+        options.ExtraRuntimeEffect = std::make_shared<EnemyDisableProjectileEffect>(disableDuration);
     if (!BulletRuntimeSpawnUtility::Spawn(options))
-        GameLog::WarnOnce("EnemyBulletManager: Prefab " + prefab->Name() + " 没有可用的 BulletRuntime 模板。");
+        GameLog::WarnOnce("EnemyBulletManager: Prefab " + prefab->Name() +
+                          " 没有可用的 BulletRuntime 模板。");
 }
 
 }  // namespace game

@@ -27,7 +27,8 @@ class EnemyBulletManager : public Singleton<EnemyBulletManager> {
 public:
     // Without a direction the bullet flies at its target, or to the right.
     void SpawnBullet(SceneObject* prefab, Vector3 position, BulletInfo info, SceneObject* target,
-                     std::optional<Vector2> direction = {}, Sprite* sprite = nullptr, float disableDuration = 0);
+                     std::optional<Vector2> direction = {}, Sprite* sprite = nullptr,
+                     float disableDuration = 0);
 };
 
 }  // namespace game

@@ -81,7 +81,8 @@ std::optional<Bounds> CopyVisibleSprites(const GridUnit& unit, SceneObject& root
         if (!source->IsActiveAndEnabled() || !source->Sprite()) continue;
         SceneObject& copy = root.World().Create(source->Name() + "_Visual");
         copy.SetLayer(source->Object().Layer());
-        copy.Transform().SetPositionAndRotation(source->Transform().Position(), source->Transform().Rotation());
+        copy.Transform().SetPositionAndRotation(source->Transform().Position(),
+                                                source->Transform().Rotation());
         copy.Transform().SetLocalScale(source->Transform().WorldScale());
         copy.SetParent(&root);
         copy.Add<SpriteRenderer>().CopyLookFrom(*source);
@@ -157,12 +158,15 @@ GridUnit* RiderChargeAttackStrategy::FindRiderChargeTarget() const {
         for (int y = -kSearchCells; y <= kSearchCells; ++y) {
             const GridTile* tile = grid->GetTileByGridPos(cell + Vector2Int{x, y});
             GridUnit* unit = tile ? tile->gridUnit.Get() : nullptr;
-            if (!unit || (unit->UnitType() != GridUnitType::Tower && unit->UnitType() != GridUnitType::Prop)) continue;
+            if (!unit || (unit->UnitType() != GridUnitType::Tower && unit->UnitType() != GridUnitType::Prop))
+                continue;
             const Vector2 offset = unit->GetPosition() - position;
             const float distance = offset.Length(), alignment = Dot(forward, offset.Normalized());
-            if (distance <= kDistanceTolerance || distance > kSearchRange || alignment <= kLeastAlignment) continue;
+            if (distance <= kDistanceTolerance || distance > kSearchRange || alignment <= kLeastAlignment)
+                continue;
             if (distance > bestDistance + kDistanceTolerance) continue;
-            if (std::abs(distance - bestDistance) <= kDistanceTolerance && alignment <= bestAlignment) continue;
+            if (std::abs(distance - bestDistance) <= kDistanceTolerance && alignment <= bestAlignment)
+                continue;
             best = unit;
             bestDistance = distance;
             bestAlignment = alignment;
@@ -181,10 +185,13 @@ void RiderChargeAttackStrategy::ExecuteRiderCharge(GridUnit& target) {
 
     const bool goesLeft = std::abs(direction.x) > kDistanceTolerance ? direction.x < 0 : owner_->FacingLeft();
     const float sign = goesLeft ? 1 : -1;
-    const Pose rest, windup{kWindupScale, -kHeadUpDegrees * sign}, impact{kImpactScale, kHeadDownDegrees * sign};
+    const Pose rest, windup{kWindupScale, -kHeadUpDegrees * sign},
+        impact{kImpactScale, kHeadDownDegrees * sign};
     const float windupSeconds = std::max(kLeastWindupSeconds, Data().ChargeWindupDuration);
-    const float backSeconds = windupSeconds * kBackAccelerationRatio, rearSeconds = windupSeconds - backSeconds;
-    const float chargeSeconds = Clamp(Distance(start, hitPoint) / kChargeSpeed, kChargeMinSeconds, kChargeMaxSeconds);
+    const float backSeconds = windupSeconds * kBackAccelerationRatio,
+                rearSeconds = windupSeconds - backSeconds;
+    const float chargeSeconds =
+        Clamp(Distance(start, hitPoint) / kChargeSpeed, kChargeMinSeconds, kChargeMaxSeconds);
     const Vector2 farthestBack = start - direction * Data().ChargeBackDistance;
     const Vector2 fastestBack = LerpUnclamped(start, farthestBack, kBackAccelerationRatio);
     const Vector2 stop = hitPoint + direction * kBrakeDistance;
@@ -192,11 +199,13 @@ void RiderChargeAttackStrategy::ExecuteRiderCharge(GridUnit& target) {
     Sequence charge;
     charge.Append(Travel({backSeconds, start, fastestBack, Accelerating, rest, rest, backSeconds}))
         .Append(Travel({rearSeconds, fastestBack, farthestBack, Braking, rest, windup, rearSeconds}))
-        .Append(Travel({chargeSeconds, farthestBack, hitPoint, Accelerating, windup, rest, kPoseRecoverSeconds}))
-        .AppendCall([this, unit = Ref<GridUnit>(target), direction] { HandleRiderChargeHit(unit.Get(), direction); })
+        .Append(
+            Travel({chargeSeconds, farthestBack, hitPoint, Accelerating, windup, rest, kPoseRecoverSeconds}))
+        .AppendCall(
+            [this, unit = Ref<GridUnit>(target), direction] { HandleRiderChargeHit(unit.Get(), direction); })
         .Append(Travel({kBrakeSeconds, hitPoint, stop, Braking, rest, impact, kBrakeSeconds}))
-        .Append(Travel(
-            {kRecoilSeconds, stop, stop - direction * kRecoilDistance, Braking, impact, rest, kPoseRecoverSeconds}));
+        .Append(Travel({kRecoilSeconds, stop, stop - direction * kRecoilDistance, Braking, impact, rest,
+                        kPoseRecoverSeconds}));
     // The strategy ends with its controller, which may be before the sequence hears of it.
     const auto end = [this, controller = attackController_] {
         if (controller) EndCharge();

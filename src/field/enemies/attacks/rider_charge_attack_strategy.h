@@ -10,8 +10,8 @@ namespace game {
 class EnemyBodyView;
 class GridUnit;
 
-// Once in its life the rider rears up, charges a tower or gene ahead of it and knocks it into the storage box.
-// The charge is one sequence that moves the body; if that is broken off, the rider may try again.
+// Once in its life the rider rears up, charges a tower or gene ahead of it and knocks it into the storage
+// box. The charge is one sequence that moves the body; if that is broken off, the rider may try again.
 class RiderChargeAttackStrategy : public EnemyAttackStrategy {
 public:
     EnemyAttackType AttackType() const override { return EnemyAttackType::Charge; }

@@ -19,8 +19,9 @@
 namespace game {
 namespace {
 
-constexpr std::string_view kSummonCandidateIds[] = {"Common", "Strong", "Armor",  "Assassin", "Archer",   "Suicider",
-                                                    "Wizard", "Priest", "Mage",   "Knight",   "Engineer", "Rider"};
+constexpr std::string_view kSummonCandidateIds[] = {"Common", "Strong",   "Armor",    "Assassin",
+                                                    "Archer", "Suicider", "Wizard",   "Priest",
+                                                    "Mage",   "Knight",   "Engineer", "Rider"};
 
 std::int32_t nextAuraBucketIndex = 0;
 const ProcessHook reset(ProcessStage::Reset, "AuraAttackStrategy", [] { nextAuraBucketIndex = 0; });
@@ -34,7 +35,8 @@ void PlayBuildDust(const GridTile& tile) {
 
 // ---- aura
 
-void AuraAttackStrategy::Init(EnemyBase& owner, EnemyAttackController& controller, DetectTargetCompBase* detector) {
+void AuraAttackStrategy::Init(EnemyBase& owner, EnemyAttackController& controller,
+                              DetectTargetCompBase* detector) {
     EnemyAttackStrategy::Init(owner, controller, detector);
     auraBucketIndex_ = std::exchange(nextAuraBucketIndex, (nextAuraBucketIndex + 1) % AuraUpdateBucketCount);
 }
@@ -61,7 +63,8 @@ void AuraAttackStrategy::ApplyAuraEffect() {
     if (!spawner) return;
     ApplyEffectTo(*owner_);
     ScratchList<Ref<EnemyBase>> allies;
-    spawner->GetEnemiesInRange(owner_->StandPoint(), owner_->Transform().Position(), Data().AuraRange, *allies);
+    spawner->GetEnemiesInRange(owner_->StandPoint(), owner_->Transform().Position(), Data().AuraRange,
+                               *allies);
     std::erase(*allies, owner_);
     for (const Ref<EnemyBase>& ally : allies)
         if (ally) ApplyEffectTo(*ally);
@@ -132,7 +135,8 @@ void SummonAttackStrategy::ExecuteSummonWave() {
         const float delay = Random::Shared().Range(band.minDelay, band.maxDelay);
         if (source)
             source->PlaySummonEffect(
-                position, offset.SquaredLength() > kLeastSquaredOffset ? offset : owner_->ForwardDirection(), delay);
+                position, offset.SquaredLength() > kLeastSquaredOffset ? offset : owner_->ForwardDirection(),
+                delay);
         pendingSummonRequests_.push_back({id, position, delay});
     }
     NotifyAttackPerformed(&owner_->Object(), count);
@@ -192,7 +196,8 @@ Routine EngineerBuildAttackStrategy::Build(Ref<GridTile> tile, float duration) {
     isBuilding_ = false;
     if (!CanContinueAttackRuntime() || !tile) co_return;
     auto* spawner = owner_->World().FindFirst<ObstacleSpawner>();
-    if (!spawner || !spawner->TrySpawnObstacleOnTile(tile.Get(), std::string(DefaultBuildObstacleId))) co_return;
+    if (!spawner || !spawner->TrySpawnObstacleOnTile(tile.Get(), std::string(DefaultBuildObstacleId)))
+        co_return;
     hasBuiltStatue_ = true;
     NotifyAttackPerformed(&tile->Object(), 1);
     PlayBuildDust(*tile);

@@ -41,7 +41,8 @@ EnemyBase* WolfSheepTargeting::TryFindNearestSheep(const EnemyBase* wolf, float 
 
 bool WolfSheepTargeting::IsInBiteRange(const EnemyBase* wolf, const EnemyBase* sheep) {
     return IsValidSheepTarget(wolf, sheep) && IsWolf(wolf) &&
-           DistanceBetween(*wolf, *sheep) <= std::max(0.0f, wolf->Data()->MeleeAttackRange) + TargetBodyRadiusPadding;
+           DistanceBetween(*wolf, *sheep) <=
+               std::max(0.0f, wolf->Data()->MeleeAttackRange) + TargetBodyRadiusPadding;
 }
 
 }  // namespace game

@@ -14,7 +14,9 @@ public:
     static constexpr float TargetBodyRadiusPadding = 0.5f;
 
     // Both give null for an enemy that is no wolf.
-    static EnemyBase* TryFindPrioritySheep(const EnemyBase* wolf) { return TryFindNearestSheep(wolf, SheepPriorityRange); }
+    static EnemyBase* TryFindPrioritySheep(const EnemyBase* wolf) {
+        return TryFindNearestSheep(wolf, SheepPriorityRange);
+    }
     static EnemyBase* TryFindNearestSheep(const EnemyBase* wolf, float range);
     static bool IsWolf(const EnemyBase* enemy);
     static bool IsValidSheepTarget(const EnemyBase* wolf, const EnemyBase* candidate);

@@ -30,7 +30,8 @@ EnemyMovementController::~EnemyMovementController() = default;
 void EnemyMovementController::Bind(EnemyBase* enemy) {
     owner_ = enemy;
     currentStrategy_ = nullptr;
-    cachedStrategies_ = {std::make_unique<FlowFieldMovementStrategy>(), std::make_unique<DirectMovementStrategy>(),
+    cachedStrategies_ = {std::make_unique<FlowFieldMovementStrategy>(),
+                         std::make_unique<DirectMovementStrategy>(),
                          std::make_unique<DirectThenFlowFieldMovementStrategy>()};
 }
 
@@ -39,7 +40,8 @@ void EnemyMovementController::InitializeMovement() {
     const EnemyDataSO& data = *owner_->Data();
     baseKnockbackImmune_ = data.IsBoss;
     const auto kind = static_cast<std::size_t>(data.MovementType);
-    currentStrategy_ = kind < cachedStrategies_.size() && owner_->Rb() ? cachedStrategies_[kind].get() : nullptr;
+    currentStrategy_ =
+        kind < cachedStrategies_.size() && owner_->Rb() ? cachedStrategies_[kind].get() : nullptr;
     if (currentStrategy_)
         currentStrategy_->Init(*owner_);
     else
@@ -82,7 +84,8 @@ void EnemyMovementController::ApplyPush(Vector2 direction, float speed, float du
 }
 
 void EnemyMovementController::ApplyReverseMove(Vector2 direction, float speed, float duration) {
-    if (currentStrategy_ && !isForcedMovementImmune_) currentStrategy_->ApplyReverseMove(direction, speed, duration);
+    if (currentStrategy_ && !isForcedMovementImmune_)
+        currentStrategy_->ApplyReverseMove(direction, speed, duration);
 }
 
 void EnemyMovementController::ApplyAttract(Vector2 point, float speed, float duration) {

@@ -41,7 +41,8 @@ constexpr float kMaxStuckDistance = 0.1f;
 constexpr float kExpectedMoveDistanceRatio = 0.25f;
 
 std::uint32_t flowFieldLateralOffsetSequence = 0;
-const ProcessHook reset(ProcessStage::Reset, "EnemyMovementStrategy", [] { flowFieldLateralOffsetSequence = 0; });
+const ProcessHook reset(ProcessStage::Reset, "EnemyMovementStrategy",
+                        [] { flowFieldLateralOffsetSequence = 0; });
 
 Vector2 LimitedTo(Vector2 velocity, float speed) {
     return velocity.SquaredLength() > speed * speed ? velocity.Normalized() * speed : velocity;
@@ -56,7 +57,8 @@ void EnemyMovementStrategy::Init(EnemyBase& enemy) {
     rbMaxSpeed_ = data.RbMaxSpeed * enemy.RuntimeEnemySpeedFactor();
     rbAcceleration_ = data.RbAcceleration;
     rbDeceleration_ = data.RbDeceleration;
-    const auto mixed = static_cast<std::uint32_t>(enemy.Object().InstanceId()) ^ ++flowFieldLateralOffsetSequence;
+    const auto mixed =
+        static_cast<std::uint32_t>(enemy.Object().InstanceId()) ^ ++flowFieldLateralOffsetSequence;
     flowFieldLateralOffsetSeed_ = static_cast<float>((mixed & 0x7FFFFFFFu) % 10000) * 0.137f;
 }
 
@@ -158,7 +160,8 @@ void EnemyMovementStrategy::UpdatePulledMovement(float timeLeft) {
     const float share = Clamp01(timeLeft / forced_.attractTotalDuration);
     const float acceleration = share * (forced_.attractSpeed * share) * kAttractForce / body.Mass();
     const float speed = std::min(EffectiveMaxSpeed(), std::sqrt(2 * acceleration * distance));
-    const Vector2 velocity = MoveTowards(body.LinearVelocity(), toPoint / distance * speed, acceleration * kStep);
+    const Vector2 velocity =
+        MoveTowards(body.LinearVelocity(), toPoint / distance * speed, acceleration * kStep);
     body.SetLinearVelocity(LimitedTo(velocity, std::min(EffectiveMaxSpeed(), distance / kStep)));
 }
 
@@ -177,7 +180,8 @@ bool EnemyMovementStrategy::BeginPush(Vector2 direction, float speed, float dura
     forced_.pushTimer = duration;
     forced_.pushIsReverseMove = isReverseMove;
     forced_.isRecovering = true;
-    forced_.pushVelocity = direction.Normalized() * (isReverseMove ? std::min(speed, EffectiveMaxSpeed()) : speed);
+    forced_.pushVelocity =
+        direction.Normalized() * (isReverseMove ? std::min(speed, EffectiveMaxSpeed()) : speed);
     Body().SetLinearVelocity(forced_.pushVelocity);
     return true;
 }
@@ -288,7 +292,8 @@ void EnemyMovementStrategy::MoveByFlowField() {
 Vector2 EnemyMovementStrategy::WithLateralDrift(Vector2 flow) const {
     const float time = static_cast<float>(owner_->Clock().FixedTime()) * kFlowFieldLateralOffsetFrequency;
     const float noise = 2 * PerlinNoise(flowFieldLateralOffsetSeed_, time) - 1;
-    const Vector2 drifted = (flow + Vector2{-flow.y, flow.x} * (noise * kFlowFieldLateralOffsetStrength)).Normalized();
+    const Vector2 drifted =
+        (flow + Vector2{-flow.y, flow.x} * (noise * kFlowFieldLateralOffsetStrength)).Normalized();
     return Dot(flow, drifted) < kFlowFieldLateralOffsetMinForwardDot ? flow : drifted;
 }
 
@@ -329,7 +334,8 @@ bool DirectThenFlowFieldMovementStrategy::IsStuck() {
     const float moved = Distance(*directMoveStartPosition_, Position());
     directMoveStartPosition_ = Position();
     directMoveElapsed_ = 0;
-    return moved < std::min(kMaxStuckDistance, CurMoveSpeed() * kStuckCheckDuration * kExpectedMoveDistanceRatio);
+    return moved <
+           std::min(kMaxStuckDistance, CurMoveSpeed() * kStuckCheckDuration * kExpectedMoveDistanceRatio);
 }
 
 }  // namespace game

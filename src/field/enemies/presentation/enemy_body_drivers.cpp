@@ -142,11 +142,13 @@ void EnemyBodyEffectDriver::ApplyPlaguedTint(double time) {
 }
 
 void EnemyBodyEffectDriver::UpdateScalePulse(double time) {
-    if (scalePulseStartTime_ && time - *scalePulseStartTime_ >= kScalePulseSeconds) scalePulseStartTime_.reset();
+    if (scalePulseStartTime_ && time - *scalePulseStartTime_ >= kScalePulseSeconds)
+        scalePulseStartTime_.reset();
     if (!scalePulseStartTime_) return ResetHolder();
     if (!bodyHolder_) return;
     const float progress = static_cast<float>(time - *scalePulseStartTime_) / kScalePulseSeconds;
-    bodyHolder_->SetLocalScale(holderPose_.LocalScale * (1 + kScalePulseAmount * kPulseCurve.Evaluate(progress)));
+    bodyHolder_->SetLocalScale(holderPose_.LocalScale *
+                               (1 + kScalePulseAmount * kPulseCurve.Evaluate(progress)));
     isHolderScaled_ = true;
 }
 
@@ -171,7 +173,8 @@ void EnemyBodyEffectDriver::StopAllEffects() {
 
 // ---- walk and flight
 
-EnemyBodyMotionDriver::EnemyBodyMotionDriver(Transform* body, Transform* shadow) : body_(body), shadow_(shadow) {
+EnemyBodyMotionDriver::EnemyBodyMotionDriver(Transform* body, Transform* shadow)
+    : body_(body), shadow_(shadow) {
     RefreshBaseTransforms();
 }
 
@@ -215,7 +218,8 @@ void EnemyBodyMotionDriver::ApplyPose() {
     if (isFlying_) {
         height = kFlyBaseYOffset + heightMultiplier_ * kFlyMoveAmplitude * kFlyMoveCurveY.Evaluate(cycle_);
         tilt = facingLeft_ ? kFlyTiltZ : -kFlyTiltZ;
-        const float breath = LerpUnclamped(kFlyShadowMinScale, kFlyShadowMaxScale, kPulseCurve.Evaluate(cycle_));
+        const float breath =
+            LerpUnclamped(kFlyShadowMinScale, kFlyShadowMaxScale, kPulseCurve.Evaluate(cycle_));
         if (shadow_) shadow_->SetLocalScale(shadowPose_.LocalScale * (secondMultiplier_ * breath));
     }
     body_->SetLocalPosition(bodyPose_.LocalPosition + Vector3{0, height});

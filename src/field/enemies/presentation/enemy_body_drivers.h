@@ -34,7 +34,8 @@ private:
 // scaled game time.
 class EnemyBodyEffectDriver {
 public:
-    EnemyBodyEffectDriver(Transform* bodyHolder, SpriteRenderer* renderer, ParticleSystem* plaguedParticleSystem);
+    EnemyBodyEffectDriver(Transform* bodyHolder, SpriteRenderer* renderer,
+                          ParticleSystem* plaguedParticleSystem);
 
     bool HasActiveEffects() const { return temporary_ || isPlagued_; }
     void Tick(double time);

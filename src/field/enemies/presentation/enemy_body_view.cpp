@@ -27,8 +27,8 @@ namespace {
 std::uint32_t MergeKeyOf(const DamageInfo& hit) {
     const std::int32_t bulletId = hit.sourceRuntimeBullet ? hit.sourceRuntimeBullet->Identity.InstanceId : 0;
     std::uint32_t key = 0;
-    for (const std::int32_t part : {static_cast<std::int32_t>(hit.damageType), static_cast<std::int32_t>(hit.sourceKind),
-                                    hit.sourceObj.Id(), bulletId})
+    for (const std::int32_t part : {static_cast<std::int32_t>(hit.damageType),
+                                    static_cast<std::int32_t>(hit.sourceKind), hit.sourceObj.Id(), bulletId})
         key = (key ^ static_cast<std::uint32_t>(part)) * 397;
     return key ^ (hit.sourceBulletFinalHit ? 1u : 0u);
 }
@@ -115,14 +115,17 @@ bool EnemyBodyView::TryTakeHitPresentation() {
 
 void EnemyBodyView::QueueDamageText(const DamageInfo& hit, std::int32_t amount) {
     const std::uint32_t key = MergeKeyOf(hit);
-    if (pendingDamageText_ && (pendingDamageText_->frame != Clock().Frame() || pendingDamageText_->mergeKey != key))
+    if (pendingDamageText_ &&
+        (pendingDamageText_->frame != Clock().Frame() || pendingDamageText_->mergeKey != key))
         FlushPendingDamageText();
-    if (!pendingDamageText_) pendingDamageText_ = {.frame = Clock().Frame(), .mergeKey = key, .type = hit.damageType};
+    if (!pendingDamageText_)
+        pendingDamageText_ = {.frame = Clock().Frame(), .mergeKey = key, .type = hit.damageType};
     pendingDamageText_->value = DamageIntMath::Add(pendingDamageText_->value, amount);
     pendingDamageText_->isCritical |= hit.isCrit;
     if (!mergeSameFrameDamageText) return FlushPendingDamageText();
     FloatingTextManager* texts = FloatingTextManager::TryGetExisting();
-    if (texts && !std::exchange(isDamageTextFlushRegistered_, true)) texts->RegisterEnemyDamageTextFlush(this);
+    if (texts && !std::exchange(isDamageTextFlushRegistered_, true))
+        texts->RegisterEnemyDamageTextFlush(this);
 }
 
 void EnemyBodyView::FlushPendingDamageTextFromScheduler() {

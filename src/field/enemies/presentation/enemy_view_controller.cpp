@@ -52,7 +52,8 @@ void EnemyViewController::OnUpdate() {
     // Ice stops everything but the fuse.
     const bool isActing = attacks && !(bodyView_ && bodyView_->IsFrozen());
     const bool isCasting = isActing && attacks->IsSummonCasting();
-    const bool isFleeing = isActing && owner_->MovementController() && owner_->MovementController()->IsReverseMoving();
+    const bool isFleeing =
+        isActing && owner_->MovementController() && owner_->MovementController()->IsReverseMoving();
 
     weaponView_->SetMoveVisualActive(isActing && !isFuseLit && !attacks->ShouldStopMovementForAttack());
     weaponView_->SetSummonCasting(isCasting);
@@ -63,7 +64,8 @@ void EnemyViewController::OnUpdate() {
 }
 
 void EnemyViewController::ApplyDataVisuals() {
-    if (bodyView_ && owner_ && owner_->Data() && owner_->Data()->UseFlyMoveVisual) bodyView_->SetMoveWayToFly();
+    if (bodyView_ && owner_ && owner_->Data() && owner_->Data()->UseFlyMoveVisual)
+        bodyView_->SetMoveWayToFly();
 }
 
 void EnemyViewController::RefreshBaseTransforms() {

@@ -95,8 +95,8 @@ Vector2 GetRenderedPixelSize(const SpriteRenderer& renderer) {
 }
 
 Tween TweenProgress(Component& owner, float& progress, float end, float seconds, Ease ease) {
-    return TweenValue<float>([&progress] { return progress; }, [&progress](const float& value) { progress = value; },
-                             end, seconds)
+    return TweenValue<float>([&progress] { return progress; },
+                             [&progress](const float& value) { progress = value; }, end, seconds)
         .SetEase(ease)
         .SetTarget(owner);
 }
@@ -138,7 +138,8 @@ void EnemyWeaponView::HandleFlipChanged(bool facingLeft) {
 }
 
 void EnemyWeaponView::StopAllEffects() {
-    for (Tween* tween : {&attackPunchTween_, &attackLiftTween_, &summonCastTween_}) std::exchange(*tween, {}).Kill();
+    for (Tween* tween : {&attackPunchTween_, &attackLiftTween_, &summonCastTween_})
+        std::exchange(*tween, {}).Kill();
     if (attackRoot_) attackRoot_->SetLocalScale(attackRootPose_.ScaleFacing(facingLeft_));
     aimTarget_ = nullptr;
     isSummonCasting_ = isMoveVisualActive_ = isEmpoweredAttackReady_ = false;
@@ -175,7 +176,8 @@ Vector3 EnemyWeaponView::WeaponLocalPosition() const {
 
 // Measured in the body's own space, which is mirrored when it faces left.
 std::optional<float> EnemyWeaponView::TryGetUnclampedAimAngle() const {
-    if (!aimAtTarget || !weaponRoot_ || !attackRoot_ || !aimTarget_ || !aimTarget_->IsActive()) return std::nullopt;
+    if (!aimAtTarget || !weaponRoot_ || !attackRoot_ || !aimTarget_ || !aimTarget_->IsActive())
+        return std::nullopt;
     const Vector2 toTarget =
         (attackRoot_->PointToLocal(aimTarget_->Transform().Position()) - WeaponLocalPosition()).XY();
     if (toTarget.SquaredLength() <= kLeastSquaredAimDistance) return std::nullopt;
@@ -184,8 +186,9 @@ std::optional<float> EnemyWeaponView::TryGetUnclampedAimAngle() const {
 
 void EnemyWeaponView::RefreshWeaponPose() {
     if (!weaponRoot_) return;
-    const bool isShown = std::ranges::any_of(
-        parts_, [](const Part& part) { return part.renderer && part.renderer->IsEnabled() && part.renderer->Sprite(); });
+    const bool isShown = std::ranges::any_of(parts_, [](const Part& part) {
+        return part.renderer && part.renderer->IsEnabled() && part.renderer->Sprite();
+    });
     const std::optional<float> aim = isShown ? TryGetUnclampedAimAngle() : std::nullopt;
     const float limit = std::abs(visualAimAngleLimit);
     float angle = FacingSign() * DeltaAngle(0, weaponRootPose_.LocalRotation.EulerAngles().z);
@@ -199,7 +202,8 @@ bool EnemyWeaponView::TryGetBulletSpawnPosition(Vector3& position) const {
     position = {};
     if (!bulletSpawnPoint_) return false;
     if (const std::optional<float> aim = limitVisualAimAngle ? TryGetUnclampedAimAngle() : std::nullopt) {
-        const Vector3 muzzle = Quaternion::FromZ(*aim) * (bulletSpawnPointLocalOffset_ * weaponRootPose_.LocalScale);
+        const Vector3 muzzle =
+            Quaternion::FromZ(*aim) * (bulletSpawnPointLocalOffset_ * weaponRootPose_.LocalScale);
         position = attackRoot_->PointToWorld(WeaponLocalPosition() + muzzle);
     } else {
         position = bulletSpawnPoint_->Position();
@@ -227,10 +231,11 @@ void EnemyWeaponView::PlayAttackLift() {
     if (!weaponRoot_) return;
     attackLiftTween_.Kill();
     attackLiftProgress_ = 0;
-    attackLiftTween_ = Sequence()
-                           .Append(TweenProgress(*this, attackLiftProgress_, 1, attackLiftUpDuration, Ease::OutQuad))
-                           .Append(TweenProgress(*this, attackLiftProgress_, 0, attackLiftDownDuration, Ease::InQuad))
-                           .SetTarget(*this);
+    attackLiftTween_ =
+        Sequence()
+            .Append(TweenProgress(*this, attackLiftProgress_, 1, attackLiftUpDuration, Ease::OutQuad))
+            .Append(TweenProgress(*this, attackLiftProgress_, 0, attackLiftDownDuration, Ease::InQuad))
+            .SetTarget(*this);
 }
 
 void EnemyWeaponView::SetSummonCasting(bool isCasting) {
@@ -268,7 +273,8 @@ void EnemyWeaponView::RefreshFuse() {
 
 void EnemyWeaponView::UpdateBlinking() {
     const float duration = suicideExplodeDuration_ > 0 ? suicideExplodeDuration_ : kLeastFuseSeconds;
-    const float interval = Lerp(kBlinkIntervalAtIgnition, kBlinkIntervalAtEnd, 1 - suicideExplodeCountdown_ / duration);
+    const float interval =
+        Lerp(kBlinkIntervalAtIgnition, kBlinkIntervalAtEnd, 1 - suicideExplodeCountdown_ / duration);
     suicideBlinkTimer_ += Clock().Delta();
     const bool beginsAnew = suicideBlinkTimer_ >= interval;
     if (beginsAnew) suicideBlinkTimer_ -= interval;
@@ -289,8 +295,10 @@ bool EnemyWeaponView::IsEmpoweredGlowFullyVisible() const {
 
 void EnemyWeaponView::UpdateGlow() {
     const float end = isEmpoweredAttackReady_ ? 1 : 0;
-    const float seconds = isEmpoweredAttackReady_ ? empoweredGlowFadeInDuration : empoweredGlowFadeOutDuration;
-    empoweredGlowProgress_ = seconds > 0 ? MoveTowards(empoweredGlowProgress_, end, Clock().Delta() / seconds) : end;
+    const float seconds =
+        isEmpoweredAttackReady_ ? empoweredGlowFadeInDuration : empoweredGlowFadeOutDuration;
+    empoweredGlowProgress_ =
+        seconds > 0 ? MoveTowards(empoweredGlowProgress_, end, Clock().Delta() / seconds) : end;
     float breath = 1;
     if (isEmpoweredAttackReady_) {
         const float wave = std::sin(static_cast<float>(Clock().Time()) * empoweredGlowPulseSpeed * 2 * kPi);

@@ -17,8 +17,8 @@ namespace game {
 
 class EnemyBodyView;
 
-// The weapon that an enemy holds, below its body: it aims, lifts, bobs, burns its fuse and glows. The weapon is
-// mirrored with the body, so all its positions and angles are those of an enemy that faces right.
+// The weapon that an enemy holds, below its body: it aims, lifts, bobs, burns its fuse and glows. The weapon
+// is mirrored with the body, so all its positions and angles are those of an enemy that faces right.
 class EnemyWeaponView : public Component {
 public:
     // Angles are degrees, durations seconds.

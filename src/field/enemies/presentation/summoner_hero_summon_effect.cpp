@@ -51,7 +51,8 @@ void Pose(SpriteRenderer& sprite, float scale, float degrees, float alpha) {
 
 SummonBand SummonerHeroSummonEffectSource::Band() const {
     const float minRadius = std::max(0.0f, summonMinRadius), minDelay = std::max(0.0f, summonPreviewMinDelay);
-    return {minRadius, std::max(minRadius, summonMaxRadius), minDelay, std::max(minDelay, summonPreviewMaxDelay)};
+    return {minRadius, std::max(minRadius, summonMaxRadius), minDelay,
+            std::max(minDelay, summonPreviewMaxDelay)};
 }
 
 void SummonerHeroSummonEffectSource::OnCreate() {
@@ -71,17 +72,20 @@ void SummonerHeroSummonEffectSource::OnUpdate() {
 
 void SummonerHeroSummonEffectSource::SetOrbGlow(float progress) {
     if (summonOrbGlowRenderer)
-        summonOrbGlowRenderer->SetColor(summonOrbFlashColor.WithAlpha(summonOrbFlashPeakAlpha * Clamp01(progress)));
+        summonOrbGlowRenderer->SetColor(
+            summonOrbFlashColor.WithAlpha(summonOrbFlashPeakAlpha * Clamp01(progress)));
 }
 
-void SummonerHeroSummonEffectSource::PlaySummonEffect(Vector3 position, Vector2 forward, float summonDelay) const {
+void SummonerHeroSummonEffectSource::PlaySummonEffect(Vector3 position, Vector2 forward,
+                                                      float summonDelay) const {
     if (!summonPointSprite) return;
     SceneObject& effect = World().Create("SummonerHeroSummonEffect");
     effect.SetLayer(Layers::kGroundedBullet);
     effect.Transform().SetPosition(position + groundOffset);
     const Vector2 direction = forward.SquaredLength() > 0.0001f ? forward.Normalized() : Vector2{1, 0};
-    effect.Add<SummonerHeroSummonEffectRuntime>().Initialize(summonPointSprite.Get(), direction, summonDelay, markerColor,
-                                                             flashColor, markerAppearDuration, markerDisappearDuration);
+    effect.Add<SummonerHeroSummonEffectRuntime>().Initialize(summonPointSprite.Get(), direction, summonDelay,
+                                                             markerColor, flashColor, markerAppearDuration,
+                                                             markerDisappearDuration);
 }
 
 void SummonerHeroSummonEffectRuntime::Initialize(Sprite* sprite, Vector2 direction, float summonDelay,
@@ -98,13 +102,14 @@ void SummonerHeroSummonEffectRuntime::Initialize(Sprite* sprite, Vector2 directi
     const Vector2 side{-direction.y, direction.x};
     for (int i = 0; i < kShardCount; ++i) {
         const float fromMiddle = static_cast<float>(i) - (kShardCount - 1) / 2.0f;
-        shards_.push_back({CreateSprite(Format("SpawnShard{0}", i), sprite, shardColor, kSpawnShardSortingOrder),
-                           (direction * 0.45f + side * (0.55f * fromMiddle)).Normalized()});
+        shards_.push_back(
+            {CreateSprite(Format("SpawnShard{0}", i), sprite, shardColor, kSpawnShardSortingOrder),
+             (direction * 0.45f + side * (0.55f * fromMiddle)).Normalized()});
     }
 }
 
-SpriteRenderer& SummonerHeroSummonEffectRuntime::CreateSprite(std::string name, Sprite* sprite, const Color& color,
-                                                              std::int32_t order) {
+SpriteRenderer& SummonerHeroSummonEffectRuntime::CreateSprite(std::string name, Sprite* sprite,
+                                                              const Color& color, std::int32_t order) {
     SceneObject& child = Object().AddChild(std::move(name));
     child.SetLayer(Object().Layer());
     auto& renderer = child.Add<SpriteRenderer>();
@@ -125,10 +130,11 @@ void SummonerHeroSummonEffectRuntime::OnUpdate() {
 // It turns one way while it grows, holds, and turns back while it fades.
 void SummonerHeroSummonEffectRuntime::UpdateMarker() {
     if (!marker_) return;
-    const float grown = ShareOf(elapsed_, growDuration_), faded = ShareOf(elapsed_ - summonDelay_, fadeDuration_);
+    const float grown = ShareOf(elapsed_, growDuration_),
+                faded = ShareOf(elapsed_ - summonDelay_, fadeDuration_);
     const float turn = kMarkerRotationDegreesPerSecond * summonDelay_;
-    Pose(*marker_, Lerp(kMarkerStartScale, kMarkerEndScale, grown), markerStartRotation_ + (faded - grown) * turn,
-         markerPeakAlpha_ * grown * (1 - faded));
+    Pose(*marker_, Lerp(kMarkerStartScale, kMarkerEndScale, grown),
+         markerStartRotation_ + (faded - grown) * turn, markerPeakAlpha_ * grown * (1 - faded));
 }
 
 // Each next shard is a little faster and spins a little slower.
@@ -138,9 +144,10 @@ void SummonerHeroSummonEffectRuntime::UpdateShards() {
     const float share = ShareOf(age, kShardSeconds);
     float rank = 0;
     for (const Shard& shard : shards_) {
-        shard.renderer->Transform().SetLocalPosition(shard.direction * (0.04f + (0.42f + 0.08f * rank) * age));
-        Pose(*shard.renderer, Lerp(kShardStartScale, kShardEndScale, share), 18 * rank - 25 + (220 - 40 * rank) * age,
-             kShardAlpha * (1 - share));
+        shard.renderer->Transform().SetLocalPosition(shard.direction *
+                                                     (0.04f + (0.42f + 0.08f * rank) * age));
+        Pose(*shard.renderer, Lerp(kShardStartScale, kShardEndScale, share),
+             18 * rank - 25 + (220 - 40 * rank) * age, kShardAlpha * (1 - share));
         ++rank;
     }
 }
