@@ -1,5 +1,6 @@
 #pragma once
 
+#include "skills/skill_event_manager.h"
 #include <memory>
 #include "core/prelude.h"
 
@@ -22,6 +23,13 @@ public:
     // UNBUILT: while the cold cafe lasts, the effect that lets the princess's shots freeze.
     static std::shared_ptr<IBulletRuntimeEffect> GetPlayerAttackRuntimeEffect(PlayerController*) {
         return nullptr;
+    }
+    // UNBUILT: mushroom soup gives active skills one more use.
+    static std::int32_t ResolveActiveSkillUseTimes(std::int32_t baseUseTimes) { return std::max(baseUseTimes, 0); }
+    // UNBUILT: food changes the princess's speed and damage, and the cooldowns of active skills.
+    static SkillValue ModifySkillEventValue(ESkillTriggerType /*trigger*/, const SkillValue& value,
+                                            const SkillValue& /*firstValue*/) {
+        return value;
     }
 };
 

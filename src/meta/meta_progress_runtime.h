@@ -30,6 +30,10 @@ public:
                                                             StorageBoxItem* /*sub*/) {
         return nullptr;
     }
+    // UNBUILT: the upgrade "RoyalSelection" lets the player reroll a chest's offer, for the coins that it names.
+    bool CanRerollLootSelection() const { return false; }
+    std::int32_t GetLootRerollCost() const { return 1; }
+    bool TryConsumeLootRerollCost() { return false; }
 };
 
 }  // namespace game

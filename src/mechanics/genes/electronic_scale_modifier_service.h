@@ -9,6 +9,8 @@ class ElectronicScaleModifierService {
 public:
     // UNBUILT: must drop everything and do nothing from then on.
     void Dispose() {}
+    // UNBUILT: raise the share that electronic scales pass on.
+    void SetTransferRatioBonus(float /*bonus*/) {}
 };
 
 }  // namespace game

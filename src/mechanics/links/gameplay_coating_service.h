@@ -19,6 +19,10 @@ public:
     std::string GetExistingCoatingID(const SceneObject* /*unit*/) const { return {}; }
     // UNBUILT: must hand the coating back to the player where a rule says so.
     void TryRecycleCoating(GridUnit* /*unit*/, const std::string& /*coatingId*/) {}
+    // UNBUILT: what skills change about coatings for the whole run.
+    bool CoatingDiamondKeepTags() const { return false; }
+    void SetCoatingDiamondKeepTags(bool /*keepsTags*/) {}
+    void SetCoatingArmorAttackRatio(float /*ratio*/) {}
 };
 
 }  // namespace game

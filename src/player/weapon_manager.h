@@ -1,0 +1,20 @@
+#pragma once
+
+#include "core/scene/singleton.h"
+
+namespace game {
+
+class ICheckpointSkillProgress;
+
+// Holds the princess's weapon and its skill.
+class WeaponManager : public Singleton<WeaponManager> {
+public:
+    // UNBUILT: the id of the carried weapon's own skill.
+    std::string_view ActiveWeaponSkillId() const { return {}; }
+    // UNBUILT: the carried weapon's skill, when it is the jack.
+    ICheckpointSkillProgress* ActiveJackProgress() const { return nullptr; }
+    // UNBUILT: show the weapon's skill and the survivor's among the player's skills.
+    void SyncWeaponSkillInventoryItem() {}
+};
+
+}  // namespace game

@@ -1,0 +1,54 @@
+#include "skills/skill_texts.h"
+
+#include "catalog/records/skill_data.h"
+#include "core/language/localization_kit.h"
+#include "engine/base/text.h"
+#include "player/weapon_skill_reward_catalog.h"
+
+namespace game {
+
+std::string SkillTexts::Table(const SkillDataSO& data) {
+    return WeaponSkillRewardCatalog::IsReward(&data) ? "WeaponSkill" : "Skill";
+}
+
+std::string SkillTexts::Key(std::string_view id) {
+    const std::vector<std::string> parts = Split(id, "_");
+    return "S_" + (parts.size() > 1 ? parts[1] : std::string(id));
+}
+
+std::string SkillTexts::Name(const SkillDataSO& data) {
+    return LocalizationKit::GetLocalizedText(Table(data), Key(data.ID) + "_Name");
+}
+
+std::string SkillTexts::Description(const SkillDataSO& data, std::int32_t level) {
+    return LocalizationKit::GetLocalizedText(Table(data), Key(data.ID) + "_Desc", Arguments(data, level));
+}
+
+std::vector<std::string> SkillTexts::ExtractFormatsFromDescription(std::string_view description,
+                                                                   bool countBareMarkers) {
+    constexpr std::string_view kStart = "<SkillAttributeValue";
+    std::vector<std::string> formats;
+    for (std::size_t at = description.find(kStart); at != description.npos;
+         at = description.find(kStart, at + 1)) {
+        const std::string_view rest = description.substr(at + kStart.size());
+        if (countBareMarkers && rest.starts_with('>')) formats.emplace_back("number");
+        for (const std::string format : {"number", "percent", "int"})
+            if (rest.starts_with(":" + format + ">")) formats.push_back(format);
+    }
+    return formats;
+}
+
+TextArguments SkillTexts::Arguments(const SkillDataSO& data, std::int32_t level) {
+    const std::vector<float> values = data.GetSkillAttributeValues(level);
+    std::vector<std::string> formats = ExtractFormatsFromDescription(data.Description);
+    formats.resize(values.size(), "number");
+    TextArguments arguments;
+    for (std::size_t i = 0; i < values.size(); ++i) arguments.emplace_back(Highlight(values[i], formats[i]));
+    return arguments;
+}
+
+std::string SkillTexts::Highlight(float value, std::string_view format) {
+    return "<color=red>" + SkillDataSO::FormatValue(value, format) + "</color>";
+}
+
+}  // namespace game
