@@ -1,8 +1,8 @@
 #pragma once
 
-#include "skills/skill_event_manager.h"
 #include <memory>
 #include "core/prelude.h"
+#include "skills/skill_event_manager.h"
 
 namespace engine {
 class SceneObject;
@@ -25,7 +25,9 @@ public:
         return nullptr;
     }
     // UNBUILT: mushroom soup gives active skills one more use.
-    static std::int32_t ResolveActiveSkillUseTimes(std::int32_t baseUseTimes) { return std::max(baseUseTimes, 0); }
+    static std::int32_t ResolveActiveSkillUseTimes(std::int32_t baseUseTimes) {
+        return std::max(baseUseTimes, 0);
+    }
     // UNBUILT: food changes the princess's speed and damage, and the cooldowns of active skills.
     static SkillValue ModifySkillEventValue(ESkillTriggerType /*trigger*/, const SkillValue& value,
                                             const SkillValue& /*firstValue*/) {

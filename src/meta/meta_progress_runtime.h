@@ -30,7 +30,8 @@ public:
                                                             StorageBoxItem* /*sub*/) {
         return nullptr;
     }
-    // UNBUILT: the upgrade "RoyalSelection" lets the player reroll a chest's offer, for the coins that it names.
+    // UNBUILT: the upgrade "RoyalSelection" lets the player reroll a chest's offer, for the coins that it
+    // names.
     bool CanRerollLootSelection() const { return false; }
     std::int32_t GetLootRerollCost() const { return 1; }
     bool TryConsumeLootRerollCost() { return false; }

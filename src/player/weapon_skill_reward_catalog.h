@@ -7,7 +7,9 @@ namespace game {
 // The skills of weapons that chests may offer as skills of the run.
 class WeaponSkillRewardCatalog {
 public:
-    static bool IsReward(const SkillDataSO* data) { return data && data->SkillClassName == "Skill_WeaponReward"; }
+    static bool IsReward(const SkillDataSO* data) {
+        return data && data->SkillClassName == "Skill_WeaponReward";
+    }
     // UNBUILT: the reward that is made from this skill of a weapon.
     static SkillDataSO* Get(std::string_view /*id*/) { return nullptr; }
     // UNBUILT: the rewards of all weapons that share their skill.

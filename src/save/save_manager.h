@@ -46,9 +46,7 @@ public:
     // The file and its backups.
     static void DeleteSaveFamily(std::string_view name);
     // UNBUILT: the state of a restore, the run's seed, and the checkpoint of a loot phase.
-    bool IsGameplayRestoreBlocked() const { return false; }
     bool IsReloadingScene() const { return false; }
-    std::int32_t EnsureSingleRunRandomSeed() { return 0; }
     void TryRestoreLootChestsAfterStateEntered() {}
     void SaveLevel() {}
     void SaveAutoSave(bool /*prettyPrint*/) {}

@@ -33,7 +33,8 @@ public:
         const Camera* camera = CameraFor(bullet);
         if (!camera) return;
         const float longerSide = 2 * camera->halfHeight * std::max(1.0f, camera->Aspect());
-        bullet.Motion.LifeSpan += std::max(2.0f, 2 * longerSide / std::max(0.1f, std::abs(bullet.Motion.Speed)));
+        bullet.Motion.LifeSpan +=
+            std::max(2.0f, 2 * longerSide / std::max(0.1f, std::abs(bullet.Motion.Speed)));
         bullet.Visual.VisualLifetime = bullet.Motion.LifeSpan;
     }
 
@@ -47,7 +48,8 @@ public:
         if (!camera || !IsLeavingView(motion, *camera)) return;
         returned = true;
         bullet.Combat.Damage = DamageIntMath::Multiply(bullet.Combat.Damage, 1 + damageBonus);
-        motion.Direction = motion.Direction.SquaredLength() > 0.0001f ? -motion.Direction.Normalized() : Vector2{-1, 0};
+        motion.Direction =
+            motion.Direction.SquaredLength() > 0.0001f ? -motion.Direction.Normalized() : Vector2{-1, 0};
         motion.PrevPosition = motion.Position;
         if (bullet.HasFlag(BulletFlags::RotateToVelocity))
             bullet.Visual.Rotation = std::atan2(motion.Direction.y, motion.Direction.x) * kRadiansToDegrees;
@@ -56,7 +58,8 @@ public:
 private:
     static const Camera* CameraFor(const BulletRuntime& bullet) {
         const Camera* camera = CameraController::GameplayCamera();
-        return camera && camera->isOrthographic && bullet.Identity.Kind == BulletKind::Projectile ? camera : nullptr;
+        return camera && camera->isOrthographic && bullet.Identity.Kind == BulletKind::Projectile ? camera
+                                                                                                  : nullptr;
     }
 
     static bool IsLeavingView(const BulletMotion& motion, const Camera& camera) {
@@ -74,7 +77,8 @@ private:
 };
 
 // Makes a projectile stronger when its first target is far away.
-class LongshotSkillRuntimeEffect final : public IBulletRuntimeEffect, public IBulletRuntimeBeforeDamageEffect {
+class LongshotSkillRuntimeEffect final : public IBulletRuntimeEffect,
+                                         public IBulletRuntimeBeforeDamageEffect {
 public:
     explicit LongshotSkillRuntimeEffect(float bonus) : damageBonus(std::max(0.0f, bonus)) {}
 
@@ -109,7 +113,8 @@ void MissingSkillRuntime::SetManaFunnelTarget(SceneObject* target, float duratio
 bool MissingSkillRuntime::TryRedirectGeneratedMana(SceneObject* source, SceneObject*& target) {
     target = nullptr;
     if (manaFunnelTarget && NewMetaSkillHelpers::Now() >= manaFunnelEndTime) manaFunnelTarget = nullptr;
-    if (!manaFunnelTarget || !source || manaFunnelTarget == source || !source->TryGet<FieldItem>()) return false;
+    if (!manaFunnelTarget || !source || manaFunnelTarget == source || !source->TryGet<FieldItem>())
+        return false;
     target = manaFunnelTarget.Get();
     return true;
 }

@@ -115,8 +115,8 @@ bool NewMetaSkillHelpers::IsGuardTower(const TowerBase* tower) {
 }
 
 std::int32_t NewMetaSkillHelpers::CountGuardTowers() {
-    return static_cast<std::int32_t>(
-        std::ranges::count_if(LivingTowers(), [](const Ref<TowerBase>& tower) { return IsGuardTower(tower.Get()); }));
+    return static_cast<std::int32_t>(std::ranges::count_if(
+        LivingTowers(), [](const Ref<TowerBase>& tower) { return IsGuardTower(tower.Get()); }));
 }
 
 void NewMetaSkillHelpers::AddArmorToAllFieldItems(std::int32_t amount) {
@@ -128,7 +128,8 @@ void NewMetaSkillHelpers::AddArmorToAllFieldItems(std::int32_t amount) {
 bool NewMetaSkillHelpers::Freeze(EnemyBase& enemy, SceneObject* source, float seconds, float massFactor) {
     bool applied = false;
     return enemy.FrozenEffects() &&
-           enemy.FrozenEffects()->TryApply(&enemy, nullptr, source, seconds, massFactor, false, applied) && applied;
+           enemy.FrozenEffects()->TryApply(&enemy, nullptr, source, seconds, massFactor, false, applied) &&
+           applied;
 }
 
 void NewMetaSkillHelpers::Wound(EnemyBase& enemy, SceneObject* source, std::int32_t stacks) {

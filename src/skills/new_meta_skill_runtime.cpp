@@ -54,7 +54,8 @@ void ApplyLaserBonuses(EnemyBase& enemy, DamageInfo& hit, const TowerBase* tower
     const float perPenetration = Runtime::MagnifierLaserDamagePerPenetration();
     const float onWounded = Runtime::LaserScalpelDamageBonus();
     if (perPenetration <= 0 && onWounded <= 0) return;
-    if (!SkillUtils::HasItemTag(tower, EItemTag::Laser) && !ContainsIgnoringCase(hit.sourceID, "Laser")) return;
+    if (!SkillUtils::HasItemTag(tower, EItemTag::Laser) && !ContainsIgnoringCase(hit.sourceID, "Laser"))
+        return;
     float multiplier = 1;
     if (perPenetration > 0 && hit.sourceBulletPenetrationUsed > 0)
         multiplier += perPenetration * static_cast<float>(hit.sourceBulletPenetrationUsed);
@@ -66,7 +67,8 @@ void ApplyFrostMirror(const EnemyBase& enemy, DamageInfo& hit, const FieldItem* 
     if (Runtime::FrostMirrorArmorDamageRatio() <= 0 || !IsFrozen(enemy)) return;
     if (!source && hit.sourceObj) source = hit.sourceObj->TryGet<GeneBase>();
     if (!source) return;
-    const std::int32_t bonus = RoundToInt(static_cast<float>(source->Armor()) * Runtime::FrostMirrorArmorDamageRatio());
+    const std::int32_t bonus =
+        RoundToInt(static_cast<float>(source->Armor()) * Runtime::FrostMirrorArmorDamageRatio());
     if (bonus > 0) hit.damage = DamageIntMath::Add(hit.damage, bonus);
 }
 
@@ -75,7 +77,8 @@ bool IsFullMoonSource(const DamageInfo& hit, const TowerBase* tower) {
     if (tower)
         return !SkillUtils::HasItemTag(tower, EItemTag::Mana) &&
                (hit.sourceKind == DamageSourceKind::Bullet || hit.sourceRuntimeBullet);
-    const std::string_view weapon = std::string_view(hit.sourceID).substr(hit.sourceID.starts_with("T_") ? 2 : 0);
+    const std::string_view weapon =
+        std::string_view(hit.sourceID).substr(hit.sourceID.starts_with("T_") ? 2 : 0);
     return weapon == "SwordAndShield" || weapon == "Shovel";
 }
 
@@ -97,7 +100,8 @@ void OnItemHit(FieldItem* item, const DamageInfo& hit) {
     if (hit.damage < 1) return;
     if (hadArmor && Rolls(Runtime::GlacierShardFreezeChance()))
         if (EnemyBase* attacker = hit.sourceObj ? hit.sourceObj->TryGetAbove<EnemyBase>() : nullptr)
-            NewMetaSkillHelpers::Freeze(*attacker, &item->Object(), kGlacierFreezeSeconds, kGlacierFreezeMassFactor);
+            NewMetaSkillHelpers::Freeze(*attacker, &item->Object(), kGlacierFreezeSeconds,
+                                        kGlacierFreezeMassFactor);
     if (WallHitArmorService* armor = item->WallHitArmor()) armor->RecordHit(&item->Object());
 }
 
@@ -141,10 +145,11 @@ void NewMetaSkillRuntime::ModifyItemIncomingDamage(GeneBase* gene, DamageInfo& d
     OnItemHit(gene, damageInfo);
 }
 
-void NewMetaSkillRuntime::OnFruitDamagedEnemy(EnemyBase* enemy, const DamageInfo* damageInfo, bool enhancedFruit,
-                                              std::int32_t appliedDamage) {
+void NewMetaSkillRuntime::OnFruitDamagedEnemy(EnemyBase* enemy, const DamageInfo* damageInfo,
+                                              bool enhancedFruit, std::int32_t appliedDamage) {
     if (!enemy || appliedDamage < 1) return;
-    if (const std::int32_t aid = SkillBondCombatEffects::GetFruitAidRecoveryAmount(damageInfo, enhancedFruit); aid > 0)
+    if (const std::int32_t aid = SkillBondCombatEffects::GetFruitAidRecoveryAmount(damageInfo, enhancedFruit);
+        aid > 0)
         HealAllFieldItems(aid);
     else if (Rolls(state.JuicyBerryHealChance))
         HealAllFieldItems(1);
@@ -153,8 +158,9 @@ void NewMetaSkillRuntime::OnFruitDamagedEnemy(EnemyBase* enemy, const DamageInfo
     if (enhancedFruit && state.StingingCactusWoundStacks > 0)
         NewMetaSkillHelpers::Wound(*enemy, source, state.StingingCactusWoundStacks);
     if (state.GarlicReverseDuration > 0 && enemy->ReverseMovement())
-        enemy->ReverseMovement()->Apply(enemy, source, state.GarlicReverseDuration, GarlicReverseSpeedMultiplier,
-                                        GarlicReverseMaxSpeed, damageInfo ? damageInfo->dir : Vector2());
+        enemy->ReverseMovement()->Apply(enemy, source, state.GarlicReverseDuration,
+                                        GarlicReverseSpeedMultiplier, GarlicReverseMaxSpeed,
+                                        damageInfo ? damageInfo->dir : Vector2());
 }
 
 float NewMetaSkillRuntime::ModifyKnockbackStrength(EnemyBase* enemy, float strength) {

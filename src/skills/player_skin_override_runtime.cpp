@@ -28,8 +28,8 @@ const ProcessHook reset(ProcessStage::Reset, "PlayerSkinOverrideRuntime", &Forge
 
 }  // namespace
 
-void PlayerSkinOverrideRuntime::SetOverride(const void* source, SpriteRenderer* targetRenderer, Sprite* sprite,
-                                            std::int32_t priority) {
+void PlayerSkinOverrideRuntime::SetOverride(const void* source, SpriteRenderer* targetRenderer,
+                                            Sprite* sprite, std::int32_t priority) {
     if (!source || !targetRenderer || !sprite) return;
     if (renderer != targetRenderer) {
         overrides.clear();

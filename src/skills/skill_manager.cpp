@@ -55,7 +55,8 @@ void RecordLoadoutChange(const SkillDataSO& data, std::string_view reason, std::
 
 bool DidConsumeActiveSkillResource(const Skill* skill, float cooldownBefore, std::int32_t usesBefore) {
     if (!skill || skill->SkillData()->SkillType != ESkillType::Active) return false;
-    if (skill->SkillData()->SkillCastLimit == ESkillCastLimit::UseTimes) return skill->UseTimes() < usesBefore;
+    if (skill->SkillData()->SkillCastLimit == ESkillCastLimit::UseTimes)
+        return skill->UseTimes() < usesBefore;
     return skill->Cooldown() > cooldownBefore;
 }
 
@@ -112,7 +113,8 @@ void SkillManager::OnDisable() {
 }
 
 void SkillManager::OnUpdate() {
-    if (const SaveManager* saves = SaveManager::TryGetExisting(); saves && saves->IsGameplayRestoreBlocked()) return;
+    if (const SaveManager* saves = SaveManager::TryGetExisting(); saves && saves->IsGameplayRestoreBlocked())
+        return;
     if (_skillBondRefreshPending) RefreshSkillBondState();
     for (const std::shared_ptr<const Roster> roster = roster_; const auto& skill : roster->all)
         if (roster == roster_ || FindSkill(skill->SkillData()) == skill.get())
@@ -167,7 +169,8 @@ SkillList SkillManager::GetSkillsByTriggerType(ESkillTriggerType trigger) const 
 
 SkillList SkillManager::GetManualActiveSkills() const {
     SkillList skills = GetSkillsByTriggerType(ESkillTriggerType::OnManual);
-    std::erase_if(skills, [](const auto& skill) { return skill->SkillData()->SkillType != ESkillType::Active; });
+    std::erase_if(skills,
+                  [](const auto& skill) { return skill->SkillData()->SkillType != ESkillType::Active; });
     return skills;
 }
 
@@ -368,7 +371,8 @@ void SkillManager::RefreshOwnedTokenTags() {
     std::vector<EItemTag> tags{EItemTag::Normal};
     for (const auto& skill : passiveSkills_)
         if (const auto* token = dynamic_cast<const Skill_TagTokenBase*>(skill.get()))
-            for (const EItemTag tag : token->TokenTags()) SkillTokenRequirementHelper::AddUniqueTag(tags, tag);
+            for (const EItemTag tag : token->TokenTags())
+                SkillTokenRequirementHelper::AddUniqueTag(tags, tag);
     pool->RestoreTokenState(pool->tokenSystemEnabled, tags);
 }
 

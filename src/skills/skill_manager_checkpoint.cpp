@@ -19,9 +19,8 @@ namespace game {
 namespace {
 
 constexpr std::string_view kJackMovesKey = "WeaponSkill_JackMoveTimes";
-constexpr std::string_view kClassesWithProgress[] = {"Skill_AlmsBox", "Skill_WoodenAbacus",
-                                                     "Skill_OrnamentalFan", "Skill_Jack",
-                                                     "Skill_WeaponReward"};
+constexpr std::string_view kClassesWithProgress[] = {
+    "Skill_AlmsBox", "Skill_WoodenAbacus", "Skill_OrnamentalFan", "Skill_Jack", "Skill_WeaponReward"};
 
 bool IsValidProgress(std::string_view key, std::int32_t value) {
     if (key == SkillBondCombatEffects::BountyKillRoundStateKey) return value >= -1;

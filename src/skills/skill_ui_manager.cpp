@@ -161,7 +161,8 @@ void SkillUIManager::SpawnTokenChest() {
     if (!TokenChestsAllowed()) return;
     selection_->SpawnTokenChest(
         OrBesideTheDragon(Waves().LastSpawnPosition()), selection_->ExtraOptionCount() + kTokenOptions,
-        BuildLootChestSeedContext(LootChestType::Token, LootChestSource::DefaultToken), Waves().CurrentWaveData()->Night());
+        BuildLootChestSeedContext(LootChestType::Token, LootChestSource::DefaultToken),
+        Waves().CurrentWaveData()->Night());
 }
 
 LootChestSeedContext SkillUIManager::BuildLootChestSeedContext(LootChestType type, LootChestSource source) {
@@ -222,7 +223,8 @@ void SkillUIManager::Resolve(std::int32_t chestId, std::span<const Ref<SkillData
 }
 
 void SkillUIManager::Grant(SkillDataSO& skillData) {
-    inventory_->AddSkillItem(&skillData, 1 + SkillBondCombatEffects::GetFarTreasureOfferLevelBonus(&skillData));
+    inventory_->AddSkillItem(&skillData,
+                             1 + SkillBondCombatEffects::GetFarTreasureOfferLevelBonus(&skillData));
     SkillEventManager::TriggerSkillEvent(ESkillTriggerType::OnLootGot);
 }
 
@@ -245,7 +247,8 @@ void SkillUIManager::SetChestOpeningState(bool isOpening) {
 
 std::vector<LootChestSaveData> SkillUIManager::ExportUnopenedLootChestSaveData() const {
     std::vector<LootChestSaveData> chests;
-    for (const SkillChest* chest : World().FindAll<SkillChest>(true)) chests.push_back(chest->BuildSaveData());
+    for (const SkillChest* chest : World().FindAll<SkillChest>(true))
+        chests.push_back(chest->BuildSaveData());
     return chests;
 }
 

@@ -67,10 +67,11 @@ std::int32_t SkillUtils::CountAdjacentUnitsWithTag(GridUnit* origin, EItemTag ta
     if (!origin || !units) return 0;
     std::vector<GridUnit*> neighbours;
     for (const Vector2Int cell : units->GetMapGridPosList(origin))
-        for (const Vector2Int step : {Vector2Int{-1, 0}, Vector2Int{1, 0}, Vector2Int{0, 1}, Vector2Int{0, -1}})
+        for (const Vector2Int step :
+             {Vector2Int{-1, 0}, Vector2Int{1, 0}, Vector2Int{0, 1}, Vector2Int{0, -1}})
             TryCollectAdjacentUnit(cell + step, origin, neighbours);
-    return static_cast<std::int32_t>(
-        std::ranges::count_if(neighbours, [&](const GridUnit* unit) { return IsLivingItemWithTag(*unit, tag); }));
+    return static_cast<std::int32_t>(std::ranges::count_if(
+        neighbours, [&](const GridUnit* unit) { return IsLivingItemWithTag(*unit, tag); }));
 }
 
 void SkillUtils::TryCollectAdjacentUnit(Vector2Int gridPosition, const GridUnit* origin,

@@ -36,7 +36,8 @@ REGISTER_SKILL_BOND(SkillBond_FarTreasure);
 void SkillBondCombatEffects::PrepareFarTreasureOffers(std::span<const Ref<SkillDataSO>> options,
                                                       const LootChestSeedContext* seedContext) {
     ClearFarTreasureOffers();
-    const bool isSkillChest = seedContext && seedContext->ChestType == static_cast<std::int32_t>(LootChestType::Skill);
+    const bool isSkillChest =
+        seedContext && seedContext->ChestType == static_cast<std::int32_t>(LootChestType::Skill);
     if (!isSkillChest || !SkillBondRuntimeService::IsActive(kBond)) return;
     const float percent = SkillBondRuntimeService::GetAttributeValue(kBond, 0, 25);
     const std::int32_t bonus = RoundToInt(SkillBondRuntimeService::GetAttributeValue(kBond, 1, 1));

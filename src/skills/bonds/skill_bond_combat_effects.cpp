@@ -16,7 +16,8 @@ void SkillBondCombatEffects::OnFeatherDashCompleted(PlayerController*, float) {
     // UNBUILT: B_WindCourier adds distance to the paper airplane; B_ThornRush starts an orbit.
 }
 
-std::int32_t SkillBondCombatEffects::ResolveThornsDamage(EnemyBase*, std::int32_t fixedDamage, float multiplier) {
+std::int32_t SkillBondCombatEffects::ResolveThornsDamage(EnemyBase*, std::int32_t fixedDamage,
+                                                         float multiplier) {
     // UNBUILT: B_HeavyThorns sets a floor from the enemy's maximum health.
     return DamageIntMath::Multiply(fixedDamage, multiplier);
 }

@@ -41,7 +41,8 @@ const SkillBondList& Bonds() {
     for (const Ref<SkillBondDataSO>& bond : LoadAll<SkillBondDataSO>(SkillBondDataCatalog::ResourcePath)) {
         if (bond->ID.empty()) continue;
         if (SkillBondDataCatalog::GetSkillBondData(bond->ID))
-            GameLog::LogError("[SkillBond] Two bonds have the id " + bond->ID + "; the later one is ignored.");
+            GameLog::LogError("[SkillBond] Two bonds have the id " + bond->ID +
+                              "; the later one is ignored.");
         else
             bonds.push_back(bond);
     }
@@ -121,8 +122,9 @@ std::string SkillBondDataSO::GetDescription() const {
         if (!placeholder) continue;
         const std::size_t index = placeholder->index ? *placeholder->index : running++;
         if (index >= values.size()) continue;
-        text.replace(at, end + 1 - at,
-                     "<color=#E30000>" + FormatAttributeValue(values[index], placeholder->format) + "</color>");
+        text.replace(
+            at, end + 1 - at,
+            "<color=#E30000>" + FormatAttributeValue(values[index], placeholder->format) + "</color>");
     }
     return text;
 }

@@ -63,8 +63,9 @@ void RunGuarded(SkillBondRuntime& runtime, void (SkillBondRuntime::*step)()) {
 }
 
 void RecordChange(const std::string& bondId, bool isActive) {
-    GameTelemetry::Record("bond_state_changed",
-                          [&] { return JsonValue::Object({{"bond_id", bondId}, {"active", isActive}}); });
+    GameTelemetry::Record("bond_state_changed", [&] {
+        return JsonValue::Object({{"bond_id", bondId}, {"active", isActive}});
+    });
 }
 
 }  // namespace
@@ -104,7 +105,8 @@ void SkillBondRuntimeService::Refresh(std::span<const std::shared_ptr<Skill>> sk
     const SkillBondList available = SkillBondDataCatalog::GetAvailableSkillBondDatas(owned);
 
     for (const auto& [id, runtime] : Runtimes(activeRuntimesById)) {
-        if (std::ranges::count(available, Ref(runtime->Data())) > 0 || !activeRuntimesById.Remove(id)) continue;
+        if (std::ranges::count(available, Ref(runtime->Data())) > 0 || !activeRuntimesById.Remove(id))
+            continue;
         RunGuarded(*runtime, &SkillBondRuntime::Cleanup);
         RecordChange(id, false);
     }
@@ -123,7 +125,8 @@ void SkillBondRuntimeService::LogicUpdate() {
     SkillBondCombatEffects::LogicUpdate();
     for (const auto& [id, runtime] : activeRuntimesById) ticking.push_back(runtime);
     for (const auto& runtime : ticking)
-        if (TryFind(runtime->Data()->ID) == runtime.get()) RunGuarded(*runtime, &SkillBondRuntime::LogicUpdate);
+        if (TryFind(runtime->Data()->ID) == runtime.get())
+            RunGuarded(*runtime, &SkillBondRuntime::LogicUpdate);
     ticking.clear();
 }
 

@@ -59,9 +59,10 @@ public:
     static bool AddRuntimeClass(std::string_view className, Factory factory);
 };
 
-#define REGISTER_SKILL_BOND(Class)                                                                  \
+#define REGISTER_SKILL_BOND(Class)                                                                   \
     [[maybe_unused]] static const bool registered##Class = SkillBondRuntimeService::AddRuntimeClass( \
-        #Class,                                                                                     \
-        [](SkillBondDataSO& data) -> std::shared_ptr<SkillBondRuntime> { return std::make_shared<Class>(data); })
+        #Class, [](SkillBondDataSO& data) -> std::shared_ptr<SkillBondRuntime> {                     \
+            return std::make_shared<Class>(data);                                                    \
+        })
 
 }  // namespace game

@@ -58,11 +58,14 @@ void DragonSkillDataSO::OnAssetEnabled() {
 std::int32_t DragonSkillDataSO::UseStageMask() const {
     if (useStageMask != 0) return useStageMask;
     if (kind == DragonSkillKind::Chronoreverse) return kInCombat | kInShop;
-    return kind == DragonSkillKind::Dragonforge || kind == DragonSkillKind::HandOfCreation ? kInShop : kInCombat;
+    return kind == DragonSkillKind::Dragonforge || kind == DragonSkillKind::HandOfCreation ? kInShop
+                                                                                           : kInCombat;
 }
 
 bool DragonSkillDataSO::CanUseInLevelState(LevelState state) const {
-    const std::int32_t stage = state == LevelState::Shop ? kInShop : state == LevelState::Combat ? kInCombat : 0;
+    const std::int32_t stage = state == LevelState::Shop     ? kInShop
+                               : state == LevelState::Combat ? kInCombat
+                                                             : 0;
     return (UseStageMask() & stage) != 0;
 }
 
@@ -79,7 +82,8 @@ std::string DragonSkillDataSO::GetLocalizedName() const {
 }
 
 std::string DragonSkillDataSO::GetLocalizedDescription() const {
-    return LocalizationKit::GetLocalizedTextOrFallback(LocalizationTable, DescriptionLocalizationKey(), description);
+    return LocalizationKit::GetLocalizedTextOrFallback(LocalizationTable, DescriptionLocalizationKey(),
+                                                       description);
 }
 
 const DragonSkillDataCatalog::Records& DragonSkillDataCatalog::GetAll() {

@@ -52,7 +52,8 @@ Cells TakeRegion(Cells& free, Vector2Int start, bool isRagged) {
     for (std::size_t next = 0; next < region.size(); ++next) {
         const std::size_t first = isRagged ? Random::Shared().Below(std::size(CardinalDirections)) : 0;
         for (std::size_t turn = 0; turn < std::size(CardinalDirections); ++turn) {
-            const Vector2Int neighbour = region[next] + CardinalDirections[(first + turn) % std::size(CardinalDirections)];
+            const Vector2Int neighbour =
+                region[next] + CardinalDirections[(first + turn) % std::size(CardinalDirections)];
             if (std::erase(free, neighbour) > 0) region.push_back(neighbour);
         }
     }
@@ -120,7 +121,8 @@ std::int32_t DragonSkillRuntime::ConsumeNextShopCoinMultiplier() {
     if (!runtime || !std::exchange(runtime->gamblePending, false)) return 1;
     const DragonSkillDataSO* wheel = DragonSkillDataCatalog::FindById("DS_GambleWheel");
     const std::int32_t multiplier = wheel ? wheel->ResolveGambleMultiplier(Random::Shared().Unit()) : 1;
-    constexpr std::string_view kWins[] = {"DS_Notice_GambleDraw", "DS_Notice_GambleWin", "DS_Notice_GambleJackpot"};
+    constexpr std::string_view kWins[] = {"DS_Notice_GambleDraw", "DS_Notice_GambleWin",
+                                          "DS_Notice_GambleJackpot"};
     if (multiplier > 0)
         Announce(kWins[multiplier - 1]);
     else
@@ -203,7 +205,8 @@ bool DragonSkillRuntime::TryCopyRandomOwnedItem() {
     Random::Shared().Shuffle(candidates);
     try {
         for (const Ref<GridUnit>& candidate : candidates)
-            if (candidate && storage->StoreCopyOfOwnedItem(candidate.Get())) return Announce("DS_Notice_CopySuccess");
+            if (candidate && storage->StoreCopyOfOwnedItem(candidate.Get()))
+                return Announce("DS_Notice_CopySuccess");
     } catch (...) {
         GameLog::LogException(std::current_exception());
         return Refuse("DS_Notice_CopyFailed");
@@ -217,7 +220,8 @@ bool DragonSkillRuntime::TryCreateStonewall(const DragonSkillDataSO& skill) {
     const GridMapManager* map = GridMapManager::TryGetExisting();
     ObstacleSpawner* spawner = engine::World::Current().FindFirst<ObstacleSpawner>();
     if (!map || !map->gridTilesMap || !spawner) {
-        GameLog::LogError("DragonSkillRuntime: Cannot create stones because the grid map or ObstacleSpawner is missing.");
+        GameLog::LogError(
+            "DragonSkillRuntime: Cannot create stones because the grid map or ObstacleSpawner is missing.");
         return false;
     }
     std::int32_t placed = 0;
@@ -225,7 +229,8 @@ bool DragonSkillRuntime::TryCreateStonewall(const DragonSkillDataSO& skill) {
         for (const Vector2Int cell : TakeRegion(region, Random::Shared().Pick(region), true)) {
             if (placed >= skill.stonewallSpawnCount) break;
             const char* kind = Random::Shared().Unit() < skill.goldMineChance ? "O_GoldMine" : "O_Stone";
-            if (GridTile* tile = map->GetTileByGridPos(cell); IsEmpty(tile) && spawner->TrySpawnObstacleOnTile(tile, kind))
+            if (GridTile* tile = map->GetTileByGridPos(cell);
+                IsEmpty(tile) && spawner->TrySpawnObstacleOnTile(tile, kind))
                 ++placed;
         }
     return placed > 0 || Refuse("DS_Notice_NoEmptyTiles");
@@ -242,7 +247,9 @@ void DragonSkillRuntime::OnGeneDead(GeneBase* gene) {
 }
 
 void DragonSkillRuntime::RememberDestroyed(FieldItem* item) {
-    if (!NewMetaSkillHelpers::IsInCombat() || !item || !item->gridUnit || NewMetaSkillHelpers::IsBasement(item)) return;
+    if (!NewMetaSkillHelpers::IsInCombat() || !item || !item->gridUnit ||
+        NewMetaSkillHelpers::IsBasement(item))
+        return;
     const std::string id = item->ContentId();
     if (id.empty() || !item->UnitState()) return;
     try {
@@ -260,14 +267,16 @@ void DragonSkillRuntime::RememberDestroyed(FieldItem* item) {
 
 bool DragonSkillRuntime::TryChronoreverse(const DragonSkillDataSO& skill) {
     CoinManager* coins = CoinManager::TryGetExisting();
-    if (!coins || !coins->CheckCoin(skill.coinCost)) return Refuse("DS_Notice_GoldRequired", {skill.coinCost});
+    if (!coins || !coins->CheckCoin(skill.coinCost))
+        return Refuse("DS_Notice_GoldRequired", {skill.coinCost});
     if (destroyedItems.empty()) return Refuse("DS_Notice_NoDestroyedItems");
     std::vector<std::size_t> weapons;
     for (std::size_t i = 0; i < destroyedItems.size(); ++i) {
         destroyedItems[i].IsWeapon = IsPreferredWeapon(destroyedItems[i].ItemId);
         if (destroyedItems[i].IsWeapon) weapons.push_back(i);
     }
-    const std::size_t chosen = weapons.empty() ? Random::Shared().Below(destroyedItems.size()) : Random::Shared().Pick(weapons);
+    const std::size_t chosen =
+        weapons.empty() ? Random::Shared().Below(destroyedItems.size()) : Random::Shared().Pick(weapons);
     try {
         if (!TryPutBackInStorage(destroyedItems[chosen])) return Refuse("DS_Notice_RestoreFailed");
         coins->ConsumeCoin(skill.coinCost);

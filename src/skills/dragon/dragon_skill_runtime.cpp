@@ -41,7 +41,8 @@ REGISTER_TYPE(DragonSkillRunState)
     .Field("WaveUsedCount", &DragonSkillRunState::WaveUsedCount)
     .Field("RemainingCooldown", &DragonSkillRunState::RemainingCooldown);
 
-REGISTER_SAVE_FIELDS({SaveField::Of<DragonSkillRunState>(DragonSkillRuntime::SaveKey, {.run = 32}, RunOnlyKeys)});
+REGISTER_SAVE_FIELDS({SaveField::Of<DragonSkillRunState>(DragonSkillRuntime::SaveKey, {.run = 32},
+                                                         RunOnlyKeys)});
 
 Event<DragonSkillDataSO*> DragonSkillRuntime::OnPassiveSkillEquipped;
 Event<DragonSkillDataSO*> DragonSkillRuntime::OnPassiveSkillUnequipped;
@@ -65,7 +66,8 @@ std::string_view StageNoticeOf(const DragonSkillDataSO& skill) {
 }
 
 void ShowNotice(std::string_view key, const TextArguments& arguments, bool isNegative) {
-    const std::string text = LocalizationKit::GetLocalizedText(DragonSkillDataSO::LocalizationTable, key, arguments);
+    const std::string text =
+        LocalizationKit::GetLocalizedText(DragonSkillDataSO::LocalizationTable, key, arguments);
     const PlayerController* player = NewMetaSkillHelpers::MainPlayer();
     if (FloatingTextManager* texts = FloatingTextManager::TryGetExisting())
         texts->ShowDragonSkillNotice(player ? player->Transform().Position() : Vector3(), text, isNegative);
@@ -104,12 +106,14 @@ void DragonSkillRuntime::OnCreate() {
 void DragonSkillRuntime::Configure(SkillInventorySystem& inventory) {
     inventory_ = inventory;
     if (!std::exchange(subscribed, true)) {
+        subscriptions_ += SkillInventorySystem::OnDragonSkillRequested.Subscribe(
+            this, &DragonSkillRuntime::OnDragonSkillRequested);
         subscriptions_ +=
-            SkillInventorySystem::OnDragonSkillRequested.Subscribe(this, &DragonSkillRuntime::OnDragonSkillRequested);
-        subscriptions_ += SkinSelectionSaveService::OnSkinSelected.Subscribe([this](SkinSelectionOwner owner) {
-            if (owner == SkinSelectionOwner::Dragon) RefreshSelectedSkill();
-        });
-        subscriptions_ += LevelManager::OnSwitchLevelState.Subscribe(this, &DragonSkillRuntime::OnLevelStateChanged);
+            SkinSelectionSaveService::OnSkinSelected.Subscribe([this](SkinSelectionOwner owner) {
+                if (owner == SkinSelectionOwner::Dragon) RefreshSelectedSkill();
+            });
+        subscriptions_ +=
+            LevelManager::OnSwitchLevelState.Subscribe(this, &DragonSkillRuntime::OnLevelStateChanged);
         EventsManager::AddEventListening<EventType::T1_OnTowerDead>(this, &DragonSkillRuntime::OnTowerDead);
         EventsManager::AddEventListening<EventType::T1_OnGeneDead>(this, &DragonSkillRuntime::OnGeneDead);
     }
@@ -256,7 +260,8 @@ void DragonSkillRuntime::RestoreState(const std::optional<DragonSkillRunState>& 
     RefreshSelectedSkill();
     if (!state) return;
     for (const DragonSkillUsageSaveRecord& usage : state->Usage)
-        if (!usage.SkillId.empty()) totalUseCounts.InsertOrAssign(usage.SkillId, std::max(usage.UsedCount, 0));
+        if (!usage.SkillId.empty())
+            totalUseCounts.InsertOrAssign(usage.SkillId, std::max(usage.UsedCount, 0));
     destroyedItems = state->DestroyedItems;
     gamblePending = state->GamblePending;
     dragonforgePending = state->DragonforgePending;
@@ -264,7 +269,8 @@ void DragonSkillRuntime::RestoreState(const std::optional<DragonSkillRunState>& 
     waveRound = state->WaveRound;
     waveUsedCount = std::max(state->WaveUsedCount, 0);
     RefreshFrontendState();
-    if (dragonforgePending && LevelManager::CurrentState() == LevelState::Shop) BeginDragonforgeTokenSelection();
+    if (dragonforgePending && LevelManager::CurrentState() == LevelState::Shop)
+        BeginDragonforgeTokenSelection();
 }
 
 void DragonSkillRuntime::ResetRunStateForDebug() {

@@ -30,8 +30,9 @@ void ActiveSkillBtn::OnCreate() {
 
 void ActiveSkillBtn::OnEnable() {
     const auto markStale = [this](auto...) { isStale_ = true; };
-    for (Event<SkillDataSO*>* event : {&SkillUIManager::OnSkillAdded, &SkillUIManager::OnSkillRemoved,
-                                       &SkillUIManager::OnSkillLevelUp, &SkillUIManager::OnSkillDisplayChanged})
+    for (Event<SkillDataSO*>* event :
+         {&SkillUIManager::OnSkillAdded, &SkillUIManager::OnSkillRemoved, &SkillUIManager::OnSkillLevelUp,
+          &SkillUIManager::OnSkillDisplayChanged})
         subscriptions_ += event->Subscribe(markStale);
     subscriptions_ += LevelManager::OnSwitchLevelState.Subscribe(markStale);
     subscriptions_ += KeyBoardManager::OnKeyBindingChanged.Subscribe(markStale);
@@ -103,8 +104,8 @@ void ActiveSkillBtn::UpdateCooldownUI() {
             spent = 1 - Clamp01(static_cast<float>(skill->UseTimes()) / static_cast<float>(most));
     } else if (isCooling) {
         cooldownText->SetText(FormatNumber(skill->Cooldown(), "F1"));
-        const float full =
-            skill->CooldownMaxForUI() > 0 ? skill->CooldownMaxForUI() : skill->DisplayData()->SkillCastLimitValue;
+        const float full = skill->CooldownMaxForUI() > 0 ? skill->CooldownMaxForUI()
+                                                         : skill->DisplayData()->SkillCastLimitValue;
         if (full > 0) spent = Clamp01(skill->Cooldown() / full);
     }
     cooldownMask->SetFillAmount(spent);

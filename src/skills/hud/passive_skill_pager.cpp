@@ -137,7 +137,8 @@ void PassiveSkillPager::PlaceButtonAndBackdrop(float firstPageLength) {
         backdrop->SetActive(firstPageLength > 0);
         // It reaches as far past the last slot as it does past the first.
         RectTransform& plate = RectOf(*backdrop);
-        const float margin = BoundsIn(RectOf(*viewport), plate).Max().y - RectOf(*viewport).LocalRect().Max().y;
+        const float margin =
+            BoundsIn(RectOf(*viewport), plate).Max().y - RectOf(*viewport).LocalRect().Max().y;
         plate.SetHeight(firstPageLength + 2 * margin);
     }
     if (!nextPageButton) return;

@@ -44,7 +44,8 @@ const ProcessHook reset(ProcessStage::Reset, "SkillInventorySystem",
 
 void SkillInventorySystem::OnStart() {
     DragonSkillRuntime::Ensure(this);
-    if (WeaponManager* weapons = World().FindFirst<WeaponManager>(true)) weapons->SyncWeaponSkillInventoryItem();
+    if (WeaponManager* weapons = World().FindFirst<WeaponManager>(true))
+        weapons->SyncWeaponSkillInventoryItem();
 }
 
 void SkillInventorySystem::OnUpdate() {
@@ -57,7 +58,8 @@ void SkillInventorySystem::OnUpdate() {
 void SkillInventorySystem::AddSkillItem(SkillDataSO* skillData, std::int32_t stack) {
     if (!skillData) return;
     const bool isReward = WeaponSkillRewardCatalog::IsReward(skillData);
-    if (isReward && (GetSkillItemByID(skillData->ID) || NewMetaSkillHelpers::IsCarriedWeaponSkill(skillData->ID)))
+    if (isReward &&
+        (GetSkillItemByID(skillData->ID) || NewMetaSkillHelpers::IsCarriedWeaponSkill(skillData->ID)))
         return;
     std::int32_t levelUps = isReward ? kRewardLevel : Clamp(stack, 1, kHighestLevel);
     Ref<SkillItemUI> slot = GetSkillItem(skillData);
@@ -230,8 +232,9 @@ SkillItemUI* SkillInventorySystem::FindTemporaryStatus(std::string_view statusId
 
 SkillItemUI* SkillInventorySystem::TryMakeSlot(bool isActive, std::string_view templateFault) {
     if (!isActive && !TryGetPager()) return nullptr;
-    SceneObject& made = isActive ? Instantiate(*activeSkillItemTemplate, *activeSkillPanel)
-                                 : Instantiate(*passiveSkillItemTemplate, *passiveSkillPager->itemStagingRoot);
+    SceneObject& made = isActive
+                            ? Instantiate(*activeSkillItemTemplate, *activeSkillPanel)
+                            : Instantiate(*passiveSkillItemTemplate, *passiveSkillPager->itemStagingRoot);
     if (SkillItemUI* slot = made.TryGet<SkillItemUI>()) return slot;
     World().DestroyNow(made);
     GameLog::LogError(templateFault, this);

@@ -81,7 +81,10 @@ public:
 private:
     Tween fade_;
 };
-REGISTER_TYPE(ImageFlash).Base<Feedback>().Field("target", &ImageFlash::target).Field("duration", &ImageFlash::duration);
+REGISTER_TYPE(ImageFlash)
+    .Base<Feedback>()
+    .Field("target", &ImageFlash::target)
+    .Field("duration", &ImageFlash::duration);
 
 bool IsPointerInputOpen() {
     const MouseInputManager* input = MouseInputManager::TryGetExisting();
@@ -203,7 +206,8 @@ void SkillItemUI::UpdateTooltip() {
 SceneObject& SkillItemUI::CreateDescriptionPreview(const SkillDataSO& skillData, SceneObject& parent) const {
     SceneObject& card = Instantiate(*tooltip, parent);
     if (Label* text = card.TryGetBelow<Label>(true))
-        text->SetText(Format(tooltipFormat, SkillTexts::Name(skillData), SkillTexts::Description(skillData, 1)));
+        text->SetText(
+            Format(tooltipFormat, SkillTexts::Name(skillData), SkillTexts::Description(skillData, 1)));
     Ref<Material> material;
     if (SkillDataManager::IsToken(&skillData))
         material = pinkMaskMaterial;
@@ -248,7 +252,8 @@ void SkillItemUI::UpdateKeyDisplay(EKeyBoardType action) {
     Label* text = activeTip ? activeTip->TryGetBelow<Label>() : nullptr;
     if (!keys || !text) return;
     const std::int32_t primary = keys->GetKeyCode(action, EKeySlot::Primary);
-    text->SetText(KeyBoardData::GetKeyDisplayName(primary ? primary : keys->GetKeyCode(action, EKeySlot::Secondary)));
+    text->SetText(
+        KeyBoardData::GetKeyDisplayName(primary ? primary : keys->GetKeyCode(action, EKeySlot::Secondary)));
 }
 
 void SkillItemUI::OnKeyBindingChanged(EKeyBoardType action, EKeySlot, std::int32_t) {
@@ -328,7 +333,8 @@ void SkillItemUI::PlaceBondPanel() {
     const Vector2 place{Clamp(bottom.x, padding, std::max(padding, screen.x - padding - size.x)),
                         Clamp(hangsBelow ? bottom.y - spacing : top.y + spacing, lowest, highest)};
     panel.SetPivot({0, hangsBelow ? 1.0f : 0.0f});
-    if (Vector3 world; ScreenToWorld(skillBondHintPanel->Parent()->Transform().MakeRect(), place, camera, world))
+    if (Vector3 world;
+        ScreenToWorld(skillBondHintPanel->Parent()->Transform().MakeRect(), place, camera, world))
         skillBondHintPanel->Transform().SetPosition(world);
 }
 
@@ -399,8 +405,8 @@ void SkillItemUI::LiftAboveAll(SceneObject& panel) const {
     const Canvas& root = around->Root();
     Canvas& canvas = panel.GetOrAdd<Canvas>();
     canvas.SetOverridesSorting(true);
-    canvas.SetSortingLayer(SortingLayers::Exists(TooltipSortingLayerName)
-                               ? SortingLayers::IdOf(TooltipSortingLayerName)
+    canvas.SetSortingLayer(sorting_layers::Exists(TooltipSortingLayerName)
+                               ? sorting_layers::IdOf(TooltipSortingLayerName)
                                : root.SortingLayer());
     canvas.SetSortingOrder(root.SortingOrder() + TooltipSortingOrderOffset);
 }

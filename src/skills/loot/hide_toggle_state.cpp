@@ -18,7 +18,8 @@ void SetEye(SceneObject* eye, bool isShown) {
 
 }  // namespace
 
-void HideToggleState::Bind(SceneObject& module, std::function<void()> toggled, std::function<void()> settled) {
+void HideToggleState::Bind(SceneObject& module, std::function<void()> toggled,
+                           std::function<void()> settled) {
     module_ = module;
     holder_ = module.FindChild("HideButton");
     openEye_ = module.FindPath("HideButton/OpenEye");
@@ -97,7 +98,10 @@ void HideToggleState::SwapEyes(const Ref<SceneObject>& leaving, const Ref<SceneO
 void HideToggleState::GrowIn(SceneObject& eye) {
     eye.SetActive(true);
     eye.Transform().SetLocalScale({});
-    ScaleTo(eye.Transform(), 1.0f, HideToggleDuration).SetEase(Ease::OutBack).SetUnscaled().OnComplete(settled_);
+    ScaleTo(eye.Transform(), 1.0f, HideToggleDuration)
+        .SetEase(Ease::OutBack)
+        .SetUnscaled()
+        .OnComplete(settled_);
 }
 
 }  // namespace game

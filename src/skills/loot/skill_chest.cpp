@@ -8,9 +8,9 @@
 #include "engine/render/sprite.h"
 #include "engine/render/sprite_renderer.h"
 #include "engine/scene/process_hooks.h"
+#include "field/entities/player_controller.h"
 #include "field/grid/input/gameplay_input_gate.h"
 #include "field/physics2d/light_collider.h"
-#include "field/entities/player_controller.h"
 #include "presentation/audio/audio_manager.h"
 #include "presentation/effects/feedback_manager.h"
 #include "presentation/effects/particle_manager.h"
@@ -49,7 +49,8 @@ REGISTER_TYPE(LootChestSaveData)
     .Field("SeedContext", &LootChestSaveData::SeedContext)
     .Field("FixedOptionIds", &LootChestSaveData::FixedOptionIds);
 
-REGISTER_SAVE_FIELDS({SaveField::Of<std::vector<LootChestSaveData>>("LootChestSaveData", {.run = 44}, RunOnlyKeys)});
+REGISTER_SAVE_FIELDS({SaveField::Of<std::vector<LootChestSaveData>>("LootChestSaveData", {.run = 44},
+                                                                    RunOnlyKeys)});
 
 Event<> SkillChest::OnTokenChestOpened;
 
@@ -72,7 +73,8 @@ void SkillChest::InitializeSkillChest(std::vector<float> rarities, std::int32_t 
     SetUp(context, isNight);
 }
 
-void SkillChest::Initialize(SkillDataList options, std::optional<LootChestSeedContext> context, bool isNight) {
+void SkillChest::Initialize(SkillDataList options, std::optional<LootChestSeedContext> context,
+                            bool isNight) {
     generateSkillOptionsOnOpen = false;
     skillRarityList.clear();
     skillOptionCount = static_cast<std::int32_t>(options.size());
@@ -192,9 +194,9 @@ Routine SkillChest::Open() {
 void SkillChest::HandOverOffer() {
     const LootChestSeedContext* context = seedContext ? &*seedContext : nullptr;
     if (generateSkillOptionsOnOpen)
-        skillOptions = isTokenChest
-                           ? SkillSpawnKit::GenerateDeterministicToken(skillOptionCount, context)
-                           : SkillSpawnKit::GenerateDeterministicSkill(skillOptionCount, skillRarityList, context);
+        skillOptions = isTokenChest ? SkillSpawnKit::GenerateDeterministicToken(skillOptionCount, context)
+                                    : SkillSpawnKit::GenerateDeterministicSkill(skillOptionCount,
+                                                                                skillRarityList, context);
     // A fixed offer may have become unavailable since it was drawn.
     skillOptions = SkillSpawnKit::ApplyRuntimeSkillFilters(std::move(skillOptions));
     if (skillOptions.empty()) {
@@ -211,7 +213,8 @@ void SkillChest::HandOverOffer() {
          .isCancelable = !isTokenChest,
          .seedContext = seedContext,
          .rarities = skillRarityList,
-         .onAllSelected = [id = lootChestId](const SkillDataList& skills) { CompleteAllLootSelection(id, skills); },
+         .onAllSelected =
+             [id = lootChestId](const SkillDataList& skills) { CompleteAllLootSelection(id, skills); },
          .allowsReroll = true});
 }
 

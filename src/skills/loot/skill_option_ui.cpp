@@ -70,7 +70,8 @@ void SkillOptionUI::OnCreate() {
 }
 
 void SkillOptionUI::OnEnable() {
-    localeChanged_ = Language::Shared().selectedLocaleChanged.Subscribe([this](const Locale*) { WriteBondLines(); });
+    localeChanged_ =
+        Language::Shared().selectedLocaleChanged.Subscribe([this](const Locale*) { WriteBondLines(); });
 }
 
 void SkillOptionUI::OnDisable() {
@@ -117,7 +118,8 @@ void SkillOptionUI::Fill(SkillDataSO& data, const Levels& levels, SelectHandler 
     stackText->SetText(levels.current ? Format("Lv.{0} → Lv.{1}", *levels.current, levels.target)
                                       : Format("Lv.{0}", levels.target));
     ShowTokenIcons();
-    LocalizationKit::SetLocalization(descriptionText.Get(), table, key + "_Desc", DescriptionArguments(levels));
+    LocalizationKit::SetLocalization(descriptionText.Get(), table, key + "_Desc",
+                                     DescriptionArguments(levels));
     GameLog::LogFormat("技能稀有度：{0}", data.Rarity);
     if (rarityColorController) rarityColorController->SetRarityByInt(data.Rarity);
     if (rarityPips && data.Rarity >= 1 && data.Rarity <= std::ssize(rarityPipSprites))
@@ -127,9 +129,11 @@ void SkillOptionUI::Fill(SkillDataSO& data, const Levels& levels, SelectHandler 
 
 TextArguments SkillOptionUI::DescriptionArguments(const Levels& levels) const {
     const std::vector<float> target = skillData->GetSkillAttributeValues(levels.target);
-    const std::vector<float> current = skillData->GetSkillAttributeValues(levels.current.value_or(levels.target));
+    const std::vector<float> current =
+        skillData->GetSkillAttributeValues(levels.current.value_or(levels.target));
     TextArguments arguments;
-    for (const std::string& format : SkillTexts::ExtractFormatsFromDescription(skillData->Description, false)) {
+    for (const std::string& format :
+         SkillTexts::ExtractFormatsFromDescription(skillData->Description, false)) {
         const std::size_t i = arguments.size();
         if (i >= target.size()) {
             GameLog::LogErrorFormat("索引超出skillAttributeValues范围：{0}", i);
@@ -143,11 +147,13 @@ TextArguments SkillOptionUI::DescriptionArguments(const Levels& levels) const {
 
 void SkillOptionUI::ShowTokenIcons() {
     std::vector<EItemTag> tags;
-    if (!SkillDataManager::IsToken(SkillData())) tags = SkillTokenRequirementHelper::GetRequiredTags(SkillData());
+    if (!SkillDataManager::IsToken(SkillData()))
+        tags = SkillTokenRequirementHelper::GetRequiredTags(SkillData());
     const Ref<TooltipTagConfigSO> tagConfigSO = Load<TooltipTagConfigSO>("SO/Tooltip/TooltipTagConfigSO");
     std::size_t index = 0;
     for (const Ref<Image>& icon : {skillTokenIcon, skillTokenIcon1}) {
-        const Ref<Sprite> sprite = tagConfigSO && index < tags.size() ? tagConfigSO->GetTagSprite(tags[index]) : nullptr;
+        const Ref<Sprite> sprite =
+            tagConfigSO && index < tags.size() ? tagConfigSO->GetTagSprite(tags[index]) : nullptr;
         ++index;
         if (!icon) continue;
         icon->SetSprite(sprite);
@@ -161,23 +167,29 @@ void SkillOptionUI::RebuildBondHint() {
     for (const BondLine& line : std::exchange(bondLines_, {}))
         if (line.object) World().DestroyNow(*line.object);
     OnSkillBondIndicatorPointerExit();
-    if (!skillBondIndicator || !skillBondHintPanel || !skillBondHintContent || !skillBondHintItemTemplate) return;
+    if (!skillBondIndicator || !skillBondHintPanel || !skillBondHintContent || !skillBondHintItemTemplate)
+        return;
 
     const SkillManager* skills = SkillManager::TryGetExisting();
     for (const Ref<SkillBondDataSO>& bond : SkillBondDataCatalog::GetAllSkillBondDatas()) {
         const std::vector<std::string>& ids = bond->SkillIDs;
-        if (!onSelectCallback || !skills || ids.size() != 2 || std::ranges::count(ids, skillData->ID) != 1) continue;
+        if (!onSelectCallback || !skills || ids.size() != 2 || std::ranges::count(ids, skillData->ID) != 1)
+            continue;
         const Skill* partner = skills->FindSkillById(ids[0] == skillData->ID ? ids[1] : ids[0]);
-        if (partner && SkillBondAvailability::IsUnlocked(bond.Get())) AddBondLine(*bond, *partner->SkillData());
+        if (partner && SkillBondAvailability::IsUnlocked(bond.Get()))
+            AddBondLine(*bond, *partner->SkillData());
     }
     WriteBondLines();
     skillBondIndicator->SetActive(!bondLines_.empty());
 }
 
 void SkillOptionUI::AddBondLine(SkillBondDataSO& bond, const SkillDataSO& partner) {
-    SceneObject& line = Instantiate(*skillBondHintItemTemplate, {.parent = skillBondHintContent.Get(), .active = true});
-    if (SceneObject* own = line.FindPath("TopIcons/SkillIcon_Current")) own->Get<Image>().SetSprite(skillData->Icon);
-    if (SceneObject* other = line.FindPath("TopIcons/SkillIcon_Partner")) other->Get<Image>().SetSprite(partner.Icon);
+    SceneObject& line =
+        Instantiate(*skillBondHintItemTemplate, {.parent = skillBondHintContent.Get(), .active = true});
+    if (SceneObject* own = line.FindPath("TopIcons/SkillIcon_Current"))
+        own->Get<Image>().SetSprite(skillData->Icon);
+    if (SceneObject* other = line.FindPath("TopIcons/SkillIcon_Partner"))
+        other->Get<Image>().SetSprite(partner.Icon);
     bondLines_.push_back({line, bond});
 }
 
@@ -192,7 +204,8 @@ void SkillOptionUI::ConfigureSkillBondHintPanelPosition(bool isRightmostOption) 
     if (!skillBondHintPanel) return;
     RectTransform& panel = skillBondHintPanel->Transform().MakeRect();
     if (!authoredBondPlacement_)
-        authoredBondPlacement_ = {panel.AnchorMin(), panel.AnchorMax(), panel.Pivot(), panel.AnchoredPosition()};
+        authoredBondPlacement_ = {panel.AnchorMin(), panel.AnchorMax(), panel.Pivot(),
+                                  panel.AnchoredPosition()};
     const Placement& left = *authoredBondPlacement_;
     const Placement right{{1 - left.anchorMax.x, left.anchorMin.y},
                           {1 - left.anchorMin.x, left.anchorMax.y},

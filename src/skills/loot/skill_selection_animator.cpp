@@ -99,8 +99,9 @@ void SkillSelectionAnimator::PlayOnPanelShow(std::int32_t cardCount,
             .Insert(0, AnchoredMoveTo(card, {}, firstCardMoveDuration).SetEase(firstCardMoveEase))
             .Insert(firstCardMoveDuration - overlap, Progress(stretchDuration, squash).SetEase(Ease::OutQuad))
             .Insert(turnBegins, Progress(cardYRotationDuration, turn).SetEase(Ease::OutQuad))
-            .InsertCall(std::max(turnBegins + cardYRotationDuration - optionSplitPreStartTime, 0.0f),
-                        [this, cardCount, onOptionSplitCompleted] { BeginSplit(cardCount, onOptionSplitCompleted); })
+            .InsertCall(
+                std::max(turnBegins + cardYRotationDuration - optionSplitPreStartTime, 0.0f),
+                [this, cardCount, onOptionSplitCompleted] { BeginSplit(cardCount, onOptionSplitCompleted); })
             .SetUnscaled()
             .SetTarget(*this)
             .OnComplete([this] {
@@ -167,9 +168,11 @@ void SkillSelectionAnimator::PlaySingleCardAnimation(Cards cards, std::int32_t a
     GameLog::LogFormat("[SkillSelectionAnimator] CardCount={0}, actualSpacing={1}, Positions=[{2}]",
                        cards.size(), spacing, Join(places, ", "));
     if (!completed) return;
-    const float longest = std::max({singleCardPositionDuration, singleCardRotationDuration, singleCardScaleDuration});
-    splitEnd_ =
-        DelayedCall(longest + singleCardStaggerDelay * last, std::move(completed)).SetUnscaled().SetTarget(*this);
+    const float longest =
+        std::max({singleCardPositionDuration, singleCardRotationDuration, singleCardScaleDuration});
+    splitEnd_ = DelayedCall(longest + singleCardStaggerDelay * last, std::move(completed))
+                    .SetUnscaled()
+                    .SetTarget(*this);
 }
 
 void SkillSelectionAnimator::PlayOnPanelHide() {

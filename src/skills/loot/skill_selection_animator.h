@@ -32,7 +32,8 @@ public:
     // The first card begins at this tilt and the last at its opposite.
     float singleCardInitialRotationZ = 20;
     float singleCardScaleFirst = 0.8f, singleCardScaleLast = 1.2f;
-    float singleCardPositionDuration = 0.6f, singleCardRotationDuration = 0.5f, singleCardScaleDuration = 0.5f;
+    float singleCardPositionDuration = 0.6f, singleCardRotationDuration = 0.5f,
+          singleCardScaleDuration = 0.5f;
     Ease singleCardPositionEase = Ease::OutBack, singleCardRotationEase = Ease::OutQuad,
          singleCardScaleEase = Ease::OutQuad;
 

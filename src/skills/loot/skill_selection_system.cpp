@@ -29,8 +29,7 @@
 
 namespace game {
 
-REGISTER_TYPE(FirstCard)
-    .Field("rarityColorController", &FirstCard::rarityColorController);
+REGISTER_TYPE(FirstCard).Field("rarityColorController", &FirstCard::rarityColorController);
 
 REGISTER_TYPE(SkillSelectionSystem)
     .Field("mainModule", &SkillSelectionSystem::mainModule)
@@ -140,14 +139,17 @@ void SkillSelectionSystem::ShowSkillSelection(SkillSelectionRequest request) {
     EnsurePanelShown(activeConfirmHideToggleState);
     CancelSkillSelection();
     if (FirstCard* back = mainModule->TryGetBelow<FirstCard>(true))
-        back->SetRarity(std::ranges::max(request_.options, {}, [](const auto& data) { return data->Rarity; })->Rarity);
+        back->SetRarity(
+            std::ranges::max(request_.options, {}, [](const auto& data) { return data->Rarity; })->Rarity);
 
     const auto optionCount = static_cast<std::int32_t>(request_.options.size());
     const bool takesSeveral =
         request_.onAllSelected && request_.isCancelable && DragonSkillRuntime::TryConsumeGreatHaulForChest();
-    currentMultiSelectionLimit = takesSeveral ? std::min(optionCount, kGreatHaulChoices + extraOptionCount_) : 0;
+    currentMultiSelectionLimit =
+        takesSeveral ? std::min(optionCount, kGreatHaulChoices + extraOptionCount_) : 0;
     skipButton->Object().SetActive(request_.isCancelable && !takesSeveral);
-    if (nextPageButton) nextPageButton->Object().SetActive(request_.options.size() > mainSkillOptionSlots.size());
+    if (nextPageButton)
+        nextPageButton->Object().SetActive(request_.options.size() > mainSkillOptionSlots.size());
     ShowTitle();
     firstShownOption_ = 0;
     ShowCards();
@@ -172,9 +174,11 @@ void SkillSelectionSystem::ShowCards() {
         if (i >= ShownCardCount()) continue;
         card.ConfigureSkillBondHintPanelPosition(i + 1 == ShownCardCount());
         levelLables.at(i)->SetActive(request_.isCancelable);
-        icons.at(i)->Transform().MakeRect().SetAnchoredPosition(request_.isCancelable ? kIconBesideLevel : kIconAlone);
-        card.SetSkillData(*request_.options[firstShownOption_ + i], false,
-                          [this](SkillDataSO* data, SkillOptionUI& clicked) { OnOptionSelected(data, clicked); });
+        icons.at(i)->Transform().MakeRect().SetAnchoredPosition(request_.isCancelable ? kIconBesideLevel
+                                                                                      : kIconAlone);
+        card.SetSkillData(
+            *request_.options[firstShownOption_ + i], false,
+            [this](SkillDataSO* data, SkillOptionUI& clicked) { OnOptionSelected(data, clicked); });
         shown.push_back(&card.Transform().MakeRect());
         shown.back()->SetAnchoredPosition({});
     }
@@ -186,8 +190,9 @@ void SkillSelectionSystem::OnCardsSplit(std::int32_t presentation) {
     SetSelectionInputGateLocked(true);
     mainHideToggleState.PlayEntrance();
     if (mainModule->IsActive())
-        telemetryChoice = GameTelemetry::PresentSkills(request_.options, std::max(currentMultiSelectionLimit, 1),
-                                                       request_.isCancelable && !IsMultipleChoice());
+        telemetryChoice =
+            GameTelemetry::PresentSkills(request_.options, std::max(currentMultiSelectionLimit, 1),
+                                         request_.isCancelable && !IsMultipleChoice());
 }
 
 void SkillSelectionSystem::ShowNextPage() {
@@ -203,8 +208,8 @@ void SkillSelectionSystem::ShowNextPage() {
 }
 
 void SkillSelectionSystem::ShowTitle() {
-    const bool hasToken =
-        std::ranges::any_of(request_.options, [](const auto& data) { return SkillDataManager::IsToken(data.Get()); });
+    const bool hasToken = std::ranges::any_of(
+        request_.options, [](const auto& data) { return SkillDataManager::IsToken(data.Get()); });
     if (IsMultipleChoice())
         LocalizationKit::SetLocalization(selectionTitle.Get(), kTable, "GreatHaulSelectionTitle",
                                          {currentMultiSelectionLimit});
@@ -240,7 +245,8 @@ void SkillSelectionSystem::ShowTipBoxes() {
     for (const int index : chosen_) {
         SceneObject* frame = selectionTipBox.Get();
         if (index != *chosen_.begin())
-            allSelectionTipBoxes.emplace_back(frame = &Instantiate(*selectionTipBox, *selectionTipBox->Parent()));
+            allSelectionTipBoxes.emplace_back(frame =
+                                                  &Instantiate(*selectionTipBox, *selectionTipBox->Parent()));
         PulseAround(*frame, *mainSkillOptionSlots[static_cast<std::size_t>(index) - firstShownOption_]);
     }
 }
@@ -346,9 +352,11 @@ void SkillSelectionSystem::SetSelectionInputGateLocked(bool isLocked) {
 
 SkillDataList SkillSelectionSystem::DrawReroll(const LootChestSeedContext& context) const {
     const auto count = static_cast<std::int32_t>(request_.options.size());
-    if (request_.isCancelable) return SkillSpawnKit::GenerateDeterministicSkill(count, request_.rarities, &context);
+    if (request_.isCancelable)
+        return SkillSpawnKit::GenerateDeterministicSkill(count, request_.rarities, &context);
     // With no more tokens left than are shown there is nothing to draw, and nothing to pay for.
-    if (HoldsTheSame(SkillSpawnKit::GenerateDeterministicToken(count + 1, &context), request_.options)) return {};
+    if (HoldsTheSame(SkillSpawnKit::GenerateDeterministicToken(count + 1, &context), request_.options))
+        return {};
     return SkillSpawnKit::GenerateDeterministicToken(count, &context);
 }
 
@@ -369,8 +377,8 @@ void SkillSelectionSystem::RefreshRerollButton() {
     MetaProgressRuntime* meta = MetaProgressRuntime::TryGetExisting();
     const bool isOfferShown = !request_.options.empty() && mainModule->IsActive() &&
                               mainHideToggleState.IsPanelVisible() && mainHideToggleState.IsOpenEyeShown();
-    const bool isVisible =
-        isOfferShown && request_.allowsReroll && !IsMultipleChoice() && meta && meta->CanRerollLootSelection();
+    const bool isVisible = isOfferShown && request_.allowsReroll && !IsMultipleChoice() && meta &&
+                           meta->CanRerollLootSelection();
     SetRerollButtonVisible(isVisible);
     if (!isVisible) return;
     const std::int32_t cost = meta->GetLootRerollCost();

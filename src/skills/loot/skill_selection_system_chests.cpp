@@ -29,8 +29,9 @@ SkillChest& SkillSelectionSystem::PlaceChest(bool isTokenChest, Vector3 position
                         .rotation = Quaternion::Identity()});
 }
 
-void SkillSelectionSystem::SpawnSkillChest(Vector3 position, std::vector<float> rarities, std::int32_t optionCount,
-                                           const LootChestSeedContext& context, bool isNight) {
+void SkillSelectionSystem::SpawnSkillChest(Vector3 position, std::vector<float> rarities,
+                                           std::int32_t optionCount, const LootChestSeedContext& context,
+                                           bool isNight) {
     PlaceChest(false, position).InitializeSkillChest(std::move(rarities), optionCount, context, isNight);
 }
 
@@ -45,7 +46,8 @@ void SkillSelectionSystem::SpawnChestFromSaveData(const LootChestSaveData& data)
     if (data.IsTokenChest && !SkillUIManager::TokenChestsAllowed()) return;
     SkillChest& chest = PlaceChest(data.IsTokenChest, data.Position);
     if (!data.IsTokenChest)
-        return chest.InitializeSkillChest(data.RarityList, data.OptionCount, data.SeedContext, data.IsNightChest);
+        return chest.InitializeSkillChest(data.RarityList, data.OptionCount, data.SeedContext,
+                                          data.IsNightChest);
     // When none of its tokens is available any more, it draws others.
     if (SkillDataList tokens = BuildSkillListFromIds(data.FixedOptionIds); !tokens.empty())
         chest.Initialize(std::move(tokens), data.SeedContext, data.IsNightChest);

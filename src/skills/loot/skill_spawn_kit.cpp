@@ -25,7 +25,8 @@ std::int32_t CountOf(const SkillDataList& records) {
 }
 
 void SortById(SkillDataList& records) {
-    std::ranges::stable_sort(records, OrdinalLess(), [](const auto& record) { return std::string_view(record->ID); });
+    std::ranges::stable_sort(records, OrdinalLess(),
+                             [](const auto& record) { return std::string_view(record->ID); });
 }
 
 bool HoldsId(const SkillDataList& records, std::string_view id) {
@@ -52,7 +53,8 @@ std::int32_t RarityOf(float roll, std::span<const float> rarities) {
 SkillDataList CandidatesFor(std::int32_t rarity, const SkillDataList& offered) {
     if (rarity == 0) return {};
     SkillDataList candidates = SkillSpawnKit::GetSkillDataListByRarity(rarity);
-    std::erase_if(candidates, [&](const auto& record) { return HoldsId(offered, record->ID) || IsCapped(*record); });
+    std::erase_if(candidates,
+                  [&](const auto& record) { return HoldsId(offered, record->ID) || IsCapped(*record); });
     return candidates;
 }
 
@@ -82,19 +84,22 @@ SkillDataList SkillSpawnKit::GenerateDeterministicSkill(std::int32_t count, std:
     const std::int32_t attempts = store ? kSeededAttemptsPerOption * std::clamp(count, 0, kMostOptions) : 0;
     for (std::int32_t attempt = 1; attempt <= attempts && CountOf(offer) < count; ++attempt) {
         const std::int32_t rarityKeys[] = {kRarityDraw, CountOf(offer), attempt};
-        const std::int32_t rarity = RarityOf(LootChestDeterminism::ContextValue01(context, rarityKeys), rarities);
+        const std::int32_t rarity =
+            RarityOf(LootChestDeterminism::ContextValue01(context, rarityKeys), rarities);
         SkillDataList candidates = CandidatesFor(rarity, offer);
         if (candidates.empty()) continue;
         SortById(candidates);
         const std::int32_t pickKeys[] = {kSkillDraw, rarity, CountOf(offer), attempt};
-        const std::int32_t index = LootChestDeterminism::ContextRange(context, 0, CountOf(candidates), pickKeys);
+        const std::int32_t index =
+            LootChestDeterminism::ContextRange(context, 0, CountOf(candidates), pickKeys);
         offer.push_back(candidates[static_cast<std::size_t>(index)]);
     }
     LogOffer(offer);
     return offer;
 }
 
-SkillDataList SkillSpawnKit::GenerateDeterministicToken(std::int32_t count, const LootChestSeedContext* context) {
+SkillDataList SkillSpawnKit::GenerateDeterministicToken(std::int32_t count,
+                                                        const LootChestSeedContext* context) {
     SkillDataList candidates = TokensNotOwned();
     SortById(candidates);
     if (count >= CountOf(candidates)) return candidates;

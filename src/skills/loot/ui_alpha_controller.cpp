@@ -24,7 +24,8 @@ void ApplyBelow(const SceneObject& object, const AlphaRule& rule, float alpha) {
     SetAlphaOf<Label>(object, rule, UIComponentType::StyledText, alpha);
     SetAlphaOf<RawImage>(object, rule, UIComponentType::RawImage, alpha);
     SetAlphaOf<CanvasGroup>(object, rule, UIComponentType::CanvasGroup, alpha);
-    for (int i = 0; rule.includeChildren && i < object.ChildCount(); ++i) ApplyBelow(object.Child(i), rule, alpha);
+    for (int i = 0; rule.includeChildren && i < object.ChildCount(); ++i)
+        ApplyBelow(object.Child(i), rule, alpha);
 }
 
 void Apply(const AlphaRule& rule, float alpha) {

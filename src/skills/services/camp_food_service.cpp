@@ -44,7 +44,10 @@ struct FoodBonus {
 constexpr FoodBonus kFoodBonuses[] = {
     {.food = CampFoodType::HeartySkewer, .property = EUnitProperty::AttackRange, .percent = 30},
     {.food = CampFoodType::HeartySkewer, .property = EUnitProperty::AttackSpeed, .percent = -15},
-    {.food = CampFoodType::Sashimi, .property = EUnitProperty::Atk, .percent = 20, .isForCommonTowersOnly = true},
+    {.food = CampFoodType::Sashimi,
+     .property = EUnitProperty::Atk,
+     .percent = 20,
+     .isForCommonTowersOnly = true},
 };
 
 constexpr float kCrayfishRadius = 1.5f, kCrayfishDamagePercent = 25;
@@ -73,7 +76,8 @@ public:
     bool isActive = true;
 
     void OnHit(BulletRuntime& bullet, const BulletHitContext& hit, BulletWorld&) override {
-        if (hit.TargetObject) Roll(hit.TargetObject->TryGetAbove<EnemyBase>(), bullet.Refs.SourceObject.Get());
+        if (hit.TargetObject)
+            Roll(hit.TargetObject->TryGetAbove<EnemyBase>(), bullet.Refs.SourceObject.Get());
     }
 
     void Roll(EnemyBase* enemy, SceneObject* source) const {
@@ -83,7 +87,9 @@ public:
 };
 
 CampFoodService::CampFoodService(const StatusSession& session, Hooks hooks)
-    : session_(session), hooks_(std::move(hooks)), freezeEffect(std::make_shared<CampFoodFreezeRuntimeEffect>()) {}
+    : session_(session),
+      hooks_(std::move(hooks)),
+      freezeEffect(std::make_shared<CampFoodFreezeRuntimeEffect>()) {}
 
 CampFoodService::~CampFoodService() = default;
 
@@ -99,17 +105,20 @@ void CampFoodService::Set(TowerBase* tower, CampFoodType food) {
     if (disposed || !tower) return;
     const Ref<TowerBase> fed = tower;
     const std::int32_t id = tower->Object().InstanceId();
-    const EntityHandle entity = food == CampFoodType::None ? EntityHandle() : session_.EnsureEntity(&tower->Object());
+    const EntityHandle entity =
+        food == CampFoodType::None ? EntityHandle() : session_.EnsureEntity(&tower->Object());
     if (food != CampFoodType::None && !entity.IsValid()) return;
     Release(&tower->Object());
     // Listeners of the tower's values may have ended the service or fed the tower themselves.
     if (disposed || !fed || providers.Contains(id)) return;
     if (food == CampFoodType::None) return tower->RefreshAttackSolverRuntimeState();
 
-    const auto booking = std::make_shared<Registration>(Registration{.Tower = tower, .Entity = entity, .Food = food});
+    const auto booking =
+        std::make_shared<Registration>(Registration{.Tower = tower, .Entity = entity, .Food = food});
     providers.TryAdd(id, booking);
     for (const FoodBonus& bonus : kFoodBonuses) {
-        if (bonus.food != food || (bonus.isForCommonTowersOnly && tower->Rarity() >= EItemRarity::Rank3)) continue;
+        if (bonus.food != food || (bonus.isForCommonTowersOnly && tower->Rarity() >= EItemRarity::Rank3))
+            continue;
         const std::string rule = Format("CampFood.{0}.{1}", EnumName(food), EnumName(bonus.property));
         booking->Contributions.emplace_back(rule, bonus.property, EPropertyBonusType::Percent, "Primary")
             .Set(tower, bonus.percent);
@@ -128,7 +137,8 @@ void CampFoodService::Release(const SceneObject* owner) {
 
 bool CampFoodService::TryGet(const TowerBase* tower, CampFoodType& food) const {
     const auto* found = tower && !providers.empty() ? providers.Find(tower->Object().InstanceId()) : nullptr;
-    const bool isCurrent = found && (*found)->Tower == tower && session_.IsCurrent(&tower->Object(), (*found)->Entity);
+    const bool isCurrent =
+        found && (*found)->Tower == tower && session_.IsCurrent(&tower->Object(), (*found)->Entity);
     food = isCurrent ? (*found)->Food : CampFoodType::None;
     return isCurrent;
 }
@@ -148,13 +158,16 @@ void CampFoodService::Append(TowerBase* tower, ProjectileHitRuleWriter& writer,
     if (food == CampFoodType::SpicyCrayfish && hooks_.appendExplosion && capture.Info)
         hooks_.appendExplosion(writer, tower, capture.Info->damage, kCrayfishRadius, kCrayfishDamagePercent);
     if (food == CampFoodType::Salad)
-        tower->ProjectileStatuses()->TryAppendProjectilePoison(capture, tower, &tower->Object(), SaladPoisonStacks);
-    if (food == CampFoodType::SlowCookedSoup) writer.Add(MakeSkillLifeStealRule(tower, SlowCookedSoupLifestealStacks));
+        tower->ProjectileStatuses()->TryAppendProjectilePoison(capture, tower, &tower->Object(),
+                                                               SaladPoisonStacks);
+    if (food == CampFoodType::SlowCookedSoup)
+        writer.Add(MakeSkillLifeStealRule(tower, SlowCookedSoupLifestealStacks));
     if (food != CampFoodType::PopRocks || !hooks_.rentBoundaryBounce) return;
     const bool countsItsOwnBounces = (hooks_.isLaser && hooks_.isLaser(tower)) ||
                                      TowerSpecialRuleUtility::IsForceWaveSeriesTower(tower) ||
                                      tower->specifiedID == "T_BloodLaserRifle";
-    if (!countsItsOwnBounces) capture.RuntimeEffects.push_back(hooks_.rentBoundaryBounce(0, PopRocksBounceCount));
+    if (!countsItsOwnBounces)
+        capture.RuntimeEffects.push_back(hooks_.rentBoundaryBounce(0, PopRocksBounceCount));
 }
 
 std::shared_ptr<IBulletRuntimeEffect> CampFoodService::FreezeProjectileEffect() const {

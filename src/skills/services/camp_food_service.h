@@ -43,13 +43,16 @@ struct CampFoodProjectileBonuses {
 // What the food from the camp does in a fight: it changes the values of towers and adds to their shots.
 class CampFoodService {
 public:
-    static constexpr std::int32_t SaladPoisonStacks = 1, PopRocksBounceCount = 1, SlowCookedSoupLifestealStacks = 3;
+    static constexpr std::int32_t SaladPoisonStacks = 1, PopRocksBounceCount = 1,
+                                  SlowCookedSoupLifestealStacks = 3;
 
     // What it needs of the bullets' services. One that is left empty does nothing.
     struct Hooks {
         std::function<bool(TowerBase*)> isLaser;
-        std::function<std::shared_ptr<IBulletRuntimeEffect>(float bonusPercent, std::int32_t count)> rentBoundaryBounce;
-        std::function<void(ProjectileHitRuleWriter&, TowerBase*, std::int32_t damage, float radius, float percent)>
+        std::function<std::shared_ptr<IBulletRuntimeEffect>(float bonusPercent, std::int32_t count)>
+            rentBoundaryBounce;
+        std::function<void(ProjectileHitRuleWriter&, TowerBase*, std::int32_t damage, float radius,
+                           float percent)>
             appendExplosion;
     };
 

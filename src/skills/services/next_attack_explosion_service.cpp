@@ -42,8 +42,10 @@ std::function<void()> NextAttackExplosionService::Arm(TowerBase* tower, float ra
 
 bool NextAttackExplosionService::TryGet(const TowerBase* tower, float& radius, float& damagePercent) const {
     radius = damagePercent = 0;
-    const auto* found = tower && !registrations.empty() ? registrations.Find(tower->Object().InstanceId()) : nullptr;
-    if (!found || (*found)->Tower != tower || !session_.IsCurrent(&tower->Object(), (*found)->Entity)) return false;
+    const auto* found =
+        tower && !registrations.empty() ? registrations.Find(tower->Object().InstanceId()) : nullptr;
+    if (!found || (*found)->Tower != tower || !session_.IsCurrent(&tower->Object(), (*found)->Entity))
+        return false;
     radius = (*found)->Radius;
     damagePercent = (*found)->DamagePercent;
     return true;

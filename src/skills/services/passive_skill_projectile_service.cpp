@@ -26,7 +26,8 @@ struct PassiveSkillProjectileService::Registration {
                                     .SourceTower = Tower});
             if (provider.PoisonStacks > 0 && provider.PoisonChance > 0)
                 PoisonConfigs.push_back({provider.PoisonChance, provider.PoisonStacks});
-            if (provider.LifestealStacks >= 1) HitRules.push_back(MakeSkillLifeStealRule(Tower, provider.LifestealStacks));
+            if (provider.LifestealStacks >= 1)
+                HitRules.push_back(MakeSkillLifeStealRule(Tower, provider.LifestealStacks));
         }
     }
 
@@ -43,7 +44,8 @@ void PassiveSkillProjectileService::Dispose() {
 }
 
 void PassiveSkillProjectileService::Set(TowerBase* tower, std::string_view source, float poisonChance,
-                                        std::int32_t poisonStacks, std::int32_t lifestealStacks, float executeChance) {
+                                        std::int32_t poisonStacks, std::int32_t lifestealStacks,
+                                        float executeChance) {
     if (disposed || !tower) return;
     const std::int32_t id = tower->Object().InstanceId();
     if (poisonChance <= 0 && lifestealStacks < 1 && executeChance <= 0) {
@@ -68,12 +70,15 @@ void PassiveSkillProjectileService::Set(TowerBase* tower, std::string_view sourc
 
 const PassiveSkillProjectileService::Registration* PassiveSkillProjectileService::TryGetCurrent(
     const TowerBase* tower) const {
-    const auto* found = tower && !registrations.empty() ? registrations.Find(tower->Object().InstanceId()) : nullptr;
-    const bool isCurrent = found && (*found)->Tower == tower && session_.IsCurrent(&tower->Object(), (*found)->Entity);
+    const auto* found =
+        tower && !registrations.empty() ? registrations.Find(tower->Object().InstanceId()) : nullptr;
+    const bool isCurrent =
+        found && (*found)->Tower == tower && session_.IsCurrent(&tower->Object(), (*found)->Entity);
     return isCurrent ? found->get() : nullptr;
 }
 
-std::int32_t PassiveSkillProjectileService::GetLifesteal(const TowerBase* tower, std::string_view source) const {
+std::int32_t PassiveSkillProjectileService::GetLifesteal(const TowerBase* tower,
+                                                         std::string_view source) const {
     const Registration* registration = TryGetCurrent(tower);
     const auto* provider = registration ? registration->Providers.Find(source) : nullptr;
     return provider ? provider->LifestealStacks : 0;
@@ -93,7 +98,8 @@ void PassiveSkillProjectileService::Append(TowerBase* tower, ProjectileHitRuleWr
     if (!registration) return;
     for (const ProjectileHitRuleSpec& rule : registration->HitRules) writer.Add(rule);
     if (!registration->PoisonConfigs.empty())
-        tower->ProjectileStatuses()->AppendProjectilePoisonChances(capture, tower, registration->PoisonConfigs);
+        tower->ProjectileStatuses()->AppendProjectilePoisonChances(capture, tower,
+                                                                   registration->PoisonConfigs);
 }
 
 void PassiveSkillProjectileService::Release(const SceneObject* owner) {

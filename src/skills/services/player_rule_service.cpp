@@ -17,7 +17,8 @@ std::shared_ptr<PlayerRuleService> PlayerRuleService::Create(GameplayAbilitySyst
     return service;
 }
 
-PlayerRuleService::PlayerRuleService(GameplayAbilitySystemWorld& ownWorld, const GameplayStatusCatalog& definitions)
+PlayerRuleService::PlayerRuleService(GameplayAbilitySystemWorld& ownWorld,
+                                     const GameplayStatusCatalog& definitions)
     : world(ownWorld),
       player(ownWorld.CreateAbilitySystem()),
       controlRules_(definitions.ControlRules),
@@ -58,19 +59,22 @@ std::int32_t PlayerRuleService::WoundDamageBonus() const {
 }
 
 void PlayerRuleService::SetFrostEye(float extraFrozenTime) {
-    if (!disposed) Set(frostEye, FrostEyeContent::CreateGrant("Skill.FrostEye", frostEye.effect, extraFrozenTime));
+    if (!disposed)
+        Set(frostEye, FrostEyeContent::CreateGrant("Skill.FrostEye", frostEye.effect, extraFrozenTime));
 }
 
 void PlayerRuleService::SetMineralSalts(std::int32_t bonusDamagePerStack) {
     if (disposed) return;
-    Set(mineralSalts, MineralSaltsContent::CreateGrant("Skill.MineralSalts", mineralSalts.effect, bonusDamagePerStack));
+    Set(mineralSalts,
+        MineralSaltsContent::CreateGrant("Skill.MineralSalts", mineralSalts.effect, bonusDamagePerStack));
 }
 
 void PlayerRuleService::Set(Grant& grant, std::shared_ptr<const GameplayAbilitySet> rule) {
     const std::int32_t revision = grant.revision + 1;
     Clear(grant);
     if (disposed || grant.revision != revision) return;
-    const AbilitySetHandle handle = player->GrantAbilitySet(std::move(rule), GameplaySource(player->Owner(), 0, 0));
+    const AbilitySetHandle handle =
+        player->GrantAbilitySet(std::move(rule), GameplaySource(player->Owner(), 0, 0));
     if (!disposed && grant.revision == revision)
         grant.handle = handle;
     else if (player->IsOperational())

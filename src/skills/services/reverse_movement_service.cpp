@@ -22,7 +22,8 @@ Vector2 AwayFrom(const SceneObject* from, const EnemyBase& enemy) {
 }
 
 bool CanBeTurned(const EnemyBase* enemy) {
-    if (!enemy || enemy->IsDead() || !enemy->Rb() || !enemy->MovementController() || enemy->HasDebuffImmunity())
+    if (!enemy || enemy->IsDead() || !enemy->Rb() || !enemy->MovementController() ||
+        enemy->HasDebuffImmunity())
         return false;
     const auto* boss = dynamic_cast<const EnemyBoss*>(enemy);
     return !boss || !boss->IsImmuneToGameplayEffect("GE_GarlicReverseMove");
@@ -49,7 +50,8 @@ void ReverseMovementService::Apply(EnemyBase* enemy, const SceneObject* source, 
     if (direction == Vector2() && isNew) direction = -DirectionOf(enemy->Rb()->LinearVelocity());
     if (direction == Vector2()) return;
 
-    float speed = std::max(speedMultiplier, 0.0f) * std::max(enemy->ReadPropertyValue(EUnitProperty::MoveSpeed), 0.0f);
+    float speed =
+        std::max(speedMultiplier, 0.0f) * std::max(enemy->ReadPropertyValue(EUnitProperty::MoveSpeed), 0.0f);
     if (maxSpeed > 0) speed = std::min(speed, maxSpeed);
     if (speed > 0) enemy->MovementController()->ApplyReverseMove(direction, speed, state.Remaining);
 }
@@ -74,7 +76,8 @@ void ReverseMovementService::Tick(float deltaTime) {
             failures.push_back(std::current_exception());
         }
     }
-    if (!failures.empty()) throw Error(ErrorKind::Aggregate, "反向移动更新失败，其余目标已继续更新。", {}, failures);
+    if (!failures.empty())
+        throw Error(ErrorKind::Aggregate, "反向移动更新失败，其余目标已继续更新。", {}, failures);
 }
 
 void ReverseMovementService::Step(std::int32_t id, float deltaTime) {

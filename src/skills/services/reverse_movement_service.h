@@ -23,8 +23,8 @@ public:
 
     // Away from the source, or else along `fallback`. A second call never shortens the first, nor adds to it.
     // A `maxSpeed` of 0 is no limit.
-    void Apply(EnemyBase* enemy, const SceneObject* source, float duration, float speedMultiplier, float maxSpeed,
-               Vector2 fallback);
+    void Apply(EnemyBase* enemy, const SceneObject* source, float duration, float speedMultiplier,
+               float maxSpeed, Vector2 fallback);
     // Ends it without the immunity.
     void Clear(const SceneObject* owner);
     void Tick(float deltaTime);

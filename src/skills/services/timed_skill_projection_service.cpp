@@ -76,7 +76,8 @@ bool TimedSkillProjectionService::CanApplyPuffSpikes(EntityHandle target, std::i
     return owner && SpikeHostQuery::TryGetState(owner, stacks, damage) && stacks > 0;
 }
 
-void TimedSkillProjectionService::AddPuffSpikes(EntityHandle target, EffectHandle effect, std::int32_t stack) {
+void TimedSkillProjectionService::AddPuffSpikes(EntityHandle target, EffectHandle effect,
+                                                std::int32_t stack) {
     const TimedSkillProjectionKey key{target, effect};
     if (disposed || FindIn(puffs_, key) != puffs_.end()) return;
     SceneObject* owner = TryGetObject(target);
@@ -97,8 +98,9 @@ void TimedSkillProjectionService::Undo(const PuffSpikesProjection& projection) {
     const std::int32_t change = projection.Release ? projection.Release() : 0;
     FloatingTextManager* texts = FloatingTextManager::TryGetExisting();
     if (change < 0 && projection.Owner && texts)
-        texts->ShowStatDebuffChange(projection.Owner->Transform().Position(),
-                                    Format("{0} {1}", LocalizationKit::GetLocalizedText("FloatingText", "Spike"), change));
+        texts->ShowStatDebuffChange(
+            projection.Owner->Transform().Position(),
+            Format("{0} {1}", LocalizationKit::GetLocalizedText("FloatingText", "Spike"), change));
 }
 
 void TimedSkillProjectionService::Clear() {

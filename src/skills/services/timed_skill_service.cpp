@@ -54,7 +54,8 @@ void TimedSkillService::ApplyCoalTimedBuff(TowerBase* tower, float magnitude, fl
     if (!target.system) return;
     target.system->ApplyEffect(definitions->CreateCoalAttackSpec(target.source, duration, magnitude));
     if (IsCurrent(target))
-        target.system->ApplyEffect(definitions->CreateCoalAttackSpeedSpec(target.source, duration, magnitude));
+        target.system->ApplyEffect(
+            definitions->CreateCoalAttackSpeedSpec(target.source, duration, magnitude));
 }
 
 void TimedSkillService::ApplyEdibleOilTimedBuff(TowerBase* tower, float magnitude, float duration) {
@@ -69,7 +70,8 @@ void TimedSkillService::ApplyGildedFireTimedBuff(TowerBase* tower, float magnitu
 
 void TimedSkillService::RemoveGildedFire(TowerBase* tower) {
     AbilitySystemComponent* system = Find(ObjectOf(tower));
-    if (const ActiveGameplayEffect* effect = system ? system->TryGetTargetEffect(definitions->GildedFire) : nullptr)
+    if (const ActiveGameplayEffect* effect =
+            system ? system->TryGetTargetEffect(definitions->GildedFire) : nullptr)
         system->RemoveEffect(effect->handle, GameplayEffectRemovalReason::SourceRemoved);
 }
 
@@ -87,12 +89,15 @@ bool TimedSkillService::TracksWithoutRadar(TowerBase& tower, const AbilitySystem
     return tracks;
 }
 
-void TimedSkillService::ApplyRadarTracking(TowerBase* tower, float duration, float existingTrackingDamageBonusPercent) {
+void TimedSkillService::ApplyRadarTracking(TowerBase* tower, float duration,
+                                           float existingTrackingDamageBonusPercent) {
     const Target target = Resolve(ObjectOf(tower), "Skill.Radar");
     if (!target.system) return;
-    const float bonus = TracksWithoutRadar(*tower, *target.system) ? std::max(existingTrackingDamageBonusPercent, 0.0f) : 0;
+    const float bonus =
+        TracksWithoutRadar(*tower, *target.system) ? std::max(existingTrackingDamageBonusPercent, 0.0f) : 0;
     target.system->ApplyEffect(definitions->CreateRadarDamageSpec(target.source, duration, bonus));
-    if (IsCurrent(target)) target.system->ApplyEffect(definitions->CreateRadarTrackingSpec(target.source, duration));
+    if (IsCurrent(target))
+        target.system->ApplyEffect(definitions->CreateRadarTrackingSpec(target.source, duration));
 }
 
 bool TimedSkillService::HasRadarTracking(const SceneObject* owner) const {
@@ -101,7 +106,8 @@ bool TimedSkillService::HasRadarTracking(const SceneObject* owner) const {
 
 bool TimedSkillService::TryGetRadarDamageBonus(const TowerBase* tower, float& bonusPercent) const {
     const AbilitySystemComponent* system = Find(ObjectOf(tower));
-    const ActiveGameplayEffect* effect = system ? system->TryGetTargetEffect(definitions->RadarDamage) : nullptr;
+    const ActiveGameplayEffect* effect =
+        system ? system->TryGetTargetEffect(definitions->RadarDamage) : nullptr;
     bonusPercent = effect ? std::max(0.0f, effect->magnitude) : 0;
     return bonusPercent > 0;
 }
