@@ -126,7 +126,6 @@ private:
     bool TakesDebuffs(EntityHandle target) const;
     bool PassesFreezeCheck(EntityHandle target, const EnemyBase& enemy) const;
     bool PassesSlowCheck(EntityHandle target, const EnemyBase& enemy) const;
-    void AnnounceFreeze(EnemyBase& enemy, SceneObject* source, bool fromWaterPuddlePropagation);
 
     std::optional<GameplayEffectSpec> Resolve(EntityHandle target, GameplayEffectSpec spec,
                                               GameplayEffectSpecResolveContext context) const;

@@ -9,7 +9,7 @@ class ProjectileEffectSpecWriter;
 class ProjectileStatusService;
 
 // Shots whose first hit leaves a burning area that also slows, and makes fire and ice hurt more.
-class IceLavaService {
+class IceLavaService : public Receiver {
 public:
     explicit IceLavaService(ProjectileStatusService& projectileStatuses);
     ~IceLavaService();

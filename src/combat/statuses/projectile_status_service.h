@@ -161,8 +161,7 @@ private:
     void ThrowIfDisposed() const;
     bool SynchronizeAbility(AbilitySystemComponent& owner, EntityHandle entity, std::size_t slot,
                             bool required, AbilityRuntimeId abilityId, const GameplaySource& source);
-    void AppendPoison(ShotStatusSlot shot, const GameplaySource& source, std::int32_t stackDelta,
-                      float baseDuration, float damagePerStack);
+    void ClearConfigurations();
     void AppendColdVenom(ShotStatusSlot shot, const GameplaySource& source, bool greater);
     void AppendFirstHitAreas(GameplayEvent& event, const ProjectileStatusPassiveConfig& config);
 

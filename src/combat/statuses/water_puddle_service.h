@@ -15,7 +15,7 @@ struct StatusSession;
 
 // The puddles on the field. When an enemy that stands in one is frozen, so are all others in the same
 // connected water.
-class WaterPuddleService {
+class WaterPuddleService : public Receiver {
 public:
     WaterPuddleService(const StatusSession& session, FreezingService& freezing);
     ~WaterPuddleService();
