@@ -1,0 +1,71 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+#include "core/prelude.h"
+#include "engine/base/function_ref.h"
+
+namespace engine {
+class SceneObject;
+}
+
+namespace game {
+
+class EnemyBase;
+class EntityWithData;
+class GeneBase;
+class TowerBase;
+struct DamageInfo;
+struct DamageLifecycleConfiguration;
+struct StatusSession;
+
+// Runs the genes that act through damage, kills and deaths: they give linked units spikes, revive them, pay
+// for their kills, wear them down, or burst as they lose health. Each such gene is a source, and each unit
+// that it acts on has one link to it.
+class DamageLifecycleService {
+public:
+    explicit DamageLifecycleService(const StatusSession& session) : session_(session) {}
+    void Dispose();
+    void Tick(float deltaTime);
+
+    void Register(GeneBase* gene, const DamageLifecycleConfiguration& configuration);
+    // The object may be a source, a target or both.
+    void Remove(std::int32_t objectId);
+    bool ContainsSource(std::int32_t objectId) const { return FindSource(objectId) != nullptr; }
+    void ApplyLink(SceneObject* target, std::int32_t sourceId);
+    void ClearLinks(const SceneObject* target);
+
+    // A simulated destruction has reached the object.
+    void Damaged(const SceneObject* owner);
+    void NotifyDamageLifecycleGeneDying(const GeneBase* gene);
+    // Whether the tower's explosions must report their kills.
+    bool HasDamageLifecycleExplosionListener(const TowerBase* tower) const;
+    void NotifyDamageLifecycleExplosionKill(TowerBase* tower, EnemyBase* enemy);
+    float GetCrystalSpikeCriticalChancePercent(const SceneObject* owner) const;
+    // Rolls that chance.
+    void ModifyDamageLifecycleSpike(DamageInfo& hit, EntityWithData* owner) const;
+
+private:
+    class DamageLifecycleSource;
+    class DamageLifecycleLink;
+    using SourcePtr = std::shared_ptr<DamageLifecycleSource>;
+    using LinkPtr = std::shared_ptr<DamageLifecycleLink>;
+
+    SourcePtr FindSource(std::int32_t objectId) const;
+    // Takes them out first, then ends all of them, whatever fails.
+    void End(FunctionRef<bool(const DamageLifecycleLink&)> isLinkOver,
+             FunctionRef<bool(const DamageLifecycleSource&)> isSourceOver);
+
+    const StatusSession& session_;
+    // Both in the order of their making; a board holds few.
+    std::vector<SourcePtr> sources_;
+    std::vector<LinkPtr> links_;
+    // What a tick walks: its effects may add and remove sources and links.
+    std::vector<SourcePtr> sourceBuffer_;
+    std::vector<LinkPtr> linkBuffer_;
+    bool disposed_ = false;
+};
+
+}  // namespace game
