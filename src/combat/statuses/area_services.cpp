@@ -50,7 +50,8 @@ Vector3 area_parts::PositionUnderTarget(const BulletRuntime& bullet, const Bulle
 }
 
 Sprite* area_parts::PickVariantSprite(SceneObject* areaTemplate) {
-    return AreaSpriteVariantUtility::SelectRandomSprite(AreaSpriteVariantUtility::ResolveVariantSprites(areaTemplate));
+    return AreaSpriteVariantUtility::SelectRandomSprite(
+        AreaSpriteVariantUtility::ResolveVariantSprites(areaTemplate));
 }
 
 // ---- water
@@ -65,7 +66,8 @@ public:
     }
 
     void OnHit(BulletRuntime& bullet, const BulletHitContext& hit, BulletWorld& world) override {
-        if (!puddlesLife_.IsAlive() || scale_ <= 0 || duration_ <= 0 || std::exchange(triggered_, true)) return;
+        if (!puddlesLife_.IsAlive() || scale_ <= 0 || duration_ <= 0 || std::exchange(triggered_, true))
+            return;
         // Spawning may end this bullet, and so reset this effect.
         WaterPuddleService& puddles = *puddles_;
         SceneObject* water = puddles.GetWaterAreaPrefab();
@@ -96,7 +98,8 @@ private:
 };
 
 WaterPuddleService::WaterPuddleService(const StatusSession& session, FreezingService& freezing)
-    : session_(session), frozen_(freezing.EnemyFrozen.Subscribe(this, &WaterPuddleService::HandleEnemyFrozen)) {
+    : session_(session),
+      frozen_(freezing.EnemyFrozen.Subscribe(this, &WaterPuddleService::HandleEnemyFrozen)) {
     effectPool_.Initialize(kPreparedEffects);
 }
 
@@ -129,7 +132,8 @@ SceneObject* WaterPuddleService::GetWaterAreaPrefab() {
     if (!waterAreaPrefab_)
         GameLog::LogWarning("未能正确加载水渍区域预制体！");
     else if (const auto* box = waterAreaPrefab_->TryGet<LightBoxCollider2D>())
-        waterLinkRadiusFactor_ = std::max(kLeastLinkRadiusFactor, 0.5f * std::max(box->Size().x, box->Size().y));
+        waterLinkRadiusFactor_ =
+            std::max(kLeastLinkRadiusFactor, 0.5f * std::max(box->Size().x, box->Size().y));
     return waterAreaPrefab_.Get();
 }
 
@@ -143,8 +147,9 @@ float WaterPuddleService::ResolveWaterScaleFromRadius(float radius) {
     return disposed_ ? 0 : std::max(radius, 0.0f) / waterLinkRadiusFactor_;
 }
 
-bool WaterPuddleService::SpawnWaterPuddle(Vector3 position, float scale, float duration, BulletInfo* bulletInfo,
-                                          SceneObject* sourceObject, TowerBase* sourceTower) {
+bool WaterPuddleService::SpawnWaterPuddle(Vector3 position, float scale, float duration,
+                                          BulletInfo* bulletInfo, SceneObject* sourceObject,
+                                          TowerBase* sourceTower) {
     SceneObject* water = scale > 0 && duration > 0 ? GetWaterAreaPrefab() : nullptr;
     if (!water) return false;
     const AreaBulletSpawn area{.objectTemplate = water,
@@ -167,7 +172,8 @@ void WaterPuddleService::Register(Vector2 position, float radius, float duration
 
 bool WaterPuddleService::ContainsPoint(Vector2 position) {
     Tick();
-    return std::ranges::any_of(activePuddles_, [&](const PuddleState& puddle) { return puddle.Contains(position); });
+    return std::ranges::any_of(activePuddles_,
+                               [&](const PuddleState& puddle) { return puddle.Contains(position); });
 }
 
 std::vector<WaterPuddleService::PuddleState> WaterPuddleService::CollectConnectedPuddles(
@@ -186,7 +192,8 @@ std::vector<WaterPuddleService::PuddleState> WaterPuddleService::CollectConnecte
 }
 
 void WaterPuddleService::HandleEnemyFrozen(EnemyBase* sourceEnemy, bool fromWaterPuddlePropagation) {
-    if (fromWaterPuddlePropagation || !TouchesWater(sourceEnemy) || !ContainsPoint(PlaceOf(*sourceEnemy))) return;
+    if (fromWaterPuddlePropagation || !TouchesWater(sourceEnemy) || !ContainsPoint(PlaceOf(*sourceEnemy)))
+        return;
     FrozenEffectService& frozen = *session_.services.FrozenEffects();
     const SpawnManager* spawner = SpawnManager::TryGetExisting();
     FrozenStatusSnapshot freeze;
@@ -276,11 +283,13 @@ std::shared_ptr<PooledBulletEffect> IceLavaService::RentFirstHitEffect(float sca
                                                                        std::int32_t damage, float duration) {
     if (disposed_) ThrowDisposed("IceLavaService");
     const auto effect = pool_.Rent();
-    effect->Prepare(*this, {.scale = scale, .tickInterval = interval, .damage = damage, .duration = duration});
+    effect->Prepare(*this,
+                    {.scale = scale, .tickInterval = interval, .damage = damage, .duration = duration});
     return effect;
 }
 
-void IceLavaService::AppendStatuses(ProjectileEffectSpecWriter*& writer, TowerBase* tower, SceneObject* source) {
+void IceLavaService::AppendStatuses(ProjectileEffectSpecWriter*& writer, TowerBase* tower,
+                                    SceneObject* source) {
     if (disposed_) return;
     constexpr float kSeconds = StatusRuntimeService::DefaultAreaElementalDamageTakenDuration;
     constexpr float kPercent = StatusRuntimeService::DefaultAreaElementalDamageTakenBonusPercent;

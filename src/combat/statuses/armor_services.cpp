@@ -52,7 +52,8 @@ AbilitySystemComponent* ArmorRetentionService::TryFind(const SceneObject* owner)
 AbilitySystemComponent* ArmorRetentionService::TryGetCurrent(const Target& target) const {
     AbilitySystemComponent* system = TryFind(target.Owner.Get());
     const Target* stored = targets_.Find(target.Owner.Id());
-    const bool isCurrent = system && system->Owner() == target.Entity && stored && stored->Entity == target.Entity;
+    const bool isCurrent =
+        system && system->Owner() == target.Entity && stored && stored->Entity == target.Entity;
     return isCurrent ? system : nullptr;
 }
 
@@ -63,7 +64,8 @@ void ArmorRetentionService::Register(SceneObject* owner, AbilitySystemComponent*
     // Applying runs foreign code, which may change the amounts.
     for (const auto& entry : OrderedMap(globalAmounts_)) {
         if (!TryGetCurrent(target)) return;
-        if (const std::int32_t amount = GetGlobalAmount(entry.first)) ApplyGlobal(*system, entry.first, amount);
+        if (const std::int32_t amount = GetGlobalAmount(entry.first))
+            ApplyGlobal(*system, entry.first, amount);
     }
 }
 
@@ -92,7 +94,8 @@ ArmorContributionHandle ArmorRetentionService::ApplyContribution(AbilitySystemCo
     return {content_, held, source, kind, result.handle};
 }
 
-void ArmorRetentionService::SetKeepArmor(SceneObject* owner, std::string_view sourceKey, std::int32_t amount) {
+void ArmorRetentionService::SetKeepArmor(SceneObject* owner, std::string_view sourceKey,
+                                         std::int32_t amount) {
     if (sourceKey.empty()) return;
     if (amount >= 1)
         ApplyKeepArmor(owner, sourceKey, amount);
@@ -124,7 +127,8 @@ void ArmorRetentionService::SetGlobalKeepArmor(std::string_view sourceKey, std::
     for (const auto& entry : OrderedMap(targets_)) {
         // A call from inside an application has given everybody a newer amount.
         if (disposed_ || GetGlobalAmount(sourceKey) != std::max(0, amount)) return;
-        if (AbilitySystemComponent* system = TryGetCurrent(entry.second)) ApplyGlobal(*system, sourceKey, amount);
+        if (AbilitySystemComponent* system = TryGetCurrent(entry.second))
+            ApplyGlobal(*system, sourceKey, amount);
     }
 }
 
@@ -206,7 +210,8 @@ void DamageNegationService::SetChancePercent(SceneObject* owner, std::string_vie
     if (disposed_ || sourceKey.empty()) return;
     if (chance > 0) {
         if (AbilitySystemComponent* system = session_.Ensure(owner); system && !disposed_)
-            system->ApplyEffect(content_->CreateSpec(session_.SourceForKey(system->Owner(), sourceKey), chance));
+            system->ApplyEffect(
+                content_->CreateSpec(session_.SourceForKey(system->Owner(), sourceKey), chance));
     } else if (AbilitySystemComponent* system = session_.Find(owner)) {
         content_->RemoveProvider(*system, StableGameplayProviderId::Resolve(sourceKey));
     }
@@ -241,7 +246,8 @@ bool DamageNegationService::RecordSandbagHit(const SceneObject* owner) {
 
 // ---- DamageNegationRules
 
-void DamageNegationRules::SetDamageNegateChance(SceneObject* owner, std::string_view sourceKey, float chance) {
+void DamageNegationRules::SetDamageNegateChance(SceneObject* owner, std::string_view sourceKey,
+                                                float chance) {
     if (auto* negation = NegationOf(owner)) negation->SetChancePercent(owner, sourceKey, chance);
 }
 

@@ -24,7 +24,8 @@ void RemoveEffects(const ColdResistanceHandle& handle) {
     CombatCleanupBatch batch;
     for (const EffectHandle effect : {handle.SlowReduction, handle.FrozenDurationReduction})
         if (effect.IsValid() && handle.Owner->IsOperational() && handle.Owner->Owner() == handle.Entity)
-            batch.Run([&] { handle.Owner->RemoveEffect(effect, GameplayEffectRemovalReason::SourceRemoved); });
+            batch.Run(
+                [&] { handle.Owner->RemoveEffect(effect, GameplayEffectRemovalReason::SourceRemoved); });
     batch.ThrowIfFailed();
 }
 
@@ -101,7 +102,8 @@ bool FrozenEffectService::TryGetSnapshot(const EnemyBase* target, FrozenStatusSn
     snapshot = {};
     EffectHandle effect;
     return !disposed_ && target &&
-           statusHost_.TryGetFrozen(session_.entityMap.GetRegisteredEntity(&target->Object()), effect, snapshot);
+           statusHost_.TryGetFrozen(session_.entityMap.GetRegisteredEntity(&target->Object()), effect,
+                                    snapshot);
 }
 
 // ---- ColdResistanceService
@@ -140,11 +142,12 @@ ColdResistanceHandle ColdResistanceService::Apply(EnemyBase* enemy, float slowRe
     CombatCleanupBatch failures;
     bool succeeded = false;
     failures.Run([&] {
-        succeeded = apply(definitions_->CreateSlowReductionSpec(source, Clamp01(slowReduction)),
-                          handle.SlowReduction) &&
-                    apply(definitions_->CreateFrozenDurationReductionSpec(source, Clamp01(frozenDurationReduction)),
-                          handle.FrozenDurationReduction) &&
-                    isCurrent();
+        succeeded =
+            apply(definitions_->CreateSlowReductionSpec(source, Clamp01(slowReduction)),
+                  handle.SlowReduction) &&
+            apply(definitions_->CreateFrozenDurationReductionSpec(source, Clamp01(frozenDurationReduction)),
+                  handle.FrozenDurationReduction) &&
+            isCurrent();
     });
     if (succeeded) return contributions_.emplace_back(handle);
     failures.Run([&] { RemoveEffects(handle); });
@@ -179,9 +182,11 @@ bool FrozenFogRuntimeService::IsActive() const {
 void FrozenFogRuntimeService::Register(EnemyBase* enemy, const ProjectileHitRuleSpec& rule) {
     if (!IsActive() || !enemy || !rule.SourceTower) return;
     auto& watchers = killTargets_[enemy->Object().InstanceId()];
-    if (std::ranges::any_of(watchers, [&](const auto& known) { return known.SourceTower == rule.SourceTower; }))
+    if (std::ranges::any_of(watchers,
+                            [&](const auto& known) { return known.SourceTower == rule.SourceTower; }))
         return;
-    watchers.push_back({&rule.SourceTower->Object(), rule.SourceTower, rule.Magnitude, rule.Duration, rule.Value});
+    watchers.push_back(
+        {&rule.SourceTower->Object(), rule.SourceTower, rule.Magnitude, rule.Duration, rule.Value});
 }
 
 void FrozenFogRuntimeService::ConsumeForKill(const EnemyBase* enemy, const SceneObject* killingSourceObject,
@@ -198,7 +203,8 @@ void FrozenFogRuntimeService::ConsumeForKill(const EnemyBase* enemy, const Scene
 void FrozenFogRuntimeService::ReleaseEntity(std::int32_t objectId) {
     killTargets_.erase(objectId);
     for (auto target = killTargets_.begin(); target != killTargets_.end();) {
-        std::erase_if(target->second, [&](const auto& watcher) { return watcher.SourceObject.Id() == objectId; });
+        std::erase_if(target->second,
+                      [&](const auto& watcher) { return watcher.SourceObject.Id() == objectId; });
         target = target->second.empty() ? killTargets_.erase(target) : std::next(target);
     }
 }

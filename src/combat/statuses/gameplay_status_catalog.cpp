@@ -34,7 +34,8 @@ public:
     explicit PoisonSettlementGameplayEffectLogic(PoisonGameplayService& service) : service_(service) {}
 
     void OnInstant(const Context& context, const GameplayEffectSpec& spec) override {
-        service_.SettlePoisonAndGrantArmor(TargetOf(context), spec.source.entity, spec.stackDelta, spec.level);
+        service_.SettlePoisonAndGrantArmor(TargetOf(context), spec.source.entity, spec.stackDelta,
+                                           spec.level);
     }
 
 private:
@@ -108,7 +109,8 @@ void RegisterUnitStatuses(GameplayStatusCatalog& statuses, GameplayCatalogSet& c
     statuses.Wound = std::make_shared<WoundStatusContent>(catalogs, host, debuffImmunity);
     statuses.MagicProtection = std::make_shared<MagicProtectionStatusContent>(catalogs, host);
     statuses.Regeneration = std::make_shared<RegenerationStatusContent>(catalogs, combatPhase);
-    statuses.Invincible = std::make_shared<InvincibleStatusContent>(catalogs, attributes.DamageImmunity, host);
+    statuses.Invincible =
+        std::make_shared<InvincibleStatusContent>(catalogs, attributes.DamageImmunity, host);
     statuses.Debridement = std::make_shared<DebridementStatusContent>(catalogs, host, statuses.Wound->State);
     statuses.HeatPower = std::make_shared<HeatPowerStatusContent>(catalogs, attributes.MoveSpeed, host);
     statuses.ControlImmunity = std::make_shared<ControlImmunityStatusContent>(
@@ -176,17 +178,17 @@ PoisonGameplayDefinitions GameplayCatalogRegistration::RegisterDefinitions(
     definitions.SettlementEffectId =
         Register(catalogs, {.assetId = "GameplayEffect.Poison.SettleAndGrantArmor",
                             .logic = std::make_shared<PoisonSettlementGameplayEffectLogic>(poison)});
-    definitions.AbilityId = RegisterWeapon(
-        catalogs, "GameplayAbility.Passive.PoisonGun",
-        [&poison, content = definitions.Status](GameplayEvent& event, EntityHandle tower) {
-            const std::int32_t stacks = poison.GetPoisonGunStack(tower);
-            if (stacks < 1) return;
-            ProjectileStatusSpecRules::AppendSpec(
-                event.projectileEffects,
-                content->CreateSpec({tower, poison.GetSourceTypeId(tower), 0}, stacks,
-                                    PoisonGameplayService::ExtendDuration(kPoisonSeconds), 1,
-                                    SpecFlags::PeriodicDamage | SpecFlags::FromProjectile));
-        });
+    definitions.AbilityId =
+        RegisterWeapon(catalogs, "GameplayAbility.Passive.PoisonGun",
+                       [&poison, content = definitions.Status](GameplayEvent& event, EntityHandle tower) {
+                           const std::int32_t stacks = poison.GetPoisonGunStack(tower);
+                           if (stacks < 1) return;
+                           ProjectileStatusSpecRules::AppendSpec(
+                               event.projectileEffects,
+                               content->CreateSpec({tower, poison.GetSourceTypeId(tower), 0}, stacks,
+                                                   PoisonGameplayService::ExtendDuration(kPoisonSeconds), 1,
+                                                   SpecFlags::PeriodicDamage | SpecFlags::FromProjectile));
+                       });
     return definitions;
 }
 

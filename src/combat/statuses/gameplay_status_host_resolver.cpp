@@ -51,12 +51,9 @@ std::optional<GameplayEffectSpec> GameplayStatusHostService::Resolve(
         if (spec.stackDelta <= 0 || !Random::Shared().Chance(spec.magnitude)) return {};
         return AsPoison(WithoutCondition(spec, 1));
     }
-    const EffectRuntimeId forEnemies[] = {known.FrozenOnSlowDownEffectId,
-                                          known.FrozenOnCriticalHitEffectId,
-                                          known.FrozenOnPoisonEffectId,
-                                          known.ConditionalPoisonEffectId,
-                                          known.Frozen->Effect,
-                                          known.Slow->Effect,
+    const EffectRuntimeId forEnemies[] = {known.FrozenOnSlowDownEffectId, known.FrozenOnCriticalHitEffectId,
+                                          known.FrozenOnPoisonEffectId,   known.ConditionalPoisonEffectId,
+                                          known.Frozen->Effect,           known.Slow->Effect,
                                           known.Plagued->Effect};
     if (std::ranges::find(forEnemies, effect) == std::end(forEnemies)) return spec;
     EnemyBase* enemy = TryGetEnemy(target);
@@ -90,7 +87,8 @@ std::optional<GameplayEffectSpec> GameplayStatusHostService::ResolveForEnemy(
     if (effect == known.FrozenOnSlowDownEffectId) {
         EffectHandle slow;
         std::int32_t stacks = 0;
-        freezes = TryGetSlowDown(target, slow, stacks) && stacks >= 1 && Random::Shared().Chance(spec.magnitude);
+        freezes =
+            TryGetSlowDown(target, slow, stacks) && stacks >= 1 && Random::Shared().Chance(spec.magnitude);
     } else if (effect == known.FrozenOnCriticalHitEffectId) {
         freezes = context.IsCriticalHit() && Random::Shared().Chance(spec.magnitude);
     } else if (const PoisonRuntimeService* poison = enemy.PoisonRuntime()) {

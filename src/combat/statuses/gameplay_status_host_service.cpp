@@ -214,7 +214,8 @@ bool GameplayStatusHostService::TakesDebuffs(EntityHandle target) const {
 }
 
 std::int32_t GameplayStatusHostService::ItemDisruptionProjectionCount() const {
-    return static_cast<std::int32_t>(tables_->disabledItemBindings.size() + tables_->cripplingBindings.size());
+    return static_cast<std::int32_t>(tables_->disabledItemBindings.size() +
+                                     tables_->cripplingBindings.size());
 }
 
 // ---- frost
@@ -452,7 +453,8 @@ void GameplayStatusHostService::CleanseDebuffStatuses(EntityHandle target) {
 // The counts also follow an enemy that has left the map already, or they would stay for good.
 void GameplayStatusHostService::SetForcedMovementImmunityActive(EntityHandle target, bool active) {
     const EnemyBase* enemy = TryAcceptEnemy(target);
-    if ((active && !enemy) || !CountProjection(tables_->forcedMovementProjectionCounts, target, active)) return;
+    if ((active && !enemy) || !CountProjection(tables_->forcedMovementProjectionCounts, target, active))
+        return;
     if (enemy && enemy->MovementController()) enemy->MovementController()->SetForcedMovementImmune(active);
 }
 
@@ -523,7 +525,8 @@ bool GameplayStatusHostService::CanDisableAutomaticAttacks(EntityHandle target) 
 void GameplayStatusHostService::SetAutomaticAttacksDisabled(EntityHandle target, bool active) {
     if (active && !CanDisableAutomaticAttacks(target)) return;
     auto& bindings = tables_->disabledItemBindings;
-    const Ref<TowerAttackSolver_Bullet> solver = active ? entityMap_->TryGetTower(target)->attackSolver : nullptr;
+    const Ref<TowerAttackSolver_Bullet> solver =
+        active ? entityMap_->TryGetTower(target)->attackSolver : nullptr;
     const Ref<TowerAttackSolver_Bullet> previous = std::exchange(bindings[target], solver);
     if (!active) bindings.erase(target);
     // The solver counts its suppressions, so each is made once and taken back once.

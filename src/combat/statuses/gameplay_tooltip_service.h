@@ -40,11 +40,13 @@ public:
     float ReadGeneSpecialTooltip(GeneBase* gene, std::string_view kind) const;
     float ReadTowerSpecialTooltip(TowerBase* tower, std::string_view kind) const;
 
-    void AddTooltipProvider(GameplayTooltipSnapshot& snapshot, const LinkedProjectileContribution& contribution,
-                            SceneObject* source, TowerBase* tower, float tagMagnitude) const;
+    void AddTooltipProvider(GameplayTooltipSnapshot& snapshot,
+                            const LinkedProjectileContribution& contribution, SceneObject* source,
+                            TowerBase* tower, float tagMagnitude) const;
     // For a unit that isn't on the field: only poison, life steal and the wounds that tags add to.
     static void AddTooltipProviderPreview(GameplayTooltipSnapshot& snapshot,
-                                          const LinkedProjectileContribution& contribution, float tagMagnitude);
+                                          const LinkedProjectileContribution& contribution,
+                                          float tagMagnitude);
 
 private:
     void AddTowerNumbers(GameplayTooltipSnapshot& snapshot, TowerBase& tower) const;

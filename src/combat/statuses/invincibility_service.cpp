@@ -19,7 +19,8 @@ constexpr Vector3 kOverlayLocalPosition{0, 0, -0.001f};
 // Null without a pool or a template.
 SpriteRenderer* TakeOverlay(Material& material) {
     auto* pool = ObjectPool::TryGetExisting();
-    SceneObject* object = pool ? pool->GetObject(Load<SceneObject>(kOverlayTemplatePath).Get(), true) : nullptr;
+    SceneObject* object =
+        pool ? pool->GetObject(Load<SceneObject>(kOverlayTemplatePath).Get(), true) : nullptr;
     if (!object) return nullptr;
     auto& overlay = object->GetOrAdd<SpriteRenderer>();
     overlay.SetColor(Color(1, 1, 1, 1));
@@ -82,7 +83,8 @@ public:
                 if (IsCurrent()) hit.damage = 0;
                 return true;
             });
-        if (tower_) bodyChange_ = tower_->BodyVisualRendererChanged.Subscribe([this] { RefreshOverlayVisual(); });
+        if (tower_)
+            bodyChange_ = tower_->BodyVisualRendererChanged.Subscribe([this] { RefreshOverlayVisual(); });
         if (!look) return;
         sourceRenderer_ = tower_ && tower_->sr ? tower_->sr.Get() : owner_->TryGetBelow<SpriteRenderer>();
         if (!sourceRenderer_) return;
@@ -154,7 +156,8 @@ void InvincibilityService::SetActive(SceneObject* owner, bool active, Material* 
     }
     const EntityHandle entity = session_.EnsureEntity(owner);
     if (disposed_ || !entity.IsValid()) return;
-    if (const auto* running = projections_.Find(owner->InstanceId()); running && (*running)->IsActiveFor(entity))
+    if (const auto* running = projections_.Find(owner->InstanceId());
+        running && (*running)->IsActiveFor(entity))
         return;
     Release(owner);
 
@@ -167,7 +170,8 @@ void InvincibilityService::SetActive(SceneObject* owner, bool active, Material* 
         try {
             Remove(projection);
         } catch (...) {
-            throw Error(ErrorKind::Aggregate, "无敌投影创建及回滚均失败。", {}, {failure, std::current_exception()});
+            throw Error(ErrorKind::Aggregate, "无敌投影创建及回滚均失败。", {},
+                        {failure, std::current_exception()});
         }
         throw;
     }

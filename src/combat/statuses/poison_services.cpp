@@ -116,7 +116,8 @@ void PoisonGameplayService::SettlePoisonAndGrantArmor(EntityHandle target, Entit
                                                       std::int32_t settledStacksPerArmor,
                                                       std::int32_t armorPerSettledStack) {
     if (runtimeService_)
-        runtimeService_->SettlePoisonAndGrantArmor(target, source, settledStacksPerArmor, armorPerSettledStack);
+        runtimeService_->SettlePoisonAndGrantArmor(target, source, settledStacksPerArmor,
+                                                   armorPerSettledStack);
 }
 
 bool PoisonGameplayService::CanApplyPoison(EntityHandle target) {
@@ -136,8 +137,10 @@ std::int32_t PoisonGameplayService::ResolvePeriodicDamage(EntityHandle, std::int
                                                           std::int32_t triggerCount) {
     if (effectiveStack < 1 || triggerCount < 1 || !std::isfinite(damagePerStack) || damagePerStack <= 0)
         return 0;
-    std::int32_t tick = DamageIntMath::TruncateToDamageInt(effectiveStack * static_cast<double>(damagePerStack));
-    const float multiplier = SkillBondCombatEffects::ResolveToxicDragDamageMultiplier(std::max(0, totalStack));
+    std::int32_t tick =
+        DamageIntMath::TruncateToDamageInt(effectiveStack * static_cast<double>(damagePerStack));
+    const float multiplier =
+        SkillBondCombatEffects::ResolveToxicDragDamageMultiplier(std::max(0, totalStack));
     if (!Approximately(multiplier, 1))
         tick = DamageIntMath::RoundToDamageInt(tick * static_cast<double>(multiplier));
     return DamageIntMath::ClampToDamageInt(std::int64_t{triggerCount} * tick);
@@ -181,7 +184,8 @@ std::optional<PoisonDamageSource> PoisonGameplayService::TryResolveDamageSource(
     InternedText id;
     if (contribution.SourceTypeId >= 1 && contribution.SourceTypeId <= std::ssize(sourceIds_))
         id = sourceIds_[static_cast<std::size_t>(contribution.SourceTypeId - 1)];
-    else if (const auto own = entityMap_ ? entityMap_->ResolveSourceId(contribution.Source) : ""; !own.empty())
+    else if (const auto own = entityMap_ ? entityMap_->ResolveSourceId(contribution.Source) : "";
+             !own.empty())
         id = own;
     if (id.Text().empty() || id.Text() == "Unknown") return {};
     return PoisonDamageSource{contribution.Source, id};
@@ -252,8 +256,9 @@ std::int32_t PoisonRuntimeService::GetPoisonStack(const EnemyBase* enemy) const 
 float PoisonRuntimeService::GetRemainingDamageMultiplier(const EnemyBase* enemy) const {
     const PoisonEffect poison = TryGetPoisonEffect(enemy);
     if (!poison) return 0;
-    return ToPositiveFloat(PoisonGameplayEffectLogic::GetRemainingTriggerCount(*poison.effect, poison_->Config) *
-                           static_cast<double>(poison.state->DamagePerStack()));
+    return ToPositiveFloat(
+        PoisonGameplayEffectLogic::GetRemainingTriggerCount(*poison.effect, poison_->Config) *
+        static_cast<double>(poison.state->DamagePerStack()));
 }
 
 std::int32_t PoisonRuntimeService::GetPoisonGunStack(const TowerBase* tower) const {
@@ -267,8 +272,9 @@ std::int32_t PoisonRuntimeService::SettleRemainingDamage(EnemyBase* enemy) {
     const std::int32_t stacks = poison.state->TotalStackCount();
     const std::int32_t ticks =
         PoisonGameplayEffectLogic::GetRemainingTriggerCount(*poison.effect, poison_->Config);
-    return poison_->Logic->SettleDamage(*poison.abilitySystem, *poison.effect, poison_->Config, ticks) ? stacks
-                                                                                                       : 0;
+    return poison_->Logic->SettleDamage(*poison.abilitySystem, *poison.effect, poison_->Config, ticks)
+               ? stacks
+               : 0;
 }
 
 void PoisonRuntimeService::SettlePoisonAndGrantArmor(EntityHandle target, EntityHandle source,
@@ -280,7 +286,8 @@ void PoisonRuntimeService::SettlePoisonAndGrantArmor(EntityHandle target, Entity
         settledStacksPerArmor >= 1
             ? MultiplySaturating(settled / settledStacksPerArmor, std::max(1, armorPerSettledStack))
             : settled;
-    if (TowerBase* tower = session_.entityMap.TryGetTower(source); tower && armor >= 1) tower->AddArmor(armor);
+    if (TowerBase* tower = session_.entityMap.TryGetTower(source); tower && armor >= 1)
+        tower->AddArmor(armor);
 }
 
 std::int32_t PoisonRuntimeService::RemovePoisonStacks(EnemyBase* enemy, std::int32_t requested) {
@@ -309,7 +316,8 @@ void ToxicAcidPoolRegistry::RegisterRuntimePool(const BulletRuntime* bullet) {
 
 void ToxicAcidPoolRegistry::UnregisterRuntimePool(const BulletRuntime* bullet) {
     if (!bullet) return;
-    std::erase_if(activePools_, [&](const auto& pool) { return pool.InstanceId == bullet->Identity.InstanceId; });
+    std::erase_if(activePools_,
+                  [&](const auto& pool) { return pool.InstanceId == bullet->Identity.InstanceId; });
 }
 
 void ToxicAcidPoolRegistry::AppendActivePools(std::vector<ToxicAcidPoolSnapshot>& pools,

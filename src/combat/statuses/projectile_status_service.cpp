@@ -32,7 +32,8 @@ struct ProjectileStatusService::Binding {
     GameplayEffectSpec PoisonPlaceholder(EffectRuntimeId effect, const GameplaySource& source,
                                          std::int32_t stacks, float duration, float magnitude,
                                          SpecFlags flags) const {
-        GameplayEffectSpec spec = poison.Status->CreateUncheckedSpec(source, stacks, duration, magnitude, flags);
+        GameplayEffectSpec spec =
+            poison.Status->CreateUncheckedSpec(source, stacks, duration, magnitude, flags);
         spec.effectRuntimeId = effect;
         return spec;
     }
@@ -80,7 +81,8 @@ void AppendFreezeByChance(ShotStatusSlot shot, EffectRuntimeId placeholder, cons
 
 void AppendDamageTaken(ShotStatusSlot shot, EffectRuntimeId effect, const GameplaySource& source,
                        float duration, float bonusPercent) {
-    if (bonusPercent > 0) Rules::AppendSpec(shot.writer, MakeSpec(effect, source, duration, bonusPercent, kOnHit));
+    if (bonusPercent > 0)
+        Rules::AppendSpec(shot.writer, MakeSpec(effect, source, duration, bonusPercent, kOnHit));
 }
 
 }  // namespace
@@ -141,12 +143,14 @@ void ProjectileStatusService::SetPlagueGunConfig(EntityHandle tower, float radiu
     plagueGunConfigurations_[tower] = {.radius = radius, .duration = duration};
 }
 
-void ProjectileStatusService::SetAcidPoolConfig(EntityHandle tower, const AcidPoolWeaponPassiveConfig& config) {
+void ProjectileStatusService::SetAcidPoolConfig(EntityHandle tower,
+                                                const AcidPoolWeaponPassiveConfig& config) {
     ThrowIfDisposed();
     acidPoolConfigurations_[tower] = config;
 }
 
-void ProjectileStatusService::SetLavaPoolConfig(EntityHandle tower, const LavaPoolWeaponPassiveConfig& config) {
+void ProjectileStatusService::SetLavaPoolConfig(EntityHandle tower,
+                                                const LavaPoolWeaponPassiveConfig& config) {
     ThrowIfDisposed();
     lavaPoolConfigurations_[tower] = config;
 }
@@ -181,13 +185,15 @@ void ProjectileStatusService::SetLavaPoolDurationBonus(EntityHandle tower, float
         SetLavaPoolConfig(tower, config->WithLinkedDurationBonus(bonus));
 }
 
-void ProjectileStatusService::SetAreaBonuses(EntityHandle tower, float durationBonus, std::int32_t damageBonus) {
+void ProjectileStatusService::SetAreaBonuses(EntityHandle tower, float durationBonus,
+                                             std::int32_t damageBonus) {
     if (const auto config = TryGet(configurations_, tower))
         SetConfig(tower, config->WithAreaBonuses(durationBonus, damageBonus));
 }
 
-void ProjectileStatusService::SynchronizeAbilities(AbilitySystemComponent& owner, const GameplaySource& source,
-                                                   bool plague, bool acid, bool lava, bool status) {
+void ProjectileStatusService::SynchronizeAbilities(AbilitySystemComponent& owner,
+                                                   const GameplaySource& source, bool plague, bool acid,
+                                                   bool lava, bool status) {
     if (!binding_) return;
     const EntityHandle tower = owner.Owner();
     const GameplayStatusCatalog& ids = binding_->statuses;
@@ -246,7 +252,8 @@ void ProjectileStatusService::Release(EntityHandle tower) {
 void ProjectileStatusService::AppendPlagueGunConfiguration(GameplayEvent& event, EntityHandle tower) {
     const auto config = TryGetRegisteredPlagueGunConfig(tower);
     if (auto* rules = ProjectileHitRuleWriter::Of(event); config && rules)
-        AppendProjectilePlagueFogRule(*rules, binding_->session.SourceOf(tower), config->radius, config->duration);
+        AppendProjectilePlagueFogRule(*rules, binding_->session.SourceOf(tower), config->radius,
+                                      config->duration);
 }
 
 void ProjectileStatusService::AppendAcidPoolConfiguration(GameplayEvent& event, EntityHandle tower) {
@@ -276,18 +283,22 @@ void ProjectileStatusService::AppendConfiguration(GameplayEvent& event, EntityHa
     const float frozenDuration =
         config->frozenDuration + (config->frozenDuration >= 0 ? config->frozenDurationBonus : 0);
     if (has(Has::Frozen) && !ApproximatelyZero(frozenDuration))
-        Rules::AppendOrMergeFrozen(effects, statuses.Frozen->CreateSpec(source, frozenDuration,
-                                                                        FrozenStatusContent::DefaultMassFactor,
-                                                                        false, kOnHit));
+        Rules::AppendOrMergeFrozen(
+            effects, statuses.Frozen->CreateSpec(source, frozenDuration,
+                                                 FrozenStatusContent::DefaultMassFactor, false, kOnHit));
     if (has(Has::SlowDown) && config->slowDownStacks > 0)
-        Rules::AppendOrMergeSlowDown(
-            effects, statuses.Slow->CreateSpec(source, config->slowDownStacks, config->slowDownDuration, 1, kOnHit));
+        Rules::AppendOrMergeSlowDown(effects, statuses.Slow->CreateSpec(source, config->slowDownStacks,
+                                                                        config->slowDownDuration, 1, kOnHit));
     if (has(Has::ExecuteByChance) && rules && config->executeChance > 0)
-        rules->Add({.Type = RuleType::ExecuteByChance, .Magnitude = config->executeChance, .ProjectileStatuses = this});
-    if (has(Has::ColdVenom | Has::GreaterColdVenom)) AppendColdVenom(effects, source, has(Has::GreaterColdVenom));
+        rules->Add({.Type = RuleType::ExecuteByChance,
+                    .Magnitude = config->executeChance,
+                    .ProjectileStatuses = this});
+    if (has(Has::ColdVenom | Has::GreaterColdVenom))
+        AppendColdVenom(effects, source, has(Has::GreaterColdVenom));
     if (has(Has::Poison)) {
         const GameplayEntityMap& map = binding_->session.entityMap;
-        TryAppendProjectilePoison(effects, map.TryGetTower(tower), map.TryGetObject(tower), config->poisonStacks);
+        TryAppendProjectilePoison(effects, map.TryGetTower(tower), map.TryGetObject(tower),
+                                  config->poisonStacks);
     }
     if (has(Has::PercentDamageOnPoison) && rules && !ApproximatelyZero(config->poisonDamagePercent))
         rules->Add({.Type = RuleType::PercentDamageOnPoison,
@@ -352,30 +363,28 @@ bool ProjectileStatusService::TryAppendProjectilePoisonSettlement(ShotStatusSlot
     return true;
 }
 
-bool ProjectileStatusService::TryAppendProjectilePoisonAfterWound(ShotStatusSlot shot, TowerBase* sourceTower,
-                                                                  SceneObject* sourceObject,
-                                                                  std::int32_t poisonStack,
-                                                                  std::int32_t woundStack,
-                                                                  std::int32_t woundThreshold,
-                                                                  float poisonMultiplier) {
+bool ProjectileStatusService::TryAppendProjectilePoisonAfterWound(
+    ShotStatusSlot shot, TowerBase* sourceTower, SceneObject* sourceObject, std::int32_t poisonStack,
+    std::int32_t woundStack, std::int32_t woundThreshold, float poisonMultiplier) {
     if (!TryAppendProjectileWound(shot, sourceTower, sourceObject, woundStack)) return false;
     if (poisonStack <= 0) return true;
     GameplayEffectSpec spec = binding_->PoisonPlaceholder(
-        binding_->statuses.ConditionalPoisonEffectId, ResolveStatusSource(sourceTower, sourceObject), poisonStack,
-        binding_->PoisonDuration(), std::max(1.0f, poisonMultiplier), kAfterCriticalRoll);
+        binding_->statuses.ConditionalPoisonEffectId, ResolveStatusSource(sourceTower, sourceObject),
+        poisonStack, binding_->PoisonDuration(), std::max(1.0f, poisonMultiplier), kAfterCriticalRoll);
     spec.level = std::max(0, woundThreshold);
     Rules::AppendSpec(shot.writer, spec);
     return true;
 }
 
-void ProjectileStatusService::AppendProjectilePoisonChances(ShotStatusSlot shot, TowerBase* sourceTower,
-                                                            std::span<const ProjectilePoisonChanceConfig> configs) {
+void ProjectileStatusService::AppendProjectilePoisonChances(
+    ShotStatusSlot shot, TowerBase* sourceTower, std::span<const ProjectilePoisonChanceConfig> configs) {
     if (!binding_ || configs.empty()) return;
     const GameplaySource source = ResolveStatusSource(sourceTower, nullptr);
     for (const ProjectilePoisonChanceConfig& config : configs)
-        Rules::AppendSpec(shot.writer, binding_->PoisonPlaceholder(binding_->statuses.ChancePoisonEffectId, source,
-                                                                   config.stacks, binding_->PoisonDuration(),
-                                                                   config.chancePercent, kAfterCriticalRoll));
+        Rules::AppendSpec(shot.writer,
+                          binding_->PoisonPlaceholder(binding_->statuses.ChancePoisonEffectId, source,
+                                                      config.stacks, binding_->PoisonDuration(),
+                                                      config.chancePercent, kAfterCriticalRoll));
 }
 
 bool ProjectileStatusService::TryAppendProjectileFrozen(ShotStatusSlot shot, TowerBase* sourceTower,
@@ -383,24 +392,26 @@ bool ProjectileStatusService::TryAppendProjectileFrozen(ShotStatusSlot shot, Tow
                                                         float massFactor, bool accumulateDuration) {
     if (!binding_) return false;
     if (!ApproximatelyZero(duration))
-        Rules::AppendOrMergeFrozen(
-            shot.writer, binding_->statuses.Frozen->CreateSpec(ResolveStatusSource(sourceTower, sourceObject),
-                                                               duration, massFactor, accumulateDuration, kOnHit));
+        Rules::AppendOrMergeFrozen(shot.writer, binding_->statuses.Frozen->CreateSpec(
+                                                    ResolveStatusSource(sourceTower, sourceObject), duration,
+                                                    massFactor, accumulateDuration, kOnHit));
     return true;
 }
 
 bool ProjectileStatusService::TryAppendProjectileFrozenOnSlowDown(ShotStatusSlot shot, TowerBase* sourceTower,
-                                                                  SceneObject* sourceObject, float chancePercent,
-                                                                  float frozenDuration) {
+                                                                  SceneObject* sourceObject,
+                                                                  float chancePercent, float frozenDuration) {
     if (!binding_) return false;
     AppendFreezeByChance(shot, binding_->statuses.FrozenOnSlowDownEffectId,
                          ResolveStatusSource(sourceTower, sourceObject), chancePercent, frozenDuration);
     return true;
 }
 
-bool ProjectileStatusService::TryAppendProjectileFrozenOnCriticalHit(ShotStatusSlot shot, TowerBase* sourceTower,
+bool ProjectileStatusService::TryAppendProjectileFrozenOnCriticalHit(ShotStatusSlot shot,
+                                                                     TowerBase* sourceTower,
                                                                      SceneObject* sourceObject,
-                                                                     float chancePercent, float frozenDuration) {
+                                                                     float chancePercent,
+                                                                     float frozenDuration) {
     if (!binding_) return false;
     AppendFreezeByChance(shot, binding_->statuses.FrozenOnCriticalHitEffectId,
                          ResolveStatusSource(sourceTower, sourceObject), chancePercent, frozenDuration);
@@ -408,7 +419,8 @@ bool ProjectileStatusService::TryAppendProjectileFrozenOnCriticalHit(ShotStatusS
 }
 
 bool ProjectileStatusService::TryAppendProjectileFrozenOnPoison(ShotStatusSlot shot, TowerBase* sourceTower,
-                                                                SceneObject* sourceObject, float frozenDuration,
+                                                                SceneObject* sourceObject,
+                                                                float frozenDuration,
                                                                 std::int32_t requiredPoisonStacks) {
     if (!binding_) return false;
     if (ApproximatelyZero(frozenDuration)) return true;
@@ -435,12 +447,14 @@ bool ProjectileStatusService::TryAppendProjectileWound(ShotStatusSlot shot, Towe
                                                        SceneObject* sourceObject, std::int32_t stackDelta) {
     if (!binding_) return false;
     if (stackDelta > 0)
-        Rules::AppendOrMergeWound(shot.writer, binding_->statuses.Wound->CreateSpec(
-                                                   ResolveStatusSource(sourceTower, sourceObject), stackDelta, kOnHit));
+        Rules::AppendOrMergeWound(
+            shot.writer, binding_->statuses.Wound->CreateSpec(ResolveStatusSource(sourceTower, sourceObject),
+                                                              stackDelta, kOnHit));
     return true;
 }
 
-void ProjectileStatusService::AppendColdVenom(ShotStatusSlot shot, const GameplaySource& source, bool greater) {
+void ProjectileStatusService::AppendColdVenom(ShotStatusSlot shot, const GameplaySource& source,
+                                              bool greater) {
     GameplayEffectSpec spec = binding_->statuses.ColdVenom->CreateSpec(source, greater);
     spec.flags = kOnHit;
     if (Rules::FindEquivalent(shot.writer, spec) < 0) Rules::AppendSpec(shot.writer, spec);
@@ -454,8 +468,9 @@ bool ProjectileStatusService::TryAppendProjectileColdVenom(ShotStatusSlot shot, 
 }
 
 bool ProjectileStatusService::TryAppendProjectileAcidEffects(ShotStatusSlot shot, TowerBase* sourceTower,
-                                                             SceneObject* sourceObject, float groundedDuration,
-                                                             std::int32_t poisonStack, float poisonBaseDuration,
+                                                             SceneObject* sourceObject,
+                                                             float groundedDuration, std::int32_t poisonStack,
+                                                             float poisonBaseDuration,
                                                              float poisonDamagePerStack) {
     AppendProjectileAcidEffects(shot, ResolveStatusSource(sourceTower, sourceObject), groundedDuration,
                                 poisonStack, poisonBaseDuration, poisonDamagePerStack);
@@ -464,7 +479,8 @@ bool ProjectileStatusService::TryAppendProjectileAcidEffects(ShotStatusSlot shot
 
 void ProjectileStatusService::AppendProjectileAcidEffects(ShotStatusSlot shot, const GameplaySource& source,
                                                           float groundedDuration, std::int32_t poisonStack,
-                                                          float poisonBaseDuration, float poisonDamagePerStack) {
+                                                          float poisonBaseDuration,
+                                                          float poisonDamagePerStack) {
     if (!binding_) return;
     const GameplayStatusCatalog& statuses = binding_->statuses;
     if (groundedDuration > 0)
@@ -472,9 +488,10 @@ void ProjectileStatusService::AppendProjectileAcidEffects(ShotStatusSlot shot, c
             shot.writer, statuses.EnemyStatuses->CreateAcidGroundedSpec(source, groundedDuration, kOnHit));
     if (poisonStack >= 1)
         Rules::AppendOrMergeAcidPoison(
-            shot.writer, binding_->PoisonPlaceholder(statuses.AcidPoisonEffectId, source, poisonStack,
-                                                     PoisonGameplayService::ExtendDuration(poisonBaseDuration),
-                                                     poisonDamagePerStack, kOnHit));
+            shot.writer,
+            binding_->PoisonPlaceholder(statuses.AcidPoisonEffectId, source, poisonStack,
+                                        PoisonGameplayService::ExtendDuration(poisonBaseDuration),
+                                        poisonDamagePerStack, kOnHit));
 }
 
 bool ProjectileStatusService::TryAppendProjectileFireDamageTaken(ShotStatusSlot shot, TowerBase* sourceTower,
@@ -502,8 +519,8 @@ bool ProjectileStatusService::TryAppendRuntimeProjectilePoison(BulletRuntime* bu
     if (!binding_ || !bullet) return false;
     if (stackDelta <= 0) return true;
     const GameplayEffectSpec spec = binding_->poison.Status->CreateUncheckedSpec(
-        ResolveStatusSource(sourceTower, bullet->Refs.SourceObject.Get()), stackDelta, binding_->PoisonDuration(),
-        1, kPoisonOnHit);
+        ResolveStatusSource(sourceTower, bullet->Refs.SourceObject.Get()), stackDelta,
+        binding_->PoisonDuration(), 1, kPoisonOnHit);
     ProjectileEffectSpecWriter*& writer = bullet->HitEffectSpecs;
     if (!writer) {
         Rules::AppendSpec(writer, spec);
@@ -539,7 +556,8 @@ void ProjectileStatusService::AppendProjectilePlagueFogRule(ProjectileHitRuleWri
                                                             const GameplaySource& source, float radius,
                                                             float plaguedDuration) {
     constexpr RuleType kType = RuleType::PlagueFogOnFirstHit;
-    if (TryMergeRule(rules, kType, [&](auto& rule) { rule.Magnitude = std::max(rule.Magnitude, radius); })) return;
+    if (TryMergeRule(rules, kType, [&](auto& rule) { rule.Magnitude = std::max(rule.Magnitude, radius); }))
+        return;
     rules.Add({.Type = kType,
                .Magnitude = radius,
                .Source = source,
@@ -553,7 +571,9 @@ void ProjectileStatusService::AppendProjectileAcidPoolWeaponRule(ProjectileHitRu
                                                                  const AcidPoolWeaponPassiveConfig& config) {
     const RuleType type = config.isToxic ? RuleType::ToxicAcidPoolOnFirstHit : RuleType::AcidPoolOnFirstHit;
     // Plain pools grow with each source; of toxic ones there are only more.
-    const auto combine = [&](float old, float added) { return config.isToxic ? std::max(old, added) : old + added; };
+    const auto combine = [&](float old, float added) {
+        return config.isToxic ? std::max(old, added) : old + added;
+    };
     const bool merged = TryMergeRule(rules, type, [&](ProjectileHitRuleSpec& rule) {
         rule.Count = Rules::SaturatingAddPositive(rule.Count, config.poolCount);
         rule.Duration = combine(rule.Duration, config.Duration());
@@ -600,14 +620,15 @@ bool ProjectileStatusService::TryAppendProjectilePlagueFog(BulletRuntimeSpawnCap
                                                            float radius, float plaguedDuration) {
     if (!binding_) return false;
     ProjectileHitRuleWriter rules(capture.HitRules);
-    AppendProjectilePlagueFogRule(rules, ResolveStatusSource(sourceTower, sourceObject), radius, plaguedDuration);
+    AppendProjectilePlagueFogRule(rules, ResolveStatusSource(sourceTower, sourceObject), radius,
+                                  plaguedDuration);
     return true;
 }
 
 bool ProjectileStatusService::TryAppendProjectileAcidPool(BulletRuntimeSpawnCapture& capture,
                                                           TowerBase* sourceTower, SceneObject* sourceObject,
-                                                          float scale, float tickInterval, std::int32_t damage,
-                                                          float duration) {
+                                                          float scale, float tickInterval,
+                                                          std::int32_t damage, float duration) {
     if (!binding_) return false;
     ProjectileHitRuleWriter rules(capture.HitRules);
     AppendProjectileAcidPoolWeaponRule(
@@ -617,10 +638,11 @@ bool ProjectileStatusService::TryAppendProjectileAcidPool(BulletRuntimeSpawnCapt
 }
 
 bool ProjectileStatusService::TryAppendProjectileToxicAcidPool(BulletRuntimeSpawnCapture& capture,
-                                                               TowerBase* sourceTower, SceneObject* sourceObject,
-                                                               float scale, float tickInterval,
-                                                               std::int32_t damage, float duration,
-                                                               std::int32_t poisonStacks, std::int32_t poolCount) {
+                                                               TowerBase* sourceTower,
+                                                               SceneObject* sourceObject, float scale,
+                                                               float tickInterval, std::int32_t damage,
+                                                               float duration, std::int32_t poisonStacks,
+                                                               std::int32_t poolCount) {
     if (!binding_) return false;
     ProjectileHitRuleWriter rules(capture.HitRules);
     AppendProjectileAcidPoolWeaponRule(rules, ResolveStatusSource(sourceTower, sourceObject), sourceTower,
@@ -636,8 +658,8 @@ bool ProjectileStatusService::TryAppendProjectileToxicAcidPool(BulletRuntimeSpaw
 
 bool ProjectileStatusService::TryAppendProjectileLavaPool(BulletRuntimeSpawnCapture& capture,
                                                           TowerBase* sourceTower, SceneObject* sourceObject,
-                                                          float scale, float tickInterval, std::int32_t damage,
-                                                          float duration) {
+                                                          float scale, float tickInterval,
+                                                          std::int32_t damage, float duration) {
     if (!binding_) return false;
     ProjectileHitRuleWriter rules(capture.HitRules);
     AppendProjectileLavaPoolWeaponRule(

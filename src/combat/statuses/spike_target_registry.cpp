@@ -68,7 +68,8 @@ public:
 
     void Resolve(const DamageInfo& incoming) {
         const FieldItem* owner = spikes_.OwnerUnit.Get();
-        if (spikes_.ResolvingDamage || !owner || owner->IsMortgaged() || owner->IsTemporarilyDisabled()) return;
+        if (spikes_.ResolvingDamage || !owner || owner->IsMortgaged() || owner->IsTemporarilyDisabled())
+            return;
         std::int32_t stack = 0, damage = 0;
         SceneObject* attacker = incoming.sourceObj.Get();
         if (!attacker || !spikes_.TryGetState(stack, damage) || damage < 1) return;
@@ -96,7 +97,8 @@ private:
         return Tower() ? std::string_view(Tower()->SpecifiedID()) : "Unknown";
     }
 
-    HostDamageResult Strike(SceneObject& attacker, IDamageable& target, Vector3 position, std::int32_t damage) {
+    HostDamageResult Strike(SceneObject& attacker, IDamageable& target, Vector3 position,
+                            std::int32_t damage) {
         DamageInfo& hit = spikes_.ReusableDamageInfo;
         hit.damage = damage;
         hit.sourceID = ResolveSpikeSourceId();
@@ -120,13 +122,15 @@ private:
         if (steps < 1 || now_ - own.LastArmorGainTime < kSpikeArmorGainCooldown || !Tower()) return;
         own.PendingArmorDamage %= own.DamagePerArmorGain;
         own.LastArmorGainTime = now_;
-        Tower()->AddArmor(TowerStatLimits::ClampArmor(std::int64_t{ClampToInt32(steps)} * own.ArmorGainPerStep));
+        Tower()->AddArmor(
+            TowerStatLimits::ClampArmor(std::int64_t{ClampToInt32(steps)} * own.ArmorGainPerStep));
     }
 
     void TryTriggerSpikeArea(Vector3 position, std::int32_t damage) {
         auto& own = spikes_.mechanism;
         const FieldItem* owner = spikes_.OwnerUnit.Get();
-        if (!owner || own.AreaRadius <= 0 || now_ - own.LastAreaTime < static_cast<double>(own.AreaCooldown)) return;
+        if (!owner || own.AreaRadius <= 0 || now_ - own.LastAreaTime < static_cast<double>(own.AreaCooldown))
+            return;
         SceneObject* burst = Load<SceneObject>(kSpikeRangeBulletResourcePath).Get();
         if (!burst) return;
         own.LastAreaTime = now_;
@@ -140,8 +144,8 @@ private:
         info.sourceObj = spikes_.OwnerObject;
         info.PenetrationNum = -1;
         info.CriHitRate = lifecycle ? lifecycle->GetCrystalSpikeCriticalChancePercent(&owner->Object()) : 0;
-        info.CriHitDamage =
-            tower ? std::max(1.0f, tower->ReadPropertyValue(EUnitProperty::CriHitDamage)) : kGeneCriticalMultiplier;
+        info.CriHitDamage = tower ? std::max(1.0f, tower->ReadPropertyValue(EUnitProperty::CriHitDamage))
+                                  : kGeneCriticalMultiplier;
         BulletRuntimeSpawnUtility::SpawnAreaBullet({.objectTemplate = burst,
                                                     .info = &info,
                                                     .sourceObject = spikes_.OwnerObject.Get(),
@@ -234,12 +238,14 @@ std::function<std::int32_t()> SpikeTargetRegistry::CaptureRemovalWithResult(Scen
             left = std::make_shared<std::int32_t>(applied)] {
         const std::int32_t amount = std::exchange(*left, 0);
         const auto spikes = weak.lock();
-        const bool isSame = spikes && spikes->Entity == entity && TryGet(spikes->OwnerObject.Get()) == spikes.get();
+        const bool isSame =
+            spikes && spikes->Entity == entity && TryGet(spikes->OwnerObject.Get()) == spikes.get();
         return isSame ? ChangeRuntimeStack(*spikes, -amount) : 0;
     };
 }
 
-std::int32_t SpikeTargetRegistry::SetNamedStack(SceneObject* owner, std::string_view source, std::int32_t stacks) {
+std::int32_t SpikeTargetRegistry::SetNamedStack(SceneObject* owner, std::string_view source,
+                                                std::int32_t stacks) {
     SpikeTargetRegistration* spikes = TryGetForGain(owner, stacks > 0);
     if (!spikes) return 0;
     std::int32_t& named = spikes->NamedRuntimeStacks[std::string(source)];
@@ -278,7 +284,8 @@ void SpikeTargetRegistry::ConfigureArea(TowerBase& tower, EntityHandle entity, f
 }
 
 void SpikeTargetRegistry::ClearSelf(const SceneObject* towerObject, EntityHandle entity) {
-    if (auto* spikes = TryGetAttached(towerObject); spikes && spikes->Entity == entity) spikes->mechanism = {};
+    if (auto* spikes = TryGetAttached(towerObject); spikes && spikes->Entity == entity)
+        spikes->mechanism = {};
 }
 
 void SpikeTargetRegistry::ClearLinks(const SceneObject* targetObject) {
@@ -310,7 +317,8 @@ bool SpikeHostQuery::TryGetState(const SceneObject* owner, std::int32_t& stack, 
     return spikes && spikes->TryGetState(stack, damage);
 }
 
-bool SpikeHostQuery::TryGetLinkedSnapshot(const SceneObject* owner, std::int32_t& stack, std::int32_t& damage) {
+bool SpikeHostQuery::TryGetLinkedSnapshot(const SceneObject* owner, std::int32_t& stack,
+                                          std::int32_t& damage) {
     stack = damage = 0;
     const SpikeTargetRegistration* spikes = SpikesOf(owner);
     if (!spikes) return false;
@@ -333,7 +341,8 @@ void SpikeDamageRuntimeUtility::ApplyModifiers(DamageInfo& hit, FieldItem* spike
     hit.damage = ResolveClownSpikesDamage(hit.damage, dynamic_cast<const TowerBase*>(spikeOwnerUnit));
 }
 
-std::int32_t SpikeDamageRuntimeUtility::ResolveClownSpikesDamage(std::int32_t damage, const TowerBase* tower) {
+std::int32_t SpikeDamageRuntimeUtility::ResolveClownSpikesDamage(std::int32_t damage,
+                                                                 const TowerBase* tower) {
     constexpr std::string_view kBond = "B_ClownSpikes";
     if (damage < 1 || !tower || !tower->IsWall() || !SkillBondRuntimeService::IsActive(kBond) ||
         !Skill_ClownMask::IsEffectActive)

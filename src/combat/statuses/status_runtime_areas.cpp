@@ -86,10 +86,12 @@ ProjectileEffectSpecWriter* RentWith(const GameplayEffectSpec& spec) {
 }
 
 // Null for a rule that names no service.
-ProjectileEffectSpecWriter* RentAcidEffects(const Rule& rule, float groundedDuration, std::int32_t poisonStacks) {
+ProjectileEffectSpecWriter* RentAcidEffects(const Rule& rule, float groundedDuration,
+                                            std::int32_t poisonStacks) {
     ProjectileEffectSpecWriter* writer = nullptr;
     if (rule.ProjectileStatuses)
-        rule.ProjectileStatuses->AppendProjectileAcidEffects(writer, rule.Source, groundedDuration, poisonStacks);
+        rule.ProjectileStatuses->AppendProjectileAcidEffects(writer, rule.Source, groundedDuration,
+                                                             poisonStacks);
     return writer;
 }
 
@@ -107,7 +109,8 @@ Blast ResolveBlast(TowerBase* tower, SceneObject* source, const BulletInfo& info
     const auto rolled = ExplosionDamageRuntimeUtility::ResolveFinalDamageResult(damage, tower, &info);
     return {.tower = tower,
             .source = source,
-            .radius = ExplosionRadiusRuntimeUtility::ResolveFinalRadius(radius, tower, &info, kLargestExplosionRadius),
+            .radius = ExplosionRadiusRuntimeUtility::ResolveFinalRadius(radius, tower, &info,
+                                                                        kLargestExplosionRadius),
             .damage = Skill_RocketModel::GetModifiedExplosionDamage(rolled.Damage, &info, source),
             .isCritical = rolled.IsCritical};
 }
@@ -159,15 +162,16 @@ void ApplyFrozenFogArea(Vector3 position, const Blast& blast, float duration, co
     // Its own lists: a kill in this fog may release the next one.
     LightPhysicsQueries::Results colliders;
     std::vector<const EnemyBase*> handled;
-    physics->Queries().OverlapCircle({position.x, position.y}, blast.radius, LayerMask{Layers::kEnemy}, colliders);
+    physics->Queries().OverlapCircle({position.x, position.y}, blast.radius, LayerMask{Layers::kEnemy},
+                                     colliders);
     for (const Ref<LightCollider2D>& collider : colliders) {
         EnemyBase* enemy = collider ? collider->Object().TryGetAbove<EnemyBase>() : nullptr;
         if (!enemy || enemy->IsDead() || std::ranges::find(handled, enemy) != handled.end()) continue;
         handled.push_back(enemy);
         bool applied = false;
         if (FrozenEffectService* frozen = enemy->FrozenEffects())
-            frozen->TryApply(enemy, blast.tower, blast.source, duration, FrozenStatusContent::DefaultMassFactor,
-                             false, applied);
+            frozen->TryApply(enemy, blast.tower, blast.source, duration,
+                             FrozenStatusContent::DefaultMassFactor, false, applied);
         if (blast.damage > 0 && !enemy->IsDead()) DealFrozenFogDamage(*enemy, blast, sourceId);
     }
 }
@@ -175,12 +179,14 @@ void ApplyFrozenFogArea(Vector3 position, const Blast& blast, float duration, co
 void ReleaseFrozenFog(Vector3 position, const FrozenFogKillWatcher& fog, const BulletInfo& info) {
     SceneObject* picture = kFrozenFog.TryLoad();
     if (!picture) return;
-    const Blast blast = ResolveBlast(fog.SourceTower.Get(), fog.SourceObject.Get(), info, fog.Radius, fog.Damage);
+    const Blast blast =
+        ResolveBlast(fog.SourceTower.Get(), fog.SourceObject.Get(), info, fog.Radius, fog.Damage);
     SpawnFrozenFogVisual(*picture, position, blast, info);
     ApplyFrozenFogArea(position, blast, fog.Duration, info.sourceID);
 }
 
-// Takes each rule that `isDue` accepts off the bullet, and then runs it. That may add rules or end the bullet.
+// Takes each rule that `isDue` accepts off the bullet, and then runs it. That may add rules or end the
+// bullet.
 template <class IsDue, class Run>
 void ConsumeRules(BulletRuntime& bullet, IsDue isDue, Run run) {
     for (std::int32_t index = 0; index < bullet.HitRules.Count();) {
@@ -225,9 +231,12 @@ private:
             (Projectiles().*operation)(bullet_, hit_, world_, rule);
     }
     void SplitRocket(const Rule& rule) const {
-        Projectiles().SpawnExplosiveRocketSplitProjectiles(bullet_, hit_.TargetObject, HitPosition(), world_, rule);
+        Projectiles().SpawnExplosiveRocketSplitProjectiles(bullet_, hit_.TargetObject, HitPosition(), world_,
+                                                           rule);
     }
-    void SpawnLavaPoolArea(const Rule& rule) const { statuses_.SpawnLavaPoolArea(bullet_, hit_, world_, rule); }
+    void SpawnLavaPoolArea(const Rule& rule) const {
+        statuses_.SpawnLavaPoolArea(bullet_, hit_, world_, rule);
+    }
     void SpawnPlagueFogArea(const Rule& rule) const;
     void SpawnAcidPoolArea(const Rule& rule) const;
     void SpawnToxicAcidPoolAreas(const Rule& rule) const;
@@ -309,16 +318,17 @@ void StatusRuntimeService::AreaSpawner::SpawnToxicAcidPoolAreas(const Rule& rule
     const float scale = AcidPoolScale(rule);
     const float tick = NewMetaSkillRuntime::ModifyAcidDamageInterval(rule.TickInterval);
     const std::int32_t count = ProjectileRuleMath::ResolveToxicPoolCount(
-        rule.Count, hit_.DamageInfo ? hit_.DamageInfo->poisonStacksBeforeHit : 0, rule.PoisonStacksPerExtraPool,
-        rule.ExtraPoolsPerStep, rule.MaxExtraPools);
+        rule.Count, hit_.DamageInfo ? hit_.DamageInfo->poisonStacksBeforeHit : 0,
+        rule.PoisonStacksPerExtraPool, rule.ExtraPoolsPerStep, rule.MaxExtraPools);
     const auto spawnAt = [&](Vector3 position) {
-        if (!statuses_.SpawnToxicAcidPoolArea(bullet_, world_, rule, position, scale, tick, GroundedDuration(tick)))
+        if (!statuses_.SpawnToxicAcidPoolArea(bullet_, world_, rule, position, scale, tick,
+                                              GroundedDuration(tick)))
             GameLog::LogWarning("[正式战斗] 毒酸池未能生成。");
     };
     if (!rule.SourceTower || rule.SourceTower->ContentId() != "T_ToxicAcidGun") {
         spawnAt(center);
-        statuses_.session_.services.DynamicGenes()->AcidPools()->Enqueue(bullet_, world_, rule, center, scale, tick,
-                                                                        count - 1);
+        statuses_.session_.services.DynamicGenes()->AcidPools()->Enqueue(bullet_, world_, rule, center, scale,
+                                                                         tick, count - 1);
         return;
     }
     for (std::int32_t pool = 0; pool < count; ++pool) {
@@ -351,7 +361,8 @@ void StatusRuntimeService::AreaSpawner::TriggerCrimsonDetonatorExplosion(const R
         GameLog::LogWarning("正式战斗 血爆脉冲枪首次命中爆炸生成失败。");
 }
 
-void StatusRuntimeService::TriggerProjectileLifecycleHitRules(BulletRuntime& bullet, const BulletHitContext& hit,
+void StatusRuntimeService::TriggerProjectileLifecycleHitRules(BulletRuntime& bullet,
+                                                              const BulletHitContext& hit,
                                                               BulletWorld& bulletWorld, bool damageRejected) {
     if (!IsActive()) return;
     const AreaSpawner spawner(*this, bullet, hit, bulletWorld);
@@ -373,7 +384,8 @@ void StatusRuntimeService::TriggerProjectileLifecycleEndRules(BulletRuntime& bul
     };
     ConsumeRules(bullet, isDue, [&](const Rule& rule) {
         if (rule.Type == RuleType::BlackHoleMakerOnFinalHit)
-            return projectiles.TriggerDirectBlackHoleMaker(bullet, targetObject, endPosition, bulletWorld, rule);
+            return projectiles.TriggerDirectBlackHoleMaker(bullet, targetObject, endPosition, bulletWorld,
+                                                           rule);
         if (rule.Type == RuleType::PlaceSeedOnFinalHit)
             return projectiles.TriggerDirectFinalSeedDrop(bullet, targetObject, endPosition, rule);
         TowerBase* tower = TowerOf(rule, bullet);
@@ -406,7 +418,8 @@ void StatusRuntimeService::SpawnLavaPoolArea(BulletRuntime& bullet, const Bullet
                           .damageType = DamageType::Fire,
                           .visualSprite = PickVariantSprite(lava),
                           .damageEachTargetOnlyOnce = false};
-    NewMetaSkillRuntime::TryGetLavaScaleGrowth(area.lifeSpan, area.scaleGrowthDuration, area.scaleGrowthMaxMultiplier);
+    NewMetaSkillRuntime::TryGetLavaScaleGrowth(area.lifeSpan, area.scaleGrowthDuration,
+                                               area.scaleGrowthMaxMultiplier);
     area.extraHitEffectSpecs = RentWith(status_parts::MakeSpec(
         definitions_.FireDamageTakenEffectId, rule.Source, DefaultAreaElementalDamageTakenDuration,
         DefaultAreaElementalDamageTakenBonusPercent, GameplayEffectSpecFlags::FromProjectile));

@@ -24,14 +24,15 @@ GameplaySource Itself(const AbilitySystemComponent& unit) {
 }  // namespace
 
 GameplayStatusCatalog StatusRuntimeService::RegisterStatusDefinitions(
-    GameplayCatalogSet& catalogs, GameplayStatusHostService& statusHost, const CombatAttributeSchema& attributes,
-    const PoisonGameplayDefinitions& poisonDefinitions, ProjectileStatusService& projectileStatuses,
-    ITimedSkillStatusHost& timedSkills) {
+    GameplayCatalogSet& catalogs, GameplayStatusHostService& statusHost,
+    const CombatAttributeSchema& attributes, const PoisonGameplayDefinitions& poisonDefinitions,
+    ProjectileStatusService& projectileStatuses, ITimedSkillStatusHost& timedSkills) {
     return GameplayStatusCatalogFactory::Register(catalogs, statusHost, attributes, poisonDefinitions,
                                                   timedSkills, projectileStatuses);
 }
 
-StatusRuntimeService::StatusRuntimeService(const StatusSession& session, GameplayStatusHostService& statusHost,
+StatusRuntimeService::StatusRuntimeService(const StatusSession& session,
+                                           GameplayStatusHostService& statusHost,
                                            ProjectileStatusService& projectileStatuses)
     : session_(session),
       statusHost_(statusHost),
@@ -96,7 +97,8 @@ EffectHandle StatusRuntimeService::ApplyInvincible(SceneObject* target, float du
     if (!unit) return {};
     const EntityHandle entity = unit->Owner();
     statusHost_.PrepareInvincible(entity, material);
-    const EffectApplyResult result = unit->ApplyEffect(definitions_.Invincible->CreateSpec(Itself(*unit), duration));
+    const EffectApplyResult result =
+        unit->ApplyEffect(definitions_.Invincible->CreateSpec(Itself(*unit), duration));
     if (result.Succeeded()) return result.handle;
     statusHost_.SetInvincibleActive(entity, false);
     return {};
@@ -120,11 +122,13 @@ void StatusRuntimeService::ApplyDisabledItem(SceneObject* target, float duration
 
 void StatusRuntimeService::ApplyCrippling(SceneObject* target, float blockChance) {
     if (AbilitySystemComponent* unit = CombatPhaseActive() ? TryEnsureEntity(target) : nullptr)
-        unit->ApplyEffect(definitions_.ItemDisruption->CreateCripplingSpec(Itself(*unit), Clamp01(blockChance)));
+        unit->ApplyEffect(
+            definitions_.ItemDisruption->CreateCripplingSpec(Itself(*unit), Clamp01(blockChance)));
 }
 
 template <class MakeSpec>
-EffectHandle StatusRuntimeService::ApplyBetweenEnemies(EnemyBase* target, EnemyBase* source, MakeSpec makeSpec) {
+EffectHandle StatusRuntimeService::ApplyBetweenEnemies(EnemyBase* target, EnemyBase* source,
+                                                       MakeSpec makeSpec) {
     const AbilitySystemComponent* giver = IsActive() ? session_.EnsureEnemy(source) : nullptr;
     AbilitySystemComponent* taker = giver ? session_.EnsureEnemy(target) : nullptr;
     return taker ? taker->ApplyEffect(makeSpec(Itself(*giver))).handle : EffectHandle();
@@ -157,8 +161,8 @@ void StatusRuntimeService::ApplyEnemyAuraRegeneration(EnemyBase* target, EnemyBa
                                                       EPropertyBonusType bonusType) {
     if (!(amount > 0)) return;
     ApplyBetweenEnemies(target, source, [&](const GameplaySource& giver) {
-        return definitions_.EnemyStatuses->CreateRegenerationPulseSpec(giver, amount,
-                                                                       bonusType == EPropertyBonusType::Percent);
+        return definitions_.EnemyStatuses->CreateRegenerationPulseSpec(
+            giver, amount, bonusType == EPropertyBonusType::Percent);
     });
 }
 

@@ -29,7 +29,8 @@ bool WoundDamageRules::CanApplyWoundBonus(const DamageInfo& hit) {
 
 std::int32_t WoundDamageRules::BonusDamage(const EnemyBase& enemy, std::int32_t stacks) {
     const std::int64_t playerBonus = enemy.PlayerRules() ? enemy.PlayerRules()->WoundDamageBonus() : 0;
-    const std::int64_t perStack = std::max<std::int64_t>(0, WoundStatusContent::BaseDamagePerStack + playerBonus);
+    const std::int64_t perStack =
+        std::max<std::int64_t>(0, WoundStatusContent::BaseDamagePerStack + playerBonus);
     return DamageIntMath::ClampToDamageInt(stacks * perStack);
 }
 
@@ -80,8 +81,8 @@ std::int32_t WoundRuntimeService::GetWoundStack(const EnemyBase* enemy) const {
 
 bool WoundRuntimeService::HasStoneSkin(const EnemyBase* enemy) const {
     if (!IsActive() || !enemy) return false;
-    const AbilitySystemComponent* system =
-        session_.world.Entities().TryGetAbilitySystem(session_.entityMap.GetRegisteredEntity(&enemy->Object()));
+    const AbilitySystemComponent* system = session_.world.Entities().TryGetAbilitySystem(
+        session_.entityMap.GetRegisteredEntity(&enemy->Object()));
     return system && system->Tags().HasTag(content_->StoneSkinTag);
 }
 

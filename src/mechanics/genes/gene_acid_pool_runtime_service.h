@@ -1,11 +1,22 @@
 #pragma once
 
+#include <cstdint>
+
 #include "core/prelude.h"
+#include "engine/base/vector.h"
 
 namespace game {
 
-// UNBUILT: must spawn them.
-// The acid pools that genes leave.
-class GeneAcidPoolRuntimeService {};
+class BulletRuntime;
+class BulletWorld;
+struct ProjectileHitRuleSpec;
+
+// The further acid pools of a hit, which appear one after the other.
+class GeneAcidPoolRuntimeService {
+public:
+    // UNBUILT: must queue so many pools, and spawn them from the genes' tick.
+    void Enqueue(BulletRuntime&, BulletWorld&, const ProjectileHitRuleSpec&, Vector3 /*position*/,
+                 float /*scale*/, float /*interval*/, std::int32_t /*remainingCount*/) {}
+};
 
 }  // namespace game

@@ -12,6 +12,7 @@ class SceneObject;
 namespace game {
 
 class AbilitySystemComponent;
+class GameplayCatalogSet;
 class GeneBase;
 struct ManaGeneGrowthConfiguration;
 struct ManaGeneRuntimeConfiguration;
@@ -19,6 +20,8 @@ struct ManaGeneRuntimeConfiguration;
 // Genes that earn mana, spend it or grow with it.
 class ManaGeneRuntimeService {
 public:
+    // UNBUILT: must register the ability "GameplayAbility.Passive.ManaGeneProjectile".
+    static AbilityRuntimeId RegisterManaGeneGameplayDefinitions(GameplayCatalogSet&) { return {}; }
     // UNBUILT: must answer the source's manafire growth.
     float ResolveManafireTNTBonusDamagePercent(SceneObject* /*source*/) const { return {}; }
     // UNBUILT: must add the source's manablight growth.
