@@ -20,7 +20,7 @@
 #include "field/entities/tower_base.h"
 #include "field/physics2d/light_collider.h"
 #include "field/physics2d/light_physics_system.h"
-#include "mechanics/genes/gene_acid_pool_runtime_service.h"
+#include "mechanics/genes/dynamic_gene_runtime_service.h"
 #include "skills/catalogue/global_bonus_skills.h"
 #include "skills/catalogue/skill_rocket_model.h"
 #include "skills/new_meta_skill_runtime.h"
