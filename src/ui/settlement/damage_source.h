@@ -1,0 +1,33 @@
+#pragma once
+
+#include "core/content/entity_data.h"
+#include "engine/base/ordered_map.h"
+#include "engine/base/vector.h"
+#include "field/entities/tower_stats.h"
+
+namespace game {
+
+// What stands behind a key of the damage statistics, and how it looks.
+struct DamageSource {
+    enum class Kind { Unknown, Player, Weapon, Tower, Gene, MetaProgress };
+
+    Kind kind = Kind::Unknown;
+    std::string name = "NULL";
+    // Only weapons, towers and genes have one.
+    Ref<EntityDataSO> record;
+    // None for the princess, whose picture each window chooses.
+    Ref<Sprite> picture;
+    Vector2Int cells{1, 1};
+
+    static DamageSource Resolve(const std::string& id);
+    std::string_view KindName() const;
+    // A dragon gets the picture and footprint of the skin that it wears in this run.
+    void ApplyDragonSkin();
+};
+
+using DamageRanking = std::vector<std::pair<std::string, TowerStat>>;
+
+// The sources with the most damage first; equal ones keep their order.
+DamageRanking RankByDamage(const OrderedMap<std::string, TowerStat>& stats, std::size_t places);
+
+}  // namespace game
