@@ -9,6 +9,8 @@ class ICheckpointSkillProgress;
 // Holds the princess's weapon and its skill.
 class WeaponManager : public Singleton<WeaponManager> {
 public:
+    // UNBUILT: the id of the carried weapon; empty without one.
+    std::string CurrentWeaponID() const { return {}; }
     // UNBUILT: the id of the carried weapon's own skill.
     std::string_view ActiveWeaponSkillId() const { return {}; }
     // UNBUILT: the carried weapon's skill, when it is the jack.

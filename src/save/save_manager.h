@@ -41,6 +41,17 @@ public:
     // UNBUILT: must be true while a saved run is being restored, and after that has failed.
     bool IsGameplayRestoreBlocked() const { return false; }
 
+    struct MainProgressData {
+        // UNBUILT: must say whether the flag is present, and give it.
+        bool TryGetGuideTutorialCompleted(bool& /*isCompleted*/) const { return false; }
+    };
+    // UNBUILT: must read the main save anew.
+    bool LoadMainProgress() { return false; }
+    // UNBUILT: must give what was read.
+    MainProgressData* MainProgress() { return nullptr; }
+    // UNBUILT: must delete the saved run.
+    void DeleteAutoSave() {}
+
     // Just before a run starts. A failure is only a warning.
     static void BackupMainSaveBeforeRun();
     // The file and its backups.

@@ -71,7 +71,8 @@ void ContinueEndlessHoverBubble::OnPointerExit(PointerEvent* event) {
 
 void ContinueEndlessHoverBubble::SetHighlighted(bool isHighlighted) {
     if (std::exchange(isHighlighted_, isHighlighted) == isHighlighted) return;
-    if (visual_) visual_->Transform().SetLocalScale(normalVisualScale_ * (isHighlighted ? highlightVisualScale : 1));
+    if (visual_)
+        visual_->Transform().SetLocalScale(normalVisualScale_ * (isHighlighted ? highlightVisualScale : 1));
     if (!label) return;
     label->SetColor(isHighlighted ? highlightColor : normalColor_);
     if (!Approximately(highlightScale, 1.0f))
@@ -81,7 +82,7 @@ void ContinueEndlessHoverBubble::SetHighlighted(bool isHighlighted) {
 void ContinueEndlessHoverBubble::ShowBubble() {
     if (!bubble) {
         if (auto* shared = HoverInfoBubblePanel::GetOrCreateInstance(&Transform()))
-            shared->ShowMirroredAbove(&Transform(), kTipKey, kBubbleOffset);
+            shared->ShowBubble(kTipKey, &Transform(), kBubbleOffset, true, -1, true);
         return;
     }
     // The bubble is mirrored so that it grows to the left, and its text is mirrored back.

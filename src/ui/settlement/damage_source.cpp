@@ -36,7 +36,8 @@ DamageSource DamageSource::Resolve(const std::string& id) {
         return {Kind::Weapon, weapon->Name, weapon, weapon->UISprite ? weapon->UISprite : weapon->Sprite};
     if (const auto tower = board->GetTowerDataForDisplay(id)) return OnGrid(Kind::Tower, tower);
     if (const auto gene = board->GetGeneData(id)) return OnGrid(Kind::Gene, gene);
-    if (const auto upgrade = board->GetMetaProgressData(id)) return {Kind::MetaProgress, upgrade->Name, {}, upgrade->Icon};
+    if (const auto upgrade = board->GetMetaProgressData(id))
+        return {Kind::MetaProgress, upgrade->Name, {}, upgrade->Icon};
     return {};
 }
 
@@ -52,10 +53,12 @@ void DamageSource::ApplyDragonSkin() {
     const TowerBase* dragon = base ? base->TryGet<TowerBase>() : nullptr;
     const auto* applier = base ? base->TryGet<SkinSelectionOwnerApplier>() : nullptr;
     const auto catalog = SkinSelectionCatalog::Load();
-    const auto findSkin = [&](const std::string& skinId) { return catalog ? catalog->FindSkin(skinId) : nullptr; };
+    const auto findSkin = [&](const std::string& skinId) {
+        return catalog ? catalog->FindSkin(skinId) : nullptr;
+    };
 
     auto skin = findSkin(applier ? applier->AppliedSkinId() : "");
-    if (!skin) skin = SkinSelectionSaveService::GetSelectedDefinition(SkinSelectionOwner::Dragon);
+    if (!skin) skin = findSkin(SkinSelectionSaveService::GetSelectedSkinId(SkinSelectionOwner::Dragon));
     // The small skin belongs to the small dragon, and to no other.
     const std::string unitId = dragon ? dragon->specifiedID : record->ID;
     if (unitId == BaseRegister::MiniTowerId)

@@ -148,7 +148,8 @@ void RankingPanel::FillRows(bool immediate) {
     for (const auto& [id, stat] : ranking) {
         const DamageSource source = DamageSource::Resolve(id);
         if (source.kind == DamageSource::Kind::Unknown)
-            GameLog::LogFormat("未找到对应的塔 - TowerID: {0} 造成总伤害: {1} 杀敌数：{2}", id, stat.Damage, stat.KillCount);
+            GameLog::LogFormat("未找到对应的塔 - TowerID: {0} 造成总伤害: {1} 杀敌数：{2}", id, stat.Damage,
+                               stat.KillCount);
         const Ref<Sprite> picture = source.kind == DamageSource::Kind::Player ? playerIcon : source.picture;
         if (!picture) GameLog::LogWarning("排行榜条目缺少图标，已隐藏图标继续显示数据。ID: " + id);
 
@@ -157,8 +158,11 @@ void RankingPanel::FillRows(bool immediate) {
         if (immediate)
             row->Show();
         else
-            DelayedCall(static_cast<double>(showDelay) * shownCount_, [row] { row->Show(); }).SetUnscaled().SetTarget(*this);
-        GameLog::LogFormat("排名：{0} TowerID: {1} 造成总伤害: {2} 杀敌数：{3}", ++shownCount_, id, stat.Damage, stat.KillCount);
+            DelayedCall(static_cast<double>(showDelay) * shownCount_, [row] { row->Show(); })
+                .SetUnscaled()
+                .SetTarget(*this);
+        GameLog::LogFormat("排名：{0} TowerID: {1} 造成总伤害: {2} 杀敌数：{3}", ++shownCount_, id,
+                           stat.Damage, stat.KillCount);
     }
 }
 
@@ -169,12 +173,16 @@ void RankingPanel::HideAll() {
 
     KillTweens(*this);
     SetUsable(false);
-    ScaleTo(contentRect->Transform(), 0, animationDuration).SetEase(closeEase).SetUnscaled().SetTarget(*this).OnComplete([this] {
-        if (NoInformationText) NoInformationText->SetActive(false);
-        contentRect->SetActive(false);
-        bgRect->SetActive(false);
-        HideRows();
-    });
+    ScaleTo(contentRect->Transform(), 0, animationDuration)
+        .SetEase(closeEase)
+        .SetUnscaled()
+        .SetTarget(*this)
+        .OnComplete([this] {
+            if (NoInformationText) NoInformationText->SetActive(false);
+            contentRect->SetActive(false);
+            bgRect->SetActive(false);
+            HideRows();
+        });
     shownCount_ = 0;
     if (!wasOpen) return;
     OnGamePaused.Raise(false);

@@ -57,14 +57,16 @@ namespace {
 constexpr double FateChoiceTransitionDelay = 0.2;
 constexpr float kBuildSpacing = 15;
 
-const ProcessHook reset(ProcessStage::Reset, "SettlementPanel", [] { SettlementPanel::OnSettlementShown.Clear(); });
+const ProcessHook reset(ProcessStage::Reset, "SettlementPanel",
+                        [] { SettlementPanel::OnSettlementShown.Clear(); });
 
 Image* FaceOf(const Button& button) {
     return dynamic_cast<Image*>(button.TargetGraphic());
 }
 
 Ref<Sprite> IconOf(const SettlementPanel::WTSEntryData& entry) {
-    if (entry.ItemType == SettlementPanel::WTSItemType::Weapon) return DamageSource::Resolve(entry.Id).picture;
+    if (entry.ItemType == SettlementPanel::WTSItemType::Weapon)
+        return DamageSource::Resolve(entry.Id).picture;
     const auto* skills = SkillDataManager::TryGetExisting();
     const SkillDataSO* skill = skills ? skills->GetSkillData(entry.Id) : nullptr;
     return skill ? skill->Icon : nullptr;
@@ -95,7 +97,8 @@ void SettlementPanel::OnCreate() {
 void SettlementPanel::OnEnable() {
     subscriptions_ += LevelManager::OnVictory.Subscribe(this, &SettlementPanel::OnVictory);
     subscriptions_ += LevelManager::OnDefeat.Subscribe(this, &SettlementPanel::OnDefeat);
-    subscriptions_ += SettlementRankDisplay::OnGoldTrophyLanded.Subscribe(this, &SettlementPanel::ShakeContent);
+    subscriptions_ +=
+        SettlementRankDisplay::OnGoldTrophyLanded.Subscribe(this, &SettlementPanel::ShakeContent);
     const auto onClick = [this](const Ref<Button>& button, auto handler) {
         if (button) subscriptions_ += button->clicked.listeners.Subscribe(this, handler);
     };
@@ -157,7 +160,8 @@ void SettlementPanel::FillRankCards(bool isVictory) {
     // Without statistics the podium stays empty: the player must still be able to leave.
     auto* stats = World().FindFirst<TowerStats>(true);
     if (!stats) GameLog::LogError("[Settlement] 未找到TowerStats实例");
-    const DamageRanking best = stats ? RankByDamage(stats->GetAllTowerStat(), rankDisplays_.size()) : DamageRanking();
+    const DamageRanking best =
+        stats ? RankByDamage(stats->GetAllTowerStat(), rankDisplays_.size()) : DamageRanking();
 
     for (std::size_t place = 0; place < rankDisplays_.size(); ++place) {
         SettlementRankDisplay* card = rankDisplays_[place].Get();
@@ -167,8 +171,9 @@ void SettlementPanel::FillRankCards(bool isVictory) {
         if (place >= best.size()) continue;
         const auto& [id, stat] = best[place];
         const DamageSource source = DamageSource::Resolve(id);
-        GameLog::LogFormat("[Settlement] Rank={0} EntityId={1} ResolvedType={2} ResolvedName={3} Damage={4} Kill={5}",
-                           EnumName(card->RankType), id, source.KindName(), source.name, stat.Damage, stat.KillCount);
+        GameLog::LogFormat(
+            "[Settlement] Rank={0} EntityId={1} ResolvedType={2} ResolvedName={3} Damage={4} Kill={5}",
+            EnumName(card->RankType), id, source.KindName(), source.name, stat.Damage, stat.KillCount);
         card->Initialize(id);
         card->SetStats(stat.Damage, stat.KillCount);
         card->ShowMsvpIcon(place > 0 || !config ? nullptr : isVictory ? config->MvpIcon : config->SvpIcon);
@@ -194,7 +199,8 @@ void SettlementPanel::SetUpActionButtons(bool isVictory) {
 
 void SettlementPanel::SetWindowPartsShown(bool isShown) {
     isPanelVisible_ = isShown;
-    for (const auto& part : {bgRect, titleBanner, mainPanelRect, weaponTokenSkillRect}) part->SetActive(isShown);
+    for (const auto& part : {bgRect, titleBanner, mainPanelRect, weaponTokenSkillRect})
+        part->SetActive(isShown);
     returnButton->Object().SetActive(isShown);
     if (continueEndlessButton)
         continueEndlessButton->Object().SetActive(isShown && continueEndlessButton->InteractableSelf());
@@ -207,11 +213,13 @@ std::vector<SettlementPanel::WTSEntryData> SettlementPanel::CollectBuild() {
     const auto* skills = SkillManager::TryGetExisting();
     if (!skills) return entries;
 
-    for (const WTSItemType group : {WTSItemType::ActiveSkill, WTSItemType::Token, WTSItemType::PassiveSkill}) {
+    for (const WTSItemType group :
+         {WTSItemType::ActiveSkill, WTSItemType::Token, WTSItemType::PassiveSkill}) {
         const bool isActive = group == WTSItemType::ActiveSkill;
         for (const auto& skill : isActive ? skills->ActiveSkills() : skills->PassiveSkills()) {
             const SkillDataSO* data = skill ? skill->SkillData() : nullptr;
-            if (!data || (!isActive && SkillDataManager::IsToken(data) != (group == WTSItemType::Token))) continue;
+            if (!data || (!isActive && SkillDataManager::IsToken(data) != (group == WTSItemType::Token)))
+                continue;
             if (!entries.empty() && entries.back().ItemType != group) entries.push_back({});
             entries.push_back({WTSEntryType::Item, data->ID, group, skill->Stack()});
         }
@@ -221,7 +229,8 @@ std::vector<SettlementPanel::WTSEntryData> SettlementPanel::CollectBuild() {
 
 void SettlementPanel::BuildWTSPages() {
     if (!config || !config->WBasePrefab) return GameLog::LogError("[Settlement] 配置或WTSBasePrefab为空");
-    if (!wtsPagesRoot && !weaponTokenSkillRect) return GameLog::LogError("[Settlement] 找不到WTSPagesRoot或旧版WTS容器");
+    if (!wtsPagesRoot && !weaponTokenSkillRect)
+        return GameLog::LogError("[Settlement] 找不到WTSPagesRoot或旧版WTS容器");
     for (const Page& page : std::exchange(wtsPages_, {})) {
         for (const auto& item : page.items)
             if (item) World().DestroyNow(*item);
@@ -285,7 +294,8 @@ void SettlementPanel::ShowWTSPage(std::int32_t pageIndex, bool playTurnEffect) {
     Layouts::RebuildNow(*shown.object);
     if (!playTurnEffect) return;
     PopIn(*shown.object, 0.92f, 0.2, 0);
-    for (std::size_t i = 0; i < shown.items.size(); ++i) PopIn(*shown.items[i], 0.75f, 0.18, 0.02 * static_cast<double>(i));
+    for (std::size_t i = 0; i < shown.items.size(); ++i)
+        PopIn(*shown.items[i], 0.75f, 0.18, 0.02 * static_cast<double>(i));
     Audio::AudioManager::Instance().PlayOneShotSFX(AudioKey::_SFX_Interact_Setting_TurnPage);
 }
 

@@ -21,8 +21,8 @@ namespace game {
 class LevelManager;
 class SettlementRankDisplay;
 
-// The end of a run: won or lost, the three that dealt the most damage, and the player's build. It leads back to
-// the camp or on into endless play. Members named WTS are about the build: weapon, tokens and skills.
+// The end of a run: won or lost, the three that dealt the most damage, and the player's build. It leads back
+// to the camp or on into endless play. Members named WTS are about the build: weapon, tokens and skills.
 class SettlementPanel : public Component {
 public:
     enum class WTSEntryType : std::int32_t { Item, Divider };
@@ -60,7 +60,8 @@ public:
     bool IsDisplayedSettlementCurrent() const;
     bool IsEntering() const { return mainSequence_.IsActive(); }
 
-    // The weapon, the active skills, the tokens and the other passive skills, with dividers between the groups.
+    // The weapon, the active skills, the tokens and the other passive skills, with dividers between the
+    // groups.
     static std::vector<WTSEntryData> CollectBuild();
     // Goes round in both directions.
     void ShowWTSPage(std::int32_t pageIndex, bool playTurnEffect);

@@ -63,7 +63,8 @@ Tween Grow(Transform& element, double seconds) {
 }
 
 // One step of a sequence, in which the element moves and scales at once.
-void AppendPose(Sequence& sequence, Transform& element, Vector2 position, float scale, double seconds, Ease ease) {
+void AppendPose(Sequence& sequence, Transform& element, Vector2 position, float scale, double seconds,
+                Ease ease) {
     sequence.Append(AnchoredMoveTo(element, position, seconds).SetEase(ease))
         .Join(ScaleTo(element, scale, seconds).SetEase(ease));
 }
@@ -100,7 +101,8 @@ void SettlementPanel::PrepareEntrance() {
     Pose(returnButton->Transform(), returnRestingPosition_ + Vector2{0, RETURN_BTN_OFFSET_Y}, 0.5f);
     if (!continueEndlessButton) return;
     Conceal(*continueEndlessButton);
-    Pose(ContinueMotion(), continueRestingPosition_ + Vector2{0, CONTINUE_BTN_OFFSET_Y}, CONTINUE_BTN_START_SCALE);
+    Pose(ContinueMotion(), continueRestingPosition_ + Vector2{0, CONTINUE_BTN_OFFSET_Y},
+         CONTINUE_BTN_START_SCALE);
 }
 
 void SettlementPanel::PlayEntrance() {
@@ -162,7 +164,8 @@ void SettlementPanel::PlayContinueButtonEmphasis() {
     Sequence emphasis;
     AppendPose(emphasis, ContinueMotion(), continueRestingPosition_ + Vector2{0, CONTINUE_BTN_PEAK_OFFSET_Y},
                CONTINUE_BTN_OVERSHOOT_SCALE, CONTINUE_BTN_DURATION, Ease::OutCubic);
-    AppendPose(emphasis, ContinueMotion(), continueRestingPosition_, 1, CONTINUE_BTN_SETTLE_DURATION, Ease::OutQuad);
+    AppendPose(emphasis, ContinueMotion(), continueRestingPosition_, 1, CONTINUE_BTN_SETTLE_DURATION,
+               Ease::OutQuad);
     emphasis.SetUnscaled().SetTarget(*this).OnComplete([this] { StartAttentionLoop(); });
 }
 
@@ -175,7 +178,8 @@ void SettlementPanel::StartAttentionLoop() {
     loop.AppendInterval(CONTINUE_BTN_ATTENTION_INTERVAL);
     AppendPose(loop, ContinueMotion(), continueRestingPosition_ + Vector2{0, CONTINUE_BTN_ATTENTION_OFFSET_Y},
                CONTINUE_BTN_ATTENTION_SCALE, CONTINUE_BTN_ATTENTION_DURATION, Ease::OutSine);
-    AppendPose(loop, ContinueMotion(), continueRestingPosition_, 1, CONTINUE_BTN_ATTENTION_DURATION, Ease::InSine);
+    AppendPose(loop, ContinueMotion(), continueRestingPosition_, 1, CONTINUE_BTN_ATTENTION_DURATION,
+               Ease::InSine);
     attentionLoop_ = loop.SetLoops(-1).SetUnscaled().SetTarget(*this);
 }
 
@@ -191,9 +195,10 @@ void SettlementPanel::ShowToggle(Button& toggle) {
     toggle.Transform().SetLocalScale({});
     Conceal(toggle);
     Grow(toggle.Transform(), TOGGLE_BUTTON_DURATION);
-    FadeTo(GroupOf(toggle), 1, TOGGLE_BUTTON_DURATION).SetEase(Ease::OutQuad).SetUnscaled().OnComplete([&toggle] {
-        SetUsable(toggle, true);
-    });
+    FadeTo(GroupOf(toggle), 1, TOGGLE_BUTTON_DURATION)
+        .SetEase(Ease::OutQuad)
+        .SetUnscaled()
+        .OnComplete([&toggle] { SetUsable(toggle, true); });
 }
 
 void SettlementPanel::SwapToggles(Button& hidden, Button& shown) {

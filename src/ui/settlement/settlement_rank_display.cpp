@@ -81,8 +81,9 @@ void ShowNumber(const Ref<Label>& label, std::int64_t value) {
 
 void CountLabelUp(const Ref<Label>& label, std::int64_t target) {
     if (!label) return;
-    TweenValue<std::int64_t>([] { return std::int64_t{0}; }, [label](std::int64_t value) { ShowNumber(label, value); },
-                             target, STATS_DURATION)
+    TweenValue<std::int64_t>([] { return std::int64_t{0}; },
+                             [label](std::int64_t value) { ShowNumber(label, value); }, target,
+                             STATS_DURATION)
         .SetEase(Ease::OutQuad)
         .SetUnscaled()
         .SetTarget(*label);
@@ -118,7 +119,8 @@ void SettlementRankDisplay::Initialize(const std::string& entityId) {
     currentData_ = source.record;
     SetupDisplay(source.kind == DamageSource::Kind::Player ? princessSprite : source.picture, source.cells);
     if (source.kind == DamageSource::Kind::Unknown)
-        GameLog::LogWarning("[Settlement] 排名卡片未找到对应展示数据，entityId: " + entityId + "，将保持空白卡面。");
+        GameLog::LogWarning("[Settlement] 排名卡片未找到对应展示数据，entityId: " + entityId +
+                            "，将保持空白卡面。");
 }
 
 std::int32_t SettlementRankDisplay::GetRarity() const {
@@ -146,7 +148,8 @@ void SettlementRankDisplay::SetupDisplay(const Ref<Sprite>& sprite, Vector2Int c
         weaponIcon->SetEnabled(static_cast<bool>(sprite));
     }
     if (!gridContainer) return;
-    while (gridContainer->ChildCount() > 0) World().DestroyNow(gridContainer->Child(gridContainer->ChildCount() - 1));
+    while (gridContainer->ChildCount() > 0)
+        World().DestroyNow(gridContainer->Child(gridContainer->ChildCount() - 1));
     if (!gridTilePrefab_ || !sprite) return;
     const Vector2 first = (Vector2::One() - cells.ToFloat()) * (CELL_SIZE / 2);
     for (int y = 0; y < cells.y; ++y) {
@@ -185,7 +188,9 @@ Tween SettlementRankDisplay::PlayEntranceAnim(double seconds) {
         .Append(FadeTo(GroupOf(*this), 1, seconds))
         .Join(AnchoredMoveTo(Transform(), restingPosition_, seconds).SetEase(Ease::OutBack))
         .Join(ScaleTo(Transform(), 1, seconds).SetEase(Ease::OutBack))
-        .AppendCall([this] { RankType == SettlementRankType::Gold && rankLevel ? PlayTrophyDrop() : PlayTrophyPunch(); })
+        .AppendCall([this] {
+            RankType == SettlementRankType::Gold&& rankLevel ? PlayTrophyDrop() : PlayTrophyPunch();
+        })
         .SetUnscaled()
         .SetTarget(*this);
 }
@@ -202,7 +207,8 @@ void SettlementRankDisplay::PlayTrophyDrop() {
     rankLevel->Rect().SetAnchoredPosition(trophyRestingPosition_ + Vector2{0, GOLD_TROPHY_DROP_HEIGHT});
     GroupOf(*rankLevel).SetAlpha(1);
     Sequence()
-        .Append(AnchoredMoveTo(trophy, trophyRestingPosition_, GOLD_TROPHY_DROP_DURATION).SetEase(Ease::InQuad))
+        .Append(
+            AnchoredMoveTo(trophy, trophyRestingPosition_, GOLD_TROPHY_DROP_DURATION).SetEase(Ease::InQuad))
         .AppendCall([] { OnGoldTrophyLanded.Raise(); })
         .Append(PunchPosition(trophy, {0, 9, 0}, kGoldTrophyBounceSeconds, 3, 0.5f))
         .Join(PunchScale(trophy, {0.25f, 0.25f, 0}, kGoldTrophyBounceSeconds, 3, 0.5f))
@@ -235,11 +241,11 @@ void SettlementRankDisplay::StartBadge() {
 }
 
 void SettlementRankDisplay::ScheduleBadgeBounce() {
-    badgeBounce_ =
-        PunchScale(msvpIcon->Transform(), {MSVP_BOUNCE_SCALE, MSVP_BOUNCE_SCALE, 0}, MSVP_BOUNCE_DURATION, 2, 0.5f)
-            .SetDelay(Random::Shared().Range(MSVP_BOUNCE_MIN_INTERVAL, MSVP_BOUNCE_MAX_INTERVAL))
-            .SetUnscaled()
-            .OnComplete([this] { ScheduleBadgeBounce(); });
+    badgeBounce_ = PunchScale(msvpIcon->Transform(), {MSVP_BOUNCE_SCALE, MSVP_BOUNCE_SCALE, 0},
+                              MSVP_BOUNCE_DURATION, 2, 0.5f)
+                       .SetDelay(Random::Shared().Range(MSVP_BOUNCE_MIN_INTERVAL, MSVP_BOUNCE_MAX_INTERVAL))
+                       .SetUnscaled()
+                       .OnComplete([this] { ScheduleBadgeBounce(); });
 }
 
 void SettlementRankDisplay::StopBadge() {

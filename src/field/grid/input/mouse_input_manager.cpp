@@ -4,6 +4,7 @@
 #include "engine/registry/register.h"
 #include "field/grid/input/cursor_manager.h"
 #include "field/grid/input/key_board_manager.h"
+#include "ui/settlement/ranking_panel.h"
 
 namespace game {
 
@@ -23,7 +24,7 @@ void ForEachEvent(Use use) {
     use(GameMoments::unlockerListSwitched, &Manager::OnCombinationArchiveStateChanged);
     use(GameMoments::levelStateSwitched, &Manager::OnLevelStateChanged);
     use(GameMoments::settingsPaused, &Manager::OnGamePaused);
-    use(GameMoments::rankingPaused, &Manager::OnGamePaused);
+    use(RankingPanel::OnGamePaused, &Manager::OnGamePaused);
     use(GameMoments::skillChoicePaused, &Manager::OnGamePaused);
     use(GameMoments::unitDragBegan, &Manager::OnBeginDragGridUnit);
     use(GameMoments::unitDragEnded, &Manager::OnEndDragGridUnit);
