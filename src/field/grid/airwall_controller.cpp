@@ -3,6 +3,7 @@
 #include "engine/bodies/collider.h"
 #include "engine/registry/register.h"
 #include "engine/render/camera.h"
+#include "field/grid/airwall_systems.h"
 #include "run/loop/level_manager.h"
 
 #include <algorithm>
@@ -65,11 +66,17 @@ void AirwallController::OnCreate() {
     EnsureInitialized();
     // The walls are arithmetic; an edge collider left below this object would only catch falling items.
     for (EdgeCollider* edge : Object().GetAllBelow<EdgeCollider>(true)) edge->SetEnabled(false);
+    Object().GetOrAdd<PlayerAirwallSystem>();
+    Object().GetOrAdd<EnemyAirwallSystem>();
+    Object().GetOrAdd<BulletAirwallSystem>();
 }
 
-void AirwallController::OnEnable() {}
+void AirwallController::OnEnable() {
+    LevelManager::OnSwitchLevelState.Add(this, &AirwallController::HandleLevelStateChange);
+}
 
 void AirwallController::OnDisable() {
+    LevelManager::OnSwitchLevelState.Remove(this, &AirwallController::HandleLevelStateChange);
     moveTween.Kill();
 }
 
@@ -103,8 +110,7 @@ void AirwallController::MoveAirwallToState(LevelState state) {
     currentEnemyLocalSize = GetEnemyLocalSize(state);
     moveTween.Kill();
     if (HasSameSize(from, to) || moveDuration <= 0) return FinishMove(to);
-    moveTween = Progress(moveDuration,
-                         [=, this](float part) { currentPlayerLocalSize = LerpUnclamped(from, to, part); })
+    moveTween = Progress(moveDuration, [=, this](float part) { currentPlayerLocalSize = LerpUnclamped(from, to, part); })
                     .SetEase(easeType)
                     .SetClock(TweenClock::Fixed)
                     .SetTarget(*this)
@@ -141,15 +147,14 @@ void AirwallController::RefreshRuntimeBoundsCache() {
     if (targetState != LevelState::Combat || !constrainCombatPlayerToCamera) return;
     const Camera* camera = World().Module<Cameras>().Main();
     if (!camera || !camera->isOrthographic) return;
-    playerBounds_ = ClipPlayerBoundsToCamera(playerBounds_, camera->Transform().Position().XY(),
-                                             camera->halfHeight, camera->Aspect(), combatPlayerScreenPadding);
+    playerBounds_ = ClipPlayerBoundsToCamera(playerBounds_, camera->Transform().Position().XY(), camera->halfHeight,
+                                             camera->Aspect(), combatPlayerScreenPadding);
 }
 
-Bounds AirwallController::ClipPlayerBoundsToCamera(const Bounds& bounds, Vector2 cameraCenter,
-                                                   float halfHeight, float aspect, float inset) {
+Bounds AirwallController::ClipPlayerBoundsToCamera(const Bounds& bounds, Vector2 cameraCenter, float halfHeight,
+                                                   float aspect, float inset) {
     inset = std::max(inset, 0.0f);
-    const auto [x, halfX] =
-        ClipSpan(bounds.Min().x, bounds.Max().x, cameraCenter.x, halfHeight * aspect - inset);
+    const auto [x, halfX] = ClipSpan(bounds.Min().x, bounds.Max().x, cameraCenter.x, halfHeight * aspect - inset);
     const auto [y, halfY] = ClipSpan(bounds.Min().y, bounds.Max().y, cameraCenter.y, halfHeight - inset);
     return {{x, y}, {halfX, halfY}};
 }

@@ -111,6 +111,7 @@ void EnemyFlowField::BuildNavigationGrid() {
                 baseCells_.push_back({x, y});
             } else if (!tile || kind == GridUnitType::Obstacle) {
                 blockedCells[index] = hasBlockedCells = true;
+                if (tile) obstacleCells[index] = tile->gridUnit->TryGet<ObstacleBase>();
             }
         }
 }

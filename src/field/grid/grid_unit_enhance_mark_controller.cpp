@@ -1,8 +1,11 @@
 #include "field/grid/grid_unit_enhance_mark_controller.h"
-#include <algorithm>
+
 #include "catalog/black_board/game_black_board.h"
 #include "combat/content/rules/link_effect_targets.h"
 #include "combat/content/towers/tower_tag_configuration.h"
+#include "combat/statuses/status_runtime_service.h"
+#include "economy/shop_grid_unit.h"
+#include "economy/storage_box_grid_unit.h"
 #include "engine/content/instantiate.h"
 #include "engine/registry/register.h"
 #include "engine/render/sprite_renderer.h"
@@ -11,9 +14,10 @@
 #include "field/grid/grid_map_manager.h"
 #include "field/grid/grid_unit_manager.h"
 #include "field/grid/grid_unit_place_holder.h"
+#include "mechanics/towers/guard_tower_rules.h"
+#include "mechanics/towers/trap_adjacency_utility.h"
 
-// UNBUILT: the bodies of this file follow with the classes that they call.
-#pragma GCC diagnostic ignored "-Wunused-parameter"
+#include <algorithm>
 
 namespace game {
 
@@ -33,40 +37,290 @@ REGISTER_TYPE(GridUnitEnhanceMarkController)
     .Field("activeEnhanceMarkGlow", &MarkController::activeEnhanceMarkGlow)
     .Field("activePropGlowColor", &MarkController::activePropGlowColor)
     .Field("activeSynergyGlowColor", &MarkController::activeSynergyGlowColor);
-void MarkController::SetHoveredUnit(GridUnit* unit) {}
-void MarkController::ClearHoveredUnit(GridUnit* unit) {}
-void MarkController::OnUpdate() {}
+
+namespace {
+
+const PropertyId ColorPropertyId = PropertyIdOf("_Color");
+const PropertyId GlowPropertyId = PropertyIdOf("_Glow");
+const PropertyId GlowColorPropertyId = PropertyIdOf("_GlowColor");
+const PropertyId GlowGlobalPropertyId = PropertyIdOf("_GlowGlobal");
+
+template <class List, class Value>
+bool Has(const List& list, const Value& value) {
+    return std::ranges::find(list, value) != std::ranges::end(list);
+}
+
+// What the marks need to know of a unit, be it on the field, on offer or in the storage box.
+struct MarkedUnit {
+    explicit MarkedUnit(const GridUnit& gridUnit) : unit(gridUnit), id(GridUnitManager::GetUnitID(&gridUnit)) {
+        if (const GameBlackBoard* records = GameBlackBoard::TryGetExisting()) {
+            tower = records->GetTowerData(id).Get();
+            gene = records->GetGeneData(id).Get();
+        }
+    }
+
+    const EntityDataSO* Record() const { return tower ? static_cast<const EntityDataSO*>(tower) : gene; }
+    bool IsConnector() const { return LinkEffectTargetRules::IsConnectorGene(id); }
+    // A unit on the field may have more tags than its record.
+    std::span<const EItemTag> ResolveLinkTags() const {
+        if (const auto* placed = unit.TryGet<TowerBase>()) return placed->Tags();
+        if (const auto* placed = unit.TryGet<GeneBase>()) return placed->Tags();
+        if (tower) return tower->Tags;
+        return gene ? gene->Tags : std::span<const EItemTag>();
+    }
+
+    const GridUnit& unit;
+    std::string id;
+    const TowerDataSO* tower = nullptr;
+    const GeneDataSO* gene = nullptr;
+};
+
+bool IsInventoryDisplayUnit(const GridUnit* unit) {
+    return dynamic_cast<const ShopGridUnit*>(unit) || dynamic_cast<const StorageBoxGridUnit*>(unit);
+}
+
+bool IsRank3OrHigherItem(const MarkedUnit& target) {
+    return target.tower ? target.tower->RankLevel > EItemRarity::Rank2 : target.gene && target.gene->RankLevel > 1;
+}
+bool IsMechanicalItem(const MarkedUnit& target) {
+    return TrapAdjacencyUtility::IsMechanicalItem(target.ResolveLinkTags(), target.id);
+}
+bool IsGuardTower(const MarkedUnit& target) {
+    return GuardTowerRules::IsGuardFamilyTowerId(target.id);
+}
+bool IsSafeTarget(const MarkedUnit& target) {
+    return target.id == "P_Safe" || target.id == "P_ClassifiedSafe";
+}
+bool IsTowerLikeUnit(const MarkedUnit& target) {
+    return target.tower != nullptr;
+}
+bool IsAnyUnit(const MarkedUnit&) {
+    return true;
+}
+
+// The items whose marks differ from the usual ones.
+struct SpecialMarks {
+    std::string_view id;
+    EnhanceMarkDirectionRule directions = EnhanceMarkDirectionRule::AllAdjacent;
+    // Says which neighbours gain; null leaves it to the kind of mark.
+    bool (*lights)(const MarkedUnit& target) = nullptr;
+    bool refusesConnectors = false;
+};
+
+constexpr SpecialMarks kSpecialMarks[] = {
+    {.id = "P_ElectronicScale",
+     .directions = EnhanceMarkDirectionRule::LocalVertical,
+     .lights = IsAnyUnit,
+     .refusesConnectors = true},
+    {.id = "P_CrownofGuns", .directions = EnhanceMarkDirectionRule::LocalDown, .refusesConnectors = true},
+    {.id = "P_DominionCrown", .directions = EnhanceMarkDirectionRule::LocalDown, .refusesConnectors = true},
+    {.id = "P_BlightCrown", .directions = EnhanceMarkDirectionRule::LocalDown, .refusesConnectors = true},
+    {.id = "P_ReinforcedBeam", .refusesConnectors = true},
+    {.id = "P_ValuationCube", .lights = IsRank3OrHigherItem},
+    {.id = "T_ChainTerminator", .lights = IsMechanicalItem},
+    {.id = "T_MartyrSpikes", .lights = IsMechanicalItem},
+    {.id = "P_GlacialCup", .lights = IsGuardTower},
+    {.id = "P_SuctionCup", .lights = IsGuardTower},
+    {.id = "P_MechaNest", .lights = IsGuardTower},
+    {.id = "P_SafeKey", .lights = IsSafeTarget},
+    {.id = "P_LuckyKey", .lights = IsSafeTarget},
+    {.id = "P_WateringCan", .lights = IsTowerLikeUnit},
+};
+
+SpecialMarks SpecialMarksOf(std::string_view id) {
+    const auto* row = std::ranges::find(kSpecialMarks, id, &SpecialMarks::id);
+    return row == std::end(kSpecialMarks) ? SpecialMarks() : *row;
+}
+
+std::vector<Vector2Int> CollectDirectionOffsets(EnhanceMarkDirectionRule rule, int clockwiseTurns) {
+    constexpr Vector2Int kLocalUp[] = {{0, 1}, {1, 0}, {0, -1}, {-1, 0}};
+    const Vector2Int up = kLocalUp[clockwiseTurns % 4];
+    if (rule == EnhanceMarkDirectionRule::LocalVertical) return {up, -up};
+    if (rule == EnhanceMarkDirectionRule::LocalDown) return {-up};
+    return {{0, 1}, {0, -1}, {-1, 0}, {1, 0}};
+}
+
+bool HasMatchingTag(std::span<const EItemTag> sourceTags, std::span<const EItemTag> targetTags) {
+    return !targetTags.empty() && std::ranges::any_of(sourceTags, [&](EItemTag tag) {
+        return tag == EItemTag::AllPowerful || Has(targetTags, tag);
+    });
+}
+
+// Marks lie only where a unit could stand.
+const GridTile* TryGetEnhanceDisplayTile(Vector2Int position) {
+    const GridMapManager* board = GridMapManager::TryGetExisting();
+    const GridTile* tile = board ? board->GetTileByGridPos(position) : nullptr;
+    return tile && tile->IsUnlocked() && !GridUnit::AffectsEnemyNavigation(tile->gridUnit.Get()) ? tile : nullptr;
+}
+
+std::vector<Vector2Int> PositionsOf(const GridUnit& unit) {
+    const GridUnitManager* units = GridUnitManager::TryGetExisting();
+    return units ? units->GetMapGridPosList(&unit) : std::vector<Vector2Int>();
+}
+
+}  // namespace
+
+void MarkController::SetHoveredUnit(GridUnit* unit) {
+    if (placeHolder && placeHolder->HasSelectedUnit()) return;
+    hoveredUnit = IsInventoryDisplayUnit(unit) ? nullptr : unit;
+    if (!hoveredUnit) HideAllMarks();
+}
+
+void MarkController::ClearHoveredUnit(GridUnit* unit) {
+    if (hoveredUnit != unit) return;
+    hoveredUnit = nullptr;
+    HideAllMarks();
+}
+
+void MarkController::OnUpdate() {
+    const bool isDragged = placeHolder && placeHolder->HasSelectedUnit();
+    // The pointer may rest on a unit while the fight begins.
+    if (hoveredUnit && !hoveredUnit->CanMoveInCurrentPhase()) hoveredUnit = nullptr;
+    const GridUnit* unit = isDragged ? placeHolder->SelectedUnit() : hoveredUnit.Get();
+    const EnhanceMarkVisualKind kind = unit ? ResolveEnhanceMarkVisualKind(*unit) : EnhanceMarkVisualKind::None;
+    if (kind == EnhanceMarkVisualKind::None || !TryCollectFootprint(*unit, isDragged)) return HideAllMarks();
+    CollectAdjacentPositions(*unit, isDragged);
+    RefreshMarksByFootprint(*unit, kind);
+}
+
 EnhanceMarkVisualKind MarkController::ResolveEnhanceMarkVisualKind(const GridUnit& unit) {
-    return {};
+    const MarkedUnit marked(unit);
+    if (LinkEffectTargetRules::GetSourceMask(marked.Record()) == LinkEffectTargetMask())
+        return EnhanceMarkVisualKind::None;
+    if (marked.gene) return EnhanceMarkVisualKind::Prop;
+    return ResolveTowerAffectedTags(unit).empty() ? EnhanceMarkVisualKind::None : EnhanceMarkVisualKind::Synergy;
 }
+
 std::span<const EItemTag> MarkController::ResolveTowerAffectedTags(const GridUnit& unit) {
-    return {};
+    if (const auto* tower = unit.TryGet<TowerBase>()) return tower->Tags_BeAffected;
+    const MarkedUnit marked(unit);
+    if (!marked.tower) return {};
+    const auto [entry, isNew] = cachedTowerAffectedTags.try_emplace(marked.id);
+    const TowerDataSO& record = *marked.tower;
+    const bool hasMechanism =
+        !record.TagParams.empty() || !record.MechDescription.empty() || !record.MechDescription2.empty();
+    if (isNew && hasMechanism) {
+        TowerTagConfiguration configuration;
+        TowerTagConfiguration::TryParse(marked.id, record.TagParams, configuration);
+        StatusRuntimeService::TryGetTowerTagEffectRequirements(configuration, entry->second);
+    }
+    return entry->second;
 }
+
 bool MarkController::TryCollectFootprint(const GridUnit& unit, bool isDragged) {
-    return {};
+    footprintBuffer.clear();
+    if (isDragged) return placeHolder->TryGetCurrentPreviewFootprintGridPositions(footprintBuffer);
+    footprintBuffer = PositionsOf(unit);
+    return !footprintBuffer.empty() && std::ranges::all_of(footprintBuffer, TryGetEnhanceDisplayTile);
 }
-void MarkController::CollectAdjacentPositions(const GridUnit& unit, bool isDragged) {}
+
+void MarkController::CollectAdjacentPositions(const GridUnit& unit, bool isDragged) {
+    int turns = unit.GetRotationTimes();
+    if (isDragged) placeHolder->TryGetCurrentPreviewRotationTimes(turns);
+    const std::vector<Vector2Int> offsets =
+        CollectDirectionOffsets(SpecialMarksOf(GridUnitManager::GetUnitID(&unit)).directions, turns);
+    adjacentPositions.clear();
+    for (const Vector2Int cell : footprintBuffer)
+        for (const Vector2Int offset : offsets)
+            if (const Vector2Int at = cell + offset; !Has(footprintBuffer, at) && !Has(adjacentPositions, at))
+                adjacentPositions.push_back(at);
+}
+
 bool MarkController::CheckEnhanceMarkActive(const GridUnit& sourceUnit, const GridUnit& targetUnit,
                                             EnhanceMarkVisualKind kind) {
-    return {};
+    const MarkedUnit source(sourceUnit), target(targetUnit);
+    if (!target.Record() || !LinkEffectTargetRules::CanApply(source.Record(), target.Record())) return false;
+    if (source.IsConnector() && SpecialMarksOf(target.id).refusesConnectors) return false;
+    // A connector passes on whatever reaches it.
+    if (const auto lights = SpecialMarksOf(source.id).lights; lights && !target.IsConnector()) return lights(target);
+    return kind == EnhanceMarkVisualKind::Prop ||
+           HasMatchingTag(target.ResolveLinkTags(), ResolveTowerAffectedTags(sourceUnit));
 }
+
 int MarkController::GetEnhanceActivePositionPriority(Vector2Int candidate,
                                                      std::span<const Vector2Int> unitPositions) {
-    return {};
+    if (unitPositions.empty()) return 0;
+    const auto [leftmost, rightmost] = std::ranges::minmax(unitPositions, {}, &Vector2Int::x);
+    const auto [lowest, highest] = std::ranges::minmax(unitPositions, {}, &Vector2Int::y);
+    const int x = candidate.x - leftmost.x, y = candidate.y - lowest.y;
+    const int right = rightmost.x - leftmost.x, top = highest.y - lowest.y, height = top + 1;
+    if (x == 0) return top - y;
+    if (y == 0) return x + height;
+    if (x == right) return right + height + y;
+    if (y == top) return right + height + top + (right - x);
+    return x * height + (top - y) + 4 * (top + right) + 8;
 }
+
+// Of the cells on which a neighbour touches the footprint only one is lit.
 bool MarkController::IsLitPosition(Vector2Int position, const GridUnit& target) const {
-    return {};
+    const std::vector<Vector2Int> cells = PositionsOf(target);
+    std::optional<Vector2Int> best;
+    for (const Vector2Int candidate : adjacentPositions) {
+        const GridTile* tile = TryGetEnhanceDisplayTile(candidate);
+        if (!tile || tile->gridUnit != &target) continue;
+        if (!best || GetEnhanceActivePositionPriority(candidate, cells) < GetEnhanceActivePositionPriority(*best, cells))
+            best = candidate;
+    }
+    return best == position;
 }
-void MarkController::RefreshMarksByFootprint(const GridUnit& source, EnhanceMarkVisualKind kind) {}
+
+void MarkController::RefreshMarksByFootprint(const GridUnit& source, EnhanceMarkVisualKind kind) {
+    visiblePositions.clear();
+    for (const Vector2Int position : adjacentPositions) {
+        const GridTile* tile = TryGetEnhanceDisplayTile(position);
+        if (!tile) continue;
+        const GridUnit* target = tile->gridUnit.Get();
+        const bool isLit = target && target != &source && CheckEnhanceMarkActive(source, *target, kind) &&
+                           IsLitPosition(position, *target);
+        SpriteRenderer* mark = SpriteFor(kind, isLit) ? GetOrCreateEnhanceMarkRenderer(position) : nullptr;
+        if (!mark) continue;
+        ApplyEnhanceMarkRenderer(*mark, *tile, kind, isLit);
+        visiblePositions.push_back(position);
+    }
+    HideUnusedMarks();
+}
+
 Sprite* MarkController::SpriteFor(EnhanceMarkVisualKind kind, bool isLit) const {
-    return {};
+    if (kind == EnhanceMarkVisualKind::Synergy) return (isLit ? synergyEnhanceSprite : synergyEnhanceEmptySprite).Get();
+    return (isLit ? propEnhanceSprite : propEnhanceEmptySprite).Get();
 }
+
 SpriteRenderer* MarkController::GetOrCreateEnhanceMarkRenderer(Vector2Int position) {
-    return {};
+    Ref<SpriteRenderer>& mark = enhanceMarks[position];
+    if (mark || !enhanceMarkTemplate || !enhanceMarkTemplate->TryGet<SpriteRenderer>()) return mark.Get();
+    SceneObject& object = Instantiate(*enhanceMarkTemplate, Object());
+    object.SetName(Format("EnhanceMark_{0}_{1}", position.x, position.y));
+    mark = object.Get<SpriteRenderer>();
+    return mark.Get();
 }
-void MarkController::ApplyEnhanceMarkRenderer(SpriteRenderer& mark, const GridTile& tile,
-                                              EnhanceMarkVisualKind kind, bool isLit) {}
-void MarkController::HideAllMarks() {}
-void MarkController::HideUnusedMarks() {}
+
+void MarkController::ApplyEnhanceMarkRenderer(SpriteRenderer& mark, const GridTile& tile, EnhanceMarkVisualKind kind,
+                                              bool isLit) {
+    const Color tint = isLit ? activeEnhanceMarkColor : inactiveEnhanceMarkColor;
+    const Color glow = kind == EnhanceMarkVisualKind::Synergy ? activeSynergyGlowColor : activePropGlowColor;
+    mark.SetSprite(SpriteFor(kind, isLit));
+    mark.SetColor(tint);
+    mark.ReadProperties(enhanceMarkPropertyBlock);
+    enhanceMarkPropertyBlock.SetColor(ColorPropertyId, tint);
+    enhanceMarkPropertyBlock.SetFloat(GlowGlobalPropertyId, 1);
+    enhanceMarkPropertyBlock.SetFloat(GlowPropertyId, isLit ? activeEnhanceMarkGlow : 0);
+    enhanceMarkPropertyBlock.SetColor(GlowColorPropertyId, isLit ? glow : Color::White());
+    mark.ApplyProperties(enhanceMarkPropertyBlock);
+    mark.SetEnabled(true);
+    mark.SetSortingLayerName(enhanceMarkSortingLayerName);
+    mark.SetSortingOrder(enhanceMarkSortingOrder);
+    mark.Transform().SetPosition(tile.Transform().Position() + Vector3(0, 0, enhanceMarkZOffset));
+}
+
+void MarkController::HideAllMarks() {
+    if (visiblePositions.empty()) return;
+    visiblePositions.clear();
+    HideUnusedMarks();
+}
+
+void MarkController::HideUnusedMarks() {
+    for (const auto& [position, mark] : enhanceMarks)
+        if (mark && !Has(visiblePositions, position)) mark->SetEnabled(false);
+}
 
 }  // namespace game

@@ -1,3 +1,4 @@
+// How a grid unit answers the pointer: presses become picks, releases become drops.
 #include "engine/render/sprite_renderer.h"
 #include "engine/scene/process_hooks.h"
 #include "engine/window/screen.h"
@@ -10,50 +11,251 @@
 #include "field/grid/input/mouse_input_manager.h"
 #include "field/obstacles/obstacle_placement_rules.h"
 #include "mechanics/links/link_manager.h"
+#include "player/weapon_base.h"
 #include "presentation/audio/audio_manager.h"
+#include "presentation/floating_text/floating_text_manager.h"
 #include "run/loop/level_manager.h"
-
-// UNBUILT: the bodies of this file follow with the classes that they call.
-#pragma GCC diagnostic ignored "-Wunused-parameter"
+#include "run/modes/survivor_weapon_slot.h"
+#include "skills/mechanical_seed_runtime.h"
 
 namespace game {
+namespace {
+
+// Seconds of game time after a drop in which a click doesn't pick the unit again.
+constexpr double kRepickGuard = 0.2;
+constexpr float kLeastMove = 0.01f;
+constexpr Color kPickedTint{0.5f, 0.5f, 0.5f, 1};
+
+// Unscaled time.
+double _globalSuppressClickPickUntilTime = -1;
+const ProcessHook reset(ProcessStage::Reset, "GridUnitPick", [] { _globalSuppressClickPickUntilTime = -1; });
+
+bool IsSuppressed(const FrameClock& clock) {
+    return clock.UnscaledTime() < _globalSuppressClickPickUntilTime;
+}
+
+bool IsLevelIn(LevelState state) {
+    const LevelManager* level = LevelManager::TryGetExisting();
+    return level && level->State() == state;
+}
+
+bool IsGameplayInputEnabled() {
+    const MouseInputManager* input = MouseInputManager::TryGetExisting();
+    return input && input->GameplayInputEnabled();
+}
+
+void PlayClick() {
+    Audio::AudioManager::Instance().PlayOneShotSFX(AudioKey::_SFX_Interact_OnButtonClick);
+}
+
+}  // namespace
 
 bool GridUnit::IsFreelyMovableDragon() const {
-    return {};
+    const auto* base = TryGet<BaseRegister>();
+    return UnitType() == GridUnitType::Basement && base && base->CanMoveFreely();
 }
+
 bool GridUnit::CanMoveInCurrentPhase() const {
-    return {};
+    const LevelManager* level = LevelManager::TryGetExisting();
+    return level && BaseRegister::CanMoveInPhase(level->State(), IsFreelyMovableDragon());
 }
+
 bool GridUnit::CanEnterPickInputState(bool showFixedNotice) const {
-    return {};
+    if (MechanicalSeedRuntime::IsMaturing()) return false;
+    const GridUnitPlaceHolder* hand = GridUnitPlaceHolder::TryGetExisting();
+    if (hand && hand->IsHoldingUnit() && hand->SelectedUnit() != this) return false;
+    if (ObstaclePlacementRules::IsMovementBlocked(this)) {
+        auto* texts = FloatingTextManager::TryGetExisting();
+        if (showFixedNotice && CanMoveInCurrentPhase() && IsGameplayInputEnabled() && texts)
+            texts->ShowItemActionFailure(Transform().Position(), "ItemFixedCannotMove");
+        return false;
+    }
+    const LevelManager* level = LevelManager::TryGetExisting();
+    if (UnitType() == GridUnitType::Basement)
+        return IsFreelyMovableDragon() || (level && level->CanBasementBeMoved());
+    if (UnitType() == GridUnitType::Obstacle) return level && level->CanObstacleBeMoved();
+    return UnitType() != GridUnitType::UnlockChunk;
 }
-void GridUnit::SetGlobalSuppressClickPick() {}
-void GridUnit::ResetMouseState() {}
+
+void GridUnit::SetGlobalSuppressClickPick() {
+    _globalSuppressClickPickUntilTime =
+        engine::World::Current().Clock().UnscaledTime() + static_cast<double>(CLICK_PICK_SUPPRESS_DURATION);
+}
+
+void GridUnit::ResetMouseState() {
+    _pressing = _dragPicked = _longPressHolding = false;
+}
+
 Vector3 GridUnit::GrabScreenPosition() const {
-    return {};
+    return _pressing && _dragPicked ? _pressStartScreenPos : InputHelper::InputPosition();
 }
+
 float GridUnit::PointerTravel() const {
-    return {};
+    return Distance(InputHelper::InputPosition(), _pressStartScreenPos);
 }
-void GridUnit::OnOverlayMouseDown() {}
-void GridUnit::OnOverlayMouseOver() {}
-void GridUnit::OnOverlayMouseUp() {}
-void GridUnit::OnUpdate() {}
-void GridUnit::Pick() {}
-void GridUnit::ClickPick() {}
-void GridUnit::ForcePickForDebug() {}
-void GridUnit::BeginPickInteraction(bool clickFollowMode) {}
-void GridUnit::Place() {}
-void GridUnit::RestorePickedPresentation() {}
+
+void GridUnit::OnOverlayMouseDown() {
+    if (IsSuppressed(Clock()) || !CanEnterPickInputState(true) || !IsGameplayInputEnabled()) return;
+    ResetMouseState();
+    _pressing = true;
+    _touchPress = InputHelper::IsTouchInUse();
+    _pressStartTime = Clock().UnscaledTime();
+    _pressStartScreenPos = InputHelper::InputPosition();
+}
+
+void GridUnit::OnOverlayMouseOver() {
+    // A press whose release never arrived ends here, or mere hovering would pick the unit.
+    const bool isButtonIdle = !InputHelper::GetInput() && !InputHelper::GetInputUp();
+    if (IsSuppressed(Clock()) || isButtonIdle) return ResetMouseState();
+    if (!_pressing || _dragPicked || isPicked) return;
+
+    float threshold = dragStartDistanceThreshold;
+    if (_touchPress) threshold = std::max(threshold, InputHelper::TouchSlop(World().Module<Screen>().Size()));
+    if (PointerTravel() >= threshold) {
+        _dragPicked = true;
+        _longPressHolding = false;
+        Pick();
+    } else if (Clock().UnscaledTime() - _pressStartTime >= static_cast<double>(longPressDuration)) {
+        _longPressHolding = true;
+    }
+}
+
+void GridUnit::OnOverlayMouseUp() {
+    if (IsSuppressed(Clock())) return ResetMouseState();
+    if (!CanEnterPickInputState(false) || !IsGameplayInputEnabled()) return;
+    const bool wasPressing = std::exchange(_pressing, false);
+    const bool wasLongPress = std::exchange(_longPressHolding, false);
+    if (!wasPressing || isClickFollowMode) return;
+    if (std::exchange(_dragPicked, false)) return Place();
+
+    const bool isClick = !wasLongPress && PointerTravel() < dragStartDistanceThreshold &&
+                         Clock().UnscaledTime() - _pressStartTime <= static_cast<double>(clickMaxDuration);
+    if (isClick && SupportsClickToFollow() && !_touchPress && Clock().Time() - _lastPlaceTime >= kRepickGuard)
+        ClickPick();
+}
+
+void GridUnit::OnUpdate() {
+    if (!isPicked || !InputHelper::GetInputUp()) return;
+    if (isClickFollowMode) {
+        // The release that picked the unit doesn't drop it.
+        if (Clock().Frame() <= _clickPickEnterFrame) return;
+        SetGlobalSuppressClickPick();
+    }
+    Place();
+}
+
+void GridUnit::Pick() {
+    if (!CanBePicked() || !CanMoveInCurrentPhase()) return;
+    PlayClick();
+    BeginPickInteraction(false);
+}
+
+void GridUnit::ClickPick() {
+    if (!CanBePicked() || IsSuppressed(Clock())) return;
+    PlayClick();
+    if (CanMoveInCurrentPhase()) BeginPickInteraction(true);
+}
+
+void GridUnit::ForcePickForDebug() {
+    if (isPicked) return;
+    PlayClick();
+    BeginPickInteraction(false);
+}
+
+void GridUnit::BeginPickInteraction(bool clickFollowMode) {
+    _pickUpPosition = GetPosition();
+    OnPicked.Raise(this);
+    isClickFollowMode = clickFollowMode;
+    isPicked = true;
+    if (clickFollowMode) _clickPickEnterFrame = Clock().Frame();
+    SetCollsEnable(false);
+    if (renderer_) renderer_->SetColor(kPickedTint);
+    if (auto* hand = GridUnitPlaceHolder::Instance()) hand->OnPick(this);
+    if (auto* links = LinkManager::TryGetExisting()) links->HideUnitOutline(this);
+}
+
+void GridUnit::Place() {
+    if (!isPicked || !CanMoveInCurrentPhase() || UnitType() == GridUnitType::UnlockChunk) return;
+    PlayClick();
+    RestorePickedPresentation();
+    if (auto* hand = GridUnitPlaceHolder::Instance()) hand->OnPlace(this);
+    if (!CheckIfActuallyMoved()) return;
+
+    if (UnitType() == GridUnitType::Obstacle) {
+        GameLog::LogInfo("[GridUnit] 障碍物 " + Name() + " 已移动，触发 OnObstacleMoved 事件");
+        OnObstacleMoved.Raise(this);
+    }
+    if (AffectsEnemyNavigation(this) && !IsFreelyMovableDragon()) {
+        GameLog::LogInfo("[GridUnit] Jack 目标 " + Name() + " 已移动，触发 OnJackMovableUnitMoved 事件");
+        OnJackMovableUnitMoved.Raise(this);
+    }
+}
+
+void GridUnit::RestorePickedPresentation() {
+    isPicked = isClickFollowMode = false;
+    _lastPlaceTime = Clock().Time();
+    SetCollsEnable(true);
+    if (renderer_) {
+        renderer_->SetColor(Color::White());
+        renderer_->SetEnabled(true);
+    }
+    if (!cellsGroup_) return;
+    cellsGroup_->Object().SetActive(true);
+    if (UnitType() == GridUnitType::Obstacle) cellsGroup_->SetCellVisualsHidden(true);
+}
+
 bool GridUnit::CheckIfActuallyMoved() const {
-    return {};
+    const Vector2 now = GetPosition();
+    const float distance = Distance(now, _pickUpPosition);
+    const bool hasMoved = distance > kLeastMove;
+    const auto text = [](Vector2 at) { return Format("({0:F2}, {1:F2})", at.x, at.y); };
+    GameLog::LogFormat("[GridUnit] 检查移动: 拾取位置={0}, 当前位置={1}, 距离={2}, 已移动={3}",
+                       text(_pickUpPosition), text(now), distance, hasMoved);
+    return hasMoved;
 }
-void GridUnit::OnPickPhaseChanged(LevelState phase) {}
+
+void GridUnit::OnPickPhaseChanged(LevelState phase) {
+    if (!isPicked || !IsFreelyMovableDragon() || phase == LevelState::Shop || phase == LevelState::Combat) return;
+    RestorePickedPresentation();
+    ResetMouseState();
+    if (auto* hand = GridUnitPlaceHolder::TryGetExisting()) hand->CancelDragonPick(this);
+}
+
 bool GridUnit::ShowsLinksWhenHovered() const {
-    return {};
+    return IsLevelIn(LevelState::Shop) && !AffectsEnemyNavigation(this) && UnitType() != GridUnitType::UnlockChunk;
 }
-void GridUnit::OnOverlayMouseEnter() {}
-void GridUnit::OnOverlayMouseExit() {}
-void GridUnit::OnOverlayMouseClick() {}
+
+void GridUnit::OnOverlayMouseEnter() {
+    const MouseInputManager* input = MouseInputManager::TryGetExisting();
+    if (!input) return;
+    if (UnitType() == GridUnitType::Obstacle && IsLevelIn(LevelState::Combat) &&
+        input->IgnoreLevelStateInputEnabled()) {
+        if (auto* cursor = CursorManager::TryGetExisting()) cursor->SetCursorCrosshair();
+        settingCrossCusor = true;
+    }
+    if (!input->GameplayInputEnabled() || !ShowsLinksWhenHovered()) return;
+    if (auto* links = LinkManager::TryGetExisting()) links->ShowUnitOutline(this);
+    if (auto* hand = GridUnitPlaceHolder::TryGetExisting()) hand->SetHoveredEnhanceUnit(this);
+}
+
+void GridUnit::OnOverlayMouseExit() {
+    // Only a crosshair of its own is taken back: the hand of a drag and the shovel pass over obstacles too.
+    if (std::exchange(settingCrossCusor, false))
+        if (auto* cursor = CursorManager::TryGetExisting()) cursor->SetCursorNormal();
+    if (!ShowsLinksWhenHovered()) return;
+    if (auto* links = LinkManager::TryGetExisting()) links->HideUnitOutline(this);
+    if (auto* hand = GridUnitPlaceHolder::TryGetExisting()) hand->ClearHoveredEnhanceUnit(this);
+}
+
+void GridUnit::OnOverlayMouseClick() {
+    if (isPicked || UnitType() != GridUnitType::Obstacle || !IsLevelIn(LevelState::Combat)) return;
+    if (DetectTargetCompBase::IsGhosted(&Object())) return;
+    GameLog::LogInfo("设置锁定目标");
+    if (SurvivorWeaponSlot::IsSurvivorMode()) {
+        if (auto* slot = SurvivorWeaponSlot::Current()) slot->SetTarget(&Object());
+    } else if (auto* weapon = World().FindFirst<WeaponBase>()) {
+        weapon->SetTarget(&Object());
+    }
+}
 
 }  // namespace game

@@ -1,6 +1,11 @@
 #include "field/grid/grid_unit_place_holder.h"
+
 #include "catalog/black_board/game_black_board.h"
 #include "core/events/events_manager.h"
+#include "economy/combinable_unit.h"
+#include "economy/combination_manager.h"
+#include "economy/shop_controller.h"
+#include "economy/shop_sell_slot.h"
 #include "engine/animation/feedback_player.h"
 #include "engine/input/input.h"
 #include "engine/registry/register.h"
@@ -17,9 +22,6 @@
 #include "field/grid/input/key_board_manager.h"
 #include "mechanics/links/link_manager.h"
 #include "presentation/audio/audio_manager.h"
-
-// UNBUILT: the bodies of this file follow with the classes that they call.
-#pragma GCC diagnostic ignored "-Wunused-parameter"
 
 namespace game {
 
@@ -39,64 +41,352 @@ REGISTER_TYPE(GridUnitPlaceHolder)
     .Field("_feedbackOnCombination", &GridUnitPlaceHolder::_feedbackOnCombination)
     .Field("enhanceMarkController", &GridUnitPlaceHolder::enhanceMarkController)
     .Operation("RotateClockwise", &GridUnitPlaceHolder::RotateClockwise);
+
 Event<GridUnit*> GridUnitPlaceHolder::OnBeginDragGridUnit;
 Event<GridUnit*> GridUnitPlaceHolder::OnEndDragGridUnit;
 Event<const PlaceContext&> GridUnitPlaceHolder::OnPlaceGridUnit;
-void GridUnitPlaceHolder::CallBeginDragGridUnit(GridUnit* unit) {}
-void GridUnitPlaceHolder::CallEndDragGridUnit(GridUnit* unit) {}
-void GridUnitPlaceHolder::CallPlaceGridUnit(const PlaceContext& context) {}
-void GridUnitPlaceHolder::OnCreate() {}
+
+namespace {
+
+constexpr float kCentimetresPerInch = 2.54f;
+constexpr float kFallbackDotsPerInch = 160;
+// The squared distance at which an easing offset has arrived.
+constexpr float kOffsetArrived = 0.0001f;
+// The key doesn't sell in slow motion or pause.
+constexpr float kLeastTimeScaleToSell = 0.5f;
+
+const Camera& MainCamera() {
+    return *Ref(World::Current().Module<Cameras>().Main());
+}
+
+Vector2 ScreenToWorld(Vector3 screenPosition) {
+    return MainCamera().ScreenToWorld(screenPosition).XY();
+}
+
+bool WentDown(EKeyBoardType action) {
+    const KeyBoardManager* keys = KeyBoardManager::TryGetExisting();
+    return keys && keys->GetKeyDown(action);
+}
+
+}  // namespace
+
+void GridUnitPlaceHolder::CallBeginDragGridUnit(GridUnit* unit) {
+    OnBeginDragGridUnit.Raise(unit);
+}
+
+void GridUnitPlaceHolder::CallEndDragGridUnit(GridUnit* unit) {
+    OnEndDragGridUnit.Raise(unit);
+}
+
+void GridUnitPlaceHolder::CallPlaceGridUnit(const PlaceContext& context) {
+    OnPlaceGridUnit.Raise(context);
+}
+
+void GridUnitPlaceHolder::OnCreate() {
+    Singleton::OnCreate();
+    dragCellsGroup = dragUnit->Object().TryGetBelow<GridCellsGroup>(true);
+    dragUnitSR = dragBodyRenderer ? dragBodyRenderer->Object().TryGet<SpriteRenderer>()
+                                  : dragUnit->Object().TryGetBelow<SpriteRenderer>(true);
+    simulateMouse = Object().AddChild("SimulateMouse");
+    overlaySystem = Object().TryGetBelow<GridUnitOverlaySystem>();
+}
+
 CombinableUnit* GridUnitPlaceHolder::GetSelectedCombinableUnit() const {
-    return {};
+    return selectedCombinableUnit.Get();
 }
+
 GridUnitOverlaySystem* GridUnitPlaceHolder::OverlaySystem() const {
-    return {};
+    return overlaySystem.Get();
 }
-void GridUnitPlaceHolder::SetHoveredEnhanceUnit(GridUnit* unit) {}
-void GridUnitPlaceHolder::ClearHoveredEnhanceUnit(GridUnit* unit) {}
+
+void GridUnitPlaceHolder::SetHoveredEnhanceUnit(GridUnit* unit) {
+    if (enhanceMarkController) enhanceMarkController->SetHoveredUnit(unit);
+}
+
+void GridUnitPlaceHolder::ClearHoveredEnhanceUnit(GridUnit* unit) {
+    if (enhanceMarkController) enhanceMarkController->ClearHoveredUnit(unit);
+}
+
 bool GridUnitPlaceHolder::IsDraggedRotationLockedUnit() const {
-    return {};
+    return RotationLockedGridUnitHelper::IsRotationLockedUnitId(GetGridUnitLinkedID(selectedUnit.Get()));
 }
+
 Vector2 GridUnitPlaceHolder::modifiedMousePos() const {
-    return {};
+    return ScreenToWorld(InputHelper::InputPosition()) - mouseOffset;
 }
+
 Vector2 GridUnitPlaceHolder::DragScreenPosition() const {
-    return {};
+    return MainCamera().WorldToScreen(modifiedMousePos()).XY();
 }
-void GridUnitPlaceHolder::OnPick(GridUnit* unit) {}
-void GridUnitPlaceHolder::LiftFromTiles(GridUnit& unit) {}
-void GridUnitPlaceHolder::ShowCopyOf(GridUnit& unit) {}
-void GridUnitPlaceHolder::SetAttackRangeSigner(const GridUnit* unit) {}
-void GridUnitPlaceHolder::SetDragUnitSprite(const GridUnit* unit) {}
-void GridUnitPlaceHolder::SetDragBodyRendererPosition(const GridUnit& unit) {}
-void GridUnitPlaceHolder::ReplaceCombineTip(SceneObject* from, SceneObject* to) {}
-void GridUnitPlaceHolder::OnUpdate() {}
-void GridUnitPlaceHolder::RecalculateMouseOffset() {}
-void GridUnitPlaceHolder::ApplyFingerOffsetToTarget() {}
-void GridUnitPlaceHolder::EaseMouseOffset() {}
-void GridUnitPlaceHolder::TurnOnSecondFinger() {}
-void GridUnitPlaceHolder::UpdateDragVelocity() {}
-void GridUnitPlaceHolder::UpdateDragUnitPos() {}
-void GridUnitPlaceHolder::SetDragUnitPosDamp() {}
-void GridUnitPlaceHolder::UpdateDragUnitRot() {}
-void GridUnitPlaceHolder::SetDragUnitRotDamp() {}
-void GridUnitPlaceHolder::RotateClockwise() {}
-void GridUnitPlaceHolder::RotateDragUnit(bool clockwise) {}
-void GridUnitPlaceHolder::UpdateSpriteRotation() {}
-void GridUnitPlaceHolder::UpdateDragUnitState() {}
-void GridUnitPlaceHolder::CheckQuickSell() {}
-void GridUnitPlaceHolder::ResetSelectState() {}
-void GridUnitPlaceHolder::ResetDragState() {}
+
+void GridUnitPlaceHolder::OnPick(GridUnit* unit) {
+    if (isSelected || !unit) return;
+    ++interactionVersion_;
+    auto* combinable = unit->TryGet<CombinableUnit>();
+    if (combinable && !combinable->ID().empty()) {
+        lastDraggedRecipeItemId = combinable->ID();
+        lastDraggedRecipeWorldPosition = unit->Transform().Position();
+    }
+    CallBeginDragGridUnit(unit);
+    selectedUnit = unit;
+    isSelected = true;
+    selectedCombinableUnit = combinable;
+
+    dragCellsGroup->Init(*Ref(unit->CellsGroup()));
+    dragCellsGroup->SetTarget(&simulateMouse->Transform(), dragUnit.Get());
+
+    _mouseOffsetTarget = mouseOffset = ScreenToWorld(unit->GrabScreenPosition()) - unit->GetPosition();
+    _lerpingOffset = false;
+    if (InputHelper::GetInput()) ApplyFingerOffsetToTarget();
+    startPos = targetPos = lastMousePosition = modifiedMousePos();
+    simulateMouse->Transform().SetPosition(startPos);
+    dragVelocity = {};
+    dragRotationDelta = {};
+
+    SetAttackRangeSigner(unit);
+    LiftFromTiles(*unit);
+    ShowCopyOf(*unit);
+    if (_feedbackOnPick) {
+        _feedbackOnPick->Initialize();
+        _feedbackOnPick->Play();
+    }
+    // The links of a lifted dragon go at once.
+    if (auto* links = LinkManager::TryGetExisting(); links && unit->UnitType() == GridUnitType::Basement)
+        links->UpdateLinks();
+}
+
+void GridUnitPlaceHolder::LiftFromTiles(GridUnit& unit) {
+    startTiles.clear();
+    targetTiles.clear();
+    const GridMapManager& board = *Ref(GridMapManager::Instance());
+    for (const Vector2Int cell : dragCellsGroup->GetAllValidGridPos()) {
+        GridTile* tile = board.GetTileByWorldPos(unit.CellsGroup()->GridPosToWorldPos(cell));
+        if (!tile || tile->gridUnit != &unit) continue;
+        tile->ResetGridUnit();
+        startTiles.emplace_back(tile);
+    }
+}
+
+void GridUnitPlaceHolder::ShowCopyOf(GridUnit& unit) {
+    dragUnit->Object().SetActive(true);
+    SetDragUnitSprite(&unit);
+    if (dragUnitSR) dragUnitSR->Transform().SetLocalRotation({});
+    ReplaceCombineTip(&unit.Object(), &dragUnit->Object());
+    dragUnit->SetPosition(startPos);
+    SetDragBodyRendererPosition(unit);
+    startRot = targetRot = unit.GetRotation();
+    dragCellsGroup->SetRotation(startRot);
+}
+
+void GridUnitPlaceHolder::SetAttackRangeSigner(const GridUnit* unit) {
+    if (!attackRangeSigner) return;
+    SceneObject& ring = attackRangeSigner->Object();
+    ring.SetActive(false);
+    const GameBlackBoard* records = GameBlackBoard::TryGetExisting();
+    const Ref<TowerDataSO> tower = records ? records->GetTowerData(GetGridUnitLinkedID(unit)) : nullptr;
+    if (!tower) return;
+    ProceduralAttackRangeSigner::Install(&ring);
+    ring.SetActive(true);
+    attackRangeSigner->SetLocalScale(Vector3::One() * (2 * tower->AttackRange));
+}
+
+void GridUnitPlaceHolder::SetDragUnitSprite(const GridUnit* unit) {
+    if (!dragUnitSR || !unit || !unit->SR()) return;
+    dragUnitSR->SetSprite(unit->SR()->Sprite());
+    UnitDamageMaskUtility::CopyDamageMask(unit->SR()->SharedMaterial(), &dragUnitSR->OwnMaterial());
+}
+
+void GridUnitPlaceHolder::SetDragBodyRendererPosition(const GridUnit& unit) {
+    if (dragBodyRenderer)
+        dragBodyRenderer->SetLocalPosition(unit.bodyRenderer ? unit.bodyRenderer->LocalPosition() : Vector3());
+}
+
+void GridUnitPlaceHolder::ReplaceCombineTip(SceneObject* from, SceneObject* to) {
+    auto* source = from ? from->TryGet<CombinableUnit>() : nullptr;
+    auto* target = to ? to->TryGet<CombinableUnit>() : nullptr;
+    if (!source || !target) return;
+    target->SetID(source->ID());
+    if (auto* combinations = CombinationManager::TryGetExisting()) combinations->ReplaceHoverTarget(source, target);
+}
+
+void GridUnitPlaceHolder::OnUpdate() {
+    if (!isSelected) return;
+    // With its unit gone no release would ever come, and the full hand would refuse every other pick.
+    if (!selectedUnit) return ResetDragState();
+    if (InputHelper::GetInputDown() && !selectedUnit->isClickFollowMode) RecalculateMouseOffset();
+    TurnOnSecondFinger();
+    EaseMouseOffset();
+    simulateMouse->Transform().SetPosition(modifiedMousePos());
+    UpdateDragVelocity();
+    // Turned first, so that the tiles shown are those that a release in this frame would take.
+    UpdateDragUnitRot();
+    UpdateDragUnitPos();
+    SetDragUnitPosDamp();
+    SetDragUnitRotDamp();
+    UpdateSpriteRotation();
+    UpdateDragUnitState();
+    CheckQuickSell();
+}
+
+// A finger that comes down anywhere takes the copy along from where it is. The mouse has been carrying it all
+// the time, and its press must not shift a copy that is still catching up.
+void GridUnitPlaceHolder::RecalculateMouseOffset() {
+    if (InputHelper::IsTouchInUse())
+        _mouseOffsetTarget = mouseOffset = ScreenToWorld(InputHelper::InputPosition()) - dragUnit->Position().XY();
+    lastMousePosition = modifiedMousePos();
+    dragVelocity = {};
+}
+
+void GridUnitPlaceHolder::ApplyFingerOffsetToTarget() {
+    if (Input::Shared().Touches().empty()) return;
+    const float reported = World().Module<Screen>().DotsPerInch();
+    const float pixels = (reported > 0 ? reported : kFallbackDotsPerInch) * dragFingerOffsetCm / kCentimetresPerInch;
+    const Vector3 finger = InputHelper::InputPosition();
+    _mouseOffsetTarget.y -= ScreenToWorld(finger + Vector3(0, pixels)).y - ScreenToWorld(finger).y;
+    _lerpingOffset = true;
+}
+
+void GridUnitPlaceHolder::EaseMouseOffset() {
+    if (!_lerpingOffset) return;
+    mouseOffset = LerpUnclamped(mouseOffset, _mouseOffsetTarget, Clamp01(dragPosSpeed * Clock().Delta()));
+    if ((mouseOffset - _mouseOffsetTarget).SquaredLength() >= kOffsetArrived) return;
+    mouseOffset = _mouseOffsetTarget;
+    _lerpingOffset = false;
+}
+
+void GridUnitPlaceHolder::TurnOnSecondFinger() {
+    const std::span<const Touch> touches = Input::Shared().Touches();
+    if (touches.size() < 2) return;
+    for (const Touch& touch : touches)
+        if (touch.phase == TouchPhase::Began && touch.id != InputHelper::ActiveFingerId())
+            return RotateDragUnit(true);
+}
+
+void GridUnitPlaceHolder::UpdateDragVelocity() {
+    const Vector2 now = modifiedMousePos();
+    if (Clock().Delta() > 0) dragVelocity = (now - lastMousePosition) / Clock().Delta();
+    lastMousePosition = now;
+}
+
+void GridUnitPlaceHolder::UpdateDragUnitPos() {
+    if (CheckAllCellsCanPlace()) {
+        targetPos = GetSnappedCenter();
+    } else {
+        targetTiles.clear();
+        targetPos = modifiedMousePos();
+    }
+}
+
+void GridUnitPlaceHolder::SetDragUnitPosDamp() {
+    const float share = Clamp01(dragPosSpeed * Clock().Delta());
+    dragUnit->SetPosition(LerpUnclamped(dragUnit->Position(), Vector3(targetPos), share));
+}
+
+void GridUnitPlaceHolder::UpdateDragUnitRot() {
+    if (WentDown(EKeyBoardType::RotateItemClockwise))
+        RotateDragUnit(true);
+    else if (WentDown(EKeyBoardType::RotateItemCounterClockwise))
+        RotateDragUnit(false);
+}
+
+void GridUnitPlaceHolder::SetDragUnitRotDamp() {
+    const float share = Clamp01(dragRotSpeed * Clock().Delta());
+    dragUnit->SetRotation(SlerpUnclamped(dragUnit->Rotation(), Quaternion::FromEuler(targetRot), share));
+}
+
+void GridUnitPlaceHolder::RotateClockwise() {
+    if (isSelected && selectedUnit) RotateDragUnit(true);
+}
+
+void GridUnitPlaceHolder::RotateDragUnit(bool clockwise) {
+    if (IsDraggedRotationLockedUnit()) return;
+    Audio::AudioManager::Instance().PlayOneShotSFX(AudioKey::_SFX_Interact_OnButtonClick);
+    targetRot.z += clockwise ? -90.0f : 90.0f;
+    if (clockwise)
+        dragCellsGroup->Rotate90Clockwise();
+    else
+        dragCellsGroup->Rotate90CounterClockwise();
+    EventsManager::CallEvent<EventType::T0_OnTowerDragRotate>();
+}
+
+void GridUnitPlaceHolder::UpdateSpriteRotation() {
+    if (IsDraggedRotationLockedUnit()) {
+        dragRotationDelta = {};
+        if (dragUnitSR) dragUnitSR->Transform().SetLocalRotation({});
+        return;
+    }
+    const float tilt =
+        Clamp((dragVelocity.y - dragVelocity.x) * movementRotationAmount * 0.5f, -maxTiltAngle, maxTiltAngle);
+    dragRotationDelta = LerpUnclamped(dragRotationDelta, {0, 0, tilt}, Clamp01(cardTiltSpeed * Clock().Delta()));
+    if (!dragUnitSR || !dragUnitSR->Object().IsActive()) return;
+    if (_feedbackOnCombination && _feedbackOnCombination->IsPlaying()) return;
+    dragUnitSR->Transform().SetLocalAngle(Repeat(dragRotationDelta.z, 360));
+}
+
+void GridUnitPlaceHolder::UpdateDragUnitState() {
+    const ShopController* shop = ShopController::TryGetExisting();
+    ShopSellSlot* slot = shop ? shop->SellSlot() : nullptr;
+    if (!slot) return;
+    if (CheckCanSell()) {
+        const auto showsCoins = [&] { return slot->coinPanel && slot->coinPanel->IsActive(); };
+        const bool showedCoins = showsCoins();
+        slot->SetSellTip(selectedUnit.Get());
+        if (!showedCoins && showsCoins())
+            Audio::AudioManager::Instance().PlayOneShotSFX(AudioKey::_SFX_Interact_MouseHover);
+    } else if (!CheckCanCombine()) {
+        slot->SetInteractable(false);
+    }
+}
+
+void GridUnitPlaceHolder::CheckQuickSell() {
+    if (!WentDown(EKeyBoardType::Sell) || !selectedUnit || selectedUnit->UnitType() == GridUnitType::Basement) return;
+    if (!selectedUnit->TryGet<ISalable>() || Clock().TimeScale() < kLeastTimeScaleToSell) return;
+    ResetSelectState();
+    HandleSell();
+}
+
+// The held unit, the tile lists and the copy's footprint stay: the outcome that follows needs them.
+void GridUnitPlaceHolder::ResetSelectState() {
+    ++interactionVersion_;
+    CallEndDragGridUnit(selectedUnit.Get());
+    isSelected = false;
+    dragUnit->Object().SetActive(false);
+    if (selectedUnit) ReplaceCombineTip(&dragUnit->Object(), &selectedUnit->Object());
+    if (dragUnitSR) dragUnitSR->Transform().SetLocalRotation({});
+    if (_feedbackOnCombination) _feedbackOnCombination->Stop();
+    if (dragBodyHolder) {
+        dragBodyHolder->SetLocalPosition({});
+        dragBodyHolder->SetLocalScale(Vector3::One());
+        dragBodyHolder->SetLocalRotation({});
+    }
+    if (auto* combinations = CombinationManager::TryGetExisting()) combinations->ClearCombinationWhenHover();
+}
+
+void GridUnitPlaceHolder::ResetDragState() {
+    if (isSelected) ResetSelectState();
+    ClearTargets();
+    startTiles.clear();
+    ForgetHeldUnit();
+    dragCellsGroup->Reset();
+}
+
 int GridUnitPlaceHolder::GetSignedRotateSteps() const {
-    return {};
+    return RoundToInt((targetRot.z - startRot.z) / 90) % 4;
 }
-void GridUnitPlaceHolder::ApplyRotationToUnit(GridUnit* unit, int steps) {}
+
+void GridUnitPlaceHolder::ApplyRotationToUnit(GridUnit* unit, int steps) {
+    if (!unit) return;
+    unit->CellsGroup()->Rotate90Clockwise(-steps);
+    unit->CellsGroup()->Rotate90CounterClockwise(steps);
+}
+
 int GridUnitPlaceHolder::ConvertToClockwiseTimes(int steps) {
-    return {};
+    return (4 - steps % 4) % 4;
 }
+
 PlaceContext GridUnitPlaceHolder::GetPlaceContext(GridUnit* unit, int rotateTimes, bool isSuccess,
                                                   PlaceResult result) {
-    return {};
+    return {.isSuccess = isSuccess, .rotateTimes = rotateTimes, .unit = unit, .result = result};
 }
 
 }  // namespace game

@@ -1,5 +1,11 @@
-#include <algorithm>
+// What lies under the dragged copy, and whether the held unit may be dropped there.
 #include "camp/event_objective_grid_unit.h"
+#include "economy/combinable_unit.h"
+#include "economy/combination_manager.h"
+#include "economy/shop_grid_unit.h"
+#include "economy/shop_sell_slot.h"
+#include "economy/storage_box_grid_unit.h"
+#include "economy/storage_box_slot.h"
 #include "engine/base/scratch_list.h"
 #include "engine/bodies/bodies.h"
 #include "engine/bodies/collider.h"
@@ -10,85 +16,206 @@
 #include "field/grid/grid_unit_place_holder.h"
 #include "field/grid/storage_combination_target_query.h"
 #include "field/obstacles/obstacle_placement_rules.h"
+#include "mechanics/links/gameplay_coating_service.h"
+#include "skills/night_market_piggy_bank.h"
 
-// UNBUILT: the bodies of this file follow with the classes that they call.
-#pragma GCC diagnostic ignored "-Wunused-parameter"
+#include <algorithm>
 
 namespace game {
+namespace {
 
+constexpr float kRayLength = 100;
+
+template <class Slot>
+bool IsOverInterfaceWith(Vector2 screenPosition) {
+    const ScratchList<PointerHit> hits;
+    World::Current().Module<PointerEvents>().CollectHits(screenPosition, *hits);
+    return std::ranges::any_of(
+        *hits, [](const PointerHit& hit) { return hit.graphic && hit.object->TryGet<Slot>() != nullptr; });
+}
+
+bool HoldsEventObjective(const GridTile& tile) {
+    return EventObjectiveGridUnit::Is(tile.gridUnit.Get());
+}
+
+}  // namespace
+
+// The footprint is snapped as a whole before its cells are looked up. Cells that lie on the borders between
+// tiles would otherwise each decide for themselves, and the footprint could tear or fold.
 RayHit GridUnitPlaceHolder::GetHitByCellPos(const GridCellsGroup& footprint, Vector2Int cell) const {
-    return {};
+    const GridMapManager::GridCoordinateSpace space = Ref(GridMapManager::Instance())->CaptureCoordinateSpace();
+    Vector2Int origin;
+    space.TryWorldPosToGridPosNoClamp(footprint.Pivot(), origin);
+    RayHit hit;
+    World().Module<Bodies>().TryRayCast(space.CellCenter(origin + cell), {}, kRayLength, hit, layerMask);
+    return hit;
 }
+
 GridTile* GridUnitPlaceHolder::GetHitTile(const GridCellsGroup& footprint, Vector2Int cell) const {
-    return {};
+    const Collider* collider = GetHitByCellPos(footprint, cell).collider;
+    return collider ? collider->TryGet<GridTile>() : nullptr;
 }
+
 Vector2 GridUnitPlaceHolder::GetHitTilePosByCellPos(Vector2Int cell) const {
-    return {};
+    const GridTile* tile = GetHitTile(*dragCellsGroup, cell);
+    return tile ? tile->Transform().Position().XY() : Vector2();
 }
+
+// Anchored on a covered cell that lies on the board: cell (0, 0) may be empty and hang over its edge.
 Vector2 GridUnitPlaceHolder::GetSnappedCenter() const {
-    return {};
+    for (const Vector2Int cell : dragCellsGroup->GetAllValidGridPos())
+        if (GetHitTile(*dragCellsGroup, cell))
+            return GetHitTilePosByCellPos(cell) - cell.ToFloat() - dragCellsGroup->BottomLeftOffset();
+    return dragCellsGroup->Center();
 }
+
 bool GridUnitPlaceHolder::IsObstacleCleanerHeld() const {
-    return {};
+    if (const auto* offer = selectedUnit.As<ShopGridUnit>()) return offer->IsObstacleCleaner();
+    const auto* stored = selectedUnit.As<StorageBoxGridUnit>();
+    return stored && stored->IsObstacleCleaner();
 }
+
 bool GridUnitPlaceHolder::CheckCanPlace(const GridTile* tile) const {
-    return {};
+    if (!tile || HoldsEventObjective(*tile)) return false;
+    const auto* stored = selectedUnit.As<StorageBoxGridUnit>();
+    if (stored && stored->RequiresWarpPortalRepair() && !stored->CanAffordWarpPortalRepair()) return false;
+    if (IsObstacleCleanerHeld()) return tile->OccupantType() == GridUnitType::Obstacle;
+    const GridUnit* occupant = tile->gridUnit.Get();
+    return tile->IsUnlocked() && !GridUnit::AffectsEnemyNavigation(occupant) &&
+           !ObstaclePlacementRules::IsMovementBlocked(occupant);
 }
-void GridUnitPlaceHolder::ResetCanPlaceColor() {}
+
+void GridUnitPlaceHolder::ResetCanPlaceColor() {
+    for (const Ref<GridTile>& tile : coloredTiles)
+        if (tile) tile->ResetCanPlaceColor();
+    coloredTiles.clear();
+}
+
 bool GridUnitPlaceHolder::CheckAllCellsCanPlace() {
-    return {};
+    ClearTargets();
+    const bool isOfferedCleaner = selectedUnit.As<ShopGridUnit>() && IsObstacleCleanerHeld();
+    return isOfferedCleaner ? CheckAllCellsCanPlaceAsObstacle() : CheckAllCellsCanPlaceAsNormal();
 }
+
 bool GridUnitPlaceHolder::CheckAllCellsCanPlaceAsNormal() {
-    return {};
+    for (const Vector2Int cell : dragCellsGroup->GetAllValidGridPos())
+        if (GridTile* tile = GetHitTile(*dragCellsGroup, cell)) coloredTiles.emplace_back(tile);
+    const bool isOnBoard = std::ssize(coloredTiles) == dragCellsGroup->CellsCount();
+    for (const Ref<GridTile>& tile : coloredTiles) {
+        const bool accepts = CheckCanPlace(tile.Get());
+        if (accepts) targetTiles.push_back(tile);
+        tile->SetCanPlaceColor(accepts && isOnBoard);
+    }
+    return isOnBoard && targetTiles.size() == coloredTiles.size();
 }
+
 bool GridUnitPlaceHolder::CheckAllCellsCanPlaceAsObstacle() {
-    return {};
+    bool isBlocked = false;
+    for (GridTile* tile : GetOverlayTiles(*dragCellsGroup)) {
+        coloredTiles.emplace_back(tile);
+        if (HoldsEventObjective(*tile))
+            isBlocked = true;
+        else if (tile->OccupantType() == GridUnitType::Obstacle)
+            targetTiles.emplace_back(tile);
+    }
+    const bool canPlace = !targetTiles.empty() && !isBlocked;
+    for (const Ref<GridTile>& tile : coloredTiles) tile->SetCanPlaceColor(canPlace);
+    return canPlace;
 }
+
 std::vector<GridTile*> GridUnitPlaceHolder::GetOverlayTiles(const GridCellsGroup& footprint) const {
-    return {};
+    std::vector<GridTile*> tiles;
+    for (const Vector2Int cell : footprint.GetAllValidGridPos())
+        if (GridTile* tile = GetHitTile(footprint, cell)) tiles.push_back(tile);
+    return tiles;
 }
+
 std::vector<GridUnit*> GridUnitPlaceHolder::GetOverlayUnits(const GridCellsGroup& footprint) const {
-    return {};
+    std::vector<GridUnit*> units;
+    for (const GridTile* tile : GetOverlayTiles(footprint)) {
+        GridUnit* unit = tile->gridUnit.Get();
+        if (unit && selectedUnit != unit && std::ranges::find(units, unit) == units.end()) units.push_back(unit);
+    }
+    return units;
 }
-std::vector<CombinableUnit*> GridUnitPlaceHolder::GetOverlayCombinableUnits(
-    const CombinableUnit* main, const GridCellsGroup& footprint) const {
-    return {};
+
+std::vector<CombinableUnit*> GridUnitPlaceHolder::GetOverlayCombinableUnits(const CombinableUnit* main,
+                                                                            const GridCellsGroup& footprint) const {
+    std::vector<CombinableUnit*> partners;
+    for (const GridUnit* unit : GetOverlayUnits(footprint))
+        if (auto* partner = unit->TryGet<CombinableUnit>(); partner && partner != main) partners.push_back(partner);
+    return partners;
 }
+
 std::vector<CombinableUnit*> GridUnitPlaceHolder::GetCurrentOverlayCombinableUnits() const {
-    return {};
+    if (!selectedCombinableUnit || !dragCellsGroup) return {};
+    return GetOverlayCombinableUnits(selectedCombinableUnit.Get(), *dragCellsGroup);
 }
+
 void GridUnitPlaceHolder::CollectStorageBoxOverlapCombinableUnits(std::vector<CombinableUnit*>& units) const {
+    StorageCombinationTargetQuery().Collect(dragUnit.Get(), units);
 }
-bool GridUnitPlaceHolder::TryGetCurrentPreviewFootprintGridPositions(
-    std::vector<Vector2Int>& positions) const {
-    return {};
+
+bool GridUnitPlaceHolder::TryGetCurrentPreviewFootprintGridPositions(std::vector<Vector2Int>& positions) const {
+    const GridMapManager* board = GridMapManager::TryGetExisting();
+    if (!selectedUnit || !dragCellsGroup || !board) return false;
+    const std::vector<GridTile*> tiles = GetOverlayTiles(*dragCellsGroup);
+    if (std::ssize(tiles) != dragCellsGroup->CellsCount()) return false;
+    for (const GridTile* tile : tiles) positions.push_back(board->WorldPosToGridPos(tile->Transform().Position().XY()));
+    return positions.size() == tiles.size();
 }
+
 bool GridUnitPlaceHolder::TryGetCurrentPreviewRotationTimes(int& times) const {
-    return {};
+    const bool isHeld = isSelected && selectedUnit && dragCellsGroup;
+    times = isHeld ? dragCellsGroup->GetRotationTimes() : 0;
+    return isHeld;
 }
+
 bool GridUnitPlaceHolder::TryGetCurrentPreviewAnchorWorldX(float& x) const {
-    return {};
+    const bool isOnTile = !targetTiles.empty() && targetTiles.front();
+    x = isOnTile ? targetTiles.front()->Transform().Position().x : targetPos.x;
+    return isOnTile || isSelected;
 }
+
 bool GridUnitPlaceHolder::CheckCanSell() const {
-    return {};
+    return selectedUnit && selectedUnit->UnitType() != GridUnitType::Basement &&
+           selectedUnit->TryGet<ISalable>() && IsOverInterfaceWith<ShopSellSlot>(DragScreenPosition());
 }
+
+// Neither the dragon nor a lifted obstacle has a stored form.
 bool GridUnitPlaceHolder::CheckCanStore() const {
-    return {};
+    return selectedUnit && !GridUnit::AffectsEnemyNavigation(selectedUnit.Get()) &&
+           !selectedUnit->TryGet<NightMarketPiggyBank>() &&
+           IsOverInterfaceWith<StorageBoxSlot>(DragScreenPosition());
 }
+
 bool GridUnitPlaceHolder::CheckCanCombine() const {
-    return {};
+    const CombinationManager* combinations = CombinationManager::TryGetExisting();
+    return combinations && std::ranges::any_of(GetCurrentOverlayCombinableUnits(), [&](CombinableUnit* partner) {
+               return combinations->CheckCanCombine(selectedCombinableUnit.Get(), partner);
+           });
 }
+
 GridUnit* GridUnitPlaceHolder::FindCoatingTargetFromDrag() const {
-    return {};
+    for (const GridTile* tile : GetOverlayTiles(*dragCellsGroup)) {
+        const GridUnitType kind = tile->OccupantType();
+        const bool takesCoating =
+            kind == GridUnitType::Path || kind == GridUnitType::Tower || kind == GridUnitType::Prop;
+        if (takesCoating && !HoldsEventObjective(*tile)) return tile->gridUnit.Get();
+    }
+    return nullptr;
 }
+
 std::string GridUnitPlaceHolder::GetGridUnitLinkedID(const GridUnit* unit) {
-    return {};
+    return GridUnitManager::GetUnitID(unit);
 }
+
 std::string GridUnitPlaceHolder::GetCoatingID(const GridUnit* unit) {
-    return {};
+    return GridUnitManager::GetUnitID(unit);
 }
+
 bool GridUnitPlaceHolder::CheckIsCoating(const GridUnit* unit) {
-    return {};
+    return GameplayCoatingService::IsCoatingItem(GetCoatingID(unit));
 }
 
 }  // namespace game

@@ -1,4 +1,11 @@
-#include <algorithm>
+// The outcomes of a release, and the setting down of a combination's product.
+#include "economy/combinable_unit.h"
+#include "economy/combination_manager.h"
+#include "economy/shop_controller.h"
+#include "economy/shop_grid_unit.h"
+#include "economy/storage_box_controller.h"
+#include "economy/storage_box_grid_unit.h"
+#include "economy/storage_box_item.h"
 #include "engine/animation/feedback_player.h"
 #include "engine/scene/routine.h"
 #include "engine/tween/tween.h"
@@ -9,52 +16,389 @@
 #include "field/grid/grid_unit_overlay_system.h"
 #include "field/grid/grid_unit_place_holder.h"
 #include "field/grid/storage_combination_target_query.h"
+#include "mechanics/links/gameplay_coating_service.h"
 #include "mechanics/links/link_manager.h"
 #include "presentation/audio/audio_manager.h"
+#include "presentation/effects/particle_manager.h"
 #include "run/loop/level_manager.h"
+#include "run/modes/survivor_weapon_slot.h"
 
-// UNBUILT: the bodies of this file follow with the classes that they call.
-#pragma GCC diagnostic ignored "-Wunused-parameter"
+#include <algorithm>
 
 namespace game {
+namespace {
 
-void GridUnitPlaceHolder::OnPlace(GridUnit* unit) {}
-void GridUnitPlaceHolder::CancelDragonPick(GridUnit* unit) {}
-void GridUnitPlaceHolder::ClearTargets() {}
-void GridUnitPlaceHolder::ForgetHeldUnit() {}
-void GridUnitPlaceHolder::Announce(int rotateTimes, bool isSuccess, PlaceResult result) {}
-void GridUnitPlaceHolder::MoveHeldUnitToAnchor() {}
-void GridUnitPlaceHolder::OccupyTargetTiles() {}
+// Real seconds until a product that came back to the hand shakes.
+constexpr double kProductFeedbackDelay = 0.1;
+
+void UpdateLinks() {
+    if (auto* links = LinkManager::TryGetExisting()) links->UpdateLinks();
+}
+
+// Offers and stored items only stand for a unit: they answer the announcement of a drop themselves.
+bool IsFieldUnit(const GridUnit* unit) {
+    return !dynamic_cast<const ShopGridUnit*>(unit) && !dynamic_cast<const StorageBoxGridUnit*>(unit);
+}
+
+void TurnTo(GridCellsGroup& footprint, int clockwiseTimes) {
+    footprint.ClearRotation();
+    footprint.Rotate90Clockwise(clockwiseTimes);
+}
+
+}  // namespace
+
+class GridUnitPlaceHolder::DropRules final : public IGridDropRules {
+public:
+    explicit DropRules(GridUnitPlaceHolder& hand) : owner(hand) {}
+
+    bool CanSell() override { return owner.CheckCanSell(); }
+    bool CanStore() override { return owner.CheckCanStore(); }
+    bool CanPlace() override { return owner.CheckAllCellsCanPlace(); }
+    bool CanCombine() override { return owner.CheckCanCombine(); }
+    bool TryResolveCoatingTarget() override {
+        CoatingTarget = CheckIsCoating(owner.SelectedUnit()) ? owner.FindCoatingTargetFromDrag() : nullptr;
+        return CoatingTarget != nullptr;
+    }
+
+    GridUnit* CoatingTarget = nullptr;
+
+private:
+    GridUnitPlaceHolder& owner;
+};
+
+void GridUnitPlaceHolder::OnPlace(GridUnit* unit) {
+    if (!isSelected || !unit || selectedUnit != unit) return;
+    // The release comes before this frame's following: the drop belongs where the pointer is now.
+    simulateMouse->Transform().SetPosition(modifiedMousePos());
+    if (TryHandleSurvivorEquip() || TryHandleStorageBoxCombination()) return;
+
+    ResetSelectState();
+    DropRules dropRules(*this);
+    switch (GridDropResolver::Resolve(&dropRules)) {
+        case GridDropAction::Sell: return HandleSell();
+        case GridDropAction::Store: return HandleStore();
+        case GridDropAction::Coat: return HandlePlaceCoating(dropRules.CoatingTarget);
+        case GridDropAction::Combine: return HandleCombine();
+        case GridDropAction::Place: return HandlePlaceSuccess();
+        case GridDropAction::Reject: return HandleReject();
+    }
+    ThrowInvalidOperation("未知拖放操作。");
+}
+
+void GridUnitPlaceHolder::CancelDragonPick(GridUnit* unit) {
+    if (!isSelected || !unit || selectedUnit != unit || unit->UnitType() != GridUnitType::Basement) return;
+    ResetSelectState();
+    HandlePlaceFailed();
+}
+
+void GridUnitPlaceHolder::ClearTargets() {
+    ResetCanPlaceColor();
+    targetTiles.clear();
+}
+
+void GridUnitPlaceHolder::ForgetHeldUnit() {
+    // A listener of the outcome may have begun the next drag already.
+    if (isSelected) return;
+    selectedUnit = nullptr;
+    selectedCombinableUnit = nullptr;
+    dragCellsGroup->UnloadCells();
+}
+
+void GridUnitPlaceHolder::Announce(int rotateTimes, bool isSuccess, PlaceResult result) {
+    CallPlaceGridUnit(GetPlaceContext(selectedUnit.Get(), rotateTimes, isSuccess, result));
+}
+
+void GridUnitPlaceHolder::MoveHeldUnitToAnchor() {
+    targetPos = GetSnappedCenter();
+    selectedUnit->SetPosition(targetPos);
+}
+
+void GridUnitPlaceHolder::OccupyTargetTiles() {
+    for (const Ref<GridTile>& tile : targetTiles) tile->SetGridUnit(selectedUnit.Get());
+}
+
 bool GridUnitPlaceHolder::TryHandleSurvivorEquip() {
-    return {};
+    SurvivorWeaponSlot* slot = SurvivorWeaponSlot::IsSurvivorMode() ? SurvivorWeaponSlot::Current() : nullptr;
+    if (!slot || !slot->IsPointerOverPlayer()) return false;
+    ResetSelectState();
+    if (slot->TryEquip(selectedUnit.Get())) {
+        ResetDragState();
+        return true;
+    }
+    if (auto* stored = selectedUnit.As<StorageBoxGridUnit>()) stored->ShowWarpPortalRepairFailureNotice();
+    HandlePlaceFailed();
+    return true;
 }
+
 bool GridUnitPlaceHolder::TryHandleStorageBoxCombination() {
-    return {};
+    CombinationManager* combinations = CombinationManager::TryGetExisting();
+    if (selectedUnit->UnitType() == GridUnitType::Basement || !selectedCombinableUnit || !combinations) return false;
+    std::vector<CombinableUnit*> candidates;
+    CollectStorageBoxOverlapCombinableUnits(candidates);
+    StorageBoxItem* partner = StorageCombinationTargetQuery::FindNearestCompatible(
+        selectedUnit.Get(), dragUnit->Position(), candidates, combinations);
+    if (!partner) return false;
+
+    ResetSelectState();
+    ClearTargets();
+    auto* mainItem = selectedUnit->TryGet<StorageBoxItem>();
+    const int steps = mainItem ? 0 : GetSignedRotateSteps();
+    ApplyRotationToUnit(selectedUnit.Get(), steps);
+    const bool hasCombined = mainItem
+                                 ? combinations->TryCombineStorageBoxItems(mainItem, partner)
+                                 : combinations->TryCombineExternalItemWithStorageBox(selectedUnit.Get(), partner);
+    if (hasCombined) {
+        ForgetHeldUnit();
+    } else {
+        ApplyRotationToUnit(selectedUnit.Get(), -steps);
+        HandlePlaceFailed();
+    }
+    return true;
 }
-void GridUnitPlaceHolder::HandleSell() {}
-void GridUnitPlaceHolder::HandleStore() {}
-void GridUnitPlaceHolder::HandlePlaceCoating(GridUnit* target) {}
+
+void GridUnitPlaceHolder::HandleSell() {
+    ClearTargets();
+    const Ref<GridUnit> unit = selectedUnit;
+    const auto* salable = unit->TryGet<ISalable>();
+    const float reward = salable ? salable->Reward() : 0;
+    Announce(0, true, PlaceResult::Sell);
+    UpdateLinks();
+    if (auto* shop = ShopController::TryGetExisting()) {
+        if (unit)
+            shop->Sell(unit.Get());
+        else
+            shop->Sell(reward);
+    }
+    ForgetHeldUnit();
+}
+
+void GridUnitPlaceHolder::HandleStore() {
+    // An item that came out of the box goes back by its own answer to the failure.
+    if (selectedUnit->TryGet<StorageBoxItem>()) return HandlePlaceFailed();
+    ClearTargets();
+    const Vector2 position = selectedUnit->GetPosition();
+    const int steps = GetSignedRotateSteps();
+    ApplyRotationToUnit(selectedUnit.Get(), steps);
+    {
+        StorageBoxController& box = *Ref(StorageBoxController::Instance());
+        const auto transition = box.BeginUnitTransition();
+        const StorageBoxItem* stored = nullptr;
+        try {
+            stored = box.Store(selectedUnit.Get(), modifiedMousePos());
+        } catch (...) {
+            RestoreFailedPlacement(position, steps);
+            throw;
+        }
+        if (!stored) return RestoreFailedPlacement(position, steps);
+    }
+    Announce(0, true, PlaceResult::Store);
+    UpdateLinks();
+    ForgetHeldUnit();
+}
+
+void GridUnitPlaceHolder::HandlePlaceCoating(GridUnit* target) {
+    ClearTargets();
+    const auto* entity = target->TryGet<EntityWithData>();
+    GameplayCoatingService* coatings = entity ? entity->Coatings() : nullptr;
+    if (!coatings) return HandlePlaceFailed();
+    const auto result = coatings->ApplyCoating(&target->Object(), GetCoatingID(selectedUnit.Get()), false);
+    if (result.IsSameCoating) GameLog::LogInfo("[GridUnitPlaceHolder] 同名涂料，放回原位");
+    if (result.IsSameCoating || !result.Success) return HandlePlaceFailed();
+
+    if (auto* particles = ParticleManager::TryGetExisting())
+        particles->PlayOneShot("OnCoatingApply", target->GetPosition());
+    Announce(0, true, PlaceResult::Coating);
+    if (selectedUnit && IsFieldUnit(selectedUnit.Get())) {
+        Ref(GridUnitManager::Instance())->UnregisterUnitFromGridTile(selectedUnit.Get());
+        selectedUnit->Destroy();
+    }
+    UpdateLinks();
+    StartRoutine(UpdateLinksNextFrame());
+    ForgetHeldUnit();
+}
+
+// By then the coating that was used up is gone.
 Routine GridUnitPlaceHolder::UpdateLinksNextFrame() {
-    co_return;
+    co_await NextFrame();
+    UpdateLinks();
 }
-void GridUnitPlaceHolder::HandleCombine() {}
+
+void GridUnitPlaceHolder::HandleCombine() {
+    const Vector2 position = selectedUnit->GetPosition();
+    const int steps = GetSignedRotateSteps();
+    MoveHeldUnitToAnchor();
+    ApplyRotationToUnit(selectedUnit.Get(), steps);
+
+    CombinationManager& combinations = *Ref(CombinationManager::Instance());
+    const std::vector<CombinableUnit*> subs = GetCurrentOverlayCombinableUnits();
+    const auto found = std::ranges::find_if(targetTiles, [&](const Ref<GridTile>& tile) {
+        auto* partner = tile->gridUnit ? tile->gridUnit->TryGet<CombinableUnit>() : nullptr;
+        return partner && combinations.CheckCanCombine(selectedCombinableUnit.Get(), partner);
+    });
+    if (found == targetTiles.end()) return RestoreFailedPlacement(position, steps);
+    const Ref<GridTile> partnerTile = *found;
+
+    for (GridUnit* covered : GetOverlayUnits(*dragCellsGroup))
+        Ref(GridUnitManager::Instance())->UnregisterUnitFromGridTile(covered);
+    OccupyTargetTiles();
+    Announce(ConvertToClockwiseTimes(steps), true, PlaceResult::Placement);
+    ClearTargets();
+    ForgetHeldUnit();
+    // An offer or a stored item has made way for its unit by now.
+    if (partnerTile->gridUnit) combinations.Combine(partnerTile->gridUnit->TryGet<CombinableUnit>(), subs);
+}
+
 bool GridUnitPlaceHolder::TryHandlePlaceOverlayProcess() {
-    return {};
+    return overlaySystem->TryApplyOverlaySolution(overlaySystem->HandleOverlapping(targetTiles));
 }
-void GridUnitPlaceHolder::HandlePlaceSuccess() {}
-void GridUnitPlaceHolder::HandlePlaceObstacleCleaner() {}
-void GridUnitPlaceHolder::HandleReject() {}
-void GridUnitPlaceHolder::HandlePlaceFailed() {}
-void GridUnitPlaceHolder::RestoreFailedPlacement(Vector2 position, int steps) {}
-void GridUnitPlaceHolder::OnCombination(GridUnit* unit) {}
-void GridUnitPlaceHolder::MoveHandTo(Vector2 position) {}
+
+void GridUnitPlaceHolder::HandlePlaceSuccess() {
+    if (IsObstacleCleanerHeld()) return HandlePlaceObstacleCleaner();
+    const Vector2 position = selectedUnit->GetPosition();
+    const int steps = GetSignedRotateSteps();
+    MoveHeldUnitToAnchor();
+    ApplyRotationToUnit(selectedUnit.Get(), steps);
+    bool hasRoom = false;
+    try {
+        hasRoom = TryHandlePlaceOverlayProcess();
+    } catch (...) {
+        RestoreFailedPlacement(position, steps);
+        throw;
+    }
+    if (!hasRoom) return RestoreFailedPlacement(position, steps);
+
+    const Ref<GridTile> first = targetTiles.front();
+    OccupyTargetTiles();
+    ClearTargets();
+    const bool isFromField = IsFieldUnit(selectedUnit.Get());
+    Announce(ConvertToClockwiseTimes(steps), true, PlaceResult::Placement);
+    ForgetHeldUnit();
+    if (!first->gridUnit) return;
+    first->gridUnit->PlayPlaceEffect();
+    if (!isFromField) Audio::AudioManager::Instance().PlayOneShotSFX(AudioKey::_SFX_Interact_OnButtonClick);
+    UpdateLinks();
+}
+
+// The cleaner's own answer to the announcement clears the obstacle and uses the cleaner up.
+void GridUnitPlaceHolder::HandlePlaceObstacleCleaner() {
+    ClearTargets();
+    MoveHeldUnitToAnchor();
+    Announce(0, true, PlaceResult::Placement);
+    ForgetHeldUnit();
+}
+
+void GridUnitPlaceHolder::HandleReject() {
+    auto* stored = selectedUnit.As<StorageBoxGridUnit>();
+    if (stored && !GetOverlayTiles(*dragCellsGroup).empty()) stored->ShowWarpPortalRepairFailureNotice();
+    HandlePlaceFailed();
+}
+
+void GridUnitPlaceHolder::HandlePlaceFailed() {
+    ClearTargets();
+    for (const Ref<GridTile>& tile : startTiles) tile->SetGridUnit(selectedUnit.Get());
+    if (auto* combinations = CombinationManager::TryGetExisting(); combinations && selectedCombinableUnit)
+        combinations->ClearCombinationWhenHover();
+    Announce(ConvertToClockwiseTimes(GetSignedRotateSteps()), false, PlaceResult::Placement);
+    if (selectedUnit && selectedUnit->UnitType() == GridUnitType::Basement) UpdateLinks();
+    ForgetHeldUnit();
+}
+
+void GridUnitPlaceHolder::RestoreFailedPlacement(Vector2 position, int steps) {
+    ApplyRotationToUnit(selectedUnit.Get(), -steps);
+    if (selectedUnit) selectedUnit->SetPosition(position);
+    HandlePlaceFailed();
+}
+
+void GridUnitPlaceHolder::OnCombination(GridUnit* unit) {
+    GameLog::LogInfo("[GridUnitPlaceHolder] 开始合成: unit=" + unit->Name());
+    const Vector2 position = unit->GetPosition();
+    const StorageBoxItem* item = Ref(StorageBoxController::Instance())->StoreAndPick(unit);
+    if (!item) ThrowInvalidOperation("合成产物未能进入储物箱。");
+    StartRoutine(SetDownProduct(item->GridUnit(), position));
+}
+
+void GridUnitPlaceHolder::MoveHandTo(Vector2 position) {
+    simulateMouse->Transform().SetPosition(position);
+    dragUnit->SetPosition(position);
+    selectedUnit->SetPosition(position);
+}
+
+// The storage box puts the product into the hand in the next frame. Nothing else may have been picked or
+// dropped by the frame after.
 Routine GridUnitPlaceHolder::SetDownProduct(Ref<GridUnit> expectedUnit, Vector2 position) {
-    co_return;
+    const std::int32_t expectedVersion = interactionVersion_ + 1;
+    co_await NextFrame();
+    co_await NextFrame();
+    const LevelManager* level = LevelManager::TryGetExisting();
+    if (!expectedUnit || !expectedUnit->IsActiveAndEnabled() || !isSelected || selectedUnit != expectedUnit) co_return;
+    if (interactionVersion_ != expectedVersion || !level || level->State() != LevelState::Shop) co_return;
+
+    MoveHandTo(position);
+    if (!CheckAllCellsCanPlace()) {
+        const auto fit = overlaySystem->TryFindValidPlacementPosition(selectedUnit.Get(), position);
+        if (fit.success) {
+            TurnTo(*selectedUnit->CellsGroup(), fit.rotationTimes);
+            TurnTo(*dragCellsGroup, fit.rotationTimes);
+            startRot = targetRot = selectedUnit->GetRotation();
+            MoveHandTo(fit.targetPos);
+        }
+        if (!fit.success || !CheckAllCellsCanPlace()) {
+            if (_feedbackOnCombination) _feedbackOnCombination->Play();
+            co_return;
+        }
+    }
+    ResetSelectState();
+    HandleCombineCallback();
 }
-void GridUnitPlaceHolder::HandleCombineCallback() {}
+
+void GridUnitPlaceHolder::HandleCombineCallback() {
+    std::string names;
+    for (const Ref<GridTile>& tile : targetTiles) names += (names.empty() ? "" : ", ") + tile->Name();
+    GameLog::LogInfo("[GridUnitPlaceHolder] 合成放置成功：" + names);
+    MoveHeldUnitToAnchor();
+    if (!TryAdjustSelfPositionForCombination()) return ResumeCombinedItemPickup();
+    GameLog::LogInfo("[GridUnitPlaceHolder] 成功通过调整自身位置避免挤兑");
+
+    const std::vector<GridTile*> tiles = GetOverlayTiles(*dragCellsGroup);
+    const auto isTaken = [](const GridTile* tile) { return static_cast<bool>(tile->gridUnit); };
+    if (tiles.empty() || std::ranges::any_of(tiles, isTaken)) return ResumeCombinedItemPickup();
+    targetTiles.assign(tiles.begin(), tiles.end());
+    OccupyTargetTiles();
+    ClearTargets();
+    Announce(0, true, PlaceResult::Placement);
+    ForgetHeldUnit();
+
+    const Ref<GridUnit> product = tiles.back()->gridUnit;
+    if (!product) return;
+    product->PlayCombinationEffect();
+    if (auto* links = LinkManager::TryGetExisting()) {
+        links->UpdateLinks();
+        links->DrawUnitPath(product.Get());
+    }
+}
+
+// A product never pushes other units aside.
 bool GridUnitPlaceHolder::TryAdjustSelfPositionForCombination() {
-    return {};
+    if (GetOverlayUnits(*dragCellsGroup).empty()) return true;
+    const auto fit = overlaySystem->TryFindEmptyPlacementPosition(selectedUnit.Get(), selectedUnit->GetPosition());
+    if (!fit.success) return false;
+    TurnTo(*selectedUnit->CellsGroup(), fit.rotationTimes);
+    MoveHandTo(fit.targetPos);
+    return true;
 }
-void GridUnitPlaceHolder::ResumeCombinedItemPickup() {}
+
+void GridUnitPlaceHolder::ResumeCombinedItemPickup() {
+    GridUnit& product = *selectedUnit;
+    ClearTargets();
+    ForgetHeldUnit();
+    product.RestorePickedPresentation();
+    product.Get<StorageBoxItem>().ResetVelocity();
+    Ref(StorageBoxController::Instance())->SetStorageBoxOnMousePoint(&product);
+    product.Pick();
+
+    const SceneObject* holder = dragUnit->Object().FindBelow("FeedbackOnCombination");
+    if (const Ref<FeedbackPlayer> feedback = holder ? holder->TryGet<FeedbackPlayer>() : nullptr)
+        DelayedCall(kProductFeedbackDelay, [feedback] { feedback->Play(); }).SetUnscaled().SetTarget(*feedback);
+}
 
 }  // namespace game
