@@ -1,6 +1,6 @@
 #pragma once
 
-#include "combat/unit_state/values/unit_attribute_source.h"
+#include "combat/unit_state/values/attribute_source.h"
 #include "engine/base/event.h"
 #include "engine/base/ordered_map.h"
 

@@ -300,7 +300,7 @@ void UnlockChunkManager::SkipOpenPhaseForCoin() {
     if (!CanSkipOpenPhaseForCoin()) return;
     const std::int32_t reward = GetSkipChunkCoinReward();
     if (auto* coins = CoinManager::TryGetExisting(); coins && reward > 0)
-        coins->GetCoinImmediatelyWithAnimation(CoinSpawnPoint::Base, reward);
+        coins->GetCoinImmediatelyWithAnimation(ECoinSpawnPos::Base, reward);
     openedChunksCount = currentRequiredChunksToOpen;
     OnChunkProgressUpdated.Raise(openedChunksCount, currentRequiredChunksToOpen);
     saveAfterSkippedOpenPhase = true;

@@ -81,7 +81,7 @@ void UnlockChunkUI::CreateSkipButton() {
     button.SetName("SkipOpenChunkButton");
     button.VisitBelow([&](SceneObject& part) { part.SetLayer(_uiRoot->Layer()); });
     button.Transform().MakeRect().SetAll(prompt->AnchorMin(), prompt->AnchorMax(), {0.5f, 0.5f}, {}, _skipButtonSize);
-    button.GetOrAdd<LayoutElement>().SetIgnored(true);
+    button.GetOrAdd<LayoutElement>().SetIgnoresLayout(true);
     _skipButton = button.TryGet<Button>();
 }
 

@@ -26,6 +26,12 @@ public:
     bool TryEquip(GridUnit* /*unit*/) { return false; }
     // UNBUILT: must store the tower held so far, and make this one follow the princess.
     void Attach(TowerBase* /*tower*/) {}
+    // UNBUILT: must say whether the pointer is on the princess or her hint.
+    bool IsPointerOverPlayer() const { return false; }
+    // UNBUILT: must lock the held tower onto the target, or let go of it.
+    void SetTarget(SceneObject* /*target*/) {}
+    // UNBUILT: must say whether the held tower may be locked onto the target.
+    bool CanManuallyLockTarget(SceneObject* /*target*/) const { return false; }
 };
 
 }  // namespace game

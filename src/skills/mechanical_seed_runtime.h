@@ -1,0 +1,15 @@
+#pragma once
+
+#include "engine/scene/component.h"
+#include "core/prelude.h"
+
+namespace game {
+
+// A seed on the board that grows into a machine.
+class MechanicalSeedRuntime : public Component {
+public:
+    // UNBUILT: must say whether a seed is turning into its reward right now.
+    static bool IsMaturing() { return false; }
+};
+
+}  // namespace game
