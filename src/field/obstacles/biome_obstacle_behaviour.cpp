@@ -278,15 +278,16 @@ bool BiomeObstacleBehaviour::TryPlaceRedFruit(GridTile* tile) {
 void BiomeObstacleBehaviour::AdvanceLegacyFruitTrees() {
     const LevelManager* level = LevelManager::TryGetExisting();
     if (!level || !GridMapManager::TryGetExisting()) return;
-    const auto round = GameplayModifierValue::FromInteger(level->Round());
+    const std::int64_t round = level->Round();
     for (GeneBase* gene : World::Current().FindAll<GeneBase>()) {
         UnitState* state = gene->UnitState();
         if (gene->IsDead() || gene->ContentId() != kFruitTreeId || !state || state->Context() != UnitContext::Field)
             continue;
         const GridTile* tile = OriginTileOf(*gene->gridUnit);
         if (!tile || tile->gridUnit != gene->gridUnit) continue;
-        if (GameplayModifierValue last; state->TryGetMechanismValue(kLastGrowthRoundKey, last) && last == round) continue;
-        state->SetMechanismValue(kLastGrowthRoundKey, round);
+        // Counted from 1, since a tree that has never borne reads 0.
+        if (state->GetPersistentMechanismInteger(kLastGrowthRoundKey) == round + 1) continue;
+        state->SetMechanismValue(kLastGrowthRoundKey, round + 1);
         SpawnFruit(gene->gridUnit.Get(), 1);
     }
     UpdateLinks();

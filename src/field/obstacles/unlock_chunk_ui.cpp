@@ -59,7 +59,7 @@ void UnlockChunkUI::OnEnable() {
     subscriptions_ += UnlockChunkManager::OnAllRequiredChunksOpened.Subscribe(this, &UnlockChunkUI::HideUI);
     subscriptions_ += UnlockChunkManager::OnChunkProgressUpdated.Subscribe(
         this, [this](std::int32_t opened, std::int32_t required) { UpdateChunkCountText(opened, required, true); });
-    if (_skipButton) subscriptions_ += _skipButton->clicked.Subscribe(this, &UnlockChunkUI::Skip);
+    if (_skipButton) subscriptions_ += _skipButton->clicked.listeners.Subscribe(this, &UnlockChunkUI::Skip);
 }
 
 void UnlockChunkUI::BindSkipButton() {
