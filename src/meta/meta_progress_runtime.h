@@ -35,6 +35,14 @@ public:
     bool CanRerollLootSelection() const { return false; }
     std::int32_t GetLootRerollCost() const { return 1; }
     bool TryConsumeLootRerollCost() { return false; }
+    // UNBUILT: both must add what the upgrades give.
+    std::int32_t ResolveMaxSelectedChunks(std::int32_t baseCount) const { return baseCount; }
+    std::int32_t ResolveRequiredChunksToOpen(std::int32_t baseCount) const { return baseCount; }
+    // UNBUILT: must give the chunks that open before the first round, once in a run.
+    std::int32_t ConsumeInitialChunkBonusCount() { return 0; }
+    // UNBUILT: must say whether chunks may be traded for coins, and for how many.
+    bool CanSkipOpenPhaseForCoin() const { return false; }
+    std::int32_t ResolveSkipChunkCoinReward(std::int32_t /*skippedChunks*/) const { return 0; }
 };
 
 }  // namespace game

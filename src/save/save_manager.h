@@ -59,8 +59,10 @@ public:
     // UNBUILT: the state of a restore, the run's seed, and the checkpoint of a loot phase.
     bool IsReloadingScene() const { return false; }
     void TryRestoreLootChestsAfterStateEntered() {}
-    void SaveLevel() {}
+    bool SaveLevel() { return false; }
     void SaveAutoSave(bool /*prettyPrint*/) {}
+    // UNBUILT: must read the permanent progress.
+    static bool HasClearedForest() { return false; }
 };
 
 }  // namespace game

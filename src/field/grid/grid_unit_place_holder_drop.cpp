@@ -201,7 +201,7 @@ void GridUnitPlaceHolder::HandlePlaceCoating(GridUnit* target) {
     const auto* entity = target->TryGet<EntityWithData>();
     GameplayCoatingService* coatings = entity ? entity->Coatings() : nullptr;
     if (!coatings) return HandlePlaceFailed();
-    const auto result = coatings->ApplyCoating(&target->Object(), GetCoatingID(selectedUnit.Get()), false);
+    const auto result = coatings->ApplyCoating(target, GetCoatingID(selectedUnit.Get()), false);
     if (result.IsSameCoating) GameLog::LogInfo("[GridUnitPlaceHolder] 同名涂料，放回原位");
     if (result.IsSameCoating || !result.Success) return HandlePlaceFailed();
 

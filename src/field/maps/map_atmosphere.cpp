@@ -9,7 +9,7 @@
 #include "engine/scene/process_hooks.h"
 #include "engine/scene/world.h"
 #include "field/maps/weather_batch.h"
-#include "player/player_controller.h"
+#include "field/entities/player_controller.h"
 
 #include <algorithm>
 #include <cmath>

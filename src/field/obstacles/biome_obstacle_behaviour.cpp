@@ -26,7 +26,7 @@
 #include "field/physics2d/light_composite_collider.h"
 #include "field/physics2d/light_physics_system.h"
 #include "mechanics/links/link_manager.h"
-#include "player/player_controller.h"
+#include "field/entities/player_controller.h"
 #include "presentation/floating_text/floating_text_manager.h"
 #include "run/loop/level_manager.h"
 #include "run/waves/spawn_manager.h"

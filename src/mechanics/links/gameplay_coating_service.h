@@ -23,6 +23,15 @@ public:
     bool CoatingDiamondKeepTags() const { return false; }
     void SetCoatingDiamondKeepTags(bool /*keepsTags*/) {}
     void SetCoatingArmorAttackRatio(float /*ratio*/) {}
+    struct CoatingApplyResult {
+        bool Success = false, IsSameCoating = false;
+    };
+    // UNBUILT: must know the coatings' ids.
+    static bool IsCoatingItem(std::string_view /*id*/) { return false; }
+    // UNBUILT: must put the coating on the unit.
+    CoatingApplyResult ApplyCoating(GridUnit* /*unit*/, const std::string& /*coatingId*/, bool /*preserveCurrentHp*/) {
+        return {};
+    }
 };
 
 }  // namespace game

@@ -95,6 +95,9 @@ public:
     void ShowAuxiliaryStatChange(SceneObject* object, const std::string& text, bool isBuff);
     bool CanShowAuxiliaryFloatingText(const SceneObject* object, bool ignoreScope) const;
     void ClearWeightFloatingState();
+    // UNBUILT: both must switch the outlines of the unit and of those linked to it.
+    void ShowUnitOutline(GridUnit* /*unit*/) {}
+    void HideUnitOutline(GridUnit* /*unit*/) {}
 
 private:
     void UpdateLinksCore();

@@ -24,6 +24,11 @@ public:
     // UNBUILT: both must roll the enemies' resistance against being executed.
     bool TryRollEnemyExecuteResist(IDifficultyEnemy* /*enemy*/, std::string_view /*action*/) { return false; }
     bool ShouldIgnoreSheepTransform(IDifficultyEnemy* /*enemy*/) { return false; }
+    // UNBUILT: both must read the modifiers that the player has chosen.
+    std::vector<RunDifficultyModifierEntry> GetActiveModifiersInCurrentSelectionById(std::string_view /*id*/) const {
+        return {};
+    }
+    float GetResolvedValueInCurrentSelection(std::string_view /*id*/) const { return 0; }
 };
 
 }  // namespace game
