@@ -87,7 +87,8 @@ public:
     void SetAttackContribution(std::string_view sourceKey, float value);
     void RemoveAttackContribution(std::string_view sourceKey);
     float GetAttackContribution(std::string_view sourceKey) const;
-    // A bonus of `percent` of the attack. No such bonus counts another, or two would feed each other for ever.
+    // A bonus of `percent` of the attack. No such bonus counts another, or two would feed each other for
+    // ever.
     void SetAttackPercentContribution(std::string_view sourceKey, float percent);
     std::int32_t GetCurrentDamage();
     std::int32_t CurrentDamage() { return GetCurrentDamage(); }
@@ -100,7 +101,9 @@ public:
     static bool IsValidAttackTarget(SceneObject* target);
     static void NotifyTargetSelected(const SceneObject* target);
     static constexpr LayerMask GetPlayerWeaponAutoTargetMask() { return {Layers::kEnemy}; }
-    static constexpr LayerMask GetPlayerWeaponDamageTargetMask() { return {Layers::kEnemy, Layers::kObstacle}; }
+    static constexpr LayerMask GetPlayerWeaponDamageTargetMask() {
+        return {Layers::kEnemy, Layers::kObstacle};
+    }
     void EnsurePlayerWeaponAutoTargetLayer() { targetLayer = GetPlayerWeaponAutoTargetMask(); }
 
     // The player has clicked this enemy or obstacle.
@@ -108,7 +111,8 @@ public:
     virtual bool CanManuallyLockTarget(SceneObject* target) const { return IsValidAttackTarget(target); }
     SceneObject* CurrentTarget() const { return currentTarget_.Get(); }
     SceneObject* ManualLockedTarget() const { return manualLockedTarget_.Get(); }
-    void GetTargetsInRange(std::vector<Ref<SceneObject>>& results, Vector2 center, float radius, LayerMask layers);
+    void GetTargetsInRange(std::vector<Ref<SceneObject>>& results, Vector2 center, float radius,
+                           LayerMask layers);
     // It also becomes the current target.
     SceneObject* GetNearestTarget();
     bool IsTargetWithinAttackRange(const SceneObject* target) const;

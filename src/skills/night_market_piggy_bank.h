@@ -1,7 +1,7 @@
 #pragma once
 
-#include "engine/scene/component.h"
 #include "core/prelude.h"
+#include "engine/scene/component.h"
 
 namespace game {
 

@@ -14,6 +14,8 @@ class SceneObject;
 
 namespace game {
 
+enum class EItemTag : std::int32_t;
+struct TowerTagConfiguration;
 class BulletRuntime;
 class BulletWorld;
 class EnemyBase;
@@ -99,6 +101,11 @@ public:
                                 float finalTickInterval, float groundedDuration);
     void PreloadToxicAcidPoolRuntimeResource();
     void PreloadLavaPoolRuntimeResource();
+    // UNBUILT: must add the tags that the tower's tag effect asks of its neighbours.
+    static bool TryGetTowerTagEffectRequirements(const TowerTagConfiguration& /*configuration*/,
+                                                 std::vector<EItemTag>& /*affectedTags*/) {
+        return false;
+    }
 
 private:
     class AreaSpawner;

@@ -6,9 +6,6 @@
 
 namespace game {
 
-class ClickableUnit;
-class GridUnit;
-
 // What input and widgets must hear of, although it happens in folders above them. The owner raises it, and
 // shows it under the name by which the others know it:
 //
@@ -21,8 +18,6 @@ struct GameMoments {
     static inline Event<bool> handbookSwitched, unlockerListSwitched;
     // Whether the game stands still for it now.
     static inline Event<bool> settingsPaused, skillChoicePaused;
-    static inline Event<GridUnit*> unitDragBegan, unitDragEnded;
-    static inline Event<ClickableUnit*> clickableUnitEntered, clickableUnitLeft;
 };
 
 }  // namespace game

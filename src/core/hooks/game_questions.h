@@ -7,25 +7,12 @@
 #include <functional>
 #include <optional>
 
-namespace engine {
-class Camera;
-class SceneObject;
-}  // namespace engine
-
 namespace game {
 
 // What input and widgets ask of the running game, or tell it to do. The managers that know how set these;
 // unset means that there is no such manager.
 struct GameQuestions {
     static inline std::function<std::optional<LevelState>()> levelState;
-
-    // ---- the unit in the player's hand
-    static inline std::function<bool()> isUnitPickedUp;
-    static inline std::function<void()> rotatePickedUnit;
-    // Whether the object belongs to a locked chunk that a tap would open.
-    static inline std::function<bool(const engine::SceneObject&)> isOpenableChunk;
-    // Sees the units above the field; null when there is none.
-    static inline std::function<engine::Camera*()> overlayCamera;
 
     // ---- tips
     static inline std::function<void()> hideTooltips;

@@ -17,8 +17,13 @@ vec4 ShadeSprite() {
     vec4 c = texture(_MainTex, vUv0.xy);
 #ifdef USE_MaskIntensity
     // Damage: scorched and cracked, from below upwards, the more the less health is left.
-    if (_MaskIntensity > 0.0 && vUv1.y <= _MaskMaxHeight) {
-        float edge = _MaskIntensity * 1.15 - vUv1.y + (Noise(vUv1 * 9.0) - 0.5) * 0.3;
+    // Upwards in the world, however the picture is turned. _MaskMaxHeight is how far the mask can reach above
+    // and below the picture's middle, in world units.
+    mat2 toWorld = mat2(dFdx(vWorld), dFdy(vWorld)) * inverse(mat2(dFdx(vUv1), dFdy(vUv1)));
+    if (_MaskIntensity > 0.0) {
+        float reach = min(_MaskMaxHeight, (abs(toWorld[0].y) + abs(toWorld[1].y)) * 0.5);
+        float height = (toWorld * (vUv1 - 0.5)).y / max(2.0 * reach, 0.0001) + 0.5;
+        float edge = _MaskIntensity * 1.15 - height + (Noise(vUv1 * 9.0) - 0.5) * 0.3;
         float scorch = smoothstep(0.0, 0.12, edge);
         float crack = 1.0 - smoothstep(0.02, 0.07, abs(Noise(vUv1 * 6.0 + 3.7) - 0.5));
         c.rgb *= mix(vec3(1.0), vec3(0.5, 0.36, 0.4), scorch) * (1.0 - 0.6 * crack * scorch);

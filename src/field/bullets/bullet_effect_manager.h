@@ -1,18 +1,15 @@
 #pragma once
 
 #include "core/scene/singleton.h"
-#include "engine/base/vector.h"
+#include "field/bullets/bullet_template_asset.h"
 
 namespace game {
-
-enum class BulletEffectPositionMode : std::int32_t { BulletPosition, HitPoint, TargetCenter, AreaCenter };
-enum class BulletEffectScaleMode : std::int32_t { Template, BulletRootScale, AreaRadius };
 
 struct BulletVisualEffectRequest {
     bool Enabled = false;
     Ref<SceneObject> Template;
     BulletEffectPositionMode PositionMode = BulletEffectPositionMode::BulletPosition;
-    BulletEffectScaleMode ScaleMode = BulletEffectScaleMode::Template;
+    BulletEffectScaleMode ScaleMode = BulletEffectScaleMode::ObjectTemplateScale;
     Vector3 BulletPosition, RootScale;
     float WorldZ = 0;
 };

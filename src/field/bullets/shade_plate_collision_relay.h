@@ -9,7 +9,8 @@ namespace game {
 class ShadePlateCollisionRelay : public Component {
 public:
     // UNBUILT: must begin to reflect.
-    void Initialize(float /*damageBonusPercent*/, std::int32_t /*maxBounceCount*/, bool /*reflectPlayerProjectiles*/) {}
+    void Initialize(float /*damageBonusPercent*/, std::int32_t /*maxBounceCount*/,
+                    bool /*reflectPlayerProjectiles*/) {}
 };
 
 }  // namespace game

@@ -110,7 +110,8 @@ void AirwallController::MoveAirwallToState(LevelState state) {
     currentEnemyLocalSize = GetEnemyLocalSize(state);
     moveTween.Kill();
     if (HasSameSize(from, to) || moveDuration <= 0) return FinishMove(to);
-    moveTween = Progress(moveDuration, [=, this](float part) { currentPlayerLocalSize = LerpUnclamped(from, to, part); })
+    moveTween = Progress(moveDuration,
+                         [=, this](float part) { currentPlayerLocalSize = LerpUnclamped(from, to, part); })
                     .SetEase(easeType)
                     .SetClock(TweenClock::Fixed)
                     .SetTarget(*this)
@@ -147,14 +148,15 @@ void AirwallController::RefreshRuntimeBoundsCache() {
     if (targetState != LevelState::Combat || !constrainCombatPlayerToCamera) return;
     const Camera* camera = World().Module<Cameras>().Main();
     if (!camera || !camera->isOrthographic) return;
-    playerBounds_ = ClipPlayerBoundsToCamera(playerBounds_, camera->Transform().Position().XY(), camera->halfHeight,
-                                             camera->Aspect(), combatPlayerScreenPadding);
+    playerBounds_ = ClipPlayerBoundsToCamera(playerBounds_, camera->Transform().Position().XY(),
+                                             camera->halfHeight, camera->Aspect(), combatPlayerScreenPadding);
 }
 
-Bounds AirwallController::ClipPlayerBoundsToCamera(const Bounds& bounds, Vector2 cameraCenter, float halfHeight,
-                                                   float aspect, float inset) {
+Bounds AirwallController::ClipPlayerBoundsToCamera(const Bounds& bounds, Vector2 cameraCenter,
+                                                   float halfHeight, float aspect, float inset) {
     inset = std::max(inset, 0.0f);
-    const auto [x, halfX] = ClipSpan(bounds.Min().x, bounds.Max().x, cameraCenter.x, halfHeight * aspect - inset);
+    const auto [x, halfX] =
+        ClipSpan(bounds.Min().x, bounds.Max().x, cameraCenter.x, halfHeight * aspect - inset);
     const auto [y, halfY] = ClipSpan(bounds.Min().y, bounds.Max().y, cameraCenter.y, halfHeight - inset);
     return {{x, y}, {halfX, halfY}};
 }

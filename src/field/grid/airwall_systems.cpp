@@ -36,7 +36,8 @@ bool IsInCombat() {
 
 // Where the middle of a circle may be.
 Bounds Inset(const Bounds& bounds, float radius) {
-    return {bounds.center, {std::max(bounds.extents.x - radius, 0.0f), std::max(bounds.extents.y - radius, 0.0f)}};
+    return {bounds.center,
+            {std::max(bounds.extents.x - radius, 0.0f), std::max(bounds.extents.y - radius, 0.0f)}};
 }
 
 // Puts `point`, which moves with the body, back inside, and slows the body so that its next step ends at the
@@ -146,8 +147,9 @@ void BulletAirwallSystem::OnDisable() {
 }
 
 bool BulletAirwallSystem::ShouldRecycle(BulletRuntime& bullet) {
-    if (!bullet.IsActive || bullet.IsEnding || (projectileOnly && bullet.Kind != BulletKind::Projectile)) return false;
-    if (!IsOutsideBounds(bullet.Position)) return false;
+    if (!bullet.IsFlying() || (projectileOnly && bullet.Identity.Kind != BulletKind::Projectile))
+        return false;
+    if (!IsOutsideBounds(bullet.Motion.Position)) return false;
     ++recycledCount;
     return true;
 }

@@ -22,11 +22,13 @@ GridTilesMap::GridTilesMap(int width, int height)
     : width_(width), height_(height), tiles_(static_cast<std::size_t>(width * height)) {}
 
 void GridTilesMap::Set(Vector2Int at, GridTile* tile) {
-    if (!Contains(at)) throw Error(ErrorKind::IndexOutOfRange, "The board has more tiles than its size allows.");
+    if (!Contains(at))
+        throw Error(ErrorKind::IndexOutOfRange, "The board has more tiles than its size allows.");
     tiles_[Index(at)] = tile;
 }
 
-bool GridMapManager::GridCoordinateSpace::TryWorldPosToGridPosNoClamp(Vector2 world, Vector2Int& position) const {
+bool GridMapManager::GridCoordinateSpace::TryWorldPosToGridPosNoClamp(Vector2 world,
+                                                                      Vector2Int& position) const {
     position = {RoundToInt((world.x - origin_.x) / size_), RoundToInt((world.y - origin_.y) / size_)};
     return position.x >= 0 && position.x < dimensions_.x && position.y >= 0 && position.y < dimensions_.y;
 }
@@ -66,7 +68,8 @@ float GridMapManager::cellSize() const {
 
 Vector2 GridMapManager::GridPosToWorldPos(Vector2Int position) const {
     if (!gridTilesMap.Contains(position))
-        throw Error(ErrorKind::IndexOutOfRange, Format("({0}, {1}) is not on the board.", position.x, position.y));
+        throw Error(ErrorKind::IndexOutOfRange,
+                    Format("({0}, {1}) is not on the board.", position.x, position.y));
     return Ref<GridTile>(gridTilesMap.At(position))->Transform().Position().XY();
 }
 
@@ -142,7 +145,8 @@ void GridMapManager::SetGridTileSprites() {
     int index = 0;
     for (const Ref<GridTile>& tile : gridTiles) {
         const Vector2Int at = IndexToGridPos(index++);
-        if (tile && tile->SR()) tile->SR()->SetSprite(tileSprites[static_cast<std::size_t>((at.x + at.y) % 2)]);
+        if (tile && tile->SR())
+            tile->SR()->SetSprite(tileSprites[static_cast<std::size_t>((at.x + at.y) % 2)]);
     }
 }
 
@@ -181,12 +185,13 @@ void GridMapManager::AlignGridUnitToTiles(GridUnit& unit) {
 }
 
 void GridMapManager::LogLayout() const {
-    GameLog::LogFormat("网格地图初始化完成:\n地图大小: {0}x{1}\n单元格数量: {2}\n单元格实际大小: {3}", mapSize.x,
-                       mapSize.y, gridTiles.size(), cellSize());
+    GameLog::LogFormat("网格地图初始化完成:\n地图大小: {0}x{1}\n单元格数量: {2}\n单元格实际大小: {3}",
+                       mapSize.x, mapSize.y, gridTiles.size(), cellSize());
     const std::vector<GridUnit*> units = World().FindAll<GridUnit>(true);
     std::string text = Format("已对齐的单元:\n单元总数: {0}", units.size());
     for (const GridUnit* unit : units)
-        text += Format("\n- {0}: 位置({1:F2}, {2:F2})", unit->Name(), unit->GetPosition().x, unit->GetPosition().y);
+        text += Format("\n- {0}: 位置({1:F2}, {2:F2})", unit->Name(), unit->GetPosition().x,
+                       unit->GetPosition().y);
     GameLog::LogInfo(text);
 }
 

@@ -91,7 +91,8 @@ void GridUnit::OnDisable() {
 }
 
 void GridUnit::OnDestroy() {
-    if (auto* cursor = CursorManager::TryGetExisting(); cursor && settingCrossCusor) cursor->SetCursorNormal();
+    if (auto* cursor = CursorManager::TryGetExisting(); cursor && settingCrossCusor)
+        cursor->SetCursorNormal();
     NotifyEnemyNavigationChanged(this, nullptr);
 }
 
@@ -154,7 +155,8 @@ void GridUnit::InitBodyRenderer() {
         if (const auto tower = records->GetTowerData(*id); isTower && tower) model = tower->TowerTemplate;
         if (const auto gene = records->GetGeneData(*id); !isTower && gene) model = gene->GeneTemplate;
     }
-    if (!model) return GameLog::LogError("GridUnit " + Name() + (isTower ? " 没有塔预制体" : " 没有因子预制体"));
+    if (!model)
+        return GameLog::LogError("GridUnit " + Name() + (isTower ? " 没有塔预制体" : " 没有因子预制体"));
     const auto* body = model->TryGetBelow<SpriteRenderer>();
     if (!body) return GameLog::LogError("GridUnit " + Name() + " 没有精灵渲染器组件");
     bodyRenderer->SetLocalPosition(body->Transform().LocalPosition());

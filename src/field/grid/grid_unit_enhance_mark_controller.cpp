@@ -52,7 +52,8 @@ bool Has(const List& list, const Value& value) {
 
 // What the marks need to know of a unit, be it on the field, on offer or in the storage box.
 struct MarkedUnit {
-    explicit MarkedUnit(const GridUnit& gridUnit) : unit(gridUnit), id(GridUnitManager::GetUnitID(&gridUnit)) {
+    explicit MarkedUnit(const GridUnit& gridUnit)
+        : unit(gridUnit), id(GridUnitManager::GetUnitID(&gridUnit)) {
         if (const GameBlackBoard* records = GameBlackBoard::TryGetExisting()) {
             tower = records->GetTowerData(id).Get();
             gene = records->GetGeneData(id).Get();
@@ -80,7 +81,8 @@ bool IsInventoryDisplayUnit(const GridUnit* unit) {
 }
 
 bool IsRank3OrHigherItem(const MarkedUnit& target) {
-    return target.tower ? target.tower->RankLevel > EItemRarity::Rank2 : target.gene && target.gene->RankLevel > 1;
+    return target.tower ? target.tower->RankLevel > EItemRarity::Rank2
+                        : target.gene && target.gene->RankLevel > 1;
 }
 bool IsMechanicalItem(const MarkedUnit& target) {
     return TrapAdjacencyUtility::IsMechanicalItem(target.ResolveLinkTags(), target.id);
@@ -150,7 +152,8 @@ bool HasMatchingTag(std::span<const EItemTag> sourceTags, std::span<const EItemT
 const GridTile* TryGetEnhanceDisplayTile(Vector2Int position) {
     const GridMapManager* board = GridMapManager::TryGetExisting();
     const GridTile* tile = board ? board->GetTileByGridPos(position) : nullptr;
-    return tile && tile->IsUnlocked() && !GridUnit::AffectsEnemyNavigation(tile->gridUnit.Get()) ? tile : nullptr;
+    return tile && tile->IsUnlocked() && !GridUnit::AffectsEnemyNavigation(tile->gridUnit.Get()) ? tile
+                                                                                                 : nullptr;
 }
 
 std::vector<Vector2Int> PositionsOf(const GridUnit& unit) {
@@ -177,7 +180,8 @@ void MarkController::OnUpdate() {
     // The pointer may rest on a unit while the fight begins.
     if (hoveredUnit && !hoveredUnit->CanMoveInCurrentPhase()) hoveredUnit = nullptr;
     const GridUnit* unit = isDragged ? placeHolder->SelectedUnit() : hoveredUnit.Get();
-    const EnhanceMarkVisualKind kind = unit ? ResolveEnhanceMarkVisualKind(*unit) : EnhanceMarkVisualKind::None;
+    const EnhanceMarkVisualKind kind =
+        unit ? ResolveEnhanceMarkVisualKind(*unit) : EnhanceMarkVisualKind::None;
     if (kind == EnhanceMarkVisualKind::None || !TryCollectFootprint(*unit, isDragged)) return HideAllMarks();
     CollectAdjacentPositions(*unit, isDragged);
     RefreshMarksByFootprint(*unit, kind);
@@ -188,7 +192,8 @@ EnhanceMarkVisualKind MarkController::ResolveEnhanceMarkVisualKind(const GridUni
     if (LinkEffectTargetRules::GetSourceMask(marked.Record()) == LinkEffectTargetMask())
         return EnhanceMarkVisualKind::None;
     if (marked.gene) return EnhanceMarkVisualKind::Prop;
-    return ResolveTowerAffectedTags(unit).empty() ? EnhanceMarkVisualKind::None : EnhanceMarkVisualKind::Synergy;
+    return ResolveTowerAffectedTags(unit).empty() ? EnhanceMarkVisualKind::None
+                                                  : EnhanceMarkVisualKind::Synergy;
 }
 
 std::span<const EItemTag> MarkController::ResolveTowerAffectedTags(const GridUnit& unit) {
@@ -232,7 +237,8 @@ bool MarkController::CheckEnhanceMarkActive(const GridUnit& sourceUnit, const Gr
     if (!target.Record() || !LinkEffectTargetRules::CanApply(source.Record(), target.Record())) return false;
     if (source.IsConnector() && SpecialMarksOf(target.id).refusesConnectors) return false;
     // A connector passes on whatever reaches it.
-    if (const auto lights = SpecialMarksOf(source.id).lights; lights && !target.IsConnector()) return lights(target);
+    if (const auto lights = SpecialMarksOf(source.id).lights; lights && !target.IsConnector())
+        return lights(target);
     return kind == EnhanceMarkVisualKind::Prop ||
            HasMatchingTag(target.ResolveLinkTags(), ResolveTowerAffectedTags(sourceUnit));
 }
@@ -258,7 +264,8 @@ bool MarkController::IsLitPosition(Vector2Int position, const GridUnit& target) 
     for (const Vector2Int candidate : adjacentPositions) {
         const GridTile* tile = TryGetEnhanceDisplayTile(candidate);
         if (!tile || tile->gridUnit != &target) continue;
-        if (!best || GetEnhanceActivePositionPriority(candidate, cells) < GetEnhanceActivePositionPriority(*best, cells))
+        if (!best || GetEnhanceActivePositionPriority(candidate, cells) <
+                         GetEnhanceActivePositionPriority(*best, cells))
             best = candidate;
     }
     return best == position;
@@ -281,7 +288,8 @@ void MarkController::RefreshMarksByFootprint(const GridUnit& source, EnhanceMark
 }
 
 Sprite* MarkController::SpriteFor(EnhanceMarkVisualKind kind, bool isLit) const {
-    if (kind == EnhanceMarkVisualKind::Synergy) return (isLit ? synergyEnhanceSprite : synergyEnhanceEmptySprite).Get();
+    if (kind == EnhanceMarkVisualKind::Synergy)
+        return (isLit ? synergyEnhanceSprite : synergyEnhanceEmptySprite).Get();
     return (isLit ? propEnhanceSprite : propEnhanceEmptySprite).Get();
 }
 
@@ -294,8 +302,8 @@ SpriteRenderer* MarkController::GetOrCreateEnhanceMarkRenderer(Vector2Int positi
     return mark.Get();
 }
 
-void MarkController::ApplyEnhanceMarkRenderer(SpriteRenderer& mark, const GridTile& tile, EnhanceMarkVisualKind kind,
-                                              bool isLit) {
+void MarkController::ApplyEnhanceMarkRenderer(SpriteRenderer& mark, const GridTile& tile,
+                                              EnhanceMarkVisualKind kind, bool isLit) {
     const Color tint = isLit ? activeEnhanceMarkColor : inactiveEnhanceMarkColor;
     const Color glow = kind == EnhanceMarkVisualKind::Synergy ? activeSynergyGlowColor : activePropGlowColor;
     mark.SetSprite(SpriteFor(kind, isLit));

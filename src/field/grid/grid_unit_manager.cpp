@@ -83,7 +83,8 @@ std::vector<Vector2Int> GridUnitManager::GetMapGridPosList(const GridUnit* unit)
     if (!unit || !unit->CellsGroup() || !board) return {};
     const GridMapManager::GridCoordinateSpace space = board->CaptureCoordinateSpace();
     std::vector<Vector2Int> positions = unit->CellsGroup()->GetAllValidGridPos();
-    for (Vector2Int& cell : positions) cell = space.WorldPosToGridPos(unit->CellsGroup()->GridPosToWorldPos(cell));
+    for (Vector2Int& cell : positions)
+        cell = space.WorldPosToGridPos(unit->CellsGroup()->GridPosToWorldPos(cell));
     return positions;
 }
 

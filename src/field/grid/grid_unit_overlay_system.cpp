@@ -92,7 +92,8 @@ std::optional<GridUnitShiftInfo> TryFindShiftPosition(GridUnit& unit, const IntM
             return Board().gridTilesMap.Contains(to) && map.At(to.x, to.y) == 0;
         };
         if (std::ranges::all_of(positions, isFree))
-            return GridUnitShiftInfo{unit, direction, unit.GetPosition() + direction.ToFloat() * Board().cellSize()};
+            return GridUnitShiftInfo{unit, direction,
+                                     unit.GetPosition() + direction.ToFloat() * Board().cellSize()};
     }
     return std::nullopt;
 }

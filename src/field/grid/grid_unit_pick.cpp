@@ -215,14 +215,16 @@ bool GridUnit::CheckIfActuallyMoved() const {
 }
 
 void GridUnit::OnPickPhaseChanged(LevelState phase) {
-    if (!isPicked || !IsFreelyMovableDragon() || phase == LevelState::Shop || phase == LevelState::Combat) return;
+    if (!isPicked || !IsFreelyMovableDragon() || phase == LevelState::Shop || phase == LevelState::Combat)
+        return;
     RestorePickedPresentation();
     ResetMouseState();
     if (auto* hand = GridUnitPlaceHolder::TryGetExisting()) hand->CancelDragonPick(this);
 }
 
 bool GridUnit::ShowsLinksWhenHovered() const {
-    return IsLevelIn(LevelState::Shop) && !AffectsEnemyNavigation(this) && UnitType() != GridUnitType::UnlockChunk;
+    return IsLevelIn(LevelState::Shop) && !AffectsEnemyNavigation(this) &&
+           UnitType() != GridUnitType::UnlockChunk;
 }
 
 void GridUnit::OnOverlayMouseEnter() {

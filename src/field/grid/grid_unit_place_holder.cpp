@@ -198,7 +198,8 @@ void GridUnitPlaceHolder::SetDragUnitSprite(const GridUnit* unit) {
 
 void GridUnitPlaceHolder::SetDragBodyRendererPosition(const GridUnit& unit) {
     if (dragBodyRenderer)
-        dragBodyRenderer->SetLocalPosition(unit.bodyRenderer ? unit.bodyRenderer->LocalPosition() : Vector3());
+        dragBodyRenderer->SetLocalPosition(unit.bodyRenderer ? unit.bodyRenderer->LocalPosition()
+                                                             : Vector3());
 }
 
 void GridUnitPlaceHolder::ReplaceCombineTip(SceneObject* from, SceneObject* to) {
@@ -206,7 +207,8 @@ void GridUnitPlaceHolder::ReplaceCombineTip(SceneObject* from, SceneObject* to) 
     auto* target = to ? to->TryGet<CombinableUnit>() : nullptr;
     if (!source || !target) return;
     target->SetID(source->ID());
-    if (auto* combinations = CombinationManager::TryGetExisting()) combinations->ReplaceHoverTarget(source, target);
+    if (auto* combinations = CombinationManager::TryGetExisting())
+        combinations->ReplaceHoverTarget(source, target);
 }
 
 void GridUnitPlaceHolder::OnUpdate() {
@@ -232,7 +234,8 @@ void GridUnitPlaceHolder::OnUpdate() {
 // the time, and its press must not shift a copy that is still catching up.
 void GridUnitPlaceHolder::RecalculateMouseOffset() {
     if (InputHelper::IsTouchInUse())
-        _mouseOffsetTarget = mouseOffset = ScreenToWorld(InputHelper::InputPosition()) - dragUnit->Position().XY();
+        _mouseOffsetTarget = mouseOffset =
+            ScreenToWorld(InputHelper::InputPosition()) - dragUnit->Position().XY();
     lastMousePosition = modifiedMousePos();
     dragVelocity = {};
 }
@@ -240,7 +243,8 @@ void GridUnitPlaceHolder::RecalculateMouseOffset() {
 void GridUnitPlaceHolder::ApplyFingerOffsetToTarget() {
     if (Input::Shared().Touches().empty()) return;
     const float reported = World().Module<Screen>().DotsPerInch();
-    const float pixels = (reported > 0 ? reported : kFallbackDotsPerInch) * dragFingerOffsetCm / kCentimetresPerInch;
+    const float pixels =
+        (reported > 0 ? reported : kFallbackDotsPerInch) * dragFingerOffsetCm / kCentimetresPerInch;
     const Vector3 finger = InputHelper::InputPosition();
     _mouseOffsetTarget.y -= ScreenToWorld(finger + Vector3(0, pixels)).y - ScreenToWorld(finger).y;
     _lerpingOffset = true;
@@ -317,7 +321,8 @@ void GridUnitPlaceHolder::UpdateSpriteRotation() {
     }
     const float tilt =
         Clamp((dragVelocity.y - dragVelocity.x) * movementRotationAmount * 0.5f, -maxTiltAngle, maxTiltAngle);
-    dragRotationDelta = LerpUnclamped(dragRotationDelta, {0, 0, tilt}, Clamp01(cardTiltSpeed * Clock().Delta()));
+    dragRotationDelta =
+        LerpUnclamped(dragRotationDelta, {0, 0, tilt}, Clamp01(cardTiltSpeed * Clock().Delta()));
     if (!dragUnitSR || !dragUnitSR->Object().IsActive()) return;
     if (_feedbackOnCombination && _feedbackOnCombination->IsPlaying()) return;
     dragUnitSR->Transform().SetLocalAngle(Repeat(dragRotationDelta.z, 360));
@@ -339,7 +344,8 @@ void GridUnitPlaceHolder::UpdateDragUnitState() {
 }
 
 void GridUnitPlaceHolder::CheckQuickSell() {
-    if (!WentDown(EKeyBoardType::Sell) || !selectedUnit || selectedUnit->UnitType() == GridUnitType::Basement) return;
+    if (!WentDown(EKeyBoardType::Sell) || !selectedUnit || selectedUnit->UnitType() == GridUnitType::Basement)
+        return;
     if (!selectedUnit->TryGet<ISalable>() || Clock().TimeScale() < kLeastTimeScaleToSell) return;
     ResetSelectState();
     HandleSell();

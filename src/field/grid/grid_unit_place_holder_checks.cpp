@@ -43,7 +43,8 @@ bool HoldsEventObjective(const GridTile& tile) {
 // The footprint is snapped as a whole before its cells are looked up. Cells that lie on the borders between
 // tiles would otherwise each decide for themselves, and the footprint could tear or fold.
 RayHit GridUnitPlaceHolder::GetHitByCellPos(const GridCellsGroup& footprint, Vector2Int cell) const {
-    const GridMapManager::GridCoordinateSpace space = Ref(GridMapManager::Instance())->CaptureCoordinateSpace();
+    const GridMapManager::GridCoordinateSpace space =
+        Ref(GridMapManager::Instance())->CaptureCoordinateSpace();
     Vector2Int origin;
     space.TryWorldPosToGridPosNoClamp(footprint.Pivot(), origin);
     RayHit hit;
@@ -134,16 +135,18 @@ std::vector<GridUnit*> GridUnitPlaceHolder::GetOverlayUnits(const GridCellsGroup
     std::vector<GridUnit*> units;
     for (const GridTile* tile : GetOverlayTiles(footprint)) {
         GridUnit* unit = tile->gridUnit.Get();
-        if (unit && selectedUnit != unit && std::ranges::find(units, unit) == units.end()) units.push_back(unit);
+        if (unit && selectedUnit != unit && std::ranges::find(units, unit) == units.end())
+            units.push_back(unit);
     }
     return units;
 }
 
-std::vector<CombinableUnit*> GridUnitPlaceHolder::GetOverlayCombinableUnits(const CombinableUnit* main,
-                                                                            const GridCellsGroup& footprint) const {
+std::vector<CombinableUnit*> GridUnitPlaceHolder::GetOverlayCombinableUnits(
+    const CombinableUnit* main, const GridCellsGroup& footprint) const {
     std::vector<CombinableUnit*> partners;
     for (const GridUnit* unit : GetOverlayUnits(footprint))
-        if (auto* partner = unit->TryGet<CombinableUnit>(); partner && partner != main) partners.push_back(partner);
+        if (auto* partner = unit->TryGet<CombinableUnit>(); partner && partner != main)
+            partners.push_back(partner);
     return partners;
 }
 
@@ -156,12 +159,14 @@ void GridUnitPlaceHolder::CollectStorageBoxOverlapCombinableUnits(std::vector<Co
     StorageCombinationTargetQuery().Collect(dragUnit.Get(), units);
 }
 
-bool GridUnitPlaceHolder::TryGetCurrentPreviewFootprintGridPositions(std::vector<Vector2Int>& positions) const {
+bool GridUnitPlaceHolder::TryGetCurrentPreviewFootprintGridPositions(
+    std::vector<Vector2Int>& positions) const {
     const GridMapManager* board = GridMapManager::TryGetExisting();
     if (!selectedUnit || !dragCellsGroup || !board) return false;
     const std::vector<GridTile*> tiles = GetOverlayTiles(*dragCellsGroup);
     if (std::ssize(tiles) != dragCellsGroup->CellsCount()) return false;
-    for (const GridTile* tile : tiles) positions.push_back(board->WorldPosToGridPos(tile->Transform().Position().XY()));
+    for (const GridTile* tile : tiles)
+        positions.push_back(board->WorldPosToGridPos(tile->Transform().Position().XY()));
     return positions.size() == tiles.size();
 }
 
@@ -191,7 +196,8 @@ bool GridUnitPlaceHolder::CheckCanStore() const {
 
 bool GridUnitPlaceHolder::CheckCanCombine() const {
     const CombinationManager* combinations = CombinationManager::TryGetExisting();
-    return combinations && std::ranges::any_of(GetCurrentOverlayCombinableUnits(), [&](CombinableUnit* partner) {
+    return combinations &&
+           std::ranges::any_of(GetCurrentOverlayCombinableUnits(), [&](CombinableUnit* partner) {
                return combinations->CheckCanCombine(selectedCombinableUnit.Get(), partner);
            });
 }

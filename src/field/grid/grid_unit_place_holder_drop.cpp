@@ -132,7 +132,8 @@ bool GridUnitPlaceHolder::TryHandleSurvivorEquip() {
 
 bool GridUnitPlaceHolder::TryHandleStorageBoxCombination() {
     CombinationManager* combinations = CombinationManager::TryGetExisting();
-    if (selectedUnit->UnitType() == GridUnitType::Basement || !selectedCombinableUnit || !combinations) return false;
+    if (selectedUnit->UnitType() == GridUnitType::Basement || !selectedCombinableUnit || !combinations)
+        return false;
     std::vector<CombinableUnit*> candidates;
     CollectStorageBoxOverlapCombinableUnits(candidates);
     StorageBoxItem* partner = StorageCombinationTargetQuery::FindNearestCompatible(
@@ -144,9 +145,9 @@ bool GridUnitPlaceHolder::TryHandleStorageBoxCombination() {
     auto* mainItem = selectedUnit->TryGet<StorageBoxItem>();
     const int steps = mainItem ? 0 : GetSignedRotateSteps();
     ApplyRotationToUnit(selectedUnit.Get(), steps);
-    const bool hasCombined = mainItem
-                                 ? combinations->TryCombineStorageBoxItems(mainItem, partner)
-                                 : combinations->TryCombineExternalItemWithStorageBox(selectedUnit.Get(), partner);
+    const bool hasCombined =
+        mainItem ? combinations->TryCombineStorageBoxItems(mainItem, partner)
+                 : combinations->TryCombineExternalItemWithStorageBox(selectedUnit.Get(), partner);
     if (hasCombined) {
         ForgetHeldUnit();
     } else {
@@ -330,7 +331,8 @@ Routine GridUnitPlaceHolder::SetDownProduct(Ref<GridUnit> expectedUnit, Vector2 
     co_await NextFrame();
     co_await NextFrame();
     const LevelManager* level = LevelManager::TryGetExisting();
-    if (!expectedUnit || !expectedUnit->IsActiveAndEnabled() || !isSelected || selectedUnit != expectedUnit) co_return;
+    if (!expectedUnit || !expectedUnit->IsActiveAndEnabled() || !isSelected || selectedUnit != expectedUnit)
+        co_return;
     if (interactionVersion_ != expectedVersion || !level || level->State() != LevelState::Shop) co_return;
 
     MoveHandTo(position);
@@ -380,7 +382,8 @@ void GridUnitPlaceHolder::HandleCombineCallback() {
 // A product never pushes other units aside.
 bool GridUnitPlaceHolder::TryAdjustSelfPositionForCombination() {
     if (GetOverlayUnits(*dragCellsGroup).empty()) return true;
-    const auto fit = overlaySystem->TryFindEmptyPlacementPosition(selectedUnit.Get(), selectedUnit->GetPosition());
+    const auto fit =
+        overlaySystem->TryFindEmptyPlacementPosition(selectedUnit.Get(), selectedUnit->GetPosition());
     if (!fit.success) return false;
     TurnTo(*selectedUnit->CellsGroup(), fit.rotationTimes);
     MoveHandTo(fit.targetPos);
@@ -398,7 +401,9 @@ void GridUnitPlaceHolder::ResumeCombinedItemPickup() {
 
     const SceneObject* holder = dragUnit->Object().FindBelow("FeedbackOnCombination");
     if (const Ref<FeedbackPlayer> feedback = holder ? holder->TryGet<FeedbackPlayer>() : nullptr)
-        DelayedCall(kProductFeedbackDelay, [feedback] { feedback->Play(); }).SetUnscaled().SetTarget(*feedback);
+        DelayedCall(kProductFeedbackDelay, [feedback] { feedback->Play(); })
+            .SetUnscaled()
+            .SetTarget(*feedback);
 }
 
 }  // namespace game

@@ -25,16 +25,17 @@ void StorageCombinationTargetQuery::Collect(const Transform* preview, std::vecto
     }
 }
 
-StorageBoxItem* StorageCombinationTargetQuery::FindNearestCompatible(GridUnit* source, Vector3 previewPosition,
-                                                                     std::span<CombinableUnit* const> candidates,
-                                                                     const CombinationManager* combinations) {
+StorageBoxItem* StorageCombinationTargetQuery::FindNearestCompatible(
+    GridUnit* source, Vector3 previewPosition, std::span<CombinableUnit* const> candidates,
+    const CombinationManager* combinations) {
     if (!source || !combinations) return nullptr;
     const auto* sourceItem = source->TryGet<StorageBoxItem>();
     StorageBoxItem* best = nullptr;
     float bestDistance = std::numeric_limits<float>::max();
     for (const CombinableUnit* candidate : candidates) {
         auto* item = candidate ? candidate->TryGet<StorageBoxItem>() : nullptr;
-        if (!item || item == sourceItem || !combinations->CanCombineWithStorageBoxItem(source, item)) continue;
+        if (!item || item == sourceItem || !combinations->CanCombineWithStorageBoxItem(source, item))
+            continue;
         const float distance = (candidate->Transform().Position() - previewPosition).XY().SquaredLength();
         if (distance >= bestDistance) continue;
         best = item;

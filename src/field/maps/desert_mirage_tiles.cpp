@@ -45,7 +45,8 @@ void DesertMirageTiles::SetEffectAtIndex(GridTile& tile, bool value, std::size_t
 Sprite* DesertMirageTiles::GetMarkerSprite(const GridTile& tile) const {
     const GameplayMapTheme* theme = CurrentTheme();
     const auto pattern = static_cast<std::size_t>(tile.MiragePatternId());
-    return theme && pattern < theme->mirageTileSprites.size() ? theme->mirageTileSprites[pattern].Get() : nullptr;
+    return theme && pattern < theme->mirageTileSprites.size() ? theme->mirageTileSprites[pattern].Get()
+                                                              : nullptr;
 }
 
 std::int32_t DesertMirageTiles::PatternAt(std::size_t index) const {
@@ -58,13 +59,15 @@ std::vector<std::int32_t> DesertMirageTiles::CapturePatterns() const {
     return saved;
 }
 
-void DesertMirageTiles::ValidatePatterns(std::size_t positionCount, std::span<const std::int32_t> savedPatterns) {
+void DesertMirageTiles::ValidatePatterns(std::size_t positionCount,
+                                         std::span<const std::int32_t> savedPatterns) {
     if (savedPatterns.empty()) return;
     if (std::ssize(savedPatterns) < TileCount || positionCount != savedPatterns.size())
         ThrowInvalidOperation("海市蜃楼检查点的图案与地块数量不匹配。");
     if (!std::ranges::all_of(savedPatterns, IsPattern)) ThrowInvalidOperation("海市蜃楼检查点图案无效。");
     for (std::int32_t pattern = 0; pattern < PatternCount; ++pattern)
-        if (std::ranges::count(savedPatterns, pattern) < 2) ThrowInvalidOperation("海市蜃楼的每种图案至少需要两块地形。");
+        if (std::ranges::count(savedPatterns, pattern) < 2)
+            ThrowInvalidOperation("海市蜃楼的每种图案至少需要两块地形。");
 }
 
 void DesertMirageTiles::RestoreState(std::span<const Vector2> savedPositions,
@@ -85,8 +88,8 @@ bool DesertMirageTiles::TryAddMirageTile(Vector2Int position, std::int32_t patte
 
 bool DesertMirageTiles::IsCombatActive() const {
     const SaveManager* saves = SaveManager::TryGetExisting();
-    return IsActiveAndEnabled() && !effectTiles.empty() && LevelManager::CurrentState() == LevelState::Combat &&
-           !(saves && saves->IsReloadingScene());
+    return IsActiveAndEnabled() && !effectTiles.empty() &&
+           LevelManager::CurrentState() == LevelState::Combat && !(saves && saves->IsReloadingScene());
 }
 
 bool DesertMirageTiles::CanReceiveProjection(const GridTile* tile) {
@@ -150,7 +153,7 @@ void DesertMirageTiles::RemoveProjection(GridTile* tile) {
 void DesertMirageTiles::ClearProjections() {
     for (const auto& [tile, projection] : projections)
         if (projection.Visual) projection.Visual->BeginFadeOut();
-    projections.Clear();
+    projections.clear();
 }
 
 }  // namespace game

@@ -78,7 +78,8 @@ void GameplayMapThemeController::OnCreate() {
 }
 
 void GameplayMapThemeController::OnStart() {
-    if (auto* dayNight = DayNightTransition::TryGetExisting()) dayNight->SetForestNightParticlesEnabled(!currentTheme_);
+    if (auto* dayNight = DayNightTransition::TryGetExisting())
+        dayNight->SetForestNightParticlesEnabled(!currentTheme_);
     OnGridMapInitialized();
 }
 
@@ -125,7 +126,8 @@ bool GameplayMapThemeController::ApplyTheme(GameplayMapTheme* theme) {
     const bool hadTheme = static_cast<bool>(std::exchange(currentTheme_, theme));
     ShowCurrentTheme(hadTheme);
     MapChanged.Raise(theme);
-    if (auto* links = LinkManager::TryGetExisting(); links && SpawnManager::TryGetExisting() && !IsRunBeingRestored())
+    if (auto* links = LinkManager::TryGetExisting();
+        links && SpawnManager::TryGetExisting() && !IsRunBeingRestored())
         links->UpdateLinks();
     return true;
 }
@@ -155,8 +157,8 @@ void GameplayMapThemeController::ReplaceEnvironment(const GameplayMapTheme* them
         World().Destroy(*previous);
     }
     if (!theme) return;
-    SceneObject& environment =
-        Instantiate(*theme->environmentPrefab, originalEnvironment->Position(), originalEnvironment->Rotation(), &Object());
+    SceneObject& environment = Instantiate(*theme->environmentPrefab, originalEnvironment->Position(),
+                                           originalEnvironment->Rotation(), &Object());
     environmentInstance = environment;
     environment.SetName("MapEnvironment_" + theme->mapId);
     environment.Transform().SetLocalScale(originalEnvironment->LocalScale());
@@ -177,13 +179,16 @@ void GameplayMapThemeController::ShowCurrentTheme(bool hadTheme) {
         if (shafts) shafts->SetActive(wasShown && !(theme && theme->hideOriginalLightShafts));
     for (const auto& [particles, wasPlaying] : environmentParticles) {
         if (particles && theme) particles->StopAndClear(false);
-        if (particles && !theme && hadTheme && wasPlaying && particles->Object().IsActive()) particles->Play(false);
+        if (particles && !theme && hadTheme && wasPlaying && particles->Object().IsActive())
+            particles->Play(false);
     }
     if (auto* dayNight = DayNightTransition::TryGetExisting()) {
         dayNight->SetForestNightParticlesEnabled(!theme);
-        dayNight->SetMapLighting(theme ? theme->lightTint : Color::White(), theme ? theme->lightIntensityMultiplier : 1);
+        dayNight->SetMapLighting(theme ? theme->lightTint : Color::White(),
+                                 theme ? theme->lightIntensityMultiplier : 1);
     }
-    if (backgroundCamera) backgroundCamera->clearColor = theme ? theme->backgroundColor : originalBackgroundColor;
+    if (backgroundCamera)
+        backgroundCamera->clearColor = theme ? theme->backgroundColor : originalBackgroundColor;
     RefreshMapVisuals();
 }
 

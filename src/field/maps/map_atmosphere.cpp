@@ -8,8 +8,8 @@
 #include "engine/render/sprite_renderer.h"
 #include "engine/scene/process_hooks.h"
 #include "engine/scene/world.h"
-#include "field/maps/weather_batch.h"
 #include "field/entities/player_controller.h"
+#include "field/maps/weather_batch.h"
 
 #include <algorithm>
 #include <cmath>
@@ -65,9 +65,16 @@ REGISTER_TYPE(MapAtmosphere)
 
 // Streaks of sand that fly with the gusts, and a rim of dust round the view.
 REGISTER_SHADER({.name = "Weather/SandDust",
-                 .properties = {{"_Tint", Color()}, {"_Opacity", 0.5f}, {"_EffectTime", 0.0f}, {"_DriftSpeed", 1.0f},
-                                {"_Wind", Vector4()}, {"_WindOffset", Vector4()}, {"_ViewRect", Vector4{0, 0, 1, 1}},
-                                {"_EdgeDustColor", Color()}, {"_EdgeDust", Vector4()}, {"_DustCenter", Vector4()}},
+                 .properties = {{"_Tint", Color()},
+                                {"_Opacity", 0.5f},
+                                {"_EffectTime", 0.0f},
+                                {"_DriftSpeed", 1.0f},
+                                {"_Wind", Vector4()},
+                                {"_WindOffset", Vector4()},
+                                {"_ViewRect", Vector4{0, 0, 1, 1}},
+                                {"_EdgeDustColor", Color()},
+                                {"_EdgeDust", Vector4()},
+                                {"_DustCenter", Vector4()}},
                  .fragment = WithCloudNoise(R"(
 vec4 Shade() {
     vec2 view = (vWorld - _ViewRect.xy) / _ViewRect.zw;
@@ -86,7 +93,9 @@ vec4 Shade() {
 
 // Draws what lies behind once more, wavering toward the edges of the picture.
 REGISTER_SHADER({.name = "Weather/HeatHaze",
-                 .properties = {{"_MainTex", Ref<Texture>()}, {"_HeatStrength", 0.0f}, {"_EdgeWidth", 0.2f},
+                 .properties = {{"_MainTex", Ref<Texture>()},
+                                {"_HeatStrength", 0.0f},
+                                {"_EdgeWidth", 0.2f},
                                 {"_EffectTime", 0.0f}},
                  .fragment = R"(
 vec4 Shade() {
@@ -99,9 +108,13 @@ vec4 Shade() {
 
 // Each reveal is a hole in the fog: x, y, radius, and the width of its soft border.
 REGISTER_SHADER({.name = "Weather/CrystalFog",
-                 .properties = {{"_Tint", Color()}, {"_Opacity", 0.5f}, {"_EffectTime", 0.0f},
-                                {"_ViewRect", Vector4{0, 0, 1, 1}}, {"_FogMotion", Vector4()},
-                                {"_CrystalEdge", Vector4()}, {"_RevealCount", std::int32_t{0}},
+                 .properties = {{"_Tint", Color()},
+                                {"_Opacity", 0.5f},
+                                {"_EffectTime", 0.0f},
+                                {"_ViewRect", Vector4{0, 0, 1, 1}},
+                                {"_FogMotion", Vector4()},
+                                {"_CrystalEdge", Vector4()},
+                                {"_RevealCount", std::int32_t{0}},
                                 {"_Reveals", std::vector<Vector4>(MapAtmosphere::MaxReveals)},
                                 {"_RevealPulses", std::vector<float>(MapAtmosphere::MaxReveals)}},
                  .fragment = WithCloudNoise(R"(
@@ -122,7 +135,9 @@ vec4 Shade() {
 
 // Without alpha it only adds light.
 REGISTER_SHADER({.name = "Weather/CrystalHalo",
-                 .properties = {{"_Tint", Color()}, {"_Opacity", 1.0f}, {"_EffectTime", 0.0f},
+                 .properties = {{"_Tint", Color()},
+                                {"_Opacity", 1.0f},
+                                {"_EffectTime", 0.0f},
                                 {"_GlowMotion", Vector4{0, 0, 1, 0}}},
                  .fragment = R"(
 vec4 Shade() {
@@ -164,12 +179,14 @@ bool CrystalGlowSource::IsEmitting() const {
 
 void CrystalGlowSource::Refresh(Material* haloMaterial, float time) {
     if (!IsEmitting() || !haloMaterial) return Release();
-    if (!halo) halo = std::make_unique<AtmosphereQuad>(Object(), "CrystalHalo", haloMaterial, Object().Layer(), 1);
+    if (!halo)
+        halo = std::make_unique<AtmosphereQuad>(Object(), "CrystalHalo", haloMaterial, Object().Layer(), 1);
     const Vector2 center = Center().XY();
     // By its place, so that no two crystals pulse together.
     const float phase = 0.73f * center.x + 1.21f * center.y;
     const float flicker = 2 * (PerlinNoise(2.8f * glowBreathingSpeed * time, phase + 100) - 0.5f);
-    lightPulse_ = 1 + glowBreathing * (flicker * 0.55f + 0.65f * std::sin(1.8f * glowBreathingSpeed * time + phase));
+    lightPulse_ =
+        1 + glowBreathing * (flicker * 0.55f + 0.65f * std::sin(1.8f * glowBreathingSpeed * time + phase));
     halo->SetBounds(center, Vector2::One() * (2 * glowRadius));
     properties.SetColor(PropertyIdOf("_Tint"), glowColor);
     properties.SetFloat(PropertyIdOf("_Opacity"), glowIntensity);
@@ -222,7 +239,8 @@ Vector3 MapAtmosphere::SampleWind(float time) const {
 
 float MapAtmosphere::CalculateMovementMultiplier(Vector2 movement, Vector3 wind, float influence) {
     if (movement.SquaredLength() < 1e-6f) return 1;
-    return 1 + Clamp(influence, 0.0f, 0.5f) * Clamp01(wind.z) * Dot(wind.XY().Normalized(), movement.Normalized());
+    return 1 + Clamp(influence, 0.0f, 0.5f) * Clamp01(wind.z) *
+                   Dot(wind.XY().Normalized(), movement.Normalized());
 }
 
 const MapAtmosphere* MapAtmosphere::FindDesert(const Scene* scene) {
@@ -233,13 +251,15 @@ const MapAtmosphere* MapAtmosphere::FindDesert(const Scene* scene) {
 
 float MapAtmosphere::MovementMultiplier(const Scene* scene, Vector2 movement) {
     const MapAtmosphere* desert = FindDesert(scene);
-    return desert ? CalculateMovementMultiplier(movement, desert->currentWind, desert->windMovementInfluence) : 1;
+    return desert ? CalculateMovementMultiplier(movement, desert->currentWind, desert->windMovementInfluence)
+                  : 1;
 }
 
 Vector2 MapAtmosphere::IdlePlayerDrift(const Scene* scene) {
     const MapAtmosphere* desert = FindDesert(scene);
     if (!desert) return {};
-    return desert->currentWind.XY().Normalized() * (Clamp01(desert->currentWind.z) * Clamp01(desert->windIdlePlayerSpeed));
+    return desert->currentWind.XY().Normalized() *
+           (Clamp01(desert->currentWind.z) * Clamp01(desert->windIdlePlayerSpeed));
 }
 
 Material* MapAtmosphere::HeatFor(const Camera* camera) {
@@ -264,9 +284,11 @@ void MapAtmosphere::RefreshVisuals(float seconds) {
     if (!overlayMaterial || !TryGetGroundViewRect(viewCamera.Get(), view)) return;
 
     if (!overlay && IsDesert())
-        overlay = std::make_unique<AtmosphereQuad>(Object(), "SandDust", overlayMaterial, Layers::kEnvironment, 20);
+        overlay =
+            std::make_unique<AtmosphereQuad>(Object(), "SandDust", overlayMaterial, Layers::kEnvironment, 20);
     if (!overlay) {
-        overlay = std::make_unique<AtmosphereQuad>(Object(), "CrystalFog", overlayMaterial, Layers::kForeground, 2);
+        overlay =
+            std::make_unique<AtmosphereQuad>(Object(), "CrystalFog", overlayMaterial, Layers::kForeground, 2);
         overlay->Renderer().SetSortingLayerName("Unit");
     }
     overlay->SetBounds(view.Center(), view.Size() + kOverlayMargin);
@@ -329,7 +351,8 @@ void MapAtmosphere::RefreshHeat(const Rect& view) {
     if (!runtimeHeat) {
         runtimeHeat = heatMaterial->Copy();
         runtimeHeat->SetTexture(PropertyIdOf("_MainTex"), Texture::Background());
-        haze = std::make_unique<AtmosphereQuad>(Object(), "HeatHaze", runtimeHeat.get(), Layers::kEnvironment, 21);
+        haze = std::make_unique<AtmosphereQuad>(Object(), "HeatHaze", runtimeHeat.get(), Layers::kEnvironment,
+                                                21);
     }
     runtimeHeat->SetFloat(PropertyIdOf("_HeatStrength"), heatStrengthPixels);
     runtimeHeat->SetFloat(PropertyIdOf("_EdgeWidth"), heatEdgeWidth);

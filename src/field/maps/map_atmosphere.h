@@ -69,7 +69,8 @@ public:
     // Seconds: of a whole cycle, of the calm at its end, and of a gust's rise and fall.
     float windCycleDuration = 26, windCalmDuration = 8, windRampDuration = 4;
     float windMaxAngle = 20;
-    // The share of speed that a full gust gives or takes, and the speed at which it carries the idle princess.
+    // The share of speed that a full gust gives or takes, and the speed at which it carries the idle
+    // princess.
     float windMovementInfluence = 0.35f, windIdlePlayerSpeed = 0.35f;
 
     Ref<Material> overlayMaterial, heatMaterial, crystalHaloMaterial;

@@ -111,7 +111,9 @@ void Weather::Seed(const Rect& area) {
 
 void Weather::OnLateUpdate() {
     Rect view;
-    if (!snow || !TryGetGroundViewRect(viewCamera ? viewCamera.Get() : World().Module<Cameras>().Main(), view)) return;
+    if (!snow ||
+        !TryGetGroundViewRect(viewCamera ? viewCamera.Get() : World().Module<Cameras>().Main(), view))
+        return;
     const Rect area{view.x - kMargin, view.y - kMargin, view.width + 2 * kMargin, view.height + 2 * kMargin};
     if (!std::exchange(seeded, true)) Seed(area);
     const float seconds = std::min(Clock().Delta(), kLongestStep);
@@ -122,9 +124,9 @@ void Weather::OnLateUpdate() {
     MoveMists(area, seconds, visibility);
 
     properties.SetFloat(PropertyIdOf("_WeatherTime"), elapsed);
-    properties.SetVector(PropertyIdOf("_ClearCenter"), {view.Center().x, view.Center().y,
-                                                        std::max(1.0f, 0.28f * view.width),
-                                                        std::max(1.0f, 0.28f * view.height)});
+    properties.SetVector(PropertyIdOf("_ClearCenter"),
+                         {view.Center().x, view.Center().y, std::max(1.0f, 0.28f * view.width),
+                          std::max(1.0f, 0.28f * view.height)});
     fog->Renderer().ApplyProperties(properties);
 }
 

@@ -48,7 +48,8 @@ private:
 
     void AddPiece(Vector2 at, int row, Random& random) {
         const Ref<Sprite> sprite = random.Pick(sprites);
-        SceneObject& piece = pieceTemplate ? Instantiate(*pieceTemplate, Object()) : Object().AddChild("Piece");
+        SceneObject& piece =
+            pieceTemplate ? Instantiate(*pieceTemplate, Object()) : Object().AddChild("Piece");
         piece.Transform().SetLocalPosition(at);
         piece.Transform().SetLocalScale(Vector3::One() * random.Range(scale.x, scale.y));
         auto& picture = piece.GetOrAdd<SpriteRenderer>();

@@ -21,10 +21,10 @@ REGISTER_TYPE(SnowAmplifierTiles);
 namespace {
 
 constexpr std::string_view uniqueEffects[] = {
-    "P_CrownofGuns",    "P_BottledPoison", "P_Harden",       "P_MortgageContract", "P_SafeKey",
-    "P_EternalTentacle", "P_NeonTail",     "P_BloodElixir",  "P_IronbloodCage",    "P_GravityAnchor",
-    "P_SpaceEngine",    "P_SanguineMist",  "P_BlightCrown",  "P_MidasClip",        "P_LuckyKey",
-    "P_AstralAnchor",   "P_WindborneBarrel", "P_ShadowBell", "P_DominionCrown",    "P_ManaFruit"};
+    "P_CrownofGuns",     "P_BottledPoison",   "P_Harden",      "P_MortgageContract", "P_SafeKey",
+    "P_EternalTentacle", "P_NeonTail",        "P_BloodElixir", "P_IronbloodCage",    "P_GravityAnchor",
+    "P_SpaceEngine",     "P_SanguineMist",    "P_BlightCrown", "P_MidasClip",        "P_LuckyKey",
+    "P_AstralAnchor",    "P_WindborneBarrel", "P_ShadowBell",  "P_DominionCrown",    "P_ManaFruit"};
 
 Ref<SnowAmplifierTiles> snowInstance;
 const ProcessHook reset(ProcessStage::Reset, "SnowAmplifierTiles", [] { snowInstance = nullptr; });
@@ -50,8 +50,8 @@ bool StandsOn(const GridUnit* unit, SpecialTerrainTiles::Tiles tiles, bool (Grid
 }  // namespace
 
 std::vector<Vector2Int> CrystalConduitPlacement::ChoosePositions(std::span<const Vector2Int> all,
-                                                                 std::span<const Vector2Int> initial, Random& random,
-                                                                 std::int32_t count) {
+                                                                 std::span<const Vector2Int> initial,
+                                                                 Random& random, std::int32_t count) {
     OrderedSet<Vector2Int> seen, seenOpen;
     std::vector<Vector2Int> candidates, open;
     for (const Vector2Int position : all)
@@ -59,7 +59,8 @@ std::vector<Vector2Int> CrystalConduitPlacement::ChoosePositions(std::span<const
     for (const Vector2Int position : initial)
         if (seen.Contains(position) && seenOpen.Add(position)) open.push_back(position);
     if (count <= 0 || std::ssize(candidates) < count || open.empty())
-        ThrowInvalidOperation(Format("特殊地块需要至少 {0} 块候选地形，且初始区域至少有一块已开启地形。", count));
+        ThrowInvalidOperation(
+            Format("特殊地块需要至少 {0} 块候选地形，且初始区域至少有一块已开启地形。", count));
 
     std::vector<Vector2Int> chosen{random.Pick(open)};
     while (std::ssize(chosen) < count) {
@@ -108,8 +109,8 @@ void SpecialTerrainTiles::OnMapChanged(const GameplayMapTheme* theme) {
     if (initialOpenPositions.empty()) initialOpenPositions = PositionsWhere(*board, IsRevealed);
     if (active && positions.empty()) {
         Random random(Random::Shared().Next());
-        positions = CrystalConduitPlacement::ChoosePositions(PositionsWhere(*board, CanGenerateOn),
-                                                             initialOpenPositions, random, RequiredTileCount());
+        positions = CrystalConduitPlacement::ChoosePositions(
+            PositionsWhere(*board, CanGenerateOn), initialOpenPositions, random, RequiredTileCount());
     }
     ApplyTiles();
 }
@@ -224,8 +225,8 @@ void SnowAmplifierTiles::SetEffect(GridTile& tile, bool value) const {
 }
 
 bool SnowAmplifierTiles::IsEligible(std::string_view contentId) {
-    return contentId.starts_with("P_") && !contentId.starts_with("P_Connector") && contentId != "P_ArmorConnector" &&
-           std::ranges::count(uniqueEffects, contentId) == 0;
+    return contentId.starts_with("P_") && !contentId.starts_with("P_Connector") &&
+           contentId != "P_ArmorConnector" && std::ranges::count(uniqueEffects, contentId) == 0;
 }
 
 std::int32_t SnowAmplifierTiles::GetMultiplier(const SceneObject* source) {
@@ -233,7 +234,8 @@ std::int32_t SnowAmplifierTiles::GetMultiplier(const SceneObject* source) {
     return gene ? ResolveMultiplier(gene->ContentId(), gene->gridUnit.Get(), snowInstance->effectTiles) : 1;
 }
 
-std::int32_t SnowAmplifierTiles::ResolveMultiplier(std::string_view contentId, const GridUnit* unit, Tiles tiles) {
+std::int32_t SnowAmplifierTiles::ResolveMultiplier(std::string_view contentId, const GridUnit* unit,
+                                                   Tiles tiles) {
     return StandsOn(unit, tiles, &GridTile::IsSnowAmplifier) && IsEligible(contentId) ? 2 : 1;
 }
 

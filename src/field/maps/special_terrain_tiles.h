@@ -58,7 +58,9 @@ public:
 protected:
     virtual bool HasEffect(const GridTile& tile) const = 0;
     virtual void SetEffect(GridTile& tile, bool value) const = 0;
-    virtual void SetEffectAtIndex(GridTile& tile, bool value, std::size_t /*index*/) const { SetEffect(tile, value); }
+    virtual void SetEffectAtIndex(GridTile& tile, bool value, std::size_t /*index*/) const {
+        SetEffect(tile, value);
+    }
     // Without one the marker shows the tile's own picture.
     virtual Sprite* MarkerSprite() const;
     virtual Sprite* GetMarkerSprite(const GridTile&) const { return MarkerSprite(); }

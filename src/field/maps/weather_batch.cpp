@@ -28,7 +28,8 @@ float Clouds(vec2 p) { return CloudNoise(p) * 0.65 + CloudNoise(p * 2.3 + 7.0) *
 
 bool TryGetGroundViewRect(const Camera* camera, Rect& view) {
     Vector3 a, b;
-    if (!camera || !TryHitGround(camera->ViewportRay({0, 0}), a) || !TryHitGround(camera->ViewportRay({1, 1}), b))
+    if (!camera || !TryHitGround(camera->ViewportRay({0, 0}), a) ||
+        !TryHitGround(camera->ViewportRay({1, 1}), b))
         return false;
     view = {std::min(a.x, b.x), std::min(a.y, b.y), std::abs(b.x - a.x), std::abs(b.y - a.y)};
     return view.width > kLeastViewSide && view.height > kLeastViewSide;

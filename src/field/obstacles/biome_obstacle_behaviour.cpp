@@ -16,6 +16,7 @@
 #include "field/entities/gene_base.h"
 #include "field/entities/obstacle_base.h"
 #include "field/entities/obstacle_emergence_presentation.h"
+#include "field/entities/player_controller.h"
 #include "field/entities/tower_base.h"
 #include "field/grid/grid_map_manager.h"
 #include "field/grid/grid_unit_manager.h"
@@ -26,7 +27,6 @@
 #include "field/physics2d/light_composite_collider.h"
 #include "field/physics2d/light_physics_system.h"
 #include "mechanics/links/link_manager.h"
-#include "field/entities/player_controller.h"
 #include "presentation/floating_text/floating_text_manager.h"
 #include "run/loop/level_manager.h"
 #include "run/waves/spawn_manager.h"
@@ -203,8 +203,8 @@ void BiomeObstacleBehaviour::ReleasePlayerRoot(bool showNotice) {
 void BiomeObstacleBehaviour::ShowRootNotice(bool isReleased) const {
     FloatingTextManager* texts = FloatingTextManager::TryGetExisting();
     if (!texts || !IsInCombat()) return;
-    const std::string text =
-        LocalizationKit::GetLocalizedText("FloatingText", isReleased ? "MovementRootReleased" : "MovementRoot");
+    const std::string text = LocalizationKit::GetLocalizedText(
+        "FloatingText", isReleased ? "MovementRootReleased" : "MovementRoot");
     if (isReleased)
         texts->ShowStatBuffChange(rootNoticePosition, text);
     else
@@ -229,7 +229,8 @@ void BiomeObstacleBehaviour::OnShop() {
 void BiomeObstacleBehaviour::OnCombatEnd() {
     ReleasePlayerRoot(false);
     const LevelManager* level = LevelManager::TryGetExisting();
-    if (!IsStanding() || !level || std::exchange(obstacle->LastGrowthRound, level->Round()) == level->Round()) return;
+    if (!IsStanding() || !level || std::exchange(obstacle->LastGrowthRound, level->Round()) == level->Round())
+        return;
     if (id == ObstacleIds::kRedFruitBush) SpawnFruit(obstacle->gridUnit.Get(), config.fruitCount);
     if (id == ObstacleIds::kWormEggs && ++obstacle->GrowthRounds >= config.hatchRounds)
         ReplaceObstacle(ObstacleIds::kWorm);
@@ -281,7 +282,8 @@ void BiomeObstacleBehaviour::AdvanceLegacyFruitTrees() {
     const std::int64_t round = level->Round();
     for (GeneBase* gene : World::Current().FindAll<GeneBase>()) {
         UnitState* state = gene->UnitState();
-        if (gene->IsDead() || gene->ContentId() != kFruitTreeId || !state || state->Context() != UnitContext::Field)
+        if (gene->IsDead() || gene->ContentId() != kFruitTreeId || !state ||
+            state->Context() != UnitContext::Field)
             continue;
         const GridTile* tile = OriginTileOf(*gene->gridUnit);
         if (!tile || tile->gridUnit != gene->gridUnit) continue;

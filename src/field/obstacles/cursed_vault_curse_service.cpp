@@ -49,7 +49,8 @@ void CursedVaultCurseService::QueueCurse(std::int32_t combatCount, float hpMulti
 
 void CursedVaultCurseService::EnsureRegistered() {
     if (disposed) return;
-    levelStates_ = LevelManager::OnSwitchLevelState.Subscribe(this, &CursedVaultCurseService::HandleLevelStateChanged);
+    levelStates_ =
+        LevelManager::OnSwitchLevelState.Subscribe(this, &CursedVaultCurseService::HandleLevelStateChanged);
     RebindSpawnManager();
 }
 
@@ -84,7 +85,8 @@ void CursedVaultCurseService::HandleEnemySpawned(EnemyBase* enemy) {
 
 void CursedVaultCurseService::EndCombat() {
     for (std::size_t i = 0; i < activeCombatCurses; ++i) --pendingCurses[i].RemainingCombats;
-    std::erase_if(pendingCurses, [](const PendingCurseSaveData& curse) { return curse.RemainingCombats < 1; });
+    std::erase_if(pendingCurses,
+                  [](const PendingCurseSaveData& curse) { return curse.RemainingCombats < 1; });
     activeCombatCurses = 0;
     combatActive = false;
     currentCombatHpMultiplier = 1;
@@ -98,7 +100,8 @@ void CursedVaultCurseService::RequestFullAutosave() {
     pendingAutosave_ = saves->StartRoutine(SaveNextFrame());
 }
 
-const std::vector<PendingCurseSaveData>& CursedVaultCurseService::ValidateCheckpoint(const SavedCurses& curses) {
+const std::vector<PendingCurseSaveData>& CursedVaultCurseService::ValidateCheckpoint(
+    const SavedCurses& curses) {
     if (!curses) ThrowInvalidOperation("检查点缺少诅咒宝库状态。");
     if (!std::ranges::all_of(*curses, &PendingCurseSaveData::IsValid))
         ThrowInvalidOperation("检查点包含无效诅咒宝库输入。");

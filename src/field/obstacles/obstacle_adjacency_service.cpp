@@ -27,30 +27,33 @@ struct ObstacleBonus {
 };
 
 using enum EPropertyBonusType;
-constexpr ObstacleBonus kAetheriumRange{"Obstacle.Aetherium.Range", EUnitProperty::AttackRange, Percent,
-                                        "Obstacle.Aetherium", "Range", "Obstacle.Aetherium"};
-constexpr ObstacleBonus kAetheriumSpeed{"Obstacle.Aetherium.Speed", EUnitProperty::BulletSpeed, Percent,
-                                        "Obstacle.Aetherium", "Speed", "Obstacle.Aetherium"};
+constexpr ObstacleBonus kAetheriumRange{
+    "Obstacle.Aetherium.Range", EUnitProperty::AttackRange, Percent, "Obstacle.Aetherium", "Range",
+    "Obstacle.Aetherium"};
+constexpr ObstacleBonus kAetheriumSpeed{
+    "Obstacle.Aetherium.Speed", EUnitProperty::BulletSpeed, Percent, "Obstacle.Aetherium", "Speed",
+    "Obstacle.Aetherium"};
 constexpr ObstacleBonus kMagicStoneAttack{"Obstacle.MagicStone", EUnitProperty::Atk, AddValue,
-                                          "Obstacle.MagicStone", "SharedAttack", "Obstacle.MagicStone"};
+                                          "Obstacle.MagicStone", "SharedAttack",     "Obstacle.MagicStone"};
 constexpr ObstacleBonus kBushAttack{"Obstacle.Bush.Attack", EUnitProperty::Atk, Percent,
-                                    "Obstacle.Bush", "Attack", "O_Bush"};
+                                    "Obstacle.Bush",        "Attack",           "O_Bush"};
 constexpr ObstacleBonus kRemainsAttack{"Obstacle.Remains.Attack", EUnitProperty::Atk, AddValue,
-                                       "Obstacle.Remains", "Attack", "O_Remains"};
+                                       "Obstacle.Remains",        "Attack",           "O_Remains"};
 
 // Bullets must still move, and attack can't go below nothing.
 constexpr float kMostSpeedPenalty = 99, kMostAttackPenalty = 100;
 
 // A value of 0 takes the bonus away.
-void Set(AttributeContributionService& attributes, const Component& unit, const ObstacleBonus& bonus, float value,
-         std::span<const AttributeDependencyInput> inputs = {}) {
+void Set(AttributeContributionService& attributes, const Component& unit, const ObstacleBonus& bonus,
+         float value, std::span<const AttributeDependencyInput> inputs = {}) {
     if (value == 0) return attributes.Remove(&unit.Object(), bonus.sourceKey);
-    const AttributeSourceIdentityPtr identity = AttributeSourceIdentity::Create({.ruleId = bonus.ruleId,
-                                                                                 .instanceKey = bonus.instanceKey,
-                                                                                 .originalUnit = {},
-                                                                                 .runSourceId = "Field.Obstacles",
-                                                                                 .contentId = bonus.contentId,
-                                                                                 .contentVersion = "1"});
+    const AttributeSourceIdentityPtr identity =
+        AttributeSourceIdentity::Create({.ruleId = bonus.ruleId,
+                                         .instanceKey = bonus.instanceKey,
+                                         .originalUnit = {},
+                                         .runSourceId = "Field.Obstacles",
+                                         .contentId = bonus.contentId,
+                                         .contentVersion = "1"});
     attributes.Set(&unit.Object(), bonus.sourceKey, bonus.property, bonus.type, value, {}, identity, inputs);
 }
 
@@ -59,7 +62,8 @@ template <class Item>
 std::vector<Item*> NeighborsOf(const ObstacleRuntimeBinding& binding) {
     std::vector<Item*> items;
     for (const GridUnit* unit : ObstaclePlacementRules::FindNeighbors(binding.Obstacle()->gridUnit.Get()))
-        if (Item* item = unit->TryGet<Item>(); item && !item->IsDead() && item->UnitState()) items.push_back(item);
+        if (Item* item = unit->TryGet<Item>(); item && !item->IsDead() && item->UnitState())
+            items.push_back(item);
     return items;
 }
 
@@ -101,7 +105,8 @@ std::vector<std::vector<Ref<TowerBase>>> JoinGroups(const std::vector<std::vecto
 void BiomeObstacleAdjacency::Refresh(std::span<const ObstacleBindingPtr> bindings) {
     const OrderedMap<std::int32_t, Target> before = std::exchange(targets, {});
     for (const ObstacleBindingPtr& binding : bindings) {
-        const bool isBush = binding->IsLive(ObstacleIds::kBush), isRemains = binding->IsLive(ObstacleIds::kRemains);
+        const bool isBush = binding->IsLive(ObstacleIds::kBush),
+                   isRemains = binding->IsLive(ObstacleIds::kRemains);
         const bool isSeeker = binding->IsLive(ObstacleIds::kSeekerCrystal);
         const bool isClay = binding->IsLive(ObstacleIds::kUniversalClay);
         if (!isBush && !isRemains && !isSeeker && !isClay) continue;
@@ -133,7 +138,8 @@ void BiomeObstacleAdjacency::Apply(const Target& target) {
 const BiomeObstacleAdjacency::Target* BiomeObstacleAdjacency::TryGetTarget(const SceneObject* unit) const {
     const Target* target = unit ? targets.Find(unit->InstanceId()) : nullptr;
     const UnitState* state = target && target->Host ? target->Host->UnitState() : nullptr;
-    return state && state == target->State.lock().get() && state->Context() == UnitContext::Field ? target : nullptr;
+    return state && state == target->State.lock().get() && state->Context() == UnitContext::Field ? target
+                                                                                                  : nullptr;
 }
 
 bool BiomeObstacleAdjacency::HasUniversalTags(const SceneObject* unit) const {
@@ -166,7 +172,7 @@ void ObstacleAdjacencyService::Refresh(std::vector<ObstacleBindingPtr> bindings)
     if (std::exchange(refreshing, true)) return;
     const ScopeExit done([&] { refreshing = false; });
     biome.Refresh(bindings);
-    wineNeighbors.Clear();
+    wineNeighbors.clear();
     ClearContributions();
     if (!GridMapManager::TryGetExisting()) return;
 
@@ -223,7 +229,8 @@ void ObstacleAdjacencyService::AddAetherium(const ObstacleRuntimeBinding& bindin
     }
 }
 
-ObstacleAdjacencyService::Towers ObstacleAdjacencyService::AddMagicStone(const ObstacleRuntimeBinding& binding) {
+ObstacleAdjacencyService::Towers ObstacleAdjacencyService::AddMagicStone(
+    const ObstacleRuntimeBinding& binding) {
     Towers group;
     for (TowerBase* tower : NeighborsOf<TowerBase>(binding)) {
         if (!IsAttackingTower(*tower)) continue;
@@ -236,7 +243,8 @@ ObstacleAdjacencyService::Towers ObstacleAdjacencyService::AddMagicStone(const O
 
 // Summed in the order of their ids, so that the average is the same to the last bit after a reload.
 void ObstacleAdjacencyService::ShareAttack(Towers network) {
-    std::ranges::sort(network, {}, [](const Ref<TowerBase>& tower) { return tower->UnitState()->Id().ToString(); });
+    std::ranges::sort(network, {},
+                      [](const Ref<TowerBase>& tower) { return tower->UnitState()->Id().ToString(); });
     std::vector<float> attacks;
     std::vector<AttributeDependencyInput> inputs;
     float sum = 0;
@@ -251,9 +259,9 @@ void ObstacleAdjacencyService::ShareAttack(Towers network) {
         Set(attributeContributions, *network[i], kMagicStoneAttack, average - attacks[i], inputs);
 }
 
-bool ObstacleAdjacencyService::TryGetWineDamageRange(TowerBase* tower,
-                                                     const OrderedMap<std::int32_t, ObstacleBindingPtr>& bindings,
-                                                     std::int32_t& minimum, std::int32_t& maximum) {
+bool ObstacleAdjacencyService::TryGetWineDamageRange(
+    TowerBase* tower, const OrderedMap<std::int32_t, ObstacleBindingPtr>& bindings, std::int32_t& minimum,
+    std::int32_t& maximum) {
     minimum = std::numeric_limits<std::int32_t>::max();
     maximum = std::numeric_limits<std::int32_t>::min();
     if (!tower) return false;

@@ -27,7 +27,8 @@ using ObstacleBindingPtr = std::shared_ptr<ObstacleRuntimeBinding>;
 // What bushes, remains, seeker crystals and universal clay do to the towers and genes beside them.
 class BiomeObstacleAdjacency {
 public:
-    explicit BiomeObstacleAdjacency(AttributeContributionService& contributions) : attributes(contributions) {}
+    explicit BiomeObstacleAdjacency(AttributeContributionService& contributions)
+        : attributes(contributions) {}
 
     void Refresh(std::span<const ObstacleBindingPtr> bindings);
     void Clear() { Refresh({}); }
@@ -61,7 +62,8 @@ private:
 class ObstacleAdjacencyService : public Receiver {
 public:
     // `requestRefresh` is called when the attack of a tower beside a magic stone has changed.
-    ObstacleAdjacencyService(AttributeContributionService& contributions, std::function<void()> requestRefresh);
+    ObstacleAdjacencyService(AttributeContributionService& contributions,
+                             std::function<void()> requestRefresh);
 
     // A call from inside a refresh is ignored: the refresh's own changes ask for one.
     void Refresh(std::vector<ObstacleBindingPtr> bindings);

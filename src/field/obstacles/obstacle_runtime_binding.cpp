@@ -56,7 +56,8 @@ void ObstacleRewardService::DeliverPendingShopRewards() {
 void ObstacleRewardService::DropReward(bool isRare) {
     StorageBoxController* box = StorageBoxController::TryGetExisting();
     const ShopController* shop = ShopController::TryGetExisting();
-    ShopItemPool* pool = shop && shop->ItemPool() ? shop->ItemPool() : World::Current().FindFirst<ShopItemPool>();
+    ShopItemPool* pool =
+        shop && shop->ItemPool() ? shop->ItemPool() : World::Current().FindFirst<ShopItemPool>();
     if (!box || !pool) return;
     const std::string id =
         isRare ? pool->GetRandomLockedSafeRewardID() : pool->GetRandomSellableGeneIDByCurrentRules();
@@ -67,13 +68,19 @@ void ObstacleRewardService::DropReward(bool isRare) {
 }
 
 void ObstacleRewardService::GiveCoin(Vector3 position, std::int32_t amount) {
-    if (auto* coins = CoinManager::TryGetExisting(); coins && amount > 0) coins->GetCoinWithAnimation(position, amount);
+    if (auto* coins = CoinManager::TryGetExisting(); coins && amount > 0)
+        coins->GetCoinWithAnimation(position, amount);
 }
 
-ObstacleRuntimeBinding::ObstacleRuntimeBinding(ObstacleRuntimeService& service, ObstacleRewardService& rewardService,
+ObstacleRuntimeBinding::ObstacleRuntimeBinding(ObstacleRuntimeService& service,
+                                               ObstacleRewardService& rewardService,
                                                CursedVaultCurseService& curses, ObstacleBase& obstacle,
                                                const ObstacleRuntimeConfiguration& values)
-    : owner(service), rewards(rewardService), cursedVaultCurses(curses), obstacle_(obstacle), configuration(values) {}
+    : owner(service),
+      rewards(rewardService),
+      cursedVaultCurses(curses),
+      obstacle_(obstacle),
+      configuration(values) {}
 
 ObstacleBase* ObstacleRuntimeBinding::Obstacle() const {
     return obstacle_.Get();
@@ -84,7 +91,8 @@ bool ObstacleRuntimeBinding::IsLive(std::string_view id) const {
 }
 
 void ObstacleRuntimeBinding::Initialize() {
-    subscriptions_ += obstacle_->OnCombatDamageResolving.Subscribe(this, &ObstacleRuntimeBinding::HandleDamageResolving);
+    subscriptions_ +=
+        obstacle_->OnCombatDamageResolving.Subscribe(this, &ObstacleRuntimeBinding::HandleDamageResolving);
     subscriptions_ += obstacle_->OnUnitDead.Subscribe(this, &ObstacleRuntimeBinding::HandleDead);
     biome = std::make_unique<BiomeObstacleBehaviour>(*obstacle_, Id(), configuration.biome);
     if (Id() == ObstacleIds::kSilencePillar) owner.SetSilencePillarActive(true);
@@ -123,7 +131,8 @@ void ObstacleRuntimeBinding::PlanGhosts() {
     const std::int32_t factor = waves->CurrentWaveData()->RoundIndex() / kRoundsPerGhostStep + 1;
     const std::int32_t least = CountOf(configuration.tombStoneGhostMinimum);
     const std::int32_t most = std::max(least, CountOf(configuration.tombStoneGhostMaximum));
-    ghostRemaining = Random::Shared().RangeInclusive(MultiplySaturating(least, factor), MultiplySaturating(most, factor));
+    ghostRemaining =
+        Random::Shared().RangeInclusive(MultiplySaturating(least, factor), MultiplySaturating(most, factor));
     ghostTimer = kFirstGhostDelay;
     ghostInterval = ghostRemaining > 1 ? kGhostSpan / static_cast<float>(ghostRemaining - 1) : 0;
     spawner->PrewarmEnemy(kGhostId, ghostRemaining);
@@ -134,8 +143,10 @@ void ObstacleRuntimeBinding::SpawnDueGhosts(float deltaTime) {
     if (ghostRemaining < 1 || !spawner || !IsLive(ObstacleIds::kTombStone)) return;
     for (ghostTimer -= deltaTime; ghostRemaining > 0 && ghostTimer <= 0; ghostTimer += ghostInterval) {
         --ghostRemaining;
-        const Vector3 at = obstacle_->Transform().Position() + Random::Shared().InsideUnitCircle() * kGhostScatter;
-        if (EnemyBase* ghost = spawner->SpawnEnemy(kGhostId, at)) ghost->SetIgnoreWaveClearRequirementKill(true);
+        const Vector3 at =
+            obstacle_->Transform().Position() + Random::Shared().InsideUnitCircle() * kGhostScatter;
+        if (EnemyBase* ghost = spawner->SpawnEnemy(kGhostId, at))
+            ghost->SetIgnoreWaveClearRequirementKill(true);
     }
 }
 
@@ -146,7 +157,8 @@ void ObstacleRuntimeBinding::Grow() {
     const Vector2Int cell = board->WorldPosToGridPos(obstacle_->Transform().Position().XY());
     std::vector<GridTile*> free;
     for (const Vector2Int step : ObstacleSpawner::CardinalNeighborOffsets)
-        if (GridTile* tile = board->GetTileByGridPos(cell + step); tile && !tile->gridUnit) free.push_back(tile);
+        if (GridTile* tile = board->GetTileByGridPos(cell + step); tile && !tile->gridUnit)
+            free.push_back(tile);
     Random::Shared().Shuffle(free);
     for (GridTile* tile : free)
         if (spawner->TrySpawnObstacleOnTile(tile, ObstacleIds::kCreepSpore)) return;
@@ -164,12 +176,14 @@ void ObstacleRuntimeBinding::HandleDamageResolving(DamageInfo& hit) {
         if (halfRewardGranted) GiveCoin(CountOf(configuration.goldMineCoinReward) / 2);
     } else if (Id() == ObstacleIds::kLockedSafe) {
         const std::int32_t step = std::max(1, CountOf(configuration.lockedSafeDamageThreshold));
-        const std::int32_t before = std::exchange(accumulatedDamage, AddSaturating(accumulatedDamage, damage));
+        const std::int32_t before =
+            std::exchange(accumulatedDamage, AddSaturating(accumulatedDamage, damage));
         const std::int32_t triggers = accumulatedDamage / step - before / step;
         GiveCoin(MultiplySaturating(CountOf(configuration.lockedSafeCoinPerTrigger), triggers));
         if (auto* particles = ParticleManager::TryGetExisting())
             for (std::int32_t i = 0; i < triggers; ++i)
-                particles->PlayOneShot(ParticleEffectId::OnLockedSafeDestroy, obstacle_->Transform().Position().XY());
+                particles->PlayOneShot(ParticleEffectId::OnLockedSafeDestroy,
+                                       obstacle_->Transform().Position().XY());
     }
 }
 
@@ -177,7 +191,8 @@ void ObstacleRuntimeBinding::HandleDead() {
     const std::shared_ptr<ObstacleRuntimeBinding> keepAlive = shared_from_this();
     if (Id() == ObstacleIds::kGoldMine) GiveCoin(CountOf(configuration.goldMineCoinReward) / 2);
     if (Id() == ObstacleIds::kLockedSafe) ObstacleRewardService::DropRareReward();
-    if (Id() == ObstacleIds::kLegacyBox) rewards.QueueShopRewards(CountOf(configuration.legacyBoxRewardCount));
+    if (Id() == ObstacleIds::kLegacyBox)
+        rewards.QueueShopRewards(CountOf(configuration.legacyBoxRewardCount));
     if (Id() == ObstacleIds::kCursedVault) {
         GiveCoin(CountOf(configuration.cursedVaultCoinReward));
         // What the record calls a duration is the factor on the enemies' health.
@@ -197,7 +212,8 @@ void ObstacleWaveOverrideService::Refresh(std::span<const std::shared_ptr<Obstac
     float bias = 0;
     for (const auto& binding : bindings) {
         if (!binding->IsLive(ObstacleIds::kUtopia)) continue;
-        const Vector2 way = (binding->Obstacle()->Transform().Position() - waves->Transform().Position()).XY();
+        const Vector2 way =
+            (binding->Obstacle()->Transform().Position() - waves->Transform().Position()).XY();
         if (way.SquaredLength() <= 0.0001f) continue;
         angles.push_back(Repeat(std::atan2(way.y, way.x) * kRadiansToDegrees, 360));
         bias = std::max(bias, Clamp01(binding->Configuration().utopiaBiasPercent * 0.01f));
@@ -209,8 +225,9 @@ void ObstacleWaveOverrideService::Refresh(std::span<const std::shared_ptr<Obstac
     if (bias >= 1) bent.DistributionList.clear();
     for (DistributionData& direction : bent.DistributionList) direction.Probability *= 1 - bias;
     for (const float angle : angles)
-        bent.DistributionList.push_back(
-            {.Position = angle, .Scatter = kUtopiaScatter, .Probability = bias / static_cast<float>(angles.size())});
+        bent.DistributionList.push_back({.Position = angle,
+                                         .Scatter = kUtopiaScatter,
+                                         .Probability = bias / static_cast<float>(angles.size())});
     overriddenWave = RoundRuntimeData::FromSnapshot(bent);
     waves->SetWaveData(overriddenWave);
 }

@@ -14,7 +14,8 @@ namespace game {
 ObstacleRuntimeService::ObstacleRuntimeService(AttributeContributionService& attributeContributions,
                                                CursedVaultCurseService& curses)
     : cursedVaultCurses(curses),
-      adjacency(std::make_unique<ObstacleAdjacencyService>(attributeContributions, [this] { RefreshAdjacency(); })),
+      adjacency(
+          std::make_unique<ObstacleAdjacencyService>(attributeContributions, [this] { RefreshAdjacency(); })),
       rewards(std::make_unique<ObstacleRewardService>()),
       waveOverride(std::make_unique<ObstacleWaveOverrideService>()) {}
 
@@ -32,15 +33,17 @@ void ObstacleRuntimeService::EnsurePlantSubscriptions() {
         subscriptions_ += links->OnUpdateLinks.Subscribe(this, &ObstacleRuntimeService::RefreshAdjacency);
     if (auto* level = LevelManager::Instance())
         subscriptions_ += level->OnCombatEnd.Subscribe(this, &ObstacleRuntimeService::HandleCombatEnd);
-    subscriptions_ += LevelManager::OnSwitchLevelState.Subscribe(this, &ObstacleRuntimeService::HandleLevelState);
+    subscriptions_ +=
+        LevelManager::OnSwitchLevelState.Subscribe(this, &ObstacleRuntimeService::HandleLevelState);
 }
 
-void ObstacleRuntimeService::Register(ObstacleBase* obstacle, const ObstacleRuntimeConfiguration& configuration) {
+void ObstacleRuntimeService::Register(ObstacleBase* obstacle,
+                                      const ObstacleRuntimeConfiguration& configuration) {
     if (disposed || !obstacle) return;
     Release(obstacle);
     EnsurePlantSubscriptions();
-    const auto binding =
-        std::make_shared<ObstacleRuntimeBinding>(*this, *rewards, cursedVaultCurses, *obstacle, configuration);
+    const auto binding = std::make_shared<ObstacleRuntimeBinding>(*this, *rewards, cursedVaultCurses,
+                                                                  *obstacle, configuration);
     bindings.InsertOrAssign(obstacle->Object().InstanceId(), binding);
     if (binding->Id() == ObstacleIds::kWineBucket) ++wineBucketCount;
     binding->Initialize();
@@ -102,8 +105,10 @@ bool ObstacleRuntimeService::ReduceIncomingDamage(const SceneObject* unit, Damag
     return adjacency->Biome().ReduceIncomingDamage(unit, hit);
 }
 
-bool ObstacleRuntimeService::TryGetWineDamageRange(TowerBase* tower, std::int32_t& minimum, std::int32_t& maximum) {
-    return adjacency->TryGetWineDamageRange(wineBucketCount > 0 ? tower : nullptr, bindings, minimum, maximum);
+bool ObstacleRuntimeService::TryGetWineDamageRange(TowerBase* tower, std::int32_t& minimum,
+                                                   std::int32_t& maximum) {
+    return adjacency->TryGetWineDamageRange(wineBucketCount > 0 ? tower : nullptr, bindings, minimum,
+                                            maximum);
 }
 
 void ObstacleRuntimeService::NotifyItemDying(GridUnit* unit) {
@@ -112,7 +117,8 @@ void ObstacleRuntimeService::NotifyItemDying(GridUnit* unit) {
     for (const GridUnit* neighbor : ObstaclePlacementRules::FindNeighbors(unit)) {
         const Binding* binding = bindings.Find(neighbor->Object().InstanceId());
         if (binding && (*binding)->IsLive(ObstacleIds::kMineShaft))
-            coins = AddSaturating(coins, std::max(0, ToInt32((*binding)->Configuration().mineShaftCoinReward)));
+            coins =
+                AddSaturating(coins, std::max(0, ToInt32((*binding)->Configuration().mineShaftCoinReward)));
     }
     ObstacleRewardService::GiveCoin(unit->Transform().Position(), coins);
 }
@@ -136,7 +142,7 @@ void ObstacleRuntimeService::Clear() {
     subscriptions_.Clear();
     subscribed = false;
     const std::vector<Binding> all = CopyBindings();
-    bindings.Clear();
+    bindings.clear();
     tickBuffer.clear();
     CombatCleanupBatch batch;
     for (const Binding& binding : all) batch.Dispose(binding);

@@ -100,7 +100,8 @@ bool FootprintFits(const GridTile& origin, GridCellsShape shape, bool allowLocke
     const IntMatrix cells = GridCellsGroup::MatrixOf(shape);
     for (int x = 0; x < cells.Rows(); ++x)
         for (int y = 0; y < cells.Columns(); ++y)
-            if (cells.At(x, y) && !IsFree(Board().GetTileByGridPos(CellOf(origin) + Vector2Int{x, y}), allowLockedChunks))
+            if (cells.At(x, y) &&
+                !IsFree(Board().GetTileByGridPos(CellOf(origin) + Vector2Int{x, y}), allowLockedChunks))
                 return false;
     return true;
 }
@@ -114,7 +115,8 @@ bool IsNearDragon(const GridTile& tile) {
         if (!BaseRegister::IsDragonTowerId(tower->ContentId()) || !tower->gridUnit) continue;
         const Vector2Int first = Board().WorldPosToGridPos(tower->gridUnit->CellsGroup()->Pivot());
         const Vector2Int at = CellOf(tile) - first + Vector2Int{1, 1} * TombStoneExcludedSquarePadding;
-        return at.x >= 0 && at.y >= 0 && at.x < TombStoneExcludedSquareSize && at.y < TombStoneExcludedSquareSize;
+        return at.x >= 0 && at.y >= 0 && at.x < TombStoneExcludedSquareSize &&
+               at.y < TombStoneExcludedSquareSize;
     }
     return false;
 }
@@ -160,15 +162,17 @@ void ObstacleSpawner::SetRuntimeAdditionalObstacleCount(std::int32_t additionalC
 }
 
 void ObstacleSpawner::RefreshDifficulty() {
-    runtimeDifficultyObstacleConfigs.Clear();
-    runtimeDifficultyRemovedObstacleIds.Clear();
+    runtimeDifficultyObstacleConfigs.clear();
+    runtimeDifficultyRemovedObstacleIds.clear();
     runtimeAdditionalObstacleCount = 0;
     DifficultyManager* difficulty = DifficultyManager::TryGetExisting();
     if (!difficulty) return;
     for (const auto& modifier : difficulty->GetActiveModifiersInCurrentSelectionById("New_Obstacle"))
-        if (std::string change; DifficultyParameterUtility::TryGetStringParam(modifier.ParamValues, 0, change))
+        if (std::string change;
+            DifficultyParameterUtility::TryGetStringParam(modifier.ParamValues, 0, change))
             ApplyPoolChange(change);
-    SetRuntimeAdditionalObstacleCount(RoundToInt(difficulty->GetResolvedValueInCurrentSelection("Obstacle_Num_Add")));
+    SetRuntimeAdditionalObstacleCount(
+        RoundToInt(difficulty->GetResolvedValueInCurrentSelection("Obstacle_Num_Add")));
 }
 
 void ObstacleSpawner::ApplyPoolChange(std::string_view text) {
@@ -192,7 +196,8 @@ std::vector<std::string> ObstacleSpawner::ResolvePool(std::string_view mapId, bo
         // Snowballs and eggs are made only by other obstacles.
         if (!isNative && id != kSnowBall && id != kWormEggs) pool.push_back(id);
     }
-    std::erase_if(pool, [&](const std::string& id) { return runtimeDifficultyRemovedObstacleIds.Contains(id); });
+    std::erase_if(pool,
+                  [&](const std::string& id) { return runtimeDifficultyRemovedObstacleIds.Contains(id); });
     return pool;
 }
 
@@ -200,7 +205,8 @@ std::pair<std::int32_t, std::int32_t> ObstacleSpawner::SplitSpawnCount(std::int3
                                                                        std::int32_t locked) const {
     const auto openWeight = static_cast<float>(std::max(0, nullSpawnCount));
     const float weights = openWeight + static_cast<float>(std::max(0, unlockChunkSpawnCount));
-    const std::int32_t share = weights > 0 ? RoundToInt(openWeight / weights * static_cast<float>(total)) : total;
+    const std::int32_t share =
+        weights > 0 ? RoundToInt(openWeight / weights * static_cast<float>(total)) : total;
     // What doesn't fit on the one kind of tile goes to the other.
     const std::int32_t onOpen = std::min(open, total - std::min(total - share, locked));
     return {onOpen, std::min(locked, total - onOpen)};
@@ -224,8 +230,8 @@ std::int32_t ObstacleSpawner::RespawnObstaclesByRule(std::int32_t totalCount) {
 void ObstacleSpawner::Scatter(std::int32_t total) {
     spawnedPositions.clear();
     const Tiles open = TilesHolding(GridUnitType::None), locked = TilesHolding(GridUnitType::UnlockChunk);
-    const auto [onOpen, onLocked] = SplitSpawnCount(std::max(0, total), static_cast<std::int32_t>(open.size()),
-                                                    static_cast<std::int32_t>(locked.size()));
+    const auto [onOpen, onLocked] = SplitSpawnCount(
+        std::max(0, total), static_cast<std::int32_t>(open.size()), static_cast<std::int32_t>(locked.size()));
     SpawnObstaclesWithDistribution(open, onOpen);
     SpawnObstaclesWithDistribution(locked, onLocked);
 }
@@ -240,7 +246,8 @@ void ObstacleSpawner::SpawnObstaclesWithDistribution(const Tiles& tiles, std::in
     }
 }
 
-const ObstacleDataSO* ObstacleSpawner::ChooseObstacle(std::span<const std::string> pool, const Tiles& tiles) const {
+const ObstacleDataSO* ObstacleSpawner::ChooseObstacle(std::span<const std::string> pool,
+                                                      const Tiles& tiles) const {
     std::vector<float> weights;
     for (const std::string& id : pool) {
         const ObstacleDataSO* record = TryGetRecord(id);
@@ -251,7 +258,8 @@ const ObstacleDataSO* ObstacleSpawner::ChooseObstacle(std::span<const std::strin
     return drawn ? TryGetRecord(pool[*drawn]) : nullptr;
 }
 
-ObstacleSpawner::Tiles ObstacleSpawner::GetValidTiles(const ObstacleDataSO& record, const Tiles& tiles) const {
+ObstacleSpawner::Tiles ObstacleSpawner::GetValidTiles(const ObstacleDataSO& record,
+                                                      const Tiles& tiles) const {
     Tiles valid;
     std::ranges::copy_if(tiles, std::back_inserter(valid), [&](const GridTile* tile) {
         return CanPlaceObstacleAtTile(tile, record.Shape, true) &&
@@ -263,7 +271,8 @@ ObstacleSpawner::Tiles ObstacleSpawner::GetValidTiles(const ObstacleDataSO& reco
 
 float ObstacleSpawner::DistanceToNearestObstacle(const GridTile& tile) const {
     float nearest = std::numeric_limits<float>::max();
-    for (const Vector2 position : spawnedPositions) nearest = std::min(nearest, Distance(position, PositionOf(tile)));
+    for (const Vector2 position : spawnedPositions)
+        nearest = std::min(nearest, Distance(position, PositionOf(tile)));
     return nearest;
 }
 
@@ -274,7 +283,8 @@ GridTile* ObstacleSpawner::ChooseTile(const Tiles& tiles) const {
     for (const GridTile* tile : tiles) {
         const float distance = DistanceToNearestObstacle(*tile);
         const float nearness = distance <= 3 * minDistanceBetweenObstacles ? 1 / (distance + 0.1f) : 0.1f;
-        weights.push_back((clusteringFactor > 0.5f ? nearness : distance) * Random::Shared().Range(0.8f, 1.2f));
+        weights.push_back((clusteringFactor > 0.5f ? nearness : distance) *
+                          Random::Shared().Range(0.8f, 1.2f));
     }
     const std::optional<std::size_t> drawn = DrawByWeight(weights);
     return drawn ? tiles[*drawn] : nullptr;
@@ -299,7 +309,8 @@ bool ObstacleSpawner::CanSpawnAnother(std::string_view obstacleId) const {
 bool ObstacleSpawner::TrySpawnObstacleOnTile(GridTile* targetTile, std::string_view obstacleId) {
     const ObstacleDataSO* record = TryGetRecord(obstacleId);
     if (!record || !CanPlaceObstacleAtTile(targetTile, record->Shape, true)) return false;
-    const GridUnit* unit = MeetsTileRequirement(*record, *targetTile) ? SpawnObstacleOnTile(targetTile, obstacleId) : nullptr;
+    const GridUnit* unit =
+        MeetsTileRequirement(*record, *targetTile) ? SpawnObstacleOnTile(targetTile, obstacleId) : nullptr;
     if (!unit) return false;
     if (std::ranges::count(spawnedPositions, PositionOf(*targetTile)) == 0)
         spawnedPositions.push_back(PositionOf(*targetTile));
@@ -339,12 +350,14 @@ GridUnit* ObstacleSpawner::SpawnObstacleOnTile(GridTile* tile, std::string_view 
         return nullptr;
     }
     const ObstacleDataSO* record = TryGetRecord(obstacleId);
-    if (!CanSpawnAnother(obstacleId) || (record && !FootprintFits(*tile, record->Shape, true))) return nullptr;
+    if (!CanSpawnAnother(obstacleId) || (record && !FootprintFits(*tile, record->Shape, true)))
+        return nullptr;
     GridUnit* unit = CreateObstacleUnit(obstacleId);
     if (!unit) return nullptr;
 
     const GridCellsGroup& cells = *unit->CellsGroup();
-    unit->Transform().SetPosition({PositionOf(*tile) - cells.BottomLeftOffset(), unit->Transform().Position().z});
+    unit->Transform().SetPosition(
+        {PositionOf(*tile) - cells.BottomLeftOffset(), unit->Transform().Position().z});
     for (const Vector2Int cell : cells.GetAllValidGridPos()) {
         GridTile* covered = Board().GetTileByGridPos(CellOf(*tile) + cell);
         if (!covered) continue;
@@ -389,12 +402,14 @@ std::vector<ObstacleBase*> ObstacleSpawner::GetSpawnedObstacleEntities() const {
 
 std::vector<Vector2> ObstacleSpawner::GetAllObstacles() const {
     std::vector<Vector2> positions;
-    for (const ObstacleBase* obstacle : GetSpawnedObstacleEntities()) positions.push_back(OriginOf(*obstacle));
+    for (const ObstacleBase* obstacle : GetSpawnedObstacleEntities())
+        positions.push_back(OriginOf(*obstacle));
     return positions;
 }
 
 void ObstacleSpawner::Remove(ObstacleBase& obstacle) {
-    if (auto* units = GridUnitManager::TryGetExisting()) units->UnregisterUnitFromGridTile(obstacle.gridUnit.Get());
+    if (auto* units = GridUnitManager::TryGetExisting())
+        units->UnregisterUnitFromGridTile(obstacle.gridUnit.Get());
     World().Destroy(obstacle.Object());
 }
 
@@ -430,8 +445,8 @@ void ObstacleSpawner::SyncObstacles(std::span<const ObstacleSaveData> obstacles)
     for (const ObstacleSaveData& saved : obstacles) {
         GridTile* tile = Board().GetTileByWorldPos(saved.position);
         if (!tile) continue;
-        GameLog::LogFormat("[ObstacleSpawner] 同步生成障碍物: {0} 到位置: ({1:F2}, {2:F2})", saved.id, saved.position.x,
-                           saved.position.y);
+        GameLog::LogFormat("[ObstacleSpawner] 同步生成障碍物: {0} 到位置: ({1:F2}, {2:F2})", saved.id,
+                           saved.position.x, saved.position.y);
         const GridUnit* unit = SpawnObstacleOnTile(tile, saved.id);
         if (!unit) continue;
         auto& obstacle = unit->Get<ObstacleBase>();

@@ -18,8 +18,8 @@ class ObstacleBase;
 class ObstacleDataSO;
 
 // Scatters obstacles over the board at the start of a run, places single ones for other rules, and saves and
-// restores them all. It sits on "ObstacleTilemap", and its children are the one list of the field's obstacles.
-// An obstacle may take a locked tile, which opens it.
+// restores them all. It sits on "ObstacleTilemap", and its children are the one list of the field's
+// obstacles. An obstacle may take a locked tile, which opens it.
 class ObstacleSpawner : public Component {
 public:
     static constexpr Vector2Int CardinalNeighborOffsets[] = {{0, 1}, {0, -1}, {-1, 0}, {1, 0}};
@@ -27,7 +27,8 @@ public:
     std::vector<std::string> requireAdjacentOpenedTileObstacleIds{"O_CreepSpore"};
     // How many go on open and on locked tiles; further ones are split in the same proportion.
     std::int32_t nullSpawnCount = 3, unlockChunkSpawnCount = 2;
-    // At 0 tiles are drawn evenly. Up to 0.5 those far from earlier obstacles are preferred, above it near ones.
+    // At 0 tiles are drawn evenly. Up to 0.5 those far from earlier obstacles are preferred, above it near
+    // ones.
     float clusteringFactor = 0.3f;
     float minDistanceBetweenObstacles = 1;
 

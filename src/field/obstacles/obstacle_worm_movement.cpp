@@ -60,7 +60,8 @@ bool ObstacleWormMovement::TryCollectTargetTiles(const GridTile& origin) {
 bool ObstacleWormMovement::TryAddTargetTile(GridTile* tile) {
     if (!tile || !tile->IsUnlocked()) return false;
     const GridUnit* occupant = tile->gridUnit.Get();
-    if (GridUnit::AffectsEnemyNavigation(occupant) || ObstaclePlacementRules::IsMovementBlocked(occupant)) return false;
+    if (GridUnit::AffectsEnemyNavigation(occupant) || ObstaclePlacementRules::IsMovementBlocked(occupant))
+        return false;
     _targetTiles.push_back(tile);
     return true;
 }

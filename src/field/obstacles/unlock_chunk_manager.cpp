@@ -61,11 +61,13 @@ bool IsLocked(const GridMapManager& board, Vector2Int cell) {
 }
 
 UnlockChunkUnit* ChunkAt(const GridMapManager& board, Vector2Int cell) {
-    return IsLocked(board, cell) ? board.GetTileByGridPos(cell)->gridUnit->TryGet<UnlockChunkUnit>() : nullptr;
+    return IsLocked(board, cell) ? board.GetTileByGridPos(cell)->gridUnit->TryGet<UnlockChunkUnit>()
+                                 : nullptr;
 }
 
 float CountOpenAround(Vector2Int cell, const Cells& open, std::span<const Vector2Int> steps) {
-    return static_cast<float>(std::ranges::count_if(steps, [&](Vector2Int step) { return open.Contains(cell + step); }));
+    return static_cast<float>(
+        std::ranges::count_if(steps, [&](Vector2Int step) { return open.Contains(cell + step); }));
 }
 
 float CalculateConnectivityScore(Vector2Int cell, const Cells& open) {
@@ -102,8 +104,9 @@ void PersistSkippedOpenPhase() {
     try {
         if (saves->SaveLevel()) saves->SaveAutoSave(false);
     } catch (const std::exception& failure) {
-        GameLog::LogError(std::string("UnlockChunkManager.PersistSkippedOpenPhase: 保存跳过开地块状态失败 -> ") +
-                          failure.what());
+        GameLog::LogError(
+            std::string("UnlockChunkManager.PersistSkippedOpenPhase: 保存跳过开地块状态失败 -> ") +
+            failure.what());
     }
 }
 
@@ -149,7 +152,7 @@ UnlockChunkUnit* UnlockChunkManager::CreateChunk(Vector2 position) {
 }
 
 void UnlockChunkManager::RefreshCenterConnectedOpenPositions() {
-    centerConnectedOpenPositions.Clear();
+    centerConnectedOpenPositions.clear();
     const GridMapManager* board = TryGetReadyBoard();
     if (!board) return;
     for (const Vector2Int seed : CenterSeeds(board->mapSize)) {
@@ -163,8 +166,8 @@ void UnlockChunkManager::RefreshCenterConnectedOpenPositions() {
     }
 }
 
-Cells UnlockChunkManager::SelectOptimalEdgePositions(const Cells& frontier, const Cells& open, Vector2Int mapSize,
-                                                     std::int32_t count) {
+Cells UnlockChunkManager::SelectOptimalEdgePositions(const Cells& frontier, const Cells& open,
+                                                     Vector2Int mapSize, std::int32_t count) {
     const auto wanted = static_cast<std::size_t>(std::max(count, 0));
     if (wanted >= frontier.size()) return frontier;
     struct Scored {
@@ -179,7 +182,8 @@ Cells UnlockChunkManager::SelectOptimalEdgePositions(const Cells& frontier, cons
 
     Cells offer;
     for (auto first = scored.begin(); offer.size() < wanted;) {
-        const auto last = std::find_if(first, scored.end(), [&](const Scored& s) { return first->score - s.score > kTie; });
+        const auto last =
+            std::find_if(first, scored.end(), [&](const Scored& s) { return first->score - s.score > kTie; });
         std::span group(first, last);
         Random::Shared().Shuffle(group);
         for (const Scored& entry : group)
@@ -190,8 +194,8 @@ Cells UnlockChunkManager::SelectOptimalEdgePositions(const Cells& frontier, cons
 }
 
 void UnlockChunkManager::RebuildSelectableChunks() {
-    currentInnerRing.Clear();
-    selectedInnerRing.Clear();
+    currentInnerRing.clear();
+    selectedInnerRing.clear();
     if (const GridMapManager* board = TryGetReadyBoard()) {
         for (const Vector2Int cell : centerConnectedOpenPositions)
             for (const Vector2Int step : Directions)
@@ -200,7 +204,8 @@ void UnlockChunkManager::RebuildSelectableChunks() {
             for (const Vector2Int seed : CenterSeeds(board->mapSize))
                 if (IsLocked(*board, seed)) currentInnerRing.Add(seed);
         const MetaProgressRuntime* upgrades = MetaProgressRuntime::TryGetExisting();
-        const std::int32_t count = upgrades ? upgrades->ResolveMaxSelectedChunks(maxSelectedChunks) : maxSelectedChunks;
+        const std::int32_t count =
+            upgrades ? upgrades->ResolveMaxSelectedChunks(maxSelectedChunks) : maxSelectedChunks;
         selectedInnerRing =
             SelectOptimalEdgePositions(currentInnerRing, centerConnectedOpenPositions, board->mapSize, count);
     }
@@ -313,7 +318,8 @@ void UnlockChunkManager::OpenInitialChunks() {
     if (!board) return;
     std::vector<UnlockChunkUnit*> candidates;
     for (const Vector2Int cell : kBonusCells)
-        if (auto* chunk = ChunkAt(*board, cell); chunk && std::ranges::find(candidates, chunk) == candidates.end())
+        if (auto* chunk = ChunkAt(*board, cell);
+            chunk && std::ranges::find(candidates, chunk) == candidates.end())
             candidates.push_back(chunk);
     if (candidates.empty()) return;
     std::int32_t bonus = upgrades->ConsumeInitialChunkBonusCount();
@@ -351,7 +357,8 @@ std::vector<Vector2> UnlockChunkManager::GetAllUnopenedChunk() const {
         const SceneObject& child = Object().Child(i);
         const auto* chunk = child.TryGet<UnlockChunkUnit>();
         // A chunk that an obstacle has replaced is still a child until the end of the frame.
-        if (chunk && !chunk->IsOpened() && !child.IsDoomed()) positions.push_back(child.Transform().Position().XY());
+        if (chunk && !chunk->IsOpened() && !child.IsDoomed())
+            positions.push_back(child.Transform().Position().XY());
     }
     return positions;
 }
@@ -363,7 +370,8 @@ void UnlockChunkManager::SyncChunk(std::span<const Vector2> positions) {
         SceneObject& child = Object().Child(i);
         auto* chunk = child.TryGet<UnlockChunkUnit>();
         if (!chunk || chunk->IsOpened() || child.IsDoomed()) continue;
-        if (const auto kept = std::ranges::find(missing, child.Transform().Position().XY()); kept != missing.end())
+        if (const auto kept = std::ranges::find(missing, child.Transform().Position().XY());
+            kept != missing.end())
             missing.erase(kept);
         else
             chunk->Open(false, false);

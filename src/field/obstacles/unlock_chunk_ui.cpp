@@ -58,7 +58,8 @@ void UnlockChunkUI::OnEnable() {
         this, [this](LevelState state) { state == LevelState::OpenChunk ? ShowUI() : HideUI(); });
     subscriptions_ += UnlockChunkManager::OnAllRequiredChunksOpened.Subscribe(this, &UnlockChunkUI::HideUI);
     subscriptions_ += UnlockChunkManager::OnChunkProgressUpdated.Subscribe(
-        this, [this](std::int32_t opened, std::int32_t required) { UpdateChunkCountText(opened, required, true); });
+        this,
+        [this](std::int32_t opened, std::int32_t required) { UpdateChunkCountText(opened, required, true); });
     if (_skipButton) subscriptions_ += _skipButton->clicked.listeners.Subscribe(this, &UnlockChunkUI::Skip);
 }
 
@@ -80,7 +81,8 @@ void UnlockChunkUI::CreateSkipButton() {
     SceneObject& button = model ? Instantiate(*model, parent) : BuildPlainSkipButton(parent);
     button.SetName("SkipOpenChunkButton");
     button.VisitBelow([&](SceneObject& part) { part.SetLayer(_uiRoot->Layer()); });
-    button.Transform().MakeRect().SetAll(prompt->AnchorMin(), prompt->AnchorMax(), {0.5f, 0.5f}, {}, _skipButtonSize);
+    button.Transform().MakeRect().SetAll(prompt->AnchorMin(), prompt->AnchorMax(), {0.5f, 0.5f}, {},
+                                         _skipButtonSize);
     button.GetOrAdd<LayoutElement>().SetIgnoresLayout(true);
     _skipButton = button.TryGet<Button>();
 }
@@ -158,11 +160,13 @@ void UnlockChunkUI::PlaceSkipButton() {
     const RectTransform* button = _skipButton->Transform().TryRect();
     const engine::Transform* parent = _skipButton->Transform().Parent();
     if (!prompt || !button || !parent) return;
-    const float promptWidth = std::max(prompt->Size().x, _chunkCountText ? _chunkCountText->DrawnSize().x : 0);
+    const float promptWidth =
+        std::max(prompt->Size().x, _chunkCountText ? _chunkCountText->DrawnSize().x : 0);
     const Vector3 middle = parent->PointToLocal(prompt->Owner().PointToWorld(prompt->LocalRect().Center()));
     const Vector2 size = button->Size(), pivot = button->Pivot();
     _skipButton->Transform().SetLocalPosition(
-        middle + Vector3(-promptWidth / 2 - _skipButtonPromptSpacing - size.x * (1 - pivot.x), size.y * (pivot.y - 0.5f)));
+        middle + Vector3(-promptWidth / 2 - _skipButtonPromptSpacing - size.x * (1 - pivot.x),
+                         size.y * (pivot.y - 0.5f)));
 }
 
 void UnlockChunkUI::Skip() {

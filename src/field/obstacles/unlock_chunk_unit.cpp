@@ -94,7 +94,8 @@ void UnlockChunkUnit::Open(bool playFeedback, bool countTowardsPhase) {
     if (countTowardsPhase) OnChunkOpened.Raise(this);
     if (playFeedback) {
         const Vector3 at = Transform().Position();
-        if (auto* particles = ParticleManager::TryGetExisting()) particles->PlayOneShot("OnChunkOpen", at.XY());
+        if (auto* particles = ParticleManager::TryGetExisting())
+            particles->PlayOneShot("OnChunkOpen", at.XY());
         Audio::AudioManager::Instance().PlayOneShotSFX(GetOpenAudioKey());
     }
     World().Destroy(Object());

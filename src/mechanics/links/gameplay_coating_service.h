@@ -29,7 +29,8 @@ public:
     // UNBUILT: must know the coatings' ids.
     static bool IsCoatingItem(std::string_view /*id*/) { return false; }
     // UNBUILT: must put the coating on the unit.
-    CoatingApplyResult ApplyCoating(GridUnit* /*unit*/, const std::string& /*coatingId*/, bool /*preserveCurrentHp*/) {
+    CoatingApplyResult ApplyCoating(GridUnit* /*unit*/, const std::string& /*coatingId*/,
+                                    bool /*preserveCurrentHp*/) {
         return {};
     }
 };

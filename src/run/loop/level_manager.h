@@ -125,6 +125,14 @@ public:
     void OnDisable() override;
     void OnDestroy() override;
 
+    // Skills let the player lift obstacles and the dragon. Each has a vote, and one yes is enough.
+    bool CanObstacleBeMoved() const { return !moveGrants_.empty(); }
+    bool CanBasementBeMoved() const { return !moveGrants_.empty(); }
+    void SetMoveGrant(const void* granter, bool isGranted) {
+        std::erase(moveGrants_, granter);
+        if (isGranted) moveGrants_.push_back(granter);
+    }
+
 private:
     void Launch();
     bool Init();
@@ -171,6 +179,7 @@ private:
     bool pendingDebugVictory_ = false;
     bool hasSavedRunResult_ = false;
     Tween settlementTransition_;
+    std::vector<const void*> moveGrants_;
 };
 
 }  // namespace game

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "core/scene/singleton.h"
+#include "run/difficulty/run_difficulty_state.h"
 
 namespace game {
 
@@ -25,7 +26,8 @@ public:
     bool TryRollEnemyExecuteResist(IDifficultyEnemy* /*enemy*/, std::string_view /*action*/) { return false; }
     bool ShouldIgnoreSheepTransform(IDifficultyEnemy* /*enemy*/) { return false; }
     // UNBUILT: both must read the modifiers that the player has chosen.
-    std::vector<RunDifficultyModifierEntry> GetActiveModifiersInCurrentSelectionById(std::string_view /*id*/) const {
+    std::vector<DifficultyModifierSnapshotEntry> GetActiveModifiersInCurrentSelectionById(
+        std::string_view /*id*/) const {
         return {};
     }
     float GetResolvedValueInCurrentSelection(std::string_view /*id*/) const { return 0; }

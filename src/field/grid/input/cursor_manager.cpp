@@ -7,6 +7,8 @@
 #include "engine/render/sprite.h"
 #include "engine/scene/rect_transform.h"
 #include "engine/ui/graphics/image.h"
+#include "field/grid/grid_unit_place_holder.h"
+#include "field/grid/input/click_manager.h"
 
 namespace game {
 
@@ -23,10 +25,10 @@ namespace {
 
 template <class Use>
 void ForEachEvent(Use use) {
-    use(GameMoments::unitDragBegan, &CursorManager::OnBeginDragGridUnit);
-    use(GameMoments::unitDragEnded, &CursorManager::OnEndDragGridUnit);
-    use(GameMoments::clickableUnitEntered, &CursorManager::OnHoldClickableUnit);
-    use(GameMoments::clickableUnitLeft, &CursorManager::OnReleaseClickableUnit);
+    use(GridUnitPlaceHolder::OnBeginDragGridUnit, &CursorManager::OnBeginDragGridUnit);
+    use(GridUnitPlaceHolder::OnEndDragGridUnit, &CursorManager::OnEndDragGridUnit);
+    use(ClickManager::OnEnterClickableUnit, &CursorManager::OnHoldClickableUnit);
+    use(ClickManager::OnExitClickableUnit, &CursorManager::OnReleaseClickableUnit);
     use(GameMoments::levelStateSwitched, &CursorManager::OnSwitchLevelState);
     use(GameMoments::sceneEntered, &CursorManager::OnAfterTransBeforeFade);
 }

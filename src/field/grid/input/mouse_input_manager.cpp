@@ -2,6 +2,7 @@
 
 #include "core/hooks/game_moments.h"
 #include "engine/registry/register.h"
+#include "field/grid/grid_unit_place_holder.h"
 #include "field/grid/input/cursor_manager.h"
 #include "field/grid/input/key_board_manager.h"
 #include "ui/settlement/ranking_panel.h"
@@ -26,8 +27,8 @@ void ForEachEvent(Use use) {
     use(GameMoments::settingsPaused, &Manager::OnGamePaused);
     use(RankingPanel::OnGamePaused, &Manager::OnGamePaused);
     use(GameMoments::skillChoicePaused, &Manager::OnGamePaused);
-    use(GameMoments::unitDragBegan, &Manager::OnBeginDragGridUnit);
-    use(GameMoments::unitDragEnded, &Manager::OnEndDragGridUnit);
+    use(GridUnitPlaceHolder::OnBeginDragGridUnit, &Manager::OnBeginDragGridUnit);
+    use(GridUnitPlaceHolder::OnEndDragGridUnit, &Manager::OnEndDragGridUnit);
 }
 
 }  // namespace

@@ -63,7 +63,8 @@ bool HasTouches() {
 }
 
 bool IsPointerOverInterface() {
-    return World::Current().Module<PointerEvents>().IsOverInterface(GameplayInputGate::PointerScreenPosition().XY());
+    return World::Current().Module<PointerEvents>().IsOverInterface(
+        GameplayInputGate::PointerScreenPosition().XY());
 }
 
 bool IsListenerAlive(const Ref<Listener>& listener) {
@@ -120,7 +121,8 @@ Camera* OverlayMouseInputManager::FindOverlayCamera() const {
 
 void OverlayMouseInputManager::SetOverlayCamera(Camera* camera) {
     overlayCamera = camera;
-    if (enableDebugLog) GameLog::LogInfo("设置Overlay相机: " + GetObjectName(camera ? &camera->Object() : nullptr));
+    if (enableDebugLog)
+        GameLog::LogInfo("设置Overlay相机: " + GetObjectName(camera ? &camera->Object() : nullptr));
 }
 
 void OverlayMouseInputManager::SetLayerMask(LayerMask mask) {
@@ -138,7 +140,8 @@ float OverlayMouseInputManager::PointerClickDistance() const {
 }
 
 bool OverlayMouseInputManager::IsClick() const {
-    const float longest = MobileTooltipInteraction::Enabled() ? std::numeric_limits<float>::max() : clickMaxDuration;
+    const float longest =
+        MobileTooltipInteraction::Enabled() ? std::numeric_limits<float>::max() : clickMaxDuration;
     return _isMouseDown && !_isDragging &&
            GameplayInputGate::IsPrimaryPointerClick(_mouseDownTime, _mouseDownPosition, longest,
                                                     PointerClickDistance());
@@ -152,7 +155,8 @@ bool OverlayMouseInputManager::HasOverlayListenerInHierarchy(const Collider* col
     return Above<Listener>(collider) != nullptr;
 }
 
-void OverlayMouseInputManager::CollectOverlayListenersInHierarchy(const Collider* collider, Listeners& listeners) {
+void OverlayMouseInputManager::CollectOverlayListenersInHierarchy(const Collider* collider,
+                                                                  Listeners& listeners) {
     listeners.clear();
     if (!collider) return;
     for (Listener* listener : collider->Object().GetAllAbove<Listener>()) {
@@ -195,7 +199,8 @@ void OverlayMouseInputManager::ResetHoverStateForGateLock() {
 }
 
 void OverlayMouseInputManager::UpdateHover() {
-    const Vector2 point = overlayCamera->ScreenRay(GameplayInputGate::PointerScreenPosition().XY()).origin.XY();
+    const Vector2 point =
+        overlayCamera->ScreenRay(GameplayInputGate::PointerScreenPosition().XY()).origin.XY();
     Collider* candidate = HelpFingerOntoOffer(ChooseCollider(point), point);
     RefreshEnemyHover(candidate);
     // A lifted finger hovers nothing, but for the unit whose tooltip it has pinned.
@@ -209,8 +214,8 @@ void OverlayMouseInputManager::UpdateHover() {
 }
 
 Collider* OverlayMouseInputManager::ChooseCollider(Vector2 point) {
-    World().Module<Bodies>().RayCast(point, {}, std::numeric_limits<float>::max(), _raycastBuffer, overlayLayerMask,
-                                     RaycastBufferSize);
+    World().Module<Bodies>().RayCast(point, {}, std::numeric_limits<float>::max(), _raycastBuffer,
+                                     overlayLayerMask, RaycastBufferSize);
     const auto first = [&](auto fits) -> Collider* {
         const auto hit = std::ranges::find_if(_raycastBuffer, fits, &RayHit::collider);
         return hit == _raycastBuffer.end() ? nullptr : hit->collider;
@@ -236,7 +241,8 @@ Collider* OverlayMouseInputManager::HelpFingerOntoOffer(Collider* candidate, Vec
         return candidate;
     if (_isMouseDown) {
         // A finger that slides off a small offer keeps it.
-        const bool keeps = InputHelper::GetInput() && IsAvailableShopTouchCollider(_pressedShopCollider.Get());
+        const bool keeps =
+            InputHelper::GetInput() && IsAvailableShopTouchCollider(_pressedShopCollider.Get());
         return keeps ? _pressedShopCollider.Get() : candidate;
     }
     if (HasOverlayListenerInHierarchy(candidate)) return candidate;
@@ -286,8 +292,8 @@ void OverlayMouseInputManager::HandleHoverStateChange(Collider* target) {
 }
 
 void OverlayMouseInputManager::HandleHoverEvents() {
-    // A pressed unit keeps hearing of the pointer after it has left: a finger must travel before it picks, and
-    // a quick mouse is off the unit by the next frame.
+    // A pressed unit keeps hearing of the pointer after it has left: a finger must travel before it picks,
+    // and a quick mouse is off the unit by the next frame.
     for (std::size_t i = 0; InputHelper::GetInput() && i < _currentPressedListeners.size(); ++i) {
         const Ref<Listener> pressed = _currentPressedListeners[i];
         if (pressed.As<GridUnit>() &&
@@ -298,13 +304,15 @@ void OverlayMouseInputManager::HandleHoverEvents() {
 }
 
 // By index, since a listener may end the hover and with it empty the list.
-void OverlayMouseInputManager::SendWhileHovered(const Listeners& listeners, Notice notice, std::string_view what) {
+void OverlayMouseInputManager::SendWhileHovered(const Listeners& listeners, Notice notice,
+                                                std::string_view what) {
     for (std::size_t i = 0; i < listeners.size() && _currentHoveredCollider; ++i)
         Send(Ref(listeners[i]), notice, what);
 }
 
 // `what` begins the line in the debug log; an empty one leaves it out.
-void OverlayMouseInputManager::Send(const Ref<Listener>& listener, Notice notice, std::string_view what) const {
+void OverlayMouseInputManager::Send(const Ref<Listener>& listener, Notice notice,
+                                    std::string_view what) const {
     if (!IsListenerAlive(listener)) return;
     const bool logs = enableDebugLog && !what.empty();
     if (logs) GameLog::LogInfo(std::string(what) + GetListenerObjectName(listener));
@@ -330,7 +338,8 @@ void OverlayMouseInputManager::HandleMouseDown() {
         _currentPressedListeners = _currentHoveredListeners;
         SendWhileHovered(_currentPressedListeners, &Listener::OnOverlayMouseDown, "鼠标按下: ");
     }
-    if (_isMouseDown && GameplayInputGate::HasPrimaryPointerDragged(_mouseDownPosition, PointerClickDistance()))
+    if (_isMouseDown &&
+        GameplayInputGate::HasPrimaryPointerDragged(_mouseDownPosition, PointerClickDistance()))
         _isDragging = true;
 }
 
@@ -341,7 +350,8 @@ void OverlayMouseInputManager::HandleMouseUp() {
     for (std::size_t i = 0; i < _currentPressedListeners.size(); ++i) {
         const Ref<Listener> pressed = _currentPressedListeners[i];
         Send(pressed, &Listener::OnOverlayMouseUp, "鼠标抬起: ");
-        if (isClick && pressed && pressed->SupportsClickToFollow() && CurrentLevelState() == pressedLevelState)
+        if (isClick && pressed && pressed->SupportsClickToFollow() &&
+            CurrentLevelState() == pressedLevelState)
             Send(pressed, &Listener::OnOverlayMouseClick, "鼠标单击: ");
     }
     if (!_currentPressedListeners.empty() && MobileTooltipInteraction::Enabled()) InspectPinnedTooltip();
@@ -381,11 +391,13 @@ EnemyBase* OverlayMouseInputManager::FindEnemyUnderPointer() {
     const Camera* camera = World().Module<Cameras>().Main();
     LightPhysicsSystem* physics = LightPhysicsSystem::Instance();
     Vector3 ground;
-    if (!camera || !physics || !TryHitGround(camera->ScreenRay(GameplayInputGate::PointerScreenPosition().XY()), ground))
+    if (!camera || !physics ||
+        !TryHitGround(camera->ScreenRay(GameplayInputGate::PointerScreenPosition().XY()), ground))
         return nullptr;
     const Vector2 point = ground.XY();
     const float unitsPerPixel = 2 * camera->halfHeight / std::max(camera->PixelRect().height, 1.0f);
-    const float reach = std::max(camera->isOrthographic ? kEnemyReachPixels * unitsPerPixel : 0, kLeastEnemyReach);
+    const float reach =
+        std::max(camera->isOrthographic ? kEnemyReachPixels * unitsPerPixel : 0, kLeastEnemyReach);
     physics->Queries().OverlapCircle(point, reach, LayerMask{Layers::kEnemy}, _enemyPointerHits);
 
     EnemyBase* best = nullptr;

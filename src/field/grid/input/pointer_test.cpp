@@ -3,6 +3,7 @@
 #include "engine/render/sprite.h"
 #include "engine/render/texture.h"
 #include "engine/ui/widgets/button.h"
+#include "field/grid/grid_unit_place_holder.h"
 #include "field/grid/input/cursor_manager.h"
 #include "field/grid/input/input_config.h"
 #include "field/grid/input/input_fixture.h"
@@ -127,16 +128,16 @@ TEST_F(PointerTest, TheFieldListensOnlyWhenNothingSpeaksAgainstIt) {
     GameMoments::levelStateSwitched.Raise(LevelState::Standby);
     EXPECT_FALSE(manager.GameplayInputEnabled());
     EXPECT_TRUE(manager.IgnoreLevelStateInputEnabled());
-    GameMoments::unitDragBegan.Raise(nullptr);
+    GridUnitPlaceHolder::OnBeginDragGridUnit.Raise(nullptr);
     manager.ReInit();
     EXPECT_TRUE(manager.GameplayInputEnabled());
     EXPECT_FALSE(manager.DragUnitInputEnabled());
 
     // Still one listener each, and none after it is gone.
     GameMoments::sceneEntered.Raise(2);
-    EXPECT_EQ(GameMoments::unitDragEnded.Count(), 1u);
+    EXPECT_EQ(GridUnitPlaceHolder::OnEndDragGridUnit.Count(), 1u);
     manager.SetEnabled(false);
-    EXPECT_EQ(GameMoments::unitDragEnded.Count(), 0u);
+    EXPECT_EQ(GridUnitPlaceHolder::OnEndDragGridUnit.Count(), 0u);
 
     SetKey(keys.GetKeyCode(EKeyBoardType::TooltipToggle, EKeySlot::Primary), true);
     Step();
@@ -163,7 +164,7 @@ TEST_F(PointerTest, TheCursorTellsWhatAPressWouldDo) {
     EXPECT_NEAR(tip.x, 250, 0.01f);
     EXPECT_NEAR(tip.y, 750, 0.01f);
 
-    GameMoments::unitDragBegan.Raise(nullptr);
+    GridUnitPlaceHolder::OnBeginDragGridUnit.Raise(nullptr);
     EXPECT_EQ(picture.Sprite(), &grab);
     GameMoments::levelStateSwitched.Raise(LevelState::OpenChunk);
     EXPECT_EQ(picture.Sprite(), &shovel);

@@ -8,7 +8,10 @@
 #include "engine/scene/rect_transform.h"
 #include "engine/ui/canvas/points.h"
 #include "engine/ui/pointer/pointer_event.h"
+#include "field/grid/grid_unit_place_holder.h"
 #include "field/grid/input/gameplay_input_gate.h"
+#include "field/grid/input/overlay_mouse_input_manager.h"
+#include "field/obstacles/unlock_chunk_unit.h"
 
 #include <algorithm>
 #include <cmath>
@@ -53,15 +56,16 @@ void VirtualJoystick::OnUpdate() {
 
 bool VirtualJoystick::IsBlocked() const {
     if (GameplayInputGate::IsLocked()) return true;
-    return GameQuestions::Ask(GameQuestions::levelState) == LevelState::Shop &&
-           GameQuestions::Ask(GameQuestions::isUnitPickedUp);
+    const GridUnitPlaceHolder* hand = GridUnitPlaceHolder::TryGetExisting();
+    return GameQuestions::Ask(GameQuestions::levelState) == LevelState::Shop && hand && hand->IsHoldingUnit();
 }
 
 bool VirtualJoystick::IsTouchOnWorldObject(Vector2 screenPosition) const {
     const Camera* main = World().Module<Cameras>().Main();
     auto& bodies = World().Module<Bodies>();
     if (GameQuestions::Ask(GameQuestions::levelState) == LevelState::OpenChunk) {
-        const Camera* overlay = GameQuestions::Ask(GameQuestions::overlayCamera);
+        const OverlayMouseInputManager* pointer = OverlayMouseInputManager::TryGetExisting();
+        const Camera* overlay = pointer ? pointer->overlayCamera.Get() : nullptr;
         const Camera* camera = overlay ? overlay : main;
         if (!camera) return false;
         const Ray ray = camera->ScreenRay(screenPosition);
@@ -69,7 +73,8 @@ bool VirtualJoystick::IsTouchOnWorldObject(Vector2 screenPosition) const {
         bodies.RayCast({ray.origin.x, ray.origin.y}, {ray.direction.x, ray.direction.y}, camera->farPlane,
                        hits);
         return std::ranges::any_of(hits, [](const RayHit& hit) {
-            return GameQuestions::Ask(GameQuestions::isOpenableChunk, hit.collider->Object());
+            const auto* chunk = hit.collider->Object().TryGetAbove<UnlockChunkUnit>();
+            return chunk && chunk->IsInteractable();
         });
     }
     if (blockingLayers == LayerMask() || !main) return false;

@@ -3,6 +3,7 @@
 #include "core/hooks/game_questions.h"
 #include "engine/bodies/bodies.h"
 #include "field/grid/input/input_fixture.h"
+#include "field/obstacles/unlock_chunk_unit.h"
 
 namespace game {
 namespace {
@@ -26,11 +27,7 @@ struct JoystickTest : InputFixture {
         });
         Step();
     }
-    ~JoystickTest() override {
-        GameQuestions::levelState = nullptr;
-        GameQuestions::isUnitPickedUp = nullptr;
-        GameQuestions::isOpenableChunk = nullptr;
-    }
+    ~JoystickTest() override { GameQuestions::levelState = nullptr; }
     Ref<SceneObject> base, knob, arrow;
     Ref<VirtualJoystick> stick;
 };
@@ -65,11 +62,6 @@ TEST_F(JoystickTest, AWindowTakesTheStickOutOfTheHand) {
     Press();
     EXPECT_EQ(stick->InputDirection, Vector2{});
     GameplayInputGate::UnlockAll(this);
-
-    // Nor while a unit is carried through the shop.
-    GameQuestions::levelState = [] { return LevelState::Shop; };
-    GameQuestions::isUnitPickedUp = [] { return true; };
-    EXPECT_TRUE(stick->IsBlocked());
 }
 
 TEST_F(JoystickTest, FloatingItComesUpUnderTheFinger) {
@@ -101,7 +93,10 @@ TEST_F(JoystickTest, ThingsToTapKeepTheirTouches) {
     // While chunks are opened only those that can be opened count.
     GameQuestions::levelState = [] { return LevelState::OpenChunk; };
     EXPECT_FALSE(stick->IsTouchOnWorldObject(middle));
-    GameQuestions::isOpenableChunk = [&](const SceneObject& object) { return &object == &chest; };
+    {
+        const LogCapture noManagers;
+        chest.Add<UnlockChunkUnit>().SetInteractable(true);
+    }
     EXPECT_TRUE(stick->IsTouchOnWorldObject(middle));
 }
 

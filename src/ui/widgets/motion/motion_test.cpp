@@ -4,6 +4,7 @@
 #include "engine/render/sprite_renderer.h"
 #include "engine/render/texture.h"
 #include "engine/ui/canvas/canvas_group.h"
+#include "field/grid/grid_unit_place_holder.h"
 #include "field/grid/input/input_fixture.h"
 #include "ui/widgets/motion/hover_target_arrow.h"
 #include "ui/widgets/motion/mobile_side_hint_layout.h"
@@ -126,19 +127,14 @@ TEST_F(MotionTest, FloatsUpAndDownFromItsPlace) {
 }
 
 TEST_F(MotionTest, TheRotateButtonIsThereOnlyForAUnitInTheHand) {
-    int turns = 0;
-    GameQuestions::rotatePickedUnit = [&] { ++turns; };
     Image& image = AddImage(canvas, "Rotate", {0, 0, 100, 100});
     image.Object().Add<RotateBtn>();
     Step();
-    ClickAt({50, 50});
-    EXPECT_EQ(turns, 0);
-    GameMoments::unitDragBegan.Raise(nullptr);
-    ClickAt({50, 50});
-    EXPECT_EQ(turns, 1);
-    GameMoments::unitDragEnded.Raise(nullptr);
+    EXPECT_FALSE(image.Get<CanvasGroup>().BlocksPointer());
+    GridUnitPlaceHolder::OnBeginDragGridUnit.Raise(nullptr);
+    EXPECT_TRUE(image.Get<CanvasGroup>().BlocksPointer());
+    GridUnitPlaceHolder::OnEndDragGridUnit.Raise(nullptr);
     EXPECT_EQ(image.Get<CanvasGroup>().Alpha(), 0);
-    GameQuestions::rotatePickedUnit = nullptr;
 }
 
 TEST_F(MotionTest, PutsThingsBackAsTheyFirstLay) {

@@ -8,6 +8,7 @@
 #include "engine/ui/canvas/canvas_group.h"
 #include "engine/ui/canvas/points.h"
 #include "engine/ui/pointer/pointer_event.h"
+#include "field/grid/grid_unit_place_holder.h"
 
 namespace game {
 
@@ -61,12 +62,12 @@ void RotateBtn::OnCreate() {
     if (!visualRect) visualRect = Object();
 }
 void RotateBtn::OnEnable() {
-    GameMoments::unitDragBegan.Add(this, &RotateBtn::OnBeginDragGridUnit);
-    GameMoments::unitDragEnded.Add(this, &RotateBtn::OnEndDragGridUnit);
+    GridUnitPlaceHolder::OnBeginDragGridUnit.Add(this, &RotateBtn::OnBeginDragGridUnit);
+    GridUnitPlaceHolder::OnEndDragGridUnit.Add(this, &RotateBtn::OnEndDragGridUnit);
 }
 void RotateBtn::OnDisable() {
-    GameMoments::unitDragBegan.Remove(this, &RotateBtn::OnBeginDragGridUnit);
-    GameMoments::unitDragEnded.Remove(this, &RotateBtn::OnEndDragGridUnit);
+    GridUnitPlaceHolder::OnBeginDragGridUnit.Remove(this, &RotateBtn::OnBeginDragGridUnit);
+    GridUnitPlaceHolder::OnEndDragGridUnit.Remove(this, &RotateBtn::OnEndDragGridUnit);
 }
 
 void RotateBtn::SetShown(bool isShown) {
@@ -90,8 +91,9 @@ Camera* RotateBtn::GetUICamera() {
 
 void RotateBtn::OnPointerDown(PointerEvent* event) {
     const RectTransform* area = visualRect ? visualRect->Transform().TryRect() : nullptr;
-    if (event && area && ContainsScreenPoint(*area, event->position, GetUICamera()))
-        GameQuestions::Ask(GameQuestions::rotatePickedUnit);
+    GridUnitPlaceHolder* hand = GridUnitPlaceHolder::TryGetExisting();
+    if (hand && event && area && ContainsScreenPoint(*area, event->position, GetUICamera()))
+        hand->RotateClockwise();
 }
 
 }  // namespace game
