@@ -97,7 +97,7 @@ void CombinationManager::InitBinaryRelatedRecipeIndex() {
 void CombinationManager::RefreshUnlockedItems() {
     unlockedItemIds_.clear();
     if (const auto* inputs = SaveManager::ActiveProgressInputs())
-        for (const std::string& id : inputs->valueUnlockedItems) unlockedItemIds_.Add(id);
+        for (const std::string& id : CopyOf(inputs->UnlockedItems())) unlockedItemIds_.Add(id);
     CalculateEffectivelyLockedItems();
 }
 

@@ -75,7 +75,7 @@ void ShopGridUnit::OnCellsRotate() {
 bool ShopGridUnit::IsCurrentItemUnlocked() const {
     if (!ItemRecord::HasUnlockCost(ID())) return true;
     const auto* inputs = SaveManager::ActiveProgressInputs();
-    return inputs && std::ranges::count(inputs->valueUnlockedItems, ID()) > 0;
+    return inputs && ListHolds(inputs->UnlockedItems(), ID());
 }
 
 bool ShopGridUnit::IsAffordable() const {

@@ -143,7 +143,7 @@ const ItemTag* ShopItemPool::TryGetItemTag(std::string_view id) {
 void ShopItemPool::RefreshUnlockedItems() {
     unlockedItemIds_.clear();
     if (const auto* inputs = SaveManager::ActiveProgressInputs())
-        for (const std::string& id : inputs->valueUnlockedItems) unlockedItemIds_.Add(id);
+        for (const std::string& id : CopyOf(inputs->UnlockedItems())) unlockedItemIds_.Add(id);
 }
 
 bool ShopItemPool::IsItemUnlocked(const std::string& id) const {

@@ -1,17 +1,36 @@
 #pragma once
 
-#include <string_view>
+#include "core/prelude.h"
+#include "engine/base/event.h"
+
+#include <set>
+#include <string>
 
 namespace game {
 
-// Which tokens the player has unlocked and not switched off.
+class RunProgressInputs;
+
+// Which tokens the player owns for good, and which of them are switched off. A skill that is no token counts
+// as owned. Questions without inputs ask those in force.
 class TokenUnlockState {
 public:
-    // UNBUILT: the tokens that the saved progress has unlocked count too, and those it has disabled do not.
-    static bool IsTokenAvailable(std::string_view id) {
-        return !id.ends_with("Token") || id == "S_BulletToken" || id == "S_DefendToken" ||
-               id == "S_FreezeToken" || id == "S_ExplosiveToken" || id == "S_PoisonToken";
-    }
+    using Ids = std::set<std::string>;
+    static constexpr std::size_t DefaultMinimumEnabledCount = 5;
+    static constexpr std::int32_t DefaultUnlockCost = 100;
+    static constexpr std::string_view StarterTokenIds[] = {"S_BulletToken", "S_DefendToken", "S_FreezeToken",
+                                                           "S_ExplosiveToken", "S_PoisonToken"};
+    static Event<> Changed;
+
+    static bool IsStarterToken(std::string_view id);
+    static bool IsTokenUnlocked(std::string_view id);
+    static bool IsTokenUnlocked(const RunProgressInputs* inputs, std::string_view id);
+    static bool IsTokenAvailable(std::string_view id);
+    static bool IsTokenAvailable(const RunProgressInputs* inputs, std::string_view id);
+    static Ids LoadUnlocked();
+    static Ids LoadDisabled();
+    // When too many are switched off, those that sort last are switched on again. False when nothing was
+    // written.
+    static bool Save(Ids unlocked, const Ids& disabled, bool replaceUnlocked = false);
 };
 
 }  // namespace game

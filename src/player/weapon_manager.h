@@ -9,6 +9,8 @@ class ICheckpointSkillProgress;
 // Holds the princess's weapon and its skill.
 class WeaponManager : public Singleton<WeaponManager> {
 public:
+    // UNBUILT: take the weapon that the permanent progress names.
+    void ResetSelectionFromMainSave() {}
     // UNBUILT: the id of the carried weapon; empty without one.
     std::string CurrentWeaponID() const { return {}; }
     // UNBUILT: the id of the carried weapon's own skill.

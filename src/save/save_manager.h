@@ -1,68 +1,237 @@
 #pragma once
 
 #include "core/scene/singleton.h"
-#include "save/format/save_format.h"
+#include "engine/base/date_time.h"
+#include "engine/scene/routine.h"
+#include "save/main_progress_data.h"
+#include "save/run_checkpoint_data.h"
 
 namespace game {
 
+class CursedVaultCurseService;
+class EnemyTraitService;
 class EntityWithData;
 class GridUnit;
 class UnitState;
+class UnitStateService;
+struct StoredUnitPersistenceSaveData;
+struct UnitPersistentSnapshot;
 
-// The game's door to the player's saves.
+// What is needed to credit a run's crystals.
+struct RunSettlementData {
+    std::string ProfileId, RunId;
+    std::int32_t EarnedCurrency = 0;
+
+    static RunSettlementData From(const RunCheckpointData& run);
+};
+
+// The one owner of the permanent progress and of the run's checkpoint, and the game's door to their files. It
+// lives in the persistent scene and reads nothing until it is asked.
 class SaveManager : public Singleton<SaveManager>, public SaveFormat {
 public:
+    using MainProgressData = game::MainProgressData;
+    using MainProgressField = game::MainProgressField;
+    using RunCheckpointData = game::RunCheckpointData;
+    using RunProgressInputs = game::RunProgressInputs;
+    using RunSettlementData = game::RunSettlementData;
     using DifficultyFileData = game::DifficultyFileData;
+    using DifficultyProgressData = game::DifficultyFileData;
+    using RunDifficultyConfiguration = game::DifficultyFileData;
     using OpaqueSaveValue = game::OpaqueSaveValue;
     using SaveEntry = game::SaveEntry;
     using SaveFieldBuffer = game::SaveFieldBuffer;
     using SaveFileWrapper = game::SaveFileWrapper;
     using StringIntPair = game::StringIntPair;
+    using BasementSaveData = game::BasementSaveData;
+    using GeneSaveData = game::GeneSaveData;
+    using StorageItemSaveData = game::StorageItemSaveData;
+    using StoredUnitPersistenceSaveData = game::StoredUnitPersistenceSaveData;
+    using TowerSaveData = game::TowerSaveData;
+    using WaveTagListWrapper = game::WaveTagListWrapper;
+    using Fields = std::vector<MainProgressField>;
+    using Keys = std::vector<std::string_view>;
 
-    // What a run takes from the permanent progress.
-    struct RunProgressInputs {
-        std::vector<std::string> valueUnlockedItems;
-    };
-    // UNBUILT: must give the inputs of the run, else those of the permanent progress.
-    static const RunProgressInputs* ActiveProgressInputs() { return nullptr; }
+    static constexpr std::int32_t CurrentRunAttributeSourceFormatVersion = 16;
 
-    // UNBUILT: must mark the restore as failed and pause the game.
-    void RejectIncompleteUnitTransition(const std::exception_ptr& failure) { GameLog::LogException(failure); }
-    // UNBUILT: must give the unit its persistent weight back.
-    static void RestorePersistentWeight(SceneObject* /*unit*/, UnitState* /*state*/) {}
-    // UNBUILT: must put the coating back on, keeping the unit's health.
-    static void RestoreCoating(EntityWithData* /*host*/, GridUnit* /*unit*/,
-                               const std::string& /*coatingId*/) {}
-    // UNBUILT: must tell the services that keep state for each unit.
-    static void NotifyRuntimeUnitRestored(SceneObject* /*unit*/, bool /*notifyNewMechanics*/) {}
+    // ---- what is in force
+    MainProgressData& MainProgress() { return mainProgress_; }
+    // Null outside a run.
+    RunCheckpointData* CurrentRun() { return currentRun_ ? &*currentRun_ : nullptr; }
+    void SetCurrentRun(RunCheckpointData run) { currentRun_ = std::move(run); }
+    // The run's own copy while there is a run.
+    RunProgressInputs& ProgressInputs() { return currentRun_ ? currentRun_->Inputs : mainProgress_.Inputs; }
+    const std::vector<RunCheckpointData>& CheckpointHistory() const { return checkpointHistory_; }
+    // The same, or null without a manager.
+    static MainProgressData* ActiveMainProgress();
+    static RunCheckpointData* ActiveRunCheckpoint();
+    static RunProgressInputs* ActiveProgressInputs();
 
-    // UNBUILT: must give the run's seed, and draw one when there is none yet.
-    std::int32_t EnsureSingleRunRandomSeed() { return 1; }
-    // UNBUILT: must be true while a saved run is being restored, and after that has failed.
-    bool IsGameplayRestoreBlocked() const { return false; }
+    bool IsResettingProfile() const { return isResettingProfile_; }
+    bool IsReloadingScene() const { return isReloadingScene_; }
+    // While it holds, nothing of a run may tick.
+    bool IsGameplayRestoreBlocked() const {
+        return isResettingProfile_ || isReloadingScene_ || checkpointRestoreFailed_;
+    }
 
-    struct MainProgressData {
-        // UNBUILT: must say whether the flag is present, and give it.
-        bool TryGetGuideTutorialCompleted(bool& /*isCompleted*/) const { return false; }
-    };
-    // UNBUILT: must read the main save anew.
-    bool LoadMainProgress() { return false; }
-    // UNBUILT: must give what was read.
-    MainProgressData* MainProgress() { return nullptr; }
-    // UNBUILT: must delete the saved run.
-    void DeleteAutoSave() {}
-
+    // ---- reading and writing the two files (save_manager_files.cpp)
+    SaveReadResult LastReadResult() const { return lastReadResult_; }
+    std::optional<SaveFileWrapper> TryReadEnvelope(std::string_view name);
+    // Null when the file can't be read; a missing one reads as a fresh profile. A damaged one is set aside
+    // for its newest good backup.
+    std::shared_ptr<const MainProgressData> TryReadMainSaveSnapshot();
+    bool LoadMainProgress();
+    bool HasMainSave();
+    // The file is damaged and so are all its backups: only TryCreateFreshProfile goes on, if the player
+    // agrees.
+    bool IsMainSaveLost();
+    // Also settles the run of an older build, and deletes a damaged one or that of another profile.
+    std::optional<RunCheckpointData> TryReadRunCheckpoint();
+    bool TrySettleAutoSave(const SaveFileWrapper& envelope);
+    // Throws rather than delete what belongs to another build, or can't be read at the moment.
+    void DeleteAutoSave();
+    bool SaveAutoSave(bool prettyPrint = false);
+    bool WriteMainSnapshot(const MainProgressData& record, bool prettyPrint = false,
+                           bool allowProfileReset = false);
+    bool WriteSnapshotToFile(std::string_view name, const SaveFieldBuffer& buffer, bool prettyPrint,
+                             bool allowProfileReset);
+    static MainProgressData CreateFreshMainSave();
+    static MainProgressData DecodeMainFields(const SaveFieldBuffer& buffer);
+    static RunCheckpointData DecodeRunFields(const SaveFieldBuffer& buffer);
+    static bool IsContentReady();
     // Just before a run starts. A failure is only a warning.
     static void BackupMainSaveBeforeRun();
     // The file and its backups.
     static void DeleteSaveFamily(std::string_view name);
-    // UNBUILT: the state of a restore, the run's seed, and the checkpoint of a loot phase.
-    bool IsReloadingScene() const { return false; }
-    void TryRestoreLootChestsAfterStateEntered() {}
-    bool SaveLevel() { return false; }
-    void SaveAutoSave(bool /*prettyPrint*/) {}
-    // UNBUILT: must read the permanent progress.
-    static bool HasClearedForest() { return false; }
+
+    // ---- committing permanent progress (save_manager_commits.cpp)
+    // These fields of MainProgress, merged with the file so that no unlock is lost. The balance is refused
+    // during a run.
+    bool SaveMainProgress(const Fields& fields);
+    // The same without merging, to take something away.
+    bool ReplaceMainProgress(const Fields& fields);
+    // From another record, which then holds what was committed. After a refusal nothing has changed.
+    bool SaveMainProgressFrom(MainProgressData& source, const Fields& fields);
+    bool CanSubmitMainFields(const Fields& fields) const;
+    bool CommitMainProgress(MainProgressData& source, const Keys& keys, bool replace);
+    bool ReloadMainProgress(const Fields& fields);
+    void SyncRunProgressInputs(const MainProgressData& committed, const Keys& keys);
+    static MainProgressData BuildMainProgressPatchFields(const MainProgressData& stored,
+                                                         const MainProgressData& source, const Keys& keys,
+                                                         bool replace);
+    static bool CopyMainProgressFields(MainProgressData& destination, const MainProgressData& committed,
+                                       const Keys& keys);
+    static bool IsPermanentUnlockList(std::string_view key);
+    bool TrySpendMainSaveCurrency(std::int32_t amount, bool useCurrentBalance);
+    std::optional<IdList> GetPureModeItemPreferences();
+    bool SavePureModeItemPreferences(std::span<const std::string> itemIds);
+    bool HasClearedForest();
+    void RecordForestClear(std::string_view mapId, std::int32_t completedWaves);
+    bool TrySetTutorialCompleted(bool isCompleted);
+    bool ReplaceMainSaveForDebug(MainProgressData record);
+    bool SetDifficultyUnlockForDebug(std::int32_t tierIndex, bool unlock);
+    bool SetTeleportUnlocksForDebug(std::optional<std::int32_t> modes, std::optional<std::int32_t> scenes);
+    static MainProgressData BuildTeleportUnlockDebugUpdate(std::optional<std::int32_t> modes,
+                                                           std::optional<std::int32_t> scenes);
+
+    // ---- beginning and end of profiles and runs (save_manager_lifecycle.cpp)
+    // Keeps the permanent progress, and credits a run that was left over.
+    bool TryPrepareNewGame();
+    bool TryCreateFreshProfile();
+    bool TrySettleAndDeleteAutoSave();
+    void ResetMainSave();
+    void ResetProfileRuntime();
+    void PrepareRun();
+    void GenerateNewSingleRunRandomSeed();
+    std::int32_t EnsureSingleRunRandomSeed();
+    // 0 while none is drawn.
+    std::int32_t SingleRunRandomSeed() const { return singleRunRandomSeed_; }
+    void SetSingleRunRandomSeed(std::int32_t seed) { singleRunRandomSeed_ = seed; }
+    void ClearRunContext();
+    void EndRunContext() { ClearRunContext(); }
+    // Credits what exceeds the total that this run has been credited before.
+    bool TrySettleRunCurrency(std::int32_t total, bool saveDifficultyProgress);
+    static MainProgressData BuildCurrencySettlement(const MainProgressData& stored,
+                                                    const RunSettlementData& run, std::int32_t total);
+    static RunSettlementData ParseRunSettlementEntries(const SaveFileWrapper& envelope);
+    static void CaptureDifficultyProgress(MainProgressData& destination);
+    static void CaptureRunDifficultySelection(RunCheckpointData& destination);
+    bool SaveDifficultyProgressToMainSave();
+    void RestoreDifficultyContext();
+
+    // ---- checking against the content (save_content_sanitizer.cpp, save_manager_validation.cpp)
+    static void SanitizeMainProgress(SaveFieldBuffer& buffer);
+    static void SanitizeProgressInputs(SaveFieldBuffer& buffer);
+    static void SanitizeSkinInputs(SaveFieldBuffer& buffer);
+    static void SanitizeSavedDifficulty(SaveFieldBuffer& buffer, bool isCheckpoint);
+    static bool WeaponExists(std::string_view id);
+    static bool ItemExists(std::string_view id);
+    static bool MetaProgressExists(std::string_view id);
+    // Drops and clamps what it can, and throws for damage to the structure.
+    static void SanitizeRunFields(SaveFieldBuffer& buffer);
+    static void SanitizeRunCheckpoint(RunCheckpointData& checkpoint);
+    // Strict: any broken rule throws.
+    static void ValidateRunUnitSnapshots(RunCheckpointData& checkpoint);
+    static void ValidateStorageSaveSources();
+    static bool IsTowerUnitId(std::string_view id) { return id.starts_with('T') || id.starts_with('1'); }
+    static bool IsGeneUnitId(std::string_view id) { return id.starts_with('P') || id.starts_with('3'); }
+
+    // ---- capturing and restoring a run (save_manager_capture.cpp, save_manager_restore.cpp)
+    bool SaveLevel();
+    void RejectIncompleteUnitTransition(const std::exception_ptr& failure);
+    // It parses both files and may settle or delete the run's: ask once when a menu opens, never each frame.
+    bool CheckCanContinue();
+    void ContinueGame();
+    bool LoadLevel();
+    void RestoreCheckpointHistory(const RunCheckpointData& checkpoint);
+    void TryRestoreLootChestsAfterStateEntered();
+    // The session's services, from its start to its end.
+    void BindUnitStates(UnitStateService* service) { unitStates_ = service; }
+    void BindEnemyTraitPersistence(EnemyTraitService* service) { enemyTraits_ = service; }
+    void BindCursedVaultCurses(CursedVaultCurseService* service) { cursedVaultCurses_ = service; }
+    void UnbindEnemyTraitPersistence(const EnemyTraitService* service);
+    void UnbindCursedVaultCurses(const CursedVaultCurseService* service);
+
+    // ---- units that come back from a snapshot (save_manager_units.cpp)
+    static void RestorePersistentWeight(SceneObject* unit, UnitState* state);
+    // The unit keeps its health.
+    static void RestoreCoating(EntityWithData* host, GridUnit* unit, const std::string& coatingId);
+    static void NotifyRuntimeUnitRestored(SceneObject* unit, bool notifyNewMechanics);
+
+private:
+    struct FileStamp {
+        FilePath path;
+        WallTime writeTime;
+        std::int64_t length = 0;
+        bool operator==(const FileStamp&) const = default;
+    };
+
+    std::shared_ptr<const MainProgressData> ReadMainSave();
+    bool TryFallBackToBackup();
+    void RequireReplaceable(std::string_view name, bool allowProfileReset);
+    Routine ReturnToMenuAfterProfileReset();
+
+    MainProgressData mainProgress_;
+    std::optional<RunCheckpointData> currentRun_;
+    std::vector<RunCheckpointData> checkpointHistory_;
+    std::int32_t singleRunRandomSeed_ = 0;
+
+    SaveReadResult lastReadResult_ = SaveReadResult::Missing;
+    bool mainSaveWasMissing_ = false;
+    std::shared_ptr<const MainProgressData> cachedMainSnapshot_;
+    FileStamp cachedMainStamp_;
+    std::string lastMainSnapshotError_;
+
+    bool isResettingProfile_ = false;
+    bool isReloadingScene_ = false;
+    bool restoreRunning_ = false;
+    // From the start of a restore until it has completed.
+    bool checkpointRestoreFailed_ = false;
+    // Its chests come back once the level has entered Loot.
+    std::optional<RunCheckpointData> pendingLootCheckpoint_;
+
+    UnitStateService* unitStates_ = nullptr;
+    EnemyTraitService* enemyTraits_ = nullptr;
+    CursedVaultCurseService* cursedVaultCurses_ = nullptr;
 };
 
 }  // namespace game

@@ -237,7 +237,8 @@ void ObstacleSpawner::Scatter(std::int32_t total) {
 }
 
 void ObstacleSpawner::SpawnObstaclesWithDistribution(const Tiles& tiles, std::int32_t count) {
-    const std::vector<std::string> pool = ResolvePool(CurrentMapId(), SaveManager::HasClearedForest());
+    SaveManager* saves = SaveManager::TryGetExisting();
+    const std::vector<std::string> pool = ResolvePool(CurrentMapId(), saves && saves->HasClearedForest());
     for (; count > 0; --count) {
         const ObstacleDataSO* record = ChooseObstacle(pool, tiles);
         GridTile* tile = record ? ChooseTile(GetValidTiles(*record, tiles)) : nullptr;

@@ -12,6 +12,14 @@ FilePath BackupPath(const FilePath& path, int number) {
     return backup;
 }
 
+FilePath FreeDamagedPath(const FilePath& path) {
+    for (int number = 1;; ++number) {
+        FilePath aside = path;
+        aside += ".damaged" + std::to_string(number);
+        if (!FileExists(aside)) return aside;
+    }
+}
+
 // A crash meanwhile leaves each backup whole.
 void CopyWhole(const FilePath& from, const FilePath& to) {
     WriteFileAtomically(to, ReadBinaryFile(from), FlushMode::ToSystem);
@@ -51,13 +59,15 @@ std::vector<FilePath> SaveFileStore::ListBackups(const FilePath& path) {
 }
 
 FilePath SaveFileStore::SetDamagedAside(const FilePath& path) {
-    for (int number = 1;; ++number) {
-        FilePath aside = path;
-        aside += ".damaged" + std::to_string(number);
-        if (FileExists(aside)) continue;
-        RenameFileOver(path, aside);
-        return aside;
-    }
+    const FilePath aside = FreeDamagedPath(path);
+    RenameFileOver(path, aside);
+    return aside;
+}
+
+FilePath SaveFileStore::CopyDamagedAside(const FilePath& path) {
+    const FilePath aside = FreeDamagedPath(path);
+    CopyWhole(path, aside);
+    return aside;
 }
 
 void SaveFileStore::DeleteFamily(const FilePath& path) {

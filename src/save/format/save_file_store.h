@@ -24,6 +24,8 @@ public:
     // Renames a damaged file, so that a new one can take its place and nothing of the player's is lost. Gives
     // its new path.
     static FilePath SetDamagedAside(const FilePath& path);
+    // The same, but the file itself stays until it is replaced.
+    static FilePath CopyDamagedAside(const FilePath& path);
 
     // Missing files are no error.
     static void DeleteFamily(const FilePath& path);

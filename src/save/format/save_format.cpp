@@ -37,17 +37,6 @@ const ValueType& StoredAs(const ValueType& type) {
     return IsCounts(type) ? ValueTypeOf<CountList>() : type;
 }
 
-bool MayBeNothing(const ValueType& type) {
-    switch (type.Kind()) {
-        case ValueKind::Text:
-        case ValueKind::List:
-        case ValueKind::Map:
-        case ValueKind::Record:
-        case ValueKind::Optional: return true;
-        default: return false;
-    }
-}
-
 SaveValue ReadStored(const ValueType& type, FunctionRef<void(const ValueType& stored, void* value)> read) {
     if (!IsCounts(type)) {
         const std::shared_ptr<void> value = type.Make();
@@ -65,7 +54,7 @@ SaveValue ReadStored(const ValueType& type, FunctionRef<void(const ValueType& st
 
 SaveValue ReadTree(const ValueType& type, const JsonValue* json) {
     if (json && json->IsNull()) return {};
-    if (!json && MayBeNothing(type)) return {};
+    if (!json && SaveFormat::MayBeNothing(type)) return {};
     return ReadStored(type, [&](const ValueType& stored, void* value) {
         if (json) stored.Read(value, *json, {.style = ReadStyle::PlainRecord});
     });
@@ -298,6 +287,17 @@ SaveValue SaveFormat::ParseValueLegacy(std::string_view legacyTag, std::string_v
 }
 
 // ---- values
+
+bool SaveFormat::MayBeNothing(const ValueType& type) {
+    switch (type.Kind()) {
+        case ValueKind::Text:
+        case ValueKind::List:
+        case ValueKind::Map:
+        case ValueKind::Record:
+        case ValueKind::Optional: return true;
+        default: return false;
+    }
+}
 
 void SaveFormat::ValidateJsonShape(JsonValue& json, const ValueType& expected, bool repairLists) {
     CheckShape(json, expected, {.dropsBadElements = repairLists, .keptWhole = kKeptWhole});

@@ -72,6 +72,8 @@ public:
     static SaveValue ParseValueLegacy(std::string_view legacyTag, std::string_view raw);
 
     // ---- values
+    // Texts, lists and records may be null in a file; numbers and flags may not.
+    static bool MayBeNothing(const ValueType& type);
     static JsonValue ParseSaveJson(std::string_view text) { return ParseJson(text); }
     static void ValidateJsonShape(JsonValue& json, const ValueType& expected, bool repairLists);
     // {"v": …}

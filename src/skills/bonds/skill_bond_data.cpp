@@ -176,7 +176,7 @@ bool SkillBondAvailability::IsUnlocked(const SkillBondDataSO* bond) {
     if (!bond) return false;
     if (bond->UnlockCost < 1) return true;
     const auto* progress = SaveManager::ActiveProgressInputs();
-    return progress && std::ranges::count(progress->valueUnlockedItems, bond->ID) > 0;
+    return progress && ListHolds(progress->UnlockedItems(), bond->ID);
 }
 
 EItemTag SkillBondAvailability::GetPrimaryRequiredTokenTag(const SkillBondDataSO* bond) {

@@ -176,11 +176,13 @@ void DragonSkillRuntime::UnequipPassives() {
 
 bool DragonSkillRuntime::SelectSkinForSkill(std::string_view skillId) {
     const DragonSkillDataSO* skill = DragonSkillDataCatalog::FindById(skillId);
-    if (!skill || !SkinSelectionSaveService::IsSkinOf(SkinSelectionOwner::Dragon, skill->dragonSkinId)) {
+    const SkinSelectionCatalog* skins = SkinSelectionCatalog::Load();
+    const SkinDefinition* skin = skill && skins ? skins->FindSkin(skill->dragonSkinId) : nullptr;
+    if (!skin || skin->owner != SkinSelectionOwner::Dragon) {
         GameLog::LogWarningFormat("DragonSkillRuntime: 龙技能 {0} 没有对应的龙皮肤，无法装配。", skillId);
         return false;
     }
-    if (SkinSelectionSaveService::UnlockAndSelectForDebug(skill->dragonSkinId)) return true;
+    if (SkinSelectionSaveService::UnlockAndSelectForDebug(skin)) return true;
     GameLog::LogWarningFormat("DragonSkillRuntime: 无法保存龙皮肤 {0}，龙技能未切换。", skill->dragonSkinId);
     return false;
 }

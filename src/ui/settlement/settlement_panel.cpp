@@ -317,9 +317,7 @@ void SettlementPanel::OnCloseButtonClicked() {
 bool SettlementPanel::IsMainMenuDue() const {
     if (isVictorySettlement_) return false;
     auto* saves = SaveManager::TryGetExisting();
-    bool isGuideCompleted = false;
-    return !saves || !saves->LoadMainProgress() ||
-           !saves->MainProgress()->TryGetGuideTutorialCompleted(isGuideCompleted) || !isGuideCompleted;
+    return !saves || !saves->LoadMainProgress() || !saves->MainProgress().GuideTutorialCompleted();
 }
 
 void SettlementPanel::OnReturnButtonClicked() {

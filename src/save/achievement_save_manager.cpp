@@ -1,0 +1,160 @@
+#include "save/achievement_save_manager.h"
+
+#include "core/logging/game_log.h"
+#include "engine/base/format.h"
+#include "engine/base/guid.h"
+#include "engine/registry/records.h"
+#include "engine/registry/register.h"
+#include "engine/scene/process_hooks.h"
+#include "save/format/save_file_store.h"
+#include "save/format/save_format.h"
+
+#include <chrono>
+
+namespace game {
+
+using Data = AchievementSaveManager::AchievementSaveData;
+
+REGISTER_TYPE(AchievementSaveManager::AchievementSaveData)
+    .Field("header", &Data::header)
+    .Field("completedAchievements", &Data::completedAchievements)
+    .Field("totalKillCount", &Data::totalKillCount)
+    .Field("totalGoldSpent", &Data::totalGoldSpent)
+    .Field("totalCombineCount", &Data::totalCombineCount)
+    .Field("sellLowDurabilityCount", &Data::sellLowDurabilityCount)
+    .Field("wallAbsorbDamage", &Data::wallAbsorbDamage);
+
+namespace {
+
+using WallClock = std::chrono::steady_clock;
+
+constexpr std::chrono::seconds kMinSaveInterval{5};
+constexpr std::pair<AchievementKey, std::int32_t Data::*> kCounters[] = {
+    {AchievementKey::Kill5000Enemies, &Data::totalKillCount},
+    {AchievementKey::Spend1000Gold, &Data::totalGoldSpent},
+    {AchievementKey::SellLowDurability, &Data::sellLowDurabilityCount},
+    {AchievementKey::TotalCombine50, &Data::totalCombineCount},
+    {AchievementKey::WallAbsorb5000, &Data::wallAbsorbDamage},
+};
+
+struct State {
+    std::optional<Data> cache;
+    bool isDirty = false;
+    // Only after the file was read, or found not to exist.
+    bool canSave = false;
+    WallClock::time_point lastSaveTime = WallClock::now();
+};
+State state;
+const ProcessHook reset(ProcessStage::Reset, "AchievementSaveManager", [] { state = {}; });
+
+Data ReadFile(const FilePath& path) {
+    JsonValue root = ParseJson(ReadTextFile(path));
+    const std::optional<SaveHeader> header = SaveFormat::ReadFileHeader(root);
+    if (const SaveReadResult result = SaveFilePolicy::Check(header ? &*header : nullptr, true);
+        result != SaveReadResult::Success)
+        ThrowInvalidOperation(Format("成就存档版本不可读取：{0}。", EnumName(result)));
+    Data data;
+    const JsonValue* completed = root.Find("completedAchievements");
+    if (!completed || !completed->IsArray() || !ReadRecord(data, root))
+        ThrowInvalidOperation("成就存档缺少完成列表。");
+    data.header = *header;
+    return data;
+}
+
+}  // namespace
+
+FilePath AchievementSaveManager::GetSavePath() {
+    return SaveFilePolicy::GetPath("achievement_data.json");
+}
+
+Data& AchievementSaveManager::EnsureLoaded() {
+    if (!state.cache) Load();
+    return *state.cache;
+}
+
+void AchievementSaveManager::Load() {
+    state.isDirty = state.canSave = false;
+    state.cache.emplace();
+    try {
+        if (FileExists(GetSavePath())) {
+            state.cache = ReadFile(GetSavePath());
+            GameLog::LogInfo(Format("[AchievementSaveManager] ���سɹ�������ɳɾ�: {0}",
+                                    state.cache->completedAchievements.size()));
+        } else {
+            GameLog::LogInfo("[AchievementSaveManager] �޴浵�ļ�������������");
+        }
+        state.canSave = true;
+    } catch (const Error& failure) {
+        GameLog::LogError("[AchievementSaveManager] ����ʧ��: " + failure.Message());
+    }
+}
+
+void AchievementSaveManager::Save(bool force) {
+    if (!state.cache || !state.canSave) return;
+    if (!force && (!state.isDirty || WallClock::now() - state.lastSaveTime < kMinSaveInterval)) return;
+    try {
+        SaveHeader& header = state.cache->header;
+        header = SaveHeader::Create(header.profileId.empty() ? NewGuid() : header.profileId);
+        SaveFileStore::Write(GetSavePath(), RecordToJson(*state.cache),
+                             [](const std::string& text) { GameLog::LogWarning(text); });
+        state.isDirty = false;
+        state.lastSaveTime = WallClock::now();
+        GameLog::LogInfo("[AchievementSaveManager] ����ɹ�");
+    } catch (const Error& failure) {
+        GameLog::LogError("[AchievementSaveManager] ����ʧ��: " + failure.Message());
+    }
+}
+
+bool AchievementSaveManager::IsAchievementCompleted(std::string_view key) {
+    const auto& completed = EnsureLoaded().completedAchievements;
+    return std::ranges::find(completed, key) != completed.end();
+}
+
+void AchievementSaveManager::MarkAchievementCompleted(const std::string& key) {
+    if (IsAchievementCompleted(key)) return;
+    state.cache->completedAchievements.push_back(key);
+    state.isDirty = true;
+    Save(true);
+    GameLog::LogInfo("[AchievementSaveManager] �ɾ� [" + key + "] �ѱ�����");
+}
+
+std::vector<std::string> AchievementSaveManager::GetAllAchievementKeys() {
+    std::vector<std::string> names;
+    for (std::int32_t value = 1; IsDefinedEnum(static_cast<AchievementKey>(value)); ++value)
+        names.push_back(EnumName(static_cast<AchievementKey>(value)));
+    return names;
+}
+
+bool AchievementSaveManager::ClearAchievement(AchievementKey key, bool resetProgress) {
+    if (key == AchievementKey::None) return false;
+    bool isChanged = std::erase(EnsureLoaded().completedAchievements, EnumName(key)) > 0;
+    if (resetProgress) isChanged |= ResetProgressForAchievement(key);
+    if (!isChanged) return false;
+    state.isDirty = true;
+    Save(true);
+    return true;
+}
+
+bool AchievementSaveManager::ResetProgressForAchievement(AchievementKey key) {
+    for (const auto& [counted, counter] : kCounters)
+        if (counted == key) return std::exchange(EnsureLoaded().*counter, 0) != 0;
+    return false;
+}
+
+void AchievementSaveManager::Reset() {
+    EnsureLoaded();
+    if (!state.canSave) return;
+    state.cache.emplace();
+    state.isDirty = true;
+    Save(true);
+    GameLog::LogInfo("[AchievementSaveManager] ���������гɾ�����");
+}
+
+void AchievementSaveManager::Add(std::int32_t& counter, std::int32_t amount) {
+    using Limits = std::numeric_limits<std::int32_t>;
+    counter = static_cast<std::int32_t>(
+        std::clamp<std::int64_t>(std::int64_t{counter} + amount, Limits::min(), Limits::max()));
+    state.isDirty = true;
+}
+
+}  // namespace game

@@ -1,0 +1,298 @@
+// The two progress files on disk. A file that isn't understood is never overwritten by accident: every write
+// first reads what it would replace.
+
+#include "catalog/black_board/game_black_board.h"
+#include "core/hooks/game_telemetry.h"
+#include "engine/base/guid.h"
+#include "engine/base/text.h"
+#include "engine/registry/register.h"
+#include "save/format/save_file_reading.h"
+#include "save/format/save_file_store.h"
+#include "save/save_manager.h"
+
+namespace game {
+
+REGISTER_TYPE(SaveManager).Field("dontDestroyOnLoad", &SaveManager::dontDestroyOnLoad);
+
+namespace {
+
+using Result = SaveReadResult;
+
+constexpr std::string_view kMainSave = "mainsave", kAutoSave = "autosave";
+
+bool IsMainSave(std::string_view name) {
+    return EqualsIgnoringCase(FilePath(name).stem().string(), kMainSave);
+}
+
+const auto kWarn = [](const std::string& text) { GameLog::LogWarning(text); };
+
+Result ResultOfCheckFailure(const Error& failure) {
+    if (failure.Is(ErrorKind::IO) || failure.Is(ErrorKind::Access)) return Result::ReadFailed;
+    return SaveManager::IsContentReady() ? Result::Corrupt : Result::ContentNotReady;
+}
+
+MainProgressData ParseMainSaveSnapshot(const SaveFileWrapper& envelope) {
+    SaveFieldBuffer buffer = SaveFormat::ParseMainSaveEntries(envelope, true);
+    SaveManager::SanitizeMainProgress(buffer);
+    return SaveManager::DecodeMainFields(buffer);
+}
+
+bool IsGoodMainSave(const FilePath& path) {
+    try {
+        const SaveFileReading reading = ReadSaveText(ReadTextFile(path), true);
+        if (reading.result != Result::Success) return false;
+        ParseMainSaveSnapshot(reading.envelope);
+        return true;
+    } catch (const Error&) {
+        return false;
+    }
+}
+
+}  // namespace
+
+MainProgressData* SaveManager::ActiveMainProgress() {
+    SaveManager* saves = TryGetExisting();
+    return saves ? &saves->mainProgress_ : nullptr;
+}
+
+RunCheckpointData* SaveManager::ActiveRunCheckpoint() {
+    SaveManager* saves = TryGetExisting();
+    return saves ? saves->CurrentRun() : nullptr;
+}
+
+RunProgressInputs* SaveManager::ActiveProgressInputs() {
+    SaveManager* saves = TryGetExisting();
+    return saves ? &saves->ProgressInputs() : nullptr;
+}
+
+bool SaveManager::IsContentReady() {
+    const GameBlackBoard* board = GameBlackBoard::TryGetExisting();
+    return board && board->IsPersistenceContentReady;
+}
+
+MainProgressData SaveManager::CreateFreshMainSave() {
+    MainProgressData fresh;
+    fresh.ProfileId = NewGuid();
+    fresh.SetCurrencyBalance(0);
+    fresh.SetHighestClearedEndlessWave(0);
+    fresh.SetSeenModes({});
+    fresh.SetSelectedWeaponId("Gun");
+    fresh.Inputs.SetUnlockedWeapons({"Gun", "SwordAndShield"});
+    fresh.Inputs.SetUnlockedTokens({});
+    fresh.SetGuideTutorialCompleted(false);
+    return fresh;
+}
+
+MainProgressData SaveManager::DecodeMainFields(const SaveFieldBuffer& buffer) {
+    MainProgressData record;
+    record.ApplyAll(buffer);
+    return record;
+}
+
+RunCheckpointData SaveManager::DecodeRunFields(const SaveFieldBuffer& buffer) {
+    RunCheckpointData record;
+    record.ApplyAll(buffer);
+    return record;
+}
+
+std::optional<SaveFileWrapper> SaveManager::TryReadEnvelope(std::string_view name) {
+    SaveFileReading reading = ReadSaveFile(SaveFilePolicy::GetPath(name), IsMainSave(name));
+    lastReadResult_ = reading.result;
+    return reading.IsReadable() ? std::optional(std::move(reading.envelope)) : std::nullopt;
+}
+
+// ---- the main save
+
+std::shared_ptr<const MainProgressData> SaveManager::TryReadMainSaveSnapshot() {
+    if (auto snapshot = ReadMainSave()) return snapshot;
+    return lastReadResult_ == Result::Corrupt && TryFallBackToBackup() ? ReadMainSave() : nullptr;
+}
+
+std::shared_ptr<const MainProgressData> SaveManager::ReadMainSave() {
+    mainSaveWasMissing_ = false;
+    try {
+        FileStamp stamp{SaveFilePolicy::GetPath(kMainSave)};
+        if (FileExists(stamp.path)) {
+            stamp.writeTime = LastWriteTime(stamp.path);
+            stamp.length = FileLength(stamp.path);
+            if (cachedMainSnapshot_ && stamp == cachedMainStamp_) {
+                lastReadResult_ = Result::Success;
+                return cachedMainSnapshot_;
+            }
+        }
+        cachedMainSnapshot_ = nullptr;
+        if (const auto envelope = TryReadEnvelope(kMainSave)) {
+            cachedMainSnapshot_ = std::make_shared<const MainProgressData>(ParseMainSaveSnapshot(*envelope));
+            cachedMainStamp_ = stamp;
+            lastMainSnapshotError_.clear();
+            return cachedMainSnapshot_;
+        }
+        mainSaveWasMissing_ = lastReadResult_ == Result::Missing;
+        return mainSaveWasMissing_ ? std::make_shared<const MainProgressData>(CreateFreshMainSave())
+                                   : nullptr;
+    } catch (const Error& failure) {
+        cachedMainSnapshot_ = nullptr;
+        lastReadResult_ = ResultOfCheckFailure(failure);
+        if (std::exchange(lastMainSnapshotError_, failure.Message()) != failure.Message())
+            GameLog::LogError("主进度读取失败：" + failure.Message());
+        return nullptr;
+    }
+}
+
+bool SaveManager::TryFallBackToBackup() {
+    try {
+        const FilePath path = SaveFilePolicy::GetPath(kMainSave);
+        for (const FilePath& backup : SaveFileStore::ListBackups(path)) {
+            if (!IsGoodMainSave(backup)) continue;
+            // The damaged file is copied aside and then replaced, so that no moment is without a main save.
+            const FilePath aside = SaveFileStore::CopyDamagedAside(path);
+            SaveFileStore::Write(path, ReadTextFile(backup), kWarn);
+            GameLog::LogWarning("主存档损坏，已从备份恢复：" + backup.filename().string() +
+                                "，损坏的文件保留为 " + aside.filename().string() + "。");
+            return true;
+        }
+    } catch (const Error& failure) {
+        GameLog::LogError("主存档备份恢复失败：" + failure.Message());
+    }
+    return false;
+}
+
+bool SaveManager::LoadMainProgress() {
+    const auto snapshot = TryReadMainSaveSnapshot();
+    if (snapshot) mainProgress_ = *snapshot;
+    return snapshot != nullptr;
+}
+
+bool SaveManager::HasMainSave() {
+    return TryReadMainSaveSnapshot() && !mainSaveWasMissing_;
+}
+
+bool SaveManager::IsMainSaveLost() {
+    return !TryReadMainSaveSnapshot() && lastReadResult_ == Result::Corrupt;
+}
+
+void SaveManager::BackupMainSaveBeforeRun() {
+    SaveFileStore::Backup(SaveFilePolicy::GetPath(kMainSave), kWarn);
+}
+
+void SaveManager::DeleteSaveFamily(std::string_view name) {
+    SaveFileStore::DeleteFamily(SaveFilePolicy::GetPath(name));
+}
+
+// ---- the run file
+
+std::optional<RunCheckpointData> SaveManager::TryReadRunCheckpoint() {
+    try {
+        const auto envelope = TryReadEnvelope(kAutoSave);
+        if (!envelope) {
+            if (lastReadResult_ == Result::Corrupt) DeleteSaveFamily(kAutoSave);
+            return std::nullopt;
+        }
+        if (lastReadResult_ == Result::SettlementRequired) {
+            TrySettleAutoSave(*envelope);
+            return std::nullopt;
+        }
+        SaveFieldBuffer buffer = ParseRunEntries(*envelope, true);
+        const auto main = TryReadMainSaveSnapshot();
+        if (!main || mainSaveWasMissing_) return std::nullopt;
+        if (buffer.ProfileId != main->ProfileId) {
+            lastReadResult_ = Result::ProfileMismatch;
+            DeleteSaveFamily(kAutoSave);
+            return std::nullopt;
+        }
+        SanitizeRunFields(buffer);
+        RunCheckpointData checkpoint = DecodeRunFields(buffer);
+        ValidateRunUnitSnapshots(checkpoint);
+        return checkpoint;
+    } catch (const Error& failure) {
+        lastReadResult_ = ResultOfCheckFailure(failure);
+        GameLog::LogError("对局读取失败，保留当前运行状态：" + failure.Message());
+        return std::nullopt;
+    }
+}
+
+bool SaveManager::TrySettleAutoSave(const SaveFileWrapper& envelope) {
+    const auto discard = [&](Result result) {
+        DeleteSaveFamily(kAutoSave);
+        lastReadResult_ = result;
+        return true;
+    };
+    RunSettlementData run;
+    try {
+        run = ParseRunSettlementEntries(envelope);
+    } catch (const Error& failure) {
+        if (ResultOfFailure(failure) != Result::Corrupt) throw;
+        GameLog::LogWarning("旧局结算字段损坏，放弃自动存档：" + failure.Message());
+        return discard(Result::Corrupt);
+    }
+    const auto main = TryReadMainSaveSnapshot();
+    if (!main) return false;
+    if (mainSaveWasMissing_ || main->ProfileId != run.ProfileId) return discard(Result::ProfileMismatch);
+    return WriteMainSnapshot(BuildCurrencySettlement(*main, run, run.EarnedCurrency)) &&
+           discard(Result::Missing);
+}
+
+void SaveManager::DeleteAutoSave() {
+    TryReadEnvelope(kAutoSave);
+    if (lastReadResult_ == Result::TagMismatch || lastReadResult_ == Result::FutureVersion)
+        ThrowInvalidOperation("不能删除其他标记或未来版本的对局。");
+    if (lastReadResult_ == Result::ReadFailed)
+        throw Error(ErrorKind::IO, "自动存档暂时无法读取，保留文件，稍后重试删除。");
+    DeleteSaveFamily(kAutoSave);
+}
+
+// ---- writing
+
+bool SaveManager::SaveAutoSave(bool prettyPrint) {
+    return currentRun_ && WriteSnapshotToFile(kAutoSave, currentRun_->ToFields(), prettyPrint, false);
+}
+
+bool SaveManager::WriteMainSnapshot(const MainProgressData& record, bool prettyPrint,
+                                    bool allowProfileReset) {
+    return WriteSnapshotToFile(kMainSave, record.ToFields(), prettyPrint, allowProfileReset);
+}
+
+void SaveManager::RequireReplaceable(std::string_view name, bool allowProfileReset) {
+    if (!FileExists(SaveFilePolicy::GetPath(name))) return;
+    const bool isRead = TryReadEnvelope(name).has_value();
+    if (lastReadResult_ == Result::SettlementRequired && !allowProfileReset)
+        ThrowInvalidOperation("旧版本对局必须先结算，不能直接覆盖。");
+    if (!isRead && !(allowProfileReset && lastReadResult_ == Result::Corrupt))
+        ThrowInvalidOperation("禁止覆盖不可读取的存档：" + EnumName(lastReadResult_) + "。");
+}
+
+bool SaveManager::WriteSnapshotToFile(std::string_view name, const SaveFieldBuffer& buffer, bool prettyPrint,
+                                      bool allowProfileReset) {
+    if ((isResettingProfile_ && !allowProfileReset) || IsBlank(name)) return false;
+    try {
+        SaveFieldBuffer copy = buffer.Clone();
+        RequireReplaceable(name, allowProfileReset);
+        if (copy.ProfileId.empty()) ThrowInvalidOperation("存档缺少所属档案身份。");
+        if (IsMainSave(name)) {
+            SanitizeMainProgress(copy);
+            SaveFileStore::Write(SaveFilePolicy::GetPath(name), SerializeFileFields(copy, prettyPrint),
+                                 kWarn);
+            cachedMainSnapshot_ = nullptr;
+            return true;
+        }
+        const auto main = TryReadMainSaveSnapshot();
+        if (!main || mainSaveWasMissing_ || main->ProfileId != copy.ProfileId)
+            ThrowInvalidOperation("对局不属于当前主档，禁止保存。");
+        SanitizeRunFields(copy);
+        RunCheckpointData written = DecodeRunFields(copy);
+        if (!copy.IsRunCheckpoint ||
+            written.AttributeSourceFormatVersion() != CurrentRunAttributeSourceFormatVersion)
+            ThrowInvalidOperation("没有当前版本的已提交局内检查点。");
+        ValidateRunUnitSnapshots(written);
+        SaveFileStore::Write(SaveFilePolicy::GetPath(name), SerializeFileFields(copy, prettyPrint), kWarn);
+        GameTelemetry::CheckpointPersisted(
+            written.HasTelemetryCheckpoint() ? std::optional(written.TelemetryCheckpoint()) : std::nullopt,
+            written.CheckpointRevision());
+        return true;
+    } catch (const Error& failure) {
+        GameLog::LogError("SaveManager.WriteSnapshotToFile: 写入失败 -> " + failure.Message());
+        return false;
+    }
+}
+
+}  // namespace game

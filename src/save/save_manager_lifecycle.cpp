@@ -1,0 +1,281 @@
+// When a profile and a run begin and end, and how a run's crystals reach the profile exactly once.
+
+#include "camp/food/camp_food_run_state.h"
+#include "catalog/black_board/game_black_board.h"
+#include "core/hooks/game_telemetry.h"
+#include "economy/currency_manager.h"
+#include "engine/base/guid.h"
+#include "engine/base/random.h"
+#include "engine/base/text.h"
+#include "field/entities/unit_persistence_binding.h"
+#include "player/weapon_manager.h"
+#include "run/loop/transition_manager.h"
+#include "save/format/save_fields.h"
+#include "save/format/save_file_store.h"
+#include "save/save_manager.h"
+#include "ui/handbook/enemy_handbook_progress.h"
+
+namespace game {
+namespace {
+
+using Result = SaveReadResult;
+
+std::int32_t DrawRunSeed() {
+    return Random::Shared().Range(1, std::numeric_limits<std::int32_t>::max());
+}
+
+// A file of another build, or one that is only out of reach, is nobody's to replace.
+bool MustBeKept(Result result) {
+    return result == Result::TagMismatch || result == Result::FutureVersion || result == Result::ReadFailed;
+}
+
+void ResetWeaponSelection(World& world) {
+    if (WeaponManager* weapons = world.FindFirst<WeaponManager>(true)) weapons->ResetSelectionFromMainSave();
+}
+
+}  // namespace
+
+// ---- profiles
+
+bool SaveManager::TryPrepareNewGame() {
+    if (isResettingProfile_ || !TryReadMainSaveSnapshot()) return false;
+    if (mainSaveWasMissing_) {
+        if (!TryCreateFreshProfile()) return false;
+    } else {
+        if (!TrySettleAndDeleteAutoSave() || !LoadMainProgress()) return false;
+        ClearRunContext();
+        RestoreDifficultyContext();
+    }
+    ResetWeaponSelection(World());
+    return true;
+}
+
+bool SaveManager::TrySettleAndDeleteAutoSave() {
+    try {
+        if (const auto envelope = TryReadEnvelope("autosave")) return TrySettleAutoSave(*envelope);
+        if (lastReadResult_ != Result::Corrupt) return lastReadResult_ == Result::Missing;
+        GameLog::LogWarning("旧局文件损坏，开始新游戏时放弃自动存档。");
+        DeleteSaveFamily("autosave");
+        return true;
+    } catch (const Error& failure) {
+        GameLog::LogError("SaveManager: 旧局能源水晶结算失败，保留自动存档 -> " + failure.Message());
+        return false;
+    }
+}
+
+bool SaveManager::TryCreateFreshProfile() {
+    const MainProgressData fresh = CreateFreshMainSave();
+    try {
+        for (const std::string_view name : {"mainsave", "autosave"})
+            if (!TryReadEnvelope(name) && MustBeKept(lastReadResult_)) return false;
+        // Somebody may yet be able to mend what the game can't read.
+        if (!ReadMainSave() && lastReadResult_ == Result::Corrupt)
+            SaveFileStore::SetDamagedAside(SaveFilePolicy::GetPath("mainsave"));
+        if (!WriteMainSnapshot(fresh, false, true)) return false;
+    } catch (const Error& failure) {
+        GameLog::LogError("重置存档失败，已取消开始新游戏：" + failure.Message());
+        return false;
+    }
+    mainSaveWasMissing_ = false;
+    mainProgress_ = fresh;
+    ClearRunContext();
+    try {
+        DeleteAutoSave();
+    } catch (const Error& failure) {
+        GameLog::LogWarning("主档已重置，旧对局清理失败；档案身份已隔离：" + failure.Message());
+    }
+    try {
+        SaveFileStore::DeleteBackups(SaveFilePolicy::GetPath("mainsave"));
+    } catch (const Error& failure) {
+        GameLog::LogWarning("主档已重置，旧备份清理失败：" + failure.Message());
+    }
+    ResetProfileRuntime();
+    return true;
+}
+
+void SaveManager::ResetMainSave() {
+    if (std::exchange(isResettingProfile_, true)) return;
+    if (!TryCreateFreshProfile()) {
+        isResettingProfile_ = false;
+        return;
+    }
+    StopRoutines();
+    StartRoutine(ReturnToMenuAfterProfileReset());
+}
+
+// Where this ends early the reset stays marked, so that what is still alive of the old profile can't be
+// saved.
+Routine SaveManager::ReturnToMenuAfterProfileReset() {
+    const Ref<TransitionManager> scenes = World().FindFirst<TransitionManager>(true);
+    if (!scenes) {
+        GameLog::LogError("存档已重置，但场景管理器缺失，请重新启动游戏。");
+        co_return;
+    }
+    while (scenes->IsTransition() || !scenes->IsSceneRevealComplete()) co_await NextFrame();
+    scenes->TransByIndex(scenes->menuIndex);
+    while (scenes->IsTransition()) co_await NextFrame();
+    if (!LoadMainProgress()) co_return;
+    ClearRunContext();
+    ResetProfileRuntime();
+    isResettingProfile_ = false;
+}
+
+void SaveManager::ResetProfileRuntime() {
+    RestoreDifficultyContext();
+    EnemyHandbookProgress::Reset();
+    CampFoodRunState::BeginCampOfferSession();
+    if (GameBlackBoard* board = GameBlackBoard::TryGetExisting()) {
+        board->SetGameMode(EGameMode::Standard);
+        board->SetGameplayMapId("Forest");
+        board->ClearPureModeSelectedItemIds();
+        board->SetGuideSystemEnabled(true);
+    }
+    ResetWeaponSelection(World());
+    if (CurrencyManager* wallet = World().FindFirst<CurrencyManager>(true)) wallet->SetCurrency(0);
+}
+
+// ---- runs
+
+void SaveManager::PrepareRun() {
+    if (currentRun_) return;
+    // A developer's start goes straight into a run, past the menu that loads or makes the profile.
+    if (mainProgress_.ProfileId.empty() && LoadMainProgress() && mainSaveWasMissing_)
+        WriteMainSnapshot(mainProgress_);
+    currentRun_.emplace();
+    currentRun_->ProfileId = mainProgress_.ProfileId;
+    currentRun_->Inputs = mainProgress_.Inputs;
+    currentRun_->SetWeaponId(mainProgress_.SelectedWeaponId());
+}
+
+void SaveManager::GenerateNewSingleRunRandomSeed() {
+    PrepareRun();
+    UnitPersistenceBinding::ClearEntityContentIds();
+    checkpointRestoreFailed_ = false;
+    singleRunRandomSeed_ = DrawRunSeed();
+    currentRun_->SetRandomSeed(singleRunRandomSeed_);
+    currentRun_->SetRunId(NewGuid());
+    currentRun_->SetTutorialConnectorGranted(false);
+    GameTelemetry::BeginRun(currentRun_->RunId());
+}
+
+std::int32_t SaveManager::EnsureSingleRunRandomSeed() {
+    if (singleRunRandomSeed_ == 0) singleRunRandomSeed_ = DrawRunSeed();
+    return singleRunRandomSeed_;
+}
+
+void SaveManager::ClearRunContext() {
+    currentRun_.reset();
+    checkpointHistory_.clear();
+    pendingLootCheckpoint_.reset();
+    singleRunRandomSeed_ = 0;
+    isReloadingScene_ = restoreRunning_ = checkpointRestoreFailed_ = false;
+}
+
+// ---- crystals
+
+RunSettlementData RunSettlementData::From(const RunCheckpointData& run) {
+    return {run.ProfileId, run.RunId(), run.EarnedCurrency()};
+}
+
+bool SaveManager::TrySettleRunCurrency(std::int32_t total, bool saveDifficultyProgress) {
+    if (isResettingProfile_) return false;
+    try {
+        if (!currentRun_) ThrowInvalidOperation("当前不是局内存档，不能结算战斗收益。");
+        const auto stored = TryReadMainSaveSnapshot();
+        if (!stored) return false;
+        MainProgressData settled =
+            BuildCurrencySettlement(*stored, RunSettlementData::From(*currentRun_), total);
+        if (saveDifficultyProgress) {
+            MainProgressData reached;
+            CaptureDifficultyProgress(reached);
+            settled = BuildMainProgressPatchFields(
+                settled, reached, {ProgressFieldKey(MainProgressField::DifficultyProgress)}, false);
+        }
+        return WriteMainSnapshot(settled);
+    } catch (const Error& failure) {
+        GameLog::LogError("[SaveManager] 能源水晶结算失败，保留本局存档：" + failure.Message());
+        return false;
+    }
+}
+
+MainProgressData SaveManager::BuildCurrencySettlement(const MainProgressData& stored,
+                                                      const RunSettlementData& run, std::int32_t total) {
+    if (run.RunId.empty()) ThrowInvalidOperation("局内存档缺少稳定身份，不能结算。");
+    if (stored.ProfileId != run.ProfileId) ThrowInvalidOperation("对局不属于当前主档。");
+    if (stored.CurrencyBalance() < 0) ThrowInvalidOperation("主存档能源水晶余额无效。");
+
+    SettlementLedger ledger =
+        stored.RunCurrencySettlements() ? *stored.RunCurrencySettlements() : SettlementLedger();
+    const std::int32_t* entry = ledger.Find(run.RunId);
+    const std::int32_t credited = entry ? *entry : 0, owed = std::max({credited, 0, total});
+    const std::int64_t balance = std::int64_t{stored.CurrencyBalance()} + owed - credited;
+    if (balance > std::numeric_limits<std::int32_t>::max())
+        throw Error(ErrorKind::Overflow, "Arithmetic operation resulted in an overflow.");
+    ledger.InsertOrAssign(run.RunId, owed);
+
+    MainProgressData settled = stored;
+    settled.SetCurrencyBalance(static_cast<std::int32_t>(balance));
+    settled.SetRunCurrencySettlements(std::move(ledger));
+    return settled;
+}
+
+RunSettlementData SaveManager::ParseRunSettlementEntries(const SaveFileWrapper& envelope) {
+    RunCheckpointData run;
+    run.ProfileId = envelope.header ? envelope.header->profileId : "";
+    std::set<std::string> seen;
+    if (envelope.entries)
+        for (const std::optional<SaveEntry>& entry : *envelope.entries) {
+            if (!entry || IsBlank(entry->key) || !seen.insert(entry->key).second)
+                ThrowInvalidOperation("旧对局包含缺失或重复字段。");
+            // The rest may be of a form that this build can't read any more.
+            if (entry->key != "SingleRunId" && entry->key != "Currency") continue;
+            if (auto value = DeserializeFileEntry(*entry, IsInKeySet(entry->key, MainProgressKeys), false))
+                run.Apply(entry->key, *std::move(value));
+        }
+    if (IsBlank(run.RunId()) || !run.HasEarnedCurrency() || run.EarnedCurrency() < 0)
+        ThrowInvalidOperation("旧对局缺少有效结算身份或收益。");
+    return RunSettlementData::From(run);
+}
+
+// ---- difficulty
+
+void SaveManager::CaptureDifficultyProgress(MainProgressData& destination) {
+    if (const GameBlackBoard* board = GameBlackBoard::TryGetExisting())
+        destination.SetDifficultyProgress(
+            {{}, board->GetMaxUnlockedLinearTierIndex(), board->GetCustomModeUnlocked()});
+}
+
+bool SaveManager::SaveDifficultyProgressToMainSave() {
+    MainProgressData patch;
+    CaptureDifficultyProgress(patch);
+    return SaveMainProgressFrom(patch, {MainProgressField::DifficultyProgress});
+}
+
+void SaveManager::CaptureRunDifficultySelection(RunCheckpointData& destination) {
+    if (const GameBlackBoard* board = GameBlackBoard::TryGetExisting())
+        destination.SetDifficultyConfiguration({board->GetDifficultySelectionState(),
+                                                board->GetMaxUnlockedLinearTierIndex(),
+                                                board->GetCustomModeUnlocked()});
+}
+
+void SaveManager::RestoreDifficultyContext() {
+    GameBlackBoard* board = GameBlackBoard::TryGetExisting();
+    if (!board) return;
+    const DifficultyFileData* progress = mainProgress_.DifficultyProgress();
+    board->SetMaxUnlockedLinearTierIndex(progress ? progress->MaxUnlockedLinearTierIndex : 0);
+    board->SetCustomModeUnlocked(progress && progress->CustomModeUnlocked);
+    const DifficultyFileData* ofRun = currentRun_ ? currentRun_->DifficultyConfiguration() : nullptr;
+    const DifficultySelectionState selection =
+        ofRun ? ofRun->SelectionState.value_or(DifficultySelectionState()) : DifficultySelectionState();
+    board->SetDifficultySelectionState(&selection);
+}
+
+void SaveManager::UnbindEnemyTraitPersistence(const EnemyTraitService* service) {
+    if (enemyTraits_ == service) enemyTraits_ = nullptr;
+}
+
+void SaveManager::UnbindCursedVaultCurses(const CursedVaultCurseService* service) {
+    if (cursedVaultCurses_ == service) cursedVaultCurses_ = nullptr;
+}
+
+}  // namespace game
