@@ -81,8 +81,8 @@ void ContinueEndlessHoverBubble::SetHighlighted(bool isHighlighted) {
 
 void ContinueEndlessHoverBubble::ShowBubble() {
     if (!bubble) {
-        if (auto* shared = HoverInfoBubblePanel::GetOrCreateInstance(&Transform()))
-            shared->ShowBubble(kTipKey, &Transform(), kBubbleOffset, true, -1, true);
+        if (auto* shared = HoverInfoBubblePanel::GetOrCreateInstance(&Object()))
+            shared->ShowBubble(kTipKey, &Object(), kBubbleOffset, true, -1, true);
         return;
     }
     // The bubble is mirrored so that it grows to the left, and its text is mirrored back.
@@ -101,7 +101,7 @@ void ContinueEndlessHoverBubble::HideBubble() {
     if (bubble)
         bubble->SetActive(false);
     else if (auto* shared = HoverInfoBubblePanel::TryGetExisting())
-        shared->HideBubble(&Transform());
+        shared->HideBubble(&Object());
 }
 
 }  // namespace game

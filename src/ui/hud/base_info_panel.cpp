@@ -1,0 +1,83 @@
+#include "ui/hud/base_info_panel.h"
+
+#include "engine/registry/register.h"
+#include "engine/ui/text/label.h"
+#include "engine/ui/widgets/button.h"
+#include "presentation/audio/audio_manager.h"
+#include "run/loop/level_manager.h"
+#include "run/loop/time_manager.h"
+#include "ui/hud/hover_info_bubble_panel.h"
+#include "ui/settlement/ranking_panel.h"
+#include "ui/tooltips/mobile_tooltip_interaction.h"
+
+namespace game {
+
+REGISTER_TYPE(BaseInfoPanel).Field("rankingPanel", &BaseInfoPanel::rankingPanel);
+REGISTER_TYPE(SwitchSpeedButton);
+REGISTER_TYPE(RankingButton);
+
+namespace {
+
+bool IsBeingSettled() {
+    const LevelManager* level = LevelManager::TryGetExisting();
+    return level && level->IsInSettlementPhase();
+}
+
+}  // namespace
+
+void BaseInfoPanel::OnCreate() {
+    if (MobileTooltipInteraction::Enabled()) {
+        for (auto* trigger : Object().GetAllBelow<HoverInfoBubbleTrigger>(true)) trigger->SetEnabled(false);
+        for (auto* bubble : Object().GetAllBelow<DelayedHoverInfoBubble>(true)) bubble->SetEnabled(false);
+    }
+    if (rankingPanel) rankingPanel->HideAll();
+}
+
+void SwitchSpeedButton::OnCreate() {
+    Get<Button>().clicked.listeners.Add(this, &SwitchSpeedButton::OnClick);
+}
+
+void SwitchSpeedButton::OnEnable() {
+    speedSubscription_ = TimeManager::OnSwitchGameSpeed.Subscribe(this, &SwitchSpeedButton::OnSwitchGameSpeed);
+    if (const TimeManager* time = TimeManager::TryGetExisting()) OnSwitchGameSpeed(time->GameSpeed());
+}
+
+void SwitchSpeedButton::OnUpdate() {
+    Get<Button>().SetInteractable(!IsBeingSettled());
+}
+
+void SwitchSpeedButton::OnClick() {
+    if (IsBeingSettled()) return;
+    if (TimeManager* time = TimeManager::Instance()) time->SetTimeScaleTo(ToggleToNextTimeScale());
+}
+
+float SwitchSpeedButton::ToggleToNextTimeScale() {
+    isFast_ = !isFast_;
+    Audio::AudioManager::Instance().PlayOneShotSFX(isFast_ ? AudioKey::_SFX_Interact_BaseInfo_Speed_Open
+                                                           : AudioKey::_SFX_Interact_BaseInfo_Speed_Close);
+    return isFast_ ? kFastSpeed : 1;
+}
+
+void SwitchSpeedButton::OnSwitchGameSpeed(float timeScale) {
+    isFast_ = Approximately(timeScale, kFastSpeed);
+    if (auto* label = Object().TryGetBelow<Label>()) label->SetText(Format("x{0:F1}", timeScale));
+}
+
+void RankingButton::OnCreate() {
+    Get<Button>().clicked.listeners.Add(this, &RankingButton::OnClick);
+}
+
+void RankingButton::OnUpdate() {
+    Get<Button>().SetInteractable(!IsBeingSettled());
+}
+
+void RankingButton::OnClick() {
+    if (IsBeingSettled()) return;
+    if (auto* ranking = World().FindFirst<RankingPanel>(true)) ranking->ShowRanking(true);
+}
+
+void RankingButton::OnPointerEnter(PointerEvent* /*event*/) {
+    if (Get<Button>().IsInteractable()) Audio::AudioManager::Instance().PlayOneShotSFX(AudioKey::_SFX_Interact_MouseHover);
+}
+
+}  // namespace game

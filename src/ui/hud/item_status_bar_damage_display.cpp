@@ -1,0 +1,54 @@
+#include "ui/hud/item_status_bar_damage_display.h"
+
+#include "engine/ui/text/label.h"
+#include "field/entities/tower_stats.h"
+#include "run/loop/level_manager.h"
+#include "ui/front_end/stat_number_formatter.h"
+#include "ui/hud/item_status_bar_target.h"
+
+namespace game {
+
+using Settings = ItemStatusBarDamageDisplaySettings;
+
+void ItemStatusBarDamageDisplayController::Initialize(const ItemStatusBarTarget* target, Label* damageText,
+                                                      SceneObject* damageRoot, float refreshInterval) {
+    target_ = target;
+    damageText_ = damageText;
+    damageRoot_ = damageRoot;
+    refreshInterval_ = refreshInterval;
+    Refresh(true);
+}
+
+bool ItemStatusBarDamageDisplayController::ShouldShowDamage() const {
+    return target_ && Settings::HasAnyDamageModeEnabled() && target_->CanShowDamage();
+}
+
+void ItemStatusBarDamageDisplayController::Refresh(bool forceRefresh) {
+    if (!damageText_ || !damageRoot_) return;
+    if (!ShouldShowDamage()) return damageRoot_->SetActive(false);
+    const double now = damageText_->Clock().UnscaledTime();
+    if (!forceRefresh && now < nextRefreshTime_) return;
+    nextRefreshTime_ = now + refreshInterval_;
+    damageRoot_->SetActive(true);
+    WriteText();
+}
+
+// The label does nothing when it is given the text that it has.
+void ItemStatusBarDamageDisplayController::WriteText() {
+    if (!towerStats_) towerStats_ = damageText_->World().FindFirst<TowerStats>(true);
+    const std::int32_t entityId = target_->DamageEntityId();
+    if (!towerStats_ || entityId <= 0) return damageText_->SetText("0");
+
+    std::array<char, 48> buffer;
+    std::size_t length = 0;
+    const auto append = [&](std::int64_t value) {
+        if (length > 0) buffer[length++] = '/';
+        length += static_cast<std::size_t>(UIStatNumberFormatter::WriteValue(value, std::span(buffer).subspan(length)));
+    };
+    const LevelManager* level = LevelManager::TryGetExisting();
+    if (Settings::ShowRoundDamage()) append(towerStats_->GetTowerRoundDamage(entityId, level ? level->Round() : 0));
+    if (Settings::ShowTotalDamage()) append(towerStats_->GetTowerDamage(entityId));
+    damageText_->SetText({buffer.data(), length});
+}
+
+}  // namespace game
