@@ -4,6 +4,7 @@
 #include "engine/content/assets.h"
 #include "engine/content/instantiate.h"
 #include "engine/registry/register.h"
+#include "engine/render/camera.h"
 #include "engine/scene/rect_transform.h"
 #include "engine/ui/canvas/canvas.h"
 #include "engine/ui/canvas/canvas_group.h"
