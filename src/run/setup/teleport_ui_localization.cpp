@@ -5,16 +5,18 @@
 
 namespace game {
 
-std::string TeleportUILocalization::Get(std::string_view key, std::string_view fallback, const TextArguments& arguments) {
+std::string TeleportUILocalization::Get(std::string_view key, std::string_view fallback,
+                                        const TextArguments& arguments) {
     const std::string text = LocalizationKit::GetLocalizedText("UI_Teleport", key, arguments);
     return text.empty() || text == key ? std::string(fallback) : text;
 }
 
-std::string TeleportUILocalization::GetCustomDifficultyDescription(const CustomDifficultyModifierDefinition& definition,
-                                                                   std::int32_t level) {
+std::string TeleportUILocalization::GetCustomDifficultyDescription(
+    const CustomDifficultyModifierDefinition& definition, std::int32_t level) {
     const std::string value = definition.GetLocalizationParam(level);
     const std::string shownValue = value.empty() ? "" : "<color=#E30000>" + value + "</color>";
-    return Get("CustomDifficulty_" + definition.SelectionKey, Language::Fill(definition.Name, {shownValue}), {value});
+    return Get("CustomDifficulty_" + definition.SelectionKey, Language::Fill(definition.Name, {shownValue}),
+               {value});
 }
 
 }  // namespace game

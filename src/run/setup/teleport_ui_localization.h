@@ -11,7 +11,8 @@ struct CustomDifficultyModifierDefinition;
 class TeleportUILocalization {
 public:
     // The fallback is given as it is when the table lacks the key.
-    static std::string Get(std::string_view key, std::string_view fallback, const TextArguments& arguments = {});
+    static std::string Get(std::string_view key, std::string_view fallback,
+                           const TextArguments& arguments = {});
     static std::string GetCustomDifficultyDescription(const CustomDifficultyModifierDefinition& definition,
                                                       std::int32_t level);
 };

@@ -38,7 +38,8 @@ void SwitchSpeedButton::OnCreate() {
 }
 
 void SwitchSpeedButton::OnEnable() {
-    speedSubscription_ = TimeManager::OnSwitchGameSpeed.Subscribe(this, &SwitchSpeedButton::OnSwitchGameSpeed);
+    speedSubscription_ =
+        TimeManager::OnSwitchGameSpeed.Subscribe(this, &SwitchSpeedButton::OnSwitchGameSpeed);
     if (const TimeManager* time = TimeManager::TryGetExisting()) OnSwitchGameSpeed(time->GameSpeed());
 }
 
@@ -77,7 +78,8 @@ void RankingButton::OnClick() {
 }
 
 void RankingButton::OnPointerEnter(PointerEvent* /*event*/) {
-    if (Get<Button>().IsInteractable()) Audio::AudioManager::Instance().PlayOneShotSFX(AudioKey::_SFX_Interact_MouseHover);
+    if (Get<Button>().IsInteractable())
+        Audio::AudioManager::Instance().PlayOneShotSFX(AudioKey::_SFX_Interact_MouseHover);
 }
 
 }  // namespace game

@@ -19,10 +19,12 @@ public:
     void AddWithAnim() {
         auto& enemy = Object().Add<EnemyBase>();
         enemy.FillHpTo(100);
-        if (BossHealthBarManager* manager = BossHealthBarManager::Instance()) manager->AddBossHealthBar(&enemy);
+        if (BossHealthBarManager* manager = BossHealthBarManager::Instance())
+            manager->AddBossHealthBar(&enemy);
     }
     void RemoveWithAnim() {
-        if (layoutGroup->visualContainer->ChildCount() == 0) return GameLog::LogWarning("没有可移除的子对象！");
+        if (layoutGroup->visualContainer->ChildCount() == 0)
+            return GameLog::LogWarning("没有可移除的子对象！");
         SceneObject& first = layoutGroup->visualContainer->Child(0);
         GameLog::LogInfo("移除的子对象：" + first.Name());
         layoutGroup->RemoveChildWithAnimation(first);

@@ -142,18 +142,20 @@ void BossHealthBarManager::OnStart() {
 }
 
 bool BossHealthBarManager::CanDisplayBoss(const EnemyBase* enemy) {
-    return enemy && enemy->Data() && enemy->Data()->IsBoss && enemy->IsActiveAndEnabled() && !enemy->IsDead() &&
-           enemy->Health() > 0;
+    return enemy && enemy->Data() && enemy->Data()->IsBoss && enemy->IsActiveAndEnabled() &&
+           !enemy->IsDead() && enemy->Health() > 0;
 }
 
 bool BossHealthBarManager::IsRemovalPlaying() const {
-    return std::ranges::any_of(bars_, [](const auto& entry) { return entry.second && entry.second->IsRemoving(); });
+    return std::ranges::any_of(bars_,
+                               [](const auto& entry) { return entry.second && entry.second->IsRemoving(); });
 }
 
 void BossHealthBarManager::AddBossHealthBar(EnemyBase* enemy) {
     if (!CanDisplayBoss(enemy)) return;
     if (!IsRemovalPlaying()) return CreateBossHealthBar(enemy);
-    if (std::find(pendingAdds_.begin(), pendingAdds_.end(), enemy) == pendingAdds_.end()) pendingAdds_.emplace_back(enemy);
+    if (std::find(pendingAdds_.begin(), pendingAdds_.end(), enemy) == pendingAdds_.end())
+        pendingAdds_.emplace_back(enemy);
 }
 
 void BossHealthBarManager::FitGridTo(std::size_t barCount) const {
@@ -198,7 +200,8 @@ void BossHealthBarManager::RemoveBossHealthBar(EnemyBase* enemy) {
 void BossHealthBarManager::HandleBossHealthBarRemoval(const Ref<EnemyBase>& enemy) {
     // A scene that is being unloaded completes the animation too.
     if (!IsActiveAndEnabled() || !layoutGroup || !bars_.Contains(enemy)) return;
-    if (const Ref<BossHealthBarView> bar = bars_.At(enemy)) layoutGroup->RemoveChildWithAnimation(bar->Object());
+    if (const Ref<BossHealthBarView> bar = bars_.At(enemy))
+        layoutGroup->RemoveChildWithAnimation(bar->Object());
     bars_.Remove(enemy);
     FitGridTo(bars_.size());
     if (IsRemovalPlaying()) return;

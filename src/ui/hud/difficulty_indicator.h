@@ -19,8 +19,12 @@ class DifficultyProfile;
 class EnemyEnhanceProgressTooltip;
 struct CustomDifficultyModifierDefinition;
 
-// The shield with the run's difficulty level; it is hidden at level 0. Under the pointer it lists what is harder.
-class DifficultyIndicator : public Component, public PointerEnterHandler, public PointerExitHandler, public ScrollHandler {
+// The shield with the run's difficulty level; it is hidden at level 0. Under the pointer it lists what is
+// harder.
+class DifficultyIndicator : public Component,
+                            public PointerEnterHandler,
+                            public PointerExitHandler,
+                            public ScrollHandler {
 public:
     Ref<Image> icon;
     Ref<Sprite> normalSprite, highlightSprite;
@@ -30,10 +34,12 @@ public:
 
     void Refresh();
     void ShowDetails();
-    static std::int32_t GetLevel(const RunDifficultySnapshot* state) { return DifficultyRewardRules::GetLevel(state); }
+    static std::int32_t GetLevel(const RunDifficultySnapshot* state) {
+        return DifficultyRewardRules::GetLevel(state);
+    }
     // Null when the profile has no such modifier.
-    static const CustomDifficultyModifierDefinition* ResolveDefinition(const DifficultyProfile& profile,
-                                                                       const DifficultyModifierSnapshotEntry& entry);
+    static const CustomDifficultyModifierDefinition* ResolveDefinition(
+        const DifficultyProfile& profile, const DifficultyModifierSnapshotEntry& entry);
 
     void OnEnable() override;
     void OnLateUpdate() override;

@@ -79,7 +79,8 @@ void LetOnlyElementTakePointer(const SceneObject& element) {
 
 bool IsStillInside(const Component& element, const PointerEvent* event) {
     const RectTransform* rect = element.Transform().TryRect();
-    return event && !event->isTouch && rect && ContainsScreenPoint(*rect, event->position, CameraOf(element.Transform()));
+    return event && !event->isTouch && rect &&
+           ContainsScreenPoint(*rect, event->position, CameraOf(element.Transform()));
 }
 
 bool IsUsable(const Component& element) {
@@ -111,7 +112,8 @@ HoverInfoBubblePanel* HoverInfoBubblePanel::GetOrCreateInstance(SceneObject* tar
 
 void HoverInfoBubblePanel::AttachToCanvasOf(SceneObject* target) {
     if (!target) return;
-    if (SceneObject* parent = GameplayParentOf(target); parent != Object().Parent()) Object().SetParent(parent, false);
+    if (SceneObject* parent = GameplayParentOf(target); parent != Object().Parent())
+        Object().SetParent(parent, false);
     Transform().MakeRect().SetAll({}, Vector2::One(), {0.5f, 0.5f}, {}, {});
     Transform().SetLocalScale(Vector3::One());
     Object().MoveToEnd();
@@ -130,7 +132,8 @@ void HoverInfoBubblePanel::OnCreate() {
 }
 
 void HoverInfoBubblePanel::OnEnable() {
-    for (Event<bool>* opened : {&GameMoments::settingsPaused, &RankingPanel::OnGamePaused, &GameMoments::handbookSwitched})
+    for (Event<bool>* opened :
+         {&GameMoments::settingsPaused, &RankingPanel::OnGamePaused, &GameMoments::handbookSwitched})
         subscriptions_ += opened->Subscribe([this](bool isOpen) {
             if (isOpen) HideBubble();
         });
@@ -165,8 +168,8 @@ bool HoverInfoBubblePanel::ShowBubble(std::string_view contentKey, SceneObject* 
 // The text is mirrored with the bubble, and so reads the right way round.
 void HoverInfoBubblePanel::ApplyFacing() {
     const auto facing = [&](Vector3 scale) {
-        return Vector3{std::abs(scale.x) * (isFacingRight_ ? 1.0f : -1.0f), isAboveTarget_ ? std::abs(scale.y) : scale.y,
-                       scale.z};
+        return Vector3{std::abs(scale.x) * (isFacingRight_ ? 1.0f : -1.0f),
+                       isAboveTarget_ ? std::abs(scale.y) : scale.y, scale.z};
     };
     bubbleRoot->Transform().SetLocalScale(facing(defaultBubbleScale_));
     bubbleText_->Transform().SetLocalScale(facing(defaultTextScale_));
@@ -201,7 +204,8 @@ void HoverInfoBubblePanel::HideBubble() {
     if (!canvasGroup || !body || !body->IsActive() || fadeDuration <= 0) return HideAtOnce();
     currentTarget_ = nullptr;
     fadeTween_.Kill();
-    fadeTween_ = FadeTo(*canvasGroup, 0, fadeDuration).SetUnscaled().OnComplete([this] { SetBubbleActive(false); });
+    fadeTween_ =
+        FadeTo(*canvasGroup, 0, fadeDuration).SetUnscaled().OnComplete([this] { SetBubbleActive(false); });
 }
 
 void HoverInfoBubblePanel::HideAtOnce() {
@@ -223,9 +227,9 @@ void HoverInfoBubbleTrigger::OnCreate() {
 }
 
 bool HoverInfoBubbleTrigger::CanShow() const {
-    return IsActiveAndEnabled() && !suppressBubble && !(hideOnMobile && MobileTooltipInteraction::Enabled()) &&
-           Transform().TryRect() && !bubbleContentKey.empty() && GameplayInputGate::CanHandleGameplayHover() &&
-           IsUsable(*this);
+    return IsActiveAndEnabled() && !suppressBubble &&
+           !(hideOnMobile && MobileTooltipInteraction::Enabled()) && Transform().TryRect() &&
+           !bubbleContentKey.empty() && GameplayInputGate::CanHandleGameplayHover() && IsUsable(*this);
 }
 
 void HoverInfoBubbleTrigger::SetBubbleContent(std::string content, float delay) {
@@ -250,7 +254,8 @@ Routine HoverInfoBubbleTrigger::ShowAfterDelay() {
     if (displayDelay > 0) co_await RealDelay(displayDelay);
     if (!CanShow()) co_return;
     if (HoverInfoBubblePanel* panel = HoverInfoBubblePanel::GetOrCreateInstance(&Object()))
-        panel->ShowBubble(bubbleContentKey, &Object(), bubbleOffset, overrideBubbleScaleX, bubbleScaleX, aboveTarget);
+        panel->ShowBubble(bubbleContentKey, &Object(), bubbleOffset, overrideBubbleScaleX, bubbleScaleX,
+                          aboveTarget);
 }
 
 void HoverInfoBubbleTrigger::OnPointerExit(PointerEvent* event) {

@@ -28,8 +28,8 @@ public:
     // Null when its template can't be loaded.
     static HoverInfoBubblePanel* GetOrCreateInstance(SceneObject* target);
     // With `overrideScaleX` the sign of `bubbleScaleX` decides the side: positive reaches to the right.
-    bool ShowBubble(std::string_view contentKey, SceneObject* target, Vector2 offset = {}, bool overrideScaleX = false,
-                    float bubbleScaleX = -1, bool aboveTarget = false);
+    bool ShowBubble(std::string_view contentKey, SceneObject* target, Vector2 offset = {},
+                    bool overrideScaleX = false, float bubbleScaleX = -1, bool aboveTarget = false);
     // Only when the bubble is that target's.
     void HideBubble(const SceneObject* target);
     void HideBubble();
@@ -93,7 +93,8 @@ private:
     bool isPointerInside_ = false;
 };
 
-// A button with a bubble of its own. Under the pointer its label lights up, and after a delay the bubble shows.
+// A button with a bubble of its own. Under the pointer its label lights up, and after a delay the bubble
+// shows.
 class DelayedHoverInfoBubble : public Component, public PointerEnterHandler, public PointerExitHandler {
 public:
     Color highlightColor{1, 0.95f, 0.6f, 1};

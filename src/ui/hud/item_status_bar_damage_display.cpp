@@ -43,10 +43,12 @@ void ItemStatusBarDamageDisplayController::WriteText() {
     std::size_t length = 0;
     const auto append = [&](std::int64_t value) {
         if (length > 0) buffer[length++] = '/';
-        length += static_cast<std::size_t>(UIStatNumberFormatter::WriteValue(value, std::span(buffer).subspan(length)));
+        length += static_cast<std::size_t>(
+            UIStatNumberFormatter::WriteValue(value, std::span(buffer).subspan(length)));
     };
     const LevelManager* level = LevelManager::TryGetExisting();
-    if (Settings::ShowRoundDamage()) append(towerStats_->GetTowerRoundDamage(entityId, level ? level->Round() : 0));
+    if (Settings::ShowRoundDamage())
+        append(towerStats_->GetTowerRoundDamage(entityId, level ? level->Round() : 0));
     if (Settings::ShowTotalDamage()) append(towerStats_->GetTowerDamage(entityId));
     damageText_->SetText({buffer.data(), length});
 }

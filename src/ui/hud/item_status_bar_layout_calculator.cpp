@@ -61,7 +61,8 @@ Result PlaceOnUnevenRows(const std::vector<Row>& rows) {
     groups.erase(std::ranges::unique(groups, {}, &Row::pattern).begin(), groups.end());
     if (groups.size() == 3) {
         const Row &upper = groups[0], &middle = groups[1], &lower = groups[2];
-        const bool isCross = lower.index == middle.index - 1 && upper.pattern == lower.pattern && upper.IsWithin(middle);
+        const bool isCross =
+            lower.index == middle.index - 1 && upper.pattern == lower.pattern && upper.IsWithin(middle);
         if (isCross) return Place(rows, middle.centerY, middle.centerX, middle.centerX, true);
     }
     if (groups.size() == 2) {
@@ -82,7 +83,8 @@ Result ItemStatusBarLayoutCalculator::TryCalculate(const IntMatrix& cells) {
     if (rows.empty()) return Fail("未找到任何有效占格，无法计算布局。");
     std::string signature;
     for (const Row& row : rows) {
-        if (std::ranges::count(row.pattern, '1') != row.Width()) return Fail("当前占格存在断裂行，无法计算布局。");
+        if (std::ranges::count(row.pattern, '1') != row.Width())
+            return Fail("当前占格存在断裂行，无法计算布局。");
         signature += (signature.empty() ? "" : "/") + row.pattern;
     }
     if (rows.front().index - rows.back().index + 1 != std::ssize(rows))

@@ -137,10 +137,12 @@ private:
 std::unique_ptr<ItemStatusBarTarget> ItemStatusBarTargetResolver::ResolveFrom(const SceneObject& bar) {
     if (auto* tower = bar.TryGetAbove<TowerBase>()) return std::make_unique<TowerItemStatusBarTarget>(*tower);
     if (auto* gene = bar.TryGetAbove<GeneBase>()) return std::make_unique<GeneItemStatusBarTarget>(*gene);
-    if (auto* obstacle = bar.TryGetAbove<ObstacleBase>()) return std::make_unique<ObstacleItemStatusBarTarget>(*obstacle);
+    if (auto* obstacle = bar.TryGetAbove<ObstacleBase>())
+        return std::make_unique<ObstacleItemStatusBarTarget>(*obstacle);
     if (auto* objective = bar.TryGetAbove<ProtectionEventObjective>())
         return std::make_unique<ProtectionEventObjectiveItemStatusBarTarget>(*objective);
-    if (auto* puppet = bar.TryGetAbove<DecoyPuppetArmor>()) return std::make_unique<DecoyPuppetItemStatusBarTarget>(*puppet);
+    if (auto* puppet = bar.TryGetAbove<DecoyPuppetArmor>())
+        return std::make_unique<DecoyPuppetItemStatusBarTarget>(*puppet);
     GameLog::LogError("ItemStatusBarView: 未找到可显示状态的单位组件。", &bar);
     return nullptr;
 }

@@ -52,9 +52,10 @@ vec4 Shade() {
 }
 )";
 
-REGISTER_SHADER({.name = "Custom/ShieldScan",
-                 .properties = {{"_MainTex", Ref<Texture>()}, {"_ScanProgress", 1.2f}, {"_EdgeColor", Color::Black()}},
-                 .fragment = kShieldFragment});
+REGISTER_SHADER(
+    {.name = "Custom/ShieldScan",
+     .properties = {{"_MainTex", Ref<Texture>()}, {"_ScanProgress", 1.2f}, {"_EdgeColor", Color::Black()}},
+     .fragment = kShieldFragment});
 
 float SmoothStep(float t) {
     return t * t * (3 - 2 * t);
@@ -118,8 +119,10 @@ void ItemStatusBarView::OnEnable() {
                         .onDamaged = [this] { HandleDamaged(); },
                         .onArmorChanged = [this] { isArmorRefreshPending_ = true; }},
                        subscriptions_);
-    subscriptions_ += LevelManager::OnSwitchRound.Subscribe([this](std::int32_t, std::int32_t) { damageDisplay_.Refresh(true); });
-    subscriptions_ += ItemStatusBarDamageDisplaySettings::SettingsChanged.Subscribe([this] { damageDisplay_.Refresh(true); });
+    subscriptions_ += LevelManager::OnSwitchRound.Subscribe(
+        [this](std::int32_t, std::int32_t) { damageDisplay_.Refresh(true); });
+    subscriptions_ += ItemStatusBarDamageDisplaySettings::SettingsChanged.Subscribe(
+        [this] { damageDisplay_.Refresh(true); });
     if (cellsGroup_) subscriptions_ += cellsGroup_->OnCellsRotate.Subscribe([this] { RefreshLayout(); });
     if (ownerTower_) {
         const auto hover = [this](bool isHovered) {
@@ -207,10 +210,12 @@ void ItemStatusBarView::AnimateHp() {
     if (!hpForeground) return;
     if (hideHpAt_ && HpShare() != hpFill_.to) {
         const float shown = hpForeground->FillAmount();
-        hpFill_ = {.from = shown, .to = HpShare(), .duration = std::abs(HpShare() - shown) / kHpBarsPerSecond};
+        hpFill_ = {
+            .from = shown, .to = HpShare(), .duration = std::abs(HpShare() - shown) / kHpBarsPerSecond};
     }
     if (hpFill_.IsRunning())
-        hpForeground->SetFillAmount(Lerp(hpFill_.from, hpFill_.to, SmoothStep(hpFill_.Advance(Clock().UnscaledDelta()))));
+        hpForeground->SetFillAmount(
+            Lerp(hpFill_.from, hpFill_.to, SmoothStep(hpFill_.Advance(Clock().UnscaledDelta()))));
     if (hideHpAt_ && Clock().Time() >= *hideHpAt_) SetHpVisible(false);
 }
 
@@ -222,7 +227,8 @@ void ItemStatusBarView::UpdateArmor() {
     const bool isShown = armor >= 1;
     SetHpVisible(false);
     if (std::exchange(isArmorShown_, isShown) != isShown) {
-        armorFade_ = {.from = armorCanvasGroup->Alpha(), .to = isShown ? 1.0f : 0.0f, .duration = kArmorFadeSeconds};
+        armorFade_ = {
+            .from = armorCanvasGroup->Alpha(), .to = isShown ? 1.0f : 0.0f, .duration = kArmorFadeSeconds};
         armorCanvasGroup->Object().SetActive(true);
         if (isShown) shieldScan_ = {.duration = kShieldScanSeconds};
         armorPulse_ = {};
@@ -258,7 +264,8 @@ void ItemStatusBarView::AnimateArmor() {
 void ItemStatusBarView::ApplyArmorPulse(float progress) {
     const float swell = progress < kPulsePeak ? progress / kPulsePeak : (1 - progress) / (1 - kPulsePeak);
     armorText->Transform().SetLocalScale(armorTextBaseScale_ * (1 + kPulseGrowth * SmoothStep(swell)));
-    const float shake = (1 - progress) * kShakeDegrees * std::sin(kShakeRadiansPerSecond * progress * kArmorPulseSeconds);
+    const float shake =
+        (1 - progress) * kShakeDegrees * std::sin(kShakeRadiansPerSecond * progress * kArmorPulseSeconds);
     shieldImage->Transform().SetLocalRotation(shieldBaseRotation_ * Quaternion::FromZ(shake));
 }
 
@@ -275,7 +282,8 @@ void ItemStatusBarView::ApplyShieldScan(float t) {
 // ---- the warning
 
 void ItemStatusBarView::RefreshWarningState() {
-    if (warningView) warningView->SetWarningVisible(target_ && target_->NeedsAttackWarning(), &warningView->Transform());
+    if (warningView)
+        warningView->SetWarningVisible(target_ && target_->NeedsAttackWarning(), &warningView->Transform());
 }
 
 void ItemStatusBarView::RefreshHoverHint() {

@@ -50,16 +50,19 @@ void ItemStatusBarWarningView::ShowHoverHint(bool flipHorizontally) {
 }
 
 void ItemStatusBarWarningView::ShowDialogue(bool flipHorizontally) {
-    ItemWarningDialoguePanel* panel = dialogueFollowTarget_ ? ItemWarningDialoguePanel::GetOrCreateInstance() : nullptr;
+    ItemWarningDialoguePanel* panel =
+        dialogueFollowTarget_ ? ItemWarningDialoguePanel::GetOrCreateInstance() : nullptr;
     if (!panel) return;
-    const std::string text = LocalizationKit::GetLocalizedText("UI_Gameplay", "ItemStatusBar_AttackAtOrBelowZero");
+    const std::string text =
+        LocalizationKit::GetLocalizedText("UI_Gameplay", "ItemStatusBar_AttackAtOrBelowZero");
     panel->ShowWarningDialogue(ChannelKey(), text, dialogueFollowTarget_.Get(), flipHorizontally);
     shownFlip_ = flipHorizontally;
 }
 
 void ItemStatusBarWarningView::HideDialogue() {
     if (!std::exchange(shownFlip_, std::nullopt)) return;
-    if (ItemWarningDialoguePanel* panel = ItemWarningDialoguePanel::TryGetExisting()) panel->HideWarningDialogue(ChannelKey());
+    if (ItemWarningDialoguePanel* panel = ItemWarningDialoguePanel::TryGetExisting())
+        panel->HideWarningDialogue(ChannelKey());
 }
 
 void ItemStatusBarWarningView::OnDisable() {

@@ -8,7 +8,8 @@
 
 namespace game {
 
-// The bobbing mark on a weapon whose attack has fallen to 0. Under the pointer it explains itself in a bubble.
+// The bobbing mark on a weapon whose attack has fallen to 0. Under the pointer it explains itself in a
+// bubble.
 class ItemStatusBarWarningView : public Component {
 public:
     // None means this object.

@@ -41,8 +41,8 @@ constexpr std::pair<char32_t, char32_t> kCjkRanges[] = {{0x1100, 0x11FF}, {0x304
                                                         {0xAC00, 0xD7AF}, {0xF900, 0xFAFF}};
 
 bool IsCjk(char32_t character) {
-    return std::ranges::any_of(kCjkRanges,
-                               [&](const auto& range) { return character >= range.first && character <= range.second; });
+    return std::ranges::any_of(
+        kCjkRanges, [&](const auto& range) { return character >= range.first && character <= range.second; });
 }
 
 void CopyRect(const SceneObject* from, SceneObject* to) {
@@ -98,7 +98,8 @@ void ItemWarningDialoguePanel::OnCreate() {
     if (canvasGroup && body && bounceContainer) AddTrack(std::string(DefaultChannel), canvasGroup->Object());
 }
 
-ItemWarningDialoguePanel::DialogueTrack& ItemWarningDialoguePanel::AddTrack(const std::string& key, SceneObject& content) {
+ItemWarningDialoguePanel::DialogueTrack& ItemWarningDialoguePanel::AddTrack(const std::string& key,
+                                                                            SceneObject& content) {
     DialogueTrack& track = tracks_[key];
     track.group = content.Get<CanvasGroup>();
     track.body = content.FindBelow(body->Name());
@@ -148,7 +149,8 @@ void ItemWarningDialoguePanel::HideWarningDialogue(std::string_view channelKey) 
 }
 
 Vector3 ItemWarningDialoguePanel::PlaceOf(const DialogueTrack& track) const {
-    return track.followTarget->Position() + Vector3{track.flipHorizontally ? -offset.x : offset.x, offset.y, offset.z};
+    return track.followTarget->Position() +
+           Vector3{track.flipHorizontally ? -offset.x : offset.x, offset.y, offset.z};
 }
 
 Routine ItemWarningDialoguePanel::Type(DialogueTrack* track, std::string text) {
@@ -171,7 +173,8 @@ Routine ItemWarningDialoguePanel::Type(DialogueTrack* track, std::string text) {
 }
 
 // A Chinese character is a whole syllable; of letters only every few make the bubble hop.
-void ItemWarningDialoguePanel::BounceFor(DialogueTrack& track, char32_t character, std::int32_t& letterCount) const {
+void ItemWarningDialoguePanel::BounceFor(DialogueTrack& track, char32_t character,
+                                         std::int32_t& letterCount) const {
     if (IsWhiteSpace(character)) return;
     float height = bounceHeight, seconds = bounceDuration;
     if (!IsCjk(character)) {
@@ -183,7 +186,8 @@ void ItemWarningDialoguePanel::BounceFor(DialogueTrack& track, char32_t characte
     engine::Transform& box = track.bounceContainer->Transform();
     track.bounce.Kill();
     box.SetLocalPosition({});
-    track.bounce = LocalMoveYTo(box, height, seconds / 2).SetEase(Ease::OutQuad).SetLoops(2, LoopKind::BackAndForth);
+    track.bounce =
+        LocalMoveYTo(box, height, seconds / 2).SetEase(Ease::OutQuad).SetLoops(2, LoopKind::BackAndForth);
 }
 
 void ItemWarningDialoguePanel::HideWithFade(DialogueTrack& track) const {
@@ -200,7 +204,8 @@ void ItemWarningDialoguePanel::OnUpdate() {
         if (!track.followTarget) HideWithFade(track);
         if (!track.isShowing) continue;
         engine::Transform& place = track.body->Transform();
-        place.SetPosition(LerpUnclamped(place.Position(), PlaceOf(track), Clamp01(followSpeed * Clock().Delta())));
+        place.SetPosition(
+            LerpUnclamped(place.Position(), PlaceOf(track), Clamp01(followSpeed * Clock().Delta())));
     }
 }
 

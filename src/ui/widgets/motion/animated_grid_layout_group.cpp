@@ -36,8 +36,8 @@ void AnimatedLayoutFollower::SetTarget(SceneObject* target) {
     if (std::exchange(target_, target) != target && snapOnTargetChanged) SnapToTarget();
 }
 
-void AnimatedLayoutFollower::Configure(bool followPosition, bool followRotation, bool followSize, float positionSpeed,
-                                       float rotationSpeed, float sizeSpeed) {
+void AnimatedLayoutFollower::Configure(bool followPosition, bool followRotation, bool followSize,
+                                       float positionSpeed, float rotationSpeed, float sizeSpeed) {
     FollowPosition = followPosition;
     FollowRotation = followRotation;
     FollowSize = followSize;
@@ -63,8 +63,10 @@ void AnimatedLayoutFollower::Approach(float position, float rotation, float size
         if (position > 0) own.SetPosition(LerpUnclamped(own.Position(), goal.Position(), position));
         if (rotation > 0) own.SetRotation(SlerpUnclamped(own.Rotation(), goal.Rotation(), rotation));
     } else {
-        ownRect.SetAnchoredPosition(LerpUnclamped(ownRect.AnchoredPosition(), goalRect.AnchoredPosition(), position));
-        if (rotation > 0) own.SetLocalRotation(SlerpUnclamped(own.LocalRotation(), goal.LocalRotation(), rotation));
+        ownRect.SetAnchoredPosition(
+            LerpUnclamped(ownRect.AnchoredPosition(), goalRect.AnchoredPosition(), position));
+        if (rotation > 0)
+            own.SetLocalRotation(SlerpUnclamped(own.LocalRotation(), goal.LocalRotation(), rotation));
     }
     ownRect.SetSizeDelta(LerpUnclamped(ownRect.SizeDelta(), goalRect.SizeDelta(), size));
 }
@@ -79,7 +81,8 @@ void AnimatedGridLayoutGroup::SyncContainerCanvasScaler() const {
 
 SceneObject& AnimatedGridLayoutGroup::InsertChildWithAnimation(int index) {
     index = Clamp(index, 0, placeholderContainer->ChildCount());
-    SceneObject& placeholder = Instantiate(*placeholderTemplate, {.parent = placeholderContainer.Get(), .active = true});
+    SceneObject& placeholder =
+        Instantiate(*placeholderTemplate, {.parent = placeholderContainer.Get(), .active = true});
     placeholder.SetSiblingIndex(index);
     ForceRebuildLayout();
     SceneObject& visual = Instantiate(*visualItemTemplate, *visualContainer);
@@ -101,11 +104,13 @@ void AnimatedGridLayoutGroup::ForceRebuildLayout() const {
 }
 
 void AnimatedGridLayoutGroup::BindFollowerToPlaceholder(SceneObject& visual, SceneObject& placeholder) const {
-    const bool isNew = !visual.TryGet<AnimatedLayoutFollower>() || !visual.Get<AnimatedLayoutFollower>().Target();
+    const bool isNew =
+        !visual.TryGet<AnimatedLayoutFollower>() || !visual.Get<AnimatedLayoutFollower>().Target();
     auto& follower = visual.GetOrAdd<AnimatedLayoutFollower>();
     // An item that is still being animated in keeps its following switched off.
     if (isNew)
-        follower.Configure(followPosition, followRotation, followSize, positionLerpSpeed, rotationLerpSpeed, sizeLerpSpeed);
+        follower.Configure(followPosition, followRotation, followSize, positionLerpSpeed, rotationLerpSpeed,
+                           sizeLerpSpeed);
     follower.UseWorldSpace = useWorldSpace;
     follower.SetTarget(&placeholder);
     if (snapOnTargetChanged) follower.SnapToTarget();
@@ -121,7 +126,8 @@ void AnimatedGridLayoutGroup::RebindByIndex() {
 
 void AnimatedGridLayoutGroup::OnLateUpdate() {
     if (!placeholderContainer || !visualContainer) return;
-    if (placeholderContainer->ChildCount() != cachedPlaceholderCount_ || visualContainer->ChildCount() != cachedVisualCount_)
+    if (placeholderContainer->ChildCount() != cachedPlaceholderCount_ ||
+        visualContainer->ChildCount() != cachedVisualCount_)
         RebindByIndex();
 }
 

@@ -15,8 +15,8 @@ public:
 
     SceneObject* Target() const { return target_.Get(); }
     void SetTarget(SceneObject* target);
-    void Configure(bool followPosition, bool followRotation, bool followSize, float positionSpeed, float rotationSpeed,
-                   float sizeSpeed);
+    void Configure(bool followPosition, bool followRotation, bool followSize, float positionSpeed,
+                   float rotationSpeed, float sizeSpeed);
     void SnapToTarget() { Approach(1, 1, 1); }
 
     void OnLateUpdate() override;
