@@ -159,11 +159,9 @@ private:
 
     bool MayTick() const;
     void DispatchCombatPhase(bool inCombat, std::exception_ptr& firstFailure);
-    void TellCombatPhase(AbilitySystemComponent& unit, bool inCombat);
     void ShutdownSessionServices();
     void Shutdown();
-    void ShutdownSkillSupport();
-    void ShutdownLinkedProjectileGameplay();
+    void ForgetUnits();
 
     AbilitySystemComponent* TryEnsureEntity(SceneObject& owner);
     AbilitySystemComponent& CreateReusableAbilitySystem(SceneObject& owner);
@@ -185,7 +183,7 @@ private:
     // By the object's id. Its order is the one in which units hear of the combat phase.
     OrderedMap<std::int32_t, ReusableAbilitySystemRegistration> reusableAbilitySystems_;
     std::unordered_set<std::int32_t> migratedTowerObjectIds_;
-    std::vector<std::shared_ptr<AbilitySystemComponent>> combatPhaseTargets_;
+    std::vector<EntityHandle> combatPhaseTargets_;
 
     CombatSessionLifecycle lifecycle_;
     // One bit for each step of the tick whose failure has been logged.

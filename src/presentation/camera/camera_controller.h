@@ -65,7 +65,6 @@ public:
                              float minSize, float maxSize) const;
 
     void OnCreate() override;
-    void OnStart() override;
     void OnUpdate() override;
 
 private:

@@ -34,7 +34,6 @@ public:
 
     enum class SettlementResult : std::int32_t { None, Victory, Defeat };
 
-    // These four lose their listeners with the level manager.
     static Event<LevelState> OnSwitchLevelState;
     // The round from 0, and the number of finite rounds. On Standby, and each time the shop opens.
     static Event<std::int32_t, std::int32_t> OnSwitchRound;
@@ -155,6 +154,7 @@ private:
     void CancelSettlementTransition();
     void CancelPendingSteps();
     void SettleRunResultOnce();
+    static void RecordDebugVictory();
     static void RecordFiniteClear(std::int32_t waves);
 
     Ref<game::WaveManager> waveManager_;

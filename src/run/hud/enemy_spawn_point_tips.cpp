@@ -1,0 +1,139 @@
+#include "run/hud/enemy_spawn_point_tips.h"
+
+#include "engine/base/numbers.h"
+#include "engine/content/instantiate.h"
+#include "engine/registry/register.h"
+#include "engine/scene/rect_transform.h"
+#include "engine/ui/canvas/canvas_group.h"
+#include "engine/ui/canvas/points.h"
+#include "engine/window/screen.h"
+#include "field/grid/input/mouse_input_manager.h"
+#include "run/loop/level_manager.h"
+#include "run/waves/wave_manager.h"
+#include "ui/widgets/motion/mobile_side_hint_layout.h"
+
+#include <cmath>
+
+namespace game {
+
+REGISTER_TYPE(EnemySpawnPointTipUI)
+    .Field("body", &EnemySpawnPointTipUI::body)
+    .Field("arrowAnchor", &EnemySpawnPointTipUI::arrowAnchor)
+    .Field("tipLabel", &EnemySpawnPointTipUI::tipLabel)
+    .Field("floatDistance", &EnemySpawnPointTipUI::floatDistance)
+    .Field("floatDuration", &EnemySpawnPointTipUI::floatDuration)
+    .Field("arrowFloatDistance", &EnemySpawnPointTipUI::arrowFloatDistance)
+    .Field("arrowFloatDuration", &EnemySpawnPointTipUI::arrowFloatDuration);
+REGISTER_TYPE(EnemySpawnPointTipManager)
+    .Field("tipTemplate", &EnemySpawnPointTipManager::tipTemplate)
+    .Field("uiPanel", &EnemySpawnPointTipManager::uiPanel);
+
+namespace {
+
+// Half the board, in world units.
+constexpr Vector2 kHalfBoard{6, 4};
+constexpr float kHoveredAlpha = 0.5f;
+constexpr double kFadeSeconds = 0.2;
+
+Vector2 DirectionOf(float degrees) {
+    return {std::cos(degrees * kDegreesToRadians), std::sin(degrees * kDegreesToRadians)};
+}
+
+void Bob(Transform& rect, Vector2 by, float seconds) {
+    KillTweens(rect);
+    AnchoredMoveTo(rect, rect.MakeRect().AnchoredPosition() + by, seconds / 2)
+        .SetEase(Ease::InOutQuad)
+        .SetLoops(-1, LoopKind::BackAndForth);
+}
+
+}  // namespace
+
+Vector2 EnemySpawnPointTipUI::EdgePoint(float degrees) {
+    const Vector2 direction = DirectionOf(degrees);
+    return direction / std::max(std::abs(direction.x) / kHalfBoard.x, std::abs(direction.y) / kHalfBoard.y);
+}
+
+void EnemySpawnPointTipUI::Initialize(float degrees, Vector3 worldCenter) {
+    const Vector2 edge = EdgePoint(degrees);
+    targetWorldPosition_ = worldCenter + Vector3{edge.x, edge.y, 0};
+    hasTargetWorldPosition_ = true;
+    Pin();
+    if (body) Bob(body->Transform(), {0, floatDistance}, floatDuration);
+    if (!arrowAnchor) return;
+    arrowAnchor->Transform().SetLocalAngle(degrees - 90);
+    Bob(arrowAnchor->Transform(), DirectionOf(degrees) * arrowFloatDistance, arrowFloatDuration);
+}
+
+void EnemySpawnPointTipUI::Pin() {
+    const RectTransform* panel = Transform().Parent() ? Transform().Parent()->TryRect() : nullptr;
+    if (!hasTargetWorldPosition_ || !panel) return;
+    Camera* camera = CameraOf(Transform());
+    Vector2 local;
+    if (ScreenToLocal(*panel, WorldToScreen(camera, targetWorldPosition_), camera, local))
+        Transform().MakeRect().SetAnchoredPosition(local);
+}
+
+void EnemySpawnPointTipUI::OnPointerEnter(PointerEvent*) {
+    const MouseInputManager* pointer = MouseInputManager::TryGetExisting();
+    if (pointer && !pointer->GameplayInputEnabled()) return;
+    if (tipLabel) {
+        const float x = WorldToScreen(CameraOf(Transform()), Transform().Position()).x;
+        tipLabel->SetActive(true);
+        MobileSideHintLayout::Place(tipLabel.Get(), &Object(), x < World().Module<Screen>().Size().x / 2);
+    }
+    FadeBody(kHoveredAlpha);
+}
+
+void EnemySpawnPointTipUI::OnPointerExit(PointerEvent*) {
+    if (tipLabel) tipLabel->SetActive(false);
+    FadeBody(1);
+}
+
+void EnemySpawnPointTipUI::FadeBody(float alpha) {
+    if (!body) return;
+    KillTweens(*body);
+    FadeTo(*body, alpha, kFadeSeconds);
+}
+
+void EnemySpawnPointTipManager::OnEnable() {
+    LevelManager::OnSwitchLevelState.Add(this, [this](LevelState state) {
+        ClearTips();
+        if (state == LevelState::Shop) CreateTipsForCurrentWave();
+    });
+}
+
+void EnemySpawnPointTipManager::OnDisable() {
+    LevelManager::OnSwitchLevelState.RemoveAll(this);
+    ClearTips();
+}
+
+void EnemySpawnPointTipManager::CreateTipsForCurrentWave() {
+    const WaveManager* waves = World().FindFirst<WaveManager>(true);
+    const RoundRuntimeDataPtr round = waves ? waves->CurrentWaveData() : nullptr;
+    if (!round) return;
+    const Vector3 center = waves->Transform().Position();
+    // The round's own directions override those of its points.
+    for (const DistributionData& direction : round->DistributionList())
+        CreateTip(waves->GetWaveProcessedPosition(direction), center);
+    if (round->EnableDistributionControl()) return;
+    for (const EnemySpawnDataPerPoint& point : round->Points())
+        if (point.EnableDistributionControl)
+            for (const DistributionData& direction : point.DistributionList)
+                CreateTip(waves->GetPreprocessedPosition(direction, false), center);
+}
+
+void EnemySpawnPointTipManager::CreateTip(float degrees, Vector3 worldCenter) {
+    if (!tipTemplate) return;
+    SceneObject& marker = Instantiate(*tipTemplate, uiPanel ? *uiPanel : Object());
+    auto* tip = marker.TryGet<EnemySpawnPointTipUI>();
+    if (!tip) return World().Destroy(marker);
+    tip->Initialize(degrees, worldCenter);
+    activeTips_.emplace_back(tip);
+}
+
+void EnemySpawnPointTipManager::ClearTips() {
+    for (const auto& tip : std::exchange(activeTips_, {}))
+        if (tip) World().Destroy(tip->Object());
+}
+
+}  // namespace game
