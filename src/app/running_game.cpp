@@ -14,8 +14,6 @@ namespace {
 
 // The game's scenes in the order of their build numbers. The first one stays for the whole run.
 const std::vector<std::string> kScenes{"Persistent", "MainMenu", "Camp", "Gameplay", "End"};
-// Until the menu is there, the game is this.
-constexpr const char* kFirstScene = "Demos/Shooter";
 
 }  // namespace
 
@@ -38,7 +36,9 @@ bool RunningGame::Start(const std::string& scene) {
         if (std::exchange(isFirst, false)) RunProcessHooks(ProcessStage::AfterFirstScene);
     });
     if (!world_.LoadSceneNow(kScenes[0])) return false;
-    Scene* loaded = world_.LoadSceneNow(scene.empty() ? kFirstScene : scene);
+    // Left alone, the persistent scene brings up the title.
+    if (scene.empty()) return true;
+    Scene* loaded = world_.LoadSceneNow(scene);
     if (loaded) world_.SetActiveScene(*loaded);
     return loaded != nullptr;
 }

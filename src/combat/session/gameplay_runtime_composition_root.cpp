@@ -17,7 +17,7 @@
 #include "field/entities/entity_with_data.h"
 #include "field/physics2d/light_physics_system.h"
 #include "mechanics/links/link_manager.h"
-#include "player/player_controller.h"
+#include "field/entities/player_controller.h"
 #include "player/weapon_manager.h"
 #include "run/loop/level_manager.h"
 #include "save/save_manager.h"

@@ -9,11 +9,8 @@ namespace game {
 // What input and widgets must hear of, although it happens in folders above them. The owner raises it, and
 // shows it under the name by which the others know it:
 //
-//     static inline auto& OnSwitchLevelState = GameMoments::levelStateSwitched;
+//     static inline auto& OnHandbookSwitched = GameMoments::handbookSwitched;
 struct GameMoments {
-    // A scene is loaded, its picture still black: its build number.
-    static inline Event<std::int32_t> sceneEntered;
-    static inline Event<LevelState> levelStateSwitched;
     // Whether it is shown now.
     static inline Event<bool> handbookSwitched, unlockerListSwitched;
     // Whether the game stands still for it now.

@@ -12,7 +12,6 @@ namespace game {
 // What input and widgets ask of the running game, or tell it to do. The managers that know how set these;
 // unset means that there is no such manager.
 struct GameQuestions {
-    static inline std::function<std::optional<LevelState>()> levelState;
 
     // ---- tips
     static inline std::function<void()> hideTooltips;
@@ -30,20 +29,6 @@ struct GameQuestions {
     static R Ask(const std::function<R(Args...)>& question, Given&&... given) {
         return question ? question(std::forward<Given>(given)...) : R();
     }
-};
-
-// Changes scenes; the manager that does it derives from this and makes itself known.
-class SceneChanger {
-public:
-    static inline Ref<SceneChanger> current;
-
-    // Build numbers.
-    std::int32_t menuIndex = 1, campIndex = 2, gameplayIndex = 3, endIndex = 4;
-    // Nothing happens while another change is under way.
-    virtual void TransByIndex(std::int32_t sceneIndex) = 0;
-
-protected:
-    ~SceneChanger() = default;
 };
 
 }  // namespace game

@@ -113,6 +113,9 @@ SceneObject& ObjectPool::CreatePooledObject(const SceneObject& prefab, const std
         made = &Instantiate(prefab, position, rotation);
     }
     objectPoolKeys_[made->InstanceId()] = key;
+    // Users may destroy what they borrowed; the dead are swept out whenever the list would grow.
+    if (made_.size() == made_.capacity()) std::erase(made_, nullptr);
+    made_.emplace_back(made);
     kind.stats.RecordCreated(Frame());
     LaserPerformanceProfiler::RecordObjectPoolCreated(key);
     return *made;
@@ -148,6 +151,15 @@ void ObjectPool::Prewarm(const SceneObject* prefab, std::int32_t targetPoolCount
         Park(object);
         kind.parked.emplace_back(object);
     }
+}
+
+void ObjectPool::Clear() {
+    for (const Ref<SceneObject>& object : std::exchange(made_, {}))
+        if (object) World().DestroyNow(*object);
+    for (int i = Object().ChildCount(); i-- > 0;) World().DestroyNow(Object().Child(i));
+    kinds_.clear();
+    objectPoolKeys_.clear();
+    checkedOutObjects_.clear();
 }
 
 ObjectPool::Kind& ObjectPool::KindOf(const std::string& key, const SceneObject& object) {

@@ -27,6 +27,9 @@ public:
     // Makes objects ahead until so many are parked.
     void Prewarm(const SceneObject* prefab, std::int32_t targetPoolCount);
 
+    // Destroys all that the pool has made, parked or handed out: for a change of scene.
+    void Clear();
+
     // In the order in which kinds were first used.
     std::vector<ObjectPoolStatsSnapshot> GetStatsSnapshots() const;
     std::string GetStatsReport() const;
@@ -51,6 +54,7 @@ private:
     // By the object's id; ids are never reused.
     std::unordered_map<std::int32_t, std::string> objectPoolKeys_;
     std::unordered_set<std::int32_t> checkedOutObjects_;
+    std::vector<Ref<SceneObject>> made_;
 };
 
 }  // namespace game

@@ -53,6 +53,8 @@ public:
     const TextureOptions& Options() const { return options_; }
 
     bool IsReadable() const { return options_.isReadable; }
+    // Empty for one that was made in memory.
+    const std::filesystem::path& File() const { return file_; }
     // Empty when the texture isn't readable, or keeps one byte a pixel.
     std::span<const Color32> Pixels() const;
     // Clear outside, and when the texture isn't readable.

@@ -7,7 +7,7 @@
 #include "engine/window/screen.h"
 #include "field/grid/grid_map_manager.h"
 #include "field/grid/grid_tile.h"
-#include "player/player_controller.h"
+#include "field/entities/player_controller.h"
 #include "run/loop/level_manager.h"
 
 #include <cmath>

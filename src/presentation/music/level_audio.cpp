@@ -3,7 +3,7 @@
 #include "engine/audio/sound_system.h"
 #include "engine/base/numbers.h"
 #include "engine/registry/register.h"
-#include "player/player_controller.h"
+#include "field/entities/player_controller.h"
 #include "presentation/audio/audio_manager.h"
 #include "run/loop/level_manager.h"
 #include "run/waves/round_runtime_data.h"

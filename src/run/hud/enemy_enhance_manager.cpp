@@ -1,7 +1,7 @@
 #include "run/hud/enemy_enhance_manager.h"
 
 #include "catalog/black_board/game_black_board.h"
-#include "catalog/enemy_tag.h"
+#include "catalog/records/enemy_tag.h"
 #include "engine/content/assets.h"
 #include "engine/registry/register.h"
 #include "engine/scene/process_hooks.h"

@@ -1,6 +1,6 @@
 #include "run/hud/enemy_enhance_progress_system.h"
 
-#include "catalog/enemy_tag.h"
+#include "catalog/records/enemy_tag.h"
 #include "engine/content/assets.h"
 #include "engine/registry/register.h"
 #include "engine/scene/rect_transform.h"

@@ -1,6 +1,6 @@
 #include "run/hud/enemy_enhance_progress_tooltip.h"
 
-#include "catalog/enemy_tag.h"
+#include "catalog/records/enemy_tag.h"
 #include "core/language/localization_kit.h"
 #include "engine/base/numbers.h"
 #include "engine/registry/register.h"

@@ -35,10 +35,7 @@ constexpr float kFlashSpeed = -0.6f;
 constexpr float kLeastTimeScaleForHotkey = 0.5f;
 
 // A band of light runs across the picture "_Speed" times a second.
-[[maybe_unused]] const Shader& flashShader = Shader::Add({
-    .name = "UI/Flash",
-    .properties = {{"_MainTex", Ref<Texture>()}, {"_Speed", 0.0f}},
-    .fragment = R"(
+constexpr const char* kFlashFragment = R"(
 vec4 Shade() {
     vec4 c = texture(_MainTex, vUv0.xy) * vTint;
     float along = fract(vScreen.x * 2.5 + vScreen.y * 0.7 + uTime * _Speed);
@@ -46,8 +43,8 @@ vec4 Shade() {
     c.rgb = mix(c.rgb, vec3(1.0, 0.93, 0.7) * c.a, band * 0.6);
     return c;
 }
-)",
-});
+)";
+REGISTER_SHADER({.name = "UI/Flash", .properties = {{"_MainTex", Ref<Texture>()}, {"_Speed", 0.0f}}, .fragment = kFlashFragment});
 
 bool CanAffordNoOffer() {
     const ShopController* shop = ShopController::TryGetExisting();

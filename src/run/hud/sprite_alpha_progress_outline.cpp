@@ -2,8 +2,7 @@
 
 #include "engine/base/numbers.h"
 #include "engine/registry/register.h"
-#include "engine/render/sprite.h"
-#include "engine/render/texture.h"
+#include "engine/render/sprite_pixels.h"
 #include "engine/ui/graphics/graphic_mesh.h"
 
 #include <algorithm>
@@ -158,7 +157,7 @@ void SpriteAlphaProgressOutline::Configure(Ref<Sprite> sprite, float width) {
     MarkMesh();
     if (sprite == sourceSprite_) return;
     sourceSprite_ = sprite;
-    const Bitmap picture = sprite ? sprite->ReadPixels() : Bitmap();
+    const Bitmap picture = sprite ? ReadPixels(*sprite) : Bitmap();
     normalizedPath_ = TraceNormalizedPath(picture.pixels, picture.width, picture.height);
 }
 

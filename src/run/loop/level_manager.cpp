@@ -36,7 +36,7 @@
 #include "run/waves/spawn_manager.h"
 #include "run/waves/wave_manager.h"
 #include "save/save_manager.h"
-#include "skills/dragon_skill_runtime.h"
+#include "skills/dragon/dragon_skill_runtime.h"
 #include "skills/mechanical_seed_runtime.h"
 #include "skills/skill_event_manager.h"
 #include "skills/skill_ui_manager.h"
@@ -301,7 +301,8 @@ void LevelManager::EnterShop() {
     SaveCheckpoint();
     CallSwitchRound(round_, maxRound_);
     const RoundRuntimeDataPtr round = CurrentRoundData();
-    if (!round) ThrowInvalidOperation(Format("Round {0} has no data.", round_ + 1));
+    // The launch has said what is missing.
+    if (!round || !waveManager_) return;
     if (auto* meta = MetaProgressRuntime::TryGetExisting()) meta->OnEnterShopState(round.get());
     waveManager_->SetWaveData(round);
     waveManager_->selectTags = GetWaveTagData(round_);
@@ -394,7 +395,7 @@ void LevelManager::NextRound() {
     if (!stats) return;
     *allTowerStats_ = stats->GetAllTowerStat();
     for (const auto& [id, stat] : *allTowerStats_)
-        GameLog::LogFormat("TowerID: {0} 造成总伤害: {1} 杀敌数：{2}", id, stat.TotalDamage, stat.KillCount);
+        GameLog::LogFormat("TowerID: {0} 造成总伤害: {1} 杀敌数：{2}", id, stat.Damage, stat.KillCount);
 }
 
 void LevelManager::ContinueAfterInRunEvent() {

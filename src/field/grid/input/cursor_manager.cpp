@@ -9,6 +9,8 @@
 #include "engine/ui/graphics/image.h"
 #include "field/grid/grid_unit_place_holder.h"
 #include "field/grid/input/click_manager.h"
+#include "run/loop/level_manager.h"
+#include "run/loop/transition_manager.h"
 
 namespace game {
 
@@ -29,8 +31,8 @@ void ForEachEvent(Use use) {
     use(GridUnitPlaceHolder::OnEndDragGridUnit, &CursorManager::OnEndDragGridUnit);
     use(ClickManager::OnEnterClickableUnit, &CursorManager::OnHoldClickableUnit);
     use(ClickManager::OnExitClickableUnit, &CursorManager::OnReleaseClickableUnit);
-    use(GameMoments::levelStateSwitched, &CursorManager::OnSwitchLevelState);
-    use(GameMoments::sceneEntered, &CursorManager::OnAfterTransBeforeFade);
+    use(LevelManager::OnSwitchLevelState, &CursorManager::OnSwitchLevelState);
+    use(TransitionManager::OnAfterTransBeforeFade, &CursorManager::OnAfterTransBeforeFade);
 }
 
 }  // namespace

@@ -6,6 +6,8 @@
 #include "field/grid/input/cursor_manager.h"
 #include "field/grid/input/key_board_manager.h"
 #include "ui/settlement/ranking_panel.h"
+#include "run/loop/level_manager.h"
+#include "run/loop/transition_manager.h"
 
 namespace game {
 
@@ -23,7 +25,7 @@ void ForEachEvent(Use use) {
     using Manager = MouseInputManager;
     use(GameMoments::handbookSwitched, &Manager::OnCombinationArchiveStateChanged);
     use(GameMoments::unlockerListSwitched, &Manager::OnCombinationArchiveStateChanged);
-    use(GameMoments::levelStateSwitched, &Manager::OnLevelStateChanged);
+    use(LevelManager::OnSwitchLevelState, &Manager::OnLevelStateChanged);
     use(GameMoments::settingsPaused, &Manager::OnGamePaused);
     use(RankingPanel::OnGamePaused, &Manager::OnGamePaused);
     use(GameMoments::skillChoicePaused, &Manager::OnGamePaused);
@@ -35,12 +37,12 @@ void ForEachEvent(Use use) {
 
 void MouseInputManager::OnEnable() {
     Register();
-    GameMoments::sceneEntered.Add(this, &MouseInputManager::OnAfterTransBeforeFade);
+    TransitionManager::OnAfterTransBeforeFade.Add(this, &MouseInputManager::OnAfterTransBeforeFade);
 }
 
 void MouseInputManager::OnDisable() {
     Unregister();
-    GameMoments::sceneEntered.Remove(this, &MouseInputManager::OnAfterTransBeforeFade);
+    TransitionManager::OnAfterTransBeforeFade.Remove(this, &MouseInputManager::OnAfterTransBeforeFade);
 }
 
 void MouseInputManager::Unregister() {

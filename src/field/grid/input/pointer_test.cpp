@@ -9,6 +9,8 @@
 #include "field/grid/input/input_fixture.h"
 #include "field/grid/input/mouse_hit_manager.h"
 #include "field/grid/input/mouse_input_manager.h"
+#include "run/loop/level_manager.h"
+#include "run/loop/transition_manager.h"
 
 namespace game {
 namespace {
@@ -124,8 +126,8 @@ TEST_F(PointerTest, TheFieldListensOnlyWhenNothingSpeaksAgainstIt) {
     GameMoments::handbookSwitched.Raise(false);
     EXPECT_TRUE(manager.GameplayInputEnabled());
 
-    GameMoments::levelStateSwitched.Raise(LevelState::Loot);
-    GameMoments::levelStateSwitched.Raise(LevelState::Standby);
+    LevelManager::OnSwitchLevelState.Raise(LevelState::Loot);
+    LevelManager::OnSwitchLevelState.Raise(LevelState::Standby);
     EXPECT_FALSE(manager.GameplayInputEnabled());
     EXPECT_TRUE(manager.IgnoreLevelStateInputEnabled());
     GridUnitPlaceHolder::OnBeginDragGridUnit.Raise(nullptr);
@@ -134,7 +136,7 @@ TEST_F(PointerTest, TheFieldListensOnlyWhenNothingSpeaksAgainstIt) {
     EXPECT_FALSE(manager.DragUnitInputEnabled());
 
     // Still one listener each, and none after it is gone.
-    GameMoments::sceneEntered.Raise(2);
+    TransitionManager::OnAfterTransBeforeFade.Raise(2);
     EXPECT_EQ(GridUnitPlaceHolder::OnEndDragGridUnit.Count(), 1u);
     manager.SetEnabled(false);
     EXPECT_EQ(GridUnitPlaceHolder::OnEndDragGridUnit.Count(), 0u);
@@ -166,9 +168,9 @@ TEST_F(PointerTest, TheCursorTellsWhatAPressWouldDo) {
 
     GridUnitPlaceHolder::OnBeginDragGridUnit.Raise(nullptr);
     EXPECT_EQ(picture.Sprite(), &grab);
-    GameMoments::levelStateSwitched.Raise(LevelState::OpenChunk);
+    LevelManager::OnSwitchLevelState.Raise(LevelState::OpenChunk);
     EXPECT_EQ(picture.Sprite(), &shovel);
-    GameMoments::levelStateSwitched.Raise(LevelState::Shop);
+    LevelManager::OnSwitchLevelState.Raise(LevelState::Shop);
     EXPECT_EQ(picture.Sprite(), &normal);
 }
 

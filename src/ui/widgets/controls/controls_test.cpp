@@ -9,14 +9,10 @@
 #include "field/grid/input/input_fixture.h"
 #include "ui/widgets/controls/small_controls.h"
 #include "ui/widgets/controls/ui_button_event.h"
+#include "run/loop/transition_manager.h"
 
 namespace game {
 namespace {
-
-struct Changer : Component, SceneChanger {
-    std::vector<int> asked;
-    void TransByIndex(std::int32_t index) override { asked.push_back(index); }
-};
 
 struct ButtonEventTest : InputFixture {
     ButtonEventTest() {
@@ -61,16 +57,20 @@ TEST_F(ButtonEventTest, ChangesScenesOnceAndClearsTheBusOnTheWayToTheMenu) {
     auto& event = button->Object().Add<UIButtonEvent>();
     int heard = 0;
     EventsManager::AddEventListening<EventType::T0_OnCombination>(&event, [&heard] { ++heard; });
+    // Nobody changes the scene, so its listeners stay.
     event.SwitchSceneToMenu();
     EventsManager::CallEvent<EventType::T0_OnCombination>();
-    EXPECT_EQ(heard, 0);
+    EXPECT_EQ(heard, 1);
 
-    auto& changer = world_.Create("Changer").Add<Changer>();
-    SceneChanger::current = changer;
-    button->clicked.listeners.Add(&event, &UIButtonEvent::SwitchSceneToCamp);
-    ClickAt({50, 50});
-    ClickAt({50, 50});
-    EXPECT_EQ(changer.asked, std::vector<int>{2});
+    world_.Create("Scenes").Add<TransitionManager>([](auto& scenes) { scenes.SetEnabled(false); });
+    std::vector<int> asked;
+    const Subscription listening =
+        TransitionManager::OnBeforeTransBeforeFade.Subscribe([&](int index) { asked.push_back(index); });
+    event.SwitchSceneToMenu();
+    event.SwitchSceneToCamp();
+    EventsManager::CallEvent<EventType::T0_OnCombination>();
+    EXPECT_EQ(heard, 1);
+    EXPECT_EQ(asked, std::vector<int>{1});
 }
 
 TEST_F(ButtonEventTest, AChildIsHitInItsParentsPlace) {

@@ -7,6 +7,7 @@
 #include "engine/scene/world.h"
 #include "engine/ui/canvas/canvas_group.h"
 #include "engine/ui/widgets/button.h"
+#include "run/loop/transition_manager.h"
 
 namespace game {
 
@@ -58,25 +59,34 @@ void UIButtonEvent::Refuse() {
 
 // ---- scenes
 
+static std::int32_t IndexOf(std::int32_t TransitionManager::*scene) {
+    const TransitionManager* scenes = TransitionManager::TryGetExisting();
+    return scenes ? scenes->*scene : 0;
+}
+
+bool UIButtonEvent::TrySwitchScene(std::int32_t sceneIndex) {
+    TransitionManager* scenes = TransitionManager::TryGetExisting();
+    if (scenes && scenes->TransByIndex(sceneIndex)) return true;
+    Refuse();
+    return false;
+}
+
 void UIButtonEvent::SwitchScene(std::int32_t sceneIndex) {
-    if (SceneChanger::current)
-        SceneChanger::current->TransByIndex(sceneIndex);
-    else
-        Refuse();
+    TrySwitchScene(sceneIndex);
 }
 
 void UIButtonEvent::SwitchSceneToMenu() {
-    SwitchScene(SceneChanger::current ? SceneChanger::current->menuIndex : 0);
-    EventsManager::ClearAllEvents();
+    // A scene that stays must keep its listeners.
+    if (TrySwitchScene(IndexOf(&TransitionManager::menuIndex))) EventsManager::ClearAllEvents();
 }
 void UIButtonEvent::SwitchSceneToCamp() {
-    SwitchScene(SceneChanger::current ? SceneChanger::current->campIndex : 0);
+    SwitchScene(IndexOf(&TransitionManager::campIndex));
 }
 void UIButtonEvent::SwitchSceneToGameplay() {
-    SwitchScene(SceneChanger::current ? SceneChanger::current->gameplayIndex : 0);
+    SwitchScene(IndexOf(&TransitionManager::gameplayIndex));
 }
 void UIButtonEvent::SwitchSceneToEnd() {
-    SwitchScene(SceneChanger::current ? SceneChanger::current->endIndex : 0);
+    SwitchScene(IndexOf(&TransitionManager::endIndex));
 }
 
 void UIButtonEvent::QuitGame() {

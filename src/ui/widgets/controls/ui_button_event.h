@@ -46,6 +46,7 @@ public:
 private:
     void DisableGroup();
     // Nothing will come of this frame's click.
+    bool TrySwitchScene(std::int32_t sceneIndex);
     void Refuse();
     bool WasRefused() const;
 

@@ -12,6 +12,7 @@
 #include "field/grid/input/gameplay_input_gate.h"
 #include "field/grid/input/overlay_mouse_input_manager.h"
 #include "field/obstacles/unlock_chunk_unit.h"
+#include "run/loop/level_manager.h"
 
 #include <algorithm>
 #include <cmath>
@@ -57,13 +58,13 @@ void VirtualJoystick::OnUpdate() {
 bool VirtualJoystick::IsBlocked() const {
     if (GameplayInputGate::IsLocked()) return true;
     const GridUnitPlaceHolder* hand = GridUnitPlaceHolder::TryGetExisting();
-    return GameQuestions::Ask(GameQuestions::levelState) == LevelState::Shop && hand && hand->IsHoldingUnit();
+    return LevelManager::CurrentState() == LevelState::Shop && hand && hand->IsHoldingUnit();
 }
 
 bool VirtualJoystick::IsTouchOnWorldObject(Vector2 screenPosition) const {
     const Camera* main = World().Module<Cameras>().Main();
     auto& bodies = World().Module<Bodies>();
-    if (GameQuestions::Ask(GameQuestions::levelState) == LevelState::OpenChunk) {
+    if (LevelManager::CurrentState() == LevelState::OpenChunk) {
         const OverlayMouseInputManager* pointer = OverlayMouseInputManager::TryGetExisting();
         const Camera* overlay = pointer ? pointer->overlayCamera.Get() : nullptr;
         const Camera* camera = overlay ? overlay : main;

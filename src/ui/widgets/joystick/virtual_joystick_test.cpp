@@ -4,6 +4,7 @@
 #include "engine/bodies/bodies.h"
 #include "field/grid/input/input_fixture.h"
 #include "field/obstacles/unlock_chunk_unit.h"
+#include "run/loop/level_manager.h"
 
 namespace game {
 namespace {
@@ -27,7 +28,10 @@ struct JoystickTest : InputFixture {
         });
         Step();
     }
-    ~JoystickTest() override { GameQuestions::levelState = nullptr; }
+    // A level that is switched off launches no run.
+    void EnterState(LevelState state) {
+        world_.Create("Level").Add<LevelManager>([](auto& level) { level.SetEnabled(false); }).SwitchState(state);
+    }
     Ref<SceneObject> base, knob, arrow;
     Ref<VirtualJoystick> stick;
 };
@@ -91,7 +95,7 @@ TEST_F(JoystickTest, ThingsToTapKeepTheirTouches) {
     EXPECT_FALSE(stick->IsTouchOnWorldObject({800, 800}));
 
     // While chunks are opened only those that can be opened count.
-    GameQuestions::levelState = [] { return LevelState::OpenChunk; };
+    EnterState(LevelState::OpenChunk);
     EXPECT_FALSE(stick->IsTouchOnWorldObject(middle));
     {
         const LogCapture noManagers;

@@ -1,0 +1,12 @@
+#pragma once
+
+#include "engine/render/bitmap.h"
+#include "engine/render/sprite.h"
+
+namespace engine {
+
+// The sprite's part of its texture; empty when the pixels can't be had. A page that keeps no pixels is read from
+// its file for this, which takes some milliseconds: keep the result.
+Bitmap ReadPixels(const Sprite& sprite);
+
+}  // namespace engine
