@@ -4,7 +4,7 @@
 #include "combat/session/combat_session.h"
 #include "combat/session/session_service_headers.h"
 #include "combat/session/unit_persistence.h"
-#include "combat/statuses/effects/item_disruption_status.h"
+#include "combat/statuses/effects/item_disruption_statuses.h"
 #include "combat/statuses/passive_ability_grant.h"
 #include "combat/unit_state/persistence/unit_snapshot.h"
 #include "combat/unit_state/state/unit_state.h"

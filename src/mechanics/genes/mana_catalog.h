@@ -1,0 +1,23 @@
+#pragma once
+
+#include "combat/ability_system/values/handles.h"
+
+namespace game {
+
+class CombatAttributeSchema;
+class GameplayCatalogSet;
+
+// The ids of mana and of the passive abilities that spend it.
+struct ManaCatalog {
+    IntegerAttributeId ManaResourceId;
+    AbilityRuntimeId ManaWeaponAbilityId, ManaMechanicAbilityId;
+
+    // UNBUILT: must register both abilities.
+    static ManaCatalog Register(GameplayCatalogSet&, const CombatAttributeSchema&) { return {}; }
+};
+
+struct ManaGeneRuntimeDefinitions {
+    AbilityRuntimeId ProjectileAbilityId;
+};
+
+}  // namespace game
