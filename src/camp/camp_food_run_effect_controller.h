@@ -3,6 +3,7 @@
 #include <memory>
 #include "core/prelude.h"
 #include "skills/skill_event_manager.h"
+#include "engine/scene/component.h"
 
 namespace engine {
 class SceneObject;
@@ -16,7 +17,7 @@ class PlayerController;
 class IDamageable;
 
 // What the food that the player has eaten in the camp does during a run.
-class CampFoodRunEffectController {
+class CampFoodRunEffectController : public Component {
 public:
     // UNBUILT: under the cold cafe, a tower's direct hit may freeze the enemy.
     static void TryApplyColdCafeDirectWeaponHit(SceneObject* /*source*/, IDamageable* /*target*/) {}

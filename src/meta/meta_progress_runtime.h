@@ -4,6 +4,7 @@
 
 namespace game {
 
+class RoundRuntimeData;
 class CombinableUnit;
 class GridUnit;
 class ShopSlot;
@@ -43,6 +44,12 @@ public:
     // UNBUILT: must say whether chunks may be traded for coins, and for how many.
     bool CanSkipOpenPhaseForCoin() const { return false; }
     std::int32_t ResolveSkipChunkCoinReward(std::int32_t /*skippedChunks*/) const { return 0; }
+    // UNBUILT: must reload the upgrades and reset their flags.
+    void OnNewRunStarted() {}
+    // UNBUILT: must arm the bonuses of a visit to the shop.
+    void OnEnterShopState(const RoundRuntimeData*) {}
+    // UNBUILT: must add the extra allowance.
+    std::int32_t ResolveWaveCoins(std::int32_t coins) const { return coins; }
 };
 
 }  // namespace game

@@ -4,6 +4,7 @@
 
 namespace game {
 
+class ConnectorRuntimeService;
 class ICheckpointSkillProgress;
 
 // Holds the princess's weapon and its skill.
@@ -19,6 +20,12 @@ public:
     ICheckpointSkillProgress* ActiveJackProgress() const { return nullptr; }
     // UNBUILT: show the weapon's skill and the survivor's among the player's skills.
     void SyncWeaponSkillInventoryItem() {}
+    // UNBUILT: must give the princess her chosen weapon.
+    void EquipWeaponForCombat() {}
+    // UNBUILT: must hand the service to the weapon skills.
+    void BindConnectorService(ConnectorRuntimeService*) {}
+    // UNBUILT: must take it back.
+    void UnbindConnectorService(ConnectorRuntimeService*) {}
 };
 
 }  // namespace game

@@ -7,6 +7,7 @@
 
 namespace game {
 
+class FruitActivationService;
 enum class SeedEndReason : std::int32_t {
     None,
     Consumed,
@@ -33,6 +34,10 @@ public:
     bool TryGetReadonly(SeedHandle, SeedReadonlyData&) const { return false; }
     // UNBUILT: it must remove the seed or fruit, and tell the new count.
     bool TryRemoveRuntime(SeedHandle, SeedEndReason) { return false; }
+    // UNBUILT: it must keep the service.
+    void BindFruitActivations(FruitActivationService*) {}
+    // UNBUILT: it must forget that service only.
+    void UnbindFruitActivations(FruitActivationService*) {}
 };
 
 }  // namespace game

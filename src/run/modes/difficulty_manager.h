@@ -5,6 +5,7 @@
 
 namespace game {
 
+class DifficultyProfile;
 class IDifficultyEnemy;
 class RoundRuntimeData;
 struct RunDifficultySnapshot;
@@ -31,6 +32,18 @@ public:
         return {};
     }
     float GetResolvedValueInCurrentSelection(std::string_view /*id*/) const { return 0; }
+    // UNBUILT: must take up the difficulty of a restored run.
+    void Init(bool /*force*/) {}
+    // UNBUILT: must fix the difficulty of a new run.
+    void BeginRun(std::int32_t /*seed*/) {}
+    // UNBUILT: must apply the modifiers of the shop.
+    void NotifyEnterShop() {}
+    // UNBUILT: must end them.
+    void NotifyExitShop() {}
+    // UNBUILT: must apply the modifiers to the units on the field.
+    void RefreshLiveDifficultyEffects() {}
+    // UNBUILT: must answer the tiers and modifiers.
+    const DifficultyProfile* Profile() const { return nullptr; }
 };
 
 }  // namespace game

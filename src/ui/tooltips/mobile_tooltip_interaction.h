@@ -15,6 +15,8 @@ struct MobileTooltipInteraction {
     static bool Toggle(Tracked* /*target*/, std::function<void()> /*dismiss*/) { return false; }
     // UNBUILT: dismiss the pinned tooltip and forget the gesture.
     static void CancelGesture() {}
+    // UNBUILT: must unpin what is pinned.
+    static void Dismiss() {}
 };
 
 }  // namespace game
