@@ -83,7 +83,7 @@ void GameplayCombatService::FillDamageInfo(DamageInfo& hit, const GameplayDamage
     hit.isCrit = HasAny(request.flags, GameplayEventFlags::Critical);
     hit.isDotDamage = HasAny(request.flags, GameplayEventFlags::Periodic);
     hit.damageType = ResolveDamageType(request.damageTypeId);
-    const std::string_view sourceId = request.sourceId.View();
+    const std::string_view sourceId = request.sourceId.Text();
     hit.sourceID = sourceId.empty() ? entityMap_.ResolveSourceId(request.source) : sourceId;
     hit.targetObj = hit.hitObj = target;
     hit.hitPosition = request.hitPosition;
@@ -124,7 +124,7 @@ bool GameplayCombatService::Prepare(DamageContextSlot& slot, const GameplayDamag
     if (!HostDamageCommit::BeforeDamage(slot.Damageable.Get(), hit)) return false;
 
     if (!hit.isCrit && hit.damage > 0 && hit.CriHitRate > 0)
-        hit.isCrit = Random::Shared().Value() < hit.CriHitRate / 100;
+        hit.isCrit = Random::Shared().Unit() < hit.CriHitRate / 100;
     hit.criticalRollResolved = true;
     if (auto* enemy = slot.Damageable.As<EnemyBase>(); enemy && enemy->EnemyTraits())
         enemy->EnemyTraits()->ResolveCriticalImmunity(enemy, hit);

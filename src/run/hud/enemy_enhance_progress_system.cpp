@@ -14,6 +14,7 @@
 #include "run/loop/level_manager.h"
 #include "run/waves/endless_level_manager.h"
 #include "ui/tooltips/mobile_tooltip_interaction.h"
+#include "engine/render/sprite.h"
 
 #include <algorithm>
 

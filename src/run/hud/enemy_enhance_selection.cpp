@@ -139,7 +139,7 @@ void EnemyEnhanceSelection::Hide() {
     if (!flag) return SimpleHide();
 
     const Vector3 start = container->Transform().Position();
-    if (auto* particles = ParticleManager::TryGetExisting()) particles->PlayOnChestOpen(start);
+    if (auto* particles = ParticleManager::TryGetExisting()) particles->PlayOneShot(ParticleEffectId::OnChestOpen, start.XY());
     Sequence flight;
     flight.Append(ScaleTo(container->Transform(), 0.0f, kShrinkSeconds).SetEase(Ease::InQuad));
     flight.AppendCall([this, start] { StartHideTail(start); });

@@ -207,7 +207,7 @@ void FightButton::RefreshFlash() {
 
 void FightButton::SetFlashing(bool isFlashing) {
     if (std::exchange(isFlashing_, isFlashing) == isFlashing || !flashMaterial_ || !button_) return;
-    flashMaterial_->SetFloat("_Speed", isFlashing ? kFlashSpeed : 0);
+    flashMaterial_->SetFloat(PropertyIdOf("_Speed"), isFlashing ? kFlashSpeed : 0);
     if (Graphic* face = button_->TargetGraphic()) face->SetMaterial(isFlashing ? flashMaterial_.get() : nullptr);
 }
 

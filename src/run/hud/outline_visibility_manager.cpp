@@ -15,14 +15,14 @@ constexpr float kOutlineSeconds = 0.3f;
 
 void OutlineVisibilityManager::ShowAllOutlines() {
     for (GridUnit* unit : World().FindAll<GridUnit>(true)) {
-        if (unit->unitType == GridUnitType::UnlockChunk || unit->unitType == GridUnitType::Obstacle) continue;
-        if (auto* cells = unit->GridCellsGroup()) cells->ShowOutline(kOutlineSeconds, Ease::OutBack);
+        if (unit->UnitType() == GridUnitType::UnlockChunk || unit->UnitType() == GridUnitType::Obstacle) continue;
+        if (auto* cells = unit->CellsGroup()) cells->ShowOutline(kOutlineSeconds, Ease::OutBack);
     }
 }
 
 void OutlineVisibilityManager::HideAllOutlines() {
     for (GridUnit* unit : World().FindAll<GridUnit>(true))
-        if (auto* cells = unit->GridCellsGroup()) cells->HideOutline(kOutlineSeconds, Ease::OutBack);
+        if (auto* cells = unit->CellsGroup()) cells->HideOutline(kOutlineSeconds, Ease::OutBack);
 }
 
 void OutlineVisibilityManager::OnEnable() {

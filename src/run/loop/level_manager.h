@@ -67,8 +67,8 @@ public:
 
     EnemySpawnDataPerLevel* CurrentLevelData() const { return currentLevelData_.Get(); }
     // Before the first shop it is that of round 0. Null without level data.
-    std::shared_ptr<const RoundRuntimeData> CurrentRoundData() const;
-    std::shared_ptr<const RoundRuntimeData> CurrentRoundRuntimeData() const { return CurrentRoundData(); }
+    std::shared_ptr<RoundRuntimeData> CurrentRoundData() const;
+    std::shared_ptr<RoundRuntimeData> CurrentRoundRuntimeData() const { return CurrentRoundData(); }
     std::vector<RandomTagData> GetWaveTagData(std::int32_t round) const;
     game::WaveManager* WaveManager() const { return waveManager_.Get(); }
     // What each tower had done when the round began.

@@ -14,6 +14,7 @@
 #include "run/waves/endless_level_manager.h"
 #include "run/waves/wave_manager.h"
 #include "save/save_manager.h"
+#include "run/difficulty/run_difficulty_state.h"
 
 namespace game {
 namespace {
@@ -133,7 +134,7 @@ void LevelManager::CommitSettlement() {
 }
 
 void LevelManager::RecordDebugVictory() {
-    GameTelemetry::Record("run_integrity_changed", [] { return JsonValue::Parse(R"({"reason":"debug_victory"})"); });
+    GameTelemetry::Record("run_integrity_changed", [] { return ParseJson(R"({"reason":"debug_victory"})"); });
     if (auto* events = InRunEventManager::TryGetExisting())
         events->OnCombatWaveCleared(EndlessVictoryMinimumCompletedWaves);
     RecordFiniteClear(EndlessVictoryMinimumCompletedWaves);
