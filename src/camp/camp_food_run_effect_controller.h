@@ -2,8 +2,8 @@
 
 #include <memory>
 #include "core/prelude.h"
-#include "skills/skill_event_manager.h"
 #include "engine/scene/component.h"
+#include "skills/skill_event_manager.h"
 
 namespace engine {
 class SceneObject;

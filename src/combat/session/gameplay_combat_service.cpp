@@ -18,9 +18,11 @@ const GameplayDamageCalculation kRejected(0, false, true, -1, 0);
 
 }  // namespace
 
-GameplayCombatService::GameplayCombatService(GameplayEntityMap& entityMap, std::int32_t initialContextCapacity)
+GameplayCombatService::GameplayCombatService(GameplayEntityMap& entityMap,
+                                             std::int32_t initialContextCapacity)
     : entityMap_(entityMap), contextSlots_(static_cast<std::size_t>(std::max(4, initialContextCapacity))) {
-    for (auto index = static_cast<std::int32_t>(contextSlots_.size()); index-- > 0;) freeContexts_.push_back(index);
+    for (auto index = static_cast<std::int32_t>(contextSlots_.size()); index-- > 0;)
+        freeContexts_.push_back(index);
 }
 
 std::int32_t GameplayCombatService::RentContext() {
@@ -48,7 +50,8 @@ void GameplayCombatService::CancelDamage(const GameplayDamageCalculation& calcul
     slot->Hit.Reset();
     slot->Damageable = nullptr;
     slot->Active = false;
-    slot->Generation = slot->Generation == std::numeric_limits<std::int32_t>::max() ? 1 : slot->Generation + 1;
+    slot->Generation =
+        slot->Generation == std::numeric_limits<std::int32_t>::max() ? 1 : slot->Generation + 1;
     freeContexts_.push_back(calculation.serviceContextIndex);
 }
 
@@ -141,13 +144,14 @@ GameplayDamageResult GameplayCombatService::CommitDamage(const GameplayDamageReq
 
     DamageInfo& hit = slot->Hit;
     hit.damage = DamageIntMath::RoundToDamageInt(calculation.damage);
-    hit.woundBonusDamage =
-        DamageIntMath::Add(hit.woundBonusDamage, DamageIntMath::RoundToDamageInt(calculation.bypassArmorDamage));
+    hit.woundBonusDamage = DamageIntMath::Add(hit.woundBonusDamage,
+                                              DamageIntMath::RoundToDamageInt(calculation.bypassArmorDamage));
     hit.isCrit = calculation.isCritical;
 
     // Only an enemy multiplies a critical hit by itself.
     auto* enemy = slot->Damageable.As<EnemyBase>();
-    if (!enemy && hit.isCrit) hit.damage = DamageIntMath::Multiply(hit.damage, std::exchange(hit.CriHitDamage, 1.0f));
+    if (!enemy && hit.isCrit)
+        hit.damage = DamageIntMath::Multiply(hit.damage, std::exchange(hit.CriHitDamage, 1.0f));
     const HostDamageResult result =
         enemy ? enemy->TakeCombatDamageWithResult(hit) : HostDamageCommit::CommitDamage(target, hit);
     return {static_cast<float>(result.AppliedDamage), result.Killed, result.Committed};

@@ -11,14 +11,15 @@ namespace game {
 class GameplayEntityMap;
 class IDamageable;
 
-// Brings the hits of the ability system to the field's units. Between its calculation and its commit a hit waits
-// in a slot whose record is used again, so that hits allocate nothing.
+// Brings the hits of the ability system to the field's units. Between its calculation and its commit a hit
+// waits in a slot whose record is used again, so that hits allocate nothing.
 class GameplayCombatService final : public IGameplayCombatService {
 public:
     GameplayCombatService(GameplayEntityMap& entityMap, std::int32_t initialContextCapacity);
 
     // Asks the target whether it takes the hit, and rolls the critical hit.
-    GameplayDamageCalculation CalculateDamage(const GameplayDamageRequest& request, float preparedDamage) override;
+    GameplayDamageCalculation CalculateDamage(const GameplayDamageRequest& request,
+                                              float preparedDamage) override;
     // A calculation counts once; a stale one does nothing.
     GameplayDamageResult CommitDamage(const GameplayDamageRequest& request,
                                       const GameplayDamageCalculation& calculation) override;

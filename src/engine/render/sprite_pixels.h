@@ -5,8 +5,8 @@
 
 namespace engine {
 
-// The sprite's part of its texture; empty when the pixels can't be had. A page that keeps no pixels is read from
-// its file for this, which takes some milliseconds: keep the result.
+// The sprite's part of its texture; empty when the pixels can't be had. A page that keeps no pixels is read
+// from its file for this, which takes some milliseconds: keep the result.
 Bitmap ReadPixels(const Sprite& sprite);
 
 }  // namespace engine

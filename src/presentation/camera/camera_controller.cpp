@@ -5,9 +5,9 @@
 #include "engine/registry/register.h"
 #include "engine/storage/preferences.h"
 #include "engine/window/screen.h"
+#include "field/entities/player_controller.h"
 #include "field/grid/grid_map_manager.h"
 #include "field/grid/grid_tile.h"
-#include "field/entities/player_controller.h"
 #include "run/loop/level_manager.h"
 
 #include <cmath>
@@ -90,7 +90,8 @@ void CameraController::SwitchToStandbyCamera() {
     standbyCamera->halfHeight = ApplyDebugZoomScale(kStandbyStartSize);
     SwitchToCamera(standbyCamera.Get());
     VirtualCamera* shot = standbyCamera.Get();
-    TweenValue<float>([shot] { return shot->halfHeight; }, [shot](const float& size) { shot->halfHeight = size; },
+    TweenValue<float>([shot] { return shot->halfHeight; },
+                      [shot](const float& size) { shot->halfHeight = size; },
                       ApplyDebugZoomScale(kStandbyEndSize), kStandbySeconds)
         .SetTarget(*shot);
 }
@@ -206,7 +207,8 @@ Transform& CameraController::EnsureCombatFollowAnchor() {
     return *combatFollowAnchor_;
 }
 
-// The player's body moves in fixed steps; the anchor glides between them, so that the picture doesn't stutter.
+// The player's body moves in fixed steps; the anchor glides between them, so that the picture doesn't
+// stutter.
 void CameraController::SyncCombatFollowAnchor(bool immediate) {
     if (!combatFollowPlayer_ || !combatFollowAnchor_) return;
     const Vector3 from = combatFollowAnchor_->Position();

@@ -106,7 +106,8 @@ void ScreenDisplayApiTest::PrintScreenInfo() const {
     text += Format("orientation: {0}\n", screen.Width() >= screen.Height() ? "Landscape" : "Portrait");
     text += Format("resolutions: {0}\n", modes.size());
     for (std::size_t i = 0; i < modes.size(); ++i)
-        text += Format("  [{0}] {1}x{2} @ {3:F2}Hz\n", i, modes[i].width, modes[i].height, RefreshRate(modes[i]));
+        text +=
+            Format("  [{0}] {1}x{2} @ {3:F2}Hz\n", i, modes[i].width, modes[i].height, RefreshRate(modes[i]));
     GameLog::LogInfo(text, this);
 }
 
@@ -114,10 +115,11 @@ void ScreenDisplayApiTest::PrintScreenInfo() const {
 void ScreenDisplayApiTest::PrintDisplayInfo() const {
     const Window& window = World().Module<Screen>().Window();
     const Vector2Int drawn = window.PixelSize(), system = window.DesktopSize();
-    GameLog::LogFormat(LogContext(this),
-                       "[ScreenDisplayApiTest] Display 信息\ndisplays: 1\n[0] rendering: {0}x{1}\n[0] system: "
-                       "{2}x{3}\n[0] active: {4}\n[0] main: True",
-                       drawn.x, drawn.y, system.x, system.y, window.IsVisible());
+    GameLog::LogFormat(
+        LogContext(this),
+        "[ScreenDisplayApiTest] Display 信息\ndisplays: 1\n[0] rendering: {0}x{1}\n[0] system: "
+        "{2}x{3}\n[0] active: {4}\n[0] main: True",
+        drawn.x, drawn.y, system.x, system.y, window.IsVisible());
 }
 
 }  // namespace game

@@ -12,8 +12,8 @@ class Camera;
 
 namespace game {
 
-// Keeps the picture between 4:3 and 7:3: beyond these, every camera but the background's gets bars. There is one
-// for the whole process.
+// Keeps the picture between 4:3 and 7:3: beyond these, every camera but the background's gets bars. There is
+// one for the whole process.
 class ScreenAspectAdapter : public Component {
 public:
     static constexpr float MinAspect = 4.0f / 3, MaxAspect = 7.0f / 3;

@@ -34,7 +34,8 @@ Audio_LevelType LevelAudio::GetCombatLevelType() {
 bool LevelAudio::IsCombatBGMPlaying() {
     const AudioManager& audio = AudioManager::Instance();
     float type = 0;
-    return audio.IsCurrentBGM(AudioKey::_BGM_LevelBGM) && audio.TryGetBGMParameter(LevelTypeParameter, type) &&
+    return audio.IsCurrentBGM(AudioKey::_BGM_LevelBGM) &&
+           audio.TryGetBGMParameter(LevelTypeParameter, type) &&
            Approximately(type, static_cast<float>(GetCombatLevelType()));
 }
 

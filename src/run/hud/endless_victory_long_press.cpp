@@ -93,7 +93,8 @@ void EndlessVictoryLongPress::CreateProgressVisual() {
         SceneObject& stroke = Object().AddChild(kStrokeName);
         stroke.SetLayer(Object().Layer());
         progressOutline_ = stroke.Add<SpriteAlphaProgressOutline>();
-        progressOutline_->Rect().SetAll({0, 0}, {1, 1}, {0.5f, 0.5f}, {}, Vector2::One() * (2 * outlinePadding));
+        progressOutline_->Rect().SetAll({0, 0}, {1, 1}, {0.5f, 0.5f}, {},
+                                        Vector2::One() * (2 * outlinePadding));
         progressOutline_->SetPointerTarget(false);
         progressOutline_->SetColor(progressColor);
     }
@@ -133,7 +134,8 @@ void EndlessVictoryLongPress::OnDisable() {
 // ---- the pointer
 
 void EndlessVictoryLongPress::OnPointerDown(PointerEvent* event) {
-    if ((event && event->button != PointerButton::Left) || !CanFinishEndlessRun() || !progressOutline_) return;
+    if ((event && event->button != PointerButton::Left) || !CanFinishEndlessRun() || !progressOutline_)
+        return;
     hold_ = Hold::Holding;
     holdElapsed_ = 0;
     RefreshTipRound();
@@ -146,7 +148,8 @@ void EndlessVictoryLongPress::OnPointerDown(PointerEvent* event) {
 
 void EndlessVictoryLongPress::OnPointerUp(PointerEvent* event) {
     if (hold_ != Hold::Holding) return;
-    if (event && (holdElapsed_ > normalClickMaxDuration || !IsUnderPointer(*event))) event->isClickEligible = false;
+    if (event && (holdElapsed_ > normalClickMaxDuration || !IsUnderPointer(*event)))
+        event->isClickEligible = false;
     BeginProgressReturn();
 }
 

@@ -3,6 +3,7 @@
 #include "catalog/records/enemy_tag.h"
 #include "engine/content/assets.h"
 #include "engine/registry/register.h"
+#include "engine/render/sprite.h"
 #include "engine/scene/rect_transform.h"
 #include "engine/ui/canvas/canvas_group.h"
 #include "engine/ui/graphics/image.h"
@@ -14,7 +15,6 @@
 #include "run/loop/level_manager.h"
 #include "run/waves/endless_level_manager.h"
 #include "ui/tooltips/mobile_tooltip_interaction.h"
-#include "engine/render/sprite.h"
 
 #include <algorithm>
 
@@ -181,7 +181,8 @@ void EnemyEnhanceProgressSystem::InitProgressFlags() {
 void EnemyEnhanceProgressSystem::RestoreRoundProgress(std::int32_t curRound, std::int32_t maxRound) {
     currentRound_ = curRound;
     maxRound_ = maxRound;
-    if (progressFlags_.empty()) return GameLog::LogWarning("RestoreRoundProgress: _progressFlags 未初始化或为空。");
+    if (progressFlags_.empty())
+        return GameLog::LogWarning("RestoreRoundProgress: _progressFlags 未初始化或为空。");
     isInit_ = true;
     RebuildFlagsForCurrentRound();
 }

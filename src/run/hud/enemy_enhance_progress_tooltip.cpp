@@ -93,8 +93,8 @@ void EnemyEnhanceProgressTooltip::SetTooltipData(const EnemyTagSO* tag, std::int
     icon->SetSprite(tag->Icon);
     const EnemyTagTexts texts(*tag);
     const std::string name = LocalizationKit::GetLocalizedText(EnemyTagTexts::kTable, texts.nameKey);
-    const std::string description =
-        LocalizationKit::GetLocalizedText(EnemyTagTexts::kTable, texts.descriptionKey, texts.descriptionArguments);
+    const std::string description = LocalizationKit::GetLocalizedText(
+        EnemyTagTexts::kTable, texts.descriptionKey, texts.descriptionArguments);
     label->SetText(LocalizationKit::GetLocalizedText(kTable, "EnemyTagFormat", {caption, name, description}));
 }
 
@@ -188,7 +188,9 @@ void EnemyEnhanceProgressTooltip::ClampDetailsToCanvas(const RectTransform& canv
     const Rect all = canvas.LocalRect();
     const Vector3 push{
         PushInside(panel.x, panel.x + panel.width, all.x + kCanvasMargin, all.x + all.width - kCanvasMargin),
-        PushInside(panel.y, panel.y + panel.height, all.y + kCanvasMargin, all.y + all.height - kCanvasMargin), 0};
+        PushInside(panel.y, panel.y + panel.height, all.y + kCanvasMargin,
+                   all.y + all.height - kCanvasMargin),
+        0};
     MovedRect().Owner().Translate(canvas.Owner().VectorToWorld(push));
 }
 

@@ -139,7 +139,8 @@ void EnemyEnhanceSelection::Hide() {
     if (!flag) return SimpleHide();
 
     const Vector3 start = container->Transform().Position();
-    if (auto* particles = ParticleManager::TryGetExisting()) particles->PlayOneShot(ParticleEffectId::OnChestOpen, start.XY());
+    if (auto* particles = ParticleManager::TryGetExisting())
+        particles->PlayOneShot(ParticleEffectId::OnChestOpen, start.XY());
     Sequence flight;
     flight.Append(ScaleTo(container->Transform(), 0.0f, kShrinkSeconds).SetEase(Ease::InQuad));
     flight.AppendCall([this, start] { StartHideTail(start); });
@@ -159,10 +160,12 @@ void EnemyEnhanceSelection::SimpleHide() {
 }
 
 void EnemyEnhanceSelection::PlayHide(Sequence sequence) {
-    currentSequence_ =
-        sequence.SetUnscaled().SetTarget(*this).OnComplete([this] { FinishHide(); }).OnKill([self = Ref(this)] {
-            if (self) self->StopHideTail();
-        });
+    currentSequence_ = sequence.SetUnscaled()
+                           .SetTarget(*this)
+                           .OnComplete([this] { FinishHide(); })
+                           .OnKill([self = Ref(this)] {
+                               if (self) self->StopHideTail();
+                           });
 }
 
 void EnemyEnhanceSelection::FinishHide() {
@@ -182,7 +185,8 @@ Vector3 EnemyEnhanceSelection::QuadraticBezier(Vector3 p0, Vector3 p1, Vector3 p
 
 Tween EnemyEnhanceSelection::CreateCurveMoveTween(Vector3 start, Vector3 end, float seconds) {
     const Vector3 control = (start + end) * 0.5f + Vector3{kCurveHeight, 0, 0};
-    auto move = [this, start, control, end, last = start, angle = container->Transform().Angle()](float t) mutable {
+    auto move = [this, start, control, end, last = start,
+                 angle = container->Transform().Angle()](float t) mutable {
         const Vector3 position = QuadraticBezier(start, control, end, t);
         container->Transform().SetPosition(position);
         const Vector3 step = position - std::exchange(last, position);

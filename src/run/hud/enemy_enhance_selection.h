@@ -15,8 +15,8 @@ class TrailRenderer;
 
 namespace game {
 
-// The card that announces a trait of the enemies. It unrolls like a scroll and, once acknowledged, flies into the
-// flag of its round. All of this takes real time.
+// The card that announces a trait of the enemies. It unrolls like a scroll and, once acknowledged, flies into
+// the flag of its round. All of this takes real time.
 class EnemyEnhanceSelection : public Component {
 public:
     // Active only while the card shows or hides.

@@ -44,7 +44,9 @@ vec4 Shade() {
     return c;
 }
 )";
-REGISTER_SHADER({.name = "UI/Flash", .properties = {{"_MainTex", Ref<Texture>()}, {"_Speed", 0.0f}}, .fragment = kFlashFragment});
+REGISTER_SHADER({.name = "UI/Flash",
+                 .properties = {{"_MainTex", Ref<Texture>()}, {"_Speed", 0.0f}},
+                 .fragment = kFlashFragment});
 
 bool CanAffordNoOffer() {
     const ShopController* shop = ShopController::TryGetExisting();
@@ -80,7 +82,8 @@ void FightButton::OnCreate() {
 }
 
 void FightButton::OnEnable() {
-    subscriptions_ += LevelManager::OnSwitchLevelState.Subscribe([this](LevelState) { RefreshPresentation(); });
+    subscriptions_ +=
+        LevelManager::OnSwitchLevelState.Subscribe([this](LevelState) { RefreshPresentation(); });
     subscriptions_ += GridMapIntroEffect::OnPlaybackChanged.Subscribe([this](bool isPlaying) {
         introPlaying_ = isPlaying;
         RefreshPresentation();
@@ -208,7 +211,8 @@ void FightButton::RefreshFlash() {
 void FightButton::SetFlashing(bool isFlashing) {
     if (std::exchange(isFlashing_, isFlashing) == isFlashing || !flashMaterial_ || !button_) return;
     flashMaterial_->SetFloat(PropertyIdOf("_Speed"), isFlashing ? kFlashSpeed : 0);
-    if (Graphic* face = button_->TargetGraphic()) face->SetMaterial(isFlashing ? flashMaterial_.get() : nullptr);
+    if (Graphic* face = button_->TargetGraphic())
+        face->SetMaterial(isFlashing ? flashMaterial_.get() : nullptr);
 }
 
 }  // namespace game

@@ -15,7 +15,8 @@ constexpr float kOutlineSeconds = 0.3f;
 
 void OutlineVisibilityManager::ShowAllOutlines() {
     for (GridUnit* unit : World().FindAll<GridUnit>(true)) {
-        if (unit->UnitType() == GridUnitType::UnlockChunk || unit->UnitType() == GridUnitType::Obstacle) continue;
+        if (unit->UnitType() == GridUnitType::UnlockChunk || unit->UnitType() == GridUnitType::Obstacle)
+            continue;
         if (auto* cells = unit->CellsGroup()) cells->ShowOutline(kOutlineSeconds, Ease::OutBack);
     }
 }

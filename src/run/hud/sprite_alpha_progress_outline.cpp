@@ -78,8 +78,8 @@ Raster<unsigned char> FindBoundaryEdges(const Raster<char>& mask) {
     return edges;
 }
 
-// Uses up the edges of one loop and gives its corners. Where two regions touch at a corner, the clockwise turn
-// keeps them apart.
+// Uses up the edges of one loop and gives its corners. Where two regions touch at a corner, the clockwise
+// turn keeps them apart.
 Polygon TraceLoop(Raster<unsigned char>& edges, Vector2Int anchor, int first) {
     Polygon corners;
     int direction = first;
@@ -113,7 +113,8 @@ Polygon TraceLargestLoop(Raster<unsigned char> edges) {
             for (int direction = 0; direction < 4; ++direction) {
                 if (!(edges[at] >> direction & 1)) continue;
                 Polygon loop = TraceLoop(edges, at, direction);
-                if (std::abs(GetSignedArea(loop)) > std::abs(GetSignedArea(largest))) largest = std::move(loop);
+                if (std::abs(GetSignedArea(loop)) > std::abs(GetSignedArea(largest)))
+                    largest = std::move(loop);
             }
     return largest;
 }
@@ -132,8 +133,9 @@ Polygon BuildClockwisePathFromTopCenter(Polygon outline) {
     }
     // A body that lies off the middle starts at its corner nearest the top centre.
     const auto first = start ? outline.begin() + static_cast<std::ptrdiff_t>(next)
-                             : std::ranges::max_element(
-                                   outline, {}, [](Vector2 point) { return point.y - std::abs(point.x - 0.5f); });
+                             : std::ranges::max_element(outline, {}, [](Vector2 point) {
+                                   return point.y - std::abs(point.x - 0.5f);
+                               });
     std::rotate(outline.begin(), first, outline.end());
     if (start) outline.insert(outline.begin(), *start);
     outline.push_back(outline.front());
@@ -142,7 +144,8 @@ Polygon BuildClockwisePathFromTopCenter(Polygon outline) {
 
 }  // namespace
 
-Polygon SpriteAlphaProgressOutline::TraceNormalizedPath(std::span<const Color32> pixels, int width, int height) {
+Polygon SpriteAlphaProgressOutline::TraceNormalizedPath(std::span<const Color32> pixels, int width,
+                                                        int height) {
     const Raster<Color32> picture{width, height, {pixels.begin(), pixels.end()}};
     const std::optional<Vector2Int> seed = pixels.empty() ? std::nullopt : FindSeed(picture);
     if (!seed) return {{0.5f, 1}, {1, 1}, {1, 0}, {0, 0}, {0, 1}, {0.5f, 1}};
@@ -172,10 +175,12 @@ template <class Visit>
 void SpriteAlphaProgressOutline::WalkStroke(Visit visit) const {
     const engine::Rect rect = PixelRect();
     const auto pointAt = [&](std::size_t i) {
-        return Vector2{rect.x + rect.width * normalizedPath_[i].x, rect.y + rect.height * normalizedPath_[i].y};
+        return Vector2{rect.x + rect.width * normalizedPath_[i].x,
+                       rect.y + rect.height * normalizedPath_[i].y};
     };
     float remaining = 0;
-    for (std::size_t i = 1; i < normalizedPath_.size(); ++i) remaining += (pointAt(i) - pointAt(i - 1)).Length();
+    for (std::size_t i = 1; i < normalizedPath_.size(); ++i)
+        remaining += (pointAt(i) - pointAt(i - 1)).Length();
     remaining *= progress_;
     for (std::size_t i = 1; i < normalizedPath_.size() && remaining >= 0; ++i) {
         const Vector2 start = pointAt(i - 1), whole = pointAt(i) - start;

@@ -130,8 +130,8 @@ void LevelManager::OnDisable() {
     StopRoutines();
 }
 
-// The static events are not emptied here: the pointer and the cursor outlive the scene and keep listening, and
-// the listeners that belong to the scene end with it.
+// The static events are not emptied here: the pointer and the cursor outlive the scene and keep listening,
+// and the listeners that belong to the scene end with it.
 void LevelManager::OnDestroy() {
     if (TryGetExisting() != this) return;
     CancelPendingSteps();
@@ -208,7 +208,8 @@ RoundRuntimeDataPtr LevelManager::CurrentRoundData() const {
 std::vector<RandomTagData> LevelManager::GetWaveTagData(std::int32_t round) const {
     if (round < 0 || !endlessLevelManager_) return {};
     SaveManager* saves = SaveManager::TryGetExisting();
-    return endlessLevelManager_->GetWaveTagData(round, saves ? saves->EnsureSingleRunRandomSeed() : round + 1);
+    return endlessLevelManager_->GetWaveTagData(round,
+                                                saves ? saves->EnsureSingleRunRandomSeed() : round + 1);
 }
 
 OrderedMap<std::string, TowerStat>& LevelManager::AlltowerStats() {
@@ -253,7 +254,8 @@ void LevelManager::ChangeState(LevelState state) {
     EnterState(state);
     if (state == LevelState::Combat) GuideSystemToggleResolver::OnCombatStarted(round_);
     PrewarmUpcomingCombatEnemies();
-    // The chests, the chunks and the fight sign all wait for this: each must hear it, whoever fails before it.
+    // The chests, the chunks and the fight sign all wait for this: each must hear it, whoever fails before
+    // it.
     OnSwitchLevelState.RaiseLogged(state);
     GameTelemetry::PhaseEntered(state, round_);
     // The second checkpoint of a shop holds its offers and its coins.
@@ -407,10 +409,12 @@ void LevelManager::NextRound_TutorialSystem() {
 }
 
 void LevelManager::SkipRound(std::int32_t round) {
-    if (round >= maxRound_ && !IsEndlessMode() && endlessLevelManager_) endlessLevelManager_->EnableEndlessMode();
-    const bool exists =
-        round >= 0 && (IsEndlessMode() ? endlessLevelManager_->GetRoundData(round) != nullptr : round < maxRound_);
-    if (!exists) return GameLog::LogErrorFormat("跳波失败：第 {0} 波超出当前模式范围", std::int64_t{round} + 1);
+    if (round >= maxRound_ && !IsEndlessMode() && endlessLevelManager_)
+        endlessLevelManager_->EnableEndlessMode();
+    const bool exists = round >= 0 && (IsEndlessMode() ? endlessLevelManager_->GetRoundData(round) != nullptr
+                                                       : round < maxRound_);
+    if (!exists)
+        return GameLog::LogErrorFormat("跳波失败：第 {0} 波超出当前模式范围", std::int64_t{round} + 1);
     ResetSettlementPhase();
     if (auto* time = TimeManager::TryGetExisting()) {
         time->ResetIsPaused();
@@ -433,7 +437,8 @@ void LevelManager::RefreshCurrentRoundRuntimeDataAfterDifficultyChanged() {
 }
 
 void LevelManager::PrewarmUpcomingCombatEnemies() {
-    if (state_ == LevelState::Standby || state_ == LevelState::Combat || state_ == LevelState::Settlement) return;
+    if (state_ == LevelState::Standby || state_ == LevelState::Combat || state_ == LevelState::Settlement)
+        return;
     const std::int32_t coming = state_ == LevelState::Shop ? std::max(round_, 0) : round_ + 1;
     if (!endlessLevelManager_ || !waveManager_ || (HasFiniteEnd() && coming >= maxRound_)) return;
     waveManager_->PrewarmEnemyPoolsAsync(endlessLevelManager_->GetRoundData(coming));

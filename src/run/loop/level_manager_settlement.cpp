@@ -7,6 +7,7 @@
 #include "field/maps/gameplay_map_theme_controller.h"
 #include "presentation/effects/blackhole_controller.h"
 #include "run/difficulty/difficulty_profile.h"
+#include "run/difficulty/run_difficulty_state.h"
 #include "run/hud/enemy_enhance_progress_system.h"
 #include "run/loop/level_manager.h"
 #include "run/loop/time_manager.h"
@@ -14,7 +15,6 @@
 #include "run/waves/endless_level_manager.h"
 #include "run/waves/wave_manager.h"
 #include "save/save_manager.h"
-#include "run/difficulty/run_difficulty_state.h"
 
 namespace game {
 namespace {
@@ -111,7 +111,8 @@ void LevelManager::RecordFiniteClear(std::int32_t waves) {
 
 void LevelManager::CommitSettlement() {
     if (pendingSettlement_ == SettlementResult::None) return;
-    const SettlementResult result = settlementResult_ = std::exchange(pendingSettlement_, SettlementResult::None);
+    const SettlementResult result = settlementResult_ =
+        std::exchange(pendingSettlement_, SettlementResult::None);
     const std::int32_t version = ++settlementVersion_;
     const bool isDebugVictory = std::exchange(pendingDebugVictory_, false);
 
@@ -122,7 +123,7 @@ void LevelManager::CommitSettlement() {
             GameTelemetry::EndRun("defeat");
             GameLog::LogInfo("失败");
             SettleRunResultOnce();
-            BlackholeController::ClearBlackhole();
+            if (auto* holes = BlackholeController::TryGetExisting()) holes->ClearBlackhole();
         } else {
             if (isDebugVictory) RecordDebugVictory();
             GameLog::LogInfo("胜利");
@@ -143,9 +144,9 @@ void LevelManager::RecordDebugVictory() {
 void LevelManager::BeginSettlementTransition(SettlementResult result, std::int32_t version) {
     CancelSettlementTransition();
     SetTemporaryTimeScale(kSlowMotionScale);
-    settlementTransition_ = DelayedCall(*this, "Settlement", kSlowMotionRealSeconds,
-                                        [this, result, version] { EnterSettlement(result, version); })
-                                .SetUnscaled();
+    settlementTransition_ = DelayedCall(*this, "Settlement", kSlowMotionRealSeconds, [this, result, version] {
+                                EnterSettlement(result, version);
+                            }).SetUnscaled();
 }
 
 void LevelManager::EnterSettlement(SettlementResult result, std::int32_t version) {

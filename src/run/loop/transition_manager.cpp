@@ -84,7 +84,9 @@ Routine TransitionManager::StartUp() {
         co_await LoadSceneSetActive(menuIndex);
     } else {
         // A scene was asked for by name. Demos and galleries are not in the game's list, and get no fade.
-        curSceneIndex_ = last.Name() == "MainMenu" ? menuIndex : last.Name() == "Camp" ? campIndex : gameplayIndex;
+        curSceneIndex_ = last.Name() == "MainMenu" ? menuIndex
+                         : last.Name() == "Camp"   ? campIndex
+                                                   : gameplayIndex;
         if (last.BuildIndex() < 0) animator_ = nullptr;
         SetLastSceneActive();
         if (animator_) animator_->Play("Black");

@@ -5,9 +5,9 @@
 #include "field/grid/grid_unit_place_holder.h"
 #include "field/grid/input/cursor_manager.h"
 #include "field/grid/input/key_board_manager.h"
-#include "ui/settlement/ranking_panel.h"
 #include "run/loop/level_manager.h"
 #include "run/loop/transition_manager.h"
+#include "ui/settlement/ranking_panel.h"
 
 namespace game {
 

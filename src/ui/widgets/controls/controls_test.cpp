@@ -7,9 +7,9 @@
 #include "engine/ui/graphics/raw_image.h"
 #include "engine/ui/widgets/button.h"
 #include "field/grid/input/input_fixture.h"
+#include "run/loop/transition_manager.h"
 #include "ui/widgets/controls/small_controls.h"
 #include "ui/widgets/controls/ui_button_event.h"
-#include "run/loop/transition_manager.h"
 
 namespace game {
 namespace {

@@ -30,7 +30,9 @@ struct JoystickTest : InputFixture {
     }
     // A level that is switched off launches no run.
     void EnterState(LevelState state) {
-        world_.Create("Level").Add<LevelManager>([](auto& level) { level.SetEnabled(false); }).SwitchState(state);
+        world_.Create("Level")
+            .Add<LevelManager>([](auto& level) { level.SetEnabled(false); })
+            .SwitchState(state);
     }
     Ref<SceneObject> base, knob, arrow;
     Ref<VirtualJoystick> stick;
