@@ -12,7 +12,6 @@ namespace game {
 // What input and widgets ask of the running game, or tell it to do. The managers that know how set these;
 // unset means that there is no such manager.
 struct GameQuestions {
-
     // ---- tips
     static inline std::function<void()> hideTooltips;
     // The one that a finger keeps open, and the touch that would open one.

@@ -59,7 +59,7 @@ void EndRunInCamp(SaveManager& saves) {
     const bool isLoaded = saves.LoadMainProgress();
     if (!isLoaded) GameLog::LogWarning("未找到存档");
     if (auto* wallet = CurrencyManager::TryGetExisting())
-        wallet->SetCurrency(isLoaded ? std::max(0, saves.SavedCurrencyBalance()) : 0);
+        wallet->SetCurrency(isLoaded ? std::max(0, saves.MainProgress().CurrencyBalance()) : 0);
 }
 
 }  // namespace
