@@ -142,6 +142,9 @@ void LevelManager::OnDestroy() {
 
 void LevelManager::Launch() {
     if (std::exchange(isLaunched_, true) || !Init()) return;
+    // UNBUILT: the tutorials. A guided run would wait for them for ever, so no run is guided until they
+    // exist.
+    if (GameBlackBoard* board = GameBlackBoard::TryGetExisting()) board->SetGuideSystemEnabled(false);
     ResetSettlementPhase();
     SwitchState(LevelState::Standby);
     if (!IsRestoringRun()) StartRoutine(PlayIntro());

@@ -105,7 +105,9 @@ void LevelManager::DebugVictory() {
 void LevelManager::RecordFiniteClear(std::int32_t waves) {
     SaveManager* saves = SaveManager::TryGetExisting();
     if (!saves) return;
-    saves->RecordForestClear(GameplayMapThemeController::CurrentMapId(), waves);
+    const GameplayMapThemeController* themes = GameplayMapThemeController::TryGetExisting();
+    saves->RecordForestClear(themes ? themes->CurrentMapId() : GameplayMapThemeController::OriginalMapId,
+                             waves);
     if (waves >= EndlessVictoryMinimumCompletedWaves) UnlockNextDifficultyAfterClear(*saves);
 }
 
