@@ -1,0 +1,290 @@
+#include "run/modes/difficulty_modifier_handlers.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "catalog/black_board/game_black_board.h"
+#include "engine/base/text.h"
+#include "field/entities/gene_base.h"
+#include "field/entities/tower_base.h"
+#include "field/obstacles/obstacle_spawner.h"
+#include "run/difficulty/difficulty_parameters.h"
+#include "run/difficulty/wave_expression_evaluator.h"
+#include "run/loop/level_manager.h"
+#include "run/waves/round_runtime_resolver.h"
+#include "run/waves/spawn_manager.h"
+
+namespace game {
+namespace {
+
+using Call = DifficultyModifierHandler::Call;
+using Parameters = DifficultyParameterUtility;
+using Point = EnemySpawnDataPerPoint;
+using Round = RoundRuntimeDataSnapshot;
+
+constexpr std::string_view kFragileModifier = "Shop_Item_Fragile";
+
+bool HasBosses(const Point& point) {
+    return point.Count > 0 && RoundRuntimeResolver::IsBossPoint(point);
+}
+
+bool HasCommonEnemies(const Point& point) {
+    return point.Count > 0 && !RoundRuntimeResolver::IsBossPoint(point);
+}
+
+float ValueOf(const Call& call) {
+    return call.entry.HasResolvedValue ? call.entry.ResolvedValue : 0;
+}
+
+std::int32_t CountOf(const Call& call) {
+    return call.entry.HasResolvedValue ? RoundToInt(call.entry.ResolvedValue) : call.entry.Level;
+}
+
+// ---- rounds
+
+void RaiseHealthFactor(const Call& call, Round& round) {
+    std::string formula, error;
+    if (!Parameters::TryGetStringParam(call.entry.ParamValues, 0, formula)) return;
+    const std::int32_t formulaRound = DifficultyManager::LimitToFiniteRounds(round.RoundIndex);
+    float value = 0;
+    if (!WaveExpressionEvaluator::TryEvaluateFloat(formula, formulaRound, value, error))
+        return GameLog::LogWarningFormat("[Difficulty] 敌人生命因子词条 {0} 的波次公式无效: {1}。{2}",
+                                         call.entry.ModifierId, formula, error);
+    const std::int32_t endlessRound = round.RoundIndex - formulaRound;
+    const float growth = endlessRound > 0 ? RoundRuntimeResolver::GetEndlessHealthGrowthMultiplier(endlessRound) : 1;
+    if (value > 0) round.HealthFactor += value * growth;
+}
+
+// Each point gets the whole part of its share; what is left goes to those with the largest fractions.
+void AddNightEnemies(const Call& call, Round& round) {
+    const float share = ValueOf(call) * 0.01f;
+    if (!round.Night || share <= 0) return;
+    std::vector<std::pair<float, Point*>> fractions;
+    std::int32_t total = 0, given = 0;
+    for (Point& point : round.Points) {
+        if (!HasCommonEnemies(point)) continue;
+        const float exact = share * static_cast<float>(point.Count);
+        const std::int32_t extra = FloorToInt(exact);
+        fractions.emplace_back(exact - static_cast<float>(extra), &point);
+        total = AddSaturating(total, point.Count);
+        given = AddSaturating(given, extra);
+        point.Count = AddSaturating(point.Count, extra);
+    }
+    std::ranges::stable_sort(fractions, [](const auto& a, const auto& b) { return a.first > b.first; });
+    const std::int32_t remainder = RoundToInt(share * static_cast<float>(total)) - given;
+    for (std::int32_t next = 0; next < remainder; ++next) {
+        Point& point = *fractions[static_cast<std::size_t>(next) % fractions.size()].second;
+        point.Count = AddSaturating(point.Count, 1);
+    }
+}
+
+void AddBosses(const Call& call, Round& round) {
+    const std::int32_t extra = std::max(0, RoundToInt(ValueOf(call)));
+    for (Point& point : round.Points)
+        if (HasBosses(point)) point.Count = AddSaturating(point.Count, extra);
+}
+
+std::vector<std::string> GetSpawnableBosses() {
+    const GameBlackBoard* board = GameBlackBoard::TryGetExisting();
+    std::vector<std::string> ids = board ? board->GetAllEnemysID() : std::vector<std::string>();
+    std::erase_if(ids, [&](const std::string& id) {
+        const Ref<EnemyDataSO> enemy = board->GetEnemyData(id);
+        return !enemy || !enemy->IsBoss || !enemy->EnemyPrefab;
+    });
+    std::ranges::sort(ids, OrdinalLess());
+    return ids;
+}
+
+// Each boss of a point becomes a point of its own, of a kind that is rolled.
+void ReplaceBosses(const Call& call, Round& round) {
+    bool isOn = false;
+    if (round.Points.empty() || !Parameters::TryGetBoolParam(call.entry.ParamValues, 0, isOn) || !isOn) return;
+    const std::vector<std::string> bosses = GetSpawnableBosses();
+    if (bosses.empty())
+        return GameLog::LogWarning("[Difficulty] Boss 替换词条 " + call.entry.ModifierId + " 没有可生成的 Boss 敌人。");
+    for (const Point& point : std::exchange(round.Points, {})) {
+        if (!HasBosses(point)) {
+            round.Points.push_back(point);
+            continue;
+        }
+        const std::string rollKey = call.entry.ModifierId + ":" + point.RuntimePointKey + ":boss";
+        for (std::int32_t number = 0; number < point.Count; ++number) {
+            const std::int32_t pick =
+                call.manager.GetDeterministicIndex(rollKey, static_cast<std::int32_t>(bosses.size()), number);
+            Point& single = round.Points.emplace_back(RoundRuntimeData::ClonePoint(point));
+            single.ID = bosses[static_cast<std::size_t>(pick)];
+            single.Count = 1;
+            single.Wait += point.Interval * static_cast<float>(number);
+            single.RuntimePointKey = Format("{0}|boss:{1}", point.RuntimePointKey, number);
+        }
+    }
+}
+
+void RaiseNightTagChances(const Call& call, Round& round) {
+    if (!round.Night || ValueOf(call) <= 0) return;
+    for (RandomTagData& tag : round.TagPool) tag.Probability = Clamp(tag.Probability + ValueOf(call), 0.0f, 100.0f);
+}
+
+struct EnemyReplacementRule {
+    // Source, targets, percentage, and the most in one wave.
+    static constexpr std::int32_t ParametersPerReplacementRule = 4;
+
+    std::string SourceEnemyId;
+    std::vector<std::string> TargetEnemyIds;
+    float RatioPercent = 0;
+    std::int32_t WaveLimit = 0;
+    std::int32_t RuleIndex = 0;
+};
+
+// Nothing, and a warning, for a rule that can't be read.
+std::optional<EnemyReplacementRule> TryReadReplacementRule(const DifficultyModifierSnapshotEntry& entry,
+                                                           std::int32_t ruleIndex, std::int32_t roundIndex) {
+    const auto refuse = [&](const std::string& fault) {
+        GameLog::LogWarningFormat("[Difficulty] 敌人替换词条 {0} 的第 {1} 组{2}", entry.ModifierId, ruleIndex + 1, fault);
+        return std::nullopt;
+    };
+    const std::int32_t first = ruleIndex * EnemyReplacementRule::ParametersPerReplacementRule;
+    EnemyReplacementRule rule{.RuleIndex = ruleIndex};
+    std::string targets, limit, error;
+    if (!Parameters::TryGetStringParam(entry.ParamValues, first, rule.SourceEnemyId) ||
+        !Parameters::TryGetStringParam(entry.ParamValues, first + 1, targets) ||
+        !Parameters::TryGetFloatParam(entry.ParamValues, first + 2, rule.RatioPercent) || !(rule.RatioPercent > 0))
+        return refuse("缺少来源、目标或有效百分比参数。");
+    for (const auto target : Split(targets, '|'))
+        if (!IsBlank(target)) rule.TargetEnemyIds.emplace_back(Trim(target));
+    if (rule.TargetEnemyIds.empty()) return refuse("没有有效目标敌人。");
+    if (!Parameters::TryGetStringParam(entry.ParamValues, first + 3, limit)) return refuse("缺少波次数量上限参数。");
+    if (!WaveExpressionEvaluator::TryEvaluateInteger(limit, roundIndex, rule.WaveLimit, error))
+        return refuse("波次数量上限公式无效: " + limit + "。" + error);
+    return rule;
+}
+
+void ApplyReplacementRule(const Call& call, const EnemyReplacementRule& rule, Round& round) {
+    const auto isSource = [&](const Point& point) { return HasCommonEnemies(point) && point.ID == rule.SourceEnemyId; };
+    if (std::ranges::none_of(round.Points, isSource)) return;
+    const auto planned = static_cast<float>(round.GetEnemyCountBeforeReplacements(rule.SourceEnemyId));
+    std::int32_t left = std::min(RoundToInt(rule.RatioPercent * planned * 0.01f), rule.WaveLimit);
+
+    // The first rule's keys name no rule.
+    const std::string ruleName = rule.RuleIndex == 0 ? "" : Format("rule:{0}:", rule.RuleIndex);
+    const std::string rollKey = call.entry.ModifierId + ":" + rule.SourceEnemyId + ":" + ruleName + "target";
+    const auto targetCount = static_cast<std::int32_t>(rule.TargetEnemyIds.size());
+    const std::size_t pointCount = round.Points.size();
+    std::int32_t made = 0;
+    for (std::size_t index = 0; index < pointCount && left > 0; ++index) {
+        Point& source = round.Points[index];
+        if (!isSource(source)) continue;
+        Point replacement = RoundRuntimeData::ClonePoint(source);
+        const std::int32_t pick = targetCount > 1 ? call.manager.GetDeterministicIndex(rollKey, targetCount, made) : 0;
+        replacement.ID = rule.TargetEnemyIds[static_cast<std::size_t>(pick)];
+        replacement.Count = std::min(source.Count, left);
+        replacement.RuntimePointKey += Format("|replace:{0}:{1}{2}", call.entry.ModifierId, ruleName, made++);
+        source.Count -= replacement.Count;
+        left -= replacement.Count;
+        round.Points.push_back(std::move(replacement));
+    }
+}
+
+// One bad rule keeps all of the entry's rules from applying.
+void ReplaceEnemies(const Call& call, Round& round) {
+    constexpr std::int32_t kPerRule = EnemyReplacementRule::ParametersPerReplacementRule;
+    const auto count = static_cast<std::int32_t>(Parameters::ParseParams(call.entry.ParamValues).size());
+    if (count == 0 || count % kPerRule != 0)
+        return GameLog::LogWarningFormat("[Difficulty] 敌人替换词条 {0} 的参数必须按每 {1} 项组成完整规则。",
+                                         call.entry.ModifierId, kPerRule);
+    std::vector<EnemyReplacementRule> rules;
+    for (std::int32_t index = 0; index < count / kPerRule; ++index) {
+        auto rule = TryReadReplacementRule(call.entry, index, round.RoundIndex);
+        if (!rule) return;
+        rules.push_back(std::move(*rule));
+    }
+    for (const EnemyReplacementRule& rule : rules) ApplyReplacementRule(call, rule, round);
+}
+
+// ---- the shop and the board
+
+std::vector<std::int32_t> GetShopDebuffCandidates(SpawnManager& spawner, bool withGenes) {
+    std::vector<std::int32_t> ids;
+    for (const Ref<TowerBase>& tower : spawner.TowerList())
+        if (tower && !tower->IsDead() && !tower->IsBasement()) ids.push_back(tower->Persistence()->EntityID());
+    for (const Ref<GeneBase>& gene : spawner.GeneList())
+        if (withGenes && gene && !gene->IsDead()) ids.push_back(gene->Persistence()->EntityID());
+    return ids;
+}
+
+void PickShopDebuffTargets(const Call& call) {
+    if (!call.context.spawnManager || !call.context.levelManager) return;
+    const std::string& id = call.entry.ModifierId;
+    const std::int32_t round = call.context.levelManager->Round();
+    if (call.manager.GetRecordedShopDebuffTargets(id, round).empty()) {
+        const auto candidates = GetShopDebuffCandidates(*call.context.spawnManager, id == kFragileModifier);
+        call.manager.RecordShopDebuffTargets(
+            id, round, call.manager.SelectDeterministicEntityIds(Format("{0}:{1}", id, round), candidates, CountOf(call)));
+    }
+    call.manager.ApplyShopDebuffsToLiveUnits();
+}
+
+void AddObstacles(const Call& call) {
+    if (call.context.obstacleSpawner) call.context.obstacleSpawner->SetRuntimeAdditionalObstacleCount(CountOf(call));
+}
+
+template <void (DifficultyManager::*apply)()>
+void Refresh(const Call& call) {
+    (call.manager.*apply)();
+}
+
+void WarnOfPlaceholder(const Call& call) {
+    const std::string message = "[Difficulty] Modifier " + call.entry.ModifierId + " 当前使用占位 handler 运行。";
+    if (GameLog::TryMarkLoggedOnce(message)) GameLog::LogWarning(message);
+}
+
+constexpr auto kShopDebuffs = Refresh<&DifficultyManager::ApplyShopDebuffsToLiveUnits>;
+constexpr auto kAllItems = Refresh<&DifficultyManager::ApplyPassiveModifiersToLiveUnits>;
+constexpr auto kObstacleHealth = Refresh<&DifficultyManager::ApplyObstacleHpModifierToExistingObstacles>;
+constexpr auto kWeaponRange = Refresh<&DifficultyManager::ApplyWeaponRangeDebuffToExistingUnits>;
+constexpr auto kDragonHealth = Refresh<&DifficultyManager::ApplyDragonMaxHpModifierToBasement>;
+
+constexpr DifficultyModifierHandler kHandlers[] = {
+    // These are asked for where they act: as an enemy loads or is hit, and as obstacles are placed.
+    {.ModifierId = "Enemy_Damage_Resist_Add"},
+    {.ModifierId = "Enemy_Allpower_Add"},
+    {.ModifierId = "Enemy_MoveSpeed_Add"},
+    {.ModifierId = "Enemy_ATKSpeed_Add"},
+    {.ModifierId = "Enemy_Execute_Resist"},
+    {.ModifierId = "Enemy_Tag_Buff"},
+    {.ModifierId = "New_Obstacle"},
+
+    {.ModifierId = "Enemy_HP_Add", .OnRoundBuild = RaiseHealthFactor},
+    {.ModifierId = "Enemy_Num_Night_Add", .OnRoundBuild = AddNightEnemies},
+    {.ModifierId = "Enemy_Boss_Num_Add", .OnRoundBuild = AddBosses},
+    {.ModifierId = "New_EnemyBoss", .OnRoundBuild = ReplaceBosses},
+    {.ModifierId = "EnhanceEnemy_Proportion_Add", .OnRoundBuild = RaiseNightTagChances},
+    {.ModifierId = "New_Enemy", .OnRoundBuild = ReplaceEnemies},
+
+    {.ModifierId = "Obstacle_Num_Add", .OnRunStart = AddObstacles},
+    {.ModifierId = "Obstacle_HP_Add", .OnRunStart = kObstacleHealth, .OnRestoreFromSave = kObstacleHealth},
+    {.ModifierId = kFragileModifier, .OnEnterShop = PickShopDebuffTargets, .OnRestoreFromSave = kShopDebuffs},
+    {.ModifierId = "Shop_Weapon_Debuff", .OnEnterShop = PickShopDebuffTargets, .OnRestoreFromSave = kShopDebuffs},
+    {.ModifierId = "Item_Repair_Sub", .OnPassiveAttach = kAllItems, .OnRestoreFromSave = kAllItems},
+    {.ModifierId = "Item_Durability_Sub", .OnPassiveAttach = kAllItems, .OnRestoreFromSave = kAllItems},
+    {.ModifierId = "Weapon_Range_Sub", .OnPassiveAttach = kWeaponRange, .OnRestoreFromSave = kWeaponRange},
+    {.ModifierId = "Dragon_MaxHP_Set", .OnPassiveAttach = kDragonHealth, .OnRestoreFromSave = kDragonHealth},
+};
+
+constexpr DifficultyModifierHandler kPlaceholder{
+    .ModifierId = "Event_Limit",
+    .OnRunStart = WarnOfPlaceholder,
+    .OnRoundBuild = [](const Call& call, Round&) { WarnOfPlaceholder(call); },
+    .OnEnterShop = WarnOfPlaceholder,
+    .OnPassiveAttach = WarnOfPlaceholder,
+    .OnRestoreFromSave = WarnOfPlaceholder};
+
+}  // namespace
+
+const DifficultyModifierHandler* DifficultyModifierHandlerRegistry::GetHandler(std::string_view modifierId) {
+    if (IsBlank(modifierId)) return nullptr;
+    const auto known = std::ranges::find(kHandlers, modifierId, &DifficultyModifierHandler::ModifierId);
+    return known != std::end(kHandlers) ? known : &kPlaceholder;
+}
+
+}  // namespace game
