@@ -31,13 +31,13 @@ public:
 
 private:
     bool AllowSkill(const SkillDataSO& skill) const {
-        const auto namesIt = [&](const std::string& id) { return !id.empty() && EqualsIgnoreCase(id, skill.ID); };
+        const auto namesIt = [&](const std::string& id) { return !id.empty() && EqualsIgnoringCase(id, skill.ID); };
         return std::ranges::none_of(DisabledSkillIds, namesIt) && !IsConnectorRelatedSkill(skill);
     }
     static bool IsConnectorRelatedSkill(const SkillDataSO& skill) {
         if (skill.ID == "S_TwinStars" || std::ranges::count(skill.ItemTags, EItemTag::Connect) > 0) return true;
         for (const std::string* text : {&skill.ID, &skill.Name, &skill.Description, &skill.SkillClassName})
-            if (ContainsIgnoreCase(*text, "Connector") || ContainsIgnoreCase(*text, "连接器")) return true;
+            if (ContainsIgnoringCase(*text, "Connector") || ContainsIgnoringCase(*text, "连接器")) return true;
         return false;
     }
 };
