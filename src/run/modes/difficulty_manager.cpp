@@ -90,7 +90,7 @@ void ListenForGameplayScene(World& world, SubscriptionBag& subscriptions, const 
     }));
     subscriptions.Add(TransitionManager::OnAfterTransAfterFade.Subscribe([entered, &world](std::int32_t index) {
         const TransitionManager* transitions = TransitionManager::TryGetExisting();
-        if ((!transitions || index == transitions->gameplayIndex) && IsGameplayScene(world.ActiveScene())) entered();
+        if ((!transitions || index == transitions->gameplayIndex) && IsGameplayScene(&world.ActiveScene())) entered();
     }));
 }
 

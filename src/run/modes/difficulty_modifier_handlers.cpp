@@ -150,7 +150,7 @@ std::optional<EnemyReplacementRule> TryReadReplacementRule(const DifficultyModif
         !Parameters::TryGetStringParam(entry.ParamValues, first + 1, targets) ||
         !Parameters::TryGetFloatParam(entry.ParamValues, first + 2, rule.RatioPercent) || !(rule.RatioPercent > 0))
         return refuse("缺少来源、目标或有效百分比参数。");
-    for (const auto target : Split(targets, "|"))
+    for (const std::string& target : Split(targets, "|"))
         if (!IsBlank(target)) rule.TargetEnemyIds.emplace_back(Trim(target));
     if (rule.TargetEnemyIds.empty()) return refuse("没有有效目标敌人。");
     if (!Parameters::TryGetStringParam(entry.ParamValues, first + 3, limit)) return refuse("缺少波次数量上限参数。");
