@@ -9,6 +9,7 @@
 #include "core/language/localization_kit.h"
 #include "economy/virtual_coin_manager.h"
 #include "engine/base/numbers.h"
+#include "field/bullets/bullet_info.h"
 #include "field/enemies/enemy_base.h"
 #include "field/entities/tower_base.h"
 #include "field/grid/grid_map_manager.h"
@@ -26,7 +27,9 @@ namespace {
 
 constexpr std::string_view kFloatingTextTable = "FloatingText";
 
-std::int32_t IdOf(const SceneObject* object) { return object ? object->InstanceId() : 0; }
+std::int32_t IdOf(const SceneObject* object) {
+    return object ? object->InstanceId() : 0;
+}
 
 void ShowStatText(Vector3 position, const std::string& text, bool isBuff) {
     FloatingTextManager* texts = FloatingTextManager::TryGetExisting();
@@ -39,7 +42,8 @@ void ShowStatText(Vector3 position, const std::string& text, bool isBuff) {
 
 }  // namespace
 
-std::int32_t CombatRuntimeUtility::ConsumeThreshold(std::int64_t& accumulated, std::int32_t amount, std::int32_t threshold) {
+std::int32_t CombatRuntimeUtility::ConsumeThreshold(std::int64_t& accumulated, std::int32_t amount,
+                                                    std::int32_t threshold) {
     if (amount < 1) return 0;
     const std::int64_t total = accumulated + amount;
     const std::int64_t step = std::max(threshold, 1);
@@ -48,7 +52,8 @@ std::int32_t CombatRuntimeUtility::ConsumeThreshold(std::int64_t& accumulated, s
 }
 
 std::int32_t CombatRuntimeUtility::SaturatingMultiply(std::int32_t value, std::int32_t multiplier) {
-    return value < 1 || multiplier < 1 ? 0 : DamageIntMath::ClampToDamageInt(std::int64_t{value} * multiplier);
+    return value < 1 || multiplier < 1 ? 0
+                                       : DamageIntMath::ClampToDamageInt(std::int64_t{value} * multiplier);
 }
 
 void CombatRuntimeUtility::AddArmorToSelfAndAdjacent(TowerBase* tower, std::int32_t armor) {
@@ -56,8 +61,8 @@ void CombatRuntimeUtility::AddArmorToSelfAndAdjacent(TowerBase* tower, std::int3
     tower->AddArmor(armor);
     std::vector<const GridUnit*> handled{tower->gridUnit.Get()};
     for (GridUnit* unit : PocketDimensionAdjacency::GetNeighborUnits(&tower->Object())) {
-        if (!unit || unit->UnitType() == GridUnitType::Basement || unit->UnitType() == GridUnitType::Obstacle ||
-            std::ranges::find(handled, unit) != handled.end())
+        if (!unit || unit->UnitType() == GridUnitType::Basement ||
+            unit->UnitType() == GridUnitType::Obstacle || std::ranges::find(handled, unit) != handled.end())
             continue;
         handled.push_back(unit);
         if (auto* item = unit->Object().TryGet<FieldItem>(); item && !item->IsDead()) item->AddArmor(armor);
@@ -90,8 +95,8 @@ EnemyBase* CombatRuntimeUtility::TryGetEnemy(SceneObject* targetObject) {
     return targetObject ? targetObject->TryGetAbove<EnemyBase>() : nullptr;
 }
 
-std::int32_t CombatRuntimeUtility::CountEnemiesInRadius(Vector3 position, float radius,
-                                                        const std::function<bool(const EnemyBase*)>& predicate) {
+std::int32_t CombatRuntimeUtility::CountEnemiesInRadius(
+    Vector3 position, float radius, const std::function<bool(const EnemyBase*)>& predicate) {
     LightPhysicsSystem* physics = LightPhysicsSystem::Instance();
     if (radius <= 0 || !physics) return 0;
     LightPhysicsQueries::Results colliders;
@@ -115,8 +120,11 @@ TowerBase* CombatRuntimeUtility::TryGetLocalDownTarget(const SceneObject* source
     const GridUnit* unit = sourceObject ? sourceObject->TryGet<GridUnit>() : nullptr;
     if (!grid || !unit) return nullptr;
     const Vector3 position = unit->Transform().Position();
-    const GridTile* tile = grid->GetTileByGridPos(grid->WorldPosToGridPos({position.x, position.y}) + GetLocalDownOffset(unit));
-    return tile && tile->gridUnit && tile->gridUnit.Get() != unit ? tile->gridUnit->Object().TryGet<TowerBase>() : nullptr;
+    const GridTile* tile =
+        grid->GetTileByGridPos(grid->WorldPosToGridPos({position.x, position.y}) + GetLocalDownOffset(unit));
+    return tile && tile->gridUnit && tile->gridUnit.Get() != unit
+               ? tile->gridUnit->Object().TryGet<TowerBase>()
+               : nullptr;
 }
 
 std::int32_t GameplayRuntimeUtility::BuildSourceKey(const SceneObject* sourceObject, std::string_view salt) {
@@ -149,11 +157,12 @@ void GameplayRuntimeUtility::ShowSpikeFloatingText(Vector3 position, std::int32_
     ShowStatText(position, label + (delta > 0 ? " +" : " ") + std::to_string(delta), delta > 0);
 }
 
-void GameplayRuntimeUtility::ShowStatFloatingText(SceneObject* unitObject, std::string_view localizedKey, float delta,
-                                                  std::string_view suffix) {
+void GameplayRuntimeUtility::ShowStatFloatingText(SceneObject* unitObject, std::string_view localizedKey,
+                                                  float delta, std::string_view suffix) {
     if (!unitObject || ApproximatelyZero(delta)) return;
     const std::string text = LocalizationKit::GetLocalizedText(kFloatingTextTable, localizedKey) +
-                             (delta > 0 ? " +" : " -") + FormatFloatingValue(std::abs(delta)) + std::string(suffix);
+                             (delta > 0 ? " +" : " -") + FormatFloatingValue(std::abs(delta)) +
+                             std::string(suffix);
     if (LinkManager* links = LinkManager::TryGetExisting())
         links->ShowAuxiliaryStatChange(unitObject, text, delta > 0);
     else
@@ -167,6 +176,8 @@ std::string GameplayRuntimeUtility::FormatFloatingValue(float value) {
     return text;
 }
 
-bool GameplayRuntimeUtility::IsCombat() { return LevelManager::CurrentState() == LevelState::Combat; }
+bool GameplayRuntimeUtility::IsCombat() {
+    return LevelManager::CurrentState() == LevelState::Combat;
+}
 
 }  // namespace game

@@ -22,13 +22,15 @@ struct BulletInfo;
 // Small rules that the combat services share. Whatever is missing gives 0, false or null.
 struct CombatRuntimeUtility {
     // Adds the amount, and tells how many whole thresholds that makes; the rest stays.
-    static std::int32_t ConsumeThreshold(std::int64_t& accumulated, std::int32_t amount, std::int32_t threshold);
+    static std::int32_t ConsumeThreshold(std::int64_t& accumulated, std::int32_t amount,
+                                         std::int32_t threshold);
     static std::int32_t SaturatingMultiply(std::int32_t value, std::int32_t multiplier);
     // The dragon and obstacles get nothing.
     static void AddArmorToSelfAndAdjacent(TowerBase* tower, std::int32_t armor);
     static std::int32_t GetPoisonStack(const EnemyBase* enemy);
     static bool HasWound(const EnemyBase* enemy);
-    static TowerBase* ResolveSourceTower(TowerBase* preferredTower, const BulletInfo* bulletInfo, SceneObject* sourceObject);
+    static TowerBase* ResolveSourceTower(TowerBase* preferredTower, const BulletInfo* bulletInfo,
+                                         SceneObject* sourceObject);
     static std::string BuildSourceKey(std::string_view prefix, const SceneObject* sourceObject);
     static EnemyBase* TryGetEnemy(SceneObject* targetObject);
     static std::int32_t CountEnemiesInRadius(Vector3 position, float radius,
@@ -43,8 +45,8 @@ struct GameplayRuntimeUtility {
     static std::int32_t BuildSourceKey(const SceneObject* sourceObject, std::string_view salt = {});
     static std::string BuildEffectId(std::string_view idBase, const SceneObject* sourceObject,
                                      const SceneObject* targetObject = nullptr);
-    static std::int32_t UpdateVirtualCoin(std::int32_t& registeredCoin, std::int32_t sourceKey, std::int32_t desiredCoin,
-                                          std::int32_t sourceOwnerId);
+    static std::int32_t UpdateVirtualCoin(std::int32_t& registeredCoin, std::int32_t sourceKey,
+                                          std::int32_t desiredCoin, std::int32_t sourceOwnerId);
     static void ClearVirtualCoin(std::int32_t& registeredCoin, std::int32_t sourceKey);
     static void ShowSpikeFloatingText(Vector3 position, std::int32_t delta);
     static void ShowStatFloatingText(SceneObject* unitObject, std::string_view localizedKey, float delta,

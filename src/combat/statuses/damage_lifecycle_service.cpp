@@ -63,10 +63,13 @@ Item ItemOf(const GeneBase* gene) {
     return Item::Unknown;
 }
 
-std::int32_t CountOf(float configured) { return DamageIntMath::TruncateToDamageInt(configured); }
+std::int32_t CountOf(float configured) {
+    return DamageIntMath::TruncateToDamageInt(configured);
+}
 
 float HealthShare(const FieldItem& unit) {
-    return static_cast<float>(std::max(unit.Hp(), 0)) / static_cast<float>(std::max({unit.MaxHp(), unit.Hp(), 1}));
+    return static_cast<float>(std::max(unit.Hp(), 0)) /
+           static_cast<float>(std::max({unit.MaxHp(), unit.Hp(), 1}));
 }
 
 // The whole fifths of its health that the unit has lost.
@@ -119,11 +122,15 @@ void SimulatedDestructionDispatcher::Dispatch(SceneObject* owner) {
     for (std::size_t i = 0; i < listeners.Count() && !disposed_; ++i) listeners.Call(i, owner);
 }
 
-class DamageLifecycleService::DamageLifecycleSource : public std::enable_shared_from_this<DamageLifecycleSource> {
+class DamageLifecycleService::DamageLifecycleSource
+    : public std::enable_shared_from_this<DamageLifecycleSource> {
 public:
     DamageLifecycleSource(const CombatHostServices& services, GeneBase& gene,
                           const DamageLifecycleConfiguration& configuration)
-        : Gene(&gene), ObjectId(gene.Object().InstanceId()), item(ItemOf(&gene)), Configuration(configuration),
+        : Gene(&gene),
+          ObjectId(gene.Object().InstanceId()),
+          item(ItemOf(&gene)),
+          Configuration(configuration),
           services_(services) {}
 
     void Apply() {
@@ -146,7 +153,9 @@ public:
     float SnowMultiplier() const {
         return Gene ? static_cast<float>(SnowAmplifierTiles::GetMultiplier(&Gene->Object())) : 1;
     }
-    std::int32_t Amplified(std::int32_t count) const { return DamageIntMath::Multiply(count, SnowMultiplier()); }
+    std::int32_t Amplified(std::int32_t count) const {
+        return DamageIntMath::Multiply(count, SnowMultiplier());
+    }
 
     void Tick(float deltaTime) {
         const bool wears = item == Item::GlitchyThorn && Gene && !Gene->IsDead() && IsInCombat();
@@ -160,12 +169,15 @@ public:
         for (const Ref<ILinkable>& unit : linked) {
             if (!IsLive()) return;
             const Ref<SceneObject> neighbour = unit ? unit->GetSceneObject() : nullptr;
-            if (neighbour.Get() == &Gene->Object() || !GridAdjacencyRules::AreNeighbors(&Gene->Object(), neighbour.Get()))
+            if (neighbour.Get() == &Gene->Object() ||
+                !GridAdjacencyRules::AreNeighbors(&Gene->Object(), neighbour.Get()))
                 continue;
             if (item == Item::GlitchyThorn) {
-                services_.Spikes()->ApplyRuntimeStack(neighbour.Get(), Amplified(CountOf(Configuration.spikeStacks)));
+                services_.Spikes()->ApplyRuntimeStack(neighbour.Get(),
+                                                      Amplified(CountOf(Configuration.spikeStacks)));
             } else if (ItemOf(neighbour->TryGet<GeneBase>()) != Item::ChainedDetonator) {
-                for (std::int32_t i = 0; !Disposed && i < Amplified(CountOf(Configuration.simulatedDestructionCount)); ++i)
+                for (std::int32_t i = 0;
+                     !Disposed && i < Amplified(CountOf(Configuration.simulatedDestructionCount)); ++i)
                     services_.SimulatedDestruction()->Dispatch(neighbour.Get());
             }
         }
@@ -201,7 +213,10 @@ class DamageLifecycleService::DamageLifecycleLink : public Receiver,
                                                     public std::enable_shared_from_this<DamageLifecycleLink> {
 public:
     DamageLifecycleLink(const DamageLifecycleService& service, SourcePtr source, FieldItem& target)
-        : Source(std::move(source)), Target(&target), TargetId(target.Object().InstanceId()), service_(service),
+        : Source(std::move(source)),
+          Target(&target),
+          TargetId(target.Object().InstanceId()),
+          service_(service),
           tower_(target.Object().TryGet<TowerBase>()) {}
 
     bool Is(Item item, std::int32_t targetId) const { return Source->item == item && TargetId == targetId; }
@@ -210,7 +225,8 @@ public:
         const DamageLifecycleConfiguration& configuration = Source->Configuration;
         switch (Source->item) {
             case Item::PhoenixAsh:
-                subscriptions_.Add(Target->OnUnitDeadBefore.Subscribe([this] { return shared_from_this()->PreventDeath(); }));
+                subscriptions_.Add(Target->OnUnitDeadBefore.Subscribe(
+                    [this] { return shared_from_this()->PreventDeath(); }));
                 break;
             case Item::GoldenThorn: {
                 const auto coinChanged = [this](std::int32_t) { shared_from_this()->CoinChanged(); };
@@ -220,11 +236,13 @@ public:
                 break;
             }
             case Item::CorrosiveSpike:
-                subscriptions_.Add(Target->OnCombatDamageResolving.Subscribe([this](DamageInfo& hit) { Hurt(hit); }));
+                subscriptions_.Add(
+                    Target->OnCombatDamageResolving.Subscribe([this](DamageInfo& hit) { Hurt(hit); }));
                 [[fallthrough]];
             case Item::CrystalSpike: UpdateSpikeContribution(CountOf(configuration.spikeStacks)); break;
             case Item::MidasClip:
-                EventsManager::AddEventListening<EventType::T2_OnEnemyDeadIndividual>(this, &DamageLifecycleLink::Killed);
+                EventsManager::AddEventListening<EventType::T2_OnEnemyDeadIndividual>(
+                    this, &DamageLifecycleLink::Killed);
                 break;
             default: break;
         }
@@ -234,14 +252,16 @@ public:
         disposed_ = true;
         subscriptions_.Clear();
         if (Source->item == Item::MidasClip)
-            EventsManager::RemoveEvent<EventType::T2_OnEnemyDeadIndividual>(this, &DamageLifecycleLink::Killed);
+            EventsManager::RemoveEvent<EventType::T2_OnEnemyDeadIndividual>(this,
+                                                                            &DamageLifecycleLink::Killed);
         AddSpikes(-std::exchange(spikeContribution_, 0));
     }
 
     void Tick(float deltaTime) {
         if (Source->item != Item::MeltdownCore || !IsLive()) return;
         const DamageLifecycleConfiguration& configuration = Source->Configuration;
-        const float threshold = std::clamp(configuration.minimumHealthPercent, 0.f, 100.f) * 0.01f - kHealthShareTolerance;
+        const float threshold =
+            std::clamp(configuration.minimumHealthPercent, 0.f, 100.f) * 0.01f - kHealthShareTolerance;
         const bool wears = !Target->IsDead() && Source->IsInCombat() && HealthShare(*Target) >= threshold;
         if (decay_.Advance(wears, deltaTime, configuration.decayInterval))
             DurabilityDecay::Apply(&Target->Object(), &Source->Gene->Object(),
@@ -299,7 +319,8 @@ private:
     void Killed(EnemyBase*, std::int32_t killerEntityId) {
         if (!IsLive() || !tower_ || tower_->Persistence()->EntityID() != killerEntityId) return;
         // Several clips on one tower pay once, by the first one's numbers.
-        const auto first = std::ranges::find_if(service_.links_, [&](const LinkPtr& link) { return link->Is(Item::MidasClip, TargetId); });
+        const auto first = std::ranges::find_if(
+            service_.links_, [&](const LinkPtr& link) { return link->Is(Item::MidasClip, TargetId); });
         const DamageLifecycleConfiguration& configuration = Source->Configuration;
         if (first->get() != this || configuration.coinsPerKill <= 0) return;
         CoinManager* coins = CoinManager::TryGetExisting();
@@ -368,21 +389,26 @@ void DamageLifecycleService::Register(GeneBase* gene, const DamageLifecycleConfi
 }
 
 void DamageLifecycleService::Remove(std::int32_t objectId) {
-    End([&](const DamageLifecycleLink& link) { return link.TargetId == objectId || link.Source->ObjectId == objectId; },
+    End(
+        [&](const DamageLifecycleLink& link) {
+            return link.TargetId == objectId || link.Source->ObjectId == objectId;
+        },
         [&](const DamageLifecycleSource& source) { return source.ObjectId == objectId; });
 }
 
 void DamageLifecycleService::ApplyLink(SceneObject* target, std::int32_t sourceId) {
     const SourcePtr source = FindSource(sourceId);
     FieldItem* unit = target ? target->TryGet<FieldItem>() : nullptr;
-    if (!source || !source->IsLive() || source->IsFragile() || !unit || target->InstanceId() == sourceId) return;
+    if (!source || !source->IsLive() || source->IsFragile() || !unit || target->InstanceId() == sourceId)
+        return;
     const TowerBase* tower = target->TryGet<TowerBase>();
     const bool isDragon = tower && tower->IsBasement();
     const Item item = source->item;
     if (item == Item::MidasClip && !tower) return;
     if (item == Item::FragGrenade && !GeneRuntimeUtility::IsWeapon(tower)) return;
     if (item == Item::PhoenixAsh && isDragon) return;
-    if (item == Item::MeltdownCore && (isDragon || !GridAdjacencyRules::AreNeighbors(&source->Gene->Object(), target)))
+    if (item == Item::MeltdownCore &&
+        (isDragon || !GridAdjacencyRules::AreNeighbors(&source->Gene->Object(), target)))
         return;
     for (const LinkPtr& link : links_)
         if (link->Source == source && link->TargetId == target->InstanceId()) return;
@@ -417,8 +443,9 @@ void DamageLifecycleService::NotifyDamageLifecycleExplosionKill(TowerBase* tower
     for (const LinkPtr& link : links) {
         const DamageLifecycleSource& source = *link->Source;
         if (link->Is(Item::FragGrenade, tower->Object().InstanceId()) && source.IsLive())
-            GeneRuntimeUtility::AddPermanentAttack(tower, source.Configuration.attackGrowthPerDestruction, "Growth.FragGrenade",
-                                                   source.Gene->Persistence()->LogicalId(), "P_FragGrenade", "1", "Attack");
+            GeneRuntimeUtility::AddPermanentAttack(
+                tower, source.Configuration.attackGrowthPerDestruction, "Growth.FragGrenade",
+                source.Gene->Persistence()->LogicalId(), "P_FragGrenade", "1", "Attack");
     }
 }
 
@@ -426,7 +453,8 @@ float DamageLifecycleService::GetCrystalSpikeCriticalChancePercent(const SceneOb
     float chance = 0;
     for (const LinkPtr& link : links_)
         if (owner && link->Is(Item::CrystalSpike, owner->InstanceId()))
-            chance += std::max(0.f, link->Source->Configuration.spikeCriticalChancePercent) * link->Source->SnowMultiplier();
+            chance += std::max(0.f, link->Source->Configuration.spikeCriticalChancePercent) *
+                      link->Source->SnowMultiplier();
     return std::min(chance, 100.f);
 }
 
@@ -436,7 +464,8 @@ void DamageLifecycleService::ModifyDamageLifecycleSpike(DamageInfo& hit, EntityW
     TowerBase* tower = owner->Object().TryGet<TowerBase>();
     hit.isCrit = hit.criticalRollResolved = true;
     hit.CriHitRate = 0;
-    hit.CriHitDamage = tower ? std::max(1.f, tower->ReadPropertyValue(EUnitProperty::CriHitDamage)) : kGeneCriticalMultiplier;
+    hit.CriHitDamage = tower ? std::max(1.f, tower->ReadPropertyValue(EUnitProperty::CriHitDamage))
+                             : kGeneCriticalMultiplier;
     hit.sourceTower = tower;
 }
 

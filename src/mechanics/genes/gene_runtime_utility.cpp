@@ -15,18 +15,21 @@ bool GeneRuntimeUtility::IsWeapon(const TowerBase* tower) {
     return tower && SkillUtils::IsAttackableTower(tower) && !SkillUtils::IsWallTower(tower);
 }
 
-bool GeneRuntimeUtility::IsCombatActive() { return LevelManager::CurrentState() == LevelState::Combat; }
+bool GeneRuntimeUtility::IsCombatActive() {
+    return LevelManager::CurrentState() == LevelState::Combat;
+}
 
-void GeneRuntimeUtility::AddPermanentAttack(TowerBase* tower, float amount, std::string_view ruleId, UnitId originalUnit,
-                                            std::string_view contentId, std::string_view contentVersion,
-                                            std::string_view instanceKey) {
+void GeneRuntimeUtility::AddPermanentAttack(TowerBase* tower, float amount, std::string_view ruleId,
+                                            UnitId originalUnit, std::string_view contentId,
+                                            std::string_view contentVersion, std::string_view instanceKey) {
     UnitState* state = tower ? tower->UnitState() : nullptr;
     if (!state || ApproximatelyZero(amount) || IsBlank(ruleId) || IsBlank(instanceKey)) return;
     const AttributeContributionService* contributions = tower->AttributeContributions();
-    const auto route = contributions ? contributions->GetLinkRoute(state->Id(), originalUnit) : std::span<const UnitId>();
-    state->AddPersistentAttributeSource(
-        state->GetPersistentSourceIdentity(ruleId, instanceKey, originalUnit, contentId, contentVersion, route),
-        EUnitProperty::Atk, EPropertyBonusType::AddValue, amount);
+    const auto route =
+        contributions ? contributions->GetLinkRoute(state->Id(), originalUnit) : std::span<const UnitId>();
+    state->AddPersistentAttributeSource(state->GetPersistentSourceIdentity(ruleId, instanceKey, originalUnit,
+                                                                           contentId, contentVersion, route),
+                                        EUnitProperty::Atk, EPropertyBonusType::AddValue, amount);
 
     const SaveManager* saves = SaveManager::TryGetExisting();
     FloatingTextManager* texts = FloatingTextManager::TryGetExisting();

@@ -18,13 +18,14 @@ struct GeneRuntimeUtility {
     static bool IsWeapon(const TowerBase* tower);
     static bool IsCombatActive();
     // The first of the three that exists.
-    static SceneObject* ResolveSource(SceneObject* source, SceneObject* resource, SceneObject* previousProvider) {
+    static SceneObject* ResolveSource(SceneObject* source, SceneObject* resource,
+                                      SceneObject* previousProvider) {
         return source ? source : resource ? resource : previousProvider;
     }
     // Attack that is saved with the tower. The same rule, origin and key grow the same source.
-    static void AddPermanentAttack(TowerBase* tower, float amount, std::string_view ruleId, UnitId originalUnit,
-                                   std::string_view contentId, std::string_view contentVersion,
-                                   std::string_view instanceKey);
+    static void AddPermanentAttack(TowerBase* tower, float amount, std::string_view ruleId,
+                                   UnitId originalUnit, std::string_view contentId,
+                                   std::string_view contentVersion, std::string_view instanceKey);
 };
 
 }  // namespace game

@@ -1,8 +1,15 @@
 #pragma once
 
 #include <cstdint>
+#include <string_view>
 
 namespace game {
+
+struct ConnectorRules {
+    static bool IsConnectorGeneId(std::string_view id) {
+        return id.starts_with("P_Connector") || id == "P_ArmorConnector";
+    }
+};
 
 // Passes link effects on through connectors.
 class ConnectorRuntimeService {

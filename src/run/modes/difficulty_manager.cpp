@@ -50,7 +50,8 @@ Entry MakeEntry(std::string modifierId, std::int32_t level, std::string_view typ
     Entry entry{.ModifierId = std::move(modifierId),
                 .Level = level,
                 .ParamValues = DifficultyParameterUtility::BuildTypedParamValues(types, values)};
-    entry.HasResolvedValue = DifficultyParameterUtility::TryGetFloatParam(entry.ParamValues, 0, entry.ResolvedValue);
+    entry.HasResolvedValue =
+        DifficultyParameterUtility::TryGetFloatParam(entry.ParamValues, 0, entry.ResolvedValue);
     return entry;
 }
 
@@ -64,7 +65,8 @@ void AddLinearEntries(RunDifficultySnapshot& snapshot, const DifficultyProfile& 
 void AddCustomEntry(RunDifficultySnapshot& snapshot, const DifficultyProfile& profile,
                     const DifficultyModifierSelection& choice) {
     const auto* definition = profile.GetCustomModifier(choice.GetSelectionKey());
-    if (!definition && !IsBlank(choice.ModifierId)) definition = profile.GetFirstCustomModifierById(choice.ModifierId);
+    if (!definition && !IsBlank(choice.ModifierId))
+        definition = profile.GetFirstCustomModifierById(choice.ModifierId);
     if (!definition)
         return GameLog::LogWarning("[Difficulty] 找不到自定义难度词条行: " + choice.GetSelectionKey() + "。");
     const std::int32_t level = std::clamp(choice.Level, 1, std::max(definition->MaxLevel, 1));
@@ -72,7 +74,8 @@ void AddCustomEntry(RunDifficultySnapshot& snapshot, const DifficultyProfile& pr
     if (IsBlank(values))
         return GameLog::LogWarningFormat("[Difficulty] 自定义难度词条 {0} 的等级 {1} 没有参数配置。",
                                          definition->SelectionKey, level);
-    snapshot.ActiveModifiers.push_back(MakeEntry(definition->ModifierId, level, definition->ParamTypes, values));
+    snapshot.ActiveModifiers.push_back(
+        MakeEntry(definition->ModifierId, level, definition->ParamTypes, values));
     snapshot.ActiveModifiers.back().SelectionKey = definition->SelectionKey;
 }
 
@@ -84,13 +87,16 @@ bool IsGameplayScene(const Scene* scene) {
 
 }  // namespace
 
-void ListenForGameplayScene(World& world, SubscriptionBag& subscriptions, const std::function<void()>& entered) {
+void ListenForGameplayScene(World& world, SubscriptionBag& subscriptions,
+                            const std::function<void()>& entered) {
     subscriptions.Add(world.sceneLoaded.Subscribe([entered](Scene& scene) {
         if (IsGameplayScene(&scene)) entered();
     }));
-    subscriptions.Add(TransitionManager::OnAfterTransAfterFade.Subscribe([entered, &world](std::int32_t index) {
+    subscriptions.Add(TransitionManager::OnAfterTransAfterFade.Subscribe([entered,
+                                                                          &world](std::int32_t index) {
         const TransitionManager* transitions = TransitionManager::TryGetExisting();
-        if ((!transitions || index == transitions->gameplayIndex) && IsGameplayScene(&world.ActiveScene())) entered();
+        if ((!transitions || index == transitions->gameplayIndex) && IsGameplayScene(&world.ActiveScene()))
+            entered();
     }));
 }
 
@@ -213,8 +219,9 @@ void DifficultyManager::RebuildFromCurrentSelection() {
 
 const Entry* DifficultyManager::FindActive(std::string_view id) const {
     const std::vector<Entry>& entries = runState_.RunSnapshot->ActiveModifiers;
-    const auto last = std::find_if(entries.rbegin(), entries.rend(),
-                                   [&](const Entry& entry) { return entry.ModifierId == id && IsActive(entry); });
+    const auto last = std::find_if(entries.rbegin(), entries.rend(), [&](const Entry& entry) {
+        return entry.ModifierId == id && IsActive(entry);
+    });
     return last != entries.rend() ? &*last : nullptr;
 }
 
@@ -248,7 +255,8 @@ std::vector<Entry> DifficultyManager::GetActiveModifiers() const {
 RunDifficultySnapshot DifficultyManager::BuildSnapshot(const DifficultySelectionState* selection) {
     ResolveDependencies();
     const DifficultySelectionState chosen = selection ? *selection : DifficultySelectionState();
-    RunDifficultySnapshot snapshot{.Mode = chosen.Mode, .SelectedLinearTierIndex = chosen.SelectedLinearTierIndex};
+    RunDifficultySnapshot snapshot{.Mode = chosen.Mode,
+                                   .SelectedLinearTierIndex = chosen.SelectedLinearTierIndex};
     if (!difficultyProfile_) return snapshot;
     if (chosen.Mode != DifficultyMode::Custom) {
         AddLinearEntries(snapshot, *difficultyProfile_);
@@ -291,7 +299,9 @@ void DifficultyManager::RecordShopDebuffTargets(std::string_view modifierId, std
     for (const std::int32_t id : entityIds)
         if (id > 0 && std::ranges::count(record.EntityIds, id) == 0) record.EntityIds.push_back(id);
     auto& records = runState_.ShopState.DebuffTargets;
-    std::erase_if(records, [&](const auto& old) { return old.ModifierId == modifierId && old.RoundIndex == roundIndex; });
+    std::erase_if(records, [&](const auto& old) {
+        return old.ModifierId == modifierId && old.RoundIndex == roundIndex;
+    });
     records.push_back(std::move(record));
 }
 
@@ -308,7 +318,8 @@ bool DifficultyManager::IsShopDebuffTarget(std::string_view modifierId, std::int
 }
 
 void DifficultyManager::ClearRoundShopDebuffs(std::int32_t roundIndex) {
-    std::erase_if(runState_.ShopState.DebuffTargets, [&](const auto& record) { return record.RoundIndex == roundIndex; });
+    std::erase_if(runState_.ShopState.DebuffTargets,
+                  [&](const auto& record) { return record.RoundIndex == roundIndex; });
 }
 
 }  // namespace game

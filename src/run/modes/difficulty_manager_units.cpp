@@ -66,15 +66,17 @@ public:
         if (!item.UnitState()) return;
         const Ref<FieldItem> owner = item;
         const EntityHandle entity = item.CombatEntity();
-        if (const auto* old = maximumHealth_.Find(owner); old && (old->Entity != entity || old->RuleId != ruleId)) {
+        if (const auto* old = maximumHealth_.Find(owner);
+            old && (old->Entity != entity || old->RuleId != ruleId)) {
             const auto source = old->Source;
             maximumHealth_.Remove(owner);
             source->Clear();
         }
         if (!maximumHealth_.Contains(owner))
-            maximumHealth_.TryAdd(owner, {entity, ruleId,
-                                          std::make_shared<AttributeContributionBinding>(
-                                              ruleId, EUnitProperty::MaxHp, EPropertyBonusType::BaseValue, kSlot)});
+            maximumHealth_.TryAdd(owner,
+                                  {entity, ruleId,
+                                   std::make_shared<AttributeContributionBinding>(
+                                       ruleId, EUnitProperty::MaxHp, EPropertyBonusType::BaseValue, kSlot)});
         const auto clip = [owner, entity] { ClipHealth(owner.Get(), entity); };
         std::shared_ptr(maximumHealth_.At(owner).Source)->SetAndThen(&item, bonus, {}, clip, clip);
     }
@@ -123,11 +125,12 @@ private:
         return keys;
     }
 
-    static void Set(TowerBindings& bindings, const Ref<TowerBase>& tower, float value, std::string_view ruleId,
-                    EUnitProperty property, EPropertyBonusType bonus) {
+    static void Set(TowerBindings& bindings, const Ref<TowerBase>& tower, float value,
+                    std::string_view ruleId, EUnitProperty property, EPropertyBonusType bonus) {
         if (value == 0 && !bindings.Contains(tower)) return;
         if (!bindings.Contains(tower))
-            bindings.TryAdd(tower, std::make_shared<AttributeContributionBinding>(ruleId, property, bonus, kSlot));
+            bindings.TryAdd(tower,
+                            std::make_shared<AttributeContributionBinding>(ruleId, property, bonus, kSlot));
         const Binding binding = bindings.At(tower);
         if (value == 0) bindings.Remove(tower);
         binding->Set(tower.Get(), value);
@@ -139,8 +142,8 @@ private:
         const MaximumHealthRegistration registration = *found;
         maximumHealth_.Remove(owner);
         // The callback holds the binding, or the removal would lapse with it.
-        registration.Source->ClearAndThen(owner.Get(),
-                                          [owner, registration] { ClipHealth(owner.Get(), registration.Entity); });
+        registration.Source->ClearAndThen(
+            owner.Get(), [owner, registration] { ClipHealth(owner.Get(), registration.Entity); });
     }
 
     TowerBindings shopWeapon_;
@@ -179,8 +182,10 @@ float DifficultyManager::GetEnemyWaveStatPercent(std::string_view id) const {
     if (formula.find('=') == std::string::npos) return GetResolvedValue(id);
     float percent = 0;
     std::string error;
-    if (!WaveExpressionEvaluator::TryEvaluateFloat(formula, LimitToFiniteRounds(CurrentRound()), percent, error))
-        GameLog::LogWarningFormat("[Difficulty] 敌人数值词条 {0} 的波次公式无效: {1}。{2}", id, formula, error);
+    if (!WaveExpressionEvaluator::TryEvaluateFloat(formula, LimitToFiniteRounds(CurrentRound()), percent,
+                                                   error))
+        GameLog::LogWarningFormat("[Difficulty] 敌人数值词条 {0} 的波次公式无效: {1}。{2}", id, formula,
+                                  error);
     return percent;
 }
 
@@ -193,9 +198,11 @@ void DifficultyManager::ApplyEnemyDifficultyModifiers(EnemyBase* enemy) {
 
     const float speedPercent = GetEnemyWaveStatPercent("Enemy_MoveSpeed_Add") + allPower;
     const float speed = enemy->Data()->MoveSpeed * enemy->RuntimeEnemySpeedFactor();
-    bonuses->Set(&enemy->Object(), kEnemyMoveSpeedSource, EUnitProperty::MoveSpeed, EPropertyBonusType::BaseValue,
+    bonuses->Set(&enemy->Object(), kEnemyMoveSpeedSource, EUnitProperty::MoveSpeed,
+                 EPropertyBonusType::BaseValue,
                  speedPercent > 0 ? (1 + speedPercent / 100) * speed - speed : 0);
-    bonuses->Set(&enemy->Object(), kEnemyAttackSpeedSource, EUnitProperty::AttackSpeed, EPropertyBonusType::Percent,
+    bonuses->Set(&enemy->Object(), kEnemyAttackSpeedSource, EUnitProperty::AttackSpeed,
+                 EPropertyBonusType::Percent,
                  std::max(GetEnemyWaveStatPercent("Enemy_ATKSpeed_Add") + allPower, 0.0f));
 }
 
@@ -231,9 +238,11 @@ float DifficultyManager::GetWeaponRangeMultiplier() const {
 void DifficultyManager::ApplyDragonMaxHpModifier(TowerBase& dragon) {
     constexpr std::string_view kModifier = "Dragon_MaxHP_Set";
     const std::int32_t health = dragon.Data()->Hp;
-    const std::int32_t target = HasModifier(kModifier) ? ToHealth(GetResolvedValue(kModifier)) : std::max(health, 1);
+    const std::int32_t target =
+        HasModifier(kModifier) ? ToHealth(GetResolvedValue(kModifier)) : std::max(health, 1);
     if (const auto sources = sources_)
-        sources->SetMaximumHealth(dragon, static_cast<float>(target - health), "Difficulty.DragonMaximumHealth");
+        sources->SetMaximumHealth(dragon, static_cast<float>(target - health),
+                                  "Difficulty.DragonMaximumHealth");
 }
 
 void DifficultyManager::ApplyItemDurability(FieldItem& item, float recordHealth) {
@@ -321,11 +330,13 @@ void DifficultyManager::ApplyShopDebuffsToLiveUnits() {
         if (!IsAlive(&tower)) return;
         const std::int32_t id = tower.Persistence()->EntityID();
         sources->SetFragile(tower, IsShopDebuffTarget("Shop_Item_Fragile", id));
-        sources->SetShopWeaponAttack(tower, IsShopDebuffTarget("Shop_Weapon_Debuff", id) ? -ShopWeaponDebuffPercent : 0);
+        sources->SetShopWeaponAttack(
+            tower, IsShopDebuffTarget("Shop_Weapon_Debuff", id) ? -ShopWeaponDebuffPercent : 0);
     });
     ForEachUnit(spawner->GeneList(), [&](GeneBase& gene) {
         if (sources && IsAlive(&gene))
-            sources->SetFragile(gene, IsShopDebuffTarget("Shop_Item_Fragile", gene.Persistence()->EntityID()));
+            sources->SetFragile(gene,
+                                IsShopDebuffTarget("Shop_Item_Fragile", gene.Persistence()->EntityID()));
     });
 }
 

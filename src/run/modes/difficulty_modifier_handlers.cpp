@@ -51,7 +51,8 @@ void RaiseHealthFactor(const Call& call, Round& round) {
         return GameLog::LogWarningFormat("[Difficulty] 敌人生命因子词条 {0} 的波次公式无效: {1}。{2}",
                                          call.entry.ModifierId, formula, error);
     const std::int32_t endlessRound = round.RoundIndex - formulaRound;
-    const float growth = endlessRound > 0 ? RoundRuntimeResolver::GetEndlessHealthGrowthMultiplier(endlessRound) : 1;
+    const float growth =
+        endlessRound > 0 ? RoundRuntimeResolver::GetEndlessHealthGrowthMultiplier(endlessRound) : 1;
     if (value > 0) round.HealthFactor += value * growth;
 }
 
@@ -98,10 +99,12 @@ std::vector<std::string> GetSpawnableBosses() {
 // Each boss of a point becomes a point of its own, of a kind that is rolled.
 void ReplaceBosses(const Call& call, Round& round) {
     bool isOn = false;
-    if (round.Points.empty() || !Parameters::TryGetBoolParam(call.entry.ParamValues, 0, isOn) || !isOn) return;
+    if (round.Points.empty() || !Parameters::TryGetBoolParam(call.entry.ParamValues, 0, isOn) || !isOn)
+        return;
     const std::vector<std::string> bosses = GetSpawnableBosses();
     if (bosses.empty())
-        return GameLog::LogWarning("[Difficulty] Boss 替换词条 " + call.entry.ModifierId + " 没有可生成的 Boss 敌人。");
+        return GameLog::LogWarning("[Difficulty] Boss 替换词条 " + call.entry.ModifierId +
+                                   " 没有可生成的 Boss 敌人。");
     for (const Point& point : std::exchange(round.Points, {})) {
         if (!HasBosses(point)) {
             round.Points.push_back(point);
@@ -122,7 +125,8 @@ void ReplaceBosses(const Call& call, Round& round) {
 
 void RaiseNightTagChances(const Call& call, Round& round) {
     if (!round.Night || ValueOf(call) <= 0) return;
-    for (RandomTagData& tag : round.TagPool) tag.Probability = Clamp(tag.Probability + ValueOf(call), 0.0f, 100.0f);
+    for (RandomTagData& tag : round.TagPool)
+        tag.Probability = Clamp(tag.Probability + ValueOf(call), 0.0f, 100.0f);
 }
 
 struct EnemyReplacementRule {
@@ -140,7 +144,8 @@ struct EnemyReplacementRule {
 std::optional<EnemyReplacementRule> TryReadReplacementRule(const DifficultyModifierSnapshotEntry& entry,
                                                            std::int32_t ruleIndex, std::int32_t roundIndex) {
     const auto refuse = [&](const std::string& fault) {
-        GameLog::LogWarningFormat("[Difficulty] 敌人替换词条 {0} 的第 {1} 组{2}", entry.ModifierId, ruleIndex + 1, fault);
+        GameLog::LogWarningFormat("[Difficulty] 敌人替换词条 {0} 的第 {1} 组{2}", entry.ModifierId,
+                                  ruleIndex + 1, fault);
         return std::nullopt;
     };
     const std::int32_t first = ruleIndex * EnemyReplacementRule::ParametersPerReplacementRule;
@@ -148,19 +153,23 @@ std::optional<EnemyReplacementRule> TryReadReplacementRule(const DifficultyModif
     std::string targets, limit, error;
     if (!Parameters::TryGetStringParam(entry.ParamValues, first, rule.SourceEnemyId) ||
         !Parameters::TryGetStringParam(entry.ParamValues, first + 1, targets) ||
-        !Parameters::TryGetFloatParam(entry.ParamValues, first + 2, rule.RatioPercent) || !(rule.RatioPercent > 0))
+        !Parameters::TryGetFloatParam(entry.ParamValues, first + 2, rule.RatioPercent) ||
+        !(rule.RatioPercent > 0))
         return refuse("缺少来源、目标或有效百分比参数。");
     for (const std::string& target : Split(targets, "|"))
         if (!IsBlank(target)) rule.TargetEnemyIds.emplace_back(Trim(target));
     if (rule.TargetEnemyIds.empty()) return refuse("没有有效目标敌人。");
-    if (!Parameters::TryGetStringParam(entry.ParamValues, first + 3, limit)) return refuse("缺少波次数量上限参数。");
+    if (!Parameters::TryGetStringParam(entry.ParamValues, first + 3, limit))
+        return refuse("缺少波次数量上限参数。");
     if (!WaveExpressionEvaluator::TryEvaluateInteger(limit, roundIndex, rule.WaveLimit, error))
         return refuse("波次数量上限公式无效: " + limit + "。" + error);
     return rule;
 }
 
 void ApplyReplacementRule(const Call& call, const EnemyReplacementRule& rule, Round& round) {
-    const auto isSource = [&](const Point& point) { return HasCommonEnemies(point) && point.ID == rule.SourceEnemyId; };
+    const auto isSource = [&](const Point& point) {
+        return HasCommonEnemies(point) && point.ID == rule.SourceEnemyId;
+    };
     if (std::ranges::none_of(round.Points, isSource)) return;
     const auto planned = static_cast<float>(round.GetEnemyCountBeforeReplacements(rule.SourceEnemyId));
     std::int32_t left = std::min(RoundToInt(rule.RatioPercent * planned * 0.01f), rule.WaveLimit);
@@ -175,7 +184,8 @@ void ApplyReplacementRule(const Call& call, const EnemyReplacementRule& rule, Ro
         Point& source = round.Points[index];
         if (!isSource(source)) continue;
         Point replacement = RoundRuntimeData::ClonePoint(source);
-        const std::int32_t pick = targetCount > 1 ? call.manager.GetDeterministicIndex(rollKey, targetCount, made) : 0;
+        const std::int32_t pick =
+            targetCount > 1 ? call.manager.GetDeterministicIndex(rollKey, targetCount, made) : 0;
         replacement.ID = rule.TargetEnemyIds[static_cast<std::size_t>(pick)];
         replacement.Count = std::min(source.Count, left);
         replacement.RuntimePointKey += Format("|replace:{0}:{1}{2}", call.entry.ModifierId, ruleName, made++);
@@ -206,7 +216,8 @@ void ReplaceEnemies(const Call& call, Round& round) {
 std::vector<std::int32_t> GetShopDebuffCandidates(SpawnManager& spawner, bool withGenes) {
     std::vector<std::int32_t> ids;
     for (const Ref<TowerBase>& tower : spawner.TowerList())
-        if (tower && !tower->IsDead() && !tower->IsBasement()) ids.push_back(tower->Persistence()->EntityID());
+        if (tower && !tower->IsDead() && !tower->IsBasement())
+            ids.push_back(tower->Persistence()->EntityID());
     for (const Ref<GeneBase>& gene : spawner.GeneList())
         if (withGenes && gene && !gene->IsDead()) ids.push_back(gene->Persistence()->EntityID());
     return ids;
@@ -218,14 +229,16 @@ void PickShopDebuffTargets(const Call& call) {
     const std::int32_t round = call.context.levelManager->Round();
     if (call.manager.GetRecordedShopDebuffTargets(id, round).empty()) {
         const auto candidates = GetShopDebuffCandidates(*call.context.spawnManager, id == kFragileModifier);
-        call.manager.RecordShopDebuffTargets(
-            id, round, call.manager.SelectDeterministicEntityIds(Format("{0}:{1}", id, round), candidates, CountOf(call)));
+        call.manager.RecordShopDebuffTargets(id, round,
+                                             call.manager.SelectDeterministicEntityIds(
+                                                 Format("{0}:{1}", id, round), candidates, CountOf(call)));
     }
     call.manager.ApplyShopDebuffsToLiveUnits();
 }
 
 void AddObstacles(const Call& call) {
-    if (call.context.obstacleSpawner) call.context.obstacleSpawner->SetRuntimeAdditionalObstacleCount(CountOf(call));
+    if (call.context.obstacleSpawner)
+        call.context.obstacleSpawner->SetRuntimeAdditionalObstacleCount(CountOf(call));
 }
 
 template <void (DifficultyManager::*apply)()>
@@ -234,7 +247,8 @@ void Refresh(const Call& call) {
 }
 
 void WarnOfPlaceholder(const Call& call) {
-    const std::string message = "[Difficulty] Modifier " + call.entry.ModifierId + " 当前使用占位 handler 运行。";
+    const std::string message =
+        "[Difficulty] Modifier " + call.entry.ModifierId + " 当前使用占位 handler 运行。";
     if (GameLog::TryMarkLoggedOnce(message)) GameLog::LogWarning(message);
 }
 
@@ -264,7 +278,9 @@ constexpr DifficultyModifierHandler kHandlers[] = {
     {.ModifierId = "Obstacle_Num_Add", .OnRunStart = AddObstacles},
     {.ModifierId = "Obstacle_HP_Add", .OnRunStart = kObstacleHealth, .OnRestoreFromSave = kObstacleHealth},
     {.ModifierId = kFragileModifier, .OnEnterShop = PickShopDebuffTargets, .OnRestoreFromSave = kShopDebuffs},
-    {.ModifierId = "Shop_Weapon_Debuff", .OnEnterShop = PickShopDebuffTargets, .OnRestoreFromSave = kShopDebuffs},
+    {.ModifierId = "Shop_Weapon_Debuff",
+     .OnEnterShop = PickShopDebuffTargets,
+     .OnRestoreFromSave = kShopDebuffs},
     {.ModifierId = "Item_Repair_Sub", .OnPassiveAttach = kAllItems, .OnRestoreFromSave = kAllItems},
     {.ModifierId = "Item_Durability_Sub", .OnPassiveAttach = kAllItems, .OnRestoreFromSave = kAllItems},
     {.ModifierId = "Weapon_Range_Sub", .OnPassiveAttach = kWeaponRange, .OnRestoreFromSave = kWeaponRange},

@@ -21,8 +21,10 @@ public:
 
     void Apply(const GameModeContext& context) override {
         if (!context.skillManager)
-            return GameLog::LogWarning("[GameMode] NoConnector: 缺少当前场景 SkillManager，连接器技能过滤未启用。");
-        context.skillManager->RegisterRuntimeSkillFilter(this, [this](const SkillDataSO& skill) { return AllowSkill(skill); });
+            return GameLog::LogWarning(
+                "[GameMode] NoConnector: 缺少当前场景 SkillManager，连接器技能过滤未启用。");
+        context.skillManager->RegisterRuntimeSkillFilter(
+            this, [this](const SkillDataSO& skill) { return AllowSkill(skill); });
         GameLog::LogInfo("[GameMode] NoConnector: 连接器相关技能 已禁用");
     }
     void Revert(const GameModeContext& context) override {
@@ -31,13 +33,17 @@ public:
 
 private:
     bool AllowSkill(const SkillDataSO& skill) const {
-        const auto namesIt = [&](const std::string& id) { return !id.empty() && EqualsIgnoringCase(id, skill.ID); };
+        const auto namesIt = [&](const std::string& id) {
+            return !id.empty() && EqualsIgnoringCase(id, skill.ID);
+        };
         return std::ranges::none_of(DisabledSkillIds, namesIt) && !IsConnectorRelatedSkill(skill);
     }
     static bool IsConnectorRelatedSkill(const SkillDataSO& skill) {
-        if (skill.ID == "S_TwinStars" || std::ranges::count(skill.ItemTags, EItemTag::Connect) > 0) return true;
+        if (skill.ID == "S_TwinStars" || std::ranges::count(skill.ItemTags, EItemTag::Connect) > 0)
+            return true;
         for (const std::string* text : {&skill.ID, &skill.Name, &skill.Description, &skill.SkillClassName})
-            if (ContainsIgnoringCase(*text, "Connector") || ContainsIgnoringCase(*text, "连接器")) return true;
+            if (ContainsIgnoringCase(*text, "Connector") || ContainsIgnoringCase(*text, "连接器"))
+                return true;
         return false;
     }
 };
@@ -46,7 +52,8 @@ class RemoveConnectorsFromShopEffect final : public GameModeEffect {
 public:
     void Apply(const GameModeContext& context) override {
         if (!context.shopItemPool)
-            return GameLog::LogWarning("[GameMode] NoConnector: 缺少当前场景 ShopItemPool，商店连接器过滤未启用。");
+            return GameLog::LogWarning(
+                "[GameMode] NoConnector: 缺少当前场景 ShopItemPool，商店连接器过滤未启用。");
         context.shopItemPool->RegisterRuntimeItemFilter(
             this, [excluded = NoConnectorModeRules::BuildExcludedItemIds()](const std::string& id) {
                 return !id.empty() && !excluded.Contains(id);
@@ -69,18 +76,22 @@ public:
         const OrderedSet<std::string> picks = ReadPicks();
         const auto count = static_cast<std::int32_t>(picks.size());
         if (count < MinSelectCount || count > MaxSelectCount)
-            return GameLog::LogWarningFormat("[GameMode] Pure: 选择数量非法，期望 {0}-{1} 个，实际 {2} 个。商店白名单未启用。",
-                                             MinSelectCount, MaxSelectCount, count);
+            return GameLog::LogWarningFormat(
+                "[GameMode] Pure: 选择数量非法，期望 {0}-{1} 个，实际 {2} 个。商店白名单未启用。",
+                MinSelectCount, MaxSelectCount, count);
         ShopItemPool* pool = context.shopItemPool.Get();
-        if (!pool) return GameLog::LogWarning("[GameMode] Pure: 缺少当前场景 ShopItemPool，商店白名单未启用。");
+        if (!pool)
+            return GameLog::LogWarning("[GameMode] Pure: 缺少当前场景 ShopItemPool，商店白名单未启用。");
 
         const auto isSelectedItem = [picks](const std::string& id) { return picks.Contains(id); };
         pool->RegisterRuntimeItemFilter(this, isSelectedItem);
         pool->RegisterRuntimeUnsellableAllowance(this, isSelectedItem);
         pool->RegisterRuntimeIgnoreTokenRule(this);
-        if (auto* shop = context.shopController.Get(); shop && shop->shopPanel && shop->shopPanel->IsActiveSelf())
+        if (auto* shop = context.shopController.Get();
+            shop && shop->shopPanel && shop->shopPanel->IsActiveSelf())
             shop->RefreshAllShopItems();
-        GameLog::LogFormat("[GameMode] Pure: 商店白名单刷新 已启用，候选 {0} 个，商店栏位 {1}", count, ShopSlotCount);
+        GameLog::LogFormat("[GameMode] Pure: 商店白名单刷新 已启用，候选 {0} 个，商店栏位 {1}", count,
+                           ShopSlotCount);
     }
     void Revert(const GameModeContext& context) override {
         if (!context.shopItemPool) return;
@@ -128,20 +139,25 @@ REGISTER_TYPE(GameModeData)
     .Field("Description", &GameModeData::Description)
     .Field("EntryBloodCrystalCost", &GameModeData::EntryBloodCrystalCost)
     .Field("Effects", &GameModeData::Effects);
-REGISTER_TYPE(DisableConnectorSkillsEffect).Field("DisabledSkillIds", &DisableConnectorSkillsEffect::DisabledSkillIds);
+REGISTER_TYPE(DisableConnectorSkillsEffect)
+    .Field("DisabledSkillIds", &DisableConnectorSkillsEffect::DisabledSkillIds);
 REGISTER_TYPE(RemoveConnectorsFromShopEffect);
 REGISTER_TYPE(PureModeShopWhitelistEffect)
     .Field("MinSelectCount", &PureModeShopWhitelistEffect::MinSelectCount)
     .Field("MaxSelectCount", &PureModeShopWhitelistEffect::MaxSelectCount)
     .Field("ShopSlotCount", &PureModeShopWhitelistEffect::ShopSlotCount);
-REGISTER_TYPE(BloodCrystalDropMultiplierEffect).Field("Multiplier", &BloodCrystalDropMultiplierEffect::Multiplier);
-REGISTER_TYPE(ConveyorModeRulesEffect).Field("ShopFixedItemCount", &ConveyorModeRulesEffect::ShopFixedItemCount);
+REGISTER_TYPE(BloodCrystalDropMultiplierEffect)
+    .Field("Multiplier", &BloodCrystalDropMultiplierEffect::Multiplier);
+REGISTER_TYPE(ConveyorModeRulesEffect)
+    .Field("ShopFixedItemCount", &ConveyorModeRulesEffect::ShopFixedItemCount);
 
 OrderedSet<std::string> NoConnectorModeRules::BuildExcludedItemIds() {
     OrderedMap<std::string, std::vector<std::string>> recipes;
     if (const GameBlackBoard* board = GameBlackBoard::TryGetExisting()) {
-        for (const std::string& id : board->GetAllGenesID()) recipes[id] = board->GetGeneData(id)->CombFormula;
-        for (const std::string& id : board->GetAllTowersID()) recipes[id] = board->GetTowerData(id)->CombFormula;
+        for (const std::string& id : board->GetAllGenesID())
+            recipes[id] = board->GetGeneData(id)->CombFormula;
+        for (const std::string& id : board->GetAllTowersID())
+            recipes[id] = board->GetTowerData(id)->CombFormula;
     }
     OrderedSet<std::string> excluded;
     for (const auto& [id, ingredients] : recipes) {
@@ -160,12 +176,14 @@ OrderedSet<std::string> NoConnectorModeRules::BuildExcludedItemIds() {
 
 void GameModeContext::Init() {
     if (!shopController) shopController = ShopController::TryGetExisting();
-    if (!shopItemPool && shopController) shopItemPool = shopController->Object().TryGetBelow<ShopItemPool>(true);
+    if (!shopItemPool && shopController)
+        shopItemPool = shopController->Object().TryGetBelow<ShopItemPool>(true);
     if (!skillManager) skillManager = SkillManager::TryGetExisting();
 }
 
 GameModeData* GameModeProfile::Get(EGameMode mode) const {
-    const auto found = std::ranges::find_if(Modes, [&](const auto& data) { return data && data->Mode == mode; });
+    const auto found =
+        std::ranges::find_if(Modes, [&](const auto& data) { return data && data->Mode == mode; });
     return found != Modes.end() ? found->Get() : nullptr;
 }
 
@@ -186,9 +204,11 @@ void GameModeManager::SetMode(EGameMode mode) {
         RevertCurrent();
         GameModeData* data = profile ? profile->Get(mode) : nullptr;
         if (!profile)
-            GameLog::LogWarningFormat("[GameModeManager] 未配置 GameModeProfile，模式 {0} 将按无额外效果处理。", EnumName(mode));
+            GameLog::LogWarningFormat(
+                "[GameModeManager] 未配置 GameModeProfile，模式 {0} 将按无额外效果处理。", EnumName(mode));
         else if (!data)
-            GameLog::LogWarningFormat("[GameModeManager] Profile 中未找到模式 {0} 的配置，按无效果处理。", EnumName(mode));
+            GameLog::LogWarningFormat("[GameModeManager] Profile 中未找到模式 {0} 的配置，按无效果处理。",
+                                      EnumName(mode));
         context_.Init();
         if (data)
             for (const auto& effect : data->Effects) RunEffect(effect.Get(), &GameModeEffect::Apply, "Apply");

@@ -12,6 +12,7 @@ class World;
 namespace game {
 
 // Calls `entered` when the gameplay scene has been loaded, and again when a transition has faded in on it.
-void ListenForGameplayScene(World& world, SubscriptionBag& subscriptions, const std::function<void()>& entered);
+void ListenForGameplayScene(World& world, SubscriptionBag& subscriptions,
+                            const std::function<void()>& entered);
 
 }  // namespace game
