@@ -5,6 +5,8 @@
 namespace game {
 
 class RoundRuntimeData;
+class ObstacleBase;
+struct DamageInfo;
 class CombinableUnit;
 class GridUnit;
 class ShopSlot;
@@ -50,6 +52,12 @@ public:
     void OnEnterShopState(const RoundRuntimeData*) {}
     // UNBUILT: must add the extra allowance.
     std::int32_t ResolveWaveCoins(std::int32_t coins) const { return coins; }
+    // UNBUILT: must, by its chance, move the hit onto an obstacle beside the item.
+    void ModifyItemIncomingDamage(GridUnit*, DamageInfo&) {}
+    // UNBUILT: must add the princess's bonus against obstacles.
+    void ModifyObstacleIncomingDamage(ObstacleBase*, DamageInfo&, bool /*allowZeroDamage*/) {}
+    // UNBUILT: must pay the rewards for a broken obstacle.
+    void OnObstacleDestroyed(ObstacleBase*) {}
 };
 
 }  // namespace game

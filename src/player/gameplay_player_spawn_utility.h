@@ -6,8 +6,10 @@ namespace game {
 
 // Finds the princess a place to begin.
 struct GameplayPlayerSpawnUtility {
-    // UNBUILT: must move her to a free tile beside the dragon.
-    static void EnsureMainPlayerSpawnPosition() {}
+    static constexpr Vector2Int DefaultSpawnGridPos{4, 3};
+
+    // Puts the main player on the free tile nearest to her usual one; she stays where she is without any.
+    static void EnsureMainPlayerSpawnPosition();
 };
 
 }  // namespace game

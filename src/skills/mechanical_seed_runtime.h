@@ -10,6 +10,8 @@ class MechanicalSeedRuntime : public Component {
 public:
     // UNBUILT: must say whether a seed is turning into its reward right now.
     static bool IsMaturing() { return false; }
+    // UNBUILT: must see to it that the component exists.
+    static void EnsureInstance() {}
 };
 
 }  // namespace game

@@ -97,6 +97,8 @@ private:
         IUnit* unit = nullptr;
         IDamageable* damageable = nullptr;
         float sortKey = 0;
+        // How many of its colliders are inside.
+        std::int32_t contacts = 1;
 
         bool IsAvailable() const;
     };

@@ -1,6 +1,8 @@
 #include "field/entities/entity_with_data.h"
 
 #include "combat/ability_system/component/ability_system_component.h"
+#include "combat/session/combat_session.h"
+#include "combat/session/gameplay_runtime_composition_root.h"
 #include "combat/unit_state/state/unit_state.h"
 #include "core/hooks/scene_object_rules.h"
 #include "core/logging/game_log.h"
@@ -8,6 +10,7 @@
 #include "engine/registry/register.h"
 #include "engine/scene/object.h"
 #include "engine/scene/process_hooks.h"
+#include "run/loop/level_manager.h"
 
 namespace game {
 
@@ -82,7 +85,10 @@ void EntityWithData::ApplyPreparedStateBeforeGameplay() {
 
 void EntityWithData::EnsureCombatServicesForContentLoad() {
     if (CombatEntity().IsValid()) return;
-    // UNBUILT: asks the level's session, or else the composition root, to bind this unit.
+    if (CombatSession* session = LevelManager::CurrentSession())
+        session->EnsureSessionEntity(&Object());
+    else if (auto* root = World().FindFirst<GameplayRuntimeCompositionRoot>())
+        root->BindEntityForContentLoad(this);
 }
 
 void EntityWithData::BindCombatServices(std::shared_ptr<const CombatHostServices> services,

@@ -13,6 +13,7 @@ namespace game {
 class EnemyBase;
 class GameplayUnitDefinition;
 class GridUnit;
+class HostStay;
 class LightBody2D;
 struct UnitResourceChange;
 
@@ -130,11 +131,12 @@ public:
     void ReleaseLinkTopology() final;
 
 protected:
-    // The words in which the two kinds differ.
+    // The small things in which the two kinds differ.
     struct Kind {
         std::string_view className;
         std::string_view resourceRule;
         std::string_view maximumHealthSource;
+        bool skipsEqualHealthWrites;
     };
     // How a heal is shown and told.
     struct RecoveryStyle {
@@ -143,7 +145,6 @@ protected:
         // The text shows the amount that was asked for, not the part that had an effect.
         bool showResolvedAmount = false;
     };
-    class HostStay;
 
     explicit FieldItem(const Kind& kind);
     ~FieldItem() override;
@@ -178,7 +179,7 @@ protected:
 private:
     std::int32_t ReadPending(EUnitProperty property) const;
 
-    const Kind& kind_;
+    Kind kind_;
     std::vector<EItemTag> tags_;
     UnitStandPoint standPoint_ = UnitStandPoint::Gun;
     float buyCost_ = 0;

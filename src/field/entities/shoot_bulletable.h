@@ -4,7 +4,8 @@
 
 namespace engine {
 class SceneObject;
-}
+class Transform;
+}  // namespace engine
 
 namespace game {
 
@@ -20,5 +21,8 @@ public:
     // The object that is credited with the shot.
     virtual SceneObject* GetSource() const = 0;
 };
+
+// The short twitch of a picture whose owner attacks.
+void PlayAttackScalePunch(Transform& target);
 
 }  // namespace game

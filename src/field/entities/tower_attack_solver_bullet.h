@@ -9,7 +9,7 @@ namespace game {
 
 class BulletTemplateAsset;
 struct BulletInfo;
-struct BulletRuntimeSpawnCapture;
+class BulletRuntimeSpawnCapture;
 
 // How the bullets of one shot leave: all at once in a fan, or one after another.
 enum class EMutilBulletSpawnArrange : std::int32_t { split, aline };

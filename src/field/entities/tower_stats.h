@@ -29,8 +29,8 @@ struct TowerPoisonStat {
 
 struct TowerSourceDamageSnapshot {
     std::string SourceId;
-    DamageTotal Damage;  // Poison included.
-    DamageTotal PoisonDamage;
+    DamageTotal Damage = 0;  // Poison included.
+    DamageTotal PoisonDamage = 0;
     std::int64_t Kills = 0;
     std::int64_t PoisonTicks = 0;
     std::int32_t MaxPoisonStacks = 0;
@@ -48,8 +48,8 @@ struct TowerInstanceDamageSnapshot {
 struct TowerDamageStatisticsSnapshot {
     std::vector<TowerSourceDamageSnapshot> Sources;
     std::vector<TowerInstanceDamageSnapshot> Instances;
-    DamageTotal TotalDamage;
-    DamageTotal TotalPoisonDamage;
+    DamageTotal TotalDamage = 0;
+    DamageTotal TotalPoisonDamage = 0;
     std::int64_t TotalKills = 0;
 };
 

@@ -37,6 +37,8 @@ public:
     bool HasRestoredSnapshot() const { return restoredDefinitionId_.has_value(); }
     bool HasBoundUnitState() const { return boundUnitState_ != nullptr; }
     bool IsUnitStateBound() const { return HasBoundUnitState(); }
+    // Its state has been released, and no content has been loaded since.
+    bool IsRetired() const { return inputsConsumed_ && !boundUnitState_; }
     const UnitPersistenceMetadataPtr& PersistenceMetadata() const;
     // Throws once the inputs have been handed to a state.
     void RequirePreparedInput() const;

@@ -56,6 +56,8 @@ public:
     }
     // UNBUILT: must stop every gene.
     void DisposeRuntime() {}
+    // UNBUILT: must give the attack that linked phantom recyclers add.
+    float GetPhantomRecyclerAttackContribution(const SceneObject*) const { return 0; }
 
 private:
     GeneAcidPoolRuntimeService acidPools_;

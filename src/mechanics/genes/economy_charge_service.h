@@ -1,10 +1,15 @@
 #pragma once
 
 #include "core/prelude.h"
+#include "engine/scene/object.h"
 
 #include <cstdint>
 
 namespace game {
+
+class GeneBase;
+class ILinkable;
+struct EconomyChargeConfiguration;
 
 // Items that charge during combat and then pay.
 class EconomyChargeService {
@@ -25,6 +30,20 @@ public:
     std::int32_t LinkCount() const { return {}; }
     // UNBUILT: must drop everything and do nothing from then on.
     void Dispose() {}
+    // UNBUILT: must register the gene.
+    void Register(GeneBase*, const EconomyChargeConfiguration&) {}
+    // UNBUILT: must say whether the object is such a gene.
+    bool ContainsSource(std::int32_t /*objectId*/) const { return false; }
+    // UNBUILT: must link the gene to the unit.
+    void ApplyLink(SceneObject* /*target*/, std::int32_t /*sourceId*/) {}
+    // UNBUILT: must link the gene to the unit through a connector.
+    void ApplyConnectorLink(SceneObject* /*target*/, SceneObject* /*source*/) {}
+    // UNBUILT: must drop the unit's links.
+    void ClearLinks(SceneObject* /*target*/) {}
+    // UNBUILT: must follow which genes may act.
+    void RefreshAvailability() {}
+    // UNBUILT: must hand the mortgages on the unit to their service.
+    void CollectMortgageLinks(ILinkable*) {}
 };
 
 }  // namespace game

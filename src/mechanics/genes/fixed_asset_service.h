@@ -1,6 +1,7 @@
 #pragma once
 
 #include "core/prelude.h"
+#include "engine/scene/object.h"
 
 #include <cstdint>
 
@@ -25,6 +26,12 @@ public:
     void Remove(std::int32_t /*objectId*/) {}
     // UNBUILT: must drop everything and do nothing from then on.
     void Dispose() {}
+    // UNBUILT: must count the unit as so many coins.
+    void Register(SceneObject*, std::int32_t /*coinValue*/) {}
+    // UNBUILT: must say whether the unit is a fixed asset.
+    bool Contains(std::int32_t /*objectId*/) const { return false; }
+    // UNBUILT: must follow the tiles under the assets.
+    void RefreshTerrainContributions() {}
 };
 
 }  // namespace game

@@ -6,6 +6,9 @@
 
 namespace game {
 
+class GeneBase;
+struct GeneLaserNetworkConfiguration;
+
 // Genes that span lasers between each other.
 class GeneLaserNetworkService {
 public:
@@ -21,6 +24,8 @@ public:
     void Clear() {}
     // UNBUILT: must drop everything and do nothing from then on.
     void Dispose() {}
+    // UNBUILT: must register the hub.
+    void Register(GeneBase*, const GeneLaserNetworkConfiguration&) {}
 };
 
 }  // namespace game

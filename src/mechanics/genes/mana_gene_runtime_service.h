@@ -44,6 +44,8 @@ public:
     void RegisterManaGeneRuntimeSource(GeneBase*, EntityHandle, const ManaGeneRuntimeConfiguration&) {}
     // UNBUILT: must stop it.
     void RemoveManaGeneRuntimeSource(std::int32_t /*objectId*/) {}
+    // UNBUILT: must take up a restored gene's mana and growth.
+    void NotifyManaGeneRestored(GeneBase*) {}
 };
 
 }  // namespace game

@@ -10,6 +10,7 @@
 
 namespace game {
 
+class TowerBase;
 class ManaCatalog;
 class ManaGeneRuntimeDefinitions;
 
@@ -37,6 +38,12 @@ public:
     void ShutdownManaGeneGameplay() {}
     // UNBUILT: must stop the others.
     void ShutdownManaGameplay() {}
+    // UNBUILT: must reset the tower's mana state.
+    void PrepareManaTowerForReload(TowerBase*) {}
+    // UNBUILT: must find the neighbours that share the tower's mana.
+    void RefreshManaAdjacentRecipients(TowerBase*) {}
+    // UNBUILT: must take up a restored tower's mana.
+    void NotifyManaTowerRestored(TowerBase*) {}
 
 private:
     ManaResourceService manaResources_;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include "core/prelude.h"
 
 namespace game {
@@ -13,6 +14,14 @@ public:
 
     // UNBUILT: must drop everything and do nothing from then on.
     void Dispose() {}
+    // UNBUILT: must begin to collect mortgages anew.
+    void BeginTopologyUpdate() {}
+    // UNBUILT: must put the collected mortgages in force.
+    void CommitTopologyUpdate() {}
+    // UNBUILT: must drop what was collected and not committed.
+    void CancelTopologyUpdate() {}
+    // UNBUILT: must drop the unit's mortgages.
+    void Remove(std::int32_t /*objectId*/) {}
 };
 
 }  // namespace game

@@ -1,20 +1,47 @@
 #pragma once
 
-#include <cstdint>
-#include <string_view>
+#include "combat/statuses/status_session.h"
 
 namespace game {
+
+class GeneBase;
+class ILinkable;
+struct ConnectorGeneConfiguration;
+struct ConnectorTowerConfiguration;
+struct DamageInfo;
 
 struct ConnectorRules {
     static bool IsConnectorGeneId(std::string_view id) {
         return id.starts_with("P_Connector") || id == "P_ArmorConnector";
     }
+    // UNBUILT: must refuse the genes whose effects never travel through a connector.
+    static bool IsSourceAllowed(const SceneObject* source, bool /*allowRootMechanic*/) {
+        return source != nullptr;
+    }
 };
 
-// Passes link effects on through connectors.
+// Joins everything that is linked to a connector into one network.
 class ConnectorRuntimeService {
 public:
-    // UNBUILT: how many times a connector applies the effects that it passes on.
+    explicit ConnectorRuntimeService(const StatusSession&) {}
+
+    // UNBUILT: must register a connector gene.
+    bool TryRegisterGene(GeneBase*, const ConnectorGeneConfiguration&) { return false; }
+    // UNBUILT: must register the dragon or an armor connector.
+    bool TryRegisterTower(TowerBase*, const ConnectorTowerConfiguration&) { return false; }
+    // UNBUILT: must forget the connector.
+    void RemoveSource(std::int32_t /*objectId*/, EntityHandle /*expected*/) {}
+    // UNBUILT: must say whether the dragon works as a connector.
+    bool IsActiveDragon(const SceneObject*, const LinkManager*) const { return false; }
+    // UNBUILT: must rebuild all networks.
+    void ApplyConnectorNetworks(LinkManager*) {}
+    // UNBUILT: must pass the damage on to a linked armor connector.
+    bool TryTransferPostArmorDamage(ILinkable*, DamageInfo&) { return false; }
+    // UNBUILT: must refresh an armor connector's chance to negate damage.
+    void RefreshTag(TowerBase*) {}
+    // UNBUILT: must drop everything and do nothing from then on.
+    void Dispose() {}
+    // UNBUILT: must let the weapon skill's connector work so many times.
     void SetWeaponSkillEffectApplicationCount(std::int32_t /*count*/) {}
 };
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "combat/statuses/status_session.h"
 #include "core/prelude.h"
 
 #include <string>
@@ -15,6 +16,8 @@ class GridUnit;
 // Puts coatings on units and takes them off.
 class GameplayCoatingService {
 public:
+    explicit GameplayCoatingService(const StatusSession&) {}
+
     // UNBUILT: must give the id of the unit's coating; empty without one.
     std::string GetExistingCoatingID(const SceneObject* /*unit*/) const { return {}; }
     // UNBUILT: must hand the coating back to the player where a rule says so.
@@ -33,6 +36,8 @@ public:
                                     bool /*preserveCurrentHp*/) {
         return {};
     }
+    // UNBUILT: must drop everything and do nothing from then on.
+    void Dispose() {}
 };
 
 }  // namespace game

@@ -103,6 +103,8 @@ private:
     void UpdateLinksCore();
     void ApplyLinksAndMortgages(std::span<const Ref<GridUnit>> placed, TowerWeapon* weapon);
     void ApplyAllLinks(std::span<const Ref<GridUnit>> placed, TowerWeapon* weapon);
+    // UNBUILT: must take the drawn link paths away.
+    void ClearDrawnPaths() {}
     void SubscribeMana();
     void OnTowerDead(TowerBase* tower);
     void OnGeneDead(GeneBase* gene);

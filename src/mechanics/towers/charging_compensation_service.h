@@ -8,6 +8,8 @@ class SceneObject;
 
 namespace game {
 
+class TowerBase;
+
 // Gives charging towers attack in place of the attack speed that they cannot use.
 class ChargingCompensationService {
 public:
@@ -21,6 +23,8 @@ public:
     void Release(SceneObject*) {}
     // UNBUILT: must drop everything and do nothing from then on.
     void Dispose() {}
+    // UNBUILT: must turn a charging tower's bonuses to speed into attack.
+    void Refresh(TowerBase*) {}
 };
 
 }  // namespace game

@@ -22,6 +22,8 @@ public:
     void RemoveGuardTower(std::int32_t /*objectId*/) {}
     // UNBUILT: must drop everything and do nothing from then on.
     void Dispose() {}
+    // UNBUILT: must refresh a guard tower's tag effect from its links.
+    void RefreshGuardTag(TowerBase*) {}
 };
 
 }  // namespace game

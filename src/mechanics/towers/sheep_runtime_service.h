@@ -2,6 +2,7 @@
 
 #include "combat/ability_system/values/handles.h"
 #include "core/prelude.h"
+#include "mechanics/links/linked_sheep_growth_service.h"
 #include "mechanics/towers/lanolin_vial_service.h"
 #include "mechanics/towers/sheep_damage_service.h"
 #include "mechanics/towers/sheep_replacement_service.h"
@@ -14,6 +15,7 @@ namespace game {
 // The services of the sheep weapon.
 class SheepRuntimeService {
 public:
+    LinkedSheepGrowthService* LinkedSheepGrowth() { return &linkedSheepGrowth_; }
     SheepWeaponRuleService* SheepWeaponRules() { return &sheepWeaponRules_; }
     SheepDamageService* SheepDamage() { return &sheepDamage_; }
     SheepTransformHitService* SheepTransformHits() { return &sheepTransformHits_; }
@@ -25,6 +27,7 @@ public:
     AbilityRuntimeId SheepWeaponAbilityId() const { return {}; }
 
 private:
+    LinkedSheepGrowthService linkedSheepGrowth_;
     SheepWeaponRuleService sheepWeaponRules_;
     SheepDamageService sheepDamage_;
     SheepTransformHitService sheepTransformHits_;

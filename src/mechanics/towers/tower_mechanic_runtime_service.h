@@ -60,6 +60,14 @@ public:
     void OnTowerMechanicEntityReleased(std::int32_t /*objectId*/, bool /*forget*/) {}
     // UNBUILT: must also stop every mechanism.
     void DisposeRuntime() { dispatch_.Dispose(); }
+    // UNBUILT: must give the armor that mechanisms keep after a wave.
+    std::int32_t GetTowerMechanicKeepArmor(SceneObject*) const { return 0; }
+    // UNBUILT: must drop what the mechanism derived from the old content.
+    void PrepareTowerForReload(TowerBase*) {}
+    // UNBUILT: must work out the bonuses that depend on links.
+    void RefreshTowerMechanicLinkDependentBonuses(TowerBase*) {}
+    // UNBUILT: must take up the saved state of the mechanism.
+    void NotifyTowerRestored(TowerBase*) {}
 
 private:
     TowerMechanicDispatchService dispatch_;

@@ -24,6 +24,8 @@ public:
     void Tick(float /*deltaSeconds*/) {}
     // UNBUILT: must drop everything and do nothing from then on.
     void Dispose() {}
+    // UNBUILT: must spring the mines that go off with their death.
+    void NotifyTowerDying(TowerBase*) {}
 };
 
 }  // namespace game

@@ -1,12 +1,14 @@
 #pragma once
 
 #include "core/prelude.h"
+#include "engine/base/vector.h"
 #include "engine/scene/component.h"
 
 #include <string>
 
 namespace game {
 
+class PlayerController;
 class GridUnit;
 class TowerBase;
 
@@ -32,6 +34,25 @@ public:
     void SetTarget(SceneObject* /*target*/) {}
     // UNBUILT: must say whether the held tower may be locked onto the target.
     bool CanManuallyLockTarget(SceneObject* /*target*/) const { return false; }
+    // UNBUILT: must give the tower in her hands.
+    TowerBase* HeldTower() const { return nullptr; }
+    // UNBUILT: must cut the damage to a fifth.
+    static std::int32_t ResolveObstacleDamage(std::int32_t damage) { return damage; }
+    // UNBUILT: must aim the held tower before its shot.
+    void PrepareHeldWeaponShot(TowerBase*) {}
+    // UNBUILT: must give the princess a slot and take her first weapon away.
+    static SurvivorWeaponSlot* Ensure(PlayerController*) { return nullptr; }
+};
+
+// How a tower looks in the princess's hands.
+class SurvivorHeldWeaponView : public Component {
+public:
+    // UNBUILT: must give the distance to the muzzle.
+    float AttackRangePadding() const { return 0; }
+    // UNBUILT: must give the place of the muzzle.
+    Vector3 MuzzlePosition() const { return {}; }
+    // UNBUILT: must give the factor that widens a range by the padding.
+    static float ResolveAttackRangeScale(float /*worldRadius*/, float /*muzzleOffset*/) { return 1; }
 };
 
 }  // namespace game

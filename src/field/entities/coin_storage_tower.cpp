@@ -1,0 +1,24 @@
+#include "field/entities/coin_storage_tower.h"
+
+#include "economy/coin_manager.h"
+#include "engine/registry/register.h"
+#include "run/loop/level_manager.h"
+
+namespace game {
+
+REGISTER_TYPE(CoinStorageTower)
+    .Base<TowerBase>()
+    .Field("coinEachRoundSpawn", &CoinStorageTower::coinEachRoundSpawn);
+
+// This runs on every enabling, so a tower that was switched off for a while pays again.
+void CoinStorageTower::RegistEvents() {
+    TowerBase::RegistEvents();
+    roundSwitch_ = LevelManager::OnSwitchRound.Subscribe(this, &CoinStorageTower::PayCoins);
+}
+
+void CoinStorageTower::PayCoins(std::int32_t /*round*/, std::int32_t /*maxRound*/) {
+    if (auto* coins = CoinManager::Instance())
+        coins->GetCoinWithAnimation(Transform().Position(), coinEachRoundSpawn);
+}
+
+}  // namespace game

@@ -1,0 +1,44 @@
+#pragma once
+
+#include "core/prelude.h"
+#include "engine/base/ordered_map.h"
+#include "engine/scene/routine.h"
+
+namespace game {
+
+class LinkManager;
+
+// The part of the link manager that tells of changes in weight. They are collected, and shown a frame later
+// in whole numbers; what is left over waits for the unit's next change.
+class LinkAuxiliaryTexts {
+public:
+    explicit LinkAuxiliaryTexts(LinkManager& manager) : manager_(manager) {}
+
+    void OnUnitWeightChanged(SceneObject* object, float oldWeight, float newWeight);
+    void ScheduleDeferredWeightFloatingFlush();
+    void Forget(SceneObject& object);
+    void Clear();
+
+    // While a scope is open, single changes are ignored; each unit's net change is taken when it closes.
+    bool IsScopeOpen() const { return scopeDepth_ > 0; }
+    void BeginScope();
+    void EndScope();
+    void CaptureBaseline(SceneObject* object);
+
+private:
+    using Weights = OrderedMap<Ref<SceneObject>, float>;
+
+    bool MayShow(const SceneObject* object, bool ignoreScope = false) const;
+    void Defer(SceneObject& object, float change);
+    Routine FlushNextFrame();
+    void Show(SceneObject& object, float change);
+
+    LinkManager& manager_;
+    Weights remainders_;
+    Weights deferred_;
+    Weights scopeBaseline_;
+    RoutineHandle flush_;
+    std::int32_t scopeDepth_ = 0;
+};
+
+}  // namespace game

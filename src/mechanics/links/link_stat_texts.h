@@ -1,0 +1,71 @@
+#pragma once
+
+#include "engine/scene/routine.h"
+#include "mechanics/links/attribute_runtime_service.h"
+#include "mechanics/links/link_manager.h"
+
+#include <array>
+#include <optional>
+
+namespace game {
+
+// The part of the link manager that compares the units' numbers before and after an update, and shows what
+// changed as rising texts.
+class LinkStatTexts {
+public:
+    using Change = LinkManager::GameplaySnapshotChange;
+
+    // The places of a unit's numbers in its snapshot. Texts are shown in this order.
+    enum Slot : std::size_t {
+        kSpike,
+        kSpikeDamage,
+        kSelfSpikeDamage,
+        kPhantomRecyclerAttack,
+        kFirstAttribute,
+        kDirectionalProjectiles = kFirstAttribute + AttributeRuntimeService::kAttributeKeyCount,
+        kLifesteal,
+        kBounce,
+        kImpulse,
+        kDamageNegate,
+        kSlotCount
+    };
+    using Values = std::array<GameplaySnapshotValue, kSlotCount>;
+    struct UnitSnapshot {
+        Ref<SceneObject> object;
+        Values values{};
+    };
+    using Snapshots = std::vector<UnitSnapshot>;
+
+    struct Text {
+        std::string text;
+        bool isBuff = true;
+    };
+
+    explicit LinkStatTexts(LinkManager& manager) : manager_(manager) {}
+
+    Snapshots CaptureGameplaySnapshots(std::span<const Ref<SceneObject>> objects) const;
+    static bool AreGameplaySnapshotsEqual(const Snapshots& a, const Snapshots& b);
+    static std::vector<Change> DiffGameplaySnapshots(const Snapshots& baseline, const Snapshots& before,
+                                                     const Snapshots& after);
+    // Raises the manager's event with what changed, and makes `after` the baseline. It never throws.
+    void DetectGameplaySnapshotChanges(const Snapshots& before, Snapshots after);
+    // Shows the changes from the next frame on, those of one unit one after another.
+    Routine Show(std::vector<Change> changes);
+    // None for a change that the player isn't told of.
+    static std::optional<Text> Describe(const Change& change);
+
+    // Until the first update after a scene load or a run's start, nothing is shown.
+    bool IsSuppressed() const { return isSuppressed_; }
+    void Suppress();
+    void StartFrom(Snapshots baseline);
+    void Rebaseline(const Snapshots& units);
+
+private:
+    Values Capture(SceneObject& object) const;
+
+    LinkManager& manager_;
+    Snapshots baseline_;
+    bool isSuppressed_ = true;
+};
+
+}  // namespace game

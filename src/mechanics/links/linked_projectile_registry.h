@@ -1,0 +1,25 @@
+#pragma once
+
+#include "combat/content/rules/linked_rules.h"
+#include "combat/statuses/status_session.h"
+
+namespace game {
+
+// Which genes change shots, and what each tower has from them.
+class LinkedProjectileRegistry {
+public:
+    explicit LinkedProjectileRegistry(const StatusSession&) {}
+
+    // UNBUILT: must say whether the object changes the shots of its neighbours.
+    bool HasLiveSource(std::int32_t /*objectId*/) const { return false; }
+    // UNBUILT: must say whether the tower has such a rule.
+    bool TargetHasProvider(const SceneObject*, LinkedProjectileRuleKind) const { return false; }
+    // UNBUILT: must drop what the tower has from its links.
+    void ClearLinkedContributions(const SceneObject*) {}
+    // UNBUILT: must forget the object.
+    void ReleaseEntity(std::int32_t /*objectId*/, bool /*forget*/) {}
+    // UNBUILT: must forget everything.
+    void Clear() {}
+};
+
+}  // namespace game

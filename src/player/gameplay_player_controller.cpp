@@ -1,0 +1,252 @@
+#include "player/gameplay_player_controller.h"
+
+#include "engine/base/numbers.h"
+#include "engine/base/scratch_list.h"
+#include "engine/registry/register.h"
+#include "engine/scene/process_hooks.h"
+#include "field/bullets/bullet_runtime.h"
+#include "field/bullets/bullet_template_asset.h"
+#include "field/grid/grid_map_manager.h"
+#include "field/grid/grid_tile.h"
+#include "field/grid/grid_unit.h"
+#include "field/grid/input/overlay_mouse_input_manager.h"
+#include "field/physics2d/light_body.h"
+#include "field/physics2d/light_collider.h"
+#include "player/bullet_interception.h"
+#include "player/gameplay_player_spawn_utility.h"
+#include "player/player_touch_trigger.h"
+#include "player/weapon_base.h"
+#include "presentation/camera/camera_controller.h"
+#include "run/loop/level_manager.h"
+
+namespace game {
+
+REGISTER_TYPE(GameplayPlayerController)
+    .Base<PlayerController>()
+    .Field("smoothVisuals", &GameplayPlayerController::smoothVisuals)
+    .Field("visualSmoothSharpness", &GameplayPlayerController::visualSmoothSharpness)
+    .Field("visualSnapDistance", &GameplayPlayerController::visualSnapDistance);
+
+namespace {
+
+std::string Describe(Vector2 point) {
+    return Format("({0:F2}, {1:F2})", point.x, point.y);
+}
+
+using Interception = PrincessEnemyBulletInterceptionUtility;
+
+constexpr const char* kInterceptLog = "[PrincessEnemyBulletIntercept]";
+
+std::vector<Ref<GameplayPlayerController>> activeControllers;
+const ProcessHook reset(ProcessStage::Reset, "GameplayPlayerController", [] { activeControllers.clear(); });
+
+// A chunk that is still locked is no obstacle to her.
+bool IsFreeForPlayer(const GridTile* tile) {
+    const auto isFree = [](const Ref<GridUnit>& unit) {
+        return !unit || unit->UnitType() == GridUnitType::UnlockChunk;
+    };
+    return tile && isFree(tile->gridUnit) && isFree(tile->gridUnitProperty);
+}
+
+}  // namespace
+
+const std::vector<Ref<GameplayPlayerController>>& GameplayPlayerController::ActiveGameplayPlayers() {
+    return activeControllers;
+}
+
+void GameplayPlayerController::OnEnable() {
+    PlayerController::OnEnable();
+    SetCollidesWith(Layers::kGridUnit, true);
+    activeControllers.emplace_back(this);
+    BulletRuntimePreCollisionProcessorRegistry::Register(this);
+}
+
+void GameplayPlayerController::OnDisable() {
+    SetDashEnemyPassThrough(false);
+    BulletRuntimePreCollisionProcessorRegistry::Unregister(this);
+    std::erase(activeControllers, Ref(this));
+    ResetVisualSmoothing();
+    PlayerController::OnDisable();
+}
+
+// ---- the light body
+
+void GameplayPlayerController::CacheMovementComponents() {
+    lightBody_ = TryGet<LightBody2D>();
+    lightCollider_ = TryGet<LightCircleCollider2D>();
+    touchTrigger_ = Object().TryGetBelow<PlayerTouchTrigger>();
+}
+
+void GameplayPlayerController::ConfigureMovementBody() {
+    if (!lightBody_) GameLog::LogError("[GameplayPlayerController] " + Name() + " 缺少 LightBody2D 组件!");
+    if (!lightCollider_)
+        GameLog::LogError("[GameplayPlayerController] " + Name() + " 缺少 LightCircleCollider2D 组件!");
+    SetCollidesWith(Layers::kGridUnit, true);
+}
+
+void GameplayPlayerController::SetCollidesWith(int layer, bool collides) {
+    if (!lightCollider_) return;
+    const std::uint32_t mask = lightCollider_->CollisionMask().bits, bit = LayerMask{layer}.bits;
+    lightCollider_->SetCollisionMask(LayerMask(collides ? mask | bit : mask & ~bit));
+}
+
+void GameplayPlayerController::SetDashEnemyPassThrough(bool isEnabled) {
+    if (!lightCollider_ || isEnabled == collidedWithEnemies_.has_value()) return;
+    if (isEnabled) {
+        collidedWithEnemies_ = lightCollider_->CollisionMask().Has(Layers::kEnemy);
+        SetCollidesWith(Layers::kEnemy, false);
+    } else if (*std::exchange(collidedWithEnemies_, std::nullopt)) {
+        SetCollidesWith(Layers::kEnemy, true);
+    }
+}
+
+float GameplayPlayerController::BodyMass() const {
+    return lightBody_ ? lightBody_->Mass() : 0;
+}
+
+void GameplayPlayerController::SetBodyMass(float mass) {
+    if (lightBody_) lightBody_->SetMass(mass);
+}
+
+float GameplayPlayerController::ReadTouchColliderRadius() const {
+    return lightCollider_ ? lightCollider_->Radius() : TouchRadius();
+}
+
+Vector2 GameplayPlayerController::GetTouchOffset() const {
+    return lightCollider_ ? lightCollider_->Offset() : Vector2::Zero();
+}
+
+Vector2 GameplayPlayerController::GetBodyPosition() const {
+    return lightBody_ ? lightBody_->Position() : PlayerController::GetBodyPosition();
+}
+
+void GameplayPlayerController::SetBodyPosition(Vector2 position) {
+    if (lightBody_)
+        lightBody_->SetPosition(position);
+    else
+        PlayerController::SetBodyPosition(position);
+    ResetVisualSmoothing();
+}
+
+Vector2 GameplayPlayerController::GetBodyLinearVelocity() const {
+    return lightBody_ ? lightBody_->LinearVelocity() : Vector2::Zero();
+}
+
+void GameplayPlayerController::SetBodyLinearVelocity(Vector2 velocity) {
+    if (lightBody_) lightBody_->SetLinearVelocity(velocity);
+}
+
+// ---- pointer and touch
+
+bool GameplayPlayerController::CanUseMouseMovement() const {
+    return isMainPlayer && LevelManager::CurrentState() == LevelState::Combat;
+}
+
+bool GameplayPlayerController::IsPointerOverMouseMovementBlocker() const {
+    if (PlayerController::IsPointerOverMouseMovementBlocker()) return true;
+    const auto* pointer = OverlayMouseInputManager::TryGetExisting();
+    return pointer && (pointer->HasHoveredEnemy() || pointer->HasCurrentHoveredListener());
+}
+
+Camera* GameplayPlayerController::ResolveMouseMovementCamera() const {
+    return CameraController::GameplayCamera();
+}
+
+void GameplayPlayerController::GetTouchedObjects(std::vector<Ref<SceneObject>>& results) {
+    if (touchTrigger_ && LevelManager::CurrentState() == LevelState::Combat)
+        touchTrigger_->GetActiveTouchTargets(results);
+    else
+        PlayerController::GetTouchedObjects(results);
+}
+
+// ---- gliding between the physics steps
+
+void GameplayPlayerController::OnLateUpdate() {
+    if (!smoothVisuals || !lightBody_ || visualSmoothSharpness <= 0) return ResetVisualSmoothing();
+    const Vector2 position = lightBody_->Position();
+    if (!smoothedVisualPosition_ || Distance(*smoothedVisualPosition_, position) >= visualSnapDistance)
+        smoothedVisualPosition_ = position;
+    *smoothedVisualPosition_ += (position - *smoothedVisualPosition_) *
+                                Clamp01(1 - std::exp(-visualSmoothSharpness * Clock().Delta()));
+    ApplyVisualOffset(Transform().VectorToLocal(*smoothedVisualPosition_ - Transform().Position().XY()).XY());
+}
+
+void GameplayPlayerController::ApplyVisualOffset(Vector2 offset) {
+    const auto shift = [this](Vector2 by) {
+        for (const Ref<engine::Transform>& part : shiftedVisuals_)
+            if (part) part->SetLocalPosition(part->LocalPosition() + by);
+    };
+    shift(-visualOffset_);
+    shiftedVisuals_.clear();
+    visualOffset_ = offset;
+    if (offset == Vector2::Zero()) return;
+    for (int i = 0; i < Object().ChildCount(); ++i) {
+        SceneObject& child = Object().Child(i);
+        if (child.Name() == "BodyHolder" || child.TryGet<WeaponBase>())
+            shiftedVisuals_.emplace_back(child.Transform());
+    }
+    shift(offset);
+}
+
+void GameplayPlayerController::ResetVisualSmoothing() {
+    ApplyVisualOffset({});
+    smoothedVisualPosition_.reset();
+}
+
+// ---- stopping enemy bullets
+
+LightCircleCollider2D* GameplayPlayerController::TryGetEnemyBulletInterceptionRootCollider() {
+    return isMainPlayer && Interception::TrySyncWithBody(lightCollider_.Get(), lightBody_.Get())
+               ? lightCollider_.Get()
+               : nullptr;
+}
+
+LightCircleCollider2D* GameplayPlayerController::TryGetEnemyBulletInterceptionTriggerCollider() {
+    return isMainPlayer && touchTrigger_ ? touchTrigger_->TryGetRuntimeInterceptionCollider(lightBody_.Get())
+                                         : nullptr;
+}
+
+bool GameplayPlayerController::ShouldProcess(float /*deltaTime*/) {
+    if (!IsActiveAndEnabled() || !isMainPlayer) return false;
+    const bool hasRoot = TryGetEnemyBulletInterceptionRootCollider() != nullptr;
+    const bool hasTrigger = TryGetEnemyBulletInterceptionTriggerCollider() != nullptr;
+    if (GameLog::EnableCombatHotPathLogs)
+        GameLog::LogWarningFormat("{0} 预碰撞处理器激活：player={1} hasRoot={2} hasTrigger={3} bodyPos={4}",
+                                  kInterceptLog, Name(), hasRoot, hasTrigger, Describe(BodyPosition()));
+    return hasRoot || hasTrigger;
+}
+
+bool GameplayPlayerController::ShouldRecycle(BulletRuntime& bullet) {
+    if (!Interception::IsEnemyRuntimeProjectile(&bullet)) return false;
+    for (const LightCircleCollider2D* circle :
+         {TryGetEnemyBulletInterceptionRootCollider(), TryGetEnemyBulletInterceptionTriggerCollider()}) {
+        if (!circle || !Interception::CrossesCircle(bullet, circle->WorldCenter(), circle->WorldRadius()))
+            continue;
+        if (GameLog::EnableCombatHotPathLogs)
+            GameLog::LogWarningFormat(
+                "{0} 预碰撞回收：template={1} shape={2} bulletGuardRadius={3:F3} collider={4} center={5} "
+                "radius={6:F3} bulletPos={7}",
+                kInterceptLog, bullet.Template ? bullet.Template->AssetName() : "null",
+                bullet.Collision.ShapeType == LightColliderShapeType::Circle ? "Circle" : "Box",
+                Interception::ResolveRuntimeBulletRadius(&bullet), circle->Name(),
+                Describe(circle->WorldCenter()), circle->WorldRadius(),
+                Describe(Interception::CollisionCenterAt(bullet, bullet.Motion.Position)));
+        return true;
+    }
+    return false;
+}
+
+void GameplayPlayerSpawnUtility::EnsureMainPlayerSpawnPosition() {
+    PlayerController* player = PlayerController::MainPlayer();
+    const auto* map = GridMapManager::TryGetExisting();
+    if (!player || !map) return;
+    for (std::int32_t ring = 0; ring <= std::max(map->mapSize.x, map->mapSize.y); ++ring)
+        for (std::int32_t y = -ring; y <= ring; ++y)
+            for (std::int32_t x = -ring; x <= ring; ++x) {
+                const GridTile* tile = map->GetTileByGridPos(DefaultSpawnGridPos + Vector2Int{x, y});
+                if (std::max(std::abs(x), std::abs(y)) == ring && IsFreeForPlayer(tile))
+                    return player->SetBodyPosition(tile->Transform().Position().XY());
+            }
+}
+
+}  // namespace game
