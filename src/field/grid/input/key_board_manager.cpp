@@ -2,11 +2,16 @@
 
 #include "engine/registry/register.h"
 #include "engine/storage/preferences.h"
+#include "field/grid/input/binding_tip.h"
 #include "field/grid/input/gameplay_input_gate.h"
 
 namespace game {
 
-REGISTER_TYPE(KeyBoardManager).Field("dontDestroyOnLoad", &KeyBoardManager::dontDestroyOnLoad);
+REGISTER_TYPE(KeyBoardManager)
+    .Field("dontDestroyOnLoad", &KeyBoardManager::dontDestroyOnLoad)
+    .Field("BindingTip", &KeyBoardManager::BindingTip);
+
+Event<EKeyBoardType, EKeySlot, std::int32_t> KeyBoardManager::OnKeyBindingChanged;
 
 namespace {
 

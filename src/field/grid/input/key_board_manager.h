@@ -23,7 +23,7 @@ public:
     Ref<game::BindingTip> BindingTip;
 
     // After each change of one slot, with its new key.
-    static inline Event<EKeyBoardType, EKeySlot, std::int32_t> OnKeyBindingChanged;
+    static Event<EKeyBoardType, EKeySlot, std::int32_t> OnKeyBindingChanged;
 
     // ---- this frame
     bool GetKeyDown(EKeyBoardType action) const;
