@@ -9,8 +9,7 @@
 #include "field/grid/input/key_board_listener.h"
 #include "field/grid/input/key_board_manager.h"
 #include "presentation/audio/audio_manager.h"
-#include "core/logging/game_log.h
-core/logging/game_log_test.cpp"
+#include "core/logging/game_log.h"
 #include "engine/scene/process_hooks.h"
 #include "engine/scene/world.h"
 

@@ -24,7 +24,7 @@ protected:
         Click(Slot(path));
         ASSERT_TRUE(Slot(path).IsListening());
     }
-    BindingTip& Tip() { return *KeyBoardManager::Instance().BindingTip; }
+    BindingTip& Tip() { return *KeyBoardManager::Instance()->BindingTip; }
 };
 
 TEST_F(KeyPage, TakesTheNextKeyAndShowsWhichSlotLostIt) {
@@ -53,7 +53,7 @@ TEST_F(KeyPage, EscapeEmptiesTheSlotAndStillCountsAsListeningInItsFrame) {
     EXPECT_TRUE(Slot("Up/Secondary").IsListening());
     ReleaseKey(key::kEscape);
     EXPECT_FALSE(Slot("Up/Secondary").IsListening());
-    EXPECT_EQ(KeyBoardManager::Instance().GetKeyCode(EKeyBoardType::Up, EKeySlot::Secondary), key::kNone);
+    EXPECT_EQ(KeyBoardManager::Instance()->GetKeyCode(EKeyBoardType::Up, EKeySlot::Secondary), key::kNone);
 }
 
 TEST_F(KeyPage, AClickOrClosingThePageKeepsTheKey) {

@@ -1,0 +1,111 @@
+#include "field/entities/obstacle_base.h"
+#include "field/grid/airwall_controller.h"
+#include "field/grid/enemy_flow_field.h"
+#include "field/grid/grid_map_intro_effect.h"
+#include "field/grid/grid_map_manager.h"
+#include "field/grid/grid_map_path_finder.h"
+#include "field/grid/grid_unit.h"
+#include "field/grid/input/gameplay_input_gate.h"
+#include "field/obstacles/obstacle_spawner.h"
+#include "run/loop/level_manager.h"
+#include "testing/play_fixture.h"
+#include "testing/play_grid.h"
+
+#include <algorithm>
+
+namespace game {
+namespace {
+
+class TheBoard : public PlayFixture {
+protected:
+    static Vector2 At(Vector2Int cell) { return Board().GridPosToWorldPos(cell); }
+
+    // Whether somebody who follows the field from there reaches the dragon without entering an obstacle.
+    static bool WalksToDragon(Vector2 position) {
+        for (int step = 0; step < 1000; ++step) {
+            Vector2Int cell;
+            if (Board().TryWorldPosToGridPosNoClamp(position, cell) && UnitOnCell(cell))
+                return UnitOnCell(cell) == &DragonUnit();
+            Vector2 direction;
+            if (!Board().EnemyFlowField()->TryGetInterpolatedDirection(position, direction)) return false;
+            position += direction * 0.05f;
+        }
+        return false;
+    }
+};
+
+TEST_F(TheBoard, DropsIntoPlaceBeforeThePlayerMayAct) {
+    Start();
+    GridMapIntroEffect& intro = Find<GridMapIntroEffect>();
+    ASSERT_TRUE(RunUntil([&] { return intro.IsPlaying(); }));
+    EXPECT_TRUE(GameplayInputGate::IsLocked());
+    Run(0.25);
+    SavePicture("board_intro");
+    ASSERT_TRUE(RunUntil([&] { return !intro.IsPlaying(); }));
+    Run(2);
+    SavePicture("board");
+
+    EXPECT_FALSE(GameplayInputGate::IsLocked());
+    EXPECT_EQ(DescribeBoardFaults(), "");
+    EXPECT_EQ(At({0, 0}), Vector2(-5.5f, -3.5f));
+    EXPECT_EQ(At({5, 2}), Vector2(-0.5f, -1.5f));
+    EXPECT_TRUE(Board().CheckHasObstacle());
+}
+
+TEST_F(TheBoard, LeadsEnemiesRoundObstacles) {
+    StartOnOpenBoard(*this);
+    EnemyFlowField& field = *Board().EnemyFlowField();
+    const Vector2 dragon = DragonUnit().GetPosition();
+    EXPECT_TRUE(field.HasClearLineOfSight(At({0, 3}), dragon));
+
+    for (int y = 1; y <= 6; ++y) PutObstacle(*this, "O_Stone", {3, y});
+    EXPECT_FALSE(field.HasClearLineOfSight(At({0, 3}), dragon));
+    for (const Vector2 start : {At({0, 3}), At({2, 4}), At({11, 7}), Vector2(-12, 0.3f), Vector2(3, -9)})
+        EXPECT_TRUE(WalksToDragon(start)) << start.x << ", " << start.y;
+    ObstacleBase* toBreak = nullptr;
+    Vector2 approach;
+    EXPECT_FALSE(field.TryGetBreachRoute(At({0, 3}), toBreak, approach));
+}
+
+TEST_F(TheBoard, NamesAnObstacleToBreakWhileTheDragonIsWalledIn) {
+    StartOnOpenBoard(*this);
+    for (int x = 3; x <= 8; ++x)
+        for (int y = 1; y <= 6; ++y)
+            if (x == 3 || x == 8 || y == 1 || y == 6) PutObstacle(*this, "O_Stone", {x, y});
+    EnemyFlowField& field = *Board().EnemyFlowField();
+    ObstacleBase* toBreak = nullptr;
+    Vector2 approach;
+    ASSERT_TRUE(field.TryGetBreachRoute(At({0, 3}), toBreak, approach));
+    EXPECT_EQ(toBreak->gridUnit, UnitOnCell({3, 3}));
+
+    Find<ObstacleSpawner>().ClearSpawnedObstacle(toBreak);
+    Step(2);
+    EXPECT_FALSE(field.TryGetBreachRoute(At({0, 3}), toBreak, approach));
+    EXPECT_TRUE(WalksToDragon(At({11, 4})));
+}
+
+TEST_F(TheBoard, NeighboursTouchAlongAnEdge) {
+    StartOnOpenBoard(*this);
+    GridUnit& middle = *PutObstacle(*this, "O_Stone", {1, 1}).gridUnit;
+    GridUnit& right = PutUnit(*this, "T_Pistol", {2, 1});
+    GridUnit& left = *PutObstacle(*this, "O_Stone", {0, 1}).gridUnit;
+    PutObstacle(*this, "O_Stone", {0, 0});
+    EXPECT_EQ(Board().PathFinder()->FindNeighborUnits(&middle), (std::vector{&left, &right}));
+}
+
+TEST_F(TheBoard, TheAirWallsWidenForCombat) {
+    StartAtFirstShop(*this);
+    AirwallController& walls = Find<AirwallController>();
+    Bounds enemies;
+    EXPECT_FALSE(walls.TryGetEnemyWorldBounds(enemies));
+    const float shopWidth = walls.CurrentPlayerWorldBounds().Size().x;
+
+    LevelManager::Instance()->SwitchState(LevelState::Combat);
+    Run(2);
+    EXPECT_TRUE(walls.TryGetEnemyWorldBounds(enemies));
+    EXPECT_GT(walls.CurrentPlayerWorldBounds().Size().x, shopWidth + 4);
+    EXPECT_GT(enemies.Size().x, walls.CurrentPlayerWorldBounds().Size().x);
+}
+
+}  // namespace
+}  // namespace game

@@ -1,0 +1,90 @@
+#include "testing/play_grid.h"
+
+#include "economy/shop_controller.h"
+#include "field/entities/obstacle_base.h"
+#include "field/grid/grid_map_manager.h"
+#include "field/grid/grid_unit_manager.h"
+#include "field/grid/input/gameplay_input_gate.h"
+#include "field/obstacles/obstacle_spawner.h"
+#include "field/obstacles/unlock_chunk_manager.h"
+#include "mechanics/links/link_manager.h"
+#include "run/loop/level_manager.h"
+
+#include <algorithm>
+
+namespace game {
+
+void StartAtFirstShop(GameDriver& game, const PlayOptions& options) {
+    game.Start(options);
+    const bool isOpen = game.RunUntil([] {
+        return LevelManager::CurrentState() == LevelState::Shop && ShopController::Instance()->IsOpen() &&
+               !GameplayInputGate::IsLocked();
+    });
+    if (!isOpen) throw Error(ErrorKind::InvalidOperation, "The first shop didn't open.");
+    game.Run(1);
+}
+
+void StartOnOpenBoard(GameDriver& game, const PlayOptions& options) {
+    StartAtFirstShop(game, options);
+    game.Find<ObstacleSpawner>().ClearAllSpawnedObstacles();
+    game.Find<UnlockChunkManager>().OpenAllChunks();
+    game.Run(0.5);
+}
+
+GridMapManager& Board() {
+    return *Ref(GridMapManager::TryGetExisting());
+}
+
+Aim AimAtCell(Vector2Int cell) {
+    return Aim::InWorld(Board().CaptureCoordinateSpace().CellCenter(cell));
+}
+
+GridUnit* UnitOnCell(Vector2Int cell) {
+    return Ref(Board().GetTileByGridPos(cell))->gridUnit.Get();
+}
+
+GridUnit& DragonUnit() {
+    for (const Ref<GridTile>& tile : Board().gridTiles)
+        if (tile->OccupantType() == GridUnitType::Basement) return *tile->gridUnit;
+    throw Error(ErrorKind::InvalidOperation, "No dragon stands on the board.");
+}
+
+std::vector<Vector2Int> CellsHeldBy(const GridUnit& unit) {
+    std::vector<Vector2Int> cells;
+    for (int index = 0; index < Board().mapSize.x * Board().mapSize.y; ++index)
+        if (const Vector2Int cell = Board().IndexToGridPos(index); UnitOnCell(cell) == &unit)
+            cells.push_back(cell);
+    return cells;
+}
+
+GridUnit& PutUnit(GameDriver& game, const std::string& id, Vector2Int cell, int quarterTurns) {
+    GridUnitManager& units = *Ref(GridUnitManager::Instance());
+    GridUnit& unit = *Ref(units.SpawnUnit(nullptr, id, {}, false));
+    unit.CellsGroup()->Rotate90Clockwise(quarterTurns);
+    unit.SetPosition(Board().GridPosToWorldPos(cell) - unit.CellsGroup()->BottomLeftOffset());
+    units.RegisterUnitToGridTile(&unit);
+    LinkManager::Instance()->UpdateLinks();
+    game.Step(2);
+    return unit;
+}
+
+ObstacleBase& PutObstacle(GameDriver& game, std::string_view id, Vector2Int cell) {
+    if (!game.Find<ObstacleSpawner>().TrySpawnObstacleOnTile(Board().GetTileByGridPos(cell), id))
+        throw Error(ErrorKind::InvalidOperation, Format("{0} finds no room at {1}, {2}.", id, cell.x, cell.y));
+    game.Step(2);
+    return UnitOnCell(cell)->Get<ObstacleBase>();
+}
+
+std::string DescribeBoardFaults() {
+    std::string faults;
+    for (const GridUnit* unit : Board().World().FindAll<GridUnit>()) {
+        const std::vector<Vector2Int> held = CellsHeldBy(*unit);
+        if (unit->isPicked) faults += Format("{0} is still picked. ", unit->Object().Name());
+        if (!unit->TryGet<EntityWithData>()) continue;
+        if (!std::ranges::is_permutation(held, GridUnitManager::Instance()->GetMapGridPosList(unit)))
+            faults += Format("{0} doesn't hold the tiles under it. ", unit->Object().Name());
+    }
+    return faults;
+}
+
+}  // namespace game
