@@ -35,7 +35,8 @@ TEST_F(Dragging, EveryShapeLandsOnTheCellsThatItsCopyShowedInEveryTurn) {
     GridUnitManager& units = *GridUnitManager::Instance();
     GridUnit& unit = PutUnit(*this, "P_Spring", {1, 1});
     GridCellsGroup& cells = *unit.CellsGroup();
-    for (const GridCellsShape shape : EnumValues<GridCellsShape>()) {
+    for (int number = 0; number <= static_cast<int>(GridCellsShape::s3x2_111111); ++number) {
+        const auto shape = static_cast<GridCellsShape>(number);
         for (int turns = 0; turns < 4; ++turns) {
             SCOPED_TRACE(Format("{0}, {1} turns", EnumName(shape), turns));
             units.UnregisterUnitFromGridTile(&unit);

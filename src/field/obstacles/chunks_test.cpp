@@ -1,0 +1,77 @@
+#include "field/grid/grid_map_manager.h"
+#include "field/obstacles/unlock_chunk_manager.h"
+#include "field/obstacles/unlock_chunk_unit.h"
+#include "run/loop/level_manager.h"
+#include "testing/play_fixture.h"
+#include "testing/play_grid.h"
+
+#include <algorithm>
+
+namespace game {
+namespace {
+
+class Chunks : public PlayFixture {
+protected:
+    UnlockChunkManager& Manager() { return Find<UnlockChunkManager>(); }
+    std::vector<UnlockChunkUnit*> Offered() {
+        std::vector<UnlockChunkUnit*> chunks = World().FindAll<UnlockChunkUnit>();
+        std::erase_if(chunks, [](const UnlockChunkUnit* chunk) { return !chunk->IsInteractable(); });
+        return chunks;
+    }
+    [[nodiscard]] bool PhaseEnds() {
+        return RunUntil([] { return LevelManager::CurrentState() != LevelState::OpenChunk; });
+    }
+};
+
+TEST_F(Chunks, ThePlayerOpensThreeOfEightAndTheRunGoesOn) {
+    StartAtFirstShop(*this);
+    const std::size_t locked = Manager().GetAllUnopenedChunk().size();
+    LevelManager::Instance()->SwitchState(LevelState::OpenChunk);
+    ASSERT_TRUE(RunUntil([&] { return Manager().IsInOpenPhase(); }));
+    ASSERT_EQ(Offered().size(), 8u);
+    MoveTo(*Offered().front());
+    Run(1);
+    SavePicture("chunks");
+
+    Click(AimAtCell({0, 0}));
+    EXPECT_EQ(Manager().OpenedChunksCount(), 0);
+    for (int opened = 1; opened <= 3; ++opened) {
+        const Vector2Int cell = Board().WorldPosToGridPos(Offered().front()->Transform().Position().XY());
+        Click(AimAtCell(cell));
+        EXPECT_EQ(UnitOnCell(cell), nullptr);
+        ASSERT_EQ(Manager().OpenedChunksCount(), opened);
+    }
+    EXPECT_TRUE(Offered().empty());
+    EXPECT_TRUE(PhaseEnds());
+    EXPECT_EQ(Manager().GetAllUnopenedChunk().size(), locked - 3);
+}
+
+TEST_F(Chunks, AnOpenBoardAsksForNothing) {
+    StartOnOpenBoard(*this);
+    LevelManager::Instance()->SwitchState(LevelState::OpenChunk);
+    EXPECT_TRUE(PhaseEnds());
+}
+
+TEST_F(Chunks, SavedLocksReplaceThoseOfTheBoard) {
+    StartAtFirstShop(*this);
+    std::vector<Vector2> saved = Manager().GetAllUnopenedChunk();
+    saved.resize(10);
+    Manager().TryOpenChunkAtGridPos(Board().WorldPosToGridPos(saved.front()), false);
+    Manager().SyncChunk(saved);
+    Step(2);
+
+    EXPECT_TRUE(std::ranges::is_permutation(Manager().GetAllUnopenedChunk(), saved));
+    EXPECT_EQ(std::ranges::count_if(Board().gridTiles, [](const auto& tile) { return !tile->IsUnlocked(); }), 10);
+}
+
+TEST(ChunkOffer, FillsNotchesFirst) {
+    UnlockChunkManager::Cells open, frontier;
+    for (const Vector2Int cell : {Vector2Int{4, 3}, {5, 3}, {6, 3}, {4, 4}, {6, 4}}) open.Add(cell);
+    for (const Vector2Int cell : {Vector2Int{3, 3}, {7, 4}, {5, 4}, {5, 2}}) frontier.Add(cell);
+    const auto offer = UnlockChunkManager::SelectOptimalEdgePositions(frontier, open, {12, 8}, 1);
+    EXPECT_EQ(offer.size(), 1u);
+    EXPECT_TRUE(offer.Contains(Vector2Int{5, 4}));
+}
+
+}  // namespace
+}  // namespace game

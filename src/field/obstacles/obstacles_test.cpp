@@ -1,0 +1,180 @@
+#include "combat/session/combat_session.h"
+#include "economy/coin_manager.h"
+#include "economy/storage_box_controller.h"
+#include "field/enemies/enemy_base.h"
+#include "field/entities/obstacle_base.h"
+#include "field/entities/tower_base.h"
+#include "field/grid/grid_map_manager.h"
+#include "field/grid/grid_unit.h"
+#include "field/obstacles/cursed_vault_curse_service.h"
+#include "field/obstacles/obstacle_ids.h"
+#include "field/obstacles/obstacle_runtime_service.h"
+#include "field/obstacles/obstacle_spawner.h"
+#include "run/loop/level_manager.h"
+#include "run/waves/spawn_manager.h"
+#include "testing/play_fixture.h"
+#include "testing/play_grid.h"
+
+#include <algorithm>
+
+namespace game {
+namespace {
+
+using namespace ObstacleIds;
+
+class Obstacles : public PlayFixture {
+protected:
+    ObstacleSpawner& Spawner() { return Find<ObstacleSpawner>(); }
+    static ObstacleRuntimeService& Service() { return *LevelManager::CurrentSession()->Obstacles(); }
+    static std::int32_t Coins() { return CoinManager::Instance()->Coin(); }
+    static std::int32_t AttackOf(const GridUnit& tower) { return tower.Get<TowerBase>().Persistence()->Atk(); }
+
+    void Hit(ObstacleBase& obstacle, std::int32_t damage) {
+        DamageInfo hit;
+        hit.damage = damage;
+        obstacle.TakeDamage(hit);
+        Step(2);
+    }
+    void Break(ObstacleBase& obstacle) { Hit(obstacle, obstacle.Hp()); }
+    void Enter(LevelState state) {
+        LevelManager::Instance()->SwitchState(state);
+        Step(2);
+    }
+    // Goes through a combat that is won at once, into the next shop.
+    void PlayRound() {
+        Enter(LevelState::Combat);
+        Run(1);
+        LevelManager::Instance()->CombatWaveClear();
+        ASSERT_TRUE(RunUntil([] { return LevelManager::CurrentState() != LevelState::Combat; }));
+        if (LevelManager::CurrentState() != LevelState::Shop) LevelManager::Instance()->NextRound();
+        Run(1);
+    }
+    std::ptrdiff_t Count(std::string_view id) {
+        return std::ranges::count(Spawner().GetAllObstacleSaveData(), id, &ObstacleSaveData::id);
+    }
+};
+
+TEST_F(Obstacles, ARunBeginsWithFiveOnTilesOfTheirOwn) {
+    for (const std::uint32_t seed : {1u, 2u, 3u}) {
+        StartAtFirstShop(*this, {.seed = seed});
+        EXPECT_EQ(Spawner().GetSpawnedObstacleEntities().size(), 5u);
+        EXPECT_EQ(Service().Count(), 5);
+        EXPECT_EQ(DescribeBoardFaults(), "");
+    }
+}
+
+TEST_F(Obstacles, EveryKindStandsThroughRoundsAndCanBeBroken) {
+    StartOnOpenBoard(*this);
+    const std::string_view ids[] = {
+        kAetherium, kAncientTentacle, kBush,        kCreepSpore,    kCursedVault,   kFrostfiendStone, kGoldMine,
+        kLegacyBox, kLockedSafe,      kMagicStone,  kMagneticVein,  kMineShaft,     kMirrorCrystal,   kRedFruitBush,
+        kRemains,   kSeekerCrystal,   kSilencePillar, kSnowBall,    kSnowman,       kStone,           kTombStone,
+        kUniversalClay, kUtopia,      kVineThicket, kWineBucket,    kWorm,          kWormEggs};
+    for (const std::string_view id : ids) EXPECT_TRUE(Spawner().SpawnSpecificObstacle(id)) << id;
+    Run(1);
+    SavePicture("obstacles");
+    EXPECT_TRUE(Service().IsActiveSkillBlocked());
+
+    for (int round = 0; round < 3; ++round) {
+        PlayRound();
+        EXPECT_EQ(DescribeBoardFaults(), "");
+    }
+    while (!Spawner().GetSpawnedObstacleEntities().empty()) Break(*Spawner().GetSpawnedObstacleEntities().front());
+    EXPECT_EQ(Service().Count(), 0);
+    EXPECT_FALSE(Service().IsActiveSkillBlocked());
+    EXPECT_FALSE(Board().CheckHasObstacle());
+}
+
+TEST_F(Obstacles, AGoldMinePaysAtHalfAndAtTheEnd) {
+    StartOnOpenBoard(*this);
+    ObstacleBase& mine = PutObstacle(*this, kGoldMine, {2, 2});
+    const std::int32_t before = Coins();
+    for (const auto& [damage, earned] : {std::pair{mine.Hp() / 2, 0}, {1, 2}, {1, 2}, {1000, 4}}) {
+        Hit(mine, damage);
+        Run(3);
+        EXPECT_EQ(Coins() - before, earned);
+    }
+    EXPECT_EQ(UnitOnCell({2, 2}), nullptr);
+}
+
+TEST_F(Obstacles, ALegacyBoxDeliversInTheNextShop) {
+    StartOnOpenBoard(*this);
+    Break(PutObstacle(*this, kLegacyBox, {2, 2}));
+    EXPECT_TRUE(StorageBoxController::Instance()->Items().empty());
+    PlayRound();
+    EXPECT_FALSE(StorageBoxController::Instance()->Items().empty());
+}
+
+TEST_F(Obstacles, ASporeSpreadsByOneTileEachCombat) {
+    StartOnOpenBoard(*this);
+    PutObstacle(*this, kCreepSpore, {1, 1});
+    PlayRound();
+    EXPECT_EQ(Count(kCreepSpore), 2);
+}
+
+TEST_F(Obstacles, ABushShieldsAndWeakensItsNeighbourWhileItStands) {
+    StartOnOpenBoard(*this);
+    const GridUnit& tower = PutUnit(*this, "T_SniperGun", {2, 1});
+    const std::int32_t attack = AttackOf(tower);
+    ObstacleBase& bush = PutObstacle(*this, kBush, CellsHeldBy(tower).front() - Vector2Int{1, 0});
+    EXPECT_LT(AttackOf(tower), attack);
+    DamageInfo hit;
+    hit.damage = 1;
+    EXPECT_TRUE(Service().ReduceIncomingDamage(&tower.Object(), hit));
+
+    Break(bush);
+    EXPECT_EQ(AttackOf(tower), attack);
+}
+
+TEST_F(Obstacles, ACurseRaisesEnemyHealthForTwoCombats) {
+    StartOnOpenBoard(*this);
+    const auto healthInNextCombat = [&] {
+        Enter(LevelState::Combat);
+        const auto health = SpawnManager::Instance()->SpawnEnemy("Strong", {15, 0, 0})->MaxHp();
+        Enter(LevelState::Shop);
+        return health;
+    };
+    const std::int32_t plain = healthInNextCombat();
+    Break(PutObstacle(*this, kCursedVault, {2, 2}));
+    EXPECT_NEAR(healthInNextCombat(), plain * 1.3, 1);
+    EXPECT_NEAR(healthInNextCombat(), plain * 1.3, 1);
+    EXPECT_EQ(healthInNextCombat(), plain);
+}
+
+TEST_F(Obstacles, ComeBackFromTheirSavedForm) {
+    StartAtFirstShop(*this);
+    Hit(*Spawner().GetSpawnedObstacleEntities().front(), 7);
+    const std::vector<ObstacleSaveData> saved = Spawner().GetAllObstacleSaveData();
+    Spawner().RespawnObstaclesByRule(9);
+    Step(2);
+    const std::int32_t coins = Coins();
+
+    Spawner().SyncObstacles(saved);
+    Run(3);
+    EXPECT_EQ(Spawner().GetAllObstacleSaveData(), saved);
+    EXPECT_EQ(Service().Count(), 5);
+    EXPECT_EQ(Coins(), coins);
+    EXPECT_EQ(DescribeBoardFaults(), "");
+}
+
+TEST_F(Obstacles, TheDifficultyChangesThePoolAndFullTilesOverflow) {
+    Start();
+    Spawner().ApplyPoolChange("O_CursedVault | -O_Stone|O_SnowBall");
+    const std::vector<std::string> pool = Spawner().ResolvePool("Forest", false);
+    EXPECT_EQ(std::ranges::count(pool, kCursedVault), 1);
+    EXPECT_EQ(std::ranges::count(pool, kStone) + std::ranges::count(pool, kSnowBall), 0);
+
+    EXPECT_EQ(Spawner().SplitSpawnCount(10, 20, 20), std::pair(6, 4));
+    EXPECT_EQ(Spawner().SplitSpawnCount(10, 2, 20), std::pair(2, 8));
+    EXPECT_EQ(Spawner().SplitSpawnCount(10, 20, 1), std::pair(9, 1));
+    EXPECT_EQ(Spawner().SplitSpawnCount(10, 2, 1), std::pair(2, 1));
+}
+
+TEST(Curses, ADamagedCheckpointIsRefused) {
+    using Saved = CursedVaultCurseService::SavedCurses;
+    for (const Saved& saved : {Saved{}, Saved(std::in_place, 1, PendingCurseSaveData{0, 2}), Saved(std::in_place, 1, PendingCurseSaveData{1, 1})})
+        EXPECT_THROW(CursedVaultCurseService::ValidateCheckpoint(saved), Error);
+}
+
+}  // namespace
+}  // namespace game
