@@ -27,7 +27,7 @@ protected:
     ObstacleSpawner& Spawner() { return Find<ObstacleSpawner>(); }
     static ObstacleRuntimeService& Service() { return *LevelManager::CurrentSession()->Obstacles(); }
     static std::int32_t Coins() { return CoinManager::Instance()->Coin(); }
-    static std::int32_t AttackOf(const GridUnit& tower) { return tower.Get<TowerBase>().Persistence()->Atk(); }
+    static float AttackOf(const GridUnit& tower) { return tower.Get<TowerBase>().ReadPropertyValue(EUnitProperty::Atk); }
 
     void Hit(ObstacleBase& obstacle, std::int32_t damage) {
         DamageInfo hit;
@@ -115,7 +115,7 @@ TEST_F(Obstacles, ASporeSpreadsByOneTileEachCombat) {
 TEST_F(Obstacles, ABushShieldsAndWeakensItsNeighbourWhileItStands) {
     StartOnOpenBoard(*this);
     const GridUnit& tower = PutUnit(*this, "T_SniperGun", {2, 1});
-    const std::int32_t attack = AttackOf(tower);
+    const float attack = AttackOf(tower);
     ObstacleBase& bush = PutObstacle(*this, kBush, CellsHeldBy(tower).front() - Vector2Int{1, 0});
     EXPECT_LT(AttackOf(tower), attack);
     DamageInfo hit;
