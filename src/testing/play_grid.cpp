@@ -70,7 +70,8 @@ GridUnit& PutUnit(GameDriver& game, const std::string& id, Vector2Int cell, int 
 
 ObstacleBase& PutObstacle(GameDriver& game, std::string_view id, Vector2Int cell) {
     if (!game.Find<ObstacleSpawner>().TrySpawnObstacleOnTile(Board().GetTileByGridPos(cell), id))
-        throw Error(ErrorKind::InvalidOperation, Format("{0} finds no room at {1}, {2}.", id, cell.x, cell.y));
+        throw Error(ErrorKind::InvalidOperation,
+                    Format("{0} finds no room at {1}, {2}.", id, cell.x, cell.y));
     game.Step(2);
     return UnitOnCell(cell)->Get<ObstacleBase>();
 }

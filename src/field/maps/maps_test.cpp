@@ -20,7 +20,8 @@ protected:
         Step(2);
     }
     static std::ptrdiff_t CountTiles(bool (GridTile::*isSpecial)() const) {
-        return std::ranges::count_if(Board().gridTiles, [&](const auto& tile) { return (*tile.*isSpecial)(); });
+        return std::ranges::count_if(Board().gridTiles,
+                                     [&](const auto& tile) { return (*tile.*isSpecial)(); });
     }
 };
 
@@ -30,7 +31,8 @@ TEST_F(Maps, EachLandMarksItsOwnTilesAndTheForestComesBack) {
         std::ptrdiff_t conduits, amplifiers, mirages;
     };
     StartAtFirstShop(*this);
-    for (const Land& land : {Land{"Crystal", 4, 0, 0}, {"Snow", 0, 6, 0}, {"Desert", 0, 0, 6}, {"Forest", 0, 0, 0}}) {
+    for (const Land& land :
+         {Land{"Crystal", 4, 0, 0}, {"Snow", 0, 6, 0}, {"Desert", 0, 0, 6}, {"Forest", 0, 0, 0}}) {
         SCOPED_TRACE(land.id);
         GoTo(land.id);
         EXPECT_EQ(CountTiles(&GridTile::IsCrystalConduit), land.conduits);
@@ -67,7 +69,8 @@ TEST_F(Maps, SpecialTilesComeBackFromASaveUnlessItIsDamaged) {
 TEST_F(Maps, AGeneOnASnowAmplifierCountsTwice) {
     StartOnOpenBoard(*this);
     GoTo("Snow");
-    Find<SnowAmplifierTiles>().RestorePositions(std::vector<Vector2>{{0, 0}, {1, 0}, {2, 0}, {3, 0}, {4, 0}, {5, 0}});
+    Find<SnowAmplifierTiles>().RestorePositions(
+        std::vector<Vector2>{{0, 0}, {1, 0}, {2, 0}, {3, 0}, {4, 0}, {5, 0}});
     EXPECT_EQ(SnowAmplifierTiles::GetMultiplier(&PutUnit(*this, "P_Spring", {0, 0}).Object()), 2);
     EXPECT_EQ(SnowAmplifierTiles::GetMultiplier(&PutUnit(*this, "P_Spring", {0, 5}).Object()), 1);
 }

@@ -61,7 +61,8 @@ TEST_F(Chunks, SavedLocksReplaceThoseOfTheBoard) {
     Step(2);
 
     EXPECT_TRUE(std::ranges::is_permutation(Manager().GetAllUnopenedChunk(), saved));
-    EXPECT_EQ(std::ranges::count_if(Board().gridTiles, [](const auto& tile) { return !tile->IsUnlocked(); }), 10);
+    EXPECT_EQ(std::ranges::count_if(Board().gridTiles, [](const auto& tile) { return !tile->IsUnlocked(); }),
+              10);
 }
 
 TEST(ChunkOffer, FillsNotchesFirst) {

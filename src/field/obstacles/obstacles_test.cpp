@@ -27,7 +27,9 @@ protected:
     ObstacleSpawner& Spawner() { return Find<ObstacleSpawner>(); }
     static ObstacleRuntimeService& Service() { return *LevelManager::CurrentSession()->Obstacles(); }
     static std::int32_t Coins() { return CoinManager::Instance()->Coin(); }
-    static float AttackOf(const GridUnit& tower) { return tower.Get<TowerBase>().ReadPropertyValue(EUnitProperty::Atk); }
+    static float AttackOf(const GridUnit& tower) {
+        return tower.Get<TowerBase>().ReadPropertyValue(EUnitProperty::Atk);
+    }
 
     void Hit(ObstacleBase& obstacle, std::int32_t damage) {
         DamageInfo hit;
@@ -65,11 +67,20 @@ TEST_F(Obstacles, ARunBeginsWithFiveOnTilesOfTheirOwn) {
 
 TEST_F(Obstacles, EveryKindStandsThroughRoundsAndCanBeBroken) {
     StartOnOpenBoard(*this);
-    const std::string_view ids[] = {
-        kAetherium, kAncientTentacle, kBush,        kCreepSpore,    kCursedVault,   kFrostfiendStone, kGoldMine,
-        kLegacyBox, kLockedSafe,      kMagicStone,  kMagneticVein,  kMineShaft,     kMirrorCrystal,   kRedFruitBush,
-        kRemains,   kSeekerCrystal,   kSilencePillar, kSnowBall,    kSnowman,       kStone,           kTombStone,
-        kUniversalClay, kUtopia,      kVineThicket, kWineBucket,    kWorm,          kWormEggs};
+    const std::string_view ids[] = {kAetherium,     kAncientTentacle,
+                                    kBush,          kCreepSpore,
+                                    kCursedVault,   kFrostfiendStone,
+                                    kGoldMine,      kLegacyBox,
+                                    kLockedSafe,    kMagicStone,
+                                    kMagneticVein,  kMineShaft,
+                                    kMirrorCrystal, kRedFruitBush,
+                                    kRemains,       kSeekerCrystal,
+                                    kSilencePillar, kSnowBall,
+                                    kSnowman,       kStone,
+                                    kTombStone,     kUniversalClay,
+                                    kUtopia,        kVineThicket,
+                                    kWineBucket,    kWorm,
+                                    kWormEggs};
     for (const std::string_view id : ids) EXPECT_TRUE(Spawner().SpawnSpecificObstacle(id)) << id;
     Run(1);
     SavePicture("obstacles");
@@ -79,7 +90,8 @@ TEST_F(Obstacles, EveryKindStandsThroughRoundsAndCanBeBroken) {
         PlayRound();
         EXPECT_EQ(DescribeBoardFaults(), "");
     }
-    while (!Spawner().GetSpawnedObstacleEntities().empty()) Break(*Spawner().GetSpawnedObstacleEntities().front());
+    while (!Spawner().GetSpawnedObstacleEntities().empty())
+        Break(*Spawner().GetSpawnedObstacleEntities().front());
     EXPECT_EQ(Service().Count(), 0);
     EXPECT_FALSE(Service().IsActiveSkillBlocked());
     EXPECT_FALSE(Board().CheckHasObstacle());
@@ -172,7 +184,8 @@ TEST_F(Obstacles, TheDifficultyChangesThePoolAndFullTilesOverflow) {
 
 TEST(Curses, ADamagedCheckpointIsRefused) {
     using Saved = CursedVaultCurseService::SavedCurses;
-    for (const Saved& saved : {Saved{}, Saved(std::in_place, 1, PendingCurseSaveData{0, 2}), Saved(std::in_place, 1, PendingCurseSaveData{1, 1})})
+    for (const Saved& saved : {Saved{}, Saved(std::in_place, 1, PendingCurseSaveData{0, 2}),
+                               Saved(std::in_place, 1, PendingCurseSaveData{1, 1})})
         EXPECT_THROW(CursedVaultCurseService::ValidateCheckpoint(saved), Error);
 }
 

@@ -127,7 +127,8 @@ void BindingTip::ApplyWaveEffect(float progress) {
         if (!letter.isVisible) continue;
         const float distance = std::abs(index++ - centre);
         if (progress < 0 || distance >= waveWidth) continue;
-        const float lift = (std::cos(std::numbers::pi_v<float> * distance / waveWidth) + 1) / 2 * waveAmplitude;
+        const float lift =
+            (std::cos(std::numbers::pi_v<float> * distance / waveWidth) + 1) / 2 * waveAmplitude;
         for (std::uint32_t corner = 0; corner < 4; ++corner)
             vertices[letter.firstVertex + corner].position.y += lift;
     }

@@ -1,6 +1,9 @@
 #include "field/grid/input/key_board_btn.h"
 
+#include "core/logging/game_log.h"
 #include "engine/registry/register.h"
+#include "engine/scene/process_hooks.h"
+#include "engine/scene/world.h"
 #include "engine/time/waits.h"
 #include "engine/ui/pointer/pointer_events.h"
 #include "engine/ui/text/label.h"
@@ -9,9 +12,6 @@
 #include "field/grid/input/key_board_listener.h"
 #include "field/grid/input/key_board_manager.h"
 #include "presentation/audio/audio_manager.h"
-#include "core/logging/game_log.h"
-#include "engine/scene/process_hooks.h"
-#include "engine/scene/world.h"
 
 namespace game {
 

@@ -17,14 +17,16 @@ namespace game {
 class KeyBoardListener;
 
 // Shows the key in one slot of an action. After a click it takes the next key for that slot: Escape empties
-// the slot, and a mouse button leaves it as it is. A button that can't be clicked keeps the text it was given.
+// the slot, and a mouse button leaves it as it is. A button that can't be clicked keeps the text it was
+// given.
 class KeyBoardBtn : public Component, public PointerEnterHandler {
 public:
     // Whether a key that another slot holds is taken from there, or refused.
     bool replaceConflict = true;
 
     void Init(EKeyBoardType action, EKeySlot slot);
-    // Stays true for the rest of the frame in which the key went down, so that a window can leave Escape alone.
+    // Stays true for the rest of the frame in which the key went down, so that a window can leave Escape
+    // alone.
     bool IsListening() const { return isListening; }
     void RefreshDisplay();
 

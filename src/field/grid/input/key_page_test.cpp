@@ -1,11 +1,11 @@
+#include "engine/content/assets.h"
+#include "engine/content/instantiate.h"
 #include "engine/ui/canvas/canvas_group.h"
 #include "engine/ui/text/label.h"
 #include "field/grid/input/binding_tip.h"
 #include "field/grid/input/key_board_btn.h"
 #include "field/grid/input/key_board_manager.h"
 #include "testing/play_fixture.h"
-#include "engine/content/assets.h"
-#include "engine/content/instantiate.h"
 
 namespace game {
 namespace {
