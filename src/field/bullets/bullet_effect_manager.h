@@ -1,24 +1,54 @@
 #pragma once
 
 #include "core/scene/singleton.h"
+#include "field/bullets/bullet_runtime_effect.h"
 #include "field/bullets/bullet_template_asset.h"
+
+#include <optional>
+#include <unordered_map>
 
 namespace game {
 
 struct BulletVisualEffectRequest {
-    bool Enabled = false;
-    Ref<SceneObject> Template;
-    BulletEffectPositionMode PositionMode = BulletEffectPositionMode::BulletPosition;
-    BulletEffectScaleMode ScaleMode = BulletEffectScaleMode::ObjectTemplateScale;
-    Vector3 BulletPosition, RootScale;
+    BulletVisualEffectConfig Config;
+    const BulletRuntime* Bullet = nullptr;  // Brings its tints, if it has any.
+    Vector3 BulletPosition;
+    Vector3 HitPosition;
+    SceneObject* TargetObject = nullptr;
+    Vector2 BulletDirection;
+    Vector3 RootScale;
     float WorldZ = 0;
 };
 
-// Plays the effects of bullets from the object pool.
+// Plays the visuals of impacts and area pulses from the object pool: placed, turned, scaled and tinted. The
+// calls give the instance, or null.
 class BulletEffectManager : public Singleton<BulletEffectManager> {
 public:
-    // UNBUILT: must play the template where the request says.
-    void Play(const BulletVisualEffectRequest& /*request*/) {}
+    // Makes one when the scene has none.
+    static BulletEffectManager* Instance();
+
+    SceneObject* PlayImpact(const BulletRuntime& bullet, const BulletHitContext& hit);
+    SceneObject* PlayAreaPulse(const BulletRuntime& bullet);
+    // Refuses a template with a light collider or a unit in it: a visual must not take part in the fight.
+    SceneObject* Play(const BulletVisualEffectRequest& request);
+
+private:
+    bool IsAccepted(const SceneObject& objectTemplate);
+
+    std::unordered_map<std::int32_t, bool> objectTemplateValidationResults_;
+};
+
+// Colours the impacts and pulses of the bullets that carry it. It holds nothing of a bullet, so one may serve
+// all shots of a tower.
+class BulletVisualEffectTintRuntimeEffect final : public IBulletRuntimeEffect {
+public:
+    BulletVisualEffectTintRuntimeEffect(std::optional<Color> tint, std::optional<Color> rippleTint)
+        : tint_(tint), rippleTint_(rippleTint) {}
+
+    void OnSpawn(BulletRuntime& bullet, BulletWorld& world) override;
+
+private:
+    std::optional<Color> tint_, rippleTint_;
 };
 
 }  // namespace game
