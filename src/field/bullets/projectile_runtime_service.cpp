@@ -1,112 +1,278 @@
 #include "field/bullets/projectile_runtime_service.h"
 
+#include "combat/ability_system/component/ability_system_component.h"
+#include "combat/ability_system/definitions/projectile_effects.h"
+#include "combat/ability_system/world/gameplay_ability_system_world.h"
+#include "combat/session/gameplay_entity_map.h"
+#include "combat/statuses/frozen_fog_runtime_service.h"
+#include "combat/statuses/gameplay_status_host_service.h"
+#include "combat/statuses/status_runtime_service.h"
+#include "combat/statuses/toxic_acid_pool_registry.h"
+#include "engine/base/scope_exit.h"
+#include "field/bullets/bullet_runtime_spawn_capture.h"
 #include "field/bullets/projectile_hit_runtime_service.h"
+#include "field/entities/tower_base.h"
+#include "field/obstacles/obstacle_runtime_service.h"
+#include "mechanics/genes/mana_runtime_service.h"
 #include "mechanics/links/linked_projectile_expansion_service.h"
+#include "mechanics/towers/guard_combat_runtime_service.h"
+#include "mechanics/towers/guard_projectile_runtime_effect.h"
+#include "mechanics/towers/tower_mechanic_runtime_service.h"
+#include "skills/services/camp_food_service.h"
+#include "skills/services/next_attack_explosion_service.h"
+#include "skills/services/passive_skill_projectile_service.h"
 
 namespace game {
 
-// UNBUILT: every operation forwards to the session's services.
-ProjectileRuntimeService::ProjectileRuntimeService(const CombatHostServices& services,
-                                                   GameplayAbilitySystemWorld& world,
-                                                   GameplayEntityMap& entityMap,
-                                                   std::function<bool()> isActive)
-    : services_(services), world_(world), entityMap_(entityMap), isActive_(std::move(isActive)) {
-    (void)services_;
-    (void)world_;
-    (void)entityMap_;
-}
+ProjectileRuntimeService::ProjectileRuntimeService(const CombatHostServices& services, GameplayAbilitySystemWorld& world,
+                                                   GameplayEntityMap& entityMap, std::function<bool()> isActive)
+    : services_(services), world_(world), entityMap_(entityMap), isActive_(std::move(isActive)),
+      expansion_(std::make_unique<LinkedProjectileExpansionService>(services, entityMap)),
+      hit_(std::make_unique<ProjectileHitRuntimeService>(services, entityMap)) {}
+
 ProjectileRuntimeService::~ProjectileRuntimeService() = default;
-void ProjectileRuntimeService::Initialize() {}
-void ProjectileRuntimeService::Dispose() {}
-void ProjectileRuntimeService::Tick(std::int32_t) {}
-void ProjectileRuntimeService::BuildSpawnCapture(TowerBase*, BulletRuntimeSpawnCapture&) {}
-void ProjectileRuntimeService::PreloadResources(const LinkedProjectileRuleSet&) {}
-void ProjectileRuntimeService::Append(EntityHandle, ProjectileEffectSpecWriter*&, ProjectileHitRuleWriter&,
-                                      ProjectileSpawnModifierWriter&) {}
-void ProjectileRuntimeService::AppendLinkedExplosionRule(ProjectileHitRuleWriter&, TowerBase*, std::int32_t,
-                                                         const LinkedProjectileContribution&) {}
-void ProjectileRuntimeService::AppendExplosionRule(ProjectileHitRuleWriter&, TowerBase*, std::int32_t, float,
-                                                   float) {}
-void ProjectileRuntimeService::AppendManaProjectileRules(EntityHandle, bool, GameplayEvent&) {}
-void ProjectileRuntimeService::AccumulateExplosionRadiusBonuses(TowerBase*, const BulletInfo*, float&,
-                                                                float&) {}
-void ProjectileRuntimeService::AccumulateExplosionDamageBonuses(TowerBase*, float&) {}
-std::int32_t ProjectileRuntimeService::ResolveExplosionFlatDamage(TowerBase*) {
-    return {};
+
+void ProjectileRuntimeService::Initialize() {
+    hit_->Dispose();
+    disposed_ = false;
 }
-std::int32_t ProjectileRuntimeService::GetGeneProjectileBounceCount(TowerBase*) {
-    return {};
+
+void ProjectileRuntimeService::Dispose() {
+    hit_->Dispose();
+    disposed_ = true;
 }
-bool ProjectileRuntimeService::TryRollExplosionCritical(TowerBase*, const BulletInfo*, float&) {
-    return {};
+
+void ProjectileRuntimeService::Tick(std::int32_t currentFrame) {
+    if (IsUsable()) hit_->TickDirectTowerProjectileDeferredGameplay(currentFrame);
 }
-void ProjectileRuntimeService::AddArmorToSource(TowerBase*, std::int32_t) {}
-void ProjectileRuntimeService::ApplyHitEffectSpecs(BulletRuntime&, SceneObject*) {}
-void ProjectileRuntimeService::ApplyPostCriticalHitEffectSpecs(BulletRuntime&, SceneObject*, bool) {}
-void ProjectileRuntimeService::ExecuteGuardProjectileBeforeDamage(BulletRuntime&, EnemyBase*, DamageInfo&) {}
-void ProjectileRuntimeService::ApplyGuardProjectileMark(TowerBase*, EntityHandle,
-                                                        const GuardProjectileSnapshot&, EnemyBase*,
-                                                        DamageInfo&) {}
-void ProjectileRuntimeService::ApplyGuardProjectileHit(TowerBase*, EntityHandle, BulletRuntime&,
-                                                       const BulletHitContext&,
-                                                       const GuardProjectileSnapshot&, bool,
-                                                       SeedActivationBuffers&) {}
-void ProjectileRuntimeService::ExecuteTowerSeedActivationFirstHit(SceneObject*, EntityHandle,
-                                                                  TowerMechanicKind, BulletRuntime&,
-                                                                  const BulletHitContext&, float,
-                                                                  SeedActivationBuffers&) {}
-void ProjectileRuntimeService::ApplyWeightGeneHitRule(EnemyBase*, DamageInfo*, const ProjectileHitRuleSpec&) {
+
+// The order of the contributions is the order in which their rules run.
+void ProjectileRuntimeService::BuildSpawnCapture(TowerBase* tower, BulletRuntimeSpawnCapture& capture) {
+    if (!IsUsable() || !tower) return;
+    const EntityHandle entity = entityMap_.GetEntity(&tower->Object());
+    AbilitySystemComponent* abilitySystem = entity.IsValid() ? world_.Entities().TryGetAbilitySystem(entity) : nullptr;
+    const bool isOperational = abilitySystem && abilitySystem->IsOperational();
+    TowerModifierRuntimeService& modifiers = *services_.TowerMechanics()->Modifiers();
+    const bool hasTemporaryLifeSteal = modifiers.HasTemporaryLifeSteal(tower);
+    if (!isOperational && !hasTemporaryLifeSteal) return;
+
+    ProjectileHitRuleWriter rules(capture.HitRules);
+    if (isOperational) {
+        ProjectileSpawnModifierWriter shot(capture.Info, capture.RootScale, &capture.RuntimeEffects);
+        GameplayEvent event{.type = GameplayEventType::ProjectileBuilding, .source = entity, .target = entity,
+                            .projectileEffects = capture.HitEffectSpecs, .projectileRules = &rules, .projectileModifiers = &shot};
+        // A listener may have rented the writer; the capture must get it even if a later one fails.
+        const ScopeExit takeSpecs([&] { capture.HitEffectSpecs = event.projectileEffects; });
+        abilitySystem->DispatchMutableEvent(event);
+        capture.RootScale = shot.RootScale();
+    }
+    if (hasTemporaryLifeSteal) modifiers.AppendTemporaryLifeStealRule(tower, rules);
+    services_.GuardCombat()->AppendGuardProjectileRules(tower, rules);
+    services_.GuardCombat()->AppendGuardProjectileRuntimeEffects(tower, capture);
+    AppendSkillSupport(tower, rules, capture);
 }
-void ProjectileRuntimeService::SpawnBlastPiercerExplosion(BulletRuntime&, EnemyBase&, const DamageInfo&,
-                                                          const ProjectileHitRuleSpec&) {}
-void ProjectileRuntimeService::QueueBurstRedArrowExplosion(BulletRuntime&, EnemyBase&, const DamageInfo&,
-                                                           const ProjectileHitRuleSpec&) {}
-void ProjectileRuntimeService::RegisterFrozenFogOnKill(EnemyBase*, const ProjectileHitRuleSpec&) {}
-void ProjectileRuntimeService::RegisterToxicAcidPool(BulletRuntime&) {}
-void ProjectileRuntimeService::UnregisterToxicAcidPool(BulletRuntime&) {}
-void ProjectileRuntimeService::ApplyHitLifecycleRules(BulletRuntime&, const BulletHitContext&, BulletWorld&,
-                                                      bool) {}
-void ProjectileRuntimeService::ApplyEndLifecycleRules(BulletRuntime&, BulletEndReason, SceneObject*, Vector3,
-                                                      BulletWorld&) {}
-void ProjectileRuntimeService::SpawnDirectTowerFrozenFogArea(BulletRuntime&, const BulletHitContext&,
-                                                             BulletWorld&, const ProjectileHitRuleSpec&) {}
-void ProjectileRuntimeService::SpawnLinkedPoisonFogArea(BulletRuntime&, const BulletHitContext&, BulletWorld&,
-                                                        const ProjectileHitRuleSpec&) {}
-void ProjectileRuntimeService::SpawnLinkedExplosionArea(BulletRuntime&, const BulletHitContext&, BulletWorld&,
-                                                        const ProjectileHitRuleSpec&) {}
-void ProjectileRuntimeService::SpawnLinkedSlowDownFogArea(BulletRuntime&, const BulletHitContext&,
-                                                          BulletWorld&, const ProjectileHitRuleSpec&) {}
-void ProjectileRuntimeService::SpawnLinkedExplosionAndWoundArea(BulletRuntime&, const BulletHitContext&,
-                                                                BulletWorld&, const ProjectileHitRuleSpec&) {}
-void ProjectileRuntimeService::TriggerLinkedAttractImpulse(BulletRuntime&, const BulletHitContext&,
-                                                           BulletWorld&, const ProjectileHitRuleSpec&) {}
-void ProjectileRuntimeService::TriggerDirectObliteratorBlackHole(BulletRuntime&, const BulletHitContext&,
-                                                                 BulletWorld&, const ProjectileHitRuleSpec&) {
+
+void ProjectileRuntimeService::AppendSkillSupport(TowerBase* tower, ProjectileHitRuleWriter& rules, BulletRuntimeSpawnCapture& capture) {
+    services_.PassiveSkillProjectiles()->Append(tower, rules, capture);
+    if (std::int32_t least = 0, most = 0; services_.Obstacles()->TryGetWineDamageRange(tower, least, most))
+        rules.Add({.Type = ProjectileHitRuleType::FinalDamageRange, .Value = least, .Requirement = most});
+    if (float radius = 0, percent = 0; services_.NextAttackExplosions()->TryGet(tower, radius, percent))
+        AppendExplosionRule(rules, tower, capture.Info->damage, radius, percent);
+    services_.CampFood()->Append(tower, rules, capture);
 }
-void ProjectileRuntimeService::SpawnLinkedFissionProjectiles(BulletRuntime&, const BulletHitContext&,
-                                                             BulletWorld&, const ProjectileHitRuleSpec&) {}
-void ProjectileRuntimeService::TriggerDirectTowerExplosionKnockback(BulletRuntime&, const BulletHitContext&,
-                                                                    BulletWorld&,
-                                                                    const ProjectileHitRuleSpec&) {}
-void ProjectileRuntimeService::TriggerDirectTowerContagion(BulletRuntime&, const BulletHitContext&,
-                                                           BulletWorld&, const ProjectileHitRuleSpec&) {}
-void ProjectileRuntimeService::SpawnDirectCoinExplosionArea(BulletRuntime&, const BulletHitContext&,
-                                                            BulletWorld&, const ProjectileHitRuleSpec&) {}
-void ProjectileRuntimeService::SpawnDirectBlastCrystalExplosionArea(BulletRuntime&, const BulletHitContext&,
-                                                                    BulletWorld&,
-                                                                    const ProjectileHitRuleSpec&) {}
-void ProjectileRuntimeService::TriggerDirectTowerSeedActivation(BulletRuntime&, const BulletHitContext&,
-                                                                const ProjectileHitRuleSpec&) {}
-void ProjectileRuntimeService::TriggerLinkedPlaceSeed(BulletRuntime&, const BulletHitContext&,
-                                                      const ProjectileHitRuleSpec&) {}
-void ProjectileRuntimeService::TriggerDirectFinalSeedDrop(BulletRuntime&, SceneObject*, Vector3,
-                                                          const ProjectileHitRuleSpec&) {}
-void ProjectileRuntimeService::SpawnExplosiveRocketSplitProjectiles(BulletRuntime&, SceneObject*, Vector3,
-                                                                    BulletWorld&,
-                                                                    const ProjectileHitRuleSpec&) {}
-void ProjectileRuntimeService::TriggerDirectBlackHoleMaker(BulletRuntime&, SceneObject*, Vector3,
-                                                           BulletWorld&, const ProjectileHitRuleSpec&) {}
-void ProjectileRuntimeService::SpawnCoinGroundPools(BulletRuntime&, const BulletHitContext&, BulletWorld&,
-                                                    const LinkedProjectileContribution&, TowerBase*) {}
+
+void ProjectileRuntimeService::PreloadResources(const LinkedProjectileRuleSet& rules) {
+    if (IsUsable()) expansion_->PreloadResources(rules);
+}
+
+void ProjectileRuntimeService::Append(EntityHandle target, ProjectileEffectSpecWriter*& effects, ProjectileHitRuleWriter& rules, ProjectileSpawnModifierWriter& modifiers) {
+    if (IsUsable()) expansion_->AppendProviders(target, effects, rules, modifiers);
+}
+
+void ProjectileRuntimeService::AppendLinkedExplosionRule(ProjectileHitRuleWriter& rules, TowerBase* tower, std::int32_t projectileDamage, const LinkedProjectileContribution& contribution) {
+    if (IsUsable()) expansion_->AppendLinkedExplosionRule(rules, tower, projectileDamage, contribution);
+}
+
+void ProjectileRuntimeService::AppendExplosionRule(ProjectileHitRuleWriter& rules, TowerBase* tower, std::int32_t projectileDamage, float radius, float damagePercent) {
+    AppendLinkedExplosionRule(rules, tower, projectileDamage,
+                              {.Kind = LinkedProjectileRuleKind::ExplosiveGunpowderExplosion, .Magnitude = radius, .AuxiliaryMagnitude = damagePercent});
+}
+
+void ProjectileRuntimeService::AppendManaProjectileRules(EntityHandle source, bool isWeapon, GameplayEvent& event) {
+    if (!IsUsable()) return;
+    if (!isWeapon)
+        services_.ManaRuntime()->ManaMechanics()->AppendManaMechanicProjectileRules(source, event);
+    else if (ProjectileHitRuleWriter* rules = ProjectileHitRuleWriter::Of(event))
+        services_.ManaRuntime()->ManaWeapons()->AppendManaWeaponRules(*rules, source);
+}
+
+void ProjectileRuntimeService::AccumulateExplosionRadiusBonuses(TowerBase* tower, const BulletInfo* info, float& flatBonus, float& percentBonus) {
+    if (IsUsable()) expansion_->AccumulateExplosionRadiusBonuses(tower, info, flatBonus, percentBonus);
+}
+
+void ProjectileRuntimeService::AccumulateExplosionDamageBonuses(TowerBase* tower, float& percentBonus) {
+    if (IsUsable()) expansion_->AccumulateExplosionDamageBonuses(tower, percentBonus);
+}
+
+std::int32_t ProjectileRuntimeService::ResolveExplosionFlatDamage(TowerBase* tower) {
+    return IsUsable() ? hit_->ResolveGeneExplosionFlatDamage(tower) : 0;
+}
+
+std::int32_t ProjectileRuntimeService::GetGeneProjectileBounceCount(TowerBase* tower) {
+    return IsUsable() ? hit_->GetGeneProjectileBounceCount(tower) : 0;
+}
+
+bool ProjectileRuntimeService::TryRollExplosionCritical(TowerBase* tower, const BulletInfo* info, float& criticalMultiplier) {
+    criticalMultiplier = 1;
+    return IsUsable() && expansion_->TryRollExplosionCritical(tower, info, criticalMultiplier);
+}
+
+void ProjectileRuntimeService::AddArmorToSource(TowerBase* tower, std::int32_t amount) {
+    if (IsUsable() && tower && amount > 0) tower->AddArmorFromAttack(amount);
+}
+
+void ProjectileRuntimeService::ApplyHitEffectSpecs(BulletRuntime& bullet, SceneObject* target) {
+    ApplySpecs(bullet, target, false, false);
+}
+
+void ProjectileRuntimeService::ApplyPostCriticalHitEffectSpecs(BulletRuntime& bullet, SceneObject* target, bool isCritical) {
+    ApplySpecs(bullet, target, true, isCritical);
+}
+
+void ProjectileRuntimeService::ApplySpecs(BulletRuntime& bullet, SceneObject* target, bool isAfterRoll, bool isCritical) {
+    const ProjectileEffectSpecWriter* specs = bullet.HitEffectSpecs;
+    if (!specs || specs->Count() == 0 || !target || !IsUsable()) return;
+    const EntityHandle entity = entityMap_.GetEntity(target);
+    if (!entity.IsValid()) return;
+    GameplayEffectSpecResolveContext context;
+    if (isAfterRoll) context.flags |= GameplayEffectSpecResolveContextFlags::AfterCriticalHit;
+    if (isCritical) context.flags |= GameplayEffectSpecResolveContextFlags::CriticalHit;
+    world_.ApplyEffects(entity, specs->Items(), specs->Count(), context, services_.StatusRuntime()->GameplayService());
+}
+
+void ProjectileRuntimeService::ExecuteGuardProjectileBeforeDamage(BulletRuntime& bullet, EnemyBase* enemy, DamageInfo& damageInfo) {
+    if (!enemy || bullet.Effects.Count() == 0 || !IsUsable()) return;
+    for (std::int32_t i = 0; i < bullet.Effects.Count(); ++i)
+        if (auto* guard = bullet.Effects.As<GuardProjectileRuntimeEffect>(i)) guard->BeforeDamage(enemy, damageInfo);
+}
+
+void ProjectileRuntimeService::ApplyGuardProjectileMark(TowerBase* tower, EntityHandle source, const GuardProjectileSnapshot& snapshot, EnemyBase* enemy, DamageInfo& damageInfo) {
+    if (IsUsable()) services_.GuardCombat()->ApplyGuardProjectileMark(tower, source, snapshot, enemy, damageInfo);
+}
+
+void ProjectileRuntimeService::ApplyGuardProjectileHit(TowerBase* tower, EntityHandle source, BulletRuntime& bullet, const BulletHitContext& hit,
+                                                       const GuardProjectileSnapshot& snapshot, bool isFirstHit, SeedActivationBuffers& buffers) {
+    if (IsUsable()) services_.GuardCombat()->ApplyGuardProjectileHit(tower, source, bullet, hit, snapshot, isFirstHit, buffers);
+}
+
+void ProjectileRuntimeService::ExecuteTowerSeedActivationFirstHit(SceneObject* owner, EntityHandle entity, TowerMechanicKind kind, BulletRuntime& bullet,
+                                                                  const BulletHitContext& hit, float radius, SeedActivationBuffers& buffers) {
+    if (IsUsable()) services_.TowerMechanics()->ExecuteTowerSeedActivationFirstHit(owner, entity, kind, bullet, hit, radius, buffers);
+}
+
+void ProjectileRuntimeService::ApplyWeightGeneHitRule(EnemyBase* enemy, DamageInfo* damageInfo, const ProjectileHitRuleSpec& rule) {
+    if (IsUsable()) hit_->ApplyWeightGeneHitRule(enemy, damageInfo, rule);
+}
+
+void ProjectileRuntimeService::SpawnBlastPiercerExplosion(BulletRuntime& bullet, EnemyBase& enemy, const DamageInfo& damageInfo, const ProjectileHitRuleSpec& rule) {
+    if (IsUsable()) hit_->SpawnDirectBlastPiercerExplosionArea(bullet, enemy, damageInfo, rule);
+}
+
+void ProjectileRuntimeService::QueueBurstRedArrowExplosion(BulletRuntime& bullet, EnemyBase& enemy, const DamageInfo& damageInfo, const ProjectileHitRuleSpec& rule) {
+    if (IsUsable()) hit_->QueueBurstRedArrowExplosion(bullet, enemy, damageInfo, rule);
+}
+
+void ProjectileRuntimeService::RegisterFrozenFogOnKill(EnemyBase* enemy, const ProjectileHitRuleSpec& rule) {
+    if (FrozenFogRuntimeService* fog = IsUsable() ? services_.StatusRuntime()->FrozenFogRuntime() : nullptr) fog->Register(enemy, rule);
+}
+
+void ProjectileRuntimeService::RegisterToxicAcidPool(BulletRuntime& bullet) {
+    if (IsUsable()) services_.ToxicAcidPools()->RegisterRuntimePool(&bullet);
+}
+
+void ProjectileRuntimeService::UnregisterToxicAcidPool(BulletRuntime& bullet) {
+    if (!disposed_) services_.ToxicAcidPools()->UnregisterRuntimePool(&bullet);
+}
+
+void ProjectileRuntimeService::ApplyHitLifecycleRules(BulletRuntime& bullet, const BulletHitContext& hit, BulletWorld& world, bool damageRejected) {
+    if (!disposed_) services_.StatusRuntime()->TriggerProjectileLifecycleHitRules(bullet, hit, world, damageRejected);
+}
+
+void ProjectileRuntimeService::ApplyEndLifecycleRules(BulletRuntime& bullet, BulletEndReason reason, SceneObject* target, Vector3 endPosition, BulletWorld& world) {
+    if (!disposed_) services_.StatusRuntime()->TriggerProjectileLifecycleEndRules(bullet, reason, target, endPosition, world);
+}
+
+void ProjectileRuntimeService::SpawnDirectTowerFrozenFogArea(BulletRuntime& bullet, const BulletHitContext& hit, BulletWorld& world, const ProjectileHitRuleSpec& rule) {
+    if (IsUsable()) hit_->SpawnDirectTowerFrozenFogArea(bullet, hit, world, rule);
+}
+
+void ProjectileRuntimeService::SpawnLinkedPoisonFogArea(BulletRuntime& bullet, const BulletHitContext& hit, BulletWorld& world, const ProjectileHitRuleSpec& rule) {
+    if (IsUsable()) hit_->SpawnLinkedPoisonFogArea(bullet, hit, world, rule);
+}
+
+void ProjectileRuntimeService::SpawnLinkedExplosionArea(BulletRuntime& bullet, const BulletHitContext& hit, BulletWorld& world, const ProjectileHitRuleSpec& rule) {
+    if (IsUsable()) hit_->SpawnLinkedExplosionArea(bullet, hit, world, rule);
+}
+
+void ProjectileRuntimeService::SpawnLinkedSlowDownFogArea(BulletRuntime& bullet, const BulletHitContext& hit, BulletWorld& world, const ProjectileHitRuleSpec& rule) {
+    if (IsUsable()) hit_->SpawnLinkedSlowDownFogArea(bullet, hit, world, rule);
+}
+
+void ProjectileRuntimeService::SpawnLinkedExplosionAndWoundArea(BulletRuntime& bullet, const BulletHitContext& hit, BulletWorld& world, const ProjectileHitRuleSpec& rule) {
+    if (IsUsable()) hit_->SpawnLinkedExplosionAndWoundArea(bullet, hit, world, rule);
+}
+
+void ProjectileRuntimeService::TriggerLinkedAttractImpulse(BulletRuntime& bullet, const BulletHitContext& hit, BulletWorld& world, const ProjectileHitRuleSpec& rule) {
+    if (IsUsable()) hit_->TriggerLinkedAttractImpulse(bullet, hit, world, rule);
+}
+
+void ProjectileRuntimeService::TriggerDirectObliteratorBlackHole(BulletRuntime& bullet, const BulletHitContext& hit, BulletWorld& world, const ProjectileHitRuleSpec& rule) {
+    if (IsUsable()) hit_->TriggerDirectObliteratorBlackHole(bullet, hit, world, rule);
+}
+
+void ProjectileRuntimeService::SpawnLinkedFissionProjectiles(BulletRuntime& bullet, const BulletHitContext& hit, BulletWorld& world, const ProjectileHitRuleSpec& rule) {
+    if (IsUsable()) hit_->SpawnLinkedFissionProjectiles(bullet, hit, world, rule);
+}
+
+void ProjectileRuntimeService::TriggerDirectTowerExplosionKnockback(BulletRuntime& bullet, const BulletHitContext& hit, BulletWorld& world, const ProjectileHitRuleSpec& rule) {
+    if (IsUsable()) hit_->TriggerDirectTowerExplosionKnockback(bullet, hit, world, rule);
+}
+
+void ProjectileRuntimeService::TriggerDirectTowerContagion(BulletRuntime& bullet, const BulletHitContext& hit, BulletWorld& world, const ProjectileHitRuleSpec& rule) {
+    if (IsUsable()) hit_->TriggerDirectTowerContagion(bullet, hit, world, rule);
+}
+
+void ProjectileRuntimeService::SpawnDirectCoinExplosionArea(BulletRuntime& bullet, const BulletHitContext& hit, BulletWorld& world, const ProjectileHitRuleSpec& rule) {
+    if (IsUsable()) hit_->SpawnDirectCoinExplosionArea(bullet, hit, world, rule);
+}
+
+void ProjectileRuntimeService::SpawnDirectBlastCrystalExplosionArea(BulletRuntime& bullet, const BulletHitContext& hit, BulletWorld& world, const ProjectileHitRuleSpec& rule) {
+    if (IsUsable()) hit_->SpawnDirectBlastCrystalExplosionArea(bullet, hit, world, rule);
+}
+
+void ProjectileRuntimeService::TriggerDirectTowerSeedActivation(BulletRuntime& bullet, const BulletHitContext& hit, const ProjectileHitRuleSpec& rule) {
+    if (IsUsable()) hit_->TriggerDirectTowerSeedActivation(bullet, hit, rule);
+}
+
+void ProjectileRuntimeService::TriggerLinkedPlaceSeed(BulletRuntime& bullet, const BulletHitContext& hit, const ProjectileHitRuleSpec& rule) {
+    if (IsUsable()) hit_->TriggerLinkedPlaceSeed(bullet, hit, rule);
+}
+
+void ProjectileRuntimeService::TriggerDirectFinalSeedDrop(BulletRuntime& bullet, SceneObject* target, Vector3 endPosition, const ProjectileHitRuleSpec& rule) {
+    if (IsUsable()) hit_->TriggerDirectFinalSeedDrop(bullet, target, endPosition, rule);
+}
+
+void ProjectileRuntimeService::SpawnExplosiveRocketSplitProjectiles(BulletRuntime& bullet, SceneObject* target, Vector3 endPosition, BulletWorld& world, const ProjectileHitRuleSpec& rule) {
+    if (IsUsable()) hit_->SpawnExplosiveRocketSplitProjectiles(bullet, target, endPosition, world, rule);
+}
+
+void ProjectileRuntimeService::TriggerDirectBlackHoleMaker(BulletRuntime& bullet, SceneObject* target, Vector3 endPosition, BulletWorld& world, const ProjectileHitRuleSpec& rule) {
+    if (IsUsable()) hit_->TriggerDirectBlackHoleMaker(bullet, target, endPosition, world, rule);
+}
+
+void ProjectileRuntimeService::SpawnCoinGroundPools(BulletRuntime& bullet, const BulletHitContext& hit, BulletWorld& world,
+                                                    const LinkedProjectileContribution& contribution, TowerBase* tower) {
+    if (IsUsable()) hit_->SpawnCoinGroundPools(bullet, hit, world, contribution, tower);
+}
 
 }  // namespace game
