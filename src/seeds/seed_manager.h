@@ -7,6 +7,8 @@
 
 namespace game {
 
+class TowerBase;
+
 class FruitActivationService;
 enum class SeedEndReason : std::int32_t {
     None,
@@ -19,7 +21,9 @@ enum class SeedEndReason : std::int32_t {
 };
 
 // UNBUILT: it must name one seed or fruit for as long as that lives.
-struct SeedHandle {};
+struct SeedHandle {
+    bool IsValid() const { return false; }
+};
 
 struct SeedReadonlyData {
     Vector2 Position;
@@ -38,6 +42,24 @@ public:
     void BindFruitActivations(FruitActivationService*) {}
     // UNBUILT: it must forget that service only.
     void UnbindFruitActivations(FruitActivationService*) {}
+    // UNBUILT: must count the seeds.
+    std::int32_t SeedCount() const { return 0; }
+    // UNBUILT: must count the fruits.
+    std::int32_t FruitCount() const { return 0; }
+    // UNBUILT: must place a seed, when that is allowed now.
+    SeedHandle PlaceSeed(Vector3, bool /*isEnhanced*/, std::int32_t /*baseDamage*/,
+                         std::string_view /*sourceId*/, TowerBase*, std::int32_t /*sourceEntityId*/) {
+        return {};
+    }
+    // UNBUILT: must list the seeds near the centre.
+    void QuerySeedsInRadiusNonAlloc(Vector2 /*center*/, float /*radius*/, std::vector<SeedHandle>&) const {}
+    // UNBUILT: must turn the seed into a fruit; the fallbacks count for a seed without a source.
+    bool ActivateSeedFromStoredSource(SeedHandle, bool /*enhancedFruit*/, float /*fruitMultiplier*/,
+                                      std::int32_t /*fallbackBaseDamage*/,
+                                      std::string_view /*fallbackSourceId*/, TowerBase*,
+                                      std::int32_t /*fallbackEntityId*/, float /*fruitDamageBonusPercent*/) {
+        return false;
+    }
 };
 
 }  // namespace game

@@ -45,7 +45,8 @@ void Widen(Collider* collider, LayerMask layers) {
 
 template <class Collider>
 void RememberMasks(const SceneObject& root, std::vector<std::pair<Ref<Collider>, LayerMask>>& masks) {
-    for (Collider* collider : root.GetAllBelow<Collider>(true)) masks.emplace_back(collider, collider->CollisionMask());
+    for (Collider* collider : root.GetAllBelow<Collider>(true))
+        masks.emplace_back(collider, collider->CollisionMask());
 }
 
 template <class Collider>
@@ -61,7 +62,8 @@ void AddOnce(std::vector<T*>& list, T* item) {
 }
 
 bool IsFriendlyProjectile(const BulletRuntime& bullet) {
-    return bullet.Identity.Kind == BulletKind::Projectile && SplitLensCollisionRelay::IsPlayerOwnedStandPoint(bullet.Refs.StandPoint);
+    return bullet.Identity.Kind == BulletKind::Projectile &&
+           SplitLensCollisionRelay::IsPlayerOwnedStandPoint(bullet.Refs.StandPoint);
 }
 
 float MultiplierAfterReduction(float percent) {
@@ -122,18 +124,21 @@ bool FocusLensCollisionRelay::TryHandleRuntimeBullet(BulletRuntime& bullet, Vect
     if (BeginHandle(bullet.Identity.InstanceId, direction)) {
         const float percent = ResolveDamageBonusPercent();
         for (std::int32_t stack = 0; stack < stackCount_; ++stack) bounce::RaiseDamage(bullet, percent);
-        for (std::size_t i = 0; i < passThroughHandlers_.size(); ++i) passThroughHandlers_[i]->OnRuntimeBulletPass(*this, bullet, contactPoint);
+        for (std::size_t i = 0; i < passThroughHandlers_.size(); ++i)
+            passThroughHandlers_[i]->OnRuntimeBulletPass(*this, bullet, contactPoint);
     }
     bounce::Place(bullet, {contactPoint + direction * bounce::EstimatePadding(bullet), direction});
     return true;
 }
 
-void ShadePlateCollisionRelay::Initialize(float bonusPercent, std::int32_t maximumBounces, bool reflectPlayerProjectiles) {
+void ShadePlateCollisionRelay::Initialize(float bonusPercent, std::int32_t maximumBounces,
+                                          bool reflectPlayerProjectiles) {
     Configure(bonusPercent, maximumBounces, reflectPlayerProjectiles);
     Widen(TryGet<LightCompositeCollider2D>(), {Layers::kBullet});
 }
 
-void ShadePlateCollisionRelay::Configure(float bonusPercent, std::int32_t maximumBounces, bool reflectPlayerProjectiles) {
+void ShadePlateCollisionRelay::Configure(float bonusPercent, std::int32_t maximumBounces,
+                                         bool reflectPlayerProjectiles) {
     SetEnabled(true);
     reflectPlayerProjectiles_ = reflectPlayerProjectiles;
     maxBounceCount_ = std::max(0, maximumBounces);
@@ -141,11 +146,14 @@ void ShadePlateCollisionRelay::Configure(float bonusPercent, std::int32_t maximu
     SubscribeCombatEnd();
 }
 
-ShadePlateResult ShadePlateCollisionRelay::TryHandleRuntimeBullet(BulletRuntime& bullet, Vector2 normal, Vector2 contactPoint) {
-    if (!reflectPlayerProjectiles_ && bullet.Refs.StandPoint == UnitStandPoint::Player) return ShadePlateResult::NotHandled;
+ShadePlateResult ShadePlateCollisionRelay::TryHandleRuntimeBullet(BulletRuntime& bullet, Vector2 normal,
+                                                                  Vector2 contactPoint) {
+    if (!reflectPlayerProjectiles_ && bullet.Refs.StandPoint == UnitStandPoint::Player)
+        return ShadePlateResult::NotHandled;
     SubscribeCombatEnd();
     Memory& memory = bullets_[bullet.Identity.InstanceId];
-    if (std::exchange(memory.lastHandledFrame, Clock().Frame()) == Clock().Frame() || memory.bounceCount >= maxBounceCount_)
+    if (std::exchange(memory.lastHandledFrame, Clock().Frame()) == Clock().Frame() ||
+        memory.bounceCount >= maxBounceCount_)
         return ShadePlateResult::Absorbed;
     ++memory.bounceCount;
 
@@ -153,7 +161,8 @@ ShadePlateResult ShadePlateCollisionRelay::TryHandleRuntimeBullet(BulletRuntime&
     const Vector2 surface = bounce::IsUsable(normal) ? -normal.Normalized() : -direction;
     bounce::RaiseDamage(bullet, damageBonusPercent_);
     ProjectileBounceRuntimeUtility::ApplyRuntimeRulerBounceEffects(bullet);
-    bounce::Place(bullet, {contactPoint + surface * bounce::EstimatePadding(bullet), bounce::Reflect(direction, surface)});
+    bounce::Place(bullet, {contactPoint + surface * bounce::EstimatePadding(bullet),
+                           bounce::Reflect(direction, surface)});
     return ShadePlateResult::Reflected;
 }
 
@@ -166,19 +175,25 @@ SplitLensCollisionRelay* SplitLensCollisionRelay::ResolveForHit(const LightColli
     return lens && lens->IsActiveAndEnabled() ? lens : nullptr;
 }
 
-void SplitLensCollisionRelay::Retain(float damageReductionPercent, std::int32_t splitCount, SplitCallback onSplit) {
-    RetainWithDamageMultiplier(MultiplierAfterReduction(damageReductionPercent), splitCount, std::move(onSplit), false, false);
+void SplitLensCollisionRelay::Retain(float damageReductionPercent, std::int32_t splitCount,
+                                     SplitCallback onSplit) {
+    RetainWithDamageMultiplier(MultiplierAfterReduction(damageReductionPercent), splitCount,
+                               std::move(onSplit), false, false);
 }
 
-void SplitLensCollisionRelay::RetainWithDamageBonus(float bonusPercent, std::int32_t splitCount, SplitCallback onSplit, bool damageOnRepeatedPass) {
-    RetainWithDamageMultiplier(1 + bonusPercent / 100, splitCount, std::move(onSplit), damageOnRepeatedPass, false);
+void SplitLensCollisionRelay::RetainWithDamageBonus(float bonusPercent, std::int32_t splitCount,
+                                                    SplitCallback onSplit, bool damageOnRepeatedPass) {
+    RetainWithDamageMultiplier(1 + bonusPercent / 100, splitCount, std::move(onSplit), damageOnRepeatedPass,
+                               false);
 }
 
 void SplitLensCollisionRelay::RetainFromTemplate(float damageReductionPercent, std::int32_t splitCount) {
     RetainWithDamageMultiplier(MultiplierAfterReduction(damageReductionPercent), splitCount, {}, false, true);
 }
 
-void SplitLensCollisionRelay::RetainWithDamageMultiplier(float multiplier, std::int32_t splitCount, SplitCallback onSplit, bool damageOnRepeatedPass, bool areMasksSet) {
+void SplitLensCollisionRelay::RetainWithDamageMultiplier(float multiplier, std::int32_t splitCount,
+                                                         SplitCallback onSplit, bool damageOnRepeatedPass,
+                                                         bool areMasksSet) {
     if (retainCount_++ == 0 && !areMasksSet) {
         RememberMasks(Object(), compositeOriginalMasks_);
         RememberMasks(Object(), colliderOriginalMasks_);
@@ -192,7 +207,8 @@ void SplitLensCollisionRelay::RetainWithDamageMultiplier(float multiplier, std::
 }
 
 void SplitLensCollisionRelay::WidenMasks() {
-    for (auto* composite : Object().GetAllBelow<LightCompositeCollider2D>(true)) Widen(composite, kFriendlyBullets);
+    for (auto* composite : Object().GetAllBelow<LightCompositeCollider2D>(true))
+        Widen(composite, kFriendlyBullets);
     for (auto* collider : Object().GetAllBelow<LightCollider2D>(true)) Widen(collider, kFriendlyBullets);
 }
 
@@ -217,13 +233,17 @@ std::int32_t SplitLensCollisionRelay::GetEffectiveSplitCount() const {
     return std::max(1, AddSaturating(splitCount_, NewMetaSkillRuntime::VenetianBlindsExtraSplitCount()));
 }
 
-Vector2 SplitLensCollisionRelay::ComputeSplitDirection(Vector2 baseDirection, std::int32_t index, std::int32_t count) {
+Vector2 SplitLensCollisionRelay::ComputeSplitDirection(Vector2 baseDirection, std::int32_t index,
+                                                       std::int32_t count) {
     if (count < 2) return baseDirection;
-    return BulletWorld::RotateOffset(baseDirection, kDefaultSplitSpreadAngle * (static_cast<float>(index) / static_cast<float>(count - 1) - 0.5f));
+    return BulletWorld::RotateOffset(
+        baseDirection,
+        kDefaultSplitSpreadAngle * (static_cast<float>(index) / static_cast<float>(count - 1) - 0.5f));
 }
 
 std::int32_t SplitLensCollisionRelay::ComputeChildDamage(std::int32_t damage) const {
-    return damage < 1 ? damage : DamageIntMath::TruncateToDamageInt(damageMultiplier_ * static_cast<float>(damage));
+    return damage < 1 ? damage
+                      : DamageIntMath::TruncateToDamageInt(damageMultiplier_ * static_cast<float>(damage));
 }
 
 // A copy is called, since the callback may release the lens.
@@ -231,11 +251,13 @@ void SplitLensCollisionRelay::NotifySplitTriggered() const {
     if (const SplitCallback onSplit = onSplitTriggered_) onSplit();
 }
 
-SplitLensResult SplitLensCollisionRelay::TryHandleRuntimeBullet(BulletRuntime& bullet, Vector2 contactPoint, BulletWorld& world) {
+SplitLensResult SplitLensCollisionRelay::TryHandleRuntimeBullet(BulletRuntime& bullet, Vector2 contactPoint,
+                                                                BulletWorld& world) {
     if (GetEffectiveSplitCount() <= 1 || !IsFriendlyProjectile(bullet)) return SplitLensResult::NotHandled;
     if (HasSplitMarker(bullet)) {
         const Vector2 direction = bounce::DirectionOrRight(bullet.Motion.Direction);
-        if (applyDamageOnRepeatedPass_ && Dot(direction, bullet.Motion.SplitLensLastPassDirection) < kRepeatPassDirectionDotThreshold) {
+        if (applyDamageOnRepeatedPass_ &&
+            Dot(direction, bullet.Motion.SplitLensLastPassDirection) < kRepeatPassDirectionDotThreshold) {
             bullet.Motion.SplitLensLastPassDirection = direction;
             bullet.Combat.Damage = ComputeChildDamage(bullet.Combat.Damage);
         }
@@ -253,10 +275,15 @@ bool SplitLensCollisionRelay::SpawnChildren(BulletRuntime& bullet, Vector2 conta
     bool hasSpawned = false;
     for (std::int32_t index = 0; index < count; ++index) {
         const ScratchList<BulletEffectPtr> extraEffects;
-        for (std::size_t i = 0; i < extraRuntimeEffectProviders_.size(); ++i) extraRuntimeEffectProviders_[i]->AppendSplitRuntimeEffects(*extraEffects);
-        hasSpawned |= world.TrySpawnDerivedBullet(&bullet, {.direction = ComputeSplitDirection(direction, index, count), .spawnPosition = contactPoint,
-                                                            .damage = damage, .targetObject = bullet.Refs.TargetObject.Get(),
-                                                            .extraRuntimeEffects = *extraEffects, .additionalFlags = BulletFlags::SplitLensDerived});
+        for (std::size_t i = 0; i < extraRuntimeEffectProviders_.size(); ++i)
+            extraRuntimeEffectProviders_[i]->AppendSplitRuntimeEffects(*extraEffects);
+        hasSpawned |=
+            world.TrySpawnDerivedBullet(&bullet, {.direction = ComputeSplitDirection(direction, index, count),
+                                                  .spawnPosition = contactPoint,
+                                                  .damage = damage,
+                                                  .targetObject = bullet.Refs.TargetObject.Get(),
+                                                  .extraRuntimeEffects = *extraEffects,
+                                                  .additionalFlags = BulletFlags::SplitLensDerived});
     }
     return hasSpawned;
 }
@@ -308,7 +335,8 @@ void BulletProxy::Disable() {
 
 FissionWallBulletProxy* FissionWallBulletProxy::AttachTo(SceneObject* owner) {
     if (!owner) return nullptr;
-    auto& proxy = FindOrMakeObject(*owner, "__FissionWallBulletProxy", Layers::kEnemy).GetOrAdd<FissionWallBulletProxy>();
+    auto& proxy = FindOrMakeObject(*owner, "__FissionWallBulletProxy", Layers::kEnemy)
+                      .GetOrAdd<FissionWallBulletProxy>();
     proxy.Retain(owner->TryGet<GridUnit>());
     return &proxy;
 }
@@ -325,7 +353,8 @@ void FissionWallBulletProxy::Release() {
 
 MirrorCrystalBulletProxy* MirrorCrystalBulletProxy::AttachTo(SceneObject* owner) {
     if (!owner) return nullptr;
-    auto& proxy = FindOrMakeObject(*owner, "__MirrorCrystalBulletProxy", Layers::kGridUnit).GetOrAdd<MirrorCrystalBulletProxy>();
+    auto& proxy = FindOrMakeObject(*owner, "__MirrorCrystalBulletProxy", Layers::kGridUnit)
+                      .GetOrAdd<MirrorCrystalBulletProxy>();
     proxy.Configure(owner->TryGet<GridUnit>(), {1, 1});
     return &proxy;
 }

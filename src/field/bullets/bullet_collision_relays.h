@@ -37,7 +37,8 @@ private:
 class IFocusLensPassThroughHandler {
 public:
     virtual ~IFocusLensPassThroughHandler() = default;
-    virtual void OnRuntimeBulletPass(FocusLensCollisionRelay& relay, BulletRuntime& bullet, Vector2 contactPoint) = 0;
+    virtual void OnRuntimeBulletPass(FocusLensCollisionRelay& relay, BulletRuntime& bullet,
+                                     Vector2 contactPoint) = 0;
 };
 
 class ISplitLensExtraRuntimeEffectProvider {
@@ -58,7 +59,9 @@ public:
     void SetSourceDamageBonus(std::int32_t sourceKey, float percent);
     void RemoveSourceDamageBonus(std::int32_t sourceKey) { SetSourceDamageBonus(sourceKey, 0); }
     void AddPassThroughHandler(IFocusLensPassThroughHandler* handler);
-    void RemovePassThroughHandler(IFocusLensPassThroughHandler* handler) { std::erase(passThroughHandlers_, handler); }
+    void RemovePassThroughHandler(IFocusLensPassThroughHandler* handler) {
+        std::erase(passThroughHandlers_, handler);
+    }
     // How often the bonus is applied in one pass.
     void SetStackCount(std::int32_t count) { stackCount_ = std::max(1, count); }
 
@@ -118,7 +121,8 @@ public:
 
     // These two also let the colliders below meet bullets, until the last release.
     void Retain(float damageReductionPercent, std::int32_t splitCount, SplitCallback onSplit = {});
-    void RetainWithDamageBonus(float bonusPercent, std::int32_t splitCount, SplitCallback onSplit = {}, bool damageOnRepeatedPass = false);
+    void RetainWithDamageBonus(float bonusPercent, std::int32_t splitCount, SplitCallback onSplit = {},
+                               bool damageOnRepeatedPass = false);
     // For an object whose colliders meet bullets already.
     void RetainFromTemplate(float damageReductionPercent, std::int32_t splitCount);
     void Release();
@@ -126,7 +130,9 @@ public:
     void SetDamageBonusPercent(float percent) { damageMultiplier_ = std::max(0.0f, 1 + percent / 100); }
     void SetSplitCount(std::int32_t count) { splitCount_ = std::max(1, count); }
     void AddExtraRuntimeEffectProvider(ISplitLensExtraRuntimeEffectProvider* provider);
-    void RemoveExtraRuntimeEffectProvider(ISplitLensExtraRuntimeEffectProvider* provider) { std::erase(extraRuntimeEffectProviders_, provider); }
+    void RemoveExtraRuntimeEffectProvider(ISplitLensExtraRuntimeEffectProvider* provider) {
+        std::erase(extraRuntimeEffectProviders_, provider);
+    }
 
     SplitLensResult TryHandleRuntimeBullet(BulletRuntime& bullet, Vector2 contactPoint, BulletWorld& world);
 
@@ -135,13 +141,18 @@ public:
     static Vector2 ComputeSplitDirection(Vector2 baseDirection, std::int32_t index, std::int32_t count);
     std::int32_t ComputeChildDamage(std::int32_t damage) const;
     void NotifySplitTriggered() const;
-    static bool IsPlayerOwnedStandPoint(UnitStandPoint side) { return side == UnitStandPoint::Player || side == UnitStandPoint::Gun; }
-    static bool HasSplitMarker(const BulletRuntime& bullet) { return bullet.HasFlag(BulletFlags::SplitLensDerived); }
+    static bool IsPlayerOwnedStandPoint(UnitStandPoint side) {
+        return side == UnitStandPoint::Player || side == UnitStandPoint::Gun;
+    }
+    static bool HasSplitMarker(const BulletRuntime& bullet) {
+        return bullet.HasFlag(BulletFlags::SplitLensDerived);
+    }
 
     void OnCreate() override;
 
 private:
-    void RetainWithDamageMultiplier(float multiplier, std::int32_t splitCount, SplitCallback onSplit, bool damageOnRepeatedPass, bool areMasksSet);
+    void RetainWithDamageMultiplier(float multiplier, std::int32_t splitCount, SplitCallback onSplit,
+                                    bool damageOnRepeatedPass, bool areMasksSet);
     void WidenMasks();
     bool SpawnChildren(BulletRuntime& bullet, Vector2 contactPoint, BulletWorld& world);
 

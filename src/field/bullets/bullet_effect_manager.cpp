@@ -24,7 +24,8 @@ public:
         for (const auto& [renderer, color] : renderers_)
             if (renderer && visual.OverrideVisualEffectTint) renderer->SetColor(visual.VisualEffectTint);
         for (const auto& [wave, color] : forceWaveEffects_)
-            if (wave && visual.OverrideVisualEffectRippleTint) wave->SetRuntimeRippleTint(visual.VisualEffectRippleTint);
+            if (wave && visual.OverrideVisualEffectRippleTint)
+                wave->SetRuntimeRippleTint(visual.VisualEffectRippleTint);
     }
 
     void Restore() {
@@ -37,8 +38,10 @@ public:
 private:
     void CaptureIfNeeded() {
         if (std::exchange(captured_, true)) return;
-        for (SpriteRenderer* renderer : Object().GetAllBelow<SpriteRenderer>(true)) renderers_.emplace_back(renderer, renderer->Color());
-        for (ForceWaveEffect* wave : Object().GetAllBelow<ForceWaveEffect>(true)) forceWaveEffects_.emplace_back(wave, wave->RuntimeRippleTint());
+        for (SpriteRenderer* renderer : Object().GetAllBelow<SpriteRenderer>(true))
+            renderers_.emplace_back(renderer, renderer->Color());
+        for (ForceWaveEffect* wave : Object().GetAllBelow<ForceWaveEffect>(true))
+            forceWaveEffects_.emplace_back(wave, wave->RuntimeRippleTint());
     }
 
     std::vector<std::pair<Ref<SpriteRenderer>, Color>> renderers_;
@@ -59,8 +62,10 @@ bool IsSet(const BulletVisualEffectConfig& config) {
 Vector3 PositionOf(const BulletVisualEffectRequest& request) {
     const BulletVisualEffectConfig& config = request.Config;
     Vector3 place = request.BulletPosition;
-    if (config.PositionMode == BulletEffectPositionMode::HitPoint && !IsNearZero(request.HitPosition)) place = request.HitPosition;
-    if (config.PositionMode == BulletEffectPositionMode::TargetCenter && request.TargetObject) place = request.TargetObject->Transform().Position();
+    if (config.PositionMode == BulletEffectPositionMode::HitPoint && !IsNearZero(request.HitPosition))
+        place = request.HitPosition;
+    if (config.PositionMode == BulletEffectPositionMode::TargetCenter && request.TargetObject)
+        place = request.TargetObject->Transform().Position();
     return Vector3{place.XY(), request.WorldZ + config.ZOffset} + config.PositionOffset;
 }
 
@@ -69,7 +74,8 @@ float DegreesOf(const BulletVisualEffectRequest& request) {
     switch (request.Config.RotationMode) {
         case BulletEffectRotationMode::CustomZ: return request.Config.CustomRotationZ;
         case BulletEffectRotationMode::RandomZ: return Random::Shared().Range(0.0f, 360.0f);
-        case BulletEffectRotationMode::BulletDirection: return IsNearZero(direction) ? 0 : std::atan2(direction.y, direction.x) * kRadiansToDegrees;
+        case BulletEffectRotationMode::BulletDirection:
+            return IsNearZero(direction) ? 0 : std::atan2(direction.y, direction.x) * kRadiansToDegrees;
         case BulletEffectRotationMode::ObjectTemplateRotation: break;
     }
     return 0;
@@ -98,15 +104,26 @@ BulletEffectManager* BulletEffectManager::Instance() {
 SceneObject* BulletEffectManager::PlayImpact(const BulletRuntime& bullet, const BulletHitContext& hit) {
     if (!bullet.Template) return nullptr;
     const BulletVisualEffectConfig& own = bullet.Template->impactVisual;
-    return Play({IsSet(own) ? own : BulletVisualEffectConfig::CreateImpact(bullet.Visual.ExplosionObjectTemplate.Get()), &bullet,
-                 bullet.WorldPosition(), hit.HitPosition, hit.TargetObject, hit.BulletDirection, bullet.Visual.RootScale, bullet.Visual.WorldZ});
+    return Play({IsSet(own)
+                     ? own
+                     : BulletVisualEffectConfig::CreateImpact(bullet.Visual.ExplosionObjectTemplate.Get()),
+                 &bullet, bullet.WorldPosition(), hit.HitPosition, hit.TargetObject, hit.BulletDirection,
+                 bullet.Visual.RootScale, bullet.Visual.WorldZ});
 }
 
 SceneObject* BulletEffectManager::PlayAreaPulse(const BulletRuntime& bullet) {
     if (!bullet.Template) return nullptr;
     const BulletVisualEffectConfig& own = bullet.Template->areaPulseVisual;
-    return Play({IsSet(own) ? own : BulletVisualEffectConfig::CreateAreaPulse(bullet.Visual.ExplosionObjectTemplate.Get()), &bullet,
-                 bullet.WorldPosition(), {}, nullptr, bullet.Motion.Direction, bullet.Visual.RootScale, bullet.Visual.WorldZ});
+    return Play({IsSet(own)
+                     ? own
+                     : BulletVisualEffectConfig::CreateAreaPulse(bullet.Visual.ExplosionObjectTemplate.Get()),
+                 &bullet,
+                 bullet.WorldPosition(),
+                 {},
+                 nullptr,
+                 bullet.Motion.Direction,
+                 bullet.Visual.RootScale,
+                 bullet.Visual.WorldZ});
 }
 
 SceneObject* BulletEffectManager::Play(const BulletVisualEffectRequest& request) {
@@ -135,13 +152,17 @@ SceneObject* BulletEffectManager::Play(const BulletVisualEffectRequest& request)
 }
 
 bool BulletEffectManager::IsAccepted(const SceneObject& objectTemplate) {
-    const auto [result, isNew] = objectTemplateValidationResults_.try_emplace(objectTemplate.InstanceId(), false);
+    const auto [result, isNew] =
+        objectTemplateValidationResults_.try_emplace(objectTemplate.InstanceId(), false);
     if (!isNew) return result->second;
-    result->second = !objectTemplate.TryGetBelow<LightCollider2D>(true) && !objectTemplate.TryGetBelow<IGameplayHostAvailability>(true);
+    result->second = !objectTemplate.TryGetBelow<LightCollider2D>(true) &&
+                     !objectTemplate.TryGetBelow<IGameplayHostAvailability>(true);
     if (!result->second)
-        GameLog::WarnOnce("BulletEffectManager：视觉预制体带有碰撞体或玩法单位，已拒绝：" + objectTemplate.Name());
+        GameLog::WarnOnce("BulletEffectManager：视觉预制体带有碰撞体或玩法单位，已拒绝：" +
+                          objectTemplate.Name());
     else if (!objectTemplate.TryGetBelow<LifeSpan>(true))
-        GameLog::WarnOnce("BulletEffectManager：视觉预制体缺少 LifeSpan，不会自动回收：" + objectTemplate.Name());
+        GameLog::WarnOnce("BulletEffectManager：视觉预制体缺少 LifeSpan，不会自动回收：" +
+                          objectTemplate.Name());
     return result->second;
 }
 

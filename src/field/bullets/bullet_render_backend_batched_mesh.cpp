@@ -22,7 +22,8 @@ struct BulletRenderBatchKey {
     bool operator==(const BulletRenderBatchKey&) const = default;
     static BulletRenderBatchKey Create(const BulletRuntime& bullet) {
         const BulletVisual& visual = bullet.Visual;
-        return {visual.Sprite.Id(), visual.Material.Id(), bullet.Collision.Layer, visual.SortingLayerId, visual.SortingOrder, visual.WorldZ};
+        return {visual.Sprite.Id(),    visual.Material.Id(), bullet.Collision.Layer,
+                visual.SortingLayerId, visual.SortingOrder,  visual.WorldZ};
     }
 };
 
@@ -37,8 +38,12 @@ struct BulletRenderStaticData {
     static BulletRenderStaticData Create(const BulletRuntime& bullet) {
         const BulletVisual& visual = bullet.Visual;
         const Vector3 scale = ScaleOrOne(visual.LocalScale);
-        return {visual.LocalPosition, visual.LocalRotation * Vector3{scale.x, 0, 0}, visual.LocalRotation * Vector3{0, scale.y, 0},
-                scale.XY() * std::max(std::abs(visual.Size.x), std::abs(visual.Size.y)), visual.Color, bullet.Identity.InstanceId};
+        return {visual.LocalPosition,
+                visual.LocalRotation * Vector3{scale.x, 0, 0},
+                visual.LocalRotation * Vector3{0, scale.y, 0},
+                scale.XY() * std::max(std::abs(visual.Size.x), std::abs(visual.Size.y)),
+                visual.Color,
+                bullet.Identity.InstanceId};
     }
 };
 
@@ -49,7 +54,8 @@ struct BulletRenderDynamicData {
     Vector3 RootScale;
 
     static BulletRenderDynamicData Create(const BulletRuntime& bullet) {
-        return {bullet.Motion.Position, bullet.Visual.Rotation * kDegreesToRadians, bullet.Visual.GetRenderRootScale(bullet.Motion.Age)};
+        return {bullet.Motion.Position, bullet.Visual.Rotation * kDegreesToRadians,
+                bullet.Visual.GetRenderRootScale(bullet.Motion.Age)};
     }
 };
 
@@ -78,12 +84,14 @@ public:
     BulletRenderBatch() { item_.isLit = true; }
 
     std::int32_t AddActiveBullet(BulletRuntime& bullet) {
-        slots_.push_back({&bullet, BulletRenderStaticData::Create(bullet), BulletRenderDynamicData::Create(bullet)});
+        slots_.push_back(
+            {&bullet, BulletRenderStaticData::Create(bullet), BulletRenderDynamicData::Create(bullet)});
         return static_cast<std::int32_t>(slots_.size()) - 1;
     }
 
     void SyncDynamicSlot(const BulletRuntime& bullet) {
-        if (Slot* slot = FindActiveBullet(bullet)) slot->dynamicData = BulletRenderDynamicData::Create(bullet);
+        if (Slot* slot = FindActiveBullet(bullet))
+            slot->dynamicData = BulletRenderDynamicData::Create(bullet);
     }
 
     bool RemoveActiveBullet(const BulletRuntime& bullet) {
@@ -96,8 +104,9 @@ public:
     }
 
     void AddFadingInstance(const BulletRuntime& bullet) {
-        fadingInstances_.push_back({BulletRenderStaticData::Create(bullet), BulletRenderDynamicData::Create(bullet),
-                                    bullet.Visual.FadeDuration, 0, bullet.Visual.HasBlackholeEffect});
+        fadingInstances_.push_back({BulletRenderStaticData::Create(bullet),
+                                    BulletRenderDynamicData::Create(bullet), bullet.Visual.FadeDuration, 0,
+                                    bullet.Visual.HasBlackholeEffect});
     }
 
     // Ages the fading copies, and lists what touches the view.
@@ -113,9 +122,11 @@ public:
             PrepareInstance(copy.StaticData, shrunk, copy.FadeAlpha ? left : 1, view);
             return false;
         });
-        std::ranges::sort(prepared_, [](const BulletRenderInstanceData& a, const BulletRenderInstanceData& b) {
-            return a.VisualCenter.y != b.VisualCenter.y ? a.VisualCenter.y > b.VisualCenter.y : a.InstanceId < b.InstanceId;
-        });
+        std::ranges::sort(
+            prepared_, [](const BulletRenderInstanceData& a, const BulletRenderInstanceData& b) {
+                return a.VisualCenter.y != b.VisualCenter.y ? a.VisualCenter.y > b.VisualCenter.y
+                                                            : a.InstanceId < b.InstanceId;
+            });
         // The bounds only give the depth for sorting: the instances are culled already.
         item_.bounds = Bounds();
         SetEnabled(!prepared_.empty());
@@ -124,7 +135,9 @@ public:
     std::int32_t FadingCount() const { return static_cast<std::int32_t>(fadingInstances_.size()); }
     std::int32_t PreparedInstanceCount() const { return static_cast<std::int32_t>(prepared_.size()); }
 
-    engine::Bounds Bounds() const override { return {{0, 0, key.WorldZ}, {kEndlessExtent, kEndlessExtent, 0.5f}}; }
+    engine::Bounds Bounds() const override {
+        return {{0, 0, key.WorldZ}, {kEndlessExtent, kEndlessExtent, 0.5f}};
+    }
 
     void Draw(DrawSink& sink) override {
         if (!sprite || prepared_.empty()) return;
@@ -133,8 +146,11 @@ public:
         Vertex* vertex = sink.AddQuads(StateFor(sprite->Texture()), prepared_.size()).data();
         for (const BulletRenderInstanceData& instance : prepared_)
             for (std::size_t i = 0; i < 4; ++i)
-                *vertex++ = {instance.VisualCenter + instance.AxisX * corners[i].x + instance.AxisY * corners[i].y,
-                             instance.Color, {uvs[i].x, uvs[i].y}, kShares[i]};
+                *vertex++ = {
+                    instance.VisualCenter + instance.AxisX * corners[i].x + instance.AxisY * corners[i].y,
+                    instance.Color,
+                    {uvs[i].x, uvs[i].y},
+                    kShares[i]};
     }
 
 private:
@@ -151,19 +167,24 @@ private:
         return found == slots_.end() ? nullptr : &*found;
     }
 
-    void PrepareInstance(const BulletRenderStaticData& look, const BulletRenderDynamicData& pose, float opacity, const std::optional<Rect>& view) {
+    void PrepareInstance(const BulletRenderStaticData& look, const BulletRenderDynamicData& pose,
+                         float opacity, const std::optional<Rect>& view) {
         const float cosine = std::cos(pose.RotationRadians), sine = std::sin(pose.RotationRadians);
         const auto toWorld = [&](Vector3 local) {
             const Vector3 scaled = local * pose.RootScale;
-            return Vector3{scaled.x * cosine - scaled.y * sine, scaled.x * sine + scaled.y * cosine, scaled.z};
+            return Vector3{scaled.x * cosine - scaled.y * sine, scaled.x * sine + scaled.y * cosine,
+                           scaled.z};
         };
         const Vector3 center = Vector3{pose.Position, key.WorldZ} + toWorld(look.LocalPosition);
         if (std::isnan(center.x) || std::isnan(center.y)) return;
         const Vector2 size = look.CullSize * pose.RootScale.XY();
-        const float reach = std::max(kSmallestCullRadius, kCullRadiusPerSize * std::max(std::abs(size.x), std::abs(size.y)));
-        if (view && (view->x > center.x + reach || view->XMax() < center.x - reach || view->y > center.y + reach || view->YMax() < center.y - reach))
+        const float reach =
+            std::max(kSmallestCullRadius, kCullRadiusPerSize * std::max(std::abs(size.x), std::abs(size.y)));
+        if (view && (view->x > center.x + reach || view->XMax() < center.x - reach ||
+                     view->y > center.y + reach || view->YMax() < center.y - reach))
             return;
-        prepared_.push_back({center, toWorld(look.AxisX), toWorld(look.AxisY), look.Color.WithAlpha(look.Color.a * opacity), look.InstanceId});
+        prepared_.push_back({center, toWorld(look.AxisX), toWorld(look.AxisY),
+                             look.Color.WithAlpha(look.Color.a * opacity), look.InstanceId});
     }
 
     std::vector<Slot> slots_;
@@ -175,7 +196,8 @@ BulletRenderBackend_BatchedMesh::BulletRenderBackend_BatchedMesh() = default;
 BulletRenderBackend_BatchedMesh::~BulletRenderBackend_BatchedMesh() = default;
 
 void BulletRenderBackend_BatchedMesh::RegisterBullet(BulletRuntime& bullet) {
-    if (!bullet.Active || bullet.Visual.RenderKind != BulletRenderKind::Sprite || !bullet.Visual.Sprite || bullet.Identity.RenderHandle.IsValid())
+    if (!bullet.Active || bullet.Visual.RenderKind != BulletRenderKind::Sprite || !bullet.Visual.Sprite ||
+        bullet.Identity.RenderHandle.IsValid())
         return;
     const std::int32_t batchId = FindOrMakeBatch(bullet);
     const std::int32_t slot = batches_[static_cast<std::size_t>(batchId)]->AddActiveBullet(bullet);
@@ -203,7 +225,8 @@ std::int32_t BulletRenderBackend_BatchedMesh::FindOrMakeBatch(const BulletRuntim
 
 BulletRenderBatch* BulletRenderBackend_BatchedMesh::BatchOf(const BulletRuntime& bullet) const {
     const BulletRenderHandle& handle = bullet.Identity.RenderHandle;
-    if (!handle.IsValid() || handle.Version != bullet.Identity.Version || handle.BatchId >= BatchCount()) return nullptr;
+    if (!handle.IsValid() || handle.Version != bullet.Identity.Version || handle.BatchId >= BatchCount())
+        return nullptr;
     return batches_[static_cast<std::size_t>(handle.BatchId)].Get();
 }
 
@@ -230,7 +253,8 @@ void BulletRenderBackend_BatchedMesh::Render() {
     LaserPerformanceProfiler::RecordBulletRuntimeRenderSyncCount(std::exchange(syncedRenderCount_, 0));
     World& world = World::Current();
     const Camera* camera = world.Module<Cameras>().Main();
-    const std::optional<Rect> view = camera && camera->isOrthographic ? std::optional(camera->WorldRect()) : std::nullopt;
+    const std::optional<Rect> view =
+        camera && camera->isOrthographic ? std::optional(camera->WorldRect()) : std::nullopt;
 
     fadingRenderCount_ = preparedInstanceCount_ = 0;
     std::int32_t drawnBatches = 0;
@@ -241,7 +265,8 @@ void BulletRenderBackend_BatchedMesh::Render() {
         preparedInstanceCount_ += batch->PreparedInstanceCount();
         if (batch->PreparedInstanceCount() > 0) ++drawnBatches;
     }
-    LaserPerformanceProfiler::RecordBulletRuntimeBatchRenderState(preparedInstanceCount_, drawnBatches, preparedInstanceCount_ * 4);
+    LaserPerformanceProfiler::RecordBulletRuntimeBatchRenderState(preparedInstanceCount_, drawnBatches,
+                                                                  preparedInstanceCount_ * 4);
 }
 
 void BulletRenderBackend_BatchedMesh::Dispose() {

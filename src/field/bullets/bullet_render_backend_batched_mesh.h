@@ -34,7 +34,8 @@ private:
 
     Ref<SceneObject> backendRoot_;
     std::vector<Ref<BulletRenderBatch>> batches_;
-    std::int32_t activeRenderCount_ = 0, fadingRenderCount_ = 0, syncedRenderCount_ = 0, preparedInstanceCount_ = 0;
+    std::int32_t activeRenderCount_ = 0, fadingRenderCount_ = 0, syncedRenderCount_ = 0,
+                 preparedInstanceCount_ = 0;
 };
 
 // Draws nothing.

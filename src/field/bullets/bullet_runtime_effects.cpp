@@ -5,6 +5,7 @@
 #include "engine/base/numbers.h"
 #include "engine/base/random.h"
 #include "field/bullets/bullet_sources.h"
+#include "field/bullets/enemy_projectile_bounce_rules.h"
 #include "field/bullets/projectile_bounce_runtime_utility.h"
 #include "field/enemies/enemy_base.h"
 #include "field/enemies/movement/enemy_movement_controller.h"
@@ -41,7 +42,8 @@ void BulletEffectPools::Shutdown() {
     boundsCache = nullptr;
 }
 
-std::shared_ptr<ProjectileBoundaryBounceRuntimeEffect> ProjectileBoundaryBounceRuntimeEffect::Rent(BulletEffectPools& pools, float damageBonusPercent, std::int32_t bounceCount) {
+std::shared_ptr<ProjectileBoundaryBounceRuntimeEffect> ProjectileBoundaryBounceRuntimeEffect::Rent(
+    BulletEffectPools& pools, float damageBonusPercent, std::int32_t bounceCount) {
     auto effect = pools.boundaryBounces.Rent();
     effect->boundsCache_ = pools.boundsCache;
     effect->damageBonusPercent_ = damageBonusPercent;
@@ -50,7 +52,8 @@ std::shared_ptr<ProjectileBoundaryBounceRuntimeEffect> ProjectileBoundaryBounceR
 }
 
 bool ProjectileBoundaryBounceRuntimeEffect::TryHandleBoundaryBounce(BulletRuntime& bullet) {
-    const auto course = remainingBounces_ > 0 ? bounce::TryReflectAtViewEdge(bullet, boundsCache_.get()) : std::nullopt;
+    const auto course =
+        remainingBounces_ > 0 ? bounce::TryReflectAtViewEdge(bullet, boundsCache_.get()) : std::nullopt;
     if (!course) return false;
     --remainingBounces_;
     ApplyBounceDamage(bullet);
@@ -59,7 +62,9 @@ bool ProjectileBoundaryBounceRuntimeEffect::TryHandleBoundaryBounce(BulletRuntim
     return true;
 }
 
-bool ProjectileBoundaryBounceRuntimeEffect::TryHandleExternalBounce(BulletRuntime& bullet, Vector2 hitPosition, Vector2 reflectedDirection) {
+bool ProjectileBoundaryBounceRuntimeEffect::TryHandleExternalBounce(BulletRuntime& bullet,
+                                                                    Vector2 hitPosition,
+                                                                    Vector2 reflectedDirection) {
     if (!bounce::CanBounceOff(bullet, remainingBounces_, reflectedDirection)) return false;
     --remainingBounces_;
     ApplyBounceDamage(bullet);
@@ -70,7 +75,8 @@ bool ProjectileBoundaryBounceRuntimeEffect::TryHandleExternalBounce(BulletRuntim
 void ProjectileBoundaryBounceRuntimeEffect::ApplyBounceDamage(BulletRuntime& bullet) const {
     std::int32_t& damage = bullet.Combat.Damage;
     if (damage >= 1 && damageBonusPercent_ < 0)
-        damage = std::max(1, FloorToInt(std::max(0.0f, 1 + damageBonusPercent_ * 0.01f) * static_cast<float>(damage)));
+        damage = std::max(
+            1, FloorToInt(std::max(0.0f, 1 + damageBonusPercent_ * 0.01f) * static_cast<float>(damage)));
     else
         bounce::RaiseDamage(bullet, damageBonusPercent_);
 }
@@ -91,7 +97,8 @@ void BulletScreenEdgeBounceRuntimeEffect::OnTick(BulletRuntime& bullet, float, B
     SkillBondCombatEffects::ApplyEndlessRefractionDamage(bullet);
 }
 
-bool BulletScreenEdgeBounceRuntimeEffect::TryHandleExternalBounce(BulletRuntime& bullet, Vector2 hitPosition, Vector2 reflectedDirection) {
+bool BulletScreenEdgeBounceRuntimeEffect::TryHandleExternalBounce(BulletRuntime& bullet, Vector2 hitPosition,
+                                                                  Vector2 reflectedDirection) {
     if (!bounce::CanBounceOff(bullet, remainingBounces_, reflectedDirection)) return false;
     --remainingBounces_;
     SkillBondCombatEffects::ApplyEndlessRefractionDamage(bullet);
@@ -103,14 +110,16 @@ std::int32_t BulletScreenEdgeBounceRuntimeEffect::ConsumeBounceBudget(std::int32
     return bounce::TakeFromBudget(remainingBounces_, requestedCount);
 }
 
-std::shared_ptr<BlackHoleCoreRuntimeEffect> BlackHoleCoreRuntimeEffect::Rent(BulletEffectPools& pools, const Settings& settings) {
+std::shared_ptr<BlackHoleCoreRuntimeEffect> BlackHoleCoreRuntimeEffect::Rent(BulletEffectPools& pools,
+                                                                             const Settings& settings) {
     auto effect = pools.blackHoleCores.Rent();
     effect->settings_ = settings;
     return effect;
 }
 
 void BlackHoleCoreRuntimeEffect::OnSpawn(BulletRuntime& bullet, BulletWorld& world) {
-    if (settings_.fallbackRotateSpeed > 0 && ApproximatelyZero(bullet.Motion.RotateSpeed)) bullet.Motion.RotateSpeed = settings_.fallbackRotateSpeed;
+    if (settings_.fallbackRotateSpeed > 0 && ApproximatelyZero(bullet.Motion.RotateSpeed))
+        bullet.Motion.RotateSpeed = settings_.fallbackRotateSpeed;
     if (settings_.executeOnSpawn && settings_.radius > 0) ExecuteEnemiesInRange(bullet, world);
 }
 
@@ -118,7 +127,8 @@ void BlackHoleCoreRuntimeEffect::OnTick(BulletRuntime& bullet, float deltaTime, 
     attractTimer_ -= deltaTime;
     if (attractTimer_ <= 0) {
         attractTimer_ = kAttractIntervalSeconds;
-        if (settings_.radius > 0 && settings_.strength > 0) AttractEnemiesInRange(world, bullet.Motion.Position);
+        if (settings_.radius > 0 && settings_.strength > 0)
+            AttractEnemiesInRange(world, bullet.Motion.Position);
     }
     if (settings_.driftSpeed <= 0 || !bounce::IsUsable(bullet.Motion.Direction)) return;
     const float step = settings_.driftSpeed * deltaTime;
@@ -132,28 +142,38 @@ void BlackHoleCoreRuntimeEffect::AttractEnemiesInRange(BulletWorld& world, Vecto
         if (EnemyMovementController* movement = enemy.MovementController())
             movement->ApplyAttract(center, settings_.strength, kMinimumAttractSeconds);
         else if (LightBody2D* body = enemy.Rb())
-            body->AddForce((center - enemy.Transform().Position().XY()).Normalized() * (settings_.strength / kAttractIntervalSeconds));
+            body->AddForce((center - enemy.Transform().Position().XY()).Normalized() *
+                           (settings_.strength / kAttractIntervalSeconds));
     });
 }
 
 void BlackHoleCoreRuntimeEffect::ExecuteEnemiesInRange(BulletRuntime& bullet, BulletWorld& world) const {
-    ForEachEnemyInCircle(world, bullet.Motion.Position, settings_.radius, settings_.enemyLayerMask, [&](EnemyBase& enemy) {
-        if (enemy.IsDead()) return;
-        DamageInfo execution{.CriHitDamage = 1, .damageType = bullet.Combat.DamageType, .dir = bullet.Motion.Direction,
-                             .sourceID = SourceIdOf(bullet, bullet.Refs.SourceTower.Get()), .sourceObj = bullet.SourceObjectOrTower(),
-                             .sourceTower = bullet.Refs.SourceTower, .targetObj = enemy.Object(), .hitPosition = enemy.Transform().Position(),
-                             .sourceKind = DamageSourceKind::Bullet,
-                             .sourceBulletIsGrounded = bullet.Template && bullet.Template->isGroundedBullet,
-                             .sourceBulletAtGround = bullet.Template && bullet.Template->atGround,
-                             .sourceBulletPenetrationUsed = bullet.Combat.PenetrationUsed,
-                             .sourceBulletPenetrationLimit = bullet.Combat.PenetrationLimit, .sourceBulletFinalHit = true,
-                             .sourceRuntimeBullet = &bullet, .sourceRuntimeWorld = &world};
-        enemy.Executed(execution);
-    });
+    ForEachEnemyInCircle(
+        world, bullet.Motion.Position, settings_.radius, settings_.enemyLayerMask, [&](EnemyBase& enemy) {
+            if (enemy.IsDead()) return;
+            DamageInfo execution{
+                .CriHitDamage = 1,
+                .damageType = bullet.Combat.DamageType,
+                .dir = bullet.Motion.Direction,
+                .sourceID = SourceIdOf(bullet, bullet.Refs.SourceTower.Get()),
+                .sourceObj = bullet.SourceObjectOrTower(),
+                .sourceTower = bullet.Refs.SourceTower,
+                .targetObj = enemy.Object(),
+                .hitPosition = enemy.Transform().Position(),
+                .sourceKind = DamageSourceKind::Bullet,
+                .sourceBulletIsGrounded = bullet.Template && bullet.Template->isGroundedBullet,
+                .sourceBulletAtGround = bullet.Template && bullet.Template->atGround,
+                .sourceBulletPenetrationUsed = bullet.Combat.PenetrationUsed,
+                .sourceBulletPenetrationLimit = bullet.Combat.PenetrationLimit,
+                .sourceBulletFinalHit = true,
+                .sourceRuntimeBullet = &bullet,
+                .sourceRuntimeWorld = &world};
+            enemy.Executed(execution);
+        });
 }
 
-std::shared_ptr<DirectTowerTravelSeedRuntimeEffect> DirectTowerTravelSeedRuntimeEffect::Rent(BulletEffectPools& pools, float distancePerStep,
-                                                                                             std::int32_t seedsPerStep, std::int32_t maximumSeeds) {
+std::shared_ptr<DirectTowerTravelSeedRuntimeEffect> DirectTowerTravelSeedRuntimeEffect::Rent(
+    BulletEffectPools& pools, float distancePerStep, std::int32_t seedsPerStep, std::int32_t maximumSeeds) {
     auto effect = pools.travelSeeds.Rent();
     effect->threshold_ = std::max(kSmallestStep, distancePerStep);
     effect->seedCountPerStep_ = std::max(0, seedsPerStep);
@@ -173,11 +193,13 @@ void DirectTowerTravelSeedRuntimeEffect::OnTick(BulletRuntime& bullet, float, Bu
     traveled_ += Distance(std::exchange(lastPosition_, position), position);
     TowerBase* tower = bullet.Refs.SourceTower.Get();
     for (; traveled_ >= threshold_ && placedSeedCount_ < maxSeedCount_; traveled_ -= threshold_)
-        for (std::int32_t left = std::min(seedCountPerStep_, maxSeedCount_ - placedSeedCount_); left > 0; --left)
+        for (std::int32_t left = std::min(seedCountPerStep_, maxSeedCount_ - placedSeedCount_); left > 0;
+             --left)
             if (PlaceSeedFor(bullet, tower, SeedDamageOf(bullet, tower), position)) ++placedSeedCount_;
 }
 
-std::shared_ptr<GeneBounceModifierRuntimeEffect> GeneBounceModifierRuntimeEffect::Rent(BulletEffectPools& pools, const LinkedProjectileContribution& provider, TowerBase* sourceTower) {
+std::shared_ptr<GeneBounceModifierRuntimeEffect> GeneBounceModifierRuntimeEffect::Rent(
+    BulletEffectPools& pools, const LinkedProjectileContribution& provider, TowerBase* sourceTower) {
     auto effect = pools.bounceModifiers.Rent();
     effect->provider_ = provider;
     effect->sourceTower_ = sourceTower;
@@ -199,12 +221,16 @@ void GeneBounceModifierRuntimeEffect::OnBounce(BulletRuntime& bullet) {
         progress_ = 0;
         bounce::RaiseDamage(bullet, provider_.Magnitude);
     } else if (provider_.Kind == LinkedProjectileRuleKind::BounceDamageByWeight) {
-        const float weight = WeightManager::GetWeight(sourceTower_ ? &sourceTower_->Object() : bullet.Refs.SourceObject.Get());
+        const float weight =
+            WeightManager::GetWeight(sourceTower_ ? &sourceTower_->Object() : bullet.Refs.SourceObject.Get());
         const float steps = std::floor(std::max(weight, 0.0f) / std::max(provider_.Duration, kSmallestStep));
         const float percent = std::min(provider_.Magnitude * steps, provider_.AuxiliaryMagnitude);
-        bullet.Combat.Damage = DamageIntMath::Add(bullet.Combat.Damage, DamageIntMath::Multiply(bullet.Combat.Damage, percent * 0.01f));
-    } else if (provider_.Kind == LinkedProjectileRuleKind::BouncePoison && sourceTower_ && sourceTower_->ProjectileStatuses()) {
-        sourceTower_->ProjectileStatuses()->TryAppendRuntimeProjectilePoison(&bullet, sourceTower_.Get(), provider_.Value);
+        bullet.Combat.Damage = DamageIntMath::Add(
+            bullet.Combat.Damage, DamageIntMath::Multiply(bullet.Combat.Damage, percent * 0.01f));
+    } else if (provider_.Kind == LinkedProjectileRuleKind::BouncePoison && sourceTower_ &&
+               sourceTower_->ProjectileStatuses()) {
+        sourceTower_->ProjectileStatuses()->TryAppendRuntimeProjectilePoison(&bullet, sourceTower_.Get(),
+                                                                             provider_.Value);
     }
 }
 
@@ -216,7 +242,8 @@ std::int32_t GeneBounceModifierRuntimeEffect::RollGrantedBounces() const {
     return std::min(granted, most);
 }
 
-void GeneBounceModifierRuntimeEffect::OnHit(BulletRuntime& bullet, const BulletHitContext& hit, BulletWorld&) {
+void GeneBounceModifierRuntimeEffect::OnHit(BulletRuntime& bullet, const BulletHitContext& hit,
+                                            BulletWorld&) {
     if (provider_.Kind != LinkedProjectileRuleKind::BounceOnFrozenHit || !hit.TargetObject) return;
     const auto* enemy = hit.TargetObject->TryGetAbove<EnemyBase>();
     const std::int32_t granted = enemy && enemy->HasFrozenStatus() ? RollGrantedBounces() : 0;
@@ -228,8 +255,9 @@ void GeneBounceModifierRuntimeEffect::OnHit(BulletRuntime& bullet, const BulletH
         bullet.Effects.Add(ProjectileBoundaryBounceRuntimeEffect::Rent(*pools_, 0, granted));
 }
 
-std::shared_ptr<CoinGroundPoolRuntimeEffect> CoinGroundPoolRuntimeEffect::Rent(BulletEffectPools& pools, const LinkedProjectileContribution& provider,
-                                                                               TowerBase* tower, CoinGroundPoolSpawnHandler spawn) {
+std::shared_ptr<CoinGroundPoolRuntimeEffect> CoinGroundPoolRuntimeEffect::Rent(
+    BulletEffectPools& pools, const LinkedProjectileContribution& provider, TowerBase* tower,
+    CoinGroundPoolSpawnHandler spawn) {
     auto effect = pools.coinGroundPools.Rent();
     effect->provider_ = provider;
     effect->tower_ = tower;
@@ -243,8 +271,10 @@ void CoinGroundPoolRuntimeEffect::Reset() {
     spawn_ = nullptr;
 }
 
-void CoinGroundPoolRuntimeEffect::OnHit(BulletRuntime& bullet, const BulletHitContext& hit, BulletWorld& world) {
-    if (const CoinGroundPoolSpawnHandler spawn = std::exchange(spawn_, nullptr)) spawn(bullet, hit, world, provider_, tower_.Get());
+void CoinGroundPoolRuntimeEffect::OnHit(BulletRuntime& bullet, const BulletHitContext& hit,
+                                        BulletWorld& world) {
+    if (const CoinGroundPoolSpawnHandler spawn = std::exchange(spawn_, nullptr))
+        spawn(bullet, hit, world, provider_, tower_.Get());
 }
 
 }  // namespace game

@@ -15,13 +15,18 @@ struct BulletEffectPools;
 
 // Bounces a projectile back into the view, or off what reflects it, a number of times. Each bounce changes
 // its damage by a percent, which may be negative.
-class ProjectileBoundaryBounceRuntimeEffect final : public PooledBulletEffect, public IBulletRuntimeExternalBounceHandler,
-                                                    public IBulletBounceBudget, public IBulletRuntimeBoundaryBounceHandler {
+class ProjectileBoundaryBounceRuntimeEffect final : public PooledBulletEffect,
+                                                    public IBulletRuntimeExternalBounceHandler,
+                                                    public IBulletBounceBudget,
+                                                    public IBulletRuntimeBoundaryBounceHandler {
 public:
-    static std::shared_ptr<ProjectileBoundaryBounceRuntimeEffect> Rent(BulletEffectPools& pools, float damageBonusPercent, std::int32_t bounceCount);
+    static std::shared_ptr<ProjectileBoundaryBounceRuntimeEffect> Rent(BulletEffectPools& pools,
+                                                                       float damageBonusPercent,
+                                                                       std::int32_t bounceCount);
 
     bool TryHandleBoundaryBounce(BulletRuntime& bullet) override;
-    bool TryHandleExternalBounce(BulletRuntime& bullet, Vector2 hitPosition, Vector2 reflectedDirection) override;
+    bool TryHandleExternalBounce(BulletRuntime& bullet, Vector2 hitPosition,
+                                 Vector2 reflectedDirection) override;
     std::int32_t ConsumeBounceBudget(std::int32_t requestedCount) override;
     void AddBounceBudget(std::int32_t count);
 
@@ -35,13 +40,17 @@ private:
 };
 
 // The bounces of the princess's laser: they neither lengthen its life nor wake genes.
-class BulletScreenEdgeBounceRuntimeEffect final : public IBulletRuntimeEffect, public IBulletRuntimeTickEffect,
-                                                  public IBulletRuntimeExternalBounceHandler, public IBulletBounceBudget {
+class BulletScreenEdgeBounceRuntimeEffect final : public IBulletRuntimeEffect,
+                                                  public IBulletRuntimeTickEffect,
+                                                  public IBulletRuntimeExternalBounceHandler,
+                                                  public IBulletBounceBudget {
 public:
-    explicit BulletScreenEdgeBounceRuntimeEffect(std::int32_t bounceCount) : remainingBounces_(std::max(0, bounceCount)) {}
+    explicit BulletScreenEdgeBounceRuntimeEffect(std::int32_t bounceCount)
+        : remainingBounces_(std::max(0, bounceCount)) {}
 
     void OnTick(BulletRuntime& bullet, float deltaTime, BulletWorld& world) override;
-    bool TryHandleExternalBounce(BulletRuntime& bullet, Vector2 hitPosition, Vector2 reflectedDirection) override;
+    bool TryHandleExternalBounce(BulletRuntime& bullet, Vector2 hitPosition,
+                                 Vector2 reflectedDirection) override;
     std::int32_t ConsumeBounceBudget(std::int32_t requestedCount) override;
 
 private:
@@ -57,7 +66,8 @@ public:
         LayerMask enemyLayerMask;
         bool executeOnSpawn = false;
     };
-    static std::shared_ptr<BlackHoleCoreRuntimeEffect> Rent(BulletEffectPools& pools, const Settings& settings);
+    static std::shared_ptr<BlackHoleCoreRuntimeEffect> Rent(BulletEffectPools& pools,
+                                                            const Settings& settings);
 
     void OnSpawn(BulletRuntime& bullet, BulletWorld& world) override;
     void OnTick(BulletRuntime& bullet, float deltaTime, BulletWorld& world) override;
@@ -74,8 +84,10 @@ private:
 // Sows a few seeds for each stretch of the bullet's way, up to a maximum.
 class DirectTowerTravelSeedRuntimeEffect final : public PooledBulletEffect, public IBulletRuntimeTickEffect {
 public:
-    static std::shared_ptr<DirectTowerTravelSeedRuntimeEffect> Rent(BulletEffectPools& pools, float distancePerStep,
-                                                                    std::int32_t seedsPerStep, std::int32_t maximumSeeds);
+    static std::shared_ptr<DirectTowerTravelSeedRuntimeEffect> Rent(BulletEffectPools& pools,
+                                                                    float distancePerStep,
+                                                                    std::int32_t seedsPerStep,
+                                                                    std::int32_t maximumSeeds);
 
     void OnSpawn(BulletRuntime& bullet, BulletWorld&) override { lastPosition_ = bullet.WorldPosition(); }
     void OnTick(BulletRuntime& bullet, float deltaTime, BulletWorld& world) override;
@@ -91,7 +103,8 @@ private:
 // A gene that acts at each bounce, or grants bounces for hitting what is frozen.
 class GeneBounceModifierRuntimeEffect final : public PooledBulletEffect {
 public:
-    static std::shared_ptr<GeneBounceModifierRuntimeEffect> Rent(BulletEffectPools& pools, const LinkedProjectileContribution& provider,
+    static std::shared_ptr<GeneBounceModifierRuntimeEffect> Rent(BulletEffectPools& pools,
+                                                                 const LinkedProjectileContribution& provider,
                                                                  TowerBase* sourceTower);
 
     // These act before the other kinds, and at plates too.
@@ -110,14 +123,16 @@ private:
     std::int32_t progress_ = 0;  // Bounces counted, or bounces granted.
 };
 
-using CoinGroundPoolSpawnHandler =
-    std::function<void(BulletRuntime&, const BulletHitContext&, BulletWorld&, const LinkedProjectileContribution&, TowerBase*)>;
+using CoinGroundPoolSpawnHandler = std::function<void(BulletRuntime&, const BulletHitContext&, BulletWorld&,
+                                                      const LinkedProjectileContribution&, TowerBase*)>;
 
 // Has a pool spawned at the bullet's first hit.
 class CoinGroundPoolRuntimeEffect final : public PooledBulletEffect {
 public:
-    static std::shared_ptr<CoinGroundPoolRuntimeEffect> Rent(BulletEffectPools& pools, const LinkedProjectileContribution& provider,
-                                                             TowerBase* tower, CoinGroundPoolSpawnHandler spawn);
+    static std::shared_ptr<CoinGroundPoolRuntimeEffect> Rent(BulletEffectPools& pools,
+                                                             const LinkedProjectileContribution& provider,
+                                                             TowerBase* tower,
+                                                             CoinGroundPoolSpawnHandler spawn);
 
     void OnHit(BulletRuntime& bullet, const BulletHitContext& hit, BulletWorld& world) override;
 

@@ -19,16 +19,21 @@ std::int32_t SourceEntityIdOf(const TowerBase* tower) {
 }
 
 std::int32_t SeedDamageOf(const BulletRuntime& bullet, const TowerBase* tower) {
-    if (tower && tower->UnitState()) return ProjectileRuleMath::RoundToAmount(tower->ReadPropertyValue(EUnitProperty::Atk));
+    if (tower && tower->UnitState())
+        return ProjectileRuleMath::RoundToAmount(tower->ReadPropertyValue(EUnitProperty::Atk));
     return std::max(0, bullet.Combat.Damage);
 }
 
 bool PlaceSeedFor(const BulletRuntime& bullet, TowerBase* tower, std::int32_t baseDamage, Vector3 position) {
     SeedManager* seeds = SeedManager::TryGetExisting();
-    return seeds && seeds->PlaceSeed(position, false, baseDamage, SourceIdOf(bullet, tower), tower, SourceEntityIdOf(tower)).IsValid();
+    return seeds && seeds
+                        ->PlaceSeed(position, false, baseDamage, SourceIdOf(bullet, tower), tower,
+                                    SourceEntityIdOf(tower))
+                        .IsValid();
 }
 
-void ForEachEnemyInCircle(BulletWorld& world, Vector2 center, float radius, LayerMask layers, FunctionRef<void(EnemyBase&)> visit) {
+void ForEachEnemyInCircle(BulletWorld& world, Vector2 center, float radius, LayerMask layers,
+                          FunctionRef<void(EnemyBase&)> visit) {
     const ScratchList<Ref<LightCollider2D>> colliders;
     const ScratchList<EnemyBase*> handled;
     if (!world.OverlapCircle(center, radius, layers, *colliders)) return;

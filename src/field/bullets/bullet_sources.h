@@ -19,6 +19,7 @@ std::int32_t SeedDamageOf(const BulletRuntime& bullet, const TowerBase* tower);
 bool PlaceSeedFor(const BulletRuntime& bullet, TowerBase* tower, std::int32_t baseDamage, Vector3 position);
 
 // Each enemy once, however many colliders it has.
-void ForEachEnemyInCircle(BulletWorld& world, Vector2 center, float radius, LayerMask layers, FunctionRef<void(EnemyBase&)> visit);
+void ForEachEnemyInCircle(BulletWorld& world, Vector2 center, float radius, LayerMask layers,
+                          FunctionRef<void(EnemyBase&)> visit);
 
 }  // namespace game

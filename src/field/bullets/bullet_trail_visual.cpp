@@ -14,7 +14,8 @@
 namespace game {
 
 REGISTER_TYPE(BulletTrailVisualProxy);
-REGISTER_TYPE(VenomSprayerBulletSpriteVariants).Field("variants", &VenomSprayerBulletSpriteVariants::variants);
+REGISTER_TYPE(VenomSprayerBulletSpriteVariants)
+    .Field("variants", &VenomSprayerBulletSpriteVariants::variants);
 
 namespace {
 
@@ -27,10 +28,12 @@ float DivideByScale(float value, float scale) {
 
 }  // namespace
 
-BulletTrailVisualProxy* BulletTrailVisualProxy::Attach(const SceneObject* trailTemplate, const BulletTrailLook& look) {
+BulletTrailVisualProxy* BulletTrailVisualProxy::Attach(const SceneObject* trailTemplate,
+                                                       const BulletTrailLook& look) {
     if (!trailTemplate) return nullptr;
     ObjectPool* pool = ObjectPool::TryGetExisting();
-    SceneObject* instance = pool ? pool->GetObject(trailTemplate, false) : &Instantiate(*trailTemplate, {.active = false});
+    SceneObject* instance =
+        pool ? pool->GetObject(trailTemplate, false) : &Instantiate(*trailTemplate, {.active = false});
     if (!instance) return nullptr;
     auto& proxy = instance->GetOrAdd<BulletTrailVisualProxy>();
     proxy.Activate(pool != nullptr, look);
@@ -39,7 +42,8 @@ BulletTrailVisualProxy* BulletTrailVisualProxy::Attach(const SceneObject* trailT
 
 const Gradient& BulletTrailVisualProxy::GetTintGradient(const Color& start, const Color& end) {
     static std::map<std::pair<std::uint32_t, std::uint32_t>, Gradient> tintGradientCache;
-    const auto [entry, isNew] = tintGradientCache.try_emplace({std::bit_cast<std::uint32_t>(ToColor32(start)), std::bit_cast<std::uint32_t>(ToColor32(end))});
+    const auto [entry, isNew] = tintGradientCache.try_emplace(
+        {std::bit_cast<std::uint32_t>(ToColor32(start)), std::bit_cast<std::uint32_t>(ToColor32(end))});
     if (isNew)
         entry->second = {.colorKeys = {{start, 0}, {LerpUnclamped(start, end, 0.5f), 0.6f}, {end, 1}},
                          .alphaKeys = {{start.a, 0}, {Clamp01(end.a * 0.4f), 0.75f}, {0, 1}}};
@@ -73,7 +77,9 @@ void BulletTrailVisualProxy::Activate(bool releaseToPool, const BulletTrailLook&
     }
     for (const Trail& trail : trails_) {
         if (!trail.renderer) continue;
-        const Gradient& colors = look.startColor ? GetTintGradient(*look.startColor, look.endColor.value_or(*look.startColor)) : trail.colors;
+        const Gradient& colors =
+            look.startColor ? GetTintGradient(*look.startColor, look.endColor.value_or(*look.startColor))
+                            : trail.colors;
         if (trail.renderer->Colors() != colors) trail.renderer->SetColors(colors);
         trail.renderer->Clear();
         trail.renderer->isEmitting = true;
@@ -99,7 +105,9 @@ void BulletTrailVisualProxy::RestoreSpriteRenderers(Vector3 rootScale) {
         picture.renderer->SetEnabled(picture.wasEnabled);
         if (&picture.renderer->Object() == &Object()) continue;
         const Vector3 own = picture.localScale;
-        picture.renderer->Transform().SetLocalScale({DivideByScale(own.x, rootScale.x), DivideByScale(own.y, rootScale.y), DivideByScale(own.z, rootScale.z)});
+        picture.renderer->Transform().SetLocalScale({DivideByScale(own.x, rootScale.x),
+                                                     DivideByScale(own.y, rootScale.y),
+                                                     DivideByScale(own.z, rootScale.z)});
     }
 }
 
@@ -137,10 +145,14 @@ void BulletTrailVisualProxy::Release() {
         World().Destroy(Object());
 }
 
-BulletTrailVisualRuntimeEffect::BulletTrailVisualRuntimeEffect(SceneObject* trailTemplate, bool overrideTrailColor, const Color& trailColor,
-                                                               bool showSpriteRenderers, bool keepSpriteRenderersUnscaled)
+BulletTrailVisualRuntimeEffect::BulletTrailVisualRuntimeEffect(SceneObject* trailTemplate,
+                                                               bool overrideTrailColor,
+                                                               const Color& trailColor,
+                                                               bool showSpriteRenderers,
+                                                               bool keepSpriteRenderersUnscaled)
     : trailVisualObjectTemplate_(trailTemplate),
-      look_{.showSpriteRenderers = showSpriteRenderers, .keepSpriteRenderersUnscaled = keepSpriteRenderersUnscaled} {
+      look_{.showSpriteRenderers = showSpriteRenderers,
+            .keepSpriteRenderersUnscaled = keepSpriteRenderersUnscaled} {
     if (overrideTrailColor) look_.startColor = look_.endColor = trailColor;
 }
 
@@ -162,7 +174,8 @@ void BulletTrailVisualRuntimeEffect::OnBulletRuntimeRecycled() {
     if (BulletTrailVisualProxy* trail = std::exchange(trailVisual_, nullptr).Get()) trail->BeginRelease();
 }
 
-BulletEffectPtr BulletTrailVisualRuntimeEffect::CreateDerivedEffect(BulletRuntime&, Vector2, Vector3, std::int32_t, SceneObject*) {
+BulletEffectPtr BulletTrailVisualRuntimeEffect::CreateDerivedEffect(BulletRuntime&, Vector2, Vector3,
+                                                                    std::int32_t, SceneObject*) {
     auto derived = std::make_shared<BulletTrailVisualRuntimeEffect>(trailVisualObjectTemplate_.Get());
     derived->look_ = look_;
     return derived;

@@ -20,8 +20,8 @@ struct BulletTrailLook {
     bool keepSpriteRenderersUnscaled = false;
 };
 
-// Makes an instance of a template a mere picture that follows a bullet and leaves its trails, and puts it away
-// once they have faded.
+// Makes an instance of a template a mere picture that follows a bullet and leaves its trails, and puts it
+// away once they have faded.
 class BulletTrailVisualProxy : public Component {
 public:
     // An active instance from the object pool, or a new one where the scene has no pool. Null without a
@@ -69,20 +69,26 @@ private:
 };
 
 // Gives one bullet a trail for its life, and each bullet derived from it another.
-class BulletTrailVisualRuntimeEffect final : public IBulletRuntimeEffect, public IBulletRuntimeTickEffect,
-                                             public IBulletRuntimeRecycleEffect, public IBulletRuntimeDerivedEffectFactory {
+class BulletTrailVisualRuntimeEffect final : public IBulletRuntimeEffect,
+                                             public IBulletRuntimeTickEffect,
+                                             public IBulletRuntimeRecycleEffect,
+                                             public IBulletRuntimeDerivedEffectFactory {
 public:
     explicit BulletTrailVisualRuntimeEffect(SceneObject* trailTemplate, bool overrideTrailColor = false,
-                                            const Color& trailColor = Color::White(), bool showSpriteRenderers = false,
+                                            const Color& trailColor = Color::White(),
+                                            bool showSpriteRenderers = false,
                                             bool keepSpriteRenderersUnscaled = false);
 
     void OnSpawn(BulletRuntime& bullet, BulletWorld& world) override;
     void OnTick(BulletRuntime& bullet, float, BulletWorld&) override { SyncTrailVisual(bullet); }
-    void OnHit(BulletRuntime& bullet, const BulletHitContext&, BulletWorld&) override { SyncTrailVisual(bullet); }
+    void OnHit(BulletRuntime& bullet, const BulletHitContext&, BulletWorld&) override {
+        SyncTrailVisual(bullet);
+    }
     void OnEnd(BulletRuntime& bullet, const BulletEndContext& end, BulletWorld& world) override;
     // A bullet whose spawn fails, or whose world is disposed, is recycled without an end.
     void OnBulletRuntimeRecycled() override;
-    BulletEffectPtr CreateDerivedEffect(BulletRuntime&, Vector2, Vector3, std::int32_t, SceneObject*) override;
+    BulletEffectPtr CreateDerivedEffect(BulletRuntime&, Vector2, Vector3, std::int32_t,
+                                        SceneObject*) override;
 
 private:
     void SyncTrailVisual(const BulletRuntime& bullet);

@@ -14,7 +14,8 @@ ProjectileRuntimeService* ProjectilesOf(const TowerBase* tower) {
 }
 
 TowerBase* SourceTowerOf(const BulletEndContext& end) {
-    return ExplosionRadiusRuntimeUtility::ResolveSourceTower(end.SourceTower, end.BulletInfo, end.SourceObject);
+    return ExplosionRadiusRuntimeUtility::ResolveSourceTower(end.SourceTower, end.BulletInfo,
+                                                             end.SourceObject);
 }
 
 }  // namespace
@@ -25,13 +26,16 @@ void ExplosionDamageResult::ApplyCriticalStateTo(BulletInfo* info) const {
     info->CriHitRate = IsCritical ? 100 : 0;
 }
 
-TowerBase* ExplosionRadiusRuntimeUtility::ResolveSourceTower(TowerBase* preferred, const BulletInfo* info, const SceneObject* sourceObject) {
+TowerBase* ExplosionRadiusRuntimeUtility::ResolveSourceTower(TowerBase* preferred, const BulletInfo* info,
+                                                             const SceneObject* sourceObject) {
     if (preferred) return preferred;
-    if (TowerBase* shooter = info && info->sourceObj ? info->sourceObj->TryGet<TowerBase>() : nullptr) return shooter;
+    if (TowerBase* shooter = info && info->sourceObj ? info->sourceObj->TryGet<TowerBase>() : nullptr)
+        return shooter;
     return sourceObject ? sourceObject->TryGet<TowerBase>() : nullptr;
 }
 
-float ExplosionRadiusRuntimeUtility::ResolveFinalRadius(float baseRadius, TowerBase* sourceTower, const BulletInfo* info, float maxFinalRadius) {
+float ExplosionRadiusRuntimeUtility::ResolveFinalRadius(float baseRadius, TowerBase* sourceTower,
+                                                        const BulletInfo* info, float maxFinalRadius) {
     float flatBonus = 0, percentBonus = Skill_Firework::GlobalExplosionRadiusBonus;
     if (ProjectileRuntimeService* projectiles = ProjectilesOf(sourceTower))
         projectiles->AccumulateExplosionRadiusBonuses(sourceTower, info, flatBonus, percentBonus);
@@ -39,34 +43,44 @@ float ExplosionRadiusRuntimeUtility::ResolveFinalRadius(float baseRadius, TowerB
     return maxFinalRadius > 0 ? std::min(radius, maxFinalRadius) : radius;
 }
 
-float ExplosionRadiusRuntimeUtility::ResolveFinalRadius(float baseRadius, const BulletEndContext& end, float maxFinalRadius) {
+float ExplosionRadiusRuntimeUtility::ResolveFinalRadius(float baseRadius, const BulletEndContext& end,
+                                                        float maxFinalRadius) {
     return ResolveFinalRadius(baseRadius, SourceTowerOf(end), end.BulletInfo, maxFinalRadius);
 }
 
-ExplosionDamageResult ExplosionDamageRuntimeUtility::ResolveFinalDamageResult(std::int32_t baseDamage, TowerBase* sourceTower, const BulletInfo* info) {
+ExplosionDamageResult ExplosionDamageRuntimeUtility::ResolveFinalDamageResult(std::int32_t baseDamage,
+                                                                              TowerBase* sourceTower,
+                                                                              const BulletInfo* info) {
     if (baseDamage < 1) return {};
     ProjectileRuntimeService* projectiles = ProjectilesOf(sourceTower);
     if (!projectiles) return {baseDamage, false};
     float percentBonus = 0, criticalMultiplier = 1;
     projectiles->AccumulateExplosionDamageBonuses(sourceTower, percentBonus);
-    const std::int32_t damage = DamageIntMath::Multiply(DamageIntMath::Add(baseDamage, projectiles->ResolveExplosionFlatDamage(sourceTower)), 1 + percentBonus);
+    const std::int32_t damage = DamageIntMath::Multiply(
+        DamageIntMath::Add(baseDamage, projectiles->ResolveExplosionFlatDamage(sourceTower)),
+        1 + percentBonus);
     if (!TryRollCritical(sourceTower, info, criticalMultiplier)) return {damage, false};
     return {DamageIntMath::Multiply(damage, std::max(1.0f, criticalMultiplier)), true};
 }
 
-ExplosionDamageResult ExplosionDamageRuntimeUtility::ResolveFinalDamageResult(std::int32_t baseDamage, const BulletEndContext& end) {
+ExplosionDamageResult ExplosionDamageRuntimeUtility::ResolveFinalDamageResult(std::int32_t baseDamage,
+                                                                              const BulletEndContext& end) {
     return ResolveFinalDamageResult(baseDamage, SourceTowerOf(end), end.BulletInfo);
 }
 
-std::int32_t ExplosionDamageRuntimeUtility::ResolveFinalDamage(std::int32_t baseDamage, TowerBase* sourceTower, const BulletInfo* info) {
+std::int32_t ExplosionDamageRuntimeUtility::ResolveFinalDamage(std::int32_t baseDamage,
+                                                               TowerBase* sourceTower,
+                                                               const BulletInfo* info) {
     return ResolveFinalDamageResult(baseDamage, sourceTower, info).Damage;
 }
 
-std::int32_t ExplosionDamageRuntimeUtility::ResolveFinalDamage(std::int32_t baseDamage, const BulletEndContext& end) {
+std::int32_t ExplosionDamageRuntimeUtility::ResolveFinalDamage(std::int32_t baseDamage,
+                                                               const BulletEndContext& end) {
     return ResolveFinalDamageResult(baseDamage, end).Damage;
 }
 
-bool ExplosionDamageRuntimeUtility::TryRollCritical(TowerBase* sourceTower, const BulletInfo* info, float& criticalMultiplier) {
+bool ExplosionDamageRuntimeUtility::TryRollCritical(TowerBase* sourceTower, const BulletInfo* info,
+                                                    float& criticalMultiplier) {
     criticalMultiplier = 1;
     ProjectileRuntimeService* projectiles = ProjectilesOf(sourceTower);
     return projectiles && projectiles->TryRollExplosionCritical(sourceTower, info, criticalMultiplier);
@@ -78,13 +92,16 @@ bool ExplosionKillRuntimeUtility::HasExplosionKillListener(TowerBase* sourceTowe
 }
 
 void ExplosionKillRuntimeUtility::NotifyExplosionKill(TowerBase* sourceTower, EnemyBase* enemy) {
-    if (HasExplosionKillListener(sourceTower)) sourceTower->DamageLifecycle()->NotifyDamageLifecycleExplosionKill(sourceTower, enemy);
+    if (HasExplosionKillListener(sourceTower))
+        sourceTower->DamageLifecycle()->NotifyDamageLifecycleExplosionKill(sourceTower, enemy);
 }
 
 bool BulletExplosionEffectUtility::SpawnExplosionBullet(AreaBulletSpawn explosion) {
     if (!explosion.sourceObject && explosion.info) explosion.sourceObject = explosion.info->sourceObj.Get();
-    explosion.sourceTower = ExplosionRadiusRuntimeUtility::ResolveSourceTower(nullptr, explosion.info, explosion.sourceObject);
-    explosion.notifyExplosionKill = ExplosionKillRuntimeUtility::HasExplosionKillListener(explosion.sourceTower);
+    explosion.sourceTower =
+        ExplosionRadiusRuntimeUtility::ResolveSourceTower(nullptr, explosion.info, explosion.sourceObject);
+    explosion.notifyExplosionKill =
+        ExplosionKillRuntimeUtility::HasExplosionKillListener(explosion.sourceTower);
     explosion.useProvidedBulletInfoDirectly = false;
     return BulletRuntimeSpawnUtility::SpawnAreaBullet(explosion);
 }

@@ -21,15 +21,20 @@ struct ExplosionRadiusRuntimeUtility {
     static constexpr float MaxExplosionRadius = 10;
     static constexpr float NoCap = -1;
 
-    static TowerBase* ResolveSourceTower(TowerBase* preferred, const BulletInfo* info, const SceneObject* sourceObject);
-    static float ResolveFinalRadius(float baseRadius, TowerBase* sourceTower, const BulletInfo* info, float maxFinalRadius);
+    static TowerBase* ResolveSourceTower(TowerBase* preferred, const BulletInfo* info,
+                                         const SceneObject* sourceObject);
+    static float ResolveFinalRadius(float baseRadius, TowerBase* sourceTower, const BulletInfo* info,
+                                    float maxFinalRadius);
     static float ResolveFinalRadius(float baseRadius, const BulletEndContext& end, float maxFinalRadius);
 };
 
 struct ExplosionDamageRuntimeUtility {
-    static ExplosionDamageResult ResolveFinalDamageResult(std::int32_t baseDamage, TowerBase* sourceTower, const BulletInfo* info);
-    static ExplosionDamageResult ResolveFinalDamageResult(std::int32_t baseDamage, const BulletEndContext& end);
-    static std::int32_t ResolveFinalDamage(std::int32_t baseDamage, TowerBase* sourceTower, const BulletInfo* info);
+    static ExplosionDamageResult ResolveFinalDamageResult(std::int32_t baseDamage, TowerBase* sourceTower,
+                                                          const BulletInfo* info);
+    static ExplosionDamageResult ResolveFinalDamageResult(std::int32_t baseDamage,
+                                                          const BulletEndContext& end);
+    static std::int32_t ResolveFinalDamage(std::int32_t baseDamage, TowerBase* sourceTower,
+                                           const BulletInfo* info);
     static std::int32_t ResolveFinalDamage(std::int32_t baseDamage, const BulletEndContext& end);
     static bool TryRollCritical(TowerBase* sourceTower, const BulletInfo* info, float& criticalMultiplier);
 };

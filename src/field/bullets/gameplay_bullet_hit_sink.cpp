@@ -21,8 +21,11 @@ namespace {
 void TryApplyKnockbackOnce(BulletRuntime& bullet, EnemyBase* enemy, const BulletHitSinkRequest& request) {
     if (!enemy || bullet.Combat.ImpulseStrength == 0 || IsNearZero(request.DamageDirection)) return;
     EnemyMovementController* movement = enemy->MovementController();
-    if (!movement || movement->IsKnockbackImmune() || !bullet.KnockbackedTargetIds.Add(request.Target.EntityId)) return;
-    movement->ApplyKnockback(request.DamageDirection, NewMetaSkillRuntime::ModifyKnockbackStrength(enemy, bullet.Combat.ImpulseStrength));
+    if (!movement || movement->IsKnockbackImmune() ||
+        !bullet.KnockbackedTargetIds.Add(request.Target.EntityId))
+        return;
+    movement->ApplyKnockback(request.DamageDirection, NewMetaSkillRuntime::ModifyKnockbackStrength(
+                                                          enemy, bullet.Combat.ImpulseStrength));
 }
 
 std::string_view NameOrNull(const SceneObject* object) {
@@ -53,17 +56,22 @@ void GameplayBulletHitSink::ReleasePendingDamageInfos() {
     while (pendingCount_ > 0) damageInfos_[--pendingCount_]->Reset();
 }
 
-bool GameplayBulletHitSink::TryHandleSpecialCollision(BulletWorld& world, BulletRuntime& bullet, const BulletHitEvent& hitEvent) {
+bool GameplayBulletHitSink::TryHandleSpecialCollision(BulletWorld& world, BulletRuntime& bullet,
+                                                      const BulletHitEvent& hitEvent) {
     LightCollider2D& collider = *hitEvent.TargetCollider;
     if (auto* plate = collider.Object().TryGetAbove<ShadePlateCollisionRelay>()) {
-        const ShadePlateResult result = plate->TryHandleRuntimeBullet(bullet, hitEvent.Normal, hitEvent.ContactPoint);
-        if (result == ShadePlateResult::Reflected) bullet.Collision.ExternalCollisionSuppressFrame = collider.Clock().Frame();
+        const ShadePlateResult result =
+            plate->TryHandleRuntimeBullet(bullet, hitEvent.Normal, hitEvent.ContactPoint);
+        if (result == ShadePlateResult::Reflected)
+            bullet.Collision.ExternalCollisionSuppressFrame = collider.Clock().Frame();
         if (result != ShadePlateResult::NotHandled) return true;
     }
-    if (auto* lens = collider.Object().TryGetAbove<FocusLensCollisionRelay>(); lens && lens->TryHandleRuntimeBullet(bullet, hitEvent.ContactPoint))
+    if (auto* lens = collider.Object().TryGetAbove<FocusLensCollisionRelay>();
+        lens && lens->TryHandleRuntimeBullet(bullet, hitEvent.ContactPoint))
         return true;
     SplitLensCollisionRelay* splitter = SplitLensCollisionRelay::ResolveForHit(&collider);
-    return splitter && splitter->TryHandleRuntimeBullet(bullet, hitEvent.ContactPoint, world) != SplitLensResult::NotHandled;
+    return splitter && splitter->TryHandleRuntimeBullet(bullet, hitEvent.ContactPoint, world) !=
+                           SplitLensResult::NotHandled;
 }
 
 DamageInfo* GameplayBulletHitSink::TryApplyHit(BulletWorld& world, const BulletHitSinkRequest& request) {
@@ -98,7 +106,8 @@ DamageInfo* GameplayBulletHitSink::TryApplyHit(BulletWorld& world, const BulletH
     return damageInfo;
 }
 
-void GameplayBulletHitSink::FillBulletDamageInfo(DamageInfo& damageInfo, BulletWorld& world, const BulletHitSinkRequest& request) {
+void GameplayBulletHitSink::FillBulletDamageInfo(DamageInfo& damageInfo, BulletWorld& world,
+                                                 const BulletHitSinkRequest& request) {
     BulletRuntime& bullet = *request.Bullet;
     const bool isFromEnemy = bullet.Refs.SourceObject && bullet.Refs.SourceObject->TryGet<EnemyBase>();
     damageInfo.damage = bullet.Combat.Damage;
@@ -121,26 +130,36 @@ void GameplayBulletHitSink::FillBulletDamageInfo(DamageInfo& damageInfo, BulletW
     damageInfo.sourceRuntimeWorld = &world;
     damageInfo.sourceRuntimeHitSink = this;
     damageInfo.executeRuntimeHitStages = true;
-    damageInfo.lifeStealRecoveryMultiplier = BulletWorld::ResolveLifeStealRecoveryMultiplier(bullet.Combat.LifeStealRecoveryMultiplier);
+    damageInfo.lifeStealRecoveryMultiplier =
+        BulletWorld::ResolveLifeStealRecoveryMultiplier(bullet.Combat.LifeStealRecoveryMultiplier);
 }
 
-void GameplayBulletHitSink::ApplyPostCriticalHitEffects(BulletRuntime* bullet, EnemyBase* enemy, DamageInfo& damageInfo) {
+void GameplayBulletHitSink::ApplyPostCriticalHitEffects(BulletRuntime* bullet, EnemyBase* enemy,
+                                                        DamageInfo& damageInfo) {
     if (!bullet || !enemy || !services_) return;
-    services_->ProjectileRuntime()->ApplyPostCriticalHitEffectSpecs(*bullet, &enemy->Object(), damageInfo.isCrit);
-    if (bullet->HitRules.Count() > 0) StagedHitRules(*services_, *this, *bullet, *enemy, damageInfo).ApplyPostCriticalHitRules();
+    services_->ProjectileRuntime()->ApplyPostCriticalHitEffectSpecs(*bullet, &enemy->Object(),
+                                                                    damageInfo.isCrit);
+    if (bullet->HitRules.Count() > 0)
+        StagedHitRules(*services_, *this, *bullet, *enemy, damageInfo).ApplyPostCriticalHitRules();
 }
 
-void GameplayBulletHitSink::ApplyPostDamageHitRules(BulletRuntime* bullet, EnemyBase* enemy, DamageInfo& damageInfo) {
-    if (bullet && enemy && services_) StagedHitRules(*services_, *this, *bullet, *enemy, damageInfo).ApplyAfterDamageRules();
+void GameplayBulletHitSink::ApplyPostDamageHitRules(BulletRuntime* bullet, EnemyBase* enemy,
+                                                    DamageInfo& damageInfo) {
+    if (bullet && enemy && services_)
+        StagedHitRules(*services_, *this, *bullet, *enemy, damageInfo).ApplyAfterDamageRules();
 }
 
-void GameplayBulletHitSink::ApplyProjectileHitLifecycle(BulletRuntime& bullet, const BulletHitContext& hit, BulletWorld& world, bool damageRejected) {
+void GameplayBulletHitSink::ApplyProjectileHitLifecycle(BulletRuntime& bullet, const BulletHitContext& hit,
+                                                        BulletWorld& world, bool damageRejected) {
     if (services_) services_->ProjectileRuntime()->ApplyHitLifecycleRules(bullet, hit, world, damageRejected);
 }
 
-void GameplayBulletHitSink::ApplyProjectileEndLifecycle(BulletRuntime& bullet, BulletEndReason reason, SceneObject* targetObject,
-                                                        Vector3 endPosition, BulletWorld& world) {
-    if (services_) services_->ProjectileRuntime()->ApplyEndLifecycleRules(bullet, reason, targetObject, endPosition, world);
+void GameplayBulletHitSink::ApplyProjectileEndLifecycle(BulletRuntime& bullet, BulletEndReason reason,
+                                                        SceneObject* targetObject, Vector3 endPosition,
+                                                        BulletWorld& world) {
+    if (services_)
+        services_->ProjectileRuntime()->ApplyEndLifecycleRules(bullet, reason, targetObject, endPosition,
+                                                               world);
 }
 
 void GameplayBulletHitSink::RegisterToxicAcidPool(BulletRuntime& bullet) {
@@ -161,14 +180,19 @@ void GameplayBulletHitSink::OnBulletRecycled(std::int32_t killCount, std::int32_
 }
 
 // A trace of the hot path: every enemy shot ends, each with another text.
-void GameplayBulletHitSink::OnBulletEnding(BulletRuntime& bullet, BulletEndReason reason, SceneObject* targetObject,
-                                           SceneObject* rawTargetObject, Vector3 endPosition) {
-    if (!GameLog::EnableCombatHotPathLogs || bullet.Identity.Kind != BulletKind::Projectile || bullet.Refs.StandPoint != UnitStandPoint::Monster)
+void GameplayBulletHitSink::OnBulletEnding(BulletRuntime& bullet, BulletEndReason reason,
+                                           SceneObject* targetObject, SceneObject* rawTargetObject,
+                                           Vector3 endPosition) {
+    if (!GameLog::EnableCombatHotPathLogs || bullet.Identity.Kind != BulletKind::Projectile ||
+        bullet.Refs.StandPoint != UnitStandPoint::Monster)
         return;
     const auto place = [](Vector2 at) { return Format("({0:F2}, {1:F2})", at.x, at.y); };
-    GameLog::Log(Format("[PrincessEnemyBulletIntercept] MarkPendingEnd：template={0} reason={1} target={2} rawTarget={3} endPos={4} bulletPos={5}",
-                        bullet.Template ? bullet.Template->AssetName() : "null", static_cast<std::int32_t>(reason), NameOrNull(targetObject),
-                        NameOrNull(rawTargetObject), place(endPosition.XY()), place(bullet.Motion.Position)));
+    GameLog::Log(
+        Format("[PrincessEnemyBulletIntercept] MarkPendingEnd：template={0} reason={1} target={2} "
+               "rawTarget={3} endPos={4} bulletPos={5}",
+               bullet.Template ? bullet.Template->AssetName() : "null", static_cast<std::int32_t>(reason),
+               NameOrNull(targetObject), NameOrNull(rawTargetObject), place(endPosition.XY()),
+               place(bullet.Motion.Position)));
 }
 
 }  // namespace game

@@ -15,17 +15,20 @@ public:
 
     void BeginBatch() override { ++batchDepth_; }
     void EndBatch() override;
-    bool TryHandleSpecialCollision(BulletWorld& world, BulletRuntime& bullet, const BulletHitEvent& hitEvent) override;
+    bool TryHandleSpecialCollision(BulletWorld& world, BulletRuntime& bullet,
+                                   const BulletHitEvent& hitEvent) override;
     DamageInfo* TryApplyHit(BulletWorld& world, const BulletHitSinkRequest& request) override;
-    void ApplyProjectileHitLifecycle(BulletRuntime& bullet, const BulletHitContext& hit, BulletWorld& world, bool damageRejected) override;
-    void ApplyProjectileEndLifecycle(BulletRuntime& bullet, BulletEndReason reason, SceneObject* targetObject, Vector3 endPosition,
-                                     BulletWorld& world) override;
-    void ApplyPostCriticalHitEffects(BulletRuntime* bullet, EnemyBase* enemy, DamageInfo& damageInfo) override;
+    void ApplyProjectileHitLifecycle(BulletRuntime& bullet, const BulletHitContext& hit, BulletWorld& world,
+                                     bool damageRejected) override;
+    void ApplyProjectileEndLifecycle(BulletRuntime& bullet, BulletEndReason reason, SceneObject* targetObject,
+                                     Vector3 endPosition, BulletWorld& world) override;
+    void ApplyPostCriticalHitEffects(BulletRuntime* bullet, EnemyBase* enemy,
+                                     DamageInfo& damageInfo) override;
     void ApplyPostDamageHitRules(BulletRuntime* bullet, EnemyBase* enemy, DamageInfo& damageInfo) override;
     void OnBulletSpawned(std::int32_t activeCount) override;
     void OnBulletRecycled(std::int32_t killCount, std::int32_t activeCount) override;
-    void OnBulletEnding(BulletRuntime& bullet, BulletEndReason reason, SceneObject* targetObject, SceneObject* rawTargetObject,
-                        Vector3 endPosition) override;
+    void OnBulletEnding(BulletRuntime& bullet, BulletEndReason reason, SceneObject* targetObject,
+                        SceneObject* rawTargetObject, Vector3 endPosition) override;
     void Dispose() override;
 
     void RegisterToxicAcidPool(BulletRuntime& bullet) override;
@@ -36,7 +39,8 @@ public:
     std::size_t PendingDamageInfoCount() const { return pendingCount_; }
 
 private:
-    void FillBulletDamageInfo(DamageInfo& damageInfo, BulletWorld& world, const BulletHitSinkRequest& request);
+    void FillBulletDamageInfo(DamageInfo& damageInfo, BulletWorld& world,
+                              const BulletHitSinkRequest& request);
     void ReleasePendingDamageInfos();
 
     CombatHostServicesPtr services_;

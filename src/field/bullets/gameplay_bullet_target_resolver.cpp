@@ -14,7 +14,9 @@ namespace {
 
 template <class Unit>
 bool HasAlive(const std::vector<Ref<Unit>>& units) {
-    return std::ranges::any_of(units, [](const Ref<Unit>& unit) { return unit && unit->Object().IsActiveSelf() && !unit->IsDead(); });
+    return std::ranges::any_of(units, [](const Ref<Unit>& unit) {
+        return unit && unit->Object().IsActiveSelf() && !unit->IsDead();
+    });
 }
 
 bool HasAliveBasement() {
@@ -38,7 +40,8 @@ bool GameplayBulletTargetResolver::IsAliveObject(const SceneObject* targetObject
 bool GameplayBulletTargetResolver::HasPotentialTarget(const BulletRuntime& bullet) const {
     SpawnManager* units = SpawnManager::TryGetExisting();
     if (!units) return true;
-    if (bullet.Refs.StandPoint == UnitStandPoint::Monster) return HasAlive(units->TowerList()) || HasAlive(units->GeneList()) || HasAliveBasement();
+    if (bullet.Refs.StandPoint == UnitStandPoint::Monster)
+        return HasAlive(units->TowerList()) || HasAlive(units->GeneList()) || HasAliveBasement();
     return bullet.Refs.StandPoint != UnitStandPoint::Gun || HasAlive(units->EnemyList());
 }
 
@@ -61,23 +64,29 @@ LayerMask GameplayBulletTargetResolver::ResolveRetargetMask(UnitStandPoint stand
 bool GameplayBulletTargetResolver::TryResolveTarget(LightCollider2D* collider, BulletResolvedTarget& target) {
     SceneObject* object = collider ? FindDamageableObject(&collider->Object()) : nullptr;
     IUnit* unit = object ? object->TryGet<IUnit>() : nullptr;
-    target = unit ? BulletResolvedTarget{object, unit, object->TryGet<IDamageable>(), object->InstanceId()} : BulletResolvedTarget{};
+    target = unit ? BulletResolvedTarget{object, unit, object->TryGet<IDamageable>(), object->InstanceId()}
+                  : BulletResolvedTarget{};
     return unit != nullptr;
 }
 
-bool GameplayBulletTargetResolver::CanDamageTarget(const BulletRuntime& bullet, const BulletResolvedTarget& target) const {
+bool GameplayBulletTargetResolver::CanDamageTarget(const BulletRuntime& bullet,
+                                                   const BulletResolvedTarget& target) const {
     if (!IsAliveObject(target.HitObject) || !target.TargetUnit) return false;
     const UnitStandPoint side = bullet.Refs.StandPoint;
-    const bool isObstacleAimedAt = side == UnitStandPoint::Monster && target.TargetUnit->StandPoint() == UnitStandPoint::Obstacle &&
+    const bool isObstacleAimedAt = side == UnitStandPoint::Monster &&
+                                   target.TargetUnit->StandPoint() == UnitStandPoint::Obstacle &&
                                    bullet.Refs.TargetObject == target.HitObject;
-    return (isObstacleAimedAt || target.TargetUnit->CheckOppositeStandPoint(side)) && bullet.Refs.SourceObject != target.HitObject &&
-           !DetectTargetCompBase::IsGhosted(target.HitObject) && !bullet.IgnoreTargetIdSet.Contains(target.EntityId);
+    return (isObstacleAimedAt || target.TargetUnit->CheckOppositeStandPoint(side)) &&
+           bullet.Refs.SourceObject != target.HitObject &&
+           !DetectTargetCompBase::IsGhosted(target.HitObject) &&
+           !bullet.IgnoreTargetIdSet.Contains(target.EntityId);
 }
 
 void GameplayBulletTargetResolver::AddIgnoreTarget(BulletRuntime& bullet, SceneObject* targetObject) const {
     if (!targetObject) return;
     bullet.IgnoreTargetIdSet.Add(targetObject->InstanceId());
-    if (const SceneObject* unit = FindDamageableObject(targetObject)) bullet.IgnoreTargetIdSet.Add(unit->InstanceId());
+    if (const SceneObject* unit = FindDamageableObject(targetObject))
+        bullet.IgnoreTargetIdSet.Add(unit->InstanceId());
 }
 
 }  // namespace game

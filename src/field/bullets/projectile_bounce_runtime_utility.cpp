@@ -6,6 +6,7 @@
 #include "engine/base/numbers.h"
 #include "field/bullets/bullet_runtime_effects.h"
 #include "field/bullets/bullet_world_systems.h"
+#include "field/bullets/enemy_projectile_bounce_rules.h"
 #include "skills/bonds/skill_bond_combat_effects.h"
 
 namespace game {
@@ -25,7 +26,8 @@ void ProjectileBounceRuntimeUtility::ApplyRuntimeRulerBounceEffects(BulletRuntim
 
 void ProjectileBounceRuntimeUtility::ApplyRuntimeBounceModifiers(BulletRuntime& bullet, bool triangleOnly) {
     for (std::int32_t i = 0; i < bullet.Effects.Count(); ++i)
-        if (auto* modifier = bullet.Effects.As<GeneBounceModifierRuntimeEffect>(i); modifier && modifier->IsTriangleDamage() == triangleOnly)
+        if (auto* modifier = bullet.Effects.As<GeneBounceModifierRuntimeEffect>(i);
+            modifier && modifier->IsTriangleDamage() == triangleOnly)
             modifier->OnBounce(bullet);
 }
 
@@ -53,7 +55,8 @@ Vector2 Reflect(Vector2 direction, Vector2 normal) {
 
 float CollisionRadius(const BulletRuntime& bullet) {
     const BulletCollisionState& shape = bullet.Collision;
-    return shape.ShapeType == LightColliderShapeType::Box ? std::max(shape.Size.x, shape.Size.y) / 2 : std::max(0.0f, shape.Radius);
+    return shape.ShapeType == LightColliderShapeType::Box ? std::max(shape.Size.x, shape.Size.y) / 2
+                                                          : std::max(0.0f, shape.Radius);
 }
 
 float EstimatePadding(const BulletRuntime& bullet) {
@@ -71,17 +74,22 @@ std::optional<Course> TryReflectInsideBounds(Course course, Vector2 min, Vector2
     return Course{{Clamp(position.x, min.x, max.x), Clamp(position.y, min.y, max.y)}, direction};
 }
 
-std::optional<Course> TryReflectAtViewEdge(const BulletRuntime& bullet, SessionScreenBoundsCache* boundsCache) {
+std::optional<Course> TryReflectAtViewEdge(const BulletRuntime& bullet,
+                                           SessionScreenBoundsCache* boundsCache) {
     SessionScreenBoundsCache forThisCall;
     Vector2 min, max;
-    if (bullet.Identity.Kind != BulletKind::Projectile || !(boundsCache ? *boundsCache : forThisCall).TryGet(min, max)) return std::nullopt;
-    return TryReflectInsideBounds({bullet.Motion.Position, bullet.Motion.Direction}, min, max, EstimatePadding(bullet));
+    if (bullet.Identity.Kind != BulletKind::Projectile ||
+        !(boundsCache ? *boundsCache : forThisCall).TryGet(min, max))
+        return std::nullopt;
+    return TryReflectInsideBounds({bullet.Motion.Position, bullet.Motion.Direction}, min, max,
+                                  EstimatePadding(bullet));
 }
 
 void Place(BulletRuntime& bullet, Course course) {
     bullet.Motion.Position = bullet.Motion.PrevPosition = course.position;
     bullet.Motion.Direction = course.direction;
-    if (bullet.HasFlag(BulletFlags::RotateToVelocity) && IsUsable(course.direction)) bullet.Visual.Rotation = DirectionToDegrees(course.direction);
+    if (bullet.HasFlag(BulletFlags::RotateToVelocity) && IsUsable(course.direction))
+        bullet.Visual.Rotation = DirectionToDegrees(course.direction);
 }
 
 void PlaceOffSurface(BulletRuntime& bullet, Vector2 hitPosition, Vector2 direction) {
@@ -91,7 +99,8 @@ void PlaceOffSurface(BulletRuntime& bullet, Vector2 hitPosition, Vector2 directi
 }
 
 bool CanBounceOff(const BulletRuntime& bullet, std::int32_t remainingBounces, Vector2 reflectedDirection) {
-    return remainingBounces > 0 && bullet.Identity.Kind == BulletKind::Projectile && IsUsable(reflectedDirection);
+    return remainingBounces > 0 && bullet.Identity.Kind == BulletKind::Projectile &&
+           IsUsable(reflectedDirection);
 }
 
 std::int32_t TakeFromBudget(std::int32_t& remainingBounces, std::int32_t requestedCount) {
@@ -102,39 +111,50 @@ std::int32_t TakeFromBudget(std::int32_t& remainingBounces, std::int32_t request
 
 void RaiseDamage(BulletRuntime& bullet, float percent) {
     std::int32_t& damage = bullet.Combat.Damage;
-    if (damage >= 1 && percent > 0) damage = std::max(damage, DamageIntMath::CeilMultiply(damage, 1 + percent * 0.01f));
+    if (damage >= 1 && percent > 0)
+        damage = std::max(damage, DamageIntMath::CeilMultiply(damage, 1 + percent * 0.01f));
 }
 
 }  // namespace bounce
 
-std::int32_t EnemyProjectileBounceRules::ConsumeSourceBounceBudget(const DamageInfo& damageInfo, std::int32_t requestedCount) {
-    return damageInfo.sourceRuntimeBullet ? ConsumeRuntimeBounceBudget(*damageInfo.sourceRuntimeBullet, requestedCount) : 0;
+std::int32_t EnemyProjectileBounceRules::ConsumeSourceBounceBudget(const DamageInfo& damageInfo,
+                                                                   std::int32_t requestedCount) {
+    return damageInfo.sourceRuntimeBullet
+               ? ConsumeRuntimeBounceBudget(*damageInfo.sourceRuntimeBullet, requestedCount)
+               : 0;
 }
 
-std::int32_t EnemyProjectileBounceRules::ConsumeRuntimeBounceBudget(BulletRuntime& bullet, std::int32_t requestedCount) {
+std::int32_t EnemyProjectileBounceRules::ConsumeRuntimeBounceBudget(BulletRuntime& bullet,
+                                                                    std::int32_t requestedCount) {
     if (bullet.Identity.Kind != BulletKind::Projectile) return 0;
     std::int32_t consumed = 0;
     for (std::int32_t i = 0; i < bullet.Effects.Count() && consumed < requestedCount; ++i)
-        if (auto* budget = bullet.Effects.As<IBulletBounceBudget>(i)) consumed += budget->ConsumeBounceBudget(requestedCount - consumed);
+        if (auto* budget = bullet.Effects.As<IBulletBounceBudget>(i))
+            consumed += budget->ConsumeBounceBudget(requestedCount - consumed);
     return consumed;
 }
 
-void EnemyProjectileBounceRules::ReduceSourceBulletDamage(const DamageInfo& damageInfo, float reductionFraction) {
+void EnemyProjectileBounceRules::ReduceSourceBulletDamage(const DamageInfo& damageInfo,
+                                                          float reductionFraction) {
     if (BulletRuntime* bullet = damageInfo.sourceRuntimeBullet)
-        bullet->Combat.Damage = DamageIntMath::Multiply(bullet->Combat.Damage, 1 - Clamp01(reductionFraction));
+        bullet->Combat.Damage =
+            DamageIntMath::Multiply(bullet->Combat.Damage, 1 - Clamp01(reductionFraction));
 }
 
-bool EnemyProjectileBounceRules::TryReflectRuntime(BulletRuntime& bullet, Vector2 hitPosition, Vector2 reflectedDirection) {
+bool EnemyProjectileBounceRules::TryReflectRuntime(BulletRuntime& bullet, Vector2 hitPosition,
+                                                   Vector2 reflectedDirection) {
     if (bullet.Identity.Kind != BulletKind::Projectile) return false;
     for (std::int32_t i = 0; i < bullet.Effects.Count(); ++i)
-        if (auto* handler = bullet.Effects.As<IBulletRuntimeExternalBounceHandler>(i); handler && handler->TryHandleExternalBounce(bullet, hitPosition, reflectedDirection))
+        if (auto* handler = bullet.Effects.As<IBulletRuntimeExternalBounceHandler>(i);
+            handler && handler->TryHandleExternalBounce(bullet, hitPosition, reflectedDirection))
             return true;
     if (ConsumeRuntimeBounceBudget(bullet, 1) < 1) return false;
     ApplyGenericRuntimeReflection(bullet, hitPosition, reflectedDirection);
     return true;
 }
 
-void EnemyProjectileBounceRules::ApplyGenericRuntimeReflection(BulletRuntime& bullet, Vector2 hitPosition, Vector2 reflectedDirection) {
+void EnemyProjectileBounceRules::ApplyGenericRuntimeReflection(BulletRuntime& bullet, Vector2 hitPosition,
+                                                               Vector2 reflectedDirection) {
     bounce::PlaceOffSurface(bullet, hitPosition, reflectedDirection);
     ProjectileBounceRuntimeUtility::ApplyRuntimeBounceEffects(bullet);
 }

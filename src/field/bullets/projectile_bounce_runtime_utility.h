@@ -16,7 +16,9 @@ struct ProjectileBounceRuntimeUtility {
     // The same with only those modifiers that grow the damage by count.
     static void ApplyRuntimeRulerBounceEffects(BulletRuntime& bullet);
     static void ApplyRuntimeBounceModifiers(BulletRuntime& bullet, bool triangleOnly);
-    static void ApplyRuntimeBounceLifeSpan(BulletRuntime& bullet) { bullet.Motion.LifeSpan += BounceLifeSpanBonus; }
+    static void ApplyRuntimeBounceLifeSpan(BulletRuntime& bullet) {
+        bullet.Motion.LifeSpan += BounceLifeSpanBonus;
+    }
 };
 
 // The geometry that all bounces and lenses share.
@@ -42,7 +44,8 @@ float EstimatePadding(const BulletRuntime& bullet);
 // Nothing while the course doesn't lead out of the rectangle, shrunk by the padding.
 std::optional<Course> TryReflectInsideBounds(Course course, Vector2 min, Vector2 max, float padding);
 // The same for a projectile and what the camera shows.
-std::optional<Course> TryReflectAtViewEdge(const BulletRuntime& bullet, SessionScreenBoundsCache* boundsCache);
+std::optional<Course> TryReflectAtViewEdge(const BulletRuntime& bullet,
+                                           SessionScreenBoundsCache* boundsCache);
 // Its next sweep starts there, and its picture turns if it follows its velocity.
 void Place(BulletRuntime& bullet, Course course);
 // Clear of the surface that it has hit, and deaf to its other contacts of this frame.
@@ -55,17 +58,5 @@ std::int32_t TakeFromBudget(std::int32_t& remainingBounces, std::int32_t request
 void RaiseDamage(BulletRuntime& bullet, float percent);
 
 }  // namespace bounce
-
-// For the enemies whose traits turn shots away.
-struct EnemyProjectileBounceRules {
-    // Both give how many bounces the bullet's effects had left to give.
-    static std::int32_t ConsumeSourceBounceBudget(const DamageInfo& damageInfo, std::int32_t requestedCount);
-    static std::int32_t ConsumeRuntimeBounceBudget(BulletRuntime& bullet, std::int32_t requestedCount);
-    static void ReduceSourceBulletDamage(const DamageInfo& damageInfo, float reductionFraction);
-    // False for a bullet that has no bounce left.
-    static bool TryReflectRuntime(BulletRuntime& bullet, Vector2 hitPosition, Vector2 reflectedDirection);
-    static void ApplyGenericRuntimeReflection(BulletRuntime& bullet, Vector2 hitPosition, Vector2 reflectedDirection);
-    static float GetRuntimeCollisionRadius(const BulletRuntime* bullet);
-};
 
 }  // namespace game

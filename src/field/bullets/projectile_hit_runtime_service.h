@@ -14,33 +14,54 @@ struct LinkedProjectileContribution;
 // on. The ProjectileRuntimeService owns it, and calls it only while the session is active.
 class ProjectileHitRuntimeService {
 public:
-    ProjectileHitRuntimeService(const CombatHostServices& services, GameplayEntityMap& entityMap) : services_(services), entityMap_(entityMap) {}
+    ProjectileHitRuntimeService(const CombatHostServices& services, GameplayEntityMap& entityMap)
+        : services_(services), entityMap_(entityMap) {}
     // Drops the explosions that wait.
     void Dispose() { pendingBurstRedArrowExplosions_.clear(); }
 
-    void SpawnDirectTowerFrozenFogArea(BulletRuntime& bullet, const BulletHitContext& hit, BulletWorld& world, const ProjectileHitRuleSpec& rule);
-    void SpawnLinkedPoisonFogArea(BulletRuntime& bullet, const BulletHitContext& hit, BulletWorld& world, const ProjectileHitRuleSpec& rule);
-    void SpawnLinkedExplosionArea(BulletRuntime& bullet, const BulletHitContext& hit, BulletWorld& world, const ProjectileHitRuleSpec& rule);
-    void SpawnLinkedSlowDownFogArea(BulletRuntime& bullet, const BulletHitContext& hit, BulletWorld& world, const ProjectileHitRuleSpec& rule);
-    void SpawnLinkedExplosionAndWoundArea(BulletRuntime& bullet, const BulletHitContext& hit, BulletWorld& world, const ProjectileHitRuleSpec& rule);
-    void TriggerLinkedAttractImpulse(BulletRuntime& bullet, const BulletHitContext& hit, BulletWorld& world, const ProjectileHitRuleSpec& rule);
-    void TriggerDirectObliteratorBlackHole(BulletRuntime& bullet, const BulletHitContext& hit, BulletWorld& world, const ProjectileHitRuleSpec& rule);
-    void SpawnLinkedFissionProjectiles(BulletRuntime& bullet, const BulletHitContext& hit, BulletWorld& world, const ProjectileHitRuleSpec& rule);
-    void TriggerDirectTowerExplosionKnockback(BulletRuntime& bullet, const BulletHitContext& hit, BulletWorld& world, const ProjectileHitRuleSpec& rule);
-    void TriggerDirectTowerContagion(BulletRuntime& bullet, const BulletHitContext& hit, BulletWorld& world, const ProjectileHitRuleSpec& rule);
-    void SpawnDirectCoinExplosionArea(BulletRuntime& bullet, const BulletHitContext& hit, BulletWorld& world, const ProjectileHitRuleSpec& rule);
-    void SpawnDirectBlastCrystalExplosionArea(BulletRuntime& bullet, const BulletHitContext& hit, BulletWorld& world, const ProjectileHitRuleSpec& rule);
-    void TriggerDirectTowerSeedActivation(BulletRuntime& bullet, const BulletHitContext& hit, const ProjectileHitRuleSpec& rule);
-    void TriggerLinkedPlaceSeed(BulletRuntime& bullet, const BulletHitContext& hit, const ProjectileHitRuleSpec& rule);
-    void TriggerDirectFinalSeedDrop(BulletRuntime& bullet, SceneObject* target, Vector3 endPosition, const ProjectileHitRuleSpec& rule);
-    void SpawnExplosiveRocketSplitProjectiles(BulletRuntime& bullet, SceneObject* target, Vector3 endPosition, BulletWorld& world, const ProjectileHitRuleSpec& rule);
-    void TriggerDirectBlackHoleMaker(BulletRuntime& bullet, SceneObject* target, Vector3 endPosition, BulletWorld& world, const ProjectileHitRuleSpec& rule);
+    void SpawnDirectTowerFrozenFogArea(BulletRuntime& bullet, const BulletHitContext& hit, BulletWorld& world,
+                                       const ProjectileHitRuleSpec& rule);
+    void SpawnLinkedPoisonFogArea(BulletRuntime& bullet, const BulletHitContext& hit, BulletWorld& world,
+                                  const ProjectileHitRuleSpec& rule);
+    void SpawnLinkedExplosionArea(BulletRuntime& bullet, const BulletHitContext& hit, BulletWorld& world,
+                                  const ProjectileHitRuleSpec& rule);
+    void SpawnLinkedSlowDownFogArea(BulletRuntime& bullet, const BulletHitContext& hit, BulletWorld& world,
+                                    const ProjectileHitRuleSpec& rule);
+    void SpawnLinkedExplosionAndWoundArea(BulletRuntime& bullet, const BulletHitContext& hit,
+                                          BulletWorld& world, const ProjectileHitRuleSpec& rule);
+    void TriggerLinkedAttractImpulse(BulletRuntime& bullet, const BulletHitContext& hit, BulletWorld& world,
+                                     const ProjectileHitRuleSpec& rule);
+    void TriggerDirectObliteratorBlackHole(BulletRuntime& bullet, const BulletHitContext& hit,
+                                           BulletWorld& world, const ProjectileHitRuleSpec& rule);
+    void SpawnLinkedFissionProjectiles(BulletRuntime& bullet, const BulletHitContext& hit, BulletWorld& world,
+                                       const ProjectileHitRuleSpec& rule);
+    void TriggerDirectTowerExplosionKnockback(BulletRuntime& bullet, const BulletHitContext& hit,
+                                              BulletWorld& world, const ProjectileHitRuleSpec& rule);
+    void TriggerDirectTowerContagion(BulletRuntime& bullet, const BulletHitContext& hit, BulletWorld& world,
+                                     const ProjectileHitRuleSpec& rule);
+    void SpawnDirectCoinExplosionArea(BulletRuntime& bullet, const BulletHitContext& hit, BulletWorld& world,
+                                      const ProjectileHitRuleSpec& rule);
+    void SpawnDirectBlastCrystalExplosionArea(BulletRuntime& bullet, const BulletHitContext& hit,
+                                              BulletWorld& world, const ProjectileHitRuleSpec& rule);
+    void TriggerDirectTowerSeedActivation(BulletRuntime& bullet, const BulletHitContext& hit,
+                                          const ProjectileHitRuleSpec& rule);
+    void TriggerLinkedPlaceSeed(BulletRuntime& bullet, const BulletHitContext& hit,
+                                const ProjectileHitRuleSpec& rule);
+    void TriggerDirectFinalSeedDrop(BulletRuntime& bullet, SceneObject* target, Vector3 endPosition,
+                                    const ProjectileHitRuleSpec& rule);
+    void SpawnExplosiveRocketSplitProjectiles(BulletRuntime& bullet, SceneObject* target, Vector3 endPosition,
+                                              BulletWorld& world, const ProjectileHitRuleSpec& rule);
+    void TriggerDirectBlackHoleMaker(BulletRuntime& bullet, SceneObject* target, Vector3 endPosition,
+                                     BulletWorld& world, const ProjectileHitRuleSpec& rule);
     void SpawnCoinGroundPools(BulletRuntime& bullet, const BulletHitContext& hit, BulletWorld& world,
                               const LinkedProjectileContribution& contribution, TowerBase* tower);
 
-    void SpawnDirectBlastPiercerExplosionArea(BulletRuntime& bullet, EnemyBase& enemy, const DamageInfo& damageInfo, const ProjectileHitRuleSpec& rule);
+    void SpawnDirectBlastPiercerExplosionArea(BulletRuntime& bullet, EnemyBase& enemy,
+                                              const DamageInfo& damageInfo,
+                                              const ProjectileHitRuleSpec& rule);
     // It goes off in the next frame's tick.
-    void QueueBurstRedArrowExplosion(BulletRuntime& bullet, EnemyBase& enemy, const DamageInfo& damageInfo, const ProjectileHitRuleSpec& rule);
+    void QueueBurstRedArrowExplosion(BulletRuntime& bullet, EnemyBase& enemy, const DamageInfo& damageInfo,
+                                     const ProjectileHitRuleSpec& rule);
     void TickDirectTowerProjectileDeferredGameplay(std::int32_t currentFrame);
 
     void ApplyWeightGeneHitRule(EnemyBase* enemy, DamageInfo* damageInfo, const ProjectileHitRuleSpec& rule);
@@ -50,7 +71,8 @@ public:
 
     // Both lie at the bullet's depth.
     static Vector3 ResolveLinkedFirstHitPosition(const BulletRuntime& bullet, const BulletHitContext& hit);
-    static Vector3 ResolveLinkedTargetCenteredPosition(const BulletRuntime& bullet, const BulletHitContext& hit);
+    static Vector3 ResolveLinkedTargetCenteredPosition(const BulletRuntime& bullet,
+                                                       const BulletHitContext& hit);
 
 private:
     // An object template by its path, with what to say when it is missing or its spawn fails.
@@ -80,18 +102,22 @@ private:
 
     static TowerBase* SourceTowerOf(const BulletRuntime& bullet, const ProjectileHitRuleSpec& rule);
     static SceneObject* SourceObjectOf(const BulletRuntime& bullet, const TowerBase* tower);
-    static float FinalRadius(BulletRuntime& bullet, BulletWorld& world, TowerBase* tower, float baseRadius, float cap);
+    static float FinalRadius(BulletRuntime& bullet, BulletWorld& world, TowerBase* tower, float baseRadius,
+                             float cap);
     // An area with the final radius and damage of the tower's explosions.
-    static RuntimeAreaSpawn Explosion(BulletRuntime& bullet, BulletWorld& world, const ProjectileHitRuleSpec& rule,
-                                      std::int32_t baseDamage, float radiusCap);
+    static RuntimeAreaSpawn Explosion(BulletRuntime& bullet, BulletWorld& world,
+                                      const ProjectileHitRuleSpec& rule, std::int32_t baseDamage,
+                                      float radiusCap);
 
     SceneObject* LoadTemplate(std::string_view path);
     // Null, and a warning once, when it is missing.
     SceneObject* RequireTemplate(std::string_view path, std::string_view missingWarning);
     bool SpawnArea(const AreaKind& kind, BulletRuntime& bullet, BulletWorld& world, RuntimeAreaSpawn area);
     void SpawnDeferredBurstRedArrowExplosion(const DeferredBurstRedArrowExplosion& explosion);
-    void SpawnDirectBlackHolePair(BulletRuntime& bullet, BulletWorld& world, Vector3 position, const ProjectileHitRuleSpec& rule, const BlackHoleCore& core);
-    void SpawnDirectTowerContagionLightning(BulletWorld& world, const EnemyBase& source, Vector3 position, float radius, bool isGore);
+    void SpawnDirectBlackHolePair(BulletRuntime& bullet, BulletWorld& world, Vector3 position,
+                                  const ProjectileHitRuleSpec& rule, const BlackHoleCore& core);
+    void SpawnDirectTowerContagionLightning(BulletWorld& world, const EnemyBase& source, Vector3 position,
+                                            float radius, bool isGore);
     void SpawnDirectSeedActivationLightning(Vector3 origin, std::span<const Vector3> targets);
 
     const CombatHostServices& services_;

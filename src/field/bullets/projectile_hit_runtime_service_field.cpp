@@ -48,7 +48,8 @@ Vector3 AtDepthOf(const BulletRuntime& bullet, const SceneObject& object) {
     return {object.Transform().Position().XY(), bullet.Visual.WorldZ};
 }
 
-LightningFx* MakeLightning(const SceneObject& objectTemplate, Vector3 origin, std::span<const Vector3> targets) {
+LightningFx* MakeLightning(const SceneObject& objectTemplate, Vector3 origin,
+                           std::span<const Vector3> targets) {
     auto* lightning = Instantiate(objectTemplate, origin).TryGet<LightningFx>();
     if (lightning) lightning->SetManualLinks(origin, targets, kLightningSeconds);
     return lightning;
@@ -56,54 +57,71 @@ LightningFx* MakeLightning(const SceneObject& objectTemplate, Vector3 origin, st
 
 }  // namespace
 
-void ProjectileHitRuntimeService::TriggerLinkedAttractImpulse(BulletRuntime& bullet, const BulletHitContext& hit, BulletWorld& world, const Rule& rule) {
+void ProjectileHitRuntimeService::TriggerLinkedAttractImpulse(BulletRuntime& bullet,
+                                                              const BulletHitContext& hit, BulletWorld& world,
+                                                              const Rule& rule) {
     const Vector3 center = ResolveLinkedTargetCenteredPosition(bullet, hit);
     ForEachEnemyInCircle(world, center.XY(), rule.Magnitude, kEnemies, [&](EnemyBase& enemy) {
-        if (auto* movement = enemy.MovementController()) movement->ApplyAttract(center.XY(), rule.SecondaryMagnitude, kPullSeconds);
+        if (auto* movement = enemy.MovementController())
+            movement->ApplyAttract(center.XY(), rule.SecondaryMagnitude, kPullSeconds);
     });
     SpawnArea({kBlackHoleArea, "未找到链接黑洞子弹资源", "链接聚集黑洞未能执行！"}, bullet, world,
               {.position = center, .scale = rule.Magnitude, .lifeSpan = kPullSeconds});
 }
 
-void ProjectileHitRuntimeService::TriggerDirectTowerExplosionKnockback(BulletRuntime& bullet, const BulletHitContext& hit, BulletWorld& world, const Rule& rule) {
+void ProjectileHitRuntimeService::TriggerDirectTowerExplosionKnockback(BulletRuntime& bullet,
+                                                                       const BulletHitContext& hit,
+                                                                       BulletWorld& world, const Rule& rule) {
     const Vector2 center = ResolveLinkedTargetCenteredPosition(bullet, hit).XY();
-    const float radius = FinalRadius(bullet, world, rule.SourceTower.Get(), rule.Magnitude, ExplosionRadiusRuntimeUtility::MaxExplosionRadius);
+    const float radius = FinalRadius(bullet, world, rule.SourceTower.Get(), rule.Magnitude,
+                                     ExplosionRadiusRuntimeUtility::MaxExplosionRadius);
     ForEachEnemyInCircle(world, center, radius, kEnemies, [&](EnemyBase& enemy) {
         // In the plane: with the depth, the enemy at the very centre would be pushed nowhere.
         Vector2 direction = (enemy.Transform().Position().XY() - center).Normalized();
         if (IsNearZero(direction)) direction = bullet.Motion.Direction;
         if (IsNearZero(direction)) direction = {0, 1};
         if (auto* movement = enemy.MovementController())
-            movement->ApplyKnockback(direction, NewMetaSkillRuntime::ModifyKnockbackStrength(&enemy, rule.SecondaryMagnitude));
+            movement->ApplyKnockback(
+                direction, NewMetaSkillRuntime::ModifyKnockbackStrength(&enemy, rule.SecondaryMagnitude));
     });
 }
 
 // Poison leaves the enemy that was hit and may come back to it; wounds are copied to the others only. A
 // Requirement lets wounds spread, a Count makes it the gory kind.
-void ProjectileHitRuntimeService::TriggerDirectTowerContagion(BulletRuntime& bullet, const BulletHitContext& hit, BulletWorld& world, const Rule& rule) {
+void ProjectileHitRuntimeService::TriggerDirectTowerContagion(BulletRuntime& bullet,
+                                                              const BulletHitContext& hit, BulletWorld& world,
+                                                              const Rule& rule) {
     const bool isGore = rule.Count != 0;
     EnemyBase* enemy = hit.TargetObject ? hit.TargetObject->TryGetAbove<EnemyBase>() : nullptr;
-    SceneObject* fog = LoadTemplate(isGore ? "Prefabs/Bullet/Bullet_GoreContagionFog" : "Prefabs/Bullet/Bullet_PoisonFog");
+    SceneObject* fog =
+        LoadTemplate(isGore ? "Prefabs/Bullet/Bullet_GoreContagionFog" : "Prefabs/Bullet/Bullet_PoisonFog");
     if (!enemy || !fog) return;
     PoisonRuntimeService& poisons = *services_.PoisonRuntime();
     const std::int32_t most = std::max(0, rule.Value);
-    const std::int32_t poison = poisons.RemovePoisonStacks(enemy, std::min(poisons.GetPoisonStack(enemy), most));
-    const std::int32_t wounds = rule.Requirement != 0 ? std::min(services_.Wounds()->GetWoundStack(enemy), most) : 0;
+    const std::int32_t poison =
+        poisons.RemovePoisonStacks(enemy, std::min(poisons.GetPoisonStack(enemy), most));
+    const std::int32_t wounds =
+        rule.Requirement != 0 ? std::min(services_.Wounds()->GetWoundStack(enemy), most) : 0;
     if (poison < 1 && wounds < 1) return;
 
     TowerBase* tower = rule.SourceTower.Get();
     SceneObject* source = tower ? &tower->Object() : nullptr;
-    const RuntimeAreaSpawn cloud{.objectTemplate = fog, .position = AtDepthOf(bullet, enemy->Object()), .scale = rule.Magnitude};
+    const RuntimeAreaSpawn cloud{
+        .objectTemplate = fog, .position = AtDepthOf(bullet, enemy->Object()), .scale = rule.Magnitude};
     bool hasSpread = false;
     if (poison >= 1) {
         RuntimeAreaSpawn area = cloud;
-        if (rule.ProjectileStatuses) rule.ProjectileStatuses->TryAppendProjectilePoison(area.extraHitEffectSpecs, tower, source, poison);
+        if (rule.ProjectileStatuses)
+            rule.ProjectileStatuses->TryAppendProjectilePoison(area.extraHitEffectSpecs, tower, source,
+                                                               poison);
         hasSpread |= BulletRuntimeSpawnUtility::SpawnAreaBulletFromRuntime(&world, &bullet, area);
     }
     if (wounds >= 1) {
         RuntimeAreaSpawn area = cloud;
         area.ignoreTargetObject = &enemy->Object();
-        if (rule.ProjectileStatuses) rule.ProjectileStatuses->TryAppendProjectileWound(area.extraHitEffectSpecs, tower, source, wounds);
+        if (rule.ProjectileStatuses)
+            rule.ProjectileStatuses->TryAppendProjectileWound(area.extraHitEffectSpecs, tower, source,
+                                                              wounds);
         hasSpread |= BulletRuntimeSpawnUtility::SpawnAreaBulletFromRuntime(&world, &bullet, area);
     }
     if (hasSpread)
@@ -112,18 +130,25 @@ void ProjectileHitRuntimeService::TriggerDirectTowerContagion(BulletRuntime& bul
         GameLog::Warn("毒层传播范围子弹未能执行！");
 }
 
-void ProjectileHitRuntimeService::SpawnDirectTowerContagionLightning(BulletWorld& world, const EnemyBase& source, Vector3 position, float radius, bool isGore) {
-    const SceneObject* objectTemplate = LoadTemplate(isGore ? "Prefabs/Effect/Lightning_GoreContagion" : kLightning);
+void ProjectileHitRuntimeService::SpawnDirectTowerContagionLightning(BulletWorld& world,
+                                                                     const EnemyBase& source,
+                                                                     Vector3 position, float radius,
+                                                                     bool isGore) {
+    const SceneObject* objectTemplate =
+        LoadTemplate(isGore ? "Prefabs/Effect/Lightning_GoreContagion" : kLightning);
     if (!objectTemplate) return;
     const ScratchList<Vector3> targets;
     ForEachEnemyInCircle(world, position.XY(), radius, kEnemies, [&](EnemyBase& enemy) {
         if (&enemy != &source) targets->push_back(enemy.Transform().Position());
     });
     if (targets->empty()) return;
-    if (LightningFx* lightning = MakeLightning(*objectTemplate, position, *targets); lightning && isGore) lightning->SetColors(kGoreStartColor, kGoreEndColor);
+    if (LightningFx* lightning = MakeLightning(*objectTemplate, position, *targets); lightning && isGore)
+        lightning->SetColors(kGoreStartColor, kGoreEndColor);
 }
 
-void ProjectileHitRuntimeService::TriggerDirectTowerSeedActivation(BulletRuntime& bullet, const BulletHitContext& hit, const Rule& rule) {
+void ProjectileHitRuntimeService::TriggerDirectTowerSeedActivation(BulletRuntime& bullet,
+                                                                   const BulletHitContext& hit,
+                                                                   const Rule& rule) {
     SeedManager* seeds = SeedManager::TryGetExisting();
     if (!seeds || !(rule.Magnitude > 0)) return;
     TowerBase* tower = SourceTowerOf(bullet, rule);
@@ -136,49 +161,75 @@ void ProjectileHitRuntimeService::TriggerDirectTowerSeedActivation(BulletRuntime
     seeds->QuerySeedsInRadiusNonAlloc(center.XY(), rule.Magnitude, *near);
     for (const SeedHandle handle : near) {
         SeedReadonlyData seed;
-        if (!seeds->TryGetReadonly(handle, seed) || (seed.Position - center.XY()).SquaredLength() > rule.Magnitude * rule.Magnitude) continue;
-        if (seeds->ActivateSeedFromStoredSource(handle, rule.Value != 0, fruitMultiplier, std::max(0, bullet.Combat.Damage),
-                                                SourceIdOf(bullet, tower), tower, SourceEntityIdOf(tower), fruitBonusPercent))
+        if (!seeds->TryGetReadonly(handle, seed) ||
+            (seed.Position - center.XY()).SquaredLength() > rule.Magnitude * rule.Magnitude)
+            continue;
+        if (seeds->ActivateSeedFromStoredSource(handle, rule.Value != 0, fruitMultiplier,
+                                                std::max(0, bullet.Combat.Damage), SourceIdOf(bullet, tower),
+                                                tower, SourceEntityIdOf(tower), fruitBonusPercent))
             activated->push_back(seed.Position);
     }
     if (!activated->empty()) SpawnDirectSeedActivationLightning(center, *activated);
 }
 
-void ProjectileHitRuntimeService::SpawnDirectSeedActivationLightning(Vector3 origin, std::span<const Vector3> targets) {
-    if (const SceneObject* objectTemplate = RequireTemplate(kLightning, "未找到种子激活闪电特效资源")) MakeLightning(*objectTemplate, origin, targets);
+void ProjectileHitRuntimeService::SpawnDirectSeedActivationLightning(Vector3 origin,
+                                                                     std::span<const Vector3> targets) {
+    if (const SceneObject* objectTemplate = RequireTemplate(kLightning, "未找到种子激活闪电特效资源"))
+        MakeLightning(*objectTemplate, origin, targets);
 }
 
-void ProjectileHitRuntimeService::TriggerLinkedPlaceSeed(BulletRuntime& bullet, const BulletHitContext& hit, const Rule& rule) {
+void ProjectileHitRuntimeService::TriggerLinkedPlaceSeed(BulletRuntime& bullet, const BulletHitContext& hit,
+                                                         const Rule& rule) {
     if (!Random::Shared().Chance(rule.Magnitude)) return;
     for (std::int32_t left = std::max(1, rule.Count); left > 0; --left)
-        PlaceSeedFor(bullet, SourceTowerOf(bullet, rule), std::max(0, bullet.Combat.Damage), ResolveLinkedFirstHitPosition(bullet, hit));
+        PlaceSeedFor(bullet, SourceTowerOf(bullet, rule), std::max(0, bullet.Combat.Damage),
+                     ResolveLinkedFirstHitPosition(bullet, hit));
 }
 
-void ProjectileHitRuntimeService::TriggerDirectFinalSeedDrop(BulletRuntime& bullet, SceneObject* target, Vector3 endPosition, const Rule& rule) {
+void ProjectileHitRuntimeService::TriggerDirectFinalSeedDrop(BulletRuntime& bullet, SceneObject* target,
+                                                             Vector3 endPosition, const Rule& rule) {
     TowerBase* tower = SourceTowerOf(bullet, rule);
     if (IsNearZero(endPosition)) endPosition = target ? AtDepthOf(bullet, *target) : bullet.WorldPosition();
-    for (std::int32_t left = rule.Count; left > 0; --left) PlaceSeedFor(bullet, tower, SeedDamageOf(bullet, tower), endPosition);
+    for (std::int32_t left = rule.Count; left > 0; --left)
+        PlaceSeedFor(bullet, tower, SeedDamageOf(bullet, tower), endPosition);
 }
 
-void ProjectileHitRuntimeService::TriggerDirectObliteratorBlackHole(BulletRuntime& bullet, const BulletHitContext& hit, BulletWorld& world, const Rule& rule) {
-    SpawnLinkedExplosionArea(bullet, hit, world, {.Type = RuleType::VoidMatterExplosionOnFirstHit, .Magnitude = rule.Magnitude, .Value = rule.Value, .Count = 1,
-                                                  .SourceTower = rule.SourceTower, .Source = rule.Source, .ProjectileStatuses = rule.ProjectileStatuses});
-    SpawnDirectBlackHolePair(bullet, world, ResolveLinkedTargetCenteredPosition(bullet, hit), rule, {.path = "Prefabs/Bullet/Obliterator_BlackHole"});
+void ProjectileHitRuntimeService::TriggerDirectObliteratorBlackHole(BulletRuntime& bullet,
+                                                                    const BulletHitContext& hit,
+                                                                    BulletWorld& world, const Rule& rule) {
+    SpawnLinkedExplosionArea(bullet, hit, world,
+                             {.Type = RuleType::VoidMatterExplosionOnFirstHit,
+                              .Magnitude = rule.Magnitude,
+                              .Value = rule.Value,
+                              .Count = 1,
+                              .SourceTower = rule.SourceTower,
+                              .Source = rule.Source,
+                              .ProjectileStatuses = rule.ProjectileStatuses});
+    SpawnDirectBlackHolePair(bullet, world, ResolveLinkedTargetCenteredPosition(bullet, hit), rule,
+                             {.path = "Prefabs/Bullet/Obliterator_BlackHole"});
 }
 
-void ProjectileHitRuntimeService::TriggerDirectBlackHoleMaker(BulletRuntime& bullet, SceneObject* target, Vector3 endPosition, BulletWorld& world, const Rule& rule) {
+void ProjectileHitRuntimeService::TriggerDirectBlackHoleMaker(BulletRuntime& bullet, SceneObject* target,
+                                                              Vector3 endPosition, BulletWorld& world,
+                                                              const Rule& rule) {
     if (!(rule.Magnitude > 0)) return;
-    if (const EnemyBase* enemy = target ? target->TryGetAbove<EnemyBase>() : nullptr; enemy && enemy->Object().IsActive())
+    if (const EnemyBase* enemy = target ? target->TryGetAbove<EnemyBase>() : nullptr;
+        enemy && enemy->Object().IsActive())
         endPosition = AtDepthOf(bullet, enemy->Object());
     else if (IsNearZero(endPosition))
         endPosition = bullet.WorldPosition();
     SpawnDirectBlackHolePair(bullet, world, endPosition, rule,
-                             {.path = "Prefabs/Bullet/BlackHoleMaker_BlackHole", .scale = std::max(1.0f, rule.Magnitude),
-                              .damageType = bullet.Combat.DamageType, .executeOnSpawn = true, .fallbackRotateSpeed = kBlackHoleMakerSpin});
+                             {.path = "Prefabs/Bullet/BlackHoleMaker_BlackHole",
+                              .scale = std::max(1.0f, rule.Magnitude),
+                              .damageType = bullet.Combat.DamageType,
+                              .executeOnSpawn = true,
+                              .fallbackRotateSpeed = kBlackHoleMakerSpin});
 }
 
 // The core pulls, the field around it hurts; both drift on in the bullet's direction.
-void ProjectileHitRuntimeService::SpawnDirectBlackHolePair(BulletRuntime& bullet, BulletWorld& world, Vector3 position, const Rule& rule, const BlackHoleCore& core) {
+void ProjectileHitRuntimeService::SpawnDirectBlackHolePair(BulletRuntime& bullet, BulletWorld& world,
+                                                           Vector3 position, const Rule& rule,
+                                                           const BlackHoleCore& core) {
     SceneObject* coreTemplate = LoadTemplate(core.path);
     SceneObject* fieldTemplate = LoadTemplate(kBlackHoleArea);
     if (!coreTemplate || !fieldTemplate) {
@@ -186,43 +237,72 @@ void ProjectileHitRuntimeService::SpawnDirectBlackHolePair(BulletRuntime& bullet
         return;
     }
     const auto pull = BlackHoleCoreRuntimeEffect::Rent(services_.LinkedProjectileState()->EffectPools(),
-        {.radius = rule.Magnitude, .strength = rule.SecondaryMagnitude, .driftSpeed = kBlackHoleDriftSpeed,
-         .fallbackRotateSpeed = core.fallbackRotateSpeed, .enemyLayerMask = kEnemies, .executeOnSpawn = core.executeOnSpawn});
-    const bool hasCore = BulletRuntimeSpawnUtility::SpawnAreaBulletFromRuntime(&world, &bullet,
-        {.objectTemplate = coreTemplate, .position = position, .scale = core.scale, .lifeSpan = rule.Duration, .damageType = core.damageType,
-         .extraRuntimeEffect = pull, .directionOverride = bullet.Motion.Direction});
+                                                       {.radius = rule.Magnitude,
+                                                        .strength = rule.SecondaryMagnitude,
+                                                        .driftSpeed = kBlackHoleDriftSpeed,
+                                                        .fallbackRotateSpeed = core.fallbackRotateSpeed,
+                                                        .enemyLayerMask = kEnemies,
+                                                        .executeOnSpawn = core.executeOnSpawn});
+    const bool hasCore =
+        BulletRuntimeSpawnUtility::SpawnAreaBulletFromRuntime(&world, &bullet,
+                                                              {.objectTemplate = coreTemplate,
+                                                               .position = position,
+                                                               .scale = core.scale,
+                                                               .lifeSpan = rule.Duration,
+                                                               .damageType = core.damageType,
+                                                               .extraRuntimeEffect = pull,
+                                                               .directionOverride = bullet.Motion.Direction});
     if (!hasCore) pull->Recycle();
-    const bool hasField = BulletRuntimeSpawnUtility::SpawnAreaBulletFromRuntime(&world, &bullet,
-        {.objectTemplate = fieldTemplate, .position = position, .scale = rule.Magnitude, .lifeSpan = rule.Duration, .tickInterval = rule.TickInterval,
-         .damage = std::max(0, rule.Requirement), .damageType = core.damageType, .speed = kBlackHoleDriftSpeed, .directionOverride = bullet.Motion.Direction});
+    const bool hasField =
+        BulletRuntimeSpawnUtility::SpawnAreaBulletFromRuntime(&world, &bullet,
+                                                              {.objectTemplate = fieldTemplate,
+                                                               .position = position,
+                                                               .scale = rule.Magnitude,
+                                                               .lifeSpan = rule.Duration,
+                                                               .tickInterval = rule.TickInterval,
+                                                               .damage = std::max(0, rule.Requirement),
+                                                               .damageType = core.damageType,
+                                                               .speed = kBlackHoleDriftSpeed,
+                                                               .directionOverride = bullet.Motion.Direction});
     if (!hasCore || !hasField) GameLog::Warn("New GAS 黑洞效果未能完整生成。");
 }
 
-void ProjectileHitRuntimeService::SpawnCoinGroundPools(BulletRuntime& bullet, const BulletHitContext& hit, BulletWorld& world,
-                                                       const LinkedProjectileContribution& contribution, TowerBase* tower) {
+void ProjectileHitRuntimeService::SpawnCoinGroundPools(BulletRuntime& bullet, const BulletHitContext& hit,
+                                                       BulletWorld& world,
+                                                       const LinkedProjectileContribution& contribution,
+                                                       TowerBase* tower) {
     StatusRuntimeService& statuses = *services_.StatusRuntime();
     const std::int32_t coins = VirtualCoinManager::EffectiveCoin();
-    Rule pool{.Magnitude = contribution.Magnitude, .Value = contribution.Value, .SourceTower = tower,
+    Rule pool{.Magnitude = contribution.Magnitude,
+              .Value = contribution.Value,
+              .SourceTower = tower,
               .Source = statuses.ResolveStatusSource(tower, contribution.SourceObject.Get()),
               .ProjectileStatuses = tower ? tower->ProjectileStatuses() : nullptr,
-              .Duration = contribution.Duration, .TickInterval = contribution.TickInterval};
+              .Duration = contribution.Duration,
+              .TickInterval = contribution.TickInterval};
     if (contribution.Kind == LinkedProjectileRuleKind::GildedEmber) {
         if (coins < contribution.Requirement) return;
         pool.Type = RuleType::LavaPoolOnFirstHit;
-        pool.Value = DamageIntMath::Add(contribution.Value, DamageIntMath::Multiply(coins, static_cast<float>(contribution.AuxiliaryValue)));
-        for (std::int32_t left = std::max(1, contribution.Count); left > 0; --left) statuses.SpawnLavaPoolArea(bullet, hit, world, pool);
+        pool.Value = DamageIntMath::Add(
+            contribution.Value,
+            DamageIntMath::Multiply(coins, static_cast<float>(contribution.AuxiliaryValue)));
+        for (std::int32_t left = std::max(1, contribution.Count); left > 0; --left)
+            statuses.SpawnLavaPoolArea(bullet, hit, world, pool);
         return;
     }
 
     statuses.PreloadToxicAcidPoolRuntimeResource();
     pool.Type = RuleType::ToxicAcidPoolOnFirstHit;
     pool.Requirement = DamageIntMath::Add(contribution.AuxiliaryValue,
-                                          MultiplySaturating(RoundToInt(contribution.AuxiliaryMagnitude), coins / std::max(1, contribution.Requirement)));
+                                          MultiplySaturating(RoundToInt(contribution.AuxiliaryMagnitude),
+                                                             coins / std::max(1, contribution.Requirement)));
     const Vector3 position{hit.HitPosition.XY(), bullet.Visual.WorldZ};
     const float scale = contribution.Magnitude * (1 + Skill_SpongePad::GlobalAcidAreaBonus);
     const float interval = NewMetaSkillRuntime::ModifyAcidDamageInterval(contribution.TickInterval);
-    statuses.SpawnToxicAcidPoolArea(bullet, world, pool, position, scale, interval, std::max(kShortestGroundedSeconds, interval + kGroundedOverlapSeconds));
-    services_.DynamicGenes()->AcidPools()->Enqueue(bullet, world, pool, position, scale, interval, contribution.Count - 1);
+    statuses.SpawnToxicAcidPoolArea(bullet, world, pool, position, scale, interval,
+                                    std::max(kShortestGroundedSeconds, interval + kGroundedOverlapSeconds));
+    services_.DynamicGenes()->AcidPools()->Enqueue(bullet, world, pool, position, scale, interval,
+                                                   contribution.Count - 1);
 }
 
 }  // namespace game

@@ -24,9 +24,14 @@
 
 namespace game {
 
-ProjectileRuntimeService::ProjectileRuntimeService(const CombatHostServices& services, GameplayAbilitySystemWorld& world,
-                                                   GameplayEntityMap& entityMap, std::function<bool()> isActive)
-    : services_(services), world_(world), entityMap_(entityMap), isActive_(std::move(isActive)),
+ProjectileRuntimeService::ProjectileRuntimeService(const CombatHostServices& services,
+                                                   GameplayAbilitySystemWorld& world,
+                                                   GameplayEntityMap& entityMap,
+                                                   std::function<bool()> isActive)
+    : services_(services),
+      world_(world),
+      entityMap_(entityMap),
+      isActive_(std::move(isActive)),
       expansion_(std::make_unique<LinkedProjectileExpansionService>(services, entityMap)),
       hit_(std::make_unique<ProjectileHitRuntimeService>(services, entityMap)) {}
 
@@ -50,7 +55,8 @@ void ProjectileRuntimeService::Tick(std::int32_t currentFrame) {
 void ProjectileRuntimeService::BuildSpawnCapture(TowerBase* tower, BulletRuntimeSpawnCapture& capture) {
     if (!IsUsable() || !tower) return;
     const EntityHandle entity = entityMap_.GetEntity(&tower->Object());
-    AbilitySystemComponent* abilitySystem = entity.IsValid() ? world_.Entities().TryGetAbilitySystem(entity) : nullptr;
+    AbilitySystemComponent* abilitySystem =
+        entity.IsValid() ? world_.Entities().TryGetAbilitySystem(entity) : nullptr;
     const bool isOperational = abilitySystem && abilitySystem->IsOperational();
     TowerModifierRuntimeService& modifiers = *services_.TowerMechanics()->Modifiers();
     const bool hasTemporaryLifeSteal = modifiers.HasTemporaryLifeSteal(tower);
@@ -59,8 +65,12 @@ void ProjectileRuntimeService::BuildSpawnCapture(TowerBase* tower, BulletRuntime
     ProjectileHitRuleWriter rules(capture.HitRules);
     if (isOperational) {
         ProjectileSpawnModifierWriter shot(capture.Info, capture.RootScale, &capture.RuntimeEffects);
-        GameplayEvent event{.type = GameplayEventType::ProjectileBuilding, .source = entity, .target = entity,
-                            .projectileEffects = capture.HitEffectSpecs, .projectileRules = &rules, .projectileModifiers = &shot};
+        GameplayEvent event{.type = GameplayEventType::ProjectileBuilding,
+                            .source = entity,
+                            .target = entity,
+                            .projectileEffects = capture.HitEffectSpecs,
+                            .projectileRules = &rules,
+                            .projectileModifiers = &shot};
         // A listener may have rented the writer; the capture must get it even if a later one fails.
         const ScopeExit takeSpecs([&] { capture.HitEffectSpecs = event.projectileEffects; });
         abilitySystem->DispatchMutableEvent(event);
@@ -72,7 +82,8 @@ void ProjectileRuntimeService::BuildSpawnCapture(TowerBase* tower, BulletRuntime
     AppendSkillSupport(tower, rules, capture);
 }
 
-void ProjectileRuntimeService::AppendSkillSupport(TowerBase* tower, ProjectileHitRuleWriter& rules, BulletRuntimeSpawnCapture& capture) {
+void ProjectileRuntimeService::AppendSkillSupport(TowerBase* tower, ProjectileHitRuleWriter& rules,
+                                                  BulletRuntimeSpawnCapture& capture) {
     services_.PassiveSkillProjectiles()->Append(tower, rules, capture);
     if (std::int32_t least = 0, most = 0; services_.Obstacles()->TryGetWineDamageRange(tower, least, most))
         rules.Add({.Type = ProjectileHitRuleType::FinalDamageRange, .Value = least, .Requirement = most});
@@ -85,20 +96,29 @@ void ProjectileRuntimeService::PreloadResources(const LinkedProjectileRuleSet& r
     if (IsUsable()) expansion_->PreloadResources(rules);
 }
 
-void ProjectileRuntimeService::Append(EntityHandle target, ProjectileEffectSpecWriter*& effects, ProjectileHitRuleWriter& rules, ProjectileSpawnModifierWriter& modifiers) {
+void ProjectileRuntimeService::Append(EntityHandle target, ProjectileEffectSpecWriter*& effects,
+                                      ProjectileHitRuleWriter& rules,
+                                      ProjectileSpawnModifierWriter& modifiers) {
     if (IsUsable()) expansion_->AppendProviders(target, effects, rules, modifiers);
 }
 
-void ProjectileRuntimeService::AppendLinkedExplosionRule(ProjectileHitRuleWriter& rules, TowerBase* tower, std::int32_t projectileDamage, const LinkedProjectileContribution& contribution) {
+void ProjectileRuntimeService::AppendLinkedExplosionRule(ProjectileHitRuleWriter& rules, TowerBase* tower,
+                                                         std::int32_t projectileDamage,
+                                                         const LinkedProjectileContribution& contribution) {
     if (IsUsable()) expansion_->AppendLinkedExplosionRule(rules, tower, projectileDamage, contribution);
 }
 
-void ProjectileRuntimeService::AppendExplosionRule(ProjectileHitRuleWriter& rules, TowerBase* tower, std::int32_t projectileDamage, float radius, float damagePercent) {
+void ProjectileRuntimeService::AppendExplosionRule(ProjectileHitRuleWriter& rules, TowerBase* tower,
+                                                   std::int32_t projectileDamage, float radius,
+                                                   float damagePercent) {
     AppendLinkedExplosionRule(rules, tower, projectileDamage,
-                              {.Kind = LinkedProjectileRuleKind::ExplosiveGunpowderExplosion, .Magnitude = radius, .AuxiliaryMagnitude = damagePercent});
+                              {.Kind = LinkedProjectileRuleKind::ExplosiveGunpowderExplosion,
+                               .Magnitude = radius,
+                               .AuxiliaryMagnitude = damagePercent});
 }
 
-void ProjectileRuntimeService::AppendManaProjectileRules(EntityHandle source, bool isWeapon, GameplayEvent& event) {
+void ProjectileRuntimeService::AppendManaProjectileRules(EntityHandle source, bool isWeapon,
+                                                         GameplayEvent& event) {
     if (!IsUsable()) return;
     if (!isWeapon)
         services_.ManaRuntime()->ManaMechanics()->AppendManaMechanicProjectileRules(source, event);
@@ -106,7 +126,8 @@ void ProjectileRuntimeService::AppendManaProjectileRules(EntityHandle source, bo
         services_.ManaRuntime()->ManaWeapons()->AppendManaWeaponRules(*rules, source);
 }
 
-void ProjectileRuntimeService::AccumulateExplosionRadiusBonuses(TowerBase* tower, const BulletInfo* info, float& flatBonus, float& percentBonus) {
+void ProjectileRuntimeService::AccumulateExplosionRadiusBonuses(TowerBase* tower, const BulletInfo* info,
+                                                                float& flatBonus, float& percentBonus) {
     if (IsUsable()) expansion_->AccumulateExplosionRadiusBonuses(tower, info, flatBonus, percentBonus);
 }
 
@@ -122,7 +143,8 @@ std::int32_t ProjectileRuntimeService::GetGeneProjectileBounceCount(TowerBase* t
     return IsUsable() ? hit_->GetGeneProjectileBounceCount(tower) : 0;
 }
 
-bool ProjectileRuntimeService::TryRollExplosionCritical(TowerBase* tower, const BulletInfo* info, float& criticalMultiplier) {
+bool ProjectileRuntimeService::TryRollExplosionCritical(TowerBase* tower, const BulletInfo* info,
+                                                        float& criticalMultiplier) {
     criticalMultiplier = 1;
     return IsUsable() && expansion_->TryRollExplosionCritical(tower, info, criticalMultiplier);
 }
@@ -135,11 +157,13 @@ void ProjectileRuntimeService::ApplyHitEffectSpecs(BulletRuntime& bullet, SceneO
     ApplySpecs(bullet, target, false, false);
 }
 
-void ProjectileRuntimeService::ApplyPostCriticalHitEffectSpecs(BulletRuntime& bullet, SceneObject* target, bool isCritical) {
+void ProjectileRuntimeService::ApplyPostCriticalHitEffectSpecs(BulletRuntime& bullet, SceneObject* target,
+                                                               bool isCritical) {
     ApplySpecs(bullet, target, true, isCritical);
 }
 
-void ProjectileRuntimeService::ApplySpecs(BulletRuntime& bullet, SceneObject* target, bool isAfterRoll, bool isCritical) {
+void ProjectileRuntimeService::ApplySpecs(BulletRuntime& bullet, SceneObject* target, bool isAfterRoll,
+                                          bool isCritical) {
     const ProjectileEffectSpecWriter* specs = bullet.HitEffectSpecs;
     if (!specs || specs->Count() == 0 || !target || !IsUsable()) return;
     const EntityHandle entity = entityMap_.GetEntity(target);
@@ -147,43 +171,64 @@ void ProjectileRuntimeService::ApplySpecs(BulletRuntime& bullet, SceneObject* ta
     GameplayEffectSpecResolveContext context;
     if (isAfterRoll) context.flags |= GameplayEffectSpecResolveContextFlags::AfterCriticalHit;
     if (isCritical) context.flags |= GameplayEffectSpecResolveContextFlags::CriticalHit;
-    world_.ApplyEffects(entity, specs->Items(), specs->Count(), context, services_.StatusRuntime()->GameplayService());
+    world_.ApplyEffects(entity, specs->Items(), specs->Count(), context,
+                        services_.StatusRuntime()->GameplayService());
 }
 
-void ProjectileRuntimeService::ExecuteGuardProjectileBeforeDamage(BulletRuntime& bullet, EnemyBase* enemy, DamageInfo& damageInfo) {
+void ProjectileRuntimeService::ExecuteGuardProjectileBeforeDamage(BulletRuntime& bullet, EnemyBase* enemy,
+                                                                  DamageInfo& damageInfo) {
     if (!enemy || bullet.Effects.Count() == 0 || !IsUsable()) return;
     for (std::int32_t i = 0; i < bullet.Effects.Count(); ++i)
-        if (auto* guard = bullet.Effects.As<GuardProjectileRuntimeEffect>(i)) guard->BeforeDamage(enemy, damageInfo);
+        if (auto* guard = bullet.Effects.As<GuardProjectileRuntimeEffect>(i))
+            guard->BeforeDamage(enemy, damageInfo);
 }
 
-void ProjectileRuntimeService::ApplyGuardProjectileMark(TowerBase* tower, EntityHandle source, const GuardProjectileSnapshot& snapshot, EnemyBase* enemy, DamageInfo& damageInfo) {
-    if (IsUsable()) services_.GuardCombat()->ApplyGuardProjectileMark(tower, source, snapshot, enemy, damageInfo);
+void ProjectileRuntimeService::ApplyGuardProjectileMark(TowerBase* tower, EntityHandle source,
+                                                        const GuardProjectileSnapshot& snapshot,
+                                                        EnemyBase* enemy, DamageInfo& damageInfo) {
+    if (IsUsable())
+        services_.GuardCombat()->ApplyGuardProjectileMark(tower, source, snapshot, enemy, damageInfo);
 }
 
-void ProjectileRuntimeService::ApplyGuardProjectileHit(TowerBase* tower, EntityHandle source, BulletRuntime& bullet, const BulletHitContext& hit,
-                                                       const GuardProjectileSnapshot& snapshot, bool isFirstHit, SeedActivationBuffers& buffers) {
-    if (IsUsable()) services_.GuardCombat()->ApplyGuardProjectileHit(tower, source, bullet, hit, snapshot, isFirstHit, buffers);
+void ProjectileRuntimeService::ApplyGuardProjectileHit(TowerBase* tower, EntityHandle source,
+                                                       BulletRuntime& bullet, const BulletHitContext& hit,
+                                                       const GuardProjectileSnapshot& snapshot,
+                                                       bool isFirstHit, SeedActivationBuffers& buffers) {
+    if (IsUsable())
+        services_.GuardCombat()->ApplyGuardProjectileHit(tower, source, bullet, hit, snapshot, isFirstHit,
+                                                         buffers);
 }
 
-void ProjectileRuntimeService::ExecuteTowerSeedActivationFirstHit(SceneObject* owner, EntityHandle entity, TowerMechanicKind kind, BulletRuntime& bullet,
-                                                                  const BulletHitContext& hit, float radius, SeedActivationBuffers& buffers) {
-    if (IsUsable()) services_.TowerMechanics()->ExecuteTowerSeedActivationFirstHit(owner, entity, kind, bullet, hit, radius, buffers);
+void ProjectileRuntimeService::ExecuteTowerSeedActivationFirstHit(SceneObject* owner, EntityHandle entity,
+                                                                  TowerMechanicKind kind,
+                                                                  BulletRuntime& bullet,
+                                                                  const BulletHitContext& hit, float radius,
+                                                                  SeedActivationBuffers& buffers) {
+    if (IsUsable())
+        services_.TowerMechanics()->ExecuteTowerSeedActivationFirstHit(owner, entity, kind, bullet, hit,
+                                                                       radius, buffers);
 }
 
-void ProjectileRuntimeService::ApplyWeightGeneHitRule(EnemyBase* enemy, DamageInfo* damageInfo, const ProjectileHitRuleSpec& rule) {
+void ProjectileRuntimeService::ApplyWeightGeneHitRule(EnemyBase* enemy, DamageInfo* damageInfo,
+                                                      const ProjectileHitRuleSpec& rule) {
     if (IsUsable()) hit_->ApplyWeightGeneHitRule(enemy, damageInfo, rule);
 }
 
-void ProjectileRuntimeService::SpawnBlastPiercerExplosion(BulletRuntime& bullet, EnemyBase& enemy, const DamageInfo& damageInfo, const ProjectileHitRuleSpec& rule) {
+void ProjectileRuntimeService::SpawnBlastPiercerExplosion(BulletRuntime& bullet, EnemyBase& enemy,
+                                                          const DamageInfo& damageInfo,
+                                                          const ProjectileHitRuleSpec& rule) {
     if (IsUsable()) hit_->SpawnDirectBlastPiercerExplosionArea(bullet, enemy, damageInfo, rule);
 }
 
-void ProjectileRuntimeService::QueueBurstRedArrowExplosion(BulletRuntime& bullet, EnemyBase& enemy, const DamageInfo& damageInfo, const ProjectileHitRuleSpec& rule) {
+void ProjectileRuntimeService::QueueBurstRedArrowExplosion(BulletRuntime& bullet, EnemyBase& enemy,
+                                                           const DamageInfo& damageInfo,
+                                                           const ProjectileHitRuleSpec& rule) {
     if (IsUsable()) hit_->QueueBurstRedArrowExplosion(bullet, enemy, damageInfo, rule);
 }
 
 void ProjectileRuntimeService::RegisterFrozenFogOnKill(EnemyBase* enemy, const ProjectileHitRuleSpec& rule) {
-    if (FrozenFogRuntimeService* fog = IsUsable() ? services_.StatusRuntime()->FrozenFogRuntime() : nullptr) fog->Register(enemy, rule);
+    if (FrozenFogRuntimeService* fog = IsUsable() ? services_.StatusRuntime()->FrozenFogRuntime() : nullptr)
+        fog->Register(enemy, rule);
 }
 
 void ProjectileRuntimeService::RegisterToxicAcidPool(BulletRuntime& bullet) {
@@ -194,84 +239,130 @@ void ProjectileRuntimeService::UnregisterToxicAcidPool(BulletRuntime& bullet) {
     if (!disposed_) services_.ToxicAcidPools()->UnregisterRuntimePool(&bullet);
 }
 
-void ProjectileRuntimeService::ApplyHitLifecycleRules(BulletRuntime& bullet, const BulletHitContext& hit, BulletWorld& world, bool damageRejected) {
-    if (!disposed_) services_.StatusRuntime()->TriggerProjectileLifecycleHitRules(bullet, hit, world, damageRejected);
+void ProjectileRuntimeService::ApplyHitLifecycleRules(BulletRuntime& bullet, const BulletHitContext& hit,
+                                                      BulletWorld& world, bool damageRejected) {
+    if (!disposed_)
+        services_.StatusRuntime()->TriggerProjectileLifecycleHitRules(bullet, hit, world, damageRejected);
 }
 
-void ProjectileRuntimeService::ApplyEndLifecycleRules(BulletRuntime& bullet, BulletEndReason reason, SceneObject* target, Vector3 endPosition, BulletWorld& world) {
-    if (!disposed_) services_.StatusRuntime()->TriggerProjectileLifecycleEndRules(bullet, reason, target, endPosition, world);
+void ProjectileRuntimeService::ApplyEndLifecycleRules(BulletRuntime& bullet, BulletEndReason reason,
+                                                      SceneObject* target, Vector3 endPosition,
+                                                      BulletWorld& world) {
+    if (!disposed_)
+        services_.StatusRuntime()->TriggerProjectileLifecycleEndRules(bullet, reason, target, endPosition,
+                                                                      world);
 }
 
-void ProjectileRuntimeService::SpawnDirectTowerFrozenFogArea(BulletRuntime& bullet, const BulletHitContext& hit, BulletWorld& world, const ProjectileHitRuleSpec& rule) {
+void ProjectileRuntimeService::SpawnDirectTowerFrozenFogArea(BulletRuntime& bullet,
+                                                             const BulletHitContext& hit, BulletWorld& world,
+                                                             const ProjectileHitRuleSpec& rule) {
     if (IsUsable()) hit_->SpawnDirectTowerFrozenFogArea(bullet, hit, world, rule);
 }
 
-void ProjectileRuntimeService::SpawnLinkedPoisonFogArea(BulletRuntime& bullet, const BulletHitContext& hit, BulletWorld& world, const ProjectileHitRuleSpec& rule) {
+void ProjectileRuntimeService::SpawnLinkedPoisonFogArea(BulletRuntime& bullet, const BulletHitContext& hit,
+                                                        BulletWorld& world,
+                                                        const ProjectileHitRuleSpec& rule) {
     if (IsUsable()) hit_->SpawnLinkedPoisonFogArea(bullet, hit, world, rule);
 }
 
-void ProjectileRuntimeService::SpawnLinkedExplosionArea(BulletRuntime& bullet, const BulletHitContext& hit, BulletWorld& world, const ProjectileHitRuleSpec& rule) {
+void ProjectileRuntimeService::SpawnLinkedExplosionArea(BulletRuntime& bullet, const BulletHitContext& hit,
+                                                        BulletWorld& world,
+                                                        const ProjectileHitRuleSpec& rule) {
     if (IsUsable()) hit_->SpawnLinkedExplosionArea(bullet, hit, world, rule);
 }
 
-void ProjectileRuntimeService::SpawnLinkedSlowDownFogArea(BulletRuntime& bullet, const BulletHitContext& hit, BulletWorld& world, const ProjectileHitRuleSpec& rule) {
+void ProjectileRuntimeService::SpawnLinkedSlowDownFogArea(BulletRuntime& bullet, const BulletHitContext& hit,
+                                                          BulletWorld& world,
+                                                          const ProjectileHitRuleSpec& rule) {
     if (IsUsable()) hit_->SpawnLinkedSlowDownFogArea(bullet, hit, world, rule);
 }
 
-void ProjectileRuntimeService::SpawnLinkedExplosionAndWoundArea(BulletRuntime& bullet, const BulletHitContext& hit, BulletWorld& world, const ProjectileHitRuleSpec& rule) {
+void ProjectileRuntimeService::SpawnLinkedExplosionAndWoundArea(BulletRuntime& bullet,
+                                                                const BulletHitContext& hit,
+                                                                BulletWorld& world,
+                                                                const ProjectileHitRuleSpec& rule) {
     if (IsUsable()) hit_->SpawnLinkedExplosionAndWoundArea(bullet, hit, world, rule);
 }
 
-void ProjectileRuntimeService::TriggerLinkedAttractImpulse(BulletRuntime& bullet, const BulletHitContext& hit, BulletWorld& world, const ProjectileHitRuleSpec& rule) {
+void ProjectileRuntimeService::TriggerLinkedAttractImpulse(BulletRuntime& bullet, const BulletHitContext& hit,
+                                                           BulletWorld& world,
+                                                           const ProjectileHitRuleSpec& rule) {
     if (IsUsable()) hit_->TriggerLinkedAttractImpulse(bullet, hit, world, rule);
 }
 
-void ProjectileRuntimeService::TriggerDirectObliteratorBlackHole(BulletRuntime& bullet, const BulletHitContext& hit, BulletWorld& world, const ProjectileHitRuleSpec& rule) {
+void ProjectileRuntimeService::TriggerDirectObliteratorBlackHole(BulletRuntime& bullet,
+                                                                 const BulletHitContext& hit,
+                                                                 BulletWorld& world,
+                                                                 const ProjectileHitRuleSpec& rule) {
     if (IsUsable()) hit_->TriggerDirectObliteratorBlackHole(bullet, hit, world, rule);
 }
 
-void ProjectileRuntimeService::SpawnLinkedFissionProjectiles(BulletRuntime& bullet, const BulletHitContext& hit, BulletWorld& world, const ProjectileHitRuleSpec& rule) {
+void ProjectileRuntimeService::SpawnLinkedFissionProjectiles(BulletRuntime& bullet,
+                                                             const BulletHitContext& hit, BulletWorld& world,
+                                                             const ProjectileHitRuleSpec& rule) {
     if (IsUsable()) hit_->SpawnLinkedFissionProjectiles(bullet, hit, world, rule);
 }
 
-void ProjectileRuntimeService::TriggerDirectTowerExplosionKnockback(BulletRuntime& bullet, const BulletHitContext& hit, BulletWorld& world, const ProjectileHitRuleSpec& rule) {
+void ProjectileRuntimeService::TriggerDirectTowerExplosionKnockback(BulletRuntime& bullet,
+                                                                    const BulletHitContext& hit,
+                                                                    BulletWorld& world,
+                                                                    const ProjectileHitRuleSpec& rule) {
     if (IsUsable()) hit_->TriggerDirectTowerExplosionKnockback(bullet, hit, world, rule);
 }
 
-void ProjectileRuntimeService::TriggerDirectTowerContagion(BulletRuntime& bullet, const BulletHitContext& hit, BulletWorld& world, const ProjectileHitRuleSpec& rule) {
+void ProjectileRuntimeService::TriggerDirectTowerContagion(BulletRuntime& bullet, const BulletHitContext& hit,
+                                                           BulletWorld& world,
+                                                           const ProjectileHitRuleSpec& rule) {
     if (IsUsable()) hit_->TriggerDirectTowerContagion(bullet, hit, world, rule);
 }
 
-void ProjectileRuntimeService::SpawnDirectCoinExplosionArea(BulletRuntime& bullet, const BulletHitContext& hit, BulletWorld& world, const ProjectileHitRuleSpec& rule) {
+void ProjectileRuntimeService::SpawnDirectCoinExplosionArea(BulletRuntime& bullet,
+                                                            const BulletHitContext& hit, BulletWorld& world,
+                                                            const ProjectileHitRuleSpec& rule) {
     if (IsUsable()) hit_->SpawnDirectCoinExplosionArea(bullet, hit, world, rule);
 }
 
-void ProjectileRuntimeService::SpawnDirectBlastCrystalExplosionArea(BulletRuntime& bullet, const BulletHitContext& hit, BulletWorld& world, const ProjectileHitRuleSpec& rule) {
+void ProjectileRuntimeService::SpawnDirectBlastCrystalExplosionArea(BulletRuntime& bullet,
+                                                                    const BulletHitContext& hit,
+                                                                    BulletWorld& world,
+                                                                    const ProjectileHitRuleSpec& rule) {
     if (IsUsable()) hit_->SpawnDirectBlastCrystalExplosionArea(bullet, hit, world, rule);
 }
 
-void ProjectileRuntimeService::TriggerDirectTowerSeedActivation(BulletRuntime& bullet, const BulletHitContext& hit, const ProjectileHitRuleSpec& rule) {
+void ProjectileRuntimeService::TriggerDirectTowerSeedActivation(BulletRuntime& bullet,
+                                                                const BulletHitContext& hit,
+                                                                const ProjectileHitRuleSpec& rule) {
     if (IsUsable()) hit_->TriggerDirectTowerSeedActivation(bullet, hit, rule);
 }
 
-void ProjectileRuntimeService::TriggerLinkedPlaceSeed(BulletRuntime& bullet, const BulletHitContext& hit, const ProjectileHitRuleSpec& rule) {
+void ProjectileRuntimeService::TriggerLinkedPlaceSeed(BulletRuntime& bullet, const BulletHitContext& hit,
+                                                      const ProjectileHitRuleSpec& rule) {
     if (IsUsable()) hit_->TriggerLinkedPlaceSeed(bullet, hit, rule);
 }
 
-void ProjectileRuntimeService::TriggerDirectFinalSeedDrop(BulletRuntime& bullet, SceneObject* target, Vector3 endPosition, const ProjectileHitRuleSpec& rule) {
+void ProjectileRuntimeService::TriggerDirectFinalSeedDrop(BulletRuntime& bullet, SceneObject* target,
+                                                          Vector3 endPosition,
+                                                          const ProjectileHitRuleSpec& rule) {
     if (IsUsable()) hit_->TriggerDirectFinalSeedDrop(bullet, target, endPosition, rule);
 }
 
-void ProjectileRuntimeService::SpawnExplosiveRocketSplitProjectiles(BulletRuntime& bullet, SceneObject* target, Vector3 endPosition, BulletWorld& world, const ProjectileHitRuleSpec& rule) {
+void ProjectileRuntimeService::SpawnExplosiveRocketSplitProjectiles(BulletRuntime& bullet,
+                                                                    SceneObject* target, Vector3 endPosition,
+                                                                    BulletWorld& world,
+                                                                    const ProjectileHitRuleSpec& rule) {
     if (IsUsable()) hit_->SpawnExplosiveRocketSplitProjectiles(bullet, target, endPosition, world, rule);
 }
 
-void ProjectileRuntimeService::TriggerDirectBlackHoleMaker(BulletRuntime& bullet, SceneObject* target, Vector3 endPosition, BulletWorld& world, const ProjectileHitRuleSpec& rule) {
+void ProjectileRuntimeService::TriggerDirectBlackHoleMaker(BulletRuntime& bullet, SceneObject* target,
+                                                           Vector3 endPosition, BulletWorld& world,
+                                                           const ProjectileHitRuleSpec& rule) {
     if (IsUsable()) hit_->TriggerDirectBlackHoleMaker(bullet, target, endPosition, world, rule);
 }
 
-void ProjectileRuntimeService::SpawnCoinGroundPools(BulletRuntime& bullet, const BulletHitContext& hit, BulletWorld& world,
-                                                    const LinkedProjectileContribution& contribution, TowerBase* tower) {
+void ProjectileRuntimeService::SpawnCoinGroundPools(BulletRuntime& bullet, const BulletHitContext& hit,
+                                                    BulletWorld& world,
+                                                    const LinkedProjectileContribution& contribution,
+                                                    TowerBase* tower) {
     if (IsUsable()) hit_->SpawnCoinGroundPools(bullet, hit, world, contribution, tower);
 }
 

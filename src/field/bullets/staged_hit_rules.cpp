@@ -18,7 +18,7 @@
 #include "field/entities/tower_base.h"
 #include "mechanics/genes/mana_runtime_service.h"
 #include "mechanics/links/attribute_runtime_service.h"
-#include "mechanics/towers/sheep_runtime_integration_service.h"
+#include "mechanics/towers/sheep_runtime_service.h"
 #include "mechanics/towers/tower_mechanic_runtime_service.h"
 #include "mechanics/weight/weight_manager.h"
 #include "seeds/seed_manager.h"
@@ -41,7 +41,8 @@ bool Rolls(float chancePercent) {
 }
 
 bool CanPierce(const BulletCombat& combat) {
-    return combat.PenetrationLimit < 0 || (combat.PenetrationLimit > 0 && combat.PenetrationUsed >= 0 && combat.PenetrationUsed <= combat.PenetrationLimit);
+    return combat.PenetrationLimit < 0 || (combat.PenetrationLimit > 0 && combat.PenetrationUsed >= 0 &&
+                                           combat.PenetrationUsed <= combat.PenetrationLimit);
 }
 
 bool HasBossData(const EnemyBase& enemy) {
@@ -75,16 +76,19 @@ std::int32_t StagedHitRules::WoundStacks() const {
 }
 
 void StagedHitRules::NoteStacksBeforeHit() {
-    if (std::ranges::any_of(bullet_.HitRules, [](const Rule& rule) { return rule.PoisonStacksPerExtraPool > 0; }))
+    if (std::ranges::any_of(bullet_.HitRules,
+                            [](const Rule& rule) { return rule.PoisonStacksPerExtraPool > 0; }))
         hit_.poisonStacksBeforeHit = PoisonStacks();
-    if (std::ranges::any_of(bullet_.HitRules, [](const Rule& rule) { return rule.Type == FrozenWoundBonusDamage; }))
+    if (std::ranges::any_of(bullet_.HitRules,
+                            [](const Rule& rule) { return rule.Type == FrozenWoundBonusDamage; }))
         hit_.woundStacksBeforeHit = WoundStacks();
 }
 
 void StagedHitRules::ApplyPreCriticalHitRules() {
     ForEachRule(bullet_, Stage::PreCritical, [&](const Rule& rule) {
         if (rule.Type == GainManaOnSheepHit) {
-            services_.ManaRuntime()->ManaWeapons()->ApplyManaOnSheepHit(&enemy_, rule.SourceTower.Get(), rule.Value);
+            services_.ManaRuntime()->ManaWeapons()->ApplyManaOnSheepHit(&enemy_, rule.SourceTower.Get(),
+                                                                        rule.Value);
         } else if (rule.Type == CriticalOnFrozen && enemy_.HasFrozenStatus()) {
             hit_.CriHitRate = 100;
             hit_.isCrit = hit_.criticalRollResolved = true;
@@ -115,15 +119,19 @@ void StagedHitRules::ApplyPostCriticalRule(const Rule& rule) {
     ProjectileRuntimeService& projectiles = *services_.ProjectileRuntime();
     switch (rule.Type) {
         case ReplaceDamagePerPoisonStack:
-            if (const std::int64_t stacks = PoisonStacks(); stacks > 0) hit_.damage = DamageIntMath::ClampToDamageInt(stacks * rule.Value);
+            if (const std::int64_t stacks = PoisonStacks(); stacks > 0)
+                hit_.damage = DamageIntMath::ClampToDamageInt(stacks * rule.Value);
             return;
         case PercentDamageOnPoison:
             // With a threshold the bonus counts once, without one for each stack.
             if (const std::int32_t stacks = PoisonStacks(); stacks > 0 && stacks >= rule.Requirement)
-                AddPercent(rule.Requirement != 0 ? rule.Magnitude : rule.Magnitude * static_cast<float>(stacks));
+                AddPercent(rule.Requirement != 0 ? rule.Magnitude
+                                                 : rule.Magnitude * static_cast<float>(stacks));
             return;
         case WeightBonusDamage:
-            if (tower && rule.Magnitude > 0) AddWoundBonus(DamageIntMath::RoundToDamageInt(WeightManager::GetWeight(&tower->Object()) * rule.Magnitude));
+            if (tower && rule.Magnitude > 0)
+                AddWoundBonus(DamageIntMath::RoundToDamageInt(WeightManager::GetWeight(&tower->Object()) *
+                                                              rule.Magnitude));
             return;
         case SkillBondSpikeWave:
             if (tower) SpikeDamageRuntimeUtility::ApplyModifiers(hit_, tower);
@@ -135,11 +143,19 @@ void StagedHitRules::ApplyPostCriticalRule(const Rule& rule) {
         case ExecuteByChance: return TryExecute(rule.Magnitude, "GE_ExecuteByChance");
         case LuckyBallExecuteByChance: return TryLuckyBallExecute(rule.Magnitude);
 
-        case ExecuteOnCriticalByChance: case HealSourceOnCritical: case ArmorSourceOnCritical: case PersistentCriticalDamageGrowth:
+        case ExecuteOnCriticalByChance:
+        case HealSourceOnCritical:
+        case ArmorSourceOnCritical:
+        case PersistentCriticalDamageGrowth:
             if (hit_.isCrit) ApplyCriticalReward(rule);
             return;
-        case PercentDamageOnFrozen: case PercentDamageOnPiercedFrozen: case PercentDamageOnFrozenBySourceArmor:
-        case PercentDamageOnFrozenByPenetration: case FrozenWoundBonusDamage: case FrozenWoundPercentBonus: case ExecuteOnFrozenByChance:
+        case PercentDamageOnFrozen:
+        case PercentDamageOnPiercedFrozen:
+        case PercentDamageOnFrozenBySourceArmor:
+        case PercentDamageOnFrozenByPenetration:
+        case FrozenWoundBonusDamage:
+        case FrozenWoundPercentBonus:
+        case ExecuteOnFrozenByChance:
             if (enemy_.HasFrozenStatus()) ApplyFrozenBonus(rule);
             return;
 
@@ -148,14 +164,21 @@ void StagedHitRules::ApplyPostCriticalRule(const Rule& rule) {
         case CurrentHealthPercentDamage: return DealCurrentHealthPercentDamage(rule);
         case SpikeSnapshotDamage: return DealSpikeSnapshotDamage(rule);
 
-        case SheepTransform: return services_.SheepIntegration()->TransformHits()->ApplySheep(&enemy_, tower, rule.Magnitude);
-        case BombSheepTransform: return services_.SheepIntegration()->TransformHits()->ApplyBombSheep(&enemy_, rule);
-        case DamageOnSheep: return services_.SheepIntegration()->Damage()->Apply(&enemy_, hit_, tower, rule.Magnitude);
+        case SheepTransform:
+            return services_.SheepRuntime()->SheepTransformHits()->ApplySheep(&enemy_, tower, rule.Magnitude);
+        case BombSheepTransform:
+            return services_.SheepRuntime()->SheepTransformHits()->ApplyBombSheep(&enemy_, rule);
+        case DamageOnSheep:
+            return services_.SheepRuntime()->SheepDamage()->Apply(&enemy_, hit_, tower, rule.Magnitude);
         case FrozenFogOnKill: return projectiles.RegisterFrozenFogOnKill(&enemy_, rule);
-        case BurstRedArrowExplosionOnHit: return projectiles.QueueBurstRedArrowExplosion(bullet_, enemy_, hit_, rule);
-        case BlastPiercerExplosionOnHit: return projectiles.SpawnBlastPiercerExplosion(bullet_, enemy_, hit_, rule);
-        case FrozenDamageByWeight: case PoisonDamageByWeight: return projectiles.ApplyWeightGeneHitRule(&enemy_, &hit_, rule);
-        case VeskBeamFreezeAndGrowDamage: return services_.TowerMechanics()->ApplyVeskBeamFreezeAndGrowDamage(bullet_, &enemy_, hit_, rule);
+        case BurstRedArrowExplosionOnHit:
+            return projectiles.QueueBurstRedArrowExplosion(bullet_, enemy_, hit_, rule);
+        case BlastPiercerExplosionOnHit:
+            return projectiles.SpawnBlastPiercerExplosion(bullet_, enemy_, hit_, rule);
+        case FrozenDamageByWeight:
+        case PoisonDamageByWeight: return projectiles.ApplyWeightGeneHitRule(&enemy_, &hit_, rule);
+        case VeskBeamFreezeAndGrowDamage:
+            return services_.TowerMechanics()->ApplyVeskBeamFreezeAndGrowDamage(bullet_, &enemy_, hit_, rule);
 
         // The others belong to other stages.
         default: return;
@@ -171,7 +194,8 @@ void StagedHitRules::ApplyCriticalReward(const Rule& rule) {
     else if (rule.Type == ArmorSourceOnCritical && Rolls(rule.Magnitude) && tower)
         services_.ProjectileRuntime()->AddArmorToSource(tower, rule.Value);
     else if (rule.Type == PersistentCriticalDamageGrowth && tower)
-        services_.AttributeRuntime()->ApplyPersistentCriticalDamageGrowth(tower, rule.Source.entity, hit_, rule.Magnitude);
+        services_.AttributeRuntime()->ApplyPersistentCriticalDamageGrowth(tower, rule.Source.entity, &hit_,
+                                                                          rule.Magnitude);
 }
 
 void StagedHitRules::ApplyFrozenBonus(const Rule& rule) {
@@ -182,14 +206,19 @@ void StagedHitRules::ApplyFrozenBonus(const Rule& rule) {
             if (CanPierce(combat)) AddPercent(rule.Magnitude);
             return;
         case PercentDamageOnFrozenBySourceArmor:
-            if (rule.SourceTower) AddPercent(ProjectileRuleMath::ResolveStepBonus(rule.SourceTower->Armor(), rule.Requirement, rule.Magnitude));
+            if (rule.SourceTower)
+                AddPercent(ProjectileRuleMath::ResolveStepBonus(rule.SourceTower->Armor(), rule.Requirement,
+                                                                rule.Magnitude));
             return;
         case PercentDamageOnFrozenByPenetration:
-            return AddPercent(ProjectileRuleMath::ResolveStepBonus(combat.PenetrationLimit < 0 ? kUnlimitedPenetration : combat.PenetrationLimit,
-                                                                   rule.Requirement, rule.Magnitude));
+            return AddPercent(ProjectileRuleMath::ResolveStepBonus(
+                combat.PenetrationLimit < 0 ? kUnlimitedPenetration : combat.PenetrationLimit,
+                rule.Requirement, rule.Magnitude));
         case FrozenWoundBonusDamage:
-            return AddWoundBonus(ProjectileRuleMath::RoundToAmount(rule.Magnitude * static_cast<float>(hit_.woundStacksBeforeHit)));
-        case FrozenWoundPercentBonus: return AddWoundBonus(DamageIntMath::Multiply(hit_.woundBonusDamage, rule.Magnitude * 0.01f));
+            return AddWoundBonus(ProjectileRuleMath::RoundToAmount(
+                rule.Magnitude * static_cast<float>(hit_.woundStacksBeforeHit)));
+        case FrozenWoundPercentBonus:
+            return AddWoundBonus(DamageIntMath::Multiply(hit_.woundBonusDamage, rule.Magnitude * 0.01f));
         case ExecuteOnFrozenByChance:
             if (Rolls(rule.Magnitude)) Execute();
             return;
@@ -203,11 +232,13 @@ void StagedHitRules::ApplyDynamicStatusRule(const Rule& rule) {
     if (rule.Type == PoisonStacksByWeight) {
         services_.ProjectileRuntime()->ApplyWeightGeneHitRule(&enemy_, nullptr, rule);
     } else if (rule.Type == PoisonBySourceArmor) {
-        const std::int32_t stacks = DamageIntMath::ClampToDamageInt(std::int64_t{ArmorSteps(*tower, rule.Requirement)} * rule.Value);
+        const std::int32_t stacks =
+            DamageIntMath::ClampToDamageInt(std::int64_t{ArmorSteps(*tower, rule.Requirement)} * rule.Value);
         if (stacks > 0) services_.PoisonRuntime()->TryApplyPoison(&enemy_, tower, &tower->Object(), stacks);
     } else if (Rolls(rule.Magnitude) && enemy_.FrozenEffects()) {
         bool isApplied = false;
-        enemy_.FrozenEffects()->TryApply(&enemy_, tower, &tower->Object(), rule.Duration, kFrozenMassFactor, false, isApplied);
+        enemy_.FrozenEffects()->TryApply(&enemy_, tower, &tower->Object(), rule.Duration, kFrozenMassFactor,
+                                         false, isApplied);
     }
 }
 
@@ -216,12 +247,14 @@ void StagedHitRules::ApplyWoundRule(const Rule& rule) {
     TowerBase* tower = rule.SourceTower.Get();
     const std::int32_t before = WoundStacks();
     bool isApplied = false;
-    services_.Wounds()->TryApplyWound(&enemy_, tower, tower ? &tower->Object() : bullet_.Refs.SourceObject.Get(), rule.Value, isApplied);
+    services_.Wounds()->TryApplyWound(
+        &enemy_, tower, tower ? &tower->Object() : bullet_.Refs.SourceObject.Get(), rule.Value, isApplied);
     AddWoundBonus(WoundDamageRules::BonusDamage(enemy_, std::max(0, WoundStacks() - before)));
 }
 
 void StagedHitRules::ApplyBlightedManaRule(const Rule& rule) {
-    services_.ManaRuntime()->ManaGenes()->TryConsumeBlightedManaSettlement(rule.SourceTower.Get(), rule.Value, rule.Requirement, &enemy_);
+    services_.ManaRuntime()->ManaGenes()->TryConsumeBlightedManaSettlement(rule.SourceTower.Get(), rule.Value,
+                                                                           rule.Requirement, &enemy_);
 }
 
 void StagedHitRules::ApplyFinalDamageRule(const Rule& rule) {
@@ -241,12 +274,14 @@ void StagedHitRules::ApplyLifeStealRules() {
     ForEachRule(bullet_, Stage::LifeSteal, [&](const Rule& rule) {
         amount = LifestealStackLimit::Clamp(std::int64_t{amount} + rule.Value);
         if (!unit) unit = rule.SourceTower.Get();
-        if (rule.Requirement >= 1 && wounds >= rule.Requirement) chanceMultiplier = std::max(chanceMultiplier, rule.SecondaryMagnitude);
+        if (rule.Requirement >= 1 && wounds >= rule.Requirement)
+            chanceMultiplier = std::max(chanceMultiplier, rule.SecondaryMagnitude);
         chance = std::max(chance, rule.Magnitude);
     });
     if (!unit || amount < 1 || !Rolls(chanceMultiplier * chance)) return;
     const float multiplier = hit_.lifeStealRecoveryMultiplier > 0 ? hit_.lifeStealRecoveryMultiplier : 1;
-    services_.LifeStealRecovery()->TryRecover(unit, ProjectileRuleMath::RoundToAmount(static_cast<float>(amount) * multiplier));
+    services_.LifeStealRecovery()->TryRecover(
+        unit, ProjectileRuleMath::RoundToAmount(static_cast<float>(amount) * multiplier));
 }
 
 void StagedHitRules::ApplyAfterDamageRules() {
@@ -255,7 +290,8 @@ void StagedHitRules::ApplyAfterDamageRules() {
         if (rule.Type == ExplosionKillNotification && enemy_.Hp() < 1)
             ExplosionKillRuntimeUtility::NotifyExplosionKill(tower, &enemy_);
         else if (rule.Type == RoundCriticalDamageGrowth && hit_.isCrit && tower)
-            services_.AttributeRuntime()->ApplyRoundCriticalDamageGrowth(tower, rule.Source.entity, rule.Magnitude);
+            services_.AttributeRuntime()->ApplyRoundCriticalDamageGrowth(tower, rule.Source.entity,
+                                                                         rule.Magnitude);
     });
 }
 
@@ -298,7 +334,9 @@ DamageInfo& StagedHitRules::RentSecondaryDamage(const Rule& rule, std::int32_t d
 void StagedHitRules::DealPoisonRemainingDamage(const Rule& rule) {
     const std::int32_t stacks = PoisonStacks();
     if (stacks < std::max(1, rule.Requirement)) return;
-    const float perStack = rule.Magnitude > 0 ? rule.Magnitude : services_.PoisonRuntime()->GetRemainingDamageMultiplier(&enemy_);
+    const float perStack = rule.Magnitude > 0
+                               ? rule.Magnitude
+                               : services_.PoisonRuntime()->GetRemainingDamageMultiplier(&enemy_);
     const double amount = static_cast<double>(stacks) * perStack;
     if (!std::isfinite(amount) || amount <= 0) return;
     DamageInfo& secondary = RentSecondaryDamage(rule, DamageIntMath::TruncateToDamageInt(amount));
@@ -309,8 +347,10 @@ void StagedHitRules::DealPoisonRemainingDamage(const Rule& rule) {
 void StagedHitRules::DealFieldSeedFruitDamage(const Rule& rule) {
     const SeedManager* seeds = SeedManager::TryGetExisting();
     if (!seeds || !(rule.Magnitude > 0)) return;
-    const auto count = static_cast<float>(ProjectileRuleMath::SaturatingAddPositive(seeds->SeedCount(), seeds->FruitCount()));
-    const std::int32_t amount = ProjectileRuleMath::RoundToAmount(rule.Magnitude * count * (1 + std::max(0.0f, rule.SecondaryMagnitude) / 100));
+    const auto count = static_cast<float>(
+        ProjectileRuleMath::SaturatingAddPositive(seeds->SeedCount(), seeds->FruitCount()));
+    const std::int32_t amount = ProjectileRuleMath::RoundToAmount(
+        rule.Magnitude * count * (1 + std::max(0.0f, rule.SecondaryMagnitude) / 100));
     if (amount < 1) return;
     DamageInfo& secondary = RentSecondaryDamage(rule, amount);
     ForbidCritical(secondary);
@@ -322,7 +362,8 @@ void StagedHitRules::DealCurrentHealthPercentDamage(const Rule& rule) {
     if (enemy_.Health() <= 0 || !(rule.Magnitude > 0)) return;
     const float percent = HasBossData(enemy_) ? rule.Magnitude * kBossShareOfHealthPercent : rule.Magnitude;
     const double amount = std::ceil(percent * static_cast<double>(enemy_.Health()) / 100);
-    DamageInfo& secondary = RentSecondaryDamage(rule, Clamp(ToInt32(amount), 1, kMaxCurrentHealthPercentDamage));
+    DamageInfo& secondary =
+        RentSecondaryDamage(rule, Clamp(ToInt32(amount), 1, kMaxCurrentHealthPercentDamage));
     secondary.sourceID = bullet_.Refs.SourceID;
     secondary.sourceObj = bullet_.Refs.SourceObject;
     secondary.criticalRollResolved = true;

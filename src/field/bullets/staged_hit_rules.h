@@ -12,7 +12,8 @@ class GameplayBulletHitSink;
 // they were added. It lives for one call of the hit sink.
 class StagedHitRules {
 public:
-    StagedHitRules(const CombatHostServices& services, GameplayBulletHitSink& sink, BulletRuntime& bullet, EnemyBase& enemy, DamageInfo& hit)
+    StagedHitRules(const CombatHostServices& services, GameplayBulletHitSink& sink, BulletRuntime& bullet,
+                   EnemyBase& enemy, DamageInfo& hit)
         : services_(services), sink_(sink), bullet_(bullet), enemy_(enemy), hit_(hit) {}
 
     // For the rules that count what the enemy carried before this hit's own statuses.

@@ -11,6 +11,9 @@ class SceneObject;
 
 namespace game {
 
+class EnemyBase;
+class TowerBase;
+
 class AbilitySystemComponent;
 class GameplayCatalogSet;
 class GeneBase;
@@ -46,6 +49,9 @@ public:
     void RemoveManaGeneRuntimeSource(std::int32_t /*objectId*/) {}
     // UNBUILT: must take up a restored gene's mana and growth.
     void NotifyManaGeneRestored(GeneBase*) {}
+    // UNBUILT: must let the tower's blighted orb settle this attack on the enemy.
+    void TryConsumeBlightedManaSettlement(TowerBase*, std::int32_t /*sourceObjectId*/,
+                                          std::int32_t /*attackSerial*/, EnemyBase*) {}
 };
 
 }  // namespace game

@@ -5,6 +5,9 @@
 
 namespace game {
 
+class EnemyBase;
+class TowerBase;
+
 class IProjectileRuleWriter;
 struct ManaWeaponConfiguration;
 
@@ -17,6 +20,8 @@ public:
     void RemoveManaWeaponPassiveConfig(EntityHandle) {}
     // UNBUILT: must add the weapon's hit rules to a shot.
     void AppendManaWeaponRules(IProjectileRuleWriter&, EntityHandle) {}
+    // UNBUILT: must give the tower and its neighbours mana for hitting a sheep.
+    void ApplyManaOnSheepHit(EnemyBase*, TowerBase*, std::int32_t /*amount*/) {}
 };
 
 }  // namespace game

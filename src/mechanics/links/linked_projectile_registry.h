@@ -2,6 +2,7 @@
 
 #include "combat/content/rules/linked_rules.h"
 #include "combat/statuses/status_session.h"
+#include "mechanics/links/linked_projectile_contribution.h"
 
 namespace game {
 
@@ -20,6 +21,10 @@ public:
     void ReleaseEntity(std::int32_t /*objectId*/, bool /*forget*/) {}
     // UNBUILT: must forget everything.
     void Clear() {}
+    // UNBUILT: must list what the tower has from its links, in order.
+    std::span<const LinkedProjectileContribution> ProvidersOf(const SceneObject* /*tower*/) const {
+        return {};
+    }
 };
 
 }  // namespace game

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "combat/statuses/status_session.h"
+#include "field/bullets/bullet_runtime_effects.h"
 
 namespace game {
 
@@ -9,8 +10,11 @@ class LinkedProjectileRuntimeState {
 public:
     explicit LinkedProjectileRuntimeState(const StatusSession&) {}
 
-    // UNBUILT: must drop everything and do nothing from then on.
-    void Dispose() {}
+    BulletEffectPools& EffectPools() { return effectPools_; }
+    void Dispose() { effectPools_.Shutdown(); }
+
+private:
+    BulletEffectPools effectPools_;
 };
 
 }  // namespace game

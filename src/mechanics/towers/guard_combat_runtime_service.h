@@ -1,10 +1,20 @@
 #pragma once
 
+#include "combat/ability_system/values/handles.h"
 #include "core/prelude.h"
 
 #include <cstdint>
 
 namespace game {
+
+class BulletRuntime;
+class BulletRuntimeSpawnCapture;
+class EnemyBase;
+class ProjectileHitRuleWriter;
+struct BulletHitContext;
+struct DamageInfo;
+struct GuardProjectileSnapshot;
+struct SeedActivationBuffers;
 
 class TowerBase;
 struct GuardTowerConfiguration;
@@ -24,6 +34,17 @@ public:
     void Dispose() {}
     // UNBUILT: must refresh a guard tower's tag effect from its links.
     void RefreshGuardTag(TowerBase*) {}
+    // UNBUILT: must add a bloodbound sentry's life steal.
+    void AppendGuardProjectileRules(TowerBase*, ProjectileHitRuleWriter&) {}
+    // UNBUILT: must add a marking guard's effect, or a frost effigy's freeze.
+    void AppendGuardProjectileRuntimeEffects(TowerBase*, BulletRuntimeSpawnCapture&) {}
+    // UNBUILT: must mark the enemy before the damage.
+    void ApplyGuardProjectileMark(TowerBase*, EntityHandle, const GuardProjectileSnapshot&, EnemyBase*,
+                                  DamageInfo&) {}
+    // UNBUILT: must activate the seeds around a grove warden's first hit.
+    void ApplyGuardProjectileHit(TowerBase*, EntityHandle, BulletRuntime&, const BulletHitContext&,
+                                 const GuardProjectileSnapshot&, bool /*isFirstHit*/,
+                                 SeedActivationBuffers&) {}
 };
 
 }  // namespace game

@@ -14,6 +14,14 @@ class SceneObject;
 
 namespace game {
 
+class BulletRuntime;
+class EnemyBase;
+struct BulletHitContext;
+struct DamageInfo;
+struct ProjectileHitRuleSpec;
+struct SeedActivationBuffers;
+enum class TowerMechanicKind : std::uint8_t;
+
 class AbilitySystemComponent;
 class DynamicGeneRuntimeService;
 class GameplayCatalogSet;
@@ -68,6 +76,13 @@ public:
     void RefreshTowerMechanicLinkDependentBonuses(TowerBase*) {}
     // UNBUILT: must take up the saved state of the mechanism.
     void NotifyTowerRestored(TowerBase*) {}
+    // UNBUILT: must freeze the enemy, and grow the beam's damage on one that is frozen.
+    void ApplyVeskBeamFreezeAndGrowDamage(BulletRuntime&, EnemyBase*, DamageInfo&,
+                                          const ProjectileHitRuleSpec&) {}
+    // UNBUILT: must activate the seeds around the hit.
+    void ExecuteTowerSeedActivationFirstHit(SceneObject* /*owner*/, EntityHandle, TowerMechanicKind,
+                                            BulletRuntime&, const BulletHitContext&, float /*radius*/,
+                                            SeedActivationBuffers&) {}
 
 private:
     TowerMechanicDispatchService dispatch_;

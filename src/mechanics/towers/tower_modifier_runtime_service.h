@@ -10,6 +10,8 @@ class SceneObject;
 
 namespace game {
 
+class ProjectileHitRuleWriter;
+
 class TowerBase;
 
 // What towers have for a while: rage, life steal, kept armor.
@@ -24,6 +26,10 @@ public:
     std::int32_t GetTemporaryLifeStealStack(const TowerBase*) const { return {}; }
     // UNBUILT: must forget the tower.
     void OnEntityReleased(std::int32_t /*objectId*/) {}
+    // UNBUILT: must say whether the tower has any.
+    bool HasTemporaryLifeSteal(const TowerBase*) const { return false; }
+    // UNBUILT: must add one rule of life steal with the sum of them.
+    void AppendTemporaryLifeStealRule(TowerBase*, ProjectileHitRuleWriter&) {}
 };
 
 }  // namespace game
