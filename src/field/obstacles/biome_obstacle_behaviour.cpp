@@ -158,10 +158,10 @@ void BiomeObstacleBehaviour::PlaySnowmanFreezeEffect() const {
     const Ref<SceneObject> wave = Load<SceneObject>(kFreezeWaveTemplate);
     if (!effects || !wave || config.freezeRadius <= 0) return;
     BulletVisualEffectRequest request;
-    request.Enabled = true;
-    request.Template = wave;
-    request.PositionMode = BulletEffectPositionMode::AreaCenter;
-    request.ScaleMode = BulletEffectScaleMode::AreaRadius;
+    request.Config.Enabled = true;
+    request.Config.ObjectTemplate = wave;
+    request.Config.PositionMode = BulletEffectPositionMode::AreaCenter;
+    request.Config.ScaleMode = BulletEffectScaleMode::AreaRadius;
     request.BulletPosition = Vector3(Center(), kFreezeWaveDepth);
     request.RootScale = Vector3::One() * config.freezeRadius;
     request.WorldZ = kFreezeWaveDepth;
