@@ -1,6 +1,6 @@
+#include "core/prelude.h"
 #include "engine/platform/platform.h"
 #include "engine/registry/register.h"
-#include "core/prelude.h"
 #include "engine/scene/component.h"
 
 namespace game {
