@@ -1,17 +1,25 @@
 #pragma once
 
 #include "field/bullets/bullet_info.h"
+#include "skills/skill.h"
 
 namespace game {
 
-// The skill that strengthens the explosions of towers beside explosive units.
-class Skill_RocketModel {
+// Strengthens the explosions of towers that stand beside something explosive.
+class Skill_RocketModel : public StandingSkill {
 public:
-    // UNBUILT: raises the damage by the skill's bonus when the source tower has an explosive neighbour.
-    static std::int32_t GetModifiedExplosionDamage(std::int32_t damage, const BulletInfo*,
-                                                   SceneObject* /*source*/) {
-        return damage;
+    static inline float GlobalExplosionDamageBonus = 0;
+    static void ResetGlobalState() { GlobalExplosionDamageBonus = 0; }
+    // The tower is the one that fired the shot, or else the source. Both may be null.
+    static std::int32_t GetModifiedExplosionDamage(std::int32_t damage, const BulletInfo* shot,
+                                                   SceneObject* source);
+    static std::int32_t GetModifiedExplosionDamage(std::int32_t damage, SceneObject* source) {
+        return GetModifiedExplosionDamage(damage, nullptr, source);
     }
+
+    using StandingSkill::StandingSkill;
+    void UpdateValues() override { GlobalExplosionDamageBonus = Value(0); }
+    void Cleanup() override { ResetGlobalState(); }
 };
 
 }  // namespace game

@@ -1,0 +1,423 @@
+// Skills that keep a bonus on the towers, and follow the board as it changes.
+
+#include "combat/session/combat_session.h"
+#include "combat/statuses/spike_target_registry.h"
+#include "combat/statuses/wound_retaliation_service.h"
+#include "combat/unit_state/contributions/attribute_contribution_service.h"
+#include "economy/storage_box_controller.h"
+#include "economy/virtual_coin_manager.h"
+#include "field/grid/grid_map_manager.h"
+#include "field/grid/grid_tile.h"
+#include "field/grid/grid_unit.h"
+#include "mechanics/links/link_manager.h"
+#include "skills/catalogue/skill_kit.h"
+#include "skills/catalogue/skill_rocket_model.h"
+#include "skills/services/passive_skill_projectile_service.h"
+
+namespace game {
+namespace {
+
+using namespace skill_kit;
+
+bool StandsBeside(const FieldItem& item, EItemTag tag) {
+    return std::ranges::any_of(NeighboursOf(item), [&](const FieldItem* other) { return Carries(*other, tag); });
+}
+
+void SetPoisonRule(TowerBase& tower, std::string_view source, float chancePercent, std::int32_t stacks) {
+    if (auto* rules = tower.PassiveSkillProjectiles()) rules->Set(&tower, source, chancePercent, stacks, 0, 0);
+}
+
+// Each coin in the purse adds to the attack of all towers.
+class Skill_GoldenBullet : public PassiveSkill {
+public:
+    explicit Skill_GoldenBullet(SkillDataSO& data) : PassiveSkill(data) {
+        listeners.OnTrigger(ESkillTriggerType::OnTowerSpawned, [this] { Execute(); });
+        listeners.OnTrigger(ESkillTriggerType::OnCoinChanged, [this] { Execute(); });
+    }
+    void UpdateValues() override { Execute(); }
+    using PassiveSkill::Execute;
+    void Execute() override {
+        const std::int32_t coins = VirtualCoinManager::EffectiveCoin();
+        const float extraAttack = Value(0), bonus = extraAttack * static_cast<float>(coins);
+        const AttributeDependencyInput inputs[] = {
+            {{}, InternedText("Economy.EffectiveCoin"), 0, coins},
+            {{}, InternedText("Skill.GoldenBullet.AttackPerCoin"), 0, extraAttack}};
+        towerSources.FollowTowers([&](TowerBase& tower) { return Helpers::IsOnField(&tower) ? bonus : 0; }, inputs);
+    }
+    void Cleanup() override {
+        listeners.Clear();
+        towerSources.Clear();
+    }
+
+private:
+    UnitBonusSet towerSources{"Skill.GoldenBullet.Attack", EUnitProperty::Atk, EPropertyBonusType::AddValue};
+    SkillListeners listeners;
+};
+REGISTER_SKILL(Skill_GoldenBullet);
+
+// Gunners beside other gunners attack faster.
+class Skill_Lubricant : public BoardBonusSkill, public IRuntimeUnitRestoredHandler {
+public:
+    explicit Skill_Lubricant(SkillDataSO& data)
+        : BoardBonusSkill(data, {"Skill.Lubricant.AttackSpeed", EUnitProperty::AttackSpeed,
+                                 EPropertyBonusType::AddValue}) {
+        listeners += StorageBoxController::OnUnitStored.Subscribe([this](GridUnit* unit) {
+            if (const TowerBase* tower = unit ? unit->Object().TryGet<TowerBase>() : nullptr)
+                towerSources.Remove(*tower);
+            refreshPending = true;
+        });
+    }
+    void OnRuntimeUnitRestored(EntityWithData* unit) override {
+        if (!dynamic_cast<TowerBase*>(unit)) return;
+        towerSources.Remove(*unit);
+        refreshPending = true;
+    }
+
+private:
+    float BonusFor(TowerBase& tower) override {
+        const bool qualifies = SkillUtils::IsAttackableTower(&tower) && Carries(tower, EItemTag::Bullet) &&
+                               StandsBeside(tower, EItemTag::Bullet);
+        return qualifies ? Value(0) : 0;
+    }
+    void ShowChange(TowerBase& tower, float change) override {
+        Helpers::ShowFlatStat(&tower.Object(), EUnitProperty::AttackSpeed, change);
+        PlayBounce();
+    }
+};
+REGISTER_SKILL(Skill_Lubricant);
+
+// Plants beside other plants reach farther.
+class Skill_CoiledRoots : public BoardBonusSkill {
+public:
+    explicit Skill_CoiledRoots(SkillDataSO& data)
+        : BoardBonusSkill(data,
+                          {"Skill.CoiledRoots.Range", EUnitProperty::AttackRange, EPropertyBonusType::Percent}) {}
+
+private:
+    static bool IsPlant(const FieldItem* item) {
+        return dynamic_cast<const TowerBase*>(item) && Helpers::IsOnField(item) && item->HasTag(EItemTag::Nature);
+    }
+    float BonusFor(TowerBase& tower) override {
+        return IsPlant(&tower) && std::ranges::any_of(NeighboursOf(tower), &IsPlant) ? Value(0) * 100 : 0;
+    }
+    void ShowChange(TowerBase& tower, float change) override {
+        Helpers::ShowPercentStat(&tower, EUnitProperty::AttackRange, change);
+    }
+};
+REGISTER_SKILL(Skill_CoiledRoots);
+
+// In combat, each empty cell adds to the attack of the weapons.
+class Skill_AirFreshener : public PassiveSkill {
+public:
+    explicit Skill_AirFreshener(SkillDataSO& data) : PassiveSkill(data) {
+        listeners.OnLevelState([this](LevelState state) {
+            if (state == LevelState::Shop) attackSources.Clear();
+            if (state != LevelState::Combat) return;
+            ApplyToAllTowers();
+            PlayBounce();
+        });
+    }
+    void LevelUp() override {
+        PassiveSkill::LevelUp();
+        ApplyToAllTowers();
+    }
+    using PassiveSkill::Execute;
+    void Execute() override {
+        if (!CheckCanExecute()) return;
+        ConsumeResources();
+        ApplyToAllTowers();
+    }
+    void Cleanup() override {
+        listeners.Clear();
+        attackSources.Clear();
+    }
+
+private:
+    static std::int32_t CountEmptyCells() {
+        const GridMapManager* map = GridMapManager::TryGetExisting();
+        if (!map) return 0;
+        return static_cast<std::int32_t>(
+            std::ranges::count_if(map->gridTiles, [](const Ref<GridTile>& tile) { return tile && !tile->gridUnit; }));
+    }
+    void ApplyToAllTowers() {
+        float perCell = Value(0, 3);
+        if (const LevelManager* level = LevelManager::TryGetExisting(); Bonds::IsActive("B_AceAirspace"))
+            perCell += std::max(0.0f, Bonds::GetAttributeValue("B_AceAirspace", 0, 1)) *
+                       std::max(1.0f, level ? static_cast<float>(level->Round()) + 1 : 1);
+        const std::int32_t cells = CountEmptyCells();
+        const float total = std::max(0.0f, perCell * static_cast<float>(cells));
+        GameLog::LogFormat("[Skill_AirFreshener] Empty cells: {0}, bonus per cell: {1}, total: {2}", cells, perCell,
+                           total);
+        attackSources.FollowTowers([&](TowerBase& tower) { return IsFieldWeapon(&tower) ? total : 0; });
+    }
+
+    UnitBonusSet attackSources{"Skill.AirFreshener.Attack", EUnitProperty::Atk, EPropertyBonusType::AddValue};
+    SkillListeners listeners;
+};
+REGISTER_SKILL(Skill_AirFreshener);
+
+// Poisoners trade attack for more poison.
+class Skill_Catalyst : public PassiveSkill {
+public:
+    using PassiveSkill::Execute;
+    using PassiveSkill::PassiveSkill;
+    void UpdateValues() override { UpdateAllExistingEffects(); }
+    void Execute() override {
+        if (!CheckCanExecute()) return;
+        ConsumeResources();
+        UpdateAllExistingEffects();
+    }
+    void Cleanup() override {
+        for (const Ref<TowerBase>& tower : Helpers::LivingTowers()) {
+            if (auto* contributions = tower->AttributeContributions())
+                contributions->Remove(&tower->Object(), AttackReductionRule);
+            SetPoisonRule(*tower, PoisonProjectileRule, 0, 0);
+        }
+    }
+
+private:
+    static constexpr std::string_view AttackReductionRule = "Skill.Catalyst.AttackReduction";
+    static constexpr std::string_view PoisonProjectileRule = "Skill.Catalyst.PoisonProjectile";
+
+    void UpdateAllExistingEffects() {
+        for (const Ref<TowerBase>& tower : FieldTowers()) {
+            if (!tower || !tower->HasTag(EItemTag::Poison)) continue;
+            if (auto* contributions = tower->AttributeContributions())
+                contributions->Set(&tower->Object(), AttackReductionRule, EUnitProperty::Atk,
+                                   EPropertyBonusType::Percent, Value(0, -0.4f) * 100);
+            SetPoisonRule(*tower, PoisonProjectileRule, 100, ToInt32(Value(1, 1)));
+        }
+    }
+};
+REGISTER_SKILL(Skill_Catalyst);
+
+// Every weapon may poison.
+class Skill_GreenPaint : public PassiveSkill {
+public:
+    using PassiveSkill::Execute;
+    using PassiveSkill::PassiveSkill;
+    void UpdateValues() override {
+        poisonChance = Value(0, 0.08f);
+        GameLog::LogFormat("[Skill_GreenPaint] UpdateValues: Stack={0}, poisonChance={1} ({2}%)", Stack(),
+                           poisonChance, poisonChance * 100);
+        ApplyToAll();
+    }
+    void LogicUpdate() override {
+        PassiveSkill::LogicUpdate();
+        if (Helpers::IsInCombat()) ApplyToAll();
+    }
+    void Execute() override {
+        if (!CheckCanExecute()) return;
+        ConsumeResources();
+        ApplyToAll();
+    }
+    void Cleanup() override {
+        for (const Ref<TowerBase>& tower : Helpers::LivingTowers()) SetPoisonRule(*tower, GE_ID, 0, 0);
+    }
+
+private:
+    static constexpr std::string_view GE_ID = "GE_GreenPaint_Poison";
+
+    void ApplyToAll() const {
+        for (const Ref<TowerBase>& tower : FieldWeapons()) SetPoisonRule(*tower, GE_ID, poisonChance * 100, 1);
+    }
+
+    float poisonChance = 0;
+};
+REGISTER_SKILL(Skill_GreenPaint);
+
+// Walls have spikes.
+class Skill_HedgehogSkin : public PassiveSkill {
+public:
+    using PassiveSkill::Execute;
+    using PassiveSkill::PassiveSkill;
+    void UpdateValues() override {
+        spikeStack = ToInt32(Value(0, 1));
+        ApplyToAllWalls();
+    }
+    void LogicUpdate() override {
+        PassiveSkill::LogicUpdate();
+        if (Helpers::IsInCombat() || LevelManager::CurrentState() == LevelState::Shop) ApplyToAllWalls();
+    }
+    void Execute() override {
+        if (!CheckCanExecute()) return;
+        ConsumeResources();
+        ApplyToAllWalls();
+    }
+    void Cleanup() override {
+        for (const Ref<TowerBase>& tower : Helpers::LivingTowers())
+            if (tower->Spikes()) tower->Spikes()->SetNamedStack(&tower->Object(), SpikeSource, 0);
+    }
+
+private:
+    static constexpr std::string_view SpikeSource = "Skill.HedgehogSkin";
+
+    void ApplyToAllWalls() const {
+        LinkManager* links = LinkManager::TryGetExisting();
+        // While the links are updated, they announce the change themselves.
+        const bool announces = !links || !links->IsUpdatingLinks();
+        std::vector<SceneObject*> changedWalls;
+        for (const Ref<TowerBase>& wall : FieldWalls()) {
+            const std::int32_t change =
+                wall->Spikes() ? wall->Spikes()->SetNamedStack(&wall->Object(), SpikeSource, spikeStack) : 0;
+            if (change == 0 || !announces) continue;
+            changedWalls.push_back(&wall->Object());
+            ShowSpikeGain(wall->Object(), change);
+        }
+        if (links && !changedWalls.empty()) links->RefreshGameplaySnapshotBaseline(changedWalls);
+    }
+
+    std::int32_t spikeStack = 0;
+};
+REGISTER_SKILL(Skill_HedgehogSkin);
+
+// In combat, walls wound whoever hits them.
+class Skill_SeaUrchin : public StandingSkill {
+public:
+    explicit Skill_SeaUrchin(SkillDataSO& data) : StandingSkill(data) {
+        listeners.OnLevelState([this](LevelState state) { Apply(state == LevelState::Combat); });
+    }
+    void UpdateValues() override { woundStacks = RoundToInt(Value(0)); }
+    void LogicUpdate() override {
+        StandingSkill::LogicUpdate();
+        if (Helpers::IsInCombat()) Apply(true);
+    }
+    void Cleanup() override {
+        listeners.Clear();
+        Apply(false);
+    }
+
+private:
+    void Apply(bool isOn) const {
+        for (const Ref<TowerBase>& tower : FieldTowers())
+            if (auto* retaliations = tower->WoundRetaliations())
+                retaliations->Set(&tower->Object(), isOn && SkillUtils::IsWallTower(tower.Get()) ? woundStacks : 0);
+    }
+
+    std::int32_t woundStacks = 0;
+    SkillListeners listeners;
+};
+REGISTER_SKILL(Skill_SeaUrchin);
+
+// Every tenth attack of a weapon adds to its attack, until the combat ends.
+class Skill_Shuriken : public StandingSkill {
+public:
+    explicit Skill_Shuriken(SkillDataSO& data) : StandingSkill(data) {
+        listeners.OnPeace([this] { UnsubscribeAll(); });
+    }
+    void UpdateValues() override { maxBonus = Count(Value(0, 10)); }
+    void LogicUpdate() override {
+        StandingSkill::LogicUpdate();
+        RefreshSubscriptions();
+    }
+    void Cleanup() override {
+        listeners.Clear();
+        UnsubscribeAll();
+    }
+
+private:
+    static constexpr std::int32_t kAttacksPerStep = 10;
+    struct AttackRegistration {
+        Ref<TowerBase> Tower;
+        EntityHandle Entity;
+        Subscription Handler;
+    };
+
+    void RefreshSubscriptions() {
+        std::erase_if(attackRegistrations, [&](const AttackRegistration& held) {
+            if (Helpers::CanBuffWeapon(held.Tower.Get()) && held.Tower->CombatEntity() == held.Entity) return false;
+            if (held.Tower) attack.Remove(*held.Tower);
+            return true;
+        });
+        for (const Ref<TowerBase>& tower : Helpers::LivingTowers()) {
+            if (!Helpers::CanBuffWeapon(tower.Get()) ||
+                std::ranges::find(attackRegistrations, tower, &AttackRegistration::Tower) != attackRegistrations.end())
+                continue;
+            attackRegistrations.push_back(
+                {tower, tower->CombatEntity(), tower->OnTowerAttack.Subscribe([this, tower, count = 0]() mutable {
+                     count = (count + 1) % kAttacksPerStep;
+                     if (count == 0 && attack.Get(*tower) < static_cast<float>(maxBonus))
+                         Helpers::ShowFlatStat(&tower->Object(), EUnitProperty::Atk, attack.Add(*tower, 1));
+                 })});
+        }
+    }
+    void UnsubscribeAll() {
+        attackRegistrations.clear();
+        attack.Clear();
+    }
+
+    std::vector<AttackRegistration> attackRegistrations;
+    std::int32_t maxBonus = 0;
+    UnitBonusSet attack{"Skill.Shuriken.RoundAttack", EUnitProperty::Atk, EPropertyBonusType::AddValue};
+    SkillListeners listeners;
+};
+REGISTER_SKILL(Skill_Shuriken);
+
+// Every ten mana that a weapon gains add to its attack, until the combat ends.
+class Skill_ArcaneCore : public StandingSkill, public IManaEventConsumer {
+public:
+    explicit Skill_ArcaneCore(SkillDataSO& data) : StandingSkill(data) {
+        listeners.OnPeace([this] { RemoveAllBonuses(); });
+    }
+    void BindManaSession(CombatSession* session) override {
+        if (session == std::exchange(manaSession, session)) return;
+        mana.Disconnect();
+        RemoveAllBonuses();
+        if (session)
+            mana = session->SubscribeManaDelta(
+                [this](SceneObject* unit, std::int32_t amount, std::int32_t) { OnMana(unit, amount); });
+    }
+    void Cleanup() override {
+        listeners.Clear();
+        BindManaSession(nullptr);
+    }
+
+private:
+    static constexpr std::int32_t kManaPerThreshold = 10;
+
+    void OnMana(SceneObject* unit, std::int32_t amount) {
+        TowerBase* tower = unit ? unit->TryGet<TowerBase>() : nullptr;
+        if (amount < 1 || !Helpers::CanBuffWeapon(tower)) return;
+        std::int32_t& progress = progressByTower[tower->CombatEntity()];
+        progress = AddSaturating(progress, amount);
+        const std::int32_t thresholds = progress / kManaPerThreshold;
+        progress %= kManaPerThreshold;
+        if (thresholds < 1) return;
+        Helpers::ShowPercentStat(tower, EUnitProperty::Atk,
+                                 attack.Add(*tower, Value(0, 0.05f) * 100 * static_cast<float>(thresholds)));
+        PlayBounce();
+    }
+    void RemoveAllBonuses() {
+        progressByTower.Clear();
+        attack.Clear();
+    }
+
+    CombatSession* manaSession = nullptr;
+    Subscription mana;
+    OrderedMap<EntityHandle, std::int32_t> progressByTower;
+    UnitBonusSet attack{"Skill.ArcaneCore.Attack", EUnitProperty::Atk, EPropertyBonusType::Percent};
+    SkillListeners listeners;
+};
+REGISTER_SKILL(Skill_ArcaneCore);
+
+const GlobalSkillEffect reset(&Skill_RocketModel::ResetGlobalState);
+
+const TowerBase* FieldTowerOn(const SceneObject* object) {
+    const TowerBase* tower = object ? object->TryGet<TowerBase>() : nullptr;
+    return Helpers::IsOnField(tower) ? tower : nullptr;
+}
+
+}  // namespace
+
+REGISTER_SKILL(Skill_RocketModel);
+
+std::int32_t Skill_RocketModel::GetModifiedExplosionDamage(std::int32_t damage, const BulletInfo* shot,
+                                                           SceneObject* source) {
+    if (damage < 1 || GlobalExplosionDamageBonus <= 0) return damage;
+    const TowerBase* tower = shot ? FieldTowerOn(shot->sourceObj.Get()) : nullptr;
+    if (!tower) tower = FieldTowerOn(source);
+    if (!tower || !StandsBeside(*tower, EItemTag::Explosive)) return damage;
+    return RoundToInt((GlobalExplosionDamageBonus + 1) * static_cast<float>(damage));
+}
+
+}  // namespace game

@@ -1,0 +1,130 @@
+// Skills that slow enemies, or feed on their wounds.
+
+#include "combat/unit_state/contributions/attribute_contribution_service.h"
+#include "combat/unit_state/state/unit_state.h"
+#include "engine/base/random.h"
+#include "mechanics/links/gameplay_coating_service.h"
+#include "mechanics/towers/sheep_identity.h"
+#include "skills/catalogue/skill_kit.h"
+
+namespace game::skill_kit {
+namespace {
+
+float SpeedPenalty(const EnemyBase& enemy, float share) {
+    if (share <= 0) return 0;
+    return -share * std::max(0.0f, enemy.ReadAttributeInput(EUnitProperty::MoveSpeed, EPropertyBonusType::BaseValue));
+}
+
+// In combat, each freezing item slows all enemies.
+class Skill_Permafrost : public StandingSkill, public ICoatingServiceConsumer {
+public:
+    explicit Skill_Permafrost(SkillDataSO& data) : StandingSkill(data) {
+        listeners.FlagBoardChanges(refreshPending);
+        listeners.OnPeace([this] { slows.Clear(); });
+        listeners.OnEnemySpawned([this](EnemyBase* enemy) {
+            if (enemy && Helpers::IsInCombat()) slows.Set(*enemy, SpeedPenalty(*enemy, SlowShare()));
+        });
+    }
+    void UpdateValues() override { refreshPending = true; }
+    void BindCoatingService(GameplayCoatingService* service) override {
+        coatings = FlagCoatingChanges(service, refreshPending);
+    }
+    void LogicUpdate() override {
+        StandingSkill::LogicUpdate();
+        if (!Helpers::IsInCombat() || !std::exchange(refreshPending, false)) return;
+        slows.RemoveIf([](EntityWithData* enemy) { return !enemy->IsActiveAndEnabled(); });
+        const float share = SlowShare();
+        for (const Ref<EnemyBase>& enemy : Helpers::LivingEnemies())
+            if (enemy) slows.Set(*enemy, SpeedPenalty(*enemy, share));
+    }
+    void Cleanup() override {
+        listeners.Clear();
+        coatings.Disconnect();
+        slows.Clear();
+    }
+
+private:
+    static constexpr float SlowPercentPerFreezeItem = 0.02f;
+
+    float SlowShare() const {
+        const auto count = std::ranges::count_if(
+            Helpers::FieldItems(), [](const Ref<FieldItem>& item) { return Carries(*item, EItemTag::Freeze); });
+        return std::min(static_cast<float>(count) * SlowPercentPerFreezeItem, Value(0));
+    }
+
+    bool refreshPending = true;
+    UnitBonusSet slows{"Skill.Permafrost.MoveSpeed", EUnitProperty::MoveSpeed, EPropertyBonusType::AddValue};
+    Subscription coatings;
+    SkillListeners listeners;
+};
+REGISTER_SKILL(Skill_Permafrost);
+
+// Sheep are slower.
+class Skill_ShepherdsWhip : public StandingSkill {
+public:
+    explicit Skill_ShepherdsWhip(SkillDataSO& data) : StandingSkill(data) {
+        listeners.OnEnemySpawned([this](EnemyBase* enemy) { Apply(enemy); });
+    }
+    void UpdateValues() override {
+        for (const Ref<EnemyBase>& enemy : Helpers::LivingEnemies()) Apply(enemy.Get());
+    }
+    void Cleanup() override {
+        listeners.Clear();
+        for (const Ref<EnemyBase>& enemy : Helpers::LivingEnemies())
+            if (auto* contributions = enemy->AttributeContributions())
+                contributions->Remove(&enemy->Object(), kSource);
+    }
+
+private:
+    static constexpr std::string_view kSource = "GE_Skill_ShepherdsWhipSheepSlow";
+
+    void Apply(EnemyBase* enemy) const {
+        if (!SheepIdentity::IsActualSheep(enemy) || enemy->IsDead() || !enemy->AttributeContributions()) return;
+        enemy->AttributeContributions()->Set(&enemy->Object(), kSource, EUnitProperty::MoveSpeed,
+                                             EPropertyBonusType::AddValue, SpeedPenalty(*enemy, Value(0)));
+    }
+
+    SkillListeners listeners;
+};
+REGISTER_SKILL(Skill_ShepherdsWhip);
+
+// The death of a wounded enemy heals a wall.
+class Skill_RustyKnife : public StandingSkill {
+public:
+    explicit Skill_RustyKnife(SkillDataSO& data)
+        : StandingSkill(data), deaths([this](EnemyBase& enemy) { OnEnemyDead(enemy); }) {}
+    void Cleanup() override { deaths.Stop(); }
+
+private:
+    static constexpr std::string_view kBond = "B_RustEdge";
+
+    void OnEnemyDead(EnemyBase& enemy) {
+        const std::int32_t wounds = SkillUtils::GetWoundStack(&enemy);
+        if (wounds < 1) return;
+        if (Bonds::IsActive(kBond) && wounds >= Count(Bonds::GetAttributeValue(kBond, 0, 4), 1)) GrowAttack();
+        const std::vector<Ref<TowerBase>> walls = FieldWalls();
+        if (walls.empty()) return;
+        std::vector<Ref<TowerBase>> damaged = walls;
+        std::erase_if(damaged, [](const Ref<TowerBase>& wall) { return wall->Hp() >= wall->MaxHp(); });
+        Random::Shared().Pick(damaged.empty() ? walls : damaged)->RecoverHp(RoundToInt(Value(0)));
+        PlayBounce();
+    }
+    void GrowAttack() const {
+        std::vector<Ref<TowerBase>> towers = Helpers::LivingTowers();
+        std::erase_if(towers, [](const Ref<TowerBase>& tower) {
+            return !SkillUtils::IsAttackableTower(tower.Get()) || !tower->UnitState();
+        });
+        const float growth = Bonds::GetAttributeValue(kBond, 1, 2);
+        if (towers.empty() || growth <= 0) return;
+        TowerBase* tower = Random::Shared().Pick(towers).Get();
+        tower->UnitState()->AddPersistentAttributeSource(RunSource(*this, "Growth.RustyKnife", SkillData()->ID),
+                                                         EUnitProperty::Atk, EPropertyBonusType::Percent, growth);
+        Helpers::ShowPercentStat(tower, EUnitProperty::Atk, growth);
+    }
+
+    EnemyDeathWatch deaths;
+};
+REGISTER_SKILL(Skill_RustyKnife);
+
+}  // namespace
+}  // namespace game::skill_kit

@@ -1,0 +1,322 @@
+#include "skills/catalogue/skill_kit.h"
+
+#include "core/events/events_manager.h"
+#include "core/language/localization_kit.h"
+#include "field/grid/grid_map_manager.h"
+#include "field/grid/grid_unit.h"
+#include "field/grid/grid_unit_place_holder.h"
+#include "mechanics/links/gameplay_coating_service.h"
+#include "presentation/floating_text/floating_text_manager.h"
+#include "run/waves/spawn_manager.h"
+#include "skills/skill_manager.h"
+
+#include <algorithm>
+
+namespace game::skill_kit {
+namespace {
+
+std::vector<Ref<TowerBase>> TowersThat(bool (*pass)(const TowerBase*)) {
+    std::vector<Ref<TowerBase>> towers = Helpers::LivingTowers();
+    std::erase_if(towers, [&](const Ref<TowerBase>& tower) { return !pass(tower.Get()); });
+    return towers;
+}
+
+template <class Unit>
+std::vector<Ref<Unit>> LivingUnitsOn(const std::vector<Ref<SceneObject>>& objects) {
+    std::vector<Ref<Unit>> units;
+    for (const Ref<SceneObject>& object : objects)
+        if (Unit* unit = object ? object->TryGetInParent<Unit>() : nullptr;
+            unit && !unit->IsDead() && std::ranges::find(units, Ref(unit)) == units.end())
+            units.emplace_back(unit);
+    return units;
+}
+
+}  // namespace
+
+float FrameSeconds() {
+    return World::Current().Clock().Delta();
+}
+
+bool IsFieldWeapon(const TowerBase* tower) {
+    return Helpers::IsOnField(tower) && !SkillUtils::IsWallTower(tower);
+}
+
+std::vector<Ref<TowerBase>> FieldTowers() {
+    return TowersThat([](const TowerBase* tower) { return Helpers::IsOnField(tower); });
+}
+
+std::vector<Ref<TowerBase>> FieldWalls() {
+    return TowersThat(
+        [](const TowerBase* tower) { return Helpers::IsOnField(tower) && SkillUtils::IsWallTower(tower); });
+}
+
+std::vector<Ref<TowerBase>> FieldWeapons() {
+    return TowersThat(&IsFieldWeapon);
+}
+
+std::vector<FieldItem*> NeighboursOf(const FieldItem& item) {
+    GridMapManager* map = GridMapManager::TryGetExisting();
+    std::vector<FieldItem*> neighbours;
+    if (!map || !map->PathFinder() || !item.gridUnit) return neighbours;
+    for (const GridUnit* unit : map->PathFinder()->FindNeighborUnits(item.gridUnit.Get()))
+        if (FieldItem* neighbour = unit ? unit->Object().TryGet<FieldItem>() : nullptr;
+            Helpers::IsOnField(neighbour))
+            neighbours.push_back(neighbour);
+    return neighbours;
+}
+
+bool Carries(const FieldItem& item, EItemTag tag) {
+    return SkillUtils::HasItemTag(dynamic_cast<const TowerBase*>(&item), tag) ||
+           SkillUtils::HasItemTag(dynamic_cast<const GeneBase*>(&item), tag);
+}
+
+std::vector<Ref<FieldItem>> PlacedItems() {
+    std::vector<Ref<FieldItem>> items = Helpers::FieldItems();
+    for (const Ref<TowerBase>& tower : Helpers::LivingTowers())
+        if (Helpers::IsBasement(tower.Get())) items.emplace_back(tower);
+    return items;
+}
+
+std::vector<Ref<FieldItem>> TouchedItems() {
+    std::vector<Ref<SceneObject>> objects;
+    if (PlayerController* player = Helpers::MainPlayer()) player->GetTouchedObjects(objects);
+    return LivingUnitsOn<FieldItem>(objects);
+}
+
+std::vector<Ref<EnemyBase>> EnemiesAroundPlayer(float radius) {
+    PlayerController* player = Helpers::MainPlayer();
+    if (!player) return {};
+    return LivingUnitsOn<EnemyBase>(player->GetSurroundingObjects(radius, {Layers::kEnemy}));
+}
+
+SceneObject* PlayerObject() {
+    const PlayerController* player = Helpers::MainPlayer();
+    return player ? &player->Object() : nullptr;
+}
+
+AttributeSourceIdentityPtr RunSource(const Skill& skill, std::string_view ruleId,
+                                     std::string_view instanceKey) {
+    return AttributeSourceIdentity::Create({.ruleId = ruleId,
+                                            .instanceKey = instanceKey,
+                                            .originalUnit = {},
+                                            .runSourceId = skill.SkillData()->ID,
+                                            .contentId = skill.SkillData()->ID,
+                                            .contentVersion = "1"});
+}
+
+void ShowSpikeGain(SceneObject& unit, std::int32_t gain) {
+    FloatingTextManager* texts = FloatingTextManager::TryGetExisting();
+    if (!texts || gain < 1) return;
+    texts->ShowStatBuffChange(unit.Transform().Position(),
+                              LocalizationKit::GetLocalizedText("FloatingText", "Spike") + " +" +
+                                  std::to_string(gain));
+}
+
+// ---- listeners
+
+Subscription FlagCoatingChanges(GameplayCoatingService* service, bool& flag) {
+    flag = true;
+    return service ? service->OnCoatingChanged.Subscribe([&flag](auto&&...) { flag = true; }) : Subscription();
+}
+
+void SkillListeners::OnLevelState(std::function<void(LevelState)> handler) {
+    *this += LevelManager::OnSwitchLevelState.Subscribe(std::move(handler));
+}
+
+void SkillListeners::OnPeace(std::function<void()> handler) {
+    OnLevelState([handler = std::move(handler)](LevelState state) {
+        if (state != LevelState::Combat) handler();
+    });
+}
+
+void SkillListeners::OnTrigger(ESkillTriggerType trigger, std::function<void()> handler) {
+    *this += SkillEventManager::OnSkillTriggered.Subscribe(
+        [trigger, handler = std::move(handler)](ESkillTriggerType raised) {
+            if (raised == trigger) handler();
+        });
+}
+
+void SkillListeners::OnPlaced(std::function<void()> handler) {
+    *this += GridUnitPlaceHolder::OnPlaceGridUnit.Subscribe(
+        [handler = std::move(handler)](const PlaceContext& context) {
+            if (context.isSuccess) handler();
+        });
+}
+
+void SkillListeners::OnEnemySpawned(std::function<void(EnemyBase*)> handler) {
+    if (SpawnManager* spawns = SpawnManager::TryGetExisting())
+        *this += spawns->OnEnemySpawned.Subscribe(std::move(handler));
+}
+
+void SkillListeners::OnItemDead(std::function<void(FieldItem*)> handler) {
+    if (std::exchange(itemDead_, std::move(handler))) return;
+    EventsManager::AddEventListening<EventType::T1_OnTowerDead>(this, &SkillListeners::TowerDied);
+    EventsManager::AddEventListening<EventType::T1_OnGeneDead>(this, &SkillListeners::GeneDied);
+}
+
+void SkillListeners::FlagBoardChanges(bool& flag) {
+    OnPlaced([&flag] { flag = true; });
+    OnItemDead([&flag](FieldItem*) { flag = true; });
+    OnLevelState([&flag](LevelState) { flag = true; });
+}
+
+void SkillListeners::Clear() {
+    subscriptions_.Clear();
+    if (!std::exchange(itemDead_, nullptr)) return;
+    EventsManager::RemoveEvent<EventType::T1_OnTowerDead>(this, &SkillListeners::TowerDied);
+    EventsManager::RemoveEvent<EventType::T1_OnGeneDead>(this, &SkillListeners::GeneDied);
+}
+
+// The handlers run as copies, since they may clear the listeners.
+void SkillListeners::TowerDied(TowerBase* tower) {
+    if (const auto handler = itemDead_; handler && tower) handler(tower);
+}
+
+void SkillListeners::GeneDied(GeneBase* gene) {
+    if (const auto handler = itemDead_; handler && gene) handler(gene);
+}
+
+EnemyDeathWatch::EnemyDeathWatch(std::function<void(EnemyBase&)> onDead) : onDead_(std::move(onDead)) {
+    listeners_.OnLevelState([this](LevelState state) { FollowAll(state == LevelState::Combat); });
+    listeners_.OnEnemySpawned([this](EnemyBase* enemy) {
+        if (Helpers::IsInCombat()) Follow(enemy);
+    });
+    FollowAll(Helpers::IsInCombat());
+}
+
+void EnemyDeathWatch::FollowAll(bool isInCombat) {
+    enemyDeadHandlers.Clear();
+    if (!isInCombat) return;
+    for (const Ref<EnemyBase>& enemy : Helpers::LivingEnemies()) Follow(enemy.Get());
+}
+
+void EnemyDeathWatch::Follow(EnemyBase* enemy) {
+    if (!enemy) return;
+    enemyDeadHandlers[enemy->InstanceId()] = enemy->OnUnitDead.Subscribe([this, enemy] {
+        enemyDeadHandlers.Remove(enemy->InstanceId());
+        onDead_(*enemy);
+    });
+}
+
+void EnemyDeathWatch::Stop() {
+    listeners_.Clear();
+    enemyDeadHandlers.Clear();
+}
+
+// ---- bonuses
+
+float UnitBonusSet::Get(const EntityWithData& unit) const {
+    const Entry* entry = entries_.Find(unit.InstanceId());
+    return entry ? entry->binding->GetValue(&unit) : 0;
+}
+
+float UnitBonusSet::Set(EntityWithData& unit, float value, Inputs inputs) {
+    if (ApproximatelyZero(value) || !unit.CombatEntity().IsValid()) return Remove(unit);
+    const float before = Get(unit);
+    if (value == before && inputs.empty()) return 0;
+    Entry& entry = entries_[unit.InstanceId()];
+    if (!entry.binding)
+        entry = {Ref(&unit),
+                 std::make_shared<AttributeContributionBinding>(ruleId_, property_, bonus_, "Primary")};
+    std::shared_ptr(entry.binding)->Set(&unit, value, inputs);
+    return value - before;
+}
+
+float UnitBonusSet::Remove(const EntityWithData& unit) {
+    const Entry* entry = entries_.Find(unit.InstanceId());
+    if (!entry) return 0;
+    const std::shared_ptr binding = entry->binding;
+    const float before = binding->GetValue(&unit);
+    entries_.Remove(unit.InstanceId());
+    binding->Clear();
+    return -before;
+}
+
+void UnitBonusSet::FollowTowers(FunctionRef<float(TowerBase&)> desired, Inputs inputs) {
+    FollowTowers(desired, [](TowerBase&, float) {}, inputs);
+}
+
+void UnitBonusSet::FollowTowers(FunctionRef<float(TowerBase&)> desired, Changed changed, Inputs inputs) {
+    const std::int32_t version = version_;
+    const std::vector<Ref<TowerBase>> towers = Helpers::LivingTowers();
+    RemoveIf([&](EntityWithData* unit) {
+        return std::ranges::none_of(towers, [&](const Ref<TowerBase>& tower) { return tower.Get() == unit; });
+    });
+    for (const Ref<TowerBase>& tower : towers) {
+        if (version != version_) return;
+        if (!tower) continue;
+        const float change = Set(*tower, desired(*tower), inputs);
+        if (tower && !ApproximatelyZero(change)) changed(*tower, change);
+    }
+}
+
+void UnitBonusSet::RemoveIf(FunctionRef<bool(EntityWithData*)> isStale) {
+    std::vector<std::pair<std::int32_t, std::shared_ptr<AttributeContributionBinding>>> stale;
+    for (const auto& [id, entry] : entries_)
+        if (!entry.unit || isStale(entry.unit.Get())) stale.emplace_back(id, entry.binding);
+    for (const auto& [id, binding] : stale) entries_.Remove(id);
+    CombatCleanupBatch batch;
+    for (const auto& entry : stale) batch.Run([&] { entry.second->Clear(); });
+    batch.ThrowIfFailed();
+}
+
+void UnitBonusSet::Clear() {
+    ++version_;
+    RemoveIf([](EntityWithData*) { return true; });
+}
+
+// ---- bases
+
+BoardBonusSkill::BoardBonusSkill(SkillDataSO& data, UnitBonusSet bonus)
+    : PassiveSkill(data), towerSources(std::move(bonus)) {
+    listeners.FlagBoardChanges(refreshPending);
+}
+
+void BoardBonusSkill::LogicUpdate() {
+    PassiveSkill::LogicUpdate();
+    if (std::exchange(refreshPending, false)) Execute();
+}
+
+void BoardBonusSkill::Execute() {
+    towerSources.FollowTowers([this](TowerBase& tower) { return BonusFor(tower); },
+                              [this](TowerBase& tower, float change) { ShowChange(tower, change); });
+}
+
+void BoardBonusSkill::Cleanup() {
+    listeners.Clear();
+    refreshPending = false;
+    towerSources.Clear();
+}
+
+void CountedSkill::SetUsesPerWave(float uses) {
+    useTimesValue = uses;
+    SetUseTimes(ResolveUseTimesWithGlobalBonus(uses));
+}
+
+void CountedSkill::ResetResources() {
+    ActiveSkill::ResetResources();
+    SetUsesPerWave(useTimesValue);
+}
+
+float CountedSkill::UpdateUseTimesRatioUI() {
+    const std::int32_t most = ResolveUseTimesWithGlobalBonus(useTimesValue);
+    return most < 1 ? 0 : Clamp01(static_cast<float>(UseTimes()) / static_cast<float>(most));
+}
+
+CastCountingSkill::CastCountingSkill(SkillDataSO& data) : StandingSkill(data) {
+    casts_ = SkillManager::OnActiveSkillUsed.Subscribe([this] {
+        // A count from a damaged save must not pay out without end.
+        constexpr std::int32_t kMostAtOnce = 100;
+        counter = AddSaturating(counter, 1);
+        const std::int32_t times = std::min(counter / threshold, kMostAtOnce);
+        counter %= threshold;
+        for (std::int32_t i = 0; i < times; ++i) OnThresholdReached();
+    });
+}
+
+void CastCountingSkill::SetCheckpointProgress(std::int32_t value) {
+    if (value < 0) throw ArgumentOutOfRangeError("value");
+    counter = value;
+}
+
+}  // namespace game::skill_kit

@@ -1,0 +1,346 @@
+// Skills that strengthen the towers for a few seconds or a few attacks.
+
+#include "combat/statuses/spike_target_registry.h"
+#include "engine/base/random.h"
+#include "skills/catalogue/global_bonus_skills.h"
+#include "skills/catalogue/skill_kit.h"
+#include "skills/services/passive_skill_projectile_service.h"
+#include "skills/services/timed_skill_service.h"
+
+namespace game::skill_kit {
+namespace {
+
+// All weapons hit harder and faster.
+class Skill_Coal : public ActiveSkill {
+public:
+    using ActiveSkill::ActiveSkill;
+    using ActiveSkill::Execute;
+    void Execute() override {
+        if (!CheckCanExecute()) return;
+        ActiveSkill::Execute();
+        const float attackBonus = Value(0, 0.3f);
+        GameLog::LogFormat("[Skill_Coal] Execute, attackSpeedBonus: {0}", attackBonus);
+        for (const Ref<TowerBase>& tower : FieldWeapons()) {
+            if (!tower || !tower->TimedSkills()) continue;
+            tower->TimedSkills()->ApplyCoalTimedBuff(tower.Get(), attackBonus * 100, attackBonusDuration);
+            tower->PlayClickPowerUpFeedback();
+        }
+        Bonds::NotifyCoalUsed(attackBonusDuration, PlayerObject());
+    }
+
+private:
+    static constexpr float attackBonusDuration = 3;
+};
+REGISTER_SKILL(Skill_Coal);
+
+// The weapons that the princess touches attack faster.
+class Skill_EdibleOil : public PassiveSkill {
+public:
+    using PassiveSkill::Execute;
+    using PassiveSkill::PassiveSkill;
+    SkillValue Execute(const SkillValue& value) override {
+        if (!CheckCanExecute()) return value;
+        bool hasOiled = false;
+        for (const Ref<FieldItem>& item : TouchedItems()) {
+            auto* tower = dynamic_cast<TowerBase*>(item.Get());
+            if (!IsFieldWeapon(tower) || !tower->TimedSkills()) continue;
+            tower->TimedSkills()->ApplyEdibleOilTimedBuff(tower, kAttackSpeedPercent, Value(0));
+            tower->PlayClickPowerUpFeedback();
+            hasOiled = true;
+        }
+        if (!hasOiled) return value;
+        ConsumeResources();
+        if (Bonds::IsActive("B_OiledClock"))
+            SetCooldown(std::max(0.0f, Cooldown() - Bonds::GetAttributeValue("B_OiledClock", 0, 1)));
+        GameLog::LogFormat("[Skill_EdibleOil] Execute, attackSpeedLifespan: {0}", Value(0));
+        return value;
+    }
+
+private:
+    static constexpr float kAttackSpeedPercent = 10;
+};
+REGISTER_SKILL(Skill_EdibleOil);
+
+// Shots follow their targets; those that do so anyway hit harder.
+class Skill_Radar : public ActiveSkill {
+public:
+    using ActiveSkill::ActiveSkill;
+    using ActiveSkill::Execute;
+    void Execute() override {
+        if (!CheckCanExecute()) return;
+        ActiveSkill::Execute();
+        for (const Ref<TowerBase>& tower : FieldWeapons()) {
+            if (!tower || !tower->TimedSkills()) continue;
+            tower->TimedSkills()->ApplyRadarTracking(tower.Get(), Value(0, 3), Value(1, 0.4f) * 100);
+            announcedDamageBonuses[tower];
+        }
+        Announce();
+    }
+    void LogicUpdate() override {
+        ActiveSkill::LogicUpdate();
+        Announce();
+    }
+
+private:
+    // Shows the bonus once when it begins and once when it ends.
+    void Announce() {
+        for (const auto& [tower, announced] : std::exchange(announcedDamageBonuses, {})) {
+            if (!tower) continue;
+            float bonus = 0;
+            if (tower->IsDead() || !tower->TimedSkills() ||
+                !tower->TimedSkills()->TryGetRadarDamageBonus(tower.Get(), bonus))
+                bonus = 0;
+            Helpers::ShowPercentStat(tower.Get(), EUnitProperty::Atk, bonus - announced);
+            if (bonus > 0) announcedDamageBonuses[tower] = bonus;
+        }
+    }
+
+    OrderedMap<Ref<TowerBase>, float> announcedDamageBonuses;
+};
+REGISTER_SKILL(Skill_Radar);
+
+// Doubles all spikes. A cast that finds none is free.
+class Skill_PuffSpikes : public CountedSkill {
+public:
+    using CountedSkill::CountedSkill;
+    using CountedSkill::Execute;
+    void UpdateValues() override { SetUsesPerWave(Value(0, 2)); }
+    void Execute() override {
+        if (!CheckCanExecute()) return;
+        bool hasDoubled = false;
+        for (const Ref<FieldItem>& item : Helpers::FieldItems()) {
+            const std::int32_t spikes = item ? SpikesOf(*item) : 0;
+            if (spikes < 1 || !item->TimedSkills()) continue;
+            item->TimedSkills()->ApplyPuffSpikes(&item->Object(), spikes, Value(1, 8));
+            ShowSpikeGain(item->Object(), SpikesOf(*item) - spikes);
+            if (auto* tower = dynamic_cast<TowerBase*>(item.Get())) tower->PlayClickPowerUpFeedback();
+            hasDoubled = true;
+        }
+        if (!hasDoubled) return;
+        GameLog::LogFormat("[Skill_PuffSpikes] Execute, useTimes: {0}", UseTimes());
+        CountedSkill::Execute();
+    }
+
+private:
+    static std::int32_t SpikesOf(const FieldItem& item) {
+        std::int32_t stack = 0, damage = 0;
+        return SpikeHostQuery::TryGetState(&item.Object(), stack, damage) ? stack : 0;
+    }
+};
+REGISTER_SKILL(Skill_PuffSpikes);
+
+// A buff that each tower keeps for a number of its attacks, and at most until the wave is over.
+class NextAttacksSkill : public ActiveSkill {
+public:
+    explicit NextAttacksSkill(SkillDataSO& data) : ActiveSkill(data) {
+        listeners.OnItemDead([this](FieldItem* dead) { End(dead->InstanceId()); });
+    }
+    void UpdateValues() override { SetCooldown(0); }
+    void ConsumeResources() override {
+        ActiveSkill::ConsumeResources();
+        StartCooldown(SkillData()->SkillCastLimitValue);
+    }
+    void ResetResources() override {
+        ActiveSkill::ResetResources();
+        EndAll();
+    }
+    void Cleanup() override {
+        listeners.Clear();
+        EndAll();
+    }
+
+protected:
+    virtual void TakeFrom(TowerBase& tower) = 0;
+
+    std::vector<Ref<TowerBase>> WeaponsWithoutBuff() const {
+        std::vector<Ref<TowerBase>> towers = FieldWeapons();
+        std::erase_if(towers, [&](const Ref<TowerBase>& tower) {
+            const AttackRegistration* held = registrations.Find(tower->InstanceId());
+            return !tower->CombatEntity().IsValid() || (held && held->Entity == tower->CombatEntity());
+        });
+        return towers;
+    }
+    void Begin(TowerBase& tower, std::int32_t attacks) {
+        const std::int32_t id = tower.InstanceId();
+        registrations[id] = {Ref(&tower), tower.CombatEntity(), attacks, tower.OnTowerAttack.Subscribe([this, id] {
+                                 if (AttackRegistration* held = registrations.Find(id); held && --held->Remaining <= 0)
+                                     End(id);
+                             })};
+        tower.PlayClickPowerUpFeedback();
+    }
+
+private:
+    struct AttackRegistration {
+        Ref<TowerBase> Tower;
+        EntityHandle Entity;
+        std::int32_t Remaining = 0;
+        Subscription Callback;
+    };
+
+    void End(std::int32_t id) {
+        const AttackRegistration* held = registrations.Find(id);
+        if (!held) return;
+        const Ref<TowerBase> tower = held->Tower;
+        registrations.Remove(id);
+        if (tower) TakeFrom(*tower);
+    }
+    void EndAll() {
+        CombatCleanupBatch batch;
+        for (const auto& entry : std::exchange(registrations, {}))
+            if (const Ref<TowerBase>& tower = entry.second.Tower) batch.Run([&] { TakeFrom(*tower); });
+        batch.ThrowIfFailed();
+    }
+
+    OrderedMap<std::int32_t, AttackRegistration> registrations;
+    SkillListeners listeners;
+};
+
+// All weapons fire twice their shots.
+class Skill_DoublePop : public NextAttacksSkill {
+public:
+    using NextAttacksSkill::Execute;
+    using NextAttacksSkill::NextAttacksSkill;
+    void Execute() override {
+        if (!CheckCanExecute()) return;
+        NextAttacksSkill::Execute();
+        for (const Ref<TowerBase>& tower : WeaponsWithoutBuff()) {
+            if (!tower) continue;
+            Begin(*tower, ToInt32(Value(0, 1)));
+            projectiles.Set(*tower, std::max(0.0f, tower->ReadPropertyValue(EUnitProperty::BulletNum)));
+            BondEffects::ApplyTwinFireworksToTower(tower.Get());
+        }
+    }
+
+private:
+    void TakeFrom(TowerBase& tower) override { projectiles.Remove(tower); }
+
+    UnitBonusSet projectiles{"Skill.DoublePop.Projectiles", EUnitProperty::BulletNum,
+                             EPropertyBonusType::AddValue};
+};
+REGISTER_SKILL(Skill_DoublePop);
+
+// The next attack of a few weapons, drawn by lot, executes what it hits.
+class Skill_LuckyBall : public NextAttacksSkill {
+public:
+    using NextAttacksSkill::Execute;
+    using NextAttacksSkill::NextAttacksSkill;
+    void Execute() override {
+        std::vector<Ref<TowerBase>> candidates = WeaponsWithoutBuff();
+        if (!CheckCanExecute() || candidates.empty()) return;
+        NextAttacksSkill::Execute();
+        Random::Shared().Shuffle(candidates);
+        candidates.resize(std::min(candidates.size(), static_cast<std::size_t>(Count(std::trunc(Value(0, 1))))));
+        for (const Ref<TowerBase>& tower : candidates) {
+            if (!tower) continue;
+            SetExecuteChance(*tower, 100);
+            Begin(*tower, 1);
+            GameLog::LogInfo("[Skill_LuckyBall] Applied to " + tower->Object().Name());
+        }
+    }
+
+private:
+    static constexpr std::string_view GE_ID = "GE_LuckyBall_Execute";
+
+    static void SetExecuteChance(TowerBase& tower, float percent) {
+        if (auto* rules = tower.PassiveSkillProjectiles()) rules->Set(&tower, GE_ID, 0, 0, 0, percent);
+    }
+    void TakeFrom(TowerBase& tower) override {
+        SetExecuteChance(tower, 0);
+        GameLog::LogInfo("[Skill_LuckyBall] Removed from " + tower.Object().Name());
+    }
+};
+REGISTER_SKILL(Skill_LuckyBall);
+
+// Every hit of a weapon is critical.
+class Skill_Whetstone : public ActiveSkill {
+public:
+    explicit Skill_Whetstone(SkillDataSO& data) : ActiveSkill(data) {
+        listeners.OnPeace([this] { ClearAllEffects(); });
+    }
+    using ActiveSkill::Execute;
+    void Execute() override {
+        if (!CheckCanExecute()) return;
+        ActiveSkill::Execute();
+        remainingEffectTime = Value(0, 2);
+        ApplyToAllEligibleTowers();
+        GameLog::LogFormat("[Skill_Whetstone] Execute, duration: {0}", remainingEffectTime);
+    }
+    void LogicUpdate() override {
+        ActiveSkill::LogicUpdate();
+        if (remainingEffectTime <= 0) return;
+        remainingEffectTime -= FrameSeconds();
+        if (remainingEffectTime > 0)
+            ApplyToAllEligibleTowers();
+        else
+            ClearAllEffects();
+    }
+    void Cleanup() override {
+        listeners.Clear();
+        ClearAllEffects();
+    }
+
+private:
+    // The bonus is what the tower's other sources lack to 100.
+    void ApplyToAllEligibleTowers() {
+        critSources.FollowTowers(
+            [&](TowerBase& tower) {
+                if (!IsFieldWeapon(&tower)) return 0.0f;
+                return std::max(0.0f,
+                                critSources.Get(tower) - tower.ReadPropertyValue(EUnitProperty::CriHitRate) + 100);
+            },
+            [&](TowerBase& tower, float change) {
+                if (change == critSources.Get(tower)) tower.PlayClickPowerUpFeedback();
+            });
+    }
+    void ClearAllEffects() {
+        remainingEffectTime = 0;
+        critSources.Clear();
+    }
+
+    float remainingEffectTime = 0;
+    UnitBonusSet critSources{"Skill.Whetstone.CriticalRate", EUnitProperty::CriHitRate,
+                             EPropertyBonusType::AddValue};
+    SkillListeners listeners;
+};
+REGISTER_SKILL(Skill_Whetstone);
+
+// Explosions are wider. A cast while they are adds to the time.
+class Skill_Pepper : public ActiveSkill {
+public:
+    explicit Skill_Pepper(SkillDataSO& data) : ActiveSkill(data) {
+        listeners.OnPeace([this] { ClearEffect(); });
+    }
+    using ActiveSkill::Execute;
+    void Execute() override {
+        if (!CheckCanExecute()) return;
+        SetActiveBonus(std::max(0.0f, Value(0, 0.6f)));
+        activeEndTime = std::max(activeEndTime, Helpers::Now()) + Duration;
+        ActiveSkill::Execute();
+    }
+    void LogicUpdate() override {
+        ActiveSkill::LogicUpdate();
+        if (activeEndTime > 0 && Helpers::Now() >= activeEndTime) ClearEffect();
+    }
+    void Cleanup() override {
+        listeners.Clear();
+        ClearEffect();
+    }
+
+private:
+    static constexpr float Duration = 4;
+
+    void SetActiveBonus(float bonus) {
+        Skill_Firework::AddTemporaryRadiusBonus(bonus - std::exchange(activeBonus, bonus));
+    }
+    void ClearEffect() {
+        SetActiveBonus(0);
+        activeEndTime = 0;
+    }
+
+    float activeBonus = 0, activeEndTime = 0;
+    SkillListeners listeners;
+};
+REGISTER_SKILL(Skill_Pepper);
+
+}  // namespace
+}  // namespace game::skill_kit
