@@ -20,6 +20,8 @@ public:
 
     // UNBUILT: must give the id of the unit's coating; empty without one.
     std::string GetExistingCoatingID(const SceneObject* /*unit*/) const { return {}; }
+    // UNBUILT: must be raised with the unit, its old and its new coating.
+    Event<SceneObject*, const std::string&, const std::string&> OnCoatingChanged;
     // UNBUILT: must hand the coating back to the player where a rule says so.
     void TryRecycleCoating(GridUnit* /*unit*/, const std::string& /*coatingId*/) {}
     // UNBUILT: what skills change about coatings for the whole run.

@@ -388,7 +388,7 @@ private:
         PlayBounce();
     }
     void RemoveAllBonuses() {
-        progressByTower.Clear();
+        progressByTower.clear();
         attack.Clear();
     }
 

@@ -94,7 +94,7 @@ private:
         --gustsLeft;
         executeTimer = 0;
         for (const Ref<EnemyBase>& enemy : EnemiesAroundPlayer(Value(0))) {
-            const Vector2 away(enemy->Transform().Position() - PlayerObject()->Transform().Position());
+            const Vector2 away = (enemy->Transform().Position() - PlayerObject()->Transform().Position()).XY();
             if (EnemyMovementController* movement = enemy->MovementController())
                 movement->ApplyPush(away.Normalized(), pushForce, executeInterval);
         }
@@ -149,7 +149,7 @@ public:
         if (!player) return;
         float radius = player->TouchRadius();
         for (const Ref<FieldItem>& item : PlacedItems()) {
-            const Vector2 way(item->Transform().Position() - player->Transform().Position());
+            const Vector2 way = (item->Transform().Position() - player->Transform().Position()).XY();
             radius = std::max(radius, way.Length() + expandRadiusPadding);
         }
         player->ExpandTouchRadius(radius, Value(0));

@@ -73,7 +73,7 @@ public:
     using PassiveSkill::Execute;
     using PassiveSkill::PassiveSkill;
     SkillValue Execute(const SkillValue& value) override {
-        const auto frame = static_cast<std::int64_t>(World::Current().Clock().FrameCount());
+        const std::int32_t frame = World::Current().Clock().Frame();
         if (!CheckCanExecute() || frame == _lastExecuteFrame) return value;
         const std::vector<Ref<FieldItem>> items = Treatable(TouchedItems());
         if (items.empty()) return value;
@@ -87,7 +87,7 @@ public:
     }
 
 private:
-    std::int64_t _lastExecuteFrame = -1;
+    std::int32_t _lastExecuteFrame = -1;
 };
 REGISTER_SKILL(Skill_Wrench);
 

@@ -58,7 +58,7 @@ void Skill_BackupEnergy::ExecuteAtRadius(Transform* target, float radius) {
         DamageInfo hit = blast;
         hit.targetObj = &enemy->Object();
         hit.hitPosition = enemy->Transform().Position();
-        hit.dir = Vector2(hit.hitPosition - center).Normalized();
+        hit.dir = (hit.hitPosition - center).XY().Normalized();
         if (HostDamageCommit::BeforeDamage(enemy.Get(), hit)) HostDamageCommit::CommitDamage(enemy.Get(), hit);
     }
     PlayBounce();
@@ -185,8 +185,8 @@ void Skill_PlumbBob::LogicUpdate() {
     const Vector2 position = player->BodyPosition();
     const Vector2 before = std::exchange(lastPlayerPosition, position).value_or(position);
     const bool isInCombat = Helpers::IsInCombat();
-    if (!isInCombat || player->GetMoveInput().LengthSquared() > 0.0001f ||
-        (position - before).LengthSquared() > MovementPositionEpsilonSqr) {
+    if (!isInCombat || player->GetMoveInput().SquaredLength() > 0.0001f ||
+        (position - before).SquaredLength() > MovementPositionEpsilonSqr) {
         idleTimer = 0;
         RemoveWhere([&](const FieldItem& item) { return !isInCombat || !IsMassLocked(item); });
         return;
@@ -261,7 +261,7 @@ void Skill_TwinStars::Grant(UnitState* state, bool grantHealthIncrease) {
                                      .savePolicy = AttributeSourceSavePolicy::Unit});
     // The bonus never shrinks.
     if (const UnitAttributeSourcePtr held = state->TryGetSource(source->StableId());
-        held && held->Value().IntegerValue() >= maxHpBonus)
+        held && held->Value().GetInteger() >= maxHpBonus)
         return;
     state->SetPersistentMaximumHealthSource(source, grantHealthIncrease);
 }

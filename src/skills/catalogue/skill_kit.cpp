@@ -3,6 +3,7 @@
 #include "core/events/events_manager.h"
 #include "core/language/localization_kit.h"
 #include "field/grid/grid_map_manager.h"
+#include "field/grid/grid_map_path_finder.h"
 #include "field/grid/grid_unit.h"
 #include "field/grid/grid_unit_place_holder.h"
 #include "mechanics/links/gameplay_coating_service.h"
@@ -25,7 +26,7 @@ template <class Unit>
 std::vector<Ref<Unit>> LivingUnitsOn(const std::vector<Ref<SceneObject>>& objects) {
     std::vector<Ref<Unit>> units;
     for (const Ref<SceneObject>& object : objects)
-        if (Unit* unit = object ? object->TryGetInParent<Unit>() : nullptr;
+        if (Unit* unit = object ? object->TryGet<Unit>() : nullptr;
             unit && !unit->IsDead() && std::ranges::find(units, Ref(unit)) == units.end())
             units.emplace_back(unit);
     return units;
@@ -185,7 +186,7 @@ EnemyDeathWatch::EnemyDeathWatch(std::function<void(EnemyBase&)> onDead) : onDea
 }
 
 void EnemyDeathWatch::FollowAll(bool isInCombat) {
-    enemyDeadHandlers.Clear();
+    enemyDeadHandlers.clear();
     if (!isInCombat) return;
     for (const Ref<EnemyBase>& enemy : Helpers::LivingEnemies()) Follow(enemy.Get());
 }
@@ -200,7 +201,7 @@ void EnemyDeathWatch::Follow(EnemyBase* enemy) {
 
 void EnemyDeathWatch::Stop() {
     listeners_.Clear();
-    enemyDeadHandlers.Clear();
+    enemyDeadHandlers.clear();
 }
 
 // ---- bonuses
@@ -315,7 +316,7 @@ CastCountingSkill::CastCountingSkill(SkillDataSO& data) : StandingSkill(data) {
 }
 
 void CastCountingSkill::SetCheckpointProgress(std::int32_t value) {
-    if (value < 0) throw ArgumentOutOfRangeError("value");
+    if (value < 0) ThrowOutOfRange("value");
     counter = value;
 }
 

@@ -38,7 +38,7 @@ void SortLike(SpriteRenderer& renderer, const SpriteRenderer& model, std::int32_
 
 DogeFollowerController* DogeFollowerController::Spawn(PlayerController* player) {
     if (!player) return nullptr;
-    const Ref<SceneObject> dogTemplate = Content::Load<SceneObject>(DogeTemplatePath);
+    const Ref<SceneObject> dogTemplate = Load<SceneObject>(DogeTemplatePath);
     auto* dog = dogTemplate ? Instantiate(*dogTemplate).TryGet<DogeFollowerController>() : nullptr;
     if (dog)
         dog->Initialize(*player);
@@ -50,7 +50,7 @@ DogeFollowerController* DogeFollowerController::Spawn(PlayerController* player) 
 void DogeFollowerController::Initialize(PlayerController& player) {
     if (!bodyRenderer) {
         GameLog::LogWarning("[DogeFollowerController] The dog's template has no body with a sprite renderer.");
-        return Object().Destroy();
+        return Destroy(Object());
     }
     target = &player;
     sideOffsetX = sideSign * FollowSideDistance;
@@ -70,7 +70,7 @@ Vector3 DogeFollowerController::TargetPosition() const {
 }
 
 void DogeFollowerController::OnLateUpdate() {
-    if (!target || !bodyRenderer) return Object().Destroy();
+    if (!target || !bodyRenderer) return Destroy(Object());
     if (const float input = target->GetMoveInput().x; std::abs(input) > kLeastInput) {
         sideSign = input > 0 ? -1 : 1;
         bodyRenderer->SetFlipX(input > 0);
@@ -97,7 +97,7 @@ void DogeFollowerController::Hop() {
                                        : Eased(4 * (phase - 0.75f)) - 1;
     engine::Transform& body = bodyRenderer->Transform();
     body.SetLocalPosition(bodyBaseLocalPosition + Vector3{0, PrincessIdleHopHeight * height, 0});
-    body.SetLocalEulerAngles({0, 0, PrincessIdleRotationAngle * turn});
+    body.SetLocalAngle(PrincessIdleRotationAngle * turn);
 }
 
 }  // namespace game
