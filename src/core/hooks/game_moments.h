@@ -14,7 +14,7 @@ struct GameMoments {
     // Whether it is shown now.
     static inline Event<bool> handbookSwitched, unlockerListSwitched;
     // Whether the game stands still for it now.
-    static inline Event<bool> settingsPaused, skillChoicePaused;
+    static inline Event<bool> settingsPaused;
 };
 
 }  // namespace game

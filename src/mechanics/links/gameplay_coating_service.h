@@ -2,6 +2,7 @@
 
 #include "combat/statuses/status_session.h"
 #include "core/prelude.h"
+#include "engine/base/event.h"
 
 #include <string>
 

@@ -141,7 +141,7 @@ void Skill_Doge::Execute() {
 }
 
 void Skill_Doge::Cleanup() {
-    if (const Ref<DogeFollowerController> dog = std::exchange(dogeFollower, nullptr)) Destroy(dog->Object());
+    if (const Ref<DogeFollowerController> dog = std::exchange(dogeFollower, nullptr)) World::Current().Destroy(dog->Object());
 }
 
 }  // namespace game

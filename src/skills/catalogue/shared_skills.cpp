@@ -225,8 +225,7 @@ namespace {
 
 bool IsConnector(const FieldItem* item) {
     if (!Helpers::IsOnField(item) || !item->CombatEntity().IsValid()) return false;
-    const auto* gene = dynamic_cast<const GeneBase*>(item);
-    return Carries(*item, EItemTag::Connect) || (gene && ConnectorRules::IsConnectorGene(gene));
+    return Carries(*item, EItemTag::Connect) || ConnectorRules::IsConnectorGeneId(item->ContentId());
 }
 
 }  // namespace

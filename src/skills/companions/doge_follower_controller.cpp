@@ -50,7 +50,7 @@ DogeFollowerController* DogeFollowerController::Spawn(PlayerController* player) 
 void DogeFollowerController::Initialize(PlayerController& player) {
     if (!bodyRenderer) {
         GameLog::LogWarning("[DogeFollowerController] The dog's template has no body with a sprite renderer.");
-        return Destroy(Object());
+        return World().Destroy(Object());
     }
     target = &player;
     sideOffsetX = sideSign * FollowSideDistance;
@@ -70,7 +70,7 @@ Vector3 DogeFollowerController::TargetPosition() const {
 }
 
 void DogeFollowerController::OnLateUpdate() {
-    if (!target || !bodyRenderer) return Destroy(Object());
+    if (!target || !bodyRenderer) return World().Destroy(Object());
     if (const float input = target->GetMoveInput().x; std::abs(input) > kLeastInput) {
         sideSign = input > 0 ? -1 : 1;
         bodyRenderer->SetFlipX(input > 0);

@@ -8,6 +8,7 @@
 #include "run/loop/level_manager.h"
 #include "run/loop/transition_manager.h"
 #include "ui/settlement/ranking_panel.h"
+#include "skills/loot/skill_selection_system.h"
 
 namespace game {
 
@@ -28,7 +29,7 @@ void ForEachEvent(Use use) {
     use(LevelManager::OnSwitchLevelState, &Manager::OnLevelStateChanged);
     use(GameMoments::settingsPaused, &Manager::OnGamePaused);
     use(RankingPanel::OnGamePaused, &Manager::OnGamePaused);
-    use(GameMoments::skillChoicePaused, &Manager::OnGamePaused);
+    use(SkillSelectionSystem::OnGamePaused, &Manager::OnGamePaused);
     use(GridUnitPlaceHolder::OnBeginDragGridUnit, &Manager::OnBeginDragGridUnit);
     use(GridUnitPlaceHolder::OnEndDragGridUnit, &Manager::OnEndDragGridUnit);
 }

@@ -1,0 +1,137 @@
+#include "economy/coin_manager.h"
+#include "run/loop/level_manager.h"
+#include "skills/hud/skill_inventory_system.h"
+#include "skills/loot/skill_chest.h"
+#include "skills/loot/skill_option_ui.h"
+#include "skills/loot/skill_selection_system.h"
+#include "skills/skill_manager.h"
+#include "skills/skill_ui_manager.h"
+#include "testing/play_fixture.h"
+#include "testing/play_skills.h"
+
+namespace game {
+namespace {
+
+class Loot : public PlayFixture {
+protected:
+    // As if the wave of this round, counted from 0, had just been cleared.
+    void StartAtLoot(std::int32_t round, const PlayOptions& options = {}) {
+        Start(options);
+        ASSERT_TRUE(RunUntil([] { return LevelManager::CurrentState() == LevelState::Shop; }, 20));
+        Run(1);
+        LevelManager::Instance()->SetRound(round);
+        LevelManager::Instance()->SwitchState(LevelState::Loot);
+        Run(2);
+    }
+    bool LootEnds() {
+        return RunUntil([] { return LevelManager::CurrentState() != LevelState::Loot; });
+    }
+    std::vector<std::string> OfferedIds() {
+        std::vector<std::string> ids;
+        for (const SkillOptionUI* card : OfferedCards(*this)) ids.push_back(card->SkillData()->ID);
+        return ids;
+    }
+    void Offer(std::initializer_list<std::string_view> ids) {
+        SkillDataList options;
+        for (const std::string_view id : ids) options.emplace_back(&SkillRecord(id));
+        Find<SkillChest>().Initialize(std::move(options), {}, false);
+        OpenChest(*this);
+    }
+    static SkillManager& Skills() { return *SkillManager::Instance(); }
+};
+
+TEST_F(Loot, TheChosenCardBecomesASkillAndTheRunGoesOn) {
+    StartAtLoot(0);
+    SavePicture("loot_chest");
+    const std::int32_t owned = Skills().GetSkillCount();
+    OpenChest(*this);
+    const std::vector<std::string> ids = OfferedIds();
+    ASSERT_EQ(ids.size(), 3u);
+    Click(*OfferedCards(*this)[1]);
+    Run(0.5);
+    SavePicture("loot_cards");
+    TakeCard(*this, 2);
+
+    EXPECT_TRUE(Skills().HasSkillById(ids[2]));
+    EXPECT_EQ(Skills().GetSkillCount(), owned + 1);
+    EXPECT_TRUE(LootEnds());
+}
+
+TEST_F(Loot, SkippingPaysCoinsInPlaceOfASkill) {
+    StartAtLoot(0);
+    const std::int32_t owned = Skills().GetSkillCount(), coins = CoinManager::Instance()->Coin();
+    OpenChest(*this);
+    Click(Find("Content/Skip"));
+    ASSERT_TRUE(LootEnds());
+    Run(3);
+
+    EXPECT_EQ(Skills().GetSkillCount(), owned);
+    EXPECT_GT(CoinManager::Instance()->Coin(), coins);
+}
+
+TEST_F(Loot, TheLootLastsUntilTheTokenChestIsOpenedToo) {
+    StartAtLoot(2, {.language = "zh-Hans"});
+    OpenChest(*this);
+    TakeCard(*this);
+    Run(1);
+    ASSERT_EQ(LevelManager::CurrentState(), LevelState::Loot);
+
+    OpenChest(*this, true);
+    SavePicture("loot_tokens");
+    EXPECT_FALSE(TryFind("Content/Skip"));
+    const std::string token = OfferedIds().at(0);
+    EXPECT_TRUE(token.ends_with("Token"));
+    TakeCard(*this);
+    EXPECT_TRUE(Skills().HasSkillById(token));
+    EXPECT_TRUE(LootEnds());
+}
+
+TEST_F(Loot, ASecondActiveSkillIsAskedAboutAndMayBeRefused) {
+    StartAtLoot(0);
+    GrantSkill(*this, "S_Coal");
+    Offer({"S_IceCube", "S_Coal"});
+    Click(*OfferedCards(*this)[0]);
+    Click(Find("Content/Confirm"));
+    Run(1);
+    SavePicture("loot_second_active");
+    Click(Find("ActiveConfirm/Cancel"));
+    Run(2);
+    EXPECT_FALSE(Skills().HasSkillById("S_IceCube"));
+
+    TakeCard(*this, 1);
+    EXPECT_EQ(Skills().FindSkillById("S_Coal")->Stack(), 2);
+}
+
+TEST_F(Loot, TheTelescopeAddsAFourthCardThatFitsANarrowScreen) {
+    Start({.width = 1024, .height = 768});
+    ASSERT_TRUE(RunUntil([] { return LevelManager::CurrentState() == LevelState::Shop; }, 20));
+    GrantSkill(*this, "S_Telescope");
+    LevelManager::Instance()->SwitchState(LevelState::Loot);
+    Run(2);
+    OpenChest(*this);
+    SavePicture("loot_four_cards");
+
+    const std::string last = OfferedIds().at(3);
+    TakeCard(*this, 3);
+    EXPECT_TRUE(Skills().HasSkillById(last));
+}
+
+TEST_F(Loot, EveryChestOfARunHasAFullOffer) {
+    StartAtLoot(0);
+    for (std::int32_t round = 0; round < LevelManager::Instance()->MaxRound() - 1; ++round) {
+        SCOPED_TRACE(round);
+        LevelManager::Instance()->SetRound(round);
+        if (round > 0) LevelManager::Instance()->SwitchState(LevelState::Loot);
+        Run(2);
+        OpenChest(*this);
+        EXPECT_GE(OfferedIds().size(), 3u);
+        TakeCard(*this);
+        TakeAllLoot(*this);
+        ASSERT_TRUE(LootEnds());
+        Run(3);
+    }
+    SavePicture("loot_after_a_run");
+}
+
+}  // namespace
+}  // namespace game

@@ -1,0 +1,74 @@
+#include "testing/play_skills.h"
+
+#include "skills/hud/skill_inventory_system.h"
+#include "skills/loot/skill_chest.h"
+#include "skills/loot/skill_option_ui.h"
+#include "skills/loot/skill_selection_system.h"
+#include "skills/skill_data_manager.h"
+#include "skills/skill_manager.h"
+#include "skills/skill_ui_manager.h"
+
+#include <stdexcept>
+
+namespace game {
+namespace {
+
+constexpr double kCardsSettleSeconds = 2;
+
+SkillChest* TryFindChest(GameDriver& game, bool isTokenChest) {
+    for (SkillChest* chest : game.World().FindAll<SkillChest>())
+        if (chest->isTokenChest == isTokenChest && chest->CanOpen()) return chest;
+    return nullptr;
+}
+
+}  // namespace
+
+SkillDataSO& SkillRecord(std::string_view id) {
+    SkillDataSO* record = SkillManager::Instance()->SkillDataManager()->GetSkillDataByID(id);
+    if (!record) throw std::runtime_error("There is no skill " + std::string(id));
+    return *record;
+}
+
+Skill& GrantSkill(GameDriver& game, std::string_view id, std::int32_t levels) {
+    game.Find<SkillInventorySystem>().AddSkillItem(&SkillRecord(id), levels);
+    game.Step();
+    Skill* skill = SkillManager::Instance()->FindSkillById(id);
+    if (!skill) throw std::runtime_error("The player did not get " + std::string(id));
+    return *skill;
+}
+
+void OpenChest(GameDriver& game, bool isTokenChest) {
+    const auto isOpening = [] { return SkillUIManager::Instance()->IsChestOpening(); };
+    if (!game.RunUntil([&] { return isOpening() || TryFindChest(game, isTokenChest); }))
+        throw std::runtime_error("No chest can be opened");
+    // The princess may have touched it first.
+    if (!isOpening()) game.Click(*TryFindChest(game, isTokenChest));
+    if (!game.RunUntil([&] { return !game.Find<SkillSelectionSystem>().CurrentOptions().empty(); }))
+        throw std::runtime_error("The chest offers nothing");
+    game.Run(kCardsSettleSeconds);
+}
+
+std::vector<SkillOptionUI*> OfferedCards(GameDriver& game) {
+    std::vector<SkillOptionUI*> cards = game.World().FindAll<SkillOptionUI>();
+    std::ranges::sort(cards, {}, [](SkillOptionUI* card) { return card->Transform().Position().x; });
+    return cards;
+}
+
+void TakeCard(GameDriver& game, std::size_t index) {
+    game.Click(*OfferedCards(game).at(index));
+    game.Run(0.3);
+    game.Click(game.Find("Content/Confirm"));
+    game.Run(0.5);
+    if (SceneObject* agree = game.TryFind("ActiveConfirm/Confirm")) game.Click(*agree);
+    if (!game.RunUntil([] { return !SkillUIManager::Instance()->IsChestOpening(); }))
+        throw std::runtime_error("The offer does not close");
+}
+
+void TakeAllLoot(GameDriver& game) {
+    while (const SkillChest* chest = game.World().FindFirst<SkillChest>()) {
+        OpenChest(game, chest->isTokenChest);
+        TakeCard(game);
+    }
+}
+
+}  // namespace game
