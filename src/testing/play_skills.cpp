@@ -24,7 +24,7 @@ SkillChest* TryFindChest(GameDriver& game, bool isTokenChest) {
 }  // namespace
 
 SkillDataSO& SkillRecord(std::string_view id) {
-    SkillDataSO* record = SkillManager::Instance()->SkillDataManager()->GetSkillDataByID(id);
+    SkillDataSO* record = SkillManager::Instance()->SkillDataManager()->GetSkillData(id);
     if (!record) throw std::runtime_error("There is no skill " + std::string(id));
     return *record;
 }
