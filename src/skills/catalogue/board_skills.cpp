@@ -20,11 +20,13 @@ namespace {
 using namespace skill_kit;
 
 bool StandsBeside(const FieldItem& item, EItemTag tag) {
-    return std::ranges::any_of(NeighboursOf(item), [&](const FieldItem* other) { return Carries(*other, tag); });
+    return std::ranges::any_of(NeighboursOf(item),
+                               [&](const FieldItem* other) { return Carries(*other, tag); });
 }
 
 void SetPoisonRule(TowerBase& tower, std::string_view source, float chancePercent, std::int32_t stacks) {
-    if (auto* rules = tower.PassiveSkillProjectiles()) rules->Set(&tower, source, chancePercent, stacks, 0, 0);
+    if (auto* rules = tower.PassiveSkillProjectiles())
+        rules->Set(&tower, source, chancePercent, stacks, 0, 0);
 }
 
 // Each coin in the purse adds to the attack of all towers.
@@ -42,7 +44,8 @@ public:
         const AttributeDependencyInput inputs[] = {
             {{}, InternedText("Economy.EffectiveCoin"), 0, coins},
             {{}, InternedText("Skill.GoldenBullet.AttackPerCoin"), 0, extraAttack}};
-        towerSources.FollowTowers([&](TowerBase& tower) { return Helpers::IsOnField(&tower) ? bonus : 0; }, inputs);
+        towerSources.FollowTowers([&](TowerBase& tower) { return Helpers::IsOnField(&tower) ? bonus : 0; },
+                                  inputs);
     }
     void Cleanup() override {
         listeners.Clear();
@@ -90,12 +93,13 @@ REGISTER_SKILL(Skill_Lubricant);
 class Skill_CoiledRoots : public BoardBonusSkill {
 public:
     explicit Skill_CoiledRoots(SkillDataSO& data)
-        : BoardBonusSkill(data,
-                          {"Skill.CoiledRoots.Range", EUnitProperty::AttackRange, EPropertyBonusType::Percent}) {}
+        : BoardBonusSkill(
+              data, {"Skill.CoiledRoots.Range", EUnitProperty::AttackRange, EPropertyBonusType::Percent}) {}
 
 private:
     static bool IsPlant(const FieldItem* item) {
-        return dynamic_cast<const TowerBase*>(item) && Helpers::IsOnField(item) && item->HasTag(EItemTag::Nature);
+        return dynamic_cast<const TowerBase*>(item) && Helpers::IsOnField(item) &&
+               item->HasTag(EItemTag::Nature);
     }
     float BonusFor(TowerBase& tower) override {
         return IsPlant(&tower) && std::ranges::any_of(NeighboursOf(tower), &IsPlant) ? Value(0) * 100 : 0;
@@ -136,8 +140,8 @@ private:
     static std::int32_t CountEmptyCells() {
         const GridMapManager* map = GridMapManager::TryGetExisting();
         if (!map) return 0;
-        return static_cast<std::int32_t>(
-            std::ranges::count_if(map->gridTiles, [](const Ref<GridTile>& tile) { return tile && !tile->gridUnit; }));
+        return static_cast<std::int32_t>(std::ranges::count_if(
+            map->gridTiles, [](const Ref<GridTile>& tile) { return tile && !tile->gridUnit; }));
     }
     void ApplyToAllTowers() {
         float perCell = Value(0, 3);
@@ -146,8 +150,8 @@ private:
                        std::max(1.0f, level ? static_cast<float>(level->Round()) + 1 : 1);
         const std::int32_t cells = CountEmptyCells();
         const float total = std::max(0.0f, perCell * static_cast<float>(cells));
-        GameLog::LogFormat("[Skill_AirFreshener] Empty cells: {0}, bonus per cell: {1}, total: {2}", cells, perCell,
-                           total);
+        GameLog::LogFormat("[Skill_AirFreshener] Empty cells: {0}, bonus per cell: {1}, total: {2}", cells,
+                           perCell, total);
         attackSources.FollowTowers([&](TowerBase& tower) { return IsFieldWeapon(&tower) ? total : 0; });
     }
 
@@ -219,7 +223,8 @@ private:
     static constexpr std::string_view GE_ID = "GE_GreenPaint_Poison";
 
     void ApplyToAll() const {
-        for (const Ref<TowerBase>& tower : FieldWeapons()) SetPoisonRule(*tower, GE_ID, poisonChance * 100, 1);
+        for (const Ref<TowerBase>& tower : FieldWeapons())
+            SetPoisonRule(*tower, GE_ID, poisonChance * 100, 1);
     }
 
     float poisonChance = 0;
@@ -291,7 +296,8 @@ private:
     void Apply(bool isOn) const {
         for (const Ref<TowerBase>& tower : FieldTowers())
             if (auto* retaliations = tower->WoundRetaliations())
-                retaliations->Set(&tower->Object(), isOn && SkillUtils::IsWallTower(tower.Get()) ? woundStacks : 0);
+                retaliations->Set(&tower->Object(),
+                                  isOn && SkillUtils::IsWallTower(tower.Get()) ? woundStacks : 0);
     }
 
     std::int32_t woundStacks = 0;
@@ -325,16 +331,19 @@ private:
 
     void RefreshSubscriptions() {
         std::erase_if(attackRegistrations, [&](const AttackRegistration& held) {
-            if (Helpers::CanBuffWeapon(held.Tower.Get()) && held.Tower->CombatEntity() == held.Entity) return false;
+            if (Helpers::CanBuffWeapon(held.Tower.Get()) && held.Tower->CombatEntity() == held.Entity)
+                return false;
             if (held.Tower) attack.Remove(*held.Tower);
             return true;
         });
         for (const Ref<TowerBase>& tower : Helpers::LivingTowers()) {
             if (!Helpers::CanBuffWeapon(tower.Get()) ||
-                std::ranges::find(attackRegistrations, tower, &AttackRegistration::Tower) != attackRegistrations.end())
+                std::ranges::find(attackRegistrations, tower, &AttackRegistration::Tower) !=
+                    attackRegistrations.end())
                 continue;
             attackRegistrations.push_back(
-                {tower, tower->CombatEntity(), tower->OnTowerAttack.Subscribe([this, tower, count = 0]() mutable {
+                {tower, tower->CombatEntity(),
+                 tower->OnTowerAttack.Subscribe([this, tower, count = 0]() mutable {
                      count = (count + 1) % kAttacksPerStep;
                      if (count == 0 && attack.Get(*tower) < static_cast<float>(maxBonus))
                          Helpers::ShowFlatStat(&tower->Object(), EUnitProperty::Atk, attack.Add(*tower, 1));

@@ -112,8 +112,8 @@ REGISTER_SKILL(Skill_Coupon);
 REGISTER_SKILL(Skill_Doge);
 
 float Skill_Doge::GetDeterministicChestRoll(std::int32_t seed, std::int32_t waveNumber) {
-    std::uint32_t x =
-        (static_cast<std::uint32_t>(seed) ^ 0x9E3779B9u) + static_cast<std::uint32_t>(waveNumber) * 0x85EBCA6Bu;
+    std::uint32_t x = (static_cast<std::uint32_t>(seed) ^ 0x9E3779B9u) +
+                      static_cast<std::uint32_t>(waveNumber) * 0x85EBCA6Bu;
     x = (x ^ (x >> 16)) * 0x7FEB352Du;
     x = (x ^ (x >> 15)) * 0x846CA68Bu;
     return static_cast<float>((x ^ (x >> 16)) / 4294967296.0);
@@ -130,7 +130,8 @@ void Skill_Doge::Execute() {
     if (!level || !ui || !CheckCanExecute()) return;
     ConsumeResources();
     const std::int32_t round = level->Round();
-    const std::int32_t waveNumber = round >= 0 && round < std::numeric_limits<std::int32_t>::max() ? round + 1 : 1;
+    const std::int32_t waveNumber =
+        round >= 0 && round < std::numeric_limits<std::int32_t>::max() ? round + 1 : 1;
     const std::int32_t seed = SaveManager::Instance()->EnsureSingleRunRandomSeed();
     const float extraChestRate = Value(0), roll = GetDeterministicChestRoll(seed, waveNumber);
     GameLog::LogFormat("[Skill_Doge] Execute, extraChestRate: {0}, seed: {1}, waveNumber: {2}, roll: {3}",
@@ -141,7 +142,8 @@ void Skill_Doge::Execute() {
 }
 
 void Skill_Doge::Cleanup() {
-    if (const Ref<DogeFollowerController> dog = std::exchange(dogeFollower, nullptr)) World::Current().Destroy(dog->Object());
+    if (const Ref<DogeFollowerController> dog = std::exchange(dogeFollower, nullptr))
+        World::Current().Destroy(dog->Object());
 }
 
 }  // namespace game

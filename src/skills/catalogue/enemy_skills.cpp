@@ -12,7 +12,8 @@ namespace {
 
 float SpeedPenalty(const EnemyBase& enemy, float share) {
     if (share <= 0) return 0;
-    return -share * std::max(0.0f, enemy.ReadAttributeInput(EUnitProperty::MoveSpeed, EPropertyBonusType::BaseValue));
+    return -share *
+           std::max(0.0f, enemy.ReadAttributeInput(EUnitProperty::MoveSpeed, EPropertyBonusType::BaseValue));
 }
 
 // In combat, each freezing item slows all enemies.
@@ -47,8 +48,9 @@ private:
     static constexpr float SlowPercentPerFreezeItem = 0.02f;
 
     float SlowShare() const {
-        const auto count = std::ranges::count_if(
-            Helpers::FieldItems(), [](const Ref<FieldItem>& item) { return Carries(*item, EItemTag::Freeze); });
+        const auto count = std::ranges::count_if(Helpers::FieldItems(), [](const Ref<FieldItem>& item) {
+            return Carries(*item, EItemTag::Freeze);
+        });
         return std::min(static_cast<float>(count) * SlowPercentPerFreezeItem, Value(0));
     }
 
@@ -79,7 +81,8 @@ private:
     static constexpr std::string_view kSource = "GE_Skill_ShepherdsWhipSheepSlow";
 
     void Apply(EnemyBase* enemy) const {
-        if (!SheepIdentity::IsActualSheep(enemy) || enemy->IsDead() || !enemy->AttributeContributions()) return;
+        if (!SheepIdentity::IsActualSheep(enemy) || enemy->IsDead() || !enemy->AttributeContributions())
+            return;
         enemy->AttributeContributions()->Set(&enemy->Object(), kSource, EUnitProperty::MoveSpeed,
                                              EPropertyBonusType::AddValue, SpeedPenalty(*enemy, Value(0)));
     }
@@ -117,8 +120,9 @@ private:
         const float growth = Bonds::GetAttributeValue(kBond, 1, 2);
         if (towers.empty() || growth <= 0) return;
         TowerBase* tower = Random::Shared().Pick(towers).Get();
-        tower->UnitState()->AddPersistentAttributeSource(RunSource(*this, "Growth.RustyKnife", SkillData()->ID),
-                                                         EUnitProperty::Atk, EPropertyBonusType::Percent, growth);
+        tower->UnitState()->AddPersistentAttributeSource(
+            RunSource(*this, "Growth.RustyKnife", SkillData()->ID), EUnitProperty::Atk,
+            EPropertyBonusType::Percent, growth);
         Helpers::ShowPercentStat(tower, EUnitProperty::Atk, growth);
     }
 

@@ -31,7 +31,8 @@ public:
         if (player) player->SetBodyMass(Value(0, 100));
     }
     void Cleanup() override {
-        if (const Ref<PlayerController> held = std::exchange(player, nullptr)) held->SetBodyMass(originalMass);
+        if (const Ref<PlayerController> held = std::exchange(player, nullptr))
+            held->SetBodyMass(originalMass);
     }
 
 private:
@@ -50,12 +51,14 @@ public:
         ActiveSkill::Execute();
         const float freezeRange = Value(0);
         GameLog::LogFormat("[Skill_IceCube] Execute, freezeRange: {0}", freezeRange);
-        for (const Ref<EnemyBase>& enemy :
-             Bonds::IsActive("B_AbsoluteZero") ? Helpers::LivingEnemies() : EnemiesAroundPlayer(freezeRange)) {
+        for (const Ref<EnemyBase>& enemy : Bonds::IsActive("B_AbsoluteZero")
+                                               ? Helpers::LivingEnemies()
+                                               : EnemiesAroundPlayer(freezeRange)) {
             if (!enemy || enemy->IsDead() || !enemy->IsActiveAndEnabled()) continue;
             bool applied = false;
             if (FrozenEffectService* frost = enemy->FrozenEffects())
-                frost->TryApply(enemy.Get(), nullptr, PlayerObject(), Value(1, 2), kMassFactor, true, applied);
+                frost->TryApply(enemy.Get(), nullptr, PlayerObject(), Value(1, 2), kMassFactor, true,
+                                applied);
             BondEffects::OnIceCubeFrozen(enemy.Get(), Helpers::MainPlayer());
         }
     }
@@ -94,7 +97,8 @@ private:
         --gustsLeft;
         executeTimer = 0;
         for (const Ref<EnemyBase>& enemy : EnemiesAroundPlayer(Value(0))) {
-            const Vector2 away = (enemy->Transform().Position() - PlayerObject()->Transform().Position()).XY();
+            const Vector2 away =
+                (enemy->Transform().Position() - PlayerObject()->Transform().Position()).XY();
             if (EnemyMovementController* movement = enemy->MovementController())
                 movement->ApplyPush(away.Normalized(), pushForce, executeInterval);
         }
@@ -124,7 +128,9 @@ public:
         PlayerController::DashMoved moved;
         if (crushes) {
             BondEffects::OnFeatherDashStarted(player.Get());
-            moved = [player](Vector2 from, Vector2 to) { BondEffects::OnFeatherDashMoved(player.Get(), from, to); };
+            moved = [player](Vector2 from, Vector2 to) {
+                BondEffects::OnFeatherDashMoved(player.Get(), from, to);
+            };
         }
         player->DashDistance(
             Value(0, 3), dashDuration,

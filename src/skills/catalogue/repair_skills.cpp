@@ -27,16 +27,17 @@ public:
         if (!CheckCanExecute()) return;
         ConsumeResources();
         for (const Ref<FieldItem>& item : Treatable(PlacedItems()))
-            if (item) item->RecoverHp(ToInt32(std::floor(RateFor(*item) * static_cast<float>(item->MaxHp()))));
+            if (item)
+                item->RecoverHp(ToInt32(std::floor(RateFor(*item) * static_cast<float>(item->MaxHp()))));
         PlayBounce();
     }
 
 private:
     float RateFor(const FieldItem& item) const {
         constexpr std::string_view kBond = "B_FieldRepair";
-        const bool isBadlyHurt = Bonds::IsActive(kBond) &&
-                                 static_cast<float>(item.Hp()) * 100 <
-                                     Bonds::GetAttributeValue(kBond, 0, 50) * static_cast<float>(item.MaxHp());
+        const bool isBadlyHurt = Bonds::IsActive(kBond) && static_cast<float>(item.Hp()) * 100 <
+                                                               Bonds::GetAttributeValue(kBond, 0, 50) *
+                                                                   static_cast<float>(item.MaxHp());
         return Value(0) * (isBadlyHurt ? std::max(0.0f, Bonds::GetAttributeValue(kBond, 1, 2)) : 1);
     }
 };
@@ -80,8 +81,9 @@ public:
         _lastExecuteFrame = frame;
         for (const Ref<FieldItem>& item : items)
             if (item)
-                item->RecoverHp(ToInt32(std::ceil(
-                    item->ReadAttributeInput(EUnitProperty::MaxHp, EPropertyBonusType::BaseValue) * Value(0))));
+                item->RecoverHp(ToInt32(
+                    std::ceil(item->ReadAttributeInput(EUnitProperty::MaxHp, EPropertyBonusType::BaseValue) *
+                              Value(0))));
         ConsumeResources();
         return value;
     }
@@ -126,7 +128,8 @@ private:
 
     static bool IsWithDragon() {
         PlayerController* player = Helpers::MainPlayer();
-        return player && std::ranges::any_of(player->GetSurroundingObjects(touchRadius), [](const auto& object) {
+        return player &&
+               std::ranges::any_of(player->GetSurroundingObjects(touchRadius), [](const auto& object) {
                    return object && Helpers::IsBasement(object->template TryGet<TowerBase>());
                });
     }
@@ -149,11 +152,12 @@ private:
         if (!storage || !Helpers::IsInCombat() || !item->gridUnit || Helpers::IsBasement(item) ||
             !item->UnitState())
             return;
-        StorageBoxItem* stored = storage->StoreFromField(item->gridUnit.Get(), {}, [](StorageBoxItem* broken) {
-            broken->SetStoredResources(std::min(broken->UnitState()->ReadMaximumHealth(), StoredHp), 0);
-            broken->RefreshDamageMask();
-            broken->MarkAsWarpPortalDestroyed();
-        });
+        StorageBoxItem* stored =
+            storage->StoreFromField(item->gridUnit.Get(), {}, [](StorageBoxItem* broken) {
+                broken->SetStoredResources(std::min(broken->UnitState()->ReadMaximumHealth(), StoredHp), 0);
+                broken->RefreshDamageMask();
+                broken->MarkAsWarpPortalDestroyed();
+            });
         if (!stored) return;
         stored->ResetVelocity();
         storage->SetStorageBoxOnSpawnPoint(stored->GridUnit());
@@ -202,7 +206,8 @@ public:
 
 private:
     static bool IsDefender(const FieldItem* item) {
-        return item->HasTag(EItemTag::Defend) || SkillUtils::IsWallTower(dynamic_cast<const TowerBase*>(item));
+        return item->HasTag(EItemTag::Defend) ||
+               SkillUtils::IsWallTower(dynamic_cast<const TowerBase*>(item));
     }
 };
 REGISTER_SKILL(Skill_Dumbbell);
@@ -222,7 +227,8 @@ public:
             for (const Ref<TowerBase>& wall : FieldWalls()) items.emplace_back(wall);
         bool hasGiven = false;
         for (const Ref<FieldItem>& item : items) {
-            if (!Helpers::IsOnField(item.Get()) || touchElapsedByObject.Contains(item->InstanceId())) continue;
+            if (!Helpers::IsOnField(item.Get()) || touchElapsedByObject.Contains(item->InstanceId()))
+                continue;
             const float* stored = before.Find(item->InstanceId());
             const float elapsed = (stored ? *stored : 0) + FrameSeconds();
             touchElapsedByObject[item->InstanceId()] = elapsed - std::floor(elapsed);

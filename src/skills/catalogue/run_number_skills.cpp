@@ -27,7 +27,8 @@ constexpr RunNumber kRunNumbers[] = {
     {"Skill_CommandWhistle", 0.25f, &Meta::SetCommandWhistleExtraDamageFraction},
     {"Skill_StingingCactus", 1, [](float stacks) { Meta::SetStingingCactusWoundStacks(RoundToInt(stacks)); }},
     {"Skill_Skillet", 1, [](float bounces) { Meta::SetSkilletBonusBounceCount(RoundToInt(bounces)); }},
-    {"Skill_VenetianBlinds", 1, [](float beams) { Meta::SetVenetianBlindsExtraSplitCount(RoundToInt(beams)); }},
+    {"Skill_VenetianBlinds", 1,
+     [](float beams) { Meta::SetVenetianBlindsExtraSplitCount(RoundToInt(beams)); }},
     {"Skill_ScorcheArmor", 2, &Meta::SetScorchedArmorLavaDurationBonus},
     {"Skill_Boomerang", 0.2f, [](float share) { Shots::BoomerangDamageBonus = share; }},
     {"Skill_LongshotGloves", 0.2f, [](float share) { Shots::LongshotDamageBonus = share; }},
@@ -48,8 +49,9 @@ private:
     const RunNumber& number_;
 };
 
-[[maybe_unused]] const bool registered = std::ranges::all_of(
-    kRunNumbers, [](const RunNumber& number) { return SkillRegistry::Add<RunNumberSkill>(number.className); });
+[[maybe_unused]] const bool registered = std::ranges::all_of(kRunNumbers, [](const RunNumber& number) {
+    return SkillRegistry::Add<RunNumberSkill>(number.className);
+});
 
 const GlobalSkillEffect reset([] { WeightManager::SetGlobalPerUnitBonusWeight(0); });
 

@@ -59,7 +59,8 @@ void Skill_BackupEnergy::ExecuteAtRadius(Transform* target, float radius) {
         hit.targetObj = &enemy->Object();
         hit.hitPosition = enemy->Transform().Position();
         hit.dir = (hit.hitPosition - center).XY().Normalized();
-        if (HostDamageCommit::BeforeDamage(enemy.Get(), hit)) HostDamageCommit::CommitDamage(enemy.Get(), hit);
+        if (HostDamageCommit::BeforeDamage(enemy.Get(), hit))
+            HostDamageCommit::CommitDamage(enemy.Get(), hit);
     }
     PlayBounce();
 }
@@ -131,8 +132,9 @@ void Skill_AlmsBox::LogicUpdate() {
     StandingSkill::LogicUpdate();
     if (!std::exchange(refreshPending, false)) return;
     const float perSale = Value(0), bonus = perSale * static_cast<float>(soldItemCount);
-    const AttributeDependencyInput inputs[] = {{{}, InternedText("Skill.AlmsBox.SoldItemCount"), 0, soldItemCount},
-                                               {{}, InternedText("Skill.AlmsBox.AttackPerSale"), 0, perSale}};
+    const AttributeDependencyInput inputs[] = {
+        {{}, InternedText("Skill.AlmsBox.SoldItemCount"), 0, soldItemCount},
+        {{}, InternedText("Skill.AlmsBox.AttackPerSale"), 0, perSale}};
     towerSources.FollowTowers([&](TowerBase& tower) { return IsFieldWeapon(&tower) ? bonus : 0; }, inputs);
 }
 
@@ -166,7 +168,8 @@ void Skill_PlumbBob::UpdateValues() {
 void Skill_PlumbBob::Apply(FieldItem& item) {
     if (weightBonus <= 0 || (item.UnitState() && item.UnitState()->CementBucketLocked()))
         return RemoveWhere([&](const FieldItem& other) { return &other == &item; });
-    if (std::ranges::find(appliedTargets, Ref(&item)) == appliedTargets.end()) appliedTargets.emplace_back(&item);
+    if (std::ranges::find(appliedTargets, Ref(&item)) == appliedTargets.end())
+        appliedTargets.emplace_back(&item);
     WeightManager::SetBonusWeightContribution(&item.Object(), RuntimeWeightSourceKey, weightBonus);
 }
 
@@ -199,8 +202,9 @@ void Skill_PlumbBob::Execute() {
     if (!Helpers::IsInCombat()) return;
     const std::vector<Ref<FieldItem>> touched = TouchedItems();
     RemoveWhere([&](const FieldItem& item) {
-        return !IsMassLocked(item) &&
-               std::ranges::none_of(touched, [&](const Ref<FieldItem>& other) { return other.Get() == &item; });
+        return !IsMassLocked(item) && std::ranges::none_of(touched, [&](const Ref<FieldItem>& other) {
+            return other.Get() == &item;
+        });
     });
     for (const Ref<FieldItem>& item : touched)
         if (item) Apply(*item);

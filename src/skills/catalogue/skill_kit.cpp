@@ -108,16 +108,17 @@ AttributeSourceIdentityPtr RunSource(const Skill& skill, std::string_view ruleId
 void ShowSpikeGain(SceneObject& unit, std::int32_t gain) {
     FloatingTextManager* texts = FloatingTextManager::TryGetExisting();
     if (!texts || gain < 1) return;
-    texts->ShowStatBuffChange(unit.Transform().Position(),
-                              LocalizationKit::GetLocalizedText("FloatingText", "Spike") + " +" +
-                                  std::to_string(gain));
+    texts->ShowStatBuffChange(
+        unit.Transform().Position(),
+        LocalizationKit::GetLocalizedText("FloatingText", "Spike") + " +" + std::to_string(gain));
 }
 
 // ---- listeners
 
 Subscription FlagCoatingChanges(GameplayCoatingService* service, bool& flag) {
     flag = true;
-    return service ? service->OnCoatingChanged.Subscribe([&flag](auto&&...) { flag = true; }) : Subscription();
+    return service ? service->OnCoatingChanged.Subscribe([&flag](auto&&...) { flag = true; })
+                   : Subscription();
 }
 
 void SkillListeners::OnLevelState(std::function<void(LevelState)> handler) {
@@ -234,7 +235,8 @@ float UnitBonusSet::Remove(const EntityWithData& unit) {
 }
 
 void UnitBonusSet::FollowTowers(FunctionRef<float(TowerBase&)> desired, Inputs inputs) {
-    FollowTowers(desired, [](TowerBase&, float) {}, inputs);
+    FollowTowers(
+        desired, [](TowerBase&, float) {}, inputs);
 }
 
 void UnitBonusSet::FollowTowers(FunctionRef<float(TowerBase&)> desired, Changed changed, Inputs inputs) {

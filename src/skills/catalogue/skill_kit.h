@@ -46,7 +46,8 @@ std::vector<Ref<EnemyBase>> EnemiesAroundPlayer(float radius);
 SceneObject* PlayerObject();
 
 // For what a skill gives to a unit for good.
-AttributeSourceIdentityPtr RunSource(const Skill& skill, std::string_view ruleId, std::string_view instanceKey);
+AttributeSourceIdentityPtr RunSource(const Skill& skill, std::string_view ruleId,
+                                     std::string_view instanceKey);
 void ShowSpikeGain(SceneObject& unit, std::int32_t gain);
 
 // Raises the flag now, and whenever a coating changes. The service may be null.
@@ -129,7 +130,8 @@ private:
     SkillListeners listeners_;
 };
 
-// A skill that keeps one bonus on the towers. Any number of changes to the board cost one pass, a frame later.
+// A skill that keeps one bonus on the towers. Any number of changes to the board cost one pass, a frame
+// later.
 class BoardBonusSkill : public PassiveSkill {
 public:
     BoardBonusSkill(SkillDataSO& data, UnitBonusSet bonus);

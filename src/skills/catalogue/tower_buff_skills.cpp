@@ -162,10 +162,11 @@ protected:
     }
     void Begin(TowerBase& tower, std::int32_t attacks) {
         const std::int32_t id = tower.InstanceId();
-        registrations[id] = {Ref(&tower), tower.CombatEntity(), attacks, tower.OnTowerAttack.Subscribe([this, id] {
-                                 if (AttackRegistration* held = registrations.Find(id); held && --held->Remaining <= 0)
-                                     End(id);
-                             })};
+        registrations[id] = {
+            Ref(&tower), tower.CombatEntity(), attacks, tower.OnTowerAttack.Subscribe([this, id] {
+                if (AttackRegistration* held = registrations.Find(id); held && --held->Remaining <= 0)
+                    End(id);
+            })};
         tower.PlayClickPowerUpFeedback();
     }
 
@@ -229,7 +230,8 @@ public:
         if (!CheckCanExecute() || candidates.empty()) return;
         NextAttacksSkill::Execute();
         Random::Shared().Shuffle(candidates);
-        candidates.resize(std::min(candidates.size(), static_cast<std::size_t>(Count(std::trunc(Value(0, 1))))));
+        candidates.resize(
+            std::min(candidates.size(), static_cast<std::size_t>(Count(std::trunc(Value(0, 1))))));
         for (const Ref<TowerBase>& tower : candidates) {
             if (!tower) continue;
             SetExecuteChance(*tower, 100);
@@ -285,8 +287,8 @@ private:
         critSources.FollowTowers(
             [&](TowerBase& tower) {
                 if (!IsFieldWeapon(&tower)) return 0.0f;
-                return std::max(0.0f,
-                                critSources.Get(tower) - tower.ReadPropertyValue(EUnitProperty::CriHitRate) + 100);
+                return std::max(
+                    0.0f, critSources.Get(tower) - tower.ReadPropertyValue(EUnitProperty::CriHitRate) + 100);
             },
             [&](TowerBase& tower, float change) {
                 if (change == critSources.Get(tower)) tower.PlayClickPowerUpFeedback();

@@ -16,7 +16,8 @@ namespace {
 
 constexpr float FollowSideDistance = 0.65f, FollowBackOffsetY = 0.18f, SnapDistance = 3;
 constexpr float FollowReactionTime = 0.18f, SideChangeReactionTime = 0.24f;
-constexpr float PrincessIdleCycleDuration = 0.8f, PrincessIdleHopHeight = 0.08f, PrincessIdleRotationAngle = 6;
+constexpr float PrincessIdleCycleDuration = 0.8f, PrincessIdleHopHeight = 0.08f,
+                PrincessIdleRotationAngle = 6;
 constexpr float kLeastInput = 0.05f;
 
 float Eased(float t) {
@@ -49,14 +50,16 @@ DogeFollowerController* DogeFollowerController::Spawn(PlayerController* player) 
 
 void DogeFollowerController::Initialize(PlayerController& player) {
     if (!bodyRenderer) {
-        GameLog::LogWarning("[DogeFollowerController] The dog's template has no body with a sprite renderer.");
+        GameLog::LogWarning(
+            "[DogeFollowerController] The dog's template has no body with a sprite renderer.");
         return World().Destroy(Object());
     }
     target = &player;
     sideOffsetX = sideSign * FollowSideDistance;
     Transform().SetPosition(TargetPosition());
     bodyBaseLocalPosition = bodyRenderer->Transform().LocalPosition();
-    if (const SpriteRenderer* body = RendererAt(player, "BodyHolder/WalkHolder/Body")) SortLike(*bodyRenderer, *body);
+    if (const SpriteRenderer* body = RendererAt(player, "BodyHolder/WalkHolder/Body"))
+        SortLike(*bodyRenderer, *body);
     if (!shadowRenderer) return;
     if (const SpriteRenderer* shadow = RendererAt(player, "BodyHolder/Shadow"))
         SortLike(*shadowRenderer, *shadow);
@@ -76,8 +79,8 @@ void DogeFollowerController::OnLateUpdate() {
         bodyRenderer->SetFlipX(input > 0);
     }
     const float delta = Clock().Delta();
-    sideOffsetX =
-        SmoothDamp(sideOffsetX, sideSign * FollowSideDistance, sideOffsetVelocity, SideChangeReactionTime, delta);
+    sideOffsetX = SmoothDamp(sideOffsetX, sideSign * FollowSideDistance, sideOffsetVelocity,
+                             SideChangeReactionTime, delta);
     const Vector3 here = Transform().Position(), there = TargetPosition();
     if ((there - here).Length() >= SnapDistance) {
         followVelocity = {};

@@ -7,8 +7,8 @@
 #include "field/grid/input/key_board_manager.h"
 #include "run/loop/level_manager.h"
 #include "run/loop/transition_manager.h"
-#include "ui/settlement/ranking_panel.h"
 #include "skills/loot/skill_selection_system.h"
+#include "ui/settlement/ranking_panel.h"
 
 namespace game {
 
