@@ -67,6 +67,20 @@ TEST_F(TheBoard, LeadsEnemiesRoundObstacles) {
     EXPECT_FALSE(field.TryGetBreachRoute(At({0, 3}), toBreak, approach));
 }
 
+TEST_F(TheBoard, OnAnyBoardEnemiesWalkOrBreakThrough) {
+    StartOnOpenBoard(*this);
+    for (int obstacles = 4; obstacles <= 60; obstacles += 2) {
+        Find<ObstacleSpawner>().RespawnObstaclesByRule(obstacles);
+        Step(2);
+        for (const Vector2 start : {Vector2(-12, 0.3f), Vector2(3, -9), Vector2(11, 8), Vector2(-2.2f, 9)}) {
+            ObstacleBase* toBreak = nullptr;
+            Vector2 approach;
+            EXPECT_TRUE(WalksToDragon(start) || Board().EnemyFlowField()->TryGetBreachRoute(start, toBreak, approach))
+                << obstacles << " obstacles, from " << start.x << ", " << start.y;
+        }
+    }
+}
+
 TEST_F(TheBoard, NamesAnObstacleToBreakWhileTheDragonIsWalledIn) {
     StartOnOpenBoard(*this);
     for (int x = 3; x <= 8; ++x)

@@ -138,6 +138,19 @@ TEST_F(Obstacles, ABushShieldsAndWeakensItsNeighbourWhileItStands) {
     EXPECT_EQ(AttackOf(tower), attack);
 }
 
+TEST_F(Obstacles, TowersAtAMagicStoneShareTheirMeanAttack) {
+    StartOnOpenBoard(*this);
+    const GridUnit& strong = PutUnit(*this, "T_SniperGun", {2, 0});
+    const GridUnit& weak = PutUnit(*this, "T_Pistol", {1, 1});
+    const float strongAttack = AttackOf(strong), mean = (strongAttack + AttackOf(weak)) / 2;
+    ObstacleBase& stone = PutObstacle(*this, kMagicStone, {1, 0});
+    EXPECT_NEAR(AttackOf(strong), mean, 0.5);
+    EXPECT_NEAR(AttackOf(weak), mean, 0.5);
+
+    Break(stone);
+    EXPECT_EQ(AttackOf(strong), strongAttack);
+}
+
 TEST_F(Obstacles, ACurseRaisesEnemyHealthForTwoCombats) {
     StartOnOpenBoard(*this);
     const auto healthInNextCombat = [&] {
