@@ -75,7 +75,8 @@ TEST_F(TheBoard, OnAnyBoardEnemiesWalkOrBreakThrough) {
         for (const Vector2 start : {Vector2(-12, 0.3f), Vector2(3, -9), Vector2(11, 8), Vector2(-2.2f, 9)}) {
             ObstacleBase* toBreak = nullptr;
             Vector2 approach;
-            EXPECT_TRUE(WalksToDragon(start) || Board().EnemyFlowField()->TryGetBreachRoute(start, toBreak, approach))
+            EXPECT_TRUE(WalksToDragon(start) ||
+                        Board().EnemyFlowField()->TryGetBreachRoute(start, toBreak, approach))
                 << obstacles << " obstacles, from " << start.x << ", " << start.y;
         }
     }
