@@ -23,6 +23,11 @@ struct ValueTrait<std::shared_ptr<JsonValue>> {
         return value ? *value : JsonValue();
     }
 };
+// Any other shared pointer is read as an owned record.
+template <>
+struct detail::ValueOf<std::shared_ptr<JsonValue>> {
+    using Type = TraitValue<std::shared_ptr<JsonValue>>;
+};
 
 namespace {
 
