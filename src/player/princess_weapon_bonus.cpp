@@ -39,7 +39,8 @@ void PrincessWeaponBonus::Clear() {
 }
 
 void PrincessWeaponBonus::SetOnWeapon(WeaponBase* weapon, float percent) {
-    if (appliedWeapon_ && appliedWeapon_.Get() != weapon) appliedWeapon_->RemoveAttackContribution(weaponSourceKey_);
+    if (appliedWeapon_ && appliedWeapon_.Get() != weapon)
+        appliedWeapon_->RemoveAttackContribution(weaponSourceKey_);
     appliedWeapon_ = weapon;
     if (weapon) weapon->SetAttackPercentContribution(weaponSourceKey_, percent);
 }

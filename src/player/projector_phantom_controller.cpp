@@ -35,14 +35,15 @@ std::int32_t ReadCount(const TowerBase* tower, EUnitProperty property) {
 }
 
 bool IsPresent(const Ref<EnemyBase>& enemy) {
-    return enemy && !enemy->IsDead() && enemy->Object().IsActiveInHierarchy();
+    return enemy && !enemy->IsDead() && enemy->Object().IsActive();
 }
 
 float BodyRadiusOf(const EnemyBase& enemy) {
-    const LightCollider2D* collider = enemy.Rb() ? enemy.Rb()->AttachedCollider().Get() : nullptr;
+    const LightCollider2D* collider = enemy.Rb() ? enemy.Rb()->AttachedCollider() : nullptr;
     if (!collider) return kUsualBodyRadius;
-    if (const auto* circle = dynamic_cast<const LightCircleCollider2D*>(collider)) return circle->WorldRadius();
-    const Vector2 size = collider->WorldBounds().Max - collider->WorldBounds().Min;
+    if (const auto* circle = dynamic_cast<const LightCircleCollider2D*>(collider))
+        return circle->WorldRadius();
+    const Vector2 size = collider->WorldBounds().Max() - collider->WorldBounds().Min();
     return std::max(size.x, size.y) / 2;
 }
 
@@ -61,13 +62,15 @@ void ProjectorPhantomController::OnCreate() {
     });
 }
 
-void ProjectorPhantomController::Initialize(TowerBase* tower, float phantomLifetime, std::function<bool()> isValid) {
+void ProjectorPhantomController::Initialize(TowerBase* tower, float phantomLifetime,
+                                            std::function<bool()> isValid) {
     validityCheck_ = std::move(isValid);
     untilCombatEnds_ = phantomLifetime < 0;
     sourceTower_ = tower;
     sourceRenderer_ = tower ? FindSourceRenderer(*tower) : nullptr;
     anchorPosition_ = Transform().Position().XY();
-    remainingLifetime_ = untilCombatEnds_ ? std::numeric_limits<float>::infinity() : std::max(kShortestLife, phantomLifetime);
+    remainingLifetime_ =
+        untilCombatEnds_ ? std::numeric_limits<float>::infinity() : std::max(kShortestLife, phantomLifetime);
     // Phantoms in different places don't bob in step.
     phaseOffset_ = Repeat(std::abs(0.73f * anchorPosition_.x + 1.37f * anchorPosition_.y), kFullTurn);
     remainingAmmo_ = ReadCount(tower, EUnitProperty::ClipCapacity);
@@ -143,9 +146,10 @@ void ProjectorPhantomController::TickShadowPurge() {
     const Vector2 position = Transform().Position().XY();
     for (const Ref<EnemyBase>& enemy : spawns->EnemyList()) {
         if (!enemy || fadeOutStartAlpha_) continue;
-        const float reduction = IsPresent(enemy) ? EnemyTraitQueries::GetPhantomLifetimeReduction(enemy.Get()) : 0;
-        if (reduction <= 0 ||
-            (enemy->Transform().Position().XY() - position).Length() > BodyRadiusOf(*enemy) + ShadowPurgeBaseRange) {
+        const float reduction =
+            IsPresent(enemy) ? EnemyTraitQueries::GetPhantomLifetimeReduction(enemy.Get()) : 0;
+        if (reduction <= 0 || (enemy->Transform().Position().XY() - position).Length() >
+                                  BodyRadiusOf(*enemy) + ShadowPurgeBaseRange) {
             if (const auto known = purgeContacts_.find(enemy->InstanceId()); known != purgeContacts_.end())
                 known->second.isTouching = false;
             continue;
@@ -168,8 +172,10 @@ void ProjectorPhantomController::FindTargets() {
         return (target->Transform().Position().XY() - here).SquaredLength();
     };
     for (const Ref<EnemyBase>& enemy : spawns->EnemyList())
-        if (IsPresent(enemy) && squaredDistanceTo(enemy) <= range * range) targets_.emplace_back(enemy->Object());
-    const auto count = static_cast<std::size_t>(ReadCount(sourceTower_.Get(), EUnitProperty::TargetNumToAttack));
+        if (IsPresent(enemy) && squaredDistanceTo(enemy) <= range * range)
+            targets_.emplace_back(enemy->Object());
+    const auto count =
+        static_cast<std::size_t>(ReadCount(sourceTower_.Get(), EUnitProperty::TargetNumToAttack));
     const auto last = targets_.begin() + static_cast<std::ptrdiff_t>(std::min(count, targets_.size()));
     std::ranges::partial_sort(targets_, last, {}, squaredDistanceTo);
     targets_.erase(last, targets_.end());
@@ -188,10 +194,12 @@ void ProjectorPhantomController::TickAttack(float seconds) {
     attackTimer_ = 1;
     if (--remainingAmmo_ <= 0) {
         remainingAmmo_ = ReadCount(sourceTower_.Get(), EUnitProperty::ClipCapacity);
-        attackTimer_ = solver->ResolveLoadCompletionThreshold() + std::max(0.0f, solver->ResolveCurrentLoadTimer());
+        attackTimer_ =
+            solver->ResolveLoadCompletionThreshold() + std::max(0.0f, solver->ResolveCurrentLoadTimer());
     }
     GuardCombatRuntimeService* guards = sourceTower_->GuardCombat();
-    const std::optional<BulletInfo> shot = guards ? guards->BuildExternalPhantomBulletInfo(sourceTower_.Get()) : std::nullopt;
+    const std::optional<BulletInfo> shot =
+        guards ? guards->BuildExternalPhantomBulletInfo(sourceTower_.Get()) : std::nullopt;
     solver->ExecuteExternalAttack(targets_, Transform().Position(), &Transform(), shot ? &*shot : nullptr, 0);
 }
 

@@ -57,7 +57,7 @@ void ReplaceWeaponObject(PlayerController& player, const SceneObject& weaponTemp
         old->SetName("Discarded weapon");
         player.World().Destroy(*old);
     }
-    player.Instantiate(weaponTemplate, player.Object()).SetName(weaponTemplate.Name());
+    Instantiate(weaponTemplate, player.Object()).SetName(weaponTemplate.Name());
 }
 
 }  // namespace
@@ -89,22 +89,25 @@ std::optional<std::string> WeaponManager::GetCurrentWeaponTokenSkillID() const {
 }
 
 bool WeaponManager::HasUnlockedRequiredToken(std::string_view weaponId) const {
-    return std::ranges::all_of(GetConfiguredTokenSkillIDs(weaponId),
-                               [](const std::string& token) { return TokenUnlockState::IsTokenUnlocked(token); });
+    return std::ranges::all_of(GetConfiguredTokenSkillIDs(weaponId), [](const std::string& token) {
+        return TokenUnlockState::IsTokenUnlocked(token);
+    });
 }
 
 std::string WeaponManager::ResolveSavedWeaponID(const MainProgressData* main) {
     const std::string id = main ? main->SelectedWeaponId() : "";
     const Ids tokens = GetConfiguredTokenSkillIDs(id);
-    const auto isUnlocked = [&](const std::string& token) { return TokenUnlockState::IsTokenUnlocked(&main->Inputs, token); };
+    const auto isUnlocked = [&](const std::string& token) {
+        return TokenUnlockState::IsTokenUnlocked(&main->Inputs, token);
+    };
     const bool isUsable = !tokens.empty() && CharacterWeaponUnlockState::IsWeaponUnlocked(main, id) &&
                           std::ranges::all_of(tokens, isUnlocked);
     return isUsable ? id : std::string(kDefaultWeapon);
 }
 
-WeaponManager::Ids WeaponManager::ResolveStartingTokenSkillIds(EGameMode mode, std::string_view weaponId,
-                                                               const TagLists& selectedItemTags,
-                                                               std::span<const Ref<SkillDataSO>> tokenCatalog) {
+WeaponManager::Ids WeaponManager::ResolveStartingTokenSkillIds(
+    EGameMode mode, std::string_view weaponId, const TagLists& selectedItemTags,
+    std::span<const Ref<SkillDataSO>> tokenCatalog) {
     if (mode != EGameMode::Pure) return GetConfiguredTokenSkillIDs(weaponId);
     std::set<EItemTag> tags;
     for (const std::vector<EItemTag>& list : selectedItemTags)
@@ -224,7 +227,8 @@ void WeaponManager::ShowCombatWeapon() {
     for (const char* folder : {kCombatFolder, kCampFolder})
         if (const Ref<SceneObject> found = Load<SceneObject>(folder + currentWeaponID_))
             return ReplaceWeaponObject(*player, *found);
-    GameLog::LogWarning("WeaponManager: 战斗武器 '" + currentWeaponID_ + "' 未找到，路径: " + kCombatFolder + currentWeaponID_);
+    GameLog::LogWarning("WeaponManager: 战斗武器 '" + currentWeaponID_ + "' 未找到，路径: " + kCombatFolder +
+                        currentWeaponID_);
 }
 
 void WeaponManager::ApplyWeaponTokenSkills() {
@@ -234,7 +238,8 @@ void WeaponManager::ApplyWeaponTokenSkills() {
     SkillDataList catalog;
     for (const auto& [id, token] : records->TokenDataDict()) catalog.push_back(token);
     const TagLists tags = GetPureModeSelectedItemTags(GameBlackBoard::TryGetExisting());
-    for (const std::string& id : ResolveStartingTokenSkillIds(CurrentMode(), currentWeaponID_, tags, catalog)) {
+    for (const std::string& id :
+         ResolveStartingTokenSkillIds(CurrentMode(), currentWeaponID_, tags, catalog)) {
         if (skills->HasSkillById(id)) continue;
         SkillDataSO* token = records->GetSkillData(id);
         const SkillUIManager* screen = SkillUIManager::TryGetExisting();
@@ -259,9 +264,11 @@ ICheckpointSkillProgress* WeaponManager::ActiveJackProgress() const {
 }
 
 void WeaponManager::EquipSurvivorSkill() {
-    if (const WeaponSkillRuntime* running = ActiveSurvivorSkillRuntime(); running && running->SkillData()->ID == kSurvivorSkill)
+    if (const WeaponSkillRuntime* running = ActiveSurvivorSkillRuntime();
+        running && running->SkillData()->ID == kSurvivorSkill)
         return;
-    const Ref<WeaponSkillDataSO> data = Load<WeaponSkillDataSO>(std::string("SO/WeaponSkills/").append(kSurvivorSkill));
+    const Ref<WeaponSkillDataSO> data =
+        Load<WeaponSkillDataSO>(std::string("SO/WeaponSkills/").append(kSurvivorSkill));
     if (!data) throw Error(ErrorKind::InvalidOperation, "幸存者模式缺少 S_PocketDimension 配置。");
     survivorSkill_.DebugEquipSkill(data.Get(), 1);
     SyncWeaponSkillInventoryItem();
@@ -285,7 +292,8 @@ void WeaponManager::SyncWeaponSkillInventoryItem() {
     const WeaponSkillRuntime* weapon = ActiveWeaponSkillRuntime();
     inventory->SetWeaponSkillItem(weapon ? weapon->SkillData() : nullptr, weapon ? weapon->SkillLevel() : 1);
     const WeaponSkillRuntime* survivor = ActiveSurvivorSkillRuntime();
-    inventory->SetSurvivorSkillItem(survivor ? survivor->SkillData() : nullptr, survivor ? survivor->SkillLevel() : 1);
+    inventory->SetSurvivorSkillItem(survivor ? survivor->SkillData() : nullptr,
+                                    survivor ? survivor->SkillLevel() : 1);
 }
 
 void WeaponManager::BindConnectorService(ConnectorRuntimeService* service) {

@@ -28,11 +28,14 @@ public:
     // The gun, unless the saved choice and its tokens are unlocked.
     static std::string ResolveSavedWeaponID(const MainProgressData* main);
     // The weapon's own token; in the pure mode, those that share a tag with the chosen items.
-    static Ids ResolveStartingTokenSkillIds(EGameMode mode, std::string_view weaponId, const TagLists& selectedItemTags,
+    static Ids ResolveStartingTokenSkillIds(EGameMode mode, std::string_view weaponId,
+                                            const TagLists& selectedItemTags,
                                             std::span<const Ref<SkillDataSO>> tokenCatalog);
     static TagLists GetPureModeSelectedItemTags(const GameBlackBoard* board);
     std::optional<Ids> GetWeaponTokenSkillIDs(std::string_view weaponId) const;
-    std::optional<Ids> GetCurrentWeaponTokenSkillIDs() const { return GetWeaponTokenSkillIDs(currentWeaponID_); }
+    std::optional<Ids> GetCurrentWeaponTokenSkillIDs() const {
+        return GetWeaponTokenSkillIDs(currentWeaponID_);
+    }
     std::optional<std::string> GetCurrentWeaponTokenSkillID() const;
     bool HasUnlockedRequiredToken(std::string_view weaponId) const;
 

@@ -6,10 +6,10 @@
 #include "engine/base/function_ref.h"
 #include "engine/base/numbers.h"
 #include "engine/base/ordered_map.h"
-#include "engine/base/process_hooks.h"
 #include "engine/content/assets.h"
 #include "engine/registry/register.h"
 #include "engine/render/sprite.h"
+#include "engine/scene/process_hooks.h"
 #include "player/weapon_manager.h"
 #include "player/weapon_skill_data_catalog.h"
 #include "player/weapon_skill_reward_catalog.h"
@@ -45,7 +45,8 @@ const ProcessHook reset(ProcessStage::Reset, "WeaponSkillDataCatalog", [] {
 // A load that found nothing is tried again.
 void EnsureInitialized() {
     if (skillDataById.begin() != skillDataById.end()) return;
-    for (const Ref<WeaponSkillDataSO>& record : LoadAll<WeaponSkillDataSO>(WeaponSkillDataCatalog::ResourcePath))
+    for (const Ref<WeaponSkillDataSO>& record :
+         LoadAll<WeaponSkillDataSO>(WeaponSkillDataCatalog::ResourcePath))
         if (record && !record->ID.empty()) skillDataById.InsertOrAssign(record->ID, record);
 }
 
@@ -59,7 +60,8 @@ std::string Marked(const std::string& text) {
 
 // Fills the places of the description from left to right with the first `count` values. The places after
 // them become `spare`, or stay as they are written.
-std::string FillDescription(const WeaponSkillDataSO& skill, std::size_t count, std::optional<std::string_view> spare,
+std::string FillDescription(const WeaponSkillDataSO& skill, std::size_t count,
+                            std::optional<std::string_view> spare,
                             FunctionRef<std::string(std::size_t index, std::string_view format)> word) {
     constexpr std::string_view kStart = "<SkillAttributeValue";
     constexpr std::string_view kEnds[] = {">", ":number>", ":percent>", ":int>"};
@@ -67,7 +69,8 @@ std::string FillDescription(const WeaponSkillDataSO& skill, std::size_t count, s
     TextArguments arguments;
     for (std::size_t at = text.find(kStart); at != text.npos; at = text.find(kStart, at)) {
         const std::string_view rest = std::string_view(text).substr(at + kStart.size());
-        const auto* end = std::ranges::find_if(kEnds, [&](std::string_view one) { return rest.starts_with(one); });
+        const auto* end =
+            std::ranges::find_if(kEnds, [&](std::string_view one) { return rest.starts_with(one); });
         const bool hasValue = arguments.size() < count;
         if (end == std::end(kEnds) || (!hasValue && !spare)) {
             at += kStart.size();
@@ -144,7 +147,8 @@ std::vector<float> WeaponSkillDataSO::GetAttributeValues(std::int32_t level) con
 std::string WeaponSkillDataSO::FormatAttributeValue(float value, std::string_view format) {
     if (format == "percent") return Format("{0:0.#}%", value * 100);
     const float whole = RoundHalfToEven(value);
-    return format == "int" || Approximately(value, whole) ? Format("{0:F0}", whole) : Format("{0:0.#}", value);
+    return format == "int" || Approximately(value, whole) ? Format("{0:F0}", whole)
+                                                          : Format("{0:0.#}", value);
 }
 
 std::string WeaponSkillDataSO::GetDescription(std::int32_t level, bool highlightValues) const {
@@ -155,10 +159,12 @@ std::string WeaponSkillDataSO::GetDescription(std::int32_t level, bool highlight
     });
 }
 
-std::string WeaponSkillDataSO::GetUpgradeDescription(std::int32_t currentLevel, std::int32_t nextLevel) const {
+std::string WeaponSkillDataSO::GetUpgradeDescription(std::int32_t currentLevel,
+                                                     std::int32_t nextLevel) const {
     const std::string exclusive = "\n\n" + GetWeaponExclusiveDescription(false);
     if (nextLevel > MaxEffectLevel)
-        return GetDescription(nextLevel, true) + exclusive + " " + Marked("→") + " " + GetSharedUnlockDescription();
+        return GetDescription(nextLevel, true) + exclusive + " " + Marked("→") + " " +
+               GetSharedUnlockDescription();
     const std::vector<float> now = GetAttributeValues(currentLevel), next = GetAttributeValues(nextLevel);
     const auto word = [&](std::size_t index, std::string_view format) {
         const std::string coming = Marked(FormatAttributeValue(next[index], format));
@@ -171,12 +177,13 @@ std::string WeaponSkillDataSO::GetUpgradeDescription(std::int32_t currentLevel, 
 std::string WeaponSkillDataSO::GetWeaponExclusiveDescription(bool sharedUnlocked) const {
     if (WeaponID.empty()) return {};
     const Ref<WeaponDataSO> weapon = WeaponOf(*this);
-    const std::string name =
-        LocalizationKit::GetLocalizedTextOrFallback("Weapon", WeaponID + "_Name", weapon ? weapon->Name : WeaponID);
+    const std::string name = LocalizationKit::GetLocalizedTextOrFallback("Weapon", WeaponID + "_Name",
+                                                                         weapon ? weapon->Name : WeaponID);
     std::string pattern = LocalizationKit::GetLocalizedTextOrFallback(
         "UI_Unlock", sharedUnlocked ? "WeaponSkill_SharedUnlockDesc" : "WeaponSkill_ExclusiveDesc", "");
     if (pattern.empty())
-        pattern = sharedUnlocked ? "{0}武器专属技能，但选择其他武器时，也可从宝箱中获得此技能" : "{0}武器专属技能。";
+        pattern = sharedUnlocked ? "{0}武器专属技能，但选择其他武器时，也可从宝箱中获得此技能"
+                                 : "{0}武器专属技能。";
     return Format(pattern, name);
 }
 
@@ -207,7 +214,8 @@ std::vector<Ref<WeaponSkillDataSO>> WeaponSkillDataCatalog::GetAllSkillData() {
     EnsureInitialized();
     std::vector<Ref<WeaponSkillDataSO>> all;
     for (const auto& [id, skill] : skillDataById) all.push_back(skill);
-    std::ranges::sort(all, {}, [](const Ref<WeaponSkillDataSO>& skill) { return std::tie(skill->WeaponID, skill->ID); });
+    std::ranges::sort(
+        all, {}, [](const Ref<WeaponSkillDataSO>& skill) { return std::tie(skill->WeaponID, skill->ID); });
     return all;
 }
 
@@ -217,7 +225,8 @@ int WeaponSkillProgression::GetMaxLevel(const WeaponSkillDataSO* /*data*/) {
     return WeaponSkillDataSO::MaxLevel;
 }
 
-std::int32_t WeaponSkillProgression::GetCostForNextLevel(const WeaponSkillDataSO* data, std::int32_t currentLevel) {
+std::int32_t WeaponSkillProgression::GetCostForNextLevel(const WeaponSkillDataSO* data,
+                                                         std::int32_t currentLevel) {
     if (currentLevel >= WeaponSkillDataSO::MaxLevel) return 0;
     const std::int32_t level = std::max(0, currentLevel);
     return (data ? ReadCost(data->LevelCosts, level) : std::nullopt).value_or(DefaultLevelCosts[level]);
@@ -245,8 +254,9 @@ bool WeaponSkillRewardCatalog::SupportsSharedReward(const WeaponSkillDataSO* dat
 bool WeaponSkillRewardCatalog::CanOffer(std::string_view id) {
     const WeaponSkillDataSO* skill = WeaponSkillDataCatalog::GetSkillData(id);
     const WeaponManager* weapons = WeaponManager::TryGetExisting();
-    return SupportsSharedReward(skill) && WeaponSkillLevelService::GetLevel(id) == WeaponSkillDataSO::MaxLevel &&
-           weapons && weapons->CurrentWeaponID() != skill->WeaponID && weapons->ActiveWeaponSkillId() != id;
+    return SupportsSharedReward(skill) &&
+           WeaponSkillLevelService::GetLevel(id) == WeaponSkillDataSO::MaxLevel && weapons &&
+           weapons->CurrentWeaponID() != skill->WeaponID && weapons->ActiveWeaponSkillId() != id;
 }
 
 SkillDataSO* WeaponSkillRewardCatalog::Get(std::string_view id) {

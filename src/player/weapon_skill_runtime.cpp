@@ -20,7 +20,8 @@ std::map<std::string_view, WeaponSkillRuntimeFactory::Maker>& Makers() {
 }
 
 void HandConnectors(WeaponSkillRuntime* runtime, ConnectorRuntimeService* service) {
-    if (auto* consumer = dynamic_cast<IConnectorServiceConsumer*>(runtime)) consumer->BindConnectorService(service);
+    if (auto* consumer = dynamic_cast<IConnectorServiceConsumer*>(runtime))
+        consumer->BindConnectorService(service);
 }
 
 // The skill of another weapon, taken from a chest: it runs as a skill of the run, at its highest level.
@@ -43,14 +44,18 @@ public:
         if (const WeaponSkillRuntimePtr ending = std::move(runtime_)) ending->Cleanup();
     }
 
-    std::int32_t CheckpointProgress() const override { return Progress() ? Progress()->CheckpointProgress() : 0; }
+    std::int32_t CheckpointProgress() const override {
+        return Progress() ? Progress()->CheckpointProgress() : 0;
+    }
 
     void SetCheckpointProgress(std::int32_t value) override {
         if (Progress()) Progress()->SetCheckpointProgress(value);
     }
 
 private:
-    ICheckpointSkillProgress* Progress() const { return dynamic_cast<ICheckpointSkillProgress*>(runtime_.get()); }
+    ICheckpointSkillProgress* Progress() const {
+        return dynamic_cast<ICheckpointSkillProgress*>(runtime_.get());
+    }
 
     WeaponSkillRuntimePtr runtime_;
 };

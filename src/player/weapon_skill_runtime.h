@@ -6,8 +6,9 @@
 #include <memory>
 
 // Makes a class known under its name, for the `RuntimeClassName` of a record.
-#define REGISTER_WEAPON_SKILL(Class) \
-    [[maybe_unused]] static const bool registered##Class = ::game::WeaponSkillRuntimeFactory::Add<Class>(#Class)
+#define REGISTER_WEAPON_SKILL(Class)                       \
+    [[maybe_unused]] static const bool registered##Class = \
+        ::game::WeaponSkillRuntimeFactory::Add<Class>(#Class)
 
 namespace game {
 

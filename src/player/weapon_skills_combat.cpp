@@ -4,9 +4,9 @@
 #include "core/logging/game_log.h"
 #include "economy/combinable_unit.h"
 #include "economy/combination_manager.h"
-#include "engine/base/process_hooks.h"
 #include "engine/base/random.h"
 #include "engine/content/assets.h"
+#include "engine/scene/process_hooks.h"
 #include "field/entities/tower_attack_solver_bullet.h"
 #include "field/entities/tower_base.h"
 #include "mechanics/links/connector_runtime_service.h"
@@ -43,7 +43,8 @@ class WeaponSkillCopierExtraBulletDecorator final : public AttackDecorator {
 public:
     static constexpr std::int32_t ExtraBulletBonus = 1;
 
-    WeaponSkillCopierExtraBulletDecorator(AttackSolverPtr wrapped, TowerAttackSolver_Bullet* solver, float chance)
+    WeaponSkillCopierExtraBulletDecorator(AttackSolverPtr wrapped, TowerAttackSolver_Bullet* solver,
+                                          float chance)
         : AttackDecorator(std::move(wrapped), solver), chance_(chance) {}
 
     AttackSolverPtr Rebuild(AttackSolverPtr wrapped, TowerAttackSolver_Bullet* solver) override {
@@ -72,7 +73,7 @@ public:
     }
 
     void LogicUpdate() override {
-        Untrack([](const TowerAttackSolver_Bullet& solver) { return !solver.Object().IsActiveInHierarchy(); });
+        Untrack([](const TowerAttackSolver_Bullet& solver) { return !solver.Object().IsActive(); });
     }
 
     void Cleanup() override {
@@ -97,7 +98,9 @@ private:
     }
 
     void OnTowerDead(TowerBase* tower) {
-        Untrack([&](const TowerAttackSolver_Bullet& solver) { return tower && tower->attackSolver.Get() == &solver; });
+        Untrack([&](const TowerAttackSolver_Bullet& solver) {
+            return tower && tower->attackSolver.Get() == &solver;
+        });
     }
 
     void OnSkillTriggered(ESkillTriggerType trigger) {
@@ -108,7 +111,8 @@ private:
         LogicUpdate();
         for (const Ref<TowerBase>& tower : NewMetaSkillHelpers::LivingTowers()) {
             if (!tower->attackSolver) continue;
-            Untrack([&](const TowerAttackSolver_Bullet& solver) { return tower->attackSolver.Get() == &solver; });
+            Untrack(
+                [&](const TowerAttackSolver_Bullet& solver) { return tower->attackSolver.Get() == &solver; });
             const auto modifier = std::make_shared<WeaponSkillCopierExtraBulletDecorator>(
                 nullptr, tower->attackSolver.Get(), extraBulletChance_);
             tower->attackSolver->AddAttackModifier(modifier);
@@ -138,7 +142,8 @@ public:
         if (timer_ > 0) return;
         while (timer_ <= 0) timer_ += spawnInterval_;
         std::erase_if(spawned_, [](const Ref<SceneObject>& object) { return !object; });
-        if (SceneObject* object = Spawn(player->World(), player->BodyPosition())) spawned_.emplace_back(object);
+        if (SceneObject* object = Spawn(player->World(), player->BodyPosition()))
+            spawned_.emplace_back(object);
     }
 
     void Cleanup() override {
@@ -179,7 +184,8 @@ private:
             GameLog::LogError("[WeaponSkill_HoloLens] 找不到临时镜片预制体: " + path);
             return nullptr;
         }
-        SceneObject& lens = world.Instantiate(*lensTemplate, Placement{.position = Vector3{position.x, position.y, 0}});
+        SceneObject& lens =
+            Instantiate(*lensTemplate, Placement{.position = Vector3{position.x, position.y, 0}});
         auto* controller = lens.TryGet<FocusLensTemporaryController>();
         if (!controller) {
             GameLog::LogError("[WeaponSkill_HoloLens] 临时镜片预制体缺少 FocusLensTemporaryController。");
@@ -195,7 +201,8 @@ private:
 
 class WeaponSkill_Projector final : public PeriodicWeaponSkill {
 public:
-    WeaponSkill_Projector(WeaponSkillDataSO& data, std::int32_t level) : PeriodicWeaponSkill(data, level, 5) {}
+    WeaponSkill_Projector(WeaponSkillDataSO& data, std::int32_t level)
+        : PeriodicWeaponSkill(data, level, 5) {}
 
 private:
     static bool IsValidSource(const TowerBase* tower) {
@@ -208,8 +215,9 @@ private:
         if (!combinations) return nullptr;
         std::vector<TowerBase*> sources;
         for (const Ref<CombinableUnit>& unit : combinations->PlayerTakenUnits) {
-            if (!unit || !unit->isPlayerTaken || !unit->isPlaced || !unit->Object().IsActiveInHierarchy()) continue;
-            if (auto* tower = unit->TryGet<TowerBase>(); tower && IsValidSource(tower)) sources.push_back(tower);
+            if (!unit || !unit->isPlayerTaken || !unit->isPlaced || !unit->Object().IsActive()) continue;
+            if (auto* tower = unit->TryGet<TowerBase>(); tower && IsValidSource(tower))
+                sources.push_back(tower);
         }
         return sources.empty() ? nullptr : Random::Shared().Pick(sources);
     }
@@ -217,7 +225,7 @@ private:
     SceneObject* Spawn(World& world, Vector2 position) override {
         TowerBase* source = PickSourceTower();
         if (!source) return nullptr;
-        SceneObject& phantom = world.CreateObject("WeaponSkillProjectorPhantom");
+        SceneObject& phantom = world.Create("WeaponSkillProjectorPhantom");
         phantom.Transform().SetPosition({position.x, position.y, 0});
         phantom.Add<ProjectorPhantomController>().Initialize(source, duration_);
         return &phantom;
@@ -322,7 +330,8 @@ void Heart::OnLevelStateChanged(LevelState state) {
 }
 
 void Heart::OnTowerDead(TowerBase* tower) {
-    if (std::erase(basementTowers_, Ref(tower)) > 0 && tower) tower->OnRecovered.Remove(this, &Heart::OnBasementRecovered);
+    if (std::erase(basementTowers_, Ref(tower)) > 0 && tower)
+        tower->OnRecovered.Remove(this, &Heart::OnBasementRecovered);
 }
 
 }  // namespace game

@@ -5,8 +5,8 @@
 #include "economy/combinable_unit.h"
 #include "economy/storage_box_controller.h"
 #include "economy/storage_box_item.h"
-#include "engine/base/process_hooks.h"
 #include "engine/base/random.h"
+#include "engine/scene/process_hooks.h"
 #include "field/entities/gene_base.h"
 #include "field/entities/tower_base.h"
 #include "field/grid/grid_unit.h"
@@ -23,7 +23,8 @@ namespace {
 
 float globalPreserveChance = 0;
 const WeaponSkill_3DPrinter* activePrinter = nullptr;
-const ProcessHook reset(ProcessStage::Reset, "WeaponSkill_3DPrinter", &WeaponSkill_3DPrinter::ResetGlobalState);
+const ProcessHook reset(ProcessStage::Reset, "WeaponSkill_3DPrinter",
+                        &WeaponSkill_3DPrinter::ResetGlobalState);
 
 bool IsReloading() {
     const SaveManager* saves = SaveManager::TryGetExisting();
@@ -57,7 +58,8 @@ public:
 private:
     void OnSkillTriggered(ESkillTriggerType trigger) {
         if (trigger != ESkillTriggerType::OnWaveEnd || grantChance_ <= 0 || IsReloading()) return;
-        if (Random::Shared().Unit() <= grantChance_) MechanicalSeedRuntime::GrantMechanicalSeedToStorage(false);
+        if (Random::Shared().Unit() <= grantChance_)
+            MechanicalSeedRuntime::GrantMechanicalSeedToStorage(false);
     }
 
     float grantChance_;
@@ -77,7 +79,7 @@ public:
     }
 
 protected:
-    virtual void OnItemFallen(FieldItem& item, EItemRarity rank, StorageBoxController& storage) = 0;
+    virtual void OnItemFallen(FieldItem& item, std::int32_t rank, StorageBoxController& storage) = 0;
 
 private:
     void OnTowerDead(TowerBase* tower) { Consider(tower); }
@@ -86,9 +88,10 @@ private:
     template <class Item>
     void Consider(Item* item) {
         auto* storage = StorageBoxController::TryGetExisting();
-        if (storage && item && item->Data() && item->gridUnit && item->gridUnit->UnitType() != GridUnitType::Basement &&
+        if (storage && item && item->Data() && item->gridUnit &&
+            item->gridUnit->UnitType() != GridUnitType::Basement &&
             LevelManager::CurrentState() == LevelState::Combat)
-            OnItemFallen(*item, item->Data()->RankLevel, *storage);
+            OnItemFallen(*item, static_cast<std::int32_t>(item->Data()->RankLevel), *storage);
     }
 };
 
@@ -98,15 +101,19 @@ public:
     using FallenItemSkill::FallenItemSkill;
 
 private:
-    void OnItemFallen(FieldItem& /*item*/, EItemRarity rank, StorageBoxController& storage) override {
+    void OnItemFallen(FieldItem& /*item*/, std::int32_t rank, StorageBoxController& storage) override {
         const GameBlackBoard* board = GameBlackBoard::TryGetExisting();
         if (!Succeeds(transmuteChance_) || !board) return;
         std::vector<std::string> candidateIds;
         for (const std::string& id : board->GetAllTowersID())
-            if (const auto tower = board->GetTowerData(id); tower && tower->RankLevel == rank) candidateIds.push_back(id);
+            if (const auto tower = board->GetTowerData(id);
+                tower && static_cast<std::int32_t>(tower->RankLevel) == rank)
+                candidateIds.push_back(id);
         for (const std::string& id : board->GetAllGenesID())
-            if (const auto gene = board->GetGeneData(id); gene && gene->RankLevel == rank) candidateIds.push_back(id);
-        StorageBoxItem* stored = candidateIds.empty() ? nullptr : storage.StoreNew(Random::Shared().Pick(candidateIds));
+            if (const auto gene = board->GetGeneData(id); gene && gene->RankLevel == rank)
+                candidateIds.push_back(id);
+        StorageBoxItem* stored =
+            candidateIds.empty() ? nullptr : storage.StoreNew(Random::Shared().Pick(candidateIds));
         if (!stored) return;
         storage.SetStorageBoxOnSpawnPoint(stored->TryGet<GridUnit>());
         stored->ApplyPopForce();
@@ -123,7 +130,7 @@ public:
     using FallenItemSkill::FallenItemSkill;
 
 private:
-    void OnItemFallen(FieldItem& item, EItemRarity /*rank*/, StorageBoxController& storage) override {
+    void OnItemFallen(FieldItem& item, std::int32_t /*rank*/, StorageBoxController& storage) override {
         if (!item.UnitState()) return;
         const std::int32_t health = std::min(StoredHp, item.MaxHp());
         StorageBoxItem* stored = storage.StoreFromField(item.gridUnit.Get(), {}, [&](StorageBoxItem* broken) {
@@ -180,7 +187,8 @@ CombinableUnit* WeaponSkill_3DPrinter::TryStoreRandomIngredient(CombinableUnit* 
     return unit && storage->StoreFromField(unit) ? kept : nullptr;
 }
 
-StorageBoxItem* WeaponSkill_3DPrinter::TryPreserveStorageBoxIngredient(StorageBoxItem* mainItem, StorageBoxItem* subItem) {
+StorageBoxItem* WeaponSkill_3DPrinter::TryPreserveStorageBoxIngredient(StorageBoxItem* mainItem,
+                                                                       StorageBoxItem* subItem) {
     return TryChooseKept(mainItem, subItem);
 }
 

@@ -29,8 +29,9 @@ bool MustBeKept(Result result) {
     return result == Result::TagMismatch || result == Result::FutureVersion || result == Result::ReadFailed;
 }
 
-void ResetWeaponSelection(World& world) {
-    if (WeaponManager* weapons = world.FindFirst<WeaponManager>(true)) weapons->ResetSelectionFromMainSave();
+void ResetWeaponSelection(World& world, const MainProgressData& main) {
+    if (WeaponManager* weapons = world.FindFirst<WeaponManager>(true))
+        weapons->ResetSelectionFromMainSave(&main);
 }
 
 }  // namespace
@@ -46,7 +47,7 @@ bool SaveManager::TryPrepareNewGame() {
         ClearRunContext();
         RestoreDifficultyContext();
     }
-    ResetWeaponSelection(World());
+    ResetWeaponSelection(World(), mainProgress_);
     return true;
 }
 
@@ -130,7 +131,7 @@ void SaveManager::ResetProfileRuntime() {
         board->ClearPureModeSelectedItemIds();
         board->SetGuideSystemEnabled(true);
     }
-    ResetWeaponSelection(World());
+    ResetWeaponSelection(World(), mainProgress_);
     if (CurrencyManager* wallet = World().FindFirst<CurrencyManager>(true)) wallet->SetCurrency(0);
 }
 

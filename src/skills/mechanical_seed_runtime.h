@@ -12,6 +12,8 @@ public:
     static bool IsMaturing() { return false; }
     // UNBUILT: must see to it that the component exists.
     static void EnsureInstance() {}
+    // UNBUILT: must put a seed into the storage box.
+    static void GrantMechanicalSeedToStorage(bool /*pickOnSpawn*/) {}
 };
 
 }  // namespace game

@@ -43,6 +43,8 @@ public:
     void Dispose() {}
     // UNBUILT: must let the weapon skill's connector work so many times.
     void SetWeaponSkillEffectApplicationCount(std::int32_t /*count*/) {}
+    // UNBUILT: must let the dragon work as a connector.
+    void SetDragonConnectable(bool /*isConnectable*/) {}
 };
 
 }  // namespace game

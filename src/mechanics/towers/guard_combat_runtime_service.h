@@ -2,6 +2,8 @@
 
 #include "combat/ability_system/values/handles.h"
 #include "core/prelude.h"
+#include "engine/render/sprite_renderer.h"
+#include "field/bullets/bullet_info.h"
 
 #include <cstdint>
 
@@ -45,6 +47,10 @@ public:
     void ApplyGuardProjectileHit(TowerBase*, EntityHandle, BulletRuntime&, const BulletHitContext&,
                                  const GuardProjectileSnapshot&, bool /*isFirstHit*/,
                                  SeedActivationBuffers&) {}
+    // UNBUILT: must give the picture of the figure that walks for a guard tower.
+    SpriteRenderer* TryGetGuardVisualRenderer(const TowerBase*) const { return nullptr; }
+    // UNBUILT: must give the shot of a guard's phantom.
+    std::optional<BulletInfo> BuildExternalPhantomBulletInfo(TowerBase*) { return std::nullopt; }
 };
 
 }  // namespace game
