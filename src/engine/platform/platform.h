@@ -15,6 +15,15 @@ class Platform {
 public:
     explicit Platform(World& world);
 
+    // Built with its assertions, for those who work on it.
+    static constexpr bool IsDevelopmentBuild() {
+#ifdef NDEBUG
+        return false;
+#else
+        return true;
+#endif
+    }
+
     // A phone or tablet.
     static constexpr bool IsMobile() {
 #ifdef __ANDROID__

@@ -15,7 +15,7 @@
 #include "presentation/effects/armor_effect_pool.h"
 #include "run/loop/time_manager.h"
 #include "save/save_manager.h"
-#include "ui/front_end/healthy_gaming_splash.h"
+#include "ui/front_end/start/healthy_gaming_splash.h"
 
 namespace game {
 

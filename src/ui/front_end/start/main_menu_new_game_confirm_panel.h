@@ -1,0 +1,48 @@
+#pragma once
+
+#include "core/prelude.h"
+#include "engine/scene/component.h"
+#include "engine/tween/tween.h"
+
+namespace engine {
+class Button;
+class CanvasGroup;
+}  // namespace engine
+
+namespace game {
+
+// Asks before a new game throws something away.
+class MainMenuNewGameConfirmPanel : public Component {
+public:
+    // Children that stand in for references left open.
+    static constexpr std::string_view ContentNodeName = "EnsureContent", FallbackContentNodeName = "Content",
+                                      BackgroundNodeName = "BG";
+
+    Ref<Button> returnButton, confirmButton;
+    Ref<SceneObject> backgroundObject, contentObject;
+    float animationDuration = 0.25f, backgroundFadeDuration = 0.15f;
+    Ease openEase = Ease::OutBack, closeEase = Ease::InBack;
+
+    bool IsShown() const { return isShown_; }
+    // The action runs once the player has confirmed and the window has closed.
+    void Show(std::function<void()> confirmAction);
+    void Hide();
+    // For Escape: false when none is shown.
+    static bool TryHideActivePanel();
+
+    void OnCreate() override;
+    void OnDestroy() override { animationSequence_.Kill(); }
+
+private:
+    void SetVisibleImmediate(bool isVisible);
+    void SetUsable(bool isUsable);
+    void Close(std::function<void()> onHidden);
+
+    std::function<void()> onConfirm_;
+    Ref<CanvasGroup> backgroundCanvasGroup_, contentCanvasGroup_;
+    Tween animationSequence_;
+    Vector3 contentShownScale_{1, 1, 1};
+    bool isShown_ = false;
+};
+
+}  // namespace game
