@@ -1,7 +1,7 @@
 #pragma once
 
 #include "core/prelude.h"
-#include "engine/content/data_asset.h"
+#include "engine/content/data_assets.cpp"
 
 #include <string>
 
