@@ -1,83 +1,255 @@
+// The session's life, its frame and the combat phase.
+
 #include "combat/session/combat_session.h"
 
+#include "combat/session/session_service_headers.h"
+#include "combat/statuses/combat_runtime_row.h"
+#include "core/logging/game_log.h"
+#include "engine/base/cleanup_batch.h"
+#include "engine/base/scope_exit.h"
+#include "engine/time/time_service.h"
+#include "field/enemies/enemy_base.h"
+#include "field/entities/gene_base.h"
+#include "field/entities/tower_base.h"
+#include "run/waves/spawn_manager.h"
+#include "save/save_manager.h"
+
 namespace game {
+namespace {
 
-// UNBUILT: everything in this file must do what its header says.
+struct TickStep {
+    const char* name;
+    void (*run)(CombatSession& s, const FrameClock& clock);
+};
 
-struct CombatSessionContent {};
-CombatSession::~CombatSession() = default;
-void CombatSession::Dispose() {}
-void CombatSession::SetGameplayPaused(bool) {}
-void CombatSession::Tick(bool) {}
-void CombatSession::SetCombatPhase(bool) {}
-void CombatSession::FlushWeightConsumers() {}
+// clang-format off
+#define TICK(name, ...) {name, [](CombatSession& s, [[maybe_unused]] const FrameClock& clock) { __VA_ARGS__; }}
+const TickStep kTickSteps[] = {
+    TICK("traps",                 s.Traps()->Tick(clock.Delta())),
+    TICK("coatings",              s.CoatingRuntime()->Tick(clock.Delta())),
+    TICK("invincibility",         s.Invincibility()->Tick(clock.Delta())),
+    TICK("dynamic genes",         s.DynamicGenes()->TickDynamicGeneGameplay(clock.Delta())),
+    TICK("economy charge",        s.EconomyCharge()->Tick(clock.Delta())),
+    TICK("damage lifecycle",      s.DamageLifecycle()->Tick(clock.Delta())),
+    TICK("topology genes",        s.TopologyGenes()->Tick()),
+    TICK("gene laser networks",   s.GeneLaserNetworks()->Tick(clock.Delta())),
+    TICK("obstacles",             s.Obstacles()->Tick(clock.Delta())),
+    TICK("charging compensation", s.ChargingCompensation()->Tick()),
+    TICK("tower mechanics",       s.TowerMechanics()->Dispatch()->Tick(clock.Delta())),
+    TICK("reverse movement",      s.ReverseMovement()->Tick(clock.Delta())),
+    TICK("enemy traits",          s.EnemyTraits()->Tick(clock.Delta())),
+    TICK("linked combat",         s.LinkedCombat()->Tick(clock.Delta())),
+    TICK("projectiles",           s.ProjectileRuntime()->Tick(clock.Frame())),
+    TICK("seed activation",       s.TowerMechanics()->TickSeedActivationGameplay()),
+    TICK("water puddles",         s.WaterPuddles()->Tick()),
+    TICK("sheep transforms",      s.SheepRuntime()->SheepTransformRequests()->Tick(clock.Frame(), *s.SheepRuntime()->SheepReplacement())),
+    TICK("effects",               s.World()->Tick()),
+};
+#undef TICK
+// clang-format on
+static_assert(std::size(kTickSteps) <= 32, "each step has one bit in failedTickSteps_");
+
+}  // namespace
+
+CombatSession::CombatSession(Key, CombatSessionContent content)
+    : content_(std::make_unique<CombatSessionContent>(std::move(content))),
+      world_(content_->world.get()),
+      entityMap_(content_->entityMap.get()),
+      poisonService_(content_->poisonService.get()),
+      statusHostService_(content_->statusService.get()) {
+    entityLifecycle_ = this;
+}
+
+CombatSession::~CombatSession() {
+    try {
+        Dispose();
+    } catch (...) {
+        GameLog::LogException(std::current_exception());
+    }
+    while (!owned_.empty()) owned_.pop_back();
+}
+
+void CombatSession::Dispose() {
+    if (!lifecycle_.TryBeginShutdown()) return;
+    disposed_ = true;
+    CombatCleanupBatch batch;
+    batch.Run([this] { ShutdownSessionServices(); });
+    batch.Dispose(unitStates_);
+    batch.Dispose(world_);
+    lifecycle_.CompleteShutdown();
+    batch.ThrowIfFailed();
+}
+
+void CombatSession::ShutdownSessionServices() {
+    if (std::exchange(runtimeInitialized_, false)) Shutdown();
+}
+
+const std::shared_ptr<const CombatAttributeSchema>& CombatSession::UnitAttributeSchema() const {
+    return content_->combatAttributes;
+}
+
 LightPhysicsQueries* CombatSession::ProjectileQueries() const {
-    return {};
+    return shutdownCompleted_ ? nullptr : content_->projectileQueries;
 }
-bool CombatSession::IsCurrentEntity(const SceneObject*, EntityHandle) const {
-    return {};
+
+void CombatSession::SetGameplayPaused(bool paused) {
+    if (runtimeInitialized_ && lifecycle_.IsOpen()) gameplayPaused_ = paused;
 }
-std::shared_ptr<UnitState> CombatSession::BindUnitState(EntityWithData*,
-                                                        const std::shared_ptr<const GameplayUnitDefinition>&,
-                                                        UnitContext) {
-    return {};
+
+// ---- the frame
+
+bool CombatSession::MayTick() const {
+    if (!IsCurrentSession() || gameplayPaused_ || unitStates_->HasPendingTransitions()) return false;
+    const SaveManager* saves = SaveManager::TryGetExisting();
+    return !saves || !saves->IsGameplayRestoreBlocked();
 }
-bool CombatSession::RegisterTower(TowerBase*, const TowerMechanismDefinition&) {
-    return {};
+
+void CombatSession::Tick(bool inCombat) {
+    if (!MayTick()) return;
+    // A step may end the session, and with it its owner's hold on it.
+    const auto self = shared_from_this();
+    SetCombatPhase(inCombat);
+    const FrameClock& clock = TimeService::Current().Clock();
+    for (std::size_t i = 0; i < std::size(kTickSteps) && IsCurrentSession(); ++i) {
+        try {
+            kTickSteps[i].run(*this, clock);
+        } catch (...) {
+            const std::uint32_t bit = 1u << i;
+            if (std::exchange(failedTickSteps_, failedTickSteps_ | bit) & bit) continue;
+            GameLog::LogErrorFormat("The tick of {0} failed; further failures of it are not logged. {1}",
+                                    kTickSteps[i].name, DescribeFailure(std::current_exception()));
+        }
+    }
 }
-bool CombatSession::IsTowerMechanicManaged(const TowerBase*) const {
-    return {};
+
+void CombatSession::FlushWeightConsumers() {
+    if (!MayTick()) return;
+    const auto self = shared_from_this();
+    economyCharge_->FlushWeightConsumers();
+    towerMechanics_->Dispatch()->FlushWeightConsumers();
+    manaRuntime_->ManaMechanics()->FlushWeightConsumers();
+    dynamicGenes_->FlushWeightConsumers();
+    enemyTraits_->FlushWeightConsumers();
 }
-void CombatSession::RegisterEnemy(EnemyBase*) {}
-void CombatSession::MarkEnemyDead(EnemyBase*) {}
-void CombatSession::NotifyEnemyDying(EnemyBase*, EntityHandle, SceneObject*) {}
-void CombatSession::ReleaseEntity(SceneObject*, bool) {}
-EntityHandle CombatSession::EnsureSessionEntity(SceneObject*) {
-    return {};
+
+// ---- the combat phase
+
+void CombatSession::SetCombatPhase(bool inCombat) {
+    bool shouldDispatch = false;
+    if (!runtimeInitialized_) return;
+    lifecycle_.TryBeginCombatPhaseTransition(inCombat, combatPhaseActive_, shouldDispatch);
+    if (!shouldDispatch) return;
+
+    const auto self = shared_from_this();
+    const ScopeExit end([this] { lifecycle_.EndCombatPhaseTransition(); });
+    std::exception_ptr firstFailure;
+    do {
+        if (IsCurrentSession() && combatPhaseActive_ != inCombat) DispatchCombatPhase(inCombat, firstFailure);
+    } while (lifecycle_.TryTakePendingCombatPhase(inCombat));
+    if (firstFailure) std::rethrow_exception(firstFailure);
 }
-AbilitySystemComponent* CombatSession::EnsureSessionAbilitySystem(SceneObject*) {
-    return {};
+
+// Every unit is served whatever fails: the tag is counted, so one that was missed would keep it for good.
+void CombatSession::DispatchCombatPhase(bool inCombat, std::exception_ptr& firstFailure) {
+    combatPhaseActive_ = inCombat;
+    // Listeners may register and release units.
+    for (const auto& [id, registration] : reusableAbilitySystems_)
+        combatPhaseTargets_.push_back(registration.AbilitySystem->Owner());
+    const GameplayTagId tag = content_->statusDefinitions.CombatPhaseTag;
+    GameplayEvent event;
+    event.type = inCombat ? GameplayEventType::CombatStarted : GameplayEventType::CombatEnded;
+    event.source = environmentSource_->Owner();
+
+    for (const EntityHandle entity : combatPhaseTargets_) {
+        const auto withUnit = [&](auto step) {
+            try {
+                auto* unit = IsCurrentSession() ? world_->Entities().TryGetAbilitySystem(entity) : nullptr;
+                if (unit) step(*unit);
+            } catch (...) {
+                if (!firstFailure) firstFailure = std::current_exception();
+            }
+        };
+        event.target = entity;
+        // Listeners of both events find the tag on their unit.
+        if (inCombat) withUnit([&](AbilitySystemComponent& unit) { unit.AddLooseTag(tag); });
+        withUnit([&](AbilitySystemComponent& unit) { unit.SendEvent(event); });
+        if (!inCombat) withUnit([&](AbilitySystemComponent& unit) { unit.RemoveLooseTag(tag); });
+    }
+    combatPhaseTargets_.clear();
 }
-AbilitySystemComponent* CombatSession::ResolveTowerAbilitySystem(TowerBase*) {
-    return {};
+
+// ---- rules of shots and damage
+
+void CombatSession::AppendManaWeaponRules(IProjectileRuleWriter& rules, EntityHandle entity) {
+    if (active_) manaRuntime_->ManaWeapons()->AppendManaWeaponRules(rules, entity);
 }
-bool CombatSession::IsValidEntity(EntityHandle) const {
-    return {};
+
+void CombatSession::AppendManaMechanicProjectileRules(EntityHandle entity, GameplayEvent& event) {
+    if (active_) manaRuntime_->ManaMechanics()->AppendManaMechanicProjectileRules(entity, event);
 }
-void CombatSession::RegisterUnitDefinition(const std::shared_ptr<const GameplayUnitDefinition>&) {}
-void CombatSession::ReleaseSkillSupport(SceneObject*) {}
-void CombatSession::ClearLinkedProjectileProviders(SceneObject*) {}
-bool CombatSession::TryBeginSheepTransform(EnemyBase*, TowerBase*, const std::string&,
-                                           std::function<void(EnemyBase*)>) {
-    return {};
+
+float CombatSession::ResolveManafireTNTBonusDamagePercent(SceneObject* source) const {
+    return active_ ? manaRuntime_->ManaGenes()->ResolveManafireTNTBonusDamagePercent(source) : 0;
 }
-bool CombatSession::IsPendingSheepTransform(EnemyBase*) const {
-    return {};
+
+std::int32_t CombatSession::ResolveManablightProjectilePoisonStack(SceneObject* source,
+                                                                   std::int32_t baseStack) const {
+    return active_ ? manaRuntime_->ManaGenes()->ResolveManablightProjectilePoisonStack(source, baseStack)
+                   : baseStack;
 }
-void CombatSession::CancelPendingSheepTransform(SceneObject*) {}
-void CombatSession::PrepareSheepTowerForLoad(TowerBase*) {}
-GameplaySource CombatSession::ResolveSheepGameplaySource(TowerBase*, SceneObject*) {
-    return {};
+
+std::int32_t CombatSession::ResolveDynamicGeneProjectileStacks(SceneObject* source, TowerBase* tower) const {
+    return dynamicGenes_->ResolveDynamicGeneProjectileStacks(source, tower);
 }
-void CombatSession::AppendManaWeaponRules(IProjectileRuleWriter&, EntityHandle) {}
-void CombatSession::AppendManaMechanicProjectileRules(EntityHandle, GameplayEvent&) {}
-float CombatSession::ResolveManafireTNTBonusDamagePercent(SceneObject*) const {
-    return {};
+
+void CombatSession::ReflectDamageLifecyclePoison(EnemyBase* enemy, TowerBase* tower, SceneObject* owner) {
+    std::int32_t stacks = 0, damage = 0;
+    if (active_ && SpikeHostQuery::TryGetState(owner, stacks, damage))
+        poisonRuntime_->TryApplyPoison(enemy, tower, owner, stacks);
 }
-std::int32_t CombatSession::ResolveManablightProjectilePoisonStack(SceneObject*, std::int32_t) const {
-    return {};
-}
-std::int32_t CombatSession::ResolveDynamicGeneProjectileStacks(SceneObject*, TowerBase*) const {
-    return {};
-}
-void CombatSession::ReflectDamageLifecyclePoison(EnemyBase*, TowerBase*, SceneObject*) {}
+
 Subscription CombatSession::SubscribeManaDelta(
-    std::function<void(SceneObject*, std::int32_t, std::int32_t)>) {
-    return {};
+    std::function<void(SceneObject*, std::int32_t, std::int32_t)> handler) {
+    return disposed_ ? Subscription() : manaChanges_->SubscribeDelta(std::move(handler));
 }
-void CombatSession::CaptureRuntimeRows(std::vector<CombatRuntimeRow>&) const {}
-bool CombatSession::Remembers(std::int32_t) const {
-    return {};
+
+// ---- diagnostics
+
+CombatRuntimeServiceCounts CombatSession::CaptureRuntimeServiceCounts() const {
+    return {.EnemyTraitCount = enemyTraits_->TraitCount(),
+            .ItemDisruptionProjectionCount = statusHostService_->ItemDisruptionProjectionCount(),
+            .InvincibilityProjectionCount = invincibility_->Count(),
+            .TimedSkillProjectionCount = timedSkillProjections_->Count(),
+            .EconomyChargeSourceCount = economyCharge_->SourceCount(),
+            .EconomyChargeLinkCount = economyCharge_->LinkCount()};
+}
+
+void CombatSession::CaptureRuntimeRows(std::vector<CombatRuntimeRow>& rows) const {
+    rows.clear();
+    SpawnManager* units = SpawnManager::TryGetExisting();
+    if (disposed_ || !units) return;
+    const auto add = [&](SceneObject& owner, const std::string& contentId, const char* kind) {
+        CombatRuntimeRow& row = rows.emplace_back();
+        row.Owner = owner;
+        row.ContentId = contentId;
+        row.Kind = kind;
+        if (const auto* unit = world_->Entities().TryGetAbilitySystem(entityMap_->GetRegisteredEntity(&owner))) {
+            row.Effects = unit->ActiveEffectCount();
+            row.Abilities = unit->ActiveAbilityCount();
+            row.Managed = unit->IsOperational();
+        }
+        if (!row.Managed) row.ResidualState = "未创建有效会话实体";
+    };
+    for (const Ref<TowerBase>& tower : units->TowerList())
+        if (tower) add(tower->Object(), tower->specifiedID, "Tower");
+    for (const Ref<GeneBase>& gene : units->GeneList())
+        if (gene) add(gene->Object(), gene->specifiedID, "Gene");
+    for (const Ref<EnemyBase>& enemy : units->EnemyList())
+        if (enemy) add(enemy->Object(), enemy->Data() ? enemy->Data()->ID : enemy->Name(), "Enemy");
+}
+
+bool CombatSession::Remembers(std::int32_t objectId) const {
+    return reusableAbilitySystems_.Contains(objectId) || migratedTowerObjectIds_.contains(objectId);
 }
 
 }  // namespace game

@@ -1,0 +1,354 @@
+// The order in which the session's services are made, and the order in which they are shut down.
+
+#include "combat/session/combat_session.h"
+#include "combat/session/session_hook_types.h"
+#include "combat/session/session_service_headers.h"
+#include "economy/virtual_coin_manager.h"
+#include "engine/base/cleanup_batch.h"
+#include "field/enemies/enemy_base.h"
+#include "field/entities/tower_base.h"
+#include "mechanics/links/link_manager.h"
+#include "run/loop/level_manager.h"
+
+namespace game {
+
+// The small functions through which services reach their session. Each reads the session when it is called, so
+// its target may be made later than the service that holds it.
+class CombatSession::Hooks {
+public:
+    explicit Hooks(CombatSession& session) : s(session) {}
+
+    CombatSession& s;
+
+    const SessionHook::IsActive isActive = [&s = s] { return s.active_; };
+    const SessionHook::IsActive isCombatPhaseActive = [&s = s] { return s.combatPhaseActive_; };
+    const SessionHook::AbilitySystemOf ensureAbilitySystem = std::bind_front(&CombatSession::EnsureSessionAbilitySystem, &s);
+    const SessionHook::AbilitySystemOfTower ensureTower = [&s = s](TowerBase* tower) {
+        return s.active_ ? s.ResolveTowerAbilitySystem(tower) : nullptr;
+    };
+    const SessionHook::EntityOf ensureEntity = std::bind_front(&CombatSession::EnsureSessionEntity, &s);
+    const SessionHook::EntityOf registeredEntity = [&s = s](SceneObject* owner) {
+        return s.active_ ? s.entityMap_->GetRegisteredEntity(owner) : EntityHandle();
+    };
+    const SessionHook::IsCurrentEntity isCurrent = std::bind_front(&CombatSession::IsCurrentEntity, &s);
+    const SessionHook::SourceTypeOf sourceType = std::bind_front(&PoisonGameplayService::GetSourceTypeId, s.poisonService_);
+    const SessionHook::RegisterEnemy registerEnemy = std::bind_front(&CombatSession::RegisterEnemy, &s);
+    const SessionHook::GetLinkManager linkManager = [] { return LinkManager::TryGetExisting(); };
+    const SessionHook::GetLevelManager levelManager = [] { return LevelManager::TryGetExisting(); };
+
+    // For a hook whose answer is its type's default, or nothing at all, unless the session is active.
+    template <class Function>
+    auto WhileActive(Function function) const {
+        return [&s = s, function](auto&&... arguments) {
+            using Answer = decltype(function(s, arguments...));
+            return s.active_ ? function(s, arguments...) : Answer();
+        };
+    }
+};
+
+// Makes the services, each from those before it.
+class CombatSession::Builder {
+public:
+    explicit Builder(CombatSession& session)
+        : s(session), content(*s.content_), world(*s.world_), map(*s.entityMap_), hooks(session) {}
+
+    void Build() {
+        BuildSelfContained();
+        BuildSupport();
+        BuildBonusServices();
+        BuildProtectionAndSkills();
+        BuildFrostAndPoison();
+        BuildShotsAndStatuses();
+        BuildTowerMechanics();
+        BuildLinksAndGenes();
+        s.active_ = true;
+    }
+
+private:
+    template <class T>
+    T* Keep(std::shared_ptr<T> service) {
+        s.owned_.push_back(service);
+        return service.get();
+    }
+    template <class T, class... Arguments>
+    void Make(T*& slot, Arguments&&... arguments) {
+        slot = Keep(std::make_shared<T>(std::forward<Arguments>(arguments)...));
+    }
+
+    void BuildSelfContained();
+    void BuildSupport();
+    void BuildBonusServices();
+    void BuildProtectionAndSkills();
+    void BuildFrostAndPoison();
+    void BuildShotsAndStatuses();
+    void BuildTowerMechanics();
+    void BuildLinksAndGenes();
+
+    CombatSession& s;
+    const CombatSessionContent& content;
+    GameplayAbilitySystemWorld& world;
+    GameplayEntityMap& map;
+    const Hooks hooks;
+    // What all status services see of the session.
+    const StatusSession* status = nullptr;
+};
+
+namespace {
+
+// The freeze of a fruit makes an enemy twice as heavy.
+constexpr float kFrozenMassFactor = 2;
+
+void Freeze(CombatSession& s, EnemyBase* enemy, TowerBase* tower, SceneObject* source, float seconds) {
+    bool applied = false;
+    s.FrozenEffects()->TryApply(enemy, tower, source, seconds, kFrozenMassFactor, false, applied);
+}
+
+bool RegisterVirtualCoins(std::int32_t key, std::int32_t coins) {
+    return VirtualCoinManager::Register(key, coins);
+}
+
+void UpdateVirtualCoins(std::int32_t key, std::int32_t coins) {
+    VirtualCoinManager::SetSourceValue(key, coins);
+}
+
+}  // namespace
+
+// A row a line, however long: these are tables.
+// clang-format off
+
+void CombatSession::Builder::BuildSelfContained() {
+    s.environmentSource_ = world.CreateAbilitySystem();
+    status = Keep(std::make_shared<StatusSession>(StatusSession{world, map, s, *s.poisonService_, s.environmentSource_->Owner(), hooks.isActive, hooks.isCombatPhaseActive, hooks.ensureAbilitySystem, hooks.registerEnemy}));
+    Make(s.manaChanges_);
+    Make(s.bulletCountMultipliers_);
+    Make(s.electronicScaleModifiers_);
+    Make(s.lifeStealRecovery_, *status);
+    Make(s.toxicAcidPools_);
+    Make(s.cursedVaultCurses_);
+    Make(s.lavaSpawns_);
+    Make(s.iceCreamArmor_);
+    Make(s.linkedProjectiles_, *status);
+    Make(s.linkedProjectileState_, *status);
+    Make(s.dynamicGenes_);
+    Make(s.guards_);
+    Make(s.sheepRuntime_);
+    Make(s.towerMechanics_);
+    Make(s.towerTags_);
+    Make(s.destroyedItemWeightGrowth_);
+    s.guardFormations_ = s.guards_->Formations();
+    s.guardPhantoms_ = s.guards_->Phantoms();
+    s.guardCommanderMarks_ = s.guards_->CommanderMarks();
+    s.timedSkillProjections_ = content.timedSkillProjections.get();
+    s.projectileStatuses_ = content.projectileStatuses.get();
+}
+
+void CombatSession::Builder::BuildSupport() {
+    Make(s.mortgages_, RegisterVirtualCoins, UpdateVirtualCoins, VirtualCoinManager::Unregister);
+    Make(s.unitStates_, world, content.combatAttributes);
+    Make(s.healingRemovals_, world);
+    Make(s.fixedWeights_);
+    Make(s.economyCharge_, *s.fixedWeights_, *s.mortgages_, hooks.levelManager);
+    Make(s.spikes_, *status);
+    s.timedSkillProjections_->Bind(map, *s.spikes_);
+    Make(s.linkedSpikes_, *status);
+    Make(s.simulatedDestruction_, *status);
+    Make(s.damageLifecycle_, *status);
+    Make(s.passiveSkillProjectiles_, *status);
+    Make(s.geneLaserNetworks_, *s.toxicAcidPools_);
+    Make(s.fixedAssets_, RegisterVirtualCoins, VirtualCoinManager::Unregister);
+    Make(s.coatingRuntime_, *status);
+    Make(s.coatings_, *status);
+}
+
+void CombatSession::Builder::BuildBonusServices() {
+    const auto bindProjectileTarget = hooks.WhileActive([](CombatSession& s, TowerBase* tower, AbilitySystemComponent* unit) { s.linkedProjectileBindings_->EnsureAbility(s.linkedProjectiles_->BindTarget(&tower->Object(), unit->Owner()), *unit); });
+    Make(s.dynamicGenes_->DirectionalGenes, *s.bulletCountMultipliers_, hooks.linkManager, hooks.ensureTower, bindProjectileTarget);
+    s.attributeContributions_ = Keep(AttributeContributionService::Create(world, [&s = s](SceneObject& owner) { return s.EnsureSessionAbilitySystem(&owner); }, std::bind_front(&UnitStateService::TryGetByEntity, s.unitStates_)));
+    Make(s.traps_, world, *s.simulatedDestruction_, *s.attributeContributions_, hooks.ensureAbilitySystem, hooks.registeredEntity, hooks.linkManager);
+    Make(s.topologyGenes_, *status);
+    Make(s.obstacles_, *s.attributeContributions_, *s.cursedVaultCurses_);
+    Make(s.coldResistance_, *status, content.statusDefinitions.ColdResistance);
+    Make(s.enemyTraits_);
+    s.poisonService_->AttachRuntime(world, map, content.statusDefinitions.DebuffImmunityTag);
+}
+
+void CombatSession::Builder::BuildProtectionAndSkills() {
+    const auto keepArmorPercent = hooks.WhileActive([](CombatSession& s, SceneObject* owner) { return s.towerMechanics_->GetTowerMechanicKeepArmorPercent(owner); });
+    const auto isLaser = [&s = s](TowerBase* tower) { return s.towerMechanics_->LaserTowers()->HasConfig(s.entityMap_->GetRegisteredEntity(&tower->Object())); };
+    const auto appendExplosion = hooks.WhileActive([](CombatSession& s, auto&&... arguments) { s.projectileRuntime_->AppendExplosionRule(arguments...); });
+    const auto rentBoundaryBounce = [&s = s](auto&&... arguments) { return s.linkedProjectileState_->RentBoundaryBounceEffect(arguments...); };
+    const auto hasTargetChasing = hooks.WhileActive([](CombatSession& s, SceneObject* owner) { return s.linkedProjectiles_->TargetHasProvider(owner, LinkedProjectileRuleKind::TargetChasing); });
+
+    Make(s.wallHitArmor_, *status);
+    Make(s.damageNegation_, *status, content.statusDefinitions.DamageNegate);
+    Make(s.connectors_, *status);
+    Make(s.armorRetention_, *status, content.statusDefinitions.Armor, keepArmorPercent);
+    Make(s.invincibility_, *status);
+    Make(s.chargingCompensation_, *s.attributeContributions_, hooks.ensureEntity, hooks.isCurrent);
+    Make(s.reverseMovement_, *status);
+    Make(s.campFood_, *status, CampFoodService::Hooks{isLaser, rentBoundaryBounce, appendExplosion});
+    Make(s.nextAttackExplosions_, *status);
+    Make(s.woundRetaliations_, *status);
+    Make(s.timedSkills_, *status, content.statusDefinitions.TimedSkills, *s.timedSkillProjections_, hasTargetChasing);
+}
+
+void CombatSession::Builder::BuildFrostAndPoison() {
+    Make(s.freezing_, std::bind_front(&ColdResistanceService::GetFrozenDurationScale, s.coldResistance_), hooks.WhileActive([](CombatSession& s) { return s.playerRules_->FrozenExtension(); }));
+    Make(s.frozenEffects_, *status, content.statusDefinitions.Frozen, *s.statusHostService_);
+    Make(s.fruitActivations_, hooks.WhileActive([](CombatSession& s, TowerBase* tower) { return s.dynamicGenes_->ResolveGeneFruitFreezeDuration(tower); }), hooks.WhileActive(Freeze));
+    Make(s.waterPuddles_, *status, *s.freezing_);
+    Make(s.poisonRuntime_, *status, content.poisonDefinitions);
+}
+
+void CombatSession::Builder::BuildShotsAndStatuses() {
+    s.geneLaserNetworks_->Clear();
+    Make(s.projectileRuntime_, s, world, map, hooks.isActive);
+    s.projectileRuntime_->Initialize();
+    Make(s.linkedProjectileBindings_, *status);
+    content.linkedProjectileBindingBridge->Bind(s.linkedProjectileBindings_);
+    s.linkedProjectileState_->InitializeEffectPools();
+    s.linkedProjectileState_->LinkedEnemyLayerMask = LayerMask{Layers::kEnemy};
+    Make(s.statusRuntime_, *status, *s.statusHostService_, *s.projectileStatuses_);
+    s.wounds_ = s.statusRuntime_->Wounds();
+    s.iceLava_ = s.statusRuntime_->IceLava();
+    Make(s.manaRuntime_, world, map, *s.bulletCountMultipliers_, *s.manaChanges_, *s.sheepRuntime_, *s.statusRuntime_, *s.freezing_, *s.poisonService_, hooks.isActive, hooks.ensureAbilitySystem);
+    s.guards_->Initialize();
+    s.manaRuntime_->InitializeManaGameplay(content.manaDefinitions);
+    s.manaResources_ = s.manaRuntime_->ManaResources();
+    s.manaRuntime_->InitializeManaGeneGameplay(content.manaGeneDefinitions);
+    Make(s.sheepIntegration_, *s.sheepRuntime_, world, map, hooks.isActive, hooks.ensureAbilitySystem, std::bind_front(&CombatSession::ResolveSheepGameplaySource, &s), hooks.sourceType, status->environment);
+    s.sheepIntegration_->Initialize(content.sheepDefinitions);
+    Make(s.linkedCombat_, *status);
+    s.linkedCombat_->BindLevel(LevelManager::TryGetExisting());
+}
+
+void CombatSession::Builder::BuildTowerMechanics() {
+    const auto hasLivePassiveAbility = [&s = s](EntityHandle entity) {
+        const auto found = s.towerPassiveAbilities_.find(entity);
+        const AbilitySystemComponent* unit = s.world_->Entities().TryGetAbilitySystem(entity);
+        return found != s.towerPassiveAbilities_.end() && unit && unit->IsAbilityHandleValid(found->second.TowerMechanicAbility);
+    };
+    s.towerMechanics_->BindDependencies(world, map, *s.projectileRuntime_, *s.lavaSpawns_, *s.freezing_, *s.spikes_, *s.damageNegation_, hooks.isActive, hasLivePassiveAbility);
+    s.towerMechanics_->InitializeTowerMechanicGameplay();
+    Make(s.guardCombat_, *s.guards_, map, *s.projectileRuntime_, hooks.isActive, std::bind_front(&TowerModifierRuntimeService::AddTemporaryRage, s.towerMechanics_->Modifiers()));
+    s.towerMechanics_->LaserTowers()->InitializeLaserTowerGameplay();
+    s.statusRuntime_->InitializeStatusGameplay(content.statusDefinitions, content.poisonDefinitions);
+    s.towerMechanics_->BindDomainServices(*s.wounds_, *s.dynamicGenes_);
+}
+
+void CombatSession::Builder::BuildLinksAndGenes() {
+    TowerModifierRuntimeService* modifiers = s.towerMechanics_->Modifiers();
+    Make(s.attributeRuntime_, *status);
+    s.attributeRuntime_->Initialize();
+    s.dynamicGenes_->BindDependencies(*s.manaChanges_, *s.guards_, *s.destroyedItemWeightGrowth_, *s.healingRemovals_, *s.statusRuntime_, *s.towerMechanics_, *s.poisonService_, hooks.isActive, *s.linkedProjectileState_, std::bind_front(&TowerModifierRuntimeService::SetDynamicGeneTemporaryRage, modifiers), std::bind_front(&TowerModifierRuntimeService::AddTemporaryRage, modifiers));
+    s.dynamicGenes_->InitializeDynamicGeneGameplay();
+    Make(s.geneRegistration_, *status, std::bind_front(&CombatSession::RegisterUnitDefinition, &s));
+    Make(s.tooltip_, *status);
+    s.playerRules_ = Keep(PlayerRuleService::Create(world, content.statusDefinitions));
+}
+
+// After a failed construction some services are missing; their rows do nothing.
+#define END(service, ...) [](CombatSession& s) { if (auto* it = s.service) { __VA_ARGS__; } }
+#define DISPOSE(service) END(service, it->Dispose())
+
+void CombatSession::Shutdown() {
+    static constexpr void (*kSteps[])(CombatSession&) = {
+        DISPOSE(traps_),
+        DISPOSE(simulatedDestruction_),
+        DISPOSE(enemyTraits_),
+        DISPOSE(coldResistance_),
+        DISPOSE(invincibility_),
+        DISPOSE(timedSkillProjections_),
+        DISPOSE(armorRetention_),
+        DISPOSE(damageNegation_),
+        DISPOSE(wallHitArmor_),
+        DISPOSE(fruitActivations_),
+        DISPOSE(frozenEffects_),
+        DISPOSE(obstacles_),
+        DISPOSE(cursedVaultCurses_),
+        DISPOSE(lifeStealRecovery_),
+        DISPOSE(geneRegistration_),
+        DISPOSE(geneLaserNetworks_),
+        END(toxicAcidPools_, it->Clear()),
+        DISPOSE(timedSkills_),
+        DISPOSE(playerRules_),
+        DISPOSE(reverseMovement_),
+        DISPOSE(passiveSkillProjectiles_),
+        DISPOSE(woundRetaliations_),
+        DISPOSE(campFood_),
+        DISPOSE(nextAttackExplosions_),
+        DISPOSE(chargingCompensation_),
+        DISPOSE(topologyGenes_),
+        DISPOSE(electronicScaleModifiers_),
+        DISPOSE(guardCombat_),
+        DISPOSE(connectors_),
+        DISPOSE(coatings_),
+        DISPOSE(coatingRuntime_),
+        END(towerMechanics_, it->DisposeRuntime()),
+        DISPOSE(lavaSpawns_),
+        END(manaRuntime_, it->ShutdownManaGeneGameplay()),
+        END(statusRuntime_, it->DisposeRuntime()),
+        DISPOSE(sheepIntegration_),
+        END(manaRuntime_, it->ShutdownManaGameplay()),
+        DISPOSE(fixedAssets_),
+        DISPOSE(attributeContributions_),
+        END(dynamicGenes_, it->DisposeRuntime()),
+        DISPOSE(economyCharge_),
+        DISPOSE(mortgages_),
+        DISPOSE(healingRemovals_),
+        DISPOSE(destroyedItemWeightGrowth_),
+        DISPOSE(damageLifecycle_),
+        DISPOSE(linkedCombat_),
+        DISPOSE(linkedProjectileBindings_),
+        DISPOSE(projectileRuntime_),
+        END(linkedProjectiles_, it->Clear()),
+        END(linkedProjectileState_, it->ShutdownEffectPools(), it->ClearResources(), it->LinkedEnemyLayerMask = {}),
+        DISPOSE(attributeRuntime_),
+        END(dynamicGenes_, if (it->DirectionalGenes) it->DirectionalGenes->Dispose()),
+        DISPOSE(bulletCountMultipliers_),
+        DISPOSE(manaChanges_),
+        DISPOSE(guards_),
+        [](CombatSession& s) { s.ForgetUnits(); },
+        DISPOSE(freezing_),
+        DISPOSE(poisonRuntime_),
+        END(poisonService_, it->Clear()),
+        [](CombatSession& s) { s.shutdownCompleted_ = true; },
+        DISPOSE(fixedWeights_),
+    };
+    if (std::exchange(shutdownStarted_, true)) return;
+    active_ = false;
+    CombatCleanupBatch batch;
+    for (const auto step : kSteps) batch.Run(*this, step);
+    batch.ThrowIfFailed();
+}
+
+#undef DISPOSE
+#undef END
+// clang-format on
+
+void CombatSession::ForgetUnits() {
+    towerPassiveAbilities_.clear();
+    reusableAbilitySystems_.clear();
+    migratedTowerObjectIds_.clear();
+    combatPhaseActive_ = gameplayPaused_ = false;
+}
+
+std::shared_ptr<CombatSession> CombatSession::Create(CombatSessionContent content) {
+    auto session = std::make_shared<CombatSession>(Key(), std::move(content));
+    session->runtimeInitialized_ = true;
+    try {
+        Builder(*session).Build();
+    } catch (...) {
+        const std::exception_ptr failure = std::current_exception();
+        try {
+            session->Dispose();
+        } catch (...) {
+            throw Error(ErrorKind::Aggregate, "战斗初始化失败，清理时也发生异常。", {}, {failure, std::current_exception()});
+        }
+        throw;
+    }
+    session->lifecycle_.Open();
+    return session;
+}
+
+}  // namespace game
