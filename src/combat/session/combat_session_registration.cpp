@@ -183,7 +183,7 @@ private:
     void Configure(AbilitySystemComponent& unit);
     void GrantPassiveAbilities(AbilitySystemComponent& unit, bool isStation);
     std::array<PassiveAbility, 5> PassiveAbilities(EntityHandle entity, bool isStation) const;
-    std::int32_t PoisonGunStack() const { return definition.poisonGun ? definition.poisonGun->Stack : 0; }
+    std::int32_t PoisonGunStack() const { return definition.poisonGun ? definition.poisonGun->poisonGunStack : 0; }
 
     CombatSession& s;
     TowerBase& tower;
@@ -251,7 +251,7 @@ void CombatSession::TowerRegistration::Configure(AbilitySystemComponent& unit) {
     LaserTowerRuntimeService& lasers = *mechanics.LaserTowers();
     LinkedProjectileBindingService& links = *s.linkedProjectileBindings_;
     // clang-format off
-    d.plagueGun        ? shots.SetPlagueGunConfig(e, d.plagueGun->Radius, d.plagueGun->Duration) : shots.RemovePlagueGunConfig(e);
+    d.plagueGun        ? shots.SetPlagueGunConfig(e, d.plagueGun->radius, d.plagueGun->duration) : shots.RemovePlagueGunConfig(e);
     d.acidPoolWeapon   ? shots.SetAcidPoolConfig(e, *d.acidPoolWeapon)                  : shots.RemoveAcidPoolConfig(e);
     d.lavaPoolWeapon   ? shots.SetLavaPoolConfig(e, *d.lavaPoolWeapon)                  : shots.RemoveLavaPoolConfig(e);
     d.projectileStatus ? shots.SetConfig(e, *d.projectileStatus)                        : shots.RemoveConfig(e);
@@ -260,7 +260,7 @@ void CombatSession::TowerRegistration::Configure(AbilitySystemComponent& unit) {
     d.manaMechanic     ? manaMechanics.SetManaMechanicPassiveConfig(e, *d.manaMechanic) : manaMechanics.RemoveManaMechanicPassiveConfig(e);
     d.towerMechanic    ? mechanics.SetTowerMechanicPassiveConfig(e, *d.towerMechanic)   : mechanics.RemoveTowerMechanicPassiveConfig(e);
     d.laserTower       ? lasers.SetLaserTowerPassiveConfig(e, *d.laserTower)            : lasers.RemoveLaserTowerPassiveConfig(e);
-    d.directTowerProjectile ? links.SetDirectProviders(&tower, unit, *d.directTowerProjectile) : links.ClearDirectProviders(&tower.Object());
+    d.directTowerProjectile ? links.SetDirectProviders(&tower, &unit, *d.directTowerProjectile) : links.ClearDirectProviders(&tower.Object());
     // clang-format on
 }
 

@@ -149,9 +149,9 @@ void CombatSession::Builder::BuildSupport() {
     Make(s.fixedWeights_);
     Make(s.economyCharge_, *s.fixedWeights_, *s.mortgages_, hooks.levelManager);
     Make(s.spikes_, *status);
-    s.timedSkillProjections_->Bind(map, *s.spikes_);
+    s.timedSkillProjections_->Bind(&map, s.spikes_);
     Make(s.linkedSpikes_, *status);
-    Make(s.simulatedDestruction_, *status);
+    Make(s.simulatedDestruction_, [&s = s](SceneObject* owner) { s.damageLifecycle_->Damaged(owner); });
     Make(s.damageLifecycle_, *status);
     Make(s.passiveSkillProjectiles_, *status);
     Make(s.geneLaserNetworks_, *s.toxicAcidPools_);
@@ -161,7 +161,7 @@ void CombatSession::Builder::BuildSupport() {
 }
 
 void CombatSession::Builder::BuildBonusServices() {
-    const auto bindProjectileTarget = hooks.WhileActive([](CombatSession& s, TowerBase* tower, AbilitySystemComponent* unit) { s.linkedProjectileBindings_->EnsureAbility(s.linkedProjectiles_->BindTarget(&tower->Object(), unit->Owner()), *unit); });
+    const auto bindProjectileTarget = hooks.WhileActive([](CombatSession& s, TowerBase* tower, AbilitySystemComponent* unit) { s.linkedProjectileBindings_->EnsureAbility(&tower->Object(), unit); });
     Make(s.dynamicGenes_->DirectionalGenes, *s.bulletCountMultipliers_, hooks.linkManager, hooks.ensureTower, bindProjectileTarget);
     s.attributeContributions_ = Keep(AttributeContributionService::Create(world, [&s = s](SceneObject& owner) { return s.EnsureSessionAbilitySystem(&owner); }, std::bind_front(&UnitStateService::TryGetByEntity, s.unitStates_)));
     Make(s.traps_, world, *s.simulatedDestruction_, *s.attributeContributions_, hooks.ensureAbilitySystem, hooks.registeredEntity, hooks.linkManager);
@@ -176,7 +176,7 @@ void CombatSession::Builder::BuildProtectionAndSkills() {
     const auto keepArmorPercent = hooks.WhileActive([](CombatSession& s, SceneObject* owner) { return s.towerMechanics_->GetTowerMechanicKeepArmorPercent(owner); });
     const auto isLaser = [&s = s](TowerBase* tower) { return s.towerMechanics_->LaserTowers()->HasConfig(s.entityMap_->GetRegisteredEntity(&tower->Object())); };
     const auto appendExplosion = hooks.WhileActive([](CombatSession& s, auto&&... arguments) { s.projectileRuntime_->AppendExplosionRule(arguments...); });
-    const auto rentBoundaryBounce = [&s = s](auto&&... arguments) { return s.linkedProjectileState_->RentBoundaryBounceEffect(arguments...); };
+    const auto rentBoundaryBounce = [&s = s](float bonusPercent, std::int32_t count) { return ProjectileBoundaryBounceRuntimeEffect::Rent(s.linkedProjectileState_->EffectPools(), bonusPercent, count); };
     const auto hasTargetChasing = hooks.WhileActive([](CombatSession& s, SceneObject* owner) { return s.linkedProjectiles_->TargetHasProvider(owner, LinkedProjectileRuleKind::TargetChasing); });
 
     Make(s.wallHitArmor_, *status);
@@ -206,8 +206,6 @@ void CombatSession::Builder::BuildShotsAndStatuses() {
     s.projectileRuntime_->Initialize();
     Make(s.linkedProjectileBindings_, *status);
     content.linkedProjectileBindingBridge->Bind(s.linkedProjectileBindings_);
-    s.linkedProjectileState_->InitializeEffectPools();
-    s.linkedProjectileState_->LinkedEnemyLayerMask = LayerMask{Layers::kEnemy};
     Make(s.statusRuntime_, *status, *s.statusHostService_, *s.projectileStatuses_);
     s.wounds_ = s.statusRuntime_->Wounds();
     s.iceLava_ = s.statusRuntime_->IceLava();
@@ -302,7 +300,7 @@ void CombatSession::Shutdown() {
         DISPOSE(linkedProjectileBindings_),
         DISPOSE(projectileRuntime_),
         END(linkedProjectiles_, it->Clear()),
-        END(linkedProjectileState_, it->ShutdownEffectPools(), it->ClearResources(), it->LinkedEnemyLayerMask = {}),
+        DISPOSE(linkedProjectileState_),
         DISPOSE(attributeRuntime_),
         END(dynamicGenes_, if (it->DirectionalGenes) it->DirectionalGenes->Dispose()),
         DISPOSE(bulletCountMultipliers_),

@@ -12,6 +12,7 @@ class BulletWorldDriver;
 class CombatSession;
 class EntityWithData;
 class GameplayAbilitySystemWorld;
+class GameplayBullets;
 class GameplayEntityMap;
 class LightPhysicsSystem;
 struct CombatRuntimeRow;
@@ -51,7 +52,6 @@ public:
     void OnDisable() override;
 
 private:
-    struct Bullets;
     class ManagerBindings;
 
     void Compose();
@@ -61,7 +61,7 @@ private:
     void DisposeRuntimeSystems();
     void ReleaseRuntimeDependencies();
 
-    std::unique_ptr<Bullets> bullets_;
+    std::unique_ptr<GameplayBullets> bullets_;
     std::shared_ptr<CombatSession> gameplaySession_;
     std::unique_ptr<ManagerBindings> bindings_;
     // The driver has accepted the bullet world.

@@ -11,8 +11,8 @@
 namespace game {
 
 class TowerBase;
-class ManaCatalog;
-class ManaGeneRuntimeDefinitions;
+struct ManaCatalog;
+struct ManaGeneRuntimeDefinitions;
 
 // The mana services of a session.
 class ManaRuntimeService {

@@ -10,6 +10,8 @@ class LinkedCombatSession {
 public:
     explicit LinkedCombatSession(const StatusSession&) {}
 
+    // UNBUILT: must follow the start and the end of the level's combats.
+    void BindLevel(LevelManager*) {}
     // UNBUILT: must register the gene.
     void RegisterSource(SceneObject*, EntityHandle, const LinkedCombatRuleSet&) {}
     // UNBUILT: must forget the gene.

@@ -17,6 +17,8 @@ public:
     // UNBUILT: must add the gene's rules to the tower.
     void ApplySource(SceneObject*, AbilitySystemComponent*, std::int32_t /*sourceId*/,
                      std::int32_t /*count*/) {}
+    // UNBUILT: must register the tower as a target, and give it the ability of linked shots.
+    void EnsureAbility(SceneObject*, AbilitySystemComponent*) {}
     // UNBUILT: must set the tower's own rules.
     void SetDirectProviders(TowerBase*, AbilitySystemComponent*, const LinkedProjectileRuleSet&) {}
     // UNBUILT: must drop the tower's own rules.

@@ -14,7 +14,7 @@ class SceneObject;
 namespace game {
 
 class EnemyBase;
-class SheepCatalogDefinitions;
+struct SheepCatalogDefinitions;
 class TowerBase;
 
 // Ties the sheep services to the session's units.

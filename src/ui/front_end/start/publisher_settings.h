@@ -1,7 +1,7 @@
 #pragma once
 
 #include "core/prelude.h"
-#include "engine/content/data_assets.cpp"
+#include "engine/registry/asset.h"
 
 #include <string>
 
