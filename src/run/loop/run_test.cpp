@@ -1,0 +1,165 @@
+#include "economy/coin_manager.h"
+#include "field/enemies/enemy_base.h"
+#include "run/hud/enemy_enhance_selection.h"
+#include "run/hud/fight_button.h"
+#include "run/loop/level_manager.h"
+#include "run/loop/time_manager.h"
+#include "run/loop/transition_manager.h"
+#include "run/waves/spawn_manager.h"
+#include "testing/play_fixture.h"
+#include "testing/play_grid.h"
+#include "testing/play_run.h"
+#include "ui/settlement/settlement_panel.h"
+
+namespace game {
+namespace {
+
+using enum LevelState;
+
+class WholeRun : public PlayFixture {
+protected:
+    static LevelManager& Level() { return *LevelManager::Instance(); }
+    static TransitionManager& Scenes() { return *TransitionManager::Instance(); }
+
+    void WaitForSettlement() {
+        WaitForState(*this, Settlement);
+        Run(1);
+        ASSERT_TRUE(RunUntil([&] { return !Find<SettlementPanel>().IsEntering(); }, 20));
+        Run(0.5);
+    }
+    void WinLastRound() {
+        Level().SkipRound(Level().MaxRound() - 1);
+        StartFight(*this);
+        Run(1);
+        WinFight(*this);
+        WaitForSettlement();
+    }
+};
+
+TEST_F(WholeRun, ARoundPassesThroughItsStatesInOrder) {
+    StartAtFirstShop(*this);
+    std::vector<LevelState> states;
+    const Subscription heard = LevelManager::OnSwitchLevelState.Subscribe([&](LevelState s) { states.push_back(s); });
+    const std::int32_t coins = CoinManager::Instance()->Coin();
+    EXPECT_GT(coins, 0);
+    SavePicture("run_shop");
+
+    StartFight(*this);
+    ASSERT_TRUE(RunUntil([] { return !SpawnManager::Instance()->EnemyList().empty(); }));
+    Run(4);
+    SavePicture("run_fight");
+    WinFight(*this);
+    PlayToNextShop(*this);
+    Run(2);
+
+    EXPECT_EQ(states, (std::vector{Combat, Loot, OpenChunk, EnemyEnhance, Shop}));
+    EXPECT_EQ(Level().Round(), 1);
+    EXPECT_GT(CoinManager::Instance()->Coin(), coins);
+}
+
+TEST_F(WholeRun, TwelveRoundsWinAndTheRunGoesOnWithoutEnd) {
+    StartAtFirstShop(*this);
+    int cards = 0;
+    const Subscription heard = LevelManager::OnSwitchLevelState.Subscribe([&](LevelState state) {
+        cards += state == EnemyEnhance;
+    });
+    for (int round = 0; round < 12; ++round) {
+        SCOPED_TRACE(round);
+        ASSERT_EQ(Level().Round(), round);
+        StartFight(*this);
+        Run(0.5);
+        WinFight(*this);
+        if (round < 11) PlayToNextShop(*this);
+    }
+    WaitForSettlement();
+    EXPECT_TRUE(Level().IsVictorySettlementPhase());
+    EXPECT_EQ(cards, 11);
+    SavePicture("run_victory");
+
+    Click(*Find<SettlementPanel>().continueEndlessButton);
+    PlayToNextShop(*this);
+    EXPECT_TRUE(Level().IsEndlessMode());
+    EXPECT_EQ(Level().Round(), 12);
+    EXPECT_EQ(TimeManager::Instance()->TimeScale(), 1);
+}
+
+TEST_F(WholeRun, HoldingTheSignEndsAnEndlessRunAndAClickStillFights) {
+    StartAtFirstShop(*this);
+    WinLastRound();
+    Click(*Find<SettlementPanel>().continueEndlessButton);
+    PlayToNextShop(*this);
+    StartFight(*this);
+    WinFight(*this);
+    PlayToNextShop(*this);
+    Run(2);
+
+    // Let go early: neither a fight nor the end.
+    MoveTo(Find("FightSign/Fight"));
+    HoldKey(key::kMouse0);
+    Run(2);
+    SavePicture("run_hold");
+    ReleaseKey(key::kMouse0);
+    Run(1);
+    EXPECT_EQ(Level().State(), Shop);
+
+    HoldKey(key::kMouse0);
+    Run(4.2);
+    ReleaseKey(key::kMouse0);
+    WaitForSettlement();
+    EXPECT_TRUE(Level().IsVictorySettlementPhase());
+}
+
+TEST_F(WholeRun, ADefeatInTheFrameOfTheLastKillIsADefeat) {
+    StartAtFirstShop(*this);
+    Level().SkipRound(Level().MaxRound() - 1);
+    StartFight(*this);
+    Level().CombatWaveClear();
+    Level().Defeat();
+    WaitForSettlement();
+    EXPECT_FALSE(Level().IsVictorySettlementPhase());
+    EXPECT_FALSE(Level().CanContinueToEndlessMode());
+}
+
+TEST_F(WholeRun, ASecondRunBeginsLikeTheFirst) {
+    StartAtFirstShop(*this);
+    const std::int32_t coins = CoinManager::Instance()->Coin();
+    StartFight(*this);
+    WinFight(*this);
+    PlayToNextShop(*this);
+    StartFight(*this);
+    TimeManager::Instance()->SetTimeScaleTo(2);
+    Run(2);
+    Level().Defeat();
+    WaitForSettlement();
+    SavePicture("run_defeat");
+    Click(*Find<SettlementPanel>().returnButton);
+    WaitForScene(*this, Scenes().campIndex);
+
+    ChangeScene(*this, Scenes().gameplayIndex);
+    WaitForState(*this, Shop);
+    Run(2);
+    EXPECT_EQ(Level().Round(), 0);
+    EXPECT_EQ(CoinManager::Instance()->Coin(), coins);
+    EXPECT_EQ(TimeManager::Instance()->TimeScale(), 1);
+    EXPECT_TRUE(SpawnManager::Instance()->EnemyList().empty());
+    StartFight(*this);
+    ASSERT_TRUE(RunUntil([] { return !SpawnManager::Instance()->EnemyList().empty(); }));
+    WinFight(*this);
+    PlayToNextShop(*this);
+}
+
+TEST_F(WholeRun, APauseEndsAtThePlayersSpeed) {
+    StartAtFirstShop(*this);
+    TimeManager& time = *TimeManager::Instance();
+    time.SetTimeScaleTo(2);
+    time.SetTemporaryTimeScaleTo(0.2f);
+    time.PauseGame();
+    time.PauseGame();
+    EXPECT_EQ(time.TimeScale(), 0);
+    time.ResumeGame();
+    EXPECT_FALSE(time.IsPaused());
+    EXPECT_EQ(time.TimeScale(), 2);
+}
+
+}  // namespace
+}  // namespace game

@@ -1,0 +1,76 @@
+#include "testing/play_run.h"
+
+#include "economy/shop_controller.h"
+#include "field/grid/input/gameplay_input_gate.h"
+#include "field/obstacles/unlock_chunk_unit.h"
+#include "run/hud/enemy_enhance_selection.h"
+#include "run/hud/fight_button.h"
+#include "run/loop/level_manager.h"
+#include "run/loop/transition_manager.h"
+#include "testing/play_skills.h"
+
+namespace game {
+namespace {
+
+void Require(bool hasHappened, std::string_view what) {
+    if (hasHappened) return;
+    throw Error(ErrorKind::InvalidOperation,
+                Format("Waited in vain for {0}; the level's state is {1}.", what,
+                       LevelManager::CurrentState() ? static_cast<int>(*LevelManager::CurrentState()) : -1));
+}
+
+void OpenOneChunk(GameDriver& game) {
+    for (const UnlockChunkUnit* chunk : game.World().FindAll<UnlockChunkUnit>())
+        if (chunk->IsInteractable()) return game.Click(*chunk);
+}
+
+}  // namespace
+
+void WaitForState(GameDriver& game, LevelState state, double seconds) {
+    Require(game.RunUntil([&] { return LevelManager::CurrentState() == state; }, seconds),
+            Format("state {0}", static_cast<int>(state)));
+}
+
+void StartFight(GameDriver& game) {
+    Require(game.RunUntil([&] { return game.Find<FightButton>().CanStartCombat(); }), "the fight sign");
+    game.Run(1);
+    game.Click(game.Find("FightSign/Fight"));
+    WaitForState(game, LevelState::Combat, 1);
+}
+
+void WinFight(GameDriver& game) {
+    LevelManager::Instance()->CombatWaveClear();
+    Require(game.RunUntil([] { return LevelManager::CurrentState() != LevelState::Combat; }), "the fight's end");
+}
+
+void PlayToNextShop(GameDriver& game) {
+    for (int tries = 0; tries < 60 && LevelManager::CurrentState() != LevelState::Shop; ++tries) {
+        game.Run(1);
+        if (LevelManager::CurrentState() == LevelState::Loot)
+            TakeAllLoot(game);
+        else if (LevelManager::CurrentState() == LevelState::OpenChunk)
+            OpenOneChunk(game);
+        else if (const SceneObject* confirm = game.TryFind("EnemyCard/Card/Main/Container/Body/Confirm"))
+            game.Click(*confirm);
+    }
+    const auto isOpen = [] {
+        return LevelManager::CurrentState() == LevelState::Shop && ShopController::Instance()->IsOpen() &&
+               !GameplayInputGate::IsLocked();
+    };
+    Require(game.RunUntil(isOpen), "the next shop");
+}
+
+void ChangeScene(GameDriver& game, std::int32_t index) {
+    Require(game.RunUntil([&] { return TransitionManager::Instance()->TransByIndex(index); }), "a free moment");
+    WaitForScene(game, index);
+}
+
+void WaitForScene(GameDriver& game, std::int32_t index) {
+    const TransitionManager& scenes = *TransitionManager::Instance();
+    const auto hasArrived = [&] {
+        return scenes.CurSceneIndex() == index && scenes.IsSceneRevealComplete() && !scenes.IsTransition();
+    };
+    Require(game.RunUntil(hasArrived, 20), Format("scene {0}", index));
+}
+
+}  // namespace game

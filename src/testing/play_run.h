@@ -1,0 +1,20 @@
+#pragma once
+
+#include "core/vocabulary/level_state.h"
+#include "testing/game_driver.h"
+
+// Short ways through the rounds of a run. They throw when the game doesn't do what they wait for.
+namespace game {
+
+void WaitForState(GameDriver& game, LevelState state, double seconds = 10);
+// From the shop, by a click on the sign.
+void StartFight(GameDriver& game);
+// Ends the wave at once, whoever is left of it.
+void WinFight(GameDriver& game);
+// From a won fight: takes the first card of each chest, opens chunks and confirms the enemies' card.
+void PlayToNextShop(GameDriver& game);
+// Through the fade, and until the scene with this build number can be used.
+void ChangeScene(GameDriver& game, std::int32_t index);
+void WaitForScene(GameDriver& game, std::int32_t index);
+
+}  // namespace game
