@@ -79,8 +79,7 @@ bool IsGuideEnabled() {
 void SaveCheckpoint() {
     SaveManager* saves = SaveManager::TryGetExisting();
     if (!saves || saves->IsReloadingScene()) return;
-    saves->SaveLevel();
-    saves->SaveAutoSave(false);
+    if (saves->SaveLevel()) saves->SaveAutoSave(false);
 }
 
 void ShowTimeOfDay(const RoundRuntimeData& round) {

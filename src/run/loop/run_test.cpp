@@ -1,5 +1,5 @@
 #include "economy/coin_manager.h"
-#include "field/enemies/enemy_base.h"
+#include "engine/ui/widgets/button.h"
 #include "run/hud/enemy_enhance_selection.h"
 #include "run/hud/fight_button.h"
 #include "run/loop/level_manager.h"
