@@ -128,8 +128,7 @@ void SkillUIManager::SpawnChestsOfRound() {
     Audio::AudioManager::Instance().PlayOneShotSFX(AudioKey::_SFX_Interact_Loot_Get);
     SaveManager* saves = SaveManager::TryGetExisting();
     if (!saves || saves->IsReloadingScene()) return;
-    saves->SaveLevel();
-    saves->SaveAutoSave(false);
+    if (saves->SaveLevel()) saves->SaveAutoSave(false);
 }
 
 void SkillUIManager::FocusCameraOnLoot() {

@@ -40,7 +40,8 @@ void StartFight(GameDriver& game) {
 
 void WinFight(GameDriver& game) {
     LevelManager::Instance()->CombatWaveClear();
-    Require(game.RunUntil([] { return LevelManager::CurrentState() != LevelState::Combat; }), "the fight's end");
+    Require(game.RunUntil([] { return LevelManager::CurrentState() != LevelState::Combat; }),
+            "the fight's end");
 }
 
 void PlayToNextShop(GameDriver& game) {
@@ -61,7 +62,8 @@ void PlayToNextShop(GameDriver& game) {
 }
 
 void ChangeScene(GameDriver& game, std::int32_t index) {
-    Require(game.RunUntil([&] { return TransitionManager::Instance()->TransByIndex(index); }), "a free moment");
+    Require(game.RunUntil([&] { return TransitionManager::Instance()->TransByIndex(index); }),
+            "a free moment");
     WaitForScene(game, index);
 }
 

@@ -233,7 +233,8 @@ void CombatSession::CaptureRuntimeRows(std::vector<CombatRuntimeRow>& rows) cons
         row.Owner = owner;
         row.ContentId = contentId;
         row.Kind = kind;
-        if (const auto* unit = world_->Entities().TryGetAbilitySystem(entityMap_->GetRegisteredEntity(&owner))) {
+        if (const auto* unit =
+                world_->Entities().TryGetAbilitySystem(entityMap_->GetRegisteredEntity(&owner))) {
             row.Effects = unit->ActiveEffectCount();
             row.Abilities = unit->ActiveAbilityCount();
             row.Managed = unit->IsOperational();

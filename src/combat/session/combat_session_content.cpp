@@ -46,10 +46,9 @@ void RegisterDefinitions(CombatSessionContent& c, const std::shared_ptr<Gameplay
     LinkedAbilityRegistration::RegisterProjectileAbility(catalogs, *c.linkedProjectileBindingBridge);
     LinkedAbilityRegistration::RegisterCombatAbility(catalogs);
     TowerMechanicRuntimeService::RegisterTowerMechanicGameplayDefinitions(catalogs);
-    c.statusDefinitions =
-        StatusRuntimeService::RegisterStatusDefinitions(catalogs, *c.statusService, *c.combatAttributes,
-                                                        c.poisonDefinitions, *c.projectileStatuses,
-                                                        *c.timedSkillProjections);
+    c.statusDefinitions = StatusRuntimeService::RegisterStatusDefinitions(
+        catalogs, *c.statusService, *c.combatAttributes, c.poisonDefinitions, *c.projectileStatuses,
+        *c.timedSkillProjections);
     catalogs.Seal();
 }
 
@@ -73,8 +72,8 @@ CombatSessionContent CombatSessionContent::Build(LightPhysicsQueries* projectile
     const auto services = std::make_shared<GameplayServiceSet>();
     services->clock = std::make_shared<EngineGameplayClock>();
     services->cues = cues;
-    content.world = GameplayAbilitySystemWorld::Create(catalogs, services,
-                                                       std::make_shared<GameplaySystemOptions>(kWorldOptions));
+    content.world = GameplayAbilitySystemWorld::Create(
+        catalogs, services, std::make_shared<GameplaySystemOptions>(kWorldOptions));
     content.entityMap = GameplayEntityMap::Create(*content.world);
     cues->Attach(content.entityMap.get());
     services->combat = std::make_shared<GameplayCombatService>(*content.entityMap, kHitsInFlight);

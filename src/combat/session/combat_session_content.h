@@ -15,8 +15,8 @@ class LightPhysicsQueries;
 class LinkedProjectileBindingBridge;
 class TimedSkillProjectionService;
 
-// What a session is built on: the ability system's world, the ids of all that is registered in it, and the few
-// services that the registered abilities and effects call.
+// What a session is built on: the ability system's world, the ids of all that is registered in it, and the
+// few services that the registered abilities and effects call.
 struct CombatSessionContent {
     // Registers the game's abilities and effects, and makes their world.
     static CombatSessionContent Build(LightPhysicsQueries* projectileQueries);

@@ -91,8 +91,8 @@ AbilitySystemComponent* CombatSession::TryEnsureEntity(SceneObject& owner) {
 }
 
 AbilitySystemComponent& CombatSession::CreateReusableAbilitySystem(SceneObject& owner) {
-    // An enemy can be recycled and spawned again inside one operation of the world: its last component is then
-    // still waiting for its end, and a new one takes its place.
+    // An enemy can be recycled and spawned again inside one operation of the world: its last component is
+    // then still waiting for its end, and a new one takes its place.
     const ReusableAbilitySystemRegistration* last = reusableAbilitySystems_.Find(owner.InstanceId());
     const bool isReusable =
         last && !world_->Entities().TryGetRegisteredAbilitySystem(last->AbilitySystem->Owner());
@@ -106,7 +106,8 @@ AbilitySystemComponent& CombatSession::CreateReusableAbilitySystem(SceneObject& 
         if (auto* host = owner.TryGet<EntityWithData>())
             host->BindCombatServices(HostServices(), unit, statuses.ItemDisruption->DisabledItemTag,
                                      statuses.DebuffImmunityTag);
-        if (auto* enemy = owner.TryGet<EnemyBase>()) enemy->BindCombatHealth(unit, *content_->combatAttributes);
+        if (auto* enemy = owner.TryGet<EnemyBase>())
+            enemy->BindCombatHealth(unit, *content_->combatAttributes);
         if (combatPhaseActive_) unit->AddLooseTag(statuses.CombatPhaseTag);
         armorRetention_->Register(&owner, unit.get());
     } catch (...) {
@@ -140,9 +141,9 @@ UnitStatePtr CombatSession::BindUnitState(EntityWithData* host, const GameplayUn
     }
 
     RegisterUnitDefinition(definition);
-    const UnitStatePtr state = unitStates_->AttachExisting(
-        persistence->LogicalId(), definition, context,
-        world_->Entities().TryGetAbilitySystem(entity)->shared_from_this());
+    const UnitStatePtr state =
+        unitStates_->AttachExisting(persistence->LogicalId(), definition, context,
+                                    world_->Entities().TryGetAbilitySystem(entity)->shared_from_this());
     state->RestorePersistentMetadata(persistence->PersistenceMetadata());
     if (enemy) ApplySpawnInputs(*enemy, *state, enemyMaximum);
     if (persistence->HasRestoredSnapshot())
@@ -162,7 +163,8 @@ UnitStatePtr CombatSession::BindUnitState(EntityWithData* host, const GameplayUn
 // Brings the services and the passive abilities of one tower in line with its definition.
 class CombatSession::TowerRegistration {
 public:
-    TowerRegistration(CombatSession& session, TowerBase& registered, const TowerMechanismDefinition& mechanisms)
+    TowerRegistration(CombatSession& session, TowerBase& registered,
+                      const TowerMechanismDefinition& mechanisms)
         : s(session), tower(registered), definition(mechanisms), id(registered.Object().InstanceId()) {}
 
     bool Run();
@@ -183,7 +185,9 @@ private:
     void Configure(AbilitySystemComponent& unit);
     void GrantPassiveAbilities(AbilitySystemComponent& unit, bool isStation);
     std::array<PassiveAbility, 5> PassiveAbilities(EntityHandle entity, bool isStation) const;
-    std::int32_t PoisonGunStack() const { return definition.poisonGun ? definition.poisonGun->poisonGunStack : 0; }
+    std::int32_t PoisonGunStack() const {
+        return definition.poisonGun ? definition.poisonGun->poisonGunStack : 0;
+    }
 
     CombatSession& s;
     TowerBase& tower;
@@ -272,8 +276,8 @@ CombatSession::TowerRegistration::PassiveAbilities(EntityHandle e, bool isStatio
     return {{
         {&Row::PoisonGunAbility, PoisonGunStack() > 0, s.content_->poisonDefinitions.AbilityId, "毒枪",
          [this, e] { s.poisonService_->SetPoisonGunStack(e, 0); }},
-        {&Row::SheepWeaponAbility, d.sheepWeapon.has_value(), s.sheepRuntime_->SheepWeaponAbilityId(), "变羊武器",
-         [this, e] { s.sheepRuntime_->SheepWeaponRules()->Remove(e); }},
+        {&Row::SheepWeaponAbility, d.sheepWeapon.has_value(), s.sheepRuntime_->SheepWeaponAbilityId(),
+         "变羊武器", [this, e] { s.sheepRuntime_->SheepWeaponRules()->Remove(e); }},
         {&Row::ManaWeaponAbility, d.manaWeapon.has_value(), mana.ManaWeaponAbilityId, "魔力武器",
          [this, e] { s.manaRuntime_->ManaWeapons()->RemoveManaWeaponPassiveConfig(e); }},
         {&Row::ManaMechanicAbility, d.manaMechanic.has_value(), mana.ManaMechanicAbilityId, "魔力复合机制",
@@ -297,7 +301,8 @@ void CombatSession::TowerRegistration::GrantPassiveAbilities(AbilitySystemCompon
     for (const PassiveAbility& row : abilities) {
         AbilityHandle& handle = granted.*row.handle;
         // The tower's own mechanism starts afresh with each registration.
-        const bool stays = row.isWanted && row.handle != &TowerPassiveAbilityRegistration::TowerMechanicAbility;
+        const bool stays =
+            row.isWanted && row.handle != &TowerPassiveAbilityRegistration::TowerMechanicAbility;
         if (!unit.IsAbilityHandleValid(handle))
             handle = {};
         else if (!stays)
@@ -386,7 +391,8 @@ void CombatSession::NotifyEnemyDying(EnemyBase* enemy, EntityHandle deathEntity,
 
 // ---- sheep
 
-bool CombatSession::TryBeginSheepTransform(EnemyBase* enemy, TowerBase* source, const std::string& sheepEnemyId,
+bool CombatSession::TryBeginSheepTransform(EnemyBase* enemy, TowerBase* source,
+                                           const std::string& sheepEnemyId,
                                            std::function<void(EnemyBase*)> completed) {
     auto* sheep = enemy ? enemy->SheepIntegration() : nullptr;
     return sheep && sheep->TryBeginSheepTransform(enemy, source, sheepEnemyId, std::move(completed));

@@ -161,7 +161,8 @@ void CombatSession::Release::RemovePassiveAbilities() const {
 
 void CombatSession::Release::DestroyEntity() const {
     // A unit state takes its ability system along.
-    if (!s.unitStates_->RemoveByEntity(entity) && !s.world_->IsDisposed()) s.world_->DestroyAbilitySystem(entity);
+    if (!s.unitStates_->RemoveByEntity(entity) && !s.world_->IsDisposed())
+        s.world_->DestroyAbilitySystem(entity);
 }
 
 void CombatSession::ReleaseEntity(SceneObject* owner, bool forgetReusableState) {
@@ -173,7 +174,8 @@ void CombatSession::ReleaseEntity(SceneObject* owner, bool forgetReusableState) 
     Release(*this, *owner, forgetReusableState).FromAllServices(batch);
     // A host that was bound anew meanwhile keeps its new state.
     if (host && released && host->BoundUnitState() == released) {
-        if (UnitPersistenceBinding* persistence = PersistenceOf(*host)) persistence->ClearUnitState(released.get());
+        if (UnitPersistenceBinding* persistence = PersistenceOf(*host))
+            persistence->ClearUnitState(released.get());
         host->ClearUnitState(released.get());
     }
     batch.ThrowIfFailed();

@@ -12,8 +12,8 @@
 
 namespace game {
 
-// The small functions through which services reach their session. Each reads the session when it is called, so
-// its target may be made later than the service that holds it.
+// The small functions through which services reach their session. Each reads the session when it is called,
+// so its target may be made later than the service that holds it.
 class CombatSession::Hooks {
 public:
     explicit Hooks(CombatSession& session) : s(session) {}
@@ -22,7 +22,8 @@ public:
 
     const SessionHook::IsActive isActive = [&s = s] { return s.active_; };
     const SessionHook::IsActive isCombatPhaseActive = [&s = s] { return s.combatPhaseActive_; };
-    const SessionHook::AbilitySystemOf ensureAbilitySystem = std::bind_front(&CombatSession::EnsureSessionAbilitySystem, &s);
+    const SessionHook::AbilitySystemOf ensureAbilitySystem =
+        std::bind_front(&CombatSession::EnsureSessionAbilitySystem, &s);
     const SessionHook::AbilitySystemOfTower ensureTower = [&s = s](TowerBase* tower) {
         return s.active_ ? s.ResolveTowerAbilitySystem(tower) : nullptr;
     };
@@ -31,7 +32,8 @@ public:
         return s.active_ ? s.entityMap_->GetRegisteredEntity(owner) : EntityHandle();
     };
     const SessionHook::IsCurrentEntity isCurrent = std::bind_front(&CombatSession::IsCurrentEntity, &s);
-    const SessionHook::SourceTypeOf sourceType = std::bind_front(&PoisonGameplayService::GetSourceTypeId, s.poisonService_);
+    const SessionHook::SourceTypeOf sourceType =
+        std::bind_front(&PoisonGameplayService::GetSourceTypeId, s.poisonService_);
     const SessionHook::RegisterEnemy registerEnemy = std::bind_front(&CombatSession::RegisterEnemy, &s);
     const SessionHook::GetLinkManager linkManager = [] { return LinkManager::TryGetExisting(); };
     const SessionHook::GetLevelManager levelManager = [] { return LevelManager::TryGetExisting(); };
@@ -341,7 +343,8 @@ std::shared_ptr<CombatSession> CombatSession::Create(CombatSessionContent conten
         try {
             session->Dispose();
         } catch (...) {
-            throw Error(ErrorKind::Aggregate, "战斗初始化失败，清理时也发生异常。", {}, {failure, std::current_exception()});
+            throw Error(ErrorKind::Aggregate, "战斗初始化失败，清理时也发生异常。", {},
+                        {failure, std::current_exception()});
         }
         throw;
     }

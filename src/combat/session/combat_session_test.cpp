@@ -24,7 +24,8 @@ protected:
 
     // Within reach of the dragon and the princess.
     static EnemyBase& SpawnNearDragon() {
-        return *SpawnManager::Instance()->SpawnEnemy("Strong", DragonUnit().Transform().Position() + Vector3{2.5f, 0});
+        return *SpawnManager::Instance()->SpawnEnemy("Strong",
+                                                     DragonUnit().Transform().Position() + Vector3{2.5f, 0});
     }
 };
 
@@ -61,7 +62,6 @@ TEST_F(SessionInPlay, ASessionEndedFromInsideAHitWaitsForTheBulletsTick) {
     EXPECT_TRUE(wasAliveInTheHit);
     EXPECT_TRUE(session->ShutdownCompleted());
     EXPECT_EQ(LevelManager::CurrentSession(), nullptr);
-    ChangeScene(*this, Scenes().campIndex);
 }
 
 TEST_F(SessionInPlay, UnitsThatAreGoneAreInNoTable) {

@@ -9,17 +9,17 @@
 #include "engine/registry/register.h"
 #include "field/bullets/bullet_world.h"
 #include "field/bullets/bullet_world_driver.h"
+#include "field/bullets/gameplay_bullets.h"
 #include "field/entities/entity_with_data.h"
+#include "field/entities/player_controller.h"
 #include "field/physics2d/light_physics_system.h"
 #include "mechanics/links/link_manager.h"
-#include "field/entities/player_controller.h"
 #include "player/weapon_manager.h"
 #include "run/loop/level_manager.h"
 #include "save/save_manager.h"
 #include "seeds/seed_manager.h"
 #include "seeds/seed_world_driver.h"
 #include "skills/skill_manager.h"
-#include "field/bullets/gameplay_bullets.h"
 
 #include <limits>
 
@@ -76,9 +76,9 @@ private:
     // `unbind` is handed `given` too, or null where the manager has no call of its own for it.
     template <class Manager, class Service, class Bind, class Unbind>
     void Add(Bind Manager::*bind, Unbind Manager::*unbind, Service* given, Service* handedBack) {
-        bindings_.push_back({&Find<Manager>,
-                             [=](Component& manager) { (static_cast<Manager&>(manager).*bind)(given); },
-                             [=](Component& manager) { (static_cast<Manager&>(manager).*unbind)(handedBack); }});
+        bindings_.push_back(
+            {&Find<Manager>, [=](Component& manager) { (static_cast<Manager&>(manager).*bind)(given); },
+             [=](Component& manager) { (static_cast<Manager&>(manager).*unbind)(handedBack); }});
     }
     template <class Manager, class Service, class Bind, class Unbind>
     void Add(Bind Manager::*bind, Unbind Manager::*unbind, Service* service) {
@@ -175,7 +175,8 @@ void Root::Compose() {
     InitializeGameplayAbilitySystem();
     bullets_->Bind(gameplaySession_->HostServices());
     initialized_ = bulletWorldDriver->Initialize(&bullets_->World(), &bullets_->CollisionBackend());
-    if (initialized_) bulletWorldDriver->FrameCompleted.Add(this, &Root::FlushWeightConsumersAfterProjectiles);
+    if (initialized_)
+        bulletWorldDriver->FrameCompleted.Add(this, &Root::FlushWeightConsumersAfterProjectiles);
 }
 
 void Root::InitializeGameplayAbilitySystem() {

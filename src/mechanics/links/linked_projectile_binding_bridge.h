@@ -7,7 +7,8 @@ namespace game {
 class GameplayCatalogSet;
 class LinkedProjectileBindingService;
 
-// The ability of linked shots is registered before the service that it calls exists: it reaches it through this.
+// The ability of linked shots is registered before the service that it calls exists: it reaches it through
+// this.
 class LinkedProjectileBindingBridge {
 public:
     void Bind(LinkedProjectileBindingService* service) { service_ = service; }

@@ -39,7 +39,8 @@ protected:
 TEST_F(WholeRun, ARoundPassesThroughItsStatesInOrder) {
     StartAtFirstShop(*this);
     std::vector<LevelState> states;
-    const Subscription heard = LevelManager::OnSwitchLevelState.Subscribe([&](LevelState s) { states.push_back(s); });
+    const Subscription heard =
+        LevelManager::OnSwitchLevelState.Subscribe([&](LevelState s) { states.push_back(s); });
     const std::int32_t coins = CoinManager::Instance()->Coin();
     EXPECT_GT(coins, 0);
     SavePicture("run_shop");
@@ -60,9 +61,8 @@ TEST_F(WholeRun, ARoundPassesThroughItsStatesInOrder) {
 TEST_F(WholeRun, TwelveRoundsWinAndTheRunGoesOnWithoutEnd) {
     StartAtFirstShop(*this);
     int cards = 0;
-    const Subscription heard = LevelManager::OnSwitchLevelState.Subscribe([&](LevelState state) {
-        cards += state == EnemyEnhance;
-    });
+    const Subscription heard =
+        LevelManager::OnSwitchLevelState.Subscribe([&](LevelState state) { cards += state == EnemyEnhance; });
     for (int round = 0; round < 12; ++round) {
         SCOPED_TRACE(round);
         ASSERT_EQ(Level().Round(), round);
@@ -133,7 +133,8 @@ TEST_F(WholeRun, ASecondRunBeginsLikeTheFirst) {
     WaitForSettlement();
     SavePicture("run_defeat");
     Click(*Find<SettlementPanel>().returnButton);
-    WaitForScene(*this, Scenes().campIndex);
+    // The tutorial is not done, so a defeat leads back to the title.
+    WaitForScene(*this, Scenes().menuIndex);
 
     ChangeScene(*this, Scenes().gameplayIndex);
     WaitForState(*this, Shop);

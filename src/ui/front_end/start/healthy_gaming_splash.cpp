@@ -134,7 +134,8 @@ Rect MainMenuHealthAdvice::CalculateFooterRect(const Rect& parent, const Rect& v
     const float left = std::max({parent.x, viewport.x, safe.x});
     const float right = std::min({parent.x + parent.width, viewport.x + viewport.width, safe.x + safe.width});
     const float half = std::max(0.5f, std::min(centre - left, right - centre) - kFooterSideMargin);
-    return {centre - half, std::max({parent.y, viewport.y, safe.y}) + kFooterBottomMargin, 2 * half, kFooterHeight};
+    return {centre - half, std::max({parent.y, viewport.y, safe.y}) + kFooterBottomMargin, 2 * half,
+            kFooterHeight};
 }
 
 void MainMenuHealthAdvice::OnLateUpdate() {
@@ -144,12 +145,14 @@ void MainMenuHealthAdvice::OnLateUpdate() {
     Camera* camera = CameraOf(Transform());
     const Rect pixels = camera ? camera->PixelRect() : Rect{0, 0, screen.Size().x, screen.Size().y};
     Rect safe, viewport;
-    if (!TryToLocal(*parent, screen.SafeArea(), camera, safe) || !TryToLocal(*parent, pixels, camera, viewport))
+    if (!TryToLocal(*parent, screen.SafeArea(), camera, safe) ||
+        !TryToLocal(*parent, pixels, camera, viewport))
         return;
     const Rect around = parent->LocalRect();
     const Rect footer = CalculateFooterRect(around, viewport, safe);
     RectTransform& rect = Transform().MakeRect();
-    rect.SetAnchoredPosition({footer.x + footer.width / 2 - around.x - around.width / 2, footer.y - around.y});
+    rect.SetAnchoredPosition(
+        {footer.x + footer.width / 2 - around.x - around.width / 2, footer.y - around.y});
     rect.SetSizeDelta({footer.width, footer.height});
 }
 

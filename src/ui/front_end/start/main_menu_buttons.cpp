@@ -54,7 +54,8 @@ bool MainMenuStartButton::ShouldRestartTutorial() const {
 
 void MainMenuStartButton::OnStartButtonClicked() {
     const Ref<MainMenuStartButton> self(this);
-    if (SaveManager* saves = SaveManager::TryGetExisting(); lostProfilePanel && saves && saves->IsMainSaveLost())
+    if (SaveManager* saves = SaveManager::TryGetExisting();
+        lostProfilePanel && saves && saves->IsMainSaveLost())
         return lostProfilePanel->Show([self] {
             if (self) self->StartWithFreshProfile();
         });
@@ -125,8 +126,10 @@ const std::string& QQButton::Url() const {
 }
 
 void UISelectCharacterConfirm::OnStart() {
-    pageController->OnPageEnabled.Add(this, [this] { pageController->ShowPage(pageController->CurrentPage()); });
-    pageController->OnPageChanged.Add(this, [this](std::int32_t page) { confirmButton->SetInteractable(page == 0); });
+    pageController->OnPageEnabled.Add(this,
+                                      [this] { pageController->ShowPage(pageController->CurrentPage()); });
+    pageController->OnPageChanged.Add(
+        this, [this](std::int32_t page) { confirmButton->SetInteractable(page == 0); });
 }
 
 }  // namespace game

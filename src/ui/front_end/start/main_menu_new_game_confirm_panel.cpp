@@ -36,7 +36,8 @@ void Panel::OnCreate() {
     const Vector3 scale = contentObject->Transform().LocalScale();
     if (scale.SquaredLength() >= 1e-10f) contentShownScale_ = scale;
     if (returnButton) returnButton->clicked.listeners.Add(this, &Panel::Hide);
-    if (confirmButton) confirmButton->clicked.listeners.Add(this, [this] { Close(std::exchange(onConfirm_, {})); });
+    if (confirmButton)
+        confirmButton->clicked.listeners.Add(this, [this] { Close(std::exchange(onConfirm_, {})); });
     SetVisibleImmediate(false);
 }
 
@@ -68,7 +69,8 @@ void Panel::Show(std::function<void()> confirmAction) {
     Sequence open;
     open.Insert(0, FadeTo(*backgroundCanvasGroup_, 1, backgroundFadeDuration).SetEase(Ease::OutQuad));
     open.Insert(0, FadeTo(*contentCanvasGroup_, 1, animationDuration * kFadeShare).SetEase(Ease::OutQuad));
-    open.Insert(0, ScaleTo(contentObject->Transform(), contentShownScale_, animationDuration).SetEase(openEase));
+    open.Insert(0,
+                ScaleTo(contentObject->Transform(), contentShownScale_, animationDuration).SetEase(openEase));
     animationSequence_ = open.SetUnscaled().OnComplete([this] { SetUsable(true); });
 }
 

@@ -112,7 +112,8 @@ void MainMenuPanel::Rest(PanelState state) {
 
 void MainMenuPanel::Place(const MenuButtonEntry& entry, bool isShown) const {
     engine::Transform& button = entry.buttonTransform->Transform();
-    button.MakeRect().SetAnchoredPosition(entry.shownPosition + (isShown ? Vector2{} : animSettings.initialOffset));
+    button.MakeRect().SetAnchoredPosition(entry.shownPosition +
+                                          (isShown ? Vector2{} : animSettings.initialOffset));
     button.SetLocalScale(Vector3::One());
     if (entry.canvasGroup) entry.canvasGroup->SetAlpha(isShown ? 1 : 0);
 }
@@ -121,7 +122,8 @@ void MainMenuPanel::PlayShowAnimation() {
     if (currentState_ == PanelState::Showing || currentState_ == PanelState::Shown) return;
     // Whichever of the logo and the login comes last asks again.
     const auto* logo = World().FindFirst<LogoSequenceController>();
-    if ((logo && !logo->HasShownMenu()) || (buttonGroupCanvasGroup && !buttonGroupCanvasGroup->Object().IsActive()))
+    if ((logo && !logo->HasShownMenu()) ||
+        (buttonGroupCanvasGroup && !buttonGroupCanvasGroup->Object().IsActive()))
         return HideImmediate();
 
     Begin(PanelState::Showing);
@@ -134,7 +136,8 @@ void MainMenuPanel::PlayShowAnimation() {
         engine::Transform& button = entry.buttonTransform->Transform();
         const float start = entry.delay * m;
         Tween slide = AnchoredMoveTo(button, entry.shownPosition, a.positionDuration * m);
-        sequence.Insert(start, a.usePositionCurve ? slide.SetEase(a.positionCurve) : slide.SetEase(a.positionEase));
+        sequence.Insert(start,
+                        a.usePositionCurve ? slide.SetEase(a.positionCurve) : slide.SetEase(a.positionEase));
         if (entry.canvasGroup)
             sequence.Insert(start, FadeTo(*entry.canvasGroup, 1, a.fadeDuration * m).SetEase(a.fadeEase));
         sequence.Insert(start, SquashAndStretch(button));
@@ -148,7 +151,8 @@ void MainMenuPanel::PlayShowAnimation() {
 Tween MainMenuPanel::SquashAndStretch(engine::Transform& button) const {
     const float seconds = animSettings.scaleDuration * durationMultiplier;
     const float stretch = animSettings.scaleMax - 1;
-    if (!animSettings.useScaleCurve) return PunchScale(button, {-kSquash * stretch, stretch, 0}, seconds, 1, 0.5f);
+    if (!animSettings.useScaleCurve)
+        return PunchScale(button, {-kSquash * stretch, stretch, 0}, seconds, 1, 0.5f);
     const auto shape = [this, &button, stretch](float t) {
         const float v = animSettings.scaleCurve.Evaluate(t) * stretch;
         button.SetLocalScale({1 - kSquash * v, 1 + v, 1});
@@ -166,7 +170,8 @@ void MainMenuPanel::PlayHideAnimation(std::function<void()> onComplete) {
     const float m = durationMultiplier;
     Sequence sequence;
     float start = 0;
-    for (auto entry = menuButtons.rbegin(); entry != menuButtons.rend(); ++entry, start += buttonInterval * m) {
+    for (auto entry = menuButtons.rbegin(); entry != menuButtons.rend();
+         ++entry, start += buttonInterval * m) {
         if (!IsUsable(*entry)) continue;
         const Vector2 away = entry->shownPosition + a.initialOffset;
         engine::Transform& button = entry->buttonTransform->Transform();

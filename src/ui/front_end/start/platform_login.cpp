@@ -128,7 +128,8 @@ void PlatformLogin::StartCompliance(const Account& account) {
     isCompliancePending_ = true;
     compliancePassed_ = false;
     HideAllEntryButtons();
-    // The check goes on after the title is left: a playing time that runs out during a run still ends the game.
+    // The check goes on after the title is left: a playing time that runs out during a run still ends the
+    // game.
     Accounts().SetComplianceCallback([self = Ref<PlatformLogin>(this)](int code, const std::string& message) {
         if (self) return self->OnComplianceCallback(code, message);
         if (!DemandsExit(code)) return;

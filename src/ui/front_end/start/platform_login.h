@@ -43,7 +43,8 @@ private:
     static Task<> Restore(Ref<PlatformLogin> self);
     static Task<> LogIn(Ref<PlatformLogin> self);
 
-    bool isLoggingIn_ = false, isCompliancePending_ = false, compliancePassed_ = false, endingSession_ = false;
+    bool isLoggingIn_ = false, isCompliancePending_ = false, compliancePassed_ = false,
+         endingSession_ = false;
 };
 
 }  // namespace game

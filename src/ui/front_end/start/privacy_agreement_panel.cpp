@@ -94,7 +94,8 @@ void Panel::OnCreate() {
     disagreeButton->clicked.listeners.Add(this, &Panel::Decline);
 
     const Locale* locale = Language::Shared().Selected();
-    const Ref<TextAsset> text = chineseAgreement && locale && locale->language == "zh" ? chineseAgreement : agreement;
+    const Ref<TextAsset> text =
+        chineseAgreement && locale && locale->language == "zh" ? chineseAgreement : agreement;
     const bool hasText = text && text->Text().find_first_not_of(" \t\r\n") != std::string::npos;
     agreeButton->SetInteractable(hasText);
     body->SetText(hasText ? text->Text() : "协议内容加载失败，请退出并重新启动游戏。");
@@ -131,7 +132,8 @@ void Panel::FitLayout() {
     World().Module<Canvases>().UpdateAll();
 
     const Vector2 own = panel->Transform().MakeRect().Size();
-    const float fit = std::min((area.Size().x - kScreenMargin) / own.x, (area.Size().y - kScreenMargin) / own.y);
+    const float fit =
+        std::min((area.Size().x - kScreenMargin) / own.x, (area.Size().y - kScreenMargin) / own.y);
     panel->Transform().SetLocalScale(Vector3::One() * Clamp(fit, 0.1f, 1.0f));
     const Vector2 view = scroll->ViewRect().Size();
     body->Rect().SetHeight(std::max(view.y, body->PreferredHeight(view.x) + kBodyMargin));

@@ -22,7 +22,8 @@ REGISTER_TYPE(CollisionEnterTrigger)
     .Field("onlyTriggerOnce", &CollisionEnterTrigger::onlyTriggerOnce)
     .Field("onlyLogoLetters", &CollisionEnterTrigger::onlyLogoLetters)
     .Field("OnCollisionEnterEvent", &CollisionEnterTrigger::OnCollisionEnterEvent);
-REGISTER_TYPE(TriggerEnterTrigger).Field("OnCollisionEnterEvent", &TriggerEnterTrigger::OnCollisionEnterEvent);
+REGISTER_TYPE(TriggerEnterTrigger)
+    .Field("OnCollisionEnterEvent", &TriggerEnterTrigger::OnCollisionEnterEvent);
 REGISTER_TYPE(WoodSeat)
     .Field("smokeParticle", &WoodSeat::smokeParticle)
     .Field("boxCollider", &WoodSeat::boxCollider)

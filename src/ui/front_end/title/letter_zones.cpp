@@ -50,7 +50,8 @@ std::optional<Vector2> LetterZones::FindSafeStep(Vector2 start, Vector2 end) con
     if (IsStepSafe(start, end)) return end;
     for (int degrees = kTurnDegrees; degrees <= 180; degrees += kTurnDegrees)
         for (const int turn : {-degrees, degrees})
-            if (const Vector2 aside = start + TurnClockwise(end - start, turn); IsStepSafe(start, aside)) return aside;
+            if (const Vector2 aside = start + TurnClockwise(end - start, turn); IsStepSafe(start, aside))
+                return aside;
     return std::nullopt;
 }
 

@@ -14,7 +14,9 @@ namespace game {
 using Logo = LogoSequenceController;
 using LogoVariant = Logo::LogoVariant;
 
-REGISTER_TYPE(LogoVariant).Field("upperRow", &LogoVariant::upperRow).Field("lowerRow", &LogoVariant::lowerRow);
+REGISTER_TYPE(LogoVariant)
+    .Field("upperRow", &LogoVariant::upperRow)
+    .Field("lowerRow", &LogoVariant::lowerRow);
 REGISTER_TYPE(LogoSequenceController)
     .Field("englishLogo", &Logo::englishLogo)
     .Field("chineseLogo", &Logo::chineseLogo)

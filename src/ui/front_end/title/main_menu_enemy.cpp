@@ -172,9 +172,10 @@ void Enemy::ResumeRoutine() {
 void Enemy::StartPatrolTimer() {
     if (!IsPatrolling()) return;
     patrolTimer_.Stop();
-    patrolTimer_ = StartRoutine(After(Random::Shared().Range(patrolIntervalRange.x, patrolIntervalRange.y), [this] {
-        if (IsPatrolling()) PerformPatrolAction();
-    }));
+    patrolTimer_ =
+        StartRoutine(After(Random::Shared().Range(patrolIntervalRange.x, patrolIntervalRange.y), [this] {
+            if (IsPatrolling()) PerformPatrolAction();
+        }));
 }
 
 void Enemy::PerformPatrolAction() {
@@ -186,12 +187,15 @@ void Enemy::PerformPatrolAction() {
         return;
     }
     const Enemy* corpse = nullptr;
-    const auto distance = [this](const Enemy* to) { return Distance(Transform().Position(), to->Transform().Position()); };
+    const auto distance = [this](const Enemy* to) {
+        return Distance(Transform().Position(), to->Transform().Position());
+    };
     for (const Enemy* other : allEnemies)
         if (other->IsDead() && (!corpse || distance(other) < distance(corpse))) corpse = other;
-    const Vector2 step = corpse && random.Unit() < moveTowardsCorpseProbability
-                             ? (corpse->Place() - Place()).Normalized() * patrolStepDistance
-                             : Facing() * patrolStepDistance + Vector2{0, random.Range(-patrolZOffset, patrolZOffset)};
+    const Vector2 step =
+        corpse && random.Unit() < moveTowardsCorpseProbability
+            ? (corpse->Place() - Place()).Normalized() * patrolStepDistance
+            : Facing() * patrolStepDistance + Vector2{0, random.Range(-patrolZOffset, patrolZOffset)};
     Trace("takes a step");
     StartRigidbodyMove(Place() + step, patrolMoveSpeed, [this] { StartPatrolTimer(); });
     Play(onWalk);
@@ -318,13 +322,15 @@ void Enemy::OnFixedUpdate() {
     if (!next) return;
     SetFacingDirection(*next - here);
     Get<FallingBody>().MoveTo({next->x, initialY_, next->y});
-    if ((*next - move_->target).SquaredLength() <= kArrivedSquared) std::exchange(move_, std::nullopt)->onComplete();
+    if ((*next - move_->target).SquaredLength() <= kArrivedSquared)
+        std::exchange(move_, std::nullopt)->onComplete();
 }
 
 void Enemy::OnLetterContact(LetterZone zone) {
     patrolTimer_.Stop();
     const Vector2 way = Zones().EscapeDirection(Place(), zone);
-    StartLetterMove(zone.center + way * (zone.radius + groundedLetterAvoidPadding), groundedLetterEscapeSpeed);
+    StartLetterMove(zone.center + way * (zone.radius + groundedLetterAvoidPadding),
+                    groundedLetterEscapeSpeed);
 }
 
 void Enemy::StartLetterMove(Vector2 target, float leastSpeed) {

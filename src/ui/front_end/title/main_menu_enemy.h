@@ -43,7 +43,9 @@ public:
 
     MainMenuEnemyState CurrentState() const { return currentState_; }
     bool IsDead() const { return currentState_ == MainMenuEnemyState::Dead; }
-    static void BroadcastDeath(Vector3 position, MainMenuEnemy* enemy) { OnEnemyDeath.Raise(position, enemy); }
+    static void BroadcastDeath(Vector3 position, MainMenuEnemy* enemy) {
+        OnEnemyDeath.Raise(position, enemy);
+    }
     void OnHit(SolidBox& other);
     void Die();
     void StopAndShowQuestion();

@@ -20,7 +20,8 @@ REGISTER_TYPE(MultiDirBloodStain)
     .Field("bloodStainCountRange", &Stain::bloodStainCountRange);
 
 void Stain::ShowBloodStain(Vector3 direction) {
-    if (!ContentVariantRuntime::IsEffectAllowed(ContentVariantEffects::MainMenuBloodStain) || direction == Vector3{})
+    if (!ContentVariantRuntime::IsEffectAllowed(ContentVariantEffects::MainMenuBloodStain) ||
+        direction == Vector3{})
         return;
     struct Anchor {
         SceneObject* object;
@@ -33,8 +34,8 @@ void Stain::ShowBloodStain(Vector3 direction) {
     std::stable_sort(anchors.begin(), anchors.end(), [&](const Anchor& a, const Anchor& b) {
         return std::abs(DeltaAngle(blow, a.degrees)) < std::abs(DeltaAngle(blow, b.degrees));
     });
-    const std::int32_t count =
-        Random::Shared().RangeInclusive(RoundToInt(bloodStainCountRange.x), RoundToInt(bloodStainCountRange.y));
+    const std::int32_t count = Random::Shared().RangeInclusive(RoundToInt(bloodStainCountRange.x),
+                                                               RoundToInt(bloodStainCountRange.y));
     anchors.resize(std::min(anchors.size(), static_cast<std::size_t>(std::max(count, 0))));
     for (const Anchor& anchor : anchors) {
         for (int i = 0; i < anchor.object->ChildCount(); ++i) anchor.object->Child(i).SetActive(true);

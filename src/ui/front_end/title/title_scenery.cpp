@@ -52,13 +52,15 @@ bool DayNightManager::IsHourInDaytime(std::int32_t hour) const {
 }
 
 void DayNightLight::OnStart() {
-    if (const auto* clock = DayNightManager::TryGetExisting()) (clock->IsDaytime() ? onDaytime : onNighttime).Run();
+    if (const auto* clock = DayNightManager::TryGetExisting())
+        (clock->IsDaytime() ? onDaytime : onNighttime).Run();
 }
 
 void RandomOffsetZ::OnCreate() {
     for (int i = 0; i < Transform().ChildCount(); ++i) {
         engine::Transform& child = Transform().Child(i);
-        child.SetLocalPosition(child.LocalPosition() + Vector3{0, 0, Random::Shared().Range(minOffset, maxOffset)});
+        child.SetLocalPosition(child.LocalPosition() +
+                               Vector3{0, 0, Random::Shared().Range(minOffset, maxOffset)});
     }
 }
 
