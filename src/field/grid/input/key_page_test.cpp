@@ -6,6 +6,7 @@
 #include "field/grid/input/key_board_btn.h"
 #include "field/grid/input/key_board_manager.h"
 #include "testing/play_fixture.h"
+#include "testing/play_grid.h"
 
 namespace game {
 namespace {
@@ -13,8 +14,8 @@ namespace {
 class KeyPage : public PlayFixture {
 protected:
     void SetUp() override {
-        Start();
-        Instantiate(*Load<SceneObject>("Prefabs/UI/Keys/KeyPage"), Find("Interface"));
+        StartAtFirstShop(*this);
+        Instantiate(*Load<SceneObject>("Prefabs/UI/Keys/KeyPage"), Find("Interface")).SetName("KeyPage");
         Step(2);
     }
     KeyBoardBtn& Slot(const std::string& path) { return Find("KeyPage/" + path).Get<KeyBoardBtn>(); }
