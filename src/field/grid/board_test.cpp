@@ -1,4 +1,6 @@
+#include "field/enemies/enemy_base.h"
 #include "field/entities/obstacle_base.h"
+#include "field/entities/tower_base.h"
 #include "field/grid/airwall_controller.h"
 #include "field/grid/enemy_flow_field.h"
 #include "field/grid/grid_map_intro_effect.h"
@@ -8,6 +10,7 @@
 #include "field/grid/input/gameplay_input_gate.h"
 #include "field/obstacles/obstacle_spawner.h"
 #include "run/loop/level_manager.h"
+#include "run/waves/spawn_manager.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
 
@@ -68,17 +71,25 @@ TEST_F(TheBoard, LeadsEnemiesRoundObstacles) {
 }
 
 TEST_F(TheBoard, OnAnyBoardEnemiesWalkOrBreakThrough) {
-    StartOnOpenBoard(*this);
-    for (int obstacles = 4; obstacles <= 60; obstacles += 2) {
+    for (const int obstacles : {10, 20, 30, 45, 70}) {
+        StartOnOpenBoard(*this, {.seed = static_cast<std::uint32_t>(obstacles)});
         Find<ObstacleSpawner>().RespawnObstaclesByRule(obstacles);
-        Step(2);
-        for (const Vector2 start : {Vector2(-12, 0.3f), Vector2(3, -9), Vector2(11, 8), Vector2(-2.2f, 9)}) {
-            ObstacleBase* toBreak = nullptr;
-            Vector2 approach;
-            EXPECT_TRUE(WalksToDragon(start) ||
-                        Board().EnemyFlowField()->TryGetBreachRoute(start, toBreak, approach))
-                << obstacles << " obstacles, from " << start.x << ", " << start.y;
-        }
+        for (ObstacleBase* obstacle : Find<ObstacleSpawner>().GetSpawnedObstacleEntities()) obstacle->SetHp(1);
+        LevelManager::Instance()->SwitchState(LevelState::Combat);
+        std::vector<Ref<EnemyBase>> walkers;
+        for (const Vector2 start : {Vector2(-9, 0.3f), Vector2(3, -7), Vector2(8, 6), Vector2(-2.2f, 7)})
+            walkers.emplace_back(SpawnManager::Instance()->SpawnEnemy("Common", start))->MultiplyHp(1000, true);
+
+        auto& dragon = DragonUnit().Get<TowerBase>();
+        const auto allHaveArrived = [&] {
+            dragon.SetHp(dragon.MaxHp());
+            std::erase_if(walkers, [](const auto& enemy) { return enemy->Transform().Position().XY().Length() < 2.3f; });
+            return walkers.empty();
+        };
+        EXPECT_TRUE(RunUntil(allHaveArrived, 45))
+            << obstacles << " obstacles: one is stuck at " << walkers.front()->Transform().Position().x << ", "
+            << walkers.front()->Transform().Position().y;
+        if (!walkers.empty()) SavePicture("stuck_" + std::to_string(obstacles));
     }
 }
 

@@ -95,6 +95,10 @@ void KeyBoardBtn::CancelListening() {
 
 void KeyBoardBtn::EndListening() {
     isListening = false;
+    StartCooldown();
+}
+
+void KeyBoardBtn::StartCooldown() const {
     globalClickCooldownUntilTime = Clock().UnscaledTime() + ClickCooldownSeconds;
 }
 
@@ -103,18 +107,26 @@ Task<> KeyBoardBtn::ListenKeyAsync() {
     isListening = true;
     if (text) text->SetText("...");
     if (BindingTip* tip = Tip()) tip->Show();
+    // Space and Enter would press a selected button again instead of being bound.
+    Deselect();
 
     const std::int32_t code = co_await keyBoardListener->ListenFirstAvailableKeyAsync();
     // Another button may have taken over the listener, and with it the hint.
     const bool isTakenOver = self && keyBoardListener && keyBoardListener->IsListening();
     if (BindingTip* tip = Tip(); tip && !isTakenOver) tip->Hide();
     GameLog::LogInfo("ListenKeyAsync: " + KeyName(code));
+    // A very short click is released before the next frame's wait is over.
+    if (self) StartCooldown();
 
     co_await NextFrame();
     if (!self) co_return;
     EndListening();
     TakeKey(code);
     RefreshDisplay();
+    Deselect();
+}
+
+void KeyBoardBtn::Deselect() {
     if (btn && btn->IsSelected()) World().Module<PointerEvents>().Select(nullptr);
 }
 

@@ -40,6 +40,8 @@ private:
     Task<> ListenKeyAsync();
     void CancelListening();
     void EndListening();
+    void StartCooldown() const;
+    void Deselect();
     void TakeKey(std::int32_t keyCode);
 
     Ref<KeyBoardListener> keyBoardListener;
