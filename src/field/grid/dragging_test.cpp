@@ -35,6 +35,8 @@ TEST_F(Dragging, EveryShapeLandsOnTheCellsThatItsCopyShowedInEveryTurn) {
     GridUnitManager& units = *GridUnitManager::Instance();
     GridUnit& unit = PutUnit(*this, "P_Spring", {1, 1});
     GridCellsGroup& cells = *unit.CellsGroup();
+    // The status bar has no layout for U and S shapes, which no unit has.
+    if (SceneObject* bar = unit.Object().FindPath("ItemStatusBar")) World().Destroy(*bar);
     for (int number = 0; number <= static_cast<int>(GridCellsShape::s3x2_111111); ++number) {
         const auto shape = static_cast<GridCellsShape>(number);
         for (int turns = 0; turns < 4; ++turns) {

@@ -179,17 +179,18 @@ std::vector<Vector2> SpecialTerrainTiles::CapturePositions() const {
 }
 
 void SpecialTerrainTiles::RestorePositions(std::span<const Vector2> saved) {
-    positions.clear();
+    std::vector<Vector2Int> restored;
     const GridMapManager* board = TryGetReadyBoard();
     for (const Vector2 entry : saved) {
         const Vector2Int position{RoundToInt(entry.x), RoundToInt(entry.y)};
         if (!Approximately(position.ToFloat(), entry) || !board || !board->GetTileByGridPos(position) ||
-            std::ranges::count(positions, position) > 0)
+            std::ranges::count(restored, position) > 0)
             ThrowInvalidOperation("特殊地块的检查点坐标无效或重复。");
-        positions.push_back(position);
+        restored.push_back(position);
     }
     if (!saved.empty() && !IsValidSavedCount(static_cast<std::int32_t>(saved.size())))
         ThrowInvalidOperation(Format("{0} 特殊地块检查点数量无效：{1}。", MapId(), saved.size()));
+    positions = std::move(restored);
     OnMapChanged(CurrentTheme());
 }
 

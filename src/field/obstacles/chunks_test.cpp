@@ -26,6 +26,8 @@ protected:
 TEST_F(Chunks, ThePlayerOpensThreeOfEightAndTheRunGoesOn) {
     StartAtFirstShop(*this);
     const std::size_t locked = Manager().GetAllUnopenedChunk().size();
+    LevelManager::Instance()->SwitchState(LevelState::Combat);
+    Step();
     LevelManager::Instance()->SwitchState(LevelState::OpenChunk);
     ASSERT_TRUE(RunUntil([&] { return Manager().IsInOpenPhase(); }));
     ASSERT_EQ(Offered().size(), 8u);
