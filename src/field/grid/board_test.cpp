@@ -74,21 +74,25 @@ TEST_F(TheBoard, OnAnyBoardEnemiesWalkOrBreakThrough) {
     for (const int obstacles : {10, 20, 30, 45, 70}) {
         StartOnOpenBoard(*this, {.seed = static_cast<std::uint32_t>(obstacles)});
         Find<ObstacleSpawner>().RespawnObstaclesByRule(obstacles);
-        for (ObstacleBase* obstacle : Find<ObstacleSpawner>().GetSpawnedObstacleEntities()) obstacle->SetHp(1);
+        for (ObstacleBase* obstacle : Find<ObstacleSpawner>().GetSpawnedObstacleEntities())
+            obstacle->SetHp(1);
         LevelManager::Instance()->SwitchState(LevelState::Combat);
         std::vector<Ref<EnemyBase>> walkers;
         for (const Vector2 start : {Vector2(-9, 0.3f), Vector2(3, -7), Vector2(8, 6), Vector2(-2.2f, 7)})
-            walkers.emplace_back(SpawnManager::Instance()->SpawnEnemy("Common", start))->MultiplyHp(1000, true);
+            walkers.emplace_back(SpawnManager::Instance()->SpawnEnemy("Common", start))
+                ->MultiplyHp(1000, true);
 
         auto& dragon = DragonUnit().Get<TowerBase>();
         const auto allHaveArrived = [&] {
             dragon.SetHp(dragon.MaxHp());
-            std::erase_if(walkers, [](const auto& enemy) { return enemy->Transform().Position().XY().Length() < 2.3f; });
+            std::erase_if(walkers, [](const auto& enemy) {
+                return enemy->Transform().Position().XY().Length() < 2.3f;
+            });
             return walkers.empty();
         };
         EXPECT_TRUE(RunUntil(allHaveArrived, 45))
-            << obstacles << " obstacles: one is stuck at " << walkers.front()->Transform().Position().x << ", "
-            << walkers.front()->Transform().Position().y;
+            << obstacles << " obstacles: one is stuck at " << walkers.front()->Transform().Position().x
+            << ", " << walkers.front()->Transform().Position().y;
         if (!walkers.empty()) SavePicture("stuck_" + std::to_string(obstacles));
     }
 }

@@ -150,7 +150,9 @@ private:
         GlProgram* program = programs_.For(state);
         if (!program || !SetClip(state.clip)) return;
         SetBlend(state.material->Shader().Info().blend);
-        if (state.texture == &Texture::Background()) CopyBackground();
+        static const PropertyId kMainTexture = PropertyIdOf("_MainTex");
+        const Texture* picture = state.texture ? state.texture : state.material->GetTexture(kMainTexture);
+        if (picture == &Texture::Background()) CopyBackground();
         program->Use(state, frame_, batch.mesh ? &batch.toWorld : nullptr, textures_);
         if (batch.mesh) {
             meshes_.Draw(*batch.mesh);
