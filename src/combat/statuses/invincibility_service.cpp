@@ -5,11 +5,24 @@
 #include "engine/base/cleanup_batch.h"
 #include "engine/content/assets.h"
 #include "engine/render/material.h"
+#include "engine/render/shader.h"
 #include "engine/render/sprite_renderer.h"
 #include "field/entities/tower_base.h"
 
 namespace game {
 namespace {
+
+// A golden veil in the shape of the unit, with bands of light that climb it.
+constexpr const char* kInvincibleFragment = R"(
+vec4 Shade() {
+    float band = 0.5 + 0.5 * sin((vScreen.y + vScreen.x * 0.4) * 70.0 - uTime * 6.0);
+    float alpha = texture(_MainTex, vUv0.xy).a * (0.3 + 0.3 * band) * clamp(_Alpha, 0.0, 1.0);
+    return vec4(mix(vec3(1.0, 0.78, 0.25), vec3(1.0, 0.97, 0.8), band) * alpha, alpha);
+}
+)";
+REGISTER_SHADER({.name = "Custom/Invincible",
+                 .properties = {{"_MainTex", Ref<Texture>()}, {"_Alpha", 1.0f}},
+                 .fragment = kInvincibleFragment});
 
 constexpr std::string_view kOverlayTemplatePath = "Prefabs/Effect/InvincibleOverlay";
 constexpr float kFadeSeconds = 0.5f;
