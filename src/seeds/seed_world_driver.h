@@ -2,6 +2,7 @@
 
 #include "core/prelude.h"
 #include "engine/scene/component.h"
+#include "seeds/seed_manager.h"
 
 namespace game {
 
@@ -12,6 +13,10 @@ class SeedWorldDriver : public Component {
 public:
     // UNBUILT: must answer the scene's driver.
     static SeedWorldDriver* Current() { return nullptr; }
+    // UNBUILT: must list the ripe fruits in the circle.
+    void QueryReadyFruitsInRadiusNonAlloc(Vector2 /*center*/, float /*radius*/, std::vector<SeedHandle>&) const {}
+    // UNBUILT: must make a ripe fruit larger and stronger.
+    bool TryAmplifyFruit(const SeedHandle&, float /*sizeMultiplier*/, float /*damageBonusPercent*/) { return false; }
     // UNBUILT: both must hand the service on to the seed world, and take only that one back.
     void BindFruitActivations(FruitActivationService*) {}
     void UnbindFruitActivations(FruitActivationService*) {}

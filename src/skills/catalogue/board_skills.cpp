@@ -9,6 +9,7 @@
 #include "field/grid/grid_map_manager.h"
 #include "field/grid/grid_tile.h"
 #include "field/grid/grid_unit.h"
+#include "mechanics/links/gameplay_coating_service.h"
 #include "mechanics/links/link_manager.h"
 #include "skills/catalogue/skill_kit.h"
 #include "skills/catalogue/skill_rocket_model.h"
@@ -109,6 +110,39 @@ private:
     }
 };
 REGISTER_SKILL(Skill_CoiledRoots);
+
+// Each kind of coating on the board adds to the attack of the weapons.
+class Skill_ColorCard : public BoardBonusSkill, public ICoatingServiceConsumer {
+public:
+    explicit Skill_ColorCard(SkillDataSO& data)
+        : BoardBonusSkill(data, {"Skill.ColorCard.Attack", EUnitProperty::Atk, EPropertyBonusType::Percent}) {}
+    void BindCoatingService(GameplayCoatingService* service) override {
+        coatingService = service;
+        coatings = FlagCoatingChanges(service, refreshPending);
+    }
+    using BoardBonusSkill::Execute;
+    void Execute() override {
+        coatingTypes.clear();
+        for (const Ref<FieldItem>& item : Helpers::FieldItems())
+            if (std::string id = coatingService ? coatingService->GetExistingCoatingID(&item->Object()) : ""; !id.empty())
+                coatingTypes.Add(std::move(id));
+        BoardBonusSkill::Execute();
+    }
+    void Cleanup() override {
+        BindCoatingService(nullptr);
+        BoardBonusSkill::Cleanup();
+    }
+
+private:
+    float BonusFor(TowerBase& tower) override {
+        return SkillUtils::IsAttackableTower(&tower) ? Value(0) * static_cast<float>(coatingTypes.size()) * 100 : 0;
+    }
+
+    GameplayCoatingService* coatingService = nullptr;
+    Subscription coatings;
+    OrderedSet<std::string> coatingTypes;
+};
+REGISTER_SKILL(Skill_ColorCard);
 
 // In combat, each empty cell adds to the attack of the weapons.
 class Skill_AirFreshener : public PassiveSkill {

@@ -3,7 +3,7 @@
 #include "combat/unit_state/contributions/attribute_contribution_service.h"
 #include "combat/unit_state/state/unit_state.h"
 #include "engine/base/random.h"
-#include "mechanics/links/gameplay_coating_service.h"
+#include "field/enemies/movement/enemy_movement_controller.h"
 #include "mechanics/towers/sheep_identity.h"
 #include "skills/catalogue/skill_kit.h"
 
@@ -60,6 +60,60 @@ private:
     SkillListeners listeners;
 };
 REGISTER_SKILL(Skill_Permafrost);
+
+// The slower an enemy walks, the slower it attacks.
+class Skill_WinterHorn : public StandingSkill {
+public:
+    explicit Skill_WinterHorn(SkillDataSO& data) : StandingSkill(data) {
+        listeners.OnLevelState([this](LevelState) { RefreshAllEnemies(); });
+        listeners.OnEnemySpawned([this](EnemyBase* enemy) { Watch(enemy); });
+    }
+    void UpdateValues() override { RefreshAllEnemies(); }
+    void Cleanup() override {
+        listeners.Clear();
+        ClearSources();
+    }
+
+private:
+    // One stage for each full tenth of the speed that is lost; the margin takes up rounding.
+    static constexpr float kFrozenStages = 10, kStageShare = 0.1f, kMargin = 0.0001f;
+
+    static float StagesOf(const EnemyBase& enemy) {
+        const float base = enemy.ReadAttributeInput(EUnitProperty::MoveSpeed, EPropertyBonusType::BaseValue);
+        if (base <= 0) return 0;
+        if (enemy.MovementController() && enemy.MovementController()->IsFrozen()) return kFrozenStages;
+        return std::floor((Clamp01(1 - enemy.ReadPropertyValue(EUnitProperty::MoveSpeed) / base) + kMargin) / kStageShare);
+    }
+    void Watch(EnemyBase* enemy) {
+        if (!enemy || !Helpers::IsInCombat()) return;
+        // The pool may give the object to another enemy, which the old handlers must leave alone.
+        const auto update = [this, enemy, entity = enemy->CombatEntity()] {
+            if (!enemy->IsDead() && enemy->CombatEntity() == entity)
+                attackSpeed.Set(*enemy, StagesOf(*enemy) * Value(0) * 100);
+        };
+        SubscriptionBag& handlers = enemyBindings[enemy->InstanceId()];
+        handlers.Clear();
+        handlers += enemy->UnitPropertyChanged.Subscribe([update](EUnitProperty property, float) {
+            if (property == EUnitProperty::MoveSpeed) update();
+        });
+        if (EnemyMovementController* movement = enemy->MovementController())
+            handlers += movement->OnFrozenStateChanged.Subscribe([update](EnemyBase*, bool) { update(); });
+        update();
+    }
+    void RefreshAllEnemies() {
+        ClearSources();
+        for (const Ref<EnemyBase>& enemy : Helpers::LivingEnemies()) Watch(enemy.Get());
+    }
+    void ClearSources() {
+        enemyBindings.clear();
+        attackSpeed.Clear();
+    }
+
+    OrderedMap<std::int32_t, SubscriptionBag> enemyBindings;
+    UnitBonusSet attackSpeed{"Skill.WinterHorn.AttackSpeed", EUnitProperty::AttackSpeed, EPropertyBonusType::Percent};
+    SkillListeners listeners;
+};
+REGISTER_SKILL(Skill_WinterHorn);
 
 // Sheep are slower.
 class Skill_ShepherdsWhip : public StandingSkill {

@@ -110,15 +110,10 @@ private:
 REGISTER_SKILL(Skill_Fan);
 
 // She dashes.
-class Skill_Feather : public ActiveSkill {
+class Skill_Feather : public CooldownSkill {
 public:
-    using ActiveSkill::ActiveSkill;
-    using ActiveSkill::Execute;
-    void UpdateValues() override { SetCooldown(0); }
-    void ConsumeResources() override {
-        ActiveSkill::ConsumeResources();
-        StartCooldown(Value(1, SkillData()->SkillCastLimitValue));
-    }
+    using CooldownSkill::CooldownSkill;
+    using CooldownSkill::Execute;
     void Execute() override {
         if (!CheckCanExecute()) return;
         ActiveSkill::Execute();
@@ -140,6 +135,8 @@ public:
 
 private:
     static constexpr float dashDuration = 0.25f;
+
+    float CooldownSeconds() const override { return Value(1, SkillData()->SkillCastLimitValue); }
 };
 REGISTER_SKILL(Skill_Feather);
 

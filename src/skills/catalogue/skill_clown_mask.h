@@ -1,12 +1,29 @@
 #pragma once
 
+#include "skills/skill.h"
+
 namespace game {
 
-// The skill under which enemies attack without doing damage.
-class Skill_ClownMask {
+// For a few seconds enemies attack faster, and do no damage. A cast while they do adds to the time.
+class Skill_ClownMask : public ActiveSkill {
 public:
-    // UNBUILT: must be true while the skill's effect runs.
-    static constexpr bool IsEffectActive = false;
+    static constexpr float EffectDuration = 3;
+    static inline bool IsEffectActive = false;
+
+    explicit Skill_ClownMask(SkillDataSO& data);
+    ~Skill_ClownMask() override;
+    using ActiveSkill::Execute;
+    void Execute() override;
+    void LogicUpdate() override;
+    void ResetResources() override;
+    void Cleanup() override { RemoveEffectFromAllEnemies(); }
+
+private:
+    struct Effect;
+    void RemoveEffectFromAllEnemies();
+
+    // Null while the mask rests.
+    std::shared_ptr<Effect> effect;
 };
 
 }  // namespace game

@@ -150,6 +150,20 @@ protected:
     SkillListeners listeners;
 };
 
+// An active skill that a new level makes ready, and whose cooldown is told to the other skills twice.
+class CooldownSkill : public ActiveSkill {
+public:
+    using ActiveSkill::ActiveSkill;
+    void UpdateValues() override { SetCooldown(0); }
+    void ConsumeResources() override {
+        ActiveSkill::ConsumeResources();
+        StartCooldown(CooldownSeconds());
+    }
+
+protected:
+    virtual float CooldownSeconds() const { return SkillData()->SkillCastLimitValue; }
+};
+
 // An active skill whose number of uses grows with its level.
 class CountedSkill : public ActiveSkill {
 public:

@@ -130,15 +130,10 @@ private:
 REGISTER_SKILL(Skill_PuffSpikes);
 
 // A buff that each tower keeps for a number of its attacks, and at most until the wave is over.
-class NextAttacksSkill : public ActiveSkill {
+class NextAttacksSkill : public CooldownSkill {
 public:
-    explicit NextAttacksSkill(SkillDataSO& data) : ActiveSkill(data) {
+    explicit NextAttacksSkill(SkillDataSO& data) : CooldownSkill(data) {
         listeners.OnItemDead([this](FieldItem* dead) { End(dead->InstanceId()); });
-    }
-    void UpdateValues() override { SetCooldown(0); }
-    void ConsumeResources() override {
-        ActiveSkill::ConsumeResources();
-        StartCooldown(SkillData()->SkillCastLimitValue);
     }
     void ResetResources() override {
         ActiveSkill::ResetResources();
@@ -252,59 +247,6 @@ private:
     }
 };
 REGISTER_SKILL(Skill_LuckyBall);
-
-// Every hit of a weapon is critical.
-class Skill_Whetstone : public ActiveSkill {
-public:
-    explicit Skill_Whetstone(SkillDataSO& data) : ActiveSkill(data) {
-        listeners.OnPeace([this] { ClearAllEffects(); });
-    }
-    using ActiveSkill::Execute;
-    void Execute() override {
-        if (!CheckCanExecute()) return;
-        ActiveSkill::Execute();
-        remainingEffectTime = Value(0, 2);
-        ApplyToAllEligibleTowers();
-        GameLog::LogFormat("[Skill_Whetstone] Execute, duration: {0}", remainingEffectTime);
-    }
-    void LogicUpdate() override {
-        ActiveSkill::LogicUpdate();
-        if (remainingEffectTime <= 0) return;
-        remainingEffectTime -= FrameSeconds();
-        if (remainingEffectTime > 0)
-            ApplyToAllEligibleTowers();
-        else
-            ClearAllEffects();
-    }
-    void Cleanup() override {
-        listeners.Clear();
-        ClearAllEffects();
-    }
-
-private:
-    // The bonus is what the tower's other sources lack to 100.
-    void ApplyToAllEligibleTowers() {
-        critSources.FollowTowers(
-            [&](TowerBase& tower) {
-                if (!IsFieldWeapon(&tower)) return 0.0f;
-                return std::max(
-                    0.0f, critSources.Get(tower) - tower.ReadPropertyValue(EUnitProperty::CriHitRate) + 100);
-            },
-            [&](TowerBase& tower, float change) {
-                if (change == critSources.Get(tower)) tower.PlayClickPowerUpFeedback();
-            });
-    }
-    void ClearAllEffects() {
-        remainingEffectTime = 0;
-        critSources.Clear();
-    }
-
-    float remainingEffectTime = 0;
-    UnitBonusSet critSources{"Skill.Whetstone.CriticalRate", EUnitProperty::CriHitRate,
-                             EPropertyBonusType::AddValue};
-    SkillListeners listeners;
-};
-REGISTER_SKILL(Skill_Whetstone);
 
 // Explosions are wider. A cast while they are adds to the time.
 class Skill_Pepper : public ActiveSkill {
