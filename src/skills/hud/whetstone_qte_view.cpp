@@ -73,7 +73,7 @@ void WhetstoneQteView::Refresh() {
     RectTransform& bar = panel->Get<RectTransform>();
     bar.SetSizeDelta({width, height});
     bar.SetAnchoredPosition(place + Vector2{shake, 0});
-    outline->SetColor(Color::Lerp(Neutral, kMissColor, miss));
+    outline->SetColor(LerpUnclamped(Neutral, kMissColor, miss));
 
     if (!closing) {
         RectTransform &zone = successZone->Get<RectTransform>(), &needle = marker->Get<RectTransform>();
