@@ -1,5 +1,7 @@
 #include "testing/play_skills.h"
 
+#include "field/entities/player_controller.h"
+#include "run/loop/level_manager.h"
 #include "skills/hud/skill_inventory_system.h"
 #include "skills/loot/skill_chest.h"
 #include "skills/loot/skill_option_ui.h"
@@ -35,6 +37,17 @@ Skill& GrantSkill(GameDriver& game, std::string_view id, std::int32_t levels) {
     Skill* skill = SkillManager::Instance()->FindSkillById(id);
     if (!skill) throw std::runtime_error("The player did not get " + std::string(id));
     return *skill;
+}
+
+void SkipToLoot(GameDriver& game) {
+    LevelManager& level = game.Find<LevelManager>();
+    if (level.State() != LevelState::Combat) level.SwitchState(LevelState::Combat);
+    game.Step();
+    game.Find<PlayerController>().TeleportTo({4, 3});
+    level.CombatWaveClear();
+    if (!game.RunUntil([&] { return level.State() == LevelState::Loot; }))
+        throw std::runtime_error("The wave leaves no loot");
+    game.Run(kCardsSettleSeconds);
 }
 
 void OpenChest(GameDriver& game, bool isTokenChest) {

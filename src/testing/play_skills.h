@@ -12,6 +12,8 @@ class SkillOptionUI;
 SkillDataSO& SkillRecord(std::string_view id);
 // Gives the skill, or more levels of it, as a card would.
 Skill& GrantSkill(GameDriver& game, std::string_view id, std::int32_t levels = 1);
+// Sends the princess out of the chests' way, and ends the coming wave as if it had been won.
+void SkipToLoot(GameDriver& game);
 // Clicks a chest that lies on the field, and waits until its cards stand still.
 void OpenChest(GameDriver& game, bool isTokenChest = false);
 // From left to right; empty while no offer is shown.

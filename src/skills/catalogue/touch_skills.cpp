@@ -240,6 +240,19 @@ private:
 };
 REGISTER_SKILL(Skill_MagneticJar);
 
+// The look of a bubble: bands of colour that drift over the item.
+constexpr const char* kRainbowFragment = R"(
+vec4 Shade() {
+    float cover = texture(_MainTex, vUv0.xy).a * vTint.a * 0.5 * clamp(_Alpha, 0.0, 1.0);
+    float place = (gl_FragCoord.x + gl_FragCoord.y) * 0.012 - uTime * 0.8;
+    return vec4(0.6 + 0.4 * cos(6.2832 * (place + vec3(0.0, 0.33, 0.67))), 1.0) * cover;
+}
+)";
+
+REGISTER_SHADER({.name = "Custom/RainbowGradient",
+                 .properties = {{"_MainTex", Ref<Texture>()}, {"_Alpha", 1.0f}},
+                 .fragment = kRainbowFragment});
+
 // For a while items can't be hurt.
 class Skill_Bubble : public CountedSkill {
 public:

@@ -5,11 +5,14 @@
 #include "engine/content/instantiate.h"
 #include "engine/registry/register.h"
 #include "engine/scene/process_hooks.h"
+#include "engine/scene/rect_transform.h"
+#include "engine/ui/layout/grid_layout.h"
 #include "engine/ui/layout/layouts.h"
 #include "field/grid/input/key_board_manager.h"
 #include "player/weapon_manager.h"
 #include "player/weapon_skill_reward_catalog.h"
 #include "presentation/audio/audio_manager.h"
+#include "run/loop/level_manager.h"
 #include "skills/bonds/skill_bond_data.h"
 #include "skills/dragon/dragon_skill_runtime.h"
 #include "skills/hud/passive_skill_pager.h"
@@ -51,6 +54,22 @@ void SkillInventorySystem::OnStart() {
 void SkillInventorySystem::OnUpdate() {
     const KeyBoardManager* keys = KeyBoardManager::TryGetExisting();
     if (dragonSkillItem && keys && keys->GetKeyDown(EKeyBoardType::DragonSkill)) RequestDragonSkill();
+    FitActivePanel();
+}
+
+// In the shop the storage box stands above the corner, so a second row has room only when the slots shrink.
+void SkillInventorySystem::FitActivePanel() {
+    constexpr int kColumns = 2, kCompactColumns = 3;
+    constexpr float kCompactScale = 0.6f, kHeight = 76, kCompactHeight = 38;
+    GridLayout* grid = activeSkillPanel ? activeSkillPanel->TryGet<GridLayout>() : nullptr;
+    if (!grid) return;
+    const bool isCompact = LevelManager::CurrentState() == LevelState::Shop &&
+                           std::ssize(activeSkillPanel->Children()) > kColumns;
+    if (isCompact == (grid->ConstraintCount() == kCompactColumns)) return;
+    grid->SetConstraintCount(isCompact ? kCompactColumns : kColumns);
+    activeSkillPanel->Transform().SetLocalScale(Vector3::One() * (isCompact ? kCompactScale : 1));
+    RectTransform& rect = activeSkillPanel->Transform().MakeRect();
+    rect.SetAnchoredPosition({rect.AnchoredPosition().x, isCompact ? kCompactHeight : kHeight});
 }
 
 // ---- the skills of the run

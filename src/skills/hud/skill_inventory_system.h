@@ -83,6 +83,7 @@ public:
     void OnUpdate() override;
 
 private:
+    void FitActivePanel();
     SkillItemUI* TryMakeSlot(bool isActive, std::string_view templateFault);
     SkillItemUI* TryAddNewSkill(SkillDataSO& skillData, std::int32_t stack);
     void DestroySlot(Ref<SkillItemUI> slot);

@@ -7,6 +7,7 @@
 #include "skills/skill_manager.h"
 #include "skills/skill_ui_manager.h"
 #include "testing/play_fixture.h"
+#include "testing/play_grid.h"
 #include "testing/play_skills.h"
 
 namespace game {
@@ -16,12 +17,9 @@ class Loot : public PlayFixture {
 protected:
     // As if the wave of this round, counted from 0, had just been cleared.
     void StartAtLoot(std::int32_t round, const PlayOptions& options = {}) {
-        Start(options);
-        ASSERT_TRUE(RunUntil([] { return LevelManager::CurrentState() == LevelState::Shop; }, 20));
-        Run(1);
+        StartAtFirstShop(*this, options);
         LevelManager::Instance()->SetRound(round);
-        LevelManager::Instance()->SwitchState(LevelState::Loot);
-        Run(2);
+        SkipToLoot(*this);
     }
     bool LootEnds() {
         return RunUntil([] { return LevelManager::CurrentState() != LevelState::Loot; });
@@ -103,11 +101,9 @@ TEST_F(Loot, ASecondActiveSkillIsAskedAboutAndMayBeRefused) {
 }
 
 TEST_F(Loot, TheTelescopeAddsAFourthCardThatFitsANarrowScreen) {
-    Start({.width = 1024, .height = 768});
-    ASSERT_TRUE(RunUntil([] { return LevelManager::CurrentState() == LevelState::Shop; }, 20));
+    StartAtFirstShop(*this, {.width = 1024, .height = 768});
     GrantSkill(*this, "S_Telescope");
-    LevelManager::Instance()->SwitchState(LevelState::Loot);
-    Run(2);
+    SkipToLoot(*this);
     OpenChest(*this);
     SavePicture("loot_four_cards");
 
@@ -117,12 +113,11 @@ TEST_F(Loot, TheTelescopeAddsAFourthCardThatFitsANarrowScreen) {
 }
 
 TEST_F(Loot, EveryChestOfARunHasAFullOffer) {
-    StartAtLoot(0);
+    StartAtFirstShop(*this);
     for (std::int32_t round = 0; round < LevelManager::Instance()->MaxRound() - 1; ++round) {
         SCOPED_TRACE(round);
-        LevelManager::Instance()->SetRound(round);
-        if (round > 0) LevelManager::Instance()->SwitchState(LevelState::Loot);
-        Run(2);
+        ASSERT_EQ(LevelManager::Instance()->Round(), round);
+        SkipToLoot(*this);
         OpenChest(*this);
         EXPECT_GE(OfferedIds().size(), 3u);
         TakeCard(*this);

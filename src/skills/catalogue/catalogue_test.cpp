@@ -1,0 +1,248 @@
+#include "core/language/localization_kit.h"
+#include "economy/coin_manager.h"
+#include "economy/storage_box_controller.h"
+#include "economy/storage_box_item.h"
+#include "field/enemies/movement/enemy_movement_controller.h"
+#include "field/grid/grid_unit.h"
+#include "run/waves/spawn_manager.h"
+#include "skills/catalogue/global_bonus_skills.h"
+#include "skills/catalogue/skill_kit.h"
+#include "skills/catalogue/whetstone_qte_session.h"
+#include "skills/hud/whetstone_qte_view.h"
+#include "skills/skill_data_manager.h"
+#include "skills/skill_manager.h"
+#include "skills/skill_ui_manager.h"
+#include "testing/play_fixture.h"
+#include "testing/play_grid.h"
+#include "testing/play_skills.h"
+
+namespace game {
+namespace {
+
+// A gun and a wall beside it, with the princess between them.
+class Catalogue : public PlayFixture {
+protected:
+    void SetUp() override {
+        PlayFixture::SetUp();
+        StartOnOpenBoard(*this);
+        gun = PutUnit(*this, "T_Revolver", {2, 3}).TryGet<TowerBase>();
+        wall = PutUnit(*this, "T_SapphireWall", {1, 2}).TryGet<TowerBase>();
+    }
+    void Fight() {
+        LevelManager::Instance()->SwitchState(LevelState::Combat);
+        Step(2);
+        Princess().TeleportTo(gun->Transform().Position().XY() + Vector2{0, -0.5f});
+        Step(2);
+    }
+    // Far from the gun, unless it is to stand beside the princess.
+    EnemyBase& SpawnFoe(Vector2 fromPrincess = {9, 0}) {
+        const Vector2 place = Princess().BodyPosition() + fromPrincess;
+        EnemyBase& enemy = *SpawnManager::Instance()->SpawnEnemy("Armor", {place.x, place.y, 0});
+        Step(2);
+        return enemy;
+    }
+    void Cast() { PressKey(key::kSpace); }
+    void Drop(std::string_view id) { SkillUIManager::Instance()->RemoveSkill(&SkillRecord(id)); }
+    PlayerController& Princess() { return Find<PlayerController>(); }
+    float Gun(EUnitProperty property) const { return gun->ReadPropertyValue(property); }
+
+    Ref<TowerBase> gun, wall;
+};
+
+TEST_F(Catalogue, EveryRecordHasAClassAPictureAndWordsForAllItsNumbers) {
+    for (const auto& [id, record] : SkillManager::Instance()->SkillDataManager()->SkillDataDict()) {
+        SCOPED_TRACE(id);
+        EXPECT_TRUE(SkillRegistry::TryFind(record->SkillClassName));
+        EXPECT_TRUE(record->Icon);
+        const std::string words = LocalizationKit::GetLocalizedText("Skill", id + "_Desc");
+        EXPECT_NE(words, id + "_Desc");
+        for (std::size_t i = 0; i < record->SkillAttributeConfigs.size(); ++i)
+            EXPECT_NE(words.find("{" + std::to_string(i) + "}"), words.npos);
+    }
+}
+
+TEST_F(Catalogue, EverySkillPlaysInCombatAndLeavesNothingBehind) {
+    const auto numbers = [&] {
+        using enum EUnitProperty;
+        return std::array{Gun(Atk), Gun(AttackSpeed), Gun(AttackRange), Gun(BulletNum), Gun(CriHitRate),
+                          Gun(CriHitDamage), Princess().BodyMass()};
+    };
+    Fight();
+    // Time stands all but still, so that the wave neither ends nor harms the board.
+    World().Clock().SetTimeScale(0.05f);
+    SpawnFoe({1, 0});
+    const auto before = numbers();
+    for (const std::string& id : SkillManager::Instance()->SkillDataManager()->GetAllSkillsID()) {
+        // What these give runs out by itself.
+        const bool lingers = id == "S_Coal" || id == "S_EdibleOil" || id == "S_Radar";
+        if (lingers) continue;
+        SCOPED_TRACE(id);
+        GrantSkill(*this, id);
+        Cast();
+        if (SkillRecord(id).MaxStack > 1) GrantSkill(*this, id);
+        Step(3);
+        Drop(id);
+        Step();
+        ASSERT_TRUE(gun);
+        EXPECT_EQ(numbers(), before);
+    }
+}
+
+TEST_F(Catalogue, AllPassiveSkillsTogetherGetThroughAWave) {
+    for (const auto& [id, record] : SkillManager::Instance()->SkillDataManager()->SkillDataDict())
+        if (record->SkillType == ESkillType::Passive) GrantSkill(*this, id, record->MaxStack > 1 ? 2 : 1);
+    Fight();
+    Run(8);
+    SavePicture("skills_all_passive");
+    if (NewMetaSkillHelpers::IsInCombat()) SkipToLoot(*this);
+    TakeAllLoot(*this);
+    EXPECT_TRUE(RunUntil([] { return LevelManager::CurrentState() == LevelState::Shop; }));
+}
+
+TEST_F(Catalogue, CastsChangeTheGunForTheirTimeAndThenCoolDown) {
+    const struct {
+        std::string_view id;
+        EUnitProperty property;
+        float factor, added;
+    } cases[] = {{"S_Coal", EUnitProperty::Atk, 1.3f, 0}, {"S_Whetstone", EUnitProperty::CriHitRate, 0, 100}};
+    Fight();
+    for (const auto& cast : cases) {
+        SCOPED_TRACE(cast.id);
+        const float before = Gun(cast.property);
+        const Skill& skill = GrantSkill(*this, cast.id);
+        Cast();
+        EXPECT_NEAR(Gun(cast.property), before * cast.factor + cast.added, 0.01f);
+        Run(1);
+        SavePicture("skills_cast");
+        Run(2.2);
+        EXPECT_FLOAT_EQ(Gun(cast.property), before);
+        EXPECT_FALSE(skill.CanExecute());
+        Drop(cast.id);
+    }
+}
+
+TEST_F(Catalogue, DoublePopEndsWithItsLastAttack) {
+    GrantSkill(*this, "S_DoublePop");
+    Fight();
+    const float shots = Gun(EUnitProperty::BulletNum);
+    Cast();
+    gun->CallOnTowerAttack();
+    EXPECT_EQ(Gun(EUnitProperty::BulletNum), 2 * shots);
+    gun->CallOnTowerAttack();
+    EXPECT_EQ(Gun(EUnitProperty::BulletNum), shots);
+}
+
+TEST_F(Catalogue, TheIceCubeFreezesWhatIsNearAndTheDeicerExecutesIt) {
+    GrantSkill(*this, "S_IceCube");
+    Fight();
+    const Ref<EnemyBase> near = &SpawnFoe({-2, 0}), far = &SpawnFoe();
+    Cast();
+    EXPECT_TRUE(near->MovementController()->IsFrozen());
+    EXPECT_FALSE(far->MovementController()->IsFrozen());
+    GrantSkill(*this, "S_Deicer");
+    Cast();
+    EXPECT_TRUE(near->IsDead());
+    EXPECT_FALSE(far->IsDead());
+}
+
+TEST_F(Catalogue, TheFirstAidKitSpendsAUseOnlyWhenItHeals) {
+    const Skill& kit = GrantSkill(*this, "S_FirstAidKit");
+    Fight();
+    Cast();
+    EXPECT_EQ(kit.UseTimes(), 1);
+    gun->SetHp(1);
+    Cast();
+    EXPECT_EQ(gun->Hp(), gun->MaxHp());
+    EXPECT_EQ(kit.UseTimes(), 0);
+}
+
+TEST_F(Catalogue, TheWrenchRepairsWhatThePrincessTouches) {
+    GrantSkill(*this, "S_Wrench");
+    gun->SetHp(1);
+    Fight();
+    Run(2.5);
+    EXPECT_GT(gun->Hp(), 1);
+}
+
+TEST_F(Catalogue, TheJarMovesAllArmorToTheTowerWithTheLeast) {
+    GrantSkill(*this, "S_MagneticJar");
+    Fight();
+    gun->AddArmor(3);
+    wall->AddArmor(4);
+    Cast();
+    EXPECT_EQ(gun->Armor() + wall->Armor(), 0);
+    gun->AddArmor(1);
+    Cast();
+    EXPECT_EQ(wall->Armor(), 7);
+}
+
+TEST_F(Catalogue, TheGoldenBulletFollowsThePurse) {
+    const float attack = Gun(EUnitProperty::Atk);
+    GrantSkill(*this, "S_GoldenBullet");
+    CoinManager::Instance()->SetCoin(20);
+    EXPECT_FLOAT_EQ(Gun(EUnitProperty::Atk), attack + 4);
+    CoinManager::Instance()->SetCoin(0);
+    EXPECT_FLOAT_EQ(Gun(EUnitProperty::Atk), attack);
+}
+
+TEST_F(Catalogue, TheWarpPortalRescuesADestroyedTower) {
+    GrantSkill(*this, "S_WarpPortal");
+    Fight();
+    DamageInfo blow;
+    blow.damage = 9999;
+    gun->TakeDamage(blow);
+    Run(1);
+    const std::vector<StorageBoxItem*> stored = StorageBoxController::Instance()->Items();
+    ASSERT_EQ(stored.size(), 1u);
+    EXPECT_TRUE(stored[0]->WasWarpPortalDestroyed());
+}
+
+TEST_F(Catalogue, TheStopwatchShortensCooldownsAndAddsUses) {
+    GrantSkill(*this, "S_Stopwatch");
+    const Skill &coal = GrantSkill(*this, "S_Coal"), &shell = GrantSkill(*this, "S_TurtleShell");
+    EXPECT_EQ(shell.UseTimes(), 3);
+    Fight();
+    Cast();
+    EXPECT_NEAR(coal.Cooldown(), coal.SkillData()->SkillCastLimitValue * 0.8f, 0.1f);
+}
+
+TEST_F(Catalogue, TheWhetstonesGameIsPaidWhenItsThirdPressEndsIt) {
+    const Skill& whetstone = GrantSkill(*this, "S_WhetstoneV2");
+    Fight();
+    Cast();
+    Run(0.5);
+    SavePicture("skills_whetstone");
+    Cast();
+    Cast();
+    EXPECT_EQ(whetstone.Cooldown(), 0);
+    Cast();
+    EXPECT_GT(whetstone.Cooldown(), 0);
+    EXPECT_FLOAT_EQ(Gun(EUnitProperty::CriHitRate), 100);
+    Run(0.5);
+    EXPECT_FALSE(World().FindFirst<WhetstoneQteView>());
+}
+
+TEST_F(Catalogue, TheDiceIsAnotherSkillForTheLengthOfACombat) {
+    const Skill& dice = GrantSkill(*this, "S_Dice", 2);
+    Fight();
+    EXPECT_NE(dice.DisplayData(), dice.SkillData());
+    EXPECT_EQ(dice.DisplayData()->SkillType, ESkillType::Active);
+    Cast();
+    SkipToLoot(*this);
+    EXPECT_EQ(dice.DisplayData(), dice.SkillData());
+}
+
+TEST(WhetstoneGame, TheWindowNarrowsAndItsEdgesCount) {
+    WhetstoneQteSession game;
+    game.Begin(0);
+    EXPECT_TRUE(game.Submit(1));
+    EXPECT_FLOAT_EQ(game.WindowStart, 0.7f);
+    EXPECT_FALSE(game.Submit(1));
+    game.Tick(1.1f);
+    EXPECT_TRUE(game.Submit(0));
+    EXPECT_FALSE(game.Active);
+    EXPECT_EQ(game.Successes, 2);
+}
+
+}  // namespace
+}  // namespace game
