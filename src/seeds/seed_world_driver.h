@@ -14,9 +14,12 @@ public:
     // UNBUILT: must answer the scene's driver.
     static SeedWorldDriver* Current() { return nullptr; }
     // UNBUILT: must list the ripe fruits in the circle.
-    void QueryReadyFruitsInRadiusNonAlloc(Vector2 /*center*/, float /*radius*/, std::vector<SeedHandle>&) const {}
+    void QueryReadyFruitsInRadiusNonAlloc(Vector2 /*center*/, float /*radius*/,
+                                          std::vector<SeedHandle>&) const {}
     // UNBUILT: must make a ripe fruit larger and stronger.
-    bool TryAmplifyFruit(const SeedHandle&, float /*sizeMultiplier*/, float /*damageBonusPercent*/) { return false; }
+    bool TryAmplifyFruit(const SeedHandle&, float /*sizeMultiplier*/, float /*damageBonusPercent*/) {
+        return false;
+    }
     // UNBUILT: both must hand the service on to the seed world, and take only that one back.
     void BindFruitActivations(FruitActivationService*) {}
     void UnbindFruitActivations(FruitActivationService*) {}

@@ -13,12 +13,13 @@ namespace game {
 struct LavaGroundBulletUtility {
     static bool IsRuntimeLavaBullet(const BulletRuntime* bullet) {
         const BulletTemplateAsset* made = bullet && bullet->IsFlying() ? bullet->Template.Get() : nullptr;
-        return made && bullet->Identity.Kind == BulletKind::Area && made->isGroundedBullet && made->atGround &&
-               LavaAreaIdentityUtility::IsLavaTemplate(made);
+        return made && bullet->Identity.Kind == BulletKind::Area && made->isGroundedBullet &&
+               made->atGround && LavaAreaIdentityUtility::IsLavaTemplate(made);
     }
     static std::int32_t CountActiveLavaGroundBullets() {
         const BulletWorldDriver* bullets = BulletWorldDriver::Current();
-        return bullets ? static_cast<std::int32_t>(std::ranges::count_if(bullets->ActiveBullets(), &IsRuntimeLavaBullet))
+        return bullets ? static_cast<std::int32_t>(
+                             std::ranges::count_if(bullets->ActiveBullets(), &IsRuntimeLavaBullet))
                        : 0;
     }
 };

@@ -31,7 +31,9 @@ public:
     // UNBUILT: must bind a tower of the guard family.
     bool TryRegisterGuardTower(TowerBase*, const GuardTowerConfiguration&) { return {}; }
     // UNBUILT: must give what moves the guard; null for other towers.
-    class GuardFormationService* TryGetGuardFormation(const TowerBase*) const { return nullptr; }
+    class GuardFormationService* TryGetGuardFormation(const TowerBase*) const {
+        return nullptr;
+    }
     // UNBUILT: must unbind the tower.
     void RemoveGuardTower(std::int32_t /*objectId*/) {}
     // UNBUILT: must drop everything and do nothing from then on.

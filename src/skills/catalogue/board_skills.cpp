@@ -115,7 +115,8 @@ REGISTER_SKILL(Skill_CoiledRoots);
 class Skill_ColorCard : public BoardBonusSkill, public ICoatingServiceConsumer {
 public:
     explicit Skill_ColorCard(SkillDataSO& data)
-        : BoardBonusSkill(data, {"Skill.ColorCard.Attack", EUnitProperty::Atk, EPropertyBonusType::Percent}) {}
+        : BoardBonusSkill(data, {"Skill.ColorCard.Attack", EUnitProperty::Atk, EPropertyBonusType::Percent}) {
+    }
     void BindCoatingService(GameplayCoatingService* service) override {
         coatingService = service;
         coatings = FlagCoatingChanges(service, refreshPending);
@@ -124,7 +125,8 @@ public:
     void Execute() override {
         coatingTypes.clear();
         for (const Ref<FieldItem>& item : Helpers::FieldItems())
-            if (std::string id = coatingService ? coatingService->GetExistingCoatingID(&item->Object()) : ""; !id.empty())
+            if (std::string id = coatingService ? coatingService->GetExistingCoatingID(&item->Object()) : "";
+                !id.empty())
                 coatingTypes.Add(std::move(id));
         BoardBonusSkill::Execute();
     }
@@ -135,7 +137,9 @@ public:
 
 private:
     float BonusFor(TowerBase& tower) override {
-        return SkillUtils::IsAttackableTower(&tower) ? Value(0) * static_cast<float>(coatingTypes.size()) * 100 : 0;
+        return SkillUtils::IsAttackableTower(&tower)
+                   ? Value(0) * static_cast<float>(coatingTypes.size()) * 100
+                   : 0;
     }
 
     GameplayCoatingService* coatingService = nullptr;

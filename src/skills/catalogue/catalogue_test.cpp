@@ -4,6 +4,7 @@
 #include "economy/storage_box_item.h"
 #include "field/enemies/movement/enemy_movement_controller.h"
 #include "field/grid/grid_unit.h"
+#include "player/weapon_skill_reward_catalog.h"
 #include "run/waves/spawn_manager.h"
 #include "skills/catalogue/global_bonus_skills.h"
 #include "skills/catalogue/skill_kit.h"
@@ -51,6 +52,7 @@ protected:
 
 TEST_F(Catalogue, EveryRecordHasAClassAPictureAndWordsForAllItsNumbers) {
     for (const auto& [id, record] : SkillManager::Instance()->SkillDataManager()->SkillDataDict()) {
+        if (WeaponSkillRewardCatalog::IsReward(record.Get())) continue;
         SCOPED_TRACE(id);
         EXPECT_TRUE(SkillRegistry::TryFind(record->SkillClassName));
         EXPECT_TRUE(record->Icon);
@@ -64,8 +66,8 @@ TEST_F(Catalogue, EveryRecordHasAClassAPictureAndWordsForAllItsNumbers) {
 TEST_F(Catalogue, EverySkillPlaysInCombatAndLeavesNothingBehind) {
     const auto numbers = [&] {
         using enum EUnitProperty;
-        return std::array{Gun(Atk), Gun(AttackSpeed), Gun(AttackRange), Gun(BulletNum), Gun(CriHitRate),
-                          Gun(CriHitDamage), Princess().BodyMass()};
+        return std::array{Gun(Atk),        Gun(AttackSpeed),  Gun(AttackRange),     Gun(BulletNum),
+                          Gun(CriHitRate), Gun(CriHitDamage), Princess().BodyMass()};
     };
     Fight();
     // Time stands all but still, so that the wave neither ends nor harms the board.

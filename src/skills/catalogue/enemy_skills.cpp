@@ -82,7 +82,8 @@ private:
         const float base = enemy.ReadAttributeInput(EUnitProperty::MoveSpeed, EPropertyBonusType::BaseValue);
         if (base <= 0) return 0;
         if (enemy.MovementController() && enemy.MovementController()->IsFrozen()) return kFrozenStages;
-        return std::floor((Clamp01(1 - enemy.ReadPropertyValue(EUnitProperty::MoveSpeed) / base) + kMargin) / kStageShare);
+        return std::floor((Clamp01(1 - enemy.ReadPropertyValue(EUnitProperty::MoveSpeed) / base) + kMargin) /
+                          kStageShare);
     }
     void Watch(EnemyBase* enemy) {
         if (!enemy || !Helpers::IsInCombat()) return;
@@ -110,7 +111,8 @@ private:
     }
 
     OrderedMap<std::int32_t, SubscriptionBag> enemyBindings;
-    UnitBonusSet attackSpeed{"Skill.WinterHorn.AttackSpeed", EUnitProperty::AttackSpeed, EPropertyBonusType::Percent};
+    UnitBonusSet attackSpeed{"Skill.WinterHorn.AttackSpeed", EUnitProperty::AttackSpeed,
+                             EPropertyBonusType::Percent};
     SkillListeners listeners;
 };
 REGISTER_SKILL(Skill_WinterHorn);

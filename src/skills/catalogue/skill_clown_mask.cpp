@@ -39,7 +39,8 @@ void Skill_ClownMask::Execute() {
     if (!effect) {
         effect = std::make_shared<Effect>();
         effect->activationAttackSpeedPercent = Value(0, 2) * 100;
-        effect->listeners.OnEnemySpawned([running = effect.get()](EnemyBase* enemy) { running->Affect(enemy); });
+        effect->listeners.OnEnemySpawned(
+            [running = effect.get()](EnemyBase* enemy) { running->Affect(enemy); });
         IsEffectActive = true;
     }
     effect->effectTimer += EffectDuration;

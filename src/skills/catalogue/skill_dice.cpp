@@ -60,7 +60,8 @@ SkillDataSO* Skill_Dice::Roll() {
     candidates = SkillSpawnKit::FilterByTokenSystem(std::move(candidates));
     if (candidates.empty()) return nullptr;
     if (lockedSkillData) {
-        if (HasFateChoice() && std::ranges::count(candidates, lockedSkillData) > 0) return lockedSkillData.Get();
+        if (HasFateChoice() && std::ranges::count(candidates, lockedSkillData) > 0)
+            return lockedSkillData.Get();
         ClearBondLock();
     }
     return Random::Shared().Pick(candidates).Get();
@@ -74,7 +75,8 @@ void Skill_Dice::Transform() {
     try {
         transformedSkill = create(*record);
     } catch (const std::exception& failure) {
-        return GameLog::LogError("[Skill_Dice] 创建技能实例失败: " + record->SkillClassName + ", 错误: " + failure.what());
+        return GameLog::LogError("[Skill_Dice] 创建技能实例失败: " + record->SkillClassName +
+                                 ", 错误: " + failure.what());
     }
     SkillManager::Instance()->BindServicesTo(*transformedSkill);
     while (transformedSkill->Stack() < Stack()) transformedSkill->LevelUp();
@@ -167,8 +169,10 @@ void Skill_Dice::ClearBondLock() {
 void Skill_Dice::RestoreLock() {
     SaveManager* saves = SaveManager::TryGetExisting();
     if (!saves || !saves->CurrentRun()) return;
-    SkillDataSO* record = SkillDataManager::GetPersistentSkillData(saves->CurrentRun()->FateChoiceLockedSkillId());
-    if (record && record->ID != SkillData()->ID && record->SkillType == ESkillType::Active) lockedSkillData = record;
+    SkillDataSO* record =
+        SkillDataManager::GetPersistentSkillData(saves->CurrentRun()->FateChoiceLockedSkillId());
+    if (record && record->ID != SkillData()->ID && record->SkillType == ESkillType::Active)
+        lockedSkillData = record;
 }
 
 // A lock lasts for one combat.
@@ -184,7 +188,8 @@ void Skill_Dice::OnCombatEnd() {
 
 void Skill_Dice::Ask(SkillDataSO* rolled) {
     FateChoiceSelectionPanel::ShowConfirmation(
-        rolled, Stack(), [self = weak_from_this(), version = fateChoiceRequestVersion, rolled = Ref(rolled)](bool keeps) {
+        rolled, Stack(),
+        [self = weak_from_this(), version = fateChoiceRequestVersion, rolled = Ref(rolled)](bool keeps) {
             if (const auto dice = std::static_pointer_cast<Skill_Dice>(self.lock());
                 dice && dice->fateChoiceRequestVersion == version)
                 dice->OnAnswer(rolled.Get(), keeps);

@@ -44,7 +44,8 @@ private:
         rate.FollowTowers(
             [&](TowerBase& tower) {
                 if (!IsFieldWeapon(&tower)) return 0.0f;
-                return std::max(0.0f, rate.Get(tower) - tower.ReadPropertyValue(EUnitProperty::CriHitRate) + 100);
+                return std::max(0.0f,
+                                rate.Get(tower) - tower.ReadPropertyValue(EUnitProperty::CriHitRate) + 100);
             },
             [&](TowerBase& tower, float change) {
                 if (change == rate.Get(tower)) tower.PlayClickPowerUpFeedback();
@@ -82,7 +83,8 @@ REGISTER_SKILL(Skill_Whetstone);
 // Its cast opens a game of timing, whose hits add to the critical damage. It is paid when the game ends.
 class Skill_WhetstoneV2 : public SureCriticalSkill, public IInteractiveActiveSkill {
 public:
-    explicit Skill_WhetstoneV2(SkillDataSO& data) : SureCriticalSkill(data, "Skill.WhetstoneV2.CriticalRate") {}
+    explicit Skill_WhetstoneV2(SkillDataSO& data)
+        : SureCriticalSkill(data, "Skill.WhetstoneV2.CriticalRate") {}
 
     using SureCriticalSkill::Execute;
     void Execute() override {
@@ -134,7 +136,8 @@ private:
         SureCriticalSkill::Cancel();
     }
     void DestroyView() {
-        if (const Ref<WhetstoneQteView> old = std::exchange(view, nullptr)) World::Current().Destroy(old->Object());
+        if (const Ref<WhetstoneQteView> old = std::exchange(view, nullptr))
+            World::Current().Destroy(old->Object());
     }
 
     const std::shared_ptr<WhetstoneQteSession> qte = std::make_shared<WhetstoneQteSession>();

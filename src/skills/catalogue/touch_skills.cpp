@@ -46,7 +46,8 @@ void ShowAttack(TowerBase& tower, float change) {
 }
 
 void ClearAndShow(UnitBonusSet& attack) {
-    attack.FollowTowers([](TowerBase&) { return 0.0f; }, [](TowerBase& tower, float change) { ShowAttack(tower, change); });
+    attack.FollowTowers([](TowerBase&) { return 0.0f; },
+                        [](TowerBase& tower, float change) { ShowAttack(tower, change); });
     attack.Clear();
 }
 
@@ -66,12 +67,14 @@ public:
     void Execute() override {
         if (!CheckCanExecute()) return;
         for (const Ref<TowerBase>& tower : TouchedWeapons()) {
-            if (!tower->UnitState() || tower->UnitState()->GetProgress(UnitProgressKind::CursedBladeUsed) != 0)
+            if (!tower->UnitState() ||
+                tower->UnitState()->GetProgress(UnitProgressKind::CursedBladeUsed) != 0)
                 continue;
             tower->UnitState()->SetProgress(UnitProgressKind::CursedBladeUsed, 1);
             ShowAttack(*tower, sources.Remove(*tower));
             tower->SetHp(std::min(tower->Hp(), 1));
-            ShowAttack(*tower, sources.Set(*tower, std::max(0.0f, tower->ReadPropertyValue(EUnitProperty::Atk))));
+            ShowAttack(*tower,
+                       sources.Set(*tower, std::max(0.0f, tower->ReadPropertyValue(EUnitProperty::Atk))));
             tower->RefreshAttackSolverRuntimeState();
             return CountedSkill::Execute();
         }
@@ -157,7 +160,9 @@ class Skill_MoonTray : public CountedSkill {
 public:
     using CountedSkill::CountedSkill;
     using CountedSkill::Execute;
-    void UpdateValues() override { SetUsesPerWave(static_cast<float>(Count(SkillData()->SkillCastLimitValue))); }
+    void UpdateValues() override {
+        SetUsesPerWave(static_cast<float>(Count(SkillData()->SkillCastLimitValue)));
+    }
     void Execute() override {
         const std::int32_t manaAmount = Count(Value(0, 200));
         if (!CheckCanExecute() || manaAmount < 1) return;
@@ -227,8 +232,9 @@ private:
     bool TryRelease() {
         const std::vector<Ref<FieldItem>> touched = TouchedWithoutDragon();
         if (touched.empty()) return false;
-        FieldItem& receiver = **std::ranges::min_element(
-            touched, {}, [](const Ref<FieldItem>& item) { return std::pair(!IsTower(*item), item->Armor()); });
+        FieldItem& receiver = **std::ranges::min_element(touched, {}, [](const Ref<FieldItem>& item) {
+            return std::pair(!IsTower(*item), item->Armor());
+        });
         GameLog::LogFormat("[Skill_MagneticJar] Released {0} armor to {1} {2}", storedArmor,
                            IsTower(receiver) ? "tower" : "gene", receiver.Object().Name());
         receiver.AddArmor(std::exchange(storedArmor, 0));
@@ -298,7 +304,8 @@ public:
         bool hasTransformed = false;
         for (const Ref<EnemyBase>& enemy : EnemiesAroundPlayer(Value(0, 3))) {
             SheepRuntimeIntegrationService* sheep = enemy ? enemy->SheepIntegration() : nullptr;
-            if (sheep && !SheepIdentity::IsActualSheep(enemy.Get()) && !sheep->IsPendingSheepTransform(enemy.Get()) &&
+            if (sheep && !SheepIdentity::IsActualSheep(enemy.Get()) &&
+                !sheep->IsPendingSheepTransform(enemy.Get()) &&
                 sheep->TryBeginSheepTransform(enemy.Get(), nullptr, {}, {}))
                 hasTransformed = true;
         }
@@ -320,7 +327,8 @@ public:
         const float executeRadius = Value(0, 3);
         bool hasExecuted = false;
         for (const Ref<EnemyBase>& enemy : EnemiesAroundPlayer(executeRadius)) {
-            if (!enemy || enemy->IsDead() || !enemy->MovementController() || !enemy->MovementController()->IsFrozen())
+            if (!enemy || enemy->IsDead() || !enemy->MovementController() ||
+                !enemy->MovementController()->IsFrozen())
                 continue;
             ExecuteEnemy(*enemy);
             hasExecuted = true;
@@ -341,7 +349,8 @@ private:
         enemy.Executed(hit);
         if (melts && !enemy.IsDead())
             BondEffects::CancelMeltwaterExecution(&enemy);
-        else if (auto* funnel = dynamic_cast<Skill_Funnel*>(SkillManager::Instance()->FindSkillById("S_Funnel"));
+        else if (auto* funnel =
+                     dynamic_cast<Skill_Funnel*>(SkillManager::Instance()->FindSkillById("S_Funnel"));
                  melts && funnel)
             funnel->SpawnMeltwaterPuddle(position, puddles);
         GameLog::LogInfo("[Skill_Deicer] 处决冰冻敌人: " + enemy.Object().Name());

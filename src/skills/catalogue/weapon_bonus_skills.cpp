@@ -40,7 +40,8 @@ private:
 
         towerWeaponSource.RemoveIf([&](EntityWithData* unit) { return unit != tower; });
         if (tower) towerWeaponSource.Set(*tower, bonus);
-        if (appliedWeapon && appliedWeapon.Get() != weapon) appliedWeapon->RemoveAttackContribution(weaponKey_);
+        if (appliedWeapon && appliedWeapon.Get() != weapon)
+            appliedWeapon->RemoveAttackContribution(weaponKey_);
         appliedWeapon = weapon;
         if (weapon) weapon->SetAttackContribution(weaponKey_, DamageFor(*weapon, bonus));
     }
@@ -53,7 +54,8 @@ private:
 class Skill_ArtificialHeart : public WeaponBonusSkill {
 public:
     explicit Skill_ArtificialHeart(SkillDataSO& data)
-        : WeaponBonusSkill(data, {"Skill.ArtificialHeart.Attack", EUnitProperty::Atk, EPropertyBonusType::Percent},
+        : WeaponBonusSkill(data,
+                           {"Skill.ArtificialHeart.Attack", EUnitProperty::Atk, EPropertyBonusType::Percent},
                            "Skill.ArtificialHeart.WeaponAttack") {
         listeners.OnPeace([this] { bonusEndTime = 0; });
     }
@@ -69,7 +71,8 @@ public:
 private:
     float Bonus() override { return Helpers::Now() < bonusEndTime ? 100 : 0; }
     float DamageFor(WeaponBase& weapon, float percent) override {
-        return std::floor(static_cast<float>(weapon.GetCurrentDamageExcludingContribution(weaponKey_)) * percent / 100);
+        return std::floor(static_cast<float>(weapon.GetCurrentDamageExcludingContribution(weaponKey_)) *
+                          percent / 100);
     }
 
     float bonusEndTime = 0;
@@ -82,7 +85,9 @@ class Skill_AtrocityMedal : public WeaponBonusSkill {
 public:
     explicit Skill_AtrocityMedal(SkillDataSO& data)
         : WeaponBonusSkill(
-              data, {"Skill.AtrocityMedal.AttackSpeed", EUnitProperty::AttackSpeed, EPropertyBonusType::Percent}, {}) {}
+              data,
+              {"Skill.AtrocityMedal.AttackSpeed", EUnitProperty::AttackSpeed, EPropertyBonusType::Percent},
+              {}) {}
 
 private:
     static constexpr float kPercentPerWound = 2;
@@ -100,7 +105,8 @@ REGISTER_SKILL(Skill_AtrocityMedal);
 class Skill_BloodCollector : public WeaponBonusSkill {
 public:
     explicit Skill_BloodCollector(SkillDataSO& data)
-        : WeaponBonusSkill(data, {"Skill.BloodCollector.Attack", EUnitProperty::Atk, EPropertyBonusType::AddValue},
+        : WeaponBonusSkill(data,
+                           {"Skill.BloodCollector.Attack", EUnitProperty::Atk, EPropertyBonusType::AddValue},
                            "Skill.BloodCollector.WeaponAttack") {}
 
 private:

@@ -63,8 +63,8 @@ void SkillInventorySystem::FitActivePanel() {
     constexpr float kCompactScale = 0.6f, kHeight = 76, kCompactHeight = 38;
     GridLayout* grid = activeSkillPanel ? activeSkillPanel->TryGet<GridLayout>() : nullptr;
     if (!grid) return;
-    const bool isCompact = LevelManager::CurrentState() == LevelState::Shop &&
-                           std::ssize(activeSkillPanel->Children()) > kColumns;
+    const bool isCompact =
+        LevelManager::CurrentState() == LevelState::Shop && activeSkillPanel->ChildCount() > kColumns;
     if (isCompact == (grid->ConstraintCount() == kCompactColumns)) return;
     grid->SetConstraintCount(isCompact ? kCompactColumns : kColumns);
     activeSkillPanel->Transform().SetLocalScale(Vector3::One() * (isCompact ? kCompactScale : 1));

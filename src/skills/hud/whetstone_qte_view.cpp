@@ -65,8 +65,9 @@ void WhetstoneQteView::Refresh() {
     const float cell = map ? map->cellSize() : 1;
     const Vector3 anchor = player->VisualCenterPosition() + Vector3{0, cell * heightAbovePlayer, 0};
     const Vector2 place = camera->WorldToScreen(anchor).XY();
-    const float width = std::min(camera->WorldToScreen(anchor + Vector3{cell * widthInCells, 0, 0}).x - place.x,
-                                 kMostOfScreenWidth * Object().Get<RectTransform>().Size().x);
+    const float width =
+        std::min(camera->WorldToScreen(anchor + Vector3{cell * widthInCells, 0, 0}).x - place.x,
+                 kMostOfScreenWidth * Transform().MakeRect().Size().x);
     const float height = std::max(12.0f, 0.055f * width);
     const float miss = Clamp01(failureRemaining / kMissSeconds);
     const float shake = miss * height * std::sin((kMissSeconds - failureRemaining) * 110) * 0.3f;

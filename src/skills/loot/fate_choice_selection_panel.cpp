@@ -37,7 +37,8 @@ void FateChoiceSelectionPanel::CancelActiveConfirmation() {
 
 bool FateChoiceSelectionPanel::Show(SkillDataSO& skillData, std::int32_t level,
                                     std::function<void(bool)> onAnswer) {
-    if (resolvedCallback || !mainModule || !card || !uiAnimator || !confirmButton || !skipButton) return false;
+    if (resolvedCallback || !mainModule || !card || !uiAnimator || !confirmButton || !skipButton)
+        return false;
     try {
         mainModule->SetActive(true);
         if (!card->IsActiveAndEnabled()) throw std::runtime_error("命运抉择确认面板未能激活。");
@@ -69,7 +70,8 @@ void FateChoiceSelectionPanel::Close() {
 }
 
 void FateChoiceSelectionPanel::OnEnable() {
-    if (confirmButton) clicks_ += confirmButton->clicked.listeners.Subscribe([this] { ConfirmSkillSelection(); });
+    if (confirmButton)
+        clicks_ += confirmButton->clicked.listeners.Subscribe([this] { ConfirmSkillSelection(); });
     if (skipButton) clicks_ += skipButton->clicked.listeners.Subscribe([this] { SkipSkillSelection(); });
 }
 

@@ -27,7 +27,8 @@ public:
     Ref<Button> confirmButton, skipButton;
 
     // False when the question can't be shown or another is open; the handler is not called then.
-    static bool ShowConfirmation(SkillDataSO* skillData, std::int32_t level, std::function<void(bool)> onAnswer);
+    static bool ShowConfirmation(SkillDataSO* skillData, std::int32_t level,
+                                 std::function<void(bool)> onAnswer);
     // Answers an open question with no.
     static void CancelActiveConfirmation();
     static FateChoiceSelectionPanel* GetOrCreate();
