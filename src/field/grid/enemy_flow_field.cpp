@@ -286,13 +286,32 @@ bool EnemyFlowField::IsLineWalkable(Vector2Int startCell, Vector2Int targetCell,
     return true;
 }
 
+// An enemy without a direction walks straight at the base. Behind an obstacle on the border it slides along the
+// edge until it is level with the base, and is stuck there unless it has passed a way in.
+bool EnemyFlowField::CanSlidePast(Vector2Int cell) const {
+    if (IsWalkable(cell)) return false;
+    const Vector2Int low = baseCells_.front(), high = baseCells_.back();
+    const Vector2Int level{std::clamp(cell.x, low.x, high.x),
+                           std::clamp(cell.y, std::min(low.y, high.y), std::max(low.y, high.y))};
+    const auto hasWayIn = [&](Vector2Int end) {
+        for (int x = std::min(cell.x, end.x); x <= std::max(cell.x, end.x); ++x)
+            for (int y = std::min(cell.y, end.y); y <= std::max(cell.y, end.y); ++y)
+                if (heatMap[Index({x, y})] < kUnreachable) return true;
+        return false;
+    };
+    const bool isOnRow = cell.y == 0 || cell.y == fieldHeight - 1;
+    const bool isOnColumn = cell.x == 0 || cell.x == fieldWidth - 1;
+    return (!isOnRow || hasWayIn({level.x, cell.y})) && (!isOnColumn || hasWayIn({cell.x, level.y}));
+}
+
 bool EnemyFlowField::TryGetBreachRoute(Vector2 worldPosition, ObstacleBase*& obstacle,
                                        Vector2& approachPosition) {
     obstacle = nullptr;
     approachPosition = worldPosition;
-    if (!EnsureField() || !isBasementEnclosed) return false;
-    const std::size_t here = Index(Nearest(FieldCoordinate(worldPosition)));
-    if (heatMap[here] < kUnreachable) return false;
+    if (!EnsureField()) return false;
+    const Vector2Int cell = Nearest(FieldCoordinate(worldPosition));
+    const std::size_t here = Index(cell);
+    if (heatMap[here] < kUnreachable || (!isBasementEnclosed && CanSlidePast(cell))) return false;
 
     if (breachCosts.empty()) {
         breachTargets.resize(blockedCells.size());

@@ -27,7 +27,7 @@ public:
 
     bool TryGetInterpolatedDirection(Vector2 worldPosition, Vector2& direction);
     bool HasClearLineOfSight(Vector2 startWorldPosition, Vector2 targetWorldPosition);
-    // Only while no border cell can walk to the base. `approachPosition` is the next cell on the way.
+    // Only for an enemy that can't walk to the base. `approachPosition` is the next cell on the way.
     bool TryGetBreachRoute(Vector2 worldPosition, ObstacleBase*& obstacle, Vector2& approachPosition);
     bool TryGetFieldCoordinate(Vector2 worldPosition, Vector2& fieldCoordinate) const;
 
@@ -45,6 +45,7 @@ private:
     void BuildHeatMap(std::vector<float>& costs, bool allowBreach);
     void BuildVectorField();
     bool HasReachableBoundary() const;
+    bool CanSlidePast(Vector2Int cell) const;
 
     std::size_t Index(Vector2Int cell) const {
         return static_cast<std::size_t>(cell.x * fieldHeight + cell.y);

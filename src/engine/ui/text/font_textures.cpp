@@ -49,11 +49,12 @@ Material& TextMaterial(bool isEmboldened, int margin) {
 }
 
 Ref<Font> DefaultFont() {
-    static bool wasTried = false;
-    if (!Font::Default() && !wasTried) {
-        wasTried = true;
+    // A font that was unloaded is loaded again; one that is missing is looked for only once.
+    static bool isMissing = false;
+    if (!Font::Default() && !isMissing) {
         const Ref<Font> font = Load<Font>("Fonts/Default");
-        if (!font) LogWarning("There is no font 'Fonts/Default': texts can't be drawn.");
+        isMissing = !font;
+        if (isMissing) LogWarning("There is no font 'Fonts/Default': texts can't be drawn.");
         Font::SetDefault(font);
     }
     return Font::Default();
