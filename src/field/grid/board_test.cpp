@@ -9,6 +9,7 @@
 #include "field/grid/grid_unit.h"
 #include "field/grid/input/gameplay_input_gate.h"
 #include "field/obstacles/obstacle_spawner.h"
+#include "player/weapon_base.h"
 #include "run/loop/level_manager.h"
 #include "run/waves/spawn_manager.h"
 #include "testing/play_fixture.h"
@@ -77,6 +78,8 @@ TEST_F(TheBoard, OnAnyBoardEnemiesWalkOrBreakThrough) {
         for (ObstacleBase* obstacle : Find<ObstacleSpawner>().GetSpawnedObstacleEntities())
             obstacle->SetHp(1);
         LevelManager::Instance()->SwitchState(LevelState::Combat);
+        // Her shots would throw the walkers back, or kill one outright.
+        Find<WeaponBase>().Object().SetActive(false);
         std::vector<Ref<EnemyBase>> walkers;
         for (const Vector2 start : {Vector2(-9, 0.3f), Vector2(3, -7), Vector2(8, 6), Vector2(-2.2f, 7)})
             walkers.emplace_back(SpawnManager::Instance()->SpawnEnemy("Common", start))

@@ -286,8 +286,8 @@ bool EnemyFlowField::IsLineWalkable(Vector2Int startCell, Vector2Int targetCell,
     return true;
 }
 
-// An enemy without a direction walks straight at the base. Behind an obstacle on the border it slides along the
-// edge until it is level with the base, and is stuck there unless it has passed a way in.
+// An enemy without a direction walks straight at the base. Behind an obstacle on the border it slides along
+// the edge until it is level with the base, and is stuck there unless it has passed a way in.
 bool EnemyFlowField::CanSlidePast(Vector2Int cell) const {
     if (IsWalkable(cell)) return false;
     const Vector2Int low = baseCells_.front(), high = baseCells_.back();
