@@ -12,8 +12,7 @@ struct SheepCatalogDefinitions {
     EffectRuntimeId PendingTransformEffectId;
     GameplayTagId PendingTransformTag;
 
-    // UNBUILT: must register all three.
-    static SheepCatalogDefinitions Register(GameplayCatalogSet&) { return {}; }
+    static SheepCatalogDefinitions Register(GameplayCatalogSet& catalogs);
 };
 
 }  // namespace game

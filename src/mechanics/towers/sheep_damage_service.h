@@ -1,19 +1,21 @@
 #pragma once
 
-#include "core/prelude.h"
-
 namespace game {
 
 class EnemyBase;
+class SheepRuntimeService;
 class TowerBase;
 struct DamageInfo;
 
-// UNBUILT: must apply them to a hit.
-// The damage rules that concern sheep.
+// The extra damage of weapons that are made for sheep. It is a second hit, not a change of the first.
 class SheepDamageService {
 public:
-    // UNBUILT: must deal a sheep the damage that the multiplier adds.
-    void Apply(EnemyBase*, const DamageInfo&, TowerBase*, float /*multiplier*/) {}
+    explicit SheepDamageService(SheepRuntimeService& runtime) : runtime_(runtime) {}
+
+    void Apply(EnemyBase* enemy, const DamageInfo& sourceDamage, TowerBase* sourceTower, float multiplier);
+
+private:
+    SheepRuntimeService& runtime_;
 };
 
 }  // namespace game

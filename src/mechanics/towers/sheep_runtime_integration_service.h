@@ -2,8 +2,8 @@
 
 #include "combat/ability_system/values/handles.h"
 #include "core/prelude.h"
+#include "engine/base/event.h"
 
-#include <cstdint>
 #include <functional>
 #include <string>
 
@@ -13,36 +13,48 @@ class SceneObject;
 
 namespace game {
 
+class BombSheepSnapshot;
 class EnemyBase;
-struct SheepCatalogDefinitions;
+class SheepRuntimeService;
 class TowerBase;
+struct SheepCatalogDefinitions;
 
-// Ties the sheep services to the session's units.
+// Ties the sheep services to the session's units and to the deaths of enemies.
 class SheepRuntimeIntegrationService {
 public:
-    // UNBUILT: must keep the services and hooks that the session hands in.
-    template <class... Dependencies>
-    explicit SheepRuntimeIntegrationService(Dependencies&&...) {}
+    explicit SheepRuntimeIntegrationService(SheepRuntimeService& runtime) : runtime_(runtime) {}
 
-    // UNBUILT: must hand the ids to the sheep services.
-    void Initialize(const SheepCatalogDefinitions&) {}
-    // UNBUILT: must remove the tower's kill growth and infection.
-    void PrepareSheepTowerForLoad(TowerBase*) {}
-    // UNBUILT: must queue the transform.
-    bool TryBeginSheepTransform(EnemyBase*, TowerBase* /*source*/, const std::string& /*sheepEnemyId*/,
-                                const std::function<void(EnemyBase*)>& /*completed*/) {
-        return {};
-    }
-    // UNBUILT: must say whether a transform is queued.
-    bool IsPendingSheepTransform(const EnemyBase*) const { return {}; }
-    // UNBUILT: must take it out of the queue.
-    void CancelPendingSheepTransform(SceneObject* /*target*/) {}
-    // UNBUILT: must let a bomb sheep explode.
-    bool TryExplodeDyingSheep(EnemyBase*, EntityHandle) { return {}; }
-    // UNBUILT: must forget the unit in every sheep service.
-    void ReleaseSheepRegistrations(std::int32_t /*objectId*/) {}
-    // UNBUILT: must drop everything and do nothing from then on.
-    void Dispose() {}
+    void Initialize(const SheepCatalogDefinitions& definitions);
+    void Dispose() { ClearRuntimeServices(); }
+
+    bool TryBeginSheepTransform(EnemyBase* enemy, TowerBase* source, const std::string& sheepEnemyId,
+                                const std::function<void(EnemyBase*)>& onTransformed);
+    bool IsPendingSheepTransform(const EnemyBase* enemy) const;
+    void CancelPendingSheepTransform(SceneObject* target);
+    void ArmBombSheep(EnemyBase* enemy, const BombSheepSnapshot& snapshot);
+    bool TryExplodeDyingSheep(EnemyBase* enemy, EntityHandle deathEntity);
+    void PrepareSheepTowerForLoad(TowerBase* tower);
+    void ReleaseSheepRegistrations(std::int32_t objectId);
+
+    // For the event bus.
+    const engine::Life& GetLife() const { return life_; }
+
+private:
+    void ClearRuntimeServices();
+    void NotifyEnemyDead(EnemyBase* enemy, const std::string& sourceId);
+    void NotifyIndividualEnemyDead(EnemyBase* enemy, std::int32_t killerEntityId);
+
+    SheepRuntimeService& runtime_;
+    engine::Life life_;
+};
+
+// The same for code that has only the enemy.
+class SheepGameplayRuntime {
+public:
+    // It is a sheep, or is about to be one.
+    static bool IsSheep(const EnemyBase* enemy);
+    static void BeginSheepTransform(EnemyBase* enemy, TowerBase* source, const std::string& sheepEnemyId,
+                                    const std::function<void(EnemyBase*)>& onTransformed = {});
 };
 
 }  // namespace game

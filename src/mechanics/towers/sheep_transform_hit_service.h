@@ -1,21 +1,24 @@
 #pragma once
 
-#include "core/prelude.h"
-
 namespace game {
 
-struct ProjectileHitRuleSpec;
 class EnemyBase;
+class SheepRuntimeService;
 class TowerBase;
+struct ProjectileHitRuleSpec;
 
-// UNBUILT: must roll the chance and make the request.
-// Turns the hit of a sheep weapon into a request for a transform.
+// Turns the hit of a sheep weapon into a request for a transform. Chances are in percent.
 class SheepTransformHitService {
 public:
-    // UNBUILT: must roll the chance and ask for a sheep.
-    void ApplySheep(EnemyBase*, TowerBase*, float /*chance*/) {}
-    // UNBUILT: must ask for a bomb sheep with the values of the rule.
-    void ApplyBombSheep(EnemyBase*, const ProjectileHitRuleSpec&) {}
+    explicit SheepTransformHitService(SheepRuntimeService& runtime) : runtime_(runtime) {}
+
+    bool CanHit(const EnemyBase* enemy, float chance) const;
+    void ApplySheep(EnemyBase* enemy, TowerBase* sourceTower, float chance);
+    // One that is a sheep already is armed where it stands.
+    void ApplyBombSheep(EnemyBase* enemy, const ProjectileHitRuleSpec& rule);
+
+private:
+    SheepRuntimeService& runtime_;
 };
 
 }  // namespace game

@@ -4,6 +4,7 @@
 #include "combat/statuses/frozen_effect_service.h"
 #include "combat/statuses/status_runtime_service.h"
 #include "combat/statuses/status_session.h"
+#include "combat/unit_state/state/unit_facts.h"
 #include "economy/storage_box_item.h"
 #include "economy/virtual_coin_manager.h"
 #include "engine/base/random.h"
@@ -23,7 +24,6 @@
 #include "field/physics2d/light_collider.h"
 #include "field/physics2d/light_composite_collider.h"
 #include "mechanics/genes/mana_change_event_service.h"
-#include "mechanics/genes/mana_runtime_service.h"
 #include "mechanics/genes/plunder_debt_service.h"
 #include "mechanics/links/gameplay_coating_service.h"
 #include "mechanics/towers/guard_commander_mark_service.h"
@@ -194,7 +194,7 @@ void OnManaChanged(State& trait, std::int32_t delta) {
 }
 
 void FollowMana(State& trait) {
-    trait.Listen(Services(trait).MANA_EVENTS->SubscribeDelta(
+    trait.Listen(Services(trait).ManaChanges()->SubscribeDelta(
         [&trait](SceneObject*, std::int32_t delta, std::int32_t) { OnManaChanged(*trait.shared_from_this(), delta); }));
 }
 
