@@ -27,6 +27,7 @@ struct SeedHandle {
 
 struct SeedReadonlyData {
     Vector2 Position;
+    bool IsFruit = false;
 };
 
 // The seeds and fruits that lie on the field.

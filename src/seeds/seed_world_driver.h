@@ -7,10 +7,13 @@
 namespace game {
 
 class FruitActivationService;
+struct SeedReadonlyData;
 
 // Owns and ticks the scene's seeds and fruits.
 class SeedWorldDriver : public Component {
 public:
+    // UNBUILT: must read the live seed or fruit with this id.
+    static bool TryGetReadonlyByRuntimeId(std::int32_t /*runtimeId*/, SeedReadonlyData&) { return false; }
     // UNBUILT: must answer the scene's driver.
     static SeedWorldDriver* Current() { return nullptr; }
     // UNBUILT: must list the ripe fruits in the circle.

@@ -39,6 +39,8 @@ public:
                                     bool /*preserveCurrentHp*/) {
         return {};
     }
+    // UNBUILT: must take the coating and its attachment off the unit.
+    void RemoveCoating(SceneObject* /*target*/, bool /*notifyChange*/) {}
     // UNBUILT: must drop everything and do nothing from then on.
     void Dispose() {}
 };

@@ -20,6 +20,12 @@ public:
                        std::int32_t /*count*/) {}
     // UNBUILT: must drop what the tower has from its links.
     void ClearProviders(SceneObject*) {}
+    // UNBUILT: must forget the tower.
+    void RemoveTarget(std::int32_t /*objectId*/) {}
+    // UNBUILT: must let the tower with this persistence id grow by what its links give.
+    void NotifySheepKilled(std::int32_t /*killerEntityId*/) {}
+    // UNBUILT: must drop everything.
+    void Dispose() {}
 };
 
 }  // namespace game

@@ -16,8 +16,8 @@ public:
 
     // UNBUILT: must prepare the formations, phantoms and marks.
     void Initialize() {}
-    // UNBUILT: must drop everything and do nothing from then on.
-    void Dispose() {}
+    // UNBUILT: must drop the formations and phantoms too.
+    void Dispose() { commanderMarks_.Dispose(); }
 
 private:
     GuardFormationRegistry formations_;

@@ -1,6 +1,6 @@
 #include "mechanics/towers/sheep_runtime_integration_service.h"
 
-#include ""
+#include "combat/ability_system/world/gameplay_ability_system_world.h"
 #include "combat/statuses/status_session.h"
 #include "core/events/events_manager.h"
 #include "engine/base/cleanup_batch.h"

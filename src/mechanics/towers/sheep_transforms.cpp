@@ -1,6 +1,7 @@
 // From the weapon's shot to the sheep on the field: the rule, the hit, the request and the replacement.
 
-#include ""
+#include "combat/ability_system/component/ability_system_component.h"
+#include "combat/ability_system/definitions/ability_definition.h"
 #include "combat/ability_system/definitions/catalog_set.h"
 #include "combat/ability_system/definitions/ability.h"
 #include "combat/content/rules/sheep_projectile_rules.h"
@@ -35,7 +36,7 @@ public:
 };
 
 bool IsOnField(const EnemyBase* enemy) {
-    return enemy && !enemy->IsDead() && enemy->Object().IsActiveInHierarchy();
+    return enemy && !enemy->IsDead() && enemy->Object().IsActive();
 }
 
 }  // namespace
@@ -153,7 +154,7 @@ bool SheepTransformRequestService::Begin(EnemyBase* enemy, TowerBase* sourceTowe
     spec.duration = -1;
     spec.magnitude = 1;
     spec.flags = GameplayEffectSpecFlags::InfiniteDuration;
-    if (!spec.source.SOURCE_ENTITY.IsValid() || !isUnchanged()) return false;
+    if (!spec.source.entity.IsValid() || !isUnchanged()) return false;
     const std::int32_t objectId = enemy->Object().InstanceId();
     Registration registration{.Enemy = enemy,
                               .Entity = life.Entity(),
@@ -162,7 +163,7 @@ bool SheepTransformRequestService::Begin(EnemyBase* enemy, TowerBase* sourceTowe
                               .SheepEnemyId = std::string(sheepEnemyId.empty() ? SheepCatalog::SheepEnemyId : sheepEnemyId),
                               .OnTransformed = std::move(onTransformed),
                               .BombConfig = std::move(bombConfig),
-                              .DueFrame = static_cast<std::int32_t>(enemy->Clock().FrameCount()) + 1};
+                              .DueFrame = enemy->Clock().Frame() + 1};
     const EffectApplyResult result = system->ApplyEffect(spec);
     if (!result.Succeeded() || !result.handle.IsValid()) return false;
     registration.Effect = result.handle;

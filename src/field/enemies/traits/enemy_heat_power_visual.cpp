@@ -110,7 +110,7 @@ void EnemyHeatPowerVisual::OnDisable() {
     if (moveTrail) {
         moveTrail->isEmitting = false;
         moveTrail->Clear();
-        if (normalTrailMaterial) moveTrail->SetMaterial(normalTrailMaterial);
+        if (normalTrailMaterial) moveTrail->SetSharedMaterial(normalTrailMaterial);
         moveTrail->lifeSeconds = minTrailTime;
         moveTrail->widthFactor = minTrailWidth;
     }
@@ -159,7 +159,7 @@ void EnemyHeatPowerVisual::UpdateTrail(float speed, bool isBoosting) const {
         moveTrail->SetSortingOrder(bodyRenderer_->SortingOrder() - 1);
     }
     const Ref<Material>& material = isBoosting ? boostTrailMaterial : normalTrailMaterial;
-    if (isBoosting != wasBoosting_ && material) moveTrail->SetMaterial(material);
+    if (isBoosting != wasBoosting_ && material) moveTrail->SetSharedMaterial(material);
     moveTrail->isEmitting = speed > kLeastMovingSpeed;
     if (!moveTrail->isEmitting) return;
     const float share = fullTrailSpeed > 0 ? Clamp01(speed / fullTrailSpeed) : 1;

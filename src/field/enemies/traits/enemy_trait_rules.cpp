@@ -292,7 +292,7 @@ void FlashOnce(State& trait, DamageInfo& /*hit*/) {
 
 void RunFromFire(State& trait, DamageInfo& hit) {
     const float distance = trait.Configuration().dashDistanceEquivalent;
-    const std::int64_t frame = trait.Enemy().Clock().FrameCount();
+    const std::int64_t frame = trait.Enemy().Clock().Frame();
     if (hit.damageType != DamageType::Fire || distance <= 0 || std::exchange(trait.lastTriggerFrame, frame) == frame) return;
     trait.heatPowerBoostEffect = trait.Service().ApplyHeatPowerBoost(&trait.Enemy(), distance);
     if (!trait.IsCurrent()) trait.heatPowerBoostEffect.Remove();

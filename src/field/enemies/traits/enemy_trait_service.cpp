@@ -1,6 +1,7 @@
 #include "field/enemies/traits/enemy_trait_service.h"
 
 #include "catalog/damage/damage_info.h"
+#include "combat/ability_system/component/ability_system_component.h"
 #include "combat/session/gameplay_entity_map.h"
 #include "combat/statuses/effects/enemy_statuses.h"
 #include "combat/statuses/effects/poison_companions.h"

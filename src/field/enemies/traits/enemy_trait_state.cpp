@@ -148,7 +148,7 @@ void TraitState::CreateVisual() {
     if (rule_.visual == EnemyTraitRule::VisualPlace::None) return;
     const std::string id(Id());
     const Ref<SceneObject> model = GameBlackBoard::GetOrLoadTemplateByPath("Prefabs/Effect/" + id);
-    if (!model) return GameLog::LogWarningOnce(id + "视觉效果加载不成功！");
+    if (!model) return GameLog::WarnOnce(id + "视觉效果加载不成功！");
     engine::Transform* anchor = Anchor(id == kFlyId ? "WingAnchor" : id.substr(kIdPrefix.size()) + "Anchor");
     if (!anchor) anchor = enemy_->BodyRoot();
     ObjectPool* pool = ObjectPool::Instance();

@@ -502,7 +502,7 @@ void WiltEffect::CreateParticle() {
     const auto* source = TryGet<SpriteRenderer>();
     renderer.SetSortingOrder(source ? source->SortingOrder() + 1 : 1);
     if (source) {
-        renderer.SetMaterial(source->Material());
+        renderer.SetSharedMaterial(source->AssignedMaterial());
         renderer.SetSortingLayer(source->SortingLayer());
     }
     particles_.push_back({.Renderer = renderer,
