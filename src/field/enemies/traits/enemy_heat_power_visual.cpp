@@ -45,6 +45,16 @@ constexpr float kShortestFade = 0.01f;
 constexpr float kLeastMovingSpeed = 0.01f;
 constexpr double kHistoryMargin = 0.03;
 
+// A band that is brightest along its middle.
+constexpr const char* kTrailFragment = R"(
+vec4 Shade() {
+    float across = 1.0 - abs(vUv0.y * 2.0 - 1.0);
+    return vec4(_HeatColor.rgb, 1.0) * _HeatColor.a * smoothstep(0.0, 0.8, across) * vTint;
+}
+)";
+
+REGISTER_SHADER({.name = "Custom/HeatTrail", .properties = {{"_HeatColor", Color{1, 0.42f, 0.12f, 0.5f}}}, .fragment = kTrailFragment});
+
 }  // namespace
 
 // ---- an afterimage
