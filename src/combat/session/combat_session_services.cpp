@@ -133,7 +133,7 @@ void CombatSession::Builder::BuildSelfContained() {
     Make(s.linkedProjectileState_, *status);
     Make(s.dynamicGenes_);
     Make(s.guards_);
-    Make(s.sheepRuntime_);
+    Make(s.sheepRuntime_, *status, std::bind_front(&CombatSession::ResolveSheepGameplaySource, &s));
     Make(s.towerMechanics_);
     Make(s.towerTags_);
     Make(s.destroyedItemWeightGrowth_);
@@ -170,7 +170,7 @@ void CombatSession::Builder::BuildBonusServices() {
     Make(s.topologyGenes_, *status);
     Make(s.obstacles_, *s.attributeContributions_, *s.cursedVaultCurses_);
     Make(s.coldResistance_, *status, content.statusDefinitions.ColdResistance);
-    Make(s.enemyTraits_);
+    Make(s.enemyTraits_, *status, content.statusDefinitions, content.poisonDefinitions.PoisonResistance);
     s.poisonService_->AttachRuntime(world, map, content.statusDefinitions.DebuffImmunityTag);
 }
 
@@ -216,7 +216,7 @@ void CombatSession::Builder::BuildShotsAndStatuses() {
     s.manaRuntime_->InitializeManaGameplay(content.manaDefinitions);
     s.manaResources_ = s.manaRuntime_->ManaResources();
     s.manaRuntime_->InitializeManaGeneGameplay(content.manaGeneDefinitions);
-    Make(s.sheepIntegration_, *s.sheepRuntime_, world, map, hooks.isActive, hooks.ensureAbilitySystem, std::bind_front(&CombatSession::ResolveSheepGameplaySource, &s), hooks.sourceType, status->environment);
+    Make(s.sheepIntegration_, *s.sheepRuntime_);
     s.sheepIntegration_->Initialize(content.sheepDefinitions);
     Make(s.linkedCombat_, *status);
     s.linkedCombat_->BindLevel(LevelManager::TryGetExisting());

@@ -1,0 +1,163 @@
+#include "field/enemies/enemy_base.h"
+#include "field/entities/obstacle_base.h"
+#include "field/entities/tower_base.h"
+#include "field/grid/grid_unit.h"
+#include "field/physics2d/light_body.h"
+#include "run/waves/spawn_manager.h"
+#include "testing/play_enemies.h"
+#include "testing/play_fixture.h"
+#include "testing/play_grid.h"
+
+#include <gmock/gmock.h>
+
+namespace game {
+namespace {
+
+class Enemies : public PlayFixture {
+protected:
+    void SetUp() override {
+        StartOnOpenBoard(*this);
+        StartEmptyFight(*this);
+        CeaseFire(*this);
+        Dragon().SetMaxHp(100000);
+        Dragon().SetHp(100000);
+    }
+
+    static TowerBase& Dragon() { return DragonUnit().Get<TowerBase>(); }
+    static float DistanceToDragon(const EnemyBase& enemy) { return enemy.Transform().Position().XY().Length(); }
+};
+
+TEST_F(Enemies, EachFighterComesAndHurtsTheDragonFromItsOwnDistance) {
+    const struct {
+        const char* id;
+        bool isRanged;
+    } fighters[] = {{"Common", false},     {"Strong", false},      {"Knight", false},       {"Armor", false},
+                    {"Assassin", false},   {"Wolf", false},        {"GhostEnemy", false},   {"Rider", false},
+                    {"Priest", false},     {"B_ShieldHero", false}, {"B_SwordHero", false}, {"Archer", true},
+                    {"Mage", true},        {"Wizard", true},       {"B_BowHero", true}};
+    for (const auto& fighter : fighters) {
+        SCOPED_TRACE(fighter.id);
+        const std::int32_t before = Dragon().Hp();
+        EnemyBase& enemy = PutEnemy(*this, fighter.id, {5.5f, 0.3f});
+        EXPECT_TRUE(RunUntil([&] { return Dragon().Hp() < before; }, 20));
+        EXPECT_EQ(DistanceToDragon(enemy) > 2.5f, fighter.isRanged) << DistanceToDragon(enemy);
+        enemy.Recycle();
+        Run(1);
+    }
+}
+
+TEST_F(Enemies, ABomberDiesOfItsOwnBlast) {
+    PutEnemy(*this, "Suicider", {3, 0});
+    ASSERT_TRUE(RunUntil([] { return EnemiesOnField().empty(); }));
+    EXPECT_EQ(Dragon().Hp(), 100000 - 15);
+}
+
+TEST_F(Enemies, AnEnemyAttacksTheWallInItsWay) {
+    auto& wall = PutUnit(*this, "T_SapphireWall", {7, 3}).Get<TowerBase>();
+    const std::int32_t before = wall.Hp() + wall.Armor();
+    PutEnemy(*this, "Common", {wall.Transform().Position().x + 1.2f, wall.Transform().Position().y});
+    EXPECT_TRUE(RunUntil([&] { return wall.Hp() + wall.Armor() < before; }));
+}
+
+TEST_F(Enemies, SupportersHealBuildAndSummon) {
+    EnemyBase& patient = PutEnemy(*this, "Knight", {11, 0});
+    HitEnemy(patient, 100);
+    PutEnemy(*this, "Priest", {11, 1});
+    EXPECT_TRUE(RunUntil([&] { return patient.Health() > 80; }, 4));
+
+    PutEnemy(*this, "Engineer", {-7, 0});
+    EXPECT_TRUE(RunUntil([&] { return World().FindFirst<ObstacleBase>() != nullptr; }, 20));
+
+    const std::size_t before = EnemiesOnField().size() + 1;
+    PutEnemy(*this, "B_SummonerHero", {0, 7});
+    ASSERT_TRUE(RunUntil([&] { return EnemiesOnField().size() > before; }, 15));
+    for (const EnemyBase* enemy : EnemiesOnField()) EXPECT_TRUE(enemy->IgnoreWaveClearRequirementKill());
+}
+
+TEST_F(Enemies, AWolfLeavesItsWayForASheep) {
+    const EnemyLife sheep(&PutEnemy(*this, "Sheep", {9, 2}));
+    PutEnemy(*this, "Wolf", {8, 0});
+    EXPECT_TRUE(RunUntil([&] { return !sheep.IsCurrent(); }, 8));
+}
+
+TEST_F(Enemies, AHitIsToldInOrderAndAVetoStopsIt) {
+    EnemyBase& enemy = PutEnemy(*this, "Common", {10, 0});
+    std::vector<std::string> told;
+    bool isAllowed = false;
+    SubscriptionBag listeners;
+    listeners += enemy.OnCombatDamageBefore.Subscribe([&](DamageInfo&) {
+        told.emplace_back("before");
+        return isAllowed;
+    });
+    listeners += enemy.OnHPChanged.Subscribe([&](DamageInfo& hit) { told.push_back(Format("health {0}", hit.damage)); });
+    listeners += enemy.OnUnitDead.Subscribe([&] { told.emplace_back("dead"); });
+    EXPECT_EQ(HitEnemy(enemy, 7), 0);
+    isAllowed = true;
+    EXPECT_EQ(HitEnemy(enemy, 7), 7);
+    HitEnemy(enemy, 23);
+    EXPECT_THAT(told, testing::ElementsAre("before", "before", "health 7", "before", "health 23", "dead"));
+}
+
+TEST_F(Enemies, APooledObjectBeginsANewLife) {
+    EnemyBase& first = PutEnemy(*this, "Knight", {10, 0});
+    const EnemyLife firstLife(&first);
+    int deaths = 0;
+    const Subscription listener = first.OnUnitDead.Subscribe([&] { ++deaths; });
+    Step(3);
+    first.SwitchStandPoint(UnitStandPoint::Gun);
+    HitEnemy(first, 1000);
+
+    EnemyBase& second = *Find<SpawnManager>().SpawnEnemy("Knight", {-10, 0, 0});
+    ASSERT_EQ(&second, &first);
+    EXPECT_FALSE(firstLife.IsCurrent());
+    EXPECT_EQ(second.Health(), 180);
+    EXPECT_EQ(second.StandPoint(), UnitStandPoint::Monster);
+    EXPECT_FALSE(second.IgnoreWaveClearRequirementKill());
+    second.SetIgnoreWaveClearRequirementKill(true);
+    Run(1);
+    EXPECT_NEAR(second.Transform().Position().x, -9.5f, 0.2f);
+    HitEnemy(second, 1000);
+    EXPECT_EQ(deaths, 1);
+}
+
+TEST_F(Enemies, RangeQueriesFindTheLivingOfOneSide) {
+    EnemyBase &near = PutEnemy(*this, "Common", {10, 0}), &edge = PutEnemy(*this, "Common", {10, 2.9f});
+    EnemyBase &ally = PutEnemy(*this, "Common", {11, 0}), &dead = PutEnemy(*this, "Common", {9, 0});
+    PutEnemy(*this, "Common", {10, -3.2f});
+    ally.SwitchStandPoint(UnitStandPoint::Gun);
+    HitEnemy(dead, 1000);
+    std::vector<EnemyBase*> found;
+    Find<SpawnManager>().GetEnemiesInRange(UnitStandPoint::Monster, {10, 0, 0}, 3, found);
+    EXPECT_THAT(found, testing::UnorderedElementsAre(&near, &edge));
+    Find<SpawnManager>().GetEnemiesInRange(UnitStandPoint::Gun, {10, 0, 0}, 3, found);
+    EXPECT_THAT(found, testing::ElementsAre(&ally));
+}
+
+TEST_F(Enemies, HealthGoesBeyondThirtyTwoBits) {
+    EnemyBase& enemy = PutEnemy(*this, "Common", {10, 0});
+    enemy.FillHpTo(5'000'000'000);
+    EXPECT_EQ(HitEnemy(enemy, 2'000'000'000), 2'000'000'000);
+    EXPECT_EQ(enemy.Hp(), std::numeric_limits<std::int32_t>::max());
+    EXPECT_NEAR(enemy.GetHpRatio(), 0.6f, 0.001f);
+}
+
+TEST_F(Enemies, AllKindsCanBeSeenTogether) {
+    int place = 0;
+    for (const char* id : {"Common", "Strong", "Archer", "Suicider", "Knight", "Sheep", "BombSheep", "Assassin", "Wolf",
+                           "GhostEnemy", "Armor", "Wizard", "Mage", "Priest", "Engineer", "Rider", "EnemyBody",
+                           "B_ShieldHero", "B_SwordHero", "B_BowHero", "B_SummonerHero"}) {
+        const float angle = static_cast<float>(place++) * 0.299f;
+        PutEnemy(*this, id, {7 * std::cos(angle), 3.8f * std::sin(angle)});
+    }
+    Run(0.6);
+    HitEnemy(*EnemiesOnField("Knight").at(0), 24);
+    HitEnemy(*EnemiesOnField("B_SwordHero").at(0), 186, DamageType::Fire);
+    Step(4);
+    SavePicture("enemies");
+    Run(3);
+    SavePicture("enemies_attacking");
+    EXPECT_LT(Dragon().Hp(), 100000);
+}
+
+}  // namespace
+}  // namespace game

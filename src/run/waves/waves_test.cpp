@@ -1,0 +1,120 @@
+#include "engine/content/assets.h"
+#include "field/enemies/enemy_base.h"
+#include "field/enemies/traits/enemy_trait_queries.h"
+#include "engine/base/log.h"
+#include "run/loop/level_manager.h"
+#include "run/waves/round_runtime_resolver.h"
+#include "run/waves/wave_manager.h"
+#include "testing/play_enemies.h"
+#include "testing/play_fixture.h"
+#include "testing/play_grid.h"
+#include "testing/play_run.h"
+
+#include <set>
+
+namespace game {
+namespace {
+
+EnemySpawnDataPerPoint Point(std::string id, std::int32_t count, float wait, float interval) {
+    EnemySpawnDataPerPoint point;
+    point.ID = std::move(id);
+    point.Count = count;
+    point.Wait = wait;
+    point.Interval = interval;
+    return point;
+}
+
+class Waves : public PlayFixture {
+protected:
+    void SetUp() override { StartOnOpenBoard(*this); }
+
+    RoundRuntimeResolver Resolver() { return RoundRuntimeResolver(Find<LevelManager>().CurrentLevelData()); }
+    static bool IsFighting() { return LevelManager::CurrentState() == LevelState::Combat; }
+};
+
+TEST_F(Waves, PointsSpawnOnTimeOffTheBoard) {
+    StartWaveOf(*this, {Point("Common", 3, 0, 1), Point("Archer", 2, 1.5f, 0)});
+    const auto count = [](const char* id) { return EnemiesOnField(id).size(); };
+    Run(WaveManager::CombatStartDelay - 0.1);
+    EXPECT_EQ(count(""), 0u);
+    Run(0.3);
+    ASSERT_EQ(count("Common"), 1u);
+    EXPECT_GT(EnemiesOnField()[0]->Transform().Position().Length(), 8.5f);
+    Run(1);
+    EXPECT_EQ(count("Common"), 2u);
+    EXPECT_EQ(count("Archer"), 0u);
+    Run(1.5);
+    EXPECT_EQ(count("Common"), 3u);
+    EXPECT_EQ(count("Archer"), 2u);
+}
+
+TEST_F(Waves, TheLastCountedDeathEndsTheFightAndSendsTheRestAway) {
+    StartWaveOf(*this, {Point("Common", 2, 0, 0)});
+    ASSERT_TRUE(RunUntil([] { return EnemiesOnField().size() == 2; }));
+    PutEnemy(*this, "Knight", {10, 0});
+    PutEnemy(*this, "Archer", {10, 2}).Dead();
+    EnemiesOnField("Common").at(0)->Dead();
+    Run(0.5);
+    EXPECT_TRUE(IsFighting());
+    EnemiesOnField("Common").at(0)->Dead();
+    EXPECT_TRUE(RunUntil([] { return !IsFighting(); }, 2));
+    EXPECT_TRUE(EnemiesOnField().empty());
+}
+
+TEST_F(Waves, AWaveEndsAlthoughItsEnemiesCannotBeSpawned) {
+    LogCapture log;
+    StartWaveOf(*this, {Point("Nobody", 2, 0, 0.1f)});
+    EXPECT_TRUE(RunUntil([] { return !IsFighting(); }, 3));
+}
+
+TEST_F(Waves, TheRoundsTraitsReachItsEnemies) {
+    StartWaveOf(*this, {Point("Common", 3, 0, 0)});
+    Find<WaveManager>().selectTags = {{.TagID = "GE_ET_Giant", .weight = 1, .Probability = 100}};
+    ASSERT_TRUE(RunUntil([] { return EnemiesOnField().size() == 3; }));
+    for (const EnemyBase* enemy : EnemiesOnField()) EXPECT_TRUE(EnemyTraitQueries::HasTrait(enemy, "GE_ET_Giant"));
+}
+
+TEST_F(Waves, TwoGunsWinTheFirstRound) {
+    PutUnit(*this, "T_AK47", {5, 5});
+    PutUnit(*this, "T_AK47", {5, 2});
+    StartFight(*this);
+    Run(14);
+    SavePicture("first_wave");
+    ASSERT_TRUE(RunUntil([] { return !IsFighting(); }, 60));
+    EXPECT_FALSE(Find<LevelManager>().IsInSettlementPhase());
+}
+
+TEST_F(Waves, EndlessRoundsOnlyGetHarderAndStayFinite) {
+    const RoundRuntimeResolver resolver = Resolver();
+    ASSERT_EQ(resolver.FiniteRoundCount(), 12);
+    EXPECT_EQ(resolver.Resolve(12, false), nullptr);
+    EXPECT_EQ(resolver.Resolve(2, false)->RoundDisplayText(), "3/12");
+    EXPECT_EQ(resolver.Resolve(13, true)->RoundDisplayText(), "14/∞");
+    RoundRuntimeDataPtr last = resolver.Resolve(11, true);
+    for (std::int32_t index = 12; index < 400; ++index) {
+        const RoundRuntimeDataPtr round = resolver.Resolve(index, true);
+        ASSERT_TRUE(round && !round->Points().empty()) << index;
+        EXPECT_GE(round->HealthFactor(), last->HealthFactor()) << index;
+        EXPECT_GE(round->EnemyAttackFactor(), last->EnemyAttackFactor()) << index;
+        EXPECT_TRUE(std::isfinite(round->HealthFactor()) && std::isfinite(round->EnemyMassFactor())) << index;
+        EXPECT_EQ(round->IsBossWave(), (index - 11) % RoundRuntimeResolver::EndlessBossCycleLength == 0) << index;
+        last = round;
+    }
+}
+
+TEST_F(Waves, TraitsAreChosenBySeedAmongThoseThatTheTokensAllow) {
+    const RoundRuntimeDataPtr night = Resolver().Resolve(2, false);
+    const RoundRuntimeResolver::OwnedTokenTags none = std::vector<EItemTag>{};
+    std::set<std::string> chosen;
+    for (std::int32_t seed = 1; seed <= 200; ++seed) {
+        const auto tags = RoundRuntimeResolver::CreateSelectedTags(night.get(), 2, seed, none);
+        ASSERT_EQ(tags.size(), 1u);
+        EXPECT_EQ(tags, RoundRuntimeResolver::CreateSelectedTags(night.get(), 2, seed, none));
+        chosen.insert(tags[0].TagID);
+    }
+    EXPECT_TRUE(chosen.contains("GE_ET_Giant") && chosen.contains("GE_ET_Fly"));
+    EXPECT_FALSE(chosen.contains("GE_ET_IceArmor"));
+}
+
+}  // namespace
+}  // namespace game

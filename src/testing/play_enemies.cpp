@@ -1,0 +1,69 @@
+#include "testing/play_enemies.h"
+
+#include "field/enemies/enemy_base.h"
+#include "field/entities/tower_attack_solver_base.h"
+#include "field/grid/grid_unit.h"
+#include "player/player_controller.h"
+#include "run/loop/level_manager.h"
+#include "run/waves/spawn_manager.h"
+#include "run/waves/wave_manager.h"
+#include "testing/play_grid.h"
+#include "testing/play_run.h"
+
+namespace game {
+
+void StartWaveOf(GameDriver& game, std::vector<EnemySpawnDataPerPoint> points) {
+    StartFight(game);
+    auto& wave = game.Find<WaveManager>();
+    RoundRuntimeDataSnapshot round = wave.CurrentWaveData()->CreateSnapshot();
+    round.Points = std::move(points);
+    wave.StopWave();
+    wave.SetWaveData(RoundRuntimeData::FromSnapshot(round));
+    wave.StartWave();
+}
+
+void StartEmptyFight(GameDriver& game) {
+    EnemySpawnDataPerPoint never;
+    never.ID = "Common";
+    never.Count = 1;
+    never.Wait = 1e6f;
+    StartWaveOf(game, {never});
+}
+
+void CeaseFire(GameDriver& game) {
+    game.Find<PlayerController>().Object().SetActive(false);
+    if (auto* breath = DragonUnit().Object().TryGetBelow<TowerAttackSolverBase>()) breath->SetEnabled(false);
+}
+
+EnemyBase& PutEnemy(GameDriver& game, std::string_view id, Vector2 position) {
+    EnemyBase& enemy = *Ref(game.Find<SpawnManager>().SpawnEnemy(id, {position.x, position.y, 0}));
+    enemy.SetIgnoreWaveClearRequirementKill(true);
+    return enemy;
+}
+
+void GiveTrait(EnemyBase& enemy, const std::string& traitId) {
+    LevelManager::Instance()->WaveManager()->ApplyTagFromID(&enemy, traitId, true);
+}
+
+std::int64_t HitEnemy(EnemyBase& enemy, DamageInfo hit) {
+    const EnemyLife life(&enemy);
+    const std::int64_t before = enemy.Health();
+    enemy.TakeCombatDamageWithResult(hit);
+    return before - (life.IsCurrent() ? enemy.Health() : 0);
+}
+
+std::int64_t HitEnemy(EnemyBase& enemy, std::int32_t damage, DamageType type) {
+    DamageInfo hit;
+    hit.damage = damage;
+    hit.damageType = type;
+    return HitEnemy(enemy, hit);
+}
+
+std::vector<EnemyBase*> EnemiesOnField(std::string_view id) {
+    std::vector<EnemyBase*> found;
+    for (const Ref<EnemyBase>& enemy : SpawnManager::Instance()->EnemyList())
+        if (enemy && !enemy->IsDead() && (id.empty() || enemy->Data()->ID == id)) found.push_back(enemy.Get());
+    return found;
+}
+
+}  // namespace game
