@@ -1,9 +1,9 @@
 #include "testing/play_enemies.h"
 
 #include "field/enemies/enemy_base.h"
+#include "field/entities/player_controller.h"
 #include "field/entities/tower_attack_solver_base.h"
 #include "field/grid/grid_unit.h"
-#include "player/player_controller.h"
 #include "run/loop/level_manager.h"
 #include "run/waves/spawn_manager.h"
 #include "run/waves/wave_manager.h"
@@ -62,7 +62,8 @@ std::int64_t HitEnemy(EnemyBase& enemy, std::int32_t damage, DamageType type) {
 std::vector<EnemyBase*> EnemiesOnField(std::string_view id) {
     std::vector<EnemyBase*> found;
     for (const Ref<EnemyBase>& enemy : SpawnManager::Instance()->EnemyList())
-        if (enemy && !enemy->IsDead() && (id.empty() || enemy->Data()->ID == id)) found.push_back(enemy.Get());
+        if (enemy && !enemy->IsDead() && (id.empty() || enemy->Data()->ID == id))
+            found.push_back(enemy.Get());
     return found;
 }
 

@@ -24,17 +24,19 @@ protected:
     }
 
     static TowerBase& Dragon() { return DragonUnit().Get<TowerBase>(); }
-    static float DistanceToDragon(const EnemyBase& enemy) { return enemy.Transform().Position().XY().Length(); }
+    static float DistanceToDragon(const EnemyBase& enemy) {
+        return enemy.Transform().Position().XY().Length();
+    }
 };
 
 TEST_F(Enemies, EachFighterComesAndHurtsTheDragonFromItsOwnDistance) {
     const struct {
         const char* id;
         bool isRanged;
-    } fighters[] = {{"Common", false},     {"Strong", false},      {"Knight", false},       {"Armor", false},
-                    {"Assassin", false},   {"Wolf", false},        {"GhostEnemy", false},   {"Rider", false},
-                    {"Priest", false},     {"B_ShieldHero", false}, {"B_SwordHero", false}, {"Archer", true},
-                    {"Mage", true},        {"Wizard", true},       {"B_BowHero", true}};
+    } fighters[] = {{"Common", false},   {"Strong", false},       {"Knight", false},      {"Armor", false},
+                    {"Assassin", false}, {"Wolf", false},         {"GhostEnemy", false},  {"Rider", false},
+                    {"Priest", false},   {"B_ShieldHero", false}, {"B_SwordHero", false}, {"Archer", true},
+                    {"Mage", true},      {"Wizard", true},        {"B_BowHero", true}};
     for (const auto& fighter : fighters) {
         SCOPED_TRACE(fighter.id);
         const std::int32_t before = Dragon().Hp();
@@ -89,7 +91,8 @@ TEST_F(Enemies, AHitIsToldInOrderAndAVetoStopsIt) {
         told.emplace_back("before");
         return isAllowed;
     });
-    listeners += enemy.OnHPChanged.Subscribe([&](DamageInfo& hit) { told.push_back(Format("health {0}", hit.damage)); });
+    listeners += enemy.OnHPChanged.Subscribe(
+        [&](DamageInfo& hit) { told.push_back(Format("health {0}", hit.damage)); });
     listeners += enemy.OnUnitDead.Subscribe([&] { told.emplace_back("dead"); });
     EXPECT_EQ(HitEnemy(enemy, 7), 0);
     isAllowed = true;
@@ -143,9 +146,10 @@ TEST_F(Enemies, HealthGoesBeyondThirtyTwoBits) {
 
 TEST_F(Enemies, AllKindsCanBeSeenTogether) {
     int place = 0;
-    for (const char* id : {"Common", "Strong", "Archer", "Suicider", "Knight", "Sheep", "BombSheep", "Assassin", "Wolf",
-                           "GhostEnemy", "Armor", "Wizard", "Mage", "Priest", "Engineer", "Rider", "EnemyBody",
-                           "B_ShieldHero", "B_SwordHero", "B_BowHero", "B_SummonerHero"}) {
+    for (const char* id :
+         {"Common",   "Strong", "Archer",     "Suicider",     "Knight",      "Sheep",     "BombSheep",
+          "Assassin", "Wolf",   "GhostEnemy", "Armor",        "Wizard",      "Mage",      "Priest",
+          "Engineer", "Rider",  "EnemyBody",  "B_ShieldHero", "B_SwordHero", "B_BowHero", "B_SummonerHero"}) {
         const float angle = static_cast<float>(place++) * 0.299f;
         PutEnemy(*this, id, {7 * std::cos(angle), 3.8f * std::sin(angle)});
     }

@@ -46,15 +46,18 @@ std::string BombSheepSnapshot::ResolveSheepSourceId(const TowerBase* tower, cons
 }
 
 TowerBase* BombSheepSnapshot::SourceTower() const {
-    return sourceTower_ && sourceEntity_.IsValid() && sourceTower_->CombatEntity() == sourceEntity_ ? sourceTower_.Get() : nullptr;
+    return sourceTower_ && sourceEntity_.IsValid() && sourceTower_->CombatEntity() == sourceEntity_
+               ? sourceTower_.Get()
+               : nullptr;
 }
 
 BombSheepSnapshot BombSheepSnapshot::FreezeForArm() const {
     BombSheepSnapshot frozen = *this;
     const TowerBase* tower = SourceTower();
     if (Damage < 1 && DamagePercent > 0 && tower && tower->UnitState())
-        frozen.Damage = DamageIntMath::RoundToDamageInt(static_cast<double>(tower->ReadPropertyValue(EUnitProperty::Atk)) *
-                                                        static_cast<double>(DamagePercent) / 100);
+        frozen.Damage = DamageIntMath::RoundToDamageInt(
+            static_cast<double>(tower->ReadPropertyValue(EUnitProperty::Atk)) *
+            static_cast<double>(DamagePercent) / 100);
     frozen.DamagePercent = 0;
     if (SourceId.empty()) frozen.SourceId = ResolveSheepSourceId(tower, kDefaultSourceId);
     return frozen;
@@ -70,7 +73,8 @@ bool BombSheepRegistry::IsArmed(std::int32_t objectId, EntityHandle entity) cons
 void BombSheepRegistry::Arm(const EnemyBase* sheep, const BombSheepSnapshot& snapshot) {
     if (!sheep || !sheep->CombatEntity().IsValid()) return;
     const std::int32_t objectId = sheep->Object().InstanceId();
-    if (!IsArmed(objectId, sheep->CombatEntity())) entries_[objectId] = {sheep->CombatEntity(), snapshot.FreezeForArm()};
+    if (!IsArmed(objectId, sheep->CombatEntity()))
+        entries_[objectId] = {sheep->CombatEntity(), snapshot.FreezeForArm()};
 }
 
 std::optional<BombSheepSnapshot> BombSheepRegistry::TryConsume(std::int32_t objectId, EntityHandle entity) {
@@ -87,8 +91,10 @@ void BombSheepInfectionService::Set(const TowerBase* tower, float chance) {
 }
 
 float BombSheepInfectionService::Resolve(const TowerBase* tower, float baseChance) const {
-    const auto bonus = runtime_.IsInPlay(tower) ? bonuses_.find(tower->Object().InstanceId()) : bonuses_.end();
-    if (bonus != bonuses_.end() && bonus->second.first == tower->CombatEntity()) baseChance += bonus->second.second;
+    const auto bonus =
+        runtime_.IsInPlay(tower) ? bonuses_.find(tower->Object().InstanceId()) : bonuses_.end();
+    if (bonus != bonuses_.end() && bonus->second.first == tower->CombatEntity())
+        baseChance += bonus->second.second;
     return Clamp(baseChance, 0.0f, 100.0f);
 }
 
@@ -116,12 +122,16 @@ void BombSheepExplosionService::Infect(Vector2 center, float radius, const BombS
     ScratchList<EnemyLife> candidates, turned;
     for (const Ref<LightCollider2D>& collider : colliders) {
         const EnemyLife life(collider ? collider->Object().TryGetAbove<EnemyBase>() : nullptr);
-        if (life.IsCurrent() && std::ranges::find(*candidates, life.Entity(), &EnemyLife::Entity) == candidates->end())
+        if (life.IsCurrent() &&
+            std::ranges::find(*candidates, life.Entity(), &EnemyLife::Entity) == candidates->end())
             candidates->push_back(life);
     }
     for (const EnemyLife& life : candidates) {
-        if (!life.IsCurrent() || runtime_.IsSheep(life.Get()) || !Random::Shared().Chance(snapshot.InfectChance)) continue;
-        if (runtime_.SheepTransformRequests()->Begin(life.Get(), snapshot.SourceTower(), snapshot.SheepEnemyId, {}, snapshot))
+        if (!life.IsCurrent() || runtime_.IsSheep(life.Get()) ||
+            !Random::Shared().Chance(snapshot.InfectChance))
+            continue;
+        if (runtime_.SheepTransformRequests()->Begin(life.Get(), snapshot.SourceTower(),
+                                                     snapshot.SheepEnemyId, {}, snapshot))
             turned->push_back(life);
     }
     for (const EnemyLife& life : turned)
@@ -131,8 +141,8 @@ void BombSheepExplosionService::Infect(Vector2 center, float radius, const BombS
 void BombSheepExplosionService::ExplodeAndInfect(SceneObject* fallbackSource, Vector3 position,
                                                  const BombSheepSnapshot& snapshot) {
     if (!runtime_.IsActive()) return;
-    const float radius =
-        ExplosionRadiusRuntimeUtility::ResolveFinalRadius(snapshot.Radius, snapshot.SourceTower(), nullptr, kLargestRadius);
+    const float radius = ExplosionRadiusRuntimeUtility::ResolveFinalRadius(
+        snapshot.Radius, snapshot.SourceTower(), nullptr, kLargestRadius);
     ScratchList<SceneObject*> infected;
     if (snapshot.InfectChance > 0) Infect(position.XY(), radius, snapshot, *infected);
     const Ref<SceneObject> model = GameBlackBoard::GetOrLoadTemplateByPath(kExplosionTemplate);

@@ -74,10 +74,12 @@ public:
 
     // Those whom it infects are spared the blast.
     void ExplodeAndInfect(SceneObject* fallbackSource, Vector3 position, const BombSheepSnapshot& snapshot);
-    static void PrepareBombSheepBulletInfo(BulletInfo& info, SceneObject* source, const BombSheepSnapshot& snapshot);
+    static void PrepareBombSheepBulletInfo(BulletInfo& info, SceneObject* source,
+                                           const BombSheepSnapshot& snapshot);
 
 private:
-    void Infect(Vector2 center, float radius, const BombSheepSnapshot& snapshot, std::vector<SceneObject*>& infected);
+    void Infect(Vector2 center, float radius, const BombSheepSnapshot& snapshot,
+                std::vector<SceneObject*>& infected);
 
     SheepRuntimeService& runtime_;
 };

@@ -37,7 +37,8 @@ void GuardCommanderMarkService::Apply(EnemyBase* enemy) {
             ModifyDamage(mark, hit);
             return true;
         });
-    } else if (NewMetaSkillRuntime::CommandWhistleEnabled() && mark.Stack < std::numeric_limits<std::int32_t>::max()) {
+    } else if (NewMetaSkillRuntime::CommandWhistleEnabled() &&
+               mark.Stack < std::numeric_limits<std::int32_t>::max()) {
         ++mark.Stack;
     }
     // That trait's visual shows the mark in its own way.
@@ -52,7 +53,8 @@ void GuardCommanderMarkService::ModifyDamage(const MarkState& mark, DamageInfo& 
     if (!GuardTowerRules::IsGuardFamilyTower(tower)) return;
     hit.guardMarkDamageAmplified = true;
     const float forEachStack = std::max(0.0f, NewMetaSkillRuntime::CommandWhistleExtraDamageFraction());
-    hit.damage = DamageIntMath::Multiply(hit.damage, kMarkedDamageFactor + forEachStack * static_cast<float>(mark.Stack));
+    hit.damage = DamageIntMath::Multiply(hit.damage,
+                                         kMarkedDamageFactor + forEachStack * static_cast<float>(mark.Stack));
 }
 
 void GuardCommanderMarkService::Remove(SceneObject* target) {

@@ -30,7 +30,8 @@ private:
         EntityHandle Entity;
         LanolinVialConfiguration Configuration;
     };
-    using Step = void (*)(std::int32_t& progress, std::int32_t& armor, std::int32_t threshold, std::int32_t reward);
+    using Step = void (*)(std::int32_t& progress, std::int32_t& armor, std::int32_t threshold,
+                          std::int32_t reward);
 
     // Null unless it is current.
     const Registration* TryGet(std::int32_t objectId) const;

@@ -2,12 +2,12 @@
 
 #include "catalog/damage/damage_int_math.h"
 #include "combat/unit_state/persistence/progress_arithmetic.h"
+#include "combat/unit_state/state/unit_facts.h"
 #include "engine/base/scratch_list.h"
 #include "field/enemies/enemy_base.h"
 #include "field/entities/gene_base.h"
 #include "field/entities/tower_base.h"
 #include "mechanics/towers/sheep_runtime_service.h"
-#include "combat/unit_state/state/unit_facts.h"
 
 namespace game {
 namespace {
@@ -25,10 +25,12 @@ void Grow(UnitState& state, std::string_view instance, std::string_view contentI
 
 }  // namespace
 
-void SheepDamageService::Apply(EnemyBase* enemy, const DamageInfo& sourceDamage, TowerBase* sourceTower, float multiplier) {
+void SheepDamageService::Apply(EnemyBase* enemy, const DamageInfo& sourceDamage, TowerBase* sourceTower,
+                               float multiplier) {
     if (multiplier <= 1 || !runtime_.IsInPlay(enemy) || !runtime_.IsSheep(enemy)) return;
     DamageInfo extra;
-    extra.damage = DamageIntMath::RoundToDamageInt((static_cast<double>(multiplier) - 1) * sourceDamage.damage);
+    extra.damage =
+        DamageIntMath::RoundToDamageInt((static_cast<double>(multiplier) - 1) * sourceDamage.damage);
     if (extra.damage < 1) return;
     extra.CriHitDamage = 1;
     extra.sourceID = BombSheepSnapshot::ResolveSheepSourceId(sourceTower, sourceDamage.sourceID);
@@ -63,7 +65,8 @@ void SheepKillGrowthService::NotifySheepKilled() {
         const Registration registration = *found;
         const std::shared_ptr<UnitState> state = registration.State.lock();
         Grow(*state, "Base", "M_ShepherdsWhisper", registration.BaseGrowth);
-        if (registration.IsCurrent()) Grow(*state, "Tag", "Tag.SheepKillAttackGrowth", registration.TagGrowth);
+        if (registration.IsCurrent())
+            Grow(*state, "Tag", "Tag.SheepKillAttackGrowth", registration.TagGrowth);
     }
 }
 
@@ -75,8 +78,8 @@ void LanolinVialService::Register(GeneBase* gene, const LanolinVialConfiguration
 
 const LanolinVialService::Registration* LanolinVialService::TryGet(std::int32_t objectId) const {
     const Registration* vial = registrations_.Find(objectId);
-    const bool isCurrent =
-        vial && vial->Gene && vial->Entity.IsValid() && vial->Gene->CombatEntity() == vial->Entity && vial->Gene->UnitState();
+    const bool isCurrent = vial && vial->Gene && vial->Entity.IsValid() &&
+                           vial->Gene->CombatEntity() == vial->Entity && vial->Gene->UnitState();
     return isCurrent ? vial : nullptr;
 }
 
@@ -100,10 +103,12 @@ void LanolinVialService::NotifySheepKilled() {
     for (const std::int32_t objectId : vials) Advance(objectId, LanolinProgress::AddKill);
 }
 
-std::int32_t LanolinVialService::ResolveCombatStartArmor(const SceneObject* owner, std::int32_t fallback) const {
+std::int32_t LanolinVialService::ResolveCombatStartArmor(const SceneObject* owner,
+                                                         std::int32_t fallback) const {
     const Registration* vial = owner ? TryGet(owner->InstanceId()) : nullptr;
     if (!vial) return std::max(0, fallback);
-    return LanolinProgress::AddArmor(vial->Configuration.baseArmor, std::max(0, vial->Gene->UnitState()->LanolinVialBonusArmor()));
+    return LanolinProgress::AddArmor(vial->Configuration.baseArmor,
+                                     std::max(0, vial->Gene->UnitState()->LanolinVialBonusArmor()));
 }
 
 }  // namespace game

@@ -29,13 +29,15 @@ void Integration::Initialize(const SheepCatalogDefinitions& definitions) {
     runtime_.definitions_ = definitions;
     runtime_.isInitialized_ = true;
     EventsManager::AddEventListening<EventType::T2_OnEnemyDead>(this, &Integration::NotifyEnemyDead);
-    EventsManager::AddEventListening<EventType::T2_OnEnemyDeadIndividual>(this, &Integration::NotifyIndividualEnemyDead);
+    EventsManager::AddEventListening<EventType::T2_OnEnemyDeadIndividual>(
+        this, &Integration::NotifyIndividualEnemyDead);
 }
 
 void Integration::ClearRuntimeServices() {
     if (!std::exchange(runtime_.isInitialized_, false)) return;
     EventsManager::RemoveEvent<EventType::T2_OnEnemyDead>(this, &Integration::NotifyEnemyDead);
-    EventsManager::RemoveEvent<EventType::T2_OnEnemyDeadIndividual>(this, &Integration::NotifyIndividualEnemyDead);
+    EventsManager::RemoveEvent<EventType::T2_OnEnemyDeadIndividual>(this,
+                                                                    &Integration::NotifyIndividualEnemyDead);
     runtime_.definitions_ = {};
     runtime_.BombSheepRegistry()->Clear();
     runtime_.SheepKillGrowth()->Clear();
@@ -64,13 +66,16 @@ void Integration::CancelPendingSheepTransform(SceneObject* target) {
 }
 
 void Integration::ArmBombSheep(EnemyBase* enemy, const BombSheepSnapshot& snapshot) {
-    if (runtime_.IsActive() && SheepIdentity::IsActualSheep(enemy)) runtime_.BombSheepRegistry()->Arm(enemy, snapshot);
+    if (runtime_.IsActive() && SheepIdentity::IsActualSheep(enemy))
+        runtime_.BombSheepRegistry()->Arm(enemy, snapshot);
 }
 
 bool Integration::TryExplodeDyingSheep(EnemyBase* enemy, EntityHandle deathEntity) {
     if (!runtime_.IsActive() || !enemy) return false;
     const auto bomb = runtime_.BombSheepRegistry()->TryConsume(enemy->Object().InstanceId(), deathEntity);
-    if (bomb) runtime_.BombSheepExplosion()->ExplodeAndInfect(&enemy->Object(), enemy->Transform().Position(), *bomb);
+    if (bomb)
+        runtime_.BombSheepExplosion()->ExplodeAndInfect(&enemy->Object(), enemy->Transform().Position(),
+                                                        *bomb);
     return bomb.has_value();
 }
 
@@ -99,7 +104,8 @@ void Integration::NotifyEnemyDead(EnemyBase* enemy, const std::string& /*sourceI
 }
 
 void Integration::NotifyIndividualEnemyDead(EnemyBase* enemy, std::int32_t killerEntityId) {
-    if (runtime_.IsActive() && SheepIdentity::IsActualSheep(enemy)) runtime_.LinkedSheepGrowth()->NotifySheepKilled(killerEntityId);
+    if (runtime_.IsActive() && SheepIdentity::IsActualSheep(enemy))
+        runtime_.LinkedSheepGrowth()->NotifySheepKilled(killerEntityId);
 }
 
 bool SheepGameplayRuntime::IsSheep(const EnemyBase* enemy) {
@@ -107,7 +113,8 @@ bool SheepGameplayRuntime::IsSheep(const EnemyBase* enemy) {
            (enemy && enemy->SheepIntegration() && enemy->SheepIntegration()->IsPendingSheepTransform(enemy));
 }
 
-void SheepGameplayRuntime::BeginSheepTransform(EnemyBase* enemy, TowerBase* source, const std::string& sheepEnemyId,
+void SheepGameplayRuntime::BeginSheepTransform(EnemyBase* enemy, TowerBase* source,
+                                               const std::string& sheepEnemyId,
                                                const std::function<void(EnemyBase*)>& onTransformed) {
     if (enemy && enemy->SheepIntegration())
         enemy->SheepIntegration()->TryBeginSheepTransform(enemy, source, sheepEnemyId, onTransformed);

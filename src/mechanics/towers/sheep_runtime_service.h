@@ -18,7 +18,8 @@ struct StatusSession;
 // The sheep services of one combat session. They act only between the integration's Initialize and Dispose.
 class SheepRuntimeService {
 public:
-    SheepRuntimeService(const StatusSession& session, SheepTransformRequestService::ResolveSource resolveSource)
+    SheepRuntimeService(const StatusSession& session,
+                        SheepTransformRequestService::ResolveSource resolveSource)
         : session_(session), sheepTransformRequests_(*this, std::move(resolveSource)) {}
     SheepRuntimeService(const SheepRuntimeService&) = delete;
     SheepRuntimeService& operator=(const SheepRuntimeService&) = delete;

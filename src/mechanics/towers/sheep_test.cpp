@@ -23,7 +23,9 @@ protected:
 
     static TowerBase& Dragon() { return DragonUnit().Get<TowerBase>(); }
     static SheepRuntimeService& Services() { return *Dragon().SheepRuntime(); }
-    static bool Transform(EnemyBase& enemy) { return Services().SheepTransformRequests()->Begin(&enemy, &Dragon(), ""); }
+    static bool Transform(EnemyBase& enemy) {
+        return Services().SheepTransformRequests()->Begin(&enemy, &Dragon(), "");
+    }
 
     static void HitWithBomb(EnemyBase& enemy, float infectionChance) {
         ProjectileHitRuleSpec rule;

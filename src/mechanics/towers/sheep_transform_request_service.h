@@ -18,7 +18,8 @@ public:
     bool CanStart(EnemyBase* enemy, bool rollDifficultyResistance) const;
     // An empty id means "Sheep".
     bool Begin(EnemyBase* enemy, TowerBase* sourceTower, std::string_view sheepEnemyId,
-               std::function<void(EnemyBase*)> onTransformed = {}, std::optional<BombSheepSnapshot> bombConfig = {});
+               std::function<void(EnemyBase*)> onTransformed = {},
+               std::optional<BombSheepSnapshot> bombConfig = {});
     void Tick(std::int32_t frame, SheepReplacementService& replacement);
 
 private:

@@ -1,9 +1,9 @@
 // From the weapon's shot to the sheep on the field: the rule, the hit, the request and the replacement.
 
 #include "combat/ability_system/component/ability_system_component.h"
+#include "combat/ability_system/definitions/ability.h"
 #include "combat/ability_system/definitions/ability_definition.h"
 #include "combat/ability_system/definitions/catalog_set.h"
-#include "combat/ability_system/definitions/ability.h"
 #include "combat/content/rules/sheep_projectile_rules.h"
 #include "combat/session/gameplay_entity_map.h"
 #include "combat/statuses/gameplay_ability_owner_resolver.h"
@@ -31,7 +31,8 @@ public:
     void ReceiveGameplayEvent(AbilitySystemComponent& owner, GameplayEvent& event) override {
         const EntityWithData* unit = GameplayAbilityOwnerResolver::Resolve(&owner);
         ProjectileHitRuleWriter* writer = ProjectileHitRuleWriter::Of(event);
-        if (writer && unit && unit->SheepRuntime()) unit->SheepRuntime()->SheepWeaponRules()->Append(owner, *writer);
+        if (writer && unit && unit->SheepRuntime())
+            unit->SheepRuntime()->SheepWeaponRules()->Append(owner, *writer);
     }
 };
 
@@ -64,7 +65,8 @@ void SheepWeaponRuleService::Set(EntityHandle tower, const SheepWeaponConfigurat
     if (runtime_.IsActive()) configurations_[tower] = configuration;
 }
 
-void SheepWeaponRuleService::Append(const AbilitySystemComponent& owner, ProjectileHitRuleWriter& writer) const {
+void SheepWeaponRuleService::Append(const AbilitySystemComponent& owner,
+                                    ProjectileHitRuleWriter& writer) const {
     const auto configuration = configurations_.find(owner.Owner());
     if (!runtime_.IsActive() || !owner.IsOperational() || configuration == configurations_.end()) return;
     ProjectileHitRuleSpec rule;
@@ -79,7 +81,8 @@ bool SheepTransformHitService::CanHit(const EnemyBase* enemy, float chance) cons
 }
 
 void SheepTransformHitService::ApplySheep(EnemyBase* enemy, TowerBase* sourceTower, float chance) {
-    if (CanHit(enemy, chance)) runtime_.SheepTransformRequests()->Begin(enemy, sourceTower, SheepCatalog::SheepEnemyId);
+    if (CanHit(enemy, chance))
+        runtime_.SheepTransformRequests()->Begin(enemy, sourceTower, SheepCatalog::SheepEnemyId);
 }
 
 void SheepTransformHitService::ApplyBombSheep(EnemyBase* enemy, const ProjectileHitRuleSpec& rule) {
@@ -88,14 +91,16 @@ void SheepTransformHitService::ApplyBombSheep(EnemyBase* enemy, const Projectile
     if (SheepIdentity::IsActualSheep(enemy))
         runtime_.BombSheepRegistry()->Arm(enemy, bomb);
     else
-        runtime_.SheepTransformRequests()->Begin(enemy, rule.SourceTower.Get(), SheepCatalog::BombSheepEnemyId, {}, bomb);
+        runtime_.SheepTransformRequests()->Begin(enemy, rule.SourceTower.Get(),
+                                                 SheepCatalog::BombSheepEnemyId, {}, bomb);
 }
 
 // ---- the queue
 
 bool Registration::IsEffectActive() const {
     const auto system = AbilitySystem.lock();
-    return system && system->IsOperational() && system->Owner() == Entity && system->TryGetActiveEffect(Effect);
+    return system && system->IsOperational() && system->Owner() == Entity &&
+           system->TryGetActiveEffect(Effect);
 }
 
 void Registration::RemoveEffect() const {
@@ -126,7 +131,8 @@ bool PendingSheepTransformQueue::IsPending(const EnemyBase* enemy) {
 }
 
 void PendingSheepTransformQueue::Cancel(const SceneObject* target) {
-    if (const auto registration = target ? TryTake(target->InstanceId()) : std::nullopt) registration->RemoveEffect();
+    if (const auto registration = target ? TryTake(target->InstanceId()) : std::nullopt)
+        registration->RemoveEffect();
 }
 
 // ---- requests
@@ -136,15 +142,18 @@ bool SheepTransformRequestService::CanStart(EnemyBase* enemy, bool rollDifficult
            EnemyDebuffUtility::CanApplySheepTransform(enemy, rollDifficultyResistance);
 }
 
-bool SheepTransformRequestService::Begin(EnemyBase* enemy, TowerBase* sourceTower, std::string_view sheepEnemyId,
+bool SheepTransformRequestService::Begin(EnemyBase* enemy, TowerBase* sourceTower,
+                                         std::string_view sheepEnemyId,
                                          std::function<void(EnemyBase*)> onTransformed,
                                          std::optional<BombSheepSnapshot> bombConfig) {
-    AbilitySystemComponent* found = CanStart(enemy, true) ? runtime_.Session().Ensure(&enemy->Object()) : nullptr;
+    AbilitySystemComponent* found =
+        CanStart(enemy, true) ? runtime_.Session().Ensure(&enemy->Object()) : nullptr;
     if (!found) return false;
     const std::shared_ptr<AbilitySystemComponent> system = found->shared_from_this();
     const EnemyLife life(enemy);
     const auto isUnchanged = [&] {
-        return runtime_.IsActive() && life.IsSameEntity() && system->IsOperational() && system->Owner() == life.Entity();
+        return runtime_.IsActive() && life.IsSameEntity() && system->IsOperational() &&
+               system->Owner() == life.Entity();
     };
 
     GameplayEffectSpec spec;
@@ -156,14 +165,15 @@ bool SheepTransformRequestService::Begin(EnemyBase* enemy, TowerBase* sourceTowe
     spec.flags = GameplayEffectSpecFlags::InfiniteDuration;
     if (!spec.source.entity.IsValid() || !isUnchanged()) return false;
     const std::int32_t objectId = enemy->Object().InstanceId();
-    Registration registration{.Enemy = enemy,
-                              .Entity = life.Entity(),
-                              .Effect = {},
-                              .AbilitySystem = system,
-                              .SheepEnemyId = std::string(sheepEnemyId.empty() ? SheepCatalog::SheepEnemyId : sheepEnemyId),
-                              .OnTransformed = std::move(onTransformed),
-                              .BombConfig = std::move(bombConfig),
-                              .DueFrame = enemy->Clock().Frame() + 1};
+    Registration registration{
+        .Enemy = enemy,
+        .Entity = life.Entity(),
+        .Effect = {},
+        .AbilitySystem = system,
+        .SheepEnemyId = std::string(sheepEnemyId.empty() ? SheepCatalog::SheepEnemyId : sheepEnemyId),
+        .OnTransformed = std::move(onTransformed),
+        .BombConfig = std::move(bombConfig),
+        .DueFrame = enemy->Clock().Frame() + 1};
     const EffectApplyResult result = system->ApplyEffect(spec);
     if (!result.Succeeded() || !result.handle.IsValid()) return false;
     registration.Effect = result.handle;
@@ -194,18 +204,21 @@ void SheepTransformRequestService::Tick(std::int32_t frame, SheepReplacementServ
 bool SheepReplacementService::ReleasePending(const Registration& registration) const {
     if (!runtime_.IsActive()) return false;
     const auto isSameLife = [&] {
-        return runtime_.IsInPlay(registration.Enemy.Get()) && registration.Enemy->CombatEntity() == registration.Entity;
+        return runtime_.IsInPlay(registration.Enemy.Get()) &&
+               registration.Enemy->CombatEntity() == registration.Entity;
     };
     EnemyBase* enemy = registration.Enemy.Get();
     const bool mayTransform = isSameLife() && IsOnField(enemy) && !SheepIdentity::IsActualSheep(enemy) &&
-                              EnemyDebuffUtility::CanApplySheepTransform(enemy, false) && registration.IsEffectActive();
+                              EnemyDebuffUtility::CanApplySheepTransform(enemy, false) &&
+                              registration.IsEffectActive();
     registration.RemoveEffect();
     return mayTransform && isSameLife();
 }
 
 void SheepReplacementService::CompletePending(const Registration& registration) {
     if (ReleasePending(registration))
-        Transform(registration.Enemy.Get(), registration.SheepEnemyId, registration.OnTransformed, registration.BombConfig);
+        Transform(registration.Enemy.Get(), registration.SheepEnemyId, registration.OnTransformed,
+                  registration.BombConfig);
 }
 
 EnemyBase* SheepReplacementService::Transform(EnemyBase* enemy, const std::string& sheepEnemyId,
@@ -214,8 +227,9 @@ EnemyBase* SheepReplacementService::Transform(EnemyBase* enemy, const std::strin
     if (!runtime_.IsInPlay(enemy)) return nullptr;
     const EnemyLife replaced(enemy);
     SpawnManager* spawner = SpawnManager::TryGetExisting();
-    EnemyBase* spawned =
-        spawner ? spawner->SpawnEnemy(sheepEnemyId, enemy->Transform().Position(), enemy->Transform().Rotation()) : nullptr;
+    EnemyBase* spawned = spawner ? spawner->SpawnEnemy(sheepEnemyId, enemy->Transform().Position(),
+                                                       enemy->Transform().Rotation())
+                                 : nullptr;
     if (!spawned) {
         GameLog::LogWarning("[SheepGameplay] 无法生成绵羊敌人: " + sheepEnemyId);
         return nullptr;
@@ -231,7 +245,8 @@ EnemyBase* SheepReplacementService::Transform(EnemyBase* enemy, const std::strin
     spawned->SetIgnoreWaveClearRequirementKill(enemy->IgnoreWaveClearRequirementKill());
     enemy->Recycle();
     if (!isSheepCurrent()) return nullptr;
-    if (bombConfig && SheepIdentity::IsActualSheep(spawned)) runtime_.BombSheepRegistry()->Arm(spawned, *bombConfig);
+    if (bombConfig && SheepIdentity::IsActualSheep(spawned))
+        runtime_.BombSheepRegistry()->Arm(spawned, *bombConfig);
     if (onTransformed) onTransformed(spawned);
     return isSheepCurrent() ? spawned : nullptr;
 }

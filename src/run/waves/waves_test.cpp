@@ -1,7 +1,7 @@
+#include "engine/base/log.h"
 #include "engine/content/assets.h"
 #include "field/enemies/enemy_base.h"
 #include "field/enemies/traits/enemy_trait_queries.h"
-#include "engine/base/log.h"
 #include "run/loop/level_manager.h"
 #include "run/waves/round_runtime_resolver.h"
 #include "run/waves/wave_manager.h"
@@ -71,7 +71,8 @@ TEST_F(Waves, TheRoundsTraitsReachItsEnemies) {
     StartWaveOf(*this, {Point("Common", 3, 0, 0)});
     Find<WaveManager>().selectTags = {{.TagID = "GE_ET_Giant", .weight = 1, .Probability = 100}};
     ASSERT_TRUE(RunUntil([] { return EnemiesOnField().size() == 3; }));
-    for (const EnemyBase* enemy : EnemiesOnField()) EXPECT_TRUE(EnemyTraitQueries::HasTrait(enemy, "GE_ET_Giant"));
+    for (const EnemyBase* enemy : EnemiesOnField())
+        EXPECT_TRUE(EnemyTraitQueries::HasTrait(enemy, "GE_ET_Giant"));
 }
 
 TEST_F(Waves, TwoGunsWinTheFirstRound) {
@@ -97,7 +98,8 @@ TEST_F(Waves, EndlessRoundsOnlyGetHarderAndStayFinite) {
         EXPECT_GE(round->HealthFactor(), last->HealthFactor()) << index;
         EXPECT_GE(round->EnemyAttackFactor(), last->EnemyAttackFactor()) << index;
         EXPECT_TRUE(std::isfinite(round->HealthFactor()) && std::isfinite(round->EnemyMassFactor())) << index;
-        EXPECT_EQ(round->IsBossWave(), (index - 11) % RoundRuntimeResolver::EndlessBossCycleLength == 0) << index;
+        EXPECT_EQ(round->IsBossWave(), (index - 11) % RoundRuntimeResolver::EndlessBossCycleLength == 0)
+            << index;
         last = round;
     }
 }

@@ -32,7 +32,8 @@ const RunDifficultySnapshot* TryGetCurrentSnapshot() {
 }  // namespace
 
 void DifficultyIndicator::OnEnable() {
-    localeSubscription_ = Language::Shared().selectedLocaleChanged.Subscribe([this](const Locale*) { Refresh(); });
+    localeSubscription_ =
+        Language::Shared().selectedLocaleChanged.Subscribe([this](const Locale*) { Refresh(); });
     Refresh();
 }
 
@@ -87,7 +88,8 @@ std::string DifficultyIndicator::DescribeDifficulty() const {
     using Texts = TeleportUILocalization;
     const std::int32_t level = Level();
     if (snapshot_->Mode != DifficultyMode::Custom) {
-        std::string text = "<b>" + Texts::Get("DifficultyFormat", Format("难度 {0}", level), {level}) + "</b>";
+        std::string text =
+            "<b>" + Texts::Get("DifficultyFormat", Format("难度 {0}", level), {level}) + "</b>";
         for (std::int32_t tier = 1; tier <= level; ++tier)
             text += "\n- " + Texts::Get(Format("Difficulty{0}Description", tier), "");
         return text;
@@ -95,7 +97,8 @@ std::string DifficultyIndicator::DescribeDifficulty() const {
     std::string text = Format("<b>{0} · {1}</b>", Texts::Get("CustomDifficultyName", "自定义难度"), level);
     const auto profile = DifficultyProfile::LoadRuntimeProfile();
     for (const DifficultyModifierSnapshotEntry& entry : snapshot_->ActiveModifiers)
-        if (const auto* definition = profile && entry.Level > 0 ? ResolveDefinition(*profile, entry) : nullptr)
+        if (const auto* definition =
+                profile && entry.Level > 0 ? ResolveDefinition(*profile, entry) : nullptr)
             text += "\n- " + Texts::GetCustomDifficultyDescription(*definition, entry.Level);
     return text;
 }
@@ -106,8 +109,8 @@ const CustomDifficultyModifierDefinition* DifficultyIndicator::ResolveDefinition
     if (const auto* chosen = profile.GetCustomModifier(entry.SelectionKey)) return chosen;
     for (const CustomDifficultyModifierDefinition& candidate : profile.CustomModifiers())
         if (candidate.ModifierId == entry.ModifierId &&
-            DifficultyParameterUtility::BuildTypedParamValues(candidate.ParamTypes, candidate.GetParamValues(entry.Level)) ==
-                entry.ParamValues)
+            DifficultyParameterUtility::BuildTypedParamValues(
+                candidate.ParamTypes, candidate.GetParamValues(entry.Level)) == entry.ParamValues)
             return &candidate;
     return profile.GetFirstCustomModifierById(entry.ModifierId);
 }

@@ -24,7 +24,8 @@ IntMatrix Shape(const std::vector<std::string>& rows) {
     IntMatrix cells(width, height);
     for (int y = 0; y < height; ++y)
         for (int x = 0; x < width; ++x)
-            cells.At(x, y) = rows[static_cast<std::size_t>(height - 1 - y)][static_cast<std::size_t>(x)] == '#';
+            cells.At(x, y) =
+                rows[static_cast<std::size_t>(height - 1 - y)][static_cast<std::size_t>(x)] == '#';
     return cells;
 }
 
@@ -51,7 +52,8 @@ protected:
 TEST_F(Hud, AUnitShowsItsHealthForAMomentAndItsArmorAndWarningForAsLongAsTheyLast) {
     auto& gun = PutUnit(*this, "T_AK47", {2, 2}, 1).Get<TowerBase>();
     auto& dragon = DragonUnit().Get<TowerBase>();
-    auto &gunBar = *gun.Object().TryGetBelow<ItemStatusBarView>(), &dragonBar = *dragon.Object().TryGetBelow<ItemStatusBarView>();
+    auto &gunBar = *gun.Object().TryGetBelow<ItemStatusBarView>(),
+         &dragonBar = *dragon.Object().TryGetBelow<ItemStatusBarView>();
     ItemStatusBarDamageDisplaySettings::SetShowTotalDamage(true);
     StartEmptyFight(*this);
     gun.SetArmor(12);
@@ -67,7 +69,8 @@ TEST_F(Hud, AUnitShowsItsHealthForAMomentAndItsArmorAndWarningForAsLongAsTheyLas
     EXPECT_TRUE(dragonBar.hpForeground->IsEnabled());
     EXPECT_NEAR(dragonBar.hpForeground->FillAmount(), 0.75f, 0.02f);
     EXPECT_EQ(gunBar.armorText->Text(), "12");
-    EXPECT_TRUE(gunBar.armorRoot->IsActive() && gunBar.damageRoot->IsActive() && gunBar.warningView->IsWarningVisible());
+    EXPECT_TRUE(gunBar.armorRoot->IsActive() && gunBar.damageRoot->IsActive() &&
+                gunBar.warningView->IsWarningVisible());
     EXPECT_FALSE(dragonBar.armorRoot->IsActive() || dragonBar.damageRoot->IsActive());
     gun.SetArmor(0);
     Run(1);

@@ -16,8 +16,7 @@
 
 namespace game {
 
-REGISTER_TYPE(HeatPowerAfterimageVisual)
-    .Field("spriteRenderer", &HeatPowerAfterimageVisual::spriteRenderer);
+REGISTER_TYPE(HeatPowerAfterimageVisual).Field("spriteRenderer", &HeatPowerAfterimageVisual::spriteRenderer);
 REGISTER_TYPE(EnemyHeatPowerVisual)
     .Field("boostParticles", &EnemyHeatPowerVisual::boostParticles)
     .Field("moveTrail", &EnemyHeatPowerVisual::moveTrail)
@@ -53,14 +52,16 @@ vec4 Shade() {
 }
 )";
 
-REGISTER_SHADER({.name = "Custom/HeatTrail", .properties = {{"_HeatColor", Color{1, 0.42f, 0.12f, 0.5f}}}, .fragment = kTrailFragment});
+REGISTER_SHADER({.name = "Custom/HeatTrail",
+                 .properties = {{"_HeatColor", Color{1, 0.42f, 0.12f, 0.5f}}},
+                 .fragment = kTrailFragment});
 
 }  // namespace
 
 // ---- an afterimage
 
-void HeatPowerAfterimageVisual::Configure(std::int32_t ownerId, std::int32_t sortingLayer, std::int32_t sortingOrder,
-                                          const Color& color) {
+void HeatPowerAfterimageVisual::Configure(std::int32_t ownerId, std::int32_t sortingLayer,
+                                          std::int32_t sortingOrder, const Color& color) {
     ownerId_ = ownerId;
     baseColor_ = color;
     opacity_ = 0;
@@ -108,7 +109,8 @@ void HeatPowerAfterimageVisual::Recycle() {
 
 void EnemyHeatPowerVisual::OnEnable() {
     owner_ = Object().TryGetAbove<EnemyBase>();
-    bodyRenderer_ = owner_ && owner_->BodyRoot() ? owner_->BodyRoot()->Object().TryGet<SpriteRenderer>() : nullptr;
+    bodyRenderer_ =
+        owner_ && owner_->BodyRoot() ? owner_->BodyRoot()->Object().TryGet<SpriteRenderer>() : nullptr;
     if (owner_ && !bodyRenderer_) bodyRenderer_ = owner_->Sr();
     OnDisable();
     CaptureSnapshot();
@@ -124,7 +126,8 @@ void EnemyHeatPowerVisual::OnDisable() {
         moveTrail->lifeSeconds = minTrailTime;
         moveTrail->widthFactor = minTrailWidth;
     }
-    for (const auto& image : {std::exchange(nearAfterimage_, nullptr), std::exchange(farAfterimage_, nullptr)})
+    for (const auto& image :
+         {std::exchange(nearAfterimage_, nullptr), std::exchange(farAfterimage_, nullptr)})
         if (image) image->Release(InstanceId());
     bodySnapshots_.clear();
     lastTrailPosition_.reset();
@@ -174,14 +177,16 @@ void EnemyHeatPowerVisual::UpdateTrail(float speed, bool isBoosting) const {
     if (!moveTrail->isEmitting) return;
     const float share = fullTrailSpeed > 0 ? Clamp01(speed / fullTrailSpeed) : 1;
     moveTrail->lifeSeconds = Lerp(minTrailTime, maxTrailTime, share) + (isBoosting ? boostTrailTimeBonus : 0);
-    moveTrail->widthFactor = Lerp(minTrailWidth, maxTrailWidth, share) + (isBoosting ? boostTrailWidthBonus : 0);
+    moveTrail->widthFactor =
+        Lerp(minTrailWidth, maxTrailWidth, share) + (isBoosting ? boostTrailWidthBonus : 0);
 }
 
 // The flames stream against the way the enemy goes.
 void EnemyHeatPowerVisual::UpdateFlames() const {
     const Vector2 velocity = owner_->Rb() ? owner_->Rb()->LinearVelocity() : Vector2{};
-    const Vector2 heading =
-        velocity.Length() > kLeastMovingSpeed ? velocity.Normalized() : Vector2{owner_->FacingLeft() ? -1.0f : 1.0f, 0};
+    const Vector2 heading = velocity.Length() > kLeastMovingSpeed
+                                ? velocity.Normalized()
+                                : Vector2{owner_->FacingLeft() ? -1.0f : 1.0f, 0};
     for (const Ref<ParticleSystem>& flames : boostParticles) {
         if (!flames) continue;
         flames->simulatesInWorld = flames->isForceInWorld = true;
@@ -203,10 +208,13 @@ void EnemyHeatPowerVisual::CaptureSnapshot() {
                               .flipX = (scale.x < 0) != bodyRenderer_->FlipX(),
                               .flipY = (scale.y < 0) != bodyRenderer_->FlipY()});
     // While the game stands still, one snapshot of that moment is enough.
-    if (const std::size_t count = bodySnapshots_.size(); count > 1 && bodySnapshots_[count - 2].time == Clock().Time())
+    if (const std::size_t count = bodySnapshots_.size();
+        count > 1 && bodySnapshots_[count - 2].time == Clock().Time())
         bodySnapshots_.erase(bodySnapshots_.end() - 2);
-    const double oldestNeeded = Clock().Time() - std::max(nearAfterimageDelay, farAfterimageDelay) - kHistoryMargin;
-    while (bodySnapshots_.size() > 1 && bodySnapshots_[1].time < oldestNeeded) bodySnapshots_.erase(bodySnapshots_.begin());
+    const double oldestNeeded =
+        Clock().Time() - std::max(nearAfterimageDelay, farAfterimageDelay) - kHistoryMargin;
+    while (bodySnapshots_.size() > 1 && bodySnapshots_[1].time < oldestNeeded)
+        bodySnapshots_.erase(bodySnapshots_.begin());
 }
 
 BodySnapshot EnemyHeatPowerVisual::SampleHistory(float delay) const {
@@ -223,7 +231,8 @@ BodySnapshot EnemyHeatPowerVisual::SampleHistory(float delay) const {
     return between;
 }
 
-void EnemyHeatPowerVisual::ShowAfterimage(Ref<HeatPowerAfterimageVisual>& image, float delay, const Color& color) {
+void EnemyHeatPowerVisual::ShowAfterimage(Ref<HeatPowerAfterimageVisual>& image, float delay,
+                                          const Color& color) {
     if (bodySnapshots_.empty() || !bodyRenderer_) return;
     if (!image) {
         ObjectPool* pool = afterimageTemplate ? ObjectPool::Instance() : nullptr;

@@ -30,12 +30,14 @@ struct BodySnapshot {
     bool flipX = false, flipY = false;
 };
 
-// A tinted copy of a body. It goes back to the pool by itself once it has faded, so its owner asks before each use.
+// A tinted copy of a body. It goes back to the pool by itself once it has faded, so its owner asks before
+// each use.
 class HeatPowerAfterimageVisual : public Component {
 public:
     Ref<SpriteRenderer> spriteRenderer;
 
-    void Configure(std::int32_t ownerId, std::int32_t sortingLayer, std::int32_t sortingOrder, const Color& color);
+    void Configure(std::int32_t ownerId, std::int32_t sortingLayer, std::int32_t sortingOrder,
+                   const Color& color);
     void SetSnapshot(const BodySnapshot& snapshot);
     void Show(float fadeDuration) { FadeTowards(1, fadeDuration); }
     void Hide(float fadeDuration) { FadeTowards(0, fadeDuration); }

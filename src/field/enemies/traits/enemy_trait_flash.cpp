@@ -14,7 +14,8 @@ namespace game {
 // Finds how far an enemy can jump ahead and land on nothing solid.
 class EnemyTraitService::FlashQuery {
 public:
-    FlashQuery(const LightBody2D& body, Vector2 direction) : body_(body), start_(body.Position()), direction_(direction) {}
+    FlashQuery(const LightBody2D& body, Vector2 direction)
+        : body_(body), start_(body.Position()), direction_(direction) {}
 
     float ResolveSafeDashDistance(float maxDistance) const {
         const float farthest = LimitDashDistanceByZeroAxes(maxDistance);
@@ -49,9 +50,12 @@ private:
     // The body's own radius, and a margin.
     float ResolveDashQueryRadius() const {
         const auto widened = [](float radius) { return radius + std::max(0.2f * radius, 0.08f); };
-        const auto around = [&](const LightAABB& bounds) { return widened(std::max(bounds.size.x, bounds.size.y) / 2); };
+        const auto around = [&](const LightAABB& bounds) {
+            return widened(std::max(bounds.size.x, bounds.size.y) / 2);
+        };
         const LightCollider2D* collider = body_.AttachedCollider();
-        if (const auto* circle = dynamic_cast<const LightCircleCollider2D*>(collider)) return widened(circle->WorldRadius());
+        if (const auto* circle = dynamic_cast<const LightCircleCollider2D*>(collider))
+            return widened(circle->WorldRadius());
         if (collider) return around(collider->WorldBounds());
         const LightCompositeCollider2D* composite = body_.AttachedCompositeCollider();
         return composite ? around(composite->WorldBounds()) : 0.5f;
@@ -62,11 +66,13 @@ private:
         ScratchList<Ref<LightCollider2D>> found;
         batch.OverlapCircle(start_ + direction_ * distance, radius, blocking, *found);
         return std::ranges::any_of(*found, [&](const Ref<LightCollider2D>& collider) {
-            return collider && collider->IsActiveAndEnabled() && !collider->IsTrigger() && collider->OwnerBody() != &body_;
+            return collider && collider->IsActiveAndEnabled() && !collider->IsTrigger() &&
+                   collider->OwnerBody() != &body_;
         });
     }
 
-    float RefineSafeDashDistance(float safe, float blocked, float radius, LightPhysicsQueryBatch batch) const {
+    float RefineSafeDashDistance(float safe, float blocked, float radius,
+                                 LightPhysicsQueryBatch batch) const {
         for (int i = 0; i < DashBinarySearchIterations && blocked - safe > DashMinProbeDistance; ++i) {
             const float middle = (safe + blocked) / 2;
             (IsDashLandingBlocked(middle, radius, batch) ? blocked : safe) = middle;

@@ -47,17 +47,18 @@ bool RefractionContact::TryReflectRuntime(BulletRuntime& bullet) {
     if (bullet.Identity.Kind != BulletKind::Projectile || !IsShieldActive() ||
         bullet.Refs.StandPoint == state_->Enemy().StandPoint())
         return false;
-    const auto contact = TryResolveShieldContact(bullet.Motion.PrevPosition, bullet.Motion.Position, bullet.Motion.Direction,
-                                                 EnemyProjectileBounceRules::GetRuntimeCollisionRadius(&bullet));
-    if (!contact || !EnemyProjectileBounceRules::TryReflectRuntime(bullet, contact->position, contact->reflectedDirection))
+    const auto contact =
+        TryResolveShieldContact(bullet.Motion.PrevPosition, bullet.Motion.Position, bullet.Motion.Direction,
+                                EnemyProjectileBounceRules::GetRuntimeCollisionRadius(&bullet));
+    if (!contact || !EnemyProjectileBounceRules::TryReflectRuntime(bullet, contact->position,
+                                                                   contact->reflectedDirection))
         return false;
     if (--remainingCharges_ <= 0) state_->ConsumeRefraction();
     return true;
 }
 
-std::optional<RefractionContact::Contact> RefractionContact::TryResolveShieldContact(Vector2 previousPosition, Vector2 position,
-                                                                                     Vector2 direction,
-                                                                                     float projectileRadius) const {
+std::optional<RefractionContact::Contact> RefractionContact::TryResolveShieldContact(
+    Vector2 previousPosition, Vector2 position, Vector2 direction, float projectileRadius) const {
     if (direction.SquaredLength() <= DirectionEpsilon) return {};
     const Vector2 heading = direction.Normalized(), forward = Forward(state_->Enemy());
     const float against = Dot(heading, forward);
@@ -65,7 +66,8 @@ std::optional<RefractionContact::Contact> RefractionContact::TryResolveShieldCon
     Box box = ResolveShieldCollisionBox(forward);
     box.halfExtents += Vector2::One() * std::max(projectileRadius, 0.0f);
     const auto point = TryGetSegmentOrientedBoxContact(previousPosition, position, box, forward);
-    if (!point || Dot(forward, *point - state_->Enemy().Transform().Position().XY()) < -DirectionEpsilon) return {};
+    if (!point || Dot(forward, *point - state_->Enemy().Transform().Position().XY()) < -DirectionEpsilon)
+        return {};
     return Contact{*point, (heading - forward * (2 * against)).Normalized()};
 }
 
@@ -75,17 +77,20 @@ RefractionContact::Box RefractionContact::ResolveShieldCollisionBox(Vector2 forw
         constexpr float radius = EnemyTraitConfiguration::RefractionRadius;
         const engine::Transform* anchor = state_->Anchor("RefractionAnchor");
         const Vector2 origin = (anchor ? *anchor : state_->Enemy().Transform()).Position().XY();
-        box = {origin + forward * (radius * ShieldCenterFactor), RefractionVisual::GetDefaultHalfExtents(radius)};
+        box = {origin + forward * (radius * ShieldCenterFactor),
+               RefractionVisual::GetDefaultHalfExtents(radius)};
     }
     return LimitShieldForwardRange(box, forward);
 }
 
-std::optional<Vector2> RefractionContact::TryGetSegmentOrientedBoxContact(Vector2 start, Vector2 end, const Box& box,
-                                                                          Vector2 forward) {
+std::optional<Vector2> RefractionContact::TryGetSegmentOrientedBoxContact(Vector2 start, Vector2 end,
+                                                                          const Box& box, Vector2 forward) {
     const Vector2 side{-forward.y, forward.x}, offset = start - box.center, way = end - start;
     float entry = 0, exit = 1;
-    for (const auto& [axis, halfExtent] : {std::pair{forward, box.halfExtents.x}, std::pair{side, box.halfExtents.y}})
-        if (!TryClipSegmentToBoxAxis(Dot(offset, axis), Dot(way, axis), std::max(halfExtent, kLeastHalfExtent), entry, exit))
+    for (const auto& [axis, halfExtent] :
+         {std::pair{forward, box.halfExtents.x}, std::pair{side, box.halfExtents.y}})
+        if (!TryClipSegmentToBoxAxis(Dot(offset, axis), Dot(way, axis),
+                                     std::max(halfExtent, kLeastHalfExtent), entry, exit))
             return {};
     return start + way * entry;
 }
@@ -100,8 +105,10 @@ void RefractionProcessor::Add(TraitState& state) {
 }
 
 void RefractionProcessor::Remove(const TraitState& state) {
-    const auto removed = std::erase_if(refractionShields_, [&](const auto& shield) { return &shield->State() == &state; });
-    if (removed > 0 && refractionShields_.empty()) BulletRuntimePreCollisionProcessorRegistry::Unregister(this);
+    const auto removed =
+        std::erase_if(refractionShields_, [&](const auto& shield) { return &shield->State() == &state; });
+    if (removed > 0 && refractionShields_.empty())
+        BulletRuntimePreCollisionProcessorRegistry::Unregister(this);
 }
 
 // The newest mirror is asked first, and at most one turns the bullet.

@@ -25,8 +25,8 @@ public:
     const TraitState& State() const { return *state_; }
     bool IsShieldActive() const;
     bool TryReflectRuntime(BulletRuntime& bullet);
-    std::optional<Contact> TryResolveShieldContact(Vector2 previousPosition, Vector2 position, Vector2 direction,
-                                                   float projectileRadius) const;
+    std::optional<Contact> TryResolveShieldContact(Vector2 previousPosition, Vector2 position,
+                                                   Vector2 direction, float projectileRadius) const;
     // Where the segment enters the box; its start when that is inside.
     static std::optional<Vector2> TryGetSegmentOrientedBoxContact(Vector2 start, Vector2 end, const Box& box,
                                                                   Vector2 forward);

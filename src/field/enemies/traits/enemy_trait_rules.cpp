@@ -57,7 +57,8 @@ float Remainder(float reductionRatio) {
 
 // Halves go to the even number.
 bool Reduce(DamageInfo& hit, float ratio) {
-    if (hit.damage >= 1) hit.damage = std::max(0, RoundToInt(Remainder(ratio) * static_cast<float>(hit.damage)));
+    if (hit.damage >= 1)
+        hit.damage = std::max(0, RoundToInt(Remainder(ratio) * static_cast<float>(hit.damage)));
     return true;
 }
 
@@ -71,7 +72,8 @@ bool IsBullet(const DamageInfo& hit) {
 
 // Adds a share of what the enemy has of that input.
 void AddShare(State& trait, EUnitProperty property, Bonus bonus, float share) {
-    if (trait.IsCurrent()) trait.AddAttribute(property, bonus, trait.Enemy().ReadAttributeInput(property, bonus) * share);
+    if (trait.IsCurrent())
+        trait.AddAttribute(property, bonus, trait.Enemy().ReadAttributeInput(property, bonus) * share);
 }
 
 bool HasDamageAttack(const EnemyBase& enemy) {
@@ -90,7 +92,8 @@ const CombatHostServices& Services(const State& trait) {
 void Enrage(State& trait) {
     EnemyBase& enemy = trait.Enemy();
     enemy.SetHp(enemy.MaximumHealth(), enemy.MaximumHealth());
-    AddShare(trait, EUnitProperty::MoveSpeed, Bonus::BaseValue, trait.Configuration().moveSpeedMultiplier - 1);
+    AddShare(trait, EUnitProperty::MoveSpeed, Bonus::BaseValue,
+             trait.Configuration().moveSpeedMultiplier - 1);
     AddShare(trait, EUnitProperty::Atk, Bonus::Percent, trait.Configuration().attackPercentMultiplier - 1);
 }
 
@@ -102,7 +105,8 @@ void ScaleBody(EnemyBase& enemy, float factor) {
 void Grow(State& trait) {
     const EnemyTraitConfiguration& values = trait.Configuration();
     ScaleBody(trait.Enemy(), values.bodyScaleMultiplier);
-    trait.OnRestore([factor = 1 / values.bodyScaleMultiplier](EnemyBase& enemy) { ScaleBody(enemy, factor); });
+    trait.OnRestore(
+        [factor = 1 / values.bodyScaleMultiplier](EnemyBase& enemy) { ScaleBody(enemy, factor); });
     trait.Enemy().MultiplyHp(values.healthAndMassMultiplier, true);
     if (!trait.IsCurrent()) return;
     if (LightBody2D* body = trait.Enemy().Rb()) {
@@ -137,14 +141,14 @@ void TakeWing(State& trait) {
 
 void ResistCold(State& trait) {
     const EnemyTraitConfiguration& values = trait.Configuration();
-    trait.coldResistance =
-        Services(trait).ColdResistance()->Apply(&trait.Enemy(), values.slowReduction, values.frozenDurationReduction);
+    trait.coldResistance = Services(trait).ColdResistance()->Apply(&trait.Enemy(), values.slowReduction,
+                                                                   values.frozenDurationReduction);
 }
 
 void ResistPoison(State& trait) {
     const EnemyTraitConfiguration& values = trait.Configuration();
-    trait.RetainEffect(
-        trait.Service().ApplyPoisonResistance(&trait.Enemy(), values.poisonCleansePeriod, values.poisonCleansePercent));
+    trait.RetainEffect(trait.Service().ApplyPoisonResistance(&trait.Enemy(), values.poisonCleansePeriod,
+                                                             values.poisonCleansePercent));
 }
 
 void ThriveInAcid(State& trait) {
@@ -159,11 +163,13 @@ void TendWounds(State& trait) {
 }
 
 void HardenSkin(State& trait) {
-    trait.RetainEffect(trait.Service().ApplyStoneSkin(&trait.Enemy(), Whole(trait.Configuration().stoneSkinStacks)));
+    trait.RetainEffect(
+        trait.Service().ApplyStoneSkin(&trait.Enemy(), Whole(trait.Configuration().stoneSkinStacks)));
 }
 
 void RaiseWard(State& trait) {
-    trait.RetainEffect(trait.Service().ApplyMagicProtection(&trait.Enemy(), Whole(trait.Configuration().protectionCharges)));
+    trait.RetainEffect(
+        trait.Service().ApplyMagicProtection(&trait.Enemy(), Whole(trait.Configuration().protectionCharges)));
 }
 
 void FollowWeight(State& trait) {
@@ -172,16 +178,19 @@ void FollowWeight(State& trait) {
 }
 
 void Hasten(State& trait) {
-    AddShare(trait, EUnitProperty::MoveSpeed, Bonus::BaseValue, std::max(trait.Configuration().moveSpeedBonusRatio, 0.0f));
+    AddShare(trait, EUnitProperty::MoveSpeed, Bonus::BaseValue,
+             std::max(trait.Configuration().moveSpeedBonusRatio, 0.0f));
 }
 
 void Sharpen(State& trait) {
-    trait.AddAttribute(EUnitProperty::Atk, Bonus::AddValue, std::max(trait.Configuration().additionalAttack, 0.0f));
+    trait.AddAttribute(EUnitProperty::Atk, Bonus::AddValue,
+                       std::max(trait.Configuration().additionalAttack, 0.0f));
 }
 
 void QuickenBlade(State& trait) {
     if (HasDamageAttack(trait.Enemy()))
-        AddShare(trait, EUnitProperty::AttackSpeed, Bonus::Percent, trait.Configuration().attackSpeedMultiplier - 1);
+        AddShare(trait, EUnitProperty::AttackSpeed, Bonus::Percent,
+                 trait.Configuration().attackSpeedMultiplier - 1);
 }
 
 // It feeds on the mana that any unit gains.
@@ -190,12 +199,15 @@ void OnManaChanged(State& trait, std::int32_t delta) {
     const float healing = trait.Configuration().healingPerTenMana;
     if (delta < 1 || healing <= 0 || !isAlive()) return;
     trait.mana += delta;
-    for (; trait.mana >= kManaPerHeal && isAlive(); trait.mana -= kManaPerHeal) trait.Enemy().RecoverHp(Whole(healing));
+    for (; trait.mana >= kManaPerHeal && isAlive(); trait.mana -= kManaPerHeal)
+        trait.Enemy().RecoverHp(Whole(healing));
 }
 
 void FollowMana(State& trait) {
     trait.Listen(Services(trait).ManaChanges()->SubscribeDelta(
-        [&trait](SceneObject*, std::int32_t delta, std::int32_t) { OnManaChanged(*trait.shared_from_this(), delta); }));
+        [&trait](SceneObject*, std::int32_t delta, std::int32_t) {
+            OnManaChanged(*trait.shared_from_this(), delta);
+        }));
 }
 
 void FollowMark(State& trait) {
@@ -214,14 +226,17 @@ void RaiseMirror(State& trait) {
 
 bool ReduceByWealth(State& trait, DamageInfo& hit) {
     const EnemyTraitConfiguration& values = trait.Configuration();
-    const float forCoins = std::max(values.damageReductionPerCoin, 0.0f) * static_cast<float>(VirtualCoinManager::EffectiveCoin());
-    return Reduce(hit, values.damageReductionRatio + Clamp(forCoins, 0.0f, Clamp01(values.maximumCoinDamageReduction)));
+    const float forCoins = std::max(values.damageReductionPerCoin, 0.0f) *
+                           static_cast<float>(VirtualCoinManager::EffectiveCoin());
+    return Reduce(
+        hit, values.damageReductionRatio + Clamp(forCoins, 0.0f, Clamp01(values.maximumCoinDamageReduction)));
 }
 
 bool ReduceFruit(State& trait, DamageInfo& hit) {
     SeedReadonlyData seed;
     const bool isFruit = hit.sourceKind == DamageSourceKind::Seed && hit.sourceSeedRuntimeId >= 1 &&
-                         SeedWorldDriver::TryGetReadonlyByRuntimeId(hit.sourceSeedRuntimeId, seed) && seed.IsFruit;
+                         SeedWorldDriver::TryGetReadonlyByRuntimeId(hit.sourceSeedRuntimeId, seed) &&
+                         seed.IsFruit;
     return ReduceIf(isFruit, trait, hit);
 }
 
@@ -239,18 +254,21 @@ bool ReduceGuardShots(State& trait, DamageInfo& hit) {
     if (!tower && hit.sourceRuntimeBullet) tower = hit.sourceRuntimeBullet->Refs.SourceTower.Get();
     if (!tower && hit.sourceObj) tower = hit.sourceObj->TryGet<TowerBase>();
     if (GuardTowerRules::IsGuardFamilyTower(tower))
-        hit.damage = DamageIntMath::Multiply(hit.damage, Remainder(trait.Configuration().damageReductionRatio));
+        hit.damage =
+            DamageIntMath::Multiply(hit.damage, Remainder(trait.Configuration().damageReductionRatio));
     return true;
 }
 
 bool SpendWardCharge(State& trait, DamageInfo& hit) {
-    if (!trait.Service().TryConsumeMagicProtection(&trait.Enemy(), static_cast<float>(hit.damage))) return true;
+    if (!trait.Service().TryConsumeMagicProtection(&trait.Enemy(), static_cast<float>(hit.damage)))
+        return true;
     hit.damage = 0;
     return false;
 }
 
 std::int32_t TakeBounces(const State& trait, DamageInfo& hit) {
-    return EnemyProjectileBounceRules::ConsumeSourceBounceBudget(hit, Whole(trait.Configuration().consumedBounces));
+    return EnemyProjectileBounceRules::ConsumeSourceBounceBudget(
+        hit, Whole(trait.Configuration().consumedBounces));
 }
 
 bool SinkBounces(State& trait, DamageInfo& hit) {
@@ -274,8 +292,10 @@ bool FlyOverGround(State& /*trait*/, DamageInfo& hit) {
 
 bool StopBullet(State& trait, DamageInfo& hit) {
     if (!IsBullet(hit)) return true;
-    if (hit.sourceBulletPenetrationUsed >= 0 && hit.sourceBulletPenetrationUsed < hit.sourceBulletPenetrationLimit)
-        hit.damage = Whole(trait.Configuration().penetratingDamageMultiplier * static_cast<float>(hit.damage));
+    if (hit.sourceBulletPenetrationUsed >= 0 &&
+        hit.sourceBulletPenetrationUsed < hit.sourceBulletPenetrationLimit)
+        hit.damage =
+            Whole(trait.Configuration().penetratingDamageMultiplier * static_cast<float>(hit.damage));
     hit.RequestSourceBulletExplode(hit.targetObj.Get(), true);
     return true;
 }
@@ -293,7 +313,9 @@ void FlashOnce(State& trait, DamageInfo& /*hit*/) {
 void RunFromFire(State& trait, DamageInfo& hit) {
     const float distance = trait.Configuration().dashDistanceEquivalent;
     const std::int64_t frame = trait.Enemy().Clock().Frame();
-    if (hit.damageType != DamageType::Fire || distance <= 0 || std::exchange(trait.lastTriggerFrame, frame) == frame) return;
+    if (hit.damageType != DamageType::Fire || distance <= 0 ||
+        std::exchange(trait.lastTriggerFrame, frame) == frame)
+        return;
     trait.heatPowerBoostEffect = trait.Service().ApplyHeatPowerBoost(&trait.Enemy(), distance);
     if (!trait.IsCurrent()) trait.heatPowerBoostEffect.Remove();
     if (auto* look = trait.Visual() ? trait.Visual()->TryGetBelow<EnemyHeatPowerVisual>() : nullptr)
@@ -325,7 +347,8 @@ void LockMana(State& trait, SceneObject& target) {
 }
 
 void CutWeight(State& trait, SceneObject& target) {
-    const float loss = std::min(std::max(WeightManager::GetWeight(&target), 0.0f), std::max(trait.Configuration().weightLoss, 0.0f));
+    const float loss = std::min(std::max(WeightManager::GetWeight(&target), 0.0f),
+                                std::max(trait.Configuration().weightLoss, 0.0f));
     UnitState* state = nullptr;
     if (const auto* item = target.TryGet<FieldItem>())
         state = item->UnitState();
@@ -333,13 +356,14 @@ void CutWeight(State& trait, SceneObject& target) {
         state = stored->UnitState();
     const UnitState* attacker = trait.Enemy().UnitState();
     if (!state || !attacker) return WeightManager::AddBonusWeight(&target, -loss, kIronCuttingRule);
-    WeightManager::AddPersistentBonusWeight(&target, state, -loss,
-                                            AttributeSourceIdentity::Create({.ruleId = kIronCuttingRule,
-                                                                             .instanceKey = "Weight",
-                                                                             .originalUnit = attacker->Id(),
-                                                                             .runSourceId = {},
-                                                                             .contentId = attacker->Definition().Id(),
-                                                                             .contentVersion = attacker->Definition().Version()}));
+    WeightManager::AddPersistentBonusWeight(
+        &target, state, -loss,
+        AttributeSourceIdentity::Create({.ruleId = kIronCuttingRule,
+                                         .instanceKey = "Weight",
+                                         .originalUnit = attacker->Id(),
+                                         .runSourceId = {},
+                                         .contentId = attacker->Definition().Id(),
+                                         .contentVersion = attacker->Definition().Version()}));
 }
 
 // ---- its death
@@ -352,7 +376,9 @@ bool IsWithin(const EnemyBase& enemy, Vector2 position, float radius) {
 void LeaveCorpse(State& trait) {
     EnemyBase& enemy = trait.Enemy();
     SpawnManager* spawner = SpawnManager::TryGetExisting();
-    EnemyBase* corpse = spawner ? spawner->SpawnEnemy(trait.Configuration().corpseEnemyId, enemy.Transform().Position()) : nullptr;
+    EnemyBase* corpse =
+        spawner ? spawner->SpawnEnemy(trait.Configuration().corpseEnemyId, enemy.Transform().Position())
+                : nullptr;
     if (!corpse) return;
     corpse->SetIgnoreWaveClearRequirementKill(true);
     GameBlackBoard* board = GameBlackBoard::TryGetExisting();
@@ -363,7 +389,8 @@ void LeaveCorpse(State& trait) {
     }
     bool isFrozen = false;
     if (FrozenEffectService* frost = enemy.FrozenEffects())
-        frost->TryApply(corpse, nullptr, &enemy.Object(), -1, std::numeric_limits<float>::max(), false, isFrozen);
+        frost->TryApply(corpse, nullptr, &enemy.Object(), -1, std::numeric_limits<float>::max(), false,
+                        isFrozen);
     if (EnemyViewController* view = corpse->ViewController()) view->StopAllEffects();
 }
 
@@ -373,8 +400,9 @@ void EatFruit(State& trait) {
     ScratchList<SeedHandle> fruits;
     seeds->GetAllSeedFruitsNonAlloc(*fruits);
     for (const SeedHandle& fruit : fruits)
-        if (SeedReadonlyData data; seeds->TryGetReadonly(fruit, data) &&
-                                   IsWithin(trait.Enemy(), data.Position, trait.Configuration().fruitRemovalRadius))
+        if (SeedReadonlyData data;
+            seeds->TryGetReadonly(fruit, data) &&
+            IsWithin(trait.Enemy(), data.Position, trait.Configuration().fruitRemovalRadius))
             seeds->TryRemoveRuntime(fruit, SeedEndReason::ManualClear);
 }
 
@@ -400,7 +428,8 @@ void LeaveDebt(State& trait) {
         trait.Service().PlunderDebts().Register(std::max(debt, 0));
 }
 
-// Anti-magic, shadow purge and the critical immunity of rattan armor are questions that others put to the service.
+// Anti-magic, shadow purge and the critical immunity of rattan armor are questions that others put to the
+// service.
 constexpr EnemyTraitRule kRules[] = {
     {.id = "GE_ET_Angry", .activate = Enrage},
     {.id = "GE_ET_AntiCold", .activate = ResistCold},

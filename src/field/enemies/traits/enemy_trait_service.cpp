@@ -4,11 +4,11 @@
 #include "combat/ability_system/component/ability_system_component.h"
 #include "combat/session/gameplay_entity_map.h"
 #include "combat/statuses/effects/enemy_statuses.h"
+#include "combat/statuses/effects/healing_statuses.h"
 #include "combat/statuses/effects/poison_companions.h"
 #include "combat/statuses/effects/protection_statuses.h"
-#include "combat/statuses/status_session.h"
-#include "combat/statuses/effects/healing_statuses.h"
 #include "combat/statuses/effects/wound_status.h"
+#include "combat/statuses/status_session.h"
 #include "engine/base/cleanup_batch.h"
 #include "engine/base/random.h"
 #include "engine/base/scratch_list.h"
@@ -51,7 +51,8 @@ bool EnemyTraitService::IsActive() const {
 }
 
 EntityHandle EnemyTraitService::FindEntity(const EnemyBase* enemy) const {
-    return enemy && session_.isActive() ? session_.entityMap.GetRegisteredEntity(&enemy->Object()) : EntityHandle();
+    return enemy && session_.isActive() ? session_.entityMap.GetRegisteredEntity(&enemy->Object())
+                                        : EntityHandle();
 }
 
 EnemyTraitService::StatePtr EnemyTraitService::Find(const EnemyBase* enemy) const {
@@ -61,14 +62,16 @@ EnemyTraitService::StatePtr EnemyTraitService::Find(const EnemyBase* enemy) cons
 
 EnemyTraitService::StatePtr EnemyTraitService::FindHeld(const EnemyBase* enemy, std::string_view id) const {
     StatePtr state = Find(enemy);
-    return state && state->Id() == id && IsActive() && state->IsCurrent() && !state->Consumed() ? state : nullptr;
+    return state && state->Id() == id && IsActive() && state->IsCurrent() && !state->Consumed() ? state
+                                                                                                : nullptr;
 }
 
 void EnemyTraitService::CopyStatesTo(std::vector<StatePtr>& states) const {
     for (const auto& [objectId, state] : traits_) states.push_back(state);
 }
 
-bool EnemyTraitService::Register(EnemyBase* enemy, std::string_view id, const EnemyTraitConfiguration& configuration) {
+bool EnemyTraitService::Register(EnemyBase* enemy, std::string_view id,
+                                 const EnemyTraitConfiguration& configuration) {
     const EnemyTraitRule* rule = EnemyTraitRule::Find(id);
     if (!IsActive() || !rule || !FindEntity(enemy).IsValid()) return false;
     if (const StatePtr previous = Find(enemy)) {
@@ -87,7 +90,8 @@ bool EnemyTraitService::Register(EnemyBase* enemy, std::string_view id, const En
     try {
         state->Activate();
     } catch (...) {
-        if (const StatePtr* stored = traits_.Find(objectId); stored && *stored == state) traits_.Remove(objectId);
+        if (const StatePtr* stored = traits_.Find(objectId); stored && *stored == state)
+            traits_.Remove(objectId);
         CombatCleanupBatch batch;
         batch.Record(std::current_exception());
         try {
@@ -115,7 +119,8 @@ float EnemyTraitService::GetPhantomLifetimeReduction(const EnemyBase* enemy) con
 void EnemyTraitService::ResolveCriticalImmunity(EnemyBase* enemy, DamageInfo& hit) {
     if (std::exchange(hit.criticalImmunityResolved, true) || !hit.isCrit) return;
     const StatePtr state = FindHeld(enemy, "GE_ET_RattanArmor");
-    if (state && Random::Shared().Unit() < Clamp01(state->Configuration().criticalImmunityChance)) hit.isCrit = false;
+    if (state && Random::Shared().Unit() < Clamp01(state->Configuration().criticalImmunityChance))
+        hit.isCrit = false;
 }
 
 void EnemyTraitService::NotifyMagicProtectionConsumed(EnemyBase* enemy, bool isDepleted) {
@@ -142,35 +147,40 @@ OwnedStatusEffect EnemyTraitService::ApplyMagicProtection(EnemyBase* enemy, std:
     return ApplyOwnStatus(TryGetStatusTarget(enemy), *statusDefinitions_.MagicProtection, protectionHits);
 }
 
-OwnedStatusEffect EnemyTraitService::ApplyDebridement(EnemyBase* enemy, float period, float maximumHealthFraction,
+OwnedStatusEffect EnemyTraitService::ApplyDebridement(EnemyBase* enemy, float period,
+                                                      float maximumHealthFraction,
                                                       std::int32_t woundStacksPerPeriod) {
-    return ApplyOwnStatus(TryGetStatusTarget(enemy), *statusDefinitions_.Debridement, period, maximumHealthFraction,
-                          woundStacksPerPeriod);
+    return ApplyOwnStatus(TryGetStatusTarget(enemy), *statusDefinitions_.Debridement, period,
+                          maximumHealthFraction, woundStacksPerPeriod);
 }
 
 OwnedStatusEffect EnemyTraitService::ApplyCorrosion(EnemyBase* enemy, float healPercent) {
     return ApplyOwnStatus(TryGetStatusTarget(enemy), *statusDefinitions_.Corrosion, healPercent);
 }
 
-OwnedStatusEffect EnemyTraitService::ApplyPoisonResistance(EnemyBase* enemy, float cleansePeriod, float cleansePercent) {
+OwnedStatusEffect EnemyTraitService::ApplyPoisonResistance(EnemyBase* enemy, float cleansePeriod,
+                                                           float cleansePercent) {
     return ApplyOwnStatus(TryGetStatusTarget(enemy), *poisonResistance_, cleansePeriod, cleansePercent);
 }
 
 OwnedStatusEffect EnemyTraitService::ApplyStoneSkin(EnemyBase* enemy, std::int32_t immuneWoundStacks) {
     AbilitySystemComponent* target = TryGetStatusTarget(enemy);
     if (!target) return {};
-    return OwnedStatusEffect::Apply(
-        *target, statusDefinitions_.Wound->CreateStoneSkinSpec(session_.SourceOf(target->Owner()), immuneWoundStacks));
+    return OwnedStatusEffect::Apply(*target, statusDefinitions_.Wound->CreateStoneSkinSpec(
+                                                 session_.SourceOf(target->Owner()), immuneWoundStacks));
 }
 
 // The boost triples the enemy's speed for as long as it takes to gain the distance.
 OwnedStatusEffect EnemyTraitService::ApplyHeatPowerBoost(EnemyBase* enemy, float dashDistanceEquivalent) {
     AbilitySystemComponent* target = TryGetStatusTarget(enemy);
     if (!target || dashDistanceEquivalent <= 0) return {};
-    const ActiveGameplayEffect* running = target->TryGetTargetEffect(statusDefinitions_.HeatPower->SpeedBoost);
+    const ActiveGameplayEffect* running =
+        target->TryGetTargetEffect(statusDefinitions_.HeatPower->SpeedBoost);
     const float boost = running ? std::max(0.0f, running->magnitude) : 0;
-    const float bonusSpeed = 2 * std::max(enemy->ReadPropertyValue(EUnitProperty::MoveSpeed) - boost, kLeastHeatPowerSpeed);
-    const float seconds = Clamp(dashDistanceEquivalent / bonusSpeed, kShortestHeatPowerSeconds, kLongestHeatPowerSeconds);
+    const float bonusSpeed =
+        2 * std::max(enemy->ReadPropertyValue(EUnitProperty::MoveSpeed) - boost, kLeastHeatPowerSpeed);
+    const float seconds =
+        Clamp(dashDistanceEquivalent / bonusSpeed, kShortestHeatPowerSeconds, kLongestHeatPowerSeconds);
     return ApplyOwnStatus(target, *statusDefinitions_.HeatPower, bonusSpeed, seconds);
 }
 
@@ -182,7 +192,8 @@ bool EnemyTraitService::HasHeatPowerBoost(const EnemyBase* enemy) const {
 bool EnemyTraitService::TryConsumeMagicProtection(EnemyBase* enemy, float incomingDamage) {
     AbilitySystemComponent* target = TryGetStatusTarget(enemy);
     bool isDepleted = false;
-    return target && statusDefinitions_.MagicProtection->Logic->TryConsume(target, incomingDamage, isDepleted);
+    return target &&
+           statusDefinitions_.MagicProtection->Logic->TryConsume(target, incomingDamage, isDepleted);
 }
 
 // ---- the session's calls

@@ -33,11 +33,14 @@ public:
     ~EnemyTraitService();
 
     static bool Supports(std::string_view id);
-    // True when the enemy holds a trait afterwards. One that it held before stays, and the new one is left out.
+    // True when the enemy holds a trait afterwards. One that it held before stays, and the new one is left
+    // out.
     bool Register(EnemyBase* enemy, std::string_view id, const EnemyTraitConfiguration& configuration);
 
     // A trait that is used up isn't held.
-    bool HasTrait(const EnemyBase* enemy, std::string_view id) const { return FindHeld(enemy, id) != nullptr; }
+    bool HasTrait(const EnemyBase* enemy, std::string_view id) const {
+        return FindHeld(enemy, id) != nullptr;
+    }
     bool IsShapeShiftImmune(const EnemyBase* enemy) const { return HasTrait(enemy, "GE_ET_AntiMagic"); }
     float GetRefractionRadius(const EnemyBase* enemy) const;
     float GetPhantomLifetimeReduction(const EnemyBase* enemy) const;

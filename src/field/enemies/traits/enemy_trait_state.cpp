@@ -26,16 +26,21 @@ constexpr std::string_view kFrenzySpeedSource = "EnemyTrait.FrenzyMark";
 
 }  // namespace
 
-TraitState::TraitState(EnemyTraitService& service, EnemyBase& enemy, EntityHandle entity, const EnemyTraitRule& rule,
-                       EnemyTraitConfiguration configuration)
-    : service_(service), enemy_(enemy), entity_(entity), rule_(rule), configuration_(std::move(configuration)) {}
+TraitState::TraitState(EnemyTraitService& service, EnemyBase& enemy, EntityHandle entity,
+                       const EnemyTraitRule& rule, EnemyTraitConfiguration configuration)
+    : service_(service),
+      enemy_(enemy),
+      entity_(entity),
+      rule_(rule),
+      configuration_(std::move(configuration)) {}
 
 void TraitState::Activate() {
     if (!IsCurrent()) return;
     SubscribeHooks();
     if (rule_.activate) rule_.activate(*this);
     if (IsCurrent()) CreateVisual();
-    if (IsCurrent() && enemy_->ViewController()) enemy_->ViewController()->HandleEnemyTraitChanged(Id(), true);
+    if (IsCurrent() && enemy_->ViewController())
+        enemy_->ViewController()->HandleEnemyTraitChanged(Id(), true);
     if (IsCurrent() && rule_.afterVisual) rule_.afterVisual(*this);
 }
 
@@ -45,8 +50,11 @@ void TraitState::SubscribeHooks() {
     EnemyBase& enemy = *enemy_;
     Listen(enemy.OnUnitDead.Subscribe([this] { shared_from_this()->OnDead(); }));
     if (rule_.beforeHit)
-        Listen(enemy.OnCombatDamageBefore.Subscribe([this](DamageInfo& hit) { return shared_from_this()->BeforeHit(hit); }));
-    if (rule_.hurt) Listen(enemy.OnHPChanged.Subscribe([this](DamageInfo& hit) { shared_from_this()->OnHpChanged(hit); }));
+        Listen(enemy.OnCombatDamageBefore.Subscribe(
+            [this](DamageInfo& hit) { return shared_from_this()->BeforeHit(hit); }));
+    if (rule_.hurt)
+        Listen(
+            enemy.OnHPChanged.Subscribe([this](DamageInfo& hit) { shared_from_this()->OnHpChanged(hit); }));
     if (rule_.beforeAttack)
         Listen(enemy.OnCombatAttackBefore.Subscribe(
             [this](DamageInfo& attack) { shared_from_this()->RunOnTarget(rule_.beforeAttack, attack); }));
@@ -82,11 +90,13 @@ AttributeContributionService& TraitState::Attributes() const {
     return *service_.session_.services.AttributeContributions();
 }
 
-AttributeContributionHandle TraitState::AddAttribute(EUnitProperty property, EPropertyBonusType bonus, float amount) {
+AttributeContributionHandle TraitState::AddAttribute(EUnitProperty property, EPropertyBonusType bonus,
+                                                     float amount) {
     if (!IsCurrent()) return {};
     AttributeContributionHandle handle;
     Attributes().SetSource(handle, &enemy_->Object(), entity_,
-                           Format("EnemyTrait.{0}.{1}.{2}", Id(), EnumName(property), EnumName(bonus)), property, bonus, amount);
+                           Format("EnemyTrait.{0}.{1}.{2}", Id(), EnumName(property), EnumName(bonus)),
+                           property, bonus, amount);
     if (IsCurrent()) return contributions_.emplace_back(handle);
     Attributes().Remove(handle);
     return {};
@@ -112,7 +122,8 @@ void TraitState::RecalculateWeight(float totalWeight) {
 }
 
 void TraitState::FlushWeightConsumer(float totalWeight) {
-    if (std::exchange(weightAttackDirty_, false) && IsCurrent() && !enemy_->IsDead()) RecalculateWeight(totalWeight);
+    if (std::exchange(weightAttackDirty_, false) && IsCurrent() && !enemy_->IsDead())
+        RecalculateWeight(totalWeight);
 }
 
 void TraitState::SetMarked(bool isMarked) {
@@ -121,7 +132,8 @@ void TraitState::SetMarked(bool isMarked) {
     const float ratio = isMarked ? std::max(configuration_.markedSpeedBonusRatio, 0.0f) : 0;
     if (isMarked) {
         frenzyMoveEffect_ = AddAttribute(EUnitProperty::MoveSpeed, EPropertyBonusType::Percent, ratio * 100);
-        frenzyAttackSpeedEffect_ = AddAttribute(EUnitProperty::AttackSpeed, EPropertyBonusType::Percent, ratio * 100);
+        frenzyAttackSpeedEffect_ =
+            AddAttribute(EUnitProperty::AttackSpeed, EPropertyBonusType::Percent, ratio * 100);
     } else {
         RemoveAttribute(frenzyMoveEffect_);
         RemoveAttribute(frenzyAttackSpeedEffect_);
@@ -129,7 +141,8 @@ void TraitState::SetMarked(bool isMarked) {
     if (canChange() && enemy_->MovementController())
         enemy_->MovementController()->SetStatusMaxSpeedBonus(
             kFrenzySpeedSource, enemy_->Data()->RbMaxSpeed * enemy_->RuntimeEnemySpeedFactor() * ratio);
-    if (auto* look = visual_ ? visual_->TryGet<FrenzyMarkVisual>() : nullptr) look->SetRuntimeMarked(isMarked);
+    if (auto* look = visual_ ? visual_->TryGet<FrenzyMarkVisual>() : nullptr)
+        look->SetRuntimeMarked(isMarked);
 }
 
 // ---- the visual
@@ -226,7 +239,8 @@ void TraitState::Dispose() {
         batch.Run([&] { Attributes().Remove(handle); });
     statuses_.push_back(heatPowerBoostEffect);
     for (const OwnedStatusEffect& status : std::exchange(statuses_, {})) batch.Run([&] { status.Remove(); });
-    if (coldResistance.IsValid()) batch.Run([&] { service_.session_.services.ColdResistance()->Remove(coldResistance); });
+    if (coldResistance.IsValid())
+        batch.Run([&] { service_.session_.services.ColdResistance()->Remove(coldResistance); });
     batch.Run([&] { Restore(); });
     batch.Run([&] { RecycleVisual(); });
     batch.ThrowIfFailed();

@@ -31,8 +31,8 @@ struct EnemyTraitRule {
     static const EnemyTraitRule* Find(std::string_view id);
 };
 
-// One enemy's trait, and all that must be undone when it ends. It is current only for the life in which it was
-// given, so that it never touches the next enemy that uses the object.
+// One enemy's trait, and all that must be undone when it ends. It is current only for the life in which it
+// was given, so that it never touches the next enemy that uses the object.
 class EnemyTraitService::TraitState : public std::enable_shared_from_this<TraitState> {
 public:
     TraitState(EnemyTraitService& service, EnemyBase& enemy, EntityHandle entity, const EnemyTraitRule& rule,

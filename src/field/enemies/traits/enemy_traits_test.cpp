@@ -19,11 +19,38 @@
 namespace game {
 namespace {
 
-constexpr const char* kTraits[] = {
-    "Angry",      "AntiCold",    "AntiMagic",       "BounceSink", "Burden",    "CoatingPeel", "Corrosion",    "Crippling",
-    "Debridement", "DevilBlade", "DiffuseReflection", "Flash",    "Fly",       "FrenzyMark",  "Giant",        "GoldPlating",
-    "Grit",       "HeatPower",   "IceArmor",        "IronCutting", "MagicProtection", "ManaDevour", "Pests",  "Plunder",
-    "PoisonResist", "RattanArmor", "Refraction",    "ShadowPurge", "Shield",   "Shockwave",   "StoneSkin",    "Wilt"};
+constexpr const char* kTraits[] = {"Angry",
+                                   "AntiCold",
+                                   "AntiMagic",
+                                   "BounceSink",
+                                   "Burden",
+                                   "CoatingPeel",
+                                   "Corrosion",
+                                   "Crippling",
+                                   "Debridement",
+                                   "DevilBlade",
+                                   "DiffuseReflection",
+                                   "Flash",
+                                   "Fly",
+                                   "FrenzyMark",
+                                   "Giant",
+                                   "GoldPlating",
+                                   "Grit",
+                                   "HeatPower",
+                                   "IceArmor",
+                                   "IronCutting",
+                                   "MagicProtection",
+                                   "ManaDevour",
+                                   "Pests",
+                                   "Plunder",
+                                   "PoisonResist",
+                                   "RattanArmor",
+                                   "Refraction",
+                                   "ShadowPurge",
+                                   "Shield",
+                                   "Shockwave",
+                                   "StoneSkin",
+                                   "Wilt"};
 
 class EnemyTraits : public PlayFixture {
 protected:
@@ -60,8 +87,9 @@ protected:
     static std::string Describe(const EnemyBase& enemy) {
         return Format("health {0} attack {1} speed {2} rate {3} mass {4} size {5:F3} trigger {6} parts {7}",
                       enemy.MaximumHealth(), enemy.ReadPropertyValue(EUnitProperty::Atk),
-                      enemy.ReadPropertyValue(EUnitProperty::MoveSpeed), enemy.ReadPropertyValue(EUnitProperty::AttackSpeed),
-                      enemy.Rb()->Mass(), enemy.BodyRoot()->LocalScale().y, enemy.Rb()->AttachedCollider()->IsTrigger(),
+                      enemy.ReadPropertyValue(EUnitProperty::MoveSpeed),
+                      enemy.ReadPropertyValue(EUnitProperty::AttackSpeed), enemy.Rb()->Mass(),
+                      enemy.BodyRoot()->LocalScale().y, enemy.Rb()->AttachedCollider()->IsTrigger(),
                       enemy.Object().GetAllBelow<engine::Component>(true).size());
     }
 };
@@ -178,7 +206,7 @@ TEST_F(EnemyTraits, StatusesActOverTime) {
     EnemyBase &hot = KnightWith("HeatPower", {-10, 0}), &stone = KnightWith("StoneSkin", {10, -3});
     HitEnemy(medic, 50);
     Freeze(warm, 3);
-    EXPECT_TRUE(stone.WoundRuntime()->HasStoneSkin(&stone));
+    EXPECT_TRUE(stone.Wounds()->HasStoneSkin(&stone));
     HitEnemy(hot, 1);
     EXPECT_FALSE(hot.EnemyTraits()->HasHeatPowerBoost(&hot));
     HitEnemy(hot, 1, DamageType::Fire);
@@ -234,8 +262,9 @@ TEST_F(EnemyTraits, DeathsLeaveACorpseADebtAndBrokenArmor) {
 TEST_F(EnemyTraits, AllCanBeSeenTogether) {
     int place = 0;
     for (const std::string trait : kTraits) {
-        const Vector2 position{static_cast<float>(place % 8) * 2 - 7, place < 16 ? 3.6f - 1.5f * static_cast<float>(place / 8)
-                                                                                 : 0.8f - 1.5f * static_cast<float>(place / 8)};
+        const Vector2 position{static_cast<float>(place % 8) * 2 - 7,
+                               place < 16 ? 3.6f - 1.5f * static_cast<float>(place / 8)
+                                          : 0.8f - 1.5f * static_cast<float>(place / 8)};
         GiveTrait(PutEnemy(*this, "Common", position), "GE_ET_" + trait);
         ++place;
     }
@@ -248,7 +277,8 @@ TEST(RefractionContact, FindsWhereASegmentEntersTheTurnedBox) {
     using Contact = EnemyTraitService::RefractionContact;
     const Contact::Box box{{0, 2}, {0.5f, 1}};
     const Vector2 up{0, 1};
-    EXPECT_EQ(Contact::TryGetSegmentOrientedBoxContact({0.75f, 3.5f}, {0.75f, -0.5f}, box, up), Vector2(0.75f, 2.5f));
+    EXPECT_EQ(Contact::TryGetSegmentOrientedBoxContact({0.75f, 3.5f}, {0.75f, -0.5f}, box, up),
+              Vector2(0.75f, 2.5f));
     EXPECT_EQ(Contact::TryGetSegmentOrientedBoxContact({0.5f, 2}, {9, 9}, box, up), Vector2(0.5f, 2));
     EXPECT_FALSE(Contact::TryGetSegmentOrientedBoxContact({1.1f, 4}, {1.1f, 0}, box, up));
     EXPECT_FALSE(Contact::TryGetSegmentOrientedBoxContact({0, 4}, {0, 2.6f}, box, up));

@@ -1,6 +1,7 @@
 #include "field/enemies/traits/trait_visuals.h"
 
 #include "engine/base/random.h"
+#include "engine/base/smoothing.h"
 #include "engine/registry/register.h"
 #include "engine/render/material.h"
 #include "engine/render/particle_system.h"
@@ -9,7 +10,6 @@
 #include "field/enemies/enemy_base.h"
 #include "field/enemies/traits/enemy_trait_queries.h"
 #include "mechanics/towers/guard_commander_mark_service.h"
-#include "engine/base/smoothing.h"
 
 #include <numbers>
 
@@ -27,8 +27,7 @@ REGISTER_TYPE(FlashEffect)
     .Field("fadeOutAfterConsumed", &FlashEffect::fadeOutAfterConsumed)
     .Field("fadeOutDuration", &FlashEffect::fadeOutDuration)
     .Field("destroyOnFadeOutComplete", &FlashEffect::destroyOnFadeOutComplete);
-REGISTER_TYPE(DebridementVisual)
-    .Field("recoveryParticles", &DebridementVisual::recoveryParticles);
+REGISTER_TYPE(DebridementVisual).Field("recoveryParticles", &DebridementVisual::recoveryParticles);
 REGISTER_TYPE(EnemyFlyTraitVisual);
 REGISTER_TYPE(EnemyTagPulseVisual)
     .Field("pulseSpeed", &EnemyTagPulseVisual::pulseSpeed)
@@ -120,7 +119,8 @@ std::vector<RestingLook> LooksOfChildren(const engine::Transform& parent) {
 
 }  // namespace
 
-RestingLook::RestingLook(engine::Transform* shownPart, SpriteRenderer* shownBy) : part(shownPart), renderer(shownBy) {
+RestingLook::RestingLook(engine::Transform* shownPart, SpriteRenderer* shownBy)
+    : part(shownPart), renderer(shownBy) {
     if (!part) return;
     position = part->LocalPosition();
     rotation = part->LocalRotation();
@@ -188,7 +188,8 @@ void AngryEffect::ApplySwell(float swell) {
 
 void FlashEffect::EndFade(float alphaFactor) {
     if (cachedRenderers_.empty())
-        for (auto* renderer : Object().GetAllBelow<SpriteRenderer>(true)) cachedRenderers_.emplace_back(&renderer->Transform());
+        for (auto* renderer : Object().GetAllBelow<SpriteRenderer>(true))
+            cachedRenderers_.emplace_back(&renderer->Transform());
     isFadingOut_ = false;
     fadeTimer_ = 0;
     for (const RestingLook& look : cachedRenderers_) look.SetAlphaFactor(alphaFactor);
@@ -214,7 +215,8 @@ void FlashEffect::OnUpdate() {
     if (!isFadingOut_) return;
     fadeTimer_ += FrameSeconds();
     if (fadeTimer_ < fadeOutDuration) {
-        for (const RestingLook& look : cachedRenderers_) look.SetAlphaFactor(1 - fadeTimer_ / fadeOutDuration);
+        for (const RestingLook& look : cachedRenderers_)
+            look.SetAlphaFactor(1 - fadeTimer_ / fadeOutDuration);
         return;
     }
     EndFade(0);
@@ -283,7 +285,8 @@ void StoneSkinEffect::OnDisable() {
 
 void PestsVisual::OnCreate() {
     pests_ = LooksOfChildren(Transform());
-    for (const RestingLook& pest : pests_) baseSprites_.emplace_back(pest.renderer ? pest.renderer->Sprite() : nullptr);
+    for (const RestingLook& pest : pests_)
+        baseSprites_.emplace_back(pest.renderer ? pest.renderer->Sprite() : nullptr);
 }
 
 void PestsVisual::OnUpdate() {
@@ -295,7 +298,8 @@ void PestsVisual::OnUpdate() {
         const RestingLook& pest = pests_[i];
         const float bob = std::sin(static_cast<float>(i) * kTurn / 3 + elapsedTime_ * kBobRadiansPerSecond);
         pest.Apply(orbit * pest.position - pest.position + Vector3{0, bob * verticalAmplitude, 0}, 1, 1);
-        if (pest.renderer && !wingFrames.empty()) pest.renderer->SetSprite(wingFrames[(frame + 2 * i) % wingFrames.size()]);
+        if (pest.renderer && !wingFrames.empty())
+            pest.renderer->SetSprite(wingFrames[(frame + 2 * i) % wingFrames.size()]);
     }
 }
 
@@ -361,7 +365,8 @@ void FrenzyMarkVisual::PlayTransition(const RestingLook& leaving, const RestingL
         .Join(ScaleTo(*leaving.part, leaving.scale * kHiddenScale, MarkTransitionDuration)
                   .SetEase(marked_ ? Ease::InOutSine : Ease::InSine))
         .Join(FadeTo(*coming.renderer, coming.color.a, MarkTransitionDuration).SetEase(Ease::InOutSine))
-        .Join(ScaleTo(*coming.part, coming.scale * (marked_ ? ActiveMarkOvershootScale : 1), MarkTransitionDuration)
+        .Join(ScaleTo(*coming.part, coming.scale * (marked_ ? ActiveMarkOvershootScale : 1),
+                      MarkTransitionDuration)
                   .SetEase(Ease::InOutSine));
     if (marked_) steps.Append(ScaleTo(*coming.part, coming.scale, MarkSettleDuration).SetEase(Ease::OutSine));
     markTransition_ = steps.OnComplete([leaving] {
@@ -393,8 +398,10 @@ void RefractionVisual::OnLateUpdate() {
     const Vector3 ahead = parent->VectorToLocal({forward.x, forward.y, 0});
     const float wave = std::sin(elapsedTime_ * pulseSpeed);
     const float size = std::max(radius / std::max(referenceRadius, 0.01f), 0.01f);
-    base_.Apply(ahead * (radius / 2), size * (1 + wave * pulseScaleAmplitude), 1 + wave * pulseAlphaAmplitude);
-    Transform().SetLocalRotation(base_.rotation * Quaternion::FromZ(std::atan2(ahead.y, ahead.x) * 360 / kTurn));
+    base_.Apply(ahead * (radius / 2), size * (1 + wave * pulseScaleAmplitude),
+                1 + wave * pulseAlphaAmplitude);
+    Transform().SetLocalRotation(base_.rotation *
+                                 Quaternion::FromZ(std::atan2(ahead.y, ahead.x) * 360 / kTurn));
 }
 
 bool RefractionVisual::TryGetCollisionBox(Vector2& center, Vector2& halfExtents) const {
@@ -420,11 +427,15 @@ void ShadowPurgeVisual::OnEnable() {
 // Each motion reads its own line of the noise.
 void ShadowPurgeVisual::OnUpdate() {
     elapsedTime_ += Clock().Delta();
-    const auto noise = [&](float x, float y) { return ToSignedNoise(PerlinNoise(noiseSeed_ + x, noiseSeed_ + y)); };
+    const auto noise = [&](float x, float y) {
+        return ToSignedNoise(PerlinNoise(noiseSeed_ + x, noiseSeed_ + y));
+    };
     const float t = elapsedTime_;
-    const float height = verticalFloatPeriod > 0 ? verticalFloatAmplitude * std::sin(t / verticalFloatPeriod * kTurn) : 0;
+    const float height =
+        verticalFloatPeriod > 0 ? verticalFloatAmplitude * std::sin(t / verticalFloatPeriod * kTurn) : 0;
     base_.Apply({noise(t * horizontalWanderFrequency, 11.7f) * horizontalWanderRange, height, 0},
-                1 + noise(t * scaleFrequency, 73.4f) * scaleAmplitude, 1 + noise(101.8f, t * alphaFrequency) * alphaAmplitude);
+                1 + noise(t * scaleFrequency, 73.4f) * scaleAmplitude,
+                1 + noise(101.8f, t * alphaFrequency) * alphaAmplitude);
 }
 
 // ---- the shockwave
@@ -451,7 +462,8 @@ void ShockwaveVisual::OnDisable() {
 
 void ShockwaveVisual::ApplyPose(float progress) const {
     const float eased = Smooth(progress);
-    const float scale = Lerp(startScale, endScale, eased), alpha = 1 - Smooth(ShareAfter(fadeStartRatio, progress));
+    const float scale = Lerp(startScale, endScale, eased),
+                alpha = 1 - Smooth(ShareAfter(fadeStartRatio, progress));
     left_.Apply({-eased * outwardDistance, 0, 0}, scale, alpha);
     right_.Apply({eased * outwardDistance, 0, 0}, scale, alpha);
 }
@@ -482,8 +494,9 @@ bool WiltEffect::Age(ParticleData& particle, float seconds) const {
     const float t = Clamp01(particle.Elapsed / particle.Lifetime);
     const float growth = growthDurationRatio > 0 ? Smooth(t / growthDurationRatio) : 1;
     engine::Transform& leaf = particle.Renderer->Transform();
-    leaf.SetLocalPosition(particle.StartLocalPosition + Vector3{particle.HorizontalDrift * std::sin(particle.DriftPhase + t * kTurn),
-                                                                particle.FloatSpeed * particle.Elapsed, 0});
+    leaf.SetLocalPosition(particle.StartLocalPosition +
+                          Vector3{particle.HorizontalDrift * std::sin(particle.DriftPhase + t * kTurn),
+                                  particle.FloatSpeed * particle.Elapsed, 0});
     leaf.SetLocalScale(Vector3::One() * Lerp(particle.StartScale, particle.EndScale, growth));
     particle.Renderer->SetColor(Color::White().WithAlpha(startAlpha * (1 - ShareAfter(fadeStartRatio, t))));
     if (t >= 1) World().Destroy(leaf.Object());
