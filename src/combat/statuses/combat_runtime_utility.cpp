@@ -95,19 +95,22 @@ EnemyBase* CombatRuntimeUtility::TryGetEnemy(SceneObject* targetObject) {
     return targetObject ? targetObject->TryGetAbove<EnemyBase>() : nullptr;
 }
 
-std::int32_t CombatRuntimeUtility::CountEnemiesInRadius(
-    Vector3 position, float radius, const std::function<bool(const EnemyBase*)>& predicate) {
+std::vector<Ref<EnemyBase>> CombatRuntimeUtility::FindEnemiesInRadius(Vector3 position, float radius) {
     LightPhysicsSystem* physics = LightPhysicsSystem::Instance();
-    if (radius <= 0 || !physics) return 0;
+    if (radius <= 0 || !physics) return {};
     LightPhysicsQueries::Results colliders;
     physics->Queries().OverlapCircle({position.x, position.y}, radius, LayerMask{Layers::kEnemy}, colliders);
-    std::vector<const EnemyBase*> counted;
+    std::vector<Ref<EnemyBase>> enemies;
     for (const Ref<LightCollider2D>& collider : colliders) {
-        const EnemyBase* enemy = collider ? TryGetEnemy(&collider->Object()) : nullptr;
-        if (enemy && std::ranges::find(counted, enemy) == counted.end() && (!predicate || predicate(enemy)))
-            counted.push_back(enemy);
+        EnemyBase* enemy = collider ? TryGetEnemy(&collider->Object()) : nullptr;
+        if (enemy && std::ranges::find(enemies, enemy, &Ref<EnemyBase>::Get) == enemies.end()) enemies.emplace_back(enemy);
     }
-    return static_cast<std::int32_t>(counted.size());
+    return enemies;
+}
+
+std::int32_t CombatRuntimeUtility::CountEnemiesInRadius(Vector3 position, float radius, const std::function<bool(const EnemyBase*)>& predicate) {
+    const auto counts = [&](const Ref<EnemyBase>& enemy) { return !predicate || predicate(enemy.Get()); };
+    return static_cast<std::int32_t>(std::ranges::count_if(FindEnemiesInRadius(position, radius), counts));
 }
 
 Vector2Int CombatRuntimeUtility::GetLocalDownOffset(const GridUnit* unit) {

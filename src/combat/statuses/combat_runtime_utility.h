@@ -4,8 +4,10 @@
 #include <functional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "core/prelude.h"
+#include "engine/base/ref.h"
 #include "engine/base/vector.h"
 
 namespace engine {
@@ -33,6 +35,8 @@ struct CombatRuntimeUtility {
                                          SceneObject* sourceObject);
     static std::string BuildSourceKey(std::string_view prefix, const SceneObject* sourceObject);
     static EnemyBase* TryGetEnemy(SceneObject* targetObject);
+    // Each once, however many colliders it has.
+    static std::vector<Ref<EnemyBase>> FindEnemiesInRadius(Vector3 position, float radius);
     static std::int32_t CountEnemiesInRadius(Vector3 position, float radius,
                                              const std::function<bool(const EnemyBase*)>& predicate = {});
     // "Down" as the unit itself sees it, however it was turned.

@@ -1,8 +1,10 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 
 #include "combat/statuses/gameplay_status_catalog.h"
+#include "combat/statuses/tower_tag_effect_config.h"
 #include "core/prelude.h"
 #include "core/vocabulary/unit_property.h"
 #include "engine/base/vector.h"
@@ -14,7 +16,6 @@ class SceneObject;
 
 namespace game {
 
-enum class EItemTag : std::int32_t;
 struct TowerTagConfiguration;
 class BulletRuntime;
 class BulletWorld;
@@ -101,15 +102,18 @@ public:
                                 float finalTickInterval, float groundedDuration);
     void PreloadToxicAcidPoolRuntimeResource();
     void PreloadLavaPoolRuntimeResource();
-    // UNBUILT: must add the tags that the tower's tag effect asks of its neighbours.
-    static bool TryGetTowerTagEffectRequirements(const TowerTagConfiguration& /*configuration*/,
-                                                 std::vector<EItemTag>& /*affectedTags*/) {
-        return false;
-    }
+    // ---- what towers have from the tags of their neighbours
+    static std::optional<TowerTagEffectConfig> TryResolveTowerTagEffectConfig(const TowerTagConfiguration& configuration);
+    // Adds the tags that the tower reacts to; false when it has no tag effect.
+    static bool TryGetTowerTagEffectRequirements(const TowerTagConfiguration& configuration, std::vector<EItemTag>& affectedTags);
+    // Hands the magnitudes to the service that owns the effect.
+    void ApplyTowerTagEffectValues(TowerBase& tower, const TowerTagEffectConfig& config, float magnitude, float secondaryMagnitude);
+    void ResetTowerTagEffectValues(SceneObject& towerObject, const TowerTagEffectConfig& config);
 
 private:
     class AreaSpawner;
 
+    void SetProjectileStatusTagBonus(EntityHandle tower, TowerTagEffectKind kind, float magnitude);
     AbilitySystemComponent* TryEnsureEntity(SceneObject* target) const;
     template <class MakeSpec>
     EffectHandle ApplyBetweenEnemies(EnemyBase* target, EnemyBase* source, MakeSpec makeSpec);
