@@ -7,6 +7,7 @@
 
 namespace game {
 
+struct SeedEventPayload;
 class TowerBase;
 
 class FruitActivationService;
@@ -23,6 +24,7 @@ enum class SeedEndReason : std::int32_t {
 // UNBUILT: it must name one seed or fruit for as long as that lives.
 struct SeedHandle {
     bool IsValid() const { return false; }
+    bool operator==(const SeedHandle&) const = default;
 };
 
 struct SeedReadonlyData {
@@ -61,6 +63,8 @@ public:
                                       std::int32_t /*fallbackEntityId*/, float /*fruitDamageBonusPercent*/) {
         return false;
     }
+    // UNBUILT: it must be raised for every new fruit; the flag says whether skills may copy it.
+    static inline Event<const SeedEventPayload&, bool> OnFruitCreated;
 };
 
 }  // namespace game

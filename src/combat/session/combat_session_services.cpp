@@ -134,8 +134,8 @@ void CombatSession::Builder::BuildSelfContained() {
     Make(s.dynamicGenes_);
     Make(s.guards_);
     Make(s.sheepRuntime_, *status, std::bind_front(&CombatSession::ResolveSheepGameplaySource, &s));
-    Make(s.towerMechanics_);
-    Make(s.towerTags_);
+    Make(s.towerMechanics_, *status);
+    Make(s.towerTags_, *status);
     Make(s.destroyedItemWeightGrowth_);
     s.guardFormations_ = s.guards_->Formations();
     s.guardPhantoms_ = s.guards_->Phantoms();
@@ -223,17 +223,10 @@ void CombatSession::Builder::BuildShotsAndStatuses() {
 }
 
 void CombatSession::Builder::BuildTowerMechanics() {
-    const auto hasLivePassiveAbility = [&s = s](EntityHandle entity) {
-        const auto found = s.towerPassiveAbilities_.find(entity);
-        const AbilitySystemComponent* unit = s.world_->Entities().TryGetAbilitySystem(entity);
-        return found != s.towerPassiveAbilities_.end() && unit && unit->IsAbilityHandleValid(found->second.TowerMechanicAbility);
-    };
-    s.towerMechanics_->BindDependencies(world, map, *s.projectileRuntime_, *s.lavaSpawns_, *s.freezing_, *s.spikes_, *s.damageNegation_, hooks.isActive, hasLivePassiveAbility);
     s.towerMechanics_->InitializeTowerMechanicGameplay();
     Make(s.guardCombat_, *s.guards_, map, *s.projectileRuntime_, hooks.isActive, std::bind_front(&TowerModifierRuntimeService::AddTemporaryRage, s.towerMechanics_->Modifiers()));
     s.towerMechanics_->LaserTowers()->InitializeLaserTowerGameplay();
     s.statusRuntime_->InitializeStatusGameplay(content.statusDefinitions, content.poisonDefinitions);
-    s.towerMechanics_->BindDomainServices(*s.wounds_, *s.dynamicGenes_);
 }
 
 void CombatSession::Builder::BuildLinksAndGenes() {
@@ -285,6 +278,7 @@ void CombatSession::Shutdown() {
         DISPOSE(coatings_),
         DISPOSE(coatingRuntime_),
         END(towerMechanics_, it->DisposeRuntime()),
+        DISPOSE(towerTags_),
         DISPOSE(lavaSpawns_),
         END(manaRuntime_, it->ShutdownManaGeneGameplay()),
         END(statusRuntime_, it->DisposeRuntime()),

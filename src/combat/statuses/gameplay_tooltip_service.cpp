@@ -4,6 +4,8 @@
 #include <cmath>
 
 #include "catalog/damage/damage_int_math.h"
+#include "combat/content/genes/gene_definition.h"
+#include "combat/content/genes/gene_rules.h"
 #include "combat/content/rules/lifesteal_stack_limit.h"
 #include "combat/session/gameplay_entity_map.h"
 #include "combat/statuses/poison_runtime_service.h"
@@ -70,8 +72,8 @@ float ReadDynamicGeneNumber(const GeneDefinition& definition, const SceneObject&
     if (kind == "MidasStone") return DynamicAttributeContributionRules::FromCoins(attributes, coins);
     if (const SeedManager* seeds = SeedManager::TryGetExisting(); seeds && kind == "FruitBasket")
         return DynamicAttributeContributionRules::FromFruits(attributes, seeds->FruitCount());
-    if (kind == "TemperedGlass" && definition.roundReward)
-        return std::floor(WeightManager::GetCombatStartTotalWeightSnapshot() * definition.roundReward->weightToArmorPercent * 0.01f *
+    if (kind == "TemperedGlass" && definition.roundRewards)
+        return std::floor(WeightManager::GetCombatStartTotalWeightSnapshot() * definition.roundRewards->weightToArmorPercent * 0.01f *
                           (1 + Skill_BulletproofChip::GlobalTemperedGlassArmorBonus));
     return 0;
 }
@@ -163,9 +165,7 @@ float GameplayTooltipService::ReadGeneSpecialTooltip(GeneBase* gene, std::string
     if (!session_.isActive() || !gene) return 0;
     const CombatHostServices& services = session_.services;
     const SceneObject& object = gene->Object();
-    float attackPercent = 0, chargeRemaining = 0;
-    std::int32_t virtualCoin = 0;
-    if (kind == "MoneyTree" && services.EconomyCharge()->TryGetSnapshot(gene, attackPercent, virtualCoin, chargeRemaining)) return attackPercent;
+    if (const auto charge = services.EconomyCharge()->TryGetSnapshot(gene); charge && kind == "MoneyTree") return charge->attackPercent;
     if (kind == "GildedShadow") return static_cast<float>(services.GuardCombat()->CountActivePhantoms());
     if (kind == "SagePaddle" || kind == "BloodWhip") return static_cast<float>(services.DynamicGenes()->GetLargestRuntimeStacks(object.InstanceId()));
     if (const GeneDefinition* definition = services.DynamicGenes()->TryGetSourceDefinition(object.InstanceId()))

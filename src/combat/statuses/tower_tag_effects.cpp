@@ -158,8 +158,8 @@ void StatusRuntimeService::ApplyTowerTagEffectValues(TowerBase& tower, const Tow
             break;
         case AcidPoolDuration: projectileStatuses_.SetAcidPoolDurationBonus(entity, magnitude); break;
         case LavaPoolDuration: projectileStatuses_.SetLavaPoolDurationBonus(entity, magnitude); break;
-        case SheepKillAttackGrowth: services.SheepRuntime()->SetSheepKillTagGrowth(&tower, magnitude); break;
-        case BombSheepInfectionChance: services.SheepRuntime()->SetBombSheepInfectionBonus(&tower, magnitude); break;
+        case SheepKillAttackGrowth: services.SheepRuntime()->SheepKillGrowth()->Set(&tower, magnitude, true); break;
+        case BombSheepInfectionChance: services.SheepRuntime()->BombSheepInfection()->Set(&tower, magnitude); break;
         case ManaThresholdMaximumBonus: mana.ManaWeapons()->SetManaThresholdMaximumBonus(&tower, magnitude); break;
         case ManaOrbitTrackBonus:
         case VeskmanaFreezeMana:

@@ -58,6 +58,12 @@ public:
     void DisposeRuntime() {}
     // UNBUILT: must give the attack that linked phantom recyclers add.
     float GetPhantomRecyclerAttackContribution(const SceneObject*) const { return 0; }
+    // UNBUILT: must let a blood pact take the rage.
+    bool TryAbsorbGeneRage(const TowerBase*, std::int32_t /*stacks*/) { return false; }
+    // UNBUILT: must answer the definition of a registered source.
+    const GeneDefinition* TryGetSourceDefinition(std::int32_t /*objectId*/) const { return nullptr; }
+    // UNBUILT: must answer the largest RuntimeStacks among the usable links of this source.
+    std::int32_t GetLargestRuntimeStacks(std::int32_t /*objectId*/) const { return 0; }
 
 private:
     GeneAcidPoolRuntimeService acidPools_;

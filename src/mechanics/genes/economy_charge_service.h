@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include "core/prelude.h"
 #include "engine/scene/object.h"
 
@@ -7,6 +8,7 @@
 
 namespace game {
 
+struct EconomyChargeSnapshot { float attackPercent = 0; };
 class GeneBase;
 class ILinkable;
 struct EconomyChargeConfiguration;
@@ -44,6 +46,10 @@ public:
     void RefreshAvailability() {}
     // UNBUILT: must hand the mortgages on the unit to their service.
     void CollectMortgageLinks(ILinkable*) {}
+    // UNBUILT: must shorten the item's charge.
+    void Accelerate(const SceneObject*, float /*seconds*/) const {}
+    // UNBUILT: must answer the gene's numbers.
+    std::optional<EconomyChargeSnapshot> TryGetSnapshot(const GeneBase*) const { return {}; }
 };
 
 }  // namespace game

@@ -5,6 +5,7 @@
 
 namespace game {
 
+class TowerBase;
 struct GameplayEvent;
 struct ManaMechanicConfiguration;
 
@@ -19,6 +20,10 @@ public:
     void AppendManaMechanicProjectileRules(EntityHandle, GameplayEvent&) {}
     // UNBUILT: must apply the changes of weight.
     void FlushWeightConsumers() {}
+    // UNBUILT: these three must reach the tower's binding.
+    void SetManaMechanicTagIntegerBonus(TowerBase*, std::int32_t) {}
+    void SetHeavyManaTagDamageFactor(TowerBase*, float) {}
+    std::int32_t GetCurrentLifestealStack(const TowerBase*) const { return 0; }
 };
 
 }  // namespace game

@@ -22,6 +22,8 @@ public:
     void AppendManaWeaponRules(IProjectileRuleWriter&, EntityHandle) {}
     // UNBUILT: must give the tower and its neighbours mana for hitting a sheep.
     void ApplyManaOnSheepHit(EnemyBase*, TowerBase*, std::int32_t /*amount*/) {}
+    // UNBUILT: must raise the limit of the weapon's bonus.
+    void SetManaThresholdMaximumBonus(TowerBase*, float) {}
 };
 
 }  // namespace game

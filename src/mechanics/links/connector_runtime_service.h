@@ -1,9 +1,14 @@
 #pragma once
 
+#include <vector>
+#include "combat/ability_system/values/handles.h"
 #include "combat/statuses/status_session.h"
 
 namespace game {
 
+enum class EItemTag : std::int32_t;
+struct TowerTagConfiguration;
+class TowerBase;
 class GeneBase;
 class ILinkable;
 struct ConnectorGeneConfiguration;
@@ -45,6 +50,12 @@ public:
     void SetWeaponSkillEffectApplicationCount(std::int32_t /*count*/) {}
     // UNBUILT: must let the dragon work as a connector.
     void SetDragonConnectable(bool /*isConnectable*/) {}
+    // UNBUILT: these two must switch the entity's part on and off.
+    void Activate(EntityHandle) {}
+    void Deactivate(EntityHandle) {}
+    // UNBUILT: these two must answer true for a tower whose tag effect is this service's.
+    bool TryConfigureTag(TowerBase*, const TowerTagConfiguration&, std::vector<EItemTag>& /*affectedTags*/) { return false; }
+    bool TryGetTagEffectState(const TowerBase*, std::int32_t /*applyIndex*/, std::int32_t& /*state*/) const { return false; }
 };
 
 }  // namespace game

@@ -25,6 +25,8 @@ public:
     void ClearDirectProviders(SceneObject*) {}
     // UNBUILT: must drop everything and do nothing from then on.
     void Dispose() {}
+    // UNBUILT: must set what the tags of its neighbours add to the tower's own rules.
+    void SetDirectTagMagnitude(SceneObject*, float) {}
 };
 
 }  // namespace game

@@ -25,6 +25,11 @@ public:
     std::span<const LinkedProjectileContribution> ProvidersOf(const SceneObject* /*tower*/) const {
         return {};
     }
+    // UNBUILT: these two must answer a tower's own rules, and what tags add to them.
+    const LinkedProjectileRuleSet* DirectProvidersOf(const SceneObject*) const { return nullptr; }
+    float DirectTagMagnitudeOf(const SceneObject*) const { return 0; }
+    // UNBUILT: must answer the rules of a registered gene.
+    const LinkedProjectileRuleSet* SourceRulesOf(const SceneObject*) const { return nullptr; }
 };
 
 }  // namespace game

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "engine/time/waits.h"
+#include <vector>
 #include "combat/ability_system/values/handles.h"
 #include "core/prelude.h"
 #include "engine/render/sprite_renderer.h"
@@ -9,6 +11,8 @@
 
 namespace game {
 
+enum class EItemTag : std::int32_t;
+struct TowerTagConfiguration;
 class BulletRuntime;
 class BulletRuntimeSpawnCapture;
 class EnemyBase;
@@ -55,6 +59,14 @@ public:
     SpriteRenderer* TryGetGuardVisualRenderer(const TowerBase*) const { return nullptr; }
     // UNBUILT: must give the shot of a guard's phantom.
     std::optional<BulletInfo> BuildExternalPhantomBulletInfo(TowerBase*) { return std::nullopt; }
+    // UNBUILT: these two must answer true for a tower whose tag effect is this service's.
+    bool TryConfigureGuardTag(TowerBase*, const TowerTagConfiguration&, std::vector<EItemTag>& /*affectedTags*/) { return false; }
+    bool TryGetGuardTagEffectState(const TowerBase*, std::int32_t /*applyIndex*/, std::int32_t& /*state*/) const { return false; }
+    // UNBUILT: must run the loop of a guard tower. For every tower it ends only with the token.
+    Task<void> RunGuardMechanicAsync(EntityHandle, CancellationToken token) { co_await Never(token); }
+    // UNBUILT: these two must answer for tooltips.
+    std::int32_t GetGuardLifestealStack(const TowerBase*) const { return 0; }
+    std::int32_t CountActivePhantoms() const { return 0; }
 };
 
 }  // namespace game

@@ -1,11 +1,15 @@
 #pragma once
 
+#include <vector>
+#include "combat/ability_system/values/handles.h"
 #include "core/prelude.h"
 
 #include <cstdint>
 
 namespace game {
 
+enum class EItemTag : std::int32_t;
+struct TowerTagConfiguration;
 class TowerBase;
 struct TrapTowerConfiguration;
 
@@ -26,6 +30,12 @@ public:
     void Dispose() {}
     // UNBUILT: must spring the mines that go off with their death.
     void NotifyTowerDying(TowerBase*) {}
+    // UNBUILT: these two must switch the entity's part on and off.
+    void Activate(EntityHandle) {}
+    void Deactivate(EntityHandle) {}
+    // UNBUILT: these two must answer true for a tower whose tag effect is this service's.
+    bool ConfigureTag(TowerBase*, const TowerTagConfiguration&, std::vector<EItemTag>& /*affectedTags*/) { return false; }
+    bool TryGetTagEffectState(const TowerBase*, std::int32_t /*applyIndex*/, std::int32_t& /*state*/) const { return false; }
 };
 
 }  // namespace game
