@@ -19,8 +19,11 @@ struct SeedActivationBuffers {
 
 struct SeedActivationExecutor {
     // UNBUILT: must turn the seeds within the radius into fruits, and tell how many.
-    static std::int32_t Activate(TowerBase*, SeedManager&, Vector3 /*center*/, float /*radius*/, std::int32_t /*damage*/, bool /*gold*/,
-                                 float /*damageBonusPercent*/, SeedActivationBuffers&) { return 0; }
+    static std::int32_t Activate(TowerBase*, SeedManager&, Vector3 /*center*/, float /*radius*/,
+                                 std::int32_t /*damage*/, bool /*gold*/, float /*damageBonusPercent*/,
+                                 SeedActivationBuffers&) {
+        return 0;
+    }
 };
 
 // Lets the bullets of some towers activate the seeds around their first hit.
@@ -32,11 +35,14 @@ public:
     void Initialize() {}
     void Dispose() {}
     // UNBUILT: must hand out the effect for one bullet.
-    BulletEffectPtr RentFirstHitEffect(SceneObject* /*owner*/, EntityHandle, TowerMechanicKind, float /*radius*/) { return nullptr; }
+    BulletEffectPtr RentFirstHitEffect(SceneObject* /*owner*/, EntityHandle, TowerMechanicKind,
+                                       float /*radius*/) {
+        return nullptr;
+    }
     // UNBUILT: must activate the seeds for TowerMechanics()->TryResolveSeedActivationTarget, and report to
     // its NotifySeedActivationCompleted.
-    void ExecuteFirstHit(SceneObject* /*owner*/, EntityHandle, TowerMechanicKind, BulletRuntime&, const BulletHitContext&, float /*radius*/,
-                         SeedActivationBuffers&) {}
+    void ExecuteFirstHit(SceneObject* /*owner*/, EntityHandle, TowerMechanicKind, BulletRuntime&,
+                         const BulletHitContext&, float /*radius*/, SeedActivationBuffers&) {}
 };
 
 }  // namespace game

@@ -103,12 +103,14 @@ std::vector<Ref<EnemyBase>> CombatRuntimeUtility::FindEnemiesInRadius(Vector3 po
     std::vector<Ref<EnemyBase>> enemies;
     for (const Ref<LightCollider2D>& collider : colliders) {
         EnemyBase* enemy = collider ? TryGetEnemy(&collider->Object()) : nullptr;
-        if (enemy && std::ranges::find(enemies, enemy, &Ref<EnemyBase>::Get) == enemies.end()) enemies.emplace_back(enemy);
+        if (enemy && std::ranges::find(enemies, enemy, &Ref<EnemyBase>::Get) == enemies.end())
+            enemies.emplace_back(enemy);
     }
     return enemies;
 }
 
-std::int32_t CombatRuntimeUtility::CountEnemiesInRadius(Vector3 position, float radius, const std::function<bool(const EnemyBase*)>& predicate) {
+std::int32_t CombatRuntimeUtility::CountEnemiesInRadius(
+    Vector3 position, float radius, const std::function<bool(const EnemyBase*)>& predicate) {
     const auto counts = [&](const Ref<EnemyBase>& enemy) { return !predicate || predicate(enemy.Get()); };
     return static_cast<std::int32_t>(std::ranges::count_if(FindEnemiesInRadius(position, radius), counts));
 }

@@ -37,15 +37,25 @@ using RuleKind = LinkedProjectileRuleKind;
 
 constexpr float kSmallestWeightStep = 1e-4f;
 
-void Add(std::int32_t& sum, std::int32_t amount) { sum = DamageIntMath::Add(sum, amount); }
+void Add(std::int32_t& sum, std::int32_t amount) {
+    sum = DamageIntMath::Add(sum, amount);
+}
 
-std::int32_t Rounded(float value) { return DamageIntMath::TruncateToDamageInt(RoundHalfToEven(static_cast<double>(value))); }
+std::int32_t Rounded(float value) {
+    return DamageIntMath::TruncateToDamageInt(RoundHalfToEven(static_cast<double>(value)));
+}
 
-float WeightSteps(const SceneObject* unit, float step) { return std::floor(WeightManager::GetWeight(unit) / std::max(step, kSmallestWeightStep)); }
+float WeightSteps(const SceneObject* unit, float step) {
+    return std::floor(WeightManager::GetWeight(unit) / std::max(step, kSmallestWeightStep));
+}
 
 LinkedProjectileContribution ContributionOf(const LinkedProjectileRule& rule) {
-    return {.Kind = rule.kind, .Magnitude = rule.magnitude, .Duration = rule.duration, .Value = rule.value,
-            .Requirement = rule.requirement, .AuxiliaryMagnitude = rule.auxiliaryMagnitude};
+    return {.Kind = rule.kind,
+            .Magnitude = rule.magnitude,
+            .Duration = rule.duration,
+            .Value = rule.value,
+            .Requirement = rule.requirement,
+            .AuxiliaryMagnitude = rule.auxiliaryMagnitude};
 }
 
 const LinkedProjectileRule* FindRule(const LinkedProjectileRuleSet* rules, RuleKind kind) {
@@ -57,23 +67,29 @@ const LinkedProjectileRule* FindRule(const LinkedProjectileRuleSet* rules, RuleK
 void AddBonusNumbers(GameplayTooltipSnapshot& snapshot, const AttributeContributionSet& bonuses) {
     for (std::int32_t i = 0; i < bonuses.count; ++i) {
         const AttributeContributionSpec& bonus = bonuses.Get(i);
-        if (bonus.bonusType != EPropertyBonusType::BaseValue && bonus.bonusType != EPropertyBonusType::AddValue) continue;
-        if (bonus.property == EUnitProperty::TargetNumToAttack) Add(snapshot.TargetCount, Rounded(bonus.magnitude));
+        if (bonus.bonusType != EPropertyBonusType::BaseValue &&
+            bonus.bonusType != EPropertyBonusType::AddValue)
+            continue;
+        if (bonus.property == EUnitProperty::TargetNumToAttack)
+            Add(snapshot.TargetCount, Rounded(bonus.magnitude));
         if (bonus.property == EUnitProperty::BulletNum) Add(snapshot.ExtraBullet, Rounded(bonus.magnitude));
     }
 }
 
-float ReadDynamicGeneNumber(const GeneDefinition& definition, const SceneObject& gene, std::string_view kind) {
+float ReadDynamicGeneNumber(const GeneDefinition& definition, const SceneObject& gene,
+                            std::string_view kind) {
     const auto lens = definition.lens.value_or(LensGeneConfiguration());
     const auto attributes = definition.dynamicAttributes.value_or(DynamicAttributeGeneConfiguration());
     const std::int32_t coins = VirtualCoinManager::EffectiveCoin();
-    if (kind == "KiloweightLens") return std::max(0.f, LensDamageRules::FromWeight(lens, WeightManager::GetWeight(&gene)));
+    if (kind == "KiloweightLens")
+        return std::max(0.f, LensDamageRules::FromWeight(lens, WeightManager::GetWeight(&gene)));
     if (kind == "GildLens") return std::max(0.f, LensDamageRules::FromCoins(lens, coins));
     if (kind == "MidasStone") return DynamicAttributeContributionRules::FromCoins(attributes, coins);
     if (const SeedManager* seeds = SeedManager::TryGetExisting(); seeds && kind == "FruitBasket")
         return DynamicAttributeContributionRules::FromFruits(attributes, seeds->FruitCount());
     if (kind == "TemperedGlass" && definition.roundRewards)
-        return std::floor(WeightManager::GetCombatStartTotalWeightSnapshot() * definition.roundRewards->weightToArmorPercent * 0.01f *
+        return std::floor(WeightManager::GetCombatStartTotalWeightSnapshot() *
+                          definition.roundRewards->weightToArmorPercent * 0.01f *
                           (1 + Skill_BulletproofChip::GlobalTemperedGlassArmorBonus));
     return 0;
 }
@@ -107,53 +123,74 @@ void GameplayTooltipService::AddTowerNumbers(GameplayTooltipSnapshot& snapshot, 
     const CombatHostServices& services = session_.services;
     TowerMechanicRuntimeService& mechanics = *services.TowerMechanics();
     const CampFoodProjectileBonuses food = services.CampFood()->GetProjectileBonuses(&tower);
-    const auto weapon = services.ProjectileStatuses()->TryGetRegisteredConfig(session_.entityMap.GetEntity(&tower.Object()));
-    const bool shootsPoison = weapon && HasFlag(weapon->flags, ProjectileStatusPassiveFlags::Poison);
+    const auto weapon =
+        services.ProjectileStatuses()->TryGetRegisteredConfig(session_.entityMap.GetEntity(&tower.Object()));
+    const bool shootsPoison = weapon && HasAny(weapon->flags, ProjectileStatusPassiveFlags::Poison);
 
-    for (const std::int32_t stacks : {services.PoisonRuntime()->GetPoisonGunStack(&tower), shootsPoison ? weapon->poisonStacks : 0,
-                                      mechanics.LaserTowers()->GetPoisonStack(&tower.Object()), food.Poison})
+    for (const std::int32_t stacks :
+         {services.PoisonRuntime()->GetPoisonGunStack(&tower), shootsPoison ? weapon->poisonStacks : 0,
+          mechanics.LaserTowers()->GetPoisonStack(&tower.Object()), food.Poison})
         Add(snapshot.Poison, stacks);
-    for (const std::int32_t stacks : {services.GuardCombat()->GetGuardLifestealStack(&tower), mechanics.Modifiers()->GetTemporaryLifeStealStack(&tower),
-                                      services.PassiveSkillProjectiles()->GetTotalLifesteal(&tower), food.Lifesteal,
-                                      services.ManaRuntime()->ManaMechanics()->GetCurrentLifestealStack(&tower)})
+    for (const std::int32_t stacks :
+         {services.GuardCombat()->GetGuardLifestealStack(&tower),
+          mechanics.Modifiers()->GetTemporaryLifeStealStack(&tower),
+          services.PassiveSkillProjectiles()->GetTotalLifesteal(&tower), food.Lifesteal,
+          services.ManaRuntime()->ManaMechanics()->GetCurrentLifestealStack(&tower)})
         Add(snapshot.Lifesteal, stacks);
-    for (const std::int32_t bounces : {mechanics.GetBloodLaserRageBounceBonus(&tower), mechanics.LaserTowers()->GetBounceCount(&tower.Object()), food.Bounce})
+    for (const std::int32_t bounces : {mechanics.GetBloodLaserRageBounceBonus(&tower),
+                                       mechanics.LaserTowers()->GetBounceCount(&tower.Object()), food.Bounce})
         Add(snapshot.Bounce, bounces);
-    snapshot.ExtraBullet = Rounded(tower.ReadPropertyValue(EUnitProperty::BulletNum) - tower.ReadAttributeInput(EUnitProperty::BulletNum, EPropertyBonusType::BaseValue));
+    snapshot.ExtraBullet =
+        Rounded(tower.ReadPropertyValue(EUnitProperty::BulletNum) -
+                tower.ReadAttributeInput(EUnitProperty::BulletNum, EPropertyBonusType::BaseValue));
     snapshot.TargetCount = Rounded(tower.ReadPropertyValue(EUnitProperty::TargetNumToAttack));
     snapshot.Impulse = std::max(0.f, tower.ReadPropertyValue(EUnitProperty::BulletImpulseStrenth));
 }
 
-void GameplayTooltipService::AddTooltipProviderPreview(GameplayTooltipSnapshot& snapshot, const LinkedProjectileContribution& contribution,
+void GameplayTooltipService::AddTooltipProviderPreview(GameplayTooltipSnapshot& snapshot,
+                                                       const LinkedProjectileContribution& contribution,
                                                        float tagMagnitude) {
     const std::int32_t value = std::max(0, contribution.Value);
     if (contribution.Kind == RuleKind::Poison) Add(snapshot.Poison, value);
     if (contribution.Kind == RuleKind::LifeSteal) Add(snapshot.Lifesteal, value);
-    if (contribution.Kind == RuleKind::WoundWithTagBonus) Add(snapshot.Wound, DamageIntMath::Add(value, Rounded(tagMagnitude)));
+    if (contribution.Kind == RuleKind::WoundWithTagBonus)
+        Add(snapshot.Wound, DamageIntMath::Add(value, Rounded(tagMagnitude)));
 }
 
-void GameplayTooltipService::AddTooltipProvider(GameplayTooltipSnapshot& snapshot, const LinkedProjectileContribution& contribution,
-                                                SceneObject* source, TowerBase* tower, float tagMagnitude) const {
+void GameplayTooltipService::AddTooltipProvider(GameplayTooltipSnapshot& snapshot,
+                                                const LinkedProjectileContribution& contribution,
+                                                SceneObject* source, TowerBase* tower,
+                                                float tagMagnitude) const {
     const CombatHostServices& services = session_.services;
     const std::int32_t value = std::max(0, contribution.Value);
-    const auto dynamicStacks = [&] { return tower ? services.DynamicGenes()->ResolveDynamicGeneProjectileStacks(source, tower) : 0; };
+    const auto dynamicStacks = [&] {
+        return tower ? services.DynamicGenes()->ResolveDynamicGeneProjectileStacks(source, tower) : 0;
+    };
     switch (contribution.Kind) {
         case RuleKind::Wound:
         case RuleKind::ExplosionAndWound:
         case RuleKind::BurstRedArrowExplosionOnHit:
         case RuleKind::BloodIcePillar: return Add(snapshot.Wound, value);
         case RuleKind::ImpulseStrength:
-        case RuleKind::ExplosionKnockbackOnFirstHit: snapshot.Impulse += std::max(0.f, contribution.Magnitude); return;
-        case RuleKind::ImpulseByProviderWeight: snapshot.Impulse += contribution.AuxiliaryMagnitude * WeightSteps(source, contribution.Magnitude); return;
+        case RuleKind::ExplosionKnockbackOnFirstHit:
+            snapshot.Impulse += std::max(0.f, contribution.Magnitude);
+            return;
+        case RuleKind::ImpulseByProviderWeight:
+            snapshot.Impulse += contribution.AuxiliaryMagnitude * WeightSteps(source, contribution.Magnitude);
+            return;
         case RuleKind::PoisonBySourceArmor:
             if (!tower || contribution.Requirement < 1) return;
-            return Add(snapshot.Poison, DamageIntMath::ClampToDamageInt((std::int64_t{value} + Rounded(tagMagnitude)) *
-                                                                        (std::max(0, tower->Armor()) / contribution.Requirement)));
+            return Add(snapshot.Poison, DamageIntMath::ClampToDamageInt(
+                                            (std::int64_t{value} + Rounded(tagMagnitude)) *
+                                            (std::max(0, tower->Armor()) / contribution.Requirement)));
         case RuleKind::PoisonStacksByWeight:
             if (!tower) return;
-            return Add(snapshot.Poison, DamageIntMath::Multiply(value, WeightSteps(&tower->Object(), contribution.Duration)));
+            return Add(snapshot.Poison,
+                       DamageIntMath::Multiply(value, WeightSteps(&tower->Object(), contribution.Duration)));
         case RuleKind::ManablightPoison:
-            return Add(snapshot.Poison, services.ManaRuntime()->ManaGenes()->ResolveManablightProjectilePoisonStack(source, value));
+            return Add(
+                snapshot.Poison,
+                services.ManaRuntime()->ManaGenes()->ResolveManablightProjectilePoisonStack(source, value));
         case RuleKind::BoundaryBounce: return Add(snapshot.Bounce, value);
         case RuleKind::ManaGeneLifeSteal: return Add(snapshot.Lifesteal, dynamicStacks());
         case RuleKind::ManaGeneBounce: return Add(snapshot.Bounce, dynamicStacks());
@@ -165,10 +202,13 @@ float GameplayTooltipService::ReadGeneSpecialTooltip(GeneBase* gene, std::string
     if (!session_.isActive() || !gene) return 0;
     const CombatHostServices& services = session_.services;
     const SceneObject& object = gene->Object();
-    if (const auto charge = services.EconomyCharge()->TryGetSnapshot(gene); charge && kind == "MoneyTree") return charge->attackPercent;
+    if (const auto charge = services.EconomyCharge()->TryGetSnapshot(gene); charge && kind == "MoneyTree")
+        return charge->attackPercent;
     if (kind == "GildedShadow") return static_cast<float>(services.GuardCombat()->CountActivePhantoms());
-    if (kind == "SagePaddle" || kind == "BloodWhip") return static_cast<float>(services.DynamicGenes()->GetLargestRuntimeStacks(object.InstanceId()));
-    if (const GeneDefinition* definition = services.DynamicGenes()->TryGetSourceDefinition(object.InstanceId()))
+    if (kind == "SagePaddle" || kind == "BloodWhip")
+        return static_cast<float>(services.DynamicGenes()->GetLargestRuntimeStacks(object.InstanceId()));
+    if (const GeneDefinition* definition =
+            services.DynamicGenes()->TryGetSourceDefinition(object.InstanceId()))
         return ReadDynamicGeneNumber(*definition, object, kind);
     const LinkedProjectileRuleSet* rules = services.LinkedProjectiles()->SourceRulesOf(&object);
     if (kind != "HeavyKettlebell" || !rules || rules->count < 1) return 0;
@@ -180,13 +220,17 @@ float GameplayTooltipService::ReadTowerSpecialTooltip(TowerBase* tower, std::str
     TowerMechanicRuntimeService& mechanics = *session_.services.TowerMechanics();
     if (kind == "TemporaryWeight") return mechanics.Modifiers()->GetTemporaryWeightContribution(tower);
 
-    const LinkedProjectileRuleSet* rules = session_.services.LinkedProjectiles()->DirectProvidersOf(&tower->Object());
+    const LinkedProjectileRuleSet* rules =
+        session_.services.LinkedProjectiles()->DirectProvidersOf(&tower->Object());
     if (kind == "FateJudger" && FindRule(rules, RuleKind::PersistentCriticalDamageGrowth))
-        return 100 * tower->UnitState()->SumPersistentAttributeSources("Growth.CriticalDamage", std::nullopt, EUnitProperty::CriHitDamage,
+        return 100 * tower->UnitState()->SumPersistentAttributeSources("Growth.CriticalDamage", std::nullopt,
+                                                                       EUnitProperty::CriHitDamage,
                                                                        EPropertyBonusType::BaseValue);
     const LinkedProjectileRule* lava = FindRule(rules, RuleKind::LavaPoolBySourceArmor);
     if (kind == "ImmortalFurnace" && lava && lava->requirement > 0)
-        return std::ceil(static_cast<float>(std::max(0, tower->Armor())) / static_cast<float>(lava->requirement)) * static_cast<float>(lava->auxiliaryValue);
+        return std::ceil(static_cast<float>(std::max(0, tower->Armor())) /
+                         static_cast<float>(lava->requirement)) *
+               static_cast<float>(lava->auxiliaryValue);
 
     const TowerMechanicConfiguration* mechanism = mechanics.TryGetConfiguration(tower);
     if (!mechanism) return 0;

@@ -103,11 +103,14 @@ public:
     void PreloadToxicAcidPoolRuntimeResource();
     void PreloadLavaPoolRuntimeResource();
     // ---- what towers have from the tags of their neighbours
-    static std::optional<TowerTagEffectConfig> TryResolveTowerTagEffectConfig(const TowerTagConfiguration& configuration);
+    static std::optional<TowerTagEffectConfig> TryResolveTowerTagEffectConfig(
+        const TowerTagConfiguration& configuration);
     // Adds the tags that the tower reacts to; false when it has no tag effect.
-    static bool TryGetTowerTagEffectRequirements(const TowerTagConfiguration& configuration, std::vector<EItemTag>& affectedTags);
+    static bool TryGetTowerTagEffectRequirements(const TowerTagConfiguration& configuration,
+                                                 std::vector<EItemTag>& affectedTags);
     // Hands the magnitudes to the service that owns the effect.
-    void ApplyTowerTagEffectValues(TowerBase& tower, const TowerTagEffectConfig& config, float magnitude, float secondaryMagnitude);
+    void ApplyTowerTagEffectValues(TowerBase& tower, const TowerTagEffectConfig& config, float magnitude,
+                                   float secondaryMagnitude);
     void ResetTowerTagEffectValues(SceneObject& towerObject, const TowerTagEffectConfig& config);
 
 private:

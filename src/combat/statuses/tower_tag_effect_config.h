@@ -9,10 +9,25 @@ namespace game {
 
 // What the tags of a tower's neighbours drive.
 enum class TowerTagEffectKind : std::uint8_t {
-    AttributeModifier, AcidPoolDuration, LavaPoolDuration, SheepKillAttackGrowth, BombSheepInfectionChance,
-    ManaThresholdMaximumBonus, ManaOrbitTrackBonus, VeskmanaFreezeMana, ManaBloodSawLifesteal, HeavyManaDamageFactor,
-    HeavyManaKillMana, DirectProjectileMagnitude, TowerMechanicMagnitude, TowerMechanicDualMagnitude, LaserTowerMagnitude,
-    LaserTowerDualMagnitude, IceLavaAreaDualMagnitude, ProjectileFrozenDuration, ProjectileExecuteChance,
+    AttributeModifier,
+    AcidPoolDuration,
+    LavaPoolDuration,
+    SheepKillAttackGrowth,
+    BombSheepInfectionChance,
+    ManaThresholdMaximumBonus,
+    ManaOrbitTrackBonus,
+    VeskmanaFreezeMana,
+    ManaBloodSawLifesteal,
+    HeavyManaDamageFactor,
+    HeavyManaKillMana,
+    DirectProjectileMagnitude,
+    TowerMechanicMagnitude,
+    TowerMechanicDualMagnitude,
+    LaserTowerMagnitude,
+    LaserTowerDualMagnitude,
+    IceLavaAreaDualMagnitude,
+    ProjectileFrozenDuration,
+    ProjectileExecuteChance,
     ProjectilePoisonDamagePercent
 };
 
@@ -37,7 +52,8 @@ struct TowerTagEffectConfig {
 
     bool HasSecondaryPart() const {
         using enum TowerTagEffectKind;
-        return HasSecondaryAction || Kind == TowerMechanicDualMagnitude || Kind == LaserTowerDualMagnitude || Kind == IceLavaAreaDualMagnitude;
+        return HasSecondaryAction || Kind == TowerMechanicDualMagnitude || Kind == LaserTowerDualMagnitude ||
+               Kind == IceLavaAreaDualMagnitude;
     }
 };
 

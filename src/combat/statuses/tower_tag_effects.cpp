@@ -18,7 +18,8 @@ namespace {
 using enum TowerTagEffectKind;
 using enum EItemTag;
 using EPropertyBonusType::AddValue, EPropertyBonusType::Percent;
-using EUnitProperty::Atk, EUnitProperty::AttackRange, EUnitProperty::AttackSpeed, EUnitProperty::BulletNum, EUnitProperty::BulletPenetrationNum;
+using EUnitProperty::Atk, EUnitProperty::AttackRange, EUnitProperty::AttackSpeed, EUnitProperty::BulletNum,
+    EUnitProperty::BulletPenetrationNum;
 
 // In the table these stand for the two numbers of the tower's record.
 constexpr float kPrimary = -1;
@@ -32,13 +33,18 @@ struct TowerTagRow {
 // The kind; tag, required stacks and magnitude of the first part; the same of the second; then the rest.
 constexpr TowerTagRow kTowerTagEffects[] = {
     {"T_EternalFrostfire", {AttributeModifier, Explosive, 0, kPrimary, Freeze, 0, 0, BulletNum, AddValue}},
-    {"T_ExplosiveRocket", {AttributeModifier, Explosive, 0, kPrimary, EItemTag::None, 0, 0, BulletNum, AddValue}},
-    {"T_ExplosiveShotgun", {AttributeModifier, Bullet, 0, kPrimary, EItemTag::None, 0, 0, BulletNum, AddValue}},
+    {"T_ExplosiveRocket",
+     {AttributeModifier, Explosive, 0, kPrimary, EItemTag::None, 0, 0, BulletNum, AddValue}},
+    {"T_ExplosiveShotgun",
+     {AttributeModifier, Bullet, 0, kPrimary, EItemTag::None, 0, 0, BulletNum, AddValue}},
     {"T_FrostAegis", {AttributeModifier, Defend, 3, kPrimary, Freeze, 0, 0, BulletNum, AddValue}},
-    {"T_FrostVenomInjector", {AttributeModifier, Poison, 0, kPrimary, Freeze, 0, kSecondary, BulletPenetrationNum, AddValue, true, AttributeModifier, BulletNum, AddValue, true}},
+    {"T_FrostVenomInjector",
+     {AttributeModifier, Poison, 0, kPrimary, Freeze, 0, kSecondary, BulletPenetrationNum, AddValue, true,
+      AttributeModifier, BulletNum, AddValue, true}},
     {"T_HeavyShotgun", {AttributeModifier, Bullet, 0, kPrimary, Heavy, 0, 0, BulletNum, AddValue}},
     {"T_HydroCannon", {AttributeModifier, Explosive, 0, kPrimary, Freeze, 0, 0, BulletNum, AddValue}},
-    {"T_IceColumnGun", {AttributeModifier, Freeze, 0, kPrimary, EItemTag::None, 0, 0, BulletPenetrationNum, AddValue}},
+    {"T_IceColumnGun",
+     {AttributeModifier, Freeze, 0, kPrimary, EItemTag::None, 0, 0, BulletPenetrationNum, AddValue}},
     {"T_MetalTorrent", {AttributeModifier, Energy, 0, kPrimary, EItemTag::None, 0, 0, BulletNum, AddValue}},
     {"T_PoisonSpike", {AttributeModifier, Poison, 0, kPrimary, EItemTag::None, 0, 0, BulletNum, AddValue}},
     {"T_ReaperOfDeath", {AttributeModifier, Bullet, 0, kPrimary, EItemTag::None, 0, 0, AttackRange, Percent}},
@@ -56,7 +62,18 @@ constexpr TowerTagRow kTowerTagEffects[] = {
     {"T_ManaBloodSaw", {ManaBloodSawLifesteal, Blood, 0, kPrimary, Mana}},
     {"T_HeavyManaGun", {HeavyManaKillMana, Heavy, 3, kPrimary, Mana}},
     {"T_BalloonGun", {DirectProjectileMagnitude, Explosive, 0, kPrimary}},
-    {"T_BlackHoleMaker", {DirectProjectileMagnitude, Explosive, 0, kPrimary, Energy, 0, kPrimary, {}, {}, true, DirectProjectileMagnitude}},
+    {"T_BlackHoleMaker",
+     {DirectProjectileMagnitude,
+      Explosive,
+      0,
+      kPrimary,
+      Energy,
+      0,
+      kPrimary,
+      {},
+      {},
+      true,
+      DirectProjectileMagnitude}},
     {"T_BloodlettingHand", {DirectProjectileMagnitude, Bullet, 0, kPrimary, Blood}},
     {"T_BurstRedArrow", {DirectProjectileMagnitude, Blood, 4, kPrimary}},
     {"T_CoinRicochet", {DirectProjectileMagnitude, Wealth, 0, kPrimary, Laser}},
@@ -133,71 +150,102 @@ constexpr TowerTagRow kTowerTagEffects[] = {
 
 }  // namespace
 
-std::optional<TowerTagEffectConfig> StatusRuntimeService::TryResolveTowerTagEffectConfig(const TowerTagConfiguration& configuration) {
+std::optional<TowerTagEffectConfig> StatusRuntimeService::TryResolveTowerTagEffectConfig(
+    const TowerTagConfiguration& configuration) {
     for (const TowerTagRow& row : kTowerTagEffects) {
         if (row.contentId != configuration.contentId) continue;
         TowerTagEffectConfig effect = row.effect;
         for (float* magnitude : {&effect.MagnitudePerStack, &effect.SecondaryMagnitudePerStack})
-            if (*magnitude < 0) *magnitude = *magnitude == kPrimary ? configuration.primaryMagnitude : configuration.secondaryMagnitude;
+            if (*magnitude < 0)
+                *magnitude = *magnitude == kPrimary ? configuration.primaryMagnitude
+                                                    : configuration.secondaryMagnitude;
         return effect;
     }
     return std::nullopt;
 }
 
-bool StatusRuntimeService::TryGetTowerTagEffectRequirements(const TowerTagConfiguration& configuration, std::vector<EItemTag>& affectedTags) {
+bool StatusRuntimeService::TryGetTowerTagEffectRequirements(const TowerTagConfiguration& configuration,
+                                                            std::vector<EItemTag>& affectedTags) {
     return TowerTagRuntimeService::TryGetPreviewRequirements(configuration, affectedTags);
 }
 
-void StatusRuntimeService::ApplyTowerTagEffectValues(TowerBase& tower, const TowerTagEffectConfig& config, float magnitude, float secondaryMagnitude) {
+void StatusRuntimeService::ApplyTowerTagEffectValues(TowerBase& tower, const TowerTagEffectConfig& config,
+                                                     float magnitude, float secondaryMagnitude) {
     const CombatHostServices& services = session_.services;
     const EntityHandle entity = session_.entityMap.GetEntity(&tower.Object());
     ManaRuntimeService& mana = *services.ManaRuntime();
     switch (config.Kind) {
         case AttributeModifier:
-            services.AttributeRuntime()->ApplyTowerTagAttributeModifier(&tower, config.Property, config.BonusType, magnitude, "Primary");
+            services.AttributeRuntime()->ApplyTowerTagAttributeModifier(
+                &tower, config.Property, config.BonusType, magnitude, "Primary");
             break;
         case AcidPoolDuration: projectileStatuses_.SetAcidPoolDurationBonus(entity, magnitude); break;
         case LavaPoolDuration: projectileStatuses_.SetLavaPoolDurationBonus(entity, magnitude); break;
-        case SheepKillAttackGrowth: services.SheepRuntime()->SheepKillGrowth()->Set(&tower, magnitude, true); break;
-        case BombSheepInfectionChance: services.SheepRuntime()->BombSheepInfection()->Set(&tower, magnitude); break;
-        case ManaThresholdMaximumBonus: mana.ManaWeapons()->SetManaThresholdMaximumBonus(&tower, magnitude); break;
+        case SheepKillAttackGrowth:
+            services.SheepRuntime()->SheepKillGrowth()->Set(&tower, magnitude, true);
+            break;
+        case BombSheepInfectionChance:
+            services.SheepRuntime()->BombSheepInfection()->Set(&tower, magnitude);
+            break;
+        case ManaThresholdMaximumBonus:
+            mana.ManaWeapons()->SetManaThresholdMaximumBonus(&tower, magnitude);
+            break;
         case ManaOrbitTrackBonus:
         case VeskmanaFreezeMana:
         case ManaBloodSawLifesteal:
-        case HeavyManaKillMana: mana.ManaMechanics()->SetManaMechanicTagIntegerBonus(&tower, RoundToInt(magnitude)); break;
-        case HeavyManaDamageFactor: mana.ManaMechanics()->SetHeavyManaTagDamageFactor(&tower, magnitude); break;
+        case HeavyManaKillMana:
+            mana.ManaMechanics()->SetManaMechanicTagIntegerBonus(&tower, RoundToInt(magnitude));
+            break;
+        case HeavyManaDamageFactor:
+            mana.ManaMechanics()->SetHeavyManaTagDamageFactor(&tower, magnitude);
+            break;
         case DirectProjectileMagnitude: {
-            const bool addsBoth = config.HasSecondaryAction && config.SecondaryKind == DirectProjectileMagnitude;
-            services.LinkedProjectileBindings()->SetDirectTagMagnitude(&tower.Object(), magnitude + (addsBoth ? secondaryMagnitude : 0));
+            const bool addsBoth =
+                config.HasSecondaryAction && config.SecondaryKind == DirectProjectileMagnitude;
+            services.LinkedProjectileBindings()->SetDirectTagMagnitude(
+                &tower.Object(), magnitude + (addsBoth ? secondaryMagnitude : 0));
             break;
         }
         case TowerMechanicMagnitude:
-        case TowerMechanicDualMagnitude: services.TowerMechanics()->SetTowerMechanicTagMagnitudes(&tower, magnitude, secondaryMagnitude); break;
+        case TowerMechanicDualMagnitude:
+            services.TowerMechanics()->SetTowerMechanicTagMagnitudes(&tower, magnitude, secondaryMagnitude);
+            break;
         case LaserTowerMagnitude:
         case LaserTowerDualMagnitude:
-            services.TowerMechanics()->LaserTowers()->SetLaserTowerTagMagnitudes(&tower, magnitude, secondaryMagnitude);
+            services.TowerMechanics()->LaserTowers()->SetLaserTowerTagMagnitudes(&tower, magnitude,
+                                                                                 secondaryMagnitude);
             break;
-        case IceLavaAreaDualMagnitude: projectileStatuses_.SetAreaBonuses(entity, magnitude, std::max(0, RoundToInt(secondaryMagnitude))); break;
+        case IceLavaAreaDualMagnitude:
+            projectileStatuses_.SetAreaBonuses(entity, magnitude,
+                                               std::max(0, RoundToInt(secondaryMagnitude)));
+            break;
         case ProjectileFrozenDuration:
         case ProjectileExecuteChance:
-        case ProjectilePoisonDamagePercent: SetProjectileStatusTagBonus(entity, config.Kind, magnitude); break;
+        case ProjectilePoisonDamagePercent:
+            SetProjectileStatusTagBonus(entity, config.Kind, magnitude);
+            break;
     }
     if (config.HasSecondaryAction && config.SecondaryKind == AttributeModifier)
-        services.AttributeRuntime()->ApplyTowerTagAttributeModifier(&tower, config.SecondaryProperty, config.SecondaryBonusType, secondaryMagnitude, "Secondary");
+        services.AttributeRuntime()->ApplyTowerTagAttributeModifier(
+            &tower, config.SecondaryProperty, config.SecondaryBonusType, secondaryMagnitude, "Secondary");
 }
 
-void StatusRuntimeService::ResetTowerTagEffectValues(SceneObject& towerObject, const TowerTagEffectConfig& config) {
+void StatusRuntimeService::ResetTowerTagEffectValues(SceneObject& towerObject,
+                                                     const TowerTagEffectConfig& config) {
     // Stat bonuses go with the tower's other link effects.
     auto* tower = towerObject.TryGet<TowerBase>();
     if (tower && config.Kind != AttributeModifier) ApplyTowerTagEffectValues(*tower, config, 0, 0);
 }
 
-void StatusRuntimeService::SetProjectileStatusTagBonus(EntityHandle tower, TowerTagEffectKind kind, float magnitude) {
+void StatusRuntimeService::SetProjectileStatusTagBonus(EntityHandle tower, TowerTagEffectKind kind,
+                                                       float magnitude) {
     const auto config = projectileStatuses_.TryGetRegisteredConfig(tower);
     if (!config) return;
-    projectileStatuses_.SetConfig(tower, config->WithTagBonuses(kind == ProjectileFrozenDuration ? magnitude : config->frozenDurationBonus,
-                                                                kind == ProjectileExecuteChance ? magnitude : config->executeChance,
-                                                                kind == ProjectilePoisonDamagePercent ? magnitude : config->poisonDamagePercentBonus));
+    projectileStatuses_.SetConfig(
+        tower, config->WithTagBonuses(
+                   kind == ProjectileFrozenDuration ? magnitude : config->frozenDurationBonus,
+                   kind == ProjectileExecuteChance ? magnitude : config->executeChance,
+                   kind == ProjectilePoisonDamagePercent ? magnitude : config->poisonDamagePercentBonus));
 }
 
 }  // namespace game

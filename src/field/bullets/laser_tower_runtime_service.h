@@ -1,8 +1,8 @@
 #pragma once
 
-#include "engine/scene/object.h"
 #include "combat/ability_system/values/handles.h"
 #include "core/prelude.h"
+#include "engine/scene/object.h"
 
 #include <cstdint>
 

@@ -8,7 +8,9 @@
 
 namespace game {
 
-struct EconomyChargeSnapshot { float attackPercent = 0; };
+struct EconomyChargeSnapshot {
+    float attackPercent = 0;
+};
 class GeneBase;
 class ILinkable;
 struct EconomyChargeConfiguration;

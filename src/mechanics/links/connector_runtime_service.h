@@ -54,8 +54,12 @@ public:
     void Activate(EntityHandle) {}
     void Deactivate(EntityHandle) {}
     // UNBUILT: these two must answer true for a tower whose tag effect is this service's.
-    bool TryConfigureTag(TowerBase*, const TowerTagConfiguration&, std::vector<EItemTag>& /*affectedTags*/) { return false; }
-    bool TryGetTagEffectState(const TowerBase*, std::int32_t /*applyIndex*/, std::int32_t& /*state*/) const { return false; }
+    bool TryConfigureTag(TowerBase*, const TowerTagConfiguration&, std::vector<EItemTag>& /*affectedTags*/) {
+        return false;
+    }
+    bool TryGetTagEffectState(const TowerBase*, std::int32_t /*applyIndex*/, std::int32_t& /*state*/) const {
+        return false;
+    }
 };
 
 }  // namespace game

@@ -1,10 +1,10 @@
 #pragma once
 
-#include "engine/time/waits.h"
 #include <vector>
 #include "combat/ability_system/values/handles.h"
 #include "core/prelude.h"
 #include "engine/render/sprite_renderer.h"
+#include "engine/time/waits.h"
 #include "field/bullets/bullet_info.h"
 
 #include <cstdint>
@@ -60,8 +60,14 @@ public:
     // UNBUILT: must give the shot of a guard's phantom.
     std::optional<BulletInfo> BuildExternalPhantomBulletInfo(TowerBase*) { return std::nullopt; }
     // UNBUILT: these two must answer true for a tower whose tag effect is this service's.
-    bool TryConfigureGuardTag(TowerBase*, const TowerTagConfiguration&, std::vector<EItemTag>& /*affectedTags*/) { return false; }
-    bool TryGetGuardTagEffectState(const TowerBase*, std::int32_t /*applyIndex*/, std::int32_t& /*state*/) const { return false; }
+    bool TryConfigureGuardTag(TowerBase*, const TowerTagConfiguration&,
+                              std::vector<EItemTag>& /*affectedTags*/) {
+        return false;
+    }
+    bool TryGetGuardTagEffectState(const TowerBase*, std::int32_t /*applyIndex*/,
+                                   std::int32_t& /*state*/) const {
+        return false;
+    }
     // UNBUILT: must run the loop of a guard tower. For every tower it ends only with the token.
     Task<void> RunGuardMechanicAsync(EntityHandle, CancellationToken token) { co_await Never(token); }
     // UNBUILT: these two must answer for tooltips.

@@ -89,12 +89,18 @@ void Binding::ActivateAttackMechanic(TowerAttackSolver_Bullet& solver) {
         state_.bulletTemplates = {Load<SceneObject>("Prefabs/Bullet/IceColumnGun_Bullet2")};
         RefreshIntervalDecorator();
     } else if (IsForceWaveAttackKind()) {
-        const auto wave = Load<SceneObject>(Is(Kind::FrozenForceWaveAttack) ? "Prefabs/Bullet/Bullet_FrozenForcewave" : "Prefabs/Bullet/Bullet_ForceWave");
-        const auto ofGale = [&](Color tint) { return Is(Kind::RevivingGale) ? std::optional(tint) : std::nullopt; };
-        state_.forceWaveAttackSolver = std::make_shared<ForceWaveAttackSolver>(Tower.Get(), &solver, wave.Get(), Config.freezeDuration,
-                                                                               ofGale(kGaleTint), ofGale(kGaleRippleTint));
+        const auto wave =
+            Load<SceneObject>(Is(Kind::FrozenForceWaveAttack) ? "Prefabs/Bullet/Bullet_FrozenForcewave"
+                                                              : "Prefabs/Bullet/Bullet_ForceWave");
+        const auto ofGale = [&](Color tint) {
+            return Is(Kind::RevivingGale) ? std::optional(tint) : std::nullopt;
+        };
+        state_.forceWaveAttackSolver =
+            std::make_shared<ForceWaveAttackSolver>(Tower.Get(), &solver, wave.Get(), Config.freezeDuration,
+                                                    ofGale(kGaleTint), ofGale(kGaleRippleTint));
         solver.SetBaseAttackOverride(kForceWaveAttackOverrideId, state_.forceWaveAttackSolver);
-        if (Config.weightGainOnFreeze > 0) Listen(Services().Freezing()->EnemyFrozenBySource, &Binding::OnEnemyFrozenBySource);
+        if (Config.weightGainOnFreeze > 0)
+            Listen(Services().Freezing()->EnemyFrozenBySource, &Binding::OnEnemyFrozenBySource);
     } else if (Is(Kind::BloodLaserRage)) {
         state_.bulletTemplates = {Load<SceneObject>("Prefabs/Bullet/Laser_Bullet/Laser_Bullet_Red")};
         state_.bloodLaserAttackSolver = std::make_shared<BloodLaserAttackSolver>(weak_from_this());
@@ -111,15 +117,18 @@ void Binding::ReleaseAttackMechanic() {
     TowerAttackSolver_Bullet* solver = Solver();
     if (!solver) return;
     if (!state_.intervalDecoratorId.empty()) solver->RemoveModifierByID(state_.intervalDecoratorId);
-    if (state_.forceWaveAttackSolver) solver->ClearBaseAttackOverride(kForceWaveAttackOverrideId, state_.forceWaveAttackSolver.get());
-    if (state_.bloodLaserAttackSolver) solver->ClearBaseAttackOverride(kBloodLaserAttackOverrideId, state_.bloodLaserAttackSolver.get());
+    if (state_.forceWaveAttackSolver)
+        solver->ClearBaseAttackOverride(kForceWaveAttackOverrideId, state_.forceWaveAttackSolver.get());
+    if (state_.bloodLaserAttackSolver)
+        solver->ClearBaseAttackOverride(kBloodLaserAttackOverrideId, state_.bloodLaserAttackSolver.get());
 }
 
 void Binding::RefreshIntervalDecorator() {
     TowerAttackSolver_Bullet* solver = Solver();
     if (!solver) return;
     if (!state_.intervalDecoratorId.empty()) solver->RemoveModifierByID(state_.intervalDecoratorId);
-    const auto decorator = std::make_shared<IceColumnAttackDecorator>(nullptr, solver, std::max(0, Config.attackInterval - RoundedTag()), BulletTemplate());
+    const auto decorator = std::make_shared<IceColumnAttackDecorator>(
+        nullptr, solver, std::max(0, Config.attackInterval - RoundedTag()), BulletTemplate());
     state_.intervalDecoratorId = decorator->ModifierID();
     solver->AddAttackModifier(decorator);
 }
@@ -132,9 +141,11 @@ void Binding::RefreshTowerSpike() {
     std::int32_t stacks = SaturatingAddPositive(Config.baseSpikeStack, bursts ? 0 : RoundedTag());
     if (Is(Kind::SpikeSiphoner)) stacks = SaturatingAddPositive(stacks, ResolveSiphonedNeighborSpikeStack());
     SpikeTargetRegistry& spikes = *Services().Spikes();
-    spikes.ConfigureSelf(*Tower, Entity, stacks, Config.spikeArmorUnit, Config.spikePerArmorUnit, bursts ? RoundedSecondaryTag() : 0);
-    spikes.ConfigureArea(*Tower, Entity, bursts ? Config.spikeAreaRadius + tagMagnitude_ : 0, Config.spikeAreaCooldown,
-                         Config.spikeDamagePerArmorGain, Config.spikeArmorGainPerStep);
+    spikes.ConfigureSelf(*Tower, Entity, stacks, Config.spikeArmorUnit, Config.spikePerArmorUnit,
+                         bursts ? RoundedSecondaryTag() : 0);
+    spikes.ConfigureArea(*Tower, Entity, bursts ? Config.spikeAreaRadius + tagMagnitude_ : 0,
+                         Config.spikeAreaCooldown, Config.spikeDamagePerArmorGain,
+                         Config.spikeArmorGainPerStep);
 }
 
 std::int32_t Binding::ResolveSiphonedNeighborSpikeStack() const {
@@ -142,7 +153,8 @@ std::int32_t Binding::ResolveSiphonedNeighborSpikeStack() const {
     ForEachAdjacent([&](FieldItem& item) {
         // Two of a kind would feed each other without end.
         std::int32_t stacks = 0, damage = 0;
-        if (item.ContentId() != Tower->ContentId() && SpikeHostQuery::TryGetState(&item.Object(), stacks, damage))
+        if (item.ContentId() != Tower->ContentId() &&
+            SpikeHostQuery::TryGetState(&item.Object(), stacks, damage))
             sum = SaturatingAddPositive(sum, stacks);
     });
     return sum;
@@ -157,7 +169,8 @@ void Binding::OnTowerAttack() {
         return TryCompleteSelfReload();
     }
     if (Is(Kind::RevivingGale)) ActivateSeedsInRange();
-    if (IsAlive()) AddTemporaryCombatWeight(Config.weightGainOnAttack + (Is(Kind::ForceWaveAttack) ? tagMagnitude_ : 0));
+    if (IsAlive())
+        AddTemporaryCombatWeight(Config.weightGainOnAttack + (Is(Kind::ForceWaveAttack) ? tagMagnitude_ : 0));
 }
 
 void Binding::ActivateSeedsInRange() {
@@ -165,20 +178,23 @@ void Binding::ActivateSeedsInRange() {
     if (!seeds) return;
     const float weight = std::max(0.f, WeightManager::GetWeight(OwnerObject.Get()));
     SeedActivationBuffers buffers;
-    SeedActivationExecutor::Activate(Tower.Get(), *seeds, Tower->Transform().Position(), Tower->ReadPropertyValue(EUnitProperty::AttackRange),
-                                     Tower->GetBulletInfo().damage, false,
-                                     CappedProduct(static_cast<double>(weight), Config.fruitDamageBonusPercentPerWeight), buffers);
+    SeedActivationExecutor::Activate(
+        Tower.Get(), *seeds, Tower->Transform().Position(),
+        Tower->ReadPropertyValue(EUnitProperty::AttackRange), Tower->GetBulletInfo().damage, false,
+        CappedProduct(static_cast<double>(weight), Config.fruitDamageBonusPercentPerWeight), buffers);
 }
 
 void Binding::AddTemporaryCombatWeight(float gain) {
     if (gain <= 0) return;
     state_.temporaryCombatWeight = CappedSum(state_.temporaryCombatWeight, gain);
-    WeightManager::SetBonusWeightContribution(OwnerObject.Get(), kTemporaryWeightContributionSourceKey, state_.temporaryCombatWeight);
+    WeightManager::SetBonusWeightContribution(OwnerObject.Get(), kTemporaryWeightContributionSourceKey,
+                                              state_.temporaryCombatWeight);
 }
 
 void Binding::RemoveTemporaryCombatWeight() {
     if (std::exchange(state_.temporaryCombatWeight, 0.f) > 0)
-        WeightManager::RemoveBonusWeightContribution(OwnerObject.Get(), kTemporaryWeightContributionSourceKey);
+        WeightManager::RemoveBonusWeightContribution(OwnerObject.Get(),
+                                                     kTemporaryWeightContributionSourceKey);
 }
 
 void Binding::AccelerateAdjacentChargingTargets() {
@@ -186,7 +202,8 @@ void Binding::AccelerateAdjacentChargingTargets() {
     if (seconds <= 0) return;
     ForEachAdjacent([&](FieldItem& item) {
         if (const auto* tower = dynamic_cast<TowerBase*>(&item)) {
-            if (tower->IsCharging() && tower->attackSolver && tower->attackSolver->IsLoading()) tower->attackSolver->AccelerateLoad(seconds);
+            if (tower->IsCharging() && tower->attackSolver && tower->attackSolver->IsLoading())
+                tower->attackSolver->AccelerateLoad(seconds);
         } else if (!item.IsMortgaged()) {
             Services().EconomyCharge()->Accelerate(&item.Object(), seconds);
         }
@@ -195,7 +212,8 @@ void Binding::AccelerateAdjacentChargingTargets() {
 
 void Binding::TryCompleteSelfReload() {
     TowerAttackSolver_Bullet* solver = Solver();
-    if (solver && solver->IsLoading() && Random::Shared().Chance(Config.selfReloadChancePct)) solver->CompleteLoad();
+    if (solver && solver->IsLoading() && Random::Shared().Chance(Config.selfReloadChancePct))
+        solver->CompleteLoad();
 }
 
 // ---- the blood laser
@@ -215,39 +233,46 @@ void Binding::RefreshBloodLaserBouncePresentation() {
     FloatingTextManager* texts = FloatingTextManager::TryGetExisting();
     const SaveManager* saves = SaveManager::TryGetExisting();
     if (increase < 1 || !Tower || !texts || (saves && saves->IsReloadingScene())) return;
-    texts->ShowStatBuffChange(Tower->Transform().Position(),
-                              LocalizationKit::GetLocalizedText("FloatingText", "ReboundNum") + '+' + std::to_string(increase));
+    texts->ShowStatBuffChange(
+        Tower->Transform().Position(),
+        LocalizationKit::GetLocalizedText("FloatingText", "ReboundNum") + '+' + std::to_string(increase));
 }
 
 void Binding::FireBloodLaserVolley() {
     TowerAttackSolver_Bullet* solver = Solver();
     if (!IsAlive() || !solver || !BulletTemplate()) return;
     const auto read = [&](EUnitProperty property) { return Tower->ReadPropertyValue(property); };
-    const std::int32_t count = std::max(1, DamageIntMath::TruncateToDamageInt(static_cast<double>(read(EUnitProperty::BulletNum))));
+    const std::int32_t count =
+        std::max(1, DamageIntMath::TruncateToDamageInt(static_cast<double>(read(EUnitProperty::BulletNum))));
     const float splitAngle = read(EUnitProperty::BulletSplitAngle);
     const float spread = read(EUnitProperty::RandomBulletSplitAngle);
-    const Vector3 origin = solver->TryGetExternalAttackSpawnPosition().value_or(Tower->Transform().Position());
-    const std::int32_t bounces = SaturatingAddPositive(ResolveBloodLaserBounceBonus(), NewMetaSkillRuntime::SkilletBonusBounceCount());
+    const Vector3 origin =
+        solver->TryGetExternalAttackSpawnPosition().value_or(Tower->Transform().Position());
+    const std::int32_t bounces =
+        SaturatingAddPositive(ResolveBloodLaserBounceBonus(), NewMetaSkillRuntime::SkilletBonusBounceCount());
     // Genes and food bring their own bounce effects; the laser only has to live long enough for them.
-    const std::int32_t externalBounces = SaturatingAddPositive(Services().ProjectileRuntime()->GetGeneProjectileBounceCount(Tower.Get()),
-                                                               Services().CampFood()->GetBounceCount(Tower.Get()));
+    const std::int32_t externalBounces =
+        SaturatingAddPositive(Services().ProjectileRuntime()->GetGeneProjectileBounceCount(Tower.Get()),
+                              Services().CampFood()->GetBounceCount(Tower.Get()));
 
     const TargetList targets = solver->lockedTargets;
     for (const Ref<SceneObject>& target : targets) {
-        if (!target || !target->IsActiveInHierarchy()) continue;
+        if (!target || !target->IsActive()) continue;
         const Vector3 way = target->Transform().Position() - origin;
         const Vector2 aim{way.x, way.y};
-        if (aim.SqrMagnitude() <= kNearlyZero) continue;
+        if (aim.SquaredLength() <= kNearlyZero) continue;
         for (std::int32_t i = 0; i < count && IsAlive(); ++i) {
-            const float degrees = splitAngle * static_cast<float>(TowerAttackSolver_Bullet::FanStep(i, count)) + spread * (Random::Shared().Unit() - 0.5f);
-            FireSingleBloodLaser(origin, BulletWorld::RotateOffset(aim.Normalized(), degrees), target.Get(), bounces,
-                                 SaturatingAddPositive(bounces, externalBounces));
+            const float degrees =
+                splitAngle * static_cast<float>(TowerAttackSolver_Bullet::FanStep(i, count)) +
+                spread * (Random::Shared().Unit() - 0.5f);
+            FireSingleBloodLaser(origin, BulletWorld::RotateOffset(aim.Normalized(), degrees), target.Get(),
+                                 bounces, SaturatingAddPositive(bounces, externalBounces));
         }
     }
 }
 
-void Binding::FireSingleBloodLaser(Vector3 origin, Vector2 direction, SceneObject* target, std::int32_t bounceCount,
-                                   std::int32_t lifeSpanBounceCount) {
+void Binding::FireSingleBloodLaser(Vector3 origin, Vector2 direction, SceneObject* target,
+                                   std::int32_t bounceCount, std::int32_t lifeSpanBounceCount) {
     const float range = std::max(kNearlyZero, Tower->ReadPropertyValue(EUnitProperty::AttackRange));
     BulletInfo info;
     Solver()->FillExternalAttackBulletInfo(info);
@@ -256,18 +281,28 @@ void Binding::FireSingleBloodLaser(Vector3 origin, Vector2 direction, SceneObjec
     if (info.PenetrationNum >= 0) info.PenetrationNum = std::max(info.PenetrationNum, bounceCount);
 
     float length = range, toEdge = 0;
-    if (BloodLaserProjectileEffect::TryResolveDistanceToScreenEdge(*service_.bloodLaserBoundsCache_, {origin.x, origin.y}, direction, toEdge))
+    if (BloodLaserProjectileEffect::TryResolveDistanceToScreenEdge(*service_.bloodLaserBoundsCache_,
+                                                                   {origin.x, origin.y}, direction, toEdge))
         length = (static_cast<float>(lifeSpanBounceCount) + 1) * toEdge;
-    const auto effect = BloodLaserProjectileEffect::Rent(service_.bloodLaserEffectPool_, service_.bloodLaserBoundsCache_, BulletTemplate(),
-                                                         bounceCount, NewMetaSkillRuntime::KaleidoscopePreserveBounceChancePercent());
+    const auto effect = BloodLaserProjectileEffect::Rent(
+        service_.bloodLaserEffectPool_, service_.bloodLaserBoundsCache_, BulletTemplate(), bounceCount,
+        NewMetaSkillRuntime::KaleidoscopePreserveBounceChancePercent());
     bool isFired = false;
     const ScopeExit giveBack([&] {
         if (!isFired) effect->Recycle();
     });
-    isFired = BulletRuntimeSpawnUtility::Spawn({.BulletObjectTemplate = BulletTemplate(), .BulletInfo = &info, .SourceObject = OwnerObject.Get(),
-                                                .SourceTower = Tower.Get(), .TargetObject = target, .SpawnPosition = origin, .Direction = direction,
-                                                .LifeSpan = std::max(kShortestLaserLife, length / info.speed + kLaserLifeMargin),
-                                                .OverrideLifeSpan = true, .ExtraRuntimeEffect = effect, .UseProvidedBulletInfoDirectly = true});
+    isFired = BulletRuntimeSpawnUtility::Spawn(
+        {.BulletObjectTemplate = BulletTemplate(),
+         .BulletInfo = &info,
+         .SourceObject = OwnerObject.Get(),
+         .SourceTower = Tower.Get(),
+         .TargetObject = target,
+         .SpawnPosition = origin,
+         .Direction = direction,
+         .LifeSpan = std::max(kShortestLaserLife, length / info.speed + kLaserLifeMargin),
+         .OverrideLifeSpan = true,
+         .ExtraRuntimeEffect = effect,
+         .UseProvidedBulletInfoDirectly = true});
     if (!isFired) GameLog::LogWarning("正式战斗 血色激光发射失败。");
 }
 
@@ -277,42 +312,55 @@ void Binding::LoadSpecialProjectiles() {
     if (Is(Kind::Steann)) {
         for (std::int32_t tier = 1; tier <= kSteannTierCount; ++tier) {
             const std::string name = "Steann_Bullet_" + std::to_string(tier);
-            if (!state_.bulletTemplates.emplace_back(Load<SceneObject>("Prefabs/Bullet/" + name))) GameLog::LogWarning("[Combat.Steann] 未找到 " + name);
+            if (!state_.bulletTemplates.emplace_back(Load<SceneObject>("Prefabs/Bullet/" + name)))
+                GameLog::LogWarning("[Combat.Steann] 未找到 " + name);
         }
         state_.spriteEffects = {std::make_shared<SteannHorizontalFlipEffect>()};
     } else if (Is(Kind::VenomSprayer)) {
         state_.bulletTemplates = {Load<SceneObject>("Prefabs/Bullet/VenomSprayer_Bullet")};
         if (!BulletTemplate()) return GameLog::LogWarning("[Combat.VenomSprayer] 未找到 VenomSprayer_Bullet");
         const auto* sprites = BulletTemplate()->TryGet<VenomSprayerBulletSpriteVariants>();
-        if (!sprites || sprites->Variants().empty()) return GameLog::LogWarning("[Combat.VenomSprayer] 未配置可用的随机 Sprite 变体");
+        if (!sprites || sprites->Variants().empty())
+            return GameLog::LogWarning("[Combat.VenomSprayer] 未配置可用的随机 Sprite 变体");
         for (const Ref<Sprite>& sprite : sprites->Variants())
-            if (sprite) state_.spriteEffects.push_back(std::make_shared<CachedSpriteOnSpawnEffect>(sprite.Get()));
-        if (state_.spriteEffects.empty()) GameLog::LogWarning("[Combat.VenomSprayer] 随机 Sprite 变体全部为空");
+            if (sprite)
+                state_.spriteEffects.push_back(std::make_shared<CachedSpriteOnSpawnEffect>(sprite.Get()));
+        if (state_.spriteEffects.empty())
+            GameLog::LogWarning("[Combat.VenomSprayer] 随机 Sprite 变体全部为空");
     }
 }
 
 SceneObject* Binding::ResolveMechanicBulletPrefab(SceneObject* defaultTemplate) {
     SceneObject* own = BulletTemplate();
     if (Is(Kind::Steann)) {
-        const std::int32_t lowest = std::clamp(Rounded(Config.minimumHealthPercentDamage / kSteannPercentPerTier), 1, kSteannTierCount);
-        const std::int32_t highest = std::clamp(Rounded(Config.maximumHealthPercentDamage / kSteannPercentPerTier), lowest, kSteannTierCount);
-        own = state_.bulletTemplates[static_cast<std::size_t>(Random::Shared().RangeInclusive(lowest, highest) - 1)].Get();
+        const std::int32_t lowest = std::clamp(
+            Rounded(Config.minimumHealthPercentDamage / kSteannPercentPerTier), 1, kSteannTierCount);
+        const std::int32_t highest = std::clamp(
+            Rounded(Config.maximumHealthPercentDamage / kSteannPercentPerTier), lowest, kSteannTierCount);
+        own = state_
+                  .bulletTemplates[static_cast<std::size_t>(Random::Shared().RangeInclusive(lowest, highest) -
+                                                            1)]
+                  .Get();
     }
     return own ? own : defaultTemplate;
 }
 
 void Binding::AttachMechanicRuntimeCapture(BulletRuntimeSpawnCapture& capture, SceneObject* bulletTemplate) {
     if (Is(Kind::GoldConeGun, Kind::BastionGrove)) {
-        if (auto effect = service_.seedActivations_.RentFirstHitEffect(OwnerObject.Get(), Entity, Config.kind, Config.seedActivationRadius))
+        if (auto effect = service_.seedActivations_.RentFirstHitEffect(OwnerObject.Get(), Entity, Config.kind,
+                                                                       Config.seedActivationRadius))
             capture.RuntimeEffects.push_back(std::move(effect));
     } else if (Is(Kind::Steann)) {
         const auto& tiers = state_.bulletTemplates;
         const auto tier = std::ranges::find(tiers, bulletTemplate, &Ref<SceneObject>::Get);
         if (!bulletTemplate || tier == tiers.end()) return;
-        capture.HitRules.push_back({.Type = ProjectileHitRuleType::CurrentHealthPercentDamage,
-                                    .Magnitude = kSteannPercentPerTier * static_cast<float>(tier - tiers.begin() + 1), .SourceTower = Tower});
+        capture.HitRules.push_back(
+            {.Type = ProjectileHitRuleType::CurrentHealthPercentDamage,
+             .Magnitude = kSteannPercentPerTier * static_cast<float>(tier - tiers.begin() + 1),
+             .SourceTower = Tower});
     }
-    if (!state_.spriteEffects.empty()) capture.RuntimeEffects.push_back(Random::Shared().Pick(state_.spriteEffects));
+    if (!state_.spriteEffects.empty())
+        capture.RuntimeEffects.push_back(Random::Shared().Pick(state_.spriteEffects));
 }
 
 }  // namespace game

@@ -29,15 +29,18 @@ void Binding::OnOverheal(std::int32_t amount) {
     if (!IsAlive()) return;
     if (IsOverhealRageKind()) return GrantOverhealRage(amount);
     if (Is(Kind::OverhealWeight)) return GrantOverhealWeight(amount);
-    // A blood wall passes on only what is left of its own timed heal, so two of them don't heal each other for ever.
+    // A blood wall passes on only what is left of its own timed heal, so two of them don't heal each other
+    // for ever.
     const bool isWall = IsWall(WallMechanicKind::Blood);
     if (isWall && !state_.processingPeriodicSelfHeal) return;
-    const std::int32_t eachTime = Is(Kind::OverhealArmor) ? DamageIntMath::Multiply(Config.overhealArmorGain, tagMagnitude_ + 1)
-                                  : isWall                ? Config.wallMechanic.neighborHeal
-                                                          : Config.neighborHeal;
+    const std::int32_t eachTime = Is(Kind::OverhealArmor)
+                                      ? DamageIntMath::Multiply(Config.overhealArmorGain, tagMagnitude_ + 1)
+                                  : isWall ? Config.wallMechanic.neighborHeal
+                                           : Config.neighborHeal;
     if (eachTime < 1) return;
     const std::int32_t unit = isWall ? Config.wallMechanic.overflowThreshold : Config.overhealUnit;
-    const std::int32_t total = SaturatingMultiplyPositive(eachTime, CombatRuntimeUtility::ConsumeThreshold(state_.overhealAccumulator, amount, unit));
+    const std::int32_t total = SaturatingMultiplyPositive(
+        eachTime, CombatRuntimeUtility::ConsumeThreshold(state_.overhealAccumulator, amount, unit));
     if (Is(Kind::OverhealArmor))
         GrantArmorToSelfAndAdjacent(total);
     else
@@ -49,7 +52,8 @@ void Binding::HealNeighbors(std::int32_t amount) {
     AdjacentRecoverTargetUtility::ForEachAdjacentRecoverable(
         Tower.Get(),
         [amount](TowerBase* tower) {
-            if (!tower->IsDead() && tower->gridUnit && (!tower->IsBasement() || WeaponSkill_ArtificialHeart::CanTreatBasement()))
+            if (!tower->IsDead() && tower->gridUnit &&
+                (!tower->IsBasement() || WeaponSkill_ArtificialHeart::CanTreatBasement()))
                 tower->RecoverHp(amount);
         },
         [amount](GeneBase* gene) {
@@ -71,24 +75,31 @@ std::int32_t Binding::RollCrimsonStormBonusStack(std::int64_t triggers, float ch
     const double chance = static_cast<double>(chancePercent) / 100;
     const double length = std::sqrt(-2 * std::log(1 - random.UnitDouble()));
     const double deviation = length * std::cos(2 * std::numbers::pi * random.UnitDouble());
-    return std::min(rolls, DamageIntMath::RoundToDamageInt(rolls * chance + deviation * std::sqrt(rolls * chance * (1 - chance))));
+    return std::min(rolls, DamageIntMath::RoundToDamageInt(
+                               rolls * chance + deviation * std::sqrt(rolls * chance * (1 - chance))));
 }
 
 void Binding::GrantOverhealRage(std::int32_t amount) {
     if (!GameplayRuntimeUtility::IsCombat() || Config.rageStack < 1 || Config.rageDurationRounds < 1) return;
-    const std::int32_t triggers = CombatRuntimeUtility::ConsumeThreshold(state_.overhealAccumulator, amount, Config.overhealUnit);
+    const std::int32_t triggers =
+        CombatRuntimeUtility::ConsumeThreshold(state_.overhealAccumulator, amount, Config.overhealUnit);
     if (triggers < 1) return;
-    std::int32_t stack = SaturatingMultiplyPositive(SaturatingAddPositive(Config.rageStack, Is(Kind::CrimsonVineRage) ? RoundedTag() : 0), triggers);
-    if (Is(Kind::CrimsonStormGreaterRage)) stack = SaturatingAddPositive(stack, RollCrimsonStormBonusStack(triggers, tagMagnitude_));
-    const bool isGreater = Is(Kind::CrimsonStormGreaterRage) || (Is(Kind::CrimsonDetonatorRageExplosion) && tagMagnitude_ > 0);
+    std::int32_t stack = SaturatingMultiplyPositive(
+        SaturatingAddPositive(Config.rageStack, Is(Kind::CrimsonVineRage) ? RoundedTag() : 0), triggers);
+    if (Is(Kind::CrimsonStormGreaterRage))
+        stack = SaturatingAddPositive(stack, RollCrimsonStormBonusStack(triggers, tagMagnitude_));
+    const bool isGreater =
+        Is(Kind::CrimsonStormGreaterRage) || (Is(Kind::CrimsonDetonatorRageExplosion) && tagMagnitude_ > 0);
     const auto grant = [&](TowerBase* tower) {
-        service_.modifiers_.AddTemporaryRage(tower, OwnerObject.Get(), stack, Config.rageDurationRounds, isGreater);
+        service_.modifiers_.AddTemporaryRage(tower, OwnerObject.Get(), stack, Config.rageDurationRounds,
+                                             isGreater);
     };
     grant(Tower.Get());
 
     if (Is(Kind::CrimsonDetonatorRageExplosion))
         state_.crimsonDetonatorRadiusBonusPct =
-            CappedSum(state_.crimsonDetonatorRadiusBonusPct, CappedProduct(triggers, Config.explosionRadiusBonusPerOverhealPct));
+            CappedSum(state_.crimsonDetonatorRadiusBonusPct,
+                      CappedProduct(triggers, Config.explosionRadiusBonusPerOverhealPct));
     if (Is(Kind::BloodLaserRage)) RefreshBloodLaserBouncePresentation();
     if (Is(Kind::CrimsonVineRage))
         ForEachAdjacent([&](FieldItem& item) {
@@ -98,11 +109,14 @@ void Binding::GrantOverhealRage(std::int32_t amount) {
 
 void Binding::GrantOverhealWeight(std::int32_t amount) {
     if (!GameplayRuntimeUtility::IsCombat() || Config.temporaryWeightDurationRounds < 1) return;
-    const std::int32_t triggers = CombatRuntimeUtility::ConsumeThreshold(state_.overhealAccumulator, amount, Config.overhealUnit);
-    const float weight = CappedProduct(triggers, static_cast<float>(SaturatingAddPositive(Config.overhealWeightGain, RoundedTag())));
+    const std::int32_t triggers =
+        CombatRuntimeUtility::ConsumeThreshold(state_.overhealAccumulator, amount, Config.overhealUnit);
+    const float weight = CappedProduct(
+        triggers, static_cast<float>(SaturatingAddPositive(Config.overhealWeightGain, RoundedTag())));
     if (weight <= 0) return;
     const auto grant = [&](FieldItem& item) {
-        service_.modifiers_.AddTemporaryWeight(&item.Object(), OwnerId, state_.weightSourceKey, weight, Config.temporaryWeightDurationRounds);
+        service_.modifiers_.AddTemporaryWeight(&item.Object(), OwnerId, state_.weightSourceKey, weight,
+                                               Config.temporaryWeightDurationRounds);
     };
     WeightManager::RunWeightChangeBatch([&] {
         grant(*Tower);
@@ -117,8 +131,10 @@ void Binding::HandleEnemyKilled(EnemyBase* enemy) {
     if (Config.killArmor < 1) return;
     Random& random = Random::Shared();
     if (random.Chance(Config.killArmorChancePct))
-        GrantKillArmor(SaturatingAddPositive(Config.killArmor, Rounded(tagMagnitude_ * static_cast<float>(Config.killArmorPerTagStack))));
-    if (Is(Kind::AdjacentArmorOnKill) && Config.tagKillArmor > 0 && random.Chance(tagMagnitude_)) GrantKillArmor(Config.tagKillArmor);
+        GrantKillArmor(SaturatingAddPositive(
+            Config.killArmor, Rounded(tagMagnitude_ * static_cast<float>(Config.killArmorPerTagStack))));
+    if (Is(Kind::AdjacentArmorOnKill) && Config.tagKillArmor > 0 && random.Chance(tagMagnitude_))
+        GrantKillArmor(Config.tagKillArmor);
 }
 
 void Binding::GrantKillArmor(std::int32_t amount) {
@@ -130,7 +146,8 @@ void Binding::GrantKillArmor(std::int32_t amount) {
 void Binding::GrantBloodlettingLifeSteal(const EnemyBase* enemy) {
     if (!enemy || Services().Wounds()->GetWoundStack(enemy) < Config.requiredWoundStack) return;
     const auto grant = [&](TowerBase* tower) {
-        service_.modifiers_.AddTemporaryLifeSteal(tower, OwnerId, Config.temporaryLifeStealStack, Config.temporaryEffectDurationRounds);
+        service_.modifiers_.AddTemporaryLifeSteal(tower, OwnerId, Config.temporaryLifeStealStack,
+                                                  Config.temporaryEffectDurationRounds);
     };
     grant(Tower.Get());
     ForEachAdjacent([&](FieldItem& item) {
@@ -159,18 +176,21 @@ void Binding::GrantArmorToAdjacent(std::int32_t amount) {
 
 void Binding::HandleFruitCreated() {
     if (Config.fruitArmorGain < 1) return;
-    const std::int32_t grants = CombatRuntimeUtility::ConsumeThreshold(state_.fruitCreatedCounter, 1, Config.fruitThreshold - RoundedTag());
+    const std::int32_t grants = CombatRuntimeUtility::ConsumeThreshold(state_.fruitCreatedCounter, 1,
+                                                                       Config.fruitThreshold - RoundedTag());
     GrantArmorToSelfAndAdjacent(SaturatingMultiplyPositive(Config.fruitArmorGain, grants));
 }
 
 void Binding::HandleActivatedSeeds(std::int32_t count, std::span<const SeedHandle> createdHandles) {
     if (Is(Kind::BastionGrove)) {
-        std::int32_t grants = CombatRuntimeUtility::ConsumeThreshold(state_.activatedSeedCounter, count, Config.fruitThreshold - RoundedTag());
+        std::int32_t grants = CombatRuntimeUtility::ConsumeThreshold(state_.activatedSeedCounter, count,
+                                                                     Config.fruitThreshold - RoundedTag());
         while (grants-- > 0) GrantArmorToSelfAndAdjacent(Config.fruitArmorGain);
     } else if (Is(Kind::GoldConeGun)) {
         state_.goldConeExtraCoinPerFruit = RoundedTag();
         for (const SeedHandle& handle : createdHandles)
-            if (std::ranges::find(state_.goldConeHandles, handle) == state_.goldConeHandles.end()) state_.goldConeHandles.push_back(handle);
+            if (std::ranges::find(state_.goldConeHandles, handle) == state_.goldConeHandles.end())
+                state_.goldConeHandles.push_back(handle);
         RefreshGoldConeCoin(state_.registeredVirtualCoin < 1);
     }
 }
@@ -184,8 +204,10 @@ void Binding::RefreshGoldConeCoin(bool force) {
         SeedReadonlyData seed;
         return !seeds || !seeds->TryGetReadonly(handle, seed) || !seed.IsFruit();
     });
-    const std::int32_t coins = SaturatingMultiplyPositive(SaturatingAddPositive(state_.goldConeExtraCoinPerFruit, 1), std::ssize(state_.goldConeHandles));
-    GameplayRuntimeUtility::UpdateVirtualCoin(state_.registeredVirtualCoin, state_.virtualCoinSourceKey, coins, OwnerId);
+    const std::int32_t coins = SaturatingMultiplyPositive(
+        SaturatingAddPositive(state_.goldConeExtraCoinPerFruit, 1), std::ssize(state_.goldConeHandles));
+    GameplayRuntimeUtility::UpdateVirtualCoin(state_.registeredVirtualCoin, state_.virtualCoinSourceKey,
+                                              coins, OwnerId);
 }
 
 void Binding::ClearSeedActivationState() {
@@ -193,7 +215,8 @@ void Binding::ClearSeedActivationState() {
     state_.goldConeExtraCoinPerFruit = 0;
     state_.goldConeHandles.clear();
     state_.goldConeRefreshTime = kNever;
-    if (Is(Kind::GoldConeGun)) GameplayRuntimeUtility::ClearVirtualCoin(state_.registeredVirtualCoin, state_.virtualCoinSourceKey);
+    if (Is(Kind::GoldConeGun))
+        GameplayRuntimeUtility::ClearVirtualCoin(state_.registeredVirtualCoin, state_.virtualCoinSourceKey);
 }
 
 }  // namespace game

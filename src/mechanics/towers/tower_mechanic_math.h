@@ -28,8 +28,12 @@ inline float CapToFloat(double value) {
     return static_cast<float>(std::clamp(value, -kLargest, kLargest));
 }
 
-inline float CappedSum(float left, float right) { return CapToFloat(static_cast<double>(left) + static_cast<double>(right)); }
+inline float CappedSum(float left, float right) {
+    return CapToFloat(static_cast<double>(left) + static_cast<double>(right));
+}
 
-inline float CappedProduct(double count, float each) { return CapToFloat(count * static_cast<double>(each)); }
+inline float CappedProduct(double count, float each) {
+    return CapToFloat(count * static_cast<double>(each));
+}
 
 }  // namespace game::mechanic_math

@@ -18,16 +18,25 @@ constexpr std::string_view kFrozenForceWaveAdjacentWeightSourceKey = "Combat.Fro
 
 }  // namespace
 
-Binding::TowerMechanicRuntimeBinding(TowerMechanicRuntimeService& service, TowerBase& tower, EntityHandle entity,
-                                     const TowerMechanicConfiguration& configuration)
-    : OwnerObject(&tower.Object()), OwnerId(tower.Object().InstanceId()), Entity(entity), Tower(&tower), Config(configuration),
-      service_(service), session_(service.session_) {}
+Binding::TowerMechanicRuntimeBinding(TowerMechanicRuntimeService& service, TowerBase& tower,
+                                     EntityHandle entity, const TowerMechanicConfiguration& configuration)
+    : OwnerObject(&tower.Object()),
+      OwnerId(tower.Object().InstanceId()),
+      Entity(entity),
+      Tower(&tower),
+      Config(configuration),
+      service_(service),
+      session_(service.session_) {}
 
 TowerMechanicRuntimeBinding::~TowerMechanicRuntimeBinding() = default;
 
-const CombatHostServices& Binding::Services() const { return session_.services; }
+const CombatHostServices& Binding::Services() const {
+    return session_.services;
+}
 
-TowerAttackSolver_Bullet* Binding::Solver() const { return Tower ? Tower->attackSolver.Get() : nullptr; }
+TowerAttackSolver_Bullet* Binding::Solver() const {
+    return Tower ? Tower->attackSolver.Get() : nullptr;
+}
 
 std::int32_t Binding::Rounded(float magnitude) {
     return DamageIntMath::TruncateToDamageInt(static_cast<double>(RoundHalfToEven(magnitude)));
@@ -56,15 +65,21 @@ void Binding::Activate() {
     if (disposed_ || !Tower) return;
     dispatchRegistration_ = service_.dispatch_.Register(*this);
     if (Is(Kind::OverhealWeight, Kind::HeavyAegisGun))
-        state_.weightSourceKey = (Is(Kind::OverhealWeight) ? "Combat.HeavyBloodWheelWeight." : "Combat.HeavyAegisArmorWeight.") +
-                                 Tower->Persistence()->LogicalId().ToString();
-    if (Is(Kind::GoldConeGun)) state_.virtualCoinSourceKey = GameplayRuntimeUtility::BuildSourceKey(OwnerObject.Get(), "GAS.GoldConeFruits");
+        state_.weightSourceKey =
+            (Is(Kind::OverhealWeight) ? "Combat.HeavyBloodWheelWeight." : "Combat.HeavyAegisArmorWeight.") +
+            Tower->Persistence()->LogicalId().ToString();
+    if (Is(Kind::GoldConeGun))
+        state_.virtualCoinSourceKey =
+            GameplayRuntimeUtility::BuildSourceKey(OwnerObject.Get(), "GAS.GoldConeFruits");
 
     if (Is(Kind::ShareAttackArmor)) Listen(Tower->OnAttackArmorGained, &Binding::GrantArmorToAdjacent);
-    if (Is(Kind::AdjacentChargeSupport, Kind::RevivingGale) || Config.weightGainOnAttack > 0) Listen(Tower->OnTowerAttack, &Binding::OnTowerAttack);
-    if (Is(Kind::BloodySaw, Kind::BloodyReaper, Kind::OverhealArmor, Kind::OverhealWeight) || IsOverhealRageKind())
+    if (Is(Kind::AdjacentChargeSupport, Kind::RevivingGale) || Config.weightGainOnAttack > 0)
+        Listen(Tower->OnTowerAttack, &Binding::OnTowerAttack);
+    if (Is(Kind::BloodySaw, Kind::BloodyReaper, Kind::OverhealArmor, Kind::OverhealWeight) ||
+        IsOverhealRageKind())
         Listen(Tower->OnOverheal, &Binding::OnOverheal);
-    if (Is(Kind::AttackByArmor, Kind::HeavyAegisGun, Kind::GoldenWall)) Listen(Tower->OnTowerArmorChanged, &Binding::OnArmorChanged);
+    if (Is(Kind::AttackByArmor, Kind::HeavyAegisGun, Kind::GoldenWall))
+        Listen(Tower->OnTowerArmorChanged, &Binding::OnArmorChanged);
 
     if (TowerAttackSolver_Bullet* solver = Solver()) ActivateAttackMechanic(*solver);
     RefreshTowerSpike();
@@ -100,12 +115,18 @@ void Binding::DisposeRuntimeState() {
     if (IsTowerSpikeKind()) batch.Run([&] { Services().Spikes()->ClearSelf(owner, Entity); });
     if (state_.fixedWeightApplied) batch.Run([&] { WeightManager::RemoveFixedWeight(owner); });
     batch.Run([&] { RemoveTemporaryCombatWeight(); });
-    if (Is(Kind::HeavyAegisGun)) batch.Run([&] { WeightManager::RemoveBonusWeightContribution(owner, state_.weightSourceKey); });
+    if (Is(Kind::HeavyAegisGun))
+        batch.Run([&] { WeightManager::RemoveBonusWeightContribution(owner, state_.weightSourceKey); });
     if (Is(Kind::FrozenForceWaveAttack))
-        batch.Run([&] { WeightManager::RemoveBonusWeightContribution(owner, kFrozenForceWaveAdjacentWeightSourceKey); });
+        batch.Run([&] {
+            WeightManager::RemoveBonusWeightContribution(owner, kFrozenForceWaveAdjacentWeightSourceKey);
+        });
     batch.Run([&] { RemoveDerivedSources(); });
     if (state_.virtualCoinSourceKey != 0)
-        batch.Run([&] { GameplayRuntimeUtility::ClearVirtualCoin(state_.registeredVirtualCoin, state_.virtualCoinSourceKey); });
+        batch.Run([&] {
+            GameplayRuntimeUtility::ClearVirtualCoin(state_.registeredVirtualCoin,
+                                                     state_.virtualCoinSourceKey);
+        });
     batch.Run([&] { service_.modifiers_.RemoveTemporaryRageSource(OwnerId); });
     state_ = {};
     tagMagnitude_ = secondaryTagMagnitude_ = 0;
@@ -115,7 +136,8 @@ void Binding::DisposeRuntimeState() {
 void Binding::SetTagMagnitudes(float magnitude, float secondaryMagnitude) {
     magnitude = std::max(0.f, magnitude);
     secondaryMagnitude = std::max(0.f, secondaryMagnitude);
-    if (Approximately(magnitude, tagMagnitude_) && Approximately(secondaryMagnitude, secondaryTagMagnitude_)) return;
+    if (Approximately(magnitude, tagMagnitude_) && Approximately(secondaryMagnitude, secondaryTagMagnitude_))
+        return;
     tagMagnitude_ = magnitude;
     secondaryTagMagnitude_ = secondaryMagnitude;
     switch (Config.kind) {
@@ -127,7 +149,8 @@ void Binding::SetTagMagnitudes(float magnitude, float secondaryMagnitude) {
         case Kind::SpikeRangeAttack:
         case Kind::SpikeSiphoner: return RefreshTowerSpike();
         case Kind::FrozenForceWaveAttack:
-            return WeightManager::SetBonusWeightContribution(OwnerObject.Get(), kFrozenForceWaveAdjacentWeightSourceKey, magnitude);
+            return WeightManager::SetBonusWeightContribution(
+                OwnerObject.Get(), kFrozenForceWaveAdjacentWeightSourceKey, magnitude);
         case Kind::GoldenWall: return RefreshGoldenWallVirtualCoin();
         case Kind::TaggedBulletPenetration: return RefreshBulletPenetrationBonus();
         case Kind::BloodLaserRage: return RefreshBloodLaserBouncePresentation();
@@ -160,7 +183,8 @@ void Binding::HandleCombatStart() {
 }
 
 void Binding::HandleCombatEnd() {
-    if (IsWall(WallMechanicKind::Blood) || Is(Kind::CrimsonDetonatorRageExplosion)) state_.overhealAccumulator = 0;
+    if (IsWall(WallMechanicKind::Blood) || Is(Kind::CrimsonDetonatorRageExplosion))
+        state_.overhealAccumulator = 0;
     state_.wallHealTimer = 0;
     state_.combatActive = false;
     state_.displayedBloodLaserBounceBonus = 0;

@@ -22,7 +22,8 @@ class SplitLensCollisionRelay;
 struct AreaBulletSpawn;
 
 // The live state of one tower's mechanism. Activation hooks up the routines of its kind; the teardown takes
-// away all that they have given. The routines are in tower_mechanic_scaling, _walls, _attacks and _grants.cpp.
+// away all that they have given. The routines are in tower_mechanic_scaling, _walls, _attacks and
+// _grants.cpp.
 //
 // Any call to the outside may kill, sell or reload the tower. The binding itself outlives its own routines.
 class TowerMechanicRuntimeBinding final : public ITowerMechanicDispatchTarget,
@@ -30,7 +31,17 @@ class TowerMechanicRuntimeBinding final : public ITowerMechanicDispatchTarget,
 public:
     using Kind = TowerMechanicKind;
     // The stat bonuses that a mechanism derives from armor, weight or money.
-    enum class Source { ArmorAttack, WeightAttack, NeighborSellAttack, CoinAttack, CoinBullet, WeightImpulse, BulletPenetration, WeightRange, Count };
+    enum class Source {
+        ArmorAttack,
+        WeightAttack,
+        NeighborSellAttack,
+        CoinAttack,
+        CoinBullet,
+        WeightImpulse,
+        BulletPenetration,
+        WeightRange,
+        Count
+    };
 
     TowerMechanicRuntimeBinding(TowerMechanicRuntimeService& service, TowerBase& tower, EntityHandle entity,
                                 const TowerMechanicConfiguration& configuration);
@@ -52,20 +63,28 @@ public:
     void RefreshLinkDependentBonuses();
 
     template <class... Kinds>
-    bool Is(Kinds... kinds) const { return ((Config.kind == kinds) || ...); }
-    bool IsWall(WallMechanicKind kind) const { return Is(Kind::WallMechanic) && Config.wallMechanic.kind == kind; }
-    bool ProvidesLinkEffects() const { return Is(Kind::AegisGuard, Kind::AegisBulwark, Kind::FrostAegis, Kind::HeavyAegisGun); }
+    bool Is(Kinds... kinds) const {
+        return ((Config.kind == kinds) || ...);
+    }
+    bool IsWall(WallMechanicKind kind) const {
+        return Is(Kind::WallMechanic) && Config.wallMechanic.kind == kind;
+    }
+    bool ProvidesLinkEffects() const {
+        return Is(Kind::AegisGuard, Kind::AegisBulwark, Kind::FrostAegis, Kind::HeavyAegisGun);
+    }
     bool IsAlive() const { return !disposed_ && Tower && !Tower->IsDead(); }
     // An all-powerful item has every tag.
-    static bool HasItemTag(const FieldItem& item, EItemTag tag) { return item.HasTag(tag) || item.HasTag(EItemTag::AllPowerful); }
+    static bool HasItemTag(const FieldItem& item, EItemTag tag) {
+        return item.HasTag(tag) || item.HasTag(EItemTag::AllPowerful);
+    }
 
     float TagMagnitude() const { return tagMagnitude_; }
     float BonusOf(Source source) const;
     float ResolveCoinAttackPercent() const;
     float CrimsonDetonatorRadiusBonusPct() const { return state_.crimsonDetonatorRadiusBonusPct; }
     std::int32_t ResolveBloodLaserBounceBonus() const;
-    static float CalculateArmorWeightBonus(std::int32_t armor, std::int32_t armorStep, float weightPerStep, std::int32_t tagArmorStep,
-                                           float tagWeightPerStep);
+    static float CalculateArmorWeightBonus(std::int32_t armor, std::int32_t armorStep, float weightPerStep,
+                                           std::int32_t tagArmorStep, float tagWeightPerStep);
     static std::int32_t RollCrimsonStormBonusStack(std::int64_t triggers, float chancePercent);
 
     // ---- from the session and the level
@@ -126,17 +145,26 @@ private:
         }));
     }
 
-    bool IsTowerSpikeKind() const { return Is(Kind::TowerSpike, Kind::SpikeRangeAttack, Kind::SpikeSiphoner); }
-    bool IsForceWaveAttackKind() const { return Is(Kind::ForceWaveAttack, Kind::FrozenForceWaveAttack, Kind::RevivingGale); }
-    bool IsOverhealRageKind() const { return Config.kind >= Kind::BloodPistolRage && Config.kind <= Kind::CrimsonVineRage; }
+    bool IsTowerSpikeKind() const {
+        return Is(Kind::TowerSpike, Kind::SpikeRangeAttack, Kind::SpikeSiphoner);
+    }
+    bool IsForceWaveAttackKind() const {
+        return Is(Kind::ForceWaveAttack, Kind::FrozenForceWaveAttack, Kind::RevivingGale);
+    }
+    bool IsOverhealRageKind() const {
+        return Config.kind >= Kind::BloodPistolRage && Config.kind <= Kind::CrimsonVineRage;
+    }
     const CombatHostServices& Services() const;
     TowerAttackSolver_Bullet* Solver() const;
-    SceneObject* BulletTemplate() const { return state_.bulletTemplates.empty() ? nullptr : state_.bulletTemplates[0].Get(); }
+    SceneObject* BulletTemplate() const {
+        return state_.bulletTemplates.empty() ? nullptr : state_.bulletTemplates[0].Get();
+    }
     std::int32_t Armor() const { return Tower ? std::max(0, Tower->Armor()) : 0; }
     static std::int32_t Rounded(float magnitude);
     std::int32_t RoundedTag() const { return Rounded(tagMagnitude_); }
     std::int32_t RoundedSecondaryTag() const { return Rounded(secondaryTagMagnitude_); }
-    // Both in link order, over a copy. The second leaves out the dead and those at the far end of a connector.
+    // Both in link order, over a copy. The second leaves out the dead and those at the far end of a
+    // connector.
     void ForEachLinked(FunctionRef<void(FieldItem&)> visit) const;
     void ForEachAdjacent(FunctionRef<void(FieldItem&)> visit) const;
     void DisposeRuntimeState();
@@ -193,8 +221,8 @@ private:
     void AccelerateAdjacentChargingTargets();
     void TryCompleteSelfReload();
     void FireBloodLaserVolley();
-    void FireSingleBloodLaser(Vector3 origin, Vector2 direction, SceneObject* target, std::int32_t bounceCount,
-                              std::int32_t lifeSpanBounceCount);
+    void FireSingleBloodLaser(Vector3 origin, Vector2 direction, SceneObject* target,
+                              std::int32_t bounceCount, std::int32_t lifeSpanBounceCount);
     void RefreshBloodLaserBouncePresentation();
     void LoadSpecialProjectiles();
     SceneObject* ResolveMechanicBulletPrefab(SceneObject* defaultTemplate);

@@ -2,6 +2,8 @@
 
 #include "combat/ability_system/abilities/ability_context.h"
 #include "combat/ability_system/definitions/ability.h"
+#include "combat/ability_system/definitions/ability_definition.h"
+#include "combat/ability_system/definitions/catalog_set.h"
 #include "combat/ability_system/world/gameplay_ability_system_world.h"
 #include "combat/session/gameplay_entity_map.h"
 #include "combat/session/session_screen_bounds_cache.h"
@@ -47,8 +49,10 @@ public:
         TowerMechanicRuntimeService& mechanics = *services->TowerMechanics();
         const EntityHandle entity = context.Owner();
         const std::uint64_t run = mechanics.passiveRuns_[entity] = ++mechanics.lastPassiveRun_;
-        const auto isCurrent = [&] { return owner && mechanics.session_.IsCurrent(&owner->Object(), entity); };
-        const auto goesOn = [&] { return isCurrent() && !token.IsCancellationRequested(); };
+        const auto isCurrent = [&] {
+            return owner && mechanics.session_.IsCurrent(&owner->Object(), entity);
+        };
+        const auto goesOn = [&] { return isCurrent() && !token.IsCancelled(); };
 
         CombatCleanupBatch batch;
         try {
@@ -58,7 +62,7 @@ public:
             if (goesOn()) services->Connectors()->Activate(entity);
             if (goesOn()) co_await services->GuardCombat()->RunGuardMechanicAsync(entity, token);
         } catch (...) {
-            if (!token.IsCancellationRequested()) batch.Record(std::current_exception());
+            if (!token.IsCancelled()) batch.Record(std::current_exception());
         }
 
         const auto latest = mechanics.passiveRuns_.find(entity);
@@ -67,7 +71,8 @@ public:
             // The release of a unit that is no longer current has seen to the rest.
             batch.Run([&] { services->Traps()->Deactivate(entity); });
             if (isCurrent()) batch.Run([&] { services->Connectors()->Deactivate(entity); });
-            if (isCurrent()) batch.Run([&] { mechanics.LaserTowers()->DeactivateLaserTowerMechanic(entity); });
+            if (isCurrent())
+                batch.Run([&] { mechanics.LaserTowers()->DeactivateLaserTowerMechanic(entity); });
             if (isCurrent()) batch.Run([&] { mechanics.DeactivateTowerMechanic(entity); });
         }
         batch.ThrowIfFailed();
@@ -82,12 +87,16 @@ void TowerMechanicRuntimeService::RegisterTowerMechanicGameplayDefinitions(Gamep
 }
 
 TowerMechanicRuntimeService::TowerMechanicRuntimeService(const StatusSession& session)
-    : session_(session), modifiers_(session, *this), seedActivations_(session),
+    : session_(session),
+      modifiers_(session, *this),
+      seedActivations_(session),
       bloodLaserBoundsCache_(std::make_shared<SessionScreenBoundsCache>()) {}
 
 TowerMechanicRuntimeService::~TowerMechanicRuntimeService() = default;
 
-bool TowerMechanicRuntimeService::IsSessionCurrent() const { return !disposed_ && session_.isActive(); }
+bool TowerMechanicRuntimeService::IsSessionCurrent() const {
+    return !disposed_ && session_.isActive();
+}
 
 void TowerMechanicRuntimeService::InitializeTowerMechanicGameplay() {
     passiveAbilityId_ = session_.world.Catalogs().abilities.Resolve(kPassiveAbilityAssetId);
@@ -95,16 +104,20 @@ void TowerMechanicRuntimeService::InitializeTowerMechanicGameplay() {
     seedActivations_.Initialize();
     EnsureTowerMechanicLevelEvents();
     using Self = TowerMechanicRuntimeService;
-    EventsManager::AddEventListening<EventType::T2_OnEnemyDeadIndividual>(this, &Self::DispatchTowerMechanicEnemyKilled);
-    EventsManager::AddEventListening<EventType::T2_OnEnemyDead>(this, &Self::DispatchTowerMechanicAnyEnemyDead);
-    fruitCreated_ = SeedManager::OnFruitCreated.Subscribe([this](const auto&...) { DispatchTowerMechanicFruitCreated(); });
+    EventsManager::AddEventListening<EventType::T2_OnEnemyDeadIndividual>(
+        this, &Self::DispatchTowerMechanicEnemyKilled);
+    EventsManager::AddEventListening<EventType::T2_OnEnemyDead>(this,
+                                                                &Self::DispatchTowerMechanicAnyEnemyDead);
+    fruitCreated_ = SeedManager::OnFruitCreated.Subscribe(
+        [this](const auto&...) { DispatchTowerMechanicFruitCreated(); });
     dispatch_.StartListening();
 }
 
 void TowerMechanicRuntimeService::DisposeRuntime() {
     if (std::exchange(disposed_, true)) return;
     using Self = TowerMechanicRuntimeService;
-    EventsManager::RemoveEvent<EventType::T2_OnEnemyDeadIndividual>(this, &Self::DispatchTowerMechanicEnemyKilled);
+    EventsManager::RemoveEvent<EventType::T2_OnEnemyDeadIndividual>(this,
+                                                                    &Self::DispatchTowerMechanicEnemyKilled);
     EventsManager::RemoveEvent<EventType::T2_OnEnemyDead>(this, &Self::DispatchTowerMechanicAnyEnemyDead);
     fruitCreated_.Disconnect();
     levelEvents_.Clear();
@@ -123,16 +136,19 @@ void TowerMechanicRuntimeService::DisposeRuntime() {
 
 // ---- the life of a mechanism
 
-TowerMechanicRuntimeService::BindingPtr TowerMechanicRuntimeService::FindBinding(std::int32_t objectId) const {
+TowerMechanicRuntimeService::BindingPtr TowerMechanicRuntimeService::FindBinding(
+    std::int32_t objectId) const {
     const BindingPtr* binding = bindings_.Find(objectId);
     return binding ? *binding : nullptr;
 }
 
-TowerMechanicRuntimeService::BindingPtr TowerMechanicRuntimeService::FindBinding(const SceneObject* owner) const {
+TowerMechanicRuntimeService::BindingPtr TowerMechanicRuntimeService::FindBinding(
+    const SceneObject* owner) const {
     return owner ? FindBinding(owner->InstanceId()) : nullptr;
 }
 
-TowerMechanicRuntimeService::BindingPtr TowerMechanicRuntimeService::TryGetTowerMechanicBinding(const TowerBase* tower) const {
+TowerMechanicRuntimeService::BindingPtr TowerMechanicRuntimeService::TryGetTowerMechanicBinding(
+    const TowerBase* tower) const {
     return tower && IsSessionCurrent() ? FindBinding(&tower->Object()) : nullptr;
 }
 
@@ -147,7 +163,8 @@ void TowerMechanicRuntimeService::DisposeBinding(std::int32_t objectId) {
     binding->Dispose();
 }
 
-void TowerMechanicRuntimeService::SetTowerMechanicPassiveConfig(EntityHandle entity, const TowerMechanicConfiguration& configuration) {
+void TowerMechanicRuntimeService::SetTowerMechanicPassiveConfig(
+    EntityHandle entity, const TowerMechanicConfiguration& configuration) {
     if (disposed_) return;
     configurations_.insert_or_assign(entity, configuration);
     const BindingPtr binding = TryGetTowerMechanicBinding(session_.entityMap.TryGetTower(entity));
@@ -166,7 +183,8 @@ void TowerMechanicRuntimeService::RemoveTowerMechanicPassiveConfig(EntityHandle 
 void TowerMechanicRuntimeService::ActivateTowerMechanic(EntityHandle entity) {
     const Ref<TowerBase> tower = session_.entityMap.TryGetTower(entity);
     const auto canActivate = [&] {
-        return IsSessionCurrent() && configurations_.contains(entity) && tower && session_.IsCurrent(&tower->Object(), entity);
+        return IsSessionCurrent() && configurations_.contains(entity) && tower &&
+               session_.IsCurrent(&tower->Object(), entity);
     };
     if (!canActivate()) return;
     const std::int32_t key = tower->Object().InstanceId();
@@ -203,8 +221,10 @@ void TowerMechanicRuntimeService::OnTowerMechanicEntityReleased(std::int32_t obj
     batch.ThrowIfFailed();
 }
 
-void TowerMechanicRuntimeService::SetTowerMechanicTagMagnitudes(const TowerBase* tower, float magnitude, float secondaryMagnitude) {
-    if (const BindingPtr binding = TryGetTowerMechanicBinding(tower)) binding->SetTagMagnitudes(magnitude, secondaryMagnitude);
+void TowerMechanicRuntimeService::SetTowerMechanicTagMagnitudes(const TowerBase* tower, float magnitude,
+                                                                float secondaryMagnitude) {
+    if (const BindingPtr binding = TryGetTowerMechanicBinding(tower))
+        binding->SetTagMagnitudes(magnitude, secondaryMagnitude);
 }
 
 void TowerMechanicRuntimeService::PrepareTowerForReload(TowerBase* tower) {
@@ -238,7 +258,8 @@ void TowerMechanicRuntimeService::EnsureTowerMechanicLevelEvents() {
     levelEvents_.Add(level->OnCombatEnd.Subscribe([this] { DispatchTowerMechanicCombatEnd(); }));
 }
 
-void TowerMechanicRuntimeService::DispatchTo(FunctionRef<bool(const Binding&)> isChosen, FunctionRef<void(Binding&)> handle) {
+void TowerMechanicRuntimeService::DispatchTo(FunctionRef<bool(const Binding&)> isChosen,
+                                             FunctionRef<void(Binding&)> handle) {
     const std::size_t first = workspace_.size();
     const ScopeExit giveBack([&] { workspace_.resize(first); });
     for (const auto& [id, binding] : bindings_)
@@ -251,8 +272,11 @@ void TowerMechanicRuntimeService::DispatchTo(FunctionRef<bool(const Binding&)> i
 
 void TowerMechanicRuntimeService::DispatchTowerMechanicCombatStart() {
     DispatchTo(kEveryBinding, [](Binding& binding) { binding.HandleCombatStart(); });
-    DispatchTo([](const Binding& binding) { return binding.Is(Kind::CarapacePoisonGun) && binding.Config.startArmor > 0; },
-               [](Binding& binding) { binding.Tower->AddArmor(binding.Config.startArmor); });
+    DispatchTo(
+        [](const Binding& binding) {
+            return binding.Is(Kind::CarapacePoisonGun) && binding.Config.startArmor > 0;
+        },
+        [](Binding& binding) { binding.Tower->AddArmor(binding.Config.startArmor); });
 }
 
 void TowerMechanicRuntimeService::DispatchTowerMechanicCombatEnd() {
@@ -262,10 +286,12 @@ void TowerMechanicRuntimeService::DispatchTowerMechanicCombatEnd() {
     batch.ThrowIfFailed();
 }
 
-void TowerMechanicRuntimeService::DispatchTowerMechanicEnemyKilled(EnemyBase* enemy, std::int32_t killerEntityId) {
+void TowerMechanicRuntimeService::DispatchTowerMechanicEnemyKilled(EnemyBase* enemy,
+                                                                   std::int32_t killerEntityId) {
     DispatchTo(
         [&](const Binding& binding) {
-            return binding.Is(Kind::SelfArmorOnKill, Kind::AdjacentArmorOnKill, Kind::BloodlettingLifesteal, Kind::ShareAttackArmor) &&
+            return binding.Is(Kind::SelfArmorOnKill, Kind::AdjacentArmorOnKill, Kind::BloodlettingLifesteal,
+                              Kind::ShareAttackArmor) &&
                    binding.Tower && binding.Tower->Persistence()->EntityID() == killerEntityId;
         },
         [&](Binding& binding) { binding.HandleEnemyKilled(enemy); });
@@ -288,25 +314,33 @@ void TowerMechanicRuntimeService::TickSeedActivationGameplay() {
                [](Binding& binding) { binding.RefreshGoldConeCoin(false); });
 }
 
-TowerBase* TowerMechanicRuntimeService::TryResolveSeedActivationTarget(const SceneObject* owner, EntityHandle entity, Kind kind) const {
+TowerBase* TowerMechanicRuntimeService::TryResolveSeedActivationTarget(const SceneObject* owner,
+                                                                       EntityHandle entity, Kind kind) const {
     const BindingPtr binding = FindBinding(owner);
-    return binding && IsActive(*binding) && binding->Entity == entity && binding->Is(kind) ? binding->Tower.Get() : nullptr;
+    return binding && IsActive(*binding) && binding->Entity == entity && binding->Is(kind)
+               ? binding->Tower.Get()
+               : nullptr;
 }
 
-void TowerMechanicRuntimeService::NotifySeedActivationCompleted(const SceneObject* owner, EntityHandle entity, Kind kind,
-                                                                std::int32_t activatedCount, std::span<const SeedHandle> createdHandles) {
-    if (TryResolveSeedActivationTarget(owner, entity, kind)) FindBinding(owner)->HandleActivatedSeeds(activatedCount, createdHandles);
+void TowerMechanicRuntimeService::NotifySeedActivationCompleted(const SceneObject* owner, EntityHandle entity,
+                                                                Kind kind, std::int32_t activatedCount,
+                                                                std::span<const SeedHandle> createdHandles) {
+    if (TryResolveSeedActivationTarget(owner, entity, kind))
+        FindBinding(owner)->HandleActivatedSeeds(activatedCount, createdHandles);
 }
 
-void TowerMechanicRuntimeService::ExecuteTowerSeedActivationFirstHit(SceneObject* owner, EntityHandle entity, Kind kind,
-                                                                     BulletRuntime& bullet, const BulletHitContext& hit, float radius,
+void TowerMechanicRuntimeService::ExecuteTowerSeedActivationFirstHit(SceneObject* owner, EntityHandle entity,
+                                                                     Kind kind, BulletRuntime& bullet,
+                                                                     const BulletHitContext& hit,
+                                                                     float radius,
                                                                      SeedActivationBuffers& buffers) {
     seedActivations_.ExecuteFirstHit(owner, entity, kind, bullet, hit, radius, buffers);
 }
 
 // ---- what a tower has from its mechanism
 
-const TowerMechanicConfiguration* TowerMechanicRuntimeService::TryGetConfiguration(const TowerBase* tower) const {
+const TowerMechanicConfiguration* TowerMechanicRuntimeService::TryGetConfiguration(
+    const TowerBase* tower) const {
     const BindingPtr binding = TryGetTowerMechanicBinding(tower);
     return binding ? &binding->Config : nullptr;
 }
@@ -348,32 +382,38 @@ float TowerMechanicRuntimeService::GetTowerMechanicProjectileTagMagnitude(const 
 
 // ---- towers that protect the armor of their neighbours
 
-bool TowerMechanicRuntimeService::HasTowerMechanicLinkProvider(std::int32_t objectId, const SceneObject* source) const {
+bool TowerMechanicRuntimeService::HasTowerMechanicLinkProvider(std::int32_t objectId,
+                                                               const SceneObject* source) const {
     const BindingPtr binding = source && IsSessionCurrent() ? FindBinding(objectId) : nullptr;
     return binding && binding->ProvidesLinkEffects() && session_.world.Entities().IsValid(binding->Entity);
 }
 
-void TowerMechanicRuntimeService::ApplyTowerMechanicLinkProvider(SceneObject* target, AbilitySystemComponent*, std::int32_t sourceId,
-                                                                 std::int32_t count) {
-    if (const BindingPtr binding = FindBinding(sourceId)) modifiers_.ApplyTowerMechanicLinkProvider(target, binding->OwnerObject.Get(), count);
+void TowerMechanicRuntimeService::ApplyTowerMechanicLinkProvider(SceneObject* target, AbilitySystemComponent*,
+                                                                 std::int32_t sourceId, std::int32_t count) {
+    if (const BindingPtr binding = FindBinding(sourceId))
+        modifiers_.ApplyTowerMechanicLinkProvider(target, binding->OwnerObject.Get(), count);
 }
 
-float TowerMechanicRuntimeService::ResolveKeepArmorPercent(const TowerMechanicConfiguration& configuration, float tagMagnitude,
-                                                           bool isFrostItem) {
+float TowerMechanicRuntimeService::ResolveKeepArmorPercent(const TowerMechanicConfiguration& configuration,
+                                                           float tagMagnitude, bool isFrostItem) {
     switch (configuration.kind) {
         case Kind::AegisGuard:
         case Kind::AegisBulwark: return std::max(0.f, configuration.keepArmor + tagMagnitude);
         case Kind::HeavyAegisGun: return configuration.keepArmor;
-        case Kind::FrostAegis: return std::max(0.f, configuration.keepArmor * (isFrostItem ? configuration.frostKeepMultiplier : 1));
+        case Kind::FrostAegis:
+            return std::max(0.f,
+                            configuration.keepArmor * (isFrostItem ? configuration.frostKeepMultiplier : 1));
         default: return 0;
     }
 }
 
-float TowerMechanicRuntimeService::ResolveOrdinaryKeepArmorPercent(const SceneObject* source, const SceneObject* target) const {
+float TowerMechanicRuntimeService::ResolveOrdinaryKeepArmorPercent(const SceneObject* source,
+                                                                   const SceneObject* target) const {
     const BindingPtr binding = FindBinding(source);
     const auto* item = target ? target->TryGet<FieldItem>() : nullptr;
     if (!binding || !item) return 0;
-    return ResolveKeepArmorPercent(binding->Config, binding->TagMagnitude(), Binding::HasItemTag(*item, EItemTag::Freeze));
+    return ResolveKeepArmorPercent(binding->Config, binding->TagMagnitude(),
+                                   Binding::HasItemTag(*item, EItemTag::Freeze));
 }
 
 float TowerMechanicRuntimeService::ResolveOrdinaryDamageNegateChance(const SceneObject* source) const {
@@ -381,12 +421,14 @@ float TowerMechanicRuntimeService::ResolveOrdinaryDamageNegateChance(const Scene
     return binding ? std::max(0.f, binding->Config.adjacentDamageNegateChancePct) : 0;
 }
 
-void TowerMechanicRuntimeService::ApplyVeskBeamFreezeAndGrowDamage(BulletRuntime& bullet, EnemyBase* enemy, DamageInfo& hit,
+void TowerMechanicRuntimeService::ApplyVeskBeamFreezeAndGrowDamage(BulletRuntime& bullet, EnemyBase* enemy,
+                                                                   DamageInfo& hit,
                                                                    const ProjectileHitRuleSpec& rule) {
     if (!IsSessionCurrent() || !enemy || rule.Duration <= 0) return;
     const Ref<EnemyBase> target = enemy;
     TowerBase* tower = rule.SourceTower ? rule.SourceTower.Get() : bullet.Refs.SourceTower.Get();
-    SceneObject* source = bullet.Refs.SourceObject || !tower ? bullet.Refs.SourceObject.Get() : tower->GetSource();
+    SceneObject* source =
+        bullet.Refs.SourceObject || !tower ? bullet.Refs.SourceObject.Get() : tower->GetSource();
     FrozenEffectService& freezes = *session_.services.FrozenEffects();
     FrozenStatusSnapshot frozen;
     bool applied = false;

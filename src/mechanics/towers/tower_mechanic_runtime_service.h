@@ -62,11 +62,14 @@ public:
 
     // ---- seeds
     void TickSeedActivationGameplay();
-    TowerBase* TryResolveSeedActivationTarget(const SceneObject* owner, EntityHandle entity, TowerMechanicKind kind) const;
+    TowerBase* TryResolveSeedActivationTarget(const SceneObject* owner, EntityHandle entity,
+                                              TowerMechanicKind kind) const;
     void NotifySeedActivationCompleted(const SceneObject* owner, EntityHandle entity, TowerMechanicKind kind,
-                                       std::int32_t activatedCount, std::span<const SeedHandle> createdHandles);
-    void ExecuteTowerSeedActivationFirstHit(SceneObject* owner, EntityHandle entity, TowerMechanicKind kind, BulletRuntime& bullet,
-                                            const BulletHitContext& hit, float radius, SeedActivationBuffers& buffers);
+                                       std::int32_t activatedCount,
+                                       std::span<const SeedHandle> createdHandles);
+    void ExecuteTowerSeedActivationFirstHit(SceneObject* owner, EntityHandle entity, TowerMechanicKind kind,
+                                            BulletRuntime& bullet, const BulletHitContext& hit, float radius,
+                                            SeedActivationBuffers& buffers);
 
     // ---- what a tower has from its mechanism
     const TowerMechanicConfiguration* TryGetConfiguration(const TowerBase* tower) const;
@@ -80,17 +83,24 @@ public:
 
     // ---- towers that protect the armor of their neighbours
     bool HasTowerMechanicLinkProvider(std::int32_t objectId, const SceneObject* source) const;
-    void ApplyTowerMechanicLinkProvider(SceneObject* target, AbilitySystemComponent*, std::int32_t sourceId, std::int32_t count);
-    void ClearTowerMechanicLinkProviders(SceneObject* target) { modifiers_.ClearTowerMechanicLinkProviders(target); }
+    void ApplyTowerMechanicLinkProvider(SceneObject* target, AbilitySystemComponent*, std::int32_t sourceId,
+                                        std::int32_t count);
+    void ClearTowerMechanicLinkProviders(SceneObject* target) {
+        modifiers_.ClearTowerMechanicLinkProviders(target);
+    }
     // They all keep a share of the armor; none keeps a flat amount.
     std::int32_t GetTowerMechanicKeepArmor(const SceneObject*) const { return 0; }
-    float GetTowerMechanicKeepArmorPercent(const SceneObject* owner) const { return modifiers_.GetTowerMechanicKeepArmorPercent(owner); }
+    float GetTowerMechanicKeepArmorPercent(const SceneObject* owner) const {
+        return modifiers_.GetTowerMechanicKeepArmorPercent(owner);
+    }
     float ResolveOrdinaryKeepArmorPercent(const SceneObject* source, const SceneObject* target) const;
     float ResolveOrdinaryDamageNegateChance(const SceneObject* source) const;
-    static float ResolveKeepArmorPercent(const TowerMechanicConfiguration& configuration, float tagMagnitude, bool isFrostItem);
+    static float ResolveKeepArmorPercent(const TowerMechanicConfiguration& configuration, float tagMagnitude,
+                                         bool isFrostItem);
 
     // Freezes the enemy; each frozen one that the beam passes makes it stronger.
-    void ApplyVeskBeamFreezeAndGrowDamage(BulletRuntime& bullet, EnemyBase* enemy, DamageInfo& hit, const ProjectileHitRuleSpec& rule);
+    void ApplyVeskBeamFreezeAndGrowDamage(BulletRuntime& bullet, EnemyBase* enemy, DamageInfo& hit,
+                                          const ProjectileHitRuleSpec& rule);
 
 private:
     friend class TowerMechanicPassiveAbility;

@@ -18,40 +18,50 @@ struct SourceRule {
 };
 
 // In the order of Binding::Source.
-constexpr SourceRule kSourceRules[] = {{"Tower.Mechanic.ArmorAttack", EUnitProperty::Atk},
-                                       {"Tower.Mechanic.WeightAttack", EUnitProperty::Atk},
-                                       {"Tower.Mechanic.NeighborSellAttack", EUnitProperty::Atk},
-                                       {"Tower.Mechanic.CoinAttack", EUnitProperty::Atk},
-                                       {"Tower.Mechanic.CoinBullet", EUnitProperty::BulletNum},
-                                       {"Tower.Mechanic.WeightImpulse", EUnitProperty::BulletImpulseStrenth},
-                                       {"Tower.Mechanic.BulletPenetration", EUnitProperty::BulletPenetrationNum},
-                                       {"Tower.Mechanic.WeightRange", EUnitProperty::AttackRange}};
+constexpr SourceRule kSourceRules[] = {
+    {"Tower.Mechanic.ArmorAttack", EUnitProperty::Atk},
+    {"Tower.Mechanic.WeightAttack", EUnitProperty::Atk},
+    {"Tower.Mechanic.NeighborSellAttack", EUnitProperty::Atk},
+    {"Tower.Mechanic.CoinAttack", EUnitProperty::Atk},
+    {"Tower.Mechanic.CoinBullet", EUnitProperty::BulletNum},
+    {"Tower.Mechanic.WeightImpulse", EUnitProperty::BulletImpulseStrenth},
+    {"Tower.Mechanic.BulletPenetration", EUnitProperty::BulletPenetrationNum},
+    {"Tower.Mechanic.WeightRange", EUnitProperty::AttackRange}};
 
-double WholeUnits(float amount, float unit) { return std::floor(static_cast<double>(std::max(0.f, amount)) / static_cast<double>(unit)); }
+double WholeUnits(float amount, float unit) {
+    return std::floor(static_cast<double>(std::max(0.f, amount)) / static_cast<double>(unit));
+}
 
-float WeightOf(const FieldItem& item) { return WeightManager::GetWeight(&item.Object()); }
+float WeightOf(const FieldItem& item) {
+    return WeightManager::GetWeight(&item.Object());
+}
 
-float BaseAttackOf(const TowerBase& tower) { return tower.ReadAttributeInput(EUnitProperty::Atk, EPropertyBonusType::BaseValue); }
+float BaseAttackOf(const TowerBase& tower) {
+    return tower.ReadAttributeInput(EUnitProperty::Atk, EPropertyBonusType::BaseValue);
+}
 
 }  // namespace
 
 float Binding::BonusOf(Source source) const {
-    return std::max(0.f, Services().AttributeContributions()->GetSourceValue(sources_[static_cast<std::size_t>(source)]));
+    return std::max(
+        0.f, Services().AttributeContributions()->GetSourceValue(sources_[static_cast<std::size_t>(source)]));
 }
 
 void Binding::SetDerivedSource(Source source, float value) {
     if (!IsDispatchActive() || !Tower->UnitState()) return;
     const SourceRule& rule = kSourceRules[static_cast<std::size_t>(source)];
     const auto inputs = value != 0 ? CollectInputs(source) : std::vector<AttributeDependencyInput>();
-    Services().AttributeContributions()->SetSource(sources_[static_cast<std::size_t>(source)], OwnerObject.Get(), Entity, rule.ruleId,
-                                                   rule.property, EPropertyBonusType::AddValue, value, {}, inputs);
+    Services().AttributeContributions()->SetSource(sources_[static_cast<std::size_t>(source)],
+                                                   OwnerObject.Get(), Entity, rule.ruleId, rule.property,
+                                                   EPropertyBonusType::AddValue, value, {}, inputs);
 }
 
 // What a bonus was worked out from, so that it can be explained.
 std::vector<AttributeDependencyInput> Binding::CollectInputs(Source source) const {
     std::vector<AttributeDependencyInput> inputs;
     const auto addOf = [&](const FieldItem& unit, std::string_view key, GameplayModifierValue value) {
-        if (const UnitState* state = unit.UnitState()) inputs.emplace_back(state->Id(), InternedText(key), state->Version(), value);
+        if (const UnitState* state = unit.UnitState())
+            inputs.emplace_back(state->Id(), InternedText(key), state->Version(), value);
     };
     const auto add = [&](std::string_view key, auto value) { addOf(*Tower, key, static_cast<float>(value)); };
     add("Tower.TagMagnitude", tagMagnitude_);
@@ -68,7 +78,9 @@ std::vector<AttributeDependencyInput> Binding::CollectInputs(Source source) cons
             add("Formula.ImpulsePerUnit", Config.impulsePerWeightUnit);
             add("Formula.MaximumImpulse", Config.maximumImpulseBonus);
             ForEachLinked([&](FieldItem& item) {
-                addOf(item, Tower->IsAdjacentLinkForGameplayRuntime(&item) ? "Weight.Adjacent" : "Weight.Forwarded", WeightOf(item));
+                addOf(item,
+                      Tower->IsAdjacentLinkForGameplayRuntime(&item) ? "Weight.Adjacent" : "Weight.Forwarded",
+                      WeightOf(item));
             });
             break;
         case Source::WeightRange:
@@ -81,7 +93,8 @@ std::vector<AttributeDependencyInput> Binding::CollectInputs(Source source) cons
             ForEachLinked([&](FieldItem& item) { addOf(item, "Economy.SellReward", item.Reward()); });
             break;
         default:
-            inputs.emplace_back(UnitId(), InternedText("Run.EffectiveCoin"), 0, VirtualCoinManager::EffectiveCoin());
+            inputs.emplace_back(UnitId(), InternedText("Run.EffectiveCoin"), 0,
+                                VirtualCoinManager::EffectiveCoin());
             add("Formula.CoinUnit", Config.coinUnit);
             add("Formula.BaseAttack", BaseAttackOf(*Tower));
             add("Formula.AttackPercentPerCoinUnit", Config.attackPercentPerCoinUnit);
@@ -131,7 +144,8 @@ void Binding::OnArmorChanged(std::int32_t, std::int32_t) {
 }
 
 void Binding::RefreshArmorAttackBonus() {
-    if (Is(Kind::AttackByArmor)) SetDerivedSource(Source::ArmorAttack, CappedProduct(Armor(), Config.attackPerArmor + tagMagnitude_));
+    if (Is(Kind::AttackByArmor))
+        SetDerivedSource(Source::ArmorAttack, CappedProduct(Armor(), Config.attackPerArmor + tagMagnitude_));
 }
 
 void Binding::RefreshWeightAttackBonus() {
@@ -142,14 +156,17 @@ void Binding::RefreshWeightAttackBonus() {
         total = CappedSum(total, WeightOf(item));
         if (Tower->IsAdjacentLinkForGameplayRuntime(&item)) adjacent = CappedSum(adjacent, WeightOf(item));
     });
-    SetDerivedSource(Source::WeightAttack, CappedProduct(WholeUnits(total, Config.weightUnit), Config.attackPerWeightUnit + tagMagnitude_));
-    const float impulse = CappedProduct(WholeUnits(adjacent, Config.weightUnit), Config.impulsePerWeightUnit + tagMagnitude_);
+    SetDerivedSource(Source::WeightAttack, CappedProduct(WholeUnits(total, Config.weightUnit),
+                                                         Config.attackPerWeightUnit + tagMagnitude_));
+    const float impulse =
+        CappedProduct(WholeUnits(adjacent, Config.weightUnit), Config.impulsePerWeightUnit + tagMagnitude_);
     SetDerivedSource(Source::WeightImpulse, std::min(impulse, Config.maximumImpulseBonus));
 }
 
 void Binding::RefreshWeightRangeBonus() {
     if (!IsForceWaveAttackKind() || !Tower || Config.weightUnit <= 0) return;
-    const float range = CappedProduct(WholeUnits(WeightOf(*Tower), Config.weightUnit), Config.rangePerWeightUnit);
+    const float range =
+        CappedProduct(WholeUnits(WeightOf(*Tower), Config.weightUnit), Config.rangePerWeightUnit);
     SetDerivedSource(Source::WeightRange, std::min(range, Config.maximumRangeBonus));
 }
 
@@ -161,28 +178,38 @@ void Binding::RefreshNeighborSellAttackBonus() {
 }
 
 float Binding::ResolveCoinAttackPercent() const {
-    return Config.coinUnit < 1 ? 0 : CappedProduct(VirtualCoinManager::EffectiveCoin() / Config.coinUnit, Config.attackPercentPerCoinUnit);
+    return Config.coinUnit < 1 ? 0
+                               : CappedProduct(VirtualCoinManager::EffectiveCoin() / Config.coinUnit,
+                                               Config.attackPercentPerCoinUnit);
 }
 
 void Binding::RefreshCoinAttackBonus() {
-    if (!Is(Kind::AttackByCoin, Kind::AttackByCoinAndNeighborSellValue, Kind::CoinRicochet) || !Tower || !Tower->UnitState()) return;
-    SetDerivedSource(Source::CoinAttack, CappedProduct(static_cast<double>(ResolveCoinAttackPercent()) / 100, BaseAttackOf(*Tower)));
+    if (!Is(Kind::AttackByCoin, Kind::AttackByCoinAndNeighborSellValue, Kind::CoinRicochet) || !Tower ||
+        !Tower->UnitState())
+        return;
+    SetDerivedSource(Source::CoinAttack, CappedProduct(static_cast<double>(ResolveCoinAttackPercent()) / 100,
+                                                       BaseAttackOf(*Tower)));
 }
 
 void Binding::RefreshCoinBulletBonus() {
     if (!Is(Kind::ExtraBulletByCoin)) return;
-    const std::int32_t bullets = PerStep(VirtualCoinManager::EffectiveCoin(), Config.coinUnit, Config.bulletPerCoinUnit);
-    SetDerivedSource(Source::CoinBullet, static_cast<float>(std::min(bullets, SaturatingAddPositive(Config.maximumBulletBonus, RoundedTag()))));
+    const std::int32_t bullets =
+        PerStep(VirtualCoinManager::EffectiveCoin(), Config.coinUnit, Config.bulletPerCoinUnit);
+    SetDerivedSource(Source::CoinBullet,
+                     static_cast<float>(
+                         std::min(bullets, SaturatingAddPositive(Config.maximumBulletBonus, RoundedTag()))));
 }
 
 void Binding::RefreshBulletPenetrationBonus() {
-    const std::int64_t penetration = std::int64_t{Config.bulletPenetrationBonus} + (Config.tagAddsBulletPenetration ? RoundedTag() : 0) +
-                                     PerStep(VirtualCoinManager::EffectiveCoin(), Config.coinUnitForPenetration, Config.penetrationPerCoinUnit);
+    const std::int64_t penetration = std::int64_t{Config.bulletPenetrationBonus} +
+                                     (Config.tagAddsBulletPenetration ? RoundedTag() : 0) +
+                                     PerStep(VirtualCoinManager::EffectiveCoin(),
+                                             Config.coinUnitForPenetration, Config.penetrationPerCoinUnit);
     SetDerivedSource(Source::BulletPenetration, static_cast<float>(ClampToInt32(penetration)));
 }
 
-float Binding::CalculateArmorWeightBonus(std::int32_t armor, std::int32_t armorStep, float weightPerStep, std::int32_t tagArmorStep,
-                                         float tagWeightPerStep) {
+float Binding::CalculateArmorWeightBonus(std::int32_t armor, std::int32_t armorStep, float weightPerStep,
+                                         std::int32_t tagArmorStep, float tagWeightPerStep) {
     const auto weightBy = [&](std::int32_t step, float weight) {
         return step > 0 && weight > 0 ? CappedProduct(std::max(0, armor) / step, weight) : 0;
     };
@@ -193,7 +220,8 @@ void Binding::RefreshArmorWeightBonus() {
     if (!Is(Kind::HeavyAegisGun) || disposed_ || Config.armorPerWeightStep < 1) return;
     WeightManager::SetBonusWeightContribution(
         OwnerObject.Get(), state_.weightSourceKey,
-        CalculateArmorWeightBonus(Armor(), Config.armorPerWeightStep, Config.weightPerArmorStep, Config.tagArmorPerWeightStep, tagMagnitude_));
+        CalculateArmorWeightBonus(Armor(), Config.armorPerWeightStep, Config.weightPerArmorStep,
+                                  Config.tagArmorPerWeightStep, tagMagnitude_));
 }
 
 }  // namespace game

@@ -31,8 +31,9 @@ using namespace mechanic_math;
 using Binding = TowerMechanicRuntimeBinding;
 
 // In the order of WallMechanicKind.
-constexpr std::string_view kWallAreaPaths[] = {"Prefabs/Bullet/Bullet_WoundExplosion", "Prefabs/Bullet/Bullet_PoisonFog",
-                                               "Prefabs/Bullet/Bullet_SlowdownFog", "Prefabs/Bullet/Bullet_LavaArea"};
+constexpr std::string_view kWallAreaPaths[] = {
+    "Prefabs/Bullet/Bullet_WoundExplosion", "Prefabs/Bullet/Bullet_PoisonFog",
+    "Prefabs/Bullet/Bullet_SlowdownFog", "Prefabs/Bullet/Bullet_LavaArea"};
 
 constexpr float kShortestHealInterval = 0.1f;
 constexpr float kFreezeMassFactor = 2;
@@ -86,7 +87,8 @@ void Binding::Tick(float deltaSeconds) {
 
 void Binding::HandleAnyEnemyDead(EnemyBase* enemy) {
     if (!Config.wallMechanic.gainArmorOnWoundedEnemyDeath) return;
-    if (const std::int32_t wounds = Services().Wounds()->GetWoundStack(enemy); wounds > 0) Tower->AddArmor(wounds);
+    if (const std::int32_t wounds = Services().Wounds()->GetWoundStack(enemy); wounds > 0)
+        Tower->AddArmor(wounds);
 }
 
 void Binding::OnTowerHurt(const DamageInfo& hit) {
@@ -104,13 +106,23 @@ bool Binding::IsWallCoolingDown() const {
 }
 
 BulletInfo Binding::PrepareWallBulletInfo(std::int32_t damage, DamageType damageType) const {
-    return {.standPoint = UnitStandPoint::Gun, .damage = damage, .sourceID = Tower->ContentId(), .sourceObj = OwnerObject,
-            .CriHitDamage = 1, .damageType = damageType, .PenetrationNum = -1};
+    return {.standPoint = UnitStandPoint::Gun,
+            .damage = damage,
+            .sourceID = Tower->ContentId(),
+            .sourceObj = OwnerObject,
+            .CriHitDamage = 1,
+            .damageType = damageType,
+            .PenetrationNum = -1};
 }
 
 AreaBulletSpawn Binding::PrepareWallArea(BulletInfo& info, float scale) const {
-    return {.objectTemplate = BulletTemplate(), .info = &info, .sourceObject = OwnerObject.Get(), .sourceTower = Tower.Get(),
-            .position = Tower->Transform().Position(), .scale = scale, .useProvidedBulletInfoDirectly = true};
+    return {.objectTemplate = BulletTemplate(),
+            .info = &info,
+            .sourceObject = OwnerObject.Get(),
+            .sourceTower = Tower.Get(),
+            .position = Tower->Transform().Position(),
+            .scale = scale,
+            .useProvidedBulletInfoDirectly = true};
 }
 
 void Binding::TriggerWoundArea() {
@@ -118,8 +130,10 @@ void Binding::TriggerWoundArea() {
     const std::int32_t stacks = SaturatingAddPositive(Config.wallMechanic.areaStack, RoundedSecondaryTag());
     BulletInfo info = PrepareWallBulletInfo(0, DamageType::Normal);
     using Radius = ExplosionRadiusRuntimeUtility;
-    AreaBulletSpawn area = PrepareWallArea(info, Radius::ResolveFinalRadius(baseRadius, Tower.Get(), &info, Radius::MaxExplosionRadius));
-    Services().ProjectileStatuses()->TryAppendProjectileWound(area.extraHitEffectSpecs, Tower.Get(), OwnerObject.Get(), stacks);
+    AreaBulletSpawn area = PrepareWallArea(
+        info, Radius::ResolveFinalRadius(baseRadius, Tower.Get(), &info, Radius::MaxExplosionRadius));
+    Services().ProjectileStatuses()->TryAppendProjectileWound(area.extraHitEffectSpecs, Tower.Get(),
+                                                              OwnerObject.Get(), stacks);
     if (BulletRuntimeSpawnUtility::SpawnAreaBullet(area)) return;
     bool applied = false;
     for (const Ref<EnemyBase>& enemy : CombatRuntimeUtility::FindEnemiesInRadius(area.position, area.scale))
@@ -140,8 +154,9 @@ void Binding::TriggerPoisonArea() {
     AreaBulletSpawn area = PrepareWallArea(info, wall.areaRadius + tagMagnitude_);
     ProjectileStatusService& statuses = *Services().ProjectileStatuses();
     if (wall.settlePoisonOnApply)
-        statuses.TryAppendProjectilePoisonSettlement(area.extraHitEffectSpecs, Tower.Get(), OwnerObject.Get(), stacks,
-                                                     wall.settledPoisonStackPerArmor, wall.armorPerSettledPoisonStack);
+        statuses.TryAppendProjectilePoisonSettlement(area.extraHitEffectSpecs, Tower.Get(), OwnerObject.Get(),
+                                                     stacks, wall.settledPoisonStackPerArmor,
+                                                     wall.armorPerSettledPoisonStack);
     else
         statuses.TryAppendProjectilePoison(area.extraHitEffectSpecs, Tower.Get(), OwnerObject.Get(), stacks);
     if (BulletRuntimeSpawnUtility::SpawnAreaBullet(area)) state_.wallLastTriggerTime = session_.Time();
@@ -149,7 +164,8 @@ void Binding::TriggerPoisonArea() {
 
 void Binding::TriggerFrozenArea() {
     const WallMechanicConfiguration& wall = Config.wallMechanic;
-    const double damage = static_cast<double>(wall.iceDamagePerArmor) * Armor() * (secondaryTagMagnitude_ > 0 ? 2 : 1);
+    const double damage =
+        static_cast<double>(wall.iceDamagePerArmor) * Armor() * (secondaryTagMagnitude_ > 0 ? 2 : 1);
     const float duration = wall.frozenDuration + secondaryTagMagnitude_;
     BulletInfo info = PrepareWallBulletInfo(DamageIntMath::RoundToDamageInt(damage), DamageType::Ice);
     const AreaBulletSpawn area = PrepareWallArea(info, wall.areaRadius + tagMagnitude_);
@@ -159,7 +175,8 @@ void Binding::TriggerFrozenArea() {
         GameLog::LogWarning("正式战斗 冰墙范围表现未能执行。");
     bool applied = false;
     for (const Ref<EnemyBase>& enemy : CombatRuntimeUtility::FindEnemiesInRadius(area.position, area.scale))
-        Services().FrozenEffects()->TryApply(enemy.Get(), Tower.Get(), OwnerObject.Get(), duration, kFreezeMassFactor, false, applied);
+        Services().FrozenEffects()->TryApply(enemy.Get(), Tower.Get(), OwnerObject.Get(), duration,
+                                             kFreezeMassFactor, false, applied);
 }
 
 void Binding::TriggerLavaAreas(const DamageInfo& hit) {
@@ -168,24 +185,29 @@ void Binding::TriggerLavaAreas(const DamageInfo& hit) {
     std::size_t variant = Random::Shared().Below(sprites.size());
     const Vector3 center = ResolveLavaSpawnCenter(hit);
     for (std::int32_t i = 0; i < Config.wallMechanic.areaCount && IsAlive(); ++i)
-        SpawnLavaArea(ResolveLavaSpawnPosition(center, i), sprites.empty() ? nullptr : sprites[variant++ % sprites.size()].Get());
+        SpawnLavaArea(ResolveLavaSpawnPosition(center, i),
+                      sprites.empty() ? nullptr : sprites[variant++ % sprites.size()].Get());
 }
 
 void Binding::SpawnLavaArea(Vector3 position, Sprite* sprite) {
     const WallMechanicConfiguration& wall = Config.wallMechanic;
-    const double baseDamage = SaturatingAddPositive(wall.areaDamage, PerStep(Armor(), wall.armorUnitForDamage, wall.damagePerArmorUnit));
+    const double baseDamage = SaturatingAddPositive(
+        wall.areaDamage, PerStep(Armor(), wall.armorUnitForDamage, wall.damagePerArmorUnit));
     const double damage = RoundHalfToEven(baseDamage * static_cast<double>(secondaryTagMagnitude_ + 1));
     BulletInfo info = PrepareWallBulletInfo(DamageIntMath::TruncateToDamageInt(damage), DamageType::Fire);
 
-    AreaBulletSpawn area = PrepareWallArea(info, NewMetaSkillRuntime::ModifyLavaScale(wall.areaRadius) * LavaAreaVisualUtility::SampleScatterScaleFactor());
+    AreaBulletSpawn area = PrepareWallArea(info, NewMetaSkillRuntime::ModifyLavaScale(wall.areaRadius) *
+                                                     LavaAreaVisualUtility::SampleScatterScaleFactor());
     area.position = position;
     area.lifeSpan = NewMetaSkillRuntime::ModifyLavaDuration(std::max(0.f, wall.areaDuration + tagMagnitude_));
     area.tickInterval = wall.tickInterval;
     area.damageEachTargetOnlyOnce = false;
     area.visualSprite = sprite;
-    NewMetaSkillRuntime::TryGetLavaScaleGrowth(area.lifeSpan, area.scaleGrowthDuration, area.scaleGrowthMaxMultiplier);
+    NewMetaSkillRuntime::TryGetLavaScaleGrowth(area.lifeSpan, area.scaleGrowthDuration,
+                                               area.scaleGrowthMaxMultiplier);
     Services().ProjectileStatuses()->TryAppendProjectileFireDamageTaken(
-        area.extraHitEffectSpecs, Tower.Get(), OwnerObject.Get(), StatusRuntimeService::DefaultAreaElementalDamageTakenDuration,
+        area.extraHitEffectSpecs, Tower.Get(), OwnerObject.Get(),
+        StatusRuntimeService::DefaultAreaElementalDamageTakenDuration,
         StatusRuntimeService::DefaultAreaElementalDamageTakenBonusPercent);
     if (!BulletRuntimeSpawnUtility::SpawnAreaBullet(area))
         GameLog::LogWarning("正式战斗 熔岩墙范围区域未能执行。");
@@ -204,19 +226,24 @@ Vector3 Binding::ResolveLavaSpawnPosition(Vector3 center, std::int32_t spawnInde
     const WallMechanicConfiguration& wall = Config.wallMechanic;
     if (wall.areaCount < 2) return center;
     Random& random = Random::Shared();
-    const float farthest = std::max(kMultiLavaScatterMinRadius, wall.areaRadius * kMultiLavaScatterRadiusPerScale);
+    const float farthest =
+        std::max(kMultiLavaScatterMinRadius, wall.areaRadius * kMultiLavaScatterRadiusPerScale);
     const float usual = std::max(kMultiLavaScatterMinRadius, farthest * kMultiLavaScatterBaseRadiusRatio);
-    const float degrees = random.Range(-kMultiLavaScatterAngleJitterDegrees, kMultiLavaScatterAngleJitterDegrees) +
-                          360 * static_cast<float>(spawnIndex) / static_cast<float>(wall.areaCount);
-    const float distance = usual * random.Range(1 - kMultiLavaScatterRadiusJitterRatio, 1 + kMultiLavaScatterRadiusJitterRatio);
-    const Vector2 offset = BulletWorld::RotateOffset({std::clamp(distance, kMultiLavaScatterMinRadius, farthest), 0}, degrees);
+    const float degrees =
+        random.Range(-kMultiLavaScatterAngleJitterDegrees, kMultiLavaScatterAngleJitterDegrees) +
+        360 * static_cast<float>(spawnIndex) / static_cast<float>(wall.areaCount);
+    const float distance =
+        usual * random.Range(1 - kMultiLavaScatterRadiusJitterRatio, 1 + kMultiLavaScatterRadiusJitterRatio);
+    const Vector2 offset =
+        BulletWorld::RotateOffset({std::clamp(distance, kMultiLavaScatterMinRadius, farthest), 0}, degrees);
     return {center.x + offset.x, center.y + offset.y, center.z};
 }
 
 void Binding::RegisterOwnedLavaSpawned() {
     const WallMechanicConfiguration& wall = Config.wallMechanic;
     if (!IsAlive() || wall.lavaPerArmorGain < 1 || wall.armorGainPerStep < 1) return;
-    if (CombatRuntimeUtility::ConsumeThreshold(state_.spawnedLavaCounter, 1, wall.lavaPerArmorGain) > 0) Tower->AddArmor(wall.armorGainPerStep);
+    if (CombatRuntimeUtility::ConsumeThreshold(state_.spawnedLavaCounter, 1, wall.lavaPerArmorGain) > 0)
+        Tower->AddArmor(wall.armorGainPerStep);
 }
 
 void Binding::OnEnemyFrozenBySource(const EnemyBase* enemy, SceneObject* source) {
@@ -231,14 +258,16 @@ void Binding::OnEnemyFrozenBySource(const EnemyBase* enemy, SceneObject* source)
 bool Binding::IsSelfOrAdjacentSource(SceneObject* source) const {
     if (source == OwnerObject.Get()) return true;
     const auto* unit = source ? source->TryGetAbove<FieldItem>() : nullptr;
-    return unit && Tower->HasLink(unit) && GridAdjacencyRules::AreNeighbors(OwnerObject.Get(), &unit->Object());
+    return unit && Tower->HasLink(unit) &&
+           GridAdjacencyRules::AreNeighbors(OwnerObject.Get(), &unit->Object());
 }
 
 // ---- the golden wall
 
 void Binding::ActivateGoldenWall() {
     Listen(Tower->OnCombatDamageResolving, &Binding::OnTowerHurt);
-    state_.virtualCoinSourceKey = GameplayRuntimeUtility::BuildSourceKey(OwnerObject.Get(), "Combat.GoldenWallArmorCoin");
+    state_.virtualCoinSourceKey =
+        GameplayRuntimeUtility::BuildSourceKey(OwnerObject.Get(), "Combat.GoldenWallArmorCoin");
     RefreshGoldenWallVirtualCoin();
     if (GameplayRuntimeUtility::IsCombat()) GrantGoldenWallCombatStartArmor();
 }
@@ -251,13 +280,15 @@ void Binding::RefreshGoldenWallVirtualCoin() {
 }
 
 void Binding::GrantGoldenWallCombatStartArmor() {
-    const std::int32_t armor = PerStep(VirtualCoinManager::EffectiveCoin(), Config.coinUnit, Config.armorPerCoinUnit);
+    const std::int32_t armor =
+        PerStep(VirtualCoinManager::EffectiveCoin(), Config.coinUnit, Config.armorPerCoinUnit);
     if (IsAlive() && armor > 0) Tower->AddArmor(armor);
 }
 
 void Binding::TryDropGoldenWallCoin() {
     CoinManager* coins = CoinManager::TryGetExisting();
-    if (coins && Config.dropCoinAmount > 0 && Random::Shared().Chance(Config.dropCoinChancePct + tagMagnitude_))
+    if (coins && Config.dropCoinAmount > 0 &&
+        Random::Shared().Chance(Config.dropCoinChancePct + tagMagnitude_))
         coins->GetCoinWithAnimation(Tower->Transform().Position(), Config.dropCoinAmount);
 }
 
@@ -278,11 +309,13 @@ void Binding::ActivateFissionWall() {
 }
 
 void Binding::RefreshFissionWallDamage() {
-    if (state_.fissionRelay) state_.fissionRelay->SetDamageBonusPercent(Config.splitDamagePercent + secondaryTagMagnitude_);
+    if (state_.fissionRelay)
+        state_.fissionRelay->SetDamageBonusPercent(Config.splitDamagePercent + secondaryTagMagnitude_);
 }
 
 void Binding::OnFissionSplit() {
-    if (IsAlive() && Random::Shared().Chance(Config.splitArmorGainChancePercent * (tagMagnitude_ + 1))) Tower->AddArmor(1);
+    if (IsAlive() && Random::Shared().Chance(Config.splitArmorGainChancePercent * (tagMagnitude_ + 1)))
+        Tower->AddArmor(1);
 }
 
 }  // namespace game

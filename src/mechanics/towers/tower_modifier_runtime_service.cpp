@@ -28,8 +28,12 @@ constexpr std::int32_t kRetainedRageSourceId = std::numeric_limits<std::int32_t>
 constexpr float kLifeStealChancePercent = 15;
 
 // No object has the id 0.
-std::int32_t IdOf(const SceneObject* object) { return object ? object->InstanceId() : 0; }
-std::int32_t IdOf(const TowerBase* tower) { return tower ? tower->Object().InstanceId() : 0; }
+std::int32_t IdOf(const SceneObject* object) {
+    return object ? object->InstanceId() : 0;
+}
+std::int32_t IdOf(const TowerBase* tower) {
+    return tower ? tower->Object().InstanceId() : 0;
+}
 
 // The contribution that matches, or a new one, lasting at least these rounds.
 template <class Contribution, class Match>
@@ -46,14 +50,17 @@ constexpr auto kAny = [](const auto&...) { return true; };
 
 }  // namespace
 
-bool TowerModifierRuntimeService::Active() const { return !disposed_ && session_.isActive(); }
+bool TowerModifierRuntimeService::Active() const {
+    return !disposed_ && session_.isActive();
+}
 
 void TowerModifierRuntimeService::Dispose() {
     if (std::exchange(disposed_, true)) return;
     lifeStealTargets_.clear();
     CombatCleanupBatch batch;
     batch.Run([&] { RemoveWeight(kAny); });
-    for (const auto& entry : std::exchange(rageTargets_, {})) batch.Run([&] { RemoveTemporaryRageSources(*entry.second); });
+    for (const auto& entry : std::exchange(rageTargets_, {}))
+        batch.Run([&] { RemoveTemporaryRageSources(*entry.second); });
     batch.Run([&] { RemoveLinkProviders(kAny); });
     batch.ThrowIfFailed();
 }
@@ -64,7 +71,9 @@ void TowerModifierRuntimeService::AdvanceTemporaryCombatModifiers() {
         for (auto& contribution : contributions) --contribution.RemainingRounds;
     for (auto& [id, target] : weightTargets_)
         for (auto& contribution : target.Contributions) --contribution.RemainingRounds;
-    const auto hasRunOut = [](std::int32_t, const auto& contribution) { return contribution.RemainingRounds <= 0; };
+    const auto hasRunOut = [](std::int32_t, const auto& contribution) {
+        return contribution.RemainingRounds <= 0;
+    };
     RemoveLifeSteal(hasRunOut);
     ChangeRage([](std::int32_t, Rage& rage) {
         ExpireRage(rage);
@@ -79,23 +88,27 @@ void TowerModifierRuntimeService::OnEntityReleased(std::int32_t objectId) {
     };
     RemoveLifeSteal(isTouched);
     ChangeRage([&](std::int32_t towerId, Rage& rage) {
-        return std::erase_if(rage.Contributions, [&](const auto& contribution) { return isTouched(towerId, contribution); }) > 0;
+        return std::erase_if(rage.Contributions,
+                             [&](const auto& contribution) { return isTouched(towerId, contribution); }) > 0;
     });
     RemoveWeight(isTouched);
-    RemoveLinkProviders([&](std::int32_t targetId, std::int32_t sourceId) { return targetId == objectId || sourceId == objectId; });
+    RemoveLinkProviders([&](std::int32_t targetId, std::int32_t sourceId) {
+        return targetId == objectId || sourceId == objectId;
+    });
 }
 
 // ---- life steal
 
-void TowerModifierRuntimeService::AddTemporaryLifeSteal(TowerBase* tower, std::int32_t sourceObjectId, std::int32_t stack,
-                                                        std::int32_t durationRounds) {
+void TowerModifierRuntimeService::AddTemporaryLifeSteal(TowerBase* tower, std::int32_t sourceObjectId,
+                                                        std::int32_t stack, std::int32_t durationRounds) {
     if (!Active() || !tower || tower->IsDead() || durationRounds < 1 || stack < 1) return;
     auto& contribution = Extend(lifeStealTargets_[IdOf(tower)], {sourceObjectId, durationRounds}, kAny);
     contribution.Stack = LifestealStackLimit::Clamp(std::int64_t{contribution.Stack} + stack);
     FloatingTextManager* texts = FloatingTextManager::TryGetExisting();
     if (texts && !SkillUtils::IsWallTower(tower))
-        texts->ShowStatBuffChange(tower->Transform().Position(),
-                                  LocalizationKit::GetLocalizedText("FloatingText", "Lifesteal") + " +" + std::to_string(stack));
+        texts->ShowStatBuffChange(
+            tower->Transform().Position(),
+            LocalizationKit::GetLocalizedText("FloatingText", "Lifesteal") + " +" + std::to_string(stack));
 }
 
 std::int32_t TowerModifierRuntimeService::GetTemporaryLifeStealStack(const TowerBase* tower) const {
@@ -112,14 +125,20 @@ std::int32_t TowerModifierRuntimeService::GetTemporaryLifeStealStackFromSelf(con
     return 0;
 }
 
-void TowerModifierRuntimeService::AppendTemporaryLifeStealRule(TowerBase* tower, ProjectileHitRuleWriter& writer) const {
+void TowerModifierRuntimeService::AppendTemporaryLifeStealRule(TowerBase* tower,
+                                                               ProjectileHitRuleWriter& writer) const {
     if (const std::int32_t stacks = GetTemporaryLifeStealStack(tower); stacks > 0)
-        writer.Add({.Type = ProjectileHitRuleType::LifeSteal, .Magnitude = kLifeStealChancePercent, .Value = stacks, .SourceTower = tower});
+        writer.Add({.Type = ProjectileHitRuleType::LifeSteal,
+                    .Magnitude = kLifeStealChancePercent,
+                    .Value = stacks,
+                    .SourceTower = tower});
 }
 
-void TowerModifierRuntimeService::RemoveLifeSteal(FunctionRef<bool(std::int32_t, const TemporaryLifeStealContribution&)> isOver) {
+void TowerModifierRuntimeService::RemoveLifeSteal(
+    FunctionRef<bool(std::int32_t, const TemporaryLifeStealContribution&)> isOver) {
     for (auto entry = lifeStealTargets_.begin(); entry != lifeStealTargets_.end();) {
-        std::erase_if(entry->second, [&](const auto& contribution) { return isOver(entry->first, contribution); });
+        std::erase_if(entry->second,
+                      [&](const auto& contribution) { return isOver(entry->first, contribution); });
         entry = entry->second.empty() ? lifeStealTargets_.Erase(entry) : std::next(entry);
     }
 }
@@ -137,7 +156,8 @@ std::int32_t TowerModifierRuntimeService::TemporaryRageTargetRegistration::Stack
     return stacks;
 }
 
-std::shared_ptr<TowerModifierRuntimeService::Rage> TowerModifierRuntimeService::FindRage(const TowerBase* tower) const {
+std::shared_ptr<TowerModifierRuntimeService::Rage> TowerModifierRuntimeService::FindRage(
+    const TowerBase* tower) const {
     const auto* rage = rageTargets_.Find(IdOf(tower));
     return rage ? *rage : nullptr;
 }
@@ -155,7 +175,8 @@ std::shared_ptr<TowerModifierRuntimeService::Rage> TowerModifierRuntimeService::
 
 void TowerModifierRuntimeService::AddTemporaryRage(TowerBase* tower, SceneObject* source, std::int32_t stack,
                                                    std::int32_t durationRounds, bool isGreater) {
-    if (!Active() || !tower || tower->IsDead() || !tower->UnitState() || durationRounds < 1 || stack < 1) return;
+    if (!Active() || !tower || tower->IsDead() || !tower->UnitState() || durationRounds < 1 || stack < 1)
+        return;
     if (session_.services.DynamicGenes()->TryAbsorbGeneRage(tower, stack)) return;
     const auto* giver = source ? source->TryGet<EntityWithData>() : nullptr;
     const UnitId giverId = (giver && giver->UnitState() ? giver : tower)->UnitState()->Id();
@@ -166,7 +187,8 @@ void TowerModifierRuntimeService::AddTemporaryRage(TowerBase* tower, SceneObject
     RefreshTemporaryRageBonuses(*rage);
 }
 
-void TowerModifierRuntimeService::SetDynamicGeneTemporaryRage(TowerBase* tower, SceneObject* source, std::int32_t stacks, bool isGreater) {
+void TowerModifierRuntimeService::SetDynamicGeneTemporaryRage(TowerBase* tower, SceneObject* source,
+                                                              std::int32_t stacks, bool isGreater) {
     if (const auto rage = FindRage(tower)) {
         const auto held = std::ranges::find_if(rage->Contributions, [&](const auto& contribution) {
             return contribution.SourceObjectId == IdOf(source) && contribution.IsGreater == isGreater;
@@ -189,7 +211,9 @@ void TowerModifierRuntimeService::GetTemporaryRageStacks(const TowerBase* tower,
 
 void TowerModifierRuntimeService::RemoveTemporaryRageSource(std::int32_t sourceObjectId) {
     ChangeRage([&](std::int32_t, Rage& rage) {
-        return std::erase_if(rage.Contributions, [&](const auto& contribution) { return contribution.SourceObjectId == sourceObjectId; }) > 0;
+        return std::erase_if(rage.Contributions, [&](const auto& contribution) {
+                   return contribution.SourceObjectId == sourceObjectId;
+               }) > 0;
     });
 }
 
@@ -201,15 +225,21 @@ void TowerModifierRuntimeService::ChangeRage(FunctionRef<bool(std::int32_t, Rage
     }
     CombatCleanupBatch batch;
     for (const auto& rage : changed)
-        batch.Run([&] { rage->Contributions.empty() ? RemoveTemporaryRageSources(*rage) : RefreshTemporaryRageBonuses(*rage); });
+        batch.Run([&] {
+            rage->Contributions.empty() ? RemoveTemporaryRageSources(*rage)
+                                        : RefreshTemporaryRageBonuses(*rage);
+        });
     batch.ThrowIfFailed();
 }
 
 // A skill lets weapons keep some of the rage that would run out, the latest grants first.
 void TowerModifierRuntimeService::ExpireRage(Rage& rage) {
     if (!rage.IsCurrent()) return rage.Contributions.clear();
-    std::int32_t budget = GuardTowerRules::IsLinkableWeaponTower(rage.Tower.Get()) ? std::max(0, MissingSkillRuntime::BerserkRetentionCap) : 0;
-    for (auto contribution = rage.Contributions.rbegin(); contribution != rage.Contributions.rend(); ++contribution) {
+    std::int32_t budget = GuardTowerRules::IsLinkableWeaponTower(rage.Tower.Get())
+                              ? std::max(0, MissingSkillRuntime::BerserkRetentionCap)
+                              : 0;
+    for (auto contribution = rage.Contributions.rbegin(); contribution != rage.Contributions.rend();
+         ++contribution) {
         if (contribution->RemainingRounds > 1) {
             --contribution->RemainingRounds;
             continue;
@@ -230,14 +260,18 @@ void TowerModifierRuntimeService::RefreshTemporaryRageBonuses(Rage& rage) const 
     for (const auto& contribution : rage.Contributions) {
         const std::string prefix = contribution.IsGreater ? "Rage.Greater." : "Rage.Normal.";
         inputs.emplace_back(contribution.Source, InternedText(prefix + "Stacks"), 0, contribution.Stack);
-        inputs.emplace_back(contribution.Source, InternedText(prefix + "RemainingRounds"), 0, contribution.RemainingRounds);
+        inputs.emplace_back(contribution.Source, InternedText(prefix + "RemainingRounds"), 0,
+                            contribution.RemainingRounds);
     }
     auto batch = session_.services.AttributeContributions()->CreateSourceChangeBatch(rage.Entity);
-    const auto set = [&](AttributeContributionHandle& source, std::string_view ruleId, EUnitProperty property, std::int32_t percent) {
-        batch.SetSource(source, &rage.Tower->Object(), ruleId, property, EPropertyBonusType::Percent, static_cast<float>(percent), inputs);
+    const auto set = [&](AttributeContributionHandle& source, std::string_view ruleId, EUnitProperty property,
+                         std::int32_t percent) {
+        batch.SetSource(source, &rage.Tower->Object(), ruleId, property, EPropertyBonusType::Percent,
+                        static_cast<float>(percent), inputs);
     };
     const std::int32_t greater = rage.Stacks(true);
-    set(rage.AttackSource, "Tower.TemporaryRage.Attack", EUnitProperty::Atk, SaturatingAddPositive(rage.Stacks(false), greater));
+    set(rage.AttackSource, "Tower.TemporaryRage.Attack", EUnitProperty::Atk,
+        SaturatingAddPositive(rage.Stacks(false), greater));
     set(rage.SpeedSource, "Tower.TemporaryRage.Speed", EUnitProperty::AttackSpeed, greater);
     set(rage.RangeSource, "Tower.TemporaryRage.Range", EUnitProperty::AttackRange, greater);
     batch.Commit();
@@ -277,14 +311,17 @@ void TowerModifierRuntimeService::RestoreRetainedRage(TowerBase* tower) {
 
 // ---- weight
 
-void TowerModifierRuntimeService::AddTemporaryWeight(SceneObject* target, std::int32_t sourceObjectId, std::string_view sourceKey,
-                                                     float weight, std::int32_t durationRounds) {
+void TowerModifierRuntimeService::AddTemporaryWeight(SceneObject* target, std::int32_t sourceObjectId,
+                                                     std::string_view sourceKey, float weight,
+                                                     std::int32_t durationRounds) {
     if (!Active() || !target || durationRounds < 1 || weight <= 0 || sourceKey.empty()) return;
     TemporaryWeightTargetRegistration& registration = weightTargets_[IdOf(target)];
     registration.OwnerObject = target;
-    auto& contribution = Extend(registration.Contributions, {sourceObjectId, durationRounds, 0, std::string(sourceKey)}, kAny);
+    auto& contribution =
+        Extend(registration.Contributions, {sourceObjectId, durationRounds, 0, std::string(sourceKey)}, kAny);
     contribution.Weight = CappedSum(contribution.Weight, weight);
-    WeightManager::SetBonusWeightContribution(target, std::string(contribution.SourceKey), contribution.Weight);
+    WeightManager::SetBonusWeightContribution(target, std::string(contribution.SourceKey),
+                                              contribution.Weight);
 }
 
 float TowerModifierRuntimeService::GetTemporaryWeightContribution(const TowerBase* tower) const {
@@ -294,7 +331,8 @@ float TowerModifierRuntimeService::GetTemporaryWeightContribution(const TowerBas
     return 0;
 }
 
-void TowerModifierRuntimeService::RemoveWeight(FunctionRef<bool(std::int32_t, const TemporaryWeightContribution&)> isOver) {
+void TowerModifierRuntimeService::RemoveWeight(
+    FunctionRef<bool(std::int32_t, const TemporaryWeightContribution&)> isOver) {
     if (weightTargets_.empty()) return;
     // No listener runs before the batch ends, so the map stands still.
     WeightManager::RunWeightChangeBatch([&] {
@@ -302,7 +340,8 @@ void TowerModifierRuntimeService::RemoveWeight(FunctionRef<bool(std::int32_t, co
             TemporaryWeightTargetRegistration& target = entry->second;
             std::erase_if(target.Contributions, [&](const auto& contribution) {
                 if (!isOver(entry->first, contribution)) return false;
-                WeightManager::RemoveBonusWeightContribution(target.OwnerObject.Get(), contribution.SourceKey);
+                WeightManager::RemoveBonusWeightContribution(target.OwnerObject.Get(),
+                                                             contribution.SourceKey);
                 return true;
             });
             entry = target.Contributions.empty() ? weightTargets_.Erase(entry) : std::next(entry);
@@ -312,13 +351,17 @@ void TowerModifierRuntimeService::RemoveWeight(FunctionRef<bool(std::int32_t, co
 
 // ---- neighbours that protect armor
 
-void TowerModifierRuntimeService::ApplyTowerMechanicLinkProvider(SceneObject* target, SceneObject* source, std::int32_t applicationCount) {
+void TowerModifierRuntimeService::ApplyTowerMechanicLinkProvider(SceneObject* target, SceneObject* source,
+                                                                 std::int32_t applicationCount) {
     const std::int32_t sourceId = IdOf(source);
-    if (!Active() || applicationCount < 1 || !target || !mechanics_.HasTowerMechanicLinkProvider(sourceId, source)) return;
+    if (!Active() || applicationCount < 1 || !target ||
+        !mechanics_.HasTowerMechanicLinkProvider(sourceId, source))
+        return;
     TowerModifierLinkTargetRegistration& registration = linkTargets_[IdOf(target)];
     registration.OwnerObject = target;
     std::erase_if(registration.Sources, [&](const auto& entry) { return entry.first == sourceId; });
-    registration.Sources.insert(registration.Sources.end(), static_cast<std::size_t>(applicationCount), {sourceId, source});
+    registration.Sources.insert(registration.Sources.end(), static_cast<std::size_t>(applicationCount),
+                                {sourceId, source});
     RefreshDamageNegateChance(target);
 }
 
@@ -329,7 +372,8 @@ void TowerModifierRuntimeService::ClearTowerMechanicLinkProviders(SceneObject* t
 void TowerModifierRuntimeService::RemoveLinkProviders(FunctionRef<bool(std::int32_t, std::int32_t)> isOver) {
     std::vector<Ref<SceneObject>> changed;
     for (auto entry = linkTargets_.begin(); entry != linkTargets_.end();) {
-        if (std::erase_if(entry->second.Sources, [&](const auto& source) { return isOver(entry->first, source.first); }) > 0)
+        if (std::erase_if(entry->second.Sources,
+                          [&](const auto& source) { return isOver(entry->first, source.first); }) > 0)
             changed.push_back(entry->second.OwnerObject);
         entry = entry->second.Sources.empty() ? linkTargets_.Erase(entry) : std::next(entry);
     }
@@ -337,21 +381,24 @@ void TowerModifierRuntimeService::RemoveLinkProviders(FunctionRef<bool(std::int3
 }
 
 void TowerModifierRuntimeService::RefreshDamageNegateChance(SceneObject* target) const {
-    DamageNegationRules::SetDamageNegateChance(target, TowerMechanicDamageNegateProvider, GetTowerMechanicDamageNegateChancePct(target));
+    DamageNegationRules::SetDamageNegateChance(target, TowerMechanicDamageNegateProvider,
+                                               GetTowerMechanicDamageNegateChancePct(target));
 }
 
 float TowerModifierRuntimeService::GetTowerMechanicKeepArmorPercent(const SceneObject* owner) const {
     if (!Active()) return 0;
     float percent = mechanics_.ResolveOrdinaryKeepArmorPercent(owner, owner);
     if (const auto* registration = linkTargets_.Find(IdOf(owner)))
-        for (const auto& [id, source] : registration->Sources) percent += mechanics_.ResolveOrdinaryKeepArmorPercent(source.Get(), owner);
+        for (const auto& [id, source] : registration->Sources)
+            percent += mechanics_.ResolveOrdinaryKeepArmorPercent(source.Get(), owner);
     return percent;
 }
 
 float TowerModifierRuntimeService::GetTowerMechanicDamageNegateChancePct(const SceneObject* target) const {
     float chance = 0;
     if (const auto* registration = Active() ? linkTargets_.Find(IdOf(target)) : nullptr)
-        for (const auto& [id, source] : registration->Sources) chance += mechanics_.ResolveOrdinaryDamageNegateChance(source.Get());
+        for (const auto& [id, source] : registration->Sources)
+            chance += mechanics_.ResolveOrdinaryDamageNegateChance(source.Get());
     return chance;
 }
 

@@ -18,9 +18,9 @@ class TowerBase;
 class TowerMechanicRuntimeService;
 struct StatusSession;
 
-// What units have for a number of fights (rage, life steal, weight), and which neighbours protect their armor.
-// A grant for N rounds ends with the N-th fight; a second one from the same source adds to the first and
-// keeps the longer duration.
+// What units have for a number of fights (rage, life steal, weight), and which neighbours protect their
+// armor. A grant for N rounds ends with the N-th fight; a second one from the same source adds to the first
+// and keeps the longer duration.
 class TowerModifierRuntimeService {
 public:
     static constexpr std::string_view TowerMechanicDamageNegateProvider = "TowerMechanicLinks";
@@ -31,17 +31,21 @@ public:
     bool Active() const;
 
     // ---- life steal
-    void AddTemporaryLifeSteal(TowerBase* tower, std::int32_t sourceObjectId, std::int32_t stack, std::int32_t durationRounds);
+    void AddTemporaryLifeSteal(TowerBase* tower, std::int32_t sourceObjectId, std::int32_t stack,
+                               std::int32_t durationRounds);
     bool HasTemporaryLifeSteal(const TowerBase* tower) const { return GetTemporaryLifeStealStack(tower) > 0; }
     std::int32_t GetTemporaryLifeStealStack(const TowerBase* tower) const;
     std::int32_t GetTemporaryLifeStealStackFromSelf(const TowerBase* tower) const;
     void AppendTemporaryLifeStealRule(TowerBase* tower, ProjectileHitRuleWriter& writer) const;
 
     // ---- rage: a stack is one percent of attack, and a greater one also of attack speed and range
-    void AddTemporaryRage(TowerBase* tower, SceneObject* source, std::int32_t stack, std::int32_t durationRounds, bool isGreater);
+    void AddTemporaryRage(TowerBase* tower, SceneObject* source, std::int32_t stack,
+                          std::int32_t durationRounds, bool isGreater);
     // The gene holds exactly these stacks until the fight ends.
-    void SetDynamicGeneTemporaryRage(TowerBase* tower, SceneObject* source, std::int32_t stacks, bool isGreater = false);
-    void GetTemporaryRageStacks(const TowerBase* tower, std::int32_t& rageStack, std::int32_t& greaterRageStack) const;
+    void SetDynamicGeneTemporaryRage(TowerBase* tower, SceneObject* source, std::int32_t stacks,
+                                     bool isGreater = false);
+    void GetTemporaryRageStacks(const TowerBase* tower, std::int32_t& rageStack,
+                                std::int32_t& greaterRageStack) const;
     void RemoveTemporaryRageSource(std::int32_t sourceObjectId);
     void PrepareForUnitReload(const TowerBase* tower);
     void NotifyUnitRestored(TowerBase* tower);
@@ -49,13 +53,14 @@ public:
     void RestoreRetainedRage(TowerBase* tower);
 
     // ---- weight
-    void AddTemporaryWeight(SceneObject* target, std::int32_t sourceObjectId, std::string_view sourceKey, float weight,
-                            std::int32_t durationRounds);
+    void AddTemporaryWeight(SceneObject* target, std::int32_t sourceObjectId, std::string_view sourceKey,
+                            float weight, std::int32_t durationRounds);
     // Only what the tower has given itself.
     float GetTemporaryWeightContribution(const TowerBase* tower) const;
 
     // ---- neighbours that protect armor; one counts as often as its link is applied
-    void ApplyTowerMechanicLinkProvider(SceneObject* target, SceneObject* source, std::int32_t applicationCount);
+    void ApplyTowerMechanicLinkProvider(SceneObject* target, SceneObject* source,
+                                        std::int32_t applicationCount);
     void ClearTowerMechanicLinkProviders(SceneObject* target);
     float GetTowerMechanicKeepArmorPercent(const SceneObject* owner) const;
     float GetTowerMechanicDamageNegateChancePct(const SceneObject* target) const;
@@ -105,7 +110,8 @@ private:
     static void ExpireRage(Rage& rage);
     void RefreshTemporaryRageBonuses(Rage& rage) const;
     void RemoveTemporaryRageSources(Rage& rage) const;
-    void RemoveLifeSteal(FunctionRef<bool(std::int32_t towerId, const TemporaryLifeStealContribution&)> isOver);
+    void RemoveLifeSteal(
+        FunctionRef<bool(std::int32_t towerId, const TemporaryLifeStealContribution&)> isOver);
     void RemoveWeight(FunctionRef<bool(std::int32_t targetId, const TemporaryWeightContribution&)> isOver);
     void RemoveLinkProviders(FunctionRef<bool(std::int32_t targetId, std::int32_t sourceId)> isOver);
     void RefreshDamageNegateChance(SceneObject* target) const;

@@ -21,15 +21,22 @@ struct DedicatedRequirements {
     std::array<EItemTag, 3> tags;
 };
 
-constexpr DedicatedRequirements kDedicatedRequirements[] = {
-    {"T_PrismMarshal", {Guard, Laser}},     {"T_GroveWarden", {Guard, Nature}},
-    {"T_FrostEffigy", {Guard, Freeze}},     {"T_BastionMarshal", {Guard, Defend}},
-    {"T_BlastMarshal", {Guard, Explosive}}, {"T_BloodboundSentry", {Guard, Blood}},
-    {"T_CyberShepherd", {Guard, Mana}},     {"T_SentryOverlord", {Guard}},
-    {"T_ShadowHunter", {Guard}},            {"T_ArmorConnector", {Defend}},
-    {"T_ChainTerminator", {Energy, Heavy, Laser}}, {"T_MartyrSpikes", {Energy, Heavy, Laser}}};
+constexpr DedicatedRequirements kDedicatedRequirements[] = {{"T_PrismMarshal", {Guard, Laser}},
+                                                            {"T_GroveWarden", {Guard, Nature}},
+                                                            {"T_FrostEffigy", {Guard, Freeze}},
+                                                            {"T_BastionMarshal", {Guard, Defend}},
+                                                            {"T_BlastMarshal", {Guard, Explosive}},
+                                                            {"T_BloodboundSentry", {Guard, Blood}},
+                                                            {"T_CyberShepherd", {Guard, Mana}},
+                                                            {"T_SentryOverlord", {Guard}},
+                                                            {"T_ShadowHunter", {Guard}},
+                                                            {"T_ArmorConnector", {Defend}},
+                                                            {"T_ChainTerminator", {Energy, Heavy, Laser}},
+                                                            {"T_MartyrSpikes", {Energy, Heavy, Laser}}};
 
-bool Holds(const std::vector<EItemTag>& tags, EItemTag tag) { return std::ranges::find(tags, tag) != tags.end(); }
+bool Holds(const std::vector<EItemTag>& tags, EItemTag tag) {
+    return std::ranges::find(tags, tag) != tags.end();
+}
 
 void AddRequirement(std::vector<EItemTag>& tags, EItemTag tag) {
     if (tag != None && !Holds(tags, tag)) tags.push_back(tag);
@@ -52,9 +59,12 @@ void TowerTagRuntimeService::Dispose() {
     towers_.clear();
 }
 
-bool TowerTagRuntimeService::IsActive() const { return !disposed_ && session_.isActive(); }
+bool TowerTagRuntimeService::IsActive() const {
+    return !disposed_ && session_.isActive();
+}
 
-bool TowerTagRuntimeService::TryConfigure(TowerBase* tower, const TowerTagConfiguration& configuration, std::vector<EItemTag>& affectedTags) {
+bool TowerTagRuntimeService::TryConfigure(TowerBase* tower, const TowerTagConfiguration& configuration,
+                                          std::vector<EItemTag>& affectedTags) {
     if (!IsActive() || !tower) return false;
     const CombatHostServices& services = session_.services;
     if (services.Traps()->ConfigureTag(tower, configuration, affectedTags) ||
@@ -68,7 +78,8 @@ bool TowerTagRuntimeService::TryConfigure(TowerBase* tower, const TowerTagConfig
     return true;
 }
 
-bool TowerTagRuntimeService::TryGetPreviewRequirements(const TowerTagConfiguration& configuration, std::vector<EItemTag>& affectedTags) {
+bool TowerTagRuntimeService::TryGetPreviewRequirements(const TowerTagConfiguration& configuration,
+                                                       std::vector<EItemTag>& affectedTags) {
     for (const DedicatedRequirements& dedicated : kDedicatedRequirements) {
         if (dedicated.contentId != configuration.contentId) continue;
         for (const EItemTag tag : dedicated.tags) AddRequirement(affectedTags, tag);
@@ -79,7 +90,8 @@ bool TowerTagRuntimeService::TryGetPreviewRequirements(const TowerTagConfigurati
     return effect.has_value();
 }
 
-void TowerTagRuntimeService::ApplyLinkSnapshot(TowerBase* tower, const LinkTopology& links, FunctionRef<bool(const ILinkable*)> isAdjacent) {
+void TowerTagRuntimeService::ApplyLinkSnapshot(TowerBase* tower, const LinkTopology& links,
+                                               FunctionRef<bool(const ILinkable*)> isAdjacent) {
     const TowerTagEffectConfig* stored = tower ? TryGetConfiguration(&tower->Object()) : nullptr;
     if (!stored) return;
     const TowerTagEffectConfig effect = *stored;
@@ -87,7 +99,9 @@ void TowerTagRuntimeService::ApplyLinkSnapshot(TowerBase* tower, const LinkTopol
     TowerTagEffectStackState stacks;
     for (const Ref<ILinkable>& unit : links) {
         if (!isWorking || !unit || !isAdjacent(unit.Get())) continue;
-        const auto carries = [&](EItemTag tag) { return tag != None && (Holds(unit->Tags(), tag) || Holds(unit->Tags(), AllPowerful)); };
+        const auto carries = [&](EItemTag tag) {
+            return tag != None && (Holds(unit->Tags(), tag) || Holds(unit->Tags(), AllPowerful));
+        };
         const bool first = carries(effect.RequiredTag), second = carries(effect.SecondaryRequiredTag);
         stacks.PrimaryStack += effect.CountRequiredTagsSeparately ? first : first || second;
         stacks.SecondaryStack += effect.CountRequiredTagsSeparately ? second : first || second;
@@ -116,7 +130,8 @@ std::int32_t TowerTagRuntimeService::GetEffectState(TowerBase* tower, std::int32
         return state;
     const TowerTagEffectConfig* effect = TryGetConfiguration(&tower->Object());
     if (!effect || applyIndex >= (effect->HasSecondaryPart() ? 2 : 1)) return NoSuchEffect;
-    const TowerTagEffectStackState stacks = TryGetStackState(&tower->Object()).value_or(TowerTagEffectStackState());
+    const TowerTagEffectStackState stacks =
+        TryGetStackState(&tower->Object()).value_or(TowerTagEffectStackState());
     const std::int32_t current = applyIndex == 0 ? stacks.PrimaryStack : stacks.SecondaryStack;
     const std::int32_t required = applyIndex == 0 ? effect->RequiredStack : effect->SecondaryRequiredStack;
     if (current < std::max(1, required)) return Inactive;
@@ -128,11 +143,13 @@ const TowerTagEffectConfig* TowerTagRuntimeService::TryGetConfiguration(const Sc
     return entry == towers_.end() ? nullptr : &entry->second.configuration;
 }
 
-std::optional<TowerTagEffectStackState> TowerTagRuntimeService::TryGetStackState(const SceneObject* owner) const {
+std::optional<TowerTagEffectStackState> TowerTagRuntimeService::TryGetStackState(
+    const SceneObject* owner) const {
     return TryGetConfiguration(owner) ? towers_.at(owner->InstanceId()).stacks : std::nullopt;
 }
 
-bool TowerTagRuntimeService::TryGetEffectRequirements(const SceneObject* towerObject, EItemTag& requiredTag, EItemTag& secondaryRequiredTag,
+bool TowerTagRuntimeService::TryGetEffectRequirements(const SceneObject* towerObject, EItemTag& requiredTag,
+                                                      EItemTag& secondaryRequiredTag,
                                                       bool& countSeparately) const {
     const TowerTagEffectConfig* effect = TryGetConfiguration(towerObject);
     requiredTag = effect ? effect->RequiredTag : None;

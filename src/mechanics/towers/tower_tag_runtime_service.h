@@ -27,10 +27,13 @@ public:
     bool IsActive() const;
 
     // Both add the tags that the tower reacts to, and answer whether it has a tag effect.
-    bool TryConfigure(TowerBase* tower, const TowerTagConfiguration& configuration, std::vector<EItemTag>& affectedTags);
-    static bool TryGetPreviewRequirements(const TowerTagConfiguration& configuration, std::vector<EItemTag>& affectedTags);
+    bool TryConfigure(TowerBase* tower, const TowerTagConfiguration& configuration,
+                      std::vector<EItemTag>& affectedTags);
+    static bool TryGetPreviewRequirements(const TowerTagConfiguration& configuration,
+                                          std::vector<EItemTag>& affectedTags);
 
-    void ApplyLinkSnapshot(TowerBase* tower, const LinkTopology& links, FunctionRef<bool(const ILinkable*)> isAdjacent);
+    void ApplyLinkSnapshot(TowerBase* tower, const LinkTopology& links,
+                           FunctionRef<bool(const ILinkable*)> isAdjacent);
     // Takes the effect back; the configuration stays.
     void Reset(SceneObject* towerObject);
     void Remove(std::int32_t objectId) { towers_.erase(objectId); }
@@ -39,8 +42,8 @@ public:
     std::int32_t GetEffectState(TowerBase* tower, std::int32_t applyIndex) const;
     const TowerTagEffectConfig* TryGetConfiguration(const SceneObject* owner) const;
     std::optional<TowerTagEffectStackState> TryGetStackState(const SceneObject* owner) const;
-    bool TryGetEffectRequirements(const SceneObject* towerObject, EItemTag& requiredTag, EItemTag& secondaryRequiredTag,
-                                  bool& countSeparately) const;
+    bool TryGetEffectRequirements(const SceneObject* towerObject, EItemTag& requiredTag,
+                                  EItemTag& secondaryRequiredTag, bool& countSeparately) const;
 
 private:
     struct Entry {
