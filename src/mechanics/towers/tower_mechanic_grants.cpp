@@ -202,7 +202,7 @@ void Binding::RefreshGoldConeCoin(bool force) {
     const SeedManager* seeds = SeedManager::TryGetExisting();
     std::erase_if(state_.goldConeHandles, [&](const SeedHandle& handle) {
         SeedReadonlyData seed;
-        return !seeds || !seeds->TryGetReadonly(handle, seed) || !seed.IsFruit();
+        return !seeds || !seeds->TryGetReadonly(handle, seed) || !seed.IsFruit;
     });
     const std::int32_t coins = SaturatingMultiplyPositive(
         SaturatingAddPositive(state_.goldConeExtraCoinPerFruit, 1), std::ssize(state_.goldConeHandles));
