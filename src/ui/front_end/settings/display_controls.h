@@ -1,0 +1,43 @@
+#pragma once
+
+#include "ui/front_end/settings/display_setting.h"
+#include "ui/front_end/settings/dropdown_widgets.h"
+
+// The controls of the display page.
+namespace game {
+
+class InitializeDropdownWithResolution : public DropdownInitializer {
+public:
+    void RefreshByMode(WindowMode mode);
+    void OnStart() override;
+
+private:
+    Ref<DisplaySetting> displaySetting_;
+    std::vector<DisplayMode> resolutions_;
+};
+
+class InitializeDropdownWithFullScreenMode : public DropdownInitializer {
+public:
+    void OnStart() override;
+
+private:
+    void RefreshOptions() const;
+};
+
+class InitializeDropdownWithFPS : public DropdownInitializer {
+public:
+    void OnStart() override;
+};
+
+class VsyncToggle : public Component {
+public:
+    void OnCreate() override;
+};
+
+// Whether the camera stays on the dragon in a fight.
+class FixedPerspectiveToggle : public Component {
+public:
+    void OnCreate() override;
+};
+
+}  // namespace game

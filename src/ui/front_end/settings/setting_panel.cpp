@@ -1,0 +1,194 @@
+#include "ui/front_end/settings/setting_panel.h"
+
+#include "camp/camp_difficulty_selection_panel.h"
+#include "camp/teleport_panel.h"
+#include "core/language/localization_kit.h"
+#include "engine/language/localized_text.h"
+#include "engine/registry/register.h"
+#include "engine/scene/process_hooks.h"
+#include "engine/ui/canvas/canvas_group.h"
+#include "field/grid/input/gameplay_input_gate.h"
+#include "field/grid/input/key_board_btn.h"
+#include "field/grid/input/key_board_manager.h"
+#include "meta/achievement_panel.h"
+#include "meta/item_unlocker_panel.h"
+#include "meta/skin_selection_panel.h"
+#include "presentation/audio/audio_manager.h"
+#include "run/loop/level_manager.h"
+#include "run/loop/time_manager.h"
+#include "run/loop/transition_manager.h"
+#include "ui/front_end/start/main_menu_new_game_confirm_panel.h"
+#include "ui/front_end/start/privacy_agreement_panel.h"
+#include "ui/handbook/hand_book_panel.h"
+#include "ui/settlement/ranking_panel.h"
+
+namespace game {
+
+REGISTER_TYPE(EnsurePanel)
+    .Field("content", &EnsurePanel::content)
+    .Field("bg", &EnsurePanel::bg)
+    .Field("titleText", &EnsurePanel::titleText)
+    .Field("contentText", &EnsurePanel::contentText)
+    .Field("button0", &EnsurePanel::button0)
+    .Field("button1", &EnsurePanel::button1);
+REGISTER_TYPE(SettingPanel)
+    .Field("content", &SettingPanel::content)
+    .Field("bg", &SettingPanel::bg)
+    .Field("ContentCanvasGroup", &SettingPanel::ContentCanvasGroup)
+    .Field("BgCanvasGroup", &SettingPanel::BgCanvasGroup)
+    .Field("ensurePanel", &SettingPanel::ensurePanel)
+    .Field("animationDuration", &SettingPanel::animationDuration)
+    .Field("openEase", &SettingPanel::openEase)
+    .Field("closeEase", &SettingPanel::closeEase)
+    .Operation("Close", &SettingPanel::Close);
+
+Event<bool> SettingPanel::OnGamePaused;
+
+namespace {
+
+constexpr const char* kMuffle = "snapshot:/UI_Open_Filter";
+
+const ProcessHook reset(ProcessStage::Reset, "SettingPanel", [] { SettingPanel::OnGamePaused.Clear(); });
+
+}  // namespace
+
+// ---- the question
+
+bool EnsurePanel::IsOpen() const {
+    return content && content->IsActiveSelf();
+}
+
+void EnsurePanel::Open(EnsurePanelType type) {
+    if (!content || !bg) return;
+    bg->SetActive(true);
+    content->SetActive(true);
+    ApplyType(type);
+}
+
+void EnsurePanel::Close() {
+    if (!content || !bg) return;
+    bg->SetActive(false);
+    content->SetActive(false);
+}
+
+void EnsurePanel::ApplyType(EnsurePanelType type) {
+    const bool asks = type == EnsurePanelType::BackToMenu;
+    LocalizationKit::SetLocalization(titleText.Get(), "UI_Setting", asks ? "EnsurePanel" : "ChangeLanguageTips");
+    LocalizationKit::SetLocalization(contentText.Get(), "UI_Setting", asks ? "EnsureContent" : "ChangeLanguageContent");
+    if (button0) button0->SetActive(true);
+    if (button1) button1->SetActive(asks);
+}
+
+void SettingPanel::OpenEnsurePanel(EnsurePanelType type) {
+    if (!ensurePanel) return;
+    currentEnsurePanelType_ = type;
+    ensurePanel->Open(type);
+}
+
+void SettingPanel::CloseEnsurePanel() {
+    if (ensurePanel) ensurePanel->Close();
+}
+
+// ---- the window
+
+SettingPanel* SettingPanel::Find() {
+    return engine::World::Current().FindFirst<SettingPanel>(true);
+}
+
+void SettingPanel::ToggleSettings(bool allowOpenWhilePaused) {
+    const LevelManager* level = LevelManager::TryGetExisting();
+    TimeManager* time = TimeManager::TryGetExisting();
+    if (!isShowed_ && level && level->IsInSettlementPhase()) return;
+    if (!isShowed_ && time && time->IsPaused() && !allowOpenWhilePaused) return;
+    isShowed_ = !isShowed_;
+    scaleTween_.Kill();
+    isShowed_ ? PlayOpen() : PlayClose();
+    if (time) isShowed_ ? time->PauseGame() : time->ResumeGame();
+    OnGamePaused.Raise(isShowed_);
+}
+
+void SettingPanel::ToggleSettingsFromBaseInfo() {
+    ToggleSettings(ItemUnlockerPanel::CloseAllOpenPanels() || SkinSelectionPanel::CloseAllOpenPanels());
+}
+
+void SettingPanel::Close() {
+    if (isShowed_) ToggleSettings();
+}
+
+void SettingPanel::PlayOpen() {
+    GameplayInputGate::LockAll(this);
+    content->Transform().SetLocalScale({});
+    SetShown(true);
+    scaleTween_ = ScaleTo(content->Transform(), 1.0f, animationDuration).SetEase(openEase).SetUnscaled();
+    scaleTween_.OnComplete([this] { SetUsable(true); });
+    Audio::AudioManager::Instance().PlayOneShotSFX(AudioKey::_SFX_Interact_BaseInfo_Setting_Open);
+    Audio::AudioManager::Instance().StartSnapshot(kMuffle, 1);
+}
+
+void SettingPanel::PlayClose() {
+    GameplayInputGate::UnlockAll(this);
+    SetUsable(false);
+    scaleTween_ = ScaleTo(content->Transform(), 0.0f, animationDuration).SetEase(closeEase).SetUnscaled();
+    scaleTween_.OnComplete([this] { SetShown(false); });
+    Audio::AudioManager::Instance().PlayOneShotSFX(AudioKey::_SFX_Interact_BaseInfo_Setting_Close);
+    Audio::AudioManager::Instance().StopSnapshot(kMuffle, true);
+}
+
+void SettingPanel::SetShown(bool isShown) {
+    bg->SetActive(isShown);
+    content->SetActive(isShown);
+}
+
+void SettingPanel::SetUsable(bool isUsable) {
+    ContentCanvasGroup->SetInteractable(isUsable);
+    BgCanvasGroup->SetInteractable(isUsable);
+}
+
+void SettingPanel::OnDestroy() {
+    GameplayInputGate::UnlockAll(this);
+    scaleTween_.Kill();
+}
+
+// ---- Escape
+
+void SettingPanel::OnUpdate() {
+    const KeyBoardManager* keys = KeyBoardManager::TryGetExisting();
+    const TransitionManager* scenes = TransitionManager::TryGetExisting();
+    if (PrivacyAgreementPanel::IsOpen() || !keys || (scenes && scenes->IsTransition())) return;
+    // Not in the frame in which the same key has opened it.
+    const bool keyClosesHandbook = wasHandbookOpenLastFrame_ && keys->GetKeyDown(EKeyBoardType::HandBook);
+    if (keys->GetKeyDown(EKeyBoardType::Escape) && !IsRebindingKey())
+        HandleEscape(keyClosesHandbook || IsHandbookOpen());
+    else if (keyClosesHandbook)
+        CloseHandbook();
+}
+
+void SettingPanel::HandleEscape(bool closesHandbook) {
+    if (MainMenuNewGameConfirmPanel::TryHideActivePanel()) return;
+    if (closesHandbook) return CloseHandbook();
+    if (IsEnsurePanelOpen()) return CloseEnsurePanel();
+    if (auto* ranking = World().FindFirst<RankingPanel>(true); ranking && ranking->IsOpen()) return ranking->HideAll();
+    if (AchievementPanel::CloseAllOpenPanels() || ItemUnlockerPanel::CloseAllOpenPanels() ||
+        SkinSelectionPanel::CloseAllOpenPanels())
+        return;
+    if (!isShowed_ && (CampDifficultySelectionPanel::TryCloseActivePanel() || TeleportPanel::TryCloseActivePanel()))
+        return;
+    ToggleSettings();
+}
+
+bool SettingPanel::IsRebindingKey() const {
+    const std::vector<KeyBoardBtn*> buttons = Object().GetAllBelow<KeyBoardBtn>(true);
+    return std::any_of(buttons.begin(), buttons.end(), [](const KeyBoardBtn* it) { return it->IsListening(); });
+}
+
+bool SettingPanel::IsHandbookOpen() {
+    if (!handBookPanel_) handBookPanel_ = World().FindFirst<HandBookPanel>();
+    return handBookPanel_ && handBookPanel_->IsOpen();
+}
+
+void SettingPanel::CloseHandbook() {
+    GameLog::Log("Close HandbookUI");
+    if (handBookPanel_) handBookPanel_->Close();
+}
+
+}  // namespace game
