@@ -8,6 +8,8 @@
 #include "run/loop/level_manager.h"
 #include "run/loop/transition_manager.h"
 #include "testing/play_skills.h"
+#include "ui/front_end/start/main_menu_panel.h"
+#include "ui/front_end/start/privacy_agreement_panel.h"
 
 namespace game {
 namespace {
@@ -29,6 +31,20 @@ void OpenOneChunk(GameDriver& game) {
 void WaitForState(GameDriver& game, LevelState state, double seconds) {
     Require(game.RunUntil([&] { return LevelManager::CurrentState() == state; }, seconds),
             Format("state {0}", static_cast<int>(state)));
+}
+
+void StartAtTitle(GameDriver& game, PlayOptions options) {
+    options.scene.clear();
+    game.Start(options);
+    WaitForScene(game, TransitionManager::Instance()->menuIndex);
+    if (PrivacyAgreementPanel::IsOpen()) game.Click(game.Find("Panel/Agree"));
+    WaitForMenu(game);
+}
+
+void WaitForMenu(GameDriver& game) {
+    WaitForScene(game, TransitionManager::Instance()->menuIndex);
+    const MainMenuPanel& menu = game.Find<MainMenuPanel>();
+    Require(game.RunUntil([&] { return menu.CurrentState() == MainMenuPanel::PanelState::Shown; }), "the menu");
 }
 
 void StartFight(GameDriver& game) {

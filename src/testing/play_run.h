@@ -7,6 +7,9 @@
 namespace game {
 
 void WaitForState(GameDriver& game, LevelState state, double seconds = 10);
+// Starts the game from its beginning, agrees to what it asks, and waits until the menu can be used.
+void StartAtTitle(GameDriver& game, PlayOptions options = {});
+void WaitForMenu(GameDriver& game);
 // From the shop, by a click on the sign.
 void StartFight(GameDriver& game);
 // Ends the wave at once, whoever is left of it.

@@ -13,8 +13,6 @@ namespace game {
 struct GameMoments {
     // Whether it is shown now.
     static inline Event<bool> handbookSwitched, unlockerListSwitched;
-    // Whether the game stands still for it now.
-    static inline Event<bool> settingsPaused;
 };
 
 }  // namespace game

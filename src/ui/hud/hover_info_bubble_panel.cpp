@@ -20,6 +20,7 @@
 #include "ui/settlement/ranking_panel.h"
 #include "ui/settlement/settlement_panel.h"
 #include "ui/tooltips/mobile_tooltip_interaction.h"
+#include "ui/front_end/settings/setting_panel.h"
 
 namespace game {
 
@@ -133,7 +134,7 @@ void HoverInfoBubblePanel::OnCreate() {
 
 void HoverInfoBubblePanel::OnEnable() {
     for (Event<bool>* opened :
-         {&GameMoments::settingsPaused, &RankingPanel::OnGamePaused, &GameMoments::handbookSwitched})
+         {&SettingPanel::OnGamePaused, &RankingPanel::OnGamePaused, &GameMoments::handbookSwitched})
         subscriptions_ += opened->Subscribe([this](bool isOpen) {
             if (isOpen) HideBubble();
         });

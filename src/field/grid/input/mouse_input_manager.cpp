@@ -9,6 +9,7 @@
 #include "run/loop/transition_manager.h"
 #include "skills/loot/skill_selection_system.h"
 #include "ui/settlement/ranking_panel.h"
+#include "ui/front_end/settings/setting_panel.h"
 
 namespace game {
 
@@ -27,7 +28,7 @@ void ForEachEvent(Use use) {
     use(GameMoments::handbookSwitched, &Manager::OnCombinationArchiveStateChanged);
     use(GameMoments::unlockerListSwitched, &Manager::OnCombinationArchiveStateChanged);
     use(LevelManager::OnSwitchLevelState, &Manager::OnLevelStateChanged);
-    use(GameMoments::settingsPaused, &Manager::OnGamePaused);
+    use(SettingPanel::OnGamePaused, &Manager::OnGamePaused);
     use(RankingPanel::OnGamePaused, &Manager::OnGamePaused);
     use(SkillSelectionSystem::OnGamePaused, &Manager::OnGamePaused);
     use(GridUnitPlaceHolder::OnBeginDragGridUnit, &Manager::OnBeginDragGridUnit);

@@ -11,6 +11,7 @@
 #include "field/grid/input/mouse_input_manager.h"
 #include "run/loop/level_manager.h"
 #include "run/loop/transition_manager.h"
+#include "ui/front_end/settings/setting_panel.h"
 
 namespace game {
 namespace {
@@ -120,8 +121,8 @@ TEST_F(PointerTest, TheFieldListensOnlyWhenNothingSpeaksAgainstIt) {
     auto& manager = world_.Create("Manager").Add<MouseInputManager>();
     Step();
     GameMoments::handbookSwitched.Raise(true);
-    GameMoments::settingsPaused.Raise(true);
-    GameMoments::settingsPaused.Raise(false);
+    SettingPanel::OnGamePaused.Raise(true);
+    SettingPanel::OnGamePaused.Raise(false);
     EXPECT_FALSE(manager.GameplayInputEnabled());
     GameMoments::handbookSwitched.Raise(false);
     EXPECT_TRUE(manager.GameplayInputEnabled());

@@ -1,0 +1,16 @@
+#pragma once
+
+#include "core/prelude.h"
+#include "engine/scene/component.h"
+
+namespace game {
+
+// The handbook's window.
+class HandBookPanel : public Component {
+public:
+    // UNBUILT: must say whether it is open, and close it.
+    bool IsOpen() const { return false; }
+    void Close() {}
+};
+
+}  // namespace game
