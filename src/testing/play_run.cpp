@@ -44,7 +44,8 @@ void StartAtTitle(GameDriver& game, PlayOptions options) {
 void WaitForMenu(GameDriver& game) {
     WaitForScene(game, TransitionManager::Instance()->menuIndex);
     const MainMenuPanel& menu = game.Find<MainMenuPanel>();
-    Require(game.RunUntil([&] { return menu.CurrentState() == MainMenuPanel::PanelState::Shown; }), "the menu");
+    Require(game.RunUntil([&] { return menu.CurrentState() == MainMenuPanel::PanelState::Shown; }),
+            "the menu");
 }
 
 void StartFight(GameDriver& game) {

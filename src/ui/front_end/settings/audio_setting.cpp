@@ -37,7 +37,9 @@ constexpr Bus kBuses[] = {
 void AudioSetting::OnCreate() {
     LoadVolumeSettings();
     for (std::size_t i = 0; i < std::size(kBuses); ++i)
-        (this->*kBuses[i].slider)->valueChanged.listeners.Add(this, [this, i](float volume) { SetVolume(i, volume); });
+        (this->*kBuses[i].slider)->valueChanged.listeners.Add(this, [this, i](float volume) {
+            SetVolume(i, volume);
+        });
 }
 
 void AudioSetting::LoadVolumeSettings() {

@@ -15,7 +15,9 @@ namespace game {
 
 using Scroller = ProducerListScroller;
 
-REGISTER_TYPE(ProducerSection).Field("title", &ProducerSection::title).Field("lines", &ProducerSection::lines);
+REGISTER_TYPE(ProducerSection)
+    .Field("title", &ProducerSection::title)
+    .Field("lines", &ProducerSection::lines);
 REGISTER_TYPE(ProducerListScroller)
     .Field("scrollRect", &Scroller::scrollRect)
     .Field("content", &Scroller::content)
@@ -107,7 +109,7 @@ Routine Scroller::Scroll() {
         co_await RealDelay(startDelay);
     else
         co_await Delay(startDelay);
-    for (;; ) {
+    for (;;) {
         const float step = scrollSpeed * (useUnscaledTime ? Clock().UnscaledDelta() : Clock().Delta());
         const float y = content->Transform().MakeRect().AnchoredPosition().y + step;
         const float end = CalculateMaxOffset();

@@ -15,8 +15,8 @@ struct ProducerSection {
     std::vector<std::string> lines;
 };
 
-// Builds the credits in a scroll view, and rolls them. A title or line that is a key of the table "Credits" is
-// shown in the player's language.
+// Builds the credits in a scroll view, and rolls them. A title or line that is a key of the table "Credits"
+// is shown in the player's language.
 class ProducerListScroller : public Component {
 public:
     Ref<ScrollView> scrollRect;

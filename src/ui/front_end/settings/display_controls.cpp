@@ -68,7 +68,8 @@ void InitializeDropdownWithFullScreenMode::OnStart() {
 
 void InitializeDropdownWithFullScreenMode::RefreshOptions() const {
     std::vector<std::string> names;
-    for (const std::string_view key : kModeKeys) names.push_back(LocalizationKit::GetLocalizedText("UI_Setting", key));
+    for (const std::string_view key : kModeKeys)
+        names.push_back(LocalizationKit::GetLocalizedText("UI_Setting", key));
     List().SetOptions(names);
     List().SetValueWithoutNotice(
         static_cast<std::int32_t>(DisplayPreferences::ToScreenMode(DisplayPreferences::GetFullScreenMode())));

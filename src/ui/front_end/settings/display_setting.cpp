@@ -20,8 +20,8 @@ double GetRefreshRate(const DisplayMode& mode) {
 }
 
 bool HasAspect(const DisplayMode& mode, float aspect) {
-    return mode.height > 0 && std::abs(static_cast<float>(mode.width) / static_cast<float>(mode.height) - aspect) <=
-                                  DisplaySetting::AspectTolerance;
+    return mode.height > 0 && std::abs(static_cast<float>(mode.width) / static_cast<float>(mode.height) -
+                                       aspect) <= DisplaySetting::AspectTolerance;
 }
 
 }  // namespace
@@ -108,7 +108,8 @@ float DisplaySetting::GetCurrentMainWindowDisplayAspect() const {
     return size.x / size.y;
 }
 
-std::int32_t DisplaySetting::FindResolutionIndex(std::span<const DisplayMode> resolutions, const DisplayMode& wanted) {
+std::int32_t DisplaySetting::FindResolutionIndex(std::span<const DisplayMode> resolutions,
+                                                 const DisplayMode& wanted) {
     for (std::size_t i = 0; i < resolutions.size(); ++i)
         if (resolutions[i].width == wanted.width && resolutions[i].height == wanted.height)
             return static_cast<std::int32_t>(i);
@@ -123,7 +124,8 @@ std::vector<DisplayMode> DisplaySetting::SelectResolutions(std::span<const Displ
         const std::int32_t index = FindResolutionIndex(kept, mode);
         if (index < 0)
             kept.push_back(mode);
-        else if (DisplayMode& same = kept[static_cast<std::size_t>(index)]; GetRefreshRate(mode) > GetRefreshRate(same))
+        else if (DisplayMode& same = kept[static_cast<std::size_t>(index)];
+                 GetRefreshRate(mode) > GetRefreshRate(same))
             same = mode;
     }
     std::stable_sort(kept.begin(), kept.end(), [](const DisplayMode& a, const DisplayMode& b) {

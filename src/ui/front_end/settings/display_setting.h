@@ -13,12 +13,13 @@ enum class FrameType : std::int32_t { Fps30 = 30, Fps60 = 60 };
 // The stored choices of the display page. The setters don't flush.
 class DisplayPreferences {
 public:
-    static constexpr std::string_view ScreenModeKey = "ScreenMode", LegacyFullScreenModeKey = "FullScreenMode",
+    static constexpr std::string_view ScreenModeKey = "ScreenMode",
+                                      LegacyFullScreenModeKey = "FullScreenMode",
                                       ResolutionWidthKey = "ResolutionWidth",
                                       ResolutionHeightKey = "ResolutionHeight",
                                       RefreshRateNumeratorKey = "RefreshRateNumerator",
-                                      RefreshRateDenominatorKey = "RefreshRateDenominator", VSyncKey = "VSync",
-                                      FrameRateKey = "FrameRate";
+                                      RefreshRateDenominatorKey = "RefreshRateDenominator",
+                                      VSyncKey = "VSync", FrameRateKey = "FrameRate";
 
     static ScreenMode ToScreenMode(WindowMode mode);
     static WindowMode ToFullScreenMode(ScreenMode mode);
@@ -51,7 +52,8 @@ public:
     static std::vector<DisplayMode> SelectResolutions(std::span<const DisplayMode> supported,
                                                       std::optional<float> aspect);
     // By width and height; −1 when it isn't there.
-    static std::int32_t FindResolutionIndex(std::span<const DisplayMode> resolutions, const DisplayMode& wanted);
+    static std::int32_t FindResolutionIndex(std::span<const DisplayMode> resolutions,
+                                            const DisplayMode& wanted);
 
     void ApplyAll();
     void SetFullScreenMode(WindowMode mode);

@@ -16,7 +16,8 @@ REGISTER_TYPE(InitializeDropdownWithLanguage);
 namespace {
 
 // By ELanguage.
-constexpr std::string_view kCodes[] = {"en", "zh-Hans", "zh-Hant", "ja", "ko", "ru", "es", "fr", "de", "it", "pt"};
+constexpr std::string_view kCodes[] = {"en", "zh-Hans", "zh-Hant", "ja", "ko", "ru",
+                                       "es", "fr",      "de",      "it", "pt"};
 constexpr std::string_view kOwnNameKey = "Language";
 
 }  // namespace
@@ -32,7 +33,8 @@ ELanguage Languages::LocaleToLanguage(const Locale* locale) {
 }
 
 std::string Languages::GetLocalizedLanguageName(const Locale& locale) {
-    if (ContentVariantLocalization::IsReviewedLocale(&locale) || LocaleToLanguage(&locale) == ELanguage::Unknown)
+    if (ContentVariantLocalization::IsReviewedLocale(&locale) ||
+        LocaleToLanguage(&locale) == ELanguage::Unknown)
         return locale.name;
     const std::string name = LocalizationKit::GetLocalizedText("UI_Setting", kOwnNameKey, &locale);
     return name.empty() || name == kOwnNameKey ? locale.name : name;
@@ -60,7 +62,8 @@ void Languages::RefreshDropdownOptions() {
 }
 
 void Languages::OnLanguageChanged(std::int32_t index) {
-    if (index < 0 || index >= std::ssize(availableLocales_) || ContentVariantRuntime::IsLanguageLocked()) return;
+    if (index < 0 || index >= std::ssize(availableLocales_) || ContentVariantRuntime::IsLanguageLocked())
+        return;
     const Locale* locale = availableLocales_[static_cast<std::size_t>(index)];
     ContentVariantLocalization::ApplyPlayerLanguage(locale);
     if (SettingPanel* window = SettingPanel::Find(); window && NeedEnsurePanel(LocaleToLanguage(locale)))

@@ -50,7 +50,8 @@ void SettingButton::OnUpdate() {
 }
 
 void SettingButton::OnPointerEnter(PointerEvent*) {
-    if (Get<Button>().CanBeUsed()) Audio::AudioManager::Instance().PlayOneShotSFX(AudioKey::_SFX_Interact_MouseHover);
+    if (Get<Button>().CanBeUsed())
+        Audio::AudioManager::Instance().PlayOneShotSFX(AudioKey::_SFX_Interact_MouseHover);
 }
 
 void ContinueButton::OnCreate() {

@@ -73,8 +73,10 @@ void EnsurePanel::Close() {
 
 void EnsurePanel::ApplyType(EnsurePanelType type) {
     const bool asks = type == EnsurePanelType::BackToMenu;
-    LocalizationKit::SetLocalization(titleText.Get(), "UI_Setting", asks ? "EnsurePanel" : "ChangeLanguageTips");
-    LocalizationKit::SetLocalization(contentText.Get(), "UI_Setting", asks ? "EnsureContent" : "ChangeLanguageContent");
+    LocalizationKit::SetLocalization(titleText.Get(), "UI_Setting",
+                                     asks ? "EnsurePanel" : "ChangeLanguageTips");
+    LocalizationKit::SetLocalization(contentText.Get(), "UI_Setting",
+                                     asks ? "EnsureContent" : "ChangeLanguageContent");
     if (button0) button0->SetActive(true);
     if (button1) button1->SetActive(asks);
 }
@@ -167,18 +169,21 @@ void SettingPanel::HandleEscape(bool closesHandbook) {
     if (MainMenuNewGameConfirmPanel::TryHideActivePanel()) return;
     if (closesHandbook) return CloseHandbook();
     if (IsEnsurePanelOpen()) return CloseEnsurePanel();
-    if (auto* ranking = World().FindFirst<RankingPanel>(true); ranking && ranking->IsOpen()) return ranking->HideAll();
+    if (auto* ranking = World().FindFirst<RankingPanel>(true); ranking && ranking->IsOpen())
+        return ranking->HideAll();
     if (AchievementPanel::CloseAllOpenPanels() || ItemUnlockerPanel::CloseAllOpenPanels() ||
         SkinSelectionPanel::CloseAllOpenPanels())
         return;
-    if (!isShowed_ && (CampDifficultySelectionPanel::TryCloseActivePanel() || TeleportPanel::TryCloseActivePanel()))
+    if (!isShowed_ &&
+        (CampDifficultySelectionPanel::TryCloseActivePanel() || TeleportPanel::TryCloseActivePanel()))
         return;
     ToggleSettings();
 }
 
 bool SettingPanel::IsRebindingKey() const {
     const std::vector<KeyBoardBtn*> buttons = Object().GetAllBelow<KeyBoardBtn>(true);
-    return std::any_of(buttons.begin(), buttons.end(), [](const KeyBoardBtn* it) { return it->IsListening(); });
+    return std::any_of(buttons.begin(), buttons.end(),
+                       [](const KeyBoardBtn* it) { return it->IsListening(); });
 }
 
 bool SettingPanel::IsHandbookOpen() {

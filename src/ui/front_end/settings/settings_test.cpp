@@ -126,7 +126,8 @@ TEST(Resolutions, EachSizeIsOfferedOnceAtItsBestRate) {
     const DisplayMode supported[] = {{1280, 720, 60}, {1920, 1080, 60}, {1600, 1200, 60}, {1920, 1080, 144}};
     EXPECT_EQ(DisplaySetting::SelectResolutions(supported, std::nullopt),
               (std::vector{supported[3], supported[2], supported[0]}));
-    EXPECT_EQ(DisplaySetting::SelectResolutions(supported, 16.0f / 9), (std::vector{supported[3], supported[0]}));
+    EXPECT_EQ(DisplaySetting::SelectResolutions(supported, 16.0f / 9),
+              (std::vector{supported[3], supported[0]}));
 }
 
 }  // namespace

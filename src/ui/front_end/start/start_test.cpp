@@ -23,7 +23,9 @@ struct SlowAccounts final : AccountService {
         login = {};
         return login.GetTask();
     }
-    Task<std::optional<Account>> CurrentAccount() override { return TaskFromResult(std::optional<Account>()); }
+    Task<std::optional<Account>> CurrentAccount() override {
+        return TaskFromResult(std::optional<Account>());
+    }
     void LogOut() override {}
     void SetComplianceCallback(ComplianceCallback callback) override { answer = std::move(callback); }
     void StartCompliance(const std::string&) override {}

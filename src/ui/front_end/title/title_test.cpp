@@ -15,7 +15,8 @@ namespace {
 class Title : public PlayFixture {
 protected:
     static std::ptrdiff_t LandedLetters() {
-        return std::ranges::count_if(Letter::AllLetters(), [](const Letter* letter) { return letter->IsGrounded; });
+        return std::ranges::count_if(Letter::AllLetters(),
+                                     [](const Letter* letter) { return letter->IsGrounded; });
     }
     MainMenuEnemyState StateOf(const std::string& name) {
         return Find("Onlookers/" + name).Get<MainMenuEnemy>().CurrentState();
