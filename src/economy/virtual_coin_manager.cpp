@@ -65,6 +65,13 @@ VirtualCoinManager::ChangeBatch VirtualCoinManager::BeginChangeBatch() {
     return ChangeBatch(resetVersion);
 }
 
+std::int32_t VirtualCoinManager::CreateSourceKey() {
+    static std::int32_t lastKey = StorageTotalSourceKey;
+    do ++lastKey;
+    while (Contains(lastKey));
+    return lastKey;
+}
+
 bool VirtualCoinManager::Register(std::int32_t sourceKey, std::int32_t coinValue,
                                   std::int32_t sourceOwnerId) {
     if (!registry.sources.emplace(sourceKey, Source{coinValue, sourceOwnerId}).second) return false;

@@ -35,6 +35,8 @@ public:
     };
     [[nodiscard]] static ChangeBatch BeginChangeBatch();
 
+    // A key that no other call gives, far from the ids of objects.
+    static std::int32_t CreateSourceKey();
     // Takes values of any sign. The owner is a unit's instance id, for its tooltip; 0 is none.
     static bool Register(std::int32_t sourceKey, std::int32_t coinValue, std::int32_t sourceOwnerId = 0);
     // A value below 1 removes the source.

@@ -196,6 +196,8 @@ public:
     // The unit keeps its health.
     static void RestoreCoating(EntityWithData* host, GridUnit* unit, const std::string& coatingId);
     static void NotifyRuntimeUnitRestored(SceneObject* unit, bool notifyNewMechanics);
+    // UNBUILT: must write the growth into the gene's record in the run's file.
+    void PersistPhantomRecyclerStateToAutoSave(class GeneBase*, std::int32_t /*attackGrowthBonus*/) {}
 
 private:
     struct FileStamp {

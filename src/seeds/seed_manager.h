@@ -32,9 +32,21 @@ struct SeedReadonlyData {
     bool IsFruit = false;
 };
 
+class TowerBase;
+
+// Where a seed came from.
+struct SeedEventPayload {
+    Ref<TowerBase> SeedSourceTower;
+    Ref<SceneObject> SourceObject;
+    std::int32_t SeedSourceEntityID = 0;
+};
+
 // The seeds and fruits that lie on the field.
 class SeedManager : public Singleton<SeedManager> {
 public:
+    // UNBUILT: it must be raised for every new seed, with whether skills may double it.
+    static inline Event<const SeedEventPayload&, bool> OnSeedPlaced;
+
     // UNBUILT: it must list every seed and fruit.
     void GetAllSeedFruitsNonAlloc(std::vector<SeedHandle>&) const {}
     // UNBUILT: it must read a live seed or fruit.

@@ -26,6 +26,9 @@ public:
     // UNBUILT: both must hand the service on to the seed world, and take only that one back.
     void BindFruitActivations(FruitActivationService*) {}
     void UnbindFruitActivations(FruitActivationService*) {}
+    // UNBUILT: must count what lies on the field.
+    std::int32_t SeedCount() const { return 0; }
+    std::int32_t FruitCount() const { return 0; }
 };
 
 }  // namespace game

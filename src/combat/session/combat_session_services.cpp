@@ -3,7 +3,6 @@
 #include "combat/session/combat_session.h"
 #include "combat/session/session_hook_types.h"
 #include "combat/session/session_service_headers.h"
-#include "economy/virtual_coin_manager.h"
 #include "engine/base/cleanup_batch.h"
 #include "field/enemies/enemy_base.h"
 #include "field/entities/tower_base.h"
@@ -105,14 +104,6 @@ void Freeze(CombatSession& s, EnemyBase* enemy, TowerBase* tower, SceneObject* s
     s.FrozenEffects()->TryApply(enemy, tower, source, seconds, kFrozenMassFactor, false, applied);
 }
 
-bool RegisterVirtualCoins(std::int32_t key, std::int32_t coins) {
-    return VirtualCoinManager::Register(key, coins);
-}
-
-void UpdateVirtualCoins(std::int32_t key, std::int32_t coins) {
-    VirtualCoinManager::SetSourceValue(key, coins);
-}
-
 }  // namespace
 
 // A row a line, however long: these are tables.
@@ -131,7 +122,7 @@ void CombatSession::Builder::BuildSelfContained() {
     Make(s.iceCreamArmor_);
     Make(s.linkedProjectiles_, *status);
     Make(s.linkedProjectileState_, *status);
-    Make(s.dynamicGenes_);
+    Make(s.dynamicGenes_, *status);
     Make(s.guards_);
     Make(s.sheepRuntime_, *status, std::bind_front(&CombatSession::ResolveSheepGameplaySource, &s));
     Make(s.towerMechanics_, *status);
@@ -145,11 +136,11 @@ void CombatSession::Builder::BuildSelfContained() {
 }
 
 void CombatSession::Builder::BuildSupport() {
-    Make(s.mortgages_, RegisterVirtualCoins, UpdateVirtualCoins, VirtualCoinManager::Unregister);
+    Make(s.mortgages_);
     Make(s.unitStates_, world, content.combatAttributes);
     Make(s.healingRemovals_, world);
     Make(s.fixedWeights_);
-    Make(s.economyCharge_, *s.fixedWeights_, *s.mortgages_, hooks.levelManager);
+    Make(s.economyCharge_, *status);
     Make(s.spikes_, *status);
     s.timedSkillProjections_->Bind(&map, s.spikes_);
     Make(s.linkedSpikes_, *status);
@@ -157,7 +148,7 @@ void CombatSession::Builder::BuildSupport() {
     Make(s.damageLifecycle_, *status);
     Make(s.passiveSkillProjectiles_, *status);
     Make(s.geneLaserNetworks_, *s.toxicAcidPools_);
-    Make(s.fixedAssets_, RegisterVirtualCoins, VirtualCoinManager::Unregister);
+    Make(s.fixedAssets_);
     Make(s.coatingRuntime_, *status);
     Make(s.coatings_, *status);
 }
@@ -186,7 +177,7 @@ void CombatSession::Builder::BuildProtectionAndSkills() {
     Make(s.connectors_, *status);
     Make(s.armorRetention_, *status, content.statusDefinitions.Armor, keepArmorPercent);
     Make(s.invincibility_, *status);
-    Make(s.chargingCompensation_, *s.attributeContributions_, hooks.ensureEntity, hooks.isCurrent);
+    Make(s.chargingCompensation_, *status);
     Make(s.reverseMovement_, *status);
     Make(s.campFood_, *status, CampFoodService::Hooks{isLaser, rentBoundaryBounce, appendExplosion});
     Make(s.nextAttackExplosions_, *status);
@@ -211,7 +202,7 @@ void CombatSession::Builder::BuildShotsAndStatuses() {
     Make(s.statusRuntime_, *status, *s.statusHostService_, *s.projectileStatuses_);
     s.wounds_ = s.statusRuntime_->Wounds();
     s.iceLava_ = s.statusRuntime_->IceLava();
-    Make(s.manaRuntime_, world, map, *s.bulletCountMultipliers_, *s.manaChanges_, *s.sheepRuntime_, *s.statusRuntime_, *s.freezing_, *s.poisonService_, hooks.isActive, hooks.ensureAbilitySystem);
+    Make(s.manaRuntime_, *status);
     s.guards_->Initialize();
     s.manaRuntime_->InitializeManaGameplay(content.manaDefinitions);
     s.manaResources_ = s.manaRuntime_->ManaResources();
@@ -230,10 +221,8 @@ void CombatSession::Builder::BuildTowerMechanics() {
 }
 
 void CombatSession::Builder::BuildLinksAndGenes() {
-    TowerModifierRuntimeService* modifiers = s.towerMechanics_->Modifiers();
     Make(s.attributeRuntime_, *status);
     s.attributeRuntime_->Initialize();
-    s.dynamicGenes_->BindDependencies(*s.manaChanges_, *s.guards_, *s.destroyedItemWeightGrowth_, *s.healingRemovals_, *s.statusRuntime_, *s.towerMechanics_, *s.poisonService_, hooks.isActive, *s.linkedProjectileState_, std::bind_front(&TowerModifierRuntimeService::SetDynamicGeneTemporaryRage, modifiers), std::bind_front(&TowerModifierRuntimeService::AddTemporaryRage, modifiers));
     s.dynamicGenes_->InitializeDynamicGeneGameplay();
     Make(s.geneRegistration_, *status, std::bind_front(&CombatSession::RegisterUnitDefinition, &s));
     Make(s.tooltip_, *status);

@@ -1,8 +1,12 @@
 #pragma once
 
+#include "combat/ability_system/values/handles.h"
 #include "core/prelude.h"
 
 namespace game {
+
+class GeneBase;
+struct DirectionalGeneConfiguration;
 
 // Genes that act on the tower they point at.
 class DirectionalGeneService {
@@ -13,6 +17,14 @@ public:
 
     // UNBUILT: must drop everything and do nothing from then on.
     void Dispose() {}
+    // UNBUILT: must follow the links, and keep each crown's effect on the towers that it points at.
+    void Start() {}
+    void Register(GeneBase*, EntityHandle, std::int32_t, std::string_view,
+                  const DirectionalGeneConfiguration&) {}
+    void Remove(std::int32_t /*objectId*/) {}
+    bool ContainsSource(std::int32_t /*objectId*/) const { return false; }
+    void Tick() {}
+    void Clear() {}
 };
 
 }  // namespace game

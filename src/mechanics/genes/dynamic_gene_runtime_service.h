@@ -1,72 +1,156 @@
 #pragma once
 
-#include "combat/ability_system/values/handles.h"
+#include <cstdint>
+#include <memory>
+#include <span>
+#include <string>
+#include <unordered_map>
+#include <vector>
+
+#include "combat/statuses/status_session.h"
 #include "combat/unit_state/values/unit_id.h"
 #include "core/prelude.h"
+#include "engine/base/event.h"
+#include "engine/base/ordered_map.h"
 #include "mechanics/genes/gene_acid_pool_runtime_service.h"
-
-#include <cstdint>
-#include <span>
-
-namespace engine {
-class SceneObject;
-}
 
 namespace game {
 
-class AbilitySystemComponent;
 class DirectionalGeneService;
+class DynamicGeneGuardRuntimeService;
+class DynamicGeneLink;
+class FieldItem;
 class GeneBase;
-class TowerBase;
+class GuardFormationService;
+class GuardPhantomService;
+enum class DynamicGeneKind : std::uint8_t;
+struct DynamicGeneSource;
 struct GeneDefinition;
+struct SeedEventPayload;
 
-// Genes whose effect changes during play.
-class DynamicGeneRuntimeService {
+// Genes whose effect follows coins, weight, health, kills or mana, or grows during play. It keeps a source
+// for each gene and a link for each unit that a gene reaches; both are in dynamic_gene_records.h.
+class DynamicGeneRuntimeService : public Receiver {
 public:
+    // Shared, so that one which is removed from inside its own effect outlives that call.
+    using SourcePtr = std::shared_ptr<DynamicGeneSource>;
+    using LinkPtr = std::shared_ptr<DynamicGeneLink>;
+
+    // The gravity anchor multiplies the weight that astral anchors have given, so they must leave this out.
+    static constexpr std::string_view GravityAnchorWeightKey = "Gene.GravityAnchor";
+
+    explicit DynamicGeneRuntimeService(const StatusSession& session);
+    ~DynamicGeneRuntimeService();
+
     // The session makes and owns it.
     DirectionalGeneService* DirectionalGenes = nullptr;
-
     GeneAcidPoolRuntimeService* AcidPools() { return &acidPools_; }
+    const StatusSession& Session() const { return session_; }
+    bool IsSessionCurrent() const { return !disposed_ && session_.isActive(); }
 
-    // UNBUILT: must keep the services and hooks that the session hands in.
-    template <class... Dependencies>
-    void BindDependencies(Dependencies&&...) {}
-    // UNBUILT: must listen to the level, mana, seeds and weight.
-    void InitializeDynamicGeneGameplay() {}
-    // UNBUILT: must run the genes.
-    void TickDynamicGeneGameplay(float /*deltaSeconds*/) {}
-    // UNBUILT: must apply the changes of weight.
-    void FlushWeightConsumers() {}
-    // UNBUILT: must start the gene.
-    void RegisterDynamicGeneSource(GeneBase*, EntityHandle, const GeneDefinition&) {}
-    // UNBUILT: must stop it.
-    void RemoveDynamicGeneSource(std::int32_t /*objectId*/) {}
-    // UNBUILT: must say whether this object's gene is registered under the id.
-    bool HasDynamicGeneSource(std::int32_t /*objectId*/, SceneObject* /*source*/) const { return {}; }
-    // UNBUILT: must give the gene's effect to the target.
-    void ApplyDynamicGeneLink(SceneObject* /*target*/, AbilitySystemComponent*, std::int32_t /*sourceId*/,
-                              std::int32_t /*count*/, std::span<const UnitId> /*route*/) {}
-    // UNBUILT: must take them all back.
-    void ClearDynamicGeneLinks(SceneObject* /*target*/) {}
-    // UNBUILT: must answer how long the tower's fruits freeze.
-    float ResolveGeneFruitFreezeDuration(const TowerBase*) const { return {}; }
-    // UNBUILT: must answer the stacks that the gene adds to a shot.
-    std::int32_t ResolveDynamicGeneProjectileStacks(SceneObject* /*source*/, const TowerBase*) const {
-        return {};
-    }
-    // UNBUILT: must stop every gene.
-    void DisposeRuntime() {}
-    // UNBUILT: must give the attack that linked phantom recyclers add.
-    float GetPhantomRecyclerAttackContribution(const SceneObject*) const { return 0; }
-    // UNBUILT: must let a blood pact take the rage.
-    bool TryAbsorbGeneRage(const TowerBase*, std::int32_t /*stacks*/) { return false; }
-    // UNBUILT: must answer the definition of a registered source.
-    const GeneDefinition* TryGetSourceDefinition(std::int32_t /*objectId*/) const { return nullptr; }
-    // UNBUILT: must answer the largest RuntimeStacks among the usable links of this source.
-    std::int32_t GetLargestRuntimeStacks(std::int32_t /*objectId*/) const { return 0; }
+    // ---- called by the session
+    void InitializeDynamicGeneGameplay();
+    // A gene that fails is logged once, and holds up no other.
+    void TickDynamicGeneGameplay(float deltaSeconds);
+    // What depends on weight is computed here, once a frame.
+    void FlushWeightConsumers();
+    void ShutdownDynamicGeneGameplay();
+    void DisposeRuntime();
+
+    // ---- sources and links
+    void RegisterDynamicGeneSource(GeneBase* gene, EntityHandle entity, const GeneDefinition& definition);
+    void RemoveDynamicGeneSource(std::int32_t objectId);
+    bool HasDynamicGeneSource(std::int32_t objectId, const SceneObject* source) const;
+    void ApplyDynamicGeneLink(SceneObject* target, AbilitySystemComponent* system, std::int32_t sourceId,
+                              std::int32_t applicationCount, std::span<const UnitId> route);
+    void ClearDynamicGeneLinks(const SceneObject* target);
+    const OrderedMap<std::int32_t, SourcePtr>& DynamicGeneSources() const { return sources_; }
+    // In the order in which they were made.
+    const std::vector<LinkPtr>& DynamicGeneLinks() const { return links_; }
+
+    // ---- what links ask for when they begin, end or change
+    void RefreshGravityAnchorWeight(SceneObject* target);
+    void RefreshHealMultiplier(FieldItem* host) const;
+
+    // ---- questions
+    // True when a blood pact takes the rage in the tower's place.
+    bool TryAbsorbGeneRage(const TowerBase* tower, std::int32_t stacks);
+    float ResolveGlacialCupFreezeChance(const TowerBase* tower) const;
+    float GetPhantomRecyclerAttackContribution(const SceneObject* target) const;
+    // In percent.
+    float ResolveGeneFruitDamageBonus(const TowerBase* tower) const;
+    float ResolveGeneFruitFreezeDuration(const TowerBase* tower) const;
+    // The life steal or bounces that this gene has earned for the tower's shots.
+    std::int32_t ResolveDynamicGeneProjectileStacks(const SceneObject* source, const TowerBase* tower) const;
+    // For tooltips. Null, and 0, for an object that is no dynamic gene.
+    const GeneDefinition* TryGetSourceDefinition(std::int32_t objectId) const;
+    std::int32_t GetLargestRuntimeStacks(std::int32_t objectId) const;
+
+    // ---- called by the guards' service
+    std::int32_t ResolveGuardPhantomProjectileCount(const TowerBase* tower) const;
+    void AttachDynamicGeneShadowRefractions(GuardPhantomService* spawner, const TowerBase* tower) const;
+    void ClearDynamicGenePhantomLinks(const GuardPhantomService* spawner) const;
+    GuardFormationService* TryResolveGuardFormation(const TowerBase* tower) const;
+    void HandleGuardPhantomExpired();
 
 private:
+    static constexpr std::string_view kBloodleadWeightKey = "Gene.BloodleadIngot";
+    static constexpr std::string_view kPhantomWeightKey = "Gene.PhantomWeight";
+    static constexpr std::string_view kYggdrasilWeightKey = "Gene.YggdrasilSeed";
+
+    void EnsureDynamicGeneSubscriptions();
+    static void ReleaseDynamicGeneOwnedState(DynamicGeneSource& source);
+    bool CanLink(const DynamicGeneSource& source, const SceneObject& target) const;
+    template <class Match>
+    std::vector<LinkPtr> TakeLinks(Match match);
+    // Good until the next change of links.
+    std::span<const LinkPtr> LinksTo(const SceneObject* target) const;
+    std::span<const LinkPtr> LinksTo(const TowerBase* tower) const;
+    // Copies, for walks whose steps may change anything.
+    std::vector<SourcePtr> SourcesOf(DynamicGeneKind kind) const;
+    std::vector<LinkPtr> LinksOf(const DynamicGeneSource& source) const;
+    std::int32_t CountActivePhantoms() const;
+
+    // ---- every frame: dynamic_gene_effects.cpp
+    void TickSource(DynamicGeneSource& source, float deltaSeconds, bool inCombat);
+    void TickLink(DynamicGeneLink& link, float deltaSeconds, bool inCombat);
+    static bool ConsumesWeightAttribute(const DynamicGeneLink& link);
+    static void RefreshDynamicGeneAttribute(DynamicGeneLink& link, bool showWeightText = false);
+    static void RefreshDynamicGeneCoins(const DynamicGeneSource& source);
+    void RefreshGildedShadowVirtualCoins(const DynamicGeneSource& source, bool inCombat) const;
+
+    // ---- answers to events: dynamic_gene_growth.cpp
+    void OnDynamicGeneCombatStart();
+    void OnDynamicGeneCombatEnd();
+    void OnDynamicGeneShopEntered();
+    void OnDynamicGeneEnemyDead(EnemyBase* enemy, const std::string& sourceId);
+    void OnDynamicGeneFrozenDeath(EnemyBase* enemy, const std::string& sourceId);
+    void OnDynamicGeneEnemyKilled(EnemyBase* enemy, std::int32_t killerEntityId);
+    void OnDynamicGeneTowerDestroyed(TowerBase* tower);
+    void OnDynamicGeneDestroyed(GeneBase* gene);
+    void OnDynamicGeneSeedPlaced(const SeedEventPayload& seed);
+    void OnDynamicGeneManaChanged(const SceneObject* owner, std::int32_t delta);
+    static void OnBloodleadOverheal(DynamicGeneSource& source, std::int32_t amount);
+    TowerBase* FindSeedingTower(const SeedEventPayload& seed) const;
+    void ApplyPhantomRecyclerGrowth(std::int32_t expiredPhantomCount);
+    void ApplyPhantomWeightGrowth(std::int32_t expiredPhantomCount);
+    void ApplyDynamicGeneDestroyedWeight(const FieldItem* destroyed);
+    static void SaveGrowth(DynamicGeneSource& source);
+
+    const StatusSession& session_;
+    // By the gene's object id.
+    OrderedMap<std::int32_t, SourcePtr> sources_;
+    std::vector<LinkPtr> links_;
+    // The same links, by the target's object id.
+    std::unordered_map<std::int32_t, std::vector<LinkPtr>> targetLinks_;
+    std::vector<SourcePtr> tickSources_;
+    std::vector<LinkPtr> tickLinks_;
     GeneAcidPoolRuntimeService acidPools_;
+    std::shared_ptr<DynamicGeneGuardRuntimeService> guardIntegration_;
+    Ref<LevelManager> dynamicGeneLevelManager_;
+    SubscriptionBag subscriptions_, levelSubscriptions_;
+    bool pendingGuillotineWeightFloatingText_ = false;
+    bool disposed_ = false;
 };
 
 }  // namespace game

@@ -1,57 +1,102 @@
 #pragma once
 
-#include <optional>
-#include "core/prelude.h"
-#include "engine/scene/object.h"
-
 #include <cstdint>
+#include <deque>
+#include <functional>
+#include <memory>
+#include <optional>
+
+#include "combat/statuses/status_session.h"
+#include "engine/base/ordered_map.h"
+#include "engine/scene/object.h"
+#include "mechanics/links/entity_link_index.h"
+#include "mechanics/towers/charge_acceleration_rules.h"
 
 namespace game {
 
-struct EconomyChargeSnapshot {
-    float attackPercent = 0;
-};
+class EconomyChargeLink;
+class EconomyChargeSource;
 class GeneBase;
-class ILinkable;
 struct EconomyChargeConfiguration;
 
-// Items that charge during combat and then pay.
+class IChargeAcceleratable {
+public:
+    // Never completes the charge by itself.
+    virtual void AccelerateCharge(float seconds) = 0;
+
+protected:
+    ~IChargeAcceleratable() = default;
+};
+
+// What the tooltip of an economy gene shows.
+struct EconomyChargeSnapshot {
+    float attackPercent = 0;
+    std::int32_t virtualCoin = 0;
+    // In seconds.
+    float chargeRemaining = 0;
+};
+
+// The genes whose effect is money or a charge: one source for each gene, and one link for each unit that it
+// reaches. A change that is asked for while another one runs waits for its turn.
 class EconomyChargeService {
 public:
-    // UNBUILT: must keep the services and hooks that the session hands in.
-    template <class... Dependencies>
-    explicit EconomyChargeService(Dependencies&&...) {}
+    explicit EconomyChargeService(const StatusSession& session) : session_(session) {}
 
-    // UNBUILT: must charge the items.
-    void Tick(float /*deltaSeconds*/) {}
-    // UNBUILT: must apply the changes of weight.
-    void FlushWeightConsumers() {}
-    // UNBUILT: must queue the removal of a source, link or mortgage.
-    void Remove(std::int32_t /*objectId*/) {}
-    // UNBUILT: must count the sources.
-    std::int32_t SourceCount() const { return {}; }
-    // UNBUILT: must count their links.
-    std::int32_t LinkCount() const { return {}; }
-    // UNBUILT: must drop everything and do nothing from then on.
-    void Dispose() {}
-    // UNBUILT: must register the gene.
-    void Register(GeneBase*, const EconomyChargeConfiguration&) {}
-    // UNBUILT: must say whether the object is such a gene.
-    bool ContainsSource(std::int32_t /*objectId*/) const { return false; }
-    // UNBUILT: must link the gene to the unit.
-    void ApplyLink(SceneObject* /*target*/, std::int32_t /*sourceId*/) {}
-    // UNBUILT: must link the gene to the unit through a connector.
-    void ApplyConnectorLink(SceneObject* /*target*/, SceneObject* /*source*/) {}
-    // UNBUILT: must drop the unit's links.
-    void ClearLinks(SceneObject* /*target*/) {}
-    // UNBUILT: must follow which genes may act.
-    void RefreshAvailability() {}
-    // UNBUILT: must hand the mortgages on the unit to their service.
-    void CollectMortgageLinks(ILinkable*) {}
-    // UNBUILT: must shorten the item's charge.
-    void Accelerate(const SceneObject*, float /*seconds*/) const {}
-    // UNBUILT: must answer the gene's numbers.
-    std::optional<EconomyChargeSnapshot> TryGetSnapshot(const GeneBase*) const { return {}; }
+    void Register(GeneBase* gene, const EconomyChargeConfiguration& configuration);
+    // Its source, its mortgages, and the links from and to it.
+    void Remove(std::int32_t objectId);
+    bool ContainsSource(std::int32_t objectId) const { return sources_.Contains(objectId); }
+    // Null when the object is no economy gene.
+    EconomyChargeSource* TryGetSource(const SceneObject* owner) const;
+    void Dispose();
+
+    // ---- steps of an update of the links
+    void ApplyLink(SceneObject* target, std::int32_t sourceId);
+    // False for a gene whose effect doesn't travel through connectors.
+    bool ApplyConnectorLink(SceneObject* target, SceneObject* sourceObject);
+    void ClearLinks(SceneObject* target);
+    void RefreshAvailability();
+    void CollectMortgageLinks(ILinkable* target);
+
+    // ---- steps of a frame
+    void Tick(float deltaSeconds);
+    void FlushWeightConsumers();
+
+    // The object's own charge, else one that a connector carries to it; null without either.
+    IChargeAcceleratable* TryGetAcceleratable(const SceneObject* owner) const;
+    void Accelerate(const SceneObject* owner, float seconds) const;
+    ChargeCompletionService& ChargeCompletions() { return chargeCompletions_; }
+
+    bool OpenSafe(const SceneObject* owner);
+    std::optional<EconomyChargeSnapshot> TryGetSnapshot(const GeneBase* gene) const;
+    std::int32_t SourceCount() const { return static_cast<std::int32_t>(sources_.size()); }
+    std::int32_t LinkCount() const { return static_cast<std::int32_t>(links_.size()); }
+
+private:
+    // Shared, so that one which ends itself from inside its own effect outlives that call.
+    using SourcePtr = std::shared_ptr<EconomyChargeSource>;
+    using LinkPtr = std::shared_ptr<EconomyChargeLink>;
+
+    void Mutate(std::function<void()> mutation);
+    void RegisterSource(GeneBase& gene, const EconomyChargeConfiguration& configuration);
+    void RemoveRegistrations(std::int32_t objectId);
+    void ClearRegistrations();
+    void RequestLink(SceneObject* target, SourcePtr source, bool throughConnector);
+    void AddLink(SceneObject& target, const EconomyChargeSource& source, bool throughConnector);
+    std::vector<LinkPtr> TakeLinks(std::int32_t objectId, bool targetOnly);
+    void CopySources(std::vector<SourcePtr>& into) const;
+
+    const StatusSession& session_;
+    ChargeCompletionService chargeCompletions_;
+    OrderedMap<std::int32_t, SourcePtr> sources_;
+    // By the ids of source and target together.
+    OrderedMap<std::uint64_t, LinkPtr> links_;
+    EntityLinkIndex linkIndex_;
+    std::deque<std::function<void()>> mutations_;
+    std::vector<SourcePtr> tickSources_;
+    std::vector<LinkPtr> tickLinks_;
+    bool applyingMutation_ = false;
+    bool disposed_ = false;
 };
 
 }  // namespace game

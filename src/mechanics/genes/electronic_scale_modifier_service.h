@@ -4,13 +4,21 @@
 
 namespace game {
 
-// What skills add to the electronic scale.
+// What skills add to the share of weight that electronic scales pass on.
 class ElectronicScaleModifierService {
 public:
-    // UNBUILT: must drop everything and do nothing from then on.
-    void Dispose() {}
-    // UNBUILT: raise the share that electronic scales pass on.
-    void SetTransferRatioBonus(float /*bonus*/) {}
+    float TransferRatioBonus() const { return transferRatioBonus_; }
+    void SetTransferRatioBonus(float bonus) {
+        if (!disposed_) transferRatioBonus_ = bonus;
+    }
+    void Dispose() {
+        transferRatioBonus_ = 0;
+        disposed_ = true;
+    }
+
+private:
+    float transferRatioBonus_ = 0;
+    bool disposed_ = false;
 };
 
 }  // namespace game

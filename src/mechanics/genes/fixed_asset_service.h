@@ -1,37 +1,38 @@
 #pragma once
 
-#include "core/prelude.h"
-#include "engine/scene/object.h"
-
 #include <cstdint>
 
-namespace engine {
-class SceneObject;
-}
+#include "core/prelude.h"
+#include "engine/base/ordered_map.h"
+#include "engine/scene/object.h"
 
 namespace game {
 
-// Items that count as coins while they stand on the field.
+// Items that count as virtual coins while they stand on the field. Each is booked under its object's id.
 class FixedAssetService {
 public:
-    // UNBUILT: must keep the services and hooks that the session hands in.
-    template <class... Dependencies>
-    explicit FixedAssetService(Dependencies&&...) {}
+    void Register(SceneObject* owner, std::int32_t coinValue);
+    void Remove(std::int32_t objectId);
+    bool Contains(std::int32_t objectId) const { return registrations_.Contains(objectId); }
+    std::int32_t Count() const { return static_cast<std::int32_t>(registrations_.size()); }
+    // False for an asset that is worth nothing.
+    bool TryGet(const SceneObject* owner, bool includeTerrain, std::int32_t& coins) const;
+    // Follows the tiles under the assets.
+    void RefreshTerrainContributions();
+    void Clear();
+    void Dispose();
 
-    // UNBUILT: must give the coins that the unit counts as.
-    bool TryGet(const SceneObject* /*unit*/, bool /*applyTerrain*/, std::int32_t& /*coinValue*/) const {
-        return false;
-    }
-    // UNBUILT: must withdraw the item's virtual coins.
-    void Remove(std::int32_t /*objectId*/) {}
-    // UNBUILT: must drop everything and do nothing from then on.
-    void Dispose() {}
-    // UNBUILT: must count the unit as so many coins.
-    void Register(SceneObject*, std::int32_t /*coinValue*/) {}
-    // UNBUILT: must say whether the unit is a fixed asset.
-    bool Contains(std::int32_t /*objectId*/) const { return false; }
-    // UNBUILT: must follow the tiles under the assets.
-    void RefreshTerrainContributions() {}
+private:
+    struct Registration {
+        Ref<SceneObject> OwnerObject;
+        std::int32_t CoinValue = 0;
+        std::int32_t publishedCoins = 0;
+
+        std::int32_t CoinsOnTerrain() const;
+    };
+
+    OrderedMap<std::int32_t, Registration> registrations_;
+    bool disposed_ = false;
 };
 
 }  // namespace game

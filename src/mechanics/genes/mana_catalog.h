@@ -12,8 +12,7 @@ struct ManaCatalog {
     IntegerAttributeId ManaResourceId;
     AbilityRuntimeId ManaWeaponAbilityId, ManaMechanicAbilityId;
 
-    // UNBUILT: must register both abilities.
-    static ManaCatalog Register(GameplayCatalogSet&, const CombatAttributeSchema&) { return {}; }
+    static ManaCatalog Register(GameplayCatalogSet& catalogs, const CombatAttributeSchema& attributes);
 };
 
 struct ManaGeneRuntimeDefinitions {

@@ -1,10 +1,10 @@
 #pragma once
 
-#include "core/prelude.h"
-#include "engine/base/event.h"
-
 #include <cstdint>
 #include <functional>
+
+#include "core/prelude.h"
+#include "engine/base/event.h"
 
 namespace engine {
 class SceneObject;
@@ -12,16 +12,47 @@ class SceneObject;
 
 namespace game {
 
+class ManaChangeEventSnapshot;
+
 // Tells of every change of a unit's mana.
 class ManaChangeEventService {
 public:
-    // UNBUILT: must call the handler with the unit, its old and its new mana.
-    Subscription SubscribeDelta(
-        const std::function<void(SceneObject*, std::int32_t, std::int32_t)>& /*handler*/) {
-        return {};
-    }
-    // UNBUILT: must drop everything and do nothing from then on.
-    void Dispose() {}
+    using TotalEvent = Event<SceneObject*, std::int32_t>;
+    using DeltaEvent = Event<SceneObject*, std::int32_t, std::int32_t>;
+
+    // The unit and its total, after any change.
+    TotalEvent TotalChanged;
+    // The unit, what it gained or lost, and its total. A restore never raises it.
+    DeltaEvent DeltaChanged;
+    TotalEvent Restored;
+
+    bool IsDisposed() const { return disposed_; }
+    ManaChangeEventSnapshot Capture() const;
+    // Empty once the service is disposed.
+    [[nodiscard]] Subscription SubscribeDelta(
+        std::function<void(SceneObject*, std::int32_t, std::int32_t)> handler);
+    void Dispose();
+
+private:
+    bool disposed_ = false;
+};
+
+// The listeners of one change: who comes while it is told waits for the next one.
+class ManaChangeEventSnapshot {
+public:
+    void NotifyTotal(SceneObject* target, std::int32_t total) const;
+    void NotifyDelta(SceneObject* target, std::int32_t delta, std::int32_t total) const;
+    void NotifyRestored(SceneObject* target, std::int32_t total) const;
+
+private:
+    friend class ManaChangeEventService;
+
+    template <class Listeners, class... Arguments>
+    void Tell(const Listeners& listeners, Arguments... arguments) const;
+
+    const ManaChangeEventService* owner_ = nullptr;
+    ManaChangeEventService::TotalEvent::Captured totalChanged_, restored_;
+    ManaChangeEventService::DeltaEvent::Captured deltaChanged_;
 };
 
 }  // namespace game

@@ -11,6 +11,7 @@ class SceneObject;
 
 namespace game {
 
+struct ManaGeneRuntimeDefinitions;
 class EnemyBase;
 class TowerBase;
 
@@ -52,6 +53,14 @@ public:
     // UNBUILT: must let the tower's blighted orb settle this attack on the enemy.
     void TryConsumeBlightedManaSettlement(TowerBase*, std::int32_t /*sourceObjectId*/,
                                           std::int32_t /*attackSerial*/, EnemyBase*) {}
+
+    // UNBUILT: must listen to mana, weight and the level.
+    void InitializeManaGeneGameplay(const ManaGeneRuntimeDefinitions&) {}
+    // UNBUILT: both must stop every gene.
+    void ShutdownManaGeneGameplay() {}
+    void Shutdown() {}
+    // UNBUILT: must forget the gene and its links.
+    void OnManaGeneGameplayEntityReleased(std::int32_t /*objectId*/, bool /*forget*/) {}
 };
 
 }  // namespace game

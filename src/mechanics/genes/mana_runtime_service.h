@@ -1,55 +1,83 @@
 #pragma once
 
+#include <cstdint>
+#include <optional>
+
+#include "combat/ability_system/events/event_router.h"
 #include "core/prelude.h"
+#include "core/vocabulary/unit_property.h"
+#include "mechanics/genes/mana_catalog.h"
 #include "mechanics/genes/mana_gene_runtime_service.h"
 #include "mechanics/genes/mana_mechanic_runtime_service.h"
 #include "mechanics/genes/mana_resource_service.h"
 #include "mechanics/genes/mana_weapon_runtime_service.h"
 
-#include <cstdint>
-
 namespace game {
 
-class TowerBase;
-struct ManaCatalog;
-struct ManaGeneRuntimeDefinitions;
+class ProjectileRuntimeService;
 
-// The mana services of a session.
+// The mana services of a session. They live as long as it does, and act between its start and its end.
 class ManaRuntimeService {
 public:
-    // UNBUILT: must keep the services and hooks that the session hands in.
-    template <class... Dependencies>
-    explicit ManaRuntimeService(Dependencies&&...) {}
+    explicit ManaRuntimeService(const StatusSession& session) : session_(session), manaResources_(session) {}
 
     ManaResourceService* ManaResources() { return &manaResources_; }
     ManaWeaponRuntimeService* ManaWeapons() { return &manaWeapons_; }
     ManaMechanicRuntimeService* ManaMechanics() { return &manaMechanics_; }
     ManaGeneRuntimeService* ManaGenes() { return &manaGenes_; }
+    const ManaCatalog& ManaDefinitions() const { return manaDefinitions_; }
+    bool IsSessionCurrent() const { return session_.isActive(); }
 
-    // UNBUILT: must start the resource, weapon and mechanic services.
-    void InitializeManaGameplay(const ManaCatalog&) {}
-    // UNBUILT: must start the gene service.
-    void InitializeManaGeneGameplay(const ManaGeneRuntimeDefinitions&) {}
-    // UNBUILT: must forget the unit's weapon and mechanic.
-    void OnManaGameplayEntityReleased(std::int32_t /*objectId*/) {}
-    // UNBUILT: must forget the gene and its links.
-    void OnManaGeneGameplayEntityReleased(std::int32_t /*objectId*/, bool /*forget*/) {}
-    // UNBUILT: must stop the gene service.
-    void ShutdownManaGeneGameplay() {}
-    // UNBUILT: must stop the others.
-    void ShutdownManaGameplay() {}
-    // UNBUILT: must reset the tower's mana state.
-    void PrepareManaTowerForReload(TowerBase*) {}
-    // UNBUILT: must find the neighbours that share the tower's mana.
-    void RefreshManaAdjacentRecipients(TowerBase*) {}
-    // UNBUILT: must take up a restored tower's mana.
-    void NotifyManaTowerRestored(TowerBase*) {}
+    void InitializeManaGameplay(const ManaCatalog& catalog);
+    void ShutdownManaGameplay();
+    void InitializeManaGeneGameplay(const ManaGeneRuntimeDefinitions& definitions) {
+        manaGenes_.InitializeManaGeneGameplay(definitions);
+    }
+    void ShutdownManaGeneGameplay() { manaGenes_.ShutdownManaGeneGameplay(); }
+
+    void RefreshManaAdjacentRecipients(TowerBase* tower);
+    void PrepareManaTowerForReload(TowerBase* tower);
+    void NotifyManaTowerRestored(TowerBase* tower) { manaWeapons_.NotifyManaTowerRestored(tower); }
+    void OnManaGameplayEntityReleased(std::int32_t objectId);
+    void OnManaGeneGameplayEntityReleased(std::int32_t objectId, bool forgetReusableState) {
+        manaGenes_.OnManaGeneGameplayEntityReleased(objectId, forgetReusableState);
+    }
+
+    // Each is empty for a tower that has no such value.
+    std::optional<float> TryGetManaThresholdBonus(const TowerBase* tower, EUnitProperty property) const;
+    std::optional<std::int32_t> TryGetManaOrbitExtraTrackBonus(const TowerBase* tower) const {
+        return manaMechanics_.TryGetManaOrbitExtraTrackBonus(tower);
+    }
+    std::optional<float> TryGetManaTemporaryWeight(const TowerBase* tower) const {
+        return manaMechanics_.TryGetManaTemporaryWeight(tower);
+    }
+    bool TryRestoreManaOrbitExtraTrackBonus(TowerBase* tower, std::int32_t bonus) {
+        return manaMechanics_.TryRestoreManaOrbitExtraTrackBonus(tower, bonus);
+    }
 
 private:
+    const StatusSession& session_;
+    ManaCatalog manaDefinitions_;
     ManaResourceService manaResources_;
     ManaWeaponRuntimeService manaWeapons_;
     ManaMechanicRuntimeService manaMechanics_;
     ManaGeneRuntimeService manaGenes_;
+};
+
+// Lets a mana tower or mana weapon add its rules to each shot that it builds.
+class ManaProjectileEventReceiver final : public IGameplayEventReceiver {
+public:
+    ManaProjectileEventReceiver(ProjectileRuntimeService* projectileRuntime, EntityHandle entity,
+                                bool isWeapon)
+        : projectileRuntime_(projectileRuntime), entity_(entity), isWeapon_(isWeapon) {}
+
+    void ReceiveGameplayEvent(AbilitySystemComponent& owner, GameplayEvent& event) override;
+    void Dispose() { projectileRuntime_ = nullptr; }
+
+private:
+    ProjectileRuntimeService* projectileRuntime_;
+    EntityHandle entity_;
+    bool isWeapon_;
 };
 
 }  // namespace game

@@ -1,30 +1,42 @@
 #pragma once
 
-#include "core/prelude.h"
+#include <string_view>
+#include <vector>
 
-namespace engine {
-class SceneObject;
-}
+#include "combat/statuses/status_session.h"
+#include "engine/base/ordered_map.h"
+#include "engine/base/ref.h"
 
 namespace game {
-
-class TowerBase;
 
 // Gives charging towers attack in place of the attack speed that they cannot use.
 class ChargingCompensationService {
 public:
-    // UNBUILT: must keep the services and hooks that the session hands in.
-    template <class... Dependencies>
-    explicit ChargingCompensationService(Dependencies&&...) {}
+    static constexpr std::string_view SourceKey = "Tower.ChargingCompensation";
 
-    // UNBUILT: must keep each bonus in step with its tower.
-    void Tick() {}
-    // UNBUILT: must remove the registration and its bonus.
-    void Release(SceneObject*) {}
-    // UNBUILT: must drop everything and do nothing from then on.
-    void Dispose() {}
-    // UNBUILT: must turn a charging tower's bonuses to speed into attack.
-    void Refresh(TowerBase*) {}
+    explicit ChargingCompensationService(const StatusSession& session) : session_(session) {}
+
+    // Takes a charging tower up, and lets any other go.
+    void Refresh(TowerBase* tower);
+    void Release(SceneObject* owner);
+    // Keeps each bonus in step with its tower.
+    void Tick();
+    void Dispose();
+
+private:
+    struct Registration {
+        std::int32_t Id = 0;
+        Ref<TowerBase> Tower;
+        Ref<SceneObject> Owner;
+        EntityHandle Entity;
+    };
+
+    void RemoveBonus(SceneObject* owner) const;
+
+    const StatusSession& session_;
+    OrderedMap<std::int32_t, Registration> targets_;
+    std::vector<Registration> ticked_;
+    bool disposed_ = false;
 };
 
 }  // namespace game

@@ -6,6 +6,11 @@ namespace game {
 
 // UNBUILT: must keep the live formations.
 // The formations in which guard towers follow the princess.
-class GuardFormationRegistry {};
+class GuardFormationRegistry {
+public:
+    class GuardFormationService* TryGet(const class TowerBase*) const {
+        return nullptr;
+    }
+};
 
 }  // namespace game

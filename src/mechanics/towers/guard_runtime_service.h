@@ -18,6 +18,8 @@ public:
     void Initialize() {}
     // UNBUILT: must drop the formations and phantoms too.
     void Dispose() { commanderMarks_.Dispose(); }
+    // UNBUILT: must count the phantoms of all spawners.
+    std::int32_t CountAllActivePhantoms() const { return 0; }
 
 private:
     GuardFormationRegistry formations_;

@@ -18,6 +18,7 @@ REGISTER_SKILL(Skill_AirPump);
 REGISTER_SKILL(Skill_VileSpore);
 REGISTER_SKILL(Skill_BioSample);
 REGISTER_SKILL(Skill_BulletproofChip);
+REGISTER_SKILL(Skill_GoldenArmor);
 REGISTER_SKILL(Skill_Stopwatch);
 
 namespace {
@@ -37,6 +38,7 @@ const GlobalSkillEffect reset([] {
     Skill_VileSpore::ResetGlobalState();
     Skill_BioSample::ResetGlobalState();
     Skill_BulletproofChip::ResetGlobalState();
+    Skill_GoldenArmor::ResetGlobalState();
     Skill_Stopwatch::ResetGlobalState();
 });
 
@@ -115,6 +117,10 @@ void Skill_BioSample::UpdateValues() {
 
 void Skill_BulletproofChip::UpdateValues() {
     GlobalTemperedGlassArmorBonus = Value(0);
+}
+
+void Skill_GoldenArmor::UpdateValues() {
+    GlobalCoinAmuletArmorBonus = Value(0);
 }
 
 std::int32_t Skill_Stopwatch::ResolveActiveSkillUseTimes(float baseUseTimes) {

@@ -101,6 +101,16 @@ public:
     void Cleanup() override { ResetGlobalState(); }
 };
 
+class Skill_GoldenArmor : public StandingSkill {
+public:
+    // The share by which armor from coin amulets grows.
+    static inline float GlobalCoinAmuletArmorBonus = 0;
+    static void ResetGlobalState() { GlobalCoinAmuletArmorBonus = 0; }
+    using StandingSkill::StandingSkill;
+    void UpdateValues() override;
+    void Cleanup() override { ResetGlobalState(); }
+};
+
 // Shortens the cooldowns of active skills and gives the counted ones more uses.
 class Skill_Stopwatch : public PassiveSkill {
 public:

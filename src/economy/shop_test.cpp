@@ -1,0 +1,323 @@
+#include "economy/coin_manager.h"
+#include "economy/combination_manager.h"
+#include "economy/item_tag_manager.h"
+#include "economy/shop_controller.h"
+#include "economy/shop_controls.h"
+#include "economy/shop_grid_unit.h"
+#include "economy/shop_item.h"
+#include "economy/shop_item_pool.h"
+#include "economy/shop_sell_slot.h"
+#include "economy/shop_slot.h"
+#include "economy/storage_box_controller.h"
+#include "economy/storage_box_grid_unit.h"
+#include "economy/storage_box_item.h"
+#include "economy/storage_box_slot.h"
+#include "engine/base/log.h"
+#include "engine/base/random.h"
+#include "engine/ui/text/label.h"
+#include "field/entities/gene_base.h"
+#include "field/entities/tower_base.h"
+#include "field/grid/grid_unit_place_holder.h"
+#include "run/loop/level_manager.h"
+#include "run/waves/spawn_manager.h"
+#include "testing/play_fixture.h"
+#include "testing/play_shop.h"
+
+#include <set>
+
+namespace game {
+namespace {
+
+class Shop : public PlayFixture {
+protected:
+    void Open(std::int32_t coins = 40, const PlayOptions& options = {}) {
+        Start(options);
+        WaitForShop(*this);
+        Coins().SetCoin(coins);
+    }
+    static CoinManager& Coins() { return *CoinManager::Instance(); }
+    static ShopController& Store() { return *ShopController::Instance(); }
+    static StorageBoxController& Box() { return *StorageBoxController::Instance(); }
+    static Aim Tray() { return *Box().Slot(); }
+    static std::string IdAt(Vector2 spot) {
+        return GridUnitPlaceHolder::GetGridUnitLinkedID(UnitAtSpot(spot));
+    }
+
+    // The contents of all towers and genes but the dragon, on the field and in the tray.
+    static std::multiset<std::string> Owned() {
+        std::multiset<std::string> ids;
+        for (const auto& tower : SpawnManager::Instance()->TowerList())
+            if (tower && tower->Get<GridUnit>().UnitType() != GridUnitType::Basement)
+                ids.insert(tower->ContentId());
+        for (const auto& gene : SpawnManager::Instance()->GeneList())
+            if (gene) ids.insert(gene->ContentId());
+        for (const StorageBoxItem* item : Box().Items()) ids.insert(item->ID());
+        return ids;
+    }
+    using Ids = std::multiset<std::string>;
+};
+
+TEST_F(Shop, EveryFillHasATowerAndNoOfferTwice) {
+    Start();
+    WaitForShop(*this);
+    EXPECT_EQ(Coins().Coin(), 10);
+    EXPECT_EQ(Find("Coins/Number").Get<Label>().Text(), "10");
+    for (int fill = 0; fill < 40; ++fill) {
+        EXPECT_EQ(Store().GetCurrentShopItemIdsExcept(nullptr).size(), 5u);
+        EXPECT_GE(Store().GetFirstUnlockedTowerSlotIndex(), 0);
+        EXPECT_LE(
+            std::ranges::count_if(Store().Slots(), [](const auto& slot) { return slot->HasDiscount(); }), 2);
+        Store().RefreshAllShopItems();
+        Step();
+    }
+}
+
+TEST_F(Shop, AnOfferKeepsItsIdentityThroughFieldTrayAndFieldAndIsSold) {
+    Open(3);
+    StockShop(*this, {"T_Pistol"});
+    const UnitId identity = ShopSlotAt(0).ShopItem()->Persistence()->LogicalId();
+    const Vector2 spot = FreeSpot();
+    Drag(*ShopSlotAt(0).ShopItem(), Aim::InWorld(spot));
+    Run(0.5);
+    ASSERT_EQ(IdAt(spot), "T_Pistol");
+    EXPECT_EQ(Coins().Coin(), 0);
+    EXPECT_EQ(ShopSlotAt(0).ShopItem(), nullptr);
+    EXPECT_EQ(UnitAtSpot(spot)->Get<TowerBase>().UnitState()->Id(), identity);
+    UnitAtSpot(spot)->Get<TowerBase>().SetHp(7);
+
+    Drag(Aim::InWorld(spot), Tray());
+    Run(1.5);
+    ASSERT_EQ(Box().Items().size(), 1u);
+    EXPECT_EQ(UnitAtSpot(spot), nullptr);
+    EXPECT_EQ(Box().Items()[0]->UnitState()->Id(), identity);
+
+    Drag(*Box().Items()[0], Aim::InWorld(spot));
+    Run(0.5);
+    ASSERT_EQ(IdAt(spot), "T_Pistol");
+    EXPECT_EQ(UnitAtSpot(spot)->Get<TowerBase>().UnitState()->Id(), identity);
+    EXPECT_EQ(UnitAtSpot(spot)->Get<TowerBase>().Hp(), 7);
+    EXPECT_TRUE(Box().Items().empty());
+
+    BeginDrag(Aim::InWorld(spot));
+    DragTo(*Store().SellSlot());
+    Run(0.3);
+    EXPECT_TRUE(Store().SellSlot()->IsInteractable());
+    SavePicture("shop_selling");
+    Drop();
+    Run(3);
+    EXPECT_EQ(Owned(), Ids());
+    EXPECT_EQ(Coins().Coin(), 1);
+    EXPECT_FALSE(ItemTagManager::Instance()->PlayerTakenTagCountDic().Contains(EItemTag::Bullet));
+}
+
+TEST_F(Shop, AnOfferThatIsTooDearStaysInItsSlot) {
+    Open(2);
+    const Vector2 spot = FreeSpot();
+    EXPECT_EQ(BuyOnto(*this, "T_Pistol", spot), nullptr);
+    EXPECT_EQ(Coins().Coin(), 2);
+    EXPECT_NE(ShopSlotAt(0).costLabel->Color(), Color::Black());
+    Coins().GetCoin(1);
+    EXPECT_EQ(ShopSlotAt(0).costLabel->Color(), Color::Black());
+}
+
+TEST_F(Shop, ALockedOfferOutlastsRerollsWhichCostACoinEach) {
+    Open(2);
+    StockShop(*this, {"T_Pistol", "P_Scope"});
+    const Ref<ShopItem> locked = ShopSlotAt(1).ShopItem(), unlocked = ShopSlotAt(0).ShopItem();
+    Click(*ShopSlotAt(1).costButton);
+    for (int press = 0; press < 3; ++press) Click(*Store().RefreshBtn());
+    EXPECT_EQ(Coins().Coin(), 0);
+    EXPECT_FALSE(unlocked);
+    Store().ExitShop();
+    Store().EnterShop();
+    Step(3);
+    EXPECT_EQ(locked, ShopSlotAt(1).ShopItem());
+}
+
+TEST_F(Shop, ForcedDiscountsHalveEveryPriceAndEndCleanly) {
+    Open();
+    StockShop(*this, {"T_Pistol"});
+    ShopSlotAt(0).LockItem();
+    Store().SetForceAllDiscounts(true);
+    Store().SetForceAllDiscounts(true);
+    EXPECT_FALSE(ShopSlotAt(0).Locked());
+    EXPECT_EQ(ShopSlotAt(0).ShopItem()->Cost(), 1);
+    Store().SetForceAllDiscounts(false);
+    EXPECT_EQ(ShopSlotAt(0).ShopItem()->Cost(), 3);
+}
+
+TEST_F(Shop, TwoPistolsCombineOnTheField) {
+    Open();
+    const Vector2 spot = FreeSpot(3);
+    const UnitId first = BuyOnto(*this, "T_Pistol", spot)->Get<TowerBase>().UnitState()->Id();
+    BuyOnto(*this, "T_Pistol", spot);
+    Run(1);
+    ASSERT_EQ(Owned(), Ids{"T_DoublePistol"});
+    EXPECT_EQ(Coins().Coin(), 34);
+    const auto& result = SpawnManager::Instance()->TowerList().back();
+    ASSERT_EQ(result->ContentId(), "T_DoublePistol");
+    const auto parents = result->UnitState()->Metadata().Lineage()->Parents();
+    EXPECT_EQ(std::ranges::count(parents, first), 1);
+}
+
+TEST_F(Shop, AnOfferCombinesWithAStoredItemWhoseResultMustLandFirst) {
+    Open();
+    StorageBoxItem& stored = DropIntoTray(*this, "T_Pistol");
+    StockShop(*this, {"T_AK47"});
+    Drag(*ShopSlotAt(0).ShopItem(), stored);
+    ASSERT_EQ(Owned(), Ids{"T_BurstRifle"});
+    EXPECT_EQ(Coins().Coin(), 36);
+    EXPECT_TRUE(Box().Items()[0]->IsCombinationInteractionLocked());
+    EXPECT_TRUE(RunUntil([] { return !Box().Items()[0]->IsCombinationInteractionLocked(); }, 4));
+}
+
+TEST_F(Shop, TheMagnetBringsEveryUnitIntoTheTray) {
+    Open();
+    for (const char* id : {"T_Pistol", "P_Scope", "T_Revolver"}) BuyOnto(*this, id, FreeSpot());
+    Click(Find("StoragePanel/Magnet"));
+    Run(5);
+    ASSERT_EQ(Box().Items().size(), 3u);
+    const Rect tray = Box().Slot()->Transform().MakeRect().LocalRect();
+    for (const StorageBoxItem* item : Box().Items())
+        EXPECT_TRUE(tray.Contains(item->Transform().LocalPosition().XY())) << item->ID();
+}
+
+TEST_F(Shop, ARescuedUnitIsRepairedForCoinsOrStaysInTheTray) {
+    Open(2);
+    StorageBoxItem& item = DropIntoTray(*this, "T_Pistol");
+    item.SetStoredResources(4, 0);
+    item.MarkAsWarpPortalDestroyed();
+    const Vector2 spot = FreeSpot();
+    Drag(item, Aim::InWorld(spot));
+    Run(4);
+    EXPECT_EQ(UnitAtSpot(spot), nullptr);
+
+    Coins().SetCoin(3);
+    Drag(item, Aim::InWorld(spot));
+    ASSERT_NE(UnitAtSpot(spot), nullptr);
+    EXPECT_EQ(UnitAtSpot(spot)->Get<TowerBase>().Hp(), 14);
+    EXPECT_EQ(UnitAtSpot(spot)->Get<TowerBase>().Reward(), 0);
+    EXPECT_EQ(Coins().Coin(), 0);
+}
+
+TEST_F(Shop, AFailedPaymentLeavesNeitherUnitNorDebt) {
+    Open(10);
+    StockShop(*this, {"T_Pistol"});
+    const Vector2 spot = FreeSpot();
+    ShopGridUnit& offer = *ShopSlotAt(0).GridUnit();
+    offer.SetPosition(spot);
+    const Subscription failing = CoinManager::OnUpdateCoin.Subscribe([](std::int32_t coins) {
+        if (coins < 10) ThrowInvalidOperation("planted");
+    });
+    const LogCapture log;
+    EXPECT_THROW(offer.HandleNormalPlacement(), Error);
+    EXPECT_EQ(Coins().Coin(), 10);
+    EXPECT_EQ(UnitAtSpot(spot), nullptr);
+    EXPECT_EQ(Owned(), Ids());
+    EXPECT_FALSE(Box().HasPendingUnitTransitions());
+}
+
+TEST_F(Shop, AStoreThatFailsBeforeItsCommitLeavesTheUnitOnTheField) {
+    Open();
+    const Vector2 spot = FreeSpot();
+    GridUnit* unit = BuyOnto(*this, "T_Pistol", spot);
+    EXPECT_THROW(Box().StoreFromField(unit, {}, [](StorageBoxItem*) { ThrowInvalidOperation("planted"); }),
+                 Error);
+    EXPECT_EQ(UnitAtSpot(spot), unit);
+    EXPECT_EQ(Owned(), Ids{"T_Pistol"});
+    EXPECT_NE(Box().StoreFromField(unit), nullptr);
+}
+
+// None of these items combine, so each must be wherever it was last put.
+TEST_F(Shop, RandomTradingLosesNeitherCoinsNorUnits) {
+    Open(90);
+    Random random(7);
+    const std::vector<std::string> catalogue{"T_Revolver", "P_Scope", "P_Spring", "P_VortexVane"};
+    Ids expected;
+    std::int32_t coins = 90;
+    for (int move = 0; move < 30; ++move) {
+        std::vector<GridUnit*> owned;
+        for (GridUnit* unit : World().FindAll<GridUnit>())
+            if (unit->TryGet<ISalable>() && unit->UnitType() != GridUnitType::Basement &&
+                unit->UnitType() != GridUnitType::Obstacle)
+                owned.push_back(unit);
+        const bool toTray = random.Chance(40);
+        const Aim place = toTray ? Tray() : Aim::InWorld(FreeSpot());
+        if (owned.size() < 2 || (owned.size() < 5 && random.Chance(40))) {
+            StockShop(*this, {*expected.insert(random.Pick(catalogue))});
+            coins -= ShopSlotAt(0).ShopItem()->Cost();
+            Drag(*ShopSlotAt(0).ShopItem(), place);
+        } else if (GridUnit* unit = random.Pick(owned); random.Chance(25)) {
+            coins += static_cast<std::int32_t>(unit->Get<ISalable>().Reward());
+            expected.erase(expected.find(GridUnitPlaceHolder::GetGridUnitLinkedID(unit)));
+            Drag(*unit, *Store().SellSlot());
+        } else {
+            Drag(*unit, place);
+        }
+        Run(2.2);
+        ASSERT_EQ(Owned(), expected) << "move " << move;
+        ASSERT_EQ(Coins().Coin(), coins) << "move " << move;
+    }
+}
+
+TEST_F(Shop, RaritiesAreDrawnByTheirWeightsWhateverTheirNumberOfItems) {
+    Open();
+    ShopItemPool& pool = *Store().ItemPool();
+    LevelManager::Instance()->SetRound(3);
+    const auto candidates = pool.GetAllSellableIDs();
+    const std::vector<float> weights = pool.GetOfferWeights(candidates);
+    for (const auto& [rarity, wanted] : pool.GetCurrentWaveRarityWeights()) {
+        float sum = 0;
+        auto weight = weights.begin();
+        for (const std::string& id : candidates) {
+            if (ShopItemPool::TryGetItemTag(id)->rarity == rarity) sum += *weight;
+            ++weight;
+        }
+        EXPECT_NEAR(sum, wanted, 0.01f);
+    }
+}
+
+TEST_F(Shop, TokensDecideWhatIsOnSale) {
+    Open();
+    ShopItemPool& pool = *Store().ItemPool();
+    for (const std::string& id : pool.GetAllSellableIDs())
+        EXPECT_EQ(std::ranges::count(ShopItemPool::TryGetItemTag(id)->tags, EItemTag::Normal), 1) << id;
+    const EItemTag saved[] = {static_cast<EItemTag>(7), EItemTag::None, static_cast<EItemTag>(99)};
+    EXPECT_TRUE(pool.RestoreTokenState(true, saved));
+    EXPECT_EQ(pool.tokenList, std::vector{EItemTag::Defend});
+    EXPECT_FALSE(pool.RestoreTokenState(true, saved));
+    EXPECT_FALSE(pool.GetAllSellableIDs().Contains("T_Pistol"));
+}
+
+TEST_F(Shop, CoinsInFlightAreCreditedOnce) {
+    Open(0);
+    Coins().GetCoinWithAnimation(Vector3{}, 5);
+    Step();
+    EXPECT_EQ(Coins().Coin(), 0);
+    Coins().CreditPickupsInFlight();
+    EXPECT_EQ(Coins().Coin(), 5);
+    Coins().GetCoinWithAnimation(Vector3{}, 2);
+    Run(3);
+    EXPECT_EQ(Coins().Coin(), 7);
+    EXPECT_EQ(Coins().DisplayCoin(), 7);
+}
+
+TEST_F(Shop, IsDrawnOnEveryScreenInBothLanguages) {
+    for (const PlayOptions& screen :
+         {PlayOptions{}, PlayOptions{.width = 1024, .height = 768, .language = "zh-Hans"},
+          PlayOptions{.width = 2520, .height = 1080}}) {
+        Open(10, screen);
+        BuyOnto(*this, "T_Pistol", FreeSpot());
+        for (const char* id : {"T_DoublePistol", "P_AlloyArmorPlate", "T_Pistol", "T_AK47"})
+            DropIntoTray(*this, id);
+        StockShop(*this, {"T_ShotGun", "P_Scope", "T_LaserGun", "T_ChargeGun", "T_Pistol"});
+        ShopSlotAt(1).LockItem();
+        ShopSlotAt(3).SetDiscount(6, 3);
+        MoveTo(*ShopSlotAt(4).ShopItem());
+        Run(0.6);
+        SavePicture(Format("shop_{0}", screen.width));
+    }
+}
+
+}  // namespace
+}  // namespace game
