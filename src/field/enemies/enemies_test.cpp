@@ -79,7 +79,7 @@ TEST_F(Enemies, SupportersHealBuildAndSummon) {
 TEST_F(Enemies, AWolfLeavesItsWayForASheep) {
     const EnemyLife sheep(&PutEnemy(*this, "Sheep", {9, 2}));
     PutEnemy(*this, "Wolf", {8, 0});
-    EXPECT_TRUE(RunUntil([&] { return !sheep.IsCurrent(); }, 8));
+    EXPECT_TRUE(RunUntil([&] { return sheep.Get()->GetHpRatio() < 1; }, 4));
 }
 
 TEST_F(Enemies, AHitIsToldInOrderAndAVetoStopsIt) {

@@ -20,7 +20,7 @@ namespace {
 
 constexpr float kLargestRadius = 10;
 constexpr const char* kDefaultSourceId = "BombSheep";
-constexpr const char* kExplosionTemplate = "Prefabs/Bullet/Bullet_Explosion";
+constexpr const char* kExplosionTemplate = "Bullet/Bullet_Explosion";
 
 }  // namespace
 

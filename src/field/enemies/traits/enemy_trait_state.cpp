@@ -160,7 +160,7 @@ engine::Transform* TraitState::Anchor(std::string_view name) const {
 void TraitState::CreateVisual() {
     if (rule_.visual == EnemyTraitRule::VisualPlace::None) return;
     const std::string id(Id());
-    const Ref<SceneObject> model = GameBlackBoard::GetOrLoadTemplateByPath("Prefabs/Effect/" + id);
+    const Ref<SceneObject> model = GameBlackBoard::GetOrLoadTemplateByPath("Effect/" + id);
     if (!model) return GameLog::WarnOnce(id + "视觉效果加载不成功！");
     engine::Transform* anchor = Anchor(id == kFlyId ? "WingAnchor" : id.substr(kIdPrefix.size()) + "Anchor");
     if (!anchor) anchor = enemy_->BodyRoot();

@@ -1,6 +1,8 @@
 #include "combat/statuses/frozen_effect_service.h"
 #include "combat/statuses/wound_runtime_service.h"
 #include "economy/virtual_coin_manager.h"
+#include "engine/render/sprite_renderer.h"
+#include "field/enemies/attacks/enemy_attack_controller.h"
 #include "field/enemies/enemy_base.h"
 #include "field/enemies/traits/enemy_trait_queries.h"
 #include "field/enemies/traits/enemy_trait_refraction.h"
@@ -83,14 +85,21 @@ protected:
         return hit;
     }
 
+    static float Attack(const EnemyBase& enemy) {
+        return enemy.AttackController()->GetFinalAttackValue(EnemyAttackType::Melee);
+    }
+
+    static float AttackRate(const EnemyBase& enemy) {
+        return enemy.AttackController()->GetFinalAttackSpeed(EnemyAttackType::Melee);
+    }
+
     // All that a trait may change about the object.
     static std::string Describe(const EnemyBase& enemy) {
         return Format("health {0} attack {1} speed {2} rate {3} mass {4} size {5:F3} trigger {6} parts {7}",
-                      enemy.MaximumHealth(), enemy.ReadPropertyValue(EUnitProperty::Atk),
-                      enemy.ReadPropertyValue(EUnitProperty::MoveSpeed),
-                      enemy.ReadPropertyValue(EUnitProperty::AttackSpeed), enemy.Rb()->Mass(),
-                      enemy.BodyRoot()->LocalScale().y, enemy.Rb()->AttachedCollider()->IsTrigger(),
-                      enemy.Object().GetAllBelow<engine::Component>(true).size());
+                      enemy.MaximumHealth(), Attack(enemy), enemy.ReadPropertyValue(EUnitProperty::MoveSpeed),
+                      AttackRate(enemy), enemy.Rb()->Mass(), enemy.BodyRoot()->LocalScale().y,
+                      enemy.Rb()->AttachedCollider()->IsTrigger(),
+                      enemy.Object().GetAllBelow<engine::SpriteRenderer>().size());
     }
 };
 
@@ -123,25 +132,19 @@ TEST_F(EnemyTraits, ASecondTraitIsAcceptedButNotGiven) {
 }
 
 TEST_F(EnemyTraits, AttributesFollowTheTable) {
-    const struct {
-        const char* trait;
-        EUnitProperty property;
-        float value;
-    } cases[] = {{"Angry", EUnitProperty::MoveSpeed, 0.55f * 1.4f},
-                 {"CoatingPeel", EUnitProperty::MoveSpeed, 0.55f * 1.2f},
-                 {"DevilBlade", EUnitProperty::AttackSpeed, 0.6f * 1.5f},
-                 {"IronCutting", EUnitProperty::Atk, 10}};
-    for (const auto& row : cases)
-        EXPECT_NEAR(KnightWith(row.trait).ReadPropertyValue(row.property), row.value, 0.001f) << row.trait;
+    EXPECT_NEAR(KnightWith("Angry").ReadPropertyValue(EUnitProperty::MoveSpeed), 0.55f * 1.4f, 0.001f);
+    EXPECT_NEAR(KnightWith("CoatingPeel").ReadPropertyValue(EUnitProperty::MoveSpeed), 0.55f * 1.2f, 0.001f);
+    EXPECT_NEAR(AttackRate(KnightWith("DevilBlade")), 0.6f * 1.5f, 0.001f);
+    EXPECT_FLOAT_EQ(Attack(KnightWith("IronCutting")), 10);
     const EnemyBase& giant = KnightWith("Giant");
     EXPECT_EQ(giant.Health(), 270);
     EXPECT_FLOAT_EQ(giant.Rb()->Mass(), 9);
 
     const EnemyBase& burdened = KnightWith("Burden");
-    const float before = burdened.ReadPropertyValue(EUnitProperty::Atk);
+    const float before = Attack(burdened);
     WeightManager::AddBonusWeight(&DragonUnit().Object(), 100);
     Step(2);
-    EXPECT_NEAR(burdened.ReadPropertyValue(EUnitProperty::Atk), before + 5, 0.001f);
+    EXPECT_NEAR(Attack(burdened), before + 5, 0.001f);
 }
 
 TEST_F(EnemyTraits, ArmorsSoftenOnlyTheirOwnKindOfHit) {
@@ -235,6 +238,7 @@ TEST_F(EnemyTraits, AttacksCutArmorAndWeight) {
     ASSERT_TRUE(RunUntil([&] { return dragon.Armor() < 42; }));
     EXPECT_EQ(dragon.Armor(), 50 - 1 - 8);
     blade.Recycle();
+    dragon.SetArmor(0);
     KnightWith("IronCutting", {1.4f, 0});
     ASSERT_TRUE(RunUntil([&] { return WeightManager::GetWeight(&dragon.Object()) < weight; }));
     EXPECT_FLOAT_EQ(WeightManager::GetWeight(&dragon.Object()), weight - 1);
@@ -256,7 +260,8 @@ TEST_F(EnemyTraits, DeathsLeaveACorpseADebtAndBrokenArmor) {
     EXPECT_EQ(VirtualCoinManager::TotalVirtualCoin(), -3);
     WinFight(*this);
     EXPECT_EQ(VirtualCoinManager::TotalVirtualCoin(), 0);
-    EXPECT_TRUE(EnemiesOnField().empty());
+    for (const EnemyBase* left : EnemiesOnField())
+        ADD_FAILURE() << left->Data()->ID << " is left on the field.";
 }
 
 TEST_F(EnemyTraits, AllCanBeSeenTogether) {
