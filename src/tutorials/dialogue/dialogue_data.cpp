@@ -1,0 +1,83 @@
+#include "tutorials/dialogue/dialogue_data.h"
+
+#include "core/language/localization_kit.h"
+#include "engine/base/format.h"
+#include "engine/base/random.h"
+#include "engine/base/text.h"
+#include "engine/registry/register.h"
+
+namespace game {
+
+REGISTER_ENUM(DialogueType)
+    .Value("Shop", DialogueType::Shop)
+    .Value("Night", DialogueType::Night)
+    .Value("Combat", DialogueType::Combat)
+    .Value("Combat_Weapon", DialogueType::Combat_Weapon)
+    .Value("Win", DialogueType::Win)
+    .Value("Combination", DialogueType::Combination)
+    .Value("Crisis_LongLong", DialogueType::Crisis_LongLong)
+    .Value("Crisis_Princess", DialogueType::Crisis_Princess)
+    .Value("Clutch_Win", DialogueType::Clutch_Win)
+    .Value("FirstAid", DialogueType::FirstAid)
+    .Value("GuguGaga", DialogueType::GuguGaga)
+    .Value("Camp_WeaponGuide", DialogueType::Camp_WeaponGuide)
+    .Value("Camp_ItemUnlock_01", DialogueType::Camp_ItemUnlock_01)
+    .Value("Camp_ItemUnlock_02", DialogueType::Camp_ItemUnlock_02)
+    .Value("Camp_ItemUnlock_03", DialogueType::Camp_ItemUnlock_03)
+    .Value("Camp_ItemUnlock_04", DialogueType::Camp_ItemUnlock_04)
+    .Value("Camp_TeleportGuide", DialogueType::Camp_TeleportGuide)
+    .Value("ActiveSkill_Reminder", DialogueType::ActiveSkill_Reminder);
+
+namespace {
+constexpr std::string_view kTable = "Dialogue";
+}
+
+DialogueTiming DialogueTiming::CharacterScaled(std::optional<float> scale) {
+    return {DialogueTimingMode::CharacterScaled, 0, scale ? std::optional(std::max(0.0f, *scale)) : std::nullopt};
+}
+
+float DialogueTiming::GetDuration(int characterCount, float baseDuration, float perCharacter, float characterScale,
+                                  float fixedDuration) const {
+    const float reading = static_cast<float>(characterCount) * perCharacter;
+    switch (Mode) {
+        case DialogueTimingMode::Normal: return reading + baseDuration;
+        case DialogueTimingMode::FixedDuration: return Value < 0 ? fixedDuration : Value;
+        case DialogueTimingMode::CharacterScaled:
+            return reading * CharacterScaleOverride.value_or(characterScale) + baseDuration;
+    }
+    return 0;
+}
+
+DialogueLine DialogueLine::Over(SceneObject* target, std::string text, std::optional<DialogueTiming> timing) {
+    return {std::move(text), DialogueSpeaker::Player, target, true, timing};
+}
+
+DialogueLine DialogueLine::FromType(DialogueType type, DialogueSpeaker speaker, SceneObject* target) {
+    return FromKeyPrefix("Dialogue_" + EnumName(type), speaker, target);
+}
+
+int DialogueLine::CountEntries(std::string_view keyPrefix) {
+    const std::string start = std::string(keyPrefix) + "_";
+    return static_cast<int>(std::ranges::count_if(Language::Shared().Keys(kTable), [&](std::string_view key) {
+        return key.size() > start.size() && key.starts_with(start) &&
+               key.find_first_not_of("0123456789", start.size()) == key.npos;
+    }));
+}
+
+DialogueLine DialogueLine::FromKeyPrefix(std::string_view keyPrefix, DialogueSpeaker speaker, SceneObject* target) {
+    DialogueLine line{{}, speaker, target, target != nullptr};
+    if (const int count = CountEntries(keyPrefix); count > 0)
+        line.Text = LocalizationKit::GetLocalizedText(
+            kTable, Format("{0}_{1:D2}", keyPrefix, Random::Shared().RangeInclusive(1, count)));
+    return line;
+}
+
+DialogueData::DialogueData(DialoguePlayMode playMode, const std::vector<DialogueLine>& lines,
+                           std::optional<float> continuationCharacterScale)
+    : PlayMode(playMode), GroupContinuationTiming(DialogueTiming::CharacterScaled(continuationCharacterScale)) {
+    for (const DialogueLine& line : lines)
+        for (const std::string& piece : Split(line.Text, "|"))
+            if (!IsBlank(piece)) Lines.emplace_back(line).Text = Trim(piece);
+}
+
+}  // namespace game

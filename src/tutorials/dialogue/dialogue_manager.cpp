@@ -1,0 +1,102 @@
+#include "tutorials/dialogue/dialogue_manager.h"
+
+#include "catalog/black_board/game_black_board.h"
+#include "engine/base/format.h"
+#include "engine/registry/register.h"
+#include "player/player_controller.h"
+#include "tutorials/dialogue/dialogue_panel.h"
+
+namespace game {
+
+REGISTER_TYPE(DialogueManager);
+
+void DialogueManager::OnCreate() {
+    Singleton::OnCreate();
+    panel_ = TryGet<DialoguePanel>();
+}
+
+void DialogueManager::OnEnable() {
+    if (panel_) completions_ = panel_->OnDialogueComplete.Subscribe(this, &DialogueManager::OnDialogueComplete);
+}
+
+void DialogueManager::OnDisable() {
+    completions_.Disconnect();
+    CancelAll();
+}
+
+SceneObject* DialogueManager::ResolveSpeakerTarget(DialogueSpeaker speaker) const {
+    if (speaker == DialogueSpeaker::LongLong) {
+        const GameBlackBoard* board = GameBlackBoard::TryGetExisting();
+        return board ? board->GetGameData<SceneObject>(EGameData::BasementTower_GO) : nullptr;
+    }
+    if (const PlayerController* princess = PlayerController::Main()) return &princess->Object();
+    return panel_ ? panel_->followTarget.Get() : nullptr;
+}
+
+DialoguePlayback DialogueManager::Play(const DialogueData& dialogue) {
+    std::vector<PendingLine> accepted;
+    for (const DialogueLine& line : dialogue.Lines) {
+        SceneObject* target = line.HasCustomTarget ? line.FollowTarget.Get() : ResolveSpeakerTarget(line.Speaker);
+        if (!target) continue;
+        const bool continues = !accepted.empty() && accepted.back().Target == target;
+        accepted.push_back({line.Text, target, Format("target_{0}", target->InstanceId()),
+                            line.Timing.value_or(continues ? dialogue.GroupContinuationTiming : dialogue.GroupStartTiming),
+                            DialoguePlayback()});
+    }
+    const DialoguePlayback playback(static_cast<int>(accepted.size()));
+    if (!IsActiveAndEnabled() || !panel_) playback.Cancel();
+    if (playback.IsCompleted()) return playback;
+
+    if (dialogue.PlayMode == DialoguePlayMode::Interrupt) CancelAll();
+    for (PendingLine& line : accepted) {
+        line.Playback = playback;
+        if (dialogue.PlayMode == DialoguePlayMode::Simultaneous)
+            simultaneousLines_.push_back(std::move(line));
+        else
+            queueLines_.push_back(std::move(line));
+    }
+    Pump();
+    return playback;
+}
+
+// The queue goes first, so a queued line wins a free channel.
+void DialogueManager::Pump() {
+    while (!activeQueueChannel_ && !queueLines_.empty()) {
+        if (queueLines_.front().Target && activeLines_.contains(queueLines_.front().Channel)) break;
+        PendingLine line = std::move(queueLines_.front());
+        queueLines_.pop_front();
+        if (line.Target) activeQueueChannel_ = line.Channel;
+        StartLine(std::move(line));
+    }
+    for (PendingLine& line : std::exchange(simultaneousLines_, {})) {
+        if (line.Target && activeLines_.contains(line.Channel))
+            simultaneousLines_.push_back(std::move(line));
+        else
+            StartLine(std::move(line));
+    }
+}
+
+void DialogueManager::StartLine(PendingLine line) {
+    // A line whose speaker is gone counts as said.
+    if (!line.Target) return line.Playback.CompleteLine();
+    activeLines_.emplace(line.Channel, line.Playback);
+    panel_->ShowLine(line.Channel, line.Text, *line.Target, line.Timing);
+}
+
+void DialogueManager::OnDialogueComplete(const std::string& channel) {
+    const auto finished = activeLines_.extract(channel);
+    if (!finished) return;
+    finished.mapped().CompleteLine();
+    if (activeQueueChannel_ == channel) activeQueueChannel_.reset();
+    Pump();
+}
+
+void DialogueManager::CancelAll() {
+    for (const auto& [channel, playback] : std::exchange(activeLines_, {})) playback.Cancel();
+    for (const PendingLine& line : std::exchange(queueLines_, {})) line.Playback.Cancel();
+    for (const PendingLine& line : std::exchange(simultaneousLines_, {})) line.Playback.Cancel();
+    activeQueueChannel_.reset();
+    if (panel_) panel_->StopAllTracks();
+}
+
+}  // namespace game

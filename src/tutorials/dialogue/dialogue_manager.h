@@ -1,0 +1,47 @@
+#pragma once
+
+#include "core/scene/singleton.h"
+#include "tutorials/dialogue/dialogue_data.h"
+
+#include <deque>
+
+namespace game {
+
+class DialoguePanel;
+
+// Decides which line is shown when. Each object that speaks is a channel, which shows one line at a time.
+class DialogueManager : public Singleton<DialogueManager> {
+public:
+    // Lines without anybody to stand over are dropped.
+    DialoguePlayback Play(const DialogueData& dialogue);
+    bool IsDialoguePlaying() const { return !activeLines_.empty() || !queueLines_.empty() || !simultaneousLines_.empty(); }
+    void CancelAll();
+
+    void OnCreate() override;
+    void OnEnable() override;
+    void OnDisable() override;
+
+private:
+    struct PendingLine {
+        std::string Text;
+        Ref<SceneObject> Target;
+        std::string Channel;
+        DialogueTiming Timing;
+        DialoguePlayback Playback;
+    };
+
+    SceneObject* ResolveSpeakerTarget(DialogueSpeaker speaker) const;
+    void Pump();
+    void StartLine(PendingLine line);
+    void OnDialogueComplete(const std::string& channel);
+
+    Ref<DialoguePanel> panel_;
+    Subscription completions_;
+    std::deque<PendingLine> queueLines_;
+    std::vector<PendingLine> simultaneousLines_;
+    std::map<std::string, DialoguePlayback> activeLines_;
+    // The channel on which a queued line is showing.
+    std::optional<std::string> activeQueueChannel_;
+};
+
+}  // namespace game

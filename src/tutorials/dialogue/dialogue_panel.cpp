@@ -1,0 +1,176 @@
+#include "tutorials/dialogue/dialogue_panel.h"
+
+#include "engine/base/unicode.h"
+#include "engine/content/instantiate.h"
+#include "engine/registry/register.h"
+#include "engine/ui/canvas/canvas_group.h"
+#include "engine/ui/layout/layout_element.h"
+#include "engine/ui/text/label.h"
+#include "presentation/audio/audio_manager.h"
+
+namespace game {
+
+REGISTER_TYPE(DialoguePanel)
+    .Field("dialogueTypeSpeed", &DialoguePanel::dialogueTypeSpeed)
+    .Field("dialogueLifetimeBase", &DialoguePanel::dialogueLifetimeBase)
+    .Field("dialogueLifetimePerCharacter", &DialoguePanel::dialogueLifetimePerCharacter)
+    .Field("dialogueLifetimeCharacterScale", &DialoguePanel::dialogueLifetimeCharacterScale)
+    .Field("dialogueLifetimeFixed", &DialoguePanel::dialogueLifetimeFixed)
+    .Field("bounceHeight", &DialoguePanel::bounceHeight)
+    .Field("bounceDuration", &DialoguePanel::bounceDuration)
+    .Field("nonChineseBounceInterval", &DialoguePanel::nonChineseBounceInterval)
+    .Field("nonChineseBounceHeightScale", &DialoguePanel::nonChineseBounceHeightScale)
+    .Field("nonChineseBounceDurationScale", &DialoguePanel::nonChineseBounceDurationScale)
+    .Field("punctuationBounceHeightScale", &DialoguePanel::punctuationBounceHeightScale)
+    .Field("followSpeed", &DialoguePanel::followSpeed)
+    .Field("offset", &DialoguePanel::offset)
+    .Field("followTarget", &DialoguePanel::followTarget)
+    .Field("canvasGroup", &DialoguePanel::canvasGroup)
+    .Field("body", &DialoguePanel::body)
+    .Field("bounceContainer", &DialoguePanel::bounceContainer);
+REGISTER_TYPE(DynamicTextSizer).Field("maxWidth", &DynamicTextSizer::maxWidth);
+
+namespace {
+
+// Hangul, kana and ideographs.
+bool IsCjk(char32_t character) {
+    constexpr std::pair<char32_t, char32_t> kBlocks[] = {{0x1100, 0x11FF}, {0x3040, 0x30FF}, {0x3130, 0x318F},
+                                                         {0x31F0, 0x31FF}, {0x3400, 0x4DBF}, {0x4E00, 0x9FFF},
+                                                         {0xAC00, 0xD7AF}, {0xF900, 0xFAFF}};
+    return std::ranges::any_of(kBlocks, [&](auto block) { return character >= block.first && character <= block.second; });
+}
+
+// The part of the copy that stands where `part` does in the original.
+SceneObject* CopyOfPart(const SceneObject* part, const SceneObject& original, SceneObject& copy) {
+    if (!part || part == &original) return part ? &copy : nullptr;
+    SceneObject* parent = CopyOfPart(part->Parent(), original, copy);
+    return parent ? &parent->Child(part->SiblingIndex()) : nullptr;
+}
+
+// Moves past the tags at the offset. A '<' that is never closed is a character like any other.
+std::size_t BehindTags(std::string_view text, std::size_t offset) {
+    while (offset < text.size() && text[offset] == '<' && text.find('>', offset) != text.npos)
+        offset = text.find('>', offset) + 1;
+    return offset;
+}
+
+}  // namespace
+
+void DialoguePanel::OnCreate() {
+    if (body) body->SetActive(false);
+}
+
+DialoguePanel::DialogueTrack& DialoguePanel::GetOrCreateTrack(const std::string& channel) {
+    DialogueTrack& track = tracks_[channel];
+    if (track.group) return track;
+    if (!canvasGroup || !body) ThrowInvalidOperation("The dialogue panel has no bubble to copy.");
+    const SceneObject& original = canvasGroup->Object();
+    SceneObject& copy = Instantiate(original, *original.Parent());
+    copy.SetName(original.Name() + "_" + channel);
+    track.group = &copy.Get<CanvasGroup>();
+    track.body = CopyOfPart(body.Get(), original, copy);
+    track.bounceContainer = CopyOfPart(bounceContainer.Get(), original, copy);
+    track.label = copy.TryGetBelow<Label>(true);
+    return track;
+}
+
+void DialoguePanel::ShowLine(const std::string& channel, std::string text, SceneObject& target, DialogueTiming timing) {
+    DialogueTrack& track = GetOrCreateTrack(channel);
+    Stop(track);
+    track.stage = Stage::FadingIn;
+    track.text = std::move(text);
+    track.timing = timing;
+    track.target = &target;
+    track.body->Transform().SetPosition(target.Transform().Position() + offset);
+    track.body->SetActive(true);
+}
+
+void DialoguePanel::Stop(DialogueTrack& track) {
+    track = {track.group, track.body, track.bounceContainer, nullptr, track.label};
+    // At the scene's end the bubble may be gone before the panel.
+    if (track.label) track.label->SetText("");
+    if (track.group) track.group->SetAlpha(0);
+    if (track.body) track.body->SetActive(false);
+}
+
+void DialoguePanel::StopAllTracks() {
+    for (auto& [channel, track] : tracks_) Stop(track);
+}
+
+bool DialoguePanel::HasActiveDialogue() const {
+    return std::ranges::any_of(tracks_, [](const auto& entry) { return entry.second.stage != Stage::Hidden; });
+}
+
+void DialoguePanel::OnUpdate() {
+    std::vector<std::string> completed;
+    for (auto& [channel, track] : tracks_)
+        if (track.stage != Stage::Hidden && Advance(track, Clock().Delta())) completed.push_back(channel);
+    // Listeners show the next lines, which changes the tracks.
+    for (const std::string& channel : completed) OnDialogueComplete.Raise(channel);
+}
+
+bool DialoguePanel::Advance(DialogueTrack& track, float seconds) {
+    if (!track.target) track.stage = Stage::FadingOut;
+    Move(track, seconds);
+    if (track.stage == Stage::FadingIn || track.stage == Stage::FadingOut) {
+        const bool fadesIn = track.stage == Stage::FadingIn;
+        const float alpha = std::clamp(track.group->Alpha() + (fadesIn ? seconds : -seconds) / FadeDuration, 0.0f, 1.0f);
+        track.group->SetAlpha(alpha);
+        if (fadesIn && alpha == 1) track.stage = Stage::Typing;
+        if (fadesIn || alpha > 0) return false;
+        Stop(track);
+        return true;
+    }
+    track.waitSeconds -= seconds;
+    while (track.stage == Stage::Typing && track.waitSeconds <= 0) Type(track);
+    if (track.stage == Stage::Holding && track.waitSeconds <= 0) track.stage = Stage::FadingOut;
+    return false;
+}
+
+void DialoguePanel::Type(DialogueTrack& track) {
+    track.shown = BehindTags(track.text, track.shown);
+    if (track.shown == track.text.size()) {
+        track.stage = Stage::Holding;
+        track.waitSeconds = track.timing.GetDuration(track.characters, dialogueLifetimeBase, dialogueLifetimePerCharacter,
+                                                     dialogueLifetimeCharacterScale, dialogueLifetimeFixed);
+    } else {
+        ++track.characters;
+        Hop(track, NextCharacter(track.text, track.shown));
+        Audio::AudioManager::Instance().PlayOneShotSFX(Audio::AudioKey::_SFX_Dialogue);
+        if (dialogueTypeSpeed > 0) track.waitSeconds += 1 / dialogueTypeSpeed;
+    }
+    if (track.label) track.label->SetText(std::string_view(track.text).substr(0, track.shown));
+}
+
+void DialoguePanel::Hop(DialogueTrack& track, char32_t character) const {
+    if (IsWhiteSpace(character)) return;
+    float height = 1, duration = 1;
+    if (!IsCjk(character)) {
+        const bool isMark = IsPunctuation(character) || IsSymbol(character);
+        if (!isMark && ++track.letters % std::max(1, nonChineseBounceInterval) != 0) return;
+        height = isMark ? punctuationBounceHeightScale : nonChineseBounceHeightScale;
+        duration = nonChineseBounceDurationScale;
+    }
+    track.hopHeight = bounceHeight * height;
+    track.hopSeconds = bounceDuration * duration;
+    track.hopElapsed = 0;
+}
+
+void DialoguePanel::Move(DialogueTrack& track, float seconds) const {
+    if (track.bounceContainer) {
+        track.hopElapsed += seconds;
+        const float share = track.hopElapsed < track.hopSeconds ? track.hopElapsed / track.hopSeconds : 0;
+        track.bounceContainer->Transform().SetLocalPosition({0, track.hopHeight * 4 * share * (1 - share), 0});
+    }
+    if (track.stage == Stage::FadingOut) return;
+    const Vector3 at = track.body->Transform().Position(), wanted = track.target->Transform().Position() + offset;
+    track.body->Transform().SetPosition(at + (wanted - at) * std::clamp(followSpeed * seconds, 0.0f, 1.0f));
+}
+
+void DynamicTextSizer::OnLateUpdate() {
+    const Label* label = TryGet<Label>();
+    LayoutElement* element = TryGet<LayoutElement>();
+    if (label && element) element->SetPreferredWidth(label->PreferredSize().x < maxWidth ? -1 : maxWidth);
+}
+
+}  // namespace game
