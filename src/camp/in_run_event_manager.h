@@ -1,5 +1,6 @@
 #pragma once
 
+#include "camp/rescue/in_run_event_states.h"
 #include "core/scene/singleton.h"
 
 namespace game {
@@ -13,6 +14,12 @@ public:
     void OnCombatWaveCleared(std::int32_t /*completedWaves*/) {}
     // UNBUILT: must start an event that is due, and switch the level to it.
     bool TryBeginScheduledEventBeforeNextRound() { return false; }
+    // UNBUILT: must be true once after a rescue whose own lines take the place of the winning line.
+    bool ConsumeRoundEndDialogueSuppression() { return false; }
+    // UNBUILT: these three must carry the run's events through a checkpoint.
+    InRunEventRunState ExportRunState() const { return {}; }
+    void RestoreRunState(const InRunEventRunState* /*state*/) {}
+    void ResumePendingEventAfterLoad() {}
 };
 
 }  // namespace game

@@ -11,7 +11,12 @@ namespace game {
 class CursedVaultCurseService;
 class EnemyTraitService;
 class EntityWithData;
+class GeneBase;
 class GridUnit;
+class StorageBoxItem;
+class TowerBase;
+class UnitAttributeInspection;
+class UnitPersistenceBinding;
 class UnitState;
 class UnitStateService;
 struct StoredUnitPersistenceSaveData;
@@ -172,11 +177,19 @@ public:
     // Strict: any broken rule throws.
     static void ValidateRunUnitSnapshots(RunCheckpointData& checkpoint);
     static void ValidateStorageSaveSources();
+    // Adds the unit's cells to those that are taken; throws when one is taken already.
+    static void ValidatePlacementInput(const std::string& id, Vector2Int position, std::int32_t rotation,
+                                       std::set<std::pair<int, int>>& occupied);
     static bool IsTowerUnitId(std::string_view id) { return id.starts_with('T') || id.starts_with('1'); }
     static bool IsGeneUnitId(std::string_view id) { return id.starts_with('P') || id.starts_with('3'); }
 
     // ---- capturing and restoring a run (save_manager_capture.cpp, save_manager_restore.cpp)
+    // Takes a checkpoint, and writes no file. A failed capture leaves the last one; in combat nothing is captured.
     bool SaveLevel();
+    // A whole checkpoint of the shop that isn't committed, and the way back to it after a failed import.
+    RunCheckpointData CaptureBuildRecoveryCheckpoint();
+    void RecoverFailedBuild(RunCheckpointData checkpoint);
+    // A unit was moved half-way: nothing more is saved until the run is loaded again.
     void RejectIncompleteUnitTransition(const std::exception_ptr& failure);
     // It parses both files and may settle or delete the run's: ask once when a menu opens, never each frame.
     bool CheckCanContinue();
@@ -191,13 +204,31 @@ public:
     void UnbindEnemyTraitPersistence(const EnemyTraitService* service);
     void UnbindCursedVaultCurses(const CursedVaultCurseService* service);
 
-    // ---- units that come back from a snapshot (save_manager_units.cpp)
+    // ---- single units (save_manager_units.cpp)
+    static std::string GetSnapshotCoatingId(const UnitPersistentSnapshot& snapshot);
+    static Vector2Int GetGridUnitSaveGridPos(const GridUnit& unit);
+    static BasementSaveData CaptureBasementState(TowerBase& base);
+    static TowerSaveData CaptureTower(TowerBase& tower);
+    static GeneSaveData CaptureGene(GeneBase& gene);
+    static StorageItemSaveData CaptureStoredItem(const StorageBoxItem& item);
+    static std::shared_ptr<UnitPersistenceBinding> RestoreStoredItemBinding(const StorageItemSaveData& record);
+    // For a unit's initializer, which runs before its state is bound.
+    static void RestorePersistentInputs(UnitPersistenceBinding* binding, const UnitPersistentSnapshot& snapshot,
+                                        std::int32_t entityId);
+    static void RestoreGridPlacement(GridUnit* unit, Vector2Int gridPos, std::int32_t rotateTimes);
     static void RestorePersistentWeight(SceneObject* unit, UnitState* state);
     // The unit keeps its health.
     static void RestoreCoating(EntityWithData* host, GridUnit* unit, const std::string& coatingId);
+    static void RestoreUnitResources(EntityWithData& host, const UnitPersistentSnapshot& snapshot);
+    static void RefreshTowerAttackRange(TowerBase& tower);
+    // Tells the services that keep state for each unit.
     static void NotifyRuntimeUnitRestored(SceneObject* unit, bool notifyNewMechanics);
-    // UNBUILT: must write the growth into the gene's record in the run's file.
-    void PersistPhantomRecyclerStateToAutoSave(class GeneBase*, std::int32_t /*attackGrowthBonus*/) {}
+    // Its growth is written into the checkpoint at once, in the middle of a combat.
+    void PersistPhantomRecyclerStateToAutoSave(GeneBase* gene, std::int32_t attackGrowthBonus);
+    // These only read a checkpoint, for the developer's tools.
+    static std::vector<UnitPersistentSnapshot> CaptureCheckpointUnitInputs(const RunCheckpointData& checkpoint);
+    static std::string DescribeCheckpointInputs(const RunCheckpointData& checkpoint);
+    static UnitAttributeInspection InspectCheckpointUnit(UnitPersistentSnapshot snapshot);
 
 private:
     struct FileStamp {
@@ -211,6 +242,13 @@ private:
     bool TryFallBackToBackup();
     void RequireReplaceable(std::string_view name, bool allowProfileReset);
     Routine ReturnToMenuAfterProfileReset();
+    bool HasPendingUnitTransitions() const;
+    RunCheckpointData BuildDraft();
+    Routine ReloadPersistAndGameplay(RunCheckpointData checkpoint);
+    void FinishRestore(const RunCheckpointData& checkpoint, const std::exception_ptr& failure);
+
+    class CheckpointCaptureOperation;
+    class CheckpointRestoreOperation;
 
     MainProgressData mainProgress_;
     std::optional<RunCheckpointData> currentRun_;
@@ -225,6 +263,7 @@ private:
 
     bool isResettingProfile_ = false;
     bool isReloadingScene_ = false;
+    bool capturingCheckpoint_ = false;
     bool restoreRunning_ = false;
     // From the start of a restore until it has completed.
     bool checkpointRestoreFailed_ = false;

@@ -3,7 +3,7 @@
 #include "catalog/black_board/game_black_board.h"
 #include "engine/base/format.h"
 #include "engine/registry/register.h"
-#include "player/player_controller.h"
+#include "field/entities/player_controller.h"
 #include "tutorials/dialogue/dialogue_panel.h"
 
 namespace game {
@@ -29,7 +29,7 @@ SceneObject* DialogueManager::ResolveSpeakerTarget(DialogueSpeaker speaker) cons
         const GameBlackBoard* board = GameBlackBoard::TryGetExisting();
         return board ? board->GetGameData<SceneObject>(EGameData::BasementTower_GO) : nullptr;
     }
-    if (const PlayerController* princess = PlayerController::Main()) return &princess->Object();
+    if (const PlayerController* princess = PlayerController::MainPlayer()) return &princess->Object();
     return panel_ ? panel_->followTarget.Get() : nullptr;
 }
 

@@ -34,7 +34,7 @@ bool IsInCombat() {
 
 bool IsBase(const Component& unit) {
     const GridUnit* grid = unit.TryGet<GridUnit>();
-    return grid && grid->gridUnitType == GridUnitType::Basement;
+    return grid && grid->UnitType() == GridUnitType::Basement;
 }
 
 }  // namespace
@@ -43,9 +43,13 @@ class DialogueTriggerBase : public Component {
 public:
     void OnEnable() override {
         listening_ += LevelManager::OnSwitchLevelState.Subscribe(this, &DialogueTriggerBase::OnLevelState);
+        busReceiver_.emplace();
         Listen();
     }
-    void OnDisable() override { listening_.Clear(); }
+    void OnDisable() override {
+        listening_.Clear();
+        busReceiver_.reset();
+    }
 
 protected:
     virtual void Listen() {}
@@ -54,20 +58,27 @@ protected:
         if (auto* manager = Object().TryGetAbove<DialogueManager>()) manager->Play(DialogueData(mode, lines));
     }
 
+    // The bus keeps a listener for as long as its receiver lives, which here is until the trigger is disabled.
+    template <EventType event, class Function>
+    void Hear(Function function) {
+        EventsManager::AddEventListening<event>(&*busReceiver_, std::move(function));
+    }
+
     SubscriptionBag listening_;
+
+private:
+    std::optional<Receiver> busReceiver_;
 };
 
 class CombinationDialogueTrigger : public DialogueTriggerBase {
     void Listen() override {
-        listening_ += EventsManager::Subscribe<EventType::T0_OnCombination>(
-            this, [this] { Say(Mode::Interrupt, {Princess(DialogueType::Combination)}); });
+        Hear<EventType::T0_OnCombination>([this] { Say(Mode::Interrupt, {Princess(DialogueType::Combination)}); });
     }
 };
 
 class GuguGagaDialogueTrigger : public DialogueTriggerBase {
     void Listen() override {
-        listening_ += EventsManager::Subscribe<EventType::T0_OnPenguinSuitTransformed>(
-            this, [this] { Say(Mode::Simultaneous, {Princess(DialogueType::GuguGaga)}); });
+        Hear<EventType::T0_OnPenguinSuitTransformed>([this] { Say(Mode::Simultaneous, {Princess(DialogueType::GuguGaga)}); });
     }
 };
 
@@ -77,10 +88,10 @@ class CrisisDialogueTrigger : public DialogueTriggerBase {
     static constexpr std::size_t kLossesOfACrisis = 3;
 
     void Listen() override {
-        listening_ += EventsManager::Subscribe<EventType::T1_OnTowerDead>(this, [this](TowerBase* tower) {
+        Hear<EventType::T1_OnTowerDead>([this](TowerBase* tower) {
             if (tower && !IsBase(*tower)) CountLoss();
         });
-        listening_ += EventsManager::Subscribe<EventType::T1_OnGeneDead>(this, [this](GeneBase*) { CountLoss(); });
+        Hear<EventType::T1_OnGeneDead>([this](GeneBase*) { CountLoss(); });
     }
     void CountLoss() {
         if (!IsInCombat()) return;
@@ -146,8 +157,8 @@ class RepairDialogueTrigger : public DialogueTriggerBase {
     static bool CanRepair() {
         SkillManager* skills = SkillManager::TryGetExisting();
         if (!skills) return false;
-        const Skill* kit = skills->GetSkill("S_FirstAidKit");
-        return (kit && kit->UseTimes() > 0) || skills->GetSkill("S_Wrench");
+        const Skill* kit = skills->FindSkillById("S_FirstAidKit");
+        return (kit && kit->UseTimes() > 0) || skills->FindSkillById("S_Wrench");
     }
     void OnHurt(FieldItem& unit, const std::string& kind) {
         const float share = static_cast<float>(unit.Hp()) / static_cast<float>(std::max(1, unit.MaxHp()));
@@ -187,9 +198,7 @@ private:
     }
     static bool HasManualSkill() {
         SkillManager* skills = SkillManager::TryGetExisting();
-        return skills && std::ranges::any_of(skills->ActiveSkills(), [](const auto& skill) {
-                   return skill->Data()->HasTrigger(ESkillTriggerType::OnManual);
-               });
+        return skills && !skills->GetManualActiveSkills().empty();
     }
 
     // None outside combat, and once the skill was used or the reminder given.
