@@ -5,6 +5,7 @@
 namespace game {
 
 class RoundRuntimeData;
+class RunCheckpointData;
 class ObstacleBase;
 struct DamageInfo;
 class CombinableUnit;
@@ -46,6 +47,9 @@ public:
     // UNBUILT: must say whether chunks may be traded for coins, and for how many.
     bool CanSkipOpenPhaseForCoin() const { return false; }
     std::int32_t ResolveSkipChunkCoinReward(std::int32_t /*skippedChunks*/) const { return 0; }
+    // UNBUILT: both must carry the once-a-run upgrades that are used up.
+    void CaptureCheckpoint(RunCheckpointData&) const {}
+    void RestoreCheckpoint(const RunCheckpointData&) {}
     // UNBUILT: must reload the upgrades and reset their flags.
     void OnNewRunStarted() {}
     // UNBUILT: must arm the bonuses of a visit to the shop.

@@ -157,7 +157,8 @@ private:
         draft_.SetSkillRuntimeStates(skills.GetSkillRuntimeStates());
         const DragonSkillRuntime* dragon = DragonSkillRuntime::Current();
         draft_.SetDragonSkill(dragon ? dragon->ExportState() : DragonSkillRunState());
-        draft_.SetFateChoiceLockedSkillId(Skill_Dice::LockedSkillIdOf(skills.FindSkillById("S_Dice")));
+        const auto* dice = dynamic_cast<const Skill_Dice*>(skills.FindSkillById("S_Dice"));
+        draft_.SetFateChoiceLockedSkillId(dice ? dice->GetFateChoiceLockedSkillId() : "");
         draft_.SetNightMarketPiggyBanks(NightMarketPiggyBankFactory::ExportSaveData());
     }
 

@@ -30,6 +30,7 @@
 #include "mechanics/links/link_manager.h"
 #include "meta/meta_progress_crafted_item_runtime.h"
 #include "meta/meta_progress_runtime.h"
+#include "field/entities/player_controller.h"
 #include "player/weapon_manager.h"
 #include "presentation/effects/armor_effect_pool.h"
 #include "run/hud/enemy_enhance_progress_system.h"
@@ -211,7 +212,7 @@ private:
 
     static void GiveToPrincess(TowerBase& tower) {
         if (!SurvivorWeaponSlot::IsSurvivorMode()) ThrowInvalidOperation("检查点持枪状态与游戏模式不一致。");
-        SurvivorWeaponSlot* slot = SurvivorWeaponSlot::Ensure();
+        SurvivorWeaponSlot* slot = SurvivorWeaponSlot::Ensure(tower.World().FindFirst<PlayerController>(true));
         if (!slot) ThrowInvalidOperation("恢复持枪时公主尚未生成。");
         slot->Attach(&tower);
     }

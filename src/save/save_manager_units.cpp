@@ -1,5 +1,6 @@
 // How one unit gets into a checkpoint, and what it needs when it comes back.
 
+#include "combat/ability_system/values/system_options.h"
 #include "combat/ability_system/world/gameplay_ability_system_world.h"
 #include "combat/content/definitions/unit_definition_factory.h"
 #include "combat/unit_state/inspection/unit_attribute_inspection.h"
@@ -19,9 +20,7 @@
 #include "field/grid/grid_map_manager.h"
 #include "field/grid/grid_tile.h"
 #include "field/grid/grid_unit.h"
-#include "mechanics/genes/mana_gene_runtime_service.h"
-#include "mechanics/genes/mana_mechanic_runtime_service.h"
-#include "mechanics/genes/mana_resource_service.h"
+#include "mechanics/genes/mana_runtime_service.h"
 #include "mechanics/links/gameplay_coating_service.h"
 #include "mechanics/towers/sheep_runtime_service.h"
 #include "mechanics/towers/tower_mechanic_runtime_service.h"
@@ -136,8 +135,8 @@ void SaveManager::PersistPhantomRecyclerStateToAutoSave(GeneBase* gene, std::int
         UnitPersistentSnapshot& snapshot = record.genePersistence.persistentSnapshot;
         if (record.id != kPhantomRecycler || snapshot.UnitId != unitId) continue;
         snapshot.Metadata = UnitSnapshotCodec::EncodeMetadata(
-            *UnitSnapshotCodec::ValidatePersistent(&snapshot)->WithMechanismValue(
-                "Gene.PhantomRecycler.AttackGrowthBonus", std::int64_t{std::max(0, attackGrowthBonus)}, nullptr));
+            UnitSnapshotCodec::ValidatePersistent(&snapshot)->WithMechanismValue(
+                {"Gene.PhantomRecycler.AttackGrowthBonus", std::int64_t{std::max(0, attackGrowthBonus)}}));
         currentRun_->SetGenes(std::move(genes));
         SaveAutoSave(false);
         return;
@@ -194,7 +193,7 @@ void SaveManager::RestoreCoating(EntityWithData* host, GridUnit* unit, const std
     if (coatingId.empty()) return;
     GameplayCoatingService* coatings = host ? host->Coatings() : nullptr;
     if (!coatings) ThrowInvalidOperation("恢复涂层缺少所属会话服务。");
-    if (!coatings->ApplyCoating(unit, coatingId, true) && coatings->GetCoatingID(unit) != coatingId)
+    if (!coatings->ApplyCoating(unit, coatingId, true).Success && coatings->GetExistingCoatingID(&host->Object()) != coatingId)
         ThrowInvalidOperation("涂层 " + coatingId + " 恢复失败。");
 }
 
@@ -217,8 +216,8 @@ void SaveManager::NotifyRuntimeUnitRestored(SceneObject* object, bool notifyNewM
     const auto isSame = [&, entity = unit->CombatEntity()] { return unit && unit->CombatEntity() == entity; };
     const std::shared_ptr<const CombatHostServices> services = unit->Services();
     if (GeneBase* gene = unit->TryGet<GeneBase>()) {
-        services->ManaRuntime()->Genes()->NotifyManaGeneRestored(gene);
-        if (isSame()) services->SheepRuntime()->LanolinVials()->NotifyGeneRestored(gene);
+        services->ManaRuntime()->ManaGenes()->NotifyManaGeneRestored(gene);
+        if (isSame()) services->SheepRuntime()->LanolinVial()->NotifyGeneRestored(gene);
     } else if (TowerBase* tower = unit->TryGet<TowerBase>(); tower && notifyNewMechanics) {
         services->TowerMechanics()->NotifyTowerRestored(tower);
         if (isSame()) services->ManaRuntime()->NotifyManaTowerRestored(tower);

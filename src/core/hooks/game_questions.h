@@ -19,10 +19,6 @@ struct GameQuestions {
     // Units and recipes of the handbook that the pointer rests on.
     static inline std::function<void()> releaseHandbookHover;
 
-    // ---- the saved run
-    static inline std::function<bool()> canContinueRun;
-    static inline std::function<void()> continueRun;
-
     // Asks, or gives a default answer when nobody knows.
     template <class R, class... Args, class... Given>
     static R Ask(const std::function<R(Args...)>& question, Given&&... given) {

@@ -3,6 +3,7 @@
 #include "catalog/black_board/game_black_board.h"
 #include "core/events/events_manager.h"
 #include "engine/registry/register.h"
+#include "save/format/save_fields.h"
 #include "field/entities/unit_persistence_binding.h"
 #include "run/loop/level_manager.h"
 
@@ -36,6 +37,7 @@ REGISTER_TYPE(TowerStatsSaveData)
     .Field("towerEntityStats", &TowerStatsSaveData::towerEntityStats)
     .Field("towerPoisonStats", &TowerStatsSaveData::towerPoisonStats)
     .Field("towerDamageStats", &TowerStatsSaveData::towerDamageStats);
+REGISTER_SAVE_FIELDS({SaveField::Of<TowerStatsSaveData>("TowerStatsData", {.run = 41}, RunOnlyKeys)});
 
 namespace {
 

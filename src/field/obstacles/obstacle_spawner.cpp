@@ -5,6 +5,7 @@
 #include "engine/base/text.h"
 #include "engine/content/instantiate.h"
 #include "engine/registry/register.h"
+#include "save/format/save_fields.h"
 #include "field/entities/base_register.h"
 #include "field/entities/obstacle_base.h"
 #include "field/entities/obstacle_emergence_presentation.h"
@@ -38,6 +39,7 @@ REGISTER_TYPE(ObstacleSaveData)
     .Field("lastGrowthRound", &ObstacleSaveData::lastGrowthRound)
     .Field("lastShopEffectRound", &ObstacleSaveData::lastShopEffectRound)
     .Field("skipNextShopEffect", &ObstacleSaveData::skipNextShopEffect);
+REGISTER_SAVE_FIELDS({SaveField::Of<std::vector<ObstacleSaveData>>("ObstacleSaveData", {.run = 28}, RunOnlyKeys)});
 
 namespace {
 

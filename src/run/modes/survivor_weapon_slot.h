@@ -11,6 +11,7 @@ namespace game {
 class PlayerController;
 class GridUnit;
 class TowerBase;
+class TowerDataSO;
 
 // In survivor mode the princess carries one tower as her weapon.
 class SurvivorWeaponSlot : public Component {
@@ -22,6 +23,8 @@ public:
     // UNBUILT: must say whether the object is the tower in the current slot.
     static bool IsHeld(const SceneObject* /*object*/) { return false; }
 
+    // UNBUILT: must say whether a tower of this kind can be carried at all.
+    static bool IsEquippable(const TowerDataSO*) { return false; }
     // UNBUILT: must say whether the slot takes this tower.
     bool CanEquip(const std::string& /*id*/) const { return false; }
     // UNBUILT: must buy or take the dragged unit into the slot.

@@ -20,7 +20,6 @@ struct ButtonEventTest : InputFixture {
         menu.Add<UIGroup>();
         button = AddImage(menu, "Button", {0, 0, 100, 100}).Object().Add<Button>();
     }
-    ~ButtonEventTest() override { GameQuestions::canContinueRun = nullptr; }
 
     SceneObject& menu = AddRect(AddCanvas().Object(), "Menu", {0, 0, 500, 500});
     Ref<Button> button;
@@ -41,12 +40,6 @@ TEST_F(ButtonEventTest, AMenuStaysAliveWhenThereIsNothingToContinue) {
         EXPECT_TRUE(button->IsInteractable());
         EXPECT_TRUE(log.Has(LogType::Error, "无法继续游戏"));
 
-        GameQuestions::canContinueRun = [] { return true; };
-        ClickAt({50, 50});
-        EXPECT_FALSE(button->IsInteractable());
-
-        GameQuestions::canContinueRun = nullptr;
-        menu.Get<UIGroup>().SetAllInteractable(true);
         button->clicked.listeners.Clear();
         world_.DestroyNow(*event);
         log.Clear();

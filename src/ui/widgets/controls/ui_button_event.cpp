@@ -1,7 +1,7 @@
 #include "ui/widgets/controls/ui_button_event.h"
 
 #include "core/events/events_manager.h"
-#include "core/hooks/game_questions.h"
+#include "save/save_manager.h"
 #include "core/logging/game_log.h"
 #include "engine/registry/register.h"
 #include "engine/scene/world.h"
@@ -94,8 +94,7 @@ void UIButtonEvent::QuitGame() {
 }
 
 void UIButtonEvent::ContinueGame() {
-    if (GameQuestions::Ask(GameQuestions::canContinueRun))
-        return GameQuestions::Ask(GameQuestions::continueRun);
+    if (SaveManager* saves = SaveManager::TryGetExisting(); saves && saves->CheckCanContinue()) return saves->ContinueGame();
     GameLog::LogError("无法继续游戏");
     Refuse();
 }
