@@ -1,0 +1,113 @@
+// The permanent progress, through the real files of a game that stands at its title.
+
+#include "engine/base/log.h"
+#include "save/format/save_file_store.h"
+#include "save/save_manager.h"
+#include "testing/play_fixture.h"
+
+#include <gmock/gmock.h>
+
+#include <fstream>
+
+namespace game {
+namespace {
+
+using Field = MainProgressField;
+using ::testing::IsSupersetOf;
+using ::testing::UnorderedElementsAre;
+
+class Profile : public PlayFixture {
+protected:
+    Profile() {
+        Restart();
+        EXPECT_TRUE(Saves().TryPrepareNewGame());
+    }
+    void Restart() { Start({.scene = "MainMenu"}); }
+    static SaveManager& Saves() { return *Ref(SaveManager::TryGetExisting()); }
+    static MainProgressData Stored() { return *Saves().TryReadMainSaveSnapshot(); }
+    static FilePath MainSave() { return SaveFilePolicy::GetPath("mainsave"); }
+    static void Damage(const FilePath& path) { std::ofstream(path) << R"({"header":{"forma)"; }
+    static void SetBalance(std::int32_t crystals) {
+        MainProgressData patch;
+        patch.SetCurrencyBalance(crystals);
+        ASSERT_TRUE(Saves().SaveMainProgressFrom(patch, {Field::CurrencyBalance}));
+    }
+};
+
+TEST_F(Profile, AStaleCopyTakesNoProgressAwayUnlessItReplaces) {
+    MainProgressData newer, stale;
+    newer.Inputs.SetUnlockedItems({"T_AK47"});
+    newer.SetHighestClearedEndlessWave(20);
+    newer.SetForestCleared(true);
+    stale.Inputs.SetUnlockedItems({"T_Gatling"});
+    stale.SetHighestClearedEndlessWave(3);
+    stale.SetForestCleared(false);
+    stale.SetCurrencyBalance(999);
+    const SaveManager::Fields fields{Field::UnlockedItems, Field::HighestClearedEndlessWave, Field::ForestCleared};
+    ASSERT_TRUE(Saves().SaveMainProgressFrom(newer, fields));
+    ASSERT_TRUE(Saves().SaveMainProgressFrom(stale, fields));
+
+    Restart();
+    EXPECT_THAT(*Stored().Inputs.UnlockedItems(), UnorderedElementsAre("T_AK47", "T_Gatling"));
+    EXPECT_EQ(Stored().HighestClearedEndlessWave(), 20);
+    EXPECT_TRUE(Stored().ForestCleared());
+    EXPECT_EQ(Stored().CurrencyBalance(), 0) << "It wasn't among the named fields.";
+
+    ASSERT_TRUE(Saves().LoadMainProgress());
+    Saves().MainProgress().Inputs.SetUnlockedItems({"T_AK47"});
+    ASSERT_TRUE(Saves().ReplaceMainProgress({Field::UnlockedItems}));
+    EXPECT_THAT(*Stored().Inputs.UnlockedItems(), UnorderedElementsAre("T_AK47"));
+}
+
+TEST_F(Profile, ARunsCrystalsAreCreditedOnce) {
+    SetBalance(5);
+    Saves().GenerateNewSingleRunRandomSeed();
+    EXPECT_FALSE(Saves().SaveMainProgress({Field::CurrencyBalance}));
+    // The victory, the same again after a crash, and the end of the endless play that followed.
+    for (const auto& [total, balance] : {std::pair{30, 35}, {30, 35}, {10, 35}, {42, 47}}) {
+        ASSERT_TRUE(Saves().TrySettleRunCurrency(total, false));
+        EXPECT_EQ(Stored().CurrencyBalance(), balance) << total;
+    }
+    Saves().GenerateNewSingleRunRandomSeed();
+    ASSERT_TRUE(Saves().TrySettleRunCurrency(3, false));
+    EXPECT_EQ(Stored().CurrencyBalance(), 50);
+}
+
+TEST_F(Profile, ADamagedSaveGivesWayToItsNewestGoodBackup) {
+    for (const int crystals : {7, 8}) {
+        SetBalance(crystals);
+        SaveManager::BackupMainSaveBeforeRun();
+    }
+    Quit();
+    Damage(MainSave());
+    Damage(SaveFileStore::ListBackups(MainSave()).front());
+
+    LogCapture log;
+    Restart();
+    EXPECT_FALSE(Saves().IsMainSaveLost());
+    EXPECT_EQ(Stored().CurrencyBalance(), 7);
+}
+
+TEST_F(Profile, ALostSaveIsOnlyReplacedOnRequestAndKeptAside) {
+    Quit();
+    SaveFileStore::DeleteBackups(MainSave());
+    Damage(MainSave());
+    const std::string damaged = ReadTextFile(MainSave());
+
+    LogCapture log;
+    Restart();
+    EXPECT_TRUE(Saves().IsMainSaveLost());
+    EXPECT_FALSE(Saves().TryPrepareNewGame());
+    EXPECT_FALSE(Saves().TrySetTutorialCompleted(true));
+    EXPECT_EQ(ReadTextFile(MainSave()), damaged);
+
+    ASSERT_TRUE(Saves().TryCreateFreshProfile());
+    EXPECT_THAT(*Stored().Inputs.UnlockedWeapons(), IsSupersetOf({"Gun"}));
+    int keptAside = 0;
+    for (const auto& file : std::filesystem::directory_iterator(MainSave().parent_path()))
+        keptAside += file.is_regular_file() && ReadTextFile(file.path()) == damaged;
+    EXPECT_EQ(keptAside, 1);
+}
+
+}  // namespace
+}  // namespace game
