@@ -1,12 +1,10 @@
 #pragma once
 
 // What nearly every file of the gameplay includes. Only headers that seldom change belong here: a change to
-// one of them compiles the whole gameplay anew. Files still include what they use, as g++ builds without this
-// list.
+// one of them compiles the whole gameplay anew.
 
 #include "precompiled/standard.h"
 
-#ifdef __clang__
 #include "combat/ability_system/component/ability_system_component.h"
 #include "combat/ability_system/world/gameplay_ability_system_world.h"
 #include "combat/unit_state/contributions/attribute_contribution_service.h"
@@ -28,4 +26,3 @@
 #include "engine/scene/routine.h"
 #include "engine/scene/world.h"
 #include "engine/tween/tween.h"
-#endif

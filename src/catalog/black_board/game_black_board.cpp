@@ -9,6 +9,11 @@
 #include <algorithm>
 
 namespace game {
+
+OrderedMap<std::string, EnemyTagRuntimeData> GameBlackBoard::EnemyTagData;
+
+OrderedSet<std::string> GameBlackBoard::BossImmuneEffectIds;
+
 namespace {
 
 constexpr std::string_view kBuffedTagsModifier = "Enemy_Tag_Buff";

@@ -45,8 +45,8 @@ public:
     static inline Records<ObstacleDataSO> ObstaclesSO;
     static inline Records<AchievementDataSO> AchievementsSO;
     static inline Records<MetaProgressDataSO> MetaProgressSO;
-    static inline OrderedMap<std::string, EnemyTagRuntimeData> EnemyTagData;
-    static inline OrderedSet<std::string> BossImmuneEffectIds;
+    static OrderedMap<std::string, EnemyTagRuntimeData> EnemyTagData;
+    static OrderedSet<std::string> BossImmuneEffectIds;
     // Never null once content is loaded.
     static inline std::unique_ptr<CombinableDataBase> ComboData;
 

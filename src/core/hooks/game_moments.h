@@ -12,7 +12,7 @@ namespace game {
 //     static inline auto& OnHandbookSwitched = GameMoments::handbookSwitched;
 struct GameMoments {
     // Whether it is shown now.
-    static inline Event<bool> handbookSwitched, unlockerListSwitched;
+    static Event<bool> handbookSwitched, unlockerListSwitched;
 };
 
 }  // namespace game

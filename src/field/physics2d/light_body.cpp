@@ -10,6 +10,9 @@
 #include <algorithm>
 
 namespace game {
+
+std::vector<LightBody2D*> LightBody2D::activeBodies_;
+
 namespace {
 
 // Shorter vectors count as none.

@@ -97,7 +97,7 @@ private:
     void SettingsChanged();
 
     // The list and the world hold no body that isn't enabled, and a body leaves both before it ends.
-    static inline std::vector<LightBody2D*> activeBodies_;
+    static std::vector<LightBody2D*> activeBodies_;
     static inline LightBodyRuntimeWorld* runtimeWorld_ = nullptr;
 
     Ref<LightCollider2D> collider_;

@@ -8,6 +8,9 @@
 #include <cmath>
 
 namespace game {
+
+std::vector<Ref<LightCollider2D>> LightPhysicsSystem::pendingColliders_;
+
 namespace {
 
 // Runs the enabled systems of a world in each fixed step.

@@ -77,7 +77,7 @@ public:
 private:
     static inline LightPhysicsSystem* instance_ = nullptr;
     // Enabled while there was no system.
-    static inline std::vector<Ref<LightCollider2D>> pendingColliders_;
+    static std::vector<Ref<LightCollider2D>> pendingColliders_;
 
     Vector2 worldCenter_;
     Vector2 worldSize_{100, 100};

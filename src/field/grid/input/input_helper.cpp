@@ -11,6 +11,9 @@
 #include <algorithm>
 
 namespace game {
+
+std::vector<PointerHit> InputHelper::_uiRaycastResults;
+
 namespace {
 
 bool HasTouches() {

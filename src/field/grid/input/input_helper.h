@@ -39,7 +39,7 @@ private:
     static inline std::int32_t _activeFingerId = -1;
     static inline bool _activeFingerDown = false, _activeFingerUp = false;
     static inline Vector3 _lastInputPosition;
-    static inline std::vector<PointerHit> _uiRaycastResults;
+    static std::vector<PointerHit> _uiRaycastResults;
 };
 
 }  // namespace game

@@ -8,6 +8,8 @@
 
 namespace game {
 
+Event<Collider*> MouseHitManager::OnMouseHitDetected;
+
 REGISTER_TYPE(MouseHitManager).Field("layerMask", &MouseHitManager::layerMask);
 
 void MouseHitManager::OnUpdate() {

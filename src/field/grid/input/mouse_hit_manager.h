@@ -16,7 +16,7 @@ class MouseHitManager : public Component {
 public:
     LayerMask layerMask;
     // Null when there is none.
-    static inline Event<Collider*> OnMouseHitDetected;
+    static Event<Collider*> OnMouseHitDetected;
 
     void OnUpdate() override;
 };

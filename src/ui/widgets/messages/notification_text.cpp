@@ -9,6 +9,8 @@
 
 namespace game {
 
+std::deque<std::string> NotificationText::pendingTexts;
+
 REGISTER_TYPE(NotificationText)
     .Field("canvasGroup", &NotificationText::canvasGroup)
     .Field("text", &NotificationText::text)

@@ -46,7 +46,7 @@ private:
     bool showing = false;
     Tween currentSequence;
     CancellationSource life_;
-    static inline std::deque<std::string> pendingTexts;
+    static std::deque<std::string> pendingTexts;
 };
 
 }  // namespace game
