@@ -10,11 +10,11 @@ add_compile_options(-ffp-contract=off -Wall -Wextra -Werror -Wno-missing-field-i
 add_compile_definitions($<$<CONFIG:Debug>:_GLIBCXX_ASSERTIONS>)
 add_link_options(-rdynamic)
 
-# Optimised, g++ 12 warns of reads and overlaps inside the standard library that are none. The tests' build keeps all
+# Optimised, g++ 12 warns of reads, overlaps and uses of counted blocks that are none. The tests' build keeps all
 # warnings.
 if(CMAKE_CXX_COMPILER_ID STREQUAL "GNU")
     add_compile_options(-Wno-maybe-uninitialized -Wno-array-bounds -Wno-restrict -Wno-stringop-overflow
-                        -Wno-free-nonheap-object -Wno-stringop-overread)
+                        -Wno-free-nonheap-object -Wno-stringop-overread -Wno-use-after-free)
 else()
     # std::stable_sort of g++ 12's library calls a function that the same library marks as deprecated.
     add_compile_options(-Wno-deprecated-declarations -Wno-unknown-warning-option -Wno-potentially-evaluated-expression)
