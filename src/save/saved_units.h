@@ -30,7 +30,8 @@ struct BasementSaveData {
 
 struct StoredUnitPersistenceSaveData {
     std::int32_t entityID = 0;
-    UnitPersistentSnapshot persistentSnapshot;
+    // An absent record is written as an empty one, and that too must hold only known values.
+    UnitPersistentSnapshot persistentSnapshot{.Context = UnitContext::Stored};
 
     bool IsPresent() const { return persistentSnapshot.FormatVersion != 0; }
 };
