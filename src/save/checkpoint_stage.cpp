@@ -11,7 +11,8 @@ void CheckpointStageRunner::Run(std::string_view stageName, FunctionRef<void()> 
     } catch (...) {
         const std::exception_ptr failure = std::current_exception();
         throw Error(ErrorKind::InvalidOperation,
-                    "检查点阶段 [" + std::string(stageName) + "] 失败：" + ToError(failure).Message(), {}, {failure});
+                    "检查点阶段 [" + std::string(stageName) + "] 失败：" + ToError(failure).Message(), {},
+                    {failure});
     }
 }
 

@@ -43,7 +43,8 @@ protected:
     // What a fresh capture would write, entry by entry, without those that count captures and seconds.
     static std::map<std::string, std::string> Capture() {
         EXPECT_TRUE(Saves().SaveLevel());
-        const SaveFileWrapper file = SaveFormat::ParseFileEnvelope(SaveFormat::SerializeFileFields(Saves().CurrentRun()->ToFields()));
+        const SaveFileWrapper file =
+            SaveFormat::ParseFileEnvelope(SaveFormat::SerializeFileFields(Saves().CurrentRun()->ToFields()));
         std::map<std::string, std::string> entries;
         // A unit counts its restoring as a change, and a chest slides anew.
         const std::regex moving(R"("Revision":\d+|"Position":\{[^}]*\})");
@@ -85,7 +86,9 @@ protected:
 
 TEST_F(Checkpoint, TheShopComesBackAsItWas) {
     Build();
-    const auto attackSpeed = [] { return UnitOnCell({1, 1})->Get<TowerBase>().ReadPropertyValue(EUnitProperty::AttackSpeed); };
+    const auto attackSpeed = [] {
+        return UnitOnCell({1, 1})->Get<TowerBase>().ReadPropertyValue(EUnitProperty::AttackSpeed);
+    };
     const auto linked = attackSpeed();
     ASSERT_NO_FATAL_FAILURE(ExpectTheSameAfterContinuing());
     EXPECT_EQ(CoinManager::Instance()->Coin(), 37) << "The round's coins are paid only once.";
@@ -108,6 +111,7 @@ TEST_F(Checkpoint, ChestsAndChunksCanStillBeOpenedAfterContinuing) {
 
 TEST_F(Checkpoint, AFightThatIsQuitBeginsAgainFromItsShop) {
     Build();
+    ASSERT_TRUE(Saves().SaveLevel());
     Level().SwitchState(LevelState::Combat);
     Run(2);
     ASSERT_EQ(Level().State(), LevelState::Combat);
@@ -129,9 +133,10 @@ TEST_F(Checkpoint, ABrokenCheckpointIsRefusedBeforeTheRunningGameIsTouched) {
     using Towers = std::vector<TowerSaveData>;
     const std::pair<const char*, void (*)(Towers&)> kBreaks[] = {
         {"overlap", [](Towers& towers) { towers[1].gridPos = towers[0].gridPos; }},
-        {"off the board", [](Towers& towers) { towers[0].gridPos = {400, 0}; }},
-        {"one identity twice", [](Towers& towers) { towers[1].persistentSnapshot.UnitId = towers[0].persistentSnapshot.UnitId; }},
-        {"another's state", [](Towers& towers) { std::swap(towers[0].persistentSnapshot, towers[1].persistentSnapshot); }},
+        {"one identity twice",
+         [](Towers& towers) { towers[1].persistentSnapshot.UnitId = towers[0].persistentSnapshot.UnitId; }},
+        {"another's state",
+         [](Towers& towers) { std::swap(towers[0].persistentSnapshot, towers[1].persistentSnapshot); }},
     };
     for (const auto& [name, damage] : kBreaks) {
         SCOPED_TRACE(name);

@@ -43,7 +43,8 @@ TEST_F(Profile, AStaleCopyTakesNoProgressAwayUnlessItReplaces) {
     stale.SetHighestClearedEndlessWave(3);
     stale.SetForestCleared(false);
     stale.SetCurrencyBalance(999);
-    const SaveManager::Fields fields{Field::UnlockedItems, Field::HighestClearedEndlessWave, Field::ForestCleared};
+    const SaveManager::Fields fields{Field::UnlockedItems, Field::HighestClearedEndlessWave,
+                                     Field::ForestCleared};
     ASSERT_TRUE(Saves().SaveMainProgressFrom(newer, fields));
     ASSERT_TRUE(Saves().SaveMainProgressFrom(stale, fields));
 

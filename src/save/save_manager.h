@@ -184,7 +184,8 @@ public:
     static bool IsGeneUnitId(std::string_view id) { return id.starts_with('P') || id.starts_with('3'); }
 
     // ---- capturing and restoring a run (save_manager_capture.cpp, save_manager_restore.cpp)
-    // Takes a checkpoint, and writes no file. A failed capture leaves the last one; in combat nothing is captured.
+    // Takes a checkpoint, and writes no file. A failed capture leaves the last one; in combat nothing is
+    // captured.
     bool SaveLevel();
     // A whole checkpoint of the shop that isn't committed, and the way back to it after a failed import.
     RunCheckpointData CaptureBuildRecoveryCheckpoint();
@@ -211,10 +212,11 @@ public:
     static TowerSaveData CaptureTower(TowerBase& tower);
     static GeneSaveData CaptureGene(GeneBase& gene);
     static StorageItemSaveData CaptureStoredItem(const StorageBoxItem& item);
-    static std::shared_ptr<UnitPersistenceBinding> RestoreStoredItemBinding(const StorageItemSaveData& record);
+    static std::shared_ptr<UnitPersistenceBinding> RestoreStoredItemBinding(
+        const StorageItemSaveData& record);
     // For a unit's initializer, which runs before its state is bound.
-    static void RestorePersistentInputs(UnitPersistenceBinding* binding, const UnitPersistentSnapshot& snapshot,
-                                        std::int32_t entityId);
+    static void RestorePersistentInputs(UnitPersistenceBinding* binding,
+                                        const UnitPersistentSnapshot& snapshot, std::int32_t entityId);
     static void RestoreGridPlacement(GridUnit* unit, Vector2Int gridPos, std::int32_t rotateTimes);
     static void RestorePersistentWeight(SceneObject* unit, UnitState* state);
     // The unit keeps its health.
@@ -226,7 +228,8 @@ public:
     // Its growth is written into the checkpoint at once, in the middle of a combat.
     void PersistPhantomRecyclerStateToAutoSave(GeneBase* gene, std::int32_t attackGrowthBonus);
     // These only read a checkpoint, for the developer's tools.
-    static std::vector<UnitPersistentSnapshot> CaptureCheckpointUnitInputs(const RunCheckpointData& checkpoint);
+    static std::vector<UnitPersistentSnapshot> CaptureCheckpointUnitInputs(
+        const RunCheckpointData& checkpoint);
     static std::string DescribeCheckpointInputs(const RunCheckpointData& checkpoint);
     static UnitAttributeInspection InspectCheckpointUnit(UnitPersistentSnapshot snapshot);
 

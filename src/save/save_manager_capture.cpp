@@ -1,5 +1,5 @@
-// Taking a checkpoint of the running game. It is filled as a draft, checked, and only then put in force; what no
-// stage writes keeps the value of the checkpoint before.
+// Taking a checkpoint of the running game. It is filled as a draft, checked, and only then put in force; what
+// no stage writes keeps the value of the checkpoint before.
 
 #include "camp/in_run_event_manager.h"
 #include "catalog/black_board/game_black_board.h"
@@ -79,7 +79,8 @@ public:
             {"CaptureTowers", &Self::CaptureTowers, "SaveManager.SaveLevel: 保存塔数据失败 -> "},
             {"CaptureGenes", &Self::CaptureGenes, "SaveManager.SaveLevel: 保存因子数据失败 -> "},
             {"CaptureStorage", &Self::CaptureStorage, "SaveManager.SaveLevel: 保存储物箱数据失败 -> "},
-            {"CaptureStatistics", &Self::CaptureStatistics, "SaveManager.SaveLevel: 保存 TowerStats 数据失败 -> "},
+            {"CaptureStatistics", &Self::CaptureStatistics,
+             "SaveManager.SaveLevel: 保存 TowerStats 数据失败 -> "},
             {"CaptureLevelState", &Self::CaptureLevelState},
         };
         RunCheckpointStages<Self>(*this, kStages);
@@ -97,9 +98,11 @@ private:
         draft_.SetMapSize(RequiredInScene(GridMapManager::TryGetExisting(), "GridMapManager").mapSize);
         if (!owner_.cursedVaultCurses_) ThrowInvalidOperation("诅咒宝库服务尚未绑定，不能采集完整检查点。");
         draft_.SetCursedVaultPendingCurses(owner_.cursedVaultCurses_->CaptureCheckpoint());
-        if (MetaProgressRuntime* upgrades = MetaProgressRuntime::TryGetExisting()) upgrades->CaptureCheckpoint(draft_);
+        if (MetaProgressRuntime* upgrades = MetaProgressRuntime::TryGetExisting())
+            upgrades->CaptureCheckpoint(draft_);
         draft_.SetRandomSeed(owner_.EnsureSingleRunRandomSeed());
-        if (InRunEventManager* rescues = InRunEventManager::TryGetExisting()) draft_.SetEvents(rescues->ExportRunState());
+        if (InRunEventManager* rescues = InRunEventManager::TryGetExisting())
+            draft_.SetEvents(rescues->ExportRunState());
         CaptureRunDifficultySelection(draft_);
         draft_.SetRound(Level().Round());
         const GameBlackBoard* board = GameBlackBoard::TryGetExisting();
@@ -113,7 +116,8 @@ private:
         const WeaponManager* weapons = WeaponManager::TryGetExisting();
         const std::string weapon = weapons ? weapons->CurrentWeaponID() : "";
         draft_.SetWeaponId(weapon.empty() ? "Gun" : weapon);
-        if (const GameTimeTracker* time = GameTimeTracker::TryGetExisting()) draft_.SetGameTime(time->TotalGameTime());
+        if (const GameTimeTracker* time = GameTimeTracker::TryGetExisting())
+            draft_.SetGameTime(time->TotalGameTime());
     }
 
     // What is still flying to its counter is the player's, and would be lost with the scene.
@@ -141,9 +145,11 @@ private:
         const auto* mirages = theme ? theme->TryGet<DesertMirageTiles>() : nullptr;
         draft_.SetDesertMiragePatterns(mirages ? mirages->CapturePatterns() : std::vector<std::int32_t>());
         draft_.SetUnopenedChunks(
-            RequiredInScene(owner_.World().FindFirst<UnlockChunkManager>(true), "UnlockChunkTilemap").GetAllUnopenedChunk());
+            RequiredInScene(owner_.World().FindFirst<UnlockChunkManager>(true), "UnlockChunkTilemap")
+                .GetAllUnopenedChunk());
         draft_.SetObstacles(
-            RequiredInScene(owner_.World().FindFirst<ObstacleSpawner>(true), "ObstacleTilemap").GetAllObstacleSaveData());
+            RequiredInScene(owner_.World().FindFirst<ObstacleSpawner>(true), "ObstacleTilemap")
+                .GetAllObstacleSaveData());
     }
 
     void CaptureSkills() {
@@ -165,7 +171,8 @@ private:
     void CaptureWaveState() {
         draft_.SetRoundRuntimeCache(rounds_ ? rounds_->GetRoundRuntimeCacheSnapshots()
                                             : std::vector<RoundRuntimeDataSnapshot>());
-        if (const RoundRuntimeDataPtr round = rounds_ ? rounds_->GetCurrentRoundData(Level().Round()) : nullptr)
+        if (const RoundRuntimeDataPtr round =
+                rounds_ ? rounds_->GetCurrentRoundData(Level().Round()) : nullptr)
             draft_.SetCurrentRoundRuntimeData(round->CreateSnapshot());
         else
             draft_.ClearCurrentRoundRuntimeData();
@@ -183,8 +190,8 @@ private:
         if (bases.size() > 1) ThrowInvalidOperation("场景包含多个基地，无法保存检查点。");
         TowerBase& base = *bases.front();
         draft_.SetBasement(CaptureBasementState(base));
-        GameLog::LogInfo(Format("SaveManager: 保存基地状态 -> ID: {0}, Hp: {1}, MaxHp: {2}", base.ContentId(), base.Hp(),
-                                base.MaxHp()));
+        GameLog::LogInfo(Format("SaveManager: 保存基地状态 -> ID: {0}, Hp: {1}, MaxHp: {2}", base.ContentId(),
+                                base.Hp(), base.MaxHp()));
     }
 
     void CaptureTowers() {
@@ -216,7 +223,8 @@ private:
 
     void CaptureLevelState() {
         const LevelState state = Level().State();
-        if (state == LevelState::Standby || state == LevelState::Combat || state == LevelState::Settlement) return;
+        if (state == LevelState::Standby || state == LevelState::Combat || state == LevelState::Settlement)
+            return;
         draft_.SetCurrentLevelState(EnumName(state));
         if (state != LevelState::Loot) return;
         draft_.SetLootPosition(RequiredInScene(Level().WaveManager(), "WaveManager").LastSpawnPosition());
@@ -251,7 +259,8 @@ RunCheckpointData SaveManager::BuildDraft() {
 bool SaveManager::SaveLevel() {
     if (IsGameplayRestoreBlocked() || HasPendingUnitTransitions()) return false;
     if (LevelManager::CurrentState() == LevelState::Combat)
-        return currentRun_ && currentRun_->AttributeSourceFormatVersion() == CurrentRunAttributeSourceFormatVersion;
+        return currentRun_ &&
+               currentRun_->AttributeSourceFormatVersion() == CurrentRunAttributeSourceFormatVersion;
     try {
         ValidateStorageSaveSources();
     } catch (const Error& failure) {
@@ -265,14 +274,15 @@ bool SaveManager::SaveLevel() {
         GameLog::LogError("检查点采集失败，保留上次提交：" + failure.Message());
         return false;
     }
-    if (checkpointHistory_.size() >= kCheckpointHistoryLimit) checkpointHistory_.erase(checkpointHistory_.begin());
+    if (checkpointHistory_.size() >= kCheckpointHistoryLimit)
+        checkpointHistory_.erase(checkpointHistory_.begin());
     checkpointHistory_.push_back(*currentRun_);
     return true;
 }
 
 RunCheckpointData SaveManager::CaptureBuildRecoveryCheckpoint() {
-    if (isReloadingScene_ || checkpointRestoreFailed_ || capturingCheckpoint_ || HasPendingUnitTransitions() ||
-        LevelManager::CurrentState() != LevelState::Shop)
+    if (isReloadingScene_ || checkpointRestoreFailed_ || capturingCheckpoint_ ||
+        HasPendingUnitTransitions() || LevelManager::CurrentState() != LevelState::Shop)
         ThrowInvalidOperation("构筑只能在商店阶段的已提交状态导入。");
     return BuildDraft();
 }
@@ -287,7 +297,8 @@ void SaveManager::RecoverFailedBuild(RunCheckpointData checkpoint) {
 void SaveManager::RejectIncompleteUnitTransition(const std::exception_ptr& failure) {
     checkpointRestoreFailed_ = true;
     Pause();
-    GameLog::LogError(Format("单位转换未能完整提交，已暂停并保留原检查点，请重新加载：{0}", DescribeFailure(failure)));
+    GameLog::LogError(
+        Format("单位转换未能完整提交，已暂停并保留原检查点，请重新加载：{0}", DescribeFailure(failure)));
 }
 
 }  // namespace game

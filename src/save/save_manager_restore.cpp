@@ -14,6 +14,7 @@
 #include "engine/tween/tween.h"
 #include "field/entities/base_register.h"
 #include "field/entities/gene_base.h"
+#include "field/entities/player_controller.h"
 #include "field/entities/tower_base.h"
 #include "field/entities/tower_stats.h"
 #include "field/entities/unit_persistence_binding.h"
@@ -30,7 +31,6 @@
 #include "mechanics/links/link_manager.h"
 #include "meta/meta_progress_crafted_item_runtime.h"
 #include "meta/meta_progress_runtime.h"
-#include "field/entities/player_controller.h"
 #include "player/weapon_manager.h"
 #include "presentation/effects/armor_effect_pool.h"
 #include "run/hud/enemy_enhance_progress_system.h"
@@ -71,7 +71,8 @@ std::optional<T> OptionalOf(const T* value) {
 }
 
 TelemetryCheckpointText TelemetryOf(const RunCheckpointData& checkpoint) {
-    return checkpoint.HasTelemetryCheckpoint() ? std::optional(checkpoint.TelemetryCheckpoint()) : std::nullopt;
+    return checkpoint.HasTelemetryCheckpoint() ? std::optional(checkpoint.TelemetryCheckpoint())
+                                               : std::nullopt;
 }
 
 void LogFailureOf(std::string_view what, FunctionRef<void()> step) {
@@ -79,8 +80,8 @@ void LogFailureOf(std::string_view what, FunctionRef<void()> step) {
 }
 
 bool AreManagersThere() {
-    return LevelManager::TryGetExisting() && EndlessLevelManager::TryGetExisting() && GridMapManager::TryGetExisting() &&
-           SkillManager::TryGetExisting();
+    return LevelManager::TryGetExisting() && EndlessLevelManager::TryGetExisting() &&
+           GridMapManager::TryGetExisting() && SkillManager::TryGetExisting();
 }
 
 bool IsGridBuilt() {
@@ -90,8 +91,10 @@ bool IsGridBuilt() {
 
 std::int32_t HighestEntityId(const RunCheckpointData& checkpoint) {
     std::int32_t highest = checkpoint.Basement()->entityID;
-    for (const TowerSaveData& tower : ItemsOf(checkpoint.Towers())) highest = std::max(highest, tower.entityID);
-    for (const GeneSaveData& gene : ItemsOf(checkpoint.Genes())) highest = std::max(highest, gene.genePersistence.entityID);
+    for (const TowerSaveData& tower : ItemsOf(checkpoint.Towers()))
+        highest = std::max(highest, tower.entityID);
+    for (const GeneSaveData& gene : ItemsOf(checkpoint.Genes()))
+        highest = std::max(highest, gene.genePersistence.entityID);
     for (const StorageItemSaveData& item : ItemsOf(checkpoint.StorageItems()))
         highest = std::max({highest, item.towerPersistence.entityID, item.genePersistence.entityID});
     return highest;
@@ -112,8 +115,10 @@ public:
             {"RestoreMapTheme", &Self::RestoreMapTheme},
             {"RestoreMapAndBasement", &Self::RestoreMapAndBasement},
             {"RestoreSkills", &Self::RestoreSkills},
-            {"RestoreTowers", &Self::RestoreTowers, "SaveManager.ApplySaveDataAfterSceneLoad: 恢复塔数据失败 -> "},
-            {"RestoreGenes", &Self::RestoreGenes, "SaveManager.ApplySaveDataAfterSceneLoad: 恢复因子数据失败 -> "},
+            {"RestoreTowers", &Self::RestoreTowers,
+             "SaveManager.ApplySaveDataAfterSceneLoad: 恢复塔数据失败 -> "},
+            {"RestoreGenes", &Self::RestoreGenes,
+             "SaveManager.ApplySaveDataAfterSceneLoad: 恢复因子数据失败 -> "},
             {"RestoreLinksAndCoatings", &Self::RestoreLinksAndCoatings},
             {"RestoreStorageAndRuntimeState", &Self::RestoreStorageAndRuntimeState},
             {"RestoreProgressAndUI", &Self::RestoreProgressAndUI},
@@ -134,9 +139,11 @@ private:
 
     void RestoreRoundAndEconomy() {
         if (CoinManager* coins = CoinManager::TryGetExisting()) coins->SetCoin(saved_.Coin());
-        if (CurrencyManager* crystals = CurrencyManager::TryGetExisting()) crystals->SetCurrency(saved_.EarnedCurrency());
+        if (CurrencyManager* crystals = CurrencyManager::TryGetExisting())
+            crystals->SetCurrency(saved_.EarnedCurrency());
         level_.SetRound(saved_.Round());
-        level_.RestoreShopRewardSettledRound(saved_.HasShopRewardSettledRound() ? saved_.ShopRewardSettledRound() : -1);
+        level_.RestoreShopRewardSettledRound(
+            saved_.HasShopRewardSettledRound() ? saved_.ShopRewardSettledRound() : -1);
         const auto cached = ItemsOf(saved_.RoundRuntimeCache());
         std::vector<RoundRuntimeDataSnapshot> cache(cached.begin(), cached.end());
         if (const RoundRuntimeDataSnapshot* current = saved_.CurrentRoundRuntimeData()) {
@@ -146,16 +153,20 @@ private:
         rounds_.RestoreRuntimeState(saved_.IsEndlessMode(), cache);
         if (DifficultyManager* difficulty = DifficultyManager::TryGetExisting())
             difficulty->RestoreRunState(saved_.DifficultyState());
-        if (GameTimeTracker* time = GameTimeTracker::TryGetExisting()) time->SetTotalGameTime(saved_.GameTime());
+        if (GameTimeTracker* time = GameTimeTracker::TryGetExisting())
+            time->SetTotalGameTime(saved_.GameTime());
     }
 
     void RestoreMapTheme() {
         GameplayMapThemeController* theme = GameplayMapThemeController::TryGetExisting();
         if (!theme) return;
-        if (auto* tiles = theme->TryGet<CrystalConduitTiles>()) tiles->RestorePositions(ItemsOf(saved_.CrystalConduitPositions()));
-        if (auto* tiles = theme->TryGet<SnowAmplifierTiles>()) tiles->RestorePositions(ItemsOf(saved_.SnowAmplifierPositions()));
+        if (auto* tiles = theme->TryGet<CrystalConduitTiles>())
+            tiles->RestorePositions(ItemsOf(saved_.CrystalConduitPositions()));
+        if (auto* tiles = theme->TryGet<SnowAmplifierTiles>())
+            tiles->RestorePositions(ItemsOf(saved_.SnowAmplifierPositions()));
         if (auto* tiles = theme->TryGet<DesertMirageTiles>())
-            tiles->RestoreState(ItemsOf(saved_.DesertMiragePositions()), ItemsOf(saved_.DesertMiragePatterns()));
+            tiles->RestoreState(ItemsOf(saved_.DesertMiragePositions()),
+                                ItemsOf(saved_.DesertMiragePatterns()));
         if (const std::string map = saved_.GameplayMapId(); !map.empty() && !theme->ApplyMap(map))
             ThrowInvalidOperation("无法恢复地图：" + map);
     }
@@ -195,24 +206,30 @@ private:
     void RestoreTokenStateFromSave() {
         ShopItemPool* pool = owner_.World().FindFirst<ShopItemPool>(true);
         if (!pool || (!saved_.HasTokenSystemEnabled() && !saved_.OwnedTokenTags())) return;
-        const std::vector<EItemTag> tags = saved_.OwnedTokenTags() ? *saved_.OwnedTokenTags() : pool->tokenList;
-        pool->RestoreTokenState(saved_.HasTokenSystemEnabled() ? saved_.TokenSystemEnabled() : pool->tokenSystemEnabled, tags);
+        const std::vector<EItemTag> tags =
+            saved_.OwnedTokenTags() ? *saved_.OwnedTokenTags() : pool->tokenList;
+        pool->RestoreTokenState(
+            saved_.HasTokenSystemEnabled() ? saved_.TokenSystemEnabled() : pool->tokenSystemEnabled, tags);
     }
 
     void RestoreSkills() {
         RestoreTokenStateFromSave();
         skills_.ClearAllSkills();
         SkillNumbers levels;
-        for (const StringIntPair& skill : ItemsOf(saved_.Skills())) levels.InsertOrAssign(skill.key, skill.value);
+        for (const StringIntPair& skill : ItemsOf(saved_.Skills()))
+            levels.InsertOrAssign(skill.key, skill.value);
         skills_.LoadSkillsFromDict(levels);
         DragonSkillRuntime::RestoreWhenAvailable(OptionalOf(saved_.DragonSkill()));
-        if (owner_.cursedVaultCurses_) owner_.cursedVaultCurses_->RestoreCheckpoint(OptionalOf(saved_.CursedVaultPendingCurses()));
-        if (MetaProgressRuntime* upgrades = MetaProgressRuntime::TryGetExisting()) upgrades->RestoreCheckpoint(saved_);
+        if (owner_.cursedVaultCurses_)
+            owner_.cursedVaultCurses_->RestoreCheckpoint(OptionalOf(saved_.CursedVaultPendingCurses()));
+        if (MetaProgressRuntime* upgrades = MetaProgressRuntime::TryGetExisting())
+            upgrades->RestoreCheckpoint(saved_);
     }
 
     static void GiveToPrincess(TowerBase& tower) {
         if (!SurvivorWeaponSlot::IsSurvivorMode()) ThrowInvalidOperation("检查点持枪状态与游戏模式不一致。");
-        SurvivorWeaponSlot* slot = SurvivorWeaponSlot::Ensure(tower.World().FindFirst<PlayerController>(true));
+        SurvivorWeaponSlot* slot =
+            SurvivorWeaponSlot::Ensure(tower.World().FindFirst<PlayerController>(true));
         if (!slot) ThrowInvalidOperation("恢复持枪时公主尚未生成。");
         slot->Attach(&tower);
     }
@@ -227,7 +244,8 @@ private:
     void RestoreTowers() {
         for (const TowerSaveData& record : ItemsOf(saved_.Towers())) {
             TowerBase* tower = spawner_.SpawnTower(record.id, [&](EntityWithData* host) {
-                RestorePersistentInputs(host->Get<TowerBase>().Persistence(), record.persistentSnapshot, record.entityID);
+                RestorePersistentInputs(host->Get<TowerBase>().Persistence(), record.persistentSnapshot,
+                                        record.entityID);
             });
             if (!tower) ThrowInvalidOperation("检查点塔 " + record.id + " 生成失败。");
             if (record.heldByPrincess)
@@ -243,7 +261,8 @@ private:
         for (const GeneSaveData& record : ItemsOf(saved_.Genes())) {
             const StoredUnitPersistenceSaveData& state = record.genePersistence;
             GeneBase* gene = spawner_.SpawnGene(record.id, [&](EntityWithData* host) {
-                RestorePersistentInputs(host->Get<GeneBase>().Persistence(), state.persistentSnapshot, state.entityID);
+                RestorePersistentInputs(host->Get<GeneBase>().Persistence(), state.persistentSnapshot,
+                                        state.entityID);
             });
             if (!gene) ThrowInvalidOperation("检查点因子 " + record.id + " 生成失败。");
             RestoreGridPlacement(gene->TryGet<GridUnit>(), record.gridPos, record.rotateTimes);
@@ -253,7 +272,8 @@ private:
     }
 
     void RestoreLinksAndCoatings() {
-        if (LinkManager* links = LinkManager::TryGetExisting()) LogFailureOf("重建链接失败", [&] { links->UpdateLinks(); });
+        if (LinkManager* links = LinkManager::TryGetExisting())
+            LogFailureOf("重建链接失败", [&] { links->UpdateLinks(); });
         for (const RestoredUnit& unit : restored_) {
             const std::string coating = GetSnapshotCoatingId(*unit.snapshot);
             if (coating.empty()) continue;
@@ -272,7 +292,8 @@ private:
 
     static void RestoreStoredItem(const StorageItemSaveData& record) {
         const auto binding = RestoreStoredItemBinding(record);
-        StorageBoxItem* item = StorageBoxController::TryGetExisting()->Store(record.id, binding.get(), record.rotateTimes, false);
+        StorageBoxItem* item = StorageBoxController::TryGetExisting()->Store(record.id, binding.get(),
+                                                                             record.rotateTimes, false);
         if (!item) ThrowInvalidOperation("检查点仓库单位 " + record.id + " 生成失败。");
         item->RestoreWarpPortalDestroyedState(record.wasWarpPortalDestroyed, record.warpPortalRepairCost,
                                               record.warpPortalRepairHp);
@@ -283,23 +304,29 @@ private:
 
     void RestoreStorageAndRuntimeState() {
         LogFailureOf("恢复储物箱数据失败", [&] {
-            for (const StorageItemSaveData& record : ItemsOf(saved_.StorageItems())) RestoreStoredItem(record);
+            for (const StorageItemSaveData& record : ItemsOf(saved_.StorageItems()))
+                RestoreStoredItem(record);
         });
-        if (InRunEventManager* rescues = InRunEventManager::TryGetExisting()) rescues->RestoreRunState(saved_.Events());
+        if (InRunEventManager* rescues = InRunEventManager::TryGetExisting())
+            rescues->RestoreRunState(saved_.Events());
         NightMarketPiggyBankFactory::RestoreFromSaveData(ItemsOf(saved_.NightMarketPiggyBanks()));
         skills_.RestoreSkillRuntimeStates(*saved_.SkillRuntimeStates());
     }
 
     void RestoreProgressAndUI() {
-        if (auto* statistics = owner_.World().FindFirst<TowerStats>(true); statistics && saved_.TowerStatistics())
-            LogFailureOf("恢复 TowerStats 数据失败", [&] { statistics->LoadFromSaveData(saved_.TowerStatistics()); });
-        if (auto* display = owner_.World().FindFirst<LevelUI>(true)) display->SetWaveText(rounds_.GetRoundDisplayText(level_.Round()));
+        if (auto* statistics = owner_.World().FindFirst<TowerStats>(true);
+            statistics && saved_.TowerStatistics())
+            LogFailureOf("恢复 TowerStats 数据失败",
+                         [&] { statistics->LoadFromSaveData(saved_.TowerStatistics()); });
+        if (auto* display = owner_.World().FindFirst<LevelUI>(true))
+            display->SetWaveText(rounds_.GetRoundDisplayText(level_.Round()));
         EndlessLevelManager::WaveTagLists waves;
         for (const WaveTagListWrapper& wave : ItemsOf(saved_.WaveTagDatas()))
             waves.push_back(wave.generated ? std::optional(wave.tags) : std::nullopt);
         if (!waves.empty()) rounds_.SetWaveTagDatas(std::move(waves));
         level_.CallSwitchRound(level_.Round(), level_.MaxRound());
-        if (auto* flags = EnemyEnhanceProgressSystem::TryGetExisting()) flags->RestoreRoundProgress(level_.Round(), level_.MaxRound());
+        if (auto* flags = EnemyEnhanceProgressSystem::TryGetExisting())
+            flags->RestoreRoundProgress(level_.Round(), level_.MaxRound());
     }
 
     void PrepareLoot() {
@@ -307,7 +334,8 @@ private:
         WaveManager& waves = RequiredInScene(level_.WaveManager(), "WaveManager");
         waves.SetWaveData(round);
         waves.SetSpawnPosition(saved_.LootPosition());
-        if (DayNightTransition* sky = DayNightTransition::TryGetExisting(); sky && round) sky->SwitchDayNight(!round->Night());
+        if (DayNightTransition* sky = DayNightTransition::TryGetExisting(); sky && round)
+            sky->SwitchDayNight(!round->Night());
         owner_.pendingLootCheckpoint_ = saved_;
     }
 
@@ -315,13 +343,15 @@ private:
         if (MouseInputManager* pointer = MouseInputManager::TryGetExisting()) pointer->ReInit();
         LevelState state{};
         if (!TryParseEnum(saved_.CurrentLevelState(), state)) return;
-        if (ShopController* shop = ShopController::TryGetExisting(); shop && state != LevelState::Shop) shop->ExitShop();
+        if (ShopController* shop = ShopController::TryGetExisting(); shop && state != LevelState::Shop)
+            shop->ExitShop();
         if (level_.State() != state) {
             GameLog::LogInfo("[SaveManager] 恢复状态 -> " + saved_.CurrentLevelState());
             if (state == LevelState::Loot) PrepareLoot();
             level_.SwitchState(state);
         }
-        if (InRunEventManager* rescues = InRunEventManager::TryGetExisting(); rescues && state == LevelState::Event)
+        if (InRunEventManager* rescues = InRunEventManager::TryGetExisting();
+            rescues && state == LevelState::Event)
             rescues->ResumePendingEventAfterLoad();
     }
 
@@ -363,7 +393,8 @@ void SaveManager::ContinueGame() {
         GameLog::LogWarning("主存档不存在或正在重置，不能恢复上一档的自动存档。");
         return;
     }
-    const std::optional<RunCheckpointData> checkpoint = LoadMainProgress() ? TryReadRunCheckpoint() : std::nullopt;
+    const std::optional<RunCheckpointData> checkpoint =
+        LoadMainProgress() ? TryReadRunCheckpoint() : std::nullopt;
     if (!checkpoint) {
         GameLog::LogError("SaveManager.ContinueGame: 自动存档加载失败");
         return;
@@ -418,13 +449,16 @@ Routine SaveManager::ReloadPersistAndGameplay(RunCheckpointData checkpoint) {
         const Ref<TransitionManager> scenes = TransitionManager::TryGetExisting();
         // The button may be pressed while the scene that holds it is still fading in.
         while (scenes && scenes->IsTransition()) co_await NextFrame();
-        if (!scenes || !scenes->TransByIndex(scenes->gameplayIndex)) ThrowInvalidOperation("无法切换到对局场景。");
+        if (!scenes || !scenes->TransByIndex(scenes->gameplayIndex))
+            ThrowInvalidOperation("无法切换到对局场景。");
         while (scenes && !scenes->sceneLoaded) co_await NextFrame();
 
         for (const auto isReady : {AreManagersThere, IsGridBuilt})
-            for (float waited = 0; !isReady() && waited < kLongestWaitSeconds; waited += Clock().UnscaledDelta())
+            for (float waited = 0; !isReady() && waited < kLongestWaitSeconds;
+                 waited += Clock().UnscaledDelta())
                 co_await NextFrame();
-        if (!AreManagersThere() || !IsGridBuilt() || !SpawnManager::TryGetExisting() || !StorageBoxController::TryGetExisting())
+        if (!AreManagersThere() || !IsGridBuilt() || !SpawnManager::TryGetExisting() ||
+            !StorageBoxController::TryGetExisting())
             ThrowInvalidOperation("检查点恢复需要的管理器或地图未在超时时间内就绪。");
         // Now positions can be checked against the real grid.
         SanitizeRunCheckpoint(checkpoint);

@@ -40,7 +40,9 @@ constexpr std::string_view kPhantomRecycler = "P_PhantomRecycler";
 class CheckpointInspectionClock final : public IGameplayClock {
 public:
     double Time() const override { return 0; }
-    Task<void> DelayAsync(double, CancellationToken) override { ThrowInvalidOperation("只读检查点预览不运行计时任务。"); }
+    Task<void> DelayAsync(double, CancellationToken) override {
+        ThrowInvalidOperation("只读检查点预览不运行计时任务。");
+    }
 };
 
 UnitPersistentSnapshot SnapshotOf(const FieldItem& unit, const char* messageWithoutState) {
@@ -123,12 +125,15 @@ StorageItemSaveData SaveManager::CaptureStoredItem(const StorageBoxItem& item) {
                                .wasWarpPortalDestroyed = item.WasWarpPortalDestroyed(),
                                .warpPortalRepairCost = item.WarpPortalRepairCost(),
                                .warpPortalRepairHp = item.WarpPortalRepairHp()};
-    (IsTowerUnitId(record.id) ? record.towerPersistence : record.genePersistence) = {item.entityID, *std::move(snapshot)};
+    (IsTowerUnitId(record.id) ? record.towerPersistence : record.genePersistence) = {item.entityID,
+                                                                                     *std::move(snapshot)};
     return record;
 }
 
 void SaveManager::PersistPhantomRecyclerStateToAutoSave(GeneBase* gene, std::int32_t attackGrowthBonus) {
-    if (!gene || gene->ContentId() != kPhantomRecycler || !currentRun_ || isReloadingScene_ || !currentRun_->Genes()) return;
+    if (!gene || gene->ContentId() != kPhantomRecycler || !currentRun_ || isReloadingScene_ ||
+        !currentRun_->Genes())
+        return;
     std::vector<GeneSaveData> genes = *currentRun_->Genes();
     const std::string unitId = gene->Persistence()->LogicalId().ToString();
     for (GeneSaveData& record : genes) {
@@ -145,17 +150,20 @@ void SaveManager::PersistPhantomRecyclerStateToAutoSave(GeneBase* gene, std::int
 
 // ---- restoring
 
-void SaveManager::RestorePersistentInputs(UnitPersistenceBinding* binding, const UnitPersistentSnapshot& snapshot,
-                                          std::int32_t entityId) {
+void SaveManager::RestorePersistentInputs(UnitPersistenceBinding* binding,
+                                          const UnitPersistentSnapshot& snapshot, std::int32_t entityId) {
     if (!binding || !snapshot.Metadata) ThrowInvalidOperation("单位持久快照缺失。");
     binding->RestorePersistentSnapshot(snapshot);
     if (entityId > 0) binding->SetEntityID(entityId);
 }
 
-std::shared_ptr<UnitPersistenceBinding> SaveManager::RestoreStoredItemBinding(const StorageItemSaveData& record) {
-    const StoredUnitPersistenceSaveData& state = IsTowerUnitId(record.id) ? record.towerPersistence : record.genePersistence;
+std::shared_ptr<UnitPersistenceBinding> SaveManager::RestoreStoredItemBinding(
+    const StorageItemSaveData& record) {
+    const StoredUnitPersistenceSaveData& state =
+        IsTowerUnitId(record.id) ? record.towerPersistence : record.genePersistence;
     auto binding = StorageBoxController::CreatePersistenceBinding(record.id);
-    if (!binding || !state.IsPresent()) ThrowInvalidOperation("单位 " + record.id + " 的内容或持久快照缺失。");
+    if (!binding || !state.IsPresent())
+        ThrowInvalidOperation("单位 " + record.id + " 的内容或持久快照缺失。");
     RestorePersistentInputs(binding.get(), state.persistentSnapshot, state.entityID);
     return binding;
 }
@@ -193,7 +201,8 @@ void SaveManager::RestoreCoating(EntityWithData* host, GridUnit* unit, const std
     if (coatingId.empty()) return;
     GameplayCoatingService* coatings = host ? host->Coatings() : nullptr;
     if (!coatings) ThrowInvalidOperation("恢复涂层缺少所属会话服务。");
-    if (!coatings->ApplyCoating(unit, coatingId, true).Success && coatings->GetExistingCoatingID(&host->Object()) != coatingId)
+    if (!coatings->ApplyCoating(unit, coatingId, true).Success &&
+        coatings->GetExistingCoatingID(&host->Object()) != coatingId)
         ThrowInvalidOperation("涂层 " + coatingId + " 恢复失败。");
 }
 
@@ -222,42 +231,50 @@ void SaveManager::NotifyRuntimeUnitRestored(SceneObject* object, bool notifyNewM
         services->TowerMechanics()->NotifyTowerRestored(tower);
         if (isSame()) services->ManaRuntime()->NotifyManaTowerRestored(tower);
     }
-    if (SkillManager* skills = SkillManager::TryGetExisting(); skills && isSame() && unit->TryGet<FieldItem>())
+    if (SkillManager* skills = SkillManager::TryGetExisting();
+        skills && isSame() && unit->TryGet<FieldItem>())
         skills->NotifyRuntimeUnitRestored(unit.Get());
 }
 
 // ---- looking at a checkpoint
 
-std::vector<UnitPersistentSnapshot> SaveManager::CaptureCheckpointUnitInputs(const RunCheckpointData& checkpoint) {
-    if (checkpoint.AttributeSourceFormatVersion() != CurrentRunAttributeSourceFormatVersion || checkpoint.CheckpointRevision() <= 0)
+std::vector<UnitPersistentSnapshot> SaveManager::CaptureCheckpointUnitInputs(
+    const RunCheckpointData& checkpoint) {
+    if (checkpoint.AttributeSourceFormatVersion() != CurrentRunAttributeSourceFormatVersion ||
+        checkpoint.CheckpointRevision() <= 0)
         ThrowInvalidOperation("没有当前格式的已提交检查点。");
     if (!checkpoint.Basement() || !checkpoint.Towers() || !checkpoint.Genes() || !checkpoint.StorageItems())
         ThrowInvalidOperation("检查点缺少完整单位集合。");
     std::vector<UnitPersistentSnapshot> units{checkpoint.Basement()->persistentSnapshot};
     for (const TowerSaveData& tower : *checkpoint.Towers()) units.push_back(tower.persistentSnapshot);
-    for (const GeneSaveData& gene : *checkpoint.Genes()) units.push_back(gene.genePersistence.persistentSnapshot);
+    for (const GeneSaveData& gene : *checkpoint.Genes())
+        units.push_back(gene.genePersistence.persistentSnapshot);
     for (const StorageItemSaveData& item : *checkpoint.StorageItems())
-        units.push_back((IsTowerUnitId(item.id) ? item.towerPersistence : item.genePersistence).persistentSnapshot);
+        units.push_back(
+            (IsTowerUnitId(item.id) ? item.towerPersistence : item.genePersistence).persistentSnapshot);
     return units;
 }
 
 std::string SaveManager::DescribeCheckpointInputs(const RunCheckpointData& checkpoint) {
     if (!checkpoint.Skills()) ThrowInvalidOperation("检查点缺少技能输入。");
-    std::string text =
-        Format("检查点 {0}；回合 {1}；金币 {2}\n技能：", checkpoint.CheckpointRevision(), checkpoint.Round(), checkpoint.Coin());
-    for (const StringIntPair& skill : *checkpoint.Skills()) text += Format("{0} × {1}；", skill.key, skill.value);
+    std::string text = Format("检查点 {0}；回合 {1}；金币 {2}\n技能：", checkpoint.CheckpointRevision(),
+                              checkpoint.Round(), checkpoint.Coin());
+    for (const StringIntPair& skill : *checkpoint.Skills())
+        text += Format("{0} × {1}；", skill.key, skill.value);
     return text;
 }
 
 UnitAttributeInspection SaveManager::InspectCheckpointUnit(UnitPersistentSnapshot snapshot) {
-    const GameplayUnitDefinitionPtr definition = UnitDefinitionFactory::Create(std::string_view(snapshot.DefinitionId));
+    const GameplayUnitDefinitionPtr definition =
+        UnitDefinitionFactory::Create(std::string_view(snapshot.DefinitionId));
     UnitDefinitionFactory::ValidateSnapshot(snapshot, definition);
     const auto catalogs = std::make_shared<GameplayCatalogSet>();
     const auto schema = std::make_shared<const CombatAttributeSchema>(catalogs);
     catalogs->Seal();
     const auto services = std::make_shared<GameplayServiceSet>();
     services->clock = std::make_shared<CheckpointInspectionClock>();
-    const auto world = GameplayAbilitySystemWorld::Create(catalogs, services, std::make_shared<GameplaySystemOptions>());
+    const auto world =
+        GameplayAbilitySystemWorld::Create(catalogs, services, std::make_shared<GameplaySystemOptions>());
     const ScopeExit dispose([&] { world->Dispose(); });
     return UnitState::InspectPersistent(*world, schema, definition, snapshot);
 }

@@ -1,5 +1,5 @@
-// The two checks of a run's checkpoint. Sanitizing drops single bad entries and clamps values, and fails only for
-// damage to the structure; validating is strict.
+// The two checks of a run's checkpoint. Sanitizing drops single bad entries and clamps values, and fails only
+// for damage to the structure; validating is strict.
 
 #include "camp/food/camp_food_run_state.h"
 #include "camp/rescue/in_run_event_catalog.h"
@@ -75,12 +75,15 @@ bool IsOnGrid(Vector2 position) {
 template <class T, class IsGood, class KeyOf>
 void KeepFirstGood(std::vector<T>& list, IsGood isGood, KeyOf keyOf) {
     std::set<decltype(keyOf(list.front()))> seen;
-    std::erase_if(list, [&](const T& element) { return !isGood(element) || !seen.insert(keyOf(element)).second; });
+    std::erase_if(list,
+                  [&](const T& element) { return !isGood(element) || !seen.insert(keyOf(element)).second; });
 }
 
 void SanitizeWave(RoundRuntimeDataSnapshot& wave) {
     Require(wave.RoundIndex >= 0, "波次结构无效。");
-    std::erase_if(wave.Points, [](const auto& point) { return !GameBlackBoard::EnemysSO.Contains(point.ID) || point.Count < 0; });
+    std::erase_if(wave.Points, [](const auto& point) {
+        return !GameBlackBoard::EnemysSO.Contains(point.ID) || point.Count < 0;
+    });
     for (EnemySpawnDataPerPoint& point : wave.Points) {
         AtLeastZero(point.Wait);
         AtLeastZero(point.Interval);
@@ -92,12 +95,14 @@ void SanitizeWave(RoundRuntimeDataSnapshot& wave) {
 void NormalizeLootChestParameters(LootChestSaveData& chest) {
     Content::ValidateValues(chest);
     std::erase_if(chest.FixedOptionIds, [](const std::string& id) { return !SkillExists(id); });
-    if (!chest.FixedOptionIds.empty()) chest.OptionCount = static_cast<std::int32_t>(chest.FixedOptionIds.size());
+    if (!chest.FixedOptionIds.empty())
+        chest.OptionCount = static_cast<std::int32_t>(chest.FixedOptionIds.size());
     Require(chest.OptionCount >= 1 && chest.SeedContext, "宝箱参数损坏。");
 }
 
 void SanitizeDragonSkill(DragonSkillRunState& state) {
-    std::erase_if(state.Usage, [](const auto& use) { return !DragonSkillDataCatalog::FindById(use.SkillId); });
+    std::erase_if(state.Usage,
+                  [](const auto& use) { return !DragonSkillDataCatalog::FindById(use.SkillId); });
     for (DragonSkillUsageSaveRecord& use : state.Usage) AtLeastZero(use.UsedCount);
     Content::CleanList(state.DestroyedItems, [](DragonDestroyedItemRecord& item) {
         Require(Content::UnitExists(item.ItemId), "物品已移除：" + item.ItemId);
@@ -118,24 +123,30 @@ void SanitizeEvents(InRunEventRunState& events) {
 }
 
 void SanitizeLayoutAndLoot(SaveFieldBuffer& buffer) {
-    const bool hasChunks = buffer.Change<std::vector<Vector2>>("UnopenedChunks", [](std::vector<Vector2>& chunks) {
-        Content::ValidateValues(chunks);
-        Require(std::ranges::all_of(chunks, IsOnGrid), "关键地图地块坐标越界。");
-        KeepFirstGood(chunks, [](Vector2) { return true; }, [](Vector2 at) { return std::pair(at.x, at.y); });
-    });
-    const bool hasObstacles = buffer.Change<std::vector<ObstacleSaveData>>("ObstacleSaveData", [](auto& obstacles) {
-        KeepFirstGood(
-            obstacles,
-            [](const ObstacleSaveData& obstacle) {
-                return GameBlackBoard::ObstaclesSO.Contains(obstacle.id) && std::isfinite(obstacle.position.x) &&
-                       std::isfinite(obstacle.position.y) && IsOnGrid(obstacle.position);
-            },
-            [](const ObstacleSaveData& obstacle) { return std::pair(obstacle.position.x, obstacle.position.y); });
-        for (ObstacleSaveData& obstacle : obstacles) {
-            AtLeastZero(obstacle.hp);
-            AtLeastZero(obstacle.growthRounds);
-        }
-    });
+    const bool hasChunks =
+        buffer.Change<std::vector<Vector2>>("UnopenedChunks", [](std::vector<Vector2>& chunks) {
+            Content::ValidateValues(chunks);
+            Require(std::ranges::all_of(chunks, IsOnGrid), "关键地图地块坐标越界。");
+            KeepFirstGood(
+                chunks, [](Vector2) { return true; }, [](Vector2 at) { return std::pair(at.x, at.y); });
+        });
+    const bool hasObstacles =
+        buffer.Change<std::vector<ObstacleSaveData>>("ObstacleSaveData", [](auto& obstacles) {
+            KeepFirstGood(
+                obstacles,
+                [](const ObstacleSaveData& obstacle) {
+                    return GameBlackBoard::ObstaclesSO.Contains(obstacle.id) &&
+                           std::isfinite(obstacle.position.x) && std::isfinite(obstacle.position.y) &&
+                           IsOnGrid(obstacle.position);
+                },
+                [](const ObstacleSaveData& obstacle) {
+                    return std::pair(obstacle.position.x, obstacle.position.y);
+                });
+            for (ObstacleSaveData& obstacle : obstacles) {
+                AtLeastZero(obstacle.hp);
+                AtLeastZero(obstacle.growthRounds);
+            }
+        });
     Require(hasChunks && hasObstacles, "地图结构缺失。");
     buffer.Change<std::vector<LootChestSaveData>>(
         "LootChestSaveData", [](auto& chests) { Content::CleanList(chests, NormalizeLootChestParameters); });
@@ -143,7 +154,8 @@ void SanitizeLayoutAndLoot(SaveFieldBuffer& buffer) {
 
 void SanitizeRunFeatures(SaveFieldBuffer& buffer) {
     buffer.Change<std::vector<PendingCurseSaveData>>("CursedVaultPendingCurses", [](auto& curses) {
-        Content::CleanList(curses, [](const PendingCurseSaveData& curse) { Require(curse.IsValid(), "诅咒条目无效。"); });
+        Content::CleanList(
+            curses, [](const PendingCurseSaveData& curse) { Require(curse.IsValid(), "诅咒条目无效。"); });
     });
     buffer.Change<CampFoodRuntimeSaveData>("CampFoodRuntimeState", [](CampFoodRuntimeSaveData& dish) {
         if (!IsDefinedEnum(dish.Food)) dish.Food = CampFoodType::None;
@@ -151,8 +163,8 @@ void SanitizeRunFeatures(SaveFieldBuffer& buffer) {
     });
     buffer.Change<DragonSkillRunState>("DragonSkill.RunState", SanitizeDragonSkill);
     buffer.Change<InRunEventRunState>("InRunEventRunState", SanitizeEvents);
-    buffer.Change<std::vector<RoundRuntimeDataSnapshot>>("RoundRuntimeCache",
-                                                         [](auto& waves) { Content::CleanList(waves, SanitizeWave); });
+    buffer.Change<std::vector<RoundRuntimeDataSnapshot>>(
+        "RoundRuntimeCache", [](auto& waves) { Content::CleanList(waves, SanitizeWave); });
     buffer.Change<RoundRuntimeDataSnapshot>("CurrentRoundRuntimeData", SanitizeWave);
     buffer.Change<std::string>("SkillDice_FateChoiceLockedSkillId", [](std::string& id) {
         if (!SkillExists(id)) id.clear();
@@ -171,12 +183,15 @@ public:
         SanitizeUnits();
         SanitizeSkills();
         buffer_.Change<std::vector<NightMarketPiggyBankSaveData>>("NightMarketPiggyBanks", [&](auto& banks) {
-            dropped_ += Content::CleanList(banks, [&](NightMarketPiggyBankSaveData& bank) { AcceptPiggyBank(bank); });
+            dropped_ +=
+                Content::CleanList(banks, [&](NightMarketPiggyBankSaveData& bank) { AcceptPiggyBank(bank); });
         });
-        buffer_.Change<RunDifficultyState>("RunDifficultyState", [&](auto& state) { SanitizeDifficultyState(state); });
+        buffer_.Change<RunDifficultyState>("RunDifficultyState",
+                                           [&](auto& state) { SanitizeDifficultyState(state); });
         SanitizeLayoutAndLoot(buffer_);
         SanitizeRunFeatures(buffer_);
-        buffer_.Change<TowerStatsSaveData>("TowerStatsData", [&](auto& statistics) { SanitizeStatistics(statistics); });
+        buffer_.Change<TowerStatsSaveData>("TowerStatsData",
+                                           [&](auto& statistics) { SanitizeStatistics(statistics); });
         SaveManager::SanitizeProgressInputs(buffer_);
         SaveManager::SanitizeSkinInputs(buffer_);
         SaveManager::SanitizeSavedDifficulty(buffer_, true);
@@ -188,38 +203,43 @@ public:
 private:
     void RequireStructure() {
         const RunCheckpointData run = SaveManager::DecodeRunFields(buffer_);
-        Require(run.Basement() && run.Basement()->persistentSnapshot.FormatVersion != 0 && run.Towers() && run.Genes() &&
-                    run.StorageItems() && run.Skills() && run.SkillRuntimeStates(),
+        Require(run.Basement() && run.Basement()->persistentSnapshot.FormatVersion != 0 && run.Towers() &&
+                    run.Genes() && run.StorageItems() && run.Skills() && run.SkillRuntimeStates(),
                 "对局关键结构缺失。");
         round_ = run.Round();
-        Require(run.HasRound() && round_ >= 0 && round_ <= kLargestCount && run.RandomSeed() != 0 && !run.RunId().empty(),
+        Require(run.HasRound() && round_ >= 0 && round_ <= kLargestCount && run.RandomSeed() != 0 &&
+                    !run.RunId().empty(),
                 "对局回合或结算身份无效。");
         const RunDifficultyState* difficulty = run.DifficultyState();
-        Require(difficulty && difficulty->RunSnapshot && difficulty->RandomState.RootSeed != 0, "对局难度或随机状态损坏。");
+        Require(difficulty && difficulty->RunSnapshot && difficulty->RandomState.RootSeed != 0,
+                "对局难度或随机状态损坏。");
         const IdList calmStates{"Shop", "Loot", "OpenChunk", "EnemyEnhance", "Event"};
         Require(ListHolds(&calmStates, run.CurrentLevelState()), "对局阶段缺失或不允许恢复。");
     }
 
     void SanitizeNumbers() {
         for (const std::string key : {"Currency", "Coin"})
-            Require(buffer_.Change<std::int32_t>(key, AtLeastZero<std::int32_t>), "对局缺少经济字段：" + key + "。");
+            Require(buffer_.Change<std::int32_t>(key, AtLeastZero<std::int32_t>),
+                    "对局缺少经济字段：" + key + "。");
         buffer_.Change<float>("GameTime", [](float& seconds) {
             Content::ValidateValues(seconds);
             AtLeastZero(seconds);
         });
-        if (!SaveManager::WeaponExists(buffer_.Load<std::string>("CurrentWeaponID"))) buffer_.Save("CurrentWeaponID", "Gun");
+        if (!SaveManager::WeaponExists(buffer_.Load<std::string>("CurrentWeaponID")))
+            buffer_.Save("CurrentWeaponID", "Gun");
         if (buffer_.Load("MapSize", size_)) Require(size_.x >= 1 && size_.y >= 1, "地图尺寸无效。");
         if (LiveGrid()) size_ = LiveGrid()->mapSize;
     }
 
     bool IsFree(std::pair<int, int> cell) const {
         const auto [x, y] = cell;
-        return x >= 0 && y >= 0 && (size_.x <= 0 || x < size_.x) && (size_.y <= 0 || y < size_.y) && !occupied_.contains(cell);
+        return x >= 0 && y >= 0 && (size_.x <= 0 || x < size_.x) && (size_.y <= 0 || y < size_.y) &&
+               !occupied_.contains(cell);
     }
 
     // `place` is none for a unit that takes no cells.
-    void AcceptUnit(const std::string& id, UnitPersistentSnapshot& snapshot, std::int32_t entityId, UnitContext context,
-                    std::optional<Vector2Int> place, std::int32_t turns) {
+    void AcceptUnit(const std::string& id, UnitPersistentSnapshot& snapshot, std::int32_t entityId,
+                    UnitContext context, std::optional<Vector2Int> place, std::int32_t turns) {
         Require(Content::UnitExists(id), "内容已移除：" + id);
         Content::NormalizeUnit(snapshot, id);
         Require(snapshot.Context == context && entityId >= 1 && entityId <= kLargestCount &&
@@ -229,7 +249,8 @@ private:
         if (place) {
             Cells cells;
             SaveManager::ValidatePlacementInput(id, *place, turns, cells);
-            Require(std::ranges::all_of(cells, [&](auto cell) { return IsFree(cell); }), "单位占地越界或重叠。");
+            Require(std::ranges::all_of(cells, [&](auto cell) { return IsFree(cell); }),
+                    "单位占地越界或重叠。");
             occupied_.merge(cells);
         }
         logicalIds_.insert(snapshot.UnitId);
@@ -250,7 +271,8 @@ private:
     void SanitizeUnits() {
         buffer_.Change<BasementSaveData>("BasementSaveData", [&](BasementSaveData& base) {
             const std::string id = base.persistentSnapshot.DefinitionId;
-            AcceptUnit(id, base.persistentSnapshot, base.entityID, UnitContext::Field, base.gridPos, base.rotateTimes);
+            AcceptUnit(id, base.persistentSnapshot, base.entityID, UnitContext::Field, base.gridPos,
+                       base.rotateTimes);
         });
         SanitizeUnitList<TowerSaveData>("Towers", [&](TowerSaveData& tower) {
             AcceptUnit(tower.id, tower.persistentSnapshot, tower.entityID, UnitContext::Field,
@@ -259,15 +281,18 @@ private:
         SanitizeUnitList<GeneSaveData>("Genes", [&](GeneSaveData& gene) {
             StoredUnitPersistenceSaveData& state = gene.genePersistence;
             Require(state.IsPresent(), "因子快照缺失。");
-            AcceptUnit(gene.id, state.persistentSnapshot, state.entityID, UnitContext::Field, gene.gridPos, gene.rotateTimes);
+            AcceptUnit(gene.id, state.persistentSnapshot, state.entityID, UnitContext::Field, gene.gridPos,
+                       gene.rotateTimes);
         });
         SanitizeUnitList<StorageItemSaveData>("StorageItems", [&](StorageItemSaveData& item) {
             const bool isTower = SaveManager::IsTowerUnitId(item.id);
             (isTower ? item.genePersistence : item.towerPersistence) = {};
             StoredUnitPersistenceSaveData& state = isTower ? item.towerPersistence : item.genePersistence;
             Require(state.IsPresent(), "仓库快照缺失。");
-            StorageBoxItem::ValidateWarpPortalSnapshot(item.wasWarpPortalDestroyed, item.warpPortalRepairCost, item.warpPortalRepairHp);
-            AcceptUnit(item.id, state.persistentSnapshot, state.entityID, UnitContext::Stored, std::nullopt, item.rotateTimes);
+            StorageBoxItem::ValidateWarpPortalSnapshot(item.wasWarpPortalDestroyed, item.warpPortalRepairCost,
+                                                       item.warpPortalRepairHp);
+            AcceptUnit(item.id, state.persistentSnapshot, state.entityID, UnitContext::Stored, std::nullopt,
+                       item.rotateTimes);
         });
     }
 
@@ -276,7 +301,8 @@ private:
         buffer_.Change<std::vector<StringIntPair>>("Skills_List", [&](auto& skills) {
             dropped_ += Content::CleanList(skills, [&](StringIntPair& skill) {
                 const SkillDataSO* record = SkillDataManager::GetPersistentSkillData(skill.key);
-                Require(record && skill.value >= 1 && accepted.insert(skill.key).second, "技能失效或重复：" + skill.key + "。");
+                Require(record && skill.value >= 1 && accepted.insert(skill.key).second,
+                        "技能失效或重复：" + skill.key + "。");
                 if (record->MaxStack > 0) skill.value = std::min(skill.value, record->MaxStack);
             });
         });
@@ -291,8 +317,9 @@ private:
                 }
             }
         });
-        buffer_.Change<std::vector<EItemTag>>(
-            "OwnedTokenTags", [](auto& tags) { std::erase_if(tags, [](EItemTag tag) { return !IsDefinedEnum(tag); }); });
+        buffer_.Change<std::vector<EItemTag>>("OwnedTokenTags", [](auto& tags) {
+            std::erase_if(tags, [](EItemTag tag) { return !IsDefinedEnum(tag); });
+        });
     }
 
     void AcceptPiggyBank(NightMarketPiggyBankSaveData& bank) {
@@ -310,19 +337,23 @@ private:
         const auto profile = DifficultyProfile::LoadRuntimeProfile();
         Require(profile != nullptr, "难度目录尚未加载。");
         RunDifficultySnapshot& rules = *state.RunSnapshot;
-        rules.SelectedLinearTierIndex = std::max(0, std::min(rules.SelectedLinearTierIndex, profile->GetMaxLinearTierIndex()));
+        rules.SelectedLinearTierIndex =
+            std::max(0, std::min(rules.SelectedLinearTierIndex, profile->GetMaxLinearTierIndex()));
         // Higher tiers bring several new enemies and obstacles under one id, and all of them count.
         std::set<std::string> seen;
         std::erase_if(rules.ActiveModifiers, [&](const DifficultyModifierSnapshotEntry& entry) {
             return !profile->GetModifier(entry.ModifierId) || entry.Level <= 0 ||
-                   (!DifficultyProfile::ShouldAccumulateMultipleEntries(entry.ModifierId) && !seen.insert(entry.ModifierId).second);
+                   (!DifficultyProfile::ShouldAccumulateMultipleEntries(entry.ModifierId) &&
+                    !seen.insert(entry.ModifierId).second);
         });
         seen.clear();
         for (const DifficultyRandomCounter& counter : state.RandomState.Counters)
-            Require(!IsBlank(counter.Key) && counter.Count >= 0 && counter.Count <= kLargestCount && seen.insert(counter.Key).second,
+            Require(!IsBlank(counter.Key) && counter.Count >= 0 && counter.Count <= kLargestCount &&
+                        seen.insert(counter.Key).second,
                     "难度随机计数损坏，不能猜测下一次随机结果。");
         std::erase_if(state.ShopState.DebuffTargets, [&](const DifficultyDebuffTargetRecord& record) {
-            return !profile->GetModifier(record.ModifierId) || record.RoundIndex < 0 || record.RoundIndex > round_;
+            return !profile->GetModifier(record.ModifierId) || record.RoundIndex < 0 ||
+                   record.RoundIndex > round_;
         });
         for (DifficultyDebuffTargetRecord& record : state.ShopState.DebuffTargets)
             std::erase_if(record.EntityIds, [&](std::int32_t id) { return !entityContent_.contains(id); });
@@ -335,31 +366,40 @@ private:
         const auto towerOf = [](const auto& entry) { return TowerStats::NormalizeTowerId(entry.towerID); };
         const auto cleanRounds = [&](std::vector<RoundDamageEntry>& rounds) {
             KeepFirstGood(
-                rounds, [&](const auto& entry) { return entry.round >= 0 && entry.round <= round_ && entry.damage >= 0; },
+                rounds,
+                [&](const auto& entry) {
+                    return entry.round >= 0 && entry.round <= round_ && entry.damage >= 0;
+                },
                 [](const auto& entry) { return entry.round; });
         };
         KeepFirstGood(
             statistics.towerStats,
-            [&](const auto& entry) { return isTower(entry.towerID) && entry.damage >= 0 && entry.killCount >= 0; }, towerOf);
+            [&](const auto& entry) {
+                return isTower(entry.towerID) && entry.damage >= 0 && entry.killCount >= 0;
+            },
+            towerOf);
         for (TowerStatEntry& entry : statistics.towerStats) cleanRounds(entry.roundDamageDict);
         KeepFirstGood(
-            statistics.towerDamageStats, [&](const auto& entry) { return isTower(entry.towerID) && entry.damage >= 0; }, towerOf);
+            statistics.towerDamageStats,
+            [&](const auto& entry) { return isTower(entry.towerID) && entry.damage >= 0; }, towerOf);
         KeepFirstGood(
             statistics.towerPoisonStats,
             [&](const auto& entry) {
-                return isTower(entry.towerID) && entry.totalPoisonDamage >= 0 && entry.poisonTicks >= 0 && entry.maxStacks >= 0;
+                return isTower(entry.towerID) && entry.totalPoisonDamage >= 0 && entry.poisonTicks >= 0 &&
+                       entry.maxStacks >= 0;
             },
             towerOf);
         for (TowerEntityStatEntry& entry : statistics.towerEntityStats) {
-            if (const auto known = entityContent_.find(entry.entityID); entry.contentId.empty() && known != entityContent_.end())
+            if (const auto known = entityContent_.find(entry.entityID);
+                entry.contentId.empty() && known != entityContent_.end())
                 entry.contentId = known->second;
             cleanRounds(entry.roundDamageDict);
         }
         KeepFirstGood(
             statistics.towerEntityStats,
             [&](const auto& entry) {
-                return entry.entityID >= 1 && entry.entityID <= kLargestCount && entry.damage >= 0 && entry.killCount >= 0 &&
-                       isTower(entry.contentId);
+                return entry.entityID >= 1 && entry.entityID <= kLargestCount && entry.damage >= 0 &&
+                       entry.killCount >= 0 && isTower(entry.contentId);
             },
             [](const auto& entry) { return entry.entityID; });
     }
@@ -378,29 +418,35 @@ private:
 
 void ValidateRunPersistentSnapshot(const std::string& id, bool isTower, UnitPersistentSnapshot snapshot,
                                    std::set<std::string>& logicalIds) {
-    Require(isTower ? SaveManager::IsTowerUnitId(id) : SaveManager::IsGeneUnitId(id), "检查点单位种类无效：" + id + "。");
-    Require(snapshot.FormatVersion == UnitPersistentSnapshot::CurrentFormatVersion && snapshot.DefinitionId == id && snapshot.Metadata,
+    Require(isTower ? SaveManager::IsTowerUnitId(id) : SaveManager::IsGeneUnitId(id),
+            "检查点单位种类无效：" + id + "。");
+    Require(snapshot.FormatVersion == UnitPersistentSnapshot::CurrentFormatVersion &&
+                snapshot.DefinitionId == id && snapshot.Metadata,
             "检查点单位 " + id + " 缺少当前统一快照。");
     const std::string unitId = UnitId::Parse(snapshot.UnitId).ToString();
     Require(logicalIds.insert(unitId).second, Format("检查点包含重复UnitId：{0}。", unitId));
     UnitDefinitionFactory::ValidateSnapshot(snapshot, id);
 }
 
-void ValidateRunGeneSnapshot(const std::string& id, const StoredUnitPersistenceSaveData& state, std::set<std::string>& logicalIds) {
+void ValidateRunGeneSnapshot(const std::string& id, const StoredUnitPersistenceSaveData& state,
+                             std::set<std::string>& logicalIds) {
     Require(state.IsPresent(), "因子 " + id + " 缺少当前版本的持久快照。");
     ValidateRunPersistentSnapshot(id, false, state.persistentSnapshot, logicalIds);
 }
 
 void ValidateSkills(RunCheckpointData& checkpoint) {
     std::vector<StringIntPair> skills = *checkpoint.Skills();
-    if (std::erase_if(skills, [](const StringIntPair& skill) { return skill.key == kRetiredSkill; }) > 0) checkpoint.SetSkills(skills);
+    if (std::erase_if(skills, [](const StringIntPair& skill) { return skill.key == kRetiredSkill; }) > 0)
+        checkpoint.SetSkills(skills);
     std::set<std::string> seen;
     for (const StringIntPair& skill : skills) {
-        Require(!IsBlank(skill.key) && skill.value >= 1, Format("检查点技能记录无效：{0}，层数 {1}。", skill.key, skill.value));
+        Require(!IsBlank(skill.key) && skill.value >= 1,
+                Format("检查点技能记录无效：{0}，层数 {1}。", skill.key, skill.value));
         Require(seen.insert(skill.key).second, "检查点技能重复：" + skill.key + "。");
         Require(SkillExists(skill.key), "检查点技能资源不存在：" + skill.key + "。");
     }
-    for (const auto& [key, value] : *checkpoint.SkillRuntimeStates()) SkillManager::ValidateSkillRuntimeState(key, value);
+    for (const auto& [key, value] : *checkpoint.SkillRuntimeStates())
+        SkillManager::ValidateSkillRuntimeState(key, value);
 }
 
 void ValidateFieldUnits(const RunCheckpointData& checkpoint, std::set<std::string>& logicalIds) {
@@ -429,13 +475,15 @@ void ValidateFieldUnits(const RunCheckpointData& checkpoint, std::set<std::strin
     for (const GeneSaveData& gene : *checkpoint.Genes()) {
         ValidateRunGeneSnapshot(gene.id, gene.genePersistence, logicalIds);
         SaveManager::ValidatePlacementInput(gene.id, gene.gridPos, gene.rotateTimes, occupied);
-        Require(gene.genePersistence.persistentSnapshot.Context == UnitContext::Field, "场上因子上下文错误。");
+        Require(gene.genePersistence.persistentSnapshot.Context == UnitContext::Field,
+                "场上因子上下文错误。");
     }
 }
 
 void ValidateStoredUnit(const StorageItemSaveData& item, std::set<std::string>& logicalIds) {
     Require(IsTurn(item.rotateTimes), "仓库旋转无效。");
-    StorageBoxItem::ValidateWarpPortalSnapshot(item.wasWarpPortalDestroyed, item.warpPortalRepairCost, item.warpPortalRepairHp);
+    StorageBoxItem::ValidateWarpPortalSnapshot(item.wasWarpPortalDestroyed, item.warpPortalRepairCost,
+                                               item.warpPortalRepairHp);
     const bool isTower = SaveManager::IsTowerUnitId(item.id);
     if (isTower) {
         Require(item.towerPersistence.IsPresent(), "仓库塔缺少持久快照。");
@@ -443,7 +491,8 @@ void ValidateStoredUnit(const StorageItemSaveData& item, std::set<std::string>& 
     } else {
         ValidateRunGeneSnapshot(item.id, item.genePersistence, logicalIds);
     }
-    Require((isTower ? item.towerPersistence : item.genePersistence).persistentSnapshot.Context == UnitContext::Stored,
+    Require((isTower ? item.towerPersistence : item.genePersistence).persistentSnapshot.Context ==
+                UnitContext::Stored,
             "仓库单位上下文错误。");
 }
 
@@ -468,8 +517,9 @@ void SaveManager::SanitizeRunCheckpoint(RunCheckpointData& checkpoint) {
 }
 
 void SaveManager::ValidateRunUnitSnapshots(RunCheckpointData& checkpoint) {
-    Require(checkpoint.CheckpointRevision() > 0 && checkpoint.HasCoin() && checkpoint.HasRound() && checkpoint.Skills() &&
-                checkpoint.SkillRuntimeStates() && checkpoint.UnopenedChunks() && checkpoint.Obstacles(),
+    Require(checkpoint.CheckpointRevision() > 0 && checkpoint.HasCoin() && checkpoint.HasRound() &&
+                checkpoint.Skills() && checkpoint.SkillRuntimeStates() && checkpoint.UnopenedChunks() &&
+                checkpoint.Obstacles(),
             "检查点缺少提交号或必要的本局输入。");
     Require(IsDefinedEnum(static_cast<EGameMode>(checkpoint.GameMode())), "检查点游戏模式无效。");
     ValidateSkills(checkpoint);
@@ -481,7 +531,8 @@ void SaveManager::ValidateRunUnitSnapshots(RunCheckpointData& checkpoint) {
     for (const StorageItemSaveData& item : *checkpoint.StorageItems()) ValidateStoredUnit(item, logicalIds);
 }
 
-void SaveManager::ValidatePlacementInput(const std::string& id, Vector2Int position, std::int32_t rotation, Cells& occupied) {
+void SaveManager::ValidatePlacementInput(const std::string& id, Vector2Int position, std::int32_t rotation,
+                                         Cells& occupied) {
     Require(IsTurn(rotation), "单位 " + id + " 的旋转无效。");
     IntMatrix cells = GridCellsGroup::MatrixOf(ShapeOf(id));
     for (std::int32_t turn = 0; turn < rotation; ++turn) cells = GameUtils::Rotate90Clockwise(cells);
@@ -490,7 +541,8 @@ void SaveManager::ValidatePlacementInput(const std::string& id, Vector2Int posit
     for (int x = 0; x < cells.Rows(); ++x)
         for (int y = 0; y < cells.Columns(); ++y)
             if (cells.At(x, y) != 0 && !occupied.emplace(position.x + x, position.y + y).second)
-                ThrowInvalidOperation(Format("单位 {0} 与其他单位占地重叠：({1}, {2})。", id, position.x + x, position.y + y));
+                ThrowInvalidOperation(
+                    Format("单位 {0} 与其他单位占地重叠：({1}, {2})。", id, position.x + x, position.y + y));
 }
 
 void SaveManager::ValidateStorageSaveSources() {
@@ -498,9 +550,10 @@ void SaveManager::ValidateStorageSaveSources() {
     if (!box) return;
     for (const StorageBoxItem* item : box->Items()) {
         const UnitPersistenceBinding* binding = item->Persistence();
-        const bool isOfItsKind = IsTowerUnitId(item->ID())
-                                     ? dynamic_cast<const TowerPersistenceBinding*>(binding) != nullptr
-                                     : IsGeneUnitId(item->ID()) && dynamic_cast<const GenePersistenceBinding*>(binding);
+        const bool isOfItsKind =
+            IsTowerUnitId(item->ID())
+                ? dynamic_cast<const TowerPersistenceBinding*>(binding) != nullptr
+                : IsGeneUnitId(item->ID()) && dynamic_cast<const GenePersistenceBinding*>(binding);
         Require(item->ID().empty() || isOfItsKind, "仓库单位 " + item->ID() + " 的持久状态缺失或类型错误。");
     }
 }

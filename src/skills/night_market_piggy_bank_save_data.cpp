@@ -12,6 +12,7 @@ REGISTER_TYPE(NightMarketPiggyBankSaveData)
     .Field("growthPerInterval", &NightMarketPiggyBankSaveData::growthPerInterval)
     .Field("pendingRoundCount", &NightMarketPiggyBankSaveData::pendingRoundCount)
     .Field("lastObservedRound", &NightMarketPiggyBankSaveData::lastObservedRound);
-REGISTER_SAVE_FIELDS({SaveField::Of<std::vector<NightMarketPiggyBankSaveData>>("NightMarketPiggyBanks", {.run = 33}, RunOnlyKeys)});
+REGISTER_SAVE_FIELDS({SaveField::Of<std::vector<NightMarketPiggyBankSaveData>>("NightMarketPiggyBanks",
+                                                                               {.run = 33}, RunOnlyKeys)});
 
 }  // namespace game

@@ -3,9 +3,9 @@
 #include "catalog/black_board/game_black_board.h"
 #include "core/events/events_manager.h"
 #include "engine/registry/register.h"
-#include "save/format/save_fields.h"
 #include "field/entities/unit_persistence_binding.h"
 #include "run/loop/level_manager.h"
+#include "save/format/save_fields.h"
 
 namespace game {
 

@@ -1,10 +1,10 @@
 #include "field/obstacles/cursed_vault_curse_service.h"
 
 #include "engine/registry/register.h"
-#include "save/format/save_fields.h"
 #include "field/enemies/enemy_base.h"
 #include "run/loop/level_manager.h"
 #include "run/waves/spawn_manager.h"
+#include "save/format/save_fields.h"
 #include "save/save_manager.h"
 
 #include <algorithm>
@@ -15,7 +15,8 @@ namespace game {
 REGISTER_TYPE(PendingCurseSaveData)
     .Field("RemainingCombats", &PendingCurseSaveData::RemainingCombats)
     .Field("HpMultiplier", &PendingCurseSaveData::HpMultiplier);
-REGISTER_SAVE_FIELDS({SaveField::Of<std::vector<PendingCurseSaveData>>("CursedVaultPendingCurses", {.run = 45}, RunOnlyKeys)});
+REGISTER_SAVE_FIELDS({SaveField::Of<std::vector<PendingCurseSaveData>>("CursedVaultPendingCurses",
+                                                                       {.run = 45}, RunOnlyKeys)});
 
 namespace {
 

@@ -5,7 +5,6 @@
 #include "engine/base/text.h"
 #include "engine/content/instantiate.h"
 #include "engine/registry/register.h"
-#include "save/format/save_fields.h"
 #include "field/entities/base_register.h"
 #include "field/entities/obstacle_base.h"
 #include "field/entities/obstacle_emergence_presentation.h"
@@ -18,6 +17,7 @@
 #include "player/gameplay_player_spawn_utility.h"
 #include "run/difficulty/difficulty_parameters.h"
 #include "run/modes/difficulty_manager.h"
+#include "save/format/save_fields.h"
 #include "save/save_manager.h"
 
 #include <algorithm>
@@ -39,7 +39,8 @@ REGISTER_TYPE(ObstacleSaveData)
     .Field("lastGrowthRound", &ObstacleSaveData::lastGrowthRound)
     .Field("lastShopEffectRound", &ObstacleSaveData::lastShopEffectRound)
     .Field("skipNextShopEffect", &ObstacleSaveData::skipNextShopEffect);
-REGISTER_SAVE_FIELDS({SaveField::Of<std::vector<ObstacleSaveData>>("ObstacleSaveData", {.run = 28}, RunOnlyKeys)});
+REGISTER_SAVE_FIELDS({SaveField::Of<std::vector<ObstacleSaveData>>("ObstacleSaveData", {.run = 28},
+                                                                   RunOnlyKeys)});
 
 namespace {
 

@@ -33,11 +33,12 @@ constexpr std::string_view kTable = "Dialogue";
 }
 
 DialogueTiming DialogueTiming::CharacterScaled(std::optional<float> scale) {
-    return {DialogueTimingMode::CharacterScaled, 0, scale ? std::optional(std::max(0.0f, *scale)) : std::nullopt};
+    return {DialogueTimingMode::CharacterScaled, 0,
+            scale ? std::optional(std::max(0.0f, *scale)) : std::nullopt};
 }
 
-float DialogueTiming::GetDuration(int characterCount, float baseDuration, float perCharacter, float characterScale,
-                                  float fixedDuration) const {
+float DialogueTiming::GetDuration(int characterCount, float baseDuration, float perCharacter,
+                                  float characterScale, float fixedDuration) const {
     const float reading = static_cast<float>(characterCount) * perCharacter;
     switch (Mode) {
         case DialogueTimingMode::Normal: return reading + baseDuration;
@@ -64,7 +65,8 @@ int DialogueLine::CountEntries(std::string_view keyPrefix) {
     }));
 }
 
-DialogueLine DialogueLine::FromKeyPrefix(std::string_view keyPrefix, DialogueSpeaker speaker, SceneObject* target) {
+DialogueLine DialogueLine::FromKeyPrefix(std::string_view keyPrefix, DialogueSpeaker speaker,
+                                         SceneObject* target) {
     DialogueLine line{{}, speaker, target, target != nullptr};
     if (const int count = CountEntries(keyPrefix); count > 0)
         line.Text = LocalizationKit::GetLocalizedText(
@@ -74,7 +76,8 @@ DialogueLine DialogueLine::FromKeyPrefix(std::string_view keyPrefix, DialogueSpe
 
 DialogueData::DialogueData(DialoguePlayMode playMode, const std::vector<DialogueLine>& lines,
                            std::optional<float> continuationCharacterScale)
-    : PlayMode(playMode), GroupContinuationTiming(DialogueTiming::CharacterScaled(continuationCharacterScale)) {
+    : PlayMode(playMode),
+      GroupContinuationTiming(DialogueTiming::CharacterScaled(continuationCharacterScale)) {
     for (const DialogueLine& line : lines)
         for (const std::string& piece : Split(line.Text, "|"))
             if (!IsBlank(piece)) Lines.emplace_back(line).Text = Trim(piece);

@@ -20,8 +20,23 @@ enum class DialoguePlayMode : std::int32_t {
 };
 
 enum class DialogueType : std::int32_t {
-    Shop, Night, Combat, Combat_Weapon, Win, Combination, Crisis_LongLong, Crisis_Princess, Clutch_Win, FirstAid, GuguGaga,
-    Camp_WeaponGuide, Camp_ItemUnlock_01, Camp_ItemUnlock_02, Camp_ItemUnlock_03, Camp_ItemUnlock_04, Camp_TeleportGuide,
+    Shop,
+    Night,
+    Combat,
+    Combat_Weapon,
+    Win,
+    Combination,
+    Crisis_LongLong,
+    Crisis_Princess,
+    Clutch_Win,
+    FirstAid,
+    GuguGaga,
+    Camp_WeaponGuide,
+    Camp_ItemUnlock_01,
+    Camp_ItemUnlock_02,
+    Camp_ItemUnlock_03,
+    Camp_ItemUnlock_04,
+    Camp_TeleportGuide,
     ActiveSkill_Reminder
 };
 
@@ -35,7 +50,9 @@ struct DialogueTiming {
     std::optional<float> CharacterScaleOverride;
 
     static DialogueTiming Normal() { return {}; }
-    static DialogueTiming FixedDuration(float seconds) { return {DialogueTimingMode::FixedDuration, seconds}; }
+    static DialogueTiming FixedDuration(float seconds) {
+        return {DialogueTimingMode::FixedDuration, seconds};
+    }
     static DialogueTiming CharacterScaled(std::optional<float> scale = {});
     float GetDuration(int characterCount, float baseDuration, float perCharacter, float characterScale,
                       float fixedDuration) const;
@@ -50,10 +67,12 @@ struct DialogueLine {
     bool HasCustomTarget = false;
     std::optional<DialogueTiming> Timing;
 
-    static DialogueLine Over(SceneObject* target, std::string text, std::optional<DialogueTiming> timing = {});
+    static DialogueLine Over(SceneObject* target, std::string text,
+                             std::optional<DialogueTiming> timing = {});
     // These draw one of the numbered entries at random; without entries the text is empty.
     static DialogueLine FromType(DialogueType type, DialogueSpeaker speaker, SceneObject* target = nullptr);
-    static DialogueLine FromKeyPrefix(std::string_view keyPrefix, DialogueSpeaker speaker, SceneObject* target = nullptr);
+    static DialogueLine FromKeyPrefix(std::string_view keyPrefix, DialogueSpeaker speaker,
+                                      SceneObject* target = nullptr);
     // Entries of a longer prefix don't count.
     static int CountEntries(std::string_view keyPrefix);
 };

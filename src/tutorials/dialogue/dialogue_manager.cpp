@@ -16,7 +16,8 @@ void DialogueManager::OnCreate() {
 }
 
 void DialogueManager::OnEnable() {
-    if (panel_) completions_ = panel_->OnDialogueComplete.Subscribe(this, &DialogueManager::OnDialogueComplete);
+    if (panel_)
+        completions_ = panel_->OnDialogueComplete.Subscribe(this, &DialogueManager::OnDialogueComplete);
 }
 
 void DialogueManager::OnDisable() {
@@ -36,12 +37,14 @@ SceneObject* DialogueManager::ResolveSpeakerTarget(DialogueSpeaker speaker) cons
 DialoguePlayback DialogueManager::Play(const DialogueData& dialogue) {
     std::vector<PendingLine> accepted;
     for (const DialogueLine& line : dialogue.Lines) {
-        SceneObject* target = line.HasCustomTarget ? line.FollowTarget.Get() : ResolveSpeakerTarget(line.Speaker);
+        SceneObject* target =
+            line.HasCustomTarget ? line.FollowTarget.Get() : ResolveSpeakerTarget(line.Speaker);
         if (!target) continue;
         const bool continues = !accepted.empty() && accepted.back().Target == target;
-        accepted.push_back({line.Text, target, Format("target_{0}", target->InstanceId()),
-                            line.Timing.value_or(continues ? dialogue.GroupContinuationTiming : dialogue.GroupStartTiming),
-                            DialoguePlayback()});
+        accepted.push_back(
+            {line.Text, target, Format("target_{0}", target->InstanceId()),
+             line.Timing.value_or(continues ? dialogue.GroupContinuationTiming : dialogue.GroupStartTiming),
+             DialoguePlayback()});
     }
     const DialoguePlayback playback(static_cast<int>(accepted.size()));
     if (!IsActiveAndEnabled() || !panel_) playback.Cancel();

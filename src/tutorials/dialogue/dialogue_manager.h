@@ -14,7 +14,9 @@ class DialogueManager : public Singleton<DialogueManager> {
 public:
     // Lines without anybody to stand over are dropped.
     DialoguePlayback Play(const DialogueData& dialogue);
-    bool IsDialoguePlaying() const { return !activeLines_.empty() || !queueLines_.empty() || !simultaneousLines_.empty(); }
+    bool IsDialoguePlaying() const {
+        return !activeLines_.empty() || !queueLines_.empty() || !simultaneousLines_.empty();
+    }
     void CancelAll();
 
     void OnCreate() override;

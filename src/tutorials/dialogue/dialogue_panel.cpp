@@ -37,7 +37,8 @@ bool IsCjk(char32_t character) {
     constexpr std::pair<char32_t, char32_t> kBlocks[] = {{0x1100, 0x11FF}, {0x3040, 0x30FF}, {0x3130, 0x318F},
                                                          {0x31F0, 0x31FF}, {0x3400, 0x4DBF}, {0x4E00, 0x9FFF},
                                                          {0xAC00, 0xD7AF}, {0xF900, 0xFAFF}};
-    return std::ranges::any_of(kBlocks, [&](auto block) { return character >= block.first && character <= block.second; });
+    return std::ranges::any_of(
+        kBlocks, [&](auto block) { return character >= block.first && character <= block.second; });
 }
 
 // The part of the copy that stands where `part` does in the original.
@@ -74,7 +75,8 @@ DialoguePanel::DialogueTrack& DialoguePanel::GetOrCreateTrack(const std::string&
     return track;
 }
 
-void DialoguePanel::ShowLine(const std::string& channel, std::string text, SceneObject& target, DialogueTiming timing) {
+void DialoguePanel::ShowLine(const std::string& channel, std::string text, SceneObject& target,
+                             DialogueTiming timing) {
     DialogueTrack& track = GetOrCreateTrack(channel);
     Stop(track);
     track.stage = Stage::FadingIn;
@@ -98,7 +100,8 @@ void DialoguePanel::StopAllTracks() {
 }
 
 bool DialoguePanel::HasActiveDialogue() const {
-    return std::ranges::any_of(tracks_, [](const auto& entry) { return entry.second.stage != Stage::Hidden; });
+    return std::ranges::any_of(tracks_,
+                               [](const auto& entry) { return entry.second.stage != Stage::Hidden; });
 }
 
 void DialoguePanel::OnUpdate() {
@@ -114,7 +117,8 @@ bool DialoguePanel::Advance(DialogueTrack& track, float seconds) {
     Move(track, seconds);
     if (track.stage == Stage::FadingIn || track.stage == Stage::FadingOut) {
         const bool fadesIn = track.stage == Stage::FadingIn;
-        const float alpha = std::clamp(track.group->Alpha() + (fadesIn ? seconds : -seconds) / FadeDuration, 0.0f, 1.0f);
+        const float alpha =
+            std::clamp(track.group->Alpha() + (fadesIn ? seconds : -seconds) / FadeDuration, 0.0f, 1.0f);
         track.group->SetAlpha(alpha);
         if (fadesIn && alpha == 1) track.stage = Stage::Typing;
         if (fadesIn || alpha > 0) return false;
@@ -131,8 +135,9 @@ void DialoguePanel::Type(DialogueTrack& track) {
     track.shown = BehindTags(track.text, track.shown);
     if (track.shown == track.text.size()) {
         track.stage = Stage::Holding;
-        track.waitSeconds = track.timing.GetDuration(track.characters, dialogueLifetimeBase, dialogueLifetimePerCharacter,
-                                                     dialogueLifetimeCharacterScale, dialogueLifetimeFixed);
+        track.waitSeconds =
+            track.timing.GetDuration(track.characters, dialogueLifetimeBase, dialogueLifetimePerCharacter,
+                                     dialogueLifetimeCharacterScale, dialogueLifetimeFixed);
     } else {
         ++track.characters;
         Hop(track, NextCharacter(track.text, track.shown));
@@ -160,10 +165,12 @@ void DialoguePanel::Move(DialogueTrack& track, float seconds) const {
     if (track.bounceContainer) {
         track.hopElapsed += seconds;
         const float share = track.hopElapsed < track.hopSeconds ? track.hopElapsed / track.hopSeconds : 0;
-        track.bounceContainer->Transform().SetLocalPosition({0, track.hopHeight * 4 * share * (1 - share), 0});
+        track.bounceContainer->Transform().SetLocalPosition(
+            {0, track.hopHeight * 4 * share * (1 - share), 0});
     }
     if (track.stage == Stage::FadingOut) return;
-    const Vector3 at = track.body->Transform().Position(), wanted = track.target->Transform().Position() + offset;
+    const Vector3 at = track.body->Transform().Position(),
+                  wanted = track.target->Transform().Position() + offset;
     track.body->Transform().SetPosition(at + (wanted - at) * std::clamp(followSpeed * seconds, 0.0f, 1.0f));
 }
 

@@ -1,5 +1,5 @@
-#include "engine/ui/text/label.h"
 #include "engine/ui/canvas/canvas_group.h"
+#include "engine/ui/text/label.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
 #include "tutorials/dialogue/dialogue_manager.h"
@@ -38,13 +38,16 @@ protected:
 TEST_F(Dialogue, QueuedLinesComeOneAfterTheOther) {
     const DialoguePlayback playback = Say(Mode::Queue, "One|Two", "Three");
     std::vector<std::string> said;
-    ASSERT_TRUE(RunUntil([&] {
-        const std::vector<std::string> shown = Bubbles();
-        EXPECT_LE(shown.size(), 1u);
-        for (const char* line : {"One", "Two", "Three"})
-            if (shown == std::vector<std::string>{line} && (said.empty() || said.back() != line)) said.push_back(line);
-        return playback.IsCompleted();
-    }, 20));
+    ASSERT_TRUE(RunUntil(
+        [&] {
+            const std::vector<std::string> shown = Bubbles();
+            EXPECT_LE(shown.size(), 1u);
+            for (const char* line : {"One", "Two", "Three"})
+                if (shown == std::vector<std::string>{line} && (said.empty() || said.back() != line))
+                    said.push_back(line);
+            return playback.IsCompleted();
+        },
+        20));
     EXPECT_THAT(said, ElementsAre("One", "Two", "Three"));
     EXPECT_FALSE(playback.IsCancelled());
     EXPECT_THAT(Bubbles(), IsEmpty());

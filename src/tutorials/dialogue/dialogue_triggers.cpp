@@ -58,7 +58,8 @@ protected:
         if (auto* manager = Object().TryGetAbove<DialogueManager>()) manager->Play(DialogueData(mode, lines));
     }
 
-    // The bus keeps a listener for as long as its receiver lives, which here is until the trigger is disabled.
+    // The bus keeps a listener for as long as its receiver lives, which here is until the trigger is
+    // disabled.
     template <EventType event, class Function>
     void Hear(Function function) {
         EventsManager::AddEventListening<event>(&*busReceiver_, std::move(function));
@@ -72,17 +73,20 @@ private:
 
 class CombinationDialogueTrigger : public DialogueTriggerBase {
     void Listen() override {
-        Hear<EventType::T0_OnCombination>([this] { Say(Mode::Interrupt, {Princess(DialogueType::Combination)}); });
+        Hear<EventType::T0_OnCombination>(
+            [this] { Say(Mode::Interrupt, {Princess(DialogueType::Combination)}); });
     }
 };
 
 class GuguGagaDialogueTrigger : public DialogueTriggerBase {
     void Listen() override {
-        Hear<EventType::T0_OnPenguinSuitTransformed>([this] { Say(Mode::Simultaneous, {Princess(DialogueType::GuguGaga)}); });
+        Hear<EventType::T0_OnPenguinSuitTransformed>(
+            [this] { Say(Mode::Simultaneous, {Princess(DialogueType::GuguGaga)}); });
     }
 };
 
-// Several units lost in a short time frighten the dragon, once in a combat, and he is relieved when it is won.
+// Several units lost in a short time frighten the dragon, once in a combat, and he is relieved when it is
+// won.
 class CrisisDialogueTrigger : public DialogueTriggerBase {
     static constexpr double kWindowSeconds = 20;
     static constexpr std::size_t kLossesOfACrisis = 3;
@@ -126,16 +130,19 @@ class StateDialogueTrigger : public DialogueTriggerBase {
         const WeaponManager* weapons = WeaponManager::TryGetExisting();
         if (Random::Shared().Unit() < kWeaponLineChance && weapons) {
             const std::string prefix = "Dialogue_Weapon_" + weapons->CurrentWeaponID();
-            if (DialogueLine::CountEntries(prefix) > 0) return DialogueLine::FromKeyPrefix(prefix, DialogueSpeaker::Player);
+            if (DialogueLine::CountEntries(prefix) > 0)
+                return DialogueLine::FromKeyPrefix(prefix, DialogueSpeaker::Player);
         }
         return Princess(DialogueType::Combat);
     }
     void OnLevelState(LevelState state) override {
-        if (state == LevelState::Shop) Say(Mode::Interrupt, {Princess(IsNight() ? DialogueType::Night : DialogueType::Shop)});
+        if (state == LevelState::Shop)
+            Say(Mode::Interrupt, {Princess(IsNight() ? DialogueType::Night : DialogueType::Shop)});
         if (state == LevelState::Combat) Say(Mode::Interrupt, {CombatLine()});
         if (state != LevelState::Loot) return;
         InRunEventManager* rescues = InRunEventManager::TryGetExisting();
-        if (!rescues || !rescues->ConsumeRoundEndDialogueSuppression()) Say(Mode::Queue, {Princess(DialogueType::Win)});
+        if (!rescues || !rescues->ConsumeRoundEndDialogueSuppression())
+            Say(Mode::Queue, {Princess(DialogueType::Win)});
     }
 };
 
@@ -164,14 +171,16 @@ class RepairDialogueTrigger : public DialogueTriggerBase {
         const float share = static_cast<float>(unit.Hp()) / static_cast<float>(std::max(1, unit.MaxHp()));
         if (unit.Hp() < 1 || !IsInCombat() || share >= kLowHealthShare || !CanRepair()) return;
         if (!haveCalled_.insert(unit.InstanceId()).second) return;
-        GameLog::LogInfo("[RepairDialogue] Triggering FirstAid dialogue for " + kind + " " + unit.Name() + "!");
+        GameLog::LogInfo("[RepairDialogue] Triggering FirstAid dialogue for " + kind + " " + unit.Name() +
+                         "!");
         Say(Mode::Simultaneous, {Princess(DialogueType::FirstAid, &unit.Object())});
     }
 
     std::set<std::int32_t> haveCalled_;
 };
 
-// Reminds a player who has a skill on a key and hasn't used it well into a combat, then keeps quiet for a while.
+// Reminds a player who has a skill on a key and hasn't used it well into a combat, then keeps quiet for a
+// while.
 class ActiveSkillReminderDialogueTrigger : public DialogueTriggerBase {
 public:
     void OnUpdate() override {
@@ -179,7 +188,8 @@ public:
         *secondsLeft_ -= Clock().Delta();
         if (*secondsLeft_ > 0 || !HasManualSkill()) return;
         secondsLeft_.reset();
-        nextCheckCombat_ = combatCount_ + Random::Shared().RangeInclusive(kFewestCombatsBetween, kMostCombatsBetween);
+        nextCheckCombat_ =
+            combatCount_ + Random::Shared().RangeInclusive(kFewestCombatsBetween, kMostCombatsBetween);
         Say(Mode::Simultaneous, {Princess(DialogueType::ActiveSkill_Reminder)});
     }
 
@@ -188,7 +198,8 @@ private:
     static constexpr int kFewestCombatsBetween = 2, kMostCombatsBetween = 3;
 
     void Listen() override {
-        listening_ += SkillManager::OnActiveSkillUsed.Subscribe(this, [this](auto&&...) { secondsLeft_.reset(); });
+        listening_ +=
+            SkillManager::OnActiveSkillUsed.Subscribe(this, [this](auto&&...) { secondsLeft_.reset(); });
     }
     void OnLevelState(LevelState state) override {
         secondsLeft_.reset();

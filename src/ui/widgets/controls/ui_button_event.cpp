@@ -1,13 +1,13 @@
 #include "ui/widgets/controls/ui_button_event.h"
 
 #include "core/events/events_manager.h"
-#include "save/save_manager.h"
 #include "core/logging/game_log.h"
 #include "engine/registry/register.h"
 #include "engine/scene/world.h"
 #include "engine/ui/canvas/canvas_group.h"
 #include "engine/ui/widgets/button.h"
 #include "run/loop/transition_manager.h"
+#include "save/save_manager.h"
 
 namespace game {
 
@@ -94,7 +94,8 @@ void UIButtonEvent::QuitGame() {
 }
 
 void UIButtonEvent::ContinueGame() {
-    if (SaveManager* saves = SaveManager::TryGetExisting(); saves && saves->CheckCanContinue()) return saves->ContinueGame();
+    if (SaveManager* saves = SaveManager::TryGetExisting(); saves && saves->CheckCanContinue())
+        return saves->ContinueGame();
     GameLog::LogError("无法继续游戏");
     Refuse();
 }
