@@ -35,7 +35,11 @@ TowerBase& MechanismFixture::Tower(const TestUnit& unit, Vector2Int cell) {
     record->IsWall = unit.isWall;
     record->MechParams = ToMechanismText(unit.values);
     record->Tags = unit.tags;
-    if (TowerTagConfiguration::RequiredValueCount(unit.id)) record->TagParams = ToMechanismText(unit.tagValues);
+    const bool hasTwoTagValues = TowerTagConfiguration::RequiredValueCount(unit.id) == 2;
+    if (TowerTagConfiguration::RequiredValueCount(unit.id) > 0 || !unit.tagValues.empty())
+        record->TagParams = ToMechanismText(!unit.tagValues.empty() ? unit.tagValues
+                                            : hasTwoTagValues       ? "0,0"
+                                                                    : "0");
     record->SellCost = 3;
     record->Hp = 100;
     record->Atk = unit.isWall ? 0 : 10;
@@ -94,6 +98,8 @@ void MechanismFixture::Strike(FieldItem& unit, EnemyBase& attacker, std::int32_t
     if (unit.BeforeCombatDamage(hit)) unit.TakeCombatDamage(hit);
 }
 
-const CombatHostServices& MechanismFixture::Services() { return *DragonUnit().Get<TowerBase>().Services(); }
+const CombatHostServices& MechanismFixture::Services() {
+    return *DragonUnit().Get<TowerBase>().Services();
+}
 
 }  // namespace game

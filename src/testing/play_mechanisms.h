@@ -16,14 +16,15 @@
 namespace game {
 
 // An open board in the first shop, for units whose numbers are the test's own and not the catalogue's. Each
-// takes one cell and has 100 health. A tower has 10 attack, and shoots twice a second up to 4 cells far.
+// has 100 health; a wall takes two cells, all others one. A tower has 10 attack, and shoots twice a second up
+// to 4 cells far.
 class MechanismFixture : public PlayFixture {
 protected:
     struct TestUnit {
         std::string id;
         // Numbers with commas between them.
         std::string values = {};
-        std::string tagValues = "0,0";
+        std::string tagValues = {};
         std::vector<EItemTag> tags = {};
         bool isWall = false;
     };
@@ -46,7 +47,9 @@ protected:
     EnemyBase& DummyNear(const Component& unit, Vector2 offset = {-1.5f, 0});
     void Remove(FieldItem& unit);
     static void Strike(FieldItem& unit, EnemyBase& attacker, std::int32_t damage = 1);
-    static float Stat(const FieldItem& unit, EUnitProperty property = EUnitProperty::Atk) { return unit.ReadPropertyValue(property); }
+    static float Stat(const FieldItem& unit, EUnitProperty property = EUnitProperty::Atk) {
+        return unit.ReadPropertyValue(property);
+    }
     static std::int64_t HealthLost(const EnemyBase& dummy) { return kDummyHealth - dummy.Hp(); }
     static const CombatHostServices& Services();
 

@@ -96,8 +96,7 @@ void SaveRevival() {
     SaveManager* saves = SaveManager::TryGetExisting();
     if (!saves || saves->IsReloadingScene()) return;
     try {
-        saves->SaveLevel();
-        saves->SaveAutoSave();
+        if (saves->SaveLevel()) saves->SaveAutoSave();
     } catch (const std::exception& failure) {
         GameLog::LogError(std::string("[PhoenixAsh] 保存复活状态失败: ") + failure.what());
     }

@@ -94,9 +94,11 @@ TEST_F(Statuses, AFreezeSpreadsThroughPuddlesThatTouch) {
     Fight();
     BulletInfo info{.standPoint = UnitStandPoint::Gun, .PenetrationNum = -1};
     for (const float y : {-1.f, 0.5f, 3.5f})
-        ASSERT_TRUE(Services().WaterPuddles()->SpawnWaterPuddle({4, y, 0}, 1, 10, &info, &DragonUnit().Object(), nullptr));
+        ASSERT_TRUE(Services().WaterPuddles()->SpawnWaterPuddle({4, y, 0}, 1, 10, &info,
+                                                                &DragonUnit().Object(), nullptr));
     const auto& dragon = DragonUnit();
-    EnemyBase &struck = DummyNear(dragon, {4, -1}), &joined = DummyNear(dragon, {4, 1}), &apart = DummyNear(dragon, {4, 3.5f});
+    EnemyBase &struck = DummyNear(dragon, {4, -1}), &joined = DummyNear(dragon, {4, 1}),
+              &apart = DummyNear(dragon, {4, 3.5f});
     Freeze(struck, 3);
     Run(0.3);
     EXPECT_TRUE(joined.HasFrozenStatus());
@@ -108,7 +110,8 @@ TEST_F(Statuses, AnInvincibleTowerTakesNoDamageUntilItsTimeIsUp) {
     TowerBase& wall = Plain();
     Fight();
     EnemyBase& enemy = DummyNear(wall, {-3, 0});
-    Services().StatusRuntime()->ApplyInvincible(&wall.Object(), 1, Load<Material>("Materials/Invincible").Get());
+    Services().StatusRuntime()->ApplyInvincible(&wall.Object(), 1,
+                                                Load<Material>("Materials/Invincible").Get());
     Run(0.3);
     Strike(wall, enemy, 30);
     EXPECT_EQ(wall.Hp(), 100);
@@ -121,7 +124,7 @@ TEST_F(Statuses, AnInvincibleTowerTakesNoDamageUntilItsTimeIsUp) {
 
 TEST_F(Statuses, WeaponsLeaveTheirPoolsAndStatuses) {
     Tower({"T_LavaLauncher", "1,0.5,4,3"}, {1, 1});
-    Tower({"T_ToxicAcidGun", "1,0.5,4,3,2,1"}, {1, 5});
+    Tower({"T_ToxicAcidGun", "1,1,1,1,1,1,1,1,1"}, {1, 5});
     Fight();
     EnemyBase& burnt = DummyNear(*UnitOnCell({1, 1}), {-2.5f, 0});
     EnemyBase& etched = DummyNear(*UnitOnCell({1, 5}), {-2.5f, 0});
@@ -132,8 +135,8 @@ TEST_F(Statuses, WeaponsLeaveTheirPoolsAndStatuses) {
 }
 
 TEST_F(Statuses, AGoldenThornFollowsTheCoinsAndTakesItsSpikesWithIt) {
-    TowerBase& wall = Plain(kHere);
-    SpikeHostCommands::Apply(&wall.Object(), 1);
+    TowerBase& gun = Tower({"T_TestGun"});
+    SpikeHostCommands::Apply(&gun.Object(), 1);
     const auto setCoins = [](std::int32_t coins) {
         VirtualCoinManager::Unregister(77);
         VirtualCoinManager::Register(77, coins - VirtualCoinManager::EffectiveCoin());
@@ -141,10 +144,10 @@ TEST_F(Statuses, AGoldenThornFollowsTheCoinsAndTakesItsSpikesWithIt) {
     GeneBase& thorn = Gene({"P_GoldenThorn", "10,1,5"});
     for (const auto& [coins, spikes] : {std::pair{35, 3}, {80, 5}, {29, 2}}) {
         setCoins(coins);
-        EXPECT_EQ(SpikesOf(wall), 1 + spikes) << coins;
+        EXPECT_EQ(SpikesOf(gun), 1 + spikes) << coins;
     }
     Remove(thorn);
-    EXPECT_EQ(SpikesOf(wall), 1);
+    EXPECT_EQ(SpikesOf(gun), 1);
 }
 
 TEST_F(Statuses, PhoenixAshRevivesATowerOnlyOnce) {
@@ -177,7 +180,8 @@ TEST_F(Statuses, TheTooltipCountsWhatATowersShotsCarry) {
 }
 
 TEST(CombatTexts, AValueHasOneDecimalOnlyWhenItNeedsIt) {
-    for (const auto& [value, text] : {std::pair{3.f, "3"}, {2.5f, "2.5"}, {1.96f, "2"}, {0.04f, "0"}, {2.25f, "2.2"}})
+    for (const auto& [value, text] :
+         {std::pair{3.f, "3"}, {2.5f, "2.5"}, {1.96f, "2"}, {0.04f, "0"}, {2.25f, "2.2"}})
         EXPECT_EQ(GameplayRuntimeUtility::FormatFloatingValue(value), text);
 }
 

@@ -13,7 +13,9 @@ using enum EUnitProperty;
 
 class TowerMechanics : public MechanismFixture {
 protected:
-    TowerBase& Wall(const std::string& id, const std::string& values) { return Tower({.id = id, .values = values, .isWall = true}); }
+    TowerBase& Wall(const std::string& id, const std::string& values) {
+        return Tower({.id = id, .values = values, .isWall = true});
+    }
     static void SetCoins(std::int32_t coins) {
         VirtualCoinManager::Unregister(77);
         VirtualCoinManager::Register(77, coins - VirtualCoinManager::EffectiveCoin());
@@ -21,7 +23,8 @@ protected:
     static float WeightOf(const FieldItem& unit) { return WeightManager::GetWeight(&unit.Object()); }
     // Walls turn some attacks away.
     static void Hurt(TowerBase& wall, EnemyBase& enemy) {
-        for (const std::int32_t before = wall.Hp() + wall.Armor(); wall.Hp() + wall.Armor() == before;) Strike(wall, enemy);
+        for (const std::int32_t before = wall.Hp() + wall.Armor(); wall.Hp() + wall.Armor() == before;)
+            Strike(wall, enemy);
     }
 };
 
@@ -130,8 +133,10 @@ TEST_F(TowerMechanics, EachWallAnswersAHitInItsOwnWay) {
         std::function<bool(EnemyBase&)> isAnswered;
     } walls[] = {
         {"T_ThornsWall", "3,0,0", [](EnemyBase& enemy) { return HealthLost(enemy) >= 15; }},
-        {"T_BloodWall", "9,1,1,1,2,3", [](EnemyBase& enemy) { return CombatRuntimeUtility::HasWound(&enemy); }},
-        {"T_PoisonWall", "2,3,1,5,1", [](EnemyBase& enemy) { return CombatRuntimeUtility::GetPoisonStack(&enemy) == 3; }},
+        {"T_BloodWall", "9,1,1,1,2,3",
+         [](EnemyBase& enemy) { return CombatRuntimeUtility::HasWound(&enemy); }},
+        {"T_PoisonWall", "2,3,1,5,1",
+         [](EnemyBase& enemy) { return CombatRuntimeUtility::GetPoisonStack(&enemy) == 3; }},
         {"T_IceWall", "2,2,1,4", [](EnemyBase& enemy) { return enemy.HasFrozenStatus(); }},
         {"T_LavaWall", "3,1,0.5,7,1,1,4,2", [](EnemyBase& enemy) { return HealthLost(enemy) >= 7; }},
     };
@@ -182,7 +187,9 @@ TEST_F(TowerMechanics, SomeTowersFireBulletsOfTheirOwn) {
     const struct {
         const char *id, *values;
         std::int64_t leastDamage;
-    } towers[] = {{"T_Steann", "30,30", kDummyHealth * 3 / 10}, {"T_VenomSprayer", "1,1,1,1,1", 10}, {"T_BloodLaserRifle", "1,1,1,1,5,1,3", 10}};
+    } towers[] = {{"T_Steann", "30,30", kDummyHealth * 3 / 10},
+                  {"T_VenomSprayer", "1,1,1,1,1", 10},
+                  {"T_BloodLaserRifle", "1,1,1,1,5,1,3", 10}};
     Fight();
     for (const auto& [id, values, leastDamage] : towers) {
         SCOPED_TRACE(id);
@@ -199,7 +206,8 @@ TEST_F(TowerMechanics, SomeTowersFireBulletsOfTheirOwn) {
 }
 
 TEST(TowerMechanicRolls, AHugeOverhealIsRolledAtOnce) {
-    EXPECT_NEAR(TowerMechanicRuntimeBinding::RollCrimsonStormBonusStack(2'000'000'000, 25), 500'000'000, 200'000);
+    EXPECT_NEAR(TowerMechanicRuntimeBinding::RollCrimsonStormBonusStack(2'000'000'000, 25), 500'000'000,
+                200'000);
     EXPECT_EQ(TowerMechanicRuntimeBinding::RollCrimsonStormBonusStack(7, 150), 7);
 }
 
