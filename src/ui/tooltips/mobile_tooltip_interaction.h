@@ -1,22 +1,34 @@
 #pragma once
 
-#include <functional>
+#include "core/vocabulary/level_state.h"
 #include "engine/base/ref.h"
-#include "field/grid/input/input_helper.h"
+#include "engine/base/vector.h"
+#include "engine/scene/component.h"
+
+#include <functional>
+#include <optional>
 
 namespace game {
 
-// On a touch screen a tap pins a tooltip in place of hovering.
-struct MobileTooltipInteraction {
-    static bool Enabled() { return InputHelper::IsTouchInUse(); }
-    // UNBUILT: must say whether a tap has pinned this target's tooltip.
-    static bool IsPinned(const Tracked* /*target*/) { return false; }
-    // UNBUILT: pin the target's tooltip, or dismiss it when it is pinned already. True when it is pinned now.
-    static bool Toggle(Tracked* /*target*/, std::function<void()> /*dismiss*/) { return false; }
-    // UNBUILT: dismiss the pinned tooltip and forget the gesture.
-    static void CancelGesture() {}
-    // UNBUILT: must unpin what is pinned.
-    static void Dismiss() {}
+// A finger cannot hover, so a tap pins one tooltip, and the next touch anywhere takes it down.
+class MobileTooltipInteraction : public Component {
+public:
+    // Before a tap of the same frame is handled.
+    static constexpr int kOrder = -2000;
+
+    static bool Enabled();
+    static bool IsPinned(const Tracked* target);
+    // For a tap on the target. True when the caller must now show its tooltip, which `onDismiss` will hide.
+    static bool Toggle(Tracked* target, std::function<void()> onDismiss);
+    static void Dismiss();
+    static void BeginGesture();
+    static void CancelGesture();
+
+    void OnUpdate() override;
+
+private:
+    Vector2 pressPosition;
+    std::optional<LevelState> phase;
 };
 
 }  // namespace game

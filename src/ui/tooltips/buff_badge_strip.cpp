@@ -1,0 +1,137 @@
+#include "ui/tooltips/buff_badge_strip.h"
+
+#include "core/language/localization_kit.h"
+#include "engine/content/instantiate.h"
+#include "engine/content/load.h"
+#include "engine/registry/register.h"
+#include "engine/render/material.h"
+#include "engine/scene/rect_transform.h"
+#include "engine/ui/graphics/image.h"
+#include "engine/ui/layout/layout_element.h"
+#include "engine/ui/layout/line_layout.h"
+#include "engine/ui/text/label.h"
+
+namespace game {
+
+REGISTER_TYPE(BuffDisplayer).Field("contentText", &BuffDisplayer::contentText);
+
+namespace {
+
+constexpr float kFallbackHorizontalPadding = 70;
+
+// Trimmed, and with one space, or one line break, for each run of blanks.
+std::string Normalize(std::string_view text, bool keepsLineBreaks) {
+    std::string result;
+    char blank = 0;
+    for (const char letter : text) {
+        const bool isBreak = letter == '\n' || letter == '\r';
+        if (isBreak || letter == ' ' || letter == '\t') {
+            if (blank != '\n') blank = isBreak && keepsLineBreaks ? '\n' : ' ';
+            continue;
+        }
+        if (blank && !result.empty()) result += blank;
+        blank = 0;
+        result += letter;
+    }
+    return result;
+}
+
+std::string TitleOf(const TooltipBuffBadgeData& badge) {
+    const auto text = [](const std::string& key) { return LocalizationKit::GetLocalizedText(kTooltipTable, key); };
+    if (badge.TitleLocalizationKey.empty())
+        return !badge.DisplayName.empty() || badge.Key.empty() ? badge.DisplayName : text(badge.Key);
+    std::string title = text(badge.TitleLocalizationKey);
+    if (badge.UseTwoLineLayout && !badge.DetailLocalizationKey.empty())
+        title += "\n" + text(badge.DetailLocalizationKey);
+    return title;
+}
+
+}  // namespace
+
+void BuffDisplayer::SetData(std::string_view title, std::string_view value, std::string_view valueSeparator,
+                            bool preserveTitleLineBreaks) {
+    if (!contentText) return;
+    std::string text = Normalize(title, preserveTitleLineBreaks);
+    const std::string figure = Normalize(value, false);
+    if (!text.empty() && !figure.empty()) text += valueSeparator.empty() ? ":" : valueSeparator;
+    contentText->SetText(text + figure);
+    RefreshContentLayout();
+}
+
+void BuffDisplayer::RefreshContentLayout() {
+    const auto* group = TryGet<VerticalLayout>();
+    const float padding = group ? group->Padding().Along(LayoutAxis::Horizontal) : kFallbackHorizontalPadding;
+    auto& element = Object().GetOrAdd<LayoutElement>();
+    // The height follows from the width, by the badge's own layout.
+    element.SetPreferredWidth(
+        Clamp(padding + std::ceil(contentText->PreferredSize().x), MinBadgeWidth, MaxBadgeWidth));
+    element.SetMinHeight(MinBadgeHeight);
+}
+
+void BuffDisplayer::SetBackgroundMaterial(Material* material) {
+    if (auto* background = TryGet<Image>(); background && material) background->SetMaterial(material);
+}
+
+void BuffBadgeStrip::Attach(const SceneObject& panel) {
+    root_ = panel.FindChild("BuffBadgeRoot");
+    const Ref<SceneObject> badge = Load<SceneObject>("Prefabs/UI/Tooltip/Buff");
+    template_ = badge ? badge->TryGet<BuffDisplayer>() : nullptr;
+}
+
+SceneObject* BuffBadgeStrip::ActiveRoot() const {
+    return root_ && root_->IsActiveSelf() ? root_.Get() : nullptr;
+}
+
+bool BuffBadgeStrip::Refresh(std::span<const TooltipBuffBadgeData> badges, std::int32_t presentationRevision) {
+    if (!root_ || !template_) return false;
+    bool hasChanged = root_->IsActiveSelf() == badges.empty();
+    root_->SetActive(!badges.empty());
+    if (badges.empty()) return hasChanged;
+
+    while (slots_.size() < badges.size())
+        slots_.push_back({Instantiate(*template_, {.parent = root_.Get(), .active = false})});
+    const bool isStale = std::exchange(revision_, presentationRevision) != presentationRevision;
+    for (std::size_t i = 0; i < slots_.size(); ++i) {
+        Slot& slot = slots_[i];
+        if (!slot.badge) continue;
+        const bool isUsed = i < badges.size();
+        const bool isSwitched = slot.badge->Object().IsActiveSelf() != isUsed;
+        slot.badge->Object().SetActive(isUsed);
+        hasChanged |= isSwitched;
+        if (!isUsed || (!isStale && !isSwitched && slot.shown.HasSamePresentation(badges[i]))) continue;
+        slot.shown = badges[i];
+        Rewrite(*slot.badge, slot.shown);
+        hasChanged = true;
+    }
+    return hasChanged;
+}
+
+void BuffBadgeStrip::Rewrite(BuffDisplayer& badge, const TooltipBuffBadgeData& data) const {
+    badge.Object().SetName("BuffBadge_" + data.Key);
+    badge.SetBackgroundMaterial(material_.Get());
+    badge.SetData(TitleOf(data),
+                  data.ValueLocalizationKey.empty()
+                      ? data.Value
+                      : LocalizationKit::GetLocalizedText(kTooltipTable, data.ValueLocalizationKey,
+                                                          data.ValueLocalizationArguments),
+                  data.ValueSeparator, data.UseTwoLineLayout);
+}
+
+void BuffBadgeStrip::SetMaterial(Material* material) {
+    if (std::exchange(material_, material) == material) return;
+    for (const Slot& slot : slots_)
+        if (slot.badge) slot.badge->SetBackgroundMaterial(material);
+}
+
+void BuffBadgeStrip::Place(bool isOnRightSide) {
+    auto* column = ActiveRoot() ? root_->TryGet<VerticalLayout>() : nullptr;
+    if (!column) return;
+    RectTransform& rect = *root_->Transform().TryRect();
+    const Vector2 corner{isOnRightSide ? 1.0f : 0.0f, 0};
+    rect.SetAll(corner, corner, {1 - corner.x, 0}, {isOnRightSide ? HorizontalOffset : -HorizontalOffset, 0},
+                rect.SizeDelta());
+    column->SetChildAlignment(isOnRightSide ? LayoutAlignment::LowerLeft : LayoutAlignment::LowerRight);
+    column->SetReversed(true);
+}
+
+}  // namespace game

@@ -1,0 +1,58 @@
+#pragma once
+
+#include "engine/scene/component.h"
+#include "ui/tooltips/tooltip_data.h"
+
+namespace engine {
+class Label;
+class Material;
+}  // namespace engine
+
+namespace game {
+
+// One badge: as wide as its text, within bounds.
+class BuffDisplayer : public Component {
+public:
+    static constexpr float MinBadgeWidth = 160, MaxBadgeWidth = 320, MinBadgeHeight = 63;
+
+    Ref<Label> contentText;
+
+    void SetData(std::string_view title, std::string_view value, std::string_view valueSeparator = ":",
+                 bool preserveTitleLineBreaks = false);
+    void SetBackgroundMaterial(Material* material);
+
+private:
+    void RefreshContentLayout();
+};
+
+// The column of badges beside a panel. Its objects are kept, and rewritten only when they show something else.
+class BuffBadgeStrip {
+public:
+    static constexpr float HorizontalOffset = 14;
+
+    // A panel without a child "BuffBadgeRoot" shows no badges.
+    void Attach(const SceneObject& panel);
+    // Null while it shows nothing.
+    SceneObject* ActiveRoot() const;
+
+    // True when anything has changed.
+    bool Refresh(std::span<const TooltipBuffBadgeData> badges, std::int32_t presentationRevision);
+    void SetMaterial(Material* material);
+    void Place(bool isOnRightSide);
+
+private:
+    struct Slot {
+        Ref<BuffDisplayer> badge;
+        TooltipBuffBadgeData shown;
+    };
+
+    void Rewrite(BuffDisplayer& badge, const TooltipBuffBadgeData& data) const;
+
+    Ref<SceneObject> root_;
+    Ref<BuffDisplayer> template_;
+    Ref<Material> material_;
+    std::vector<Slot> slots_;
+    std::int32_t revision_ = -1;
+};
+
+}  // namespace game

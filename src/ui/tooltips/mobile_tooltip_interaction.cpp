@@ -1,0 +1,89 @@
+#include "ui/tooltips/mobile_tooltip_interaction.h"
+
+#include "engine/input/input.h"
+#include "engine/registry/register.h"
+#include "engine/scene/process_hooks.h"
+#include "engine/scene/world.h"
+#include "engine/window/screen.h"
+#include "field/grid/input/input_helper.h"
+#include "run/loop/level_manager.h"
+
+namespace game {
+
+REGISTER_TYPE(MobileTooltipInteraction);
+
+namespace {
+
+Ref<Tracked> owner;
+Ref<Tracked> pressedOwner;  // What was pinned when this touch began.
+std::function<void()> dismiss;
+Ref<MobileTooltipInteraction> instance;
+
+const ProcessHook resetState(ProcessStage::Reset, "MobileTooltipInteraction", [] {
+    owner = pressedOwner = nullptr;
+    dismiss = nullptr;
+    instance = nullptr;
+});
+const ProcessHook initialize(ProcessStage::AfterFirstScene, "MobileTooltipInteraction", [] {
+    if (instance) return;
+    SceneObject& holder = World::Current().Create("MobileTooltipInteraction");
+    holder.World().KeepAcrossScenes(holder);
+    instance = holder.Add<MobileTooltipInteraction>();
+});
+
+}  // namespace
+
+bool MobileTooltipInteraction::Enabled() {
+    return InputHelper::IsTouchInUse();
+}
+
+bool MobileTooltipInteraction::IsPinned(const Tracked* target) {
+    return target && owner.Get() == target;
+}
+
+bool MobileTooltipInteraction::Toggle(Tracked* target, std::function<void()> onDismiss) {
+    // The touch of this tap has closed the tooltip already, and the tap must not open it again.
+    const bool wasOpen = IsPinned(target) || pressedOwner.Get() == target;
+    CancelGesture();
+    if (wasOpen || !target) return false;
+    owner = target;
+    dismiss = std::move(onDismiss);
+    return true;
+}
+
+void MobileTooltipInteraction::Dismiss() {
+    owner = nullptr;
+    if (const std::function<void()> action = std::exchange(dismiss, nullptr)) action();
+}
+
+void MobileTooltipInteraction::BeginGesture() {
+    pressedOwner = owner;
+    Dismiss();
+}
+
+void MobileTooltipInteraction::CancelGesture() {
+    Dismiss();
+    pressedOwner = nullptr;
+}
+
+void MobileTooltipInteraction::OnUpdate() {
+    if (!Enabled()) return;
+    const LevelManager* level = LevelManager::TryGetExisting();
+    const auto state = level ? std::optional(level->State()) : std::nullopt;
+    if (std::exchange(phase, state) != state) CancelGesture();
+    if (!owner) Dismiss();
+
+    const Input& input = Input::Shared();
+    const float slop = InputHelper::TouchSlop(World().Module<Screen>().Size());
+    for (const Touch& touch : input.Touches()) {
+        if (touch.phase == TouchPhase::Began) {
+            pressPosition = touch.position;
+            BeginGesture();
+        } else if (touch.phase == TouchPhase::Moved && (touch.position - pressPosition).Length() > slop) {
+            CancelGesture();
+        }
+    }
+    if (input.Touches().empty() && input.MouseWentDown(0)) BeginGesture();
+}
+
+}  // namespace game

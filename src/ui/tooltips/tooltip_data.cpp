@@ -1,0 +1,194 @@
+#include "ui/tooltips/tooltip_data.h"
+
+#include "catalog/records/gene_data.h"
+#include "catalog/records/obstacle_data.h"
+#include "catalog/records/tower_data.h"
+#include "core/language/localization_kit.h"
+#include "engine/base/format.h"
+#include "field/entities/tower_stat_limits.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace game {
+namespace {
+
+constexpr double kMostAttack = 2147483647;
+constexpr float kLeastDivisor = 0.0001f;
+constexpr const char* kObstacleTable = "Obstacle";
+constexpr const char* kTerrainTable = "Grid";
+
+template <class T>
+bool CopyIfChanged(T& previous, const T& current) {
+    if (previous == current) return false;
+    previous = current;
+    return true;
+}
+
+// The record as a T, or a blank one.
+template <class T>
+const T& OrBlank(const ITooltipData& data) {
+    static const T blank;
+    const auto* record = dynamic_cast<const T*>(&data);
+    return record ? *record : blank;
+}
+
+}  // namespace
+
+bool TooltipBuffBadgeData::HasSamePresentation(const TooltipBuffBadgeData& other) const {
+    const auto shown = [](const TooltipBuffBadgeData& badge) {
+        return std::tie(badge.Key, badge.DisplayName, badge.TitleLocalizationKey, badge.DetailLocalizationKey,
+                        badge.UseTwoLineLayout, badge.Value, badge.ValueLocalizationKey,
+                        badge.ValueLocalizationArguments, badge.ValueSeparator);
+    };
+    return shown(*this) == shown(other);
+}
+
+void TowerTooltipData::Fill(const TowerDataSO& tower) {
+    ID = tower.ID;
+    Sprite = tower.Sprite;
+    MechanismExplanationTypes = tower.MechanismExplanationTypes;
+    Tags = tower.Tags;
+    Rarity = static_cast<std::int32_t>(tower.RankLevel);
+    IsWall = tower.IsWall > 0;
+    MechDescription = tower.MechDescription;
+    MechDescription2 = tower.MechDescription2;
+    TagParams = tower.TagParams;
+    MechParams = tower.MechParams;
+    Hp = static_cast<float>(tower.Hp);
+    TowerTooltipCombatUtility::SetCombatStats(*this,
+                                              {.attack = static_cast<float>(tower.Atk),
+                                               .attackSpeed = tower.AttackSpeed,
+                                               .loadDuration = tower.LoadDuration,
+                                               .attackRange = tower.AttackRange,
+                                               .critRate = tower.CriHitRate,
+                                               .bulletNum = static_cast<float>(tower.BulletNum),
+                                               .clipCapacity = static_cast<float>(tower.ClipCapacity),
+                                               .targetNumToAttack = static_cast<float>(tower.TargetNumToAttack),
+                                               .critDamage = tower.CriHitDamage});
+}
+
+void GeneTooltipData::Fill(const GeneDataSO& gene) {
+    ID = gene.ID;
+    Sprite = gene.Sprite;
+    MechanismExplanationTypes = gene.MechanismExplanationTypes;
+    Tags = gene.Tags;
+    Rarity = gene.RankLevel;
+    Hp = gene.Hp;
+}
+
+void ObstacleTooltipData::Fill(const ObstacleDataSO& obstacle) {
+    ID = obstacle.ID;
+    Sprite = obstacle.Sprite;
+    Hp = obstacle.Hp;
+    Name = ObstacleTooltipUtility::GetLocalizedName(ID);
+    Description = ObstacleTooltipUtility::GetLocalizedDescription(ID);
+    CategoryLabel = ObstacleTooltipUtility::GetCategoryLabel(obstacle.ObstacleType);
+}
+
+void TerrainTooltipData::RefreshDesertMirage() {
+    Refresh("Grid_DesertMirage", "海市蜃楼",
+            "战斗时，同图案的已开启空地块会生成组内随机一把枪械的幻影，继承其所有效果。"
+            "道具和连接器不生效；未开启或被占用的地块不生成幻影。");
+}
+
+void TerrainTooltipData::RefreshSnowAmplifier() {
+    Refresh("Grid_SnowAmplifier", "冰符", "放置于该地块的道具效果将翻倍。");
+}
+
+void TerrainTooltipData::RefreshCrystalConduit() {
+    Refresh("Grid_CrystalConduit", "晶磁", "放置于该地块的物品将具有连接器的效果。");
+}
+
+void TerrainTooltipData::Refresh(const std::string& id, std::string_view fallbackName,
+                                 std::string_view fallbackDescription) {
+    ID = id;
+    Name = LocalizationKit::GetLocalizedTextOrFallback(kTerrainTable, id + "_Name", fallbackName);
+    Description = LocalizationKit::GetLocalizedTextOrFallback(kTerrainTable, id + "_Desc", fallbackDescription);
+    CategoryLabel = LocalizationKit::GetLocalizedTextOrFallback(kTerrainTable, "Grid", "地块");
+}
+
+void TowerTooltipCombatUtility::SetCombatStats(TowerTooltipData& target, TowerCombatFigures figures) {
+    const bool isCharging = IsChargingTower(target.MechanismExplanationTypes);
+    // A wave is one hit on each enemy, however many bullets or targets its gun is given.
+    if (TowerSpecialRuleUtility::IsForceWaveSeriesTower(target.ID))
+        figures.bulletNum = figures.targetNumToAttack = 1;
+    figures.attack = std::fmin(figures.attack, static_cast<float>(kMostAttack));
+    target.AttackRange = figures.attackRange;
+    target.AttackCritic = figures.critRate;
+    target.UsesChargeTimeDisplay = isCharging;
+    target.Attack = figures.attack;
+    target.AttackSpeed = std::max(isCharging ? figures.loadDuration : figures.attackSpeed, 0.0f);
+    target.AttackDPS = CalculateAttackDps(isCharging, figures);
+}
+
+void TowerTooltipCombatUtility::SetCommittedStats(TowerTooltipData& target, UnitReadViewPtr values) {
+    target.Hp = static_cast<float>(values->health);
+    SetCombatStats(target, {.attack = values->Read(EUnitProperty::Atk),
+                            .attackSpeed = values->Read(EUnitProperty::AttackSpeed),
+                            .loadDuration = values->Read(EUnitProperty::LoadDuration),
+                            .attackRange = values->Read(EUnitProperty::AttackRange),
+                            .critRate = values->Read(EUnitProperty::CriHitRate),
+                            .bulletNum = values->Read(EUnitProperty::BulletNum),
+                            .clipCapacity = values->Read(EUnitProperty::ClipCapacity),
+                            .targetNumToAttack = values->Read(EUnitProperty::TargetNumToAttack),
+                            .critDamage = values->Read(EUnitProperty::CriHitDamage)});
+    target.Attributes = std::move(values);
+}
+
+float TowerTooltipCombatUtility::CalculateAttackDps(bool isCharging, const TowerCombatFigures& figures) {
+    const float clip = std::max(figures.clipCapacity, 0.0f);
+    const float cycle = isCharging ? figures.loadDuration
+                                   : clip / std::max(figures.attackSpeed, kLeastDivisor) +
+                                         std::max(figures.loadDuration, 0.0f);
+    const float critShare = std::clamp(figures.critRate, 0.0f, 100.0f) / 100;
+    const float perTarget = std::max(figures.attack, 0.0f) * std::max(figures.bulletNum, 0.0f) * clip /
+                            std::max(cycle, kLeastDivisor);
+    return ((figures.critDamage - 1) * critShare + 1) * (std::max(figures.targetNumToAttack, 0.0f) * perTarget);
+}
+
+bool TowerTooltipCombatUtility::IsChargingTower(std::span<const MechanismExplanationType> types) {
+    return std::ranges::find(types, MechanismExplanationType::Charging) != types.end();
+}
+
+std::string TowerTooltipCombatUtility::FormatAttack(float attack, std::string_view format) {
+    return FormatNumber(std::isnan(attack) ? 0.0 : std::min<double>(attack, kMostAttack), format);
+}
+
+std::string ObstacleTooltipUtility::GetLocalizedName(const std::string& obstacleId) {
+    return LocalizationKit::GetLocalizedText(kObstacleTable, obstacleId + "_Name");
+}
+
+std::string ObstacleTooltipUtility::GetLocalizedDescription(const std::string& obstacleId) {
+    return LocalizationKit::GetLocalizedText(kObstacleTable, obstacleId + "_Desc");
+}
+
+std::string ObstacleTooltipUtility::GetCategoryLabel(std::int32_t /*obstacleType*/) {
+    return LocalizationKit::GetLocalizedText(kObstacleTable, "Obstacle");
+}
+
+bool TooltipStaticContentSnapshot::Update(const ITooltipData& data, std::int32_t presentationRevision) {
+    const auto& tower = OrBlank<TowerTooltipData>(data);
+    const auto& obstacle = OrBlank<ObstacleTooltipData>(data);
+    const bool changes[] = {CopyIfChanged(dataType, std::type_index(typeid(data))),
+                            CopyIfChanged(revision, presentationRevision),
+                            CopyIfChanged(id, data.ID),
+                            CopyIfChanged(sprite, data.Sprite),
+                            CopyIfChanged(rarity, data.Rarity),
+                            CopyIfChanged(tags, data.Tags),
+                            CopyIfChanged(mechanisms, data.MechanismExplanationTypes),
+                            CopyIfChanged(description, tower.MechDescription),
+                            CopyIfChanged(description2, tower.MechDescription2),
+                            CopyIfChanged(tagParams, tower.TagParams),
+                            CopyIfChanged(mechParams, tower.MechParams),
+                            CopyIfChanged(tagState, tower.MechTagEffectState),
+                            CopyIfChanged(tagState2, tower.MechTagEffectState2),
+                            CopyIfChanged(charge, tower.UsesChargeTimeDisplay),
+                            CopyIfChanged(isWall, tower.IsWall),
+                            CopyIfChanged(obstacleName, obstacle.Name),
+                            CopyIfChanged(obstacleDescription, obstacle.Description),
+                            CopyIfChanged(category, obstacle.CategoryLabel)};
+    return std::ranges::count(changes, true) > 0;
+}
+
+}  // namespace game

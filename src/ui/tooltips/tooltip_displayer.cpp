@@ -1,0 +1,208 @@
+#include "ui/tooltips/tooltip_displayer.h"
+
+#include "core/helpers/game_utils.h"
+#include "engine/base/scope_exit.h"
+#include "engine/content/load.h"
+#include "engine/language/language.h"
+#include "engine/registry/register.h"
+#include "engine/scene/rect_transform.h"
+#include "engine/scene/world.h"
+#include "engine/ui/canvas/canvas_group.h"
+#include "engine/ui/canvas/canvases.h"
+#include "engine/ui/canvas/points.h"
+#include "engine/ui/layout/layouts.h"
+#include "engine/ui/text/label.h"
+#include "engine/window/screen.h"
+#include "run/loop/level_manager.h"
+#include "run/modes/survivor_weapon_slot.h"
+#include "ui/tooltips/tooltip_layout.h"
+
+namespace game {
+
+REGISTER_TYPE(TooltipDisplayer)
+    .Field("SafeAreaRect", &TooltipDisplayer::SafeAreaRect)
+    .Field("UIPanel", &TooltipDisplayer::UIPanel)
+    .Field("offset", &TooltipDisplayer::offset)
+    .Field("boundary", &TooltipDisplayer::boundary);
+
+namespace {
+
+constexpr float kGapToPoint = 32;
+
+bool IsSame(const TooltipDisplayer::Placement& a, const TooltipDisplayer::Placement& b) {
+    const auto isNear = [](Vector2 u, Vector2 v) { return (u - v).SquaredLength() < 1e-10f; };
+    return isNear(a.anchoredPosition, b.anchoredPosition) && isNear(a.pivot, b.pivot) &&
+           isNear(a.anchorMin, b.anchorMin) && isNear(a.anchorMax, b.anchorMax) &&
+           a.clampToSafeArea == b.clampToSafeArea && a.fitToAnchoredSafeArea == b.fitToAnchoredSafeArea;
+}
+
+// To a point in its parent's coordinates.
+void MovePivotTo(RectTransform& panel, Vector2 point) {
+    panel.SetAnchoredPosition(panel.AnchoredPosition() + point - panel.Owner().LocalPosition().XY());
+}
+
+// Between two pixels, letters blur.
+void SnapToPixels(RectTransform& panel) {
+    const Vector2 point = WorldToScreen(CameraOf(panel.Owner()), panel.Owner().Position());
+    const Vector2 snapped{std::nearbyint(point.x), std::nearbyint(point.y)};
+    if ((snapped - point).SquaredLength() >= 1e-4f) MovePivotTo(panel, GameUtils::ScreenPosToUIPos(snapped, panel));
+}
+
+}  // namespace
+
+void TooltipDisplayer::OnCreate() {
+    ConfigurePassivePanel(Object());
+    tagConfigSO = Load<TooltipTagConfigSO>("SO/Tooltip/TooltipTagConfigSO");
+    if (UIPanel) badgeStrip.Attach(*UIPanel);
+}
+
+void TooltipDisplayer::OnEnable() {
+    subscriptions_.push_back(World().Module<Canvases>().preDraw.Subscribe([this] { ApplyPendingLayout(); }));
+    subscriptions_.push_back(Label::TextChanged().Subscribe([this](Label& label) {
+        if (label.Object().IsBelow(Object())) RequestLayout();
+    }));
+    subscriptions_.push_back(
+        Language::Shared().selectedLocaleChanged.Subscribe([this](const Locale*) { Represent(); }));
+    Represent();
+}
+
+void TooltipDisplayer::OnDisable() {
+    subscriptions_.clear();
+}
+
+void TooltipDisplayer::Represent() {
+    ++presentationRevision_;
+    if (data_) SetData(data_);
+    RequestLayout();
+}
+
+void TooltipDisplayer::SetData(TooltipDataPtr record) {
+    data_ = std::move(record);
+    if (badgeStrip.Refresh(data_ ? std::span(data_->BuffBadges) : std::span<const TooltipBuffBadgeData>(),
+                           presentationRevision_))
+        RequestLayout();
+}
+
+Vector2 TooltipDisplayer::ToParent(Vector2 screenPos) {
+    return GameUtils::ScreenPosToUIPos(screenPos, *PanelRect());
+}
+
+void TooltipDisplayer::SetPos(Vector2 screenPos) {
+    const LevelManager* level = LevelManager::TryGetExisting();
+    if (!PanelRect() || !level) return;
+    const LevelState state = level->State();
+    if (SurvivorWeaponSlot::IsSurvivorMode() && state != LevelState::Combat && state != LevelState::Loot) {
+        SetPosForHB(screenPos);
+    } else if (state == LevelState::Shop) {
+        const Vector2 point = ToParent(screenPos);
+        isOnRightSide_ = point.x < 0;
+        ApplyAnchoredLayoutAndFit({isOnRightSide_ ? point - offset : point + offset}, true);
+    } else {
+        const Vector2 corner{1, 0};
+        isOnRightSide_ = false;
+        ApplyAnchoredLayoutAndFit({{-boundary.x, boundary.y}, corner, corner, corner}, true);
+    }
+}
+
+void TooltipDisplayer::SetPosForHB(Vector2 screenPos) {
+    if (!PanelRect()) return;
+    const Vector2 point = ToParent(screenPos);
+    isOnRightSide_ = point.x < 0;
+    ApplyAnchoredLayoutAndFit(isOnRightSide_ ? Placement{point + Vector2{kGapToPoint, 0}, {0, 1}}
+                                             : Placement{point - Vector2{kGapToPoint, 0}, {1, 1}},
+                              true);
+}
+
+void TooltipDisplayer::ApplyAnchoredLayoutAndFit(const Placement& placement, bool deferLayout) {
+    positionDirty_ |= !placement_ || !IsSame(*placement_, placement);
+    placement_ = placement;
+    if (!deferLayout) ApplyPendingLayout();
+}
+
+void TooltipDisplayer::RefreshLayoutAndFitToScreen(bool deferLayout, bool restorePosition) {
+    RequestLayout();
+    positionDirty_ |= restorePosition;
+    if (!deferLayout) ApplyPendingLayout();
+}
+
+void TooltipDisplayer::RequestLayout() {
+    if (!applyingLayout_) layoutDirty_ = true;
+}
+
+void TooltipDisplayer::ApplyPendingLayout() {
+    RectTransform* panel = PanelRect();
+    if (applyingLayout_ || !IsActiveAndEnabled() || !panel || !IsShown()) return;
+    const Screen& screen = World().Module<Screen>();
+    if (screen.Size() != screenSize_ || screen.SafeArea() != safeArea_) layoutDirty_ = positionDirty_ = true;
+    if (!layoutDirty_ && !positionDirty_) return;
+
+    applyingLayout_ = true;
+    const ScopeExit done([this] { applyingLayout_ = false; });
+    const bool rebuilds = std::exchange(layoutDirty_, false);
+    screenSize_ = screen.Size();
+    safeArea_ = screen.SafeArea();
+    if (std::exchange(positionDirty_, false) && placement_)
+        panel->SetAll(placement_->anchorMin, placement_->anchorMax, placement_->pivot,
+                      placement_->anchoredPosition, panel->SizeDelta());
+    panel->Owner().SetLocalScale(GetDesignPanelScale());
+    if (rebuilds) Layouts::RebuildNow(*UIPanel);
+    FitAndClamp(*panel);
+    SnapToPixels(*panel);
+    badgeStrip.Place(isOnRightSide_);
+    if (rebuilds && BuffBadgeRoot()) Layouts::RebuildNow(*BuffBadgeRoot());
+}
+
+void TooltipDisplayer::FitAndClamp(RectTransform& panel) {
+    const RectTransform* area = SafeAreaRect ? SafeAreaRect->Transform().TryRect() : nullptr;
+    if (!area) return;
+    const Rect safe = Rect::FromMinMax(area->LocalRect().Min() + boundary, area->LocalRect().Max() - boundary);
+    const Vector2 pivot = panel.Owner().LocalPosition().XY();
+    Vector3 scale = GetDesignPanelScale();
+    if (scale.x > 0) {
+        const float most = placement_ && placement_->fitToAnchoredSafeArea
+                               ? tooltip_fit::MaxScaleAt(pivot, panel.LocalRect(), safe)
+                               : tooltip_fit::MaxScale(panel.LocalRect(), safe);
+        scale = scale * Clamp01(most / scale.x);
+        panel.Owner().SetLocalScale(scale);
+    }
+    if (placement_ && placement_->clampToSafeArea)
+        MovePivotTo(panel, tooltip_fit::ClampPivot(pivot, panel.LocalRect(), scale.XY(), safe));
+}
+
+void TooltipDisplayer::Show() {
+    if (!UIPanel) return;
+    UIPanel->SetActive(true);
+    // The last unit's panel may have been pushed aside for its own size.
+    RefreshLayoutAndFitToScreen(true, true);
+}
+
+void TooltipDisplayer::Hide() {
+    if (UIPanel) UIPanel->SetActive(false);
+}
+
+bool TooltipDisplayer::IsShown() const {
+    return UIPanel && UIPanel->IsActive();
+}
+
+RectTransform* TooltipDisplayer::PanelRect() const {
+    return UIPanel ? UIPanel->Transform().TryRect() : nullptr;
+}
+
+Vector3 TooltipDisplayer::GetDesignPanelScale() {
+    if (!designScale_ && UIPanel) designScale_ = UIPanel->Transform().LocalScale();
+    return designScale_.value_or(Vector3::One());
+}
+
+std::string_view TooltipDisplayer::GetRarityText(std::int32_t rarity) {
+    constexpr std::string_view kNames[] = {"普通", "精良", "稀有", "史诗", "传说", "唯一"};
+    return rarity >= 0 && rarity < std::ssize(kNames) ? kNames[rarity] : std::string_view();
+}
+
+void TooltipDisplayer::ConfigurePassivePanel(SceneObject& panel) {
+    auto& group = panel.GetOrAdd<CanvasGroup>();
+    group.SetBlocksPointer(false);
+    group.SetInteractable(false);
+    for (Graphic* graphic : panel.GetAllBelow<Graphic>(true)) graphic->SetPointerTarget(false);
+}
+
+}  // namespace game

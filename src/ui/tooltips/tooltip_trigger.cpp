@@ -1,0 +1,165 @@
+#include "ui/tooltips/tooltip_trigger.h"
+
+#include "catalog/black_board/game_black_board.h"
+#include "catalog/records/gene_data.h"
+#include "catalog/records/obstacle_data.h"
+#include "catalog/records/tower_data.h"
+#include "combat/unit_state/state/unit_state.h"
+#include "economy/shop_item.h"
+#include "economy/storage_box_item.h"
+#include "engine/registry/register.h"
+#include "field/entities/gene_base.h"
+#include "field/entities/obstacle_base.h"
+#include "field/entities/tower_base.h"
+#include "field/grid/input/gameplay_input_gate.h"
+#include "field/grid/input/mouse_input_manager.h"
+#include "mechanics/links/link_manager.h"
+#include "skills/skill_manager.h"
+#include "ui/tooltips/mobile_tooltip_interaction.h"
+#include "ui/tooltips/tooltip_buff_badges.h"
+#include "ui/tooltips/tooltip_manager.h"
+
+namespace game {
+
+REGISTER_TYPE(TowerTooltipTrigger);
+REGISTER_TYPE(GeneTooltipTrigger);
+REGISTER_TYPE(ObstacleTooltipTrigger);
+REGISTER_TYPE(ShopItemTrigger);
+REGISTER_TYPE(StorageBoxItemTrigger);
+
+namespace {
+
+TooltipBuffBadgeUtility::TokenTags OwnedTokenTags() {
+    const TooltipManager* manager = TooltipManager::TryGetExisting();
+    return manager ? manager->OwnedTokenTags() : nullptr;
+}
+
+void SetLiveFigures(IUnitTooltipData& record, const UnitState* state) {
+    if (!state) return;
+    record.Attributes = state->CaptureReadView();
+    record.Hp = static_cast<float>(record.Attributes->health);
+    if (auto* tower = dynamic_cast<TowerTooltipData*>(&record))
+        TowerTooltipCombatUtility::SetCommittedStats(*tower, record.Attributes);
+}
+
+// The one tag that a stored item will have on the field in place of its own.
+std::optional<EItemTag> OverridingTagOf(const StorageBoxItem& item) {
+    const std::string coating = item.CoatingID();
+    const SkillManager* skills = SkillManager::TryGetExisting();
+    if (coating == "P_DiamondCoating" && !(skills && skills->IsCoatingDiamondTagOverrideDisabled()))
+        return EItemTag::Normal;
+    if (coating == "P_ChromaCoating" || (item.UnitState() && item.UnitState()->MetaUniversalTag()))
+        return EItemTag::AllPowerful;
+    return std::nullopt;
+}
+
+}  // namespace
+
+bool TooltipTrigger::CanRefreshTooltipWhileHovering() {
+    const MouseInputManager* input = MouseInputManager::TryGetExisting();
+    return GameplayInputGate::CanHandleGameplayHover() && input && input->DragUnitInputEnabled();
+}
+
+bool TooltipTrigger::CanShowTooltipByHover() {
+    return CanRefreshTooltipWhileHovering() && MouseInputManager::TryGetExisting()->TooltipInputEnabled();
+}
+
+bool TooltipTrigger::SupportsClickToFollow() const {
+    return MobileTooltipInteraction::Enabled();
+}
+
+void TooltipTrigger::OnOverlayMouseEnter() {
+    if (!MobileTooltipInteraction::Enabled() && CanShowTooltipByHover()) ShowTooltip();
+}
+
+void TooltipTrigger::OnOverlayMouseOver() {
+    if (MobileTooltipInteraction::Enabled()) return;
+    const TooltipManager* manager = TooltipManager::TryGetExisting();
+    if (!CanShowTooltipByHover()) {
+        if (isDisplayerActive_) HideTooltip();
+    } else if (!isDisplayerActive_ || (manager && manager->CurrentTooltipTrigger() != this)) {
+        ShowTooltip();
+    }
+}
+
+void TooltipTrigger::OnOverlayMouseExit() {
+    if (!MobileTooltipInteraction::IsPinned(this)) HideTooltip();
+}
+
+void TooltipTrigger::OnOverlayMouseClick() {
+    if (!MobileTooltipInteraction::Enabled() || !CanShowTooltipByHover()) return;
+    const auto hide = [self = Ref(this)] {
+        if (self) self->HideTooltip();
+    };
+    if (MobileTooltipInteraction::Toggle(this, hide)) ShowTooltip();
+}
+
+void TooltipTrigger::ShowTooltip() {
+    isDisplayerActive_ = true;
+    RefreshTooltipData();
+    if (TooltipManager* manager = TooltipManager::TryGetExisting()) manager->Show(*this);
+}
+
+void TooltipTrigger::HideTooltip() {
+    isDisplayerActive_ = false;
+    if (TooltipManager* manager = TooltipManager::TryGetExisting()) manager->Hide(this);
+}
+
+IUnitTooltipData* TooltipTrigger::FillFromContent(const std::string& id) {
+    const GameBlackBoard* content = GameBlackBoard::TryGetExisting();
+    const Ref<EntityDataSO> data = content && !id.empty() ? content->GetEntityData(id) : nullptr;
+    if (const auto* tower = data.As<TowerDataSO>()) {
+        Record<TowerTooltipData>().Fill(*tower);
+        return &Record<TowerTooltipData>();
+    }
+    if (const auto* gene = data.As<GeneDataSO>()) {
+        Record<GeneTooltipData>().Fill(*gene);
+        return &Record<GeneTooltipData>();
+    }
+    return nullptr;
+}
+
+void TowerTooltipTrigger::SetTooltipData() {
+    auto* tower = TryGet<TowerBase>();
+    if (!tower || !tower->Data()) return;
+    auto& record = Record<TowerTooltipData>();
+    record.Fill(*tower->Data());
+    record.MechTagEffectState = LinkManager::GetTagEffectState(tower, 0);
+    record.MechTagEffectState2 = LinkManager::GetTagEffectState(tower, 1);
+    SetLiveFigures(record, tower->UnitState());
+    record.Tags = tower->Tags();
+    record.Rarity = static_cast<std::int32_t>(tower->Rarity());
+    TooltipBuffBadgeUtility::BuildForTower(tower, OwnedTokenTags(), record.BuffBadges);
+}
+
+void GeneTooltipTrigger::SetTooltipData() {
+    auto* gene = TryGet<GeneBase>();
+    if (!gene || !gene->Data()) return;
+    auto& record = Record<GeneTooltipData>();
+    record.Fill(*gene->Data());
+    SetLiveFigures(record, gene->UnitState());
+    record.Tags = gene->Tags();
+    TooltipBuffBadgeUtility::BuildForGene(gene, OwnedTokenTags(), record.BuffBadges);
+}
+
+void ObstacleTooltipTrigger::SetTooltipData() {
+    const auto* obstacle = TryGet<ObstacleBase>();
+    if (!obstacle || !obstacle->Data()) return;
+    auto& record = Record<ObstacleTooltipData>();
+    record.Fill(*obstacle->Data());
+    SetLiveFigures(record, obstacle->UnitState());
+}
+
+void ShopItemTrigger::SetTooltipData() {
+    if (const auto* offer = TryGet<ShopItem>()) FillFromContent(offer->ID());
+}
+
+void StorageBoxItemTrigger::SetTooltipData() {
+    const auto* item = TryGet<StorageBoxItem>();
+    IUnitTooltipData* record = item ? FillFromContent(item->ID()) : nullptr;
+    if (!record) return;
+    SetLiveFigures(*record, item->UnitState());
+    if (const std::optional<EItemTag> tag = OverridingTagOf(*item)) record->Tags = {*tag};
+}
+
+}  // namespace game
