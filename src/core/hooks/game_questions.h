@@ -13,9 +13,6 @@ namespace game {
 // unset means that there is no such manager.
 struct GameQuestions {
     // ---- tips
-    static inline std::function<void()> hideTooltips;
-    // The one that a finger keeps open, and the touch that would open one.
-    static inline std::function<void()> dismissTouchTooltip, cancelTouchTooltipGesture;
     // Units and recipes of the handbook that the pointer rests on.
     static inline std::function<void()> releaseHandbookHover;
 

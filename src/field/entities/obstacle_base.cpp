@@ -25,7 +25,7 @@
 #include "run/modes/difficulty_manager.h"
 #include "run/modes/survivor_weapon_slot.h"
 #include "ui/handbook/enemy_handbook_progress.h"
-#include "ui/tooltips/obstacle_tooltip_trigger.h"
+#include "ui/tooltips/tooltip_trigger.h"
 
 namespace game {
 

@@ -28,6 +28,7 @@
 #include "run/waves/spawn_manager.h"
 #include "save/save_manager.h"
 #include "skills/skill_event_manager.h"
+#include "mechanics/towers/tower_tag_runtime_service.h"
 
 namespace game {
 
@@ -359,6 +360,10 @@ void LinkManager::CapturePlacedUnitWeightBaseline(SceneObject* object) {
 
 void LinkManager::ClearWeightFloatingState() {
     auxiliaryTexts_->Clear();
+}
+
+std::int32_t LinkManager::GetTagEffectState(const TowerBase* tower, std::int32_t applyIndex) {
+    return tower && tower->TowerTags() ? tower->TowerTags()->GetEffectState(tower, applyIndex) : -2;
 }
 
 }  // namespace game

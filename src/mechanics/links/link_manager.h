@@ -98,6 +98,8 @@ public:
     // UNBUILT: both must switch the outlines of the unit and of those linked to it.
     void ShowUnitOutline(GridUnit* /*unit*/) {}
     void HideUnitOutline(GridUnit* /*unit*/) {}
+    // For the tooltip: -2 without a tag effect, -1 inactive, 0 active, else the number of links that count.
+    static std::int32_t GetTagEffectState(const TowerBase* tower, std::int32_t applyIndex);
 
 private:
     void UpdateLinksCore();

@@ -2,7 +2,7 @@
 
 #include "core/language/localization_kit.h"
 #include "engine/content/instantiate.h"
-#include "engine/content/load.h"
+#include "engine/content/assets.h"
 #include "engine/registry/register.h"
 #include "engine/render/material.h"
 #include "engine/scene/rect_transform.h"

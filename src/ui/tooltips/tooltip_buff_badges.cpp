@@ -114,7 +114,7 @@ bool Utility::IsBadgeAvailableByOwnedTokenTags(const TooltipBuffBadgeData& badge
 std::int32_t Utility::ResolveOwnedVirtualCoinValue(const FieldItem& unit) {
     std::int32_t coins = 0;
     if (unit.FixedAssets() && unit.FixedAssets()->TryGet(&unit.Object(), true, coins) && coins > 0) return coins;
-    return VirtualCoinManager::GetVirtualCoinByOwner(unit.Object().Id());
+    return VirtualCoinManager::GetVirtualCoinByOwner(unit.Object().InstanceId());
 }
 
 float Utility::CalculateCappedDamageImmuneChance(float baseImmuneChance, float bufferChance) {

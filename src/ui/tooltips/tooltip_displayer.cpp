@@ -2,7 +2,7 @@
 
 #include "core/helpers/game_utils.h"
 #include "engine/base/scope_exit.h"
-#include "engine/content/load.h"
+#include "engine/content/assets.h"
 #include "engine/language/language.h"
 #include "engine/registry/register.h"
 #include "engine/scene/rect_transform.h"

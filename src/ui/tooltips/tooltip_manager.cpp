@@ -6,7 +6,7 @@
 #include "economy/shop_item_pool.h"
 #include "economy/storage_box_grid_unit.h"
 #include "engine/content/instantiate.h"
-#include "engine/content/load.h"
+#include "engine/content/assets.h"
 #include "engine/registry/register.h"
 #include "engine/render/camera.h"
 #include "engine/scene/process_hooks.h"

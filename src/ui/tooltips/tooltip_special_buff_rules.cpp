@@ -59,26 +59,23 @@ float SheepGrowth(Context c) {
 
 float ManaWateringCanPendingAttack(Context c) {
     ManaRuntimeService* mana = c.Unit()->ManaRuntime();
-    float attack = 0;
-    return mana && mana->ManaGenes()->TryGetManaWateringCanPendingAttack(&c.Unit()->Object(), attack) ? attack : 0;
+    return mana ? mana->ManaGenes()->TryGetManaWateringCanPendingAttack(&c.Unit()->Object()).value_or(0) : 0;
 }
 
 float ManaNestRoundAttack(Context c) {
     ManaRuntimeService* mana = c.Unit()->ManaRuntime();
-    float percent = 0;
-    return mana && mana->ManaGenes()->TryGetManaNestRoundAttack(&c.Unit()->Object(), percent) ? percent : 0;
+    return mana ? mana->ManaGenes()->TryGetManaNestRoundAttack(&c.Unit()->Object()).value_or(0) : 0;
 }
 
 float ManaThresholdAttack(Context c) {
     ManaRuntimeService* mana = c.Unit()->ManaRuntime();
-    float bonus = 0;
-    return mana && mana->TryGetManaThresholdBonus(c.Tower, EUnitProperty::Atk, bonus) ? bonus : 0;
+    return mana ? mana->TryGetManaThresholdBonus(c.Tower, EUnitProperty::Atk).value_or(0) : 0;
 }
 
 float ManaTemporaryWeight(Context c) {
     ManaRuntimeService* mana = c.Unit()->ManaRuntime();
-    float weight = 0;
-    return mana && mana->TryGetManaTemporaryWeight(c.Tower, weight) ? weight : TowerSpecial(c, "TemporaryWeight");
+    const std::optional<float> weight = mana ? mana->TryGetManaTemporaryWeight(c.Tower) : std::nullopt;
+    return weight ? *weight : TowerSpecial(c, "TemporaryWeight");
 }
 
 constexpr TooltipSpecialBuffRule kRules[] = {

@@ -1,6 +1,6 @@
 #include "field/grid/input/overlay_input_blocker.h"
 
-#include "core/hooks/game_questions.h"
+#include "ui/tooltips/tooltip_manager.h"
 #include "engine/registry/register.h"
 
 namespace game {
@@ -8,7 +8,7 @@ namespace game {
 REGISTER_TYPE(OverlayInputBlocker);
 
 void OverlayInputBlocker::OnOverlayMouseEnter() {
-    GameQuestions::Ask(GameQuestions::hideTooltips);
+    if (TooltipManager* tooltips = TooltipManager::TryGetExisting()) tooltips->ForceHide();
 }
 
 }  // namespace game

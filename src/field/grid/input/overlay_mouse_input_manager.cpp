@@ -274,7 +274,7 @@ Collider* OverlayMouseInputManager::FindNearbyShopTouchCollider(Vector2 screenPo
 
 Collider* OverlayMouseInputManager::GetInspectedCollider() {
     if (_inspectedCollider && _inspectedCollider->IsActiveAndEnabled() && _inspectedTooltip &&
-        _inspectedTooltip->IsActiveAndEnabled() && _inspectedTooltip->IsDisplayerActive() &&
+        _inspectedTooltip->IsActiveAndEnabled() && _inspectedTooltip->IsTooltipActive() &&
         MobileTooltipInteraction::IsPinned(_inspectedTooltip.Get()))
         return _inspectedCollider.Get();
     _inspectedCollider = nullptr;

@@ -1,4 +1,5 @@
 #include "core/hooks/game_questions.h"
+#include "ui/tooltips/mobile_tooltip_interaction.h"
 #include "engine/ui/widgets/button.h"
 #include "engine/ui/widgets/scrollbar.h"
 #include "engine/ui/widgets/text_field.h"
@@ -131,8 +132,7 @@ TEST_F(ListsTest, TipsGoAwayBeforeTheHandbookMoves) {
     auto& view = AddView<NoDragScrollRect>();
     std::string told;
     float before = 1;
-    GameQuestions::dismissTouchTooltip = [&] { told += 'd'; };
-    GameQuestions::cancelTouchTooltipGesture = [&] { told += 'c'; };
+    MobileTooltipInteraction::Toggle(&view, [&] { told += 'c'; });
     GameQuestions::releaseHandbookHover = [&] {
         told += 'r';
         before = view.VerticalPosition();
@@ -142,12 +142,12 @@ TEST_F(ListsTest, TipsGoAwayBeforeTheHandbookMoves) {
     EXPECT_EQ(told, "cr");
     EXPECT_FLOAT_EQ(before, 1);
     EXPECT_LT(view.VerticalPosition(), 0.9f);
+    MobileTooltipInteraction::Toggle(&view, [&] { told += 'd'; });
     Press();
     MoveTo({50, 80});
     Release();
     EXPECT_EQ(told, "crdr");
-    GameQuestions::dismissTouchTooltip = GameQuestions::cancelTouchTooltipGesture =
-        GameQuestions::releaseHandbookHover = nullptr;
+    GameQuestions::releaseHandbookHover = nullptr;
 }
 
 }  // namespace

@@ -1,6 +1,7 @@
 #include "ui/widgets/lists/scrolling.h"
 
 #include "core/hooks/game_questions.h"
+#include "ui/tooltips/mobile_tooltip_interaction.h"
 #include "engine/registry/register.h"
 #include "engine/scene/object.h"
 #include "engine/scene/rect_transform.h"
@@ -23,13 +24,13 @@ constexpr float kSpare = 0.01f;
 }  // namespace
 
 void NoDragScrollRect::OnScroll(PointerEvent* event) {
-    GameQuestions::Ask(GameQuestions::cancelTouchTooltipGesture);
+    MobileTooltipInteraction::CancelGesture();
     GameQuestions::Ask(GameQuestions::releaseHandbookHover);
     ScrollView::OnScroll(event);
 }
 
 void NoDragScrollRect::OnBeginDrag(PointerEvent* event) {
-    GameQuestions::Ask(GameQuestions::dismissTouchTooltip);
+    MobileTooltipInteraction::Dismiss();
     GameQuestions::Ask(GameQuestions::releaseHandbookHover);
     ScrollView::OnBeginDrag(event);
 }
