@@ -4,7 +4,7 @@
 #include "combat/statuses/projectile_status_service.h"
 #include "core/logging/game_log.h"
 #include "field/bullets/bullet_runtime_spawn_utility.h"
-#include "field/bullets/bullet_visual_tint_runtime_effect.h"
+#include "field/bullets/bullet_effect_manager.h"
 #include "field/entities/tower_attack_solver_bullet.h"
 #include "field/entities/tower_base.h"
 

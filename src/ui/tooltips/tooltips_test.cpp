@@ -1,0 +1,178 @@
+#include "catalog/black_board/game_black_board.h"
+#include "catalog/records/gene_data.h"
+#include "catalog/records/obstacle_data.h"
+#include "catalog/records/tower_data.h"
+#include "combat/statuses/spike_target_registry.h"
+#include "economy/shop_item.h"
+#include "economy/storage_box_item.h"
+#include "engine/scene/rect_transform.h"
+#include "engine/ui/canvas/points.h"
+#include "engine/ui/text/label.h"
+#include "field/entities/obstacle_base.h"
+#include "field/entities/tower_base.h"
+#include "field/grid/grid_map_manager.h"
+#include "field/grid/grid_tile.h"
+#include "testing/play_fixture.h"
+#include "testing/play_grid.h"
+#include "testing/play_shop.h"
+#include "ui/tooltips/item_tooltip_displayers.h"
+#include "ui/tooltips/tooltip_manager.h"
+
+namespace game {
+namespace {
+
+class Tooltips : public PlayFixture {
+protected:
+    static constexpr Vector2Int kLeft{2, 3}, kRight{8, 3};
+
+    static TooltipManager& Manager() { return *TooltipManager::Instance(); }
+    static TowerTooltipDisplayer& TowerPanel() {
+        return *Manager().towerTooltipDisplayer.As<TowerTooltipDisplayer>();
+    }
+    static TooltipDisplayer& GenePanel() { return *Manager().geneTooltipDisplayer; }
+
+    static std::string TextOf(const TooltipDisplayer& panel) {
+        std::string all;
+        if (panel.IsShown())
+            for (const Label* label : panel.UIPanel->GetAllBelow<Label>()) all += label->Text() + "\n";
+        return all;
+    }
+    static Rect ScreenBounds(const TooltipDisplayer& panel) {
+        const auto corners = panel.PanelRect()->WorldCorners();
+        Camera* camera = CameraOf(panel.PanelRect()->Owner());
+        return Rect::FromMinMax(WorldToScreen(camera, corners[0]), WorldToScreen(camera, corners[2]));
+    }
+    void Hover(const Aim& aim) {
+        MoveTo(aim);
+        Run(0.3);
+    }
+};
+
+TEST_F(Tooltips, ATowerShowsTheFiguresItFightsWith) {
+    StartOnOpenBoard(*this);
+    auto& gun = PutUnit(*this, "T_Pistol", kLeft).Get<TowerBase>();
+    Hover(AimAtCell(kLeft));
+    ASSERT_TRUE(TowerPanel().IsShown());
+    const std::string plainRange = TowerPanel().AttackRangeText->Text();
+    EXPECT_EQ(TowerPanel().BuffBadgeRoot(), nullptr);
+
+    PutUnit(*this, "P_Scope", kLeft + Vector2Int{0, 1});
+    SpikeHostCommands::Apply(&gun.Object(), 3);
+    Run(0.3);
+    EXPECT_NE(TowerPanel().AttackRangeText->Text(), plainRange);
+    EXPECT_EQ(TowerPanel().AttackRangeText->Text(),
+              FormatNumber(gun.ReadPropertyValue(EUnitProperty::AttackRange), "F1"));
+    EXPECT_TRUE(TryFind("Tooltips/Panel_Tooltip_Tower/Panel/BuffBadgeRoot/BuffBadge_SpikeStack"));
+    SavePicture("tooltip-tower");
+
+    Hover(AimAtCell(kLeft + Vector2Int{0, 1}));
+    EXPECT_FALSE(TowerPanel().IsShown());
+    EXPECT_TRUE(GenePanel().IsShown());
+    SavePicture("tooltip-gene");
+    Hover(AimAtCell(kRight));
+    EXPECT_FALSE(GenePanel().IsShown());
+}
+
+TEST_F(Tooltips, TheHideKeyAndADragTakeItAwayForTheirTime) {
+    StartOnOpenBoard(*this);
+    PutUnit(*this, "T_Pistol", kLeft);
+    Hover(AimAtCell(kLeft));
+    HoldKey(key::kLeftControl);
+    Step(2);
+    EXPECT_FALSE(TowerPanel().IsShown());
+    ReleaseKey(key::kLeftControl);
+    Step(2);
+    EXPECT_TRUE(TowerPanel().IsShown());
+
+    BeginDrag(AimAtCell(kLeft));
+    DragTo(AimAtCell(kRight));
+    EXPECT_FALSE(TowerPanel().IsShown());
+    Drop();
+    Run(0.6);
+    EXPECT_TRUE(TowerPanel().IsShown());
+}
+
+TEST_F(Tooltips, OffersStoredItemsAndObstaclesHaveOneToo) {
+    StartOnOpenBoard(*this, {.language = "zh-Hans"});
+    WaitForShop(*this);
+    StockShop(*this, {"T_ChargeGun"});
+    Hover(Find<ShopItem>());
+    EXPECT_NE(TextOf(TowerPanel()).find("蓄力时间"), std::string::npos);
+    SavePicture("tooltip-offer");
+
+    Hover(DropIntoTray(*this, "P_Scope"));
+    EXPECT_TRUE(GenePanel().IsShown());
+    Hover(PutObstacle(*this, GameBlackBoard::Instance()->GetAllObstaclesID().front(), kRight));
+    EXPECT_NE(TextOf(GenePanel()).find("障碍物"), std::string::npos);
+}
+
+TEST_F(Tooltips, ATapPinsItUntilTheNextTouch) {
+    StartOnOpenBoard(*this);
+    PutUnit(*this, "T_Pistol", kLeft);
+    PutUnit(*this, "P_Scope", kRight);
+    const auto tap = [&](Vector2Int cell) {
+        Tap(AimAtCell(cell));
+        Run(0.6);
+        return std::pair(TowerPanel().IsShown(), GenePanel().IsShown());
+    };
+    EXPECT_EQ(tap(kLeft), std::pair(true, false));
+    EXPECT_EQ(tap(kRight), std::pair(false, true));
+    EXPECT_EQ(tap(kRight), std::pair(false, false));
+    EXPECT_EQ(tap(kLeft), std::pair(true, false));
+    EXPECT_EQ(tap({2, 0}), std::pair(false, false));
+}
+
+TEST_F(Tooltips, ASpecialTileGetsItsOwnPanelBesideTheUnits) {
+    StartOnOpenBoard(*this);
+    Board().GetTileByGridPos(kRight)->SetIsSnowAmplifier(true);
+    PutUnit(*this, "T_Pistol", kRight);
+    Hover(AimAtCell(kRight));
+    const TooltipDisplayer* terrain = Manager().TerrainTooltipDisplayer();
+    ASSERT_TRUE(terrain && terrain->IsShown() && TowerPanel().IsShown());
+    EXPECT_FALSE(ScreenBounds(*terrain).Overlaps(ScreenBounds(TowerPanel())));
+    SavePicture("tooltip-terrain");
+    Hover(AimAtCell(kLeft));
+    EXPECT_FALSE(terrain->IsShown());
+}
+
+class EveryTooltip : public Tooltips, public testing::WithParamInterface<PlayOptions> {};
+
+TEST_P(EveryTooltip, IsWholeAndOnTheScreen) {
+    StartAtFirstShop(*this, GetParam());
+    const auto check = [&](const std::string& id, const TooltipDisplayer& panel) {
+        SCOPED_TRACE(id);
+        Step();
+        const std::string text = TextOf(panel);
+        EXPECT_EQ(text.find_first_of("_{}"), std::string::npos) << text;
+        const Rect bounds = ScreenBounds(panel);
+        EXPECT_GE(std::min(bounds.x, bounds.y), 0);
+        EXPECT_LE(bounds.XMax(), GetParam().width);
+        EXPECT_LE(bounds.YMax(), GetParam().height);
+        for (Label* label : panel.UIPanel->GetAllBelow<Label>()) {
+            const Vector2 spare = label->Rect().Size() - label->DrawnSize();
+            EXPECT_GE(std::min(spare.x, spare.y), -2) << label->Text();
+        }
+    };
+    const GameBlackBoard& content = *GameBlackBoard::Instance();
+    const SceneObject* beside = &DragonUnit().Object();
+    for (const std::string& id : content.GetAllTowersID()) {
+        Manager().ShowByTowerDataSO(content.GetTowerData(id).Get(), beside);
+        check(id, TowerPanel());
+    }
+    for (const std::string& id : content.GetAllGenesID()) {
+        Manager().ShowByGeneDataSO(content.GetGeneData(id).Get(), beside);
+        check(id, GenePanel());
+    }
+    for (const std::string& id : content.GetAllObstaclesID()) {
+        Manager().ShowByObstacleDataSO(content.GetObstacleData(id).Get(), beside);
+        check(id, GenePanel());
+    }
+}
+
+INSTANTIATE_TEST_SUITE_P(Screens, EveryTooltip,
+                         testing::Values(PlayOptions{.width = 1024, .height = 768},
+                                         PlayOptions{.width = 1680, .height = 720},
+                                         PlayOptions{.language = "zh-Hans"}));
+
+}  // namespace
+}  // namespace game
