@@ -30,7 +30,7 @@ ForceWaveAttackSolver::ForceWaveAttackSolver(TowerBase* tower, TowerAttackSolver
       entity_(tower ? tower->CombatEntity() : EntityHandle()) {
     if (visualTint || visualRippleTint)
         visualEffects_.push_back(
-            std::make_shared<BulletVisualTintRuntimeEffect>(visualTint, visualRippleTint));
+            std::make_shared<BulletVisualEffectTintRuntimeEffect>(visualTint, visualRippleTint));
 }
 
 bool ForceWaveAttackSolver::IsCurrent() const {
