@@ -1,42 +1,66 @@
 #pragma once
 
-#include "combat/ability_system/values/handles.h"
-#include "core/prelude.h"
-#include "engine/scene/object.h"
+#include "combat/statuses/status_session.h"
+#include "engine/base/ordered_map.h"
+#include "field/bullets/laser_projectile_effects.h"
 
-#include <cstdint>
+#include <functional>
+#include <unordered_map>
 
 namespace game {
 
-class TowerBase;
-struct LaserTowerConfiguration;
+class EnemyBase;
+class LaserTowerBinding;
 
-// Runs the mechanisms of laser towers.
-class LaserTowerRuntimeService {
+// Runs the laser towers of one combat session: a tower whose passive ability is live fires beams in place of
+// its bullets.
+class LaserTowerRuntimeService : public Receiver {
 public:
-    // UNBUILT: must listen to kills and coins.
-    void InitializeLaserTowerGameplay() {}
-    // UNBUILT: must say whether the entity is a laser tower.
-    bool HasConfig(EntityHandle) const { return {}; }
-    // UNBUILT: must store it and start the mechanism.
-    void SetLaserTowerPassiveConfig(EntityHandle, const LaserTowerConfiguration&) {}
-    // UNBUILT: must drop it and stop the mechanism.
-    void RemoveLaserTowerPassiveConfig(EntityHandle) {}
-    // UNBUILT: must forget the tower.
-    void OnLaserTowerEntityReleased(std::int32_t /*objectId*/, bool /*forget*/) {}
-    // UNBUILT: these two must switch the entity's laser on and off.
-    void ActivateLaserTowerMechanic(EntityHandle) {}
-    void DeactivateLaserTowerMechanic(EntityHandle) {}
-    // UNBUILT: these four must reach the tower's binding.
-    void PrepareLaserTowerForReload(TowerBase*) {}
-    void NotifyLaserTowerRestored(TowerBase*) {}
-    void RefreshLaserTowerAdjacentRecipients(TowerBase*) {}
-    void SetLaserTowerTagMagnitudes(TowerBase*, float /*primary*/, float /*secondary*/) {}
-    // UNBUILT: these two must answer what the tower's beams carry.
-    std::int32_t GetBounceCount(const SceneObject*) const { return 0; }
-    std::int32_t GetPoisonStack(const SceneObject*) const { return 0; }
-    // UNBUILT: must stop every laser.
-    void Dispose() {}
+    LaserTowerRuntimeService(const StatusSession& session,
+                             std::function<bool(EntityHandle)> hasLivePassiveAbility);
+
+    void InitializeLaserTowerGameplay();
+    void Dispose();
+
+    bool HasConfig(EntityHandle entity) const { return configs_.contains(entity); }
+    void SetLaserTowerPassiveConfig(EntityHandle entity, const LaserTowerConfiguration& config);
+    void RemoveLaserTowerPassiveConfig(EntityHandle entity);
+    void ActivateLaserTowerMechanic(EntityHandle entity);
+    void DeactivateLaserTowerMechanic(EntityHandle entity);
+    void OnLaserTowerEntityReleased(std::int32_t objectId, bool forget);
+
+    // These do nothing, or give 0, for a tower that isn't a laser.
+    bool HasActiveBinding(const SceneObject* towerObject) const;
+    std::int32_t GetBounceCount(const SceneObject* towerObject) const;
+    std::int32_t GetPoisonStack(const SceneObject* towerObject) const;
+    std::int32_t GetLaserTowerExtraShotBonus(const TowerBase* tower) const;
+    float GetLaserTowerCoinAttackPercent(const TowerBase* tower) const;
+    std::int32_t GetLaserTowerArmorBounceBonus(const TowerBase* tower) const;
+    void SetLaserTowerTagMagnitudes(TowerBase* tower, float primary, float secondary);
+    void PrepareLaserTowerForReload(TowerBase* tower);
+    void NotifyLaserTowerRestored(TowerBase* tower);
+    void RefreshLaserTowerAdjacentRecipients(TowerBase* tower);
+
+private:
+    friend class LaserTowerBinding;
+    using BindingPtr = std::shared_ptr<LaserTowerBinding>;
+
+    bool IsSessionCurrent() const { return assets_ && session_.isActive(); }
+    BindingPtr FindBinding(const SceneObject* towerObject) const;
+    BindingPtr FindBinding(const TowerBase* tower) const;
+    void DisposeBinding(std::int32_t objectId);
+    // A listener may add or remove lasers.
+    std::vector<BindingPtr> LiveBindings() const;
+    void DispatchLaserTowerEnemyKilled(EnemyBase* enemy, std::int32_t sourceEntityId);
+    void DispatchLaserTowerCoinChanged(std::int32_t coins);
+
+    const StatusSession& session_;
+    std::function<bool(EntityHandle)> hasLivePassiveAbility_;
+    LaserProjectileEffect::Pool effectPool_;
+    std::shared_ptr<SessionScreenBoundsCache> boundsCache_;
+    std::shared_ptr<const LaserTowerAssets> assets_;  // Null outside the session.
+    std::unordered_map<EntityHandle, LaserTowerConfiguration> configs_;
+    OrderedMap<std::int32_t, BindingPtr> bindings_;  // By the id of the tower's object.
 };
 
 }  // namespace game

@@ -3,8 +3,8 @@
 #include "combat/ability_system/definitions/projectile_effects.h"
 #include "combat/statuses/projectile_status_service.h"
 #include "core/logging/game_log.h"
-#include "field/bullets/bullet_runtime_spawn_utility.h"
 #include "field/bullets/bullet_effect_manager.h"
+#include "field/bullets/bullet_runtime_spawn_utility.h"
 #include "field/entities/tower_attack_solver_bullet.h"
 #include "field/entities/tower_base.h"
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include "combat/ability_system/values/handles.h"
 #include "core/prelude.h"
 
@@ -61,6 +62,9 @@ public:
     void Shutdown() {}
     // UNBUILT: must forget the gene and its links.
     void OnManaGeneGameplayEntityReleased(std::int32_t /*objectId*/, bool /*forget*/) {}
+    // UNBUILT: these two must give the attack that the item holds ready, or gives this round.
+    std::optional<float> TryGetManaWateringCanPendingAttack(const SceneObject*) const { return {}; }
+    std::optional<float> TryGetManaNestRoundAttack(const SceneObject*) const { return {}; }
 };
 
 }  // namespace game

@@ -20,6 +20,7 @@
 #include "mechanics/links/grid_adjacency_rules.h"
 #include "mechanics/links/link_auxiliary_texts.h"
 #include "mechanics/links/link_stat_texts.h"
+#include "mechanics/towers/tower_tag_runtime_service.h"
 #include "mechanics/weight/weight_manager.h"
 #include "player/tower_weapon.h"
 #include "presentation/floating_text/floating_text_manager.h"
@@ -28,7 +29,6 @@
 #include "run/waves/spawn_manager.h"
 #include "save/save_manager.h"
 #include "skills/skill_event_manager.h"
-#include "mechanics/towers/tower_tag_runtime_service.h"
 
 namespace game {
 
@@ -362,7 +362,7 @@ void LinkManager::ClearWeightFloatingState() {
     auxiliaryTexts_->Clear();
 }
 
-std::int32_t LinkManager::GetTagEffectState(const TowerBase* tower, std::int32_t applyIndex) {
+std::int32_t LinkManager::GetTagEffectState(TowerBase* tower, std::int32_t applyIndex) {
     return tower && tower->TowerTags() ? tower->TowerTags()->GetEffectState(tower, applyIndex) : -2;
 }
 

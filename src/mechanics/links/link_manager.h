@@ -99,7 +99,7 @@ public:
     void ShowUnitOutline(GridUnit* /*unit*/) {}
     void HideUnitOutline(GridUnit* /*unit*/) {}
     // For the tooltip: -2 without a tag effect, -1 inactive, 0 active, else the number of links that count.
-    static std::int32_t GetTagEffectState(const TowerBase* tower, std::int32_t applyIndex);
+    static std::int32_t GetTagEffectState(TowerBase* tower, std::int32_t applyIndex);
 
 private:
     void UpdateLinksCore();

@@ -89,6 +89,7 @@ void TowerMechanicRuntimeService::RegisterTowerMechanicGameplayDefinitions(Gamep
 TowerMechanicRuntimeService::TowerMechanicRuntimeService(const StatusSession& session)
     : session_(session),
       modifiers_(session, *this),
+      laserTowers_(session, [this](EntityHandle entity) { return HasLivePassiveAbility(entity); }),
       seedActivations_(session),
       bloodLaserBoundsCache_(std::make_shared<SessionScreenBoundsCache>()) {}
 

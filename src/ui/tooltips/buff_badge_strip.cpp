@@ -1,8 +1,8 @@
 #include "ui/tooltips/buff_badge_strip.h"
 
 #include "core/language/localization_kit.h"
-#include "engine/content/instantiate.h"
 #include "engine/content/assets.h"
+#include "engine/content/instantiate.h"
 #include "engine/registry/register.h"
 #include "engine/render/material.h"
 #include "engine/scene/rect_transform.h"
@@ -37,7 +37,9 @@ std::string Normalize(std::string_view text, bool keepsLineBreaks) {
 }
 
 std::string TitleOf(const TooltipBuffBadgeData& badge) {
-    const auto text = [](const std::string& key) { return LocalizationKit::GetLocalizedText(kTooltipTable, key); };
+    const auto text = [](const std::string& key) {
+        return LocalizationKit::GetLocalizedText(kTooltipTable, key);
+    };
     if (badge.TitleLocalizationKey.empty())
         return !badge.DisplayName.empty() || badge.Key.empty() ? badge.DisplayName : text(badge.Key);
     std::string title = text(badge.TitleLocalizationKey);
@@ -82,7 +84,8 @@ SceneObject* BuffBadgeStrip::ActiveRoot() const {
     return root_ && root_->IsActiveSelf() ? root_.Get() : nullptr;
 }
 
-bool BuffBadgeStrip::Refresh(std::span<const TooltipBuffBadgeData> badges, std::int32_t presentationRevision) {
+bool BuffBadgeStrip::Refresh(std::span<const TooltipBuffBadgeData> badges,
+                             std::int32_t presentationRevision) {
     if (!root_ || !template_) return false;
     bool hasChanged = root_->IsActiveSelf() == badges.empty();
     root_->SetActive(!badges.empty());

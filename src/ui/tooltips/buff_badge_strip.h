@@ -25,7 +25,8 @@ private:
     void RefreshContentLayout();
 };
 
-// The column of badges beside a panel. Its objects are kept, and rewritten only when they show something else.
+// The column of badges beside a panel. Its objects are kept, and rewritten only when they show something
+// else.
 class BuffBadgeStrip {
 public:
     static constexpr float HorizontalOffset = 14;

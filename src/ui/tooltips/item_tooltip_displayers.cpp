@@ -47,7 +47,9 @@ REGISTER_TYPE(TowerTooltipDisplayer)
     .Field("HpText", &TowerTooltipDisplayer::HpText)
     .Field("CriticText", &TowerTooltipDisplayer::CriticText)
     .Field("ChargeTimeIcon", &TowerTooltipDisplayer::ChargeTimeIcon);
-REGISTER_TYPE(GeneTooltipDisplayer).Base<ItemTooltipDisplayer>().Field("hpText", &GeneTooltipDisplayer::hpText);
+REGISTER_TYPE(GeneTooltipDisplayer)
+    .Base<ItemTooltipDisplayer>()
+    .Field("hpText", &GeneTooltipDisplayer::hpText);
 
 namespace {
 
@@ -186,10 +188,10 @@ void ItemTooltipDisplayer::SetMechTagEffect(Label* line, std::int32_t state) {
     const std::size_t color = state == TowerTooltipData::TagEffectInactive ? 0 : 1;
     if (color < mechTagEffectColors.size()) line->SetColor(mechTagEffectColors[color]);
     switch (state) {
-    case TowerTooltipData::NoTagEffect: TooltipTextBinding::SetResolved(line, ""); break;
-    case TowerTooltipData::TagEffectInactive: Write(line, kTooltipTable, "MechNotActive"); break;
-    case TowerTooltipData::TagEffectActive: Write(line, kTooltipTable, "MechActive"); break;
-    default: Write(line, kTooltipTable, "MechCount", {state});
+        case TowerTooltipData::NoTagEffect: TooltipTextBinding::SetResolved(line, ""); break;
+        case TowerTooltipData::TagEffectInactive: Write(line, kTooltipTable, "MechNotActive"); break;
+        case TowerTooltipData::TagEffectActive: Write(line, kTooltipTable, "MechActive"); break;
+        default: Write(line, kTooltipTable, "MechCount", {state});
     }
 }
 
@@ -241,7 +243,8 @@ void TowerTooltipDisplayer::ShowLabels(bool isHpOnly) {
 void TowerTooltipDisplayer::SetAttackSpeedPresentation(bool isChargeTime) {
     Write(attackSpeedHeaderText_, kTooltipTable, isChargeTime ? "Charge Time" : "Attack Speed");
     if (attackSpeedLabelIcon_)
-        attackSpeedLabelIcon_->SetSprite(isChargeTime && ChargeTimeIcon ? ChargeTimeIcon : defaultAttackSpeedIcon_);
+        attackSpeedLabelIcon_->SetSprite(isChargeTime && ChargeTimeIcon ? ChargeTimeIcon
+                                                                        : defaultAttackSpeedIcon_);
 }
 
 void TowerTooltipDisplayer::WriteStats(const TowerTooltipData& tower) {

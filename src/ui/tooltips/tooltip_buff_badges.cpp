@@ -19,8 +19,9 @@ using Utility = TooltipBuffBadgeUtility;
 
 constexpr float kMostImmunePercent = 50;
 // A wall shoots nothing.
-constexpr std::string_view kHiddenBadgeKeysForWallTower[] = {
-    "ExtraBullet", "TargetCount", "Rage", "GreaterRage", "Lifesteal", "Poison", "Wound", "Bounce", "Knockback"};
+constexpr std::string_view kHiddenBadgeKeysForWallTower[] = {"ExtraBullet", "TargetCount", "Rage",
+                                                             "GreaterRage", "Lifesteal",   "Poison",
+                                                             "Wound",       "Bounce",      "Knockback"};
 
 void AddCount(TooltipBuffBadges& badges, const char* key, std::int32_t count) {
     if (count >= 1) badges.push_back({.Key = key, .Value = ToText(count)});
@@ -56,11 +57,12 @@ void AddDamageImmuneBadge(TooltipBuffBadges& badges, const SceneObject& owner) {
     if (negated > 0 || buffered > 0)
         badges.push_back(
             {.Key = "DamageImmune",
-             .Value = Utility::FormatNumber(Utility::CalculateCappedDamageImmuneChance(negated, buffered)) + "%"});
+             .Value =
+                 Utility::FormatNumber(Utility::CalculateCappedDamageImmuneChance(negated, buffered)) + "%"});
 }
 
-void BuildInternal(FieldItem* unit, const TooltipSpecialBuffContext& context, Utility::TokenTags ownedTokenTags,
-                   TooltipBuffBadges& badges) {
+void BuildInternal(FieldItem* unit, const TooltipSpecialBuffContext& context,
+                   Utility::TokenTags ownedTokenTags, TooltipBuffBadges& badges) {
     badges.clear();
     if (!unit || unit->IsDead()) return;
     SceneObject& owner = unit->Object();
@@ -72,15 +74,17 @@ void BuildInternal(FieldItem* unit, const TooltipSpecialBuffContext& context, Ut
     if (shots.TargetCount >= 2) AddCount(badges, "TargetCount", shots.TargetCount);
     AddCount(badges, "VirtualCoin", Utility::ResolveOwnedVirtualCoinValue(*unit));
     if (const float weight = WeightManager::GetWeight(&owner); weight > 0)
-        badges.push_back(
-            {.Key = "Weight", .Value = Utility::FormatNumber(weight), .RequiredTokenTags = {EItemTag::Heavy}});
+        badges.push_back({.Key = "Weight",
+                          .Value = Utility::FormatNumber(weight),
+                          .RequiredTokenTags = {EItemTag::Heavy}});
     AddRageBadges(badges, context.Tower);
     AddCount(badges, "Lifesteal", shots.Lifesteal);
     AddStacks(badges, "Poison", shots.Poison);
     AddStacks(badges, "Wound", shots.Wound);
     AddDamageImmuneBadge(badges, owner);
     AddCount(badges, "Bounce", shots.Bounce);
-    if (shots.Impulse > 0) badges.push_back({.Key = "Knockback", .Value = Utility::FormatNumber(shots.Impulse)});
+    if (shots.Impulse > 0)
+        badges.push_back({.Key = "Knockback", .Value = Utility::FormatNumber(shots.Impulse)});
     TooltipSpecialBuffItemRules::Append(badges, context);
 
     const bool isWall = context.Tower && SkillUtils::IsWallTower(context.Tower);
@@ -113,7 +117,8 @@ bool Utility::IsBadgeAvailableByOwnedTokenTags(const TooltipBuffBadgeData& badge
 
 std::int32_t Utility::ResolveOwnedVirtualCoinValue(const FieldItem& unit) {
     std::int32_t coins = 0;
-    if (unit.FixedAssets() && unit.FixedAssets()->TryGet(&unit.Object(), true, coins) && coins > 0) return coins;
+    if (unit.FixedAssets() && unit.FixedAssets()->TryGet(&unit.Object(), true, coins) && coins > 0)
+        return coins;
     return VirtualCoinManager::GetVirtualCoinByOwner(unit.Object().InstanceId());
 }
 

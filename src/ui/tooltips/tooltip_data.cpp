@@ -56,16 +56,16 @@ void TowerTooltipData::Fill(const TowerDataSO& tower) {
     TagParams = tower.TagParams;
     MechParams = tower.MechParams;
     Hp = static_cast<float>(tower.Hp);
-    TowerTooltipCombatUtility::SetCombatStats(*this,
-                                              {.attack = static_cast<float>(tower.Atk),
-                                               .attackSpeed = tower.AttackSpeed,
-                                               .loadDuration = tower.LoadDuration,
-                                               .attackRange = tower.AttackRange,
-                                               .critRate = tower.CriHitRate,
-                                               .bulletNum = static_cast<float>(tower.BulletNum),
-                                               .clipCapacity = static_cast<float>(tower.ClipCapacity),
-                                               .targetNumToAttack = static_cast<float>(tower.TargetNumToAttack),
-                                               .critDamage = tower.CriHitDamage});
+    TowerTooltipCombatUtility::SetCombatStats(
+        *this, {.attack = static_cast<float>(tower.Atk),
+                .attackSpeed = tower.AttackSpeed,
+                .loadDuration = tower.LoadDuration,
+                .attackRange = tower.AttackRange,
+                .critRate = tower.CriHitRate,
+                .bulletNum = static_cast<float>(tower.BulletNum),
+                .clipCapacity = static_cast<float>(tower.ClipCapacity),
+                .targetNumToAttack = static_cast<float>(tower.TargetNumToAttack),
+                .critDamage = tower.CriHitDamage});
 }
 
 void GeneTooltipData::Fill(const GeneDataSO& gene) {
@@ -104,7 +104,8 @@ void TerrainTooltipData::Refresh(const std::string& id, std::string_view fallbac
                                  std::string_view fallbackDescription) {
     ID = id;
     Name = LocalizationKit::GetLocalizedTextOrFallback(kTerrainTable, id + "_Name", fallbackName);
-    Description = LocalizationKit::GetLocalizedTextOrFallback(kTerrainTable, id + "_Desc", fallbackDescription);
+    Description =
+        LocalizationKit::GetLocalizedTextOrFallback(kTerrainTable, id + "_Desc", fallbackDescription);
     CategoryLabel = LocalizationKit::GetLocalizedTextOrFallback(kTerrainTable, "Grid", "地块");
 }
 
@@ -144,7 +145,8 @@ float TowerTooltipCombatUtility::CalculateAttackDps(bool isCharging, const Tower
     const float critShare = std::clamp(figures.critRate, 0.0f, 100.0f) / 100;
     const float perTarget = std::max(figures.attack, 0.0f) * std::max(figures.bulletNum, 0.0f) * clip /
                             std::max(cycle, kLeastDivisor);
-    return ((figures.critDamage - 1) * critShare + 1) * (std::max(figures.targetNumToAttack, 0.0f) * perTarget);
+    return ((figures.critDamage - 1) * critShare + 1) *
+           (std::max(figures.targetNumToAttack, 0.0f) * perTarget);
 }
 
 bool TowerTooltipCombatUtility::IsChargingTower(std::span<const MechanismExplanationType> types) {

@@ -45,7 +45,8 @@ void MovePivotTo(RectTransform& panel, Vector2 point) {
 void SnapToPixels(RectTransform& panel) {
     const Vector2 point = WorldToScreen(CameraOf(panel.Owner()), panel.Owner().Position());
     const Vector2 snapped{std::nearbyint(point.x), std::nearbyint(point.y)};
-    if ((snapped - point).SquaredLength() >= 1e-4f) MovePivotTo(panel, GameUtils::ScreenPosToUIPos(snapped, panel));
+    if ((snapped - point).SquaredLength() >= 1e-4f)
+        MovePivotTo(panel, GameUtils::ScreenPosToUIPos(snapped, panel));
 }
 
 }  // namespace
@@ -155,7 +156,8 @@ void TooltipDisplayer::ApplyPendingLayout() {
 void TooltipDisplayer::FitAndClamp(RectTransform& panel) {
     const RectTransform* area = SafeAreaRect ? SafeAreaRect->Transform().TryRect() : nullptr;
     if (!area) return;
-    const Rect safe = Rect::FromMinMax(area->LocalRect().Min() + boundary, area->LocalRect().Max() - boundary);
+    const Rect safe =
+        Rect::FromMinMax(area->LocalRect().Min() + boundary, area->LocalRect().Max() - boundary);
     const Vector2 pivot = panel.Owner().LocalPosition().XY();
     Vector3 scale = GetDesignPanelScale();
     if (scale.x > 0) {

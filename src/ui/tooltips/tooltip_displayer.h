@@ -50,7 +50,9 @@ public:
     // Null while there are no badges.
     SceneObject* BuffBadgeRoot() const { return badgeStrip.ActiveRoot(); }
     Vector3 GetDesignPanelScale();
-    Sprite* GetTagSprite(EItemTag tag) const { return tagConfigSO ? tagConfigSO->GetTagSprite(tag) : nullptr; }
+    Sprite* GetTagSprite(EItemTag tag) const {
+        return tagConfigSO ? tagConfigSO->GetTagSprite(tag) : nullptr;
+    }
     static std::string_view GetRarityText(std::int32_t rarity);
     // Lets the pointer through the object and all below it.
     static void ConfigurePassivePanel(SceneObject& panel);

@@ -43,10 +43,10 @@ Vector2 tooltip_fit::ClampPivot(Vector2 pivot, const Rect& panel, Vector2 scale,
 Rect TerrainTooltipLayout::GetRegion(const Rect& primary, const Rect& safe, float gap, Side side) {
     Vector2 min = safe.Min(), max = safe.Max();
     switch (side) {
-    case Side::Right: min.x = Clamp(primary.XMax() + gap, min.x, max.x); break;
-    case Side::Left: max.x = Clamp(primary.x - gap, min.x, max.x); break;
-    case Side::Above: min.y = Clamp(primary.YMax() + gap, min.y, max.y); break;
-    case Side::Below: max.y = Clamp(primary.y - gap, min.y, max.y); break;
+        case Side::Right: min.x = Clamp(primary.XMax() + gap, min.x, max.x); break;
+        case Side::Left: max.x = Clamp(primary.x - gap, min.x, max.x); break;
+        case Side::Above: min.y = Clamp(primary.YMax() + gap, min.y, max.y); break;
+        case Side::Below: max.y = Clamp(primary.y - gap, min.y, max.y); break;
     }
     return Rect::FromMinMax(min, max);
 }

@@ -5,8 +5,8 @@
 #include "economy/shop_grid_unit.h"
 #include "economy/shop_item_pool.h"
 #include "economy/storage_box_grid_unit.h"
-#include "engine/content/instantiate.h"
 #include "engine/content/assets.h"
+#include "engine/content/instantiate.h"
 #include "engine/registry/register.h"
 #include "engine/render/camera.h"
 #include "engine/scene/process_hooks.h"
@@ -52,7 +52,8 @@ const ProcessHook resetSheet(ProcessStage::Reset, "TagSheet", [] { SpriteSheet::
 Vector2 DisplayPointOf(const SceneObject* object) {
     if (!object) return {};
     const Transform& place = object->Transform();
-    if (place.TryRect() && object->TryGetAbove<Canvas>()) return WorldToScreen(CameraOf(place), place.Position());
+    if (place.TryRect() && object->TryGetAbove<Canvas>())
+        return WorldToScreen(CameraOf(place), place.Position());
     const Camera* camera = object->World().Module<Cameras>().Main();
     return camera ? camera->WorldToScreen(place.Position()).XY() : Vector2();
 }
@@ -77,7 +78,9 @@ void TooltipManager::OnCreate() {
 }
 
 void TooltipManager::OnEnable() {
-    const auto listen = [this](auto& event, auto listener) { subscriptions_.push_back(event.Subscribe(listener)); };
+    const auto listen = [this](auto& event, auto listener) {
+        subscriptions_.push_back(event.Subscribe(listener));
+    };
     listen(ShopItemPool::TokenStateChanged, [this] { tokenStateRefreshPending_ = true; });
     listen(GridUnitPlaceHolder::OnBeginDragGridUnit, [this](GridUnit*) {
         MobileTooltipInteraction::CancelGesture();
@@ -116,7 +119,8 @@ const std::vector<EItemTag>* TooltipManager::OwnedTokenTags() const {
 void TooltipManager::Show(TooltipTrigger& trigger) {
     if (!isActive_) return;
     const TooltipDataPtr data = trigger.TooltipData();
-    if (HoverRecipeManager* recipes = HoverRecipeManager::TryGetExisting(); recipes && data && trigger.IsFieldItem())
+    if (HoverRecipeManager* recipes = HoverRecipeManager::TryGetExisting();
+        recipes && data && trigger.IsFieldItem())
         recipes->RememberInspectedItem(data->ID, trigger.Transform().Position());
     if (currentTrigger_ == &trigger) return RefreshCurrentPanel();
 
@@ -155,7 +159,8 @@ void TooltipManager::Hide(const TooltipTrigger* trigger) {
 }
 
 void TooltipManager::ForceHide() {
-    for (const Ref<TooltipDisplayer>& panel : {terrainDisplayer_, towerTooltipDisplayer, geneTooltipDisplayer})
+    for (const Ref<TooltipDisplayer>& panel :
+         {terrainDisplayer_, towerTooltipDisplayer, geneTooltipDisplayer})
         if (panel) panel->Hide();
     currentTrigger_ = nullptr;
     currentDisplayer_ = nullptr;
@@ -207,7 +212,8 @@ bool TooltipManager::IsItemTooltipShown() const {
 
 GridTile* TooltipManager::FindHoveredTerrainTile() const {
     const LevelManager* level = LevelManager::TryGetExisting();
-    if (!isActive_ || !level || (level->State() != LevelState::Shop && level->State() != LevelState::Combat) ||
+    if (!isActive_ || !level ||
+        (level->State() != LevelState::Shop && level->State() != LevelState::Combat) ||
         !TooltipTrigger::CanShowTooltipByHover() ||
         !MouseInputManager::TryGetExisting()->IgnoreLevelStateInputEnabled())
         return nullptr;
@@ -222,7 +228,8 @@ GridTile* TooltipManager::FindHoveredTerrainTile() const {
     if (ray.direction.z == 0) return nullptr;
     const float distance = (board->Transform().Position().z - ray.origin.z) / ray.direction.z;
     Vector2Int cell;
-    if (!board->TryWorldPosToGridPosNoClamp((ray.origin + ray.direction * distance).XY(), cell)) return nullptr;
+    if (!board->TryWorldPosToGridPosNoClamp((ray.origin + ray.direction * distance).XY(), cell))
+        return nullptr;
     GridTile* tile = board->GetTileByGridPos(cell);
     if (!tile || !(tile->IsCrystalConduit() || tile->IsSnowAmplifier() || tile->IsDesertMirage()) ||
         !SpecialTerrainTiles::IsRevealed(tile) ||
@@ -233,7 +240,8 @@ GridTile* TooltipManager::FindHoveredTerrainTile() const {
 
 TooltipDisplayer& TooltipManager::EnsureTerrainDisplayer() {
     if (terrainDisplayer_) return *terrainDisplayer_;
-    TooltipDisplayer& copy = Instantiate(*geneTooltipDisplayer, {.parent = geneTooltipDisplayer->Object().Parent()});
+    TooltipDisplayer& copy =
+        Instantiate(*geneTooltipDisplayer, {.parent = geneTooltipDisplayer->Object().Parent()});
     copy.Object().SetName("Panel_Tooltip_Terrain");
     if (copy.UIPanel) copy.UIPanel->Transform().SetLocalScale(geneTooltipDisplayer->GetDesignPanelScale());
     terrainDisplayer_ = copy;
@@ -255,8 +263,9 @@ void TooltipManager::OnLateUpdate() {
     TooltipDisplayer& panel = EnsureTerrainDisplayer();
     panel.SetData(terrainData_);
     if (!panel.IsShown()) panel.Show();
-    panel.SetPos(
-        OverlayMouseInputManager::TryGetExisting()->overlayCamera->WorldToScreen(tile->Transform().Position()).XY());
+    panel.SetPos(OverlayMouseInputManager::TryGetExisting()
+                     ->overlayCamera->WorldToScreen(tile->Transform().Position())
+                     .XY());
     panel.RefreshLayoutAndFitToScreen(false, true);
     if (tile->gridUnit && currentDisplayer_ && currentDisplayer_->IsShown() && currentTrigger_ &&
         tile->gridUnit == currentTrigger_->Object().TryGetAbove<GridUnit>())
@@ -270,8 +279,9 @@ void TooltipManager::ArrangePair(TooltipDisplayer& primary, TooltipDisplayer& se
     Rect taken = ScreenBoundsOf(*primary.PanelRect());
     if (const SceneObject* badges = primary.BuffBadgeRoot()) {
         const Rect strip = ScreenBoundsOf(*badges->Transform().TryRect());
-        taken = Rect::FromMinMax({std::min(taken.x, strip.x), std::min(taken.y, strip.y)},
-                                 {std::max(taken.XMax(), strip.XMax()), std::max(taken.YMax(), strip.YMax())});
+        taken =
+            Rect::FromMinMax({std::min(taken.x, strip.x), std::min(taken.y, strip.y)},
+                             {std::max(taken.XMax(), strip.XMax()), std::max(taken.YMax(), strip.YMax())});
     }
     const Rect screen = World().Module<Screen>().SafeArea();
     const Rect safe{screen.x + kPairGap, screen.y + kPairGap, std::max(1.0f, screen.width - 2 * kPairGap),
@@ -284,7 +294,8 @@ void TooltipManager::ArrangePair(TooltipDisplayer& primary, TooltipDisplayer& se
     panel.SetLocalScale(panel.LocalScale() * (place.width / own.width));
     rect->SetPivot({0, 0});
     Vector3 corner;
-    if (ScreenToWorld(*panel.Parent()->TryRect(), place.Min(), CameraOf(panel), corner)) panel.SetPosition(corner);
+    if (ScreenToWorld(*panel.Parent()->TryRect(), place.Min(), CameraOf(panel), corner))
+        panel.SetPosition(corner);
 }
 
 }  // namespace game

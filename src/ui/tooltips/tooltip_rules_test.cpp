@@ -11,8 +11,12 @@ namespace {
 using Mechanism = MechanismExplanationType;
 
 TEST(TooltipFigures, DamagePerSecondCountsReloadsCritsAndCharges) {
-    const TowerCombatFigures gun{
-        .attack = 10, .attackSpeed = 2, .loadDuration = 1.5f, .critRate = 10, .clipCapacity = 6, .critDamage = 2};
+    const TowerCombatFigures gun{.attack = 10,
+                                 .attackSpeed = 2,
+                                 .loadDuration = 1.5f,
+                                 .critRate = 10,
+                                 .clipCapacity = 6,
+                                 .critDamage = 2};
     const auto dps = [&](auto change, const char* id = "T_Gun", bool charges = false) {
         TowerTooltipData record;
         record.ID = id;
@@ -70,12 +74,9 @@ TEST(TooltipLayout, TheSecondPanelTakesTheSideWithMostRoom) {
     const Rect safe{0, 0, 1000, 600};
     const struct {
         Rect primary, expected;
-    } cases[] = {{{400, 100, 200, 400}, {610, 400, 200, 100}},
-                 {{780, 100, 200, 400}, {570, 400, 200, 100}},
-                 {{50, 0, 900, 400}, {50, 410, 200, 100}},
-                 {{50, 200, 900, 400}, {50, 90, 200, 100}},
-                 {{110, 0, 780, 600}, {900, 550, 100, 50}},
-                 {safe, {}}};
+    } cases[] = {{{400, 100, 200, 400}, {610, 400, 200, 100}}, {{780, 100, 200, 400}, {570, 400, 200, 100}},
+                 {{50, 0, 900, 400}, {50, 410, 200, 100}},     {{50, 200, 900, 400}, {50, 90, 200, 100}},
+                 {{110, 0, 780, 600}, {900, 550, 100, 50}},    {safe, {}}};
     for (const auto& [primary, expected] : cases)
         EXPECT_EQ(TerrainTooltipLayout::PlaceSecondary(primary, {200, 100}, safe, 10), expected) << primary.x;
 }

@@ -79,49 +79,88 @@ float ManaTemporaryWeight(Context c) {
 }
 
 constexpr TooltipSpecialBuffRule kRules[] = {
-    {"LanolinVialBonusArmor", "P_LanolinVial", Source::Item, "SpecialBuffPropertyBonusArmor", GeneState<&UnitState::LanolinVialBonusArmor>},
-    {"IcePiercerFrozenDamage", "P_IcePiercer", Source::Item, "SpecialBuffPropertyBonusDamage", GeneState<&UnitState::IcePiercerFrozenDamageBonusPercent>, Unit::Percent},
-    {"ManaWateringCanPendingAttack", "P_ManaWateringCan", Source::ItemCanAdd, "Attack", ManaWateringCanPendingAttack},
-    {"ShadowBellDurationGrowth", "P_ShadowBell", Source::Item, "SpecialBuffPropertyPhantom", GeneState<&UnitState::ShadowBellDurationGrowthBonus>, Unit::Seconds},
-    {"PhantomRecyclerAttackGrowth", "P_PhantomRecycler", Source::Item, "Attack", GeneState<&UnitState::PhantomRecyclerAttackGrowthBonus>},
-    {"FateJudgerCritDamageGrowth", "T_FateJudger", Source::CurrentWeapon, "SpecialBuffPropertyCritDamage", [](Context c) { return TowerSpecial(c, "FateJudger"); }, Unit::Percent},
+    {"LanolinVialBonusArmor", "P_LanolinVial", Source::Item, "SpecialBuffPropertyBonusArmor",
+     GeneState<&UnitState::LanolinVialBonusArmor>},
+    {"IcePiercerFrozenDamage", "P_IcePiercer", Source::Item, "SpecialBuffPropertyBonusDamage",
+     GeneState<&UnitState::IcePiercerFrozenDamageBonusPercent>, Unit::Percent},
+    {"ManaWateringCanPendingAttack", "P_ManaWateringCan", Source::ItemCanAdd, "Attack",
+     ManaWateringCanPendingAttack},
+    {"ShadowBellDurationGrowth", "P_ShadowBell", Source::Item, "SpecialBuffPropertyPhantom",
+     GeneState<&UnitState::ShadowBellDurationGrowthBonus>, Unit::Seconds},
+    {"PhantomRecyclerAttackGrowth", "P_PhantomRecycler", Source::Item, "Attack",
+     GeneState<&UnitState::PhantomRecyclerAttackGrowthBonus>},
+    {"FateJudgerCritDamageGrowth", "T_FateJudger", Source::CurrentWeapon, "SpecialBuffPropertyCritDamage",
+     [](Context c) { return TowerSpecial(c, "FateJudger"); }, Unit::Percent},
     {"ShepherdsWhisperAttackGrowth", "T_ShepherdsWhisper", Source::Weapon, "Attack", SheepGrowth},
     {"MutationBlasterAttackGrowth", "T_MutationBlaster", Source::Weapon, "Attack", ManaThresholdAttack},
-    {"BloodWhipRoundLifesteal", "P_BloodWhip", Source::Item, "Lifesteal", [](Context c) { return GeneSpecial(c, "BloodWhip"); }},
+    {"BloodWhipRoundLifesteal", "P_BloodWhip", Source::Item, "Lifesteal",
+     [](Context c) { return GeneSpecial(c, "BloodWhip"); }},
     {"BloodlettingHandRoundLifesteal", "T_BloodlettingHand", Source::Weapon, "Lifesteal", OwnLifesteal},
-    {"SagePaddleRoundBounce", "P_SagePaddle", Source::Item, "Bounce", [](Context c) { return GeneSpecial(c, "SagePaddle"); }},
+    {"SagePaddleRoundBounce", "P_SagePaddle", Source::Item, "Bounce",
+     [](Context c) { return GeneSpecial(c, "SagePaddle"); }},
     {"ManaNestRoundAttack", "P_ManaNest", Source::Item, "Attack", ManaNestRoundAttack, Unit::Percent},
-    {"VeskmanaStormRoundAttack", "T_VeskmanaStorm", Source::Weapon, "Attack", ManaThresholdAttack, Unit::Percent},
-    {"HeavyBloodWheelRoundWeight", "T_HeavyBloodWheel", Source::Weapon, "Weight", [](Context c) { return TowerSpecial(c, "TemporaryWeight"); }},
+    {"VeskmanaStormRoundAttack", "T_VeskmanaStorm", Source::Weapon, "Attack", ManaThresholdAttack,
+     Unit::Percent},
+    {"HeavyBloodWheelRoundWeight", "T_HeavyBloodWheel", Source::Weapon, "Weight",
+     [](Context c) { return TowerSpecial(c, "TemporaryWeight"); }},
     {"HeavyManaGunRoundWeight", "T_HeavyManaGun", Source::Weapon, "Weight", ManaTemporaryWeight},
-    {"TemperedGlassCanAddArmor", "P_TemperedGlass", Source::ItemCanAdd, "SpecialBuffPropertyArmor", [](Context c) { return GeneSpecial(c, "TemperedGlass"); }},
-    {"ManablightPoisonGrowth", "P_Manablight", Source::Item, "Poison", GeneState<&UnitState::ManablightBonusPoisonStack>, Unit::Stacks},
-    {"ManafireTNTDamageGrowth", "P_ManafireTNT", Source::Item, "SpecialBuffPropertyExplosionDamage", GeneState<&UnitState::ManafireTNTBonusDamage>, Unit::Percent},
-    {"MoneyTreeAttackBonus", "P_MoneyTree", Source::Item, "Attack", [](Context c) { return GeneSpecial(c, "MoneyTree"); }, Unit::Percent},
-    {"MidasStoneAttackBonus", "P_MidasStone", Source::Item, "Attack", [](Context c) { return GeneSpecial(c, "MidasStone"); }, Unit::Percent},
-    {"FruitBasketAttackBonus", "P_FruitBasket", Source::Item, "Attack", [](Context c) { return GeneSpecial(c, "FruitBasket"); }, Unit::Percent},
-    {"HeavyKettlebellKnockback", "P_HeavyKettlebell", Source::Item, "Knockback", [](Context c) { return GeneSpecial(c, "HeavyKettlebell"); }},
-    {"KiloweightLensPassDamage", "P_KiloweightLens", Source::Item, "SpecialBuffPropertyProjectilePassDamage", [](Context c) { return GeneSpecial(c, "KiloweightLens"); }, Unit::Percent},
-    {"GildLensPassDamage", "P_GildLens", Source::Item, "SpecialBuffPropertyProjectilePassDamage", [](Context c) { return GeneSpecial(c, "GildLens"); }, Unit::Percent},
-    {"GildedShadowGlobalPhantomCount", "P_GildedShadow", Source::Item, "SpecialBuffPropertyAdjacentWeaponPhantomCount", [](Context c) { return GeneSpecial(c, "GildedShadow"); }, Unit::Count},
-    {"ImmortalFurnaceLavaDamage", "T_ImmortalFurnace", Source::Weapon, "SpecialBuffPropertyLavaDamage", [](Context c) { return TowerSpecial(c, "ImmortalFurnace"); }},
-    {"PoisonWallPoisonStack", "T_PoisonWall", Source::Wall, "Poison", [](Context c) { return TowerSpecial(c, "PoisonWall"); }, Unit::Stacks},
-    {"VenomsteelWallPoisonStack", "T_VenomsteelWall", Source::Wall, "Poison", [](Context c) { return TowerSpecial(c, "PoisonWall"); }, Unit::Stacks},
-    {"LavaFallsLavaDamage", "T_LavaFalls", Source::Wall, "SpecialBuffPropertyLavaDamage", [](Context c) { return TowerSpecial(c, "LavaFalls"); }},
-    {"CrystalCannonAttackBonus", "T_CrystalCannon", Source::Weapon, "Attack", Mechanic<&TowerMechanicRuntimeService::GetTowerArmorAttackBonus>},
-    {"GoldenFuryCoinAttackPercent", "T_GoldenFury", Source::Weapon, "Attack", Mechanic<&TowerMechanicRuntimeService::GetTowerCoinAttackPercent>, Unit::Percent},
-    {"GoldenFuryNeighborAttackBonus", "T_GoldenFury", Source::Weapon, "Attack", Mechanic<&TowerMechanicRuntimeService::GetTowerNeighborSellAttackBonus>},
-    {"StoneBreakerWeightAttackBonus", "T_StoneBreaker", Source::Weapon, "Attack", Mechanic<&TowerMechanicRuntimeService::GetTowerWeightAttackBonus>},
-    {"EarthshakerWeightAttackBonus", "T_Earthshaker", Source::Weapon, "Attack", Mechanic<&TowerMechanicRuntimeService::GetTowerWeightAttackBonus>},
-    {"GeocoreFissionCannonWeightAttackBonus", "T_GeocoreFissionCannon", Source::Weapon, "Attack", Mechanic<&TowerMechanicRuntimeService::GetTowerWeightAttackBonus>},
-    {"ForceWaveGunRoundWeight", "T_ForceWaveGun", Source::Weapon, "Weight", [](Context c) { return TowerSpecial(c, "TemporaryWeight"); }},
-    {"ImpactGeneratorRoundWeight", "T_ImpactGenerator", Source::Weapon, "Weight", [](Context c) { return TowerSpecial(c, "TemporaryWeight"); }},
-    {"FortressArrayCannonRoundWeight", "T_FortressArrayCannon", Source::Weapon, "Weight", [](Context c) { return TowerSpecial(c, "TemporaryWeight"); }},
-    {"FrozenForcewaveRoundWeight", "T_FrozenForcewave", Source::Weapon, "Weight", [](Context c) { return TowerSpecial(c, "TemporaryWeight"); }},
-    {"GoldlineBeamCoinAttackPercent", "T_GoldlineBeam", Source::Weapon, "Attack", Laser<&LaserTowerRuntimeService::GetLaserTowerCoinAttackPercent>, Unit::Percent},
-    {"GoldlineBeamExtraBullet", "T_GoldlineBeam", Source::Weapon, "ExtraBullet", Laser<&LaserTowerRuntimeService::GetLaserTowerExtraShotBonus>},
-    {"PrismAegisArmorBounce", "T_PrismAegis", Source::Weapon, "Bounce", Laser<&LaserTowerRuntimeService::GetLaserTowerArmorBounceBonus>},
-    {"EarthseedCannonWeightAttackBonus", "T_EarthseedCannon", Source::Weapon, "Attack", Mechanic<&TowerMechanicRuntimeService::GetTowerWeightAttackBonus>},
+    {"TemperedGlassCanAddArmor", "P_TemperedGlass", Source::ItemCanAdd, "SpecialBuffPropertyArmor",
+     [](Context c) { return GeneSpecial(c, "TemperedGlass"); }},
+    {"ManablightPoisonGrowth", "P_Manablight", Source::Item, "Poison",
+     GeneState<&UnitState::ManablightBonusPoisonStack>, Unit::Stacks},
+    {"ManafireTNTDamageGrowth", "P_ManafireTNT", Source::Item, "SpecialBuffPropertyExplosionDamage",
+     GeneState<&UnitState::ManafireTNTBonusDamage>, Unit::Percent},
+    {"MoneyTreeAttackBonus", "P_MoneyTree", Source::Item, "Attack",
+     [](Context c) { return GeneSpecial(c, "MoneyTree"); }, Unit::Percent},
+    {"MidasStoneAttackBonus", "P_MidasStone", Source::Item, "Attack",
+     [](Context c) { return GeneSpecial(c, "MidasStone"); }, Unit::Percent},
+    {"FruitBasketAttackBonus", "P_FruitBasket", Source::Item, "Attack",
+     [](Context c) { return GeneSpecial(c, "FruitBasket"); }, Unit::Percent},
+    {"HeavyKettlebellKnockback", "P_HeavyKettlebell", Source::Item, "Knockback",
+     [](Context c) { return GeneSpecial(c, "HeavyKettlebell"); }},
+    {"KiloweightLensPassDamage", "P_KiloweightLens", Source::Item, "SpecialBuffPropertyProjectilePassDamage",
+     [](Context c) { return GeneSpecial(c, "KiloweightLens"); }, Unit::Percent},
+    {"GildLensPassDamage", "P_GildLens", Source::Item, "SpecialBuffPropertyProjectilePassDamage",
+     [](Context c) { return GeneSpecial(c, "GildLens"); }, Unit::Percent},
+    {"GildedShadowGlobalPhantomCount", "P_GildedShadow", Source::Item,
+     "SpecialBuffPropertyAdjacentWeaponPhantomCount",
+     [](Context c) { return GeneSpecial(c, "GildedShadow"); }, Unit::Count},
+    {"ImmortalFurnaceLavaDamage", "T_ImmortalFurnace", Source::Weapon, "SpecialBuffPropertyLavaDamage",
+     [](Context c) { return TowerSpecial(c, "ImmortalFurnace"); }},
+    {"PoisonWallPoisonStack", "T_PoisonWall", Source::Wall, "Poison",
+     [](Context c) { return TowerSpecial(c, "PoisonWall"); }, Unit::Stacks},
+    {"VenomsteelWallPoisonStack", "T_VenomsteelWall", Source::Wall, "Poison",
+     [](Context c) { return TowerSpecial(c, "PoisonWall"); }, Unit::Stacks},
+    {"LavaFallsLavaDamage", "T_LavaFalls", Source::Wall, "SpecialBuffPropertyLavaDamage",
+     [](Context c) { return TowerSpecial(c, "LavaFalls"); }},
+    {"CrystalCannonAttackBonus", "T_CrystalCannon", Source::Weapon, "Attack",
+     Mechanic<&TowerMechanicRuntimeService::GetTowerArmorAttackBonus>},
+    {"GoldenFuryCoinAttackPercent", "T_GoldenFury", Source::Weapon, "Attack",
+     Mechanic<&TowerMechanicRuntimeService::GetTowerCoinAttackPercent>, Unit::Percent},
+    {"GoldenFuryNeighborAttackBonus", "T_GoldenFury", Source::Weapon, "Attack",
+     Mechanic<&TowerMechanicRuntimeService::GetTowerNeighborSellAttackBonus>},
+    {"StoneBreakerWeightAttackBonus", "T_StoneBreaker", Source::Weapon, "Attack",
+     Mechanic<&TowerMechanicRuntimeService::GetTowerWeightAttackBonus>},
+    {"EarthshakerWeightAttackBonus", "T_Earthshaker", Source::Weapon, "Attack",
+     Mechanic<&TowerMechanicRuntimeService::GetTowerWeightAttackBonus>},
+    {"GeocoreFissionCannonWeightAttackBonus", "T_GeocoreFissionCannon", Source::Weapon, "Attack",
+     Mechanic<&TowerMechanicRuntimeService::GetTowerWeightAttackBonus>},
+    {"ForceWaveGunRoundWeight", "T_ForceWaveGun", Source::Weapon, "Weight",
+     [](Context c) { return TowerSpecial(c, "TemporaryWeight"); }},
+    {"ImpactGeneratorRoundWeight", "T_ImpactGenerator", Source::Weapon, "Weight",
+     [](Context c) { return TowerSpecial(c, "TemporaryWeight"); }},
+    {"FortressArrayCannonRoundWeight", "T_FortressArrayCannon", Source::Weapon, "Weight",
+     [](Context c) { return TowerSpecial(c, "TemporaryWeight"); }},
+    {"FrozenForcewaveRoundWeight", "T_FrozenForcewave", Source::Weapon, "Weight",
+     [](Context c) { return TowerSpecial(c, "TemporaryWeight"); }},
+    {"GoldlineBeamCoinAttackPercent", "T_GoldlineBeam", Source::Weapon, "Attack",
+     Laser<&LaserTowerRuntimeService::GetLaserTowerCoinAttackPercent>, Unit::Percent},
+    {"GoldlineBeamExtraBullet", "T_GoldlineBeam", Source::Weapon, "ExtraBullet",
+     Laser<&LaserTowerRuntimeService::GetLaserTowerExtraShotBonus>},
+    {"PrismAegisArmorBounce", "T_PrismAegis", Source::Weapon, "Bounce",
+     Laser<&LaserTowerRuntimeService::GetLaserTowerArmorBounceBonus>},
+    {"EarthseedCannonWeightAttackBonus", "T_EarthseedCannon", Source::Weapon, "Attack",
+     Mechanic<&TowerMechanicRuntimeService::GetTowerWeightAttackBonus>},
 };
 
 }  // namespace
@@ -138,14 +177,16 @@ std::optional<TooltipBuffBadgeData> TooltipSpecialBuffRule::TryBuildBadge(Contex
     if (context.ItemId() != TargetItemId) return std::nullopt;
     const float figure = ValueUnit == Unit::Count ? std::trunc(Resolve(context)) : Resolve(context);
     if (!(figure > 0)) return std::nullopt;
-    TooltipBuffBadgeData badge{.Key = std::string(RuleId),
-                               .TitleLocalizationKey = std::string(GetEffectSourceLocalizationKey()),
-                               .DetailLocalizationKey = std::string(PropertyLocalizationKey),
-                               .UseTwoLineLayout = true,
-                               .Value = FormatNumber(figure, ValueUnit == Unit::Count ? "F0" : "+0.##;-0.##;0"),
-                               .ValueSeparator = "："};
+    TooltipBuffBadgeData badge{
+        .Key = std::string(RuleId),
+        .TitleLocalizationKey = std::string(GetEffectSourceLocalizationKey()),
+        .DetailLocalizationKey = std::string(PropertyLocalizationKey),
+        .UseTwoLineLayout = true,
+        .Value = FormatNumber(figure, ValueUnit == Unit::Count ? "F0" : "+0.##;-0.##;0"),
+        .ValueSeparator = "："};
     if (ValueUnit == Unit::Percent) badge.Value += '%';
-    if (ValueUnit == Unit::Stacks) badge.ValueLocalizationKey = TooltipBuffBadgeUtility::StackValueLocalizationKey;
+    if (ValueUnit == Unit::Stacks)
+        badge.ValueLocalizationKey = TooltipBuffBadgeUtility::StackValueLocalizationKey;
     if (ValueUnit == Unit::Seconds) badge.ValueLocalizationKey = "SpecialBuffValueSeconds";
     if (!badge.ValueLocalizationKey.empty()) badge.ValueLocalizationArguments = {badge.Value};
     return badge;
@@ -153,11 +194,11 @@ std::optional<TooltipBuffBadgeData> TooltipSpecialBuffRule::TryBuildBadge(Contex
 
 std::string_view TooltipSpecialBuffRule::GetEffectSourceLocalizationKey() const {
     switch (EffectSource) {
-    case Source::Weapon: return "SpecialBuffSourceWeapon";
-    case Source::CurrentWeapon: return "SpecialBuffSourceCurrentWeapon";
-    case Source::ItemCanAdd: return "SpecialBuffSourceItemCanAdd";
-    case Source::Wall: return "SpecialBuffSourceWall";
-    case Source::Item: break;
+        case Source::Weapon: return "SpecialBuffSourceWeapon";
+        case Source::CurrentWeapon: return "SpecialBuffSourceCurrentWeapon";
+        case Source::ItemCanAdd: return "SpecialBuffSourceItemCanAdd";
+        case Source::Wall: return "SpecialBuffSourceWall";
+        case Source::Item: break;
     }
     return "SpecialBuffSourceItem";
 }

@@ -12,6 +12,7 @@
 #include "field/entities/tower_base.h"
 #include "field/grid/grid_map_manager.h"
 #include "field/grid/grid_tile.h"
+#include "field/grid/grid_unit.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
 #include "testing/play_shop.h"

@@ -1,7 +1,7 @@
 #include "field/grid/input/overlay_input_blocker.h"
 
-#include "ui/tooltips/tooltip_manager.h"
 #include "engine/registry/register.h"
+#include "ui/tooltips/tooltip_manager.h"
 
 namespace game {
 

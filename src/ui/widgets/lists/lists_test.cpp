@@ -1,9 +1,9 @@
 #include "core/hooks/game_questions.h"
-#include "ui/tooltips/mobile_tooltip_interaction.h"
 #include "engine/ui/widgets/button.h"
 #include "engine/ui/widgets/scrollbar.h"
 #include "engine/ui/widgets/text_field.h"
 #include "field/grid/input/input_fixture.h"
+#include "ui/tooltips/mobile_tooltip_interaction.h"
 #include "ui/widgets/lists/scrolling.h"
 #include "ui/widgets/lists/vertical_list_keyboard_navigation.h"
 

@@ -1,11 +1,11 @@
 #include "ui/widgets/lists/scrolling.h"
 
 #include "core/hooks/game_questions.h"
-#include "ui/tooltips/mobile_tooltip_interaction.h"
 #include "engine/registry/register.h"
 #include "engine/scene/object.h"
 #include "engine/scene/rect_transform.h"
 #include "engine/ui/widgets/scrollbar.h"
+#include "ui/tooltips/mobile_tooltip_interaction.h"
 
 #include <algorithm>
 
