@@ -11,7 +11,7 @@
 #include "engine/base/scratch_list.h"
 #include "engine/registry/values.h"
 #include "field/entities/tower_base.h"
-#include "field/maps/snow_amplifier_tiles.h"
+#include "field/maps/special_terrain_tiles.h"
 #include "mechanics/genes/dynamic_gene_runtime_service.h"
 #include "mechanics/genes/economy_charge_service.h"
 #include "mechanics/genes/mana_runtime_service.h"

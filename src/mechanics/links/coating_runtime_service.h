@@ -2,19 +2,49 @@
 
 #include "combat/statuses/status_session.h"
 
+#include <map>
+#include <memory>
+
 namespace game {
 
-// What a coating does while it sits on a unit.
+struct CoatingRuntimeConfiguration;
+
+// What a coating does while it sits on a unit. Everything is undone when it comes off.
 class CoatingRuntimeService {
 public:
-    explicit CoatingRuntimeService(const StatusSession&) {}
+    explicit CoatingRuntimeService(const StatusSession& session) : session_(session) {}
+    void Tick(float deltaSeconds);
+    void Dispose();
 
-    // UNBUILT: must take the coating off.
-    bool RemoveNewCoating(SceneObject*, EntityHandle /*expected*/ = {}) { return false; }
-    // UNBUILT: must run the coatings.
-    void Tick(float /*deltaSeconds*/) {}
-    // UNBUILT: must drop everything and do nothing from then on.
-    void Dispose() {}
+    // While `restoring`, a diamond coating keeps the health input that was saved, and heals nothing.
+    bool ApplyNewCoating(SceneObject* owner, const CoatingRuntimeConfiguration& configuration, bool restoring);
+    // With a valid handle, only the coating of that entity.
+    bool RemoveNewCoating(SceneObject* owner, EntityHandle expected = {});
+    // Empty without one.
+    std::string GetExistingCoatingId(const SceneObject* owner) const;
+    std::int32_t GetLinkedCoatingArmor(const SceneObject* owner) const;
+
+    bool DiamondCoatingKeepsOriginalTags() const { return diamondKeepsTags_; }
+    void SetCoatingDiamondKeepTags(bool keepsTags);
+    // The attack that a glass-coated tower has for each point of its armor.
+    float ArmorAttackRatio() const { return armorAttackRatio_; }
+    void SetCoatingArmorAttackRatio(float ratio);
+
+private:
+    class CoatingState;
+    using StatePtr = std::shared_ptr<CoatingState>;
+
+    const CoatingState* FindCurrent(const SceneObject* owner) const;
+    // For all states, also when the visit adds or removes some.
+    template <class Visit>
+    void ForEachState(Visit visit);
+
+    const StatusSession& session_;
+    // By the instance ids of the units' objects.
+    std::map<std::int32_t, StatePtr> coatingStates_;
+    bool diamondKeepsTags_ = false;
+    float armorAttackRatio_ = 0;
+    bool disposed_ = false;
 };
 
 }  // namespace game

@@ -1,33 +1,69 @@
 #pragma once
 
 #include "combat/content/rules/linked_rules.h"
-#include "combat/statuses/status_session.h"
+#include "engine/base/function_ref.h"
+#include "engine/base/ordered_map.h"
+#include "mechanics/links/link_sources.h"
 
 namespace game {
 
-// What linked genes do for their neighbours in combat.
-class LinkedCombatSession {
-public:
-    explicit LinkedCombatSession(const StatusSession&) {}
+class LevelManager;
 
-    // UNBUILT: must follow the start and the end of the level's combats.
-    void BindLevel(LevelManager*) {}
-    // UNBUILT: must register the gene.
-    void RegisterSource(SceneObject*, EntityHandle, const LinkedCombatRuleSet&) {}
-    // UNBUILT: must forget the gene.
-    void RemoveSource(std::int32_t /*objectId*/) {}
-    // UNBUILT: must say whether the object is such a gene.
-    bool HasLiveSource(std::int32_t /*objectId*/) const { return false; }
-    // UNBUILT: must add the gene's rules to the unit.
-    void Apply(SceneObject*, AbilitySystemComponent*, std::int32_t /*sourceId*/, std::int32_t /*count*/) {}
-    // UNBUILT: must drop what the unit has from its links.
-    void ClearTargetContributions(const SceneObject*) {}
-    // UNBUILT: must forget the object.
-    void ReleaseEntity(std::int32_t /*objectId*/, bool /*forget*/) {}
-    // UNBUILT: must run the timed rules.
-    void Tick(float /*deltaSeconds*/) {}
-    // UNBUILT: must drop everything and do nothing from then on.
-    void Dispose() {}
+// One rule of a gene on one unit, with its progress. It begins anew with every link update.
+struct LinkedCombatContribution {
+    LinkedCombatRule rule;
+    std::int32_t sourceId = 0;
+    float elapsed = 0;
+    std::int32_t counter = 0;
+
+    // Each gives the mana that is due.
+    std::int32_t AdvanceInterval(float seconds);
+    std::int32_t AdvanceKill();
+};
+
+// What linked genes do for their neighbours in combat: armor when it starts, and mana as time passes, for
+// kills, and for frozen enemies.
+class LinkedCombatSession : public Receiver {
+public:
+    static constexpr std::int32_t CombatStartEventId = 1195593043;
+
+    explicit LinkedCombatSession(const StatusSession& session);
+    void BindLevel(LevelManager* level);
+    void Dispose();
+
+    void RegisterSource(SceneObject* gene, EntityHandle entity, const LinkedCombatRuleSet& rules);
+    void RemoveSource(std::int32_t objectId);
+    bool HasLiveSource(std::int32_t objectId) const { return sources_.FindLive(objectId) != nullptr; }
+    // Replaces what this gene has given the unit before with so many copies of each of its rules.
+    void Apply(SceneObject* target, AbilitySystemComponent* system, std::int32_t sourceId, std::int32_t applicationCount);
+    void ClearTargetContributions(const SceneObject* target);
+    void ReleaseEntity(std::int32_t objectId, bool forgetReusableState);
+
+    void Tick(float deltaSeconds);
+    // For the unit's passive ability.
+    void ApplyCombatStartArmor(EntityHandle entity);
+
+private:
+    struct Target : LinkTarget {
+        std::vector<LinkedCombatContribution> Contributions;
+    };
+    using TargetPtr = std::shared_ptr<Target>;
+
+    bool IsActive() const { return !disposed_ && session_.isActive(); }
+    bool IsCurrent(const Target& target) const;
+    void OnCombatStart();
+    void OnCombatEnd();
+    void OnEnemyFrozen(EnemyBase* enemy, bool fromWaterPuddle);
+    void OnEnemyKilled(EnemyBase* enemy, std::int32_t killerId);
+    void DispatchMana(LinkedCombatTrigger trigger, FunctionRef<std::int32_t(Target&, LinkedCombatContribution&)> amountDue);
+
+    const StatusSession& session_;
+    LinkSources<LinkedCombatRuleSet> sources_;
+    OrderedMap<std::int32_t, TargetPtr> targets_;
+    Ref<LevelManager> level_;
+    SubscriptionBag levelEvents_;
+    Subscription freezes_;
+    bool disposed_ = false;
 };
 
 }  // namespace game

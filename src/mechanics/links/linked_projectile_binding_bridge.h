@@ -2,27 +2,27 @@
 
 #include "core/prelude.h"
 
+#include <memory>
+
 namespace game {
 
 class GameplayCatalogSet;
 class LinkedProjectileBindingService;
 
-// The ability of linked shots is registered before the service that it calls exists: it reaches it through
-// this.
+// The abilities of linked units are registered before the session that they call exists: they reach it
+// through this.
 class LinkedProjectileBindingBridge {
 public:
-    void Bind(LinkedProjectileBindingService* service) { service_ = service; }
-    LinkedProjectileBindingService* Service() const { return service_; }
+    void Bind(LinkedProjectileBindingService* bindings) { bindings_ = bindings; }
+    LinkedProjectileBindingService* Capture() const { return bindings_; }
 
 private:
-    LinkedProjectileBindingService* service_ = nullptr;
+    LinkedProjectileBindingService* bindings_ = nullptr;
 };
 
 struct LinkedAbilityRegistration {
-    // UNBUILT: must register the ability that adds a tower's linked rules to its shots.
-    static void RegisterProjectileAbility(GameplayCatalogSet&, LinkedProjectileBindingBridge&) {}
-    // UNBUILT: must register the ability through which linked genes act in combat.
-    static void RegisterCombatAbility(GameplayCatalogSet&) {}
+    // The passive ability of linked shots, then that of linked combat rules.
+    static void Register(GameplayCatalogSet& catalogs, const std::shared_ptr<const LinkedProjectileBindingBridge>& bridge);
 };
 
 }  // namespace game

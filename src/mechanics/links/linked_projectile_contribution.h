@@ -19,6 +19,8 @@ struct LinkedProjectileContribution {
     float TertiaryMagnitude = 0;
     float AreaBonusPercent = 0;
     bool ApplyOncePerSource = false;
+
+    static LinkedProjectileContribution From(const LinkedProjectileRule& rule, SceneObject* source);
 };
 
 }  // namespace game

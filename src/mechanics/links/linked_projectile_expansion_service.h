@@ -3,33 +3,37 @@
 #include "field/bullets/bullet_runtime_spawn_capture.h"
 #include "mechanics/links/linked_projectile_contribution.h"
 
+#include <span>
+
 namespace game {
 
 class CombatHostServices;
 class GameplayEntityMap;
 
-// Turns what is linked to a tower into the rules, statuses and effects of its shots.
+// Turns a tower's own rules, and what is linked to it, into the hit rules, statuses and effects of its shots.
 class LinkedProjectileExpansionService {
 public:
-    LinkedProjectileExpansionService(const CombatHostServices&, GameplayEntityMap&) {}
+    LinkedProjectileExpansionService(const CombatHostServices& services, GameplayEntityMap& entityMap)
+        : services_(services), entityMap_(entityMap) {}
 
-    // UNBUILT: must load the templates that the rules spawn.
-    void PreloadResources(const LinkedProjectileRuleSet&) {}
-    // UNBUILT: must append every contribution that is registered for the tower.
-    void AppendProviders(EntityHandle /*target*/, ProjectileEffectSpecWriter*&, ProjectileHitRuleWriter&,
-                         ProjectileSpawnModifierWriter&) {}
-    // UNBUILT: must add the explosion rule of the contribution's kind.
-    void AppendLinkedExplosionRule(ProjectileHitRuleWriter&, TowerBase*, std::int32_t /*projectileDamage*/,
-                                   const LinkedProjectileContribution&) {}
-    // UNBUILT: must add the radius bonuses of the tower's links.
-    void AccumulateExplosionRadiusBonuses(TowerBase*, const BulletInfo*, float& /*flatBonus*/,
-                                          float& /*percentBonus*/) {}
-    // UNBUILT: must add the damage bonuses of the tower's links.
-    void AccumulateExplosionDamageBonuses(TowerBase*, float& /*percentBonus*/) {}
-    // UNBUILT: must roll when a link lets the tower's explosions be critical.
-    bool TryRollExplosionCritical(TowerBase*, const BulletInfo*, float& /*criticalMultiplier*/) {
-        return false;
-    }
+    void PreloadResources(const LinkedProjectileRuleSet& rules);
+    void AppendProviders(EntityHandle target, ProjectileEffectSpecWriter*& effects, ProjectileHitRuleWriter& rules,
+                         ProjectileSpawnModifierWriter& modifiers);
+    void AppendLinkedExplosionRule(ProjectileHitRuleWriter& rules, TowerBase* tower, std::int32_t projectileDamage,
+                                   const LinkedProjectileContribution& contribution);
+
+    // ---- asked when an explosion resolves
+    void AccumulateExplosionRadiusBonuses(TowerBase* tower, const BulletInfo* info, float& flatBonus, float& percentBonus);
+    void AccumulateExplosionDamageBonuses(TowerBase* tower, float& percentBonus);
+    bool TryRollExplosionCritical(TowerBase* tower, const BulletInfo* info, float& criticalMultiplier);
+
+private:
+    class Shot;
+
+    std::span<const LinkedProjectileContribution> ProvidersOf(const TowerBase* tower) const;
+
+    const CombatHostServices& services_;
+    GameplayEntityMap& entityMap_;
 };
 
 }  // namespace game

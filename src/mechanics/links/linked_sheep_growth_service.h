@@ -2,30 +2,42 @@
 
 #include "combat/statuses/status_session.h"
 
+#include <map>
+
 namespace game {
 
 class GeneBase;
 
-// The genes that let a tower grow with every sheep it kills.
+// The genes that let a linked tower grow for good with every sheep that it kills.
 class LinkedSheepGrowthService {
 public:
-    // UNBUILT: must register the gene.
-    void RegisterSource(GeneBase*, EntityHandle, float /*attackPerKill*/) {}
-    // UNBUILT: must forget the gene.
-    void RemoveSource(std::int32_t /*objectId*/) {}
-    // UNBUILT: must say whether the object is such a gene.
-    bool ContainsSource(std::int32_t /*objectId*/) const { return false; }
-    // UNBUILT: must link the gene to the tower.
-    void ApplyProvider(SceneObject*, AbilitySystemComponent*, std::int32_t /*sourceId*/,
-                       std::int32_t /*count*/) {}
-    // UNBUILT: must drop what the tower has from its links.
-    void ClearProviders(SceneObject*) {}
-    // UNBUILT: must forget the tower.
-    void RemoveTarget(std::int32_t /*objectId*/) {}
-    // UNBUILT: must let the tower with this persistence id grow by what its links give.
-    void NotifySheepKilled(std::int32_t /*killerEntityId*/) {}
-    // UNBUILT: must drop everything.
-    void Dispose() {}
+    void RegisterSource(GeneBase* gene, EntityHandle entity, float attackPerKill);
+    void RemoveSource(std::int32_t objectId);
+    bool ContainsSource(std::int32_t objectId) const { return FindCurrent(objectId) != nullptr; }
+    void ApplyProvider(SceneObject* target, AbilitySystemComponent* system, std::int32_t sourceId, std::int32_t applicationCount);
+    void ClearProviders(SceneObject* target);
+    void RemoveTarget(std::int32_t objectId) { targets_.erase(objectId); }
+    void NotifySheepKilled(std::int32_t killerEntityId);
+    void Dispose();
+
+private:
+    struct SourceRegistration {
+        Ref<GeneBase> Gene;
+        EntityHandle Entity;
+        float AttackPerKill = 0;
+    };
+    struct TargetRegistration {
+        Ref<TowerBase> Tower;
+        EntityHandle Entity;
+        // Attack for each kill, by the ids of the genes' objects.
+        std::map<std::int32_t, float> Contributions;
+    };
+
+    const SourceRegistration* FindCurrent(std::int32_t objectId) const;
+
+    std::map<std::int32_t, SourceRegistration> sources_;
+    std::map<std::int32_t, TargetRegistration> targets_;
+    bool disposed_ = false;
 };
 
 }  // namespace game

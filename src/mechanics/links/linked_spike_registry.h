@@ -1,7 +1,7 @@
 #pragma once
 
 #include "combat/content/rules/linked_rules.h"
-#include "combat/statuses/status_session.h"
+#include "mechanics/links/link_sources.h"
 
 namespace game {
 
@@ -10,16 +10,17 @@ class GeneBase;
 // The genes that give their neighbours spikes.
 class LinkedSpikeRegistry {
 public:
-    explicit LinkedSpikeRegistry(const StatusSession&) {}
+    explicit LinkedSpikeRegistry(const StatusSession& session) : session_(session), sources_(session) {}
 
-    // UNBUILT: must register the gene.
-    void Register(GeneBase*, EntityHandle, const LinkedSpikeProvider&) {}
-    // UNBUILT: must forget the gene.
-    void Remove(std::int32_t /*objectId*/) {}
-    // UNBUILT: must say whether the object is such a gene.
-    bool Contains(std::int32_t /*objectId*/) const { return false; }
-    // UNBUILT: must give the unit the gene's spikes.
-    void Apply(SceneObject*, AbilitySystemComponent*, std::int32_t /*sourceId*/, std::int32_t /*count*/) {}
+    void Register(GeneBase* gene, EntityHandle entity, const LinkedSpikeProvider& provider);
+    // Its spikes go from every unit at once.
+    void Remove(std::int32_t objectId);
+    bool Contains(std::int32_t objectId) const { return sources_.FindLive(objectId) != nullptr; }
+    void Apply(SceneObject* target, AbilitySystemComponent* system, std::int32_t sourceId, std::int32_t applicationCount);
+
+private:
+    const StatusSession& session_;
+    LinkSources<LinkedSpikeProvider> sources_;
 };
 
 }  // namespace game

@@ -1,0 +1,302 @@
+#include "mechanics/links/coating_runtime_service.h"
+
+#include "combat/content/obstacles/coating_configuration.h"
+#include "combat/session/combat_host_services.h"
+#include "combat/unit_state/contributions/attribute_contribution_binding.h"
+#include "combat/unit_state/state/unit_state.h"
+#include "core/events/events_manager.h"
+#include "economy/coin_manager.h"
+#include "economy/virtual_coin_manager.h"
+#include "engine/base/cleanup_batch.h"
+#include "engine/base/numbers.h"
+#include "engine/base/scratch_list.h"
+#include "field/entities/gene_base.h"
+#include "field/entities/player_controller.h"
+#include "field/entities/tower_base.h"
+#include "field/grid/grid_unit_place_holder.h"
+#include "mechanics/links/coating_companions.h"
+#include "mechanics/links/connector_runtime_service.h"
+#include "mechanics/links/link_manager.h"
+#include "run/loop/level_manager.h"
+#include "run/waves/spawn_manager.h"
+
+namespace game {
+
+namespace {
+
+enum class Coating { Other, Ghost, Chroma, Laser, Gilded, Glass, Legend, Diamond, Alloy, Kinetic, Regen };
+
+Coating CoatingOf(std::string_view id) {
+    using enum Coating;
+    constexpr std::pair<std::string_view, Coating> kCoatings[] = {
+        {"P_GhostCoating", Ghost}, {"P_ChromaCoating", Chroma}, {"P_LaserCoating", Laser}, {"P_GildedCoating", Gilded},
+        {"P_GlassCoating", Glass}, {"P_LegendCoating", Legend}, {"P_DiamondCoating", Diamond}, {"P_AlloyCoating", Alloy},
+        {"P_KineticCoating", Kinetic}, {"P_RegenCoating", Regen}};
+    for (const auto& [known, coating] : kCoatings)
+        if (known == id) return coating;
+    return Other;
+}
+
+void UpdateLinks() {
+    if (LinkManager* links = LinkManager::TryGetExisting()) links->UpdateLinks();
+}
+
+std::int32_t CountTopRankUnits() {
+    SpawnManager* spawns = SpawnManager::TryGetExisting();
+    if (!spawns) return 0;
+    const auto isTopRank = [](const auto& unit) {
+        return unit && unit->Data() && static_cast<EItemRarity>(unit->Data()->RankLevel) == EItemRarity::Rank5;
+    };
+    const auto isTopTower = [&](const Ref<TowerBase>& tower) { return isTopRank(tower) && tower->gridUnit && !tower->IsBasement(); };
+    return static_cast<std::int32_t>(std::ranges::count_if(spawns->TowerList(), isTopTower) +
+                                     std::ranges::count_if(spawns->GeneList(), isTopRank));
+}
+
+}  // namespace
+
+// One coating on one unit. What its two numbers mean depends on the coating.
+class CoatingRuntimeService::CoatingState : public Receiver {
+public:
+    const std::string Id;
+    const Coating Kind;
+    const float First, Second;
+    const Ref<SceneObject> Owner;
+    const EntityHandle Entity;
+
+    CoatingState(CoatingRuntimeService& service, SceneObject& owner, EntityHandle entity, const CoatingRuntimeConfiguration& configuration)
+        : Id(configuration.contentId), Kind(CoatingOf(Id)), First(configuration.firstMagnitude), Second(configuration.secondMagnitude),
+          Owner(owner), Entity(entity), service_(service), unit_(owner.TryGet<FieldItem>()), tower_(owner.TryGet<TowerBase>()),
+          bonus_("Coating." + Id, Kind == Coating::Diamond ? EUnitProperty::MaxHp : EUnitProperty::Atk,
+                 Kind == Coating::Diamond || Kind == Coating::Glass ? EPropertyBonusType::AddValue : EPropertyBonusType::Percent, "Primary") {}
+
+    void Start(bool restoring) {
+        view_.emplace(*Owner, Id);
+        if (unit_ && (Kind == Coating::Chroma || Kind == Coating::Diamond)) originalTags_ = unit_->MutableBaseTags();
+        if (Kind == Coating::Ghost) ghost_.emplace(*Owner);
+        if (Kind == Coating::Laser && unit_) unit_->SetConnectByConnector(true);
+        if (Kind == Coating::Diamond && unit_) HardenWithDiamond(restoring);
+        if (Kind == Coating::Alloy && tower_) SetAttribute(First, First);
+        if (const PlayerController* player = PlayerController::MainPlayer()) lastPlayerPosition_ = player->Transform().Position();
+        Listen();
+        RefreshTags();
+        RefreshDynamicAttribute();
+        Tick(0);
+    }
+
+    void Tick(float seconds) {
+        if (disposed_ || !Owner) return;
+        view_->Tick(seconds);
+        if (legendRefreshFrame_ && *legendRefreshFrame_ < Owner->World().Clock().Frame()) {
+            legendRefreshFrame_.reset();
+            RefreshDynamicAttribute();
+        }
+        if (First <= 0 || LevelManager::CurrentState() != LevelState::Combat) return;
+        if (Kind == Coating::Regen)
+            for (timer_ += seconds; timer_ >= First; timer_ -= First) Heal(RoundToInt(Second));
+        if (Kind == Coating::Kinetic) FollowPlayer(seconds);
+    }
+
+    void RefreshTags() {
+        if (disposed_ || !originalTags_ || !unit_) return;
+        if (Kind == Coating::Chroma)
+            unit_->SetTags({EItemTag::AllPowerful});
+        else
+            unit_->SetTags(service_.diamondKeepsTags_ ? *originalTags_ : std::vector{EItemTag::Normal});
+    }
+
+    void RefreshDynamicAttribute() {
+        if (disposed_ || !tower_) return;
+        if (Kind == Coating::Glass) {
+            const std::int32_t armor = tower_->Armor();
+            SetAttribute(std::max(0.0f, service_.armorAttackRatio_ * static_cast<float>(armor)), armor);
+        } else if (Kind == Coating::Gilded) {
+            const std::int32_t coins = VirtualCoinManager::EffectiveCoin();
+            SetAttribute(std::floor(static_cast<float>(coins) / std::max(First, 1.0f)) * Second, coins);
+        } else if (Kind == Coating::Legend) {
+            const std::int32_t count = CountTopRankUnits();
+            SetAttribute(First * static_cast<float>(count), count);
+        }
+    }
+
+    void Dispose() {
+        if (std::exchange(disposed_, true)) return;
+        events_.Clear();
+        EventsManager::RemoveEvent<EventType::T1_OnTowerDead>(this, &CoatingState::OnTowerDead);
+        EventsManager::RemoveEvent<EventType::T1_OnGeneDead>(this, &CoatingState::OnGeneDead);
+        CombatCleanupBatch batch;
+        batch.Run([&] { bonus_.Clear(); });
+        if (unit_ && originalTags_) unit_->SetTags(*originalTags_);
+        if (unit_ && Kind == Coating::Laser)
+            unit_->SetConnectByConnector(service_.session_.services.Connectors()->IsInDragonNetwork(Owner.Get()));
+        batch.Dispose(ghost_);
+        batch.Dispose(view_);
+        if (Kind == Coating::Diamond && unit_ && unit_->Hp() > unit_->MaxHp()) batch.Run([&] { unit_->SetHp(unit_->MaxHp()); });
+        batch.ThrowIfFailed();
+    }
+
+private:
+    void Listen() {
+        const auto refresh = [this](auto&&...) { RefreshDynamicAttribute(); };
+        LevelManager* level = LevelManager::TryGetExisting();
+        if (Kind == Coating::Gilded) {
+            events_ += CoinManager::OnUpdateCoin.Subscribe(this, refresh);
+            events_ += VirtualCoinManager::OnVirtualCoinChanged.Subscribe(this, refresh);
+            if (level) events_ += level->OnCombatStart.Subscribe(this, refresh);
+        } else if (Kind == Coating::Glass) {
+            if (level) events_ += level->OnCombatStart.Subscribe(this, [this] { if (unit_) unit_->AddArmor(RoundToInt(First)); });
+            if (tower_) events_ += tower_->OnTowerArmorChanged.Subscribe(this, refresh);
+        } else if (Kind == Coating::Legend) {
+            events_ += GridUnitPlaceHolder::OnPlaceGridUnit.Subscribe(this, [this](const PlaceContext&) { ScheduleLegendRefresh(); });
+            EventsManager::AddEventListening<EventType::T1_OnTowerDead>(this, &CoatingState::OnTowerDead);
+            EventsManager::AddEventListening<EventType::T1_OnGeneDead>(this, &CoatingState::OnGeneDead);
+        }
+    }
+
+    void OnTowerDead(TowerBase* /*tower*/) { ScheduleLegendRefresh(); }
+    void OnGeneDead(GeneBase* /*gene*/) { ScheduleLegendRefresh(); }
+
+    // The lists of units are right only after the event, so they are counted in a later frame.
+    void ScheduleLegendRefresh() {
+        if (Owner) legendRefreshFrame_ = Owner->World().Clock().Frame();
+    }
+
+    // The bonus goes by the health that the unit had when it was coated.
+    void HardenWithDiamond(bool restoring) {
+        UnitState* state = unit_->UnitState();
+        if (!state) return;
+        if (!restoring) state->SetDiamondCoatingHealthInput(unit_->MaxHp());
+        const std::int64_t health = state->DiamondCoatingHealthInput();
+        SetAttribute(std::ceil(First * static_cast<float>(health) / 100), health);
+        if (!restoring) Heal(unit_->MaxHp() - unit_->Hp());
+    }
+
+    // The way that the princess walks in one interval is the bonus during the next.
+    void FollowPlayer(float seconds) {
+        const PlayerController* player = PlayerController::MainPlayer();
+        if (!tower_ || !player) return;
+        const Vector3 position = player->Transform().Position();
+        distance_ += (position - std::exchange(lastPlayerPosition_, position)).Length();
+        timer_ += seconds;
+        if (timer_ < First) return;
+        SetAttribute(distance_ * Second, distance_);
+        timer_ = distance_ = 0;
+    }
+
+    void Heal(std::int32_t amount) {
+        if (amount >= 1 && unit_ && !disposed_) unit_->RecoverHp(amount);
+    }
+
+    void SetAttribute(float amount, const GameplayModifierValue& formulaInput) {
+        if (disposed_ || !unit_ || !unit_->UnitState() || unit_->CombatEntity() != Entity) return;
+        if (amount == magnitude_ && formulaInput == attributeInput_) return;
+        const UnitId id = unit_->UnitState()->Id();
+        const std::int64_t version = unit_->UnitState()->Version();
+        const AttributeDependencyInput inputs[] = {
+            {id, InternedText("Coating.FormulaInput"), version, formulaInput},
+            {id, InternedText("Coating.Parameter.First"), version, First},
+            {id, InternedText("Coating.Parameter.Second"), version, Second},
+            {{}, InternedText("Coating.Glass.ArmorAttackRatio"), 0, service_.armorAttackRatio_}};
+        bonus_.Set(unit_.Get(), amount, inputs);
+        magnitude_ = amount;
+        attributeInput_ = formulaInput;
+    }
+
+    CoatingRuntimeService& service_;
+    Ref<FieldItem> unit_;
+    Ref<TowerBase> tower_;
+    AttributeContributionBinding bonus_;
+    float magnitude_ = 0;
+    GameplayModifierValue attributeInput_;
+    std::optional<std::vector<EItemTag>> originalTags_;
+    std::optional<CoatingOverlayView> view_;
+    std::optional<CoatingGhostBody> ghost_;
+    float timer_ = 0;
+    float distance_ = 0;
+    Vector3 lastPlayerPosition_;
+    std::optional<std::int64_t> legendRefreshFrame_;
+    SubscriptionBag events_;
+    bool disposed_ = false;
+};
+
+template <class Visit>
+void CoatingRuntimeService::ForEachState(Visit visit) {
+    const ScratchList<StatePtr> states;
+    for (const auto& [id, state] : coatingStates_) states->push_back(state);
+    for (const StatePtr& state : *states) visit(*state);
+}
+
+bool CoatingRuntimeService::ApplyNewCoating(SceneObject* owner, const CoatingRuntimeConfiguration& configuration, bool restoring) {
+    if (disposed_ || !owner || !configuration.isSupported) return false;
+    const EntityHandle entity = session_.EnsureEntity(owner);
+    if (!entity.IsValid()) return false;
+    RemoveNewCoating(owner);
+    const std::int32_t id = owner->InstanceId();
+    const auto state = std::make_shared<CoatingState>(*this, *owner, entity, configuration);
+    coatingStates_[id] = state;
+    CombatCleanupBatch batch;
+    batch.Run([&] {
+        state->Start(restoring);
+        UpdateLinks();
+    });
+    if (!batch.HasFailures()) return true;
+    coatingStates_.erase(id);
+    batch.Dispose(state);
+    batch.ThrowIfFailed();
+    return false;
+}
+
+bool CoatingRuntimeService::RemoveNewCoating(SceneObject* owner, EntityHandle expected) {
+    const auto found = owner ? coatingStates_.find(owner->InstanceId()) : coatingStates_.end();
+    if (found == coatingStates_.end() || (expected.IsValid() && expected != found->second->Entity)) return false;
+    const StatePtr state = found->second;
+    coatingStates_.erase(found);
+    state->Dispose();
+    UpdateLinks();
+    return true;
+}
+
+const CoatingRuntimeService::CoatingState* CoatingRuntimeService::FindCurrent(const SceneObject* owner) const {
+    const auto found = owner ? coatingStates_.find(owner->InstanceId()) : coatingStates_.end();
+    return found != coatingStates_.end() && session_.IsCurrent(owner, found->second->Entity) ? found->second.get() : nullptr;
+}
+
+std::string CoatingRuntimeService::GetExistingCoatingId(const SceneObject* owner) const {
+    const CoatingState* state = FindCurrent(owner);
+    return state ? state->Id : std::string();
+}
+
+std::int32_t CoatingRuntimeService::GetLinkedCoatingArmor(const SceneObject* owner) const {
+    const CoatingState* state = FindCurrent(owner);
+    return state && state->Kind == Coating::Glass ? RoundToInt(state->First) : 0;
+}
+
+void CoatingRuntimeService::Tick(float deltaSeconds) {
+    ForEachState([&](CoatingState& state) { state.Tick(deltaSeconds); });
+}
+
+void CoatingRuntimeService::SetCoatingDiamondKeepTags(bool keepsTags) {
+    if (disposed_) return;
+    diamondKeepsTags_ = keepsTags;
+    ForEachState([](CoatingState& state) { state.RefreshTags(); });
+    UpdateLinks();
+}
+
+void CoatingRuntimeService::SetCoatingArmorAttackRatio(float ratio) {
+    if (disposed_) return;
+    armorAttackRatio_ = ratio;
+    ForEachState([](CoatingState& state) {
+        if (state.Kind == Coating::Glass) state.RefreshDynamicAttribute();
+    });
+}
+
+// One that fails must not leave the others listening to events that outlive the session.
+void CoatingRuntimeService::Dispose() {
+    if (std::exchange(disposed_, true)) return;
+    CombatCleanupBatch batch;
+    for (const auto& [id, state] : std::exchange(coatingStates_, {})) batch.Dispose(state);
+    diamondKeepsTags_ = false;
+    armorAttackRatio_ = 0;
+    batch.ThrowIfFailed();
+}
+
+}  // namespace game
