@@ -43,8 +43,7 @@ void RegisterDefinitions(CombatSessionContent& c, const std::shared_ptr<Gameplay
     c.manaDefinitions = ManaCatalog::Register(catalogs, *c.combatAttributes);
     c.manaGeneDefinitions = {GameplayCatalogRegistration::RegisterManaGeneGameplayDefinitions(catalogs)};
     c.sheepDefinitions = SheepCatalogDefinitions::Register(catalogs);
-    LinkedAbilityRegistration::RegisterProjectileAbility(catalogs, *c.linkedProjectileBindingBridge);
-    LinkedAbilityRegistration::RegisterCombatAbility(catalogs);
+    LinkedAbilityRegistration::Register(catalogs, c.linkedProjectileBindingBridge);
     TowerMechanicRuntimeService::RegisterTowerMechanicGameplayDefinitions(catalogs);
     c.statusDefinitions = StatusRuntimeService::RegisterStatusDefinitions(
         catalogs, *c.statusService, *c.combatAttributes, c.poisonDefinitions, *c.projectileStatuses,

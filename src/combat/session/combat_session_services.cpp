@@ -150,7 +150,7 @@ void CombatSession::Builder::BuildSupport() {
     Make(s.geneLaserNetworks_, *s.toxicAcidPools_);
     Make(s.fixedAssets_);
     Make(s.coatingRuntime_, *status);
-    Make(s.coatings_, *status);
+    Make(s.coatings_, *status, content.coatingDefinitions);
 }
 
 void CombatSession::Builder::BuildBonusServices() {

@@ -5,6 +5,8 @@
 
 namespace game {
 
+class TowerBase;
+class ProjectileEffectSpecWriter;
 class GeneBase;
 struct DirectionalGeneConfiguration;
 
@@ -25,6 +27,8 @@ public:
     bool ContainsSource(std::int32_t /*objectId*/) const { return false; }
     void Tick() {}
     void Clear() {}
+    // UNBUILT: must add the poison of the genes that point at the tower to its shot.
+    void AppendPoison(TowerBase*, ProjectileEffectSpecWriter*&) {}
 };
 
 }  // namespace game

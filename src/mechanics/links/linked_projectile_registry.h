@@ -65,6 +65,10 @@ public:
     TargetPtr BindTarget(SceneObject& tower, EntityHandle entity);
     LinkedProjectileTargetRegistration* FindTarget(const SceneObject* tower) const;
     std::span<const LinkedProjectileContribution> ProvidersOf(const SceneObject* tower) const;
+    // Empty, 0 and null for what is not registered.
+    LinkedProjectileRuleSet DirectProvidersOf(const SceneObject* tower) const;
+    float DirectTagMagnitudeOf(const SceneObject* tower) const;
+    const LinkedProjectileRuleSet* SourceRulesOf(const SceneObject* gene) const;
     // Among its own rules or its linked ones.
     bool TargetHasProvider(const SceneObject* tower, LinkedProjectileRuleKind kind) const;
     void ClearLinkedContributions(const SceneObject* tower);
