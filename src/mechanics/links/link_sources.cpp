@@ -3,6 +3,7 @@
 #include "combat/ability_system/component/ability_system_component.h"
 #include "combat/ability_system/definitions/ability.h"
 #include "combat/ability_system/world/gameplay_ability_system_world.h"
+#include "combat/ability_system/definitions/ability_definition.h"
 #include "combat/session/combat_host_services.h"
 #include "combat/statuses/passive_ability_grant.h"
 #include "field/bullets/bullet_runtime_spawn_capture.h"

@@ -87,7 +87,7 @@ std::int32_t Service::GetDirectLifeStealStack(const TowerBase* tower) const {
 
 void Service::AppendProviders(EntityHandle tower, ProjectileEffectSpecWriter*& effects, ProjectileHitRuleWriter& rules,
                               ProjectileSpawnModifierWriter& modifiers) const {
-    session_.services.ProjectileRuntime()->AppendProviders(tower, effects, rules, modifiers);
+    session_.services.ProjectileRuntime()->Append(tower, effects, rules, modifiers);
 }
 
 }  // namespace game

@@ -62,6 +62,11 @@ ProjectileHitRuleSpec MakeRule(Hit type, const Numbers& numbers, TowerBase* towe
     return rule;
 }
 
+std::int32_t Saturated(std::int64_t value) {
+    using Limits = std::numeric_limits<std::int32_t>;
+    return static_cast<std::int32_t>(std::clamp<std::int64_t>(value, Limits::min(), Limits::max()));
+}
+
 float Positive(float value) {
     return std::max(0.0f, value);
 }
@@ -183,7 +188,7 @@ void Expansion::Shot::AppendLinkedProvider(const Contribution& c) {
             return;
         case Kind::ManablightPoison: {
             const std::int32_t stacks = services_.ManaRuntime()->ManaGenes()->ResolveManablightProjectilePoisonStack(gene, c.Value);
-            statuses_.TryAppendProjectilePoison(effects_, tower_, gene, ClampLongToInt(std::int64_t{stacks} * std::max(1, c.Count)));
+            statuses_.TryAppendProjectilePoison(effects_, tower_, gene, Saturated(std::int64_t{stacks} * std::max(1, c.Count)));
             return;
         }
         case Kind::BloodIcePillar:
@@ -283,7 +288,7 @@ void Expansion::Shot::AppendDirectTowerProjectileProvider(const Contribution& c,
     SceneObject* self = &tower_->Object();
     const float magnitude = c.Magnitude, auxiliary = c.AuxiliaryMagnitude;
     const std::int32_t valueWithTag = Math::SaturatingAddPositive(c.Value, RoundToInt(tag));
-    const std::int32_t stacksWithTag = std::max(0, ClampLongToInt(std::int64_t{c.Value} + RoundToInt(tag)));
+    const std::int32_t stacksWithTag = std::max(0, Saturated(std::int64_t{c.Value} + RoundToInt(tag)));
     const std::int32_t armor = std::max(0, tower_->Armor()), perStep = std::max(1, c.Requirement);
     switch (c.Kind) {
         case Kind::Poison: statuses_.TryAppendProjectilePoison(effects_, tower_, self, stacksWithTag); return;
@@ -338,7 +343,7 @@ void Expansion::Shot::AppendDirectTowerProjectileProvider(const Contribution& c,
             return Add(Hit::FrozenFogOnEnd, {.magnitude = magnitude, .value = PercentOfDamage(auxiliary), .duration = c.Duration + tag});
         case Kind::LavaPoolBySourceArmor: {
             const std::int64_t steps = (std::int64_t{armor} + perStep - 1) / perStep;
-            return AddLavaPool(c, self, ClampLongToInt(c.Value + c.AuxiliaryValue * steps), c.Duration + tag);
+            return AddLavaPool(c, self, Saturated(c.Value + c.AuxiliaryValue * steps), c.Duration + tag);
         }
         case Kind::ExplosionKnockbackOnFirstHit:
             return Add(Hit::ExplosionKnockbackOnFirstHit, {.magnitude = magnitude, .secondary = auxiliary + tag});
@@ -376,7 +381,7 @@ void Expansion::Shot::AppendDirectTowerProjectileProvider(const Contribution& c,
         case Kind::FieldSeedFruitDamageOnHit: return Add(Hit::FieldSeedFruitDamageOnHit, {.magnitude = magnitude, .secondary = tag});
         case Kind::PlaceSeedsByTravelDistance: return AddTravelSeeds(c, tag);
         case Kind::CoinRicochetBounce:
-            return AddBounces(magnitude + tag, ClampLongToInt(std::int64_t{std::max(0, VirtualCoinManager::EffectiveCoin()) / perStep} *
+            return AddBounces(magnitude + tag, Saturated(std::int64_t{std::max(0, VirtualCoinManager::EffectiveCoin()) / perStep} *
                                                               std::max(0, c.Value)));
         default: return;
     }
@@ -399,7 +404,7 @@ void Expansion::Shot::Offer(const BulletEffectPtr& effect) {
 // Waves don't bounce, and lasers do it in their own way.
 bool Expansion::Shot::MayBounce() const {
     return !TowerSpecialRuleUtility::IsForceWaveSeriesTower(tower_) &&
-           !services_.TowerMechanics()->LaserTowers()->HasActiveBinding(tower_);
+           !services_.TowerMechanics()->LaserTowers()->HasActiveBinding(&tower_->Object());
 }
 
 void Expansion::Shot::AddBounces(float damageBonusPercent, std::int32_t count) {

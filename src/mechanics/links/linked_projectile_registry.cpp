@@ -237,6 +237,21 @@ std::span<const Contribution> LinkedProjectileRegistry::ProvidersOf(const SceneO
     return target ? std::span(target->Providers) : std::span<const Contribution>();
 }
 
+const LinkedProjectileRuleSet* LinkedProjectileRegistry::DirectProvidersOf(const SceneObject* tower) const {
+    const Target* target = FindTarget(tower);
+    return target && target->DirectProviders.count > 0 ? &target->DirectProviders : nullptr;
+}
+
+float LinkedProjectileRegistry::DirectTagMagnitudeOf(const SceneObject* tower) const {
+    const Target* target = FindTarget(tower);
+    return target ? target->DirectTagMagnitude : 0;
+}
+
+const LinkedProjectileRuleSet* LinkedProjectileRegistry::SourceRulesOf(const SceneObject* gene) const {
+    const Sources::RegistrationPtr source = gene ? FindLiveSource(gene->InstanceId()) : nullptr;
+    return source ? &source->Providers : nullptr;
+}
+
 bool LinkedProjectileRegistry::TargetHasProvider(const SceneObject* tower, LinkedProjectileRuleKind kind) const {
     const Target* target = FindTarget(tower);
     return target && (FindRule(target->DirectProviders, kind) || std::ranges::count(target->Providers, kind, &Contribution::Kind) > 0);

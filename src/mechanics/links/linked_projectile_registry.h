@@ -65,8 +65,8 @@ public:
     TargetPtr BindTarget(SceneObject& tower, EntityHandle entity);
     LinkedProjectileTargetRegistration* FindTarget(const SceneObject* tower) const;
     std::span<const LinkedProjectileContribution> ProvidersOf(const SceneObject* tower) const;
-    // Empty, 0 and null for what is not registered.
-    LinkedProjectileRuleSet DirectProvidersOf(const SceneObject* tower) const;
+    // Null and 0 for what is not registered.
+    const LinkedProjectileRuleSet* DirectProvidersOf(const SceneObject* tower) const;
     float DirectTagMagnitudeOf(const SceneObject* tower) const;
     const LinkedProjectileRuleSet* SourceRulesOf(const SceneObject* gene) const;
     // Among its own rules or its linked ones.
