@@ -9,9 +9,8 @@
 #include "field/physics2d/light_body.h"
 #include "player/weapon_base.h"
 #include "run/waves/spawn_manager.h"
-#include "run/waves/wave_manager.h"
 #include "testing/play_grid.h"
-#include "testing/play_run.h"
+#include "testing/play_enemies.h"
 
 namespace game {
 
@@ -28,11 +27,7 @@ void StartQuietFight(GameDriver& game, const std::string& weaponId) {
     if (const auto* weapon = princess.TryGetBelow<WeaponBase>()) game.World().Destroy(weapon->Object());
     game.Step();
     if (!weaponId.empty()) Instantiate(*Load<SceneObject>("Prefabs/Weapons/" + weaponId), princess).SetName(weaponId);
-    StartFight(game);
-    WaveManager& waves = game.Find<WaveManager>();
-    if (game.RunUntil([&] { return waves.IsWaveRunning(); }, 3)) waves.StopWave();
-    for (const Ref<EnemyBase>& enemy : std::vector(SpawnManager::Instance()->EnemyList()))
-        if (enemy) SpawnManager::Instance()->RecycleEnemy(enemy.Get());
+    StartEmptyFight(game);
 }
 
 EnemyBase& PutDummy(GameDriver& game, Vector2 position, std::int32_t health) {

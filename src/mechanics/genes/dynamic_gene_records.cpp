@@ -12,7 +12,7 @@
 #include "engine/base/random.h"
 #include "field/entities/gene_base.h"
 #include "field/entities/tower_base.h"
-#include "field/maps/snow_amplifier_tiles.h"
+#include "field/maps/special_terrain_tiles.h"
 #include "mechanics/genes/dynamic_gene_runtime_service.h"
 #include "mechanics/genes/gene_runtime_utility.h"
 #include "mechanics/towers/guard_tower_rules.h"

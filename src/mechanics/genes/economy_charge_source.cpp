@@ -10,7 +10,7 @@
 #include "field/entities/gene_base.h"
 #include "field/entities/tower_base.h"
 #include "field/entities/tower_stat_limits.h"
-#include "field/maps/snow_amplifier_tiles.h"
+#include "field/maps/special_terrain_tiles.h"
 #include "mechanics/genes/gene_runtime_utility.h"
 #include "mechanics/genes/money_tree_walker.h"
 #include "mechanics/genes/safe_runtime.h"

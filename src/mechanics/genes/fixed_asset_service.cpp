@@ -2,7 +2,7 @@
 
 #include "economy/virtual_coin_manager.h"
 #include "engine/base/numbers.h"
-#include "field/maps/snow_amplifier_tiles.h"
+#include "field/maps/special_terrain_tiles.h"
 
 namespace game {
 

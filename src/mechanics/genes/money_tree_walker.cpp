@@ -8,7 +8,7 @@
 #include "field/grid/grid_map_manager.h"
 #include "field/grid/grid_tile.h"
 #include "field/grid/grid_unit_manager.h"
-#include "field/maps/snow_amplifier_tiles.h"
+#include "field/maps/special_terrain_tiles.h"
 #include "mechanics/genes/economy_charge_source.h"
 #include "mechanics/genes/gene_runtime_utility.h"
 

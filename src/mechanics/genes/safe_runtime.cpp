@@ -7,7 +7,7 @@
 #include "engine/render/sprite_renderer.h"
 #include "engine/scene/world.h"
 #include "field/entities/gene_base.h"
-#include "field/maps/snow_amplifier_tiles.h"
+#include "field/maps/special_terrain_tiles.h"
 #include "mechanics/genes/economy_charge_source.h"
 #include "presentation/effects/classified_safe_open_effect.h"
 #include "run/loop/level_manager.h"
