@@ -9,8 +9,8 @@
 #include "field/physics2d/light_body.h"
 #include "player/weapon_base.h"
 #include "run/waves/spawn_manager.h"
-#include "testing/play_grid.h"
 #include "testing/play_enemies.h"
+#include "testing/play_grid.h"
 
 namespace game {
 
@@ -26,7 +26,8 @@ void StartQuietFight(GameDriver& game, const std::string& weaponId) {
     SceneObject& princess = PlayerController::MainPlayer()->Object();
     if (const auto* weapon = princess.TryGetBelow<WeaponBase>()) game.World().Destroy(weapon->Object());
     game.Step();
-    if (!weaponId.empty()) Instantiate(*Load<SceneObject>("Prefabs/Weapons/" + weaponId), princess).SetName(weaponId);
+    if (!weaponId.empty())
+        Instantiate(*Load<SceneObject>("Prefabs/Weapons/" + weaponId), princess).SetName(weaponId);
     StartEmptyFight(game);
 }
 

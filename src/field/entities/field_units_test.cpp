@@ -38,7 +38,8 @@ TEST_F(FieldUnits, AGunLeavesAloneWhatIsOutOfItsRange) {
     StartOnOpenBoard(*this);
     const TowerBase& pistol = PutTower(*this, "T_Pistol", {6, 6});
     StartQuietFight(*this);
-    const EnemyBase& dummy = PutDummy(*this, pistol.Transform().Position().XY() + Vector2{pistol.Data()->AttackRange + 1, 0});
+    const EnemyBase& dummy =
+        PutDummy(*this, pistol.Transform().Position().XY() + Vector2{pistol.Data()->AttackRange + 1, 0});
     Run(3);
     EXPECT_EQ(dummy.Health(), dummy.MaximumHealth());
 }
@@ -78,7 +79,9 @@ TEST_F(FieldUnits, EveryRecordMakesAUnitOfItsShapeThatCanFight) {
     std::vector<std::string> ids = board.GetAllTowersID();
     std::ranges::copy(board.GetAllGenesID(), std::back_inserter(ids));
     for (const std::string& id : ids) {
-        if (const auto* tower = GameBlackBoard::TowersSO.Find(id); tower && (*tower)->RankLevel == EItemRarity::Unique) continue;
+        if (const auto* tower = GameBlackBoard::TowersSO.Find(id);
+            tower && (*tower)->RankLevel == EItemRarity::Unique)
+            continue;
         SCOPED_TRACE(id);
         const Ref<FieldItem> item = PutUnit(*this, id, {0, 0}).Get<FieldItem>();
         EXPECT_EQ(item->ContentId(), id);

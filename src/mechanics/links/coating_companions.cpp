@@ -43,17 +43,27 @@ vec4 Shade() {
 )";
 
 REGISTER_SHADER(WithSpriteEffects({.name = "Custom/Coating",
-                                   .properties = {{"_TintColor", Color::White()}, {"_TintAmount", 0.6f}, {"_Brightness", 1.0f},
-                                                  {"_AlphaMultiplier", 1.0f}, {"_Rainbow", 0.0f}, {"_GleamColor", Color::White()},
-                                                  {"_ShineLocation", 0.0f}, {"_Sweep", 0.0f}, {"_Bands", 0.0f}, {"_Lines", 0.0f},
-                                                  {"_Veins", 0.0f}, {"_Sparks", 0.0f}},
+                                   .properties = {{"_TintColor", Color::White()},
+                                                  {"_TintAmount", 0.6f},
+                                                  {"_Brightness", 1.0f},
+                                                  {"_AlphaMultiplier", 1.0f},
+                                                  {"_Rainbow", 0.0f},
+                                                  {"_GleamColor", Color::White()},
+                                                  {"_ShineLocation", 0.0f},
+                                                  {"_Sweep", 0.0f},
+                                                  {"_Bands", 0.0f},
+                                                  {"_Lines", 0.0f},
+                                                  {"_Veins", 0.0f},
+                                                  {"_Sparks", 0.0f}},
                                    .fragment = kCoatingFragment}));
 
 // The laser coating has none: it is only a red film.
 constexpr std::pair<std::string_view, std::string_view> kMaterials[] = {
-    {"P_ChromaCoating", "M_RainbowOutline"}, {"P_GildedCoating", "M_GoldenCoating"}, {"P_GlassCoating", "M_Hologram"},
-    {"P_LegendCoating", "M_Legendary"}, {"P_DiamondCoating", "M_DiamondShining"}, {"P_RegenCoating", "M_GreenOutline"},
-    {"P_AlloyCoating", "M_MetalShine"}, {"P_KineticCoating", "M_EnergyCoating"}, {"P_GhostCoating", "M_GhostCoating"}};
+    {"P_ChromaCoating", "M_RainbowOutline"},  {"P_GildedCoating", "M_GoldenCoating"},
+    {"P_GlassCoating", "M_Hologram"},         {"P_LegendCoating", "M_Legendary"},
+    {"P_DiamondCoating", "M_DiamondShining"}, {"P_RegenCoating", "M_GreenOutline"},
+    {"P_AlloyCoating", "M_MetalShine"},       {"P_KineticCoating", "M_EnergyCoating"},
+    {"P_GhostCoating", "M_GhostCoating"}};
 constexpr Color kLaserTint{1, 0.2f, 0.2f, 0.25f};
 // The share of the overlay that is gone at no health.
 constexpr float kWear = 0.65f;
@@ -73,7 +83,8 @@ CoatingOverlayView::CoatingOverlayView(SceneObject& owner, std::string_view coat
     overlay_ = Instantiate(*overlayTemplate, main_->Object()).Get<SpriteRenderer>();
     overlay_->Transform().SetLocalPosition({0, 0, -0.001f});
     for (const auto& [id, material] : kMaterials)
-        if (id == coatingId) overlay_->SetSharedMaterial(Load<Material>(std::string("Materials/").append(material)));
+        if (id == coatingId)
+            overlay_->SetSharedMaterial(Load<Material>(std::string("Materials/").append(material)));
     if (coatingId == "P_LaserCoating") color_ = kLaserTint;
     if (coatingId == "P_AlloyCoating") shine_ = 0;
     Tick(0);
@@ -88,7 +99,8 @@ void CoatingOverlayView::Tick(float seconds) {
     overlay_->SetSortingLayer(main_->SortingLayer());
     overlay_->SetSortingOrder(main_->SortingOrder());
     const std::int32_t most = damageable_ ? damageable_->MaxHp() : 0;
-    const float missing = most > 0 ? Clamp01(1 - static_cast<float>(damageable_->Hp()) / static_cast<float>(most)) : 0;
+    const float missing =
+        most > 0 ? Clamp01(1 - static_cast<float>(damageable_->Hp()) / static_cast<float>(most)) : 0;
     overlay_->SetColor({color_.r, color_.g, color_.b, (1 - kWear * missing) * color_.a * main_->Color().a});
     overlay_->OwnMaterial().SetFloat(kMaskIntensity, missing);
     if (!shine_) return;
@@ -108,20 +120,26 @@ void CoatingOverlayView::Dispose() {
 
 // ---- the ghost
 
-CoatingGhostBody::CoatingGhostBody(SceneObject& owner) : owner_(owner), originallyGhosted_(DetectTargetCompBase::IsGhosted(&owner)) {
+CoatingGhostBody::CoatingGhostBody(SceneObject& owner)
+    : owner_(owner), originallyGhosted_(DetectTargetCompBase::IsGhosted(&owner)) {
     DetectTargetCompBase::GhostedUnits.Add(owner_);
     for (LightCompositeCollider2D* collider : owner.GetAllBelow<LightCompositeCollider2D>(true))
-        composites_.push_back({collider, collider->CollisionMask(), collider->IsTrigger(), collider->RuntimeCollidersActive()});
-    for (LightCollider2D* collider : owner.GetAllBelow<LightCollider2D>(true)) bodies_.push_back({collider, collider->IsTrigger()});
-    if (auto* unit = owner.TryGet<FieldItem>()) events_ += unit->OnCombatDamageBefore.Subscribe(this, [](DamageInfo&) { return false; });
-    events_ += LevelManager::OnSwitchLevelState.Subscribe(this, [this](LevelState state) { SetGhost(state == LevelState::Combat); });
+        composites_.push_back(
+            {collider, collider->CollisionMask(), collider->IsTrigger(), collider->RuntimeCollidersActive()});
+    for (LightCollider2D* collider : owner.GetAllBelow<LightCollider2D>(true))
+        bodies_.push_back({collider, collider->IsTrigger()});
+    if (auto* unit = owner.TryGet<FieldItem>())
+        events_ += unit->OnCombatDamageBefore.Subscribe(this, [](DamageInfo&) { return false; });
+    events_ += LevelManager::OnSwitchLevelState.Subscribe(
+        this, [this](LevelState state) { SetGhost(state == LevelState::Combat); });
     SetGhost(LevelManager::CurrentState() == LevelState::Combat);
 
     const SpawnManager* spawns = SpawnManager::TryGetExisting();
     if (!spawns) return;
     for (const Ref<EnemyBase>& enemy : spawns->EnemyList())
         if (enemy)
-            for (DetectTargetCompBase* detector : enemy->Object().GetAllBelow<DetectTargetCompBase>(true)) detector->RemoveTarget(&owner);
+            for (DetectTargetCompBase* detector : enemy->Object().GetAllBelow<DetectTargetCompBase>(true))
+                detector->RemoveTarget(&owner);
 }
 
 void CoatingGhostBody::SetGhost(bool isGhost) {

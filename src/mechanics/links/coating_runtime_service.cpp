@@ -29,9 +29,10 @@ enum class Coating { Other, Ghost, Chroma, Laser, Gilded, Glass, Legend, Diamond
 Coating CoatingOf(std::string_view id) {
     using enum Coating;
     constexpr std::pair<std::string_view, Coating> kCoatings[] = {
-        {"P_GhostCoating", Ghost}, {"P_ChromaCoating", Chroma}, {"P_LaserCoating", Laser}, {"P_GildedCoating", Gilded},
-        {"P_GlassCoating", Glass}, {"P_LegendCoating", Legend}, {"P_DiamondCoating", Diamond}, {"P_AlloyCoating", Alloy},
-        {"P_KineticCoating", Kinetic}, {"P_RegenCoating", Regen}};
+        {"P_GhostCoating", Ghost},     {"P_ChromaCoating", Chroma}, {"P_LaserCoating", Laser},
+        {"P_GildedCoating", Gilded},   {"P_GlassCoating", Glass},   {"P_LegendCoating", Legend},
+        {"P_DiamondCoating", Diamond}, {"P_AlloyCoating", Alloy},   {"P_KineticCoating", Kinetic},
+        {"P_RegenCoating", Regen}};
     for (const auto& [known, coating] : kCoatings)
         if (known == id) return coating;
     return Other;
@@ -45,9 +46,12 @@ std::int32_t CountTopRankUnits() {
     SpawnManager* spawns = SpawnManager::TryGetExisting();
     if (!spawns) return 0;
     const auto isTopRank = [](const auto& unit) {
-        return unit && unit->Data() && static_cast<EItemRarity>(unit->Data()->RankLevel) == EItemRarity::Rank5;
+        return unit && unit->Data() &&
+               static_cast<EItemRarity>(unit->Data()->RankLevel) == EItemRarity::Rank5;
     };
-    const auto isTopTower = [&](const Ref<TowerBase>& tower) { return isTopRank(tower) && tower->gridUnit && !tower->IsBasement(); };
+    const auto isTopTower = [&](const Ref<TowerBase>& tower) {
+        return isTopRank(tower) && tower->gridUnit && !tower->IsBasement();
+    };
     return static_cast<std::int32_t>(std::ranges::count_if(spawns->TowerList(), isTopTower) +
                                      std::ranges::count_if(spawns->GeneList(), isTopRank));
 }
@@ -63,20 +67,32 @@ public:
     const Ref<SceneObject> Owner;
     const EntityHandle Entity;
 
-    CoatingState(CoatingRuntimeService& service, SceneObject& owner, EntityHandle entity, const CoatingRuntimeConfiguration& configuration)
-        : Id(configuration.contentId), Kind(CoatingOf(Id)), First(configuration.firstMagnitude), Second(configuration.secondMagnitude),
-          Owner(owner), Entity(entity), service_(service), unit_(owner.TryGet<FieldItem>()), tower_(owner.TryGet<TowerBase>()),
+    CoatingState(CoatingRuntimeService& service, SceneObject& owner, EntityHandle entity,
+                 const CoatingRuntimeConfiguration& configuration)
+        : Id(configuration.contentId),
+          Kind(CoatingOf(Id)),
+          First(configuration.firstMagnitude),
+          Second(configuration.secondMagnitude),
+          Owner(owner),
+          Entity(entity),
+          service_(service),
+          unit_(owner.TryGet<FieldItem>()),
+          tower_(owner.TryGet<TowerBase>()),
           bonus_("Coating." + Id, Kind == Coating::Diamond ? EUnitProperty::MaxHp : EUnitProperty::Atk,
-                 Kind == Coating::Diamond || Kind == Coating::Glass ? EPropertyBonusType::AddValue : EPropertyBonusType::Percent, "Primary") {}
+                 Kind == Coating::Diamond || Kind == Coating::Glass ? EPropertyBonusType::AddValue
+                                                                    : EPropertyBonusType::Percent,
+                 "Primary") {}
 
     void Start(bool restoring) {
         view_.emplace(*Owner, Id);
-        if (unit_ && (Kind == Coating::Chroma || Kind == Coating::Diamond)) originalTags_ = unit_->MutableBaseTags();
+        if (unit_ && (Kind == Coating::Chroma || Kind == Coating::Diamond))
+            originalTags_ = unit_->MutableBaseTags();
         if (Kind == Coating::Ghost) ghost_.emplace(*Owner);
         if (Kind == Coating::Laser && unit_) unit_->SetConnectByConnector(true);
         if (Kind == Coating::Diamond && unit_) HardenWithDiamond(restoring);
         if (Kind == Coating::Alloy && tower_) SetAttribute(First, First);
-        if (const PlayerController* player = PlayerController::MainPlayer()) lastPlayerPosition_ = player->Transform().Position();
+        if (const PlayerController* player = PlayerController::MainPlayer())
+            lastPlayerPosition_ = player->Transform().Position();
         Listen();
         RefreshTags();
         RefreshDynamicAttribute();
@@ -127,10 +143,12 @@ public:
         batch.Run([&] { bonus_.Clear(); });
         if (unit_ && originalTags_) unit_->SetTags(*originalTags_);
         if (unit_ && Kind == Coating::Laser)
-            unit_->SetConnectByConnector(service_.session_.services.Connectors()->IsInDragonNetwork(Owner.Get()));
+            unit_->SetConnectByConnector(
+                service_.session_.services.Connectors()->IsInDragonNetwork(Owner.Get()));
         batch.Dispose(ghost_);
         batch.Dispose(view_);
-        if (Kind == Coating::Diamond && unit_ && unit_->Hp() > unit_->MaxHp()) batch.Run([&] { unit_->SetHp(unit_->MaxHp()); });
+        if (Kind == Coating::Diamond && unit_ && unit_->Hp() > unit_->MaxHp())
+            batch.Run([&] { unit_->SetHp(unit_->MaxHp()); });
         batch.ThrowIfFailed();
     }
 
@@ -143,10 +161,14 @@ private:
             events_ += VirtualCoinManager::OnVirtualCoinChanged.Subscribe(this, refresh);
             if (level) events_ += level->OnCombatStart.Subscribe(this, refresh);
         } else if (Kind == Coating::Glass) {
-            if (level) events_ += level->OnCombatStart.Subscribe(this, [this] { if (unit_) unit_->AddArmor(RoundToInt(First)); });
+            if (level)
+                events_ += level->OnCombatStart.Subscribe(this, [this] {
+                    if (unit_) unit_->AddArmor(RoundToInt(First));
+                });
             if (tower_) events_ += tower_->OnTowerArmorChanged.Subscribe(this, refresh);
         } else if (Kind == Coating::Legend) {
-            events_ += GridUnitPlaceHolder::OnPlaceGridUnit.Subscribe(this, [this](const PlaceContext&) { ScheduleLegendRefresh(); });
+            events_ += GridUnitPlaceHolder::OnPlaceGridUnit.Subscribe(
+                this, [this](const PlaceContext&) { ScheduleLegendRefresh(); });
             EventsManager::AddEventListening<EventType::T1_OnTowerDead>(this, &CoatingState::OnTowerDead);
             EventsManager::AddEventListening<EventType::T1_OnGeneDead>(this, &CoatingState::OnGeneDead);
         }
@@ -225,7 +247,9 @@ void CoatingRuntimeService::ForEachState(Visit visit) {
     for (const StatePtr& state : *states) visit(*state);
 }
 
-bool CoatingRuntimeService::ApplyNewCoating(SceneObject* owner, const CoatingRuntimeConfiguration& configuration, bool restoring) {
+bool CoatingRuntimeService::ApplyNewCoating(SceneObject* owner,
+                                            const CoatingRuntimeConfiguration& configuration,
+                                            bool restoring) {
     if (disposed_ || !owner || !configuration.isSupported) return false;
     const EntityHandle entity = session_.EnsureEntity(owner);
     if (!entity.IsValid()) return false;
@@ -247,7 +271,8 @@ bool CoatingRuntimeService::ApplyNewCoating(SceneObject* owner, const CoatingRun
 
 bool CoatingRuntimeService::RemoveNewCoating(SceneObject* owner, EntityHandle expected) {
     const auto found = owner ? coatingStates_.find(owner->InstanceId()) : coatingStates_.end();
-    if (found == coatingStates_.end() || (expected.IsValid() && expected != found->second->Entity)) return false;
+    if (found == coatingStates_.end() || (expected.IsValid() && expected != found->second->Entity))
+        return false;
     const StatePtr state = found->second;
     coatingStates_.erase(found);
     state->Dispose();
@@ -255,9 +280,12 @@ bool CoatingRuntimeService::RemoveNewCoating(SceneObject* owner, EntityHandle ex
     return true;
 }
 
-const CoatingRuntimeService::CoatingState* CoatingRuntimeService::FindCurrent(const SceneObject* owner) const {
+const CoatingRuntimeService::CoatingState* CoatingRuntimeService::FindCurrent(
+    const SceneObject* owner) const {
     const auto found = owner ? coatingStates_.find(owner->InstanceId()) : coatingStates_.end();
-    return found != coatingStates_.end() && session_.IsCurrent(owner, found->second->Entity) ? found->second.get() : nullptr;
+    return found != coatingStates_.end() && session_.IsCurrent(owner, found->second->Entity)
+               ? found->second.get()
+               : nullptr;
 }
 
 std::string CoatingRuntimeService::GetExistingCoatingId(const SceneObject* owner) const {

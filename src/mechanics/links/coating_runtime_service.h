@@ -17,7 +17,8 @@ public:
     void Dispose();
 
     // While `restoring`, a diamond coating keeps the health input that was saved, and heals nothing.
-    bool ApplyNewCoating(SceneObject* owner, const CoatingRuntimeConfiguration& configuration, bool restoring);
+    bool ApplyNewCoating(SceneObject* owner, const CoatingRuntimeConfiguration& configuration,
+                         bool restoring);
     // With a valid handle, only the coating of that entity.
     bool RemoveNewCoating(SceneObject* owner, EntityHandle expected = {});
     // Empty without one.

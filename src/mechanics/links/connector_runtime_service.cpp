@@ -25,13 +25,15 @@ namespace game {
 
 namespace {
 
-constexpr std::string_view kArmorConnectorGene = "P_ArmorConnector", kArmorConnectorTower = "T_ArmorConnector";
+constexpr std::string_view kArmorConnectorGene = "P_ArmorConnector",
+                           kArmorConnectorTower = "T_ArmorConnector";
 constexpr std::string_view kConnectorGenes[] = {"P_Connector1", "P_Connector2", kArmorConnectorGene};
 constexpr std::string_view kLocalGenes[] = {
-    "P_BlackHoleDriver", "P_VeskSplitPrism", "P_BlightCrown", "P_ReinforcedBeam", "P_KiloweightLens", "P_BloodseaPrism",
-    "P_DominionCrown", "P_Resonator", "P_GoldenAlchemicPot", "P_IRLaser", "P_GildLens", "P_BrokenChip", "P_AccelHourglass",
-    "P_FocusLens", "P_LeadManaOrb", "P_ShadePlate", "P_BogLaserHub", "P_SplitLens", "P_BlastLaserHub", "P_YggdrasilSeed",
-    "P_ManaSplitter", "P_CrownofGuns", "P_OverheatedReactor"};
+    "P_BlackHoleDriver", "P_VeskSplitPrism", "P_BlightCrown",      "P_ReinforcedBeam",    "P_KiloweightLens",
+    "P_BloodseaPrism",   "P_DominionCrown",  "P_Resonator",        "P_GoldenAlchemicPot", "P_IRLaser",
+    "P_GildLens",        "P_BrokenChip",     "P_AccelHourglass",   "P_FocusLens",         "P_LeadManaOrb",
+    "P_ShadePlate",      "P_BogLaserHub",    "P_SplitLens",        "P_BlastLaserHub",     "P_YggdrasilSeed",
+    "P_ManaSplitter",    "P_CrownofGuns",    "P_OverheatedReactor"};
 
 constexpr std::int32_t kDefendersForTagBonus = 3;
 constexpr std::int32_t kNoTagEffect = -2, kTagEffectOff = -1, kTagEffectOn = 0;
@@ -48,14 +50,18 @@ std::span<const Ref<GridUnit>> DirectLinksOf(const LinkManager& manager, const S
 
 // A mortgaged unit gives nothing but still receives; a disabled one does neither.
 bool MayPass(const SceneObject& source, const SceneObject& target) {
-    const auto *giver = source.TryGet<IGameplayHostAvailability>(), *taker = target.TryGet<IGameplayHostAvailability>();
-    return giver && taker && !giver->IsMortgaged() && !giver->IsTemporarilyDisabled() && !taker->IsTemporarilyDisabled();
+    const auto *giver = source.TryGet<IGameplayHostAvailability>(),
+               *taker = target.TryGet<IGameplayHostAvailability>();
+    return giver && taker && !giver->IsMortgaged() && !giver->IsTemporarilyDisabled() &&
+           !taker->IsTemporarilyDisabled();
 }
 
 bool HasEnoughDefenders(TowerBase& tower) {
     const auto isDefender = [&](const Ref<ILinkable>& unit) {
         return unit && GridAdjacencyRules::AreNeighbors(&tower.Object(), unit->GetSceneObject()) &&
-               std::ranges::any_of(unit->Tags(), [](EItemTag tag) { return tag == EItemTag::Defend || tag == EItemTag::AllPowerful; });
+               std::ranges::any_of(unit->Tags(), [](EItemTag tag) {
+                   return tag == EItemTag::Defend || tag == EItemTag::AllPowerful;
+               });
     };
     return std::ranges::count_if(tower.links, isDefender) >= kDefendersForTagBonus;
 }
@@ -93,9 +99,13 @@ public:
     Networks(ConnectorRuntimeService& service, const LinkManager& manager) : service_(service) {
         for (const auto& [id, source] : service.sources_) AddRoot(source, manager);
         for (const auto& [unit, linked] : manager.AllLinks)
-            if (unit && CrystalConduitTiles::IsRelayHost(unit.Get()) && !service.sources_.contains(unit->Object().InstanceId()))
-                AddRoot({.Owner = unit->Object(), .Entity = service.session_.entityMap.GetRegisteredEntity(&unit->Object()),
-                         .Kind = ConnectorKind::Terrain, .AbilityActive = true}, manager);
+            if (unit && CrystalConduitTiles::IsRelayHost(unit.Get()) &&
+                !service.sources_.contains(unit->Object().InstanceId()))
+                AddRoot({.Owner = unit->Object(),
+                         .Entity = service.session_.entityMap.GetRegisteredEntity(&unit->Object()),
+                         .Kind = ConnectorKind::Terrain,
+                         .AbilityActive = true},
+                        manager);
         std::ranges::stable_sort(nodes_, {}, &Node::unit);
     }
 
@@ -112,8 +122,10 @@ public:
                 for (FieldItem* member : step.node->endpoints)
                     if (std::ranges::count(members, member) == 0) members.push_back(member);
             }
-            if (reachesDragon && weapon_ && std::ranges::count(members, weapon_) == 0) members.push_back(weapon_);
-            std::ranges::stable_sort(members, {}, [](const FieldItem* member) { return UnitIdOf(member->Object()); });
+            if (reachesDragon && weapon_ && std::ranges::count(members, weapon_) == 0)
+                members.push_back(weapon_);
+            std::ranges::stable_sort(members, {},
+                                     [](const FieldItem* member) { return UnitIdOf(member->Object()); });
             AddPairs(members, root.isArmor, reachesDragon);
         }
         return std::move(pairs_);
@@ -134,8 +146,11 @@ private:
 
     void AddRoot(const ConnectorSource& source, const LinkManager& manager) {
         if (!service_.IsActiveConnector(source, manager)) return;
-        Node node{source.Owner.Get(), UnitIdOf(*source.Owner), source.Kind == ConnectorKind::ArmorTower,
-                  source.Kind == ConnectorKind::Dragon, {}};
+        Node node{source.Owner.Get(),
+                  UnitIdOf(*source.Owner),
+                  source.Kind == ConnectorKind::ArmorTower,
+                  source.Kind == ConnectorKind::Dragon,
+                  {}};
         if (auto* self = source.Owner->TryGet<FieldItem>()) node.endpoints.push_back(self);
         for (const Ref<GridUnit>& linked : DirectLinksOf(manager, *source.Owner))
             if (auto* item = linked ? linked->TryGet<FieldItem>() : nullptr) node.endpoints.push_back(item);
@@ -145,7 +160,8 @@ private:
     // The princess's weapon counts as standing beside the dragon.
     bool Touches(const Node& node, const SceneObject& object) const {
         return (node.isDragon && weapon_ && &weapon_->Object() == &object) ||
-               std::ranges::any_of(node.endpoints, [&](const FieldItem* item) { return &item->Object() == &object; });
+               std::ranges::any_of(node.endpoints,
+                                   [&](const FieldItem* item) { return &item->Object() == &object; });
     }
 
     // Breadth first through one family, so each connector is reached by its shortest route.
@@ -166,7 +182,8 @@ private:
 
     const Route& ResolveRoute(bool isArmor, const FieldItem& source, const FieldItem& target) {
         const auto [walk, isNew] = walks_.try_emplace({&source, isArmor});
-        if (isNew) walk->second = Walk(isArmor, [&](const Node& node) { return Touches(node, source.Object()); });
+        if (isNew)
+            walk->second = Walk(isArmor, [&](const Node& node) { return Touches(node, source.Object()); });
         for (const Step& step : walk->second)
             if (Touches(*step.node, target.Object())) return step.route;
         throw Error(ErrorKind::InvalidOperation, "连接器网络中的来源与目标缺少可重建路径。");
@@ -207,7 +224,8 @@ void ConnectorRuntimeService::ApplyConnectorNetworks(LinkManager* manager) {
     ApplyPocketAdjacency(*manager);
     if (LevelManager* level = LevelManager::TryGetExisting(); level && level != level_.Get()) {
         level_ = level;
-        combatStart_ = level->OnCombatStart.Subscribe(this, &ConnectorRuntimeService::GrantLinkedCoatingArmor);
+        combatStart_ =
+            level->OnCombatStart.Subscribe(this, &ConnectorRuntimeService::GrantLinkedCoatingArmor);
     }
 
     const std::vector<Networks::Pair> pairs = Networks(*this, *manager).CollectPairs();
@@ -230,7 +248,8 @@ void ConnectorRuntimeService::ApplyPocketAdjacency(LinkManager& manager) {
     if (!dragon || !weapon || !manager.AllLinks.Find(Ref(dragon))) return;
     std::vector<Ref<GridUnit>> neighbours;
     for (const Ref<GridUnit>& unit : DirectLinksOf(manager, dragon->Object()))
-        if (unit && &unit->Object() != &weapon->Object() && std::ranges::count(neighbours, unit) == 0) neighbours.push_back(unit);
+        if (unit && &unit->Object() != &weapon->Object() && std::ranges::count(neighbours, unit) == 0)
+            neighbours.push_back(unit);
     weapon->ApplyLinks(neighbours);
     for (const Ref<GridUnit>& unit : neighbours)
         if (auto* linkable = unit ? unit->TryGet<ILinkable>() : nullptr) linkable->AddLink(weapon.Get());
@@ -238,7 +257,8 @@ void ConnectorRuntimeService::ApplyPocketAdjacency(LinkManager& manager) {
     for (const Ref<GridUnit>& unit : neighbours) {
         if (!unit || !weapon) continue;
         if (unit->TryGet<EntityWithData>())
-            session_.services.AttributeRuntime()->ApplyLinkEffects(&unit->Object(), &weapon->Object(), 1, true, false);
+            session_.services.AttributeRuntime()->ApplyLinkEffects(&unit->Object(), &weapon->Object(), 1,
+                                                                   true, false);
         if (auto* tower = unit->TryGet<TowerBase>()) tower->RefreshLinkDependentBonuses();
         RegisterLinkedCoatingArmorGrant(weapon->Object(), unit->Object());
         RegisterLinkedCoatingArmorGrant(unit->Object(), weapon->Object());
@@ -252,7 +272,9 @@ bool ConnectorRuntimeService::IsInDragonNetwork(const SceneObject* unit) const {
 // The flag has two causes, the dragon's network and a laser coating; it stays while the other holds.
 void ConnectorRuntimeService::ClearDragonMarks() {
     for (const auto& [id, unit] : std::exchange(dragonMarks_, {}))
-        if (unit) unit->SetConnectByConnector(session_.services.Coatings()->GetExistingCoatingID(&unit->Object()) == "P_LaserCoating");
+        if (unit)
+            unit->SetConnectByConnector(session_.services.Coatings()->GetExistingCoatingID(&unit->Object()) ==
+                                        "P_LaserCoating");
 }
 
 // ---- the armor of glass coatings
@@ -260,10 +282,13 @@ void ConnectorRuntimeService::ClearDragonMarks() {
 void ConnectorRuntimeService::RegisterLinkedCoatingArmorGrant(SceneObject& target, SceneObject& source) {
     const std::int32_t armor = session_.services.Coatings()->GetLinkedCoatingArmor(&source);
     if (armor < 1 || !MayPass(source, target)) return;
-    const auto isSame = [&](const auto& grant) { return grant.Target.Get() == &target && grant.Source.Get() == &source; };
+    const auto isSame = [&](const auto& grant) {
+        return grant.Target.Get() == &target && grant.Source.Get() == &source;
+    };
     if (std::ranges::any_of(coatingArmorGrants_, isSame)) return;
     const GameplayEntityMap& entities = session_.entityMap;
-    coatingArmorGrants_.push_back({target, source, entities.GetRegisteredEntity(&target), entities.GetRegisteredEntity(&source), armor});
+    coatingArmorGrants_.push_back({target, source, entities.GetRegisteredEntity(&target),
+                                   entities.GetRegisteredEntity(&source), armor});
 }
 
 void ConnectorRuntimeService::GrantLinkedCoatingArmor() {
@@ -274,7 +299,8 @@ void ConnectorRuntimeService::GrantLinkedCoatingArmor() {
         if (!isPresent(grant.Target, grant.TargetEntity) || !isPresent(grant.Source, grant.SourceEntity) ||
             session_.services.Coatings()->GetLinkedCoatingArmor(grant.Source.Get()) <= 0)
             continue;
-        if (auto* unit = grant.Target->TryGet<FieldItem>(); unit && !unit->IsDead()) unit->AddArmor(grant.Armor);
+        if (auto* unit = grant.Target->TryGet<FieldItem>(); unit && !unit->IsDead())
+            unit->AddArmor(grant.Armor);
     }
 }
 
@@ -282,22 +308,27 @@ void ConnectorRuntimeService::GrantLinkedCoatingArmor() {
 
 ConnectorSource& ConnectorRuntimeService::Register(SceneObject& owner, ConnectorKind kind) {
     if (sources_.contains(owner.InstanceId())) RemoveSource(owner.InstanceId(), {});
-    return sources_[owner.InstanceId()] = {.Owner = owner, .Entity = session_.entityMap.GetRegisteredEntity(&owner), .Kind = kind,
+    return sources_[owner.InstanceId()] = {.Owner = owner,
+                                           .Entity = session_.entityMap.GetRegisteredEntity(&owner),
+                                           .Kind = kind,
                                            .AbilityActive = kind == ConnectorKind::Gene};
 }
 
-bool ConnectorRuntimeService::TryRegisterGene(GeneBase* gene, const ConnectorGeneConfiguration& configuration) {
+bool ConnectorRuntimeService::TryRegisterGene(GeneBase* gene,
+                                              const ConnectorGeneConfiguration& configuration) {
     if (disposed_ || !gene || std::ranges::count(kConnectorGenes, configuration.contentId) == 0) return false;
     Register(gene->Object(), ConnectorKind::Gene);
     return true;
 }
 
-bool ConnectorRuntimeService::TryRegisterTower(TowerBase* tower, const ConnectorTowerConfiguration& configuration) {
+bool ConnectorRuntimeService::TryRegisterTower(TowerBase* tower,
+                                               const ConnectorTowerConfiguration& configuration) {
     const bool isDragon = BaseRegister::IsDragonTowerId(configuration.contentId);
     if (disposed_ || !tower || (!isDragon && configuration.contentId != kArmorConnectorTower)) return false;
     const auto previous = sources_.find(tower->Object().InstanceId());
     const float tagChance = previous == sources_.end() ? 0 : previous->second.TagNegateChance;
-    ConnectorSource& source = Register(tower->Object(), isDragon ? ConnectorKind::Dragon : ConnectorKind::ArmorTower);
+    ConnectorSource& source =
+        Register(tower->Object(), isDragon ? ConnectorKind::Dragon : ConnectorKind::ArmorTower);
     source.BaseNegateChance = configuration.baseNegateChance;
     source.TagNegateChance = tagChance;
     return true;
@@ -312,7 +343,8 @@ void ConnectorRuntimeService::RemoveSource(std::int32_t objectId, EntityHandle e
         ClearDragonMarks();
     }
     const auto isGone = [&](const Ref<SceneObject>& unit) { return !unit || unit->InstanceId() == objectId; };
-    std::erase_if(coatingArmorGrants_, [&](const auto& grant) { return isGone(grant.Target) || isGone(grant.Source); });
+    std::erase_if(coatingArmorGrants_,
+                  [&](const auto& grant) { return isGone(grant.Target) || isGone(grant.Source); });
 }
 
 ConnectorSource* ConnectorRuntimeService::FindByEntity(EntityHandle entity) {
@@ -336,23 +368,28 @@ void ConnectorRuntimeService::Deactivate(EntityHandle entity) {
 }
 
 void ConnectorRuntimeService::SetDragonConnectable(bool isConnectable) {
-    if (LinkManager* manager = LinkManager::TryGetExisting(); manager && !disposed_) manager->SetDragonConnectable(isConnectable);
+    if (LinkManager* manager = LinkManager::TryGetExisting(); manager && !disposed_)
+        manager->SetDragonConnectable(isConnectable);
 }
 
 bool ConnectorRuntimeService::IsSameUnit(const ConnectorSource& source) const {
-    return source.Owner && (!source.Entity.IsValid() || session_.entityMap.GetEntity(source.Owner.Get()) == source.Entity);
+    return source.Owner &&
+           (!source.Entity.IsValid() || session_.entityMap.GetEntity(source.Owner.Get()) == source.Entity);
 }
 
-bool ConnectorRuntimeService::IsActiveConnector(const ConnectorSource& source, const LinkManager& manager) const {
+bool ConnectorRuntimeService::IsActiveConnector(const ConnectorSource& source,
+                                                const LinkManager& manager) const {
     if (!source.AbilityActive || !IsSameUnit(source) || !source.Owner->IsActive()) return false;
-    if (source.Kind == ConnectorKind::Dragon && !(manager.dragonConnect && PocketDimensionAdjacency::HasMapOccupancy(source.Owner.Get())))
+    if (source.Kind == ConnectorKind::Dragon &&
+        !(manager.dragonConnect && PocketDimensionAdjacency::HasMapOccupancy(source.Owner.Get())))
         return false;
     return MayPass(*source.Owner, *source.Owner);
 }
 
 bool ConnectorRuntimeService::IsActiveDragon(const SceneObject* owner, const LinkManager* manager) const {
     const auto found = owner && manager ? sources_.find(owner->InstanceId()) : sources_.end();
-    return found != sources_.end() && found->second.Kind == ConnectorKind::Dragon && IsActiveConnector(found->second, *manager);
+    return found != sources_.end() && found->second.Kind == ConnectorKind::Dragon &&
+           IsActiveConnector(found->second, *manager);
 }
 
 void ConnectorRuntimeService::Dispose() {
@@ -369,7 +406,9 @@ void ConnectorRuntimeService::Dispose() {
 
 bool ConnectorRuntimeService::TryTransferPostArmorDamage(ILinkable* protectedUnit, DamageInfo& hit) {
     if (disposed_ || !protectedUnit || hit.armorConnectorDamageTransferred || hit.damage <= 0) return false;
-    const auto rank = [](const GeneBase& gene) { return std::tuple(gene.Armor(), gene.Hp(), -gene.Object().InstanceId()); };
+    const auto rank = [](const GeneBase& gene) {
+        return std::tuple(gene.Armor(), gene.Hp(), -gene.Object().InstanceId());
+    };
     GeneBase* receiver = nullptr;
     for (const Ref<ILinkable>& unit : protectedUnit->GetLinks()) {
         auto* gene = dynamic_cast<GeneBase*>(unit.Get());
@@ -390,7 +429,8 @@ bool ConnectorRuntimeService::TryConfigureTag(TowerBase* tower, const TowerTagCo
                                               std::vector<EItemTag>& affectedTags) {
     if (disposed_ || !tower || configuration.contentId != kArmorConnectorTower) return false;
     const auto known = sources_.find(tower->Object().InstanceId());
-    ConnectorSource& source = known != sources_.end() ? known->second : Register(tower->Object(), ConnectorKind::ArmorTower);
+    ConnectorSource& source =
+        known != sources_.end() ? known->second : Register(tower->Object(), ConnectorKind::ArmorTower);
     source.TagNegateChance = configuration.primaryMagnitude;
     if (std::ranges::count(affectedTags, EItemTag::Defend) == 0) affectedTags.push_back(EItemTag::Defend);
     return true;
@@ -398,11 +438,16 @@ bool ConnectorRuntimeService::TryConfigureTag(TowerBase* tower, const TowerTagCo
 
 const ConnectorSource* ConnectorRuntimeService::FindArmorTower(const TowerBase* tower) const {
     const auto found = tower ? sources_.find(tower->Object().InstanceId()) : sources_.end();
-    return found != sources_.end() && found->second.Kind == ConnectorKind::ArmorTower && IsSameUnit(found->second) ? &found->second : nullptr;
+    return found != sources_.end() && found->second.Kind == ConnectorKind::ArmorTower &&
+                   IsSameUnit(found->second)
+               ? &found->second
+               : nullptr;
 }
 
 void ConnectorRuntimeService::SetNegateChance(const ConnectorSource& source, float chance) const {
-    if (source.Owner) session_.services.DamageNegation()->SetChancePercent(source.Owner.Get(), ConnectorNegateSourceKey, chance);
+    if (source.Owner)
+        session_.services.DamageNegation()->SetChancePercent(source.Owner.Get(), ConnectorNegateSourceKey,
+                                                             chance);
 }
 
 void ConnectorRuntimeService::RefreshTag(TowerBase* tower) {
@@ -412,14 +457,16 @@ void ConnectorRuntimeService::RefreshTag(TowerBase* tower) {
     SetNegateChance(*source, source->BaseNegateChance + (hasBonus ? source->TagNegateChance : 0));
 }
 
-bool ConnectorRuntimeService::TryGetTagEffectState(TowerBase* tower, std::int32_t applicationIndex, std::int32_t& state) const {
+bool ConnectorRuntimeService::TryGetTagEffectState(TowerBase* tower, std::int32_t applicationIndex,
+                                                   std::int32_t& state) const {
     state = kNoTagEffect;
     if (!FindArmorTower(tower)) return false;
     if (applicationIndex == 0) state = HasEnoughDefenders(*tower) ? kTagEffectOn : kTagEffectOff;
     return true;
 }
 
-std::int32_t ConnectorRuntimeService::GetConnectorTagEffectState(TowerBase* tower, std::int32_t applicationIndex) const {
+std::int32_t ConnectorRuntimeService::GetConnectorTagEffectState(TowerBase* tower,
+                                                                 std::int32_t applicationIndex) const {
     std::int32_t state = kNoTagEffect;
     TryGetTagEffectState(tower, applicationIndex, state);
     return state;

@@ -19,8 +19,12 @@ struct DamageInfo;
 struct TowerTagConfiguration;
 
 struct ConnectorRules {
-    static std::int32_t GetApplicationCount(std::int32_t transmissionTimes) { return std::max(1, transmissionTimes); }
-    static bool IsConnectorGeneId(std::string_view id) { return id.starts_with("P_Connector") || id == "P_ArmorConnector"; }
+    static std::int32_t GetApplicationCount(std::int32_t transmissionTimes) {
+        return std::max(1, transmissionTimes);
+    }
+    static bool IsConnectorGeneId(std::string_view id) {
+        return id.starts_with("P_Connector") || id == "P_ArmorConnector";
+    }
     static bool IsConnectorGene(const GeneBase* gene);
     // The effects of some genes never travel through a connector.
     static bool IsGeneConnectorOutputAllowed(std::string_view contentId);
@@ -58,7 +62,9 @@ public:
     void Deactivate(EntityHandle entity);
     void SetDragonConnectable(bool isConnectable);
     bool IsActiveDragon(const SceneObject* owner, const LinkManager* manager) const;
-    void SetWeaponSkillEffectApplicationCount(std::int32_t count) { applicationCount_ = ConnectorRules::GetApplicationCount(count); }
+    void SetWeaponSkillEffectApplicationCount(std::int32_t count) {
+        applicationCount_ = ConnectorRules::GetApplicationCount(count);
+    }
     std::int32_t WeaponSkillEffectApplicationCount() const { return applicationCount_; }
     std::int32_t ApplicationCount() const { return applicationCount_; }
 
@@ -67,12 +73,15 @@ public:
     void ApplyConnectorNetworks(LinkManager* manager);
     // The unit is in a network that reaches the dragon.
     bool IsInDragonNetwork(const SceneObject* unit) const;
-    std::int32_t LinkedCoatingArmorGrantCount() const { return static_cast<std::int32_t>(coatingArmorGrants_.size()); }
+    std::int32_t LinkedCoatingArmorGrantCount() const {
+        return static_cast<std::int32_t>(coatingArmorGrants_.size());
+    }
 
     // ---- armor connectors
     // Moves what the unit's armor has left of a hit onto the sturdiest linked armor connector gene.
     bool TryTransferPostArmorDamage(ILinkable* protectedUnit, DamageInfo& hit);
-    bool TryConfigureTag(TowerBase* tower, const TowerTagConfiguration& configuration, std::vector<EItemTag>& affectedTags);
+    bool TryConfigureTag(TowerBase* tower, const TowerTagConfiguration& configuration,
+                         std::vector<EItemTag>& affectedTags);
     void RefreshTag(TowerBase* tower);
     bool TryGetTagEffectState(TowerBase* tower, std::int32_t applicationIndex, std::int32_t& state) const;
     std::int32_t GetConnectorTagEffectState(TowerBase* tower, std::int32_t applicationIndex) const;

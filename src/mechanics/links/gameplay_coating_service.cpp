@@ -40,7 +40,9 @@ GridTile* FindNearestEmptyTile(Vector3 position) {
         for (int x = -ring; x <= ring; ++x)
             for (int y = -ring; y <= ring; ++y) {
                 if (std::abs(x) != ring && std::abs(y) != ring) continue;
-                if (GridTile* tile = map->GetTileByGridPos(center + Vector2Int{x, y}); tile && !tile->gridUnit) return tile;
+                if (GridTile* tile = map->GetTileByGridPos(center + Vector2Int{x, y});
+                    tile && !tile->gridUnit)
+                    return tile;
             }
     return nullptr;
 }
@@ -69,10 +71,12 @@ void GameplayCoatingService::Dispose() {
 
 bool GameplayCoatingService::IsCoatingItem(std::string_view id) {
     const Ref<GeneDataSO>* record = GameBlackBoard::GenesSO.Find(id);
-    return (record && *record && std::ranges::count((*record)->Tags, EItemTag::Coating) > 0) || id.find("Coating") != id.npos;
+    return (record && *record && std::ranges::count((*record)->Tags, EItemTag::Coating) > 0) ||
+           id.find("Coating") != id.npos;
 }
 
-GameplayCoatingService::CoatingApplyResult GameplayCoatingService::ApplyCoating(GridUnit* unit, const std::string& coatingId,
+GameplayCoatingService::CoatingApplyResult GameplayCoatingService::ApplyCoating(GridUnit* unit,
+                                                                                const std::string& coatingId,
                                                                                 bool preserveCurrentHp) {
     if (disposed_ || !unit) return {};
     SceneObject& owner = unit->Object();
@@ -99,7 +103,8 @@ GameplayCoatingService::CoatingApplyResult GameplayCoatingService::ApplyCoating(
 }
 
 // When the new coating fails to start, the unit gets back the old one, which its attachment still names.
-bool GameplayCoatingService::Replace(SceneObject& unit, const std::string& oldId, const std::string& newId, bool isRestoring) {
+bool GameplayCoatingService::Replace(SceneObject& unit, const std::string& oldId, const std::string& newId,
+                                     bool isRestoring) {
     Runtime().RemoveNewCoating(&unit);
     const auto putBack = [&] {
         if (!oldId.empty()) Runtime().ApplyNewCoating(&unit, configurations_->Resolve(oldId), true);
@@ -156,7 +161,8 @@ bool GameplayCoatingService::SpawnRecycledCoating(const std::string& coatingId, 
         }
         const auto refund = static_cast<std::int32_t>(gene->Data()->SellCost);
         if (auto* coins = CoinManager::TryGetExisting(); coins && refund > 0) coins->GetCoin(refund);
-        GameLog::LogFormat("[GameplayCoatingService] 无法放置回收涂料 {0}，改为退还金币: {1}", coatingId, refund);
+        GameLog::LogFormat("[GameplayCoatingService] 无法放置回收涂料 {0}，改为退还金币: {1}", coatingId,
+                           refund);
     }
     std::erase(spawns->GeneList(), Ref(gene));
     gene->World().Destroy(gene->Object());

@@ -26,7 +26,8 @@ public:
     // The old and the new coating; an empty id is none.
     Event<SceneObject*, const std::string&, const std::string&> OnCoatingChanged;
 
-    GameplayCoatingService(const StatusSession& session, std::shared_ptr<const CoatingRuntimeConfigurationCatalog> configurations)
+    GameplayCoatingService(const StatusSession& session,
+                           std::shared_ptr<const CoatingRuntimeConfigurationCatalog> configurations)
         : session_(session), configurations_(std::move(configurations)) {}
     void Dispose();
 

@@ -2,8 +2,9 @@
 
 #include "combat/ability_system/component/ability_system_component.h"
 #include "combat/ability_system/definitions/ability.h"
-#include "combat/ability_system/world/gameplay_ability_system_world.h"
 #include "combat/ability_system/definitions/ability_definition.h"
+#include "combat/ability_system/definitions/catalog_set.h"
+#include "combat/ability_system/world/gameplay_ability_system_world.h"
 #include "combat/session/combat_host_services.h"
 #include "combat/statuses/passive_ability_grant.h"
 #include "field/bullets/bullet_runtime_spawn_capture.h"
@@ -11,7 +12,6 @@
 #include "mechanics/links/linked_combat_session.h"
 #include "mechanics/links/linked_projectile_binding_bridge.h"
 #include "mechanics/links/linked_projectile_binding_service.h"
-#include "combat/ability_system/definitions/catalog_set.h"
 
 namespace game {
 
@@ -20,7 +20,8 @@ namespace {
 // Adds what is linked to a tower to each shot that it builds.
 class LinkedProjectileProvidersPassiveAbility final : public GameplayEventAbility {
 public:
-    explicit LinkedProjectileProvidersPassiveAbility(std::shared_ptr<const LinkedProjectileBindingBridge> bridge)
+    explicit LinkedProjectileProvidersPassiveAbility(
+        std::shared_ptr<const LinkedProjectileBindingBridge> bridge)
         : GameplayEventAbility(GameplayEventType::ProjectileBuilding), bridge_(std::move(bridge)) {}
 
     void ReceiveGameplayEvent(AbilitySystemComponent& owner, GameplayEvent& event) override {
@@ -43,7 +44,8 @@ public:
           bridge_(std::move(bridge)) {}
 
     void ReceiveGameplayEvent(AbilitySystemComponent& owner, GameplayEvent& /*event*/) override {
-        if (const LinkedProjectileBindingService* bindings = bridge_->Capture(); bindings && bindings->IsCurrentOwner(&owner))
+        if (const LinkedProjectileBindingService* bindings = bridge_->Capture();
+            bindings && bindings->IsCurrentOwner(&owner))
             bindings->Session().services.LinkedCombat()->ApplyCombatStartArmor(owner.Owner());
     }
 
@@ -51,9 +53,11 @@ private:
     std::shared_ptr<const LinkedProjectileBindingBridge> bridge_;
 };
 
-void RegisterPassive(GameplayCatalogSet& catalogs, const char* assetId, std::shared_ptr<GameplayAbility> logic) {
-    const GameplayAbilityDefinitionBuilder builder{
-        .assetId = assetId, .executionPolicy = GameplayAbilityExecutionPolicy::Passive, .logic = std::move(logic)};
+void RegisterPassive(GameplayCatalogSet& catalogs, const char* assetId,
+                     std::shared_ptr<GameplayAbility> logic) {
+    const GameplayAbilityDefinitionBuilder builder{.assetId = assetId,
+                                                   .executionPolicy = GameplayAbilityExecutionPolicy::Passive,
+                                                   .logic = std::move(logic)};
     catalogs.abilities.Register(builder.Build());
 }
 
@@ -67,17 +71,19 @@ void LinkedAbilityRegistration::Register(GameplayCatalogSet& catalogs,
                     std::make_shared<LinkedCombatProvidersPassiveAbility>(bridge));
 }
 
-bool LinkTarget::EnsureAbility(const StatusSession& session, AbilitySystemComponent& system, std::string_view assetId,
-                               std::string_view displayName) {
+bool LinkTarget::EnsureAbility(const StatusSession& session, AbilitySystemComponent& system,
+                               std::string_view assetId, std::string_view displayName) {
     const EntityHandle entity = Entity;
     const auto isSameUnit = [&] { return system.IsOperational() && system.Owner() == entity; };
-    const auto isStillBound = [&] { return session.isActive() && OwnerObject && isSameUnit() && Entity == entity; };
+    const auto isStillBound = [&] {
+        return session.isActive() && OwnerObject && isSameUnit() && Entity == entity;
+    };
     if (!isStillBound()) return false;
     if (system.IsAbilityHandleValid(Ability)) return true;
     const auto held = system.shared_from_this();
     AbilityHandle granted;
-    if (!PassiveAbilityGrant::TryGrant(system, session.world.Catalogs().abilities.Resolve(assetId), session.SourceOf(entity),
-                                       displayName, granted))
+    if (!PassiveAbilityGrant::TryGrant(system, session.world.Catalogs().abilities.Resolve(assetId),
+                                       session.SourceOf(entity), displayName, granted))
         return false;
     if (isStillBound() && !system.IsAbilityHandleValid(Ability)) {
         Ability = granted;

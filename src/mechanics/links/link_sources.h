@@ -22,7 +22,8 @@ public:
     explicit LinkSources(const StatusSession& session) : session_(session) {}
 
     void Add(SceneObject& owner, EntityHandle entity, const Provided& providers) {
-        sources_[owner.InstanceId()] = std::make_shared<Registration>(Registration{&owner, entity, providers});
+        sources_[owner.InstanceId()] =
+            std::make_shared<Registration>(Registration{&owner, entity, providers});
     }
     bool Remove(std::int32_t objectId) { return sources_.erase(objectId) > 0; }
     void Clear() { sources_.clear(); }
@@ -32,7 +33,9 @@ public:
         const auto found = sources_.find(objectId);
         if (found == sources_.end()) return nullptr;
         const Registration& source = *found->second;
-        return source.OwnerObject && session_.IsCurrent(source.OwnerObject.Get(), source.Entity) ? found->second : nullptr;
+        return source.OwnerObject && session_.IsCurrent(source.OwnerObject.Get(), source.Entity)
+                   ? found->second
+                   : nullptr;
     }
 
 private:

@@ -33,9 +33,11 @@ std::int32_t LinkedCombatContribution::AdvanceKill() {
     return rule.value;
 }
 
-LinkedCombatSession::LinkedCombatSession(const StatusSession& session) : session_(session), sources_(session) {
+LinkedCombatSession::LinkedCombatSession(const StatusSession& session)
+    : session_(session), sources_(session) {
     freezes_ = session.services.Freezing()->EnemyFrozen.Subscribe(this, &LinkedCombatSession::OnEnemyFrozen);
-    EventsManager::AddEventListening<EventType::T2_OnEnemyDeadIndividual>(this, &LinkedCombatSession::OnEnemyKilled);
+    EventsManager::AddEventListening<EventType::T2_OnEnemyDeadIndividual>(
+        this, &LinkedCombatSession::OnEnemyKilled);
 }
 
 void LinkedCombatSession::BindLevel(LevelManager* level) {
@@ -51,14 +53,16 @@ void LinkedCombatSession::Dispose() {
     if (std::exchange(disposed_, true)) return;
     levelEvents_.Clear();
     freezes_.Disconnect();
-    EventsManager::RemoveEvent<EventType::T2_OnEnemyDeadIndividual>(this, &LinkedCombatSession::OnEnemyKilled);
+    EventsManager::RemoveEvent<EventType::T2_OnEnemyDeadIndividual>(this,
+                                                                    &LinkedCombatSession::OnEnemyKilled);
     sources_.Clear();
     targets_ = {};
 }
 
 // ---- who gives and who gets
 
-void LinkedCombatSession::RegisterSource(SceneObject* gene, EntityHandle entity, const LinkedCombatRuleSet& rules) {
+void LinkedCombatSession::RegisterSource(SceneObject* gene, EntityHandle entity,
+                                         const LinkedCombatRuleSet& rules) {
     if (disposed_ || !gene) return;
     RemoveSource(gene->InstanceId());
     sources_.Add(*gene, entity, rules);
@@ -79,7 +83,8 @@ void LinkedCombatSession::Apply(SceneObject* object, AbilitySystemComponent* sys
     const TargetPtr target = known ? *known : std::make_shared<Target>();
     targets_.InsertOrAssign(object->InstanceId(), target);
     if (target->Entity != system->Owner()) *target = {{object, system->Owner(), {}}, {}};
-    if (!target->EnsureAbility(session_, *system, LinkedCombatContent::PassiveAbilityAssetId, "链接战斗事件") ||
+    if (!target->EnsureAbility(session_, *system, LinkedCombatContent::PassiveAbilityAssetId,
+                               "链接战斗事件") ||
         sources_.FindLive(sourceId) != source)
         return;
     std::erase_if(target->Contributions, [&](const auto& one) { return one.sourceId == sourceId; });
@@ -90,7 +95,8 @@ void LinkedCombatSession::Apply(SceneObject* object, AbilitySystemComponent* sys
 }
 
 void LinkedCombatSession::ClearTargetContributions(const SceneObject* object) {
-    if (const TargetPtr* target = object ? targets_.Find(object->InstanceId()) : nullptr) (*target)->Contributions.clear();
+    if (const TargetPtr* target = object ? targets_.Find(object->InstanceId()) : nullptr)
+        (*target)->Contributions.clear();
 }
 
 void LinkedCombatSession::ReleaseEntity(std::int32_t objectId, bool forgetReusableState) {
@@ -129,11 +135,13 @@ void LinkedCombatSession::ApplyCombatStartArmor(EntityHandle entity) {
         auto* unit = object->TryGet<FieldItem>();
         if (!source || !unit) continue;
         if (one.rule.kind == LanolinArmorOnCombatStart) {
-            unit->AddArmor(session_.services.SheepRuntime()->LanolinVial()->ResolveCombatStartArmor(source->OwnerObject.Get(), one.rule.value));
+            unit->AddArmor(session_.services.SheepRuntime()->LanolinVial()->ResolveCombatStartArmor(
+                source->OwnerObject.Get(), one.rule.value));
         } else if (one.rule.kind == ArmorOnCombatStart) {
             const float multiplier = session_.services.IceCreamArmor()->Multiplier();
-            unit->AddArmor(one.rule.usesIceCreamMultiplier ? IceCreamGameplayRules::ResolveCombatStartArmor(one.rule.value, multiplier)
-                                                           : one.rule.value);
+            unit->AddArmor(one.rule.usesIceCreamMultiplier
+                               ? IceCreamGameplayRules::ResolveCombatStartArmor(one.rule.value, multiplier)
+                               : one.rule.value);
         }
     }
 }
@@ -141,8 +149,8 @@ void LinkedCombatSession::ApplyCombatStartArmor(EntityHandle entity) {
 // ---- mana
 
 // All awards are collected before the first is given, since mana has listeners too.
-void LinkedCombatSession::DispatchMana(LinkedCombatTrigger trigger,
-                                       FunctionRef<std::int32_t(Target&, LinkedCombatContribution&)> amountDue) {
+void LinkedCombatSession::DispatchMana(
+    LinkedCombatTrigger trigger, FunctionRef<std::int32_t(Target&, LinkedCombatContribution&)> amountDue) {
     struct LinkedManaAward {
         Ref<SceneObject> object;
         EntityHandle entity;
@@ -151,17 +159,21 @@ void LinkedCombatSession::DispatchMana(LinkedCombatTrigger trigger,
     const ScratchList<LinkedManaAward> awards;
     for (const auto& [id, target] : targets_)
         for (LinkedCombatContribution& one : target->Contributions) {
-            if (one.rule.kind != trigger || one.rule.value <= 0 || !IsCurrent(*target) || !HasLiveSource(one.sourceId)) continue;
+            if (one.rule.kind != trigger || one.rule.value <= 0 || !IsCurrent(*target) ||
+                !HasLiveSource(one.sourceId))
+                continue;
             if (const std::int32_t amount = amountDue(*target, one); amount > 0)
                 awards->push_back({target->OwnerObject, target->Entity, amount});
         }
     for (const LinkedManaAward& award : *awards)
-        if (IsActive()) session_.services.ManaResources()->AddMana(award.object.Get(), award.entity, award.amount);
+        if (IsActive())
+            session_.services.ManaResources()->AddMana(award.object.Get(), award.entity, award.amount);
 }
 
 void LinkedCombatSession::Tick(float deltaSeconds) {
     if (deltaSeconds <= 0 || !level_ || LevelManager::CurrentState() != LevelState::Combat) return;
-    DispatchMana(ManaOnCombatInterval, [&](Target&, LinkedCombatContribution& one) { return one.AdvanceInterval(deltaSeconds); });
+    DispatchMana(ManaOnCombatInterval,
+                 [&](Target&, LinkedCombatContribution& one) { return one.AdvanceInterval(deltaSeconds); });
 }
 
 void LinkedCombatSession::OnCombatEnd() {

@@ -35,7 +35,8 @@ public:
     void RemoveSource(std::int32_t objectId);
     bool HasLiveSource(std::int32_t objectId) const { return sources_.FindLive(objectId) != nullptr; }
     // Replaces what this gene has given the unit before with so many copies of each of its rules.
-    void Apply(SceneObject* target, AbilitySystemComponent* system, std::int32_t sourceId, std::int32_t applicationCount);
+    void Apply(SceneObject* target, AbilitySystemComponent* system, std::int32_t sourceId,
+               std::int32_t applicationCount);
     void ClearTargetContributions(const SceneObject* target);
     void ReleaseEntity(std::int32_t objectId, bool forgetReusableState);
 
@@ -55,7 +56,8 @@ private:
     void OnCombatEnd();
     void OnEnemyFrozen(EnemyBase* enemy, bool fromWaterPuddle);
     void OnEnemyKilled(EnemyBase* enemy, std::int32_t killerId);
-    void DispatchMana(LinkedCombatTrigger trigger, FunctionRef<std::int32_t(Target&, LinkedCombatContribution&)> amountDue);
+    void DispatchMana(LinkedCombatTrigger trigger,
+                      FunctionRef<std::int32_t(Target&, LinkedCombatContribution&)> amountDue);
 
     const StatusSession& session_;
     LinkSources<LinkedCombatRuleSet> sources_;

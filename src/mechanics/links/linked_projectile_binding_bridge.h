@@ -22,7 +22,8 @@ private:
 
 struct LinkedAbilityRegistration {
     // The passive ability of linked shots, then that of linked combat rules.
-    static void Register(GameplayCatalogSet& catalogs, const std::shared_ptr<const LinkedProjectileBindingBridge>& bridge);
+    static void Register(GameplayCatalogSet& catalogs,
+                         const std::shared_ptr<const LinkedProjectileBindingBridge>& bridge);
 };
 
 }  // namespace game

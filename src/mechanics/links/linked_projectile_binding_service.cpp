@@ -28,7 +28,10 @@ bool Service::IsCurrentOwner(const AbilitySystemComponent* system) const {
 LinkedProjectileRegistry::TargetPtr Service::Bind(SceneObject* tower, AbilitySystemComponent* system) {
     if (!tower || !IsCurrentOwner(system)) return nullptr;
     const auto target = Registry().BindTarget(*tower, system->Owner());
-    return target->EnsureAbility(session_, *system, LinkedProjectileContent::PassiveAbilityAssetId, "投射物配置") ? target : nullptr;
+    return target->EnsureAbility(session_, *system, LinkedProjectileContent::PassiveAbilityAssetId,
+                                 "投射物配置")
+               ? target
+               : nullptr;
 }
 
 void Service::RegisterSource(SceneObject* gene, EntityHandle entity, const LinkedProjectileRuleSet& rules) {
@@ -45,18 +48,22 @@ bool Service::ContainsSource(std::int32_t objectId) const {
     return !disposed_ && Registry().HasLiveSource(objectId);
 }
 
-void Service::ApplySource(SceneObject* tower, AbilitySystemComponent* system, std::int32_t sourceId, std::int32_t applicationCount) {
+void Service::ApplySource(SceneObject* tower, AbilitySystemComponent* system, std::int32_t sourceId,
+                          std::int32_t applicationCount) {
     const auto source = Registry().FindLiveSource(sourceId);
     const auto target = source ? Bind(tower, system) : nullptr;
     if (!target || Registry().FindLiveSource(sourceId) != source) return;
     target->RemoveSource(sourceId);
     for (std::int32_t application = 0; application < applicationCount; ++application)
         for (std::int32_t i = 0; i < source->Providers.count; ++i)
-            if (const LinkedProjectileRule& rule = source->Providers.Get(i); application == 0 || !rule.applyOncePerSource)
-                target->AddContribution(sourceId, LinkedProjectileContribution::From(rule, source->OwnerObject.Get()));
+            if (const LinkedProjectileRule& rule = source->Providers.Get(i);
+                application == 0 || !rule.applyOncePerSource)
+                target->AddContribution(sourceId,
+                                        LinkedProjectileContribution::From(rule, source->OwnerObject.Get()));
 }
 
-void Service::SetDirectProviders(TowerBase* tower, AbilitySystemComponent* system, const LinkedProjectileRuleSet& rules) {
+void Service::SetDirectProviders(TowerBase* tower, AbilitySystemComponent* system,
+                                 const LinkedProjectileRuleSet& rules) {
     const auto target = Bind(tower ? &tower->Object() : nullptr, system);
     if (!target) return;
     target->DirectProviders = rules;
@@ -80,12 +87,14 @@ std::int32_t Service::GetDirectLifeStealStack(const TowerBase* tower) const {
     const auto* target = FindTarget(tower ? &tower->Object() : nullptr);
     std::int32_t stacks = 0;
     for (std::int32_t i = 0; target && i < target->DirectProviders.count; ++i)
-        if (const LinkedProjectileRule& rule = target->DirectProviders.Get(i); rule.kind == LinkedProjectileRuleKind::LifeSteal)
+        if (const LinkedProjectileRule& rule = target->DirectProviders.Get(i);
+            rule.kind == LinkedProjectileRuleKind::LifeSteal)
             stacks = LifestealStackLimit::Clamp(std::int64_t{stacks} + rule.value);
     return stacks;
 }
 
-void Service::AppendProviders(EntityHandle tower, ProjectileEffectSpecWriter*& effects, ProjectileHitRuleWriter& rules,
+void Service::AppendProviders(EntityHandle tower, ProjectileEffectSpecWriter*& effects,
+                              ProjectileHitRuleWriter& rules,
                               ProjectileSpawnModifierWriter& modifiers) const {
     session_.services.ProjectileRuntime()->Append(tower, effects, rules, modifiers);
 }

@@ -17,13 +17,15 @@ public:
         : services_(services), entityMap_(entityMap) {}
 
     void PreloadResources(const LinkedProjectileRuleSet& rules);
-    void AppendProviders(EntityHandle target, ProjectileEffectSpecWriter*& effects, ProjectileHitRuleWriter& rules,
-                         ProjectileSpawnModifierWriter& modifiers);
-    void AppendLinkedExplosionRule(ProjectileHitRuleWriter& rules, TowerBase* tower, std::int32_t projectileDamage,
+    void AppendProviders(EntityHandle target, ProjectileEffectSpecWriter*& effects,
+                         ProjectileHitRuleWriter& rules, ProjectileSpawnModifierWriter& modifiers);
+    void AppendLinkedExplosionRule(ProjectileHitRuleWriter& rules, TowerBase* tower,
+                                   std::int32_t projectileDamage,
                                    const LinkedProjectileContribution& contribution);
 
     // ---- asked when an explosion resolves
-    void AccumulateExplosionRadiusBonuses(TowerBase* tower, const BulletInfo* info, float& flatBonus, float& percentBonus);
+    void AccumulateExplosionRadiusBonuses(TowerBase* tower, const BulletInfo* info, float& flatBonus,
+                                          float& percentBonus);
     void AccumulateExplosionDamageBonuses(TowerBase* tower, float& percentBonus);
     bool TryRollExplosionCritical(TowerBase* tower, const BulletInfo* info, float& criticalMultiplier);
 

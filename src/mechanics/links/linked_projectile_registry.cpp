@@ -33,7 +33,8 @@ enum class Join : std::uint8_t { Keep, Sum, Max, Min, SumOfAtLeastOne };
 
 // How each number of the kept entry takes in that of the newcomer.
 struct MergeRow {
-    Join magnitude{}, duration{}, value{}, auxiliaryValue{}, requirement{}, count{}, tickInterval{}, auxiliaryMagnitude{};
+    Join magnitude{}, duration{}, value{}, auxiliaryValue{}, requirement{}, count{}, tickInterval{},
+        auxiliaryMagnitude{};
 };
 
 MergeRow MergeRowOf(LinkedProjectileRuleKind kind) {
@@ -75,11 +76,22 @@ MergeRow MergeRowOf(LinkedProjectileRuleKind kind) {
     // clang-format on
 }
 
-constexpr LinkedProjectileRuleKind kNeverMerged[] = {
-    ArmorSourceOnCritical, LifeSteal, ExplosiveGunpowderExplosion, BurstfrostExplosion, ExplosionAndWound,
-    ExplosionRadiusPerSpeed, VoidMatterExplosionOnFirstHit, PyroExplosionOnFirstHit, PlaceSeedOnFirstHit,
-    PoisonStacksByWeight, ExplosionDamageByFruitCount, ExplosionFlatDamageByWeight, ImpulseByProviderWeight,
-    ManaGeneLifeSteal, ManaGeneBounce, IcePiercerGrowth};
+constexpr LinkedProjectileRuleKind kNeverMerged[] = {ArmorSourceOnCritical,
+                                                     LifeSteal,
+                                                     ExplosiveGunpowderExplosion,
+                                                     BurstfrostExplosion,
+                                                     ExplosionAndWound,
+                                                     ExplosionRadiusPerSpeed,
+                                                     VoidMatterExplosionOnFirstHit,
+                                                     PyroExplosionOnFirstHit,
+                                                     PlaceSeedOnFirstHit,
+                                                     PoisonStacksByWeight,
+                                                     ExplosionDamageByFruitCount,
+                                                     ExplosionFlatDamageByWeight,
+                                                     ImpulseByProviderWeight,
+                                                     ManaGeneLifeSteal,
+                                                     ManaGeneBounce,
+                                                     IcePiercerGrowth};
 
 template <class Number>
 void Combine(Number& kept, Number other, Join join) {
@@ -125,7 +137,8 @@ void LinkedProjectileMergeRules::Merge(Contribution& current, const Contribution
     if (current.Kind == DamageOnSheep) current.Magnitude = std::max(1.0f, current.Magnitude - 1);
 }
 
-void LinkedProjectileMergeRules::AddOrMerge(std::vector<Contribution>& providers, const Contribution& candidate) {
+void LinkedProjectileMergeRules::AddOrMerge(std::vector<Contribution>& providers,
+                                            const Contribution& candidate) {
     for (Contribution& current : providers)
         if (CanMerge(current, candidate)) return Merge(current, candidate);
     providers.push_back(candidate);
@@ -142,9 +155,11 @@ void Target::AddContribution(std::int32_t sourceId, const Contribution& contribu
 }
 
 void Target::RemoveSource(std::int32_t sourceId) {
-    if (std::erase_if(contributions_, [&](const Received& one) { return one.sourceId == sourceId; }) == 0) return;
+    if (std::erase_if(contributions_, [&](const Received& one) { return one.sourceId == sourceId; }) == 0)
+        return;
     Providers.clear();
-    for (const Received& one : contributions_) LinkedProjectileMergeRules::AddOrMerge(Providers, one.contribution);
+    for (const Received& one : contributions_)
+        LinkedProjectileMergeRules::AddOrMerge(Providers, one.contribution);
     RefreshBalloonAttack();
 }
 
@@ -172,7 +187,8 @@ void Target::RefreshBalloonAttack() {
     float sizeBonus = DirectTagMagnitude;
     for (const Contribution& provider : Providers)
         if (provider.Kind == UniformScalePercent) sizeBonus += provider.Magnitude;
-    const float multiplier = ProjectileRuleMath::ResolveBalloonAttackMultiplier(sizeBonus, rule->duration, rule->tickInterval);
+    const float multiplier =
+        ProjectileRuleMath::ResolveBalloonAttackMultiplier(sizeBonus, rule->duration, rule->tickInterval);
     if (balloonAttackSource_ && balloonMultiplier_ == multiplier) return;
     balloonState_ = state;
     balloonMultiplier_ = multiplier;
@@ -199,7 +215,8 @@ void Target::RemoveBalloonAttack() {
 
 // ---- all of them
 
-void LinkedProjectileRegistry::RegisterSource(SceneObject& gene, EntityHandle entity, const LinkedProjectileRuleSet& rules) {
+void LinkedProjectileRegistry::RegisterSource(SceneObject& gene, EntityHandle entity,
+                                              const LinkedProjectileRuleSet& rules) {
     RemoveSource(gene.InstanceId());
     sources_.Add(gene, entity, rules);
 }
@@ -216,7 +233,8 @@ std::vector<LinkedProjectileRegistry::TargetPtr> LinkedProjectileRegistry::CopyT
     return all;
 }
 
-LinkedProjectileRegistry::TargetPtr LinkedProjectileRegistry::BindTarget(SceneObject& tower, EntityHandle entity) {
+LinkedProjectileRegistry::TargetPtr LinkedProjectileRegistry::BindTarget(SceneObject& tower,
+                                                                         EntityHandle entity) {
     const TargetPtr old = targets_[tower.InstanceId()];
     if (old && old->Entity == entity) return old;
     const auto fresh = std::make_shared<Target>();
@@ -252,9 +270,11 @@ const LinkedProjectileRuleSet* LinkedProjectileRegistry::SourceRulesOf(const Sce
     return source ? &source->Providers : nullptr;
 }
 
-bool LinkedProjectileRegistry::TargetHasProvider(const SceneObject* tower, LinkedProjectileRuleKind kind) const {
+bool LinkedProjectileRegistry::TargetHasProvider(const SceneObject* tower,
+                                                 LinkedProjectileRuleKind kind) const {
     const Target* target = FindTarget(tower);
-    return target && (FindRule(target->DirectProviders, kind) || std::ranges::count(target->Providers, kind, &Contribution::Kind) > 0);
+    return target && (FindRule(target->DirectProviders, kind) ||
+                      std::ranges::count(target->Providers, kind, &Contribution::Kind) > 0);
 }
 
 void LinkedProjectileRegistry::ClearLinkedContributions(const SceneObject* tower) {

@@ -14,7 +14,8 @@ class UnitState;
 struct LinkedProjectileMergeRules {
     static void AddOrMerge(std::vector<LinkedProjectileContribution>& providers,
                            const LinkedProjectileContribution& candidate);
-    static bool CanMerge(const LinkedProjectileContribution& current, const LinkedProjectileContribution& candidate);
+    static bool CanMerge(const LinkedProjectileContribution& current,
+                         const LinkedProjectileContribution& candidate);
     static void Merge(LinkedProjectileContribution& current, const LinkedProjectileContribution& candidate);
 };
 
@@ -58,7 +59,9 @@ public:
 
     void RegisterSource(SceneObject& gene, EntityHandle entity, const LinkedProjectileRuleSet& rules);
     void RemoveSource(std::int32_t objectId);
-    Sources::RegistrationPtr FindLiveSource(std::int32_t objectId) const { return sources_.FindLive(objectId); }
+    Sources::RegistrationPtr FindLiveSource(std::int32_t objectId) const {
+        return sources_.FindLive(objectId);
+    }
     bool HasLiveSource(std::int32_t objectId) const { return FindLiveSource(objectId) != nullptr; }
 
     // A tower with a new entity begins with nothing.

@@ -19,7 +19,8 @@ void BalloonSizeRuntimeEffect::OnSpawn(BulletRuntime& bullet, BulletWorld& /*wor
     explosion.SourceTower = bullet.Refs.SourceTower;
     explosion.Magnitude = config.Magnitude * factor;
     ProjectileHitRuleSpec knockback = explosion;
-    explosion.Value = ProjectileRuleMath::TruncatePositivePercent(bullet.Combat.Damage, config.AuxiliaryMagnitude);
+    explosion.Value =
+        ProjectileRuleMath::TruncatePositivePercent(bullet.Combat.Damage, config.AuxiliaryMagnitude);
     knockback.Type = ProjectileHitRuleType::ExplosionKnockbackOnFirstHit;
     knockback.SecondaryMagnitude = config.TertiaryMagnitude * factor;
     bullet.HitRules.Add(explosion);
@@ -36,7 +37,8 @@ void LinkedProjectileRuntimeState::Dispose() {
     ClearResources();
 }
 
-BulletEffectPtr LinkedProjectileRuntimeState::RentBalloonSizeEffect(const LinkedProjectileContribution& contribution) {
+BulletEffectPtr LinkedProjectileRuntimeState::RentBalloonSizeEffect(
+    const LinkedProjectileContribution& contribution) {
     const auto effect = balloonSizeEffects_.Rent();
     effect->config = contribution;
     return effect;

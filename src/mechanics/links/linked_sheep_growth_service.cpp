@@ -11,7 +11,8 @@ namespace game {
 namespace {
 
 bool IsSameUnit(const FieldItem* unit, EntityHandle entity) {
-    return unit && unit->UnitState() && unit->UnitState()->HasCurrentEntity() && unit->CombatEntity() == entity;
+    return unit && unit->UnitState() && unit->UnitState()->HasCurrentEntity() &&
+           unit->CombatEntity() == entity;
 }
 
 }  // namespace
@@ -27,13 +28,16 @@ void LinkedSheepGrowthService::RemoveSource(std::int32_t objectId) {
     for (auto& [id, target] : targets_) target.Contributions.erase(objectId);
 }
 
-const LinkedSheepGrowthService::SourceRegistration* LinkedSheepGrowthService::FindCurrent(std::int32_t objectId) const {
+const LinkedSheepGrowthService::SourceRegistration* LinkedSheepGrowthService::FindCurrent(
+    std::int32_t objectId) const {
     const auto found = sources_.find(objectId);
-    return found != sources_.end() && IsSameUnit(found->second.Gene.Get(), found->second.Entity) ? &found->second : nullptr;
+    return found != sources_.end() && IsSameUnit(found->second.Gene.Get(), found->second.Entity)
+               ? &found->second
+               : nullptr;
 }
 
-void LinkedSheepGrowthService::ApplyProvider(SceneObject* object, AbilitySystemComponent* system, std::int32_t sourceId,
-                                             std::int32_t applicationCount) {
+void LinkedSheepGrowthService::ApplyProvider(SceneObject* object, AbilitySystemComponent* system,
+                                             std::int32_t sourceId, std::int32_t applicationCount) {
     const SourceRegistration* source = FindCurrent(sourceId);
     TowerBase* tower = object ? object->TryGet<TowerBase>() : nullptr;
     if (!source || !system || !system->IsOperational() || !IsSameUnit(tower, system->Owner())) return;
@@ -49,14 +53,16 @@ void LinkedSheepGrowthService::ClearProviders(SceneObject* target) {
 void LinkedSheepGrowthService::NotifySheepKilled(std::int32_t killerEntityId) {
     const auto found = std::ranges::find_if(targets_, [&](const auto& entry) {
         const TargetRegistration& target = entry.second;
-        return IsSameUnit(target.Tower.Get(), target.Entity) && target.Tower->Persistence()->EntityID() == killerEntityId;
+        return IsSameUnit(target.Tower.Get(), target.Entity) &&
+               target.Tower->Persistence()->EntityID() == killerEntityId;
     });
     if (found == targets_.end()) return;
     const TargetRegistration killer = found->second;
     for (const auto& [sourceId, attack] : killer.Contributions)
         if (const SourceRegistration* source = FindCurrent(sourceId))
-            GeneRuntimeUtility::AddPermanentAttack(killer.Tower.Get(), attack, "Growth.Sheep", source->Gene->UnitState()->Id(),
-                                                   source->Gene->ContentId(), "1", "Attack");
+            GeneRuntimeUtility::AddPermanentAttack(killer.Tower.Get(), attack, "Growth.Sheep",
+                                                   source->Gene->UnitState()->Id(), source->Gene->ContentId(),
+                                                   "1", "Attack");
 }
 
 void LinkedSheepGrowthService::Dispose() {

@@ -14,7 +14,8 @@ public:
     void RegisterSource(GeneBase* gene, EntityHandle entity, float attackPerKill);
     void RemoveSource(std::int32_t objectId);
     bool ContainsSource(std::int32_t objectId) const { return FindCurrent(objectId) != nullptr; }
-    void ApplyProvider(SceneObject* target, AbilitySystemComponent* system, std::int32_t sourceId, std::int32_t applicationCount);
+    void ApplyProvider(SceneObject* target, AbilitySystemComponent* system, std::int32_t sourceId,
+                       std::int32_t applicationCount);
     void ClearProviders(SceneObject* target);
     void RemoveTarget(std::int32_t objectId) { targets_.erase(objectId); }
     void NotifySheepKilled(std::int32_t killerEntityId);

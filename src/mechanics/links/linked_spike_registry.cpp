@@ -26,7 +26,8 @@ void LinkedSpikeRegistry::Register(GeneBase* gene, EntityHandle entity, const Li
 
 void LinkedSpikeRegistry::Remove(std::int32_t objectId) {
     if (!sources_.Remove(objectId)) return;
-    for (const auto& [id, target] : session_.services.Spikes()->Values()) RemoveLinkedSpikeSourceContribution(*target, objectId);
+    for (const auto& [id, target] : session_.services.Spikes()->Values())
+        RemoveLinkedSpikeSourceContribution(*target, objectId);
 }
 
 void LinkedSpikeRegistry::Apply(SceneObject* target, AbilitySystemComponent* system, std::int32_t sourceId,
@@ -37,7 +38,8 @@ void LinkedSpikeRegistry::Apply(SceneObject* target, AbilitySystemComponent* sys
     RemoveLinkedSpikeSourceContribution(spikes, sourceId);
     LinkedSpikeProvider provider = source->Providers;
     provider.sourceObject = source->OwnerObject;
-    spikes.Contributions.insert(spikes.Contributions.end(), static_cast<std::size_t>(std::max(0, applicationCount)), provider);
+    spikes.Contributions.insert(spikes.Contributions.end(),
+                                static_cast<std::size_t>(std::max(0, applicationCount)), provider);
 }
 
 }  // namespace game

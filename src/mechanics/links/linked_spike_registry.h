@@ -16,7 +16,8 @@ public:
     // Its spikes go from every unit at once.
     void Remove(std::int32_t objectId);
     bool Contains(std::int32_t objectId) const { return sources_.FindLive(objectId) != nullptr; }
-    void Apply(SceneObject* target, AbilitySystemComponent* system, std::int32_t sourceId, std::int32_t applicationCount);
+    void Apply(SceneObject* target, AbilitySystemComponent* system, std::int32_t sourceId,
+               std::int32_t applicationCount);
 
 private:
     const StatusSession& session_;

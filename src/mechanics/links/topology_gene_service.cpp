@@ -30,8 +30,8 @@ bool IsAlive(const FieldItem* item) {
 }
 
 bool IsWorking(const Ref<GeneBase>& gene, std::string_view contentId) {
-    return IsAlive(gene.Get()) && gene->ContentId() == contentId && !gene->IsMortgaged() && !gene->IsTemporarilyDisabled() &&
-           gene->gridUnit && gene->gridUnit->CellsGroup();
+    return IsAlive(gene.Get()) && gene->ContentId() == contentId && !gene->IsMortgaged() &&
+           !gene->IsTemporarilyDisabled() && gene->gridUnit && gene->gridUnit->CellsGroup();
 }
 
 template <class Item>
@@ -44,7 +44,8 @@ void DropDeadAndSort(std::vector<Ref<Item>>& items) {
 std::vector<Ref<TowerBase>> TowersAround(const GeneBase& beam, GridMapPathFinder& finder) {
     std::vector<Ref<TowerBase>> towers;
     for (const GridUnit* unit : finder.FindNeighborUnits(beam.gridUnit.Get())) {
-        if (unit && unit == PocketDimensionAdjacency::GetDragon()) towers.emplace_back(PocketDimensionAdjacency::GetWeapon());
+        if (unit && unit == PocketDimensionAdjacency::GetDragon())
+            towers.emplace_back(PocketDimensionAdjacency::GetWeapon());
         if (unit) towers.emplace_back(unit->TryGet<TowerBase>());
     }
     DropDeadAndSort(towers);
@@ -70,7 +71,9 @@ bool TopologyGeneService::Supports(std::string_view contentId) {
 
 bool TopologyGeneService::Register(GeneBase* gene, std::string_view contentId) {
     if (disposed_ || !gene || !Supports(contentId)) return false;
-    if (genes_.empty()) weightChanges_ = WeightManager::OnWeightChanged.Subscribe(this, &TopologyGeneService::RecalculateScaleWeights);
+    if (genes_.empty())
+        weightChanges_ =
+            WeightManager::OnWeightChanged.Subscribe(this, &TopologyGeneService::RecalculateScaleWeights);
     genes_[gene->Object().InstanceId()] = gene;
     EnsureLinkSubscription();
     return true;
@@ -90,7 +93,8 @@ void TopologyGeneService::EnsureLinkSubscription() {
 void TopologyGeneService::Tick() {
     if (genes_.empty()) return;
     EnsureLinkSubscription();
-    if (beamRefreshFrame_ && linkManager_ && *beamRefreshFrame_ < linkManager_->Clock().Frame()) RecalculateBeamAttack();
+    if (beamRefreshFrame_ && linkManager_ && *beamRefreshFrame_ < linkManager_->Clock().Frame())
+        RecalculateBeamAttack();
 }
 
 void TopologyGeneService::Refresh() {
@@ -119,7 +123,8 @@ void TopologyGeneService::RebuildBeamTopology() {
     const std::vector<BeamComponent> before = std::exchange(beamComponents_, {});
     GridMapPathFinder* finder = GridMapManager::TryGetExisting()->PathFinder();
     for (const auto& [id, beam] : genes_) {
-        if (!finder || !IsWorking(beam, kBeam) || !PocketDimensionAdjacency::HasMapOccupancy(&beam->Object())) continue;
+        if (!finder || !IsWorking(beam, kBeam) || !PocketDimensionAdjacency::HasMapOccupancy(&beam->Object()))
+            continue;
         const std::vector<Ref<TowerBase>> around = TowersAround(*beam, *finder);
         // It swallows every component with which it shares a tower.
         BeamComponent joined{around, {beam}};
@@ -136,7 +141,8 @@ void TopologyGeneService::RebuildBeamTopology() {
     for (const BeamComponent& component : beamComponents_)
         for (const Ref<TowerBase>& tower : component.towers) {
             if (!tower) continue;
-            attackChanges_ += tower->UnitPropertyChanged.Subscribe(this, [this](EUnitProperty property, float /*value*/) {
+            attackChanges_ += tower->UnitPropertyChanged.Subscribe(this, [this](EUnitProperty property,
+                                                                                float /*value*/) {
                 if (property == EUnitProperty::Atk && !recalculating_ && !beamRefreshFrame_ && linkManager_)
                     beamRefreshFrame_ = linkManager_->Clock().Frame();
             });
@@ -147,7 +153,9 @@ void TopologyGeneService::RebuildBeamTopology() {
 void TopologyGeneService::ReleaseBeamTowers(const std::vector<BeamComponent>& components) {
     for (const BeamComponent& component : components)
         for (const Ref<TowerBase>& tower : component.towers) {
-            const auto holdsIt = [&](const BeamComponent& now) { return std::ranges::count(now.towers, tower) > 0; };
+            const auto holdsIt = [&](const BeamComponent& now) {
+                return std::ranges::count(now.towers, tower) > 0;
+            };
             if (tower && std::ranges::none_of(beamComponents_, holdsIt))
                 session_.services.AttributeContributions()->Remove(&tower->Object(), BeamAttackSource);
         }
@@ -160,8 +168,12 @@ void TopologyGeneService::RecalculateBeamAttack() {
     beamRefreshFrame_.reset();
     AttributeContributionService& contributions = *session_.services.AttributeContributions();
     const AttributeSourceIdentityPtr identity =
-        AttributeSourceIdentity::Create({.ruleId = BeamAttackSource, .instanceKey = "Component", .originalUnit = {},
-                                         .runSourceId = "Topology.ReinforcedBeam", .contentId = kBeam, .contentVersion = "1"});
+        AttributeSourceIdentity::Create({.ruleId = BeamAttackSource,
+                                         .instanceKey = "Component",
+                                         .originalUnit = {},
+                                         .runSourceId = "Topology.ReinforcedBeam",
+                                         .contentId = kBeam,
+                                         .contentVersion = "1"});
     for (BeamComponent component : std::vector(beamComponents_)) {
         DropDeadAndSort(component.towers);
         DropDeadAndSort(component.beams);
@@ -175,11 +187,13 @@ void TopologyGeneService::RecalculateBeamAttack() {
                                       tower->UnitState()->Version(), attacks.back());
         }
         for (const Ref<GeneBase>& beam : component.beams)
-            dependencies.emplace_back(beam->UnitState()->Id(), InternedText("Topology.ReinforcedBeam"), beam->UnitState()->Version(), 1);
+            dependencies.emplace_back(beam->UnitState()->Id(), InternedText("Topology.ReinforcedBeam"),
+                                      beam->UnitState()->Version(), 1);
         for (std::size_t i = 0; i < attacks.size(); ++i)
             if (component.towers[i])
-                contributions.Set(&component.towers[i]->Object(), BeamAttackSource, EUnitProperty::Atk, EPropertyBonusType::AddValue,
-                                  highest - attacks[i], {}, identity, dependencies);
+                contributions.Set(&component.towers[i]->Object(), BeamAttackSource, EUnitProperty::Atk,
+                                  EPropertyBonusType::AddValue, highest - attacks[i], {}, identity,
+                                  dependencies);
     }
 }
 
@@ -195,7 +209,9 @@ std::vector<TopologyGeneService::ScaleTransfer> TopologyGeneService::FindScaleTr
         const Vector2Int position = map.WorldPosToGridPos(scale->Transform().Position().XY());
         if (OccupantAt(map, position) != scale->gridUnit.Get()) continue;
         const auto itemOf = [&own = scale->gridUnit](const GridUnit* unit) {
-            const bool isItem = unit && unit != own.Get() && (unit->UnitType() == GridUnitType::Tower || unit->UnitType() == GridUnitType::Prop);
+            const bool isItem =
+                unit && unit != own.Get() &&
+                (unit->UnitType() == GridUnitType::Tower || unit->UnitType() == GridUnitType::Prop);
             return isItem ? &unit->Object() : nullptr;
         };
         const Vector2Int facing = kFacings[scale->gridUnit->CellsGroup()->GetRotationTimes() % 4];
@@ -208,7 +224,8 @@ std::vector<TopologyGeneService::ScaleTransfer> TopologyGeneService::FindScaleTr
                 target = &tower->Object();
         if (source && target) transfers.push_back({scale, position, source, target});
     }
-    std::ranges::sort(transfers, {}, [](const ScaleTransfer& one) { return std::pair(-one.position.y, one.position.x); });
+    std::ranges::sort(transfers, {},
+                      [](const ScaleTransfer& one) { return std::pair(-one.position.y, one.position.x); });
     return transfers;
 }
 
@@ -216,12 +233,14 @@ void TopologyGeneService::RecalculateScaleWeights() {
     if (disposed_ || recalculating_ || !GridMapManager::TryGetExisting()) return;
     recalculating_ = true;
     const ScopeExit end([this] { recalculating_ = false; });
-    const float ratio = 1 + std::max(0.0f, session_.services.ElectronicScaleModifiers()->TransferRatioBonus());
+    const float ratio =
+        1 + std::max(0.0f, session_.services.ElectronicScaleModifiers()->TransferRatioBonus());
     Weights next;
     for (const ScaleTransfer& transfer : FindScaleTransfers()) {
         // A scale also passes on what earlier ones have moved onto its source.
-        const float weight = WeightManager::GetWeightExcludingRuntimeBonusSource(transfer.source.Get(), ScaleWeightSource) +
-                             WeightIn(next, transfer.source);
+        const float weight =
+            WeightManager::GetWeightExcludingRuntimeBonusSource(transfer.source.Get(), ScaleWeightSource) +
+            WeightIn(next, transfer.source);
         const auto times = static_cast<float>(SnowAmplifierTiles::GetMultiplier(&transfer.gene->Object()));
         auto entry = std::ranges::find(next, transfer.target, &Weights::value_type::first);
         if (entry == next.end()) entry = next.emplace(next.end(), transfer.target, 0.0f);
