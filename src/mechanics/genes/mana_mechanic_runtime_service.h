@@ -1,53 +1,63 @@
 #pragma once
 
-#include "combat/ability_system/values/handles.h"
-#include "core/prelude.h"
-#include "core/vocabulary/unit_property.h"
-
 #include <optional>
+#include <unordered_map>
+
+#include "combat/content/towers/mana_configuration.h"
+#include "mechanics/genes/mana_tower_service.h"
 
 namespace game {
 
-class GameplayCatalogSet;
-class TowerBase;
+class ManaMechanicRuntimeBinding;
+class ManaOrbitRuntimeEffect;
 struct GameplayEvent;
-struct ManaMechanicConfiguration;
+template <class>
+class BulletEffectPool;
 
-// Towers whose mechanism runs on mana.
-class ManaMechanicRuntimeService {
+// Towers that earn mana by kills, freezes or overheal, and turn it into orbits, attack, speed or weight.
+class ManaMechanicRuntimeService final : public ManaTowerService {
 public:
-    // UNBUILT: must store it and reconfigure the tower.
-    void SetManaMechanicPassiveConfig(EntityHandle, const ManaMechanicConfiguration&) {}
-    // UNBUILT: must drop it.
-    void RemoveManaMechanicPassiveConfig(EntityHandle) {}
-    // UNBUILT: must add the tower's rules to a shot that is being built.
-    void AppendManaMechanicProjectileRules(EntityHandle, GameplayEvent&) {}
-    // UNBUILT: must apply the changes of weight.
-    void FlushWeightConsumers() {}
-    // UNBUILT: these three must reach the tower's binding.
-    void SetManaMechanicTagIntegerBonus(TowerBase*, std::int32_t) {}
-    void SetHeavyManaTagDamageFactor(TowerBase*, float) {}
-    std::int32_t GetCurrentLifestealStack(const TowerBase*) const { return 0; }
+    static AbilityRuntimeId RegisterPassiveAbility(GameplayCatalogSet& catalogs) {
+        return RegisterAbility(catalogs, "GameplayAbility.Passive.ManaMechanic", false);
+    }
 
-    // UNBUILT: must register "GameplayAbility.Passive.ManaMechanic".
-    static AbilityRuntimeId RegisterPassiveAbility(GameplayCatalogSet&) { return {}; }
-    // UNBUILT: must listen to mana and to the level.
-    void Initialize() {}
-    // UNBUILT: must switch every tower off.
-    void Shutdown() {}
-    // UNBUILT: must switch the tower off until it gets its configuration again.
-    void PrepareManaTowerForReload(TowerBase*) {}
-    // UNBUILT: must forget the tower.
-    void OnEntityReleased(std::int32_t /*objectId*/) {}
-    // UNBUILT: must give what the tower's mana adds to the property.
-    std::optional<float> TryGetManaThresholdBonus(const TowerBase*, EUnitProperty) const { return {}; }
-    // UNBUILT: must find the units that are linked to the tower.
-    void RefreshLinkedObjects(TowerBase*) {}
-    // UNBUILT: these must read and restore the tracks that an orbit tower has earned.
-    std::optional<std::int32_t> TryGetManaOrbitExtraTrackBonus(const TowerBase*) const { return {}; }
-    bool TryRestoreManaOrbitExtraTrackBonus(TowerBase*, std::int32_t /*bonus*/) { return false; }
-    // UNBUILT: must give the weight that the tower has from its mana.
-    std::optional<float> TryGetManaTemporaryWeight(const TowerBase*) const { return {}; }
+    explicit ManaMechanicRuntimeService(const StatusSession& session);
+    ~ManaMechanicRuntimeService();
+
+    void SetManaMechanicPassiveConfig(EntityHandle entity, const ManaMechanicConfiguration& configuration);
+    void RemoveManaMechanicPassiveConfig(EntityHandle entity) { configurations_.erase(entity); }
+    ReleaseAction ActivateManaMechanic(EntityHandle entity);
+    void RefreshLinkedObjects(const TowerBase* tower);
+    // What depends on weight is computed here, once a frame.
+    void FlushWeightConsumers();
+    void AppendManaMechanicProjectileRules(EntityHandle entity, GameplayEvent& event);
+
+    // By its kind the tower gains so many tracks, life steal, or mana for a kill or a freeze.
+    void SetManaMechanicTagIntegerBonus(const TowerBase* tower, std::int32_t bonus);
+    void SetHeavyManaTagDamageFactor(const TowerBase* tower, float bonus);
+    void SetGlobalManaOrbitTrackBonus(std::int32_t bonus) { globalManaOrbitTrackBonus_ = std::max(0, bonus); }
+    std::int32_t GlobalManaOrbitTrackBonus() const { return globalManaOrbitTrackBonus_; }
+
+    // ---- each is empty or 0 for a tower that has no such value
+    std::int32_t GetCurrentLifestealStack(const TowerBase* tower) const;
+    std::int32_t GetOrbitTrackCount(const TowerBase* tower) const;
+    std::optional<float> TryGetManaThresholdBonus(const TowerBase* tower, EUnitProperty property) const;
+    std::optional<float> TryGetManaTemporaryWeight(const TowerBase* tower) const;
+    // All tracks follow from mana, armor, tags and skills, so a save holds none.
+    std::optional<std::int32_t> TryGetManaOrbitExtraTrackBonus(const TowerBase* tower) const {
+        return GetOrbitTrackCount(tower) > 0 ? std::optional(0) : std::nullopt;
+    }
+    bool TryRestoreManaOrbitExtraTrackBonus(const TowerBase* tower, std::int32_t) const { return GetOrbitTrackCount(tower) > 0; }
+
+private:
+    friend class ManaMechanicRuntimeBinding;
+
+    template <class Key>
+    std::shared_ptr<ManaMechanicRuntimeBinding> Find(Key key) const;
+
+    std::unordered_map<EntityHandle, ManaMechanicConfiguration> configurations_;
+    std::unique_ptr<BulletEffectPool<ManaOrbitRuntimeEffect>> orbitEffectPool_;
+    std::int32_t globalManaOrbitTrackBonus_ = 0;
 };
 
 }  // namespace game

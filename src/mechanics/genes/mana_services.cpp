@@ -179,7 +179,6 @@ void ManaRuntimeService::ShutdownManaGameplay() {
 }
 
 void ManaRuntimeService::RefreshManaAdjacentRecipients(TowerBase* tower) {
-    manaWeapons_.RefreshAdjacentRecipients(tower);
     manaMechanics_.RefreshLinkedObjects(tower);
 }
 

@@ -1,51 +1,45 @@
 #pragma once
 
-#include "combat/ability_system/values/handles.h"
-#include "core/prelude.h"
-#include "core/vocabulary/unit_property.h"
-
 #include <optional>
+#include <unordered_map>
+
+#include "combat/content/towers/mana_configuration.h"
+#include "mechanics/genes/mana_tower_service.h"
 
 namespace game {
 
-class GameplayCatalogSet;
-class TowerBase;
 class EnemyBase;
-class TowerBase;
+class ProjectileHitRuleWriter;
 
-class IProjectileRuleWriter;
-struct ManaWeaponConfiguration;
-
-// Weapons that spend mana on their shots.
-class ManaWeaponRuntimeService {
+// The weapons that make sheep. For each threshold of mana, two of them double their next volley, and the
+// other two gain attack or bullets.
+class ManaWeaponRuntimeService final : public ManaTowerService {
 public:
-    // UNBUILT: must store it and reconfigure the weapon.
-    void SetManaWeaponPassiveConfig(EntityHandle, const ManaWeaponConfiguration&) {}
-    // UNBUILT: must drop it.
-    void RemoveManaWeaponPassiveConfig(EntityHandle) {}
-    // UNBUILT: must add the weapon's hit rules to a shot.
-    void AppendManaWeaponRules(IProjectileRuleWriter&, EntityHandle) {}
-    // UNBUILT: must give the tower and its neighbours mana for hitting a sheep.
-    void ApplyManaOnSheepHit(EnemyBase*, TowerBase*, std::int32_t /*amount*/) {}
-    // UNBUILT: must raise the limit of the weapon's bonus.
-    void SetManaThresholdMaximumBonus(TowerBase*, float) {}
+    static AbilityRuntimeId RegisterPassiveAbility(GameplayCatalogSet& catalogs) {
+        return RegisterAbility(catalogs, "GameplayAbility.Passive.ManaWeapon", true);
+    }
 
-    // UNBUILT: must register "GameplayAbility.Passive.ManaWeapon".
-    static AbilityRuntimeId RegisterPassiveAbility(GameplayCatalogSet&) { return {}; }
-    // UNBUILT: must listen to mana and to the level.
-    void Initialize() {}
-    // UNBUILT: must switch every tower off.
-    void Shutdown() {}
-    // UNBUILT: must switch the tower off until it gets its configuration again.
-    void PrepareManaTowerForReload(TowerBase*) {}
-    // UNBUILT: must forget the tower.
-    void OnEntityReleased(std::int32_t /*objectId*/) {}
-    // UNBUILT: must give what the tower's mana adds to the property.
-    std::optional<float> TryGetManaThresholdBonus(const TowerBase*, EUnitProperty) const { return {}; }
-    // UNBUILT: must find the neighbours that share the tower's mana.
-    void RefreshAdjacentRecipients(TowerBase*) {}
-    // UNBUILT: must take up a restored tower's mana.
-    void NotifyManaTowerRestored(TowerBase*) {}
+    explicit ManaWeaponRuntimeService(const StatusSession& session) : ManaTowerService(session) {}
+
+    void SetManaWeaponPassiveConfig(EntityHandle entity, const ManaWeaponConfiguration& configuration);
+    void RemoveManaWeaponPassiveConfig(EntityHandle entity) { configurations_.erase(entity); }
+    ReleaseAction ActivateManaWeapon(EntityHandle entity);
+    void NotifyManaTowerRestored(const TowerBase* tower);
+    // From the tags of its neighbours.
+    void SetManaThresholdMaximumBonus(const TowerBase* tower, float linkedMaximumBonus);
+
+    void AppendManaWeaponRules(ProjectileHitRuleWriter& rules, EntityHandle entity) const;
+    void ApplyManaOnSheepHit(const EnemyBase* enemy, const TowerBase* tower, std::int32_t amount);
+    // Empty unless mana raises that property.
+    std::optional<float> TryGetManaThresholdBonus(const TowerBase* tower, EUnitProperty property) const;
+
+private:
+    class ManaWeaponRuntimeBinding;
+
+    template <class Key>
+    std::shared_ptr<ManaWeaponRuntimeBinding> Find(Key key) const;
+
+    std::unordered_map<EntityHandle, ManaWeaponConfiguration> configurations_;
 };
 
 }  // namespace game
