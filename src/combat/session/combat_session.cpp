@@ -180,7 +180,7 @@ void CombatSession::DispatchCombatPhase(bool inCombat, std::exception_ptr& first
 
 // ---- rules of shots and damage
 
-void CombatSession::AppendManaWeaponRules(IProjectileRuleWriter& rules, EntityHandle entity) {
+void CombatSession::AppendManaWeaponRules(ProjectileHitRuleWriter& rules, EntityHandle entity) {
     if (active_) manaRuntime_->ManaWeapons()->AppendManaWeaponRules(rules, entity);
 }
 

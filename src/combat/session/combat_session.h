@@ -21,7 +21,7 @@ class CombatAttributeSchema;
 class GameplayAbilitySystemWorld;
 class GameplayEntityMap;
 class GameplayStatusHostService;
-class IProjectileRuleWriter;
+class ProjectileHitRuleWriter;
 class LightPhysicsQueries;
 class PoisonGameplayService;
 class UnitStateService;
@@ -122,7 +122,7 @@ public:
     GameplaySource ResolveSheepGameplaySource(TowerBase* source, SceneObject* fallback);
 
     // ---- rules of shots and damage; without an active session they change nothing
-    void AppendManaWeaponRules(IProjectileRuleWriter& rules, EntityHandle entity);
+    void AppendManaWeaponRules(ProjectileHitRuleWriter& rules, EntityHandle entity);
     void AppendManaMechanicProjectileRules(EntityHandle entity, GameplayEvent& event);
     float ResolveManafireTNTBonusDamagePercent(SceneObject* source) const;
     std::int32_t ResolveManablightProjectilePoisonStack(SceneObject* source, std::int32_t baseStack) const;
