@@ -1,5 +1,6 @@
 #include "testing/play_mechanisms.h"
 
+#include "catalog/black_board/game_black_board.h"
 #include "combat/content/towers/tower_tag_configuration.h"
 #include "engine/base/text.h"
 #include "field/grid/grid_unit.h"
@@ -30,6 +31,7 @@ void MechanismFixture::Become(FieldItem& item, std::unique_ptr<EntityDataSO> rec
 TowerBase& MechanismFixture::Tower(const TestUnit& unit, Vector2Int cell) {
     auto& tower = PutUnit(*this, unit.isWall ? "T_SapphireWall" : "T_Pistol", cell).Get<TowerBase>();
     auto record = std::make_unique<TowerDataSO>();
+    record->CanSell = true;
     record->Sprite = tower.Data()->Sprite;
     record->Shape = tower.Data()->Shape;
     record->IsWall = unit.isWall;
@@ -48,6 +50,7 @@ TowerBase& MechanismFixture::Tower(const TestUnit& unit, Vector2Int cell) {
     record->ClipCapacity = 1000;
     record->BulletSpeed = 10;
     record->CriHitRate = 0;
+    GameBlackBoard::TowersSO.InsertOrAssign(unit.id, record.get());
     Become(tower, std::move(record), unit);
     return tower;
 }
@@ -59,6 +62,7 @@ GeneBase& MechanismFixture::Gene(const TestUnit& unit, Vector2Int cell) {
     record->MechParams = ToMechanismText(unit.values);
     record->Tags = unit.tags;
     record->Hp = 100;
+    GameBlackBoard::GenesSO.InsertOrAssign(unit.id, record.get());
     Become(gene, std::move(record), unit);
     return gene;
 }

@@ -16,7 +16,8 @@ public:
     static constexpr int InitialPoolCount = 128;
 
     // A centre is given for attacks from another place than the tower's.
-    void Prepare(const std::shared_ptr<ManaMechanicRuntimeBinding>& source, std::int32_t trackIndex, float angle, Transform* center);
+    void Prepare(const std::shared_ptr<ManaMechanicRuntimeBinding>& source, std::int32_t trackIndex,
+                 float angle, Transform* center);
     // Odd tracks turn counter-clockwise.
     static float DirectionSign(std::int32_t trackIndex) { return trackIndex % 2 != 0 ? 1 : -1; }
     bool IsCircling() const { return !source_.expired(); }
@@ -62,7 +63,9 @@ public:
     EUnitProperty RoundPercentProperty() const;
 
     // ---- orbits
-    bool IsOrbitKind() const { return Config.kind <= Kind::MagVortexCannon || Config.kind == Kind::AstralAegis; }
+    bool IsOrbitKind() const {
+        return Config.kind <= Kind::MagVortexCannon || Config.kind == Kind::AstralAegis;
+    }
     std::int32_t OrbitTrackCount() const;
     // The first track runs at the attack range, and each further one a cell inside, as far as there is room.
     static float TrackRadius(float attackRange, std::int32_t trackCount, std::int32_t trackIndex);

@@ -29,13 +29,14 @@ constexpr float kMaximumAttackSpeed = 4;
 
 }  // namespace
 
-Binding::ManaMechanicRuntimeBinding(ManaMechanicRuntimeService& service, TowerBase& tower, EntityHandle entity,
-                                    const ManaMechanicConfiguration& configuration)
+Binding::ManaMechanicRuntimeBinding(ManaMechanicRuntimeService& service, TowerBase& tower,
+                                    EntityHandle entity, const ManaMechanicConfiguration& configuration)
     : ManaTowerBinding(service.session_, tower, entity), Config(configuration), service_(service) {}
 
 std::string_view Binding::RuleId() const {
     if (Config.kind == Kind::HeavyManaGun) return "Tower.ManaMechanic.HeavyManaGun";
-    return Config.kind == Kind::ManaBloodSaw ? "Tower.ManaMechanic.ManaBloodSaw" : "Tower.ManaMechanic.VeskmanaStorm";
+    return Config.kind == Kind::ManaBloodSaw ? "Tower.ManaMechanic.ManaBloodSaw"
+                                             : "Tower.ManaMechanic.VeskmanaStorm";
 }
 
 EUnitProperty Binding::RoundPercentProperty() const {
@@ -55,9 +56,11 @@ void Binding::OnActivate() {
     }
 
     if (Config.kind == Kind::VeskmanaStorm) {
-        Listen(Services().Freezing()->EnemyFrozenBySource, [this](const EnemyBase*, const SceneObject* source) {
-            if (source == OwnerObject.Get()) AddOwnMana(SaturatingAddPositive(Config.manaOnFreeze, state_.tagIntegerBonus));
-        });
+        Listen(Services().Freezing()->EnemyFrozenBySource,
+               [this](const EnemyBase*, const SceneObject* source) {
+                   if (source == OwnerObject.Get())
+                       AddOwnMana(SaturatingAddPositive(Config.manaOnFreeze, state_.tagIntegerBonus));
+               });
     } else if (Config.kind == Kind::ManaBloodSaw) {
         Listen(Tower->OnOverheal, [this](std::int32_t amount) { OnOverheal(amount); });
     } else if (Config.kind == Kind::HeavyManaGun) {
@@ -76,7 +79,8 @@ void Binding::OnDeactivate() {
     CombatCleanupBatch batch;
     batch.Run([&] { DeactivateOrbit(); });
     batch.Run([&] { RemoveTemporaryWeight(); });
-    if (Config.kind == Kind::HeavyManaGun) batch.Run([&] { WeightManager::RemoveFixedWeight(OwnerObject.Get()); });
+    if (Config.kind == Kind::HeavyManaGun)
+        batch.Run([&] { WeightManager::RemoveFixedWeight(OwnerObject.Get()); });
     state_ = {};
     batch.ThrowIfFailed();
 }
@@ -86,7 +90,8 @@ void Binding::OnDeactivate() {
 void Binding::OnEnemyKilled(EnemyBase*, std::int32_t killerEntityId) {
     if (!IsActive() || Tower->Persistence()->EntityID() != killerEntityId) return;
     const auto self = shared_from_this();
-    if (Config.kind == Kind::HeavyManaGun) return AddOwnMana(SaturatingAddPositive(Config.killMana, state_.tagIntegerBonus));
+    if (Config.kind == Kind::HeavyManaGun)
+        return AddOwnMana(SaturatingAddPositive(Config.killMana, state_.tagIntegerBonus));
     GrantManaToSelfAndAdjacent(Config.killMana);
     if (Config.kind != Kind::AstralAegis || Config.killMana < 1 || !IsActive()) return;
     Tower->AddArmor(Config.killMana);
@@ -95,7 +100,8 @@ void Binding::OnEnemyKilled(EnemyBase*, std::int32_t killerEntityId) {
 }
 
 void Binding::OnOverheal(std::int32_t amount) {
-    const std::int32_t units = CombatRuntimeUtility::ConsumeThreshold(state_.overhealAccumulator, amount, Config.overhealUnit);
+    const std::int32_t units =
+        CombatRuntimeUtility::ConsumeThreshold(state_.overhealAccumulator, amount, Config.overhealUnit);
     GrantManaToSelfAndAdjacent(SaturatingMultiplyPositive(Config.manaOnOverheal, units));
 }
 
@@ -111,7 +117,8 @@ void Binding::OnManaChanged(std::int32_t delta, std::int32_t total) {
 void Binding::OnManaRestored(std::int32_t total) {
     state_.currentMana = std::max(0, total);
     if (RoundPercentProperty() != EUnitProperty::None) RestartRoundBonus(state_.roundBonusActive);
-    if (Config.kind == Kind::HeavyManaGun) state_.lastManaThresholdStep = state_.currentMana / Config.manaThreshold;
+    if (Config.kind == Kind::HeavyManaGun)
+        state_.lastManaThresholdStep = state_.currentMana / Config.manaThreshold;
 }
 
 void Binding::RestartRoundBonus(bool isInCombat) {
@@ -125,9 +132,11 @@ void Binding::RecalculateRoundPercentBonus() {
     const AttributeContributionService& contributions = *Services().AttributeContributions();
     const float base = Tower->ReadAttributeInput(property, EPropertyBonusType::BaseValue);
     const float previous = CurrentAttributeInput();
-    float percent = CappedProduct((state_.currentMana - state_.roundManaBaseline) / Config.manaThreshold, Config.thresholdPercentPerStep);
+    float percent = CappedProduct((state_.currentMana - state_.roundManaBaseline) / Config.manaThreshold,
+                                  Config.thresholdPercentPerStep);
     if (Config.kind == Kind::ManaBloodSaw && percent > previous && base > 0)
-        percent = contributions.LimitBasePercentSource(*Tower, property, runtimeAttributeSource_, percent, kMaximumAttackSpeed);
+        percent = contributions.LimitBasePercentSource(*Tower, property, runtimeAttributeSource_, percent,
+                                                       kMaximumAttackSpeed);
 
     const TowerBase* tower = Tower.Get();
     const AttributeDependencyInput inputs[] = {
@@ -137,7 +146,8 @@ void Binding::RecalculateRoundPercentBonus() {
         Input(nullptr, "Mana.PercentPerStep", Config.thresholdPercentPerStep),
         Input(tower, "Attribute.Base", base),
         Input(tower, "Attribute.FlatAdd", tower->ReadAttributeInput(property, EPropertyBonusType::AddValue)),
-        Input(tower, "Attribute.WithoutThisSource", contributions.ReadWithoutSource(*tower, property, runtimeAttributeSource_)),
+        Input(tower, "Attribute.WithoutThisSource",
+              contributions.ReadWithoutSource(*tower, property, runtimeAttributeSource_)),
         Input(nullptr, "AttackSpeed.Maximum", kMaximumAttackSpeed)};
     SetAttributeSource(RuleId(), property, EPropertyBonusType::Percent, percent, inputs);
 
@@ -161,7 +171,8 @@ void Binding::RecalculateWeightAttackBonus() {
     for (const Ref<FieldItem>& unit : LinkedUnits(false)) weigh(*unit, "Weight.Linked");
     inputs.push_back(Input(nullptr, "Weight.Unit", Config.weightUnitForAttack));
     inputs.push_back(Input(nullptr, "Weight.AttackPerStep", Config.attackPerWeightStep));
-    const float attack = CappedProduct(std::floor(total / static_cast<double>(Config.weightUnitForAttack)), Config.attackPerWeightStep);
+    const float attack = CappedProduct(std::floor(total / static_cast<double>(Config.weightUnitForAttack)),
+                                       Config.attackPerWeightStep);
     SetAttributeSource(RuleId(), EUnitProperty::Atk, EPropertyBonusType::AddValue, attack, inputs);
 }
 
@@ -171,17 +182,22 @@ void Binding::ApplyHeavyManaThresholdProgress() {
     if (newSteps < 1) return;
     state_.lastManaThresholdStep += newSteps;
     state_.weightDamageArmed = true;
-    state_.temporaryWeightBonus = CappedSum(state_.temporaryWeightBonus, CappedProduct(newSteps, Config.weightPerManaStep));
-    WeightManager::SetBonusWeightContribution(OwnerObject.Get(), TemporaryWeightSourceKey(), state_.temporaryWeightBonus);
+    state_.temporaryWeightBonus =
+        CappedSum(state_.temporaryWeightBonus, CappedProduct(newSteps, Config.weightPerManaStep));
+    WeightManager::SetBonusWeightContribution(OwnerObject.Get(), TemporaryWeightSourceKey(),
+                                              state_.temporaryWeightBonus);
 }
 
 void Binding::RemoveTemporaryWeight() {
     state_.weightDamageArmed = false;
-    if (std::exchange(state_.temporaryWeightBonus, 0.f) > 0) WeightManager::RemoveBonusWeightContribution(OwnerObject.Get(), TemporaryWeightSourceKey());
+    if (std::exchange(state_.temporaryWeightBonus, 0.f) > 0)
+        WeightManager::RemoveBonusWeightContribution(OwnerObject.Get(), TemporaryWeightSourceKey());
 }
 
 std::int32_t Binding::CurrentLifestealStack() const {
-    return Config.kind == Kind::ManaBloodSaw ? LifestealStackLimit::Clamp(std::int64_t{Config.lifestealStack} + state_.tagIntegerBonus) : 0;
+    return Config.kind == Kind::ManaBloodSaw
+               ? LifestealStackLimit::Clamp(std::int64_t{Config.lifestealStack} + state_.tagIntegerBonus)
+               : 0;
 }
 
 void Binding::AppendProjectileRules(GameplayEvent& event) {
@@ -189,13 +205,20 @@ void Binding::AppendProjectileRules(GameplayEvent& event) {
     ProjectileHitRuleWriter* rules = ProjectileHitRuleWriter::Of(event);
     ProjectileStatusService& statuses = *Services().ProjectileStatuses();
     if (Config.kind == Kind::VeskmanaStorm) {
-        statuses.TryAppendProjectileFrozen(event.projectileEffects, Tower.Get(), OwnerObject.Get(), Config.freezeDuration);
+        statuses.TryAppendProjectileFrozen(event.projectileEffects, Tower.Get(), OwnerObject.Get(),
+                                           Config.freezeDuration);
     } else if (Config.kind == Kind::ManaBloodSaw) {
         if (rules && CurrentLifestealStack() > 0)
-            rules->Add({.Type = ProjectileHitRuleType::LifeSteal, .Magnitude = kLifestealChancePercent, .Value = CurrentLifestealStack(), .SourceTower = Tower});
-        statuses.TryAppendProjectileWound(event.projectileEffects, Tower.Get(), OwnerObject.Get(), Config.woundStack);
-    } else if (const float factor = Config.weightDamageFactor + state_.tagFloatBonus; rules && state_.weightDamageArmed && factor > 0) {
-        rules->Add({.Type = ProjectileHitRuleType::WeightBonusDamage, .Magnitude = factor, .SourceTower = Tower});
+            rules->Add({.Type = ProjectileHitRuleType::LifeSteal,
+                        .Magnitude = kLifestealChancePercent,
+                        .Value = CurrentLifestealStack(),
+                        .SourceTower = Tower});
+        statuses.TryAppendProjectileWound(event.projectileEffects, Tower.Get(), OwnerObject.Get(),
+                                          Config.woundStack);
+    } else if (const float factor = Config.weightDamageFactor + state_.tagFloatBonus;
+               rules && state_.weightDamageArmed && factor > 0) {
+        rules->Add(
+            {.Type = ProjectileHitRuleType::WeightBonusDamage, .Magnitude = factor, .SourceTower = Tower});
         state_.weightDamageArmed = false;
     }
 }
@@ -203,7 +226,8 @@ void Binding::AppendProjectileRules(GameplayEvent& event) {
 // ---- the service
 
 ManaMechanicRuntimeService::ManaMechanicRuntimeService(const StatusSession& session)
-    : ManaTowerService(session), orbitEffectPool_(std::make_unique<BulletEffectPool<ManaOrbitRuntimeEffect>>()) {
+    : ManaTowerService(session),
+      orbitEffectPool_(std::make_unique<BulletEffectPool<ManaOrbitRuntimeEffect>>()) {
     orbitEffectPool_->Initialize(ManaOrbitRuntimeEffect::InitialPoolCount);
 }
 
@@ -214,7 +238,8 @@ std::shared_ptr<Binding> ManaMechanicRuntimeService::Find(Key key) const {
     return std::static_pointer_cast<Binding>(FindBinding(key));
 }
 
-void ManaMechanicRuntimeService::SetManaMechanicPassiveConfig(EntityHandle entity, const ManaMechanicConfiguration& configuration) {
+void ManaMechanicRuntimeService::SetManaMechanicPassiveConfig(
+    EntityHandle entity, const ManaMechanicConfiguration& configuration) {
     configurations_.insert_or_assign(entity, configuration);
     if (const auto binding = Find(entity)) {
         binding->Deactivate();
@@ -237,11 +262,13 @@ void ManaMechanicRuntimeService::RefreshLinkedObjects(const TowerBase* tower) {
 void ManaMechanicRuntimeService::FlushWeightConsumers() {
     std::vector<std::shared_ptr<Binding>> dirty;
     for (const auto& [id, binding] : bindings_)
-        if (static_cast<const Binding&>(*binding).IsWeightAttackDirty()) dirty.push_back(std::static_pointer_cast<Binding>(binding));
+        if (static_cast<const Binding&>(*binding).IsWeightAttackDirty())
+            dirty.push_back(std::static_pointer_cast<Binding>(binding));
     for (const auto& binding : dirty) binding->RecalculateWeightAttackBonus();
 }
 
-void ManaMechanicRuntimeService::AppendManaMechanicProjectileRules(EntityHandle entity, GameplayEvent& event) {
+void ManaMechanicRuntimeService::AppendManaMechanicProjectileRules(EntityHandle entity,
+                                                                   GameplayEvent& event) {
     if (const auto binding = Find(entity)) binding->AppendProjectileRules(event);
 }
 
@@ -263,9 +290,11 @@ std::int32_t ManaMechanicRuntimeService::GetOrbitTrackCount(const TowerBase* tow
     return binding && binding->IsOrbitKind() ? binding->OrbitTrackCount() : 0;
 }
 
-std::optional<float> ManaMechanicRuntimeService::TryGetManaThresholdBonus(const TowerBase* tower, EUnitProperty property) const {
+std::optional<float> ManaMechanicRuntimeService::TryGetManaThresholdBonus(const TowerBase* tower,
+                                                                          EUnitProperty property) const {
     const auto binding = Find(tower);
-    if (!binding || property == EUnitProperty::None || binding->RoundPercentProperty() != property) return std::nullopt;
+    if (!binding || property == EUnitProperty::None || binding->RoundPercentProperty() != property)
+        return std::nullopt;
     return std::max(0.f, binding->CurrentAttributeInput());
 }
 

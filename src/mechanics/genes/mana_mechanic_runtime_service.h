@@ -47,7 +47,9 @@ public:
     std::optional<std::int32_t> TryGetManaOrbitExtraTrackBonus(const TowerBase* tower) const {
         return GetOrbitTrackCount(tower) > 0 ? std::optional(0) : std::nullopt;
     }
-    bool TryRestoreManaOrbitExtraTrackBonus(const TowerBase* tower, std::int32_t) const { return GetOrbitTrackCount(tower) > 0; }
+    bool TryRestoreManaOrbitExtraTrackBonus(const TowerBase* tower, std::int32_t) const {
+        return GetOrbitTrackCount(tower) > 0;
+    }
 
 private:
     friend class ManaMechanicRuntimeBinding;

@@ -35,21 +35,31 @@ private:
     std::weak_ptr<Binding> binding_;
 };
 
-Vector2 Outward(float angle) { return {std::cos(angle), std::sin(angle)}; }
+Vector2 Outward(float angle) {
+    return {std::cos(angle), std::sin(angle)};
+}
 
-Vector2 Tangent(float angle, float sign) { return {-sign * std::sin(angle), sign * std::cos(angle)}; }
+Vector2 Tangent(float angle, float sign) {
+    return {-sign * std::sin(angle), sign * std::cos(angle)};
+}
 
-bool IsOrbitLive(const Binding& binding) { return binding.IsActive() && !binding.Tower->IsDead(); }
+bool IsOrbitLive(const Binding& binding) {
+    return binding.IsActive() && !binding.Tower->IsDead();
+}
 
-float SpeedOf(const Binding& binding) { return std::max(0.f, binding.Tower->ReadPropertyValue(EUnitProperty::BulletSpeed)); }
+float SpeedOf(const Binding& binding) {
+    return std::max(0.f, binding.Tower->ReadPropertyValue(EUnitProperty::BulletSpeed));
+}
 
 float RadiusOf(const Binding& binding, std::int32_t trackIndex) {
-    return Binding::TrackRadius(binding.Tower->ReadPropertyValue(EUnitProperty::AttackRange), binding.OrbitTrackCount(), trackIndex);
+    return Binding::TrackRadius(binding.Tower->ReadPropertyValue(EUnitProperty::AttackRange),
+                                binding.OrbitTrackCount(), trackIndex);
 }
 
 }  // namespace
 
-void ManaOrbitRuntimeEffect::Prepare(const std::shared_ptr<Binding>& source, std::int32_t trackIndex, float angle, Transform* center) {
+void ManaOrbitRuntimeEffect::Prepare(const std::shared_ptr<Binding>& source, std::int32_t trackIndex,
+                                     float angle, Transform* center) {
     source_ = source;
     activation_ = source->ActivationVersion();
     center_ = center ? center : &source->Tower->Transform();
@@ -69,38 +79,47 @@ void ManaOrbitRuntimeEffect::OnTick(BulletRuntime& bullet, float deltaTime, Bull
         motion.Speed = lastLinearSpeed_;
         return;
     }
-    const float speed = SpeedOf(*source), radius = RadiusOf(*source, trackIndex_), sign = DirectionSign(trackIndex_);
+    const float speed = SpeedOf(*source), radius = RadiusOf(*source, trackIndex_),
+                sign = DirectionSign(trackIndex_);
     if (speed > 0) lastLinearSpeed_ = speed;
     angle_ += sign * speed / radius * deltaTime;
     motion.Speed = speed;
     motion.Direction = Tangent(angle_, sign);
     motion.Position = center_->Position().XY() + Outward(angle_) * radius;
-    if (bullet.HasFlag(BulletFlags::RotateToVelocity)) bullet.Visual.Rotation = angle_ * kRadiansToDegrees + sign * 90;
+    if (bullet.HasFlag(BulletFlags::RotateToVelocity))
+        bullet.Visual.Rotation = angle_ * kRadiansToDegrees + sign * 90;
 }
 
 void Binding::ActivateOrbit() {
     if (!Tower->attackSolver) return;
-    orbitAttackSolver_ = std::make_shared<ManaOrbitAttackSolver>(std::static_pointer_cast<Binding>(shared_from_this()));
+    orbitAttackSolver_ =
+        std::make_shared<ManaOrbitAttackSolver>(std::static_pointer_cast<Binding>(shared_from_this()));
     Tower->attackSolver->SetBaseAttackOverride(kOrbitAttackOverrideId, orbitAttackSolver_);
 }
 
 void Binding::DeactivateOrbit() {
     tracks_.clear();
     const auto solver = std::exchange(orbitAttackSolver_, nullptr);
-    if (solver && Tower && Tower->attackSolver) Tower->attackSolver->ClearBaseAttackOverride(kOrbitAttackOverrideId, solver.get());
+    if (solver && Tower && Tower->attackSolver)
+        Tower->attackSolver->ClearBaseAttackOverride(kOrbitAttackOverrideId, solver.get());
 }
 
 std::int32_t Binding::OrbitTrackCount() const {
-    const std::int32_t earned = Config.kind == Kind::AstralAegis ? PerStep(Tower ? Tower->Armor() : 0, Config.armorPerTrack, Config.trackPerStep)
-                                                                 : PerStep(state_.currentMana, Config.manaPerTrack, Config.trackPerStep);
-    const std::int32_t given = SaturatingAddPositive(state_.tagIntegerBonus, service_.GlobalManaOrbitTrackBonus());
-    return 1 + std::min(MaximumOrbitTrackCount - 1, SaturatingAddPositive(std::min(earned, Config.maximumTrackBonus), given));
+    const std::int32_t earned =
+        Config.kind == Kind::AstralAegis
+            ? PerStep(Tower ? Tower->Armor() : 0, Config.armorPerTrack, Config.trackPerStep)
+            : PerStep(state_.currentMana, Config.manaPerTrack, Config.trackPerStep);
+    const std::int32_t given =
+        SaturatingAddPositive(state_.tagIntegerBonus, service_.GlobalManaOrbitTrackBonus());
+    return 1 + std::min(MaximumOrbitTrackCount - 1,
+                        SaturatingAddPositive(std::min(earned, Config.maximumTrackBonus), given));
 }
 
 float Binding::TrackRadius(float attackRange, std::int32_t trackCount, std::int32_t trackIndex) {
     const float outer = std::max(kSmallestRadius, attackRange);
     if (trackCount < 2) return outer;
-    const float gap = std::clamp((outer - kMinimumInnerRadius) / static_cast<float>(trackCount - 1), 0.f, kPreferredTrackGap);
+    const float gap = std::clamp((outer - kMinimumInnerRadius) / static_cast<float>(trackCount - 1), 0.f,
+                                 kPreferredTrackGap);
     return outer - gap * static_cast<float>(std::clamp(trackIndex, 0, trackCount - 1));
 }
 
@@ -110,7 +129,8 @@ void Binding::FireOrbitBullets() {
     const Vector3 origin = solver.TryGetExternalAttackSpawnPosition().value_or(Tower->Transform().Position());
     const Ref<Transform> center = solver.GetExternalAttackVisualTransform();
     const std::int32_t tracks = OrbitTrackCount();
-    const std::int32_t bulletsPerTrack = std::max(1, RoundToInt(Tower->ReadPropertyValue(EUnitProperty::BulletNum)));
+    const std::int32_t bulletsPerTrack =
+        std::max(1, RoundToInt(Tower->ReadPropertyValue(EUnitProperty::BulletNum)));
     const TargetList targets = solver.lockedTargets;
     for (const Ref<SceneObject>& target : targets) {
         if (!target || !target->IsActive()) continue;
@@ -121,14 +141,17 @@ void Binding::FireOrbitBullets() {
     }
 }
 
-void Binding::SpawnOrbitBullet(std::int32_t trackIndex, float targetAngle, Vector3 origin, Transform* center) {
+void Binding::SpawnOrbitBullet(std::int32_t trackIndex, float targetAngle, Vector3 origin,
+                               Transform* center) {
     const auto index = static_cast<std::size_t>(trackIndex);
     if (tracks_.size() <= index) tracks_.resize(index + 1);
     std::deque<OrbitBullet>& track = tracks_[index];
     while (!track.empty() && !track.front().IsCircling()) track.pop_front();
     while (!track.empty() && !track.back().IsCircling()) track.pop_back();
-    const float radius = RadiusOf(*this, trackIndex), sign = ManaOrbitRuntimeEffect::DirectionSign(trackIndex);
-    const float angle = track.empty() ? targetAngle : track.back().effect->CurrentAngle() - sign * kPreferredArcGap / radius;
+    const float radius = RadiusOf(*this, trackIndex),
+                sign = ManaOrbitRuntimeEffect::DirectionSign(trackIndex);
+    const float angle =
+        track.empty() ? targetAngle : track.back().effect->CurrentAngle() - sign * kPreferredArcGap / radius;
 
     const auto effect = service_.orbitEffectPool_->Rent();
     effect->Prepare(std::static_pointer_cast<Binding>(shared_from_this()), trackIndex, angle, center);
@@ -143,10 +166,15 @@ void Binding::SpawnOrbitBullet(std::int32_t trackIndex, float targetAngle, Vecto
     info.speed = 0;
     info.isChaseTarget = false;
     const Vector2 start = origin.XY() + Outward(angle) * radius;
-    isFired = BulletRuntimeSpawnUtility::Spawn({.BulletObjectTemplate = Tower->attackSolver->ResolveBulletPrefabForShot(), .BulletInfo = &info,
-                                                .SourceObject = Tower->GetSource(), .SourceTower = Tower.Get(),
-                                                .SpawnPosition = {start.x, start.y, origin.z}, .Direction = Tangent(angle, sign),
-                                                .ExtraRuntimeEffect = effect, .UseProvidedBulletInfoDirectly = true});
+    isFired = BulletRuntimeSpawnUtility::Spawn(
+        {.BulletObjectTemplate = Tower->attackSolver->ResolveBulletPrefabForShot(),
+         .BulletInfo = &info,
+         .SourceObject = Tower->GetSource(),
+         .SourceTower = Tower.Get(),
+         .SpawnPosition = {start.x, start.y, origin.z},
+         .Direction = Tangent(angle, sign),
+         .ExtraRuntimeEffect = effect,
+         .UseProvidedBulletInfoDirectly = true});
 }
 
 }  // namespace game

@@ -19,7 +19,8 @@ class ProjectileRuntimeService;
 // The mana services of a session. They live as long as it does, and act between its start and its end.
 class ManaRuntimeService {
 public:
-    explicit ManaRuntimeService(const StatusSession& session) : session_(session), manaResources_(session), manaWeapons_(session), manaMechanics_(session) {}
+    explicit ManaRuntimeService(const StatusSession& session)
+        : session_(session), manaResources_(session), manaWeapons_(session), manaMechanics_(session) {}
 
     ManaResourceService* ManaResources() { return &manaResources_; }
     ManaWeaponRuntimeService* ManaWeapons() { return &manaWeapons_; }

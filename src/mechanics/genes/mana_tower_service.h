@@ -53,9 +53,10 @@ protected:
     // The living ones, in link order.
     std::vector<Ref<FieldItem>> LinkedUnits(bool onlyAdjacent) const;
     // Without a unit it is a number of the formula.
-    static AttributeDependencyInput Input(const FieldItem* unit, std::string_view key, GameplayModifierValue value);
-    void SetAttributeSource(std::string_view ruleId, EUnitProperty property, EPropertyBonusType bonus, float value,
-                            std::span<const AttributeDependencyInput> inputs);
+    static AttributeDependencyInput Input(const FieldItem* unit, std::string_view key,
+                                          GameplayModifierValue value);
+    void SetAttributeSource(std::string_view ruleId, EUnitProperty property, EPropertyBonusType bonus,
+                            float value, std::span<const AttributeDependencyInput> inputs);
     void RemoveAttributeSource();
     // Until the binding is switched off. It outlives the call, whatever that does to the tower.
     template <class List, class Handler>

@@ -10,9 +10,15 @@ using enum EUnitProperty;
 
 class ManaTowers : public MechanismFixture {
 protected:
-    static void AddMana(FieldItem& unit, std::int32_t amount) { Services().ManaResources()->AddMana(&unit.Object(), amount); }
-    static std::int32_t ManaOf(const FieldItem& unit) { return Services().ManaResources()->GetMana(&unit.Object()); }
-    static std::int32_t Tracks(const TowerBase& tower) { return Services().ManaRuntime()->ManaMechanics()->GetOrbitTrackCount(&tower); }
+    static void AddMana(FieldItem& unit, std::int32_t amount) {
+        Services().ManaResources()->AddMana(&unit.Object(), amount);
+    }
+    static std::int32_t ManaOf(const FieldItem& unit) {
+        return Services().ManaResources()->GetMana(&unit.Object());
+    }
+    static std::int32_t Tracks(const TowerBase& tower) {
+        return Services().ManaRuntime()->ManaMechanics()->GetOrbitTrackCount(&tower);
+    }
 };
 
 TEST_F(ManaTowers, BulletsCircleTheTowerOnOneMoreTrackForEachStepOfMana) {
@@ -114,7 +120,8 @@ TEST(ManaOrbits, TracksAreSqueezedWhenThereIsNoRoomForThem) {
         float range;
         std::int32_t tracks, index;
         float radius;
-    } cases[] = {{5, 3, 2, 3}, {3, 5, 1, 2.75f}, {3, 5, 4, 2}, {1.5f, 4, 3, 1.5f}, {0.2f, 1, 0, 0.5f}, {5, 2, 7, 4}};
+    } cases[] = {{5, 3, 2, 3},       {3, 5, 1, 2.75f},   {3, 5, 4, 2},
+                 {1.5f, 4, 3, 1.5f}, {0.2f, 1, 0, 0.5f}, {5, 2, 7, 4}};
     for (const auto& [range, tracks, index, radius] : cases)
         EXPECT_FLOAT_EQ(ManaMechanicRuntimeBinding::TrackRadius(range, tracks, index), radius);
 }

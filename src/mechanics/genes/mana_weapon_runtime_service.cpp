@@ -16,24 +16,31 @@ namespace {
 using Kind = ManaWeaponKind;
 
 // In the order of ManaWeaponKind.
-constexpr std::string_view kRuleIds[] = {"Tower.ManaWeapon.RamsHornMagicGun", "Tower.ManaWeapon.ShepherdsWhisper",
-                                         "Tower.ManaWeapon.MutationBlaster", "Tower.ManaWeapon.ArcaneFissionBlaster"};
+constexpr std::string_view kRuleIds[] = {
+    "Tower.ManaWeapon.RamsHornMagicGun", "Tower.ManaWeapon.ShepherdsWhisper",
+    "Tower.ManaWeapon.MutationBlaster", "Tower.ManaWeapon.ArcaneFissionBlaster"};
 constexpr float kCertain = 100;
 
 }  // namespace
 
 class ManaWeaponRuntimeService::ManaWeaponRuntimeBinding final : public ManaTowerBinding {
 public:
-    ManaWeaponRuntimeBinding(const StatusSession& session, TowerBase& tower, EntityHandle entity, const ManaWeaponConfiguration& configuration)
+    ManaWeaponRuntimeBinding(const StatusSession& session, TowerBase& tower, EntityHandle entity,
+                             const ManaWeaponConfiguration& configuration)
         : ManaTowerBinding(session, tower, entity), Config(configuration) {}
 
-    bool DoublesVolleys() const { return Config.kind == Kind::RamsHornMagicGun || Config.kind == Kind::ShepherdsWhisper; }
-    EUnitProperty Property() const { return Config.kind == Kind::MutationBlaster ? EUnitProperty::Atk : EUnitProperty::BulletNum; }
+    bool DoublesVolleys() const {
+        return Config.kind == Kind::RamsHornMagicGun || Config.kind == Kind::ShepherdsWhisper;
+    }
+    EUnitProperty Property() const {
+        return Config.kind == Kind::MutationBlaster ? EUnitProperty::Atk : EUnitProperty::BulletNum;
+    }
 
     // Mana that comes while a volley is waiting is lost for the next one.
     void OnManaChanged(std::int32_t delta, std::int32_t total) override {
         if (delta > 0 && DoublesVolleys() && !doubleBulletArmed_) {
-            accumulatedMana_ = ManaArithmetic::AccumulateToThreshold(accumulatedMana_, delta, Config.manaThreshold);
+            accumulatedMana_ =
+                ManaArithmetic::AccumulateToThreshold(accumulatedMana_, delta, Config.manaThreshold);
             if (accumulatedMana_ >= Config.manaThreshold) ArmVolley();
         }
         RecalculateThresholdBonus(total);
@@ -59,28 +66,33 @@ private:
             Listen(Tower->OnTowerAttack, [this] {
                 if (doubleBulletArmed_) DisarmVolley();
             });
-        if (Config.kind == Kind::ShepherdsWhisper) Services().SheepRuntime()->SheepKillGrowth()->Set(Tower.Get(), Config.sheepAttackPerKill, false);
+        if (Config.kind == Kind::ShepherdsWhisper)
+            Services().SheepRuntime()->SheepKillGrowth()->Set(Tower.Get(), Config.sheepAttackPerKill, false);
         RecalculateThresholdBonus(Mana());
     }
 
     void OnDeactivate() override {
         linkedMaximumBonus_ = 0;
-        if (Config.kind == Kind::ShepherdsWhisper) Services().SheepRuntime()->SheepKillGrowth()->Remove(OwnerId);
+        if (Config.kind == Kind::ShepherdsWhisper)
+            Services().SheepRuntime()->SheepKillGrowth()->Remove(OwnerId);
         DisarmVolley();
     }
 
     float MaximumBonus() const { return mechanic_math::CappedSum(Config.maximumBonus, linkedMaximumBonus_); }
 
     void SetBonus(float value, const AttributeDependencyInput& cause) {
-        const AttributeDependencyInput inputs[] = {cause, Input(nullptr, "Mana.Threshold", Config.manaThreshold),
-                                                   Input(nullptr, "Mana.BonusPerThreshold", Config.bonusPerThreshold),
-                                                   Input(Tower.Get(), "Mana.MaximumWithLinks", MaximumBonus())};
-        SetAttributeSource(kRuleIds[static_cast<std::size_t>(Config.kind)], Property(), EPropertyBonusType::AddValue, value, inputs);
+        const AttributeDependencyInput inputs[] = {
+            cause, Input(nullptr, "Mana.Threshold", Config.manaThreshold),
+            Input(nullptr, "Mana.BonusPerThreshold", Config.bonusPerThreshold),
+            Input(Tower.Get(), "Mana.MaximumWithLinks", MaximumBonus())};
+        SetAttributeSource(kRuleIds[static_cast<std::size_t>(Config.kind)], Property(),
+                           EPropertyBonusType::AddValue, value, inputs);
     }
 
     void RecalculateThresholdBonus(std::int32_t mana) {
         if (DoublesVolleys()) return;
-        SetBonus(ManaArithmetic::CalculateThresholdBonus(mana, Config.manaThreshold, Config.bonusPerThreshold, MaximumBonus()),
+        SetBonus(ManaArithmetic::CalculateThresholdBonus(mana, Config.manaThreshold, Config.bonusPerThreshold,
+                                                         MaximumBonus()),
                  Input(Tower.Get(), "Mana.Current", mana));
     }
 
@@ -105,11 +117,13 @@ private:
 };
 
 template <class Key>
-std::shared_ptr<ManaWeaponRuntimeService::ManaWeaponRuntimeBinding> ManaWeaponRuntimeService::Find(Key key) const {
+std::shared_ptr<ManaWeaponRuntimeService::ManaWeaponRuntimeBinding> ManaWeaponRuntimeService::Find(
+    Key key) const {
     return std::static_pointer_cast<ManaWeaponRuntimeBinding>(FindBinding(key));
 }
 
-void ManaWeaponRuntimeService::SetManaWeaponPassiveConfig(EntityHandle entity, const ManaWeaponConfiguration& configuration) {
+void ManaWeaponRuntimeService::SetManaWeaponPassiveConfig(EntityHandle entity,
+                                                          const ManaWeaponConfiguration& configuration) {
     configurations_.insert_or_assign(entity, configuration);
     if (const auto binding = Find(entity)) {
         binding->Deactivate();
@@ -129,36 +143,51 @@ void ManaWeaponRuntimeService::NotifyManaTowerRestored(const TowerBase* tower) {
     if (const auto binding = Find(tower)) binding->StartOver();
 }
 
-void ManaWeaponRuntimeService::SetManaThresholdMaximumBonus(const TowerBase* tower, float linkedMaximumBonus) {
+void ManaWeaponRuntimeService::SetManaThresholdMaximumBonus(const TowerBase* tower,
+                                                            float linkedMaximumBonus) {
     if (const auto binding = Find(tower)) binding->SetLinkedMaximumBonus(linkedMaximumBonus);
 }
 
-void ManaWeaponRuntimeService::AppendManaWeaponRules(ProjectileHitRuleWriter& rules, EntityHandle entity) const {
+void ManaWeaponRuntimeService::AppendManaWeaponRules(ProjectileHitRuleWriter& rules,
+                                                     EntityHandle entity) const {
     const auto binding = Find(entity);
     if (!binding) return;
     using Type = ProjectileHitRuleType;
     const ManaWeaponConfiguration& weapon = binding->Config;
     const Ref<TowerBase>& tower = binding->Tower;
-    const auto merge = [&](const ProjectileHitRuleSpec& rule) { SheepProjectileRules::AppendOrMergeInto(rules, rule); };
+    const auto merge = [&](const ProjectileHitRuleSpec& rule) {
+        SheepProjectileRules::AppendOrMergeInto(rules, rule);
+    };
     if (binding->DoublesVolleys()) {
         merge({.Type = Type::SheepTransform, .Magnitude = kCertain, .SourceTower = tower});
-        if (weapon.sheepDamageMultiplier > 1) merge({.Type = Type::DamageOnSheep, .Magnitude = weapon.sheepDamageMultiplier, .SourceTower = tower});
+        if (weapon.sheepDamageMultiplier > 1)
+            merge({.Type = Type::DamageOnSheep,
+                   .Magnitude = weapon.sheepDamageMultiplier,
+                   .SourceTower = tower});
     } else if (weapon.kind == Kind::MutationBlaster) {
         // This rule carries the explosion's damage type, radius and damage, and the chance of infection.
-        merge({.Type = Type::BombSheepTransform, .Magnitude = kCertain, .Requirement = static_cast<std::int32_t>(DamageType::Mana),
-               .SourceTower = tower, .Duration = weapon.bombSheepExplosionRadius, .TickInterval = weapon.bombSheepDamagePercent,
-               .SecondaryMagnitude = session_.services.SheepRuntime()->BombSheepInfection()->Resolve(tower.Get(), 0)});
+        merge({.Type = Type::BombSheepTransform,
+               .Magnitude = kCertain,
+               .Requirement = static_cast<std::int32_t>(DamageType::Mana),
+               .SourceTower = tower,
+               .Duration = weapon.bombSheepExplosionRadius,
+               .TickInterval = weapon.bombSheepDamagePercent,
+               .SecondaryMagnitude =
+                   session_.services.SheepRuntime()->BombSheepInfection()->Resolve(tower.Get(), 0)});
     } else {
         rules.Add({.Type = Type::GainManaOnSheepHit, .Value = weapon.manaOnSheepHit, .SourceTower = tower});
     }
 }
 
-void ManaWeaponRuntimeService::ApplyManaOnSheepHit(const EnemyBase* enemy, const TowerBase* tower, std::int32_t amount) {
+void ManaWeaponRuntimeService::ApplyManaOnSheepHit(const EnemyBase* enemy, const TowerBase* tower,
+                                                   std::int32_t amount) {
     const auto binding = Find(tower);
-    if (binding && enemy && session_.services.SheepRuntime()->IsSheep(enemy)) binding->GrantManaToSelfAndAdjacent(amount);
+    if (binding && enemy && session_.services.SheepRuntime()->IsSheep(enemy))
+        binding->GrantManaToSelfAndAdjacent(amount);
 }
 
-std::optional<float> ManaWeaponRuntimeService::TryGetManaThresholdBonus(const TowerBase* tower, EUnitProperty property) const {
+std::optional<float> ManaWeaponRuntimeService::TryGetManaThresholdBonus(const TowerBase* tower,
+                                                                        EUnitProperty property) const {
     const auto binding = Find(tower);
     if (!binding || binding->DoublesVolleys() || binding->Property() != property) return std::nullopt;
     return std::max(0.f, binding->CurrentAttributeInput());
