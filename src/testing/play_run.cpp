@@ -10,6 +10,7 @@
 #include "testing/play_skills.h"
 #include "ui/front_end/start/main_menu_panel.h"
 #include "ui/front_end/start/privacy_agreement_panel.h"
+#include "tutorials/guide_system_toggle_resolver.h"
 
 namespace game {
 namespace {
@@ -33,9 +34,10 @@ void WaitForState(GameDriver& game, LevelState state, double seconds) {
             Format("state {0}", static_cast<int>(state)));
 }
 
-void StartAtTitle(GameDriver& game, PlayOptions options) {
+void StartAtTitle(GameDriver& game, PlayOptions options, bool isGuided) {
     options.scene.clear();
     game.Start(options);
+    if (!isGuided) GuideSystemToggleResolver::MarkTutorialCompletedAndSave();
     WaitForScene(game, TransitionManager::Instance()->menuIndex);
     if (PrivacyAgreementPanel::IsOpen()) game.Click(game.Find("Panel/Agree"));
     WaitForMenu(game);

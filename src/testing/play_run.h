@@ -7,8 +7,9 @@
 namespace game {
 
 void WaitForState(GameDriver& game, LevelState state, double seconds = 10);
-// Starts the game from its beginning, agrees to what it asks, and waits until the menu can be used.
-void StartAtTitle(GameDriver& game, PlayOptions options = {});
+// Starts the game from its beginning, agrees to what it asks, and waits until the menu can be used. Unless
+// the profile is to be guided, its tutorial counts as done: a new game then leads to the camp.
+void StartAtTitle(GameDriver& game, PlayOptions options = {}, bool isGuided = false);
 void WaitForMenu(GameDriver& game);
 // From the shop, by a click on the sign.
 void StartFight(GameDriver& game);

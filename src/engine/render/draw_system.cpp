@@ -96,7 +96,9 @@ bool DrawSystem::IsSeen(const DrawItem& item, const Camera* camera, const Rect& 
     if (item.target == DrawTarget::OneCamera ? item.camera.Get() != camera
                                              : !camera->Draws(item.object_->Layer()))
         return false;
-    return item.isAlwaysVisible || !camera->isOrthographic || Overlaps(item.bounds, view);
+    if (item.isAlwaysVisible || !camera->isOrthographic || Overlaps(item.bounds, view)) return true;
+    // The view's box tells nothing for a camera that looks down on a stage with depth.
+    return !Approximately(camera->Transform().Rotation() * Vector3{0, 0, 1}, Vector3{0, 0, 1});
 }
 
 SortingGroup* DrawSystem::GroupOf(DrawItem& item) const {

@@ -15,7 +15,7 @@
 #include "field/grid/input/gameplay_input_gate.h"
 #include "field/grid/input/key_board_manager.h"
 #include "run/loop/level_manager.h"
-#include "tutorials/tutorial_coordinator.h"
+#include "tutorials/first_run/tutorial_coordinator.h"
 
 namespace game {
 

@@ -41,6 +41,7 @@
 #include "skills/skill_event_manager.h"
 #include "skills/skill_ui_manager.h"
 #include "tutorials/guide_system_toggle_resolver.h"
+#include "tutorials/first_run/tutorial_coordinator.h"
 
 namespace game {
 
@@ -141,9 +142,6 @@ void LevelManager::OnDestroy() {
 
 void LevelManager::Launch() {
     if (std::exchange(isLaunched_, true) || !Init()) return;
-    // UNBUILT: the tutorials. A guided run would wait for them for ever, so no run is guided until they
-    // exist.
-    if (GameBlackBoard* board = GameBlackBoard::TryGetExisting()) board->SetGuideSystemEnabled(false);
     ResetSettlementPhase();
     SwitchState(LevelState::Standby);
     if (!IsRestoringRun()) StartRoutine(PlayIntro());
@@ -165,8 +163,9 @@ bool LevelManager::Init() {
 Routine LevelManager::PlayIntro() {
     const GridMapManager* grid = GridMapManager::TryGetExisting();
     if (auto* intro = grid ? grid->TryGet<GridMapIntroEffect>() : nullptr) co_await intro->PlayOnce();
-    // With the guide on, the tutorial starts the first round.
-    if (IsGuideEnabled() || state_ != LevelState::Standby) co_return;
+    // In a guided run the tutorial starts the first round, unless it has declined to run.
+    const TutorialCoordinator* tutorials = TutorialCoordinator::TryGetExisting();
+    if ((IsGuideEnabled() && tutorials && tutorials->IsTutorialRunning()) || state_ != LevelState::Standby) co_return;
     const std::int32_t version = settlementVersion_;
     co_await RealDelay(kDelayBeforeFirstRound);
     if (version == settlementVersion_ && state_ == LevelState::Standby) NextRound();

@@ -10,6 +10,7 @@
 #include "testing/play_grid.h"
 #include "testing/play_run.h"
 #include "ui/settlement/settlement_panel.h"
+#include "tutorials/guide_system_toggle_resolver.h"
 
 namespace game {
 namespace {
@@ -122,6 +123,7 @@ TEST_F(WholeRun, ADefeatInTheFrameOfTheLastKillIsADefeat) {
 
 TEST_F(WholeRun, ASecondRunBeginsLikeTheFirst) {
     StartAtFirstShop(*this);
+    ASSERT_TRUE(GuideSystemToggleResolver::MarkTutorialCompletedAndSave());
     const std::int32_t coins = CoinManager::Instance()->Coin();
     StartFight(*this);
     WinFight(*this);
@@ -133,8 +135,7 @@ TEST_F(WholeRun, ASecondRunBeginsLikeTheFirst) {
     WaitForSettlement();
     SavePicture("run_defeat");
     Click(*Find<SettlementPanel>().returnButton);
-    // The tutorial is not done, so a defeat leads back to the title.
-    WaitForScene(*this, Scenes().menuIndex);
+    WaitForScene(*this, Scenes().campIndex);
 
     ChangeScene(*this, Scenes().gameplayIndex);
     WaitForState(*this, Shop);

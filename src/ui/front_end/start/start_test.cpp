@@ -67,7 +67,6 @@ TEST_F(GameStart, SplashConsentAndLogoLeadToARun) {
     EXPECT_EQ(TryFind("Entries/Continue"), nullptr);
     Click(Find("Entries/Start"));
     WaitForScene(*this, Scenes().gameplayIndex);
-    WaitForState(*this, LevelState::Shop);
 
     // The answer is remembered.
     Start({.scene = ""});
@@ -126,7 +125,8 @@ TEST_F(GameStart, PlayingTimeThatRunsOutDuringARunEndsTheGame) {
 TEST_F(GameStart, ANewGameAsksBeforeItEndsTheSavedRun) {
     StartAtTitle(*this);
     Click(Find("Entries/Start"));
-    WaitForScene(*this, Scenes().gameplayIndex);
+    WaitForScene(*this, Scenes().campIndex);
+    ChangeScene(*this, Scenes().gameplayIndex);
     WaitForState(*this, LevelState::Shop);
     Run(2);
     ChangeScene(*this, Scenes().menuIndex);
@@ -147,7 +147,7 @@ TEST_F(GameStart, ANewGameAsksBeforeItEndsTheSavedRun) {
     Click(Find("NewGameQuestion/EnsureContent/Buttons/Confirm"));
     Run(0.5);
     EXPECT_FALSE(SaveManager::Instance()->CheckCanContinue());
-    WaitForScene(*this, Scenes().gameplayIndex);
+    WaitForScene(*this, Scenes().campIndex);
 }
 
 TEST(HealthFooter, ItKeepsToTheNarrowestOfViewportAndSafeArea) {

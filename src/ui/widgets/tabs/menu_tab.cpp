@@ -17,6 +17,7 @@ REGISTER_TYPE(MenuTab)
     .Field("hoverSprite", &MenuTab::hoverSprite)
     .Field("highlightSprite", &MenuTab::highlightSprite)
     .Field("tabGroup", &MenuTab::tabGroup)
+    .Field("startsSelected", &MenuTab::startsSelected)
     .Field("clickFeedback", &MenuTab::clickFeedback)
     .Field("onTabClicked", &MenuTab::onTabClicked)
     .Field("onTabClickedWithParam", &MenuTab::onTabClickedWithParam)
@@ -36,6 +37,7 @@ void MenuTab::OnCreate() {
 }
 void MenuTab::OnStart() {
     if (tabGroup) tabGroup->RegisterTab(this);
+    if (tabGroup && startsSelected && !tabGroup->CurrentSelected()) tabGroup->SelectTab(this);
 }
 void MenuTab::OnDestroy() {
     if (tabGroup) tabGroup->UnregisterTab(this);

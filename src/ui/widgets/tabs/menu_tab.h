@@ -28,6 +28,8 @@ class MenuTab : public Component,
 public:
     Ref<Sprite> normalSprite, hoverSprite, highlightSprite;
     Ref<MenuTabGroup> tabGroup;
+    // Unless another has been chosen by then.
+    bool startsSelected = false;
     Ref<FeedbackPlayer> clickFeedback;
     // On every click, also on the chosen tab.
     OperationList onTabClicked;

@@ -1,0 +1,273 @@
+#include "tutorials/first_run/shop_tutorials.h"
+
+#include "core/events/events_manager.h"
+#include "economy/coin_manager.h"
+#include "economy/combination_manager.h"
+#include "economy/shop_controller.h"
+#include "economy/shop_grid_unit.h"
+#include "economy/shop_item.h"
+#include "economy/shop_slot.h"
+#include "economy/storage_box_controller.h"
+#include "economy/storage_box_grid_unit.h"
+#include "economy/storage_box_item.h"
+#include "engine/registry/register.h"
+#include "engine/render/camera.h"
+#include "engine/ui/widgets/button.h"
+#include "field/grid/grid_unit_manager.h"
+#include "field/grid/grid_unit_place_holder.h"
+#include "meta/achievement_events.h"
+#include "run/modes/game_mode_manager.h"
+#include "save/save_manager.h"
+#include "skills/catalogue/shared_skills.h"
+#include "skills/skill_manager.h"
+#include "tutorials/steps/tutorial_modules.h"
+#include "tutorials/steps/tutorial_triggers.h"
+#include "ui/handbook/hand_book_panel.h"
+#include "ui/hud/base_info_panel.h"
+#include "ui/settlement/ranking_panel.h"
+
+namespace game {
+
+using Basic = BasicOperationTutorialLogic;
+using Link = LinkTutorialLogic;
+using Wave3 = Wave3TutorialLogic;
+
+REGISTER_TYPE(ShopTutorialLogic)
+    .Field("coinAffordabilityFailSafeDelay", &ShopTutorialLogic::coinAffordabilityFailSafeDelay);
+REGISTER_TYPE(BasicOperationTutorialLogic).Base<ShopTutorialLogic>();
+REGISTER_TYPE(LinkTutorialLogic).Base<ShopTutorialLogic>().Operation("SkipTutorial", &Link::SkipTutorial);
+REGISTER_TYPE(Wave3TutorialLogic).Base<ShopTutorialLogic>();
+REGISTER_TYPE(ConnectorTutorialLogic).Base<ShopTutorialLogic>();
+
+namespace {
+
+constexpr float kGiftPopAngleRange = 30, kGiftPopMinTorque = 0.5f, kGiftPopMaxTorque = 1;
+
+// The slots that hold something.
+std::vector<ShopSlot*> Offers() {
+    std::vector<ShopSlot*> offers;
+    if (const ShopController* shop = ShopController::TryGetExisting())
+        for (const Ref<ShopSlot>& slot : shop->Slots())
+            if (slot && slot->ShopItem()) offers.push_back(slot.Get());
+    return offers;
+}
+
+}  // namespace
+
+// ---- what all four share
+
+void ShopTutorialLogic::OnLevelState(LevelState state, std::int32_t round) {
+    if (state != LevelState::Shop) return StopTutorial();
+    if (round == round_ && !std::exchange(hasStartedTutorial_, true) && Prepare()) StartTutorial();
+}
+
+void ShopTutorialLogic::StockShop(std::vector<std::string> ids) {
+    if (ShopController* shop = ShopController::TryGetExisting()) shop->ShopPoolCommands().push_back({std::move(ids)});
+}
+
+StorageBoxItem* ShopTutorialLogic::Give(const std::string& id) {
+    StorageBoxController* box = StorageBoxController::TryGetExisting();
+    StorageBoxItem* item = box ? box->StoreNew(id) : nullptr;
+    if (!item) return nullptr;
+    item->SetReward(0);
+    box->SetStorageBoxOnSpawnPoint(item->GridUnit());
+    item->ApplyPopForce({0, 1}, kGiftPopAngleRange, kGiftPopMinTorque, kGiftPopMaxTorque);
+    return item;
+}
+
+bool ShopTutorialLogic::CanAffordAnyShopItem() {
+    const CoinManager* wallet = CoinManager::TryGetExisting();
+    return !wallet || !ShopController::TryGetExisting() ||
+           std::ranges::any_of(Offers(), [&](ShopSlot* slot) { return slot->ShopItem()->Cost() <= wallet->Coin(); });
+}
+
+// The coins may have been spent before the step began, and a reroll changes the prices after the coins.
+void ShopTutorialLogic::EndStepWhenNothingIsAffordable() {
+    DuringStep(CoinManager::OnUpdateCoin, [this](std::int32_t) { WatchCoins(); });
+    DuringStep(AchievementEvents::OnShopRefreshed, [this] { WatchCoins(); });
+    WatchCoins();
+}
+
+void ShopTutorialLogic::WatchCoins() {
+    if (CanAffordAnyShopItem()) return failSafe_.Stop();
+    if (failSafe_.IsRunning()) return;
+    failSafe_ = AfterInStep(coinAffordabilityFailSafeDelay, true, [this] {
+        if (!CanAffordAnyShopItem()) NextStep();
+    });
+}
+
+// ---- the first shop
+
+bool Basic::Prepare() {
+    StockShop({"T_Pistol", "T_Pistol", "T_Revolver", "T_Revolver", "T_AK47", "T_AK47"});
+    return true;
+}
+
+void Basic::OnStepEnter(TutorialStep& step) {
+    if (step.stepName == placeTowerStepName) {
+        DuringStep(GridUnitPlaceHolder::OnPlaceGridUnit, [this](const PlaceContext& drop) {
+            const bool isKept = drop.result == PlaceResult::Placement || drop.result == PlaceResult::Store;
+            if (drop.isSuccess && isKept && dynamic_cast<ShopGridUnit*>(drop.unit)) NextStep();
+        });
+        EndStepWhenNothingIsAffordable();
+    } else if (step.stepName == rotateTowerStepName) {
+        EventsManager::AddEventListening<EventType::T0_OnTowerDragRotate>(this, &Basic::OnRotated);
+    }
+}
+
+void Basic::OnStepExit(TutorialStep& step) {
+    if (step.stepName != rotateTowerStepName) return;
+    CleanupAllHandlers();
+    RestoreFightButton();
+}
+
+void Basic::CleanupAllHandlers() {
+    EventsManager::RemoveEvent<EventType::T0_OnTowerDragRotate>(this, &Basic::OnRotated);
+}
+
+// ---- the second shop
+
+bool Link::Prepare() {
+    StockShop({"P_AlloyArmorPlate", "P_Scope", "P_Spring", "P_VortexVane", "P_LuckyClip", "P_ArmorPiercingRound"});
+    return true;
+}
+
+void Link::OnStepEnter(TutorialStep& step) {
+    const std::string& name = step.stepName;
+    if (name == placeGeneStepName) {
+        DuringStep(GridUnitPlaceHolder::OnPlaceGridUnit, [this](const PlaceContext& drop) {
+            if (drop.isSuccess) NextStep();
+        });
+        EndStepWhenNothingIsAffordable();
+    } else if (name == openHandbookStepName || name == closeHandbookStepName) {
+        WaitForHandbook(name == openHandbookStepName);
+    } else if (name == openRankingStepName) {
+        PointAtRanking(step);
+    } else if (name == viewDamageNumberStepName || name == closeRankingStepName) {
+        CompleteOnPopupButton(step);
+        StopWhenRankingCloses();
+    }
+}
+
+void Link::WaitForHandbook(bool toOpen) {
+    const HandBookPanel* handbook = World().FindFirst<HandBookPanel>(true);
+    if (!handbook || handbook->IsOpen() == toOpen) return NextStep();
+    DuringStep(HandBookPanel::OnHandbookStateChanged, [this, toOpen](bool isOpen) {
+        if (isOpen == toOpen) NextStep();
+    });
+}
+
+void Link::PointAtRanking(TutorialStep& step) {
+    const RankingButton* opener = World().FindFirst<RankingButton>(true);
+    const RankingPanel* ranking = World().FindFirst<RankingPanel>(true);
+    Button* button = opener ? opener->TryGet<Button>() : nullptr;
+    if (!button || (ranking && ranking->IsOpen())) return NextStep();
+    if (auto* click = dynamic_cast<ButtonClickTrigger*>(step.completeTrigger.get())) click->SetTargetButton(button);
+}
+
+void Link::StopWhenRankingCloses() {
+    const RankingPanel* ranking = World().FindFirst<RankingPanel>(true);
+    if (!ranking || !ranking->IsOpen()) return StopTutorial();
+    DuringStep(RankingPanel::OnRankingStateChanged, [this](bool isOpen) {
+        if (!isOpen) StopTutorial();
+    });
+}
+
+// ---- the third shop
+
+bool Wave3::Prepare() {
+    StockShop({"P_HandGrenade"});
+    return true;
+}
+
+void Wave3::OnStepEnter(TutorialStep& step) {
+    if (step.stepName == combineIntroStepName) CompleteOnPopupButton(step);
+    if (step.stepName == combineStorageBoxItemsStepName) EnterCombineStep(step);
+    if (step.stepName == lockShopItemStepName) EnterLockStep(step);
+}
+
+void Wave3::OnStepExit(TutorialStep& step) {
+    if (step.stepName == lockShopItemStepName) ApplyLockShopItemHighlight(step, false);
+}
+
+std::string Wave3::ResolveCombineGeneResultId() {
+    const CombinationManager* recipes = CombinationManager::TryGetExisting();
+    if (!recipes) return "";
+    const std::vector<std::string> gifts{TutorialGiftGeneIdA, TutorialGiftGeneIdB};
+    for (const CombinableData* recipe : recipes->GetRelatedRecipes(TutorialGiftGeneIdA))
+        if (recipe && std::ranges::is_permutation(recipe->sourceIDs, gifts)) return recipe->targetID;
+    return "";
+}
+
+void Wave3::EnterCombineStep(TutorialStep& step) {
+    DuringStep(AchievementEvents::OnCombinationComplete,
+               [this, &step, expected = ResolveCombineGeneResultId()](const std::string& result) {
+                   if (expected.empty() || result == expected) CompleteStep(step);
+               });
+    DuringStep(GridUnitPlaceHolder::OnPlaceGridUnit, [this](const PlaceContext& drop) {
+        if (!drop.isSuccess || drop.result != PlaceResult::Sell || !drop.unit) return;
+        const std::string id = GridUnitManager::GetUnitID(drop.unit);
+        if (id == TutorialGiftGeneIdA || id == TutorialGiftGeneIdB) AfterInStep(0, true, [id] { Give(id); });
+    });
+    Give(TutorialGiftGeneIdA);
+    AfterInStep(TutorialGiftSecondItemDelay, false, [] { Give(TutorialGiftGeneIdB); });
+}
+
+void Wave3::EnterLockStep(TutorialStep& step) {
+    DuringStep(ShopSlot::OnPlayerLockStateChanged, [this, &step](ShopSlot* slot, bool isLocked) {
+        if (isLocked && slot && slot->ShopItem()) CompleteStep(step);
+    });
+    const auto lookAgain = [this, &step](auto&&...) { TryAutoCompleteLockShopItemStep(step); };
+    DuringStep(CoinManager::OnUpdateCoin, lookAgain);
+    DuringStep(GridUnitPlaceHolder::OnPlaceGridUnit, lookAgain);
+    DuringStep(AchievementEvents::OnShopRefreshed, lookAgain);
+    lookAgain();
+}
+
+// Offers at a discount can't be locked; without coins the player can't get others.
+void Wave3::TryAutoCompleteLockShopItemStep(const TutorialStep& step) {
+    ApplyLockShopItemHighlight(step, true);
+    const CoinManager* wallet = CoinManager::TryGetExisting();
+    const auto isOutOfReach = [](ShopSlot* slot) { return slot->HasDiscount() && slot->ShopItem()->Cost() >= 1; };
+    if (wallet && wallet->Coin() == 0 && std::ranges::all_of(Offers(), isOutOfReach)) CompleteStep(step);
+}
+
+void Wave3::ApplyLockShopItemHighlight(const TutorialStep& step, bool isOn) const {
+    const ShopController* shop = ShopController::TryGetExisting();
+    if (!shop) return;
+    engine::Transform* label = nullptr;
+    for (const Ref<ShopSlot>& slot : shop->Slots()) {
+        if (!slot) continue;
+        const bool canBeLocked = isOn && slot->ShopItem() && !slot->HasDiscount();
+        slot->SetTutorialCostTagHighlight(canBeLocked);
+        if (canBeLocked && !label) label = slot->GetTutorialCostTagTransform();
+    }
+    ArrowModule* arrow = step.FindModule<ArrowModule>();
+    if (!arrow) return;
+    // The tags lie at the screen's lower edge, so the arrow stands where its step puts it, not below them.
+    arrow->target = label;
+    arrow->SetVisible(label != nullptr);
+}
+
+// ---- the fourth shop
+
+bool ConnectorTutorialLogic::Prepare() {
+    const GameModeManager* modes = GameModeManager::TryGetExisting();
+    return !modes || !modes->Is(EGameMode::NoConnector);
+}
+
+void ConnectorTutorialLogic::OnStepEnter(TutorialStep& step) {
+    if (step.stepName != connectorPlacementStepName) return;
+    CompleteOnPopupButton(step);
+    SaveManager* saves = SaveManager::TryGetExisting();
+    RunCheckpointData* run = saves ? saves->CurrentRun() : nullptr;
+    if (run && run->TutorialConnectorGranted()) return;
+    const StorageBoxItem* connector = Give(TutorialGiftConnectorId);
+    if (!connector) return;
+    const SkillManager* skills = SkillManager::TryGetExisting();
+    if (auto* twins = dynamic_cast<Skill_TwinStars*>(skills ? skills->FindSkillById("S_TwinStars") : nullptr))
+        twins->GrantNewConnectorHealth(connector->UnitState());
+    if (run) run->SetTutorialConnectorGranted(true);
+}
+
+}  // namespace game

@@ -1,0 +1,108 @@
+#pragma once
+
+#include "tutorials/first_run/tutorial_logic_base.h"
+
+// The tutorials of the first four shops. Each keeps the fight sign away while it runs.
+namespace game {
+
+class StorageBoxItem;
+
+class ShopTutorialLogic : public TutorialLogicBase {
+public:
+    // Real seconds for which a player who can afford nothing is still asked to buy.
+    float coinAffordabilityFailSafeDelay = 2;
+
+protected:
+    explicit ShopTutorialLogic(std::int32_t round) : round_(round) {}
+    // Stocks the shop; false when this run has no use for the tutorial.
+    virtual bool Prepare() = 0;
+
+    static void StockShop(std::vector<std::string> ids);
+    // Pops up in the storage box, and sells for nothing. Null when none could be made.
+    static StorageBoxItem* Give(const std::string& id);
+    void EndStepWhenNothingIsAffordable();
+
+private:
+    void OnLevelState(LevelState state, std::int32_t round) override;
+    void OnTutorialStart() override { TakeFightButton(); }
+    static bool CanAffordAnyShopItem();
+    void WatchCoins();
+
+    std::int32_t round_;
+    bool hasStartedTutorial_ = false;
+    RoutineHandle failSafe_;
+};
+
+// Buying a gun, and turning it.
+class BasicOperationTutorialLogic : public ShopTutorialLogic {
+public:
+    std::string placeTowerStepName = "物品放置指引", rotateTowerStepName = "旋转物品指引";
+
+    BasicOperationTutorialLogic() : ShopTutorialLogic(0) {}
+
+private:
+    bool Prepare() override;
+    void OnStepEnter(TutorialStep& step) override;
+    void OnStepExit(TutorialStep& step) override;
+    void CleanupAllHandlers() override;
+    void OnRotated() { NextStep(); }
+};
+
+// Genes and their links, the handbook and the ranking.
+class LinkTutorialLogic : public ShopTutorialLogic {
+public:
+    std::string placeGeneStepName = "放置道具";
+    std::string openHandbookStepName = "打开图鉴", closeHandbookStepName = "关闭图鉴";
+    std::string openRankingStepName = "点击排行榜", viewDamageNumberStepName = "查看伤害数字",
+                closeRankingStepName = "关闭排行榜";
+
+    LinkTutorialLogic() : ShopTutorialLogic(1) {}
+    void SkipTutorial() { StopTutorial(); }
+
+private:
+    bool Prepare() override;
+    void OnStepEnter(TutorialStep& step) override;
+    void WaitForHandbook(bool toOpen);
+    void PointAtRanking(TutorialStep& step);
+    void StopWhenRankingCloses();
+};
+
+// The storage box, combining, and locking an offer.
+class Wave3TutorialLogic : public ShopTutorialLogic {
+public:
+    static constexpr const char* TutorialGiftGeneIdA = "P_TransparentCrystal";
+    static constexpr const char* TutorialGiftGeneIdB = "P_SparkleFiber";
+    static constexpr float TutorialGiftSecondItemDelay = 0.75f;
+
+    std::string combineIntroStepName = "合成物品", combineStorageBoxItemsStepName = "合成储物箱物品",
+                lockShopItemStepName = "锁定商店物品";
+
+    Wave3TutorialLogic() : ShopTutorialLogic(2) {}
+
+private:
+    bool Prepare() override;
+    void OnStepEnter(TutorialStep& step) override;
+    void OnStepExit(TutorialStep& step) override;
+    // Empty when no recipe joins the two gifts.
+    static std::string ResolveCombineGeneResultId();
+    void EnterCombineStep(TutorialStep& step);
+    void EnterLockStep(TutorialStep& step);
+    void TryAutoCompleteLockShopItemStep(const TutorialStep& step);
+    void ApplyLockShopItemHighlight(const TutorialStep& step, bool isOn) const;
+};
+
+// Gives the run's one free connector.
+class ConnectorTutorialLogic : public ShopTutorialLogic {
+public:
+    static constexpr const char* TutorialGiftConnectorId = "P_Connector1";
+
+    std::string connectorPlacementStepName = "连接道具与枪械";
+
+    ConnectorTutorialLogic() : ShopTutorialLogic(3) {}
+
+private:
+    bool Prepare() override;
+    void OnStepEnter(TutorialStep& step) override;
+};
+
+}  // namespace game

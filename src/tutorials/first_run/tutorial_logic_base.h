@@ -1,0 +1,71 @@
+#pragma once
+
+#include "core/vocabulary/level_state.h"
+#include "engine/scene/component.h"
+#include "engine/scene/routine.h"
+#include "tutorials/steps/tutorial_config.h"
+
+namespace game {
+
+inline namespace TutorialSystem {
+class TutorialRunner;
+}
+
+// The script of the tutorial that the runner on its object holds. Its hooks hear of that one alone.
+class TutorialLogicBase : public Component {
+public:
+    // Not in a run of the survivor mode.
+    void StartTutorial();
+    void NextStep();
+    void StopTutorial();
+    bool IsRunning() const { return isRunning_; }
+    std::string GetTutorialName() const;
+    bool IsOwnTutorial(const TutorialConfig& config) const;
+    bool IsOwnPhase(const TutorialPhase& phase) const;
+    bool IsOwnStep(const TutorialStep& step) const;
+
+    void OnCreate() override;
+    void OnEnable() override;
+    void OnDisable() override;
+
+protected:
+    // What is added to `whileEnabled` here ends when the component is disabled.
+    virtual void SubscribeGameEvents(SubscriptionBag& /*whileEnabled*/) {}
+    // Only in a guided run. The round counts from 0.
+    virtual void OnLevelState(LevelState /*state*/, std::int32_t /*round*/) {}
+    virtual void OnTutorialStart() {}
+    virtual void OnTutorialComplete() {}
+    virtual void OnTutorialSkip() {}
+    virtual void OnStepEnter(TutorialStep& /*step*/) {}
+    virtual void OnStepExit(TutorialStep& /*step*/) {}
+    virtual void OnPhaseEnter(TutorialPhase& /*phase*/) {}
+    virtual void OnPhaseExit(TutorialPhase& /*phase*/) {}
+    // After every ending, and when the component is disabled.
+    virtual void CleanupAllHandlers() {}
+
+    static bool IsGuided();
+    // The listener and the wait end with the current step.
+    template <class... Args, class Listener>
+    void DuringStep(Event<Args...>& event, Listener listener) {
+        stepSubscriptions_ += event.Subscribe(std::move(listener));
+    }
+    RoutineHandle AfterInStep(float seconds, bool inRealTime, std::function<void()> action);
+    // Through its manual trigger, if it has one.
+    void CompleteStep(const TutorialStep& step);
+    void CompleteOnPopupButton(const TutorialStep& step);
+    // Hides the fight sign and holds it so, until the tutorial ends in whatever way.
+    void TakeFightButton();
+    void RestoreFightButton();
+
+private:
+    static Routine After(float seconds, bool inRealTime, std::function<void()> action);
+    void ReleaseStep();
+    void End();
+
+    Ref<TutorialRunner> tutorialRunner_;
+    bool isRunning_ = false, holdsFightButton_ = false;
+    SubscriptionBag subscriptions_, stepSubscriptions_;
+    std::vector<RoutineHandle> stepWaits_;
+};
+
+}  // namespace game
