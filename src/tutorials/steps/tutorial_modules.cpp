@@ -90,7 +90,9 @@ constexpr float kBelowLabelRotation = 90;
 
 Transform* FindTarget(std::string_view path) {
     const std::size_t slash = path.find('/');
-    for (SceneObject* root : World::Current().ActiveScene().Roots()) {
+    const Scene& scene = *TutorialManager::Instance()->Object().Scene();
+    for (int i = 0; i < scene.RootCount(); ++i) {
+        SceneObject* root = &scene.Root(i);
         if (root->Name() != path.substr(0, slash)) continue;
         SceneObject* found = slash == path.npos ? root : root->FindBelow(path.substr(slash + 1));
         if (found) return &found->Transform();
