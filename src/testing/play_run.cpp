@@ -8,9 +8,9 @@
 #include "run/loop/level_manager.h"
 #include "run/loop/transition_manager.h"
 #include "testing/play_skills.h"
+#include "tutorials/guide_system_toggle_resolver.h"
 #include "ui/front_end/start/main_menu_panel.h"
 #include "ui/front_end/start/privacy_agreement_panel.h"
-#include "tutorials/guide_system_toggle_resolver.h"
 
 namespace game {
 namespace {

@@ -40,8 +40,8 @@
 #include "skills/mechanical_seed_runtime.h"
 #include "skills/skill_event_manager.h"
 #include "skills/skill_ui_manager.h"
-#include "tutorials/guide_system_toggle_resolver.h"
 #include "tutorials/first_run/tutorial_coordinator.h"
+#include "tutorials/guide_system_toggle_resolver.h"
 
 namespace game {
 
@@ -165,7 +165,8 @@ Routine LevelManager::PlayIntro() {
     if (auto* intro = grid ? grid->TryGet<GridMapIntroEffect>() : nullptr) co_await intro->PlayOnce();
     // In a guided run the tutorial starts the first round, unless it has declined to run.
     const TutorialCoordinator* tutorials = TutorialCoordinator::TryGetExisting();
-    if ((IsGuideEnabled() && tutorials && tutorials->IsTutorialRunning()) || state_ != LevelState::Standby) co_return;
+    if ((IsGuideEnabled() && tutorials && tutorials->IsTutorialRunning()) || state_ != LevelState::Standby)
+        co_return;
     const std::int32_t version = settlementVersion_;
     co_await RealDelay(kDelayBeforeFirstRound);
     if (version == settlementVersion_ && state_ == LevelState::Standby) NextRound();

@@ -9,8 +9,8 @@
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
 #include "testing/play_run.h"
-#include "ui/settlement/settlement_panel.h"
 #include "tutorials/guide_system_toggle_resolver.h"
+#include "ui/settlement/settlement_panel.h"
 
 namespace game {
 namespace {

@@ -53,14 +53,16 @@ Routine PreviousEventTutorialLogic::StartFirstRound() {
     do {
         co_await NextFrame();
     } while (FightButton::IsIntroPlaying());
-    if (LevelManager::CurrentState() == LevelState::Standby) LevelManager::TryGetExisting()->NextRound_TutorialSystem();
+    if (LevelManager::CurrentState() == LevelState::Standby)
+        LevelManager::TryGetExisting()->NextRound_TutorialSystem();
 }
 
 // ---- in a fight
 
 void CombatTutorialLogic::OnLevelState(LevelState state, std::int32_t round) {
     if (state == LevelState::Combat) {
-        if (round == round_ && !std::exchange(hasStartedTutorial_, true)) pendingStart_ = StartRoutine(StartLater());
+        if (round == round_ && !std::exchange(hasStartedTutorial_, true))
+            pendingStart_ = StartRoutine(StartLater());
         return;
     }
     pendingStart_.Stop();
@@ -76,7 +78,8 @@ void CombatTutorialLogic::OnStepEnter(TutorialStep& step) {
     if (step.stepName != breakObstacleStepName) return;
     isWaitingObstacleClick_ = true;
     SetObstacleHighlight(true);
-    EventsManager::AddEventListening<EventType::T0_OnObstacleClick>(this, &CombatTutorialLogic::OnObstacleClick);
+    EventsManager::AddEventListening<EventType::T0_OnObstacleClick>(this,
+                                                                    &CombatTutorialLogic::OnObstacleClick);
 }
 
 void CombatTutorialLogic::StopWaitObstacleClick() {

@@ -48,7 +48,8 @@ protected:
     static ShopSlot& Slot(std::size_t index) { return *ShopController::Instance()->Slots().at(index); }
     static Aim FreeCell() {
         for (int index = 0; index < Board().mapSize.x * Board().mapSize.y; ++index)
-            if (const Vector2Int cell = Board().IndexToGridPos(index); !UnitOnCell(cell)) return AimAtCell(cell);
+            if (const Vector2Int cell = Board().IndexToGridPos(index); !UnitOnCell(cell))
+                return AimAtCell(cell);
         ThrowInvalidOperation("The board is full.");
     }
     void SkipToShop(std::int32_t round) {
@@ -109,7 +110,8 @@ TEST_F(FirstRun, WhoeverFollowsTheScreenGetsToTheFourthFight) {
     ASSERT_EQ(gifts.size(), 2u);
     Drag(*gifts[0], *gifts[1]);
     Reach("锁定商店物品");
-    for (std::size_t i = 0; !CurrentStep().empty(); ++i) Click(Slot(i).GetTutorialCostTagTransform()->Object());
+    for (std::size_t i = 0; !CurrentStep().empty(); ++i)
+        Click(Slot(i).GetTutorialCostTagTransform()->Object());
     StartFight(*this);
     WinFight(*this);
     PlayToNextShop(*this);

@@ -62,7 +62,8 @@ void ShopTutorialLogic::OnLevelState(LevelState state, std::int32_t round) {
 }
 
 void ShopTutorialLogic::StockShop(std::vector<std::string> ids) {
-    if (ShopController* shop = ShopController::TryGetExisting()) shop->ShopPoolCommands().push_back({std::move(ids)});
+    if (ShopController* shop = ShopController::TryGetExisting())
+        shop->ShopPoolCommands().push_back({std::move(ids)});
 }
 
 StorageBoxItem* ShopTutorialLogic::Give(const std::string& id) {
@@ -77,8 +78,9 @@ StorageBoxItem* ShopTutorialLogic::Give(const std::string& id) {
 
 bool ShopTutorialLogic::CanAffordAnyShopItem() {
     const CoinManager* wallet = CoinManager::TryGetExisting();
-    return !wallet || !ShopController::TryGetExisting() ||
-           std::ranges::any_of(Offers(), [&](ShopSlot* slot) { return slot->ShopItem()->Cost() <= wallet->Coin(); });
+    return !wallet || !ShopController::TryGetExisting() || std::ranges::any_of(Offers(), [&](ShopSlot* slot) {
+        return slot->ShopItem()->Cost() <= wallet->Coin();
+    });
 }
 
 // The coins may have been spent before the step began, and a reroll changes the prices after the coins.
@@ -128,7 +130,8 @@ void Basic::CleanupAllHandlers() {
 // ---- the second shop
 
 bool Link::Prepare() {
-    StockShop({"P_AlloyArmorPlate", "P_Scope", "P_Spring", "P_VortexVane", "P_LuckyClip", "P_ArmorPiercingRound"});
+    StockShop(
+        {"P_AlloyArmorPlate", "P_Scope", "P_Spring", "P_VortexVane", "P_LuckyClip", "P_ArmorPiercingRound"});
     return true;
 }
 
@@ -162,7 +165,8 @@ void Link::PointAtRanking(TutorialStep& step) {
     const RankingPanel* ranking = World().FindFirst<RankingPanel>(true);
     Button* button = opener ? opener->TryGet<Button>() : nullptr;
     if (!button || (ranking && ranking->IsOpen())) return NextStep();
-    if (auto* click = dynamic_cast<ButtonClickTrigger*>(step.completeTrigger.get())) click->SetTargetButton(button);
+    if (auto* click = dynamic_cast<ButtonClickTrigger*>(step.completeTrigger.get()))
+        click->SetTargetButton(button);
 }
 
 void Link::StopWhenRankingCloses() {
@@ -228,7 +232,9 @@ void Wave3::EnterLockStep(TutorialStep& step) {
 void Wave3::TryAutoCompleteLockShopItemStep(const TutorialStep& step) {
     ApplyLockShopItemHighlight(step, true);
     const CoinManager* wallet = CoinManager::TryGetExisting();
-    const auto isOutOfReach = [](ShopSlot* slot) { return slot->HasDiscount() && slot->ShopItem()->Cost() >= 1; };
+    const auto isOutOfReach = [](ShopSlot* slot) {
+        return slot->HasDiscount() && slot->ShopItem()->Cost() >= 1;
+    };
     if (wallet && wallet->Coin() == 0 && std::ranges::all_of(Offers(), isOutOfReach)) CompleteStep(step);
 }
 

@@ -77,7 +77,8 @@ bool Logic::IsGuided() {
 
 void Logic::StartTutorial() {
     if (LevelManager::TryGetExisting() && SurvivorWeaponSlot::IsSurvivorMode()) return;
-    if (!tutorialRunner_) return GameLog::LogErrorFormat("[{0}] TutorialRunner 为空，无法启动教程！", Class().Name());
+    if (!tutorialRunner_)
+        return GameLog::LogErrorFormat("[{0}] TutorialRunner 为空，无法启动教程！", Class().Name());
     tutorialRunner_->StartTutorial();
 }
 
@@ -99,7 +100,8 @@ bool Logic::IsOwnTutorial(const TutorialConfig& config) const {
 
 bool Logic::IsOwnPhase(const TutorialPhase& phase) const {
     return tutorialRunner_ && tutorialRunner_->config &&
-           std::ranges::any_of(tutorialRunner_->config->phases, [&](const auto& own) { return &own == &phase; });
+           std::ranges::any_of(tutorialRunner_->config->phases,
+                               [&](const auto& own) { return &own == &phase; });
 }
 
 bool Logic::IsOwnStep(const TutorialStep& step) const {
@@ -135,7 +137,8 @@ void Logic::CompleteStep(const TutorialStep& step) {
 }
 
 void Logic::CompleteOnPopupButton(const TutorialStep& step) {
-    if (auto* popup = step.FindModule<PopupModule>()) DuringStep(popup->OnButtonClicked, [this, &step] { CompleteStep(step); });
+    if (auto* popup = step.FindModule<PopupModule>())
+        DuringStep(popup->OnButtonClicked, [this, &step] { CompleteStep(step); });
 }
 
 // ---- the fight sign

@@ -29,7 +29,9 @@ bool Controller::Refuse(const std::string& why) const {
 }
 
 TutorialLogicBase* Controller::At(std::int32_t index) const {
-    return index >= 0 && index < TotalTutorialCount() ? tutorialSequence[static_cast<std::size_t>(index)].Get() : nullptr;
+    return index >= 0 && index < TotalTutorialCount()
+               ? tutorialSequence[static_cast<std::size_t>(index)].Get()
+               : nullptr;
 }
 
 std::int32_t Controller::IndexOf(const std::string& name) const {
@@ -58,7 +60,8 @@ std::int32_t Controller::GetNextUncompletedIndex(std::int32_t startIndex) const 
 std::vector<TutorialSequenceInfo> Controller::GetSequenceInfo() const {
     std::vector<TutorialSequenceInfo> all;
     for (std::int32_t i = 0; i < TotalTutorialCount(); ++i)
-        all.push_back({i, GetTutorialName(At(i)), At(i) && IsTutorialCompleted(At(i)), i == currentTutorialIndex_, At(i)});
+        all.push_back({i, GetTutorialName(At(i)), At(i) && IsTutorialCompleted(At(i)),
+                       i == currentTutorialIndex_, At(i)});
     return all;
 }
 

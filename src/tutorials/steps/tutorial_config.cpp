@@ -43,7 +43,8 @@ float TutorialContext::Progress() const {
     const std::int32_t total = Config ? Config->GetTotalStepCount() : 0;
     if (total == 0) return 0;
     auto passed = static_cast<std::size_t>(std::max(StepIndex, 0));
-    for (std::int32_t i = 0; i < PhaseIndex; ++i) passed += Config->phases[static_cast<std::size_t>(i)].steps.size();
+    for (std::int32_t i = 0; i < PhaseIndex; ++i)
+        passed += Config->phases[static_cast<std::size_t>(i)].steps.size();
     return static_cast<float>(passed) / static_cast<float>(total);
 }
 

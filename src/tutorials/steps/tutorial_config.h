@@ -80,7 +80,9 @@ struct TutorialPhase {
     TutorialPhaseEvents events;
 
     std::int32_t GetFirstStepIndex() const { return GetNextStepIndex(-1); }
-    std::int32_t GetNextStepIndex(std::int32_t index) const { return index + 1 < std::ssize(steps) ? index + 1 : -1; }
+    std::int32_t GetNextStepIndex(std::int32_t index) const {
+        return index + 1 < std::ssize(steps) ? index + 1 : -1;
+    }
     std::int32_t GetPrevStepIndex(std::int32_t index) const { return std::max(index - 1, -1); }
 };
 
@@ -92,7 +94,9 @@ struct TutorialConfig {
     bool canSkip = false;
 
     std::int32_t GetFirstPhaseIndex() const { return GetNextPhaseIndex(-1); }
-    std::int32_t GetNextPhaseIndex(std::int32_t index) const { return index + 1 < std::ssize(phases) ? index + 1 : -1; }
+    std::int32_t GetNextPhaseIndex(std::int32_t index) const {
+        return index + 1 < std::ssize(phases) ? index + 1 : -1;
+    }
     std::int32_t GetPrevPhaseIndex(std::int32_t index) const { return std::max(index - 1, -1); }
     std::int32_t GetTotalStepCount() const;
 };

@@ -97,7 +97,8 @@ void FloatingEffect::OnPlay() {
 }
 
 void FloatingEffect::OnUpdate() {
-    if (basePosition_) target_->Transform().MakeRect().SetAnchoredPosition(*basePosition_ + GetCurrentOffset());
+    if (basePosition_)
+        target_->Transform().MakeRect().SetAnchoredPosition(*basePosition_ + GetCurrentOffset());
 }
 
 void PulseEffect::Initialize(SceneObject& view) {

@@ -103,7 +103,9 @@ struct EffectSettings {
     PulseEffect pulseEffect;
     FadeOutEffect fadeOutEffect;
 
-    std::int32_t EnabledCount() const { return floatingEnabled + fadeInEnabled + pulseEnabled + fadeOutEnabled; }
+    std::int32_t EnabledCount() const {
+        return floatingEnabled + fadeInEnabled + pulseEnabled + fadeOutEnabled;
+    }
     Effects GetEnabledEffects();
     Effects GetEnabledExitEffects();
     // Both answer what is playing now.

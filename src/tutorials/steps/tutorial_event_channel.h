@@ -26,7 +26,8 @@ public:
     }
     template <class T>
     static void Unsubscribe(const std::string& name, T* receiver, void (T::*handler)()) {
-        if (const auto found = events.find(name); found != events.end()) found->second.Remove(receiver, handler);
+        if (const auto found = events.find(name); found != events.end())
+            found->second.Remove(receiver, handler);
     }
     static void Publish(const std::string& name);
     static void Clear();

@@ -21,10 +21,12 @@ REGISTER_TYPE(TutorialManager)
     .Field("useLocalization", &Manager::useLocalization)
     .Field("debugMode", &Manager::debugMode);
 
-// One change of where the tutorial stands. A listener that begins another takes over, and this one leaves off.
+// One change of where the tutorial stands. A listener that begins another takes over, and this one leaves
+// off.
 class Manager::Move {
 public:
-    explicit Move(Manager& manager) : config(manager.context_.Config), manager_(manager), number_(++manager.moveCount_) {}
+    explicit Move(Manager& manager)
+        : config(manager.context_.Config), manager_(manager), number_(++manager.moveCount_) {}
     bool IsOvertaken() const { return manager_.moveCount_ != number_; }
 
     // Kept alive to the end of the move.
@@ -123,7 +125,8 @@ void Manager::End() {
 void Manager::RestoreGameSpeed() {
     hasStoppedTime_ = false;
     // A window that has paused the game restores the speed itself when it closes.
-    if (TimeManager* time = TimeManager::TryGetExisting(); time && !time->IsPaused()) time->RestoreGameSpeed();
+    if (TimeManager* time = TimeManager::TryGetExisting(); time && !time->IsPaused())
+        time->RestoreGameSpeed();
 }
 
 // ---- navigation
@@ -154,7 +157,8 @@ void Manager::JumpToPhase(std::int32_t phaseIndex) {
 
 void Manager::JumpToStep(std::int32_t phaseIndex, std::int32_t stepIndex) {
     if (phaseIndex != context_.PhaseIndex) JumpToPhase(phaseIndex);
-    if (CurrentPhase() && phaseIndex == context_.PhaseIndex && stepIndex != context_.StepIndex) GoToStep(stepIndex);
+    if (CurrentPhase() && phaseIndex == context_.PhaseIndex && stepIndex != context_.StepIndex)
+        GoToStep(stepIndex);
 }
 
 void Manager::GoToStep(std::int32_t index) {

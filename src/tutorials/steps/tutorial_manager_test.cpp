@@ -42,7 +42,9 @@ protected:
     }
     static TutorialManager& Manager() { return *TutorialManager::Instance(); }
     TutorialStep& StepOf(std::size_t phase) { return config->phases[phase].steps[0]; }
-    static void Fire(TutorialStep& step) { dynamic_cast<ManualTrigger&>(*step.completeTrigger).TriggerManually(); }
+    static void Fire(TutorialStep& step) {
+        dynamic_cast<ManualTrigger&>(*step.completeTrigger).TriggerManually();
+    }
 
     const std::shared_ptr<TutorialConfig> config = std::make_shared<TutorialConfig>();
     Heard heard;
@@ -54,8 +56,8 @@ TEST_F(TutorialSteps, ARunIsAnnouncedInOrderAndItsLastGuideFades) {
     Fire(StepOf(0));
     EXPECT_EQ(Manager().Progress(), 0.5f);
     Fire(StepOf(1));
-    EXPECT_EQ(heard, (Heard{"start T", "enter A", "enter a", "complete a", "exit a", "exit A", "enter B", "enter b",
-                            "complete b", "exit b", "exit B", "complete B", "complete T"}));
+    EXPECT_EQ(heard, (Heard{"start T", "enter A", "enter a", "complete a", "exit a", "exit A", "enter B",
+                            "enter b", "complete b", "exit b", "exit B", "complete B", "complete T"}));
     EXPECT_FALSE(Manager().IsRunning());
     EXPECT_TRUE(StepOf(1).modules[0]->IsDeactivating());
     Run(0.2);

@@ -105,7 +105,8 @@ Transform* FindTarget(std::string_view path) {
 Vector2 ToLocal(const Transform& space, Vector3 world, Camera* source) {
     Vector2 local;
     const RectTransform* rect = space.TryRect();
-    return rect && ScreenToLocal(*rect, WorldToScreen(source, world), CameraOf(space), local) ? local : Vector2{};
+    return rect && ScreenToLocal(*rect, WorldToScreen(source, world), CameraOf(space), local) ? local
+                                                                                              : Vector2{};
 }
 
 }  // namespace
@@ -181,12 +182,14 @@ Vector2 Module::CalculatePosition(const RectTransform& view) const {
 // ---- arrow
 
 void ArrowModule::OnActivate() {
-    static_cast<TutorialArrowUI*>(View())->Setup(direction, followRectBelow_ ? kBelowLabelRotation : 0, color, scale);
+    static_cast<TutorialArrowUI*>(View())->Setup(direction, followRectBelow_ ? kBelowLabelRotation : 0, color,
+                                                 scale);
     if (!isVisible_) View()->Hide();
 }
 
 void ArrowModule::SetVisible(bool isVisible) {
-    if (std::exchange(isVisible_, isVisible) != isVisible && View()) isVisible ? View()->Show() : View()->Hide();
+    if (std::exchange(isVisible_, isVisible) != isVisible && View())
+        isVisible ? View()->Show() : View()->Hide();
 }
 
 void ArrowModule::FollowRectBelow(Transform& label, Camera* sourceCamera) {
@@ -214,7 +217,8 @@ Vector2 ArrowModule::GetTargetPosition(const RectTransform& view) const {
         bottom = std::min(bottom, point.y);
     }
     const Rect own = view.LocalRect();
-    const Vector3 tip = parent->VectorToLocal(view.Owner().VectorToWorld({own.x + own.width, own.y + own.height / 2}));
+    const Vector3 tip =
+        parent->VectorToLocal(view.Owner().VectorToWorld({own.x + own.width, own.y + own.height / 2}));
     return Vector2{(left + right) / 2, bottom - kGapBelowLabel} - tip.XY();
 }
 
@@ -226,7 +230,8 @@ void PopupModule::SetContent(std::string title, std::string content) {
     forceRawText_ = true;
 }
 
-void PopupModule::ConfigurePopup(std::string title, std::string content, bool confirm, Vector2 position, float width) {
+void PopupModule::ConfigurePopup(std::string title, std::string content, bool confirm, Vector2 position,
+                                 float width) {
     SetContent(std::move(title), std::move(content));
     rawButtonText = LocalizationKit::GetLocalizedTextOrFallback("Tutorial", "Confirm", "确认");
     showButton = confirm;
@@ -240,8 +245,9 @@ void PopupModule::ConfigurePopup(std::string title, std::string content, bool co
 void PopupModule::Initialize(const TutorialContext& context) {
     Module::Initialize(context);
     table_ = context.Config ? context.Config->localizationTableName : "";
-    const auto* keys =
-        context.CurrentStep ? dynamic_cast<KeyPressTrigger*>(context.CurrentStep->completeTrigger.get()) : nullptr;
+    const auto* keys = context.CurrentStep
+                           ? dynamic_cast<KeyPressTrigger*>(context.CurrentStep->completeTrigger.get())
+                           : nullptr;
     waitsForClick_ = keys && keys->WaitsForClick();
 }
 
@@ -251,7 +257,8 @@ void PopupModule::OnActivate() {
         // A second click while it fades would end the next step too.
         if (!IsDeactivating()) OnButtonClicked.Raise();
     });
-    subscriptions_ += Language::Shared().selectedLocaleChanged.Subscribe([this](const Locale*) { ShowTexts(); });
+    subscriptions_ +=
+        Language::Shared().selectedLocaleChanged.Subscribe([this](const Locale*) { ShowTexts(); });
 }
 
 void PopupModule::ShowTexts() const {

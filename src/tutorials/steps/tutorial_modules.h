@@ -64,7 +64,9 @@ protected:
     virtual void OnDeactivate() {}
     virtual Vector2 GetTargetPosition(const RectTransform& view) const { return CalculatePosition(view); }
     virtual bool FollowsTarget() const { return true; }
-    Vector2 CustomSizeOrZero() const { return sizeType == ModuleSizeType::CustomSize ? customSize : Vector2{}; }
+    Vector2 CustomSizeOrZero() const {
+        return sizeType == ModuleSizeType::CustomSize ? customSize : Vector2{};
+    }
 
 private:
     void PlaceView();

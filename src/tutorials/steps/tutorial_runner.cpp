@@ -52,7 +52,8 @@ void Runner::StartTutorial(std::shared_ptr<TutorialConfig> newConfig) {
 }
 
 RoutineHandle Runner::StartTutorialDelayed(float seconds) {
-    return StartTutorialWhen([hasWaited = false]() mutable { return std::exchange(hasWaited, true); }, seconds);
+    return StartTutorialWhen([hasWaited = false]() mutable { return std::exchange(hasWaited, true); },
+                             seconds);
 }
 
 RoutineHandle Runner::StartTutorialWhen(std::function<bool()> condition, float checkInterval) {

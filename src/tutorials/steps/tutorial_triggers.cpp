@@ -12,7 +12,9 @@ REGISTER_TYPE(TutorialTriggerBase)
     .Base<ITutorialTrigger>()
     .Field("activationDelay", &TutorialTriggerBase::activationDelay)
     .Field("delayTime", &TutorialTriggerBase::delayTime);
-REGISTER_TYPE(ButtonClickTrigger).Base<TutorialTriggerBase>().Field("targetButton", &ButtonClickTrigger::targetButton);
+REGISTER_TYPE(ButtonClickTrigger)
+    .Base<TutorialTriggerBase>()
+    .Field("targetButton", &ButtonClickTrigger::targetButton);
 REGISTER_TYPE(KeyPressTrigger)
     .Base<TutorialTriggerBase>()
     .Field("anyKey", &KeyPressTrigger::anyKey)
@@ -29,7 +31,8 @@ float FrameSeconds() {
 bool IsPointerOverButton() {
     std::vector<PointerHit> hits;
     World::Current().Module<PointerEvents>().CollectHits(InputHelper::InputPosition().XY(), hits);
-    return std::any_of(hits.begin(), hits.end(), [](const PointerHit& hit) { return hit.object->TryGetAbove<Button>(); });
+    return std::any_of(hits.begin(), hits.end(),
+                       [](const PointerHit& hit) { return hit.object->TryGetAbove<Button>(); });
 }
 
 }  // namespace

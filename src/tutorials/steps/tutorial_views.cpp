@@ -31,8 +31,9 @@ namespace {
 
 // By ArrowDirection, and by PopupPosition in shares of the canvas.
 constexpr float kArrowAngles[] = {0, 180, 90, -90, 45, -45, 135, -135};
-constexpr Vector2 kPopupPlaces[] = {{0, 0},          {0, 0.25f},     {0, -0.25f},      {-0.25f, 0},    {0.25f, 0},
-                                    {-0.25f, 0.25f}, {0.25f, 0.25f}, {-0.25f, -0.25f}, {0.25f, -0.25f}};
+constexpr Vector2 kPopupPlaces[] = {{0, 0},         {0, 0.25f},       {0, -0.25f},
+                                    {-0.25f, 0},    {0.25f, 0},       {-0.25f, 0.25f},
+                                    {0.25f, 0.25f}, {-0.25f, -0.25f}, {0.25f, -0.25f}};
 
 Ref<SceneObject> arrowTemplate, popupTemplate, spriteTemplate, poolContainer;
 std::vector<Ref<TutorialView>> idleViews;
@@ -105,13 +106,15 @@ void Popup::SetupTriangle(bool isShown) {
 void Popup::ApplyPosition(PopupPosition position, Vector2 customPosition, Vector2 offset) {
     const Canvas* canvas = Object().TryGetAbove<Canvas>();
     if (!canvas) return;
-    const Vector2 place = position == PopupPosition::Custom
-                              ? customPosition
-                              : kPopupPlaces[static_cast<std::size_t>(position)] * canvas->Transform().MakeRect().Size();
+    const Vector2 place =
+        position == PopupPosition::Custom
+            ? customPosition
+            : kPopupPlaces[static_cast<std::size_t>(position)] * canvas->Transform().MakeRect().Size();
     Transform().MakeRect().SetAnchoredPosition(place + offset);
 }
 
-void TutorialSpriteUI::Setup(const Ref<Sprite>& sprite, const Color& color, Vector2 size, bool preserveAspect) {
+void TutorialSpriteUI::Setup(const Ref<Sprite>& sprite, const Color& color, Vector2 size,
+                             bool preserveAspect) {
     Image& image = Get<Image>();
     image.SetSprite(sprite);
     image.SetColor(color);

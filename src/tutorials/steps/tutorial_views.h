@@ -16,7 +16,16 @@ class Sprite;
 namespace game {
 inline namespace TutorialSystem {
 
-enum class ArrowDirection : std::int32_t { Up, Down, Left, Right, TopLeft, TopRight, BottomLeft, BottomRight };
+enum class ArrowDirection : std::int32_t {
+    Up,
+    Down,
+    Left,
+    Right,
+    TopLeft,
+    TopRight,
+    BottomLeft,
+    BottomRight
+};
 enum class PopupPosition : std::int32_t {
     Center,
     Top,

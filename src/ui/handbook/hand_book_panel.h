@@ -1,8 +1,8 @@
 #pragma once
 
+#include "core/hooks/game_moments.h"
 #include "core/prelude.h"
 #include "engine/scene/component.h"
-#include "core/hooks/game_moments.h"
 
 namespace game {
 
