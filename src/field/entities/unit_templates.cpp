@@ -64,6 +64,9 @@ void CompleteTower(TowerDataSO& tower) {
     if (!solver || solver->BulletPrefab) return;
     const std::string name = tower.ID.starts_with("T_") ? tower.ID.substr(2) : tower.ID;
     solver->BulletPrefab = Load<SceneObject>("Prefabs/Bullet/" + name + "_Bullet");
+    for (const EItemTag tag : tower.Tags)
+        if (!solver->BulletPrefab)
+            solver->BulletPrefab = Load<SceneObject>(Format("Prefabs/Bullet/{0}Family_Bullet", EnumName(tag)));
     if (!solver->BulletPrefab) solver->BulletPrefab = Load<SceneObject>("Prefabs/Bullet/Bullet");
 }
 

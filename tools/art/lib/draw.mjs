@@ -1,4 +1,5 @@
 // Turns one checked recipe into an SVG text and what the atlas says about the sprite.
+import { drawBadges } from './badges.mjs';
 import { parseShape, outlinePath } from './footprint.mjs';
 import { drawLayers } from './layers.mjs';
 import { colour, darker, lighter, mix, palette } from './palette.mjs';
@@ -35,8 +36,9 @@ function drawToken(recipe, parts) {
     + copies(0, lip, `fill="${darker(mix(face, rim, 0.25), 0.45)}"`)
     + `<path d="${slab}" fill="url(#rim)"/>`
     + `<path d="${outlinePath(shape, kTile, inset(5), radius - 5)}" fill="url(#face)"/>`;
+  const badges = recipe.badges ? drawBadges(shape, kTile, recipe.rank ?? 1, recipe.badges) : '';
   const icons = drawLayers({ edge: 2.5, drop: 4, ...recipe }, parts);
-  return { width, height, svg: svg(width, height, body + `<g transform="translate(${width / 2} ${height / 2 - 5.5})">${icons}</g>`) };
+  return { width, height, svg: svg(width, height, body + `<g transform="translate(${width / 2} ${height / 2 - 5.5})">${icons}</g>` + badges) };
 }
 
 // A round-cornered plate that stretches as a nine-slice. `line` runs round it, `lip` is the side below that

@@ -1,4 +1,5 @@
 // Layers: icons, emoji, texts and free shapes, placed on a picture and outlined together.
+import { drawGun } from './guns.mjs';
 import { findDrawing } from './icons.mjs';
 import { colour, withPalette } from './palette.mjs';
 
@@ -7,6 +8,10 @@ const kFont = 'DejaVu Sans';
 // A layer's shapes with the origin in the middle, and how much larger they are drawn.
 function shapesOf(layer, parts) {
   if (layer.svg !== undefined) return { body: withPalette(layer.svg), scale: layer.scale ?? 1 };
+  if (layer.gun !== undefined) {
+    const scale = layer.scale ?? 1;
+    return { body: drawGun(layer.gun, layer.size / scale, colour(layer.color ?? 'cream')), scale };
+  }
   if (layer.text !== undefined) {
     const escaped = layer.text.replace(/[&<>]/g, (c) => `&#${c.charCodeAt(0)};`);
     return {

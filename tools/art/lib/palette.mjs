@@ -15,6 +15,14 @@ export const palette = {
   mana: '#7c68b4',
   wealth: '#d9b23f',
   explosive: '#d0852f',
+  bullet: '#566079',
+  defend: '#8a8fa0',
+  connect: '#a9825a',
+  nature: '#8aa03a',
+  heavy: '#7d6455',
+  energy: '#3f86c9',
+  laser: '#c95f9e',
+  guard: '#4f5fb4',
   slab: '#ece4d2',      // genes and items
   stone: '#8d8794',
 

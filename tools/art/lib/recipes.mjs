@@ -2,6 +2,7 @@
 import { readFileSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { parseJson } from '../../lib/json.mjs';
+import { kEmblems } from './badges.mjs';
 import { draw } from './draw.mjs';
 import { readParts } from './icons.mjs';
 
@@ -10,6 +11,7 @@ const isNumber = (v) => typeof v === 'number' && Number.isFinite(v);
 const isPositive = (v) => isNumber(v) && v > 0;
 const numbers = (count) => (v) => Array.isArray(v) && v.length === count && v.every(isNumber);
 const oneOf = (...values) => (v) => values.includes(v);
+const isFamilies = (v) => Array.isArray(v) && v.every((family) => family in kEmblems);
 
 const kCommon = {
   name: isText, folder: isText, kind: oneOf('token', 'panel', 'plain'), page: oneOf('world', 'interface'),
@@ -17,7 +19,7 @@ const kCommon = {
   edge: isNumber, drop: isNumber, edgeColor: isText,
 };
 const kFields = {
-  token: { ...kCommon, shape: isText, family: isText, rank: oneOf(1, 2, 3, 4, 5, 6) },
+  token: { ...kCommon, shape: isText, family: isText, rank: oneOf(1, 2, 3, 4, 5, 6), badges: isFamilies },
   panel: {
     ...kCommon, size: numbers(2), radius: isNumber, fill: isText, margin: isNumber, lip: isNumber, line: isNumber, lineColor: isText,
     glow: isNumber, opacity: isNumber, border: numbers(4),
@@ -36,6 +38,7 @@ const kLayerFields = {
   emoji: { emoji: isText, size: isPositive, ...kPlacing },
   part: { part: isText, size: isPositive, color: isText, ...kPlacing },
   text: { text: isText, size: isPositive, color: isText, ...kPlacing },
+  gun: { gun: isText, size: isPositive, scale: isPositive, color: isText, ...kPlacing },
   svg: { svg: isText, scale: isPositive, ...kPlacing },
 };
 
