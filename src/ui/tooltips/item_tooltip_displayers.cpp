@@ -1,5 +1,6 @@
 #include "ui/tooltips/item_tooltip_displayers.h"
 
+#include "catalog/black_board/unit_texts.h"
 #include "core/language/localization_kit.h"
 #include "core/tables/table_row_parser.h"
 #include "core/variants/content_variant.h"
@@ -149,9 +150,8 @@ void ItemTooltipDisplayer::RefreshHint(const ITooltipData& record, bool usesReci
 
 void ItemTooltipDisplayer::SetCommonData(const ITooltipData& record) {
     if (record.ID.starts_with('P') || record.ID.starts_with('T')) {
-        const std::string_view table = record.ID.starts_with('P') ? "Prop" : "Tower";
-        Write(nameText, table, record.ID + "_Name");
-        Write(descriptionText, table, record.ID + "_Desc");
+        TooltipTextBinding::SetResolved(nameText.Get(), UnitTexts::Name(record.ID));
+        TooltipTextBinding::SetResolved(descriptionText.Get(), UnitTexts::Description(record.ID));
     }
     if (iconImage && record.Sprite) iconImage->SetSprite(ContentVariantRuntime::ResolveSprite(record.Sprite));
 }
