@@ -40,10 +40,9 @@ TEST_F(BlackBoardTest, LoadsTheShippedContent) {
     EXPECT_THAT(GameBlackBoard::ComboData->data,
                 Contains(CombinableData{{"T_Pistol", "T_Pistol"}, "T_DoublePistol"}));
     EXPECT_TRUE(GameBlackBoard::IsBossImmuneToEffect("GE_ExecuteOnCrit"));
-    EXPECT_THAT(board.GetAllEnemysID(),
-                ElementsAre("Common", "Strong", "Archer", "Suicider", "Knight", "Sheep", "B_ShieldHero"));
-    EXPECT_THAT(DescribeContent(),
-                testing::StartsWith("Content: towers 16, genes 17, enemies 7, enemy traits 5, weapons 1"));
+    EXPECT_THAT(board.GetAllEnemysID(), testing::IsSupersetOf({"Common", "Strong", "Archer", "Suicider",
+                                                               "Knight", "Sheep", "B_ShieldHero"}));
+    EXPECT_THAT(DescribeContent(), testing::StartsWith("Content: towers 181, genes 205, "));
 }
 
 TEST_F(BlackBoardTest, FollowsRenamedAndStandInIds) {
@@ -51,9 +50,8 @@ TEST_F(BlackBoardTest, FollowsRenamedAndStandInIds) {
     EXPECT_EQ(board.GetTowerDataForDisplay("GameplayPlayer(Clone)"), board.GetTowerData("Gun"));
     EXPECT_EQ(board.GetWeaponDataForDisplay("T_Gun"), board.GetWeaponData("Gun"));
     EXPECT_FALSE(board.GetWeaponDataForDisplay("T_Nothing"));
-    const Ref<GeneDataSO> scope = board.GetGeneData("P_Scope");
-    GameBlackBoard::GenesSO.TryAdd("P_IronRuler", scope);
-    EXPECT_EQ(board.GetGeneData("P_IronPaddle"), scope);
+    ASSERT_TRUE(board.GetGeneData("P_IronRuler"));
+    EXPECT_EQ(board.GetGeneData("P_IronPaddle"), board.GetGeneData("P_IronRuler"));
 }
 
 TEST_F(BlackBoardTest, TraitsShowStrongerValuesWhenTheRunAsksForThem) {

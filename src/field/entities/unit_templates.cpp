@@ -66,7 +66,8 @@ void CompleteTower(TowerDataSO& tower) {
     solver->BulletPrefab = Load<SceneObject>("Prefabs/Bullet/" + name + "_Bullet");
     for (const EItemTag tag : tower.Tags)
         if (!solver->BulletPrefab)
-            solver->BulletPrefab = Load<SceneObject>(Format("Prefabs/Bullet/{0}Family_Bullet", EnumName(tag)));
+            solver->BulletPrefab =
+                Load<SceneObject>(Format("Prefabs/Bullet/{0}Family_Bullet", EnumName(tag)));
     if (!solver->BulletPrefab) solver->BulletPrefab = Load<SceneObject>("Prefabs/Bullet/Bullet");
 }
 

@@ -46,13 +46,12 @@ Partners PartnersOf(EItemTag family) {
 }
 
 // Units that need more than their families give them.
-const std::map<std::string, Partners> kOwnPartners{
-};
+const std::map<std::string, Partners> kOwnPartners{};
 
 // These do nothing in a fight, and are tested where they act.
-constexpr std::string_view kActElsewhere[] = {
-    "P_HandGrenade", "P_UniversalClay", "P_UniversalCoating", "P_ConvertCoating", "P_RedFruit", "P_PiggyBank",
-    "P_MechanicalSeed"};
+constexpr std::string_view kActElsewhere[] = {"P_HandGrenade",    "P_UniversalClay", "P_UniversalCoating",
+                                              "P_ConvertCoating", "P_RedFruit",      "P_PiggyBank",
+                                              "P_MechanicalSeed"};
 
 Partners PartnersOf(const std::string& id, const std::vector<EItemTag>& tags) {
     if (const auto own = kOwnPartners.find(id); own != kOwnPartners.end()) return own->second;
@@ -71,7 +70,8 @@ std::string Doubled(const std::string& mechParams) {
     std::string doubled;
     for (const std::string& entry : Split(mechParams, ";")) {
         const std::size_t comma = entry.find(',') + 1;
-        doubled += Format("{0}{1}{2}", doubled.empty() ? "" : ";", entry.substr(0, comma), 2 * std::stod(entry.substr(comma)));
+        doubled += Format("{0}{1}{2}", doubled.empty() ? "" : ";", entry.substr(0, comma),
+                          2 * std::stod(entry.substr(comma)));
     }
     return doubled;
 }
@@ -99,8 +99,10 @@ protected:
         CeaseFire(*this);
         for (int second = 0; second < 14; ++second) {
             // Tough ones take blows and gather statuses, and weak ones die.
-            if (second < 2) PutEnemy(*this, "Common", {-7.0f, -2.5f + static_cast<float>(second)}).MultiplyHp(60, true);
-            if (second < 2) PutEnemy(*this, "Common", {-4.5f + static_cast<float>(second), -1.4f}).MultiplyHp(60, true);
+            if (second < 2)
+                PutEnemy(*this, "Common", {-7.0f, -2.5f + static_cast<float>(second)}).MultiplyHp(60, true);
+            if (second < 2)
+                PutEnemy(*this, "Common", {-4.5f + static_cast<float>(second), -1.4f}).MultiplyHp(60, true);
             PutEnemy(*this, "Common", {-6.3f, -2.5f}).SetHp(5);
             Run(1);
             Note(outcome);
@@ -123,8 +125,9 @@ private:
         for (const Ref<FieldItem>& item : watched_) {
             if (!item || !item->UnitState()) continue;
             note(item->Hp(), item->Armor(), item->Reward(), WeightManager::GetWeight(&item->Object()));
-            for (const EUnitProperty property : {EUnitProperty::Atk, EUnitProperty::AttackSpeed, EUnitProperty::AttackRange,
-                                                 EUnitProperty::CriHitRate, EUnitProperty::CriHitDamage})
+            for (const EUnitProperty property :
+                 {EUnitProperty::Atk, EUnitProperty::AttackSpeed, EUnitProperty::AttackRange,
+                  EUnitProperty::CriHitRate, EUnitProperty::CriHitDamage})
                 note(item->ReadPropertyValue(property));
         }
         if (subject_) note(subject_->Armor(), WeightManager::GetWeight(&subject_->Object()));
@@ -136,7 +139,8 @@ private:
     std::vector<Ref<FieldItem>> watched_;
 };
 
-// A unit with values must play differently when they are doubled; one without, differently from a lump of clay.
+// A unit with values must play differently when they are doubled; one without, differently from a lump of
+// clay.
 TEST_P(EveryUnit, ChangesTheOutcomeOfARound) {
     const std::string& id = GetParam();
     Start();
@@ -159,7 +163,8 @@ TEST_P(EveryUnit, ChangesTheOutcomeOfARound) {
 std::vector<std::string> PlaceableIds() {
     std::vector<std::string> ids;
     for (const auto& id : CombatContentDefinitionCatalog::AllContentIds())
-        if (!id.starts_with('O') && id != "T_1000" && id != "T_MiniDragon" && !CombatContentDefinitionCatalog::IsCoating(id))
+        if (!id.starts_with('O') && id != "T_1000" && id != "T_MiniDragon" &&
+            !CombatContentDefinitionCatalog::IsCoating(id))
             ids.emplace_back(id);
     return ids;
 }
