@@ -326,8 +326,8 @@ void DynamicGeneRuntimeService::AttachDynamicGeneShadowRefractions(GuardPhantomS
 
 void DynamicGeneRuntimeService::ClearDynamicGenePhantomLinks(const GuardPhantomService* spawner) const {
     for (const LinkPtr& link : links_) {
-        if (link->PhantomService != spawner) continue;
-        link->PhantomService = nullptr;
+        if (link->PhantomService.lock().get() != spawner) continue;
+        link->PhantomService.reset();
         link->PhantomDuration = 0;
     }
 }

@@ -217,8 +217,8 @@ public:
     // ---- kept by the guards' service
     // How long the guards have stood still, in seconds.
     float Elapsed = 0;
-    GuardFormationService* GuardFormation = nullptr;
-    GuardPhantomService* PhantomService = nullptr;
+    std::weak_ptr<GuardFormationService> GuardFormation;
+    std::weak_ptr<GuardPhantomService> PhantomService;
     float PhantomDuration = 0;
     std::unique_ptr<GeneShadowRefractionBinding> ShadowRefraction;
     // By enemy: the game time until which thorns spare it.

@@ -1,54 +1,64 @@
 #pragma once
 
-#include <cstdint>
-
-#include "core/prelude.h"
+#include "engine/base/ordered_map.h"
+#include "mechanics/towers/guard_phantom_service.h"
 
 namespace game {
 
 class DynamicGeneLink;
 class DynamicGeneRuntimeService;
-class GuardFormationService;
-class GuardPhantomRegistry;
-class GuardPhantomService;
-class TowerBase;
+class FocusLensCollisionRelay;
 
-// Adds phantoms to those that a spawner makes.
-class IGuardPhantomSpawnModifier {
+// Makes the phantoms of one tower into lenses that strengthen the bullets which pass through them.
+class GeneShadowRefractionBinding final : private IGuardPhantomLifecycleListener {
 public:
-    virtual std::int32_t GetExtraPhantomCount(GuardPhantomService& spawner, TowerBase& tower) = 0;
+    explicit GeneShadowRefractionBinding(const DynamicGeneLink& link);
 
-protected:
-    ~IGuardPhantomSpawnModifier() = default;
+    void Attach(GuardPhantomService& spawner);
+    void Refresh();
+    void Dispose();
+
+private:
+    void OnGuardShadowPhantomCreated(GuardPhantomService&, TowerBase&, std::int32_t, SceneObject& visual) override;
+    void Apply(FocusLensCollisionRelay& relay, float bonusPercent) const;
+    float BonusPercent() const;
+
+    const DynamicGeneLink& link_;
+    std::vector<std::weak_ptr<GuardPhantomService>> spawners_;
+    // Each goes with its phantom's object.
+    std::vector<Ref<FocusLensCollisionRelay>> relays_;
 };
 
-// The beams between a tower and its phantoms.
-class GeneShadowRefractionBinding {
-public:
-    // UNBUILT: must follow the spawner's phantoms.
-    void Attach(GuardPhantomService&) {}
-    // UNBUILT: must let go of all spawners.
-    void Dispose() {}
-};
-
-// Runs the dynamic genes that make phantoms, hold guards in place or grow thorns.
+// Runs the dynamic genes that make phantoms, hold guards in place or grow thorns. It also watches every phantom
+// spawner of the session for the genes that count or strengthen phantoms.
 class DynamicGeneGuardRuntimeService {
 public:
-    DynamicGeneGuardRuntimeService(GuardPhantomRegistry&, DynamicGeneRuntimeService&) {}
+    DynamicGeneGuardRuntimeService(GuardPhantomRegistry& phantomRegistry, DynamicGeneRuntimeService& genes)
+        : phantomRegistry_(phantomRegistry), genes_(genes) {}
 
-    // UNBUILT: must call the genes' HandleGuardPhantomExpired for every phantom that expires.
-    void InitializeGenePhantomObservers() {}
-    // UNBUILT: must keep the link's spawner, hold and thorns in step with its gene.
-    void RefreshGuardGeneLink(DynamicGeneLink&, float /*deltaSeconds*/) {}
-    // UNBUILT: must lift the link's hold on its formation, and take it and its bonus duration from its
-    // spawner.
-    static void ReleaseGuardGeneLink(DynamicGeneLink&) {}
-    // UNBUILT: must run the spawners that genes have made.
-    void TickGeneGuardServices() {}
-    // UNBUILT: must drop the spawner of this tower.
-    void RemoveGeneGuardTarget(std::int32_t /*objectId*/) {}
-    // UNBUILT: must drop all spawners and observers.
-    void Dispose() {}
+    void InitializeGenePhantomObservers();
+    void RefreshGuardGeneLink(DynamicGeneLink& link, float deltaSeconds);
+    // Takes back what the link gave to its guard's formation and to its spawner.
+    static void ReleaseGuardGeneLink(DynamicGeneLink& link);
+    // After the links.
+    void TickGeneGuardServices();
+    void RemoveGeneGuardTarget(std::int32_t objectId);
+    void Dispose();
+
+private:
+    void Observe(GuardPhantomService* spawner, const TowerBase* tower);
+    void RefreshMechaNest(DynamicGeneLink& link) const;
+    void RefreshCup(DynamicGeneLink& link, float deltaSeconds) const;
+    void RefreshShadowMaker(DynamicGeneLink& link);
+    void RefreshThornNest(DynamicGeneLink& link, float deltaSeconds) const;
+
+    GuardPhantomRegistry& phantomRegistry_;
+    DynamicGeneRuntimeService& genes_;
+    // Those that genes have made: one for each tower, by the instance id of its object.
+    OrderedMap<std::int32_t, std::shared_ptr<GuardPhantomService>> phantomServices_;
+    std::map<const GuardPhantomService*, Subscription> observedPhantoms_;
+    SubscriptionBag subscriptions_;
+    bool disposed_ = false;
 };
 
 }  // namespace game

@@ -1,78 +1,96 @@
 #pragma once
 
-#include <vector>
 #include "combat/ability_system/values/handles.h"
-#include "core/prelude.h"
-#include "engine/render/sprite_renderer.h"
+#include "engine/time/task.h"
 #include "engine/time/waits.h"
 #include "field/bullets/bullet_info.h"
+#include "mechanics/towers/guard_phantom_registry.h"
 
-#include <cstdint>
+#include <functional>
+
+namespace engine {
+class SpriteRenderer;
+}
 
 namespace game {
 
-enum class EItemTag : std::int32_t;
-struct TowerTagConfiguration;
 class BulletRuntime;
-class BulletRuntimeSpawnCapture;
 class EnemyBase;
+class GameplayEntityMap;
+class GuardFormationService;
+class GuardRuntimeBinding;
+class GuardRuntimeService;
 class ProjectileHitRuleWriter;
+class ProjectileRuntimeService;
+enum class EItemTag : std::int32_t;
 struct BulletHitContext;
+struct BulletRuntimeSpawnCapture;
 struct DamageInfo;
 struct GuardProjectileSnapshot;
-struct SeedActivationBuffers;
-
-class TowerBase;
+struct GuardRuntimeConfiguration;
 struct GuardTowerConfiguration;
+struct SeedActivationBuffers;
+struct TowerTagConfiguration;
 
-// Runs the guard towers during combat.
+// The door to the guard towers, for the session, for bullets, tags, skills and tooltips. Whatever is asked of a
+// tower that is no guard does nothing.
 class GuardCombatRuntimeService {
 public:
-    // UNBUILT: must keep the services and hooks that the session hands in.
-    template <class... Dependencies>
-    explicit GuardCombatRuntimeService(Dependencies&&...) {}
+    using AddTemporaryRage =
+        std::function<void(TowerBase*, SceneObject* source, std::int32_t stack, std::int32_t rounds, bool isGreater)>;
 
-    // UNBUILT: must bind a tower of the guard family.
-    bool TryRegisterGuardTower(TowerBase*, const GuardTowerConfiguration&) { return {}; }
-    // UNBUILT: must give what moves the guard; null for other towers.
-    class GuardFormationService* TryGetGuardFormation(const TowerBase*) const {
-        return nullptr;
-    }
-    // UNBUILT: must unbind the tower.
-    void RemoveGuardTower(std::int32_t /*objectId*/) {}
-    // UNBUILT: must drop everything and do nothing from then on.
-    void Dispose() {}
-    // UNBUILT: must refresh a guard tower's tag effect from its links.
-    void RefreshGuardTag(TowerBase*) {}
-    // UNBUILT: must add a bloodbound sentry's life steal.
-    void AppendGuardProjectileRules(TowerBase*, ProjectileHitRuleWriter&) {}
-    // UNBUILT: must add a marking guard's effect, or a frost effigy's freeze.
-    void AppendGuardProjectileRuntimeEffects(TowerBase*, BulletRuntimeSpawnCapture&) {}
-    // UNBUILT: must mark the enemy before the damage.
-    void ApplyGuardProjectileMark(TowerBase*, EntityHandle, const GuardProjectileSnapshot&, EnemyBase*,
-                                  DamageInfo&) {}
-    // UNBUILT: must activate the seeds around a grove warden's first hit.
-    void ApplyGuardProjectileHit(TowerBase*, EntityHandle, BulletRuntime&, const BulletHitContext&,
-                                 const GuardProjectileSnapshot&, bool /*isFirstHit*/,
-                                 SeedActivationBuffers&) {}
-    // UNBUILT: must give the picture of the figure that walks for a guard tower.
-    SpriteRenderer* TryGetGuardVisualRenderer(const TowerBase*) const { return nullptr; }
-    // UNBUILT: must give the shot of a guard's phantom.
-    std::optional<BulletInfo> BuildExternalPhantomBulletInfo(TowerBase*) { return std::nullopt; }
-    // UNBUILT: these two must answer true for a tower whose tag effect is this service's.
-    bool TryConfigureGuardTag(TowerBase*, const TowerTagConfiguration&,
-                              std::vector<EItemTag>& /*affectedTags*/) {
-        return false;
-    }
-    bool TryGetGuardTagEffectState(const TowerBase*, std::int32_t /*applyIndex*/,
-                                   std::int32_t& /*state*/) const {
-        return false;
-    }
-    // UNBUILT: must run the loop of a guard tower. For every tower it ends only with the token.
-    Task<void> RunGuardMechanicAsync(EntityHandle, CancellationToken token) { co_await Never(token); }
-    // UNBUILT: these two must answer for tooltips.
-    std::int32_t GetGuardLifestealStack(const TowerBase*) const { return 0; }
-    std::int32_t CountActivePhantoms() const { return 0; }
+    GuardCombatRuntimeService(GuardRuntimeService& runtime, GameplayEntityMap& entityMap,
+                              ProjectileRuntimeService& projectileRuntime, std::function<bool()> isSessionActive,
+                              AddTemporaryRage addTemporaryRage);
+    void Dispose() { disposed_ = true; }
+
+    bool TryRegisterGuardTower(TowerBase* tower, const GuardTowerConfiguration& configuration);
+    void RemoveGuardTower(std::int32_t objectId);
+    // Ticks the tower's binding in every frame. It lasts until the token is cancelled, for any tower.
+    Task<void> RunGuardMechanicAsync(EntityHandle entity, CancellationToken token);
+
+    // ---- skills, the princess's projector and tooltips
+
+    GuardFormationService* TryGetGuardFormation(const TowerBase* tower) const;
+    SpriteRenderer* TryGetGuardVisualRenderer(const TowerBase* tower) const;
+    void AppendGuardPhantomServices(const TowerBase* tower, GuardPhantomRegistry::Spawners& results) const;
+    bool TrySpawnGuardSkillPhantom(const TowerBase* tower, float duration, std::int32_t guaranteedExtraCount);
+    // Only a bloodbound sentry's phantoms fire other shots than it does.
+    std::optional<BulletInfo> BuildExternalPhantomBulletInfo(TowerBase* tower) const;
+    std::int32_t GetGuardLifestealStack(const TowerBase* tower) const;
+    std::int32_t CountActivePhantoms() const;
+
+    // ---- bullets
+
+    void AppendGuardProjectileRules(TowerBase* tower, ProjectileHitRuleWriter& writer) const;
+    void AppendGuardProjectileRuntimeEffects(TowerBase* tower, BulletRuntimeSpawnCapture& capture);
+    // Just before the damage, which the mark therefore doesn't raise yet.
+    void ApplyGuardProjectileMark(TowerBase* tower, EntityHandle entity, const GuardProjectileSnapshot& snapshot,
+                                  EnemyBase* enemy, DamageInfo& hit);
+    void ApplyGuardProjectileHit(TowerBase* tower, EntityHandle entity, BulletRuntime& bullet, const BulletHitContext& hit,
+                                 const GuardProjectileSnapshot& snapshot, bool isFirstHit, SeedActivationBuffers& buffers);
+
+    // ---- tags
+
+    bool TryConfigureGuardTag(TowerBase* tower, const TowerTagConfiguration& configuration, std::vector<EItemTag>& affectedTags);
+    // The state is −2 for no such effect, −1 while it is off, and else its count of neighbours, or 0 for a met threshold.
+    bool TryGetGuardTagEffectState(const TowerBase* tower, std::int32_t applyIndex, std::int32_t& state) const;
+    void RefreshGuardTag(TowerBase* tower);
+
+private:
+    bool IsClosed() const;
+    GuardRuntimeConfiguration* FindConfiguration(const TowerBase* tower) const;
+    std::shared_ptr<GuardRuntimeBinding> FindBinding(const TowerBase* tower) const;
+    // Only while the tower that fired still lives, in a running session.
+    std::shared_ptr<GuardRuntimeBinding> FindShooter(const TowerBase* tower, EntityHandle entity) const;
+    void SpawnGuardMarkedExplosion(TowerBase& tower, const GuardProjectileSnapshot& snapshot, Vector3 position) const;
+
+    GuardRuntimeService& runtime_;
+    GameplayEntityMap& entityMap_;
+    ProjectileRuntimeService& projectileRuntime_;
+    std::function<bool()> isSessionActive_;
+    AddTemporaryRage addTemporaryRage_;
+    bool disposed_ = false;
 };
 
 }  // namespace game

@@ -6,14 +6,19 @@
 
 namespace game {
 
-// Says which towers are guards.
+class GridUnit;
+class ILinkable;
+class TowerBase;
+
+// Says which towers are guards: those that leave their cell in combat and follow the princess.
 struct GuardTowerRules {
-    // UNBUILT: must know the ids of the guard family.
-    static bool IsGuardFamilyTowerId(std::string_view /*id*/) { return false; }
-    // UNBUILT: must say whether the tower's id is of that family.
-    static bool IsGuardFamilyTower(const class TowerBase* /*tower*/) { return false; }
-    // UNBUILT: must say whether the tower is a live gun that links can reach.
-    static bool IsLinkableWeaponTower(const class TowerBase* /*tower*/) { return false; }
+    static bool IsGuardFamilyTowerId(std::string_view id);
+    static bool IsGuardFamilyTower(const TowerBase* tower);
+    // The two share an edge.
+    static bool IsAdjacentLink(const GridUnit* towerGridUnit, const ILinkable* link);
+    static std::int32_t CountAdjacentGuardFamilyItems(const TowerBase* tower);
+    // A living gun that the effects of genes and skills may reach.
+    static bool IsLinkableWeaponTower(const TowerBase* tower);
 };
 
 }  // namespace game

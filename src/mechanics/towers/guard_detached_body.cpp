@@ -1,0 +1,200 @@
+#include "mechanics/towers/guard_detached_body.h"
+
+#include "core/logging/game_log.h"
+#include "engine/content/assets.h"
+#include "engine/content/instantiate.h"
+#include "engine/render/material.h"
+#include "engine/render/sprite.h"
+#include "engine/render/sprite_renderer.h"
+#include "field/entities/tower_attack_solver_bullet.h"
+#include "field/entities/tower_base.h"
+#include "field/entities/unit_damage_mask_utility.h"
+#include "field/grid/grid_cells_group.h"
+#include "field/grid/grid_unit.h"
+#include "mechanics/towers/guard_runtime_configuration.h"
+#include "mechanics/towers/guard_tower_runtime_query.h"
+#include "presentation/effects/particle_manager.h"
+#include "run/loop/level_manager.h"
+
+#include <numbers>
+
+namespace game {
+namespace {
+
+constexpr float kPi = std::numbers::pi_v<float>;
+constexpr std::string_view GuardBaseSpriteResourceFolder = "Sprites/Guard_Base";
+// Smaller moves end on whole pixels, so that a resting guard doesn't shimmer.
+constexpr float DetachedVisualSnapMovementThreshold = 0.01f;
+constexpr float TumblerMinStartAngle = 0.5f;
+// Over the enemies, among whom it fights.
+constexpr std::int32_t kOrderAboveBase = 8;
+
+const PropertyId kMaskMaxHeight = PropertyIdOf(UnitDamageMaskUtility::MaskMaxHeightProperty);
+const PropertyId kFeedbackProperties[] = {PropertyIdOf("_OverlayColor"), PropertyIdOf("_OverlayAmount"),
+                                          PropertyIdOf("_ShaftAmount")};
+
+// Degrees are in the direction of the first tilt.
+struct WobbleStep {
+    float degrees, seconds;
+    float (*ease)(float);
+};
+float InOutSine(float t) {
+    return (1 - std::cos(kPi * t)) / 2;
+}
+constexpr WobbleStep kWobbleSteps[] = {{-12, 0.22f, [](float t) { return t * (2 - t); }},
+                                       {5, 0.14f, InOutSine},
+                                       {-2, 0.1f, InOutSine},
+                                       {0, 0.08f, [](float t) { return std::sin(t * kPi / 2); }}};
+
+float DegreesOf(const engine::Transform& transform) {
+    const Vector3 right = transform.Right();
+    return std::atan2(right.y, right.x) * 180 / kPi;
+}
+
+void FitDamageMask(SpriteRenderer& renderer) {
+    const Vector2 size = renderer.Sprite()->Size();
+    const Vector3 right = renderer.Transform().Right();
+    const float height = std::abs(size.x * right.y) + std::abs(size.y * right.x);
+    if (Material& material = renderer.OwnMaterial(); material.Has(kMaskMaxHeight))
+        material.SetFloat(kMaskMaxHeight, height * 0.5f / 1.125f + 0.1f);
+}
+
+void MoveKeepingDepth(engine::Transform& transform, Vector2 position) {
+    transform.SetPosition({position.x, position.y, transform.Position().z});
+}
+
+}  // namespace
+
+std::unique_ptr<GuardDetachedBody> GuardDetachedBody::TryCreate(TowerBase& tower) {
+    const SpriteRenderer* renderer = tower.BaseVisualRenderer();
+    const GuardTraits* guard = GuardTraits::Find(tower.ContentId());
+    if (!renderer || !renderer->Sprite() || !guard) return nullptr;
+    const std::string path = Format("{0}/{1}", GuardBaseSpriteResourceFolder, guard->baseSprite);
+    const Ref<Sprite> base = Load<Sprite>(path);
+    if (!base) GameLog::LogWarning(Format("Guard base sprite missing for {0}. Expected Resources/{1}.", guard->id, path));
+    const Ref<SceneObject> model = Load<SceneObject>(kTemplatePath);
+    if (!base || !model) return nullptr;
+
+    SceneObject* holder = renderer->Object().Parent();
+    auto body = std::make_unique<GuardDetachedBody>();
+    body->Detach(tower, Instantiate(*model, holder ? *holder : tower.Object()).Get<SpriteRenderer>(), base);
+    return body;
+}
+
+void GuardDetachedBody::Detach(TowerBase& tower, SpriteRenderer& body, const Ref<Sprite>& base) {
+    tower_ = tower;
+    towerRenderer_ = tower.BaseVisualRenderer();
+    bodyRenderer_ = body;
+    bodySprite_ = towerRenderer_->Sprite();
+    const engine::Transform& original = towerRenderer_->Transform();
+    body.Object().SetLayer(original.Object().Layer());
+    body.Transform().SetLocalPosition(original.LocalPosition());
+    body.Transform().SetLocalRotation(original.LocalRotation());
+    body.Transform().SetLocalScale(original.LocalScale());
+    body.CopyLookFrom(*towerRenderer_);
+    body.SetSortingOrder(towerRenderer_->SortingOrder() + kOrderAboveBase);
+    towerRenderer_->SetSprite(base);
+    FitDamageMask(*towerRenderer_);
+    FitDamageMask(body);
+    SyncDamageMask();
+
+    if (tower.attackSolver && &tower.attackSolver->Object() != &tower.Object()) {
+        attackRig_ = tower.attackSolver->Transform();
+        rigPose_ = {attackRig_->LocalPosition(), attackRig_->LocalRotation()};
+    }
+    position_ = GuardTowerRuntimeQuery::GetPhysicalPosition(tower);
+    MoveTo(position_);
+    tower.SetAttackVisualTransform(&body.Transform());
+    tower.SetBodyVisualRenderer(&body);
+}
+
+void GuardDetachedBody::Restore() {
+    ParticleManager* particles = ParticleManager::TryGetExisting();
+    if (particles && tower_ && tower_->IsDead() && LevelManager::CurrentState() == LevelState::Combat)
+        particles->PlayOneShot(ParticleEffectId::OnTowerDie, position_);
+    if (towerRenderer_) towerRenderer_->SetSprite(bodySprite_);
+    if (tower_) {
+        tower_->SetAttackVisualTransform(nullptr);
+        tower_->SetBodyVisualRenderer(nullptr);
+        tower_->SetBodySkillFeedbackEnabled(true);
+    }
+    if (bodyRenderer_) bodyRenderer_->World().Destroy(bodyRenderer_->Object());
+    if (attackRig_) {
+        attackRig_->SetLocalPosition(rigPose_.localPosition);
+        attackRig_->SetLocalRotation(rigPose_.localRotation);
+    }
+}
+
+void GuardDetachedBody::MoveTo(Vector2 position) {
+    const bool isResting = (position - std::exchange(position_, position)).Length() <= DetachedVisualSnapMovementThreshold;
+    if (!bodyRenderer_) return;
+    if (isResting && bodySprite_) {
+        const float scale = std::abs(bodyRenderer_->Transform().WorldScale().x);
+        const float pixel = (scale > 0 ? scale : 1) / std::max(bodySprite_->PixelsPerUnit(), 1.0f);
+        position.x = pixel * RoundHalfToEven(position.x / pixel);
+    }
+    MoveKeepingDepth(bodyRenderer_->Transform(), position);
+    if (attackRig_) MoveKeepingDepth(*attackRig_, position);
+}
+
+// ---- standing upright
+
+float GuardDetachedBody::UprightDegrees() const {
+    const GridCellsGroup* cells = tower_->gridUnit ? tower_->gridUnit->CellsGroup() : nullptr;
+    return DeltaAngle(cells && cells->rotTarget ? DegreesOf(*cells->rotTarget) : 0, DegreesOf(towerRenderer_->Transform()));
+}
+
+void GuardDetachedBody::StandUp(bool wobbles) {
+    wobble_.reset();
+    if (!wobbles || !tower_ || !towerRenderer_ || !bodyRenderer_) return;
+    const float tilt = DeltaAngle(UprightDegrees(), DegreesOf(bodyRenderer_->Transform()));
+    if (std::abs(tilt) >= TumblerMinStartAngle) wobble_ = Wobble{tilt, tower_->Clock().Time()};
+}
+
+float GuardDetachedBody::WobbleDegrees() {
+    if (!wobble_) return 0;
+    auto seconds = static_cast<float>(tower_->Clock().Time() - wobble_->startTime);
+    float from = wobble_->startDegrees;
+    for (const WobbleStep& step : kWobbleSteps) {
+        const float to = wobble_->startDegrees < 0 ? -step.degrees : step.degrees;
+        if (seconds < step.seconds) return Lerp(from, to, step.ease(seconds / step.seconds));
+        seconds -= step.seconds;
+        from = to;
+    }
+    wobble_.reset();
+    return 0;
+}
+
+void GuardDetachedBody::TickRotation(bool isAway) {
+    if (!tower_ || !towerRenderer_ || !bodyRenderer_) return;
+    const bool isUpright = isAway || wobble_;
+    const Quaternion rotation =
+        isUpright ? Quaternion::FromZ(UprightDegrees() + WobbleDegrees()) : towerRenderer_->Transform().Rotation();
+    bodyRenderer_->Transform().SetRotation(rotation);
+    if (attackRig_) attackRig_->SetLocalRotation(rigPose_.localRotation);
+}
+
+// ---- what the body shows of the tower
+
+void GuardDetachedBody::SyncDamageMask() {
+    if (!tower_ || !bodyRenderer_) return;
+    const std::pair health{tower_->Hp(), tower_->MaxHp()};
+    if (std::exchange(shownHealth_, health) != health)
+        UnitDamageMaskUtility::ApplyDamageMask(&bodyRenderer_->OwnMaterial(), health.first, health.second);
+}
+
+void GuardDetachedBody::SyncSkillFeedback(bool isFollowing) {
+    if (!tower_ || !towerRenderer_ || !bodyRenderer_) return;
+    tower_->SetBodySkillFeedbackEnabled(!isFollowing);
+    const Material* material = isFollowing ? bodyRenderer_->SharedMaterial() : towerRenderer_->SharedMaterial();
+    if (!material) return;
+    PropertySet overrides;
+    if (!isFollowing) towerRenderer_->ReadProperties(overrides);
+    bodyRenderer_->ReadProperties(properties_);
+    for (const PropertyId id : kFeedbackProperties)
+        if (const PropertyValue* value = overrides.Has(id) ? overrides.TryGet(id) : material->TryGet(id))
+            properties_.Set(id, *value);
+    bodyRenderer_->ApplyProperties(properties_);
+}
+
+}  // namespace game
