@@ -26,6 +26,16 @@ struct SeedActivationExecutor {
     }
 };
 
+// The lightning from a hit to the seeds that it has activated.
+class SeedActivationLightningPool {
+public:
+    // UNBUILT: these two must open and close the pool.
+    void Initialize() {}
+    void Shutdown() {}
+    // UNBUILT: must link the origin to every target for a quarter of a second.
+    void Play(Vector3 /*origin*/, const std::vector<Vector3>& /*targets*/, bool /*gold*/) {}
+};
+
 // Lets the bullets of some towers activate the seeds around their first hit.
 class SeedActivationRuntimeService {
 public:

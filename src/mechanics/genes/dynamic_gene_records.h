@@ -16,6 +16,7 @@
 namespace game {
 
 class DynamicGeneRuntimeService;
+class GuardFormationService;
 class FieldItem;
 class GeneBase;
 class TowerBase;

@@ -265,7 +265,7 @@ void Service::AppendGuardProjectileRuntimeEffects(TowerBase* tower, BulletRuntim
     if (guard.Is(FrostEffigy))
         tower->ProjectileStatuses()->TryAppendProjectileFrozen(capture, tower, &tower->Object(), guard.Values.primary);
     else if (guard.Traits.marks || guard.Is(GroveWarden))
-        capture.AddRuntimeEffect(GuardProjectileRuntimeEffect::Rent(runtime_.ProjectileState().EffectPool, projectileRuntime_, tower,
+        capture.RuntimeEffects.push_back(GuardProjectileRuntimeEffect::Rent(runtime_.ProjectileState().EffectPool, projectileRuntime_, tower,
                                                                     binding->Entity(), GuardProjectileSnapshot::Of(guard)));
 }
 

@@ -15,6 +15,7 @@ class SpriteRenderer;
 namespace game {
 
 class BulletRuntime;
+class BulletRuntimeSpawnCapture;
 class EnemyBase;
 class GameplayEntityMap;
 class GuardFormationService;
@@ -24,7 +25,6 @@ class ProjectileHitRuleWriter;
 class ProjectileRuntimeService;
 enum class EItemTag : std::int32_t;
 struct BulletHitContext;
-struct BulletRuntimeSpawnCapture;
 struct DamageInfo;
 struct GuardProjectileSnapshot;
 struct GuardRuntimeConfiguration;

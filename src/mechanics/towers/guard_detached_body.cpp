@@ -26,8 +26,7 @@ constexpr std::string_view GuardBaseSpriteResourceFolder = "Sprites/Guard_Base";
 // Smaller moves end on whole pixels, so that a resting guard doesn't shimmer.
 constexpr float DetachedVisualSnapMovementThreshold = 0.01f;
 constexpr float TumblerMinStartAngle = 0.5f;
-// Over the enemies, among whom it fights.
-constexpr std::int32_t kOrderAboveBase = 8;
+constexpr std::int32_t kOrderAboveBase = 2;
 
 const PropertyId kMaskMaxHeight = PropertyIdOf(UnitDamageMaskUtility::MaskMaxHeightProperty);
 const PropertyId kFeedbackProperties[] = {PropertyIdOf("_OverlayColor"), PropertyIdOf("_OverlayAmount"),
