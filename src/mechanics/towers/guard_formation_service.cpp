@@ -1,5 +1,6 @@
 #include "mechanics/towers/guard_formation_service.h"
 
+#include "engine/base/smoothing.h"
 #include "engine/render/sprite_renderer.h"
 #include "field/entities/tower_base.h"
 #include "field/grid/grid_map_manager.h"
