@@ -5,6 +5,7 @@
 #include "engine/base/random.h"
 #include "engine/base/scratch_list.h"
 #include "field/bullets/bullet_info.h"
+#include "field/bullets/bullet_runtime.h"
 #include "field/bullets/bullet_runtime_spawn_utility.h"
 #include "field/bullets/explosion_runtime_utility.h"
 #include "field/enemies/enemy_base.h"
@@ -21,6 +22,19 @@ namespace {
 constexpr float kLargestRadius = 10;
 constexpr const char* kDefaultSourceId = "BombSheep";
 constexpr const char* kExplosionTemplate = "Bullet/Bullet_Explosion";
+
+// A blast lingers, and the infected are replaced within it a frame later. Their sheep are spared too.
+class SpareNewSheepEffect final : public IBulletRuntimeEffect, public IBulletRuntimeRecycleEffect {
+public:
+    void Spare(const EnemyBase* sheep) const {
+        if (blast_) blast_->IgnoreTargetIdSet.Add(sheep->Object().InstanceId());
+    }
+    void OnSpawn(BulletRuntime& bullet, BulletWorld& /*world*/) override { blast_ = &bullet; }
+    void OnBulletRuntimeRecycled() override { blast_ = nullptr; }
+
+private:
+    BulletRuntime* blast_ = nullptr;
+};
 
 }  // namespace
 
@@ -113,7 +127,7 @@ void BombSheepExplosionService::PrepareBombSheepBulletInfo(BulletInfo& info, Sce
 }
 
 void BombSheepExplosionService::Infect(Vector2 center, float radius, const BombSheepSnapshot& snapshot,
-                                       std::vector<SceneObject*>& infected) {
+                                       const std::function<void(EnemyBase*)>& onTransformed, std::vector<SceneObject*>& infected) {
     LightPhysicsSystem* physics = LightPhysicsSystem::Instance();
     if (!physics) return;
     ScratchList<Ref<LightCollider2D>> colliders;
@@ -131,7 +145,7 @@ void BombSheepExplosionService::Infect(Vector2 center, float radius, const BombS
             !Random::Shared().Chance(snapshot.InfectChance))
             continue;
         if (runtime_.SheepTransformRequests()->Begin(life.Get(), snapshot.SourceTower(),
-                                                     snapshot.SheepEnemyId, {}, snapshot))
+                                                     snapshot.SheepEnemyId, onTransformed, snapshot))
             turned->push_back(life);
     }
     for (const EnemyLife& life : turned)
@@ -144,7 +158,9 @@ void BombSheepExplosionService::ExplodeAndInfect(SceneObject* fallbackSource, Ve
     const float radius = ExplosionRadiusRuntimeUtility::ResolveFinalRadius(
         snapshot.Radius, snapshot.SourceTower(), nullptr, kLargestRadius);
     ScratchList<SceneObject*> infected;
-    if (snapshot.InfectChance > 0) Infect(position.XY(), radius, snapshot, *infected);
+    const auto sparing = std::make_shared<SpareNewSheepEffect>();
+    if (snapshot.InfectChance > 0)
+        Infect(position.XY(), radius, snapshot, [sparing](EnemyBase* sheep) { sparing->Spare(sheep); }, *infected);
     const Ref<SceneObject> model = GameBlackBoard::GetOrLoadTemplateByPath(kExplosionTemplate);
     if (!runtime_.IsActive() || !model) return;
 
@@ -157,6 +173,8 @@ void BombSheepExplosionService::ExplodeAndInfect(SceneObject* fallbackSource, Ve
     blast.position = position;
     blast.scale = radius;
     blast.ignoreTargetObjects = *infected;
+    const BulletEffectPtr effects[] = {sparing};
+    blast.extraRuntimeEffects = effects;
     blast.applyRocketModelDamageBonus = blast.useProvidedBulletInfoDirectly = true;
     PrepareBombSheepBulletInfo(info, blast.sourceObject, snapshot);
     BulletRuntimeSpawnUtility::SpawnAreaBullet(blast);

@@ -3,6 +3,7 @@
 #include "catalog/damage/damage_info.h"
 #include "combat/ability_system/values/handles.h"
 
+#include <functional>
 #include <optional>
 #include <unordered_map>
 
@@ -79,7 +80,7 @@ public:
 
 private:
     void Infect(Vector2 center, float radius, const BombSheepSnapshot& snapshot,
-                std::vector<SceneObject*>& infected);
+                const std::function<void(EnemyBase*)>& onTransformed, std::vector<SceneObject*>& infected);
 
     SheepRuntimeService& runtime_;
 };
