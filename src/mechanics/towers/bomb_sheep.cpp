@@ -127,7 +127,8 @@ void BombSheepExplosionService::PrepareBombSheepBulletInfo(BulletInfo& info, Sce
 }
 
 void BombSheepExplosionService::Infect(Vector2 center, float radius, const BombSheepSnapshot& snapshot,
-                                       const std::function<void(EnemyBase*)>& onTransformed, std::vector<SceneObject*>& infected) {
+                                       const std::function<void(EnemyBase*)>& onTransformed,
+                                       std::vector<SceneObject*>& infected) {
     LightPhysicsSystem* physics = LightPhysicsSystem::Instance();
     if (!physics) return;
     ScratchList<Ref<LightCollider2D>> colliders;
@@ -160,7 +161,9 @@ void BombSheepExplosionService::ExplodeAndInfect(SceneObject* fallbackSource, Ve
     ScratchList<SceneObject*> infected;
     const auto sparing = std::make_shared<SpareNewSheepEffect>();
     if (snapshot.InfectChance > 0)
-        Infect(position.XY(), radius, snapshot, [sparing](EnemyBase* sheep) { sparing->Spare(sheep); }, *infected);
+        Infect(
+            position.XY(), radius, snapshot, [sparing](EnemyBase* sheep) { sparing->Spare(sheep); },
+            *infected);
     const Ref<SceneObject> model = GameBlackBoard::GetOrLoadTemplateByPath(kExplosionTemplate);
     if (!runtime_.IsActive() || !model) return;
 

@@ -41,11 +41,13 @@ struct Box {
 Box BoxOf(const SpriteRenderer* picture, Vector2 position, float leastHalfSize) {
     if (!picture || !picture->Sprite()) return {position, Vector2::One() * leastHalfSize};
     const Bounds bounds = picture->Bounds();
-    return {bounds.center.XY(), {std::max(bounds.extents.x, leastHalfSize), std::max(bounds.extents.y, leastHalfSize)}};
+    return {bounds.center.XY(),
+            {std::max(bounds.extents.x, leastHalfSize), std::max(bounds.extents.y, leastHalfSize)}};
 }
 
 void ReleaseHold(DynamicGeneLink& link) {
-    if (const auto formation = std::exchange(link.GuardFormation, {}).lock()) formation->RemoveCombatFollowSuppression();
+    if (const auto formation = std::exchange(link.GuardFormation, {}).lock())
+        formation->RemoveCombatFollowSuppression();
 }
 
 void DealThornDamage(TowerBase& tower, EnemyBase& enemy, std::int32_t damage) {
@@ -68,17 +70,20 @@ void DealThornDamage(TowerBase& tower, EnemyBase& enemy, std::int32_t damage) {
 
 GeneShadowRefractionBinding::GeneShadowRefractionBinding(const DynamicGeneLink& link) : link_(link) {
     GuardPhantomRegistry::Spawners spawners;
-    if (link.Tower && link.Tower->GuardPhantoms()) link.Tower->GuardPhantoms()->AppendServices(link.Tower.Get(), spawners);
+    if (link.Tower && link.Tower->GuardPhantoms())
+        link.Tower->GuardPhantoms()->AppendServices(link.Tower.Get(), spawners);
     for (const auto& spawner : spawners) Attach(*spawner);
 }
 
 void GeneShadowRefractionBinding::Attach(GuardPhantomService& spawner) {
-    std::erase_if(spawners_, [&](const auto& known) { return known.expired() || known.lock().get() == &spawner; });
+    std::erase_if(spawners_,
+                  [&](const auto& known) { return known.expired() || known.lock().get() == &spawner; });
     spawners_.push_back(spawner.weak_from_this());
     spawner.AddLifecycleListener(this, true);
 }
 
-void GeneShadowRefractionBinding::OnGuardShadowPhantomCreated(GuardPhantomService&, TowerBase&, std::int32_t, SceneObject& visual) {
+void GeneShadowRefractionBinding::OnGuardShadowPhantomCreated(GuardPhantomService&, TowerBase&, std::int32_t,
+                                                              SceneObject& visual) {
     auto* relay = visual.TryGetBelow<FocusLensCollisionRelay>(true);
     if (!relay) return;
     relays_.emplace_back(relay);
@@ -93,7 +98,8 @@ float GeneShadowRefractionBinding::BonusPercent() const {
 void GeneShadowRefractionBinding::Apply(FocusLensCollisionRelay& relay, float bonusPercent) const {
     relay.SetSourceDamageBonus(link_.Source->ObjectId, bonusPercent);
     relay.SetEnabled(relay.HasAnyDamageBonus());
-    if (auto* collider = relay.TryGet<LightCircleCollider2D>()) collider->SetEnabled(relay.HasAnyDamageBonus());
+    if (auto* collider = relay.TryGet<LightCircleCollider2D>())
+        collider->SetEnabled(relay.HasAnyDamageBonus());
 }
 
 void GeneShadowRefractionBinding::Refresh() {
@@ -117,8 +123,9 @@ void Service::InitializeGenePhantomObservers() {
         [this](GuardPhantomService* spawner, TowerBase* tower) { Observe(spawner, tower); });
     subscriptions_ += phantomRegistry_.ServiceRemoved.Subscribe(
         [this](GuardPhantomService* spawner, TowerBase*) { observedPhantoms_.erase(spawner); });
-    subscriptions_ += phantomRegistry_.PhantomExpired.Subscribe(
-        [this](GuardPhantomService*, TowerBase*, std::int32_t, float) { genes_.HandleGuardPhantomExpired(); });
+    subscriptions_ +=
+        phantomRegistry_.PhantomExpired.Subscribe([this](GuardPhantomService*, TowerBase*, std::int32_t,
+                                                         float) { genes_.HandleGuardPhantomExpired(); });
     GuardPhantomRegistry::Spawners spawners;
     phantomRegistry_.AppendAllServices(spawners);
     for (const auto& spawner : spawners) Observe(spawner.get(), spawner->OwnerTower());
@@ -126,8 +133,10 @@ void Service::InitializeGenePhantomObservers() {
 
 void Service::Observe(GuardPhantomService* spawner, const TowerBase* tower) {
     if (observedPhantoms_.contains(spawner)) return;
-    observedPhantoms_[spawner] = spawner->ProjectileCountModifier.Subscribe(
-        [this](TowerBase& owner, std::int32_t& count) { count += genes_.ResolveGuardPhantomProjectileCount(&owner); });
+    observedPhantoms_[spawner] =
+        spawner->ProjectileCountModifier.Subscribe([this](TowerBase& owner, std::int32_t& count) {
+            count += genes_.ResolveGuardPhantomProjectileCount(&owner);
+        });
     genes_.AttachDynamicGeneShadowRefractions(spawner, tower);
 }
 
@@ -167,10 +176,14 @@ void Service::RefreshMechaNest(DynamicGeneLink& link) const {
 
 void Service::RefreshCup(DynamicGeneLink& link, float deltaSeconds) const {
     const GuardGeneConfiguration& gene = link.Source->Guard;
-    const GuardFormationService* formation = link.IsUsable() ? genes_.TryResolveGuardFormation(link.Tower.Get()) : nullptr;
+    const GuardFormationService* formation =
+        link.IsUsable() ? genes_.TryResolveGuardFormation(link.Tower.Get()) : nullptr;
     link.Elapsed = formation && formation->IsStationaryForGuardEffects() ? link.Elapsed + deltaSeconds : 0;
-    const float steps = gene.stationaryGrowthInterval > 0 ? std::floor((link.Elapsed + kStepTolerance) / gene.stationaryGrowthInterval) : 0;
-    link.SetAttribute(link.Scaled(std::min(gene.maximumStationaryAttackPercent, steps * gene.attackPercentPerStationaryStep)));
+    const float steps = gene.stationaryGrowthInterval > 0
+                            ? std::floor((link.Elapsed + kStepTolerance) / gene.stationaryGrowthInterval)
+                            : 0;
+    link.SetAttribute(link.Scaled(
+        std::min(gene.maximumStationaryAttackPercent, steps * gene.attackPercentPerStationaryStep)));
 }
 
 // All such genes on one tower share a spawner. The first sets its pace, and their durations add up.
@@ -182,23 +195,26 @@ void Service::RefreshShadowMaker(DynamicGeneLink& link) {
         auto& shared = phantomServices_[link.TargetObjectId];
         const bool isNew = !shared;
         if (isNew)
-            shared = std::make_shared<GuardPhantomService>(phantomRegistry_,
-                                                           GuardPhantomService::Settings{.spawnInterval = gene.phantomSpawnInterval});
+            shared = std::make_shared<GuardPhantomService>(
+                phantomRegistry_, GuardPhantomService::Settings{.spawnInterval = gene.phantomSpawnInterval});
         link.PhantomService = spawner = shared;
         if (isNew) spawner->Start(link.Tower.Get());
         if (link.Is(DynamicGeneKind::GildedShadow)) spawner->AddSpawnModifier(&link);
     }
     float seconds = gene.phantomDuration;
     if (link.Is(DynamicGeneKind::LeadShadow) && gene.weightPerDurationStep > 0)
-        seconds += gene.phantomDurationPerWeightStep *
-                   std::floor(std::max(0.0f, WeightManager::GetWeight(link.Target())) / gene.weightPerDurationStep);
+        seconds +=
+            gene.phantomDurationPerWeightStep *
+            std::floor(std::max(0.0f, WeightManager::GetWeight(link.Target())) / gene.weightPerDurationStep);
     seconds = link.IsUsable() ? link.Scaled(seconds) : 0;
-    if (!Approximately(seconds, link.PhantomDuration)) spawner->AddBonusDuration(seconds - std::exchange(link.PhantomDuration, seconds));
+    if (!Approximately(seconds, link.PhantomDuration))
+        spawner->AddBonusDuration(seconds - std::exchange(link.PhantomDuration, seconds));
 }
 
 void Service::RefreshThornNest(DynamicGeneLink& link, float deltaSeconds) const {
     const SpawnManager* spawner = SpawnManager::TryGetExisting();
-    const GuardFormationService* formation = link.IsUsable() ? genes_.TryResolveGuardFormation(link.Tower.Get()) : nullptr;
+    const GuardFormationService* formation =
+        link.IsUsable() ? genes_.TryResolveGuardFormation(link.Tower.Get()) : nullptr;
     if (!spawner || !formation || !formation->IsCombatFollowActive()) return;
     link.Elapsed -= deltaSeconds;
     if (link.Elapsed > 0) return;
@@ -207,16 +223,20 @@ void Service::RefreshThornNest(DynamicGeneLink& link, float deltaSeconds) const 
     const GuardGeneConfiguration& gene = link.Source->Guard;
     std::int32_t stacks = 0, spikeDamage = 0;
     if (!SpikeHostQuery::TryGetState(link.Target(), stacks, spikeDamage)) return;
-    const std::int32_t damage = link.Scaled(DamageIntMath::RoundToDamageInt(static_cast<double>(gene.spikeDamagePercent) * spikeDamage / 100));
+    const std::int32_t damage = link.Scaled(
+        DamageIntMath::RoundToDamageInt(static_cast<double>(gene.spikeDamagePercent) * spikeDamage / 100));
     if (damage < 1) return;
 
-    const Box guard = BoxOf(formation->TryGetCurrentVisualSpriteRenderer(), *formation->TryGetCurrentWorldPosition(), kLeastThornHalfSize);
+    const Box guard = BoxOf(formation->TryGetCurrentVisualSpriteRenderer(),
+                            *formation->TryGetCurrentWorldPosition(), kLeastThornHalfSize);
     const double now = link.Tower->Clock().Time();
     std::erase_if(link.NextThornDamage, [&](const auto& spared) { return spared.second <= now; });
     ScratchList<EnemyLife> touching;
     for (const Ref<EnemyBase>& enemy : spawner->EnemyList())
         if (enemy && guard.Touches(BoxOf(enemy->Sr(), enemy->Transform().Position().XY(), 0)) &&
-            link.NextThornDamage.try_emplace(enemy->InstanceId(), now + static_cast<double>(gene.touchDamageInterval)).second)
+            link.NextThornDamage
+                .try_emplace(enemy->InstanceId(), now + static_cast<double>(gene.touchDamageInterval))
+                .second)
             touching->emplace_back(enemy.Get());
     for (const EnemyLife& life : touching)
         if (life.IsCurrent() && link.Tower) DealThornDamage(*link.Tower, *life.Get(), damage);
@@ -250,7 +270,8 @@ void Service::RemoveGeneGuardTarget(std::int32_t objectId) {
 void Service::Dispose() {
     if (std::exchange(disposed_, true)) return;
     CombatCleanupBatch batch;
-    while (!phantomServices_.empty()) batch.Run([&] { RemoveGeneGuardTarget(phantomServices_.begin()->first); });
+    while (!phantomServices_.empty())
+        batch.Run([&] { RemoveGeneGuardTarget(phantomServices_.begin()->first); });
     subscriptions_.Clear();
     observedPhantoms_.clear();
     batch.ThrowIfFailed();

@@ -19,7 +19,8 @@ public:
     void Dispose();
 
 private:
-    void OnGuardShadowPhantomCreated(GuardPhantomService&, TowerBase&, std::int32_t, SceneObject& visual) override;
+    void OnGuardShadowPhantomCreated(GuardPhantomService&, TowerBase&, std::int32_t,
+                                     SceneObject& visual) override;
     void Apply(FocusLensCollisionRelay& relay, float bonusPercent) const;
     float BonusPercent() const;
 
@@ -29,8 +30,8 @@ private:
     std::vector<Ref<FocusLensCollisionRelay>> relays_;
 };
 
-// Runs the dynamic genes that make phantoms, hold guards in place or grow thorns. It also watches every phantom
-// spawner of the session for the genes that count or strengthen phantoms.
+// Runs the dynamic genes that make phantoms, hold guards in place or grow thorns. It also watches every
+// phantom spawner of the session for the genes that count or strengthen phantoms.
 class DynamicGeneGuardRuntimeService {
 public:
     DynamicGeneGuardRuntimeService(GuardPhantomRegistry& phantomRegistry, DynamicGeneRuntimeService& genes)

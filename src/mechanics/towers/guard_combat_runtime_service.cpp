@@ -3,9 +3,9 @@
 #include "catalog/damage/damage_int_math.h"
 #include "combat/content/rules/lifesteal_stack_limit.h"
 #include "combat/content/towers/tower_tag_configuration.h"
-#include "combat/statuses/projectile_status_service.h"
 #include "combat/session/gameplay_entity_map.h"
 #include "combat/statuses/combat_runtime_utility.h"
+#include "combat/statuses/projectile_status_service.h"
 #include "engine/base/cleanup_batch.h"
 #include "engine/base/random.h"
 #include "engine/content/assets.h"
@@ -32,7 +32,8 @@ constexpr std::int32_t kNoSuchTagEffect = -2, kTagEffectOff = -1;
 std::int32_t CountGuardTagMatches(const TowerBase& tower, const GuardTraits::TagRule& rule) {
     if (tower.IsMortgaged() || tower.IsTemporarilyDisabled()) return 0;
     const auto matches = [&](EItemTag tag) {
-        return tag == EItemTag::AllPowerful || tag == EItemTag::Guard || (tag == rule.secondaryTag && tag != EItemTag::None);
+        return tag == EItemTag::AllPowerful || tag == EItemTag::Guard ||
+               (tag == rule.secondaryTag && tag != EItemTag::None);
     };
     return static_cast<std::int32_t>(std::ranges::count_if(tower.links, [&](const Ref<ILinkable>& link) {
         return tower.IsAdjacentLink(link.Get()) && std::ranges::any_of(link->Tags(), matches);
@@ -43,8 +44,9 @@ std::int32_t CountGuardTagMatches(const TowerBase& tower, const GuardTraits::Tag
 
 // ---- the effect on a bullet
 
-BulletEffectPtr GuardProjectileRuntimeEffect::Rent(Pool& pool, ProjectileRuntimeService& projectileRuntime, TowerBase* tower,
-                                                   EntityHandle entity, const GuardProjectileSnapshot& snapshot) {
+BulletEffectPtr GuardProjectileRuntimeEffect::Rent(Pool& pool, ProjectileRuntimeService& projectileRuntime,
+                                                   TowerBase* tower, EntityHandle entity,
+                                                   const GuardProjectileSnapshot& snapshot) {
     const auto effect = pool.Rent();
     effect->pool_ = &pool;
     effect->projectileRuntime_ = &projectileRuntime;
@@ -62,16 +64,20 @@ void GuardProjectileRuntimeEffect::Reset() {
 }
 
 void GuardProjectileRuntimeEffect::BeforeDamage(EnemyBase* enemy, DamageInfo& hit) {
-    if (projectileRuntime_) projectileRuntime_->ApplyGuardProjectileMark(tower_.Get(), entity_, snapshot_, enemy, hit);
+    if (projectileRuntime_)
+        projectileRuntime_->ApplyGuardProjectileMark(tower_.Get(), entity_, snapshot_, enemy, hit);
 }
 
-void GuardProjectileRuntimeEffect::OnHit(BulletRuntime& bullet, const BulletHitContext& hit, BulletWorld& /*world*/) {
+void GuardProjectileRuntimeEffect::OnHit(BulletRuntime& bullet, const BulletHitContext& hit,
+                                         BulletWorld& /*world*/) {
     const bool isFirstHit = !std::exchange(hit_, true);
     if (projectileRuntime_)
-        projectileRuntime_->ApplyGuardProjectileHit(tower_.Get(), entity_, bullet, hit, snapshot_, isFirstHit, buffers_);
+        projectileRuntime_->ApplyGuardProjectileHit(tower_.Get(), entity_, bullet, hit, snapshot_, isFirstHit,
+                                                    buffers_);
 }
 
-BulletEffectPtr GuardProjectileRuntimeEffect::CreateDerivedEffect(BulletRuntime&, Vector2, Vector3, std::int32_t, SceneObject*) {
+BulletEffectPtr GuardProjectileRuntimeEffect::CreateDerivedEffect(BulletRuntime&, Vector2, Vector3,
+                                                                  std::int32_t, SceneObject*) {
     return pool_ ? Rent(*pool_, *projectileRuntime_, tower_.Get(), entity_, snapshot_) : nullptr;
 }
 
@@ -134,8 +140,8 @@ void GuardRuntimeService::Dispose() {
 // ---- registering and running
 
 Service::GuardCombatRuntimeService(GuardRuntimeService& runtime, GameplayEntityMap& entityMap,
-                                   ProjectileRuntimeService& projectileRuntime, std::function<bool()> isSessionActive,
-                                   AddTemporaryRage addTemporaryRage)
+                                   ProjectileRuntimeService& projectileRuntime,
+                                   std::function<bool()> isSessionActive, AddTemporaryRage addTemporaryRage)
     : runtime_(runtime),
       entityMap_(entityMap),
       projectileRuntime_(projectileRuntime),
@@ -147,18 +153,21 @@ bool Service::IsClosed() const {
 }
 
 GuardRuntimeConfiguration* Service::FindConfiguration(const TowerBase* tower) const {
-    const auto* stored = tower && !IsClosed() ? runtime_.Configurations.Find(tower->Object().InstanceId()) : nullptr;
+    const auto* stored =
+        tower && !IsClosed() ? runtime_.Configurations.Find(tower->Object().InstanceId()) : nullptr;
     return stored ? stored->get() : nullptr;
 }
 
 std::shared_ptr<GuardRuntimeBinding> Service::FindBinding(const TowerBase* tower) const {
-    const auto* stored = tower && !IsClosed() ? runtime_.Bindings.Find(tower->Object().InstanceId()) : nullptr;
+    const auto* stored =
+        tower && !IsClosed() ? runtime_.Bindings.Find(tower->Object().InstanceId()) : nullptr;
     return stored ? *stored : nullptr;
 }
 
 std::shared_ptr<GuardRuntimeBinding> Service::FindShooter(const TowerBase* tower, EntityHandle entity) const {
     auto binding = FindBinding(tower);
-    return binding && isSessionActive_() && binding->Entity() == entity && binding->IsActive() ? binding : nullptr;
+    return binding && isSessionActive_() && binding->Entity() == entity && binding->IsActive() ? binding
+                                                                                               : nullptr;
 }
 
 bool Service::TryRegisterGuardTower(TowerBase* tower, const GuardTowerConfiguration& values) {
@@ -171,7 +180,8 @@ bool Service::TryRegisterGuardTower(TowerBase* tower, const GuardTowerConfigurat
         configuration.TagValue = old->TagValue;
     }
     runtime_.RemoveBinding(tower->Object().InstanceId());
-    runtime_.Configurations[tower->Object().InstanceId()] = std::make_shared<GuardRuntimeConfiguration>(configuration);
+    runtime_.Configurations[tower->Object().InstanceId()] =
+        std::make_shared<GuardRuntimeConfiguration>(configuration);
     return true;
 }
 
@@ -186,7 +196,8 @@ Task<void> Service::RunGuardMechanicAsync(EntityHandle entity, CancellationToken
         co_return;
     }
     const std::int32_t objectId = tower->Object().InstanceId();
-    const auto binding = std::make_shared<GuardRuntimeBinding>(runtime_, runtime_.Configurations.At(objectId), entity, addTemporaryRage_);
+    const auto binding = std::make_shared<GuardRuntimeBinding>(runtime_, runtime_.Configurations.At(objectId),
+                                                               entity, addTemporaryRage_);
     runtime_.RemoveBinding(objectId);
     runtime_.Bindings[objectId] = binding;
 
@@ -201,7 +212,8 @@ Task<void> Service::RunGuardMechanicAsync(EntityHandle entity, CancellationToken
     } catch (...) {
         batch.Record(std::current_exception());
     }
-    if (const auto* stored = runtime_.Bindings.Find(objectId); stored && *stored == binding) runtime_.Bindings.Remove(objectId);
+    if (const auto* stored = runtime_.Bindings.Find(objectId); stored && *stored == binding)
+        runtime_.Bindings.Remove(objectId);
     batch.Dispose(binding);
     batch.ThrowIfFailed();
 }
@@ -217,11 +229,13 @@ SpriteRenderer* Service::TryGetGuardVisualRenderer(const TowerBase* tower) const
     return formation ? formation->TryGetCurrentVisualSpriteRenderer() : nullptr;
 }
 
-void Service::AppendGuardPhantomServices(const TowerBase* tower, GuardPhantomRegistry::Spawners& results) const {
+void Service::AppendGuardPhantomServices(const TowerBase* tower,
+                                         GuardPhantomRegistry::Spawners& results) const {
     if (!IsClosed()) runtime_.Phantoms()->AppendServices(tower, results);
 }
 
-bool Service::TrySpawnGuardSkillPhantom(const TowerBase* tower, float duration, std::int32_t guaranteedExtraCount) {
+bool Service::TrySpawnGuardSkillPhantom(const TowerBase* tower, float duration,
+                                        std::int32_t guaranteedExtraCount) {
     const auto binding = FindBinding(tower);
     if (!binding || !binding->IsActive()) return false;
     binding->EnsurePhantoms().SpawnShadowPetPhantoms(duration, guaranteedExtraCount);
@@ -263,32 +277,37 @@ void Service::AppendGuardProjectileRuntimeEffects(TowerBase* tower, BulletRuntim
     if (!binding) return;
     const GuardRuntimeConfiguration& guard = binding->Config();
     if (guard.Is(FrostEffigy))
-        tower->ProjectileStatuses()->TryAppendProjectileFrozen(capture, tower, &tower->Object(), guard.Values.primary);
+        tower->ProjectileStatuses()->TryAppendProjectileFrozen(capture, tower, &tower->Object(),
+                                                               guard.Values.primary);
     else if (guard.Traits.marks || guard.Is(GroveWarden))
-        capture.RuntimeEffects.push_back(GuardProjectileRuntimeEffect::Rent(runtime_.ProjectileState().EffectPool, projectileRuntime_, tower,
-                                                                    binding->Entity(), GuardProjectileSnapshot::Of(guard)));
+        capture.RuntimeEffects.push_back(
+            GuardProjectileRuntimeEffect::Rent(runtime_.ProjectileState().EffectPool, projectileRuntime_,
+                                               tower, binding->Entity(), GuardProjectileSnapshot::Of(guard)));
 }
 
-void Service::ApplyGuardProjectileMark(TowerBase* tower, EntityHandle entity, const GuardProjectileSnapshot& snapshot,
-                                       EnemyBase* enemy, DamageInfo& hit) {
+void Service::ApplyGuardProjectileMark(TowerBase* tower, EntityHandle entity,
+                                       const GuardProjectileSnapshot& snapshot, EnemyBase* enemy,
+                                       DamageInfo& hit) {
     if (!snapshot.Marks || !FindShooter(tower, entity)) return;
     const EnemyLife life(enemy);
     if (runtime_.CommanderMarks()->IsMarked(enemy)) {
         if (snapshot.Kind == BlastMarshal) SpawnGuardMarkedExplosion(*tower, snapshot, hit.hitPosition);
-        if (snapshot.Kind == BastionMarshal && Random::Shared().Chance(snapshot.Primary + snapshot.TagMagnitude))
+        if (snapshot.Kind == BastionMarshal &&
+            Random::Shared().Chance(snapshot.Primary + snapshot.TagMagnitude))
             CombatRuntimeUtility::AddArmorToSelfAndAdjacent(tower, RoundToInt(snapshot.Secondary));
     }
     runtime_.CommanderMarks()->Apply(life.Get());
 }
 
-void Service::SpawnGuardMarkedExplosion(TowerBase& tower, const GuardProjectileSnapshot& snapshot, Vector3 position) const {
+void Service::SpawnGuardMarkedExplosion(TowerBase& tower, const GuardProjectileSnapshot& snapshot,
+                                        Vector3 position) const {
     BulletInfo shot = tower.GetBulletInfo();
     const float share = snapshot.Secondary / 100 * (1 + snapshot.TagMagnitude / 100);
-    const ExplosionDamageResult result =
-        ExplosionDamageRuntimeUtility::ResolveFinalDamageResult(std::max(1, DamageIntMath::Multiply(shot.damage, share)), &tower, &shot);
+    const ExplosionDamageResult result = ExplosionDamageRuntimeUtility::ResolveFinalDamageResult(
+        std::max(1, DamageIntMath::Multiply(shot.damage, share)), &tower, &shot);
     AreaBulletSpawn blast;
-    blast.scale = ExplosionRadiusRuntimeUtility::ResolveFinalRadius(snapshot.Primary, &tower, &shot,
-                                                                    ExplosionRadiusRuntimeUtility::MaxExplosionRadius);
+    blast.scale = ExplosionRadiusRuntimeUtility::ResolveFinalRadius(
+        snapshot.Primary, &tower, &shot, ExplosionRadiusRuntimeUtility::MaxExplosionRadius);
     shot.damage = result.Damage;
     result.ApplyCriticalStateTo(&shot);
     shot.damageType = DamageType::Fire;
@@ -302,33 +321,39 @@ void Service::SpawnGuardMarkedExplosion(TowerBase& tower, const GuardProjectileS
     BulletExplosionEffectUtility::SpawnExplosionBullet(blast);
 }
 
-void Service::ApplyGuardProjectileHit(TowerBase* tower, EntityHandle entity, BulletRuntime& bullet, const BulletHitContext& hit,
-                                      const GuardProjectileSnapshot& snapshot, bool isFirstHit, SeedActivationBuffers& buffers) {
+void Service::ApplyGuardProjectileHit(TowerBase* tower, EntityHandle entity, BulletRuntime& bullet,
+                                      const BulletHitContext& hit, const GuardProjectileSnapshot& snapshot,
+                                      bool isFirstHit, SeedActivationBuffers& buffers) {
     const auto binding = isFirstHit && snapshot.Kind == GroveWarden ? FindShooter(tower, entity) : nullptr;
     SeedManager* seeds = SeedManager::TryGetExisting();
     if (!binding || !seeds) return;
-    const std::int32_t count =
-        SeedActivationExecutor::Activate(tower, *seeds, hit.HitPosition, snapshot.Primary, bullet.Combat.Damage, false, 0, buffers);
+    const std::int32_t count = SeedActivationExecutor::Activate(
+        tower, *seeds, hit.HitPosition, snapshot.Primary, bullet.Combat.Damage, false, 0, buffers);
     runtime_.ProjectileState().SeedLightningPool.Play(hit.HitPosition, buffers.activatedPositions, false);
     binding->SeedsActivated(count);
 }
 
 // ---- tags
 
-bool Service::TryConfigureGuardTag(TowerBase* tower, const TowerTagConfiguration& configuration, std::vector<EItemTag>& affectedTags) {
+bool Service::TryConfigureGuardTag(TowerBase* tower, const TowerTagConfiguration& configuration,
+                                   std::vector<EItemTag>& affectedTags) {
     const GuardTraits* traits = GuardTraits::Find(configuration.contentId);
     if (IsClosed() || !tower || !traits || !traits->tag) return false;
     auto& guard = runtime_.Configurations[tower->Object().InstanceId()];
     if (!guard || &guard->Traits != traits)
-        guard = std::make_shared<GuardRuntimeConfiguration>(GuardRuntimeConfiguration{.Tower = tower, .Traits = *traits});
+        guard = std::make_shared<GuardRuntimeConfiguration>(
+            GuardRuntimeConfiguration{.Tower = tower, .Traits = *traits});
     guard->HasTag = true;
-    guard->TagValue = configuration.primaryMagnitude != 0 ? configuration.primaryMagnitude : traits->tag->defaultValue;
+    guard->TagValue =
+        configuration.primaryMagnitude != 0 ? configuration.primaryMagnitude : traits->tag->defaultValue;
     for (const EItemTag tag : {EItemTag::Guard, traits->tag->secondaryTag})
-        if (tag != EItemTag::None && std::ranges::find(affectedTags, tag) == affectedTags.end()) affectedTags.push_back(tag);
+        if (tag != EItemTag::None && std::ranges::find(affectedTags, tag) == affectedTags.end())
+            affectedTags.push_back(tag);
     return true;
 }
 
-bool Service::TryGetGuardTagEffectState(const TowerBase* tower, std::int32_t applyIndex, std::int32_t& state) const {
+bool Service::TryGetGuardTagEffectState(const TowerBase* tower, std::int32_t applyIndex,
+                                        std::int32_t& state) const {
     state = kNoSuchTagEffect;
     const GuardRuntimeConfiguration* guard = FindConfiguration(tower);
     if (!guard || !guard->HasTag) return false;

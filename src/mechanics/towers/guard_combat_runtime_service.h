@@ -32,16 +32,16 @@ struct GuardTowerConfiguration;
 struct SeedActivationBuffers;
 struct TowerTagConfiguration;
 
-// The door to the guard towers, for the session, for bullets, tags, skills and tooltips. Whatever is asked of a
-// tower that is no guard does nothing.
+// The door to the guard towers, for the session, for bullets, tags, skills and tooltips. Whatever is asked of
+// a tower that is no guard does nothing.
 class GuardCombatRuntimeService {
 public:
-    using AddTemporaryRage =
-        std::function<void(TowerBase*, SceneObject* source, std::int32_t stack, std::int32_t rounds, bool isGreater)>;
+    using AddTemporaryRage = std::function<void(TowerBase*, SceneObject* source, std::int32_t stack,
+                                                std::int32_t rounds, bool isGreater)>;
 
     GuardCombatRuntimeService(GuardRuntimeService& runtime, GameplayEntityMap& entityMap,
-                              ProjectileRuntimeService& projectileRuntime, std::function<bool()> isSessionActive,
-                              AddTemporaryRage addTemporaryRage);
+                              ProjectileRuntimeService& projectileRuntime,
+                              std::function<bool()> isSessionActive, AddTemporaryRage addTemporaryRage);
     void Dispose() { disposed_ = true; }
 
     bool TryRegisterGuardTower(TowerBase* tower, const GuardTowerConfiguration& configuration);
@@ -65,16 +65,20 @@ public:
     void AppendGuardProjectileRules(TowerBase* tower, ProjectileHitRuleWriter& writer) const;
     void AppendGuardProjectileRuntimeEffects(TowerBase* tower, BulletRuntimeSpawnCapture& capture);
     // Just before the damage, which the mark therefore doesn't raise yet.
-    void ApplyGuardProjectileMark(TowerBase* tower, EntityHandle entity, const GuardProjectileSnapshot& snapshot,
-                                  EnemyBase* enemy, DamageInfo& hit);
-    void ApplyGuardProjectileHit(TowerBase* tower, EntityHandle entity, BulletRuntime& bullet, const BulletHitContext& hit,
-                                 const GuardProjectileSnapshot& snapshot, bool isFirstHit, SeedActivationBuffers& buffers);
+    void ApplyGuardProjectileMark(TowerBase* tower, EntityHandle entity,
+                                  const GuardProjectileSnapshot& snapshot, EnemyBase* enemy, DamageInfo& hit);
+    void ApplyGuardProjectileHit(TowerBase* tower, EntityHandle entity, BulletRuntime& bullet,
+                                 const BulletHitContext& hit, const GuardProjectileSnapshot& snapshot,
+                                 bool isFirstHit, SeedActivationBuffers& buffers);
 
     // ---- tags
 
-    bool TryConfigureGuardTag(TowerBase* tower, const TowerTagConfiguration& configuration, std::vector<EItemTag>& affectedTags);
-    // The state is −2 for no such effect, −1 while it is off, and else its count of neighbours, or 0 for a met threshold.
-    bool TryGetGuardTagEffectState(const TowerBase* tower, std::int32_t applyIndex, std::int32_t& state) const;
+    bool TryConfigureGuardTag(TowerBase* tower, const TowerTagConfiguration& configuration,
+                              std::vector<EItemTag>& affectedTags);
+    // The state is −2 for no such effect, −1 while it is off, and else its count of neighbours, or 0 for a
+    // met threshold.
+    bool TryGetGuardTagEffectState(const TowerBase* tower, std::int32_t applyIndex,
+                                   std::int32_t& state) const;
     void RefreshGuardTag(TowerBase* tower);
 
 private:
@@ -83,7 +87,8 @@ private:
     std::shared_ptr<GuardRuntimeBinding> FindBinding(const TowerBase* tower) const;
     // Only while the tower that fired still lives, in a running session.
     std::shared_ptr<GuardRuntimeBinding> FindShooter(const TowerBase* tower, EntityHandle entity) const;
-    void SpawnGuardMarkedExplosion(TowerBase& tower, const GuardProjectileSnapshot& snapshot, Vector3 position) const;
+    void SpawnGuardMarkedExplosion(TowerBase& tower, const GuardProjectileSnapshot& snapshot,
+                                   Vector3 position) const;
 
     GuardRuntimeService& runtime_;
     GameplayEntityMap& entityMap_;

@@ -70,7 +70,9 @@ std::unique_ptr<GuardDetachedBody> GuardDetachedBody::TryCreate(TowerBase& tower
     if (!renderer || !renderer->Sprite() || !guard) return nullptr;
     const std::string path = Format("{0}/{1}", GuardBaseSpriteResourceFolder, guard->baseSprite);
     const Ref<Sprite> base = Load<Sprite>(path);
-    if (!base) GameLog::LogWarning(Format("Guard base sprite missing for {0}. Expected Resources/{1}.", guard->id, path));
+    if (!base)
+        GameLog::LogWarning(
+            Format("Guard base sprite missing for {0}. Expected Resources/{1}.", guard->id, path));
     const Ref<SceneObject> model = Load<SceneObject>(kTemplatePath);
     if (!base || !model) return nullptr;
 
@@ -125,7 +127,8 @@ void GuardDetachedBody::Restore() {
 }
 
 void GuardDetachedBody::MoveTo(Vector2 position) {
-    const bool isResting = (position - std::exchange(position_, position)).Length() <= DetachedVisualSnapMovementThreshold;
+    const bool isResting =
+        (position - std::exchange(position_, position)).Length() <= DetachedVisualSnapMovementThreshold;
     if (!bodyRenderer_) return;
     if (isResting && bodySprite_) {
         const float scale = std::abs(bodyRenderer_->Transform().WorldScale().x);
@@ -140,7 +143,8 @@ void GuardDetachedBody::MoveTo(Vector2 position) {
 
 float GuardDetachedBody::UprightDegrees() const {
     const GridCellsGroup* cells = tower_->gridUnit ? tower_->gridUnit->CellsGroup() : nullptr;
-    return DeltaAngle(cells && cells->rotTarget ? DegreesOf(*cells->rotTarget) : 0, DegreesOf(towerRenderer_->Transform()));
+    return DeltaAngle(cells && cells->rotTarget ? DegreesOf(*cells->rotTarget) : 0,
+                      DegreesOf(towerRenderer_->Transform()));
 }
 
 void GuardDetachedBody::StandUp(bool wobbles) {
@@ -167,8 +171,8 @@ float GuardDetachedBody::WobbleDegrees() {
 void GuardDetachedBody::TickRotation(bool isAway) {
     if (!tower_ || !towerRenderer_ || !bodyRenderer_) return;
     const bool isUpright = isAway || wobble_;
-    const Quaternion rotation =
-        isUpright ? Quaternion::FromZ(UprightDegrees() + WobbleDegrees()) : towerRenderer_->Transform().Rotation();
+    const Quaternion rotation = isUpright ? Quaternion::FromZ(UprightDegrees() + WobbleDegrees())
+                                          : towerRenderer_->Transform().Rotation();
     bodyRenderer_->Transform().SetRotation(rotation);
     if (attackRig_) attackRig_->SetLocalRotation(rigPose_.localRotation);
 }
@@ -185,7 +189,8 @@ void GuardDetachedBody::SyncDamageMask() {
 void GuardDetachedBody::SyncSkillFeedback(bool isFollowing) {
     if (!tower_ || !towerRenderer_ || !bodyRenderer_) return;
     tower_->SetBodySkillFeedbackEnabled(!isFollowing);
-    const Material* material = isFollowing ? bodyRenderer_->SharedMaterial() : towerRenderer_->SharedMaterial();
+    const Material* material =
+        isFollowing ? bodyRenderer_->SharedMaterial() : towerRenderer_->SharedMaterial();
     if (!material) return;
     PropertySet overrides;
     if (!isFollowing) towerRenderer_->ReadProperties(overrides);

@@ -17,8 +17,8 @@ namespace game {
 
 class TowerBase;
 
-// The picture of a guard that leaves its cell, with the rig that finds targets and fires. The tower stays where
-// it is, can be hit there, and shows an empty base.
+// The picture of a guard that leaves its cell, with the rig that finds targets and fires. The tower stays
+// where it is, can be hit there, and shows an empty base.
 class GuardDetachedBody {
 public:
     static constexpr std::string_view kTemplatePath = "Prefabs/Effect/GuardRuntimeVisual";

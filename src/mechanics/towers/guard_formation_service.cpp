@@ -2,12 +2,12 @@
 
 #include "engine/base/smoothing.h"
 #include "engine/render/sprite_renderer.h"
+#include "field/entities/player_controller.h"
 #include "field/entities/tower_base.h"
 #include "field/grid/grid_map_manager.h"
 #include "field/grid/grid_unit.h"
 #include "field/physics2d/light_body.h"
 #include "mechanics/towers/guard_detached_body.h"
-#include "field/entities/player_controller.h"
 #include "run/loop/level_manager.h"
 #include "skills/catalogue/skill_patrol_map.h"
 #include "skills/new_meta_skill_runtime.h"
@@ -34,7 +34,8 @@ float MoveSpeed() {
 }
 
 Vector2 OffsetOf(GuardFormationSlot slot) {
-    const float share = slot.count > 1 ? static_cast<float>(slot.index) / static_cast<float>(slot.count - 1) : 0.5f;
+    const float share =
+        slot.count > 1 ? static_cast<float>(slot.index) / static_cast<float>(slot.count - 1) : 0.5f;
     const float angle = Lerp(FormationArcStartDegrees, FormationArcEndDegrees, share) / 360 * kTurn;
     return Vector2{std::cos(angle), std::sin(angle)} * GuardFormationService::DefaultFormationRadius;
 }
@@ -73,12 +74,15 @@ void GuardFormationRegistry::AddActive(GuardFormationService* service) {
         activeGuards_.push_back(service);
 }
 
-std::optional<GuardFormationSlot> GuardFormationRegistry::TryGetActiveSlot(const GuardFormationService* service) {
-    std::erase_if(activeGuards_, [](const GuardFormationService* guard) { return !guard->IsActiveFormationMember(); });
+std::optional<GuardFormationSlot> GuardFormationRegistry::TryGetActiveSlot(
+    const GuardFormationService* service) {
+    std::erase_if(activeGuards_,
+                  [](const GuardFormationService* guard) { return !guard->IsActiveFormationMember(); });
     if (activeGuards_.empty()) return {};
     const auto found = std::ranges::find(activeGuards_, service);
-    return GuardFormationSlot{found == activeGuards_.end() ? 0 : static_cast<std::int32_t>(found - activeGuards_.begin()),
-                              static_cast<std::int32_t>(activeGuards_.size())};
+    return GuardFormationSlot{
+        found == activeGuards_.end() ? 0 : static_cast<std::int32_t>(found - activeGuards_.begin()),
+        static_cast<std::int32_t>(activeGuards_.size())};
 }
 
 void GuardFormationRegistry::Dispose() {
@@ -175,7 +179,8 @@ void GuardFormationService::HandleCombatEnd() {
 
 void GuardFormationService::AddCombatFollowSuppression(bool animateReturnHome) {
     ++combatFollowSuppressionCount_;
-    if (isCombatActive_ || (animateReturnHome && IsInCombat())) isReturningHome_ = animateReturnHome && IsAwayFromHome();
+    if (isCombatActive_ || (animateReturnHome && IsInCombat()))
+        isReturningHome_ = animateReturnHome && IsAwayFromHome();
     LeaveFormation();
     SyncSkillFeedback();
 }
@@ -221,24 +226,30 @@ void GuardFormationService::TickFollowing(const PlayerController& player) {
     const CombatTarget target = ResolveCombatTargetPosition(player);
     if (target.patrolSpeed) {
         const GridMapManager* map = GridMapManager::TryGetExisting();
-        const float snapDistance = std::max(ReturnSnapDistance, (map ? map->cellSize() : 1) * kPatrolSnapCells);
+        const float snapDistance =
+            std::max(ReturnSnapDistance, (map ? map->cellSize() : 1) * kPatrolSnapCells);
         const bool isBehind = (target.position - GetFollowPosition()).Length() > snapDistance;
         followVelocity_ = {};
-        MoveFollowTowards(target.position, isBehind ? std::max(*target.patrolSpeed, MoveSpeed()) : *target.patrolSpeed);
+        MoveFollowTowards(target.position,
+                          isBehind ? std::max(*target.patrolSpeed, MoveSpeed()) : *target.patrolSpeed);
     } else if (MoveSpeed() <= 0) {
         followVelocity_ = {};
         SetFollowPosition(target.position);
     } else if (const float seconds = tower_->Clock().Delta(); seconds > 0) {
-        SetFollowPosition(SmoothDamp(GetFollowPosition(), target.position, followVelocity_, DefaultFollowSmoothTime, seconds, MoveSpeed()));
+        SetFollowPosition(SmoothDamp(GetFollowPosition(), target.position, followVelocity_,
+                                     DefaultFollowSmoothTime, seconds, MoveSpeed()));
     }
 }
 
-GuardFormationService::CombatTarget GuardFormationService::ResolveCombatTargetPosition(const PlayerController& player) {
+GuardFormationService::CombatTarget GuardFormationService::ResolveCombatTargetPosition(
+    const PlayerController& player) {
     const std::optional<GuardFormationSlot> slot = registry_.TryGetActiveSlot(this);
     if (slot)
-        if (const auto patrol = Skill_PatrolMap::TryResolvePatrolTarget(slot->index, slot->count, player.EffectiveMoveSpeed()))
+        if (const auto patrol = Skill_PatrolMap::TryResolvePatrolTarget(slot->index, slot->count,
+                                                                        player.EffectiveMoveSpeed()))
             return {patrol->position, patrol->speed};
-    const auto cycles = static_cast<float>(std::fmod(tower_->Clock().Time() * static_cast<double>(DefaultVerticalFloatFrequency), 1.0));
+    const auto cycles = static_cast<float>(
+        std::fmod(tower_->Clock().Time() * static_cast<double>(DefaultVerticalFloatFrequency), 1.0));
     const float bob = DefaultVerticalFloatAmplitude * std::sin(floatPhaseOffset_ + cycles * kTurn);
     return {player.BodyPosition() + (slot ? OffsetOf(*slot) : Vector2{}) + Vector2{0, bob}, std::nullopt};
 }
@@ -261,7 +272,8 @@ void GuardFormationService::SetFollowPosition(Vector2 position) {
 }
 
 void GuardFormationService::MoveFollowTowards(Vector2 target, float speed) {
-    SetFollowPosition(speed > 0 ? MoveTowards(GetFollowPosition(), target, speed * tower_->Clock().Delta()) : target);
+    SetFollowPosition(speed > 0 ? MoveTowards(GetFollowPosition(), target, speed * tower_->Clock().Delta())
+                                : target);
 }
 
 }  // namespace game

@@ -29,7 +29,8 @@ public:
     void Tick();
     void Dispose();
 
-    // A counted hold that keeps the guard at home. After the last one it follows again from the next combat on.
+    // A counted hold that keeps the guard at home. After the last one it follows again from the next combat
+    // on.
     void AddCombatFollowSuppression(bool animateReturnHome);
     void RemoveCombatFollowSuppression();
     bool IsCombatFollowSuppressed() const { return combatFollowSuppressionCount_ > 0; }

@@ -50,8 +50,8 @@ void GuardLaserLineResource::Dispose() {
     template_ = nullptr;
 }
 
-GuardLaserNetworkService::GuardLaserNetworkService(GuardLaserLineResource& lines, TowerBase& sourceTower, float damagePercent,
-                                                   float tickInterval)
+GuardLaserNetworkService::GuardLaserNetworkService(GuardLaserLineResource& lines, TowerBase& sourceTower,
+                                                   float damagePercent, float tickInterval)
     : laserLineResource_(lines),
       sourceTower_(sourceTower),
       damagePercent_(std::max(damagePercent, 0.0f)),
@@ -64,11 +64,12 @@ void GuardLaserNetworkService::Dispose() {
 }
 
 bool GuardLaserNetworkService::IsValidGuardLaserSource(const TowerBase* tower) {
-    return GuardTowerRules::IsGuardFamilyTower(tower) && tower->Object().IsActive() && !tower->IsDead() && tower->UnitState();
+    return GuardTowerRules::IsGuardFamilyTower(tower) && tower->Object().IsActive() && !tower->IsDead() &&
+           tower->UnitState();
 }
 
-std::optional<Vector2> GuardLaserNetworkService::TryGetClosestPointOnSegment(Vector2 point, Vector2 start, Vector2 end,
-                                                                             float hitRadius) {
+std::optional<Vector2> GuardLaserNetworkService::TryGetClosestPointOnSegment(Vector2 point, Vector2 start,
+                                                                             Vector2 end, float hitRadius) {
     const float length = (end - start).Length();
     if (length <= PathEpsilon) return {};
     const Vector2 along = (end - start) / length;
@@ -78,7 +79,8 @@ std::optional<Vector2> GuardLaserNetworkService::TryGetClosestPointOnSegment(Vec
 
 void GuardLaserNetworkService::Tick() {
     linkedGuardEndpoints_.clear();
-    const float totalAttack = damagePercent_ > 0 && IsValidGuardLaserSource(sourceTower_.Get()) ? CollectEndpoints() : 0;
+    const float totalAttack =
+        damagePercent_ > 0 && IsValidGuardLaserSource(sourceTower_.Get()) ? CollectEndpoints() : 0;
     const Vector2 start = GuardTowerRuntimeQuery::GetTowerPosition(sourceTower_.Get());
     RefreshLines(start);
     if (linkedGuardEndpoints_.empty()) return;
@@ -103,7 +105,8 @@ float GuardLaserNetworkService::CollectEndpoints() {
         if (!IsValidGuardLaserSource(tower.Get())) continue;
         ScratchList<GuardShadowPhantomSnapshot> ends;
         if (tower != sourceTower_)
-            ends->push_back({tower->Object().InstanceId(), GuardTowerRuntimeQuery::GetTowerPosition(tower.Get())});
+            ends->push_back(
+                {tower->Object().InstanceId(), GuardTowerRuntimeQuery::GetTowerPosition(tower.Get())});
         GuardTowerRuntimeQuery::AppendActiveShadowPhantomSnapshots(tower.Get(), *ends);
         for (const GuardShadowPhantomSnapshot& end : ends) {
             linkedGuardEndpoints_.push_back({end.InstanceId, tower, end.Position});
@@ -115,7 +118,8 @@ float GuardLaserNetworkService::CollectEndpoints() {
 
 void GuardLaserNetworkService::RefreshLines(Vector2 start) {
     for (auto line = activeLaserLines_.begin(); line != activeLaserLines_.end();) {
-        const auto end = std::ranges::find(linkedGuardEndpoints_, line->first, &LinkedGuardLaserEndpoint::InstanceId);
+        const auto end =
+            std::ranges::find(linkedGuardEndpoints_, line->first, &LinkedGuardLaserEndpoint::InstanceId);
         if (end != linkedGuardEndpoints_.end() && line->second.Object()) {
             ++line;
             continue;
@@ -144,7 +148,8 @@ void GuardLaserNetworkService::ApplySegmentDamage(Vector2 start, Vector2 end, st
         if (side == UnitStandPoint::none) continue;
         for (const Ref<EnemyBase>& enemy : spawner->GetEnemiesByStandPoint(side)) {
             if (!enemy) continue;
-            if (const auto point = TryGetClosestPointOnSegment(enemy->Transform().Position().XY(), start, end, DefaultDamageHitRadius))
+            if (const auto point = TryGetClosestPointOnSegment(enemy->Transform().Position().XY(), start, end,
+                                                               DefaultDamageHitRadius))
                 victims->emplace_back(EnemyLife(enemy.Get()), *point);
         }
     }

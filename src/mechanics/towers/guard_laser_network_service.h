@@ -26,15 +26,19 @@ class GuardLaserNetworkService {
 public:
     static constexpr float DefaultDamageHitRadius = 0.65f;
 
-    GuardLaserNetworkService(GuardLaserLineResource& lines, TowerBase& sourceTower, float damagePercent, float tickInterval);
+    GuardLaserNetworkService(GuardLaserLineResource& lines, TowerBase& sourceTower, float damagePercent,
+                             float tickInterval);
 
     void Tick();
-    void AddBonusDamageMultiplier(float delta) { bonusDamageMultiplier_ = std::max(0.0f, bonusDamageMultiplier_ + delta); }
+    void AddBonusDamageMultiplier(float delta) {
+        bonusDamageMultiplier_ = std::max(0.0f, bonusDamageMultiplier_ + delta);
+    }
     void Dispose();
 
     static bool IsValidGuardLaserSource(const TowerBase* tower);
     // None when the point is farther from the segment than the radius.
-    static std::optional<Vector2> TryGetClosestPointOnSegment(Vector2 point, Vector2 start, Vector2 end, float hitRadius);
+    static std::optional<Vector2> TryGetClosestPointOnSegment(Vector2 point, Vector2 start, Vector2 end,
+                                                              float hitRadius);
 
 private:
     struct LinkedGuardLaserEndpoint {

@@ -13,13 +13,15 @@ namespace game {
 
 class GuardPhantomService;
 
-// All phantom spawners of a session. Those of dead towers stay until they are disposed, but no query finds them.
+// All phantom spawners of a session. Those of dead towers stay until they are disposed, but no query finds
+// them.
 class GuardPhantomRegistry {
 public:
     using Spawners = std::vector<std::shared_ptr<GuardPhantomService>>;
 
     Event<GuardPhantomService*, TowerBase*> ServiceAdded, ServiceRemoved;
-    // With the phantom's id, and its object or the seconds that it has lived. Expiries are told only in combat.
+    // With the phantom's id, and its object or the seconds that it has lived. Expiries are told only in
+    // combat.
     Event<GuardPhantomService*, TowerBase*, std::int32_t, SceneObject*> PhantomCreated;
     Event<GuardPhantomService*, TowerBase*, std::int32_t, float> PhantomExpired;
 

@@ -44,7 +44,8 @@ void CopyLook(const SpriteRenderer& source, SpriteRenderer& copy, bool isNeverMi
     UnitDamageMaskUtility::DisableDamageMask(&material);
     if (material.Has(PlaceScanlineAmountProperty)) material.SetFloat(PlaceScanlineAmountProperty, 0);
     const Vector3 scale = source.Transform().WorldScale();
-    copy.Transform().SetLocalScale(isNeverMirrored ? Vector3{std::abs(scale.x), std::abs(scale.y), std::abs(scale.z)} : scale);
+    copy.Transform().SetLocalScale(
+        isNeverMirrored ? Vector3{std::abs(scale.x), std::abs(scale.y), std::abs(scale.z)} : scale);
 }
 
 // The nearest first.
@@ -59,7 +60,8 @@ void CollectTargets(const TowerBase& tower, Vector2 origin, TargetList& targets)
         if (distance <= range * range) near->emplace_back(distance, enemy.Get());
     }
     std::ranges::stable_sort(*near, {}, &std::pair<float, EnemyBase*>::first);
-    const std::int32_t count = std::max(1, RoundToInt(tower.ReadPropertyValue(EUnitProperty::TargetNumToAttack)));
+    const std::int32_t count =
+        std::max(1, RoundToInt(tower.ReadPropertyValue(EUnitProperty::TargetNumToAttack)));
     for (const auto& [distance, enemy] : near)
         if (std::ssize(targets) < count) targets.emplace_back(enemy->Object());
 }
@@ -80,7 +82,8 @@ struct GuardPhantomService::ShadowPhantomInstance {
     bool IsAlive() const { return renderer && remainingLifetime > 0; }
 
     void Destroy() {
-        if (SpriteRenderer* shown = std::exchange(renderer, nullptr).Get()) shown->World().Destroy(shown->Object());
+        if (SpriteRenderer* shown = std::exchange(renderer, nullptr).Get())
+            shown->World().Destroy(shown->Object());
     }
 
     void TickVisual(float seconds) {
@@ -88,7 +91,8 @@ struct GuardPhantomService::ShadowPhantomInstance {
         elapsedLifetime += seconds;
         if (!IsAlive()) return;
         const float phase = std::abs(anchor.x * 0.73f + anchor.y * 1.37f);
-        const auto cycles = static_cast<float>(std::fmod(renderer->Clock().Time() * static_cast<double>(DefaultHoverFrequency), 1.0));
+        const auto cycles = static_cast<float>(
+            std::fmod(renderer->Clock().Time() * static_cast<double>(DefaultHoverFrequency), 1.0));
         CurrentPosition = anchor + Vector2{0, DefaultHoverAmplitude * std::sin(phase + cycles * kTurn)};
         renderer->Transform().SetPosition(CurrentPosition);
         const float presence = Clamp01(std::min(elapsedLifetime, remainingLifetime) / DefaultFadeDuration);
@@ -98,12 +102,14 @@ struct GuardPhantomService::ShadowPhantomInstance {
     // An enemy with that trait costs it time once for each touch, however long the touch lasts.
     void ApplyShadowPurge(SpawnManager& spawner, std::int64_t tick) {
         ScratchList<EnemyBase*> touching;
-        spawner.GetEnemiesInRange(UnitStandPoint::Monster, CurrentPosition, ShadowPurgeTriggerRadius, *touching);
+        spawner.GetEnemiesInRange(UnitStandPoint::Monster, CurrentPosition, ShadowPurgeTriggerRadius,
+                                  *touching);
         for (const EnemyBase* enemy : touching) {
             const float reduction = EnemyTraitQueries::GetPhantomLifetimeReduction(enemy);
             if (reduction <= 0) continue;
             const auto [contact, isNew] = shadowPurgeContactTicks.try_emplace(enemy->InstanceId(), tick);
-            if (isNew || contact->second < previousPurgeTick) remainingLifetime = std::max(0.0f, remainingLifetime - reduction);
+            if (isNew || contact->second < previousPurgeTick)
+                remainingLifetime = std::max(0.0f, remainingLifetime - reduction);
             contact->second = tick;
         }
         previousPurgeTick = tick;
@@ -117,7 +123,9 @@ struct GuardPhantomService::ShadowPhantomInstance {
 
 bool GuardPhantomRegistry::Register(GuardPhantomService& service) {
     const auto shared = service.shared_from_this();
-    if (disposed_ || !service.OwnerTower() || std::ranges::find(activeSpawners_, shared) != activeSpawners_.end()) return false;
+    if (disposed_ || !service.OwnerTower() ||
+        std::ranges::find(activeSpawners_, shared) != activeSpawners_.end())
+        return false;
     activeSpawners_.push_back(shared);
     ServiceAdded.Raise(&service, service.OwnerTower());
     return true;
@@ -138,7 +146,8 @@ void GuardPhantomRegistry::AppendAllServices(Spawners& results) const {
         if (spawner->IsActive()) results.push_back(spawner);
 }
 
-void GuardPhantomRegistry::AppendSnapshots(const TowerBase* tower, std::vector<GuardShadowPhantomSnapshot>& results) const {
+void GuardPhantomRegistry::AppendSnapshots(const TowerBase* tower,
+                                           std::vector<GuardShadowPhantomSnapshot>& results) const {
     for (const auto& spawner : activeSpawners_)
         if (spawner->IsActive() && spawner->OwnerTower() == tower) spawner->AppendActivePhantoms(results);
 }
@@ -164,7 +173,8 @@ void GuardPhantomRegistry::Dispose() {
 GuardPhantomService::GuardPhantomService(GuardPhantomRegistry& registry, const Settings& settings)
     : registry_(registry), settings_(settings) {
     settings_.spawnInterval = std::max(settings.spawnInterval, kShortestSpawnInterval);
-    for (float* value : {&settings_.phantomDuration, &settings_.sideOffset, &settings_.distanceStep, &settings_.damageBonusPercentPerStep})
+    for (float* value : {&settings_.phantomDuration, &settings_.sideOffset, &settings_.distanceStep,
+                         &settings_.damageBonusPercentPerStep})
         *value = std::max(*value, 0.0f);
 }
 
@@ -206,7 +216,8 @@ void GuardPhantomService::HandleCombatStart() {
 
 void GuardPhantomService::HandleCombatEnd() {
     isCombatActive_ = false;
-    for (const auto& phantom : phantoms_) phantom->remainingLifetime = std::min(phantom->remainingLifetime, DefaultFadeDuration);
+    for (const auto& phantom : phantoms_)
+        phantom->remainingLifetime = std::min(phantom->remainingLifetime, DefaultFadeDuration);
 }
 
 std::int32_t GuardPhantomService::CountActivePhantoms() const {
@@ -226,14 +237,17 @@ void GuardPhantomService::TellListeners(Tell tell) {
     ScratchList<IGuardPhantomLifecycleListener*> listeners;
     listeners->assign(lifecycleListeners_.begin(), lifecycleListeners_.end());
     for (IGuardPhantomLifecycleListener* listener : listeners)
-        if (tower_ && std::ranges::find(lifecycleListeners_, listener) != lifecycleListeners_.end()) tell(*listener);
+        if (tower_ && std::ranges::find(lifecycleListeners_, listener) != lifecycleListeners_.end())
+            tell(*listener);
 }
 
 void GuardPhantomService::AddSpawnModifier(IGuardPhantomSpawnModifier* modifier) {
-    if (modifier && std::ranges::find(spawnModifiers_, modifier) == spawnModifiers_.end()) spawnModifiers_.push_back(modifier);
+    if (modifier && std::ranges::find(spawnModifiers_, modifier) == spawnModifiers_.end())
+        spawnModifiers_.push_back(modifier);
 }
 
-void GuardPhantomService::AddLifecycleListener(IGuardPhantomLifecycleListener* listener, bool replayAlivePhantoms) {
+void GuardPhantomService::AddLifecycleListener(IGuardPhantomLifecycleListener* listener,
+                                               bool replayAlivePhantoms) {
     if (!listener || std::ranges::find(lifecycleListeners_, listener) != lifecycleListeners_.end()) return;
     lifecycleListeners_.push_back(listener);
     if (!replayAlivePhantoms) return;
@@ -262,13 +276,14 @@ void GuardPhantomService::SetUniqueDurationBonus(std::int32_t sourceId, float bo
 
 // ---- spawning
 
-void GuardPhantomService::SpawnPhantom(float lifetime, bool includeGlobalDurationBonus, std::int32_t guaranteedExtraCount,
-                                       bool allowDoubleYolkExtra) {
+void GuardPhantomService::SpawnPhantom(float lifetime, bool includeGlobalDurationBonus,
+                                       std::int32_t guaranteedExtraCount, bool allowDoubleYolkExtra) {
     if (!IsActive()) return;
     const auto self = shared_from_this();
     const float offset = settings_.sideOffset;
     const Vector2 towerPosition = GuardTowerRuntimeQuery::GetTowerPosition(tower_.Get());
-    const Vector2 first = towerPosition + Vector2{offset > 0 && Random::Shared().Unit() < 0.5f ? -offset : offset, 0};
+    const Vector2 first =
+        towerPosition + Vector2{offset > 0 && Random::Shared().Unit() < 0.5f ? -offset : offset, 0};
     if (lifetime <= 0) lifetime = CurrentPhantomDuration();
     if (includeGlobalDurationBonus) lifetime += NewMetaSkillRuntime::GuardPhantomBonusDuration();
 
@@ -303,7 +318,8 @@ void GuardPhantomService::AddPhantom(Vector2 position, float lifetime) {
         CopyLook(*source, *phantom->renderer, SurvivorWeaponSlot::IsHeld(&tower_->Object()));
     phantom->TickVisual(0);
     phantoms_.push_back(phantom);
-    TellListeners([&](auto& listener) { listener.OnGuardShadowPhantomCreated(*this, *tower_, phantom->id, visual); });
+    TellListeners(
+        [&](auto& listener) { listener.OnGuardShadowPhantomCreated(*this, *tower_, phantom->id, visual); });
     if (tower_) registry_.PhantomCreated.Raise(this, tower_.Get(), phantom->id, &visual);
 }
 
@@ -325,7 +341,8 @@ void GuardPhantomService::TickPhantoms(float seconds) {
     if (phantoms_.empty()) return;
     SpawnManager* spawner = SpawnManager::TryGetExisting();
     const std::int64_t tick = spawner ? spawner->Enemies().FixedTickIndex() : 0;
-    const bool checksPurge = isCombatActive_ && spawner && std::exchange(lastShadowPurgeFixedTick_, tick) != tick;
+    const bool checksPurge =
+        isCombatActive_ && spawner && std::exchange(lastShadowPurgeFixedTick_, tick) != tick;
 
     ScratchList<std::shared_ptr<ShadowPhantomInstance>> phantoms;
     phantoms->assign(phantoms_.rbegin(), phantoms_.rend());
@@ -347,7 +364,8 @@ void GuardPhantomService::TickPhantoms(float seconds) {
             TellListeners([&](auto& listener) {
                 listener.OnGuardShadowPhantomExpired(*this, *tower_, phantom->id, phantom->elapsedLifetime);
             });
-            if (tower_) registry_.PhantomExpired.Raise(this, tower_.Get(), phantom->id, phantom->elapsedLifetime);
+            if (tower_)
+                registry_.PhantomExpired.Raise(this, tower_.Get(), phantom->id, phantom->elapsedLifetime);
         }
         phantom->Destroy();
     }
@@ -367,13 +385,14 @@ void GuardPhantomService::TickPhantomAttack(ShadowPhantomInstance& phantom, floa
     phantom.AttackTimer = 1;
     if (--phantom.RemainingAmmo < 1) {
         phantom.RemainingAmmo = ClipCapacity();
-        phantom.AttackTimer += attackSpeed * std::max(0.0f, tower_->ReadPropertyValue(EUnitProperty::LoadDuration));
+        phantom.AttackTimer +=
+            attackSpeed * std::max(0.0f, tower_->ReadPropertyValue(EUnitProperty::LoadDuration));
     }
     const std::optional<BulletInfo> shot = BuildBulletInfo(phantom.CurrentPosition);
     std::int32_t additionalProjectiles = 0;
     ProjectileCountModifier.Raise(*tower_, additionalProjectiles);
-    solver->ExecuteExternalAttack(*targets, phantom.CurrentPosition, &phantom.renderer->Transform(), shot ? &*shot : nullptr,
-                                  additionalProjectiles);
+    solver->ExecuteExternalAttack(*targets, phantom.CurrentPosition, &phantom.renderer->Transform(),
+                                  shot ? &*shot : nullptr, additionalProjectiles);
 }
 
 // None when the tower's own numbers hold.

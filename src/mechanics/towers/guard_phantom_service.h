@@ -21,8 +21,10 @@ class IGuardPhantomLifecycleListener {
 public:
     virtual void OnGuardShadowPhantomCreated(GuardPhantomService&, TowerBase&, std::int32_t /*phantomId*/,
                                              SceneObject& /*visual*/) {}
-    virtual void OnGuardShadowPhantomTick(GuardPhantomService&, TowerBase&, std::int32_t /*phantomId*/, float /*age*/) {}
-    virtual void OnGuardShadowPhantomExpired(GuardPhantomService&, TowerBase&, std::int32_t /*phantomId*/, float /*age*/) {}
+    virtual void OnGuardShadowPhantomTick(GuardPhantomService&, TowerBase&, std::int32_t /*phantomId*/,
+                                          float /*age*/) {}
+    virtual void OnGuardShadowPhantomExpired(GuardPhantomService&, TowerBase&, std::int32_t /*phantomId*/,
+                                             float /*age*/) {}
 
 protected:
     ~IGuardPhantomLifecycleListener() = default;
@@ -73,9 +75,13 @@ public:
 
     // Each leaves before it is destroyed.
     void AddSpawnModifier(IGuardPhantomSpawnModifier* modifier);
-    void RemoveSpawnModifier(const IGuardPhantomSpawnModifier* modifier) { std::erase(spawnModifiers_, modifier); }
+    void RemoveSpawnModifier(const IGuardPhantomSpawnModifier* modifier) {
+        std::erase(spawnModifiers_, modifier);
+    }
     void AddLifecycleListener(IGuardPhantomLifecycleListener* listener, bool replayAlivePhantoms);
-    void RemoveLifecycleListener(const IGuardPhantomLifecycleListener* listener) { std::erase(lifecycleListeners_, listener); }
+    void RemoveLifecycleListener(const IGuardPhantomLifecycleListener* listener) {
+        std::erase(lifecycleListeners_, listener);
+    }
 
     TowerBase* OwnerTower() const { return tower_.Get(); }
     bool IsActive() const;

@@ -11,19 +11,20 @@ class EnemyBase;
 class ProjectileRuntimeService;
 
 // What the shots of a marking guard or a grove warden carry back to the guards' service.
-class GuardProjectileRuntimeEffect final : public PooledBulletEffect, public IBulletRuntimeDerivedEffectFactory {
+class GuardProjectileRuntimeEffect final : public PooledBulletEffect,
+                                           public IBulletRuntimeDerivedEffectFactory {
 public:
     using Pool = BulletEffectPool<GuardProjectileRuntimeEffect>;
     static constexpr int InitialPoolCount = 32;
 
-    static BulletEffectPtr Rent(Pool& pool, ProjectileRuntimeService& projectileRuntime, TowerBase* tower, EntityHandle entity,
-                                const GuardProjectileSnapshot& snapshot);
+    static BulletEffectPtr Rent(Pool& pool, ProjectileRuntimeService& projectileRuntime, TowerBase* tower,
+                                EntityHandle entity, const GuardProjectileSnapshot& snapshot);
 
     void BeforeDamage(EnemyBase* enemy, DamageInfo& hit);
     void OnHit(BulletRuntime& bullet, const BulletHitContext& hit, BulletWorld& world) override;
     // The first hit of a bullet that was split off is a first hit again.
-    BulletEffectPtr CreateDerivedEffect(BulletRuntime& source, Vector2 direction, Vector3 position, std::int32_t damage,
-                                        SceneObject* target) override;
+    BulletEffectPtr CreateDerivedEffect(BulletRuntime& source, Vector2 direction, Vector3 position,
+                                        std::int32_t damage, SceneObject* target) override;
 
 private:
     void Reset() override;

@@ -23,12 +23,14 @@ using enum GuardKind;
 
 // A sheep that has left the field has lost all holds with it.
 void ReleaseSheep(const EnemyLife& sheep) {
-    if (sheep.IsCurrent() && sheep.Get()->AttackController()) sheep.Get()->AttackController()->RemoveAttackSuppression();
+    if (sheep.IsCurrent() && sheep.Get()->AttackController())
+        sheep.Get()->AttackController()->RemoveAttackSuppression();
 }
 
 }  // namespace
 
-GuardRuntimeBinding::GuardRuntimeBinding(GuardRuntimeService& runtime, std::shared_ptr<GuardRuntimeConfiguration> configuration,
+GuardRuntimeBinding::GuardRuntimeBinding(GuardRuntimeService& runtime,
+                                         std::shared_ptr<GuardRuntimeConfiguration> configuration,
                                          EntityHandle entity, AddTemporaryRage addTemporaryRage)
     : runtime_(runtime),
       config_(std::move(configuration)),
@@ -45,10 +47,12 @@ void GuardRuntimeBinding::Start() {
     TowerBase& tower = *config_->Tower;
     formation_->Start(tower);
     if (config_->HasPhantoms()) StartPhantoms();
-    if (config_->Is(SentryOverlord)) lasers_.emplace(runtime_.LaserLines(), tower, config_->Values.primary, config_->Values.secondary);
+    if (config_->Is(SentryOverlord))
+        lasers_.emplace(runtime_.LaserLines(), tower, config_->Values.primary, config_->Values.secondary);
     if (config_->Is(PrismMarshal)) selfSplitProxy_ = CreateSplitProxy(nullptr);
     if (config_->Is(FrostEffigy))
-        EventsManager::AddEventListening<EventType::T2_OnEnemyDeadIndividual>(this, &GuardRuntimeBinding::OnKilledEnemy);
+        EventsManager::AddEventListening<EventType::T2_OnEnemyDeadIndividual>(
+            this, &GuardRuntimeBinding::OnKilledEnemy);
     if (config_->Is(BloodboundSentry))
         subscriptions_ += tower.OnOverheal.Subscribe([this](std::int32_t amount) { OnOverheal(amount); });
     if (LevelManager* level = LevelManager::TryGetExisting())
@@ -60,16 +64,18 @@ void GuardRuntimeBinding::StartPhantoms() {
     const GuardTowerConfiguration& values = config_->Values;
     phantoms_ = std::make_shared<GuardPhantomService>(
         *runtime_.Phantoms(),
-        GuardPhantomService::Settings{.spawnInterval = values.spawnInterval,
-                                      .phantomDuration = values.phantomDuration,
-                                      .sideOffset = config_->Is(ShadowHunter) ? 0 : GuardPhantomService::DefaultSideOffset,
-                                      .distanceStep = values.distanceStep,
-                                      .damageBonusPercentPerStep = values.distanceDamagePercent,
-                                      .manualOnly = config_->Traits.phantoms != GuardTraits::Phantoms::Timed});
+        GuardPhantomService::Settings{
+            .spawnInterval = values.spawnInterval,
+            .phantomDuration = values.phantomDuration,
+            .sideOffset = config_->Is(ShadowHunter) ? 0 : GuardPhantomService::DefaultSideOffset,
+            .distanceStep = values.distanceStep,
+            .damageBonusPercentPerStep = values.distanceDamagePercent,
+            .manualOnly = config_->Traits.phantoms != GuardTraits::Phantoms::Timed});
     if (config_->Is(PrismMarshal)) phantoms_->AddLifecycleListener(this, false);
     if (config_->Is(BloodboundSentry))
-        subscriptions_ += phantoms_->BulletInfoModifier.Subscribe(
-            [this](BulletInfo& shot) { shot.lifeStealRecoveryMultiplier = config_->Values.phantomLifestealMultiplier; });
+        subscriptions_ += phantoms_->BulletInfoModifier.Subscribe([this](BulletInfo& shot) {
+            shot.lifeStealRecoveryMultiplier = config_->Values.phantomLifestealMultiplier;
+        });
     phantoms_->Start(config_->Tower.Get());
 }
 
@@ -94,13 +100,16 @@ void GuardRuntimeBinding::Dispose() {
     config_->TagMagnitude = 0;
     subscriptions_.Clear();
     if (config_->Is(FrostEffigy))
-        EventsManager::RemoveEvent<EventType::T2_OnEnemyDeadIndividual>(this, &GuardRuntimeBinding::OnKilledEnemy);
+        EventsManager::RemoveEvent<EventType::T2_OnEnemyDeadIndividual>(this,
+                                                                        &GuardRuntimeBinding::OnKilledEnemy);
     if (phantoms_) phantoms_->RemoveLifecycleListener(this);
     CombatCleanupBatch batch;
     if (contributions_) batch.Run([&] { contributions_->Remove(std::exchange(rangeSource_, {})); });
-    for (const EnemyLife& sheep : std::exchange(suppressedSheep_, {})) batch.Run([&] { ReleaseSheep(sheep); });
+    for (const EnemyLife& sheep : std::exchange(suppressedSheep_, {}))
+        batch.Run([&] { ReleaseSheep(sheep); });
     if (selfSplitProxy_) {
-        if (auto* relay = selfSplitProxy_->TryGet<SplitLensCollisionRelay>()) batch.Run([&] { relay->Release(); });
+        if (auto* relay = selfSplitProxy_->TryGet<SplitLensCollisionRelay>())
+            batch.Run([&] { relay->Release(); });
         selfSplitProxy_->World().Destroy(*selfSplitProxy_);
     }
     batch.Dispose(phantoms_);
@@ -117,8 +126,9 @@ void GuardRuntimeBinding::ApplyTag(float magnitude) {
         phantoms_->AddBonusDuration(delta);
     if (lasers_) lasers_->AddBonusDamageMultiplier(delta);
     if (config_->Is(CyberShepherd))
-        contributions_->SetSource(rangeSource_, &config_->Tower->Object(), entity_, "Tower.Guard.CyberShepherd.Range",
-                                  EUnitProperty::AttackRange, EPropertyBonusType::AddValue, magnitude);
+        contributions_->SetSource(rangeSource_, &config_->Tower->Object(), entity_,
+                                  "Tower.Guard.CyberShepherd.Range", EUnitProperty::AttackRange,
+                                  EPropertyBonusType::AddValue, magnitude);
 }
 
 // ---- the prism marshal
@@ -132,14 +142,16 @@ SceneObject* GuardRuntimeBinding::CreateSplitProxy(SceneObject* parent) const {
     return &proxy;
 }
 
-void GuardRuntimeBinding::OnGuardShadowPhantomCreated(GuardPhantomService&, TowerBase&, std::int32_t, SceneObject& visual) {
+void GuardRuntimeBinding::OnGuardShadowPhantomCreated(GuardPhantomService&, TowerBase&, std::int32_t,
+                                                      SceneObject& visual) {
     CreateSplitProxy(&visual);
 }
 
 // ---- the frost effigy, the bloodbound sentry and the grove warden
 
 void GuardRuntimeBinding::OnKilledEnemy(EnemyBase* enemy, std::int32_t killerEntityId) {
-    if (IsActive() && killerEntityId == config_->Tower->Persistence()->EntityID() && enemy && enemy->WasFrozenWhenKilled())
+    if (IsActive() && killerEntityId == config_->Tower->Persistence()->EntityID() && enemy &&
+        enemy->WasFrozenWhenKilled())
         phantoms_->SpawnManualPhantom(phantoms_->CurrentPhantomDuration(), false);
 }
 
@@ -150,13 +162,15 @@ void GuardRuntimeBinding::OnOverheal(std::int32_t amount) {
     const std::int64_t steps = overhealProgress_ / values.overhealUnit;
     overhealProgress_ %= values.overhealUnit;
     if (steps > 0)
-        addTemporaryRage_(config_->Tower.Get(), &config_->Tower->Object(), DamageIntMath::ClampToDamageInt(steps * values.rageStack),
-                          values.rageRounds, config_->TagMagnitude > 0);
+        addTemporaryRage_(config_->Tower.Get(), &config_->Tower->Object(),
+                          DamageIntMath::ClampToDamageInt(steps * values.rageStack), values.rageRounds,
+                          config_->TagMagnitude > 0);
 }
 
 void GuardRuntimeBinding::SeedsActivated(std::int32_t count) {
     if (count <= 0 || !IsActive()) return;
-    const std::int32_t seedsPerPhantom = std::max(1, RoundToInt(config_->Values.secondary - config_->TagMagnitude));
+    const std::int32_t seedsPerPhantom =
+        std::max(1, RoundToInt(config_->Values.secondary - config_->TagMagnitude));
     for (seedProgress_ += count; seedProgress_ >= seedsPerPhantom;) {
         seedProgress_ -= seedsPerPhantom;
         if (phantoms_) phantoms_->SpawnManualPhantom(0, true);
@@ -176,7 +190,8 @@ void GuardRuntimeBinding::RefreshSheepSuppression() {
     const auto isInRange = [&](const EnemyBase* enemy) {
         return SheepIdentity::IsActualSheep(enemy) && !enemy->IsDead() && enemy->AttackController() &&
                std::ranges::any_of(*shepherds, [&](const GuardShadowPhantomSnapshot& shepherd) {
-                   return (enemy->Transform().Position().XY() - shepherd.Position).SquaredLength() <= range * range;
+                   return (enemy->Transform().Position().XY() - shepherd.Position).SquaredLength() <=
+                          range * range;
                });
     };
 
@@ -188,7 +203,8 @@ void GuardRuntimeBinding::RefreshSheepSuppression() {
     const SpawnManager* spawner = SpawnManager::TryGetExisting();
     if (!spawner) return;
     for (const Ref<EnemyBase>& enemy : spawner->EnemyList()) {
-        if (!isInRange(enemy.Get()) || std::ranges::find(suppressedSheep_, enemy.Get(), &EnemyLife::Get) != suppressedSheep_.end())
+        if (!isInRange(enemy.Get()) ||
+            std::ranges::find(suppressedSheep_, enemy.Get(), &EnemyLife::Get) != suppressedSheep_.end())
             continue;
         enemy->AttackController()->AddAttackSuppression();
         suppressedSheep_.emplace_back(enemy.Get());

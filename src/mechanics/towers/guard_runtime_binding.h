@@ -14,11 +14,12 @@ class GuardRuntimeService;
 // One guard while its mechanism runs: its formation, phantoms and lasers, and the rules that are its alone.
 class GuardRuntimeBinding final : private IGuardPhantomLifecycleListener {
 public:
-    using AddTemporaryRage =
-        std::function<void(TowerBase*, SceneObject* source, std::int32_t stack, std::int32_t rounds, bool isGreater)>;
+    using AddTemporaryRage = std::function<void(TowerBase*, SceneObject* source, std::int32_t stack,
+                                                std::int32_t rounds, bool isGreater)>;
 
-    GuardRuntimeBinding(GuardRuntimeService& runtime, std::shared_ptr<GuardRuntimeConfiguration> configuration,
-                        EntityHandle entity, AddTemporaryRage addTemporaryRage);
+    GuardRuntimeBinding(GuardRuntimeService& runtime,
+                        std::shared_ptr<GuardRuntimeConfiguration> configuration, EntityHandle entity,
+                        AddTemporaryRage addTemporaryRage);
 
     const GuardRuntimeConfiguration& Config() const { return *config_; }
     EntityHandle Entity() const { return entity_; }
@@ -40,7 +41,8 @@ public:
 private:
     void StartPhantoms();
     SceneObject* CreateSplitProxy(SceneObject* parent) const;
-    void OnGuardShadowPhantomCreated(GuardPhantomService&, TowerBase&, std::int32_t, SceneObject& visual) override;
+    void OnGuardShadowPhantomCreated(GuardPhantomService&, TowerBase&, std::int32_t,
+                                     SceneObject& visual) override;
     void OnKilledEnemy(EnemyBase* enemy, std::int32_t killerEntityId);
     void OnOverheal(std::int32_t amount);
     void ResetRound() { overhealProgress_ = seedProgress_ = 0; }

@@ -68,7 +68,8 @@ struct GuardProjectileSnapshot {
     bool Marks = false;
 
     static GuardProjectileSnapshot Of(const GuardRuntimeConfiguration& guard) {
-        return {guard.Traits.kind, guard.Values.primary, guard.Values.secondary, guard.TagMagnitude, guard.Traits.marks};
+        return {guard.Traits.kind, guard.Values.primary, guard.Values.secondary, guard.TagMagnitude,
+                guard.Traits.marks};
     }
 };
 

@@ -30,7 +30,8 @@ constexpr GuardTraits kGuards[] = {
     {"T_BlastMarshal", BlastMarshal, "BlastMarshal_Base", None, kMarks, Tag{EItemTag::Explosive}},
     {"T_FrostEffigy", FrostEffigy, "FrostEffigy_Base", OnTrigger, !kMarks, Tag{EItemTag::Freeze, 3}},
     {"T_BastionMarshal", BastionMarshal, "BastionMarshal_Base", None, kMarks, Tag{EItemTag::Defend}},
-    {"T_BloodboundSentry", BloodboundSentry, "BloodboundSentry_Base", Timed, !kMarks, Tag{EItemTag::Blood, 3}},
+    {"T_BloodboundSentry", BloodboundSentry, "BloodboundSentry_Base", Timed, !kMarks,
+     Tag{EItemTag::Blood, 3}},
     {"T_GroveWarden", GroveWarden, "GroveWarden_Base", OnTrigger, !kMarks, Tag{EItemTag::Nature, 3}},
     {"T_PrismMarshal", PrismMarshal, "PrismMarshal_Base", Timed, !kMarks, Tag{EItemTag::Laser}},
 };
@@ -52,7 +53,8 @@ bool GuardTowerRules::IsGuardFamilyTower(const TowerBase* tower) {
 
 bool GuardTowerRules::IsAdjacentLink(const GridUnit* towerGridUnit, const ILinkable* link) {
     GridUnitManager* units = GridUnitManager::TryGetExisting();
-    const GridUnit* other = link ? PocketDimensionAdjacency::GetEffectiveGrid(link->GetSceneObject()) : nullptr;
+    const GridUnit* other =
+        link ? PocketDimensionAdjacency::GetEffectiveGrid(link->GetSceneObject()) : nullptr;
     if (!towerGridUnit || !units || !other) return false;
     const auto otherCells = units->GetMapGridPosList(other);
     for (const Vector2Int own : units->GetMapGridPosList(towerGridUnit))
@@ -65,7 +67,8 @@ std::int32_t GuardTowerRules::CountAdjacentGuardFamilyItems(const TowerBase* tow
     if (!tower) return 0;
     const GridUnit* unit = PocketDimensionAdjacency::GetEffectiveGrid(&tower->Object());
     return static_cast<std::int32_t>(std::ranges::count_if(tower->links, [&](const Ref<ILinkable>& link) {
-        return IsAdjacentLink(unit, link.Get()) && IsGuardFamilyTower(link->GetSceneObject()->TryGet<TowerBase>());
+        return IsAdjacentLink(unit, link.Get()) &&
+               IsGuardFamilyTower(link->GetSceneObject()->TryGet<TowerBase>());
     }));
 }
 
@@ -76,7 +79,8 @@ bool GuardTowerRules::IsLinkableWeaponTower(const TowerBase* tower) {
 }
 
 std::optional<Vector2> GuardTowerRuntimeQuery::TryGetDynamicTowerPosition(const TowerBase* tower) {
-    const GuardFormationService* formation = tower && tower->GuardFormations() ? tower->GuardFormations()->TryGet(tower) : nullptr;
+    const GuardFormationService* formation =
+        tower && tower->GuardFormations() ? tower->GuardFormations()->TryGet(tower) : nullptr;
     return formation ? formation->TryGetCurrentWorldPosition() : std::nullopt;
 }
 
@@ -86,13 +90,14 @@ Vector2 GuardTowerRuntimeQuery::GetTowerPosition(const TowerBase* tower) {
     return body ? *body : GetPhysicalPosition(*tower);
 }
 
-// The body of a tower that is being dragged catches up only at the next physics step, so the transform is read.
+// The body of a tower that is being dragged catches up only at the next physics step, so the transform is
+// read.
 Vector2 GuardTowerRuntimeQuery::GetPhysicalPosition(const TowerBase& tower) {
     return tower.Transform().Position().XY();
 }
 
-void GuardTowerRuntimeQuery::AppendActiveShadowPhantomSnapshots(const TowerBase* tower,
-                                                                std::vector<GuardShadowPhantomSnapshot>& results) {
+void GuardTowerRuntimeQuery::AppendActiveShadowPhantomSnapshots(
+    const TowerBase* tower, std::vector<GuardShadowPhantomSnapshot>& results) {
     if (tower && tower->GuardPhantoms()) tower->GuardPhantoms()->AppendSnapshots(tower, results);
 }
 

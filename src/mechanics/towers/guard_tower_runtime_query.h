@@ -24,7 +24,8 @@ public:
     // The same, or else where the tower stands.
     static Vector2 GetTowerPosition(const TowerBase* tower);
     static Vector2 GetPhysicalPosition(const TowerBase& tower);
-    static void AppendActiveShadowPhantomSnapshots(const TowerBase* tower, std::vector<GuardShadowPhantomSnapshot>& results);
+    static void AppendActiveShadowPhantomSnapshots(const TowerBase* tower,
+                                                   std::vector<GuardShadowPhantomSnapshot>& results);
 };
 
 }  // namespace game

@@ -1,10 +1,10 @@
 #include "engine/render/sprite_renderer.h"
+#include "field/entities/player_controller.h"
 #include "field/entities/tower_base.h"
 #include "field/grid/grid_unit.h"
 #include "mechanics/towers/guard_combat_runtime_service.h"
 #include "mechanics/towers/guard_runtime_binding.h"
 #include "mechanics/towers/guard_runtime_service.h"
-#include "field/entities/player_controller.h"
 #include "testing/play_enemies.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
@@ -17,9 +17,15 @@ class Guards : public PlayFixture {
 protected:
     void SetUp() override { StartOnOpenBoard(*this); }
 
-    TowerBase& Put(const std::string& id, Vector2Int cell) { return PutUnit(*this, id, cell).Get<TowerBase>(); }
-    static Vector2 BodyOf(const TowerBase& guard) { return guard.BodyVisualRenderer()->Transform().Position().XY(); }
-    static std::int32_t Phantoms() { return DragonUnit().Get<TowerBase>().GuardCombat()->CountActivePhantoms(); }
+    TowerBase& Put(const std::string& id, Vector2Int cell) {
+        return PutUnit(*this, id, cell).Get<TowerBase>();
+    }
+    static Vector2 BodyOf(const TowerBase& guard) {
+        return guard.BodyVisualRenderer()->Transform().Position().XY();
+    }
+    static std::int32_t Phantoms() {
+        return DragonUnit().Get<TowerBase>().GuardCombat()->CountActivePhantoms();
+    }
 
     void Fight(Vector2 princess = {3, 0}) {
         StartEmptyFight(*this);
@@ -43,7 +49,8 @@ protected:
 };
 
 TEST_F(Guards, FormAnArcOverThePrincessCloseUpAndWalkHome) {
-    TowerBase &left = Put("T_StdSentry", {0, 0}), &middle = Put("T_StdSentry", {2, 0}), &right = Put("T_StdSentry", {4, 0});
+    TowerBase &left = Put("T_StdSentry", {0, 0}), &middle = Put("T_StdSentry", {2, 0}),
+              &right = Put("T_StdSentry", {4, 0});
     const Vector2 home = BodyOf(left);
     Fight();
     // They bob by 0.18.
@@ -114,7 +121,8 @@ TEST_F(Guards, LasersHurtByTheMeanAttackAlsoWhenTheyKillSeveral) {
     EXPECT_EQ(EnemiesOnField().size(), 1u);
     const auto laser = std::ranges::find_if(hits, &DamageInfo::isDotDamage);
     ASSERT_NE(laser, hits.end());
-    const float mean = (overlord.ReadPropertyValue(EUnitProperty::Atk) + sentry.ReadPropertyValue(EUnitProperty::Atk)) / 2;
+    const float mean =
+        (overlord.ReadPropertyValue(EUnitProperty::Atk) + sentry.ReadPropertyValue(EUnitProperty::Atk)) / 2;
     EXPECT_NEAR(static_cast<float>(laser->damage), mean / 2, 0.5f);
 }
 
@@ -128,7 +136,8 @@ TEST_F(Guards, MarshalsAndTheEffigyDoTheirOwn) {
     const Subscription recording = Record(dummy, blast, hits);
     EXPECT_TRUE(RunUntil([&] { return dummy.HasFrozenStatus(); }));
     EXPECT_TRUE(RunUntil([&] { return bastion.Armor() > 0; }, 20));
-    EXPECT_TRUE(RunUntil([&] { return std::ranges::count(hits, DamageType::Fire, &DamageInfo::damageType) > 0; }));
+    EXPECT_TRUE(
+        RunUntil([&] { return std::ranges::count(hits, DamageType::Fire, &DamageInfo::damageType) > 0; }));
 }
 
 TEST_F(Guards, NeighboursWithTheTagCount) {
@@ -170,9 +179,9 @@ TEST_F(Guards, GenesHoldThemRewardPatienceAndGivePhantomsToOtherGuns) {
 
 TEST_F(Guards, AllTwelveFightTogether) {
     int place = 0;
-    for (const char* id : {"T_StdSentry", "T_ShadowSentry", "T_ShadowHunter", "T_Commander", "T_SentryOverlord", "T_CyberShepherd",
-                           "T_BlastMarshal", "T_FrostEffigy", "T_BastionMarshal", "T_BloodboundSentry", "T_GroveWarden",
-                           "T_PrismMarshal"}) {
+    for (const char* id : {"T_StdSentry", "T_ShadowSentry", "T_ShadowHunter", "T_Commander",
+                           "T_SentryOverlord", "T_CyberShepherd", "T_BlastMarshal", "T_FrostEffigy",
+                           "T_BastionMarshal", "T_BloodboundSentry", "T_GroveWarden", "T_PrismMarshal"}) {
         Put(id, {place % 2 * 2, place / 2 + 1});
         ++place;
     }

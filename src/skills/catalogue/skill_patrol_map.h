@@ -16,7 +16,8 @@ public:
     };
 
     // UNBUILT: must give the point of the route for this slot; none while there is no patrol.
-    static std::optional<PatrolTarget> TryResolvePatrolTarget(std::int32_t /*slotIndex*/, std::int32_t /*activeCount*/,
+    static std::optional<PatrolTarget> TryResolvePatrolTarget(std::int32_t /*slotIndex*/,
+                                                              std::int32_t /*activeCount*/,
                                                               float /*playerMoveSpeed*/) {
         return std::nullopt;
     }

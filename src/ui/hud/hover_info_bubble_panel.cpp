@@ -16,7 +16,7 @@
 #include "engine/ui/widgets/selectable.h"
 #include "field/grid/input/gameplay_input_gate.h"
 #include "presentation/audio/audio_manager.h"
-#include "tutorials/dialogue_panel.h"
+#include "tutorials/dialogue/dialogue_panel.h"
 #include "ui/front_end/settings/setting_panel.h"
 #include "ui/settlement/ranking_panel.h"
 #include "ui/settlement/settlement_panel.h"

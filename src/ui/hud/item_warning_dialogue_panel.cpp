@@ -9,7 +9,7 @@
 #include "engine/ui/canvas/canvas.h"
 #include "engine/ui/canvas/canvas_group.h"
 #include "engine/ui/text/label.h"
-#include "tutorials/dialogue_panel.h"
+#include "tutorials/dialogue/dialogue_panel.h"
 
 #include <algorithm>
 
