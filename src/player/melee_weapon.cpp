@@ -22,7 +22,8 @@ constexpr float kNoDirection = 0.0001f;
 }  // namespace
 
 Quaternion WeaponSway(float amplitudeDegrees, float frequency, double time) {
-    return Quaternion::FromZ(amplitudeDegrees * static_cast<float>(std::sin(2 * std::numbers::pi * frequency * time)));
+    return Quaternion::FromZ(amplitudeDegrees *
+                             static_cast<float>(std::sin(2 * std::numbers::pi * frequency * time)));
 }
 
 void SwingWatch::Begin(Animator& animator, std::string_view state, float damageTimePercent) {
@@ -45,7 +46,8 @@ SwingWatch::Moment SwingWatch::Poll(double now) {
         Stop();
         return isEarly ? Moment::EndsEarly : Moment::Ends;
     }
-    return current.normalizedTime >= damageTimePercent_ && !std::exchange(hasLanded_, true) ? Moment::Lands : Moment::None;
+    return current.normalizedTime >= damageTimePercent_ && !std::exchange(hasLanded_, true) ? Moment::Lands
+                                                                                            : Moment::None;
 }
 
 void MeleeWeapon::OnEnable() {
@@ -65,9 +67,11 @@ void MeleeWeapon::FindNearestInReach(Vector2 origin, float searchRadius, Reach r
     for (const Ref<LightCollider2D>& collider : colliders) {
         SceneObject* target = ResolveTargetObject(collider.Get());
         if (!IsValidAttackTarget(target)) continue;
-        const Vector2 delta = (collider->OwnerBody() ? collider->OwnerBody()->Position() : collider->WorldCenter()) - origin;
+        const Vector2 delta =
+            (collider->OwnerBody() ? collider->OwnerBody()->Position() : collider->WorldCenter()) - origin;
         const float squared = delta.SquaredLength();
-        const Vector2 direction = squared > kNoDirection ? delta.Normalized() : Vector2{isFacingRight_ ? 1.0f : -1.0f, 0};
+        const Vector2 direction =
+            squared > kNoDirection ? delta.Normalized() : Vector2{isFacingRight_ ? 1.0f : -1.0f, 0};
         if (squared >= nearestSquared || !reaches(*collider, direction)) continue;
         nearestSquared = squared;
         currentTarget_ = target;
@@ -83,7 +87,8 @@ std::vector<Ref<SceneObject>> MeleeWeapon::CollectTargets(Vector2 center, float 
     std::vector<Ref<SceneObject>> targets;
     for (const Ref<LightCollider2D>& collider : colliders) {
         const Ref<SceneObject> target = ResolveTargetObject(collider.Get());
-        if (target && target->IsActive() && std::ranges::count(targets, target) == 0 && isMet(*collider)) targets.push_back(target);
+        if (target && target->IsActive() && std::ranges::count(targets, target) == 0 && isMet(*collider))
+            targets.push_back(target);
     }
     return targets;
 }
@@ -102,7 +107,8 @@ DamageInfo MeleeWeapon::MakeHit(const BulletInfo& info, std::string_view sourceI
     return hit;
 }
 
-DamageInfo MeleeWeapon::MakeAimedHit(const BulletInfo& info, std::string_view sourceId, Vector2 direction, SceneObject& target) {
+DamageInfo MeleeWeapon::MakeAimedHit(const BulletInfo& info, std::string_view sourceId, Vector2 direction,
+                                     SceneObject& target) {
     DamageInfo hit = MakeHit(info, sourceId, direction);
     hit.sourceObj = GetSource();
     hit.targetObj = target;
@@ -113,7 +119,8 @@ DamageInfo MeleeWeapon::MakeAimedHit(const BulletInfo& info, std::string_view so
 
 bool MeleeWeapon::Strike(SceneObject& target, DamageInfo hit) {
     IDamageable* body = target.TryGetAbove<IDamageable>();
-    return body && HostDamageCommit::BeforeDamage(body, hit) && HostDamageCommit::CommitDamage(body, hit).DamageCommitted;
+    return body && HostDamageCommit::BeforeDamage(body, hit) &&
+           HostDamageCommit::CommitDamage(body, hit).Committed;
 }
 
 void MeleeWeapon::GetTouchedItems(std::vector<Ref<FieldItem>>& items) const {
@@ -123,13 +130,15 @@ void MeleeWeapon::GetTouchedItems(std::vector<Ref<FieldItem>>& items) const {
     for (const Ref<SceneObject>& object : touched) {
         FieldItem* item = object ? object->TryGet<FieldItem>() : nullptr;
         const auto* tower = dynamic_cast<const TowerBase*>(item);
-        if (item && !item->IsDead() && (!tower || (tower->gridUnit && !tower->IsBasement()))) items.emplace_back(item);
+        if (item && !item->IsDead() && (!tower || (tower->gridUnit && !tower->IsBasement())))
+            items.emplace_back(item);
     }
 }
 
 // A pivot that is the weapon itself stays, or the weapon would switch itself off.
 void MeleeWeapon::ShowPivot(bool isShown) {
-    if (pivot && &pivot->Object() != &Object() && pivot->Object().IsActiveSelf() != isShown) pivot->Object().SetActive(isShown);
+    if (pivot && &pivot->Object() != &Object() && pivot->Object().IsActiveSelf() != isShown)
+        pivot->Object().SetActive(isShown);
 }
 
 }  // namespace game

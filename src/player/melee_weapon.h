@@ -2,6 +2,7 @@
 
 #include "catalog/damage/damage_info.h"
 #include "engine/base/function_ref.h"
+#include "field/bullets/bullet_info.h"
 #include "field/bullets/bullet_world_ports.h"
 #include "player/weapon_base.h"
 
@@ -49,10 +50,12 @@ protected:
     // Makes the nearest unit that a swing at it would meet the current target.
     void FindNearestInReach(Vector2 origin, float searchRadius, Reach reaches);
     // Each unit once.
-    std::vector<Ref<SceneObject>> CollectTargets(Vector2 center, float searchRadius, FunctionRef<bool(LightCollider2D&)> isMet);
+    std::vector<Ref<SceneObject>> CollectTargets(Vector2 center, float searchRadius,
+                                                 FunctionRef<bool(LightCollider2D&)> isMet);
     DamageInfo MakeHit(const BulletInfo& info, std::string_view sourceId, Vector2 direction);
     // As the hit of a skill, which names its target and its source.
-    DamageInfo MakeAimedHit(const BulletInfo& info, std::string_view sourceId, Vector2 direction, SceneObject& target);
+    DamageInfo MakeAimedHit(const BulletInfo& info, std::string_view sourceId, Vector2 direction,
+                            SceneObject& target);
     // True when the hit has been committed.
     static bool Strike(SceneObject& target, DamageInfo hit);
     // The living towers and genes that the princess touches, the dragon excepted; none outside combat.

@@ -60,9 +60,10 @@ void OrbWeapon::OnDisable() {
 
 void OrbWeapon::Hover(float seconds) {
     if (seconds > 0)
-        horizontalOffset_ = SmoothDamp(horizontalOffset_, std::abs(sideDistance) * currentSide_, horizontalVelocity_,
-                                       std::max(0.01f, sideSwitchSmoothTime), seconds);
-    const float bob = hoverAmplitude > 0 && hoverFrequency > 0 ? Bob(hoverAmplitude, Clock().Time() * hoverFrequency) : 0;
+        horizontalOffset_ = SmoothDamp(horizontalOffset_, std::abs(sideDistance) * currentSide_,
+                                       horizontalVelocity_, std::max(0.01f, sideSwitchSmoothTime), seconds);
+    const float bob =
+        hoverAmplitude > 0 && hoverFrequency > 0 ? Bob(hoverAmplitude, Clock().Time() * hoverFrequency) : 0;
     Transform().SetLocalPosition({horizontalOffset_, baseLocalPosition_.y + bob, baseLocalPosition_.z});
     Transform().SetLocalRotation({});
     pivot->SetLocalRotation({});
@@ -75,14 +76,16 @@ void OrbWeapon::AimAndFire() {
     RefreshTarget();
     if (!IsValidAttackTarget(currentTarget_.Get())) return;
     const Vector3 target = currentTarget_->Transform().Position();
-    if (const float across = target.x - GetSource()->Transform().Position().x; std::abs(across) > kSideDeadZone)
+    if (const float across = target.x - GetSource()->Transform().Position().x;
+        std::abs(across) > kSideDeadZone)
         currentSide_ = across > 0 ? 1 : -1;
     Attack(target - firePoint->Position());
 }
 
 void OrbWeapon::Attack(Vector3 direction) {
     if (!CanAttack() || !bulletPrefab || !firePoint) return;
-    lastShootDir_ = direction.XY().SquaredLength() > kNoDirection ? direction.XY().Normalized() : Vector2{currentSide_, 0};
+    lastShootDir_ = direction.XY().SquaredLength() > kNoDirection ? direction.XY().Normalized()
+                                                                  : Vector2{currentSide_, 0};
     if (!SpawnBullet(firePoint->Position().XY(), lastShootDir_.XY(), currentTarget_.Get())) return;
     SetNextFireTime();
     OnAttackFeedback();
@@ -139,10 +142,14 @@ bool OrbWeapon::TryFireFromPhantom(Vector2 origin) {
     GetTargetsInRange(*candidates, origin, range, targetLayer);
     std::erase_if(*candidates, [](const Ref<SceneObject>& one) { return !IsValidAttackTarget(one.Get()); });
     if (candidates->empty() || !bulletPrefab) return false;
-    const auto offsetOf = [&](const Ref<SceneObject>& one) { return one->Transform().Position().XY() - origin; };
-    const Ref<SceneObject> nearest = std::ranges::min(*candidates, {}, [&](const auto& one) { return offsetOf(one).SquaredLength(); });
+    const auto offsetOf = [&](const Ref<SceneObject>& one) {
+        return one->Transform().Position().XY() - origin;
+    };
+    const Ref<SceneObject> nearest =
+        std::ranges::min(*candidates, {}, [&](const auto& one) { return offsetOf(one).SquaredLength(); });
     const Vector2 offset = offsetOf(nearest);
-    return SpawnBullet(origin, offset.SquaredLength() > kNoDirection ? offset.Normalized() : Vector2{1, 0}, nearest.Get());
+    return SpawnBullet(origin, offset.SquaredLength() > kNoDirection ? offset.Normalized() : Vector2{1, 0},
+                       nearest.Get());
 }
 
 Color OrbProjectorPhantomController::ColorWithFade(Color color, float alpha) {
@@ -180,12 +187,17 @@ void OrbProjectorPhantomController::OnUpdate() {
     elapsedLifetime_ += seconds;
     remainingLifetime_ -= seconds;
     if (remainingLifetime_ <= 0) return World().Destroy(Object());
-    phantomRenderer_->SetColor(ColorWithFade(phantomTint_, std::min(elapsedLifetime_, remainingLifetime_) / FadeDuration));
+    phantomRenderer_->SetColor(
+        ColorWithFade(phantomTint_, std::min(elapsedLifetime_, remainingLifetime_) / FadeDuration));
     if (fadingOut_) return;
-    const Vector2 position = anchorPosition_ + Vector2{0, Bob(kPhantomHoverAmplitude, phaseOffset_ + Clock().Time() * kPhantomHoverFrequency)};
+    const Vector2 position =
+        anchorPosition_ +
+        Vector2{0, Bob(kPhantomHoverAmplitude, phaseOffset_ + Clock().Time() * kPhantomHoverFrequency)};
     Transform().SetPosition(position);
     attackTimer_ -= seconds;
-    if (attackTimer_ <= 0) attackTimer_ = sourceWeapon_->TryFireFromPhantom(position) ? sourceWeapon_->AttackInterval() : kPhantomRetrySeconds;
+    if (attackTimer_ <= 0)
+        attackTimer_ = sourceWeapon_->TryFireFromPhantom(position) ? sourceWeapon_->AttackInterval()
+                                                                   : kPhantomRetrySeconds;
 }
 
 }  // namespace game

@@ -99,8 +99,10 @@ private:
         float nearestSquared = std::numeric_limits<float>::max();
         for (const Ref<LightCollider2D>& collider : colliders) {
             const auto* unit = dynamic_cast<Component*>(collider->Object().TryGetAbove<IUnit>());
-            if (!unit || !unit->Object().IsActive() || DetectTargetCompBase::IsGhosted(&unit->Object())) continue;
-            const Vector2 position = collider->OwnerBody() ? collider->OwnerBody()->Position() : collider->WorldCenter();
+            if (!unit || !unit->Object().IsActive() || DetectTargetCompBase::IsGhosted(&unit->Object()))
+                continue;
+            const Vector2 position =
+                collider->OwnerBody() ? collider->OwnerBody()->Position() : collider->WorldCenter();
             if ((position - here).SquaredLength() >= nearestSquared) continue;
             nearestSquared = (position - here).SquaredLength();
             nearest = &unit->Object();
@@ -111,8 +113,10 @@ private:
     void TurnToward(Vector2 point) {
         const Vector2 direction = point - pivot->Position().XY();
         const float degrees = std::atan2(direction.y, direction.x) * kRadiansToDegrees;
-        pivot->SetRotation(SlerpUnclamped(pivot->Rotation(), Quaternion::FromZ(degrees), Clamp01(rotationSpeed * Clock().Delta())));
-        if (const bool facesRight = std::abs(degrees) < 90; std::exchange(isFacingRight, facesRight) != facesRight)
+        pivot->SetRotation(SlerpUnclamped(pivot->Rotation(), Quaternion::FromZ(degrees),
+                                          Clamp01(rotationSpeed * Clock().Delta())));
+        if (const bool facesRight = std::abs(degrees) < 90;
+            std::exchange(isFacingRight, facesRight) != facesRight)
             pivot->SetLocalScale({pivot->LocalScale().x, facesRight ? 1.0f : -1.0f, pivot->LocalScale().z});
     }
 

@@ -1,12 +1,14 @@
 #include "field/enemies/enemy_base.h"
 #include "field/entities/player_controller.h"
 #include "field/entities/tower_base.h"
+#include "mechanics/weight/weight_manager.h"
 #include "player/projector_phantom_controller.h"
 #include "player/weapon_base.h"
 #include "player/weapon_manager.h"
 #include "player/weapon_skill_data_catalog.h"
 #include "run/loop/level_manager.h"
 #include "skills/skill_manager.h"
+#include "testing/play_enemies.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
 #include "testing/play_run.h"
@@ -77,7 +79,45 @@ TEST_P(EachWeapon, KillsAnEnemyNearHer) {
     EXPECT_TRUE(RunUntil([&] { return enemy.IsDead(); }));
 }
 
-INSTANTIATE_TEST_SUITE_P(, EachWeapon, ::testing::Values("Gun", "Bow", "Laser"));
+// She walks up to the nearest enemy, as a player would.
+TEST_P(EachWeapon, WinsTheFirstWaveAlone) {
+    StartOnOpenBoard(*this);
+    GivePrincess(*this, GetParam());
+    StartFight(*this);
+    for (int second = 0; second < 120 && LevelManager::CurrentState() == LevelState::Combat; ++second) {
+        const auto distance = [](const EnemyBase* enemy) {
+            return enemy->Transform().Position().XY().Length();
+        };
+        if (const std::vector<EnemyBase*> enemies = EnemiesOnField(); !enemies.empty()) {
+            const Vector2 place = std::ranges::min(enemies, {}, distance)->Transform().Position().XY();
+            if (place.Length() < 4) Her().TeleportTo(place + place.Normalized());
+        }
+        Run(1);
+    }
+    EXPECT_NE(LevelManager::CurrentState(), LevelState::Combat);
+    EXPECT_NE(LevelManager::CurrentState(), LevelState::Settlement);
+}
+
+INSTANTIATE_TEST_SUITE_P(, EachWeapon,
+                         ::testing::Values("Gun", "Bow", "Laser", "Orb", "MagicWand", "SwordAndShield",
+                                           "Shovel", "SledgeHammer"));
+
+TEST_F(Princess, TheShieldGivesArmorAndTheHammerWeightToWhatSheTouches) {
+    StartOnOpenBoard(*this);
+    const TowerBase& pistol = PutTower(*this, "T_Pistol", {2, 5});
+    const float weight = WeightManager::GetWeight(&pistol.Object());
+    StartQuietFight(*this, "SwordAndShield");
+    Her().TeleportTo(pistol.Transform().Position().XY() + Vector2{0.76f, 0});
+    Run(2.5);
+    EXPECT_EQ(pistol.Armor(), 2);
+
+    GivePrincess(*this, "SledgeHammer");
+    Run(0.1);
+    EXPECT_EQ(WeightManager::GetWeight(&pistol.Object()), weight + 20);
+    Her().TeleportTo({3, 3});
+    Run(0.1);
+    EXPECT_EQ(WeightManager::GetWeight(&pistol.Object()), weight);
+}
 
 TEST_F(Princess, EveryWeaponSkillRunsThroughAFightAndEndsCleanly) {
     StartOnOpenBoard(*this);

@@ -44,12 +44,15 @@ public:
     void OnUpdate() override {
         FollowSwing();
         if (autoFire) AimAndSwing();
-        const auto isAtRest = [&](const Ref<Animator>& effect) { return !effect || effect->CurrentState().IsName(idleStateName); };
+        const auto isAtRest = [&](const Ref<Animator>& effect) {
+            return !effect || effect->CurrentState().IsName(idleStateName);
+        };
         const bool isIdle = !swing_.IsRunning() && std::ranges::all_of(Effects(), isAtRest);
         ShowPivot(isIdle);
         if (!isIdle) return;
         pivot->SetLocalScale(restScale_);
-        pivot->SetLocalRotation(restRotation_ * WeaponSway(shovelBreathAmplitude, shovelBreathFrequency, Clock().Time()));
+        pivot->SetLocalRotation(restRotation_ *
+                                WeaponSway(shovelBreathAmplitude, shovelBreathFrequency, Clock().Time()));
     }
 
     void OnDisable() override {
@@ -102,7 +105,8 @@ public:
             return Distance(isPlayer ? playerController_->TouchCenter() : guard->Position().XY(), center) <=
                    std::max(0.0f, radius) + Interception::ResolveInnerBulletRadius(bullet);
         };
-        if (!guards(bodyGuardCenter, bodyGuardRadius) && !(weaponGuardCenter != bodyGuardCenter && guards(weaponGuardCenter, weaponGuardRadius)))
+        if (!guards(bodyGuardCenter, bodyGuardRadius) &&
+            !(weaponGuardCenter != bodyGuardCenter && guards(weaponGuardCenter, weaponGuardRadius)))
             return false;
         if (playDeflectParticle) deflect_.Play(bullet, center, deflectParticleId, Clock().Frame());
         return true;
@@ -128,7 +132,8 @@ private:
 
     bool MeetsBox(LightCollider2D& collider, Vector2 direction) const {
         return LightCollisionUtility::OverlapBox(Origin() + direction * attackBoxForwardOffset, attackBoxSize,
-                                                 std::atan2(direction.y, direction.x) * kRadiansToDegrees, &collider);
+                                                 std::atan2(direction.y, direction.x) * kRadiansToDegrees,
+                                                 &collider);
     }
 
     void AimAndSwing() {
@@ -138,7 +143,9 @@ private:
             return;
         }
         if (TakeSearchTurn())
-            FindNearestInReach(Origin(), Reach(), [&](LightCollider2D& collider, Vector2 direction) { return MeetsBox(collider, direction); });
+            FindNearestInReach(Origin(), Reach(), [&](LightCollider2D& collider, Vector2 direction) {
+                return MeetsBox(collider, direction);
+            });
         if (!IsValidAttackTarget(currentTarget_.Get())) return;
         const Vector2 aim = currentTarget_->Transform().Position().XY() - Origin();
         TurnPivotToward(aim);
@@ -162,17 +169,22 @@ private:
     }
 
     void DealDamage() {
-        const auto targets = CollectTargets(Origin(), Reach(), [&](LightCollider2D& collider) { return MeetsBox(collider, attackDirection_); });
+        const auto targets = CollectTargets(Origin(), Reach(), [&](LightCollider2D& collider) {
+            return MeetsBox(collider, attackDirection_);
+        });
         const BulletInfo info = GetBulletInfo();
         for (const Ref<SceneObject>& target : targets)
-            if (target && Strike(*target, MakeAimedHit(info, ShovelDamageSourceId, attackDirection_, *target)) && target)
+            if (target &&
+                Strike(*target, MakeAimedHit(info, ShovelDamageSourceId, attackDirection_, *target)) &&
+                target)
                 KnockBack(target->TryGetAbove<EnemyBase>(), info.strenth);
     }
 
     void KnockBack(EnemyBase* enemy, float strength) const {
         EnemyMovementController* movement = enemy ? enemy->MovementController() : nullptr;
         if (strength != 0 && movement && !movement->IsKnockbackImmune())
-            movement->ApplyKnockback(attackDirection_, NewMetaSkillRuntime::ModifyKnockbackStrength(enemy, strength));
+            movement->ApplyKnockback(attackDirection_,
+                                     NewMetaSkillRuntime::ModifyKnockbackStrength(enemy, strength));
     }
 
     Quaternion restRotation_;

@@ -46,7 +46,8 @@ public:
             }
         }
         if (!isAttacking_)
-            pivot->SetLocalRotation(restRotation_ * WeaponSway(hammerBreathAmplitude, hammerBreathFrequency, Clock().Time()));
+            pivot->SetLocalRotation(restRotation_ *
+                                    WeaponSway(hammerBreathAmplitude, hammerBreathFrequency, Clock().Time()));
     }
 
     void OnDisable() override {
@@ -65,7 +66,9 @@ public:
         OnAttackFeedback();
     }
 
-    bool ShouldProcess(float /*deltaTime*/) override { return IsActiveAndEnabled() && isAttacking_ && IsInCombat(); }
+    bool ShouldProcess(float /*deltaTime*/) override {
+        return IsActiveAndEnabled() && isAttacking_ && IsInCombat();
+    }
 
     // The bullet's way is tested in the space where the ellipse is the unit circle.
     bool ShouldRecycle(BulletRuntime& bullet) override {
@@ -75,7 +78,8 @@ public:
         const auto scaled = [&](Vector2 position) {
             return ToUnitCircle(Interception::CollisionCenterAt(bullet, position), attackDirection_, radius);
         };
-        return Interception::ClosestPointOnSegment({}, scaled(bullet.Motion.PreviousPosition), scaled(bullet.Motion.Position))
+        return Interception::ClosestPointOnSegment({}, scaled(bullet.Motion.PrevPosition),
+                                                   scaled(bullet.Motion.Position))
                    .SquaredLength() <= 1;
     }
 
@@ -127,19 +131,25 @@ private:
     Vector2 ToUnitCircle(Vector2 point, Vector2 direction, float growth) const {
         const Vector2 offset = point - (Origin() + direction * attackForwardOffset);
         const float height = range * std::clamp(attackVerticalRangeScale, 0.1f, 1.0f);
-        return {offset.x / std::max(kSmallestRadius, range + growth), offset.y / std::max(kSmallestRadius, height + growth)};
+        return {offset.x / std::max(kSmallestRadius, range + growth),
+                offset.y / std::max(kSmallestRadius, height + growth)};
     }
 
     bool MeetsEllipse(const LightCollider2D& collider, Vector2 direction) const {
         if (const auto* circle = dynamic_cast<const LightCircleCollider2D*>(&collider))
-            return ToUnitCircle(circle->WorldCenter(), direction, std::max(0.0f, circle->WorldRadius())).SquaredLength() <= 1;
+            return ToUnitCircle(circle->WorldCenter(), direction, std::max(0.0f, circle->WorldRadius()))
+                       .SquaredLength() <= 1;
         const Vector2 center = Origin() + direction * attackForwardOffset;
         const Vector2 least = collider.WorldBounds().Min(), most = collider.WorldBounds().Max();
-        return ToUnitCircle({Clamp(center.x, least.x, most.x), Clamp(center.y, least.y, most.y)}, direction, 0).SquaredLength() <= 1;
+        return ToUnitCircle({Clamp(center.x, least.x, most.x), Clamp(center.y, least.y, most.y)}, direction,
+                            0)
+                   .SquaredLength() <= 1;
     }
 
     void FindTarget() {
-        FindNearestInReach(Origin(), detectionRadius, [&](LightCollider2D& collider, Vector2 direction) { return MeetsEllipse(collider, direction); });
+        FindNearestInReach(Origin(), detectionRadius, [&](LightCollider2D& collider, Vector2 direction) {
+            return MeetsEllipse(collider, direction);
+        });
     }
 
     // ---- swinging
@@ -163,8 +173,10 @@ private:
         const auto count = static_cast<std::int32_t>(attackEffectRenderer ? attackFrames.size() : 0);
         if (count == 0) DealDamage();
         while (count > 0) {
-            const std::int32_t damageFrame = std::clamp(RoundToInt(damageFramePercent * static_cast<float>(count)), 0, count - 1);
-            const double start = Clock().Time(), frameSeconds = std::max(fireRate / static_cast<float>(count), kShortestFrameSeconds);
+            const std::int32_t damageFrame =
+                std::clamp(RoundToInt(damageFramePercent * static_cast<float>(count)), 0, count - 1);
+            const double start = Clock().Time(),
+                         frameSeconds = std::max(fireRate / static_cast<float>(count), kShortestFrameSeconds);
             for (std::int32_t frame = 0; frame < count; ++frame) {
                 ShowSlice(attackFrames[static_cast<std::size_t>(frame)]);
                 if (frame == damageFrame) DealDamage();
@@ -187,8 +199,9 @@ private:
     }
 
     void DealDamage() {
-        const auto targets = CollectTargets(Origin() + attackDirection_ * attackForwardOffset, range,
-                                            [&](LightCollider2D& collider) { return MeetsEllipse(collider, attackDirection_); });
+        const auto targets = CollectTargets(
+            Origin() + attackDirection_ * attackForwardOffset, range,
+            [&](LightCollider2D& collider) { return MeetsEllipse(collider, attackDirection_); });
         const BulletInfo info = GetBulletInfo();
         for (const Ref<SceneObject>& target : targets)
             if (target) Strike(*target, MakeAimedHit(info, "SledgeHammer", attackDirection_, *target));
@@ -219,7 +232,9 @@ private:
             if (item && std::ranges::count(items, item) == 0)
                 WeightManager::RemoveBonusWeightContribution(&item->Object(), touchWeightSourceKey_);
         for (const Ref<FieldItem>& item : items)
-            if (item) WeightManager::SetBonusWeightContribution(&item->Object(), touchWeightSourceKey_, TouchWeightBonus);
+            if (item)
+                WeightManager::SetBonusWeightContribution(&item->Object(), touchWeightSourceKey_,
+                                                          TouchWeightBonus);
     }
 
     std::string touchWeightSourceKey_;

@@ -38,8 +38,12 @@ public:
         const bool isIdle = !slash_.IsRunning() && IsAtRest(swordFXDown) && IsAtRest(swordFXUP);
         ShowPivot(isIdle);
         const double now = Clock().Time();
-        if (isIdle) pivot->SetRotation(swordBaseRotation_ * WeaponSway(swordBreathAmplitude, swordBreathFrequency, now));
-        if (pivot2) pivot2->SetRotation(shieldBaseRotation_ * WeaponSway(shieldBreathAmplitude, shieldBreathFrequency, now));
+        if (isIdle)
+            pivot->SetRotation(swordBaseRotation_ *
+                               WeaponSway(swordBreathAmplitude, swordBreathFrequency, now));
+        if (pivot2)
+            pivot2->SetRotation(shieldBaseRotation_ *
+                                WeaponSway(shieldBreathAmplitude, shieldBreathFrequency, now));
     }
 
     void OnDisable() override {
@@ -60,7 +64,9 @@ public:
         OnAttackFeedback();
     }
 
-    bool ShouldProcess(float /*deltaTime*/) override { return IsActiveAndEnabled() && slash_.IsRunning() && firePoint && IsInCombat(); }
+    bool ShouldProcess(float /*deltaTime*/) override {
+        return IsActiveAndEnabled() && slash_.IsRunning() && firePoint && IsInCombat();
+    }
 
     bool ShouldRecycle(BulletRuntime& bullet) override {
         using Interception = PrincessEnemyBulletInterceptionUtility;
@@ -77,7 +83,9 @@ private:
         float seconds = 0;
     };
 
-    static bool IsAtRest(const Ref<Animator>& effect) { return !effect || effect->CurrentState().IsName(kIdleState); }
+    static bool IsAtRest(const Ref<Animator>& effect) {
+        return !effect || effect->CurrentState().IsName(kIdleState);
+    }
     bool IsUpward() const { return direction_.y >= 0; }
     float SlashRadius() const { return IsUpward() ? upperAttackRange : lowerAttackRange; }
 
@@ -101,10 +109,13 @@ private:
         float nearestSquared = std::numeric_limits<float>::max();
         const ScratchList<Ref<SceneObject>> candidates;
         for (const bool isUpper : {true, false}) {
-            GetTargetsInRange(*candidates, firePoint->Position().XY(), std::max(0.0f, isUpper ? upperAttackRange : lowerAttackRange), targetLayer);
+            GetTargetsInRange(*candidates, firePoint->Position().XY(),
+                              std::max(0.0f, isUpper ? upperAttackRange : lowerAttackRange), targetLayer);
             for (const Ref<SceneObject>& candidate : candidates) {
                 const Vector2 delta = candidate->Transform().Position().XY() - origin;
-                if ((delta.y >= 0) != isUpper || delta.SquaredLength() >= nearestSquared || !IsValidAttackTarget(candidate.Get())) continue;
+                if ((delta.y >= 0) != isUpper || delta.SquaredLength() >= nearestSquared ||
+                    !IsValidAttackTarget(candidate.Get()))
+                    continue;
                 nearestSquared = delta.SquaredLength();
                 currentTarget_ = candidate;
             }
@@ -128,13 +139,15 @@ private:
     void GrantTouchArmor() {
         const ScratchList<Ref<FieldItem>> touched;
         GetTouchedItems(*touched);
-        std::erase_if(touches_, [&](const Touch& touch) { return std::ranges::count(*touched, touch.item) == 0; });
+        std::erase_if(touches_,
+                      [&](const Touch& touch) { return std::ranges::count(*touched, touch.item) == 0; });
         for (const Ref<FieldItem>& item : touched) {
             auto touch = std::ranges::find(touches_, item, &Touch::item);
             if (touch == touches_.end()) touch = touches_.insert(touch, {item});
             const float seconds = touch->seconds + Clock().Delta();
             touch->seconds = seconds - std::floor(seconds);
-            for (auto full = static_cast<int>(seconds); full > 0 && item; --full) item->AddArmor(TouchArmorPerSecond);
+            for (auto full = static_cast<int>(seconds); full > 0 && item; --full)
+                item->AddArmor(TouchArmorPerSecond);
         }
     }
 
@@ -158,8 +171,12 @@ public:
 
     void OnUpdate() override {
         const double now = Clock().Time();
-        if (pivot) pivot->SetRotation(swordBaseRotation_ * WeaponSway(swordBreathAmplitude, swordBreathFrequency, now));
-        if (pivot2) pivot2->SetRotation(shieldBaseRotation_ * WeaponSway(shieldBreathAmplitude, shieldBreathFrequency, now));
+        if (pivot)
+            pivot->SetRotation(swordBaseRotation_ *
+                               WeaponSway(swordBreathAmplitude, swordBreathFrequency, now));
+        if (pivot2)
+            pivot2->SetRotation(shieldBaseRotation_ *
+                                WeaponSway(shieldBreathAmplitude, shieldBreathFrequency, now));
     }
 
 private:

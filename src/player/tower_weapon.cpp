@@ -61,7 +61,8 @@ void TowerWeapon::SetTowerById(const std::string& towerId) {
     auto* tower = TryGet<TowerBase>();
     if (!tower) return GameLog::LogError("TowerBase is null in TowerWeapon");
     const Ref<TowerDataSO>* known = GameBlackBoard::TowersSO.Find(towerId);
-    std::unique_ptr<TowerDataSO> built = !known && towerId == MagicWandTowerId ? BuildMagicWandData() : nullptr;
+    std::unique_ptr<TowerDataSO> built =
+        !known && towerId == MagicWandTowerId ? BuildMagicWandData() : nullptr;
     TowerDataSO* record = known ? known->Get() : built.get();
     if (!record) return GameLog::LogWarning("TowerWeapon cannot find tower data: " + towerId);
     // The tower reads its old record until it has loaded the new one.
@@ -90,13 +91,17 @@ void TowerWeapon::SetTowerById(const std::string& towerId) {
 
 // It shoots what the tower would shoot on the board.
 void TowerWeapon::ConfigureSolver(const TowerDataSO& record) {
-    const Ref<SceneObject> model = record.TowerTemplate ? record.TowerTemplate : Load<SceneObject>(Format("{0}{1}", TowerPrefabFolder, record.ID));
+    const Ref<SceneObject> model = record.TowerTemplate
+                                       ? record.TowerTemplate
+                                       : Load<SceneObject>(Format("{0}{1}", TowerPrefabFolder, record.ID));
     const auto* source = model ? model->TryGetBelow<TowerAttackSolver_Bullet>(true) : nullptr;
     if (solver_->TryCopyProjectileConfigFrom(source)) return;
-    if (const auto bullet = Load<SceneObject>(Format("{0}{1}_Bullet", TowerBulletPrefabFolder, ReplaceAll(record.ID, "T_", ""))))
+    if (const auto bullet = Load<SceneObject>(
+            Format("{0}{1}_Bullet", TowerBulletPrefabFolder, ReplaceAll(record.ID, "T_", ""))))
         solver_->BulletPrefab = bullet;
     else if (!source)
-        GameLog::LogWarning("TowerWeapon cannot find source attack solver or fallback bullet prefab: " + record.ID);
+        GameLog::LogWarning("TowerWeapon cannot find source attack solver or fallback bullet prefab: " +
+                            record.ID);
 }
 
 void TowerWeapon::ClearLinkTopology() {
@@ -144,7 +149,8 @@ void TowerWeapon::ClearLock() {
 
 void TowerWeapon::OnUpdate() {
     const bool isAtPeace = LevelManager::TryGetExisting() && !IsInCombat();
-    if (manualLockedTarget_.Id() != 0 && (isAtPeace || !CanManuallyLockTarget(manualLockedTarget_.Get()))) ClearLock();
+    if (manualLockedTarget_.Id() != 0 && (isAtPeace || !CanManuallyLockTarget(manualLockedTarget_.Get())))
+        ClearLock();
     if (isAtPeace) return;
     if (SceneObject* locked = manualLockedTarget_.Get()) {
         currentTarget_ = solver_->IsTargetInAttackRange(locked) ? locked : detector_->GetNearestLivingEnemy();
@@ -158,7 +164,8 @@ void TowerWeapon::OnUpdate() {
 // It moves round the princess until it is between her and the target.
 void TowerWeapon::FaceTarget() {
     if (!playerController_) playerController_ = PlayerController::MainPlayer();
-    const engine::Transform* center = playerController_ ? &playerController_->Transform() : Transform().Parent();
+    const engine::Transform* center =
+        playerController_ ? &playerController_->Transform() : Transform().Parent();
     const Vector2 target = currentTarget_->Transform().Position().XY();
     Vector2 direction = center ? (target - center->Position().XY()).Normalized() : Vector2::Zero();
     if (direction == Vector2::Zero()) direction = (target - pivot->Position().XY()).Normalized();
@@ -168,7 +175,8 @@ void TowerWeapon::FaceTarget() {
         const Vector2 wanted = center->Position().XY() + direction * orbitRadius_;
         const Vector2 next = here.XY() + (wanted - here.XY()) * Clamp01(rotationSpeed * Clock().Delta());
         Transform().SetPosition({next.x, next.y, here.z});
-        if (const Vector3 local = Transform().LocalPosition(); Transform().Parent()) Transform().SetLocalPosition({local.x, local.y, orbitLocalZ_});
+        if (const Vector3 local = Transform().LocalPosition(); Transform().Parent())
+            Transform().SetLocalPosition({local.x, local.y, orbitLocalZ_});
     }
     const float degrees = std::atan2(direction.y, direction.x) * kRadiansToDegrees;
     TurnPivotToward(degrees, std::abs(degrees) < 90);

@@ -14,7 +14,8 @@ class TowerDataSO;
 class TowerWeapon final : public WeaponBase {
 public:
     static constexpr std::string_view MagicWandTowerId = "T_MagicWand";
-    static constexpr std::string_view TowerBulletPrefabFolder = "Prefabs/Bullet/", TowerPrefabFolder = "Prefabs/Towers/";
+    static constexpr std::string_view TowerBulletPrefabFolder = "Prefabs/Bullet/",
+                                      TowerPrefabFolder = "Prefabs/Towers/";
     static constexpr float MinOrbitRadius = 0.05f;
 
     TowerWeapon();

@@ -22,12 +22,16 @@ GeneBase& PutGene(GameDriver& game, const std::string& id, Vector2Int cell, int 
     return PutUnit(game, id, cell, quarterTurns).Get<GeneBase>();
 }
 
-void StartQuietFight(GameDriver& game, const std::string& weaponId) {
+void GivePrincess(GameDriver& game, const std::string& weaponId) {
     SceneObject& princess = PlayerController::MainPlayer()->Object();
     if (const auto* weapon = princess.TryGetBelow<WeaponBase>()) game.World().Destroy(weapon->Object());
     game.Step();
     if (!weaponId.empty())
         Instantiate(*Load<SceneObject>("Prefabs/Weapons/" + weaponId), princess).SetName(weaponId);
+}
+
+void StartQuietFight(GameDriver& game, const std::string& weaponId) {
+    GivePrincess(game, weaponId);
     StartEmptyFight(game);
 }
 

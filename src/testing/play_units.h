@@ -15,6 +15,8 @@ class WeaponBase;
 
 TowerBase& PutTower(GameDriver& game, const std::string& id, Vector2Int cell, int quarterTurns = 0);
 GeneBase& PutGene(GameDriver& game, const std::string& id, Vector2Int cell, int quarterTurns = 0);
+// In place of her weapon; an empty id leaves her without one.
+void GivePrincess(GameDriver& game, const std::string& weaponId);
 // From the shop into a fight whose wave never comes. The princess has no weapon, unless one is named.
 void StartQuietFight(GameDriver& game, const std::string& weaponId = {});
 // An enemy that stays where it is put.

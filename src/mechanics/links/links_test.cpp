@@ -1,6 +1,15 @@
+#include "catalog/black_board/game_black_board.h"
+#include "combat/session/combat_host_services.h"
+#include "combat/statuses/spike_target_registry.h"
+#include "field/enemies/enemy_base.h"
+#include "field/entities/detect_target_comp_base.h"
 #include "field/entities/gene_base.h"
 #include "field/entities/tower_base.h"
+#include "field/grid/grid_cells_group.h"
 #include "field/grid/grid_unit.h"
+#include "mechanics/links/gameplay_coating_service.h"
+#include "mechanics/links/linked_projectile_registry.h"
+#include "mechanics/weight/weight_manager.h"
 #include "presentation/floating_text/floating_text_manager.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
@@ -50,6 +59,137 @@ TEST_F(Links, GenesAddUpAndADeadOneGivesNothing) {
     Hurt(second, 10'000);
     Run(0.2);
     EXPECT_FLOAT_EQ(RangeOf(pistol), plain + gain);
+}
+
+TEST_F(Links, AChainOfConnectorsCarriesAGeneToAFarGunUntilItBreaks) {
+    StartOnOpenBoard(*this);
+    const TowerBase& pistol = PutTower(*this, "T_Pistol", {0, 0});
+    const float plain = RangeOf(pistol);
+    GeneBase& first = PutGene(*this, "P_Connector1", {1, 0});
+    const int length = first.gridUnit->CellsGroup()->Width();
+    PutGene(*this, "P_Connector1", {1 + length, 0});
+    GeneBase& spring = PutGene(*this, "P_Spring", {1 + 2 * length, 0});
+    EXPECT_TRUE(pistol.HasLink(&spring));
+    EXPECT_FLOAT_EQ(RangeOf(pistol), plain * 1.15f);
+    StartQuietFight(*this);
+    Hurt(first, 10'000);
+    Run(0.2);
+    EXPECT_EQ(RangeOf(pistol), plain);
+}
+
+TEST_F(Links, AnArmorConnectorTakesTheHitsOfItsNeighbours) {
+    StartOnOpenBoard(*this);
+    TowerBase& pistol = PutTower(*this, "T_Pistol", {0, 0});
+    const GeneBase& connector = PutGene(*this, "P_ArmorConnector", {1, 0});
+    StartQuietFight(*this);
+    const std::int32_t before = connector.Hp() + connector.Armor();
+    Hurt(pistol, 3);
+    EXPECT_EQ(pistol.Hp(), pistol.MaxHp());
+    EXPECT_EQ(connector.Hp() + connector.Armor(), before - 3);
+}
+
+TEST_F(Links, TowersOnABeamAttackLikeTheStrongestAndAScalePassesWeightBack) {
+    StartOnOpenBoard(*this);
+    const TowerBase& pistol = PutTower(*this, "T_Pistol", {0, 0});
+    const GeneBase& beam = PutGene(*this, "P_ReinforcedBeam", {1, 0});
+    const TowerBase& sniper = PutTower(*this, "T_SniperGun", {1 + beam.gridUnit->CellsGroup()->Width(), 0});
+    EXPECT_EQ(pistol.ReadPropertyValue(EUnitProperty::Atk), sniper.ReadPropertyValue(EUnitProperty::Atk));
+
+    const SceneObject& below = PutTower(*this, "T_Pistol", {9, 4}).Object();
+    const SceneObject& above = PutTower(*this, "T_SniperGun", {9, 6}).Object();
+    const float sum = WeightManager::GetWeight(&below) + WeightManager::GetWeight(&above);
+    PutGene(*this, "P_ElectronicScale", {9, 5});
+    EXPECT_EQ(WeightManager::GetWeight(&below), sum);
+}
+
+TEST_F(Links, EveryCoatingShowsAndLeavesNothingBehind) {
+    StartOnOpenBoard(*this);
+    std::vector<TowerBase*> towers;
+    for (const char* name :
+         {"Ghost", "Diamond", "Chroma", "Laser", "Legend", "Kinetic", "Alloy", "Regen", "Glass", "Gilded"}) {
+        const int number = static_cast<int>(towers.size());
+        TowerBase& tower =
+            *towers.emplace_back(&PutTower(*this, "T_Pistol", {1 + number % 5 * 2, number < 5 ? 7 : 0}));
+        EXPECT_TRUE(
+            tower.Coatings()->ApplyCoating(tower.gridUnit.Get(), Format("P_{0}Coating", name), false).Success)
+            << name;
+    }
+    const TowerBase& besideGlass = PutTower(*this, "T_Pistol", {7, 1});
+    const TowerDataSO& record = *besideGlass.Data();
+    StartQuietFight(*this);
+    Run(1.5);
+    SavePicture("links_coatings");
+    EXPECT_GT(towers[1]->Hp(), record.Hp);
+    EXPECT_GT(towers[6]->ReadPropertyValue(EUnitProperty::Atk), record.Atk);
+    EXPECT_GT(towers[8]->Armor(), 0);
+    EXPECT_EQ(besideGlass.Armor(), towers[8]->Armor());
+
+    for (TowerBase* tower : towers) {
+        tower->Coatings()->RemoveCoating(&tower->Object(), true);
+        EXPECT_EQ(tower->Hp(), record.Hp);
+        EXPECT_EQ(tower->ReadPropertyValue(EUnitProperty::Atk), record.Atk);
+        EXPECT_EQ(tower->Tags(), record.Tags);
+        EXPECT_FALSE(tower->ConnectByConnector() || DetectTargetCompBase::IsGhosted(&tower->Object()));
+    }
+}
+
+TEST_F(Links, GenesGiveArmorAndSpikesToTheirNeighbours) {
+    StartOnOpenBoard(*this);
+    const TowerBase& wall = PutTower(*this, "T_SapphireWall", {0, 0});
+    PutGene(*this, "P_SpikeCore", {0, 1});
+    StartQuietFight(*this);
+    std::int32_t stacks = 0, damage = 0;
+    EXPECT_GT(wall.Armor(), 0);
+    EXPECT_TRUE(SpikeHostQuery::TryGetState(&wall.Object(), stacks, damage) && stacks > 0);
+}
+
+TEST_F(Links, EveryGeneThatChangesShotsIsFiredFromAGun) {
+    StartOnOpenBoard(*this);
+    const TowerBase& gun = PutTower(*this, "T_Pistol", {0, 0});
+    StartQuietFight(*this);
+    const EnemyBase& dummy = PutDummy(*this, gun.Transform().Position().XY() + Vector2{0, 2});
+    const LinkedProjectileRegistry& shots = *gun.Services()->LinkedProjectiles();
+    int fired = 0;
+    for (const std::string& id : GameBlackBoard::Instance()->GetAllGenesID()) {
+        SCOPED_TRACE(id);
+        const Ref<GeneBase> gene = PutGene(*this, id, {1, 0});
+        if (gene && shots.SourceRulesOf(&gene->Object()) && gun.HasLink(gene.Get())) {
+            ++fired;
+            EXPECT_FALSE(shots.ProvidersOf(&gun.Object()).empty());
+            const std::int64_t health = dummy.Health();
+            Run(0.3);
+            EXPECT_TRUE(RunUntil([&] { return dummy.IsDead() || dummy.Health() < health; }, 3));
+        }
+        if (gene) gene->Dead();
+        Step(2);
+        EXPECT_TRUE(shots.ProvidersOf(&gun.Object()).empty());
+    }
+    EXPECT_GT(fired, 30);
+}
+
+TEST(LinkedProjectileMerging, GoesByTheKind) {
+    using enum LinkedProjectileRuleKind;
+    const struct {
+        LinkedProjectileRuleKind kind;
+        std::size_t entries;
+        float magnitude;
+        std::int32_t value;
+    } cases[] = {{Poison, 1, 60, 5},      {SheepTransform, 1, 100, 2}, {DamageOnSheep, 1, 129, 2},
+                 {SlowDownFog, 1, 70, 5}, {TargetChasing, 1, 60, 2},   {PercentDamageOnPoison, 2, 60, 2},
+                 {LifeSteal, 2, 60, 2}};
+    for (const auto& expected : cases) {
+        std::vector<LinkedProjectileContribution> merged;
+        LinkedProjectileMergeRules::AddOrMerge(
+            merged, LinkedProjectileContribution::From(
+                        {.kind = expected.kind, .magnitude = 60, .value = 2, .requirement = 1}, nullptr));
+        LinkedProjectileMergeRules::AddOrMerge(
+            merged, LinkedProjectileContribution::From(
+                        {.kind = expected.kind, .magnitude = 70, .value = 3, .requirement = 2}, nullptr));
+        SCOPED_TRACE(static_cast<int>(expected.kind));
+        EXPECT_EQ(merged.size(), expected.entries);
+        EXPECT_EQ(merged[0].Magnitude, expected.magnitude);
+        EXPECT_EQ(merged[0].Value, expected.value);
+    }
 }
 
 }  // namespace
