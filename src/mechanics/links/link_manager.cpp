@@ -223,7 +223,7 @@ void LinkManager::UpdateLinksCore() {
     const std::vector<Ref<SceneObject>> inspected = BuildUnitsToInspect(placed, weapon);
     const LinkStatTexts::Snapshots before = statTexts_->CaptureGameplaySnapshots(inspected);
     ApplyLinksAndMortgages(placed, weapon);
-    ClearDrawnPaths();
+    ClearPaths();
 
     // Listeners build on each other's results, so they run again until the numbers stand still.
     CombatCleanupBatch listenerFailures;

@@ -16,7 +16,9 @@ namespace game {
 class CombatSession;
 class GeneBase;
 class GridUnit;
+class ILinkable;
 class LinkAuxiliaryTexts;
+class LinkDisplayer;
 class LinkStatTexts;
 class TowerBase;
 class TowerWeapon;
@@ -75,8 +77,19 @@ public:
     static bool IsPlacedGridUnit(const SceneObject* object);
     static bool IsUnitAlive(const SceneObject* object);
 
-    // UNBUILT: must draw the paths of the unit's links.
-    void DrawUnitPath(GridUnit* /*unit*/) {}
+    // ---- showing links; the bodies are in link_displayer.cpp
+
+    // The lines go away after a few seconds, or with the next update.
+    void DrawUnitPath(GridUnit* unit);
+    void DrawAllPaths();
+    void ClearPaths();
+    // Of the unit, and of the neighbours with which it has a tag effect.
+    void ShowUnitOutline(GridUnit* unit);
+    void HideUnitOutline(GridUnit* unit);
+    static bool AreAdjacent(const GridUnit* first, const GridUnit* second);
+    static bool CheckHasTagEffect(const ILinkable* first, const ILinkable* second);
+    // For the tooltip: -2 without a tag effect, -1 inactive, 0 active, else the number of links that count.
+    static std::int32_t GetTagEffectState(TowerBase* tower, std::int32_t applicationIndex);
 
     // ---- texts about changed numbers
 
@@ -95,18 +108,12 @@ public:
     void ShowAuxiliaryStatChange(SceneObject* object, const std::string& text, bool isBuff);
     bool CanShowAuxiliaryFloatingText(const SceneObject* object, bool ignoreScope) const;
     void ClearWeightFloatingState();
-    // UNBUILT: both must switch the outlines of the unit and of those linked to it.
-    void ShowUnitOutline(GridUnit* /*unit*/) {}
-    void HideUnitOutline(GridUnit* /*unit*/) {}
-    // For the tooltip: -2 without a tag effect, -1 inactive, 0 active, else the number of links that count.
-    static std::int32_t GetTagEffectState(TowerBase* tower, std::int32_t applyIndex);
 
 private:
     void UpdateLinksCore();
     void ApplyLinksAndMortgages(std::span<const Ref<GridUnit>> placed, TowerWeapon* weapon);
     void ApplyAllLinks(std::span<const Ref<GridUnit>> placed, TowerWeapon* weapon);
-    // UNBUILT: must take the drawn link paths away.
-    void ClearDrawnPaths() {}
+    LinkDisplayer* TryGetDisplayer() const;
     void SubscribeMana();
     void OnTowerDead(TowerBase* tower);
     void OnGeneDead(GeneBase* gene);

@@ -39,6 +39,7 @@ TEST_F(Settlement, AVictoryNamesTheBestThreeAndLeadsIntoEndlessPlay) {
     Deal("T_Gatling", 48200, 312);
     Deal("T_Pistol", 90, 2);
     Deal("T_SniperGun", 21700, 96);
+    LevelManager::Instance()->SetRound(LevelManager::Instance()->MaxRound() - 1);
     LevelManager::Instance()->DebugVictory();
     WatchEntrance();
     SavePicture("settlement_victory");
