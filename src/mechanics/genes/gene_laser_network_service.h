@@ -1,31 +1,40 @@
 #pragma once
 
-#include "core/prelude.h"
-
 #include <cstdint>
+#include <memory>
+#include <vector>
+
+#include "core/prelude.h"
+#include "engine/base/ordered_map.h"
 
 namespace game {
 
 class GeneBase;
+class GeneLaserNetworkBinding;
+class ToxicAcidPoolRegistry;
 struct GeneLaserNetworkConfiguration;
 
-// Genes that span lasers between each other.
+// Hub genes span lasers between the guns that are linked to them, or from those guns to acid pools. What
+// touches a laser is hurt again and again.
 class GeneLaserNetworkService {
 public:
-    // UNBUILT: must keep the services and hooks that the session hands in.
-    template <class... Dependencies>
-    explicit GeneLaserNetworkService(Dependencies&&...) {}
+    explicit GeneLaserNetworkService(const ToxicAcidPoolRegistry& toxicAcidPools) : toxicAcidPools_(toxicAcidPools) {}
 
-    // UNBUILT: must hurt what the lasers cross.
-    void Tick(float /*deltaSeconds*/) {}
-    // UNBUILT: must take the gene out of its network.
-    void Remove(std::int32_t /*objectId*/) {}
-    // UNBUILT: must remove every network.
-    void Clear() {}
-    // UNBUILT: must drop everything and do nothing from then on.
-    void Dispose() {}
-    // UNBUILT: must register the hub.
-    void Register(GeneBase*, const GeneLaserNetworkConfiguration&) {}
+    static bool Supports(std::string_view contentId);
+
+    void Register(GeneBase* gene, const GeneLaserNetworkConfiguration& configuration);
+    void Remove(std::int32_t objectId);
+    void Tick(float deltaSeconds);
+    void Clear();
+    void Dispose();
+    std::int32_t Count() const { return static_cast<std::int32_t>(networks_.size()); }
+
+private:
+    const ToxicAcidPoolRegistry& toxicAcidPools_;
+    // By the hub's object id. Shared, since a hit may remove its own hub.
+    OrderedMap<std::int32_t, std::shared_ptr<GeneLaserNetworkBinding>> networks_;
+    std::vector<std::shared_ptr<GeneLaserNetworkBinding>> tickBuffer_;
+    bool disposed_ = false;
 };
 
 }  // namespace game

@@ -1,18 +1,25 @@
 #pragma once
 
-#include "core/vocabulary/item_tag.h"
-
 #include <span>
 #include <string_view>
+#include <vector>
+
+#include "core/prelude.h"
+#include "core/vocabulary/item_tag.h"
+#include "engine/base/ref.h"
 
 namespace game {
 
+class TowerBase;
+
 // What traps ask about their neighbours.
 struct TrapAdjacencyUtility {
-    // UNBUILT: must know the mechanical tags and ids.
-    static bool IsMechanicalItem(std::span<const EItemTag> /*tags*/, std::string_view /*id*/) {
-        return false;
-    }
+    static constexpr EItemTag MechanicalFallbackTags[] = {EItemTag::Energy, EItemTag::Heavy, EItemTag::Laser};
+
+    static bool IsMechanicalItem(std::span<const EItemTag> tags, std::string_view id);
+    static std::int32_t CountAdjacentMechanicalItems(const TowerBase* tower);
+    // The living ones; the tower itself comes first.
+    static void CollectAdjacentTowers(TowerBase* tower, std::vector<Ref<TowerBase>>& results, bool includeSelf);
 };
 
 }  // namespace game

@@ -1,0 +1,162 @@
+#include "mechanics/genes/gene_lens_binding.h"
+
+#include "combat/content/genes/gene_rules.h"
+#include "combat/statuses/frozen_effect_service.h"
+#include "economy/virtual_coin_manager.h"
+#include "engine/base/numbers.h"
+#include "engine/scene/world.h"
+#include "field/bullets/bullet_runtime.h"
+#include "field/enemies/enemy_base.h"
+#include "field/entities/gene_base.h"
+#include "field/entities/tower_base.h"
+#include "field/maps/snow_amplifier_tiles.h"
+#include "mechanics/towers/tower_mechanic_runtime_service.h"
+#include "mechanics/weight/weight_manager.h"
+#include "seeds/fruit_damage_runtime_utility.h"
+#include "seeds/seed_activation.h"
+#include "seeds/seed_manager.h"
+
+namespace game {
+
+namespace {
+
+constexpr std::string_view kGildLens = "P_GildLens";
+constexpr std::string_view kVeskSplitPrism = "P_VeskSplitPrism";
+
+class GeneLensFreezeOnHitRuntimeEffect final : public IBulletRuntimeEffect {
+public:
+    explicit GeneLensFreezeOnHitRuntimeEffect(float seconds) : freezeDuration_(seconds) {}
+
+    void OnHit(BulletRuntime& bullet, const BulletHitContext& hit, BulletWorld&) override {
+        constexpr float kMassFactor = 2;
+        EnemyBase* enemy = hit.TargetObject ? hit.TargetObject->TryGetAbove<EnemyBase>() : nullptr;
+        if (bool applied = false; enemy && enemy->FrozenEffects())
+            enemy->FrozenEffects()->TryApply(enemy, bullet.SourceTower.Get(), bullet.SourceObjectOrTower(),
+                                             freezeDuration_, kMassFactor, false, applied);
+    }
+
+private:
+    float freezeDuration_;
+};
+
+}  // namespace
+
+GeneLensBinding::GeneLensBinding(GeneBase& gene, std::int32_t virtualCoinKey,
+                                 const LensGeneConfiguration& configuration, std::function<bool()> isSourceUsable)
+    : gene_(&gene),
+      contentId_(gene.ContentId()),
+      virtualCoinKey_(virtualCoinKey),
+      configuration_(configuration),
+      isSourceUsable_(std::move(isSourceUsable)) {
+    if (contentId_ == "P_SplitLens" || contentId_ == kVeskSplitPrism)
+        split_ = &gene.Object().GetOrAdd<SplitLensCollisionRelay>();
+    else if (contentId_ == "P_ShadePlate")
+        shade_ = &gene.Object().GetOrAdd<ShadePlateCollisionRelay>();
+    else
+        focus_ = &gene.Object().GetOrAdd<FocusLensCollisionRelay>();
+    if (shade_) shade_->SetEnabled(false);
+    if (contentId_ == kVeskSplitPrism && configuration.frozenDuration > 0)
+        freezeEffect_ = std::make_shared<GeneLensFreezeOnHitRuntimeEffect>(configuration.frozenDuration);
+    Refresh();
+}
+
+GeneLensBinding::~GeneLensBinding() = default;
+
+std::int32_t GeneLensBinding::EffectCopies() const {
+    return gene_ ? SnowAmplifierTiles::GetMultiplier(&gene_->Object()) : 1;
+}
+
+void GeneLensBinding::Refresh() {
+    const std::int32_t copies = IsUsable() ? EffectCopies() : 0;
+    if (copies == appliedCopies_) return;
+    if (std::exchange(appliedCopies_, copies) > 0) ReleaseRelays();
+    if (copies > 0) ConfigureRelays();
+}
+
+void GeneLensBinding::Dispose() {
+    disposed_ = true;
+    Refresh();
+}
+
+void GeneLensBinding::ConfigureRelays() {
+    if (focus_) {
+        focus_->Initialize(0, [this] { return ResolveDamageBonus(); });
+        focus_->AddPassThroughHandler(this);
+    }
+    if (split_) {
+        split_->Retain(configuration_.splitDamageReductionPercent,
+                       MultiplySaturating(configuration_.splitCount, appliedCopies_));
+        if (freezeEffect_) split_->AddExtraRuntimeEffectProvider(this);
+    }
+    if (shade_)
+        shade_->Initialize(configuration_.damageBonusPercent * static_cast<float>(appliedCopies_),
+                           MultiplySaturating(configuration_.maxBounceCount, appliedCopies_));
+    if (contentId_ == kGildLens)
+        VirtualCoinManager::SetSourceValue(virtualCoinKey_,
+                                           MultiplySaturating(configuration_.virtualCoins, appliedCopies_),
+                                           gene_->Object().InstanceId());
+}
+
+void GeneLensBinding::ReleaseRelays() {
+    if (focus_) {
+        focus_->RemovePassThroughHandler(this);
+        focus_->Configure(0);
+        focus_->SetEnabled(false);
+    }
+    if (split_) {
+        split_->RemoveExtraRuntimeEffectProvider(this);
+        split_->Release();
+    }
+    if (shade_) shade_->SetEnabled(false);
+    if (contentId_ == kGildLens) VirtualCoinManager::Unregister(virtualCoinKey_);
+}
+
+float GeneLensBinding::ResolveDamageBonus() const {
+    if (!IsUsable()) return 0;
+    float bonus = configuration_.damageBonusPercent;
+    if (contentId_ == "P_KiloweightLens")
+        bonus = LensDamageRules::FromWeight(configuration_, WeightManager::GetWeight(&gene_->Object()));
+    if (contentId_ == kGildLens) bonus = LensDamageRules::FromCoins(configuration_, VirtualCoinManager::EffectiveCoin());
+    return bonus * static_cast<float>(EffectCopies());
+}
+
+void GeneLensBinding::AppendSplitRuntimeEffects(std::vector<BulletEffectPtr>& effects) {
+    effects.push_back(freezeEffect_);
+}
+
+void GeneLensBinding::OnRuntimeBulletPass(FocusLensCollisionRelay&, BulletRuntime& bullet, Vector2 point) {
+    if (!IsUsable()) return;
+    if (contentId_ == "P_BlossomMirror") return ActivateSeeds(point, bullet.SourceTower.Get(), bullet.Damage);
+    if (contentId_ != "P_BloodseaPrism") return;
+    ProjectileHitRuleSpec wound;
+    wound.Type = ProjectileHitRuleType::WoundOnHit;
+    wound.Value = MultiplySaturating(configuration_.woundStacks, EffectCopies());
+    wound.SourceTower = bullet.SourceTower;
+    bullet.HitRules.Add(wound);
+}
+
+void GeneLensBinding::ActivateSeeds(Vector2 point, TowerBase* tower, std::int32_t damage) {
+    SeedManager* seeds = SeedManager::TryGetExisting();
+    const double now = gene_->Clock().Time();
+    if (!seeds || now < nextSeedActivationTime_ || !gene_->Services()) return;
+    nextSeedActivationTime_ = now + configuration_.seedActivationInterval;
+    const auto services = gene_->Services();
+    const float radius = configuration_.seedActivationRadius;
+    const std::string towerId = tower ? tower->SpecifiedID() : "";
+    const std::int32_t towerEntityId = tower ? tower->Persistence()->EntityID() : 0;
+
+    float fruitMultiplier = 1, damageBonusPercent = 0;
+    FruitDamageRuntimeUtility::ResolveFruitBonuses(tower, fruitMultiplier, damageBonusPercent);
+    SeedActivationBuffers found;
+    seeds->QuerySeedsInRadiusNonAlloc(point, radius, found.seeds);
+    for (const SeedHandle& handle : found.seeds) {
+        SeedReadonlyData seed;
+        if (seeds->TryGetReadonly(handle, seed) && (seed.Position - point).Length() <= radius &&
+            seeds->ActivateSeedFromStoredSource(handle, true, fruitMultiplier, damage, towerId, tower, towerEntityId,
+                                                damageBonusPercent))
+            found.activatedPositions.emplace_back(seed.Position);
+    }
+    services->TowerMechanics()->SeedActivations()->LightningPool()->Play(Vector3(point), found.activatedPositions, false);
+}
+
+}  // namespace game

@@ -1,0 +1,385 @@
+#include "mechanics/towers/trap_runtime_service.h"
+
+#include "catalog/damage/damage_int_math.h"
+#include "combat/ability_system/component/ability_system_component.h"
+#include "combat/ability_system/world/gameplay_ability_system_world.h"
+#include "combat/content/towers/station_configurations.h"
+#include "combat/content/towers/tower_tag_configuration.h"
+#include "combat/session/gameplay_entity_map.h"
+#include "combat/statuses/simulated_destruction_dispatcher.h"
+#include "combat/unit_state/contributions/attribute_contribution_service.h"
+#include "core/events/events_manager.h"
+#include "core/helpers/game_utils.h"
+#include "core/logging/game_log.h"
+#include "economy/combination_manager.h"
+#include "engine/base/numbers.h"
+#include "field/enemies/enemy_base.h"
+#include "field/entities/gene_base.h"
+#include "field/entities/tower_base.h"
+#include "field/physics2d/light_collider.h"
+#include "field/physics2d/light_physics_queries.h"
+#include "field/physics2d/light_physics_system.h"
+#include "mechanics/links/link_manager.h"
+#include "mechanics/towers/trap_adjacency_utility.h"
+#include "mechanics/towers/trap_body_state.h"
+#include "run/loop/level_manager.h"
+#include "run/waves/spawn_manager.h"
+
+namespace game {
+
+namespace {
+
+constexpr std::string_view kBerserkMine = "T_BerserkMine";
+constexpr std::string_view kChainTerminator = "T_ChainTerminator";
+constexpr std::string_view kMartyrSpikes = "T_MartyrSpikes";
+
+constexpr float kDefaultChainRangePercent = 10;
+constexpr std::int32_t kMartyrNeighbours = 3;
+// Durability is in percent.
+constexpr float kDurabilityTolerance = 0.0001f;
+constexpr float kDurabilityPerWearStep = 20;
+
+bool IsSpike(std::string_view contentId) {
+    return contentId == "T_RustySpikes" || contentId == "T_FracturedSpike" || contentId == kMartyrSpikes;
+}
+
+}  // namespace
+
+class TrapRuntimeService::TrapState : public Receiver, public std::enable_shared_from_this<TrapState> {
+public:
+    TrapState(TrapRuntimeService& owner, TowerBase& tower, TrapTowerConfiguration configuration, float tagMagnitude)
+        : Tower(&tower),
+          owner_(owner),
+          session_(owner.session_),
+          rule_(std::move(configuration)),
+          tagMagnitude_(tagMagnitude) {}
+
+    const std::string& Id() const { return rule_.contentId; }
+    bool IsAlive() const { return Tower && !Tower->IsDead(); }
+
+    void Start(EntityHandle entity) {
+        if (body_ || !Tower) return;
+        Entity = entity;
+        body_ = std::make_unique<TrapBodyState>(*Tower);
+        destroyCount_ = fragileSteps_ = CountFragileSteps();
+        subscriptions_ += Tower->OnDamaged.Subscribe([this] { OnDamaged(); });
+        subscriptions_ += session_.services.SimulatedDestruction()->Destroyed.Subscribe(
+            [this](SceneObject* destroyed) { shared_from_this()->OnSimulatedDestroyed(destroyed); });
+        EventsManager::AddEventListening<EventType::T1_OnTowerDead>(this, &TrapState::OnTowerDestroyed);
+        EventsManager::AddEventListening<EventType::T1_OnGeneDead>(this, &TrapState::OnGeneDestroyed);
+        if (LinkManager* links = LinkManager::TryGetExisting())
+            subscriptions_ += links->OnUpdateLinks.Subscribe([this] { Refresh(); });
+        Refresh();
+    }
+
+    void Dispose() {
+        const std::unique_ptr<TrapBodyState> body = std::move(body_);
+        if (!body) return;
+        Entity = {};
+        subscriptions_.Clear();
+        EventsManager::RemoveEvent<EventType::T1_OnTowerDead>(this, &TrapState::OnTowerDestroyed);
+        EventsManager::RemoveEvent<EventType::T1_OnGeneDead>(this, &TrapState::OnGeneDestroyed);
+        body->Dispose();
+        ClearEffects();
+    }
+
+    void Tick(float deltaSeconds) {
+        if (!body_ || !IsAlive()) return;
+        body_->EnsureUntargetable();
+        if (LevelManager::CurrentState() != LevelState::Combat) {
+            cooldown_ = 0;
+            return;
+        }
+        cooldown_ = std::max(0.0f, cooldown_ - deltaSeconds);
+        if (cooldown_ == 0) Trigger(false);
+    }
+
+    // A strike by destruction needs no touch, and costs nothing.
+    void Trigger(bool byDestruction) {
+        if (!body_ || !Tower || !Tower->UnitState()) return;
+        const float durability = Durability() + kDurabilityTolerance;
+        if (!byDestruction && (!IsAlive() || durability < rule_.minimum)) return;
+        std::vector<Ref<EnemyBase>> targets = CollectTouchTargets();
+        if (!byDestruction && targets.empty()) return;
+        const float range = Tower->ReadPropertyValue(EUnitProperty::AttackRange);
+        if (const float blast = range > 0 ? range : rule_.radius; blast > 0) targets = CollectBlastTargets(blast);
+
+        const bool isWorn = rule_.lowThreshold > 0 && Durability() - kDurabilityTolerance <= rule_.lowThreshold;
+        const std::int32_t damage = DamageIntMath::RoundToDamageInt(
+            rule_.multiplier * (isWorn ? rule_.lowMultiplier : 1) * Tower->ReadPropertyValue(EUnitProperty::Atk));
+        if (targets.empty() || damage < 1) return;
+        Strike(targets, damage);
+
+        if (!IsAlive() || !Tower->UnitState()) return;
+        const float speed = Tower->ReadPropertyValue(EUnitProperty::AttackSpeed);
+        cooldown_ = speed > 0 ? 1 / speed : std::numeric_limits<float>::infinity();
+        if (!byDestruction) PayForStrike();
+    }
+
+    void SetTagMagnitude(float magnitude) {
+        tagMagnitude_ = magnitude;
+        Refresh();
+    }
+
+    const Ref<TowerBase> Tower;
+    // Valid while it runs.
+    EntityHandle Entity;
+    bool HasFailed = false;
+
+private:
+    float Durability() const {
+        return static_cast<float>(std::max(0, Tower->Hp())) * 100 /
+               static_cast<float>(std::max({Tower->MaxHp(), Tower->Hp(), 1}));
+    }
+
+    std::int32_t CountFragileSteps() const {
+        return Clamp(FloorToInt((100 - Durability() + kDurabilityTolerance) / kDurabilityPerWearStep), 0, 5);
+    }
+
+    static void AddTarget(std::vector<Ref<EnemyBase>>& targets, EnemyBase* enemy) {
+        if (enemy && !enemy->IsDead() && enemy->Object().IsActive() && std::ranges::count(targets, Ref(enemy)) == 0)
+            targets.emplace_back(enemy);
+    }
+
+    std::vector<Ref<EnemyBase>> CollectTouchTargets() {
+        std::vector<Ref<EnemyBase>> targets;
+        LightPhysicsSystem* physics = LightPhysicsSystem::Current();
+        if (!physics) return targets;
+        for (const Ref<LightCollider2D>& collider : body_->RefreshTouchColliders()) {
+            if (!collider || !collider->IsActiveAndEnabled()) continue;
+            physics->Queries().QueryOverlap(collider.Get(), overlaps_);
+            for (const Ref<LightCollider2D>& other : overlaps_)
+                if (other) AddTarget(targets, other->Object().TryGetAbove<EnemyBase>());
+        }
+        return targets;
+    }
+
+    std::vector<Ref<EnemyBase>> CollectBlastTargets(float range) const {
+        std::vector<Ref<EnemyBase>> targets;
+        SpawnManager* spawner = SpawnManager::TryGetExisting();
+        if (!spawner) return targets;
+        for (const UnitStandPoint side : GameUtils::GetOppsiteStandPoint(Tower->StandPoint())) {
+            if (side == UnitStandPoint::none) continue;
+            std::vector<EnemyBase*> inRange;
+            spawner->GetEnemiesInRange(side, Tower->Transform().Position(), range, inRange);
+            for (EnemyBase* enemy : inRange) AddTarget(targets, enemy);
+        }
+        return targets;
+    }
+
+    // The request is read first: any hit may take the tower away.
+    void Strike(const std::vector<Ref<EnemyBase>>& targets, std::int32_t damage) const {
+        GameplayDamageRequest request;
+        request.source = Entity;
+        request.baseDamage = static_cast<float>(damage);
+        request.criticalChance = Tower->ReadPropertyValue(EUnitProperty::CriHitRate);
+        request.criticalMultiplier = Tower->ReadPropertyValue(EUnitProperty::CriHitDamage);
+        request.damageTypeId = static_cast<std::int32_t>(Tower->GetResolvedBulletDamageType());
+        request.sourceId = Id();
+        request.sourceType = GameplayDamageSourceType::Ability;
+        const Vector2 center = Tower->Transform().Position().XY();
+        Tower->CallOnTowerAttack();
+        for (const Ref<EnemyBase>& enemy : targets) {
+            const AbilitySystemComponent* system = enemy && !enemy->IsDead() ? session_.EnsureEnemy(enemy.Get()) : nullptr;
+            if (!system) continue;
+            request.target = system->Owner();
+            request.hitPosition = enemy->Transform().Position();
+            request.direction = (request.hitPosition.XY() - center).Normalized();
+            session_.world.SubmitDamage(request);
+        }
+    }
+
+    void PayForStrike() const {
+        DamageInfo cost;
+        cost.damage = std::max(1, DamageIntMath::RoundToDamageInt(rule_.cost * static_cast<float>(Tower->MaxHp()) / 100));
+        cost.sourceID = Id();
+        cost.sourceObj = cost.hitObj = cost.targetObj = &Tower->Object();
+        cost.sourceTower = Tower;
+        cost.hitPosition = Tower->Transform().Position();
+        cost.sourceKind = DamageSourceKind::Skill;
+        cost.ignoreArmor = true;
+        Tower->TakeCombatDamage(cost);
+    }
+
+    void Refresh() {
+        if (!body_) return;
+        ClearEffects();
+        if (!IsAlive()) return;
+        AddEffect(Tower.Get(), EUnitProperty::Atk, EPropertyBonusType::AddValue, rule_.fixedAttack, "FixedAttack");
+        const std::int32_t mechanical = TrapAdjacencyUtility::CountAdjacentMechanicalItems(Tower.Get());
+        if (Id() == kChainTerminator)
+            AddEffect(Tower.Get(), EUnitProperty::AttackRange, EPropertyBonusType::Percent,
+                      tagMagnitude_ * static_cast<float>(mechanical), "MechanicalRange");
+        if (rule_.growth <= 0) return;
+        const float extra = Id() == kMartyrSpikes && mechanical >= kMartyrNeighbours ? tagMagnitude_ : 0;
+        std::vector<Ref<TowerBase>> neighbours;
+        TrapAdjacencyUtility::CollectAdjacentTowers(Tower.Get(), neighbours, true);
+        for (const Ref<TowerBase>& neighbour : neighbours)
+            AddEffect(neighbour.Get(), EUnitProperty::Atk, EPropertyBonusType::AddValue,
+                      (rule_.growth + extra) * static_cast<float>(destroyCount_), "DestructionGrowth");
+    }
+
+    void AddEffect(TowerBase* target, EUnitProperty property, EPropertyBonusType bonus, float value,
+                   const char* slot) {
+        if (value == 0 || !target || target->IsDead() || !body_) return;
+        AttributeContributionHandle handle;
+        session_.services.AttributeContributions()->SetSource(handle, &target->Object(), target->CombatEntity(),
+                                                              "Tower.Trap." + Id() + "." + slot, property, bonus,
+                                                              value, Entity);
+        effects_.push_back(handle);
+        if (!body_) ClearEffects();
+    }
+
+    void ClearEffects() {
+        CombatCleanupBatch batch;
+        for (const AttributeContributionHandle handle : std::exchange(effects_, {}))
+            batch.Run([&] { session_.services.AttributeContributions()->Remove(handle); });
+        batch.ThrowIfFailed();
+    }
+
+    void CountDestructions(std::int32_t count) {
+        destroyCount_ = AddSaturating(destroyCount_, count);
+        Refresh();
+    }
+
+    void OnItemDestroyed(const FieldItem* item) {
+        if (item && item != Tower.Get() && !CombinationManager::IsUnitBeingConsumedInCombination(&item->Object()))
+            CountDestructions(1);
+    }
+    void OnTowerDestroyed(TowerBase* tower) { OnItemDestroyed(tower); }
+    void OnGeneDestroyed(GeneBase* gene) { OnItemDestroyed(gene); }
+
+    void OnSimulatedDestroyed(const SceneObject* destroyed) {
+        if (!IsAlive()) return;
+        CountDestructions(1);
+        if (Tower && destroyed == &Tower->Object()) owner_.NotifyTowerDying(Tower.Get());
+    }
+
+    // Each step of wear counts as a destruction, and healing takes none back.
+    void OnDamaged() {
+        const std::int32_t steps = CountFragileSteps();
+        if (steps > fragileSteps_) CountDestructions(steps - std::exchange(fragileSteps_, steps));
+    }
+
+    TrapRuntimeService& owner_;
+    const StatusSession& session_;
+    TrapTowerConfiguration rule_;
+    float tagMagnitude_;
+    // Null unless it runs.
+    std::unique_ptr<TrapBodyState> body_;
+    std::vector<AttributeContributionHandle> effects_;
+    LightPhysicsQueries::Results overlaps_;
+    SubscriptionBag subscriptions_;
+    std::int32_t destroyCount_ = 0;
+    std::int32_t fragileSteps_ = 0;
+    float cooldown_ = 0;
+};
+
+bool TrapRuntimeService::IsMine(std::string_view contentId) {
+    return contentId == "T_BasicMine" || contentId == kBerserkMine || contentId == kChainTerminator;
+}
+
+TrapRuntimeService::StatePtr TrapRuntimeService::Find(std::int32_t objectId) const {
+    const StatePtr* state = states_.Find(objectId);
+    return state ? *state : nullptr;
+}
+
+void TrapRuntimeService::CopyStates(std::vector<StatePtr>& into) const {
+    into.clear();
+    for (const auto& [id, state] : states_) into.push_back(state);
+}
+
+bool TrapRuntimeService::Register(TowerBase* tower, const TrapTowerConfiguration& configuration) {
+    if (disposed_ || !tower || (!IsMine(configuration.contentId) && !IsSpike(configuration.contentId))) return false;
+    const std::int32_t id = tower->Object().InstanceId();
+    const EntityHandle running = Contains(id) ? Find(id)->Entity : EntityHandle();
+    Remove(id, false);
+    const float magnitude =
+        TryGetTagMagnitude(id).value_or(configuration.contentId == kChainTerminator ? kDefaultChainRangePercent : 0);
+    const auto state = std::make_shared<TrapState>(*this, *tower, configuration, magnitude);
+    states_.InsertOrAssign(id, state);
+    if (running.IsValid()) state->Start(running);
+    return true;
+}
+
+void TrapRuntimeService::Remove(std::int32_t objectId, bool forgetReusableState) {
+    if (forgetReusableState) tagMagnitudes_.erase(objectId);
+    const StatePtr state = Find(objectId);
+    if (states_.Remove(objectId)) state->Dispose();
+}
+
+void TrapRuntimeService::Activate(EntityHandle entity) {
+    const SceneObject* object = session_.entityMap.TryGetObject(entity);
+    if (const StatePtr state = object ? Find(object->InstanceId()) : nullptr) state->Start(entity);
+}
+
+void TrapRuntimeService::Deactivate(EntityHandle entity) {
+    for (const auto& [id, state] : states_)
+        if (state->Entity == entity) return StatePtr(state)->Dispose();
+}
+
+void TrapRuntimeService::Tick(float deltaSeconds) {
+    CopyStates(ticked_);
+    for (const StatePtr& state : ticked_) {
+        try {
+            state->Tick(deltaSeconds);
+        } catch (...) {
+            if (!std::exchange(state->HasFailed, true)) GameLog::LogException(std::current_exception());
+        }
+    }
+    ticked_.clear();
+}
+
+void TrapRuntimeService::NotifyTowerDying(TowerBase* tower) {
+    const StatePtr dying = tower ? Find(tower->Object().InstanceId()) : nullptr;
+    if (!dying) return;
+    if (dying->Id() == kBerserkMine) dying->Trigger(true);
+    if (dying->Id() != kChainTerminator) return;
+    std::vector<StatePtr> traps;
+    CopyStates(traps);
+    for (const StatePtr& trap : traps)
+        if (IsMine(trap->Id()) && (trap == dying || trap->IsAlive())) trap->Trigger(true);
+}
+
+void TrapRuntimeService::Dispose() {
+    disposed_ = true;
+    tagMagnitudes_.clear();
+    CombatCleanupBatch batch;
+    for (const auto& entry : std::exchange(states_, {})) batch.Dispose(entry.second);
+    batch.ThrowIfFailed();
+}
+
+bool TrapRuntimeService::ConfigureTag(TowerBase* tower, const TowerTagConfiguration& configuration,
+                                      std::vector<EItemTag>& affectedTags) {
+    if (!tower || (configuration.contentId != kChainTerminator && configuration.contentId != kMartyrSpikes))
+        return false;
+    const std::int32_t id = tower->Object().InstanceId();
+    tagMagnitudes_[id] = configuration.primaryMagnitude;
+    for (const EItemTag tag : TrapAdjacencyUtility::MechanicalFallbackTags)
+        if (std::ranges::count(affectedTags, tag) == 0) affectedTags.push_back(tag);
+    if (const StatePtr state = Find(id)) state->SetTagMagnitude(configuration.primaryMagnitude);
+    return true;
+}
+
+bool TrapRuntimeService::TryGetTagEffectState(const TowerBase* tower, std::int32_t applyIndex,
+                                              std::int32_t& state) const {
+    constexpr std::int32_t kNoSuchEffect = -2, kInactive = -1, kReached = 0;
+    state = kNoSuchEffect;
+    if (!tower) return false;
+    const std::string& id = tower->Data() ? tower->ContentId() : tower->SpecifiedID();
+    if (id != kChainTerminator && id != kMartyrSpikes) return false;
+    if (applyIndex != 0) return true;
+    const std::int32_t mechanical = TrapAdjacencyUtility::CountAdjacentMechanicalItems(tower);
+    if (id == kMartyrSpikes)
+        state = mechanical >= kMartyrNeighbours ? kReached : kInactive;
+    else
+        state = mechanical > 0 ? mechanical : kInactive;
+    return true;
+}
+
+std::optional<float> TrapRuntimeService::TryGetTagMagnitude(std::int32_t objectId) const {
+    const auto found = tagMagnitudes_.find(objectId);
+    return found != tagMagnitudes_.end() ? std::optional(found->second) : std::nullopt;
+}
+
+}  // namespace game
