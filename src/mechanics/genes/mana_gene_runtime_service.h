@@ -1,70 +1,119 @@
 #pragma once
 
-#include <optional>
-#include "combat/ability_system/values/handles.h"
-#include "core/prelude.h"
-
 #include <cstdint>
+#include <memory>
+#include <optional>
+#include <vector>
 
-namespace engine {
-class SceneObject;
-}
+#include "combat/content/genes/gene_configurations.h"
+#include "combat/statuses/status_session.h"
+#include "core/prelude.h"
+#include "engine/base/event.h"
+#include "engine/base/ordered_map.h"
 
 namespace game {
 
-struct ManaGeneRuntimeDefinitions;
-class EnemyBase;
-class TowerBase;
-
-class AbilitySystemComponent;
 class GameplayCatalogSet;
 class GeneBase;
-struct ManaGeneGrowthConfiguration;
+class ManaGeneLinkBinding;
+class ManaGeneSourceBinding;
+class ProjectileHitRuleWriter;
 struct ManaGeneRuntimeConfiguration;
+struct ManaGeneRuntimeDefinitions;
+struct ManaGeneTargetRegistration;
 
-// Genes that earn mana, spend it or grow with it.
+// Genes that count the mana which they, or the units linked to them, gain. None of them spends any. Each has
+// a binding of its kind, and one link for each unit that it reaches; see mana_gene_bindings.h.
 class ManaGeneRuntimeService {
 public:
-    // UNBUILT: must register the ability "GameplayAbility.Passive.ManaGeneProjectile".
-    static AbilityRuntimeId RegisterManaGeneGameplayDefinitions(GameplayCatalogSet&) { return {}; }
-    // UNBUILT: must answer the source's manafire growth.
-    float ResolveManafireTNTBonusDamagePercent(SceneObject* /*source*/) const { return {}; }
-    // UNBUILT: must add the source's manablight growth.
-    std::int32_t ResolveManablightProjectilePoisonStack(SceneObject* /*source*/,
-                                                        std::int32_t baseStack) const {
-        return baseStack;
-    }
-    // UNBUILT: must say whether the gene gives something to its neighbours.
-    bool TryGetManaGeneLinkSource(std::int32_t /*objectId*/, SceneObject* /*source*/) const { return {}; }
-    // UNBUILT: must give it.
-    void ApplyManaGeneLink(SceneObject* /*target*/, AbilitySystemComponent*, std::int32_t /*sourceId*/,
-                           std::int32_t /*count*/) {}
-    // UNBUILT: must take it all back.
-    void ClearManaGeneLinks(SceneObject* /*target*/) {}
-    // UNBUILT: must let the gene grow with mana.
-    void RegisterManaGeneGrowthSource(GeneBase*, const ManaGeneGrowthConfiguration&) {}
-    // UNBUILT: must end that.
-    void RemoveManaGeneGrowthSource(std::int32_t /*objectId*/) {}
-    // UNBUILT: must start the gene's mechanism.
-    void RegisterManaGeneRuntimeSource(GeneBase*, EntityHandle, const ManaGeneRuntimeConfiguration&) {}
-    // UNBUILT: must stop it.
-    void RemoveManaGeneRuntimeSource(std::int32_t /*objectId*/) {}
-    // UNBUILT: must take up a restored gene's mana and growth.
-    void NotifyManaGeneRestored(GeneBase*) {}
-    // UNBUILT: must let the tower's blighted orb settle this attack on the enemy.
-    void TryConsumeBlightedManaSettlement(TowerBase*, std::int32_t /*sourceObjectId*/,
-                                          std::int32_t /*attackSerial*/, EnemyBase*) {}
+    // Shared, so that one which is removed from inside its own effect outlives that call.
+    using SourcePtr = std::shared_ptr<ManaGeneSourceBinding>;
+    using LinkPtr = std::shared_ptr<ManaGeneLinkBinding>;
+    using TargetPtr = std::shared_ptr<ManaGeneTargetRegistration>;
 
-    // UNBUILT: must listen to mana, weight and the level.
-    void InitializeManaGeneGameplay(const ManaGeneRuntimeDefinitions&) {}
-    // UNBUILT: both must stop every gene.
-    void ShutdownManaGeneGameplay() {}
-    void Shutdown() {}
-    // UNBUILT: must forget the gene and its links.
-    void OnManaGeneGameplayEntityReleased(std::int32_t /*objectId*/, bool /*forget*/) {}
-    // UNBUILT: these two must give the attack that the item holds ready, or gives this round.
-    std::optional<float> TryGetManaWateringCanPendingAttack(const SceneObject*) const { return {}; }
-    std::optional<float> TryGetManaNestRoundAttack(const SceneObject*) const { return {}; }
+    explicit ManaGeneRuntimeService(const StatusSession& session) : session_(session) {}
+    const StatusSession& Session() const { return session_; }
+
+    // ---- called by the session
+    static AbilityRuntimeId RegisterManaGeneGameplayDefinitions(GameplayCatalogSet& catalogs);
+    void InitializeManaGeneGameplay(const ManaGeneRuntimeDefinitions& definitions);
+    // Runs the spawners that phantom boxes own.
+    void Tick();
+    void ShutdownManaGeneGameplay();
+    void Shutdown();
+    void OnManaGeneGameplayEntityReleased(std::int32_t objectId, bool forgetReusableState);
+
+    // ---- genes
+    void RegisterManaGeneRuntimeSource(GeneBase* gene, EntityHandle entity,
+                                       const ManaGeneRuntimeConfiguration& configuration);
+    void RemoveManaGeneRuntimeSource(std::int32_t objectId);
+    // Manablight and manafire keep their growth in their own state.
+    void RegisterManaGeneGrowthSource(GeneBase* gene, const ManaGeneGrowthConfiguration& configuration);
+    void RemoveManaGeneGrowthSource(std::int32_t objectId) { growthSources_.Remove(objectId); }
+    void NotifyManaGeneRestored(GeneBase* gene);
+
+    // ---- steps of an update of the links
+    bool TryGetManaGeneLinkSource(std::int32_t objectId, const SceneObject* source) const;
+    void ApplyManaGeneLink(SceneObject* target, AbilitySystemComponent* system, std::int32_t sourceId,
+                           std::int32_t applicationCount);
+    void ClearManaGeneLinks(const SceneObject* target);
+
+    // ---- shots
+    std::int32_t ResolveManablightProjectilePoisonStack(const SceneObject* source, std::int32_t baseStack) const;
+    float ResolveManafireTNTBonusDamagePercent(const SceneObject* source) const;
+    void AppendManaGeneProjectileRules(EntityHandle tower, ProjectileHitRuleWriter& writer) const;
+    // True when the orb has spent a charge on the enemy's poison.
+    bool TryConsumeBlightedManaSettlement(TowerBase* tower, std::int32_t sourceObjectId, std::int32_t attackSerial,
+                                          EnemyBase* enemy) const;
+
+    // ---- tooltips; empty for any other gene
+    std::optional<float> TryGetManaWateringCanPendingAttack(const SceneObject* source) const;
+    std::optional<float> TryGetManaNestRoundAttack(const SceneObject* source) const;
+
+    // ---- what bindings ask for
+    // Each of the genes, and each unit linked to any of them, gains the amount once.
+    void AwardMana(const std::vector<SourcePtr>& genes, std::int32_t amount) const;
+    void RefreshAstralTarget(ManaGeneTargetRegistration& target);
+
+private:
+    struct ManaGeneGrowthRegistration {
+        Ref<GeneBase> Gene;
+        ManaGeneGrowthConfiguration Config;
+
+        void Submit(std::int32_t gainedMana) const;
+    };
+
+    void EnsureLevelSubscription();
+    SourcePtr FindSource(const SceneObject* gene) const;
+    TargetPtr FindTarget(const SceneObject* unit) const;
+    std::vector<SourcePtr> CopySources() const;
+    std::vector<TargetPtr> CopyTargets() const;
+    TargetPtr EnsureTarget(SceneObject& unit, EntityHandle entity);
+    bool EnsureProjectileAbility(ManaGeneTargetRegistration& target, AbilitySystemComponent& system) const;
+    void RemoveLink(const LinkPtr& link);
+    void ClearTarget(ManaGeneTargetRegistration& target);
+    std::int32_t ReadGrowth(const SceneObject* source, ManaGeneGrowthKind kind) const;
+
+    void OnManaGeneDeltaChanged(const SceneObject* unit, std::int32_t delta);
+    void OnManaGeneCombatEnd();
+    void OnManaGeneWeightChanged();
+    void OnManaFruitSeedActivated();
+    std::vector<SourcePtr> ManaFruits() const;
+
+    const StatusSession& session_;
+    // All three by object id.
+    OrderedMap<std::int32_t, ManaGeneGrowthRegistration> growthSources_;
+    OrderedMap<std::int32_t, SourcePtr> sources_;
+    OrderedMap<std::int32_t, TargetPtr> targets_;
+    std::vector<LinkPtr> tickLinks_;
+    AbilityRuntimeId projectileAbilityId_;
+    Ref<LevelManager> levelManager_;
+    SubscriptionBag subscriptions_;
+    Subscription combatEnd_;
+    // Seeds that were activated since the mana fruits last paid.
+    std::int64_t sharedManaFruitActivationProgress_ = 0;
+    // Above 0 while anchors change weights themselves.
+    std::int32_t astralWeightRefreshDepth_ = 0;
 };
 
 }  // namespace game

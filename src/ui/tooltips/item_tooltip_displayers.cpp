@@ -4,7 +4,7 @@
 #include "core/language/localization_kit.h"
 #include "core/tables/table_row_parser.h"
 #include "core/variants/content_variant.h"
-#include "economy/storage_recipe_button.h"
+#include "ui/recipe_help/storage_recipe_button.h"
 #include "engine/content/assets.h"
 #include "engine/registry/register.h"
 #include "engine/render/material.h"

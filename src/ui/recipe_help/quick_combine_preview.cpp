@@ -1,0 +1,221 @@
+#include "ui/recipe_help/quick_combine_preview.h"
+
+#include "economy/combinable_unit.h"
+#include "economy/combination_manager.h"
+#include "economy/storage_box_item.h"
+#include "engine/registry/register.h"
+#include "engine/render/camera.h"
+#include "engine/storage/preferences.h"
+#include "engine/ui/canvas/canvas_group.h"
+#include "engine/ui/graphics/image.h"
+#include "field/grid/grid_unit_place_holder.h"
+#include "field/grid/input/gameplay_input_gate.h"
+#include "field/grid/input/key_board_manager.h"
+#include "ui/tooltips/tooltip_displayer.h"
+
+namespace game {
+
+REGISTER_TYPE(QuickCombinePreviewPanel)
+    .Field("content", &QuickCombinePreviewPanel::content)
+    .Field("panelRect", &QuickCombinePreviewPanel::panelRect)
+    .Field("canvasGroup", &QuickCombinePreviewPanel::canvasGroup)
+    .Field("targetImage", &QuickCombinePreviewPanel::targetImage)
+    .Field("tooltipAnchor", &QuickCombinePreviewPanel::tooltipAnchor)
+    .Field("tooltipTargetPosition", &QuickCombinePreviewPanel::tooltipTargetPosition)
+    .Field("slide", &QuickCombinePreviewPanel::slide);
+REGISTER_TYPE(QuickCombinePreviewManager)
+    .Field("previewPanel", &QuickCombinePreviewManager::previewPanel)
+    .Field("previewAnchorWorldXThreshold", &QuickCombinePreviewManager::previewAnchorWorldXThreshold);
+
+namespace {
+
+constexpr float kCellSize = 67.5f;
+constexpr double kKeyFadeSeconds = 0.15;
+
+const CombinableData* FindCombinableData(const CombinationManager& combinations, const std::string& first,
+                                         const std::string& second) {
+    const std::string pair[] = {first, second};
+    for (const CombinableData& recipe : combinations.CombinableDatas())
+        if (CombinationManager::IsFormulaExactMatch(&recipe, pair) && combinations.IsItemUnlocked(recipe.targetID))
+            return &recipe;
+    return nullptr;
+}
+
+}  // namespace
+
+void QuickCombinePreviewPanel::ApplySide(bool showOnRight) {
+    showOnRight_ = showOnRight;
+    const Vector3 mirror{showOnRight ? -1.0f : 1.0f, 1, 1};
+    content->Transform().SetLocalScale(mirror);
+    // Pictures and words are turned back, to read right.
+    for (int i = 0; i < panelRect->ChildCount(); ++i) panelRect->Child(i).Transform().SetLocalScale(mirror);
+}
+
+void QuickCombinePreviewPanel::Show(const std::string& sourceA, const std::string& sourceB,
+                                    const std::string& target, bool showOnRight) {
+    if (sourceA.empty() || sourceB.empty() || target.empty())
+        return GameLog::LogWarning("[QuickCombinePreviewPanel] Invalid preview data");
+    targetId_ = target;
+    ApplySide(showOnRight);
+    if (targetImage) recipe_help::ShowItemPicture(*targetImage, target, kCellSize);
+    content->SetActive(true);
+    isShowing_ = true;
+    isHiding_ = isHiddenByKey_ = false;
+    slide.SlideIn(*panelRect, *canvasGroup, false);
+    pendingTooltip_.Stop();
+    pendingTooltip_ = StartRoutine(ShowTooltipNextFrame());
+}
+
+void QuickCombinePreviewPanel::Hide() {
+    if (!isShowing_ || std::exchange(isHiding_, true)) return;
+    HideTooltip();
+    slide.SlideOut(*panelRect, *canvasGroup, false).OnComplete([this] { HideImmediate(); });
+}
+
+void QuickCombinePreviewPanel::HideImmediate() {
+    isShowing_ = isHiding_ = isHiddenByKey_ = false;
+    HideTooltip();
+    slide.Put(*panelRect, *canvasGroup, false, false);
+    content->SetActive(false);
+}
+
+void QuickCombinePreviewPanel::OnUpdate() {
+    const auto* keys = KeyBoardManager::TryGetExisting();
+    if (!isShowing_ || isHiding_ || !keys) return;
+    if (isHiddenByKey_ ? keys->GetKeyUp(EKeyBoardType::TooltipToggle) : keys->GetKeyDown(EKeyBoardType::TooltipToggle))
+        SetHiddenByKey(!isHiddenByKey_);
+}
+
+void QuickCombinePreviewPanel::SetHiddenByKey(bool isHidden) {
+    isHiddenByKey_ = isHidden;
+    KillTweens(*canvasGroup);
+    FadeTo(*canvasGroup, isHidden ? 0 : 1, kKeyFadeSeconds).SetUnscaled();
+    isHidden ? HideTooltip() : ShowTooltip(false);
+}
+
+Routine QuickCombinePreviewPanel::ShowTooltipNextFrame() {
+    co_await NextFrame();
+    ShowTooltip(true);
+}
+
+void QuickCombinePreviewPanel::ShowTooltip(bool slidesIn) {
+    tooltipSlide_.Kill();
+    recipe_help::HideItemTooltip();
+    SceneObject& anchor = tooltipAnchor ? *tooltipAnchor : targetImage ? targetImage->Object() : Object();
+    TooltipDisplayer* tooltip = recipe_help::ShowItemTooltip(targetId_, anchor);
+    isTooltipShown_ = tooltip != nullptr;
+    if (!tooltip || !tooltip->UIPanel) return;
+
+    const Vector2 corner{showOnRight_ ? 1.0f : 0.0f, 1};
+    const Vector2 position{showOnRight_ ? -tooltipTargetPosition.x : tooltipTargetPosition.x, tooltipTargetPosition.y};
+    tooltip->ApplyAnchoredLayoutAndFit(position, corner, corner, corner, !slidesIn, false, true);
+    if (!slidesIn) return;
+    // It comes the same way as the panel.
+    RectTransform& rect = tooltip->UIPanel->Transform().MakeRect();
+    const Vector2 resting = rect.AnchoredPosition();
+    rect.SetAnchoredPosition(resting + Vector2{slide.HiddenX(showOnRight_) - slide.ShownX(showOnRight_), 0});
+    tooltipSlide_ = AnchoredMoveXTo(rect.Owner(), resting.x, slide.slideInDuration)
+                        .SetEase(slide.slideInEase)
+                        .SetUnscaled()
+                        .OnComplete([tooltip] { tooltip->RefreshLayoutAndFitToScreen(true, false); });
+}
+
+void QuickCombinePreviewPanel::HideTooltip() {
+    tooltipSlide_.Kill();
+    pendingTooltip_.Stop();
+    if (std::exchange(isTooltipShown_, false)) recipe_help::HideItemTooltip();
+}
+
+void QuickCombinePreviewManager::OnCreate() {
+    Singleton::OnCreate();
+    LoadSettings();
+}
+
+void QuickCombinePreviewManager::LoadSettings() {
+    isPreviewEnabled_ = Preferences::Shared().GetInt(PREF_KEY_ENABLED, 1) == 1;
+}
+
+void QuickCombinePreviewManager::SaveSettings() const {
+    Preferences::Shared().SetInt(PREF_KEY_ENABLED, isPreviewEnabled_ ? 1 : 0);
+    Preferences::Shared().Flush();
+}
+
+void QuickCombinePreviewManager::SetPreviewEnabled(bool isEnabled) {
+    isPreviewEnabled_ = isEnabled;
+    SaveSettings();
+    if (isEnabled) return;
+    EndDrag();
+    if (previewPanel) previewPanel->HideImmediate();
+}
+
+void QuickCombinePreviewManager::OnEnable() {
+    subscriptions_ += GridUnitPlaceHolder::OnBeginDragGridUnit.Subscribe([this](GridUnit* unit) {
+        if (isPreviewEnabled_ && unit) picked_ = unit->TryGet<CombinableUnit>();
+    });
+    subscriptions_ += GridUnitPlaceHolder::OnEndDragGridUnit.Subscribe([this](GridUnit*) { EndDrag(); });
+    subscriptions_ += GridUnitPlaceHolder::OnPlaceGridUnit.Subscribe([this](const PlaceContext&) { EndDrag(); });
+}
+
+void QuickCombinePreviewManager::EndDrag() {
+    picked_ = nullptr;
+    ShowPreview({});
+}
+
+void QuickCombinePreviewManager::OnUpdate() {
+    const auto* combinations = CombinationManager::TryGetExisting();
+    const auto* hand = GridUnitPlaceHolder::TryGetExisting();
+    if (!picked_ || !combinations || !hand) return;
+    CombinableUnit* partner = FindNearestPartner();
+    const CombinableData* recipe = partner ? FindCombinableData(*combinations, picked_->ID(), partner->ID()) : nullptr;
+    if (!recipe) return ShowPreview({});
+    float x = 0;
+    const bool showOnRight = hand->TryGetCurrentPreviewAnchorWorldX(x) && x < previewAnchorWorldXThreshold;
+    ShowPreview({partner, recipe, showOnRight});
+}
+
+void QuickCombinePreviewManager::ShowPreview(const Preview& preview) {
+    if (std::exchange(shown_, preview) == preview || !previewPanel) return;
+    if (!preview.recipe) return previewPanel->Hide();
+    const auto& [ingredients, result] = *preview.recipe;
+    previewPanel->Show(ingredients[0], ingredients[1], result, preview.showOnRight);
+}
+
+// What lies under the dragged unit: on the board, in the shop, in the tray.
+std::vector<CombinableUnit*> QuickCombinePreviewManager::CollectCandidates() {
+    const GridUnitPlaceHolder& hand = *GridUnitPlaceHolder::Instance();
+    std::vector<CombinableUnit*> candidates = hand.GetCurrentOverlayCombinableUnits();
+    const Camera* camera = World().Module<Cameras>().Main();
+    const Vector3 screenPoint = camera && hand.dragUnit && hand.dragUnit->Object().IsActive()
+                                    ? camera->WorldToScreen(hand.dragUnit->Position())
+                                    : GameplayInputGate::PointerScreenPosition();
+    for (CombinableUnit* offer : offerProbe_.OffersAt(World(), screenPoint.XY(), true)) {
+        if (picked_ == offer) continue;
+        candidates.push_back(offer);
+        break;
+    }
+    hand.CollectStorageBoxOverlapCombinableUnits(candidates);
+    return candidates;
+}
+
+CombinableUnit* QuickCombinePreviewManager::FindNearestPartner() {
+    const CombinationManager& combinations = *CombinationManager::Instance();
+    const auto* partners = combinations.GetCombinableIds(picked_->ID());
+    const Camera* camera = World().Module<Cameras>().Main();
+    if (!partners || !camera) return nullptr;
+    const Vector2 pointer = camera->ScreenToWorld(GameplayInputGate::PointerScreenPosition()).XY();
+
+    CombinableUnit* nearest = nullptr;
+    float nearestDistance = std::numeric_limits<float>::infinity();
+    for (CombinableUnit* candidate : CollectCandidates()) {
+        if (!candidate || picked_ == candidate || !partners->Contains(candidate->ID())) continue;
+        auto* stored = candidate->TryGet<StorageBoxItem>();
+        if (stored && !combinations.CanCombineWithStorageBoxItem(picked_->TryGet<GridUnit>(), stored)) continue;
+        const float distance = Distance(pointer, candidate->Transform().Position().XY());
+        if (distance >= nearestDistance) continue;
+        nearest = candidate;
+        nearestDistance = distance;
+    }
+    return nearest;
+}
+
+}  // namespace game

@@ -1,0 +1,80 @@
+#include "economy/coin_manager.h"
+#include "economy/shop_item.h"
+#include "economy/shop_slot.h"
+#include "field/grid/input/gameplay_input_gate.h"
+#include "field/grid/input/key_board_manager.h"
+#include "testing/play_fixture.h"
+#include "testing/play_shop.h"
+#include "ui/recipe_help/hover_combine_recipe_manager.h"
+#include "ui/recipe_help/hover_combine_recipe_panel.h"
+#include "ui/recipe_help/quick_combine_preview.h"
+#include "ui/recipe_help/storage_recipe_button.h"
+
+namespace game {
+namespace {
+
+class RecipeHelp : public PlayFixture {
+protected:
+    void SetUp() override {
+        Start();
+        WaitForShop(*this);
+        CoinManager::Instance()->SetCoin(40);
+    }
+    void PressRecipeKey() {
+        PressKey(KeyBoardManager::Instance()->GetKeyCode(EKeyBoardType::HoverCombineRecipe, EKeySlot::Primary));
+        Run(0.5);
+    }
+    HoverCombineRecipeManager& Manager() { return Find<HoverCombineRecipeManager>(); }
+};
+
+TEST_F(RecipeHelp, TheKeyPinsAListWhosePicturesLeadToOtherLists) {
+    StockShop(*this, {"T_DoublePistol"});
+    MoveTo(*ShopSlotAt(0).ShopItem());
+    Run(0.5);
+    EXPECT_FALSE(Manager().IsRecipePanelOpen());
+    PressRecipeKey();
+    ASSERT_TRUE(Manager().IsRecipePanelOpen());
+    EXPECT_TRUE(GameplayInputGate::IsActionLocked());
+    EXPECT_TRUE(Manager().recipePanel->ShowOnRight());
+    const RecipeRows& rows = Manager().recipePanel->ShownRows();
+    EXPECT_EQ(rows.front().RightSourceId, "T_DoublePistol");
+    EXPECT_EQ(rows.back().TargetId, "T_DoublePistol");
+
+    MoveTo(Find("Ingredients/Left"));
+    Run(0.5);
+    SavePicture("recipe_list");
+    Click(Find("Ingredients/Left"));
+    EXPECT_EQ(Manager().GetCurrentDisplayItemId(), "T_Pistol");
+    PressRecipeKey();
+    EXPECT_FALSE(Manager().IsRecipePanelOpen());
+    EXPECT_FALSE(GameplayInputGate::IsActionLocked());
+}
+
+TEST_F(RecipeHelp, TheTraysButtonListsTheLastDraggedUnitUntilAClickOutside) {
+    BuyOnto(*this, "T_Pistol", FreeSpot());
+    Click(Find<StorageRecipeButton>());
+    Run(0.5);
+    EXPECT_EQ(Manager().GetCurrentDisplayItemId(), "T_Pistol");
+    Click(Aim::OnScreen({640, 20}));
+    EXPECT_FALSE(Manager().IsRecipePanelOpen());
+}
+
+TEST_F(RecipeHelp, ADragOverAPartnerPreviewsTheResult) {
+    const Vector2 spot = FreeSpot(3);
+    BuyOnto(*this, "T_Pistol", spot);
+    StockShop(*this, {"T_Pistol"});
+    auto& preview = Find<QuickCombinePreviewPanel>();
+    BeginDrag(*ShopSlotAt(0).ShopItem());
+    DragTo(Aim::InWorld(spot));
+    Run(0.6);
+    EXPECT_TRUE(preview.IsShowing());
+    EXPECT_EQ(preview.TargetID(), "T_DoublePistol");
+    SavePicture("recipe_preview");
+    DragTo(Aim::InWorld(spot + Vector2{1, 0}));
+    Run(0.6);
+    EXPECT_FALSE(preview.IsShowing());
+    Drop();
+}
+
+}  // namespace
+}  // namespace game

@@ -1,0 +1,77 @@
+#include "ui/recipe_help/recipe_rows.h"
+
+#include "catalog/black_board/game_black_board.h"
+#include "core/helpers/game_utils.h"
+#include "economy/combination_manager.h"
+#include "economy/item_record.h"
+
+#include <algorithm>
+#include <set>
+
+namespace game {
+
+namespace {
+
+bool IsHiddenRecipeItem(const std::string& id) {
+    const GameBlackBoard* board = GameBlackBoard::TryGetExisting();
+    if (!board) return false;
+    if (const auto tower = board->GetTowerData(id)) return static_cast<EItemType>(tower->ItemType) == EItemType::DIABLE;
+    const auto gene = board->GetGeneData(id);
+    return gene && gene->ItemType == EItemType::DIABLE;
+}
+
+int GetItemWidth(const std::string& id) {
+    const auto record = ItemRecord::TryFind(id);
+    return record ? GameUtils::GetShapeSize(record->shape).first : 0;
+}
+
+HoverCombineRecipeViewData RowOf(const CombinableData& recipe, const std::string& shownId,
+                                 const CombinationManager& combinations) {
+    HoverCombineRecipeViewData row;
+    row.LeftSourceId = recipe.sourceIDs[0];
+    row.RightSourceId = recipe.sourceIDs[1];
+    row.TargetId = recipe.targetID;
+    if (recipe.targetID == shownId)
+        row.RelationType = HoverCombineRecipeRelationType::Result;
+    else if (row.LeftSourceId == shownId)
+        std::swap(row.LeftSourceId, row.RightSourceId);
+
+    row.IsUnlocked = true;
+    std::set<EItemTag> tags;
+    for (const std::string& id : {row.LeftSourceId, row.RightSourceId, row.TargetId}) {
+        row.IsUnlocked = row.IsUnlocked && combinations.IsItemUnlocked(id);
+        if (const auto record = ItemRecord::TryFind(id)) tags.insert(record->tags.begin(), record->tags.end());
+    }
+    tags.erase(EItemTag::None);
+    row.RecipeTags.assign(tags.begin(), tags.end());
+    row.IsFullyAvailable = combinations.IsRecipeFullyAvailableForDisplay(&recipe);
+    row.SourceSpacing = CalculateSourceSpacing(row.LeftSourceId, row.RightSourceId);
+    return row;
+}
+
+auto ListOrderOf(const HoverCombineRecipeViewData& row) {
+    return std::tuple(row.RelationType, !row.IsFullyAvailable, row.RecipeTags.size(), row.RecipeTags, row.TargetId,
+                      row.LeftSourceId, row.RightSourceId);
+}
+
+}  // namespace
+
+float CalculateSourceSpacing(const std::string& leftSourceId, const std::string& rightSourceId) {
+    // The two share a column of five cells; each cell that stays free widens the gap, up to three.
+    constexpr float kGapPerFreeCell = 7.5f;
+    return kGapPerFreeCell *
+           static_cast<float>(std::clamp(5 - GetItemWidth(leftSourceId) - GetItemWidth(rightSourceId), 0, 3));
+}
+
+RecipeRows BuildRecipeRows(const std::string& itemId) {
+    RecipeRows rows;
+    const auto* combinations = CombinationManager::TryGetExisting();
+    if (!combinations) return rows;
+    for (const CombinableData* recipe : combinations->GetRelatedRecipes(itemId))
+        if (!IsHiddenRecipeItem(recipe->targetID) && std::ranges::none_of(recipe->sourceIDs, IsHiddenRecipeItem))
+            rows.push_back(RowOf(*recipe, itemId, *combinations));
+    std::ranges::sort(rows, std::less(), ListOrderOf);
+    return rows;
+}
+
+}  // namespace game
