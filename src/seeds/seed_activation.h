@@ -53,6 +53,10 @@ public:
     // its NotifySeedActivationCompleted.
     void ExecuteFirstHit(SceneObject* /*owner*/, EntityHandle, TowerMechanicKind, BulletRuntime&,
                          const BulletHitContext&, float /*radius*/, SeedActivationBuffers&) {}
+    SeedActivationLightningPool* LightningPool() { return &lightningPool_; }
+
+private:
+    SeedActivationLightningPool lightningPool_;
 };
 
 }  // namespace game

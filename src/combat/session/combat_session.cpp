@@ -36,6 +36,7 @@ const TickStep kTickSteps[] = {
     TICK("obstacles",             s.Obstacles()->Tick(clock.Delta())),
     TICK("charging compensation", s.ChargingCompensation()->Tick()),
     TICK("tower mechanics",       s.TowerMechanics()->Dispatch()->Tick(clock.Delta())),
+    TICK("mana genes",            s.ManaRuntime()->ManaGenes()->Tick()),
     TICK("reverse movement",      s.ReverseMovement()->Tick(clock.Delta())),
     TICK("enemy traits",          s.EnemyTraits()->Tick(clock.Delta())),
     TICK("linked combat",         s.LinkedCombat()->Tick(clock.Delta())),

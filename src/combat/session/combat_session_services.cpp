@@ -23,18 +23,11 @@ public:
     const SessionHook::IsActive isCombatPhaseActive = [&s = s] { return s.combatPhaseActive_; };
     const SessionHook::AbilitySystemOf ensureAbilitySystem =
         std::bind_front(&CombatSession::EnsureSessionAbilitySystem, &s);
-    const SessionHook::AbilitySystemOfTower ensureTower = [&s = s](TowerBase* tower) {
-        return s.active_ ? s.ResolveTowerAbilitySystem(tower) : nullptr;
-    };
     const SessionHook::EntityOf ensureEntity = std::bind_front(&CombatSession::EnsureSessionEntity, &s);
-    const SessionHook::EntityOf registeredEntity = [&s = s](SceneObject* owner) {
-        return s.active_ ? s.entityMap_->GetRegisteredEntity(owner) : EntityHandle();
-    };
     const SessionHook::IsCurrentEntity isCurrent = std::bind_front(&CombatSession::IsCurrentEntity, &s);
     const SessionHook::SourceTypeOf sourceType =
         std::bind_front(&PoisonGameplayService::GetSourceTypeId, s.poisonService_);
     const SessionHook::RegisterEnemy registerEnemy = std::bind_front(&CombatSession::RegisterEnemy, &s);
-    const SessionHook::GetLinkManager linkManager = [] { return LinkManager::TryGetExisting(); };
     const SessionHook::GetLevelManager levelManager = [] { return LevelManager::TryGetExisting(); };
 
     // For a hook whose answer is its type's default, or nothing at all, unless the session is active.
@@ -154,10 +147,9 @@ void CombatSession::Builder::BuildSupport() {
 }
 
 void CombatSession::Builder::BuildBonusServices() {
-    const auto bindProjectileTarget = hooks.WhileActive([](CombatSession& s, TowerBase* tower, AbilitySystemComponent* unit) { s.linkedProjectileBindings_->EnsureAbility(&tower->Object(), unit); });
-    Make(s.dynamicGenes_->DirectionalGenes, *s.bulletCountMultipliers_, hooks.linkManager, hooks.ensureTower, bindProjectileTarget);
+    Make(s.dynamicGenes_->DirectionalGenes, *status);
     s.attributeContributions_ = Keep(AttributeContributionService::Create(world, [&s = s](SceneObject& owner) { return s.EnsureSessionAbilitySystem(&owner); }, std::bind_front(&UnitStateService::TryGetByEntity, s.unitStates_)));
-    Make(s.traps_, world, *s.simulatedDestruction_, *s.attributeContributions_, hooks.ensureAbilitySystem, hooks.registeredEntity, hooks.linkManager);
+    Make(s.traps_, *status);
     Make(s.topologyGenes_, *status);
     Make(s.obstacles_, *s.attributeContributions_, *s.cursedVaultCurses_);
     Make(s.coldResistance_, *status, content.statusDefinitions.ColdResistance);

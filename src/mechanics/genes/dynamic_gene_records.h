@@ -130,7 +130,6 @@ struct DynamicGeneSource {
     EntityHandle Entity;
     std::string ContentId;
     const DynamicGeneTraits& Traits;
-    std::int32_t SourceTypeId = 0;
     std::int32_t VirtualCoinKey;
 
     GeneDefinition Definition;

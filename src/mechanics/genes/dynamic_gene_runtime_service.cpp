@@ -1,7 +1,6 @@
 #include "mechanics/genes/dynamic_gene_runtime_service.h"
 
 #include "combat/statuses/periodic_healing_removal_service.h"
-#include "combat/statuses/poison_gameplay_service.h"
 #include "core/events/events_manager.h"
 #include "core/logging/game_log.h"
 #include "economy/virtual_coin_manager.h"
@@ -122,15 +121,13 @@ void DynamicGeneRuntimeService::RegisterDynamicGeneSource(GeneBase* gene, Entity
     if (disposed_ || !gene) return;
     RemoveDynamicGeneSource(gene->Object().InstanceId());
     const auto source = std::make_shared<DynamicGeneSource>(*gene, entity, definition);
-    source->SourceTypeId = session_.sourceTypes.GetSourceTypeId(entity);
     if (source->Is(SoulCage)) {
         source->SoulCageArmorFx = ArmorEffectPool::LoadDefaultPrefab();
         ArmorEffectPool::Prewarm(source->SoulCageArmorFx.Get());
     }
     sources_.InsertOrAssign(source->ObjectId, source);
     if (definition.directional)
-        DirectionalGenes->Register(gene, entity, source->SourceTypeId, source->ContentId,
-                                   *definition.directional);
+        DirectionalGenes->Register(gene, *definition.directional);
     if (definition.lens)
         source->Lens = std::make_unique<GeneLensBinding>(*gene, source->VirtualCoinKey, *definition.lens,
                                                          [lens = source.get()] { return lens->IsUsable(); });

@@ -1,7 +1,7 @@
 #include "ui/tooltips/tooltip_manager.h"
 
 #include "core/events/events_manager.h"
-#include "economy/hover_recipe_manager.h"
+#include "ui/recipe_help/hover_combine_recipe_manager.h"
 #include "economy/shop_grid_unit.h"
 #include "economy/shop_item_pool.h"
 #include "economy/storage_box_grid_unit.h"
@@ -119,7 +119,7 @@ const std::vector<EItemTag>* TooltipManager::OwnedTokenTags() const {
 void TooltipManager::Show(TooltipTrigger& trigger) {
     if (!isActive_) return;
     const TooltipDataPtr data = trigger.TooltipData();
-    if (HoverRecipeManager* recipes = HoverRecipeManager::TryGetExisting();
+    if (HoverCombineRecipeManager* recipes = HoverCombineRecipeManager::TryGetExisting();
         recipes && data && trigger.IsFieldItem())
         recipes->RememberInspectedItem(data->ID, trigger.Transform().Position());
     if (currentTrigger_ == &trigger) return RefreshCurrentPanel();
