@@ -47,7 +47,8 @@ public:
     // UNBUILT: it must be raised for every new seed, with whether skills may double it.
     static inline Event<const SeedEventPayload&, bool> OnSeedPlaced;
 
-    // UNBUILT: it must be raised for every seed that becomes a fruit, with its place and whether it was enhanced.
+    // UNBUILT: it must be raised for every seed that becomes a fruit, with its place and whether it was
+    // enhanced.
     static inline Event<Vector3, bool> OnSeedActivated;
     // UNBUILT: it must list every seed and fruit.
     void GetAllSeedFruitsNonAlloc(std::vector<SeedHandle>&) const {}

@@ -26,9 +26,10 @@ namespace {
 std::int32_t CountLivingGuards() {
     SpawnManager* spawner = SpawnManager::TryGetExisting();
     if (!spawner) return 0;
-    return static_cast<std::int32_t>(std::ranges::count_if(spawner->TowerList(), [](const Ref<TowerBase>& tower) {
-        return tower && !tower->IsDead() && GuardTowerRules::IsGuardFamilyTowerId(tower->ContentId());
-    }));
+    return static_cast<std::int32_t>(
+        std::ranges::count_if(spawner->TowerList(), [](const Ref<TowerBase>& tower) {
+            return tower && !tower->IsDead() && GuardTowerRules::IsGuardFamilyTowerId(tower->ContentId());
+        }));
 }
 
 }  // namespace
@@ -42,12 +43,13 @@ public:
           OriginalUnit(gene.Persistence()->LogicalId()),
           ContentId(gene.ContentId()),
           Configuration(configuration),
-          identity_(AttributeSourceIdentity::Create({.ruleId = RuleId,
-                                                     .instanceKey = "FacingTarget",
-                                                     .originalUnit = OriginalUnit,
-                                                     .runSourceId = {},
-                                                     .contentId = gene.AttributeDefinition()->Id(),
-                                                     .contentVersion = gene.AttributeDefinition()->Version()})) {}
+          identity_(
+              AttributeSourceIdentity::Create({.ruleId = RuleId,
+                                               .instanceKey = "FacingTarget",
+                                               .originalUnit = OriginalUnit,
+                                               .runSourceId = {},
+                                               .contentId = gene.AttributeDefinition()->Id(),
+                                               .contentVersion = gene.AttributeDefinition()->Version()})) {}
 
     TowerBase* ResolveTarget() const {
         const GridMapManager* map = GridMapManager::TryGetExisting();
@@ -76,7 +78,8 @@ public:
             lease_ = tower.UnitState()->CaptureHostLease();
             state_ = tower.BoundUnitState();
         }
-        if (std::exchange(requestedBullets_, bullets) != bullets && !Submit(*state_, bullets)) requestedBullets_ = 0;
+        if (std::exchange(requestedBullets_, bullets) != bullets && !Submit(*state_, bullets))
+            requestedBullets_ = 0;
     }
 
     void ReleaseBinding() {
@@ -102,8 +105,8 @@ private:
     }
 
     bool Submit(UnitState& state, std::int32_t bullets) const {
-        return state.SubmitFieldAttribute(lease_, identity_, EUnitProperty::BulletNum, EPropertyBonusType::AddValue,
-                                          static_cast<float>(bullets));
+        return state.SubmitFieldAttribute(lease_, identity_, EUnitProperty::BulletNum,
+                                          EPropertyBonusType::AddValue, static_cast<float>(bullets));
     }
 
     AttributeSourceIdentityPtr identity_;
@@ -128,7 +131,8 @@ void DirectionalGeneService::FollowLinkManager() {
 }
 
 void DirectionalGeneService::Clear() {
-    if (std::exchange(initialized_, false)) session_.services.BulletCountMultipliers()->UnregisterProvider(this);
+    if (std::exchange(initialized_, false))
+        session_.services.BulletCountMultipliers()->UnregisterProvider(this);
     linkUpdates_.Disconnect();
     linkManager_ = nullptr;
     CombatCleanupBatch batch;
@@ -145,8 +149,9 @@ void DirectionalGeneService::Register(GeneBase* gene, const DirectionalGeneConfi
     if (!IsRunning() || !gene || configuration.kind == DirectionalGeneKind::None) return;
     Remove(gene->Object().InstanceId());
     const auto crown = std::make_shared<DirectionalGeneRegistration>(*gene, configuration);
-    sources_.insert(
-        std::ranges::upper_bound(sources_, crown->OriginalUnit, {}, &DirectionalGeneRegistration::OriginalUnit), crown);
+    sources_.insert(std::ranges::upper_bound(sources_, crown->OriginalUnit, {},
+                                             &DirectionalGeneRegistration::OriginalUnit),
+                    crown);
 }
 
 void DirectionalGeneService::Remove(std::int32_t objectId) {
@@ -178,24 +183,29 @@ void DirectionalGeneService::Refresh(DirectionalGeneRegistration& crown, std::in
     AbilitySystemComponent* system = tower ? session_.Ensure(&tower->Object()) : nullptr;
     if (!system) return crown.ReleaseBinding();
     // With the ability, the tower's shots come by AppendPoison.
-    if (crown.Configuration.kind == DirectionalGeneKind::Poison)
-        return session_.services.LinkedProjectileBindings()->EnsureAbility(&tower->Object(), system);
+    if (crown.Configuration.kind == DirectionalGeneKind::Poison) {
+        session_.services.LinkedProjectileBindings()->EnsureAbility(&tower->Object(), system);
+        return;
+    }
 
     const std::pair<const TowerBase*, std::string_view> claim{tower, crown.ContentId};
     const bool isFirst = std::ranges::count(claimedTargets_, claim) == 0;
     claimedTargets_.push_back(claim);
-    const std::int32_t times = crown.Configuration.kind == DirectionalGeneKind::ProjectilesPerGuard ? guardCount : 1;
-    crown.GiveBullets(*tower,
-                      isFirst ? std::max(0, MultiplySaturating(crown.Configuration.additionalProjectiles, times)) : 0);
+    const std::int32_t times =
+        crown.Configuration.kind == DirectionalGeneKind::ProjectilesPerGuard ? guardCount : 1;
+    crown.GiveBullets(
+        *tower,
+        isFirst ? std::max(0, MultiplySaturating(crown.Configuration.additionalProjectiles, times)) : 0);
 }
 
 void DirectionalGeneService::AppendPoison(TowerBase* tower, ProjectileEffectSpecWriter*& effects) const {
     const auto poisoner = std::ranges::find_if(sources_, [&](const RegistrationPtr& crown) {
-        return tower && crown->Configuration.kind == DirectionalGeneKind::Poison && crown->ResolveTarget() == tower;
+        return tower && crown->Configuration.kind == DirectionalGeneKind::Poison &&
+               crown->ResolveTarget() == tower;
     });
     if (poisoner == sources_.end()) return;
-    session_.services.ProjectileStatuses()->TryAppendProjectilePoison(effects, tower, &(*poisoner)->Gene->Object(),
-                                                                      (*poisoner)->Configuration.poisonStacks);
+    session_.services.ProjectileStatuses()->TryAppendProjectilePoison(
+        effects, tower, &(*poisoner)->Gene->Object(), (*poisoner)->Configuration.poisonStacks);
 }
 
 float DirectionalGeneService::ResolveBaseBulletCount(const TowerBase& tower) const {

@@ -126,8 +126,7 @@ void DynamicGeneRuntimeService::RegisterDynamicGeneSource(GeneBase* gene, Entity
         ArmorEffectPool::Prewarm(source->SoulCageArmorFx.Get());
     }
     sources_.InsertOrAssign(source->ObjectId, source);
-    if (definition.directional)
-        DirectionalGenes->Register(gene, *definition.directional);
+    if (definition.directional) DirectionalGenes->Register(gene, *definition.directional);
     if (definition.lens)
         source->Lens = std::make_unique<GeneLensBinding>(*gene, source->VirtualCoinKey, *definition.lens,
                                                          [lens = source.get()] { return lens->IsUsable(); });

@@ -1,7 +1,7 @@
 #include "mechanics/genes/gene_acid_pool_runtime_service.h"
 
 #include "combat/statuses/projectile_status_service.h"
-#include "engine/content/load.h"
+#include "engine/content/assets.h"
 #include "field/bullets/bullet_runtime.h"
 #include "field/bullets/bullet_runtime_spawn_utility.h"
 #include "field/bullets/bullet_world.h"
@@ -25,7 +25,8 @@ struct GeneAcidPoolRuntimeService::PendingPool {
     AcidPoolSnapshotLifetime Lifetime;
 
     void Advance(float deltaSeconds) {
-        for (RemainingDelay -= deltaSeconds; !Lifetime.IsRetired() && RemainingDelay <= 0; RemainingDelay += SpawnInterval) {
+        for (RemainingDelay -= deltaSeconds; !Lifetime.IsRetired() && RemainingDelay <= 0;
+             RemainingDelay += SpawnInterval) {
             if (--RemainingCount <= 0) Lifetime.RequestRelease();
             Spawn();
         }
@@ -34,8 +35,8 @@ struct GeneAcidPoolRuntimeService::PendingPool {
     void Spawn() {
         AreaBulletSpawn pool;
         // Who stands in the pool stays grounded from one bite to the next.
-        Rule.ProjectileStatuses->AppendProjectileAcidEffects(pool.extraHitEffectSpecs, Rule.Source,
-                                                             std::max(Interval + 0.05f, 0.2f), Rule.Requirement);
+        Rule.ProjectileStatuses->AppendProjectileAcidEffects(
+            pool.extraHitEffectSpecs, Rule.Source, std::max(Interval + 0.05f, 0.2f), Rule.Requirement);
         pool.objectTemplate = Template.Get();
         pool.info = &Info;
         pool.useProvidedBulletInfoDirectly = true;
@@ -90,7 +91,8 @@ void GeneAcidPoolRuntimeService::Tick(float deltaSeconds) {
     ticked_.clear();
     std::erase_if(pendingPools_, [](const auto& series) { return series->Lifetime.IsRetired(); });
     if (!failures.empty())
-        throw Error(ErrorKind::Aggregate, "动态因子毒酸池推进失败，其他快照已继续清理。", {}, std::move(failures));
+        throw Error(ErrorKind::Aggregate, "动态因子毒酸池推进失败，其他快照已继续清理。", {},
+                    std::move(failures));
 }
 
 void GeneAcidPoolRuntimeService::Clear() {

@@ -19,8 +19,8 @@ public:
     static constexpr float SpawnInterval = 0.12f;
 
     // `interval` is the time between two bites of each pool.
-    void Enqueue(BulletRuntime& bullet, BulletWorld& world, const ProjectileHitRuleSpec& rule, Vector3 position,
-                 float scale, float interval, std::int32_t remainingCount);
+    void Enqueue(BulletRuntime& bullet, BulletWorld& world, const ProjectileHitRuleSpec& rule,
+                 Vector3 position, float scale, float interval, std::int32_t remainingCount);
     // A series that fails is dropped; the failures are thrown when all others have had their turn.
     void Tick(float deltaSeconds);
     void Clear();

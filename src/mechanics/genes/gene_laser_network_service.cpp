@@ -5,13 +5,13 @@
 #include "core/pools/object_pool.h"
 #include "engine/base/numbers.h"
 #include "engine/base/random.h"
-#include "engine/content/load.h"
+#include "engine/content/assets.h"
 #include "engine/scene/world.h"
 #include "field/bullets/explosion_runtime_utility.h"
 #include "field/enemies/enemy_base.h"
 #include "field/entities/gene_base.h"
 #include "field/entities/tower_base.h"
-#include "field/maps/snow_amplifier_tiles.h"
+#include "field/maps/special_terrain_tiles.h"
 #include "mechanics/towers/guard_tower_rules.h"
 #include "mechanics/towers/guard_tower_runtime_query.h"
 #include "presentation/effects/pooled_laser_line_visual.h"
@@ -23,7 +23,8 @@ namespace game {
 
 namespace {
 
-constexpr std::string_view kInfraredHub = "P_IRLaser", kBlastHub = "P_BlastLaserHub", kBogHub = "P_BogLaserHub";
+constexpr std::string_view kInfraredHub = "P_IRLaser", kBlastHub = "P_BlastLaserHub",
+                           kBogHub = "P_BogLaserHub";
 
 // How near an enemy must come to a laser.
 constexpr float kHitRadius = 0.65f;
@@ -83,7 +84,8 @@ public:
           toxicAcidPools_(toxicAcidPools),
           lineTemplate_(Load<SceneObject>("Prefabs/Effect/LaserLine")) {
         rule_.interval = std::max(0.01f, rule_.interval);
-        if (rule_.contentId == kBlastHub) explosionTemplate_ = Load<SceneObject>("Prefabs/Bullet/Bullet_Explosion");
+        if (rule_.contentId == kBlastHub)
+            explosionTemplate_ = Load<SceneObject>("Prefabs/Bullet/Bullet_Explosion");
     }
 
     void Tick(float deltaSeconds) {
@@ -147,17 +149,20 @@ private:
         for (const Node& gun : nodes_) {
             if (!gun.Tower || !gun.Tower->UnitState()) continue;
             const std::int32_t damage = PercentOf(AttackOf(*gun.Tower), rule_.damagePercent);
-            for (const ToxicAcidPoolSnapshot& pool : pools_) Emit(gun, {gun.Tower, pool.Position, pool.InstanceId}, damage);
+            for (const ToxicAcidPoolSnapshot& pool : pools_)
+                Emit(gun, {gun.Tower, pool.Position, pool.InstanceId}, damage);
         }
     }
 
     // Towers alone are joined each to each. With phantoms there would be too many lines, so they form a ring.
     void EmitTowerForm() {
-        const std::int32_t damage = PercentOf(attackSum_ / static_cast<float>(towerCount_), rule_.damagePercent);
+        const std::int32_t damage =
+            PercentOf(attackSum_ / static_cast<float>(towerCount_), rule_.damagePercent);
         const std::size_t count = nodes_.size();
         if (count == towerCount_ || count == 2) {
             for (std::size_t first = 0; first < count; ++first)
-                for (std::size_t second = first + 1; second < count; ++second) Emit(nodes_[first], nodes_[second], damage);
+                for (std::size_t second = first + 1; second < count; ++second)
+                    Emit(nodes_[first], nodes_[second], damage);
             return;
         }
         Vector2 center;
@@ -166,7 +171,8 @@ private:
             const Vector2 offset = node.Position - center;
             return std::tuple(std::atan2(offset.y, offset.x), offset.Length(), node.Id);
         });
-        for (std::size_t index = 0; index < count; ++index) Emit(nodes_[index], nodes_[(index + 1) % count], damage);
+        for (std::size_t index = 0; index < count; ++index)
+            Emit(nodes_[index], nodes_[(index + 1) % count], damage);
     }
 
     void Emit(const Node& from, const Node& to, std::int32_t damage) {
@@ -182,7 +188,9 @@ private:
         if (line == lines_.end()) {
             ObjectPool* pool = lineTemplate_ ? ObjectPool::Instance() : nullptr;
             if (!pool) return;
-            line = lines_.emplace(key, Line{PooledLaserLineVisual(pool->GetObject(lineTemplate_.Get(), true))}).first;
+            line =
+                lines_.emplace(key, Line{PooledLaserLineVisual(pool->GetObject(lineTemplate_.Get(), true))})
+                    .first;
         }
         line->second.isEmitted = true;
         line->second.visual.Show(from.Position, to.Position);
@@ -205,15 +213,17 @@ private:
         }
     }
 
-    // A hit may kill, move or spawn enemies. From the frame's first one on, the index is stale and all are asked.
+    // A hit may kill, move or spawn enemies. From the frame's first one on, the index is stale and all are
+    // asked.
     void HurtAlong(const Node& from, const Node& to, std::int32_t damage) {
         if (hasHit_ || !isIndexReady_) enemies_ = SpawnManager::Instance()->EnemyList();
         std::size_t next = 0;
         if (!hasHit_) {
             if (!std::exchange(isIndexReady_, true)) enemyIndex_.Build(enemies_);
             enemyIndex_.Query(from.Position, to.Position, kHitRadius, candidates_);
-            const auto first = std::ranges::find_if(
-                candidates_, [&](std::size_t index) { return FindHitPoint(enemies_[index].Get(), from, to).has_value(); });
+            const auto first = std::ranges::find_if(candidates_, [&](std::size_t index) {
+                return FindHitPoint(enemies_[index].Get(), from, to).has_value();
+            });
             if (first == candidates_.end()) return;
             next = *first;
         }
@@ -231,7 +241,8 @@ private:
             enemy->StandPoint() == from.Tower->StandPoint())
             return std::nullopt;
         const Vector2 position = enemy->Transform().Position().XY(), along = to.Position - from.Position;
-        const Vector2 nearest = from.Position + along * Clamp01(Dot(position - from.Position, along) / Dot(along, along));
+        const Vector2 nearest =
+            from.Position + along * Clamp01(Dot(position - from.Position, along) / Dot(along, along));
         if ((position - nearest).Length() > kHitRadius) return std::nullopt;
         return nearest;
     }
@@ -255,7 +266,8 @@ private:
     }
 
     void TryExplode(const Node& from, Vector2 point, std::int32_t damage) const {
-        if (!explosionTemplate_ || !from.Tower || !Random::Shared().Chance(100 * rule_.explosionChance)) return;
+        if (!explosionTemplate_ || !from.Tower || !Random::Shared().Chance(100 * rule_.explosionChance))
+            return;
         BulletInfo info;
         info.damage = PercentOf(static_cast<float>(damage), rule_.explosionDamagePercent);
         if (info.damage == 0) return;
@@ -270,7 +282,8 @@ private:
         explosion.sourceObject = &from.Tower->Object();
         explosion.position = Vector3(point);
         explosion.scale = ExplosionRadiusRuntimeUtility::ResolveFinalRadius(
-            std::max(0.0f, rule_.explosionRadius), from.Tower.Get(), &info, ExplosionRadiusRuntimeUtility::MaxExplosionRadius);
+            std::max(0.0f, rule_.explosionRadius), from.Tower.Get(), &info,
+            ExplosionRadiusRuntimeUtility::MaxExplosionRadius);
         explosion.applyRocketModelDamageBonus = true;
         BulletExplosionEffectUtility::SpawnExplosionBullet(explosion);
     }
@@ -308,7 +321,8 @@ void GeneLaserNetworkService::Register(GeneBase* gene, const GeneLaserNetworkCon
     if (disposed_ || !gene || !Supports(configuration.contentId)) return;
     const std::int32_t id = gene->Object().InstanceId();
     Remove(id);
-    networks_.InsertOrAssign(id, std::make_shared<GeneLaserNetworkBinding>(*gene, configuration, toxicAcidPools_));
+    networks_.InsertOrAssign(
+        id, std::make_shared<GeneLaserNetworkBinding>(*gene, configuration, toxicAcidPools_));
 }
 
 void GeneLaserNetworkService::Remove(std::int32_t objectId) {

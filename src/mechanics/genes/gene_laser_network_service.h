@@ -18,7 +18,8 @@ struct GeneLaserNetworkConfiguration;
 // touches a laser is hurt again and again.
 class GeneLaserNetworkService {
 public:
-    explicit GeneLaserNetworkService(const ToxicAcidPoolRegistry& toxicAcidPools) : toxicAcidPools_(toxicAcidPools) {}
+    explicit GeneLaserNetworkService(const ToxicAcidPoolRegistry& toxicAcidPools)
+        : toxicAcidPools_(toxicAcidPools) {}
 
     static bool Supports(std::string_view contentId);
 

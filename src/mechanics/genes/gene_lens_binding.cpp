@@ -9,7 +9,7 @@
 #include "field/enemies/enemy_base.h"
 #include "field/entities/gene_base.h"
 #include "field/entities/tower_base.h"
-#include "field/maps/snow_amplifier_tiles.h"
+#include "field/maps/special_terrain_tiles.h"
 #include "mechanics/towers/tower_mechanic_runtime_service.h"
 #include "mechanics/weight/weight_manager.h"
 #include "seeds/fruit_damage_runtime_utility.h"
@@ -42,7 +42,8 @@ private:
 }  // namespace
 
 GeneLensBinding::GeneLensBinding(GeneBase& gene, std::int32_t virtualCoinKey,
-                                 const LensGeneConfiguration& configuration, std::function<bool()> isSourceUsable)
+                                 const LensGeneConfiguration& configuration,
+                                 std::function<bool()> isSourceUsable)
     : gene_(&gene),
       contentId_(gene.ContentId()),
       virtualCoinKey_(virtualCoinKey),
@@ -116,7 +117,8 @@ float GeneLensBinding::ResolveDamageBonus() const {
     float bonus = configuration_.damageBonusPercent;
     if (contentId_ == "P_KiloweightLens")
         bonus = LensDamageRules::FromWeight(configuration_, WeightManager::GetWeight(&gene_->Object()));
-    if (contentId_ == kGildLens) bonus = LensDamageRules::FromCoins(configuration_, VirtualCoinManager::EffectiveCoin());
+    if (contentId_ == kGildLens)
+        bonus = LensDamageRules::FromCoins(configuration_, VirtualCoinManager::EffectiveCoin());
     return bonus * static_cast<float>(EffectCopies());
 }
 
@@ -152,11 +154,12 @@ void GeneLensBinding::ActivateSeeds(Vector2 point, TowerBase* tower, std::int32_
     for (const SeedHandle& handle : found.seeds) {
         SeedReadonlyData seed;
         if (seeds->TryGetReadonly(handle, seed) && (seed.Position - point).Length() <= radius &&
-            seeds->ActivateSeedFromStoredSource(handle, true, fruitMultiplier, damage, towerId, tower, towerEntityId,
-                                                damageBonusPercent))
+            seeds->ActivateSeedFromStoredSource(handle, true, fruitMultiplier, damage, towerId, tower,
+                                                towerEntityId, damageBonusPercent))
             found.activatedPositions.emplace_back(seed.Position);
     }
-    services->TowerMechanics()->SeedActivations()->LightningPool()->Play(Vector3(point), found.activatedPositions, false);
+    services->TowerMechanics()->SeedActivations()->LightningPool()->Play(Vector3(point),
+                                                                         found.activatedPositions, false);
 }
 
 }  // namespace game

@@ -15,7 +15,8 @@ class TowerBase;
 
 // What a lens gene does to the shots that pass it. It gives the gene the relay that its kind needs, and keeps
 // that switched on while the gene is usable.
-class GeneLensBinding final : public IFocusLensPassThroughHandler, public ISplitLensExtraRuntimeEffectProvider {
+class GeneLensBinding final : public IFocusLensPassThroughHandler,
+                              public ISplitLensExtraRuntimeEffectProvider {
 public:
     GeneLensBinding(GeneBase& gene, std::int32_t virtualCoinKey, const LensGeneConfiguration& configuration,
                     std::function<bool()> isSourceUsable);

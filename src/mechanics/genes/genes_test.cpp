@@ -33,7 +33,9 @@ protected:
     static void SetCoins(std::int32_t coins) { CoinManager::Instance()->SetCoin(coins); }
     static std::int32_t VirtualCoins() { return VirtualCoinManager::TotalVirtualCoin(); }
     static float Weight(const FieldItem& unit) { return WeightManager::GetWeight(&unit.Object()); }
-    static std::int32_t Mana(const FieldItem& unit) { return Services().ManaResources()->GetMana(&unit.Object()); }
+    static std::int32_t Mana(const FieldItem& unit) {
+        return Services().ManaResources()->GetMana(&unit.Object());
+    }
     void GiveMana(FieldItem& unit, std::int32_t amount) {
         Services().ManaResources()->AddMana(&unit.Object(), amount);
         Step(2);
@@ -197,7 +199,8 @@ TEST_F(Genes, ThePrincessShakesCoinsFromATreeThatSheWalksAcross) {
     StartEmptyFight(*this);
     SetCoins(0);
     for (const float offset : {-2.0f, -2.0f, 0.3f, 0.3f}) {
-        PlayerController::MainPlayer()->Transform().SetPosition(tree.Transform().Position() + Vector3{offset, 0, 0});
+        PlayerController::MainPlayer()->Transform().SetPosition(tree.Transform().Position() +
+                                                                Vector3{offset, 0, 0});
         Services().EconomyCharge()->Tick(0);
     }
     CoinManager::Instance()->CreditPickupsInFlight();

@@ -51,7 +51,8 @@ class ManaGeneSourceBinding : public std::enable_shared_from_this<ManaGeneSource
 public:
     using LinkPtr = ManaGeneRuntimeService::LinkPtr;
 
-    static ManaGeneRuntimeService::SourcePtr Create(ManaGeneRuntimeService& runtime, GeneBase& gene, EntityHandle entity,
+    static ManaGeneRuntimeService::SourcePtr Create(ManaGeneRuntimeService& runtime, GeneBase& gene,
+                                                    EntityHandle entity,
                                                     const ManaGeneRuntimeConfiguration& configuration);
     ManaGeneSourceBinding(ManaGeneRuntimeService& runtime, GeneBase& gene, EntityHandle entity,
                           ManaGeneRuntimeConfiguration configuration);
@@ -94,9 +95,9 @@ protected:
 
 private:
     // The kinds that work through guards and phantoms.
-    static ManaGeneRuntimeService::SourcePtr CreateGuardKind(ManaGeneRuntimeService& runtime, GeneBase& gene,
-                                                             EntityHandle entity,
-                                                             const ManaGeneRuntimeConfiguration& configuration);
+    static ManaGeneRuntimeService::SourcePtr CreateGuardKind(
+        ManaGeneRuntimeService& runtime, GeneBase& gene, EntityHandle entity,
+        const ManaGeneRuntimeConfiguration& configuration);
 };
 
 }  // namespace game

@@ -33,9 +33,10 @@ protected:
     GuardPhantomRegistry& Registry() const { return *Source->Runtime.Session().services.GuardPhantoms(); }
 
     void FollowSpawners() {
-        registryEvents_ += Registry().ServiceAdded.Subscribe([this](GuardPhantomService* spawner, TowerBase* tower) {
-            if (tower == TargetTower.Get()) AddSpawner(spawner->shared_from_this());
-        });
+        registryEvents_ +=
+            Registry().ServiceAdded.Subscribe([this](GuardPhantomService* spawner, TowerBase* tower) {
+                if (tower == TargetTower.Get()) AddSpawner(spawner->shared_from_this());
+            });
         registryEvents_ += Registry().ServiceRemoved.Subscribe(
             [this](GuardPhantomService* spawner, TowerBase*) { RemoveSpawner(spawner); });
         GuardPhantomRegistry::Spawners present;
@@ -56,7 +57,8 @@ private:
     }
 
     void RemoveSpawner(const GuardPhantomService* spawner) {
-        const auto found = std::ranges::find_if(spawners_, [&](const auto& known) { return known.get() == spawner; });
+        const auto found =
+            std::ranges::find_if(spawners_, [&](const auto& known) { return known.get() == spawner; });
         if (found == spawners_.end()) return;
         const std::shared_ptr<GuardPhantomService> removed = *found;
         spawners_.erase(found);
@@ -81,10 +83,13 @@ public:
 private:
     void OnSpawnerAdded(GuardPhantomService& spawner) override {
         const UnitState* bell = Source->Gene ? Source->Gene->UnitState() : nullptr;
-        const float bonus = bell ? bell->ShadowBellDurationGrowthBonus() * static_cast<float>(ApplicationCount) : 0;
+        const float bonus =
+            bell ? bell->ShadowBellDurationGrowthBonus() * static_cast<float>(ApplicationCount) : 0;
         spawner.SetUniqueDurationBonus(Source->ObjectId, Clamp(bonus, 0.0f, kLargest));
     }
-    void OnSpawnerRemoved(GuardPhantomService& spawner) override { spawner.RemoveUniqueDurationBonus(Source->ObjectId); }
+    void OnSpawnerRemoved(GuardPhantomService& spawner) override {
+        spawner.RemoveUniqueDurationBonus(Source->ObjectId);
+    }
 };
 
 class ShadowBellSourceBinding final : public ManaGeneSourceBinding {
@@ -101,11 +106,12 @@ public:
 private:
     void Grow(std::int32_t mana) {
         if (Rule.durationPerThreshold <= 0 || !Gene || !Gene->UnitState()) return;
-        Gene->UnitState()->AddShadowBellMana(mana, ManaThreshold(), Rule.durationPerThreshold, [grown = weak_from_this()] {
-            if (const auto bell = grown.lock())
-                for (const LinkPtr& link : std::vector(bell->Links))
-                    static_cast<ShadowBellLinkBinding&>(*link).RefreshDurationBonus();
-        });
+        Gene->UnitState()->AddShadowBellMana(
+            mana, ManaThreshold(), Rule.durationPerThreshold, [grown = weak_from_this()] {
+                if (const auto bell = grown.lock())
+                    for (const LinkPtr& link : std::vector(bell->Links))
+                        static_cast<ShadowBellLinkBinding&>(*link).RefreshDurationBonus();
+            });
     }
 };
 
@@ -120,8 +126,9 @@ public:
         if (!GeneRuntimeUtility::IsWeapon(TargetTower.Get())) return true;
         FollowSpawners();
         const auto spawner = std::make_shared<GuardPhantomService>(
-            Registry(), GuardPhantomService::Settings{.spawnInterval = std::max(0.01f, Source->Rule.spawnInterval),
-                                                      .phantomDuration = std::max(0.1f, Source->Rule.phantomDuration)});
+            Registry(),
+            GuardPhantomService::Settings{.spawnInterval = std::max(0.01f, Source->Rule.spawnInterval),
+                                          .phantomDuration = std::max(0.1f, Source->Rule.phantomDuration)});
         ownedSpawner_ = spawner;
         spawner->AddSpawnModifier(this);
         spawner->Start(TargetTower.Get());
@@ -142,18 +149,22 @@ public:
     std::int32_t GetExtraPhantomCount(GuardPhantomService&, TowerBase&) override {
         return std::max(0, Source->Rule.phantomCount - 1);
     }
-    void OnGuardShadowPhantomTick(GuardPhantomService& spawner, TowerBase&, std::int32_t phantomId, float age) override {
-        const std::int32_t completed = ToInt32((age + 0.0001) / std::max(0.01f, Source->Rule.survivalThreshold));
+    void OnGuardShadowPhantomTick(GuardPhantomService& spawner, TowerBase&, std::int32_t phantomId,
+                                  float age) override {
+        const std::int32_t completed =
+            ToInt32((age + 0.0001) / std::max(0.01f, Source->Rule.survivalThreshold));
         Phantom& phantom = phantoms_.try_emplace(phantomId, Phantom{&spawner}).first->second;
         if (completed <= phantom.awardedIntervals) return;
         const std::int32_t unpaid = completed - std::exchange(phantom.awardedIntervals, completed);
         Source->Runtime.AwardMana({Source}, MultiplySaturating(Source->Rule.manaPerPhantomThreshold, unpaid));
     }
     // The objects of phantoms are used again, and their ids with them.
-    void OnGuardShadowPhantomCreated(GuardPhantomService&, TowerBase&, std::int32_t phantomId, SceneObject&) override {
+    void OnGuardShadowPhantomCreated(GuardPhantomService&, TowerBase&, std::int32_t phantomId,
+                                     SceneObject&) override {
         phantoms_.erase(phantomId);
     }
-    void OnGuardShadowPhantomExpired(GuardPhantomService&, TowerBase&, std::int32_t phantomId, float) override {
+    void OnGuardShadowPhantomExpired(GuardPhantomService&, TowerBase&, std::int32_t phantomId,
+                                     float) override {
         phantoms_.erase(phantomId);
     }
 
@@ -189,23 +200,30 @@ class ManaNestLinkBinding final : public ManaGeneLinkBinding {
 public:
     bool Activate() override {
         GuardFormationRegistry& formations = *Services().GuardFormations();
-        registryEvents_ += formations.ServiceAdded.Subscribe([this](GuardFormationService* formation, TowerBase* tower) {
-            if (tower == TargetTower.Get()) Hold(formation);
-        });
-        registryEvents_ += formations.ServiceRemoved.Subscribe([this](GuardFormationService* formation, TowerBase*) {
-            if (formation == suppressedFollower_) suppressedFollower_ = nullptr;
-        });
+        registryEvents_ +=
+            formations.ServiceAdded.Subscribe([this](GuardFormationService* formation, TowerBase* tower) {
+                if (tower == TargetTower.Get()) Hold(formation);
+            });
+        registryEvents_ +=
+            formations.ServiceRemoved.Subscribe([this](GuardFormationService* formation, TowerBase*) {
+                if (formation == suppressedFollower_) suppressedFollower_ = nullptr;
+            });
         Hold(formations.TryGet(TargetTower.Get()));
         return true;
     }
-    void OnCombatEnd() override { Services().AttributeContributions()->Remove(std::exchange(roundAttackSource_, {})); }
+    void OnCombatEnd() override {
+        Services().AttributeContributions()->Remove(std::exchange(roundAttackSource_, {}));
+    }
     void Dispose() override {
         registryEvents_.Clear();
-        if (auto* follower = std::exchange(suppressedFollower_, nullptr)) follower->RemoveCombatFollowSuppression();
+        if (auto* follower = std::exchange(suppressedFollower_, nullptr))
+            follower->RemoveCombatFollowSuppression();
         OnCombatEnd();
     }
 
-    float CurrentAttackPercent() const { return Services().AttributeContributions()->GetSourceValue(roundAttackSource_); }
+    float CurrentAttackPercent() const {
+        return Services().AttributeContributions()->GetSourceValue(roundAttackSource_);
+    }
 
     void ApplyThresholds(std::int32_t steps) {
         if (!IsActive || !TargetTower || TargetTower->CombatEntity() != Target->Entity) return;
@@ -213,9 +231,9 @@ public:
         const float added = static_cast<float>(MultiplySaturating(steps, ApplicationCount)) *
                             std::max(0.0f, Source->Rule.attackPercentPerThreshold);
         const float after = std::min(before + added, kLargest);
-        Services().AttributeContributions()->SetSource(roundAttackSource_, Target->OwnerObject.Get(), Target->Entity,
-                                                       "Gene.ManaNest.RoundAttack", EUnitProperty::Atk,
-                                                       EPropertyBonusType::Percent, after, Source->Entity);
+        Services().AttributeContributions()->SetSource(
+            roundAttackSource_, Target->OwnerObject.Get(), Target->Entity, "Gene.ManaNest.RoundAttack",
+            EUnitProperty::Atk, EPropertyBonusType::Percent, after, Source->Entity);
         if (FloatingTextManager* texts = FloatingTextManager::TryGetExisting())
             texts->ShowMergedStatPercentChange(Target->OwnerObject.Get(), EUnitProperty::Atk, after - before);
     }
@@ -245,25 +263,28 @@ public:
     void OnManaGained(std::int32_t amount) override {
         const std::int32_t steps = CountCombatMana(amount);
         if (steps == 0) return;
-        for (const LinkPtr& link : std::vector(Links)) static_cast<ManaNestLinkBinding&>(*link).ApplyThresholds(steps);
+        for (const LinkPtr& link : std::vector(Links))
+            static_cast<ManaNestLinkBinding&>(*link).ApplyThresholds(steps);
     }
     void OnCombatEnd() override { accumulatedMana_ = 0; }
     float TooltipAttack() const override {
         float largest = 0;
         for (const LinkPtr& link : Links)
-            largest = std::max(largest, static_cast<const ManaNestLinkBinding&>(*link).CurrentAttackPercent());
+            largest =
+                std::max(largest, static_cast<const ManaNestLinkBinding&>(*link).CurrentAttackPercent());
         return largest;
     }
 };
 
 }  // namespace
 
-ManaGeneRuntimeService::SourcePtr ManaGeneSourceBinding::CreateGuardKind(ManaGeneRuntimeService& runtime, GeneBase& gene,
-                                                                         EntityHandle entity,
-                                                                         const ManaGeneRuntimeConfiguration& rule) {
+ManaGeneRuntimeService::SourcePtr ManaGeneSourceBinding::CreateGuardKind(
+    ManaGeneRuntimeService& runtime, GeneBase& gene, EntityHandle entity,
+    const ManaGeneRuntimeConfiguration& rule) {
     if (rule.kind == ManaGeneBindingKind::ShadowBell)
         return std::make_shared<ShadowBellSourceBinding>(runtime, gene, entity, rule);
-    if (rule.kind == ManaGeneBindingKind::ManaNest) return std::make_shared<ManaNestSourceBinding>(runtime, gene, entity, rule);
+    if (rule.kind == ManaGeneBindingKind::ManaNest)
+        return std::make_shared<ManaNestSourceBinding>(runtime, gene, entity, rule);
     return std::make_shared<PhantomManaBoxSourceBinding>(runtime, gene, entity, rule);
 }
 

@@ -9,7 +9,7 @@
 #include "field/enemies/enemy_base.h"
 #include "field/entities/gene_base.h"
 #include "field/entities/tower_base.h"
-#include "field/maps/snow_amplifier_tiles.h"
+#include "field/maps/special_terrain_tiles.h"
 #include "mechanics/genes/gene_runtime_utility.h"
 #include "mechanics/genes/mana_gene_bindings.h"
 #include "mechanics/genes/mana_resource_service.h"
@@ -24,9 +24,12 @@ class ManaGoldOrbSourceBinding final : public ManaGeneSourceBinding {
 public:
     using ManaGeneSourceBinding::ManaGeneSourceBinding;
 
-    void Activate() override { OnManaTotalChanged(Runtime.Session().services.ManaResources()->GetMana(Entity)); }
+    void Activate() override {
+        OnManaTotalChanged(Runtime.Session().services.ManaResources()->GetMana(Entity));
+    }
     void OnManaTotalChanged(std::int32_t total) override {
-        const std::int32_t coins = MultiplySaturating(Rule.coinPerThreshold, total / std::max(1, Rule.manaPerCoin));
+        const std::int32_t coins =
+            MultiplySaturating(Rule.coinPerThreshold, total / std::max(1, Rule.manaPerCoin));
         VirtualCoinManager::SetSourceValue(coinKey_, std::min(Rule.maximumVirtualCoin, coins), ObjectId);
     }
     void Dispose() override { VirtualCoinManager::Unregister(coinKey_); }
@@ -81,7 +84,9 @@ public:
     }
 
 private:
-    std::int32_t ResolveSplitCount() const { return AddSaturating(std::max(1, Rule.baseSplitCount), extraSplit_); }
+    std::int32_t ResolveSplitCount() const {
+        return AddSaturating(std::max(1, Rule.baseSplitCount), extraSplit_);
+    }
     void SetExtraSplit(std::int32_t extra) {
         extraSplit_ = extra;
         if (relay_) relay_->SetSplitCount(ResolveSplitCount());
@@ -116,7 +121,8 @@ public:
         for (const LinkPtr& link : std::vector(Links))
             if (link->IsActive && Gene)
                 GeneRuntimeUtility::AddPermanentAttack(
-                    link->TargetTower.Get(), static_cast<float>(MultiplySaturating(bonus, link->ApplicationCount)),
+                    link->TargetTower.Get(),
+                    static_cast<float>(MultiplySaturating(bonus, link->ApplicationCount)),
                     "Growth.WateringCan", Gene->Persistence()->LogicalId(), Rule.contentId, "1", "Attack");
     }
     float TooltipAttack() const override { return static_cast<float>(PendingAttackBonus()); }
@@ -188,7 +194,8 @@ public:
     void OnTargetManaDeltaChanged(std::int32_t delta) override {
         if (storedTriggers_ > 0 || (manaProgress_ += delta) < std::max(1, Source->Rule.manaThreshold)) return;
         manaProgress_ = 0;
-        storedTriggers_ = MultiplySaturating(std::max(1, Source->Rule.empoweredAttacksPerTrigger), ApplicationCount);
+        storedTriggers_ =
+            MultiplySaturating(std::max(1, Source->Rule.empoweredAttacksPerTrigger), ApplicationCount);
     }
 
     void OnCombatEnd() override {
@@ -241,22 +248,28 @@ public:
 
 }  // namespace
 
-ManaGeneSourceBinding::ManaGeneSourceBinding(ManaGeneRuntimeService& runtime, GeneBase& gene, EntityHandle entity,
-                                             ManaGeneRuntimeConfiguration configuration)
-    : Runtime(runtime), Gene(&gene), ObjectId(gene.Object().InstanceId()), Entity(entity), Rule(std::move(configuration)) {}
+ManaGeneSourceBinding::ManaGeneSourceBinding(ManaGeneRuntimeService& runtime, GeneBase& gene,
+                                             EntityHandle entity, ManaGeneRuntimeConfiguration configuration)
+    : Runtime(runtime),
+      Gene(&gene),
+      ObjectId(gene.Object().InstanceId()),
+      Entity(entity),
+      Rule(std::move(configuration)) {}
 
-ManaGeneRuntimeService::SourcePtr ManaGeneSourceBinding::Create(ManaGeneRuntimeService& runtime, GeneBase& gene,
-                                                                EntityHandle entity,
+ManaGeneRuntimeService::SourcePtr ManaGeneSourceBinding::Create(ManaGeneRuntimeService& runtime,
+                                                                GeneBase& gene, EntityHandle entity,
                                                                 const ManaGeneRuntimeConfiguration& rule) {
     using enum ManaGeneBindingKind;
     switch (rule.kind) {
         case ManaGoldOrb: return std::make_shared<ManaGoldOrbSourceBinding>(runtime, gene, entity, rule);
         case AstralAnchor: return std::make_shared<AstralAnchorSourceBinding>(runtime, gene, entity, rule);
-        case ManaWateringCan: return std::make_shared<ManaWateringCanSourceBinding>(runtime, gene, entity, rule);
+        case ManaWateringCan:
+            return std::make_shared<ManaWateringCanSourceBinding>(runtime, gene, entity, rule);
         case LeadManaOrb: return std::make_shared<LeadManaOrbSourceBinding>(runtime, gene, entity, rule);
         case ManaSplitter: return std::make_shared<ManaSplitterSourceBinding>(runtime, gene, entity, rule);
         case ManaFruit: return std::make_shared<ManaFruitSourceBinding>(runtime, gene, entity, rule);
-        case BlightedManaOrb: return std::make_shared<BlightedManaOrbSourceBinding>(runtime, gene, entity, rule);
+        case BlightedManaOrb:
+            return std::make_shared<BlightedManaOrbSourceBinding>(runtime, gene, entity, rule);
         case ShadowBell:
         case PhantomManaBox:
         case ManaNest: return CreateGuardKind(runtime, gene, entity, rule);

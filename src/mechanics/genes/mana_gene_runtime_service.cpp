@@ -52,9 +52,10 @@ bool IsAstral(const Self::LinkPtr& link) {
 // ---- beginning and end
 
 AbilityRuntimeId ManaGeneRuntimeService::RegisterManaGeneGameplayDefinitions(GameplayCatalogSet& catalogs) {
-    const GameplayAbilityDefinitionBuilder builder{.assetId = "GameplayAbility.Passive.ManaGeneProjectile",
-                                                   .executionPolicy = GameplayAbilityExecutionPolicy::Passive,
-                                                   .logic = std::make_shared<ManaGeneProjectilePassiveAbility>()};
+    const GameplayAbilityDefinitionBuilder builder{
+        .assetId = "GameplayAbility.Passive.ManaGeneProjectile",
+        .executionPolicy = GameplayAbilityExecutionPolicy::Passive,
+        .logic = std::make_shared<ManaGeneProjectilePassiveAbility>()};
     return catalogs.abilities.Register(builder.Build());
 }
 
@@ -77,7 +78,8 @@ void ManaGeneRuntimeService::InitializeManaGeneGameplay(const ManaGeneRuntimeDef
             RefreshAstralTarget(*target);
     });
     subscriptions_ += WeightManager::OnWeightChanged.Subscribe([this] { OnManaGeneWeightChanged(); });
-    subscriptions_ += SeedManager::OnSeedActivated.Subscribe([this](const auto&, bool) { OnManaFruitSeedActivated(); });
+    subscriptions_ +=
+        SeedManager::OnSeedActivated.Subscribe([this](const auto&, bool) { OnManaFruitSeedActivated(); });
     EnsureLevelSubscription();
 }
 
@@ -94,7 +96,8 @@ void ManaGeneRuntimeService::ShutdownManaGeneGameplay() {
     levelManager_ = nullptr;
     projectileAbilityId_ = {};
     CombatCleanupBatch batch;
-    for (const SourcePtr& source : CopySources()) batch.Run([&] { RemoveManaGeneRuntimeSource(source->ObjectId); });
+    for (const SourcePtr& source : CopySources())
+        batch.Run([&] { RemoveManaGeneRuntimeSource(source->ObjectId); });
     for (const auto& entry : std::exchange(targets_, {})) batch.Run([&] { ClearTarget(*entry.second); });
     batch.ThrowIfFailed();
 }
@@ -104,7 +107,8 @@ void ManaGeneRuntimeService::Shutdown() {
     ShutdownManaGeneGameplay();
 }
 
-void ManaGeneRuntimeService::OnManaGeneGameplayEntityReleased(std::int32_t objectId, bool forgetReusableState) {
+void ManaGeneRuntimeService::OnManaGeneGameplayEntityReleased(std::int32_t objectId,
+                                                              bool forgetReusableState) {
     RemoveManaGeneRuntimeSource(objectId);
     if (!targets_.Contains(objectId)) return;
     const TargetPtr target = targets_.At(objectId);
@@ -116,8 +120,8 @@ void ManaGeneRuntimeService::OnManaGeneGameplayEntityReleased(std::int32_t objec
 
 // ---- genes
 
-void ManaGeneRuntimeService::RegisterManaGeneRuntimeSource(GeneBase* gene, EntityHandle entity,
-                                                           const ManaGeneRuntimeConfiguration& configuration) {
+void ManaGeneRuntimeService::RegisterManaGeneRuntimeSource(
+    GeneBase* gene, EntityHandle entity, const ManaGeneRuntimeConfiguration& configuration) {
     const std::int32_t id = gene->Object().InstanceId();
     RemoveManaGeneRuntimeSource(id);
     const SourcePtr source = ManaGeneSourceBinding::Create(*this, *gene, entity, configuration);
@@ -146,11 +150,10 @@ void ManaGeneRuntimeService::RemoveManaGeneRuntimeSource(std::int32_t objectId) 
 
 void ManaGeneRuntimeService::ManaGeneGrowthRegistration::Submit(std::int32_t gainedMana) const {
     if (!Gene || !Gene->UnitState()) return;
-    Gene->UnitState()->AddManaGeneGrowth(Config.kind == ManaGeneGrowthKind::Manablight
-                                             ? UnitProgressKind::ManablightAccumulatedMana
-                                             : UnitProgressKind::ManafireTntAccumulatedMana,
-                                         gainedMana, Config.manaThreshold, Config.growthPerThreshold,
-                                         Config.maximumGrowth);
+    Gene->UnitState()->AddManaGeneGrowth(
+        Config.kind == ManaGeneGrowthKind::Manablight ? UnitProgressKind::ManablightAccumulatedMana
+                                                      : UnitProgressKind::ManafireTntAccumulatedMana,
+        gainedMana, Config.manaThreshold, Config.growthPerThreshold, Config.maximumGrowth);
 }
 
 void ManaGeneRuntimeService::RegisterManaGeneGrowthSource(GeneBase* gene,
@@ -204,7 +207,8 @@ Self::TargetPtr ManaGeneRuntimeService::EnsureTarget(SceneObject& unit, EntityHa
     return target;
 }
 
-bool ManaGeneRuntimeService::TryGetManaGeneLinkSource(std::int32_t objectId, const SceneObject* source) const {
+bool ManaGeneRuntimeService::TryGetManaGeneLinkSource(std::int32_t objectId,
+                                                      const SceneObject* source) const {
     const SourcePtr binding = FindSource(source);
     return binding && binding->ObjectId == objectId && binding->ProvidesLinkEffects() &&
            session_.world.Entities().IsValid(binding->Entity);
@@ -300,7 +304,8 @@ void ManaGeneRuntimeService::OnManaGeneDeltaChanged(const SceneObject* unit, std
 
 void ManaGeneRuntimeService::OnManaGeneCombatEnd() {
     std::vector<LinkPtr> links;
-    for (const auto& [id, target] : targets_) links.insert(links.end(), target->Links.begin(), target->Links.end());
+    for (const auto& [id, target] : targets_)
+        links.insert(links.end(), target->Links.begin(), target->Links.end());
     for (const SourcePtr& source : CopySources())
         if (source->IsActive) source->OnCombatEnd();
     for (const LinkPtr& link : links)
@@ -320,9 +325,11 @@ void ManaGeneRuntimeService::RefreshAstralTarget(ManaGeneTargetRegistration& tar
     SceneObject* unit = target.OwnerObject.Get();
     if (target.RefreshingAstralWeight || !unit) return;
     float multiplier = 1;
-    for (const LinkPtr& link : target.Links) multiplier = std::max(multiplier, link->Source->CurrentMultiplier());
+    for (const LinkPtr& link : target.Links)
+        multiplier = std::max(multiplier, link->Source->CurrentMultiplier());
     if (multiplier == 1 && target.AppliedAstralWeight == 0) return;
-    const std::string_view anchors[] = {target.AstralWeightSourceKey, DynamicGeneRuntimeService::GravityAnchorWeightKey};
+    const std::string_view anchors[] = {target.AstralWeightSourceKey,
+                                        DynamicGeneRuntimeService::GravityAnchorWeightKey};
     const float weight = std::max(0.0f, WeightManager::GetWeightExcludingRuntimeBonusSources(unit, anchors));
     const float amount = std::min((multiplier - 1) * weight, std::numeric_limits<float>::max());
     if (Approximately(amount, target.AppliedAstralWeight)) return;
@@ -350,7 +357,8 @@ std::vector<Self::SourcePtr> ManaGeneRuntimeService::ManaFruits() const {
 void ManaGeneRuntimeService::OnManaFruitSeedActivated() {
     const std::vector<SourcePtr> fruits = ManaFruits();
     if (fruits.empty()) return;
-    const ManaGeneRuntimeConfiguration& rule = std::ranges::min(fruits, {}, &ManaGeneSourceBinding::ObjectId)->Rule;
+    const ManaGeneRuntimeConfiguration& rule =
+        std::ranges::min(fruits, {}, &ManaGeneSourceBinding::ObjectId)->Rule;
     const std::int32_t threshold = std::max(1, rule.fruitThreshold);
     const std::int32_t completed = ClampToInt32(++sharedManaFruitActivationProgress_ / threshold);
     sharedManaFruitActivationProgress_ %= threshold;
@@ -392,22 +400,26 @@ float ManaGeneRuntimeService::ResolveManafireTNTBonusDamagePercent(const SceneOb
     return static_cast<float>(ReadGrowth(source, ManaGeneGrowthKind::ManafireTNT));
 }
 
-void ManaGeneRuntimeService::AppendManaGeneProjectileRules(EntityHandle tower, ProjectileHitRuleWriter& writer) const {
+void ManaGeneRuntimeService::AppendManaGeneProjectileRules(EntityHandle tower,
+                                                           ProjectileHitRuleWriter& writer) const {
     const TargetPtr target = FindTarget(session_.entityMap.TryGetObject(tower));
     if (!target || target->Entity != tower) return;
     for (const LinkPtr& link : target->Links) link->AppendProjectileRules(writer);
 }
 
 bool ManaGeneRuntimeService::TryConsumeBlightedManaSettlement(TowerBase* tower, std::int32_t sourceObjectId,
-                                                              std::int32_t attackSerial, EnemyBase* enemy) const {
+                                                              std::int32_t attackSerial,
+                                                              EnemyBase* enemy) const {
     const TargetPtr target = session_.isActive() && tower && enemy ? FindTarget(&tower->Object()) : nullptr;
     if (!target) return false;
     for (const LinkPtr& link : target->Links)
-        if (link->Source->ObjectId == sourceObjectId) return LinkPtr(link)->TrySettlePoison(attackSerial, *enemy);
+        if (link->Source->ObjectId == sourceObjectId)
+            return LinkPtr(link)->TrySettlePoison(attackSerial, *enemy);
     return false;
 }
 
-std::optional<float> ManaGeneRuntimeService::TryGetManaWateringCanPendingAttack(const SceneObject* source) const {
+std::optional<float> ManaGeneRuntimeService::TryGetManaWateringCanPendingAttack(
+    const SceneObject* source) const {
     const SourcePtr can = FindSource(source);
     if (!can || can->Rule.kind != ManaGeneBindingKind::ManaWateringCan) return std::nullopt;
     return can->TooltipAttack();

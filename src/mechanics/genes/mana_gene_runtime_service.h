@@ -59,12 +59,13 @@ public:
     void ClearManaGeneLinks(const SceneObject* target);
 
     // ---- shots
-    std::int32_t ResolveManablightProjectilePoisonStack(const SceneObject* source, std::int32_t baseStack) const;
+    std::int32_t ResolveManablightProjectilePoisonStack(const SceneObject* source,
+                                                        std::int32_t baseStack) const;
     float ResolveManafireTNTBonusDamagePercent(const SceneObject* source) const;
     void AppendManaGeneProjectileRules(EntityHandle tower, ProjectileHitRuleWriter& writer) const;
     // True when the orb has spent a charge on the enemy's poison.
-    bool TryConsumeBlightedManaSettlement(TowerBase* tower, std::int32_t sourceObjectId, std::int32_t attackSerial,
-                                          EnemyBase* enemy) const;
+    bool TryConsumeBlightedManaSettlement(TowerBase* tower, std::int32_t sourceObjectId,
+                                          std::int32_t attackSerial, EnemyBase* enemy) const;
 
     // ---- tooltips; empty for any other gene
     std::optional<float> TryGetManaWateringCanPendingAttack(const SceneObject* source) const;

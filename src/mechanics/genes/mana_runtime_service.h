@@ -20,7 +20,11 @@ class ProjectileRuntimeService;
 class ManaRuntimeService {
 public:
     explicit ManaRuntimeService(const StatusSession& session)
-        : session_(session), manaResources_(session), manaWeapons_(session), manaMechanics_(session), manaGenes_(session) {}
+        : session_(session),
+          manaResources_(session),
+          manaWeapons_(session),
+          manaMechanics_(session),
+          manaGenes_(session) {}
 
     ManaResourceService* ManaResources() { return &manaResources_; }
     ManaWeaponRuntimeService* ManaWeapons() { return &manaWeapons_; }

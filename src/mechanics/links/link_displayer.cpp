@@ -13,7 +13,9 @@
 
 namespace game {
 
-REGISTER_TYPE(LinkPathRenderer).Field("LR", &LinkPathRenderer::LR).Field("TillMulti", &LinkPathRenderer::TillMulti);
+REGISTER_TYPE(LinkPathRenderer)
+    .Field("LR", &LinkPathRenderer::LR)
+    .Field("TillMulti", &LinkPathRenderer::TillMulti);
 REGISTER_TYPE(LinkDisplayer).Field("lineTemplate", &LinkDisplayer::lineTemplate);
 
 namespace {
@@ -55,7 +57,8 @@ bool ActsOn(const ILinkable& source, const ILinkable& target) {
 void LinkPathRenderer::SetPath(std::span<const Vector2Int> path) {
     static const PropertyId kTiling = PropertyIdOf("_Tilling");
     std::vector<Vector3> points;
-    for (const Vector2Int cell : path) points.emplace_back(GridMapManager::Instance()->GridPosToWorldPos(cell));
+    for (const Vector2Int cell : path)
+        points.emplace_back(GridMapManager::Instance()->GridPosToWorldPos(cell));
     LR->SetPoints(points);
     LR->OwnMaterial().SetFloat(kTiling, TillMulti * static_cast<float>(points.size()));
 }
@@ -66,7 +69,9 @@ void LinkDisplayer::DrawPath(Vector2Int start, Vector2Int end) {
 
 void LinkDisplayer::DrawPath(std::span<const Vector2Int> path) {
     if (path.empty()) return GameLog::LogInfo("没有路径");
-    Instantiate(lineTemplate->Object(), Vector3{}, Quaternion::Identity(), &Object()).Get<LinkPathRenderer>().SetPath(path);
+    Instantiate(lineTemplate->Object(), Vector3{}, Quaternion::Identity(), &Object())
+        .Get<LinkPathRenderer>()
+        .SetPath(path);
 }
 
 void LinkDisplayer::ClearPaths() {
@@ -129,7 +134,8 @@ void LinkManager::ShowUnitOutline(GridUnit* unit) {
     if (!linkable) return;
     unit->CellsGroup()->EnableOverlay();
     for (const auto& linked : linkable->GetLinks())
-        if (GridUnit* other = GridUnitOf(linked.Get()); CheckHasTagEffect(linkable, linked.Get()) && AreAdjacent(unit, other))
+        if (GridUnit* other = GridUnitOf(linked.Get());
+            CheckHasTagEffect(linkable, linked.Get()) && AreAdjacent(unit, other))
             other->CellsGroup()->EnableOverlay();
 }
 

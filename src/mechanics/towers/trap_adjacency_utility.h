@@ -19,7 +19,8 @@ struct TrapAdjacencyUtility {
     static bool IsMechanicalItem(std::span<const EItemTag> tags, std::string_view id);
     static std::int32_t CountAdjacentMechanicalItems(const TowerBase* tower);
     // The living ones; the tower itself comes first.
-    static void CollectAdjacentTowers(TowerBase* tower, std::vector<Ref<TowerBase>>& results, bool includeSelf);
+    static void CollectAdjacentTowers(TowerBase* tower, std::vector<Ref<TowerBase>>& results,
+                                      bool includeSelf);
 };
 
 }  // namespace game

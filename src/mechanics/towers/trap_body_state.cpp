@@ -19,8 +19,9 @@ namespace game {
 
 bool TrapAdjacencyUtility::IsMechanicalItem(std::span<const EItemTag> tags, std::string_view id) {
     constexpr std::string_view kMechanicalFallbackIds[] = {
-        "T_BasicMine",   "T_BerserkMine",  "T_ChainTerminator",  "T_RustySpikes",      "T_FracturedSpike", "T_MartyrSpikes",
-        "P_BrokenChip",  "P_MeltdownCore", "P_OverheatedEngine", "P_ChainedDetonator", "P_MartyrsGear",
+        "T_BasicMine",        "T_BerserkMine",      "T_ChainTerminator", "T_RustySpikes",
+        "T_FracturedSpike",   "T_MartyrSpikes",     "P_BrokenChip",      "P_MeltdownCore",
+        "P_OverheatedEngine", "P_ChainedDetonator", "P_MartyrsGear",
     };
     const auto isMechanical = [](EItemTag tag) {
         return tag == EItemTag::AllPowerful || std::ranges::count(MechanicalFallbackTags, tag) > 0;
@@ -58,8 +59,8 @@ void TrapAdjacencyUtility::CollectAdjacentTowers(TowerBase* tower, std::vector<R
 
 TrapBodyState::TrapBodyState(TowerBase& tower) : tower_(&tower), object_(&tower.Object()) {
     for (auto* composite : object_->GetAllBelow<LightCompositeCollider2D>(true))
-        composites_.emplace_back(composite,
-                                 CompositeSettings{composite->IsTrigger(), composite->RuntimeCollidersActive()});
+        composites_.emplace_back(
+            composite, CompositeSettings{composite->IsTrigger(), composite->RuntimeCollidersActive()});
     for (auto* collider : object_->GetAllBelow<LightCollider2D>(true))
         colliders_.emplace_back(collider, collider->IsTrigger());
     for (auto* detector : object_->GetAllBelow<DetectTargetCompBase>(true)) {

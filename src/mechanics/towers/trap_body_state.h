@@ -16,8 +16,8 @@ class LightCollider2D;
 class LightCompositeCollider2D;
 class TowerBase;
 
-// Makes a tower lie low as a trap: it doesn't shoot, nobody aims at it or hurts it, and in combat enemies walk
-// over it. Dispose gives back all that it changed.
+// Makes a tower lie low as a trap: it doesn't shoot, nobody aims at it or hurts it, and in combat enemies
+// walk over it. Dispose gives back all that it changed.
 class TrapBodyState {
 public:
     explicit TrapBodyState(TowerBase& tower);

@@ -47,7 +47,8 @@ bool IsSpike(std::string_view contentId) {
 
 class TrapRuntimeService::TrapState : public Receiver, public std::enable_shared_from_this<TrapState> {
 public:
-    TrapState(TrapRuntimeService& owner, TowerBase& tower, TrapTowerConfiguration configuration, float tagMagnitude)
+    TrapState(TrapRuntimeService& owner, TowerBase& tower, TrapTowerConfiguration configuration,
+              float tagMagnitude)
         : Tower(&tower),
           owner_(owner),
           session_(owner.session_),
@@ -102,11 +103,14 @@ public:
         std::vector<Ref<EnemyBase>> targets = CollectTouchTargets();
         if (!byDestruction && targets.empty()) return;
         const float range = Tower->ReadPropertyValue(EUnitProperty::AttackRange);
-        if (const float blast = range > 0 ? range : rule_.radius; blast > 0) targets = CollectBlastTargets(blast);
+        if (const float blast = range > 0 ? range : rule_.radius; blast > 0)
+            targets = CollectBlastTargets(blast);
 
-        const bool isWorn = rule_.lowThreshold > 0 && Durability() - kDurabilityTolerance <= rule_.lowThreshold;
-        const std::int32_t damage = DamageIntMath::RoundToDamageInt(
-            rule_.multiplier * (isWorn ? rule_.lowMultiplier : 1) * Tower->ReadPropertyValue(EUnitProperty::Atk));
+        const bool isWorn =
+            rule_.lowThreshold > 0 && Durability() - kDurabilityTolerance <= rule_.lowThreshold;
+        const std::int32_t damage =
+            DamageIntMath::RoundToDamageInt(rule_.multiplier * (isWorn ? rule_.lowMultiplier : 1) *
+                                            Tower->ReadPropertyValue(EUnitProperty::Atk));
         if (targets.empty() || damage < 1) return;
         Strike(targets, damage);
 
@@ -137,13 +141,14 @@ private:
     }
 
     static void AddTarget(std::vector<Ref<EnemyBase>>& targets, EnemyBase* enemy) {
-        if (enemy && !enemy->IsDead() && enemy->Object().IsActive() && std::ranges::count(targets, Ref(enemy)) == 0)
+        if (enemy && !enemy->IsDead() && enemy->Object().IsActive() &&
+            std::ranges::count(targets, Ref(enemy)) == 0)
             targets.emplace_back(enemy);
     }
 
     std::vector<Ref<EnemyBase>> CollectTouchTargets() {
         std::vector<Ref<EnemyBase>> targets;
-        LightPhysicsSystem* physics = LightPhysicsSystem::Current();
+        LightPhysicsSystem* physics = LightPhysicsSystem::TryGetExisting();
         if (!physics) return targets;
         for (const Ref<LightCollider2D>& collider : body_->RefreshTouchColliders()) {
             if (!collider || !collider->IsActiveAndEnabled()) continue;
@@ -180,7 +185,8 @@ private:
         const Vector2 center = Tower->Transform().Position().XY();
         Tower->CallOnTowerAttack();
         for (const Ref<EnemyBase>& enemy : targets) {
-            const AbilitySystemComponent* system = enemy && !enemy->IsDead() ? session_.EnsureEnemy(enemy.Get()) : nullptr;
+            const AbilitySystemComponent* system =
+                enemy && !enemy->IsDead() ? session_.EnsureEnemy(enemy.Get()) : nullptr;
             if (!system) continue;
             request.target = system->Owner();
             request.hitPosition = enemy->Transform().Position();
@@ -191,7 +197,8 @@ private:
 
     void PayForStrike() const {
         DamageInfo cost;
-        cost.damage = std::max(1, DamageIntMath::RoundToDamageInt(rule_.cost * static_cast<float>(Tower->MaxHp()) / 100));
+        cost.damage = std::max(
+            1, DamageIntMath::RoundToDamageInt(rule_.cost * static_cast<float>(Tower->MaxHp()) / 100));
         cost.sourceID = Id();
         cost.sourceObj = cost.hitObj = cost.targetObj = &Tower->Object();
         cost.sourceTower = Tower;
@@ -205,7 +212,8 @@ private:
         if (!body_) return;
         ClearEffects();
         if (!IsAlive()) return;
-        AddEffect(Tower.Get(), EUnitProperty::Atk, EPropertyBonusType::AddValue, rule_.fixedAttack, "FixedAttack");
+        AddEffect(Tower.Get(), EUnitProperty::Atk, EPropertyBonusType::AddValue, rule_.fixedAttack,
+                  "FixedAttack");
         const std::int32_t mechanical = TrapAdjacencyUtility::CountAdjacentMechanicalItems(Tower.Get());
         if (Id() == kChainTerminator)
             AddEffect(Tower.Get(), EUnitProperty::AttackRange, EPropertyBonusType::Percent,
@@ -223,9 +231,9 @@ private:
                    const char* slot) {
         if (value == 0 || !target || target->IsDead() || !body_) return;
         AttributeContributionHandle handle;
-        session_.services.AttributeContributions()->SetSource(handle, &target->Object(), target->CombatEntity(),
-                                                              "Tower.Trap." + Id() + "." + slot, property, bonus,
-                                                              value, Entity);
+        session_.services.AttributeContributions()->SetSource(
+            handle, &target->Object(), target->CombatEntity(), "Tower.Trap." + Id() + "." + slot, property,
+            bonus, value, Entity);
         effects_.push_back(handle);
         if (!body_) ClearEffects();
     }
@@ -243,7 +251,8 @@ private:
     }
 
     void OnItemDestroyed(const FieldItem* item) {
-        if (item && item != Tower.Get() && !CombinationManager::IsUnitBeingConsumedInCombination(&item->Object()))
+        if (item && item != Tower.Get() &&
+            !CombinationManager::IsUnitBeingConsumedInCombination(&item->Object()))
             CountDestructions(1);
     }
     void OnTowerDestroyed(TowerBase* tower) { OnItemDestroyed(tower); }
@@ -290,12 +299,13 @@ void TrapRuntimeService::CopyStates(std::vector<StatePtr>& into) const {
 }
 
 bool TrapRuntimeService::Register(TowerBase* tower, const TrapTowerConfiguration& configuration) {
-    if (disposed_ || !tower || (!IsMine(configuration.contentId) && !IsSpike(configuration.contentId))) return false;
+    if (disposed_ || !tower || (!IsMine(configuration.contentId) && !IsSpike(configuration.contentId)))
+        return false;
     const std::int32_t id = tower->Object().InstanceId();
     const EntityHandle running = Contains(id) ? Find(id)->Entity : EntityHandle();
     Remove(id, false);
-    const float magnitude =
-        TryGetTagMagnitude(id).value_or(configuration.contentId == kChainTerminator ? kDefaultChainRangePercent : 0);
+    const float magnitude = TryGetTagMagnitude(id).value_or(
+        configuration.contentId == kChainTerminator ? kDefaultChainRangePercent : 0);
     const auto state = std::make_shared<TrapState>(*this, *tower, configuration, magnitude);
     states_.InsertOrAssign(id, state);
     if (running.IsValid()) state->Start(running);

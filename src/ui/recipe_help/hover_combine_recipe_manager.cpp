@@ -42,7 +42,8 @@ bool MayBeRemembered(std::string_view itemId) {
 bool IsStaticHoverUnit(const CombinableUnit* unit) {
     if (!unit || unit->ID().empty() || !unit->Object().IsActive()) return false;
     if (const auto* gridUnit = unit->TryGet<GridUnit>(); gridUnit && !gridUnit->IsEnabled()) return false;
-    if (const auto* hand = GridUnitPlaceHolder::TryGetExisting(); hand && hand->GetSelectedCombinableUnit() == unit)
+    if (const auto* hand = GridUnitPlaceHolder::TryGetExisting();
+        hand && hand->GetSelectedCombinableUnit() == unit)
         return false;
     return unit->TryGet<ShopItem>() || unit->TryGet<StorageBoxItem>() ||
            std::ranges::any_of(unit->Object().GetAllBelow<LightCollider2D>(true), &Component::IsEnabled);
@@ -54,9 +55,10 @@ void HoverCombineRecipeManager::OnEnable() {
     const auto forgetRows = [this] { rows_.reset(); };
     subscriptions_ += ShopItemPool::TokenStateChanged.Subscribe(forgetRows);
     subscriptions_ += AchievementEvents::OnShopRefreshed.Subscribe(forgetRows);
+    subscriptions_ += GridUnitPlaceHolder::OnBeginDragGridUnit.Subscribe(
+        this, &HoverCombineRecipeManager::OnBeginDragGridUnit);
     subscriptions_ +=
-        GridUnitPlaceHolder::OnBeginDragGridUnit.Subscribe(this, &HoverCombineRecipeManager::OnBeginDragGridUnit);
-    subscriptions_ += GridUnitPlaceHolder::OnEndDragGridUnit.Subscribe([this](GridUnit*) { isDraggingUnit_ = false; });
+        GridUnitPlaceHolder::OnEndDragGridUnit.Subscribe([this](GridUnit*) { isDraggingUnit_ = false; });
     subscriptions_ += GridUnitPlaceHolder::OnPlaceGridUnit.Subscribe([this](const PlaceContext&) {
         isDraggingUnit_ = false;
         rows_.reset();
@@ -91,11 +93,13 @@ CombinableUnit* HoverCombineRecipeManager::FindHoveredUnit() {
     if (const auto* pointer = OverlayMouseInputManager::TryGetExisting()) {
         for (const auto& listener : pointer->CurrentHoveredListeners()) {
             const SceneObject* object = listener ? listener->GetSceneObject() : nullptr;
-            if (auto* unit = object ? object->TryGetAbove<CombinableUnit>() : nullptr; IsStaticHoverUnit(unit))
+            if (auto* unit = object ? object->TryGetAbove<CombinableUnit>() : nullptr;
+                IsStaticHoverUnit(unit))
                 return unit;
         }
     }
-    for (CombinableUnit* offer : offerProbe_.OffersAt(World(), GameplayInputGate::PointerScreenPosition().XY(), false))
+    for (CombinableUnit* offer :
+         offerProbe_.OffersAt(World(), GameplayInputGate::PointerScreenPosition().XY(), false))
         if (IsStaticHoverUnit(offer)) return offer;
     return nullptr;
 }
@@ -173,7 +177,8 @@ void HoverCombineRecipeManager::RefreshPanel() {
 // The list stands on the side away from its item.
 bool HoverCombineRecipeManager::ShouldShowPanelOnRight() const {
     float x = 0;
-    if (const auto* hand = GridUnitPlaceHolder::TryGetExisting(); !hand || !hand->TryGetCurrentPreviewAnchorWorldX(x))
+    if (const auto* hand = GridUnitPlaceHolder::TryGetExisting();
+        !hand || !hand->TryGetCurrentPreviewAnchorWorldX(x))
         x = Displayed().unit ? Displayed().unit->Transform().Position().x : Displayed().worldPosition.x;
     return recipePanel->IsWorldAnchorOnLeftSide(x);
 }
@@ -188,7 +193,8 @@ void HoverCombineRecipeManager::OpenFromStorageButton() {
     const auto* hand = GridUnitPlaceHolder::TryGetExisting();
     if (hand && remembered_.itemId.empty())
         RememberInspectedItem(hand->LastDraggedRecipeItemId(), hand->LastDraggedRecipeWorldPosition());
-    const Subject held = SubjectOf(hand && hand->HasSelectedUnit() ? hand->GetSelectedCombinableUnit() : nullptr);
+    const Subject held =
+        SubjectOf(hand && hand->HasSelectedUnit() ? hand->GetSelectedCombinableUnit() : nullptr);
     RememberInspectedItem(held.itemId, held.worldPosition);
     Pin(MayBeRemembered(held.itemId) ? held : remembered_, true);
     RefreshPanel();
@@ -203,8 +209,8 @@ bool HoverCombineRecipeManager::TryNavigatePinnedRecipe(const std::string& itemI
 }
 
 SceneObject* HoverCombineRecipeInstaller::FindCanvasRootInScene(const Scene& scene) {
-    for (const auto& root : scene.Roots())
-        if (EqualsIgnoringCase(root->Name(), "Canvas")) return &*root;
+    for (int index = 0; index < scene.RootCount(); ++index)
+        if (EqualsIgnoringCase(scene.Root(index).Name(), "Canvas")) return &scene.Root(index);
     return nullptr;
 }
 

@@ -12,8 +12,8 @@ namespace game {
 class GridUnit;
 class HoverCombineRecipePanel;
 
-// Decides whose recipes are listed. Hovering alone shows nothing: the recipe key or the tray's button pins the
-// list, and while it is pinned the board takes no presses.
+// Decides whose recipes are listed. Hovering alone shows nothing: the recipe key or the tray's button pins
+// the list, and while it is pinned the board takes no presses.
 class HoverCombineRecipeManager : public Singleton<HoverCombineRecipeManager> {
 public:
     Ref<HoverCombineRecipePanel> recipePanel;

@@ -73,7 +73,8 @@ Vector2 ScreenPointOf(const SceneObject& element, Vector3 worldPoint) {
 }  // namespace
 
 void HoverCombineRecipePanel::OnCreate() {
-    if (outsideCloseButton) outsideCloseButton->clicked.listeners.Add(this, &HoverCombineRecipePanel::CloseFromOutside);
+    if (outsideCloseButton)
+        outsideCloseButton->clicked.listeners.Add(this, &HoverCombineRecipePanel::CloseFromOutside);
     ApplyDisplaySide(false);
     HideImmediate();
 }
@@ -119,7 +120,9 @@ void HoverCombineRecipePanel::Show(const RecipeRows& recipes, bool showOnRight, 
 void HoverCombineRecipePanel::Hide() {
     if (!isShowing_) return;
     SetShowing(false);
-    slide.SlideOut(*panelVisualRoot, *canvasGroup, showOnRight_).OnComplete([this] { contentRoot->SetActive(false); });
+    slide.SlideOut(*panelVisualRoot, *canvasGroup, showOnRight_).OnComplete([this] {
+        contentRoot->SetActive(false);
+    });
 }
 
 void HoverCombineRecipePanel::HideImmediate() {
@@ -147,7 +150,8 @@ void HoverCombineRecipePanel::HideTip() {
 
 HoverCombineRecipeItemUI& HoverCombineRecipePanel::PooledRow(std::size_t index) {
     while (itemPool_.size() <= index)
-        itemPool_.emplace_back(Instantiate(*itemTemplate, *listContent).Get<HoverCombineRecipeItemUI>())->BindPanel(this);
+        itemPool_.emplace_back(Instantiate(*itemTemplate, *listContent).Get<HoverCombineRecipeItemUI>())
+            ->BindPanel(this);
     return *itemPool_[index];
 }
 
@@ -197,8 +201,9 @@ float HoverCombineRecipePanel::LayoutRecipeSection(RecipeSection section, Label*
 Vector2 HoverCombineRecipePanel::TooltipScreenPoint(const SceneObject* slot) const {
     const auto corners = panelVisualRoot->Transform().MakeRect().WorldCorners();
     const Vector3 edge = showOnRight_ ? (corners[0] + corners[1]) / 2 : (corners[2] + corners[3]) / 2;
-    Vector2 point = itemTooltipAnchor ? ScreenPointOf(*itemTooltipAnchor, itemTooltipAnchor->Transform().Position())
-                                      : ScreenPointOf(*panelVisualRoot, edge);
+    Vector2 point = itemTooltipAnchor
+                        ? ScreenPointOf(*itemTooltipAnchor, itemTooltipAnchor->Transform().Position())
+                        : ScreenPointOf(*panelVisualRoot, edge);
     if (slot) point.y = ScreenPointOf(*slot, slot->Transform().Position()).y;
     return point;
 }
@@ -212,8 +217,7 @@ void HoverCombineRecipePanel::ShowRecipeItemTooltip(const std::string& itemId, c
     Vector2 position;
     if (!ScreenToLocal(space.MakeRect(), TooltipScreenPoint(slot), CameraOf(space), position)) return;
     position += Vector2{showOnRight_ ? -itemTooltipOffset.x : itemTooltipOffset.x, itemTooltipOffset.y};
-    tooltip->ApplyAnchoredLayoutAndFit(position, {showOnRight_ ? 1.0f : 0.0f, 0.5f}, {0.5f, 0.5f}, {0.5f, 0.5f},
-                                       true, true, false);
+    tooltip->ApplyAnchoredLayoutAndFit({position, {showOnRight_ ? 1.0f : 0.0f, 0.5f}}, true);
 }
 
 void HoverCombineRecipePanel::HideRecipeItemTooltip() {
@@ -249,7 +253,8 @@ void HoverCombineRecipeItemUI::ApplySourceSpacing(float spacing) {
     auto* target = targetImage->Object().Parent()->TryGet<LayoutElement>();
     if (!sources || !target) return;
     if (!defaultWidths_) defaultWidths_ = Vector2{sources->PreferredWidth(), target->PreferredWidth()};
-    const float wanted = leftSourceImage->Rect().Size().x + rightSourceImage->Rect().Size().x - defaultWidths_->x;
+    const float wanted =
+        leftSourceImage->Rect().Size().x + rightSourceImage->Rect().Size().x - defaultWidths_->x;
     const float extra = std::max(0.0f, std::min(wanted, defaultWidths_->y - targetImage->Rect().Size().x));
     sources->SetPreferredWidth(defaultWidths_->x + extra);
     target->SetPreferredWidth(defaultWidths_->y - extra);

@@ -22,7 +22,8 @@ class HoverCombineRecipeItemUI;
 // The list of an item's recipes, in four sections.
 class HoverCombineRecipePanel : public Component {
 public:
-    // The recipes that make the item; those that use it, with and without the tokens for them; the locked ones.
+    // The recipes that make the item; those that use it, with and without the tokens for them; the locked
+    // ones.
     enum class RecipeSection : std::int32_t { CurrentItem, Combinable, NonCombinable, Locked };
 
     Ref<SceneObject> contentRoot;

@@ -36,7 +36,8 @@ const CombinableData* FindCombinableData(const CombinationManager& combinations,
                                          const std::string& second) {
     const std::string pair[] = {first, second};
     for (const CombinableData& recipe : combinations.CombinableDatas())
-        if (CombinationManager::IsFormulaExactMatch(&recipe, pair) && combinations.IsItemUnlocked(recipe.targetID))
+        if (CombinationManager::IsFormulaExactMatch(&recipe, pair) &&
+            combinations.IsItemUnlocked(recipe.targetID))
             return &recipe;
     return nullptr;
 }
@@ -82,7 +83,8 @@ void QuickCombinePreviewPanel::HideImmediate() {
 void QuickCombinePreviewPanel::OnUpdate() {
     const auto* keys = KeyBoardManager::TryGetExisting();
     if (!isShowing_ || isHiding_ || !keys) return;
-    if (isHiddenByKey_ ? keys->GetKeyUp(EKeyBoardType::TooltipToggle) : keys->GetKeyDown(EKeyBoardType::TooltipToggle))
+    if (isHiddenByKey_ ? keys->GetKeyUp(EKeyBoardType::TooltipToggle)
+                       : keys->GetKeyDown(EKeyBoardType::TooltipToggle))
         SetHiddenByKey(!isHiddenByKey_);
 }
 
@@ -107,8 +109,9 @@ void QuickCombinePreviewPanel::ShowTooltip(bool slidesIn) {
     if (!tooltip || !tooltip->UIPanel) return;
 
     const Vector2 corner{showOnRight_ ? 1.0f : 0.0f, 1};
-    const Vector2 position{showOnRight_ ? -tooltipTargetPosition.x : tooltipTargetPosition.x, tooltipTargetPosition.y};
-    tooltip->ApplyAnchoredLayoutAndFit(position, corner, corner, corner, !slidesIn, false, true);
+    const Vector2 position{showOnRight_ ? -tooltipTargetPosition.x : tooltipTargetPosition.x,
+                           tooltipTargetPosition.y};
+    tooltip->ApplyAnchoredLayoutAndFit({position, corner, corner, corner, false, true}, !slidesIn);
     if (!slidesIn) return;
     // It comes the same way as the panel.
     RectTransform& rect = tooltip->UIPanel->Transform().MakeRect();
@@ -153,7 +156,8 @@ void QuickCombinePreviewManager::OnEnable() {
         if (isPreviewEnabled_ && unit) picked_ = unit->TryGet<CombinableUnit>();
     });
     subscriptions_ += GridUnitPlaceHolder::OnEndDragGridUnit.Subscribe([this](GridUnit*) { EndDrag(); });
-    subscriptions_ += GridUnitPlaceHolder::OnPlaceGridUnit.Subscribe([this](const PlaceContext&) { EndDrag(); });
+    subscriptions_ +=
+        GridUnitPlaceHolder::OnPlaceGridUnit.Subscribe([this](const PlaceContext&) { EndDrag(); });
 }
 
 void QuickCombinePreviewManager::EndDrag() {
@@ -166,7 +170,8 @@ void QuickCombinePreviewManager::OnUpdate() {
     const auto* hand = GridUnitPlaceHolder::TryGetExisting();
     if (!picked_ || !combinations || !hand) return;
     CombinableUnit* partner = FindNearestPartner();
-    const CombinableData* recipe = partner ? FindCombinableData(*combinations, picked_->ID(), partner->ID()) : nullptr;
+    const CombinableData* recipe =
+        partner ? FindCombinableData(*combinations, picked_->ID(), partner->ID()) : nullptr;
     if (!recipe) return ShowPreview({});
     float x = 0;
     const bool showOnRight = hand->TryGetCurrentPreviewAnchorWorldX(x) && x < previewAnchorWorldXThreshold;
@@ -209,7 +214,8 @@ CombinableUnit* QuickCombinePreviewManager::FindNearestPartner() {
     for (CombinableUnit* candidate : CollectCandidates()) {
         if (!candidate || picked_ == candidate || !partners->Contains(candidate->ID())) continue;
         auto* stored = candidate->TryGet<StorageBoxItem>();
-        if (stored && !combinations.CanCombineWithStorageBoxItem(picked_->TryGet<GridUnit>(), stored)) continue;
+        if (stored && !combinations.CanCombineWithStorageBoxItem(picked_->TryGet<GridUnit>(), stored))
+            continue;
         const float distance = Distance(pointer, candidate->Transform().Position().XY());
         if (distance >= nearestDistance) continue;
         nearest = candidate;

@@ -25,7 +25,8 @@ public:
 
     bool IsShowing() const { return isShowing_; }
     const std::string& TargetID() const { return targetId_; }
-    void Show(const std::string& sourceA, const std::string& sourceB, const std::string& target, bool showOnRight);
+    void Show(const std::string& sourceA, const std::string& sourceB, const std::string& target,
+              bool showOnRight);
     void Hide();
     void HideImmediate();
 

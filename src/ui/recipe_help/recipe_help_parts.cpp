@@ -42,7 +42,9 @@ Tween SideSlide::SlideOut(SceneObject& panel, CanvasGroup& group, bool isOnRight
     KillTweens(panel.Transform());
     KillTweens(group);
     FadeTo(group, 0, slideOutDuration).SetUnscaled();
-    return AnchoredMoveXTo(panel.Transform(), HiddenX(isOnRight), slideOutDuration).SetEase(slideOutEase).SetUnscaled();
+    return AnchoredMoveXTo(panel.Transform(), HiddenX(isOnRight), slideOutDuration)
+        .SetEase(slideOutEase)
+        .SetUnscaled();
 }
 
 namespace recipe_help {
@@ -81,7 +83,8 @@ std::vector<CombinableUnit*> OfferProbe::OffersAt(World& world, Vector2 screenPo
         if (!hit.object) continue;
         if (!ignoresBlockers && hit.object->TryGetAbove<OverlayInputBlocker>()) break;
         const auto* slot = hit.object->TryGetAbove<ShopSlot>();
-        const ShopItem* item = slot && slot->ShopItem() ? slot->ShopItem() : hit.object->TryGetAbove<ShopItem>();
+        const ShopItem* item =
+            slot && slot->ShopItem() ? slot->ShopItem() : hit.object->TryGetAbove<ShopItem>();
         if (auto* unit = item ? item->TryGet<CombinableUnit>() : nullptr) offers.push_back(unit);
     }
     return offers;

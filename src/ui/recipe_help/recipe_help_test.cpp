@@ -21,7 +21,8 @@ protected:
         CoinManager::Instance()->SetCoin(40);
     }
     void PressRecipeKey() {
-        PressKey(KeyBoardManager::Instance()->GetKeyCode(EKeyBoardType::HoverCombineRecipe, EKeySlot::Primary));
+        PressKey(
+            KeyBoardManager::Instance()->GetKeyCode(EKeyBoardType::HoverCombineRecipe, EKeySlot::Primary));
         Run(0.5);
     }
     HoverCombineRecipeManager& Manager() { return Find<HoverCombineRecipeManager>(); }

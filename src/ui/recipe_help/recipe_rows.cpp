@@ -15,7 +15,8 @@ namespace {
 bool IsHiddenRecipeItem(const std::string& id) {
     const GameBlackBoard* board = GameBlackBoard::TryGetExisting();
     if (!board) return false;
-    if (const auto tower = board->GetTowerData(id)) return static_cast<EItemType>(tower->ItemType) == EItemType::DIABLE;
+    if (const auto tower = board->GetTowerData(id))
+        return static_cast<EItemType>(tower->ItemType) == EItemType::DIABLE;
     const auto gene = board->GetGeneData(id);
     return gene && gene->ItemType == EItemType::DIABLE;
 }
@@ -40,7 +41,8 @@ HoverCombineRecipeViewData RowOf(const CombinableData& recipe, const std::string
     std::set<EItemTag> tags;
     for (const std::string& id : {row.LeftSourceId, row.RightSourceId, row.TargetId}) {
         row.IsUnlocked = row.IsUnlocked && combinations.IsItemUnlocked(id);
-        if (const auto record = ItemRecord::TryFind(id)) tags.insert(record->tags.begin(), record->tags.end());
+        if (const auto record = ItemRecord::TryFind(id))
+            tags.insert(record->tags.begin(), record->tags.end());
     }
     tags.erase(EItemTag::None);
     row.RecipeTags.assign(tags.begin(), tags.end());
@@ -50,8 +52,8 @@ HoverCombineRecipeViewData RowOf(const CombinableData& recipe, const std::string
 }
 
 auto ListOrderOf(const HoverCombineRecipeViewData& row) {
-    return std::tuple(row.RelationType, !row.IsFullyAvailable, row.RecipeTags.size(), row.RecipeTags, row.TargetId,
-                      row.LeftSourceId, row.RightSourceId);
+    return std::tuple(row.RelationType, !row.IsFullyAvailable, row.RecipeTags.size(), row.RecipeTags,
+                      row.TargetId, row.LeftSourceId, row.RightSourceId);
 }
 
 }  // namespace
@@ -68,7 +70,8 @@ RecipeRows BuildRecipeRows(const std::string& itemId) {
     const auto* combinations = CombinationManager::TryGetExisting();
     if (!combinations) return rows;
     for (const CombinableData* recipe : combinations->GetRelatedRecipes(itemId))
-        if (!IsHiddenRecipeItem(recipe->targetID) && std::ranges::none_of(recipe->sourceIDs, IsHiddenRecipeItem))
+        if (!IsHiddenRecipeItem(recipe->targetID) &&
+            std::ranges::none_of(recipe->sourceIDs, IsHiddenRecipeItem))
             rows.push_back(RowOf(*recipe, itemId, *combinations));
     std::ranges::sort(rows, std::less(), ListOrderOf);
     return rows;

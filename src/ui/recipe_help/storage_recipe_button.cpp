@@ -66,7 +66,8 @@ void StorageRecipeButton::OnDisable() {
 }
 
 void StorageRecipeButton::OnUpdate() {
-    button_->SetInteractable(unit_moves::IsShopPhase() && GameplayInputGate::CanHandleGameplayPointerAction());
+    button_->SetInteractable(unit_moves::IsShopPhase() &&
+                             GameplayInputGate::CanHandleGameplayPointerAction());
     if (!button_->IsInteractable()) ShowHint(false);
 }
 
@@ -79,7 +80,8 @@ void StorageRecipeButton::RefreshIcon(bool isPanelOpen) {
     auto* icon = button_ ? dynamic_cast<Image*>(button_->TargetGraphic()) : nullptr;
     if (!icon) return;
     const bool isLit = isPanelOpen || (pressedPointerId_ && button_->IsInteractable());
-    if (const auto& sprite = isLit && highlightedSprite ? highlightedSprite : normalSprite) icon->SetSprite(sprite);
+    if (const auto& sprite = isLit && highlightedSprite ? highlightedSprite : normalSprite)
+        icon->SetSprite(sprite);
 }
 
 void StorageRecipeButton::ShowHint(bool isVisible) {

@@ -1,7 +1,6 @@
 #include "ui/tooltips/tooltip_manager.h"
 
 #include "core/events/events_manager.h"
-#include "ui/recipe_help/hover_combine_recipe_manager.h"
 #include "economy/shop_grid_unit.h"
 #include "economy/shop_item_pool.h"
 #include "economy/storage_box_grid_unit.h"
@@ -25,6 +24,7 @@
 #include "field/grid/input/overlay_mouse_input_manager.h"
 #include "field/maps/special_terrain_tiles.h"
 #include "run/loop/level_manager.h"
+#include "ui/recipe_help/hover_combine_recipe_manager.h"
 #include "ui/tooltips/mobile_tooltip_interaction.h"
 #include "ui/tooltips/tooltip_layout.h"
 #include "ui/tooltips/tooltip_trigger.h"
