@@ -67,7 +67,7 @@ void GeneAcidPoolRuntimeService::Enqueue(BulletRuntime& bullet, BulletWorld& wor
     series.Info.damage = rule.Value;
     series.Info.sourceID = shot->sourceID;
     series.Info.sourceObj = shot->sourceObj;
-    series.SourceObject = bullet.SourceObject;
+    series.SourceObject = bullet.Refs.SourceObject;
     series.Rule = rule;
     series.Position = position;
     series.Scale = scale;

@@ -31,8 +31,9 @@ public:
         constexpr float kMassFactor = 2;
         EnemyBase* enemy = hit.TargetObject ? hit.TargetObject->TryGetAbove<EnemyBase>() : nullptr;
         if (bool applied = false; enemy && enemy->FrozenEffects())
-            enemy->FrozenEffects()->TryApply(enemy, bullet.SourceTower.Get(), bullet.SourceObjectOrTower(),
-                                             freezeDuration_, kMassFactor, false, applied);
+            enemy->FrozenEffects()->TryApply(enemy, bullet.Refs.SourceTower.Get(),
+                                             bullet.SourceObjectOrTower(), freezeDuration_, kMassFactor,
+                                             false, applied);
     }
 
 private:
@@ -128,12 +129,13 @@ void GeneLensBinding::AppendSplitRuntimeEffects(std::vector<BulletEffectPtr>& ef
 
 void GeneLensBinding::OnRuntimeBulletPass(FocusLensCollisionRelay&, BulletRuntime& bullet, Vector2 point) {
     if (!IsUsable()) return;
-    if (contentId_ == "P_BlossomMirror") return ActivateSeeds(point, bullet.SourceTower.Get(), bullet.Damage);
+    if (contentId_ == "P_BlossomMirror")
+        return ActivateSeeds(point, bullet.Refs.SourceTower.Get(), bullet.Combat.Damage);
     if (contentId_ != "P_BloodseaPrism") return;
     ProjectileHitRuleSpec wound;
     wound.Type = ProjectileHitRuleType::WoundOnHit;
     wound.Value = MultiplySaturating(configuration_.woundStacks, EffectCopies());
-    wound.SourceTower = bullet.SourceTower;
+    wound.SourceTower = bullet.Refs.SourceTower;
     bullet.HitRules.Add(wound);
 }
 

@@ -148,7 +148,7 @@ private:
 
     std::vector<Ref<EnemyBase>> CollectTouchTargets() {
         std::vector<Ref<EnemyBase>> targets;
-        LightPhysicsSystem* physics = LightPhysicsSystem::TryGetExisting();
+        LightPhysicsSystem* physics = LightPhysicsSystem::Instance();
         if (!physics) return targets;
         for (const Ref<LightCollider2D>& collider : body_->RefreshTouchColliders()) {
             if (!collider || !collider->IsActiveAndEnabled()) continue;
