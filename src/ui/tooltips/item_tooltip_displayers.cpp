@@ -79,8 +79,8 @@ SceneObject* DividerAfter(const SceneObject& object) {
 }
 
 template <class T>
-T* PartOf(const SceneObject* holder, std::string_view path) {
-    const SceneObject* child = holder ? holder->FindChild(path) : nullptr;
+T* PartOf(const SceneObject* holder, std::string_view name) {
+    const SceneObject* child = holder ? holder->FindChild(name) : nullptr;
     return child ? child->TryGet<T>() : nullptr;
 }
 
@@ -133,7 +133,7 @@ void ItemTooltipDisplayer::SetData(TooltipDataPtr record) {
 }
 
 void ItemTooltipDisplayer::RefreshHint(const ITooltipData& record, bool usesRecipeButton) {
-    auto* hint = PartOf<Label>(UIPanel.Get(), "Body_HideTips/Text_HideTips");
+    auto* hint = PartOf<Label>(UIPanel ? UIPanel->FindChild("Body_HideTips") : nullptr, "Text_HideTips");
     if (!hint) return;
     SceneObject& body = *hint->Object().Parent();
     if (!desktopHideTipsVisible_) desktopHideTipsVisible_ = body.IsActiveSelf();

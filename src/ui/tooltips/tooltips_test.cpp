@@ -64,6 +64,7 @@ TEST_F(Tooltips, ATowerShowsTheFiguresItFightsWith) {
     EXPECT_EQ(TowerPanel().AttackRangeText->Text(),
               FormatNumber(gun.ReadPropertyValue(EUnitProperty::AttackRange), "F1"));
     EXPECT_TRUE(TryFind("Tooltips/Panel_Tooltip_Tower/Panel/BuffBadgeRoot/BuffBadge_SpikeStack"));
+    EXPECT_NE(TextOf(TowerPanel()).find("recipes"), std::string::npos);
     SavePicture("tooltip-tower");
 
     Hover(AimAtCell(kLeft + Vector2Int{0, 1}));
