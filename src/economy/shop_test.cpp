@@ -280,6 +280,9 @@ TEST_F(Shop, RaritiesAreDrawnByTheirWeightsWhateverTheirNumberOfItems) {
 TEST_F(Shop, TokensDecideWhatIsOnSale) {
     Open();
     ShopItemPool& pool = *Store().ItemPool();
+    // The princess's gun brings its token along.
+    EXPECT_TRUE(pool.GetAllSellableIDs().Contains("P_TwistedIronHorn"));
+    pool.ResetTokenTagsToDefault();
     for (const std::string& id : pool.GetAllSellableIDs())
         EXPECT_EQ(std::ranges::count(ShopItemPool::TryGetItemTag(id)->tags, EItemTag::Normal), 1) << id;
     const EItemTag saved[] = {static_cast<EItemTag>(7), EItemTag::None, static_cast<EItemTag>(99)};

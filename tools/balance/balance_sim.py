@@ -53,8 +53,11 @@ def ReadEnemy(r):
 
 
 CONTENT = pathlib.Path(__file__).resolve().parents[2] / 'content' / 'SO'
-TOWERS = {id: ReadTower(r) for id, r in Records('Towers').items()}
-RECIPES = {tuple(r['CombFormula']): id for id, r in Records('Towers').items() if 'CombFormula' in r}
+# The model knows only plain guns and walls, and only recipes of towers.
+PLAIN = {id: r for id, r in Records('Towers').items()
+         if 'MechParams' not in r and all(part.startswith('T_') for part in r.get('CombFormula', ()))}
+TOWERS = {id: ReadTower(r) for id, r in PLAIN.items()}
+RECIPES = {tuple(r['CombFormula']): id for id, r in PLAIN.items() if 'CombFormula' in r}
 GENES = {id: ReadGene(id, r) for id, r in Records('Genes').items() if id in GAINS}
 RECORDS = {**TOWERS, **GENES}
 C, S, A, X, K, B = 'Common', 'Strong', 'Archer', 'Suicider', 'Knight', 'B_ShieldHero'

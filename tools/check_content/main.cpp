@@ -4,7 +4,9 @@
 //
 // It tells nothing but faults, each once. With --list it also says how many records of each kind there are.
 
+#include "catalog/black_board/catalogue_rules.h"
 #include "catalog/black_board/content_rules.h"
+#include "combat/content/definitions/content_catalog.h"
 #include "catalog/black_board/game_black_board.h"
 #include "combat/content/reference/mechanism_reference.h"
 #include "engine/base/log.h"
@@ -25,6 +27,8 @@ int main(int count, char** arguments) {
         faults.insert(faults.end(), found.begin(), found.end());
     };
     add(game::CheckGameContent(engine::GameContent()));
+    const auto& ids = game::CombatContentDefinitionCatalog::AllContentIds();
+    add(game::CheckCatalogue(engine::GameContent(), std::vector<std::string>(ids.begin(), ids.end())));
     add(game::CheckMechanisms(engine::GameContent()));
     add(game::CheckDifficultyContent());
     if (isListing) {

@@ -1,5 +1,6 @@
 #include "catalog/black_board/content_rules.h"
 
+#include "catalog/black_board/catalogue_rules.h"
 #include "engine/base/log.h"
 #include "engine/content/content_check.h"
 #include "engine/storage/files.h"
@@ -66,6 +67,28 @@ TEST_F(ContentRulesTest, FaultsAreToldByFileAndLine) {
         EXPECT_THAT(faults, Contains(fault));
     EXPECT_THAT(faults, testing::Not(Contains(HasSubstr("'R_Good' has no picture"))));
     EXPECT_THAT(CheckContent(GameContent()), Contains(StartsWith("SO/Genes/R_Field.json:2:")));
+}
+
+TEST_F(ContentRulesTest, TheCatalogueMustHangTogether) {
+    const auto gene = [&](const std::string& id, const std::string& fields) {
+        Write("SO/Genes/" + id + ".json", R"({"class": "GeneDataSO", "ID": ")" + id + "\", " + fields + "}");
+    };
+    gene("C_Sold", R"("CanSell": true, "Tags": ["Normal"], "MechParams": "int,1")");
+    gene("C_Made", R"("CombFormula": ["C_Sold", "C_Sold"])");
+    gene("C_Twin", R"("CanSell": true, "Tags": ["Normal"], "CombFormula": ["C_Sold", "C_Sold"])");
+    gene("C_Egg", R"("CombFormula": ["C_Sold", "C_Hen"])");
+    gene("C_Hen", R"("CanSell": true, "CombFormula": ["C_Egg", "C_Sold"])");
+    Write("Localization/locales.json", R"([{"code": "en"}])");
+    Write("Localization/en/Prop.json", R"({"C_Sold_Desc": "{0} and {1}"})");
+    SetContentFolders({folder, "build/assets"});
+
+    const std::string known[] = {"C_Sold", "C_Made", "C_Hen", "C_Lost"};
+    EXPECT_THAT(CheckCatalogue(GameContent(), known),
+                testing::UnorderedElementsAre("SO/Genes/C_Sold.json: the text 'C_Sold_Desc' in en asks for 2 values",
+                                              "SO/Genes/C_Twin.json: its recipe makes 'C_Made' too",
+                                              "SO/Genes/C_Hen.json: its recipe needs 'C_Hen' itself",
+                                              "SO/Genes/C_Hen.json: no run can obtain 'C_Hen'",
+                                              "SO: the known id 'C_Lost' has no record"));
 }
 
 }  // namespace

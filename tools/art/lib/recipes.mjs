@@ -81,6 +81,7 @@ export function loadPictures(contentDir) {
   const parts = readParts(join(contentDir, 'parts'));
   const problems = [];
   const pictures = new Map();
+  const units = new Map(); // names by their drawing: no two units may share one
   const files = readdirSync(contentDir).filter((f) => f.endsWith('.json')).sort();
   for (const file of files.map((f) => join(contentDir, f))) {
     const text = readFileSync(file, 'utf8');
@@ -92,6 +93,10 @@ export function loadPictures(contentDir) {
         checkRecipe(recipe);
         const picture = draw(recipe, parts);
         if (pictures.has(picture.name)) throw new Error(`${picture.name} is already in ${pictures.get(picture.name).file}`);
+        if (recipe.badges) {
+          if (units.has(picture.svg)) throw new Error(`it looks exactly like ${units.get(picture.svg)}`);
+          units.set(picture.svg, name);
+        }
         pictures.set(picture.name, { ...picture, file });
       } catch (error) {
         problems.push(`${file}:${lineOf(text, name)}: ${name}: ${error.message}`);

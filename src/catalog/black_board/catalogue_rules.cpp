@@ -1,0 +1,132 @@
+#include "catalog/black_board/catalogue_rules.h"
+
+#include "catalog/black_board/game_black_board.h"
+#include "core/tables/table_row_parser.h"
+#include "engine/content/assets.h"
+#include "engine/language/language.h"
+
+#include <algorithm>
+#include <map>
+#include <set>
+
+namespace game {
+namespace {
+
+// Safes, skills, obstacles and the run itself hand these out.
+constexpr std::string_view kGivenIds[] = {
+    "T_1000",         "T_MiniDragon", "P_GoldRing",         "P_GoldWatch", "P_PropertyDeed",   "P_TopSecret",
+    "P_CenturyDiamond", "P_PiggyBank", "P_UniversalCoating", "P_RedFruit",  "P_MechanicalSeed", "P_ConvertCoating"};
+
+// How many values a text asks for: one more than its highest placeholder.
+std::size_t CountWanted(std::string_view text) {
+    std::size_t count = 0;
+    for (std::size_t i = 0; i + 2 < text.size(); ++i)
+        if (text[i] == '{' && text[i + 1] >= '0' && text[i + 1] <= '9' && text[i + 2] == '}')
+            count = std::max(count, static_cast<std::size_t>(text[i + 1] - '0') + 1);
+    return count;
+}
+
+// A text that can't be read is the fault of another check, and has all that is asked of it.
+std::size_t CountValues(const std::string& mechanismText) {
+    try {
+        return TableRowParser::ParseMechData(mechanismText).size();
+    } catch (const Error&) {
+        return std::string::npos;
+    }
+}
+
+class CatalogueCheck {
+public:
+    explicit CatalogueCheck(const ContentFiles& files) : language_(&files) {}
+
+    std::vector<std::string> Run(std::span<const std::string> knownIds) {
+        for (const Ref<TowerDataSO>& tower : LoadAll<TowerDataSO>("SO/Towers")) {
+            Note(*tower, "Tower", 2);
+            CheckPlaceholders(*tower, "Mech", {tower->ID, tower->ID + "_2"}, tower->TagParams);
+        }
+        for (const Ref<GeneDataSO>& gene : LoadAll<GeneDataSO>("SO/Genes"))
+            Note(*gene, "Prop", gene->CombFormula.size());
+        for (const Ref<ObstacleDataSO>& obstacle : LoadAll<ObstacleDataSO>("SO/Obstacles")) {
+            files_[obstacle->ID] = obstacle->AssetPath();
+            obtainable_.insert(obstacle->ID);
+        }
+        FollowRecipes();
+        for (const std::string& id : knownIds) {
+            if (!files_.contains(id))
+                faults_.push_back("SO: the known id '" + id + "' has no record");
+            else if (!obtainable_.contains(id))
+                Report(id, "no run can obtain '" + id + "'");
+        }
+        return std::move(faults_);
+    }
+
+private:
+    void Report(const std::string& id, const std::string& fault) { faults_.push_back(files_[id] + ".json: " + fault); }
+
+    template <class Record>
+    void Note(const Record& record, std::string_view table, std::size_t recipeLength) {
+        files_[record.ID] = record.AssetPath();
+        // The shop offers an item for one of its tags.
+        if ((record.CanSell && !record.Tags.empty()) || std::ranges::count(kGivenIds, record.ID) > 0)
+            obtainable_.insert(record.ID);
+        std::multiset<std::string> parts;
+        for (const std::string& part : record.CombFormula) {
+            parts.insert(part);
+            if (parts.size() == recipeLength) NoteRecipe(std::exchange(parts, {}), record.ID);
+        }
+        CheckPlaceholders(record, table, {record.ID + "_Desc"}, record.MechParams);
+    }
+
+    void NoteRecipe(const std::multiset<std::string>& parts, const std::string& result) {
+        const auto [recipe, isNew] = recipes_.try_emplace(parts, result);
+        if (!isNew) Report(result, "its recipe makes '" + recipe->second + "' too");
+        std::set<std::string> seen;
+        if (Needs(result, result, seen)) Report(result, "its recipe needs '" + result + "' itself");
+    }
+
+    // Whether `part` goes into `product`, by the recipes noted so far.
+    bool Needs(const std::string& product, const std::string& part, std::set<std::string>& seen) const {
+        if (!seen.insert(product).second) return false;
+        for (const auto& [parts, result] : recipes_)
+            if (result == product && std::ranges::any_of(parts, [&](const std::string& id) {
+                    return id == part || Needs(id, part, seen);
+                }))
+                return true;
+        return false;
+    }
+
+    void FollowRecipes() {
+        const auto isAtHand = [&](const std::string& id) { return obtainable_.contains(id); };
+        for (bool hasGrown = true; std::exchange(hasGrown, false);)
+            for (const auto& [parts, result] : recipes_)
+                if (std::ranges::all_of(parts, isAtHand)) hasGrown |= obtainable_.insert(result).second;
+    }
+
+    // The texts share the values: each takes as many as it asks for.
+    void CheckPlaceholders(const EntityDataSO& record, std::string_view table, const std::vector<std::string>& keys,
+                           const std::string& mechanismText) {
+        for (const Locale& locale : language_.Locales()) {
+            language_.Select(&locale);
+            std::size_t wanted = 0;
+            for (const std::string& key : keys)
+                if (const auto text = language_.Find(table, key)) wanted += CountWanted(*text);
+            if (wanted > CountValues(mechanismText))
+                Report(record.ID, Format("the text '{0}' in {1} asks for {2} values", keys.front(), locale.code, wanted));
+        }
+    }
+
+    Language language_;
+    // By id.
+    std::map<std::string, std::string> files_;
+    std::set<std::string> obtainable_;
+    std::map<std::multiset<std::string>, std::string> recipes_;
+    std::vector<std::string> faults_;
+};
+
+}  // namespace
+
+std::vector<std::string> CheckCatalogue(const ContentFiles& files, std::span<const std::string> knownIds) {
+    return CatalogueCheck(files).Run(knownIds);
+}
+
+}  // namespace game
