@@ -6,8 +6,8 @@
 
 #include "catalog/black_board/catalogue_rules.h"
 #include "catalog/black_board/content_rules.h"
-#include "combat/content/definitions/content_catalog.h"
 #include "catalog/black_board/game_black_board.h"
+#include "combat/content/definitions/content_catalog.h"
 #include "combat/content/reference/mechanism_reference.h"
 #include "engine/base/log.h"
 #include "engine/content/content_check.h"

@@ -13,9 +13,10 @@ namespace game {
 namespace {
 
 // Safes, skills, obstacles and the run itself hand these out.
-constexpr std::string_view kGivenIds[] = {
-    "T_1000",         "T_MiniDragon", "P_GoldRing",         "P_GoldWatch", "P_PropertyDeed",   "P_TopSecret",
-    "P_CenturyDiamond", "P_PiggyBank", "P_UniversalCoating", "P_RedFruit",  "P_MechanicalSeed", "P_ConvertCoating"};
+constexpr std::string_view kGivenIds[] = {"T_1000",           "T_MiniDragon",     "P_GoldRing",
+                                          "P_GoldWatch",      "P_PropertyDeed",   "P_TopSecret",
+                                          "P_CenturyDiamond", "P_PiggyBank",      "P_UniversalCoating",
+                                          "P_RedFruit",       "P_MechanicalSeed", "P_ConvertCoating"};
 
 // How many values a text asks for: one more than its highest placeholder.
 std::size_t CountWanted(std::string_view text) {
@@ -61,7 +62,9 @@ public:
     }
 
 private:
-    void Report(const std::string& id, const std::string& fault) { faults_.push_back(files_[id] + ".json: " + fault); }
+    void Report(const std::string& id, const std::string& fault) {
+        faults_.push_back(files_[id] + ".json: " + fault);
+    }
 
     template <class Record>
     void Note(const Record& record, std::string_view table, std::size_t recipeLength) {
@@ -103,15 +106,15 @@ private:
     }
 
     // The texts share the values: each takes as many as it asks for.
-    void CheckPlaceholders(const EntityDataSO& record, std::string_view table, const std::vector<std::string>& keys,
-                           const std::string& mechanismText) {
+    void CheckPlaceholders(const EntityDataSO& record, std::string_view table,
+                           const std::vector<std::string>& keys, const std::string& mechanismText) {
         for (const Locale& locale : language_.Locales()) {
             language_.Select(&locale);
             std::size_t wanted = 0;
-            for (const std::string& key : keys)
-                if (const auto text = language_.Find(table, key)) wanted += CountWanted(*text);
+            for (const std::string& key : keys) wanted += CountWanted(language_.Find(table, key).text);
             if (wanted > CountValues(mechanismText))
-                Report(record.ID, Format("the text '{0}' in {1} asks for {2} values", keys.front(), locale.code, wanted));
+                Report(record.ID, Format("the text '{0}' in {1} asks for {2} values", keys.front(),
+                                         locale.code, wanted));
         }
     }
 

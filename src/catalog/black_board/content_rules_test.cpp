@@ -83,12 +83,13 @@ TEST_F(ContentRulesTest, TheCatalogueMustHangTogether) {
     SetContentFolders({folder, "build/assets"});
 
     const std::string known[] = {"C_Sold", "C_Made", "C_Hen", "C_Lost"};
-    EXPECT_THAT(CheckCatalogue(GameContent(), known),
-                testing::UnorderedElementsAre("SO/Genes/C_Sold.json: the text 'C_Sold_Desc' in en asks for 2 values",
-                                              "SO/Genes/C_Twin.json: its recipe makes 'C_Made' too",
-                                              "SO/Genes/C_Hen.json: its recipe needs 'C_Hen' itself",
-                                              "SO/Genes/C_Hen.json: no run can obtain 'C_Hen'",
-                                              "SO: the known id 'C_Lost' has no record"));
+    EXPECT_THAT(
+        CheckCatalogue(GameContent(), known),
+        testing::UnorderedElementsAre("SO/Genes/C_Sold.json: the text 'C_Sold_Desc' in en asks for 2 values",
+                                      "SO/Genes/C_Twin.json: its recipe makes 'C_Made' too",
+                                      "SO/Genes/C_Hen.json: its recipe needs 'C_Hen' itself",
+                                      "SO/Genes/C_Hen.json: no run can obtain 'C_Hen'",
+                                      "SO: the known id 'C_Lost' has no record"));
 }
 
 }  // namespace

@@ -3,10 +3,13 @@
 #include "economy/coin_manager.h"
 #include "economy/storage_box_controller.h"
 #include "economy/virtual_coin_manager.h"
+#include "engine/base/scope_exit.h"
 #include "engine/base/text.h"
+#include "engine/content/assets.h"
 #include "field/enemies/enemy_base.h"
 #include "field/entities/field_item.h"
 #include "field/grid/grid_unit.h"
+#include "mechanics/genes/mana_resource_service.h"
 #include "mechanics/weight/weight_manager.h"
 #include "testing/play_enemies.h"
 #include "testing/play_fixture.h"
@@ -31,7 +34,7 @@ struct Partners {
 Partners PartnersOf(EItemTag family) {
     switch (family) {
         case EItemTag::Poison: return {.helper = "P_PoisonPowder"};
-        case EItemTag::Freeze: return {.left = "T_SnowballCannon"};
+        case EItemTag::Freeze: return {.below = "T_SnowballCannon"};
         case EItemTag::Explosive: return {.left = "T_GrenadeLauncher"};
         case EItemTag::Defend: return {.helper = "P_SpikeCore"};
         case EItemTag::Blood: return {.helper = "P_BloodElixir", .above = "P_LizardTails"};
@@ -46,7 +49,27 @@ Partners PartnersOf(EItemTag family) {
 }
 
 // Units that need more than their families give them.
-const std::map<std::string, Partners> kOwnPartners{};
+const std::map<std::string, Partners> kOwnPartners{
+    {"P_BlightedManaOrb", {"T_PoisonGun", "P_ManaCoil", "T_VenomGun"}},
+    {"P_BloodIcePillar", {"T_AK47"}},
+    {"P_BloodPact", {"T_BloodPistol", "P_LizardTails"}},
+    {"P_BogLaserHub", {"T_ToxicAcidGun", "P_ToxicSludge"}},
+    {"P_ChainedDetonator", {"T_AK47", nullptr, "T_FracturedSpike", "P_MeltdownCore"}},
+    {"P_ClassifiedSafe", {"T_AK47", nullptr, "P_SafeKey"}},
+    {"P_CrystalKnot", {"T_AK47", "P_TransparentCrystal"}},
+    {"P_FragGrenade", {"T_RocketLauncher", "P_PowderCompressor", "T_Pistol"}},
+    {"P_FrostPrism", {"T_AK47"}},
+    {"P_Ice", {"T_AK47"}},
+    {"P_IronBloodfang", {"T_AK47", "P_CoinAmulet"}},
+    {"P_LuckyKey", {"T_AK47", nullptr, "P_Safe", "P_ClassifiedSafe"}},
+    {"P_MartyrsGear", {"T_AK47", nullptr, nullptr, "P_MeltdownCore"}},
+    {"P_Safe", {"T_AK47", nullptr, "P_SafeKey"}},
+    {"P_SafeKey", {"T_AK47", nullptr, "P_Safe", "P_ClassifiedSafe"}},
+    {"P_SheepShears", {"T_AK47", nullptr, "T_SheepGun"}},
+    {"P_ShepherdsBell", {"T_AK47", "P_GoldenFleece", "T_SheepGun"}},
+    {"P_ToxicIcicle", {"T_AK47"}},
+    {"P_ValuationCube", {"T_DoublePistol"}},
+};
 
 // These do nothing in a fight, and are tested where they act.
 constexpr std::string_view kActElsewhere[] = {"P_HandGrenade",    "P_UniversalClay", "P_UniversalCoating",
@@ -65,25 +88,26 @@ Partners PartnersOf(const std::string& id, const std::vector<EItemTag>& tags) {
     return all;
 }
 
-// "float,1.5;int,3" becomes "float,3;int,6".
-std::string Doubled(const std::string& mechParams) {
-    std::string doubled;
+// "float,1.5;int,3" becomes "float,3;int,9": each value has a factor of its own, so that ratios change too.
+std::string Raised(const std::string& mechParams) {
+    std::string raised;
+    double factor = 2;
     for (const std::string& entry : Split(mechParams, ";")) {
+        if (entry.empty()) continue;
         const std::size_t comma = entry.find(',') + 1;
-        doubled += Format("{0}{1}{2}", doubled.empty() ? "" : ";", entry.substr(0, comma),
-                          2 * std::stod(entry.substr(comma)));
+        raised += Format("{0}{1}{2}", raised.empty() ? "" : ";", entry.substr(0, comma),
+                         factor++ * std::stod(entry.substr(comma)));
     }
-    return doubled;
+    return raised;
 }
 
 class EveryUnit : public PlayFixture, public ::testing::WithParamInterface<std::string> {
 protected:
     using Outcome = std::vector<double>;
 
-    // A shop, a fight and the next shop. `prepare` may change the records first.
-    Outcome Play(const std::string& id, const Partners& partners, FunctionRef<void()> prepare) {
+    // A shop, a fight and the next shop. It ends early once it has gone another way than `before`.
+    Outcome Play(const std::string& id, const Partners& partners, const Outcome& before = {}) {
         StartOnOpenBoard(*this);
-        prepare();
         CoinManager::Instance()->SetCoin(40);
         watched_.clear();
         const GridUnit& subject = PutUnit(*this, id, kSubject);
@@ -106,6 +130,8 @@ protected:
             PutEnemy(*this, "Common", {-6.3f, -2.5f}).SetHp(5);
             Run(1);
             Note(outcome);
+            if (!before.empty() && std::ranges::mismatch(outcome, before).in1 != outcome.end())
+                return outcome;
         }
         WinFight(*this);
         PlayToNextShop(*this);
@@ -124,10 +150,11 @@ private:
         for (const EnemyBase* enemy : EnemiesOnField()) note(enemy->Hp(), enemy->Transform().Position().x);
         for (const Ref<FieldItem>& item : watched_) {
             if (!item || !item->UnitState()) continue;
-            note(item->Hp(), item->Armor(), item->Reward(), WeightManager::GetWeight(&item->Object()));
+            note(item->Hp(), item->Armor(), item->ManaResources()->GetMana(&item->Object()), item->Reward(),
+                 WeightManager::GetWeight(&item->Object()));
             for (const EUnitProperty property :
                  {EUnitProperty::Atk, EUnitProperty::AttackSpeed, EUnitProperty::AttackRange,
-                  EUnitProperty::CriHitRate, EUnitProperty::CriHitDamage})
+                  EUnitProperty::BulletSpeed, EUnitProperty::CriHitRate, EUnitProperty::CriHitDamage})
                 note(item->ReadPropertyValue(property));
         }
         if (subject_) note(subject_->Armor(), WeightManager::GetWeight(&subject_->Object()));
@@ -139,25 +166,21 @@ private:
     std::vector<Ref<FieldItem>> watched_;
 };
 
-// A unit with values must play differently when they are doubled; one without, differently from a lump of
+// A unit with values must play differently when they are raised; one without, differently from a lump of
 // clay.
 TEST_P(EveryUnit, ChangesTheOutcomeOfARound) {
     const std::string& id = GetParam();
-    Start();
-    const bool isTower = id.starts_with('T');
-    const auto mechParams = [&]() -> std::string& {
-        return isTower ? GameBlackBoard::TowersSO[id]->MechParams : GameBlackBoard::GenesSO[id]->MechParams;
-    };
-    const std::string values = mechParams();
-    const Partners partners =
-        PartnersOf(id, isTower ? GameBlackBoard::TowersSO[id]->Tags : GameBlackBoard::GenesSO[id]->Tags);
+    const Ref<TowerDataSO> tower = Load<TowerDataSO>("SO/Towers/" + id);
+    const Ref<GeneDataSO> gene = Load<GeneDataSO>("SO/Genes/" + id);
+    std::string& values = tower ? tower->MechParams : gene->MechParams;
+    const Partners partners = PartnersOf(id, tower ? tower->Tags : gene->Tags);
 
-    const Outcome outcome = Play(id, partners, [] {});
+    const Outcome outcome = Play(id, partners);
     if (std::ranges::count(kActElsewhere, id) > 0) return;
-    const Outcome other = values.empty() ? Play("P_UniversalClay", partners, [] {})
-                                         : Play(id, partners, [&] { mechParams() = Doubled(values); });
-    mechParams() = values;
-    EXPECT_TRUE(outcome != other) << id << " makes no difference";
+    const ScopeExit restore([&values, own = values] { values = own; });
+    values = Raised(values);
+    EXPECT_TRUE(Play(values.empty() ? "P_UniversalClay" : id, partners, outcome) != outcome)
+        << id << " makes no difference";
 }
 
 std::vector<std::string> PlaceableIds() {
