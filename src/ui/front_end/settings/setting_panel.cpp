@@ -1,7 +1,7 @@
 #include "ui/front_end/settings/setting_panel.h"
 
-#include "camp/camp_difficulty_selection_panel.h"
-#include "camp/teleport_panel.h"
+#include "run/setup/camp_difficulty_selection_panel.h"
+#include "run/setup/teleport_panel.h"
 #include "core/language/localization_kit.h"
 #include "engine/language/localized_text.h"
 #include "engine/registry/register.h"
