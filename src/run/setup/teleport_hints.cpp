@@ -10,6 +10,7 @@
 #include "engine/ui/layout/layout_element.h"
 #include "engine/ui/layout/layout_group.h"
 #include "engine/ui/layout/layouts.h"
+#include "engine/ui/pointer/pointer_event.h"
 #include "engine/ui/text/label.h"
 #include "field/maps/gameplay_map_theme_controller.h"
 #include "run/setup/teleport_panel.h"

@@ -1,0 +1,19 @@
+#pragma once
+
+#include "core/prelude.h"
+#include "engine/scene/component.h"
+
+namespace game {
+
+class WeaponStand;
+
+// UNBUILT: must show the blacksmith forging a weapon, and its arrival on an altar.
+class CampWeaponUnlockPresentation : public Component {};
+
+class CampAltarRepairPresentation : public Component {
+public:
+    // UNBUILT: must take the crystals, and show the restorer mending the altar.
+    bool TryPlay(WeaponStand*) { return false; }
+};
+
+}  // namespace game

@@ -1,0 +1,192 @@
+#include "camp/altars/weapon_stand.h"
+#include "camp/altars/weapon_token_panel.h"
+#include "camp/grounds/camp_vc_controller.h"
+#include "camp/grounds/teleport.h"
+#include "catalog/black_board/game_black_board.h"
+#include "economy/currency_manager.h"
+#include "engine/ui/text/label.h"
+#include "engine/ui/widgets/button.h"
+#include "field/entities/player_controller.h"
+#include "field/grid/input/gameplay_input_gate.h"
+#include "field/maps/gameplay_map_theme_controller.h"
+#include "meta/character_weapon_unlock_state.h"
+#include "meta/token_unlock_state.h"
+#include "player/weapon_manager.h"
+#include "run/modes/difficulty_manager.h"
+#include "run/setup/custom_difficulty_selection_panel.h"
+#include "run/setup/teleport_panel.h"
+#include "save/save_manager.h"
+#include "testing/play_camp.h"
+#include "testing/play_fixture.h"
+#include "testing/play_run.h"
+
+#include <gmock/gmock.h>
+
+namespace game {
+namespace {
+
+using Field = MainProgressField;
+using ::testing::ElementsAre;
+
+class Camp : public PlayFixture {
+protected:
+    static SaveManager& Saves() { return *Ref(SaveManager::TryGetExisting()); }
+
+    // All lands, modes and difficulties are open.
+    void StartAsVeteran(std::int32_t crystals, const PlayOptions& options = {}) {
+        StartInCamp(*this, options, [crystals] {
+            MainProgressData patch;
+            patch.SetCurrencyBalance(crystals);
+            ASSERT_TRUE(Saves().SaveMainProgressFrom(patch, {Field::CurrencyBalance}));
+            ASSERT_TRUE(Saves().SetTeleportUnlocksForDebug(1, 1));
+            ASSERT_TRUE(Saves().SetDifficultyUnlockForDebug(16, true));
+        });
+    }
+    static std::vector<std::string> ForgedWeaponsFromTheLeft() {
+        std::vector<std::string> shown;
+        for (const WeaponStand* stand : WeaponStand::GetOrderedStands())
+            if (stand->IsForgeSlot() && stand->IsOccupied()) shown.push_back(stand->weaponName);
+        return shown;
+    }
+    static WeaponStand* Forge(const std::string& weaponId) {
+        auto unlocked = CharacterWeaponUnlockState::LoadUnlocked();
+        unlocked.insert(weaponId);
+        CharacterWeaponUnlockState::Save(unlocked);
+        return WeaponStand::RegisterForgedWeapon(weaponId);
+    }
+    void StandAt(const WeaponStand& altar) { PutPrincessAt(*this, altar.Transform().Position().XY() - Vector2{0, 0.5f}); }
+    bool CanSetOut() { return Find("ConfirmButton").Get<Button>().IsInteractable(); }
+};
+
+TEST_F(Camp, ThePrincessWalksToTheTeleporterAndArrivesWithTheSword) {
+    StartInCamp(*this);
+    Run(2);
+    SavePicture("camp");
+    const WeaponStand& sword = *Ref(WeaponStand::FindByWeaponId("SwordAndShield"));
+    StandAt(sword);
+    EXPECT_TRUE(Find<WeaponTokenPanel>().IsShown());
+    SavePicture("camp_altar");
+    PressKey('e');
+    EXPECT_TRUE(sword.IsTaken());
+    EXPECT_FALSE(WeaponStand::FindByWeaponId("Gun")->IsTaken());
+
+    PutPrincessAt(*this, {0, 0.6f});
+    EXPECT_FALSE(Find<WeaponTokenPanel>().IsShown());
+    HoldKey('w');
+    ASSERT_TRUE(RunUntil([&] { return Find<TeleportHint>().IsPlayerInRange(); }));
+    ReleaseKey('w');
+    Run(0.5);
+    PressKey('e');
+    Run(0.5);
+    SavePicture("run_setup");
+    Click(Find("ConfirmButton"));
+    WaitForState(*this, LevelState::Shop, 20);
+    EXPECT_EQ(WeaponManager::Instance()->CurrentWeaponID(), "SwordAndShield");
+}
+
+TEST_F(Camp, ForgedWeaponsFillTheMendedAltarsInTheOrderOfForging) {
+    StartInCamp(*this);
+    ASSERT_TRUE(Forge("Laser"));
+    ASSERT_TRUE(Forge("Bow"));
+    EXPECT_THAT(ForgedWeaponsFromTheLeft(), ElementsAre("Laser", "Bow"));
+    EXPECT_FALSE(WeaponStand::HasFreeForgeAltar());
+
+    const WeaponStand& broken = Find("SledgeHammerAltar").Get<WeaponStand>();
+    StandAt(broken);
+    SavePicture("camp_broken_altar");
+    CampAltarRepairState::MarkRepaired(broken.AltarId());
+    EXPECT_EQ(broken.weaponName, "Laser") << "It is the first in the row.";
+    EXPECT_TRUE(WeaponStand::HasFreeForgeAltar());
+
+    StartInCamp(*this);
+    EXPECT_EQ(Find("SledgeHammerAltar").Get<WeaponStand>().weaponName, "Laser");
+}
+
+TEST_F(Camp, WhatIsLockedCanBeLookedAtButNotEntered) {
+    StartInCamp(*this);
+    OpenTeleporter(*this);
+    Click(Find("SceneCards/Snow"));
+    EXPECT_FALSE(CanSetOut());
+    PressKey(key::kReturn);
+    Click(Find("DifficultyNextButton"));
+    Click(Find("ModeButton2"));
+    SavePicture("run_setup_locked");
+    EXPECT_EQ(Find("Reward").Get<Label>().Text(), "X1.0");
+
+    PressKey(key::kEscape);
+    Run(0.5);
+    EXPECT_FALSE(GameplayInputGate::IsLocked());
+    OpenTeleporter(*this);
+    EXPECT_TRUE(CanSetOut());
+}
+
+TEST_F(Camp, LandAndCustomDifficultyAreRememberedAndReachTheRun) {
+    StartAsVeteran(0, {.language = "zh-Hans"});
+    OpenTeleporter(*this);
+    Click(Find("SceneCards/Desert"));
+    Click(Find("DifficultyPrevButton"));
+    Run(0.3);
+    Click(Find("CustomDifficultyButton"));
+    Run(0.4);
+    Click(Find("Control/Switch"));
+    Run(0.4);
+    Click(Find("Levels/More"));
+    Run(0.4);
+    SavePicture("run_setup_custom");
+    Click(Find("Panel/Confirm"));
+    Run(0.4);
+    SavePicture("run_setup_chinese");
+    EXPECT_EQ(Find("Reward").Get<Label>().Text(), "X1.2");
+
+    StartInCamp(*this);
+    OpenTeleporter(*this);
+    PressKey(key::kReturn);
+    WaitForState(*this, LevelState::Shop, 20);
+    EXPECT_EQ(GameplayMapThemeController::Instance()->CurrentMapId(), "Desert");
+    EXPECT_THAT(GameBlackBoard::Instance()->GetDifficultySelectionState().SelectedModifiers,
+                ElementsAre(DifficultyModifierSelection{"Enemy_Damage_Resist_Add", "Enemy_Damage_Resist_Add", 2}));
+}
+
+TEST_F(Camp, APaidEntryIsDeliveredOnceHoweverTheWindowCloses) {
+    const std::int32_t fee = TeleportPanel::GetModeEntryCost(EGameMode::Survivor);
+    StartAsVeteran(2 * fee + fee - 1);
+    int runs = 0, cancels = 0;
+    const auto open = [&]() -> TeleportPanel& {
+        TeleportPanel& window = *TeleportPanel::ShowPanel(nullptr, [&](const auto&) { ++runs; }, [&] { ++cancels; });
+        Run(0.5);
+        Click(Find("ModeButton3"));
+        return window;
+    };
+    open().OnConfirmClicked();
+    KillAllTweens();
+    EXPECT_EQ(runs, 1);
+    TeleportPanel& window = open();
+    window.OnConfirmClicked();
+    window.OnConfirmClicked();
+    window.Object().SetActive(false);
+    EXPECT_EQ(runs, 2);
+    EXPECT_EQ(cancels, 0);
+    EXPECT_FALSE(GameplayInputGate::IsLocked());
+    EXPECT_EQ(Saves().TryReadMainSaveSnapshot()->CurrencyBalance(), fee - 1);
+
+    open();
+    EXPECT_FALSE(CanSetOut());
+    CurrencyManager::Instance()->GetCurrency(1);
+    Step();
+    EXPECT_TRUE(CanSetOut());
+    window.CloseSilently();
+}
+
+TEST_F(Camp, TheGuidesShotHoldsTheCameraUntilItEnds) {
+    StartInCamp(*this);
+    CampVCController& cameras = Find<CampVCController>();
+    ASSERT_TRUE(cameras.BeginTutorialFocus("teleport", &PlayerController::MainPlayer()->Transform()));
+    StandAt(*WeaponStand::FindByWeaponId("Gun"));
+    EXPECT_EQ(cameras.cameraBrain->Current(), cameras.tutorialVC.Get());
+    cameras.EndTutorialFocus();
+    Step(2);
+    EXPECT_EQ(cameras.cameraBrain->Current(), cameras.NearWeaponStandVC.Get());
+}
+
+}  // namespace
+}  // namespace game

@@ -1,0 +1,78 @@
+#include "meta/item_unlocker_panel.h"
+
+#include "engine/ui/widgets/button.h"
+#include "presentation/audio/audio_manager.h"
+#include "run/loop/time_manager.h"
+#include "ui/tooltips/tooltip_manager.h"
+
+namespace game {
+
+REGISTER_TYPE(ItemUnlockerPanel)
+    .Field("content", &ItemUnlockerPanel::content)
+    .Field("bg", &ItemUnlockerPanel::bg)
+    .Field("animationDuration", &ItemUnlockerPanel::animationDuration)
+    .Field("openEase", &ItemUnlockerPanel::openEase)
+    .Field("closeEase", &ItemUnlockerPanel::closeEase)
+    .Operation("Open", &ItemUnlockerPanel::Open)
+    .Operation("Close", &ItemUnlockerPanel::Close)
+    .Operation("Toggle", &ItemUnlockerPanel::Toggle);
+
+void ItemUnlockerPanel::OnCreate() {
+    EnsureRootVisibleScale();
+    if (!bg) bg = Object().FindPath("Canvas/BG_Main");
+    if (Button* outside = bg ? bg->TryGet<Button>() : nullptr) outside->clicked.listeners.Add(this, &ItemUnlockerPanel::Close);
+}
+
+void ItemUnlockerPanel::OnStart() {
+    if (!isOpen_) SetShown(false);
+}
+
+void ItemUnlockerPanel::OnDestroy() {
+    scaleTween_.Kill();
+    if (TimeManager* time = TimeManager::TryGetExisting(); time && isOpen_) time->ResumeGame();
+}
+
+void ItemUnlockerPanel::Open() {
+    if (isOpen_ || TimeManager::Instance()->IsPaused()) return;
+    EnsureRootVisibleScale();
+    isOpen_ = true;
+    TimeManager::Instance()->PauseGame();
+    scaleTween_.Kill();
+    content->Transform().SetLocalScale({});
+    SetShown(true);
+    scaleTween_ = ScaleTo(content->Transform(), 1, animationDuration).SetEase(openEase).SetUnscaled();
+    Audio::AudioManager::Instance().PlayOneShotSFX(AudioKey::_SFX_Interact_ItemUnlocker_Open);
+}
+
+void ItemUnlockerPanel::Close() {
+    if (!std::exchange(isOpen_, false)) return;
+    TimeManager::Instance()->ResumeGame();
+    scaleTween_.Kill();
+    scaleTween_ = ScaleTo(content->Transform(), 0, animationDuration).SetEase(closeEase).SetUnscaled().OnComplete([this] {
+        if (TooltipManager* tooltips = TooltipManager::TryGetExisting()) tooltips->ForceHide();
+        SetShown(false);
+    });
+    Audio::AudioManager::Instance().PlayOneShotSFX(AudioKey::_SFX_Interact_ItemUnlocker_Close);
+}
+
+bool ItemUnlockerPanel::CloseAllOpenPanels() {
+    bool wasAnyOpen = false;
+    for (ItemUnlockerPanel* panel : World::Current().FindAll<ItemUnlockerPanel>(true)) {
+        wasAnyOpen |= panel->isOpen_;
+        panel->Close();
+    }
+    return wasAnyOpen;
+}
+
+void ItemUnlockerPanel::EnsureRootVisibleScale() {
+    const Vector3 scale = Transform().LocalScale();
+    if (Approximately(scale.x, 0.0f) || Approximately(scale.y, 0.0f) || Approximately(scale.z, 0.0f))
+        Transform().SetLocalScale({1, 1, 1});
+}
+
+void ItemUnlockerPanel::SetShown(bool isShown) const {
+    for (const Ref<SceneObject>& part : {bg, content})
+        if (part) part->SetActive(isShown);
+}
+
+}  // namespace game
