@@ -11,7 +11,7 @@ namespace game {
 void StartInCamp(GameDriver& game, const PlayOptions& options, FunctionRef<void()> prepare) {
     StartAtTitle(game, options);
     prepare();
-    game.Click(game.Find("NewGame"));
+    game.Click(game.Find("Entries/Start"));
     WaitForScene(game, TransitionManager::Instance()->campIndex);
 }
 
