@@ -54,7 +54,9 @@ protected:
         CharacterWeaponUnlockState::Save(unlocked);
         return WeaponStand::RegisterForgedWeapon(weaponId);
     }
-    void StandAt(const WeaponStand& altar) { PutPrincessAt(*this, altar.Transform().Position().XY() - Vector2{0, 0.5f}); }
+    void StandAt(const WeaponStand& altar) {
+        PutPrincessAt(*this, altar.Transform().Position().XY() - Vector2{0, 0.5f});
+    }
     bool CanSetOut() { return Find("ConfirmButton").Get<Button>().IsInteractable(); }
 };
 
@@ -143,8 +145,9 @@ TEST_F(Camp, LandAndCustomDifficultyAreRememberedAndReachTheRun) {
     PressKey(key::kReturn);
     WaitForState(*this, LevelState::Shop, 20);
     EXPECT_EQ(GameplayMapThemeController::Instance()->CurrentMapId(), "Desert");
-    EXPECT_THAT(GameBlackBoard::Instance()->GetDifficultySelectionState().SelectedModifiers,
-                ElementsAre(DifficultyModifierSelection{"Enemy_Damage_Resist_Add", "Enemy_Damage_Resist_Add", 2}));
+    EXPECT_THAT(
+        GameBlackBoard::Instance()->GetDifficultySelectionState().SelectedModifiers,
+        ElementsAre(DifficultyModifierSelection{"Enemy_Damage_Resist_Add", "Enemy_Damage_Resist_Add", 2}));
 }
 
 TEST_F(Camp, APaidEntryIsDeliveredOnceHoweverTheWindowCloses) {
@@ -152,7 +155,8 @@ TEST_F(Camp, APaidEntryIsDeliveredOnceHoweverTheWindowCloses) {
     StartAsVeteran(2 * fee + fee - 1);
     int runs = 0, cancels = 0;
     const auto open = [&]() -> TeleportPanel& {
-        TeleportPanel& window = *TeleportPanel::ShowPanel(nullptr, [&](const auto&) { ++runs; }, [&] { ++cancels; });
+        TeleportPanel& window = *TeleportPanel::ShowPanel(
+            nullptr, [&](const auto&) { ++runs; }, [&] { ++cancels; });
         Run(0.5);
         Click(Find("ModeButton3"));
         return window;

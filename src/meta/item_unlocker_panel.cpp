@@ -20,7 +20,8 @@ REGISTER_TYPE(ItemUnlockerPanel)
 void ItemUnlockerPanel::OnCreate() {
     EnsureRootVisibleScale();
     if (!bg) bg = Object().FindPath("Canvas/BG_Main");
-    if (Button* outside = bg ? bg->TryGet<Button>() : nullptr) outside->clicked.listeners.Add(this, &ItemUnlockerPanel::Close);
+    if (Button* outside = bg ? bg->TryGet<Button>() : nullptr)
+        outside->clicked.listeners.Add(this, &ItemUnlockerPanel::Close);
 }
 
 void ItemUnlockerPanel::OnStart() {
@@ -48,10 +49,14 @@ void ItemUnlockerPanel::Close() {
     if (!std::exchange(isOpen_, false)) return;
     TimeManager::Instance()->ResumeGame();
     scaleTween_.Kill();
-    scaleTween_ = ScaleTo(content->Transform(), 0, animationDuration).SetEase(closeEase).SetUnscaled().OnComplete([this] {
-        if (TooltipManager* tooltips = TooltipManager::TryGetExisting()) tooltips->ForceHide();
-        SetShown(false);
-    });
+    scaleTween_ = ScaleTo(content->Transform(), 0, animationDuration)
+                      .SetEase(closeEase)
+                      .SetUnscaled()
+                      .OnComplete([this] {
+                          if (TooltipManager* tooltips = TooltipManager::TryGetExisting())
+                              tooltips->ForceHide();
+                          SetShown(false);
+                      });
     Audio::AudioManager::Instance().PlayOneShotSFX(AudioKey::_SFX_Interact_ItemUnlocker_Close);
 }
 

@@ -6,7 +6,8 @@
 namespace game {
 
 // From the title, on a profile whose tutorial is done. `prepare` may change the main save before the arrival.
-void StartInCamp(GameDriver& game, const PlayOptions& options = {}, FunctionRef<void()> prepare = [] {});
+void StartInCamp(
+    GameDriver& game, const PlayOptions& options = {}, FunctionRef<void()> prepare = [] {});
 // Sets the princess down there, and waits until the triggers have noticed.
 void PutPrincessAt(GameDriver& game, Vector2 position);
 // Uses the teleporter, and waits until its window takes input.

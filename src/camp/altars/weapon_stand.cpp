@@ -114,7 +114,8 @@ void WeaponStand::OnCreate() {
     }
     // One listener answers for all altars.
     if (allStands.empty())
-        for (Event<>* changed : {&Unlocks::Changed, &CampAltarRepairState::Changed}) changed->Add(&RefreshAllWeaponAssignments);
+        for (Event<>* changed : {&Unlocks::Changed, &CampAltarRepairState::Changed})
+            changed->Add(&RefreshAllWeaponAssignments);
     allStands.push_back(this);
     RefreshAllWeaponAssignments();
 }
@@ -122,12 +123,14 @@ void WeaponStand::OnCreate() {
 void WeaponStand::OnDestroy() {
     std::erase(allStands, this);
     if (allStands.empty())
-        for (Event<>* changed : {&Unlocks::Changed, &CampAltarRepairState::Changed}) changed->Remove(&RefreshAllWeaponAssignments);
+        for (Event<>* changed : {&Unlocks::Changed, &CampAltarRepairState::Changed})
+            changed->Remove(&RefreshAllWeaponAssignments);
 }
 
 void WeaponStand::OnUpdate() {
     if (weaponTransform) {
-        const float phase = static_cast<float>(Clock().Time()) * floatSpeed + Transform().Position().x * waveFrequency;
+        const float phase =
+            static_cast<float>(Clock().Time()) * floatSpeed + Transform().Position().x * waveFrequency;
         weaponTransform->SetLocalPosition(weaponStartPos_ + Vector3{0, floatHeight * std::sin(phase), 0});
     }
     if (IsCampInteractionBlocked() || WeaponTokenTrigger::CurrentStand() != this) return;
@@ -196,7 +199,9 @@ void WeaponStand::AssignWeapon(const std::string& weaponId) {
 }
 
 void WeaponStand::RefreshRepairState() {
-    if (altarSpriteRenderer) altarSpriteRenderer->SetSprite(IsBroken() && brokenAltarSprite ? brokenAltarSprite : repairedAltarSprite_);
+    if (altarSpriteRenderer)
+        altarSpriteRenderer->SetSprite(IsBroken() && brokenAltarSprite ? brokenAltarSprite
+                                                                       : repairedAltarSprite_);
     const bool isVisible = IsAvailable() && !presentationHidden_;
     if (weaponTransform) weaponTransform->Object().SetActive(isVisible);
     const WeaponManager* weapons = WeaponManager::TryGetExisting();
@@ -226,7 +231,9 @@ Tween WeaponStand::RevealUnlockedWeapon(float seconds) {
     KillTweens(*weaponTransform);
     weaponTransform->SetLocalScale({});
     if (fireEffect) fireEffect->Play();
-    return ScaleTo(*weaponTransform, weaponStartScale_, std::max(seconds, 0.01f)).SetEase(Ease::OutBack).SetUnscaled();
+    return ScaleTo(*weaponTransform, weaponStartScale_, std::max(seconds, 0.01f))
+        .SetEase(Ease::OutBack)
+        .SetUnscaled();
 }
 
 // ---- all altars
@@ -256,7 +263,8 @@ std::vector<std::string> WeaponStand::ResolveOrderedForgedWeapons(const std::set
     IdList candidates = GetForgeOrder(), forged;
     candidates.insert(candidates.end(), unlocked.begin(), unlocked.end());
     for (const std::string& id : candidates)
-        if (!Unlocks::IsStarterWeapon(id) && unlocked.contains(id) && !ListHolds(&forged, id)) forged.push_back(id);
+        if (!Unlocks::IsStarterWeapon(id) && unlocked.contains(id) && !ListHolds(&forged, id))
+            forged.push_back(id);
     return forged;
 }
 
@@ -276,7 +284,8 @@ void WeaponStand::RefreshAllWeaponAssignments() {
 void WeaponStand::ApplySelectedWeapon(std::string_view weaponId) {
     RefreshAllWeaponAssignments();
     for (WeaponStand* stand : allStands)
-        if (stand->IsAvailable() && !stand->presentationHidden_) stand->ShowTaken(stand->weaponName == weaponId);
+        if (stand->IsAvailable() && !stand->presentationHidden_)
+            stand->ShowTaken(stand->weaponName == weaponId);
 }
 
 WeaponStand* WeaponStand::FindAssignedStandWithoutRefresh(std::string_view weaponId) {
@@ -291,7 +300,9 @@ WeaponStand* WeaponStand::FindByWeaponId(std::string_view weaponId) {
 
 bool WeaponStand::HasFreeForgeAltar() {
     RefreshAllWeaponAssignments();
-    return std::ranges::any_of(allStands, [](const WeaponStand* stand) { return stand->IsForgeSlot() && stand->IsRepaired() && !stand->IsOccupied(); });
+    return std::ranges::any_of(allStands, [](const WeaponStand* stand) {
+        return stand->IsForgeSlot() && stand->IsRepaired() && !stand->IsOccupied();
+    });
 }
 
 WeaponStand* WeaponStand::RegisterForgedWeapon(const std::string& weaponId) {
@@ -342,11 +353,13 @@ void Armory::ApplyDefaultWeapon() {
 }
 
 void Armory::OnTriggerEntered(const BodyContact& contact) {
-    if (auto* cameras = CampVCController::TryGetExisting(); cameras && contact.otherTag == "Player") cameras->SwitchToNearWeaponStandVC();
+    if (auto* cameras = CampVCController::TryGetExisting(); cameras && contact.otherTag == "Player")
+        cameras->SwitchToNearWeaponStandVC();
 }
 
 void Armory::OnTriggerLeft(const BodyContact& contact) {
-    if (auto* cameras = CampVCController::TryGetExisting(); cameras && contact.otherTag == "Player") cameras->SwitchToFollowPlayerVC();
+    if (auto* cameras = CampVCController::TryGetExisting(); cameras && contact.otherTag == "Player")
+        cameras->SwitchToFollowPlayerVC();
 }
 
 }  // namespace game

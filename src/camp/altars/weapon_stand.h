@@ -33,8 +33,9 @@ public:
     static std::int32_t ClearRepaired();
 };
 
-// An altar with a floating weapon, which the princess takes by walking up to it. The two starting weapons have
-// altars of their own; the others receive the forged weapons, from left to right in the order of forging.
+// An altar with a floating weapon, which the princess takes by walking up to it. The two starting weapons
+// have altars of their own; the others receive the forged weapons, from left to right in the order of
+// forging.
 class WeaponStand : public Component {
 public:
     static constexpr std::string_view ForgeOrderSaveKey = "CampWeaponAltar_ForgeOrder";
@@ -71,7 +72,9 @@ public:
     bool CanRepair() const { return IsBroken() && IsRestorerFunctionUnlocked() && CanAffordRepair(); }
     bool HasUnlockedRequiredToken() const;
     bool CanTakeWeapon() const;
-    engine::Transform& PresentationFocusTarget() const { return weaponTransform ? *weaponTransform : Transform(); }
+    engine::Transform& PresentationFocusTarget() const {
+        return weaponTransform ? *weaponTransform : Transform();
+    }
 
     void Interact();
     void TakeWeapon();
@@ -113,8 +116,8 @@ private:
     bool presentationHidden_ = false, isTaken_ = false;
 };
 
-// The camp's corner of weapons. It gives the princess her saved weapon when she arrives, and brings the camera
-// closer while she is among the altars.
+// The camp's corner of weapons. It gives the princess her saved weapon when she arrives, and brings the
+// camera closer while she is among the altars.
 class Armory : public Component, public TriggerEnteredHandler, public TriggerLeftHandler {
 public:
     void ApplyDefaultWeapon();

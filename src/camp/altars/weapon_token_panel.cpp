@@ -97,7 +97,8 @@ void WeaponTokenPanel::OnLateUpdate() {
     const Camera* camera = World().Module<Cameras>().Main();
     if (!ContentRectTransform->IsActive() || !canvas || !camera) return;
     Vector2 place;
-    if (ScreenToLocal(Transform().MakeRect(), camera->WorldToScreen(targetPos_ + Offset).XY(), canvas->EventCamera(), place))
+    if (ScreenToLocal(Transform().MakeRect(), camera->WorldToScreen(targetPos_ + Offset).XY(),
+                      canvas->EventCamera(), place))
         PivotRectTransform->Transform().SetLocalPosition({place.x, place.y, 0});
 }
 
@@ -107,7 +108,8 @@ void WeaponTokenPanel::SetRepairMode(bool isRepair) {
     ShowPicture(TImage, isRepair ? tokenLockedSprite : nullptr);
 }
 
-void WeaponTokenPanel::Show(Vector3 position, const std::string& weaponId, std::span<const std::string> tokenIds) {
+void WeaponTokenPanel::Show(Vector3 position, const std::string& weaponId,
+                            std::span<const std::string> tokenIds) {
     SetRepairMode(false);
     BindWeaponInfo(weaponId);
     if (!tokenIds.empty() && !tokenIds.front().empty()) BindTokenInfo(tokenIds);
@@ -117,15 +119,19 @@ void WeaponTokenPanel::Show(Vector3 position, const std::string& weaponId, std::
 void WeaponTokenPanel::BindWeaponInfo(const std::string& weaponId) {
     const Ref<WeaponDataSO> record = Load<WeaponDataSO>("SO/Weapons/" + weaponId);
     if (record) ShowPicture(WImage, record->UISprite);
-    if (SceneObject* name = ContentRectTransform->FindBelow("WName")) BindInfoText(name, "Weapon", weaponId + "_Name");
-    for (const auto& [table, key] : {std::pair("Weapon", weaponId + "_Desc"), {"Tower", "T_" + weaponId + "_Desc"}})
-        if (LocalizationKit::GetLocalizedTextOrOriginal(table, key) != key) return BindInfoText(WInfo, table, key);
+    if (SceneObject* name = ContentRectTransform->FindBelow("WName"))
+        BindInfoText(name, "Weapon", weaponId + "_Name");
+    for (const auto& [table, key] :
+         {std::pair("Weapon", weaponId + "_Desc"), {"Tower", "T_" + weaponId + "_Desc"}})
+        if (LocalizationKit::GetLocalizedTextOrOriginal(table, key) != key)
+            return BindInfoText(WInfo, table, key);
     SetInfoText(WInfo, record && !record->Description.empty() ? record->Description : weaponId);
 }
 
 void WeaponTokenPanel::BindTokenInfo(std::span<const std::string> tokenIds) {
     if (TInfo) TInfo->SetActive(true);
-    if (!std::ranges::all_of(tokenIds, [](const std::string& id) { return TokenUnlockState::IsTokenUnlocked(id); })) {
+    if (!std::ranges::all_of(tokenIds,
+                             [](const std::string& id) { return TokenUnlockState::IsTokenUnlocked(id); })) {
         BindInfoText(TInfo, UiTableName, "WeaponStand_TokenLocked");
         return ShowPicture(TImage, tokenLockedSprite);
     }
@@ -138,12 +144,14 @@ void WeaponTokenPanel::BindTokenInfo(std::span<const std::string> tokenIds) {
 void WeaponTokenPanel::ShowRepair(Vector3 position, const WeaponStand* stand) {
     if (!stand) return;
     SetRepairMode(true);
-    if (SceneObject* name = ContentRectTransform->FindBelow("WName")) BindInfoText(name, UiTableName, "AltarRepair_Title");
+    if (SceneObject* name = ContentRectTransform->FindBelow("WName"))
+        BindInfoText(name, UiTableName, "AltarRepair_Title");
     BindInfoText(WInfo, UiTableName, "AltarRepair_StandBroken");
-    const auto [key, color] = !stand->IsRestorerRescued()            ? std::pair("AltarRepair_NeedRestorer", kNotYetInk)
-                              : !stand->IsRestorerFunctionUnlocked() ? std::pair("AltarRepair_NeedRestorerSetup", kNotYetInk)
-                              : !stand->CanAffordRepair()            ? std::pair("AltarRepair_CostInsufficient", kTooDearInk)
-                                                                     : std::pair("AltarRepair_CostReady", kInk);
+    const auto [key, color] =
+        !stand->IsRestorerRescued()            ? std::pair("AltarRepair_NeedRestorer", kNotYetInk)
+        : !stand->IsRestorerFunctionUnlocked() ? std::pair("AltarRepair_NeedRestorerSetup", kNotYetInk)
+        : !stand->CanAffordRepair()            ? std::pair("AltarRepair_CostInsufficient", kTooDearInk)
+                                               : std::pair("AltarRepair_CostReady", kInk);
     SetInfoText(TInfo, LocalizationKit::GetLocalizedText(UiTableName, key, {stand->RepairCost()}), color);
     PlayShowAnimation(position);
 }
@@ -163,11 +171,12 @@ void WeaponTokenPanel::PlayShowAnimation(Vector3 position) {
     group.SetAlpha(0);
     content.SetLocalScale(contentOriginalLocalScale_ * kHiddenScale);
     content.SetLocalPosition(contentBaseLocalPosition_);
-    fadeTweener_ = Sequence()
-                       .Append(FadeTo(group, 1, showDuration))
-                       .Join(ScaleTo(content, contentOriginalLocalScale_, showDuration).SetEase(Ease::OutBack))
-                       .SetUnscaled()
-                       .LinkTo(Object());
+    fadeTweener_ =
+        Sequence()
+            .Append(FadeTo(group, 1, showDuration))
+            .Join(ScaleTo(content, contentOriginalLocalScale_, showDuration).SetEase(Ease::OutBack))
+            .SetUnscaled()
+            .LinkTo(Object());
     floatTweener_ = LocalMoveYTo(content, contentBaseLocalPosition_.y + floatDistance, floatDuration)
                         .SetEase(Ease::InOutSine)
                         .SetLoops(-1, LoopKind::BackAndForth);
@@ -178,7 +187,9 @@ void WeaponTokenPanel::Hide() {
     KillAnimTweens();
     fadeTweener_ = Sequence()
                        .Append(FadeTo(ContentRectTransform->Get<CanvasGroup>(), 0, hideDuration))
-                       .Join(ScaleTo(ContentRectTransform->Transform(), contentOriginalLocalScale_ * kHiddenScale, hideDuration).SetEase(Ease::OutQuad))
+                       .Join(ScaleTo(ContentRectTransform->Transform(),
+                                     contentOriginalLocalScale_ * kHiddenScale, hideDuration)
+                                 .SetEase(Ease::OutQuad))
                        .SetUnscaled()
                        .LinkTo(Object())
                        .OnComplete([this] { ContentRectTransform->SetActive(false); });
@@ -231,7 +242,8 @@ WeaponTokenTrigger* WeaponTokenTrigger::FindNearestTouched() {
         const float distance = way.Length();
         const WeaponStand* stand = trigger->TryGet<WeaponStand>();
         const auto touches = [&](const Collider* area) { return area->IsTrigger() && area->Overlaps(*body); };
-        if (distance >= least || !stand || !std::ranges::any_of(trigger->Object().GetAll<Collider>(), touches) || !stand->CanShowInfo())
+        if (distance >= least || !stand ||
+            !std::ranges::any_of(trigger->Object().GetAll<Collider>(), touches) || !stand->CanShowInfo())
             continue;
         nearest = trigger;
         least = distance;
@@ -250,7 +262,8 @@ void WeaponTokenTrigger::ShowPanel(const WeaponStand& stand) const {
 
 void WeaponTokenTrigger::ShowInteractPrompt(const WeaponStand& stand) const {
     if (!(stand.IsBroken() ? stand.CanRepair() : stand.CanTakeWeapon())) return HideInteractPrompt();
-    if (auto* prompt = InteractBtnManager::TryGetExisting()) prompt->PopUp(this, Transform().Position() + offset);
+    if (auto* prompt = InteractBtnManager::TryGetExisting())
+        prompt->PopUp(this, Transform().Position() + offset);
 }
 
 void WeaponTokenTrigger::HideInteractPrompt() const {

@@ -15,8 +15,12 @@ public:
     std::string triggerID;
 
     const std::string& TriggerID() const { return triggerID; }
-    [[nodiscard]] Subscription SubscribeOnEnter(Handler handler) { return entered_.Subscribe(std::move(handler)); }
-    [[nodiscard]] Subscription SubscribeOnExit(Handler handler) { return left_.Subscribe(std::move(handler)); }
+    [[nodiscard]] Subscription SubscribeOnEnter(Handler handler) {
+        return entered_.Subscribe(std::move(handler));
+    }
+    [[nodiscard]] Subscription SubscribeOnExit(Handler handler) {
+        return left_.Subscribe(std::move(handler));
+    }
 
     void OnCreate() override;
     void OnTriggerEntered(const BodyContact& contact) override;
@@ -26,8 +30,8 @@ private:
     Event<Collider*> entered_, left_;
 };
 
-// Something that the princess walks up to and uses. The shared prompt shows while she stands in its trigger and
-// it can be used.
+// Something that the princess walks up to and uses. The shared prompt shows while she stands in its trigger
+// and it can be used.
 class InteractionSpot : public Component, public TriggerEnteredHandler, public TriggerLeftHandler {
 public:
     // Where the prompt stands. Left open, it is the child "HintPosition", or the spot itself.

@@ -8,7 +8,8 @@
 namespace game {
 namespace {
 
-// A tutorial's shot stands this far from the princess's head towards its target, and keeps this room round her.
+// A tutorial's shot stands this far from the princess's head towards its target, and keeps this room round
+// her.
 constexpr float kShotShare = 0.65f;
 constexpr Vector2 kHeadOffset{0, 1}, kPlayerMargin{3, 2.5f};
 
@@ -56,10 +57,13 @@ void CampVCController::SwitchToCamera(VirtualCamera* target) {
     currentCamera_ = target;
 }
 
-CameraBlend CampVCController::GetTutorialBlend(CameraBlend blend, VirtualCamera* from, VirtualCamera* to, CameraBrain& owner) const {
+CameraBlend CampVCController::GetTutorialBlend(CameraBlend blend, VirtualCamera* from, VirtualCamera* to,
+                                               CameraBrain& owner) const {
     if (cameraBrain != &owner || !tutorialVC) return blend;
-    if (tutorialVC == to) blend.seconds = activeTutorialShot_.ZoomInDuration;
-    else if (tutorialVC == from) blend.seconds = activeTutorialShot_.ZoomOutDuration;
+    if (tutorialVC == to)
+        blend.seconds = activeTutorialShot_.ZoomInDuration;
+    else if (tutorialVC == from)
+        blend.seconds = activeTutorialShot_.ZoomOutDuration;
     return blend;
 }
 
@@ -91,8 +95,9 @@ bool CampVCController::BeginTutorialFocus(std::string_view areaKey, const engine
     const Vector2 princess = player->Position().XY(), head = princess + kHeadOffset;
     const Vector2 place = head + (shot->Target->Position().XY() + shot->Offset - head) * kShotShare;
     tutorialVC->Transform().SetPosition({place.x, place.y, FollowPlayerVC->Transform().Position().z});
-    tutorialVC->halfHeight = std::max({shot->OrthographicSize, std::abs(princess.y - place.y) + kPlayerMargin.y,
-                                       (std::abs(princess.x - place.x) + kPlayerMargin.x) / cameraBrain->Get<Camera>().Aspect()});
+    tutorialVC->halfHeight =
+        std::max({shot->OrthographicSize, std::abs(princess.y - place.y) + kPlayerMargin.y,
+                  (std::abs(princess.x - place.x) + kPlayerMargin.x) / cameraBrain->Get<Camera>().Aspect()});
     tutorialVC->InvalidatePreviousState();
     cameraAfterTutorial_ = currentCamera_;
     activeTutorialShot_ = *shot;
@@ -102,7 +107,8 @@ bool CampVCController::BeginTutorialFocus(std::string_view areaKey, const engine
 }
 
 void CampVCController::EndTutorialFocus() {
-    if (std::exchange(hasTutorialFocus_, false)) SwitchToCamera(std::exchange(cameraAfterTutorial_, nullptr).Get());
+    if (std::exchange(hasTutorialFocus_, false))
+        SwitchToCamera(std::exchange(cameraAfterTutorial_, nullptr).Get());
 }
 
 Routine CampVCController::WaitForCameraBlend() {

@@ -37,7 +37,8 @@ public:
     bool BeginTutorialFocus(std::string_view areaKey, const engine::Transform* player);
     void EndTutorialFocus();
     Routine WaitForCameraBlend();
-    CameraBlend GetTutorialBlend(CameraBlend blend, VirtualCamera* from, VirtualCamera* to, CameraBrain& owner) const;
+    CameraBlend GetTutorialBlend(CameraBlend blend, VirtualCamera* from, VirtualCamera* to,
+                                 CameraBrain& owner) const;
 
     void OnCreate() override;
     void OnEnable() override;

@@ -69,7 +69,8 @@ void Teleport::StartTeleport() {
 
 void Teleport::BeginTeleport(PlayerController* player) {
     const Ref<TransitionManager> scenes = TransitionManager::TryGetExisting();
-    if (!IsActiveAndEnabled() || isTeleporting_ || !player || !player->IsActiveAndEnabled() || !scenes) return;
+    if (!IsActiveAndEnabled() || isTeleporting_ || !player || !player->IsActiveAndEnabled() || !scenes)
+        return;
     isTeleporting_ = true;
     SaveManager::BackupMainSaveBeforeRun();
     Audio::AudioManager::Instance().PlayOneShotSFX(AudioKey::_SFX_Level_Camp_Tele);

@@ -18,11 +18,25 @@ using Item = CustomDifficultyModifierItem;
 using Panel = CustomDifficultySelectionPanel;
 using Texts = TeleportUILocalization;
 
-constexpr std::string_view DisplayOrder[] = {
-    "Enemy_Damage_Resist_Add", "Enemy_HP_Add", "Enemy_MoveSpeed_Add", "Enemy_ATKSpeed_Add", "Enemy_Tag_Buff",
-    "Enemy_Num_Night_Add", "EnhanceEnemy_Proportion_Add", "Enemy_Boss_Num_Add", "New_EnemyBoss", "New_Enemy", "New_Enemy_2",
-    "New_Enemy_3", "New_Enemy_4", "New_Obstacle", "Obstacle_Num_Add", "Obstacle_HP_Add", "Item_Durability_Sub",
-    "Weapon_Range_Sub", "Dragon_MaxHP_Set"};
+constexpr std::string_view DisplayOrder[] = {"Enemy_Damage_Resist_Add",
+                                             "Enemy_HP_Add",
+                                             "Enemy_MoveSpeed_Add",
+                                             "Enemy_ATKSpeed_Add",
+                                             "Enemy_Tag_Buff",
+                                             "Enemy_Num_Night_Add",
+                                             "EnhanceEnemy_Proportion_Add",
+                                             "Enemy_Boss_Num_Add",
+                                             "New_EnemyBoss",
+                                             "New_Enemy",
+                                             "New_Enemy_2",
+                                             "New_Enemy_3",
+                                             "New_Enemy_4",
+                                             "New_Obstacle",
+                                             "Obstacle_Num_Add",
+                                             "Obstacle_HP_Add",
+                                             "Item_Durability_Sub",
+                                             "Weapon_Range_Sub",
+                                             "Dragon_MaxHP_Set"};
 
 constexpr float TwoLevelProgressWidth = 60, TwoLevelProgressSpacing = 56.25f;
 constexpr float ThreeLevelProgressWidth = 41.25f, ThreeLevelProgressSpacing = 37.5f;
@@ -97,7 +111,8 @@ void CustomDifficultyRowLayout::CalculateLayoutInput(LayoutAxis axis) {
     sizes.min = std::max(sizes.min, minimumRowHeight);
     sizes.preferred = std::max(sizes.preferred, minimumRowHeight);
     if (const float width = description ? description->Transform().MakeRect().Size().x : 0; width > 0)
-        sizes.preferred = std::max(sizes.preferred, std::ceil(description->PreferredHeight(width) + 2 * descriptionVerticalPadding));
+        sizes.preferred = std::max(
+            sizes.preferred, std::ceil(description->PreferredHeight(width) + 2 * descriptionVerticalPadding));
     SetTotal(axis, sizes);
 }
 
@@ -157,14 +172,16 @@ void Item::Refresh() {
     increaseButton->SetInteractable(currentLevel_ < MaxLevel());
     levelText->SetText(Format("Lv.{0}", currentLevel_));
     ShowSegments();
-    modifierNameText->SetText(Texts::GetCustomDifficultyDescription(*definition_, std::max(1, currentLevel_)));
+    modifierNameText->SetText(
+        Texts::GetCustomDifficultyDescription(*definition_, std::max(1, currentLevel_)));
     MarkLayoutOf(Object());
 }
 
 void Item::ShowSwitch(bool isOn) {
     switchBackground->SetSprite(isOn ? switchOnSprite : switchOffSprite);
     switchDotRect->Transform().MakeRect().SetAnchoredPosition({isOn ? switchDotOnX : switchDotOffX, 0});
-    switchStateText->SetText(isOn ? Texts::Get("CustomDifficultyEnabled", "已启用") : Texts::Get("CustomDifficultyDisabled", "未启用"));
+    switchStateText->SetText(isOn ? Texts::Get("CustomDifficultyEnabled", "已启用")
+                                  : Texts::Get("CustomDifficultyDisabled", "未启用"));
 }
 
 void Item::ShowSegments() {
@@ -173,9 +190,11 @@ void Item::ShowSegments() {
     for (int index = 0; const Ref<Image>& segment : levelProgressImages) {
         const auto& sprites = index < currentLevel_ ? levelProgressFilledSprites : levelProgressEmptySprites;
         segment->Object().SetActive(count > 1 && index < count);
-        segment->SetSprite(sprites.empty() ? nullptr : sprites[std::min<std::size_t>(MaxLevel(), sprites.size()) - 1]);
+        segment->SetSprite(sprites.empty() ? nullptr
+                                           : sprites[std::min<std::size_t>(MaxLevel(), sprites.size()) - 1]);
         RectTransform& rect = segment->Transform().MakeRect();
-        rect.SetSizeDelta({count == 2 ? TwoLevelProgressWidth : ThreeLevelProgressWidth, LevelProgressHeight});
+        rect.SetSizeDelta(
+            {count == 2 ? TwoLevelProgressWidth : ThreeLevelProgressWidth, LevelProgressHeight});
         rect.SetAnchoredPosition({spacing * (index++ - (count - 1) / 2.0f), LevelProgressOffsetY});
     }
 }
@@ -199,7 +218,8 @@ Tween Item::AnimateSwitch(bool isOn) {
     ShowSwitch(!isOn);
     return Sequence()
         .Append(ScaleTo(switchBackground->Transform(), 1.1f, switchDuration / 2).SetEase(Ease::OutCubic))
-        .Join(AnchoredMoveXTo(switchDotRect->Transform(), isOn ? switchDotOnX : switchDotOffX, switchDuration).SetEase(Ease::OutCubic))
+        .Join(AnchoredMoveXTo(switchDotRect->Transform(), isOn ? switchDotOnX : switchDotOffX, switchDuration)
+                  .SetEase(Ease::OutCubic))
         .AppendCall([this, isOn] {
             ShowSwitch(isOn);
             SetAlpha(*switchStateText, 0);
@@ -236,7 +256,8 @@ void Panel::OnCreate() {
 }
 
 void Panel::OnEnable() {
-    localeChanges_ = Language::Shared().selectedLocaleChanged.Subscribe([this](const Locale*) { RefreshLabels(); });
+    localeChanges_ =
+        Language::Shared().selectedLocaleChanged.Subscribe([this](const Locale*) { RefreshLabels(); });
     RefreshLabels();
 }
 
@@ -252,8 +273,8 @@ void Panel::RefreshLabels() {
     emptyText->SetText(Texts::Get("CustomDifficultyEmpty", "暂无可选词条"));
 }
 
-void Panel::Open(const DifficultyProfile* profile, const DifficultySelectionState* initialState, Selected onConfirm,
-                 std::function<void()> onCancel, Selected onSelectionChanged) {
+void Panel::Open(const DifficultyProfile* profile, const DifficultySelectionState* initialState,
+                 Selected onConfirm, std::function<void()> onCancel, Selected onSelectionChanged) {
     onConfirm_ = std::move(onConfirm);
     onCancel_ = std::move(onCancel);
     onSelectionChanged_ = std::move(onSelectionChanged);
@@ -281,23 +302,29 @@ void Panel::BuildWorkingData(const DifficultyProfile* profile, const DifficultyS
     if (!initialState) return;
     for (const DifficultyModifierSelection& chosen : initialState->SelectedModifiers) {
         auto found = std::ranges::find(definitions_, chosen.GetSelectionKey(), &Definition::SelectionKey);
-        if (found == definitions_.end()) found = std::ranges::find(definitions_, chosen.ModifierId, &Definition::ModifierId);
+        if (found == definitions_.end())
+            found = std::ranges::find(definitions_, chosen.ModifierId, &Definition::ModifierId);
         if (found != definitions_.end() && chosen.Level > 0)
             levelBySelectionKey_[found->SelectionKey] = std::min(chosen.Level, std::max(1, found->MaxLevel));
     }
 }
 
 void Panel::RebuildRows() {
-    while (contentRoot->ChildCount() > 0) World().DestroyNow(contentRoot->Child(contentRoot->ChildCount() - 1));
+    while (contentRoot->ChildCount() > 0)
+        World().DestroyNow(contentRoot->Child(contentRoot->ChildCount() - 1));
     emptyText->Object().SetActive(definitions_.empty());
     if (definitions_.empty()) return;
-    const Ref<SceneObject> row = itemTemplate ? itemTemplate : Load<SceneObject>("Prefabs/UI/Teleport/CustomDifficultyModifierItem");
+    const Ref<SceneObject> row =
+        itemTemplate ? itemTemplate : Load<SceneObject>("Prefabs/UI/Teleport/CustomDifficultyModifierItem");
     if (!row || !row->TryGet<Item>())
-        return GameLog::LogError("[CustomDifficulty] 词条数据已加载，但无法加载 CustomDifficultyModifierItem 预制体组件。");
+        return GameLog::LogError(
+            "[CustomDifficulty] 词条数据已加载，但无法加载 CustomDifficultyModifierItem 预制体组件。");
     for (const Definition& definition : definitions_) {
         const auto level = levelBySelectionKey_.find(definition.SelectionKey);
-        Instantiate(*row, *contentRoot).Get<Item>().Bind(definition, level == levelBySelectionKey_.end() ? 0 : level->second,
-                                                         std::bind_front(&Panel::OnLevelChanged, this));
+        Instantiate(*row, *contentRoot)
+            .Get<Item>()
+            .Bind(definition, level == levelBySelectionKey_.end() ? 0 : level->second,
+                  std::bind_front(&Panel::OnLevelChanged, this));
     }
 }
 
@@ -314,8 +341,10 @@ void Panel::OnLevelChanged(const Definition& definition, std::int32_t level) {
 DifficultySelectionState Panel::BuildSelection() const {
     DifficultySelectionState selection{.Mode = DifficultyMode::Custom};
     for (const Definition& definition : definitions_)
-        if (const auto level = levelBySelectionKey_.find(definition.SelectionKey); level != levelBySelectionKey_.end())
-            selection.SelectedModifiers.push_back({definition.SelectionKey, definition.ModifierId, level->second});
+        if (const auto level = levelBySelectionKey_.find(definition.SelectionKey);
+            level != levelBySelectionKey_.end())
+            selection.SelectedModifiers.push_back(
+                {definition.SelectionKey, definition.ModifierId, level->second});
     return selection;
 }
 
@@ -333,11 +362,12 @@ void Panel::Confirm() {
 
 void Panel::CloseAnimated(std::function<void()> onClosed) {
     if (!IsOpen() || std::exchange(isClosing_, true)) return;
-    FadeAndScale(0, closeEndScale, closeDuration, Ease::InBack).OnComplete([this, onClosed = std::move(onClosed)] {
-        const std::function<void()> closed = onClosed;
-        CloseSilently();
-        if (closed) closed();
-    });
+    FadeAndScale(0, closeEndScale, closeDuration, Ease::InBack)
+        .OnComplete([this, onClosed = std::move(onClosed)] {
+            const std::function<void()> closed = onClosed;
+            CloseSilently();
+            if (closed) closed();
+        });
 }
 
 void Panel::CloseSilently() {

@@ -88,8 +88,8 @@ public:
     float openDuration = 0.24f, closeDuration = 0.16f, openStartScale = 0.76f, closeEndScale = 0.86f;
 
     // Every change is reported at once, and stays in effect when the window is cancelled.
-    void Open(const DifficultyProfile* profile, const DifficultySelectionState* initialState, Selected onConfirm,
-              std::function<void()> onCancel, Selected onSelectionChanged);
+    void Open(const DifficultyProfile* profile, const DifficultySelectionState* initialState,
+              Selected onConfirm, std::function<void()> onCancel, Selected onSelectionChanged);
     bool IsOpen() const { return Object().IsActiveSelf(); }
     void Confirm();
     void Cancel() { CloseAnimated(onCancel_); }

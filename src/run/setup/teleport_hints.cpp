@@ -26,7 +26,9 @@ REGISTER_TYPE(EnvironmentUIPreview)
     .Field("pixelReference", &EnvironmentUIPreview::pixelReference)
     .Field("cropCenter", &EnvironmentUIPreview::cropCenter)
     .Field("environmentPixelsPerUnit", &EnvironmentUIPreview::environmentPixelsPerUnit);
-REGISTER_TYPE(ModeDescriptionScroll).Base<ScrollView>().Field("description", &ModeDescriptionScroll::description);
+REGISTER_TYPE(ModeDescriptionScroll)
+    .Base<ScrollView>()
+    .Field("description", &ModeDescriptionScroll::description);
 REGISTER_TYPE(TeleportEntryCostBubble);
 
 // ---- the preview
@@ -34,7 +36,8 @@ REGISTER_TYPE(TeleportEntryCostBubble);
 void EnvironmentUIPreview::OnUpdate() {
     const Vector2 size = Transform().MakeRect().Size();
     const Sprite* reference = pixelReference ? pixelReference->Sprite() : nullptr;
-    const float pixelSize = reference ? pixelReference->Transform().MakeRect().Size().x / reference->PixelRect().width : 0;
+    const float pixelSize =
+        reference ? pixelReference->Transform().MakeRect().Size().x / reference->PixelRect().width : 0;
     if (!rebuildRequired_ && size == lastSize_ && Approximately(pixelSize, lastPixelSize_)) return;
     if (size.x <= 0 || size.y <= 0 || pixelSize <= 0) return;
     rebuildRequired_ = false;
@@ -59,25 +62,33 @@ void EnvironmentUIPreview::Rebuild() {
     std::vector<SpriteRenderer*> renderers = source->GetAllBelow<SpriteRenderer>();
     std::ranges::stable_sort(renderers, {}, [&](const SpriteRenderer* renderer) {
         return std::tuple(sorting_layers::RankOf(renderer->SortingLayer()), renderer->SortingOrder(),
-                          -toSource.MultiplyPoint(renderer->Transform().Position()).y, renderer->Object().SiblingIndex());
+                          -toSource.MultiplyPoint(renderer->Transform().Position()).y,
+                          renderer->Object().SiblingIndex());
     });
     for (const SpriteRenderer* renderer : renderers)
         if (renderer->IsEnabled() && renderer->Sprite()) CopySprite(*renderer, toSource, crop);
 }
 
-void EnvironmentUIPreview::CopySprite(const SpriteRenderer& renderer, const Matrix4& toSource, SceneObject& crop) const {
+void EnvironmentUIPreview::CopySprite(const SpriteRenderer& renderer, const Matrix4& toSource,
+                                      SceneObject& crop) const {
     const float pixel = lastPixelSize_, unit = environmentPixelsPerUnit * pixel;
     const Matrix4 place = toSource * renderer.Transform().LocalToWorld();
     const Vector3 right = place.MultiplyVector({1, 0, 0}), up = place.MultiplyVector({0, 1, 0});
     const Vector2 size = renderer.Sprite()->Size() * Vector2{right.Length(), up.Length()} * unit;
     const Vector3 middle = renderer.Sprite()->Bounds().center;
-    const Vector2 at = place.MultiplyPoint({renderer.FlipX() ? -middle.x : middle.x, renderer.FlipY() ? -middle.y : middle.y, 0}).XY();
+    const Vector2 at = place
+                           .MultiplyPoint({renderer.FlipX() ? -middle.x : middle.x,
+                                           renderer.FlipY() ? -middle.y : middle.y, 0})
+                           .XY();
 
     // Every picture begins on a whole art pixel.
     const Vector2 corner = (lastSize_ * 0.5f + (at - cropCenter) * unit - size * 0.5f) / pixel;
-    const Vector2 center = Vector2{std::nearbyint(corner.x), std::nearbyint(corner.y)} * pixel + (size - lastSize_) * 0.5f;
-    const float angle = std::atan2(right.y, right.x), cos = std::abs(std::cos(angle)), sin = std::abs(std::sin(angle));
-    const Vector2 reach = (lastSize_ + Vector2{size.x * cos + size.y * sin, size.x * sin + size.y * cos}) * 0.5f;
+    const Vector2 center =
+        Vector2{std::nearbyint(corner.x), std::nearbyint(corner.y)} * pixel + (size - lastSize_) * 0.5f;
+    const float angle = std::atan2(right.y, right.x), cos = std::abs(std::cos(angle)),
+                sin = std::abs(std::sin(angle));
+    const Vector2 reach =
+        (lastSize_ + Vector2{size.x * cos + size.y * sin, size.x * sin + size.y * cos}) * 0.5f;
     if (std::abs(center.x) >= reach.x || std::abs(center.y) >= reach.y) return;
 
     SceneObject& copy = crop.AddChild(renderer.Name());
@@ -85,7 +96,8 @@ void EnvironmentUIPreview::CopySprite(const SpriteRenderer& renderer, const Matr
     copy.Transform().MakeRect().SetAll({0.5f, 0.5f}, {0.5f, 0.5f}, {0.5f, 0.5f}, center, size);
     copy.Transform().SetLocalAngle(angle * 180 / std::numbers::pi_v<float>);
     const bool isMirrored = right.x * up.y - right.y * up.x < 0;
-    copy.Transform().SetLocalScale({renderer.FlipX() ? -1.0f : 1.0f, isMirrored != renderer.FlipY() ? -1.0f : 1.0f, 1});
+    copy.Transform().SetLocalScale(
+        {renderer.FlipX() ? -1.0f : 1.0f, isMirrored != renderer.FlipY() ? -1.0f : 1.0f, 1});
     Image& image = copy.Add<Image>();
     image.SetSprite(renderer.Sprite());
     image.SetColor(renderer.Color());
@@ -104,7 +116,8 @@ void ModeDescriptionScroll::ResetToTop() {
 }
 
 void ModeDescriptionScroll::ResetAbove(const Label* text) {
-    if (auto* scroll = text ? text->Object().TryGetAbove<ModeDescriptionScroll>() : nullptr) scroll->ResetToTop();
+    if (auto* scroll = text ? text->Object().TryGetAbove<ModeDescriptionScroll>() : nullptr)
+        scroll->ResetToTop();
 }
 
 void ModeDescriptionScroll::OnLateUpdate() {
@@ -169,7 +182,8 @@ void TeleportEntryCostBubble::OnPointerExit(PointerEvent*) {
 }
 
 void TeleportEntryCostBubble::OnPointerClick(PointerEvent* event) {
-    if (MobileTooltipInteraction::Enabled() && !(event && event->isDragging) && getHint_ && !getHint_().empty())
+    if (MobileTooltipInteraction::Enabled() && !(event && event->isDragging) && getHint_ &&
+        !getHint_().empty())
         hovered_ = MobileTooltipInteraction::Toggle(this, [self = Ref(this)] {
             if (self) self->SetHovered(false);
         });
@@ -197,7 +211,8 @@ void TeleportEntryCostBubble::Refresh() {
     FollowButton();
     if (std::exchange(displayed_, text) == text) return;
     label_->SetText(text);
-    label_->Object().GetOrAdd<LayoutElement>().SetPreferredWidth(label_->PreferredSize().x > kWidestHint ? kWidestHint : -1);
+    label_->Object().GetOrAdd<LayoutElement>().SetPreferredWidth(
+        label_->PreferredSize().x > kWidestHint ? kWidestHint : -1);
     Layouts::RebuildNow(*bubble_);
 }
 
@@ -214,11 +229,14 @@ void TeleportEntryCostBubble::FollowButton() {
     const Rect button = Transform().MakeRect().LocalRect();
     const Vector2 middle{button.x + button.width / 2, button.y + button.height / 2};
     const Vector2 scale{std::abs(Transform().WorldScale().x), std::abs(Transform().WorldScale().y)};
-    const Vector2 corner = alignTailToButtonCenter_ ? middle - kTailTip * Vector2{side, 1}
-                                                    : middle + (Vector2{button.width, button.height} * 0.5f - kCornerInset) * Vector2{side, 1};
+    const Vector2 corner =
+        alignTailToButtonCenter_
+            ? middle - kTailTip * Vector2{side, 1}
+            : middle + (Vector2{button.width, button.height} * 0.5f - kCornerInset) * Vector2{side, 1};
 
     class Transform& bubble = bubble_->Transform();
-    bubble.SetPositionAndRotation(Transform().PointToWorld({corner.x, corner.y, 0}) + parent.Right() * (positionOffset_.x * scale.x) +
+    bubble.SetPositionAndRotation(Transform().PointToWorld({corner.x, corner.y, 0}) +
+                                      parent.Right() * (positionOffset_.x * scale.x) +
                                       parent.Up() * (positionOffset_.y * scale.y),
                                   parent.Rotation());
     bubble.SetLocalScale({side * scale.x / parentScale.x, scale.y / parentScale.y, 1});

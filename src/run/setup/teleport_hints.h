@@ -16,8 +16,8 @@ namespace game {
 
 class GameplayMapTheme;
 
-// A miniature of a map's surroundings. Its sprites are copied into flat pictures, which the interface can clip
-// and fade; the template itself is only read.
+// A miniature of a map's surroundings. Its sprites are copied into flat pictures, which the interface can
+// clip and fade; the template itself is only read.
 class EnvironmentUIPreview : public Component {
 public:
     static constexpr const char* GeneratedRootName = "EnvironmentCrop (Generated)";

@@ -54,7 +54,8 @@ TeleportPanel* TeleportPanel::Instance() {
     if (!window)
         GameLog::LogError(Format("[TeleportPanel] There is no template {0}.", kTemplate));
     else if (!window->TryGet<TeleportPanel>())
-        GameLog::LogError(Format("[TeleportPanel] The template {0} carries no TeleportPanel component.", kTemplate));
+        GameLog::LogError(
+            Format("[TeleportPanel] The template {0} carries no TeleportPanel component.", kTemplate));
     else
         instance = &Instantiate(*window).Get<TeleportPanel>();
     return instance.Get();
@@ -86,17 +87,20 @@ void TeleportPanel::OnDisable() {
 void TeleportPanel::OnUpdate() {
     if (!isOpen_) return;
     const CurrencyManager* wallet = CurrencyManager::TryGetExisting();
-    if (const std::int32_t balance = wallet ? wallet->Currency() : -1; std::exchange(lastEntryBalance_, balance) != balance)
+    if (const std::int32_t balance = wallet ? wallet->Currency() : -1;
+        std::exchange(lastEntryBalance_, balance) != balance)
         RefreshConfirmState();
     const Input& input = Input::Shared();
-    if ((input.WentDown(key::kReturn) || input.WentDown(key::kKeypadEnter)) && !IsCustomPanelOpen() && confirmButton_ &&
-        confirmButton_->CanBeUsed() && (!mainPanelCanvasGroup_ || mainPanelCanvasGroup_->IsInteractable()))
+    if ((input.WentDown(key::kReturn) || input.WentDown(key::kKeypadEnter)) && !IsCustomPanelOpen() &&
+        confirmButton_ && confirmButton_->CanBeUsed() &&
+        (!mainPanelCanvasGroup_ || mainPanelCanvasGroup_->IsInteractable()))
         confirmButton_->Click();
 }
 
 // ---- opening
 
-TeleportPanel* TeleportPanel::ShowPanel(Profile profile, Confirmed onConfirm, std::function<void()> onCancel) {
+TeleportPanel* TeleportPanel::ShowPanel(Profile profile, Confirmed onConfirm,
+                                        std::function<void()> onCancel) {
     TeleportPanel* window = Instance();
     if (window) window->Show(std::move(profile), std::move(onConfirm), std::move(onCancel));
     return window;
@@ -166,8 +170,10 @@ bool TeleportPanel::TryPayEntry(EGameMode mode) {
 // ---- confirming
 
 bool TeleportPanel::CanConfirmCurrentSelection() const {
-    return !IsChosenSceneLocked() && (difficultyOptions_.empty() || difficultyOptions_[currentDifficultyIndex_].IsUnlocked) &&
-           (modeOptions_.empty() || IsUnlocked(modeOptions_[currentModeIndex_])) && CanAffordEntry(ChosenMode());
+    return !IsChosenSceneLocked() &&
+           (difficultyOptions_.empty() || difficultyOptions_[currentDifficultyIndex_].IsUnlocked) &&
+           (modeOptions_.empty() || IsUnlocked(modeOptions_[currentModeIndex_])) &&
+           CanAffordEntry(ChosenMode());
 }
 
 void TeleportPanel::RefreshConfirmState() {
@@ -187,7 +193,8 @@ TeleportPanel::TeleportSelectionResult TeleportPanel::BuildResult() const {
         result.TargetSceneIndex = sceneOptions_[currentSceneIndex_].TargetSceneIndex;
     }
     if (difficultyOptions_.empty()) return result;
-    if (const TeleportDifficultyOption& difficulty = difficultyOptions_[currentDifficultyIndex_]; difficulty.IsCustom)
+    if (const TeleportDifficultyOption& difficulty = difficultyOptions_[currentDifficultyIndex_];
+        difficulty.IsCustom)
         result.DifficultySelectionState = customDifficultySelectionState_;
     else
         result.DifficultySelectionState.SelectedLinearTierIndex = std::max(0, difficulty.TierIndex);
@@ -233,7 +240,8 @@ void TeleportPanel::DeliverConfirmation() {
 // ---- closing
 
 void TeleportPanel::OnPointerClick(PointerEvent* event) {
-    if (event && event->button == PointerButton::Left && bgImage_ && event->pressHit.object == &bgImage_->Object())
+    if (event && event->button == PointerButton::Left && bgImage_ &&
+        event->pressHit.object == &bgImage_->Object())
         OnCloseClicked();
 }
 
@@ -246,7 +254,8 @@ bool TeleportPanel::TryCloseActivePanel() {
 
 void TeleportPanel::OnCloseClicked() {
     if (!isOpen_) return;
-    if (IsCustomPanelOpen()) return customDifficultySelectionPanel->CloseAnimated([this] { SetMainPanelInput(true); });
+    if (IsCustomPanelOpen())
+        return customDifficultySelectionPanel->CloseAnimated([this] { SetMainPanelInput(true); });
     isOpen_ = false;
     GameplayInputGate::UnlockAll(this);
     PlayClose([this] { Cancel(); });

@@ -36,14 +36,15 @@ private:
     bool selected_ = false, hovered_ = false;
 };
 
-// The window in which the next run is set up: its land, its difficulty and its mode. It remembers the choices,
-// refuses locked ones, takes the fee of the paid modes, and hands the result to whoever opened it.
+// The window in which the next run is set up: its land, its difficulty and its mode. It remembers the
+// choices, refuses locked ones, takes the fee of the paid modes, and hands the result to whoever opened it.
 //
 // It finds its parts by their paths (see BindReferences); one that is missing only disables what needs it.
 class TeleportPanel : public Component, public PointerClickHandler {
 public:
     static constexpr std::string_view TeleportLocalizationTable = "UI_Teleport";
-    static constexpr std::string_view ScenePreferenceKey = "Teleport.SceneId", ModePreferenceKey = "Teleport.Mode",
+    static constexpr std::string_view ScenePreferenceKey = "Teleport.SceneId",
+                                      ModePreferenceKey = "Teleport.Mode",
                                       DifficultyModePreferenceKey = "Teleport.DifficultyMode",
                                       DifficultyTierPreferenceKey = "Teleport.DifficultyTier",
                                       CustomDifficultyPreferenceKey = "Teleport.CustomDifficulty";
@@ -89,7 +90,8 @@ public:
 
     // The scene's window, or a new one from its template. Null when that can't be loaded.
     static TeleportPanel* Instance();
-    static TeleportPanel* ShowPanel(Profile profile, Confirmed onConfirm, std::function<void()> onCancel = {});
+    static TeleportPanel* ShowPanel(Profile profile, Confirmed onConfirm,
+                                    std::function<void()> onCancel = {});
     void Show(Profile profile, Confirmed onConfirm, std::function<void()> onCancel = {});
     bool IsOpen() const { return isOpen_; }
     // True also while it is closing, so that the same key doesn't open the settings.
@@ -144,7 +146,8 @@ private:
     bool IsCustomPanelOpen() const;
     void CloseCustomPanelSilently();
     bool ShowsHints() const { return isOpen_ && !IsCustomPanelOpen(); }
-    // UNBUILT: must let the player pick the items of a pure run in the handbook, then take the fee and confirm.
+    // UNBUILT: must let the player pick the items of a pure run in the handbook, then take the fee and
+    // confirm.
     void OpenPureModeSelection(const TeleportSelectionResult&) {}
 
     // ---- the three choices (teleport_panel_choices.cpp)
@@ -202,12 +205,12 @@ private:
 
     Ref<Image> bgImage_, difficultyBackground_, difficultyLockImage_;
     Ref<CanvasGroup> mainPanelCanvasGroup_;
-    Ref<SceneObject> mainPanelRect_, sceneRect_, sceneCardsRoot_, sceneDescriptionRect_, scenePreviewRoot_, sceneLockedOverlay_,
-        scenePageDotsRoot_, difficultyRect_;
-    Ref<Label> sceneTitleText_, sceneDescText_, unlockEffectText_, difficultyText_, difficultyButtonText_, difficultyRewardText_,
-        modeDescText_;
-    Ref<Button> scenePrevButton_, sceneNextButton_, difficultyButton_, difficultyPrevButton_, difficultyNextButton_, confirmButton_,
-        closeButton_;
+    Ref<SceneObject> mainPanelRect_, sceneRect_, sceneCardsRoot_, sceneDescriptionRect_, scenePreviewRoot_,
+        sceneLockedOverlay_, scenePageDotsRoot_, difficultyRect_;
+    Ref<Label> sceneTitleText_, sceneDescText_, unlockEffectText_, difficultyText_, difficultyButtonText_,
+        difficultyRewardText_, modeDescText_;
+    Ref<Button> scenePrevButton_, sceneNextButton_, difficultyButton_, difficultyPrevButton_,
+        difficultyNextButton_, confirmButton_, closeButton_;
     std::vector<ModeButton> modeButtons_;
     Vector2 difficultyRewardDefaultPosition_;
     float bgVisibleAlpha_ = 1, defaultSceneTitleSpacing_ = 0;

@@ -36,11 +36,13 @@ void SetRawText(Label* label, std::string_view text) {
 }
 
 // The plain text is shown when there is no key.
-void SetOptionText(Label* label, const std::string& key, TextArguments arguments = {}, std::string_view plain = {}) {
+void SetOptionText(Label* label, const std::string& key, TextArguments arguments = {},
+                   std::string_view plain = {}) {
     if (!label) return;
     label->SetColor(kInk);
     if (key.empty()) return SetRawText(label, plain);
-    LocalizationKit::SetLocalization(label, std::string(TeleportPanel::TeleportLocalizationTable), key, std::move(arguments));
+    LocalizationKit::SetLocalization(label, std::string(TeleportPanel::TeleportLocalizationTable), key,
+                                     std::move(arguments));
     label->Get<LocalizedText>().SetEnabled(true);
 }
 
@@ -49,7 +51,8 @@ void ShowName(Label* label, const Option& option) {
 }
 
 void ShowDescription(Label* label, const Option& option) {
-    SetOptionText(label, option.DescriptionLocalizationKey, option.DescriptionLocalizationArguments, option.Description);
+    SetOptionText(label, option.DescriptionLocalizationKey, option.DescriptionLocalizationArguments,
+                  option.Description);
     ModeDescriptionScroll::ResetAbove(label);
 }
 
@@ -75,7 +78,8 @@ std::int32_t ClampIndex(std::int32_t index, const std::vector<T>& options) {
 template <class T, class Test>
 std::optional<std::int32_t> IndexOf(const std::vector<T>& options, Test test) {
     const auto found = std::ranges::find_if(options, test);
-    return found == options.end() ? std::nullopt : std::optional(static_cast<std::int32_t>(found - options.begin()));
+    return found == options.end() ? std::nullopt
+                                  : std::optional(static_cast<std::int32_t>(found - options.begin()));
 }
 
 std::int32_t WrapIndex(std::int32_t index, std::int32_t count) {
@@ -119,44 +123,54 @@ void TeleportPanel::SetDifficultyOptions(std::vector<TeleportDifficultyOption> o
 void TeleportPanel::PrepareOptions() {
     if (!hasCustomSceneOptions_) {
         sceneOptions_.clear();
-        for (const std::string id : {"Forest", "Snow", "Crystal", "Desert"}) sceneOptions_.push_back({Named("Scene" + id), id});
+        for (const std::string id : {"Forest", "Snow", "Crystal", "Desert"})
+            sceneOptions_.push_back({Named("Scene" + id), id});
     }
     RebuildDifficultyOptions();
     if (hasCustomModeOptions_) return;
     modeOptions_.clear();
-    for (const EGameMode mode : {EGameMode::Standard, EGameMode::NoConnector, EGameMode::Survivor, EGameMode::Pure})
+    for (const EGameMode mode :
+         {EGameMode::Standard, EGameMode::NoConnector, EGameMode::Survivor, EGameMode::Pure})
         if (modeButtons_.empty() || modeOptions_.size() < modeButtons_.size())
             modeOptions_.push_back({Named("Mode" + EnumName(mode)), mode});
 }
 
 void TeleportPanel::RebuildDifficultyOptions() {
     difficultyOptions_ = {{{.NameLocalizationKey = "DifficultyZeroName"}, "Difficulty_0"}};
-    const std::int32_t highest = currentDifficultyProfile_ ? currentDifficultyProfile_->GetMaxLinearTierIndex() : 0;
+    const std::int32_t highest =
+        currentDifficultyProfile_ ? currentDifficultyProfile_->GetMaxLinearTierIndex() : 0;
     for (std::int32_t tier = 1; tier <= highest; ++tier) {
         const Option option{.NameLocalizationKey = "DifficultyFormat",
-                            .DescriptionLocalizationKey = tier <= kLastDescribedTier ? Format("Difficulty{0}Description", tier) : "",
+                            .DescriptionLocalizationKey =
+                                tier <= kLastDescribedTier ? Format("Difficulty{0}Description", tier) : "",
                             .NameLocalizationArguments = {tier},
                             .IsUnlocked = tier <= HighestUnlockedTier()};
         difficultyOptions_.push_back({option, Format("Difficulty_{0}", tier), tier});
     }
     const GameBlackBoard* board = GameBlackBoard::TryGetExisting();
-    const Option custom{.Name = "自定义难度", .NameLocalizationKey = "CustomDifficultyName", .IsUnlocked = board && board->GetCustomModeUnlocked()};
+    const Option custom{.Name = "自定义难度",
+                        .NameLocalizationKey = "CustomDifficultyName",
+                        .IsUnlocked = board && board->GetCustomModeUnlocked()};
     difficultyOptions_.push_back({custom, "CustomDifficulty", 0, true});
 }
 
 void TeleportPanel::LoadCustomDifficulty() {
     std::vector<DifficultyModifierSelection> chosen;
     try {
-        if (auto stored = RecordFromJson<DifficultySelectionState>(Preferences::Shared().GetText(CustomDifficultyPreferenceKey)))
+        if (auto stored = RecordFromJson<DifficultySelectionState>(
+                Preferences::Shared().GetText(CustomDifficultyPreferenceKey)))
             chosen = std::move(stored->SelectedModifiers);
     } catch (const Error& failure) {
         if (!failure.Is(ErrorKind::Argument)) throw;
         GameLog::LogWarning("[TeleportPanel] 自定义难度偏好无法读取，使用空组合。");
     }
     if (const Profile& profile = currentDifficultyProfile_) {
-        std::erase_if(chosen, [&](const auto& modifier) { return !profile->GetCustomModifier(modifier.GetSelectionKey()); });
+        std::erase_if(chosen, [&](const auto& modifier) {
+            return !profile->GetCustomModifier(modifier.GetSelectionKey());
+        });
         for (DifficultyModifierSelection& modifier : chosen)
-            modifier.Level = Clamp(modifier.Level, 0, profile->GetCustomModifier(modifier.GetSelectionKey())->MaxLevel);
+            modifier.Level =
+                Clamp(modifier.Level, 0, profile->GetCustomModifier(modifier.GetSelectionKey())->MaxLevel);
     }
     customDifficultySelectionState_.SelectedModifiers = std::move(chosen);
 }
@@ -164,17 +178,21 @@ void TeleportPanel::LoadCustomDifficulty() {
 void TeleportPanel::RestoreChoices() {
     const Preferences& stored = Preferences::Shared();
     const std::string sceneId = stored.GetText(ScenePreferenceKey, "Forest");
-    currentSceneIndex_ = IndexOf(sceneOptions_, [&](const auto& scene) { return scene.Id == sceneId && IsUnlocked(scene); })
-                             .value_or(IndexOf(sceneOptions_, [&](const auto& scene) { return IsUnlocked(scene); }).value_or(0));
+    currentSceneIndex_ =
+        IndexOf(sceneOptions_, [&](const auto& scene) {
+            return scene.Id == sceneId && IsUnlocked(scene);
+        }).value_or(IndexOf(sceneOptions_, [&](const auto& scene) { return IsUnlocked(scene); }).value_or(0));
 
     const std::int32_t tier = Clamp(stored.GetInt(DifficultyTierPreferenceKey), 0, HighestUnlockedTier());
-    currentDifficultyIndex_ =
-        stored.GetInt(DifficultyModePreferenceKey) == 1
-            ? CountOf(difficultyOptions_) - 1
-            : IndexOf(difficultyOptions_, [&](const auto& option) { return option.TierIndex == tier; }).value_or(tier);
+    currentDifficultyIndex_ = stored.GetInt(DifficultyModePreferenceKey) == 1
+                                  ? CountOf(difficultyOptions_) - 1
+                                  : IndexOf(difficultyOptions_, [&](const auto& option) {
+                                        return option.TierIndex == tier;
+                                    }).value_or(tier);
 
     const auto mode = static_cast<EGameMode>(stored.GetInt(ModePreferenceKey));
-    currentModeIndex_ = IndexOf(modeOptions_, [&](const auto& option) { return option.GameMode == mode; }).value_or(0);
+    currentModeIndex_ =
+        IndexOf(modeOptions_, [&](const auto& option) { return option.GameMode == mode; }).value_or(0);
 }
 
 // ---- the land
@@ -189,21 +207,26 @@ bool TeleportPanel::IsChosenSceneLocked() const {
 
 void TeleportPanel::RefreshScene() {
     currentSceneIndex_ = ClampIndex(currentSceneIndex_, sceneOptions_);
-    const TeleportSceneOption scene = sceneOptions_.empty() ? TeleportSceneOption() : sceneOptions_[currentSceneIndex_];
-    if (sceneTitleText_) sceneTitleText_->SetCharacterSpacing(LocalizationKit::GetCharacterSpacing(defaultSceneTitleSpacing_));
+    const TeleportSceneOption scene =
+        sceneOptions_.empty() ? TeleportSceneOption() : sceneOptions_[currentSceneIndex_];
+    if (sceneTitleText_)
+        sceneTitleText_->SetCharacterSpacing(LocalizationKit::GetCharacterSpacing(defaultSceneTitleSpacing_));
     RefreshSceneCards();
     SetShown(unlockEffectText_, false);
     for (int index = 0; scenePreviewRoot_ && index < scenePreviewRoot_->ChildCount(); ++index)
-        scenePreviewRoot_->Child(index).SetActive(EqualsIgnoringCase(scenePreviewRoot_->Child(index).Name(), scene.Id));
+        scenePreviewRoot_->Child(index).SetActive(
+            EqualsIgnoringCase(scenePreviewRoot_->Child(index).Name(), scene.Id));
     SetShown(sceneLockedOverlay_.Get(), IsChosenSceneLocked());
 
     ShowName(sceneTitleText_.Get(), scene);
     const auto lockedText = [] {
-        return Option{.DescriptionLocalizationKey = InRunEventPersistence::IsNpcRescued("AltarRestorer") ? "SceneLocked_VisitRestorer"
-                                                                                                       : "SceneLocked_NeedRestorer"};
+        return Option{.DescriptionLocalizationKey = InRunEventPersistence::IsNpcRescued("AltarRestorer")
+                                                        ? "SceneLocked_VisitRestorer"
+                                                        : "SceneLocked_NeedRestorer"};
     };
     ShowDescription(sceneDescText_.Get(), IsChosenSceneLocked() ? lockedText() : Option(scene));
-    for (const Ref<Button>& arrow : {scenePrevButton_, sceneNextButton_}) SetShown(arrow, sceneOptions_.size() > 1 && !sceneCardsRoot_);
+    for (const Ref<Button>& arrow : {scenePrevButton_, sceneNextButton_})
+        SetShown(arrow, sceneOptions_.size() > 1 && !sceneCardsRoot_);
     RefreshScenePageDots();
     if (!sceneOptions_.empty()) OnSceneChanged.Raise(currentSceneIndex_, scene);
 }
@@ -225,9 +248,10 @@ void TeleportPanel::RefreshScenePageDots() {
     if (!scenePageDotsRoot_) return;
     scenePageDotsRoot_->SetActive(!sceneCardsRoot_);
     scenePageDotTween_.Complete();
-    for (int index = 0; Image* dot : scenePageDotsRoot_->GetAllBelow<Image>(true)) {
+    for (int index = 0; Image * dot : scenePageDotsRoot_->GetAllBelow<Image>(true)) {
         dot->Object().SetActive(index < CountOf(sceneOptions_));
-        if (const Ref<Sprite>& sprite = index++ == currentSceneIndex_ ? scenePageDotSelectedSprite : scenePageDotNormalSprite)
+        if (const Ref<Sprite>& sprite =
+                index++ == currentSceneIndex_ ? scenePageDotSelectedSprite : scenePageDotNormalSprite)
             dot->SetSprite(sprite);
     }
 }
@@ -249,8 +273,11 @@ void TeleportPanel::SelectSceneCard(const std::string& id) {
 void TeleportPanel::TurnScenePage(std::int32_t direction) {
     if (sceneOptions_.size() < 2) return;
     ChooseScene(WrapIndex(currentSceneIndex_ + direction, CountOf(sceneOptions_)));
-    for (const Ref<SceneObject>& area : {sceneRect_, sceneDescriptionRect_}) Spring(area.Get(), 1, PAGE_TURN_DURATION);
-    if (!scenePageDotsRoot_ || !scenePageDotsRoot_->IsActive() || currentSceneIndex_ >= scenePageDotsRoot_->ChildCount()) return;
+    for (const Ref<SceneObject>& area : {sceneRect_, sceneDescriptionRect_})
+        Spring(area.Get(), 1, PAGE_TURN_DURATION);
+    if (!scenePageDotsRoot_ || !scenePageDotsRoot_->IsActive() ||
+        currentSceneIndex_ >= scenePageDotsRoot_->ChildCount())
+        return;
     class Transform& dot = scenePageDotsRoot_->Child(currentSceneIndex_).Transform();
     dot.SetLocalScale({0.72f, 0.72f, 0.72f});
     scenePageDotTween_ = ScaleTo(dot, 1, 0.16).SetEase(Ease::OutCubic).SetUnscaled();
@@ -271,14 +298,18 @@ void TeleportPanel::RefreshMode() {
     if (modeOptions_.empty()) return ShowDescription(modeDescText_.Get(), {});
     currentModeIndex_ = ClampIndex(currentModeIndex_, modeOptions_);
     if (!IsUnlocked(modeOptions_[currentModeIndex_]))
-        currentModeIndex_ = IndexOf(modeOptions_, [&](const auto& mode) { return IsUnlocked(mode); }).value_or(currentModeIndex_);
+        currentModeIndex_ = IndexOf(modeOptions_, [&](const auto& mode) {
+                                return IsUnlocked(mode);
+                            }).value_or(currentModeIndex_);
     for (std::int32_t index = 0; index < CountOf(modeButtons_); ++index) {
         SetShown(modeButtons_[index].button, index < CountOf(modeOptions_));
-        if (index < CountOf(modeOptions_)) RefreshModeButton(modeButtons_[index], modeOptions_[index], index == currentModeIndex_);
+        if (index < CountOf(modeOptions_))
+            RefreshModeButton(modeButtons_[index], modeOptions_[index], index == currentModeIndex_);
     }
     TeleportModeOption chosen = modeOptions_[currentModeIndex_];
     if (chosen.DescriptionLocalizationKey == "ModeSurvivorDescription")
-        chosen.DescriptionLocalizationArguments = {LocalizationKit::GetLocalizedText("WeaponSkill", "S_PocketDimension_Desc")};
+        chosen.DescriptionLocalizationArguments = {
+            LocalizationKit::GetLocalizedText("WeaponSkill", "S_PocketDimension_Desc")};
     ShowDescription(modeDescText_.Get(), chosen);
     OnModeChanged.Raise(currentModeIndex_, chosen);
 }
@@ -293,7 +324,8 @@ void TeleportPanel::RefreshModeButton(ModeButton& parts, const TeleportModeOptio
     SetShown(button.Object().FindChild("Tick"), isChosen);
     SetShown(parts.unlockDot.Get(), isOpen && modeUnlockProgress_.IsUnread(option.GameMode));
     const std::int32_t wave = GameModeUnlockProgress::RequiredWave(option.GameMode);
-    parts.unlockHint = !isOpen && wave >= 1 ? TeleportUILocalization::Get("ModeUnlockEndlessHint", "", {wave}) : "";
+    parts.unlockHint =
+        !isOpen && wave >= 1 ? TeleportUILocalization::Get("ModeUnlockEndlessHint", "", {wave}) : "";
     if (auto* plate = dynamic_cast<Image*>(button.TargetGraphic())) {
         plate->SetOverrideSprite(isChosen ? modeSelectedSprite : nullptr);
         plate->SetColor(isOpen ? Color::White() : kLockedPlate);
@@ -318,7 +350,8 @@ void TeleportPanel::OnModeClicked(std::int32_t index) {
     GameModeUnlockProgress::MarkSeen(ChosenMode());
     RefreshMode();
     RefreshConfirmState();
-    if (index < CountOf(modeButtons_)) Spring(&modeButtons_[index].button->Object(), kChosenModeScale, MODE_SELECT_DURATION);
+    if (index < CountOf(modeButtons_))
+        Spring(&modeButtons_[index].button->Object(), kChosenModeScale, MODE_SELECT_DURATION);
 }
 
 // ---- the difficulty
@@ -328,7 +361,8 @@ std::int32_t TeleportPanel::ResolveDifficultyPage(std::int32_t index, std::int32
     const auto count = static_cast<std::int32_t>(options.size());
     if (index < 0 || index >= count || count < 2 || direction == 0) return index;
     const std::int32_t next = index + (direction < 0 ? -1 : 1), target = WrapIndex(next, count);
-    const bool wraps = std::ranges::all_of(options, &Option::IsUnlocked) && std::ranges::any_of(options, &TeleportDifficultyOption::IsCustom);
+    const bool wraps = std::ranges::all_of(options, &Option::IsUnlocked) &&
+                       std::ranges::any_of(options, &TeleportDifficultyOption::IsCustom);
     return (target == next || wraps) && options[target].IsUnlocked ? target : index;
 }
 
@@ -338,9 +372,11 @@ void TeleportPanel::RefreshDifficulty() {
     if (hasOptions && !difficultyOptions_[currentDifficultyIndex_].IsUnlocked) {
         currentDifficultyIndex_ = 0;
         for (std::int32_t index = 0; index < CountOf(difficultyOptions_); ++index)
-            if (difficultyOptions_[index].IsUnlocked && !difficultyOptions_[index].IsCustom) currentDifficultyIndex_ = index;
+            if (difficultyOptions_[index].IsUnlocked && !difficultyOptions_[index].IsCustom)
+                currentDifficultyIndex_ = index;
     }
-    const TeleportDifficultyOption option = hasOptions ? difficultyOptions_[currentDifficultyIndex_] : TeleportDifficultyOption();
+    const TeleportDifficultyOption option =
+        hasOptions ? difficultyOptions_[currentDifficultyIndex_] : TeleportDifficultyOption();
     SetShown(difficultyButton_, option.IsCustom);
     SetShown(difficultyText_, !option.IsCustom);
     SetShown(difficultyLockImage_, hasOptions);
@@ -352,12 +388,16 @@ void TeleportPanel::RefreshDifficulty() {
         ShowName(text, option);
     else
         SetOptionText(text, "DifficultyWithModifierFormat",
-                      {option.TierIndex, TeleportUILocalization::Get(option.DescriptionLocalizationKey, option.Description)});
+                      {option.TierIndex,
+                       TeleportUILocalization::Get(option.DescriptionLocalizationKey, option.Description)});
     if (text && !option.IsUnlocked) text->SetColor(kLockedInk);
 
-    for (const auto& [arrow, direction] : {std::pair(difficultyPrevButton_, -1), {difficultyNextButton_, 1}}) {
+    for (const auto& [arrow, direction] :
+         {std::pair(difficultyPrevButton_, -1), {difficultyNextButton_, 1}}) {
         SetShown(arrow, difficultyOptions_.size() > 1);
-        if (arrow) arrow->SetInteractable(ResolveDifficultyPage(currentDifficultyIndex_, direction, difficultyOptions_) != currentDifficultyIndex_);
+        if (arrow)
+            arrow->SetInteractable(ResolveDifficultyPage(currentDifficultyIndex_, direction,
+                                                         difficultyOptions_) != currentDifficultyIndex_);
     }
     if (!hasOptions) return;
     RefreshDifficultyReward();
@@ -367,8 +407,8 @@ void TeleportPanel::RefreshDifficulty() {
 void TeleportPanel::RefreshDifficultyReward() {
     if (!difficultyRewardText_ || difficultyOptions_.empty()) return;
     const TeleportDifficultyOption& option = difficultyOptions_[currentDifficultyIndex_];
-    difficultyLockImage_->Transform().MakeRect().SetAnchoredPosition(difficultyRewardDefaultPosition_ +
-                                                                     Vector2{option.IsCustom ? kCustomRewardShift : 0, 0});
+    difficultyLockImage_->Transform().MakeRect().SetAnchoredPosition(
+        difficultyRewardDefaultPosition_ + Vector2{option.IsCustom ? kCustomRewardShift : 0, 0});
     std::int32_t level = option.TierIndex;
     if (DifficultyManager* difficulty = DifficultyManager::TryGetExisting(); difficulty && option.IsCustom) {
         const RunDifficultySnapshot snapshot = difficulty->BuildSnapshot(&customDifficultySelectionState_);
@@ -377,7 +417,8 @@ void TeleportPanel::RefreshDifficultyReward() {
         for (const DifficultyModifierSelection& modifier : customDifficultySelectionState_.SelectedModifiers)
             level += std::max(0, modifier.Level);
     }
-    SetRawText(difficultyRewardText_.Get(), Format("X{0:0.0}", DifficultyRewardRules::GetCrystalMultiplier(level)));
+    SetRawText(difficultyRewardText_.Get(),
+               Format("X{0:0.0}", DifficultyRewardRules::GetCrystalMultiplier(level)));
 }
 
 void TeleportPanel::TurnDifficultyPage(std::int32_t direction) {
@@ -392,8 +433,11 @@ void TeleportPanel::TurnDifficultyPage(std::int32_t direction) {
 
 void TeleportPanel::OnCustomDifficultyClicked() {
     if (!currentDifficultyProfile_ || difficultyOptions_.empty()) return;
-    if (const auto& option = difficultyOptions_[currentDifficultyIndex_]; !option.IsCustom || !option.IsUnlocked) return;
-    if (!customDifficultySelectionPanel) return GameLog::LogError("[TeleportPanel] 未配置 CustomDifficultySelectionPanel 预制体引用。");
+    if (const auto& option = difficultyOptions_[currentDifficultyIndex_];
+        !option.IsCustom || !option.IsUnlocked)
+        return;
+    if (!customDifficultySelectionPanel)
+        return GameLog::LogError("[TeleportPanel] 未配置 CustomDifficultySelectionPanel 预制体引用。");
     SetMainPanelInput(false);
     const auto confirmed = [this](const DifficultySelectionState&) {
         SetMainPanelInput(true);
@@ -403,11 +447,13 @@ void TeleportPanel::OnCustomDifficultyClicked() {
     const auto changed = [this](const DifficultySelectionState& selection) {
         customDifficultySelectionState_.SelectedModifiers = selection.SelectedModifiers;
         RefreshDifficultyReward();
-        Preferences::Shared().SetText(CustomDifficultyPreferenceKey, RecordToJson(customDifficultySelectionState_));
+        Preferences::Shared().SetText(CustomDifficultyPreferenceKey,
+                                      RecordToJson(customDifficultySelectionState_));
         Preferences::Shared().Flush();
     };
-    customDifficultySelectionPanel->Open(currentDifficultyProfile_.get(), &customDifficultySelectionState_, confirmed,
-                                         [this] { SetMainPanelInput(true); }, changed);
+    customDifficultySelectionPanel->Open(
+        currentDifficultyProfile_.get(), &customDifficultySelectionState_, confirmed,
+        [this] { SetMainPanelInput(true); }, changed);
 }
 
 }  // namespace game

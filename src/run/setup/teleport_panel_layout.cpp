@@ -34,7 +34,8 @@ Label* FirstLabelBelow(const Component* part) {
 void TeleportPanel::EnsureInitialized() {
     if (std::exchange(isInitialized_, true)) return;
     BindReferences();
-    if (difficultyLockImage_) difficultyRewardDefaultPosition_ = difficultyLockImage_->Transform().MakeRect().AnchoredPosition();
+    if (difficultyLockImage_)
+        difficultyRewardDefaultPosition_ = difficultyLockImage_->Transform().MakeRect().AnchoredPosition();
     if (bgImage_) bgVisibleAlpha_ = bgImage_->Color().a;
     if (sceneTitleText_) defaultSceneTitleSpacing_ = sceneTitleText_->CharacterSpacing();
     AttachHints();
@@ -65,7 +66,8 @@ void TeleportPanel::BindReferences() {
     for (int index = 0; sceneCardsRoot_ && index < sceneCardsRoot_->ChildCount(); ++index) {
         SceneObject& card = sceneCardsRoot_->Child(index);
         card.GetOrAdd<TeleportSceneCardHover>().Bind(card.FindChild("HighlightFrame"));
-        card.GetOrAdd<Button>().clicked.listeners.Add(this, [this, id = card.Name()] { SelectSceneCard(id); });
+        card.GetOrAdd<Button>().clicked.listeners.Add(this,
+                                                      [this, id = card.Name()] { SelectSceneCard(id); });
     }
 
     Bind(difficultyRect_, root, "MainPanel/Left/Difficulty");
@@ -88,21 +90,27 @@ void TeleportPanel::BindReferences() {
 }
 
 void TeleportPanel::AttachHints() {
-    const auto attach = [this](Button* button, std::function<std::string()> hint, float offsetX = 0, bool alignsTail = false) {
+    const auto attach = [this](Button* button, std::function<std::string()> hint, float offsetX = 0,
+                               bool alignsTail = false) {
         if (!button) return;
         button->Object().GetOrAdd<TeleportEntryCostBubble>().Initialize(
             [this, hint = std::move(hint)] { return ShowsHints() ? hint() : ""; }, offsetX, 0, alignsTail);
     };
     attach(confirmButton_.Get(), [this] { return entryCostHint_; });
-    attach(difficultyNextButton_.Get(), [this] {
-        return difficultyNextButton_->InteractableSelf()
-                   ? "" : TeleportUILocalization::Get("DifficultyUnlockNextHint", "通关该难度后解锁下一难度");
-    }, -10, true);
+    attach(
+        difficultyNextButton_.Get(),
+        [this] {
+            return difficultyNextButton_->InteractableSelf()
+                       ? ""
+                       : TeleportUILocalization::Get("DifficultyUnlockNextHint", "通关该难度后解锁下一难度");
+        },
+        -10, true);
     for (std::size_t index = 0; index < modeButtons_.size(); ++index) {
         ModeButton& mode = modeButtons_[index];
         attach(mode.button.Get(), [this, index] { return modeButtons_[index].unlockHint; });
         if (!modeUnlockNoticeTemplate) continue;
-        mode.unlockDot = &Instantiate(*modeUnlockNoticeTemplate, {.parent = &mode.button->Object(), .active = false});
+        mode.unlockDot =
+            &Instantiate(*modeUnlockNoticeTemplate, {.parent = &mode.button->Object(), .active = false});
         RectTransform& dot = mode.unlockDot->Transform().MakeRect();
         dot.SetAnchors({1, 1}, {1, 1});
         dot.SetAnchoredPosition({-18, -4});
@@ -111,7 +119,9 @@ void TeleportPanel::AttachHints() {
 
 void TeleportPanel::BindButtonEvents() {
     const auto bind = [this](const Ref<Button>& button, auto handler) {
-        if (button) subscriptions_.Add(button->clicked.listeners.Subscribe([this, handler] { std::invoke(handler, this); }));
+        if (button)
+            subscriptions_.Add(
+                button->clicked.listeners.Subscribe([this, handler] { std::invoke(handler, this); }));
     };
     bind(scenePrevButton_, &TeleportPanel::OnScenePrevClicked);
     bind(sceneNextButton_, &TeleportPanel::OnSceneNextClicked);
@@ -161,16 +171,19 @@ Tween TeleportPanel::Animate(bool isOpening) {
     for (const Ref<Button>& button : {confirmButton_, closeButton_}) {
         if (!button) continue;
         button->SetInteractable(isOpening);
-        all.Insert(kButtonDelay * end, ScaleTo(button->Transform(), end, EXTRA_BUTTON_DURATION).SetEase(ease));
+        all.Insert(kButtonDelay * end,
+                   ScaleTo(button->Transform(), end, EXTRA_BUTTON_DURATION).SetEase(ease));
     }
-    Audio::AudioManager::Instance().PlayOneShotSFX(isOpening ? AudioKey::_SFX_Interact_BaseInfo_Setting_Open
-                                                             : AudioKey::_SFX_Interact_BaseInfo_Setting_Close);
+    Audio::AudioManager::Instance().PlayOneShotSFX(isOpening
+                                                       ? AudioKey::_SFX_Interact_BaseInfo_Setting_Open
+                                                       : AudioKey::_SFX_Interact_BaseInfo_Setting_Close);
     return all.SetUnscaled().LinkTo(Object());
 }
 
 void TeleportPanel::PlayOpen() {
     StopAnimations();
-    if (const Vector3 scale = Transform().LocalScale(); Object().Parent() && Approximately(scale.x * scale.y, 0.0f))
+    if (const Vector3 scale = Transform().LocalScale();
+        Object().Parent() && Approximately(scale.x * scale.y, 0.0f))
         Transform().SetLocalScale({1, 1, 1});
     SetPartsActive(true);
     openSequence_ = Animate(true).OnComplete([this] { SetMainPanelInput(true); });

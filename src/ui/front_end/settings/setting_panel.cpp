@@ -1,7 +1,5 @@
 #include "ui/front_end/settings/setting_panel.h"
 
-#include "run/setup/camp_difficulty_selection_panel.h"
-#include "run/setup/teleport_panel.h"
 #include "core/language/localization_kit.h"
 #include "engine/language/localized_text.h"
 #include "engine/registry/register.h"
@@ -17,6 +15,8 @@
 #include "run/loop/level_manager.h"
 #include "run/loop/time_manager.h"
 #include "run/loop/transition_manager.h"
+#include "run/setup/camp_difficulty_selection_panel.h"
+#include "run/setup/teleport_panel.h"
 #include "ui/front_end/start/main_menu_new_game_confirm_panel.h"
 #include "ui/front_end/start/privacy_agreement_panel.h"
 #include "ui/handbook/hand_book_panel.h"
