@@ -2,14 +2,38 @@
 
 #include "core/prelude.h"
 #include "engine/scene/component.h"
+#include "engine/tween/tween.h"
+
+namespace engine {
+class SpriteRenderer;
+}
 
 namespace game {
 
-// A lens that stands for a while and strengthens the bullets that pass it.
+// A lens that stands for a while and strengthens the bullets that pass it. Lenses on one spot stack. It goes
+// at once when the combat ends.
 class FocusLensTemporaryController : public Component {
 public:
-    // UNBUILT: must fade in, boost bullets, fade out and go.
-    void Initialize(float /*duration*/, float /*fadeIn*/, float /*fadeOut*/, float /*damageBonusPercent*/) {}
+    Ref<SpriteRenderer> spriteRenderer;
+    float spawnFadeDuration = 0.35f, exitFadeDuration = 0.28f;
+
+    // It always fades out in its own exitFadeDuration.
+    void Initialize(float duration, float fadeIn, float fadeOut, float damageBonusPercent);
+
+    void OnCreate() override;
+    void OnDestroy() override { LeaveStack(); }
+
+private:
+    void PlaySpawnAnimation(float seconds);
+    void ShowAfterImage();
+    void BeginFadeOut();
+    void LeaveStack();
+    void RefreshStack(Vector2Int key) const;
+
+    // Its place in hundredths, while it counts in the stack there.
+    std::optional<Vector2Int> stackKey;
+    Sequence spawnSequence;
+    Subscription levelState_;
 };
 
 }  // namespace game

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "core/prelude.h"
+#include "skills/bonds/skill_bond_runtime_service.h"
 
 #include <vector>
 
@@ -9,11 +9,15 @@ namespace game {
 class TowerBase;
 struct ProjectileHitRuleSpec;
 
-// The bond that lets some towers execute frozen enemies.
-class SkillBond_ThawVerdict {
+// The weapons that the princess touches may execute frozen enemies.
+class SkillBond_ThawVerdict final : public SkillBondRuntime {
 public:
-    // UNBUILT: for a tower that the bond lists, adds an ExecuteOnFrozenByChance rule with its chance.
-    static void AppendNewHitRules(TowerBase* /*sourceTower*/, std::vector<ProjectileHitRuleSpec>&) {}
+    // For each shot, while it is built.
+    static void AppendNewHitRules(TowerBase* sourceTower, std::vector<ProjectileHitRuleSpec>& rules);
+
+    using SkillBondRuntime::SkillBondRuntime;
+    void LogicUpdate() override;
+    void Cleanup() override;
 };
 
 }  // namespace game

@@ -9,9 +9,12 @@
 #include "mechanics/links/gameplay_coating_service.h"
 #include "presentation/floating_text/floating_text_manager.h"
 #include "run/waves/spawn_manager.h"
-#include "skills/skill_manager.h"
+#include "engine/base/random.h"
+#include "field/physics2d/light_collider.h"
+#include "field/physics2d/light_physics_system.h"
 
 #include <algorithm>
+#include <numbers>
 
 namespace game::skill_kit {
 namespace {
@@ -26,13 +29,33 @@ template <class Unit>
 std::vector<Ref<Unit>> LivingUnitsOn(const std::vector<Ref<SceneObject>>& objects) {
     std::vector<Ref<Unit>> units;
     for (const Ref<SceneObject>& object : objects)
-        if (Unit* unit = object ? object->TryGet<Unit>() : nullptr;
+        if (Unit* unit = object ? object->TryGetAbove<Unit>() : nullptr;
             unit && !unit->IsDead() && std::ranges::find(units, Ref(unit)) == units.end())
             units.emplace_back(unit);
     return units;
 }
 
+template <class Query>
+std::vector<Ref<EnemyBase>> EnemiesFoundBy(Query query) {
+    LightPhysicsSystem* physics = LightPhysicsSystem::Instance();
+    if (!physics) return {};
+    physics->SynchronizeQueries();
+    LightPhysicsQueries::Results colliders;
+    query(physics->Queries(), colliders);
+    std::vector<Ref<SceneObject>> objects;
+    for (const Ref<LightCollider2D>& collider : colliders) objects.emplace_back(&collider->Object());
+    return LivingUnitsOn<EnemyBase>(objects);
+}
+
 }  // namespace
+
+bool Rolls(float chance) {
+    return chance >= 1 || (chance > 0 && Random::Shared().Unit() < chance);
+}
+
+float DegreesOf(Vector2 direction) {
+    return std::atan2(direction.y, direction.x) * 180 / std::numbers::pi_v<float>;
+}
 
 float FrameSeconds() {
     return World::Current().Clock().Delta();
@@ -88,6 +111,18 @@ std::vector<Ref<EnemyBase>> EnemiesAroundPlayer(float radius) {
     PlayerController* player = Helpers::MainPlayer();
     if (!player) return {};
     return LivingUnitsOn<EnemyBase>(player->GetSurroundingObjects(radius, {Layers::kEnemy}));
+}
+
+std::vector<Ref<EnemyBase>> EnemiesInCircle(Vector2 center, float radius) {
+    return EnemiesFoundBy([&](LightPhysicsQueries& queries, LightPhysicsQueries::Results& found) {
+        queries.OverlapCircle(center, radius, {Layers::kEnemy}, found);
+    });
+}
+
+std::vector<Ref<EnemyBase>> EnemiesInBox(Vector2 center, Vector2 size, float degrees) {
+    return EnemiesFoundBy([&](LightPhysicsQueries& queries, LightPhysicsQueries::Results& found) {
+        queries.OverlapBox(center, size, degrees, {Layers::kEnemy}, found);
+    });
 }
 
 SceneObject* PlayerObject() {

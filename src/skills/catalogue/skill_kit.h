@@ -12,6 +12,7 @@
 #include "skills/bonds/skill_bond_runtime_service.h"
 #include "skills/new_meta_skill_helpers.h"
 #include "skills/skill_interfaces.h"
+#include "skills/skill_manager.h"
 #include "skills/skill_registry.h"
 #include "skills/skill_utils.h"
 
@@ -23,6 +24,10 @@ using Bonds = SkillBondRuntimeService;
 using BondEffects = SkillBondCombatEffects;
 
 float FrameSeconds();
+// A chance of 1 never fails.
+bool Rolls(float chance);
+// From the x axis, against the clock.
+float DegreesOf(Vector2 direction);
 // Rounded half to even, and never below `least`.
 inline std::int32_t Count(float value, std::int32_t least = 0) {
     return std::max(least, RoundToInt(value));
@@ -43,7 +48,16 @@ std::vector<Ref<FieldItem>> PlacedItems();
 // The towers and genes that the princess touches, the dragon among them; each once.
 std::vector<Ref<FieldItem>> TouchedItems();
 std::vector<Ref<EnemyBase>> EnemiesAroundPlayer(float radius);
+std::vector<Ref<EnemyBase>> EnemiesInCircle(Vector2 center, float radius);
+std::vector<Ref<EnemyBase>> EnemiesInBox(Vector2 center, Vector2 size, float degrees);
 SceneObject* PlayerObject();
+
+// Null unless the player owns the skill and it is of this class.
+template <class T>
+T* Owned(std::string_view id) {
+    const SkillManager* skills = SkillManager::TryGetExisting();
+    return skills ? dynamic_cast<T*>(skills->FindSkillById(id)) : nullptr;
+}
 
 // For what a skill gives to a unit for good.
 AttributeSourceIdentityPtr RunSource(const Skill& skill, std::string_view ruleId,

@@ -18,7 +18,6 @@
 #include "skills/catalogue/skill_funnel.h"
 #include "skills/catalogue/skill_kit.h"
 #include "skills/missing_skill_runtime.h"
-#include "skills/skill_manager.h"
 
 namespace game::skill_kit {
 namespace {
@@ -347,11 +346,9 @@ private:
         hit.damageType = DamageType::True;
         hit.sourceID = "T_Princess";
         enemy.Executed(hit);
-        if (melts && !enemy.IsDead())
-            BondEffects::CancelMeltwaterExecution(&enemy);
-        else if (auto* funnel =
-                     dynamic_cast<Skill_Funnel*>(SkillManager::Instance()->FindSkillById("S_Funnel"));
-                 melts && funnel)
+        // The mark has done its work, and must not pass to the next enemy that gets this object.
+        BondEffects::CancelMeltwaterExecution(&enemy);
+        if (auto* funnel = Owned<Skill_Funnel>("S_Funnel"); funnel && melts && enemy.IsDead())
             funnel->SpawnMeltwaterPuddle(position, puddles);
         GameLog::LogInfo("[Skill_Deicer] 处决冰冻敌人: " + enemy.Object().Name());
     }

@@ -1,0 +1,94 @@
+#include "skills/focus_lens_temporary_controller.h"
+
+#include "engine/base/numbers.h"
+#include "engine/content/instantiate.h"
+#include "engine/registry/register.h"
+#include "engine/render/sprite_renderer.h"
+#include "field/bullets/bullet_collision_relays.h"
+#include "run/loop/level_manager.h"
+
+namespace game {
+
+REGISTER_TYPE(FocusLensTemporaryController)
+    .Field("spriteRenderer", &FocusLensTemporaryController::spriteRenderer)
+    .Field("spawnFadeDuration", &FocusLensTemporaryController::spawnFadeDuration)
+    .Field("exitFadeDuration", &FocusLensTemporaryController::exitFadeDuration);
+
+namespace {
+
+constexpr float MinDuration = 0.1f, MinFadeDuration = 0.05f;
+constexpr float SpawnScaleOvershoot = 1.08f, ExitScaleTarget = 0.9f, GhostAlphaFactor = 0.35f;
+constexpr std::int32_t DefaultSortingOrder = 1;
+constexpr Vector3 kGhostOffset{-0.06f, 0.08f, 0};
+
+}  // namespace
+
+void FocusLensTemporaryController::OnCreate() {
+    levelState_ = LevelManager::OnSwitchLevelState.Subscribe([this](LevelState state) {
+        if (state != LevelState::Combat) World().Destroy(Object());
+    });
+}
+
+void FocusLensTemporaryController::Initialize(float duration, float fadeIn, float, float damageBonusPercent) {
+    if (auto* relay = TryGet<FocusLensCollisionRelay>())
+        relay->Initialize(damageBonusPercent);
+    else
+        GameLog::LogError("[FocusLensTemporaryController] 缺少 FocusLensCollisionRelay。");
+    const Vector3 position = Transform().Position();
+    stackKey = Vector2Int{RoundToInt(position.x * 100), RoundToInt(position.y * 100)};
+    RefreshStack(*stackKey);
+    PlaySpawnAnimation(std::max(MinFadeDuration, fadeIn));
+    const float stay = std::max(MinDuration, duration) - std::max(MinFadeDuration, exitFadeDuration);
+    DelayedCall(*this, "FadeOut", std::max(0.0f, stay), [this] { BeginFadeOut(); });
+}
+
+// The newest lens lies on top, and each applies its bonus as often as there are lenses.
+void FocusLensTemporaryController::RefreshStack(Vector2Int key) const {
+    std::vector<FocusLensTemporaryController*> members = World().FindAll<FocusLensTemporaryController>();
+    std::erase_if(members, [&](const FocusLensTemporaryController* lens) { return lens->stackKey != key; });
+    std::ranges::sort(members, {}, &Tracked::InstanceId);
+    for (std::int32_t order = DefaultSortingOrder; FocusLensTemporaryController * lens : members) {
+        if (auto* relay = lens->TryGet<FocusLensCollisionRelay>())
+            relay->SetStackCount(static_cast<std::int32_t>(members.size()));
+        lens->spriteRenderer->SetSortingOrder(order++);
+    }
+}
+
+void FocusLensTemporaryController::LeaveStack() {
+    if (const std::optional<Vector2Int> key = std::exchange(stackKey, std::nullopt)) RefreshStack(*key);
+}
+
+void FocusLensTemporaryController::PlaySpawnAnimation(float seconds) {
+    ShowAfterImage();
+    Transform().SetLocalScale(Vector3::One() * 0.78f);
+    Transform().SetLocalAngle(-8);
+    spriteRenderer->SetColor(spriteRenderer->Color().WithAlpha(0));
+    spawnSequence = Sequence()
+                        .Append(FadeTo(*spriteRenderer, 1, seconds).SetEase(Ease::OutSine))
+                        .Join(ScaleTo(Transform(), SpawnScaleOvershoot, 0.7 * seconds).SetEase(Ease::OutCubic))
+                        .Join(LocalTurnTo(Transform(), 0, seconds).SetEase(Ease::OutSine))
+                        .Append(ScaleTo(Transform(), 1.0f, 0.45 * seconds).SetEase(Ease::OutQuad));
+    spawnSequence.LinkTo(Object());
+}
+
+void FocusLensTemporaryController::ShowAfterImage() {
+    SceneObject& ghost = Instantiate(spriteRenderer->Object(), Object());
+    auto& picture = ghost.Get<SpriteRenderer>();
+    picture.SetSortingOrder(spriteRenderer->SortingOrder() - 1);
+    picture.SetColor(picture.Color().WithAlpha(GhostAlphaFactor));
+    ghost.Transform().SetLocalPosition(kGhostOffset);
+    ghost.Transform().SetLocalScale(Vector3::One() * 0.94f);
+    LocalMoveTo(ghost.Transform(), {}, spawnFadeDuration).SetEase(Ease::OutSine);
+    FadeTo(picture, 0, spawnFadeDuration).SetEase(Ease::OutQuad).OnComplete([&ghost, this] { World().Destroy(ghost); });
+}
+
+void FocusLensTemporaryController::BeginFadeOut() {
+    LeaveStack();
+    spawnSequence.Kill();
+    const float seconds = std::max(MinFadeDuration, exitFadeDuration);
+    ScaleTo(Transform(), ExitScaleTarget, seconds).SetEase(Ease::InQuad);
+    LocalTurnTo(Transform(), 6, seconds).SetEase(Ease::InSine);
+    FadeTo(*spriteRenderer, 0, seconds).SetEase(Ease::InSine).OnComplete([this] { World().Destroy(Object()); });
+}
+
+}  // namespace game
