@@ -1,5 +1,8 @@
 #include "skills/focus_lens_temporary_controller.h"
 
+#include "catalog/black_board/game_black_board.h"
+#include "catalog/records/gene_data.h"
+#include "core/tables/table_row_parser.h"
 #include "engine/base/numbers.h"
 #include "engine/content/instantiate.h"
 #include "engine/registry/register.h"
@@ -22,6 +25,14 @@ constexpr std::int32_t DefaultSortingOrder = 1;
 constexpr Vector3 kGhostOffset{-0.06f, 0.08f, 0};
 
 }  // namespace
+
+float FocusLensTemporaryController::ResolveDamageBonusPercent() {
+    constexpr float DefaultDamageBonusPercent = 30;
+    const Ref<GeneDataSO>* gene = GameBlackBoard::GenesSO.Find("P_FocusLens");
+    const std::vector<TableValue> values = TableRowParser::ParseMechData(gene ? (*gene)->MechParams : "");
+    float percent = 0;
+    return !values.empty() && values[0].TryToFloat(percent) ? percent : DefaultDamageBonusPercent;
+}
 
 void FocusLensTemporaryController::OnCreate() {
     levelState_ = LevelManager::OnSwitchLevelState.Subscribe([this](LevelState state) {

@@ -17,6 +17,8 @@ public:
     Ref<SpriteRenderer> spriteRenderer;
     float spawnFadeDuration = 0.35f, exitFadeDuration = 0.28f;
 
+    // That of the focus lens gene.
+    static float ResolveDamageBonusPercent();
     // It always fades out in its own exitFadeDuration.
     void Initialize(float duration, float fadeIn, float fadeOut, float damageBonusPercent);
 

@@ -13,7 +13,7 @@ public:
     // UNBUILT: must see to it that the component exists.
     static void EnsureInstance() {}
     // UNBUILT: must put a seed into the storage box.
-    static void GrantMechanicalSeedToStorage(bool /*pickOnSpawn*/) {}
+    static bool GrantMechanicalSeedToStorage(bool /*pickOnSpawn*/) { return false; }
 };
 
 }  // namespace game

@@ -10,6 +10,7 @@
 #include "skills/bonds/skill_bond_data.h"
 #include "skills/bonds/skill_bond_thaw_verdict.h"
 #include "skills/catalogue/skill_dice.h"
+#include "skills/companions/compound_eye_temporary_view.h"
 #include "skills/loot/fate_choice_selection_panel.h"
 #include "skills/services/timed_skill_service.h"
 
@@ -143,6 +144,34 @@ private:
     Ref<SceneObject> spikeTemplate;
 };
 REGISTER_SKILL_BOND(SkillBond_SpikeWave);
+
+// The compound eyes circle the princess, evenly spread.
+class SkillBond_CompoundStorm final : public SkillBondRuntime {
+public:
+    using SkillBondRuntime::SkillBondRuntime;
+    void LogicUpdate() override {
+        std::vector<CompoundEyeTemporaryView*> eyes = World::Current().FindAll<CompoundEyeTemporaryView>();
+        std::erase_if(eyes, [](CompoundEyeTemporaryView* eye) {
+            if (!eye->IsOrbitDistributionActive()) eye->ClearOrbit();
+            return !eye->IsOrbitDistributionActive();
+        });
+        std::ranges::sort(eyes, {}, &Tracked::InstanceId);
+        PlayerController* player = PlayerController::MainPlayer();
+        for (std::size_t i = 0; i < eyes.size(); ++i) {
+            if (player && !eyes[i]->IsOrbiting()) eyes[i]->PlayOrbitEnterAnimation();
+            eyes[i]->ConfigureOrbit(player, Bond{"B_CompoundStorm"}.Number(0, 1.5f),
+                                    2 * std::numbers::pi_v<float> * static_cast<float>(i) / static_cast<float>(eyes.size()),
+                                    orbitStartTime);
+        }
+    }
+    void Cleanup() override {
+        for (auto* eye : World::Current().FindAll<CompoundEyeTemporaryView>()) eye->ClearOrbit();
+    }
+
+private:
+    float orbitStartTime = Helpers::Now();
+};
+REGISTER_SKILL_BOND(SkillBond_CompoundStorm);
 
 // In percent.
 OrderedMap<Ref<TowerBase>, float> newExecuteChances;

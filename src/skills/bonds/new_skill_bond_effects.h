@@ -7,10 +7,9 @@ class PlayerController;
 // What the fan does to fruits and to frozen enemies under its bonds.
 class NewSkillBondEffects {
 public:
-    // UNBUILT: B_FruitGust rolls the fruits away; B_Saltstorm deals thaw damage.
-    static void OnFanUsed(PlayerController* /*player*/, float /*radius*/) {}
-    static void LogicUpdate() {}
-    static void Cleanup() {}
+    static void OnFanUsed(PlayerController* player, float radius);
+    static void LogicUpdate();
+    static void Cleanup();
 };
 
 }  // namespace game

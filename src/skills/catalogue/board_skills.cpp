@@ -1,13 +1,13 @@
 // Skills that keep a bonus on the towers, and follow the board as it changes.
 
-#include "combat/session/combat_session.h"
+#include "combat/unit_state/state/unit_state.h"
+#include "engine/base/random.h"
+#include "skills/lava_ground_bullet_utility.h"
 #include "combat/statuses/spike_target_registry.h"
 #include "combat/statuses/wound_retaliation_service.h"
 #include "combat/unit_state/contributions/attribute_contribution_service.h"
 #include "economy/storage_box_controller.h"
 #include "economy/virtual_coin_manager.h"
-#include "field/grid/grid_map_manager.h"
-#include "field/grid/grid_tile.h"
 #include "field/grid/grid_unit.h"
 #include "mechanics/links/gameplay_coating_service.h"
 #include "mechanics/links/link_manager.h"
@@ -175,18 +175,12 @@ public:
     }
 
 private:
-    static std::int32_t CountEmptyCells() {
-        const GridMapManager* map = GridMapManager::TryGetExisting();
-        if (!map) return 0;
-        return static_cast<std::int32_t>(std::ranges::count_if(
-            map->gridTiles, [](const Ref<GridTile>& tile) { return tile && !tile->gridUnit; }));
-    }
     void ApplyToAllTowers() {
         float perCell = Value(0, 3);
         if (const LevelManager* level = LevelManager::TryGetExisting(); Bonds::IsActive("B_AceAirspace"))
             perCell += std::max(0.0f, Bonds::GetAttributeValue("B_AceAirspace", 0, 1)) *
                        std::max(1.0f, level ? static_cast<float>(level->Round()) + 1 : 1);
-        const std::int32_t cells = CountEmptyCells();
+        const std::int32_t cells = CountEmptyTiles();
         const float total = std::max(0.0f, perCell * static_cast<float>(cells));
         GameLog::LogFormat("[Skill_AirFreshener] Empty cells: {0}, bonus per cell: {1}, total: {2}", cells,
                            perCell, total);
@@ -401,34 +395,24 @@ private:
 REGISTER_SKILL(Skill_Shuriken);
 
 // Every ten mana that a weapon gains add to its attack, until the combat ends.
-class Skill_ArcaneCore : public StandingSkill, public IManaEventConsumer {
+class Skill_ArcaneCore : public StandingSkill, public ManaListener {
 public:
     explicit Skill_ArcaneCore(SkillDataSO& data) : StandingSkill(data) {
         listeners.OnPeace([this] { RemoveAllBonuses(); });
     }
-    void BindManaSession(CombatSession* session) override {
-        if (session == std::exchange(manaSession, session)) return;
-        mana.Disconnect();
-        RemoveAllBonuses();
-        if (session)
-            mana = session->SubscribeManaDelta(
-                [this](SceneObject* unit, std::int32_t amount, std::int32_t) { OnMana(unit, amount); });
-    }
     void Cleanup() override {
         listeners.Clear();
         BindManaSession(nullptr);
+        RemoveAllBonuses();
     }
 
 private:
     static constexpr std::int32_t kManaPerThreshold = 10;
 
-    void OnMana(SceneObject* unit, std::int32_t amount) {
-        TowerBase* tower = unit ? unit->TryGet<TowerBase>() : nullptr;
-        if (amount < 1 || !Helpers::CanBuffWeapon(tower)) return;
-        std::int32_t& progress = progressByTower[tower->CombatEntity()];
-        progress = AddSaturating(progress, amount);
-        const std::int32_t thresholds = progress / kManaPerThreshold;
-        progress %= kManaPerThreshold;
+    void OnManaGained(SceneObject& unit, std::int32_t amount) override {
+        TowerBase* tower = unit.TryGet<TowerBase>();
+        if (!Helpers::CanBuffWeapon(tower)) return;
+        const std::int32_t thresholds = TakeSteps(progressByTower[tower->CombatEntity()], amount, kManaPerThreshold);
         if (thresholds < 1) return;
         Helpers::ShowPercentStat(tower, EUnitProperty::Atk,
                                  attack.Add(*tower, Value(0, 0.05f) * 100 * static_cast<float>(thresholds)));
@@ -439,13 +423,62 @@ private:
         attack.Clear();
     }
 
-    CombatSession* manaSession = nullptr;
-    Subscription mana;
     OrderedMap<EntityHandle, std::int32_t> progressByTower;
     UnitBonusSet attack{"Skill.ArcaneCore.Attack", EUnitProperty::Atk, EPropertyBonusType::Percent};
     SkillListeners listeners;
 };
 REGISTER_SKILL(Skill_ArcaneCore);
+
+// For every hundred mana that units gain, a weapon drawn by lot gains attack for good.
+class Skill_MagicianHat : public StandingSkill, public ManaListener {
+public:
+    using StandingSkill::StandingSkill;
+    void Cleanup() override { BindManaSession(nullptr); }
+
+private:
+    static constexpr std::int32_t kManaPerGrowth = 100;
+
+    void OnManaGained(SceneObject&, std::int32_t amount) override {
+        const float bonusPercent = Value(0, 0.05f) * 100;
+        for (std::int32_t left = TakeSteps(accumulatedMana, amount, kManaPerGrowth); left > 0; --left) {
+            std::vector<Ref<TowerBase>> weapons = Helpers::LivingTowers();
+            std::erase_if(weapons, [](const auto& tower) { return !Helpers::CanBuffWeapon(tower.Get()) || !tower->UnitState(); });
+            if (weapons.empty()) return;
+            TowerBase* tower = Random::Shared().Pick(weapons).Get();
+            tower->UnitState()->AddPersistentAttributeSource(RunSource(*this, "Growth.MagicianHat", SkillData()->ID),
+                                                             EUnitProperty::Atk, EPropertyBonusType::Percent, bonusPercent);
+            Helpers::ShowPercentStat(tower, EUnitProperty::Atk, bonusPercent);
+            PlayBounce();
+        }
+    }
+
+    std::int32_t accumulatedMana = 0;
+};
+REGISTER_SKILL(Skill_MagicianHat);
+
+// In combat, each pool of lava adds to the attack of explosive weapons.
+class Skill_CoreEmber : public BoardBonusSkill {
+public:
+    explicit Skill_CoreEmber(SkillDataSO& data)
+        : BoardBonusSkill(data, {"Skill.CoreEmber.Attack", EUnitProperty::Atk, EPropertyBonusType::Percent}) {}
+    void LogicUpdate() override {
+        const std::int32_t pools = Helpers::IsInCombat() ? LavaGroundBulletUtility::CountActiveLavaGroundBullets() : 0;
+        if (std::exchange(lavaCount, pools) != pools) refreshPending = true;
+        BoardBonusSkill::LogicUpdate();
+    }
+
+private:
+    static constexpr float kPercentPerPool = 2;
+
+    float BonusFor(TowerBase& tower) override {
+        const bool isExplosive = SkillUtils::IsAttackableTower(&tower) &&
+                                 (Carries(tower, EItemTag::Explosive) || Carries(tower, EItemTag::AllPowerful));
+        return isExplosive ? Clamp(Value(0) * 100, 0.0f, kPercentPerPool * static_cast<float>(lavaCount)) : 0;
+    }
+
+    std::int32_t lavaCount = 0;
+};
+REGISTER_SKILL(Skill_CoreEmber);
 
 const GlobalSkillEffect reset(&Skill_RocketModel::ResetGlobalState);
 

@@ -15,6 +15,7 @@
 #include "skills/skill_ui_manager.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
+#include "testing/play_run.h"
 #include "testing/play_skills.h"
 
 namespace game {
@@ -97,8 +98,7 @@ TEST_F(Catalogue, AllPassiveSkillsTogetherGetThroughAWave) {
     Run(8);
     SavePicture("skills_all_passive");
     if (NewMetaSkillHelpers::IsInCombat()) SkipToLoot(*this);
-    TakeAllLoot(*this);
-    EXPECT_TRUE(RunUntil([] { return LevelManager::CurrentState() == LevelState::Shop; }));
+    PlayToNextShop(*this);
 }
 
 TEST_F(Catalogue, CastsChangeTheGunForTheirTimeAndThenCoolDown) {

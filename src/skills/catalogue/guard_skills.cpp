@@ -114,6 +114,24 @@ private:
 };
 REGISTER_SKILL(Skill_WarDrum);
 
+// Each guard adds to the attack of all guards.
+class Skill_SwarmNetwork : public BoardBonusSkill {
+public:
+    explicit Skill_SwarmNetwork(SkillDataSO& data)
+        : BoardBonusSkill(data, {"Skill.SwarmNetwork.Attack", EUnitProperty::Atk, EPropertyBonusType::Percent}) {
+        listeners.OnTrigger(ESkillTriggerType::OnTowerSpawned, [this] { refreshPending = true; });
+    }
+
+private:
+    float BonusFor(TowerBase& tower) override {
+        return Helpers::IsGuardTower(&tower) ? Value(0, 0.05f) * 100 * static_cast<float>(Helpers::CountGuardTowers()) : 0;
+    }
+    void ShowChange(TowerBase& tower, float change) override {
+        Helpers::ShowPercentStat(&tower, EUnitProperty::Atk, change);
+    }
+};
+REGISTER_SKILL(Skill_SwarmNetwork);
+
 // Guards that stay at their post get armor when a combat begins.
 class Skill_Nest : public StandingSkill {
 public:

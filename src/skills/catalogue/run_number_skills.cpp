@@ -1,7 +1,8 @@
 // Skills that only set one of the run's numbers, and put it back to nothing when they go.
 
 #include "engine/base/numbers.h"
-#include "mechanics/weight/weight_manager.h"
+#include "economy/virtual_coin_manager.h"
+#include "skills/catalogue/skill_kit.h"
 #include "skills/missing_skill_runtime.h"
 #include "skills/new_meta_skill_runtime.h"
 #include "skills/skill_registry.h"
@@ -11,6 +12,9 @@ namespace {
 
 using Meta = NewMetaSkillRuntime;
 using Shots = MissingSkillRuntime;
+
+// What an item in the vault counts, as a share of its worth.
+constexpr float kStorageRatio = 0.3f;
 
 struct RunNumber {
     std::string_view className;
@@ -22,7 +26,14 @@ struct RunNumber {
 
 constexpr RunNumber kRunNumbers[] = {
     {"Skill_Amber", 1, [](float armor) { Meta::SetAmberExtraArmor(RoundToInt(armor)); }},
-    {"Skill_CalciumTablets", 0, &WeightManager::SetGlobalPerUnitBonusWeight},
+    {"Skill_CalciumTablets", 0, [](float weight) { skill_kit::SetWeightOfAllUnits("Skill_CalciumTablets", weight); }},
+    {"Skill_PuppetStrings", 2, &Meta::SetGuardPhantomBonusDuration},
+    {"Skill_TumblerToy", 1, [](float isOn) { Meta::SetAllowGuardPlacementRotation(isOn > 0); }},
+    {"Skill_RedApple", 0.5f, &Meta::SetRedAppleFruitDamageBonus},
+    {"Skill_OffshoreVault", 0, [](float count) {
+         VirtualCoinManager::SetStorageAssetRule(count > 0 ? kStorageRatio : 0, RoundToInt(count));
+     }},
+    {"Skill_VValle", 0, [](float) {}},
     {"Skill_CobraEye", 0.25f, [](float share) { Meta::SetCobraEyeAcidIntervalReduction(Clamp01(share)); }},
     {"Skill_CommandWhistle", 0.25f, &Meta::SetCommandWhistleExtraDamageFraction},
     {"Skill_StingingCactus", 1, [](float stacks) { Meta::SetStingingCactusWoundStacks(RoundToInt(stacks)); }},
@@ -52,8 +63,6 @@ private:
 [[maybe_unused]] const bool registered = std::ranges::all_of(kRunNumbers, [](const RunNumber& number) {
     return SkillRegistry::Add<RunNumberSkill>(number.className);
 });
-
-const GlobalSkillEffect reset([] { WeightManager::SetGlobalPerUnitBonusWeight(0); });
 
 }  // namespace
 }  // namespace game

@@ -40,12 +40,9 @@ void Skill_BackupEnergy::ExecuteAtRadius(Transform* target, float radius) {
     if (!CheckCanExecute() || !target) return;
     ConsumeResources();
     const FieldItem* item = target->Object().TryGet<FieldItem>();
-    const float bond = Bonds::IsActive("B_BackupBlast")
-                           ? 1 + std::max(0.0f, Bonds::GetAttributeValue("B_BackupBlast", 0, 200)) / 100
-                           : 1;
     const Vector3 center = target->Position();
     DamageInfo blast;
-    blast.damage = Count(Value(0) * bond);
+    blast.damage = Count(Value(0) * BackupBlastFactor());
     blast.sourceID = item ? item->ContentId() : SkillData()->ID;
     blast.sourceObj = blast.hitObj = &target->Object();
     blast.sourceKind = DamageSourceKind::Skill;

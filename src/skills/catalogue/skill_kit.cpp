@@ -1,5 +1,9 @@
 #include "skills/catalogue/skill_kit.h"
 
+#include "combat/session/combat_session.h"
+#include "engine/render/sprite_renderer.h"
+#include "field/grid/grid_tile.h"
+#include "mechanics/weight/weight_manager.h"
 #include "core/events/events_manager.h"
 #include "core/language/localization_kit.h"
 #include "field/grid/grid_map_manager.h"
@@ -18,6 +22,12 @@
 
 namespace game::skill_kit {
 namespace {
+
+OrderedMap<std::string, float> weightBySkill;
+const GlobalSkillEffect reset([] {
+    weightBySkill.clear();
+    WeightManager::SetGlobalPerUnitBonusWeight(0);
+});
 
 std::vector<Ref<TowerBase>> TowersThat(bool (*pass)(const TowerBase*)) {
     std::vector<Ref<TowerBase>> towers = Helpers::LivingTowers();
@@ -130,6 +140,68 @@ SceneObject* PlayerObject() {
     return player ? &player->Object() : nullptr;
 }
 
+SpriteRenderer* PlayerBodyRenderer() {
+    const SceneObject* player = PlayerObject();
+    const SceneObject* holder = player ? player->FindChild("BodyHolder") : nullptr;
+    return holder ? holder->TryGetBelow<SpriteRenderer>() : nullptr;
+}
+
+std::int32_t CountEmptyTiles() {
+    const GridMapManager* map = GridMapManager::TryGetExisting();
+    if (!map) return 0;
+    return static_cast<std::int32_t>(
+        std::ranges::count_if(map->gridTiles, [](const Ref<GridTile>& tile) { return tile && !tile->gridUnit; }));
+}
+
+BulletInfo PrincessShot(const Skill& skill, std::int32_t damage, DamageType type) {
+    BulletInfo shot;
+    shot.standPoint = UnitStandPoint::Gun;
+    shot.damage = damage;
+    shot.sourceID = skill.SkillData()->ID;
+    shot.sourceObj = PlayerObject();
+    shot.damageType = type;
+    shot.PenetrationNum = -1;
+    return shot;
+}
+
+bool TakeShareOfHealth(const Skill& skill, EnemyBase& enemy, float share, DamageType type) {
+    if (enemy.IsDead() || !enemy.Data() || enemy.Data()->IsBoss || share <= 0) return false;
+    DamageInfo hit;
+    hit.damage = enemy.CalculateDamageFromCurrentHpPercent(share * 100);
+    if (hit.damage < 1) return false;
+    hit.damageType = type;
+    hit.sourceID = skill.SkillData()->ID;
+    hit.sourceObj = PlayerObject();
+    hit.sourceKind = DamageSourceKind::Skill;
+    hit.hitObj = hit.targetObj = &enemy.Object();
+    hit.hitPosition = enemy.Transform().Position();
+    enemy.TakeDamage(hit);
+    return true;
+}
+
+float BackupBlastFactor() {
+    constexpr std::string_view kBond = "B_BackupBlast";
+    return Bonds::IsActive(kBond) ? 1 + std::max(0.0f, Bonds::GetAttributeValue(kBond, 0, 200)) / 100 : 1;
+}
+
+void SetWeightOfAllUnits(std::string_view skillClass, float weight) {
+    if (std::exchange(weightBySkill[std::string(skillClass)], weight) == weight) return;
+    float sum = 0;
+    for (const auto& [skill, share] : weightBySkill) sum += share;
+    WeightManager::SetGlobalPerUnitBonusWeight(sum);
+}
+
+std::int32_t TakeSteps(std::int32_t& progress, std::int32_t amount, std::int32_t step) {
+    const std::int32_t total = AddSaturating(progress, amount);
+    progress = total % step;
+    return total / step;
+}
+
+void DestroyAll(std::vector<Ref<SceneObject>>& objects) {
+    for (const Ref<SceneObject>& object : std::exchange(objects, {}))
+        if (object) World::Current().Destroy(*object);
+}
+
 AttributeSourceIdentityPtr RunSource(const Skill& skill, std::string_view ruleId,
                                      std::string_view instanceKey) {
     return AttributeSourceIdentity::Create({.ruleId = ruleId,
@@ -211,6 +283,14 @@ void SkillListeners::TowerDied(TowerBase* tower) {
 
 void SkillListeners::GeneDied(GeneBase* gene) {
     if (const auto handler = itemDead_; handler && gene) handler(gene);
+}
+
+void ManaListener::BindManaSession(CombatSession* session) {
+    mana_.Disconnect();
+    if (!session) return;
+    mana_ = session->SubscribeManaDelta([this](SceneObject* unit, std::int32_t amount, std::int32_t /*total*/) {
+        if (unit && amount > 0) OnManaGained(*unit, amount);
+    });
 }
 
 EnemyDeathWatch::EnemyDeathWatch(std::function<void(EnemyBase&)> onDead) : onDead_(std::move(onDead)) {

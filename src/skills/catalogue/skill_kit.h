@@ -3,6 +3,7 @@
 #include "combat/unit_state/contributions/attribute_contribution_binding.h"
 #include "combat/unit_state/values/attribute_source.h"
 #include "engine/base/numbers.h"
+#include "field/bullets/bullet_info.h"
 #include "field/enemies/enemy_base.h"
 #include "field/entities/gene_base.h"
 #include "field/entities/player_controller.h"
@@ -58,6 +59,22 @@ T* Owned(std::string_view id) {
     const SkillManager* skills = SkillManager::TryGetExisting();
     return skills ? dynamic_cast<T*>(skills->FindSkillById(id)) : nullptr;
 }
+
+SpriteRenderer* PlayerBodyRenderer();
+// The open tiles on which nothing stands.
+std::int32_t CountEmptyTiles();
+
+// The numbers of an area that the princess's skill leaves.
+BulletInfo PrincessShot(const Skill& skill, std::int32_t damage, DamageType type);
+// Takes this share of what health the enemy has left, unless it is a boss. False when that is nothing.
+bool TakeShareOfHealth(const Skill& skill, EnemyBase& enemy, float share, DamageType type);
+// By what the bond of the blasts multiplies them.
+float BackupBlastFactor();
+// What every unit weighs more is the sum over the skills that add to it.
+void SetWeightOfAllUnits(std::string_view skillClass, float weight);
+// Adds to a count, and takes out as many whole steps as it holds then.
+std::int32_t TakeSteps(std::int32_t& progress, std::int32_t amount, std::int32_t step);
+void DestroyAll(std::vector<Ref<SceneObject>>& objects);
 
 // For what a skill gives to a unit for good.
 AttributeSourceIdentityPtr RunSource(const Skill& skill, std::string_view ruleId,
@@ -127,6 +144,19 @@ private:
     OrderedMap<std::int32_t, Entry> entries_;
     // Counts the clearings, so that a pass which one of them interrupts gives nothing more.
     std::int32_t version_ = 0;
+};
+
+// For a skill that hears of the mana that units gain.
+class ManaListener : public IManaEventConsumer {
+public:
+    void BindManaSession(CombatSession* session) override;
+
+protected:
+    ~ManaListener() = default;
+    virtual void OnManaGained(SceneObject& unit, std::int32_t amount) = 0;
+
+private:
+    Subscription mana_;
 };
 
 // Tells of each enemy that dies in combat, while it still has its statuses.

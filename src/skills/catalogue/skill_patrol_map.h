@@ -1,26 +1,49 @@
 #pragma once
 
-#include "core/prelude.h"
-#include "engine/base/vector.h"
-
-#include <optional>
+#include "skills/skill.h"
 
 namespace game {
 
-// While it lasts, the guards walk along the border of the open board.
-class Skill_PatrolMap {
-public:
-    struct PatrolTarget {
-        Vector2 position;
-        float speed = 0;
-    };
+class TowerBase;
 
-    // UNBUILT: must give the point of the route for this slot; none while there is no patrol.
-    static std::optional<PatrolTarget> TryResolvePatrolTarget(std::int32_t /*slotIndex*/,
-                                                              std::int32_t /*activeCount*/,
-                                                              float /*playerMoveSpeed*/) {
-        return std::nullopt;
-    }
+// A closed way round a region of cells, along their outer edges and against the clock.
+class PatrolRoute {
+public:
+    // Of several regions it takes the one with the longest border. `origin` is the middle of cell (0, 0).
+    static PatrolRoute Around(const std::vector<Vector2Int>& cells, Vector2 origin, float cellSize);
+
+    // 0 when there is no route.
+    float Length() const { return patrolLength; }
+    // Distances wrap round.
+    Vector2 SamplePath(float distance) const;
+    float FindClosestPathDistance(Vector2 position) const;
+
+private:
+    // All stretches are one cell long.
+    std::vector<Vector2> patrolPath;
+    float patrolLength = 0;
+};
+
+// For a while the guards leave the princess and walk round the open grid, evenly spaced.
+class Skill_PatrolMap : public ActiveSkill {
+public:
+    static inline bool IsActive = false;
+    // False while no patrol is under way; the target is then the tower's own place.
+    static bool TryResolvePatrolTarget(const TowerBase* tower, std::int32_t slotIndex, std::int32_t activeCount,
+                                       float playerMoveSpeed, Vector2& target, float& moveSpeed);
+
+    explicit Skill_PatrolMap(SkillDataSO& data);
+    using ActiveSkill::Execute;
+    void Execute() override;
+    void LogicUpdate() override;
+    void Cleanup() override;
+
+private:
+    void Run(float seconds);
+
+    PatrolRoute route;
+    float remainingDuration = 0, activationTime = 0, startDistance = 0;
+    Subscription levelState;
 };
 
 }  // namespace game

@@ -15,7 +15,7 @@
 #include "presentation/effects/particle_manager.h"
 #include "seeds/seed_manager.h"
 #include "seeds/seed_world_driver.h"
-#include "skills/catalogue/skill_funnel.h"
+#include "skills/catalogue/thaw_skills.h"
 #include "skills/catalogue/skill_kit.h"
 #include "skills/missing_skill_runtime.h"
 
@@ -133,6 +133,29 @@ private:
     SkillListeners listeners;
 };
 REGISTER_SKILL(Skill_IronHourglass);
+
+// Items grow heavier for good.
+class Skill_CementBucket : public CountedSkill {
+public:
+    using CountedSkill::CountedSkill;
+    using CountedSkill::Execute;
+    void UpdateValues() override { SetUsesPerWave(static_cast<float>(Count(SkillData()->SkillCastLimitValue, 1))); }
+    void Execute() override {
+        const std::vector<Ref<FieldItem>> touched = TouchedWithoutDragon();
+        if (!CheckCanExecute() || touched.empty()) return;
+        for (const Ref<FieldItem>& item : touched) {
+            UnitState* state = item ? item->UnitState() : nullptr;
+            if (!state) continue;
+            const bool isFirst = !state->CementBucketLocked();
+            state->SetCementBucketLocked(true);
+            WeightManager::AddPersistentBonusWeight(&item->Object(), state, std::max(0.0f, Value(0, 5)),
+                                                    RunSource(*this, "Growth.CementBucket.Weight", "Permanent"));
+            BondEffects::OnCementBucketApplied(&item->Object(), state, isFirst);
+        }
+        CountedSkill::Execute();
+    }
+};
+REGISTER_SKILL(Skill_CementBucket);
 
 // The ripe fruits around her grow larger and stronger.
 class Skill_SunlightMirror : public ActiveSkill {
@@ -349,7 +372,7 @@ private:
         // The mark has done its work, and must not pass to the next enemy that gets this object.
         BondEffects::CancelMeltwaterExecution(&enemy);
         if (auto* funnel = Owned<Skill_Funnel>("S_Funnel"); funnel && melts && enemy.IsDead())
-            funnel->SpawnMeltwaterPuddle(position, puddles);
+            funnel->TrySpawnMeltwaterPuddle(position, puddles);
         GameLog::LogInfo("[Skill_Deicer] 处决冰冻敌人: " + enemy.Object().Name());
     }
 };

@@ -1,5 +1,6 @@
 // Skills that strengthen the princess's weapon in combat.
 
+#include "mechanics/weight/weight_manager.h"
 #include "player/weapon_base.h"
 #include "skills/catalogue/skill_kit.h"
 
@@ -100,6 +101,18 @@ private:
     }
 };
 REGISTER_SKILL(Skill_AtrocityMedal);
+
+// The weight of everything on the field adds to her attack.
+class Skill_ImpactDrill : public WeaponBonusSkill {
+public:
+    explicit Skill_ImpactDrill(SkillDataSO& data)
+        : WeaponBonusSkill(data, {"Skill.ImpactDrill.Attack", EUnitProperty::Atk, EPropertyBonusType::AddValue},
+                           "Skill.ImpactDrill.WeaponAttack") {}
+
+private:
+    float Bonus() override { return std::floor(WeightManager::GetTotalWeight() * std::max(0.0f, Value(0))); }
+};
+REGISTER_SKILL(Skill_ImpactDrill);
 
 // Each wounded enemy adds to her attack.
 class Skill_BloodCollector : public WeaponBonusSkill {

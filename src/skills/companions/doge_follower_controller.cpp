@@ -27,7 +27,7 @@ float Eased(float t) {
 
 const SpriteRenderer* RendererAt(const PlayerController& player, std::string_view path) {
     const SceneObject* part = player.Object().FindChild(path);
-    return part ? part->TryGet<SpriteRenderer>() : nullptr;
+    return part ? part->TryGetBelow<SpriteRenderer>() : nullptr;
 }
 
 void SortLike(SpriteRenderer& renderer, const SpriteRenderer& model, std::int32_t offset = 0) {
@@ -58,7 +58,7 @@ void DogeFollowerController::Initialize(PlayerController& player) {
     sideOffsetX = sideSign * FollowSideDistance;
     Transform().SetPosition(TargetPosition());
     bodyBaseLocalPosition = bodyRenderer->Transform().LocalPosition();
-    if (const SpriteRenderer* body = RendererAt(player, "BodyHolder/WalkHolder/Body"))
+    if (const SpriteRenderer* body = RendererAt(player, "BodyHolder"))
         SortLike(*bodyRenderer, *body);
     if (!shadowRenderer) return;
     if (const SpriteRenderer* shadow = RendererAt(player, "BodyHolder/Shadow"))

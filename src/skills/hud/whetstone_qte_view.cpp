@@ -71,13 +71,13 @@ void WhetstoneQteView::Refresh() {
     const float height = std::max(12.0f, 0.055f * width);
     const float miss = Clamp01(failureRemaining / kMissSeconds);
     const float shake = miss * height * std::sin((kMissSeconds - failureRemaining) * 110) * 0.3f;
-    RectTransform& bar = panel->Get<RectTransform>();
+    RectTransform& bar = panel->Transform().MakeRect();
     bar.SetSizeDelta({width, height});
     bar.SetAnchoredPosition(place + Vector2{shake, 0});
     outline->SetColor(LerpUnclamped(Neutral, kMissColor, miss));
 
     if (!closing) {
-        RectTransform &zone = successZone->Get<RectTransform>(), &needle = marker->Get<RectTransform>();
+        RectTransform &zone = successZone->Transform().MakeRect(), &needle = marker->Transform().MakeRect();
         zone.SetAnchors({game->WindowStart, 0}, {game->WindowStart + game->WindowWidth(), 1});
         zone.SetOffsets({}, {});
         zoneImage->SetColor(TierColors[std::min(game->Attempts, 2)]);
@@ -89,7 +89,7 @@ void WhetstoneQteView::Refresh() {
     countdown->SetText(std::to_string(ToInt32(std::ceil(game->Remaining()))));
     for (Label* text : {successCount.Get(), countdown.Get()}) {
         text->SetSize(std::max(16.0f, 1.1f * height));
-        text->Object().Get<RectTransform>().SetSizeDelta({3 * height, 2 * height});
+        text->Transform().MakeRect().SetSizeDelta({3 * height, 2 * height});
     }
 }
 

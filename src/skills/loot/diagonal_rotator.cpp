@@ -13,9 +13,8 @@ public:
 
     void SetAngle(float degrees) { Angle = degrees; }
     void OnUpdate() override {
-        RectTransform* rect = TryGet<RectTransform>();
-        if (!rect) return;
-        const Vector3 diagonal{rect->Size().x, FlipDirection ? -rect->Size().y : rect->Size().y, 0};
+        const Vector2 size = Transform().MakeRect().Size();
+        const Vector3 diagonal{size.x, FlipDirection ? -size.y : size.y, 0};
         Transform().SetLocalRotation(Quaternion::AngleAxis(Angle, diagonal.Normalized()));
     }
 };

@@ -46,7 +46,7 @@ bool FateChoiceSelectionPanel::Show(SkillDataSO& skillData, std::int32_t level,
         card->SetSkillPreview(skillData, std::max(1, level));
         uiAnimator->PlayOnPanelHide();
         GameplayInputGate::LockAll(this);
-        uiAnimator->PlayConfirmationEntrance(&card->Object().Get<RectTransform>(), {});
+        uiAnimator->PlayConfirmationEntrance(&card->Transform().MakeRect(), {});
     } catch (const std::exception& failure) {
         GameLog::LogError(std::string("[FateChoice] 显示确认面板失败，已恢复玩法输入。\n") + failure.what());
         Close();

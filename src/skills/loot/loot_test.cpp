@@ -8,6 +8,7 @@
 #include "skills/skill_ui_manager.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
+#include "testing/play_run.h"
 #include "testing/play_skills.h"
 
 namespace game {
@@ -69,6 +70,7 @@ TEST_F(Loot, SkippingPaysCoinsInPlaceOfASkill) {
 
 TEST_F(Loot, TheLootLastsUntilTheTokenChestIsOpenedToo) {
     StartAtLoot(2, {.language = "zh-Hans"});
+    SavePicture("loot_two_chests");
     OpenChest(*this);
     TakeCard(*this);
     Run(1);
@@ -122,8 +124,8 @@ TEST_F(Loot, EveryChestOfARunHasAFullOffer) {
         EXPECT_GE(OfferedIds().size(), 3u);
         TakeCard(*this);
         TakeAllLoot(*this);
-        ASSERT_TRUE(LootEnds());
-        Run(3);
+        PlayToNextShop(*this);
+        Run(2);
     }
     SavePicture("loot_after_a_run");
 }

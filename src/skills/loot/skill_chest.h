@@ -85,6 +85,7 @@ private:
     std::int32_t lootChestId = -1;
     bool canOpen = false, isOpen = false, isNightChest = false;
     bool generateSkillOptionsOnOpen = false;
+    float slideDegrees_ = 0;
     RoutineHandle _smoothMoveRoutine;
 };
 

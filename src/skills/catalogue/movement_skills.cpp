@@ -1,0 +1,230 @@
+// Skills that hang on where the princess goes, and on what may be moved.
+
+#include "core/events/events_manager.h"
+#include "engine/content/instantiate.h"
+#include "engine/base/random.h"
+#include "engine/render/sprite_renderer.h"
+#include "engine/tween/tween.h"
+#include "field/grid/grid_unit.h"
+#include "mechanics/towers/guard_tower_rules.h"
+#include "player/projector_phantom_controller.h"
+#include "player/weapon_skill_jack.h"
+#include "save/save_manager.h"
+#include "skills/catalogue/skill_kit.h"
+#include "skills/focus_lens_temporary_controller.h"
+#include "skills/hud/skill_item_ui.h"
+#include "skills/lava_ground_bullet_utility.h"
+#include "skills/new_meta_skill_runtime.h"
+#include "skills/player_skin_override_runtime.h"
+
+namespace game::skill_kit {
+namespace {
+
+// In combat she leaves lava behind her.
+class Skill_LavaBoot : public StandingSkill {
+public:
+    using StandingSkill::StandingSkill;
+    void UpdateValues() override { distancePerLava = std::max(2.0f, Value(0, 15)); }
+    void LogicUpdate() override {
+        StandingSkill::LogicUpdate();
+        PlayerController* player = Helpers::MainPlayer();
+        if (!player) return;
+        const Vector3 position = player->Transform().Position();
+        const Vector3 from = std::exchange(lastPosition, position).value_or(position);
+        if (!Helpers::IsInCombat()) {
+            accumulatedDistance = 0;
+            return;
+        }
+        const float spacing = BondEffects::ResolveScorchTrackLavaSpacing(distancePerLava);
+        const float length = (position - from).Length();
+        const Vector3 direction = (position - from).Normalized();
+        float next = spacing - std::fmod(accumulatedDistance, spacing);
+        accumulatedDistance = std::fmod(accumulatedDistance + length, spacing);
+        for (std::int32_t spawned = 0; next <= length && spawned < MaxLavaSpawnsPerFrame; ++spawned, next += spacing)
+            SpawnLava(*player, from + direction * next, direction.XY());
+    }
+
+private:
+    static constexpr std::int32_t MaxLavaSpawnsPerFrame = 64;
+    static constexpr float lavaDuration = 3, kPopInSeconds = 0.3f;
+
+    void SpawnLava(PlayerController& player, Vector3 position, Vector2 trailDirection) const {
+        if (LavaGroundBulletUtility::SpawnPrincessLava(player, position, NewMetaSkillRuntime::ModifyLavaDuration(lavaDuration),
+                                                       BondEffects::CreateScorchTrackLavaEffects(trailDirection),
+                                                       kPopInSeconds))
+            PlayBounce();
+        else
+            GameLog::LogWarning("[Skill_LavaBoot] 无法生成熔岩");
+    }
+
+    float distancePerLava = 15, accumulatedDistance = 0;
+    std::optional<Vector3> lastPosition;
+};
+REGISTER_SKILL(Skill_LavaBoot);
+
+// She wears a penguin's suit, and slides faster near anything that freezes.
+class Skill_PenguinSuit : public PassiveSkill {
+public:
+    using PassiveSkill::Execute;
+    using PassiveSkill::PassiveSkill;
+    void UpdateValues() override {
+        const std::string_view path = Stack() >= AdvancedSkinStack ? AdvancedPenguinSuitSkinPath : PenguinSuitSkinPath;
+        const std::string_view before = std::exchange(appliedSkinPath, path);
+        if (before == path) return;
+        // The announcement of the first suit outlives a level that comes before the suit is on.
+        announces = announces || before.empty();
+        skinChangeTween.Kill();
+        skinChangeTween = DelayedCall(kDressingSeconds, [self = weak_from_this(), this] {
+                              if (!self.expired()) ApplyPenguinSkin();
+                          }).SetUnscaled();
+    }
+    void LogicUpdate() override {
+        PassiveSkill::LogicUpdate();
+        const bool isInCombat = Helpers::IsInCombat();
+        effectTimer = isInCombat ? std::max(0.0f, effectTimer - FrameSeconds()) : 0;
+        if (isInCombat && effectTimer <= 0 && CheckForIceUnits()) {
+            effectTimer = effectDuration;
+            PlayBounce();
+        }
+        if (SkillItemUI* slot = LinkedItemUI()) slot->SetMaskRatio(1 - effectTimer / effectDuration);
+    }
+    SkillValue Execute(const SkillValue& value) override {
+        const float* speed = std::get_if<float>(&value);
+        return speed && effectTimer > 0 ? SkillValue(*speed * (1 + Value(0, 0.5f))) : value;
+    }
+    void Cleanup() override {
+        skinChangeTween.Kill();
+        PlayerSkinOverrideRuntime::RemoveOverride(this);
+    }
+
+private:
+    static constexpr std::int32_t AdvancedSkinStack = 3, kSkinPriority = 10;
+    static constexpr std::string_view PenguinSuitSkinPath = "Sprites/Character/Skin/Character_Gugugaga";
+    static constexpr std::string_view AdvancedPenguinSuitSkinPath = "Sprites/Character/Skin/Character_Gugugaga2";
+    // The cooldown is as long as the bonus, and runs with it.
+    static constexpr float effectDuration = 2, kDressingSeconds = 0.5f;
+
+    static bool CheckForIceUnits() {
+        return std::ranges::any_of(TouchedItems(), [](const Ref<FieldItem>& item) {
+            return Helpers::IsOnField(item.Get()) && item->HasTag(EItemTag::Freeze);
+        });
+    }
+    void ApplyPenguinSkin() {
+        SpriteRenderer* body = PlayerBodyRenderer();
+        const Ref<Sprite> suit = Load<Sprite>(appliedSkinPath);
+        if (!suit) return GameLog::LogError("[Skill_PenguinSuit] 无法加载企鹅服皮肤: " + std::string(appliedSkinPath));
+        if (!body) return;
+        PlayerSkinOverrideRuntime::SetOverride(this, body, suit.Get(), kSkinPriority);
+        Helpers::MainPlayer()->PlayBlowFeedback();
+        if (std::exchange(announces, false)) EventsManager::CallEvent<EventType::T0_OnPenguinSuitTransformed>();
+    }
+
+    float effectTimer = 0;
+    std::string_view appliedSkinPath;
+    bool announces = false;
+    Tween skinChangeTween;
+};
+REGISTER_SKILL(Skill_PenguinSuit);
+
+// A few times in each round, obstacles and the dragon may be moved.
+class Skill_Jack : public StandingSkill, public ICheckpointSkillProgress {
+public:
+    explicit Skill_Jack(SkillDataSO& data) : StandingSkill(data) {
+        listeners += GridUnit::OnJackMovableUnitMoved.Subscribe([this](GridUnit* unit) {
+            if (unit && CanMoveObstacle()) SetCheckpointProgress(currentMoveTimes + 1);
+        });
+        listeners.OnLevelState([this](LevelState state) {
+            const SaveManager* saves = SaveManager::TryGetExisting();
+            if (WeaponSkill_Jack::ShouldResetMoveTimes(state, saves && saves->IsReloadingScene()))
+                SetCheckpointProgress(0);
+        });
+    }
+    void UpdateValues() override { Grant(CanMoveObstacle()); }
+    std::int32_t CheckpointProgress() const override { return currentMoveTimes; }
+    void SetCheckpointProgress(std::int32_t value) override {
+        if (value < 0) ThrowOutOfRange("value");
+        currentMoveTimes = value;
+        UpdateValues();
+    }
+    void Cleanup() override {
+        listeners.Clear();
+        Grant(false);
+    }
+
+private:
+    bool CanMoveObstacle() const { return currentMoveTimes < ToInt32(Value(0, 1)); }
+    void Grant(bool mayMove) const {
+        if (LevelManager* level = LevelManager::TryGetExisting()) level->SetMoveGrant(this, mayMove);
+    }
+
+    std::int32_t currentMoveTimes = 0;
+    SkillListeners listeners;
+};
+REGISTER_SKILL(Skill_Jack);
+
+// Every so many seconds of a combat, something appears where she stands.
+class PeriodicSkill : public StandingSkill {
+public:
+    using StandingSkill::StandingSkill;
+    void UpdateValues() override { spawnInterval = std::max(kShortest, Value(0, 10)); }
+    void LogicUpdate() override {
+        StandingSkill::LogicUpdate();
+        const PlayerController* player = Helpers::MainPlayer();
+        elapsed = Helpers::IsInCombat() && player ? elapsed + FrameSeconds() : 0;
+        if (elapsed < spawnInterval) return;
+        elapsed = std::fmod(elapsed, spawnInterval);
+        Spawn({player->BodyPosition(), 0});
+    }
+
+protected:
+    static constexpr float kShortest = 0.1f;
+    virtual void Spawn(Vector3 position) = 0;
+
+private:
+    float spawnInterval = 10, elapsed = 0;
+};
+
+// The phantom of a weapon, drawn by lot.
+class Skill_Projector : public PeriodicSkill {
+public:
+    using PeriodicSkill::PeriodicSkill;
+
+private:
+    void Spawn(Vector3 position) override {
+        std::vector<Ref<TowerBase>> sources = FieldWeapons();
+        std::erase_if(sources, [](const Ref<TowerBase>& tower) {
+            return !GuardTowerRules::IsLinkableWeaponTower(tower.Get()) || !tower->attackSolver ||
+                   tower->StandPoint() != UnitStandPoint::Gun;
+        });
+        if (sources.empty()) return;
+        SceneObject& phantom = World::Current().Create("ProjectorPhantom");
+        phantom.Transform().SetPosition(position);
+        phantom.Add<ProjectorPhantomController>().Initialize(Random::Shared().Pick(sources).Get(),
+                                                             std::max(kShortest, Value(1, 4)));
+    }
+};
+REGISTER_SKILL(Skill_Projector);
+
+// A lens as strong as the gene of that name.
+class Skill_HoloLens : public PeriodicSkill {
+public:
+    using PeriodicSkill::PeriodicSkill;
+
+private:
+    static constexpr float DefaultFadeInDuration = 0.35f, DefaultFadeOutDuration = 0.28f;
+
+    void Spawn(Vector3 position) override {
+        const Ref<SceneObject> lensTemplate = Load<SceneObject>("Prefabs/Skills/FocusLensTemporary");
+        if (!lensTemplate)
+            return GameLog::LogError("[Skill_HoloLens] 找不到临时镜片预制体: Prefabs/Skills/FocusLensTemporary");
+        Instantiate(*lensTemplate, Placement{.position = position})
+            .Get<FocusLensTemporaryController>()
+            .Initialize(std::max(kShortest, Value(1, 6)), DefaultFadeInDuration, DefaultFadeOutDuration,
+                        FocusLensTemporaryController::ResolveDamageBonusPercent());
+        PlayBounce();
+    }
+};
+REGISTER_SKILL(Skill_HoloLens);
+
+}  // namespace
+}  // namespace game::skill_kit

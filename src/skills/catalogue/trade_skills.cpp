@@ -1,0 +1,257 @@
+// Skills that trade: coins for health or for luck, sales for gifts, savings for interest.
+
+#include "combat/unit_state/state/unit_state.h"
+#include "economy/coin_manager.h"
+#include "economy/shop_controller.h"
+#include "economy/shop_item_pool.h"
+#include "economy/storage_box_controller.h"
+#include "economy/storage_box_grid_unit.h"
+#include "economy/storage_box_item.h"
+#include "engine/base/random.h"
+#include "engine/registry/register.h"
+#include "field/grid/grid_unit.h"
+#include "mechanics/towers/guard_tower_rules.h"
+#include "meta/achievement_events.h"
+#include "presentation/floating_text/floating_text_manager.h"
+#include "save/save_manager.h"
+#include "skills/catalogue/skill_kit.h"
+#include "skills/mechanical_seed_runtime.h"
+
+namespace game::skill_kit {
+namespace {
+
+// Selling something dear brings a common item.
+class Skill_GiftVoucher : public StandingSkill {
+public:
+    explicit Skill_GiftVoucher(SkillDataSO& data) : StandingSkill(data) {
+        sales = AchievementEvents::OnItemSold.Subscribe([this](GridUnit* unit, std::int32_t, std::int32_t) {
+            const ISalable* sold = unit ? unit->TryGet<ISalable>() : nullptr;
+            if (unit && (sold ? sold->Reward() : 0) >= static_cast<float>(Count(Value(0, 20)))) Give();
+        });
+    }
+    void Cleanup() override { sales.Disconnect(); }
+
+private:
+    void Give() const {
+        StorageBoxController* storage = StorageBoxController::TryGetExisting();
+        auto* pool = World::Current().FindFirst<ShopItemPool>();
+        const std::string id = pool ? pool->GetRandomSellableItemIDByExactRarity(EItemRarity::Rank1) : "";
+        StorageBoxItem* gift = storage && !id.empty() ? storage->StoreNew(id) : nullptr;
+        if (!gift) return;
+        storage->SetStorageBoxOnSpawnPoint(gift->GridUnit());
+        gift->ApplyPopForce();
+        PlayBounce();
+    }
+
+    Subscription sales;
+};
+REGISTER_SKILL(Skill_GiftVoucher);
+
+class WaveEndSkill : public StandingSkill {
+public:
+    explicit WaveEndSkill(SkillDataSO& data) : StandingSkill(data) {
+        listeners.OnTrigger(ESkillTriggerType::OnWaveEnd, [this] {
+            if (TryGive()) PlayFlash();
+        });
+    }
+    void Cleanup() override { listeners.Clear(); }
+
+private:
+    virtual bool TryGive() = 0;
+
+    SkillListeners listeners;
+};
+
+// Coins bear interest.
+class Skill_GoldenMycelium : public WaveEndSkill {
+public:
+    using WaveEndSkill::WaveEndSkill;
+
+private:
+    static constexpr std::int32_t kCoinsPerStep = 5, kMostInterest = 5;
+
+    bool TryGive() override {
+        CoinManager* coins = CoinManager::TryGetExisting();
+        const std::int32_t interest = coins ? Count(Value(0)) * (coins->Coin() / kCoinsPerStep) : 0;
+        if (interest > 0) coins->GetCoinWithAnimation(ECoinSpawnPos::Player, std::min(interest, kMostInterest));
+        return interest > 0;
+    }
+};
+REGISTER_SKILL(Skill_GoldenMycelium);
+
+// A wave may leave a seed that grows into a gene.
+class Skill_MechanicalSeed : public WaveEndSkill {
+public:
+    explicit Skill_MechanicalSeed(SkillDataSO& data) : WaveEndSkill(data) { MechanicalSeedRuntime::EnsureInstance(); }
+
+private:
+    bool TryGive() override {
+        const SaveManager* saves = SaveManager::TryGetExisting();
+        return !(saves && saves->IsReloadingScene()) && Rolls(Value(0, 0.25f)) &&
+               MechanicalSeedRuntime::GrantMechanicalSeedToStorage(false);
+    }
+};
+REGISTER_SKILL(Skill_MechanicalSeed);
+
+// Every offer is discounted, and a reroll has a fixed price.
+class Skill_GreedCodex : public StandingSkill {
+public:
+    explicit Skill_GreedCodex(SkillDataSO& data) : StandingSkill(data) {
+        listeners.OnLevelState([this](LevelState state) {
+            if (state == LevelState::Shop) UpdateValues();
+        });
+    }
+    void UpdateValues() override { SetRules(RoundToInt(Value(0, kUsualCost)), true); }
+    void Cleanup() override {
+        listeners.Clear();
+        SetRules(kUsualCost, false);
+    }
+
+private:
+    static constexpr std::int32_t kUsualCost = -1;
+
+    static void SetRules(std::int32_t refreshCost, bool discountsAll) {
+        ShopController* shop = ShopController::TryGetExisting();
+        if (!shop) return;
+        shop->SetRefreshCostOverride(refreshCost);
+        shop->SetForceAllDiscounts(discountsAll);
+    }
+
+    SkillListeners listeners;
+};
+REGISTER_SKILL(Skill_GreedCodex);
+
+// What the princess touches drops to 1 health, and pays by its rarity.
+class Skill_GreedyHand : public CountedSkill {
+public:
+    using CountedSkill::CountedSkill;
+    using CountedSkill::Execute;
+    void UpdateValues() override { SetUsesPerWave(static_cast<float>(Count(Value(0, 1), 1))); }
+    void Execute() override {
+        if (!CheckCanExecute()) return;
+        std::int32_t earned = 0, drained = 0;
+        for (const Ref<FieldItem>& item : TouchedItems()) {
+            if (!Helpers::IsOnField(item.Get()) || item->Hp() < 2) continue;
+            earned += Drain(*item);
+            ++drained;
+        }
+        if (drained == 0) return;
+        if (CoinManager* coins = CoinManager::TryGetExisting())
+            coins->GetCoinWithAnimation(ECoinSpawnPos::Player, earned);
+        CountedSkill::Execute();
+        BondEffects::OnGreedyHandApplied(drained);
+    }
+
+private:
+    // Rarities count from 0.
+    static std::int32_t GetCoinByRarity(EItemRarity rarity) { return std::min(static_cast<std::int32_t>(rarity) + 1, 5); }
+    static std::int32_t Drain(FieldItem& item) {
+        const auto loss = static_cast<float>(item.Hp() - 1);
+        item.SetHp(1);
+        FloatingTextManager* texts = FloatingTextManager::TryGetExisting();
+        if (auto* tower = dynamic_cast<TowerBase*>(&item)) {
+            if (texts) texts->ShowTowerHurtText(tower, loss);
+            return GetCoinByRarity(tower->Rarity());
+        }
+        if (texts) texts->ShowGeneHurtText(item.Transform().Position(), loss);
+        const GeneDataSO* record = static_cast<GeneBase&>(item).Data();
+        return record ? GetCoinByRarity(static_cast<EItemRarity>(record->RankLevel)) : 1;
+    }
+};
+REGISTER_SKILL(Skill_GreedyHand);
+
+// For coins, a weapon that the princess touches gets new numbers by lot, for good.
+class Skill_GoldIngot : public ActiveSkill {
+public:
+    using ActiveSkill::ActiveSkill;
+    using ActiveSkill::Execute;
+    void Execute() override {
+        CoinManager* coins = CoinManager::TryGetExisting();
+        const std::int32_t coinCost = Count(Value(0, 5));
+        if (!CheckCanExecute() || !coins || !coins->CheckCoin(coinCost)) return;
+        for (const Ref<FieldItem>& item : TouchedItems()) {
+            auto* tower = dynamic_cast<TowerBase*>(item.Get());
+            if (!GuardTowerRules::IsLinkableWeaponTower(tower) || !tower->UnitState() || !RandomizeBaseStats(*tower))
+                continue;
+            coins->ConsumeCoin(coinCost);
+            ActiveSkill::Execute();
+            return BondEffects::OnGoldIngotApplied(tower);
+        }
+    }
+
+private:
+    // Each value is a whole number of steps, from the least to the most.
+    struct Range {
+        EUnitProperty property;
+        std::size_t least, most;
+        float stepsPerOne;
+    };
+    static constexpr Range kRanges[] = {{EUnitProperty::Atk, 10, 150, 1},
+                                        {EUnitProperty::AttackSpeed, 10, 40, 10},
+                                        {EUnitProperty::AttackRange, 30, 80, 10},
+                                        {EUnitProperty::CriHitRate, 0, 100, 1}};
+
+    bool RandomizeBaseStats(TowerBase& tower) const {
+        bool hasChanged = false;
+        for (const Range& range : kRanges) {
+            const std::size_t steps = range.least + Random::Shared().Below(range.most - range.least + 1);
+            const float change = static_cast<float>(steps) / range.stepsPerOne -
+                                 tower.ReadAttributeInput(range.property, EPropertyBonusType::BaseValue);
+            if (ApproximatelyZero(change)) continue;
+            const std::string name(EnumName(range.property)), rule = "Growth.GoldIngot." + name;
+            const float before =
+                tower.UnitState()->SumPersistentAttributeSources(rule, name, range.property, EPropertyBonusType::BaseValue);
+            tower.UnitState()->SetRunPersistentAttributeSource(rule, name, SkillData()->ID, SkillData()->ID, "1",
+                                                               range.property, EPropertyBonusType::BaseValue, before + change);
+            Helpers::ShowFlatStat(&tower.Object(), range.property, change);
+            hasChanged = true;
+        }
+        if (hasChanged) tower.RefreshAttackSolverRuntimeState();
+        return hasChanged;
+    }
+};
+REGISTER_SKILL(Skill_GoldIngot);
+
+// Each valuable item on the field adds to the attack of the weapons.
+class Skill_GoldenDenture : public BoardBonusSkill, public IRuntimeUnitRestoredHandler {
+public:
+    explicit Skill_GoldenDenture(SkillDataSO& data)
+        : BoardBonusSkill(data, {"Skill.GoldenDenture.Attack", EUnitProperty::Atk, EPropertyBonusType::Percent}) {
+        const auto flag = [this](auto&&...) { refreshPending = true; };
+        using enum ESkillTriggerType;
+        for (const ESkillTriggerType trigger : {OnTowerSpawned, OnPropSpawned, OnLinkChanged})
+            listeners.OnTrigger(trigger, flag);
+        listeners += AchievementEvents::OnItemSold.Subscribe(flag);
+        listeners += StorageBoxController::OnUnitStored.Subscribe(flag);
+        listeners += TowerBase::OnRewardChanged.Subscribe(flag);
+        listeners += GeneBase::OnRewardChanged.Subscribe(flag);
+    }
+    void OnRuntimeUnitRestored(EntityWithData* unit) override {
+        suppressFeedbackOnce.Add(unit->InstanceId());
+        refreshPending = true;
+    }
+    using BoardBonusSkill::Execute;
+    void Execute() override {
+        valuableCount = static_cast<float>(std::ranges::count_if(
+            Helpers::FieldItems(), [](const Ref<FieldItem>& item) { return item->Reward() >= kValuableReward; }));
+        BoardBonusSkill::Execute();
+        suppressFeedbackOnce.clear();
+    }
+
+private:
+    static constexpr float kValuableReward = 20;
+
+    float BonusFor(TowerBase& tower) override {
+        return Helpers::CanBuffWeapon(&tower) ? Value(0, 0.03f) * 100 * valuableCount : 0;
+    }
+    void ShowChange(TowerBase& tower, float change) override {
+        if (!suppressFeedbackOnce.Contains(tower.InstanceId())) Helpers::ShowPercentStat(&tower, EUnitProperty::Atk, change);
+    }
+
+    float valuableCount = 0;
+    OrderedSet<std::int32_t> suppressFeedbackOnce;
+};
+REGISTER_SKILL(Skill_GoldenDenture);
+
+}  // namespace
+}  // namespace game::skill_kit
