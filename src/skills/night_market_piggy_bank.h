@@ -9,16 +9,23 @@
 
 namespace game {
 
-// The night market's piggy bank, which stands on the board and can't be stored.
-// UNBUILT: must grow in worth from round to round.
+class GridTile;
+
+// Marks a prop as a piggy bank. The market itself makes only genes.
 class NightMarketPiggyBank : public Component {};
 
 class NightMarketPiggyBankFactory {
 public:
-    // UNBUILT: must list the piggy banks on the board.
+    static constexpr std::string_view PiggyBankGeneId = "P_PiggyBank";
+
+    // On a free tile, drawn by lot.
+    static bool Spawn(std::int32_t growthRoundInterval, std::int32_t growthPerInterval);
+    static bool TryCreateAtTile(GridTile& tile, const NightMarketPiggyBankSaveData& state);
+
+    // Piggy banks are saved as the genes that they are, so this list stays empty.
     static std::vector<NightMarketPiggyBankSaveData> ExportSaveData() { return {}; }
-    // UNBUILT: must put them back.
-    static void RestoreFromSaveData(std::span<const NightMarketPiggyBankSaveData>) {}
+    // What a saved run lists there comes back as a gene.
+    static void RestoreFromSaveData(std::span<const NightMarketPiggyBankSaveData> records);
 };
 
 }  // namespace game

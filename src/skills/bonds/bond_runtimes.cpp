@@ -5,6 +5,8 @@
 #include "economy/virtual_coin_manager.h"
 #include "field/bullets/bullet_runtime.h"
 #include "field/bullets/bullet_runtime_spawn_utility.h"
+#include "mechanics/towers/guard_phantom_registry.h"
+#include "skills/catalogue/skill_gravity_grenade.h"
 #include "mechanics/towers/guard_tower_rules.h"
 #include "skills/bonds/bond_kit.h"
 #include "skills/bonds/skill_bond_data.h"
@@ -144,6 +146,46 @@ private:
     Ref<SceneObject> spikeTemplate;
 };
 REGISTER_SKILL_BOND(SkillBond_SpikeWave);
+
+// The phantom of a guard ends in the implosion of a gravity grenade.
+class SkillBond_GravityPuppet final : public SkillBondRuntime {
+public:
+    using SkillBondRuntime::SkillBondRuntime;
+    void Activate() override {
+        if (!GuardPhantoms()) return;
+        subscriptions += GuardPhantoms()->PhantomCreated.Subscribe(
+            [this](GuardPhantomService*, TowerBase*, std::int32_t id, SceneObject* visual) {
+                if (visual) phantomRecords[id] = {visual, visual->Transform().Position()};
+            });
+        subscriptions += GuardPhantoms()->PhantomExpired.Subscribe(
+            [this](GuardPhantomService*, TowerBase* tower, std::int32_t id, float) { Burst(tower, id); });
+    }
+    void LogicUpdate() override {
+        if (!Helpers::IsInCombat()) phantomRecords.clear();
+        for (auto&& [id, record] : phantomRecords)
+            if (record.VisualRoot) record.Position = record.VisualRoot->Transform().Position();
+    }
+    void Cleanup() override { subscriptions.Clear(); }
+
+private:
+    struct PhantomRecord {
+        Ref<SceneObject> VisualRoot;
+        Vector3 Position;
+    };
+
+    void Burst(TowerBase* tower, std::int32_t id) {
+        auto* grenade = Owned<Skill_GravityGrenade>("S_GravityGrenade");
+        if (!grenade || !Helpers::IsGuardTower(tower)) return;
+        const PhantomRecord* record = phantomRecords.Find(id);
+        const Vector3 center = record ? record->Position : tower->Transform().Position();
+        phantomRecords.Remove(id);
+        grenade->TriggerBondPhantomExplosion(tower, center, Bond{"B_GravityPuppet"}.Number(0, 100));
+    }
+
+    OrderedMap<std::int32_t, PhantomRecord> phantomRecords;
+    SubscriptionBag subscriptions;
+};
+REGISTER_SKILL_BOND(SkillBond_GravityPuppet);
 
 // The compound eyes circle the princess, evenly spread.
 class SkillBond_CompoundStorm final : public SkillBondRuntime {

@@ -1,6 +1,8 @@
 #include "combat/statuses/poison_runtime_service.h"
 #include "field/grid/grid_unit.h"
+#include "player/weapon_base.h"
 #include "skills/bonds/bond_kit.h"
+#include "skills/night_market_piggy_growth.h"
 #include "skills/bonds/skill_bond_data.h"
 #include "skills/catalogue/skill_dice.h"
 #include "skills/loot/skill_chest.h"
@@ -22,16 +24,21 @@ protected:
     void Link(std::string_view bondId) {
         for (const std::string& id : SkillBondDataCatalog::GetSkillBondData(bondId)->SkillIDs) GrantSkill(*this, id);
     }
-    // The princess's own weapon would spoil what is measured.
-    EnemyBase& FoeBesidePrincess(float distance) {
-        CeaseFire(*this);
-        Find<PlayerController>().TeleportTo({-3, 0});
-        return PutEnemy(*this, "Armor", {-3 - distance, 0});
+    void SetUp() override {
+        PlayFixture::SetUp();
+        StartOnOpenBoard(*this);
+    }
+    // Far from the dragon, and without the weapon that would spoil what is measured.
+    void Fight() {
+        StartEmptyFight(*this);
+        Find<PlayerController>().TeleportTo({-7, 3});
+        Find<WeaponBase>().Object().SetActive(false);
+        Step(2);
     }
 };
 
 TEST_F(SkillBonds, EachFreeBondIsActiveExactlyWhileBothItsSkillsAreOwned) {
-    StartEmptyFight(*this);
+    Fight();
     for (const Ref<SkillBondDataSO>& bond : SkillBondDataCatalog::GetAllSkillBondDatas()) {
         SCOPED_TRACE(bond->ID);
         EXPECT_EQ(bond->GetDescription().find('<'), std::string::npos);
@@ -47,9 +54,8 @@ TEST_F(SkillBonds, EachFreeBondIsActiveExactlyWhileBothItsSkillsAreOwned) {
 }
 
 TEST_F(SkillBonds, ThornsCircleThePrincessAfterADashAndHurtWhatTheyMeet) {
-    StartEmptyFight(*this);
+    Fight();
     Link("B_ThornRush");
-    CeaseFire(*this);
     PressKey(key::kSpace);
     Run(0.5);
     const Vector3 place = Find<PlayerController>().VisualCenterPosition();
@@ -60,9 +66,9 @@ TEST_F(SkillBonds, ThornsCircleThePrincessAfterADashAndHurtWhatTheyMeet) {
 }
 
 TEST_F(SkillBonds, TheFanLeavesACloudThatPoisonsEachSecond) {
-    StartEmptyFight(*this);
+    Fight();
     Link("B_ToxicAir");
-    EnemyBase& enemy = FoeBesidePrincess(0.6f);
+    EnemyBase& enemy = PutEnemy(*this, "Armor", {-7.6f, 3});
     PressKey(key::kSpace);
     Run(0.9);
     EXPECT_EQ(enemy.PoisonRuntime()->GetPoisonStack(&enemy), 0);
@@ -72,10 +78,7 @@ TEST_F(SkillBonds, TheFanLeavesACloudThatPoisonsEachSecond) {
 }
 
 TEST_F(SkillBonds, ASkillThatWasKeptIsRolledAgain) {
-    StartEmptyFight(*this);
-    SkipToLoot(*this);
     Link("B_FateChoice");
-    PlayToNextShop(*this);
     StartFight(*this);
     const Skill& dice = *SkillManager::Instance()->FindSkillById("S_Dice");
     const SkillDataSO* rolled = dice.DisplayData();
@@ -87,8 +90,20 @@ TEST_F(SkillBonds, ASkillThatWasKeptIsRolledAgain) {
     EXPECT_EQ(dice.DisplayData(), rolled);
 }
 
+TEST_F(SkillBonds, TheNightMarketLeavesAPiggyBankThatGrowsWithEachRound) {
+    Link("B_NightMarket");
+    StartFight(*this);
+    SkillEventManager::TriggerSkillEvent(ESkillTriggerType::OnWaveEndInNight);
+    const GeneBase& piggy = Find<NightMarketPiggyGrowth>().Get<GeneBase>();
+    EXPECT_EQ(piggy.Reward(), 0);
+    EXPECT_EQ(DescribeBoardFaults(), "");
+    WinFight(*this);
+    PlayToNextShop(*this);
+    EXPECT_EQ(piggy.Reward(), 2);
+}
+
 TEST_F(SkillBonds, ACardShowsTheBondThatItWouldComplete) {
-    StartEmptyFight(*this);
+    Fight();
     GrantSkill(*this, "S_Feather");
     GrantSkill(*this, "S_PaperAirplane");
     SkipToLoot(*this);

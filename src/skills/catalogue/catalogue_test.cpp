@@ -6,7 +6,9 @@
 #include "field/grid/grid_unit.h"
 #include "player/weapon_skill_reward_catalog.h"
 #include "run/waves/spawn_manager.h"
-#include "skills/catalogue/global_bonus_skills.h"
+#include "skills/catalogue/decoy_puppet_armor.h"
+#include "skills/catalogue/skill_patrol_map.h"
+#include "testing/play_enemies.h"
 #include "skills/catalogue/skill_kit.h"
 #include "skills/catalogue/whetstone_qte_session.h"
 #include "skills/hud/whetstone_qte_view.h"
@@ -232,6 +234,56 @@ TEST_F(Catalogue, TheDiceIsAnotherSkillForTheLengthOfACombat) {
     Cast();
     SkipToLoot(*this);
     EXPECT_EQ(dice.DisplayData(), dice.SkillData());
+}
+
+TEST_F(Catalogue, TheGrenadeBurnsAndPullsWhenItsFuseHasRunDown) {
+    GrantSkill(*this, "S_GravityGrenade");
+    Fight();
+    const Vector2 center = Princess().BodyPosition();
+    Cast();
+    Run(1.8);
+    const Ref<EnemyBase> enemy = &SpawnFoe({-3, 0});
+    const std::int32_t health = enemy->Hp();
+    ASSERT_TRUE(RunUntil([&] { return enemy->Hp() <= health - 40; }, 1));
+    Run(0.25);
+    SavePicture("skills_grenade");
+    EXPECT_LT((enemy->Transform().Position().XY() - center).Length(), 2);
+}
+
+TEST_F(Catalogue, WhatIsDroppedOnTheFieldIsGoneAfterTheWave) {
+    for (const char* id : {"S_TrashCan", "S_DecoyDoll", "S_CompoundEye", "S_PenguinSuit", "S_Doge"}) GrantSkill(*this, id);
+    StartEmptyFight(*this);
+    float x = -6;
+    for (const char* id : {"S_TrashCan", "S_DecoyDoll", "S_CompoundEye"}) {
+        Princess().TeleportTo({x += 2, -2.5f});
+        Step(2);
+        SkillManager::Instance()->FindSkillById(id)->Execute();
+    }
+    Princess().TeleportTo({3, -2.5f});
+    Run(1);
+    SavePicture("skills_dropped");
+    const Ref<SceneObject> dropped[] = {&Find("TrashBin(Clone)"), &Find("DecoyPuppet(Clone)"), &Find("CompoundEyeTemporary(Clone)")};
+    SkipToLoot(*this);
+    for (const Ref<SceneObject>& object : dropped) EXPECT_FALSE(object);
+}
+
+TEST_F(Catalogue, EnemiesBreakTheDecoyBeforeTheyGoOn) {
+    GrantSkill(*this, "S_DecoyDoll");
+    StartEmptyFight(*this);
+    Princess().TeleportTo({-8, 0});
+    Cast();
+    const Ref<DecoyPuppetArmor> puppet = &Find<DecoyPuppetArmor>();
+    const std::int32_t armor = puppet->Armor();
+    CeaseFire(*this);
+    PutEnemy(*this, "Armor", {-8, 2});
+    EXPECT_TRUE(RunUntil([&] { return !puppet || puppet->Armor() < armor; }));
+}
+
+TEST(PatrolMap, TheRouteGoesRoundTheLargestRegion) {
+    const PatrolRoute route = PatrolRoute::Around({{0, 0}, {0, 1}, {1, 0}, {2, 1}, {5, 5}}, {}, 2);
+    EXPECT_FLOAT_EQ(route.Length(), 16);
+    EXPECT_EQ(route.SamplePath(-16), Vector2(-1, -1));
+    EXPECT_FLOAT_EQ(route.FindClosestPathDistance({2, -5}), 3);
 }
 
 TEST(WhetstoneGame, TheWindowNarrowsAndItsEdgesCount) {

@@ -114,6 +114,27 @@ private:
 };
 REGISTER_SKILL(Skill_WarDrum);
 
+// All guards cast their phantoms at once.
+class Skill_ShadowPet : public CountedSkill {
+public:
+    using CountedSkill::CountedSkill;
+    using CountedSkill::Execute;
+    void UpdateValues() override { SetUsesPerWave(static_cast<float>(Count(SkillData()->SkillCastLimitValue, 1))); }
+    void Execute() override {
+        if (!CheckCanExecute()) return;
+        const std::int32_t extra = Bonds::IsActive(kBond) ? Count(Bonds::GetAttributeValue(kBond, 0, 1)) : 0;
+        bool hasSpawned = false;
+        for (const Ref<TowerBase>& guard : Guards())
+            if (guard && guard->GuardCombat() && guard->GuardCombat()->TrySpawnGuardSkillPhantom(guard.Get(), Value(0, 6), extra))
+                hasSpawned = true;
+        if (hasSpawned) CountedSkill::Execute();
+    }
+
+private:
+    static constexpr std::string_view kBond = "B_MirrorReinforce";
+};
+REGISTER_SKILL(Skill_ShadowPet);
+
 // Each guard adds to the attack of all guards.
 class Skill_SwarmNetwork : public BoardBonusSkill {
 public:

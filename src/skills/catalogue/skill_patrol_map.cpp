@@ -133,17 +133,14 @@ void Skill_PatrolMap::Run(float seconds) {
     if (current.lock().get() == this) IsActive = seconds > 0;
 }
 
-bool Skill_PatrolMap::TryResolvePatrolTarget(const TowerBase* tower, std::int32_t slotIndex, std::int32_t activeCount,
-                                             float playerMoveSpeed, Vector2& target, float& moveSpeed) {
-    target = tower ? tower->Transform().Position().XY() : Vector2();
-    moveSpeed = std::max(playerMoveSpeed, 0.0f);
+std::optional<Skill_PatrolMap::PatrolTarget> Skill_PatrolMap::TryResolvePatrolTarget(std::int32_t slotIndex,
+    std::int32_t activeCount, float playerMoveSpeed) {
     const auto patrol = current.lock();
-    if (!IsActive || !patrol || !tower || patrol->route.Length() <= 0) return false;
+    if (!IsActive || !patrol || patrol->route.Length() <= 0) return {};
     const std::int32_t guards = std::max(activeCount, 1);
     const float share = static_cast<float>(Clamp(slotIndex, 0, guards - 1)) / static_cast<float>(guards);
-    target = patrol->route.SamplePath(patrol->route.Length() * share + patrol->startDistance +
-                                      moveSpeed * std::max(Helpers::Now() - patrol->activationTime, 0.0f));
-    return true;
+    const float speed = std::max(playerMoveSpeed, 0.0f), walked = speed * (Helpers::Now() - patrol->activationTime);
+    return PatrolTarget{patrol->route.SamplePath(patrol->route.Length() * share + patrol->startDistance + walked), speed};
 }
 
 }  // namespace game

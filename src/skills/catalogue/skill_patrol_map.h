@@ -4,8 +4,6 @@
 
 namespace game {
 
-class TowerBase;
-
 // A closed way round a region of cells, along their outer edges and against the clock.
 class PatrolRoute {
 public:
@@ -28,9 +26,13 @@ private:
 class Skill_PatrolMap : public ActiveSkill {
 public:
     static inline bool IsActive = false;
-    // False while no patrol is under way; the target is then the tower's own place.
-    static bool TryResolvePatrolTarget(const TowerBase* tower, std::int32_t slotIndex, std::int32_t activeCount,
-                                       float playerMoveSpeed, Vector2& target, float& moveSpeed);
+    struct PatrolTarget {
+        Vector2 position;
+        float speed = 0;
+    };
+    // Empty while no patrol is under way.
+    static std::optional<PatrolTarget> TryResolvePatrolTarget(std::int32_t slotIndex, std::int32_t activeCount,
+                                                              float playerMoveSpeed);
 
     explicit Skill_PatrolMap(SkillDataSO& data);
     using ActiveSkill::Execute;
