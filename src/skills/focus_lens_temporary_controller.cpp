@@ -74,11 +74,12 @@ void FocusLensTemporaryController::PlaySpawnAnimation(float seconds) {
     Transform().SetLocalScale(Vector3::One() * 0.78f);
     Transform().SetLocalAngle(-8);
     spriteRenderer->SetColor(spriteRenderer->Color().WithAlpha(0));
-    spawnSequence = Sequence()
-                        .Append(FadeTo(*spriteRenderer, 1, seconds).SetEase(Ease::OutSine))
-                        .Join(ScaleTo(Transform(), SpawnScaleOvershoot, 0.7 * seconds).SetEase(Ease::OutCubic))
-                        .Join(LocalTurnTo(Transform(), 0, seconds).SetEase(Ease::OutSine))
-                        .Append(ScaleTo(Transform(), 1.0f, 0.45 * seconds).SetEase(Ease::OutQuad));
+    spawnSequence =
+        Sequence()
+            .Append(FadeTo(*spriteRenderer, 1, seconds).SetEase(Ease::OutSine))
+            .Join(ScaleTo(Transform(), SpawnScaleOvershoot, 0.7 * seconds).SetEase(Ease::OutCubic))
+            .Join(LocalTurnTo(Transform(), 0, seconds).SetEase(Ease::OutSine))
+            .Append(ScaleTo(Transform(), 1.0f, 0.45 * seconds).SetEase(Ease::OutQuad));
     spawnSequence.LinkTo(Object());
 }
 
@@ -90,7 +91,9 @@ void FocusLensTemporaryController::ShowAfterImage() {
     ghost.Transform().SetLocalPosition(kGhostOffset);
     ghost.Transform().SetLocalScale(Vector3::One() * 0.94f);
     LocalMoveTo(ghost.Transform(), {}, spawnFadeDuration).SetEase(Ease::OutSine);
-    FadeTo(picture, 0, spawnFadeDuration).SetEase(Ease::OutQuad).OnComplete([&ghost, this] { World().Destroy(ghost); });
+    FadeTo(picture, 0, spawnFadeDuration).SetEase(Ease::OutQuad).OnComplete([&ghost, this] {
+        World().Destroy(ghost);
+    });
 }
 
 void FocusLensTemporaryController::BeginFadeOut() {
@@ -99,7 +102,9 @@ void FocusLensTemporaryController::BeginFadeOut() {
     const float seconds = std::max(MinFadeDuration, exitFadeDuration);
     ScaleTo(Transform(), ExitScaleTarget, seconds).SetEase(Ease::InQuad);
     LocalTurnTo(Transform(), 6, seconds).SetEase(Ease::InSine);
-    FadeTo(*spriteRenderer, 0, seconds).SetEase(Ease::InSine).OnComplete([this] { World().Destroy(Object()); });
+    FadeTo(*spriteRenderer, 0, seconds).SetEase(Ease::InSine).OnComplete([this] {
+        World().Destroy(Object());
+    });
 }
 
 }  // namespace game

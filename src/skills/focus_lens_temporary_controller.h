@@ -34,7 +34,7 @@ private:
 
     // Its place in hundredths, while it counts in the stack there.
     std::optional<Vector2Int> stackKey;
-    Sequence spawnSequence;
+    Tween spawnSequence;
     Subscription levelState_;
 };
 

@@ -28,7 +28,8 @@ std::int32_t LavaGroundBulletUtility::CountActiveLavaGroundBullets() {
 }
 
 bool LavaGroundBulletUtility::SpawnPrincessLava(PlayerController& player, Vector3 position, float lifeSpan,
-                                                std::span<const BulletEffectPtr> effects, float popInSeconds) {
+                                                std::span<const BulletEffectPtr> effects,
+                                                float popInSeconds) {
     constexpr std::int32_t kDamage = 5;
     constexpr float kTickSeconds = 0.2f, kBurnSeconds = 1, kBurnPercent = 50;
     const Ref<SceneObject> lavaTemplate = Load<SceneObject>("Prefabs/Bullet/Bullet_LavaArea");
@@ -51,15 +52,15 @@ bool LavaGroundBulletUtility::SpawnPrincessLava(PlayerController& player, Vector
     area.tickInterval = kTickSeconds;
     area.extraRuntimeEffects = effects;
     area.spawnScaleDuration = popInSeconds;
-    area.visualSprite =
-        AreaSpriteVariantUtility::SelectRandomSprite(AreaSpriteVariantUtility::ResolveVariantSprites(lavaTemplate.Get()));
+    area.visualSprite = AreaSpriteVariantUtility::SelectRandomSprite(
+        AreaSpriteVariantUtility::ResolveVariantSprites(lavaTemplate.Get()));
     if (float seconds = 0, most = 1; NewMetaSkillRuntime::TryGetLavaScaleGrowth(lifeSpan, seconds, most)) {
         area.scaleGrowthDuration = seconds;
         area.scaleGrowthMaxMultiplier = most;
     }
     if (ProjectileStatusService* statuses = player.ProjectileStatuses())
-        statuses->TryAppendProjectileFireDamageTaken(area.extraHitEffectSpecs, nullptr, &player.Object(), kBurnSeconds,
-                                                     kBurnPercent);
+        statuses->TryAppendProjectileFireDamageTaken(area.extraHitEffectSpecs, nullptr, &player.Object(),
+                                                     kBurnSeconds, kBurnPercent);
     return BulletRuntimeSpawnUtility::SpawnAreaBullet(area);
 }
 

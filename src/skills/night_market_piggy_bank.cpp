@@ -69,8 +69,9 @@ bool NightMarketPiggyBankFactory::TryCreateAtTile(GridTile& tile, const NightMar
         GameLog::LogError("[SkillBond] 夜市猪猪关联道具缺少 GeneBase。");
         return false;
     }
-    NightMarketPiggyGrowth::EnsureFor(gene)->Configure(state.reward, state.growthRoundInterval, state.growthPerInterval,
-                                                       state.pendingRoundCount, state.lastObservedRound);
+    NightMarketPiggyGrowth::EnsureFor(gene)->Configure(state.reward, state.growthRoundInterval,
+                                                       state.growthPerInterval, state.pendingRoundCount,
+                                                       state.lastObservedRound);
     units->AlignUnitToGridTile(gene->gridUnit.Get(), &tile.Transform());
     units->RegisterUnitToGridTile(gene->gridUnit.Get());
     if (GridCellsGroup* cells = gene->gridUnit->CellsGroup()) cells->HideOutline();
@@ -115,7 +116,8 @@ void NightMarketPiggyGrowth::ResumeGrowthOnField() {
 }
 
 void NightMarketPiggyGrowth::OnEnable() {
-    rounds_ = LevelManager::OnSwitchRound.Subscribe([this](std::int32_t round, std::int32_t) { OnSwitchRound(round); });
+    rounds_ = LevelManager::OnSwitchRound.Subscribe(
+        [this](std::int32_t round, std::int32_t) { OnSwitchRound(round); });
 }
 
 // For a piggy bank that didn't come from the market.
@@ -137,7 +139,8 @@ void NightMarketPiggyGrowth::OnSwitchRound(std::int32_t round) {
     state->SetNightMarketPendingRoundCount(pending);
     GeneBase& gene = Get<GeneBase>();
     gene.SetReward(gene.Reward() +
-                   static_cast<float>(steps) * static_cast<float>(std::max(0, state->NightMarketGrowthPerInterval())));
+                   static_cast<float>(steps) *
+                       static_cast<float>(std::max(0, state->NightMarketGrowthPerInterval())));
 }
 
 }  // namespace game

@@ -16,8 +16,8 @@ public:
     // Added when it is missing; null without a gene.
     static NightMarketPiggyGrowth* EnsureFor(GeneBase* gene);
 
-    void Configure(std::int32_t reward, std::int32_t interval, std::int32_t growth, std::int32_t pendingRounds,
-                   std::int32_t observedRound);
+    void Configure(std::int32_t reward, std::int32_t interval, std::int32_t growth,
+                   std::int32_t pendingRounds, std::int32_t observedRound);
     // The rounds in the storage box don't count.
     void ResumeGrowthOnField();
 

@@ -14,7 +14,9 @@ struct Bond {
     float Number(std::int32_t index, float fallback) const {
         return std::max(0.0f, Bonds::GetAttributeValue(id, index, fallback));
     }
-    float Share(std::int32_t index, float fallbackPercent) const { return Number(index, fallbackPercent) / 100; }
+    float Share(std::int32_t index, float fallbackPercent) const {
+        return Number(index, fallbackPercent) / 100;
+    }
     std::int32_t Whole(std::int32_t index, float fallback, std::int32_t least = 0) const {
         return Count(Number(index, fallback), least);
     }

@@ -6,12 +6,12 @@
 #include "field/bullets/bullet_runtime.h"
 #include "field/bullets/bullet_runtime_spawn_utility.h"
 #include "mechanics/towers/guard_phantom_registry.h"
-#include "skills/catalogue/skill_gravity_grenade.h"
 #include "mechanics/towers/guard_tower_rules.h"
 #include "skills/bonds/bond_kit.h"
 #include "skills/bonds/skill_bond_data.h"
 #include "skills/bonds/skill_bond_thaw_verdict.h"
 #include "skills/catalogue/skill_dice.h"
+#include "skills/catalogue/skill_gravity_grenade.h"
 #include "skills/companions/compound_eye_temporary_view.h"
 #include "skills/loot/fate_choice_selection_panel.h"
 #include "skills/services/timed_skill_service.h"
@@ -25,20 +25,25 @@ using namespace skill_kit;
 namespace {
 
 constexpr std::string_view kMarkerClasses[] = {
-    "SkillBond_ThornRush", "SkillBond_WindCourier", "SkillBond_CrushRoller", "SkillBond_HeavyThorns",
-    "SkillBond_LinkedAid", "SkillBond_InvisibleWall", "SkillBond_FieldRepair", "SkillBond_ToxicAir",
-    "SkillBond_OiledClock", "SkillBond_SonicLock", "SkillBond_RustEdge", "SkillBond_TwinFireworks",
-    "SkillBond_BarbedArmor", "SkillBond_ArmorBond", "SkillBond_MagneticShell", "SkillBond_SilverReach",
-    "SkillBond_SaltedSpines", "SkillBond_TrashBomb", "SkillBond_TrashStay", "SkillBond_FrostVerdict",
-    "SkillBond_MoltenCollapse", "SkillBond_ToxicDrag", "SkillBond_AcidFlood", "SkillBond_AbsoluteZero",
-    "SkillBond_Meltwater", "SkillBond_ThornBloom", "SkillBond_FruitAid", "SkillBond_MassLock",
-    "SkillBond_BackupBlast", "SkillBond_AlmsTrade", "SkillBond_GildedTuning", "SkillBond_MoonFlock",
-    "SkillBond_EndlessRefraction", "SkillBond_MirrorReinforce", "SkillBond_FruitGust", "SkillBond_Saltstorm",
-    "SkillBond_ScrapClaim", "SkillBond_ManaPuppet", "SkillBond_Saltblade", "SkillBond_ChaliceLink",
-    "SkillBond_AceAirspace", "SkillBond_KaleidoRail", "SkillBond_ClownSpikes"};
+    "SkillBond_ThornRush",       "SkillBond_WindCourier",  "SkillBond_CrushRoller",
+    "SkillBond_HeavyThorns",     "SkillBond_LinkedAid",    "SkillBond_InvisibleWall",
+    "SkillBond_FieldRepair",     "SkillBond_ToxicAir",     "SkillBond_OiledClock",
+    "SkillBond_SonicLock",       "SkillBond_RustEdge",     "SkillBond_TwinFireworks",
+    "SkillBond_BarbedArmor",     "SkillBond_ArmorBond",    "SkillBond_MagneticShell",
+    "SkillBond_SilverReach",     "SkillBond_SaltedSpines", "SkillBond_TrashBomb",
+    "SkillBond_TrashStay",       "SkillBond_FrostVerdict", "SkillBond_MoltenCollapse",
+    "SkillBond_ToxicDrag",       "SkillBond_AcidFlood",    "SkillBond_AbsoluteZero",
+    "SkillBond_Meltwater",       "SkillBond_ThornBloom",   "SkillBond_FruitAid",
+    "SkillBond_MassLock",        "SkillBond_BackupBlast",  "SkillBond_AlmsTrade",
+    "SkillBond_GildedTuning",    "SkillBond_MoonFlock",    "SkillBond_EndlessRefraction",
+    "SkillBond_MirrorReinforce", "SkillBond_FruitGust",    "SkillBond_Saltstorm",
+    "SkillBond_ScrapClaim",      "SkillBond_ManaPuppet",   "SkillBond_Saltblade",
+    "SkillBond_ChaliceLink",     "SkillBond_AceAirspace",  "SkillBond_KaleidoRail",
+    "SkillBond_ClownSpikes"};
 
 [[maybe_unused]] const bool registered = std::ranges::all_of(kMarkerClasses, [](std::string_view name) {
-    return Bonds::AddRuntimeClass(name, [](SkillBondDataSO& data) { return std::make_shared<SkillBondRuntime>(data); });
+    return Bonds::AddRuntimeClass(
+        name, [](SkillBondDataSO& data) { return std::make_shared<SkillBondRuntime>(data); });
 });
 
 class SkillBond_FateChoice final : public SkillBondRuntime {
@@ -96,7 +101,9 @@ public:
         if (!Helpers::IsInCombat()) return nextTriggerTimeByTower.clear();
         for (const Ref<TowerBase>& wall : FieldWalls()) {
             std::int32_t stack = 0, damage = 0;
-            if (!wall || GetCurrentDamageImmunityPercent(wall->Object()) < std::min(kBond.Number(0, 50), kMostImmunity) ||
+            if (!wall ||
+                GetCurrentDamageImmunityPercent(wall->Object()) <
+                    std::min(kBond.Number(0, 50), kMostImmunity) ||
                 !SpikeHostQuery::TryGetState(&wall->Object(), stack, damage) || damage < 1 ||
                 nextTriggerTimeByTower[wall] > Helpers::Now())
                 continue;
@@ -110,7 +117,8 @@ private:
     static constexpr float kMostImmunity = 50, kSpikeSpeed = 4.5f;
 
     static float GetCurrentDamageImmunityPercent(const SceneObject& wall) {
-        return Clamp(DamageNegationRules::GetDamageNegateChance(&wall) + 100 * DamageNegationRules::GetSandbagChance(&wall),
+        return Clamp(DamageNegationRules::GetDamageNegateChance(&wall) +
+                         100 * DamageNegationRules::GetSandbagChance(&wall),
                      0.0f, kMostImmunity);
     }
     bool EmitSpikeWave(TowerBase& tower, std::int32_t damage, std::int32_t count) {
@@ -124,7 +132,8 @@ private:
             shot.sourceID = tower.ContentId();
             shot.sourceObj = &tower.Object();
             shot.CriHitDamage = 1;
-            const float angle = 2 * std::numbers::pi_v<float> * static_cast<float>(i) / static_cast<float>(count);
+            const float angle =
+                2 * std::numbers::pi_v<float> * static_cast<float>(i) / static_cast<float>(count);
             BulletRuntimeSpawnOptions spike;
             spike.BulletObjectTemplate = spikeTemplate.Get();
             spike.BulletInfo = &shot;
@@ -201,9 +210,10 @@ public:
         PlayerController* player = PlayerController::MainPlayer();
         for (std::size_t i = 0; i < eyes.size(); ++i) {
             if (player && !eyes[i]->IsOrbiting()) eyes[i]->PlayOrbitEnterAnimation();
-            eyes[i]->ConfigureOrbit(player, Bond{"B_CompoundStorm"}.Number(0, 1.5f),
-                                    2 * std::numbers::pi_v<float> * static_cast<float>(i) / static_cast<float>(eyes.size()),
-                                    orbitStartTime);
+            eyes[i]->ConfigureOrbit(
+                player, Bond{"B_CompoundStorm"}.Number(0, 1.5f),
+                2 * std::numbers::pi_v<float> * static_cast<float>(i) / static_cast<float>(eyes.size()),
+                orbitStartTime);
         }
     }
     void Cleanup() override {
@@ -235,7 +245,8 @@ void SkillBond_ThawVerdict::Cleanup() {
     newExecuteChances.clear();
 }
 
-void SkillBond_ThawVerdict::AppendNewHitRules(TowerBase* sourceTower, std::vector<ProjectileHitRuleSpec>& rules) {
+void SkillBond_ThawVerdict::AppendNewHitRules(TowerBase* sourceTower,
+                                              std::vector<ProjectileHitRuleSpec>& rules) {
     const float* chance = newExecuteChances.Find(Ref(sourceTower));
     if (!chance) return;
     ProjectileHitRuleSpec& rule = rules.emplace_back();

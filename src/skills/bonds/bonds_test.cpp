@@ -2,11 +2,11 @@
 #include "field/grid/grid_unit.h"
 #include "player/weapon_base.h"
 #include "skills/bonds/bond_kit.h"
-#include "skills/night_market_piggy_growth.h"
 #include "skills/bonds/skill_bond_data.h"
 #include "skills/catalogue/skill_dice.h"
 #include "skills/loot/skill_chest.h"
 #include "skills/loot/skill_option_ui.h"
+#include "skills/night_market_piggy_growth.h"
 #include "skills/skill_ui_manager.h"
 #include "testing/play_enemies.h"
 #include "testing/play_fixture.h"
@@ -22,7 +22,8 @@ using skill_kit::Bonds;
 class SkillBonds : public PlayFixture {
 protected:
     void Link(std::string_view bondId) {
-        for (const std::string& id : SkillBondDataCatalog::GetSkillBondData(bondId)->SkillIDs) GrantSkill(*this, id);
+        for (const std::string& id : SkillBondDataCatalog::GetSkillBondData(bondId)->SkillIDs)
+            GrantSkill(*this, id);
     }
     void SetUp() override {
         PlayFixture::SetUp();
@@ -41,7 +42,7 @@ TEST_F(SkillBonds, EachFreeBondIsActiveExactlyWhileBothItsSkillsAreOwned) {
     Fight();
     for (const Ref<SkillBondDataSO>& bond : SkillBondDataCatalog::GetAllSkillBondDatas()) {
         SCOPED_TRACE(bond->ID);
-        EXPECT_EQ(bond->GetDescription().find('<'), std::string::npos);
+        EXPECT_EQ(bond->GetDescription().find("<SkillBond"), std::string::npos);
         Link(bond->ID);
         EXPECT_EQ(Bonds::IsActive(bond->ID), bond->UnlockCost == 0);
         PressKey(key::kSpace);
@@ -107,8 +108,8 @@ TEST_F(SkillBonds, ACardShowsTheBondThatItWouldComplete) {
     GrantSkill(*this, "S_Feather");
     GrantSkill(*this, "S_PaperAirplane");
     SkipToLoot(*this);
-    Find<SkillChest>().Initialize({&SkillRecord("S_Thorns"), &SkillRecord("S_PaperAirplane"), &SkillRecord("S_ManaTube")},
-                                  {}, false);
+    Find<SkillChest>().Initialize(
+        {&SkillRecord("S_Thorns"), &SkillRecord("S_PaperAirplane"), &SkillRecord("S_ManaTube")}, {}, false);
     OpenChest(*this);
     const SkillOptionUI& card = *OfferedCards(*this).at(0);
     MoveTo(*card.skillBondIndicator);

@@ -65,7 +65,8 @@ void DealThornRushDamage(ThornRushState& state) {
             if (next > now) continue;
             next = now + ThornRushHitCooldown;
             Hurt(*enemy, *state.Player,
-                 BondEffects::ResolveThornsDamage(enemy.Get(), std::max(1, *damage), state.DamageMultiplier), position);
+                 BondEffects::ResolveThornsDamage(enemy.Get(), std::max(1, *damage), state.DamageMultiplier),
+                 position);
         }
     }
 }
@@ -103,7 +104,8 @@ void SkillBondCombatEffects::OnFeatherDashCompleted(PlayerController* player, fl
         plane->AddTravelDistance(kWindCourier.Share(0, 100) * actualDistance);
     const float duration = kThornRush.Number(0, 1), multiplier = kThornRush.Share(1, 200);
     if (!kThornRush || duration <= 0 || multiplier <= 0) return;
-    thornRushStates.push_back(std::make_shared<ThornRushState>(ThornRushState{player, duration, multiplier, {}}));
+    thornRushStates.push_back(
+        std::make_shared<ThornRushState>(ThornRushState{player, duration, multiplier, {}}));
     SkillBondVisualEffects::StartThornRushOrbit(player, duration);
 }
 
@@ -115,17 +117,20 @@ std::int32_t SkillBondCombatEffects::ResolveThornsDamage(EnemyBase* enemy, std::
     return std::max(damage, enemy->CalculateDamageFromMaxHpPercent(multiplier * kHeavyThorns.Number(0, 2)));
 }
 
-void SkillBondCombatEffects::ApplyThornBloomDamage(EnemyBase* enemy, DamageInfo& info, TowerBase* sourceTower) {
+void SkillBondCombatEffects::ApplyThornBloomDamage(EnemyBase* enemy, DamageInfo& info,
+                                                   TowerBase* sourceTower) {
     if (!enemy || info.damage < 1 || info.sourceKind != DamageSourceKind::Bullet || !kThornBloom ||
         !SkillUtils::HasItemTag(sourceTower, EItemTag::Nature))
         return;
     if (const std::optional<std::int32_t> damage = ThornDamage())
-        info.damage = AddSaturating(info.damage, ResolveThornsDamage(enemy, *damage, kThornBloom.Share(0, 100)));
+        info.damage =
+            AddSaturating(info.damage, ResolveThornsDamage(enemy, *damage, kThornBloom.Share(0, 100)));
 }
 
 void skill_kit::UpdateThornRush() {
     for (const std::shared_ptr<ThornRushState>& state : std::vector(thornRushStates)) {
-        state->RemainingDuration = state->Player && kThornRush ? state->RemainingDuration - FrameSeconds() : 0;
+        state->RemainingDuration =
+            state->Player && kThornRush ? state->RemainingDuration - FrameSeconds() : 0;
         if (state->RemainingDuration > 0) DealThornRushDamage(*state);
     }
     std::erase_if(thornRushStates, [](const auto& state) { return state->RemainingDuration <= 0; });

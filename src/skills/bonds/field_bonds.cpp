@@ -28,7 +28,8 @@ struct ToxicAirState {
     float Elapsed = 0, TickElapsed = 0;
 
     float Radius() const {
-        return Visuals::ToxicAirInitialRadius + Duration * (1 - std::pow(1 - Clamp01(Elapsed / Duration), 3.0f));
+        return Visuals::ToxicAirInitialRadius +
+               Duration * (1 - std::pow(1 - Clamp01(Elapsed / Duration), 3.0f));
     }
 };
 
@@ -40,7 +41,8 @@ OrderedSet<EntityHandle> invisibleWallContacts;
 void ApplyToxicAirPoison(const ToxicAirState& cloud) {
     for (const Ref<EnemyBase>& enemy : EnemiesInCircle(cloud.Origin, cloud.Radius()))
         if (enemy && !enemy->IsDead() && enemy->PoisonRuntime())
-            enemy->PoisonRuntime()->TryApplyPoison(enemy.Get(), nullptr, &cloud.Player->Object(), cloud.PoisonStacks);
+            enemy->PoisonRuntime()->TryApplyPoison(enemy.Get(), nullptr, &cloud.Player->Object(),
+                                                   cloud.PoisonStacks);
 }
 
 bool Touches(const EnemyBase& enemy, const Visuals::Wall& wall, float width) {
@@ -61,7 +63,8 @@ void SkillBondCombatEffects::OnFanUsed(PlayerController* player, float radius) {
     NewSkillBondEffects::OnFanUsed(player, radius);
     const float duration = kToxicAir.Number(0, 6);
     if (!kToxicAir || duration <= 0) return;
-    toxicAirStates.push_back({player, player->VisualCenterPosition().XY(), duration, kToxicAir.Whole(1, 3, 1)});
+    toxicAirStates.push_back(
+        {player, player->VisualCenterPosition().XY(), duration, kToxicAir.Whole(1, 3, 1)});
     Visuals::StartToxicAir(player->VisualCenterPosition(), duration);
 }
 
@@ -81,7 +84,8 @@ void skill_kit::UpdateToxicAir() {
 }
 
 void SkillBondCombatEffects::OnInvisibleHandActivated(float duration) {
-    if (duration > 0) invisibleWallActiveUntil = std::max(invisibleWallActiveUntil, Helpers::Now()) + duration;
+    if (duration > 0)
+        invisibleWallActiveUntil = std::max(invisibleWallActiveUntil, Helpers::Now()) + duration;
 }
 
 void skill_kit::UpdateInvisibleWall() {
@@ -97,8 +101,9 @@ void skill_kit::UpdateInvisibleWall() {
         if (!Touches(*enemy, wall, width)) continue;
         invisibleWallContacts.Add(enemy->CombatEntity());
         if (!touchedBefore.Contains(enemy->CombatEntity()) && enemy->MovementController())
-            enemy->MovementController()->ApplyPush(
-                wall.direction, InvisibleWallPushDistance / InvisibleWallPushDuration, InvisibleWallPushDuration);
+            enemy->MovementController()->ApplyPush(wall.direction,
+                                                   InvisibleWallPushDistance / InvisibleWallPushDuration,
+                                                   InvisibleWallPushDuration);
     }
 }
 

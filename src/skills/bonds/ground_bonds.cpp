@@ -33,8 +33,10 @@ public:
 
     void OnTick(BulletRuntime& bullet, float, BulletWorld& world) override {
         const bool isInCombat = Helpers::IsInCombat();
-        if (std::exchange(observedCombat, isInCombat) && !isInCombat && --remainingRounds <= 0 && bullet.IsFlying())
-            world.MarkPendingEnd(bullet, BulletEndReason::LifeExpired, nullptr, nullptr, bullet.WorldPosition());
+        if (std::exchange(observedCombat, isInCombat) && !isInCombat && --remainingRounds <= 0 &&
+            bullet.IsFlying())
+            world.MarkPendingEnd(bullet, BulletEndReason::LifeExpired, nullptr, nullptr,
+                                 bullet.WorldPosition());
     }
 
 private:
@@ -70,7 +72,8 @@ public:
 private:
     bool TryConfigureScorchTrackVisual(BulletVisual& visual, std::span<const Ref<Sprite>> sprites) const {
         if (std::ssize(sprites) < ScorchTrackVisualLayerCount ||
-            !std::ranges::all_of(sprites.first(ScorchTrackVisualLayerCount), [](const auto& s) { return bool(s); }))
+            !std::ranges::all_of(sprites.first(ScorchTrackVisualLayerCount),
+                                 [](const auto& s) { return bool(s); }))
             return false;
         visual.LocalRotation = visual.LocalRotation * Quaternion::FromZ(DegreesOf(trailDirection));
         if (visual.LocalScale.SquaredLength() < 1e-10f) visual.LocalScale = Vector3::One();
@@ -92,7 +95,8 @@ private:
         };
         const Ref<SceneObject> layers = Load<SceneObject>("Prefabs/Effect/SkillBond/ScorchTrackLavaLayers");
         layerVisuals = ObjectPool::Instance()->GetObject(
-            layers.Get(), bullet.WorldPosition() + turn * scaled(visual.LocalPosition), turn * visual.LocalRotation, true);
+            layers.Get(), bullet.WorldPosition() + turn * scaled(visual.LocalPosition),
+            turn * visual.LocalRotation, true);
         if (!layerVisuals) return;
         layerVisuals->Transform().SetLocalScale(scaled(visual.LocalScale));
         for (std::int32_t i = 0; i < kTopLayer; ++i) {
@@ -130,7 +134,8 @@ void SkillBondCombatEffects::OnGravityGrenadeExploded(Vector3 position, PlayerCo
     const std::int32_t count = kMoltenCollapse.Whole(0, 3), combats = kMoltenCollapse.Whole(1, 1);
     const float first = Random::Shared().Unit();
     for (std::int32_t i = 0; i < count && combats > 0; ++i) {
-        const float angle = (first + static_cast<float>(i) / static_cast<float>(count)) * 2 * std::numbers::pi_v<float>;
+        const float angle =
+            (first + static_cast<float>(i) / static_cast<float>(count)) * 2 * std::numbers::pi_v<float>;
         const float spread = count > 1 ? MoltenCollapseLavaSpreadRadius : 0;
         const BulletEffectPtr lifetime[] = {std::make_shared<CombatRoundLifetimeEffect>(combats, false)};
         LavaGroundBulletUtility::SpawnPrincessLava(

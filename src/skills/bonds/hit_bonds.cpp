@@ -45,20 +45,22 @@ REGISTER_SKILL_BOND(SkillBond_BountyKill);
 
 // ---- shots
 
-void SkillBondCombatEffects::ApplySonicLockPenetrationBonus(BulletInfo& bulletInfo, bool templateChasesTarget) {
+void SkillBondCombatEffects::ApplySonicLockPenetrationBonus(BulletInfo& bulletInfo,
+                                                            bool templateChasesTarget) {
     if (bulletInfo.PenetrationNum >= 0 && (templateChasesTarget || bulletInfo.isChaseTarget) && kSonicLock)
         bulletInfo.PenetrationNum = AddSaturating(bulletInfo.PenetrationNum, kSonicLock.Whole(0, 3));
 }
 
 void SkillBondCombatEffects::ApplyTwinFireworksToTower(TowerBase* tower) {
-    NextAttackExplosionService* explosions = tower && tower->attackSolver ? tower->NextAttackExplosions() : nullptr;
+    NextAttackExplosionService* explosions =
+        tower && tower->attackSolver ? tower->NextAttackExplosions() : nullptr;
     float radius = 0, percent = 0;
     if (!explosions || !kTwinFireworks || explosions->TryGet(tower, radius, percent)) return;
     radius = kTwinFireworks.Number(0, 3);
     percent = kTwinFireworks.Number(1, 50);
     if (radius <= 0 || percent <= 0) return;
-    if (auto release =
-            explosions->Arm(tower, radius, percent, [armed = Ref(tower)] { twinFireworksReleases.Remove(armed); }))
+    if (auto release = explosions->Arm(tower, radius, percent,
+                                       [armed = Ref(tower)] { twinFireworksReleases.Remove(armed); }))
         twinFireworksReleases[Ref(tower)] = std::move(release);
 }
 
@@ -68,7 +70,8 @@ void skill_kit::ClearTwinFireworksEffects() {
 
 void SkillBondCombatEffects::ApplyEndlessRefractionDamage(BulletRuntime& bullet) {
     if (NewMetaSkillRuntime::InfinityMirrorBouncePreserveActive() && kEndlessRefraction)
-        bullet.Combat.Damage = DamageIntMath::Multiply(bullet.Combat.Damage, 1 + kEndlessRefraction.Share(0, 10));
+        bullet.Combat.Damage =
+            DamageIntMath::Multiply(bullet.Combat.Damage, 1 + kEndlessRefraction.Share(0, 10));
 }
 
 // ---- the bounty
@@ -99,7 +102,8 @@ void SkillBondCombatEffects::ExportRuntimeStates(OrderedMap<std::string, std::in
     runtimeStates[std::string(BountyKillRoundStateKey)] = bountyKillRound;
 }
 
-void SkillBondCombatEffects::RestoreRuntimeStates(const OrderedMap<std::string, std::int32_t>& runtimeStates) {
+void SkillBondCombatEffects::RestoreRuntimeStates(
+    const OrderedMap<std::string, std::int32_t>& runtimeStates) {
     if (!kBountyKill) return;
     if (const std::int32_t* count = runtimeStates.Find(BountyKillCoinCountStateKey))
         bountyKillCoinCount = std::max(0, *count);

@@ -45,8 +45,8 @@ void SkillBondCombatEffects::MarkEthyleneEnhancedFruit(std::int32_t seedRuntimeI
 }
 
 std::int32_t SkillBondCombatEffects::GetFruitAidRecoveryAmount(const DamageInfo* info, bool enhancedFruit) {
-    const bool heals =
-        info && enhancedFruit && kFruitAid && ethyleneEnhancedFruitRuntimeIds.Contains(info->sourceSeedRuntimeId);
+    const bool heals = info && enhancedFruit && kFruitAid &&
+                       ethyleneEnhancedFruitRuntimeIds.Contains(info->sourceSeedRuntimeId);
     return heals ? kFruitAid.Whole(0, 1) : 0;
 }
 
@@ -88,14 +88,16 @@ void SkillBondCombatEffects::OnGreedyHandApplied(std::int32_t affectedItemCount)
 }
 
 void SkillBondCombatEffects::OnGoldIngotApplied(TowerBase* tower) {
-    if (tower && kGildedTuning) tower->SetReward(tower->Reward() + static_cast<float>(kGildedTuning.Whole(0, 3)));
+    if (tower && kGildedTuning)
+        tower->SetReward(tower->Reward() + static_cast<float>(kGildedTuning.Whole(0, 3)));
 }
 
 void SkillBondCombatEffects::OnCementBucketApplied(SceneObject* target, UnitState* state,
                                                    bool grantMassLockBonus) {
     if (!target || !state || !kMassLock || !Helpers::IsInCombat()) return;
     massLockTargets.Add(Ref(target));
-    if (auto* bob = Owned<Skill_PlumbBob>("S_PlumbBob")) bob->ApplyMassLockBonus(target, state, grantMassLockBonus);
+    if (auto* bob = Owned<Skill_PlumbBob>("S_PlumbBob"))
+        bob->ApplyMassLockBonus(target, state, grantMassLockBonus);
 }
 
 void SkillBondCombatEffects::CopyMassLockTargets(std::vector<Ref<SceneObject>>& results) {

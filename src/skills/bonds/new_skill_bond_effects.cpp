@@ -14,7 +14,8 @@ constexpr Bond kSaltstorm{"B_Saltstorm"};
 void TriggerSaltstorm(float radius) {
     auto* salt = Owned<Skill_SnowSalt>("S_SnowSalt");
     for (const Ref<EnemyBase>& enemy : EnemiesAroundPlayer(std::max(0.0f, radius)))
-        if (salt && enemy && enemy->HasFrozenStatus()) salt->ApplyThawDamage(enemy.Get(), kSaltstorm.Share(0, 100));
+        if (salt && enemy && enemy->HasFrozenStatus())
+            salt->ApplyThawDamage(enemy.Get(), kSaltstorm.Share(0, 100));
 }
 
 }  // namespace

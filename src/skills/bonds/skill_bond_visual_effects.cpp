@@ -106,11 +106,11 @@ void UpdateToxicAirVisual(const ToxicAirVisual& cloud) {
             std::lerp(1 - std::pow(1 - progress, puff.DecelerationPower), progress, puff.SlowDriftRatio);
         const float out = Clamp01((progress - puff.FadeOutStartProgress) / (1 - puff.FadeOutStartProgress));
         engine::Transform& pose = puff.Renderer->Transform();
-        pose.SetPosition(cloud.Origin +
-                         Toward(puff.BaseAngle) * (puff.StartRadius + travel * cloud.Duration * puff.TravelFactor));
+        pose.SetPosition(cloud.Origin + Toward(puff.BaseAngle) *
+                                            (puff.StartRadius + travel * cloud.Duration * puff.TravelFactor));
         pose.SetLocalScale(Vector3::One() * std::lerp(puff.BaseScale, puff.ExpandedScale, travel));
-        puff.Renderer->SetColor(
-            puff.Renderer->Color().WithAlpha(std::min(fadeIn, 1 - out * out * (3 - 2 * out)) * ToxicAirBaseAlpha));
+        puff.Renderer->SetColor(puff.Renderer->Color().WithAlpha(
+            std::min(fadeIn, 1 - out * out * (3 - 2 * out)) * ToxicAirBaseAlpha));
     }
 }
 
@@ -222,7 +222,8 @@ SkillBondVisualEffects::Wall SkillBondVisualEffects::UpdateInvisibleWall(PlayerC
     const Vector2 anchor = player.VisualCenterPosition().XY();
     const bool wasShown = wallInstance && wallInstance->IsActive();
     if (!wallInstance)
-        if (const SceneObject* effect = LoadEffect(InvisibleWallEffectPath)) wallInstance = &Instantiate(*effect);
+        if (const SceneObject* effect = LoadEffect(InvisibleWallEffectPath))
+            wallInstance = &Instantiate(*effect);
     if (!wasShown) wallAngularVelocity = 0;
     wallAngle = wasShown ? SmoothDampAngle(wallAngle, DegreesOf(direction), wallAngularVelocity,
                                            InvisibleWallRotationSmoothTime, FrameSeconds())
@@ -251,7 +252,8 @@ void SkillBondVisualEffects::HideInvisibleWall() {
 
 void SkillBondVisualEffects::ResetTransientState() {
     if (const Ref<SceneObject> wall = std::exchange(wallInstance, nullptr)) World::Current().Destroy(*wall);
-    for (const auto& orbit : std::exchange(thornRushOrbitVisuals, {})) DestroyThornRushOrbitVisual(orbit, false);
+    for (const auto& orbit : std::exchange(thornRushOrbitVisuals, {}))
+        DestroyThornRushOrbitVisual(orbit, false);
     for (const auto& cloud : std::exchange(toxicAirVisuals, {})) DestroyToxicAirVisual(cloud);
 }
 
@@ -267,7 +269,8 @@ void SkillBondVisualEffects::PlayFrostVerdict(Vector3 position) {
     const SceneObject* effect = sprites.empty() ? nullptr : LoadEffect(kFrostVerdictEffectPath);
     if (!effect) return;
     SceneObject& shown = Instantiate(*effect, Placement{.position = position});
-    shown.Add<SkillBondSpriteSequencePlayer>().Play(shown.TryGetBelow<SpriteRenderer>(true), sprites, 12, true);
+    shown.Add<SkillBondSpriteSequencePlayer>().Play(shown.TryGetBelow<SpriteRenderer>(true), sprites, 12,
+                                                    true);
 }
 
 void SkillBondVisualEffects::PlayTrashBomb(Vector3 position) {

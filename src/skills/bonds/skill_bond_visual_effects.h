@@ -23,7 +23,8 @@ struct SkillBondThornRushGeometry {
     // Angles are radians; the rotation is degrees.
     static float CurrentAngle();
     static float GetThornAngle(float orbitAngle, std::int32_t thornIndex);
-    static Vector3 GetThornPosition(const PlayerController& player, float orbitAngle, std::int32_t thornIndex);
+    static Vector3 GetThornPosition(const PlayerController& player, float orbitAngle,
+                                    std::int32_t thornIndex);
     static float GetThornRotation(float orbitAngle, std::int32_t thornIndex);
 };
 

@@ -76,7 +76,9 @@ const GlobalSkillEffect reset([] { Skill_BloodChalice::IsActive = false; });
 // Blood weapons beside other blood items steal life.
 class Skill_CrimsonChain : public StandingSkill, public ICoatingServiceConsumer {
 public:
-    explicit Skill_CrimsonChain(SkillDataSO& data) : StandingSkill(data) { listeners.FlagBoardChanges(refreshPending); }
+    explicit Skill_CrimsonChain(SkillDataSO& data) : StandingSkill(data) {
+        listeners.FlagBoardChanges(refreshPending);
+    }
     void UpdateValues() override { refreshPending = true; }
     void BindCoatingService(GameplayCoatingService* service) override {
         coatings = FlagCoatingChanges(service, refreshPending);
@@ -86,10 +88,12 @@ public:
         const bool isLinked = Skill_BloodChalice::IsActive && Bonds::IsActive(kBond);
         if (std::exchange(lastChaliceLinkActive, isLinked) != isLinked) refreshPending = true;
         if (!std::exchange(refreshPending, false)) return;
-        const std::int32_t stacks = Count(Value(0)) + (isLinked ? Count(Bonds::GetAttributeValue(kBond, 0, 5)) : 0);
+        const std::int32_t stacks =
+            Count(Value(0)) + (isLinked ? Count(Bonds::GetAttributeValue(kBond, 0, 5)) : 0);
         const auto desired = [&](TowerBase& tower) {
-            const bool isChained = Carries(tower, EItemTag::Blood) &&
-                                   SkillUtils::CountAdjacentUnitsWithTag(tower.gridUnit.Get(), EItemTag::Blood) > 0;
+            const bool isChained =
+                Carries(tower, EItemTag::Blood) &&
+                SkillUtils::CountAdjacentUnitsWithTag(tower.gridUnit.Get(), EItemTag::Blood) > 0;
             return isChained ? stacks : 0;
         };
         if (ApplyLifesteal(kSource, desired)) PlayBounce();
@@ -121,12 +125,14 @@ public:
         });
         if (!CheckCanExecute() || targets.empty()) return;
         ActiveSkill::Execute();
-        const float factor = Bonds::IsActive(kBond) ? 1 + std::max(0.0f, Bonds::GetAttributeValue(kBond, 0, 50)) / 100 : 1;
+        const float factor =
+            Bonds::IsActive(kBond) ? 1 + std::max(0.0f, Bonds::GetAttributeValue(kBond, 0, 50)) / 100 : 1;
         for (const Ref<EnemyBase>& enemy : targets)
             if (enemy)
-                TakeShareOfHealth(*this, *enemy,
-                                  factor * Value(0, 0.02f) * static_cast<float>(SkillUtils::GetWoundStack(enemy.Get())),
-                                  DamageType::Normal);
+                TakeShareOfHealth(
+                    *this, *enemy,
+                    factor * Value(0, 0.02f) * static_cast<float>(SkillUtils::GetWoundStack(enemy.Get())),
+                    DamageType::Normal);
     }
 
 private:

@@ -1,18 +1,18 @@
 // Skills that keep a bonus on the towers, and follow the board as it changes.
 
-#include "combat/unit_state/state/unit_state.h"
-#include "engine/base/random.h"
-#include "skills/lava_ground_bullet_utility.h"
 #include "combat/statuses/spike_target_registry.h"
 #include "combat/statuses/wound_retaliation_service.h"
 #include "combat/unit_state/contributions/attribute_contribution_service.h"
+#include "combat/unit_state/state/unit_state.h"
 #include "economy/storage_box_controller.h"
 #include "economy/virtual_coin_manager.h"
+#include "engine/base/random.h"
 #include "field/grid/grid_unit.h"
 #include "mechanics/links/gameplay_coating_service.h"
 #include "mechanics/links/link_manager.h"
 #include "skills/catalogue/skill_kit.h"
 #include "skills/catalogue/skill_rocket_model.h"
+#include "skills/lava_ground_bullet_utility.h"
 #include "skills/services/passive_skill_projectile_service.h"
 
 namespace game {
@@ -412,7 +412,8 @@ private:
     void OnManaGained(SceneObject& unit, std::int32_t amount) override {
         TowerBase* tower = unit.TryGet<TowerBase>();
         if (!Helpers::CanBuffWeapon(tower)) return;
-        const std::int32_t thresholds = TakeSteps(progressByTower[tower->CombatEntity()], amount, kManaPerThreshold);
+        const std::int32_t thresholds =
+            TakeSteps(progressByTower[tower->CombatEntity()], amount, kManaPerThreshold);
         if (thresholds < 1) return;
         Helpers::ShowPercentStat(tower, EUnitProperty::Atk,
                                  attack.Add(*tower, Value(0, 0.05f) * 100 * static_cast<float>(thresholds)));
@@ -442,11 +443,14 @@ private:
         const float bonusPercent = Value(0, 0.05f) * 100;
         for (std::int32_t left = TakeSteps(accumulatedMana, amount, kManaPerGrowth); left > 0; --left) {
             std::vector<Ref<TowerBase>> weapons = Helpers::LivingTowers();
-            std::erase_if(weapons, [](const auto& tower) { return !Helpers::CanBuffWeapon(tower.Get()) || !tower->UnitState(); });
+            std::erase_if(weapons, [](const auto& tower) {
+                return !Helpers::CanBuffWeapon(tower.Get()) || !tower->UnitState();
+            });
             if (weapons.empty()) return;
             TowerBase* tower = Random::Shared().Pick(weapons).Get();
-            tower->UnitState()->AddPersistentAttributeSource(RunSource(*this, "Growth.MagicianHat", SkillData()->ID),
-                                                             EUnitProperty::Atk, EPropertyBonusType::Percent, bonusPercent);
+            tower->UnitState()->AddPersistentAttributeSource(
+                RunSource(*this, "Growth.MagicianHat", SkillData()->ID), EUnitProperty::Atk,
+                EPropertyBonusType::Percent, bonusPercent);
             Helpers::ShowPercentStat(tower, EUnitProperty::Atk, bonusPercent);
             PlayBounce();
         }
@@ -460,9 +464,11 @@ REGISTER_SKILL(Skill_MagicianHat);
 class Skill_CoreEmber : public BoardBonusSkill {
 public:
     explicit Skill_CoreEmber(SkillDataSO& data)
-        : BoardBonusSkill(data, {"Skill.CoreEmber.Attack", EUnitProperty::Atk, EPropertyBonusType::Percent}) {}
+        : BoardBonusSkill(data, {"Skill.CoreEmber.Attack", EUnitProperty::Atk, EPropertyBonusType::Percent}) {
+    }
     void LogicUpdate() override {
-        const std::int32_t pools = Helpers::IsInCombat() ? LavaGroundBulletUtility::CountActiveLavaGroundBullets() : 0;
+        const std::int32_t pools =
+            Helpers::IsInCombat() ? LavaGroundBulletUtility::CountActiveLavaGroundBullets() : 0;
         if (std::exchange(lavaCount, pools) != pools) refreshPending = true;
         BoardBonusSkill::LogicUpdate();
     }
@@ -471,8 +477,9 @@ private:
     static constexpr float kPercentPerPool = 2;
 
     float BonusFor(TowerBase& tower) override {
-        const bool isExplosive = SkillUtils::IsAttackableTower(&tower) &&
-                                 (Carries(tower, EItemTag::Explosive) || Carries(tower, EItemTag::AllPowerful));
+        const bool isExplosive =
+            SkillUtils::IsAttackableTower(&tower) &&
+            (Carries(tower, EItemTag::Explosive) || Carries(tower, EItemTag::AllPowerful));
         return isExplosive ? Clamp(Value(0) * 100, 0.0f, kPercentPerPool * static_cast<float>(lavaCount)) : 0;
     }
 

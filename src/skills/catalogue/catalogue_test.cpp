@@ -7,14 +7,14 @@
 #include "player/weapon_skill_reward_catalog.h"
 #include "run/waves/spawn_manager.h"
 #include "skills/catalogue/decoy_puppet_armor.h"
-#include "skills/catalogue/skill_patrol_map.h"
-#include "testing/play_enemies.h"
 #include "skills/catalogue/skill_kit.h"
+#include "skills/catalogue/skill_patrol_map.h"
 #include "skills/catalogue/whetstone_qte_session.h"
 #include "skills/hud/whetstone_qte_view.h"
 #include "skills/skill_data_manager.h"
 #include "skills/skill_manager.h"
 #include "skills/skill_ui_manager.h"
+#include "testing/play_enemies.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
 #include "testing/play_run.h"
@@ -251,7 +251,8 @@ TEST_F(Catalogue, TheGrenadeBurnsAndPullsWhenItsFuseHasRunDown) {
 }
 
 TEST_F(Catalogue, WhatIsDroppedOnTheFieldIsGoneAfterTheWave) {
-    for (const char* id : {"S_TrashCan", "S_DecoyDoll", "S_CompoundEye", "S_PenguinSuit", "S_Doge"}) GrantSkill(*this, id);
+    for (const char* id : {"S_TrashCan", "S_DecoyDoll", "S_CompoundEye", "S_PenguinSuit", "S_Doge"})
+        GrantSkill(*this, id);
     StartEmptyFight(*this);
     float x = -6;
     for (const char* id : {"S_TrashCan", "S_DecoyDoll", "S_CompoundEye"}) {
@@ -262,7 +263,8 @@ TEST_F(Catalogue, WhatIsDroppedOnTheFieldIsGoneAfterTheWave) {
     Princess().TeleportTo({3, -2.5f});
     Run(1);
     SavePicture("skills_dropped");
-    const Ref<SceneObject> dropped[] = {&Find("TrashBin(Clone)"), &Find("DecoyPuppet(Clone)"), &Find("CompoundEyeTemporary(Clone)")};
+    const Ref<SceneObject> dropped[] = {&Find("TrashBin(Clone)"), &Find("DecoyPuppet(Clone)"),
+                                        &Find("CompoundEyeTemporary(Clone)")};
     SkipToLoot(*this);
     for (const Ref<SceneObject>& object : dropped) EXPECT_FALSE(object);
 }

@@ -30,7 +30,8 @@ public:
         ActiveSkill::Execute();
         std::erase_if(puppets, [](const Ref<SceneObject>& puppet) { return !puppet; });
         if (puppets.empty()) manaProgress = 0;
-        SceneObject& puppet = Instantiate(*puppetTemplate, Placement{.position = Vector3{player->BodyPosition(), 0}});
+        SceneObject& puppet =
+            Instantiate(*puppetTemplate, Placement{.position = Vector3{player->BodyPosition(), 0}});
         puppets.emplace_back(&puppet);
         puppet.Get<DecoyPuppetArmor>().Initialize(Count(Value(0, 200)));
     }
@@ -46,11 +47,12 @@ private:
     void OnManaGained(SceneObject&, std::int32_t amount) override {
         std::erase_if(puppets, [](const Ref<SceneObject>& puppet) { return !puppet; });
         if (puppets.empty() || !Bonds::IsActive(kBond)) return;
-        const std::int32_t times = TakeSteps(manaProgress, amount, Count(Bonds::GetAttributeValue(kBond, 0, 20), 1));
+        const std::int32_t times =
+            TakeSteps(manaProgress, amount, Count(Bonds::GetAttributeValue(kBond, 0, 20), 1));
         if (times < 1) return;
         for (const Ref<SceneObject>& puppet : puppets)
-            puppet->Get<DecoyPuppetArmor>().AddArmor(
-                DamageIntMath::Multiply(Count(Bonds::GetAttributeValue(kBond, 1, 20)), static_cast<float>(times)));
+            puppet->Get<DecoyPuppetArmor>().AddArmor(DamageIntMath::Multiply(
+                Count(Bonds::GetAttributeValue(kBond, 1, 20)), static_cast<float>(times)));
         PlayBounce();
     }
 
@@ -68,7 +70,8 @@ SceneObject* DecoyPuppetArmor::TryGetTauntTarget(const EnemyBase* enemy) {
     float reach = TauntRangeInCells * TauntRangeInCells;
     for (const Ref<DecoyPuppetArmor>& puppet : ActivePuppets) {
         if (!puppet || puppet->IsDead() || !puppet->IsActiveAndEnabled()) continue;
-        const float gap = (puppet->Transform().Position() - enemy->Transform().Position()).XY().SquaredLength();
+        const float gap =
+            (puppet->Transform().Position() - enemy->Transform().Position()).XY().SquaredLength();
         if (gap > reach) continue;
         reach = gap;
         nearest = &puppet->Object();

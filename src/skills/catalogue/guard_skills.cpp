@@ -119,13 +119,16 @@ class Skill_ShadowPet : public CountedSkill {
 public:
     using CountedSkill::CountedSkill;
     using CountedSkill::Execute;
-    void UpdateValues() override { SetUsesPerWave(static_cast<float>(Count(SkillData()->SkillCastLimitValue, 1))); }
+    void UpdateValues() override {
+        SetUsesPerWave(static_cast<float>(Count(SkillData()->SkillCastLimitValue, 1)));
+    }
     void Execute() override {
         if (!CheckCanExecute()) return;
         const std::int32_t extra = Bonds::IsActive(kBond) ? Count(Bonds::GetAttributeValue(kBond, 0, 1)) : 0;
         bool hasSpawned = false;
         for (const Ref<TowerBase>& guard : Guards())
-            if (guard && guard->GuardCombat() && guard->GuardCombat()->TrySpawnGuardSkillPhantom(guard.Get(), Value(0, 6), extra))
+            if (guard && guard->GuardCombat() &&
+                guard->GuardCombat()->TrySpawnGuardSkillPhantom(guard.Get(), Value(0, 6), extra))
                 hasSpawned = true;
         if (hasSpawned) CountedSkill::Execute();
     }
@@ -139,13 +142,16 @@ REGISTER_SKILL(Skill_ShadowPet);
 class Skill_SwarmNetwork : public BoardBonusSkill {
 public:
     explicit Skill_SwarmNetwork(SkillDataSO& data)
-        : BoardBonusSkill(data, {"Skill.SwarmNetwork.Attack", EUnitProperty::Atk, EPropertyBonusType::Percent}) {
+        : BoardBonusSkill(data,
+                          {"Skill.SwarmNetwork.Attack", EUnitProperty::Atk, EPropertyBonusType::Percent}) {
         listeners.OnTrigger(ESkillTriggerType::OnTowerSpawned, [this] { refreshPending = true; });
     }
 
 private:
     float BonusFor(TowerBase& tower) override {
-        return Helpers::IsGuardTower(&tower) ? Value(0, 0.05f) * 100 * static_cast<float>(Helpers::CountGuardTowers()) : 0;
+        return Helpers::IsGuardTower(&tower)
+                   ? Value(0, 0.05f) * 100 * static_cast<float>(Helpers::CountGuardTowers())
+                   : 0;
     }
     void ShowChange(TowerBase& tower, float change) override {
         Helpers::ShowPercentStat(&tower, EUnitProperty::Atk, change);

@@ -1,8 +1,8 @@
 // Skills that hang on where the princess goes, and on what may be moved.
 
 #include "core/events/events_manager.h"
-#include "engine/content/instantiate.h"
 #include "engine/base/random.h"
+#include "engine/content/instantiate.h"
 #include "engine/render/sprite_renderer.h"
 #include "engine/tween/tween.h"
 #include "field/grid/grid_unit.h"
@@ -40,7 +40,8 @@ public:
         const Vector3 direction = (position - from).Normalized();
         float next = spacing - std::fmod(accumulatedDistance, spacing);
         accumulatedDistance = std::fmod(accumulatedDistance + length, spacing);
-        for (std::int32_t spawned = 0; next <= length && spawned < MaxLavaSpawnsPerFrame; ++spawned, next += spacing)
+        for (std::int32_t spawned = 0; next <= length && spawned < MaxLavaSpawnsPerFrame;
+             ++spawned, next += spacing)
             SpawnLava(*player, from + direction * next, direction.XY());
     }
 
@@ -49,9 +50,9 @@ private:
     static constexpr float lavaDuration = 3, kPopInSeconds = 0.3f;
 
     void SpawnLava(PlayerController& player, Vector3 position, Vector2 trailDirection) const {
-        if (LavaGroundBulletUtility::SpawnPrincessLava(player, position, NewMetaSkillRuntime::ModifyLavaDuration(lavaDuration),
-                                                       BondEffects::CreateScorchTrackLavaEffects(trailDirection),
-                                                       kPopInSeconds))
+        if (LavaGroundBulletUtility::SpawnPrincessLava(
+                player, position, NewMetaSkillRuntime::ModifyLavaDuration(lavaDuration),
+                BondEffects::CreateScorchTrackLavaEffects(trailDirection), kPopInSeconds))
             PlayBounce();
         else
             GameLog::LogWarning("[Skill_LavaBoot] 无法生成熔岩");
@@ -68,7 +69,8 @@ public:
     using PassiveSkill::Execute;
     using PassiveSkill::PassiveSkill;
     void UpdateValues() override {
-        const std::string_view path = Stack() >= AdvancedSkinStack ? AdvancedPenguinSuitSkinPath : PenguinSuitSkinPath;
+        const std::string_view path =
+            Stack() >= AdvancedSkinStack ? AdvancedPenguinSuitSkinPath : PenguinSuitSkinPath;
         const std::string_view before = std::exchange(appliedSkinPath, path);
         if (before == path) return;
         // The announcement of the first suit outlives a level that comes before the suit is on.
@@ -100,7 +102,8 @@ public:
 private:
     static constexpr std::int32_t AdvancedSkinStack = 3, kSkinPriority = 10;
     static constexpr std::string_view PenguinSuitSkinPath = "Sprites/Character/Skin/Character_Gugugaga";
-    static constexpr std::string_view AdvancedPenguinSuitSkinPath = "Sprites/Character/Skin/Character_Gugugaga2";
+    static constexpr std::string_view AdvancedPenguinSuitSkinPath =
+        "Sprites/Character/Skin/Character_Gugugaga2";
     // The cooldown is as long as the bonus, and runs with it.
     static constexpr float effectDuration = 2, kDressingSeconds = 0.5f;
 
@@ -112,11 +115,14 @@ private:
     void ApplyPenguinSkin() {
         SpriteRenderer* body = PlayerBodyRenderer();
         const Ref<Sprite> suit = Load<Sprite>(appliedSkinPath);
-        if (!suit) return GameLog::LogError("[Skill_PenguinSuit] 无法加载企鹅服皮肤: " + std::string(appliedSkinPath));
+        if (!suit)
+            return GameLog::LogError("[Skill_PenguinSuit] 无法加载企鹅服皮肤: " +
+                                     std::string(appliedSkinPath));
         if (!body) return;
         PlayerSkinOverrideRuntime::SetOverride(this, body, suit.Get(), kSkinPriority);
         Helpers::MainPlayer()->PlayBlowFeedback();
-        if (std::exchange(announces, false)) EventsManager::CallEvent<EventType::T0_OnPenguinSuitTransformed>();
+        if (std::exchange(announces, false))
+            EventsManager::CallEvent<EventType::T0_OnPenguinSuitTransformed>();
     }
 
     float effectTimer = 0;
@@ -216,7 +222,8 @@ private:
     void Spawn(Vector3 position) override {
         const Ref<SceneObject> lensTemplate = Load<SceneObject>("Prefabs/Skills/FocusLensTemporary");
         if (!lensTemplate)
-            return GameLog::LogError("[Skill_HoloLens] 找不到临时镜片预制体: Prefabs/Skills/FocusLensTemporary");
+            return GameLog::LogError(
+                "[Skill_HoloLens] 找不到临时镜片预制体: Prefabs/Skills/FocusLensTemporary");
         Instantiate(*lensTemplate, Placement{.position = position})
             .Get<FocusLensTemporaryController>()
             .Initialize(std::max(kShortest, Value(1, 6)), DefaultFadeInDuration, DefaultFadeOutDuration,

@@ -1,7 +1,7 @@
 // Skills that only set one of the run's numbers, and put it back to nothing when they go.
 
-#include "engine/base/numbers.h"
 #include "economy/virtual_coin_manager.h"
+#include "engine/base/numbers.h"
 #include "skills/catalogue/skill_kit.h"
 #include "skills/missing_skill_runtime.h"
 #include "skills/new_meta_skill_runtime.h"
@@ -26,11 +26,13 @@ struct RunNumber {
 
 constexpr RunNumber kRunNumbers[] = {
     {"Skill_Amber", 1, [](float armor) { Meta::SetAmberExtraArmor(RoundToInt(armor)); }},
-    {"Skill_CalciumTablets", 0, [](float weight) { skill_kit::SetWeightOfAllUnits("Skill_CalciumTablets", weight); }},
+    {"Skill_CalciumTablets", 0,
+     [](float weight) { skill_kit::SetWeightOfAllUnits("Skill_CalciumTablets", weight); }},
     {"Skill_PuppetStrings", 2, &Meta::SetGuardPhantomBonusDuration},
     {"Skill_TumblerToy", 1, [](float isOn) { Meta::SetAllowGuardPlacementRotation(isOn > 0); }},
     {"Skill_RedApple", 0.5f, &Meta::SetRedAppleFruitDamageBonus},
-    {"Skill_OffshoreVault", 0, [](float count) {
+    {"Skill_OffshoreVault", 0,
+     [](float count) {
          VirtualCoinManager::SetStorageAssetRule(count > 0 ? kStorageRatio : 0, RoundToInt(count));
      }},
     {"Skill_VValle", 0, [](float) {}},

@@ -2,11 +2,11 @@
 
 #include "combat/statuses/armor_retention_service.h"
 #include "combat/statuses/wall_hit_armor_service.h"
-#include "field/grid/grid_unit.h"
-#include "field/obstacles/unlock_chunk_manager.h"
 #include "economy/storage_box_controller.h"
 #include "economy/storage_box_grid_unit.h"
 #include "economy/storage_box_item.h"
+#include "field/grid/grid_unit.h"
+#include "field/obstacles/unlock_chunk_manager.h"
 #include "mechanics/genes/electronic_scale_modifier_service.h"
 #include "mechanics/genes/mana_runtime_service.h"
 #include "mechanics/links/gameplay_coating_service.h"
@@ -49,7 +49,9 @@ public:
     void BindWallHitArmor(WallHitArmorService* service) override { Bind(service); }
 
 private:
-    void Apply(WallHitArmorService& walls) override { walls.Configure(Count(Value(0, 5), 1), Count(Value(1, 1))); }
+    void Apply(WallHitArmorService& walls) override {
+        walls.Configure(Count(Value(0, 5), 1), Count(Value(1, 1)));
+    }
     void Withdraw(WallHitArmorService& walls) override { walls.Configure(0, 0); }
 };
 REGISTER_SKILL(Skill_Kunai);
@@ -67,7 +69,8 @@ private:
 REGISTER_SKILL(Skill_MineralSalts);
 
 // Electronic scales pass on more weight.
-class Skill_DamagedSensor : public ServiceSkill<ElectronicScaleModifierService>, public IElectronicScaleConsumer {
+class Skill_DamagedSensor : public ServiceSkill<ElectronicScaleModifierService>,
+                            public IElectronicScaleConsumer {
 public:
     using ServiceSkill::ServiceSkill;
     void BindElectronicScaleModifiers(ElectronicScaleModifierService* service) override { Bind(service); }
@@ -100,7 +103,9 @@ private:
     void Apply(ManaRuntimeService& mana) override {
         mana.ManaMechanics()->SetGlobalManaOrbitTrackBonus(Count(Value(0, 1)));
     }
-    void Withdraw(ManaRuntimeService& mana) override { mana.ManaMechanics()->SetGlobalManaOrbitTrackBonus(0); }
+    void Withdraw(ManaRuntimeService& mana) override {
+        mana.ManaMechanics()->SetGlobalManaOrbitTrackBonus(0);
+    }
 
     bool refreshPending = false;
     SkillListeners listeners;
@@ -192,7 +197,9 @@ class Skill_Fridge : public ServiceSkill<IceCreamArmorRule>,
                      public IIceCreamArmorConsumer,
                      public ICoatingServiceConsumer {
 public:
-    explicit Skill_Fridge(SkillDataSO& data) : ServiceSkill(data) { listeners.FlagBoardChanges(refreshPending); }
+    explicit Skill_Fridge(SkillDataSO& data) : ServiceSkill(data) {
+        listeners.FlagBoardChanges(refreshPending);
+    }
     void BindIceCreamArmorRule(IceCreamArmorRule* rule) override { Bind(rule); }
     void BindCoatingService(GameplayCoatingService* service) override {
         coatings = FlagCoatingChanges(service, refreshPending);
@@ -216,8 +223,9 @@ private:
     static void Keep(std::int32_t amount) {
         for (const Ref<FieldItem>& item : Helpers::FieldItems())
             if (ArmorRetentionService* retention = item->ArmorRetention())
-                retention->SetKeepArmor(&item->Object(), "Fridge",
-                                        item->HasTag(EItemTag::Freeze) || item->HasTag(EItemTag::AllPowerful) ? amount : 0);
+                retention->SetKeepArmor(
+                    &item->Object(), "Fridge",
+                    item->HasTag(EItemTag::Freeze) || item->HasTag(EItemTag::AllPowerful) ? amount : 0);
     }
     void Apply(IceCreamArmorRule& rule) override { rule.SetMultiplier(2); }
     void Withdraw(IceCreamArmorRule& rule) override { rule.Reset(); }
@@ -238,7 +246,8 @@ public:
             listeners += links->OnUpdateLinks.Subscribe([this] { UpdateValues(); });
     }
     void UpdateValues() override {
-        SetWeightOfAllUnits(SkillData()->SkillClassName, std::max(0.0f, Value(0)) * static_cast<float>(CountEmptyTiles()));
+        SetWeightOfAllUnits(SkillData()->SkillClassName,
+                            std::max(0.0f, Value(0)) * static_cast<float>(CountEmptyTiles()));
     }
     void Cleanup() override {
         listeners.Clear();

@@ -1,21 +1,21 @@
 #include "skills/catalogue/skill_kit.h"
 
 #include "combat/session/combat_session.h"
-#include "engine/render/sprite_renderer.h"
-#include "field/grid/grid_tile.h"
-#include "mechanics/weight/weight_manager.h"
 #include "core/events/events_manager.h"
 #include "core/language/localization_kit.h"
+#include "engine/base/random.h"
+#include "engine/render/sprite_renderer.h"
 #include "field/grid/grid_map_manager.h"
 #include "field/grid/grid_map_path_finder.h"
+#include "field/grid/grid_tile.h"
 #include "field/grid/grid_unit.h"
 #include "field/grid/grid_unit_place_holder.h"
-#include "mechanics/links/gameplay_coating_service.h"
-#include "presentation/floating_text/floating_text_manager.h"
-#include "run/waves/spawn_manager.h"
-#include "engine/base/random.h"
 #include "field/physics2d/light_collider.h"
 #include "field/physics2d/light_physics_system.h"
+#include "mechanics/links/gameplay_coating_service.h"
+#include "mechanics/weight/weight_manager.h"
+#include "presentation/floating_text/floating_text_manager.h"
+#include "run/waves/spawn_manager.h"
 
 #include <algorithm>
 #include <numbers>
@@ -149,8 +149,8 @@ SpriteRenderer* PlayerBodyRenderer() {
 std::int32_t CountEmptyTiles() {
     const GridMapManager* map = GridMapManager::TryGetExisting();
     if (!map) return 0;
-    return static_cast<std::int32_t>(
-        std::ranges::count_if(map->gridTiles, [](const Ref<GridTile>& tile) { return tile && !tile->gridUnit; }));
+    return static_cast<std::int32_t>(std::ranges::count_if(
+        map->gridTiles, [](const Ref<GridTile>& tile) { return tile && !tile->gridUnit; }));
 }
 
 BulletInfo PrincessShot(const Skill& skill, std::int32_t damage, DamageType type) {
@@ -288,9 +288,10 @@ void SkillListeners::GeneDied(GeneBase* gene) {
 void ManaListener::BindManaSession(CombatSession* session) {
     mana_.Disconnect();
     if (!session) return;
-    mana_ = session->SubscribeManaDelta([this](SceneObject* unit, std::int32_t amount, std::int32_t /*total*/) {
-        if (unit && amount > 0) OnManaGained(*unit, amount);
-    });
+    mana_ =
+        session->SubscribeManaDelta([this](SceneObject* unit, std::int32_t amount, std::int32_t /*total*/) {
+            if (unit && amount > 0) OnManaGained(*unit, amount);
+        });
 }
 
 EnemyDeathWatch::EnemyDeathWatch(std::function<void(EnemyBase&)> onDead) : onDead_(std::move(onDead)) {

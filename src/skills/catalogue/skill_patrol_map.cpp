@@ -48,7 +48,8 @@ std::vector<Vector2Int> FindLargestBoundaryLoop(std::vector<BoundaryEdge> edges)
             edges.erase(next);
             loop.push_back(edge.Start);
             if (edge.End == loop.front() || edges.empty()) break;
-            next = std::ranges::max_element(edges, {}, [&](const BoundaryEdge& other) { return Preference(edge, other); });
+            next = std::ranges::max_element(
+                edges, {}, [&](const BoundaryEdge& other) { return Preference(edge, other); });
         }
         if (loop.size() > largest.size()) largest = std::move(loop);
     }
@@ -61,11 +62,13 @@ PatrolRoute BuildPatrolPath() {
     std::vector<Vector2Int> open;
     for (int x = 0; x < map->gridTilesMap.Width(); ++x)
         for (int y = 0; y < map->gridTilesMap.Height(); ++y)
-            if (const GridTile* tile = map->GetTileByGridPos({x, y}); tile && tile->IsUnlocked()) open.push_back({x, y});
+            if (const GridTile* tile = map->GetTileByGridPos({x, y}); tile && tile->IsUnlocked())
+                open.push_back({x, y});
     if (open.empty()) return {};
     const Vector2 first{static_cast<float>(open[0].x), static_cast<float>(open[0].y)};
     return PatrolRoute::Around(
-        open, map->GetTileByGridPos(open[0])->Transform().Position().XY() - first * map->cellSize(), map->cellSize());
+        open, map->GetTileByGridPos(open[0])->Transform().Position().XY() - first * map->cellSize(),
+        map->cellSize());
 }
 
 }  // namespace
@@ -73,7 +76,8 @@ PatrolRoute BuildPatrolPath() {
 PatrolRoute PatrolRoute::Around(const std::vector<Vector2Int>& cells, Vector2 origin, float cellSize) {
     PatrolRoute route;
     for (const Vector2Int corner : FindLargestBoundaryLoop(EdgesOf(cells)))
-        route.patrolPath.push_back(origin + Vector2{static_cast<float>(corner.x), static_cast<float>(corner.y)} * cellSize / 2);
+        route.patrolPath.push_back(
+            origin + Vector2{static_cast<float>(corner.x), static_cast<float>(corner.y)} * cellSize / 2);
     route.patrolLength = cellSize * static_cast<float>(route.patrolPath.size());
     return route;
 }
@@ -90,7 +94,8 @@ Vector2 PatrolRoute::SamplePath(float distance) const {
 float PatrolRoute::FindClosestPathDistance(Vector2 position) const {
     float nearest = std::numeric_limits<float>::max(), distance = 0;
     for (std::size_t i = 0; i < patrolPath.size(); ++i) {
-        const Vector2 way = position - patrolPath[i], stretch = patrolPath[(i + 1) % patrolPath.size()] - patrolPath[i];
+        const Vector2 way = position - patrolPath[i],
+                      stretch = patrolPath[(i + 1) % patrolPath.size()] - patrolPath[i];
         const float share = Clamp01((way.x * stretch.x + way.y * stretch.y) / stretch.SquaredLength());
         if (const float gap = (way - stretch * share).SquaredLength(); gap < nearest) {
             nearest = gap;
@@ -134,13 +139,16 @@ void Skill_PatrolMap::Run(float seconds) {
 }
 
 std::optional<Skill_PatrolMap::PatrolTarget> Skill_PatrolMap::TryResolvePatrolTarget(std::int32_t slotIndex,
-    std::int32_t activeCount, float playerMoveSpeed) {
+                                                                                     std::int32_t activeCount,
+                                                                                     float playerMoveSpeed) {
     const auto patrol = current.lock();
     if (!IsActive || !patrol || patrol->route.Length() <= 0) return {};
     const std::int32_t guards = std::max(activeCount, 1);
     const float share = static_cast<float>(Clamp(slotIndex, 0, guards - 1)) / static_cast<float>(guards);
-    const float speed = std::max(playerMoveSpeed, 0.0f), walked = speed * (Helpers::Now() - patrol->activationTime);
-    return PatrolTarget{patrol->route.SamplePath(patrol->route.Length() * share + patrol->startDistance + walked), speed};
+    const float speed = std::max(playerMoveSpeed, 0.0f),
+                walked = speed * (Helpers::Now() - patrol->activationTime);
+    return PatrolTarget{
+        patrol->route.SamplePath(patrol->route.Length() * share + patrol->startDistance + walked), speed};
 }
 
 }  // namespace game

@@ -31,7 +31,8 @@ public:
         float speed = 0;
     };
     // Empty while no patrol is under way.
-    static std::optional<PatrolTarget> TryResolvePatrolTarget(std::int32_t slotIndex, std::int32_t activeCount,
+    static std::optional<PatrolTarget> TryResolvePatrolTarget(std::int32_t slotIndex,
+                                                              std::int32_t activeCount,
                                                               float playerMoveSpeed);
 
     explicit Skill_PatrolMap(SkillDataSO& data);

@@ -29,7 +29,9 @@ public:
             mirror.Visual = &Instantiate(*look, {.position = Vector3{mirror.Center, -1},
                                                  .rotation = Quaternion::FromZ(mirror.IsVertical ? 0 : 90)});
         else
-            GameLog::LogError("[Skill_PrismRail] Missing mirror visual prefab at Resources/Prefabs/Skills/PrismRailMirror.");
+            GameLog::LogError(
+                "[Skill_PrismRail] Missing mirror visual prefab at "
+                "Resources/Prefabs/Skills/PrismRailMirror.");
         UpdateMirrorAppearance(mirror);
     }
     void LogicUpdate() override {
@@ -47,8 +49,10 @@ public:
     }
 
 private:
-    static constexpr float Duration = 6, VerticalHalfLength = 6, HorizontalHalfLength = 9, ScreenEdgePadding = 1;
-    static constexpr float BaseOpacity = 0.7f, FadeInDuration = 0.2f, FadeOutDuration = 0.3f, BreathPeriod = 1.4f;
+    static constexpr float Duration = 6, VerticalHalfLength = 6, HorizontalHalfLength = 9,
+                           ScreenEdgePadding = 1;
+    static constexpr float BaseOpacity = 0.7f, FadeInDuration = 0.2f, FadeOutDuration = 0.3f,
+                           BreathPeriod = 1.4f;
     static constexpr float kPi = std::numbers::pi_v<float>, kSplitDegrees = 12;
     static constexpr std::string_view kBond = "B_KaleidoRail";
 
@@ -75,15 +79,19 @@ private:
         const float least = mirror.IsVertical ? VerticalHalfLength : HorizontalHalfLength;
         const Camera* camera = World::Current().Module<Cameras>().Main();
         if (!camera) return least;
-        return std::max(least, camera->halfHeight * (mirror.IsVertical ? 1 : camera->Aspect()) + ScreenEdgePadding +
+        return std::max(least, camera->halfHeight * (mirror.IsVertical ? 1 : camera->Aspect()) +
+                                   ScreenEdgePadding +
                                    std::abs(mirror.ToLocal(camera->Transform().Position().XY()).y));
     }
     static void UpdateMirrorAppearance(const MirrorInstance& mirror) {
         if (!mirror.Visual) return;
-        const float in = Eased(mirror.Elapsed / FadeInDuration), out = Eased((Duration - mirror.Elapsed) / FadeOutDuration);
+        const float in = Eased(mirror.Elapsed / FadeInDuration),
+                    out = Eased((Duration - mirror.Elapsed) / FadeOutDuration);
         const float pulse = 0.5f + 0.5f * std::sin(2 * kPi * mirror.Elapsed / BreathPeriod);
-        auto &line = mirror.Visual->Get<SpriteRenderer>(), &glow = mirror.Visual->Child(0).Get<SpriteRenderer>();
-        for (SpriteRenderer* part : {&line, &glow}) part->SetSize({part->Sprite()->Bounds().Size().x, 2 * HalfLength(mirror)});
+        auto &line = mirror.Visual->Get<SpriteRenderer>(),
+             &glow = mirror.Visual->Child(0).Get<SpriteRenderer>();
+        for (SpriteRenderer* part : {&line, &glow})
+            part->SetSize({part->Sprite()->Bounds().Size().x, 2 * HalfLength(mirror)});
         line.SetColor({1, 1, 1, BaseOpacity * std::min(in, out)});
         line.Transform().SetLocalScale(
             {((1 - in) * 0.08f * std::sin(kPi * in) + 0.65f + 0.35f * in) * (0.72f + 0.28f * out), 1, 1});
@@ -98,27 +106,34 @@ private:
         for (std::size_t i = 0, count = driver->ActiveBullets().size(); i < count; ++i) {
             BulletRuntime& bullet = *driver->ActiveBullets()[i];
             // The enemies' arrows gain nothing from it.
-            if (!bullet.IsFlying() || bullet.Combat.Damage < 1 || bullet.Collision.Layer == Layers::kEnemyBullet) continue;
+            if (!bullet.IsFlying() || bullet.Combat.Damage < 1 ||
+                bullet.Collision.Layer == Layers::kEnemyBullet)
+                continue;
             const Vector2 from = bullet.Motion.PrevPosition, to = bullet.Motion.Position;
             const float before = mirror.ToLocal(from).x, after = mirror.ToLocal(to).x;
             if (std::abs(before - after) <= 0.0001f || before * after > 0) continue;
             const Vector2 crossing = from + (to - from) * Clamp01(before / (before - after));
-            const std::int64_t key =
-                std::int64_t{bullet.Identity.Version} << 32 | static_cast<std::uint32_t>(bullet.Identity.InstanceId);
-            if (std::abs(mirror.ToLocal(crossing).y) > halfLength || !mirror.ProcessedBullets.Add(key)) continue;
-            bullet.Combat.Damage = DamageIntMath::Multiply(bullet.Combat.Damage, 1 + std::max(0.0f, Value(0, 0.2f)));
-            if (Bonds::IsActive(kBond)) Split(bullet, crossing, Count(Bonds::GetAttributeValue(kBond, 0, 2), 1));
+            const std::int64_t key = std::int64_t{bullet.Identity.Version} << 32 |
+                                     static_cast<std::uint32_t>(bullet.Identity.InstanceId);
+            if (std::abs(mirror.ToLocal(crossing).y) > halfLength || !mirror.ProcessedBullets.Add(key))
+                continue;
+            bullet.Combat.Damage =
+                DamageIntMath::Multiply(bullet.Combat.Damage, 1 + std::max(0.0f, Value(0, 0.2f)));
+            if (Bonds::IsActive(kBond))
+                Split(bullet, crossing, Count(Bonds::GetAttributeValue(kBond, 0, 2), 1));
         }
     }
     static void Split(BulletRuntime& bullet, Vector2 place, std::int32_t count) {
         if (count < 2 || bullet.HasFlag(BulletFlags::SplitLensDerived)) return;
-        const BulletFlags flags = std::exchange(bullet.Identity.Flags, bullet.Identity.Flags | BulletFlags::SplitLensDerived);
+        const BulletFlags flags =
+            std::exchange(bullet.Identity.Flags, bullet.Identity.Flags | BulletFlags::SplitLensDerived);
         bullet.Motion.SplitLensLastPassDirection = bullet.Motion.Direction;
         bool hasSplit = false;
         for (std::int32_t i = 1; i < count; ++i) {
             const float degrees = (static_cast<float>(i) - static_cast<float>(count - 1) / 2) * kSplitDegrees;
             const Vector3 direction = Quaternion::FromZ(degrees) * Vector3{bullet.Motion.Direction, 0};
-            if (BulletWorldDriver::TrySpawnDerived(&bullet, direction.XY(), {place, bullet.Visual.WorldZ}, bullet.Combat.Damage))
+            if (BulletWorldDriver::TrySpawnDerived(&bullet, direction.XY(), {place, bullet.Visual.WorldZ},
+                                                   bullet.Combat.Damage))
                 hasSplit = true;
         }
         if (!hasSplit) bullet.Identity.Flags = flags;

@@ -31,7 +31,8 @@ using namespace skill_kit;
 constexpr float pullRadius = 4, pullDuration = 0.2f;
 
 void PlayParticles(std::string_view name, Vector3 position) {
-    if (ParticleManager* particles = ParticleManager::TryGetExisting()) particles->PlayOneShot(name, position.XY());
+    if (ParticleManager* particles = ParticleManager::TryGetExisting())
+        particles->PlayOneShot(name, position.XY());
 }
 
 void PlayBang(Vector3 position) {
@@ -47,9 +48,10 @@ Routine Distort(Vector3 center, float radius) {
         BlackholeController* holes = BlackholeController::TryGetExisting();
         if (!holes) co_return;
         const float left = 1 - Clamp01((elapsed - blackholeVisualDuration) / blackholeVisualFadeDuration);
-        holes->AddBlackhole(center, radius,
-                            Clamp(elapsed / blackholeVisualDuration, 0.15f, 1.0f) * left * holes->distortStrength,
-                            holes->falloff, std::lerp(1.0f, holes->edgeGlow, left));
+        holes->AddBlackhole(
+            center, radius,
+            Clamp(elapsed / blackholeVisualDuration, 0.15f, 1.0f) * left * holes->distortStrength,
+            holes->falloff, std::lerp(1.0f, holes->edgeGlow, left));
         co_await NextFrame();
     }
 }
@@ -107,7 +109,8 @@ private:
     }
 
     Ref<SceneObject> poolTemplate = Load<SceneObject>("Prefabs/Bullet/Bullet_ToxicPoisonArea");
-    std::vector<Ref<Sprite>> acidPoolVariantSprites = AreaSpriteVariantUtility::ResolveVariantSprites(poolTemplate.Get());
+    std::vector<Ref<Sprite>> acidPoolVariantSprites =
+        AreaSpriteVariantUtility::ResolveVariantSprites(poolTemplate.Get());
 };
 REGISTER_SKILL(Skill_AcidSprayer);
 
@@ -137,11 +140,13 @@ private:
     void SetBombCount(std::int32_t count) {
         activeBombCount = std::max(0, count);
         VirtualCoinManager::SetSourceValue(
-            virtualCoinSourceKey, DamageIntMath::ClampToDamageInt(std::int64_t{activeBombCount} * Count(Value(1, Value(0)))));
+            virtualCoinSourceKey,
+            DamageIntMath::ClampToDamageInt(std::int64_t{activeBombCount} * Count(Value(1, Value(0)))));
     }
     void Explode(Vector3 target) {
         BulletInfo shot = PrincessShot(
-            *this, Count(Value(0) * static_cast<float>(VirtualCoinManager::EffectiveCoin()) * BackupBlastFactor()),
+            *this,
+            Count(Value(0) * static_cast<float>(VirtualCoinManager::EffectiveCoin()) * BackupBlastFactor()),
             DamageType::Fire);
         SetBombCount(activeBombCount - 1);
         PlayBang(target);
@@ -158,7 +163,8 @@ private:
     }
 
     Ref<SceneObject> explosionTemplate = Load<SceneObject>("Prefabs/Bullet/Bullet_Explosion");
-    std::int32_t virtualCoinSourceKey = GameplayRuntimeUtility::BuildSourceKey(PlayerObject(), SkillData()->ID);
+    std::int32_t virtualCoinSourceKey =
+        GameplayRuntimeUtility::BuildSourceKey(PlayerObject(), SkillData()->ID);
     std::int32_t activeBombCount = 0;
 };
 REGISTER_SKILL(Skill_CoinBomb);
@@ -211,7 +217,9 @@ public:
         CountedSkill::ResetResources();
         DestroyAll(spawnedTrashCans);
     }
-    float UpdateUseTimesRatioUI() override { return IsUnlimited() ? 1 : CountedSkill::UpdateUseTimesRatioUI(); }
+    float UpdateUseTimesRatioUI() override {
+        return IsUnlimited() ? 1 : CountedSkill::UpdateUseTimesRatioUI();
+    }
     void Execute() override {
         PlayerController* player = Helpers::MainPlayer();
         if (!CheckCanExecute() || !player || !trashCanTemplate) return;
@@ -219,21 +227,24 @@ public:
         Vector2 ahead = player->GetCurrentOrLastMoveDirection();
         ahead = ahead.SquaredLength() > 1e-4f ? ahead.Normalized() : Vector2{0, -1};
         // It lands just clear of her, so that she need not be pushed out.
-        const auto *own = player->TryGet<LightCircleCollider2D>(), *body = trashCanTemplate->TryGet<LightCircleCollider2D>();
+        const auto *own = player->TryGet<LightCircleCollider2D>(),
+                   *body = trashCanTemplate->TryGet<LightCircleCollider2D>();
         const float distance = (body ? body->Radius() : DefaultTrashCanRadius) + SpawnPushPadding +
                                (own ? own->Radius() : std::max(0.1f, player->TouchRadius()));
         const Vector2 place = player->BodyPosition() + (own ? own->Offset() : Vector2()) - ahead * distance -
                               (body ? body->Offset() : Vector2());
-        const float lifetime = IsUnlimited() ? std::max(0.1f, Bonds::GetAttributeValue(kBond, 0, 5)) : duration;
-        SceneObject& can =
-            Instantiate(*trashCanTemplate, Placement{.position = Vector3{place, player->Transform().Position().z}});
+        const float lifetime =
+            IsUnlimited() ? std::max(0.1f, Bonds::GetAttributeValue(kBond, 0, 5)) : duration;
+        SceneObject& can = Instantiate(
+            *trashCanTemplate, Placement{.position = Vector3{place, player->Transform().Position().z}});
         spawnedTrashCans.emplace_back(&can);
         DelayedCall(lifetime, [&can] {
             BondEffects::OnTrashCanExpired(&can.Transform());
             World::Current().Destroy(can);
             GameLog::LogInfo("[Skill_TrashCan] 垃圾桶已消失");
         }).LinkTo(can);
-        GameLog::LogFormat("[Skill_TrashCan] 放置垃圾桶于 ({0}, {1}), 持续 {2} 秒", place.x, place.y, lifetime);
+        GameLog::LogFormat("[Skill_TrashCan] 放置垃圾桶于 ({0}, {1}), 持续 {2} 秒", place.x, place.y,
+                           lifetime);
     }
     void Cleanup() override { DestroyAll(spawnedTrashCans); }
 
@@ -284,7 +295,8 @@ void Skill_GravityGrenade::TriggerBondPhantomExplosion(TowerBase* sourceTower, V
 
 void Skill_GravityGrenade::Implode(Vector3 center, const DamageInfo& blow) {
     const float radius = pullRadius * std::max(1.0f, 1 + Skill_Firework::GlobalExplosionRadiusBonus);
-    GameLog::LogFormat("[Skill_GravityGrenade] 爆炸！聚集半径 {0} 内的敌人，伤害: {1}", pullRadius, blow.damage);
+    GameLog::LogFormat("[Skill_GravityGrenade] 爆炸！聚集半径 {0} 内的敌人，伤害: {1}", pullRadius,
+                       blow.damage);
     PlayBang(center);
     PlayParticles("OnGravityGrenadeExplode", center);
     if (PlayerController* player = Helpers::MainPlayer()) {
@@ -304,7 +316,8 @@ void Skill_GravityGrenade::Implode(Vector3 center, const DamageInfo& blow) {
         if (isPulled) hit.dir = -inward.Normalized();
         enemy->TakeCombatDamage(hit);
         if (isPulled && enemy && !enemy->IsDead() && enemy->MovementController())
-            enemy->MovementController()->ApplyPush(inward.Normalized(), inward.Length() / pullDuration, pullDuration);
+            enemy->MovementController()->ApplyPush(inward.Normalized(), inward.Length() / pullDuration,
+                                                   pullDuration);
     }
 }
 

@@ -15,8 +15,8 @@
 #include "presentation/effects/particle_manager.h"
 #include "seeds/seed_manager.h"
 #include "seeds/seed_world_driver.h"
-#include "skills/catalogue/thaw_skills.h"
 #include "skills/catalogue/skill_kit.h"
+#include "skills/catalogue/thaw_skills.h"
 #include "skills/missing_skill_runtime.h"
 
 namespace game::skill_kit {
@@ -139,7 +139,9 @@ class Skill_CementBucket : public CountedSkill {
 public:
     using CountedSkill::CountedSkill;
     using CountedSkill::Execute;
-    void UpdateValues() override { SetUsesPerWave(static_cast<float>(Count(SkillData()->SkillCastLimitValue, 1))); }
+    void UpdateValues() override {
+        SetUsesPerWave(static_cast<float>(Count(SkillData()->SkillCastLimitValue, 1)));
+    }
     void Execute() override {
         const std::vector<Ref<FieldItem>> touched = TouchedWithoutDragon();
         if (!CheckCanExecute() || touched.empty()) return;
@@ -148,8 +150,9 @@ public:
             if (!state) continue;
             const bool isFirst = !state->CementBucketLocked();
             state->SetCementBucketLocked(true);
-            WeightManager::AddPersistentBonusWeight(&item->Object(), state, std::max(0.0f, Value(0, 5)),
-                                                    RunSource(*this, "Growth.CementBucket.Weight", "Permanent"));
+            WeightManager::AddPersistentBonusWeight(
+                &item->Object(), state, std::max(0.0f, Value(0, 5)),
+                RunSource(*this, "Growth.CementBucket.Weight", "Permanent"));
             BondEffects::OnCementBucketApplied(&item->Object(), state, isFirst);
         }
         CountedSkill::Execute();

@@ -73,7 +73,8 @@ private:
     bool TryGive() override {
         CoinManager* coins = CoinManager::TryGetExisting();
         const std::int32_t interest = coins ? Count(Value(0)) * (coins->Coin() / kCoinsPerStep) : 0;
-        if (interest > 0) coins->GetCoinWithAnimation(ECoinSpawnPos::Player, std::min(interest, kMostInterest));
+        if (interest > 0)
+            coins->GetCoinWithAnimation(ECoinSpawnPos::Player, std::min(interest, kMostInterest));
         return interest > 0;
     }
 };
@@ -82,7 +83,9 @@ REGISTER_SKILL(Skill_GoldenMycelium);
 // A wave may leave a seed that grows into a gene.
 class Skill_MechanicalSeed : public WaveEndSkill {
 public:
-    explicit Skill_MechanicalSeed(SkillDataSO& data) : WaveEndSkill(data) { MechanicalSeedRuntime::EnsureInstance(); }
+    explicit Skill_MechanicalSeed(SkillDataSO& data) : WaveEndSkill(data) {
+        MechanicalSeedRuntime::EnsureInstance();
+    }
 
 private:
     bool TryGive() override {
@@ -144,7 +147,9 @@ public:
 
 private:
     // Rarities count from 0.
-    static std::int32_t GetCoinByRarity(EItemRarity rarity) { return std::min(static_cast<std::int32_t>(rarity) + 1, 5); }
+    static std::int32_t GetCoinByRarity(EItemRarity rarity) {
+        return std::min(static_cast<std::int32_t>(rarity) + 1, 5);
+    }
     static std::int32_t Drain(FieldItem& item) {
         const auto loss = static_cast<float>(item.Hp() - 1);
         item.SetHp(1);
@@ -171,7 +176,8 @@ public:
         if (!CheckCanExecute() || !coins || !coins->CheckCoin(coinCost)) return;
         for (const Ref<FieldItem>& item : TouchedItems()) {
             auto* tower = dynamic_cast<TowerBase*>(item.Get());
-            if (!GuardTowerRules::IsLinkableWeaponTower(tower) || !tower->UnitState() || !RandomizeBaseStats(*tower))
+            if (!GuardTowerRules::IsLinkableWeaponTower(tower) || !tower->UnitState() ||
+                !RandomizeBaseStats(*tower))
                 continue;
             coins->ConsumeCoin(coinCost);
             ActiveSkill::Execute();
@@ -199,10 +205,11 @@ private:
                                  tower.ReadAttributeInput(range.property, EPropertyBonusType::BaseValue);
             if (ApproximatelyZero(change)) continue;
             const std::string name(EnumName(range.property)), rule = "Growth.GoldIngot." + name;
-            const float before =
-                tower.UnitState()->SumPersistentAttributeSources(rule, name, range.property, EPropertyBonusType::BaseValue);
-            tower.UnitState()->SetRunPersistentAttributeSource(rule, name, SkillData()->ID, SkillData()->ID, "1",
-                                                               range.property, EPropertyBonusType::BaseValue, before + change);
+            const float before = tower.UnitState()->SumPersistentAttributeSources(
+                rule, name, range.property, EPropertyBonusType::BaseValue);
+            tower.UnitState()->SetRunPersistentAttributeSource(
+                rule, name, SkillData()->ID, SkillData()->ID, "1", range.property,
+                EPropertyBonusType::BaseValue, before + change);
             Helpers::ShowFlatStat(&tower.Object(), range.property, change);
             hasChanged = true;
         }
@@ -216,7 +223,8 @@ REGISTER_SKILL(Skill_GoldIngot);
 class Skill_GoldenDenture : public BoardBonusSkill, public IRuntimeUnitRestoredHandler {
 public:
     explicit Skill_GoldenDenture(SkillDataSO& data)
-        : BoardBonusSkill(data, {"Skill.GoldenDenture.Attack", EUnitProperty::Atk, EPropertyBonusType::Percent}) {
+        : BoardBonusSkill(data,
+                          {"Skill.GoldenDenture.Attack", EUnitProperty::Atk, EPropertyBonusType::Percent}) {
         const auto flag = [this](auto&&...) { refreshPending = true; };
         using enum ESkillTriggerType;
         for (const ESkillTriggerType trigger : {OnTowerSpawned, OnPropSpawned, OnLinkChanged})
@@ -232,8 +240,10 @@ public:
     }
     using BoardBonusSkill::Execute;
     void Execute() override {
-        valuableCount = static_cast<float>(std::ranges::count_if(
-            Helpers::FieldItems(), [](const Ref<FieldItem>& item) { return item->Reward() >= kValuableReward; }));
+        valuableCount =
+            static_cast<float>(std::ranges::count_if(Helpers::FieldItems(), [](const Ref<FieldItem>& item) {
+                return item->Reward() >= kValuableReward;
+            }));
         BoardBonusSkill::Execute();
         suppressFeedbackOnce.clear();
     }
@@ -245,7 +255,8 @@ private:
         return Helpers::CanBuffWeapon(&tower) ? Value(0, 0.03f) * 100 * valuableCount : 0;
     }
     void ShowChange(TowerBase& tower, float change) override {
-        if (!suppressFeedbackOnce.Contains(tower.InstanceId())) Helpers::ShowPercentStat(&tower, EUnitProperty::Atk, change);
+        if (!suppressFeedbackOnce.Contains(tower.InstanceId()))
+            Helpers::ShowPercentStat(&tower, EUnitProperty::Atk, change);
     }
 
     float valuableCount = 0;

@@ -106,7 +106,8 @@ REGISTER_SKILL(Skill_AtrocityMedal);
 class Skill_ImpactDrill : public WeaponBonusSkill {
 public:
     explicit Skill_ImpactDrill(SkillDataSO& data)
-        : WeaponBonusSkill(data, {"Skill.ImpactDrill.Attack", EUnitProperty::Atk, EPropertyBonusType::AddValue},
+        : WeaponBonusSkill(data,
+                           {"Skill.ImpactDrill.Attack", EUnitProperty::Atk, EPropertyBonusType::AddValue},
                            "Skill.ImpactDrill.WeaponAttack") {}
 
 private:

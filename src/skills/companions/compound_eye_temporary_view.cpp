@@ -38,13 +38,16 @@ void CompoundEyeTemporaryView::OnUpdate() {
     if (orbitPlayer) {
         const float radius = std::max(0.01f, orbitRadius);
         const float angle = orbitPhaseRadians + orbitSpeed / radius * (now - orbitStartTime);
-        Transform().SetPosition(orbitPlayer->VisualCenterPosition() + Vector3{std::cos(angle), std::sin(angle), 0} * radius);
+        Transform().SetPosition(orbitPlayer->VisualCenterPosition() +
+                                Vector3{std::cos(angle), std::sin(angle), 0} * radius);
     }
     // The shadow shrinks as the body rises.
-    const float wave = std::sin(2 * std::numbers::pi_v<float> * (now - enableTime) / std::max(0.01f, cycleDuration));
+    const float wave =
+        std::sin(2 * std::numbers::pi_v<float> * (now - enableTime) / std::max(0.01f, cycleDuration));
     bodyRenderer->Transform().SetLocalPosition(bodyBaseLocalPosition + Vector3{0, floatAmplitude * wave, 0});
     if (!isDespawning)
-        shadowRenderer->Transform().SetLocalScale(shadowBaseLocalScale * (1 - (wave + 1) / 2 * shadowScalePulse));
+        shadowRenderer->Transform().SetLocalScale(shadowBaseLocalScale *
+                                                  (1 - (wave + 1) / 2 * shadowScalePulse));
 }
 
 void CompoundEyeTemporaryView::PlayOrbitEnterAnimation() {

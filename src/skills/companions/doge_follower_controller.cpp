@@ -58,8 +58,7 @@ void DogeFollowerController::Initialize(PlayerController& player) {
     sideOffsetX = sideSign * FollowSideDistance;
     Transform().SetPosition(TargetPosition());
     bodyBaseLocalPosition = bodyRenderer->Transform().LocalPosition();
-    if (const SpriteRenderer* body = RendererAt(player, "BodyHolder"))
-        SortLike(*bodyRenderer, *body);
+    if (const SpriteRenderer* body = RendererAt(player, "BodyHolder")) SortLike(*bodyRenderer, *body);
     if (!shadowRenderer) return;
     if (const SpriteRenderer* shadow = RendererAt(player, "BodyHolder/Shadow"))
         SortLike(*shadowRenderer, *shadow);

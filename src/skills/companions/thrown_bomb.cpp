@@ -24,7 +24,8 @@ REGISTER_TYPE(ThrownBomb)
 bool ThrownBomb::Throw(std::string_view templatePath, Vector3 target, std::function<void()> explode) {
     const Ref<SceneObject> bombTemplate = Load<SceneObject>(templatePath);
     if (!bombTemplate) return false;
-    SceneObject* object = ObjectPool::Instance()->GetObject(bombTemplate.Get(), target + Vector3{0, 1, 0}, {}, true);
+    SceneObject* object =
+        ObjectPool::Instance()->GetObject(bombTemplate.Get(), target + Vector3{0, 1, 0}, {}, true);
     ThrownBomb* bomb = object ? object->TryGet<ThrownBomb>() : nullptr;
     if (bomb) bomb->StartRoutine(bomb->Fly(target, std::move(explode)));
     return bomb != nullptr;
@@ -43,7 +44,8 @@ Routine ThrownBomb::Fly(Vector3 target, std::function<void()> explode) {
 
     const Color color = picture->Color();
     for (float elapsed = 0; elapsed < fuseDuration && isLive();) {
-        const float period = std::max(0.02f, std::lerp(blinkStartInterval, blinkEndInterval, elapsed / fuseDuration));
+        const float period =
+            std::max(0.02f, std::lerp(blinkStartInterval, blinkEndInterval, elapsed / fuseDuration));
         picture->SetColor(blinkColor);
         co_await Delay(period / 2);
         picture->SetColor(color);

@@ -99,7 +99,8 @@ void SkillChest::SetUp(std::optional<LootChestSeedContext> context, bool isNight
     const std::vector<SkillChest*> chests = World().FindAll<SkillChest>();
     const auto last = std::ranges::max_element(
         chests, {}, [this](const SkillChest* chest) { return chest == this ? 0 : chest->InstanceId(); });
-    slideDegrees_ = last == chests.end() || *last == this ? Random::Shared().Unit() * 360 : (*last)->slideDegrees_ + 120;
+    slideDegrees_ =
+        last == chests.end() || *last == this ? Random::Shared().Unit() * 360 : (*last)->slideDegrees_ + 120;
     _smoothMoveRoutine = StartRoutine(Slide((Quaternion::FromZ(slideDegrees_) * Vector3{1, 0, 0}).XY()));
     if (_feedbackOnSpawn) _feedbackOnSpawn->Play();
 }
