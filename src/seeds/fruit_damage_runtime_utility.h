@@ -6,10 +6,12 @@ namespace game {
 
 class TowerBase;
 
+// What a tower's items and the run's skills add to the fruits that it makes.
 struct FruitDamageRuntimeUtility {
-    // UNBUILT: must give the multiplier 1 and the sum of the tower's bonuses to fruit damage.
-    static void ResolveFruitBonuses(const TowerBase*, float& /*fruitMultiplier*/,
-                                    float& /*damageBonusPercent*/) {}
+    static float ResolveTotalFruitDamageBonusPercent(const TowerBase* sourceTower);
+    static void ResolveFruitBonuses(const TowerBase* sourceTower, std::int32_t& fruitMultiplier,
+                                    float& damageBonusPercent);
+    static float CombineFruitDamageBonusPercent(float geneBonusPercent, float redAppleFraction);
 };
 
 }  // namespace game

@@ -1,85 +1,113 @@
 #pragma once
 
 #include "core/scene/singleton.h"
-#include "engine/base/vector.h"
+#include "engine/base/event.h"
+#include "seeds/seed_data.h"
 
+#include <optional>
 #include <vector>
+
+namespace engine {
+class Sprite;
+}
 
 namespace game {
 
-struct SeedEventPayload;
-class TowerBase;
-
 class FruitActivationService;
-enum class SeedEndReason : std::int32_t {
-    None,
-    Consumed,
-    CombatEnd,
-    ManualClear,
-    Airwall,
-    SceneUnload,
-    Expired
+
+// The rarer wishes of an activation.
+struct SeedActivationOptions {
+    Sprite* fruitSpriteOverride = nullptr;
+    std::vector<SeedHandle>* createdHandles = nullptr;  // Gets the fruits, the activated seed first.
+    float fruitDamageMultiplierOverride = 0;
+    float activationDamageBonusPercent = 0;  // On top of the tower's bonus, or the inherited one.
 };
 
-// UNBUILT: it must name one seed or fruit for as long as that lives.
-struct SeedHandle {
-    bool IsValid() const { return false; }
-    bool operator==(const SeedHandle&) const = default;
-};
-
-struct SeedReadonlyData {
-    Vector2 Position;
-    bool IsFruit = false;
-};
-
-class TowerBase;
-
-// Where a seed came from.
-struct SeedEventPayload {
-    Ref<TowerBase> SeedSourceTower;
-    Ref<SceneObject> SourceObject;
-    std::int32_t SeedSourceEntityID = 0;
-};
-
-// The seeds and fruits that lie on the field.
+// The game's way to seeds and fruits. It decides when one may be sown, how a fruit looks, what it is worth and
+// who is credited, and tells of every change.
 class SeedManager : public Singleton<SeedManager> {
 public:
-    // UNBUILT: it must be raised for every new seed, with whether skills may double it.
-    static inline Event<const SeedEventPayload&, bool> OnSeedPlaced;
+    static constexpr float NormalFruitAttackMultiplier = 1, EnhancedFruitAttackMultiplier = 2;
 
-    // UNBUILT: it must be raised for every seed that becomes a fruit, with its place and whether it was
-    // enhanced.
-    static inline Event<Vector3, bool> OnSeedActivated;
-    // UNBUILT: it must list every seed and fruit.
-    void GetAllSeedFruitsNonAlloc(std::vector<SeedHandle>&) const {}
-    // UNBUILT: it must read a live seed or fruit.
-    bool TryGetReadonly(SeedHandle, SeedReadonlyData&) const { return false; }
-    // UNBUILT: it must remove the seed or fruit, and tell the new count.
-    bool TryRemoveRuntime(SeedHandle, SeedEndReason) { return false; }
-    // UNBUILT: it must keep the service.
-    void BindFruitActivations(FruitActivationService*) {}
-    // UNBUILT: it must forget that service only.
-    void UnbindFruitActivations(FruitActivationService*) {}
-    // UNBUILT: must count the seeds.
-    std::int32_t SeedCount() const { return 0; }
-    // UNBUILT: must count the fruits.
-    std::int32_t FruitCount() const { return 0; }
-    // UNBUILT: must place a seed, when that is allowed now.
-    SeedHandle PlaceSeed(Vector3, bool /*isEnhanced*/, std::int32_t /*baseDamage*/,
-                         std::string_view /*sourceId*/, TowerBase*, std::int32_t /*sourceEntityId*/) {
-        return {};
-    }
-    // UNBUILT: must list the seeds near the centre.
-    void QuerySeedsInRadiusNonAlloc(Vector2 /*center*/, float /*radius*/, std::vector<SeedHandle>&) const {}
-    // UNBUILT: must turn the seed into a fruit; the fallbacks count for a seed without a source.
-    bool ActivateSeedFromStoredSource(SeedHandle, bool /*enhancedFruit*/, float /*fruitMultiplier*/,
-                                      std::int32_t /*fallbackBaseDamage*/,
-                                      std::string_view /*fallbackSourceId*/, TowerBase*,
-                                      std::int32_t /*fallbackEntityId*/, float /*fruitDamageBonusPercent*/) {
-        return false;
-    }
-    // UNBUILT: it must be raised for every new fruit; the flag says whether skills may copy it.
-    static inline Event<const SeedEventPayload&, bool> OnFruitCreated;
+    // The flag allows a listener to make a duplicate, for which it passes false. These four lose their
+    // listeners when the manager is disabled.
+    static Event<const SeedEventPayload&, bool> OnSeedPlaced, OnFruitCreated;
+    static Event<const SeedEventPayload&> OnFruitConsumed;
+    static Event<Vector3, bool> OnSeedActivated;  // Where, and whether to an enhanced fruit.
+    Event<std::int32_t> OnSeedCountChanged, OnFruitCountChanged;
+
+    std::int32_t GlobalFruitMultiplier = 1;  // For activations that name no number of fruits.
+    std::vector<Ref<Sprite>> normalFruitSprites, enhancedFruitSprites;
+    Ref<Sprite> goldConeFruitSprite;
+    Ref<Sprite> seedSprite;  // Left open it comes from "Prefabs/Seed/Seed_Normal", with the way of drawing.
+
+    // Only in the shop and in a combat that has started; else the handle isn't valid.
+    SeedHandle PlaceSeed(Vector3 position, bool isEnhanced = false, std::int32_t baseDamage = 0,
+                         std::string_view sourceId = {}, TowerBase* sourceTower = nullptr,
+                         std::int32_t sourceEntityId = 0, bool allowSkillDuplication = true,
+                         const SeedFruitDamage& inherited = {}, std::int32_t inheritedFromRuntimeId = 0);
+
+    // The fallbacks count for a seed that has no damage, or no source at all. A bonus of 0 is the tower's own.
+    bool ActivateSeedFromStoredSource(SeedHandle handle, bool makeEnhancedFruit = false,
+                                      std::int32_t fruitMultiplier = 0, std::int32_t fallbackBaseDamage = 0,
+                                      std::string_view fallbackSourceId = {},
+                                      TowerBase* fallbackSourceTower = nullptr,
+                                      std::int32_t fallbackSourceEntityId = 0, float fruitDamageBonusPercent = 0,
+                                      const SeedActivationOptions& options = {});
+    // A normal fruit of twice the damage, with a look of its own.
+    bool ActivateSeedAsGoldConeFromStoredSource(SeedHandle handle, std::int32_t fruitMultiplier,
+                                                std::int32_t fallbackBaseDamage, std::string_view fallbackSourceId,
+                                                TowerBase* fallbackSourceTower, std::int32_t fallbackSourceEntityId,
+                                                float fruitDamageBonusPercent,
+                                                std::vector<SeedHandle>* createdHandles = nullptr);
+    // With these damages, unless the seed has inherited its own.
+    bool ActivateSeed(SeedHandle handle, std::int32_t fruitDamage, std::int32_t splitFruitDamage,
+                      const SeedSource& source, bool makeEnhancedFruit = false, std::int32_t fruitMultiplier = 0,
+                      float fruitDamageBonusPercent = 0);
+
+    SeedHandle SpawnFruitCopy(SeedHandle original, bool allowSkillDuplication);
+    // Four, a quarter turn apart.
+    void SpawnSplitFruits(Vector3 position, std::int32_t damage, const SeedSource& source,
+                          std::int32_t baseDamage = 0, float fruitDamageBonusPercent = 0);
+    void NotifyFruitConsumed(SeedHandle handle);
+    bool TryRemoveRuntime(SeedHandle handle, SeedEndReason reason);
+    bool TrySetRuntimeFlag(SeedHandle handle, SeedRuntimeFlags flag, bool enabled);
+    void ClearAll();
+
+    bool TryGetReadonly(SeedHandle handle, SeedReadonlyData& data) const;
+    bool TryGetReadonlyByRuntimeId(std::int32_t runtimeId, SeedReadonlyData& data) const;
+    void QuerySeedsInRadiusNonAlloc(Vector2 center, float radius, std::vector<SeedHandle>& results) const;
+    void QueryReadyFruitsInRadiusNonAlloc(Vector2 center, float radius, std::vector<SeedHandle>& results) const;
+    void GetAllSeedsNonAlloc(std::vector<SeedHandle>& results) const;
+    // Seeds and fruits.
+    void GetAllSeedFruitsNonAlloc(std::vector<SeedHandle>& results) const;
+    std::int32_t SeedCount() const;
+    std::int32_t FruitCount() const;
+
+    // Without the service no fruit freezes.
+    void BindFruitActivations(FruitActivationService* service) { fruitActivations_ = service; }
+    void UnbindFruitActivations(FruitActivationService* service);
+
+    void OnEnable() override;
+    void OnStart() override { FollowLevel(); }
+    void OnDisable() override;
+
+private:
+    struct Activation;
+
+    void FollowLevel();
+    bool CanPlaceSeedNow() const;
+    Sprite* LoadSeedSprite();
+    Sprite* LoadFruitSprite(bool isEnhanced) const;
+    bool Activate(const SeedReadonlyData& seed, const Activation& activation);
+    SeedHandle SpawnFruit(Vector2 position, bool isEnhanced, const SeedFruitDamage& damage, const SeedSource& source,
+                          Sprite* sprite, std::optional<Vector2> launchTarget = {});
+    void AnnounceFruit(SeedHandle fruit, bool allowSkillDuplication);
+    void AnnounceCount(bool ofFruits);
+
+    FruitActivationService* fruitActivations_ = nullptr;
+    bool allowSeedPlacement_ = false;
+    std::vector<Subscription> subscriptions_;
 };
 
 }  // namespace game

@@ -1,34 +1,62 @@
 #pragma once
 
-#include "core/prelude.h"
 #include "engine/scene/component.h"
-#include "seeds/seed_manager.h"
+#include "seeds/seed_render_backend.h"
+#include "seeds/seed_world.h"
 
 namespace game {
 
-class FruitActivationService;
-struct SeedReadonlyData;
-
-// Owns and ticks the scene's seeds and fruits.
+// Owns the scene's seed world while it is enabled, ticks it and has it drawn. Without a driver the static
+// operations find nothing, except those that go through RequireCurrent.
 class SeedWorldDriver : public Component {
 public:
-    // UNBUILT: must read the live seed or fruit with this id.
-    static bool TryGetReadonlyByRuntimeId(std::int32_t /*runtimeId*/, SeedReadonlyData&) { return false; }
-    // UNBUILT: must answer the scene's driver.
-    static SeedWorldDriver* Current() { return nullptr; }
-    // UNBUILT: must list the ripe fruits in the circle.
-    void QueryReadyFruitsInRadiusNonAlloc(Vector2 /*center*/, float /*radius*/,
-                                          std::vector<SeedHandle>&) const {}
-    // UNBUILT: must make a ripe fruit larger and stronger.
-    bool TryAmplifyFruit(const SeedHandle&, float /*sizeMultiplier*/, float /*damageBonusPercent*/) {
-        return false;
-    }
-    // UNBUILT: both must hand the service on to the seed world, and take only that one back.
-    void BindFruitActivations(FruitActivationService*) {}
-    void UnbindFruitActivations(FruitActivationService*) {}
-    // UNBUILT: must count what lies on the field.
-    std::int32_t SeedCount() const { return 0; }
-    std::int32_t FruitCount() const { return 0; }
+    // After the bullets, which sow and activate.
+    static constexpr int kOrder = -30;
+    static Event<SeedEntityKind, SeedEndReason> OnEntityRemoved;
+
+    SeedRenderBackendMode renderBackendMode = SeedRenderBackendMode::Legacy;
+
+    static SeedWorldDriver* Current();
+    static SeedWorld* CurrentWorld();
+    static SeedWorldDriver& RequireCurrent();
+
+    static std::int32_t RegisterSprite(Sprite* sprite) { return RequireCurrent().spriteRegistry_.Register(sprite); }
+    static void ConfigureDefaultSpriteRender(const SeedChunkRenderSettings& settings);
+    static void SetRenderBackendMode(SeedRenderBackendMode mode) { RequireCurrent().renderBackendMode = mode; }
+    static SeedHandle SpawnSeed(const SeedSpawnRequest& request) { return RequireCurrent().world_->SpawnSeed(request); }
+    static SeedHandle SpawnFruit(const SeedSpawnRequest& request) { return RequireCurrent().world_->SpawnFruit(request); }
+
+    static bool TryGetReadonly(SeedHandle handle, SeedReadonlyData& data);
+    static bool TryGetReadonlyByRuntimeId(std::int32_t runtimeId, SeedReadonlyData& data);
+    static bool TryUpdatePosition(SeedHandle handle, Vector2 position);
+    static bool TryAmplifyFruit(SeedHandle handle, float sizeMultiplier, float damageBonusPercent);
+    static void QueryReadyFruitsInRadiusNonAlloc(Vector2 center, float radius, std::vector<SeedHandle>& results);
+    static void ClearAll(SeedEndReason reason);
+
+    std::int32_t SeedCount() const { return world_ ? world_->SeedCount() : 0; }
+    std::int32_t FruitCount() const { return world_ ? world_->FruitCount() : 0; }
+    // For its counters. Null until the first frame.
+    const SeedRenderBackend* RenderBackend() const { return backend_.get(); }
+
+    void BindFruitActivations(FruitActivationService* service);
+    // Only if it is the one that is bound.
+    void UnbindFruitActivations(FruitActivationService* service);
+
+    void OnEnable() override;
+    void OnLateUpdate() override;
+    void OnDisable() override;
+
+private:
+    void RenderWorld();
+
+    std::shared_ptr<SeedWorld> world_;  // Shared with a tick in which the driver is disabled.
+    FruitActivationService* fruitActivations_ = nullptr;
+    SeedSpriteRegistry spriteRegistry_;
+    SeedChunkRenderSettings renderSettings_;
+    float chunkSize_ = 0;
+    std::unique_ptr<SeedRenderBackend> backend_;
+    std::vector<SeedRenderState> renderStates_;
+    std::vector<SeedStableRenderChange> stableChanges_;
 };
 
 }  // namespace game

@@ -152,7 +152,8 @@ void ProjectileHitRuntimeService::TriggerDirectTowerSeedActivation(BulletRuntime
     SeedManager* seeds = SeedManager::TryGetExisting();
     if (!seeds || !(rule.Magnitude > 0)) return;
     TowerBase* tower = SourceTowerOf(bullet, rule);
-    float fruitMultiplier = 1, fruitBonusPercent = 0;
+    std::int32_t fruitMultiplier = 1;
+    float fruitBonusPercent = 0;
     FruitDamageRuntimeUtility::ResolveFruitBonuses(tower, fruitMultiplier, fruitBonusPercent);
 
     const Vector3 center = ResolveLinkedFirstHitPosition(bullet, hit);

@@ -149,7 +149,8 @@ void GeneLensBinding::ActivateSeeds(Vector2 point, TowerBase* tower, std::int32_
     const std::string towerId = tower ? tower->SpecifiedID() : "";
     const std::int32_t towerEntityId = tower ? tower->Persistence()->EntityID() : 0;
 
-    float fruitMultiplier = 1, damageBonusPercent = 0;
+    std::int32_t fruitMultiplier = 1;
+    float damageBonusPercent = 0;
     FruitDamageRuntimeUtility::ResolveFruitBonuses(tower, fruitMultiplier, damageBonusPercent);
     SeedActivationBuffers found;
     seeds->QuerySeedsInRadiusNonAlloc(point, radius, found.seeds);

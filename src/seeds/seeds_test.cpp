@@ -1,0 +1,243 @@
+#include "field/enemies/enemy_base.h"
+#include "field/entities/tower_base.h"
+#include "field/grid/grid_unit.h"
+#include "field/physics2d/light_body.h"
+#include "seeds/fruit_activation_service.h"
+#include "seeds/seed_activation.h"
+#include "seeds/seed_world_driver.h"
+#include "testing/play_enemies.h"
+#include "testing/play_fixture.h"
+#include "testing/play_grid.h"
+#include "testing/play_run.h"
+
+namespace game {
+namespace {
+
+class SeedStore : public testing::Test {
+protected:
+    void Wait(double seconds) {
+        for (const double end = now + seconds - 1e-9; now < end;) {
+            now += 1.0 / 64;
+            world.Tick();
+        }
+    }
+    SeedHandle Sow(Vector2 landing, std::int32_t inheritsFrom = 0) {
+        SeedSpawnRequest request;
+        request.LaunchTarget = landing;
+        request.InheritedFruitDamageSourceRuntimeId = inheritsFrom;
+        return world.SpawnSeed(request);
+    }
+    SeedReadonlyData Read(SeedHandle handle) const {
+        SeedReadonlyData data;
+        world.TryGetReadonly(handle, data);
+        return data;
+    }
+
+    double now = 0;
+    SeedWorld world{1, [this] { return now; }};
+    std::vector<SeedHandle> found;
+};
+
+TEST_F(SeedStore, ASeedLandsRipensAsAFruitAndLeavesItsSlotToTheNext) {
+    const SeedHandle seed = Sow({3, 0});
+    Wait(0.5);
+    world.QuerySeedsInRadiusNonAlloc({3, 0}, 0, found);
+    EXPECT_EQ(found, std::vector{seed});
+    Wait(4);
+    ASSERT_TRUE(world.TryActivateSeed(seed, {.Damage = {-5}}));
+    EXPECT_FALSE(world.TryActivateSeed(seed, {}));
+    EXPECT_EQ(Read(seed).FruitDamage, 0);
+    Wait(0.48);
+    EXPECT_FALSE(Read(seed).IsReadyFruit);
+    Wait(4.4);
+    world.QueryReadyFruitsInRadiusNonAlloc({3, 0}, 0.1f, found);
+    EXPECT_EQ(found, std::vector{seed});
+
+    Wait(0.15);
+    EXPECT_EQ(std::pair(world.FruitCount(), world.RuntimeCount()), std::pair(0, 1));
+    EXPECT_EQ(Sow({}).Slot, seed.Slot);
+    EXPECT_FALSE(world.TryRemove(seed, SeedEndReason::ManualClear));
+    Wait(0.2);
+    EXPECT_EQ(world.RuntimeCount(), 1);
+}
+
+TEST_F(SeedStore, ASeedActivatedInTheAirGrowsWhereItIsSeen) {
+    const SeedHandle seed = Sow({1, 0});
+    Wait(0.25);
+    world.TryActivateSeed(seed, {});
+    Wait(1);
+    EXPECT_TRUE(Approximately(Read(seed).Position, Vector2{0.5f, 0.6f}));
+}
+
+TEST_F(SeedStore, HeirsFollowTheirFruitAndAGrowingFruitThatIsAmplifiedStillRipens) {
+    const SeedHandle parent = Sow({}), heir = Sow({}, Read(parent).RuntimeId);
+    world.TryActivateSeed(parent, {.Damage = {12, 0, 10, 0, 20}, .Source = {"T_Parent"}});
+    EXPECT_EQ(Read(heir).Inherited.FruitDamage, 12);
+    EXPECT_EQ(Read(heir).SeedSourceID, "T_Parent");
+    world.TryActivateSeed(heir, {});
+    EXPECT_FALSE(world.TryAmplifyFruit(parent, 1, 0));
+    EXPECT_TRUE(world.TryAmplifyFruit(parent, 2, 30));
+    EXPECT_EQ(Read(heir).FruitDamage, 15);
+    Wait(1);
+    world.QueryReadyFruitsInRadiusNonAlloc({}, 1, found);
+    EXPECT_EQ(found.size(), 2u);
+}
+
+TEST_F(SeedStore, ListenersMaySowEndAndResetFromInsideAnEnd) {
+    std::vector<SeedHandle> all;
+    for (int i = 0; i < 40; ++i) all.push_back(Sow({}));
+    int ends = 0;
+    const Subscription listening = world.OnEntityRemoved.Subscribe([&](SeedEntityKind, SeedEndReason reason) {
+        ++ends;
+        if (reason != SeedEndReason::Expired) return;
+        for (const SeedHandle handle : all) world.TryRemove(handle, SeedEndReason::ManualClear);
+        for (int i = 0; i < 500; ++i) Sow({});
+        if (now > 6) world.ClearAllImmediate();
+    });
+    Wait(5.5);
+    EXPECT_EQ(ends, 40);
+    EXPECT_EQ(world.SeedCount(), 500);
+    EXPECT_EQ(world.TotalSlotCount() - world.FreeSlotCount(), 500);
+    Wait(5);
+    EXPECT_EQ(world.RuntimeCount() + world.FreeSlotCount(), 0);
+}
+
+class Seeds : public PlayFixture {
+protected:
+    static constexpr std::int32_t kHealth = 1000;
+    static constexpr Vector2 kSpot{3, 2.5f};
+
+    Seeds() { StartOnOpenBoard(*this); }
+    static SeedManager& Manager() { return *SeedManager::Instance(); }
+    void StartFightAlone() {
+        StartEmptyFight(*this);
+        CeaseFire(*this);
+        Run(1);
+    }
+    // One that has landed there.
+    SeedHandle SeedAt(Vector2 position, std::int32_t baseDamage = 10) {
+        const SeedHandle seed = Manager().PlaceSeed({position, 0}, false, baseDamage);
+        Run(0.8);
+        SeedWorldDriver::TryUpdatePosition(seed, position);
+        return seed;
+    }
+    EnemyBase& Dummy(Vector2 position) {
+        EnemyBase& enemy = PutEnemy(*this, "Common", position);
+        enemy.FillHpTo(kHealth);
+        enemy.Rb()->SetBodyType(LightBodyType::Static);
+        return enemy;
+    }
+    static SeedReadonlyData Read(SeedHandle handle) {
+        SeedReadonlyData data;
+        Manager().TryGetReadonly(handle, data);
+        return data;
+    }
+};
+
+TEST_F(Seeds, AFruitIsWorthWhatItsSeedAndItsActivationSay) {
+    const struct {
+        std::int32_t base;
+        SeedFruitDamage inherited;
+        bool isEnhanced;
+        float multiplier, bonus;
+        std::int32_t expected;
+    } cases[] = {{10, {}, false, 0, 0, 10},  {10, {}, true, 0, 0, 20},    {0, {}, false, 0, 0, 7},
+                 {5, {}, false, 1.5f, 0, 8}, {3, {}, false, 1.5f, 0, 4},  {10, {}, false, 0, 50, 15},
+                 {10, {}, false, 0, -150, 0}, {50, {12, 0, 8, 0, 25}, true, 0, 100, 10}};
+    for (const auto& c : cases) {
+        const SeedHandle seed = Manager().PlaceSeed({}, false, c.base, {}, nullptr, 0, true, c.inherited);
+        ASSERT_TRUE(Manager().ActivateSeedFromStoredSource(seed, c.isEnhanced, 1, 7, "T_Fallback", nullptr, 0, c.bonus,
+                                                           {.fruitDamageMultiplierOverride = c.multiplier}));
+        EXPECT_EQ(Read(seed).FruitDamage, c.expected);
+        EXPECT_EQ(Read(seed).FruitSourceID, c.base == 0 ? "T_Fallback" : "");
+    }
+}
+
+TEST_F(Seeds, ARipeFruitHurtsOnceAndAnEnhancedOneBursts) {
+    StartFightAlone();
+    const EnemyBase& enemy = Dummy(kSpot);
+    ASSERT_TRUE(Manager().ActivateSeed(SeedAt(kSpot), 25, 6, {}, true));
+    Run(0.4);
+    EXPECT_EQ(enemy.Hp(), kHealth);
+    Run(0.2);
+    EXPECT_EQ(enemy.Hp(), kHealth - 25);
+    EXPECT_EQ(Manager().FruitCount(), 4);
+}
+
+TEST_F(Seeds, AnEnlargedFruitReachesIntoTheNextCellButNotIntoTheAir) {
+    StartFightAlone();
+    EnemyBase &walker = Dummy({4.9f, 2.5f}), &flyer = Dummy({3.9f, 2.5f});
+    GiveTrait(flyer, "GE_ET_Fly");
+    const SeedHandle fruit = SeedAt({3.9f, 2.5f});
+    Manager().ActivateSeedFromStoredSource(fruit);
+    Run(1);
+    EXPECT_EQ(walker.Hp(), kHealth);
+    SeedWorldDriver::TryAmplifyFruit(fruit, 2.5f, 100);
+    Step(2);
+    EXPECT_EQ(walker.Hp(), kHealth - 20);
+    EXPECT_EQ(flyer.Hp(), kHealth);
+}
+
+TEST_F(Seeds, ABlockingFruitKeepsEnemiesOutAndHurtsNobody) {
+    StartFightAlone();
+    const SeedHandle fruit = SeedAt({3, 0});
+    Manager().ActivateSeedFromStoredSource(fruit);
+    Manager().TrySetRuntimeFlag(fruit, SeedRuntimeFlags::BlocksEnemy, true);
+    Run(0.6);
+    const EnemyBase& enemy = PutEnemy(*this, "Common", {3.3f, 0});
+    for (int i = 0; i < 60; ++i) {
+        Step();
+        ASSERT_GT((enemy.Rb()->Position() - Vector2{3, 0}).Length(), 0.5f);
+    }
+    EXPECT_EQ(enemy.Hp(), enemy.MaxHp());
+}
+
+TEST_F(Seeds, AListenersCopyFreezesLikeItsOriginal) {
+    auto& tower = PutUnit(*this, "T_Pistol", {1, 3}).Get<TowerBase>();
+    FruitActivationService freezes([](TowerBase*) { return 2.0f; }, {});
+    Manager().BindFruitActivations(&freezes);
+    const Subscription copying = SeedManager::OnFruitCreated.Subscribe([](const SeedEventPayload& fruit, bool mayCopy) {
+        if (mayCopy) Manager().SpawnFruitCopy(fruit.Handle, false);
+    });
+    Manager().ActivateSeedFromStoredSource(Manager().PlaceSeed({}), false, 3, 0, {}, &tower);
+    EXPECT_EQ(Manager().FruitCount(), 6);
+    EXPECT_EQ(freezes.Count(), 6u);
+    Manager().UnbindFruitActivations(&freezes);
+}
+
+TEST_F(Seeds, TheEndOfAFightClearsTheFieldAndNothingIsSownInTheLoot) {
+    StartFight(*this);
+    Run(1);
+    EXPECT_TRUE(Manager().PlaceSeed({}).IsValid());
+    WinFight(*this);
+    Run(0.3);
+    EXPECT_FALSE(Manager().PlaceSeed({}).IsValid());
+    EXPECT_EQ(SeedWorldDriver::CurrentWorld()->TotalSlotCount(), 0);
+}
+
+TEST_F(Seeds, WhatRestsIsDrawnFromAFewChunksInEveryMode) {
+    auto& tower = PutUnit(*this, "T_Pistol", {1, 3}).Get<TowerBase>();
+    for (int i = 0; i < 300; ++i)
+        Manager().PlaceSeed({static_cast<float>(i % 20) / 2 - 5, static_cast<float>(i / 20) / 3 - 2, 0});
+    Run(0.8);
+    SeedActivationBuffers buffers;
+    const std::int32_t fruits = SeedActivationExecutor::Activate(&tower, Manager(), {3, 2, 0}, 1.5f, 5, false, 0, buffers) +
+                                SeedActivationExecutor::Activate(&tower, Manager(), {-3, 2, 0}, 1, 5, true, 0, buffers);
+    EXPECT_GT(fruits, 10);
+    Run(1);
+    using Mode = SeedRenderBackendMode;
+    for (const Mode mode : {Mode::Legacy, Mode::EventDrivenDormantChunk, Mode::EventDrivenSlotChunk}) {
+        SeedWorldDriver::SetRenderBackendMode(mode);
+        Step(2);
+        const SeedChunkRenderer& chunks = SeedWorldDriver::Current()->RenderBackend()->StableChunks();
+        EXPECT_EQ(chunks.ActiveInstanceCount(), mode == Mode::Legacy ? 300 - fruits : 300);
+        EXPECT_LE(chunks.ActiveChunkCount(), 8);
+        EXPECT_EQ(chunks.LastAppliedChangeCount(), 0);
+    }
+    SavePicture("seeds");
+    Run(5);
+    EXPECT_EQ(SeedWorldDriver::Current()->RenderBackend()->StableChunks().ActiveChunkCount(), 0);
+}
+
+}  // namespace
+}  // namespace game
