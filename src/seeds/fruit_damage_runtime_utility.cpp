@@ -12,13 +12,15 @@ float FruitDamageRuntimeUtility::ResolveTotalFruitDamageBonusPercent(const Tower
                                           NewMetaSkillRuntime::RedAppleFruitDamageBonus());
 }
 
-void FruitDamageRuntimeUtility::ResolveFruitBonuses(const TowerBase* sourceTower, std::int32_t& fruitMultiplier,
+void FruitDamageRuntimeUtility::ResolveFruitBonuses(const TowerBase* sourceTower,
+                                                    std::int32_t& fruitMultiplier,
                                                     float& damageBonusPercent) {
     fruitMultiplier = 1;
     damageBonusPercent = ResolveTotalFruitDamageBonusPercent(sourceTower);
 }
 
-float FruitDamageRuntimeUtility::CombineFruitDamageBonusPercent(float geneBonusPercent, float redAppleFraction) {
+float FruitDamageRuntimeUtility::CombineFruitDamageBonusPercent(float geneBonusPercent,
+                                                                float redAppleFraction) {
     return std::max(geneBonusPercent, 0.0f) + std::max(redAppleFraction, 0.0f) * 100;
 }
 

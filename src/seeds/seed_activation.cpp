@@ -26,9 +26,9 @@ void AddOnce(std::vector<Vector3>& points, Vector2 point) {
 
 }  // namespace
 
-std::int32_t SeedActivationExecutor::Activate(TowerBase* tower, SeedManager& manager, Vector3 center, float radius,
-                                              std::int32_t damage, bool gold, float damageBonusPercent,
-                                              SeedActivationBuffers& buffers) {
+std::int32_t SeedActivationExecutor::Activate(TowerBase* tower, SeedManager& manager, Vector3 center,
+                                              float radius, std::int32_t damage, bool gold,
+                                              float damageBonusPercent, SeedActivationBuffers& buffers) {
     const Ref<TowerBase> source = tower;
     const EntityHandle entity = tower ? tower->CombatEntity() : EntityHandle();
     if (!entity.IsValid()) return 0;
@@ -44,9 +44,10 @@ std::int32_t SeedActivationExecutor::Activate(TowerBase* tower, SeedManager& man
     for (const SeedHandle handle : buffers.seeds) {
         if (!manager.TryGetReadonly(handle, seed) || seed.IsFruit) continue;
         const bool isActivated =
-            gold ? manager.ActivateSeedAsGoldConeFromStoredSource(handle, 1, damage, id, tower, entityId, bonusPercent,
-                                                                  &buffers.createdHandles)
-                 : manager.ActivateSeedFromStoredSource(handle, true, 1, damage, id, tower, entityId, bonusPercent,
+            gold ? manager.ActivateSeedAsGoldConeFromStoredSource(handle, 1, damage, id, tower, entityId,
+                                                                  bonusPercent, &buffers.createdHandles)
+                 : manager.ActivateSeedFromStoredSource(handle, true, 1, damage, id, tower, entityId,
+                                                        bonusPercent,
                                                         {.activationDamageBonusPercent = damageBonusPercent});
         // What follows from a new fruit can be the tower's end.
         if (!source || source->CombatEntity() != entity) return count;
@@ -62,7 +63,8 @@ std::int32_t SeedActivationExecutor::Activate(TowerBase* tower, SeedManager& man
 void SeedActivationLightningPool::Initialize() {
     Shutdown();
     template_ = Load<SceneObject>(kLightningResourcePath);
-    if (!template_) return GameLog::WarnOnce("[正式战斗] 未找到种子激活闪电特效资源：Prefabs/Effect/Lightning");
+    if (!template_)
+        return GameLog::WarnOnce("[正式战斗] 未找到种子激活闪电特效资源：Prefabs/Effect/Lightning");
     for (int i = 0; i < kInitialPoolCountPerStyle; ++i)
         for (const bool gold : {false, true}) Create(gold);
 }
@@ -101,8 +103,8 @@ void SeedActivationFirstHitEffect::OnHit(BulletRuntime& bullet, const BulletHitC
     // The effect may be recycled and rented again before this returns.
     const auto self = shared_from_this();
     SeedActivationBuffers buffers = std::move(buffers_);
-    tower->ProjectileRuntime()->ExecuteTowerSeedActivationFirstHit(owner.Get(), entity_, kind_, bullet, hit, radius_,
-                                                                   buffers);
+    tower->ProjectileRuntime()->ExecuteTowerSeedActivationFirstHit(owner.Get(), entity_, kind_, bullet, hit,
+                                                                   radius_, buffers);
     buffers_ = std::move(buffers);
 }
 
@@ -127,18 +129,18 @@ BulletEffectPtr SeedActivationRuntimeService::RentFirstHitEffect(SceneObject* ow
     return effect;
 }
 
-void SeedActivationRuntimeService::ExecuteFirstHit(SceneObject* owner, EntityHandle entity, TowerMechanicKind kind,
-                                                   BulletRuntime& bullet, const BulletHitContext& hit, float radius,
+void SeedActivationRuntimeService::ExecuteFirstHit(SceneObject* owner, EntityHandle entity,
+                                                   TowerMechanicKind kind, BulletRuntime& bullet,
+                                                   const BulletHitContext& hit, float radius,
                                                    SeedActivationBuffers& buffers) {
     SeedManager* manager = SeedManager::TryGetExisting();
     if (!session_.isActive() || !manager || !(radius > 0)) return;
     TowerMechanicRuntimeService& mechanics = *session_.services.TowerMechanics();
     TowerBase* tower = mechanics.TryResolveSeedActivationTarget(owner, entity, kind);
     if (!tower) return;
-    const std::int32_t damage =
-        bullet.Combat.Damage > 0
-            ? bullet.Combat.Damage
-            : DamageIntMath::TruncateToDamageInt(RoundHalfToEven(tower->ReadPropertyValue(EUnitProperty::Atk)));
+    const std::int32_t damage = bullet.Combat.Damage > 0 ? bullet.Combat.Damage
+                                                         : DamageIntMath::TruncateToDamageInt(RoundHalfToEven(
+                                                               tower->ReadPropertyValue(EUnitProperty::Atk)));
     const bool gold = kind == TowerMechanicKind::GoldConeGun;
     const std::int32_t count =
         SeedActivationExecutor::Activate(tower, *manager, hit.HitPosition, radius, damage, gold, 0, buffers);

@@ -66,9 +66,11 @@ public:
     void Dispose();
     SeedActivationLightningPool* LightningPool() { return &lightningPool_; }
     // Null outside the session.
-    BulletEffectPtr RentFirstHitEffect(SceneObject* owner, EntityHandle entity, TowerMechanicKind kind, float radius);
-    void ExecuteFirstHit(SceneObject* owner, EntityHandle entity, TowerMechanicKind kind, BulletRuntime& bullet,
-                         const BulletHitContext& hit, float radius, SeedActivationBuffers& buffers);
+    BulletEffectPtr RentFirstHitEffect(SceneObject* owner, EntityHandle entity, TowerMechanicKind kind,
+                                       float radius);
+    void ExecuteFirstHit(SceneObject* owner, EntityHandle entity, TowerMechanicKind kind,
+                         BulletRuntime& bullet, const BulletHitContext& hit, float radius,
+                         SeedActivationBuffers& buffers);
 
 private:
     const StatusSession& session_;

@@ -82,22 +82,28 @@ Animation Animation::CreateAmplifyAnimation(double now, Vector2 startScale, Vect
 }
 
 Animation Animation::CreateDisappearAnimation(double now, Vector2 scale) {
-    return {.Kind = SeedAnimationKind::Disappear, .StartTime = now, .Duration = DisappearDuration, .StartScale = scale};
+    return {.Kind = SeedAnimationKind::Disappear,
+            .StartTime = now,
+            .Duration = DisappearDuration,
+            .StartScale = scale};
 }
 
 Vector2 Animation::ResolveRandomLaunchTarget(Vector2 origin, float farthest) {
     const float angle = Random::Shared().Range(0.0f, 360.0f) * kDegreesToRadians;
-    return origin + Vector2{std::cos(angle), std::sin(angle)} * Random::Shared().Range(0.6f * farthest, farthest);
+    return origin +
+           Vector2{std::cos(angle), std::sin(angle)} * Random::Shared().Range(0.6f * farthest, farthest);
 }
 
 Vector2 Animation::ResolvePunchScale(float progress) {
     if (progress >= 1) return {};
     const auto amplitude = [](int swing) {
-        return (swing % 2 == 0 ? 1 : -kLandingPunchElasticity) * (1 - static_cast<float>(swing) / kLandingPunchVibrato);
+        return (swing % 2 == 0 ? 1 : -kLandingPunchElasticity) *
+               (1 - static_cast<float>(swing) / kLandingPunchVibrato);
     };
     const float swings = Clamp01(progress) * kLandingPunchVibrato;
     const int swing = static_cast<int>(swings);
-    const float wider = Phase(Ease::OutQuad, swings - static_cast<float>(swing), 0, 1, amplitude(swing), amplitude(swing + 1));
+    const float wider = Phase(Ease::OutQuad, swings - static_cast<float>(swing), 0, 1, amplitude(swing),
+                              amplitude(swing + 1));
     return Vector2{wider, -wider} * kLandingPunchScale;
 }
 
@@ -110,20 +116,20 @@ void Animation::Advance(double now, SeedRenderState& render) {
     const float t = Progress(now - StartTime, Duration);
     float punchSeconds = 0;
     switch (Kind) {
-    case SeedAnimationKind::None: return;
-    case SeedAnimationKind::Launch:
-        PoseLaunch(*this, t, render);
-        punchSeconds = kLandingPunchSeconds;
-        break;
-    case SeedAnimationKind::FruitTransform:
-        PoseTransform(RestingRotation, t, render);
-        punchSeconds = kTransformPunchSeconds;
-        break;
-    case SeedAnimationKind::FruitAmplify: render.Scale = AmplifiedScale(*this, t); break;
-    case SeedAnimationKind::Disappear:
-        render.Alpha = (1 - t) * (1 - t);
-        render.Scale = StartScale * render.Alpha;
-        break;
+        case SeedAnimationKind::None: return;
+        case SeedAnimationKind::Launch:
+            PoseLaunch(*this, t, render);
+            punchSeconds = kLandingPunchSeconds;
+            break;
+        case SeedAnimationKind::FruitTransform:
+            PoseTransform(RestingRotation, t, render);
+            punchSeconds = kTransformPunchSeconds;
+            break;
+        case SeedAnimationKind::FruitAmplify: render.Scale = AmplifiedScale(*this, t); break;
+        case SeedAnimationKind::Disappear:
+            render.Alpha = (1 - t) * (1 - t);
+            render.Scale = StartScale * render.Alpha;
+            break;
     }
     if (t < 1) return;
     if (punchSeconds > 0) {

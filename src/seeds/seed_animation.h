@@ -23,7 +23,8 @@ struct SeedAnimationState {
     float RestingRotation = 0;
     std::optional<double> PunchStartTime;  // Of the bounce that follows a launch or a transformation.
 
-    static SeedAnimationState CreateLaunchAnimation(double now, Vector2 origin, Vector2 target, float rotation);
+    static SeedAnimationState CreateLaunchAnimation(double now, Vector2 origin, Vector2 target,
+                                                    float rotation);
     static SeedAnimationState CreateTransformAnimation(double now, float rotation);
     static SeedAnimationState CreateAmplifyAnimation(double now, Vector2 startScale, Vector2 targetScale);
     static SeedAnimationState CreateDisappearAnimation(double now, Vector2 scale);
@@ -32,7 +33,8 @@ struct SeedAnimationState {
     // What the landing bounce adds to the scale.
     static Vector2 ResolvePunchScale(float progress);
     // From 1 up by the amplitude in one duration, and back in the next.
-    static float ResolveBreathScale(double seconds, float amplitude = BreathScale, float duration = BreathDuration);
+    static float ResolveBreathScale(double seconds, float amplitude = BreathScale,
+                                    float duration = BreathDuration);
 
     bool IsInTheAir() const { return Kind == SeedAnimationKind::Launch && !PunchStartTime; }
     // Poses the picture. At its end the kind becomes None.

@@ -33,10 +33,19 @@ enum class SeedVisualState : std::uint8_t {
     Disappearing,
     Consumed
 };
-enum class SeedEndReason : std::uint8_t { None, Consumed, CombatEnd, ManualClear, Airwall, SceneUnload, Expired };
+enum class SeedEndReason : std::uint8_t {
+    None,
+    Consumed,
+    CombatEnd,
+    ManualClear,
+    Airwall,
+    SceneUnload,
+    Expired
+};
 enum class SeedRuntimeFlags : std::uint8_t { None = 0, BlocksEnemy = 1 };
 
-// What a fruit is worth. The split damage is that of each of the four fruits that an enhanced one bursts into.
+// What a fruit is worth. The split damage is that of each of the four fruits that an enhanced one bursts
+// into.
 struct SeedFruitDamage {
     std::int32_t FruitDamage = 0, SplitFruitDamage = 0;
     std::int32_t FruitBaseDamage = 0, SplitFruitBaseDamage = 0;  // Before the bonus.

@@ -45,8 +45,8 @@ void SeedInstance::InitializeAsSeed(bool isEnhanced, std::int32_t baseDamage, co
     data.SetSource(source.Completed());
 }
 
-void SeedInstance::BecomeFruit(Sprite* fruitSprite, std::int32_t damage, const SeedSource& source, bool isEnhanced,
-                               std::int32_t splitFruitDamage, bool playTransformAnimation) {
+void SeedInstance::BecomeFruit(Sprite* fruitSprite, std::int32_t damage, const SeedSource& source,
+                               bool isEnhanced, std::int32_t splitFruitDamage, bool playTransformAnimation) {
     data.IsFruit = true;
     data.IsEnhanced = isEnhanced;
     data.Damage() = {damage, splitFruitDamage, damage, splitFruitDamage};
@@ -105,8 +105,9 @@ void SeedInstance::OnUpdate() {
             if (breathesAfterwards_) StartBreathing();
         }
     } else if (breathingSince_) {
-        place.SetLocalScale(Vector3::One() * SeedAnimationState::ResolveBreathScale(Clock().Time() - *breathingSince_,
-                                                                                    breathScale, breathDuration));
+        place.SetLocalScale(Vector3::One() *
+                            SeedAnimationState::ResolveBreathScale(Clock().Time() - *breathingSince_,
+                                                                   breathScale, breathDuration));
     }
     if (data.Handle.IsValid()) SeedWorldDriver::TryUpdatePosition(data.Handle, place.Position().XY());
 }

@@ -28,9 +28,11 @@ public:
 
     void BindRuntime(SeedHandle handle) { data.Handle = handle; }
     void UnbindRuntime() { data.Handle = {}; }
-    void InitializeAsSeed(bool isEnhanced = false, std::int32_t baseDamage = 0, const SeedSource& source = {});
+    void InitializeAsSeed(bool isEnhanced = false, std::int32_t baseDamage = 0,
+                          const SeedSource& source = {});
     void BecomeFruit(Sprite* fruitSprite, std::int32_t damage = 0, const SeedSource& source = {},
-                     bool isEnhanced = false, std::int32_t splitFruitDamage = 0, bool playTransformAnimation = true);
+                     bool isEnhanced = false, std::int32_t splitFruitDamage = 0,
+                     bool playTransformAnimation = true);
     // Without a landing point it takes one nearby.
     void LaunchFrom(Vector3 origin, std::optional<Vector3> landPos = {}, bool startBreathingOnLand = true);
     void StartBreathing();

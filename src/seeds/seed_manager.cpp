@@ -62,7 +62,8 @@ std::int32_t ResolveStoredSeedBaseDamage(const SeedReadonlyData& seed, std::int3
     if (const std::int32_t given = FirstPositive(seed.SeedBaseDamage, fallback); given > 0) return given;
     for (const TowerBase* tower : {static_cast<const TowerBase*>(seed.SeedSourceTower.Get()), fallbackTower})
         if (tower && tower->UnitState())
-            return DamageIntMath::TruncateToDamageInt(RoundHalfToEven(tower->ReadPropertyValue(EUnitProperty::Atk)));
+            return DamageIntMath::TruncateToDamageInt(
+                RoundHalfToEven(tower->ReadPropertyValue(EUnitProperty::Atk)));
     return 0;
 }
 
@@ -71,7 +72,8 @@ SceneObject* ObjectOf(const Ref<TowerBase>& tower) {
 }
 
 void WarnOfFruitSprite(std::string_view what, bool isEnhanced) {
-    GameLog::LogWarningFormat("[SeedManager] {0} Sprite 未找到: {1}", what, isEnhanced ? "Enhanced" : "Normal");
+    GameLog::LogWarningFormat("[SeedManager] {0} Sprite 未找到: {1}", what,
+                              isEnhanced ? "Enhanced" : "Normal");
 }
 
 }  // namespace
@@ -93,9 +95,10 @@ void SeedManager::OnEnable() {
 // Again at the start: the level may be made after this.
 void SeedManager::FollowLevel() {
     subscriptions_.clear();
-    subscriptions_.push_back(SeedWorldDriver::OnEntityRemoved.Subscribe([this](SeedEntityKind kind, SeedEndReason reason) {
-        if (reason == SeedEndReason::Expired) AnnounceCount(kind == SeedEntityKind::Fruit);
-    }));
+    subscriptions_.push_back(
+        SeedWorldDriver::OnEntityRemoved.Subscribe([this](SeedEntityKind kind, SeedEndReason reason) {
+            if (reason == SeedEndReason::Expired) AnnounceCount(kind == SeedEntityKind::Fruit);
+        }));
     LevelManager* level = LevelManager::TryGetExisting();
     if (!level) return;
     allowSeedPlacement_ = level->State() == LevelState::Combat;
@@ -120,8 +123,8 @@ void SeedManager::UnbindFruitActivations(FruitActivationService* service) {
 
 bool SeedManager::CanPlaceSeedNow() const {
     const LevelManager* level = LevelManager::TryGetExisting();
-    return level &&
-           (level->State() == LevelState::Shop || (level->State() == LevelState::Combat && allowSeedPlacement_));
+    return level && (level->State() == LevelState::Shop ||
+                     (level->State() == LevelState::Combat && allowSeedPlacement_));
 }
 
 Sprite* SeedManager::LoadSeedSprite() {
@@ -142,9 +145,9 @@ Sprite* SeedManager::LoadFruitSprite(bool isEnhanced) const {
 }
 
 SeedHandle SeedManager::PlaceSeed(Vector3 position, bool isEnhanced, std::int32_t baseDamage,
-                                  std::string_view sourceId, TowerBase* sourceTower, std::int32_t sourceEntityId,
-                                  bool allowSkillDuplication, const SeedFruitDamage& inherited,
-                                  std::int32_t inheritedFromRuntimeId) {
+                                  std::string_view sourceId, TowerBase* sourceTower,
+                                  std::int32_t sourceEntityId, bool allowSkillDuplication,
+                                  const SeedFruitDamage& inherited, std::int32_t inheritedFromRuntimeId) {
     if (!CanPlaceSeedNow()) return {};
     Sprite* sprite = LoadSeedSprite();
     if (!sprite) {
@@ -166,39 +169,42 @@ SeedHandle SeedManager::PlaceSeed(Vector3 position, bool isEnhanced, std::int32_
     return handle;
 }
 
-bool SeedManager::ActivateSeedFromStoredSource(SeedHandle handle, bool makeEnhancedFruit, std::int32_t fruitMultiplier,
-                                               std::int32_t fallbackBaseDamage, std::string_view fallbackSourceId,
-                                               TowerBase* fallbackSourceTower, std::int32_t fallbackSourceEntityId,
-                                               float fruitDamageBonusPercent, const SeedActivationOptions& options) {
+bool SeedManager::ActivateSeedFromStoredSource(
+    SeedHandle handle, bool makeEnhancedFruit, std::int32_t fruitMultiplier, std::int32_t fallbackBaseDamage,
+    std::string_view fallbackSourceId, TowerBase* fallbackSourceTower, std::int32_t fallbackSourceEntityId,
+    float fruitDamageBonusPercent, const SeedActivationOptions& options) {
     SeedReadonlyData seed;
     if (!TryGetReadonly(handle, seed) || seed.IsFruit) return false;
     const bool inherits = seed.Inherited.FruitDamage > 0;
     const bool hasSource = inherits || seed.SeedBaseDamage > 0 || !seed.SeedSourceID.empty() ||
                            seed.SeedSourceEntityID > 0 || seed.SeedSourceTower;
     const SeedSource source =
-        hasSource ? seed.SourceOfSeed() : SeedSource{std::string(fallbackSourceId), fallbackSourceTower, fallbackSourceEntityId};
+        hasSource ? seed.SourceOfSeed()
+                  : SeedSource{std::string(fallbackSourceId), fallbackSourceTower, fallbackSourceEntityId};
 
     float multiplier = makeEnhancedFruit ? EnhancedFruitAttackMultiplier : NormalFruitAttackMultiplier;
     if (options.fruitDamageMultiplierOverride > 0) multiplier = options.fruitDamageMultiplierOverride;
     const float morePercent = std::max(0.0f, options.activationDamageBonusPercent);
     const SeedFruitDamage damage =
-        inherits ? FromInheritance(seed.Inherited, morePercent)
-                 : WithBonus(ResolveFruitDamage(ResolveStoredSeedBaseDamage(seed, fallbackBaseDamage, fallbackSourceTower), multiplier),
-                             0,
-                             morePercent + ResolveActivationBonus(source.Tower ? source.Tower.Get() : fallbackSourceTower,
-                                                                  fruitDamageBonusPercent));
-    return Activate(seed, {damage, source.Completed(), fallbackSourceTower, makeEnhancedFruit, fruitMultiplier,
-                           options.fruitSpriteOverride ? options.fruitSpriteOverride : LoadFruitSprite(makeEnhancedFruit),
-                           options.createdHandles});
+        inherits
+            ? FromInheritance(seed.Inherited, morePercent)
+            : WithBonus(
+                  ResolveFruitDamage(
+                      ResolveStoredSeedBaseDamage(seed, fallbackBaseDamage, fallbackSourceTower), multiplier),
+                  0,
+                  morePercent +
+                      ResolveActivationBonus(source.Tower ? source.Tower.Get() : fallbackSourceTower,
+                                             fruitDamageBonusPercent));
+    return Activate(
+        seed, {damage, source.Completed(), fallbackSourceTower, makeEnhancedFruit, fruitMultiplier,
+               options.fruitSpriteOverride ? options.fruitSpriteOverride : LoadFruitSprite(makeEnhancedFruit),
+               options.createdHandles});
 }
 
-bool SeedManager::ActivateSeedAsGoldConeFromStoredSource(SeedHandle handle, std::int32_t fruitMultiplier,
-                                                         std::int32_t fallbackBaseDamage,
-                                                         std::string_view fallbackSourceId,
-                                                         TowerBase* fallbackSourceTower,
-                                                         std::int32_t fallbackSourceEntityId,
-                                                         float fruitDamageBonusPercent,
-                                                         std::vector<SeedHandle>* createdHandles) {
+bool SeedManager::ActivateSeedAsGoldConeFromStoredSource(
+    SeedHandle handle, std::int32_t fruitMultiplier, std::int32_t fallbackBaseDamage,
+    std::string_view fallbackSourceId, TowerBase* fallbackSourceTower, std::int32_t fallbackSourceEntityId,
+    float fruitDamageBonusPercent, std::vector<SeedHandle>* createdHandles) {
     Sprite* sprite = goldConeFruitSprite ? goldConeFruitSprite.Get() : LoadFruitSprite(false);
     if (!sprite) GameLog::LogWarning("[SeedManager] 金松果 Sprite 未找到: GoldCone");
     return ActivateSeedFromStoredSource(handle, false, fruitMultiplier, fallbackBaseDamage, fallbackSourceId,
@@ -233,14 +239,15 @@ bool SeedManager::Activate(const SeedReadonlyData& seed, const Activation& activ
     const std::int32_t count = std::max(1, FirstPositive(activation.fruitMultiplier, GlobalFruitMultiplier));
     const float freezeSeconds =
         fruitActivations_ ? fruitActivations_->ResolveFreezeDuration(activation.activatingTower.Get()) : 0;
-    if (!Store()->TryActivateSeed(seed.Handle, {activation.damage, activation.source, activation.isEnhanced, count,
-                                                SeedWorldDriver::RegisterSprite(sprite)}))
+    if (!Store()->TryActivateSeed(seed.Handle, {activation.damage, activation.source, activation.isEnhanced,
+                                                count, SeedWorldDriver::RegisterSprite(sprite)}))
         return false;
 
     // The freeze comes first, so that a listener's copy of the fruit has it too.
     const auto announce = [&](SeedHandle fruit) {
         if (!fruit.IsValid()) return;
-        if (fruitActivations_) fruitActivations_->RegisterFreeze(fruit, freezeSeconds, activation.activatingTower.Get());
+        if (fruitActivations_)
+            fruitActivations_->RegisterFreeze(fruit, freezeSeconds, activation.activatingTower.Get());
         AnnounceFruit(fruit, true);
         if (activation.createdHandles) activation.createdHandles->push_back(fruit);
     };
@@ -248,12 +255,14 @@ bool SeedManager::Activate(const SeedReadonlyData& seed, const Activation& activ
     OnSeedActivated.Raise(Vector3(seed.Position, 0), activation.isEnhanced);
     announce(seed.Handle);
     for (std::int32_t i = 1; i < count; ++i)
-        announce(SpawnFruit(seed.Position, activation.isEnhanced, activation.damage, activation.source, activation.sprite));
+        announce(SpawnFruit(seed.Position, activation.isEnhanced, activation.damage, activation.source,
+                            activation.sprite));
     return true;
 }
 
 SeedHandle SeedManager::SpawnFruit(Vector2 position, bool isEnhanced, const SeedFruitDamage& damage,
-                                   const SeedSource& source, Sprite* sprite, std::optional<Vector2> launchTarget) {
+                                   const SeedSource& source, Sprite* sprite,
+                                   std::optional<Vector2> launchTarget) {
     if (!sprite) sprite = LoadFruitSprite(isEnhanced);
     if (!sprite) {
         WarnOfFruitSprite("果实", isEnhanced);
@@ -283,10 +292,11 @@ void SeedManager::SpawnSplitFruits(Vector3 position, std::int32_t damage, const 
     const float start = Random::Shared().Range(0.0f, 360.0f);
     for (int i = 0; i < kSplitFruitCount; ++i) {
         const float angle = (start + static_cast<float>(i) * 360 / kSplitFruitCount) * kDegreesToRadians;
-        AnnounceFruit(SpawnFruit(position.XY(), false,
-                                 {damage, 0, FirstPositive(baseDamage, damage), 0, fruitDamageBonusPercent}, source,
-                                 nullptr, position.XY() + Vector2{std::cos(angle), std::sin(angle)} * kSplitDistance),
-                      true);
+        AnnounceFruit(
+            SpawnFruit(position.XY(), false,
+                       {damage, 0, FirstPositive(baseDamage, damage), 0, fruitDamageBonusPercent}, source,
+                       nullptr, position.XY() + Vector2{std::cos(angle), std::sin(angle)} * kSplitDistance),
+            true);
     }
 }
 
@@ -336,7 +346,8 @@ bool SeedManager::TryGetReadonlyByRuntimeId(std::int32_t runtimeId, SeedReadonly
     return SeedWorldDriver::TryGetReadonlyByRuntimeId(runtimeId, data);
 }
 
-void SeedManager::QuerySeedsInRadiusNonAlloc(Vector2 center, float radius, std::vector<SeedHandle>& results) const {
+void SeedManager::QuerySeedsInRadiusNonAlloc(Vector2 center, float radius,
+                                             std::vector<SeedHandle>& results) const {
     results.clear();
     if (Store()) Store()->QuerySeedsInRadiusNonAlloc(center, radius, results);
 }

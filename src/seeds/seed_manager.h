@@ -23,8 +23,8 @@ struct SeedActivationOptions {
     float activationDamageBonusPercent = 0;  // On top of the tower's bonus, or the inherited one.
 };
 
-// The game's way to seeds and fruits. It decides when one may be sown, how a fruit looks, what it is worth and
-// who is credited, and tells of every change.
+// The game's way to seeds and fruits. It decides when one may be sown, how a fruit looks, what it is worth
+// and who is credited, and tells of every change.
 class SeedManager : public Singleton<SeedManager> {
 public:
     static constexpr float NormalFruitAttackMultiplier = 1, EnhancedFruitAttackMultiplier = 2;
@@ -47,23 +47,27 @@ public:
                          std::int32_t sourceEntityId = 0, bool allowSkillDuplication = true,
                          const SeedFruitDamage& inherited = {}, std::int32_t inheritedFromRuntimeId = 0);
 
-    // The fallbacks count for a seed that has no damage, or no source at all. A bonus of 0 is the tower's own.
+    // The fallbacks count for a seed that has no damage, or no source at all. A bonus of 0 is the tower's
+    // own.
     bool ActivateSeedFromStoredSource(SeedHandle handle, bool makeEnhancedFruit = false,
                                       std::int32_t fruitMultiplier = 0, std::int32_t fallbackBaseDamage = 0,
                                       std::string_view fallbackSourceId = {},
                                       TowerBase* fallbackSourceTower = nullptr,
-                                      std::int32_t fallbackSourceEntityId = 0, float fruitDamageBonusPercent = 0,
+                                      std::int32_t fallbackSourceEntityId = 0,
+                                      float fruitDamageBonusPercent = 0,
                                       const SeedActivationOptions& options = {});
     // A normal fruit of twice the damage, with a look of its own.
     bool ActivateSeedAsGoldConeFromStoredSource(SeedHandle handle, std::int32_t fruitMultiplier,
-                                                std::int32_t fallbackBaseDamage, std::string_view fallbackSourceId,
-                                                TowerBase* fallbackSourceTower, std::int32_t fallbackSourceEntityId,
+                                                std::int32_t fallbackBaseDamage,
+                                                std::string_view fallbackSourceId,
+                                                TowerBase* fallbackSourceTower,
+                                                std::int32_t fallbackSourceEntityId,
                                                 float fruitDamageBonusPercent,
                                                 std::vector<SeedHandle>* createdHandles = nullptr);
     // With these damages, unless the seed has inherited its own.
     bool ActivateSeed(SeedHandle handle, std::int32_t fruitDamage, std::int32_t splitFruitDamage,
-                      const SeedSource& source, bool makeEnhancedFruit = false, std::int32_t fruitMultiplier = 0,
-                      float fruitDamageBonusPercent = 0);
+                      const SeedSource& source, bool makeEnhancedFruit = false,
+                      std::int32_t fruitMultiplier = 0, float fruitDamageBonusPercent = 0);
 
     SeedHandle SpawnFruitCopy(SeedHandle original, bool allowSkillDuplication);
     // Four, a quarter turn apart.
@@ -77,7 +81,8 @@ public:
     bool TryGetReadonly(SeedHandle handle, SeedReadonlyData& data) const;
     bool TryGetReadonlyByRuntimeId(std::int32_t runtimeId, SeedReadonlyData& data) const;
     void QuerySeedsInRadiusNonAlloc(Vector2 center, float radius, std::vector<SeedHandle>& results) const;
-    void QueryReadyFruitsInRadiusNonAlloc(Vector2 center, float radius, std::vector<SeedHandle>& results) const;
+    void QueryReadyFruitsInRadiusNonAlloc(Vector2 center, float radius,
+                                          std::vector<SeedHandle>& results) const;
     void GetAllSeedsNonAlloc(std::vector<SeedHandle>& results) const;
     // Seeds and fruits.
     void GetAllSeedFruitsNonAlloc(std::vector<SeedHandle>& results) const;
@@ -100,8 +105,8 @@ private:
     Sprite* LoadSeedSprite();
     Sprite* LoadFruitSprite(bool isEnhanced) const;
     bool Activate(const SeedReadonlyData& seed, const Activation& activation);
-    SeedHandle SpawnFruit(Vector2 position, bool isEnhanced, const SeedFruitDamage& damage, const SeedSource& source,
-                          Sprite* sprite, std::optional<Vector2> launchTarget = {});
+    SeedHandle SpawnFruit(Vector2 position, bool isEnhanced, const SeedFruitDamage& damage,
+                          const SeedSource& source, Sprite* sprite, std::optional<Vector2> launchTarget = {});
     void AnnounceFruit(SeedHandle fruit, bool allowSkillDuplication);
     void AnnounceCount(bool ofFruits);
 

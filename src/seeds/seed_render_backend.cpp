@@ -59,7 +59,8 @@ public:
 
     engine::Bounds Bounds() const override { return bounds; }
     void Draw(DrawSink& sink) override {
-        if (!IsEmpty()) std::ranges::copy(vertices_, sink.AddQuads(StateFor(texture.Get()), runtimeIds_.size()).begin());
+        if (!IsEmpty())
+            std::ranges::copy(vertices_, sink.AddQuads(StateFor(texture.Get()), runtimeIds_.size()).begin());
     }
 
 private:
@@ -75,8 +76,9 @@ std::int32_t SeedSpriteRegistry::Register(Sprite* sprite) {
 }
 
 Sprite* SeedSpriteRegistry::GetSprite(std::int32_t spriteId) const {
-    return spriteId > 0 && spriteId <= std::ssize(sprites_) ? sprites_[static_cast<std::size_t>(spriteId) - 1].Get()
-                                                            : nullptr;
+    return spriteId > 0 && spriteId <= std::ssize(sprites_)
+               ? sprites_[static_cast<std::size_t>(spriteId) - 1].Get()
+               : nullptr;
 }
 
 SeedChunkRenderer::SeedChunkRenderer(const SeedSpriteRegistry& sprites, SceneObject& root,
@@ -86,8 +88,8 @@ SeedChunkRenderer::SeedChunkRenderer(const SeedSpriteRegistry& sprites, SceneObj
 SeedChunk* SeedChunkRenderer::ChunkFor(const SeedRenderState& state) {
     const Sprite* sprite = sprites_.GetSprite(state.SpriteId);
     if (!sprite || !sprite->Texture()) return nullptr;
-    const SeedChunkKey key{FloorToInt(state.Position.x / chunkSize_), FloorToInt(state.Position.y / chunkSize_),
-                           sprite->Texture()->InstanceId()};
+    const SeedChunkKey key{FloorToInt(state.Position.x / chunkSize_),
+                           FloorToInt(state.Position.y / chunkSize_), sprite->Texture()->InstanceId()};
     SeedChunk*& chunk = chunks_[key];
     if (chunk) return chunk;
     SceneObject& object = root_->AddChild("SeedChunk");

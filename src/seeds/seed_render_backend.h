@@ -87,7 +87,8 @@ public:
 
     SeedRenderBackendMode Mode() const { return mode_; }
     const SeedChunkRenderer& StableChunks() const { return stable_; }
-    void Render(std::span<const SeedRenderState> dynamicStates, std::span<const SeedStableRenderChange> stableChanges);
+    void Render(std::span<const SeedRenderState> dynamicStates,
+                std::span<const SeedStableRenderChange> stableChanges);
 
 private:
     SeedRenderBackendMode mode_;

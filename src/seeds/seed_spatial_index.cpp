@@ -44,9 +44,11 @@ void SeedSpatialIndex::QueryAabbNonAlloc(Vector2 min, Vector2 max, std::vector<s
                 results.insert(results.end(), bucket->second.begin(), bucket->second.end());
 }
 
-void SeedSpatialIndex::QueryCircleNonAlloc(Vector2 center, float radius, std::vector<std::size_t>& results) const {
+void SeedSpatialIndex::QueryCircleNonAlloc(Vector2 center, float radius,
+                                           std::vector<std::size_t>& results) const {
     results.clear();
-    if (radius >= 0) QueryAabbNonAlloc(center - Vector2{radius, radius}, center + Vector2{radius, radius}, results);
+    if (radius >= 0)
+        QueryAabbNonAlloc(center - Vector2{radius, radius}, center + Vector2{radius, radius}, results);
 }
 
 }  // namespace game

@@ -53,8 +53,9 @@ SeedHandle SeedWorld::Spawn(const SeedSpawnRequest& request, bool isFruit) {
     if (cold.InheritedFruitDamageSourceRuntimeId > 0)
         heirsByRuntimeId_[cold.InheritedFruitDamageSourceRuntimeId].push_back(row);
 
-    const Vector2 target =
-        request.LaunchTarget ? *request.LaunchTarget : SeedAnimationState::ResolveRandomLaunchTarget(request.Position);
+    const Vector2 target = request.LaunchTarget
+                               ? *request.LaunchTarget
+                               : SeedAnimationState::ResolveRandomLaunchTarget(request.Position);
     const float rotation = Random::Shared().Range(0.0f, 360.0f);
     hot_.push_back({request.Position, rotation, isFruit ? RadiusOrDefault(request.Radius) : 0, now_()});
     renders_.push_back({cold.RuntimeId, request.SpriteId, request.Position, {}, rotation});
@@ -86,16 +87,18 @@ std::optional<SeedWorld::Row> SeedWorld::ResolveLive(SeedHandle handle) const {
 
 SeedWorld::Rows* SeedWorld::ListOf(State state) {
     switch (state) {
-    case State::SeedStatic: return &seeds_;
-    case State::FruitAnimating: return &growingFruits_;
-    case State::FruitReadyStatic: return &readyFruits_;
-    case State::Disappearing: return &disappearing_;
-    default: return nullptr;
+        case State::SeedStatic: return &seeds_;
+        case State::FruitAnimating: return &growingFruits_;
+        case State::FruitReadyStatic: return &readyFruits_;
+        case State::Disappearing: return &disappearing_;
+        default: return nullptr;
     }
 }
 
 SeedSpatialIndex* SeedWorld::GridOf(State state) {
-    return state == State::SeedStatic ? &seedGrid_ : state == State::FruitReadyStatic ? &readyFruitGrid_ : nullptr;
+    return state == State::SeedStatic         ? &seedGrid_
+           : state == State::FruitReadyStatic ? &readyFruitGrid_
+                                              : nullptr;
 }
 
 // The one place where a row changes its list and its grid.
@@ -292,10 +295,12 @@ void SeedWorld::Query(const SeedSpatialIndex& grid, Vector2 center, float radius
     const ScratchList<Row> near;
     grid.QueryCircleNonAlloc(center, radius, *near);
     for (const Row row : near)
-        if ((hot_[row].Position - center).SquaredLength() <= radius * radius) results.push_back(cold_[row].Handle);
+        if ((hot_[row].Position - center).SquaredLength() <= radius * radius)
+            results.push_back(cold_[row].Handle);
 }
 
-void SeedWorld::QuerySeedsInRadiusNonAlloc(Vector2 center, float radius, std::vector<SeedHandle>& results) const {
+void SeedWorld::QuerySeedsInRadiusNonAlloc(Vector2 center, float radius,
+                                           std::vector<SeedHandle>& results) const {
     Query(seedGrid_, center, radius, results);
 }
 

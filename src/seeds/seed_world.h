@@ -61,7 +61,8 @@ public:
     bool TryGetReadonlyByRuntimeId(std::int32_t runtimeId, SeedReadonlyData& data) const;
     // By their positions, whatever their size.
     void QuerySeedsInRadiusNonAlloc(Vector2 center, float radius, std::vector<SeedHandle>& results) const;
-    void QueryReadyFruitsInRadiusNonAlloc(Vector2 center, float radius, std::vector<SeedHandle>& results) const;
+    void QueryReadyFruitsInRadiusNonAlloc(Vector2 center, float radius,
+                                          std::vector<SeedHandle>& results) const;
     void GetAllSeedsNonAlloc(std::vector<SeedHandle>& results) const;
     // Seeds and fruits.
     void GetAllSeedFruitsNonAlloc(std::vector<SeedHandle>& results) const;
@@ -117,7 +118,8 @@ private:
     void Animate(Row row, const SeedAnimationState& animation);
     void SyncChunk(Row row);
     void PropagateInheritedDamage(Row row);
-    void Query(const SeedSpatialIndex& grid, Vector2 center, float radius, std::vector<SeedHandle>& results) const;
+    void Query(const SeedSpatialIndex& grid, Vector2 center, float radius,
+               std::vector<SeedHandle>& results) const;
 
     void End(Row row, SeedEndReason reason);
     void UpdateAnimations(double now);

@@ -52,8 +52,9 @@ void SeedWorldDriver::OnEnable() {
     chunkSize_ = kCellsPerChunk * cellSize;
     world_ = std::make_shared<SeedWorld>(cellSize, [&clock = Clock()] { return clock.Time(); });
     world_->BindFruitActivations(fruitActivations_);
-    world_->OnEntityRemoved.Add(
-        +[](SeedEntityKind kind, SeedEndReason reason) { SeedWorldDriver::OnEntityRemoved.Raise(kind, reason); });
+    world_->OnEntityRemoved.Add(+[](SeedEntityKind kind, SeedEndReason reason) {
+        SeedWorldDriver::OnEntityRemoved.Raise(kind, reason);
+    });
 }
 
 void SeedWorldDriver::OnDisable() {
@@ -71,8 +72,8 @@ void SeedWorldDriver::OnLateUpdate() {
 
 void SeedWorldDriver::RenderWorld() {
     if (!backend_ || backend_->Mode() != renderBackendMode) {
-        backend_ = std::make_unique<SeedRenderBackend>(spriteRegistry_, Object(), renderBackendMode, renderSettings_,
-                                                       chunkSize_);
+        backend_ = std::make_unique<SeedRenderBackend>(spriteRegistry_, Object(), renderBackendMode,
+                                                       renderSettings_, chunkSize_);
         world_->QueueAllStableRenderUpserts(renderBackendMode != SeedRenderBackendMode::Legacy);
     }
     world_->GetRenderStatesNonAlloc(renderStates_);

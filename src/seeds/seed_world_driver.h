@@ -20,17 +20,26 @@ public:
     static SeedWorld* CurrentWorld();
     static SeedWorldDriver& RequireCurrent();
 
-    static std::int32_t RegisterSprite(Sprite* sprite) { return RequireCurrent().spriteRegistry_.Register(sprite); }
+    static std::int32_t RegisterSprite(Sprite* sprite) {
+        return RequireCurrent().spriteRegistry_.Register(sprite);
+    }
     static void ConfigureDefaultSpriteRender(const SeedChunkRenderSettings& settings);
-    static void SetRenderBackendMode(SeedRenderBackendMode mode) { RequireCurrent().renderBackendMode = mode; }
-    static SeedHandle SpawnSeed(const SeedSpawnRequest& request) { return RequireCurrent().world_->SpawnSeed(request); }
-    static SeedHandle SpawnFruit(const SeedSpawnRequest& request) { return RequireCurrent().world_->SpawnFruit(request); }
+    static void SetRenderBackendMode(SeedRenderBackendMode mode) {
+        RequireCurrent().renderBackendMode = mode;
+    }
+    static SeedHandle SpawnSeed(const SeedSpawnRequest& request) {
+        return RequireCurrent().world_->SpawnSeed(request);
+    }
+    static SeedHandle SpawnFruit(const SeedSpawnRequest& request) {
+        return RequireCurrent().world_->SpawnFruit(request);
+    }
 
     static bool TryGetReadonly(SeedHandle handle, SeedReadonlyData& data);
     static bool TryGetReadonlyByRuntimeId(std::int32_t runtimeId, SeedReadonlyData& data);
     static bool TryUpdatePosition(SeedHandle handle, Vector2 position);
     static bool TryAmplifyFruit(SeedHandle handle, float sizeMultiplier, float damageBonusPercent);
-    static void QueryReadyFruitsInRadiusNonAlloc(Vector2 center, float radius, std::vector<SeedHandle>& results);
+    static void QueryReadyFruitsInRadiusNonAlloc(Vector2 center, float radius,
+                                                 std::vector<SeedHandle>& results);
     static void ClearAll(SeedEndReason reason);
 
     std::int32_t SeedCount() const { return world_ ? world_->SeedCount() : 0; }

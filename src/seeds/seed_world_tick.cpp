@@ -29,7 +29,8 @@ void ForEachWalkingEnemy(Visit visit) {
     const Ref<SpawnManager> spawner = SpawnManager::TryGetExisting();
     for (std::size_t i = 0; spawner && i < spawner->EnemyList().size(); ++i) {
         const Ref<EnemyBase> enemy = spawner->EnemyList()[i];
-        if (!CanBeTouched(enemy) || !enemy->Rb() || EnemyTraitQueries::HasTrait(enemy.Get(), "GE_ET_Fly")) continue;
+        if (!CanBeTouched(enemy) || !enemy->Rb() || EnemyTraitQueries::HasTrait(enemy.Get(), "GE_ET_Fly"))
+            continue;
         LightBody2D& body = *enemy->Rb();
         LightCompositeCollider2D* composite = body.AttachedCompositeCollider();
         if (!composite && !body.AttachedCollider()) continue;
@@ -37,7 +38,8 @@ void ForEachWalkingEnemy(Visit visit) {
             composite->RefreshRuntimeColliders();
         else
             body.AttachedCollider()->RefreshWorldShape();
-        const LightAABB bounds = composite ? composite->WorldBounds() : body.AttachedCollider()->WorldBounds();
+        const LightAABB bounds =
+            composite ? composite->WorldBounds() : body.AttachedCollider()->WorldBounds();
         if (bounds.size.x > 0 || bounds.size.y > 0) visit(enemy, bounds);
     }
 }
@@ -46,7 +48,8 @@ bool Touches(const LightBody2D& body, Vector2 center, float radius) {
     const LightCompositeCollider2D* composite = body.AttachedCompositeCollider();
     if (!composite) return LightCollisionUtility::OverlapCircle(center, radius, body.AttachedCollider());
     return std::ranges::any_of(composite->RuntimeColliders(), [&](const auto& box) {
-        return box && box->IsActiveAndEnabled() && LightCollisionUtility::OverlapCircle(center, radius, box.Get());
+        return box && box->IsActiveAndEnabled() &&
+               LightCollisionUtility::OverlapCircle(center, radius, box.Get());
     });
 }
 
@@ -140,7 +143,8 @@ void SeedWorld::Expire(const Rows& list, double now, float lifetime) {
         if (isDue(list[i])) due->push_back(cold_[list[i]].Handle);
     // A listener may have ended it, or made a fresh fruit of it.
     for (const SeedHandle handle : due)
-        if (const std::optional<Row> row = ResolveLive(handle); row && isDue(*row)) End(*row, SeedEndReason::Expired);
+        if (const std::optional<Row> row = ResolveLive(handle); row && isDue(*row))
+            End(*row, SeedEndReason::Expired);
 }
 
 void SeedWorld::ProcessBlockingFruitCollisions() {

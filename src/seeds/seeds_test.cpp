@@ -141,12 +141,14 @@ TEST_F(Seeds, AFruitIsWorthWhatItsSeedAndItsActivationSay) {
         bool isEnhanced;
         float multiplier, bonus;
         std::int32_t expected;
-    } cases[] = {{10, {}, false, 0, 0, 10},  {10, {}, true, 0, 0, 20},    {0, {}, false, 0, 0, 7},
-                 {5, {}, false, 1.5f, 0, 8}, {3, {}, false, 1.5f, 0, 4},  {10, {}, false, 0, 50, 15},
+    } cases[] = {{10, {}, false, 0, 0, 10},   {10, {}, true, 0, 0, 20},
+                 {0, {}, false, 0, 0, 7},     {5, {}, false, 1.5f, 0, 8},
+                 {3, {}, false, 1.5f, 0, 4},  {10, {}, false, 0, 50, 15},
                  {10, {}, false, 0, -150, 0}, {50, {12, 0, 8, 0, 25}, true, 0, 100, 10}};
     for (const auto& c : cases) {
         const SeedHandle seed = Manager().PlaceSeed({}, false, c.base, {}, nullptr, 0, true, c.inherited);
-        ASSERT_TRUE(Manager().ActivateSeedFromStoredSource(seed, c.isEnhanced, 1, 7, "T_Fallback", nullptr, 0, c.bonus,
+        ASSERT_TRUE(Manager().ActivateSeedFromStoredSource(seed, c.isEnhanced, 1, 7, "T_Fallback", nullptr, 0,
+                                                           c.bonus,
                                                            {.fruitDamageMultiplierOverride = c.multiplier}));
         EXPECT_EQ(Read(seed).FruitDamage, c.expected);
         EXPECT_EQ(Read(seed).FruitSourceID, c.base == 0 ? "T_Fallback" : "");
@@ -196,9 +198,10 @@ TEST_F(Seeds, AListenersCopyFreezesLikeItsOriginal) {
     auto& tower = PutUnit(*this, "T_Pistol", {1, 3}).Get<TowerBase>();
     FruitActivationService freezes([](TowerBase*) { return 2.0f; }, {});
     Manager().BindFruitActivations(&freezes);
-    const Subscription copying = SeedManager::OnFruitCreated.Subscribe([](const SeedEventPayload& fruit, bool mayCopy) {
-        if (mayCopy) Manager().SpawnFruitCopy(fruit.Handle, false);
-    });
+    const Subscription copying =
+        SeedManager::OnFruitCreated.Subscribe([](const SeedEventPayload& fruit, bool mayCopy) {
+            if (mayCopy) Manager().SpawnFruitCopy(fruit.Handle, false);
+        });
     Manager().ActivateSeedFromStoredSource(Manager().PlaceSeed({}), false, 3, 0, {}, &tower);
     EXPECT_EQ(Manager().FruitCount(), 6);
     EXPECT_EQ(freezes.Count(), 6u);
@@ -221,8 +224,9 @@ TEST_F(Seeds, WhatRestsIsDrawnFromAFewChunksInEveryMode) {
         Manager().PlaceSeed({static_cast<float>(i % 20) / 2 - 5, static_cast<float>(i / 20) / 3 - 2, 0});
     Run(0.8);
     SeedActivationBuffers buffers;
-    const std::int32_t fruits = SeedActivationExecutor::Activate(&tower, Manager(), {3, 2, 0}, 1.5f, 5, false, 0, buffers) +
-                                SeedActivationExecutor::Activate(&tower, Manager(), {-3, 2, 0}, 1, 5, true, 0, buffers);
+    const std::int32_t fruits =
+        SeedActivationExecutor::Activate(&tower, Manager(), {3, 2, 0}, 1.5f, 5, false, 0, buffers) +
+        SeedActivationExecutor::Activate(&tower, Manager(), {-3, 2, 0}, 1, 5, true, 0, buffers);
     EXPECT_GT(fruits, 10);
     Run(1);
     using Mode = SeedRenderBackendMode;

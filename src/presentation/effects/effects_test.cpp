@@ -13,6 +13,8 @@
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
 
+#include <set>
+
 namespace game {
 namespace {
 
@@ -86,9 +88,9 @@ TEST_F(Effects, ArmorCountsWhenItsTokenArrivesAndNotForATowerThatIsGone) {
 }
 
 TEST_F(Effects, WavesLightningAndConfettiTakeThemselvesAway) {
-    Run(6);
-    const auto activeSprites = [&] { return World().FindAll<Renderer>().size(); };
-    const std::size_t before = activeSprites();
+    std::set<const SceneObject*> standing;
+    for (const Renderer* renderer : World().FindAll<Renderer>(true))
+        standing.insert(&renderer->Object().Root());
     BulletEffectManager::Instance()->Play(
         {.Config = BulletVisualEffectConfig::CreateAreaPulse(
              Load<SceneObject>("Prefabs/Effect/BulletRuntime/FX_Bullet_FrozenForcewave").Get()),
@@ -104,9 +106,13 @@ TEST_F(Effects, WavesLightningAndConfettiTakeThemselvesAway) {
         .SetManualLinks({2, 2, 0}, struck, 0.3f);
     Step(5);
     SavePicture("effects-others");
-    EXPECT_GT(activeSprites(), before);
+    std::vector<Ref<Renderer>> made;
+    for (Renderer* renderer : World().FindAll<Renderer>())
+        if (!standing.contains(&renderer->Object().Root())) made.emplace_back(renderer);
+    EXPECT_GT(made.size(), 20u);
     Run(6);
-    EXPECT_LE(activeSprites(), before);
+    for (const Ref<Renderer>& renderer : made)
+        EXPECT_FALSE(renderer && renderer->IsLive()) << renderer->Name();
 }
 
 }  // namespace
