@@ -1,14 +1,78 @@
 #pragma once
 
-#include "core/prelude.h"
+#include <array>
+#include <vector>
+
+#include "engine/ui/graphics/image.h"
+#include "engine/ui/text/label.h"
+#include "meta/modal_window.h"
+#include "meta/skin_selection_catalog.h"
 
 namespace game {
 
-// The wardrobe.
-class SkinSelectionPanel {
+// The skin on the wardrobe's stage: its picture on its cells, and its lock and price while it isn't owned.
+class SkinSelectionEntry : public Component {
 public:
-    // UNBUILT: must close every open one, and say whether there was any.
-    static bool CloseAllOpenPanels() { return false; }
+    Ref<Image> iconImage;
+    // Its children are the cells.
+    Ref<SceneObject> gridCells;
+    Ref<SceneObject> lockObject, priceTag;
+    Ref<Label> priceText;
+
+    void Initialize(const SkinDefinition& skin);
+    void PlayUnlockAnimation();
+};
+
+// The wardrobe: one skin a page, for the princess or the dragon. The owned skin that was looked at last is
+// put on when it closes.
+class SkinSelectionPanel final : public ModalWindow {
+public:
+    Ref<SkinSelectionEntry> entry;
+    Ref<Button> princessTab, dragonTab, previousPageButton, nextPageButton, actionButton;
+    Ref<Sprite> tabNormal, tabSelected, pageDotNormal, pageDotSelected;
+    // The dots are made from this template, under `pageDots`.
+    Ref<SceneObject> pageDotTemplate, pageDots;
+    Ref<Label> nameText, effectText, conditionText, actionButtonText, unlockedProgressText;
+    Ref<Image> conditionCheckbox;
+    Ref<Sprite> checkboxOff, checkboxOn;
+
+    static SkinSelectionPanel* FindOrCreate() { return FindOrCreateFrom<SkinSelectionPanel>("Prefabs/UI/SkinSelection/SkinSelectionUI"); }
+    // True when one was open.
+    static bool CloseAllOpenPanels() { return CloseIfOpen<SkinSelectionPanel>(); }
+
+    SkinSelectionPanel() : ModalWindow(AudioKey::_SFX_Interact_ItemUnlocker_Open, AudioKey::_SFX_Interact_ItemUnlocker_Close) {}
+    void OnCreate() override;
+    void OnUpdate() override;
+
+    // Not while the game is paused.
+    void Open() override;
+    void Toggle() { IsOpen() ? Close() : Open(); }
+    void ShowPrincessPage() { BuildOwnerPage(SkinSelectionOwner::Princess); }
+    void ShowDragonPage() { BuildOwnerPage(SkinSelectionOwner::Dragon); }
+    void ShowPreviousPage() { MovePage(-1); }
+    void ShowNextPage() { MovePage(1); }
+    void ClaimOrUseSelectedSkin();
+
+private:
+    using SkinOfEachOwner = std::array<const SkinDefinition*, 2>;
+
+    void OnOpened() override;
+    void OnClosing() override;
+    void RefreshTexts() override;
+    void StartOver();
+    void BuildOwnerPage(SkinSelectionOwner owner);
+    void MovePage(std::int32_t step);
+    void DisplayPage(std::size_t index);
+    void RefreshPageDots();
+    void UpdateConditionText(const SkinDefinition& skin);
+    void UpdateActionButton(const SkinDefinition& skin);
+    std::size_t OwnerIndex() const { return static_cast<std::size_t>(currentOwner_); }
+
+    SkinSelectionOwner currentOwner_ = SkinSelectionOwner::Princess;
+    std::vector<const SkinDefinition*> currentDefinitions_;
+    std::size_t currentPageIndex_ = 0;
+    SkinOfEachOwner browsedSkins_{}, equippedOnClose_{};
+    SubscriptionBag whileOpen_;
 };
 
 }  // namespace game

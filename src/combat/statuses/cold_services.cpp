@@ -16,6 +16,8 @@
 #include "field/enemies/enemy_base.h"
 #include "field/enemies/presentation/enemy_view_controller.h"
 #include "field/entities/tower_base.h"
+#include "engine/scene/world.h"
+#include "meta/achievement_events.h"
 
 namespace game {
 namespace {
@@ -54,6 +56,13 @@ void FreezingService::NotifyEnemyFrozen(EnemyBase* enemy, SceneObject* source,
                                         bool fromWaterPuddlePropagation) {
     if (!disposed_) EnemyFrozen.Raise(enemy, fromWaterPuddlePropagation);
     if (!disposed_) EnemyFrozenBySource.Raise(enemy, source);
+    if (disposed_ || !AchievementEvents::OnBatchFreeze.HasListeners()) return;
+    const std::int32_t frame = engine::World::Current().Clock().Frame();
+    if (frame != batchFrame_ || source != batchSource_) batch_.clear();
+    batchFrame_ = frame;
+    batchSource_ = source;
+    batch_.insert(enemy);
+    AchievementEvents::TriggerBatchFreeze(static_cast<std::int32_t>(batch_.size()));
 }
 
 // ---- FrozenEffectService

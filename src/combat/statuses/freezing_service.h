@@ -1,6 +1,7 @@
 #pragma once
 
 #include <functional>
+#include <unordered_set>
 
 #include "core/prelude.h"
 #include "engine/base/event.h"
@@ -31,6 +32,10 @@ public:
 private:
     std::function<float(EnemyBase*)> coldDurationScale_;
     std::function<float()> frozenExtension_;
+    // Those whom one source has frozen within one frame, for the achievement.
+    std::unordered_set<const EnemyBase*> batch_;
+    const SceneObject* batchSource_ = nullptr;
+    std::int32_t batchFrame_ = -1;
     bool disposed_ = false;
 };
 

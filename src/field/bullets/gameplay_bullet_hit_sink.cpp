@@ -102,7 +102,12 @@ DamageInfo* GameplayBulletHitSink::TryApplyHit(BulletWorld& world, const BulletH
     const HostDamageResult result = HostDamageCommit::CommitDamage(target.Damageable, *damageInfo);
     TryApplyKnockbackOnce(bullet, enemy, request);
     if (result.Committed) AchievementEvents::TriggerBulletDamageDealt(result.ResolvedDamage);
-    if (result.Killed) ++bullet.Combat.KillCount;
+    if (result.Killed) {
+        ++bullet.Combat.KillCount;
+        // Explosions are known from pools and fogs by the names of their templates.
+        if (bullet.Identity.Kind == BulletKind::Area && bullet.Template && bullet.Template->AssetName().find("Explosion") != std::string::npos)
+            AchievementEvents::TriggerExplosionKillCount(bullet.Combat.KillCount);
+    }
     return damageInfo;
 }
 

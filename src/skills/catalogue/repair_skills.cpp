@@ -79,11 +79,11 @@ public:
         const std::vector<Ref<FieldItem>> items = Treatable(TouchedItems());
         if (items.empty()) return value;
         _lastExecuteFrame = frame;
-        for (const Ref<FieldItem>& item : items)
-            if (item)
-                item->RecoverHp(ToInt32(
-                    std::ceil(item->ReadAttributeInput(EUnitProperty::MaxHp, EPropertyBonusType::BaseValue) *
-                              Value(0))));
+        for (const Ref<FieldItem>& item : items) {
+            if (!item) continue;
+            const float baseHealth = item->ReadAttributeInput(EUnitProperty::MaxHp, EPropertyBonusType::BaseValue);
+            AchievementEvents::TriggerWrenchRepair(item->RecoverHpWithResult(ToInt32(std::ceil(baseHealth * Value(0)))).AppliedHealing);
+        }
         ConsumeResources();
         return value;
     }

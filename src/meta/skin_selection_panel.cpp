@@ -1,0 +1,248 @@
+#include "meta/skin_selection_panel.h"
+
+#include <algorithm>
+
+#include "catalog/black_board/game_black_board.h"
+#include "core/language/localization_kit.h"
+#include "economy/currency_manager.h"
+#include "engine/content/instantiate.h"
+#include "engine/registry/register.h"
+#include "engine/render/sprite.h"
+#include "engine/scene/rect_transform.h"
+#include "engine/tween/tween.h"
+#include "engine/ui/layout/layout_groups.h"
+#include "meta/achievement_panel.h"
+#include "meta/skin_selection_save_service.h"
+#include "run/loop/time_manager.h"
+#include "skills/dragon/dragon_skill_data.h"
+#include "ui/widgets/lists/vertical_list_keyboard_navigation.h"
+
+namespace game {
+namespace {
+
+using Skins = SkinSelectionSaveService;
+
+constexpr Color kLockedTint{0.45f, 0.42f, 0.5f, 1};
+constexpr Color kTooDear{1, 0.35f, 0.3f, 1};
+constexpr Vector3 kPageTurnStartScale{0.5f, 0.5f, 1};
+constexpr double kPageTurnZoomDuration = 0.2;
+
+std::string UiText(std::string_view key, const TextArguments& arguments = {}) { return LocalizationKit::GetLocalizedText("UI_Unlock", key, arguments); }
+
+std::string SkinText(const SkinDefinition& skin, std::string_view suffix, std::string_view fallback) {
+    return LocalizationKit::GetLocalizedTextOrFallback("Skin", skin.id + '_' + std::string(suffix), fallback);
+}
+
+// A dragon that brings skills is described by them.
+std::string DescribeEffect(const SkinDefinition& skin) {
+    std::string skills;
+    if (!skin.isDefault)
+        for (const auto& skill : DragonSkillDataCatalog::FindAllBySkinId(skin.id))
+            skills += (skills.empty() ? "<b>" : "\n\n<b>") + skill->GetLocalizedName() + "</b>\n" + skill->GetLocalizedDescription();
+    return skills.empty() ? SkinText(skin, "Desc", skin.effectDescription) : skills;
+}
+
+std::string DescribeAchievement(const std::string& keyName) {
+    AchievementKey key = AchievementKey::None;
+    const GameBlackBoard* board = GameBlackBoard::TryGetExisting();
+    const auto record = board && TryParseEnum(keyName, key) ? board->GetAchievementDataByKey(key) : nullptr;
+    return record ? AchievementTexts::Description(*record) : keyName;
+}
+
+void PlaySound(AudioKey key) { Audio::AudioManager::Instance().PlayOneShotSFX(key); }
+
+}  // namespace
+
+REGISTER_TYPE(SkinSelectionEntry)
+    .Field("iconImage", &SkinSelectionEntry::iconImage)
+    .Field("gridCells", &SkinSelectionEntry::gridCells)
+    .Field("lockObject", &SkinSelectionEntry::lockObject)
+    .Field("priceTag", &SkinSelectionEntry::priceTag)
+    .Field("priceText", &SkinSelectionEntry::priceText);
+REGISTER_TYPE(SkinSelectionPanel)
+    .Base<ModalWindow>()
+    .Field("entry", &SkinSelectionPanel::entry)
+    .Field("princessTab", &SkinSelectionPanel::princessTab)
+    .Field("dragonTab", &SkinSelectionPanel::dragonTab)
+    .Field("previousPageButton", &SkinSelectionPanel::previousPageButton)
+    .Field("nextPageButton", &SkinSelectionPanel::nextPageButton)
+    .Field("actionButton", &SkinSelectionPanel::actionButton)
+    .Field("tabNormal", &SkinSelectionPanel::tabNormal)
+    .Field("tabSelected", &SkinSelectionPanel::tabSelected)
+    .Field("pageDotNormal", &SkinSelectionPanel::pageDotNormal)
+    .Field("pageDotSelected", &SkinSelectionPanel::pageDotSelected)
+    .Field("pageDotTemplate", &SkinSelectionPanel::pageDotTemplate)
+    .Field("pageDots", &SkinSelectionPanel::pageDots)
+    .Field("nameText", &SkinSelectionPanel::nameText)
+    .Field("effectText", &SkinSelectionPanel::effectText)
+    .Field("conditionText", &SkinSelectionPanel::conditionText)
+    .Field("actionButtonText", &SkinSelectionPanel::actionButtonText)
+    .Field("unlockedProgressText", &SkinSelectionPanel::unlockedProgressText)
+    .Field("conditionCheckbox", &SkinSelectionPanel::conditionCheckbox)
+    .Field("checkboxOff", &SkinSelectionPanel::checkboxOff)
+    .Field("checkboxOn", &SkinSelectionPanel::checkboxOn)
+    ;
+
+void SkinSelectionEntry::Initialize(const SkinDefinition& skin) {
+    const bool isOwned = Skins::IsOwned(&skin);
+    const Vector2Int cells = skin.owner == SkinSelectionOwner::Dragon ? skin.gridSize : Vector2Int{1, 1};
+    auto& grid = gridCells->Get<GridLayout>();
+    grid.SetConstraintCount(std::max(1, cells.x));
+    for (int i = 0; i < gridCells->ChildCount(); ++i) gridCells->Child(i).SetActive(i < cells.x * cells.y);
+    iconImage->SetSprite(skin.previewSprite);
+    iconImage->SetColor(isOwned ? Color(1, 1, 1, 1) : kLockedTint);
+    if (skin.previewSprite) iconImage->Object().Get<RectTransform>().SetSizeDelta(skin.previewSprite->Size() * grid.CellSize().x);
+
+    KillTweens(*this);
+    lockObject->Transform().SetLocalScale(Vector3::One());
+    lockObject->SetActive(!isOwned);
+    priceTag->SetActive(!isOwned && skin.UsesCurrencyUnlock());
+    priceText->SetText(std::to_string(skin.UnlockCost()));
+}
+
+void SkinSelectionEntry::PlayUnlockAnimation() {
+    priceTag->SetActive(false);
+    ColorTo(*iconImage, Color(1, 1, 1, 1), 0.5).SetUnscaled().SetTarget(*this);
+    ScaleTo(lockObject->Transform(), 0, 0.5).SetEase(Ease::InBack).SetUnscaled().SetTarget(*this);
+    PunchScale(iconImage->Transform(), {0.08f, 0.08f, 0.08f}, 0.28, 8, 0.75f).SetUnscaled();
+    PlaySound(AudioKey::_SFX_Interact_ItemUnlocker_UnlockItem);
+}
+
+void SkinSelectionPanel::OnCreate() {
+    ModalWindow::OnCreate();
+    using Self = SkinSelectionPanel;
+    for (const auto& [button, action] : {std::pair{princessTab, &Self::ShowPrincessPage}, {dragonTab, &Self::ShowDragonPage},
+                                         {previousPageButton, &Self::ShowPreviousPage}, {nextPageButton, &Self::ShowNextPage},
+                                         {actionButton, &Self::ClaimOrUseSelectedSkin}})
+        subscriptions_ += button->clicked.listeners.Subscribe(this, action);
+}
+
+void SkinSelectionPanel::Open() {
+    const TimeManager* time = TimeManager::TryGetExisting();
+    if (!time || !time->IsPaused()) ModalWindow::Open();
+}
+
+void SkinSelectionPanel::OnOpened() {
+    Skins::GrantIllusionistGifts();
+    whileOpen_ += Skins::OnCollectionChanged.Subscribe([this] { StartOver(); });
+    whileOpen_ += CurrencyManager::OnUpdateCurrency.Subscribe([this](std::int32_t) { RefreshTexts(); });
+    StartOver();
+}
+
+void SkinSelectionPanel::OnClosing() {
+    whileOpen_.Clear();
+    std::vector<const SkinDefinition*> chosen(equippedOnClose_.begin(), equippedOnClose_.end());
+    std::erase(chosen, nullptr);
+    Skins::SelectTogether(chosen);
+}
+
+void SkinSelectionPanel::StartOver() {
+    browsedSkins_ = equippedOnClose_ = {};
+    BuildOwnerPage(currentOwner_);
+}
+
+void SkinSelectionPanel::OnUpdate() {
+    if (!IsOpen()) return;
+    using Navigation = VerticalListKeyboardNavigation;
+    std::int32_t step = 0;
+    if (Navigation::TryGetDirection(step))
+        step < 0 ? ShowPrincessPage() : ShowDragonPage();
+    else if (Navigation::TryGetHorizontalDirection(step))
+        MovePage(step);
+    else if (Navigation::TryConfirm(actionButton.Get()))
+        ClaimOrUseSelectedSkin();
+}
+
+void SkinSelectionPanel::BuildOwnerPage(SkinSelectionOwner owner) {
+    currentOwner_ = owner;
+    const bool isPrincess = owner == SkinSelectionOwner::Princess;
+    princessTab->Object().Get<Image>().SetSprite(isPrincess ? tabSelected : tabNormal);
+    dragonTab->Object().Get<Image>().SetSprite(isPrincess ? tabNormal : tabSelected);
+
+    const SkinSelectionCatalog* catalog = SkinSelectionCatalog::Load();
+    currentDefinitions_ = catalog ? catalog->GetSkins(owner) : std::vector<const SkinDefinition*>();
+    entry->Object().SetActive(!currentDefinitions_.empty());
+    for (const Ref<Button>& button : {previousPageButton, nextPageButton}) button->Object().SetActive(currentDefinitions_.size() > 1);
+    if (currentDefinitions_.empty()) return RefreshPageDots();
+    const SkinDefinition* first = browsedSkins_[OwnerIndex()] ? browsedSkins_[OwnerIndex()] : Skins::GetSelectedDefinition(owner);
+    const auto page = static_cast<std::size_t>(std::ranges::find(currentDefinitions_, first) - currentDefinitions_.begin());
+    DisplayPage(page % currentDefinitions_.size());
+}
+
+void SkinSelectionPanel::MovePage(std::int32_t step) {
+    const std::size_t count = currentDefinitions_.size();
+    if (count < 2) return;
+    DisplayPage((currentPageIndex_ + (step < 0 ? count - 1 : 1)) % count);
+    PlaySound(AudioKey::_SFX_Interact_Setting_TurnPage);
+}
+
+void SkinSelectionPanel::DisplayPage(std::size_t index) {
+    currentPageIndex_ = index;
+    const SkinDefinition* skin = browsedSkins_[OwnerIndex()] = currentDefinitions_[index];
+    if (Skins::IsOwned(skin)) equippedOnClose_[OwnerIndex()] = skin;
+    entry->Initialize(*skin);
+    RefreshPageDots();
+    RefreshTexts();
+    for (engine::Transform* block : {&entry->Transform(), &nameText->Transform()}) {
+        KillTweens(*block);
+        block->SetLocalScale(kPageTurnStartScale);
+        ScaleTo(*block, 1, kPageTurnZoomDuration).SetEase(Ease::OutBack).SetUnscaled();
+    }
+}
+
+void SkinSelectionPanel::RefreshPageDots() {
+    const int count = static_cast<int>(currentDefinitions_.size());
+    while (pageDots->ChildCount() < count) Instantiate(*pageDotTemplate, *pageDots);
+    for (int i = 0; i < pageDots->ChildCount(); ++i) {
+        pageDots->Child(i).SetActive(i < count);
+        pageDots->Child(i).Get<Image>().SetSprite(i == static_cast<int>(currentPageIndex_) ? pageDotSelected : pageDotNormal);
+    }
+}
+
+void SkinSelectionPanel::RefreshTexts() {
+    if (currentDefinitions_.empty()) return;
+    const SkinDefinition& skin = *currentDefinitions_[currentPageIndex_];
+    nameText->SetText(SkinText(skin, "Name", skin.displayName));
+    effectText->SetText(UiText("SkinSelection_EffectTitle") + ": " + DescribeEffect(skin));
+    unlockedProgressText->SetText(UiText("SkinSelection_UnlockedProgress", {Skins::GetOwnedCount(currentOwner_), static_cast<std::int32_t>(currentDefinitions_.size())}));
+    UpdateConditionText(skin);
+    UpdateActionButton(skin);
+}
+
+void SkinSelectionPanel::UpdateConditionText(const SkinDefinition& skin) {
+    const bool isGiven = skin.isDefault || skin.autoUnlockWithIllusionist;
+    const bool needsAchievement = !isGiven && !skin.achievementKey.empty();
+    conditionCheckbox->SetEnabled(needsAchievement);
+    conditionCheckbox->SetSprite(Skins::IsOwned(&skin) || Skins::CanClaim(&skin) ? checkboxOn : checkboxOff);
+    if (isGiven) return conditionText->SetText(UiText(skin.isDefault ? "SkinSelection_Default" : "SkinSelection_Gift"));
+    std::string condition = needsAchievement ? DescribeAchievement(skin.achievementKey) + "  " : "";
+    if (skin.UsesCurrencyUnlock()) condition += UiText("SkinSelection_UnlockCost", {skin.UnlockCost()});
+    conditionText->SetText(UiText("SkinSelection_ConditionTitle") + ": " + condition);
+}
+
+void SkinSelectionPanel::UpdateActionButton(const SkinDefinition& skin) {
+    const auto show = [&](std::string_view key, bool isUsable, Color color = {1, 1, 1, 1}) {
+        actionButtonText->SetText(UiText(key));
+        actionButtonText->SetColor(color);
+        actionButton->SetInteractable(isUsable);
+    };
+    // An owned skin on the stage is as good as put on.
+    if (Skins::IsOwned(&skin)) return show("SkinSelection_InUse", false);
+    if (skin.autoUnlockWithIllusionist || !Skins::IsAchievementCompleted(&skin)) return show("SkinSelection_NotAchieved", false);
+    if (Skins::CanClaim(&skin)) return show("ItemUnlocker_Unlock", true);
+    show("ItemUnlocker_LowFunds", false, kTooDear);
+}
+
+void SkinSelectionPanel::ClaimOrUseSelectedSkin() {
+    if (currentDefinitions_.empty()) return;
+    const SkinDefinition* skin = currentDefinitions_[currentPageIndex_];
+    if (!Skins::IsOwned(skin)) {
+        if (!Skins::TryClaim(skin)) return;
+        entry->PlayUnlockAnimation();
+    }
+    equippedOnClose_[OwnerIndex()] = skin;
+    Skins::Select(skin);
+    RefreshTexts();
+}
+
+}  // namespace game
