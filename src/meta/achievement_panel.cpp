@@ -8,7 +8,7 @@
 #include "engine/input/input.h"
 #include "engine/registry/register.h"
 #include "engine/render/sprite.h"
-#include "engine/ui/layout/layout_groups.h"
+#include "engine/ui/layout/grid_layout.h"
 #include "field/grid/input/gameplay_input_gate.h"
 #include "meta/achievements/achievement_manager.h"
 #include "run/loop/transition_manager.h"
@@ -160,7 +160,7 @@ void AchievementPanel::OnUpdate() {
 }
 
 void CampAchievementShortcut::OnUpdate() {
-    if (!World().Module<Input>().WentDown(key::kF1) || GameplayInputGate::IsLocked()) return;
+    if (!Input::Shared().WentDown(key::kF1) || GameplayInputGate::IsLocked()) return;
     const TransitionManager* transitions = TransitionManager::TryGetExisting();
     if (transitions && transitions->IsTransition()) return;
     if (AchievementPanel* panel = AchievementPanel::FindOrCreate()) panel->Open();

@@ -10,7 +10,7 @@
 #include "engine/render/sprite.h"
 #include "engine/scene/rect_transform.h"
 #include "engine/tween/tween.h"
-#include "engine/ui/layout/layout_groups.h"
+#include "engine/ui/layout/grid_layout.h"
 #include "meta/achievement_panel.h"
 #include "meta/skin_selection_save_service.h"
 #include "run/loop/time_manager.h"

@@ -118,7 +118,7 @@ void Achievement_FirstPassNight(Rule& rule) {
 
 void Achievement_CraftLegendary(Rule& rule) {
     Hub::OnCombinationComplete.Add(&rule, [&rule](const std::string& id) {
-        constexpr auto isLegendary = [](const auto& record) { return record && record->RankLevel == EItemRarity::Rank5; };
+        constexpr auto isLegendary = [](const auto& record) { return record && static_cast<EItemRarity>(record->RankLevel) == EItemRarity::Rank5; };
         const GameBlackBoard* board = GameBlackBoard::TryGetExisting();
         rule.AddProgressIf(board && (isLegendary(board->GetTowerData(id)) || isLegendary(board->GetGeneData(id))));
     });

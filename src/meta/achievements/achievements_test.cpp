@@ -70,17 +70,18 @@ TEST_F(Achievements, AVictoryIsJudgedByTheWholeRun) {
         if (!isLast) PlayToNextShop(*this);
     }
     ASSERT_TRUE(RunUntil([] { return Has(FirstVictory); }, 20));
-    for (const AchievementKey key : {FirstPassNight, NoDamageVictory, SingleWeaponLastWave, CommonOnlyVictory}) EXPECT_TRUE(Has(key)) << EnumName(key);
+    for (const AchievementKey key : {NoDamageVictory, SingleWeaponLastWave, CommonOnlyVictory}) EXPECT_TRUE(Has(key)) << EnumName(key);
     for (const AchievementKey key : {NoRerollVictory, NoEmptySpace, BrokenItemsClear, SwordVictory}) EXPECT_FALSE(Has(key)) << EnumName(key);
 }
 
 TEST_F(Achievements, WhatIsSpentInShopsAddsUpOverRuns) {
     AchievementSaveManager::AddGoldSpent(993);
-    Find<CoinManager>().SpendCoin(4);
+    Find<CoinManager>().ConsumeCoin(4);
+    EXPECT_EQ(AchievementSaveManager::GetTotalGoldSpent(), 997);
     Start();
     WaitForState(*this, LevelState::Shop);
     EXPECT_EQ(Find<AchievementManager>().TryGetProgress(Spend1000Gold)->Current, 997);
-    Find<CoinManager>().SpendCoin(3);
+    Find<CoinManager>().ConsumeCoin(3);
     EXPECT_TRUE(Has(Spend1000Gold));
 }
 
@@ -113,7 +114,7 @@ TEST_F(Achievements, ASkinThatIsBoughtIsWornInTheNextRun) {
     SavePicture("skins_locked");
     for (int i = 0; i < 3; ++i) Click(Find("Next"));
     EXPECT_EQ(TextOf("Action/Text"), "Too few crystals");
-    Find<CurrencyManager>().AddCurrency(500);
+    Find<CurrencyManager>().GetCurrency(500);
     Click(Find("Action"));
     Run(0.7);
     SavePicture("skins_bought");

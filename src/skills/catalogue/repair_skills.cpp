@@ -1,5 +1,6 @@
 // Skills that heal towers and genes, give them armor, or rescue them.
 
+#include "meta/achievement_events.h"
 #include "combat/unit_state/state/unit_state.h"
 #include "economy/storage_box_controller.h"
 #include "economy/storage_box_grid_unit.h"
