@@ -24,11 +24,15 @@ std::string WindowText(const std::string& name, const TextArguments& arguments =
     return LocalizationKit::GetLocalizedText("UI_Unlock", "Achievement_" + name, arguments);
 }
 
-bool IsCompleted(const Ref<AchievementDataSO>& record) { return AchievementSaveManager::IsAchievementCompleted(record->Key); }
+bool IsCompleted(const Ref<AchievementDataSO>& record) {
+    return AchievementSaveManager::IsAchievementCompleted(record->Key);
+}
 
 }  // namespace
 
-REGISTER_TYPE(AchievementEntryView).Field("icon", &AchievementEntryView::icon).Field("highlight", &AchievementEntryView::highlight);
+REGISTER_TYPE(AchievementEntryView)
+    .Field("icon", &AchievementEntryView::icon)
+    .Field("highlight", &AchievementEntryView::highlight);
 REGISTER_TYPE(AchievementPanel)
     .Base<ModalWindow>()
     .Field("tileTemplate", &AchievementPanel::tileTemplate)
@@ -43,11 +47,13 @@ REGISTER_TYPE(AchievementPanel)
 REGISTER_TYPE(CampAchievementShortcut);
 
 std::string AchievementTexts::Name(const AchievementDataSO& record) {
-    return LocalizationKit::GetLocalizedTextOrFallback("Achievement", record.Key + "_Name", record.Name.empty() ? record.Key : record.Name);
+    return LocalizationKit::GetLocalizedTextOrFallback("Achievement", record.Key + "_Name",
+                                                       record.Name.empty() ? record.Key : record.Name);
 }
 
 std::string AchievementTexts::Description(const AchievementDataSO& record) {
-    return LocalizationKit::GetLocalizedTextOrFallback("Achievement", record.Key + "_Desc", record.Description);
+    return LocalizationKit::GetLocalizedTextOrFallback("Achievement", record.Key + "_Desc",
+                                                       record.Description);
 }
 
 void AchievementEntryView::SetSelected(bool isSelected) {
@@ -65,14 +71,18 @@ void AchievementPanel::OnCreate() {
 
 void AchievementPanel::OnOpened() {
     allAchievements_ = LoadAll<AchievementDataSO>("SO/Achievements");
-    const auto ruleOf = [](const Ref<AchievementDataSO>& record) { return AchievementHandlerRegistry::Find(record->Key); };
+    const auto ruleOf = [](const Ref<AchievementDataSO>& record) {
+        return AchievementHandlerRegistry::Find(record->Key);
+    };
     std::erase_if(allAchievements_, [&](const auto& record) { return !ruleOf(record); });
     std::ranges::stable_sort(allAchievements_, {}, [&](const auto& record) { return ruleOf(record)->key; });
 
     achievementManager_ = World().FindFirst<AchievementManager>(true);
     if (achievementManager_) {
-        managerEvents_ += achievementManager_->OnProgressChanged.Subscribe([this](const auto&...) { RefreshTexts(); });
-        managerEvents_ += achievementManager_->OnAchievementCompleted.Subscribe([this](AchievementKey) { RefreshEntries(); });
+        managerEvents_ +=
+            achievementManager_->OnProgressChanged.Subscribe([this](const auto&...) { RefreshTexts(); });
+        managerEvents_ += achievementManager_->OnAchievementCompleted.Subscribe(
+            [this](AchievementKey) { RefreshEntries(); });
     }
     RefreshEntries();
 }
@@ -83,7 +93,9 @@ void AchievementPanel::RefreshFromSave() {
 
 Sprite* AchievementPanel::DisplayIcon(const AchievementDataSO& record) const {
     const bool isCompleted = AchievementSaveManager::IsAchievementCompleted(record.Key);
-    Sprite* icon = isCompleted ? record.Icon.Get() : record.HiddenUntilCompleted ? nullptr : record.LockedIcon.Get();
+    Sprite* icon = isCompleted                   ? record.Icon.Get()
+                   : record.HiddenUntilCompleted ? nullptr
+                                                 : record.LockedIcon.Get();
     return icon ? icon : hiddenAchievementIcon.Get();
 }
 
@@ -112,13 +124,15 @@ void AchievementPanel::RefreshEntries() {
 
 void AchievementPanel::Select(AchievementDataSO* record) {
     selectedAchievement_ = record;
-    for (const Ref<AchievementEntryView>& entry : entries_) entry->SetSelected(entry->Data == selectedAchievement_);
+    for (const Ref<AchievementEntryView>& entry : entries_)
+        entry->SetSelected(entry->Data == selectedAchievement_);
     RefreshTexts();
 }
 
 void AchievementPanel::RefreshTexts() {
     const auto completed = static_cast<std::int32_t>(std::ranges::count_if(allAchievements_, IsCompleted));
-    unlockProgressText->SetText(WindowText("UnlockProgress", {completed, static_cast<std::int32_t>(allAchievements_.size())}));
+    unlockProgressText->SetText(
+        WindowText("UnlockProgress", {completed, static_cast<std::int32_t>(allAchievements_.size())}));
 
     const AchievementDataSO* record = selectedAchievement_.Get();
     achievementIcon->SetEnabled(record != nullptr);
@@ -130,8 +144,10 @@ void AchievementPanel::RefreshTexts() {
     Sprite* icon = DisplayIcon(*record);
     const bool isHidden = icon == hiddenAchievementIcon.Get();
     achievementIcon->SetSprite(icon);
-    achievementNameText->SetText(isHidden ? WindowText("HiddenAchievement") : AchievementTexts::Name(*record));
-    achievementDescriptionText->SetText(isHidden ? WindowText("HiddenDescription") : AchievementTexts::Description(*record));
+    achievementNameText->SetText(isHidden ? WindowText("HiddenAchievement")
+                                          : AchievementTexts::Name(*record));
+    achievementDescriptionText->SetText(isHidden ? WindowText("HiddenDescription")
+                                                 : AchievementTexts::Description(*record));
     if (!isHidden) RefreshProgress(*record);
 }
 
@@ -141,7 +157,8 @@ void AchievementPanel::RefreshProgress(const AchievementDataSO& record) {
     if (target < 2) return;
     const auto live = achievementManager_ ? achievementManager_->TryGetProgress(rule.key) : std::nullopt;
     const std::int32_t current = live ? live->Current : rule.storedProgress ? rule.storedProgress() : 0;
-    const std::int32_t shown = AchievementManager::IsAchievementCompleted(rule.key) ? target : std::clamp(current, 0, target);
+    const std::int32_t shown =
+        AchievementManager::IsAchievementCompleted(rule.key) ? target : std::clamp(current, 0, target);
     progressBar->Object().SetActive(true);
     progressBar->SetFill(static_cast<float>(shown) / static_cast<float>(target));
     progressBar->SetValueText(Format("{0}/{1}", shown, target));
@@ -149,10 +166,14 @@ void AchievementPanel::RefreshProgress(const AchievementDataSO& record) {
 
 void AchievementPanel::OnUpdate() {
     std::int32_t vertical = 0, horizontal = 0;
-    if (!IsOpen() || entries_.empty() || !(Navigation::TryGetDirection(vertical) || Navigation::TryGetHorizontalDirection(horizontal))) return;
-    const auto selected = std::ranges::find_if(entries_, [&](const auto& entry) { return entry->Data == selectedAchievement_; });
-    const std::int32_t next = Navigation::GetGridNextIndex(static_cast<std::int32_t>(selected - entries_.begin()), static_cast<std::int32_t>(entries_.size()),
-                                                           scrollRect->Content()->Get<GridLayout>().ConstraintCount(), horizontal, vertical);
+    if (!IsOpen() || entries_.empty() ||
+        !(Navigation::TryGetDirection(vertical) || Navigation::TryGetHorizontalDirection(horizontal)))
+        return;
+    const auto selected = std::ranges::find_if(
+        entries_, [&](const auto& entry) { return entry->Data == selectedAchievement_; });
+    const std::int32_t next = Navigation::GetGridNextIndex(
+        static_cast<std::int32_t>(selected - entries_.begin()), static_cast<std::int32_t>(entries_.size()),
+        scrollRect->Content()->Get<GridLayout>().ConstraintCount(), horizontal, vertical);
     if (next < 0) return;
     const AchievementEntryView& entry = *entries_[static_cast<std::size_t>(next)];
     Select(entry.Data.Get());

@@ -47,11 +47,15 @@ public:
     Ref<ProgressBar> progressBar;
     Ref<Sprite> hiddenAchievementIcon;
 
-    static AchievementPanel* FindOrCreate() { return FindOrCreateFrom<AchievementPanel>("Prefabs/UI/Achievement/AchievementUI"); }
+    static AchievementPanel* FindOrCreate() {
+        return FindOrCreateFrom<AchievementPanel>("Prefabs/UI/Achievement/AchievementUI");
+    }
     // True when one was open.
     static bool CloseAllOpenPanels() { return CloseIfOpen<AchievementPanel>(); }
 
-    AchievementPanel() : ModalWindow(AudioKey::_SFX_Interact_BaseInfo_Handbook_Open, AudioKey::_SFX_Interact_BaseInfo_Handbook_Close) {}
+    AchievementPanel()
+        : ModalWindow(AudioKey::_SFX_Interact_BaseInfo_Handbook_Open,
+                      AudioKey::_SFX_Interact_BaseInfo_Handbook_Close) {}
     void OnCreate() override;
     void OnUpdate() override;
 

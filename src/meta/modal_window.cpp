@@ -72,7 +72,11 @@ void ModalWindow::Close() {
     OnClosing();
     ReleaseGame();
     KillTweens(*this);
-    ScaleTo(content->Transform(), 0, animationDuration).SetEase(Ease::InBack).SetUnscaled().SetTarget(*this).OnComplete([this] { Show(false); });
+    ScaleTo(content->Transform(), 0, animationDuration)
+        .SetEase(Ease::InBack)
+        .SetUnscaled()
+        .SetTarget(*this)
+        .OnComplete([this] { Show(false); });
     Audio::AudioManager::Instance().PlayOneShotSFX(closeSound_);
 }
 

@@ -42,7 +42,9 @@ const SkinDefinition* SkinSelectionOwnerApplier::ResolveSkin() const {
     if (!catalog || !tower || owner != SkinSelectionOwner::Dragon) return skin;
     if (!restoredDragonSkinId_.empty()) return catalog->FindSkin(restoredDragonSkinId_);
     if (tower->specifiedID == "T_MiniDragon") return catalog->FindSkin(kMiniSkinId);
-    return skin && skin->id == kMiniSkinId && BaseRegister::RestoringTowerId == "T_1000" ? catalog->GetDefaultSkin(owner) : skin;
+    return skin && skin->id == kMiniSkinId && BaseRegister::RestoringTowerId == "T_1000"
+               ? catalog->GetDefaultSkin(owner)
+               : skin;
 }
 
 void SkinSelectionOwnerApplier::ApplySelectedSkin() {

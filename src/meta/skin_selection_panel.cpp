@@ -27,7 +27,9 @@ constexpr Color kTooDear{1, 0.35f, 0.3f, 1};
 constexpr Vector3 kPageTurnStartScale{0.5f, 0.5f, 1};
 constexpr double kPageTurnZoomDuration = 0.2;
 
-std::string UiText(std::string_view key, const TextArguments& arguments = {}) { return LocalizationKit::GetLocalizedText("UI_Unlock", key, arguments); }
+std::string UiText(std::string_view key, const TextArguments& arguments = {}) {
+    return LocalizationKit::GetLocalizedText("UI_Unlock", key, arguments);
+}
 
 std::string SkinText(const SkinDefinition& skin, std::string_view suffix, std::string_view fallback) {
     return LocalizationKit::GetLocalizedTextOrFallback("Skin", skin.id + '_' + std::string(suffix), fallback);
@@ -38,7 +40,8 @@ std::string DescribeEffect(const SkinDefinition& skin) {
     std::string skills;
     if (!skin.isDefault)
         for (const auto& skill : DragonSkillDataCatalog::FindAllBySkinId(skin.id))
-            skills += (skills.empty() ? "<b>" : "\n\n<b>") + skill->GetLocalizedName() + "</b>\n" + skill->GetLocalizedDescription();
+            skills += (skills.empty() ? "<b>" : "\n\n<b>") + skill->GetLocalizedName() + "</b>\n" +
+                      skill->GetLocalizedDescription();
     return skills.empty() ? SkinText(skin, "Desc", skin.effectDescription) : skills;
 }
 
@@ -49,7 +52,9 @@ std::string DescribeAchievement(const std::string& keyName) {
     return record ? AchievementTexts::Description(*record) : keyName;
 }
 
-void PlaySound(AudioKey key) { Audio::AudioManager::Instance().PlayOneShotSFX(key); }
+void PlaySound(AudioKey key) {
+    Audio::AudioManager::Instance().PlayOneShotSFX(key);
+}
 
 }  // namespace
 
@@ -80,8 +85,7 @@ REGISTER_TYPE(SkinSelectionPanel)
     .Field("unlockedProgressText", &SkinSelectionPanel::unlockedProgressText)
     .Field("conditionCheckbox", &SkinSelectionPanel::conditionCheckbox)
     .Field("checkboxOff", &SkinSelectionPanel::checkboxOff)
-    .Field("checkboxOn", &SkinSelectionPanel::checkboxOn)
-    ;
+    .Field("checkboxOn", &SkinSelectionPanel::checkboxOn);
 
 void SkinSelectionEntry::Initialize(const SkinDefinition& skin) {
     const bool isOwned = Skins::IsOwned(&skin);
@@ -91,7 +95,7 @@ void SkinSelectionEntry::Initialize(const SkinDefinition& skin) {
     for (int i = 0; i < gridCells->ChildCount(); ++i) gridCells->Child(i).SetActive(i < cells.x * cells.y);
     iconImage->SetSprite(skin.previewSprite);
     iconImage->SetColor(isOwned ? Color(1, 1, 1, 1) : kLockedTint);
-    if (skin.previewSprite) iconImage->Object().Get<RectTransform>().SetSizeDelta(skin.previewSprite->Size() * grid.CellSize().x);
+    if (skin.previewSprite) iconImage->Rect().SetSizeDelta(skin.previewSprite->Size() * grid.CellSize().x);
 
     KillTweens(*this);
     lockObject->Transform().SetLocalScale(Vector3::One());
@@ -111,8 +115,10 @@ void SkinSelectionEntry::PlayUnlockAnimation() {
 void SkinSelectionPanel::OnCreate() {
     ModalWindow::OnCreate();
     using Self = SkinSelectionPanel;
-    for (const auto& [button, action] : {std::pair{princessTab, &Self::ShowPrincessPage}, {dragonTab, &Self::ShowDragonPage},
-                                         {previousPageButton, &Self::ShowPreviousPage}, {nextPageButton, &Self::ShowNextPage},
+    for (const auto& [button, action] : {std::pair{princessTab, &Self::ShowPrincessPage},
+                                         {dragonTab, &Self::ShowDragonPage},
+                                         {previousPageButton, &Self::ShowPreviousPage},
+                                         {nextPageButton, &Self::ShowNextPage},
                                          {actionButton, &Self::ClaimOrUseSelectedSkin}})
         subscriptions_ += button->clicked.listeners.Subscribe(this, action);
 }
@@ -162,10 +168,13 @@ void SkinSelectionPanel::BuildOwnerPage(SkinSelectionOwner owner) {
     const SkinSelectionCatalog* catalog = SkinSelectionCatalog::Load();
     currentDefinitions_ = catalog ? catalog->GetSkins(owner) : std::vector<const SkinDefinition*>();
     entry->Object().SetActive(!currentDefinitions_.empty());
-    for (const Ref<Button>& button : {previousPageButton, nextPageButton}) button->Object().SetActive(currentDefinitions_.size() > 1);
+    for (const Ref<Button>& button : {previousPageButton, nextPageButton})
+        button->Object().SetActive(currentDefinitions_.size() > 1);
     if (currentDefinitions_.empty()) return RefreshPageDots();
-    const SkinDefinition* first = browsedSkins_[OwnerIndex()] ? browsedSkins_[OwnerIndex()] : Skins::GetSelectedDefinition(owner);
-    const auto page = static_cast<std::size_t>(std::ranges::find(currentDefinitions_, first) - currentDefinitions_.begin());
+    const SkinDefinition* first =
+        browsedSkins_[OwnerIndex()] ? browsedSkins_[OwnerIndex()] : Skins::GetSelectedDefinition(owner);
+    const auto page =
+        static_cast<std::size_t>(std::ranges::find(currentDefinitions_, first) - currentDefinitions_.begin());
     DisplayPage(page % currentDefinitions_.size());
 }
 
@@ -195,7 +204,8 @@ void SkinSelectionPanel::RefreshPageDots() {
     while (pageDots->ChildCount() < count) Instantiate(*pageDotTemplate, *pageDots);
     for (int i = 0; i < pageDots->ChildCount(); ++i) {
         pageDots->Child(i).SetActive(i < count);
-        pageDots->Child(i).Get<Image>().SetSprite(i == static_cast<int>(currentPageIndex_) ? pageDotSelected : pageDotNormal);
+        pageDots->Child(i).Get<Image>().SetSprite(i == static_cast<int>(currentPageIndex_) ? pageDotSelected
+                                                                                           : pageDotNormal);
     }
 }
 
@@ -204,7 +214,9 @@ void SkinSelectionPanel::RefreshTexts() {
     const SkinDefinition& skin = *currentDefinitions_[currentPageIndex_];
     nameText->SetText(SkinText(skin, "Name", skin.displayName));
     effectText->SetText(UiText("SkinSelection_EffectTitle") + ": " + DescribeEffect(skin));
-    unlockedProgressText->SetText(UiText("SkinSelection_UnlockedProgress", {Skins::GetOwnedCount(currentOwner_), static_cast<std::int32_t>(currentDefinitions_.size())}));
+    unlockedProgressText->SetText(
+        UiText("SkinSelection_UnlockedProgress",
+               {Skins::GetOwnedCount(currentOwner_), static_cast<std::int32_t>(currentDefinitions_.size())}));
     UpdateConditionText(skin);
     UpdateActionButton(skin);
 }
@@ -214,7 +226,9 @@ void SkinSelectionPanel::UpdateConditionText(const SkinDefinition& skin) {
     const bool needsAchievement = !isGiven && !skin.achievementKey.empty();
     conditionCheckbox->SetEnabled(needsAchievement);
     conditionCheckbox->SetSprite(Skins::IsOwned(&skin) || Skins::CanClaim(&skin) ? checkboxOn : checkboxOff);
-    if (isGiven) return conditionText->SetText(UiText(skin.isDefault ? "SkinSelection_Default" : "SkinSelection_Gift"));
+    if (isGiven)
+        return conditionText->SetText(
+            UiText(skin.isDefault ? "SkinSelection_Default" : "SkinSelection_Gift"));
     std::string condition = needsAchievement ? DescribeAchievement(skin.achievementKey) + "  " : "";
     if (skin.UsesCurrencyUnlock()) condition += UiText("SkinSelection_UnlockCost", {skin.UnlockCost()});
     conditionText->SetText(UiText("SkinSelection_ConditionTitle") + ": " + condition);
@@ -228,7 +242,8 @@ void SkinSelectionPanel::UpdateActionButton(const SkinDefinition& skin) {
     };
     // An owned skin on the stage is as good as put on.
     if (Skins::IsOwned(&skin)) return show("SkinSelection_InUse", false);
-    if (skin.autoUnlockWithIllusionist || !Skins::IsAchievementCompleted(&skin)) return show("SkinSelection_NotAchieved", false);
+    if (skin.autoUnlockWithIllusionist || !Skins::IsAchievementCompleted(&skin))
+        return show("SkinSelection_NotAchieved", false);
     if (Skins::CanClaim(&skin)) return show("ItemUnlocker_Unlock", true);
     show("ItemUnlocker_LowFunds", false, kTooDear);
 }

@@ -36,11 +36,15 @@ public:
     Ref<Image> conditionCheckbox;
     Ref<Sprite> checkboxOff, checkboxOn;
 
-    static SkinSelectionPanel* FindOrCreate() { return FindOrCreateFrom<SkinSelectionPanel>("Prefabs/UI/SkinSelection/SkinSelectionUI"); }
+    static SkinSelectionPanel* FindOrCreate() {
+        return FindOrCreateFrom<SkinSelectionPanel>("Prefabs/UI/SkinSelection/SkinSelectionUI");
+    }
     // True when one was open.
     static bool CloseAllOpenPanels() { return CloseIfOpen<SkinSelectionPanel>(); }
 
-    SkinSelectionPanel() : ModalWindow(AudioKey::_SFX_Interact_ItemUnlocker_Open, AudioKey::_SFX_Interact_ItemUnlocker_Close) {}
+    SkinSelectionPanel()
+        : ModalWindow(AudioKey::_SFX_Interact_ItemUnlocker_Open, AudioKey::_SFX_Interact_ItemUnlocker_Close) {
+    }
     void OnCreate() override;
     void OnUpdate() override;
 

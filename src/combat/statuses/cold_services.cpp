@@ -12,11 +12,11 @@
 #include "combat/statuses/status_runtime_service.h"
 #include "combat/statuses/status_session.h"
 #include "engine/base/cleanup_batch.h"
+#include "engine/scene/world.h"
 #include "field/bullets/projectile_hit_rule.h"
 #include "field/enemies/enemy_base.h"
 #include "field/enemies/presentation/enemy_view_controller.h"
 #include "field/entities/tower_base.h"
-#include "engine/scene/world.h"
 #include "meta/achievement_events.h"
 
 namespace game {

@@ -105,7 +105,8 @@ DamageInfo* GameplayBulletHitSink::TryApplyHit(BulletWorld& world, const BulletH
     if (result.Killed) {
         ++bullet.Combat.KillCount;
         // Explosions are known from pools and fogs by the names of their templates.
-        if (bullet.Identity.Kind == BulletKind::Area && bullet.Template && bullet.Template->AssetName().find("Explosion") != std::string::npos)
+        if (bullet.Identity.Kind == BulletKind::Area && bullet.Template &&
+            bullet.Template->AssetName().find("Explosion") != std::string::npos)
             AchievementEvents::TriggerExplosionKillCount(bullet.Combat.KillCount);
     }
     return damageInfo;

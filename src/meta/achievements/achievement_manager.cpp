@@ -16,7 +16,9 @@ constexpr float kAutoSaveInterval = 30;
 
 REGISTER_TYPE(AchievementManager);
 
-void AchievementBase::AddProgress(std::int32_t amount) { Manager.AddProgress(Key, amount); }
+void AchievementBase::AddProgress(std::int32_t amount) {
+    Manager.AddProgress(Key, amount);
+}
 
 void AchievementManager::OnCreate() {
     AchievementSaveManager::Load();
@@ -34,7 +36,9 @@ void AchievementManager::OnApplicationPause(bool isPaused) {
     if (isPaused) AchievementSaveManager::Save(true);
 }
 
-void AchievementManager::OnApplicationQuit() { AchievementSaveManager::Save(true); }
+void AchievementManager::OnApplicationQuit() {
+    AchievementSaveManager::Save(true);
+}
 
 void AchievementManager::OnDestroy() {
     AchievementSaveManager::Save(true);
@@ -47,32 +51,39 @@ void AchievementManager::Initialize() {
     if (!board) return GameLog::LogError("AchievementManager: GameBlackBoard 未初始化。");
     for (const Ref<AchievementDataSO>& record : board->GetAllAchievements()) {
         const AchievementRule* rule = AchievementHandlerRegistry::Find(record->Key);
-        if (!rule) GameLog::LogWarning("AchievementManager: 成就 " + record->ID + " 的 Key 无效或为空，跳过。");
+        if (!rule)
+            GameLog::LogWarning("AchievementManager: 成就 " + record->ID + " 的 Key 无效或为空，跳过。");
         if (!rule || IsAchievementCompleted(rule->key)) continue;
         Entry& entry = achievements_[rule->key];
-        entry = {{.Target = rule->ResolveTarget(*record)}, std::make_unique<AchievementBase>(*this, rule->key)};
+        entry = {{.Target = rule->ResolveTarget(*record)},
+                 std::make_unique<AchievementBase>(*this, rule->key)};
         if (rule->storedProgress) AddProgress(rule->key, rule->storedProgress());
         rule->registerListeners(*entry.handler);
     }
-    GameLog::LogInfo(Format("[AchievementManager] 初始化完成，注册了 {0} 个成就处理器。", achievements_.size()));
+    GameLog::LogInfo(
+        Format("[AchievementManager] 初始化完成，注册了 {0} 个成就处理器。", achievements_.size()));
 }
 
 void AchievementManager::AddProgress(AchievementKey key, std::int32_t amount) {
     Entry* entry = amount != 0 ? achievements_.Find(key) : nullptr;
     if (!entry || entry->state.IsCompleted) return;
     AchievementRuntimeState& state = entry->state;
-    state.Current = static_cast<std::int32_t>(std::clamp<std::int64_t>(std::int64_t{state.Current} + amount, 0, state.Target));
+    state.Current = static_cast<std::int32_t>(
+        std::clamp<std::int64_t>(std::int64_t{state.Current} + amount, 0, state.Target));
     const bool isReached = state.IsCompleted = state.Current >= state.Target;
     // Written first: a listener that fails must not cost the player an achievement.
     if (isReached) {
-        GameLog::LogInfo(std::string("[Achievement] 恭喜！") + AchievementHandlerRegistry::Find(key)->completionLog);
+        GameLog::LogInfo(std::string("[Achievement] 恭喜！") +
+                         AchievementHandlerRegistry::Find(key)->completionLog);
         AchievementSaveManager::MarkAchievementCompleted(EnumName(key));
     }
     OnProgressChanged.Raise(key, state.Current, state.Target);
     if (isReached) OnAchievementCompleted.Raise(key);
 }
 
-bool AchievementManager::IsAchievementCompleted(AchievementKey key) { return AchievementSaveManager::IsAchievementCompleted(EnumName(key)); }
+bool AchievementManager::IsAchievementCompleted(AchievementKey key) {
+    return AchievementSaveManager::IsAchievementCompleted(EnumName(key));
+}
 
 std::optional<AchievementRuntimeState> AchievementManager::TryGetProgress(AchievementKey key) const {
     if (IsAchievementCompleted(key)) return AchievementRuntimeState{1, 1, true};

@@ -46,7 +46,9 @@ struct AchievementRule {
     // Only for those that count over all runs.
     std::int32_t (*storedProgress)() = nullptr;
 
-    std::int32_t ResolveTarget(const AchievementDataSO& record) const { return fixedTarget > 0 ? fixedTarget : std::max(1, record.TargetValue); }
+    std::int32_t ResolveTarget(const AchievementDataSO& record) const {
+        return fixedTarget > 0 ? fixedTarget : std::max(1, record.TargetValue);
+    }
 };
 
 struct AchievementHandlerRegistry {

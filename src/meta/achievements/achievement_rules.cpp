@@ -57,20 +57,27 @@ void OnVictoryIf(Rule& rule, Condition isMet) {
 bool& OnCleanVictory(Rule& rule, bool victoryForgives) {
     bool& isSpoiled = rule.Keep(false);
     OnState(rule, LevelState::Standby, [&isSpoiled] { isSpoiled = false; });
-    OnVictoryIf(rule, [&isSpoiled, victoryForgives] { return !std::exchange(isSpoiled, isSpoiled && !victoryForgives); });
+    OnVictoryIf(rule, [&isSpoiled, victoryForgives] {
+        return !std::exchange(isSpoiled, isSpoiled && !victoryForgives);
+    });
     return isSpoiled;
 }
 
 template <class Predicate>
 std::ptrdiff_t CountTowers(Predicate counts) {
     SpawnManager* spawns = SpawnManager::TryGetExisting();
-    return spawns ? std::ranges::count_if(spawns->TowerList(), [&](const Ref<TowerBase>& tower) { return tower && counts(*tower); }) : 0;
+    return spawns
+               ? std::ranges::count_if(spawns->TowerList(),
+                                       [&](const Ref<TowerBase>& tower) { return tower && counts(*tower); })
+               : 0;
 }
 
 // One event whose last argument reaches the number.
 template <auto& event, std::int32_t least>
 void Reaches(Rule& rule) {
-    event.Add(&rule, [&rule](auto... values) { rule.AddProgressIf(std::get<sizeof...(values) - 1>(std::tuple(values...)) >= least); });
+    event.Add(&rule, [&rule](auto... values) {
+        rule.AddProgressIf(std::get<sizeof...(values) - 1>(std::tuple(values...)) >= least);
+    });
 }
 
 void Count(Rule& rule, void (*addToFile)(std::int32_t), std::int32_t amount) {
@@ -81,18 +88,25 @@ void Count(Rule& rule, void (*addToFile)(std::int32_t), std::int32_t amount) {
 // ---- counted over all runs
 
 void Achievement_Kill5000Enemies(Rule& rule) {
-    EventsManager::AddEventListening<EventType::T2_OnEnemyDead>(&rule, [&rule](EnemyBase* enemy, const std::string&) {
-        if (!enemy || !enemy->Data() || enemy->Data()->ID != "EnemyBody") Count(rule, Saved::AddKillCount, 1);
-    });
+    EventsManager::AddEventListening<EventType::T2_OnEnemyDead>(
+        &rule, [&rule](EnemyBase* enemy, const std::string&) {
+            if (!enemy || !enemy->Data() || enemy->Data()->ID != "EnemyBody")
+                Count(rule, Saved::AddKillCount, 1);
+        });
 }
 
 void Achievement_Spend1000Gold(Rule& rule) {
-    constexpr auto balance = [] { return CoinManager::TryGetExisting() ? CoinManager::TryGetExisting()->Coin() : 0; };
+    constexpr auto balance = [] {
+        return CoinManager::TryGetExisting() ? CoinManager::TryGetExisting()->Coin() : 0;
+    };
     std::int32_t& lastCoin = rule.Keep(balance());
     OnState(rule, LevelState::Shop, [&lastCoin, balance] { lastCoin = balance(); });
-    CoinManager::OnUpdateCoin.Add(&rule, [&rule, &lastCoin](std::int32_t coins) {
+    // The event also tells of the counter, which lags behind the balance while pickups fly.
+    CoinManager::OnUpdateCoin.Add(&rule, [&rule, &lastCoin, balance](std::int32_t) {
+        const std::int32_t coins = balance();
         const std::int32_t spent = std::exchange(lastCoin, coins) - coins;
-        if (spent > 0 && LevelManager::CurrentState() == LevelState::Shop) Count(rule, Saved::AddGoldSpent, spent);
+        if (spent > 0 && LevelManager::CurrentState() == LevelState::Shop)
+            Count(rule, Saved::AddGoldSpent, spent);
     });
 }
 
@@ -103,24 +117,31 @@ void Achievement_SellLowDurability(Rule& rule) {
 }
 
 void Achievement_TotalCombine50(Rule& rule) {
-    EventsManager::AddEventListening<EventType::T0_OnCombination>(&rule, [&rule] { Count(rule, Saved::AddCombineCount, 1); });
+    EventsManager::AddEventListening<EventType::T0_OnCombination>(
+        &rule, [&rule] { Count(rule, Saved::AddCombineCount, 1); });
 }
 
 void Achievement_WallAbsorb5000(Rule& rule) {
-    Hub::OnWallAbsorbDamage.Add(&rule, [&rule](std::int32_t damage) { Count(rule, Saved::AddWallAbsorbDamage, damage); });
+    Hub::OnWallAbsorbDamage.Add(
+        &rule, [&rule](std::int32_t damage) { Count(rule, Saved::AddWallAbsorbDamage, damage); });
 }
 
 // ---- single deeds
 
 void Achievement_FirstPassNight(Rule& rule) {
-    SkillEventManager::OnSkillTriggered.Add(&rule, [&rule](ESkillTriggerType trigger) { rule.AddProgressIf(trigger == ESkillTriggerType::OnWaveEndInNight); });
+    SkillEventManager::OnSkillTriggered.Add(&rule, [&rule](ESkillTriggerType trigger) {
+        rule.AddProgressIf(trigger == ESkillTriggerType::OnWaveEndInNight);
+    });
 }
 
 void Achievement_CraftLegendary(Rule& rule) {
     Hub::OnCombinationComplete.Add(&rule, [&rule](const std::string& id) {
-        constexpr auto isLegendary = [](const auto& record) { return record && static_cast<EItemRarity>(record->RankLevel) == EItemRarity::Rank5; };
+        constexpr auto isLegendary = [](const auto& record) {
+            return record && static_cast<EItemRarity>(record->RankLevel) == EItemRarity::Rank5;
+        };
         const GameBlackBoard* board = GameBlackBoard::TryGetExisting();
-        rule.AddProgressIf(board && (isLegendary(board->GetTowerData(id)) || isLegendary(board->GetGeneData(id))));
+        rule.AddProgressIf(board &&
+                           (isLegendary(board->GetTowerData(id)) || isLegendary(board->GetGeneData(id))));
     });
 }
 
@@ -136,7 +157,9 @@ void Achievement_NoEmptySpace(Rule& rule) {
         const GridMapManager* grid = GridMapManager::TryGetExisting();
         if (!grid) return;
         for (int i = 0; i < grid->mapSize.x * grid->mapSize.y; ++i)
-            if (const GridTile* tile = grid->GetTileByGridPos(grid->IndexToGridPos(i)); tile && !tile->gridUnit) return;
+            if (const GridTile* tile = grid->GetTileByGridPos(grid->IndexToGridPos(i));
+                tile && !tile->gridUnit)
+                return;
         rule.AddProgress(1);
     });
 }
@@ -144,7 +167,9 @@ void Achievement_NoEmptySpace(Rule& rule) {
 void Achievement_FastKillBoss10s(Rule& rule) {
     static constexpr double kSeconds = 10;
     auto& bossSpawnTimes = rule.Keep<std::unordered_map<std::int32_t, double>>();
-    Hub::OnBossSpawned.Add(&rule, [&bossSpawnTimes](EnemyBase* boss) { bossSpawnTimes[boss->InstanceId()] = boss->Clock().Time(); });
+    Hub::OnBossSpawned.Add(&rule, [&bossSpawnTimes](EnemyBase* boss) {
+        bossSpawnTimes[boss->InstanceId()] = boss->Clock().Time();
+    });
     Hub::OnBossDead.Add(&rule, [&rule, &bossSpawnTimes](EnemyBase* boss) {
         const auto spawn = bossSpawnTimes.extract(boss->InstanceId());
         rule.AddProgressIf(spawn && boss->Clock().Time() - spawn.mapped() <= kSeconds);
@@ -162,15 +187,24 @@ void Achievement_WrenchRepair1000(Rule& rule) {
 
 // ---- ways to win
 
-void Achievement_FirstVictory(Rule& rule) { OnVictoryIf(rule, [] { return true; }); }
-
-void WinWith(Rule& rule, std::string_view weaponId) {
-    OnVictoryIf(rule, [weaponId] { return WeaponManager::TryGetExisting() && WeaponManager::TryGetExisting()->CurrentWeaponID() == weaponId; });
+void Achievement_FirstVictory(Rule& rule) {
+    OnVictoryIf(rule, [] { return true; });
 }
 
-void Achievement_MagicWandVictory(Rule& rule) { WinWith(rule, "MagicWand"); }
+void WinWith(Rule& rule, std::string_view weaponId) {
+    OnVictoryIf(rule, [weaponId] {
+        return WeaponManager::TryGetExisting() &&
+               WeaponManager::TryGetExisting()->CurrentWeaponID() == weaponId;
+    });
+}
 
-void Achievement_SwordVictory(Rule& rule) { WinWith(rule, "SwordAndShield"); }
+void Achievement_MagicWandVictory(Rule& rule) {
+    WinWith(rule, "MagicWand");
+}
+
+void Achievement_SwordVictory(Rule& rule) {
+    WinWith(rule, "SwordAndShield");
+}
 
 void Achievement_NoDamageVictory(Rule& rule) {
     bool& hasBasementTakenDamage = OnCleanVictory(rule, true);
@@ -179,7 +213,8 @@ void Achievement_NoDamageVictory(Rule& rule) {
         SpawnManager* spawns = SpawnManager::TryGetExisting();
         if (!spawns) return;
         for (const Ref<TowerBase>& tower : spawns->TowerList())
-            if (tower && tower->IsBasement()) tower->OnDamaged.Replace(&rule, [&hasBasementTakenDamage] { hasBasementTakenDamage = true; });
+            if (tower && tower->IsBasement())
+                tower->OnDamaged.Replace(&rule, [&hasBasementTakenDamage] { hasBasementTakenDamage = true; });
     };
     OnState(rule, LevelState::Shop, watchDragon);
     OnState(rule, LevelState::Combat, watchDragon);
@@ -189,7 +224,8 @@ void Achievement_NeverLeaveDragon(Rule& rule) {
     static constexpr float kMaxDistance = 2;
     bool& hasLeftDragon = OnCleanVictory(rule, true);
     Hub::OnDistanceFromBasement.Add(&rule, [&hasLeftDragon](float distance) {
-        if (distance > kMaxDistance && LevelManager::CurrentState() == LevelState::Combat) hasLeftDragon = true;
+        if (distance > kMaxDistance && LevelManager::CurrentState() == LevelState::Combat)
+            hasLeftDragon = true;
     });
 }
 
@@ -201,7 +237,9 @@ void Achievement_NoRerollVictory(Rule& rule) {
 void Achievement_SingleWeaponLastWave(Rule& rule) {
     auto& weaponCount = rule.Keep<std::ptrdiff_t>();
     OnLastFight(rule, [&weaponCount] {
-        weaponCount = CountTowers([](const TowerBase& tower) { return tower.gridUnit && tower.gridUnit->UnitType() == GridUnitType::Tower; });
+        weaponCount = CountTowers([](const TowerBase& tower) {
+            return tower.gridUnit && tower.gridUnit->UnitType() == GridUnitType::Tower;
+        });
     });
     OnVictoryIf(rule, [&weaponCount] { return weaponCount == 1; });
 }
@@ -210,7 +248,9 @@ void Achievement_SingleWeaponLastWave(Rule& rule) {
 void Achievement_CommonOnlyVictory(Rule& rule) {
     bool& hasNonCommon = rule.Keep(false);
     OnLastFight(rule, [&hasNonCommon] {
-        hasNonCommon = CountTowers([](const TowerBase& tower) { return !tower.IsBasement() && tower.Rarity() != EItemRarity::Rank1; }) > 0;
+        hasNonCommon = CountTowers([](const TowerBase& tower) {
+                           return !tower.IsBasement() && tower.Rarity() != EItemRarity::Rank1;
+                       }) > 0;
     });
     OnVictoryIf(rule, [&hasNonCommon] { return !hasNonCommon; });
 }
@@ -222,7 +262,8 @@ void Achievement_BrokenItemsClear(Rule& rule) {
         isLastWave = IsLastRound();
         destroyedCount = 0;
     });
-    EventsManager::AddEventListening<EventType::T1_OnTowerDead>(&rule, [&destroyedCount](TowerBase*) { ++destroyedCount; });
+    EventsManager::AddEventListening<EventType::T1_OnTowerDead>(
+        &rule, [&destroyedCount](TowerBase*) { ++destroyedCount; });
     OnVictoryIf(rule, [&isLastWave, &destroyedCount] { return isLastWave && destroyedCount > 10; });
 }
 
@@ -231,17 +272,21 @@ using enum AchievementKey;
 constexpr AchievementRule kRules[] = {
     {FirstPassNight, Achievement_FirstPassNight, "你完成了第一个夜间波次！"},
     {FirstVictory, Achievement_FirstVictory, "你成功通关了游戏！"},
-    {Kill5000Enemies, Achievement_Kill5000Enemies, "你已累计消灭5,000名勇者！", 5000, Saved::GetTotalKillCount},
-    {Spend1000Gold, Achievement_Spend1000Gold, "你已在商店中累计消费超过1,000金币！", 1000, Saved::GetTotalGoldSpent},
+    {Kill5000Enemies, Achievement_Kill5000Enemies, "你已累计消灭5,000名勇者！", 5000,
+     Saved::GetTotalKillCount},
+    {Spend1000Gold, Achievement_Spend1000Gold, "你已在商店中累计消费超过1,000金币！", 1000,
+     Saved::GetTotalGoldSpent},
     {CraftLegendary, Achievement_CraftLegendary, "你合成出了传说品质的武器！"},
     {NoDamageVictory, Achievement_NoDamageVictory, "你完成了无伤通关！"},
     {MagicWandVictory, Achievement_MagicWandVictory, "使用魔法杖通关！"},
     {SwordVictory, Achievement_SwordVictory, "使用剑通关！"},
-    {SellLowDurability, Achievement_SellLowDurability, "出售低耐久物品10次！", 10, Saved::GetSellLowDurabilityCount},
+    {SellLowDurability, Achievement_SellLowDurability, "出售低耐久物品10次！", 10,
+     Saved::GetSellLowDurabilityCount},
     {TotalCombine50, Achievement_TotalCombine50, "累计合成50次物品！", 50, Saved::GetTotalCombineCount},
     {Has10Skills, Achievement_Has10Skills, "拥有超过10个技能！"},
     {HighArmor999, Reaches<Hub::OnAnyTowerArmorChanged, 1000>, "单个物品护甲超过999！"},
-    {WallAbsorb5000, Achievement_WallAbsorb5000, "墙体累计吸收5000点伤害！", 5000, Saved::GetWallAbsorbDamage},
+    {WallAbsorb5000, Achievement_WallAbsorb5000, "墙体累计吸收5000点伤害！", 5000,
+     Saved::GetWallAbsorbDamage},
     {NoEmptySpace, Achievement_NoEmptySpace, "最后一波战斗背包无空地块！"},
     {OneShotTenKills, Reaches<Hub::OnBulletKillCount, 10>, "单发子弹击杀10名勇者！"},
     {ManyBullets150, Reaches<Hub::OnBulletCountChanged, 150>, "场上同时存在150颗子弹！"},

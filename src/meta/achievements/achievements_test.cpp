@@ -2,6 +2,8 @@
 #include "combat/statuses/poison_runtime_service.h"
 #include "economy/coin_manager.h"
 #include "economy/currency_manager.h"
+#include "engine/content/assets.h"
+#include "engine/render/sprite.h"
 #include "field/bullets/explosion_runtime_utility.h"
 #include "field/grid/input/gameplay_input_gate.h"
 #include "meta/achievement_events.h"
@@ -10,10 +12,9 @@
 #include "meta/skin_selection_owner_applier.h"
 #include "meta/skin_selection_panel.h"
 #include "meta/skin_selection_save_service.h"
-#include "engine/content/assets.h"
-#include "engine/render/sprite.h"
 #include "run/loop/level_manager.h"
 #include "save/achievement_save_manager.h"
+#include "testing/play_camp.h"
 #include "testing/play_mechanisms.h"
 #include "testing/play_run.h"
 
@@ -31,7 +32,8 @@ protected:
     std::string TextOf(std::string_view path) const { return std::string(Find(path).Get<Label>().Text()); }
     void Crowd(int count, std::vector<EnemyBase*>& crowd) {
         for (int i = 0; i < count; ++i)
-            crowd.push_back(&PutEnemy(*this, "Common", {5 + 0.3f * static_cast<float>(i % 6), 0.3f * static_cast<float>(i / 6)}));
+            crowd.push_back(&PutEnemy(
+                *this, "Common", {5 + 0.3f * static_cast<float>(i % 6), 0.3f * static_cast<float>(i / 6)}));
     }
 };
 
@@ -49,13 +51,20 @@ TEST_F(Achievements, DeedsInAFightCountFromTheirNumberOn) {
     std::vector<EnemyBase*> crowd;
     Crowd(30, crowd);
     bool applied = false;
-    for (EnemyBase* one : crowd) Services().FrozenEffects()->TryApply(one, &wall, &wall.Object(), 3, 2, false, applied);
-    BulletInfo blast{.standPoint = UnitStandPoint::Gun, .damage = 1500, .sourceObj = &wall.Object(), .PenetrationNum = -1};
-    BulletExplosionEffectUtility::SpawnExplosionBullet({.objectTemplate = Load<SceneObject>("Prefabs/Bullet/Bullet_Explosion").Get(), .info = &blast,
-                                                        .sourceObject = &wall.Object(), .position = {5.7f, 0.6f, 0}, .scale = 3});
+    for (EnemyBase* one : crowd)
+        Services().FrozenEffects()->TryApply(one, &wall, &wall.Object(), 3, 2, false, applied);
+    BulletInfo blast{
+        .standPoint = UnitStandPoint::Gun, .damage = 1500, .sourceObj = &wall.Object(), .PenetrationNum = -1};
+    BulletExplosionEffectUtility::SpawnExplosionBullet(
+        {.objectTemplate = Load<SceneObject>("Prefabs/Bullet/Bullet_Explosion").Get(),
+         .info = &blast,
+         .sourceObject = &wall.Object(),
+         .position = {5.7f, 0.6f, 0},
+         .scale = 3});
     Run(1.5);
     EXPECT_THAT(AchievementSaveManager::GetCompletedAchievements(),
-                UnorderedElementsAre("HighArmor999", "HighPoison200", "FreezeMany30", "ExplosionKills15", "OneShotTenKills", "HighDamage1000"));
+                UnorderedElementsAre("HighArmor999", "HighPoison200", "FreezeMany30", "ExplosionKills15",
+                                     "OneShotTenKills", "HighDamage1000"));
     EXPECT_EQ(AchievementSaveManager::GetTotalKillCount(), 30);
 }
 
@@ -70,8 +79,10 @@ TEST_F(Achievements, AVictoryIsJudgedByTheWholeRun) {
         if (!isLast) PlayToNextShop(*this);
     }
     ASSERT_TRUE(RunUntil([] { return Has(FirstVictory); }, 20));
-    for (const AchievementKey key : {NoDamageVictory, SingleWeaponLastWave, CommonOnlyVictory}) EXPECT_TRUE(Has(key)) << EnumName(key);
-    for (const AchievementKey key : {NoRerollVictory, NoEmptySpace, BrokenItemsClear, SwordVictory}) EXPECT_FALSE(Has(key)) << EnumName(key);
+    for (const AchievementKey key : {NoDamageVictory, SingleWeaponLastWave, CommonOnlyVictory})
+        EXPECT_TRUE(Has(key)) << EnumName(key);
+    for (const AchievementKey key : {NoRerollVictory, NoEmptySpace, BrokenItemsClear, SwordVictory})
+        EXPECT_FALSE(Has(key)) << EnumName(key);
 }
 
 TEST_F(Achievements, WhatIsSpentInShopsAddsUpOverRuns) {
@@ -86,7 +97,8 @@ TEST_F(Achievements, WhatIsSpentInShopsAddsUpOverRuns) {
 }
 
 TEST_F(Achievements, TheWindowListsThemAndGivesTheGameBack) {
-    for (const AchievementKey key : {FirstPassNight, FirstVictory, HighPoison200}) Find<AchievementManager>().DebugCompleteAchievement(key);
+    for (const AchievementKey key : {FirstPassNight, FirstVictory, HighPoison200})
+        Find<AchievementManager>().DebugCompleteAchievement(key);
     Find<AchievementManager>().AddProgress(Kill5000Enemies, 1800);
     AchievementPanel::FindOrCreate()->Open();
     Run(0.5);
@@ -104,6 +116,10 @@ TEST_F(Achievements, TheWindowListsThemAndGivesTheGameBack) {
 }
 
 TEST_F(Achievements, ASkinThatIsBoughtIsWornInTheNextRun) {
+    StartInCamp(*this);
+    PressKey(key::kF1);
+    EXPECT_TRUE(AchievementPanel::CloseAllOpenPanels());
+    Run(0.5);
     SkinSelectionPanel& wardrobe = *SkinSelectionPanel::FindOrCreate();
     wardrobe.Open();
     Run(0.5);

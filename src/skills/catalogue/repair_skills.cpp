@@ -1,11 +1,11 @@
 // Skills that heal towers and genes, give them armor, or rescue them.
 
-#include "meta/achievement_events.h"
 #include "combat/unit_state/state/unit_state.h"
 #include "economy/storage_box_controller.h"
 #include "economy/storage_box_grid_unit.h"
 #include "economy/storage_box_item.h"
 #include "mechanics/weight/weight_manager.h"
+#include "meta/achievement_events.h"
 #include "player/weapon_skill_artificial_heart.h"
 #include "skills/catalogue/skill_kit.h"
 
@@ -82,8 +82,10 @@ public:
         _lastExecuteFrame = frame;
         for (const Ref<FieldItem>& item : items) {
             if (!item) continue;
-            const float baseHealth = item->ReadAttributeInput(EUnitProperty::MaxHp, EPropertyBonusType::BaseValue);
-            AchievementEvents::TriggerWrenchRepair(item->RecoverHpWithResult(ToInt32(std::ceil(baseHealth * Value(0)))).AppliedHealing);
+            const float baseHealth =
+                item->ReadAttributeInput(EUnitProperty::MaxHp, EPropertyBonusType::BaseValue);
+            AchievementEvents::TriggerWrenchRepair(
+                item->RecoverHpWithResult(ToInt32(std::ceil(baseHealth * Value(0)))).AppliedHealing);
         }
         ConsumeResources();
         return value;
