@@ -76,7 +76,7 @@ TEST_P(EachWeapon, KillsAnEnemyNearHer) {
     ASSERT_TRUE(RunUntil([&] { return IsHurt(enemy); }));
     Step(2);
     SavePicture(std::string("princess_") + GetParam());
-    EXPECT_TRUE(RunUntil([&] { return enemy.IsDead(); }));
+    EXPECT_TRUE(RunUntil([] { return EnemiesOnField().empty(); }));
 }
 
 // She walks up to the nearest enemy, as a player would.
