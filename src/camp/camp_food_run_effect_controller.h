@@ -1,39 +1,62 @@
 #pragma once
 
-#include <memory>
+#include "camp/food/camp_food_run_state.h"
 #include "core/prelude.h"
 #include "engine/scene/component.h"
 #include "skills/skill_event_manager.h"
 
-namespace engine {
-class SceneObject;
-}
+#include <memory>
 
 namespace game {
 
+class FieldItem;
 class IBulletRuntimeEffect;
+class IDamageable;
 class PlayerController;
 
-class IDamageable;
-
-// What the food that the player has eaten in the camp does during a run.
+// What the dish that the player has eaten in the camp does during the first combats of a run.
 class CampFoodRunEffectController : public Component {
 public:
-    // UNBUILT: under the cold cafe, a tower's direct hit may freeze the enemy.
-    static void TryApplyColdCafeDirectWeaponHit(SceneObject* /*source*/, IDamageable* /*target*/) {}
-    // UNBUILT: while the cold cafe lasts, the effect that lets the princess's shots freeze.
-    static std::shared_ptr<IBulletRuntimeEffect> GetPlayerAttackRuntimeEffect(PlayerController*) {
-        return nullptr;
-    }
-    // UNBUILT: mushroom soup gives active skills one more use.
-    static std::int32_t ResolveActiveSkillUseTimes(std::int32_t baseUseTimes) {
-        return std::max(baseUseTimes, 0);
-    }
-    // UNBUILT: food changes the princess's speed and damage, and the cooldowns of active skills.
-    static SkillValue ModifySkillEventValue(ESkillTriggerType /*trigger*/, const SkillValue& value,
-                                            const SkillValue& /*firstValue*/) {
-        return value;
-    }
+    // The princess's speed and damage, and the cooldowns of active skills. `baseValue` is the value before
+    // any skill has changed it.
+    static SkillValue ModifySkillEventValue(ESkillTriggerType trigger, const SkillValue& value, const SkillValue& baseValue);
+    static std::int32_t ResolveActiveSkillUseTimes(std::int32_t baseUseTimes);
+    // Cold coffee lets her shots and her blows freeze.
+    static std::shared_ptr<IBulletRuntimeEffect> GetPlayerAttackRuntimeEffect(PlayerController* player);
+    static void TryApplyColdCafeDirectWeaponHit(SceneObject* source, IDamageable* target);
+    static void ResetStaticState();
+
+    void OnEnable() override;
+    void OnStart() override;
+    void OnDisable() override;
+
+    bool IsActive() const { return dish_.Food != CampFoodType::None; }
+    const CampFoodRuntimeSaveData& Dish() const { return dish_; }
+    // Gives the dish to every weapon on the board.
+    void RefreshAffectedUnits();
+    void QueueRefreshAffectedUnits();
+    void SaveRuntimeState() const { CampFoodRunState::SaveGameplayRun(dish_.Food, dish_.RemainingRounds); }
+    bool DebugSetActiveFood(CampFoodType food, std::string& message);
+
+private:
+    Routine TakeOver();
+    Routine RefreshNextFrame();
+    void SetDish(CampFoodRuntimeSaveData dish);
+    void BeginDish(CampFoodRuntimeSaveData dish);
+    void HandleCombatStart();
+    void HandleCombatEnd();
+    void HandleSkillTriggered(ESkillTriggerType trigger);
+    void TrackDamage();
+    void StopTrackingDamage();
+
+    // It is none once its rounds are used up.
+    CampFoodRuntimeSaveData dish_;
+    std::vector<Ref<FieldItem>> damageTrackedItems_;
+    SubscriptionBag events_, damageEvents_;
+    bool initialized_ = false;
+    bool anyItemDamagedThisCombat_ = false;
+    bool refreshQueued_ = false;
+    bool isRefreshing_ = false;
 };
 
 }  // namespace game

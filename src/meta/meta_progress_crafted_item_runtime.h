@@ -1,18 +1,29 @@
 #pragma once
 
 #include "core/prelude.h"
-
-namespace engine {
-class SceneObject;
-}
+#include "engine/base/event.h"
+#include "engine/scene/component.h"
 
 namespace game {
 
-// What the camp's upgrades have given to a crafted unit.
-class MetaProgressCraftedItemRuntime {
+class FieldItem;
+struct DamageInfo;
+
+// What the camp's upgrades have given to a crafted unit: the universal tag, and a shield that makes it
+// invincible once, when it gets close to breaking. Both are kept in the unit's state.
+class MetaProgressCraftedItemRuntime : public Component {
 public:
-    // UNBUILT: must apply the universal tag and the critical shield that the unit's state carries.
-    static void ApplyState(SceneObject* /*unit*/) {}
+    static constexpr float CriticalDurabilityRatio = 0.3f;
+
+    // The unit has this component only while its shield is unused.
+    static void ApplyState(SceneObject* unit);
+
+private:
+    void Bind(FieldItem& item);
+    void OnUnitHurt(DamageInfo& hit);
+
+    Ref<FieldItem> item_;
+    Subscription hits_;
 };
 
 }  // namespace game

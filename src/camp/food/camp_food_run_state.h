@@ -26,11 +26,27 @@ struct CampFoodRuntimeSaveData {
     std::int32_t RemainingRounds = 0;
 };
 
-// What the cook offers during one stay in the camp.
+// What the cook offers during one stay in the camp: at most one dish, which the next run takes over. None of
+// it is saved before that run begins.
 class CampFoodRunState {
 public:
-    // UNBUILT: must begin an offer with nothing reserved and nothing eaten.
-    static void BeginCampOfferSession() {}
+    // In combats.
+    static std::int32_t GetDurationRounds(CampFoodType food);
+
+    static void BeginCampOfferSession();
+    static void EnsureCampOfferSession();
+    static bool TryReserveRandomOffer(CampFoodType& food);
+    static bool TryReserveOffer(CampFoodType food);
+    // For a dish that could not be thrown after all.
+    static void ReleaseReservedOffer(CampFoodType food);
+    static bool TryPickUp(CampFoodType food);
+    static bool HasEatenThisVisit();
+
+    // Both end the stay. The first gives the eaten dish, the second that of a continued run.
+    static CampFoodRuntimeSaveData BeginGameplayRun();
+    static CampFoodRuntimeSaveData LoadGameplayRun();
+    static void SaveGameplayRun(CampFoodType food, std::int32_t remainingRounds);
+    static void ResetStaticState();
 };
 
 }  // namespace game

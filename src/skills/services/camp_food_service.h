@@ -1,5 +1,6 @@
 #pragma once
 
+#include "camp/food/camp_food_run_state.h"
 #include "core/prelude.h"
 #include "engine/base/ordered_map.h"
 
@@ -18,23 +19,6 @@ class IBulletRuntimeEffect;
 class ProjectileHitRuleWriter;
 class TowerBase;
 struct StatusSession;
-
-// Saved runs store the numbers.
-enum class CampFoodType : std::int32_t {
-    None,
-    Wine,
-    MushroomSoup,
-    HeartySkewer,
-    Sashimi,
-    Hardtack,
-    HoneyPancake,
-    ColdCafe,
-    SpicyCrayfish,
-    Salad,
-    PopRocks,
-    SlowCookedSoup,
-    NutEnergyBar
-};
 
 struct CampFoodProjectileBonuses {
     std::int32_t Poison = 0, Lifesteal = 0, Bounce = 0;
