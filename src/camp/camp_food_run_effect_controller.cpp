@@ -57,7 +57,8 @@ void RemoveTowerFood() {
 void GiveNutArmor(World& world) {
     const auto* spawner = world.FindFirst<ObstacleSpawner>();
     if (!spawner) return;
-    const auto standing = std::ranges::count_if(spawner->GetSpawnedObstacleEntities(), [](const ObstacleBase* one) { return one && !one->IsDead(); });
+    const auto standing = std::ranges::count_if(
+        spawner->GetSpawnedObstacleEntities(), [](const ObstacleBase* one) { return one && !one->IsDead(); });
     if (standing == 0) return;
     for (const Ref<FieldItem>& item : LivingItems())
         if (item) item->AddArmor(kNutEnergyBarArmorPerObstacle * static_cast<std::int32_t>(standing));
@@ -82,9 +83,11 @@ void GivePancakeCoins() {
 
 // ---- queries
 
-SkillValue Controller::ModifySkillEventValue(ESkillTriggerType trigger, const SkillValue& value, const SkillValue& baseValue) {
+SkillValue Controller::ModifySkillEventValue(ESkillTriggerType trigger, const SkillValue& value,
+                                             const SkillValue& baseValue) {
     if (const float* number = std::get_if<float>(&value)) {
-        if (trigger == ESkillTriggerType::OnPlayerMoved && currentFood == ColdCafe) return *number * kColdCafeSpeed;
+        if (trigger == ESkillTriggerType::OnPlayerMoved && currentFood == ColdCafe)
+            return *number * kColdCafeSpeed;
         if (trigger == ESkillTriggerType::OnPlayerMoved && currentFood == Wine) return *number * kWineSpeed;
         if (trigger == ESkillTriggerType::OnActiveSkillCooldownConsumed && currentFood == MushroomSoup) {
             const float* base = std::get_if<float>(&baseValue);
@@ -92,7 +95,8 @@ SkillValue Controller::ModifySkillEventValue(ESkillTriggerType trigger, const Sk
         }
     }
     const auto* damage = std::get_if<std::int32_t>(&value);
-    if (damage && trigger == ESkillTriggerType::OnPlayerAttacked && currentFood == Wine) return DamageIntMath::Multiply(*damage, kWineDamage);
+    if (damage && trigger == ESkillTriggerType::OnPlayerAttacked && currentFood == Wine)
+        return DamageIntMath::Multiply(*damage, kWineDamage);
     return value;
 }
 
@@ -101,14 +105,17 @@ std::int32_t Controller::ResolveActiveSkillUseTimes(std::int32_t baseUseTimes) {
 }
 
 std::shared_ptr<IBulletRuntimeEffect> Controller::GetPlayerAttackRuntimeEffect(PlayerController* player) {
-    return currentFood == ColdCafe && player && player->CampFood() ? player->CampFood()->FreezeProjectileEffect() : nullptr;
+    return currentFood == ColdCafe && player && player->CampFood()
+               ? player->CampFood()->FreezeProjectileEffect()
+               : nullptr;
 }
 
 void Controller::TryApplyColdCafeDirectWeaponHit(SceneObject* source, IDamageable* target) {
     if (currentFood != ColdCafe || !source) return;
     auto* enemy = dynamic_cast<EnemyBase*>(target);
     const auto* player = source->TryGetAbove<PlayerController>();
-    if (enemy && player && player->CampFood()) player->CampFood()->TryApplyFreezeToDirectWeaponHit(enemy, &player->Object());
+    if (enemy && player && player->CampFood())
+        player->CampFood()->TryApplyFreezeToDirectWeaponHit(enemy, &player->Object());
 }
 
 void Controller::ResetStaticState() {
@@ -144,7 +151,8 @@ Routine Controller::TakeOver() {
     const bool isContinued = IsReloading();
     co_await NextFrame();
     initialized_ = true;
-    BeginDish(isContinued || IsReloading() ? CampFoodRunState::LoadGameplayRun() : CampFoodRunState::BeginGameplayRun());
+    BeginDish(isContinued || IsReloading() ? CampFoodRunState::LoadGameplayRun()
+                                           : CampFoodRunState::BeginGameplayRun());
     if (!IsReloading()) co_return;
     // Towers that are restored later get their share too.
     while (IsReloading()) co_await NextFrame();
@@ -187,7 +195,8 @@ void Controller::RefreshAffectedUnits() {
     if (!IsActive() || std::exchange(isRefreshing_, true)) return;
     const ScopeExit end([this] { isRefreshing_ = false; });
     for (const Ref<TowerBase>& tower : Helpers::LivingTowers())
-        if (tower && tower->CampFood() && GeneRuntimeUtility::IsWeapon(tower.Get())) tower->CampFood()->Set(tower.Get(), dish_.Food);
+        if (tower && tower->CampFood() && GeneRuntimeUtility::IsWeapon(tower.Get()))
+            tower->CampFood()->Set(tower.Get(), dish_.Food);
 }
 
 void Controller::QueueRefreshAffectedUnits() {
@@ -201,7 +210,8 @@ Routine Controller::RefreshNextFrame() {
 }
 
 void Controller::HandleSkillTriggered(ESkillTriggerType trigger) {
-    const bool isBoardChange = trigger == ESkillTriggerType::OnTowerSpawned || trigger == ESkillTriggerType::OnPropSpawned ||
+    const bool isBoardChange = trigger == ESkillTriggerType::OnTowerSpawned ||
+                               trigger == ESkillTriggerType::OnPropSpawned ||
                                trigger == ESkillTriggerType::OnLinkChanged;
     if (!isBoardChange || !IsActive() || isRefreshing_) return;
     QueueRefreshAffectedUnits();
@@ -230,7 +240,8 @@ void Controller::TrackDamage() {
     for (const Ref<FieldItem>& item : LivingItems()) {
         if (std::ranges::count(damageTrackedItems_, item) > 0) continue;
         damageTrackedItems_.push_back(item);
-        damageEvents_ += item->OnCombatDamageResolving.Subscribe(this, [this](DamageInfo& hit) { anyItemDamagedThisCombat_ |= hit.damage > 0; });
+        damageEvents_ += item->OnCombatDamageResolving.Subscribe(
+            this, [this](DamageInfo& hit) { anyItemDamagedThisCombat_ |= hit.damage > 0; });
     }
 }
 

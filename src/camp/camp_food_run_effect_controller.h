@@ -19,7 +19,8 @@ class CampFoodRunEffectController : public Component {
 public:
     // The princess's speed and damage, and the cooldowns of active skills. `baseValue` is the value before
     // any skill has changed it.
-    static SkillValue ModifySkillEventValue(ESkillTriggerType trigger, const SkillValue& value, const SkillValue& baseValue);
+    static SkillValue ModifySkillEventValue(ESkillTriggerType trigger, const SkillValue& value,
+                                            const SkillValue& baseValue);
     static std::int32_t ResolveActiveSkillUseTimes(std::int32_t baseUseTimes);
     // Cold coffee lets her shots and her blows freeze.
     static std::shared_ptr<IBulletRuntimeEffect> GetPlayerAttackRuntimeEffect(PlayerController* player);

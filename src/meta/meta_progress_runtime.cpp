@@ -48,7 +48,8 @@ bool HasTokenFor(EItemTag tag, const RunProgressInputs* inputs) {
 // What the shop could sell, and what is made of nothing else.
 template <class Record>
 bool IsBasicItem(const Ref<Record>& item, const RunProgressInputs* inputs) {
-    return item && item->CanSell && static_cast<std::int32_t>(item->RankLevel) <= kHighestExpressRank && item->CombFormula.empty() &&
+    return item && item->CanSell && static_cast<std::int32_t>(item->RankLevel) <= kHighestExpressRank &&
+           item->CombFormula.empty() &&
            (item->UnlockCost < 1 || (inputs && ListHolds(inputs->UnlockedItems(), item->ID))) &&
            std::ranges::all_of(item->Tags, [&](EItemTag tag) { return HasTokenFor(tag, inputs); });
 }
@@ -61,8 +62,8 @@ Ingredient* PickIngredient(Ingredient* main, Ingredient* sub) {
 }  // namespace
 
 MetaProgressRuntime::MetaProgressRuntime()
-    : sideBySideSource_(std::make_unique<AttributeContributionBinding>("MetaProgress.SideBySide.Attack", EUnitProperty::Atk,
-                                                                       EPropertyBonusType::AddValue, "Primary")) {}
+    : sideBySideSource_(std::make_unique<AttributeContributionBinding>(
+          "MetaProgress.SideBySide.Attack", EUnitProperty::Atk, EPropertyBonusType::AddValue, "Primary")) {}
 
 MetaProgressRuntime::~MetaProgressRuntime() = default;
 
@@ -88,7 +89,8 @@ void MetaProgressRuntime::ReloadUnlockedIds() {
         if (id.empty() || savedLevel < 1) return;
         const std::int32_t level = ResolveClampedLevel(id, savedLevel);
         const MetaProgressDataSO* record = RecordOf(id);
-        owned_[id] = {level, MetaProgressDataSO::ParseAttributeValues(record ? record->GetMechParamsForLevel(level) : "")};
+        owned_[id] = {level, MetaProgressDataSO::ParseAttributeValues(
+                                 record ? record->GetMechParamsForLevel(level) : "")};
     };
     for (const std::string& id : CopyOf(inputs->UnlockedMetaProgress())) own(id, 1);
     if (const auto* levels = inputs->MetaProgressLevels())
@@ -109,14 +111,19 @@ std::int32_t MetaProgressRuntime::GetLevel(std::string_view id) const {
 }
 
 float MetaProgressRuntime::GetParam(std::string_view id, std::size_t index, float fallback) const {
-    const auto pick = [&](const std::vector<float>& params) { return index < params.size() ? params[index] : fallback; };
+    const auto pick = [&](const std::vector<float>& params) {
+        return index < params.size() ? params[index] : fallback;
+    };
     if (const auto found = owned_.find(id); found != owned_.end()) return pick(found->second.params);
     const MetaProgressDataSO* record = RecordOf(id);
-    return record ? pick(MetaProgressDataSO::ParseAttributeValues(record->GetMechParamsForLevel(0))) : fallback;
+    return record ? pick(MetaProgressDataSO::ParseAttributeValues(record->GetMechParamsForLevel(0)))
+                  : fallback;
 }
 
 std::int32_t MetaProgressRuntime::GetUnlockedLevel(std::string_view weaponSkillId) const {
-    return WeaponSkillDataCatalog::IsWeaponSkillId(weaponSkillId) && IsEnabled(weaponSkillId) ? GetLevel(weaponSkillId) : 0;
+    return WeaponSkillDataCatalog::IsWeaponSkillId(weaponSkillId) && IsEnabled(weaponSkillId)
+               ? GetLevel(weaponSkillId)
+               : 0;
 }
 
 float MetaProgressRuntime::NormalizeChance(float value) {
@@ -213,7 +220,8 @@ std::int32_t MetaProgressRuntime::ResolveMaxSelectedChunks(std::int32_t baseCoun
 std::int32_t MetaProgressRuntime::ConsumeInitialChunkBonusCount() {
     const SaveManager* saves = SaveManager::TryGetExisting();
     const LevelManager* level = LevelManager::TryGetExisting();
-    if (!IsEnabled(BorderPioneer) || (saves && saves->IsReloadingScene()) || (level && level->Round() >= 1)) return 0;
+    if (!IsEnabled(BorderPioneer) || (saves && saves->IsReloadingScene()) || (level && level->Round() >= 1))
+        return 0;
     return std::exchange(initialChunkBonusAppliedThisRun_, true) ? 0 : Amount(BorderPioneer, 4);
 }
 
@@ -244,7 +252,8 @@ bool MetaProgressRuntime::TryPreserveCraftingIngredient(CombinableUnit* main, Co
     return unit && storage->StoreCopyFromField(unit);
 }
 
-StorageBoxItem* MetaProgressRuntime::TryPreserveStorageBoxCraftingIngredient(StorageBoxItem* main, StorageBoxItem* sub) {
+StorageBoxItem* MetaProgressRuntime::TryPreserveStorageBoxCraftingIngredient(StorageBoxItem* main,
+                                                                             StorageBoxItem* sub) {
     return Rolls(AdvancedForge, 0.1f) ? PickIngredient(main, sub) : nullptr;
 }
 
@@ -254,7 +263,8 @@ void MetaProgressRuntime::GiveCraftingGifts(UnitState& state, ISalable* salable)
         state.SetMetaCriticalShieldDuration(std::max(0.0f, GetParam(CriticalShield, 0, 3)));
         state.SetMetaCriticalShieldUsed(false);
     }
-    if (IsEnabled(MasterworkCraft)) salable->SetReward(salable->Reward() + std::max(0.0f, GetParam(MasterworkCraft, 0, 1)));
+    if (IsEnabled(MasterworkCraft))
+        salable->SetReward(salable->Reward() + std::max(0.0f, GetParam(MasterworkCraft, 0, 1)));
 }
 
 void MetaProgressRuntime::ApplyCombinationResult(GridUnit* unit) {

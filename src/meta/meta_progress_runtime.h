@@ -34,7 +34,8 @@ constexpr std::string_view RoyalSelection = "RoyalSelection", RoyalExpress = "Ro
 constexpr std::string_view AdvancedForge = "AdvancedForge", PerfectFusion = "PerfectFusion",
                            CriticalShield = "CriticalShield", MasterworkCraft = "MasterworkCraft";
 constexpr std::string_view ThickSkin = "ThickSkin", WingCyclone = "WingCyclone", EternalFire = "EternalFire",
-                           DragonBlessing = "DragonBlessing", HealingHand = "HealingHand", SidebySide = "SidebySide";
+                           DragonBlessing = "DragonBlessing", HealingHand = "HealingHand",
+                           SidebySide = "SidebySide";
 constexpr std::string_view PrecisionSalvage = "PrecisionSalvage", StressConduit = "StressConduit",
                            MineralAssay = "MineralAssay", ShrapnelImpact = "ShrapnelImpact";
 }  // namespace MetaNode
@@ -77,7 +78,9 @@ public:
     void OnEnterShopState(const RoundRuntimeData* round);
     std::int32_t ResolveWaveCoins(std::int32_t coins) const;
     std::int32_t ResolveShopDiscountLimit(std::int32_t baseLimit) const;
-    std::int32_t ResolveShopRefreshCost(std::int32_t baseCost) const { return firstShopRefreshFreeAvailable ? 0 : baseCost; }
+    std::int32_t ResolveShopRefreshCost(std::int32_t baseCost) const {
+        return firstShopRefreshFreeAvailable ? 0 : baseCost;
+    }
     void OnManualShopRefresh();
     void OnShopItemPurchased(ShopSlot* slot);
 

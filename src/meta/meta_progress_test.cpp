@@ -37,8 +37,10 @@ protected:
 
 TEST_F(Upgrades, LevelsAreClampedAndWhatIsSwitchedOffDoesNothing) {
     StartAtFirstShop(*this);
-    const std::int32_t most = GameBlackBoard::Instance()->GetMetaProgressData("ExtraAllowance")->GetMaxLevel();
-    SaveManager::ActiveProgressInputs()->SetMetaProgressLevels({{"ExtraAllowance", 99}, {"WS_Copier", 7}, {"ThickSkin", 0}});
+    const std::int32_t most =
+        GameBlackBoard::Instance()->GetMetaProgressData("ExtraAllowance")->GetMaxLevel();
+    SaveManager::ActiveProgressInputs()->SetMetaProgressLevels(
+        {{"ExtraAllowance", 99}, {"WS_Copier", 7}, {"ThickSkin", 0}});
     Own({"ClearanceSale"});
     EXPECT_EQ(Meta().GetLevel("ExtraAllowance"), most);
     EXPECT_FALSE(Meta().IsUnlocked("ThickSkin"));

@@ -43,7 +43,8 @@ CampFoodPickup* CampFoodPickup::Spawn(CampFoodType food, Vector3 startPosition, 
         GameLog::LogErrorFormat("[CampFood] Missing sprite for {0}.", EnumName(food));
         return nullptr;
     }
-    SceneObject& object = Instantiate(*Load<SceneObject>("Prefabs/Camp/FoodPickup"), Placement{.position = landingPosition});
+    SceneObject& object =
+        Instantiate(*Load<SceneObject>("Prefabs/Camp/FoodPickup"), Placement{.position = landingPosition});
     object.SetName("CampFood_" + EnumName(food));
     auto& dish = object.Get<CampFoodPickup>();
     dish.food_ = food;
@@ -58,8 +59,10 @@ Routine CampFoodPickup::Throw(Vector3 startOffset) {
     for (float elapsed = 0; elapsed < ThrowDuration;) {
         elapsed += Clock().UnscaledDelta();
         const float t = Clamp01(elapsed / ThrowDuration);
-        PlaceFood(startOffset + (kRestOffset - startOffset) * t + Vector3{0, std::sin(t * kPi) * kThrowHeight, 0});
-        foodRenderer->Transform().SetLocalRotation(Quaternion::FromZ(kThrowStartDegrees + kThrowTurnDegrees * t));
+        PlaceFood(startOffset + (kRestOffset - startOffset) * t +
+                  Vector3{0, std::sin(t * kPi) * kThrowHeight, 0});
+        foodRenderer->Transform().SetLocalRotation(
+            Quaternion::FromZ(kThrowStartDegrees + kThrowTurnDegrees * t));
         co_await NextFrame();
     }
     PlaceFood(kRestOffset);
@@ -86,7 +89,8 @@ void CampFoodPickup::PlaceFood(Vector3 offset) {
 }
 
 void CampFoodPickup::OnTriggerEntered(const BodyContact& contact) {
-    if (!isLying_ || !contact.other || !contact.other->Object().TryGetAbove<PlayerController>() || !CampFoodRunState::TryPickUp(food_))
+    if (!isLying_ || !contact.other || !contact.other->Object().TryGetAbove<PlayerController>() ||
+        !CampFoodRunState::TryPickUp(food_))
         return;
     CampFoodSkillDisplay::Show(food_, CampFoodRunState::GetDurationRounds(food_));
     isLying_ = false;

@@ -2,7 +2,7 @@
 
 #include "camp/food/camp_food_run_state.h"
 #include "core/prelude.h"
-#include "engine/bodies/body.h"
+#include "engine/bodies/body_contact.h"
 #include "engine/bodies/collider.h"
 #include "engine/render/sprite_renderer.h"
 #include "engine/scene/component.h"

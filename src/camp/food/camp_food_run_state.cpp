@@ -3,10 +3,10 @@
 #include "camp/npcs/in_run_event_npc_visual_catalog.h"
 #include "core/logging/game_log.h"
 #include "engine/base/random.h"
-#include "engine/scene/process_hooks.h"
-#include "save/save_manager.h"
 #include "engine/registry/register.h"
+#include "engine/scene/process_hooks.h"
 #include "save/format/save_fields.h"
+#include "save/save_manager.h"
 
 namespace game {
 
@@ -51,7 +51,8 @@ bool MayReserve() {
 }
 
 bool LiesUneaten(CampFoodType food) {
-    return offer && food != CampFoodType::None && food == offer->reservedFood && offer->pickedFood == CampFoodType::None;
+    return offer && food != CampFoodType::None && food == offer->reservedFood &&
+           offer->pickedFood == CampFoodType::None;
 }
 
 }  // namespace
@@ -88,7 +89,8 @@ bool CampFoodRunState::TryReserveRandomOffer(CampFoodType& food) {
 bool CampFoodRunState::TryReserveOffer(CampFoodType food) {
     if (!MayReserve()) return false;
     if (food == CampFoodType::None || !InRunEventNpcVisualCatalog::GetFoodSprite(food)) {
-        GameLog::LogErrorFormat("[CampFood] Cannot reserve food without a configured sprite: {0}.", EnumName(food));
+        GameLog::LogErrorFormat("[CampFood] Cannot reserve food without a configured sprite: {0}.",
+                                EnumName(food));
         return false;
     }
     offer->reservedFood = food;
@@ -122,7 +124,8 @@ CampFoodRuntimeSaveData CampFoodRunState::LoadGameplayRun() {
 
 void CampFoodRunState::SaveGameplayRun(CampFoodType food, std::int32_t remainingRounds) {
     if (RunCheckpointData* run = SaveManager::ActiveRunCheckpoint())
-        run->SetCampFood(remainingRounds < 1 ? CampFoodRuntimeSaveData() : CampFoodRuntimeSaveData{food, remainingRounds});
+        run->SetCampFood(remainingRounds < 1 ? CampFoodRuntimeSaveData()
+                                             : CampFoodRuntimeSaveData{food, remainingRounds});
 }
 
 void CampFoodRunState::ResetStaticState() {

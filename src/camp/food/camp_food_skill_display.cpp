@@ -22,7 +22,8 @@ SkillInventorySystem* FindInventory() {
 
 void FillSlot(SkillInventorySystem& inventory, CampFoodType food, std::int32_t rounds) {
     const Ref<Sprite> icon = InRunEventNpcVisualCatalog::GetFoodSprite(food);
-    inventory.SetTemporaryStatusItem(CampFoodSkillDisplay::StatusId, icon.Get(), CampFoodSkillDisplay::GetDisplayName(food),
+    inventory.SetTemporaryStatusItem(CampFoodSkillDisplay::StatusId, icon.Get(),
+                                     CampFoodSkillDisplay::GetDisplayName(food),
                                      CampFoodSkillDisplay::GetDescription(food, rounds), rounds);
 }
 
@@ -46,12 +47,14 @@ void CampFoodSkillDisplay::ResetState() {
 }
 
 std::string CampFoodSkillDisplay::GetDisplayName(CampFoodType food) {
-    return LocalizationKit::GetLocalizedText(LocalizationTable, food == CampFoodType::None ? "Food_Name" : EnumName(food) + "_Name");
+    return LocalizationKit::GetLocalizedText(
+        LocalizationTable, food == CampFoodType::None ? "Food_Name" : EnumName(food) + "_Name");
 }
 
 std::string CampFoodSkillDisplay::GetDescription(CampFoodType food, std::int32_t remainingRounds) {
     return LocalizationKit::GetLocalizedText(LocalizationTable, EnumName(food) + "_Desc") + " " +
-           LocalizationKit::GetLocalizedText(LocalizationTable, "RemainingRounds", TextArguments{std::max(0, remainingRounds)});
+           LocalizationKit::GetLocalizedText(LocalizationTable, "RemainingRounds",
+                                             TextArguments{std::max(0, remainingRounds)});
 }
 
 }  // namespace game

@@ -12,7 +12,9 @@ namespace game {
 class InRunEventNpcVisualCatalog {
 public:
     // UNBUILT: must read the catalog's record.
-    static Sprite* GetFoodSprite(CampFoodType food) { return Load<Sprite>("Sprites/Food/" + EnumName(food)).Get(); }
+    static Sprite* GetFoodSprite(CampFoodType food) {
+        return Load<Sprite>("Sprites/Food/" + EnumName(food)).Get();
+    }
 };
 
 }  // namespace game
