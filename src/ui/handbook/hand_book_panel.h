@@ -1,19 +1,61 @@
 #pragma once
 
-#include "core/hooks/game_moments.h"
-#include "core/prelude.h"
-#include "engine/scene/component.h"
+#include "engine/ui/pointer/pointer_handlers.h"
+#include "ui/handbook/handbook_script.h"
 
 namespace game {
 
-// The handbook's window.
+// The handbook's window. By itself it pauses the game; another window can also take it in as a list to pick
+// items from.
 class HandBookPanel : public Component {
 public:
-    static inline auto& OnHandbookStateChanged = GameMoments::handbookSwitched;
+    // Whether it is open now; not raised for a pick list.
+    static Event<bool> OnHandbookStateChanged;
 
-    // UNBUILT: must say whether it is open, and close it.
-    bool IsOpen() const { return false; }
-    void Close() {}
+    // The content is inactive until it is shown.
+    Ref<HandbookScript> content;
+    Ref<SceneObject> bg, closeButton;
+    float animationDuration = 0.35f;
+    Ease openEase = Ease::OutBack, closeEase = Ease::InBack;
+
+    bool IsOpen() const { return isOpen_; }
+    bool WasClosedThisFrame() const;
+    // Not while the game is paused, or a run is being settled.
+    void Open();
+    // A pick list only tells its host, which ends it.
+    void Close();
+    void Toggle() { isOpen_ ? Close() : Open(); }
+
+    // Moves the content into the host's rectangle, as large as fits. False while the window is in use.
+    bool BeginSelection(SceneObject& host, HandbookScript::Selection selection, std::function<void()> cancel);
+    void EndSelection();
+
+    void OnDestroy() override;
+
+private:
+    void ReleaseGame();
+    void Hide();
+
+    bool isOpen_ = false, embeddedSelection_ = false;
+    std::function<void()> embeddedCancel_;
+    std::int64_t closedFrame_ = -1;
+    Tween scaleTween_;
+};
+
+// Opens the handbook, by a click or by its key. Its child "UnlockNotice" shows while the book spirit's new
+// pages have not been looked at.
+class HandbookBtn : public Component, public PointerEnterHandler {
+public:
+    void Toggle();
+    void RefreshUnlockNotice();
+
+    void OnPointerEnter(PointerEvent* event) override;
+    void OnEnable() override;
+    void OnUpdate() override;
+    void OnDisable() override { subscriptions_.Clear(); }
+
+private:
+    SubscriptionBag subscriptions_;
 };
 
 }  // namespace game

@@ -1,0 +1,168 @@
+#include "ui/handbook/hand_book_panel.h"
+
+#include "camp/rescue/in_run_event_persistence.h"
+#include "engine/registry/register.h"
+#include "engine/scene/process_hooks.h"
+#include "engine/scene/rect_transform.h"
+#include "engine/ui/widgets/button.h"
+#include "field/grid/input/gameplay_input_gate.h"
+#include "field/grid/input/key_board_manager.h"
+#include "meta/item_unlocker_panel.h"
+#include "meta/skin_selection_panel.h"
+#include "presentation/audio/audio_manager.h"
+#include "run/loop/level_manager.h"
+#include "run/loop/time_manager.h"
+#include "ui/handbook/enemy_handbook_progress.h"
+
+namespace game {
+
+REGISTER_TYPE(HandBookPanel)
+    .Field("content", &HandBookPanel::content)
+    .Field("bg", &HandBookPanel::bg)
+    .Field("closeButton", &HandBookPanel::closeButton)
+    .Field("animationDuration", &HandBookPanel::animationDuration)
+    .Field("openEase", &HandBookPanel::openEase)
+    .Field("closeEase", &HandBookPanel::closeEase)
+    .Operation("Close", &HandBookPanel::Close);
+REGISTER_TYPE(HandbookBtn);
+
+Event<bool> HandBookPanel::OnHandbookStateChanged;
+
+namespace {
+
+constexpr const char* kMuffle = "snapshot:/UI_Open_Filter";
+// Below this something else holds the game: a window, or a slow motion.
+constexpr float kLeastTimeScale = 0.5f;
+
+const ProcessHook reset(ProcessStage::Reset, "HandBookPanel", [] { HandBookPanel::OnHandbookStateChanged.Clear(); });
+
+bool IsRunBeingSettled() {
+    const LevelManager* level = LevelManager::TryGetExisting();
+    return level && level->IsInSettlementPhase();
+}
+
+}  // namespace
+
+// ---- the window
+
+void HandBookPanel::Open() {
+    TimeManager* time = TimeManager::TryGetExisting();
+    if (isOpen_ || IsRunBeingSettled() || (time && time->IsPaused())) return;
+    isOpen_ = true;
+    GameplayInputGate::LockAll(this);
+    if (time) time->PauseGame();
+    Hide();
+    bg->SetActive(true);
+    content->Object().SetActive(true);
+    content->Transform().SetLocalScale({});
+    scaleTween_ = ScaleTo(content->Transform(), 1.0f, animationDuration).SetEase(openEase).SetUnscaled();
+    Audio::AudioManager::Instance().PlayOneShotSFX(AudioKey::_SFX_Interact_BaseInfo_Handbook_Open);
+    Audio::AudioManager::Instance().StartSnapshot(kMuffle, 1);
+    if (HandbookScript::IsBookSpiritFeatureUnlocked()) EnemyHandbookProgress::MarkHandbookFeatureSeen();
+    OnHandbookStateChanged.Raise(true);
+}
+
+void HandBookPanel::Close() {
+    if (embeddedSelection_) {
+        if (const auto cancel = embeddedCancel_) cancel();
+        return;
+    }
+    if (!isOpen_) return;
+    ReleaseGame();
+    closedFrame_ = Clock().Frame();
+    scaleTween_.Kill();
+    scaleTween_ = ScaleTo(content->Transform(), 0.0f, animationDuration).SetEase(closeEase).SetUnscaled();
+    scaleTween_.OnComplete([this] { Hide(); });
+    Audio::AudioManager::Instance().PlayOneShotSFX(AudioKey::_SFX_Interact_BaseInfo_Handbook_Close);
+    OnHandbookStateChanged.Raise(false);
+}
+
+bool HandBookPanel::WasClosedThisFrame() const {
+    return closedFrame_ == Clock().Frame();
+}
+
+void HandBookPanel::ReleaseGame() {
+    isOpen_ = false;
+    GameplayInputGate::UnlockAll(this);
+    if (TimeManager* time = TimeManager::TryGetExisting()) time->ResumeGame();
+    Audio::AudioManager::Instance().StopSnapshot(kMuffle, true);
+}
+
+void HandBookPanel::Hide() {
+    scaleTween_.Kill();
+    content->Object().SetActive(false);
+    bg->SetActive(false);
+}
+
+void HandBookPanel::OnDestroy() {
+    scaleTween_.Kill();
+    if (isOpen_ && !embeddedSelection_) ReleaseGame();
+}
+
+// ---- the pick list
+
+bool HandBookPanel::BeginSelection(SceneObject& host, HandbookScript::Selection selection, std::function<void()> cancel) {
+    if (isOpen_ || !content) return false;
+    isOpen_ = embeddedSelection_ = true;
+    embeddedCancel_ = std::move(cancel);
+    Hide();
+    content->BeginLoadoutSelection(std::move(selection));
+    closeButton->SetActive(false);
+    content->Object().SetParent(&host, false);
+    const Vector2 room = host.Transform().MakeRect().Size(), own = content->Transform().MakeRect().Size();
+    content->Transform().SetLocalScale(Vector3::One() * std::min({1.0f, room.x / own.x, room.y / own.y}));
+    content->Object().SetActive(true);
+    return true;
+}
+
+void HandBookPanel::EndSelection() {
+    if (!std::exchange(embeddedSelection_, false)) return;
+    isOpen_ = false;
+    embeddedCancel_ = nullptr;
+    // It goes with its host when the scene ends.
+    if (!content) return;
+    Hide();
+    content->EndLoadoutSelection();
+    content->Object().SetParent(&Object(), false);
+    closeButton->SetActive(true);
+}
+
+// ---- the button
+
+void HandbookBtn::OnEnable() {
+    subscriptions_ += Get<Button>().clicked.listeners.Subscribe([this] { Toggle(); });
+    for (Event<>* changed : {&InRunEventPersistence::PermanentStateChanged, &EnemyHandbookProgress::DiscoveryStateChanged})
+        subscriptions_ += changed->Subscribe([this] { RefreshUnlockNotice(); });
+    subscriptions_ +=
+        InRunEventPersistence::CampIntroductionCompleted.Subscribe([this](const std::string&) { RefreshUnlockNotice(); });
+    RefreshUnlockNotice();
+}
+
+void HandbookBtn::RefreshUnlockNotice() {
+    if (SceneObject* notice = Object().FindChild("UnlockNotice"))
+        notice->SetActive(HandbookScript::IsBookSpiritFeatureUnlocked() && !EnemyHandbookProgress::HasSeenHandbookFeature());
+}
+
+void HandbookBtn::OnUpdate() {
+    Button& button = Get<Button>();
+    if (LevelManager::TryGetExisting()) button.SetInteractable(!IsRunBeingSettled());
+    const KeyBoardManager* keys = KeyBoardManager::TryGetExisting();
+    if (!keys || !keys->GetKeyDown(EKeyBoardType::HandBook) || !button.CanBeUsed() || Clock().TimeScale() < kLeastTimeScale)
+        return;
+    GameLog::LogInfo("HandbookBtn Invoke");
+    button.Click();
+}
+
+void HandbookBtn::Toggle() {
+    HandBookPanel* window = World().FindFirst<HandBookPanel>(true);
+    // The same press of the key may just have closed it.
+    if (!window || window->WasClosedThisFrame() || IsRunBeingSettled()) return;
+    const bool hasClosedAnother = ItemUnlockerPanel::CloseAllOpenPanels() || SkinSelectionPanel::CloseAllOpenPanels();
+    if (hasClosedAnother || Clock().TimeScale() >= kLeastTimeScale) window->Toggle();
+}
+
+void HandbookBtn::OnPointerEnter(PointerEvent*) {
+    if (Get<Button>().CanBeUsed()) Audio::AudioManager::Instance().PlayOneShotSFX(AudioKey::_SFX_Interact_MouseHover);
+}
+
+}  // namespace game

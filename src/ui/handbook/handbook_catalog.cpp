@@ -1,0 +1,343 @@
+#include "ui/handbook/handbook_catalog.h"
+
+#include "catalog/black_board/game_black_board.h"
+#include "catalog/records/enemy_data.h"
+#include "catalog/records/gene_data.h"
+#include "catalog/records/obstacle_data.h"
+#include "catalog/records/skill_data.h"
+#include "catalog/records/tower_data.h"
+#include "core/content/combinable_data.h"
+#include "core/variants/content_variant.h"
+#include "economy/shop_item_pool.h"
+#include "engine/content/assets.h"
+#include "engine/render/sprite.h"
+#include "field/enemies/enemy_tag.h"
+#include "field/entities/base_register.h"
+#include "field/entities/obstacle_base.h"
+#include "field/entities/tower_stat_limits.h"
+#include "meta/token_unlock_state.h"
+#include "player/weapon_manager.h"
+#include "player/weapon_skill_data.h"
+#include "player/weapon_skill_data_catalog.h"
+#include "player/weapon_skill_reward_catalog.h"
+#include "player/weapon_skill_runtime.h"
+#include "run/loop/level_manager.h"
+#include "run/modes/game_mode_data.h"
+#include "save/save_manager.h"
+#include "skills/bonds/skill_bond_data.h"
+#include "skills/bonds/skill_bond_runtime_service.h"
+#include "skills/skill_data_manager.h"
+#include "skills/skill_manager.h"
+#include "ui/handbook/enemy_handbook_progress.h"
+
+namespace game {
+namespace {
+
+using Catalog = HandbookCatalog;
+
+// Genes that a run makes and never sells, and what makes them.
+constexpr const char *kPiggyBank = "P_PiggyBank", *kMechanicalSeed = "P_MechanicalSeed", *kRedFruit = "P_RedFruit";
+constexpr const char *kNightMarket = "B_NightMarket", *kSeedSkill = "S_MechanicalSeed", *kFruitBush = "O_RedFruitBush";
+
+bool IsGeneratedItem(std::string_view id) {
+    return id == kPiggyBank || id == kMechanicalSeed || id == kRedFruit;
+}
+
+bool IsTokenSkillData(const SkillDataSO& skill) {
+    return skill.ID.ends_with("Token");
+}
+
+bool IsWeaponSkillPermanentlyUnlocked(std::string_view id) {
+    const RunProgressInputs* inputs = SaveManager::ActiveProgressInputs();
+    if (!inputs) return false;
+    if (const auto* levels = inputs->MetaProgressLevels())
+        for (const MetaProgressLevelSaveEntry& entry : *levels)
+            if (entry.ID == id && entry.Level > 0) return true;
+    return ListHolds(inputs->UnlockedMetaProgress(), id);
+}
+
+bool HasSeedSkill() {
+    if (const WeaponManager* weapons = WeaponManager::TryGetExisting())
+        for (const WeaponSkillRuntime* skill : {weapons->ActiveWeaponSkillRuntime(), weapons->ActiveSurvivorSkillRuntime()})
+            if (skill && skill->SkillData() && skill->SkillData()->ID == kSeedSkill) return true;
+    const SkillManager* skills = SkillManager::TryGetExisting();
+    return skills && skills->HasSkillById(kSeedSkill);
+}
+
+bool HasFruitBush() {
+    return std::ranges::any_of(World::Current().FindAll<ObstacleBase>(), [](const ObstacleBase* obstacle) {
+        return !obstacle->IsDead() && obstacle->ContentId() == kFruitBush;
+    });
+}
+
+std::span<const CombinableData> AllRecipes() {
+    if (!GameBlackBoard::ComboData) return {};
+    return GameBlackBoard::ComboData->data;
+}
+
+bool Uses(const CombinableData& recipe, std::string_view id) {
+    return std::ranges::find(recipe.sourceIDs, id) != recipe.sourceIDs.end();
+}
+
+bool ShouldShowCombListRecipe(const Catalog::Recipe& recipe) {
+    return std::ranges::none_of(std::array{&recipe.first, &recipe.second, &recipe.result}, [](const std::string* id) {
+        const std::optional<HandbookItem> item = HandbookItem::Find(*id);
+        return item && item->type == EItemType::DIABLE;
+    });
+}
+
+bool PassItemTypeFilter(const HandbokFilter& filter, EItemType type) {
+    return (type == EItemType::Combination && filter.FilterCombItem) ||
+           (type == EItemType::Sellable && filter.FilterSellable) ||
+           (type == EItemType::Spawnable && filter.FilterSpawnItem);
+}
+
+bool PassLootFilters(const HandbokFilter& filter, const SkillDataSO& skill) {
+    const bool isOfKind = IsTokenSkillData(skill)                  ? filter.FilterToken
+                          : skill.SkillType == ESkillType::Active ? filter.FilterActiveSkill
+                                                                   : filter.FilterPassiveSkill;
+    const EItemRarity box = skill.Rarity == 2   ? EItemRarity::Rank4
+                            : skill.Rarity == 3 ? EItemRarity::Rank5
+                            : skill.Rarity == 5 ? EItemRarity::Unique
+                                                : EItemRarity::Rank3;
+    return isOfKind && filter.FilterRarities.contains(box) &&
+           filter.PassTagFilter(SkillTokenRequirementHelper::GetRequiredTags(&skill));
+}
+
+template <class Record>
+std::vector<Ref<Record>> LoadRecords(std::string_view folder) {
+    std::vector<Ref<Record>> all = LoadAll<Record>(folder);
+    std::erase_if(all, [](const Ref<Record>& record) { return record->ID.empty(); });
+    if (all.empty()) GameLog::LogWarningFormat("The handbook finds no records in '{0}'.", folder);
+    return all;
+}
+
+void AddDiscovery(Catalog::Listing& listing, CanvasGridUnitData entry) {
+    ++listing.total;
+    listing.unlocked += !entry.IsLocked;
+    listing.entries.push_back(std::move(entry));
+}
+
+Catalog::Listing LoadAllEnemies() {
+    std::vector<Ref<EnemyDataSO>> enemies = LoadRecords<EnemyDataSO>("SO/Enemys");
+    std::ranges::sort(enemies, {}, [](const Ref<EnemyDataSO>& it) { return std::tie(it->IsBoss, it->Name, it->ID); });
+    Catalog::Listing listing;
+    for (const Ref<EnemyDataSO>& enemy : enemies) {
+        if (!enemy->EnemyPrefab || enemy->ID == "EnemyBase" || enemy->ID == "EnemyBody" || enemy->ID == "TestEnemy")
+            continue;
+        if (!enemy->HandbookSprite) GameLog::LogWarning("[Handbook] Enemy '" + enemy->ID + "' has no display sprite.");
+        const std::int32_t edge = enemy->IsBoss ? 3 : 2;
+        AddDiscovery(listing, {enemy->ID, CreateRectangleShape(edge, edge), enemy->HandbookSprite, {}, enemy.Get(), {},
+                               !EnemyHandbookProgress::IsUnlocked(enemy.Get())});
+    }
+    return listing;
+}
+
+Catalog::Listing LoadAllEnemyTags() {
+    Catalog::Listing listing;
+    for (const Ref<EnemyTagSO>& tag : LoadRecords<EnemyTagSO>("SO/Enemys/EnemyTags"))
+        AddDiscovery(listing, {tag->ID, {{0, 0}}, tag->Icon, EnemyTagTokenRequirementHelper::GetRequiredTags(tag.Get()),
+                               {}, tag, !EnemyHandbookProgress::IsEnemyTagUnlocked(tag.Get())});
+    std::ranges::sort(listing.entries, {}, &CanvasGridUnitData::ID);
+    return listing;
+}
+
+Catalog::Listing LoadAllObstacles() {
+    Catalog::Listing listing;
+    for (const Ref<ObstacleDataSO>& it : LoadRecords<ObstacleDataSO>("SO/Obstacles"))
+        AddDiscovery(listing, {it->ID, EnumToShape(it->Shape), it->Sprite, {EItemTag::Normal}, it.Get(), {},
+                               !EnemyHandbookProgress::IsObstacleUnlocked(it.Get())});
+    std::ranges::sort(listing.entries, {}, &CanvasGridUnitData::ID);
+    return listing;
+}
+
+}  // namespace
+
+EItemTag CanvasGridUnitData::SortTag() const {
+    const auto first = std::ranges::find_if(Tags, [](EItemTag tag) { return tag != EItemTag::None; });
+    return first == Tags.end() ? EItemTag::None : *first;
+}
+
+bool HandbokFilter::PassTagFilter(std::span<const EItemTag> tags) const {
+    const auto isChosen = [this](EItemTag tag) { return FilterTags.contains(tag); };
+    return FilterTags.empty() ||
+           (std::ranges::any_of(tags, isChosen) &&
+            std::ranges::all_of(tags, [&](EItemTag tag) { return tag == EItemTag::None || isChosen(tag); }));
+}
+
+std::optional<HandbookItem> HandbookItem::Of(EntityDataSO* record) {
+    const auto from = [record](const auto& it) {
+        return HandbookItem{record,
+                            ContentVariantRuntime::ResolveSprite(it.Sprite),
+                            it.Shape,
+                            it.Tags,
+                            it.CombFormula,
+                            static_cast<EItemRarity>(it.RankLevel),
+                            static_cast<EItemType>(it.ItemType),
+                            it.BuyCost,
+                            it.UnlockCost};
+    };
+    if (const auto* tower = dynamic_cast<TowerDataSO*>(record)) return from(*tower);
+    if (const auto* gene = dynamic_cast<GeneDataSO*>(record)) return from(*gene);
+    return std::nullopt;
+}
+
+std::optional<HandbookItem> HandbookItem::Find(std::string_view id) {
+    const GameBlackBoard* board = GameBlackBoard::TryGetExisting();
+    return board && !id.empty() ? Of(board->GetEntityData(id).Get()) : std::nullopt;
+}
+
+// ---- how things stand
+
+Catalog::HandbookCatalog(bool onlyAvailable, std::optional<Ids> candidates)
+    : onlyAvailable_(onlyAvailable && !candidates), candidates_(std::move(candidates)) {
+    for (const auto& tower : LoadRecords<TowerDataSO>("SO/Towers")) items_.push_back(*HandbookItem::Of(tower.Get()));
+    for (const auto& gene : LoadRecords<GeneDataSO>("SO/Genes")) items_.push_back(*HandbookItem::Of(gene.Get()));
+    if (SaveManager* saves = SaveManager::TryGetExisting())
+        if (const auto* bought = saves->ProgressInputs().UnlockedItems()) unlockedItemIds_ = {bought->begin(), bought->end()};
+    if (onlyAvailable_) TakeRunSnapshot();
+    RefreshGeneratedItemState();
+    CalculateEffectivelyLockedItems();
+}
+
+void Catalog::TakeRunSnapshot() {
+    const GameBlackBoard* board = LevelManager::TryGetExisting() ? GameBlackBoard::TryGetExisting() : nullptr;
+    const auto toIds = [](const auto& list) { return Ids(list.begin(), list.end()); };
+    if (board && board->GetGameMode() == EGameMode::NoConnector)
+        noConnectorItemIds_ = toIds(NoConnectorModeRules::BuildExcludedItemIds());
+    if (board && board->GetGameMode() == EGameMode::Pure) pureItemIds_ = toIds(board->GetPureModeSelectedItemIds());
+    const ShopItemPool* pool = World::Current().FindFirst<ShopItemPool>(true);
+    if (pool && pool->tokenSystemEnabled) tokenTags_ = pool->tagList;
+}
+
+void Catalog::RefreshGeneratedItemState() {
+    const bool isInRun = LevelManager::TryGetExisting() != nullptr;
+    if (!SkillBondAvailability::IsUnlocked(SkillBondDataCatalog::GetSkillBondData(kNightMarket)))
+        lockedGeneratedItemIds_.insert(kPiggyBank);
+    else if (isInRun && SkillBondRuntimeService::IsActive(kNightMarket))
+        availableGeneratedItemIds_.insert(kPiggyBank);
+    if (!IsWeaponSkillPermanentlyUnlocked(kSeedSkill))
+        lockedGeneratedItemIds_.insert(kMechanicalSeed);
+    else if (isInRun && HasSeedSkill())
+        availableGeneratedItemIds_.insert(kMechanicalSeed);
+    if (isInRun && HasFruitBush()) availableGeneratedItemIds_.insert(kRedFruit);
+}
+
+void Catalog::CalculateEffectivelyLockedItems() {
+    for (const HandbookItem& item : items_)
+        if (!IsItemDirectlyUnlocked(item)) RecursivelyLockDependents(item.record->ID);
+}
+
+// One recipe with a locked part locks its result, even where another recipe would make it too.
+void Catalog::RecursivelyLockDependents(const std::string& lockedId) {
+    for (const CombinableData& recipe : AllRecipes())
+        if (Uses(recipe, lockedId) && effectivelyLockedIds_.insert(recipe.targetID).second)
+            RecursivelyLockDependents(recipe.targetID);
+}
+
+bool Catalog::IsItemDirectlyUnlocked(const HandbookItem& item) const {
+    const std::string& id = item.record->ID;
+    return !lockedGeneratedItemIds_.contains(id) && (item.unlockCost < 1 || unlockedItemIds_.contains(id));
+}
+
+bool Catalog::IsItemUnlocked(std::string_view id) const {
+    if (candidates_) return candidates_->contains(id);
+    if (lockedGeneratedItemIds_.contains(id)) return false;
+    if (pureItemIds_ && pureItemIds_->contains(id)) return true;
+    const std::optional<HandbookItem> item = HandbookItem::Find(id);
+    return !effectivelyLockedIds_.contains(id) && (!item || IsItemDirectlyUnlocked(*item));
+}
+
+bool Catalog::IsLootUnlocked(const SkillDataSO& skill) {
+    if (IsTokenSkillData(skill)) return TokenUnlockState::IsTokenUnlocked(skill.ID);
+    return !WeaponSkillRewardCatalog::IsReward(&skill) || IsWeaponSkillPermanentlyUnlocked(skill.ID);
+}
+
+bool Catalog::IsItemAvailableByToken(const HandbookItem& item) const {
+    const std::string& id = item.record->ID;
+    if (!onlyAvailable_) return true;
+    if (noConnectorItemIds_ && noConnectorItemIds_->contains(id)) return false;
+    if (IsGeneratedItem(id)) return availableGeneratedItemIds_.contains(id);
+    if (pureItemIds_) return pureItemIds_->contains(id);
+    if (!tokenTags_ || tokenTags_->empty()) return true;
+    return !item.tags.empty() &&
+           std::ranges::all_of(item.tags, [this](EItemTag tag) { return std::ranges::count(*tokenTags_, tag) > 0; });
+}
+
+bool Catalog::IsLootAvailableByToken(const SkillDataSO& skill) const {
+    if (!onlyAvailable_) return true;
+    if (WeaponSkillRewardCatalog::IsReward(&skill) && !WeaponSkillRewardCatalog::CanOffer(skill.ID)) return false;
+    // These filters also keep the connectors' skills out of a run without connectors.
+    const SkillManager* skills = SkillManager::TryGetExisting();
+    if (skills && !skills->PassesRuntimeSkillFilters(skill)) return false;
+    return !tokenTags_ || SkillTokenRequirementHelper::IsAvailableByOwnedTokenTags(&skill, &*tokenTags_);
+}
+
+// ---- the tabs
+
+Catalog::Listing Catalog::List(HandbookTabType tab, const HandbokFilter& filter) const {
+    switch (tab) {
+        case HandbookTabType::Item: return LoadAllTowers(filter);
+        case HandbookTabType::Loot: return LoadAllLoots(filter);
+        case HandbookTabType::Enemy: return LoadAllEnemies();
+        case HandbookTabType::EnemyTag: return LoadAllEnemyTags();
+        case HandbookTabType::Obstacle: return LoadAllObstacles();
+    }
+    return {};
+}
+
+Catalog::Listing Catalog::LoadAllTowers(const HandbokFilter& filter) const {
+    Listing listing;
+    for (const HandbookItem& item : items_) {
+        const std::string& id = item.record->ID;
+        if (BaseRegister::IsDragonTowerId(id) || item.type == EItemType::DIABLE) continue;
+        const bool isUnlocked = IsItemUnlocked(id);
+        if (!isUnlocked && (candidates_ || onlyAvailable_)) continue;
+        ++listing.total;
+        listing.unlocked += isUnlocked;
+        if (filter.PassTagFilter(item.tags) && filter.FilterRarities.contains(item.rarity) &&
+            PassItemTypeFilter(filter, item.type) && IsItemAvailableByToken(item))
+            listing.entries.push_back(
+                {id, EnumToShape(item.shape), item.sprite, {item.tags.begin(), item.tags.end()}, item.record, {}, !isUnlocked});
+    }
+    return listing;
+}
+
+Catalog::Listing Catalog::LoadAllLoots(const HandbokFilter& filter) const {
+    std::vector<Ref<SkillDataSO>> skills = LoadRecords<SkillDataSO>("SO/Skill");
+    std::erase_if(skills, [](const Ref<SkillDataSO>& it) { return WeaponSkillDataCatalog::IsWeaponSkillId(it->ID); });
+    for (const Ref<SkillDataSO>& reward : WeaponSkillRewardCatalog::GetAll()) skills.push_back(reward);
+    Listing listing;
+    for (const Ref<SkillDataSO>& skill : skills) {
+        const bool isUnlocked = IsLootUnlocked(*skill);
+        ++listing.total;
+        listing.unlocked += isUnlocked;
+        if (PassLootFilters(filter, *skill) && IsLootAvailableByToken(*skill))
+            listing.entries.push_back({skill->ID, {{0, 0}}, skill->Icon,
+                                       SkillTokenRequirementHelper::GetRequiredTags(skill.Get()), skill.Get(), {}, !isUnlocked});
+    }
+    return listing;
+}
+
+// ---- recipes
+
+std::vector<Catalog::Recipe> Catalog::RecipesFor(std::string_view id) {
+    std::vector<Recipe> recipes;
+    const std::optional<HandbookItem> item = HandbookItem::Find(id);
+    for (std::size_t i = 0; item && i + 1 < item->combFormula.size(); i += 2)
+        if (Recipe recipe{item->combFormula[i], item->combFormula[i + 1], std::string(id)}; ShouldShowCombListRecipe(recipe))
+            recipes.push_back(std::move(recipe));
+    return recipes;
+}
+
+std::vector<Catalog::Recipe> Catalog::RecipesWith(std::string_view id) {
+    std::vector<Recipe> recipes;
+    for (const CombinableData& data : AllRecipes()) {
+        if (!Uses(data, id) || std::ranges::count(recipes, data.targetID, &Recipe::result) > 0) continue;
+        Recipe recipe{data.sourceIDs[0], data.sourceIDs.size() > 1 ? data.sourceIDs[1] : "", data.targetID};
+        if (ShouldShowCombListRecipe(recipe)) recipes.push_back(std::move(recipe));
+    }
+    return recipes;
+}
+
+}  // namespace game
