@@ -2,6 +2,6 @@
 
 namespace game {
 
-Event<bool> GameMoments::handbookSwitched, GameMoments::unlockerListSwitched;
+Event<bool> GameMoments::unlockerListSwitched;
 
 }  // namespace game

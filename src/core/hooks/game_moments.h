@@ -9,10 +9,10 @@ namespace game {
 // What input and widgets must hear of, although it happens in folders above them. The owner raises it, and
 // shows it under the name by which the others know it:
 //
-//     static inline auto& OnHandbookSwitched = GameMoments::handbookSwitched;
+//     static inline auto& OnListSwitched = GameMoments::unlockerListSwitched;
 struct GameMoments {
     // Whether it is shown now.
-    static Event<bool> handbookSwitched, unlockerListSwitched;
+    static Event<bool> unlockerListSwitched;
 };
 
 }  // namespace game

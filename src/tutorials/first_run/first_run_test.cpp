@@ -88,7 +88,11 @@ TEST_F(FirstRun, WhoeverFollowsTheScreenGetsToTheFourthFight) {
     Drag(*Slot(1).ShopItem(), FreeCell());
     Reach("规划防线");
     ClickOn();
-    Reach("点击排行榜", 25);
+    Reach("打开图鉴");
+    Click(Find("HandbookButton"));
+    Reach("关闭图鉴");
+    Click(Find("HandbookUI/Content/Close"));
+    Reach("点击排行榜");
     EXPECT_FALSE(CanFight());
     Click(Find("RankingButton"));
     Reach("查看伤害数字");

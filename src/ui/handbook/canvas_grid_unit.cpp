@@ -12,7 +12,7 @@
 #include "engine/ui/graphics/image.h"
 #include "engine/ui/pointer/pointer_event.h"
 #include "engine/content/assets.h"
-#include "field/enemies/enemy_tag.h"
+#include "catalog/records/enemy_tag.h"
 #include "field/grid/input/mouse_input_manager.h"
 #include "presentation/audio/audio_manager.h"
 #include "ui/handbook/handbook_script.h"

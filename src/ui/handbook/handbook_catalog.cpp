@@ -11,7 +11,7 @@
 #include "economy/shop_item_pool.h"
 #include "engine/content/assets.h"
 #include "engine/render/sprite.h"
-#include "field/enemies/enemy_tag.h"
+#include "catalog/records/enemy_tag.h"
 #include "field/entities/base_register.h"
 #include "field/entities/obstacle_base.h"
 #include "field/entities/tower_stat_limits.h"
@@ -207,7 +207,7 @@ void Catalog::TakeRunSnapshot() {
         noConnectorItemIds_ = toIds(NoConnectorModeRules::BuildExcludedItemIds());
     if (board && board->GetGameMode() == EGameMode::Pure) pureItemIds_ = toIds(board->GetPureModeSelectedItemIds());
     const ShopItemPool* pool = World::Current().FindFirst<ShopItemPool>(true);
-    if (pool && pool->tokenSystemEnabled) tokenTags_ = pool->tagList;
+    if (pool && pool->tokenSystemEnabled) tokenTags_ = pool->tokenList;
 }
 
 void Catalog::RefreshGeneratedItemState() {

@@ -35,7 +35,11 @@ protected:
         Settle();
     }
     static void MeetTheBookSpirit() {
-        BOOKSPIRIT
+        auto state = InRunEventPersistence::LoadPermanentState();
+        RescuedNpcRecord& spirit = state.RescuedNpcs.emplace_back();
+        spirit.NpcId = "BookSpirit";
+        spirit.CampIntroductionCompleted = true;
+        ASSERT_TRUE(InRunEventPersistence::SavePermanentState(state, true));
     }
     CanvasGridUnit& Unit(std::string_view id) {
         for (const Ref<CanvasGridUnit>& unit : Book().PlacedUnits())

@@ -6,7 +6,7 @@
 #include "core/language/localization_kit.h"
 #include "engine/language/language.h"
 #include "engine/registry/type_info.h"
-#include "field/enemies/enemy_tag.h"
+#include "catalog/records/enemy_tag.h"
 #include "player/weapon_skill_data.h"
 #include "player/weapon_skill_data_catalog.h"
 #include "player/weapon_skill_reward_catalog.h"

@@ -1,6 +1,5 @@
 #include "ui/hud/hover_info_bubble_panel.h"
 
-#include "core/hooks/game_moments.h"
 #include "core/language/localization_kit.h"
 #include "engine/content/assets.h"
 #include "engine/content/instantiate.h"
@@ -21,6 +20,7 @@
 #include "ui/settlement/ranking_panel.h"
 #include "ui/settlement/settlement_panel.h"
 #include "ui/tooltips/mobile_tooltip_interaction.h"
+#include "ui/handbook/hand_book_panel.h"
 
 namespace game {
 
@@ -134,7 +134,7 @@ void HoverInfoBubblePanel::OnCreate() {
 
 void HoverInfoBubblePanel::OnEnable() {
     for (Event<bool>* opened :
-         {&SettingPanel::OnGamePaused, &RankingPanel::OnGamePaused, &GameMoments::handbookSwitched})
+         {&SettingPanel::OnGamePaused, &RankingPanel::OnGamePaused, &HandBookPanel::OnHandbookStateChanged})
         subscriptions_ += opened->Subscribe([this](bool isOpen) {
             if (isOpen) HideBubble();
         });

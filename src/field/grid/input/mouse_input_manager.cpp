@@ -10,6 +10,7 @@
 #include "skills/loot/skill_selection_system.h"
 #include "ui/front_end/settings/setting_panel.h"
 #include "ui/settlement/ranking_panel.h"
+#include "ui/handbook/handbook_script.h"
 
 namespace game {
 
@@ -25,7 +26,7 @@ void ShowNormalCursor() {
 template <class Use>
 void ForEachEvent(Use use) {
     using Manager = MouseInputManager;
-    use(GameMoments::handbookSwitched, &Manager::OnCombinationArchiveStateChanged);
+    use(HandbookScript::OnArchiveStateChanged, &Manager::OnCombinationArchiveStateChanged);
     use(GameMoments::unlockerListSwitched, &Manager::OnCombinationArchiveStateChanged);
     use(LevelManager::OnSwitchLevelState, &Manager::OnLevelStateChanged);
     use(SettingPanel::OnGamePaused, &Manager::OnGamePaused);

@@ -12,6 +12,7 @@
 #include "run/loop/level_manager.h"
 #include "run/loop/transition_manager.h"
 #include "ui/front_end/settings/setting_panel.h"
+#include "ui/handbook/handbook_script.h"
 
 namespace game {
 namespace {
@@ -120,11 +121,11 @@ TEST_F(PointerTest, TheFieldListensOnlyWhenNothingSpeaksAgainstIt) {
     auto& keys = AddKeys();
     auto& manager = world_.Create("Manager").Add<MouseInputManager>();
     Step();
-    GameMoments::handbookSwitched.Raise(true);
+    HandbookScript::OnArchiveStateChanged.Raise(true);
     SettingPanel::OnGamePaused.Raise(true);
     SettingPanel::OnGamePaused.Raise(false);
     EXPECT_FALSE(manager.GameplayInputEnabled());
-    GameMoments::handbookSwitched.Raise(false);
+    HandbookScript::OnArchiveStateChanged.Raise(false);
     EXPECT_TRUE(manager.GameplayInputEnabled());
 
     LevelManager::OnSwitchLevelState.Raise(LevelState::Loot);

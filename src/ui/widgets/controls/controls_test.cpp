@@ -1,5 +1,4 @@
 #include "core/events/events_manager.h"
-#include "core/hooks/game_questions.h"
 #include "engine/registry/type_info.h"
 #include "engine/render/sprite.h"
 #include "engine/render/texture.h"

@@ -1,6 +1,5 @@
 #include "ui/widgets/joystick/virtual_joystick.h"
 
-#include "core/hooks/game_questions.h"
 #include "engine/base/numbers.h"
 #include "engine/bodies/bodies.h"
 #include "engine/registry/register.h"

@@ -1,6 +1,5 @@
 #include "ui/widgets/joystick/virtual_joystick.h"
 
-#include "core/hooks/game_questions.h"
 #include "engine/bodies/bodies.h"
 #include "field/grid/input/input_fixture.h"
 #include "field/obstacles/unlock_chunk_unit.h"

@@ -1,4 +1,3 @@
-#include "core/hooks/game_questions.h"
 #include "engine/ui/widgets/button.h"
 #include "engine/ui/widgets/scrollbar.h"
 #include "engine/ui/widgets/text_field.h"
@@ -131,23 +130,21 @@ TEST_F(ListsTest, ABarOfItsOwnKeepsStep) {
 TEST_F(ListsTest, TipsGoAwayBeforeTheHandbookMoves) {
     auto& view = AddView<NoDragScrollRect>();
     std::string told;
-    float before = 1;
-    MobileTooltipInteraction::Toggle(&view, [&] { told += 'c'; });
-    GameQuestions::releaseHandbookHover = [&] {
-        told += 'r';
+    float before = 0;
+    MobileTooltipInteraction::Toggle(&view, [&] {
+        told += 'c';
         before = view.VerticalPosition();
-    };
+    });
     MoveTo({50, 50});
     Wheel(-1);
-    EXPECT_EQ(told, "cr");
+    EXPECT_EQ(told, "c");
     EXPECT_FLOAT_EQ(before, 1);
     EXPECT_LT(view.VerticalPosition(), 0.9f);
     MobileTooltipInteraction::Toggle(&view, [&] { told += 'd'; });
     Press();
     MoveTo({50, 80});
     Release();
-    EXPECT_EQ(told, "crdr");
-    GameQuestions::releaseHandbookHover = nullptr;
+    EXPECT_EQ(told, "cd");
 }
 
 }  // namespace

@@ -1,11 +1,11 @@
 #include "ui/widgets/lists/scrolling.h"
 
-#include "core/hooks/game_questions.h"
 #include "engine/registry/register.h"
 #include "engine/scene/object.h"
 #include "engine/scene/rect_transform.h"
 #include "engine/ui/widgets/scrollbar.h"
 #include "ui/tooltips/mobile_tooltip_interaction.h"
+#include "ui/handbook/canvas_grid_unit.h"
 
 #include <algorithm>
 
@@ -25,13 +25,13 @@ constexpr float kSpare = 0.01f;
 
 void NoDragScrollRect::OnScroll(PointerEvent* event) {
     MobileTooltipInteraction::CancelGesture();
-    GameQuestions::Ask(GameQuestions::releaseHandbookHover);
+    HandbookEntryView::ReleaseActiveHover();
     ScrollView::OnScroll(event);
 }
 
 void NoDragScrollRect::OnBeginDrag(PointerEvent* event) {
     MobileTooltipInteraction::Dismiss();
-    GameQuestions::Ask(GameQuestions::releaseHandbookHover);
+    HandbookEntryView::ReleaseActiveHover();
     ScrollView::OnBeginDrag(event);
 }
 

@@ -1,5 +1,4 @@
 #include "core/hooks/game_moments.h"
-#include "core/hooks/game_questions.h"
 #include "engine/render/sprite.h"
 #include "engine/render/sprite_renderer.h"
 #include "engine/render/texture.h"

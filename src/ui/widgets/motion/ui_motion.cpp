@@ -1,7 +1,6 @@
 #include "ui/widgets/motion/ui_motion.h"
 
 #include "core/hooks/game_moments.h"
-#include "core/hooks/game_questions.h"
 #include "engine/registry/register.h"
 #include "engine/render/camera.h"
 #include "engine/scene/rect_transform.h"
