@@ -66,7 +66,7 @@ bool HasSeedSkill() {
 
 bool HasFruitBush() {
     return std::ranges::any_of(World::Current().FindAll<ObstacleBase>(), [](const ObstacleBase* obstacle) {
-        return !obstacle->IsDead() && obstacle->ContentId() == kFruitBush;
+        return !obstacle->IsDead() && obstacle->Data() && obstacle->Data()->ID == kFruitBush;
     });
 }
 

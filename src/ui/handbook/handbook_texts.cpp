@@ -4,6 +4,7 @@
 #include "catalog/records/obstacle_data.h"
 #include "catalog/records/skill_data.h"
 #include "core/language/localization_kit.h"
+#include "engine/base/text.h"
 #include "engine/language/language.h"
 #include "engine/registry/type_info.h"
 #include "catalog/records/enemy_tag.h"
