@@ -127,6 +127,7 @@ TEST_F(Handbook, FiltersNarrowTheGridAndARecipeLeadsToItsResult) {
     for (const Ref<CanvasGridUnit>& unit : Book().PlacedUnits())
         EXPECT_EQ(unit->UnitData().Tags, std::vector{EItemTag::Normal});
 
+    Press("Tag_Normal");
     Book().UpdateFocus("T_Pistol", true);
     Run(0.5);
     SavePicture("handbook_recipes");
