@@ -1,8 +1,10 @@
 #include "ui/handbook/canvas_grid_unit.h"
 
+#include "catalog/records/enemy_tag.h"
 #include "catalog/records/gene_data.h"
 #include "catalog/records/skill_data.h"
 #include "catalog/records/tower_data.h"
+#include "engine/content/assets.h"
 #include "engine/registry/register.h"
 #include "engine/render/material.h"
 #include "engine/render/sprite.h"
@@ -11,8 +13,6 @@
 #include "engine/ui/canvas/points.h"
 #include "engine/ui/graphics/image.h"
 #include "engine/ui/pointer/pointer_event.h"
-#include "engine/content/assets.h"
-#include "catalog/records/enemy_tag.h"
 #include "field/grid/input/mouse_input_manager.h"
 #include "presentation/audio/audio_manager.h"
 #include "ui/handbook/handbook_script.h"
@@ -24,7 +24,9 @@ namespace game {
 using View = HandbookEntryView;
 
 REGISTER_TYPE(HandbookEntryView).Field("image", &View::image);
-REGISTER_TYPE(CanvasGridUnit).Base<View>().Field("singleGridBackground", &CanvasGridUnit::singleGridBackground);
+REGISTER_TYPE(CanvasGridUnit)
+    .Base<View>()
+    .Field("singleGridBackground", &CanvasGridUnit::singleGridBackground);
 REGISTER_TYPE(CanvasCombUnitMouseHandler).Base<View>();
 
 namespace {
@@ -92,8 +94,10 @@ void View::ShowTooltip(bool isShown) {
     TooltipManager* tooltips = TooltipManager::TryGetExisting();
     if (std::exchange(showsTooltip_, isShown) == isShown || !tooltips) return;
     if (!isShown) return tooltips->ForceHide();
-    if (const auto* tower = dynamic_cast<TowerDataSO*>(data_.DataSO.Get())) tooltips->ShowByTowerDataSO(tower, &Object());
-    if (const auto* gene = dynamic_cast<GeneDataSO*>(data_.DataSO.Get())) tooltips->ShowByGeneDataSO(gene, &Object());
+    if (const auto* tower = dynamic_cast<TowerDataSO*>(data_.DataSO.Get()))
+        tooltips->ShowByTowerDataSO(tower, &Object());
+    if (const auto* gene = dynamic_cast<GeneDataSO*>(data_.DataSO.Get()))
+        tooltips->ShowByGeneDataSO(gene, &Object());
 }
 
 void View::OnPointerEnter(PointerEvent* event) {
@@ -143,13 +147,15 @@ bool CanvasGridUnit::IsRaycastLocationValid(Vector2 screenPoint, Camera* camera)
     Vector2 local;
     if (!ScreenToLocal(rect, screenPoint, camera, local)) return false;
     const Vector2 fromCorner = (Vector2{local.x, -local.y} + rect.Size() / 2) / cellSize_;
-    return std::ranges::count(UnitData().Shape, Vector2Int{FloorToInt(fromCorner.x), FloorToInt(fromCorner.y)}) > 0;
+    return std::ranges::count(UnitData().Shape,
+                              Vector2Int{FloorToInt(fromCorner.x), FloorToInt(fromCorner.y)}) > 0;
 }
 
 bool CanvasGridUnit::IsPickedOut() const {
     const HandbookScript* handbook = Handbook();
     if (!handbook) return false;
-    return handbook->IsSelectionMode() ? handbook->IsLoadoutSelected(UnitData().ID) : handbook->HighlightObj() == this;
+    return handbook->IsSelectionMode() ? handbook->IsLoadoutSelected(UnitData().ID)
+                                       : handbook->HighlightObj() == this;
 }
 
 void CanvasGridUnit::OnHovered() {

@@ -13,8 +13,8 @@ namespace game {
 
 class HandbookScript;
 
-// The picture of an entry that answers the pointer: with the game's tooltip, or with the lock tip. One at most
-// is hovered. On a touch screen a tap pins the hover instead.
+// The picture of an entry that answers the pointer: with the game's tooltip, or with the lock tip. One at
+// most is hovered. On a touch screen a tap pins the hover instead.
 class HandbookEntryView : public Component,
                           public PointerEnterHandler,
                           public PointerExitHandler,

@@ -34,7 +34,8 @@ constexpr const char* kMuffle = "snapshot:/UI_Open_Filter";
 // Below this something else holds the game: a window, or a slow motion.
 constexpr float kLeastTimeScale = 0.5f;
 
-const ProcessHook reset(ProcessStage::Reset, "HandBookPanel", [] { HandBookPanel::OnHandbookStateChanged.Clear(); });
+const ProcessHook reset(ProcessStage::Reset, "HandBookPanel",
+                        [] { HandBookPanel::OnHandbookStateChanged.Clear(); });
 
 bool IsRunBeingSettled() {
     const LevelManager* level = LevelManager::TryGetExisting();
@@ -101,7 +102,8 @@ void HandBookPanel::OnDestroy() {
 
 // ---- the pick list
 
-bool HandBookPanel::BeginSelection(SceneObject& host, HandbookScript::Selection selection, std::function<void()> cancel) {
+bool HandBookPanel::BeginSelection(SceneObject& host, HandbookScript::Selection selection,
+                                   std::function<void()> cancel) {
     if (isOpen_ || !content) return false;
     isOpen_ = embeddedSelection_ = true;
     embeddedCancel_ = std::move(cancel);
@@ -131,23 +133,26 @@ void HandBookPanel::EndSelection() {
 
 void HandbookBtn::OnEnable() {
     subscriptions_ += Get<Button>().clicked.listeners.Subscribe([this] { Toggle(); });
-    for (Event<>* changed : {&InRunEventPersistence::PermanentStateChanged, &EnemyHandbookProgress::DiscoveryStateChanged})
+    for (Event<>* changed :
+         {&InRunEventPersistence::PermanentStateChanged, &EnemyHandbookProgress::DiscoveryStateChanged})
         subscriptions_ += changed->Subscribe([this] { RefreshUnlockNotice(); });
-    subscriptions_ +=
-        InRunEventPersistence::CampIntroductionCompleted.Subscribe([this](const std::string&) { RefreshUnlockNotice(); });
+    subscriptions_ += InRunEventPersistence::CampIntroductionCompleted.Subscribe(
+        [this](const std::string&) { RefreshUnlockNotice(); });
     RefreshUnlockNotice();
 }
 
 void HandbookBtn::RefreshUnlockNotice() {
     if (SceneObject* notice = Object().FindChild("UnlockNotice"))
-        notice->SetActive(HandbookScript::IsBookSpiritFeatureUnlocked() && !EnemyHandbookProgress::HasSeenHandbookFeature());
+        notice->SetActive(HandbookScript::IsBookSpiritFeatureUnlocked() &&
+                          !EnemyHandbookProgress::HasSeenHandbookFeature());
 }
 
 void HandbookBtn::OnUpdate() {
     Button& button = Get<Button>();
     if (LevelManager::TryGetExisting()) button.SetInteractable(!IsRunBeingSettled());
     const KeyBoardManager* keys = KeyBoardManager::TryGetExisting();
-    if (!keys || !keys->GetKeyDown(EKeyBoardType::HandBook) || !button.CanBeUsed() || Clock().TimeScale() < kLeastTimeScale)
+    if (!keys || !keys->GetKeyDown(EKeyBoardType::HandBook) || !button.CanBeUsed() ||
+        Clock().TimeScale() < kLeastTimeScale)
         return;
     GameLog::LogInfo("HandbookBtn Invoke");
     button.Click();
@@ -157,12 +162,14 @@ void HandbookBtn::Toggle() {
     HandBookPanel* window = World().FindFirst<HandBookPanel>(true);
     // The same press of the key may just have closed it.
     if (!window || window->WasClosedThisFrame() || IsRunBeingSettled()) return;
-    const bool hasClosedAnother = ItemUnlockerPanel::CloseAllOpenPanels() || SkinSelectionPanel::CloseAllOpenPanels();
+    const bool hasClosedAnother =
+        ItemUnlockerPanel::CloseAllOpenPanels() || SkinSelectionPanel::CloseAllOpenPanels();
     if (hasClosedAnother || Clock().TimeScale() >= kLeastTimeScale) window->Toggle();
 }
 
 void HandbookBtn::OnPointerEnter(PointerEvent*) {
-    if (Get<Button>().CanBeUsed()) Audio::AudioManager::Instance().PlayOneShotSFX(AudioKey::_SFX_Interact_MouseHover);
+    if (Get<Button>().CanBeUsed())
+        Audio::AudioManager::Instance().PlayOneShotSFX(AudioKey::_SFX_Interact_MouseHover);
 }
 
 }  // namespace game

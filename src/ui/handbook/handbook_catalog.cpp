@@ -2,6 +2,7 @@
 
 #include "catalog/black_board/game_black_board.h"
 #include "catalog/records/enemy_data.h"
+#include "catalog/records/enemy_tag.h"
 #include "catalog/records/gene_data.h"
 #include "catalog/records/obstacle_data.h"
 #include "catalog/records/skill_data.h"
@@ -11,7 +12,6 @@
 #include "economy/shop_item_pool.h"
 #include "engine/content/assets.h"
 #include "engine/render/sprite.h"
-#include "catalog/records/enemy_tag.h"
 #include "field/entities/base_register.h"
 #include "field/entities/obstacle_base.h"
 #include "field/entities/tower_stat_limits.h"
@@ -36,8 +36,10 @@ namespace {
 using Catalog = HandbookCatalog;
 
 // Genes that a run makes and never sells, and what makes them.
-constexpr const char *kPiggyBank = "P_PiggyBank", *kMechanicalSeed = "P_MechanicalSeed", *kRedFruit = "P_RedFruit";
-constexpr const char *kNightMarket = "B_NightMarket", *kSeedSkill = "S_MechanicalSeed", *kFruitBush = "O_RedFruitBush";
+constexpr const char *kPiggyBank = "P_PiggyBank", *kMechanicalSeed = "P_MechanicalSeed",
+                     *kRedFruit = "P_RedFruit";
+constexpr const char *kNightMarket = "B_NightMarket", *kSeedSkill = "S_MechanicalSeed",
+                     *kFruitBush = "O_RedFruitBush";
 
 bool IsGeneratedItem(std::string_view id) {
     return id == kPiggyBank || id == kMechanicalSeed || id == kRedFruit;
@@ -58,7 +60,8 @@ bool IsWeaponSkillPermanentlyUnlocked(std::string_view id) {
 
 bool HasSeedSkill() {
     if (const WeaponManager* weapons = WeaponManager::TryGetExisting())
-        for (const WeaponSkillRuntime* skill : {weapons->ActiveWeaponSkillRuntime(), weapons->ActiveSurvivorSkillRuntime()})
+        for (const WeaponSkillRuntime* skill :
+             {weapons->ActiveWeaponSkillRuntime(), weapons->ActiveSurvivorSkillRuntime()})
             if (skill && skill->SkillData() && skill->SkillData()->ID == kSeedSkill) return true;
     const SkillManager* skills = SkillManager::TryGetExisting();
     return skills && skills->HasSkillById(kSeedSkill);
@@ -80,10 +83,11 @@ bool Uses(const CombinableData& recipe, std::string_view id) {
 }
 
 bool ShouldShowCombListRecipe(const Catalog::Recipe& recipe) {
-    return std::ranges::none_of(std::array{&recipe.first, &recipe.second, &recipe.result}, [](const std::string* id) {
-        const std::optional<HandbookItem> item = HandbookItem::Find(*id);
-        return item && item->type == EItemType::DIABLE;
-    });
+    return std::ranges::none_of(std::array{&recipe.first, &recipe.second, &recipe.result},
+                                [](const std::string* id) {
+                                    const std::optional<HandbookItem> item = HandbookItem::Find(*id);
+                                    return item && item->type == EItemType::DIABLE;
+                                });
 }
 
 bool PassItemTypeFilter(const HandbokFilter& filter, EItemType type) {
@@ -93,9 +97,9 @@ bool PassItemTypeFilter(const HandbokFilter& filter, EItemType type) {
 }
 
 bool PassLootFilters(const HandbokFilter& filter, const SkillDataSO& skill) {
-    const bool isOfKind = IsTokenSkillData(skill)                  ? filter.FilterToken
+    const bool isOfKind = IsTokenSkillData(skill)                 ? filter.FilterToken
                           : skill.SkillType == ESkillType::Active ? filter.FilterActiveSkill
-                                                                   : filter.FilterPassiveSkill;
+                                                                  : filter.FilterPassiveSkill;
     const EItemRarity box = skill.Rarity == 2   ? EItemRarity::Rank4
                             : skill.Rarity == 3 ? EItemRarity::Rank5
                             : skill.Rarity == 5 ? EItemRarity::Unique
@@ -120,14 +124,22 @@ void AddDiscovery(Catalog::Listing& listing, CanvasGridUnitData entry) {
 
 Catalog::Listing LoadAllEnemies() {
     std::vector<Ref<EnemyDataSO>> enemies = LoadRecords<EnemyDataSO>("SO/Enemys");
-    std::ranges::sort(enemies, {}, [](const Ref<EnemyDataSO>& it) { return std::tie(it->IsBoss, it->Name, it->ID); });
+    std::ranges::sort(enemies, {},
+                      [](const Ref<EnemyDataSO>& it) { return std::tie(it->IsBoss, it->Name, it->ID); });
     Catalog::Listing listing;
     for (const Ref<EnemyDataSO>& enemy : enemies) {
-        if (!enemy->EnemyPrefab || enemy->ID == "EnemyBase" || enemy->ID == "EnemyBody" || enemy->ID == "TestEnemy")
+        if (!enemy->EnemyPrefab || enemy->ID == "EnemyBase" || enemy->ID == "EnemyBody" ||
+            enemy->ID == "TestEnemy")
             continue;
-        if (!enemy->HandbookSprite) GameLog::LogWarning("[Handbook] Enemy '" + enemy->ID + "' has no display sprite.");
+        if (!enemy->HandbookSprite)
+            GameLog::LogWarning("[Handbook] Enemy '" + enemy->ID + "' has no display sprite.");
         const std::int32_t edge = enemy->IsBoss ? 3 : 2;
-        AddDiscovery(listing, {enemy->ID, CreateRectangleShape(edge, edge), enemy->HandbookSprite, {}, enemy.Get(), {},
+        AddDiscovery(listing, {enemy->ID,
+                               CreateRectangleShape(edge, edge),
+                               enemy->HandbookSprite,
+                               {},
+                               enemy.Get(),
+                               {},
                                !EnemyHandbookProgress::IsUnlocked(enemy.Get())});
     }
     return listing;
@@ -136,8 +148,13 @@ Catalog::Listing LoadAllEnemies() {
 Catalog::Listing LoadAllEnemyTags() {
     Catalog::Listing listing;
     for (const Ref<EnemyTagSO>& tag : LoadRecords<EnemyTagSO>("SO/Enemys/EnemyTags"))
-        AddDiscovery(listing, {tag->ID, {{0, 0}}, tag->Icon, EnemyTagTokenRequirementHelper::GetRequiredTags(tag.Get()),
-                               {}, tag, !EnemyHandbookProgress::IsEnemyTagUnlocked(tag.Get())});
+        AddDiscovery(listing, {tag->ID,
+                               {{0, 0}},
+                               tag->Icon,
+                               EnemyTagTokenRequirementHelper::GetRequiredTags(tag.Get()),
+                               {},
+                               tag,
+                               !EnemyHandbookProgress::IsEnemyTagUnlocked(tag.Get())});
     std::ranges::sort(listing.entries, {}, &CanvasGridUnitData::ID);
     return listing;
 }
@@ -145,7 +162,12 @@ Catalog::Listing LoadAllEnemyTags() {
 Catalog::Listing LoadAllObstacles() {
     Catalog::Listing listing;
     for (const Ref<ObstacleDataSO>& it : LoadRecords<ObstacleDataSO>("SO/Obstacles"))
-        AddDiscovery(listing, {it->ID, EnumToShape(it->Shape), it->Sprite, {EItemTag::Normal}, it.Get(), {},
+        AddDiscovery(listing, {it->ID,
+                               EnumToShape(it->Shape),
+                               it->Sprite,
+                               {EItemTag::Normal},
+                               it.Get(),
+                               {},
                                !EnemyHandbookProgress::IsObstacleUnlocked(it.Get())});
     std::ranges::sort(listing.entries, {}, &CanvasGridUnitData::ID);
     return listing;
@@ -191,10 +213,13 @@ std::optional<HandbookItem> HandbookItem::Find(std::string_view id) {
 
 Catalog::HandbookCatalog(bool onlyAvailable, std::optional<Ids> candidates)
     : onlyAvailable_(onlyAvailable && !candidates), candidates_(std::move(candidates)) {
-    for (const auto& tower : LoadRecords<TowerDataSO>("SO/Towers")) items_.push_back(*HandbookItem::Of(tower.Get()));
-    for (const auto& gene : LoadRecords<GeneDataSO>("SO/Genes")) items_.push_back(*HandbookItem::Of(gene.Get()));
+    for (const auto& tower : LoadRecords<TowerDataSO>("SO/Towers"))
+        items_.push_back(*HandbookItem::Of(tower.Get()));
+    for (const auto& gene : LoadRecords<GeneDataSO>("SO/Genes"))
+        items_.push_back(*HandbookItem::Of(gene.Get()));
     if (SaveManager* saves = SaveManager::TryGetExisting())
-        if (const auto* bought = saves->ProgressInputs().UnlockedItems()) unlockedItemIds_ = {bought->begin(), bought->end()};
+        if (const auto* bought = saves->ProgressInputs().UnlockedItems())
+            unlockedItemIds_ = {bought->begin(), bought->end()};
     if (onlyAvailable_) TakeRunSnapshot();
     RefreshGeneratedItemState();
     CalculateEffectivelyLockedItems();
@@ -205,7 +230,8 @@ void Catalog::TakeRunSnapshot() {
     const auto toIds = [](const auto& list) { return Ids(list.begin(), list.end()); };
     if (board && board->GetGameMode() == EGameMode::NoConnector)
         noConnectorItemIds_ = toIds(NoConnectorModeRules::BuildExcludedItemIds());
-    if (board && board->GetGameMode() == EGameMode::Pure) pureItemIds_ = toIds(board->GetPureModeSelectedItemIds());
+    if (board && board->GetGameMode() == EGameMode::Pure)
+        pureItemIds_ = toIds(board->GetPureModeSelectedItemIds());
     const ShopItemPool* pool = World::Current().FindFirst<ShopItemPool>(true);
     if (pool && pool->tokenSystemEnabled) tokenTags_ = pool->tokenList;
 }
@@ -260,13 +286,15 @@ bool Catalog::IsItemAvailableByToken(const HandbookItem& item) const {
     if (IsGeneratedItem(id)) return availableGeneratedItemIds_.contains(id);
     if (pureItemIds_) return pureItemIds_->contains(id);
     if (!tokenTags_ || tokenTags_->empty()) return true;
-    return !item.tags.empty() &&
-           std::ranges::all_of(item.tags, [this](EItemTag tag) { return std::ranges::count(*tokenTags_, tag) > 0; });
+    return !item.tags.empty() && std::ranges::all_of(item.tags, [this](EItemTag tag) {
+        return std::ranges::count(*tokenTags_, tag) > 0;
+    });
 }
 
 bool Catalog::IsLootAvailableByToken(const SkillDataSO& skill) const {
     if (!onlyAvailable_) return true;
-    if (WeaponSkillRewardCatalog::IsReward(&skill) && !WeaponSkillRewardCatalog::CanOffer(skill.ID)) return false;
+    if (WeaponSkillRewardCatalog::IsReward(&skill) && !WeaponSkillRewardCatalog::CanOffer(skill.ID))
+        return false;
     // These filters also keep the connectors' skills out of a run without connectors.
     const SkillManager* skills = SkillManager::TryGetExisting();
     if (skills && !skills->PassesRuntimeSkillFilters(skill)) return false;
@@ -299,15 +327,21 @@ Catalog::Listing Catalog::LoadAllTowers(const HandbokFilter& filter) const {
         listing.unlocked += isUnlocked;
         if (filter.PassTagFilter(item.tags) && filter.FilterRarities.contains(item.rarity) &&
             PassItemTypeFilter(filter, item.type) && IsItemAvailableByToken(item))
-            listing.entries.push_back(
-                {id, EnumToShape(item.shape), item.sprite, {item.tags.begin(), item.tags.end()}, item.record, {}, !isUnlocked});
+            listing.entries.push_back({id,
+                                       EnumToShape(item.shape),
+                                       item.sprite,
+                                       {item.tags.begin(), item.tags.end()},
+                                       item.record,
+                                       {},
+                                       !isUnlocked});
     }
     return listing;
 }
 
 Catalog::Listing Catalog::LoadAllLoots(const HandbokFilter& filter) const {
     std::vector<Ref<SkillDataSO>> skills = LoadRecords<SkillDataSO>("SO/Skill");
-    std::erase_if(skills, [](const Ref<SkillDataSO>& it) { return WeaponSkillDataCatalog::IsWeaponSkillId(it->ID); });
+    std::erase_if(skills,
+                  [](const Ref<SkillDataSO>& it) { return WeaponSkillDataCatalog::IsWeaponSkillId(it->ID); });
     for (const Ref<SkillDataSO>& reward : WeaponSkillRewardCatalog::GetAll()) skills.push_back(reward);
     Listing listing;
     for (const Ref<SkillDataSO>& skill : skills) {
@@ -315,8 +349,13 @@ Catalog::Listing Catalog::LoadAllLoots(const HandbokFilter& filter) const {
         ++listing.total;
         listing.unlocked += isUnlocked;
         if (PassLootFilters(filter, *skill) && IsLootAvailableByToken(*skill))
-            listing.entries.push_back({skill->ID, {{0, 0}}, skill->Icon,
-                                       SkillTokenRequirementHelper::GetRequiredTags(skill.Get()), skill.Get(), {}, !isUnlocked});
+            listing.entries.push_back({skill->ID,
+                                       {{0, 0}},
+                                       skill->Icon,
+                                       SkillTokenRequirementHelper::GetRequiredTags(skill.Get()),
+                                       skill.Get(),
+                                       {},
+                                       !isUnlocked});
     }
     return listing;
 }
@@ -327,7 +366,8 @@ std::vector<Catalog::Recipe> Catalog::RecipesFor(std::string_view id) {
     std::vector<Recipe> recipes;
     const std::optional<HandbookItem> item = HandbookItem::Find(id);
     for (std::size_t i = 0; item && i + 1 < item->combFormula.size(); i += 2)
-        if (Recipe recipe{item->combFormula[i], item->combFormula[i + 1], std::string(id)}; ShouldShowCombListRecipe(recipe))
+        if (Recipe recipe{item->combFormula[i], item->combFormula[i + 1], std::string(id)};
+            ShouldShowCombListRecipe(recipe))
             recipes.push_back(std::move(recipe));
     return recipes;
 }

@@ -20,9 +20,10 @@ struct CheckBox {
 // The first six stand for the rarities, in their order.
 constexpr std::int32_t kRarityCount = 6;
 constexpr CheckBox kBoxes[] = {
-    {"Rank1", true, false},     {"Rank2", true, false},       {"Rank3", true, true},         {"Rank4", true, true},
-    {"Rank5", true, true},      {"Rank6", false, true},       {"ShopItem", true, false},     {"CombItem", true, false},
-    {"SpawnItem", true, false}, {"ActiveSkill", false, true}, {"PassiveSkill", false, true}, {"Token", false, true},
+    {"Rank1", true, false},       {"Rank2", true, false},        {"Rank3", true, true},
+    {"Rank4", true, true},        {"Rank5", true, true},         {"Rank6", false, true},
+    {"ShopItem", true, false},    {"CombItem", true, false},     {"SpawnItem", true, false},
+    {"ActiveSkill", false, true}, {"PassiveSkill", false, true}, {"Token", false, true},
 };
 
 // Coatings have no switch.
@@ -60,7 +61,8 @@ void Panel::SyncCheckBoxVisuals() {
             toggle->SetOnWithoutNotice(!InForce().off[isLoot_].contains(box.key));
         }
     for (const EItemTag tag : kTags)
-        if (Toggle* toggle = Box("Tag_" + EnumName(tag))) toggle->SetOnWithoutNotice(InForce().tags.contains(tag));
+        if (Toggle* toggle = Box("Tag_" + EnumName(tag)))
+            toggle->SetOnWithoutNotice(InForce().tags.contains(tag));
 }
 
 template <class T>

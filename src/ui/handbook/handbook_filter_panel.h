@@ -11,7 +11,8 @@ class Toggle;
 namespace game {
 
 // The switches that narrow down the items and the skills. They are found by name below it: "Check_Rank1",
-// "Check_ShopItem", "Tag_Poison" and so on. Both tabs share the chosen tags; a pick list has choices of its own.
+// "Check_ShopItem", "Tag_Poison" and so on. Both tabs share the chosen tags; a pick list has choices of its
+// own.
 class HandbookFilterPanel : public Component {
 public:
     Event<> Changed;

@@ -61,13 +61,16 @@ SceneObject& Page::Append(const SceneObject& original) {
 }
 
 void Page::UpdateCombFormula(const std::string& id, const HandbookCatalog& catalog) {
-    const auto addTitle = [this](std::string_view key) { Append(*titleTemplate).Get<Label>().SetText(HandbookTexts::Word(key)); };
+    const auto addTitle = [this](std::string_view key) {
+        Append(*titleTemplate).Get<Label>().SetText(HandbookTexts::Word(key));
+    };
     const auto addSection = [&](std::string_view key, const std::vector<HandbookCatalog::Recipe>& recipes) {
         if (!recipes.empty()) addTitle(key);
         for (const auto& [first, second, result] : recipes) {
             const auto slots = Append(*combRowTemplate).GetAllBelow<CanvasCombUnitMouseHandler>();
             const std::string* ids[] = {&first, &second, &result};
-            for (std::size_t i = 0; i < std::size(ids); ++i) slots.at(i)->SetItem(*ids[i], !catalog.IsItemUnlocked(*ids[i]));
+            for (std::size_t i = 0; i < std::size(ids); ++i)
+                slots.at(i)->SetItem(*ids[i], !catalog.IsItemUnlocked(*ids[i]));
         }
     };
     addSection("Need_Title", HandbookCatalog::RecipesFor(id));

@@ -24,14 +24,17 @@ void KeepBest(std::vector<T>& all) {
 
 }  // namespace
 
-// The name spells the shape as its picture shows it: "s3x2_011110", a digit for each cell from the top row on.
+// The name spells the shape as its picture shows it: "s3x2_011110", a digit for each cell from the top row
+// on.
 HandbookShape EnumToShape(GridCellsShape shape) {
     const std::string name = EnumName(shape);
     if (!name.starts_with('s')) return {{0, 0}};
     const std::int32_t width = name[1] - '0';
     HandbookShape cells = CreateRectangleShape(width, name[3] - '0');
     if (name.size() > 4)
-        std::erase_if(cells, [&](Vector2Int at) { return name[static_cast<std::size_t>(5 + at.y * width + at.x)] == '0'; });
+        std::erase_if(cells, [&](Vector2Int at) {
+            return name[static_cast<std::size_t>(5 + at.y * width + at.x)] == '0';
+        });
     return cells;
 }
 
@@ -55,18 +58,21 @@ bool HandbookGrid::IsOccupied(Vector2Int cell) const {
 }
 
 bool HandbookGrid::CanFit(Vector2Int origin, const HandbookShape& shape) const {
-    return std::ranges::all_of(shape, [&](Vector2Int at) { return origin.x + at.x < columns_ && !IsOccupied(origin + at); });
+    return std::ranges::all_of(
+        shape, [&](Vector2Int at) { return origin.x + at.x < columns_ && !IsOccupied(origin + at); });
 }
 
 void HandbookGrid::Occupy(Vector2Int origin, const HandbookShape& shape) {
     cells_.resize(static_cast<std::size_t>(std::max(UsedRows(), origin.y + ShapeSize(shape).y) * columns_));
-    for (const Vector2Int at : shape) cells_[static_cast<std::size_t>((origin.y + at.y) * columns_ + origin.x + at.x)] = true;
+    for (const Vector2Int at : shape)
+        cells_[static_cast<std::size_t>((origin.y + at.y) * columns_ + origin.x + at.x)] = true;
 }
 
 float HandbookGrid::EvaluatePlacementScore(Vector2Int origin, const HandbookShape& shape) const {
     const auto isFilled = [&](Vector2Int cell) { return IsOccupied(cell) || Holds(shape, cell - origin); };
     const auto neighbours = [&](Vector2Int cell) {
-        return static_cast<float>(std::ranges::count_if(kSides, [&](Vector2Int side) { return IsOccupied(cell + side); }));
+        return static_cast<float>(
+            std::ranges::count_if(kSides, [&](Vector2Int side) { return IsOccupied(cell + side); }));
     };
     const Vector2Int size = ShapeSize(shape);
     float fullRows = 0, filled = 0, adjacency = 0, holes = 0;
@@ -155,7 +161,8 @@ void HandbookPacker::PlaceWithBeamSearch() {
             for (const std::size_t piece : allowed_)
                 if (std::ranges::count(node.placements, piece, &Placement::piece) == 0 &&
                     node.grid.CanFit(cell, pieces_[piece].shape))
-                    candidates.push_back({piece, node.grid.EvaluatePlacementScore(cell, pieces_[piece].shape)});
+                    candidates.push_back(
+                        {piece, node.grid.EvaluatePlacementScore(cell, pieces_[piece].shape)});
             KeepBest(candidates);
             for (const Candidate& candidate : candidates) {
                 BeamNode& child = children.emplace_back(node);

@@ -89,9 +89,10 @@ void Script::OnEnable() {
     currentTab_ = Tab::Item;
     tabGroup->SelectTabByIndex(0);
     tabGroup_Type->SelectTabByIndex(0);
-    subscriptions_ += tabGroup->onTabIndexChanged.listeners.Subscribe([this](std::int32_t i) { ShowOnlyAvailable(i == 0); });
-    subscriptions_ +=
-        tabGroup_Type->onTabIndexChanged.listeners.Subscribe([this](std::int32_t i) { ChangeTab(static_cast<Tab>(i)); });
+    subscriptions_ += tabGroup->onTabIndexChanged.listeners.Subscribe(
+        [this](std::int32_t i) { ShowOnlyAvailable(i == 0); });
+    subscriptions_ += tabGroup_Type->onTabIndexChanged.listeners.Subscribe(
+        [this](std::int32_t i) { ChangeTab(static_cast<Tab>(i)); });
     subscriptions_ += filters->Changed.Subscribe([this] { RequestAsyncRefresh(); });
     subscriptions_ += ShopItemPool::TokenStateChanged.Subscribe([this] { InvalidateCache(); });
     for (Event<>* changed : {&InRunEventPersistence::PermanentStateChanged, &Progress::DiscoveryStateChanged})
@@ -125,7 +126,8 @@ void Script::RefreshBookSpiritFeatureState() {
         if (!kTabs[i].hasSeen) continue;
         SceneObject& button = tabGroup_Type->tabs[i]->Object();
         button.SetActive(isUnlocked);
-        if (SceneObject* notice = button.FindChild("UnlockNotice")) notice->SetActive(isUnlocked && !kTabs[i].hasSeen());
+        if (SceneObject* notice = button.FindChild("UnlockNotice"))
+            notice->SetActive(isUnlocked && !kTabs[i].hasSeen());
     }
     if (!isUnlocked && InfoOf(currentTab_).hasSeen) ChangeTab(Tab::Item);
 }
@@ -164,7 +166,8 @@ void Script::ShowTitles() {
                                       : HandbookTexts::Word(InfoOf(currentTab_).titleKey));
     const bool countsLocks = currentTab_ != Tab::Loot && !(currentTab_ == Tab::Item && showOnlyAvailable_);
     unlockedText->Object().SetActive(countsLocks && !selection_);
-    unlockedText->SetText(HandbookTexts::Word("Unlocked_Title", {Format("{0}/{1}", listing_.unlocked, listing_.total)}));
+    unlockedText->SetText(
+        HandbookTexts::Word("Unlocked_Title", {Format("{0}/{1}", listing_.unlocked, listing_.total)}));
 }
 
 // ---- the grid
@@ -193,9 +196,11 @@ void Script::RequestAsyncRefresh() {
 
 HandbookPacker Script::MakePacker() const {
     std::vector<HandbookPacker::Piece> pieces;
-    for (const CanvasGridUnitData& entry : listing_.entries) pieces.push_back({entry.Shape, GroupOf(entry.SortTag())});
+    for (const CanvasGridUnitData& entry : listing_.entries)
+        pieces.push_back({entry.Shape, GroupOf(entry.SortTag())});
     const bool hasGroups = currentTab_ == Tab::Item || currentTab_ == Tab::Obstacle;
-    return {std::move(pieces), columns, hasGroups ? HandbookPacker::Layout::TagGroups : HandbookPacker::Layout::Shelves};
+    return {std::move(pieces), columns,
+            hasGroups ? HandbookPacker::Layout::TagGroups : HandbookPacker::Layout::Shelves};
 }
 
 Routine Script::RefreshAllRoutine() {
@@ -206,7 +211,8 @@ Routine Script::RefreshAllRoutine() {
     ShowInfo(nullptr);
 
     const auto count = static_cast<float>(listing_.entries.size());
-    const float appearSeconds = unitAppearDuration * std::min(1.0f, kItemAppearDurationReferenceCount / std::max(count, 1.0f));
+    const float appearSeconds =
+        unitAppearDuration * std::min(1.0f, kItemAppearDurationReferenceCount / std::max(count, 1.0f));
     RectTransform& sheet = gridScrollRect->Content()->Transform().MakeRect();
     sheet.SetHeight(0);
     HandbookPacker packer = MakePacker();
@@ -271,10 +277,12 @@ void Script::ScrollTo(const CanvasGridUnit& unit) {
     const float scrollable = gridScrollRect->Content()->Transform().MakeRect().Size().y - view;
     if (scrollable <= 0) return;
     const float fromTop = -unit.Transform().MakeRect().AnchoredPosition().y;
-    const float from = gridScrollRect->VerticalPosition(), to = 1 - Clamp01((fromTop - view / 2) / scrollable);
+    const float from = gridScrollRect->VerticalPosition(),
+                to = 1 - Clamp01((fromTop - view / 2) / scrollable);
     gridScrollTween_.Kill();
     gridScrollTween_ =
-        engine::Progress(kScrollSeconds, [=, this](float t) { gridScrollRect->SetVerticalPosition(Lerp(from, to, t)); })
+        engine::Progress(kScrollSeconds,
+                         [=, this](float t) { gridScrollRect->SetVerticalPosition(Lerp(from, to, t)); })
             .SetEase(Ease::OutCubic)
             .SetUnscaled();
 }

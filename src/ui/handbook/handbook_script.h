@@ -18,8 +18,8 @@ class HandbookFilterPanel;
 class HandbookInfoPage;
 class MenuTabGroup;
 
-// The content of the handbook's window: tabs, the grid of entries, and which of them is in focus. It is active
-// while the window shows.
+// The content of the handbook's window: tabs, the grid of entries, and which of them is in focus. It is
+// active while the window shows.
 class HandbookScript : public Singleton<HandbookScript> {
 public:
     // Whether it is shown now, in a run.

@@ -94,7 +94,8 @@ TEST_F(Handbook, FastChangesOfTabLeaveOnlyTheLast) {
         Step();
     }
     Settle();
-    EXPECT_EQ(Book().Object().GetAllBelow<CanvasGridUnit>().size(), HandbookCatalog().List(Tab::Enemy, {}).entries.size());
+    EXPECT_EQ(Book().Object().GetAllBelow<CanvasGridUnit>().size(),
+              HandbookCatalog().List(Tab::Enemy, {}).entries.size());
 }
 
 TEST_F(Handbook, AnEnemyIsUnknownUntilItsTenthKill) {
@@ -163,7 +164,8 @@ TEST_F(Handbook, AsAPickListItShowsTheCandidatesAndLeavesThePicksToItsHost) {
 
 TEST(HandbookPacking, PiecesNeverOverlapAndGroupsKeepApart) {
     std::vector<HandbookPacker::Piece> pieces;
-    for (int i = 0; i < 63; ++i) pieces.push_back({EnumToShape(static_cast<GridCellsShape>(i % 21)), 2 - i % 3});
+    for (int i = 0; i < 63; ++i)
+        pieces.push_back({EnumToShape(static_cast<GridCellsShape>(i % 21)), 2 - i % 3});
     HandbookPacker packer(pieces, 7, HandbookPacker::Layout::TagGroups);
     HandbookGrid grid(7);
     std::set<std::size_t> placed;

@@ -1,13 +1,13 @@
 #include "ui/handbook/handbook_texts.h"
 
 #include "catalog/records/enemy_data.h"
+#include "catalog/records/enemy_tag.h"
 #include "catalog/records/obstacle_data.h"
 #include "catalog/records/skill_data.h"
 #include "core/language/localization_kit.h"
 #include "engine/base/text.h"
 #include "engine/language/language.h"
 #include "engine/registry/type_info.h"
-#include "catalog/records/enemy_tag.h"
 #include "player/weapon_skill_data.h"
 #include "player/weapon_skill_data_catalog.h"
 #include "player/weapon_skill_reward_catalog.h"
@@ -20,7 +20,8 @@ namespace {
 
 using Texts = HandbookTexts;
 
-constexpr std::string_view kThreatKeys[] = {"Minor", "Common", "LightThreat", "Dangerous", "HighThreat", "Severe"};
+constexpr std::string_view kThreatKeys[] = {"Minor",     "Common",     "LightThreat",
+                                            "Dangerous", "HighThreat", "Severe"};
 constexpr std::int32_t kHighestBadge = 5;
 
 bool UsesChineseLabels() {
@@ -60,10 +61,12 @@ void DescribeSkill(Texts& texts, const SkillDataSO& skill) {
     const std::int32_t levels = weapon ? WeaponSkillDataSO::MaxLevel : skill.MaxStack;
     if (levels < 1) texts.description = SkillTexts::Description(skill, 1);
     for (std::int32_t level = 1; level <= levels; ++level) {
-        const std::string text = weapon ? weapon->GetDescription(level, true) + (UsesChineseLabels() ? "" : " ") +
+        const std::string text = weapon ? weapon->GetDescription(level, true) +
+                                              (UsesChineseLabels() ? "" : " ") +
                                               weapon->GetWeaponExclusiveDescription(level == levels)
                                         : SkillTexts::Description(skill, level);
-        texts.description += Format("{0}<b>{1} {2}</b>\n{3}", level > 1 ? "\n\n" : "", Texts::Word("Level_Title"), level, text);
+        texts.description += Format("{0}<b>{1} {2}</b>\n{3}", level > 1 ? "\n\n" : "",
+                                    Texts::Word("Level_Title"), level, text);
     }
 }
 
@@ -78,7 +81,8 @@ void DescribeEnemy(Texts& texts, const EnemyDataSO& enemy) {
 void DescribeTrait(Texts& texts, const EnemyTagSO& tag) {
     const EnemyTagTexts keys(tag);
     texts.name = Own(EnemyTagTexts::kTable, keys.nameKey, tag.Name);
-    texts.description = Language::Fill(Own(EnemyTagTexts::kTable, keys.descriptionKey, tag.Description), keys.descriptionArguments);
+    texts.description = Language::Fill(Own(EnemyTagTexts::kTable, keys.descriptionKey, tag.Description),
+                                       keys.descriptionArguments);
 }
 
 void DescribeObstacle(Texts& texts, const ObstacleDataSO& obstacle) {
@@ -91,7 +95,8 @@ void DescribeObstacle(Texts& texts, const ObstacleDataSO& obstacle) {
 }  // namespace
 
 std::string Texts::Word(std::string_view key, const std::vector<std::string>& arguments) {
-    return LocalizationKit::GetLocalizedText("UI_Handbook", key, TextArguments(arguments.begin(), arguments.end()));
+    return LocalizationKit::GetLocalizedText("UI_Handbook", key,
+                                             TextArguments(arguments.begin(), arguments.end()));
 }
 
 std::string Texts::BuildTagSpriteText(std::span<const EItemTag> tags) {
@@ -122,7 +127,8 @@ std::string Texts::LockTip(const CanvasGridUnitData& entry) {
         return Word("LockTip_Title") + (UsesChineseLabels() ? "（" + progress + "）" : " (" + progress + ")");
     };
     if (const auto* enemy = dynamic_cast<EnemyDataSO*>(entry.DataSO.Get()))
-        return withProgress("EnemyUnlockProgress", Progress::GetKillCount(enemy), Progress::GetRequiredKillCount(enemy));
+        return withProgress("EnemyUnlockProgress", Progress::GetKillCount(enemy),
+                            Progress::GetRequiredKillCount(enemy));
     if (const auto* obstacle = dynamic_cast<ObstacleDataSO*>(entry.DataSO.Get()))
         return withProgress("ObstacleUnlockProgress", Progress::GetObstacleDestroyCount(obstacle),
                             Progress::ObstacleDestroyRequirement);

@@ -17,10 +17,10 @@
 #include "presentation/audio/audio_manager.h"
 #include "tutorials/dialogue/dialogue_panel.h"
 #include "ui/front_end/settings/setting_panel.h"
+#include "ui/handbook/hand_book_panel.h"
 #include "ui/settlement/ranking_panel.h"
 #include "ui/settlement/settlement_panel.h"
 #include "ui/tooltips/mobile_tooltip_interaction.h"
-#include "ui/handbook/hand_book_panel.h"
 
 namespace game {
 

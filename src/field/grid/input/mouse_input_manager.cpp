@@ -9,8 +9,8 @@
 #include "run/loop/transition_manager.h"
 #include "skills/loot/skill_selection_system.h"
 #include "ui/front_end/settings/setting_panel.h"
-#include "ui/settlement/ranking_panel.h"
 #include "ui/handbook/handbook_script.h"
+#include "ui/settlement/ranking_panel.h"
 
 namespace game {
 

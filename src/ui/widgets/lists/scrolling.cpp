@@ -4,8 +4,8 @@
 #include "engine/scene/object.h"
 #include "engine/scene/rect_transform.h"
 #include "engine/ui/widgets/scrollbar.h"
-#include "ui/tooltips/mobile_tooltip_interaction.h"
 #include "ui/handbook/canvas_grid_unit.h"
+#include "ui/tooltips/mobile_tooltip_interaction.h"
 
 #include <algorithm>
 
