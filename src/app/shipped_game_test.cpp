@@ -7,8 +7,7 @@
 #include "engine/content/content_files.h"
 #include "engine/content/scene_files.h"
 #include "engine/scene/world.h"
-
-#include <gtest/gtest.h>
+#include "testing/play_fixture.h"
 
 namespace game {
 namespace {
@@ -23,17 +22,14 @@ TEST(PersistentScene, BringsTheManagersThatOutliveScenes) {
     EXPECT_NE(ObjectPool::Instance(), nullptr);
 }
 
-TEST(ShippedScenes, LoadAndRunWithoutAnError) {
+using ShippedScenes = PlayFixture;
+
+TEST_F(ShippedScenes, LoadAndRunWithoutAnError) {
     for (const ContentFile* file : GameContent().FindBelow("Scenes", "json")) {
-        LogCapture log;
-        World world;
-        ConnectSceneFiles(world);
         const std::string name = file->path.substr(std::string_view("Scenes/").size());
-        EXPECT_NE(world.LoadSceneNow(name), nullptr) << name;
-        for (int frame = 0; frame < 5; ++frame) world.Step(0.02);
-        for (const LogEntry& entry : log.Entries())
-            EXPECT_TRUE(entry.type == LogType::Log || entry.type == LogType::Warning)
-                << name << ": " << entry.message;
+        SCOPED_TRACE(name);
+        Start({.scene = name == "Persistent" ? "" : name});
+        Step(5);
     }
 }
 
