@@ -198,6 +198,13 @@ TEST_F(Dragging, NoUnitIsLostOrDoubledHoweverItIsDragged) {
         if (Hand().IsHoldingUnit() && Hand().CheckCanSell()) DragTo(Tray());
         Drop();
         Step(3);
+        // A unit that had to give way is in the hand now, and follows the pointer until a click.
+        if (Hand().IsHoldingUnit()) {
+            MoveTo(Tray());
+            Settle();
+            Click(Tray());
+            Step(3);
+        }
         ASSERT_EQ(owned().size(), 4u) << "move " << move;
         ASSERT_EQ(DescribeBoardFaults(), "") << "move " << move;
     }

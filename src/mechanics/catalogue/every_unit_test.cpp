@@ -63,6 +63,8 @@ const std::map<std::string, Partners> kOwnPartners{
     {"P_IronBloodfang", {"T_AK47", "P_CoinAmulet"}},
     {"P_LuckyKey", {"T_AK47", nullptr, "P_Safe", "P_ClassifiedSafe"}},
     {"P_MartyrsGear", {"T_AK47", nullptr, nullptr, "P_MeltdownCore"}},
+    {"P_PhoenixAsh", {"T_AK47", nullptr, nullptr, "T_Pistol"}},
+    {"P_BlackHoleDriver", {"T_AK47", nullptr, nullptr, "T_Pistol"}},
     {"P_Safe", {"T_AK47", nullptr, "P_SafeKey"}},
     {"P_SafeKey", {"T_AK47", nullptr, "P_Safe", "P_ClassifiedSafe"}},
     {"P_SheepShears", {"T_AK47", nullptr, "T_SheepGun"}},
@@ -128,10 +130,19 @@ protected:
             if (second < 2)
                 PutEnemy(*this, "Common", {-4.5f + static_cast<float>(second), -1.4f}).MultiplyHp(60, true);
             PutEnemy(*this, "Common", {-6.3f, -2.5f}).SetHp(5);
-            Run(1);
+            for (int frame = 0; frame < 60; ++frame) {
+                KeepAlive();
+                Step();
+            }
             Note(outcome);
             if (!before.empty() && std::ranges::mismatch(outcome, before).in1 != outcome.end())
                 return outcome;
+        }
+        // One loss, for the rules that answer it.
+        if (partners.above && watched_.back()) {
+            DamageInfo blow;
+            blow.damage = 1000;
+            watched_.back()->TakeDamage(blow);
         }
         WinFight(*this);
         PlayToNextShop(*this);
@@ -143,6 +154,14 @@ protected:
 private:
     void Watch(const char* id, Vector2Int cell, int turns = 0) {
         if (id) watched_.emplace_back(PutUnit(*this, id, cell, turns).Get<FieldItem>());
+    }
+
+    // Units are hurt, but those that fall show nothing any more.
+    void KeepAlive() const {
+        constexpr std::int32_t kLeastHp = 7;
+        for (const Ref<FieldItem>& item : watched_)
+            if (item && item->Hp() < kLeastHp) item->SetHp(kLeastHp);
+        if (subject_ && subject_->Hp() < kLeastHp) subject_->SetHp(kLeastHp);
     }
 
     void Note(Outcome& outcome) const {
