@@ -202,23 +202,26 @@ TEST_P(EveryUnit, ChangesTheOutcomeOfARound) {
         << id << " makes no difference";
 }
 
-// All of them take a quarter of an hour, so they are played only when the variable WYRMHEARTH_EVERY_UNIT is set.
-// Otherwise a gun and a gene stand for each family.
+// All of them take a quarter of an hour, so they are played only when the variable WYRMHEARTH_EVERY_UNIT is
+// set. Otherwise a gun and a gene stand for each family.
 std::vector<std::string> IdsToPlay() {
     if (!std::getenv("WYRMHEARTH_EVERY_UNIT"))
-        return {"T_PulseCluster", "P_Charger", "T_FateJudger", "P_FissionCore", "T_HandOfDeath", "P_ToxicSludge",
-                "T_IceAge", "P_IcePickel", "T_ExplosiveRocket", "P_PowderCompressor", "T_ThornHavoc", "P_SpikeCore",
-                "T_BloodyReaper", "P_RotPotion", "T_CoinRicochet", "P_MidasStone", "T_SpikeNeedleRain", "P_GrowthHormone",
-                "T_Earthshaker", "P_Guillotine", "T_MagVortexCannon", "P_ManaCoil", "T_SolarFlare", "P_FocusLens",
-                "T_ShadowHunter", "P_ShadowMaker"};
+        return {"T_PulseCluster",    "P_Charger",          "T_FateJudger",   "P_FissionCore",
+                "T_HandOfDeath",     "P_ToxicSludge",      "T_IceAge",       "P_IcePickel",
+                "T_ExplosiveRocket", "P_PowderCompressor", "T_ThornHavoc",   "P_SpikeCore",
+                "T_BloodyReaper",    "P_RotPotion",        "T_CoinRicochet", "P_MidasStone",
+                "T_SpikeNeedleRain", "P_GrowthHormone",    "T_Earthshaker",  "P_Guillotine",
+                "T_MagVortexCannon", "P_ManaCoil",         "T_SolarFlare",   "P_FocusLens",
+                "T_ShadowHunter",    "P_ShadowMaker"};
     std::vector<std::string> ids;
     for (const auto& id : CombatContentDefinitionCatalog::AllContentIds())
-        if (!id.starts_with('O') && id != "T_1000" && id != "T_MiniDragon" && !CombatContentDefinitionCatalog::IsCoating(id))
+        if (!id.starts_with('O') && id != "T_1000" && id != "T_MiniDragon" &&
+            !CombatContentDefinitionCatalog::IsCoating(id))
             ids.emplace_back(id);
     return ids;
 }
 
-INSTANTIATE_TEST_SUITE_P(Catalogue, EveryUnit, ::testing::ValuesIn(IdsToPlay()),
+INSTANTIATE_TEST_SUITE_P(Units, EveryUnit, ::testing::ValuesIn(IdsToPlay()),
                          [](const auto& test) { return test.param; });
 
 }  // namespace
