@@ -29,7 +29,7 @@ class Genes : public MechanismFixture {
 protected:
     static constexpr Vector2Int kBelow{1, 0}, kFarSide{3, 1};
 
-    TowerBase& Gun(Vector2Int cell = kHere) { return Tower({.id = "T_Pistol"}, cell); }
+    TowerBase& Gun(Vector2Int cell = kHere) { return Tower({.id = "T_TestGun"}, cell); }
     static void SetCoins(std::int32_t coins) { CoinManager::Instance()->SetCoin(coins); }
     static std::int32_t VirtualCoins() { return VirtualCoinManager::TotalVirtualCoin(); }
     static float Weight(const FieldItem& unit) { return WeightManager::GetWeight(&unit.Object()); }
@@ -109,7 +109,7 @@ TEST_F(Genes, ABloodPactEarnsFromGainedArmorAndNotFromLostArmor) {
 }
 
 TEST_F(Genes, RoundsPayArmorAttackAndPrice) {
-    TowerBase& gun = Tower({.id = "T_Pistol", .tags = {EItemTag::Nature}});
+    TowerBase& gun = Tower({.id = "T_TestGun", .tags = {EItemTag::Nature}});
     Gene({"P_CoinAmulet", "10,3,5"});
     Gene({"P_WateringCan", "2"}, kAbove);
     SetCoins(25);
@@ -296,7 +296,7 @@ TEST_F(Genes, AnAlchemicPotPaysAHugeGainAtOnce) {
     SetCoins(0);
     GiveMana(pot, 2'000'000'005);
     CoinManager::Instance()->CreditPickupsInFlight();
-    EXPECT_EQ(CoinManager::Instance()->Coin(), 200'000'000);
+    EXPECT_EQ(CoinManager::Instance()->Coin(), CoinManager::Instance()->coinRange.y);
 }
 
 TEST_F(Genes, ABlightedOrbSettlesThePoisonOfACrown) {
