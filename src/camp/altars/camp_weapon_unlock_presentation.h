@@ -8,7 +8,10 @@ namespace game {
 class WeaponStand;
 
 // UNBUILT: must show the blacksmith forging a weapon, and its arrival on an altar.
-class CampWeaponUnlockPresentation : public Component {};
+class CampWeaponUnlockPresentation : public Component {
+public:
+    static bool TryPlay(const std::string& /*weaponId*/, class CollectionUnlockPanel*) { return false; }
+};
 
 class CampAltarRepairPresentation : public Component {
 public:

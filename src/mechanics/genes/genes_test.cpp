@@ -87,7 +87,7 @@ TEST_F(Genes, ALilyHealsUntilItIsGone) {
 
 TEST_F(Genes, ATentacleThatStopsAllHealingGivesItBack) {
     TowerBase& gun = Gun();
-    GeneBase& tentacle = Gene({"P_EternalTentacle", "20,0"});
+    GeneBase& tentacle = Gene({"P_EternalTentacle", "20,-1"});
     EXPECT_EQ(gun.HealMultiplier(), 0);
     EXPECT_FLOAT_EQ(Stat(gun), 8);
     Remove(tentacle);

@@ -5,6 +5,7 @@
 #include "field/grid/grid_unit_place_holder.h"
 #include "field/grid/input/cursor_manager.h"
 #include "field/grid/input/key_board_manager.h"
+#include "meta/unlocks/unlocker_item_list.h"
 #include "run/loop/level_manager.h"
 #include "run/loop/transition_manager.h"
 #include "skills/loot/skill_selection_system.h"
@@ -27,7 +28,7 @@ template <class Use>
 void ForEachEvent(Use use) {
     using Manager = MouseInputManager;
     use(HandbookScript::OnArchiveStateChanged, &Manager::OnCombinationArchiveStateChanged);
-    use(GameMoments::unlockerListSwitched, &Manager::OnCombinationArchiveStateChanged);
+    use(UnlockerItemList::OnArchiveStateChanged, &Manager::OnCombinationArchiveStateChanged);
     use(LevelManager::OnSwitchLevelState, &Manager::OnLevelStateChanged);
     use(SettingPanel::OnGamePaused, &Manager::OnGamePaused);
     use(RankingPanel::OnGamePaused, &Manager::OnGamePaused);

@@ -1,0 +1,208 @@
+#include "meta/unlocks/unlock_card.h"
+
+#include "core/language/localization_kit.h"
+#include "engine/base/format.h"
+#include "engine/content/instantiate.h"
+#include "engine/registry/register.h"
+#include "engine/render/sprite.h"
+#include "engine/ui/canvas/canvas_group.h"
+#include "engine/ui/graphics/image.h"
+#include "engine/ui/pointer/pointer_event.h"
+#include "engine/ui/text/label.h"
+#include "presentation/audio/audio_manager.h"
+
+namespace game {
+
+REGISTER_TYPE(MetaProgressEnableSwitch)
+    .Field("switchRect", &MetaProgressEnableSwitch::switchRect)
+    .Field("bgImage", &MetaProgressEnableSwitch::bgImage)
+    .Field("bgOn", &MetaProgressEnableSwitch::bgOn)
+    .Field("bgOff", &MetaProgressEnableSwitch::bgOff)
+    .Field("stateText", &MetaProgressEnableSwitch::stateText)
+    .Field("isOn", &MetaProgressEnableSwitch::isOn)
+    .Field("moveDuration", &MetaProgressEnableSwitch::moveDuration)
+    .Field("revealDuration", &MetaProgressEnableSwitch::revealDuration)
+    .Field("revealStartScale", &MetaProgressEnableSwitch::revealStartScale);
+
+REGISTER_TYPE(UnlockCard)
+    .Field("Background", &UnlockCard::Background)
+    .Field("Icon", &UnlockCard::Icon)
+    .Field("Lock", &UnlockCard::Lock)
+    .Field("NameText", &UnlockCard::NameText)
+    .Field("DescriptionText", &UnlockCard::DescriptionText)
+    .Field("CurrencyText", &UnlockCard::CurrencyText)
+    .Field("LevelText", &UnlockCard::LevelText)
+    .Field("Currency", &UnlockCard::Currency)
+    .Field("WarningLine", &UnlockCard::WarningLine)
+    .Field("HighlightMark", &UnlockCard::HighlightMark)
+    .Field("LevelRoot", &UnlockCard::LevelRoot)
+    .Field("EnableSwitch", &UnlockCard::EnableSwitch)
+    .Field("openLockSprite", &UnlockCard::openLockSprite)
+    .Field("hoveredColor", &UnlockCard::hoveredColor)
+    .Field("lockedIconColor", &UnlockCard::lockedIconColor)
+    .Field("levelFilledColor", &UnlockCard::levelFilledColor)
+    .Field("levelEmptyColor", &UnlockCard::levelEmptyColor);
+
+namespace {
+
+constexpr Vector2 kPriceLeaveOffset{48, 0}, kPriceEnterOffset{-24, 0}, kWarningLeaveOffset{0, -100};
+constexpr float kPriceEnterSeconds = 0.22f, kWarningLeaveSeconds = 1, kSwitchRevealDelay = 0.12f;
+constexpr float kLevelSegmentSpacing = 4;
+
+RectTransform& RectOf(const Component& part) {
+    return part.Transform().MakeRect();
+}
+
+bool IsLeftButton(const PointerEvent* event) {
+    return !event || event->button == PointerButton::Left;
+}
+
+}  // namespace
+
+// ---- the switch
+
+void MetaProgressEnableSwitch::SetState(bool value, bool animate, bool notify) {
+    if (std::exchange(isOn, value) == value) return;
+    Show(animate);
+    if (notify && onValueChanged_) onValueChanged_(value);
+}
+
+void MetaProgressEnableSwitch::Show(bool animate) {
+    bgImage->SetSprite(isOn ? bgOn : bgOff);
+    if (stateText)
+        LocalizationKit::SetLocalization(stateText.Get(), "UI_Unlock", isOn ? "MetaProgress_Enabled" : "MetaProgress_Disabled");
+    move_.Kill();
+    RectTransform& knob = switchRect->Transform().MakeRect();
+    const Vector2 place{isOn ? OnPosX : OffPosX, knob.AnchoredPosition().y};
+    if (animate)
+        move_ = AnchoredMoveTo(switchRect->Transform(), place, moveDuration).SetEase(Ease::OutCubic).SetUnscaled();
+    else
+        knob.SetAnchoredPosition(place);
+}
+
+void MetaProgressEnableSwitch::SetInteractable(bool isInteractable) {
+    interactable_ = isInteractable;
+}
+
+void MetaProgressEnableSwitch::PlayRevealAnimation(float delay) {
+    reveal_.Kill();
+    Transform().SetLocalScale({revealStartScale, revealStartScale, 1});
+    reveal_ = ScaleTo(Transform(), 1, revealDuration).SetEase(Ease::OutBack).SetDelay(delay).SetUnscaled();
+}
+
+void MetaProgressEnableSwitch::OnDisable() {
+    move_.Kill();
+    reveal_.Kill();
+    Transform().SetLocalScale({1, 1, 1});
+}
+
+void MetaProgressEnableSwitch::OnPointerClick(PointerEvent* event) {
+    if (!interactable_ || !IsLeftButton(event)) return;
+    // Whoever listens may refuse, and put the switch back.
+    const bool wanted = !isOn;
+    SetState(wanted, true, true);
+    if (isOn == wanted) Audio::AudioManager::Instance().PlayCheckBoxSFX(isOn);
+}
+
+// ---- the card
+
+void UnlockCard::OnCreate() {
+    closedLockSprite_ = Lock->Sprite();
+    currencyPosition_ = RectOf(*Currency).AnchoredPosition();
+    warningPosition_ = RectOf(*WarningLine).AnchoredPosition();
+}
+
+void UnlockCard::OnDisable() {
+    feedback_.Kill();
+    isHovered_ = false;
+    RefreshBackground();
+    ApplyState();
+}
+
+void UnlockCard::OnPointerClick(PointerEvent* event) {
+    if (IsLeftButton(event)) Clicked.Raise();
+}
+
+void UnlockCard::SetSelected(bool isSelected) {
+    isSelected_ = isSelected;
+    RefreshBackground();
+}
+
+void UnlockCard::SetHovered(bool isHovered) {
+    isHovered_ = isHovered;
+    RefreshBackground();
+}
+
+void UnlockCard::RefreshBackground() {
+    if (HighlightMark) HighlightMark->SetActive(isSelected_);
+    if (Background) Background->SetColor(isSelected_ || isHovered_ ? hoveredColor : Color::White());
+}
+
+void UnlockCard::ShowState(bool isLocked, std::string price) {
+    isLocked_ = isLocked;
+    price_ = std::move(price);
+    if (!IsUnlockAnimating()) ApplyState();
+}
+
+void UnlockCard::ApplyState() {
+    if (!closedLockSprite_ || !Icon || !Lock || !WarningLine || !Currency || !CurrencyText) return;
+    Icon->SetColor(isLocked_ ? lockedIconColor : Color::White());
+    Lock->SetSprite(closedLockSprite_);
+    Lock->Transform().SetLocalScale({1, 1, 1});
+    Lock->Object().SetActive(isLocked_);
+    WarningLine->SetAlpha(1);
+    RectOf(*WarningLine).SetAnchoredPosition(warningPosition_);
+    WarningLine->Object().SetActive(isLocked_);
+    CurrencyText->SetText(price_);
+    Currency->SetAlpha(1);
+    RectOf(*Currency).SetAnchoredPosition(currencyPosition_);
+    Currency->Object().SetActive(!price_.empty());
+}
+
+// The level's first child is its first segment, and the model of the others.
+void UnlockCard::ShowLevel(std::int32_t level, std::int32_t maximum) {
+    LevelRoot->SetActive(level > 0);
+    LevelText->Object().SetActive(level > 0);
+    LevelText->SetText(level >= maximum ? "Max" : Format("Lv.{0}", level));
+    while (LevelRoot->ChildCount() < maximum) Instantiate(LevelRoot->Child(0), *LevelRoot);
+    for (std::int32_t index = 0; index < maximum; ++index) {
+        SceneObject& segment = LevelRoot->Child(index);
+        RectTransform& rect = segment.Transform().MakeRect();
+        rect.SetAnchorMin({static_cast<float>(index) / static_cast<float>(maximum), 0});
+        rect.SetAnchorMax({static_cast<float>(index + 1) / static_cast<float>(maximum), 1});
+        rect.SetSizeDelta({-kLevelSegmentSpacing, 0});
+        segment.Get<Image>().SetColor(index < level ? levelFilledColor : levelEmptyColor);
+    }
+}
+
+void UnlockCard::PlayUnlock() {
+    feedback_.Kill();
+    ApplyState();
+    Sequence steps;
+    steps.Insert(0, FadeTo(*Currency, 0, UnlockVisualDuration))
+        .Insert(0, AnchoredMoveTo(Currency->Transform(), currencyPosition_ + kPriceLeaveOffset, UnlockVisualDuration)
+                       .SetEase(Ease::OutQuad))
+        .InsertCall(UnlockVisualDuration, [this] { BringNextPrice(); })
+        .Insert(UnlockVisualDuration, Progress(kPriceEnterSeconds, [this](float share) {
+                    Currency->SetAlpha(share);
+                    RectOf(*Currency).SetAnchoredPosition(currencyPosition_ + kPriceEnterOffset * (1 - share));
+                }));
+    if (isLocked_) {
+        Lock->SetSprite(openLockSprite);
+        steps.Insert(0, PunchScale(Lock->Transform(), {0.5f, 0.5f, 0}, UnlockVisualDuration, 4))
+            .Insert(0, ColorTo(*Icon, Color::White(), UnlockVisualDuration))
+            .Insert(0, FadeTo(*WarningLine, 0, kWarningLeaveSeconds))
+            .Insert(0, AnchoredMoveTo(WarningLine->Transform(), warningPosition_ + kWarningLeaveOffset, kWarningLeaveSeconds)
+                           .SetEase(Ease::OutQuad));
+        EnableSwitch->PlayRevealAnimation(kSwitchRevealDelay);
+    }
+    feedback_ = steps.SetUnscaled().LinkTo(Object()).OnComplete([this] { ApplyState(); });
+}
+
+void UnlockCard::BringNextPrice() {
+    Lock->Object().SetActive(false);
+    CurrencyText->SetText(price_);
+    Currency->Object().SetActive(!price_.empty());
+}
+
+}  // namespace game

@@ -1,0 +1,98 @@
+#pragma once
+
+#include <string>
+
+#include "core/prelude.h"
+#include "engine/base/event.h"
+#include "engine/scene/component.h"
+#include "engine/tween/tween.h"
+#include "engine/ui/pointer/pointer_handlers.h"
+
+namespace engine {
+class CanvasGroup;
+class Image;
+class Label;
+class Sprite;
+}  // namespace engine
+
+namespace game {
+
+// A switch whose knob slides.
+class MetaProgressEnableSwitch : public Component, public PointerClickHandler {
+public:
+    static constexpr float OffPosX = -16, OnPosX = 16;
+
+    Ref<SceneObject> switchRect;
+    Ref<Image> bgImage;
+    Ref<Sprite> bgOn, bgOff;
+    // May be left open.
+    Ref<Label> stateText;
+    bool isOn = true;
+    float moveDuration = 0.18f;
+    float revealDuration = 0.24f, revealStartScale = 0.72f;
+
+    bool IsOn() const { return isOn; }
+    void Bind(std::function<void(bool)> onValueChanged) { onValueChanged_ = std::move(onValueChanged); }
+    void SetState(bool value, bool animate, bool notify);
+    void SetInteractable(bool isInteractable);
+    void PlayRevealAnimation(float delay);
+
+    void OnEnable() override { Show(false); }
+    void OnDisable() override;
+    void OnPointerClick(PointerEvent* event) override;
+
+private:
+    void Show(bool animate);
+
+    std::function<void(bool)> onValueChanged_;
+    Tween move_, reveal_;
+    bool interactable_ = true;
+};
+
+// One line of a purchase window: a picture, a name, and while it isn't owned a lock and a price.
+class UnlockCard : public Component, public PointerEnterHandler, public PointerExitHandler, public PointerClickHandler {
+public:
+    static constexpr float UnlockVisualDuration = 0.5f;
+
+    Ref<Image> Background, Icon, Lock;
+    Ref<Label> NameText, DescriptionText, CurrencyText, LevelText;
+    Ref<CanvasGroup> Currency, WarningLine;
+    Ref<SceneObject> HighlightMark, LevelRoot;
+    Ref<MetaProgressEnableSwitch> EnableSwitch;
+    Ref<Sprite> openLockSprite;
+    Color hoveredColor{1.25f, 1.25f, 1.25f, 1}, lockedIconColor{0.55f, 0.55f, 0.55f, 1};
+    Color levelFilledColor{1, 0.85f, 0.54f, 1}, levelEmptyColor{0.11f, 0.07f, 0.13f, 1};
+
+    // Of what it sells.
+    std::string Id;
+    Event<> Clicked;
+
+    void SetSelected(bool isSelected);
+    // An empty price shows no tag. While the card unlocks, the change waits for the end of that.
+    void ShowState(bool isLocked, std::string price);
+    // Level 0 shows nothing.
+    void ShowLevel(std::int32_t level, std::int32_t maximum);
+    // From what it shows now to the state that it is given next.
+    void PlayUnlock();
+    bool IsUnlockAnimating() const { return feedback_.IsActive(); }
+
+    void OnCreate() override;
+    void OnDisable() override;
+    void OnPointerEnter(PointerEvent*) override { SetHovered(true); }
+    void OnPointerExit(PointerEvent*) override { SetHovered(false); }
+    void OnPointerClick(PointerEvent* event) override;
+
+private:
+    void SetHovered(bool isHovered);
+    void RefreshBackground();
+    void ApplyState();
+    void BringNextPrice();
+
+    Tween feedback_;
+    Ref<Sprite> closedLockSprite_;
+    Vector2 currencyPosition_, warningPosition_;
+    std::string price_;
+    bool isLocked_ = true, isSelected_ = false, isHovered_ = false;
+};
+
+}  // namespace game

@@ -1,0 +1,184 @@
+#include "meta/unlocks/unlock_window.h"
+
+#include "core/language/localization_kit.h"
+#include "economy/currency_manager.h"
+#include "engine/base/format.h"
+#include "engine/content/instantiate.h"
+#include "engine/language/language.h"
+#include "engine/registry/register.h"
+#include "engine/scene/world.h"
+#include "engine/ui/graphics/image.h"
+#include "engine/ui/layout/layouts.h"
+#include "engine/ui/text/label.h"
+#include "engine/ui/widgets/button.h"
+#include "engine/ui/widgets/scroll_view.h"
+#include "meta/item_unlocker_panel.h"
+#include "presentation/audio/audio_manager.h"
+#include "save/save_manager.h"
+#include "ui/widgets/lists/vertical_list_keyboard_navigation.h"
+
+namespace game {
+
+REGISTER_TYPE(UnlockWindow)
+    .Field("scrollRect", &UnlockWindow::scrollRect)
+    .Field("cardTemplate", &UnlockWindow::cardTemplate)
+    .Field("selectedIcon", &UnlockWindow::selectedIcon)
+    .Field("selectedNameText", &UnlockWindow::selectedNameText)
+    .Field("selectedDescriptionText", &UnlockWindow::selectedDescriptionText)
+    .Field("unlockButtonText", &UnlockWindow::unlockButtonText)
+    .Field("balanceText", &UnlockWindow::balanceText)
+    .Field("unlockButton", &UnlockWindow::unlockButton)
+    .Field("closeButton", &UnlockWindow::closeButton)
+    .Field("lockedTextColor", &UnlockWindow::lockedTextColor)
+    .Field("disabledTextColor", &UnlockWindow::disabledTextColor);
+
+using Keys = VerticalListKeyboardNavigation;
+
+ItemUnlockerPanel* UnlockWindow::Host() const {
+    return Object().TryGetAbove<ItemUnlockerPanel>();
+}
+
+bool UnlockWindow::IsOpen() const {
+    return Host() && Host()->IsOpen();
+}
+
+void UnlockWindow::ClosePanel() {
+    if (Host()) Host()->Close();
+}
+
+void UnlockWindow::OnEnable() {
+    subscriptions_ += unlockButton->clicked.listeners.Subscribe([this] { UnlockSelected(); });
+    subscriptions_ += closeButton->clicked.listeners.Subscribe([this] { ClosePanel(); });
+    subscriptions_ += CurrencyManager::OnUpdateCurrency.Subscribe([this](std::int32_t) { RefreshAll(); });
+    subscriptions_ += Language::Shared().selectedLocaleChanged.Subscribe([this](const Locale*) { RefreshAll(); });
+    RefreshUnlockStatesFromSave();
+    ScrollToTop();
+}
+
+void UnlockWindow::RefreshUnlockStatesFromSave() {
+    if (!std::exchange(initialized_, true)) {
+        Keys::DisableAutomaticButtonNavigation(Object());
+        Initialize();
+    }
+    LoadState();
+    RefreshAll();
+}
+
+void UnlockWindow::OnUpdate() {
+    if (Host() && !IsOpen()) return;
+    if (std::int32_t direction = 0; Keys::TryGetDirection(direction)) NavigateSelection(direction);
+    if (Keys::TryConfirm(unlockButton.Get())) UnlockSelected();
+}
+
+// ---- the list
+
+UnlockCard& UnlockWindow::AddCard(const std::string& id) {
+    auto& card = Instantiate(cardTemplate->Object(), *scrollRect->Content()).Get<UnlockCard>();
+    card.Object().SetName(id);
+    card.Id = id;
+    card.Clicked.Add(this, [this, id] {
+        if (id == selectedId_) return;
+        Audio::AudioManager::Instance().PlayOneShotSFX(AudioKey::_SFX_Interact_OnButtonClick);
+        Select(id);
+    });
+    cards_.emplace_back(&card);
+    return card;
+}
+
+void UnlockWindow::ClearCards() {
+    for (const Ref<UnlockCard>& card : std::exchange(cards_, {})) {
+        card->Object().SetActive(false);
+        World().Destroy(card->Object());
+    }
+}
+
+UnlockCard* UnlockWindow::FindCard(std::string_view id) const {
+    const auto found = std::ranges::find_if(cards_, [&](const Ref<UnlockCard>& card) { return card->Id == id; });
+    return found != cards_.end() ? found->Get() : nullptr;
+}
+
+void UnlockWindow::Select(std::string id) {
+    selectedId_ = std::move(id);
+    RefreshAll();
+}
+
+void UnlockWindow::RefreshAll() {
+    for (const Ref<UnlockCard>& card : cards_) RefreshCard(*card);
+    const auto isShown = [](const Ref<UnlockCard>& card) { return card && card->Object().IsActiveSelf(); };
+    if (!isShown(FindCard(selectedId_))) {
+        const auto first = std::ranges::find_if(cards_, isShown);
+        selectedId_ = first != cards_.end() ? (*first)->Id : "";
+    }
+    for (const Ref<UnlockCard>& card : cards_) card->SetSelected(card->Id == selectedId_);
+    const CurrencyManager* wallet = CurrencyManager::TryGetExisting();
+    balanceText->SetText(ToText(wallet ? wallet->Currency() : 0));
+    RefreshDetails();
+}
+
+void UnlockWindow::NavigateSelection(std::int32_t direction) {
+    std::vector<UnlockCard*> shown;
+    for (const Ref<UnlockCard>& card : cards_)
+        if (card->Object().IsActiveSelf()) shown.push_back(card.Get());
+    if (shown.empty()) return;
+    const auto current = std::ranges::find(shown, selectedId_, &UnlockCard::Id) - shown.begin();
+    const UnlockCard& next = *shown[static_cast<std::size_t>(
+        Keys::GetNextIndex(static_cast<std::int32_t>(current), static_cast<std::int32_t>(shown.size()), direction))];
+    Select(next.Id);
+    Keys::ScrollIntoView(scrollRect.Get(), &next.Object());
+}
+
+void UnlockWindow::ScrollToTop() const {
+    scrollRect->StopMovement();
+    scrollRect->Content()->Transform().MakeRect().SetAnchoredPosition({});
+    Layouts::RebuildNow(*scrollRect->Content());
+}
+
+// ---- the purchase
+
+std::string UnlockWindow::UiText(std::string_view key, std::string_view fallback) {
+    return LocalizationKit::GetLocalizedTextOrFallback("UI_Unlock", key, fallback);
+}
+
+bool UnlockWindow::CanAfford(std::int32_t price) {
+    const CurrencyManager* wallet = CurrencyManager::TryGetExisting();
+    return price <= 0 || (wallet && wallet->CheckCurrency(price));
+}
+
+void UnlockWindow::ShowUnlockButton(const std::string& text, bool canPress, bool isWarning) const {
+    unlockButton->Object().SetActive(true);
+    unlockButton->SetInteractable(canPress);
+    unlockButtonText->SetText(text);
+    unlockButtonText->SetColor(isWarning ? disabledTextColor : lockedTextColor);
+}
+
+void UnlockWindow::OfferFor(std::int32_t price, const std::string& text) const {
+    if (CanAfford(price))
+        ShowUnlockButton(text, true);
+    else
+        ShowUnlockButton(UiText("ItemUnlocker_LowFunds", "资金不足"), false, true);
+}
+
+void UnlockWindow::HideUnlockButton() const {
+    unlockButton->SetInteractable(false);
+    unlockButton->Object().SetActive(false);
+}
+
+bool UnlockWindow::TryPurchase(std::int32_t price, MainProgressData patch, std::vector<MainProgressField> fields) {
+    SaveManager* saves = SaveManager::TryGetExisting();
+    if (!saves || !CanAfford(price)) return false;
+    CurrencyManager* wallet = price > 0 ? CurrencyManager::TryGetExisting() : nullptr;
+    if (wallet) {
+        patch.SetCurrencyBalance(wallet->Currency() - price);
+        fields.push_back(MainProgressField::CurrencyBalance);
+    }
+    if (!saves->SaveMainProgressFrom(patch, fields)) return false;
+    if (wallet) wallet->ConsumeCurrency(price);
+    return true;
+}
+
+void UnlockWindow::CelebratePurchase() const {
+    Audio::AudioManager::Instance().PlayOneShotSFX(AudioKey::_SFX_Interact_ItemUnlocker_UnlockItem);
+    if (UnlockCard* card = FindCard(selectedId_)) card->PlayUnlock();
+}
+
+}  // namespace game

@@ -1,0 +1,82 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "meta/unlocks/unlock_card.h"
+#include "save/main_progress_data.h"
+
+namespace engine {
+class Button;
+class ScrollView;
+}  // namespace engine
+
+namespace game {
+
+class ItemUnlockerPanel;
+
+// What the purchase windows have in common: a list of cards of which one is chosen, its details, and the one
+// button that buys it.
+class UnlockWindow : public Component {
+public:
+    Ref<ScrollView> scrollRect;
+    Ref<UnlockCard> cardTemplate;
+    Ref<Image> selectedIcon;
+    Ref<Label> selectedNameText, selectedDescriptionText, unlockButtonText, balanceText;
+    Ref<Button> unlockButton, closeButton;
+    Color lockedTextColor = Color::White(), disabledTextColor{1, 0.35f, 0.35f, 1};
+
+    bool IsOpen() const;
+    void ClosePanel();
+    // Also for the console, after it has changed the save.
+    void RefreshUnlockStatesFromSave();
+    virtual void UnlockSelected() = 0;
+
+    // Empty while nothing is listed.
+    const std::string& SelectedId() const { return selectedId_; }
+    void Select(std::string id);
+    // Null for what isn't listed.
+    UnlockCard* FindCard(std::string_view id) const;
+
+    void OnEnable() override;
+    void OnDisable() override { subscriptions_.Clear(); }
+    void OnUpdate() override;
+
+protected:
+    // Once, before anything is shown.
+    virtual void Initialize() = 0;
+    virtual void LoadState() = 0;
+    virtual void RefreshCard(UnlockCard& card) = 0;
+    // All but the cards.
+    virtual void RefreshDetails() = 0;
+
+    // Null for a window that stands in no frame.
+    ItemUnlockerPanel* Host() const;
+    void RefreshAll();
+    UnlockCard& AddCard(const std::string& id);
+    void ClearCards();
+    void ScrollToTop() const;
+
+    static std::string UiText(std::string_view key, std::string_view fallback);
+    static bool CanAfford(std::int32_t price);
+    void ShowUnlockButton(const std::string& text, bool canPress, bool isWarning = false) const;
+    // The button for this price: `text`, or that the crystals don't suffice.
+    void OfferFor(std::int32_t price, const std::string& text) const;
+    void HideUnlockButton() const;
+    // Stores the goods in `patch` and the lowered balance in one commit. When that is refused, or the crystals
+    // don't suffice, nothing has changed.
+    static bool TryPurchase(std::int32_t price, MainProgressData patch, std::vector<MainProgressField> fields);
+    // The sound, and the lock that springs open on the chosen card.
+    void CelebratePurchase() const;
+
+    std::vector<Ref<UnlockCard>> cards_;
+    SubscriptionBag subscriptions_;
+
+private:
+    void NavigateSelection(std::int32_t direction);
+
+    std::string selectedId_;
+    bool initialized_ = false;
+};
+
+}  // namespace game

@@ -1,0 +1,156 @@
+#include "camp/altars/weapon_stand.h"
+#include "camp/rescue/in_run_event_persistence.h"
+#include "catalog/black_board/game_black_board.h"
+#include "economy/currency_manager.h"
+#include "engine/base/log.h"
+#include "engine/ui/text/label.h"
+#include "engine/ui/widgets/button.h"
+#include "meta/character_weapon_unlock_state.h"
+#include "meta/item_unlocker_panel.h"
+#include "meta/token_unlock_state.h"
+#include "meta/unlocks/collection_unlock_panel.h"
+#include "meta/unlocks/meta_progress_panel.h"
+#include "meta/unlocks/open_item_unlocker.h"
+#include "meta/unlocks/unlocker_item_list.h"
+#include "save/save_manager.h"
+#include "testing/play_camp.h"
+#include "testing/play_fixture.h"
+
+namespace game {
+namespace {
+
+using Mode = CollectionUnlockPanel::CollectionMode;
+
+class UnlockWindows : public PlayFixture {
+protected:
+    static SaveManager& Saves() { return *Ref(SaveManager::TryGetExisting()); }
+    static std::int32_t Crystals() { return CurrencyManager::Instance()->Currency(); }
+    static MainProgressData Stored() { return *Saves().TryReadMainSaveSnapshot(); }
+
+    void Arrive(std::int32_t crystals, const PlayOptions& options = {}) {
+        StartInCamp(*this, options, [crystals] {
+            MainProgressData patch;
+            patch.SetCurrencyBalance(crystals);
+            ASSERT_TRUE(Saves().SaveMainProgressFrom(patch, {MainProgressField::CurrencyBalance}));
+        });
+    }
+    template <class Window>
+    Window& Open() {
+        Window& window = *World().FindFirst<Window>(true);
+        window.Object().template TryGetAbove<ItemUnlockerPanel>()->Open();
+        Run(0.6);
+        return window;
+    }
+    CollectionUnlockPanel& Open(Mode mode, const std::string& keeper) {
+        CollectionUnlockPanel& window = *CollectionUnlockPanel::FindOrCreate(mode);
+        window.Open();
+        EXPECT_FALSE(window.IsOpen());
+        InRunEventPersistence::State state = InRunEventPersistence::LoadPermanentState();
+        RescuedNpcRecord& npc = state.RescuedNpcs.emplace_back();
+        npc.NpcID = keeper;
+        npc.FunctionUnlocked = true;
+        InRunEventPersistence::SavePermanentState(state, false);
+        window.Open();
+        Run(0.6);
+        return window;
+    }
+};
+
+TEST_F(UnlockWindows, AnItemIsBoughtOnceAndStoredWithItsPrice) {
+    Arrive(500);
+    PutPrincessAt(*this, Find<OpenItemUnlocker>().Transform().Position().XY());
+    auto& list = Open<UnlockerItemList>();
+    const std::string id = list.SelectedId();
+    MoveTo(*list.unlockButton);
+    SavePicture("unlock_items");
+    Click(*list.unlockButton);
+    const std::int32_t left = Crystals();
+    list.UnlockItem();
+    EXPECT_LT(left, 500);
+    EXPECT_EQ(Crystals(), left);
+    EXPECT_EQ(Stored().CurrencyBalance(), left);
+    EXPECT_EQ(CopyOf(Stored().Inputs.UnlockedItems()), IdList{id});
+
+    Click(*list.onlyLockedSwitch);
+    EXPECT_NE(list.SelectedId(), id);
+    EXPECT_FALSE(list.FindCard(id)->Object().IsActive());
+    CurrencyManager::Instance()->SetCurrency(0);
+    EXPECT_FALSE(list.unlockButton->InteractableSelf());
+    Click(*list.closeButton);
+    EXPECT_FALSE(list.IsOpen());
+}
+
+TEST_F(UnlockWindows, APurchaseThatTheSaveRefusesCostsNothing) {
+    Arrive(500);
+    auto& list = Open<UnlockerItemList>();
+    // No balance is stored while a run is loaded.
+    Saves().SetCurrentRun({});
+    const LogCapture log;
+    list.UnlockItem();
+    EXPECT_EQ(Crystals(), 500);
+    EXPECT_FALSE(list.IsItemUnlocked(list.SelectedId()));
+    EXPECT_TRUE(CopyOf(Stored().Inputs.UnlockedItems()).empty());
+}
+
+TEST_F(UnlockWindows, AnUpgradeRisesToItsMaximumAndABoughtLevelSwitchesItOn) {
+    Arrive(9000);
+    auto& window = Open<MetaProgressPanel>();
+    window.MovePage(-1);
+    EXPECT_EQ(window.Page(), 6);
+    const auto& records = GameBlackBoard::MetaProgressSO;
+    const auto tall = std::ranges::find_if(records, [](const auto& entry) { return entry.second->GetMaxLevel() > 1; });
+    ASSERT_NE(tall, records.end());
+    const MetaProgressDataSO& data = *tall->second;
+    window.SelectTab(data.TabIdx);
+    window.Select(data.ID);
+    std::int32_t paid = 0;
+    for (std::int32_t level = 1; level <= data.GetMaxLevel(); ++level) {
+        paid += window.GetNextLevelCost(&data);
+        Click(*window.unlockButton);
+        Run(1.2);
+        EXPECT_EQ(window.GetSavedLevel(data.ID), level);
+        EXPECT_TRUE(CopyOf(Stored().Inputs.DisabledMetaProgress()).empty());
+        if (level == 1) SavePicture("unlock_upgrades");
+        Click(*window.FindCard(data.ID)->EnableSwitch);
+        EXPECT_EQ(CopyOf(Stored().Inputs.DisabledMetaProgress()), IdList{data.ID});
+    }
+    EXPECT_FALSE(window.unlockButton->Object().IsActive());
+    EXPECT_EQ(Stored().CurrencyBalance(), 9000 - paid);
+}
+
+TEST_F(UnlockWindows, FiveTokensAlwaysStayOn) {
+    Arrive(100, {.language = "zh-Hans"});
+    CollectionUnlockPanel& window = Open(Mode::Token, "Antiquarian");
+    window.Select("S_WealthToken");
+    window.UnlockSelected();
+    Run(1.2);
+    EXPECT_EQ(Crystals(), 0);
+    for (const char* id : {"S_PoisonToken", "S_FreezeToken"}) Click(*window.FindCard(id)->EnableSwitch);
+    Run(0.5);
+    SavePicture("unlock_tokens");
+    EXPECT_TRUE(TokenUnlockState::IsTokenAvailable("S_WealthToken"));
+    EXPECT_FALSE(TokenUnlockState::IsTokenAvailable("S_PoisonToken"));
+    EXPECT_TRUE(TokenUnlockState::IsTokenAvailable("S_FreezeToken"));
+    EXPECT_TRUE(window.FindCard("S_FreezeToken")->EnableSwitch->IsOn());
+}
+
+TEST_F(UnlockWindows, AWeaponIsForgedOnlyWhileAnAltarIsFree) {
+    Arrive(5000);
+    CollectionUnlockPanel& window = Open(Mode::CharacterWeapon, "BlackSmith");
+    window.Select("Bow");
+    SavePicture("unlock_weapons");
+    std::int32_t forged = 0;
+    for (const char* id : {"Bow", "SledgeHammer", "Shovel", "MagicWand", "Laser", "Orb"}) {
+        const bool hasAltar = WeaponStand::HasFreeForgeAltar();
+        window.Select(id);
+        window.UnlockSelected();
+        EXPECT_EQ(CharacterWeaponUnlockState::IsWeaponUnlocked(id), hasAltar) << id;
+        EXPECT_EQ(WeaponStand::FindByWeaponId(id) != nullptr, hasAltar) << id;
+        forged += hasAltar;
+    }
+    EXPECT_GT(forged, 0);
+    EXPECT_EQ(Stored().CurrencyBalance(), 5000 - 150 * forged);
+}
+
+}  // namespace
+}  // namespace game
