@@ -47,8 +47,8 @@ protected:
         EXPECT_FALSE(window.IsOpen());
         InRunEventPersistence::State state = InRunEventPersistence::LoadPermanentState();
         RescuedNpcRecord& npc = state.RescuedNpcs.emplace_back();
-        npc.NpcID = keeper;
-        npc.FunctionUnlocked = true;
+        npc.NpcId = keeper;
+        npc.CampFunctionUnlocked = true;
         InRunEventPersistence::SavePermanentState(state, false);
         window.Open();
         Run(0.6);

@@ -1,7 +1,6 @@
 #include "field/grid/input/cursor_manager.h"
 
 #include "core/helpers/game_utils.h"
-#include "core/hooks/game_moments.h"
 #include "engine/input/input.h"
 #include "engine/registry/register.h"
 #include "engine/render/sprite.h"

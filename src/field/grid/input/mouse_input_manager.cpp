@@ -1,6 +1,5 @@
 #include "field/grid/input/mouse_input_manager.h"
 
-#include "core/hooks/game_moments.h"
 #include "engine/registry/register.h"
 #include "field/grid/grid_unit_place_holder.h"
 #include "field/grid/input/cursor_manager.h"

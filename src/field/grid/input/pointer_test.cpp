@@ -1,4 +1,3 @@
-#include "core/hooks/game_moments.h"
 #include "engine/bodies/bodies.h"
 #include "engine/render/sprite.h"
 #include "engine/render/texture.h"

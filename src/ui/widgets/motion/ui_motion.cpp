@@ -1,6 +1,5 @@
 #include "ui/widgets/motion/ui_motion.h"
 
-#include "core/hooks/game_moments.h"
 #include "engine/registry/register.h"
 #include "engine/render/camera.h"
 #include "engine/scene/rect_transform.h"
