@@ -111,7 +111,8 @@ void MetaProgressPanel::LoadState() {
     progress_ = {};
     const MainProgressData* saved = SaveManager::ActiveMainProgress();
     if (!saved) return;
-    for (const MetaProgressLevelSaveEntry& entry : CopyOf(saved->Inputs.MetaProgressLevels())) {
+    const auto* levels = saved->Inputs.MetaProgressLevels();
+    for (const MetaProgressLevelSaveEntry& entry : levels ? *levels : std::vector<MetaProgressLevelSaveEntry>()) {
         const MetaProgressDataSO* data = FindData(entry.ID);
         if (!entry.ID.empty() && entry.Level > 0)
             progress_.levels[entry.ID] = data ? std::min(entry.Level, data->GetMaxLevel()) : entry.Level;

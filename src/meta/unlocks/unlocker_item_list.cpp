@@ -66,7 +66,7 @@ bool IsHiddenInCombList(const std::string& id) {
 std::vector<const CombinableData*> RecipesUsing(const std::string& id) {
     std::vector<const CombinableData*> found;
     if (!GameBlackBoard::ComboData) return found;
-    for (const CombinableData& recipe : GameBlackBoard::ComboData->Array())
+    for (const CombinableData& recipe : GameBlackBoard::ComboData->data)
         if (std::ranges::count(recipe.sourceIDs, id) > 0 && !recipe.targetID.empty() &&
             !IsHiddenInCombList(recipe.targetID) && std::ranges::none_of(recipe.sourceIDs, IsHiddenInCombList) &&
             std::ranges::count(found, recipe.targetID, &CombinableData::targetID) == 0)
