@@ -30,7 +30,9 @@ namespace game {
 using CollectionMode = CollectionUnlockPanel::CollectionMode;
 using CollectionEntryConfig = CollectionUnlockPanel::EntryConfig;
 
-REGISTER_ENUM(CollectionMode).Value("Token", CollectionMode::Token).Value("CharacterWeapon", CollectionMode::CharacterWeapon);
+REGISTER_ENUM(CollectionMode)
+    .Value("Token", CollectionMode::Token)
+    .Value("CharacterWeapon", CollectionMode::CharacterWeapon);
 
 REGISTER_TYPE(CollectionEntryConfig)
     .Field("id", &CollectionEntryConfig::id)
@@ -129,12 +131,14 @@ std::vector<CollectionUnlockPanel::Entry> CollectionUnlockPanel::LoadRecords(Col
                 found.push_back({skill->ID, skill->Name, skill->Description, skill->Icon, 0,
                                  TokenUnlockState::IsStarterToken(skill->ID)});
     }
-    std::ranges::sort(found, {}, [&](const Entry& entry) { return std::pair(GetDisplayOrder(mode, entry.Id), entry.Id); });
+    std::ranges::sort(
+        found, {}, [&](const Entry& entry) { return std::pair(GetDisplayOrder(mode, entry.Id), entry.Id); });
     return found;
 }
 
 void CollectionUnlockPanel::Initialize() {
-    minimumEnabledTokens = std::max<std::int32_t>(minimumEnabledTokens, TokenUnlockState::DefaultMinimumEnabledCount);
+    minimumEnabledTokens =
+        std::max<std::int32_t>(minimumEnabledTokens, TokenUnlockState::DefaultMinimumEnabledCount);
     allEntries_ = LoadRecords(mode);
     relatedEntries_ = LoadRecords(IsWeapons() ? CollectionMode::Token : CollectionMode::CharacterWeapon);
     for (Entry& entry : allEntries_) {
@@ -153,9 +157,11 @@ void CollectionUnlockPanel::OnEnable() {
     // A save gets its list when the window is first seen.
     if (const MainProgressData* saved = SaveManager::ActiveMainProgress()) {
         if (IsWeapons() && !saved->Inputs.UnlockedWeapons()) CharacterWeaponUnlockState::Save(unlockedIds_);
-        if (!IsWeapons() && !saved->Inputs.UnlockedTokens()) TokenUnlockState::Save(unlockedIds_, disabledIds_);
+        if (!IsWeapons() && !saved->Inputs.UnlockedTokens())
+            TokenUnlockState::Save(unlockedIds_, disabledIds_);
     }
-    for (Event<>* changed : {&TokenUnlockState::Changed, &CharacterWeaponUnlockState::Changed, &CampAltarRepairState::Changed})
+    for (Event<>* changed :
+         {&TokenUnlockState::Changed, &CharacterWeaponUnlockState::Changed, &CampAltarRepairState::Changed})
         subscriptions_ += changed->Subscribe([this] { RefreshUnlockStatesFromSave(); });
 }
 
@@ -163,7 +169,8 @@ void CollectionUnlockPanel::LoadState() {
     std::set<std::string> defaults;
     for (const Entry& entry : allEntries_)
         if (entry.UnlockedByDefault) defaults.insert(entry.Id);
-    unlockedIds_ = IsWeapons() ? CharacterWeaponUnlockState::LoadUnlocked(defaults) : TokenUnlockState::LoadUnlocked();
+    unlockedIds_ =
+        IsWeapons() ? CharacterWeaponUnlockState::LoadUnlocked(defaults) : TokenUnlockState::LoadUnlocked();
     unlockedIds_.merge(defaults);
     disabledIds_.clear();
     if (IsWeapons()) return;
@@ -172,7 +179,8 @@ void CollectionUnlockPanel::LoadState() {
 }
 
 std::size_t CollectionUnlockPanel::DisableLimit() const {
-    return unlockedIds_.size() - std::min(unlockedIds_.size(), static_cast<std::size_t>(minimumEnabledTokens));
+    return unlockedIds_.size() -
+           std::min(unlockedIds_.size(), static_cast<std::size_t>(minimumEnabledTokens));
 }
 
 const CollectionUnlockPanel::Entry* CollectionUnlockPanel::FindEntry(std::string_view id) const {
@@ -183,12 +191,14 @@ const CollectionUnlockPanel::Entry* CollectionUnlockPanel::FindEntry(std::string
 // ---- what the player does
 
 bool CollectionUnlockPanel::IsForgeBlocked(const Entry& entry) const {
-    return IsWeapons() && !CharacterWeaponUnlockState::IsStarterWeapon(entry.Id) && !WeaponStand::HasFreeForgeAltar();
+    return IsWeapons() && !CharacterWeaponUnlockState::IsStarterWeapon(entry.Id) &&
+           !WeaponStand::HasFreeForgeAltar();
 }
 
 void CollectionUnlockPanel::UnlockSelected() {
     const Entry* entry = FindEntry(SelectedId());
-    if (!entry || unlockedIds_.contains(entry->Id) || !IsFunctionAvailable() || GameplayInputGate::IsLocked()) return;
+    if (!entry || unlockedIds_.contains(entry->Id) || !IsFunctionAvailable() || GameplayInputGate::IsLocked())
+        return;
     const std::set<std::string> ownedBefore = unlockedIds_;
     IdList owned(ownedBefore.begin(), ownedBefore.end());
     owned.insert(std::ranges::upper_bound(owned, entry->Id), entry->Id);
@@ -207,7 +217,8 @@ void CollectionUnlockPanel::ForgeWeapon(const Entry& entry, const std::set<std::
     if (const Ref<WeaponStand> stand = WeaponStand::RegisterForgedWeapon(entry.Id)) {
         CelebratePurchase();
         CharacterWeaponUnlockState::Changed.Raise();
-        if (!CampWeaponUnlockPresentation::TryPlay(entry.Id, this) && stand) stand->SetPresentationHidden(false);
+        if (!CampWeaponUnlockPresentation::TryPlay(entry.Id, this) && stand)
+            stand->SetPresentationHidden(false);
         return;
     }
 
@@ -238,8 +249,10 @@ void CollectionUnlockPanel::SetTokenEnabled(const std::string& id, bool isEnable
 
 // ---- what is shown
 
-std::string CollectionUnlockPanel::TextOf(const Entry& entry, const char* suffix, const std::string& fallback) const {
-    return LocalizationKit::GetLocalizedTextOrFallback(IsWeapons() ? "Weapon" : "Skill", entry.Id + suffix, fallback);
+std::string CollectionUnlockPanel::TextOf(const Entry& entry, const char* suffix,
+                                          const std::string& fallback) const {
+    return LocalizationKit::GetLocalizedTextOrFallback(IsWeapons() ? "Weapon" : "Skill", entry.Id + suffix,
+                                                       fallback);
 }
 
 void CollectionUnlockPanel::RefreshCard(UnlockCard& card) {
@@ -258,14 +271,16 @@ void CollectionUnlockPanel::RefreshCard(UnlockCard& card) {
 }
 
 void CollectionUnlockPanel::RefreshDetails() {
-    titleText->SetText(IsWeapons() ? UiText("WeaponUnlock_Title", "武器解锁") : UiText("TokenUnlock_Title", "信物解锁"));
+    titleText->SetText(IsWeapons() ? UiText("WeaponUnlock_Title", "武器解锁")
+                                   : UiText("TokenUnlock_Title", "信物解锁"));
     const Entry* entry = FindEntry(SelectedId());
     const bool isUnlocked = unlockedIds_.contains(SelectedId());
     selectedIcon->SetEnabled(entry && entry->Icon);
     selectedIcon->SetSprite(entry ? entry->Icon : nullptr);
     selectedNameText->SetText(entry ? TextOf(*entry, "_Name", entry->Name) : "");
     selectedDescriptionText->SetText(entry ? TextOf(*entry, "_Desc", entry->Description) : "");
-    captionText->SetText(isUnlocked ? UiText("CollectionUnlock_Unlocked", "已解锁") : UiText("CollectionUnlock_Locked", "未解锁"));
+    captionText->SetText(isUnlocked ? UiText("CollectionUnlock_Unlocked", "已解锁")
+                                    : UiText("CollectionUnlock_Locked", "未解锁"));
     RefreshRelatedIcons();
     if (!entry || isUnlocked)
         HideUnlockButton();
@@ -279,12 +294,14 @@ void CollectionUnlockPanel::RefreshRelatedIcons() {
     auto ids = IsWeapons() ? WeaponManager::GetConfiguredTokenSkillIDs(SelectedId())
                            : WeaponManager::GetConfiguredWeaponIDs(SelectedId());
     if (!IsWeapons())
-        std::ranges::sort(ids, {}, [](const auto& id) { return GetDisplayOrder(CollectionMode::CharacterWeapon, id); });
+        std::ranges::sort(
+            ids, {}, [](const auto& id) { return GetDisplayOrder(CollectionMode::CharacterWeapon, id); });
     std::int32_t shown = 0;
     for (const auto& id : ids) {
         const auto related = std::ranges::find(relatedEntries_, id, &Entry::Id);
         if (related == relatedEntries_.end() || !related->Icon) continue;
-        if (shown == relatedIconsRoot->ChildCount()) Instantiate(relatedIconsRoot->Child(0), *relatedIconsRoot);
+        if (shown == relatedIconsRoot->ChildCount())
+            Instantiate(relatedIconsRoot->Child(0), *relatedIconsRoot);
         relatedIconsRoot->Child(shown++).Get<Image>().SetSprite(related->Icon);
     }
     for (std::int32_t index = 0; index < relatedIconsRoot->ChildCount(); ++index)

@@ -81,8 +81,10 @@ MainProgressData MetaProgressPanel::Progress::ToPatch() const {
 
 void MetaProgressPanel::Initialize() {
     allData_ = LoadAll<MetaProgressDataSO>("SO/MetaProgress");
-    std::ranges::sort(allData_, {}, [](const Ref<MetaProgressDataSO>& data) { return std::tie(data->TabIdx, data->ID); });
-    pageCount_ = std::max({1, static_cast<std::int32_t>(pageTitles.size()), allData_.empty() ? 1 : allData_.back()->TabIdx});
+    std::ranges::sort(allData_, {},
+                      [](const Ref<MetaProgressDataSO>& data) { return std::tie(data->TabIdx, data->ID); });
+    pageCount_ = std::max(
+        {1, static_cast<std::int32_t>(pageTitles.size()), allData_.empty() ? 1 : allData_.back()->TabIdx});
     while (pageIndexGroup->ChildCount() < pageCount_) Instantiate(pageIndexGroup->Child(0), *pageIndexGroup);
     BuildCards();
 }
@@ -112,7 +114,8 @@ void MetaProgressPanel::LoadState() {
     const MainProgressData* saved = SaveManager::ActiveMainProgress();
     if (!saved) return;
     const auto* levels = saved->Inputs.MetaProgressLevels();
-    for (const MetaProgressLevelSaveEntry& entry : levels ? *levels : std::vector<MetaProgressLevelSaveEntry>()) {
+    for (const MetaProgressLevelSaveEntry& entry :
+         levels ? *levels : std::vector<MetaProgressLevelSaveEntry>()) {
         const MetaProgressDataSO* data = FindData(entry.ID);
         if (!entry.ID.empty() && entry.Level > 0)
             progress_.levels[entry.ID] = data ? std::min(entry.Level, data->GetMaxLevel()) : entry.Level;
@@ -182,16 +185,18 @@ void MetaProgressPanel::BuildCards() {
     ClearCards();
     for (const Ref<MetaProgressDataSO>& data : allData_)
         if (data->TabIdx == selectedTabIdx_)
-            AddCard(data->ID).EnableSwitch->Bind([this, id = data->ID](bool isOn) { SetMetaProgressEnabled(id, isOn); });
+            AddCard(data->ID).EnableSwitch->Bind(
+                [this, id = data->ID](bool isOn) { SetMetaProgressEnabled(id, isOn); });
 }
 
 void MetaProgressPanel::RefreshPageVisuals() {
     const auto index = static_cast<std::size_t>(selectedTabIdx_ - 1);
-    pageTitleText->SetText(UiText("MetaProgress_Page_" + ToText(selectedTabIdx_),
-                                  index < pageTitles.size() ? pageTitles[index] : Format("第{0}页", selectedTabIdx_)));
+    pageTitleText->SetText(
+        UiText("MetaProgress_Page_" + ToText(selectedTabIdx_),
+               index < pageTitles.size() ? pageTitles[index] : Format("第{0}页", selectedTabIdx_)));
     for (std::int32_t point = 0; point < pageIndexGroup->ChildCount(); ++point)
-        pageIndexGroup->Child(point).Get<Image>().SetSprite(point + 1 == selectedTabIdx_ ? pagePointSelectedSprite
-                                                                                         : pagePointNormalSprite);
+        pageIndexGroup->Child(point).Get<Image>().SetSprite(
+            point + 1 == selectedTabIdx_ ? pagePointSelectedSprite : pagePointNormalSprite);
     leftArrowButton->SetInteractable(pageCount_ > 1);
     rightArrowButton->SetInteractable(pageCount_ > 1);
 }
@@ -233,7 +238,8 @@ void MetaProgressPanel::RefreshDetails() {
     selectedIcon->SetEnabled(data != nullptr);
     if (!data) {
         selectedNameText->SetText(UiText("MetaProgress_Empty", "暂无局外进程"));
-        for (const Ref<Label>& text : {selectedCaptionText, selectedEffectTitleText, selectedUpgradeDescriptionText})
+        for (const Ref<Label>& text :
+             {selectedCaptionText, selectedEffectTitleText, selectedUpgradeDescriptionText})
             text->SetText("");
         return HideUnlockButton();
     }
@@ -247,12 +253,12 @@ void MetaProgressPanel::RefreshDetails() {
                                      : isMaximal ? UiText("MetaProgress_Effect", "效果")
                                                  : UiText("MetaProgress_UpgradeEffect", "升级效果"));
     selectedUpgradeDescriptionText->SetText(
-        level > 0 && !isMaximal
-            ? data->GetUpgradeDescriptionForLevels(level, level + 1, TextOf(*data, "_Desc", data->Description))
-            : DescriptionOf(*data, level));
+        level > 0 && !isMaximal ? data->GetUpgradeDescriptionForLevels(
+                                      level, level + 1, TextOf(*data, "_Desc", data->Description))
+                                : DescriptionOf(*data, level));
     if (isMaximal) return HideUnlockButton();
-    OfferFor(GetNextLevelCost(data),
-             level == 0 ? UiText("ItemUnlocker_Unlock", "确认解锁") : UiText("MetaProgress_Upgrade", "确认升级"));
+    OfferFor(GetNextLevelCost(data), level == 0 ? UiText("ItemUnlocker_Unlock", "确认解锁")
+                                                : UiText("MetaProgress_Upgrade", "确认升级"));
 }
 
 // ---- the opener
@@ -262,7 +268,8 @@ ItemUnlockerPanel* MetaProgressAreaOpener::FindPanel() {
         if (const auto* window = World().FindFirst<MetaProgressPanel>(true))
             panel = window->Object().TryGetAbove<ItemUnlockerPanel>();
     if (!std::exchange(missingPanelLogged_, !panel) && !panel)
-        GameLog::LogWarning("[MetaProgressAreaOpener] MetaProgressUI/ItemUnlockerPanel not found in Camp scene.");
+        GameLog::LogWarning(
+            "[MetaProgressAreaOpener] MetaProgressUI/ItemUnlockerPanel not found in Camp scene.");
     return panel.Get();
 }
 

@@ -70,12 +70,15 @@ void MetaProgressEnableSwitch::SetState(bool value, bool animate, bool notify) {
 void MetaProgressEnableSwitch::Show(bool animate) {
     bgImage->SetSprite(isOn ? bgOn : bgOff);
     if (stateText)
-        LocalizationKit::SetLocalization(stateText.Get(), "UI_Unlock", isOn ? "MetaProgress_Enabled" : "MetaProgress_Disabled");
+        LocalizationKit::SetLocalization(stateText.Get(), "UI_Unlock",
+                                         isOn ? "MetaProgress_Enabled" : "MetaProgress_Disabled");
     move_.Kill();
     RectTransform& knob = switchRect->Transform().MakeRect();
     const Vector2 place{isOn ? OnPosX : OffPosX, knob.AnchoredPosition().y};
     if (animate)
-        move_ = AnchoredMoveTo(switchRect->Transform(), place, moveDuration).SetEase(Ease::OutCubic).SetUnscaled();
+        move_ = AnchoredMoveTo(switchRect->Transform(), place, moveDuration)
+                    .SetEase(Ease::OutCubic)
+                    .SetUnscaled();
     else
         knob.SetAnchoredPosition(place);
 }
@@ -180,19 +183,22 @@ void UnlockCard::PlayUnlock() {
     ApplyState();
     Sequence steps;
     steps.Insert(0, FadeTo(*Currency, 0, UnlockVisualDuration))
-        .Insert(0, AnchoredMoveTo(Currency->Transform(), currencyPosition_ + kPriceLeaveOffset, UnlockVisualDuration)
+        .Insert(0, AnchoredMoveTo(Currency->Transform(), currencyPosition_ + kPriceLeaveOffset,
+                                  UnlockVisualDuration)
                        .SetEase(Ease::OutQuad))
         .InsertCall(UnlockVisualDuration, [this] { BringNextPrice(); })
-        .Insert(UnlockVisualDuration, Progress(kPriceEnterSeconds, [this](float share) {
-                    Currency->SetAlpha(share);
-                    RectOf(*Currency).SetAnchoredPosition(currencyPosition_ + kPriceEnterOffset * (1 - share));
-                }));
+        .Insert(
+            UnlockVisualDuration, Progress(kPriceEnterSeconds, [this](float share) {
+                Currency->SetAlpha(share);
+                RectOf(*Currency).SetAnchoredPosition(currencyPosition_ + kPriceEnterOffset * (1 - share));
+            }));
     if (isLocked_) {
         Lock->SetSprite(openLockSprite);
         steps.Insert(0, PunchScale(Lock->Transform(), {0.5f, 0.5f, 0}, UnlockVisualDuration, 4))
             .Insert(0, ColorTo(*Icon, Color::White(), UnlockVisualDuration))
             .Insert(0, FadeTo(*WarningLine, 0, kWarningLeaveSeconds))
-            .Insert(0, AnchoredMoveTo(WarningLine->Transform(), warningPosition_ + kWarningLeaveOffset, kWarningLeaveSeconds)
+            .Insert(0, AnchoredMoveTo(WarningLine->Transform(), warningPosition_ + kWarningLeaveOffset,
+                                      kWarningLeaveSeconds)
                            .SetEase(Ease::OutQuad));
         EnableSwitch->PlayRevealAnimation(kSwitchRevealDelay);
     }

@@ -50,7 +50,10 @@ private:
 };
 
 // One line of a purchase window: a picture, a name, and while it isn't owned a lock and a price.
-class UnlockCard : public Component, public PointerEnterHandler, public PointerExitHandler, public PointerClickHandler {
+class UnlockCard : public Component,
+                   public PointerEnterHandler,
+                   public PointerExitHandler,
+                   public PointerClickHandler {
 public:
     static constexpr float UnlockVisualDuration = 0.5f;
 

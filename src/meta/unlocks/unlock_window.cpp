@@ -50,7 +50,8 @@ void UnlockWindow::OnEnable() {
     subscriptions_ += unlockButton->clicked.listeners.Subscribe([this] { UnlockSelected(); });
     subscriptions_ += closeButton->clicked.listeners.Subscribe([this] { ClosePanel(); });
     subscriptions_ += CurrencyManager::OnUpdateCurrency.Subscribe([this](std::int32_t) { RefreshAll(); });
-    subscriptions_ += Language::Shared().selectedLocaleChanged.Subscribe([this](const Locale*) { RefreshAll(); });
+    subscriptions_ +=
+        Language::Shared().selectedLocaleChanged.Subscribe([this](const Locale*) { RefreshAll(); });
     RefreshUnlockStatesFromSave();
     ScrollToTop();
 }
@@ -93,7 +94,8 @@ void UnlockWindow::ClearCards() {
 }
 
 UnlockCard* UnlockWindow::FindCard(std::string_view id) const {
-    const auto found = std::ranges::find_if(cards_, [&](const Ref<UnlockCard>& card) { return card->Id == id; });
+    const auto found =
+        std::ranges::find_if(cards_, [&](const Ref<UnlockCard>& card) { return card->Id == id; });
     return found != cards_.end() ? found->Get() : nullptr;
 }
 
@@ -121,8 +123,8 @@ void UnlockWindow::NavigateSelection(std::int32_t direction) {
         if (card->Object().IsActiveSelf()) shown.push_back(card.Get());
     if (shown.empty()) return;
     const auto current = std::ranges::find(shown, selectedId_, &UnlockCard::Id) - shown.begin();
-    const UnlockCard& next = *shown[static_cast<std::size_t>(
-        Keys::GetNextIndex(static_cast<std::int32_t>(current), static_cast<std::int32_t>(shown.size()), direction))];
+    const UnlockCard& next = *shown[static_cast<std::size_t>(Keys::GetNextIndex(
+        static_cast<std::int32_t>(current), static_cast<std::int32_t>(shown.size()), direction))];
     Select(next.Id);
     Keys::ScrollIntoView(scrollRect.Get(), &next.Object());
 }
@@ -163,7 +165,8 @@ void UnlockWindow::HideUnlockButton() const {
     unlockButton->Object().SetActive(false);
 }
 
-bool UnlockWindow::TryPurchase(std::int32_t price, MainProgressData patch, std::vector<MainProgressField> fields) {
+bool UnlockWindow::TryPurchase(std::int32_t price, MainProgressData patch,
+                               std::vector<MainProgressField> fields) {
     SaveManager* saves = SaveManager::TryGetExisting();
     if (!saves || !CanAfford(price)) return false;
     CurrencyManager* wallet = price > 0 ? CurrencyManager::TryGetExisting() : nullptr;
@@ -171,7 +174,7 @@ bool UnlockWindow::TryPurchase(std::int32_t price, MainProgressData patch, std::
         patch.SetCurrencyBalance(wallet->Currency() - price);
         fields.push_back(MainProgressField::CurrencyBalance);
     }
-    if (!saves->SaveMainProgressFrom(patch, fields)) return false;
+    if (!saves->CanSubmitMainFields(fields) || !saves->SaveMainProgressFrom(patch, fields)) return false;
     if (wallet) wallet->ConsumeCurrency(price);
     return true;
 }

@@ -63,9 +63,10 @@ protected:
     // The button for this price: `text`, or that the crystals don't suffice.
     void OfferFor(std::int32_t price, const std::string& text) const;
     void HideUnlockButton() const;
-    // Stores the goods in `patch` and the lowered balance in one commit. When that is refused, or the crystals
-    // don't suffice, nothing has changed.
-    static bool TryPurchase(std::int32_t price, MainProgressData patch, std::vector<MainProgressField> fields);
+    // Stores the goods in `patch` and the lowered balance in one commit. When that is refused, or the
+    // crystals don't suffice, nothing has changed.
+    static bool TryPurchase(std::int32_t price, MainProgressData patch,
+                            std::vector<MainProgressField> fields);
     // The sound, and the lock that springs open on the chosen card.
     void CelebratePurchase() const;
 

@@ -98,7 +98,8 @@ TEST_F(UnlockWindows, AnUpgradeRisesToItsMaximumAndABoughtLevelSwitchesItOn) {
     window.MovePage(-1);
     EXPECT_EQ(window.Page(), 6);
     const auto& records = GameBlackBoard::MetaProgressSO;
-    const auto tall = std::ranges::find_if(records, [](const auto& entry) { return entry.second->GetMaxLevel() > 1; });
+    const auto tall =
+        std::ranges::find_if(records, [](const auto& entry) { return entry.second->GetMaxLevel() > 1; });
     ASSERT_NE(tall, records.end());
     const MetaProgressDataSO& data = *tall->second;
     window.SelectTab(data.TabIdx);

@@ -41,12 +41,14 @@ REGISTER_TYPE(UnlockerItemList)
 
 namespace {
 
-const ProcessHook reset(ProcessStage::Reset, "UnlockerItemList", [] { UnlockerItemList::OnArchiveStateChanged.Clear(); });
+const ProcessHook reset(ProcessStage::Reset, "UnlockerItemList",
+                        [] { UnlockerItemList::OnArchiveStateChanged.Clear(); });
 
 // As the handbook has them. Any other tag follows.
-constexpr EItemTag kFilterOrder[] = {EItemTag::Normal, EItemTag::Explosive, EItemTag::Poison,  EItemTag::Freeze, EItemTag::Bullet,
-                                     EItemTag::Defend, EItemTag::Wealth,    EItemTag::Coating, EItemTag::Blood,  EItemTag::Heavy,
-                                     EItemTag::Nature, EItemTag::Mana,      EItemTag::Laser,   EItemTag::Guard};
+constexpr EItemTag kFilterOrder[] = {
+    EItemTag::Normal, EItemTag::Explosive, EItemTag::Poison,  EItemTag::Freeze, EItemTag::Bullet,
+    EItemTag::Defend, EItemTag::Wealth,    EItemTag::Coating, EItemTag::Blood,  EItemTag::Heavy,
+    EItemTag::Nature, EItemTag::Mana,      EItemTag::Laser,   EItemTag::Guard};
 constexpr float kUnchosenTagAlpha = 0.58f;
 
 // Calls `use` with the record of the tower or gene, when there is one.
@@ -58,7 +60,9 @@ void WithRecord(const std::string& id, Use use) {
 
 bool IsHiddenInCombList(const std::string& id) {
     bool isHidden = false;
-    WithRecord(id, [&](const auto& record) { isHidden = static_cast<EItemType>(record.ItemType) == EItemType::DIABLE; });
+    WithRecord(id, [&](const auto& record) {
+        isHidden = static_cast<EItemType>(record.ItemType) == EItemType::DIABLE;
+    });
     return isHidden;
 }
 
@@ -68,14 +72,16 @@ std::vector<const CombinableData*> RecipesUsing(const std::string& id) {
     if (!GameBlackBoard::ComboData) return found;
     for (const CombinableData& recipe : GameBlackBoard::ComboData->data)
         if (std::ranges::count(recipe.sourceIDs, id) > 0 && !recipe.targetID.empty() &&
-            !IsHiddenInCombList(recipe.targetID) && std::ranges::none_of(recipe.sourceIDs, IsHiddenInCombList) &&
+            !IsHiddenInCombList(recipe.targetID) &&
+            std::ranges::none_of(recipe.sourceIDs, IsHiddenInCombList) &&
             std::ranges::count(found, recipe.targetID, &CombinableData::targetID) == 0)
             found.push_back(&recipe);
     return found;
 }
 
 std::string NameOf(const std::string& id, const std::string& fallback) {
-    return LocalizationKit::GetLocalizedTextOrFallback(id.starts_with("T_") ? "Tower" : "Prop", id + "_Name", fallback);
+    return LocalizationKit::GetLocalizedTextOrFallback(id.starts_with("T_") ? "Tower" : "Prop", id + "_Name",
+                                                       fallback);
 }
 
 }  // namespace
@@ -87,7 +93,8 @@ void UnlockItemPicture::Show(const std::string& id) {
     float size = cellSize;
     WithRecord(id, [&](const auto& record) {
         const auto [columns, rows] = GameUtils::GetShapeSize(record.Shape);
-        size = std::min({size, maximumSize.x / static_cast<float>(columns), maximumSize.y / static_cast<float>(rows)});
+        size = std::min(
+            {size, maximumSize.x / static_cast<float>(columns), maximumSize.y / static_cast<float>(rows)});
     });
     recipe_help::ShowItemPicture(Get<Image>(), id, size);
 }
@@ -115,12 +122,14 @@ void UnlockerItemList::OnDisable() {
 void UnlockerItemList::Initialize() {
     const auto addAll = [this](const auto& records) {
         for (const auto& [id, record] : records)
-            if (record && record->UnlockCost >= 1) items_.push_back({id, record->Name, record->Tags, record->UnlockCost});
+            if (record && record->UnlockCost >= 1)
+                items_.push_back({id, record->Name, record->Tags, record->UnlockCost});
     };
     addAll(GameBlackBoard::TowersSO);
     addAll(GameBlackBoard::GenesSO);
     std::ranges::stable_sort(items_, {}, [](const Item& item) {
-        return std::pair(ItemTagDisplayOrder::GetIndex(item.tags.empty() ? EItemTag::None : item.tags.front()), item.name);
+        return std::pair(
+            ItemTagDisplayOrder::GetIndex(item.tags.empty() ? EItemTag::None : item.tags.front()), item.name);
     });
     for (const Item& item : items_) AddCard(item.id).Icon->Get<UnlockItemPicture>().Show(item.id);
     BuildTagFilter();
@@ -166,8 +175,10 @@ void UnlockerItemList::RefreshCard(UnlockCard& card) {
 }
 
 void UnlockerItemList::RefreshDetails() {
-    const auto owned = std::ranges::count_if(items_, [this](const Item& item) { return IsItemUnlocked(item.id); });
-    unlockedText->SetText(Format(UiText("ItemUnlocker_Progress", "{0}"), Format("{0}/{1}", owned, items_.size())));
+    const auto owned =
+        std::ranges::count_if(items_, [this](const Item& item) { return IsItemUnlocked(item.id); });
+    unlockedText->SetText(
+        Format(UiText("ItemUnlocker_Progress", "{0}"), Format("{0}/{1}", owned, items_.size())));
     for (const auto& [tag, button] : tagFilterButtons_) {
         const bool isChosen = selectedTags_.contains(tag);
         button->Get<Image>().SetColor({1, 1, 1, isChosen ? 1 : kUnchosenTagAlpha});
@@ -195,7 +206,8 @@ void UnlockerItemList::BuildTagFilter() {
     for (const EItemTag tag : tags) {
         SceneObject& button = Instantiate(*tagButtonTemplate, *tagFilterRoot);
         button.SetName("Tag_" + EnumName(tag));
-        button.Get<Image>().SetSprite(pictures ? pictures->GetTagSprite(tag) : nullptr);
+        if (Sprite* picture = pictures ? pictures->GetTagSprite(tag) : nullptr)
+            button.Get<Image>().SetSprite(picture);
         button.Get<Button>().clicked.listeners.Add(this, [this, tag] { ToggleTagFilter(tag); });
         tagFilterButtons_[tag] = &button;
     }
@@ -220,7 +232,8 @@ void UnlockerItemList::ApplyFilters() {
 }
 
 bool UnlockerItemList::MatchesSelectedTags(const Item& item) const {
-    return selectedTags_.empty() || std::ranges::any_of(item.tags, [this](EItemTag tag) { return selectedTags_.contains(tag); });
+    return selectedTags_.empty() ||
+           std::ranges::any_of(item.tags, [this](EItemTag tag) { return selectedTags_.contains(tag); });
 }
 
 // ---- recipes
@@ -251,7 +264,8 @@ void UnlockerItemList::UpdateCombFormula(const std::string& id) {
     const std::vector<const CombinableData*> uses = RecipesUsing(id);
     if (!uses.empty()) CreateCombFormulaTitleLabel("Combine_Title");
     for (const CombinableData* recipe : uses)
-        CreateCombFormulaItem(recipe->sourceIDs[0], recipe->sourceIDs.size() > 1 ? recipe->sourceIDs[1] : "", recipe->targetID);
+        CreateCombFormulaItem(recipe->sourceIDs[0], recipe->sourceIDs.size() > 1 ? recipe->sourceIDs[1] : "",
+                              recipe->targetID);
     if (combFormulas_.empty()) CreateCombFormulaTitleLabel("NoRelativeCombination");
 }
 

@@ -68,7 +68,8 @@ private:
     bool MatchesSelectedTags(const Item& item) const;
     void UpdateCombFormula(const std::string& id);
     void CreateCombFormulaTitleLabel(const char* key);
-    void CreateCombFormulaItem(const std::string& first, const std::string& second, const std::string& target);
+    void CreateCombFormulaItem(const std::string& first, const std::string& second,
+                               const std::string& target);
 
     std::vector<Item> items_;
     std::set<std::string> unlockedIds_;
