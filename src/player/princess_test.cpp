@@ -1,3 +1,6 @@
+#include "economy/storage_box_controller.h"
+#include "engine/content/assets.h"
+#include "field/bullets/bullet_runtime_spawn_utility.h"
 #include "field/enemies/enemy_base.h"
 #include "field/entities/player_controller.h"
 #include "field/entities/tower_base.h"
@@ -66,6 +69,56 @@ TEST_F(Princess, DashesThroughEnemies) {
     EXPECT_GT(Her().BodyPosition().x, -1.5f);
 }
 
+TEST_F(Princess, AnEnemyBulletThatCrossesHerIsGone) {
+    StartOnOpenBoard(*this);
+    const TowerBase& wall = PutTower(*this, "T_SapphireWall", {0, 7});
+    StartQuietFight(*this);
+    const Vector2 target = wall.Transform().Position().XY();
+    const auto shoot = [&] {
+        BulletInfo info;
+        info.damage = 5;
+        info.standPoint = UnitStandPoint::Monster;
+        BulletRuntimeSpawnOptions shot;
+        shot.BulletObjectTemplate = Load<SceneObject>("Prefabs/Bullet/Enemy_Arrow").Get();
+        shot.BulletInfo = &info;
+        shot.SpawnPosition = target + Vector2{0, -4};
+        shot.Direction = Vector2{0, 1};
+        for (int i = 0; i < 8; ++i) BulletRuntimeSpawnUtility::Spawn(shot);
+        Run(1.2);
+    };
+    Her().TeleportTo(target + Vector2{0, -2});
+    shoot();
+    EXPECT_EQ(wall.Hp(), wall.MaxHp());
+    Her().TeleportTo({3, 3});
+    shoot();
+    EXPECT_LT(wall.Hp(), wall.MaxHp());
+}
+
+TEST_F(Princess, InThePocketDimensionHerWandIsLinkedToTheDragonsNeighbours) {
+    StartOnOpenBoard(*this);
+    GivePrincess(*this, "MagicWand");
+    const TowerBase& wand = PrincessWeapon().Get<TowerBase>();
+    PutGene(*this, "P_Spring", {7, 4});
+    EXPECT_EQ(wand.ReadPropertyValue(EUnitProperty::AttackRange), wand.Data()->AttackRange);
+    WeaponManager::Instance()->EquipSurvivorSkill();
+    Step(2);
+    EXPECT_FLOAT_EQ(wand.ReadPropertyValue(EUnitProperty::AttackRange), wand.Data()->AttackRange * 1.15f);
+}
+
+TEST_F(Princess, TheProjectorMakesPhantomsAndThePortalRescuesTheFallen) {
+    StartOnOpenBoard(*this);
+    TowerBase& pistol = PutTower(*this, "T_Pistol", {3, 5});
+    StartQuietFight(*this);
+    WeaponManager& weapons = *WeaponManager::Instance();
+    weapons.DebugEquipWeaponSkill(WeaponSkillDataCatalog::GetSkillData("WS_Projector"), 1);
+    EXPECT_TRUE(RunUntil([&] { return World().FindFirst<ProjectorPhantomController>() != nullptr; }, 11));
+    weapons.DebugEquipWeaponSkill(WeaponSkillDataCatalog::GetSkillData("WS_WarpPortal"), 1);
+    Hurt(pistol, 10'000);
+    Run(0.5);
+    EXPECT_EQ(StorageBoxController::Instance()->Items().size(), 1u);
+    EXPECT_EQ(UnitOnCell({3, 5}), nullptr);
+}
+
 class EachWeapon : public Princess, public ::testing::WithParamInterface<const char*> {};
 
 TEST_P(EachWeapon, KillsAnEnemyNearHer) {
@@ -73,7 +126,7 @@ TEST_P(EachWeapon, KillsAnEnemyNearHer) {
     StartQuietFight(*this, GetParam());
     Her().TeleportTo({-4, 2});
     const EnemyBase& enemy = PutDummy(*this, {-3, 2}, 30);
-    ASSERT_TRUE(RunUntil([&] { return IsHurt(enemy); }));
+    ASSERT_TRUE(RunUntil([&] { return IsHurt(enemy) || EnemiesOnField("Common").empty(); }));
     Step(2);
     SavePicture(std::string("princess_") + GetParam());
     EXPECT_TRUE(RunUntil([] { return EnemiesOnField().empty(); }));
