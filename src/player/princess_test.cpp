@@ -74,6 +74,7 @@ TEST_F(Princess, AnEnemyBulletThatCrossesHerIsGone) {
     const TowerBase& wall = PutTower(*this, "T_SapphireWall", {0, 7});
     StartQuietFight(*this);
     const Vector2 target = wall.Transform().Position().XY();
+    const EnemyBase& archer = PutDummy(*this, {5, -3});
     const auto shoot = [&] {
         BulletInfo info;
         info.damage = 5;
@@ -81,9 +82,10 @@ TEST_F(Princess, AnEnemyBulletThatCrossesHerIsGone) {
         BulletRuntimeSpawnOptions shot;
         shot.BulletObjectTemplate = Load<SceneObject>("Prefabs/Bullet/Enemy_Arrow").Get();
         shot.BulletInfo = &info;
+        shot.SourceObject = &archer.Object();
         shot.SpawnPosition = target + Vector2{0, -4};
         shot.Direction = Vector2{0, 1};
-        for (int i = 0; i < 8; ++i) BulletRuntimeSpawnUtility::Spawn(shot);
+        for (int i = 0; i < 8; ++i) ASSERT_TRUE(BulletRuntimeSpawnUtility::Spawn(shot));
         Run(1.2);
     };
     Her().TeleportTo(target + Vector2{0, -2});
