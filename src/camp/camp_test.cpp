@@ -19,6 +19,8 @@
 #include "testing/play_camp.h"
 #include "testing/play_fixture.h"
 #include "testing/play_run.h"
+#include "ui/handbook/canvas_grid_unit.h"
+#include "ui/handbook/hand_book_panel.h"
 
 #include <gmock/gmock.h>
 
@@ -179,6 +181,47 @@ TEST_F(Camp, APaidEntryIsDeliveredOnceHoweverTheWindowCloses) {
     Step();
     EXPECT_TRUE(CanSetOut());
     window.CloseSilently();
+}
+
+TEST_F(Camp, APureRunTakesSixToTwelvePicksWhichAreRemembered) {
+    const std::int32_t fee = TeleportPanel::GetModeEntryCost(EGameMode::Pure);
+    const auto openPicks = [&] {
+        Click(Find("ModeButton4"));
+        PressKey(key::kReturn);
+        Run(1);
+    };
+    const auto pick = [&](std::size_t from, std::size_t to) {
+        for (; from < to; ++from) Click(*Find<HandbookScript>().PlacedUnits()[from]);
+    };
+    const auto canConfirm = [&] { return Find("Layout/Confirm").Get<Button>().IsInteractable(); };
+    StartAsVeteran(fee + 7);
+    OpenTeleporter(*this);
+    openPicks();
+    pick(0, 5);
+    EXPECT_FALSE(canConfirm());
+    pick(5, 13);
+    EXPECT_EQ(Find("SelectedItems/Count").Get<Label>().Text(), "Picked: 12/12");
+    Run(1);
+    SavePicture("run_setup_pure");
+    Click(Find("Slot_3"));
+    PressKey(key::kEscape);
+    Run(0.5);
+    EXPECT_TRUE(TeleportPanel::Instance()->IsOpen());
+    EXPECT_FALSE(Find<HandBookPanel>().IsOpen());
+
+    // The game ends while the handbook is lent out.
+    openPicks();
+    StartInCamp(*this);
+    OpenTeleporter(*this);
+    openPicks();
+    EXPECT_TRUE(canConfirm());
+    PressKey(key::kReturn);
+    PressKey(key::kReturn);
+    WaitForState(*this, LevelState::Shop, 20);
+    EXPECT_EQ(GameBlackBoard::Instance()->GetPureModeSelectedItemIds().size(), 11u);
+    EXPECT_EQ(Saves().TryReadMainSaveSnapshot()->CurrencyBalance(), 7);
+    Run(3);
+    SavePicture("run_pure_shop");
 }
 
 TEST_F(Camp, TheGuidesShotHoldsTheCameraUntilItEnds) {

@@ -14,6 +14,7 @@
 #include "field/grid/input/gameplay_input_gate.h"
 #include "run/modes/game_mode_manager.h"
 #include "run/setup/custom_difficulty_selection_panel.h"
+#include "run/setup/pure_mode_selection_view.h"
 #include "run/setup/teleport_ui_localization.h"
 #include "save/save_manager.h"
 
@@ -79,6 +80,7 @@ void TeleportPanel::OnDisable() {
     isOpen_ = false;
     StopAnimations();
     CloseCustomPanelSilently();
+    ClosePureModeSelection(false);
     ApplyClosedLook();
     DeliverConfirmation();
     Cancel();
@@ -91,8 +93,12 @@ void TeleportPanel::OnUpdate() {
         std::exchange(lastEntryBalance_, balance) != balance)
         RefreshConfirmState();
     const Input& input = Input::Shared();
-    if ((input.WentDown(key::kReturn) || input.WentDown(key::kKeypadEnter)) && !IsCustomPanelOpen() &&
-        confirmButton_ && confirmButton_->CanBeUsed() &&
+    if (!input.WentDown(key::kReturn) && !input.WentDown(key::kKeypadEnter)) return;
+    if (pureModeView_) {
+        if (pureModeView_->ConfirmButton->CanBeUsed()) pureModeView_->ConfirmButton->Click();
+        return;
+    }
+    if (!IsCustomPanelOpen() && confirmButton_ && confirmButton_->CanBeUsed() &&
         (!mainPanelCanvasGroup_ || mainPanelCanvasGroup_->IsInteractable()))
         confirmButton_->Click();
 }
@@ -125,6 +131,7 @@ void TeleportPanel::Show(Profile profile, Confirmed onConfirm, std::function<voi
 
 void TeleportPanel::RefreshUnlocksForDebug() {
     if (!instance || !instance->isOpen_) return;
+    if (!instance->confirmedResult_) instance->ClosePureModeSelection(true);
     instance->RebuildDifficultyOptions();
     instance->RefreshAll();
 }
@@ -184,6 +191,7 @@ void TeleportPanel::RefreshConfirmState() {
                       : CanAffordEntry(ChosenMode()) ? "ModeEntryCostHint"
                                                      : "ModeEntryInsufficientHint";
     entryCostHint_ = key ? TeleportUILocalization::Get(key, key, {cost}) : "";
+    RefreshPureModeSelectionState();
 }
 
 TeleportPanel::TeleportSelectionResult TeleportPanel::BuildResult() const {
@@ -240,8 +248,9 @@ void TeleportPanel::DeliverConfirmation() {
 // ---- closing
 
 void TeleportPanel::OnPointerClick(PointerEvent* event) {
-    if (event && event->button == PointerButton::Left && bgImage_ &&
-        event->pressHit.object == &bgImage_->Object())
+    if (!event || event->button != PointerButton::Left) return;
+    if ((bgImage_ && event->pressHit.object == &bgImage_->Object()) ||
+        (pureModeView_ && event->pressHit.object == &pureModeView_->Object()))
         OnCloseClicked();
 }
 
@@ -254,6 +263,7 @@ bool TeleportPanel::TryCloseActivePanel() {
 
 void TeleportPanel::OnCloseClicked() {
     if (!isOpen_) return;
+    if (pureModeView_) return AnimateClosePureModeSelection(true);
     if (IsCustomPanelOpen())
         return customDifficultySelectionPanel->CloseAnimated([this] { SetMainPanelInput(true); });
     isOpen_ = false;
@@ -264,8 +274,10 @@ void TeleportPanel::OnCloseClicked() {
 void TeleportPanel::CloseSilently() {
     EnsureInitialized();
     if (!std::exchange(isOpen_, false)) return;
+    DeliverConfirmation();
     cancelCallback_ = nullptr;
     CloseCustomPanelSilently();
+    ClosePureModeSelection(false);
     Cancel();
     PlayClose({});
 }

@@ -1,11 +1,14 @@
 #pragma once
 
 #include "core/content/difficulty_selection.h"
+#include "core/vocabulary/grid_cells_shape.h"
 #include "engine/language/text_argument.h"
 #include "engine/scene/component.h"
 #include "engine/tween/tween.h"
 #include "engine/ui/pointer/pointer_handlers.h"
 #include "run/modes/game_mode_unlock_progress.h"
+
+#include <map>
 
 namespace engine {
 class Button;
@@ -19,6 +22,8 @@ namespace game {
 
 class CustomDifficultySelectionPanel;
 class DifficultyProfile;
+class HandBookPanel;
+class PureModeSelectionView;
 
 // A land's card is framed while it is chosen or under the pointer.
 class TeleportSceneCardHover : public Component, public PointerEnterHandler, public PointerExitHandler {
@@ -48,6 +53,7 @@ public:
                                       DifficultyModePreferenceKey = "Teleport.DifficultyMode",
                                       DifficultyTierPreferenceKey = "Teleport.DifficultyTier",
                                       CustomDifficultyPreferenceKey = "Teleport.CustomDifficulty";
+    static constexpr std::int32_t PureModeMinSelectCount = 6, PureModeMaxSelectCount = 12;
 
     // The plain texts are shown where there is no key.
     struct Option {
@@ -134,6 +140,10 @@ private:
         Ref<SceneObject> unlockDot;
         std::string unlockHint;
     };
+    struct PureModeCandidate {
+        Ref<engine::Sprite> Sprite;
+        GridCellsShape Shape{};
+    };
 
     // ---- the shell (teleport_panel.cpp)
     void RefreshAll();
@@ -145,10 +155,21 @@ private:
     void Cancel();
     bool IsCustomPanelOpen() const;
     void CloseCustomPanelSilently();
-    bool ShowsHints() const { return isOpen_ && !IsCustomPanelOpen(); }
-    // UNBUILT: must let the player pick the items of a pure run in the handbook, then take the fee and
-    // confirm.
-    void OpenPureModeSelection(const TeleportSelectionResult&) {}
+    bool ShowsHints() const { return isOpen_ && !IsCustomPanelOpen() && !pureModeView_; }
+
+    // ---- the items of a pure run (teleport_panel_pure.cpp)
+    // Also drops the picks that can no longer be had.
+    void RebuildPureModeCandidates();
+    void OpenPureModeSelection(const TeleportSelectionResult& result);
+    bool IsPicked(const std::string& id) const;
+    bool HasEnoughPicks() const;
+    void AddPureModeCard(const std::string& id, bool animate);
+    void TogglePureModeItem(const std::string& id);
+    void SavePureModePicks() const;
+    void RefreshPureModeSelectionState();
+    void ConfirmPureModeSelection();
+    void AnimateClosePureModeSelection(bool returnToMainPanel, std::function<void()> onClosed = {});
+    void ClosePureModeSelection(bool returnToMainPanel);
 
     // ---- the three choices (teleport_panel_choices.cpp)
     void PrepareOptions();
@@ -202,6 +223,15 @@ private:
     bool hasCustomSceneOptions_ = false, hasCustomModeOptions_ = false;
     bool isInitialized_ = false, isOpen_ = false;
     SubscriptionBag subscriptions_;
+
+    std::map<std::string, PureModeCandidate> pureModeCandidates_;
+    std::vector<std::string> pureModeSelectionOrder_;
+    bool pureModeSelectionInitialized_ = false;
+    std::optional<TeleportSelectionResult> pendingPureModeResult_;
+    // These two only while the picks are open.
+    Ref<PureModeSelectionView> pureModeView_;
+    Ref<HandBookPanel> pureModeBook_;
+    SubscriptionBag pureModeSubscriptions_;
 
     Ref<Image> bgImage_, difficultyBackground_, difficultyLockImage_;
     Ref<CanvasGroup> mainPanelCanvasGroup_;
