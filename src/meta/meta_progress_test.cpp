@@ -10,6 +10,8 @@
 #include "field/entities/player_controller.h"
 #include "field/entities/tower_base.h"
 #include "field/grid/grid_unit.h"
+#include "field/obstacles/obstacle_spawner.h"
+#include "mechanics/links/gameplay_coating_service.h"
 #include "meta/meta_progress_runtime.h"
 #include "player/weapon_base.h"
 #include "player/weapon_manager.h"
@@ -145,6 +147,36 @@ TEST_F(Upgrades, AnEatenDishWorksForThreeCombats) {
     }
     EXPECT_FALSE(food.IsActive());
     EXPECT_EQ(pistol.ReadPropertyValue(EUnitProperty::AttackRange), plain);
+}
+
+TEST_F(Upgrades, TheDishOfTheCampAndACoatingAreStillThereAfterContinuing) {
+    StartAtTitle(*this);
+    SaveManager& saves = *SaveManager::Instance();
+    ASSERT_TRUE(saves.TryPrepareNewGame());
+    CampFoodRunState::EnsureCampOfferSession();
+    ASSERT_TRUE(CampFoodRunState::TryReserveOffer(CampFoodType::HeartySkewer));
+    ASSERT_TRUE(CampFoodRunState::TryPickUp(CampFoodType::HeartySkewer));
+    saves.PrepareRun();
+    World().LoadScene("Gameplay");
+    WaitForState(*this, LevelState::Shop);
+    Run(1);
+    Find<ObstacleSpawner>().ClearAllSpawnedObstacles();
+    TowerBase& pistol = PutTower(*this, "T_Pistol", {7, 4});
+    ASSERT_TRUE(pistol.Coatings()->ApplyCoating(pistol.gridUnit.Get(), "P_DiamondCoating", false).Success);
+    Hurt(pistol, 4);
+    const std::int32_t health = pistol.Hp(), most = pistol.MaxHp();
+    ASSERT_TRUE(saves.SaveLevel() && saves.SaveAutoSave());
+
+    Start({.scene = "MainMenu"});
+    SaveManager::Instance()->ContinueGame();
+    ASSERT_TRUE(RunUntil([] { return !SaveManager::Instance()->IsReloadingScene(); }));
+    Run(1);
+    const TowerBase& restored = Ref(UnitOnCell({7, 4}))->Get<TowerBase>();
+    EXPECT_EQ(Find<CampFoodRunEffectController>().Dish().RemainingRounds, 3);
+    EXPECT_FLOAT_EQ(restored.ReadPropertyValue(EUnitProperty::AttackRange),
+                    restored.Data()->AttackRange * 1.3f);
+    EXPECT_EQ(restored.Hp(), health);
+    EXPECT_EQ(restored.MaxHp(), most);
 }
 
 TEST_F(Upgrades, TheCookOffersOneDishForEachStay) {
