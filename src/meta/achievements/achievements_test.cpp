@@ -115,7 +115,11 @@ TEST_F(Achievements, TheWindowListsThemAndGivesTheGameBack) {
     EXPECT_FALSE(GameplayInputGate::IsLocked());
 }
 
-TEST_F(Achievements, ASkinThatIsBoughtIsWornInTheNextRun) {
+class Wardrobe : public Achievements {
+    void SetUp() override {}
+};
+
+TEST_F(Wardrobe, ASkinThatIsBoughtIsWornInTheNextRun) {
     StartInCamp(*this);
     PressKey(key::kF1);
     EXPECT_TRUE(AchievementPanel::CloseAllOpenPanels());

@@ -1,61 +1,87 @@
 #pragma once
 
+#include <string>
+
 #include "core/prelude.h"
 #include "engine/base/vector.h"
 #include "engine/scene/component.h"
+#include "run/modes/survivor_held_weapon_view.h"
 
-#include <string>
+namespace engine {
+class Sprite;
+class SpriteRenderer;
+}  // namespace engine
 
 namespace game {
 
-class PlayerController;
 class GridUnit;
+class HoverTargetArrow;
+class PlayerController;
 class TowerBase;
 class TowerDataSO;
 
-// In survivor mode the princess carries one tower as her weapon.
+// In survivor mode the princess has no weapon of her own, and carries one tower instead. It fires by itself,
+// with its own numbers. This sits on the princess, and removes itself when the mode ends.
 class SurvivorWeaponSlot : public Component {
 public:
-    // UNBUILT: must say whether the run is played in survivor mode.
-    static bool IsSurvivorMode() { return false; }
-    // UNBUILT: must give the slot of the running scene.
-    static SurvivorWeaponSlot* Current() { return nullptr; }
-    // UNBUILT: must say whether the object is the tower in the current slot.
-    static bool IsHeld(const SceneObject* /*object*/) { return false; }
+    static bool IsSurvivorMode();
+    static SurvivorWeaponSlot* Current();
+    static bool IsHeld(const SceneObject* object);
+    // Any tower that shoots, but for guards and dragons.
+    static bool IsEquippable(const TowerDataSO* data);
+    // Also takes her own weapon away. Null outside a run.
+    static SurvivorWeaponSlot* Ensure(PlayerController* player);
+    // A fifth.
+    static std::int32_t ResolveObstacleDamage(std::int32_t damage);
 
-    // UNBUILT: must say whether a tower of this kind can be carried at all.
-    static bool IsEquippable(const TowerDataSO*) { return false; }
-    // UNBUILT: must say whether the slot takes this tower.
-    bool CanEquip(const std::string& /*id*/) const { return false; }
-    // UNBUILT: must buy or take the dragged unit into the slot.
-    bool TryEquip(GridUnit* /*unit*/) { return false; }
-    // UNBUILT: must store the tower held so far, and make this one follow the princess.
-    void Attach(TowerBase* /*tower*/) {}
-    // UNBUILT: must say whether the pointer is on the princess or her hint.
-    bool IsPointerOverPlayer() const { return false; }
-    // UNBUILT: must lock the held tower onto the target, or let go of it.
-    void SetTarget(SceneObject* /*target*/) {}
-    // UNBUILT: must say whether the held tower may be locked onto the target.
-    bool CanManuallyLockTarget(SceneObject* /*target*/) const { return false; }
-    // UNBUILT: must give the tower in her hands.
-    TowerBase* HeldTower() const { return nullptr; }
-    // UNBUILT: must cut the damage to a fifth.
-    static std::int32_t ResolveObstacleDamage(std::int32_t damage) { return damage; }
-    // UNBUILT: must aim the held tower before its shot.
-    void PrepareHeldWeaponShot(TowerBase*) {}
-    // UNBUILT: must give the princess a slot and take her first weapon away.
-    static SurvivorWeaponSlot* Ensure(PlayerController*) { return nullptr; }
-};
+    void OnCreate() override;
+    void OnUpdate() override;
+    void OnLateUpdate() override;
+    void OnDisable() override;
 
-// How a tower looks in the princess's hands.
-class SurvivorHeldWeaponView : public Component {
-public:
-    // UNBUILT: must give the distance to the muzzle.
-    float AttackRangePadding() const { return 0; }
-    // UNBUILT: must give the place of the muzzle.
-    Vector3 MuzzlePosition() const { return {}; }
-    // UNBUILT: must give the factor that widens a range by the padding.
-    static float ResolveAttackRangeScale(float /*worldRadius*/, float /*muzzleOffset*/) { return 1; }
+    TowerBase* HeldTower() const;
+    bool CanEquip(const std::string& id) const;
+    // From the shop, the storage box or the field.
+    bool TryEquip(GridUnit* unit);
+    // The tower held so far goes into the storage box. Throws, and changes nothing, when it doesn't fit in.
+    void Attach(TowerBase* tower);
+    bool ReturnToStorageOnModeExit();
+
+    Vector3 HintPosition() const;
+    // On her, or on the square above her.
+    bool IsPointerOverPlayer() const;
+    bool CanDragHeldWeapon() const;
+    void BeginHeldWeaponPress(TowerBase* tower);
+
+    // The locked target once more lets go of it.
+    void SetTarget(SceneObject* target);
+    bool CanManuallyLockTarget(SceneObject* target) const;
+    bool IsValidTarget(SceneObject* target) const;
+    void ClearTarget();
+
+    void RefreshHeldWeaponPose();
+    void PrepareHeldWeaponShot(const TowerBase* tower);
+
+private:
+    static void TakeOffTheBoard(TowerBase& tower);
+    void FollowPlayer();
+    void ForgetHeldTower();
+    void HandlePendingPress();
+    void CheckTargetLock();
+    void RefreshEquipHint();
+    void CreateEquipHint();
+
+    Ref<PlayerController> player_;
+    Ref<TowerBase> heldTower_;
+    Ref<SurvivorHeldWeaponView> heldView_;
+    // A press that may become a drag.
+    Ref<TowerBase> pressedHeldTower_;
+    Vector3 heldPressScreenPosition_;
+    Ref<SpriteRenderer> equipHint_;
+    Ref<HoverTargetArrow> equipArrow_;
+    Ref<Sprite> hintNormal_, hintHighlight_;
+    Ref<SceneObject> lockedTarget_, lockMarker_;
+    Ref<TowerAttackSolverBase> lockedSolver_;
 };
 
 }  // namespace game

@@ -1,0 +1,121 @@
+#include "run/modes/survivor_held_weapon_view.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "engine/base/numbers.h"
+#include "engine/bodies/collider.h"
+#include "engine/registry/register.h"
+#include "engine/render/sorting_group.h"
+#include "engine/render/sprite.h"
+#include "engine/render/sprite_renderer.h"
+#include "engine/time/frame_clock.h"
+#include "field/entities/player_controller.h"
+#include "field/entities/tower_attack_solver_bullet.h"
+#include "field/entities/tower_base.h"
+#include "field/grid/grid_cells_group.h"
+#include "field/grid/grid_unit.h"
+#include "run/modes/survivor_weapon_slot.h"
+#include "ui/tooltips/tooltip_manager.h"
+
+namespace game {
+namespace {
+
+// A token in its size on the board would hide her.
+constexpr float kHeldScale = 0.65f;
+constexpr float kGapToPrincess = 0.3f;
+constexpr float kTurnRate = 10;
+
+// The middle of the foremost cell; the upper one of several, or the lower.
+Vector3 ResolveMuzzleLocalPosition(const IntMatrix& cells, bool prefersBottom) {
+    const int width = cells.Rows(), height = cells.Columns();
+    for (int x = width - 1; x >= 0; --x) {
+        for (int step = 0; step < height; ++step) {
+            const int y = prefersBottom ? step : height - 1 - step;
+            if (cells(x, y) != 0) return {static_cast<float>(2 * x - width + 1) / 2, static_cast<float>(2 * y - height + 1) / 2, 0};
+        }
+    }
+    return {};
+}
+
+}  // namespace
+
+REGISTER_TYPE(SurvivorHeldWeaponView);
+
+float SurvivorHeldWeaponView::ResolveAttackRangeScale(float worldRadius, float muzzleOffset) {
+    return worldRadius > 0 ? 1 + std::max(muzzleOffset, 0.f) / worldRadius : 1;
+}
+
+void SurvivorHeldWeaponView::Initialize(TowerBase& tower, const PlayerController& player) {
+    if (hoverCollider_) hoverCollider_->SetEnabled(true);
+    SceneObject* holder = Object().FindChild("BodyHolder");
+    const SpriteRenderer* body = tower.gridUnit->SR();
+    if (visualPivot_ || !holder || !body || !body->Sprite()) return;
+    tower_ = &tower;
+    visualPivot_ = &holder->Transform();
+    body->Transform().SetLocalAngle(0);
+    muzzleLocalPosition_ = ResolveMuzzleLocalPosition(GridCellsGroup::MatrixOf(tower.gridUnit->CellsGroup()->shape),
+                                                      tower.ContentId() == "T_FrostAssaultCannon");
+    orbitRadius_ = body->Sprite()->Size().x * kHeldScale / 2 + kGapToPrincess;
+    ApplyOrbitPose();
+
+    if (const auto* princess = player.Object().TryGetBelow<SpriteRenderer>()) {
+        auto& group = holder->GetOrAdd<SortingGroup>();
+        group.SetSortingLayer(princess->SortingLayer());
+        group.SetSortingOrder(princess->SortingOrder() + 1);
+    }
+
+    SceneObject& hover = body->Object().AddChild("SurvivorGunHover");
+    hover.SetLayer(Layers::kUI);
+    hover.Transform().SetLocalPosition({0, 0, -0.1f});
+    auto& box = hover.GetOrAdd<BoxCollider>();
+    box.SetTrigger(true);
+    box.SetSize(body->Sprite()->Size());
+    hoverCollider_ = &box;
+}
+
+SceneObject* SurvivorHeldWeaponView::ChooseTarget() const {
+    const TowerAttackSolverBase* solver = tower_->attackSolver.Get();
+    if (!solver || !solver->IsActiveAndEnabled()) return nullptr;
+    for (const Ref<SceneObject>& target : solver->lockedTargets)
+        if (target && target->IsActive()) return target.Get();
+    SceneObject* manual = solver->ManualLockedTarget();
+    if (manual && solver->IsTargetInAttackRange(manual)) return manual;
+    DetectTargetCompBase* detector = solver->TargetDetector.Get();
+    if (!detector) return nullptr;
+    return manual ? detector->GetNearestLivingEnemy() : detector->EnableDetect() ? detector->GetFirstTarget() : nullptr;
+}
+
+void SurvivorHeldWeaponView::Tick(bool isInCombat, float deltaTime) {
+    if (!visualPivot_) return;
+    if (const SceneObject* target = isInCombat && lastAimFrame_ != Clock().Frame() ? ChooseTarget() : nullptr) {
+        lastAimFrame_ = Clock().Frame();
+        const Vector3 way = target->Transform().Position() - Transform().Position();
+        const float turn = DeltaAngle(aimAngle_, std::atan2(way.y, way.x) * kRadiansToDegrees);
+        aimAngle_ = DeltaAngle(0, aimAngle_ + turn * std::clamp(deltaTime * kTurnRate, 0.f, 1.f));
+    }
+    ApplyOrbitPose();
+}
+
+void SurvivorHeldWeaponView::ApplyOrbitPose() {
+    visualPivot_->SetAngle(aimAngle_);
+    visualPivot_->SetLocalScale({kHeldScale, std::abs(aimAngle_) > 90 ? -kHeldScale : kHeldScale, 1});
+    visualPivot_->SetPosition(Transform().Position() + visualPivot_->Right() * orbitRadius_);
+}
+
+Vector3 SurvivorHeldWeaponView::MuzzlePosition() const {
+    return visualPivot_ ? visualPivot_->PointToWorld(muzzleLocalPosition_) : Transform().Position();
+}
+
+void SurvivorHeldWeaponView::OnOverlayMouseDown() {
+    if (SurvivorWeaponSlot* slot = SurvivorWeaponSlot::Current()) slot->BeginHeldWeaponPress(tower_.Get());
+}
+
+void SurvivorHeldWeaponView::OnDisable() {
+    lastAimFrame_ = -1;
+    if (!tower_) return;
+    tower_->OnOverlayMouseExit();
+    if (TooltipManager* tooltips = TooltipManager::TryGetExisting()) tooltips->ForceHide();
+}
+
+}  // namespace game

@@ -1,0 +1,51 @@
+#pragma once
+
+#include "core/prelude.h"
+#include "engine/base/vector.h"
+#include "engine/scene/component.h"
+#include "field/grid/input/overlay_mouse_input_listener.h"
+
+namespace game {
+
+class PlayerController;
+class TowerAttackSolverBase;
+class TowerBase;
+
+// How a tower looks in the princess's hands: it circles her on the side of its aim, and stays the right way
+// up. The pictures of guns point to the right.
+class SurvivorHeldWeaponView : public Component, public IOverlayMouseInputListener {
+public:
+    // By which a range grows when it is counted from the muzzle.
+    static float ResolveAttackRangeScale(float worldRadius, float muzzleOffset);
+
+    void Initialize(TowerBase& tower, const PlayerController& player);
+    // It turns at most once a frame, and only in a fight.
+    void Tick(bool isInCombat, float deltaTime);
+    Vector3 MuzzlePosition() const;
+    float AttackRangePadding() const { return (MuzzlePosition() - Transform().Position()).XY().Length(); }
+
+    void OnDisable() override;
+    void OnOverlayMouseEnter() override {}
+    void OnOverlayMouseExit() override {}
+    void OnOverlayMouseOver() override {}
+    void OnOverlayMouseDown() override;
+    void OnOverlayMouseUp() override {}
+    void OnOverlayMouseClick() override {}
+    bool SupportsClickToFollow() const override { return false; }
+    SceneObject* GetSceneObject() const override { return &Object(); }
+
+private:
+    SceneObject* ChooseTarget() const;
+    void ApplyOrbitPose();
+
+    Ref<TowerBase> tower_;
+    Ref<engine::Transform> visualPivot_;
+    Ref<Component> hoverCollider_;
+    Vector3 muzzleLocalPosition_;
+    float orbitRadius_ = 0;
+    // In degrees.
+    float aimAngle_ = 0;
+    std::int32_t lastAimFrame_ = -1;
+};
+
+}  // namespace game

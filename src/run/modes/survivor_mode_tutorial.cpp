@@ -1,0 +1,78 @@
+#include "run/modes/survivor_mode_tutorial.h"
+
+#include "catalog/black_board/game_black_board.h"
+#include "core/language/localization_kit.h"
+#include "engine/registry/register.h"
+#include "run/loop/level_manager.h"
+#include "run/modes/survivor_weapon_slot.h"
+#include "save/save_manager.h"
+#include "tutorials/steps/tutorial_event_channel.h"
+#include "tutorials/steps/tutorial_manager.h"
+#include "tutorials/steps/tutorial_modules.h"
+#include "tutorials/steps/tutorial_triggers.h"
+
+namespace game {
+namespace {
+
+// The step that waits until she holds a gun; the others have a button.
+constexpr std::string_view kEquipStep = "Equip";
+constexpr std::string_view kSteps[] = {"Welcome", "Unarmed", "OneGun", kEquipStep, "Replace", "Pocket"};
+constexpr Vector2 kPopupPosition{0, 210};
+constexpr float kPopupWidth = 520;
+
+std::string TextOf(std::string_view name) { return LocalizationKit::GetLocalizedText("Tutorial", "Survivor_" + std::string(name)); }
+
+}  // namespace
+
+REGISTER_TYPE(SurvivorModeTutorial);
+
+void SurvivorModeTutorial::OnEnable() {
+    const auto ended = [this](const TutorialConfig& config) { hasCompletedTutorial_ |= &config == config_.get(); };
+    subscriptions_ += TutorialEventChannel::OnTutorialComplete.Subscribe(ended);
+    subscriptions_ += TutorialEventChannel::OnTutorialSkip.Subscribe(ended);
+}
+
+void SurvivorModeTutorial::OnDisable() {
+    subscriptions_.Clear();
+    if (IsRunning()) TutorialManager::TryGetExisting()->StopTutorial();
+}
+
+bool SurvivorModeTutorial::IsRunning() const {
+    const TutorialManager* manager = TutorialManager::TryGetExisting();
+    return manager && config_ && manager->CurrentConfig() == config_.get();
+}
+
+void SurvivorModeTutorial::OnUpdate() {
+    TutorialManager* manager = TutorialManager::TryGetExisting();
+    if (!manager) return;
+    if (!SurvivorWeaponSlot::IsSurvivorMode() || LevelManager::CurrentState() != LevelState::Shop) {
+        if (IsRunning()) manager->StopTutorial();
+        return;
+    }
+    if (SaveManager::TryGetExisting() && SaveManager::TryGetExisting()->IsReloadingScene()) return;
+    if (IsRunning()) {
+        const TutorialStep* step = manager->CurrentStep();
+        const SurvivorWeaponSlot* slot = SurvivorWeaponSlot::Current();
+        if (step && step->stepName == kEquipStep && slot && slot->HeldTower()) dynamic_cast<ManualTrigger&>(*step->completeTrigger).TriggerManually();
+    } else if (!manager->IsRunning() && !hasCompletedTutorial_ && GameBlackBoard::TryGetExisting()->GuideSystemEnabled) {
+        Start();
+    }
+}
+
+void SurvivorModeTutorial::Start() {
+    config_ = std::make_shared<TutorialConfig>();
+    config_->tutorialName = "SurvivorMode";
+    config_->canSkip = true;
+    TutorialPhase& phase = config_->phases.emplace_back();
+    phase.phaseName = "HoldingAGun";
+    for (const std::string_view name : kSteps) {
+        const auto trigger = std::make_shared<ManualTrigger>();
+        const auto popup = std::make_shared<PopupModule>();
+        popup->ConfigurePopup(TextOf("Title"), TextOf(name), name != kEquipStep, kPopupPosition, kPopupWidth);
+        popup->OnButtonClicked.Add(this, [trigger] { trigger->TriggerManually(); });
+        phase.steps.push_back({std::string(name), trigger, {popup}, {}});
+    }
+    TutorialManager::TryGetExisting()->StartTutorial(config_);
+}
+
+}  // namespace game
