@@ -32,7 +32,7 @@ Vector3 ResolveMuzzleLocalPosition(const IntMatrix& cells, bool prefersBottom) {
     for (int x = width - 1; x >= 0; --x) {
         for (int step = 0; step < height; ++step) {
             const int y = prefersBottom ? step : height - 1 - step;
-            if (cells(x, y) != 0) return {static_cast<float>(2 * x - width + 1) / 2, static_cast<float>(2 * y - height + 1) / 2, 0};
+            if (cells.At(x, y) != 0) return {static_cast<float>(2 * x - width + 1) / 2, static_cast<float>(2 * y - height + 1) / 2, 0};
         }
     }
     return {};

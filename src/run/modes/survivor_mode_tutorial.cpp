@@ -12,6 +12,8 @@
 #include "tutorials/steps/tutorial_triggers.h"
 
 namespace game {
+
+using namespace TutorialSystem;
 namespace {
 
 // The step that waits until she holds a gun; the others have a button.

@@ -7,7 +7,9 @@
 
 namespace game {
 
+namespace TutorialSystem {
 struct TutorialConfig;
+}
 
 // Explains survivor mode in the shop while the guide is on. A fight breaks it off, and the next shop begins
 // it anew.
@@ -21,7 +23,7 @@ private:
     bool IsRunning() const;
     void Start();
 
-    std::shared_ptr<TutorialConfig> config_;
+    std::shared_ptr<TutorialSystem::TutorialConfig> config_;
     SubscriptionBag subscriptions_;
     bool hasCompletedTutorial_ = false;
 };

@@ -316,8 +316,8 @@ void SurvivorWeaponSlot::RefreshEquipHint() {
     equipHint_->Transform().SetPosition(HintPosition());
     equipHint_->SetSprite(isAimedAt ? hintHighlight_ : hintNormal_);
     if (isAimedAt && TakesPointer()) {
-        if (!equipArrow_) equipArrow_ = HoverTargetArrow::Create(Transform());
-        if (equipArrow_) equipArrow_->Show(*equipHint_);
+        if (!equipArrow_) equipArrow_ = HoverTargetArrow::Create(&Object());
+        if (equipArrow_) equipArrow_->ShowAbove(equipHint_.Get());
     } else if (equipArrow_) {
         equipArrow_->Hide();
     }
