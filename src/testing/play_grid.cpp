@@ -9,6 +9,7 @@
 #include "field/obstacles/unlock_chunk_manager.h"
 #include "mechanics/links/link_manager.h"
 #include "run/loop/level_manager.h"
+#include "run/modes/survivor_weapon_slot.h"
 
 #include <algorithm>
 
@@ -81,7 +82,7 @@ std::string DescribeBoardFaults() {
     for (const GridUnit* unit : Board().World().FindAll<GridUnit>()) {
         const std::vector<Vector2Int> held = CellsHeldBy(*unit);
         if (unit->isPicked) faults += Format("{0} is still picked. ", unit->Object().Name());
-        if (!unit->TryGet<EntityWithData>()) continue;
+        if (!unit->TryGet<EntityWithData>() || SurvivorWeaponSlot::IsHeld(&unit->Object())) continue;
         if (!std::ranges::is_permutation(held, GridUnitManager::Instance()->GetMapGridPosList(unit)))
             faults += Format("{0} doesn't hold the tiles under it. ", unit->Object().Name());
     }

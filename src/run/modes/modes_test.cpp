@@ -3,6 +3,7 @@
 #include "economy/shop_slot.h"
 #include "economy/storage_box_controller.h"
 #include "economy/storage_box_item.h"
+#include "engine/render/sprite_renderer.h"
 #include "field/entities/player_controller.h"
 #include "player/weapon_base.h"
 #include "run/loop/level_manager.h"
@@ -99,7 +100,7 @@ TEST_F(Modes, ASurvivorCarriesTheGunThatIsDroppedOnHer) {
     WaitForShop(*this);
     ASSERT_EQ(HeldId(), "T_DoublePistol");
 
-    Drag(*Slot().HeldTower()->BaseVisualRenderer(), Aim::InWorld({FreeSpot(2).x, FreeSpot(2).y, 0}));
+    Drag(Slot().HeldTower()->BaseVisualRenderer()->Object(), Aim::InWorld({FreeSpot(2).x, FreeSpot(2).y, 0}));
     Run(0.5);
     EXPECT_EQ(HeldId(), "");
 }

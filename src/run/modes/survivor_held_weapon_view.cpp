@@ -32,7 +32,9 @@ Vector3 ResolveMuzzleLocalPosition(const IntMatrix& cells, bool prefersBottom) {
     for (int x = width - 1; x >= 0; --x) {
         for (int step = 0; step < height; ++step) {
             const int y = prefersBottom ? step : height - 1 - step;
-            if (cells.At(x, y) != 0) return {static_cast<float>(2 * x - width + 1) / 2, static_cast<float>(2 * y - height + 1) / 2, 0};
+            if (cells.At(x, y) != 0)
+                return {static_cast<float>(2 * x - width + 1) / 2, static_cast<float>(2 * y - height + 1) / 2,
+                        0};
         }
     }
     return {};
@@ -54,8 +56,9 @@ void SurvivorHeldWeaponView::Initialize(TowerBase& tower, const PlayerController
     tower_ = &tower;
     visualPivot_ = &holder->Transform();
     body->Transform().SetLocalAngle(0);
-    muzzleLocalPosition_ = ResolveMuzzleLocalPosition(GridCellsGroup::MatrixOf(tower.gridUnit->CellsGroup()->shape),
-                                                      tower.ContentId() == "T_FrostAssaultCannon");
+    muzzleLocalPosition_ =
+        ResolveMuzzleLocalPosition(GridCellsGroup::MatrixOf(tower.gridUnit->CellsGroup()->shape),
+                                   tower.ContentId() == "T_FrostAssaultCannon");
     orbitRadius_ = body->Sprite()->Size().x * kHeldScale / 2 + kGapToPrincess;
     ApplyOrbitPose();
 
@@ -83,12 +86,15 @@ SceneObject* SurvivorHeldWeaponView::ChooseTarget() const {
     if (manual && solver->IsTargetInAttackRange(manual)) return manual;
     DetectTargetCompBase* detector = solver->TargetDetector.Get();
     if (!detector) return nullptr;
-    return manual ? detector->GetNearestLivingEnemy() : detector->EnableDetect() ? detector->GetFirstTarget() : nullptr;
+    return manual                     ? detector->GetNearestLivingEnemy()
+           : detector->EnableDetect() ? detector->GetFirstTarget()
+                                      : nullptr;
 }
 
 void SurvivorHeldWeaponView::Tick(bool isInCombat, float deltaTime) {
     if (!visualPivot_) return;
-    if (const SceneObject* target = isInCombat && lastAimFrame_ != Clock().Frame() ? ChooseTarget() : nullptr) {
+    if (const SceneObject* target =
+            isInCombat && lastAimFrame_ != Clock().Frame() ? ChooseTarget() : nullptr) {
         lastAimFrame_ = Clock().Frame();
         const Vector3 way = target->Transform().Position() - Transform().Position();
         const float turn = DeltaAngle(aimAngle_, std::atan2(way.y, way.x) * kRadiansToDegrees);

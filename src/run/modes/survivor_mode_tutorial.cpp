@@ -12,8 +12,6 @@
 #include "tutorials/steps/tutorial_triggers.h"
 
 namespace game {
-
-using namespace TutorialSystem;
 namespace {
 
 // The step that waits until she holds a gun; the others have a button.
@@ -22,14 +20,18 @@ constexpr std::string_view kSteps[] = {"Welcome", "Unarmed", "OneGun", kEquipSte
 constexpr Vector2 kPopupPosition{0, 210};
 constexpr float kPopupWidth = 520;
 
-std::string TextOf(std::string_view name) { return LocalizationKit::GetLocalizedText("Tutorial", "Survivor_" + std::string(name)); }
+std::string TextOf(std::string_view name) {
+    return LocalizationKit::GetLocalizedText("Tutorial", "Survivor_" + std::string(name));
+}
 
 }  // namespace
 
 REGISTER_TYPE(SurvivorModeTutorial);
 
 void SurvivorModeTutorial::OnEnable() {
-    const auto ended = [this](const TutorialConfig& config) { hasCompletedTutorial_ |= &config == config_.get(); };
+    const auto ended = [this](const TutorialConfig& config) {
+        hasCompletedTutorial_ |= &config == config_.get();
+    };
     subscriptions_ += TutorialEventChannel::OnTutorialComplete.Subscribe(ended);
     subscriptions_ += TutorialEventChannel::OnTutorialSkip.Subscribe(ended);
 }
@@ -55,8 +57,10 @@ void SurvivorModeTutorial::OnUpdate() {
     if (IsRunning()) {
         const TutorialStep* step = manager->CurrentStep();
         const SurvivorWeaponSlot* slot = SurvivorWeaponSlot::Current();
-        if (step && step->stepName == kEquipStep && slot && slot->HeldTower()) dynamic_cast<ManualTrigger&>(*step->completeTrigger).TriggerManually();
-    } else if (!manager->IsRunning() && !hasCompletedTutorial_ && GameBlackBoard::TryGetExisting()->GuideSystemEnabled) {
+        if (step && step->stepName == kEquipStep && slot && slot->HeldTower())
+            dynamic_cast<ManualTrigger&>(*step->completeTrigger).TriggerManually();
+    } else if (!manager->IsRunning() && !hasCompletedTutorial_ &&
+               GameBlackBoard::TryGetExisting()->GuideSystemEnabled) {
         Start();
     }
 }

@@ -7,7 +7,7 @@
 
 namespace game {
 
-namespace TutorialSystem {
+inline namespace TutorialSystem {
 struct TutorialConfig;
 }
 

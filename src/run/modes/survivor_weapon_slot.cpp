@@ -31,7 +31,6 @@
 #include "field/grid/input/gameplay_input_gate.h"
 #include "field/grid/input/input_helper.h"
 #include "field/grid/input/mouse_input_manager.h"
-#include "ui/widgets/motion/hover_target_arrow.h"
 #include "field/physics2d/light_body.h"
 #include "field/physics2d/light_collider.h"
 #include "field/physics2d/light_composite_collider.h"
@@ -44,6 +43,7 @@
 #include "run/modes/survivor_mode_tutorial.h"
 #include "save/save_manager.h"
 #include "skills/skill_manager.h"
+#include "ui/widgets/motion/hover_target_arrow.h"
 
 namespace game {
 namespace {
@@ -58,20 +58,28 @@ constexpr float kObstacleDamageShare = 0.2f;
 
 Ref<SurvivorWeaponSlot> currentSlot;
 
-bool IsIn(LevelState state) { return LevelManager::CurrentState() == state; }
+bool IsIn(LevelState state) {
+    return LevelManager::CurrentState() == state;
+}
 
-bool IsRestoring() { return SaveManager::TryGetExisting() && SaveManager::TryGetExisting()->IsGameplayRestoreBlocked(); }
+bool IsRestoring() {
+    return SaveManager::TryGetExisting() && SaveManager::TryGetExisting()->IsGameplayRestoreBlocked();
+}
 
 bool TakesPointer() {
     const MouseInputManager* input = MouseInputManager::TryGetExisting();
     return input && input->GameplayInputEnabled() && GameplayInputGate::CanHandleGameplayPointerAction();
 }
 
-GridUnit* DraggedUnit() { return GridUnitPlaceHolder::TryGetExisting() ? GridUnitPlaceHolder::TryGetExisting()->SelectedUnit() : nullptr; }
+GridUnit* DraggedUnit() {
+    return GridUnitPlaceHolder::TryGetExisting() ? GridUnitPlaceHolder::TryGetExisting()->SelectedUnit()
+                                                 : nullptr;
+}
 
 std::optional<Vector2> PointerInWorld(World& world) {
     const Camera* camera = world.Module<Cameras>().Main();
-    return camera ? std::optional(camera->ScreenToWorld(GameplayInputGate::PointerScreenPosition()).XY()) : std::nullopt;
+    return camera ? std::optional(camera->ScreenToWorld(GameplayInputGate::PointerScreenPosition()).XY())
+                  : std::nullopt;
 }
 
 void UpdateLinks() {
@@ -84,7 +92,8 @@ class SurvivorModeSetupEffect final : public GameModeEffect {
 public:
     void Apply(const GameModeContext&) override {
         WeaponManager* weapons = WeaponManager::TryGetExisting();
-        if (SurvivorWeaponSlot::Ensure(PlayerController::MainPlayer()) && weapons) weapons->EquipSurvivorSkill();
+        if (SurvivorWeaponSlot::Ensure(PlayerController::MainPlayer()) && weapons)
+            weapons->EquipSurvivorSkill();
     }
     void Revert(const GameModeContext&) override {}
 };
@@ -97,7 +106,9 @@ bool SurvivorWeaponSlot::IsSurvivorMode() {
     return board && board->GetGameMode() == EGameMode::Survivor;
 }
 
-SurvivorWeaponSlot* SurvivorWeaponSlot::Current() { return currentSlot.Get(); }
+SurvivorWeaponSlot* SurvivorWeaponSlot::Current() {
+    return currentSlot.Get();
+}
 
 bool SurvivorWeaponSlot::IsHeld(const SceneObject* object) {
     const TowerBase* held = currentSlot ? currentSlot->HeldTower() : nullptr;
@@ -105,7 +116,8 @@ bool SurvivorWeaponSlot::IsHeld(const SceneObject* object) {
 }
 
 bool SurvivorWeaponSlot::IsEquippable(const TowerDataSO* data) {
-    return data && data->IsWall <= 0 && !BaseRegister::IsDragonTowerId(data->ID) && !GuardTowerRules::IsGuardFamilyTowerId(data->ID) &&
+    return data && data->IsWall <= 0 && !BaseRegister::IsDragonTowerId(data->ID) &&
+           !GuardTowerRules::IsGuardFamilyTowerId(data->ID) &&
            std::ranges::find(data->Tags, EItemTag::Guard) == data->Tags.end() && data->TowerTemplate &&
            data->TowerTemplate->TryGetBelow<TowerAttackSolverBase>(true);
 }
@@ -119,7 +131,9 @@ SurvivorWeaponSlot* SurvivorWeaponSlot::Ensure(PlayerController* player) {
     return &player->Object().GetOrAdd<SurvivorWeaponSlot>();
 }
 
-std::int32_t SurvivorWeaponSlot::ResolveObstacleDamage(std::int32_t damage) { return RoundToInt(static_cast<float>(damage) * kObstacleDamageShare); }
+std::int32_t SurvivorWeaponSlot::ResolveObstacleDamage(std::int32_t damage) {
+    return RoundToInt(static_cast<float>(damage) * kObstacleDamageShare);
+}
 
 void SurvivorWeaponSlot::OnCreate() {
     player_ = TryGet<PlayerController>();
@@ -138,7 +152,8 @@ void SurvivorWeaponSlot::OnUpdate() {
     HandlePendingPress();
     if (IsIn(LevelState::Settlement)) return ClearTarget();
     WeaponManager* weapons = WeaponManager::TryGetExisting();
-    if (!weapons || !LevelManager::TryGetExisting() || !SkillManager::TryGetExisting() || IsRestoring()) return;
+    if (!weapons || !LevelManager::TryGetExisting() || !SkillManager::TryGetExisting() || IsRestoring())
+        return;
     if (IsSurvivorMode()) {
         weapons->EquipSurvivorSkill();
         CheckTargetLock();
@@ -156,7 +171,8 @@ void SurvivorWeaponSlot::OnLateUpdate() {
 // ---- taking a tower up
 
 TowerBase* SurvivorWeaponSlot::HeldTower() const {
-    return heldTower_ && heldTower_->IsActiveAndEnabled() && heldTower_->UnitState() ? heldTower_.Get() : nullptr;
+    return heldTower_ && heldTower_->IsActiveAndEnabled() && heldTower_->UnitState() ? heldTower_.Get()
+                                                                                     : nullptr;
 }
 
 bool SurvivorWeaponSlot::CanEquip(const std::string& id) const {
@@ -165,7 +181,8 @@ bool SurvivorWeaponSlot::CanEquip(const std::string& id) const {
 
 bool SurvivorWeaponSlot::TryEquip(GridUnit* unit) {
     StorageBoxController* storage = StorageBoxController::TryGetExisting();
-    if (!unit || !storage || !IsIn(LevelState::Shop) || !CanEquip(GridUnitManager::GetUnitID(unit))) return false;
+    if (!unit || !storage || !IsIn(LevelState::Shop) || !CanEquip(GridUnitManager::GetUnitID(unit)))
+        return false;
     const auto transition = storage->BeginUnitTransition();
     bool isEquipped = false;
     if (auto* offer = dynamic_cast<ShopGridUnit*>(unit)) {
@@ -184,7 +201,8 @@ void SurvivorWeaponSlot::Attach(TowerBase* tower) {
     if (!tower || !IsEquippable(tower->Data())) ThrowInvalidOperation("公主只能装备非守卫类枪械。");
     if (const TowerBase* held = HeldTower(); held && held != tower) {
         StorageBoxController* storage = StorageBoxController::TryGetExisting();
-        if (!storage || !storage->Store(held->gridUnit.Get())) ThrowInvalidOperation("旧武器未能放回储物箱，不能替换。");
+        if (!storage || !storage->Store(held->gridUnit.Get()))
+            ThrowInvalidOperation("旧武器未能放回储物箱，不能替换。");
     }
     ClearTarget();
     heldTower_ = tower;
@@ -196,7 +214,8 @@ void SurvivorWeaponSlot::Attach(TowerBase* tower) {
     heldView_ = &tower->Object().GetOrAdd<SurvivorHeldWeaponView>();
     heldView_->Initialize(*tower, *player_);
     tower->RefreshAttackSolverRuntimeState();
-    for (auto* solver : tower->Object().GetAllBelow<TowerAttackSolverBase>(true)) solver->RefreshTargetStandPoint(UnitStandPoint::Player);
+    for (auto* solver : tower->Object().GetAllBelow<TowerAttackSolverBase>(true))
+        solver->RefreshTargetStandPoint(UnitStandPoint::Player);
 }
 
 // It holds no tiles, stands in nobody's way and combines with nothing. Only its detectors go on working.
@@ -225,7 +244,8 @@ void SurvivorWeaponSlot::TakeOffTheBoard(TowerBase& tower) {
     combinable->SetID(tower.ContentId());
     if (CombinationManager* combinations = CombinationManager::TryGetExisting()) {
         combinations->CheckCombinationWhenDestroy(combinable);
-        std::erase_if(combinations->PlayerTakenUnits, [&](const Ref<CombinableUnit>& taken) { return taken.Get() == combinable; });
+        std::erase_if(combinations->PlayerTakenUnits,
+                      [&](const Ref<CombinableUnit>& taken) { return taken.Get() == combinable; });
     }
     combinable->SetEnabled(false);
 }
@@ -263,12 +283,14 @@ bool SurvivorWeaponSlot::ReturnToStorageOnModeExit() {
 }
 
 bool SurvivorWeaponSlot::CanDragHeldWeapon() const {
-    return IsActiveAndEnabled() && IsSurvivorMode() && IsIn(LevelState::Shop) && HeldTower() && !IsRestoring() && TakesPointer() &&
-           MouseInputManager::TryGetExisting()->DragUnitInputEnabled() && !DraggedUnit() && StorageBoxController::TryGetExisting();
+    return IsActiveAndEnabled() && IsSurvivorMode() && IsIn(LevelState::Shop) && HeldTower() &&
+           !IsRestoring() && TakesPointer() && MouseInputManager::TryGetExisting()->DragUnitInputEnabled() &&
+           !DraggedUnit() && StorageBoxController::TryGetExisting();
 }
 
 void SurvivorWeaponSlot::BeginHeldWeaponPress(TowerBase* tower) {
-    if (tower != HeldTower() || !CanDragHeldWeapon() || !GameplayInputGate::PrimaryPointerDownThisFrame()) return;
+    if (tower != HeldTower() || !CanDragHeldWeapon() || !GameplayInputGate::PrimaryPointerDownThisFrame())
+        return;
     pressedHeldTower_ = tower;
     heldPressScreenPosition_ = GameplayInputGate::PointerScreenPosition();
 }
@@ -276,7 +298,8 @@ void SurvivorWeaponSlot::BeginHeldWeaponPress(TowerBase* tower) {
 void SurvivorWeaponSlot::HandlePendingPress() {
     if (!pressedHeldTower_) return;
     const auto pointer = PointerInWorld(World());
-    if (!pointer || pressedHeldTower_.Get() != HeldTower() || !CanDragHeldWeapon() || !GameplayInputGate::PrimaryPointerHeld()) {
+    if (!pointer || pressedHeldTower_.Get() != HeldTower() || !CanDragHeldWeapon() ||
+        !GameplayInputGate::PrimaryPointerHeld()) {
         pressedHeldTower_ = nullptr;
         return;
     }
@@ -284,16 +307,20 @@ void SurvivorWeaponSlot::HandlePendingPress() {
     pressedHeldTower_ = nullptr;
     StorageBoxController& storage = *StorageBoxController::TryGetExisting();
     const auto transition = storage.BeginUnitTransition();
-    if (storage.StoreAndPick(heldTower_->gridUnit.Get(), Vector3{pointer->x, pointer->y, 0})) ForgetHeldTower();
+    if (storage.StoreAndPick(heldTower_->gridUnit.Get(), Vector3{pointer->x, pointer->y, 0}))
+        ForgetHeldTower();
 }
 
 // ---- the square above her
 
-Vector3 SurvivorWeaponSlot::HintPosition() const { return player_->VisualCenterPosition() + kHintOffset; }
+Vector3 SurvivorWeaponSlot::HintPosition() const {
+    return player_->VisualCenterPosition() + kHintOffset;
+}
 
 bool SurvivorWeaponSlot::IsPointerOverPlayer() const {
     const auto pointer = PointerInWorld(World());
-    if (!pointer || InputHelper::IsPointerOverInteractableUI(GameplayInputGate::PointerScreenPosition().XY())) return false;
+    if (!pointer || InputHelper::IsPointerOverInteractableUI(GameplayInputGate::PointerScreenPosition().XY()))
+        return false;
     const Vector2 fromHint = *pointer - HintPosition().XY();
     return (*pointer - player_->VisualCenterPosition().XY()).Length() <= kPlayerDropRadius ||
            (std::abs(fromHint.x) <= kHintHalfSize && std::abs(fromHint.y) <= kHintHalfSize);
@@ -308,7 +335,8 @@ void SurvivorWeaponSlot::CreateEquipHint() {
 }
 
 void SurvivorWeaponSlot::RefreshEquipHint() {
-    const bool isWanted = IsIn(LevelState::Shop) && DraggedUnit() && CanEquip(GridUnitManager::GetUnitID(DraggedUnit()));
+    const bool isWanted =
+        IsIn(LevelState::Shop) && DraggedUnit() && CanEquip(GridUnitManager::GetUnitID(DraggedUnit()));
     if (isWanted && !equipHint_) CreateEquipHint();
     if (!equipHint_) return;
     const bool isAimedAt = isWanted && IsPointerOverPlayer();
@@ -326,7 +354,9 @@ void SurvivorWeaponSlot::RefreshEquipHint() {
 // ---- aiming by hand
 
 bool SurvivorWeaponSlot::IsValidTarget(SceneObject* target) const {
-    if (!HeldTower() || !heldTower_->attackSolver || !target || !target->IsActive() || DetectTargetCompBase::IsGhosted(target)) return false;
+    if (!HeldTower() || !heldTower_->attackSolver || !target || !target->IsActive() ||
+        DetectTargetCompBase::IsGhosted(target))
+        return false;
     if (const auto* enemy = target->TryGet<EnemyBase>()) return WeaponBase::IsLivingHostileEnemy(enemy);
     const auto* obstacle = target->TryGet<ObstacleBase>();
     return obstacle && !obstacle->IsDead() && obstacle->Hp() > 0;
@@ -353,7 +383,8 @@ void SurvivorWeaponSlot::SetTarget(SceneObject* target) {
 
 void SurvivorWeaponSlot::CheckTargetLock() {
     if (!lockedSolver_ || !CanManuallyLockTarget(lockedTarget_.Get())) return ClearTarget();
-    if (lockMarker_) lockMarker_->Transform().SetPosition(lockedTarget_->Transform().Position() + kMarkerOffset);
+    if (lockMarker_)
+        lockMarker_->Transform().SetPosition(lockedTarget_->Transform().Position() + kMarkerOffset);
 }
 
 void SurvivorWeaponSlot::ClearTarget() {
