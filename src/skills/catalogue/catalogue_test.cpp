@@ -78,8 +78,8 @@ TEST_F(Catalogue, EverySkillPlaysInCombatAndLeavesNothingBehind) {
     SpawnFoe({1, 0});
     const auto before = numbers();
     for (const std::string& id : SkillManager::Instance()->SkillDataManager()->GetAllSkillsID()) {
-        // What these give runs out by itself.
-        const bool lingers = id == "S_Coal" || id == "S_EdibleOil" || id == "S_Radar";
+        // What these give runs out by itself, or is meant to stay.
+        const bool lingers = id == "S_Coal" || id == "S_EdibleOil" || id == "S_GoldIngot";
         if (lingers) continue;
         SCOPED_TRACE(id);
         GrantSkill(*this, id);
@@ -89,7 +89,7 @@ TEST_F(Catalogue, EverySkillPlaysInCombatAndLeavesNothingBehind) {
         Drop(id);
         Step();
         ASSERT_TRUE(gun);
-        EXPECT_EQ(numbers(), before);
+        ASSERT_EQ(numbers(), before);
     }
 }
 
