@@ -299,7 +299,7 @@ private:
                 wall->Spikes() ? wall->Spikes()->SetNamedStack(&wall->Object(), SpikeSource, spikeStack) : 0;
             if (change == 0 || !announces) continue;
             changedWalls.push_back(&wall->Object());
-            ShowSpikeGain(wall->Object(), change);
+            ShowSpikeChange(wall->Object(), change);
         }
         if (links && !changedWalls.empty()) links->RefreshGameplaySnapshotBaseline(changedWalls);
     }

@@ -1,3 +1,5 @@
+#include "combat/statuses/spike_target_registry.h"
+#include "seeds/seed_manager.h"
 #include "core/language/localization_kit.h"
 #include "economy/coin_manager.h"
 #include "economy/storage_box_controller.h"
@@ -279,6 +281,48 @@ TEST_F(Catalogue, EnemiesBreakTheDecoyBeforeTheyGoOn) {
     CeaseFire(*this);
     PutEnemy(*this, "Armor", {-8, 2});
     EXPECT_TRUE(RunUntil([&] { return !puppet || puppet->Armor() < armor; }));
+}
+
+TEST_F(Catalogue, TheBarricadeGivesSpikesOnlyAtTheEdge) {
+    const GridUnit& corner = PutUnit(*this, "T_Revolver", {0, 0});
+    GrantSkill(*this, "S_Barricade");
+    std::int32_t stack = 0, damage = 0;
+    EXPECT_FALSE(SpikeHostQuery::TryGetState(&gun->Object(), stack, damage) && stack > 0);
+    EXPECT_TRUE(SpikeHostQuery::TryGetState(&corner.Object(), stack, damage) && stack == 2);
+}
+
+TEST_F(Catalogue, AScrapClaimSavesAnItemFromItsDeath) {
+    GrantSkill(*this, "S_BigPolicy");
+    GrantSkill(*this, "S_Recoverer");
+    StartEmptyFight(*this);
+    std::size_t destroyed = 0;
+    for (int x = 0; x < 12; ++x, ++destroyed) {
+        auto& tower = PutUnit(*this, "T_Revolver", {x, 0}).Get<TowerBase>();
+        Step();
+        DamageInfo blow;
+        blow.damage = 9999;
+        tower.TakeDamage(blow);
+    }
+    Run(1);
+    const std::size_t saved = StorageBoxController::Instance()->Items().size();
+    EXPECT_TRUE(saved > 0 && saved < destroyed) << saved;
+    EXPECT_EQ(DescribeBoardFaults(), "");
+}
+
+TEST_F(Catalogue, EthyleneRipensEverySeedThatTheSowingBagDoubled) {
+    GrantSkill(*this, "S_SowingBag", 3);
+    const Skill& ethylene = GrantSkill(*this, "S_Ethylene");
+    StartEmptyFight(*this);
+    Cast();
+    EXPECT_EQ(ethylene.UseTimes(), 2);
+    SeedManager& seeds = Find<SeedManager>();
+    for (int i = 0; i < 20; ++i) seeds.PlaceSeed({3, 2, 0}, false, 5);
+    const std::int32_t sown = seeds.SeedCount();
+    EXPECT_TRUE(sown > 20 && sown <= 40) << sown;
+    Run(1);
+    Cast();
+    EXPECT_EQ(seeds.FruitCount(), sown);
+    EXPECT_EQ(ethylene.UseTimes(), 1);
 }
 
 TEST(PatrolMap, TheRouteGoesRoundTheLargestRegion) {

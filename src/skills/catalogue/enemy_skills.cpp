@@ -147,6 +147,40 @@ private:
 };
 REGISTER_SKILL(Skill_ShepherdsWhip);
 
+// The first hit on an enemy wounds it.
+class Skill_BloodlustCharm : public StandingSkill {
+public:
+    explicit Skill_BloodlustCharm(SkillDataSO& data) : StandingSkill(data) {
+        listeners.OnLevelState([this](LevelState) { WatchAll(); });
+        listeners.OnEnemySpawned([this](EnemyBase* enemy) { Watch(enemy); });
+        WatchAll();
+    }
+    void Cleanup() override {
+        listeners.Clear();
+        enemyHpChangedHandlers.clear();
+    }
+
+private:
+    void WatchAll() {
+        enemyHpChangedHandlers.clear();
+        for (const Ref<EnemyBase>& enemy : Helpers::LivingEnemies()) Watch(enemy.Get());
+    }
+    void Watch(EnemyBase* enemy) {
+        if (!enemy || !Helpers::IsInCombat() || enemy->LastDamageAmount() > 0) return;
+        enemyHpChangedHandlers[enemy->InstanceId()] = enemy->OnHPChanged.Subscribe([this, enemy](DamageInfo& hit) {
+            if (hit.damage < 0) return;
+            enemyHpChangedHandlers.Remove(enemy->InstanceId());
+            if (Count(Value(0)) < 1) return;
+            Helpers::Wound(*enemy, nullptr, Count(Value(0)));
+            PlayBounce();
+        });
+    }
+
+    OrderedMap<std::int32_t, Subscription> enemyHpChangedHandlers;
+    SkillListeners listeners;
+};
+REGISTER_SKILL(Skill_BloodlustCharm);
+
 // The death of a wounded enemy heals a wall.
 class Skill_RustyKnife : public StandingSkill {
 public:

@@ -132,6 +132,42 @@ private:
 };
 REGISTER_SKILL(Skill_PenguinSuit);
 
+// At night she is a werewolf, and sheep suffer for it.
+class Skill_FullmoonFlask : public StandingSkill {
+public:
+    using StandingSkill::StandingSkill;
+    void UpdateValues() override {
+        NewMetaSkillRuntime::SetFullmoonFlaskSheepMaxHealthDamageFraction(Clamp01(Value(0, 0.1f)));
+    }
+    void LogicUpdate() override {
+        StandingSkill::LogicUpdate();
+        const LevelManager* level = LevelManager::TryGetExisting();
+        const auto round = level ? level->CurrentRoundData() : nullptr;
+        const bool isNight = round && round->Night();
+        if (std::exchange(nightTransformationActive, isNight) != isNight) changeRemaining = kChangeSeconds;
+        if (changeRemaining <= 0) return;
+        changeRemaining -= World::Current().Clock().UnscaledDelta();
+        if (changeRemaining > 0) return;
+        if (PlayerController* player = Helpers::MainPlayer()) player->PlayBlowFeedback();
+        if (isNight)
+            PlayerSkinOverrideRuntime::SetOverride(this, PlayerBodyRenderer(), SkillData()->CharacterSkin.Get(), kSkinPriority);
+        else
+            PlayerSkinOverrideRuntime::RemoveOverride(this);
+    }
+    void Cleanup() override {
+        PlayerSkinOverrideRuntime::RemoveOverride(this);
+        NewMetaSkillRuntime::SetFullmoonFlaskSheepMaxHealthDamageFraction(0);
+    }
+
+private:
+    static constexpr float kChangeSeconds = 0.5f;
+    static constexpr std::int32_t kSkinPriority = 100;
+
+    bool nightTransformationActive = false;
+    float changeRemaining = 0;
+};
+REGISTER_SKILL(Skill_FullmoonFlask);
+
 // A few times in each round, obstacles and the dragon may be moved.
 class Skill_Jack : public StandingSkill, public ICheckpointSkillProgress {
 public:

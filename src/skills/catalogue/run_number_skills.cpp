@@ -35,6 +35,16 @@ constexpr RunNumber kRunNumbers[] = {
      [](float count) {
          VirtualCoinManager::SetStorageAssetRule(count > 0 ? kStorageRatio : 0, RoundToInt(count));
      }},
+    {"Skill_DoubleYolk", 0.25f, [](float chance) { Meta::SetDoubleYolkExtraPhantomChance(Clamp01(chance)); }},
+    {"Skill_FrostMirror", 0.5f, &Meta::SetFrostMirrorArmorDamageRatio},
+    {"Skill_FrostYoYo", 1, [](float isOn) { Meta::SetFrostYoYoKnockbackMultiplier(isOn > 0 ? 1.75f : 1); }},
+    {"Skill_Garlic", 1, &Meta::SetGarlicReverseDuration},
+    {"Skill_GlacierShard", 0.2f, [](float chance) { Meta::SetGlacierShardFreezeChance(Clamp01(chance)); }},
+    {"Skill_GoldenIdol", 10, [](float coins) { Meta::SetGoldenIdolBossSkipCost(RoundToInt(coins)); }},
+    {"Skill_JuicyBerry", 0.2f, [](float chance) { Meta::SetJuicyBerryHealChance(Clamp01(chance)); }},
+    {"Skill_Kaleidoscope", 0.25f, [](float chance) { Meta::SetKaleidoscopePreserveBounceChancePercent(Clamp01(chance) * 100); }},
+    {"Skill_LaserScalpel", 0.5f, &Meta::SetLaserScalpelDamageBonus},
+    {"Skill_Magnifier", 0.05f, &Meta::SetMagnifierLaserDamagePerPenetration},
     {"Skill_VValle", 0, [](float) {}},
     {"Skill_CobraEye", 0.25f, [](float share) { Meta::SetCobraEyeAcidIntervalReduction(Clamp01(share)); }},
     {"Skill_CommandWhistle", 0.25f, &Meta::SetCommandWhistleExtraDamageFraction},

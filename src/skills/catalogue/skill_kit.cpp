@@ -212,12 +212,14 @@ AttributeSourceIdentityPtr RunSource(const Skill& skill, std::string_view ruleId
                                             .contentVersion = "1"});
 }
 
-void ShowSpikeGain(SceneObject& unit, std::int32_t gain) {
+void ShowSpikeChange(SceneObject& unit, std::int32_t change) {
     FloatingTextManager* texts = FloatingTextManager::TryGetExisting();
-    if (!texts || gain < 1) return;
-    texts->ShowStatBuffChange(
-        unit.Transform().Position(),
-        LocalizationKit::GetLocalizedText("FloatingText", "Spike") + " +" + std::to_string(gain));
+    if (!texts || change == 0) return;
+    const std::string label = LocalizationKit::GetLocalizedText("FloatingText", "Spike");
+    if (change > 0)
+        texts->ShowStatBuffChange(unit.Transform().Position(), label + " +" + std::to_string(change));
+    else
+        texts->ShowStatDebuffChange(unit.Transform().Position(), label + " " + std::to_string(change));
 }
 
 // ---- listeners

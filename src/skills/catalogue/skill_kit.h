@@ -79,7 +79,7 @@ void DestroyAll(std::vector<Ref<SceneObject>>& objects);
 // For what a skill gives to a unit for good.
 AttributeSourceIdentityPtr RunSource(const Skill& skill, std::string_view ruleId,
                                      std::string_view instanceKey);
-void ShowSpikeGain(SceneObject& unit, std::int32_t gain);
+void ShowSpikeChange(SceneObject& unit, std::int32_t change);
 
 // Raises the flag now, and whenever a coating changes. The service may be null.
 [[nodiscard]] Subscription FlagCoatingChanges(GameplayCoatingService* service, bool& flag);

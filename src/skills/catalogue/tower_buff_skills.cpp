@@ -4,6 +4,7 @@
 #include "engine/base/random.h"
 #include "skills/catalogue/global_bonus_skills.h"
 #include "skills/catalogue/skill_kit.h"
+#include "skills/new_meta_skill_runtime.h"
 #include "skills/services/passive_skill_projectile_service.h"
 #include "skills/services/timed_skill_service.h"
 
@@ -112,7 +113,7 @@ public:
             const std::int32_t spikes = item ? SpikesOf(*item) : 0;
             if (spikes < 1 || !item->TimedSkills()) continue;
             item->TimedSkills()->ApplyPuffSpikes(&item->Object(), spikes, Value(1, 8));
-            ShowSpikeGain(item->Object(), SpikesOf(*item) - spikes);
+            ShowSpikeChange(item->Object(), SpikesOf(*item) - spikes);
             if (auto* tower = dynamic_cast<TowerBase*>(item.Get())) tower->PlayClickPowerUpFeedback();
             hasDoubled = true;
         }
@@ -247,6 +248,34 @@ private:
     }
 };
 REGISTER_SKILL(Skill_LuckyBall);
+
+// For a while lasers bounce without end.
+class Skill_InfinityMirror : public CountedSkill {
+public:
+    explicit Skill_InfinityMirror(SkillDataSO& data) : CountedSkill(data) {
+        listeners.OnPeace(&NewMetaSkillRuntime::ClearInfinityMirror);
+    }
+    // A record with only one value gives the uses.
+    void UpdateValues() override {
+        duration = SkillData()->SkillAttributeConfigs.size() > 1 ? Value(0) : 3;
+        SetUsesPerWave(static_cast<float>(Count(Value(1, Value(0, 1)), 1)));
+    }
+    using CountedSkill::Execute;
+    void Execute() override {
+        if (!CheckCanExecute()) return;
+        NewMetaSkillRuntime::ActivateInfinityMirror(duration);
+        CountedSkill::Execute();
+    }
+    void Cleanup() override {
+        listeners.Clear();
+        NewMetaSkillRuntime::ClearInfinityMirror();
+    }
+
+private:
+    float duration = 0;
+    SkillListeners listeners;
+};
+REGISTER_SKILL(Skill_InfinityMirror);
 
 // Explosions are wider. A cast while they are adds to the time.
 class Skill_Pepper : public ActiveSkill {
