@@ -1,19 +1,44 @@
 #pragma once
 
 #include "core/prelude.h"
+#include "core/vocabulary/item_kinds.h"
+#include "engine/base/event.h"
 #include "engine/scene/component.h"
+
+#include <optional>
 
 namespace game {
 
-// A seed on the board that grows into a machine.
+class GeneBase;
+class GridUnit;
+class StorageBoxItem;
+
+// Grants mechanical seeds, counts the shops that each sees on the field, and after the second turns it into
+// the gene that suits the board best. The run waits while seeds mature.
 class MechanicalSeedRuntime : public Component {
 public:
-    // UNBUILT: must say whether a seed is turning into its reward right now.
-    static bool IsMaturing() { return false; }
-    // UNBUILT: must see to it that the component exists.
-    static void EnsureInstance() {}
-    // UNBUILT: must put a seed into the storage box.
-    static bool GrantMechanicalSeedToStorage(bool /*pickOnSpawn*/) { return false; }
+    static constexpr std::string_view MechanicalSeedGeneId = "P_MechanicalSeed";
+    static constexpr std::int32_t MatureRoundRequirement = 2;
+
+    static void EnsureInstance();
+    static bool IsMaturing();
+    static bool GrantMechanicalSeedToStorage(bool pickOnSpawn);
+
+    void OnEnable() override;
+    void OnDisable() override;
+
+private:
+    void OnShopEntered();
+    void SetMaturing(bool isMaturing);
+    Routine AdvanceAllPlacedMechanicalSeeds(bool advancesRound);
+    static Routine FindReward(std::string& rewardId);
+    static Routine MatureMechanicalSeed(Ref<GeneBase> seed, std::string rewardId);
+    static bool TryReplace(GeneBase& seed, const std::string& rewardId);
+    static GridUnit* TryPlaceMatureReward(GridUnit& seed, StorageBoxItem& reward);
+
+    Subscription levelState_;
+    std::optional<std::int32_t> _lastAdvancedShopRound;
+    bool _isMaturing = false;
 };
 
 }  // namespace game

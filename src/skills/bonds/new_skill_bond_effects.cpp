@@ -32,7 +32,8 @@ std::vector<FruitRollState> fruitRolls;
 void TriggerSaltstorm(float radius) {
     auto* salt = Owned<Skill_SnowSalt>("S_SnowSalt");
     for (const Ref<EnemyBase>& enemy : EnemiesAroundPlayer(std::max(0.0f, radius)))
-        if (salt && enemy && enemy->HasFrozenStatus()) salt->ApplyThawDamage(enemy.Get(), kSaltstorm.Share(0, 100));
+        if (salt && enemy && enemy->HasFrozenStatus())
+            salt->ApplyThawDamage(enemy.Get(), kSaltstorm.Share(0, 100));
 }
 
 // Every fruit rolls away from the princess.
@@ -41,8 +42,11 @@ void StartFruitGust(Vector3 origin) {
     const SeedManager* seeds = SeedManager::TryGetExisting();
     const float radius = kFruitGust.Number(0, 6);
     if (!seeds || radius <= 0) return;
-    if (const Ref<SceneObject> rings = Load<SceneObject>("Prefabs/Effect/SkillBond/SkillBond_FruitGust_Airflow"))
-        Instantiate(*rings, Placement{.position = origin}).Transform().SetLocalScale(Vector3::One() * std::max(1.0f, radius));
+    if (const Ref<SceneObject> rings =
+            Load<SceneObject>("Prefabs/Effect/SkillBond/SkillBond_FruitGust_Airflow"))
+        Instantiate(*rings, Placement{.position = origin})
+            .Transform()
+            .SetLocalScale(Vector3::One() * std::max(1.0f, radius));
     std::vector<SeedHandle> handles;
     seeds->GetAllSeedFruitsNonAlloc(handles);
     for (const SeedHandle handle : handles) {
@@ -51,7 +55,8 @@ void StartFruitGust(Vector3 origin) {
         Vector2 away = fruit.Position - origin.XY();
         // Those at her feet fan out.
         if (away.SquaredLength() < 1e-4f)
-            away = (Quaternion::FromZ(static_cast<float>(fruit.RuntimeId) * kGoldenAngle) * Vector3{1, 0, 0}).XY();
+            away = (Quaternion::FromZ(static_cast<float>(fruit.RuntimeId) * kGoldenAngle) * Vector3{1, 0, 0})
+                       .XY();
         fruitRolls.push_back({handle, fruit.Position, fruit.Position + away.Normalized() * radius});
     }
 }
@@ -70,7 +75,8 @@ public:
         seeds->GetAllSeedsNonAlloc(handles);
         for (const SeedHandle handle : handles) {
             SeedReadonlyData seed;
-            if (!seeds->TryGetReadonly(handle, seed) || seed.IsFruit || !water->ContainsPoint(seed.Position)) continue;
+            if (!seeds->TryGetReadonly(handle, seed) || seed.IsFruit || !water->ContainsPoint(seed.Position))
+                continue;
             seedsInsideWater.insert(handle);
             if (!wereInside.contains(handle) && Rolls(Bond{"B_Hydrothorn"}.Share(0, 100)))
                 seeds->ActivateSeedFromStoredSource(handle, true);
@@ -91,9 +97,11 @@ public:
         if (!Skill_PatrolMap::IsActive || !SeedManager::TryGetExisting()) return travelByGuard.clear();
         const float step = std::max(0.1f, kBond.Number(0, 4));
         for (const Ref<TowerBase>& guard : Helpers::LivingTowers()) {
-            const auto* formation = guard->GuardCombat() ? guard->GuardCombat()->TryGetGuardFormation(guard.Get()) : nullptr;
-            const auto position =
-                formation && formation->IsCombatFollowActive() ? formation->TryGetCurrentWorldPosition() : std::nullopt;
+            const auto* formation =
+                guard->GuardCombat() ? guard->GuardCombat()->TryGetGuardFormation(guard.Get()) : nullptr;
+            const auto position = formation && formation->IsCombatFollowActive()
+                                      ? formation->TryGetCurrentWorldPosition()
+                                      : std::nullopt;
             if (!position || travelByGuard.TryAdd(guard, GuardTravelState{*position})) continue;
             GuardTravelState& travel = travelByGuard[guard];
             const Vector2 from = std::exchange(travel.LastPosition, *position), way = *position - from;
@@ -112,7 +120,8 @@ private:
 
     static void Sow(TowerBase& guard, Vector2 place) {
         for (std::int32_t i = 0; i < kBond.Whole(1, 1, 1); ++i)
-            SeedManager::Instance()->PlaceSeed({place, 0}, false, Count(guard.ReadPropertyValue(EUnitProperty::Atk)),
+            SeedManager::Instance()->PlaceSeed({place, 0}, false,
+                                               Count(guard.ReadPropertyValue(EUnitProperty::Atk)),
                                                guard.ContentId(), &guard, guard.Persistence()->EntityID());
     }
 
@@ -131,7 +140,8 @@ void NewSkillBondEffects::LogicUpdate() {
     std::erase_if(fruitRolls, [](FruitRollState& roll) {
         roll.Elapsed += FrameSeconds();
         const float t = Clamp01(roll.Elapsed / FruitRollDuration);
-        return !SeedWorldDriver::TryUpdatePosition(roll.Handle, roll.Start + (roll.End - roll.Start) * (t * t * (3 - 2 * t))) ||
+        return !SeedWorldDriver::TryUpdatePosition(
+                   roll.Handle, roll.Start + (roll.End - roll.Start) * (t * t * (3 - 2 * t))) ||
                t >= 1;
     });
 }

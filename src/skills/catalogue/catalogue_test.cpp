@@ -1,5 +1,4 @@
 #include "combat/statuses/spike_target_registry.h"
-#include "seeds/seed_manager.h"
 #include "core/language/localization_kit.h"
 #include "economy/coin_manager.h"
 #include "economy/storage_box_controller.h"
@@ -8,6 +7,7 @@
 #include "field/grid/grid_unit.h"
 #include "player/weapon_skill_reward_catalog.h"
 #include "run/waves/spawn_manager.h"
+#include "seeds/seed_manager.h"
 #include "skills/catalogue/decoy_puppet_armor.h"
 #include "skills/catalogue/skill_kit.h"
 #include "skills/catalogue/skill_patrol_map.h"

@@ -167,13 +167,14 @@ private:
     }
     void Watch(EnemyBase* enemy) {
         if (!enemy || !Helpers::IsInCombat() || enemy->LastDamageAmount() > 0) return;
-        enemyHpChangedHandlers[enemy->InstanceId()] = enemy->OnHPChanged.Subscribe([this, enemy](DamageInfo& hit) {
-            if (hit.damage < 0) return;
-            enemyHpChangedHandlers.Remove(enemy->InstanceId());
-            if (Count(Value(0)) < 1) return;
-            Helpers::Wound(*enemy, nullptr, Count(Value(0)));
-            PlayBounce();
-        });
+        enemyHpChangedHandlers[enemy->InstanceId()] =
+            enemy->OnHPChanged.Subscribe([this, enemy](DamageInfo& hit) {
+                if (hit.damage < 0) return;
+                enemyHpChangedHandlers.Remove(enemy->InstanceId());
+                if (Count(Value(0)) < 1) return;
+                Helpers::Wound(*enemy, nullptr, Count(Value(0)));
+                PlayBounce();
+            });
     }
 
     OrderedMap<std::int32_t, Subscription> enemyHpChangedHandlers;

@@ -9,6 +9,7 @@
 #include "mechanics/towers/guard_tower_rules.h"
 #include "player/projector_phantom_controller.h"
 #include "player/weapon_skill_jack.h"
+#include "run/waves/round_runtime_data.h"
 #include "save/save_manager.h"
 #include "skills/catalogue/skill_kit.h"
 #include "skills/focus_lens_temporary_controller.h"
@@ -150,7 +151,8 @@ public:
         if (changeRemaining > 0) return;
         if (PlayerController* player = Helpers::MainPlayer()) player->PlayBlowFeedback();
         if (isNight)
-            PlayerSkinOverrideRuntime::SetOverride(this, PlayerBodyRenderer(), SkillData()->CharacterSkin.Get(), kSkinPriority);
+            PlayerSkinOverrideRuntime::SetOverride(this, PlayerBodyRenderer(),
+                                                   SkillData()->CharacterSkin.Get(), kSkinPriority);
         else
             PlayerSkinOverrideRuntime::RemoveOverride(this);
     }

@@ -49,14 +49,16 @@ private:
         if (!map || !units) return false;
         for (const Vector2Int cell : units->GetMapGridPosList(item.gridUnit.Get()))
             for (const Vector2Int direction : kDirections)
-                if (const GridTile* tile = map->GetTileByGridPos(cell + direction); !tile || !tile->IsUnlocked()) return true;
+                if (const GridTile* tile = map->GetTileByGridPos(cell + direction);
+                    !tile || !tile->IsUnlocked())
+                    return true;
         return false;
     }
     static void Refresh(std::int32_t spikeStack) {
         for (const Ref<FieldItem>& item : Helpers::FieldItems())
             if (SpikeTargetRegistry* spikes = item->Spikes())
-                ShowSpikeChange(item->Object(),
-                                spikes->SetNamedStack(&item->Object(), "Skill.Barricade", IsOnEdge(*item) ? spikeStack : 0));
+                ShowSpikeChange(item->Object(), spikes->SetNamedStack(&item->Object(), "Skill.Barricade",
+                                                                      IsOnEdge(*item) ? spikeStack : 0));
     }
 
     bool refreshPending = true;
@@ -72,7 +74,8 @@ public:
         StandingSkill::LogicUpdate();
         std::erase_if(watches, [](const Watched& watch) { return !Helpers::IsOnField(watch.item.Get()); });
         for (const Ref<FieldItem>& item : Helpers::FieldItems())
-            if (std::ranges::find(watches, item, &Watched::item) == watches.end()) watches.push_back({item, Watch(*item)});
+            if (std::ranges::find(watches, item, &Watched::item) == watches.end())
+                watches.push_back({item, Watch(*item)});
     }
     void Cleanup() override { watches.clear(); }
 
@@ -98,7 +101,8 @@ private:
         return item.OnUnitDeadBefore.Subscribe([this, &item] { return TryRescue(item); });
     }
     static bool TryClaim(const UnitState& state) {
-        return Bonds::IsActive(kBond) && state.ScrapClaimTriggerCount() < Count(Bonds::GetAttributeValue(kBond, 2, 1)) &&
+        return Bonds::IsActive(kBond) &&
+               state.ScrapClaimTriggerCount() < Count(Bonds::GetAttributeValue(kBond, 2, 1)) &&
                Rolls(Bonds::GetAttributeValue(kBond, 0, 30) / 100);
     }
     bool TryRescue(FieldItem& item) const {
@@ -125,7 +129,8 @@ private:
                 SaveManager::Instance()->RejectIncompleteUnitTransition(std::current_exception());
             }
         }
-        if (rescued && rescued->EntityLifecycle()) rescued->EntityLifecycle()->ReleaseEntity(&rescued->Object(), false);
+        if (rescued && rescued->EntityLifecycle())
+            rescued->EntityLifecycle()->ReleaseEntity(&rescued->Object(), false);
         stored->ResetVelocity();
         storage->SetStorageBoxOnSpawnPoint(stored->GridUnit());
         if (LinkManager* links = LinkManager::TryGetExisting()) links->UpdateLinks();
@@ -153,11 +158,13 @@ private:
     static constexpr float kLowShare = 0.2f;
 
     Subscription Watch(FieldItem& item) override {
-        return item.OnCombatDamageResolving.Subscribe([this, &item](DamageInfo& hit) { TryGrant(item, hit.damage); });
+        return item.OnCombatDamageResolving.Subscribe(
+            [this, &item](DamageInfo& hit) { TryGrant(item, hit.damage); });
     }
     void TryGrant(FieldItem& item, std::int32_t damage) {
-        const bool isLow =
-            item.MaxHp() > 0 && static_cast<float>(item.Hp() - std::max(0, damage)) / static_cast<float>(item.MaxHp()) < kLowShare;
+        const bool isLow = item.MaxHp() > 0 && static_cast<float>(item.Hp() - std::max(0, damage)) /
+                                                       static_cast<float>(item.MaxHp()) <
+                                                   kLowShare;
         if (!isLow || !activatedUnitIds.Add(item.InstanceId())) return;
         item.AddArmor(RoundToInt(Value(0)));
         PlayBounce();

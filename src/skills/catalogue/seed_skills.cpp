@@ -19,7 +19,8 @@ std::vector<std::int32_t> Ripen(std::size_t most) {
     }
     std::vector<std::int32_t> ripened;
     for (const SeedHandle handle : handles)
-        if (SeedReadonlyData seed; seeds->TryGetReadonly(handle, seed) && seeds->ActivateSeedFromStoredSource(handle, true))
+        if (SeedReadonlyData seed;
+            seeds->TryGetReadonly(handle, seed) && seeds->ActivateSeedFromStoredSource(handle, true))
             ripened.push_back(seed.RuntimeId);
     return ripened;
 }
@@ -47,9 +48,9 @@ public:
     explicit Skill_SowingBag(SkillDataSO& data) : StandingSkill(data) {
         seeds = SeedManager::OnSeedPlaced.Subscribe([this](const SeedEventPayload& seed, bool mayDouble) {
             if (!mayDouble || !Rolls(Value(0))) return;
-            SeedManager::Instance()->PlaceSeed({seed.Position, 0}, seed.IsEnhanced, seed.SeedBaseDamage, seed.SeedSourceID,
-                                               seed.SeedSourceTower.Get(), seed.SeedSourceEntityID, false, seed.Inherited,
-                                               seed.RuntimeId);
+            SeedManager::Instance()->PlaceSeed(
+                {seed.Position, 0}, seed.IsEnhanced, seed.SeedBaseDamage, seed.SeedSourceID,
+                seed.SeedSourceTower.Get(), seed.SeedSourceEntityID, false, seed.Inherited, seed.RuntimeId);
             PlayBounce();
         });
     }
@@ -98,7 +99,9 @@ public:
     explicit Skill_Beetle(SkillDataSO& data) : StandingSkill(data) {
         EventsManager::AddEventListening<EventType::T2_OnEnemyDead>(this, &Skill_Beetle::OnEnemyDead);
     }
-    void Cleanup() override { EventsManager::RemoveEvent<EventType::T2_OnEnemyDead>(this, &Skill_Beetle::OnEnemyDead); }
+    void Cleanup() override {
+        EventsManager::RemoveEvent<EventType::T2_OnEnemyDead>(this, &Skill_Beetle::OnEnemyDead);
+    }
 
 private:
     void OnEnemyDead(EnemyBase* enemy, const std::string& sourceId) {
@@ -106,8 +109,9 @@ private:
         if (!enemy || !seeds || !Rolls(Value(0))) return;
         const SceneObject* killer =
             enemy->LastDeathSourceObject() ? enemy->LastDeathSourceObject() : enemy->LastDamageSourceObject();
-        const std::int32_t killingSeed = enemy->LastDeathSourceSeedRuntimeId() > 0 ? enemy->LastDeathSourceSeedRuntimeId()
-                                                                                   : enemy->LastDamageSourceSeedRuntimeId();
+        const std::int32_t killingSeed = enemy->LastDeathSourceSeedRuntimeId() > 0
+                                             ? enemy->LastDeathSourceSeedRuntimeId()
+                                             : enemy->LastDamageSourceSeedRuntimeId();
         SeedSource source{sourceId.empty() ? enemy->LastDamageSourceID() : sourceId, {}, 0};
         std::int32_t damage = 0;
         if (SeedReadonlyData seed; killingSeed > 0 && seeds->TryGetReadonlyByRuntimeId(killingSeed, seed)) {
@@ -118,7 +122,8 @@ private:
             if (tower->UnitState()) damage = Count(tower->ReadPropertyValue(EUnitProperty::Atk));
         }
         source = source.Completed();
-        seeds->PlaceSeed({enemy->Transform().Position().XY(), 0}, false, damage > 0 ? damage : enemy->LastDamageAmount(),
+        seeds->PlaceSeed({enemy->Transform().Position().XY(), 0}, false,
+                         damage > 0 ? damage : enemy->LastDamageAmount(),
                          source.ID.empty() ? sourceId : source.ID, source.Tower.Get(), source.EntityID);
         PlayBounce();
     }

@@ -42,7 +42,8 @@ private:
             TowerAttackSolver_Bullet* solver = tower->attackSolver.Get();
             if (!solver) continue;
             solver->RemoveModifiersByType<SkillCopierDecorator>();
-            if (chance > 0) solver->AddAttackModifier(std::make_shared<SkillCopierDecorator>(nullptr, solver, chance));
+            if (chance > 0)
+                solver->AddAttackModifier(std::make_shared<SkillCopierDecorator>(nullptr, solver, chance));
         }
     }
 

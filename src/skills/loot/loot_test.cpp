@@ -1,9 +1,12 @@
 #include "economy/coin_manager.h"
 #include "run/loop/level_manager.h"
+#include "save/save_manager.h"
+#include "skills/bonds/skill_bond_runtime_service.h"
 #include "skills/hud/skill_inventory_system.h"
 #include "skills/loot/skill_chest.h"
 #include "skills/loot/skill_option_ui.h"
 #include "skills/loot/skill_selection_system.h"
+#include "skills/skill_interfaces.h"
 #include "skills/skill_manager.h"
 #include "skills/skill_ui_manager.h"
 #include "testing/play_fixture.h"
@@ -112,6 +115,30 @@ TEST_F(Loot, TheTelescopeAddsAFourthCardThatFitsANarrowScreen) {
     const std::string last = OfferedIds().at(3);
     TakeCard(*this, 3);
     EXPECT_TRUE(Skills().HasSkillById(last));
+}
+
+TEST_F(Loot, AContinuedRunHasTheSameSkillsAndTheSameOffer) {
+    StartAtFirstShop(*this);
+    GrantSkill(*this, "S_BagofGold");
+    GrantSkill(*this, "S_Thorns", 3);
+    GrantSkill(*this, "S_Feather");
+    dynamic_cast<ICheckpointSkillProgress&>(GrantSkill(*this, "S_OrnamentalFan")).SetCheckpointProgress(2);
+    SkipToLoot(*this);
+    OpenChest(*this);
+    const std::vector<std::string> offer = OfferedIds();
+    const SkillNumbers levels = Skills().GetSkillIdAndLevel(), progress = Skills().GetSkillRuntimeStates();
+
+    Start({.scene = "MainMenu", .seed = 99});
+    SaveManager::Instance()->ContinueGame();
+    ASSERT_TRUE(RunUntil([] { return !SaveManager::Instance()->IsReloadingScene(); }));
+    Run(3);
+    OpenChest(*this);
+    EXPECT_EQ(OfferedIds(), offer);
+    for (const auto& [id, level] : levels) EXPECT_EQ(Skills().FindSkillById(id)->Stack(), level) << id;
+    for (const auto& [id, count] : progress) EXPECT_EQ(Skills().GetSkillRuntimeStates()[id], count) << id;
+    EXPECT_TRUE(SkillBondRuntimeService::IsActive("B_ThornRush"));
+    TakeCard(*this);
+    EXPECT_TRUE(LootEnds());
 }
 
 TEST_F(Loot, EveryChestOfARunHasAFullOffer) {

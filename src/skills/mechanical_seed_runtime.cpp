@@ -1,0 +1,232 @@
+#include "skills/mechanical_seed_runtime.h"
+
+#include "catalog/black_board/game_black_board.h"
+#include "combat/session/combat_entity_lifecycle.h"
+#include "combat/unit_state/state/unit_state.h"
+#include "economy/shop_item_pool.h"
+#include "economy/storage_box_controller.h"
+#include "economy/storage_box_grid_unit.h"
+#include "economy/storage_box_item.h"
+#include "engine/base/random.h"
+#include "engine/registry/register.h"
+#include "engine/render/sprite_renderer.h"
+#include "engine/tween/tween.h"
+#include "field/entities/gene_base.h"
+#include "field/grid/grid_drop.h"
+#include "field/grid/grid_map_manager.h"
+#include "field/grid/grid_tile.h"
+#include "field/grid/grid_unit_manager.h"
+#include "field/grid/grid_unit_place_holder.h"
+#include "field/grid/input/gameplay_input_gate.h"
+#include "mechanics/links/link_manager.h"
+#include "run/loop/level_manager.h"
+#include "save/save_manager.h"
+#include "skills/new_meta_skill_helpers.h"
+
+namespace game {
+
+REGISTER_TYPE(MechanicalSeedRuntime);
+
+namespace {
+
+constexpr float Rank1RewardChance = 0.5f, Rank2RewardChance = 0.3f;
+constexpr double kShakeSeconds = 0.5, kShowSeconds = 0.7;
+
+Ref<MechanicalSeedRuntime> instance;
+
+bool IsReloading() {
+    const SaveManager* saves = SaveManager::TryGetExisting();
+    return saves && saves->IsReloadingScene();
+}
+
+void SaveAutosaveSnapshotImmediately() {
+    SaveManager* saves = SaveManager::TryGetExisting();
+    const auto state = LevelManager::CurrentState();
+    if (saves && !IsReloading() && (state == LevelState::Shop || state == LevelState::Loot) &&
+        saves->SaveLevel())
+        saves->SaveAutoSave(false);
+}
+
+bool IsPlacedOnField(const GeneBase& gene) {
+    const GridMapManager* map = GridMapManager::TryGetExisting();
+    if (!map || !gene.gridUnit) return false;
+    const std::vector<Vector2Int> cells = GridUnitManager::Instance()->GetMapGridPosList(gene.gridUnit.Get());
+    return !cells.empty() && std::ranges::all_of(cells, [&](Vector2Int cell) {
+        const GridTile* tile = map->GetTileByGridPos(cell);
+        return tile && tile->gridUnit == gene.gridUnit;
+    });
+}
+
+// The rolled rarity first, and then the nearest others.
+std::array<EItemRarity, 3> RollRewardRaritySearchOrder() {
+    using enum EItemRarity;
+    const float roll = Random::Shared().Unit();
+    if (roll < Rank1RewardChance) return {Rank1, Rank2, Rank3};
+    if (roll < Rank1RewardChance + Rank2RewardChance) return {Rank2, Rank1, Rank3};
+    return {Rank3, Rank2, Rank1};
+}
+
+void PopIntoBox(StorageBoxItem& item) {
+    StorageBoxController::Instance()->SetStorageBoxOnSpawnPoint(item.GridUnit());
+    item.ApplyPopForce();
+}
+
+}  // namespace
+
+void MechanicalSeedRuntime::EnsureInstance() {
+    if (!instance)
+        instance = &engine::World::Current().Create("MechanicalSeedRuntime").Add<MechanicalSeedRuntime>();
+}
+
+bool MechanicalSeedRuntime::IsMaturing() {
+    return instance && instance->_isMaturing;
+}
+
+bool MechanicalSeedRuntime::GrantMechanicalSeedToStorage(bool pickOnSpawn) {
+    StorageBoxController* storage = StorageBoxController::TryGetExisting();
+    StorageBoxItem* seed = storage ? storage->StoreNew(std::string(MechanicalSeedGeneId)) : nullptr;
+    if (!seed) {
+        GameLog::LogWarning(storage
+                                ? "[MechanicalSeedRuntime] 发放机械种子失败，未生成仓库物品。"
+                                : "[MechanicalSeedRuntime] 未找到 StorageBoxController，无法发放机械种子。");
+        return false;
+    }
+    if (pickOnSpawn)
+        storage->SetStorageBoxOnMousePoint(seed->GridUnit());
+    else
+        PopIntoBox(*seed);
+    SaveAutosaveSnapshotImmediately();
+    return true;
+}
+
+void MechanicalSeedRuntime::OnEnable() {
+    levelState_ = LevelManager::OnSwitchLevelState.Subscribe([this](LevelState state) {
+        if (state == LevelState::Shop) OnShopEntered();
+    });
+}
+
+void MechanicalSeedRuntime::OnDisable() {
+    levelState_.Disconnect();
+    SetMaturing(false);
+}
+
+void MechanicalSeedRuntime::SetMaturing(bool isMaturing) {
+    _isMaturing = isMaturing;
+    if (isMaturing)
+        GameplayInputGate::LockAll(this);
+    else
+        GameplayInputGate::UnlockAll(this);
+}
+
+// The shop of a continued run has been counted before it was saved.
+void MechanicalSeedRuntime::OnShopEntered() {
+    const std::int32_t round = LevelManager::Instance()->Round();
+    if (std::exchange(_lastAdvancedShopRound, round) != round || IsReloading())
+        StartRoutine(AdvanceAllPlacedMechanicalSeeds(!IsReloading()));
+}
+
+Routine MechanicalSeedRuntime::AdvanceAllPlacedMechanicalSeeds(bool advancesRound) {
+    SetMaturing(true);
+    while (IsReloading()) co_await NextFrame();
+    std::vector<Ref<GeneBase>> mature;
+    const SaveManager* saves = SaveManager::TryGetExisting();
+    for (const Ref<GeneBase>& gene : NewMetaSkillHelpers::LivingGenes()) {
+        if (saves && saves->IsGameplayRestoreBlocked()) break;
+        if (gene->ContentId() != MechanicalSeedGeneId || !gene->UnitState() || !IsPlacedOnField(*gene))
+            continue;
+        const std::int32_t shops =
+            std::clamp(gene->UnitState()->MechanicalSeedPlacedRoundCount(), 0, MatureRoundRequirement) +
+            (advancesRound ? 1 : 0);
+        gene->UnitState()->SetMechanicalSeedPlacedRoundCount(shops);
+        if (shops >= MatureRoundRequirement) mature.push_back(gene);
+    }
+    for (const Ref<GeneBase>& seed : mature) {
+        std::string rewardId;
+        co_await FindReward(rewardId);
+        co_await MatureMechanicalSeed(seed, rewardId);
+        co_await NextFrame();
+    }
+    SetMaturing(false);
+    if (!mature.empty()) SaveAutosaveSnapshotImmediately();
+}
+
+Routine MechanicalSeedRuntime::FindReward(std::string& rewardId) {
+    // UNBUILT: must take the gene that GeneRecommendationModule finds best, twelve genes a frame.
+    auto* pool = engine::World::Current().FindFirst<ShopItemPool>();
+    for (const EItemRarity rarity : RollRewardRaritySearchOrder())
+        for (int attempt = 0; pool && attempt < 20; ++attempt)
+            if (std::string id = pool->GetRandomSellableItemIDByExactRarity(rarity);
+                ShopItemPool::IsGeneId(id) && id != MechanicalSeedGeneId) {
+                rewardId = std::move(id);
+                co_return;
+            }
+}
+
+// A seed that fails stays as it is, and tries again in the next shop.
+Routine MechanicalSeedRuntime::MatureMechanicalSeed(Ref<GeneBase> seed, std::string rewardId) {
+    const Ref<GeneDataSO>* found = GameBlackBoard::GenesSO.Find(rewardId);
+    if (!found) GameLog::LogWarning("[MechanicalSeedRuntime] 推荐结果无效，机械种子成熟失败。");
+    if (!found || !seed || !seed->sr) co_return;
+    const Ref<Sprite> ownPicture = seed->sr->Sprite(), rewardPicture = (*found)->Sprite;
+    PunchAngle(seed->sr->Transform(), 18, kShakeSeconds, 14);
+    co_await Delay(kShakeSeconds);
+    if (!seed) co_return;
+    seed->sr->SetSprite(rewardPicture.Get());
+    PunchScale(seed->sr->Transform(), {0.3f, 0.3f, 0}, kShakeSeconds, 4);
+    co_await Delay(kShowSeconds);
+    if (!seed) co_return;
+    seed->sr->SetSprite(ownPicture.Get());
+    try {
+        if (!TryReplace(*seed, rewardId))
+            GameLog::LogWarning("[MechanicalSeedRuntime] 无法生成推荐道具 -> " + rewardId);
+    } catch (...) {
+        // The run must not stay locked for it.
+        GameLog::LogException(std::current_exception());
+    }
+}
+
+bool MechanicalSeedRuntime::TryReplace(GeneBase& seed, const std::string& rewardId) {
+    StorageBoxController* storage = StorageBoxController::TryGetExisting();
+    const Ref<StorageBoxItem> reward = storage ? storage->StoreNew(rewardId) : nullptr;
+    if (!reward || !reward->GridUnit()) return false;
+    const auto transition = reward->BeginTransition();
+    GridUnit& unit = *seed.gridUnit;
+    GridUnitManager& units = *Ref(GridUnitManager::Instance());
+    GridUnit* placed = nullptr;
+    try {
+        units.UnregisterUnitFromGridTile(&unit);
+        placed = TryPlaceMatureReward(unit, *reward);
+    } catch (...) {
+        if (reward) reward->GridUnit()->Destroy();
+        units.RegisterUnitToGridTile(&unit);
+        throw;
+    }
+    if (!placed) PopIntoBox(*reward);
+    seed.ReleaseLinkTopology();
+    if (seed.EntityLifecycle()) seed.EntityLifecycle()->ReleaseEntity(&seed.Object(), true);
+    unit.Destroy();
+    if (placed) GridUnitPlaceHolder::OnPlaceGridUnit.Raise({.isSuccess = true, .unit = placed});
+    if (LinkManager* links = LinkManager::TryGetExisting()) links->UpdateLinks();
+    return true;
+}
+
+GridUnit* MechanicalSeedRuntime::TryPlaceMatureReward(GridUnit& seed, StorageBoxItem& reward) {
+    GridCellsGroup& cells = *reward.GridUnit()->CellsGroup();
+    cells.ClearRotation();
+    if (!RotationLockedGridUnitHelper::IsRotationLockedUnitId(reward.ID()))
+        cells.Rotate90Clockwise(seed.GetRotationTimes());
+    reward.Transform().SetPosition({seed.CellsGroup()->Pivot() - cells.BottomLeftOffset(), 0});
+    const GridMapManager& map = *Ref(GridMapManager::Instance());
+    for (int x = 0; x < cells.Width(); ++x)
+        for (int y = 0; y < cells.Height(); ++y) {
+            if (cells.Cells().At(x, y) == 0) continue;
+            Vector2Int cell;
+            const GridTile* tile = map.TryWorldPosToGridPosNoClamp(cells.GridPosToWorldPos(x, y), cell)
+                                       ? map.GetTileByGridPos(cell)
+                                       : nullptr;
+            if (!tile || tile->gridUnit) return nullptr;
+        }
+    return reward.GridUnit()->PlaceOnField();
+}
+
+}  // namespace game
