@@ -3,7 +3,7 @@
 #include "camp/altars/camp_weapon_unlock_presentation.h"
 #include "camp/camp_rescued_npc_placeholder_spawner.h"
 #include "engine/render/camera.h"
-#include "meta/camp_achievement_shortcut.h"
+#include "meta/achievement_panel.h"
 
 namespace game {
 namespace {
