@@ -1,0 +1,153 @@
+#include "catalog/records/skill_data.h"
+#include "engine/base/numbers.h"
+#include "mechanics/genes/mortgage_runtime_service.h"
+#include "recommendation/board_profile.h"
+#include "skills/skill_data_manager.h"
+
+namespace game {
+namespace {
+
+using Playstyle = RecommendationPlaystyleSignal;
+
+constexpr std::string_view kContract = "P_MortgageContract", kCube = "P_ValuationCube";
+constexpr std::string_view kSafe = "P_ClassifiedSafe", kSafeKey = "P_SafeKey";
+constexpr std::string_view kSafeGeneratedAssets[] = {"P_GoldRing", "P_GoldWatch", "P_PropertyDeed", "P_TopSecret",
+                                                     "P_CenturyDiamond"};
+constexpr std::string_view kOperatingGenes[] = {"P_Resonator", "P_IRLaser", "P_Charger", "P_AccelHourglass"};
+constexpr std::int32_t kHighValueCoins = 120;
+
+float ResolveMortgageContractAssetWeight(EItemRarity rarity) {
+    constexpr float kByRarity[] = {0.22f, 0.4f, 0.66f, 0.86f, 1.1f, 1.1f};
+    const auto index = static_cast<std::size_t>(rarity);
+    return kByRarity[index < std::size(kByRarity) ? index : 0];
+}
+
+std::int32_t ResolveVaultCapacity(const GeneRecommendationSnapshot& snapshot) {
+    const GeneRecommendationSkillSnapshot* vault = snapshot.FindOwnedSkill("S_OffshoreVault");
+    const SkillDataManager* catalogue = SkillDataManager::TryGetExisting();
+    const SkillDataSO* record = vault && catalogue ? catalogue->GetSkillData(vault->ID) : nullptr;
+    if (!record) return 0;
+    const std::vector<float> values = record->GetSkillAttributeValues(std::max(vault->Stack, 1));
+    return values.empty() ? 0 : RoundToInt(values.front());
+}
+
+}  // namespace
+
+float AssetProfile::ResolveFixedAssetQualityWeight(std::int32_t coins) {
+    constexpr std::pair<std::int32_t, float> kFromCoins[] = {{kHighValueCoins, 1.45f}, {40, 1.02f}, {15, 0.62f}, {5, 0.28f}};
+    for (const auto& [least, quality] : kFromCoins)
+        if (coins >= least) return quality;
+    return 0.12f;
+}
+
+AssetProfile AssetProfile::Build(const GeneRecommendationSnapshot& snapshot) {
+    AssetProfile p;
+    // First, so that the order of the field doesn't matter.
+    for (const auto& gene : snapshot.FieldGenes)
+        if (gene.ID == kContract) p.MortgageAdjacencyPenalty += gene.Weight;
+    for (const auto* units : {&snapshot.FieldTowers, &snapshot.FieldGenes, &snapshot.StoredTowers, &snapshot.StoredGenes})
+        for (const auto& unit : *units)
+            if (unit.Weight > kNoScore) p.AccumulateAssetLiquidityWeights(unit);
+    p.AccumulateSkills(snapshot);
+
+    if (p.BigPolicyRecoveryWeight > kNoScore)
+        p.RecoveredStoredAssetWeight = std::max(p.StoredNativeFixedAssetWeight - p.WarpPortalStoredAssetWeight, 0.0f) * 0.3f;
+    const float notNative = p.SafeGeneratedAssetWeight + p.RecoveredStoredAssetWeight + p.WarpPortalStoredAssetWeight +
+                            p.MortgageGeneratedAssetWeight;
+    p.NativeFixedAssetWeight = std::max(p.FixedAssetCapitalWeight - notNative - 0.28f * p.MortgagedCarrierWeight, 0.0f);
+    p.CoverStoredAssets(snapshot, ResolveVaultCapacity(snapshot));
+    return p;
+}
+
+void AssetProfile::AccumulateAssetLiquidityWeights(const GeneRecommendationUnitSnapshot& unit) {
+    const float w = unit.Weight;
+    if (unit.Signals().Has(Playstyle::StorageValue))
+        (unit.IsStored ? StoredStorageValueWeight : FieldStorageValueWeight) += w;
+    if (unit.Signals().Has(Playstyle::StorageRecovery))
+        (unit.IsStored ? StoredStorageRecoveryWeight : FieldStorageRecoveryWeight) += w;
+
+    if (const std::int32_t coins = unit.ResolveFixedAssetCoinValue(); coins > 0) return AccumulateFixedAsset(unit, coins);
+    if (unit.IsTower) return;
+    if (unit.ID == kContract) {
+        MortgageGeneratedAssetWeight += w * ResolveMortgageContractAssetWeight(unit.Rarity);
+        MortgageVirtualCoinValueWeight += w * ResolveFixedAssetQualityWeight(MortgageCoinRules::Resolve(unit.Rarity));
+        ConversionAssetWeight += 0.48f * w;
+        return;
+    }
+    if (unit.ID == kCube) AssetLiquidityWeight += w;
+    if (unit.IsMortgaged && !unit.IsStored) {
+        MortgagedCarrierWeight += 0.92f * w;
+        AccumulateMortgagedRoleLoss(unit.ID, w);
+    }
+    if (unit.ID != kSafe && unit.ID != kSafeKey) return;
+    SafeGeneratedAssetWeight += (unit.ID == kSafe ? 0.26f : 0.18f) * w;
+    TreasureAssetWeight += (unit.ID == kSafe ? 0.16f : 0.10f) * w;
+}
+
+void AssetProfile::AccumulateFixedAsset(const GeneRecommendationUnitSnapshot& unit, std::int32_t coins) {
+    const float w = unit.Weight, quality = ResolveFixedAssetQualityWeight(coins);
+    FixedAssetCapitalWeight += w;
+    FixedAssetQualityWeight += w * quality;
+    if (IsAmong(unit.ID, kSafeGeneratedAssets))
+        SafeGeneratedAssetWeight += w * (coins < kHighValueCoins ? 0.72f : 0.96f);
+    else
+        TreasureAssetWeight += w * (coins < kHighValueCoins ? 0.42f : 0.82f);
+    if (unit.IsStored) {
+        (unit.WasWarpPortalDestroyed ? WarpPortalStoredAssetWeight : StoredNativeFixedAssetWeight) += w;
+        return;
+    }
+    FieldNativeFixedAssetWeight += w;
+    const float pledged = 0.72f * std::min(w, MortgageAdjacencyPenalty);
+    MortgageGeneratedAssetWeight += pledged;
+    ConversionAssetWeight += 0.34f * pledged;
+    if (!unit.IsMortgaged) return;
+    MortgagedCarrierWeight += 0.78f * w;
+    MortgagedFixedAssetValueWeight += w * quality;
+    AccumulateMortgagedRoleLoss(unit.ID, w);
+}
+
+void AssetProfile::AccumulateMortgagedRoleLoss(std::string_view id, float weight) {
+    if (id == kSafe || id == kSafeKey) {
+        MortgagedEntryLossWeight += weight;
+        MortgagedOperationLossWeight += 0.35f * weight;
+    } else if (id == kCube) {
+        MortgagedPayoutLossWeight += weight;
+        MortgagedOperationLossWeight += 0.25f * weight;
+    } else if (IsAmong(id, kOperatingGenes)) {
+        MortgagedOperationLossWeight += weight;
+    } else {
+        return;
+    }
+    MortgagedHighLeverageWeight += weight;
+}
+
+void AssetProfile::AccumulateSkills(const GeneRecommendationSnapshot& snapshot) {
+    const auto owns = [&](std::string_view id) { return snapshot.FindOwnedSkill(id) ? 1.0f : 0.0f; };
+    WarpPortalRecoveryWeight = owns("S_WarpPortal");
+    BigPolicyRecoveryWeight = owns("S_BigPolicy");
+    DirectDestructionPayoutWeight = owns("S_Recoverer");
+    OffshoreVaultStoredPayoutBoost = owns("S_OffshoreVault");
+    ConversionAssetWeight += 0.55f * WarpPortalRecoveryWeight + 0.75f * BigPolicyRecoveryWeight;
+}
+
+// The vault takes the most valuable first.
+void AssetProfile::CoverStoredAssets(const GeneRecommendationSnapshot& snapshot, std::int32_t vaultCapacity) {
+    if (vaultCapacity < 1) return;
+    OffshoreVaultAssetCapacity = vaultCapacity;
+    std::vector<std::int32_t> values;
+    for (const auto* units : {&snapshot.StoredTowers, &snapshot.StoredGenes})
+        for (const auto& unit : *units)
+            if (const std::int32_t coins = unit.ResolveFixedAssetCoinValue(); coins > 0) values.push_back(coins);
+    if (values.empty()) return;
+    std::ranges::sort(values, std::greater());
+    for (const std::int32_t coins : values)
+        (StoredFixedAssetCount++ < vaultCapacity ? OffshoreVaultCoveredValueWeight : OffshoreVaultOverflowValueWeight) +=
+            ResolveFixedAssetQualityWeight(coins);
+    OffshoreVaultCoveredFixedAssetCount = std::min(vaultCapacity, StoredFixedAssetCount);
+    OffshoreVaultCoverageRatio =
+        static_cast<float>(OffshoreVaultCoveredFixedAssetCount) / static_cast<float>(StoredFixedAssetCount);
+    OffshoreVaultStoredPayoutBoost = std::max(
+        OffshoreVaultStoredPayoutBoost, OffshoreVaultCoveredValueWeight * 0.08f + OffshoreVaultCoverageRatio * 0.35f + 0.9f);
+}
+
+}  // namespace game

@@ -1,0 +1,209 @@
+#include "recommendation/board_snapshot.h"
+
+#include "catalog/black_board/game_black_board.h"
+#include "catalog/records/gene_data.h"
+#include "catalog/records/skill_data.h"
+#include "catalog/records/tower_data.h"
+#include "catalog/records/weapon_data.h"
+#include "combat/unit_state/state/unit_state.h"
+#include "core/tables/table_row_parser.h"
+#include "economy/coin_manager.h"
+#include "economy/shop_item_pool.h"
+#include "economy/storage_box_item.h"
+#include "economy/virtual_coin_manager.h"
+#include "engine/content/assets.h"
+#include "engine/scene/world.h"
+#include "field/entities/field_item.h"
+#include "mechanics/genes/fixed_asset_service.h"
+#include "player/weapon_manager.h"
+#include "skills/skill.h"
+#include "skills/skill_data_manager.h"
+#include "skills/skill_manager.h"
+
+namespace game {
+
+using namespace recommendation;
+
+namespace {
+
+using Unit = GeneRecommendationUnitSnapshot;
+
+std::vector<EItemTag> DistinctTags(const std::vector<EItemTag>& tags) {
+    std::vector<EItemTag> distinct;
+    for (const EItemTag tag : tags)
+        if (tag != EItemTag::None && !IsAmong(tag, distinct)) distinct.push_back(tag);
+    return distinct;
+}
+
+// Nothing for what is neither a tower nor a gene.
+std::optional<Unit> DescribeUnit(const std::string& id, const UnitState* state) {
+    const TowerDataSO* tower = FindTower(id);
+    const GeneDataSO* gene = FindGene(id);
+    if (!tower && !gene) return std::nullopt;
+    Unit unit{.ID = id,
+              .IsTower = tower != nullptr,
+              .IsWall = tower && tower->IsWall > 0,
+              .Rarity = tower ? tower->RankLevel : static_cast<EItemRarity>(gene->RankLevel),
+              .Tags = DistinctTags(*FindTags(id))};
+    if (!state) return unit;
+    const UnitReadViewPtr values = state->CaptureReadView();
+    if (values->maximumHealth > 0)
+        unit.HpRatio = Clamp01(static_cast<float>(values->health) / static_cast<float>(values->maximumHealth));
+    if (tower) {
+        unit.Atk = values->Read(EUnitProperty::Atk);
+        unit.AttackSpeed = values->Read(EUnitProperty::AttackSpeed);
+        unit.AttackRange = values->Read(EUnitProperty::AttackRange);
+        unit.BulletNum = values->Read(EUnitProperty::BulletNum);
+    }
+    return unit;
+}
+
+void CaptureUnits(GeneRecommendationSnapshot& snapshot, World& world) {
+    for (const FieldItem* item : world.FindAll<FieldItem>(true)) {
+        // One without a state is not in play yet, or no more.
+        std::optional<Unit> unit = item->UnitState() ? DescribeUnit(item->ContentId(), item->UnitState()) : std::nullopt;
+        if (!unit) continue;
+        unit->IsMortgaged = item->IsMortgaged();
+        if (item->FixedAssets()) item->FixedAssets()->TryGet(&item->Object(), false, unit->FixedAssetCoinValue);
+        if (std::vector<EItemTag> tags = DistinctTags(item->Tags()); !tags.empty()) unit->Tags = std::move(tags);
+        snapshot.AddUnit(std::move(*unit));
+    }
+    if (!snapshot.Options.IncludeStoredUnits) return;
+    for (const StorageBoxItem* item : world.FindAll<StorageBoxItem>(true)) {
+        std::optional<Unit> unit = DescribeUnit(item->ID(), item->UnitState());
+        if (!unit) continue;
+        unit->IsStored = true;
+        unit->FixedAssetCoinValue = item->FixedAssetCoinValue;
+        unit->WasWarpPortalDestroyed = item->WasWarpPortalDestroyed();
+        snapshot.AddUnit(std::move(*unit));
+    }
+}
+
+void CaptureSkills(GeneRecommendationSnapshot& snapshot) {
+    const WeaponManager* weapons = WeaponManager::TryGetExisting();
+    const auto weaponTokens = weapons && !snapshot.CurrentWeaponID.empty()
+                                  ? weapons->GetWeaponTokenSkillIDs(snapshot.CurrentWeaponID)
+                                  : std::nullopt;
+    if (const SkillManager* skills = SkillManager::TryGetExisting())
+        for (const auto& skill : skills->GetAllSkills())
+            if (skill && skill->SkillData() && !(weaponTokens && IsAmong(skill->SkillData()->ID, *weaponTokens)))
+                snapshot.AddOwnedSkill(*skill->SkillData(), skill->Stack());
+    if (const SkillDataManager* catalogue = SkillDataManager::TryGetExisting())
+        for (const auto* records : {&catalogue->SkillDataDict(), &catalogue->TokenDataDict()})
+            for (const auto& [id, skill] : *records)
+                if (skill) snapshot.AllSkills.push_back(skill);
+}
+
+}  // namespace
+
+GeneRecommendationSnapshot GeneRecommendationSnapshot::Capture(const GeneRecommendationOptions& options) {
+    GeneRecommendationSnapshot snapshot{options};
+    if (World* world = World::TryCurrent()) CaptureUnits(snapshot, *world);
+    if (const WeaponManager* weapons = WeaponManager::TryGetExisting())
+        snapshot.PopulateCurrentWeapon(weapons->CurrentWeaponID());
+    if (const CoinManager* coins = CoinManager::TryGetExisting()) snapshot.CurrentRealCoin = std::max(0, coins->Coin());
+    snapshot.CurrentVirtualCoin = std::max(0, VirtualCoinManager::TotalVirtualCoin());
+    snapshot.CurrentEffectiveCoin = std::max(0, VirtualCoinManager::EffectiveCoin());
+    CaptureSkills(snapshot);
+    if (const ShopItemPool* pool = ShopItemPool::TryFind(); pool && pool->tokenSystemEnabled) {
+        snapshot.TokenSystemEnabled = true;
+        snapshot.OwnedTokenTags = DistinctTags(pool->tokenList);
+    }
+    return snapshot;
+}
+
+void GeneRecommendationSnapshot::AddUnit(Unit unit) {
+    unit.Weight = unit.IsStored ? Options.StoredUnitWeight : Options.FieldUnitWeight;
+    OwnedItemCounts.Add(unit.ID);
+    (unit.IsStored ? StoredItemCounts : FieldItemCounts).Add(unit.ID);
+    Units& towers = unit.IsStored ? StoredTowers : FieldTowers;
+    Units& genes = unit.IsStored ? StoredGenes : FieldGenes;
+    (unit.IsTower ? towers : genes).push_back(std::move(unit));
+}
+
+void GeneRecommendationSnapshot::AddOwnedSkill(const SkillDataSO& skill, std::int32_t stack) {
+    if (skill.ID.empty() || FindOwnedSkill(skill.ID)) return;
+    // Skills count their rarities from 1.
+    const auto rarity = static_cast<EItemRarity>(skill.Rarity >= 2 && skill.Rarity <= 6 ? skill.Rarity - 1 : 0);
+    OwnedSkills.push_back({skill.ID, stack, rarity, skill.SkillType,
+                           DistinctTags(SkillTokenRequirementHelper::GetRequiredTags(&skill)),
+                           RecommendationSignals::OfSkill(skill)});
+}
+
+void GeneRecommendationSnapshot::PopulateCurrentWeapon(const std::string& weaponId) {
+    const Ref<WeaponDataSO> weapon = weaponId.empty() ? nullptr : Load<WeaponDataSO>("SO/Weapons/" + weaponId);
+    if (!weapon) return;
+    CurrentWeaponID = weapon->ID;
+    CurrentWeaponName = weapon->Name;
+    CurrentWeaponAttackSpeed = weapon->AttackSpeed;
+    CurrentWeaponRange = weapon->Range;
+    CurrentWeaponDamage = weapon->Damage;
+    CurrentWeaponSignals = RecommendationSignals::OfWeapon(*weapon);
+}
+
+const GeneRecommendationSkillSnapshot* GeneRecommendationSnapshot::FindOwnedSkill(std::string_view id) const {
+    const auto found = std::ranges::find(OwnedSkills, id, &GeneRecommendationSkillSnapshot::ID);
+    return found == OwnedSkills.end() ? nullptr : &*found;
+}
+
+std::int32_t Unit::ResolveFixedAssetCoinValue() const {
+    return FixedAssetCoinValue > 0 ? FixedAssetCoinValue : ResolveConfiguredFixedAssetCoinValue(ID);
+}
+
+std::int32_t ItemCounts::operator[](std::string_view id) const {
+    const auto found = counts_.find(id);
+    return found == counts_.end() ? 0 : found->second;
+}
+
+void ItemCounts::Add(const std::string& id) {
+    if (!id.empty()) ++counts_[id];
+}
+
+void ItemCounts::Consume(std::string_view id) {
+    if (const auto found = counts_.find(id); found != counts_.end() && --found->second < 1) counts_.erase(found);
+}
+
+std::int32_t ItemCounts::CountMissing(const std::vector<std::string>& ingredients) const {
+    std::int32_t missing = 0;
+    for (auto id = ingredients.begin(); id != ingredients.end(); ++id)
+        if (!id->empty() && std::count(ingredients.begin(), id, *id) >= (*this)[*id]) ++missing;
+    return missing;
+}
+
+const TowerDataSO* recommendation::FindTower(const std::string& id) {
+    const Ref<TowerDataSO>* record = GameBlackBoard::TowersSO.Find(id);
+    return record ? record->Get() : nullptr;
+}
+
+const GeneDataSO* recommendation::FindGene(const std::string& id) {
+    const Ref<GeneDataSO>* record = GameBlackBoard::GenesSO.Find(id);
+    return record ? record->Get() : nullptr;
+}
+
+const std::vector<EItemTag>* recommendation::FindTags(const std::string& id) {
+    if (const TowerDataSO* tower = FindTower(id)) return &tower->Tags;
+    return FindGene(id) ? &FindGene(id)->Tags : nullptr;
+}
+
+std::string recommendation::GetEntityDisplayName(const std::string& id) {
+    const EntityDataSO* record = FindTower(id);
+    if (!record) record = FindGene(id);
+    return record && !record->Name.empty() ? record->Name : id;
+}
+
+std::int32_t recommendation::ResolveConfiguredFixedAssetCoinValue(const std::string& id) {
+    const GeneDataSO* gene = FindGene(id);
+    if (!gene || gene->ItemType != kFixedAssetItemType || gene->CanSell) return 0;
+    const std::vector<TableValue> values = TableRowParser::ParseMechData(gene->MechParams);
+    const std::int32_t* coins = values.size() == 1 ? values.front().TryGet<std::int32_t>() : nullptr;
+    return coins ? std::max(0, *coins) : 0;
+}
+
+std::string recommendation::JoinParts(const std::vector<std::string>& parts, std::string_view separator) {
+    std::string text;
+    for (const std::string& part : parts)
+        if (!part.empty()) text.append(text.empty() ? "" : separator).append(part);
+    return text;
+}
+
+}  // namespace game

@@ -1,0 +1,110 @@
+#pragma once
+
+#include "core/vocabulary/item_kinds.h"
+#include "core/vocabulary/skill_kinds.h"
+#include "engine/base/ref.h"
+#include "recommendation/signals.h"
+
+#include <set>
+
+namespace game {
+
+class GeneDataSO;
+class TowerDataSO;
+
+inline constexpr EItemType kFixedAssetItemType = EItemType::Spawnable;
+
+struct GeneRecommendationOptions {
+    bool IncludeStoredUnits = true;
+    bool OnlyUnlockedGenes = true;
+    bool OnlyTokenAvailableGenes = true;
+    bool OnlyDirectCraftableGenes = false;
+    std::int32_t MaxResultCount = 5;  // 0 or less keeps all.
+    std::set<std::string, std::less<>> ExcludedGeneIds;
+    float FieldUnitWeight = 1;
+    float StoredUnitWeight = 0.55f;
+};
+
+struct GeneRecommendationUnitSnapshot {
+    std::string ID;
+    bool IsTower = false, IsWall = false, IsStored = false;
+    bool IsMortgaged = false;
+    bool WasWarpPortalDestroyed = false;
+    float Weight = 1;
+    float HpRatio = 1;
+    float Atk = 0, AttackSpeed = 0, AttackRange = 0, BulletNum = 1;
+    std::int32_t FixedAssetCoinValue = 0;  // 0 leaves it to the record.
+    EItemRarity Rarity = EItemRarity::Rank1;
+    std::vector<EItemTag> Tags;
+
+    const RecommendationSignals& Signals() const { return RecommendationSignals::OfEntity(ID); }
+    std::int32_t ResolveFixedAssetCoinValue() const;
+};
+
+struct GeneRecommendationSkillSnapshot {
+    std::string ID;
+    std::int32_t Stack = 1;
+    EItemRarity Rarity = EItemRarity::Rank1;
+    ESkillType SkillType = ESkillType::Active;
+    std::vector<EItemTag> RequiredTags;
+    RecommendationSignals Signals;
+};
+
+// How many of each id.
+class ItemCounts {
+public:
+    std::int32_t operator[](std::string_view id) const;
+    void Add(const std::string& id);
+    void Consume(std::string_view id);
+    // Of a recipe's ingredients, each named once for every unit that it needs.
+    std::int32_t CountMissing(const std::vector<std::string>& ingredients) const;
+    auto begin() const { return counts_.begin(); }
+    auto end() const { return counts_.end(); }
+
+private:
+    std::map<std::string, std::int32_t, std::less<>> counts_;
+};
+
+// All that the scoring knows of the board.
+struct GeneRecommendationSnapshot {
+    using Units = std::vector<GeneRecommendationUnitSnapshot>;
+
+    GeneRecommendationOptions Options;  // Recipes' results are judged by these, whatever a search asks for.
+    Units FieldTowers, FieldGenes, StoredTowers, StoredGenes;
+    ItemCounts OwnedItemCounts, FieldItemCounts, StoredItemCounts;
+
+    std::string CurrentWeaponID, CurrentWeaponName;
+    float CurrentWeaponAttackSpeed = 0, CurrentWeaponRange = 0, CurrentWeaponDamage = 0;
+    RecommendationSignals CurrentWeaponSignals;
+
+    std::int32_t CurrentRealCoin = 0, CurrentVirtualCoin = 0, CurrentEffectiveCoin = 0;
+
+    std::vector<GeneRecommendationSkillSnapshot> OwnedSkills;  // Without the weapon's own tokens.
+    std::vector<Ref<SkillDataSO>> AllSkills;
+    bool TokenSystemEnabled = false;
+    std::vector<EItemTag> OwnedTokenTags;
+
+    static GeneRecommendationSnapshot Capture(const GeneRecommendationOptions& options);
+
+    // Into its list and its counts, with the weight of its place.
+    void AddUnit(GeneRecommendationUnitSnapshot unit);
+    // Once for each id.
+    void AddOwnedSkill(const SkillDataSO& skill, std::int32_t stack);
+    void PopulateCurrentWeapon(const std::string& weaponId);
+    const GeneRecommendationSkillSnapshot* FindOwnedSkill(std::string_view id) const;
+};
+
+namespace recommendation {
+
+// Null, and no complaint, for an id of another kind.
+const TowerDataSO* FindTower(const std::string& id);
+const GeneDataSO* FindGene(const std::string& id);
+// Null for what is neither.
+const std::vector<EItemTag>* FindTags(const std::string& id);
+std::string GetEntityDisplayName(const std::string& id);
+std::int32_t ResolveConfiguredFixedAssetCoinValue(const std::string& id);
+// Without the empty ones.
+std::string JoinParts(const std::vector<std::string>& parts, std::string_view separator);
+
+}  // namespace recommendation
+}  // namespace game

@@ -1,0 +1,139 @@
+#include "catalog/black_board/game_black_board.h"
+#include "catalog/records/gene_data.h"
+#include "catalog/records/tower_data.h"
+#include "recommendation/gene_recommendation_module.h"
+#include "testing/play_fixture.h"
+#include "testing/play_grid.h"
+#include "testing/play_shop.h"
+
+namespace game {
+namespace {
+
+using Module = GeneRecommendationModule;
+using Snapshot = GeneRecommendationSnapshot;
+using Profile = GeneRecommendationBoardProfile;
+using Unit = GeneRecommendationUnitSnapshot;
+using Mechanism = MechanismExplanationType;
+
+Snapshot BoardOf(std::initializer_list<std::pair<int, Unit>> units) {
+    Snapshot board{{.OnlyUnlockedGenes = false}};
+    for (const auto& [count, unit] : units)
+        for (int i = 0; i < count; ++i) board.AddUnit(unit);
+    return board;
+}
+
+TEST(BoardProfile, AnEmptyBoardAsksForDefenceAndAWeakOneForDamage) {
+    const Profile empty = Profile::Build({});
+    EXPECT_FLOAT_EQ(empty.GetDefenseNeedScore(), 10.2f);
+    for (const auto& [mechanism, demand] : {std::pair{Mechanism::Shield, 1.674f}, {Mechanism::Spike, 1.540f},
+                                            {Mechanism::Shadow, 1.205f}, {Mechanism::Trap, 1.336f}})
+        EXPECT_NEAR(empty.MechanismDemand[mechanism], demand, 0.001f);
+
+    const Profile weak = Profile::Build(BoardOf({{10, {.ID = "T_X", .IsTower = true, .Atk = 3, .AttackSpeed = 1, .BulletNum = 0}}}));
+    EXPECT_NEAR(weak.TagDemand[EItemTag::Bullet], 1.4f, 1e-4f);
+    EXPECT_NEAR(weak.TagDemand[EItemTag::Poison], 0.91f, 1e-4f);
+    EXPECT_NEAR(weak.MechanismDemand[Mechanism::Poisoned], 0.3536f, 1e-4f);
+}
+
+TEST(BoardProfile, TwoTagsOfLikeWeightAreACombination) {
+    for (const auto& [first, second, isCombo] : {std::tuple{3, 2, true}, {10, 7, false}, {20, 15, true}}) {
+        const Profile profile = Profile::Build(BoardOf({{30, {.ID = "P_X", .Tags = {EItemTag::Normal}}},
+                                                        {second, {.ID = "P_X", .Tags = {EItemTag::Bullet}}},
+                                                        {first, {.ID = "P_X", .Tags = {EItemTag::Guard}}}}));
+        EXPECT_EQ(profile.PrimaryArchetypeTag, EItemTag::Guard);
+        EXPECT_EQ(profile.IsComboArchetype, isCombo) << first;
+        if (first == 20) {
+            EXPECT_FLOAT_EQ(profile.GetTagCommitmentScore(EItemTag::Guard), 11.4f);
+        }
+    }
+}
+
+TEST(BoardProfile, AssetsCountByWhereTheyLieAndWhatIsPledged) {
+    const Unit ring{.ID = "P_GoldRing", .FixedAssetCoinValue = 150}, contract{.ID = "P_MortgageContract"};
+    const Profile lost = Profile::Build(
+        BoardOf({{1, {.ID = "P_GoldRing", .IsStored = true, .WasWarpPortalDestroyed = true, .FixedAssetCoinValue = 150}}}));
+    EXPECT_FLOAT_EQ(lost.FixedAssetQualityWeight, 0.7975f);
+    EXPECT_FLOAT_EQ(lost.WarpPortalStoredAssetWeight, 0.55f);
+    EXPECT_FLOAT_EQ(lost.SafeGeneratedAssetWeight, 0.528f);
+
+    const Profile key = Profile::Build(BoardOf({{1, {.ID = "P_SafeKey", .IsMortgaged = true}}}));
+    EXPECT_EQ(std::tuple(key.MortgagedCarrierWeight, key.MortgagedHighLeverageWeight, key.MortgagedEntryLossWeight,
+                         key.MortgagedOperationLossWeight, key.SafeGeneratedAssetWeight, key.TreasureAssetWeight),
+              std::tuple(0.92f, 1.0f, 1.0f, 0.35f, 0.18f, 0.10f));
+
+    for (const Snapshot& board : {BoardOf({{1, ring}, {1, contract}}), BoardOf({{1, contract}, {1, ring}})})
+        EXPECT_FLOAT_EQ(Profile::Build(board).MortgageGeneratedAssetWeight, 0.22f + 0.72f);
+
+    const auto stored = [](int coins) { return std::pair(1, Unit{.ID = "P_X", .IsStored = true, .FixedAssetCoinValue = coins}); };
+    AssetProfile vault;
+    vault.CoverStoredAssets(BoardOf({stored(10), stored(150), stored(50)}), 2);
+    EXPECT_FLOAT_EQ(vault.OffshoreVaultOverflowValueWeight, 0.28f);
+    EXPECT_NEAR(vault.OffshoreVaultStoredPayoutBoost, 1.331f, 0.001f);
+}
+
+TEST(GeneScoring, TheRulesGiveTheirWorkedNumbers) {
+    const auto score = [](Snapshot board, std::int32_t rank, std::vector<CombinableData> recipes = {}) {
+        GeneDataSO gene;
+        gene.ID = "P_C";
+        gene.RankLevel = rank;
+        gene.CombFormula = {"P_A", "P_A", "P_B"};
+        RecommendationEvaluationContext context(std::move(board), std::move(recipes));
+        return recommendation::ScoreGene(context, gene);
+    };
+    EXPECT_FLOAT_EQ(score({}, 0).TotalScore, 6);
+    EXPECT_FLOAT_EQ(score(BoardOf({{1, {.ID = "P_X", .Rarity = EItemRarity::Rank3}}}), 2).TotalScore, 6.45f);
+    EXPECT_FLOAT_EQ(score(BoardOf({{1, {.ID = "P_X", .Rarity = EItemRarity::Rank2}}}), 5).TotalScore, -1.675f);
+    EXPECT_FLOAT_EQ(score(BoardOf({{3, {.ID = "P_C"}}}), 0).GetReasonScore("Duplicate"), -7);
+
+    const auto craftable = score(BoardOf({{1, {.ID = "P_A"}}, {1, {.ID = "P_A", .IsStored = true}}, {1, {.ID = "P_B", .IsStored = true}}}), 0,
+                                 {{{"P_C", "P_B"}, "T_Line1"}, {{"P_C", "P_A"}, "T_Line2"}, {{"P_C", "P_C"}, "T_Far"}});
+    EXPECT_EQ(craftable.Recipe.Summary, "原料匹配 3/3，场上与储物箱合起来可直接合成");
+    EXPECT_FLOAT_EQ(craftable.RecipeProgressionScore, 8.8f + 0.6f * 8.8f * 0.88f);
+    EXPECT_EQ(craftable.Reasons.front().Summary, "拿到后可推进 T_Line1 / T_Line2，其中 2 条可立即完成");
+    EXPECT_FLOAT_EQ(RecommendationEvaluationContext::GetSkillSupportScale({EItemTag::Normal, EItemTag::Poison}), 0.76f);
+    EXPECT_FLOAT_EQ(OperationEconomy::GetRoleScale(6, 0), 0.6f);
+}
+
+class Recommendation : public PlayFixture {};
+
+TEST_F(Recommendation, TheLiveBoardGetsTheSameGeneAtOnceAndInSlices) {
+    StartOnOpenBoard(*this);
+    WaitForShop(*this);
+    PutUnit(*this, "T_ChargeGun", {1, 3});
+    DropIntoTray(*this, "P_GoldRing");
+    const GeneRecommendationResult result = Module::RecommendBestGene();
+    EXPECT_EQ(result.Snapshot.FieldItemCounts["T_ChargeGun"], 1);
+    ASSERT_EQ(result.Snapshot.StoredGenes.size(), 1u);
+    EXPECT_GT(recommendation::ResolveConfiguredFixedAssetCoinValue("P_GoldRing"), 0);
+    ASSERT_EQ(result.Candidates.size(), 5u);
+    const auto& summary = result.FilterSummary;
+    EXPECT_EQ(summary.PassedCount + summary.FilteredCount, summary.TotalGeneIdCount);
+    EXPECT_EQ(summary.SampleFilteredGenes.size(), 12u);
+
+    auto search = Module::BeginBestCandidateSearch(result.Snapshot);
+    int steps = 1;
+    while (!Module::StepBestCandidateSearch(search, 12)) ++steps;
+    EXPECT_EQ(steps, (summary.TotalGeneIdCount + 11) / 12);
+    EXPECT_EQ(search.BestCandidate->GeneID, result.BestCandidate->GeneID);
+    EXPECT_EQ(Module::RecommendBestGeneFast({.ExcludedGeneIds = {result.BestCandidate->GeneID}}).BestCandidate->GeneID,
+              result.Candidates[1].GeneID);
+}
+
+TEST_F(Recommendation, ABoardOfOneKindGetsAGeneThatServesIt) {
+    Start();
+    for (const EItemTag tag : {EItemTag::Poison, EItemTag::Freeze, EItemTag::Wealth}) {
+        Snapshot board{{.OnlyUnlockedGenes = false}};
+        for (const auto& [id, tower] : GameBlackBoard::TowersSO)
+            if (IsAmong(tag, tower->Tags) && board.FieldTowers.size() < 6)
+                board.AddUnit({.ID = id, .IsTower = true, .Atk = 10, .AttackSpeed = 1, .Rarity = tower->RankLevel, .Tags = {tag}});
+        const auto ranking = Module::RecommendGenes(board);
+        std::string report;
+        for (const auto& candidate : ranking)
+            for (const auto& reason : candidate.Reasons) report += Format("{0} {1:F1} {2}\n", candidate.GeneID, reason.Score, reason.Summary);
+        EXPECT_GT(ranking.front().GetReasonScore("Archetype"), 0) << report;
+        puts(report.substr(0, 700).c_str());
+    }
+}
+
+}  // namespace
+}  // namespace game
