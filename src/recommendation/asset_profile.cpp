@@ -11,8 +11,8 @@ using Playstyle = RecommendationPlaystyleSignal;
 
 constexpr std::string_view kContract = "P_MortgageContract", kCube = "P_ValuationCube";
 constexpr std::string_view kSafe = "P_ClassifiedSafe", kSafeKey = "P_SafeKey";
-constexpr std::string_view kSafeGeneratedAssets[] = {"P_GoldRing", "P_GoldWatch", "P_PropertyDeed", "P_TopSecret",
-                                                     "P_CenturyDiamond"};
+constexpr std::string_view kSafeGeneratedAssets[] = {"P_GoldRing", "P_GoldWatch", "P_PropertyDeed",
+                                                     "P_TopSecret", "P_CenturyDiamond"};
 constexpr std::string_view kOperatingGenes[] = {"P_Resonator", "P_IRLaser", "P_Charger", "P_AccelHourglass"};
 constexpr std::int32_t kHighValueCoins = 120;
 
@@ -34,7 +34,8 @@ std::int32_t ResolveVaultCapacity(const GeneRecommendationSnapshot& snapshot) {
 }  // namespace
 
 float AssetProfile::ResolveFixedAssetQualityWeight(std::int32_t coins) {
-    constexpr std::pair<std::int32_t, float> kFromCoins[] = {{kHighValueCoins, 1.45f}, {40, 1.02f}, {15, 0.62f}, {5, 0.28f}};
+    constexpr std::pair<std::int32_t, float> kFromCoins[] = {
+        {kHighValueCoins, 1.45f}, {40, 1.02f}, {15, 0.62f}, {5, 0.28f}};
     for (const auto& [least, quality] : kFromCoins)
         if (coins >= least) return quality;
     return 0.12f;
@@ -45,16 +46,19 @@ AssetProfile AssetProfile::Build(const GeneRecommendationSnapshot& snapshot) {
     // First, so that the order of the field doesn't matter.
     for (const auto& gene : snapshot.FieldGenes)
         if (gene.ID == kContract) p.MortgageAdjacencyPenalty += gene.Weight;
-    for (const auto* units : {&snapshot.FieldTowers, &snapshot.FieldGenes, &snapshot.StoredTowers, &snapshot.StoredGenes})
+    for (const auto* units :
+         {&snapshot.FieldTowers, &snapshot.FieldGenes, &snapshot.StoredTowers, &snapshot.StoredGenes})
         for (const auto& unit : *units)
             if (unit.Weight > kNoScore) p.AccumulateAssetLiquidityWeights(unit);
     p.AccumulateSkills(snapshot);
 
     if (p.BigPolicyRecoveryWeight > kNoScore)
-        p.RecoveredStoredAssetWeight = std::max(p.StoredNativeFixedAssetWeight - p.WarpPortalStoredAssetWeight, 0.0f) * 0.3f;
-    const float notNative = p.SafeGeneratedAssetWeight + p.RecoveredStoredAssetWeight + p.WarpPortalStoredAssetWeight +
-                            p.MortgageGeneratedAssetWeight;
-    p.NativeFixedAssetWeight = std::max(p.FixedAssetCapitalWeight - notNative - 0.28f * p.MortgagedCarrierWeight, 0.0f);
+        p.RecoveredStoredAssetWeight =
+            std::max(p.StoredNativeFixedAssetWeight - p.WarpPortalStoredAssetWeight, 0.0f) * 0.3f;
+    const float notNative = p.SafeGeneratedAssetWeight + p.RecoveredStoredAssetWeight +
+                            p.WarpPortalStoredAssetWeight + p.MortgageGeneratedAssetWeight;
+    p.NativeFixedAssetWeight =
+        std::max(p.FixedAssetCapitalWeight - notNative - 0.28f * p.MortgagedCarrierWeight, 0.0f);
     p.CoverStoredAssets(snapshot, ResolveVaultCapacity(snapshot));
     return p;
 }
@@ -66,11 +70,13 @@ void AssetProfile::AccumulateAssetLiquidityWeights(const GeneRecommendationUnitS
     if (unit.Signals().Has(Playstyle::StorageRecovery))
         (unit.IsStored ? StoredStorageRecoveryWeight : FieldStorageRecoveryWeight) += w;
 
-    if (const std::int32_t coins = unit.ResolveFixedAssetCoinValue(); coins > 0) return AccumulateFixedAsset(unit, coins);
+    if (const std::int32_t coins = unit.ResolveFixedAssetCoinValue(); coins > 0)
+        return AccumulateFixedAsset(unit, coins);
     if (unit.IsTower) return;
     if (unit.ID == kContract) {
         MortgageGeneratedAssetWeight += w * ResolveMortgageContractAssetWeight(unit.Rarity);
-        MortgageVirtualCoinValueWeight += w * ResolveFixedAssetQualityWeight(MortgageCoinRules::Resolve(unit.Rarity));
+        MortgageVirtualCoinValueWeight +=
+            w * ResolveFixedAssetQualityWeight(MortgageCoinRules::Resolve(unit.Rarity));
         ConversionAssetWeight += 0.48f * w;
         return;
     }
@@ -137,17 +143,20 @@ void AssetProfile::CoverStoredAssets(const GeneRecommendationSnapshot& snapshot,
     std::vector<std::int32_t> values;
     for (const auto* units : {&snapshot.StoredTowers, &snapshot.StoredGenes})
         for (const auto& unit : *units)
-            if (const std::int32_t coins = unit.ResolveFixedAssetCoinValue(); coins > 0) values.push_back(coins);
+            if (const std::int32_t coins = unit.ResolveFixedAssetCoinValue(); coins > 0)
+                values.push_back(coins);
     if (values.empty()) return;
     std::ranges::sort(values, std::greater());
     for (const std::int32_t coins : values)
-        (StoredFixedAssetCount++ < vaultCapacity ? OffshoreVaultCoveredValueWeight : OffshoreVaultOverflowValueWeight) +=
+        (StoredFixedAssetCount++ < vaultCapacity ? OffshoreVaultCoveredValueWeight
+                                                 : OffshoreVaultOverflowValueWeight) +=
             ResolveFixedAssetQualityWeight(coins);
     OffshoreVaultCoveredFixedAssetCount = std::min(vaultCapacity, StoredFixedAssetCount);
     OffshoreVaultCoverageRatio =
         static_cast<float>(OffshoreVaultCoveredFixedAssetCount) / static_cast<float>(StoredFixedAssetCount);
-    OffshoreVaultStoredPayoutBoost = std::max(
-        OffshoreVaultStoredPayoutBoost, OffshoreVaultCoveredValueWeight * 0.08f + OffshoreVaultCoverageRatio * 0.35f + 0.9f);
+    OffshoreVaultStoredPayoutBoost =
+        std::max(OffshoreVaultStoredPayoutBoost,
+                 OffshoreVaultCoveredValueWeight * 0.08f + OffshoreVaultCoverageRatio * 0.35f + 0.9f);
 }
 
 }  // namespace game

@@ -23,15 +23,15 @@ struct FollowUp {
 };
 
 constexpr FollowUp<Tag, Tag> kTagFollowUps[] = {
-    {Tag::Mana, 0, Tag::Mana, 0.6f, 2},           {Tag::Mana, 0, Tag::Energy, 0.4f, 2.5f},
-    {Tag::Energy, 0, Tag::Energy, 0.6f, 2},       {Tag::Energy, 0, Tag::Mana, 0.35f, 1.5f},
-    {Tag::Poison, 0, Tag::Poison, 0.65f, 2.5f},   {Tag::Poison, 0, Tag::Nature, 0.2f, 1.25f},
-    {Tag::Freeze, 0, Tag::Freeze, 0.65f, 2.5f},   {Tag::Laser, 0, Tag::Laser, 0.65f, 2.5f},
-    {Tag::Laser, 0, Tag::Energy, 0.25f, 1.2f},    {Tag::Connect, 0, Tag::Connect, 0.55f, 2},
-    {Tag::Connect, 0, Tag::Guard, 0.2f, 1.5f},    {Tag::Guard, 0, Tag::Guard, 0.55f, 2},
-    {Tag::Guard, 0, Tag::Defend, 0.25f, 1.5f},    {Tag::Bullet, 0, Tag::Bullet, 0.45f, 1.5f},
-    {Tag::Bullet, 0, Tag::Explosive, 0.2f, 1},    {Tag::Wealth, 0, Tag::Wealth, 0.5f, 2},
-    {Tag::Heavy, 0, Tag::Heavy, 0.45f, 2},        {Tag::Heavy, 0, Tag::Defend, 0.2f, 1},
+    {Tag::Mana, 0, Tag::Mana, 0.6f, 2},         {Tag::Mana, 0, Tag::Energy, 0.4f, 2.5f},
+    {Tag::Energy, 0, Tag::Energy, 0.6f, 2},     {Tag::Energy, 0, Tag::Mana, 0.35f, 1.5f},
+    {Tag::Poison, 0, Tag::Poison, 0.65f, 2.5f}, {Tag::Poison, 0, Tag::Nature, 0.2f, 1.25f},
+    {Tag::Freeze, 0, Tag::Freeze, 0.65f, 2.5f}, {Tag::Laser, 0, Tag::Laser, 0.65f, 2.5f},
+    {Tag::Laser, 0, Tag::Energy, 0.25f, 1.2f},  {Tag::Connect, 0, Tag::Connect, 0.55f, 2},
+    {Tag::Connect, 0, Tag::Guard, 0.2f, 1.5f},  {Tag::Guard, 0, Tag::Guard, 0.55f, 2},
+    {Tag::Guard, 0, Tag::Defend, 0.25f, 1.5f},  {Tag::Bullet, 0, Tag::Bullet, 0.45f, 1.5f},
+    {Tag::Bullet, 0, Tag::Explosive, 0.2f, 1},  {Tag::Wealth, 0, Tag::Wealth, 0.5f, 2},
+    {Tag::Heavy, 0, Tag::Heavy, 0.45f, 2},      {Tag::Heavy, 0, Tag::Defend, 0.2f, 1},
 };
 
 constexpr FollowUp<Mechanism, Mechanism> kMechanismFollowUps[] = {
@@ -53,7 +53,8 @@ constexpr FollowUp<Tag, Mechanism> kTagMechanismFollowUps[] = {
 };
 
 template <class From, class To, std::size_t count>
-void AddFollowUps(const FollowUp<From, To> (&rules)[count], const ScoreMap<From>& weights, ScoreMap<To>& demand) {
+void AddFollowUps(const FollowUp<From, To> (&rules)[count], const ScoreMap<From>& weights,
+                  ScoreMap<To>& demand) {
     for (const auto& rule : rules)
         if (const float weight = weights[rule.present]; weight > 0 && weight >= rule.leastWeight)
             demand.Add(rule.wanted, rule.perWeight * weight + rule.fixed);
@@ -76,7 +77,7 @@ float GetTagDemandScale(Tag tag) {
 }
 
 float EvaluateCoinScalingStateScore(std::int32_t coins) {
-    constexpr std::pair<std::int32_t, float> kFromCoins[] = {{60, 1.45f}, {40, 1.1f},  {25, 0.82f},
+    constexpr std::pair<std::int32_t, float> kFromCoins[] = {{60, 1.45f}, {40, 1.1f}, {25, 0.82f},
                                                              {12, 0.48f}, {6, 0.22f}, {1, 0.06f}};
     for (const auto& [least, score] : kFromCoins)
         if (coins >= least) return score;
@@ -94,11 +95,13 @@ void FillProfileFromUnits(Profile& p, const Snapshot& snapshot, RarityStatistics
     p.StoredTowerCount = static_cast<std::int32_t>(snapshot.StoredTowers.size());
     p.StoredGeneCount = static_cast<std::int32_t>(snapshot.StoredGenes.size());
     float totalHpRatio = 0;
-    for (const auto* units : {&snapshot.FieldTowers, &snapshot.FieldGenes, &snapshot.StoredTowers, &snapshot.StoredGenes}) {
+    for (const auto* units :
+         {&snapshot.FieldTowers, &snapshot.FieldGenes, &snapshot.StoredTowers, &snapshot.StoredGenes}) {
         for (const auto& unit : *units) {
             if (unit.IsWall) p.WallWeight += unit.Weight;
             if (unit.IsTower)
-                p.TotalTowerDpsEstimate += unit.Weight * Profile::EstimateTowerDps(unit.Atk, unit.AttackSpeed, unit.BulletNum);
+                p.TotalTowerDpsEstimate +=
+                    unit.Weight * Profile::EstimateTowerDps(unit.Atk, unit.AttackSpeed, unit.BulletNum);
             p.TotalUnitWeight += unit.Weight;
             totalHpRatio += unit.Weight * unit.HpRatio;
             if (unit.HpRatio < kLowHpRatio) p.LowHpUnitWeight += unit.Weight;
@@ -112,7 +115,8 @@ void FillProfileFromUnits(Profile& p, const Snapshot& snapshot, RarityStatistics
 
 void FillProfileFromPlayer(Profile& p, const Snapshot& snapshot, RarityStatistics& rarities) {
     AddSignals(p, snapshot.CurrentWeaponSignals, kWeaponWeight);
-    if (snapshot.CurrentWeaponRange >= kLongWeaponRange) p.PlaystyleWeights.Add(Playstyle::DistanceScaling, 0.14f);
+    if (snapshot.CurrentWeaponRange >= kLongWeaponRange)
+        p.PlaystyleWeights.Add(Playstyle::DistanceScaling, 0.14f);
 
     p.CoinScalingStateScore = EvaluateCoinScalingStateScore(snapshot.CurrentEffectiveCoin);
     if (snapshot.CurrentEffectiveCoin > 0) {
@@ -130,23 +134,27 @@ void FillProfileFromPlayer(Profile& p, const Snapshot& snapshot, RarityStatistic
 }
 
 float OffenseGap(const Profile& p) {
-    return std::max(static_cast<float>(p.FieldTowerCount) * kExpectedDpsPerTower - p.TotalTowerDpsEstimate, 0.0f);
+    return std::max(static_cast<float>(p.FieldTowerCount) * kExpectedDpsPerTower - p.TotalTowerDpsEstimate,
+                    0.0f);
 }
 
 void BuildTagDemand(Profile& p) {
-    for (const auto& [tag, weight] : p.TagWeights) p.TagDemand.Add(tag, GetTagDemandScale(tag) * (std::sqrt(weight) * 4));
+    for (const auto& [tag, weight] : p.TagWeights)
+        p.TagDemand.Add(tag, GetTagDemandScale(tag) * (std::sqrt(weight) * 4));
     AddFollowUps(kTagFollowUps, p.TagWeights, p.TagDemand);
 
     const float defenders = p.TagWeights[Tag::Defend] + p.WallWeight + p.TagWeights[Tag::Guard];
-    const float defenseGap = std::max(std::max(static_cast<float>(p.FieldTowerCount) * 0.35f, 1.0f) - defenders, 0.0f);
+    const float defenseGap =
+        std::max(std::max(static_cast<float>(p.FieldTowerCount) * 0.35f, 1.0f) - defenders, 0.0f);
     const float defense = p.LowHpUnitWeight * 0.6f * 2.5f + defenseGap * 6;
     p.TagDemand.Add(Tag::Defend, defense);
     p.TagDemand.Add(Tag::Guard, 0.7f * defense);
 
-    constexpr std::pair<Tag, float> kOffenseShares[] = {{Tag::Bullet, 1},     {Tag::Explosive, 0.75f}, {Tag::Laser, 0.75f},
-                                                        {Tag::Poison, 0.65f}, {Tag::Freeze, 0.55f},    {Tag::Mana, 0.5f},
-                                                        {Tag::Energy, 0.5f}};
-    for (const auto& [tag, share] : kOffenseShares) p.TagDemand.Add(tag, share * std::min(0.7f * OffenseGap(p), 12.0f));
+    constexpr std::pair<Tag, float> kOffenseShares[] = {
+        {Tag::Bullet, 1},     {Tag::Explosive, 0.75f}, {Tag::Laser, 0.75f}, {Tag::Poison, 0.65f},
+        {Tag::Freeze, 0.55f}, {Tag::Mana, 0.5f},       {Tag::Energy, 0.5f}};
+    for (const auto& [tag, share] : kOffenseShares)
+        p.TagDemand.Add(tag, share * std::min(0.7f * OffenseGap(p), 12.0f));
 }
 
 // Only what is there raises demand, so the follow-ups don't chain.
@@ -156,7 +164,8 @@ void BuildMechanismDemand(Profile& p) {
     auto& demand = p.MechanismDemand;
     for (const auto& [mechanism, weight] : weights) {
         float factor = IsAmong(mechanism, {Explosion, Slow, Freeze, Shadow, Mark}) ? 0.96f : 1;
-        if (IsAmong(mechanism, {Execute, Lava, Poisoned, Spike, Shield, Wound, Trap, Lifesteal, Connector, Weight, Seed, Sheep}))
+        if (IsAmong(mechanism, {Execute, Lava, Poisoned, Spike, Shield, Wound, Trap, Lifesteal, Connector,
+                                Weight, Seed, Sheep}))
             factor = 1.08f;
         demand.Add(mechanism, std::sqrt(weight) * 1.55f * factor);
     }
@@ -170,9 +179,12 @@ void BuildMechanismDemand(Profile& p) {
         demand.Add(Spike, 0.92f * shelter);
         demand.Add(Shadow, 0.72f * shelter);
     }
-    if (weights[Fragile] >= 0.8f || defense >= 3) demand.Add(Trap, 0.08f * defense + (0.52f * weights[Fragile] + 0.52f));
-    const float adjacency = p.PlaystyleWeights[Playstyle::AdjacencyScaling], connect = p.TagWeights[Tag::Connect];
-    if (adjacency >= 0.8f || connect >= 0.9f) demand.Add(Connector, 0.62f * adjacency + 0.55f + 0.34f * connect);
+    if (weights[Fragile] >= 0.8f || defense >= 3)
+        demand.Add(Trap, 0.08f * defense + (0.52f * weights[Fragile] + 0.52f));
+    const float adjacency = p.PlaystyleWeights[Playstyle::AdjacencyScaling],
+                connect = p.TagWeights[Tag::Connect];
+    if (adjacency >= 0.8f || connect >= 0.9f)
+        demand.Add(Connector, 0.62f * adjacency + 0.55f + 0.34f * connect);
     if (OffenseGap(p) >= 1.25f) {
         const float offense = std::min(0.26f * OffenseGap(p), 3.2f);
         demand.Add(Execute, 0.9f * offense);
@@ -204,8 +216,8 @@ Profile Profile::Build(const Snapshot& snapshot) {
     BuildArchetypeModeProfile(p);
     if (rarities.weight > kNoScore) {
         p.AverageRarityValue = rarities.sum / rarities.weight;
-        p.RarityStdDeviation =
-            std::sqrt(std::max(rarities.squareSum / rarities.weight - p.AverageRarityValue * p.AverageRarityValue, 0.0f));
+        p.RarityStdDeviation = std::sqrt(std::max(
+            rarities.squareSum / rarities.weight - p.AverageRarityValue * p.AverageRarityValue, 0.0f));
     }
     return p;
 }
@@ -229,16 +241,19 @@ float Profile::GetMechanismCommitmentScore(Mechanism mechanism) const {
     using enum MechanismExplanationType;
     if (MechanismWeights[mechanism] < 1.15f) return 0;
     const float score = std::min((MechanismWeights[mechanism] - 0.85f) * 1.7f, 7.5f);
-    if (IsAmong(mechanism, {Execute, Spike, Shield, Wound, Charging, Trap, Lifesteal, Connector, Weight, Seed, Mana, Sheep, Guard}))
+    if (IsAmong(mechanism, {Execute, Spike, Shield, Wound, Charging, Trap, Lifesteal, Connector, Weight, Seed,
+                            Mana, Sheep, Guard}))
         return score * 1.1f;
-    return IsAmong(mechanism, {Lava, Explosion, Poisoned, Slow, Freeze, Shadow, Mark}) ? score * 1.02f : score;
+    return IsAmong(mechanism, {Lava, Explosion, Poisoned, Slow, Freeze, Shadow, Mark}) ? score * 1.02f
+                                                                                       : score;
 }
 
 float Profile::GetMechanismDemandScore(Mechanism mechanism) const {
     using enum MechanismExplanationType;
     if (MechanismDemand[mechanism] < 1) return 0;
     const float score = std::min((MechanismDemand[mechanism] - 0.72f) * 1.45f, 6.2f);
-    if (IsAmong(mechanism, {Execute, Lava, Poisoned, Freeze, Spike, Shield, Wound, Charging, Trap, Lifesteal, Weight, Sheep}))
+    if (IsAmong(mechanism, {Execute, Lava, Poisoned, Freeze, Spike, Shield, Wound, Charging, Trap, Lifesteal,
+                            Weight, Sheep}))
         return score * 1.08f;
     return IsAmong(mechanism, {Explosion, Shadow, Mark}) ? score * 0.95f : score;
 }

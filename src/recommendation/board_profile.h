@@ -21,8 +21,10 @@ struct AssetProfile {
     float MortgagedCarrierWeight = 0, MortgagedHighLeverageWeight = 0, MortgagedFixedAssetValueWeight = 0;
     float MortgagedEntryLossWeight = 0, MortgagedPayoutLossWeight = 0, MortgagedOperationLossWeight = 0;
 
-    std::int32_t OffshoreVaultAssetCapacity = 0, StoredFixedAssetCount = 0, OffshoreVaultCoveredFixedAssetCount = 0;
-    float OffshoreVaultCoverageRatio = 0, OffshoreVaultCoveredValueWeight = 0, OffshoreVaultOverflowValueWeight = 0;
+    std::int32_t OffshoreVaultAssetCapacity = 0, StoredFixedAssetCount = 0,
+                 OffshoreVaultCoveredFixedAssetCount = 0;
+    float OffshoreVaultCoverageRatio = 0, OffshoreVaultCoveredValueWeight = 0,
+          OffshoreVaultOverflowValueWeight = 0;
 
     float FieldStorageValueWeight = 0, StoredStorageValueWeight = 0;
     float FieldStorageRecoveryWeight = 0, StoredStorageRecoveryWeight = 0;

@@ -5,6 +5,7 @@
 #include "catalog/records/skill_data.h"
 #include "catalog/records/tower_data.h"
 #include "catalog/records/weapon_data.h"
+#include "combat/unit_state/inspection/unit_read_view.h"
 #include "combat/unit_state/state/unit_state.h"
 #include "core/tables/table_row_parser.h"
 #include "economy/coin_manager.h"
@@ -48,7 +49,8 @@ std::optional<Unit> DescribeUnit(const std::string& id, const UnitState* state) 
     if (!state) return unit;
     const UnitReadViewPtr values = state->CaptureReadView();
     if (values->maximumHealth > 0)
-        unit.HpRatio = Clamp01(static_cast<float>(values->health) / static_cast<float>(values->maximumHealth));
+        unit.HpRatio =
+            Clamp01(static_cast<float>(values->health) / static_cast<float>(values->maximumHealth));
     if (tower) {
         unit.Atk = values->Read(EUnitProperty::Atk);
         unit.AttackSpeed = values->Read(EUnitProperty::AttackSpeed);
@@ -61,11 +63,14 @@ std::optional<Unit> DescribeUnit(const std::string& id, const UnitState* state) 
 void CaptureUnits(GeneRecommendationSnapshot& snapshot, World& world) {
     for (const FieldItem* item : world.FindAll<FieldItem>(true)) {
         // One without a state is not in play yet, or no more.
-        std::optional<Unit> unit = item->UnitState() ? DescribeUnit(item->ContentId(), item->UnitState()) : std::nullopt;
+        std::optional<Unit> unit =
+            item->UnitState() ? DescribeUnit(item->ContentId(), item->UnitState()) : std::nullopt;
         if (!unit) continue;
         unit->IsMortgaged = item->IsMortgaged();
-        if (item->FixedAssets()) item->FixedAssets()->TryGet(&item->Object(), false, unit->FixedAssetCoinValue);
-        if (std::vector<EItemTag> tags = DistinctTags(item->Tags()); !tags.empty()) unit->Tags = std::move(tags);
+        if (item->FixedAssets())
+            item->FixedAssets()->TryGet(&item->Object(), false, unit->FixedAssetCoinValue);
+        if (std::vector<EItemTag> tags = DistinctTags(item->Tags()); !tags.empty())
+            unit->Tags = std::move(tags);
         snapshot.AddUnit(std::move(*unit));
     }
     if (!snapshot.Options.IncludeStoredUnits) return;
@@ -86,7 +91,8 @@ void CaptureSkills(GeneRecommendationSnapshot& snapshot) {
                                   : std::nullopt;
     if (const SkillManager* skills = SkillManager::TryGetExisting())
         for (const auto& skill : skills->GetAllSkills())
-            if (skill && skill->SkillData() && !(weaponTokens && IsAmong(skill->SkillData()->ID, *weaponTokens)))
+            if (skill && skill->SkillData() &&
+                !(weaponTokens && IsAmong(skill->SkillData()->ID, *weaponTokens)))
                 snapshot.AddOwnedSkill(*skill->SkillData(), skill->Stack());
     if (const SkillDataManager* catalogue = SkillDataManager::TryGetExisting())
         for (const auto* records : {&catalogue->SkillDataDict(), &catalogue->TokenDataDict()})
@@ -101,7 +107,8 @@ GeneRecommendationSnapshot GeneRecommendationSnapshot::Capture(const GeneRecomme
     if (World* world = World::TryCurrent()) CaptureUnits(snapshot, *world);
     if (const WeaponManager* weapons = WeaponManager::TryGetExisting())
         snapshot.PopulateCurrentWeapon(weapons->CurrentWeaponID());
-    if (const CoinManager* coins = CoinManager::TryGetExisting()) snapshot.CurrentRealCoin = std::max(0, coins->Coin());
+    if (const CoinManager* coins = CoinManager::TryGetExisting())
+        snapshot.CurrentRealCoin = std::max(0, coins->Coin());
     snapshot.CurrentVirtualCoin = std::max(0, VirtualCoinManager::TotalVirtualCoin());
     snapshot.CurrentEffectiveCoin = std::max(0, VirtualCoinManager::EffectiveCoin());
     CaptureSkills(snapshot);
@@ -124,14 +131,16 @@ void GeneRecommendationSnapshot::AddUnit(Unit unit) {
 void GeneRecommendationSnapshot::AddOwnedSkill(const SkillDataSO& skill, std::int32_t stack) {
     if (skill.ID.empty() || FindOwnedSkill(skill.ID)) return;
     // Skills count their rarities from 1.
-    const auto rarity = static_cast<EItemRarity>(skill.Rarity >= 2 && skill.Rarity <= 6 ? skill.Rarity - 1 : 0);
+    const auto rarity =
+        static_cast<EItemRarity>(skill.Rarity >= 2 && skill.Rarity <= 6 ? skill.Rarity - 1 : 0);
     OwnedSkills.push_back({skill.ID, stack, rarity, skill.SkillType,
                            DistinctTags(SkillTokenRequirementHelper::GetRequiredTags(&skill)),
                            RecommendationSignals::OfSkill(skill)});
 }
 
 void GeneRecommendationSnapshot::PopulateCurrentWeapon(const std::string& weaponId) {
-    const Ref<WeaponDataSO> weapon = weaponId.empty() ? nullptr : Load<WeaponDataSO>("SO/Weapons/" + weaponId);
+    const Ref<WeaponDataSO> weapon =
+        weaponId.empty() ? nullptr : Load<WeaponDataSO>("SO/Weapons/" + weaponId);
     if (!weapon) return;
     CurrentWeaponID = weapon->ID;
     CurrentWeaponName = weapon->Name;
@@ -160,7 +169,8 @@ void ItemCounts::Add(const std::string& id) {
 }
 
 void ItemCounts::Consume(std::string_view id) {
-    if (const auto found = counts_.find(id); found != counts_.end() && --found->second < 1) counts_.erase(found);
+    if (const auto found = counts_.find(id); found != counts_.end() && --found->second < 1)
+        counts_.erase(found);
 }
 
 std::int32_t ItemCounts::CountMissing(const std::vector<std::string>& ingredients) const {

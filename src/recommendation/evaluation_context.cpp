@@ -47,11 +47,13 @@ bool IsUnlockedInSave(const std::string& id) {
 std::string DescribeEvidence(const std::string& id, const std::vector<EItemTag>& tags, std::int32_t owned) {
     const RecommendationSignals& signals = RecommendationSignals::OfEntity(id);
     std::vector<std::string> leads;
-    if (const auto tag = std::ranges::find_if(tags, IsStrategicTag); tag != tags.end()) leads.emplace_back(EnumName(*tag));
+    if (const auto tag = std::ranges::find_if(tags, IsStrategicTag); tag != tags.end())
+        leads.emplace_back(EnumName(*tag));
     if (!signals.Playstyles.empty()) leads.emplace_back(EnumName(signals.Playstyles.front()));
     if (!signals.Mechanisms.empty()) leads.emplace_back(EnumName(signals.Mechanisms.front()));
     if (leads.empty()) return {};
-    return Format("{0}{1} -> {2}", GetEntityDisplayName(id), owned > 0 ? " x" + ToText(owned) : "", JoinParts(leads, " / "));
+    return Format("{0}{1} -> {2}", GetEntityDisplayName(id), owned > 0 ? " x" + ToText(owned) : "",
+                  JoinParts(leads, " / "));
 }
 
 // The skills that a gene goes with, by its tags or by its mechanisms.
@@ -66,7 +68,8 @@ struct Context::Walk {
     std::set<std::pair<std::string_view, int>> visited;
 };
 
-Context::RecommendationEvaluationContext(GeneRecommendationSnapshot snapshot, std::vector<CombinableData> recipes)
+Context::RecommendationEvaluationContext(GeneRecommendationSnapshot snapshot,
+                                         std::vector<CombinableData> recipes)
     : Snapshot(std::move(snapshot)),
       Profile(GeneRecommendationBoardProfile::Build(Snapshot)),
       Economy(Snapshot, Profile),
@@ -84,8 +87,9 @@ Context::RecommendationEvaluationContext(GeneRecommendationSnapshot snapshot, st
         RecommendationSignals signals;
         signals.InferMechanismSignalsFromText(skill->Name);
         signals.InferMechanismSignalsFromText(skill->Description);
-        futureSkills_.push_back({skill, SkillTokenRequirementHelper::GetRequiredTags(skill.Get()), signals.Mechanisms,
-                                 SkillTokenRequirementHelper::IsAvailableByOwnedTokenTags(skill.Get(), tokens)});
+        futureSkills_.push_back(
+            {skill, SkillTokenRequirementHelper::GetRequiredTags(skill.Get()), signals.Mechanisms,
+             SkillTokenRequirementHelper::IsAvailableByOwnedTokenTags(skill.Get(), tokens)});
     }
 }
 
@@ -98,7 +102,8 @@ bool Context::IsEntityUnlocked(const std::string& id) {
 bool Context::IsItemAvailableBySnapshotToken(const std::string& id) const {
     if (!Snapshot.TokenSystemEnabled || Snapshot.OwnedTokenTags.empty()) return true;
     const std::vector<EItemTag>* tags = FindTags(id);
-    return tags && std::ranges::all_of(*tags, [&](EItemTag tag) { return IsAmong(tag, Snapshot.OwnedTokenTags); });
+    return tags &&
+           std::ranges::all_of(*tags, [&](EItemTag tag) { return IsAmong(tag, Snapshot.OwnedTokenTags); });
 }
 
 std::span<const CombinableData* const> Context::GetRecipesBySourceItem(const std::string& itemId) {
@@ -106,7 +111,8 @@ std::span<const CombinableData* const> Context::GetRecipesBySourceItem(const std
     if (!std::exchange(list.isFiltered, true))
         std::erase_if(list.recipes, [&](const CombinableData* recipe) {
             return (Snapshot.Options.OnlyUnlockedGenes && !IsEntityUnlocked(recipe->targetID)) ||
-                   (Snapshot.Options.OnlyTokenAvailableGenes && !IsItemAvailableBySnapshotToken(recipe->targetID));
+                   (Snapshot.Options.OnlyTokenAvailableGenes &&
+                    !IsItemAvailableBySnapshotToken(recipe->targetID));
         });
     return list.recipes;
 }
@@ -125,35 +131,41 @@ float Context::EvaluateRecipeTargetValue(const std::string& targetId) {
 float Context::EvaluateMechanisms(const std::string& id, float share, float most) const {
     float sum = 0;
     for (const Mechanism mechanism : RecommendationSignals::OfEntity(id).Mechanisms)
-        sum += std::min(share * std::max(Profile.GetMechanismCommitmentScore(mechanism), Profile.GetMechanismDemandScore(mechanism)),
+        sum += std::min(share * std::max(Profile.GetMechanismCommitmentScore(mechanism),
+                                         Profile.GetMechanismDemandScore(mechanism)),
                         most);
     return sum;
 }
 
 float Context::EvaluateTowerTargetValue(const TowerDataSO& tower) const {
-    const float dps = GeneRecommendationBoardProfile::EstimateTowerDps(static_cast<float>(tower.Atk), tower.AttackSpeed,
-                                                                       static_cast<float>(tower.BulletNum));
+    const float dps = GeneRecommendationBoardProfile::EstimateTowerDps(
+        static_cast<float>(tower.Atk), tower.AttackSpeed, static_cast<float>(tower.BulletNum));
     const float firepower = std::min(0.9f * std::sqrt(dps), 12.0f);
-    const bool defends = tower.IsWall > 0 || IsAmong(EItemTag::Defend, tower.Tags) || IsAmong(EItemTag::Guard, tower.Tags);
-    const float defense =
-        defends ? 0.55f * Profile.GetDefenseNeedScore() + Clamp(0.04f * static_cast<float>(tower.Hp), 0.0f, 4.0f) : 0;
+    const bool defends =
+        tower.IsWall > 0 || IsAmong(EItemTag::Defend, tower.Tags) || IsAmong(EItemTag::Guard, tower.Tags);
+    const float defense = defends ? 0.55f * Profile.GetDefenseNeedScore() +
+                                        Clamp(0.04f * static_cast<float>(tower.Hp), 0.0f, 4.0f)
+                                  : 0;
     float mechanisms = 0;
     if (IsAmong(Mechanism::Charging, tower.MechanismExplanationTypes))
         mechanisms += 0.25f * Profile.TagDemand[EItemTag::Energy] + 0.8f;
     if (IsAmong(Mechanism::Trap, tower.MechanismExplanationTypes)) mechanisms += 0.6f;
     mechanisms += EvaluateMechanisms(tower.ID, 0.18f, 1.7f);
-    const float own = 0.85f * Profile.EstimateStaticTagDemandScore(tower.Tags) + firepower + defense + mechanisms;
-    return 0.7f * RankOf(tower.RankLevel) +
-           (0.8f * Economy.EvaluateTargetValue(tower.ID) + (0.85f * Profile.EstimatePlaystyleDemandScore(tower.ID) + own));
+    const float own =
+        0.85f * Profile.EstimateStaticTagDemandScore(tower.Tags) + firepower + defense + mechanisms;
+    return 0.7f * RankOf(tower.RankLevel) + (0.8f * Economy.EvaluateTargetValue(tower.ID) +
+                                             (0.85f * Profile.EstimatePlaystyleDemandScore(tower.ID) + own));
 }
 
 float Context::EvaluateGeneTargetValue(const GeneDataSO& gene) {
     float mechanisms = IsAmong(Mechanism::AllPowerful, gene.MechanismExplanationTypes) ? 1.2f : 0;
     if (IsAmong(Mechanism::Unique, gene.MechanismExplanationTypes)) mechanisms += 0.8f;
     mechanisms += EvaluateMechanisms(gene.ID, 0.16f, 1.55f);
-    const float own = Profile.EstimateStaticTagDemandScore(gene.Tags) + EstimateRecipeDrivenTagDemandScore(gene) +
-                      EstimateSkillSupportScore(gene) + 0.625f * RankOf(static_cast<EItemRarity>(gene.RankLevel)) + mechanisms;
-    return 0.9f * Economy.EvaluateTargetValue(gene.ID) + (0.8f * Profile.EstimatePlaystyleDemandScore(gene.ID) + own);
+    const float own = Profile.EstimateStaticTagDemandScore(gene.Tags) +
+                      EstimateRecipeDrivenTagDemandScore(gene) + EstimateSkillSupportScore(gene) +
+                      0.625f * RankOf(static_cast<EItemRarity>(gene.RankLevel)) + mechanisms;
+    return 0.9f * Economy.EvaluateTargetValue(gene.ID) +
+           (0.8f * Profile.EstimatePlaystyleDemandScore(gene.ID) + own);
 }
 
 // A plain ingredient is wanted for what it becomes.
@@ -164,7 +176,8 @@ float Context::EstimateRecipeDrivenTagDemandScore(const GeneDataSO& gene) {
     const auto add = [&](float affinity, float perLog, float least, float most, float wanted) {
         if (wanted > kNoScore) sum += std::min(perLog * std::log(affinity + 1) + least, most) * wanted;
     };
-    for (const auto& [tag, affinity] : leads.TagAffinities.Sorted()) add(affinity, 0.24f, 0.18f, 0.85f, Profile.TagDemand[tag]);
+    for (const auto& [tag, affinity] : leads.TagAffinities.Sorted())
+        add(affinity, 0.24f, 0.18f, 0.85f, Profile.TagDemand[tag]);
     for (const auto& [playstyle, affinity] : leads.PlaystyleAffinities.Sorted())
         add(affinity, 0.22f, 0.16f, 0.8f, Profile.PlaystyleWeights[playstyle]);
     for (const auto& [mechanism, affinity] : leads.MechanismAffinities.Sorted())
@@ -184,15 +197,18 @@ float Context::EstimateSkillSupportScore(const GeneDataSO& gene) const {
     std::vector<EItemTag> tokensWithGene = Snapshot.OwnedTokenTags;
     for (const EItemTag tag : gene.Tags) SkillTokenRequirementHelper::AddUniqueTag(tokensWithGene, tag);
     for (const FutureSkill& skill : futureSkills_) {
-        const bool sharesTag = Intersect(gene.Tags, skill.requiredTags), sharesMechanism = Intersect(mechanisms, skill.mechanisms);
+        const bool sharesTag = Intersect(gene.Tags, skill.requiredTags),
+                   sharesMechanism = Intersect(mechanisms, skill.mechanisms);
         if (!sharesTag && !sharesMechanism) continue;
-        if (!skill.isAvailable && !SkillTokenRequirementHelper::IsAvailableByOwnedTokenTags(skill.record.Get(), &tokensWithGene))
+        if (!skill.isAvailable &&
+            !SkillTokenRequirementHelper::IsAvailableByOwnedTokenTags(skill.record.Get(), &tokensWithGene))
             continue;
         const auto count = skill.isAvailable ? &RelatedSkills::future : &RelatedSkills::newlyUnlocked;
         if (sharesTag) ++(byTag.*count);
         if (sharesMechanism) ++(byMechanism.*count);
     }
-    const float tagSupport = 2.5f * byTag.owned + 0.5f * std::min(byTag.future, 8.0f) + 1.2f * std::min(byTag.newlyUnlocked, 6.0f);
+    const float tagSupport =
+        2.5f * byTag.owned + 0.5f * std::min(byTag.future, 8.0f) + 1.2f * std::min(byTag.newlyUnlocked, 6.0f);
     const float mechanismSupport = 1.3f * byMechanism.owned + 0.35f * std::min(byMechanism.future, 6.0f) +
                                    0.9f * std::min(byMechanism.newlyUnlocked, 4.0f);
     return 0.65f * (GetSkillSupportScale(gene.Tags) * tagSupport + mechanismSupport);
@@ -215,11 +231,14 @@ const RecipeDrivenAffinityCacheEntry& Context::GetRecipeDrivenAffinityCacheEntry
     return entry->second;
 }
 
-void Context::CollectRecipeDrivenStrategicAffinities(Walk& walk, const std::string& itemId, int depth, float chainWeight) {
-    if (chainWeight <= kNoScore || depth > kMaxWalkDepth || !walk.visited.emplace(itemId, depth).second) return;
+void Context::CollectRecipeDrivenStrategicAffinities(Walk& walk, const std::string& itemId, int depth,
+                                                     float chainWeight) {
+    if (chainWeight <= kNoScore || depth > kMaxWalkDepth || !walk.visited.emplace(itemId, depth).second)
+        return;
     for (const CombinableData* recipe : GetRecipesBySourceItem(itemId))
-        AddEntityStrategicAffinities(walk, recipe->targetID, depth + 1,
-                                     BuildRecipeDrivenTargetAffinityWeight(recipe->targetID, depth) * chainWeight);
+        AddEntityStrategicAffinities(
+            walk, recipe->targetID, depth + 1,
+            BuildRecipeDrivenTargetAffinityWeight(recipe->targetID, depth) * chainWeight);
 }
 
 // Towers and genes with a direction end the walk. It goes on through plain ingredients.
@@ -243,8 +262,10 @@ float Context::BuildRecipeDrivenTargetAffinityWeight(const std::string& targetId
     if (const float copies = std::sqrt(static_cast<float>(Snapshot.OwnedItemCounts[targetId])); copies > 0)
         commitment = isTower ? std::min(1.1f + 0.95f * copies, 4.5f) : std::min(0.8f + 1.1f * copies, 5.5f);
     const std::vector<EItemTag>* tags = FindTags(targetId);
-    const float demand = tags && (isTower || HasAnyStrategicTag(*tags)) ? Profile.EstimateStaticTagDemandScore(*tags) : 0;
-    const float weight = 0.9f * commitment + 0.85f + 0.12f * demand + 0.16f * Profile.EstimatePlaystyleDemandScore(targetId) +
+    const float demand =
+        tags && (isTower || HasAnyStrategicTag(*tags)) ? Profile.EstimateStaticTagDemandScore(*tags) : 0;
+    const float weight = 0.9f * commitment + 0.85f + 0.12f * demand +
+                         0.16f * Profile.EstimatePlaystyleDemandScore(targetId) +
                          0.2f * Economy.EvaluateTargetValue(targetId);
     return Clamp(weight, 0.45f, 6.8f) * (depth >= 1 ? kDeepResultWeight : 1);
 }

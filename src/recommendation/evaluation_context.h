@@ -57,7 +57,8 @@ private:
     float EstimateRecipeDrivenTagDemandScore(const GeneDataSO& gene);
     float EstimateSkillSupportScore(const GeneDataSO& gene) const;
     float BuildRecipeDrivenTargetAffinityWeight(const std::string& targetId, int depth) const;
-    void CollectRecipeDrivenStrategicAffinities(Walk& walk, const std::string& itemId, int depth, float chainWeight);
+    void CollectRecipeDrivenStrategicAffinities(Walk& walk, const std::string& itemId, int depth,
+                                                float chainWeight);
     void AddEntityStrategicAffinities(Walk& walk, const std::string& itemId, int depth, float weight);
 
     std::vector<CombinableData> recipes_;

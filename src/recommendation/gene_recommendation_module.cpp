@@ -18,8 +18,10 @@ std::string_view FindRejection(RecommendationEvaluationContext& context, const M
     if (!gene) return "MissingData";
     if (options.ExcludedGeneIds.contains(gene->ID)) return "ExplicitlyExcluded";
     if (options.OnlyUnlockedGenes && !context.IsEntityUnlocked(gene->ID)) return "Locked";
-    if (options.OnlyTokenAvailableGenes && !context.IsItemAvailableBySnapshotToken(gene->ID)) return "TokenUnavailable";
-    if (options.OnlyDirectCraftableGenes && !EvaluateRecipeAccessibility(context.Snapshot, *gene).IsDirectCraftable)
+    if (options.OnlyTokenAvailableGenes && !context.IsItemAvailableBySnapshotToken(gene->ID))
+        return "TokenUnavailable";
+    if (options.OnlyDirectCraftableGenes &&
+        !EvaluateRecipeAccessibility(context.Snapshot, *gene).IsDirectCraftable)
         return "NotDirectCraftable";
     return {};
 }
@@ -30,8 +32,12 @@ void Record(GeneRecommendationFilterSummary& summary, const std::string& id, std
         return;
     }
     ++(FindGene(id) ? summary.FilteredCount : summary.MissingDataCount);
-    const auto stat = std::ranges::find(summary.ReasonStats, rejection, &GeneRecommendationFilterReasonStat::Reason);
-    ++(stat != summary.ReasonStats.end() ? *stat : summary.ReasonStats.emplace_back(GeneRecommendationFilterReasonStat{std::string(rejection)})).Count;
+    const auto stat =
+        std::ranges::find(summary.ReasonStats, rejection, &GeneRecommendationFilterReasonStat::Reason);
+    ++(stat != summary.ReasonStats.end()
+           ? *stat
+           : summary.ReasonStats.emplace_back(GeneRecommendationFilterReasonStat{std::string(rejection)}))
+          .Count;
     if (summary.SampleFilteredGenes.size() < summary.MostSamples)
         summary.SampleFilteredGenes.push_back({id, GetEntityDisplayName(id), std::string(rejection)});
 }
@@ -52,7 +58,8 @@ Search Module::BeginBestCandidateSearch(const GeneRecommendationSnapshot& snapsh
     const GameBlackBoard* catalogue = GameBlackBoard::TryGetExisting();
     if (!catalogue) return {};
     Search search{std::make_unique<RecommendationEvaluationContext>(
-                      snapshot, GameBlackBoard::ComboData ? GameBlackBoard::ComboData->data : std::vector<CombinableData>()),
+                      snapshot, GameBlackBoard::ComboData ? GameBlackBoard::ComboData->data
+                                                          : std::vector<CombinableData>()),
                   options ? *options : snapshot.Options, filterSummary, catalogue->GetAllGenesID()};
     if (filterSummary) *filterSummary = {.TotalGeneIdCount = search.TotalGeneCount()};
     return search;
@@ -67,20 +74,22 @@ bool Module::StepBestCandidateSearch(Search& search, std::int32_t maxGeneChecks)
     return search.IsCompleted();
 }
 
-std::optional<Module::Candidate> Module::RecommendBestCandidate(const GeneRecommendationSnapshot& snapshot,
-                                                                const Options* options,
-                                                                GeneRecommendationFilterSummary* filterSummary) {
+std::optional<Module::Candidate> Module::RecommendBestCandidate(
+    const GeneRecommendationSnapshot& snapshot, const Options* options,
+    GeneRecommendationFilterSummary* filterSummary) {
     Search search = BeginBestCandidateSearch(snapshot, options, filterSummary);
     StepBestCandidateSearch(search, search.TotalGeneCount());
     return std::move(search.BestCandidate);
 }
 
-std::vector<Module::Candidate> Module::RecommendGenes(const GeneRecommendationSnapshot& snapshot, const Options* options,
+std::vector<Module::Candidate> Module::RecommendGenes(const GeneRecommendationSnapshot& snapshot,
+                                                      const Options* options,
                                                       GeneRecommendationFilterSummary* filterSummary) {
     Search search = BeginBestCandidateSearch(snapshot, options, filterSummary);
     std::vector<Candidate> ranking;
     while (!search.IsCompleted())
-        if (std::optional<Candidate> candidate = ExamineNext(search)) ranking.push_back(std::move(*candidate));
+        if (std::optional<Candidate> candidate = ExamineNext(search))
+            ranking.push_back(std::move(*candidate));
     std::ranges::sort(ranking, &Candidate::IsBetterThan);
     if (const std::int32_t most = search.Options.MaxResultCount; most > 0 && most < std::ssize(ranking))
         ranking.erase(ranking.begin() + most, ranking.end());

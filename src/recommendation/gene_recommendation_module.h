@@ -33,8 +33,8 @@ struct GeneRecommendationResult {
     std::vector<GeneRecommendationCandidateResult> Candidates;  // The best first.
 };
 
-// Every way through here finds the same best gene. Options that are left open are the snapshot's; a summary is
-// filled only where one is given.
+// Every way through here finds the same best gene. Options that are left open are the snapshot's; a summary
+// is filled only where one is given.
 class GeneRecommendationModule {
 public:
     using Options = GeneRecommendationOptions;
@@ -63,14 +63,14 @@ public:
     static std::vector<Candidate> RecommendGenes(const GeneRecommendationSnapshot& snapshot,
                                                  const Options* options = nullptr,
                                                  GeneRecommendationFilterSummary* filterSummary = nullptr);
-    static std::optional<Candidate> RecommendBestCandidate(const GeneRecommendationSnapshot& snapshot,
-                                                           const Options* options = nullptr,
-                                                           GeneRecommendationFilterSummary* filterSummary = nullptr);
+    static std::optional<Candidate> RecommendBestCandidate(
+        const GeneRecommendationSnapshot& snapshot, const Options* options = nullptr,
+        GeneRecommendationFilterSummary* filterSummary = nullptr);
 
     // Without a catalogue it is complete from the start.
-    static TopCandidateSearchState BeginBestCandidateSearch(const GeneRecommendationSnapshot& snapshot,
-                                                            const Options* options = nullptr,
-                                                            GeneRecommendationFilterSummary* filterSummary = nullptr);
+    static TopCandidateSearchState BeginBestCandidateSearch(
+        const GeneRecommendationSnapshot& snapshot, const Options* options = nullptr,
+        GeneRecommendationFilterSummary* filterSummary = nullptr);
     // Looks at so many more genes, one at least. True when none is left.
     static bool StepBestCandidateSearch(TopCandidateSearchState& search, std::int32_t maxGeneChecks);
 };

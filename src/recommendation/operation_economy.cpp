@@ -15,8 +15,9 @@ using Snapshot = GeneRecommendationSnapshot;
 using Playstyle = RecommendationPlaystyleSignal;
 using Role = OperationEconomyRole;
 
-constexpr Playstyle kSignalOfRole[] = {Playstyle::TreasureAccess,  Playstyle::StorageValue,     Playstyle::CoinScaling,
-                                       Playstyle::StorageRecovery, Playstyle::AdjacencyScaling, Playstyle::ShopGrowth};
+constexpr Playstyle kSignalOfRole[] = {Playstyle::TreasureAccess,   Playstyle::StorageValue,
+                                       Playstyle::CoinScaling,      Playstyle::StorageRecovery,
+                                       Playstyle::AdjacencyScaling, Playstyle::ShopGrowth};
 
 Playstyle SignalOf(Role role) {
     return kSignalOfRole[static_cast<std::size_t>(role)];
@@ -29,7 +30,8 @@ float Positive(float value) {
 // On the field, in storage, and among the skills.
 std::array<std::int32_t, 3> CountBySource(const Snapshot& snapshot, Playstyle playstyle) {
     std::array<std::int32_t, 3> counts{};
-    for (const auto* units : {&snapshot.FieldTowers, &snapshot.FieldGenes, &snapshot.StoredTowers, &snapshot.StoredGenes})
+    for (const auto* units :
+         {&snapshot.FieldTowers, &snapshot.FieldGenes, &snapshot.StoredTowers, &snapshot.StoredGenes})
         for (const auto& unit : *units)
             if (unit.Signals().Has(playstyle)) ++counts[unit.IsStored ? 1 : 0];
     for (const auto& skill : snapshot.OwnedSkills)
@@ -38,7 +40,8 @@ std::array<std::int32_t, 3> CountBySource(const Snapshot& snapshot, Playstyle pl
 }
 
 std::string FindOwnedExampleName(const Snapshot& snapshot, Playstyle playstyle) {
-    for (const auto* units : {&snapshot.FieldGenes, &snapshot.FieldTowers, &snapshot.StoredGenes, &snapshot.StoredTowers})
+    for (const auto* units :
+         {&snapshot.FieldGenes, &snapshot.FieldTowers, &snapshot.StoredGenes, &snapshot.StoredTowers})
         for (const auto& unit : *units)
             if (unit.Signals().Has(playstyle)) return GetEntityDisplayName(unit.ID);
     for (const auto& skill : snapshot.OwnedSkills)
@@ -49,15 +52,17 @@ std::string FindOwnedExampleName(const Snapshot& snapshot, Playstyle playstyle) 
 std::array<float, 6> ComputeNeedScores(const Profile& p) {
     const auto weight = [&](Role role) { return p.PlaystyleWeights[SignalOf(role)]; };
     const float treasure = weight(Role::Entry), value = weight(Role::Asset), coin = weight(Role::Payout);
-    const float recovery = weight(Role::Recovery), adjacency = weight(Role::Operation), shop = weight(Role::Shop);
+    const float recovery = weight(Role::Recovery), adjacency = weight(Role::Operation),
+                shop = weight(Role::Shop);
     const float policy = p.BigPolicyRecoveryWeight, portal = p.WarpPortalRecoveryWeight;
 
     const float excessValue = Positive(value - p.FieldStorageValueWeight - p.StoredStorageValueWeight);
     const float fieldValue =
         Positive(p.FieldStorageValueWeight - p.MortgageAdjacencyPenalty * Clamp01(adjacency / 1.6f) * 0.34f);
     const float totalValue = excessValue + p.StoredStorageValueWeight + fieldValue;
-    const float totalRecovery = p.FieldStorageRecoveryWeight + p.StoredStorageRecoveryWeight +
-                                Positive(recovery - p.FieldStorageRecoveryWeight - p.StoredStorageRecoveryWeight);
+    const float totalRecovery =
+        p.FieldStorageRecoveryWeight + p.StoredStorageRecoveryWeight +
+        Positive(recovery - p.FieldStorageRecoveryWeight - p.StoredStorageRecoveryWeight);
     const float recoveryAfterDestruction = Positive(totalRecovery - 0.34f * p.DirectDestructionPayoutWeight);
 
     const float entryNeed = Positive(totalValue - 0.72f * treasure + 0.42f * p.MortgagedEntryLossWeight);
@@ -66,27 +71,29 @@ std::array<float, 6> ComputeNeedScores(const Profile& p) {
                  0.08f * p.FixedAssetCapitalWeight - 0.05f * p.FixedAssetQualityWeight +
                  0.28f * p.MortgagedCarrierWeight + 0.22f * p.MortgagedHighLeverageWeight);
     const float payoutNeed =
-        0.52f * excessValue + p.StoredStorageValueWeight * (0.48f + 0.24f * p.OffshoreVaultStoredPayoutBoost) +
+        0.52f * excessValue +
+        p.StoredStorageValueWeight * (0.48f + 0.24f * p.OffshoreVaultStoredPayoutBoost) +
         fieldValue * (0.44f + 0.08f * policy) +
         (0.45f - 0.18f * portal + 0.06f * policy) *
             (0.34f * policy + Positive(totalRecovery - 0.38f * portal - 0.14f * policy)) +
-        0.42f * p.DirectDestructionPayoutWeight + 0.24f * p.AssetLiquidityWeight + 0.08f * p.FixedAssetQualityWeight -
-        0.12f * p.FixedAssetCapitalWeight + 0.18f * treasure + 0.16f * p.SafeGeneratedAssetWeight +
-        0.12f * p.RecoveredStoredAssetWeight + 0.22f * p.MortgageGeneratedAssetWeight +
-        0.26f * p.MortgageVirtualCoinValueWeight + 0.36f * p.MortgagedPayoutLossWeight +
-        0.18f * p.OffshoreVaultOverflowValueWeight - 0.08f * p.OffshoreVaultCoveredValueWeight -
-        0.18f * p.MortgagedCarrierWeight;
+        0.42f * p.DirectDestructionPayoutWeight + 0.24f * p.AssetLiquidityWeight +
+        0.08f * p.FixedAssetQualityWeight - 0.12f * p.FixedAssetCapitalWeight + 0.18f * treasure +
+        0.16f * p.SafeGeneratedAssetWeight + 0.12f * p.RecoveredStoredAssetWeight +
+        0.22f * p.MortgageGeneratedAssetWeight + 0.26f * p.MortgageVirtualCoinValueWeight +
+        0.36f * p.MortgagedPayoutLossWeight + 0.18f * p.OffshoreVaultOverflowValueWeight -
+        0.08f * p.OffshoreVaultCoveredValueWeight - 0.18f * p.MortgagedCarrierWeight;
     const float recoveryNeed = 0.42f * excessValue + 0.26f * p.StoredStorageValueWeight +
                                fieldValue * (0.56f + 0.06f * policy) +
                                0.18f * (0.24f * policy + 0.14f * portal + recoveryAfterDestruction) +
                                0.36f * adjacency + 0.24f * coin + 0.2f * p.MortgagedCarrierWeight +
                                0.1f * p.MortgagedFixedAssetValueWeight + 0.08f * p.NativeFixedAssetWeight;
-    const float operationNeed = 0.32f * treasure + 0.34f * recovery + 0.18f * coin + 0.08f * p.TreasureAssetWeight +
-                                0.12f * p.ConversionAssetWeight + 0.1f * p.SafeGeneratedAssetWeight +
-                                0.12f * recoveryAfterDestruction + 0.26f * p.MortgagedHighLeverageWeight +
-                                0.34f * p.MortgagedOperationLossWeight +
-                                0.18f * Positive(0.8f - p.OffshoreVaultCoverageRatio);
-    const float shopNeed = Positive(0.34f * treasure + 0.22f * value + 0.12f * recovery + 0.28f * coin - 0.5f * shop);
+    const float operationNeed =
+        0.32f * treasure + 0.34f * recovery + 0.18f * coin + 0.08f * p.TreasureAssetWeight +
+        0.12f * p.ConversionAssetWeight + 0.1f * p.SafeGeneratedAssetWeight +
+        0.12f * recoveryAfterDestruction + 0.26f * p.MortgagedHighLeverageWeight +
+        0.34f * p.MortgagedOperationLossWeight + 0.18f * Positive(0.8f - p.OffshoreVaultCoverageRatio);
+    const float shopNeed =
+        Positive(0.34f * treasure + 0.22f * value + 0.12f * recovery + 0.28f * coin - 0.5f * shop);
     return {entryNeed, assetNeed, payoutNeed, recoveryNeed, operationNeed, shopNeed};
 }
 
@@ -101,8 +108,9 @@ std::string_view AssetHeadline(const Profile& p) {
     if (p.NativeFixedAssetWeight < 0.9f && p.MortgageGeneratedAssetWeight >= 0.75f)
         return "当前运营链更缺能承受抵押运营的资产承载";
     if (p.MortgageGeneratedAssetWeight >= 0.65f && p.MortgagedCarrierWeight >= 0.85f)
-        return p.MortgagedEntryLossWeight >= p.MortgagedPayoutLossWeight ? "当前盘面的开箱承载被抵押压住了，缺健康承载物"
-                                                                         : "当前盘面的资产承载被抵押压住了，缺健康承载物";
+        return p.MortgagedEntryLossWeight >= p.MortgagedPayoutLossWeight
+                   ? "当前盘面的开箱承载被抵押压住了，缺健康承载物"
+                   : "当前盘面的资产承载被抵押压住了，缺健康承载物";
     return "当前运营链更缺资产承载";
 }
 
@@ -111,26 +119,32 @@ std::string_view PayoutHeadline(const Profile& p) {
     if (p.FixedAssetCapitalWeight >= 1.1f && isIlliquid)
         return p.FixedAssetQualityWeight >= 1.8f ? "当前运营链更缺把大额核心资产转成流动性的兑现器"
                                                  : "当前运营链更缺把重资产转成流动性的兑现器";
-    if (p.SafeGeneratedAssetWeight >= p.ConversionAssetWeight + 0.35f) return "当前运营链更缺承接保险箱资本池的兑现器";
+    if (p.SafeGeneratedAssetWeight >= p.ConversionAssetWeight + 0.35f)
+        return "当前运营链更缺承接保险箱资本池的兑现器";
     if (p.OffshoreVaultAssetCapacity >= 1 && p.OffshoreVaultOverflowValueWeight >= 0.55f)
         return "当前仓库资本池已经溢出，缺能继续承接高价值资产的兑现器";
     if (p.RecoveredStoredAssetWeight >= 0.65f && p.OffshoreVaultStoredPayoutBoost < 0.95f)
         return "当前运营链更缺把回仓保本资产兑现掉的承接件";
-    if (p.MortgageGeneratedAssetWeight >= 0.75f && isIlliquid) return "当前运营链更缺把抵押虚拟金币转成真实流动性的兑现器";
+    if (p.MortgageGeneratedAssetWeight >= 0.75f && isIlliquid)
+        return "当前运营链更缺把抵押虚拟金币转成真实流动性的兑现器";
     if (p.MortgageVirtualCoinValueWeight >= 0.85f && p.MortgagedCarrierWeight >= 0.75f)
         return p.MortgagedPayoutLossWeight >= p.MortgagedOperationLossWeight
                    ? "当前卖价兑现件被抵押封住了，金币规模更多是压出来的"
                    : "当前金币规模更多是抵押压出来的，缺真实兑现与流动性";
-    if (p.ConversionAssetWeight >= p.TreasureAssetWeight + 0.35f) return "当前运营链更缺承接回收转化资产的兑现器";
+    if (p.ConversionAssetWeight >= p.TreasureAssetWeight + 0.35f)
+        return "当前运营链更缺承接回收转化资产的兑现器";
     if (p.DirectDestructionPayoutWeight >= 0.95f && RecoversNothing(p)) return "当前运营链更缺摧毁即兑现件";
-    if (p.OffshoreVaultStoredPayoutBoost >= 0.95f && p.StoredStorageValueWeight > p.FieldStorageValueWeight + 0.4f)
-        return p.OffshoreVaultCoverageRatio >= 0.75f ? "当前运营链更缺仓库资产兑现器" : "当前离岸承接位偏紧，仍缺仓库资产兑现器";
+    if (p.OffshoreVaultStoredPayoutBoost >= 0.95f &&
+        p.StoredStorageValueWeight > p.FieldStorageValueWeight + 0.4f)
+        return p.OffshoreVaultCoverageRatio >= 0.75f ? "当前运营链更缺仓库资产兑现器"
+                                                     : "当前离岸承接位偏紧，仍缺仓库资产兑现器";
     return "当前运营链更缺兑现器";
 }
 
 std::string_view RecoveryHeadline(const Profile& p) {
     const bool hasNoPolicy = p.BigPolicyRecoveryWeight < 0.5f;
-    if (p.FixedAssetCapitalWeight >= 1 && p.StoredStorageValueWeight < p.FieldStorageValueWeight * 0.45f && hasNoPolicy)
+    if (p.FixedAssetCapitalWeight >= 1 && p.StoredStorageValueWeight < p.FieldStorageValueWeight * 0.45f &&
+        hasNoPolicy)
         return "当前运营链更缺把场上资本池保进仓库的回收件";
     if (p.MortgagedCarrierWeight >= 0.95f && RecoversNothing(p)) return "当前更缺把被抵押承载物保住的回收件";
     if (p.DirectDestructionPayoutWeight >= 0.95f && RecoversNothing(p)) return "当前运营链更缺保资产回仓件";
@@ -138,7 +152,8 @@ std::string_view RecoveryHeadline(const Profile& p) {
     return "当前运营链更缺回收变现件";
 }
 
-std::string Titled(std::string_view title, const std::vector<std::string>& parts, std::string_view separator) {
+std::string Titled(std::string_view title, const std::vector<std::string>& parts,
+                   std::string_view separator) {
     const std::string text = JoinParts(parts, separator);
     return text.empty() ? text : std::string(title) + text;
 }
@@ -148,7 +163,8 @@ std::string Titled(std::string_view title, const std::vector<std::string>& parts
 OperationEconomy::OperationEconomy(const Snapshot& snapshot, const Profile& profile)
     : snapshot_(snapshot), profile_(profile), needs_(ComputeNeedScores(profile)) {
     for (std::size_t role = 0; role < evidence_.size(); ++role)
-        for (const std::int32_t count : CountBySource(snapshot, kSignalOfRole[role])) evidence_[role] += count;
+        for (const std::int32_t count : CountBySource(snapshot, kSignalOfRole[role]))
+            evidence_[role] += count;
 }
 
 float OperationEconomy::GetRoleScale(std::int32_t evidenceCount, float need, float baseScale) {
@@ -172,27 +188,30 @@ float OperationEconomy::EvaluateTargetValue(const std::string& itemId) const {
     value += worth(Role::Recovery, 0.88f);
     value += worth(Role::Operation, 0.8f);
     if (serves(Role::Shop))
-        value = 0.08f * weight(Role::Shop) + (0.12f * weight(Role::Entry) + (value + worth(Role::Shop, 0.82f)));
-    if (snapshot_.OwnedItemCounts[itemId] > 0 && (serves(Role::Entry) || serves(Role::Asset) || serves(Role::Recovery)))
+        value =
+            0.08f * weight(Role::Shop) + (0.12f * weight(Role::Entry) + (value + worth(Role::Shop, 0.82f)));
+    if (snapshot_.OwnedItemCounts[itemId] > 0 &&
+        (serves(Role::Entry) || serves(Role::Asset) || serves(Role::Recovery)))
         value *= 0.82f;
     return Clamp(value, 0.0f, 5.2f);
 }
 
 std::string_view OperationEconomy::BuildRoleHeadline(Role role) const {
     switch (role) {
-    case Role::Entry: return "当前运营链更缺入口";
-    case Role::Asset: return AssetHeadline(profile_);
-    case Role::Payout: return PayoutHeadline(profile_);
-    case Role::Recovery: return RecoveryHeadline(profile_);
-    case Role::Operation: return "当前运营链更缺操作放大器";
-    case Role::Shop: break;
+        case Role::Entry: return "当前运营链更缺入口";
+        case Role::Asset: return AssetHeadline(profile_);
+        case Role::Payout: return PayoutHeadline(profile_);
+        case Role::Recovery: return RecoveryHeadline(profile_);
+        case Role::Operation: return "当前运营链更缺操作放大器";
+        case Role::Shop: break;
     }
     return "当前运营链更缺商店运营件";
 }
 
 std::string_view OperationEconomy::BuildBoardSummary() const {
     const auto best = static_cast<Role>(std::ranges::max_element(needs_) - needs_.begin());
-    if (Need(best) < 0.25f && std::reduce(evidence_.begin(), evidence_.end()) < 1) return "当前盘面对运营链投入较弱";
+    if (Need(best) < 0.25f && std::reduce(evidence_.begin(), evidence_.end()) < 1)
+        return "当前盘面对运营链投入较弱";
     return Need(best) < 0.18f ? "当前运营链相对闭环" : BuildRoleHeadline(best);
 }
 
@@ -214,8 +233,9 @@ std::string OperationEconomy::BuildEvidenceLabel(Role role, std::string_view lab
         for (std::size_t i = 0; i < counts.size(); ++i)
             if (counts[i] > 0) sources.push_back(Format(kSources[i], counts[i]));
     }
-    return Format("{0}x{1}({2})", label, Evidence(role),
-                  JoinParts({JoinParts(sources, "/"), FindOwnedExampleName(snapshot_, SignalOf(role))}, "，"));
+    return Format(
+        "{0}x{1}({2})", label, Evidence(role),
+        JoinParts({JoinParts(sources, "/"), FindOwnedExampleName(snapshot_, SignalOf(role))}, "，"));
 }
 
 std::string OperationEconomy::BuildAssetSourceSummary() const {
@@ -226,16 +246,19 @@ std::string OperationEconomy::BuildAssetSourceSummary() const {
     if (p.MortgageGeneratedAssetWeight > kNoScore) {
         std::string& mortgage = parts.emplace_back("抵押虚拟金币");
         if (p.MortgagedCarrierWeight > 0.65f) {
-            if (p.MortgagedEntryLossWeight >= std::max(p.MortgagedPayoutLossWeight, p.MortgagedOperationLossWeight))
+            if (p.MortgagedEntryLossWeight >=
+                std::max(p.MortgagedPayoutLossWeight, p.MortgagedOperationLossWeight))
                 mortgage += "/入口被封";
             else
-                mortgage += p.MortgagedPayoutLossWeight >= p.MortgagedOperationLossWeight ? "/兑现被封" : "/邻位运营被封";
+                mortgage += p.MortgagedPayoutLossWeight >= p.MortgagedOperationLossWeight ? "/兑现被封"
+                                                                                          : "/邻位运营被封";
         }
     }
     if (p.OffshoreVaultAssetCapacity > 0)
         parts.emplace_back(p.OffshoreVaultOverflowValueWeight > 0.45f ? "离岸承接位偏紧" : "离岸承接已接通");
     if (p.NativeFixedAssetWeight > kNoScore && parts.size() <= 3)
-        parts.emplace_back(p.FieldNativeFixedAssetWeight < p.StoredNativeFixedAssetWeight ? "仓库原生资本池" : "场上原生资本池");
+        parts.emplace_back(p.FieldNativeFixedAssetWeight < p.StoredNativeFixedAssetWeight ? "仓库原生资本池"
+                                                                                          : "场上原生资本池");
     return Titled("资产来源：", parts, "/");
 }
 

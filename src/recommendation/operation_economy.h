@@ -9,12 +9,14 @@ namespace game {
 // The chain of items that earn in place of fighting, in the order in which a tie of needs is decided.
 enum class OperationEconomyRole { Entry, Asset, Payout, Recovery, Operation, Shop };
 
-// How much a board needs each role, and how much of it is there already. It lends the snapshot and the profile.
+// How much a board needs each role, and how much of it is there already. It lends the snapshot and the
+// profile.
 class OperationEconomy {
 public:
     using Role = OperationEconomyRole;
 
-    OperationEconomy(const GeneRecommendationSnapshot& snapshot, const GeneRecommendationBoardProfile& profile);
+    OperationEconomy(const GeneRecommendationSnapshot& snapshot,
+                     const GeneRecommendationBoardProfile& profile);
 
     // Payout, recovery and operation can be below 0.
     float Need(Role role) const { return needs_[static_cast<std::size_t>(role)]; }

@@ -25,11 +25,14 @@ Snapshot BoardOf(std::initializer_list<std::pair<int, Unit>> units) {
 TEST(BoardProfile, AnEmptyBoardAsksForDefenceAndAWeakOneForDamage) {
     const Profile empty = Profile::Build({});
     EXPECT_FLOAT_EQ(empty.GetDefenseNeedScore(), 10.2f);
-    for (const auto& [mechanism, demand] : {std::pair{Mechanism::Shield, 1.674f}, {Mechanism::Spike, 1.540f},
-                                            {Mechanism::Shadow, 1.205f}, {Mechanism::Trap, 1.336f}})
+    for (const auto& [mechanism, demand] : {std::pair{Mechanism::Shield, 1.674f},
+                                            {Mechanism::Spike, 1.540f},
+                                            {Mechanism::Shadow, 1.205f},
+                                            {Mechanism::Trap, 1.336f}})
         EXPECT_NEAR(empty.MechanismDemand[mechanism], demand, 0.001f);
 
-    const Profile weak = Profile::Build(BoardOf({{10, {.ID = "T_X", .IsTower = true, .Atk = 3, .AttackSpeed = 1, .BulletNum = 0}}}));
+    const Profile weak = Profile::Build(
+        BoardOf({{10, {.ID = "T_X", .IsTower = true, .Atk = 3, .AttackSpeed = 1, .BulletNum = 0}}}));
     EXPECT_NEAR(weak.TagDemand[EItemTag::Bullet], 1.4f, 1e-4f);
     EXPECT_NEAR(weak.TagDemand[EItemTag::Poison], 0.91f, 1e-4f);
     EXPECT_NEAR(weak.MechanismDemand[Mechanism::Poisoned], 0.3536f, 1e-4f);
@@ -50,21 +53,27 @@ TEST(BoardProfile, TwoTagsOfLikeWeightAreACombination) {
 
 TEST(BoardProfile, AssetsCountByWhereTheyLieAndWhatIsPledged) {
     const Unit ring{.ID = "P_GoldRing", .FixedAssetCoinValue = 150}, contract{.ID = "P_MortgageContract"};
-    const Profile lost = Profile::Build(
-        BoardOf({{1, {.ID = "P_GoldRing", .IsStored = true, .WasWarpPortalDestroyed = true, .FixedAssetCoinValue = 150}}}));
+    const Profile lost = Profile::Build(BoardOf({{1,
+                                                  {.ID = "P_GoldRing",
+                                                   .IsStored = true,
+                                                   .WasWarpPortalDestroyed = true,
+                                                   .FixedAssetCoinValue = 150}}}));
     EXPECT_FLOAT_EQ(lost.FixedAssetQualityWeight, 0.7975f);
     EXPECT_FLOAT_EQ(lost.WarpPortalStoredAssetWeight, 0.55f);
     EXPECT_FLOAT_EQ(lost.SafeGeneratedAssetWeight, 0.528f);
 
     const Profile key = Profile::Build(BoardOf({{1, {.ID = "P_SafeKey", .IsMortgaged = true}}}));
-    EXPECT_EQ(std::tuple(key.MortgagedCarrierWeight, key.MortgagedHighLeverageWeight, key.MortgagedEntryLossWeight,
-                         key.MortgagedOperationLossWeight, key.SafeGeneratedAssetWeight, key.TreasureAssetWeight),
-              std::tuple(0.92f, 1.0f, 1.0f, 0.35f, 0.18f, 0.10f));
+    EXPECT_EQ(
+        std::tuple(key.MortgagedCarrierWeight, key.MortgagedHighLeverageWeight, key.MortgagedEntryLossWeight,
+                   key.MortgagedOperationLossWeight, key.SafeGeneratedAssetWeight, key.TreasureAssetWeight),
+        std::tuple(0.92f, 1.0f, 1.0f, 0.35f, 0.18f, 0.10f));
 
     for (const Snapshot& board : {BoardOf({{1, ring}, {1, contract}}), BoardOf({{1, contract}, {1, ring}})})
         EXPECT_FLOAT_EQ(Profile::Build(board).MortgageGeneratedAssetWeight, 0.22f + 0.72f);
 
-    const auto stored = [](int coins) { return std::pair(1, Unit{.ID = "P_X", .IsStored = true, .FixedAssetCoinValue = coins}); };
+    const auto stored = [](int coins) {
+        return std::pair(1, Unit{.ID = "P_X", .IsStored = true, .FixedAssetCoinValue = coins});
+    };
     AssetProfile vault;
     vault.CoverStoredAssets(BoardOf({stored(10), stored(150), stored(50)}), 2);
     EXPECT_FLOAT_EQ(vault.OffshoreVaultOverflowValueWeight, 0.28f);
@@ -82,15 +91,19 @@ TEST(GeneScoring, TheRulesGiveTheirWorkedNumbers) {
     };
     EXPECT_FLOAT_EQ(score({}, 0).TotalScore, 6);
     EXPECT_FLOAT_EQ(score(BoardOf({{1, {.ID = "P_X", .Rarity = EItemRarity::Rank3}}}), 2).TotalScore, 6.45f);
-    EXPECT_FLOAT_EQ(score(BoardOf({{1, {.ID = "P_X", .Rarity = EItemRarity::Rank2}}}), 5).TotalScore, -1.675f);
+    EXPECT_FLOAT_EQ(score(BoardOf({{1, {.ID = "P_X", .Rarity = EItemRarity::Rank2}}}), 5).TotalScore,
+                    -1.675f);
     EXPECT_FLOAT_EQ(score(BoardOf({{3, {.ID = "P_C"}}}), 0).GetReasonScore("Duplicate"), -7);
 
-    const auto craftable = score(BoardOf({{1, {.ID = "P_A"}}, {1, {.ID = "P_A", .IsStored = true}}, {1, {.ID = "P_B", .IsStored = true}}}), 0,
-                                 {{{"P_C", "P_B"}, "T_Line1"}, {{"P_C", "P_A"}, "T_Line2"}, {{"P_C", "P_C"}, "T_Far"}});
+    const auto craftable = score(
+        BoardOf(
+            {{1, {.ID = "P_A"}}, {1, {.ID = "P_A", .IsStored = true}}, {1, {.ID = "P_B", .IsStored = true}}}),
+        0, {{{"P_C", "P_B"}, "T_Line1"}, {{"P_C", "P_A"}, "T_Line2"}, {{"P_C", "P_C"}, "T_Far"}});
     EXPECT_EQ(craftable.Recipe.Summary, "原料匹配 3/3，场上与储物箱合起来可直接合成");
     EXPECT_FLOAT_EQ(craftable.RecipeProgressionScore, 8.8f + 0.6f * 8.8f * 0.88f);
     EXPECT_EQ(craftable.Reasons.front().Summary, "拿到后可推进 T_Line1 / T_Line2，其中 2 条可立即完成");
-    EXPECT_FLOAT_EQ(RecommendationEvaluationContext::GetSkillSupportScale({EItemTag::Normal, EItemTag::Poison}), 0.76f);
+    EXPECT_FLOAT_EQ(
+        RecommendationEvaluationContext::GetSkillSupportScale({EItemTag::Normal, EItemTag::Poison}), 0.76f);
     EXPECT_FLOAT_EQ(OperationEconomy::GetRoleScale(6, 0), 0.6f);
 }
 
@@ -115,7 +128,8 @@ TEST_F(Recommendation, TheLiveBoardGetsTheSameGeneAtOnceAndInSlices) {
     while (!Module::StepBestCandidateSearch(search, 12)) ++steps;
     EXPECT_EQ(steps, (summary.TotalGeneIdCount + 11) / 12);
     EXPECT_EQ(search.BestCandidate->GeneID, result.BestCandidate->GeneID);
-    EXPECT_EQ(Module::RecommendBestGeneFast({.ExcludedGeneIds = {result.BestCandidate->GeneID}}).BestCandidate->GeneID,
+    EXPECT_EQ(Module::RecommendBestGeneFast({.ExcludedGeneIds = {result.BestCandidate->GeneID}})
+                  .BestCandidate->GeneID,
               result.Candidates[1].GeneID);
 }
 
@@ -125,13 +139,18 @@ TEST_F(Recommendation, ABoardOfOneKindGetsAGeneThatServesIt) {
         Snapshot board{{.OnlyUnlockedGenes = false}};
         for (const auto& [id, tower] : GameBlackBoard::TowersSO)
             if (IsAmong(tag, tower->Tags) && board.FieldTowers.size() < 6)
-                board.AddUnit({.ID = id, .IsTower = true, .Atk = 10, .AttackSpeed = 1, .Rarity = tower->RankLevel, .Tags = {tag}});
+                board.AddUnit({.ID = id,
+                               .IsTower = true,
+                               .Atk = 10,
+                               .AttackSpeed = 1,
+                               .Rarity = tower->RankLevel,
+                               .Tags = {tag}});
         const auto ranking = Module::RecommendGenes(board);
         std::string report;
         for (const auto& candidate : ranking)
-            for (const auto& reason : candidate.Reasons) report += Format("{0} {1:F1} {2}\n", candidate.GeneID, reason.Score, reason.Summary);
+            for (const auto& reason : candidate.Reasons)
+                report += Format("{0} {1:F1} {2}\n", candidate.GeneID, reason.Score, reason.Summary);
         EXPECT_GT(ranking.front().GetReasonScore("Archetype"), 0) << report;
-        puts(report.substr(0, 700).c_str());
     }
 }
 

@@ -25,31 +25,71 @@ struct Pivot {
 };
 
 constexpr Pivot kPivots[] = {
-    {"P_UniversalClay", {"T_SapphireWall", "T_SapphireWall_Extend"}, 9, "墙体延长链已经启动，万能粘土能立刻把墙系推进到强化分支"},
+    {"P_UniversalClay",
+     {"T_SapphireWall", "T_SapphireWall_Extend"},
+     9,
+     "墙体延长链已经启动，万能粘土能立刻把墙系推进到强化分支"},
     {"P_IronThorn", {"T_SapphireWall", "T_SapphireWall_Extend"}, 8, "已有墙体底座，铁棘能直接开启荆棘墙链路"},
-    {"P_GlassBottle", {"T_SapphireWall", "T_SynergyGun", "T_ChargeGun"}, 6.5f, "当前局面对护甲和墙体分支有明显需求，玻璃瓶是高频中枢件", Need::Defense},
-    {"P_EnergyCell", {"T_ChargeGun", "T_SynergyGun"}, 9, "充能枪系已经在场，能量电池是回响之枪和集束炮的核心过渡件"},
-    {"P_Charger", {"T_DarkMatterGun", "T_ChargeGun"}, 7.5f, "当前可转黑洞发生器或补充充能成长，充能器是高价值启动件"},
+    {"P_GlassBottle",
+     {"T_SapphireWall", "T_SynergyGun", "T_ChargeGun"},
+     6.5f,
+     "当前局面对护甲和墙体分支有明显需求，玻璃瓶是高频中枢件",
+     Need::Defense},
+    {"P_EnergyCell",
+     {"T_ChargeGun", "T_SynergyGun"},
+     9,
+     "充能枪系已经在场，能量电池是回响之枪和集束炮的核心过渡件"},
+    {"P_Charger",
+     {"T_DarkMatterGun", "T_ChargeGun"},
+     7.5f,
+     "当前可转黑洞发生器或补充充能成长，充能器是高价值启动件"},
     {"P_AccelHourglass", {"T_ChargeGun", "T_SynergyGun"}, 4.5f, "已有充能武器，沙漏能稳定补足战斗节奏"},
     {"P_Resonator", {"T_ChargeGun", "T_SynergyGun"}, 4, "充能武器数量起来后，共振器的联动收益会明显放大"},
     {"P_IRLaser", {"T_StdSentry", "T_Commander"}, 9, "守卫底座已存在，红外激光能直接打开守卫激光链"},
     {"P_ShadowMaker", {"T_StdSentry"}, 7.5f, "已有标准哨兵，影子制造器能快速转入幻影守卫分支"},
-    {"P_Rangefinder", {"T_ShadowSentry", "T_Commander"}, 6.5f, "守卫体系已经成形，探距仪能把收益推向黑影猎杀者/远距守卫打法"},
+    {"P_Rangefinder",
+     {"T_ShadowSentry", "T_Commander"},
+     6.5f,
+     "守卫体系已经成形，探距仪能把收益推向黑影猎杀者/远距守卫打法"},
     {"P_MechaNest", {}, 5, "当前守卫标签占比不低，机械巢穴能补足静态守卫增益", Need::Guards},
     {"P_SuctionCup", {}, 4, "守卫体系已在场，吸盘适合作为驻停增伤组件", Need::Guards},
     {"P_FlowerBud", {"T_SeedSower", "T_GaiaCannon"}, 8, "自然播种底座已经存在，花蕾能立即打开点播者升级链"},
-    {"P_WateringCan", {"T_SpikeBallGun", "T_SeedSower"}, 8, "自然体系已经具备种子或果实端，水壶是强化刺球分支的关键件"},
-    {"P_GrowthHormone", {"T_SeedSower", "T_SpikeBallGun"}, 4.5f, "自然体系已启动，生长激素能明显放大果实产出"},
+    {"P_WateringCan",
+     {"T_SpikeBallGun", "T_SeedSower"},
+     8,
+     "自然体系已经具备种子或果实端，水壶是强化刺球分支的关键件"},
+    {"P_GrowthHormone",
+     {"T_SeedSower", "T_SpikeBallGun"},
+     4.5f,
+     "自然体系已启动，生长激素能明显放大果实产出"},
     {"P_Weight", {"T_StoneBreaker"}, 7.5f, "重装枪底座已经在场，秤砣是地震/裂变路线的第一关键件"},
-    {"P_HeavyWeight", {"T_ImpactGenerator", "T_StoneBreaker"}, 8, "重装链路已经有承载体，大秤砣能直接推进更高阶分支"},
-    {"P_GravityAnchor", {"T_Earthshaker", "T_StoneBreaker"}, 8.5f, "已有质量型塔，重力锚点是地核裂变炮的强转折件"},
-    {"P_SpaceEngine", {"T_ForceWaveGun", "T_ImpactGenerator"}, 8.5f, "冲击波系已在场，空间引擎能直接开启冲击制造器主链"},
+    {"P_HeavyWeight",
+     {"T_ImpactGenerator", "T_StoneBreaker"},
+     8,
+     "重装链路已经有承载体，大秤砣能直接推进更高阶分支"},
+    {"P_GravityAnchor",
+     {"T_Earthshaker", "T_StoneBreaker"},
+     8.5f,
+     "已有质量型塔，重力锚点是地核裂变炮的强转折件"},
+    {"P_SpaceEngine",
+     {"T_ForceWaveGun", "T_ImpactGenerator"},
+     8.5f,
+     "冲击波系已在场，空间引擎能直接开启冲击制造器主链"},
     {"P_ManaOrb", {"T_MagFlowGun", "T_SheepGun"}, 7, "魔力体系已有承载塔，魔力球能稳定打开成长曲线"},
     {"P_ManaCoil", {"T_SheepGun", "T_MagFlowGun"}, 5, "魔力体系已启动，导魔线圈能补足持续魔力来源"},
     {"P_GoldenFleece", {"T_SheepGun"}, 6, "已有变羊枪，金羊毛能放大绵羊路线的事件收益"},
-    {"P_ShepherdsBell", {"T_RamsHornMagicGun", "T_SheepGun"}, 7, "绵羊路线已成形，铃铛是推进永久成长的关键中间件"},
-    {"P_FrostPrism", {"T_IceSpikeLauncher", "T_PhotonRifle"}, 7, "寒冰底座已在场，霜棱镜能把迟缓稳定转成冰冻"},
-    {"P_BurstfrostGem", {"T_IceSpikeLauncher", "T_LavaGun"}, 7.5f, "寒冰或火系底座已存在，爆裂霜石能直接打开混伤转化链"},
+    {"P_ShepherdsBell",
+     {"T_RamsHornMagicGun", "T_SheepGun"},
+     7,
+     "绵羊路线已成形，铃铛是推进永久成长的关键中间件"},
+    {"P_FrostPrism",
+     {"T_IceSpikeLauncher", "T_PhotonRifle"},
+     7,
+     "寒冰底座已在场，霜棱镜能把迟缓稳定转成冰冻"},
+    {"P_BurstfrostGem",
+     {"T_IceSpikeLauncher", "T_LavaGun"},
+     7.5f,
+     "寒冰或火系底座已存在，爆裂霜石能直接打开混伤转化链"},
     {"P_VoidMatter", {"T_DarkMatterGun"}, 8.5f, "黑洞枪已在场，吞噬物质能直接推进吞灭破坏者"},
 };
 
@@ -59,20 +99,24 @@ struct GeneRecommendationRecipeOpportunity {
 };
 
 float AddReason(Candidate& candidate, std::string_view ruleId, float score, std::string_view summary) {
-    if (std::abs(score) > kNoScore) candidate.Reasons.push_back({std::string(ruleId), score, std::string(summary)});
+    if (std::abs(score) > kNoScore)
+        candidate.Reasons.push_back({std::string(ruleId), score, std::string(summary)});
     return score;
 }
 
-float ScoreTagsAgainstArchetypeTag(const Profile& profile, const std::vector<EItemTag>& tags, EItemTag target) {
+float ScoreTagsAgainstArchetypeTag(const Profile& profile, const std::vector<EItemTag>& tags,
+                                   EItemTag target) {
     const float commitment = profile.GetTagCommitmentScore(target);
     if (IsAmong(target, tags)) return commitment;
     if (IsAmong(EItemTag::AllPowerful, tags)) return 0.72f * commitment;
     return IsAmong(EItemTag::Normal, tags) ? 0.18f * commitment : 0;
 }
 
-float ScoreRecipeAffinityAgainstArchetypeTag(const Profile& profile, const ScoreMap<EItemTag>& affinities, EItemTag target) {
+float ScoreRecipeAffinityAgainstArchetypeTag(const Profile& profile, const ScoreMap<EItemTag>& affinities,
+                                             EItemTag target) {
     if (affinities[target] <= kNoScore) return 0;
-    return std::min(0.58f * std::log(affinities[target] + 1) + 0.32f, 1.25f) * profile.GetTagCommitmentScore(target);
+    return std::min(0.58f * std::log(affinities[target] + 1) + 0.32f, 1.25f) *
+           profile.GetTagCommitmentScore(target);
 }
 
 float ScoreArchetypeAffinity(Context& context, const GeneDataSO& gene, Candidate& candidate) {
@@ -90,16 +134,18 @@ float ScoreArchetypeAffinity(Context& context, const GeneDataSO& gene, Candidate
     if (!profile.IsComboArchetype)
         return AddReason(candidate, "Archetype", 1.28f * primary + 0.18f * secondary,
                          "当前盘面判定为单一主流派，优先推荐主流派候选：" + JoinParts(matched, " / "));
-    return AddReason(candidate, "Archetype",
-                     matched.size() == 2 ? (0.95f * secondary + 1.05f * primary) + 2 : 0.78f * primary + 0.72f * secondary,
-                     "当前盘面判定为组合流派，优先推荐能同时服务主副流派的候选：" + JoinParts(matched, " / "));
+    return AddReason(
+        candidate, "Archetype",
+        matched.size() == 2 ? (0.95f * secondary + 1.05f * primary) + 2 : 0.78f * primary + 0.72f * secondary,
+        "当前盘面判定为组合流派，优先推荐能同时服务主副流派的候选：" + JoinParts(matched, " / "));
 }
 
 float ScoreArchetypePivots(const Context& context, Candidate& candidate) {
     const Pivot* pivot = std::ranges::find(kPivots, candidate.GeneID, &Pivot::geneId);
     if (pivot == std::end(kPivots)) return 0;
     const bool applies =
-        std::ranges::any_of(pivot->towerIds, [&](std::string_view id) { return context.Snapshot.OwnedItemCounts[id] > 0; }) ||
+        std::ranges::any_of(pivot->towerIds,
+                            [&](std::string_view id) { return context.Snapshot.OwnedItemCounts[id] > 0; }) ||
         (pivot->need == Need::Defense && context.Profile.GetDefenseNeedScore() >= 8) ||
         (pivot->need == Need::Guards && context.Profile.TagWeights[EItemTag::Guard] >= 1.2f);
     return applies ? AddReason(candidate, "ArchetypePivot", pivot->weight, pivot->summary) : 0;
@@ -110,9 +156,11 @@ float EvaluateTargetStockMultiplier(const Context& context, const std::string& t
     const struct {
         std::int32_t least;
         float ofTower, ofOther;
-    } kFromCopies[] = {{9, 0.5f, 0.18f}, {5, 0.5f, 0.32f}, {3, 0.65f, 0.5f}, {2, 0.8f, 0.68f}, {1, 0.92f, 0.82f}};
+    } kFromCopies[] = {
+        {9, 0.5f, 0.18f}, {5, 0.5f, 0.32f}, {3, 0.65f, 0.5f}, {2, 0.8f, 0.68f}, {1, 0.92f, 0.82f}};
     for (const auto& [least, ofTower, ofOther] : kFromCopies)
-        if (context.Snapshot.OwnedItemCounts[targetId] >= least) return FindTower(targetId) ? ofTower : ofOther;
+        if (context.Snapshot.OwnedItemCounts[targetId] >= least)
+            return FindTower(targetId) ? ofTower : ofOther;
     return 1;
 }
 
@@ -124,11 +172,12 @@ float EvaluateRecipeOpportunityScore(std::int32_t missingAfter, std::size_t sour
     return sourceCount == 2 ? base * 1.1f : sourceCount >= 4 ? base * 0.9f : base;
 }
 
-float EvaluateFamilyDiversityMultiplier(std::span<const GeneRecommendationRecipeOpportunity> accepted, std::string_view targetId) {
+float EvaluateFamilyDiversityMultiplier(std::span<const GeneRecommendationRecipeOpportunity> accepted,
+                                        std::string_view targetId) {
     const std::string_view family = GetEntityFamilyKey(targetId);
     if (family.empty()) return 1;
-    const auto relatives =
-        std::ranges::count(accepted, family, [](const auto& opportunity) { return GetEntityFamilyKey(opportunity.TargetID); });
+    const auto relatives = std::ranges::count(
+        accepted, family, [](const auto& opportunity) { return GetEntityFamilyKey(opportunity.TargetID); });
     return std::max(1 - 0.12f * static_cast<float>(relatives), 0.62f);
 }
 
@@ -191,9 +240,11 @@ float ScoreDuplicatePenalty(const Context& context, Candidate& candidate) {
     const std::int32_t count = context.Snapshot.OwnedItemCounts[candidate.GeneID];
     if (count < 2) return 0;
     float penalty = static_cast<float>(1 - count) * 3.5f;
-    if (candidate.RecipeProgressionCount >= 1) penalty *= candidate.RecipeProgressionScore >= 16 ? 0.35f : 0.6f;
+    if (candidate.RecipeProgressionCount >= 1)
+        penalty *= candidate.RecipeProgressionScore >= 16 ? 0.35f : 0.6f;
     if (candidate.Recipe.IsDirectCraftable) penalty *= 0.85f;
-    return AddReason(candidate, "Duplicate", penalty, Format("当前已持有 {0} 份同名 Gene，适度降低重复推荐权重", count));
+    return AddReason(candidate, "Duplicate", penalty,
+                     Format("当前已持有 {0} 份同名 Gene，适度降低重复推荐权重", count));
 }
 
 float ScoreRarityConsistency(const Profile& profile, const GeneDataSO& gene, Candidate& candidate) {
@@ -207,8 +258,9 @@ float ScoreRarityConsistency(const Profile& profile, const GeneDataSO& gene, Can
         score -= std::min(1.15f * (distance - tolerance), 2.8f);
     score += 0.45f * (0.5f * (rarity - 1));
     if (std::abs(score) <= kNoScore) return 0;
-    return AddReason(candidate, "Rarity", score,
-                     Format("当前盘面稀有度均值 {0:F2}，候选稀有度 {1:F2}，偏差 {2:F2}", average, rarity, distance));
+    return AddReason(
+        candidate, "Rarity", score,
+        Format("当前盘面稀有度均值 {0:F2}，候选稀有度 {1:F2}，偏差 {2:F2}", average, rarity, distance));
 }
 
 }  // namespace
@@ -219,7 +271,8 @@ float Candidate::GetReasonScore(std::string_view ruleId) const {
 }
 
 Candidate recommendation::ScoreGene(Context& context, const GeneDataSO& gene) {
-    Candidate candidate{.GeneID = gene.ID, .GeneData = &gene, .Recipe = EvaluateRecipeAccessibility(context.Snapshot, gene)};
+    Candidate candidate{
+        .GeneID = gene.ID, .GeneData = &gene, .Recipe = EvaluateRecipeAccessibility(context.Snapshot, gene)};
     const float archetype = ScoreArchetypeAffinity(context, gene, candidate);
     const float progression = ScoreRecipeProgression(context, candidate);
     const float recipe = AddReason(candidate, "Recipe", candidate.Recipe.Score, candidate.Recipe.Summary);
@@ -231,10 +284,11 @@ Candidate recommendation::ScoreGene(Context& context, const GeneDataSO& gene) {
     return candidate;
 }
 
-GeneRecipeAccessibility recommendation::EvaluateRecipeAccessibility(const GeneRecommendationSnapshot& snapshot,
-                                                                    const GeneDataSO& gene) {
+GeneRecipeAccessibility recommendation::EvaluateRecipeAccessibility(
+    const GeneRecommendationSnapshot& snapshot, const GeneDataSO& gene) {
     if (gene.CombFormula.empty()) return {.Summary = "基础 Gene 不因没有上游配方而被扣分"};
-    GeneRecipeAccessibility recipe{.HasRecipe = true, .TotalRequiredCount = static_cast<std::int32_t>(gene.CombFormula.size())};
+    GeneRecipeAccessibility recipe{.HasRecipe = true,
+                                   .TotalRequiredCount = static_cast<std::int32_t>(gene.CombFormula.size())};
     for (const std::string& ingredient : gene.CombFormula) recipe.RequiredCounts.Add(ingredient);
     for (const auto& [id, required] : recipe.RequiredCounts) {
         const std::int32_t onField = std::min(required, snapshot.FieldItemCounts[id]);
@@ -246,21 +300,22 @@ GeneRecipeAccessibility recommendation::EvaluateRecipeAccessibility(const GeneRe
     recipe.IsDirectCraftable = recipe.MissingCount == 0;
     recipe.IsOneStepAway = recipe.MissingCount == 1;
     switch (recipe.MissingCount) {
-    case 0:
-        recipe.Score = 4.5f;
-        recipe.Summary = Format(recipe.StoredMatchedCount == 0 ? "原料匹配 {0}/{1}，可立即在场上直接合成"
-                                                               : "原料匹配 {0}/{1}，场上与储物箱合起来可直接合成",
-                                recipe.FieldMatchedCount + recipe.StoredMatchedCount, recipe.TotalRequiredCount);
-        break;
-    case 1:
-        recipe.Score = 2.5f;
-        recipe.Summary = "自身上游配方只差 1 个，作为捷径有一定价值";
-        break;
-    case 2:
-        recipe.Score = 0.75f;
-        recipe.Summary = "自身上游配方还有基础进度，但优先级低于直接推进现有盘面";
-        break;
-    default: recipe.Summary = Format("当前距离自身上游配方还差 {0} 个原料", recipe.MissingCount);
+        case 0:
+            recipe.Score = 4.5f;
+            recipe.Summary =
+                Format(recipe.StoredMatchedCount == 0 ? "原料匹配 {0}/{1}，可立即在场上直接合成"
+                                                      : "原料匹配 {0}/{1}，场上与储物箱合起来可直接合成",
+                       recipe.FieldMatchedCount + recipe.StoredMatchedCount, recipe.TotalRequiredCount);
+            break;
+        case 1:
+            recipe.Score = 2.5f;
+            recipe.Summary = "自身上游配方只差 1 个，作为捷径有一定价值";
+            break;
+        case 2:
+            recipe.Score = 0.75f;
+            recipe.Summary = "自身上游配方还有基础进度，但优先级低于直接推进现有盘面";
+            break;
+        default: recipe.Summary = Format("当前距离自身上游配方还差 {0} 个原料", recipe.MissingCount);
     }
     return recipe;
 }

@@ -39,7 +39,8 @@ struct GeneRecommendationCandidateResult {
 namespace recommendation {
 
 GeneRecommendationCandidateResult ScoreGene(RecommendationEvaluationContext& context, const GeneDataSO& gene);
-GeneRecipeAccessibility EvaluateRecipeAccessibility(const GeneRecommendationSnapshot& snapshot, const GeneDataSO& gene);
+GeneRecipeAccessibility EvaluateRecipeAccessibility(const GeneRecommendationSnapshot& snapshot,
+                                                    const GeneDataSO& gene);
 // The id without the digits that it ends in; empty when it has none, or nothing else.
 std::string_view GetEntityFamilyKey(std::string_view id);
 

@@ -40,7 +40,9 @@ struct RecommendationSignals {
     std::vector<MechanismExplanationType> Mechanisms;
     std::vector<RecommendationPlaystyleSignal> Playstyles;
 
-    bool Has(RecommendationPlaystyleSignal playstyle) const { return std::ranges::count(Playstyles, playstyle) > 0; }
+    bool Has(RecommendationPlaystyleSignal playstyle) const {
+        return std::ranges::count(Playstyles, playstyle) > 0;
+    }
     void Add(MechanismExplanationType mechanism);
     void Add(RecommendationPlaystyleSignal playstyle);
     void InferMechanismSignalsFromText(std::string_view text);
