@@ -1,4 +1,6 @@
 #include "economy/coin_manager.h"
+#include "field/grid/input/gameplay_input_gate.h"
+#include "meta/meta_progress_runtime.h"
 #include "run/loop/level_manager.h"
 #include "save/save_manager.h"
 #include "skills/bonds/skill_bond_runtime_service.h"
@@ -69,6 +71,53 @@ TEST_F(Loot, SkippingPaysCoinsInPlaceOfASkill) {
 
     EXPECT_EQ(Skills().GetSkillCount(), owned);
     EXPECT_GT(CoinManager::Instance()->Coin(), coins);
+}
+
+TEST_F(Loot, ARerollNeedsItsUpgradeAndCostsCoins) {
+    StartAtLoot(0);
+    OpenChest(*this);
+    Run(1);
+    EXPECT_FALSE(TryFind("Content/Reroll"));
+
+    MetaProgressRuntime& meta = *MetaProgressRuntime::Instance();
+    SaveManager::ActiveProgressInputs()->SetUnlockedMetaProgress(IdList{"RoyalSelection"});
+    meta.ReloadUnlockedIds();
+    ASSERT_GT(meta.GetLootRerollCost(), 0);
+    CoinManager::Instance()->SetCoin(meta.GetLootRerollCost());
+    Run(1);
+    SavePicture("loot_reroll");
+    const std::vector<std::string> first = OfferedIds();
+    Click(Find("Content/Reroll"));
+    Run(3);
+    const std::vector<std::string> second = OfferedIds();
+    ASSERT_EQ(second.size(), 3u);
+    EXPECT_NE(second, first);
+    EXPECT_EQ(CoinManager::Instance()->Coin(), 0);
+
+    Click(Find("Content/Reroll"));
+    Run(3);
+    EXPECT_EQ(OfferedIds(), second);
+    TakeCard(*this);
+    EXPECT_TRUE(Skills().HasSkillById(second[0]));
+    EXPECT_TRUE(LootEnds());
+}
+
+TEST_F(Loot, TheEyeFreesTheFieldAndBringsTheSameCardsBack) {
+    StartAtLoot(0);
+    OpenChest(*this);
+    Run(1);
+    const std::vector<std::string> ids = OfferedIds();
+    Click(Find("HideButton/OpenEye"));
+    Run(1);
+    EXPECT_FALSE(TryFind("Content/Skip"));
+    EXPECT_FALSE(GameplayInputGate::IsLocked());
+
+    Click(Find("HideButton/CloseEye"));
+    Run(1);
+    EXPECT_TRUE(GameplayInputGate::IsLocked());
+    EXPECT_EQ(OfferedIds(), ids);
+    TakeCard(*this);
+    EXPECT_TRUE(LootEnds());
 }
 
 TEST_F(Loot, TheLootLastsUntilTheTokenChestIsOpenedToo) {
