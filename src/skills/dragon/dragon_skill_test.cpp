@@ -1,0 +1,88 @@
+#include "economy/coin_manager.h"
+#include "economy/storage_box_controller.h"
+#include "economy/storage_box_item.h"
+#include "field/entities/tower_base.h"
+#include "run/loop/level_manager.h"
+#include "skills/dragon/dragon_skill_runtime.h"
+#include "skills/skill_manager.h"
+#include "testing/play_fixture.h"
+#include "testing/play_grid.h"
+#include "testing/play_run.h"
+#include "testing/play_skills.h"
+#include "testing/play_units.h"
+
+namespace game {
+namespace {
+
+constexpr const char* kGun = "T_Revolver";
+
+class DragonSkills : public PlayFixture {
+protected:
+    void StartWith(std::string_view skillId) {
+        StartOnOpenBoard(*this);
+        Dragon().SetDebugSkill(skillId);
+        ASSERT_EQ(Dragon().CurrentSkill()->id, skillId);
+    }
+    void Use() {
+        PressKey('q');
+        Run(1.5);
+    }
+    DragonSkillRuntime& Dragon() { return Find<DragonSkillRuntime>(); }
+    static std::vector<StorageBoxItem*> Stored() { return StorageBoxController::Instance()->Items(); }
+    static CoinManager& Wallet() { return *CoinManager::Instance(); }
+};
+
+TEST_F(DragonSkills, TheWheelMultipliesTheWageOfOneShop) {
+    StartWith("DS_GambleWheel");
+    Dragon().CurrentSkill()->gambleJackpotChance = 1;
+    StartQuietFight(*this);
+    Use();
+    const std::int32_t first = DragonSkillRuntime::ConsumeNextShopCoinMultiplier();
+    Dragon().CurrentSkill()->gambleJackpotChance = DragonSkillDataSO().gambleJackpotChance;
+    EXPECT_EQ(first, 3);
+    EXPECT_EQ(DragonSkillRuntime::ConsumeNextShopCoinMultiplier(), 1);
+}
+
+TEST_F(DragonSkills, TheForgeMeltsTheChosenTokenAndLetsTheRunGoOn) {
+    StartWith("DS_Dragonforge");
+    GrantSkill(*this, "S_BloodToken");
+    const std::int32_t owned = SkillManager::Instance()->GetSkillCount();
+    Use();
+    Run(1.5);
+    SavePicture("dragon_forge");
+    TakeCard(*this);
+    EXPECT_EQ(SkillManager::Instance()->GetSkillCount(), owned - 1);
+    StartFight(*this);
+}
+
+TEST_F(DragonSkills, TheHandCopiesAnItemFromTheThirdRoundOn) {
+    StartWith("DS_HandOfCreation");
+    PutTower(*this, kGun, {1, 1});
+    Use();
+    EXPECT_TRUE(Stored().empty());
+    LevelManager::Instance()->SetRound(2);
+    Use();
+    ASSERT_EQ(Stored().size(), 1u);
+    EXPECT_EQ(Stored()[0]->ID(), kGun);
+}
+
+TEST_F(DragonSkills, ADestroyedWeaponComesBackOnceAndIsPaidOnce) {
+    StartWith("DS_Chronoreverse");
+    TowerBase& gun = PutTower(*this, kGun, {1, 1});
+    StartQuietFight(*this);
+    Hurt(gun, 1'000'000);
+    Run(1);
+    WinFight(*this);
+    PlayToNextShop(*this);
+    Run(3);
+    Wallet().SetCoin(10);
+    const std::size_t before = Stored().size();
+    Use();
+    Use();
+    ASSERT_EQ(Stored().size(), before + 1);
+    EXPECT_EQ(Stored().back()->ID(), kGun);
+    EXPECT_EQ(Wallet().Coin(), 7);
+}
+
+}  // namespace
+}  // namespace game
