@@ -59,17 +59,6 @@ constexpr std::string_view TokenDisplayOrder[] = {
 
 constexpr float kBubbleDelay = 0.25f;
 
-// The canvas of the other purchase windows, or else any.
-SceneObject* FindWindowCanvas() {
-    const auto* neighbour = World::Current().FindFirst<ItemUnlockerPanel>(true);
-    const Canvas* canvas = neighbour ? neighbour->Object().TryGetAbove<Canvas>() : nullptr;
-    if (!canvas) canvas = World::Current().FindFirst<Canvas>(true);
-    SceneObject* root = canvas ? &canvas->Object() : nullptr;
-    for (SceneObject* above = root; above; above = above->Parent())
-        if (above->TryGet<Canvas>()) root = above;
-    return root;
-}
-
 }  // namespace
 
 CollectionUnlockPanel* CollectionUnlockPanel::FindOrCreate(CollectionMode mode) {

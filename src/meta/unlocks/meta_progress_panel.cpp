@@ -225,7 +225,7 @@ void MetaProgressPanel::RefreshCard(UnlockCard& card) {
     const std::int32_t level = GetSavedLevel(data.ID);
     card.Icon->SetSprite(data.Icon);
     card.NameText->SetText(TextOf(data, "_Name", data.Name));
-    card.DescriptionText->SetText(DescriptionOf(data, level));
+    card.DescriptionText->SetText(ForDarkGround(DescriptionOf(data, level)));
     card.ShowLevel(level, data.GetMaxLevel());
     card.EnableSwitch->Object().SetActive(level > 0);
     card.EnableSwitch->SetState(!progress_.disabledIds.contains(data.ID), false, false);
@@ -249,16 +249,13 @@ void MetaProgressPanel::RefreshDetails() {
     selectedIcon->SetSprite(data->Icon);
     selectedNameText->SetText(TextOf(*data, "_Name", data->Name));
     selectedCaptionText->SetText(TextOf(*data, "_Caption", data->Caption));
-    selectedEffectTitleText->SetText(level == 0  ? UiText("MetaProgress_UnlockEffect", "解锁效果")
-                                     : isMaximal ? UiText("MetaProgress_Effect", "效果")
-                                                 : UiText("MetaProgress_UpgradeEffect", "升级效果"));
-    selectedUpgradeDescriptionText->SetText(
+    selectedEffectTitleText->SetText(EffectTitle(level, data->GetMaxLevel()));
+    selectedUpgradeDescriptionText->SetText(ForDarkGround(
         level > 0 && !isMaximal ? data->GetUpgradeDescriptionForLevels(
                                       level, level + 1, TextOf(*data, "_Desc", data->Description))
-                                : DescriptionOf(*data, level));
+                                : DescriptionOf(*data, level)));
     if (isMaximal) return HideUnlockButton();
-    OfferFor(GetNextLevelCost(data), level == 0 ? UiText("ItemUnlocker_Unlock", "确认解锁")
-                                                : UiText("MetaProgress_Upgrade", "确认升级"));
+    OfferLevelFor(GetNextLevelCost(data), level);
 }
 
 // ---- the opener

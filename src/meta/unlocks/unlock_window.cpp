@@ -3,10 +3,13 @@
 #include "core/language/localization_kit.h"
 #include "economy/currency_manager.h"
 #include "engine/base/format.h"
+#include "engine/base/text.h"
 #include "engine/content/instantiate.h"
 #include "engine/language/language.h"
 #include "engine/registry/register.h"
+#include "engine/render/sprite.h"
 #include "engine/scene/world.h"
+#include "engine/ui/canvas/canvas.h"
 #include "engine/ui/graphics/image.h"
 #include "engine/ui/layout/layouts.h"
 #include "engine/ui/text/label.h"
@@ -32,10 +35,29 @@ REGISTER_TYPE(UnlockWindow)
     .Field("lockedTextColor", &UnlockWindow::lockedTextColor)
     .Field("disabledTextColor", &UnlockWindow::disabledTextColor);
 
+namespace {
+
 using Keys = VerticalListKeyboardNavigation;
+
+void Celebrate(UnlockCard* card) {
+    Audio::AudioManager::Instance().PlayOneShotSFX(AudioKey::_SFX_Interact_ItemUnlocker_UnlockItem);
+    if (card) card->PlayUnlock();
+}
+
+}  // namespace
 
 ItemUnlockerPanel* UnlockWindow::Host() const {
     return Object().TryGetAbove<ItemUnlockerPanel>();
+}
+
+SceneObject* UnlockWindow::FindWindowCanvas() {
+    const auto* neighbour = World::Current().FindFirst<ItemUnlockerPanel>(true);
+    const Canvas* canvas = neighbour ? neighbour->Object().TryGetAbove<Canvas>() : nullptr;
+    if (!canvas) canvas = World::Current().FindFirst<Canvas>(true);
+    SceneObject* root = canvas ? &canvas->Object() : nullptr;
+    for (SceneObject* above = root; above; above = above->Parent())
+        if (above->TryGet<Canvas>()) root = above;
+    return root;
 }
 
 bool UnlockWindow::IsOpen() const {
@@ -135,6 +157,27 @@ void UnlockWindow::ScrollToTop() const {
     Layouts::RebuildNow(*scrollRect->Content());
 }
 
+// ---- what is shown
+
+void UnlockWindow::ShowPicture(Image& image, const Ref<Sprite>& picture) {
+    image.SetSprite(picture);
+    image.SetEnabled(picture.Get() != nullptr);
+}
+
+std::string UnlockWindow::ForDarkGround(std::string_view description) {
+    constexpr std::string_view gold = "<color=#FFD98A>";
+    return ReplaceAll(ReplaceAll(description, "<color=#E30000>", gold), "<color=red>", gold);
+}
+
+std::string UnlockWindow::EffectTitle(std::int32_t level, std::int32_t maximum) {
+    if (level == 0) return UiText("MetaProgress_UnlockEffect", "解锁效果");
+    return level >= maximum ? UiText("MetaProgress_Effect", "效果") : UiText("MetaProgress_UpgradeEffect", "升级效果");
+}
+
+void UnlockWindow::ShowProgress(Label& text, std::int64_t owned, std::int64_t all) {
+    text.SetText(Format(UiText("ItemUnlocker_Progress", "解锁进度 {0}"), Format("{0}/{1}", owned, all)));
+}
+
 // ---- the purchase
 
 std::string UnlockWindow::UiText(std::string_view key, std::string_view fallback) {
@@ -160,13 +203,17 @@ void UnlockWindow::OfferFor(std::int32_t price, const std::string& text) const {
         ShowUnlockButton(UiText("ItemUnlocker_LowFunds", "资金不足"), false, true);
 }
 
+void UnlockWindow::OfferLevelFor(std::int32_t price, std::int32_t level) const {
+    OfferFor(price, level == 0 ? UiText("ItemUnlocker_Unlock", "确认解锁") : UiText("MetaProgress_Upgrade", "确认升级"));
+}
+
 void UnlockWindow::HideUnlockButton() const {
     unlockButton->SetInteractable(false);
     unlockButton->Object().SetActive(false);
 }
 
 bool UnlockWindow::TryPurchase(std::int32_t price, MainProgressData patch,
-                               std::vector<MainProgressField> fields) {
+                               std::vector<MainProgressField> fields, UnlockCard* celebrated) {
     SaveManager* saves = SaveManager::TryGetExisting();
     if (!saves || !CanAfford(price)) return false;
     CurrencyManager* wallet = price > 0 ? CurrencyManager::TryGetExisting() : nullptr;
@@ -175,13 +222,13 @@ bool UnlockWindow::TryPurchase(std::int32_t price, MainProgressData patch,
         fields.push_back(MainProgressField::CurrencyBalance);
     }
     if (!saves->CanSubmitMainFields(fields) || !saves->SaveMainProgressFrom(patch, fields)) return false;
+    if (celebrated) Celebrate(celebrated);
     if (wallet) wallet->ConsumeCurrency(price);
     return true;
 }
 
 void UnlockWindow::CelebratePurchase() const {
-    Audio::AudioManager::Instance().PlayOneShotSFX(AudioKey::_SFX_Interact_ItemUnlocker_UnlockItem);
-    if (UnlockCard* card = FindCard(selectedId_)) card->PlayUnlock();
+    Celebrate(FindCard(selectedId_));
 }
 
 }  // namespace game

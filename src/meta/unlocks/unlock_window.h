@@ -38,6 +38,9 @@ public:
     // Null for what isn't listed.
     UnlockCard* FindCard(std::string_view id) const;
 
+    // Without a picture the image is switched off.
+    static void ShowPicture(Image& image, const Ref<Sprite>& picture);
+
     void OnEnable() override;
     void OnDisable() override { subscriptions_.Clear(); }
     void OnUpdate() override;
@@ -52,21 +55,29 @@ protected:
 
     // Null for a window that stands in no frame.
     ItemUnlockerPanel* Host() const;
+    // The root canvas under which a window that is made on demand belongs.
+    static SceneObject* FindWindowCanvas();
     void RefreshAll();
     UnlockCard& AddCard(const std::string& id);
     void ClearCards();
     void ScrollToTop() const;
 
     static std::string UiText(std::string_view key, std::string_view fallback);
+    // Descriptions mark their numbers in a red that is meant for parchment.
+    static std::string ForDarkGround(std::string_view description);
+    static std::string EffectTitle(std::int32_t level, std::int32_t maximum);
+    static void ShowProgress(Label& text, std::int64_t owned, std::int64_t all);
     static bool CanAfford(std::int32_t price);
     void ShowUnlockButton(const std::string& text, bool canPress, bool isWarning = false) const;
     // The button for this price: `text`, or that the crystals don't suffice.
     void OfferFor(std::int32_t price, const std::string& text) const;
+    // The same for the level after `level`.
+    void OfferLevelFor(std::int32_t price, std::int32_t level) const;
     void HideUnlockButton() const;
     // Stores the goods in `patch` and the lowered balance in one commit. When that is refused, or the
-    // crystals don't suffice, nothing has changed.
+    // crystals don't suffice, nothing has changed. `celebrated` unlocks before the new balance redraws the list.
     static bool TryPurchase(std::int32_t price, MainProgressData patch,
-                            std::vector<MainProgressField> fields);
+                            std::vector<MainProgressField> fields, UnlockCard* celebrated = nullptr);
     // The sound, and the lock that springs open on the chosen card.
     void CelebratePurchase() const;
 

@@ -5,13 +5,20 @@
 #include "engine/base/log.h"
 #include "engine/ui/text/label.h"
 #include "engine/ui/widgets/button.h"
+#include "field/grid/input/gameplay_input_gate.h"
 #include "meta/character_weapon_unlock_state.h"
 #include "meta/item_unlocker_panel.h"
 #include "meta/token_unlock_state.h"
 #include "meta/unlocks/collection_unlock_panel.h"
 #include "meta/unlocks/meta_progress_panel.h"
 #include "meta/unlocks/open_item_unlocker.h"
+#include "meta/unlocks/scene_unlocker_panel.h"
+#include "meta/unlocks/skill_bond_unlocker_item_list.h"
 #include "meta/unlocks/unlocker_item_list.h"
+#include "meta/unlocks/weapon_skill_unlocker_panel.h"
+#include "player/weapon_skill_data_catalog.h"
+#include "run/modes/game_mode_unlock_progress.h"
+#include "skills/bonds/skill_bond_data.h"
 #include "save/save_manager.h"
 #include "testing/play_camp.h"
 #include "testing/play_fixture.h"
@@ -55,6 +62,65 @@ protected:
         return window;
     }
 };
+
+TEST_F(UnlockWindows, ALandIsBoughtAndTheCallerHearsOfTheClosingOnce) {
+    Arrive(999);
+    int closings = 0;
+    ASSERT_TRUE(SceneUnlockerPanel::Show("desert", [&closings] { ++closings; }));
+    EXPECT_FALSE(SceneUnlockerPanel::Show("Snow", [&closings] { closings += 10; }));
+    Run(0.6);
+    auto& window = Find<SceneUnlockerPanel>();
+    EXPECT_EQ(window.SelectedId(), "Forest");
+    EXPECT_TRUE(GameplayInputGate::IsLocked());
+
+    Click(*window.FindCard("Desert"));
+    SavePicture("unlock_lands");
+    Click(*window.unlockButton);
+    EXPECT_TRUE(SceneUnlockProgress::Load().IsUnlocked("Desert"));
+    EXPECT_EQ(Crystals(), 499);
+    Click(*window.FindCard("Snow"));
+    EXPECT_FALSE(window.unlockButton->IsInteractable());
+
+    Click(*window.closeButton);
+    Run(1);
+    EXPECT_EQ(closings, 1);
+    EXPECT_FALSE(GameplayInputGate::IsLocked());
+}
+
+TEST_F(UnlockWindows, AWeaponSkillHasThreeLevelsWhichTheWeaponsHearOf) {
+    Arrive(5000);
+    auto& window = Open<WeaponSkillUnlockerPanel>();
+    const std::string id = window.SelectedId();
+    Click(*window.unlockButton);
+    Run(1.2);
+    SavePicture("unlock_weapon_skills");
+    window.UnlockSelected();
+    window.UnlockSelected();
+    const std::int32_t left = Crystals();
+    window.UnlockSelected();
+    EXPECT_EQ(Crystals(), left);
+    EXPECT_EQ(Stored().CurrencyBalance(), left);
+    EXPECT_EQ(window.GetSavedLevel(id), 3);
+    EXPECT_EQ(WeaponSkillLevelService::GetLevel(id), 3);
+}
+
+TEST_F(UnlockWindows, ABoughtBondLeavesTheListOfLockedOnes) {
+    Arrive(5000);
+    auto& list = Open<SkillBondUnlockerItemList>();
+    const SkillBondDataSO* bond = SkillBondDataCatalog::GetSkillBondData(list.SelectedId());
+    ASSERT_TRUE(bond);
+    MoveTo(*list.sourceSkill1Image);
+    Run(0.1);
+    EXPECT_TRUE(list.sourceSkill1Image->Preview());
+    SavePicture("unlock_bonds");
+
+    Click(*list.onlyLockedSwitch);
+    EXPECT_FALSE(list.sourceSkill1Image->Preview());
+    Click(*list.unlockButton);
+    EXPECT_TRUE(SkillBondAvailability::IsUnlocked(bond));
+    EXPECT_EQ(Stored().CurrencyBalance(), 5000 - bond->UnlockCost);
+    EXPECT_NE(list.SelectedId(), bond->ID);
+}
 
 TEST_F(UnlockWindows, AnItemIsBoughtOnceAndStoredWithItsPrice) {
     Arrive(500);

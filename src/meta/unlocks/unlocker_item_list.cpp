@@ -177,8 +177,7 @@ void UnlockerItemList::RefreshCard(UnlockCard& card) {
 void UnlockerItemList::RefreshDetails() {
     const auto owned =
         std::ranges::count_if(items_, [this](const Item& item) { return IsItemUnlocked(item.id); });
-    unlockedText->SetText(
-        Format(UiText("ItemUnlocker_Progress", "{0}"), Format("{0}/{1}", owned, items_.size())));
+    ShowProgress(*unlockedText, owned, std::ssize(items_));
     for (const auto& [tag, button] : tagFilterButtons_) {
         const bool isChosen = selectedTags_.contains(tag);
         button->Get<Image>().SetColor({1, 1, 1, isChosen ? 1 : kUnchosenTagAlpha});
