@@ -12,6 +12,7 @@
 #include "player/weapon_skill_data_catalog.h"
 #include "run/difficulty/difficulty_profile.h"
 #include "save/save_manager.h"
+#include "skills/bonds/skill_bond_data.h"
 #include "skills/skill_data_manager.h"
 #include "ui/handbook/enemy_handbook_progress.h"
 
@@ -150,7 +151,10 @@ bool SaveManager::MetaProgressExists(std::string_view id) {
 void SaveManager::SanitizeProgressInputs(SaveFieldBuffer& buffer) {
     const auto skill = [](std::string_view id) { return SkillExists(id); };
     const auto upgrade = [](std::string_view id) { return MetaProgressExists(id); };
-    CleanIds(buffer, Field::UnlockedItems, [](std::string_view id) { return ItemExists(id); });
+    // Bought skill bonds share this list.
+    CleanIds(buffer, Field::UnlockedItems, [](std::string_view id) {
+        return ItemExists(id) || SkillBondDataCatalog::GetSkillBondData(id);
+    });
     CleanIds(buffer, Field::UnlockedTokens, skill);
     CleanIds(buffer, Field::DisabledTokens, skill);
     CleanIds(buffer, Field::UnlockedWeapons, [](std::string_view id) { return WeaponExists(id); });

@@ -30,8 +30,8 @@ bool SceneUnlockerPanel::Show(std::string_view sceneId, std::function<void()> cl
     if (!window) {
         const Ref<SceneObject> model = Load<SceneObject>(TemplatePath);
         if (!model) return false;
-        window =
-            Instantiate(*model, Placement{.parent = FindWindowCanvas()}).TryGetBelow<SceneUnlockerPanel>(true);
+        window = Instantiate(*model, Placement{.parent = FindWindowCanvas()})
+                     .TryGetBelow<SceneUnlockerPanel>(true);
     }
     if (!window || !window->Host() || window->IsOpen()) return false;
     window->CompleteClose();
@@ -64,7 +64,7 @@ void SceneUnlockerPanel::OnDisable() {
 void SceneUnlockerPanel::Initialize() {
     defaultSceneNameSpacing_ = selectedNameText->CharacterSpacing();
     for (const std::string_view id : SceneUnlockProgress::SceneIds)
-        AddCard(std::string(id)).Icon->SetSprite(Load<Sprite>(Format("Sprites/Board/{0}_Cover", id)));
+        AddCard(std::string(id)).Icon->SetSprite(Load<Sprite>(Format("Sprites/Unlock/Land{0}", id)));
 }
 
 void SceneUnlockerPanel::LoadState() {

@@ -61,8 +61,8 @@ void HangBeside(Transform& bubble, const RectTransform& window, Transform& canva
     const float scale = std::max(0.01f, std::min({kBubbleScale, (screen.width - 2 * kBubbleMargin) / width,
                                                   std::max(1.0f, y - screen.y - kBubbleMargin) / height}));
     const float leftmost = screen.x + kBubbleMargin + scale * width;
-    const float x =
-        Clamp(corner.x - kBubbleMargin, leftmost, std::max(leftmost, screen.x + screen.width - kBubbleMargin));
+    const float x = Clamp(corner.x - kBubbleMargin, leftmost,
+                          std::max(leftmost, screen.x + screen.width - kBubbleMargin));
     bubble.SetLocalScale({scale, scale, scale});
     bubble.SetLocalPosition({x, y, 0});
 }
@@ -118,7 +118,8 @@ void SkillBondUnlockerItemList::Initialize() {
     std::erase_if(bonds, [](const Ref<SkillBondDataSO>& bond) { return !bond || bond->UnlockCost <= 0; });
     std::ranges::sort(bonds, {}, [](const Ref<SkillBondDataSO>& bond) {
         const EItemTag tag = SkillBondAvailability::GetPrimaryRequiredTokenTag(bond.Get());
-        return std::pair(ItemTagDisplayOrder::GetIndex(tag == EItemTag::None ? EItemTag::Normal : tag), bond->ID);
+        return std::pair(ItemTagDisplayOrder::GetIndex(tag == EItemTag::None ? EItemTag::Normal : tag),
+                         bond->ID);
     });
     for (const Ref<SkillBondDataSO>& bond : bonds) AddCard(bond->ID);
     onlyLockedSwitch->Bind([this](bool isOn) { SetOnlyLocked(isOn); });

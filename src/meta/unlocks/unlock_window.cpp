@@ -171,7 +171,8 @@ std::string UnlockWindow::ForDarkGround(std::string_view description) {
 
 std::string UnlockWindow::EffectTitle(std::int32_t level, std::int32_t maximum) {
     if (level == 0) return UiText("MetaProgress_UnlockEffect", "解锁效果");
-    return level >= maximum ? UiText("MetaProgress_Effect", "效果") : UiText("MetaProgress_UpgradeEffect", "升级效果");
+    return level >= maximum ? UiText("MetaProgress_Effect", "效果")
+                            : UiText("MetaProgress_UpgradeEffect", "升级效果");
 }
 
 void UnlockWindow::ShowProgress(Label& text, std::int64_t owned, std::int64_t all) {
@@ -204,7 +205,8 @@ void UnlockWindow::OfferFor(std::int32_t price, const std::string& text) const {
 }
 
 void UnlockWindow::OfferLevelFor(std::int32_t price, std::int32_t level) const {
-    OfferFor(price, level == 0 ? UiText("ItemUnlocker_Unlock", "确认解锁") : UiText("MetaProgress_Upgrade", "确认升级"));
+    OfferFor(price, level == 0 ? UiText("ItemUnlocker_Unlock", "确认解锁")
+                               : UiText("MetaProgress_Upgrade", "确认升级"));
 }
 
 void UnlockWindow::HideUnlockButton() const {

@@ -75,9 +75,10 @@ protected:
     void OfferLevelFor(std::int32_t price, std::int32_t level) const;
     void HideUnlockButton() const;
     // Stores the goods in `patch` and the lowered balance in one commit. When that is refused, or the
-    // crystals don't suffice, nothing has changed. `celebrated` unlocks before the new balance redraws the list.
-    static bool TryPurchase(std::int32_t price, MainProgressData patch,
-                            std::vector<MainProgressField> fields, UnlockCard* celebrated = nullptr);
+    // crystals don't suffice, nothing has changed. `celebrated` unlocks before the new balance redraws the
+    // list.
+    static bool TryPurchase(std::int32_t price, MainProgressData patch, std::vector<MainProgressField> fields,
+                            UnlockCard* celebrated = nullptr);
     // The sound, and the lock that springs open on the chosen card.
     void CelebratePurchase() const;
 

@@ -16,10 +16,9 @@
 #include "meta/unlocks/skill_bond_unlocker_item_list.h"
 #include "meta/unlocks/unlocker_item_list.h"
 #include "meta/unlocks/weapon_skill_unlocker_panel.h"
-#include "player/weapon_skill_data_catalog.h"
 #include "run/modes/game_mode_unlock_progress.h"
-#include "skills/bonds/skill_bond_data.h"
 #include "save/save_manager.h"
+#include "skills/bonds/skill_bond_data.h"
 #include "testing/play_camp.h"
 #include "testing/play_fixture.h"
 
@@ -87,7 +86,7 @@ TEST_F(UnlockWindows, ALandIsBoughtAndTheCallerHearsOfTheClosingOnce) {
     EXPECT_FALSE(GameplayInputGate::IsLocked());
 }
 
-TEST_F(UnlockWindows, AWeaponSkillHasThreeLevelsWhichTheWeaponsHearOf) {
+TEST_F(UnlockWindows, AWeaponSkillIsBoughtUpToItsThirdLevel) {
     Arrive(5000);
     auto& window = Open<WeaponSkillUnlockerPanel>();
     const std::string id = window.SelectedId();
@@ -101,7 +100,10 @@ TEST_F(UnlockWindows, AWeaponSkillHasThreeLevelsWhichTheWeaponsHearOf) {
     EXPECT_EQ(Crystals(), left);
     EXPECT_EQ(Stored().CurrencyBalance(), left);
     EXPECT_EQ(window.GetSavedLevel(id), 3);
-    EXPECT_EQ(WeaponSkillLevelService::GetLevel(id), 3);
+    const MainProgressData stored = Stored();
+    ASSERT_TRUE(stored.Inputs.MetaProgressLevels());
+    ASSERT_EQ(stored.Inputs.MetaProgressLevels()->size(), 1u);
+    EXPECT_EQ(stored.Inputs.MetaProgressLevels()->front().Level, 3);
 }
 
 TEST_F(UnlockWindows, ABoughtBondLeavesTheListOfLockedOnes) {
@@ -119,6 +121,7 @@ TEST_F(UnlockWindows, ABoughtBondLeavesTheListOfLockedOnes) {
     Click(*list.unlockButton);
     EXPECT_TRUE(SkillBondAvailability::IsUnlocked(bond));
     EXPECT_EQ(Stored().CurrencyBalance(), 5000 - bond->UnlockCost);
+    EXPECT_EQ(CopyOf(Stored().Inputs.UnlockedItems()), IdList{bond->ID});
     EXPECT_NE(list.SelectedId(), bond->ID);
 }
 

@@ -1,5 +1,6 @@
 #include "meta/unlocks/weapon_skill_unlocker_panel.h"
 
+#include "catalog/records/weapon_data.h"
 #include "engine/base/format.h"
 #include "engine/content/assets.h"
 #include "engine/registry/register.h"
@@ -9,7 +10,6 @@
 #include "engine/ui/text/label.h"
 #include "meta/meta_progress_runtime.h"
 #include "meta/unlocks/collection_unlock_panel.h"
-#include "catalog/records/weapon_data.h"
 #include "player/weapon_manager.h"
 #include "player/weapon_skill_data.h"
 #include "player/weapon_skill_data_catalog.h"
@@ -63,13 +63,15 @@ bool WeaponSkillUnlockerPanel::ShouldDisplaySkill(const WeaponSkillDataSO* data)
 
 void WeaponSkillUnlockerPanel::Initialize() {
     std::vector<Ref<WeaponSkillDataSO>> skills = WeaponSkillDataCatalog::GetAllSkillData();
-    std::erase_if(skills, [](const Ref<WeaponSkillDataSO>& skill) { return !ShouldDisplaySkill(skill.Get()); });
+    std::erase_if(skills,
+                  [](const Ref<WeaponSkillDataSO>& skill) { return !ShouldDisplaySkill(skill.Get()); });
     std::ranges::sort(skills, {}, [](const Ref<WeaponSkillDataSO>& skill) {
         return std::pair(CollectionUnlockPanel::GetDisplayOrder(
                              CollectionUnlockPanel::CollectionMode::CharacterWeapon, skill->WeaponID),
                          skill->ID);
     });
-    for (const Ref<WeaponSkillDataSO>& skill : skills) AddCard(skill->ID).Icon->SetSprite(skill->GetDisplayIcon());
+    for (const Ref<WeaponSkillDataSO>& skill : skills)
+        AddCard(skill->ID).Icon->SetSprite(skill->GetDisplayIcon());
 }
 
 void WeaponSkillUnlockerPanel::LoadState() {
@@ -78,7 +80,8 @@ void WeaponSkillUnlockerPanel::LoadState() {
     if (!saved) return;
     for (const MetaProgressLevelSaveEntry& entry : LevelsOf(saved->Inputs))
         if (entry.Level > 0) unlockedLevels_[entry.ID] = std::min(entry.Level, kMaxLevel);
-    for (const std::string& id : CopyOf(saved->Inputs.UnlockedMetaProgress())) unlockedLevels_.try_emplace(id, 1);
+    for (const std::string& id : CopyOf(saved->Inputs.UnlockedMetaProgress()))
+        unlockedLevels_.try_emplace(id, 1);
 }
 
 std::int32_t WeaponSkillUnlockerPanel::GetSavedLevel(const std::string& id) const {
@@ -107,13 +110,14 @@ void WeaponSkillUnlockerPanel::RefreshCard(UnlockCard& card) {
     const std::int32_t level = GetSavedLevel(card.Id);
     card.NameText->SetText(skill->GetLocalizedName());
     card.ShowLevel(level, kMaxLevel);
-    card.ShowState(level == 0,
-                   level < kMaxLevel ? ToText(WeaponSkillProgression::GetCostForNextLevel(skill, level)) : "");
+    card.ShowState(level == 0, level < kMaxLevel
+                                   ? ToText(WeaponSkillProgression::GetCostForNextLevel(skill, level))
+                                   : "");
 }
 
 void WeaponSkillUnlockerPanel::RefreshDetails() {
-    const auto owned =
-        std::ranges::count_if(cards_, [this](const Ref<UnlockCard>& card) { return GetSavedLevel(card->Id) > 0; });
+    const auto owned = std::ranges::count_if(
+        cards_, [this](const Ref<UnlockCard>& card) { return GetSavedLevel(card->Id) > 0; });
     ShowProgress(*progressText, owned, std::ssize(cards_));
 
     const WeaponSkillDataSO* skill = WeaponSkillDataCatalog::GetSkillData(SelectedId());
@@ -130,7 +134,8 @@ void WeaponSkillUnlockerPanel::RefreshDetails() {
 
     const std::int32_t level = GetSavedLevel(skill->ID);
     selectedNameText->SetText(skill->GetLocalizedName());
-    selectedLevelText->SetText(Format(UiText("MetaProgress_Level", "等级 {0}"), level) + "/" + ToText(kMaxLevel));
+    selectedLevelText->SetText(Format(UiText("MetaProgress_Level", "等级 {0}"), level) + "/" +
+                               ToText(kMaxLevel));
     selectedEffectTitleText->SetText(EffectTitle(level, kMaxLevel));
     selectedDescriptionText->SetText(ForDarkGround(DescriptionOf(*skill, level)));
     if (level >= kMaxLevel) return HideUnlockButton();
