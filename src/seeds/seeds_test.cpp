@@ -208,6 +208,20 @@ TEST_F(Seeds, AListenersCopyFreezesLikeItsOriginal) {
     Manager().UnbindFruitActivations(&freezes);
 }
 
+TEST_F(Seeds, ASowerAndAGoldConeGunGrowFruitsBetweenThem) {
+    PutUnit(*this, "T_SeedSower", {7, 5});
+    PutUnit(*this, "T_GoldConeGun", {7, 3});
+    StartFightAlone();
+    Dummy({3.5f, 1}).FillHpTo(100 * kHealth);
+    std::string credited;
+    const Subscription listening = SeedManager::OnFruitCreated.Subscribe(
+        [&](const SeedEventPayload& fruit, bool) { credited = fruit.FruitSourceID; });
+    ASSERT_TRUE(RunUntil([&] { return !credited.empty(); }, 20));
+    EXPECT_EQ(credited, "T_SeedSower");
+    Step(6);
+    SavePicture("seeds-activation");
+}
+
 TEST_F(Seeds, TheEndOfAFightClearsTheFieldAndNothingIsSownInTheLoot) {
     StartFight(*this);
     Run(1);

@@ -3,7 +3,6 @@
 #include "catalog/black_board/game_black_board.h"
 #include "combat/session/combat_entity_lifecycle.h"
 #include "combat/unit_state/state/unit_state.h"
-#include "economy/shop_item_pool.h"
 #include "economy/storage_box_controller.h"
 #include "economy/storage_box_grid_unit.h"
 #include "economy/storage_box_item.h"
@@ -19,6 +18,7 @@
 #include "field/grid/grid_unit_place_holder.h"
 #include "field/grid/input/gameplay_input_gate.h"
 #include "mechanics/links/link_manager.h"
+#include "recommendation/gene_recommendation_module.h"
 #include "run/loop/level_manager.h"
 #include "save/save_manager.h"
 #include "skills/new_meta_skill_helpers.h"
@@ -31,8 +31,19 @@ namespace {
 
 constexpr float Rank1RewardChance = 0.5f, Rank2RewardChance = 0.3f;
 constexpr double kShakeSeconds = 0.5, kShowSeconds = 0.7;
+constexpr std::int32_t kGeneChecksPerFrame = 12;
 
 Ref<MechanicalSeedRuntime> instance;
+
+// Only genes of exactly this rarity, and never another seed.
+GeneRecommendationOptions GetRecommendationOptionsForRewardRarity(EItemRarity rarity) {
+    GeneRecommendationOptions options;
+    for (const auto& [id, gene] : GameBlackBoard::GenesSO)
+        if (!gene || id == MechanicalSeedRuntime::MechanicalSeedGeneId ||
+            gene->RankLevel != static_cast<std::int32_t>(rarity))
+            options.ExcludedGeneIds.insert(id);
+    return options;
+}
 
 bool IsReloading() {
     const SaveManager* saves = SaveManager::TryGetExisting();
@@ -151,15 +162,16 @@ Routine MechanicalSeedRuntime::AdvanceAllPlacedMechanicalSeeds(bool advancesRoun
 }
 
 Routine MechanicalSeedRuntime::FindReward(std::string& rewardId) {
-    // UNBUILT: must take the gene that GeneRecommendationModule finds best, twelve genes a frame.
-    auto* pool = engine::World::Current().FindFirst<ShopItemPool>();
-    for (const EItemRarity rarity : RollRewardRaritySearchOrder())
-        for (int attempt = 0; pool && attempt < 20; ++attempt)
-            if (std::string id = pool->GetRandomSellableItemIDByExactRarity(rarity);
-                ShopItemPool::IsGeneId(id) && id != MechanicalSeedGeneId) {
-                rewardId = std::move(id);
-                co_return;
-            }
+    using Module = GeneRecommendationModule;
+    const GeneRecommendationSnapshot board = Module::CaptureSnapshot();
+    for (const EItemRarity rarity : RollRewardRaritySearchOrder()) {
+        const GeneRecommendationOptions options = GetRecommendationOptionsForRewardRarity(rarity);
+        Module::TopCandidateSearchState search = Module::BeginBestCandidateSearch(board, &options);
+        while (!Module::StepBestCandidateSearch(search, kGeneChecksPerFrame)) co_await NextFrame();
+        if (!search.BestCandidate) continue;
+        rewardId = search.BestCandidate->GeneID;
+        co_return;
+    }
 }
 
 // A seed that fails stays as it is, and tries again in the next shop.
