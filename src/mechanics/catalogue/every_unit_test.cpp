@@ -50,31 +50,41 @@ Partners PartnersOf(EItemTag family) {
 
 // Units that need more than their families give them.
 const std::map<std::string, Partners> kOwnPartners{
+    {"P_BlackHoleDriver", {"T_AK47", nullptr, nullptr, "T_Pistol"}},
     {"P_BlightedManaOrb", {"T_PoisonGun", "P_ManaCoil", "T_VenomGun"}},
     {"P_BloodIcePillar", {"T_AK47"}},
     {"P_BloodPact", {"T_BloodPistol", "P_LizardTails"}},
-    {"P_BogLaserHub", {"T_ToxicAcidGun", "P_ToxicSludge"}},
+    {"P_BogLaserHub", {"T_AcidGun", "P_ToxicSludge"}},
     {"P_ChainedDetonator", {"T_AK47", nullptr, "T_FracturedSpike", "P_MeltdownCore"}},
     {"P_ClassifiedSafe", {"T_AK47", nullptr, "P_SafeKey"}},
+    {"P_Connector1", {"T_AK47", nullptr, "P_Spring"}},
     {"P_CrystalKnot", {"T_AK47", "P_TransparentCrystal"}},
+    {"P_FlameCrystal", {"T_GrenadeLauncher", "P_CrystalNecklace", "T_BlastCrystal"}},
     {"P_FragGrenade", {"T_RocketLauncher", "P_PowderCompressor", "T_Pistol"}},
     {"P_FrostPrism", {"T_AK47"}},
     {"P_Ice", {"T_AK47"}},
     {"P_IronBloodfang", {"T_AK47", "P_CoinAmulet"}},
     {"P_LuckyKey", {"T_AK47", nullptr, "P_Safe", "P_ClassifiedSafe"}},
+    {"P_ManaFruit", {"T_ClusterSower", "P_FlowerBud", "T_SpikeBallGun", "T_SpikeNeedleRain"}},
+    {"P_ManaNest", {"T_StdSentry", nullptr, "P_ManaCoil"}},
     {"P_MartyrsGear", {"T_AK47", nullptr, nullptr, "P_MeltdownCore"}},
     {"P_PhoenixAsh", {"T_AK47", nullptr, nullptr, "T_Pistol"}},
-    {"P_BlackHoleDriver", {"T_AK47", nullptr, nullptr, "T_Pistol"}},
     {"P_Safe", {"T_AK47", nullptr, "P_SafeKey"}},
     {"P_SafeKey", {"T_AK47", nullptr, "P_Safe", "P_ClassifiedSafe"}},
+    {"P_SagePaddle", {"T_PhotonRifle", nullptr, nullptr, "P_CoinCoil"}},
+    {"P_ShadowBell", {"T_ShadowSentry", nullptr, "P_ManaCoil", "P_CoinCoil"}},
     {"P_SheepShears", {"T_AK47", nullptr, "T_SheepGun"}},
     {"P_ShepherdsBell", {"T_AK47", "P_GoldenFleece", "T_SheepGun"}},
     {"P_ToxicIcicle", {"T_AK47"}},
-    {"P_ValuationCube", {"T_DoublePistol"}},
+    {"P_ValuationCube", {"T_FireGun"}},
+    {"T_BloodPistol", {"P_LizardTails", nullptr, "P_LizardTails", "P_LizardTails"}},
+    {"T_RamsHornMagicGun", {"P_ManaCoil", nullptr, "P_CoinCoil", "P_ManaCoil"}},
+    {"T_SoulSucker", {"P_MultiBarrel", nullptr, "P_PyroclasticCore", "P_MultiBarrel"}},
+    {"T_VerdantRay", {"P_TTPaddle", nullptr, "T_SpikeBallGun"}},
 };
 
-// These do nothing in a fight, and are tested where they act.
-constexpr std::string_view kActElsewhere[] = {"P_HandGrenade",    "P_UniversalClay", "P_UniversalCoating",
+// These act in the shop or not at all, and only have to get through the round.
+constexpr std::string_view kIdleInAFight[] = {"P_HandGrenade",    "P_UniversalClay", "P_UniversalCoating",
                                               "P_ConvertCoating", "P_RedFruit",      "P_PiggyBank",
                                               "P_MechanicalSeed"};
 
@@ -173,10 +183,13 @@ private:
                  WeightManager::GetWeight(&item->Object()));
             for (const EUnitProperty property :
                  {EUnitProperty::Atk, EUnitProperty::AttackSpeed, EUnitProperty::AttackRange,
-                  EUnitProperty::BulletSpeed, EUnitProperty::CriHitRate, EUnitProperty::CriHitDamage})
+                  EUnitProperty::BulletSpeed, EUnitProperty::BulletPenetrationNum, EUnitProperty::CriHitRate,
+                  EUnitProperty::CriHitDamage})
                 note(item->ReadPropertyValue(property));
         }
-        if (subject_) note(subject_->Armor(), WeightManager::GetWeight(&subject_->Object()));
+        if (subject_)
+            note(subject_->Armor(), subject_->ReadPropertyValue(EUnitProperty::Atk),
+                 WeightManager::GetWeight(&subject_->Object()));
         note(VirtualCoinManager::EffectiveCoin(), StorageBoxController::Instance()->Items().size(),
              World().FindAll<FieldItem>().size());
     }
@@ -195,7 +208,7 @@ TEST_P(EveryUnit, ChangesTheOutcomeOfARound) {
     const Partners partners = PartnersOf(id, tower ? tower->Tags : gene->Tags);
 
     const Outcome outcome = Play(id, partners);
-    if (std::ranges::count(kActElsewhere, id) > 0) return;
+    if (std::ranges::count(kIdleInAFight, id) > 0) return;
     const ScopeExit restore([&values, own = values] { values = own; });
     values = Raised(values);
     EXPECT_TRUE(Play(values.empty() ? "P_UniversalClay" : id, partners, outcome) != outcome)
