@@ -1,0 +1,189 @@
+#include "camp/event_objective_grid_unit.h"
+#include "camp/in_run_event_manager.h"
+#include "camp/npcs/npc_presentation_view.h"
+#include "camp/protection_event_objective.h"
+#include "camp/rescue/in_run_event_panel.h"
+#include "camp/rescue/in_run_event_persistence.h"
+#include "camp/rescue/in_run_event_planning.h"
+#include "economy/storage_box_item.h"
+#include "engine/ui/widgets/button.h"
+#include "field/grid/grid_map_manager.h"
+#include "field/grid/input/gameplay_input_gate.h"
+#include "run/loop/level_manager.h"
+#include "save/save_manager.h"
+#include "testing/play_enemies.h"
+#include "testing/play_fixture.h"
+#include "testing/play_grid.h"
+#include "testing/play_run.h"
+
+#include <gmock/gmock.h>
+
+namespace game {
+namespace {
+
+using Planning = InRunEventPlanning;
+using testing::ElementsAre;
+
+TEST(RescuePath, GoesOverCornersOnlyWhenItMust) {
+    const Rect dragon{-1, -1, 2, 2};
+    EXPECT_THAT(Planning::BuildAvoidancePath({-5, 0.995f}, {5, 0.995f}, dragon), ElementsAre(Vector2{5, 0.995f}));
+    EXPECT_THAT(Planning::BuildAvoidancePath({-5, 0.5f}, {2, 0.5f}, dragon), ElementsAre(Vector2{-1, 1}, Vector2{1, 1}, Vector2{2, 0.5f}));
+    EXPECT_THAT(Planning::BuildAvoidancePath({-5, 0}, {0, 0}, dragon), ElementsAre());
+}
+
+class Rescue : public PlayFixture {
+protected:
+    void SetUp() override { StartOnOpenBoard(*this); }
+
+    InRunEventManager& Events() { return Find<InRunEventManager>(); }
+    InRunEventLifecycle Outcome() { return static_cast<InRunEventLifecycle>(Events().RunState()->ScheduledEvents.at(0).Lifecycle); }
+
+    // Wins the first fight, after which the event is due.
+    void Begin(const std::string& eventId) {
+        std::string message;
+        ASSERT_TRUE(Events().DebugForceSchedule(eventId, 2, message));
+        StartFight(*this);
+        WinFight(*this);
+        for (int tries = 0; tries < 10 && LevelManager::CurrentState() != LevelState::Event; ++tries) {
+            Run(1);
+            Find<LevelManager>().NextState();
+        }
+        ASSERT_EQ(LevelManager::CurrentState(), LevelState::Event);
+    }
+
+    ProtectionEventObjective& WaitForArrival() {
+        WaitForState(*this, LevelState::Shop, 40);
+        Run(2);
+        return *Ref(Events().ActiveObjective());
+    }
+
+    void QuitAndContinue() {
+        Quit();
+        Start({.scene = "MainMenu"});
+        SaveManager::Instance()->ContinueGame();
+        ASSERT_TRUE(RunUntil([] { return !SaveManager::Instance()->IsReloadingScene(); }));
+    }
+
+    static DamageInfo EnemyHit(std::int32_t damage) {
+        DamageInfo hit;
+        hit.damage = damage;
+        hit.sourceKind = DamageSourceKind::EnemyAttack;
+        return hit;
+    }
+};
+
+TEST_F(Rescue, WhoLivesThroughTwoFightsJoinsTheCamp) {
+    ASSERT_NO_FATAL_FAILURE(Begin("RescueBlackSmith"));
+    EXPECT_TRUE(GameplayInputGate::IsLocked());
+    Run(3);
+    SavePicture("rescue_arrival");
+    const Ref<ProtectionEventObjective> smith = WaitForArrival();
+    EXPECT_FALSE(GameplayInputGate::IsLocked());
+    const std::vector<Vector2Int> cells = CellsHeldBy(*smith->GridUnit());
+    ASSERT_EQ(cells.size(), 1u);
+    Drag(AimAtCell(cells[0]), AimAtCell({0, 0}));
+    EXPECT_EQ(CellsHeldBy(*smith->GridUnit()), cells);
+
+    StartEmptyFight(*this);
+    CeaseFire(*this);
+    const Vector2 place = smith->Transform().Position().XY();
+    PutEnemy(*this, "Common", place + place.Normalized() * 1.2f);
+    ASSERT_TRUE(RunUntil([&] { return smith->Hp() < smith->MaxHp(); }));
+    Run(0.3);
+    SavePicture("rescue_attacked");
+    WinFight(*this);
+    PlayToNextShop(*this);
+    EXPECT_FALSE(InRunEventPersistence::IsNpcRescued("BlackSmith"));
+
+    StartFight(*this);
+    WinFight(*this);
+    EXPECT_TRUE(InRunEventPersistence::IsNpcRescued("BlackSmith"));
+    EXPECT_TRUE(InRunEventPersistence::IsAssistantRobotAvailable());
+    EXPECT_EQ(Outcome(), InRunEventLifecycle::Succeeded);
+    ASSERT_TRUE(RunUntil([&] { return !smith; }, 30));
+    Run(0.5);
+    EXPECT_EQ(UnitOnCell(cells[0]), nullptr);
+    EXPECT_FALSE(GameplayInputGate::IsLocked());
+}
+
+TEST_F(Rescue, OnlyMonstersHurtAndTheBeatenOneFlees) {
+    ASSERT_NO_FATAL_FAILURE(Begin("RescueCook"));
+    const Ref<ProtectionEventObjective> cook = WaitForArrival();
+    const std::vector<Vector2Int> cells = CellsHeldBy(*cook->GridUnit());
+    ASSERT_EQ(cells.size(), 2u);
+    StartEmptyFight(*this);
+    DamageInfo friendly = EnemyHit(5), deadly = EnemyHit(cook->MaxHp() + 7), late = EnemyHit(5);
+    friendly.sourceObj = DragonUnit().Object();
+    EXPECT_EQ(cook->TakeCombatDamageWithResult(friendly), HostDamageResult{});
+    EXPECT_EQ(cook->TakeCombatDamageWithResult(deadly), (HostDamageResult{cook->MaxHp() + 7, cook->MaxHp(), true, true}));
+    EXPECT_EQ(cook->TakeCombatDamageWithResult(late), HostDamageResult{});
+    EXPECT_EQ(Outcome(), InRunEventLifecycle::Failed);
+    EXPECT_EQ(UnitOnCell(cells[0]), nullptr);
+    EXPECT_TRUE(RunUntil([&] { return !cook; }, 3.1));
+    EXPECT_FALSE(InRunEventPersistence::IsNpcRescued("Cook"));
+}
+
+TEST_F(Rescue, AContinuedRunReplaysTheArrivalAndLaterKeepsTheWounds) {
+    ASSERT_NO_FATAL_FAILURE(Begin("RescueMage"));
+    const ActiveProtectionEventState planned = Events().RunState()->ActiveProtection;
+    ASSERT_NO_FATAL_FAILURE(QuitAndContinue());
+    EXPECT_EQ(LevelManager::CurrentState(), LevelState::Event);
+    const std::vector<Vector2Int> cells = CellsHeldBy(*WaitForArrival().GridUnit());
+    ASSERT_EQ(cells.size(), 2u);
+    EXPECT_EQ(cells[0], planned.BaseGridPosition);
+
+    StartEmptyFight(*this);
+    DamageInfo hit = EnemyHit(8);
+    Events().ActiveObjective()->TakeCombatDamage(hit);
+    WinFight(*this);
+    PlayToNextShop(*this);
+    ASSERT_NO_FATAL_FAILURE(QuitAndContinue());
+    ASSERT_NE(Events().ActiveObjective(), nullptr);
+    EXPECT_EQ(Events().ActiveObjective()->Hp(), planned.CurrentHp - 8);
+    EXPECT_EQ(Events().ActiveSurvivedRounds(), 1);
+    EXPECT_EQ(CellsHeldBy(*Events().ActiveObjective()->GridUnit()), cells);
+    EXPECT_EQ(InRunEventPersistence::LoadPermanentState().TotalBattleStarts, 1);
+}
+
+TEST_F(Rescue, ATowerMakesRoomButAnObstacleDoesNot) {
+    ASSERT_NO_FATAL_FAILURE(Begin("RescueBlackSmith"));
+    const Vector2Int cell = Events().RunState()->ActiveProtection.BaseGridPosition;
+    PutUnit(*this, "T_Pistol", cell);
+    ProtectionEventObjective& smith = WaitForArrival();
+    EXPECT_EQ(UnitOnCell(cell), smith.GridUnit());
+    EXPECT_NE(World().FindFirst<StorageBoxItem>(), nullptr);
+
+    DamageInfo hit = EnemyHit(1000);
+    smith.TakeDamage(hit);
+    ASSERT_NO_FATAL_FAILURE(Begin("RescueBlackSmith"));
+    PutObstacle(*this, "O_Stone", Events().RunState()->ActiveProtection.BaseGridPosition);
+    WaitForState(*this, LevelState::Shop, 40);
+    Run(1);
+    SavePicture("rescue_failed");
+    EXPECT_EQ(Outcome(), InRunEventLifecycle::Failed);
+    Click(*Find<InRunEventPanel>().acceptButton);
+    EXPECT_FALSE(GameplayInputGate::IsLocked());
+}
+
+TEST_F(Rescue, EventsAreScheduledApartWithinTheirWavesAndEverybodyHasWordsAndAPicture) {
+    InRunEventPermanentState progress;
+    progress.RescuedNpcs = {{"BlackSmith", 2, true}};
+    InRunEventRunState run;
+    run.BattleOrdinal = 3;
+    for (std::int32_t seed = 0; seed < 50; ++seed) {
+        const auto schedule = Planning::BuildGuaranteedSchedule(progress, run, seed);
+        ASSERT_EQ(schedule.size(), 2u);
+        EXPECT_GE(schedule[1].TriggerWave - schedule[0].TriggerWave, 2);
+        for (const ScheduledInRunEventState& entry : schedule) {
+            EXPECT_GE(entry.TriggerWave, InRunEventCatalog::Get(entry.EventId)->MinimumWave);
+            EXPECT_LE(entry.TriggerWave, InRunEventCatalog::Get(entry.EventId)->MaximumWave);
+        }
+    }
+    for (const InRunEventDefinition& event : InRunEventCatalog::All()) {
+        EXPECT_FALSE(event.GetIntroDialogueGroups().empty() || event.GetSuccessDialogueGroups().empty()) << event.EventId;
+        EXPECT_NE(InRunEventNpcVisualCatalog::Get(event.NpcId), nullptr) << event.EventId;
+    }
+}
+
+}  // namespace
+}  // namespace game
