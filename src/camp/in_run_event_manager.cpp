@@ -8,6 +8,7 @@
 #include "catalog/black_board/game_black_board.h"
 #include "core/logging/game_log.h"
 #include "economy/storage_box_controller.h"
+#include "economy/storage_box_grid_unit.h"
 #include "economy/storage_box_item.h"
 #include "engine/registry/register.h"
 #include "field/grid/input/gameplay_input_gate.h"

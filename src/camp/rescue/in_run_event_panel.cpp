@@ -47,12 +47,12 @@ const ProcessHook reset(ProcessStage::Reset, "InRunEventPlaceholderVisuals", [] 
 // A slab with a dark rim and one eye.
 Placeholder DrawPlaceholder(const InRunEventDefinition& definition) {
     constexpr int kWidth = 16, kHeight = 24;
-    const Color body = definition.PlaceholderColor, rim = Lerp(body, Color::Black(), 0.55f);
+    const Color body = definition.PlaceholderColor, rim = LerpUnclamped(body, Color::Black(), 0.55f);
     const Color eye = definition.NpcId == InRunEventCatalog::BookSpiritNpcId ? Color{0.18f, 0.65f, 1, 1} : Color{0.82f, 0.72f, 0.42f, 1};
     std::vector<Color32> pixels(kWidth * kHeight, Color32{0, 0, 0, 0});
     const auto fill = [&](int left, int bottom, int right, int top, const Color& color) {
         for (int y = bottom; y <= top; ++y)
-            for (int x = left; x <= right; ++x) pixels[static_cast<std::size_t>(y * kWidth + x)] = Color32(color);
+            for (int x = left; x <= right; ++x) pixels[static_cast<std::size_t>(y * kWidth + x)] = ToColor32(color);
     };
     fill(2, 1, 13, 22, rim);
     fill(3, 2, 12, 21, body);

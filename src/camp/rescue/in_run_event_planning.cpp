@@ -137,7 +137,9 @@ std::optional<Rect> Planning::TryGetBasementAvoidanceBounds() {
     const auto include = [&](Vector2 center, Vector2 extents) {
         if (std::min(extents.x, extents.y) * 2 <= 0.001f) return;
         const Vector2 low = center - extents, high = center + extents;
-        corners = corners ? std::pair{Min(corners->first, low), Max(corners->second, high)} : std::pair{low, high};
+        auto& [lowest, highest] = corners ? *corners : corners.emplace(low, high);
+        lowest = {std::min(lowest.x, low.x), std::min(lowest.y, low.y)};
+        highest = {std::max(highest.x, high.x), std::max(highest.y, high.y)};
     };
     for (LightCompositeCollider2D* collider : dragon->GetAllBelow<LightCompositeCollider2D>(true)) {
         if (collider->IsTrigger()) continue;

@@ -1,5 +1,6 @@
 #include "field/enemies/attacks/rider_charge_attack_strategy.h"
 
+#include "camp/event_objective_grid_unit.h"
 #include "combat/statuses/status_runtime_service.h"
 #include "economy/storage_box_controller.h"
 #include "economy/storage_box_grid_unit.h"
@@ -158,7 +159,7 @@ GridUnit* RiderChargeAttackStrategy::FindRiderChargeTarget() const {
         for (int y = -kSearchCells; y <= kSearchCells; ++y) {
             const GridTile* tile = grid->GetTileByGridPos(cell + Vector2Int{x, y});
             GridUnit* unit = tile ? tile->gridUnit.Get() : nullptr;
-            if (!unit || (unit->UnitType() != GridUnitType::Tower && unit->UnitType() != GridUnitType::Prop))
+            if (!unit || EventObjectiveGridUnit::Is(unit) || (unit->UnitType() != GridUnitType::Tower && unit->UnitType() != GridUnitType::Prop))
                 continue;
             const Vector2 offset = unit->GetPosition() - position;
             const float distance = offset.Length(), alignment = Dot(forward, offset.Normalized());
