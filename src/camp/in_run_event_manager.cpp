@@ -11,8 +11,8 @@
 #include "economy/storage_box_grid_unit.h"
 #include "economy/storage_box_item.h"
 #include "engine/registry/register.h"
-#include "field/grid/input/gameplay_input_gate.h"
 #include "field/entities/player_controller.h"
+#include "field/grid/input/gameplay_input_gate.h"
 #include "run/loop/level_manager.h"
 #include "run/modes/difficulty_manager.h"
 #include "save/save_manager.h"
@@ -64,7 +64,8 @@ void InRunEventManager::OnCreate() {
 
 void InRunEventManager::OnEnable() {
     subscriptions_ += LevelManager::OnVictory.Subscribe([this] {
-        if (runState_) InRunEventPersistence::MarkAssistantRobotPostIntroductionVictory(runState_->BattleOrdinal);
+        if (runState_)
+            InRunEventPersistence::MarkAssistantRobotPostIntroductionVictory(runState_->BattleOrdinal);
     });
     if (LevelManager* level = LevelManager::TryGetExisting())
         subscriptions_ += level->OnCombatEnd.Subscribe([this] { OnCombatRoundCompleted(); });
@@ -83,26 +84,31 @@ void InRunEventManager::OnNewRunStarted() {
     permanentState_ = InRunEventPersistence::LoadPermanentState();
     permanentState_.BeginNextBattle();
     BeginRunState();
-    GameLog::LogInfo(Format("[InRunEvent] Started battle #{0}, difficulty={1}, scheduled={2}", runState_->BattleOrdinal,
-                            runState_->Difficulty, runState_->ScheduledEvents.size()));
+    GameLog::LogInfo(Format("[InRunEvent] Started battle #{0}, difficulty={1}, scheduled={2}",
+                            runState_->BattleOrdinal, runState_->Difficulty,
+                            runState_->ScheduledEvents.size()));
 }
 
 void InRunEventManager::BeginRunState() {
     runState_.emplace();
     runState_->BattleOrdinal = permanentState_.TotalBattleStarts;
     runState_->Difficulty = CurrentDifficulty();
-    runState_->ScheduledEvents = Planning::BuildGuaranteedSchedule(permanentState_, *runState_, ScheduleSeed());
+    runState_->ScheduledEvents =
+        Planning::BuildGuaranteedSchedule(permanentState_, *runState_, ScheduleSeed());
     InRunEventPersistence::SavePermanentState(permanentState_, true);
 }
 
 std::int32_t InRunEventManager::ScheduleSeed() const {
     SaveManager* saves = SaveManager::TryGetExisting();
-    const std::uint32_t run = saves ? (static_cast<std::uint32_t>(saves->EnsureSingleRunRandomSeed()) * 397u) ^ 0x049D3A17u : 77413274u;
+    const std::uint32_t run =
+        saves ? (static_cast<std::uint32_t>(saves->EnsureSingleRunRandomSeed()) * 397u) ^ 0x049D3A17u
+              : 77413274u;
     return static_cast<std::int32_t>(run ^ (static_cast<std::uint32_t>(runState_->BattleOrdinal) * 7919u));
 }
 
 ScheduledInRunEventState* InRunEventManager::FindEntry(std::string_view eventId) {
-    const auto entry = std::ranges::find(runState_->ScheduledEvents, eventId, &ScheduledInRunEventState::EventId);
+    const auto entry =
+        std::ranges::find(runState_->ScheduledEvents, eventId, &ScheduledInRunEventState::EventId);
     return entry == runState_->ScheduledEvents.end() ? nullptr : &*entry;
 }
 
@@ -122,15 +128,20 @@ void InRunEventManager::RestoreRunState(const InRunEventRunState* state) {
     // The profile may have been reset since.
     std::erase_if(runState_->ScheduledEvents, [&](const ScheduledInRunEventState& entry) {
         const InRunEventDefinition* definition = InRunEventCatalog::Get(entry.EventId);
-        return entry.Lifecycle == Stored(Scheduled) && definition && definition->NpcId == InRunEventCatalog::BlacksmithNpcId &&
+        return entry.Lifecycle == Stored(Scheduled) && definition &&
+               definition->NpcId == InRunEventCatalog::BlacksmithNpcId &&
                !definition->IsEligibleForRun(&permanentState_, state->BattleOrdinal, state->Difficulty);
     });
-    if (!HasActiveProtection() || SpawnProtectionObjective(InRunEventCatalog::Get(state->ActiveProtection.EventId))) return;
-    GameLog::LogWarning("[InRunEvent] Failed to restore active protection event: " + state->ActiveProtection.EventId);
+    if (!HasActiveProtection() ||
+        SpawnProtectionObjective(InRunEventCatalog::Get(state->ActiveProtection.EventId)))
+        return;
+    GameLog::LogWarning("[InRunEvent] Failed to restore active protection event: " +
+                        state->ActiveProtection.EventId);
     EndActiveProtection(Failed);
 }
 
-bool InRunEventManager::DebugForceSchedule(const std::string& eventId, std::int32_t triggerWave, std::string& message) {
+bool InRunEventManager::DebugForceSchedule(const std::string& eventId, std::int32_t triggerWave,
+                                           std::string& message) {
     const InRunEventDefinition* definition = InRunEventCatalog::Get(eventId);
     const auto refuse = [&](std::string reason) {
         message = std::move(reason);
@@ -139,12 +150,15 @@ bool InRunEventManager::DebugForceSchedule(const std::string& eventId, std::int3
     if (!runState_) return refuse("当前没有可修改的局内事件运行状态");
     if (!definition) return refuse("找不到局内事件: " + eventId);
     if (triggerWave < 1) return refuse("触发波次必须大于或等于1");
-    if (runState_->PendingEventId == eventId) return refuse(definition->NpcName() + "正在等待处理，不能覆盖排期");
-    if (runState_->ActiveProtection.EventId == eventId) return refuse(definition->NpcName() + "正在保护中，不能覆盖排期");
+    if (runState_->PendingEventId == eventId)
+        return refuse(definition->NpcName() + "正在等待处理，不能覆盖排期");
+    if (runState_->ActiveProtection.EventId == eventId)
+        return refuse(definition->NpcName() + "正在保护中，不能覆盖排期");
 
     ScheduledInRunEventState* entry = FindEntry(eventId);
     (entry ? *entry : runState_->ScheduledEvents.emplace_back()) = {eventId, triggerWave, Stored(Scheduled)};
-    std::ranges::sort(runState_->ScheduledEvents, {}, [](const auto& event) { return std::tie(event.TriggerWave, event.EventId); });
+    std::ranges::sort(runState_->ScheduledEvents, {},
+                      [](const auto& event) { return std::tie(event.TriggerWave, event.EventId); });
     message = Format("已强制安排 {0} 于第{1}波开始前触发", definition->NpcName(), triggerWave);
     GameLog::LogInfo("[InRunEvent] " + message);
     return true;
@@ -154,11 +168,14 @@ bool InRunEventManager::DebugForceSchedule(const std::string& eventId, std::int3
 
 bool InRunEventManager::TryBeginScheduledEventBeforeNextRound() {
     LevelManager* level = LevelManager::TryGetExisting();
-    if (!runState_ || activeObjective_ || HasActiveProtection() || !runState_->PendingEventId.empty() || !level) return false;
+    if (!runState_ || activeObjective_ || HasActiveProtection() || !runState_->PendingEventId.empty() ||
+        !level)
+        return false;
     const std::int32_t comingWave = level->Round() + 2;
-    const auto due = std::ranges::find_if(runState_->ScheduledEvents, [&](const ScheduledInRunEventState& entry) {
-        return entry.Lifecycle == Stored(Scheduled) && entry.TriggerWave <= comingWave;
-    });
+    const auto due =
+        std::ranges::find_if(runState_->ScheduledEvents, [&](const ScheduledInRunEventState& entry) {
+            return entry.Lifecycle == Stored(Scheduled) && entry.TriggerWave <= comingWave;
+        });
     if (due == runState_->ScheduledEvents.end()) return false;
     const InRunEventDefinition* definition = InRunEventCatalog::Get(due->EventId);
     if (!definition || definition->Kind != InRunEventKind::Protection) {
@@ -167,7 +184,8 @@ bool InRunEventManager::TryBeginScheduledEventBeforeNextRound() {
     }
     const auto placement = Planning::TryFindProtectedPlacement(*definition, ScheduleSeed());
     if (!placement) {
-        GameLog::LogWarning("[InRunEvent] No opened empty placement for " + due->EventId + "; it remains queued.");
+        GameLog::LogWarning("[InRunEvent] No opened empty placement for " + due->EventId +
+                            "; it remains queued.");
         return false;
     }
 
@@ -179,7 +197,8 @@ bool InRunEventManager::TryBeginScheduledEventBeforeNextRound() {
         runState_->SeenEventIds.push_back(due->EventId);
     level->SwitchState(LevelState::Event);
     // A run that is continued from here plays the whole arrival again.
-    if (SaveManager* saves = SaveManager::TryGetExisting(); saves && !saves->IsReloadingScene() && saves->SaveLevel())
+    if (SaveManager* saves = SaveManager::TryGetExisting();
+        saves && !saves->IsReloadingScene() && saves->SaveLevel())
         saves->SaveAutoSave();
     StartPendingEvent();
     return true;
@@ -208,7 +227,8 @@ bool InRunEventManager::SpawnProtectionObjective(const InRunEventDefinition* def
 }
 
 bool InRunEventManager::DisplaceUnitsForObjective(const InRunEventDefinition& definition) const {
-    const auto occupants = Planning::TryCollectOccupants(definition, PlacementOf(runState_->ActiveProtection));
+    const auto occupants =
+        Planning::TryCollectOccupants(definition, PlacementOf(runState_->ActiveProtection));
     if (!occupants) return false;
     StorageBoxController* box = StorageBoxController::TryGetExisting();
     for (GridUnit* unit : *occupants) {
@@ -223,13 +243,16 @@ bool InRunEventManager::DisplaceUnitsForObjective(const InRunEventDefinition& de
 // ---- how it ends
 
 void InRunEventManager::EndActiveProtection(InRunEventLifecycle outcome) {
-    if (ScheduledInRunEventState* entry = FindEntry(runState_->ActiveProtection.EventId)) entry->Lifecycle = Stored(outcome);
+    if (ScheduledInRunEventState* entry = FindEntry(runState_->ActiveProtection.EventId))
+        entry->Lifecycle = Stored(outcome);
     runState_->ActiveProtection = {};
     activeObjective_ = nullptr;
 }
 
-void InRunEventManager::OnProtectionObjectiveHpChanged(const ProtectionEventObjective* objective, std::int32_t currentHp) {
-    if (HasActiveProtection() && activeObjective_ == objective) runState_->ActiveProtection.CurrentHp = std::max(0, currentHp);
+void InRunEventManager::OnProtectionObjectiveHpChanged(const ProtectionEventObjective* objective,
+                                                       std::int32_t currentHp) {
+    if (HasActiveProtection() && activeObjective_ == objective)
+        runState_->ActiveProtection.CurrentHp = std::max(0, currentHp);
 }
 
 void InRunEventManager::OnProtectionObjectiveFailed(const ProtectionEventObjective* objective) {
@@ -266,8 +289,10 @@ void InRunEventManager::RecordRescue(const InRunEventDefinition& definition) {
 
 // One who was interrupted in giving thanks still leaves.
 void InRunEventManager::EndPresentation() {
-    if (const NpcPresentationView* actor = std::exchange(activePresentationActor_, nullptr).Get()) World().Destroy(actor->Object());
-    if (ProtectionEventObjective* rescued = std::exchange(rescuedObjective_, nullptr).Get()) rescued->BeginSuccessExit();
+    if (const NpcPresentationView* actor = std::exchange(activePresentationActor_, nullptr).Get())
+        World().Destroy(actor->Object());
+    if (ProtectionEventObjective* rescued = std::exchange(rescuedObjective_, nullptr).Get())
+        rescued->BeginSuccessExit();
     GameplayInputGate::UnlockAll(this);
 }
 
@@ -276,7 +301,8 @@ void InRunEventManager::CancelPresentation() {
     EndPresentation();
 }
 
-Routine InRunEventManager::Converse(Ref<NpcPresentationView> view, InRunEventDefinition::DialogueGroups groups) {
+Routine InRunEventManager::Converse(Ref<NpcPresentationView> view,
+                                    InRunEventDefinition::DialogueGroups groups) {
     const Ref<PlayerController> player = PlayerController::MainPlayer();
     if (view && player) co_await view->PlayFacingTurn(player->Transform().Position());
     if (!view || groups.empty()) co_return;
@@ -296,8 +322,10 @@ Routine InRunEventManager::Converse(Ref<NpcPresentationView> view, InRunEventDef
 
 Routine InRunEventManager::PlayAcceptedEventPresentation(const InRunEventDefinition* definition) {
     GameplayInputGate::LockAll(this);
-    if (const auto way = Planning::TryResolvePresentationPositions(*definition, PlacementOf(runState_->ActiveProtection))) {
-        const Ref<NpcPresentationView> actor = activePresentationActor_ = NpcPresentationView::Create(definition->NpcId);
+    if (const auto way = Planning::TryResolvePresentationPositions(
+            *definition, PlacementOf(runState_->ActiveProtection))) {
+        const Ref<NpcPresentationView> actor = activePresentationActor_ =
+            NpcPresentationView::Create(definition->NpcId);
         actor->SetCharacterRenderingLayer("GridUnit");
         actor->Transform().SetPosition(way->entry);
         co_await actor->MoveHoppingTo(way->edge, kEntrySpeed);
@@ -314,16 +342,19 @@ Routine InRunEventManager::PlayAcceptedEventPresentation(const InRunEventDefinit
     EndPresentation();
     if (!isPlaced) {
         EndActiveProtection(Failed);
-        InRunEventPanel::Instance().ShowResult(InRunEventLocalization::Get("UI_SpawnFailed", {definition->NpcName()}), false);
+        InRunEventPanel::Instance().ShowResult(
+            InRunEventLocalization::Get("UI_SpawnFailed", {definition->NpcName()}), false);
     }
     ContinueLevel();
 }
 
 Routine InRunEventManager::PlaySuccessfulEventPresentation(const InRunEventDefinition* definition) {
     GameplayInputGate::LockAll(this);
-    if (rescuedObjective_) co_await Converse(rescuedObjective_->PresentationView(), definition->GetSuccessDialogueGroups());
+    if (rescuedObjective_)
+        co_await Converse(rescuedObjective_->PresentationView(), definition->GetSuccessDialogueGroups());
     if (rescuedObjective_) rescuedObjective_->BeginSuccessExit();
-    for (const double end = Clock().UnscaledTime() + kLongestExit; rescuedObjective_ && Clock().UnscaledTime() < end;)
+    for (const double end = Clock().UnscaledTime() + kLongestExit;
+         rescuedObjective_ && Clock().UnscaledTime() < end;)
         co_await NextFrame();
     EndPresentation();
 }

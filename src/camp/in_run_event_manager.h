@@ -13,15 +13,19 @@ class ProtectionEventObjective;
 // The numbers are saved.
 enum class InRunEventLifecycle : std::int32_t { Scheduled, Offered, Active, Succeeded, Failed, Declined };
 
-// Brings rescues into a run. Between two rounds somebody walks in and takes a place on the board; whoever lives
-// through enough fights there joins the camp for good. There is one rescue at a time.
+// Brings rescues into a run. Between two rounds somebody walks in and takes a place on the board; whoever
+// lives through enough fights there joins the camp for good. There is one rescue at a time.
 class InRunEventManager : public Singleton<InRunEventManager> {
 public:
     // Null until a run has started.
     const InRunEventRunState* RunState() const { return runState_ ? &*runState_ : nullptr; }
     ProtectionEventObjective* ActiveObjective() const { return activeObjective_.Get(); }
-    std::int32_t ActiveSurvivedRounds() const { return runState_ ? runState_->ActiveProtection.SurvivedRounds : 0; }
-    bool IsNpcRescued(std::string_view npcId) const { return permanentState_.TryGetRescueRecord(npcId) != nullptr; }
+    std::int32_t ActiveSurvivedRounds() const {
+        return runState_ ? runState_->ActiveProtection.SurvivedRounds : 0;
+    }
+    bool IsNpcRescued(std::string_view npcId) const {
+        return permanentState_.TryGetRescueRecord(npcId) != nullptr;
+    }
 
     // ---- for the level
     void OnNewRunStarted();

@@ -69,7 +69,8 @@ bool EventObjectiveGridUnit::ConfigureRuntime(GridCellsShape shape) {
 
 // ---- coming
 
-ProtectionEventObjective* ProtectionEventObjective::Create(InRunEventManager& manager, const InRunEventDefinition& definition,
+ProtectionEventObjective* ProtectionEventObjective::Create(InRunEventManager& manager,
+                                                           const InRunEventDefinition& definition,
                                                            const ActiveProtectionEventState& state) {
     const GridMapManager* map = GridMapManager::TryGetExisting();
     GridUnitManager* units = GridUnitManager::TryGetExisting();
@@ -77,9 +78,10 @@ ProtectionEventObjective* ProtectionEventObjective::Create(InRunEventManager& ma
     const auto shape = TryResolveCellsShape(definition.ObjectiveWidth, definition.ObjectiveHeight);
     const Ref<SceneObject> model = Load<SceneObject>(ObjectivePrefabPath);
     if (!shape || !model) {
-        GameLog::LogError(shape ? Format("[InRunEvent] Missing protection objective prefab: {0}", ObjectivePrefabPath)
-                                : Format("[InRunEvent] Unsupported objective shape: {0}x{1}", definition.ObjectiveWidth,
-                                         definition.ObjectiveHeight));
+        GameLog::LogError(
+            shape ? Format("[InRunEvent] Missing protection objective prefab: {0}", ObjectivePrefabPath)
+                  : Format("[InRunEvent] Unsupported objective shape: {0}x{1}", definition.ObjectiveWidth,
+                           definition.ObjectiveHeight));
         return nullptr;
     }
 
@@ -89,15 +91,17 @@ ProtectionEventObjective* ProtectionEventObjective::Create(InRunEventManager& ma
         auto* objective = object.TryGet<ProtectionEventObjective>();
         auto* unit = object.TryGet<EventObjectiveGridUnit>();
         const SceneObject* body = object.FindPath("BodyHolder/Body");
-        if (!objective || !unit || !object.TryGet<LightCompositeCollider2D>() || !object.TryGet<LightBody2D>() || !body ||
-            !body->TryGet<SpriteRenderer>())
+        if (!objective || !unit || !object.TryGet<LightCompositeCollider2D>() ||
+            !object.TryGet<LightBody2D>() || !body || !body->TryGet<SpriteRenderer>())
             ThrowInvalidOperation("Protection objective prefab is missing required components.");
-        if (!unit->ConfigureRuntime(*shape)) ThrowInvalidOperation("Protection objective GridCellsGroup was not initialized.");
+        if (!unit->ConfigureRuntime(*shape))
+            ThrowInvalidOperation("Protection objective GridCellsGroup was not initialized.");
         objective->eventManager_ = manager;
         objective->eventId_ = definition.EventId;
         objective->gridUnit_ = unit;
         objective->maxHp_ = std::max(1, definition.ObjectiveMaxHp);
-        objective->hp_ = state.CurrentHp >= 1 ? std::min(state.CurrentHp, objective->maxHp_) : objective->maxHp_;
+        objective->hp_ =
+            state.CurrentHp >= 1 ? std::min(state.CurrentHp, objective->maxHp_) : objective->maxHp_;
         objective->BuildLook(definition);
         objective->StandOn(map->GridPosToWorldPos(state.BaseGridPosition), state.RotationTimes);
         objective->CreateHealthBar();
@@ -106,7 +110,8 @@ ProtectionEventObjective* ProtectionEventObjective::Create(InRunEventManager& ma
         units->RegisterUnitToGridTile(unit);
         return objective;
     } catch (const std::exception& failure) {
-        GameLog::LogError(Format("[InRunEvent] Failed to create protection objective {0}: {1}", definition.EventId, failure.what()));
+        GameLog::LogError(Format("[InRunEvent] Failed to create protection objective {0}: {1}",
+                                 definition.EventId, failure.what()));
         object.World().Destroy(object);
         return nullptr;
     }
@@ -125,7 +130,8 @@ void ProtectionEventObjective::BuildLook(const InRunEventDefinition& definition)
     // For somebody who has no picture yet.
     auto& placeholder = Object().FindPath("BodyHolder/Body")->Get<SpriteRenderer>();
     placeholder.SetEnabled(!InRunEventNpcVisualCatalog::Get(definition.NpcId));
-    if (placeholder.IsEnabled()) placeholder.SetSprite(InRunEventPlaceholderVisuals::GetNpcSprite(&definition));
+    if (placeholder.IsEnabled())
+        placeholder.SetSprite(InRunEventPlaceholderVisuals::GetNpcSprite(&definition));
 }
 
 void ProtectionEventObjective::StandOn(Vector2 baseTilePosition, std::int32_t rotationTimes) {
@@ -135,12 +141,15 @@ void ProtectionEventObjective::StandOn(Vector2 baseTilePosition, std::int32_t ro
     auto& collider = Get<LightCompositeCollider2D>();
     collider.EnsureRuntimeColliders();
     collider.RefreshRuntimeColliders();
-    if (collider.RuntimeColliders().empty()) ThrowInvalidOperation("Protection objective did not create any runtime colliders.");
+    if (collider.RuntimeColliders().empty())
+        ThrowInvalidOperation("Protection objective did not create any runtime colliders.");
 }
 
 void ProtectionEventObjective::CreateHealthBar() {
     const Ref<SceneObject> model = Load<SceneObject>(ItemStatusBarPrefabPath);
-    if (!model) return GameLog::LogWarning(Format("[InRunEvent] Missing NPC health bar prefab: {0}", ItemStatusBarPrefabPath));
+    if (!model)
+        return GameLog::LogWarning(
+            Format("[InRunEvent] Missing NPC health bar prefab: {0}", ItemStatusBarPrefabPath));
     healthBarObject_ = Instantiate(*model, Object());
     healthBarObject_->SetName("NpcHealthBar");
 }
@@ -163,12 +172,16 @@ HostDamageResult ProtectionEventObjective::TakeCombatDamageWithResult(DamageInfo
     const std::int32_t before = hp_;
     hit.combatDamage = true;
     if (!TryTakeDamage(hit)) return {};
-    return {.ResolvedDamage = std::max(0, hit.damage), .AppliedDamage = before - hp_, .Killed = isDead_, .Committed = hit.damage > 0};
+    return {.ResolvedDamage = std::max(0, hit.damage),
+            .AppliedDamage = before - hp_,
+            .Killed = isDead_,
+            .Committed = hit.damage > 0};
 }
 
 bool ProtectionEventObjective::TryTakeDamage(DamageInfo& hit) {
     if (hit.damage <= 0 || !CanBeHurtBy(hit)) return false;
-    if (hit.combatDamage ? !hit.combatBeforeHitResolved && !BeforeCombatDamage(hit) : !hit.beforeHitResolved && !BeforeHitted(hit))
+    if (hit.combatDamage ? !hit.combatBeforeHitResolved && !BeforeCombatDamage(hit)
+                         : !hit.beforeHitResolved && !BeforeHitted(hit))
         return false;
     if (!hit.combatDamage) OnUnitHurt.Raise(hit);
     OnCombatDamageResolving.Raise(hit);
@@ -191,7 +204,8 @@ bool ProtectionEventObjective::TryTakeDamage(DamageInfo& hit) {
 
 void ProtectionEventObjective::ReleaseGrid() {
     GridUnitManager* units = GridUnitManager::TryGetExisting();
-    if (std::exchange(holdsCells_, false) && units && gridUnit_) units->UnregisterUnitFromGridTile(gridUnit_.Get());
+    if (std::exchange(holdsCells_, false) && units && gridUnit_)
+        units->UnregisterUnitFromGridTile(gridUnit_.Get());
 }
 
 Vector3 ProtectionEventObjective::LeaveBoard() {
@@ -210,7 +224,8 @@ Vector3 ProtectionEventObjective::LeaveBoard() {
 void ProtectionEventObjective::BeginSuccessExit() {
     if (isLeaving_ || !IsActiveAndEnabled()) return;
     const Vector3 direction = LeaveBoard();
-    StartRoutine(presentationView_ ? HopOff(direction) : RunOff(direction, SuccessExitSpeed, kSuccessExitTimeout));
+    StartRoutine(presentationView_ ? HopOff(direction)
+                                   : RunOff(direction, SuccessExitSpeed, kSuccessExitTimeout));
 }
 
 bool ProtectionEventObjective::IsOutsideScreen() const {
@@ -219,7 +234,8 @@ bool ProtectionEventObjective::IsOutsideScreen() const {
 }
 
 Routine ProtectionEventObjective::RunOff(Vector3 direction, float speed, float longestSeconds) {
-    for (float seconds = 0; seconds < longestSeconds && !IsOutsideScreen(); seconds += Clock().UnscaledDelta()) {
+    for (float seconds = 0; seconds < longestSeconds && !IsOutsideScreen();
+         seconds += Clock().UnscaledDelta()) {
         co_await NextFrame();
         Transform().Translate(direction * (speed * Clock().UnscaledDelta()));
     }
@@ -227,7 +243,8 @@ Routine ProtectionEventObjective::RunOff(Vector3 direction, float speed, float l
 }
 
 Routine ProtectionEventObjective::HopOff(Vector3 direction) {
-    co_await presentationView_->MoveHoppingTo(Transform().Position() + direction * kSuccessExitDistance, SuccessExitSpeed);
+    co_await presentationView_->MoveHoppingTo(Transform().Position() + direction * kSuccessExitDistance,
+                                              SuccessExitSpeed);
     World().Destroy(Object());
 }
 

@@ -13,20 +13,22 @@ class NpcPresentationView;
 struct ActiveProtectionEventState;
 struct InRunEventDefinition;
 
-// The one who stands on the board during a rescue, and whom enemies attack like a tower. It is never saved as a
-// unit: the manager makes it again from its own state.
+// The one who stands on the board during a rescue, and whom enemies attack like a tower. It is never saved as
+// a unit: the manager makes it again from its own state.
 class ProtectionEventObjective : public Component,
                                  public IUnit,
                                  public IUnitLifetime,
                                  public IDamageable,
                                  public ICombatDamageHost {
 public:
-    static constexpr std::string_view ObjectivePrefabPath = "Prefabs/Level/InRunEvents/ProtectionEventObjective";
+    static constexpr std::string_view ObjectivePrefabPath =
+        "Prefabs/Level/InRunEvents/ProtectionEventObjective";
 
     Event<> OnHpChanged;
 
     // Null, and mostly an error, when it can't be put on the board.
-    static ProtectionEventObjective* Create(InRunEventManager& manager, const InRunEventDefinition& definition,
+    static ProtectionEventObjective* Create(InRunEventManager& manager,
+                                            const InRunEventDefinition& definition,
                                             const ActiveProtectionEventState& state);
 
     const std::string& EventId() const { return eventId_; }
@@ -47,7 +49,9 @@ public:
     void SetMaxHp(std::int32_t maxHp) override { maxHp_ = maxHp; }
     bool IsDead() const override { return isDead_; }
     bool BeforeHitted(DamageInfo& hit) override { return CanBeHurtBy(hit) && OnUnitHitBefore.Ask(hit); }
-    bool BeforeCombatDamage(DamageInfo& hit) override { return CanBeHurtBy(hit) && OnCombatDamageBefore.Ask(hit); }
+    bool BeforeCombatDamage(DamageInfo& hit) override {
+        return CanBeHurtBy(hit) && OnCombatDamageBefore.Ask(hit);
+    }
     void TakeDamage(DamageInfo& hit) override { TryTakeDamage(hit); }
     HostDamageResult TakeCombatDamageWithResult(DamageInfo& hit) override;
     void RecoverHp(std::int32_t /*amount*/) override {}

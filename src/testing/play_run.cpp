@@ -63,8 +63,8 @@ void WinFight(GameDriver& game) {
             "the fight's end");
 }
 
-void PlayToNextShop(GameDriver& game) {
-    for (int tries = 0; tries < 60 && LevelManager::CurrentState() != LevelState::Shop; ++tries) {
+void PlayToState(GameDriver& game, LevelState state) {
+    for (int tries = 0; tries < 60 && LevelManager::CurrentState() != state; ++tries) {
         game.Run(1);
         if (LevelManager::CurrentState() == LevelState::Loot)
             TakeAllLoot(game);
@@ -73,6 +73,10 @@ void PlayToNextShop(GameDriver& game) {
         else if (const SceneObject* confirm = game.TryFind("EnemyCard/Card/Main/Container/Body/Confirm"))
             game.Click(*confirm);
     }
+}
+
+void PlayToNextShop(GameDriver& game) {
+    PlayToState(game, LevelState::Shop);
     const auto isOpen = [] {
         return LevelManager::CurrentState() == LevelState::Shop && ShopController::Instance()->IsOpen() &&
                !GameplayInputGate::IsLocked();

@@ -17,6 +17,8 @@ void StartFight(GameDriver& game);
 void WinFight(GameDriver& game);
 // From a won fight: takes the first card of each chest, opens chunks and confirms the enemies' card.
 void PlayToNextShop(GameDriver& game);
+// The same way, but only as far as this state. It gives up after a minute of play.
+void PlayToState(GameDriver& game, LevelState state);
 // Through the fade, and until the scene with this build number can be used.
 void ChangeScene(GameDriver& game, std::int32_t index);
 void WaitForScene(GameDriver& game, std::int32_t index);

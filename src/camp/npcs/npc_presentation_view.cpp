@@ -47,15 +47,17 @@ void SetAlphaOf(SpriteRenderer& renderer, float alpha) {
 
 NpcPresentationView& NpcPresentationView::Create(std::string_view npcId, SceneObject* parent) {
     const Ref<SceneObject> model = Load<SceneObject>(PrefabPath);
-    SceneObject& object = model ? Instantiate(*model, {.parent = parent}) : engine::World::Current().Create("NpcPresentation", parent);
+    SceneObject& object = model ? Instantiate(*model, {.parent = parent})
+                                : engine::World::Current().Create("NpcPresentation", parent);
     auto& view = object.GetOrAdd<NpcPresentationView>();
     view.Initialize(npcId);
     return view;
 }
 
 bool NpcPresentationView::UsesDirectionalVisual(std::string_view npcId) {
-    constexpr std::string_view kDirectional[] = {People::AssistantRobotNpcId, People::AntiquarianNpcId, People::BlacksmithNpcId,
-                                                 People::BookSpiritNpcId,     People::IllusionistNpcId, People::CookNpcId};
+    constexpr std::string_view kDirectional[] = {People::AssistantRobotNpcId, People::AntiquarianNpcId,
+                                                 People::BlacksmithNpcId,     People::BookSpiritNpcId,
+                                                 People::IllusionistNpcId,    People::CookNpcId};
     return std::ranges::find(kDirectional, npcId) != std::end(kDirectional);
 }
 
@@ -95,13 +97,15 @@ void NpcPresentationView::Initialize(std::string_view npcId) {
         shadowRenderer_->SetSprite(catalog->CharacterShadow);
         exclamationRenderer_->SetSprite(catalog->ExclamationMark);
         if (catalog->CharacterMaterial)
-            for (const auto& part : {bodyRenderer_, toolRenderer_}) part->SetSharedMaterial(catalog->CharacterMaterial);
+            for (const auto& part : {bodyRenderer_, toolRenderer_})
+                part->SetSharedMaterial(catalog->CharacterMaterial);
     }
     for (const auto& part : {toolRenderer_, shadowRenderer_}) part->SetEnabled(part->Sprite() != nullptr);
     exclamationRenderer_->SetEnabled(false);
 
     ResetBodyPose();
-    bodyRenderer_->Transform().SetLocalPosition(entry_.BodySprite ? -entry_.BodySprite->Bounds().center.XY() : Vector2{});
+    bodyRenderer_->Transform().SetLocalPosition(entry_.BodySprite ? -entry_.BodySprite->Bounds().center.XY()
+                                                                  : Vector2{});
     toolPivot_->SetLocalScale(Vector3::One() * (entry_.ToolScale / entry_.BodyScale));
     PlaceTool(0);
     shadowRenderer_->Transform().SetLocalPosition(ResolveShadowBasePosition());
@@ -131,7 +135,8 @@ void NpcPresentationView::PlaceTool(float motion) const {
     toolRenderer_->SetFlipX(isMirrored);
     toolPivot_->SetLocalPosition(Vector2{entry_.ToolOffset.x * side, entry_.ToolOffset.y} / entry_.BodyScale);
     toolPivot_->SetLocalRotation(
-        Quaternion::FromZ(isHeldStill ? entry_.ToolBaseAngle * side : entry_.ToolBaseAngle + motion * (traveling_ ? 7.0f : 4.0f)));
+        Quaternion::FromZ(isHeldStill ? entry_.ToolBaseAngle * side
+                                      : entry_.ToolBaseAngle + motion * (traveling_ ? 7.0f : 4.0f)));
     const Sprite* tool = entry_.ToolSprite.Get();
     if (!tool) return;
     const Vector2 grip{(Clamp01(entry_.ToolSpriteAnchor.x) - tool->Pivot().x) * tool->Size().x,
@@ -143,8 +148,11 @@ void NpcPresentationView::PlaceTool(float motion) const {
 
 void NpcPresentationView::SetCharacterRenderingLayer(std::string_view layerName) {
     const LayerMask layer = LayerMask::OfNames({layerName});
-    if (layer.bits == 0) return GameLog::LogWarning("[InRunEvent] Missing character rendering layer: " + std::string(layerName));
-    for (const auto& part : {bodyRenderer_, toolRenderer_, shadowRenderer_}) part->Object().SetLayer(std::countr_zero(layer.bits));
+    if (layer.bits == 0)
+        return GameLog::LogWarning("[InRunEvent] Missing character rendering layer: " +
+                                   std::string(layerName));
+    for (const auto& part : {bodyRenderer_, toolRenderer_, shadowRenderer_})
+        part->Object().SetLayer(std::countr_zero(layer.bits));
 }
 
 void NpcPresentationView::SetCharacterSortingOrder(std::int32_t order) {
@@ -174,7 +182,8 @@ void NpcPresentationView::SetExclamationVisible(bool isVisible) {
     exclamationReveal_.Kill();
     exclamationRenderer_->SetEnabled(isVisible);
     exclamationPivot_->SetLocalScale(isVisible ? Vector3{} : Vector3::One());
-    if (isVisible) exclamationReveal_ = ScaleTo(*exclamationPivot_, 1, 0.25).SetEase(Ease::OutBack).SetUnscaled();
+    if (isVisible)
+        exclamationReveal_ = ScaleTo(*exclamationPivot_, 1, 0.25).SetEase(Ease::OutBack).SetUnscaled();
 }
 
 // ---- motion
@@ -183,7 +192,9 @@ void NpcPresentationView::OnUpdate() {
     if (facingTurn_.IsActive()) return;
     const double time = Clock().UnscaledTime() + static_cast<double>(phaseOffset_);
     const auto motion = static_cast<float>(std::sin(time * (traveling_ ? 11 : 2.6)));
-    const float lift = traveling_ ? std::abs(motion) * 0.22f : entry_.Floating ? motion * 0.13f + 0.12f : std::abs(motion) * 0.025f;
+    const float lift = traveling_        ? std::abs(motion) * 0.22f
+                       : entry_.Floating ? motion * 0.13f + 0.12f
+                                         : std::abs(motion) * 0.025f;
     bodyPivot_->SetLocalPosition(entry_.BodyOffset + Vector2{0, lift});
     bodyPivot_->SetLocalRotation(Quaternion::FromZ(motion * (traveling_ ? 2.2f : 1.4f)));
     PlaceTool(motion);
@@ -192,12 +203,14 @@ void NpcPresentationView::OnUpdate() {
     const float size = Clamp(1 - 0.7f * std::abs(lift), 0.68f, 1.0f);
     shadowRenderer_->Transform().SetLocalScale({size, size, 1});
     SetAlphaOf(*shadowRenderer_, (0.38f + 0.34f * size) * alpha_);
-    exclamationPivot_->SetLocalPosition({0, kExclamationHeight + 0.08f * static_cast<float>(std::sin(4 * time)), 0});
+    exclamationPivot_->SetLocalPosition(
+        {0, kExclamationHeight + 0.08f * static_cast<float>(std::sin(4 * time)), 0});
 }
 
 Routine NpcPresentationView::PlayFacingTurn(Vector3 target) {
     const float direction = target.x - Transform().Position().x;
-    if (!UsesDirectionalVisual(NpcId()) || std::abs(direction) <= 0.01f || IsFacingLeft() == (direction < 0)) co_return;
+    if (!UsesDirectionalVisual(NpcId()) || std::abs(direction) <= 0.01f || IsFacingLeft() == (direction < 0))
+        co_return;
     StartFacingTurn(direction);
     // Whoever waits may outlive the view.
     for (const Tween turn = facingTurn_; turn.IsActive();) co_await NextFrame();
@@ -211,7 +224,9 @@ void NpcPresentationView::StartFacingTurn(float direction) {
     Sequence turn;
     turn.Append(LocalMoveYTo(*bodyPivot_, entry_.BodyOffset.y + 0.2f, 0.1).SetEase(Ease::OutQuad))
         .Join(ScaleTo(*bodyPivot_, thin, 0.085).SetEase(Ease::InQuad))
-        .AppendCall([this, direction] { SetFacingDirection({direction, 0, 0}); })
+        .AppendCall([this, direction] {
+            SetFacingDirection({direction, 0, 0});
+        })
         .Append(LocalMoveYTo(*bodyPivot_, entry_.BodyOffset.y, 0.12).SetEase(Ease::OutBounce))
         .Join(ScaleTo(*bodyPivot_, full, 0.12).SetEase(Ease::OutBack));
     facingTurn_ = turn.SetUnscaled().LinkTo(Object()).OnComplete([this] { ResetBodyPose(); });
@@ -222,7 +237,8 @@ Routine NpcPresentationView::MoveHoppingTo(Vector3 target, float speed) {
     traveling_ = true;
     while (Distance(Transform().Position(), target) > kArrivalDistance) {
         const Vector3 from = Transform().Position();
-        const Vector3 next = MoveTowards(from, target, std::max(speed, kLeastSpeed) * Clock().UnscaledDelta());
+        const Vector3 next =
+            MoveTowards(from, target, std::max(speed, kLeastSpeed) * Clock().UnscaledDelta());
         Transform().SetPosition(next);
         SetFacingDirection(next - from);
         co_await NextFrame();

@@ -12,8 +12,8 @@ class SpriteRenderer;
 
 namespace game {
 
-// Draws one of the camp's people: a body that bobs, hops and turns, its tool, its shadow, and a mark when it has
-// something to say. All of it moves on unscaled time.
+// Draws one of the camp's people: a body that bobs, hops and turns, its tool, its shadow, and a mark when it
+// has something to say. All of it moves on unscaled time.
 class NpcPresentationView : public Component {
 public:
     static constexpr std::string_view PrefabPath = "Prefabs/Level/InRunEvents/NpcPresentationView";

@@ -48,11 +48,13 @@ const ProcessHook reset(ProcessStage::Reset, "InRunEventPlaceholderVisuals", [] 
 Placeholder DrawPlaceholder(const InRunEventDefinition& definition) {
     constexpr int kWidth = 16, kHeight = 24;
     const Color body = definition.PlaceholderColor, rim = LerpUnclamped(body, Color::Black(), 0.55f);
-    const Color eye = definition.NpcId == InRunEventCatalog::BookSpiritNpcId ? Color{0.18f, 0.65f, 1, 1} : Color{0.82f, 0.72f, 0.42f, 1};
+    const Color eye = definition.NpcId == InRunEventCatalog::BookSpiritNpcId ? Color{0.18f, 0.65f, 1, 1}
+                                                                             : Color{0.82f, 0.72f, 0.42f, 1};
     std::vector<Color32> pixels(kWidth * kHeight, Color32{0, 0, 0, 0});
     const auto fill = [&](int left, int bottom, int right, int top, const Color& color) {
         for (int y = bottom; y <= top; ++y)
-            for (int x = left; x <= right; ++x) pixels[static_cast<std::size_t>(y * kWidth + x)] = ToColor32(color);
+            for (int x = left; x <= right; ++x)
+                pixels[static_cast<std::size_t>(y * kWidth + x)] = ToColor32(color);
     };
     fill(2, 1, 13, 22, rim);
     fill(3, 2, 12, 21, body);
@@ -60,7 +62,8 @@ Placeholder DrawPlaceholder(const InRunEventDefinition& definition) {
 
     const std::string name = "Placeholder_" + definition.NpcId;
     Placeholder made;
-    made.texture = std::make_unique<Texture>(name, kWidth, kHeight, pixels, TextureOptions{.filter = TextureFilter::Point});
+    made.texture = std::make_unique<Texture>(name, kWidth, kHeight, pixels,
+                                             TextureOptions{.filter = TextureFilter::Point});
     SpriteInfo info;
     info.rect = {0, 0, kWidth, kHeight};
     info.pixelsPerUnit = kWidth;
@@ -72,7 +75,8 @@ Placeholder DrawPlaceholder(const InRunEventDefinition& definition) {
 
 Sprite* InRunEventPlaceholderVisuals::GetNpcSprite(const InRunEventDefinition* definition) {
     if (!definition) return nullptr;
-    if (const auto* entry = InRunEventNpcVisualCatalog::Get(definition->NpcId); entry && entry->BodySprite) return entry->BodySprite.Get();
+    if (const auto* entry = InRunEventNpcVisualCatalog::Get(definition->NpcId); entry && entry->BodySprite)
+        return entry->BodySprite.Get();
     Placeholder& placeholder = npcSprites[definition->NpcId];
     if (!placeholder.sprite) placeholder = DrawPlaceholder(*definition);
     return placeholder.sprite.get();
@@ -80,7 +84,9 @@ Sprite* InRunEventPlaceholderVisuals::GetNpcSprite(const InRunEventDefinition* d
 
 InRunEventPanel& InRunEventPanel::Instance() {
     auto* existing = engine::World::Current().FindFirst<InRunEventPanel>(true);
-    return existing ? *existing : Instantiate(*Load<SceneObject>(kTemplatePath), {.active = false}).Get<InRunEventPanel>();
+    return existing
+               ? *existing
+               : Instantiate(*Load<SceneObject>(kTemplatePath), {.active = false}).Get<InRunEventPanel>();
 }
 
 void InRunEventPanel::OnCreate() {
@@ -103,8 +109,9 @@ void InRunEventPanel::CloseAndCall(std::function<void()> callback) {
     if (callback) callback();
 }
 
-void InRunEventPanel::Fill(std::string_view title, std::string_view description, const InRunEventDefinition* pictured,
-                           const Color& card, std::string_view buttonKey) {
+void InRunEventPanel::Fill(std::string_view title, std::string_view description,
+                           const InRunEventDefinition* pictured, const Color& card,
+                           std::string_view buttonKey) {
     acceptCallback_ = declineCallback_ = nullptr;
     titleLabel->SetText(title);
     npcLabel->SetText("");
@@ -117,10 +124,12 @@ void InRunEventPanel::Fill(std::string_view title, std::string_view description,
     declineButton->Object().SetActive(false);
 }
 
-void InRunEventPanel::ShowOffer(const InRunEventDefinition* definition, std::function<void()> accept, std::function<void()> decline) {
+void InRunEventPanel::ShowOffer(const InRunEventDefinition* definition, std::function<void()> accept,
+                                std::function<void()> decline) {
     if (!definition) return;
     Fill(definition->NpcName(), "", definition, kPlainCard, "UI_AcceptTask");
-    objectiveLabel->SetText(Texts::Get("UI_ObjectiveSummary", {definition->ObjectiveMaxHp, definition->RequiredSurvivalRounds}));
+    objectiveLabel->SetText(
+        Texts::Get("UI_ObjectiveSummary", {definition->ObjectiveMaxHp, definition->RequiredSurvivalRounds}));
     declineLabel->SetText(Texts::Get("UI_DeclineTask"));
     declineButton->Object().SetActive(decline && definition->CanDecline);
     acceptCallback_ = std::move(accept);
@@ -136,7 +145,8 @@ void InRunEventPanel::ShowResult(std::string_view message, bool isSuccess) {
 
 void InRunEventPanel::ShowNpcDialogue(const InRunEventDefinition* definition) {
     if (!definition) return;
-    Fill(definition->NpcName(), InRunEventDefinition::GetFirstDialogueGroup(definition->GetCampDialogueGroups()).NpcText, definition,
+    Fill(definition->NpcName(),
+         InRunEventDefinition::GetFirstDialogueGroup(definition->GetCampDialogueGroups()).NpcText, definition,
          kPlainCard, "UI_Leave");
     Show();
 }

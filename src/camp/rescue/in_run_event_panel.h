@@ -14,7 +14,8 @@ class Sprite;
 
 namespace game {
 
-// The card that offers a rescue, reports how one went, or shows somebody's line. It locks the field while it is up.
+// The card that offers a rescue, reports how one went, or shows somebody's line. It locks the field while it
+// is up.
 class InRunEventPanel : public Component {
 public:
     Ref<Label> titleLabel, npcLabel, descriptionLabel, objectiveLabel;
@@ -25,7 +26,8 @@ public:
     // The scene's one, which is made when it is first needed.
     static InRunEventPanel& Instance();
 
-    void ShowOffer(const InRunEventDefinition* definition, std::function<void()> accept, std::function<void()> decline);
+    void ShowOffer(const InRunEventDefinition* definition, std::function<void()> accept,
+                   std::function<void()> decline);
     void ShowResult(std::string_view message, bool isSuccess);
     void ShowNpcDialogue(const InRunEventDefinition* definition);
     void Show();
@@ -38,8 +40,8 @@ public:
 
 private:
     // Leaves one button and no callbacks.
-    void Fill(std::string_view title, std::string_view description, const InRunEventDefinition* pictured, const Color& card,
-              std::string_view buttonKey);
+    void Fill(std::string_view title, std::string_view description, const InRunEventDefinition* pictured,
+              const Color& card, std::string_view buttonKey);
     void CloseAndCall(std::function<void()> callback);
 
     std::function<void()> acceptCallback_, declineCallback_;

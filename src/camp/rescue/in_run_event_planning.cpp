@@ -19,10 +19,11 @@ constexpr float BasementAvoidanceClearance = 0.45f, PathVisibilityInset = 0.01f;
 // From the board's edge to where the newcomer stops to speak, and from there to where it appears.
 constexpr float kEdgeGap = 0.3f, kEntryDistance = 5;
 
-std::int32_t AllocateTriggerWave(const InRunEventDefinition& definition, const std::vector<ScheduledInRunEventState>& schedule,
-                                 Random& random) {
+std::int32_t AllocateTriggerWave(const InRunEventDefinition& definition,
+                                 const std::vector<ScheduledInRunEventState>& schedule, Random& random) {
     const auto isUsedWithin = [&](std::int32_t wave, std::int32_t distance) {
-        return std::ranges::any_of(schedule, [&](const auto& entry) { return std::abs(entry.TriggerWave - wave) <= distance; });
+        return std::ranges::any_of(
+            schedule, [&](const auto& entry) { return std::abs(entry.TriggerWave - wave) <= distance; });
     };
     const std::int32_t low = std::max(1, definition.MinimumWave);
     std::vector<std::int32_t> free;
@@ -56,8 +57,8 @@ std::uint32_t Planning::StableHash(std::string_view text) {
     return hash;
 }
 
-std::vector<ScheduledInRunEventState> Planning::BuildGuaranteedSchedule(const InRunEventPermanentState& progress,
-                                                                        const InRunEventRunState& run, std::int32_t seed) {
+std::vector<ScheduledInRunEventState> Planning::BuildGuaranteedSchedule(
+    const InRunEventPermanentState& progress, const InRunEventRunState& run, std::int32_t seed) {
     Random random(static_cast<std::uint32_t>(seed));
     std::vector<ScheduledInRunEventState> schedule;
     for (const InRunEventDefinition& definition : InRunEventCatalog::All())
@@ -69,24 +70,28 @@ std::vector<ScheduledInRunEventState> Planning::BuildGuaranteedSchedule(const In
 
 // ---- where
 
-std::optional<std::vector<GridUnit*>> Planning::TryCollectOccupants(const InRunEventDefinition& definition, Placement placement) {
+std::optional<std::vector<GridUnit*>> Planning::TryCollectOccupants(const InRunEventDefinition& definition,
+                                                                    Placement placement) {
     const GridMapManager* map = GridMapManager::TryGetExisting();
     if (!map) return {};
     const Vector2Int size = SizeOf(definition, placement.RotationTimes);
     std::vector<GridUnit*> occupants;
     for (std::int32_t i = 0; i < size.x * size.y; ++i) {
-        const GridTile* tile = map->GetTileByGridPos(placement.BasePosition + Vector2Int{i % size.x, i / size.x});
+        const GridTile* tile =
+            map->GetTileByGridPos(placement.BasePosition + Vector2Int{i % size.x, i / size.x});
         if (!tile) return {};
         GridUnit* unit = tile->gridUnit.Get();
         if (!unit) continue;
-        if (EventObjectiveGridUnit::Is(unit) || (unit->UnitType() != GridUnitType::Tower && unit->UnitType() != GridUnitType::Prop))
+        if (EventObjectiveGridUnit::Is(unit) ||
+            (unit->UnitType() != GridUnitType::Tower && unit->UnitType() != GridUnitType::Prop))
             return {};
         if (std::ranges::find(occupants, unit) == occupants.end()) occupants.push_back(unit);
     }
     return occupants;
 }
 
-std::optional<Planning::Placement> Planning::TryFindProtectedPlacement(const InRunEventDefinition& definition, std::int32_t seed) {
+std::optional<Planning::Placement> Planning::TryFindProtectedPlacement(const InRunEventDefinition& definition,
+                                                                       std::int32_t seed) {
     const GridMapManager* map = GridMapManager::TryGetExisting();
     if (!map) return {};
     std::optional<Placement> best;
@@ -100,9 +105,10 @@ std::optional<Planning::Placement> Planning::TryFindProtectedPlacement(const InR
                 const Placement placement{{x, y}, turns};
                 const auto occupants = TryCollectOccupants(definition, placement);
                 if (!occupants) continue;
-                const std::tuple rank{occupants->size(), -std::min({x, y, room.x - x, room.y - y}),
-                                      (placement.BasePosition.ToFloat() - room.ToFloat() / 2).SquaredLength(),
-                                      StableHash(Format("{0}:{1}:{2}:{3}:{4}", definition.EventId, x, y, turns, seed))};
+                const std::tuple rank{
+                    occupants->size(), -std::min({x, y, room.x - x, room.y - y}),
+                    (placement.BasePosition.ToFloat() - room.ToFloat() / 2).SquaredLength(),
+                    StableHash(Format("{0}:{1}:{2}:{3}:{4}", definition.EventId, x, y, turns, seed))};
                 if (best && rank >= bestRank) continue;
                 best = placement;
                 bestRank = rank;
@@ -112,26 +118,30 @@ std::optional<Planning::Placement> Planning::TryFindProtectedPlacement(const InR
 }
 
 // Nobody comes from the top.
-std::optional<Planning::Entrance> Planning::TryResolvePresentationPositions(const InRunEventDefinition& definition,
-                                                                            Placement placement) {
+std::optional<Planning::Entrance> Planning::TryResolvePresentationPositions(
+    const InRunEventDefinition& definition, Placement placement) {
     constexpr Vector2 kSides[] = {{-1, 0}, {1, 0}, {0, -1}};
     const GridMapManager* map = GridMapManager::TryGetExisting();
     if (!map || !map->GetTileByGridPos(placement.BasePosition)) return {};
     const Vector2Int cell = placement.BasePosition;
-    const Vector2 side =
-        kSides[StableHash(Format("{0}:({1}, {2}):{3}", definition.EventId, cell.x, cell.y, placement.RotationTimes)) % std::size(kSides)];
-    const Vector2 first = map->GridPosToWorldPos({0, 0}), last = map->GridPosToWorldPos(map->mapSize - Vector2Int{1, 1});
+    const Vector2 side = kSides[StableHash(Format("{0}:({1}, {2}):{3}", definition.EventId, cell.x, cell.y,
+                                                  placement.RotationTimes)) %
+                                std::size(kSides)];
+    const Vector2 first = map->GridPosToWorldPos({0, 0}),
+                  last = map->GridPosToWorldPos(map->mapSize - Vector2Int{1, 1});
     const float halfExtent = std::abs(Dot(last - first, side)) / 2 + 0.5f;
     const Vector2 edge = (first + last) / 2 + side * (halfExtent + kEdgeGap);
     const Vector2Int farCell = cell + SizeOf(definition, placement.RotationTimes) - Vector2Int{1, 1};
-    return Entrance{edge + side * kEntryDistance, edge, (map->GridPosToWorldPos(cell) + map->GridPosToWorldPos(farCell)) / 2};
+    return Entrance{edge + side * kEntryDistance, edge,
+                    (map->GridPosToWorldPos(cell) + map->GridPosToWorldPos(farCell)) / 2};
 }
 
 // ---- around the dragon
 
 std::optional<Rect> Planning::TryGetBasementAvoidanceBounds() {
     GameBlackBoard* board = GameBlackBoard::TryGetExisting();
-    const SceneObject* dragon = board ? board->GetGameData<SceneObject>(EGameData::BasementTower_GO) : nullptr;
+    const SceneObject* dragon =
+        board ? board->GetGameData<SceneObject>(EGameData::BasementTower_GO) : nullptr;
     if (!dragon) return {};
     std::optional<std::pair<Vector2, Vector2>> corners;
     const auto include = [&](Vector2 center, Vector2 extents) {
@@ -148,7 +158,8 @@ std::optional<Rect> Planning::TryGetBasementAvoidanceBounds() {
         include(collider->WorldBounds().Center(), collider->WorldBounds().Extents());
     }
     const auto* unit = dragon->TryGet<GridUnit>();
-    if (const SpriteRenderer* outline = !corners && unit && unit->CellsGroup() ? unit->CellsGroup()->SR() : nullptr)
+    if (const SpriteRenderer* outline =
+            !corners && unit && unit->CellsGroup() ? unit->CellsGroup()->SR() : nullptr)
         include(outline->Bounds().center.XY(), outline->Bounds().extents.XY());
     if (!corners) return {};
     const Vector2 margin = Vector2::One() * BasementAvoidanceClearance;
@@ -179,19 +190,23 @@ std::vector<Vector2> Planning::BuildAvoidancePath(Vector2 start, Vector2 target,
                                {{avoided.XMax(), avoided.y}}}};
     const Node& goal = nodes[1];
     for (;;) {
-        Node& nearest = *std::ranges::min_element(nodes, {}, [](const Node& node) { return std::pair{node.isVisited, node.distance}; });
+        Node& nearest = *std::ranges::min_element(nodes, {}, [](const Node& node) {
+            return std::pair{node.isVisited, node.distance};
+        });
         if (&nearest == &goal || !std::isfinite(nearest.distance)) break;
         nearest.isVisited = true;
         for (Node& node : nodes) {
             const float distance = nearest.distance + Distance(nearest.position, node.position);
-            if (node.isVisited || node.distance <= distance + 0.0001f || SegmentCrossesRectInterior(nearest.position, node.position, avoided))
+            if (node.isVisited || node.distance <= distance + 0.0001f ||
+                SegmentCrossesRectInterior(nearest.position, node.position, avoided))
                 continue;
             node.distance = distance;
             node.previous = &nearest;
         }
     }
     std::vector<Vector2> path;
-    for (const Node* node = &goal; node->previous; node = node->previous) path.insert(path.begin(), node->position);
+    for (const Node* node = &goal; node->previous; node = node->previous)
+        path.insert(path.begin(), node->position);
     return path;
 }
 

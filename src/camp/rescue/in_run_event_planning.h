@@ -22,13 +22,16 @@ struct InRunEventPlanning {
 
     static std::uint32_t StableHash(std::string_view text);
     // Sorted by wave. Events keep two waves apart where their ranges allow.
-    static std::vector<ScheduledInRunEventState> BuildGuaranteedSchedule(const InRunEventPermanentState& progress,
-                                                                         const InRunEventRunState& run, std::int32_t seed);
+    static std::vector<ScheduledInRunEventState> BuildGuaranteedSchedule(
+        const InRunEventPermanentState& progress, const InRunEventRunState& run, std::int32_t seed);
     // It prefers few units to move, then depth in the board, then the middle.
-    static std::optional<Placement> TryFindProtectedPlacement(const InRunEventDefinition& definition, std::int32_t seed);
+    static std::optional<Placement> TryFindProtectedPlacement(const InRunEventDefinition& definition,
+                                                              std::int32_t seed);
     // The towers and genes that stand there; none when anything else does, or a cell is off the board.
-    static std::optional<std::vector<GridUnit*>> TryCollectOccupants(const InRunEventDefinition& definition, Placement placement);
-    static std::optional<Entrance> TryResolvePresentationPositions(const InRunEventDefinition& definition, Placement placement);
+    static std::optional<std::vector<GridUnit*>> TryCollectOccupants(const InRunEventDefinition& definition,
+                                                                     Placement placement);
+    static std::optional<Entrance> TryResolvePresentationPositions(const InRunEventDefinition& definition,
+                                                                   Placement placement);
 
     static std::optional<Rect> TryGetBasementAvoidanceBounds();
     // The points after the start, over the corners of what is in the way. Empty when there is no way.

@@ -15,6 +15,7 @@
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
 #include "testing/play_run.h"
+#include "tutorials/guide_system_toggle_resolver.h"
 
 #include <gmock/gmock.h>
 
@@ -26,8 +27,10 @@ using testing::ElementsAre;
 
 TEST(RescuePath, GoesOverCornersOnlyWhenItMust) {
     const Rect dragon{-1, -1, 2, 2};
-    EXPECT_THAT(Planning::BuildAvoidancePath({-5, 0.995f}, {5, 0.995f}, dragon), ElementsAre(Vector2{5, 0.995f}));
-    EXPECT_THAT(Planning::BuildAvoidancePath({-5, 0.5f}, {2, 0.5f}, dragon), ElementsAre(Vector2{-1, 1}, Vector2{1, 1}, Vector2{2, 0.5f}));
+    EXPECT_THAT(Planning::BuildAvoidancePath({-5, 0.995f}, {5, 0.995f}, dragon),
+                ElementsAre(Vector2{5, 0.995f}));
+    EXPECT_THAT(Planning::BuildAvoidancePath({-5, 0.5f}, {2, 0.5f}, dragon),
+                ElementsAre(Vector2{-1, 1}, Vector2{1, 1}, Vector2{2, 0.5f}));
     EXPECT_THAT(Planning::BuildAvoidancePath({-5, 0}, {0, 0}, dragon), ElementsAre());
 }
 
@@ -36,7 +39,9 @@ protected:
     void SetUp() override { StartOnOpenBoard(*this); }
 
     InRunEventManager& Events() { return Find<InRunEventManager>(); }
-    InRunEventLifecycle Outcome() { return static_cast<InRunEventLifecycle>(Events().RunState()->ScheduledEvents.at(0).Lifecycle); }
+    InRunEventLifecycle Outcome() {
+        return static_cast<InRunEventLifecycle>(Events().RunState()->ScheduledEvents.at(0).Lifecycle);
+    }
 
     // Wins the first fight, after which the event is due.
     void Begin(const std::string& eventId) {
@@ -44,10 +49,7 @@ protected:
         ASSERT_TRUE(Events().DebugForceSchedule(eventId, 2, message));
         StartFight(*this);
         WinFight(*this);
-        for (int tries = 0; tries < 10 && LevelManager::CurrentState() != LevelState::Event; ++tries) {
-            Run(1);
-            Find<LevelManager>().NextState();
-        }
+        PlayToState(*this, LevelState::Event);
         ASSERT_EQ(LevelManager::CurrentState(), LevelState::Event);
     }
 
@@ -58,6 +60,7 @@ protected:
     }
 
     void QuitAndContinue() {
+        GuideSystemToggleResolver::MarkTutorialCompletedAndSave();
         Quit();
         Start({.scene = "MainMenu"});
         SaveManager::Instance()->ContinueGame();
@@ -115,7 +118,8 @@ TEST_F(Rescue, OnlyMonstersHurtAndTheBeatenOneFlees) {
     DamageInfo friendly = EnemyHit(5), deadly = EnemyHit(cook->MaxHp() + 7), late = EnemyHit(5);
     friendly.sourceObj = DragonUnit().Object();
     EXPECT_EQ(cook->TakeCombatDamageWithResult(friendly), HostDamageResult{});
-    EXPECT_EQ(cook->TakeCombatDamageWithResult(deadly), (HostDamageResult{cook->MaxHp() + 7, cook->MaxHp(), true, true}));
+    EXPECT_EQ(cook->TakeCombatDamageWithResult(deadly),
+              (HostDamageResult{cook->MaxHp() + 7, cook->MaxHp(), true, true}));
     EXPECT_EQ(cook->TakeCombatDamageWithResult(late), HostDamageResult{});
     EXPECT_EQ(Outcome(), InRunEventLifecycle::Failed);
     EXPECT_EQ(UnitOnCell(cells[0]), nullptr);
@@ -180,7 +184,8 @@ TEST_F(Rescue, EventsAreScheduledApartWithinTheirWavesAndEverybodyHasWordsAndAPi
         }
     }
     for (const InRunEventDefinition& event : InRunEventCatalog::All()) {
-        EXPECT_FALSE(event.GetIntroDialogueGroups().empty() || event.GetSuccessDialogueGroups().empty()) << event.EventId;
+        EXPECT_FALSE(event.GetIntroDialogueGroups().empty() || event.GetSuccessDialogueGroups().empty())
+            << event.EventId;
         EXPECT_NE(InRunEventNpcVisualCatalog::Get(event.NpcId), nullptr) << event.EventId;
     }
 }

@@ -33,7 +33,7 @@ protected:
         Run(1.5);
     }
 
-    // It neither walks nor dies.
+    // It stands still and outlasts any hit, until it decays after some seconds.
     EnemyBase& PutDummy(Vector2 position) {
         EnemyBase& dummy = PutEnemy(*this, "EnemyBody", position);
         dummy.FillHpTo(100000);
@@ -131,11 +131,17 @@ TEST_F(Guards, MarshalsAndTheEffigyDoTheirOwn) {
     TowerBase& blast = Put("T_BlastMarshal", {0, 2});
     Put("T_FrostEffigy", {0, 4});
     Fight({5, -1});
-    EnemyBase& dummy = PutDummy({8, 0});
+    EnemyBase& dummy = PutEnemy(*this, "Knight", {6.5f, 0});
+    dummy.FillHpTo(100000);
     std::vector<DamageInfo> hits;
     const Subscription recording = Record(dummy, blast, hits);
     EXPECT_TRUE(RunUntil([&] { return dummy.HasFrozenStatus(); }));
-    EXPECT_TRUE(RunUntil([&] { return bastion.Armor() > 0; }, 20));
+    // The armor comes by chance, so the knight is held in range for a long time.
+    const auto isArmored = [&] {
+        dummy.Transform().SetPosition(Vector3{6.5f, 0, 0});
+        return bastion.Armor() > 0;
+    };
+    EXPECT_TRUE(RunUntil(isArmored, 40));
     EXPECT_TRUE(
         RunUntil([&] { return std::ranges::count(hits, DamageType::Fire, &DamageInfo::damageType) > 0; }));
 }

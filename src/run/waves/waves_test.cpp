@@ -33,9 +33,10 @@ protected:
 };
 
 TEST_F(Waves, PointsSpawnOnTimeOffTheBoard) {
-    StartWaveOf(*this, {Point("Common", 3, 0, 1), Point("Archer", 2, 1.5f, 0)});
+    StartWaveOf(*this, {Point("Common", 3, 0, 1), Point("Archer", 2, 2.5f, 0)});
     const auto count = [](const char* id) { return EnemiesOnField(id).size(); };
-    Run(WaveManager::CombatStartDelay - 0.1);
+    // The first of a point comes one interval after its wait.
+    Run(WaveManager::CombatStartDelay + 0.9);
     EXPECT_EQ(count(""), 0u);
     Run(0.3);
     ASSERT_EQ(count("Common"), 1u);

@@ -159,7 +159,8 @@ GridUnit* RiderChargeAttackStrategy::FindRiderChargeTarget() const {
         for (int y = -kSearchCells; y <= kSearchCells; ++y) {
             const GridTile* tile = grid->GetTileByGridPos(cell + Vector2Int{x, y});
             GridUnit* unit = tile ? tile->gridUnit.Get() : nullptr;
-            if (!unit || EventObjectiveGridUnit::Is(unit) || (unit->UnitType() != GridUnitType::Tower && unit->UnitType() != GridUnitType::Prop))
+            if (!unit || EventObjectiveGridUnit::Is(unit) ||
+                (unit->UnitType() != GridUnitType::Tower && unit->UnitType() != GridUnitType::Prop))
                 continue;
             const Vector2 offset = unit->GetPosition() - position;
             const float distance = offset.Length(), alignment = Dot(forward, offset.Normalized());

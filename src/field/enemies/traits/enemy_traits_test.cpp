@@ -13,6 +13,7 @@
 #include "field/physics2d/light_collider.h"
 #include "mechanics/towers/guard_commander_mark_service.h"
 #include "mechanics/weight/weight_manager.h"
+#include "run/waves/wave_manager.h"
 #include "testing/play_enemies.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
@@ -238,6 +239,7 @@ TEST_F(EnemyTraits, AttacksCutArmorAndWeight) {
     ASSERT_TRUE(RunUntil([&] { return dragon.Armor() < 42; }));
     EXPECT_EQ(dragon.Armor(), 50 - 1 - 8);
     blade.Recycle();
+    Step(5);
     dragon.SetArmor(0);
     KnightWith("IronCutting", {1.4f, 0});
     ASSERT_TRUE(RunUntil([&] { return WeightManager::GetWeight(&dragon.Object()) < weight; }));
@@ -258,6 +260,7 @@ TEST_F(EnemyTraits, DeathsLeaveACorpseADebtAndBrokenArmor) {
 
     KnightWith("Plunder").Dead();
     EXPECT_EQ(VirtualCoinManager::TotalVirtualCoin(), -3);
+    Run(WaveManager::CombatStartDelay + 0.1);
     WinFight(*this);
     EXPECT_EQ(VirtualCoinManager::TotalVirtualCoin(), 0);
     for (const EnemyBase* left : EnemiesOnField())
