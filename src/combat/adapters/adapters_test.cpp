@@ -27,7 +27,8 @@ std::string FailureOf(Task<T> task) {
 
 TEST(GameplayInput, WaitsEndNewestFirstAndOneBegunMeanwhileStays) {
     struct Waiter {
-        static Task<> Twice(GameplayInputSource* source, char name, std::string* order, CancellationToken token) {
+        static Task<> Twice(GameplayInputSource* source, char name, std::string* order,
+                            CancellationToken token) {
             for (int turn = 0; turn < 2; ++turn) {
                 co_await source->WaitInputAsync({1, 0, 1}, GameplayInputId(3), token);
                 *order += name;
@@ -59,7 +60,8 @@ TEST(CatalogAuthoring, AllProblemsAreToldAtOnce) {
     std::vector<std::string> problems;
     asset.Validate(problems);
     EXPECT_EQ(problems, (std::vector<std::string>{"Gameplay Tag[1] 为空。", "重复的 Gameplay Cue：Spark",
-                                                  "Attribute Speed 的 Minimum 大于 Maximum。", "Effect[0] 资产为空。"}));
+                                                  "Attribute Speed 的 Minimum 大于 Maximum。",
+                                                  "Effect[0] 资产为空。"}));
     EXPECT_THROW(asset.BuildCatalogs(), Error);
 }
 
@@ -72,7 +74,8 @@ protected:
     void MeetAnEnemy() {
         StartOnOpenBoard(*this);
         StartFight(*this);
-        enemy_ = SpawnManager::Instance()->SpawnEnemy("Strong", DragonUnit().Transform().Position() + Vector3{9, 0});
+        enemy_ = SpawnManager::Instance()->SpawnEnemy("Strong",
+                                                      DragonUnit().Transform().Position() + Vector3{9, 0});
         Run(1);
         target_ = Map().GetEntity(&enemy_->Object());
         dragon_ = Map().GetEntity(&DragonUnit().Object());
@@ -87,10 +90,17 @@ protected:
 TEST_F(AdaptersInPlay, AProjectileIsAwaitedToItsHitAndItsEnd) {
     MeetAnEnemy();
     ProjectileCatalogAsset catalog;
-    catalog.entries = {{1, Load<BulletTemplateAsset>("Prefabs/Bullet/Bullet"), UnitStandPoint::Player, -1, "Test"}};
+    catalog.entries = {
+        {1, Load<BulletTemplateAsset>("SO/BulletRuntime/Templates/Projectile/Bullet_RuntimeTemplate"),
+         UnitStandPoint::Player, -1, "Test"}};
     const auto service = std::make_shared<ProjectileService>(*Session().World(), Map(), catalog);
-    GameplayProjectileSpawnRequest shot{.projectileId = ProjectileId(2), .source = dragon_, .target = target_,
-                                        .position = EnemyPosition() - Vector2{2, 0}, .direction = {1, 0}, .speed = 10, .baseDamage = 3};
+    GameplayProjectileSpawnRequest shot{.projectileId = ProjectileId(2),
+                                        .source = dragon_,
+                                        .target = target_,
+                                        .position = EnemyPosition() - Vector2{2, 0},
+                                        .direction = {1, 0},
+                                        .speed = 10,
+                                        .baseDamage = 3};
     EXPECT_FALSE(service->Spawn(shot).IsValid());
     shot.projectileId = ProjectileId(1);
     const ProjectileHandle first = service->Spawn(shot);
@@ -119,11 +129,17 @@ TEST_F(AdaptersInPlay, ShapesFindAnEnemyOnceAndTheMotorCarriesIt) {
         Shape shape;
         Vector2 direction;
         bool finds;
-    } cases[] = {{Shape::Circle, {}, true},     {Shape::Nearest, {}, true}, {Shape::Sector, {}, true},
+    } cases[] = {{Shape::Circle, {}, true},      {Shape::Nearest, {}, true}, {Shape::Sector, {}, true},
                  {Shape::Sector, {0, 1}, false}, {Shape::Ray, {2, 0}, true}, {Shape::Ray, {-1, 0}, false}};
     for (const auto& [shape, direction, finds] : cases) {
-        TargetQuery2DRequest request{.shape = shape, .center = EnemyPosition() - Vector2{1.5f, 0}, .direction = direction, .size = {0, 1.2f},
-                                     .radius = 2, .angle = 90, .distance = 2, .layerMask = 1 << enemy_->Object().Layer()};
+        TargetQuery2DRequest request{.shape = shape,
+                                     .center = EnemyPosition() - Vector2{1.5f, 0},
+                                     .direction = direction,
+                                     .size = {0, 1.2f},
+                                     .radius = 2,
+                                     .angle = 90,
+                                     .distance = 2,
+                                     .layerMask = 1 << enemy_->Object().Layer()};
         std::array<EntityHandle, 4> found;
         EXPECT_EQ(targets.Query(request, found), finds ? 1 : 0) << static_cast<int>(shape);
         request.source = target_;
@@ -132,7 +148,8 @@ TEST_F(AdaptersInPlay, ShapesFindAnEnemyOnceAndTheMotorCarriesIt) {
 
     LightBodyMovementMotor2D motor(Map());
     const Vector2 goal = EnemyPosition() + Vector2{0, 3};
-    Task<EntityHandle> seen = targets.WaitTargetAsync({.center = goal, .radius = 1, .layerMask = 1 << enemy_->Object().Layer()}, {});
+    Task<EntityHandle> seen = targets.WaitTargetAsync(
+        {.center = goal, .radius = 1, .layerMask = 1 << enemy_->Object().Layer()}, {});
     EXPECT_EQ(motor.MoveToAsync({target_, goal, 0}, {}).Status(), TaskStatus::Faulted);
     const Task<> move = motor.MoveToAsync({target_, goal, 6, true}, {});
     EXPECT_FALSE(seen.IsCompleted());
@@ -151,7 +168,8 @@ TEST_F(AdaptersInPlay, ACueComesBackAsNewOrGoesWithItsUnit) {
     const GameplayCueRequest spark{.cueId = catalog.Register("Spark")};
     const GameplayCuePrefabDefinition definition{"Spark", &look, 1, true};
     TestClock clock;
-    PooledGameplayCueService cues(catalog, {&definition, 1}, clock, [&](EntityHandle) { return &unit.Transform(); });
+    PooledGameplayCueService cues(catalog, {&definition, 1}, clock,
+                                  [&](EntityHandle) { return &unit.Transform(); });
     cues.Execute(spark);
     const Ref<SpriteRenderer> shown = unit.GetAllBelow<SpriteRenderer>().at(0);
     shown->SetFlipX(true);

@@ -59,7 +59,8 @@ void GameplayCatalogAuthoringAsset::Validate(Problems& problems) const {
             problems.push_back(Format("Attribute[{0}] 的 AssetId 为空。", index));
         else if (!seen.insert(entry.AssetId).second)
             problems.push_back("重复的 Attribute AssetId：" + entry.AssetId);
-        if (entry.Minimum > entry.Maximum) problems.push_back("Attribute " + entry.AssetId + " 的 Minimum 大于 Maximum。");
+        if (entry.Minimum > entry.Maximum)
+            problems.push_back("Attribute " + entry.AssetId + " 的 Minimum 大于 Maximum。");
     }
     ValidateAssets(effects, "Effect", problems);
     ValidateAssets(abilities, "Ability", problems);
@@ -72,7 +73,8 @@ std::shared_ptr<GameplayCatalogSet> GameplayCatalogAuthoringAsset::BuildCatalogs
     auto catalogs = std::make_shared<GameplayCatalogSet>();
     for (const std::string& tag : gameplayTags) catalogs->tags.Register(tag);
     for (const GameplayAttributeAuthoringEntry& entry : attributes)
-        catalogs->attributes.Register({entry.AssetId, entry.Minimum, entry.Maximum, false, -std::numeric_limits<float>::infinity(), false});
+        catalogs->attributes.Register({entry.AssetId, entry.Minimum, entry.Maximum, false,
+                                       -std::numeric_limits<float>::infinity(), false});
     for (const std::string& cue : cueAssetIds) catalogs->cues.Register(cue);
     for (const auto& effect : effects) catalogs->effects.Register(effect->CreateDefinition(*catalogs));
     for (const auto& ability : abilities) catalogs->abilities.Register(ability->CreateDefinition(*catalogs));

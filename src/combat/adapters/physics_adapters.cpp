@@ -33,34 +33,43 @@ bool Holds(const TargetQuery2DRequest& request, Vector2 offset) {
                along >= std::cos(request.angle / 2 * kRadiansInDegree) * std::sqrt(square);
     if (request.shape != Shape::Ray) return true;
     const Vector2 aside = offset - DirectionOf(request) * along;
-    return along >= 0 && along <= request.distance && Dot(aside, aside) <= RayWidth(request) * RayWidth(request) / 4;
+    return along >= 0 && along <= request.distance &&
+           Dot(aside, aside) <= RayWidth(request) * RayWidth(request) / 4;
 }
 
 }  // namespace
 
 // ---- targets
 
-LightPhysicsTargetQuery2D::LightPhysicsTargetQuery2D(LightPhysicsQueries& queries, const GameplayEntityMap& entityMap,
+LightPhysicsTargetQuery2D::LightPhysicsTargetQuery2D(LightPhysicsQueries& queries,
+                                                     const GameplayEntityMap& entityMap,
                                                      float defaultWaitPollingInterval)
-    : queries_(queries), entityMap_(entityMap),
+    : queries_(queries),
+      entityMap_(entityMap),
       defaultWaitPollingInterval_(std::max(kShortestPollingInterval, defaultWaitPollingInterval)) {}
 
 void LightPhysicsTargetQuery2D::Overlap(const TargetQuery2DRequest& request) {
     queryResults_.clear();
     const LayerMask layers(static_cast<std::uint32_t>(request.layerMask));
-    if (request.shape == Shape::Box) return queries_.OverlapBox(request.center, request.size, request.angle, layers, queryResults_);
-    if (request.shape != Shape::Ray) return queries_.OverlapCircle(request.center, request.radius, layers, queryResults_);
+    if (request.shape == Shape::Box)
+        return queries_.OverlapBox(request.center, request.size, request.angle, layers, queryResults_);
+    if (request.shape != Shape::Ray)
+        return queries_.OverlapCircle(request.center, request.radius, layers, queryResults_);
     const Vector2 direction = DirectionOf(request);
     const float length = std::max(0.0f, request.distance);
     queries_.OverlapBox(request.center + direction * (length / 2), {length, RayWidth(request)},
                         std::atan2(direction.y, direction.x) / kRadiansInDegree, layers, queryResults_);
 }
 
-std::int32_t LightPhysicsTargetQuery2D::Query(const TargetQuery2DRequest& request, std::span<EntityHandle> results) {
+std::int32_t LightPhysicsTargetQuery2D::Query(const TargetQuery2DRequest& request,
+                                              std::span<EntityHandle> results) {
     if (results.empty()) ThrowArgument("目标查询结果缓冲区不能为空。", "results");
     queries_.BeginBatch();
     Overlap(request);
-    const std::size_t limit = request.maximumResults < 1 ? results.size() : std::min(results.size(), static_cast<std::size_t>(request.maximumResults));
+    const std::size_t limit =
+        request.maximumResults < 1
+            ? results.size()
+            : std::min(results.size(), static_cast<std::size_t>(request.maximumResults));
     std::size_t count = 0;
     float nearest = std::numeric_limits<float>::infinity();
     for (const Ref<LightCollider2D>& collider : queryResults_) {
@@ -82,8 +91,10 @@ std::int32_t LightPhysicsTargetQuery2D::Query(const TargetQuery2DRequest& reques
     return static_cast<std::int32_t>(count);
 }
 
-Task<EntityHandle> LightPhysicsTargetQuery2D::WaitTargetAsync(TargetQuery2DRequest request, CancellationToken token) {
-    const float interval = request.waitPollingInterval > 0 ? request.waitPollingInterval : defaultWaitPollingInterval_;
+Task<EntityHandle> LightPhysicsTargetQuery2D::WaitTargetAsync(TargetQuery2DRequest request,
+                                                              CancellationToken token) {
+    const float interval =
+        request.waitPollingInterval > 0 ? request.waitPollingInterval : defaultWaitPollingInterval_;
     for (EntityHandle found;;) {
         token.ThrowIfCancelled();
         if (Query(request, {&found, 1}) > 0) co_return found;

@@ -13,7 +13,9 @@
 
 namespace game {
 
-REGISTER_TYPE(GameplayCueView).Field("particles", &GameplayCueView::particles).Field("sounds", &GameplayCueView::sounds);
+REGISTER_TYPE(GameplayCueView)
+    .Field("particles", &GameplayCueView::particles)
+    .Field("sounds", &GameplayCueView::sounds);
 REGISTER_TYPE(GameplayCuePrefabDefinition)
     .Field("Id", &GameplayCuePrefabDefinition::Id)
     .Field("Prefab", &GameplayCuePrefabDefinition::Prefab)
@@ -26,7 +28,8 @@ using Restorers = std::vector<std::function<void()>>;
 
 void NotePlaces(SceneObject& part, Restorers& restorers) {
     const Transform& place = part.Transform();
-    restorers.push_back([part = Ref(&part), position = place.LocalPosition(), rotation = place.LocalRotation(), scale = place.LocalScale()] {
+    restorers.push_back([part = Ref(&part), position = place.LocalPosition(),
+                         rotation = place.LocalRotation(), scale = place.LocalScale()] {
         if (!part) return;
         part->Transform().SetLocalPosition(position);
         part->Transform().SetLocalRotation(rotation);
@@ -38,8 +41,10 @@ void NotePlaces(SceneObject& part, Restorers& restorers) {
 void NoteLook(SpriteRenderer& it, Restorers& restorers) {
     PropertySet properties;
     it.ReadProperties(properties);
-    restorers.push_back([renderer = Ref(&it), properties, color = it.Color(), material = Ref(it.AssignedMaterial()), sprite = Ref(it.Sprite()),
-                         layer = it.SortingLayer(), order = it.SortingOrder(), isEnabled = it.IsEnabled(), flipX = it.FlipX(), flipY = it.FlipY()] {
+    restorers.push_back([renderer = Ref(&it), properties, color = it.Color(),
+                         material = Ref(it.AssignedMaterial()), sprite = Ref(it.Sprite()),
+                         layer = it.SortingLayer(), order = it.SortingOrder(), isEnabled = it.IsEnabled(),
+                         flipX = it.FlipX(), flipY = it.FlipY()] {
         if (!renderer) return;
         renderer->SetColor(color);
         renderer->SetSharedMaterial(material);
@@ -64,7 +69,8 @@ void Discard(const Ref<GameplayCueView>& view) {
 void GameplayCueView::Initialize() {
     if (!restorers_.empty()) return;
     NotePlaces(Object(), restorers_);
-    for (SpriteRenderer* renderer : Object().GetAllBelow<SpriteRenderer>(true)) NoteLook(*renderer, restorers_);
+    for (SpriteRenderer* renderer : Object().GetAllBelow<SpriteRenderer>(true))
+        NoteLook(*renderer, restorers_);
 }
 
 void GameplayCueView::Play() {
@@ -80,16 +86,20 @@ void GameplayCueView::ResetForPool() {
 
 // ---- the service
 
-PooledGameplayCueService::PooledGameplayCueService(const GameplayCueCatalog& catalog, std::span<const GameplayCuePrefabDefinition> definitions,
+PooledGameplayCueService::PooledGameplayCueService(const GameplayCueCatalog& catalog,
+                                                   std::span<const GameplayCuePrefabDefinition> definitions,
                                                    const IGameplayClock& clock, ResolveTarget resolveTarget)
     : resolveTarget_(std::move(resolveTarget)), clock_(clock) {
     for (const GameplayCuePrefabDefinition& it : definitions) {
-        if (!it.Prefab || !it.Prefab->TryGet<GameplayCueView>() || !std::isfinite(it.ExecuteLifetime) || it.ExecuteLifetime <= 0)
+        if (!it.Prefab || !it.Prefab->TryGet<GameplayCueView>() || !std::isfinite(it.ExecuteLifetime) ||
+            it.ExecuteLifetime <= 0)
             ThrowArgument("Cue 缺少预制体或有效瞬时寿命。");
-        if (!pools_.emplace(catalog.Resolve(it.Id).value, Pool{it}).second) ThrowArgument(Format("The cue {0} is defined twice.", it.Id));
+        if (!pools_.emplace(catalog.Resolve(it.Id).value, Pool{it}).second)
+            ThrowArgument(Format("The cue {0} is defined twice.", it.Id));
     }
     for (std::int32_t id = 1; id <= catalog.Count(); ++id)
-        if (!pools_.contains(id)) ThrowArgument("已注册 Cue 没有表现定义：" + catalog.GetAssetId(GameplayCueId(id)));
+        if (!pools_.contains(id))
+            ThrowArgument("已注册 Cue 没有表现定义：" + catalog.GetAssetId(GameplayCueId(id)));
     poolRoot_ = &World::Current().Create("Gameplay Ability System Cue Pool");
     poolRoot_->SetActive(false);
 }
@@ -106,11 +116,15 @@ std::int32_t PooledGameplayCueService::Start(const GameplayCueRequest& request) 
     if (disposed_) ThrowDisposed("PooledGameplayCueService");
     const auto found = pools_.find(request.cueId.value);
     if (found == pools_.end()) ThrowArgument(Format("There is no cue {0}.", request.cueId.value));
-    if (nextHandle_ == std::numeric_limits<std::int32_t>::max()) ThrowInvalidOperation("The cue handles are used up.");
+    if (nextHandle_ == std::numeric_limits<std::int32_t>::max())
+        ThrowInvalidOperation("The cue handles are used up.");
     const std::int32_t handle = ++nextHandle_;
     Lease lease{&found->second};
-    for (auto& idle = lease.pool->Idle; !lease.view && !idle.empty(); idle.pop_back()) lease.view = idle.back();
-    if (!lease.view) lease.view = &Instantiate(*lease.pool->Definition.Prefab, {.parent = poolRoot_.Get()}).Get<GameplayCueView>();
+    for (auto& idle = lease.pool->Idle; !lease.view && !idle.empty(); idle.pop_back())
+        lease.view = idle.back();
+    if (!lease.view)
+        lease.view =
+            &Instantiate(*lease.pool->Definition.Prefab, {.parent = poolRoot_.Get()}).Get<GameplayCueView>();
     try {
         lease.view->Initialize();
         lease.view->Object().SetActive(false);
@@ -131,7 +145,8 @@ void PooledGameplayCueService::Execute(const GameplayCueRequest& request) {
 }
 
 void PooledGameplayCueService::Update(std::int32_t handle, const GameplayCueRequest& request) {
-    if (const auto found = active_.find(handle); found != active_.end() && found->second.view) Position(found->second, request);
+    if (const auto found = active_.find(handle); found != active_.end() && found->second.view)
+        Position(found->second, request);
 }
 
 void PooledGameplayCueService::Stop(std::int32_t handle, const GameplayCueRequest&) {

@@ -49,7 +49,8 @@ public:
     using ResolveTarget = std::function<Transform*(EntityHandle)>;
 
     // Each cue of the catalog needs a definition.
-    PooledGameplayCueService(const GameplayCueCatalog& catalog, std::span<const GameplayCuePrefabDefinition> definitions,
+    PooledGameplayCueService(const GameplayCueCatalog& catalog,
+                             std::span<const GameplayCuePrefabDefinition> definitions,
                              const IGameplayClock& clock, ResolveTarget resolveTarget);
     ~PooledGameplayCueService() override { Dispose(); }
 

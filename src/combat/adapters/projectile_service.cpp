@@ -66,7 +66,8 @@ ProjectileHandle ProjectileService::HandleOf(const BulletRuntime& bullet) const 
     const auto found = slotByBulletInstanceId_.find(bullet.Identity.InstanceId);
     if (found == slotByBulletInstanceId_.end()) return {};
     const ProjectileSlot& slot = slots_[static_cast<std::size_t>(found->second)];
-    return slot.BulletVersion == bullet.Identity.Version ? ProjectileHandle(found->second, slot.Generation) : ProjectileHandle();
+    return slot.BulletVersion == bullet.Identity.Version ? ProjectileHandle(found->second, slot.Generation)
+                                                         : ProjectileHandle();
 }
 
 ProjectileHandle ProjectileService::RentSlot() {
@@ -93,7 +94,8 @@ void ProjectileService::Invalidate(ProjectileHandle projectile) {
 
 ProjectileHandle ProjectileService::Spawn(const GameplayProjectileSpawnRequest& request) {
     const auto found = projectileCatalog_.find(request.projectileId.value);
-    if (disposed_ || found == projectileCatalog_.end() || !gasWorld_.Entities().IsValid(request.source)) return {};
+    if (disposed_ || found == projectileCatalog_.end() || !gasWorld_.Entities().IsValid(request.source))
+        return {};
     SceneObject* source = entityMap_.TryGetObject(request.source);
     if (!source) return {};
     const ProjectileCatalogEntry& entry = found->second;
@@ -131,11 +133,15 @@ ProjectileHandle ProjectileService::Spawn(const GameplayProjectileSpawnRequest& 
     slot.IsFromEnemy = entityMap_.TryGetEnemy(request.source) != nullptr;
     slot.HitEffects.assign(request.hitEffects.Used().begin(), request.hitEffects.Used().end());
     slotByBulletInstanceId_[slot.BulletInstanceId] = projectile.index;
-    gasWorld_.SendEvent(request.source, {.type = GameplayEventType::ProjectileSpawned, .source = request.source, .target = request.target, .projectile = projectile});
+    gasWorld_.SendEvent(request.source, {.type = GameplayEventType::ProjectileSpawned,
+                                         .source = request.source,
+                                         .target = request.target,
+                                         .projectile = projectile});
     return projectile;
 }
 
-Task<GameplayProjectileHit> ProjectileService::WaitHitAsync(ProjectileHandle projectile, CancellationToken token) {
+Task<GameplayProjectileHit> ProjectileService::WaitHitAsync(ProjectileHandle projectile,
+                                                            CancellationToken token) {
     token.ThrowIfCancelled();
     if (!Find(projectile)) ThrowInvalidOperation(kStaleHandle);
     if (hitWaiters_.Has(projectile)) ThrowInvalidOperation("同一子弹只允许一个命中等待者。");
@@ -151,11 +157,14 @@ Task<> ProjectileService::WaitEndAsync(ProjectileHandle projectile, Cancellation
 
 bool ProjectileService::End(ProjectileHandle projectile) {
     const ProjectileSlot* slot = Find(projectile);
-    return slot && slot->Bullet && slot->Bullet->Identity.Version == slot->BulletVersion && BulletWorldDriver::RequestEnd(slot->Bullet.Get());
+    return slot && slot->Bullet && slot->Bullet->Identity.Version == slot->BulletVersion &&
+           BulletWorldDriver::RequestEnd(slot->Bullet.Get());
 }
 
 void ProjectileService::Dispose() {
     if (std::exchange(disposed_, true)) return;
+    // The bullet world reports an end at once, which would complete the waits in place of cancelling them.
+    slotByBulletInstanceId_.clear();
     for (std::size_t index = 0; index < slots_.size(); ++index) {
         const ProjectileHandle projectile(static_cast<std::int32_t>(index), slots_[index].Generation);
         End(projectile);
@@ -167,7 +176,8 @@ void ProjectileService::Dispose() {
 
 // ---- for the bullet world
 
-bool ProjectileService::ResolveValidatedHit(BulletRuntime& bullet, const BulletHitContext& hit, BulletWorld&) {
+bool ProjectileService::ResolveValidatedHit(BulletRuntime& bullet, const BulletHitContext& hit,
+                                            BulletWorld&) {
     const ProjectileHandle projectile = HandleOf(bullet);
     const ProjectileSlot* slot = Find(projectile);
     const EntityHandle target = slot ? entityMap_.GetEntity(hit.TargetObject) : EntityHandle();
@@ -180,7 +190,10 @@ bool ProjectileService::ResolveValidatedHit(BulletRuntime& bullet, const BulletH
     });
     const auto hasEnded = [&] { return !Find(projectile) || bullet.Motion.PendingEnd; };
 
-    const GameplayEvent validated{.type = GameplayEventType::HitValidated, .source = slot->Source, .target = target, .projectile = projectile};
+    const GameplayEvent validated{.type = GameplayEventType::HitValidated,
+                                  .source = slot->Source,
+                                  .target = target,
+                                  .projectile = projectile};
     gasWorld_.SendEvent(slot->Source, validated);
     if (!hasEnded() && target != slot->Source) gasWorld_.SendEvent(target, validated);
     if (hasEnded()) return true;
@@ -194,14 +207,16 @@ bool ProjectileService::ResolveValidatedHit(BulletRuntime& bullet, const BulletH
          .criticalMultiplier = bullet.Combat.CritMultiplier,
          .damageTypeId = static_cast<std::int32_t>(bullet.Combat.DamageType),
          .sourceId = slot->SourceId,
-         .sourceType = slot->IsFromEnemy ? GameplayDamageSourceType::EnemyAttack : GameplayDamageSourceType::Projectile,
+         .sourceType =
+             slot->IsFromEnemy ? GameplayDamageSourceType::EnemyAttack : GameplayDamageSourceType::Projectile,
          .direction = hit.BulletDirection,
          .hitPosition = hit.HitPosition});
     if (!result.committed) return false;
     if (result.killed) ++bullet.Combat.KillCount;
     if (!hasEnded() && !slot->HitEffects.empty() && gasWorld_.Entities().IsValid(target))
         gasWorld_.ApplyEffects(target, slot->HitEffects, static_cast<std::int32_t>(slot->HitEffects.size()));
-    if (!hasEnded()) hitWaiters_.Complete(projectile, GameplayProjectileHit{projectile, target, hit.HitPosition.XY()});
+    if (!hasEnded())
+        hitWaiters_.Complete(projectile, GameplayProjectileHit{projectile, target, hit.HitPosition.XY()});
     return true;
 }
 
@@ -209,7 +224,11 @@ void ProjectileService::OnEnd(BulletRuntime& bullet, const BulletEndContext& end
     const ProjectileHandle projectile = HandleOf(bullet);
     const ProjectileSlot* slot = Find(projectile);
     if (!slot) return;
-    const GameplayEvent ended{.type = GameplayEventType::ProjectileEnded, .source = slot->Source, .target = slot->Source, .projectile = projectile, .intValue = static_cast<std::int32_t>(end.Reason)};
+    const GameplayEvent ended{.type = GameplayEventType::ProjectileEnded,
+                              .source = slot->Source,
+                              .target = slot->Source,
+                              .projectile = projectile,
+                              .intValue = static_cast<std::int32_t>(end.Reason)};
     Invalidate(projectile);
     FirstFailure failure;
     failure.Run([&] { gasWorld_.SendEvent(ended.source, ended); });

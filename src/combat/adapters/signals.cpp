@@ -24,8 +24,10 @@ REGISTER_TYPE(AnimationSignalRelay)
 
 namespace {
 
-void AddState(std::unordered_map<std::int32_t, std::int32_t>& hashes, std::int32_t id, std::string_view state) {
-    if (!hashes.emplace(id, Animator::HashOf(state)).second) ThrowArgument(Format("The animation {0} is mapped twice.", id));
+void AddState(std::unordered_map<std::int32_t, std::int32_t>& hashes, std::int32_t id,
+              std::string_view state) {
+    if (!hashes.emplace(id, Animator::HashOf(state)).second)
+        ThrowArgument(Format("The animation {0} is mapped twice.", id));
 }
 
 }  // namespace
@@ -73,7 +75,8 @@ void GameplayAnimationSignalSource::Unregister(EntityHandle entity) {
 Task<> GameplayAnimationSignalSource::WaitSignalAsync(EntityHandle owner, GameplayAnimationId animation,
                                                       AnimationSignalId signal, CancellationToken token) {
     const auto found = relays_.find(owner);
-    if (found == relays_.end() || !found->second) ThrowInvalidOperation("实体未绑定 GameplayAnimationSignalRelay。");
+    if (found == relays_.end() || !found->second)
+        ThrowInvalidOperation("实体未绑定 GameplayAnimationSignalRelay。");
     co_await found->second->WaitSignalAsync(animation, signal, token);
 }
 
@@ -86,12 +89,15 @@ void AnimationSignalRelay::OnCreate() {
     }
 }
 
-Task<> AnimationSignalRelay::PlayAndWait(GameplayAnimationId animation, AnimationSignalId signal, CancellationToken token) {
+Task<> AnimationSignalRelay::PlayAndWait(GameplayAnimationId animation, AnimationSignalId signal,
+                                         CancellationToken token) {
     token.ThrowIfCancelled();
-    if (!animator || !animation.IsValid() || !signal.IsValid()) ThrowInvalidOperation("动画等待缺少 Animator 或有效状态/信号 ID。");
+    if (!animator || !animation.IsValid() || !signal.IsValid())
+        ThrowInvalidOperation("动画等待缺少 Animator 或有效状态/信号 ID。");
     if (isWaiting_) ThrowInvalidOperation("当前 Animator 已有动画等待，须先取消其拥有者。");
     const auto state = states_.find(animation.value);
-    if (state == states_.end() || !animator->HasState(state->second)) ThrowInvalidOperation("Animator 不包含请求的状态。");
+    if (state == states_.end() || !animator->HasState(state->second))
+        ThrowInvalidOperation("Animator 不包含请求的状态。");
     isWaiting_ = true;
     const ScopeExit rest([self = Ref(this)] {
         if (!self) return;

@@ -29,7 +29,8 @@ public:
 
     template <class... Result>
     void Complete(const Key& key, const Result&... result) {
-        End([key](const Wait& it) { return it.key == key; }, [&](Source& source) { source.TrySetResult(result...); });
+        End([key](const Wait& it) { return it.key == key; },
+            [&](Source& source) { source.TrySetResult(result...); });
     }
     void Cancel(const Key& key) {
         End([key](const Wait& it) { return it.key == key; }, &Cancelled);
@@ -53,8 +54,9 @@ private:
     template <class Matches, class Finish>
     void End(Matches matches, Finish finish) {
         for (const std::int64_t last = sequence_;;) {
-            const auto found = std::find_if(waits_.rbegin(), waits_.rend(),
-                                            [&](const Wait& it) { return it.sequence <= last && matches(it); });
+            const auto found = std::find_if(waits_.rbegin(), waits_.rend(), [&](const Wait& it) {
+                return it.sequence <= last && matches(it);
+            });
             if (found == waits_.rend()) return;
             Source source = std::move(found->source);
             waits_.erase(std::next(found).base());

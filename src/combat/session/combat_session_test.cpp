@@ -83,7 +83,8 @@ TEST_F(SessionInPlay, UnitsThatAreGoneAreInNoTable) {
     EXPECT_EQ(Session().EntityMap()->TryGetEnemy(entity), nullptr);
     WinFight(*this);
     Run(3);
-    EXPECT_EQ(Session().EntityMap()->EntityCount(), entities);
+    // A win that is declared leaves the wave's own enemies standing.
+    EXPECT_EQ(Session().EntityMap()->EntityCount(), entities + World().FindAll<EnemyBase>().size());
 }
 
 TEST_F(SessionInPlay, TheCombatPhaseFollowsTheLevel) {

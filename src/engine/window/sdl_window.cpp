@@ -31,6 +31,7 @@ bool StartVideo(bool isOffscreen) {
     // Touches are touches and the mouse is the mouse: the game tells them apart.
     SDL_SetHint(SDL_HINT_TOUCH_MOUSE_EVENTS, "0");
     SDL_SetHint(SDL_HINT_MOUSE_TOUCH_EVENTS, "0");
+    SDL_SetHint(SDL_HINT_ORIENTATIONS, "LandscapeLeft LandscapeRight");
     SDL_SetHint(SDL_HINT_VIDEO_MINIMIZE_ON_FOCUS_LOSS, "0");
     // Only those that show something: left to itself the library ends at one that draws for nobody, and says
     // nothing. Wayland complains aloud where it can't be. The variable SDL_VIDEODRIVER still wins.
