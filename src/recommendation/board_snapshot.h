@@ -58,6 +58,7 @@ public:
     void Consume(std::string_view id);
     // Of a recipe's ingredients, each named once for every unit that it needs.
     std::int32_t CountMissing(const std::vector<std::string>& ingredients) const;
+    std::size_t size() const { return counts_.size(); }
     auto begin() const { return counts_.begin(); }
     auto end() const { return counts_.end(); }
 
@@ -78,6 +79,10 @@ struct GeneRecommendationSnapshot {
     RecommendationSignals CurrentWeaponSignals;
 
     std::int32_t CurrentRealCoin = 0, CurrentVirtualCoin = 0, CurrentEffectiveCoin = 0;
+    // Only of a build that names no virtual coins: they were worked out from these three sources.
+    bool CoinStateUsedOfflineFallback = false;
+    std::int32_t FixedAssetVirtualCoinContribution = 0, MortgageVirtualCoinContribution = 0,
+                 OffshoreVaultVirtualCoinContribution = 0;
 
     std::vector<GeneRecommendationSkillSnapshot> OwnedSkills;  // Without the weapon's own tokens.
     std::vector<Ref<SkillDataSO>> AllSkills;

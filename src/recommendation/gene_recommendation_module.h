@@ -1,5 +1,6 @@
 #pragma once
 
+#include "engine/base/json.h"
 #include "recommendation/scoring_rules.h"
 
 #include <memory>
@@ -31,6 +32,14 @@ struct GeneRecommendationResult {
     std::optional<GeneRecommendationCandidateResult> BestCandidate;
     GeneRecommendationFilterSummary FilterSummary;
     std::vector<GeneRecommendationCandidateResult> Candidates;  // The best first.
+};
+
+// All that one rule gave one candidate.
+struct GeneRecommendationDebugRuleScoreExport {
+    std::string RuleId;
+    float TotalScore = 0;
+    std::int32_t ContributionCount = 0;
+    std::string TopSummary;  // Of the largest contribution.
 };
 
 // Every way through here finds the same best gene. Options that are left open are the snapshot's; a summary
@@ -73,6 +82,24 @@ public:
         GeneRecommendationFilterSummary* filterSummary = nullptr);
     // Looks at so many more genes, one at least. True when none is left.
     static bool StepBestCandidateSearch(TopCandidateSearchState& search, std::int32_t maxGeneChecks);
+
+    // Why a gene was picked, for developers. Each takes null, and a limit of 0 or less keeps all.
+    using Result = GeneRecommendationResult;
+    static std::string BuildStructuredDebugReport(const Result* result, std::int32_t maxCandidateCount);
+    static std::string BuildBoardStateSummary(const Result* result);
+    static std::string BuildFilterSummary(const Result* result);
+    static std::string BuildProjectStateSummary(const Result* result);
+    static std::string BuildCandidateModeSummary(const Result* result);
+    static std::string BuildReasonSummary(const Candidate* candidate, std::int32_t maxReasonCount);
+    // The weightiest first, for or against.
+    static std::vector<GeneRecommendationDebugRuleScoreExport> BuildRuleScoreExportData(
+        const Candidate* candidate, std::int32_t maxRuleCount);
+    static std::string BuildRuleScoreSummary(const Candidate* candidate, std::int32_t maxRuleCount);
+    static std::string BuildTopRuleId(const Candidate* candidate);
+
+    // The same for tools.
+    static JsonValue BuildStructuredDebugExportData(const Result* result, std::int32_t maxCandidateCount);
+    static std::string BuildStructuredDebugJson(const Result* result, std::int32_t maxCandidateCount);
 };
 
 }  // namespace game

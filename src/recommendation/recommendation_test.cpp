@@ -154,5 +154,40 @@ TEST_F(Recommendation, ABoardOfOneKindGetsAGeneThatServesIt) {
     }
 }
 
+TEST(RecommendationReport, RulesAreTotalledAndTheWeightiestComesFirst) {
+    const Module::Candidate candidate{
+        .Reasons = {{"Archetype", 1.5f, ""}, {"Archetype", -2, "a\nb"}, {"Recipe", 3, "c"}, {"", 0.5f, ""}}};
+    EXPECT_EQ(Module::BuildRuleScoreSummary(&candidate, 0),
+              "Recipe:3.00x1(c) ; UnknownRule:0.50x1 ; Archetype:-0.50x2(a\nb)");
+    EXPECT_EQ(Module::BuildReasonSummary(&candidate, 2), "Archetype:-2.00(a\nb)");
+    EXPECT_EQ(Module::BuildTopRuleId(&candidate), "Recipe");
+    EXPECT_EQ(Module::BuildRuleScoreSummary(nullptr, 0), "无规则汇总");
+
+    const GeneRecommendationResult result{.Candidates = {candidate}};
+    const std::string report = Module::BuildStructuredDebugReport(&result, 0);
+    for (const char* lines : {"\n        Score=-2.00\n        Summary=a\\nb\n",
+                              "\n  MechanismWeights:\n    []\n  PlaystyleWeights:\n",
+                              "\n    FieldUnitWeight=1.00\n", "\n  TokenSystemEnabled=False\n"})
+        EXPECT_NE(report.find(lines), std::string::npos) << lines << report;
+    EXPECT_TRUE(report.ends_with("Summary="));
+}
+
+TEST_F(Recommendation, ReportAndExportShowAsManyCandidatesAsAskedFor) {
+    Start();
+    const GeneRecommendationResult result = Module::RecommendBestGene();
+    const std::string report = Module::BuildStructuredDebugReport(&result, 2);
+    EXPECT_NE(report.find("  Count=5\n  OutputCount=2\n  - Rank=1\n    Exists=true\n    GeneID=" +
+                          result.BestCandidate->GeneID),
+              std::string::npos);
+    EXPECT_EQ(report.find("Rank=3"), std::string::npos);
+
+    const JsonValue json = ParseJson(Module::BuildStructuredDebugJson(&result, 2));
+    EXPECT_EQ(json.Find("BestScore")->AsFloat(), result.BestCandidate->TotalScore);
+    EXPECT_EQ(json.Find("Candidates")->Items().size(), 2u);
+    for (const auto& [list, size] : {std::pair{"Metrics", 39u}, {"Counts", 9u}, {"RoleNeeds", 6u}})
+        EXPECT_EQ(json.Find("Snapshot")->Find("OperationEconomy")->Find(list)->Items().size(), size);
+    EXPECT_EQ(Module::BuildStructuredDebugExportData(nullptr, 0).Find("Status")->AsText(), "NullResult");
+}
+
 }  // namespace
 }  // namespace game
