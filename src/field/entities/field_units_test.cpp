@@ -1,4 +1,5 @@
 #include "catalog/black_board/game_black_board.h"
+#include "engine/base/test_mode.h"
 #include "field/enemies/enemy_base.h"
 #include "field/entities/gene_base.h"
 #include "field/entities/obstacle_base.h"
@@ -78,7 +79,8 @@ TEST_F(FieldUnits, EveryRecordMakesAUnitOfItsShapeThatCanFight) {
     const GameBlackBoard& board = *GameBlackBoard::Instance();
     std::vector<std::string> ids = board.GetAllTowersID();
     std::ranges::copy(board.GetAllGenesID(), std::back_inserter(ids));
-    for (const std::string& id : ids) {
+    for (std::size_t i = 0; i < ids.size(); i += LongTests() ? 1 : 8) {
+        const std::string& id = ids[i];
         if (const auto* tower = GameBlackBoard::TowersSO.Find(id);
             tower && (*tower)->RankLevel == EItemRarity::Unique)
             continue;
