@@ -13,6 +13,7 @@
 #include "mechanics/genes/mana_change_event_service.h"
 #include "mechanics/genes/mana_runtime_service.h"
 #include "mechanics/genes/mortgage_runtime_service.h"
+#include "mechanics/links/link_displayer.h"
 #include "mechanics/links/link_manager.h"
 #include "mechanics/towers/guard_runtime_service.h"
 #include "mechanics/towers/tower_mechanic_runtime_service.h"
@@ -324,6 +325,37 @@ TEST_F(Genes, PhantomsThatLastEarnManaForTheBoxAndItsGun) {
     EXPECT_EQ(Mana(gun), 6);
     Remove(box);
     EXPECT_EQ(Services().Guards()->CountAllActivePhantoms(), 0);
+}
+
+TEST_F(Genes, AShadowBellKeepsTheManaThatMadeNoWholeStep) {
+    GeneBase& bell = Gene({"P_ShadowBell", "12,0.5"});
+    Fight();
+    GiveMana(bell, 30);
+    EXPECT_FLOAT_EQ(bell.UnitState()->ShadowBellDurationGrowthBonus(), 1);
+    GiveMana(bell, 6);
+    EXPECT_FLOAT_EQ(bell.UnitState()->ShadowBellDurationGrowthBonus(), 1.5f);
+}
+
+TEST_F(Genes, AnEnergyCellArmsItsNeighbourUntilItIsGone) {
+    TowerBase& gun = Gun();
+    GeneBase& cell = Gene({"P_EnergyCell", "20,0.5"});
+    EXPECT_FLOAT_EQ(Stat(gun), 12);
+    Remove(cell);
+    EXPECT_FLOAT_EQ(Stat(gun), 10);
+}
+
+TEST_F(Genes, TheWaysOfALinkAreShownForAMoment) {
+    Gun();
+    Gene({"P_MidasStone", "10,5"});
+    const SceneObject& lines = Find<LinkDisplayer>().Object();
+    LinkManager::Instance()->AllLinksP2P[kBeside] = {kHere};
+    LinkManager::Instance()->DrawUnitPath(UnitOnCell(kBeside));
+    LinkManager::Instance()->ShowUnitOutline(UnitOnCell(kBeside));
+    Step(2);
+    EXPECT_EQ(lines.ChildCount(), 1);
+    SavePicture("link_paths");
+    Run(3.2);
+    EXPECT_EQ(lines.ChildCount(), 0);
 }
 
 // ---- traps
