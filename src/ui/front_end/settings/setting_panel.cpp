@@ -1,5 +1,6 @@
 #include "ui/front_end/settings/setting_panel.h"
 
+#include "camp/npcs/camp_npc_function_unlock_panel.h"
 #include "core/language/localization_kit.h"
 #include "engine/language/localized_text.h"
 #include "engine/registry/register.h"
@@ -110,7 +111,7 @@ void SettingPanel::ToggleSettings(bool allowOpenWhilePaused) {
 }
 
 void SettingPanel::ToggleSettingsFromBaseInfo() {
-    ToggleSettings(ItemUnlockerPanel::CloseAllOpenPanels() || SkinSelectionPanel::CloseAllOpenPanels());
+    ToggleSettings(ItemUnlockerPanel::CloseAllOpenPanels() || SkinSelectionPanel::CloseAllOpenPanels() || CampNpcFunctionUnlockPanel::CloseAllOpenPanels());
 }
 
 void SettingPanel::Close() {

@@ -1,0 +1,135 @@
+#include "camp/altars/camp_weapon_unlock_presentation.h"
+#include "camp/altars/weapon_stand.h"
+#include "camp/altars/weapon_token_panel.h"
+#include "camp/food/camp_food_pickup.h"
+#include "camp/npcs/camp_npc_controller.h"
+#include "camp/npcs/camp_npc_function_unlock_panel.h"
+#include "economy/currency_manager.h"
+#include "engine/input/input.h"
+#include "engine/ui/widgets/button.h"
+#include "field/entities/player_controller.h"
+#include "field/grid/input/gameplay_input_gate.h"
+#include "meta/unlocks/collection_unlock_panel.h"
+#include "save/save_manager.h"
+#include "testing/play_camp.h"
+#include "testing/play_fixture.h"
+
+namespace game {
+namespace {
+
+class CampPeople : public PlayFixture {
+protected:
+    // Everybody is rescued. Those who have settled are introduced and have their facilities.
+    void Arrive(bool haveSettled, std::int32_t crystals) {
+        StartInCamp(*this, {}, [&] {
+            InRunEventPermanentState progress;
+            for (const InRunEventDefinition& event : InRunEventCatalog::All()) progress.RescuedNpcs.push_back({event.NpcId, 1, haveSettled, haveSettled});
+            progress.AssistantRobotUnlocked = progress.AssistantRobotUnlockStateInitialized = true;
+            progress.AssistantRobotBoxDebugAvailable = haveSettled;
+            progress.AssistantRobotDialogueStage = haveSettled ? 2 : 0;
+            InRunEventPersistence::SavePermanentState(progress, false);
+            MainProgressData patch;
+            patch.SetCurrencyBalance(crystals);
+            SaveManager::Instance()->SaveMainProgressFrom(patch, {MainProgressField::CurrencyBalance});
+        });
+    }
+
+    CampNpcController& TalkTo(std::string_view npcId) {
+        CampNpcController& npc = *Ref(CampNpcController::Find(npcId));
+        PutPrincessAt(*this, npc.Transform().Position().XY() + Vector2{-0.7f, 0});
+        PressKey('e');
+        Run(0.2);
+        EXPECT_TRUE(RunUntil([&] { return !npc.IsBusy(); }, 40)) << npcId;
+        Run(0.4);
+        return npc;
+    }
+
+    void Escape() {
+        PressKey(key::kEscape);
+        Run(0.6);
+    }
+
+    static std::int32_t SavedCrystals() { return SaveManager::Instance()->TryReadMainSaveSnapshot()->CurrencyBalance(); }
+
+    WeaponStand& BrokenAltar() { return **std::ranges::find_if(altars_ = WeaponStand::GetOrderedStands(), &WeaponStand::IsBroken); }
+
+private:
+    std::vector<WeaponStand*> altars_;
+};
+
+TEST_F(CampPeople, IntroduceThemselvesThenAskForTheirFacility) {
+    Arrive(false, 150);
+    TalkTo("AssistantRobot");
+    EXPECT_EQ(InRunEventPersistence::GetPendingAssistantRobotDialogueStage(), 0);
+    TalkTo("Cook");
+    EXPECT_TRUE(InRunEventPersistence::IsCampIntroductionCompleted("Cook"));
+    EXPECT_FALSE(GameplayInputGate::IsLocked());
+    TalkTo("Cook");
+    auto& window = Find<CampNpcFunctionUnlockPanel>();
+    EXPECT_FALSE(window.confirmButton->CanBeUsed());
+    SavePicture("camp_function");
+    Escape();
+    EXPECT_FALSE(GameplayInputGate::IsLocked());
+
+    TalkTo("BlackSmith");
+    const CampNpcController& smith = TalkTo("BlackSmith");
+    const SceneObject& anvil = *smith.Object().FindChild("Blacksmith_Tools2");
+    EXPECT_FALSE(anvil.IsActive());
+    Click(*window.confirmButton);
+    ASSERT_TRUE(RunUntil([] { return !GameplayInputGate::IsLocked(); }, 20));
+    EXPECT_TRUE(anvil.IsActive());
+    EXPECT_FALSE(smith.ShouldShowExclamation());
+    EXPECT_EQ(SavedCrystals(), 50);
+}
+
+TEST_F(CampPeople, OpenTheirWindowsAndTheCookThrowsOneDish) {
+    Arrive(true, 0);
+    SavePicture("camp_people");
+    for (const char* npcId : {"BlackSmith", "Antiquarian", "AltarRestorer", "BookSpirit", "Mage", "Illusionist", "AssistantRobot"}) {
+        EXPECT_FALSE(TalkTo(npcId).ShouldShowExclamation()) << npcId;
+        ASSERT_TRUE(IsCampInteractionBlocked()) << npcId;
+        Escape();
+        ASSERT_FALSE(IsCampInteractionBlocked()) << npcId;
+    }
+    EXPECT_NE(World().FindFirst<CampWeaponSkillBox>(), nullptr);
+    TalkTo("Cook");
+    EXPECT_TRUE(CampFoodRunState::HasEatenThisVisit() || World().FindFirst<CampFoodPickup>());
+    TalkTo("Cook");
+    EXPECT_LE(World().FindAll<CampFoodPickup>().size(), 1u);
+}
+
+TEST_F(CampPeople, ARepairIsPaidOnlyWhenItIsFinished) {
+    Arrive(true, 1000);
+    WeaponStand& altar = BrokenAltar();
+    auto& repair = altar.Get<CampAltarRepairPresentation>();
+    ASSERT_TRUE(repair.TryPlay(&altar));
+    EXPECT_EQ(SavedCrystals(), 1000 - altar.RepairCost());
+    Run(1.5);
+    repair.SetEnabled(false);
+    EXPECT_EQ(SavedCrystals(), 1000);
+    EXPECT_TRUE(altar.IsBroken());
+
+    repair.SetEnabled(true);
+    altar.Interact();
+    ASSERT_TRUE(RunUntil([] { return !GameplayInputGate::IsLocked(); }, 20));
+    EXPECT_TRUE(altar.IsRepaired());
+    EXPECT_EQ(SavedCrystals(), 1000 - altar.RepairCost());
+}
+
+TEST_F(CampPeople, TheBlacksmithForgesAndThePrincessIsPutBack) {
+    Arrive(true, 1000);
+    const CampNpcController& smith = TalkTo("BlackSmith");
+    const Vector2 place = Find<PlayerController>().Transform().Position().XY();
+    Find<CollectionUnlockPanel>().UnlockSelected();
+    ASSERT_TRUE(Find<CampWeaponUnlockPresentation>().IsPlaying());
+    const engine::Transform& hammer = smith.Get<CampBlacksmithForgePresentation>().hammer->Transform();
+    const Vector3 rest = hammer.LocalPosition();
+    ASSERT_TRUE(RunUntil([&] { return hammer.LocalPosition().y > rest.y + 0.2f; }, 20));
+    Run(0.35);
+    SavePicture("camp_forge");
+    ASSERT_TRUE(RunUntil([] { return !IsCampInteractionBlocked(); }, 20));
+    EXPECT_LT(Distance(Find<PlayerController>().Transform().Position().XY(), place), 0.05f);
+}
+
+}  // namespace
+}  // namespace game
