@@ -39,7 +39,7 @@ constexpr const char* kNotInCamp = "当前不在 Camp 场景";
 
 void Remove(SceneObject& object) {
     object.SetActive(false);
-    Destroy(object);
+    object.World().Destroy(object);
 }
 
 bool Refuse(std::string& message, std::string reason) {
@@ -54,7 +54,8 @@ Spawner* Spawner::FindForCamp() {
     for (Spawner* spawner : spawners)
         if (spawner->HasSceneSpawnMarkers()) return spawner;
     if (!spawners.empty()) return spawners.front();
-    return IsCampSceneActive() ? &engine::World::Current().Create("CampNpcSpawnManager").Add<Spawner>() : nullptr;
+    return IsCampSceneActive() ? &engine::World::Current().Create("CampNpcSpawnManager").Add<Spawner>()
+                               : nullptr;
 }
 
 bool Spawner::IsCampSceneActive() {
@@ -68,13 +69,15 @@ bool Spawner::CanReadCampProgress() {
 
 bool Spawner::ShouldSpawnInCamp(const NpcPresentationEntry& entry, const InRunEventPermanentState& progress) {
     if (entry.NpcId == People::AssistantRobotNpcId) return progress.AssistantRobotUnlocked;
-    return progress.TryGetRescueRecord(entry.NpcId) || (entry.AlwaysInCamp && entry.NpcId != People::BookSpiritNpcId);
+    return progress.TryGetRescueRecord(entry.NpcId) ||
+           (entry.AlwaysInCamp && entry.NpcId != People::BookSpiritNpcId);
 }
 
 // ---- when
 
 void Spawner::OnEnable() {
-    subscriptions_ += TransitionManager::OnAfterTransAfterFade.Subscribe([this](std::int32_t) { OnAfterTransition(); });
+    subscriptions_ +=
+        TransitionManager::OnAfterTransAfterFade.Subscribe([this](std::int32_t) { OnAfterTransition(); });
     subscriptions_ += Saved::PermanentStateChanged.Subscribe([this] { OnPermanentStateChanged(); });
 }
 
@@ -101,7 +104,9 @@ void Spawner::OnPermanentStateChanged() {
 void Spawner::SpawnCampNpcs(bool beforeSceneReveal) {
     if (!IsCampSceneActive() || (!beforeSceneReveal && !CanReadCampProgress())) return;
     const InRunEventNpcVisualCatalog* catalog = InRunEventNpcVisualCatalog::Instance();
-    if (!catalog) return GameLog::LogError("[InRunEvent] Missing NPC visual catalog at Resources/InRunEventNpcVisualCatalog.");
+    if (!catalog)
+        return GameLog::LogError(
+            "[InRunEvent] Missing NPC visual catalog at Resources/InRunEventNpcVisualCatalog.");
     InRunEventPermanentState progress;
     if (!Saved::TryLoadPermanentState(progress)) return;
     CampFoodRunState::EnsureCampOfferSession();
@@ -123,12 +128,13 @@ bool Spawner::TryRefreshExistingCampNpcs() {
     const auto people = npcRoot_->GetAllBelow<CampNpcController>(true);
     for (const CampNpcController* npc : people) present.insert(npc->NpcId());
     if (present != expected) return false;
-    for (CampNpcController* npc : people) npc->RefreshPersistentState(progress.TryGetRescueRecord(npc->NpcId()));
+    for (CampNpcController* npc : people)
+        npc->RefreshPersistentState(progress.TryGetRescueRecord(npc->NpcId()));
     return true;
 }
 
 void Spawner::ClearCampNpcs() {
-    if (const Ref<SceneObject> root = std::exchange(npcRoot_, {})) Destroy(*root);
+    if (const Ref<SceneObject> root = std::exchange(npcRoot_, {})) World().Destroy(*root);
 }
 
 SceneObject& Spawner::EnsureNpcRoot() {
@@ -139,17 +145,22 @@ SceneObject& Spawner::EnsureNpcRoot() {
 Spawner::MarkerMap Spawner::BuildMarkerMap() const {
     MarkerMap markers;
     if (!useSceneSpawnMarkers) return markers;
-    for (const CampNpcSpawnMarker* marker : markerRoot ? markerRoot->GetAllBelow<CampNpcSpawnMarker>(true) : World().FindAll<CampNpcSpawnMarker>())
+    for (const CampNpcSpawnMarker* marker : markerRoot ? markerRoot->GetAllBelow<CampNpcSpawnMarker>(true)
+                                                       : World().FindAll<CampNpcSpawnMarker>())
         if (!IsBlank(marker->npcId) && !markers.emplace(marker->npcId, marker).second)
-            GameLog::LogWarning("[InRunEvent] Multiple camp spawn markers found for NPC '" + marker->npcId + "'.");
+            GameLog::LogWarning("[InRunEvent] Multiple camp spawn markers found for NPC '" + marker->npcId +
+                                "'.");
     return markers;
 }
 
-SceneObject& Spawner::CreateCampNpc(const NpcPresentationEntry& entry, const RescuedNpcRecord* rescueRecord, const CampNpcSpawnMarker* marker, bool spawnAssociatedObjects) {
+SceneObject& Spawner::CreateCampNpc(const NpcPresentationEntry& entry, const RescuedNpcRecord* rescueRecord,
+                                    const CampNpcSpawnMarker* marker, bool spawnAssociatedObjects) {
     const Vector3 position = marker ? marker->Transform().Position() : entry.CampPosition;
     const Quaternion rotation = marker ? marker->Transform().Rotation() : Quaternion::Identity();
-    const Ref<SceneObject> model = marker && marker->campNpcPrefabOverride ? marker->campNpcPrefabOverride : entry.CampPrefab;
-    SceneObject& npc = model ? Instantiate(*model, position, rotation, &EnsureNpcRoot()) : NpcPresentationView::Create(entry.NpcId, &EnsureNpcRoot()).Object();
+    const Ref<SceneObject> model =
+        marker && marker->campNpcPrefabOverride ? marker->campNpcPrefabOverride : entry.CampPrefab;
+    SceneObject& npc = model ? Instantiate(*model, position, rotation, &EnsureNpcRoot())
+                             : NpcPresentationView::Create(entry.NpcId, &EnsureNpcRoot()).Object();
     npc.Transform().SetPositionAndRotation(position, rotation);
     auto* root = npc.TryGetBelow<CampNpcPrefabRoot>(true);
     auto* view = root ? nullptr : npc.TryGetBelow<NpcPresentationView>(true);
@@ -158,27 +169,34 @@ SceneObject& Spawner::CreateCampNpc(const NpcPresentationEntry& entry, const Res
 
     const bool isRobot = entry.NpcId == People::AssistantRobotNpcId;
     const InRunEventDefinition* event = People::GetByNpcId(entry.NpcId);
-    npc.GetOrAdd<CampNpcController>().Initialize(event, entry, view, root, Saved::NeedsCampIntroduction(rescueRecord), isRobot ? Saved::GetPendingAssistantRobotDialogueStage() : 0);
-    const bool hasBusiness = event || isRobot || entry.NpcId == People::MagicianNpcId || CampNpcFunctionUnlockCatalog::TryGet(entry.NpcId);
+    npc.GetOrAdd<CampNpcController>().Initialize(
+        event, entry, view, root, Saved::NeedsCampIntroduction(rescueRecord),
+        isRobot ? Saved::GetPendingAssistantRobotDialogueStage() : 0);
+    const bool hasBusiness = event || isRobot || entry.NpcId == People::MagicianNpcId ||
+                             CampNpcFunctionUnlockCatalog::TryGet(entry.NpcId);
     if (entry.CampInteractable && hasBusiness && !npc.TryGet<Collider>()) {
         auto& reach = npc.Add<BoxCollider>();
         reach.SetTrigger(true);
         reach.SetSize({1.5f, 2.2f});
         reach.SetOffset({0, 0.35f});
     }
-    if (spawnAssociatedObjects && isRobot && Saved::IsAssistantRobotBoxAvailable()) SpawnAssistantRobotBox(npc.Transform());
+    if (spawnAssociatedObjects && isRobot && Saved::IsAssistantRobotBoxAvailable())
+        SpawnAssistantRobotBox(npc.Transform());
     return npc;
 }
 
 SceneObject* Spawner::SpawnAssistantRobotBox(const engine::Transform& robot) {
     const Ref<SceneObject> model = Load<SceneObject>(kBoxPath);
     if (!model) {
-        GameLog::LogWarning(Format("[InRunEvent] Missing assistant robot box prefab at Resources/{0}.", kBoxPath));
+        GameLog::LogWarning(
+            Format("[InRunEvent] Missing assistant robot box prefab at Resources/{0}.", kBoxPath));
         return nullptr;
     }
     if (const CampNpcSpawnMarker* marker = BuildMarkerMap()[CampNpcSpawnMarker::AssistantRobotBoxId])
-        return &Instantiate(*model, marker->Transform().Position(), marker->Transform().Rotation(), &EnsureNpcRoot());
-    return &Instantiate(*model, robot.Position() + robot.Rotation() * Vector3{1.65f, 0.6f, 0}, robot.Rotation(), &EnsureNpcRoot());
+        return &Instantiate(*model, marker->Transform().Position(), marker->Transform().Rotation(),
+                            &EnsureNpcRoot());
+    return &Instantiate(*model, robot.Position() + robot.Rotation() * Vector3{1.65f, 0.6f, 0},
+                        robot.Rotation(), &EnsureNpcRoot());
 }
 
 // ---- the developer's console
@@ -193,14 +211,17 @@ bool Spawner::DebugSpawnNpc(const std::string& npcId, std::string& message) {
     const InRunEventPermanentState progress = Saved::LoadPermanentState();
     const SceneObject& npc = CreateCampNpc(*entry, progress.TryGetRescueRecord(npcId), marker, false);
     std::int32_t sprites = 0;
-    for (const SpriteRenderer* part : npc.GetAllBelow<SpriteRenderer>(true)) sprites += part->Sprite() != nullptr;
+    for (const SpriteRenderer* part : npc.GetAllBelow<SpriteRenderer>(true))
+        sprites += part->Sprite() != nullptr;
     if (!npc.IsActive() || sprites == 0) {
-        message = Format("NPC 已创建但不可见: {0} (active={1}, sprites={2})", npcId, npc.IsActive() ? "True" : "False", sprites);
+        message = Format("NPC 已创建但不可见: {0} (active={1}, sprites={2})", npcId,
+                         npc.IsActive() ? "True" : "False", sprites);
         GameLog::LogWarning("[InRunEvent] " + message);
         return false;
     }
     const Vector3 at = npc.Transform().Position();
-    message = Format("已在 Camp 生成 NPC: {0} ({1}, sprites={2}, pos=({3}, {4}))", npcId, npc.Name(), sprites, at.x, at.y);
+    message = Format("已在 Camp 生成 NPC: {0} ({1}, sprites={2}, pos=({3}, {4}))", npcId, npc.Name(), sprites,
+                     at.x, at.y);
     GameLog::LogInfo("[InRunEvent] " + message);
     return true;
 }
@@ -211,12 +232,15 @@ bool Spawner::DebugSpawnAssistantRobotBox(std::string& message) {
     const std::string robotId(People::AssistantRobotNpcId);
     const bool replaces = DebugDeleteAssistantRobotBoxes() > 0;
     const CampNpcSpawnMarker* marker = BuildMarkerMap()[robotId];
-    if (!SpawnAssistantRobotBox(marker ? marker->Transform() : Transform())) return Refuse(message, "机器人箱子生成失败：缺少 Box 预制体");
+    if (!SpawnAssistantRobotBox(marker ? marker->Transform() : Transform()))
+        return Refuse(message, "机器人箱子生成失败：缺少 Box 预制体");
     InRunEventPermanentState progress = Saved::LoadPermanentState();
-    progress.AssistantRobotUnlockStateInitialized = progress.AssistantRobotBoxDebugAvailable = progress.AssistantRobotUnlocked = true;
+    progress.AssistantRobotUnlockStateInitialized = progress.AssistantRobotBoxDebugAvailable =
+        progress.AssistantRobotUnlocked = true;
     Saved::SavePermanentState(progress, false);
     DebugSpawnNpc(robotId, message);
-    if (CampNpcController* robot = CampNpcController::Find(robotId)) robot->RefreshPersistentState(progress.TryGetRescueRecord(robotId));
+    if (CampNpcController* robot = CampNpcController::Find(robotId))
+        robot->RefreshPersistentState(progress.TryGetRescueRecord(robotId));
     message = replaces ? "已替换机器人箱子" : "已生成机器人箱子";
     message += progress.AssistantRobotDialogueStage < 2 ? "；请先与机器人完成工具箱介绍对话" : "；可直接交互";
     GameLog::LogInfo("[InRunEvent] " + message);
@@ -226,14 +250,20 @@ bool Spawner::DebugSpawnAssistantRobotBox(std::string& message) {
 bool Spawner::DebugSpawnFood(CampFoodType food, std::string& message) {
     if (!IsCampSceneActive()) return Refuse(message, kNotInCamp);
     const std::string name(EnumName(food));
-    if (!InRunEventNpcVisualCatalog::GetFoodSprite(food)) return Refuse(message, "食物未配置可用图片: " + name);
+    if (!InRunEventNpcVisualCatalog::GetFoodSprite(food))
+        return Refuse(message, "食物未配置可用图片: " + name);
     const bool replaces = DebugDeleteCampFoodPickups() > 0;
     CampFoodRunState::BeginCampOfferSession();
-    if (!CampFoodRunState::TryReserveOffer(food)) return Refuse(message, "食物生成失败，无法登记本次选择: " + name);
+    if (!CampFoodRunState::TryReserveOffer(food))
+        return Refuse(message, "食物生成失败，无法登记本次选择: " + name);
     const CampNpcController* cook = CampNpcController::Find(People::CookNpcId);
     const PlayerController* princess = PlayerController::MainPlayer();
-    const Vector3 base = (cook ? cook->Transform() : princess ? princess->Transform() : Transform()).Position();
-    const Vector3 start = cook ? cook->DialogueAnchor().Transform().Position() + Vector3{0, 0.25f, 0} : base + Vector3{0, 1.4f, 0};
+    const Vector3 base = (cook       ? cook->Transform()
+                          : princess ? princess->Transform()
+                                     : Transform())
+                             .Position();
+    const Vector3 start = cook ? cook->DialogueAnchor().Transform().Position() + Vector3{0, 0.25f, 0}
+                               : base + Vector3{0, 1.4f, 0};
     if (!CampFoodPickup::Spawn(food, start, base + Vector3{1.35f, -0.1f, 0})) {
         CampFoodRunState::ReleaseReservedOffer(food);
         return Refuse(message, "食物生成失败: " + name);
@@ -252,16 +282,23 @@ std::int32_t Spawner::DebugDeleteNpcInstances(const std::string& npcId) {
     if (npcId == People::AssistantRobotNpcId) associated += DebugDeleteAssistantRobotBoxes();
     for (; CampNpcController* npc = CampNpcController::Find(npcId); ++people) Remove(npc->Object());
     if (people + associated > 0)
-        GameLog::LogInfo(Format("[InRunEvent] Debug deleted {0} Camp NPC instance(s) and {1} associated object(s): {2}", people, associated, npcId));
+        GameLog::LogInfo(
+            Format("[InRunEvent] Debug deleted {0} Camp NPC instance(s) and {1} associated object(s): {2}",
+                   people, associated, npcId));
     return people + associated;
 }
 
 std::int32_t Spawner::DebugDeleteAllNpcInstances() {
     if (!IsCampSceneActive()) return 0;
-    const auto people = static_cast<std::int32_t>(npcRoot_ ? npcRoot_->GetAllBelow<CampNpcController>(true).size() : 0);
-    const std::int32_t facilities = CampNpcSceneFacilityAnchor::SetAllUnlocked(false), dishes = DebugDeleteCampFoodPickups();
+    const auto people =
+        static_cast<std::int32_t>(npcRoot_ ? npcRoot_->GetAllBelow<CampNpcController>(true).size() : 0);
+    const std::int32_t facilities = CampNpcSceneFacilityAnchor::SetAllUnlocked(false),
+                       dishes = DebugDeleteCampFoodPickups();
     ClearCampNpcs();
-    GameLog::LogInfo(Format("[InRunEvent] Debug deleted all Camp NPC instances: {0}; hidden facilities: {1}; deleted food pickups: {2}", people, facilities, dishes));
+    GameLog::LogInfo(
+        Format("[InRunEvent] Debug deleted all Camp NPC instances: {0}; hidden facilities: {1}; deleted food "
+               "pickups: {2}",
+               people, facilities, dishes));
     return people;
 }
 

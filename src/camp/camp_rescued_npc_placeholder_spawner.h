@@ -35,7 +35,8 @@ public:
     static CampRescuedNpcPlaceholderSpawner* FindForCamp();
     static bool IsCampSceneActive();
     static bool CanReadCampProgress();
-    static bool ShouldSpawnInCamp(const NpcPresentationEntry& entry, const InRunEventPermanentState& progress);
+    static bool ShouldSpawnInCamp(const NpcPresentationEntry& entry,
+                                  const InRunEventPermanentState& progress);
     bool HasSceneSpawnMarkers() const { return markerRoot.Get() != nullptr; }
     void PrepareForSceneReveal();
     void SpawnCampNpcs(bool beforeSceneReveal);
@@ -62,8 +63,11 @@ private:
     void OnPermanentStateChanged();
     SceneObject& EnsureNpcRoot();
     MarkerMap BuildMarkerMap() const;
-    bool HasPlaceFor(const CampNpcSpawnMarker* marker) const { return marker || !useSceneSpawnMarkers || fallbackToCatalogPositions; }
-    SceneObject& CreateCampNpc(const NpcPresentationEntry& entry, const RescuedNpcRecord* rescueRecord, const CampNpcSpawnMarker* marker, bool spawnAssociatedObjects);
+    bool HasPlaceFor(const CampNpcSpawnMarker* marker) const {
+        return marker || !useSceneSpawnMarkers || fallbackToCatalogPositions;
+    }
+    SceneObject& CreateCampNpc(const NpcPresentationEntry& entry, const RescuedNpcRecord* rescueRecord,
+                               const CampNpcSpawnMarker* marker, bool spawnAssociatedObjects);
     SceneObject* SpawnAssistantRobotBox(const engine::Transform& robot);
     std::int32_t DebugDeleteAssistantRobotBoxes() const;
     static std::int32_t DebugDeleteCampFoodPickups();

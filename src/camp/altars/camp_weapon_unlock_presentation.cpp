@@ -143,9 +143,11 @@ void CampBlacksmithForgePresentation::PlaySpark(Vector3 position) const {
     Random& random = Random::Shared();
     for (std::int32_t spark = 0; spark < std::max(1, sparkCount); ++spark) {
         const Vector2 offset = random.InsideUnitCircle() * sparkSpawnRadius;
-        const Quaternion direction = Quaternion::FromZ(sparkDirectionAngle + (random.Unit() - 0.5f) * sparkSpreadAngle);
+        const Quaternion direction =
+            Quaternion::FromZ(sparkDirectionAngle + (random.Unit() - 0.5f) * sparkSpreadAngle);
         const float speed = std::lerp(sparkSpeedRange.x, sparkSpeedRange.y, random.Unit());
-        sparkParticle->Emit(1, {.position = position + Vector3{offset.x, offset.y, 0}, .velocity = direction * Vector3{speed, 0, 0}});
+        sparkParticle->Emit(1, {.position = position + Vector3{offset.x, offset.y, 0},
+                                .velocity = direction * Vector3{speed, 0, 0}});
     }
 }
 
@@ -158,27 +160,35 @@ bool CampWeaponUnlockPresentation::TryPlay(const std::string& weaponId, Collecti
 }
 
 bool CampWeaponUnlockPresentation::TryBegin(const std::string& weaponId, CollectionUnlockPanel* sourcePanel) {
-    if (IsPlaying() || weaponId.empty() || !sourcePanel || !IsStageFree() || !CampVCController::TryGetExisting()) return false;
+    if (IsPlaying() || weaponId.empty() || !sourcePanel || !IsStageFree() ||
+        !CampVCController::TryGetExisting())
+        return false;
     WeaponStand* stand = WeaponStand::FindByWeaponId(weaponId);
     CampNpcController* blacksmith = CampNpcController::Find(InRunEventCatalog::BlacksmithNpcId);
     if (!stand || !blacksmith) return false;
     auto* forge = blacksmith->Object().TryGetBelow<CampBlacksmithForgePresentation>(true);
-    if (!forge && blacksmith->PrefabRoot()) forge = &blacksmith->PrefabRoot()->Object().Add<CampBlacksmithForgePresentation>();
+    if (!forge && blacksmith->PrefabRoot())
+        forge = &blacksmith->PrefabRoot()->Object().Add<CampBlacksmithForgePresentation>();
     if (!forge || !forge->IsReady()) return false;
 
     pendingStand_ = stand;
     pendingForge_ = forge;
     stand->SetPresentationHidden(true);
     GameplayInputGate::LockAll(this);
-    presentationCoroutine_ = StartRoutine(WithCleanup(PlayPresentation(sourcePanel, blacksmith), [this] { CleanupPresentation(); }));
+    presentationCoroutine_ = StartRoutine(
+        WithCleanup(PlayPresentation(sourcePanel, blacksmith), [this] { CleanupPresentation(); }));
     return true;
 }
 
-DialogueData CampWeaponUnlockPresentation::CreateDialogue(SceneObject* blacksmithAnchor, SceneObject* player) {
-    return {DialoguePlayMode::Interrupt, {LineOver(blacksmithAnchor, "WeaponUnlock_BlackSmith", "我会帮你好好打造这件武器的！"), LineOver(player, "WeaponUnlock_Player", "那就拜托你了。")}};
+DialogueData CampWeaponUnlockPresentation::CreateDialogue(SceneObject* blacksmithAnchor,
+                                                          SceneObject* player) {
+    return {DialoguePlayMode::Interrupt,
+            {LineOver(blacksmithAnchor, "WeaponUnlock_BlackSmith", "我会帮你好好打造这件武器的！"),
+             LineOver(player, "WeaponUnlock_Player", "那就拜托你了。")}};
 }
 
-Routine CampWeaponUnlockPresentation::PlayPresentation(Ref<CollectionUnlockPanel> sourcePanel, Ref<CampNpcController> blacksmith) {
+Routine CampWeaponUnlockPresentation::PlayPresentation(Ref<CollectionUnlockPanel> sourcePanel,
+                                                       Ref<CampNpcController> blacksmith) {
     do co_await NextFrame();
     while (sourcePanel && sourcePanel->IsOpen() && sourcePanel->IsUnlockFeedbackPlaying());
     co_await FadeOut();
@@ -189,13 +199,15 @@ Routine CampWeaponUnlockPresentation::PlayPresentation(Ref<CollectionUnlockPanel
     co_await FadeIn();
 
     if (DialogueManager::TryGetExisting() && blacksmith && PlayerController::MainPlayer())
-        co_await DialogueManager::Instance()->Play(CreateDialogue(&blacksmith->DialogueAnchor(), &PlayerController::MainPlayer()->Object()));
+        co_await DialogueManager::Instance()->Play(
+            CreateDialogue(&blacksmith->DialogueAnchor(), &PlayerController::MainPlayer()->Object()));
     if (pendingForge_) co_await pendingForge_->PlayForge(forgeHitCount);
     co_await FadeOut();
     RestorePlayerPosition();
     co_await FadeIn();
 
-    if (pendingStand_ && CampVCController::Instance()->BeginTemporaryFocus(&pendingStand_->PresentationFocusTarget()))
+    if (pendingStand_ &&
+        CampVCController::Instance()->BeginTemporaryFocus(&pendingStand_->PresentationFocusTarget()))
         co_await RealDelay(cameraBlendDuration);
     if (pendingStand_) co_await pendingStand_->RevealUnlockedWeapon(weaponRevealDuration);
     co_await RealDelay(weaponHoldDuration);
@@ -207,7 +219,9 @@ void CampWeaponUnlockPresentation::MovePlayerToDialoguePosition(const CampNpcCon
     PlayerController* princess = PlayerController::MainPlayer();
     if (!princess) return;
     const Vector2 smith = blacksmith.Transform().Position().XY();
-    const Vector2 place = pendingForge_ && pendingForge_->playerDialogueAnchor ? pendingForge_->playerDialogueAnchor->Transform().Position().XY() : smith + Vector2{-1.25f, -1.55f};
+    const Vector2 place = pendingForge_ && pendingForge_->playerDialogueAnchor
+                              ? pendingForge_->playerDialogueAnchor->Transform().Position().XY()
+                              : smith + Vector2{-1.25f, -1.55f};
     playerOriginalPosition_ = princess->Transform().Position().XY();
     princess->StopMovement();
     princess->TeleportTo(place);
@@ -251,19 +265,23 @@ bool CampAltarRepairPresentation::TryPlay(WeaponStand* stand) {
     WeaponTokenTrigger::HideCurrent();
     if (auto* prompt = InteractBtnManager::TryGetExisting()) prompt->SetSuppressed(this, true);
     GameplayInputGate::LockAll(this);
-    presentationCoroutine_ = StartRoutine(WithCleanup(PlayPresentation(stand, restorer), [this] { CleanupPresentation(); }));
+    presentationCoroutine_ =
+        StartRoutine(WithCleanup(PlayPresentation(stand, restorer), [this] { CleanupPresentation(); }));
     return true;
 }
 
 DialogueData CampAltarRepairPresentation::CreateDialogue(SceneObject* restorerAnchor) {
-    return {DialoguePlayMode::Interrupt, {LineOver(restorerAnchor, "AltarRepair_AltarRestorer", "交给我吧。")}};
+    return {DialoguePlayMode::Interrupt,
+            {LineOver(restorerAnchor, "AltarRepair_AltarRestorer", "交给我吧。")}};
 }
 
-Routine CampAltarRepairPresentation::PlayPresentation(Ref<WeaponStand> stand, Ref<CampNpcController> restorer) {
+Routine CampAltarRepairPresentation::PlayPresentation(Ref<WeaponStand> stand,
+                                                      Ref<CampNpcController> restorer) {
     co_await FadeOut();
     if (restorer && stand) MoveRestorerBesidePlayer(*restorer, *stand);
     co_await FadeIn();
-    if (DialogueManager::TryGetExisting() && restorer) co_await DialogueManager::Instance()->Play(CreateDialogue(&restorer->DialogueAnchor()));
+    if (DialogueManager::TryGetExisting() && restorer)
+        co_await DialogueManager::Instance()->Play(CreateDialogue(&restorer->DialogueAnchor()));
     co_await FadeOut();
     if (stand) {
         CampAltarRepairState::MarkRepaired(stand->AltarId());
@@ -277,16 +295,20 @@ Routine CampAltarRepairPresentation::PlayPresentation(Ref<WeaponStand> stand, Re
     co_await RealDelay(repairedAltarHoldDuration);
 }
 
-void CampAltarRepairPresentation::MoveRestorerBesidePlayer(const CampNpcController& restorer, const WeaponStand& stand) {
+void CampAltarRepairPresentation::MoveRestorerBesidePlayer(const CampNpcController& restorer,
+                                                           const WeaponStand& stand) {
     if (!PlayerController::MainPlayer()) return;
     const Vector3 princess = PlayerController::MainPlayer()->Transform().Position();
     const float side = stand.Transform().Position().x < princess.x ? -1 : 1;
     const CampNpcPrefabRoot* root = restorer.PrefabRoot();
     SceneObject &body = root ? root->CharacterRoot() : restorer.Object(), &anchor = restorer.DialogueAnchor();
-    const Vector3 shift = princess + Vector3{side * restorerPlayerOffset.x, restorerPlayerOffset.y, 0} - body.Transform().Position();
+    const Vector3 shift = princess + Vector3{side * restorerPlayerOffset.x, restorerPlayerOffset.y, 0} -
+                          body.Transform().Position();
     restorerOriginalPositions_ = {{&body, body.Transform().Position()}};
-    if (&anchor != &body && !anchor.IsBelow(body)) restorerOriginalPositions_.emplace_back(&anchor, anchor.Transform().Position());
-    for (const auto& [part, position] : restorerOriginalPositions_) part->Transform().SetPosition(position + shift);
+    if (&anchor != &body && !anchor.IsBelow(body))
+        restorerOriginalPositions_.emplace_back(&anchor, anchor.Transform().Position());
+    for (const auto& [part, position] : restorerOriginalPositions_)
+        part->Transform().SetPosition(position + shift);
     restorerSprite_ = root ? root->BodyRenderer() : body.TryGetBelow<SpriteRenderer>(true);
     if (!restorerSprite_) return;
     restorerOriginalFlipX_ = restorerSprite_->FlipX();

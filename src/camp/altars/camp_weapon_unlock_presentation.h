@@ -27,7 +27,8 @@ public:
     // Without it the hits make no sparks.
     Ref<ParticleSystem> sparkParticle;
     std::int32_t defaultHitCount = 4, sparkCount = 45;
-    float windupDuration = 0.18f, strikeDuration = 0.12f, reboundDuration = 0.16f, intervalBetweenHits = 0.08f;
+    float windupDuration = 0.18f, strikeDuration = 0.12f, reboundDuration = 0.16f,
+          intervalBetweenHits = 0.08f;
     // Degrees.
     float sparkSpreadAngle = 150, sparkDirectionAngle = 90;
     Vector2 sparkSpeedRange{2.5f, 6};
@@ -52,7 +53,8 @@ private:
 // Shows the blacksmith forging a weapon that has just been bought, and its arrival on an altar.
 class CampWeaponUnlockPresentation : public Component {
 public:
-    float panelCloseDelay = 0.45f, cameraBlendDuration = 0.9f, weaponRevealDuration = 0.55f, weaponHoldDuration = 1.1f;
+    float panelCloseDelay = 0.45f, cameraBlendDuration = 0.9f, weaponRevealDuration = 0.55f,
+          weaponHoldDuration = 1.1f;
     std::int32_t forgeHitCount = 4;
 
     // False when it can't be shown; nothing has changed then.

@@ -46,8 +46,10 @@ bool TryOpenThrough() {
 
 }  // namespace
 
-void CampNpcController::Initialize(const InRunEventDefinition* eventDefinition, const NpcPresentationEntry& entry, NpcPresentationView* view,
-                                   CampNpcPrefabRoot* campPrefabRoot, bool hasPendingCampDialogue, std::int32_t assistantRobotDialogueStage) {
+void CampNpcController::Initialize(const InRunEventDefinition* eventDefinition,
+                                   const NpcPresentationEntry& entry, NpcPresentationView* view,
+                                   CampNpcPrefabRoot* campPrefabRoot, bool hasPendingCampDialogue,
+                                   std::int32_t assistantRobotDialogueStage) {
     definition_ = eventDefinition;
     npcId_ = entry.NpcId;
     isInteractable_ = entry.CampInteractable;
@@ -61,7 +63,8 @@ void CampNpcController::Initialize(const InRunEventDefinition* eventDefinition, 
 
 void CampNpcController::RefreshPersistentState(const RescuedNpcRecord* rescueRecord) {
     hasPendingCampDialogue_ = Saved::NeedsCampIntroduction(rescueRecord);
-    if (npcId_ == People::AssistantRobotNpcId) pendingAssistantRobotDialogueStage_ = Saved::GetPendingAssistantRobotDialogueStage();
+    if (npcId_ == People::AssistantRobotNpcId)
+        pendingAssistantRobotDialogueStage_ = Saved::GetPendingAssistantRobotDialogueStage();
     RefreshFunctionFacilityState();
 }
 
@@ -79,12 +82,15 @@ CampNpcController* CampNpcController::Find(std::string_view npcId) {
 }
 
 SceneObject& CampNpcController::DialogueAnchor() const {
-    return prefabRoot_ ? prefabRoot_->DialogueAnchor() : presentationView_ ? presentationView_->DialogueAnchor() : Object();
+    return prefabRoot_         ? prefabRoot_->DialogueAnchor()
+           : presentationView_ ? presentationView_->DialogueAnchor()
+                               : Object();
 }
 
 bool CampNpcController::ShouldShowExclamation() const {
     if (!isInteractable_) return false;
-    return npcId_ == People::AssistantRobotNpcId ? pendingAssistantRobotDialogueStage_ > 0 : hasPendingCampDialogue_ || awaitsPayment_;
+    return npcId_ == People::AssistantRobotNpcId ? pendingAssistantRobotDialogueStage_ > 0
+                                                 : hasPendingCampDialogue_ || awaitsPayment_;
 }
 
 void CampNpcController::SetExclamationVisible(bool isVisible) const {
@@ -106,7 +112,8 @@ DialogueData CampNpcController::Say(const InRunEventDefinition::DialogueGroups& 
     std::vector<DialogueLine> lines;
     for (const InRunEventDialogueGroup& group : groups) {
         if (!IsBlank(group.NpcText)) lines.push_back(DialogueLine::Over(&DialogueAnchor(), group.NpcText));
-        if (!IsBlank(group.PlayerText)) lines.push_back(DialogueLine::Over(princess ? &princess->Object() : nullptr, group.PlayerText));
+        if (!IsBlank(group.PlayerText))
+            lines.push_back(DialogueLine::Over(princess ? &princess->Object() : nullptr, group.PlayerText));
     }
     return {DialoguePlayMode::Interrupt, lines};
 }
@@ -136,17 +143,21 @@ DialogueData CampNpcController::CreateCookFoodDialogue(bool isIntroduction, bool
     if (hasEaten)
         text = Function::TryLocalize("ProtectCook_CampAfterMeal", "吃饱了吗？吃饱了才有力气战斗。");
     else if (definition_)
-        text = isIntroduction ? InRunEventDefinition::GetFirstDialogueGroup(definition_->GetCampDialogueGroups()).NpcText : definition_->GetCampInteractDialogue(1);
+        text = isIntroduction
+                   ? InRunEventDefinition::GetFirstDialogueGroup(definition_->GetCampDialogueGroups()).NpcText
+                   : definition_->GetCampInteractDialogue(1);
     return Say({{IsBlank(text) ? "给你准备了些吃的，带上再出发吧。" : text, ""}});
 }
 
 // ---- what speaking to them does
 
 void CampNpcController::Interact() {
-    if (pendingAssistantRobotDialogueStage_ > 0) return StartFlow(PlayAssistantRobotDialogueRoutine(pendingAssistantRobotDialogueStage_));
+    if (pendingAssistantRobotDialogueStage_ > 0)
+        return StartFlow(PlayAssistantRobotDialogueRoutine(pendingAssistantRobotDialogueStage_));
     if (const Function* function = CampNpcFunctionUnlockCatalog::TryGet(npcId_)) {
         const bool showUnlockPanel = function->Cost > 0 && !Saved::IsNpcFunctionUnlocked(npcId_);
-        if (showUnlockPanel || hasPendingCampDialogue_) return StartFlow(PlayFunctionUnlockDialogueRoutine(function, showUnlockPanel));
+        if (showUnlockPanel || hasPendingCampDialogue_)
+            return StartFlow(PlayFunctionUnlockDialogueRoutine(function, showUnlockPanel));
     }
     if (npcId_ == People::CookNpcId) return StartFlow(PlayCookFoodDialogueRoutine());
     const bool introducesFirst = hasPendingCampDialogue_ && npcId_ != People::AssistantRobotNpcId;
@@ -158,7 +169,8 @@ bool CampNpcController::TryOpenWindow() {
     using Mode = CollectionUnlockPanel::CollectionMode;
     if (npcId_ == People::BookSpiritNpcId) return TryOpen(AchievementPanel::FindOrCreate());
     if (npcId_ == People::AntiquarianNpcId) return TryOpen(CollectionUnlockPanel::FindOrCreate(Mode::Token));
-    if (npcId_ == People::BlacksmithNpcId) return TryOpen(CollectionUnlockPanel::FindOrCreate(Mode::CharacterWeapon));
+    if (npcId_ == People::BlacksmithNpcId)
+        return TryOpen(CollectionUnlockPanel::FindOrCreate(Mode::CharacterWeapon));
     if (npcId_ == People::MagicianNpcId) return TryOpenThrough<OpenSkillBondUnlocker>();
     if (npcId_ == People::IllusionistNpcId) return TryOpen(SkinSelectionPanel::FindOrCreate());
     if (npcId_ == People::AssistantRobotNpcId) return TryOpenThrough<MetaProgressAreaOpener>();
@@ -213,7 +225,8 @@ void CampNpcController::CompleteCampIntroductionImmediately() {
 }
 
 Routine CampNpcController::PlayCampInteractionDialogueRoutine() {
-    co_await PlayCampDialogueSequence(hasPendingCampDialogue_ ? CreateCampIntroductionDialogue() : CreateCampInteractionDialogue());
+    co_await PlayCampDialogueSequence(hasPendingCampDialogue_ ? CreateCampIntroductionDialogue()
+                                                              : CreateCampInteractionDialogue());
     co_await ReturnDirectionalNpcToDefaultFacing();
     if (lastDialogueCompleted_) CompleteCampIntroductionImmediately();
 }
@@ -228,14 +241,17 @@ Routine CampNpcController::PlayAssistantRobotDialogueRoutine(std::int32_t stage)
 // An introduction takes the place of the request, so the window comes with the next talk.
 Routine CampNpcController::PlayFunctionUnlockDialogueRoutine(const Function* function, bool showUnlockPanel) {
     const bool playsIntroduction = hasPendingCampDialogue_ && !CreateCampIntroductionDialogue().Lines.empty();
-    co_await PlayCampDialogueSequence(playsIntroduction ? CreateCampIntroductionDialogue() : CreateFunctionRequestDialogue(*function));
+    co_await PlayCampDialogueSequence(playsIntroduction ? CreateCampIntroductionDialogue()
+                                                        : CreateFunctionRequestDialogue(*function));
     // For the illusionist this also hands out gift skins that are still owed.
-    if (std::exchange(hasPendingCampDialogue_, false) || npcId_ == People::IllusionistNpcId) Saved::MarkCampIntroductionCompleted(npcId_);
+    if (std::exchange(hasPendingCampDialogue_, false) || npcId_ == People::IllusionistNpcId)
+        Saved::MarkCampIntroductionCompleted(npcId_);
     co_await NextFrame();
     if (!showUnlockPanel || playsIntroduction) co_return;
-    CampNpcFunctionUnlockPanel::Show(function, [self = Ref(this), function](CampNpcFunctionUnlockResult result) {
-        if (self) self->OnUnlockPanelClosed(function, result);
-    });
+    CampNpcFunctionUnlockPanel::Show(function,
+                                     [self = Ref(this), function](CampNpcFunctionUnlockResult result) {
+                                         if (self) self->OnUnlockPanelClosed(function, result);
+                                     });
 }
 
 void CampNpcController::OnUnlockPanelClosed(const Function* function, CampNpcFunctionUnlockResult result) {
@@ -250,7 +266,9 @@ Routine CampNpcController::PlayFunctionUnlockPresentationRoutine(const Function*
     const Ref<CampNpcSceneFacilityAnchor> anchor = CampNpcSceneFacilityAnchor::Find(npcId_);
     const bool revealsOwn = prefabRoot_ && prefabRoot_->PrepareFunctionFacilityReveal();
     const bool revealsScene = anchor && anchor->PrepareReveal();
-    engine::Transform& focus = revealsScene ? anchor->FocusTarget() : revealsOwn ? prefabRoot_->FunctionFacilityFocusTarget() : DialogueAnchor().Transform();
+    engine::Transform& focus = revealsScene ? anchor->FocusTarget()
+                               : revealsOwn ? prefabRoot_->FunctionFacilityFocusTarget()
+                                            : DialogueAnchor().Transform();
     auto* cameras = CampVCController::TryGetExisting();
     functionPresentationCameraFocused_ = cameras && cameras->BeginTemporaryFocus(&focus);
     if (functionPresentationCameraFocused_) co_await RealDelay(kCameraBlendSeconds);
@@ -266,7 +284,8 @@ Routine CampNpcController::PlayFunctionUnlockPresentationRoutine(const Function*
 }
 
 Routine CampNpcController::PlayCookFoodDialogueRoutine() {
-    co_await PlayCampDialogueSequence(CreateCookFoodDialogue(hasPendingCampDialogue_, CampFoodRunState::HasEatenThisVisit()));
+    co_await PlayCampDialogueSequence(
+        CreateCookFoodDialogue(hasPendingCampDialogue_, CampFoodRunState::HasEatenThisVisit()));
     CompleteCampIntroductionImmediately();
     TrySpawnCookFood();
 }
@@ -277,10 +296,12 @@ void CampNpcController::TrySpawnCookFood() const {
     CampFoodType food = CampFoodType::None;
     if (!CampFoodRunState::TryReserveRandomOffer(food)) return;
     const Vector3 start = DialogueAnchor().Transform().Position() + Vector3{0, 0.25f, 0};
-    const Vector3 landing = Transform().Position() + Vector3{Random::Shared().Chance(50) ? -1.35f : 1.35f, -0.1f, 0};
+    const Vector3 landing =
+        Transform().Position() + Vector3{Random::Shared().Chance(50) ? -1.35f : 1.35f, -0.1f, 0};
     if (CampFoodPickup::Spawn(food, start, landing)) return;
     CampFoodRunState::ReleaseReservedOffer(food);
-    GameLog::LogError(Format("[CampFood] Failed to spawn {0}; the offer reservation was released for retry.", EnumName(food)));
+    GameLog::LogError(Format("[CampFood] Failed to spawn {0}; the offer reservation was released for retry.",
+                             EnumName(food)));
 }
 
 }  // namespace game

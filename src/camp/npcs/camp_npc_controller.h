@@ -10,12 +10,14 @@
 
 namespace game {
 
-// One of the camp's people. Spoken to, they introduce themselves, ask for their facility, or open their window.
+// One of the camp's people. Spoken to, they introduce themselves, ask for their facility, or open their
+// window.
 class CampNpcController : public InteractionSpot {
 public:
     // All but the entry may be null.
-    void Initialize(const InRunEventDefinition* eventDefinition, const NpcPresentationEntry& entry, NpcPresentationView* view,
-                    CampNpcPrefabRoot* campPrefabRoot, bool hasPendingCampDialogue, std::int32_t assistantRobotDialogueStage);
+    void Initialize(const InRunEventDefinition* eventDefinition, const NpcPresentationEntry& entry,
+                    NpcPresentationView* view, CampNpcPrefabRoot* campPrefabRoot, bool hasPendingCampDialogue,
+                    std::int32_t assistantRobotDialogueStage);
     void RefreshPersistentState(const RescuedNpcRecord* rescueRecord);
     void RefreshFunctionFacilityState();
 
@@ -24,7 +26,9 @@ public:
     const std::string& NpcId() const { return npcId_; }
     CampNpcPrefabRoot* PrefabRoot() const { return prefabRoot_.Get(); }
     SceneObject& DialogueAnchor() const;
-    SceneObject& InteractAnchor() const { return prefabRoot_ ? prefabRoot_->InteractAnchor() : DialogueAnchor(); }
+    SceneObject& InteractAnchor() const {
+        return prefabRoot_ ? prefabRoot_->InteractAnchor() : DialogueAnchor();
+    }
     bool IsBusy() const { return interactionDialogueRoutine_.IsRunning(); }
     bool ShouldShowExclamation() const;
     void SetExclamationVisible(bool isVisible) const;
@@ -32,8 +36,12 @@ public:
     DialogueData CreateCampIntroductionDialogue() const;
     DialogueData CreateCampInteractionDialogue() const;
     DialogueData CreateAssistantRobotDialogue(std::int32_t dialogueStage) const;
-    DialogueData CreateFunctionRequestDialogue(const CampNpcFunctionUnlockDefinition& function) const { return Say({{function.GetRequestDialogue(), ""}}); }
-    DialogueData CreateFunctionThankYouDialogue(const CampNpcFunctionUnlockDefinition& function) const { return Say({{function.GetThankYouDialogue(), ""}}); }
+    DialogueData CreateFunctionRequestDialogue(const CampNpcFunctionUnlockDefinition& function) const {
+        return Say({{function.GetRequestDialogue(), ""}});
+    }
+    DialogueData CreateFunctionThankYouDialogue(const CampNpcFunctionUnlockDefinition& function) const {
+        return Say({{function.GetThankYouDialogue(), ""}});
+    }
     DialogueData CreateCookFoodDialogue(bool isIntroduction, bool hasEaten) const;
 
     void NotifyPendingFunctionUnlock();
@@ -55,8 +63,10 @@ private:
     Routine ReturnDirectionalNpcToDefaultFacing();
     Routine PlayCampInteractionDialogueRoutine();
     Routine PlayAssistantRobotDialogueRoutine(std::int32_t stage);
-    Routine PlayFunctionUnlockDialogueRoutine(const CampNpcFunctionUnlockDefinition* function, bool showUnlockPanel);
-    void OnUnlockPanelClosed(const CampNpcFunctionUnlockDefinition* function, CampNpcFunctionUnlockResult result);
+    Routine PlayFunctionUnlockDialogueRoutine(const CampNpcFunctionUnlockDefinition* function,
+                                              bool showUnlockPanel);
+    void OnUnlockPanelClosed(const CampNpcFunctionUnlockDefinition* function,
+                             CampNpcFunctionUnlockResult result);
     Routine PlayFunctionUnlockPresentationRoutine(const CampNpcFunctionUnlockDefinition* function);
     Routine PlayCookFoodDialogueRoutine();
     void TrySpawnCookFood() const;

@@ -44,14 +44,16 @@ void ShowPiece(SceneObject& piece, const FacilityPieces::Reveal& reveal) {
     if (reveal.flashes)
         for (SpriteRenderer* picture : pictures) Flash(*picture);
     if (!reveal.effect) return;
-    SceneObject& effect = Instantiate(*reveal.effect, pictures.empty() ? piece.Transform().Position() : pictures.front()->Bounds().center);
+    SceneObject& effect = Instantiate(
+        *reveal.effect, pictures.empty() ? piece.Transform().Position() : pictures.front()->Bounds().center);
     effect.SetName(piece.Name() + "_RevealEffect");
     if (reveal.flashes && !pictures.empty()) {
         const Vector3 size = pictures.front()->Bounds().Size();
-        effect.Transform().SetLocalScale(Vector3::One() * Clamp(std::max(size.x, size.y) * 0.65f, 0.8f, 1.5f));
+        effect.Transform().SetLocalScale(Vector3::One() *
+                                         Clamp(std::max(size.x, size.y) * 0.65f, 0.8f, 1.5f));
     }
     for (ParticleSystem* particles : effect.GetAllBelow<ParticleSystem>(true)) particles->Play(false);
-    DelayedCall(kEffectSeconds, [&effect] { Destroy(effect); }).SetUnscaled().LinkTo(effect);
+    DelayedCall(kEffectSeconds, [&effect] { effect.World().Destroy(effect); }).SetUnscaled().LinkTo(effect);
 }
 
 }  // namespace
@@ -59,7 +61,8 @@ void ShowPiece(SceneObject& piece, const FacilityPieces::Reveal& reveal) {
 void FacilityPieces::Record(std::span<const Ref<engine::Transform>> pieces, const engine::Transform& owner) {
     poses_.clear();
     for (const Ref<engine::Transform>& piece : pieces)
-        if (piece && piece.Get() != &owner && std::ranges::find(poses_, piece, &FacilityPose::Root) == poses_.end())
+        if (piece && piece.Get() != &owner &&
+            std::ranges::find(poses_, piece, &FacilityPose::Root) == poses_.end())
             poses_.push_back({piece, piece->LocalPosition(), piece->LocalRotation(), piece->LocalScale()});
 }
 
@@ -92,7 +95,8 @@ bool FacilityPieces::PrepareReveal(float dropHeight) {
     SetUnlocked(false);
     for (const FacilityPose& pose : poses_) {
         if (!pose.Root) continue;
-        pose.Root->SetLocalPosition(pose.LocalPosition + Vector3{0, Clamp(dropHeight, 0.0f, MaxRevealLift), 0});
+        pose.Root->SetLocalPosition(pose.LocalPosition +
+                                    Vector3{0, Clamp(dropHeight, 0.0f, MaxRevealLift), 0});
         pose.Root->SetLocalScale(Squeezed(pose.LocalScale, 0.9f, 0.86f));
     }
     return !poses_.empty();
@@ -100,14 +104,19 @@ bool FacilityPieces::PrepareReveal(float dropHeight) {
 
 Tween FacilityPieces::PlayReveal(const Reveal& reveal, SceneObject& owner) {
     if (poses_.empty()) return {};
-    const double drop = Clamp(reveal.dropDuration, 0.08f, 0.18f), settle = Clamp(reveal.settleDuration, 0.06f, 0.12f);
+    const double drop = Clamp(reveal.dropDuration, 0.08f, 0.18f),
+                 settle = Clamp(reveal.settleDuration, 0.06f, 0.12f);
     Sequence all;
     double start = 0;
     for (const FacilityPose& pose : poses_) {
         if (!pose.Root) continue;
-        all.InsertCall(start, [piece = pose.Root, reveal] { if (piece) ShowPiece(piece->Object(), reveal); })
+        all.InsertCall(start,
+                       [piece = pose.Root, reveal] {
+                           if (piece) ShowPiece(piece->Object(), reveal);
+                       })
             .Insert(start, LocalMoveYTo(*pose.Root, pose.LocalPosition.y, drop).SetEase(Ease::OutCubic))
-            .Insert(start, ScaleTo(*pose.Root, Squeezed(pose.LocalScale, 1.04f, 1.04f), drop).SetEase(Ease::OutQuad))
+            .Insert(start,
+                    ScaleTo(*pose.Root, Squeezed(pose.LocalScale, 1.04f, 1.04f), drop).SetEase(Ease::OutQuad))
             .Insert(start + drop, ScaleTo(*pose.Root, pose.LocalScale, settle).SetEase(Ease::OutBack));
         start += static_cast<double>(std::max(reveal.interval, 0.0f));
     }
@@ -123,7 +132,8 @@ CampNpcSceneFacilityAnchor* CampNpcSceneFacilityAnchor::Find(std::string_view np
 
 std::int32_t CampNpcSceneFacilityAnchor::SetAllUnlocked(bool isUnlocked) {
     std::int32_t changed = 0;
-    for (auto* anchor : engine::World::Current().FindAll<CampNpcSceneFacilityAnchor>(true)) changed += anchor->SetUnlocked(isUnlocked);
+    for (auto* anchor : engine::World::Current().FindAll<CampNpcSceneFacilityAnchor>(true))
+        changed += anchor->SetUnlocked(isUnlocked);
     return changed;
 }
 

@@ -55,7 +55,10 @@ public:
     engine::Transform& FocusTarget() const;
     std::int32_t SetUnlocked(bool isUnlocked) { return pieces_.SetUnlocked(isUnlocked); }
     bool PrepareReveal() { return pieces_.PrepareReveal(dropHeight); }
-    Tween PlayReveal() { return pieces_.PlayReveal({dropDuration, settleDuration, revealInterval, revealEffectPrefab, false}, Object()); }
+    Tween PlayReveal() {
+        return pieces_.PlayReveal({dropDuration, settleDuration, revealInterval, revealEffectPrefab, false},
+                                  Object());
+    }
 
     void OnCreate() override;
     void OnStart() override;

@@ -19,11 +19,17 @@ struct CampNpcFunctionUnlockDefinition {
     std::string RequestDialogueKey() const { return KeyOf("_Dialogue"); }
     std::string ThankYouDialogueKey() const { return KeyOf("_Thanks"); }
     std::string GetFeatureName() const { return TryLocalize(FeatureNameKey(), FeatureNameFallback); }
-    std::string GetRequestDialogue() const { return TryLocalize(RequestDialogueKey(), RequestDialogueFallback); }
-    std::string GetThankYouDialogue() const { return TryLocalize(ThankYouDialogueKey(), ThankYouDialogueFallback); }
+    std::string GetRequestDialogue() const {
+        return TryLocalize(RequestDialogueKey(), RequestDialogueFallback);
+    }
+    std::string GetThankYouDialogue() const {
+        return TryLocalize(ThankYouDialogueKey(), ThankYouDialogueFallback);
+    }
     static std::string TryLocalize(std::string_view key, std::string_view fallback);
 
-    std::string KeyOf(const char* suffix) const { return "CampFunctionUnlock_" + std::string(NpcId) + suffix; }
+    std::string KeyOf(const char* suffix) const {
+        return "CampFunctionUnlock_" + std::string(NpcId) + suffix;
+    }
 };
 
 class CampNpcFunctionUnlockCatalog {

@@ -29,9 +29,11 @@ constexpr Color kHintColor{1, 0.67f, 0.35f, 1}, kFailureColor{1, 0.48f, 0.42f, 1
 
 }  // namespace
 
-CampNpcFunctionUnlockPanel::CampNpcFunctionUnlockPanel() : ModalWindow(AudioKey::_SFX_Interact_ItemUnlocker_Open, AudioKey::_SFX_Interact_ItemUnlocker_Close) {}
+CampNpcFunctionUnlockPanel::CampNpcFunctionUnlockPanel()
+    : ModalWindow(AudioKey::_SFX_Interact_ItemUnlocker_Open, AudioKey::_SFX_Interact_ItemUnlocker_Close) {}
 
-void CampNpcFunctionUnlockPanel::Show(const CampNpcFunctionUnlockDefinition* definition, ClosedHandler onClosed) {
+void CampNpcFunctionUnlockPanel::Show(const CampNpcFunctionUnlockDefinition* definition,
+                                      ClosedHandler onClosed) {
     auto* window = definition ? FindOrCreateFrom<CampNpcFunctionUnlockPanel>(PrefabPath) : nullptr;
     if (!window || window->activeDefinition_) return onClosed(Result::Cancelled);
     window->activeDefinition_ = definition;
@@ -43,7 +45,8 @@ void CampNpcFunctionUnlockPanel::Show(const CampNpcFunctionUnlockDefinition* def
 void CampNpcFunctionUnlockPanel::OnCreate() {
     ModalWindow::OnCreate();
     confirmButton->clicked.listeners.Add(this, &CampNpcFunctionUnlockPanel::Confirm);
-    confirmButton->Object().GetOrAdd<TeleportEntryCostBubble>().Initialize([this] { return IsOpen() ? prerequisiteHint_ : std::string(); });
+    confirmButton->Object().GetOrAdd<TeleportEntryCostBubble>().Initialize(
+        [this] { return IsOpen() ? prerequisiteHint_ : std::string(); });
     subscriptions_ += CurrencyManager::OnUpdateCurrency.Subscribe([this](std::int32_t) { RefreshState(); });
     subscriptions_ += InRunEventPersistence::PermanentStateChanged.Subscribe([this] { RefreshState(); });
 }
@@ -61,7 +64,9 @@ void CampNpcFunctionUnlockPanel::RefreshLocalizedText() {
     if (!activeDefinition_) return;
     const std::string feature = "<b>" + activeDefinition_->GetFeatureName() + "</b>";
     titleLabel->SetText(Texts::Get("UI_CampFunctionUnlockTitle"));
-    descriptionLabel->SetText(Texts::Get("UI_CampFunctionUnlockCostWithIcon", {activeDefinition_->Cost, feature}) + "\n" + Texts::Get("UI_CampFunctionUnlockReady"));
+    descriptionLabel->SetText(
+        Texts::Get("UI_CampFunctionUnlockCostWithIcon", {activeDefinition_->Cost, feature}) + "\n" +
+        Texts::Get("UI_CampFunctionUnlockReady"));
     confirmLabel->SetText(Texts::Get("UI_CampFunctionUnlockConfirm"));
     RefreshState();
 }
@@ -76,7 +81,9 @@ void CampNpcFunctionUnlockPanel::RefreshState() {
     confirmButton->SetInteractable(isAllowed && isAffordable);
     prerequisiteHint_ = isAllowed ? "" : Texts::Get("UI_CampFunctionUnlockNeedBlacksmith");
     statusLabel->SetColor(isAllowed ? kFailureColor : kHintColor);
-    statusLabel->SetText(!isAllowed || isAffordable ? prerequisiteHint_ : Texts::Get("UI_CampFunctionUnlockInsufficient", {std::max(shortfall, 0)}));
+    statusLabel->SetText(!isAllowed || isAffordable
+                             ? prerequisiteHint_
+                             : Texts::Get("UI_CampFunctionUnlockInsufficient", {std::max(shortfall, 0)}));
 }
 
 void CampNpcFunctionUnlockPanel::Confirm() {

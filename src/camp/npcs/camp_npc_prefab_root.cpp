@@ -65,21 +65,27 @@ SpriteRenderer* CampNpcPrefabRoot::BodyRenderer() const {
 void CampNpcPrefabRoot::StandOnShadow() const {
     const SpriteRenderer* body = BodyRenderer();
     if (floating || !shadowRoot || !body || !body->Sprite()) return;
-    const Vector3 feet = bodyAnchor->Transform().PointToLocal(body->Bounds().center - Vector3{0, body->Bounds().Size().y / 2, 0});
+    const Vector3 feet = bodyAnchor->Transform().PointToLocal(body->Bounds().center -
+                                                              Vector3{0, body->Bounds().Size().y / 2, 0});
     engine::Transform& visual = visualRoot->Transform();
-    visual.SetLocalPosition(visual.LocalPosition() + Vector3{0, shadowRoot->Transform().LocalPosition().y - feet.y, 0});
+    visual.SetLocalPosition(visual.LocalPosition() +
+                            Vector3{0, shadowRoot->Transform().LocalPosition().y - feet.y, 0});
 }
 
 void CampNpcPrefabRoot::OnUpdate() {
     const double time = Clock().UnscaledTime();
     if (visualRoot.Get() != &Object() && !facingTurnSequence_.IsActive()) {
-        const double angle = (time + static_cast<double>(phaseOffset_)) * static_cast<double>(std::max(bobSpeed, 0.01f));
-        const float lift = floating ? std::max(bobAmplitude, 0.0f) * (1 + static_cast<float>(std::sin(angle))) : 0;
+        const double angle =
+            (time + static_cast<double>(phaseOffset_)) * static_cast<double>(std::max(bobSpeed, 0.01f));
+        const float lift =
+            floating ? std::max(bobAmplitude, 0.0f) * (1 + static_cast<float>(std::sin(angle))) : 0;
         visualRoot->Transform().SetLocalPosition(visualBasePosition_ + Vector3{0, lift, 0});
     }
     if (!pendingDialogueIndicator || !pendingDialogueIndicator->IsActiveSelf()) return;
-    const auto swing = static_cast<float>(std::sin(2 * std::numbers::pi * time / static_cast<double>(IndicatorFloatCycleDuration)));
-    pendingDialogueIndicator->Transform().SetLocalPosition(indicatorBasePosition_ + Vector3{0, IndicatorFloatAmplitude * swing, 0});
+    const auto swing = static_cast<float>(
+        std::sin(2 * std::numbers::pi * time / static_cast<double>(IndicatorFloatCycleDuration)));
+    pendingDialogueIndicator->Transform().SetLocalPosition(indicatorBasePosition_ +
+                                                           Vector3{0, IndicatorFloatAmplitude * swing, 0});
 }
 
 void CampNpcPrefabRoot::SetExclamationVisible(bool isVisible) {
@@ -89,7 +95,8 @@ void CampNpcPrefabRoot::SetExclamationVisible(bool isVisible) {
     mark.SetLocalPosition(indicatorBasePosition_);
     mark.SetLocalScale(isVisible ? Vector3{} : indicatorBaseScale_);
     pendingDialogueIndicator->SetActive(isVisible);
-    if (isVisible) indicatorRevealTween_ = ScaleTo(mark, indicatorBaseScale_, 0.25).SetEase(Ease::OutBack).SetUnscaled();
+    if (isVisible)
+        indicatorRevealTween_ = ScaleTo(mark, indicatorBaseScale_, 0.25).SetEase(Ease::OutBack).SetUnscaled();
 }
 
 // ---- facing
@@ -111,7 +118,8 @@ Tween CampNpcPrefabRoot::PlayFacingTurn(Vector3 target) {
     const float width = std::copysign(std::max(std::abs(from.x), 0.01f), from.x);
     const auto withWidth = [from](float x) { return Vector3{x, from.y, from.z}; };
     Sequence turn;
-    turn.Append(LocalMoveYTo(visual, visualBasePosition_.y + FacingTurnHopHeight, FacingTurnRiseDuration).SetEase(Ease::OutQuad))
+    turn.Append(LocalMoveYTo(visual, visualBasePosition_.y + FacingTurnHopHeight, FacingTurnRiseDuration)
+                    .SetEase(Ease::OutQuad))
         .Join(ScaleTo(visual, withWidth(0.12f * width), 0.085).SetEase(Ease::InQuad))
         .AppendCall([&visual, thin = withWidth(-0.12f * width)] { visual.SetLocalScale(thin); })
         .Append(LocalMoveYTo(visual, visualBasePosition_.y, FacingTurnLandDuration).SetEase(Ease::OutBounce))
@@ -120,7 +128,8 @@ Tween CampNpcPrefabRoot::PlayFacingTurn(Vector3 target) {
 }
 
 Tween CampNpcPrefabRoot::PlayDefaultFacingTurn() {
-    return PlayFacingTurn(CharacterRoot().Transform().Position() + Vector3{defaultFacesLeft_ ? -1.0f : 1.0f, 0, 0});
+    return PlayFacingTurn(CharacterRoot().Transform().Position() +
+                          Vector3{defaultFacesLeft_ ? -1.0f : 1.0f, 0, 0});
 }
 
 // ---- the facility
@@ -135,14 +144,18 @@ engine::Transform& CampNpcPrefabRoot::FunctionFacilityFocusTarget() const {
 bool CampNpcPrefabRoot::PrepareFunctionFacilityReveal() {
     if (!HasFunctionFacility()) return false;
     facility_.KillReveal(true);
-    const Vector3 focus = (functionFacilityFocusTarget ? *functionFacilityFocusTarget : *facility_.First()).Position();
-    if (!functionFacilityFocusAnchor_) functionFacilityFocusAnchor_ = World().Create("FunctionFacilityFocusAnchor", &Object());
+    const Vector3 focus =
+        (functionFacilityFocusTarget ? *functionFacilityFocusTarget : *facility_.First()).Position();
+    if (!functionFacilityFocusAnchor_)
+        functionFacilityFocusAnchor_ = World().Create("FunctionFacilityFocusAnchor", &Object());
     functionFacilityFocusAnchor_->Transform().SetPosition(focus);
     return facility_.PrepareReveal(facilityDropHeight);
 }
 
 Tween CampNpcPrefabRoot::PlayFunctionFacilityReveal() {
-    return facility_.PlayReveal({facilityDropDuration, facilitySettleDuration, facilityRevealInterval, facilityRevealEffectPrefab, true}, Object());
+    return facility_.PlayReveal({facilityDropDuration, facilitySettleDuration, facilityRevealInterval,
+                                 facilityRevealEffectPrefab, true},
+                                Object());
 }
 
 }  // namespace game

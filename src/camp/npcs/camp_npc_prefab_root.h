@@ -8,14 +8,16 @@ class SpriteRenderer;
 
 namespace game {
 
-// The root of somebody's template in the camp: the body that floats or turns, the mark over it, and the facility.
+// The root of somebody's template in the camp: the body that floats or turns, the mark over it, and the
+// facility.
 class CampNpcPrefabRoot : public Component {
 public:
     static constexpr float IndicatorFloatAmplitude = 0.12f, IndicatorFloatCycleDuration = 1.2f;
     static constexpr float FacingTurnHopHeight = 0.2f;
     static constexpr double FacingTurnRiseDuration = 0.1, FacingTurnLandDuration = 0.12;
 
-    // Left open, they are the children "BodyHolder", "Visual", "Shadow", "DialogueAnchor" and "InteractAnchor".
+    // Left open, they are the children "BodyHolder", "Visual", "Shadow", "DialogueAnchor" and
+    // "InteractAnchor".
     Ref<SceneObject> bodyAnchor, visualRoot, shadowRoot, dialogueAnchor, interactAnchor;
     Ref<SceneObject> pendingDialogueIndicator;
     std::vector<Ref<engine::Transform>> functionFacilityRoots;

@@ -23,7 +23,8 @@ protected:
     void Arrive(bool haveSettled, std::int32_t crystals) {
         StartInCamp(*this, {}, [&] {
             InRunEventPermanentState progress;
-            for (const InRunEventDefinition& event : InRunEventCatalog::All()) progress.RescuedNpcs.push_back({event.NpcId, 1, haveSettled, haveSettled});
+            for (const InRunEventDefinition& event : InRunEventCatalog::All())
+                progress.RescuedNpcs.push_back({event.NpcId, 1, haveSettled, haveSettled});
             progress.AssistantRobotUnlocked = progress.AssistantRobotUnlockStateInitialized = true;
             progress.AssistantRobotBoxDebugAvailable = haveSettled;
             progress.AssistantRobotDialogueStage = haveSettled ? 2 : 0;
@@ -49,9 +50,13 @@ protected:
         Run(0.6);
     }
 
-    static std::int32_t SavedCrystals() { return SaveManager::Instance()->TryReadMainSaveSnapshot()->CurrencyBalance(); }
+    static std::int32_t SavedCrystals() {
+        return SaveManager::Instance()->TryReadMainSaveSnapshot()->CurrencyBalance();
+    }
 
-    WeaponStand& BrokenAltar() { return **std::ranges::find_if(altars_ = WeaponStand::GetOrderedStands(), &WeaponStand::IsBroken); }
+    WeaponStand& BrokenAltar() {
+        return **std::ranges::find_if(altars_ = WeaponStand::GetOrderedStands(), &WeaponStand::IsBroken);
+    }
 
 private:
     std::vector<WeaponStand*> altars_;
@@ -85,7 +90,8 @@ TEST_F(CampPeople, IntroduceThemselvesThenAskForTheirFacility) {
 TEST_F(CampPeople, OpenTheirWindowsAndTheCookThrowsOneDish) {
     Arrive(true, 0);
     SavePicture("camp_people");
-    for (const char* npcId : {"BlackSmith", "Antiquarian", "AltarRestorer", "BookSpirit", "Mage", "Illusionist", "AssistantRobot"}) {
+    for (const char* npcId : {"BlackSmith", "Antiquarian", "AltarRestorer", "BookSpirit", "Mage",
+                              "Illusionist", "AssistantRobot"}) {
         EXPECT_FALSE(TalkTo(npcId).ShouldShowExclamation()) << npcId;
         ASSERT_TRUE(IsCampInteractionBlocked()) << npcId;
         Escape();
@@ -110,7 +116,9 @@ TEST_F(CampPeople, ARepairIsPaidOnlyWhenItIsFinished) {
     EXPECT_TRUE(altar.IsBroken());
 
     repair.SetEnabled(true);
-    altar.Interact();
+    PutPrincessAt(*this, altar.Transform().Position().XY() + Vector2{0, 0.7f});
+    PressKey('e');
+    Run(0.2);
     ASSERT_TRUE(RunUntil([] { return !GameplayInputGate::IsLocked(); }, 20));
     EXPECT_TRUE(altar.IsRepaired());
     EXPECT_EQ(SavedCrystals(), 1000 - altar.RepairCost());
@@ -120,6 +128,7 @@ TEST_F(CampPeople, TheBlacksmithForgesAndThePrincessIsPutBack) {
     Arrive(true, 1000);
     const CampNpcController& smith = TalkTo("BlackSmith");
     const Vector2 place = Find<PlayerController>().Transform().Position().XY();
+    Find<CollectionUnlockPanel>().Select("Bow");
     Find<CollectionUnlockPanel>().UnlockSelected();
     ASSERT_TRUE(Find<CampWeaponUnlockPresentation>().IsPlaying());
     const engine::Transform& hammer = smith.Get<CampBlacksmithForgePresentation>().hammer->Transform();

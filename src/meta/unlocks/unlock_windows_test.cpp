@@ -1,3 +1,4 @@
+#include "camp/altars/camp_weapon_unlock_presentation.h"
 #include "camp/altars/weapon_stand.h"
 #include "camp/rescue/in_run_event_persistence.h"
 #include "catalog/black_board/game_black_board.h"
@@ -209,6 +210,8 @@ TEST_F(UnlockWindows, AWeaponIsForgedOnlyWhileAnAltarIsFree) {
     CollectionUnlockPanel& window = Open(Mode::CharacterWeapon, "BlackSmith");
     window.Select("Bow");
     SavePicture("unlock_weapons");
+    // Without the scene of forging the window stays open.
+    World().DestroyNow(Find<CampWeaponUnlockPresentation>());
     std::int32_t forged = 0;
     for (const char* id : {"Bow", "SledgeHammer", "Shovel", "MagicWand", "Laser", "Orb"}) {
         const bool hasAltar = WeaponStand::HasFreeForgeAltar();

@@ -111,7 +111,8 @@ void SettingPanel::ToggleSettings(bool allowOpenWhilePaused) {
 }
 
 void SettingPanel::ToggleSettingsFromBaseInfo() {
-    ToggleSettings(ItemUnlockerPanel::CloseAllOpenPanels() || SkinSelectionPanel::CloseAllOpenPanels() || CampNpcFunctionUnlockPanel::CloseAllOpenPanels());
+    ToggleSettings(ItemUnlockerPanel::CloseAllOpenPanels() || SkinSelectionPanel::CloseAllOpenPanels() ||
+                   CampNpcFunctionUnlockPanel::CloseAllOpenPanels());
 }
 
 void SettingPanel::Close() {
@@ -173,7 +174,7 @@ void SettingPanel::HandleEscape(bool closesHandbook) {
     if (auto* ranking = World().FindFirst<RankingPanel>(true); ranking && ranking->IsOpen())
         return ranking->HideAll();
     if (AchievementPanel::CloseAllOpenPanels() || ItemUnlockerPanel::CloseAllOpenPanels() ||
-        SkinSelectionPanel::CloseAllOpenPanels())
+        SkinSelectionPanel::CloseAllOpenPanels() || CampNpcFunctionUnlockPanel::CloseAllOpenPanels())
         return;
     if (!isShowed_ &&
         (CampDifficultySelectionPanel::TryCloseActivePanel() || TeleportPanel::TryCloseActivePanel()))
