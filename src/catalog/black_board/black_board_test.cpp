@@ -29,8 +29,11 @@ struct BlackBoardTest : testing::Test {
 
 TEST_F(BlackBoardTest, LoadsTheShippedContent) {
     EXPECT_TRUE(board.IsPersistenceContentReady);
-    for (const LogEntry& entry : log.Entries())
-        EXPECT_TRUE(entry.type == LogType::Log || entry.type == LogType::Warning) << entry.message;
+    // This library lacks the gameplay's classes, which some records name; the content checker has them all.
+    for (const LogEntry& entry : log.Entries()) {
+        if (entry.type == LogType::Log || entry.type == LogType::Warning) continue;
+        EXPECT_THAT(entry.message, testing::ContainsRegex("there is no (component|data asset of class)"));
+    }
     ASSERT_TRUE(board.GetTowerData("T_Pistol"));
     EXPECT_EQ(board.GetTowerData("T_Pistol")->BuyCost, 3);
     EXPECT_EQ(board.GetEntityData("P_Scope"), board.GetGeneData("P_Scope"));

@@ -4,6 +4,7 @@
 #include "economy/storage_box_controller.h"
 #include "economy/virtual_coin_manager.h"
 #include "engine/base/scope_exit.h"
+#include "engine/base/test_mode.h"
 #include "engine/base/text.h"
 #include "engine/content/assets.h"
 #include "field/enemies/enemy_base.h"
@@ -17,7 +18,6 @@
 #include "testing/play_run.h"
 
 #include <algorithm>
-#include <cstdlib>
 #include <map>
 
 namespace game {
@@ -215,10 +215,10 @@ TEST_P(EveryUnit, ChangesTheOutcomeOfARound) {
         << id << " makes no difference";
 }
 
-// All of them take a quarter of an hour, so they are played only when the variable WYRMHEARTH_EVERY_UNIT is
+// All of them take a quarter of an hour, so they are played only when the variable GAME_LONG_TESTS is
 // set. Otherwise a gun and a gene stand for each family.
 std::vector<std::string> IdsToPlay() {
-    if (!std::getenv("WYRMHEARTH_EVERY_UNIT"))
+    if (!LongTests())
         return {"T_PulseCluster",    "P_Charger",          "T_FateJudger",   "P_FissionCore",
                 "T_HandOfDeath",     "P_ToxicSludge",      "T_IceAge",       "P_IcePickel",
                 "T_ExplosiveRocket", "P_PowderCompressor", "T_ThornHavoc",   "P_SpikeCore",
