@@ -13,6 +13,7 @@
 #include "meta/token_unlock_state.h"
 #include "player/weapon_manager.h"
 #include "run/modes/difficulty_manager.h"
+#include "run/setup/camp_difficulty_selection_panel.h"
 #include "run/setup/custom_difficulty_selection_panel.h"
 #include "run/setup/teleport_panel.h"
 #include "save/save_manager.h"
@@ -222,6 +223,20 @@ TEST_F(Camp, APureRunTakesSixToTwelvePicksWhichAreRemembered) {
     EXPECT_EQ(Saves().TryReadMainSaveSnapshot()->CurrencyBalance(), 7);
     Run(3);
     SavePicture("run_pure_shop");
+}
+
+TEST_F(Camp, ThePlainWindowGivesBackOnlyTiersThatAreOpen) {
+    StartInCamp(*this, {}, [] { ASSERT_TRUE(Saves().SetDifficultyUnlockForDebug(3, true)); });
+    const DifficultySelectionState custom{DifficultyMode::Custom, 7, {{"Enemy_HP_Add", "Enemy_HP_Add", 1}}};
+    DifficultySelectionState chosen;
+    for (const auto& [row, tier] : {std::pair("Root/Content/Title", 3), {"Row_1", 1}}) {
+        CampDifficultySelectionPanel::Instance().Show(DifficultyProfile::LoadRuntimeProfile(), &custom, [&](auto state) { chosen = state; });
+        Step();
+        Click(Find(row));
+        Click(Find("Root/Content/ConfirmButton"));
+        EXPECT_EQ(chosen, DifficultySelectionState{.SelectedLinearTierIndex = tier});
+        EXPECT_FALSE(GameplayInputGate::IsLocked());
+    }
 }
 
 TEST_F(Camp, TheGuidesShotHoldsTheCameraUntilItEnds) {
