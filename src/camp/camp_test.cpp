@@ -230,7 +230,8 @@ TEST_F(Camp, ThePlainWindowGivesBackOnlyTiersThatAreOpen) {
     const DifficultySelectionState custom{DifficultyMode::Custom, 7, {{"Enemy_HP_Add", "Enemy_HP_Add", 1}}};
     DifficultySelectionState chosen;
     for (const auto& [row, tier] : {std::pair("Root/Content/Title", 3), {"Row_1", 1}}) {
-        CampDifficultySelectionPanel::Instance().Show(DifficultyProfile::LoadRuntimeProfile(), &custom, [&](auto state) { chosen = state; });
+        CampDifficultySelectionPanel::Instance().Show(DifficultyProfile::LoadRuntimeProfile(), &custom,
+                                                      [&](auto state) { chosen = state; });
         Step();
         Click(Find(row));
         Click(Find("Root/Content/ConfirmButton"));

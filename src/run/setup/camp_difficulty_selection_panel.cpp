@@ -84,11 +84,13 @@ void Panel::BuildUi() {
     descriptionLabel_->SetWraps(true);
     confirmButton_ = &MakeButton(AddRect(content, "ConfirmButton", {-140, -318}, {220, 52}), "Confirm");
     confirmButton_->clicked.listeners.Add(this, &Panel::Confirm);
-    MakeButton(AddRect(content, "CancelButton", {140, -318}, {220, 52}), "Cancel").clicked.listeners.Add(this, &Panel::Cancel);
+    MakeButton(AddRect(content, "CancelButton", {140, -318}, {220, 52}), "Cancel")
+        .clicked.listeners.Add(this, &Panel::Cancel);
 }
 
-void Panel::Show(std::shared_ptr<const DifficultyProfile> profile, const DifficultySelectionState* initialState,
-                 Confirmed onConfirm, std::function<void()> onCancel) {
+void Panel::Show(std::shared_ptr<const DifficultyProfile> profile,
+                 const DifficultySelectionState* initialState, Confirmed onConfirm,
+                 std::function<void()> onCancel) {
     profile_ = std::move(profile);
     workingState_ = initialState ? *initialState : DifficultySelectionState();
     onConfirm_ = std::move(onConfirm);
@@ -126,14 +128,16 @@ bool Panel::TryCloseActivePanel() {
 void Panel::RefreshData() {
     confirmButton_->SetInteractable(profile_ != nullptr);
     if (!profile_) return descriptionLabel_->SetText("Difficulty profile missing.");
-    if (std::exchange(workingState_.Mode, DifficultyMode::Linear) == DifficultyMode::Custom) workingState_.SelectedModifiers.clear();
+    if (std::exchange(workingState_.Mode, DifficultyMode::Linear) == DifficultyMode::Custom)
+        workingState_.SelectedModifiers.clear();
     RebuildLinearTierButtons();
     SelectTier(std::clamp(workingState_.SelectedLinearTierIndex, 0, HighestOfferedTier()));
 }
 
 std::int32_t Panel::HighestOfferedTier() const {
     const GameBlackBoard* board = GameBlackBoard::TryGetExisting();
-    return std::min(std::max(0, profile_->GetMaxLinearTierIndex()), board ? board->GetMaxUnlockedLinearTierIndex() : 0);
+    return std::min(std::max(0, profile_->GetMaxLinearTierIndex()),
+                    board ? board->GetMaxUnlockedLinearTierIndex() : 0);
 }
 
 std::string Panel::TierLabel(std::int32_t tier) const {
@@ -148,7 +152,8 @@ void Panel::RebuildLinearTierButtons() {
     for (const Ref<Button>& row : std::exchange(linearTierButtons_, {})) World().DestroyNow(row->Object());
     for (std::int32_t tier = 0; tier <= HighestOfferedTier(); ++tier) {
         SceneObject& row = linearTierContainer_->AddChild(Format("Row_{0}", tier));
-        row.Transform().MakeRect().SetAll({0, 1}, {1, 1}, {0.5f, 1}, {0, -kRowHeight * tier}, {0, kRowHeight});
+        row.Transform().MakeRect().SetAll({0, 1}, {1, 1}, {0.5f, 1}, {0, -kRowHeight * tier},
+                                          {0, kRowHeight});
         linearTierButtons_.push_back(&MakeButton(row, TierLabel(tier), 20));
         linearTierButtons_.back()->clicked.listeners.Add(this, [this, tier] { SelectTier(tier); });
     }
@@ -156,20 +161,24 @@ void Panel::RebuildLinearTierButtons() {
 
 void Panel::SelectTier(std::int32_t tier) {
     workingState_.SelectedLinearTierIndex = tier;
-    for (std::int32_t index = 0; const Ref<Button>& row : linearTierButtons_) row->Get<Image>().SetColor(index++ == tier ? kSelected : kPlain);
+    for (std::int32_t index = 0; const Ref<Button>& row : linearTierButtons_)
+        row->Get<Image>().SetColor(index++ == tier ? kSelected : kPlain);
     descriptionLabel_->SetText(DescribeSelectedTier());
 }
 
 std::string Panel::DescribeSelectedTier() const {
-    const DifficultyLinearTierDefinition* tier = profile_->GetLinearTier(workingState_.SelectedLinearTierIndex);
-    if (workingState_.SelectedLinearTierIndex < 1 || !tier || tier->Modifiers.empty()) return "默认难度，无任何变化。";
+    const DifficultyLinearTierDefinition* tier =
+        profile_->GetLinearTier(workingState_.SelectedLinearTierIndex);
+    if (workingState_.SelectedLinearTierIndex < 1 || !tier || tier->Modifiers.empty())
+        return "默认难度，无任何变化。";
     std::string text;
     for (int number = 0; const DifficultyTierModifierDefinition& entry : tier->Modifiers) {
         ++number;
         const DifficultyModifierDefinition* modifier = profile_->GetModifier(entry.ModifierId);
         if (!modifier) continue;
         if (!text.empty()) text += "\n\n";
-        text += Format("{0}. {1}{2}", number, modifier->Name, entry.Level >= 1 ? Format(" Lv{0}", entry.Level) : "");
+        text += Format("{0}. {1}{2}", number, modifier->Name,
+                       entry.Level >= 1 ? Format(" Lv{0}", entry.Level) : "");
     }
     return text;
 }

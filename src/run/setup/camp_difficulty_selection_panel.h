@@ -12,8 +12,8 @@ namespace game {
 
 class DifficultyProfile;
 
-// A plain window, built in code, that offers the unlocked tiers and nothing else. It stores nothing, and turns a
-// custom selection back into a tier. The teleporter has a window of its own: see TeleportPanel.
+// A plain window, built in code, that offers the unlocked tiers and nothing else. It stores nothing, and
+// turns a custom selection back into a tier. The teleporter has a window of its own: see TeleportPanel.
 class CampDifficultySelectionPanel : public Component {
 public:
     using Confirmed = std::function<void(DifficultySelectionState)>;
