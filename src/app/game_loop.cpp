@@ -8,6 +8,7 @@
 #include "engine/platform/quit_signals.h"
 #include "engine/render/draw_system.h"
 #include "engine/render/graphics_device.h"
+#include "engine/render/sprite_pixels.h"
 #include "engine/scene/process_hooks.h"
 #include "engine/storage/preferences.h"
 #include "engine/window/window.h"
@@ -31,6 +32,13 @@ std::unique_ptr<Window> OpenWindow(const StartOptions& options) {
         {.width = options.width, .height = options.height, .isOffscreen = options.isHeadless});
 }
 
+void GiveIcon(Window& window) {
+    const Ref<Sprite> dragon = window.HasContext() ? Load<Sprite>("Sprites/Towers/T_1000") : nullptr;
+    if (!dragon) return;
+    const Bitmap icon = ReadPixels(*dragon);
+    window.SetIcon({icon.width, icon.height}, icon.pixels);
+}
+
 class FrameTimer {
 public:
     double Next() {
@@ -47,6 +55,7 @@ private:
 bool Play(Window& window, GraphicsDevice* device, const StartOptions& options) {
     RunningGame game(window, device);
     if (!game.Start(options.scene)) return false;
+    GiveIcon(window);
     // The verbose log has told it already.
     if (!options.isVerbose) std::puts(DescribeContent().c_str());
 

@@ -7,6 +7,7 @@
 #include "field/enemies/enemy_base.h"
 #include "field/entities/tower_base.h"
 #include "field/grid/grid_unit.h"
+#include "mechanics/towers/tower_mechanic_runtime_service.h"
 #include "run/loop/level_manager.h"
 #include "run/loop/transition_manager.h"
 #include "run/waves/spawn_manager.h"
@@ -85,6 +86,32 @@ TEST_F(SessionInPlay, UnitsThatAreGoneAreInNoTable) {
     Run(3);
     // A win that is declared leaves the wave's own enemies standing.
     EXPECT_EQ(Session().EntityMap()->EntityCount(), entities + World().FindAll<EnemyBase>().size());
+}
+
+TEST_F(SessionInPlay, AMechanismThatAlwaysFailsIsLoggedOnceAndStarvesNobody) {
+    struct Mechanism final : ITowerMechanicDispatchTarget {
+        bool fails = false;
+        int ticks = 0;
+        bool IsDispatchActive() const override { return true; }
+        void RefreshWeightDependentBonus() override {}
+        void RefreshCoinDependentBonus() override {}
+        void Tick(float) override {
+            ++ticks;
+            if (fails) ThrowInvalidOperation("jammed");
+        }
+    } jammed, sound;
+    jammed.fails = true;
+    StartAtFirstShop(*this);
+    TowerMechanicDispatchService& dispatch = *Session().TowerMechanics()->Dispatch();
+    const auto first = dispatch.Register(jammed), second = dispatch.Register(sound);
+    {
+        const LogCapture log;
+        Step();
+        EXPECT_EQ(log.Count(LogType::Error), 1);
+    }
+    // A second error in the log would fail the test.
+    Step(4);
+    EXPECT_EQ(sound.ticks, 5);
 }
 
 TEST_F(SessionInPlay, TheCombatPhaseFollowsTheLevel) {

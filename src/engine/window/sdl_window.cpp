@@ -116,6 +116,17 @@ public:
     }
 
     void SetTitle(const std::string& title) override { SDL_SetWindowTitle(window_, title.c_str()); }
+    void SetIcon(Vector2Int size, std::span<const Color32> pixels) override {
+        if (pixels.empty() || std::ssize(pixels) != size.x * size.y) return;
+        std::vector<Color32> fromTop;
+        for (auto row = pixels.end(); row != pixels.begin(); row -= size.x)
+            fromTop.insert(fromTop.end(), row - size.x, row);
+        SDL_Surface* icon = SDL_CreateRGBSurfaceWithFormatFrom(fromTop.data(), size.x, size.y, 32, size.x * 4,
+                                                               SDL_PIXELFORMAT_RGBA32);
+        if (!icon) return;
+        SDL_SetWindowIcon(window_, icon);
+        SDL_FreeSurface(icon);
+    }
     std::string ClipboardText() const override {
         const SdlText text{SDL_GetClipboardText()};
         return text.text ? text.text : "";

@@ -1,9 +1,11 @@
 #pragma once
 
+#include "engine/base/color.h"
 #include "engine/base/rect.h"
 
 #include <cstdint>
 #include <memory>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -82,6 +84,8 @@ public:
     virtual bool IsVisible() const = 0;
 
     virtual void SetTitle(const std::string& title) = 0;
+    // Row 0 is at the bottom.
+    virtual void SetIcon(Vector2Int /*size*/, std::span<const Color32> /*pixels*/) {}
     // Empty when there is none.
     virtual std::string ClipboardText() const = 0;
     virtual void SetClipboardText(const std::string& text) = 0;
