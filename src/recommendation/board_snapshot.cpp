@@ -36,26 +36,18 @@ std::vector<EItemTag> DistinctTags(const std::vector<EItemTag>& tags) {
     return distinct;
 }
 
-// Nothing for what is neither a tower nor a gene.
 std::optional<Unit> DescribeUnit(const std::string& id, const UnitState* state) {
-    const TowerDataSO* tower = FindTower(id);
-    const GeneDataSO* gene = FindGene(id);
-    if (!tower && !gene) return std::nullopt;
-    Unit unit{.ID = id,
-              .IsTower = tower != nullptr,
-              .IsWall = tower && tower->IsWall > 0,
-              .Rarity = tower ? tower->RankLevel : static_cast<EItemRarity>(gene->RankLevel),
-              .Tags = DistinctTags(*FindTags(id))};
-    if (!state) return unit;
+    std::optional<Unit> unit = Unit::OfRecord(id);
+    if (!unit || !state) return unit;
     const UnitReadViewPtr values = state->CaptureReadView();
     if (values->maximumHealth > 0)
-        unit.HpRatio =
+        unit->HpRatio =
             Clamp01(static_cast<float>(values->health) / static_cast<float>(values->maximumHealth));
-    if (tower) {
-        unit.Atk = values->Read(EUnitProperty::Atk);
-        unit.AttackSpeed = values->Read(EUnitProperty::AttackSpeed);
-        unit.AttackRange = values->Read(EUnitProperty::AttackRange);
-        unit.BulletNum = values->Read(EUnitProperty::BulletNum);
+    if (unit->IsTower) {
+        unit->Atk = values->Read(EUnitProperty::Atk);
+        unit->AttackSpeed = values->Read(EUnitProperty::AttackSpeed);
+        unit->AttackRange = values->Read(EUnitProperty::AttackRange);
+        unit->BulletNum = values->Read(EUnitProperty::BulletNum);
     }
     return unit;
 }
@@ -94,10 +86,7 @@ void CaptureSkills(GeneRecommendationSnapshot& snapshot) {
             if (skill && skill->SkillData() &&
                 !(weaponTokens && IsAmong(skill->SkillData()->ID, *weaponTokens)))
                 snapshot.AddOwnedSkill(*skill->SkillData(), skill->Stack());
-    if (const SkillDataManager* catalogue = SkillDataManager::TryGetExisting())
-        for (const auto* records : {&catalogue->SkillDataDict(), &catalogue->TokenDataDict()})
-            for (const auto& [id, skill] : *records)
-                if (skill) snapshot.AllSkills.push_back(skill);
+    snapshot.AppendAllKnownSkills();
 }
 
 }  // namespace
@@ -138,6 +127,13 @@ void GeneRecommendationSnapshot::AddOwnedSkill(const SkillDataSO& skill, std::in
                            RecommendationSignals::OfSkill(skill)});
 }
 
+void GeneRecommendationSnapshot::AppendAllKnownSkills() {
+    if (const SkillDataManager* catalogue = SkillDataManager::TryGetExisting())
+        for (const auto* records : {&catalogue->SkillDataDict(), &catalogue->TokenDataDict()})
+            for (const auto& [id, skill] : *records)
+                if (skill) AllSkills.push_back(skill);
+}
+
 void GeneRecommendationSnapshot::PopulateCurrentWeapon(const std::string& weaponId) {
     const Ref<WeaponDataSO> weapon =
         weaponId.empty() ? nullptr : Load<WeaponDataSO>("SO/Weapons/" + weaponId);
@@ -153,6 +149,17 @@ void GeneRecommendationSnapshot::PopulateCurrentWeapon(const std::string& weapon
 const GeneRecommendationSkillSnapshot* GeneRecommendationSnapshot::FindOwnedSkill(std::string_view id) const {
     const auto found = std::ranges::find(OwnedSkills, id, &GeneRecommendationSkillSnapshot::ID);
     return found == OwnedSkills.end() ? nullptr : &*found;
+}
+
+std::optional<Unit> Unit::OfRecord(const std::string& id) {
+    const TowerDataSO* tower = FindTower(id);
+    const GeneDataSO* gene = FindGene(id);
+    if (!tower && !gene) return std::nullopt;
+    return Unit{.ID = id,
+                .IsTower = tower != nullptr,
+                .IsWall = tower && tower->IsWall > 0,
+                .Rarity = tower ? tower->RankLevel : static_cast<EItemRarity>(gene->RankLevel),
+                .Tags = DistinctTags(*FindTags(id))};
 }
 
 std::int32_t Unit::ResolveFixedAssetCoinValue() const {

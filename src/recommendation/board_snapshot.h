@@ -5,6 +5,7 @@
 #include "engine/base/ref.h"
 #include "recommendation/signals.h"
 
+#include <optional>
 #include <set>
 
 namespace game {
@@ -36,6 +37,9 @@ struct GeneRecommendationUnitSnapshot {
     std::int32_t FixedAssetCoinValue = 0;  // 0 leaves it to the record.
     EItemRarity Rarity = EItemRarity::Rank1;
     std::vector<EItemTag> Tags;
+
+    // Without health and combat values. Nothing for what is neither a tower nor a gene.
+    static std::optional<GeneRecommendationUnitSnapshot> OfRecord(const std::string& id);
 
     const RecommendationSignals& Signals() const { return RecommendationSignals::OfEntity(ID); }
     std::int32_t ResolveFixedAssetCoinValue() const;
@@ -95,6 +99,7 @@ struct GeneRecommendationSnapshot {
     void AddUnit(GeneRecommendationUnitSnapshot unit);
     // Once for each id.
     void AddOwnedSkill(const SkillDataSO& skill, std::int32_t stack);
+    void AppendAllKnownSkills();
     void PopulateCurrentWeapon(const std::string& weaponId);
     const GeneRecommendationSkillSnapshot* FindOwnedSkill(std::string_view id) const;
 };

@@ -1,6 +1,7 @@
 #include "catalog/black_board/game_black_board.h"
 #include "catalog/records/gene_data.h"
 #include "catalog/records/tower_data.h"
+#include "recommendation/build_gene_recommendation_utility.h"
 #include "recommendation/gene_recommendation_module.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
@@ -187,6 +188,51 @@ TEST_F(Recommendation, ReportAndExportShowAsManyCandidatesAsAskedFor) {
     for (const auto& [list, size] : {std::pair{"Metrics", 39u}, {"Counts", 9u}, {"RoleNeeds", 6u}})
         EXPECT_EQ(json.Find("Snapshot")->Find("OperationEconomy")->Find(list)->Items().size(), size);
     EXPECT_EQ(Module::BuildStructuredDebugExportData(nullptr, 0).Find("Status")->AsText(), "NullResult");
+}
+
+TEST_F(Recommendation, AnExportedBuildGetsItsBonusesMortgagesAndCoinsBack) {
+    using Utility = BuildGeneRecommendationUtility;
+    Start();
+    const TowerDataSO* tower = nullptr;
+    for (const auto& [id, record] : GameBlackBoard::TowersSO)
+        if (record->Shape == GridCellsShape::s1x1 && record->Atk > 0) tower = record.Get();
+    ASSERT_TRUE(tower);
+    const auto bonus = [](AttributeModifierOperation operation, float value) {
+        return AttributeSourceSnapshot{
+            .AttributeKey = "Combat.Attack",
+            .Operation = operation,
+            .Value = ModifierValueSnapshot{.Kind = GameplayModifierValueKind::Float, .FloatValue = value}};
+    };
+    UnitPersistentSnapshot saved{.Health = 999999, .Metadata = UnitPersistenceMetadataSnapshot()};
+    saved.Metadata->PermanentSources = {{bonus(AttributeModifierOperation::FlatAdd, 5),
+                                         bonus(AttributeModifierOperation::BasePercentAdd, 0.5f),
+                                         bonus(AttributeModifierOperation::PercentAdd, 9), std::nullopt}};
+    const Utility::BuildData build{
+        .currentRealCoin = 25,
+        .skills = {{"S_OffshoreVault", 1}, {"S_BigPolicy", 0}},
+        .towers = {{.id = tower->ID, .gridPos = {-1, 0}, .persistentSnapshot = saved},
+                   {tower->ID, {-1, -1}, -1},
+                   {"T_Unknown"}},
+        .genes = {{"P_MortgageContract"}, {"P_GoldRing", {20, 20}}},
+        .storageItems = {{"P_GoldRing", 100}, {"P_GoldRing", 500, true}}};
+
+    std::optional<GeneRecommendationResult> result;
+    std::string log, error;
+    ASSERT_TRUE(Utility::TryRecommendFromBuildData(&build, {}, true, result, log, error)) << log << error;
+    const Snapshot& board = result->Snapshot;
+    ASSERT_EQ(board.FieldTowers.size(), 2u);
+    EXPECT_FLOAT_EQ(board.FieldTowers[0].Atk, static_cast<float>(tower->Atk) * 1.5f + 5);
+    EXPECT_EQ(board.FieldTowers[0].HpRatio, 1);
+    EXPECT_TRUE(board.FieldTowers[0].IsMortgaged);
+    EXPECT_FALSE(board.FieldTowers[1].IsMortgaged) << "a corner is no contact";
+    EXPECT_EQ(board.OwnedSkills.size(), 1u);
+    EXPECT_EQ(board.OffshoreVaultVirtualCoinContribution, 30);
+    EXPECT_GT(board.MortgageVirtualCoinContribution, 0);
+    EXPECT_EQ(board.CurrentEffectiveCoin,
+              25 + 30 + board.MortgageVirtualCoinContribution +
+                  recommendation::ResolveConfiguredFixedAssetCoinValue("P_GoldRing"));
+    EXPECT_TRUE(result->BestCandidate);
+    EXPECT_EQ(log.find("mainsave"), std::string::npos) << "the running game keeps its progress";
 }
 
 }  // namespace
