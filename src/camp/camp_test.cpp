@@ -229,12 +229,12 @@ TEST_F(Camp, ThePlainWindowGivesBackOnlyTiersThatAreOpen) {
     StartInCamp(*this, {}, [] { ASSERT_TRUE(Saves().SetDifficultyUnlockForDebug(3, true)); });
     const DifficultySelectionState custom{DifficultyMode::Custom, 7, {{"Enemy_HP_Add", "Enemy_HP_Add", 1}}};
     DifficultySelectionState chosen;
-    for (const auto& [row, tier] : {std::pair("Root/Content/Title", 3), {"Row_1", 1}}) {
+    for (const auto& [row, tier] : {std::pair("ModeSummary", 3), {"Row_1", 1}}) {
         CampDifficultySelectionPanel::Instance().Show(DifficultyProfile::LoadRuntimeProfile(), &custom,
                                                       [&](auto state) { chosen = state; });
         Step();
         Click(Find(row));
-        Click(Find("Root/Content/ConfirmButton"));
+        Click(*CampDifficultySelectionPanel::Instance().Object().FindBelow("ConfirmButton"));
         EXPECT_EQ(chosen, DifficultySelectionState{.SelectedLinearTierIndex = tier});
         EXPECT_FALSE(GameplayInputGate::IsLocked());
     }

@@ -83,11 +83,15 @@ void GameDriver::Start(const PlayOptions& options) {
     Quit();
     ResetStatics();
     Random::Shared() = Random(options.seed);
-    // Units of an earlier start may come back from a save, so each start has ids of its own.
-    UnitId::FollowSeed(std::uint64_t{options.seed} << 16 | static_cast<std::uint64_t>(starts_++));
     Preferences::Shared().SetText(ContentVariantLocalization::LanguagePrefsKey, options.language);
     window_ = Window::OpenNull(options.width, options.height);
     game_ = std::make_unique<RunningGame>(*window_, nullptr);
+    // Units of an earlier start may come back from a save, so each start has ids of its own. They begin after
+    // the persistent scene, whose unit templates draw ids only the first time that they are loaded.
+    const std::uint64_t idSeed = std::uint64_t{options.seed} << 16 | static_cast<std::uint64_t>(starts_++);
+    const Subscription seeding = World().sceneLoaded.Subscribe([idSeed](Scene& scene) {
+        if (scene.Name() == "Persistent") UnitId::FollowSeed(idSeed);
+    });
     if (!game_->Start(options.scene))
         ThrowInvalidOperation("The game doesn't start with '" + options.scene + "'.");
     // The pointer rests in a corner, where it hovers over nothing.
