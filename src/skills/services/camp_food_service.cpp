@@ -18,21 +18,6 @@
 
 namespace game {
 
-REGISTER_ENUM(CampFoodType)
-    .Value("None", CampFoodType::None)
-    .Value("Wine", CampFoodType::Wine)
-    .Value("MushroomSoup", CampFoodType::MushroomSoup)
-    .Value("HeartySkewer", CampFoodType::HeartySkewer)
-    .Value("Sashimi", CampFoodType::Sashimi)
-    .Value("Hardtack", CampFoodType::Hardtack)
-    .Value("HoneyPancake", CampFoodType::HoneyPancake)
-    .Value("ColdCafe", CampFoodType::ColdCafe)
-    .Value("SpicyCrayfish", CampFoodType::SpicyCrayfish)
-    .Value("Salad", CampFoodType::Salad)
-    .Value("PopRocks", CampFoodType::PopRocks)
-    .Value("SlowCookedSoup", CampFoodType::SlowCookedSoup)
-    .Value("NutEnergyBar", CampFoodType::NutEnergyBar);
-
 namespace {
 
 struct FoodBonus {
