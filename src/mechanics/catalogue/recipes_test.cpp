@@ -11,9 +11,9 @@
 namespace game {
 namespace {
 
-class Catalogue : public PlayFixture {};
+class CatalogueRecipes : public PlayFixture {};
 
-TEST_F(Catalogue, AWallGrowsByAGeneAndThenByClay) {
+TEST_F(CatalogueRecipes, AWallGrowsByAGeneAndThenByClay) {
     StartOnOpenBoard(*this);
     PutUnit(*this, "T_SapphireWall", {2, 1});
     for (const auto& [gene, result] :
@@ -27,7 +27,7 @@ TEST_F(Catalogue, AWallGrowsByAGeneAndThenByClay) {
     }
 }
 
-TEST_F(Catalogue, DescriptionsTellTheValuesOfTheRecords) {
+TEST_F(CatalogueRecipes, DescriptionsTellTheValuesOfTheRecords) {
     for (const char* language : {"en", "zh-Hans"}) {
         Start({.language = language});
         for (const auto& [id, gene] : GameBlackBoard::GenesSO)
@@ -38,7 +38,7 @@ TEST_F(Catalogue, DescriptionsTellTheValuesOfTheRecords) {
     }
 }
 
-TEST_F(Catalogue, ALateBoardOfAllFamiliesFights) {
+TEST_F(CatalogueRecipes, ALateBoardOfAllFamiliesFights) {
     StartOnOpenBoard(*this);
     const std::pair<const char*, Vector2Int> board[] = {
         {"T_ExplosiveRocket", {2, 5}}, {"P_PowderCompressor", {3, 6}},
