@@ -170,15 +170,26 @@ TEST_F(SaveFiles, AKilledGameLeavesTheOldOrTheNewSave) {
     Write(MakeMainSave(0));
     int killedInside = 0;
     std::int32_t last = 0;
-    for (RandomTest test(1000); test.Next();) {
+    // Chance decides where a kill falls, so the kills go on until one has met a half-written file.
+    RandomTest test(1000);
+    Random moments(1);
+    for (int extra = 0; test.Next() || (killedInside == 0 && ++extra < 1000);) {
+        int begun[2];
+        ASSERT_EQ(pipe(begun), 0);
         const pid_t writer = fork();
         ASSERT_GE(writer, 0);
         if (writer == 0)
             for (std::int32_t balance = last + 1;; ++balance) {
                 SaveFileStore::Write(path, MakeMainSave(balance), [](const std::string&) {});
                 SaveFileStore::Backup(path, [](const std::string&) {});
+                if (balance == last + 1) close(begun[1]);
             }
-        usleep(static_cast<useconds_t>(test.Source().Range(0, 20000)));
+        // A large process is slow to begin: the pipe ends when the writer has saved once.
+        close(begun[1]);
+        char nothing = 0;
+        ASSERT_EQ(read(begun[0], &nothing, 1), 0);
+        close(begun[0]);
+        usleep(static_cast<useconds_t>(moments.Range(0, 20000)));
         ASSERT_EQ(kill(writer, SIGKILL), 0);
         waitpid(writer, nullptr, 0);
         std::vector<FilePath> files = SaveFileStore::ListBackups(path);
