@@ -24,6 +24,12 @@ constexpr int kGlideFrames = 8, kSettleFrames = 6;
 // Farther than any threshold at which a press becomes a drag.
 constexpr float kDragStartPixels = 14;
 
+// Unit templates draw ids only the first time that they are loaded, so the seeded ids begin after them. Hooks
+// run in the order of their names.
+std::uint64_t idSeed = 0;
+const ProcessHook seedIds(ProcessStage::AfterFirstScene, "UnitTemplates, then ids",
+                          [] { UnitId::FollowSeed(idSeed); });
+
 Vector2 SeenBy(const Camera* camera, Vector3 position) {
     if (!camera) ThrowInvalidOperation("There is no camera to aim through.");
     const Vector3 pixel = camera->WorldToScreen(position);
@@ -86,12 +92,8 @@ void GameDriver::Start(const PlayOptions& options) {
     Preferences::Shared().SetText(ContentVariantLocalization::LanguagePrefsKey, options.language);
     window_ = Window::OpenNull(options.width, options.height);
     game_ = std::make_unique<RunningGame>(*window_, nullptr);
-    // Units of an earlier start may come back from a save, so each start has ids of its own. They begin after
-    // the persistent scene, whose unit templates draw ids only the first time that they are loaded.
-    const std::uint64_t idSeed = std::uint64_t{options.seed} << 16 | static_cast<std::uint64_t>(starts_++);
-    const Subscription seeding = World().sceneLoaded.Subscribe([idSeed](Scene& scene) {
-        if (scene.Name() == "Persistent") UnitId::FollowSeed(idSeed);
-    });
+    // Units of an earlier start may come back from a save, so each start has ids of its own.
+    idSeed = std::uint64_t{options.seed} << 16 | static_cast<std::uint64_t>(starts_++);
     if (!game_->Start(options.scene))
         ThrowInvalidOperation("The game doesn't start with '" + options.scene + "'.");
     // The pointer rests in a corner, where it hovers over nothing.

@@ -81,10 +81,10 @@ protected:
 };
 
 TEST(SceneFile, RunsTemplatesOverridesAndBoundOperations) {
-    SetContentFolders({"content"});
+    SetContentFolders({"src/engine/content/test_content"});
     World world;
     ConnectSceneFiles(world);
-    ASSERT_TRUE(world.LoadSceneNow("Demos/Windmills"));
+    ASSERT_TRUE(world.LoadSceneNow("Windmills"));
     const auto angle = [&](const char* mill) {
         return world.FindByName(mill)->FindChild("Blades")->Transform().Angle();
     };
