@@ -10,6 +10,14 @@
 
 namespace game {
 
+GameBlackBoard::Records<TowerDataSO> GameBlackBoard::TowersSO;
+GameBlackBoard::Records<EnemyDataSO> GameBlackBoard::EnemysSO;
+GameBlackBoard::Records<GeneDataSO> GameBlackBoard::GenesSO;
+GameBlackBoard::Records<WeaponDataSO> GameBlackBoard::WeaponsSO;
+GameBlackBoard::Records<ObstacleDataSO> GameBlackBoard::ObstaclesSO;
+GameBlackBoard::Records<AchievementDataSO> GameBlackBoard::AchievementsSO;
+GameBlackBoard::Records<MetaProgressDataSO> GameBlackBoard::MetaProgressSO;
+std::unique_ptr<CombinableDataBase> GameBlackBoard::ComboData;
 OrderedMap<std::string, EnemyTagRuntimeData> GameBlackBoard::EnemyTagData;
 
 OrderedSet<std::string> GameBlackBoard::BossImmuneEffectIds;

@@ -38,17 +38,17 @@ public:
 
     template <class T>
     using Records = OrderedMap<std::string, Ref<T>>;
-    static inline Records<TowerDataSO> TowersSO;
-    static inline Records<EnemyDataSO> EnemysSO;
-    static inline Records<GeneDataSO> GenesSO;
-    static inline Records<WeaponDataSO> WeaponsSO;
-    static inline Records<ObstacleDataSO> ObstaclesSO;
-    static inline Records<AchievementDataSO> AchievementsSO;
-    static inline Records<MetaProgressDataSO> MetaProgressSO;
+    static Records<TowerDataSO> TowersSO;
+    static Records<EnemyDataSO> EnemysSO;
+    static Records<GeneDataSO> GenesSO;
+    static Records<WeaponDataSO> WeaponsSO;
+    static Records<ObstacleDataSO> ObstaclesSO;
+    static Records<AchievementDataSO> AchievementsSO;
+    static Records<MetaProgressDataSO> MetaProgressSO;
     static OrderedMap<std::string, EnemyTagRuntimeData> EnemyTagData;
     static OrderedSet<std::string> BossImmuneEffectIds;
     // Never null once content is loaded.
-    static inline std::unique_ptr<CombinableDataBase> ComboData;
+    static std::unique_ptr<CombinableDataBase> ComboData;
 
     // True once everything is loaded; no save is read before.
     bool IsPersistenceContentReady = false;

@@ -5,6 +5,8 @@
 
 namespace game {
 
+GameplayInputGate::Lockers GameplayInputGate::actionLockers, GameplayInputGate::hoverLockers;
+
 void GameplayInputGate::LockAction(Locker locker) {
     if (locker) actionLockers.insert(locker.Identity());
 }

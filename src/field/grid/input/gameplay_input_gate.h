@@ -67,7 +67,7 @@ public:
 
 private:
     using Lockers = std::unordered_set<const void*>;
-    static inline Lockers actionLockers, hoverLockers;
+    static Lockers actionLockers, hoverLockers;
 };
 
 }  // namespace game
