@@ -26,8 +26,13 @@ if(GAME_SANITIZE)
                         -fno-omit-frame-pointer)
     add_link_options(-fsanitize=address,undefined)
     add_compile_definitions(GAME_SANITIZE=1)
-    # Engine and foundations seldom change, and every test of the gameplay spends most of its time in them.
+endif()
+
+# Engine and foundations seldom change, and every test of the gameplay spends most of its time in them.
+if(GAME_SANITIZE)
     set(GAME_LIBRARY_OPTIONS -O1)
+elseif(GAME_TESTS)
+    set(GAME_LIBRARY_OPTIONS -O2)
 endif()
 
 find_program(LLD_LINKER ld.lld)
