@@ -113,7 +113,8 @@ function(_game_finish_library name)
     endif()
 endfunction()
 
-# The gameplay: every folder below src/ that is no library. src/testing is linked into its tests alone.
+# The gameplay: every folder below src/ that is no library. src/testing is linked into its tests, its benchmarks
+# and the tools that play; its *_fixture.cpp, which need the test library, into the tests alone.
 #
 # All its tests make the program test_gameplay, which runs in shards. Those below the folder GAME_TEST_FOLDER also
 # make test_folder, so that work on one folder doesn't wait for the tests of all others to compile.
@@ -124,6 +125,10 @@ function(_game_finish_gameplay libraries)
     list(FILTER files EXCLUDE REGEX "^${CMAKE_SOURCE_DIR}/src/testing/")
     _game_objects(gameplay precompiled_game ${files})
     set(game gameplay ${libraries})
+    set(driver ${fixtures})
+    list(FILTER driver EXCLUDE REGEX "_fixture\\.cpp$")
+    list(FILTER fixtures INCLUDE REGEX "_fixture\\.cpp$")
+    _game_objects(gameplay_driver precompiled_game ${driver})
 
     if(GAME_TESTS)
         _game_objects(gameplay_fixtures precompiled_tests ${fixtures})
@@ -133,12 +138,12 @@ function(_game_finish_gameplay libraries)
             list(REMOVE_ITEM tests ${chosen})
             _game_objects(folder_tests precompiled_tests ${chosen})
             _game_test_program(test_folder EXCLUDE_FROM_ALL)
-            target_link_libraries(test_folder PRIVATE folder_tests gameplay_fixtures ${game})
+            target_link_libraries(test_folder PRIVATE folder_tests gameplay_fixtures gameplay_driver ${game})
             set(chosen folder_tests)
         endif()
         _game_objects(gameplay_tests precompiled_tests ${tests})
         _game_test_program(test_gameplay)
-        target_link_libraries(test_gameplay PRIVATE gameplay_tests ${chosen} gameplay_fixtures ${game})
+        target_link_libraries(test_gameplay PRIVATE gameplay_tests ${chosen} gameplay_fixtures gameplay_driver ${game})
         set(shards 8)
         foreach(shard RANGE 1 ${shards})
             math(EXPR index "${shard} - 1")
@@ -150,7 +155,8 @@ function(_game_finish_gameplay libraries)
     if(benches AND GAME_BENCH)
         add_executable(bench_gameplay ${benches})
         target_precompile_headers(bench_gameplay REUSE_FROM precompiled_game)
-        target_link_libraries(bench_gameplay PRIVATE ${game} benchmark::benchmark benchmark::benchmark_main)
+        target_link_libraries(bench_gameplay PRIVATE gameplay_driver ${game} benchmark::benchmark
+                              benchmark::benchmark_main)
     endif()
 endfunction()
 

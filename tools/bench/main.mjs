@@ -22,15 +22,19 @@ function allPrograms() {
     return [...new Set([...list.matchAll(/^(bench_\w+):/gm)].map((match) => match[1]))].sort();
 }
 
-function chosenPrograms(programs) {
-    if (asked.length === 0) return programs;
-    const names = asked.flatMap((name) => groups[name] ?? [name]).map((name) => `bench_${name}`);
-    const missing = names.filter((name) => !programs.includes(name));
+// A group's entry is a program's name, and after a colon a pattern for some of its benchmarks.
+function chosenRuns(programs) {
+    if (asked.length === 0) return programs.map((program) => ({ program, filter: '.' }));
+    const runs = asked.flatMap((name) => groups[name] ?? [name]).map((entry) => {
+        const [name, filter = '.'] = entry.split(':');
+        return { program: `bench_${name}`, filter };
+    });
+    const missing = runs.map((run) => run.program).filter((program) => !programs.includes(program));
     if (missing.length > 0) {
         console.error(`There is no ${missing.join(', ')}. Groups: ${Object.keys(groups).join(', ')}.`);
         process.exit(2);
     }
-    return names;
+    return runs;
 }
 
 // Rules by benchmark name, from the comments above them.
@@ -54,9 +58,10 @@ function readAims() {
     return aims;
 }
 
-function measure(program) {
+function measure({ program, filter }) {
     const run = spawnSync(`build/bench/${program}`, ['--benchmark_format=json', '--benchmark_repetitions=5',
-        '--benchmark_min_time=0.1', '--benchmark_enable_random_interleaving=true'], { maxBuffer: 1 << 28 });
+        '--benchmark_min_time=0.1', '--benchmark_enable_random_interleaving=true', `--benchmark_filter=${filter}`],
+        { maxBuffer: 1 << 28 });
     if (run.status !== 0) {
         console.error(`${program} failed.\n${run.stderr}`);
         process.exit(1);
@@ -66,7 +71,12 @@ function measure(program) {
     // The spread of a counter that is always 0 comes as NaN, which no JSON reader takes.
     const report = run.stdout.toString().replace(/: -?(nan|inf)\b/gi, ': null');
     for (const entry of JSON.parse(report).benchmarks) {
-        if (entry.run_type === 'aggregate' || entry.error_occurred) continue;
+        if (entry.run_type === 'aggregate') continue;
+        if (entry.error_occurred) {
+            console.error(`${entry.name}: ${entry.error_message}`);
+            if (program === 'bench_gameplay') process.exit(1);
+            continue;
+        }
         const name = entry.name.replace(/\/(real_time|process_time|manual_time|iterations:\d+|repeats:\d+)/g, '');
         const time = entry.real_time * toNanoseconds[entry.time_unit];
         if (!best.has(name) || time < best.get(name).time) best.set(name, { time, counters: entry });
@@ -101,14 +111,14 @@ function tryConfigure() {
     const result = spawnSync('tools/setup/build', ['bench', 'precompiled_standard'], { stdio: 'inherit' });
     if (result.status !== 0) process.exit(1);
 }
-const programs = chosenPrograms(allPrograms());
-build(programs);
+const runs = chosenRuns(allPrograms());
+build([...new Set(runs.map((run) => run.program))]);
 const aims = readAims();
 let missed = 0;
 const row = (cells) => console.log(cells.map((cell, i) => (i === 0 ? cell.padEnd(44) : cell.padStart(i === 4 ? 0 : 10))).join('  '));
 row(['what', 'value', 'peer', 'ratio', 'aim']);
-for (const program of programs) {
-    const results = measure(program);
+for (const run of runs) {
+    const results = measure(run);
     for (const [name, value] of results) {
         const [base, ...rest] = name.split('/');
         if (base.endsWith('_Peer')) continue;
