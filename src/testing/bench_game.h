@@ -19,7 +19,10 @@ namespace game {
 //     BENCHMARK(BM_FieldFrame)->Iterations(200);
 //
 // With a fixed number of iterations the game is started once for each repetition, and not for each trial.
-class BenchGame : private engine::TemporaryDataFolder, public GameDriver {};
+class BenchGame : private engine::TemporaryDataFolder, public GameDriver {
+public:
+    BenchGame();
+};
 
 // Times `work`, and reports its mean number of allocations as the counter "allocations". `prepare` runs
 // before each turn and is neither timed nor counted. A logged error spoils the result.

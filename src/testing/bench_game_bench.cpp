@@ -1,6 +1,7 @@
 #include "testing/bench_game.h"
 
 #include "engine/base/log.h"
+#include "engine/base/log_console.h"
 #include "engine/base/testing/allocation_count.h"
 
 namespace game {
@@ -16,6 +17,10 @@ void Report(benchmark::State& state, std::int64_t allocations) {
 }
 
 }  // namespace
+
+BenchGame::BenchGame() {
+    ShowAllOnConsole(false);
+}
 
 std::int64_t AllocationsSoFar() {
     return engine::allocationCount;
