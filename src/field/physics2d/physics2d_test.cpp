@@ -107,6 +107,19 @@ TEST_F(Physics, APooledPartnerIsStillNamedInItsExit) {
     EXPECT_EQ(diary.Take(), "+enemy=enemy-?");
 }
 
+TEST_F(Physics, APartnerThatIsReusedBetweenTwoStepsIsMetAnew) {
+    AddSystem();
+    Diary& tower = AddCircle("tower", {0, 0}, 3).Object().Add<Diary>();
+    Diary& enemy = AddCircle("enemy", {1, 0}).Object().Add<Diary>();
+    for (Diary* diary : {&tower, &enemy}) diary->Get<LightCollider2D>().RefreshListenerCache();
+    Step();
+    enemy.Object().SetActive(false);
+    enemy.Object().SetActive(true);
+    Step(2);
+    EXPECT_EQ(tower.Take(), "+enemy-enemy+enemy=enemy");
+    EXPECT_EQ(enemy.Take(), "+tower-tower+tower=tower");
+}
+
 TEST_F(Physics, CollidersWaitForASystemAndOutliveIt) {
     LightCircleCollider2D& early = AddCircle("early", {0, 0});
     AddCircle("gone", {0, 0}).SetEnabled(false);

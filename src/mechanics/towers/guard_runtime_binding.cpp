@@ -80,7 +80,11 @@ void GuardRuntimeBinding::StartPhantoms() {
 }
 
 GuardPhantomService& GuardRuntimeBinding::EnsurePhantoms() {
-    if (!phantoms_) StartPhantoms();
+    if (phantoms_) return *phantoms_;
+    // A guard without phantoms of its own only gets those that a skill asks for.
+    phantoms_ = std::make_shared<GuardPhantomService>(*runtime_.Phantoms(),
+                                                      GuardPhantomService::Settings{.manualOnly = true});
+    phantoms_->Start(config_->Tower.Get());
     return *phantoms_;
 }
 

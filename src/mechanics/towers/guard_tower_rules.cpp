@@ -23,9 +23,9 @@ constexpr bool kMarks = true;
 constexpr GuardTraits kGuards[] = {
     {"T_StdSentry", StdSentry, "StdSentry_Base"},
     {"T_ShadowSentry", ShadowSentry, "ShadowSentry_Base", Timed},
-    {"T_ShadowHunter", ShadowHunter, "ShadowSentry_Base", Timed, !kMarks, Tag{}},
+    {"T_ShadowHunter", ShadowHunter, "ShadowHunter_Base", Timed, !kMarks, Tag{}},
     {"T_Commander", Commander, "Commander_Base", None, kMarks},
-    {"T_SentryOverlord", SentryOverlord, "Commander_Base", None, kMarks, Tag{EItemTag::None, 3, 1}},
+    {"T_SentryOverlord", SentryOverlord, "SentryOverlord_Base", None, kMarks, Tag{EItemTag::None, 3, 1}},
     {"T_CyberShepherd", CyberShepherd, "CyberShepherd_Base", None, !kMarks, Tag{EItemTag::Mana, 0, 0.5f}},
     {"T_BlastMarshal", BlastMarshal, "BlastMarshal_Base", None, kMarks, Tag{EItemTag::Explosive}},
     {"T_FrostEffigy", FrostEffigy, "FrostEffigy_Base", OnTrigger, !kMarks, Tag{EItemTag::Freeze, 3}},

@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <cmath>
 #include <optional>
+#include <utility>
 
 namespace game {
 
@@ -78,18 +79,22 @@ Raster<unsigned char> FindBoundaryEdges(const Raster<char>& mask) {
     return edges;
 }
 
-// Uses up the edges of one loop and gives its corners. Where two regions touch at a corner, the clockwise
-// turn keeps them apart.
+// Of the edges that leave a corner: a clockwise turn before straight on, before the other turn. Where two
+// regions touch at a corner, that keeps them apart.
+int FindNextEdge(unsigned char leaving, int direction) {
+    for (const int turn : {1, 0, 3})
+        if (leaving >> (direction + turn) % 4 & 1) return (direction + turn) % 4;
+    return (direction + 2) % 4;
+}
+
+// Uses up the edges of one loop and gives its corners.
 Polygon TraceLoop(Raster<unsigned char>& edges, Vector2Int anchor, int first) {
     Polygon corners;
     int direction = first;
     for (Vector2Int at = anchor;;) {
         edges[at] &= static_cast<unsigned char>(~(1 << direction));
         at = at + kDirections[direction];
-        int next = first;
-        if (at != anchor)
-            for (const int turn : {2, 3, 0, 1})
-                if (edges[at] >> (direction + turn) % 4 & 1) next = (direction + turn) % 4;
+        const int next = at == anchor ? first : FindNextEdge(edges[at], direction);
         if (next != direction) corners.push_back(at.ToFloat());
         if (at == anchor) return corners;
         direction = next;
@@ -142,25 +147,46 @@ Polygon BuildClockwisePathFromTopCenter(Polygon outline) {
     return outline;
 }
 
+// In the picture's unit square; none when no pixel has a body's colour.
+std::optional<Polygon> TryBuildPixelAlphaOutline(const Raster<Color32>& picture) {
+    const std::optional<Vector2Int> seed = picture.cells.empty() ? std::nullopt : FindSeed(picture);
+    if (!seed) return std::nullopt;
+    Polygon outline = TraceLargestLoop(FindBoundaryEdges(BuildCentralButtonBodyMask(picture, *seed)));
+    for (Vector2& point : outline)
+        point = {point.x / static_cast<float>(picture.width), point.y / static_cast<float>(picture.height)};
+    return outline;
+}
+
+void AddLineQuad(GraphicMesh& mesh, Vector2 start, Vector2 end, float width, engine::Color color) {
+    constexpr float kShortestStretch = 0.01f;
+    const Vector2 line = end - start;
+    if (line.Length() <= kShortestStretch) return;
+    const Vector2 side = Vector2{-line.y, line.x}.Normalized() * (width / 2);
+    const std::uint32_t first = mesh.VertexCount();
+    for (const Vector2 corner : {start + side, end + side, end - side, start - side})
+        mesh.AddVertex(corner, color);
+    mesh.AddTriangle(first, first + 1, first + 2);
+    mesh.AddTriangle(first, first + 2, first + 3);
+}
+
 }  // namespace
 
 Polygon SpriteAlphaProgressOutline::TraceNormalizedPath(std::span<const Color32> pixels, int width,
                                                         int height) {
-    const Raster<Color32> picture{width, height, {pixels.begin(), pixels.end()}};
-    const std::optional<Vector2Int> seed = pixels.empty() ? std::nullopt : FindSeed(picture);
-    if (!seed) return {{0.5f, 1}, {1, 1}, {1, 0}, {0, 0}, {0, 1}, {0.5f, 1}};
-    Polygon outline = TraceLargestLoop(FindBoundaryEdges(BuildCentralButtonBodyMask(picture, *seed)));
-    for (Vector2& point : outline)
-        point = {point.x / static_cast<float>(width), point.y / static_cast<float>(height)};
-    return BuildClockwisePathFromTopCenter(std::move(outline));
+    std::optional<Polygon> outline =
+        TryBuildPixelAlphaOutline({width, height, {pixels.begin(), pixels.end()}});
+    if (!outline) return {{0.5f, 1}, {1, 1}, {1, 0}, {0, 0}, {0, 1}, {0.5f, 1}};
+    return BuildClockwisePathFromTopCenter(std::move(*outline));
 }
 
 void SpriteAlphaProgressOutline::Configure(Ref<Sprite> sprite, float width) {
     lineWidth_ = std::max(width, 0.5f);
     MarkMesh();
-    if (sprite == sourceSprite_) return;
-    sourceSprite_ = sprite;
-    const Bitmap picture = sprite ? ReadPixels(*sprite) : Bitmap();
+    if (std::exchange(sourceSprite_, sprite) != sprite) RebuildNormalizedPath();
+}
+
+void SpriteAlphaProgressOutline::RebuildNormalizedPath() {
+    const Bitmap picture = sourceSprite_ ? ReadPixels(*sourceSprite_) : Bitmap();
     normalizedPath_ = TraceNormalizedPath(picture.pixels, picture.width, picture.height);
 }
 
@@ -200,16 +226,8 @@ void SpriteAlphaProgressOutline::GetHeadPose(Vector2& position, Vector2& directi
 }
 
 void SpriteAlphaProgressOutline::OnPopulateMesh(GraphicMesh& mesh) {
-    constexpr float kShortestStretch = 0.01f;
-    WalkStroke([&](Vector2 start, Vector2 end, Vector2 heading) {
-        if ((end - start).Length() <= kShortestStretch) return;
-        const Vector2 side = Vector2{-heading.y, heading.x} * (lineWidth_ / 2);
-        const std::uint32_t first = mesh.VertexCount();
-        for (const Vector2 corner : {start + side, end + side, end - side, start - side})
-            mesh.AddVertex(corner, Color());
-        mesh.AddTriangle(first, first + 1, first + 2);
-        mesh.AddTriangle(first, first + 2, first + 3);
-    });
+    WalkStroke(
+        [&](Vector2 start, Vector2 end, Vector2) { AddLineQuad(mesh, start, end, lineWidth_, Color()); });
 }
 
 }  // namespace game

@@ -28,6 +28,7 @@ public:
     void OnPopulateMesh(GraphicMesh& mesh) override;
 
 private:
+    void RebuildNormalizedPath();
     // Calls visit(start, end, direction) for each stretch that is drawn, in local units.
     template <class Visit>
     void WalkStroke(Visit visit) const;

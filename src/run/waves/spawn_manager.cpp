@@ -189,7 +189,8 @@ EnemyPoolManager& SpawnManager::Pool() {
                                       return [this](EnemyBase* enemy) { onEnemyLoaded_.Raise(*enemy); };
                                   },
                                   .getOnEnemySpawned = [this]() -> Callback {
-                                      return [this](EnemyBase* enemy) { OnEnemySpawned.Raise(enemy); };
+                                      // The enemy is on the field by now, and its spawner must learn of it.
+                                      return [this](EnemyBase* enemy) { OnEnemySpawned.RaiseLogged(enemy); };
                                   }};
     enemyPoolManager_ = std::make_unique<EnemyPoolManager>(Object(), std::move(hooks));
     return *enemyPoolManager_;

@@ -23,39 +23,41 @@
 namespace game {
 namespace {
 
-constexpr float kSearchRange = 2.5f;
+constexpr float kDefaultChargeSearchRange = 2.5f;
 constexpr int kSearchCells = 2;
 constexpr float kLeastAlignment = 0.35f;
 // Distances closer than this count as equal.
 constexpr float kDistanceTolerance = 0.01f;
 
-constexpr float kChargeSpeed = 8.5f, kChargeMinSeconds = 0.2f, kChargeMaxSeconds = 0.32f;
+constexpr float kRiderChargeSpeed = 8.5f, kRiderChargeMinDuration = 0.2f, kRiderChargeMaxDuration = 0.32f;
 constexpr float kLeastWindupSeconds = 0.01f;
-constexpr float kBackAccelerationRatio = 0.35f;
-constexpr Vector2 kWindupScale{0.92f, 1.06f}, kImpactScale{0.88f, 1.14f};
-constexpr float kHeadUpDegrees = 6, kHeadDownDegrees = 10;
-constexpr float kPoseRecoverSeconds = 0.12f;
-constexpr float kBrakeDistance = 0.24f, kBrakeSeconds = 0.14f;
-constexpr float kRecoilDistance = 0.45f, kRecoilSeconds = 0.24f;
+constexpr float kRiderChargeBackAccelerationRatio = 0.35f;
+constexpr float kRiderChargeWindupScaleX = 0.92f, kRiderChargeWindupScaleY = 1.06f;
+constexpr float kRiderChargeImpactScaleX = 0.88f, kRiderChargeImpactScaleY = 1.14f;
+constexpr float kRiderChargeHeadUpRotation = 6, kRiderChargeHeadDownRotation = 10;
+constexpr float kRiderChargePoseRecoverDuration = 0.12f, kRiderChargeImpactPoseRecoverDuration = 0.12f;
+constexpr float kRiderChargeImpactBrakeDistance = 0.24f, kRiderChargeImpactBrakeDuration = 0.14f;
+constexpr float kRiderChargeRecoilDistance = 0.45f, kRiderChargeRecoilDuration = 0.24f;
 // The point of the body's sprite that stays put while the body is squashed and tilted.
-constexpr Vector3 kHeadPivot{0.5f, 0.55f, 0};
+constexpr Vector3 kRiderChargeHeadPivot{0.5f, 0.55f, 0};
 
-constexpr float kThrowDistance = 2.4f, kThrowArcHeight = 1.25f, kThrowSeconds = 0.9f, kThrowSpinDegrees = 180;
-constexpr float kDropMargin = 0.8f, kDropDepthWithoutCamera = 6;
+constexpr float kRiderHitThrowDistance = 2.4f, kRiderHitThrowArcHeight = 1.25f, kRiderHitThrowDuration = 0.9f,
+                kRiderHitThrowSpin = 180;
+constexpr float kRiderHitDropMargin = 0.8f, kDropDepthWithoutCamera = 6;
 
-float Accelerating(float t) {
+float EvaluateRiderAccelerationProgress(float t) {
     return Clamp01(t) * Clamp01(t);
 }
 
-float Braking(float t) {
-    return 1 - Accelerating(1 - t);
+float EvaluateRiderDecelerationProgress(float t) {
+    return 1 - EvaluateRiderAccelerationProgress(1 - t);
 }
 
-float Smooth(float t) {
-    return Accelerating(t) * (3 - 2 * Clamp01(t));
+float EvaluateRiderSmoothProgress(float t) {
+    return EvaluateRiderAccelerationProgress(t) * (3 - 2 * Clamp01(t));
 }
 
-std::optional<Bounds> TryGetTargetBounds(const GridUnit& unit) {
+std::optional<Bounds> TryGetRiderChargeTargetBounds(const GridUnit& unit) {
     std::optional<Bounds> all;
     for (const Ref<LightCollider2D>& collider : unit.Colls()) {
         if (!collider || !collider->IsActiveAndEnabled()) continue;
@@ -67,7 +69,7 @@ std::optional<Bounds> TryGetTargetBounds(const GridUnit& unit) {
 }
 
 // Where the way from a point to the box's centre enters the box; the point itself when it lies inside.
-Vector2 EntryPoint(Vector2 from, const Bounds& box) {
+Vector2 ResolveRiderChargeHitPosition(Vector2 from, const Bounds& box) {
     const Vector2 way = box.center.XY() - from;
     const auto shareOutside = [](float length, float extent) {
         return std::abs(length) > extent ? 1 - extent / std::abs(length) : 0;
@@ -92,6 +94,13 @@ std::optional<Bounds> CopyVisibleSprites(const GridUnit& unit, SceneObject& root
     return all;
 }
 
+// Low enough for the copy to be out of sight.
+float ResolveRiderHitDropTargetY(World& world, Vector3 throwTarget, float halfHeight) {
+    if (const Camera* camera = world.Module<Cameras>().Main())
+        return camera->ViewportToWorld({0.5f, 0}).y - halfHeight - kRiderHitDropMargin;
+    return throwTarget.y - kRiderHitThrowArcHeight - kDropDepthWithoutCamera;
+}
+
 // The unit itself goes into the storage box at once; a copy of its sprites flies out of the picture.
 void SpawnRiderHitKnockbackVisual(const GridUnit& unit, Vector2 direction) {
     SceneObject& root = unit.World().Create(unit.Name() + "_RiderHitVisual");
@@ -102,21 +111,20 @@ void SpawnRiderHitKnockbackVisual(const GridUnit& unit, Vector2 direction) {
     const std::optional<Bounds> shown = CopyVisibleSprites(unit, root);
     if (!shown) return root.World().Destroy(root);
 
-    const Vector3 end = start + direction * kThrowDistance;
-    const Camera* camera = root.World().Module<Cameras>().Main();
-    const float landing = camera ? camera->ViewportToWorld({0.5f, 0}).y - shown->extents.y - kDropMargin
-                                 : end.y - kThrowArcHeight - kDropDepthWithoutCamera;
+    const Vector3 end = start + direction * kRiderHitThrowDistance;
+    const float landing = ResolveRiderHitDropTargetY(root.World(), end, shown->extents.y);
     const float drop = std::min(0.0f, landing - start.y);
     // With this speed the parabola peaks at the arc's height and ends at the landing.
-    const float rise = 2 * kThrowArcHeight + 2 * std::sqrt(kThrowArcHeight * (kThrowArcHeight - drop));
+    const float rise = 2 * kRiderHitThrowArcHeight +
+                       2 * std::sqrt(kRiderHitThrowArcHeight * (kRiderHitThrowArcHeight - drop));
     const float angle = place.Angle();
-    const float spin = direction.x >= -kDistanceTolerance ? -kThrowSpinDegrees : kThrowSpinDegrees;
+    const float spin = direction.x >= -kDistanceTolerance ? -kRiderHitThrowSpin : kRiderHitThrowSpin;
     const auto remove = [object = Ref<SceneObject>(root)] {
         if (object) object->World().Destroy(*object);
     };
-    Progress(kThrowSeconds,
+    Progress(kRiderHitThrowDuration,
              [=, &place](float p) {
-                 Vector3 at = LerpUnclamped(start, end, Braking(p));
+                 Vector3 at = LerpUnclamped(start, end, EvaluateRiderDecelerationProgress(p));
                  at.y = start.y + rise * p - (rise - drop) * p * p;
                  place.SetPositionAndRotation(at, Quaternion::FromZ(angle + spin * p));
              })
@@ -130,20 +138,20 @@ void SpawnRiderHitKnockbackVisual(const GridUnit& unit, Vector2 direction) {
 
 void RiderChargeAttackStrategy::Init(EnemyBase& owner, EnemyAttackController& controller,
                                      DetectTargetCompBase* detector) {
-    hasCharged_ = false;
+    riderHasCharged_ = false;
     EnemyAttackStrategy::Init(owner, controller, detector);
 }
 
 void RiderChargeAttackStrategy::ResetRuntimeState() {
     EnemyAttackStrategy::ResetRuntimeState();
-    std::exchange(sequence_, {}).Kill();
+    std::exchange(riderChargeSequence_, {}).Kill();
     EndCharge();
 }
 
 void RiderChargeAttackStrategy::HandleAttackLogic() {
-    if (!hasCharged_ && !isCharging_ && owner_->Rb())
+    if (!riderHasCharged_ && !riderIsCharging_ && owner_->Rb())
         if (GridUnit* target = FindRiderChargeTarget()) ExecuteRiderCharge(*target);
-    isAttacking_ = isCharging_;
+    isAttacking_ = riderIsCharging_;
 }
 
 // The nearest unit ahead; of equally near ones the one that lies most on the way to the dragon.
@@ -164,7 +172,8 @@ GridUnit* RiderChargeAttackStrategy::FindRiderChargeTarget() const {
                 continue;
             const Vector2 offset = unit->GetPosition() - position;
             const float distance = offset.Length(), alignment = Dot(forward, offset.Normalized());
-            if (distance <= kDistanceTolerance || distance > kSearchRange || alignment <= kLeastAlignment)
+            if (distance <= kDistanceTolerance || distance > kDefaultChargeSearchRange ||
+                alignment <= kLeastAlignment)
                 continue;
             if (distance > bestDistance + kDistanceTolerance) continue;
             if (std::abs(distance - bestDistance) <= kDistanceTolerance && alignment <= bestAlignment)
@@ -177,70 +186,88 @@ GridUnit* RiderChargeAttackStrategy::FindRiderChargeTarget() const {
 }
 
 void RiderChargeAttackStrategy::ExecuteRiderCharge(GridUnit& target) {
-    const Vector2 start = owner_->Rb()->Position();
-    const std::optional<Bounds> box = TryGetTargetBounds(target);
+    const Vector2 ownerPosition = owner_->Rb()->Position();
+    const std::optional<Bounds> box = TryGetRiderChargeTargetBounds(target);
     const Vector2 centre = box ? box->center.XY() : target.GetPosition();
-    const Vector2 hitPoint = box ? EntryPoint(start, *box) : centre;
-    Vector2 direction = (centre - start).Normalized();
+    const Vector2 chargeEndPosition = box ? ResolveRiderChargeHitPosition(ownerPosition, *box) : centre;
+    Vector2 direction = (centre - ownerPosition).Normalized();
     if (direction == Vector2::Zero()) direction = {owner_->FacingLeft() ? -1.0f : 1.0f, 0};
     BeginCharge();
 
     const bool goesLeft = std::abs(direction.x) > kDistanceTolerance ? direction.x < 0 : owner_->FacingLeft();
     const float sign = goesLeft ? 1 : -1;
-    const Pose rest, windup{kWindupScale, -kHeadUpDegrees * sign},
-        impact{kImpactScale, kHeadDownDegrees * sign};
+    const Pose rest;
+    const Pose windup{{kRiderChargeWindupScaleX, kRiderChargeWindupScaleY},
+                      -kRiderChargeHeadUpRotation * sign};
+    const Pose impact{{kRiderChargeImpactScaleX, kRiderChargeImpactScaleY},
+                      kRiderChargeHeadDownRotation * sign};
     const float windupSeconds = std::max(kLeastWindupSeconds, Data().ChargeWindupDuration);
-    const float backSeconds = windupSeconds * kBackAccelerationRatio,
-                rearSeconds = windupSeconds - backSeconds;
-    const float chargeSeconds =
-        Clamp(Distance(start, hitPoint) / kChargeSpeed, kChargeMinSeconds, kChargeMaxSeconds);
-    const Vector2 farthestBack = start - direction * Data().ChargeBackDistance;
-    const Vector2 fastestBack = LerpUnclamped(start, farthestBack, kBackAccelerationRatio);
-    const Vector2 stop = hitPoint + direction * kBrakeDistance;
+    const float backSeconds = windupSeconds * kRiderChargeBackAccelerationRatio;
+    const float rearSeconds = windupSeconds - backSeconds;
+    const float chargeDuration = Clamp(Distance(ownerPosition, chargeEndPosition) / kRiderChargeSpeed,
+                                       kRiderChargeMinDuration, kRiderChargeMaxDuration);
+    const Vector2 chargeStartPosition = ownerPosition - direction * Data().ChargeBackDistance;
+    const Vector2 chargeBackAccelerationEndPosition =
+        LerpUnclamped(ownerPosition, chargeStartPosition, kRiderChargeBackAccelerationRatio);
+    const Vector2 impactStopPosition = chargeEndPosition + direction * kRiderChargeImpactBrakeDistance;
+    const Vector2 recoilEndPosition = impactStopPosition - direction * kRiderChargeRecoilDistance;
 
     Sequence charge;
-    charge.Append(Travel({backSeconds, start, fastestBack, Accelerating, rest, rest, backSeconds}))
-        .Append(Travel({rearSeconds, fastestBack, farthestBack, Braking, rest, windup, rearSeconds}))
-        .Append(
-            Travel({chargeSeconds, farthestBack, hitPoint, Accelerating, windup, rest, kPoseRecoverSeconds}))
-        .AppendCall(
-            [this, unit = Ref<GridUnit>(target), direction] { HandleRiderChargeHit(unit.Get(), direction); })
-        .Append(Travel({kBrakeSeconds, hitPoint, stop, Braking, rest, impact, kBrakeSeconds}))
-        .Append(Travel({kRecoilSeconds, stop, stop - direction * kRecoilDistance, Braking, impact, rest,
-                        kPoseRecoverSeconds}));
+    charge.Append(Travel({backSeconds, ownerPosition, chargeBackAccelerationEndPosition,
+                          EvaluateRiderAccelerationProgress, rest, rest, backSeconds}));
+    charge.Append(Travel({rearSeconds, chargeBackAccelerationEndPosition, chargeStartPosition,
+                          EvaluateRiderDecelerationProgress, rest, windup, rearSeconds}));
+    charge.Append(Travel({chargeDuration, chargeStartPosition, chargeEndPosition,
+                          EvaluateRiderAccelerationProgress, windup, rest, kRiderChargePoseRecoverDuration}));
+    charge.AppendCall([this, targetGridUnit = Ref<GridUnit>(target), direction] {
+        HandleRiderChargeHit(targetGridUnit.Get(), direction);
+    });
+    charge.Append(Travel({kRiderChargeImpactBrakeDuration, chargeEndPosition, impactStopPosition,
+                          EvaluateRiderDecelerationProgress, rest, impact, kRiderChargeImpactBrakeDuration}));
+    charge.Append(
+        Travel({kRiderChargeRecoilDuration, impactStopPosition, recoilEndPosition,
+                EvaluateRiderDecelerationProgress, impact, rest, kRiderChargeImpactPoseRecoverDuration}));
     // The strategy ends with its controller, which may be before the sequence hears of it.
     const auto end = [this, controller = attackController_] {
         if (controller) EndCharge();
     };
-    sequence_ = charge.SetEase(Ease::Linear)
-                    .SetClock(TweenClock::Fixed)
-                    .LinkTo(owner_->Object(), true)
-                    .OnKill(end)
-                    .OnComplete([this] {
-                        hasCharged_ = true;
-                        EndCharge();
-                    });
+    riderChargeSequence_ = charge.SetEase(Ease::Linear)
+                               .SetClock(TweenClock::Fixed)
+                               .LinkTo(owner_->Object(), true)
+                               .OnKill(end)
+                               .OnComplete([this] {
+                                   riderHasCharged_ = true;
+                                   EndCharge();
+                               });
 }
 
 void RiderChargeAttackStrategy::BeginCharge() {
-    isCharging_ = true;
+    riderIsCharging_ = true;
     if (StatusRuntimeService* statuses = owner_->StatusRuntime())
-        immunityEffect_ = statuses->ApplyRiderChargeImmunity(owner_.Get());
+        riderChargeImmunityEffect_ = statuses->ApplyRiderChargeImmunity(owner_.Get());
     if (EnemyMovementController* movement = owner_->MovementController()) movement->ClearExternalMotion();
     owner_->Rb()->SetLinearVelocity({});
     EnemyBodyView* view = owner_->ViewController() ? owner_->ViewController()->BodyView() : nullptr;
     if (!view || !view->BodyRoot()) return;
-    bodyView_ = view;
+    riderBodyView_ = view;
     view->PauseMoveVisual();
     bodyBasePose_ = SerializeTransform(*view->BodyRoot());
 }
 
 void RiderChargeAttackStrategy::EndCharge() {
-    isCharging_ = isAttacking_ = false;
-    const EffectHandle immunity = std::exchange(immunityEffect_, {});
+    riderIsCharging_ = isAttacking_ = false;
+    RemoveRiderChargeImmunity();
+    RestoreRiderChargeVisual();
+}
+
+void RiderChargeAttackStrategy::RemoveRiderChargeImmunity() {
+    const EffectHandle immunity = std::exchange(riderChargeImmunityEffect_, {});
     if (immunity.IsValid() && owner_ && owner_->StatusRuntime())
         owner_->StatusRuntime()->RemoveEnemyControlImmunity(owner_.Get(), immunity);
-    const Ref<EnemyBodyView> view = std::exchange(bodyView_, nullptr);
+}
+
+void RiderChargeAttackStrategy::RestoreRiderChargeVisual() {
+    const Ref<EnemyBodyView> view = std::exchange(riderBodyView_, nullptr);
     if (!view || !view->BodyRoot()) return;
     bodyBasePose_.ApplyToTransform(*view->BodyRoot());
     if (CanContinueAttackRuntime()) view->ResumeMoveVisual();
@@ -249,9 +276,9 @@ void RiderChargeAttackStrategy::EndCharge() {
 Tween RiderChargeAttackStrategy::Travel(const Leg& leg) {
     return Progress(leg.seconds,
                     [this, leg](float p) {
-                        if (!isCharging_) return;
+                        if (!riderIsCharging_) return;
                         owner_->Rb()->SetPosition(LerpUnclamped(leg.from, leg.to, leg.progress(p)));
-                        const float share = Smooth(p * leg.seconds / leg.poseSeconds);
+                        const float share = EvaluateRiderSmoothProgress(p * leg.seconds / leg.poseSeconds);
                         ApplyRiderBodyPose({LerpUnclamped(leg.fromPose.scale, leg.toPose.scale, share),
                                             Lerp(leg.fromPose.tilt, leg.toPose.tilt, share)});
                     })
@@ -259,14 +286,15 @@ Tween RiderChargeAttackStrategy::Travel(const Leg& leg) {
 }
 
 void RiderChargeAttackStrategy::ApplyRiderBodyPose(const Pose& pose) const {
-    if (!bodyView_ || !bodyView_->BodyRoot()) return;
+    if (!riderBodyView_ || !riderBodyView_->BodyRoot()) return;
     const SerializeTransform& base = bodyBasePose_;
     SerializeTransform posed;
     posed.LocalScale = base.LocalScale * Vector3(pose.scale, 1);
     posed.LocalRotation = base.LocalRotation * Quaternion::FromZ(pose.tilt);
-    posed.LocalPosition = base.LocalPosition + base.LocalRotation * (base.LocalScale * kHeadPivot) -
-                          posed.LocalRotation * (posed.LocalScale * kHeadPivot);
-    posed.ApplyToTransform(*bodyView_->BodyRoot());
+    posed.LocalPosition = base.LocalPosition +
+                          base.LocalRotation * (base.LocalScale * kRiderChargeHeadPivot) -
+                          posed.LocalRotation * (posed.LocalScale * kRiderChargeHeadPivot);
+    posed.ApplyToTransform(*riderBodyView_->BodyRoot());
 }
 
 void RiderChargeAttackStrategy::HandleRiderChargeHit(GridUnit* target, Vector2 direction) const {

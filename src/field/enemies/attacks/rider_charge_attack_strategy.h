@@ -17,7 +17,7 @@ public:
     EnemyAttackType AttackType() const override { return EnemyAttackType::Charge; }
     bool RequiresDetector() const override { return false; }
     bool HasExclusiveAttackPriority() const override { return true; }
-    bool IsExclusiveActionActive() const override { return isCharging_; }
+    bool IsExclusiveActionActive() const override { return riderIsCharging_; }
     void Init(EnemyBase& owner, EnemyAttackController& controller, DetectTargetCompBase* detector) override;
     void ResetRuntimeState() override;
 
@@ -43,16 +43,18 @@ private:
     void ExecuteRiderCharge(GridUnit& target);
     void BeginCharge();
     void EndCharge();
+    void RemoveRiderChargeImmunity();
+    void RestoreRiderChargeVisual();
     Tween Travel(const Leg& leg);
     void ApplyRiderBodyPose(const Pose& pose) const;
     void HandleRiderChargeHit(GridUnit* target, Vector2 direction) const;
 
-    bool hasCharged_ = false;
-    bool isCharging_ = false;
-    Tween sequence_;
-    Ref<EnemyBodyView> bodyView_;
+    bool riderHasCharged_ = false;
+    bool riderIsCharging_ = false;
+    Tween riderChargeSequence_;
+    Ref<EnemyBodyView> riderBodyView_;
     SerializeTransform bodyBasePose_;
-    EffectHandle immunityEffect_;
+    EffectHandle riderChargeImmunityEffect_;
 };
 
 }  // namespace game

@@ -14,6 +14,7 @@
 #include "engine/base/scratch_list.h"
 #include "field/enemies/traits/enemy_trait_refraction.h"
 #include "field/enemies/traits/enemy_trait_state.h"
+#include "field/physics2d/light_body.h"
 #include "mechanics/genes/plunder_debt_service.h"
 #include "mechanics/weight/weight_manager.h"
 
@@ -133,7 +134,14 @@ void EnemyTraitService::SetCommanderMarked(EnemyBase* enemy, bool isMarked) {
 }
 
 Vector2 EnemyTraitService::Forward(const EnemyBase& enemy) {
-    return enemy.ForwardDirection();
+    constexpr float kLeastSquaredLength = 0.0001f;
+    if (const SceneObject* base = enemy.BasementTower()) {
+        const Vector2 toBase = (base->Transform().Position() - enemy.Transform().Position()).XY();
+        if (toBase.SquaredLength() > kLeastSquaredLength) return toBase.Normalized();
+    }
+    const Vector2 velocity = enemy.Rb() ? enemy.Rb()->LinearVelocity() : Vector2{};
+    if (velocity.SquaredLength() > kLeastSquaredLength) return velocity.Normalized();
+    return {enemy.FacingLeft() ? -1.0f : 1.0f, 0};
 }
 
 // ---- statuses

@@ -239,7 +239,6 @@ TEST_F(EnemyTraits, AttacksCutArmorAndWeight) {
     ASSERT_TRUE(RunUntil([&] { return dragon.Armor() < 42; }));
     EXPECT_EQ(dragon.Armor(), 50 - 1 - 8);
     blade.Recycle();
-    Step(5);
     dragon.SetArmor(0);
     KnightWith("IronCutting", {1.4f, 0});
     ASSERT_TRUE(RunUntil([&] { return WeightManager::GetWeight(&dragon.Object()) < weight; }));

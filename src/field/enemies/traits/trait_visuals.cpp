@@ -9,6 +9,7 @@
 #include "engine/render/sprite_renderer.h"
 #include "field/enemies/enemy_base.h"
 #include "field/enemies/traits/enemy_trait_queries.h"
+#include "field/enemies/traits/enemy_trait_service.h"
 #include "mechanics/towers/guard_commander_mark_service.h"
 
 #include <numbers>
@@ -394,7 +395,7 @@ void RefractionVisual::OnLateUpdate() {
     const engine::Transform* parent = Transform().Parent();
     if (radius <= 0 || !parent) return;
     elapsedTime_ += Clock().Delta();
-    const Vector2 forward = owner_->ForwardDirection();
+    const Vector2 forward = EnemyTraitService::Forward(*owner_);
     const Vector3 ahead = parent->VectorToLocal({forward.x, forward.y, 0});
     const float wave = std::sin(elapsedTime_ * pulseSpeed);
     const float size = std::max(radius / std::max(referenceRadius, 0.01f), 0.01f);

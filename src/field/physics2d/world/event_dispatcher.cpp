@@ -2,6 +2,8 @@
 
 #include "field/physics2d/world/growth.h"
 
+#include <algorithm>
+
 namespace game {
 namespace {
 
@@ -26,11 +28,22 @@ void EventDispatcher::Dispatch(const std::vector<LightCollisionManifold>& manifo
     currentKeys_.Clear();
     for (const LightCollisionManifold& manifold : current) currentKeys_.FindOrAdd(manifold.PairKey, 0);
 
+    // Who leaves while this step is told belongs to the next one.
+    const std::size_t leftCount = left_.size();
+    leftIds_.Clear();
+    for (const std::int32_t id : left_) leftIds_.FindOrAdd(static_cast<std::uint32_t>(id), 0);
+
     const std::uint32_t clears = clears_;
+    for (std::size_t at = 0; leftCount > 0 && at < previous_.size(); ++at) {
+        const LightCollisionManifold& contact = previous_[at];
+        if (!IsInterrupted(contact.PairKey) || currentKeys_.Find(contact.PairKey) < 0) continue;
+        ++counts_.exit;
+        Report(LightContactPhase::Exit, LightCollisionManifold(contact));
+    }
     for (const LightCollisionManifold& manifold : current) {
         // A listener has ended the world, and with it all contacts.
         if (clears != clears_) return;
-        const bool isNew = previousKeys_.Find(manifold.PairKey) < 0;
+        const bool isNew = previousKeys_.Find(manifold.PairKey) < 0 || IsInterrupted(manifold.PairKey);
         ++(isNew ? counts_.enter : counts_.stay);
         Report(isNew ? LightContactPhase::Enter : LightContactPhase::Stay, manifold);
     }
@@ -41,14 +54,21 @@ void EventDispatcher::Dispatch(const std::vector<LightCollisionManifold>& manifo
         Report(LightContactPhase::Exit, ended);
     }
     if (clears != clears_) return;
+    // A pass that a listener started may have taken some of them already.
+    left_.erase(left_.begin(), left_.begin() + std::ptrdiff_t(std::min(leftCount, left_.size())));
     std::swap(previousKeys_, currentKeys_);
     previous_.swap(current);
     spare_.swap(current);
     spare_.clear();
 }
 
+bool EventDispatcher::IsInterrupted(std::uint64_t pairKey) const {
+    return leftIds_.Find(pairKey >> 32) >= 0 || leftIds_.Find(pairKey & 0xFFFFFFFFu) >= 0;
+}
+
 void EventDispatcher::Clear() {
     ++clears_;
+    left_.clear();
     previous_.clear();
     previousKeys_.Clear();
 }

@@ -18,13 +18,21 @@ public:
     // Begun and lasting contacts in their order, then the ended ones in theirs. When a listener throws, the
     // step counts as not told: what began in it is told again by the next one.
     void Dispatch(const std::vector<LightCollisionManifold>& manifolds, std::int32_t frame);
+    // The contacts of a collider that leaves the world end, even if it is back in the same place by the next
+    // step, as a pooled object may be. Such contacts are told as ended before all others, and then as begun.
+    void NoteLeft(std::int32_t colliderId) { left_.push_back(colliderId); }
     // Forgets all contacts, and tells nobody.
     void Clear();
     const Counts& GetCounts() const { return counts_; }
 
 private:
+    bool IsInterrupted(std::uint64_t pairKey) const;
+
     std::vector<LightCollisionManifold> previous_, spare_;
     KeyIndex previousKeys_, currentKeys_;
+    // Colliders that have left since the last step that was told.
+    std::vector<std::int32_t> left_;
+    KeyIndex leftIds_;
     Counts counts_;
     std::uint32_t clears_ = 0;
 };

@@ -39,6 +39,7 @@ void LightPhysicsWorld::RegisterCollider(ColliderSource* collider) {
 
 void LightPhysicsWorld::UnregisterCollider(ColliderSource* collider) {
     if (!collider) return;
+    if (collider->RuntimeIndex() >= 0) dispatcher_.NoteLeft(collider->ColliderId());
     registry_.Unregister(collider);
     InvalidateSynchronizedFrame();
 }
