@@ -53,14 +53,18 @@ function(game_library name)
     set_property(GLOBAL PROPERTY GAME_FOLDER_${name} "${folder}")
 endfunction()
 
-# game_program(NAME SOURCES …): a program that is linked with the whole game.
+# game_program(NAME [DEVELOP] SOURCES …): a program that is linked with the whole game; with DEVELOP also with the
+# developers' tools in src/debug_console.
 function(game_program name)
-    cmake_parse_arguments(PARSE_ARGV 1 arg "" "" "SOURCES;LIBS")
+    cmake_parse_arguments(PARSE_ARGV 1 arg "DEVELOP" "" "SOURCES;LIBS")
     add_executable(${name} ${arg_SOURCES})
     # All programs and tests stand in the build folder itself.
     set_target_properties(${name} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR})
     target_precompile_headers(${name} REUSE_FROM precompiled_game)
     target_link_libraries(${name} PRIVATE gameplay ${arg_LIBS})
+    if(arg_DEVELOP)
+        target_link_libraries(${name} PRIVATE debug_console)
+    endif()
     set_property(GLOBAL APPEND PROPERTY GAME_PROGRAMS ${name})
 endfunction()
 
@@ -84,7 +88,7 @@ endfunction()
 
 function(_game_test_program name)
     add_executable(${name} ${ARGN})
-    target_link_libraries(${name} PRIVATE test_main GTest::gtest GTest::gmock)
+    target_link_libraries(${name} PRIVATE test_main GTest::gtest GTest::gmock PkgConfig::SSL)
     set_target_properties(${name} PROPERTIES LINKER_LANGUAGE CXX)
 endfunction()
 
@@ -115,6 +119,7 @@ endfunction()
 
 # The gameplay: every folder below src/ that is no library. src/testing is linked into its tests, its benchmarks
 # and the tools that play; its *_fixture.cpp, which need the test library, into the tests alone.
+# src/debug_console is never linked into the player's program.
 #
 # All its tests make the program test_gameplay, which runs in shards. Those below the folder GAME_TEST_FOLDER also
 # make test_folder, so that work on one folder doesn't wait for the tests of all others to compile.
@@ -123,8 +128,12 @@ function(_game_finish_gameplay libraries)
     set(fixtures ${files})
     list(FILTER fixtures INCLUDE REGEX "^${CMAKE_SOURCE_DIR}/src/testing/")
     list(FILTER files EXCLUDE REGEX "^${CMAKE_SOURCE_DIR}/src/testing/")
+    set(console ${files})
+    list(FILTER console INCLUDE REGEX "^${CMAKE_SOURCE_DIR}/src/debug_console/")
+    list(REMOVE_ITEM files ${console})
     _game_objects(gameplay precompiled_game ${files})
-    set(game gameplay ${libraries})
+    _game_objects(debug_console precompiled_game ${console})
+    set(game gameplay debug_console ${libraries})
     set(driver ${fixtures})
     list(FILTER driver EXCLUDE REGEX "_fixture\\.cpp$")
     list(FILTER fixtures INCLUDE REGEX "_fixture\\.cpp$")

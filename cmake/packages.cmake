@@ -20,9 +20,12 @@ pkg_check_modules(VORBIS REQUIRED IMPORTED_TARGET vorbisfile vorbisenc)
 pkg_check_modules(TBB REQUIRED IMPORTED_TARGET tbb)
 pkg_check_modules(CRYPTO REQUIRED IMPORTED_TARGET libcrypto)
 pkg_check_modules(ZLIB REQUIRED IMPORTED_TARGET zlib)
+pkg_check_modules(CURL REQUIRED IMPORTED_TARGET libcurl)
+# For the tests' own HTTPS server.
+pkg_check_modules(SSL REQUIRED IMPORTED_TARGET libssl)
 find_package(box2d REQUIRED)
 
 # Their flags (-D_REENTRANT, -pthread) would keep our folders from sharing one precompiled header.
-foreach(package SDL2 GLES FREETYPE PNG UTF8PROC OPENAL VORBIS TBB CRYPTO ZLIB)
+foreach(package SDL2 GLES FREETYPE PNG UTF8PROC OPENAL VORBIS TBB CRYPTO ZLIB CURL SSL)
     set_target_properties(PkgConfig::${package} PROPERTIES INTERFACE_COMPILE_OPTIONS "")
 endforeach()

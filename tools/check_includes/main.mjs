@@ -23,6 +23,8 @@ const isTest = (path) => path.startsWith('testing/') || /(_test|_bench)\.cpp$|_f
 function faultOf(from, to) {
     if (floorOf(to) > floorOf(from)) return `${floorOf(from) === kEngine ? 'the engine' : 'a foundation'} includes what stands above it`;
     if (to.startsWith('testing/') && !isTest(from)) return 'the game includes a test fixture';
+    if (to.startsWith('debug_console/') && !from.startsWith('debug_console/') && !isTest(from))
+        return "the player's program includes a developer's tool";
     if (floorOf(from) === kGameplay && from.endsWith('.h') && !isTest(from) && !isScreen(from) && isWholeScreen(to))
         return "a rule's header includes a screen";
     return null;
