@@ -18,6 +18,7 @@
 #include "field/enemies/enemy_base.h"
 #include "field/entities/tower_attack_solver_bullet.h"
 #include "field/entities/tower_base.h"
+#include "mechanics/links/linked_projectile_runtime_state.h"
 #include "mechanics/genes/dynamic_gene_runtime_service.h"
 #include "mechanics/links/linked_projectile_registry.h"
 #include "mechanics/weight/weight_manager.h"
@@ -34,13 +35,13 @@ using RuleType = ProjectileHitRuleType;
 constexpr float kCapped = ExplosionRadiusRuntimeUtility::MaxExplosionRadius;
 constexpr float kUncapped = ExplosionRadiusRuntimeUtility::NoCap;
 constexpr float kFissionFanDegrees = 60;
-constexpr std::string_view kExplosion = "Prefabs/Bullet/Bullet_Explosion";
-constexpr std::string_view kSlowDownFog = "Prefabs/Bullet/Bullet_SlowdownFog";
-constexpr std::string_view kWoundExplosion = "Prefabs/Bullet/Bullet_WoundExplosion";
+constexpr std::string_view kExplosion = LinkedTemplates::LinkedExplosionPrefab;
+constexpr std::string_view kSlowDownFog = LinkedTemplates::LinkedSlowDownFogPrefab;
+constexpr std::string_view kWoundExplosion = LinkedTemplates::LinkedWoundExplosionPrefab;
 
 std::string_view LinkedExplosionPath(RuleType type) {
-    if (type == RuleType::VoidMatterExplosionOnFirstHit) return "Prefabs/Bullet/Bullet_VoidMatterExplosion";
-    return type == RuleType::BurstfrostExplosionOnFirstHit ? "Prefabs/Bullet/Bullet_Invisible" : kExplosion;
+    if (type == RuleType::VoidMatterExplosionOnFirstHit) return LinkedTemplates::LinkedVoidMatterExplosionPrefab;
+    return type == RuleType::BurstfrostExplosionOnFirstHit ? LinkedTemplates::LinkedInvisibleExplosionPrefab : kExplosion;
 }
 
 // Toward the tower's first locked target, else toward what was hit, else as the tower faces.
@@ -119,10 +120,7 @@ RuntimeAreaSpawn ProjectileHitRuntimeService::Explosion(BulletRuntime& bullet, B
 }
 
 SceneObject* ProjectileHitRuntimeService::LoadTemplate(std::string_view path) {
-    auto known = std::ranges::find_if(templates_, [&](const auto& entry) { return entry.first == path; });
-    if (known == templates_.end()) known = templates_.insert(known, {path, nullptr});
-    if (!known->second) known->second = Load<SceneObject>(path);
-    return known->second.Get();
+    return services_.LinkedProjectileState()->EnsurePrefab(path);
 }
 
 SceneObject* ProjectileHitRuntimeService::RequireTemplate(std::string_view path,
@@ -149,7 +147,7 @@ void ProjectileHitRuntimeService::SpawnLinkedPoisonFogArea(BulletRuntime& bullet
     if (rule.ProjectileStatuses)
         rule.ProjectileStatuses->TryAppendProjectilePoison(fog.extraHitEffectSpecs, tower, nullptr,
                                                            rule.Value);
-    SpawnArea({"Prefabs/Bullet/Bullet_PoisonFog", "未找到链接毒雾子弹资源", "链接毒雾未能执行！"}, bullet,
+    SpawnArea({LinkedTemplates::LinkedPoisonFogPrefab, "未找到链接毒雾子弹资源", "链接毒雾未能执行！"}, bullet,
               world, fog);
 }
 
@@ -222,7 +220,7 @@ void ProjectileHitRuntimeService::SpawnDirectBlastCrystalExplosionArea(BulletRun
                                                                        BulletWorld& world, const Rule& rule) {
     RuntimeAreaSpawn explosion = Explosion(bullet, world, rule, rule.Value, kCapped);
     explosion.position = ResolveLinkedFirstHitPosition(bullet, hit);
-    SpawnArea({"Prefabs/Bullet/Bullet_BlastCrystalExplosion", "未找到爆能晶枪爆炸子弹资源",
+    SpawnArea({LinkedTemplates::BlastCrystalExplosionPrefab, "未找到爆能晶枪爆炸子弹资源",
                "爆能晶枪爆炸未能执行！"},
               bullet, world, explosion);
 }
@@ -270,7 +268,7 @@ void ProjectileHitRuntimeService::SpawnLinkedFissionProjectiles(BulletRuntime& b
                                                                 BulletWorld& world, const Rule& rule) {
     if (!rule.SourceTower || rule.Count <= 0) return;
     BulletTemplateAsset* kind = BulletRuntimeTemplateRegistry::TryResolve(
-        RequireTemplate("Prefabs/Bullet/FissionCore_Bullet", "未找到裂变核心子弹模板"));
+        RequireTemplate(LinkedTemplates::LinkedFissionBulletTemplate, "未找到裂变核心子弹模板"));
     if (!kind) return;
     const std::int32_t damage =
         ProjectileRuleMath::TruncatePositivePercent(bullet.Combat.Damage, rule.Magnitude);
@@ -292,7 +290,7 @@ void ProjectileHitRuntimeService::SpawnExplosiveRocketSplitProjectiles(BulletRun
                                                                        BulletWorld& world, const Rule& rule) {
     if (!rule.SourceTower || rule.Count <= 0) return;
     BulletTemplateAsset* kind = BulletRuntimeTemplateRegistry::TryResolve(
-        RequireTemplate("Prefabs/Bullet/ExplosiveRocket_Small_Bullet", "未找到爆破火箭小型子弹模板"));
+        RequireTemplate(LinkedTemplates::ExplosiveRocketSmallBulletTemplate, "未找到爆破火箭小型子弹模板"));
     if (!kind) return;
     const std::int32_t damage =
         ProjectileRuleMath::TruncatePositivePercent(bullet.Combat.Damage, rule.Magnitude);

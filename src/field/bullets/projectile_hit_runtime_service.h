@@ -122,8 +122,6 @@ private:
 
     const CombatHostServices& services_;
     GameplayEntityMap& entityMap_;
-    // The paths are constants.
-    std::vector<std::pair<std::string_view, Ref<SceneObject>>> templates_;
     std::vector<DeferredBurstRedArrowExplosion> pendingBurstRedArrowExplosions_;
 };
 

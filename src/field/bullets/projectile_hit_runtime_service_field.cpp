@@ -34,8 +34,8 @@ using Rule = ProjectileHitRuleSpec;
 using RuleType = ProjectileHitRuleType;
 
 constexpr LayerMask kEnemies{Layers::kEnemy};
-constexpr std::string_view kBlackHoleArea = "Prefabs/Bullet/Bullet_Blackhole";
-constexpr std::string_view kLightning = "Prefabs/Effect/Lightning";
+constexpr std::string_view kBlackHoleArea = LinkedTemplates::LinkedBlackholePrefab;
+constexpr std::string_view kLightning = LinkedTemplates::LinkedContagionLightningPrefab;
 constexpr float kPullSeconds = 0.2f;
 constexpr float kLightningSeconds = 0.25f;
 constexpr float kBlackHoleDriftSpeed = 0.75f;
@@ -94,7 +94,7 @@ void ProjectileHitRuntimeService::TriggerDirectTowerContagion(BulletRuntime& bul
     const bool isGore = rule.Count != 0;
     EnemyBase* enemy = hit.TargetObject ? hit.TargetObject->TryGetAbove<EnemyBase>() : nullptr;
     SceneObject* fog =
-        LoadTemplate(isGore ? "Prefabs/Bullet/Bullet_GoreContagionFog" : "Prefabs/Bullet/Bullet_PoisonFog");
+        LoadTemplate(isGore ? LinkedTemplates::LinkedGoreContagionFogPrefab : LinkedTemplates::LinkedPoisonFogPrefab);
     if (!enemy || !fog) return;
     PoisonRuntimeService& poisons = *services_.PoisonRuntime();
     const std::int32_t most = std::max(0, rule.Value);
@@ -135,7 +135,7 @@ void ProjectileHitRuntimeService::SpawnDirectTowerContagionLightning(BulletWorld
                                                                      Vector3 position, float radius,
                                                                      bool isGore) {
     const SceneObject* objectTemplate =
-        LoadTemplate(isGore ? "Prefabs/Effect/Lightning_GoreContagion" : kLightning);
+        LoadTemplate(isGore ? LinkedTemplates::LinkedGoreContagionLightningPrefab : kLightning);
     if (!objectTemplate) return;
     const ScratchList<Vector3> targets;
     ForEachEnemyInCircle(world, position.XY(), radius, kEnemies, [&](EnemyBase& enemy) {
@@ -207,7 +207,7 @@ void ProjectileHitRuntimeService::TriggerDirectObliteratorBlackHole(BulletRuntim
                               .Source = rule.Source,
                               .ProjectileStatuses = rule.ProjectileStatuses});
     SpawnDirectBlackHolePair(bullet, world, ResolveLinkedTargetCenteredPosition(bullet, hit), rule,
-                             {.path = "Prefabs/Bullet/Obliterator_BlackHole"});
+                             {.path = LinkedTemplates::DirectObliteratorBlackHoleCorePrefab});
 }
 
 void ProjectileHitRuntimeService::TriggerDirectBlackHoleMaker(BulletRuntime& bullet, SceneObject* target,
@@ -220,7 +220,7 @@ void ProjectileHitRuntimeService::TriggerDirectBlackHoleMaker(BulletRuntime& bul
     else if (IsNearZero(endPosition))
         endPosition = bullet.WorldPosition();
     SpawnDirectBlackHolePair(bullet, world, endPosition, rule,
-                             {.path = "Prefabs/Bullet/BlackHoleMaker_BlackHole",
+                             {.path = LinkedTemplates::DirectBlackHoleMakerCorePrefab,
                               .scale = std::max(1.0f, rule.Magnitude),
                               .damageType = bullet.Combat.DamageType,
                               .executeOnSpawn = true,

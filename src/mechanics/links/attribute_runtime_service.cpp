@@ -114,7 +114,7 @@ AttributeRuntimeService::LinkProviders AttributeRuntimeService::ResolveLinkProvi
     return {
         .attribute = hasAttribute ? &attribute->second : nullptr,
         .projectile = services.LinkedProjectiles()->HasLiveSource(id),
-        .combat = services.LinkedCombat()->HasLiveSource(id),
+        .combat = services.LinkedCombat()->Registry.FindLiveSource(id) != nullptr,
         .spike = services.LinkedSpikes()->Contains(id),
         .sheepKill = services.SheepRuntime()->LinkedSheepGrowth()->ContainsSource(id),
         .manaGene = services.ManaRuntime()->ManaGenes()->TryGetManaGeneLinkSource(id, &source),
@@ -191,6 +191,7 @@ bool AttributeRuntimeService::ApplyAttributes(FieldItem& target, EntityWithData&
                 const float current = target.ReadPropertyValue(spec.property);
                 const float magnitude = BoundedMagnitude(spec, current);
                 if (ApproximatelyZero(magnitude)) continue;
+if (!target.AttributeContributions()) ThrowInvalidOperation("链接目标尚未绑定统一属性来源服务。");
 
                 const std::string slot = std::to_string(index) + "/" + std::to_string(application);
                 const auto identity =
@@ -235,7 +236,7 @@ void AttributeRuntimeService::ClearLinkEffects(SceneObject* target) {
     batch.Run([&] { services.DamageLifecycle()->ClearLinks(target); });
     batch.Run([&] { services.ManaRuntime()->ManaGenes()->ClearManaGeneLinks(target); });
     batch.Run([&] { services.LinkedProjectiles()->ClearLinkedContributions(target); });
-    batch.Run([&] { services.LinkedCombat()->ClearTargetContributions(target); });
+    batch.Run([&] { services.LinkedCombat()->Registry.ClearTargetContributions(target); });
     batch.Run([&] { services.Spikes()->ClearLinks(target); });
     batch.Run([&] { services.SheepRuntime()->LinkedSheepGrowth()->ClearProviders(target); });
     batch.Run([&] { services.TowerMechanics()->ClearTowerMechanicLinkProviders(target); });

@@ -117,14 +117,14 @@ public:
         if (Kind == Coating::Chroma)
             unit_->SetTags({EItemTag::AllPowerful});
         else
-            unit_->SetTags(service_.diamondKeepsTags_ ? *originalTags_ : std::vector{EItemTag::Normal});
+            unit_->SetTags(service_.coatingDiamondKeepTags_ ? *originalTags_ : std::vector{EItemTag::Normal});
     }
 
     void RefreshDynamicAttribute() {
         if (disposed_ || !tower_) return;
         if (Kind == Coating::Glass) {
             const std::int32_t armor = tower_->Armor();
-            SetAttribute(std::max(0.0f, service_.armorAttackRatio_ * static_cast<float>(armor)), armor);
+            SetAttribute(std::max(0.0f, service_.coatingArmorAttackRatio_ * static_cast<float>(armor)), armor);
         } else if (Kind == Coating::Gilded) {
             const std::int32_t coins = VirtualCoinManager::EffectiveCoin();
             SetAttribute(std::floor(static_cast<float>(coins) / std::max(First, 1.0f)) * Second, coins);
@@ -217,7 +217,7 @@ private:
             {id, InternedText("Coating.FormulaInput"), version, formulaInput},
             {id, InternedText("Coating.Parameter.First"), version, First},
             {id, InternedText("Coating.Parameter.Second"), version, Second},
-            {{}, InternedText("Coating.Glass.ArmorAttackRatio"), 0, service_.armorAttackRatio_}};
+            {{}, InternedText("Coating.Glass.ArmorAttackRatio"), 0, service_.coatingArmorAttackRatio_}};
         bonus_.Set(unit_.Get(), amount, inputs);
         magnitude_ = amount;
         attributeInput_ = formulaInput;
@@ -247,26 +247,40 @@ void CoatingRuntimeService::ForEachState(Visit visit) {
     for (const StatePtr& state : *states) visit(*state);
 }
 
-bool CoatingRuntimeService::ApplyNewCoating(SceneObject* owner,
-                                            const CoatingRuntimeConfiguration& configuration,
-                                            bool restoring) {
+bool CoatingRuntimeService::ApplyNewCoating(SceneObject* owner, const CoatingRuntimeConfiguration& configuration, bool restoring) {
+    if (!StartCoating(owner, configuration, restoring)) return false;
+    try {
+        UpdateLinks();
+    } catch (...) {
+        DiscardAndRethrow(*owner);
+    }
+    return true;
+}
+
+bool CoatingRuntimeService::StartCoating(SceneObject* owner, const CoatingRuntimeConfiguration& configuration, bool restoring) {
     if (disposed_ || !owner || !configuration.isSupported) return false;
     const EntityHandle entity = session_.EnsureEntity(owner);
     if (!entity.IsValid()) return false;
     RemoveNewCoating(owner);
-    const std::int32_t id = owner->InstanceId();
+
     const auto state = std::make_shared<CoatingState>(*this, *owner, entity, configuration);
-    coatingStates_[id] = state;
-    CombatCleanupBatch batch;
-    batch.Run([&] {
+    coatingStates_[owner->InstanceId()] = state;
+    try {
         state->Start(restoring);
-        UpdateLinks();
-    });
-    if (!batch.HasFailures()) return true;
-    coatingStates_.erase(id);
-    batch.Dispose(state);
-    batch.ThrowIfFailed();
-    return false;
+    } catch (...) {
+        DiscardAndRethrow(*owner);
+    }
+    return true;
+}
+
+void CoatingRuntimeService::DiscardAndRethrow(const SceneObject& owner) {
+    const std::exception_ptr failure = std::current_exception();
+    try {
+        if (const auto entry = coatingStates_.extract(owner.InstanceId())) entry.mapped()->Dispose();
+    } catch (...) {
+        throw Error(ErrorKind::Aggregate, "A coating failed to start, and then to come off.", {}, {failure, std::current_exception()});
+    }
+    std::rethrow_exception(failure);
 }
 
 bool CoatingRuntimeService::RemoveNewCoating(SceneObject* owner, EntityHandle expected) {
@@ -304,14 +318,14 @@ void CoatingRuntimeService::Tick(float deltaSeconds) {
 
 void CoatingRuntimeService::SetCoatingDiamondKeepTags(bool keepsTags) {
     if (disposed_) return;
-    diamondKeepsTags_ = keepsTags;
+    coatingDiamondKeepTags_ = keepsTags;
     ForEachState([](CoatingState& state) { state.RefreshTags(); });
     UpdateLinks();
 }
 
 void CoatingRuntimeService::SetCoatingArmorAttackRatio(float ratio) {
     if (disposed_) return;
-    armorAttackRatio_ = ratio;
+    coatingArmorAttackRatio_ = ratio;
     ForEachState([](CoatingState& state) {
         if (state.Kind == Coating::Glass) state.RefreshDynamicAttribute();
     });
@@ -322,8 +336,8 @@ void CoatingRuntimeService::Dispose() {
     if (std::exchange(disposed_, true)) return;
     CombatCleanupBatch batch;
     for (const auto& [id, state] : std::exchange(coatingStates_, {})) batch.Dispose(state);
-    diamondKeepsTags_ = false;
-    armorAttackRatio_ = 0;
+    coatingDiamondKeepTags_ = false;
+    coatingArmorAttackRatio_ = 0;
     batch.ThrowIfFailed();
 }
 

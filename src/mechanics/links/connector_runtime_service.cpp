@@ -6,7 +6,6 @@
 #include "combat/session/combat_host_services.h"
 #include "combat/session/gameplay_entity_map.h"
 #include "combat/statuses/damage_negation_service.h"
-#include "combat/statuses/host_damage_commit.h"
 #include "combat/unit_state/state/unit_state.h"
 #include "field/entities/base_register.h"
 #include "field/entities/gene_base.h"
@@ -14,6 +13,8 @@
 #include "field/grid/grid_unit.h"
 #include "field/maps/special_terrain_tiles.h"
 #include "mechanics/links/attribute_runtime_service.h"
+#include "mechanics/links/connector_damage_transfer_service.h"
+#include "mechanics/links/connector_route_index.h"
 #include "mechanics/links/gameplay_coating_service.h"
 #include "mechanics/links/grid_adjacency_rules.h"
 #include "mechanics/links/link_manager.h"
@@ -25,9 +26,9 @@ namespace game {
 
 namespace {
 
-constexpr std::string_view kArmorConnectorGene = "P_ArmorConnector",
+constexpr std::string_view 
                            kArmorConnectorTower = "T_ArmorConnector";
-constexpr std::string_view kConnectorGenes[] = {"P_Connector1", "P_Connector2", kArmorConnectorGene};
+constexpr std::string_view kConnectorGenes[] = {"P_Connector1", "P_Connector2", ConnectorDamageTransferService::ArmorConnectorId};
 constexpr std::string_view kLocalGenes[] = {
     "P_BlackHoleDriver", "P_VeskSplitPrism", "P_BlightCrown",      "P_ReinforcedBeam",    "P_KiloweightLens",
     "P_BloodseaPrism",   "P_DominionCrown",  "P_Resonator",        "P_GoldenAlchemicPot", "P_IRLaser",
@@ -38,9 +39,8 @@ constexpr std::string_view kLocalGenes[] = {
 constexpr std::int32_t kDefendersForTagBonus = 3;
 constexpr std::int32_t kNoTagEffect = -2, kTagEffectOff = -1, kTagEffectOn = 0;
 
-UnitId UnitIdOf(const SceneObject& object) {
-    const auto* entity = object.TryGet<EntityWithData>();
-    return entity && entity->UnitState() ? entity->UnitState()->Id() : UnitId();
+UnitId UnitIdOf(const FieldItem& unit) {
+return unit.UnitState() ? unit.UnitState()->Id() : UnitId();
 }
 
 std::span<const Ref<GridUnit>> DirectLinksOf(const LinkManager& manager, const SceneObject& object) {
@@ -56,14 +56,18 @@ bool MayPass(const SceneObject& source, const SceneObject& target) {
            !taker->IsTemporarilyDisabled();
 }
 
-bool HasEnoughDefenders(TowerBase& tower) {
+std::ptrdiff_t CountConnectorTagMatches(TowerBase& tower) {
     const auto isDefender = [&](const Ref<ILinkable>& unit) {
         return unit && GridAdjacencyRules::AreNeighbors(&tower.Object(), unit->GetSceneObject()) &&
                std::ranges::any_of(unit->Tags(), [](EItemTag tag) {
                    return tag == EItemTag::Defend || tag == EItemTag::AllPowerful;
                });
     };
-    return std::ranges::count_if(tower.links, isDefender) >= kDefendersForTagBonus;
+    return std::ranges::count_if(tower.links, isDefender);
+}
+
+bool HasEnoughDefenders(TowerBase& tower) {
+return CountConnectorTagMatches(tower) >= kDefendersForTagBonus;
 }
 
 }  // namespace
@@ -84,123 +88,88 @@ bool ConnectorRules::IsSourceAllowed(const SceneObject* source, bool allowRootMe
 
 // ---- networks
 
-// The networks of one link update. Armor connector towers chain only with each other; so do all others.
+// The networks of one link update.
 class ConnectorRuntimeService::Networks {
 public:
-    // The connectors from the one beside the source to the one beside the target.
-    using Route = std::vector<UnitId>;
-
-    struct Pair {
+    struct ConnectorPair {
         Ref<FieldItem> target, source;
         std::int32_t applicationCount = 1;
-        Route route;
+        bool isArmor = false;
     };
 
-    Networks(ConnectorRuntimeService& service, const LinkManager& manager) : service_(service) {
-        for (const auto& [id, source] : service.sources_) AddRoot(source, manager);
-        for (const auto& [unit, linked] : manager.AllLinks)
-            if (unit && CrystalConduitTiles::IsRelayHost(unit.Get()) &&
-                !service.sources_.contains(unit->Object().InstanceId()))
-                AddRoot({.Owner = unit->Object(),
-                         .Entity = service.session_.entityMap.GetRegisteredEntity(&unit->Object()),
-                         .Kind = ConnectorKind::Terrain,
-                         .AbilityActive = true},
-                        manager);
-        std::ranges::stable_sort(nodes_, {}, &Node::unit);
-    }
+    Networks(ConnectorRuntimeService& service, const LinkManager& manager)
+        : service_(service), routes_(FindRoots(service, manager), weapon_) {}
 
     // Every two members that are not linked yet, in both directions.
-    std::vector<Pair> CollectPairs() {
+    std::vector<ConnectorPair> CollectPairs() {
         std::set<const Node*> processed;
-        for (const Node& root : nodes_) {
+        for (const Node& root : routes_.Nodes()) {
             if (processed.contains(&root)) continue;
             std::vector<FieldItem*> members;
+            const auto join = [&](FieldItem* member) {
+                if (std::ranges::count(members, member) == 0) members.push_back(member);
+            };
             bool reachesDragon = false;
-            for (const Step& step : Walk(root.isArmor, [&](const Node& node) { return &node == &root; })) {
+            for (const ConnectorRouteIndex::Step& step : routes_.NetworkOf(root)) {
                 processed.insert(step.node);
-                reachesDragon |= step.node->isDragon;
-                for (FieldItem* member : step.node->endpoints)
-                    if (std::ranges::count(members, member) == 0) members.push_back(member);
+                reachesDragon |= step.node->Dragon;
+                std::ranges::for_each(step.node->Endpoints, join);
             }
-            if (reachesDragon && weapon_ && std::ranges::count(members, weapon_) == 0)
-                members.push_back(weapon_);
-            std::ranges::stable_sort(members, {},
-                                     [](const FieldItem* member) { return UnitIdOf(member->Object()); });
-            AddPairs(members, root.isArmor, reachesDragon);
+            if (reachesDragon && weapon_) join(weapon_);
+            std::ranges::stable_sort(members, {}, [](const FieldItem* member) { return UnitIdOf(*member); });
+            if (reachesDragon && members.size() > 1) MarkAsJoinedToDragon(members);
+            AddPairs(members, root.ArmorFamily);
         }
         return std::move(pairs_);
     }
 
+    // Only pairs whose source has something to give need one.
+    std::span<const UnitId> RouteOf(const ConnectorPair& pair) {
+        return routes_.Resolve(pair.isArmor, *pair.source, *pair.target);
+    }
+
 private:
-    struct Node {
-        const SceneObject* object;
-        UnitId unit;
-        bool isArmor, isDragon;
-        // The connector itself and everything linked to it.
-        std::vector<FieldItem*> endpoints;
-    };
-    struct Step {
-        const Node* node;
-        Route route;
-    };
+    using Node = ConnectorRouteIndex::Node;
 
-    void AddRoot(const ConnectorSource& source, const LinkManager& manager) {
-        if (!service_.IsActiveConnector(source, manager)) return;
-        Node node{source.Owner.Get(),
-                  UnitIdOf(*source.Owner),
-                  source.Kind == ConnectorKind::ArmorTower,
-                  source.Kind == ConnectorKind::Dragon,
-                  {}};
-        if (auto* self = source.Owner->TryGet<FieldItem>()) node.endpoints.push_back(self);
-        for (const Ref<GridUnit>& linked : DirectLinksOf(manager, *source.Owner))
-            if (auto* item = linked ? linked->TryGet<FieldItem>() : nullptr) node.endpoints.push_back(item);
-        nodes_.push_back(std::move(node));
-    }
-
-    // The princess's weapon counts as standing beside the dragon.
-    bool Touches(const Node& node, const SceneObject& object) const {
-        return (node.isDragon && weapon_ && &weapon_->Object() == &object) ||
-               std::ranges::any_of(node.endpoints,
-                                   [&](const FieldItem* item) { return &item->Object() == &object; });
-    }
-
-    // Breadth first through one family, so each connector is reached by its shortest route.
-    std::vector<Step> Walk(bool isArmor, FunctionRef<bool(const Node&)> isSeed) const {
-        std::vector<Step> steps;
-        const auto visit = [&](const Node& node, Route route) {
-            if (node.isArmor != isArmor || std::ranges::count(steps, &node, &Step::node) > 0) return;
-            route.push_back(node.unit);
-            steps.push_back({&node, std::move(route)});
+    static std::vector<Node> FindRoots(const ConnectorRuntimeService& service, const LinkManager& manager) {
+        std::vector<Node> roots;
+        const auto add = [&](const ConnectorSource& source) {
+            auto* connector = service.IsActiveConnector(source, manager) ? source.Owner->TryGet<FieldItem>() : nullptr;
+            if (!connector) return;
+            Node node{.Connector = connector,
+                      .Id = UnitIdOf(*connector),
+                      .ArmorFamily = source.Kind == ConnectorKind::ArmorTower,
+                      .Dragon = source.Kind == ConnectorKind::Dragon,
+                      .Endpoints = {connector}};
+            for (const Ref<GridUnit>& linked : DirectLinksOf(manager, *source.Owner))
+                if (auto* item = linked ? linked->TryGet<FieldItem>() : nullptr) node.Endpoints.push_back(item);
+            roots.push_back(std::move(node));
         };
-        for (const Node& node : nodes_)
-            if (isSeed(node)) visit(node, {});
-        for (std::size_t next = 0; next < steps.size(); ++next)
-            for (const Node& node : nodes_)
-                if (Touches(*steps[next].node, *node.object)) visit(node, steps[next].route);
-        return steps;
+        for (const auto& [id, source] : service.connectorSources_) add(source);
+        for (const auto& [unit, linked] : manager.AllLinks)
+            if (unit && CrystalConduitTiles::IsRelayHost(unit.Get()) &&
+                !service.connectorSources_.contains(unit->Object().InstanceId()))
+                add({.Owner = unit->Object(),
+                     .Entity = service.session_.entityMap.GetRegisteredEntity(&unit->Object()),
+                     .Kind = ConnectorKind::Terrain,
+                     .AbilityActive = true});
+        return roots;
     }
 
-    const Route& ResolveRoute(bool isArmor, const FieldItem& source, const FieldItem& target) {
-        const auto [walk, isNew] = walks_.try_emplace({&source, isArmor});
-        if (isNew)
-            walk->second = Walk(isArmor, [&](const Node& node) { return Touches(node, source.Object()); });
-        for (const Step& step : walk->second)
-            if (Touches(*step.node, target.Object())) return step.route;
-        throw Error(ErrorKind::InvalidOperation, "连接器网络中的来源与目标缺少可重建路径。");
+    void MarkAsJoinedToDragon(const std::vector<FieldItem*>& members) {
+        for (FieldItem* member : members) {
+            service_.connectorDragonMarks_[member->Object().InstanceId()] = member;
+            member->SetConnectByConnector(true);
+        }
     }
 
-    void AddPairs(const std::vector<FieldItem*>& members, bool isArmor, bool reachesDragon) {
+    void AddPairs(const std::vector<FieldItem*>& members, bool isArmor) {
         const std::int32_t count = isArmor ? 1 : service_.applicationCount_;
         for (FieldItem* target : members)
             for (FieldItem* source : members) {
-                if (source == target) continue;
-                if (reachesDragon) {
-                    service_.dragonMarks_[target->Object().InstanceId()] = target;
-                    target->SetConnectByConnector(true);
-                }
-                if (target->HasLink(source)) continue;
+                if (source == target || target->HasLink(source)) continue;
                 const auto [known, isNew] = pairIndices_.try_emplace({target, source}, pairs_.size());
-                if (isNew) pairs_.push_back({target, source, count, ResolveRoute(isArmor, *source, *target)});
+                if (isNew) pairs_.push_back({target, source, count, isArmor});
                 std::int32_t& kept = pairs_[known->second].applicationCount;
                 kept = std::max(kept, count);
             }
@@ -208,35 +177,29 @@ private:
 
     ConnectorRuntimeService& service_;
     FieldItem* weapon_ = PocketDimensionAdjacency::GetWeapon();
-    std::vector<Node> nodes_;
-    std::map<std::pair<const FieldItem*, bool>, std::vector<Step>> walks_;
-    std::vector<Pair> pairs_;
+    ConnectorRouteIndex routes_;
+    std::vector<ConnectorPair> pairs_;
     std::map<std::pair<const FieldItem*, const FieldItem*>, std::size_t> pairIndices_;
 };
 
 void ConnectorRuntimeService::ApplyConnectorNetworks(LinkManager* manager) {
     if (disposed_ || !manager) return;
     ClearDragonMarks();
-    coatingArmorGrants_.clear();
-    for (const auto& [unit, linked] : manager->AllLinks)
-        for (const Ref<GridUnit>& source : linked)
-            if (unit && source) RegisterLinkedCoatingArmorGrant(unit->Object(), source->Object());
-    ApplyPocketAdjacency(*manager);
-    if (LevelManager* level = LevelManager::TryGetExisting(); level && level != level_.Get()) {
-        level_ = level;
-        combatStart_ =
-            level->OnCombatStart.Subscribe(this, &ConnectorRuntimeService::GrantLinkedCoatingArmor);
-    }
+    linkedCoatingArmorGrants_.clear();
+    RegisterDirectCoatingArmorGrants(*manager);
+ApplyPocketAdjacency(*manager);
+EnsureConnectorLevelSubscription();
 
-    const std::vector<Networks::Pair> pairs = Networks(*this, *manager).CollectPairs();
-    for (const Networks::Pair& pair : pairs)
-        if (pair.target && pair.source) pair.target->AddLink(pair.source.Get());
+Networks networks(*this, *manager);
+const std::vector<Networks::ConnectorPair> pairs = networks.CollectPairs();
+for (const Networks::ConnectorPair& pair : pairs)
+if (pair.target && pair.source) pair.target->AddLink(pair.source.Get());
     AttributeRuntimeService& attributes = *session_.services.AttributeRuntime();
-    for (const Networks::Pair& pair : pairs) {
+    for (const Networks::ConnectorPair& pair : pairs) {
         if (!pair.target || !pair.source || !MayPass(pair.source->Object(), pair.target->Object())) continue;
         SceneObject &target = pair.target->Object(), &source = pair.source->Object();
         if (attributes.HasConnectorLinkProvider(&source, false))
-            attributes.ApplyConnectorLinkEffects(&target, &source, pair.applicationCount, false, pair.route);
+            attributes.ApplyConnectorLinkEffects(&target, &source, pair.applicationCount, false, networks.RouteOf(pair));
         RegisterLinkedCoatingArmorGrant(target, source);
     }
 }
@@ -266,12 +229,12 @@ void ConnectorRuntimeService::ApplyPocketAdjacency(LinkManager& manager) {
 }
 
 bool ConnectorRuntimeService::IsInDragonNetwork(const SceneObject* unit) const {
-    return unit && dragonMarks_.contains(unit->InstanceId());
+    return unit && connectorDragonMarks_.contains(unit->InstanceId());
 }
 
 // The flag has two causes, the dragon's network and a laser coating; it stays while the other holds.
 void ConnectorRuntimeService::ClearDragonMarks() {
-    for (const auto& [id, unit] : std::exchange(dragonMarks_, {}))
+    for (const auto& [id, unit] : std::exchange(connectorDragonMarks_, {}))
         if (unit)
             unit->SetConnectByConnector(session_.services.Coatings()->GetExistingCoatingID(&unit->Object()) ==
                                         "P_LaserCoating");
@@ -279,15 +242,28 @@ void ConnectorRuntimeService::ClearDragonMarks() {
 
 // ---- the armor of glass coatings
 
+void ConnectorRuntimeService::RegisterDirectCoatingArmorGrants(const LinkManager& manager) {
+    for (const auto& [unit, linked] : manager.AllLinks)
+        for (const Ref<GridUnit>& source : linked)
+            if (unit && source) RegisterLinkedCoatingArmorGrant(unit->Object(), source->Object());
+}
+
+void ConnectorRuntimeService::EnsureConnectorLevelSubscription() {
+    LevelManager* level = LevelManager::TryGetExisting();
+    if (!level || level == connectorLevelManager_.Get()) return;
+    connectorLevelManager_ = level;
+    combatStart_ = level->OnCombatStart.Subscribe(this, &ConnectorRuntimeService::GrantLinkedCoatingArmor);
+}
+
 void ConnectorRuntimeService::RegisterLinkedCoatingArmorGrant(SceneObject& target, SceneObject& source) {
     const std::int32_t armor = session_.services.Coatings()->GetLinkedCoatingArmor(&source);
     if (armor < 1 || !MayPass(source, target)) return;
     const auto isSame = [&](const auto& grant) {
         return grant.Target.Get() == &target && grant.Source.Get() == &source;
     };
-    if (std::ranges::any_of(coatingArmorGrants_, isSame)) return;
+    if (std::ranges::any_of(linkedCoatingArmorGrants_, isSame)) return;
     const GameplayEntityMap& entities = session_.entityMap;
-    coatingArmorGrants_.push_back({target, source, entities.GetRegisteredEntity(&target),
+    linkedCoatingArmorGrants_.push_back({target, source, entities.GetRegisteredEntity(&target),
                                    entities.GetRegisteredEntity(&source), armor});
 }
 
@@ -295,7 +271,7 @@ void ConnectorRuntimeService::GrantLinkedCoatingArmor() {
     const auto isPresent = [&](const Ref<SceneObject>& unit, EntityHandle entity) {
         return unit && unit->IsActive() && session_.IsCurrent(unit.Get(), entity);
     };
-    for (const LinkedCoatingArmorGrant& grant : std::vector(coatingArmorGrants_)) {
+    for (const LinkedCoatingArmorGrant& grant : std::vector(linkedCoatingArmorGrants_)) {
         if (!isPresent(grant.Target, grant.TargetEntity) || !isPresent(grant.Source, grant.SourceEntity) ||
             session_.services.Coatings()->GetLinkedCoatingArmor(grant.Source.Get()) <= 0)
             continue;
@@ -307,8 +283,8 @@ void ConnectorRuntimeService::GrantLinkedCoatingArmor() {
 // ---- connectors
 
 ConnectorSource& ConnectorRuntimeService::Register(SceneObject& owner, ConnectorKind kind) {
-    if (sources_.contains(owner.InstanceId())) RemoveSource(owner.InstanceId(), {});
-    return sources_[owner.InstanceId()] = {.Owner = owner,
+    if (connectorSources_.contains(owner.InstanceId())) RemoveSource(owner.InstanceId(), {});
+    return connectorSources_[owner.InstanceId()] = {.Owner = owner,
                                            .Entity = session_.entityMap.GetRegisteredEntity(&owner),
                                            .Kind = kind,
                                            .AbilityActive = kind == ConnectorKind::Gene};
@@ -325,8 +301,8 @@ bool ConnectorRuntimeService::TryRegisterTower(TowerBase* tower,
                                                const ConnectorTowerConfiguration& configuration) {
     const bool isDragon = BaseRegister::IsDragonTowerId(configuration.contentId);
     if (disposed_ || !tower || (!isDragon && configuration.contentId != kArmorConnectorTower)) return false;
-    const auto previous = sources_.find(tower->Object().InstanceId());
-    const float tagChance = previous == sources_.end() ? 0 : previous->second.TagNegateChance;
+    const auto previous = connectorSources_.find(tower->Object().InstanceId());
+    const float tagChance = previous == connectorSources_.end() ? 0 : previous->second.TagNegateChance;
     ConnectorSource& source =
         Register(tower->Object(), isDragon ? ConnectorKind::Dragon : ConnectorKind::ArmorTower);
     source.BaseNegateChance = configuration.baseNegateChance;
@@ -335,22 +311,22 @@ bool ConnectorRuntimeService::TryRegisterTower(TowerBase* tower,
 }
 
 void ConnectorRuntimeService::RemoveSource(std::int32_t objectId, EntityHandle expectedEntity) {
-    if (const auto found = sources_.find(objectId); found != sources_.end()) {
+    if (const auto found = connectorSources_.find(objectId); found != connectorSources_.end()) {
         const ConnectorSource source = found->second;
         if (expectedEntity.IsValid() && expectedEntity != source.Entity) return;
-        sources_.erase(found);
+        connectorSources_.erase(found);
         SetNegateChance(source, 0);
         ClearDragonMarks();
     }
     const auto isGone = [&](const Ref<SceneObject>& unit) { return !unit || unit->InstanceId() == objectId; };
-    std::erase_if(coatingArmorGrants_,
+    std::erase_if(linkedCoatingArmorGrants_,
                   [&](const auto& grant) { return isGone(grant.Target) || isGone(grant.Source); });
 }
 
 ConnectorSource* ConnectorRuntimeService::FindByEntity(EntityHandle entity) {
     const SceneObject* object = session_.entityMap.TryGetObject(entity);
-    const auto found = object ? sources_.find(object->InstanceId()) : sources_.end();
-    return found != sources_.end() && found->second.Entity == entity ? &found->second : nullptr;
+    const auto found = object ? connectorSources_.find(object->InstanceId()) : connectorSources_.end();
+    return found != connectorSources_.end() && found->second.Entity == entity ? &found->second : nullptr;
 }
 
 void ConnectorRuntimeService::Activate(EntityHandle entity) {
@@ -387,58 +363,41 @@ bool ConnectorRuntimeService::IsActiveConnector(const ConnectorSource& source,
 }
 
 bool ConnectorRuntimeService::IsActiveDragon(const SceneObject* owner, const LinkManager* manager) const {
-    const auto found = owner && manager ? sources_.find(owner->InstanceId()) : sources_.end();
-    return found != sources_.end() && found->second.Kind == ConnectorKind::Dragon &&
+    const auto found = owner && manager ? connectorSources_.find(owner->InstanceId()) : connectorSources_.end();
+    return found != connectorSources_.end() && found->second.Kind == ConnectorKind::Dragon &&
            IsActiveConnector(found->second, *manager);
 }
 
 void ConnectorRuntimeService::Dispose() {
     if (std::exchange(disposed_, true)) return;
     ClearDragonMarks();
-    coatingArmorGrants_.clear();
+    linkedCoatingArmorGrants_.clear();
     combatStart_.Disconnect();
     applicationCount_ = 1;
     if (LinkManager* manager = LinkManager::TryGetExisting()) manager->dragonConnect = false;
-    for (const auto& [id, source] : std::exchange(sources_, {})) SetNegateChance(source, 0);
+    for (const auto& [id, source] : std::exchange(connectorSources_, {})) SetNegateChance(source, 0);
 }
 
 // ---- armor connectors
 
 bool ConnectorRuntimeService::TryTransferPostArmorDamage(ILinkable* protectedUnit, DamageInfo& hit) {
-    if (disposed_ || !protectedUnit || hit.armorConnectorDamageTransferred || hit.damage <= 0) return false;
-    const auto rank = [](const GeneBase& gene) {
-        return std::tuple(gene.Armor(), gene.Hp(), -gene.Object().InstanceId());
-    };
-    GeneBase* receiver = nullptr;
-    for (const Ref<ILinkable>& unit : protectedUnit->GetLinks()) {
-        auto* gene = dynamic_cast<GeneBase*>(unit.Get());
-        if (!gene || gene->ContentId() != kArmorConnectorGene || gene->IsDead() || gene->Hp() <= 0) continue;
-        if (!receiver || rank(*gene) > rank(*receiver)) receiver = gene;
-    }
-    if (!receiver) return false;
-    DamageInfo moved = hit.CloneForDamageTransfer();
-    moved.armorConnectorDamageTransferred = true;
-    moved.hitObj = moved.targetObj = receiver->Object();
-    moved.hitPosition = receiver->Transform().Position();
-    HostDamageCommit::CommitDamage(receiver, moved);
-    hit.damage = 0;
-    return true;
+    return !disposed_ && ConnectorDamageTransferService::TryTransferPostArmorDamage(protectedUnit, hit);
 }
 
 bool ConnectorRuntimeService::TryConfigureTag(TowerBase* tower, const TowerTagConfiguration& configuration,
                                               std::vector<EItemTag>& affectedTags) {
     if (disposed_ || !tower || configuration.contentId != kArmorConnectorTower) return false;
-    const auto known = sources_.find(tower->Object().InstanceId());
+    const auto known = connectorSources_.find(tower->Object().InstanceId());
     ConnectorSource& source =
-        known != sources_.end() ? known->second : Register(tower->Object(), ConnectorKind::ArmorTower);
+        known != connectorSources_.end() ? known->second : Register(tower->Object(), ConnectorKind::ArmorTower);
     source.TagNegateChance = configuration.primaryMagnitude;
     if (std::ranges::count(affectedTags, EItemTag::Defend) == 0) affectedTags.push_back(EItemTag::Defend);
     return true;
 }
 
 const ConnectorSource* ConnectorRuntimeService::FindArmorTower(const TowerBase* tower) const {
-    const auto found = tower ? sources_.find(tower->Object().InstanceId()) : sources_.end();
-    return found != sources_.end() && found->second.Kind == ConnectorKind::ArmorTower &&
+    const auto found = tower ? connectorSources_.find(tower->Object().InstanceId()) : connectorSources_.end();
+    return found != connectorSources_.end() && found->second.Kind == ConnectorKind::ArmorTower &&
                    IsSameUnit(found->second)
                ? &found->second
                : nullptr;

@@ -74,7 +74,7 @@ public:
     // The unit is in a network that reaches the dragon.
     bool IsInDragonNetwork(const SceneObject* unit) const;
     std::int32_t LinkedCoatingArmorGrantCount() const {
-        return static_cast<std::int32_t>(coatingArmorGrants_.size());
+        return static_cast<std::int32_t>(linkedCoatingArmorGrants_.size());
     }
 
     // ---- armor connectors
@@ -105,14 +105,16 @@ private:
     void ClearDragonMarks();
     void ApplyPocketAdjacency(LinkManager& manager);
     void RegisterLinkedCoatingArmorGrant(SceneObject& target, SceneObject& source);
-    void GrantLinkedCoatingArmor();
+    void RegisterDirectCoatingArmorGrants(const LinkManager& manager);
+void EnsureConnectorLevelSubscription();
+void GrantLinkedCoatingArmor();
 
     const StatusSession& session_;
     // By the instance ids of their objects.
-    std::map<std::int32_t, ConnectorSource> sources_;
-    std::map<std::int32_t, Ref<FieldItem>> dragonMarks_;
-    std::vector<LinkedCoatingArmorGrant> coatingArmorGrants_;
-    Ref<LevelManager> level_;
+    std::map<std::int32_t, ConnectorSource> connectorSources_;
+    std::map<std::int32_t, Ref<FieldItem>> connectorDragonMarks_;
+    std::vector<LinkedCoatingArmorGrant> linkedCoatingArmorGrants_;
+    Ref<LevelManager> connectorLevelManager_;
     Subscription combatStart_;
     std::int32_t applicationCount_ = 1;
     bool disposed_ = false;

@@ -7,6 +7,7 @@
 #include "core/logging/game_log.h"
 #include "economy/coin_manager.h"
 #include "economy/storage_box_controller.h"
+#include "engine/base/cleanup_batch.h"
 #include "field/entities/gene_base.h"
 #include "field/grid/grid_map_manager.h"
 #include "field/grid/grid_tile.h"
@@ -102,12 +103,22 @@ GameplayCoatingService::CoatingApplyResult GameplayCoatingService::ApplyCoating(
     return {.Success = true};
 }
 
-// When the new coating fails to start, the unit gets back the old one, which its attachment still names.
-bool GameplayCoatingService::Replace(SceneObject& unit, const std::string& oldId, const std::string& newId,
-                                     bool isRestoring) {
-    Runtime().RemoveNewCoating(&unit);
+// When the change fails, the unit gets back its health and the old coating, which its attachment still names.
+bool GameplayCoatingService::Replace(SceneObject& unit, const std::string& oldId, const std::string& newId, bool isRestoring) {
+    const Ref<IDamageable> body = unit.TryGet<IDamageable>();
+    const std::int32_t health = body ? body->Hp() : 0;
     const auto putBack = [&] {
-        if (!oldId.empty()) Runtime().ApplyNewCoating(&unit, configurations_->Resolve(oldId), true);
+        CombatCleanupBatch batch;
+        if (!oldId.empty()) batch.Run([&] { Runtime().StartCoating(&unit, configurations_->Resolve(oldId), true); });
+        // Also drops the health that a diamond coating noted before it failed.
+        batch.Run([&] { SetCoatingAttachment(unit, oldId); });
+        if (body) batch.Run([&] { body->SetHp(std::min(health, body->MaxHp())); });
+        if (auto* links = LinkManager::TryGetExisting()) batch.Run([&] { links->UpdateLinks(); });
+        try {
+            batch.ThrowIfFailed();
+        } catch (...) {
+            GameLog::LogException(std::current_exception());
+        }
     };
     try {
         if (Runtime().ApplyNewCoating(&unit, configurations_->Resolve(newId), isRestoring)) return true;
@@ -121,9 +132,13 @@ bool GameplayCoatingService::Replace(SceneObject& unit, const std::string& oldId
 
 void GameplayCoatingService::RemoveCoating(SceneObject* unit, bool notifyChange) {
     const std::string oldId = GetExistingCoatingID(unit);
-    if (oldId.empty() || !Runtime().RemoveNewCoating(unit)) return;
-    SetCoatingAttachment(*unit, {});
-    if (notifyChange) OnCoatingChanged.Raise(unit, oldId, {});
+    if (oldId.empty()) return;
+    // The coating is off also when the link update after it fails, and a save must not bring it back.
+    CombatCleanupBatch batch;
+    batch.Run([&] { Runtime().RemoveNewCoating(unit); });
+    batch.Run([&] { SetCoatingAttachment(*unit, {}); });
+    if (notifyChange) batch.Run([&] { OnCoatingChanged.Raise(unit, oldId, {}); });
+    batch.ThrowIfFailed();
 }
 
 std::string GameplayCoatingService::GetExistingCoatingID(const SceneObject* unit) const {

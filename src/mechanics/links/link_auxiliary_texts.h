@@ -20,25 +20,26 @@ public:
     void Clear();
 
     // While a scope is open, single changes are ignored; each unit's net change is taken when it closes.
-    bool IsScopeOpen() const { return scopeDepth_ > 0; }
+    bool IsScopeOpen() const { return auxiliaryFloatingTextSuppressDepth_ > 0; }
     void BeginScope();
     void EndScope();
-    void CaptureBaseline(SceneObject* object);
+    void CaptureAuxiliaryWeightBaseline(SceneObject* object);
 
 private:
     using Weights = OrderedMap<Ref<SceneObject>, float>;
 
     bool MayShow(const SceneObject* object, bool ignoreScope = false) const;
-    void Defer(SceneObject& object, float change);
+    void DeferWeightFloatingChange(SceneObject& object, float change);
     Routine FlushNextFrame();
-    void Show(SceneObject& object, float change);
+void FlushDeferredWeightFloatingChangesCore();
+    void ShowWeightFloatingChange(SceneObject& object, float change);
 
     LinkManager& manager_;
-    Weights remainders_;
-    Weights deferred_;
-    Weights scopeBaseline_;
+    Weights pendingWeightFloatingDeltaByUnit_;
+    Weights deferredWeightFloatingChanges_;
+    Weights auxiliaryWeightBaseline_;
     RoutineHandle flush_;
-    std::int32_t scopeDepth_ = 0;
+    std::int32_t auxiliaryFloatingTextSuppressDepth_ = 0;
 };
 
 }  // namespace game

@@ -90,16 +90,45 @@ ILinkable* LinkableOf(const Ref<GridUnit>& unit) {
     return unit ? unit->TryGet<ILinkable>() : nullptr;
 }
 
-// Tells both ends. A unit that has been sold or combined since the last update has no end left to tell.
-void ChangeLinks(const LinkGraph& links, void (ILinkable::*change)(ILinkable*)) {
-    if (links.empty()) return;
-    for (const auto& [unit, linked] : links)
+LinkGraph GetAddedLinks(const LinkGraph& before, const LinkGraph& after) {
+    return Difference(after, before);
+}
+
+LinkGraph GetRemovedLinks(const LinkGraph& before, const LinkGraph& after) {
+    return Difference(before, after);
+}
+
+void AddLinks(const LinkGraph& added) {
+    if (added.empty()) return;
+    for (const auto& [unit, linked] : added)
         for (const Ref<GridUnit>& other : linked) {
-            ILinkable* first = LinkableOf(unit);
-            ILinkable* second = LinkableOf(other);
-            if (!first || !second) continue;
-            (first->*change)(second);
-            (second->*change)(first);
+            ILinkable *first = LinkableOf(unit), *second = LinkableOf(other);
+            if (!unit || !other) {
+                GameLog::LogError("新增连接失败：给空物品添加连接");
+            } else if (!first || !second) {
+                GameLog::LogError("添加连接失败：给空物品添加连接");
+            } else {
+                first->AddLink(second);
+                second->AddLink(first);
+            }
+        }
+    SkillEventManager::TriggerSkillEvent(ESkillTriggerType::OnLinkChanged);
+}
+
+void RemoveLinks(const LinkGraph& removed) {
+    if (removed.empty()) return;
+    for (const auto& [unit, linked] : removed)
+        for (const Ref<GridUnit>& other : linked) {
+            ILinkable *first = LinkableOf(unit), *second = LinkableOf(other);
+            if (!unit || !other) {
+                // No error: it is the usual end of a unit that was sold since the last update.
+                GameLog::LogInfo("移除连接失败：给空物品移除连接");
+            } else if (!first || !second) {
+                GameLog::LogError("移除连接失败：因子或塔为空");
+            } else {
+                first->RemoveLink(second);
+                second->RemoveLink(first);
+            }
         }
     SkillEventManager::TriggerSkillEvent(ESkillTriggerType::OnLinkChanged);
 }
@@ -215,8 +244,8 @@ void LinkManager::UpdateLinks() {
 void LinkManager::UpdateLinksCore() {
     const Units placed = CollectUnits(dragonConnect, true);
     LinkGraph graph = FindLinks(placed);
-    ChangeLinks(Difference(graph, AllLinks), &ILinkable::AddLink);
-    ChangeLinks(Difference(AllLinks, graph), &ILinkable::RemoveLink);
+    AddLinks(GetAddedLinks(AllLinks, graph));
+    RemoveLinks(GetRemovedLinks(AllLinks, graph));
     AllLinks.swap(graph);
 
     auto* weapon = World().FindFirst<TowerWeapon>();
@@ -355,7 +384,7 @@ void LinkManager::EndSuppressAuxiliaryFloatingText() {
 }
 
 void LinkManager::CapturePlacedUnitWeightBaseline(SceneObject* object) {
-    auxiliaryTexts_->CaptureBaseline(object);
+    auxiliaryTexts_->CaptureAuxiliaryWeightBaseline(object);
 }
 
 void LinkManager::ClearWeightFloatingState() {

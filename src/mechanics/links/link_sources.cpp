@@ -46,7 +46,7 @@ public:
     void ReceiveGameplayEvent(AbilitySystemComponent& owner, GameplayEvent& /*event*/) override {
         if (const LinkedProjectileBindingService* bindings = bridge_->Capture();
             bindings && bindings->IsCurrentOwner(&owner))
-            bindings->Session().services.LinkedCombat()->ApplyCombatStartArmor(owner.Owner());
+            bindings->Session().services.LinkedCombat()->Armor.ApplyTarget(owner.Owner());
     }
 
 private:

@@ -30,15 +30,15 @@ constexpr float kCapMargin = 0.001f;
 
 std::string_view KeyOf(std::size_t slot) {
     switch (slot) {
-        case kSpike: return "NewGAS.Status.Spike";
-        case kSpikeDamage: return "NewGAS.Projectile.SpikeDamage";
-        case kSelfSpikeDamage: return "NewGAS.Status.SelfSpikeDamageBonus";
-        case kPhantomRecyclerAttack: return "NewGAS.Gene.PhantomRecyclerAttack";
-        case kDirectionalProjectiles: return "NewGAS.Gene.DirectionalProjectiles";
-        case kLifesteal: return "NewGAS.Projectile.Lifesteal";
-        case kBounce: return "NewGAS.Projectile.Bounce";
-        case kImpulse: return "NewGAS.Projectile.Impulse";
-        case kDamageNegate: return "NewGAS.Status.DamageNegate";
+        case kSpike: return LinkStatTexts::SpikeSnapshotKey;
+        case kSpikeDamage: return LinkStatTexts::SpikeDamageSnapshotKey;
+        case kSelfSpikeDamage: return LinkStatTexts::SelfSpikeDamageSnapshotKey;
+        case kPhantomRecyclerAttack: return LinkStatTexts::PhantomRecyclerAttackSnapshotKey;
+        case kDirectionalProjectiles: return LinkStatTexts::DirectionalProjectileSnapshotKey;
+        case kLifesteal: return LinkStatTexts::LifestealSnapshotKey;
+        case kBounce: return LinkStatTexts::BounceSnapshotKey;
+        case kImpulse: return LinkStatTexts::ImpulseSnapshotKey;
+        case kDamageNegate: return LinkStatTexts::DamageNegateSnapshotKey;
     }
     return AttributeRuntimeService::AttributeSnapshotKey(slot - kFirstAttribute);
 }
@@ -134,7 +134,7 @@ bool IsShown(const TowerBase* tower, EUnitProperty property) {
            !IsOneOf(property, {TargetNumToAttack, BulletNum});
 }
 
-bool IsAtLimit(const TowerBase* tower, EUnitProperty property) {
+bool ShouldSuppressCappedStatIncrease(const TowerBase* tower, EUnitProperty property) {
     if (!tower || !tower->UnitState()) return false;
     if (property == EUnitProperty::AttackSpeed)
         return tower->ReadPropertyValue(property) >= TowerStatLimits::MaxAttackSpeed - kCapMargin;
@@ -149,7 +149,7 @@ std::optional<Text> DescribeAttribute(const Change& change, const TowerBase* tow
     const bool isPercent = change.AttributeBonusType == EPropertyBonusType::Percent;
     float delta = change.DeltaValue();
     if (change.NewStack > change.OldStack || delta > 0) {
-        if (delta > 0 && IsAtLimit(tower, property)) return std::nullopt;
+        if (delta > 0 && ShouldSuppressCappedStatIncrease(tower, property)) return std::nullopt;
     } else {
         if (ApproximatelyZero(delta) && change.NewStack == 0 && change.OldStack >= 1)
             delta = -change.OldAppliedValue;
@@ -161,7 +161,7 @@ std::optional<Text> DescribeAttribute(const Change& change, const TowerBase* tow
     return Signed(Label(EnumName(property)), delta, Digits(delta, 100) + (showsPercent ? "%" : ""));
 }
 
-void ShowOne(const Change& change) {
+void ProcessGameplaySnapshotChange(const Change& change) {
     auto* texts = FloatingTextManager::TryGetExisting();
     const std::optional<Text> text = LinkStatTexts::Describe(change);
     if (!texts || !text) return;
@@ -175,7 +175,7 @@ void ShowOne(const Change& change) {
 Routine ShowInTurn(std::vector<Change> changes) {
     for (const Change& change : changes) {
         if (!change.UnitObject) co_return;
-        ShowOne(change);
+        ProcessGameplaySnapshotChange(change);
         if (&change != &changes.back()) co_await Delay(kSecondsBetweenTexts);
     }
 }
@@ -265,14 +265,14 @@ void LinkStatTexts::DetectGameplaySnapshotChanges(const Snapshots& before, Snaps
     try {
         const auto* saves = SaveManager::TryGetExisting();
         const bool isReloading = saves && saves->IsReloadingScene();
-        if (!isReloading && !std::exchange(isSuppressed_, false)) {
-            std::vector<Change> changes = DiffGameplaySnapshots(baseline_, before, after);
+        if (!isReloading && !std::exchange(suppressGameplayFloatingText_, false)) {
+            std::vector<Change> changes = DiffGameplaySnapshots(previousGameplaySnapshots_, before, after);
             std::erase_if(changes, [](const Change& change) {
                 return !LinkManager::IsUnitAlive(change.UnitObject.Get());
             });
             if (!changes.empty()) manager_.OnGameplaySnapshotChanged.Raise(changes);
         }
-        baseline_ = std::move(after);
+        previousGameplaySnapshots_ = std::move(after);
     } catch (...) {
         GameLog::LogErrorFormat("LinkManager: gameplay snapshot compare failed: {0}",
                                 DescribeFailure(std::current_exception()));
@@ -280,19 +280,19 @@ void LinkStatTexts::DetectGameplaySnapshotChanges(const Snapshots& before, Snaps
 }
 
 void LinkStatTexts::Suppress() {
-    baseline_.clear();
-    isSuppressed_ = true;
+    previousGameplaySnapshots_.clear();
+    suppressGameplayFloatingText_ = true;
 }
 
 void LinkStatTexts::StartFrom(Snapshots baseline) {
-    baseline_ = std::move(baseline);
-    isSuppressed_ = false;
+    previousGameplaySnapshots_ = std::move(baseline);
+    suppressGameplayFloatingText_ = false;
 }
 
 void LinkStatTexts::Rebaseline(const Snapshots& units) {
     for (const UnitSnapshot& unit : units) {
-        std::erase_if(baseline_, [&](const UnitSnapshot& known) { return known.object == unit.object; });
-        baseline_.push_back(unit);
+        std::erase_if(previousGameplaySnapshots_, [&](const UnitSnapshot& known) { return known.object == unit.object; });
+        previousGameplaySnapshots_.push_back(unit);
     }
 }
 

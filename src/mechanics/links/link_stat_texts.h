@@ -15,7 +15,18 @@ class LinkStatTexts {
 public:
     using Change = LinkManager::GameplaySnapshotChange;
 
-    // The places of a unit's numbers in its snapshot. Texts are shown in this order.
+    // The `SnapshotId` of the numbers that are no attributes.
+static constexpr std::string_view SpikeSnapshotKey = "NewGAS.Status.Spike";
+static constexpr std::string_view SpikeDamageSnapshotKey = "NewGAS.Projectile.SpikeDamage";
+static constexpr std::string_view SelfSpikeDamageSnapshotKey = "NewGAS.Status.SelfSpikeDamageBonus";
+static constexpr std::string_view PhantomRecyclerAttackSnapshotKey = "NewGAS.Gene.PhantomRecyclerAttack";
+static constexpr std::string_view DirectionalProjectileSnapshotKey = "NewGAS.Gene.DirectionalProjectiles";
+static constexpr std::string_view LifestealSnapshotKey = "NewGAS.Projectile.Lifesteal";
+static constexpr std::string_view BounceSnapshotKey = "NewGAS.Projectile.Bounce";
+static constexpr std::string_view ImpulseSnapshotKey = "NewGAS.Projectile.Impulse";
+static constexpr std::string_view DamageNegateSnapshotKey = "NewGAS.Status.DamageNegate";
+
+// The places of a unit's numbers in its snapshot. Texts are shown in this order.
     enum Slot : std::size_t {
         kSpike,
         kSpikeDamage,
@@ -55,7 +66,7 @@ public:
     static std::optional<Text> Describe(const Change& change);
 
     // Until the first update after a scene load or a run's start, nothing is shown.
-    bool IsSuppressed() const { return isSuppressed_; }
+    bool IsSuppressed() const { return suppressGameplayFloatingText_; }
     void Suppress();
     void StartFrom(Snapshots baseline);
     void Rebaseline(const Snapshots& units);
@@ -64,8 +75,8 @@ private:
     Values Capture(SceneObject& object) const;
 
     LinkManager& manager_;
-    Snapshots baseline_;
-    bool isSuppressed_ = true;
+    Snapshots previousGameplaySnapshots_;
+    bool suppressGameplayFloatingText_ = true;
 };
 
 }  // namespace game

@@ -5,7 +5,6 @@
 #include "combat/session/combat_host_services.h"
 #include "combat/session/gameplay_entity_map.h"
 #include "combat/statuses/freezing_service.h"
-#include "combat/unit_state/persistence/progress_arithmetic.h"
 #include "core/events/events_manager.h"
 #include "engine/base/scratch_list.h"
 #include "field/entities/tower_base.h"
@@ -14,131 +13,55 @@
 #include "mechanics/towers/sheep_runtime_service.h"
 #include "run/loop/level_manager.h"
 
-#include <cmath>
-
 namespace game {
 
 using enum LinkedCombatTrigger;
 
-std::int32_t LinkedCombatContribution::AdvanceInterval(float seconds) {
-    if (rule.interval <= 0) return 0;
-    const double total = static_cast<double>(elapsed) + seconds;
-    elapsed = static_cast<float>(std::fmod(total, rule.interval));
-    return ManaArithmetic::SaturatingMultiplyPositive(rule.value, ToInt32(std::floor(total / rule.interval)));
-}
-
-std::int32_t LinkedCombatContribution::AdvanceKill() {
-    if (++counter < rule.auxiliaryValue) return 0;
-    counter = 0;
-    return rule.value;
-}
-
-LinkedCombatSession::LinkedCombatSession(const StatusSession& session)
-    : session_(session), sources_(session) {
-    freezes_ = session.services.Freezing()->EnemyFrozen.Subscribe(this, &LinkedCombatSession::OnEnemyFrozen);
-    EventsManager::AddEventListening<EventType::T2_OnEnemyDeadIndividual>(
-        this, &LinkedCombatSession::OnEnemyKilled);
-}
-
-void LinkedCombatSession::BindLevel(LevelManager* level) {
-    if (disposed_ || level_.Get() == level) return;
-    levelEvents_.Clear();
-    level_ = level;
-    if (!level) return;
-    levelEvents_ += level->OnCombatStart.Subscribe(this, &LinkedCombatSession::OnCombatStart);
-    levelEvents_ += level->OnCombatEnd.Subscribe(this, &LinkedCombatSession::OnCombatEnd);
-}
-
-void LinkedCombatSession::Dispose() {
-    if (std::exchange(disposed_, true)) return;
-    levelEvents_.Clear();
-    freezes_.Disconnect();
-    EventsManager::RemoveEvent<EventType::T2_OnEnemyDeadIndividual>(this,
-                                                                    &LinkedCombatSession::OnEnemyKilled);
-    sources_.Clear();
-    targets_ = {};
-}
-
-// ---- who gives and who gets
-
-void LinkedCombatSession::RegisterSource(SceneObject* gene, EntityHandle entity,
-                                         const LinkedCombatRuleSet& rules) {
-    if (disposed_ || !gene) return;
-    RemoveSource(gene->InstanceId());
-    sources_.Add(*gene, entity, rules);
-    BindLevel(LevelManager::TryGetExisting());
-}
-
-void LinkedCombatSession::RemoveSource(std::int32_t objectId) {
-    if (!sources_.Remove(objectId)) return;
-    for (const auto& [id, target] : targets_)
-        std::erase_if(target->Contributions, [&](const auto& one) { return one.sourceId == objectId; });
-}
-
-void LinkedCombatSession::Apply(SceneObject* object, AbilitySystemComponent* system, std::int32_t sourceId,
-                                std::int32_t applicationCount) {
-    const auto source = sources_.FindLive(sourceId);
-    if (!IsActive() || !source || !system || session_.Find(object) != system) return;
-    const TargetPtr* known = targets_.Find(object->InstanceId());
-    const TargetPtr target = known ? *known : std::make_shared<Target>();
-    targets_.InsertOrAssign(object->InstanceId(), target);
-    if (target->Entity != system->Owner()) *target = {{object, system->Owner(), {}}, {}};
-    if (!target->EnsureAbility(session_, *system, LinkedCombatContent::PassiveAbilityAssetId,
-                               "链接战斗事件") ||
-        sources_.FindLive(sourceId) != source)
+void LinkedCombatBindingService::Apply(SceneObject* unit, AbilitySystemComponent* system, std::int32_t sourceId,
+                                       std::int32_t applicationCount) {
+    LinkedCombatRegistry& registry = owner_.Registry;
+    const auto source = registry.FindLiveSource(sourceId);
+    if (!owner_.IsActive() || !source || !system || owner_.Session.Find(unit) != system) return;
+    const auto target = registry.BindTarget(*unit, system->Owner());
+    if (!target->EnsureAbility(owner_.Session, *system, LinkedCombatContent::PassiveAbilityAssetId, "链接战斗事件") ||
+        registry.FindLiveSource(sourceId) != source)
         return;
-    std::erase_if(target->Contributions, [&](const auto& one) { return one.sourceId == sourceId; });
+    target->RemoveSource(sourceId);
     for (std::int32_t application = 0; application < applicationCount; ++application)
         for (std::int32_t i = 0; i < source->Providers.count; ++i)
             target->Contributions.push_back({source->Providers.Get(i), sourceId});
-    BindLevel(LevelManager::TryGetExisting());
-}
-
-void LinkedCombatSession::ClearTargetContributions(const SceneObject* object) {
-    if (const TargetPtr* target = object ? targets_.Find(object->InstanceId()) : nullptr)
-        (*target)->Contributions.clear();
-}
-
-void LinkedCombatSession::ReleaseEntity(std::int32_t objectId, bool forgetReusableState) {
-    RemoveSource(objectId);
-    if (const TargetPtr* target = targets_.Find(objectId)) **target = {};
-    if (forgetReusableState) targets_.Remove(objectId);
-}
-
-bool LinkedCombatSession::IsCurrent(const Target& target) const {
-    return IsActive() && target.OwnerObject && session_.IsCurrent(target.OwnerObject.Get(), target.Entity);
 }
 
 // ---- armor
 
-void LinkedCombatSession::OnCombatStart() {
-    std::vector<EntityHandle> entities;
-    for (const auto& [id, target] : targets_)
-        if (!target->Contributions.empty() && IsCurrent(*target)) entities.push_back(target->Entity);
+void LinkedCombatArmorService::Dispatch() {
+    const ScratchList<EntityHandle> entities;
+    for (const auto& [id, target] : owner_.Registry.Targets())
+        if (!target->Contributions.empty() && owner_.Registry.IsCurrentTarget(*target))
+            entities->push_back(target->Entity);
     for (const EntityHandle entity : entities) {
         GameplayEvent event;
-        event.customEventId = CombatStartEventId;
+        event.customEventId = LinkedCombatSession::CombatStartEventId;
         event.source = event.target = entity;
-        if (IsActive()) session_.world.SendEvent(entity, event);
+        if (owner_.IsActive()) owner_.Session.world.SendEvent(entity, event);
     }
 }
 
-void LinkedCombatSession::ApplyCombatStartArmor(EntityHandle entity) {
-    SceneObject* object = session_.entityMap.TryGetObject(entity);
-    const TargetPtr* known = object ? targets_.Find(object->InstanceId()) : nullptr;
-    if (!known) return;
-    const TargetPtr target = *known;
+void LinkedCombatArmorService::ApplyTarget(EntityHandle entity) {
+    const LinkedCombatRegistry& registry = owner_.Registry;
+    const CombatHostServices& services = owner_.Session.services;
+    const auto target = registry.FindTarget(owner_.Session.entityMap.TryGetObject(entity));
+    if (!target) return;
     // Gaining armor has listeners, which may change the links or remove the unit.
     for (const LinkedCombatContribution& one : std::vector(target->Contributions)) {
-        if (!IsCurrent(*target) || target->Entity != entity) return;
-        const auto source = sources_.FindLive(one.sourceId);
-        auto* unit = object->TryGet<FieldItem>();
+        if (!owner_.IsActive() || !registry.IsCurrentTarget(*target) || target->Entity != entity) return;
+        const auto source = registry.FindLiveSource(one.sourceId);
+        auto* unit = target->OwnerObject->TryGet<FieldItem>();
         if (!source || !unit) continue;
         if (one.rule.kind == LanolinArmorOnCombatStart) {
-            unit->AddArmor(session_.services.SheepRuntime()->LanolinVial()->ResolveCombatStartArmor(
-                source->OwnerObject.Get(), one.rule.value));
+            unit->AddArmor(services.SheepRuntime()->LanolinVial()->ResolveCombatStartArmor(source->OwnerObject.Get(), one.rule.value));
         } else if (one.rule.kind == ArmorOnCombatStart) {
-            const float multiplier = session_.services.IceCreamArmor()->Multiplier();
+            const float multiplier = services.IceCreamArmor()->Multiplier();
             unit->AddArmor(one.rule.usesIceCreamMultiplier
                                ? IceCreamGameplayRules::ResolveCombatStartArmor(one.rule.value, multiplier)
                                : one.rule.value);
@@ -149,47 +72,102 @@ void LinkedCombatSession::ApplyCombatStartArmor(EntityHandle entity) {
 // ---- mana
 
 // All awards are collected before the first is given, since mana has listeners too.
-void LinkedCombatSession::DispatchMana(
-    LinkedCombatTrigger trigger, FunctionRef<std::int32_t(Target&, LinkedCombatContribution&)> amountDue) {
+void LinkedCombatManaService::DispatchLinkedManaEvent(LinkedCombatTrigger trigger, AmountDue amountDue) {
     struct LinkedManaAward {
-        Ref<SceneObject> object;
-        EntityHandle entity;
-        std::int32_t amount;
+        Ref<SceneObject> TargetObject;
+        EntityHandle Entity;
+        std::int32_t Amount;
     };
+    if (!owner_.IsActive()) return;
+    const LinkedCombatRegistry& registry = owner_.Registry;
     const ScratchList<LinkedManaAward> awards;
-    for (const auto& [id, target] : targets_)
+    for (const auto& [id, target] : registry.Targets())
         for (LinkedCombatContribution& one : target->Contributions) {
-            if (one.rule.kind != trigger || one.rule.value <= 0 || !IsCurrent(*target) ||
-                !HasLiveSource(one.sourceId))
-                continue;
+            if (one.rule.kind != trigger || one.rule.value <= 0) continue;
+            if (!registry.IsCurrentTarget(*target) || !registry.IsCurrentSource(one)) continue;
             if (const std::int32_t amount = amountDue(*target, one); amount > 0)
                 awards->push_back({target->OwnerObject, target->Entity, amount});
         }
-    for (const LinkedManaAward& award : *awards)
-        if (IsActive())
-            session_.services.ManaResources()->AddMana(award.object.Get(), award.entity, award.amount);
+    for (const LinkedManaAward& award : awards)
+        if (owner_.IsActive())
+            owner_.Session.services.ManaResources()->AddMana(award.TargetObject.Get(), award.Entity, award.Amount);
 }
 
-void LinkedCombatSession::Tick(float deltaSeconds) {
-    if (deltaSeconds <= 0 || !level_ || LevelManager::CurrentState() != LevelState::Combat) return;
-    DispatchMana(ManaOnCombatInterval,
-                 [&](Target&, LinkedCombatContribution& one) { return one.AdvanceInterval(deltaSeconds); });
+void LinkedCombatManaService::Tick(float deltaSeconds, bool isInCombat) {
+    if (deltaSeconds <= 0 || !isInCombat) return;
+    DispatchLinkedManaEvent(ManaOnCombatInterval, [&](const LinkTarget&, LinkedCombatContribution& one) {
+        return one.AdvanceInterval(deltaSeconds);
+    });
 }
 
-void LinkedCombatSession::OnCombatEnd() {
-    for (const auto& [id, target] : targets_)
-        for (LinkedCombatContribution& one : target->Contributions) one.elapsed = 0;
+void LinkedCombatManaService::OnEnemyFrozen() {
+    DispatchLinkedManaEvent(ManaOnEnemyFrozen, [](const LinkTarget&, LinkedCombatContribution& one) { return one.rule.value; });
 }
 
-void LinkedCombatSession::OnEnemyFrozen(EnemyBase* /*enemy*/, bool /*fromWaterPuddle*/) {
-    DispatchMana(ManaOnEnemyFrozen, [](Target&, LinkedCombatContribution& one) { return one.rule.value; });
-}
-
-void LinkedCombatSession::OnEnemyKilled(EnemyBase* /*enemy*/, std::int32_t killerId) {
-    DispatchMana(ManaOnOwnerKill, [&](Target& target, LinkedCombatContribution& one) {
+void LinkedCombatManaService::OnEnemyKilled(std::int32_t killerId) {
+    DispatchLinkedManaEvent(ManaOnOwnerKill, [&](const LinkTarget& target, LinkedCombatContribution& one) {
         const auto* tower = target.OwnerObject->TryGet<TowerBase>();
         return tower && tower->Persistence()->EntityID() == killerId ? one.AdvanceKill() : 0;
     });
+}
+
+// ---- events
+
+LinkedCombatEventBinding::LinkedCombatEventBinding(LinkedCombatSession& owner) : owner_(owner) {
+    freezes_ = owner.Session.services.Freezing()->EnemyFrozen.Subscribe(
+        this, [this](EnemyBase*, bool /*fromWaterPuddle*/) { owner_.Mana.OnEnemyFrozen(); });
+    EventsManager::AddEventListening<EventType::T2_OnEnemyDeadIndividual>(this, &LinkedCombatEventBinding::OnKilled);
+}
+
+void LinkedCombatEventBinding::OnKilled(EnemyBase* /*enemy*/, std::int32_t killerId) {
+    owner_.Mana.OnEnemyKilled(killerId);
+}
+
+void LinkedCombatEventBinding::BindLevel(LevelManager* level) {
+    if (level_.Get() == level) return;
+    UnbindLevel();
+    level_ = level;
+    if (!level) return;
+    levelEvents_ += level->OnCombatStart.Subscribe(this, [this] { owner_.Armor.Dispatch(); });
+    levelEvents_ += level->OnCombatEnd.Subscribe(this, [this] { owner_.Registry.ResetIntervals(); });
+}
+
+void LinkedCombatEventBinding::UnbindLevel() {
+    levelEvents_.Clear();
+    level_ = nullptr;
+}
+
+void LinkedCombatEventBinding::Dispose() {
+    UnbindLevel();
+    freezes_.Disconnect();
+    EventsManager::RemoveEvent<EventType::T2_OnEnemyDeadIndividual>(this, &LinkedCombatEventBinding::OnKilled);
+}
+
+// ---- the bundle
+
+void LinkedCombatSession::BindLevel(LevelManager* level) {
+    if (!disposed_) Events.BindLevel(level);
+}
+
+void LinkedCombatSession::RegisterSource(SceneObject* gene, EntityHandle entity, const LinkedCombatRuleSet& rules) {
+    if (disposed_ || !gene) return;
+    Registry.RegisterSource(*gene, entity, rules);
+    BindLevel(LevelManager::TryGetExisting());
+}
+
+void LinkedCombatSession::Apply(SceneObject* unit, AbilitySystemComponent* system, std::int32_t sourceId, std::int32_t applicationCount) {
+    Bindings.Apply(unit, system, sourceId, applicationCount);
+    if (IsActive()) BindLevel(LevelManager::TryGetExisting());
+}
+
+void LinkedCombatSession::Tick(float deltaSeconds) {
+    Mana.Tick(deltaSeconds, Events.Level() && Events.Level()->State() == LevelState::Combat);
+}
+
+void LinkedCombatSession::Dispose() {
+    if (std::exchange(disposed_, true)) return;
+    Events.Dispose();
+    Registry.Clear();
 }
 
 }  // namespace game

@@ -1,70 +1,94 @@
 #pragma once
 
-#include "combat/content/rules/linked_rules.h"
 #include "engine/base/function_ref.h"
-#include "engine/base/ordered_map.h"
-#include "mechanics/links/link_sources.h"
+#include "mechanics/links/linked_combat_registry.h"
 
 namespace game {
 
 class LevelManager;
+class LinkedCombatSession;
 
-// One rule of a gene on one unit, with its progress. It begins anew with every link update.
-struct LinkedCombatContribution {
-    LinkedCombatRule rule;
-    std::int32_t sourceId = 0;
-    float elapsed = 0;
-    std::int32_t counter = 0;
-
-    // Each gives the mana that is due.
-    std::int32_t AdvanceInterval(float seconds);
-    std::int32_t AdvanceKill();
-};
-
-// What linked genes do for their neighbours in combat: armor when it starts, and mana as time passes, for
-// kills, and for frozen enemies.
-class LinkedCombatSession : public Receiver {
+// Turns a link into contributions, and gives the unit the ability through which it hears that a combat starts.
+class LinkedCombatBindingService {
 public:
-    static constexpr std::int32_t CombatStartEventId = 1195593043;
-
-    explicit LinkedCombatSession(const StatusSession& session);
-    void BindLevel(LevelManager* level);
-    void Dispose();
-
-    void RegisterSource(SceneObject* gene, EntityHandle entity, const LinkedCombatRuleSet& rules);
-    void RemoveSource(std::int32_t objectId);
-    bool HasLiveSource(std::int32_t objectId) const { return sources_.FindLive(objectId) != nullptr; }
+    explicit LinkedCombatBindingService(LinkedCombatSession& owner) : owner_(owner) {}
     // Replaces what this gene has given the unit before with so many copies of each of its rules.
-    void Apply(SceneObject* target, AbilitySystemComponent* system, std::int32_t sourceId,
-               std::int32_t applicationCount);
-    void ClearTargetContributions(const SceneObject* target);
-    void ReleaseEntity(std::int32_t objectId, bool forgetReusableState);
-
-    void Tick(float deltaSeconds);
-    // For the unit's passive ability.
-    void ApplyCombatStartArmor(EntityHandle entity);
+    void Apply(SceneObject* unit, AbilitySystemComponent* system, std::int32_t sourceId, std::int32_t applicationCount);
 
 private:
-    struct Target : LinkTarget {
-        std::vector<LinkedCombatContribution> Contributions;
-    };
-    using TargetPtr = std::shared_ptr<Target>;
+    LinkedCombatSession& owner_;
+};
 
-    bool IsActive() const { return !disposed_ && session_.isActive(); }
-    bool IsCurrent(const Target& target) const;
-    void OnCombatStart();
-    void OnCombatEnd();
-    void OnEnemyFrozen(EnemyBase* enemy, bool fromWaterPuddle);
-    void OnEnemyKilled(EnemyBase* enemy, std::int32_t killerId);
-    void DispatchMana(LinkedCombatTrigger trigger,
-                      FunctionRef<std::int32_t(Target&, LinkedCombatContribution&)> amountDue);
+// The armor that linked genes give when a combat starts.
+class LinkedCombatArmorService {
+public:
+    explicit LinkedCombatArmorService(LinkedCombatSession& owner) : owner_(owner) {}
+    // Tells each unit's ability, which answers with ApplyTarget.
+    void Dispatch();
+    void ApplyTarget(EntityHandle entity);
 
-    const StatusSession& session_;
-    LinkSources<LinkedCombatRuleSet> sources_;
-    OrderedMap<std::int32_t, TargetPtr> targets_;
+private:
+    LinkedCombatSession& owner_;
+};
+
+// The mana that linked genes give as time passes, for kills, and for frozen enemies.
+class LinkedCombatManaService {
+public:
+    explicit LinkedCombatManaService(LinkedCombatSession& owner) : owner_(owner) {}
+    void Tick(float deltaSeconds, bool isInCombat);
+    void OnEnemyFrozen();
+    void OnEnemyKilled(std::int32_t killerId);
+
+private:
+    using AmountDue = FunctionRef<std::int32_t(const LinkTarget&, LinkedCombatContribution&)>;
+    void DispatchLinkedManaEvent(LinkedCombatTrigger trigger, AmountDue amountDue);
+
+    LinkedCombatSession& owner_;
+};
+
+// Passes the events of the level and of enemies on to the services.
+class LinkedCombatEventBinding : public Receiver {
+public:
+    explicit LinkedCombatEventBinding(LinkedCombatSession& owner);
+    LevelManager* Level() const { return level_.Get(); }
+    void BindLevel(LevelManager* level);
+    void UnbindLevel();
+    void Dispose();
+
+private:
+    void OnKilled(EnemyBase* enemy, std::int32_t killerId);
+
+    LinkedCombatSession& owner_;
     Ref<LevelManager> level_;
     SubscriptionBag levelEvents_;
     Subscription freezes_;
+};
+
+// What linked genes do for their neighbours in combat.
+class LinkedCombatSession {
+public:
+    static constexpr std::int32_t CombatStartEventId = 1195593043;
+
+    const StatusSession& Session;
+    LinkedCombatRegistry Registry{Session};
+    LinkedCombatBindingService Bindings{*this};
+    LinkedCombatArmorService Armor{*this};
+    LinkedCombatManaService Mana{*this};
+    LinkedCombatEventBinding Events{*this};
+
+    explicit LinkedCombatSession(const StatusSession& session) : Session(session) {}
+    bool IsActive() const { return !disposed_ && Session.isActive(); }
+    void BindLevel(LevelManager* level);
+    void RegisterSource(SceneObject* gene, EntityHandle entity, const LinkedCombatRuleSet& rules);
+    void RemoveSource(std::int32_t objectId) { Registry.RemoveSource(objectId); }
+    void ReleaseEntity(std::int32_t objectId, bool forgetReusableState) {
+        Registry.ReleaseEntity(objectId, forgetReusableState);
+    }
+    void Apply(SceneObject* unit, AbilitySystemComponent* system, std::int32_t sourceId, std::int32_t applicationCount);
+    void Tick(float deltaSeconds);
+    void Dispose();
+
+private:
     bool disposed_ = false;
 };
 

@@ -80,34 +80,47 @@ float RollPercent() {
     return Random::Shared().Unit() * 100;
 }
 
+// A tower's tag effect may come from its tags or from its mechanic; the stronger counts.
+float ResolveDirectTagMagnitude(float ofTags, float ofMechanic) {
+return std::max({0.0f, ofTags, ofMechanic});
+}
+
+std::int32_t ResolveDirectPoisonStackRate(std::int32_t baseStacks, float tag) {
+return std::max(0, Saturated(std::int64_t{baseStacks} + RoundToInt(tag)));
+}
+
+float ResolveDirectLifeStealChance(float baseChancePercent, float tag) {
+return tag > 0 ? 100 : Positive(baseChancePercent);
+}
+
 struct Preload {
     Kind kind;
     std::string_view path;
 };
 
 constexpr Preload kPreloads[] = {
-    {Kind::PoisonFogOnFirstHit, "Prefabs/Bullet/Bullet_PoisonFog"},
-    {Kind::ExplosiveGunpowderExplosion, "Prefabs/Bullet/Bullet_Explosion"},
-    {Kind::PyroExplosionOnFirstHit, "Prefabs/Bullet/Bullet_Explosion"},
-    {Kind::ManafireExplosion, "Prefabs/Bullet/Bullet_Explosion"},
-    {Kind::BlastPiercerExplosionOnHit, "Prefabs/Bullet/Bullet_Explosion"},
-    {Kind::BurstfrostExplosion, "Prefabs/Bullet/Bullet_Invisible"},
-    {Kind::SlowDownFog, "Prefabs/Bullet/Bullet_SlowdownFog"},
-    {Kind::ExplosionAndWound, "Prefabs/Bullet/Bullet_WoundExplosion"},
-    {Kind::BurstRedArrowExplosionOnHit, "Prefabs/Bullet/Bullet_WoundExplosion"},
-    {Kind::AttractImpulseOnFirstHit, "Prefabs/Bullet/Bullet_Blackhole"},
-    {Kind::VoidMatterExplosionOnFirstHit, "Prefabs/Bullet/Bullet_VoidMatterExplosion"},
-    {Kind::FissionSplitOnFirstHit, "Prefabs/Bullet/FissionCore_Bullet"},
-    {Kind::ContagionOnFirstHit, "Prefabs/Bullet/Bullet_PoisonFog"},
-    {Kind::ContagionOnFirstHit, "Prefabs/Effect/Lightning"},
-    {Kind::ExplosiveRocketSplitOnFirstHit, "Prefabs/Bullet/ExplosiveRocket_Small_Bullet"},
-    {Kind::ActivateSeedsOnFirstHit, "Prefabs/Effect/Lightning"},
-    {Kind::BlastCrystalExplosionOnFirstHit, "Prefabs/Bullet/Bullet_BlastCrystalExplosion"},
-    {Kind::ObliteratorBlackHoleOnFirstHit, "Prefabs/Bullet/Bullet_VoidMatterExplosion"},
-    {Kind::ObliteratorBlackHoleOnFirstHit, "Prefabs/Bullet/Bullet_Blackhole"},
-    {Kind::ObliteratorBlackHoleOnFirstHit, "Prefabs/Bullet/Obliterator_BlackHole"},
-    {Kind::BlackHoleMakerOnFinalHit, "Prefabs/Bullet/Bullet_Blackhole"},
-    {Kind::BlackHoleMakerOnFinalHit, "Prefabs/Bullet/BlackHoleMaker_BlackHole"},
+    {Kind::PoisonFogOnFirstHit, LinkedTemplates::LinkedPoisonFogPrefab},
+    {Kind::ExplosiveGunpowderExplosion, LinkedTemplates::LinkedExplosionPrefab},
+    {Kind::PyroExplosionOnFirstHit, LinkedTemplates::LinkedExplosionPrefab},
+    {Kind::ManafireExplosion, LinkedTemplates::LinkedExplosionPrefab},
+    {Kind::BlastPiercerExplosionOnHit, LinkedTemplates::LinkedExplosionPrefab},
+    {Kind::BurstfrostExplosion, LinkedTemplates::LinkedInvisibleExplosionPrefab},
+    {Kind::SlowDownFog, LinkedTemplates::LinkedSlowDownFogPrefab},
+    {Kind::ExplosionAndWound, LinkedTemplates::LinkedWoundExplosionPrefab},
+    {Kind::BurstRedArrowExplosionOnHit, LinkedTemplates::LinkedWoundExplosionPrefab},
+    {Kind::AttractImpulseOnFirstHit, LinkedTemplates::LinkedBlackholePrefab},
+    {Kind::VoidMatterExplosionOnFirstHit, LinkedTemplates::LinkedVoidMatterExplosionPrefab},
+    {Kind::FissionSplitOnFirstHit, LinkedTemplates::LinkedFissionBulletTemplate},
+    {Kind::ContagionOnFirstHit, LinkedTemplates::LinkedPoisonFogPrefab},
+    {Kind::ContagionOnFirstHit, LinkedTemplates::LinkedContagionLightningPrefab},
+    {Kind::ExplosiveRocketSplitOnFirstHit, LinkedTemplates::ExplosiveRocketSmallBulletTemplate},
+    {Kind::ActivateSeedsOnFirstHit, LinkedTemplates::DirectSeedActivationLightningPrefab},
+    {Kind::BlastCrystalExplosionOnFirstHit, LinkedTemplates::BlastCrystalExplosionPrefab},
+    {Kind::ObliteratorBlackHoleOnFirstHit, LinkedTemplates::LinkedVoidMatterExplosionPrefab},
+    {Kind::ObliteratorBlackHoleOnFirstHit, LinkedTemplates::LinkedBlackholePrefab},
+    {Kind::ObliteratorBlackHoleOnFirstHit, LinkedTemplates::DirectObliteratorBlackHoleCorePrefab},
+    {Kind::BlackHoleMakerOnFinalHit, LinkedTemplates::LinkedBlackholePrefab},
+    {Kind::BlackHoleMakerOnFinalHit, LinkedTemplates::DirectBlackHoleMakerCorePrefab},
 };
 
 }  // namespace
@@ -144,7 +157,7 @@ private:
     std::int32_t PercentOfDamage(float percent) const {
         return Math::TruncatePositivePercent(modifiers_.Damage(), percent);
     }
-    BulletEffectPools& Pools() const { return services_.LinkedProjectileState()->EffectPools(); }
+    LinkedProjectileRuntimeState& State() const { return *services_.LinkedProjectileState(); }
     std::optional<std::int32_t> FindRule(Hit type) const;
 
     void Offer(const BulletEffectPtr& effect);
@@ -317,12 +330,11 @@ void Expansion::Shot::AppendLinkedProvider(const Contribution& c) {
         case Kind::BouncePoison:
         case Kind::BounceOnFrozenHit:
             if (!TowerSpecialRuleUtility::IsForceWaveSeriesTower(tower_))
-                Offer(GeneBounceModifierRuntimeEffect::Rent(Pools(), c, tower_));
+                Offer(State().RentGeneBounceModifierEffect( c, tower_));
             return;
         case Kind::GildedEmber:
         case Kind::AuricToxicFluid:
-            return Offer(CoinGroundPoolRuntimeEffect::Rent(
-                Pools(), c, tower_, [runtime = services_.ProjectileRuntime()](auto&&... hit) {
+            return Offer(State().RentCoinGroundPoolEffect( c, tower_, [runtime = services_.ProjectileRuntime()](auto&&... hit) {
                     runtime->SpawnCoinGroundPools(hit...);
                 }));
         // The others are read when an explosion resolves, or only as a tower's own.
@@ -336,7 +348,7 @@ void Expansion::Shot::AppendDirectTowerProjectileProvider(const Contribution& c,
     SceneObject* self = &tower_->Object();
     const float magnitude = c.Magnitude, auxiliary = c.AuxiliaryMagnitude;
     const std::int32_t valueWithTag = Math::SaturatingAddPositive(c.Value, RoundToInt(tag));
-    const std::int32_t stacksWithTag = std::max(0, Saturated(std::int64_t{c.Value} + RoundToInt(tag)));
+    const std::int32_t stacksWithTag = ResolveDirectPoisonStackRate(c.Value, tag);
     const std::int32_t armor = std::max(0, tower_->Armor()), perStep = std::max(1, c.Requirement);
     switch (c.Kind) {
         case Kind::Poison: statuses_.TryAppendProjectilePoison(effects_, tower_, self, stacksWithTag); return;
@@ -366,7 +378,7 @@ void Expansion::Shot::AppendDirectTowerProjectileProvider(const Contribution& c,
         case Kind::ArmorSourceOnCritical:
         case Kind::AttractImpulseOnFirstHit: return AppendLinkedProvider(c);
         case Kind::LifeSteal:
-            return Add(Hit::LifeSteal, {.magnitude = tag > 0 ? 100 : Positive(magnitude),
+            return Add(Hit::LifeSteal, {.magnitude = ResolveDirectLifeStealChance(magnitude, tag),
                                         .value = c.Value,
                                         .requirement = c.Requirement,
                                         .secondary = auxiliary});
@@ -388,7 +400,7 @@ void Expansion::Shot::AppendDirectTowerProjectileProvider(const Contribution& c,
 
         case Kind::BalloonSizeExplosion:
             modifiers_.AddUniformScalePercent(tag);
-            return Offer(services_.LinkedProjectileState()->RentBalloonSizeEffect(c));
+            return Offer(State().RentBalloonSizeEffect(c));
         case Kind::ExplosiveGunpowderExplosion: return AddExplosion(c);
         case Kind::ExplosionWithTagDamageBonus: {
             Contribution stronger = c;
@@ -500,7 +512,7 @@ bool Expansion::Shot::MayBounce() const {
 }
 
 void Expansion::Shot::AddBounces(float damageBonusPercent, std::int32_t count) {
-    if (count >= 1) Offer(ProjectileBoundaryBounceRuntimeEffect::Rent(Pools(), damageBonusPercent, count));
+    if (count >= 1) Offer(State().RentBoundaryBounceEffect( damageBonusPercent, count));
 }
 
 void Expansion::Shot::AddLavaPool(const Contribution& c, SceneObject* provider, std::int32_t damage,
@@ -515,7 +527,7 @@ void Expansion::Shot::AddLavaPool(const Contribution& c, SceneObject* provider, 
 void Expansion::Shot::AddTravelSeeds(const Contribution& c, float tag) {
     const std::int32_t mostSeeds = Math::SaturatingAddPositive(c.Requirement, RoundToInt(tag));
     if (c.Magnitude > 0 && c.Value >= 1 && mostSeeds >= 1)
-        Offer(DirectTowerTravelSeedRuntimeEffect::Rent(Pools(), c.Magnitude, c.Value, mostSeeds));
+        Offer(State().RentTravelSeedEffect( c.Magnitude, c.Value, mostSeeds));
 }
 
 // A shot leaves one fog, however many genes ask for it.
@@ -580,8 +592,8 @@ void Expansion::PreloadResources(const LinkedProjectileRuleSet& rules) {
         for (const Preload& row : kPreloads)
             if (row.kind == rule.kind) state.EnsurePrefab(row.path);
         if (rule.kind == Kind::ContagionOnFirstHit && rule.count != 0) {
-            state.EnsurePrefab("Prefabs/Bullet/Bullet_GoreContagionFog");
-            state.EnsurePrefab("Prefabs/Effect/Lightning_GoreContagion");
+            state.EnsurePrefab(LinkedTemplates::LinkedGoreContagionFogPrefab);
+            state.EnsurePrefab(LinkedTemplates::LinkedGoreContagionLightningPrefab);
         }
         if (rule.kind == Kind::ToxicAcidPool)
             services_.StatusRuntime()->PreloadToxicAcidPoolRuntimeResource();
@@ -598,8 +610,7 @@ void Expansion::AppendProviders(EntityHandle target, ProjectileEffectSpecWriter*
     Shot shot(*this, *tower, effects, rules, modifiers);
     if (const LinkedProjectileRuleSet& own = registration->DirectProviders; own.count > 0) {
         const float tag =
-            std::max({0.0f, registration->DirectTagMagnitude,
-                      services_.TowerMechanics()->GetTowerMechanicProjectileTagMagnitude(tower)});
+            ResolveDirectTagMagnitude(registration->DirectTagMagnitude, services_.TowerMechanics()->GetTowerMechanicProjectileTagMagnitude(tower));
         for (std::int32_t i = 0; i < own.count; ++i)
             shot.AppendDirectTowerProjectileProvider(Contribution::From(own.Get(i), nullptr), tag);
     }

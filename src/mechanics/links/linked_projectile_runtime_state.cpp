@@ -1,9 +1,9 @@
 #include "mechanics/links/linked_projectile_runtime_state.h"
 
+#include "catalog/damage/damage_int_math.h"
 #include "engine/content/assets.h"
 #include "field/bullets/bullet_runtime.h"
 #include "field/bullets/bullet_template_asset.h"
-#include "field/bullets/projectile_rule_math.h"
 #include "field/entities/tower_base.h"
 
 namespace game {
@@ -20,7 +20,7 @@ void BalloonSizeRuntimeEffect::OnSpawn(BulletRuntime& bullet, BulletWorld& /*wor
     explosion.Magnitude = config.Magnitude * factor;
     ProjectileHitRuleSpec knockback = explosion;
     explosion.Value =
-        ProjectileRuleMath::TruncatePositivePercent(bullet.Combat.Damage, config.AuxiliaryMagnitude);
+        DamageIntMath::Multiply(bullet.Combat.Damage, config.AuxiliaryMagnitude / 100);
     knockback.Type = ProjectileHitRuleType::ExplosionKnockbackOnFirstHit;
     knockback.SecondaryMagnitude = config.TertiaryMagnitude * factor;
     bullet.HitRules.Add(explosion);
@@ -28,24 +28,43 @@ void BalloonSizeRuntimeEffect::OnSpawn(BulletRuntime& bullet, BulletWorld& /*wor
 }
 
 LinkedProjectileRuntimeState::LinkedProjectileRuntimeState(const StatusSession& /*session*/) {
-    balloonSizeEffects_.Initialize(BalloonSizeRuntimeEffect::InitialPoolCount);
+    balloonSizeEffectPool_.Initialize(BalloonSizeRuntimeEffect::InitialPoolCount);
 }
 
 void LinkedProjectileRuntimeState::Dispose() {
     effectPools_.Shutdown();
-    balloonSizeEffects_.Shutdown();
+    balloonSizeEffectPool_.Shutdown();
     ClearResources();
+}
+
+BulletEffectPtr LinkedProjectileRuntimeState::RentBoundaryBounceEffect(float damageBonusPercent, std::int32_t bounceCount) {
+return ProjectileBoundaryBounceRuntimeEffect::Rent(effectPools_, damageBonusPercent, bounceCount);
+}
+
+BulletEffectPtr LinkedProjectileRuntimeState::RentGeneBounceModifierEffect(const LinkedProjectileContribution& contribution, TowerBase* tower) {
+return GeneBounceModifierRuntimeEffect::Rent(effectPools_, contribution, tower);
+}
+
+BulletEffectPtr LinkedProjectileRuntimeState::RentCoinGroundPoolEffect(const LinkedProjectileContribution& contribution, TowerBase* tower, CoinGroundPoolSpawnHandler spawn) {
+return CoinGroundPoolRuntimeEffect::Rent(effectPools_, contribution, tower, std::move(spawn));
+}
+
+BulletEffectPtr LinkedProjectileRuntimeState::RentTravelSeedEffect(float distancePerStep, std::int32_t seedsPerStep, std::int32_t maximumSeeds) {
+return DirectTowerTravelSeedRuntimeEffect::Rent(effectPools_, distancePerStep, seedsPerStep, maximumSeeds);
 }
 
 BulletEffectPtr LinkedProjectileRuntimeState::RentBalloonSizeEffect(
     const LinkedProjectileContribution& contribution) {
-    const auto effect = balloonSizeEffects_.Rent();
+    const auto effect = balloonSizeEffectPool_.Rent();
     effect->config = contribution;
     return effect;
 }
 
 SceneObject* LinkedProjectileRuntimeState::EnsurePrefab(std::string_view path) {
-    Ref<SceneObject>& known = templates_[std::string(path)];
+    // Hits ask too, so the key is made only once.
+auto slot = templates_.find(path);
+if (slot == templates_.end()) slot = templates_.emplace(path, nullptr).first;
+Ref<SceneObject>& known = slot->second;
     if (!known) {
         known = Load<SceneObject>(path);
         BulletRuntimeTemplateRegistry::TryResolve(known.Get());

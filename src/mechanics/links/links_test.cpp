@@ -167,30 +167,5 @@ TEST_F(Links, EveryGeneThatChangesShotsIsFiredFromAGun) {
     EXPECT_GT(fired, 30);
 }
 
-TEST(LinkedProjectileMerging, GoesByTheKind) {
-    using enum LinkedProjectileRuleKind;
-    const struct {
-        LinkedProjectileRuleKind kind;
-        std::size_t entries;
-        float magnitude;
-        std::int32_t value;
-    } cases[] = {{Poison, 1, 60, 5},      {SheepTransform, 1, 100, 2}, {DamageOnSheep, 1, 129, 2},
-                 {SlowDownFog, 1, 70, 5}, {TargetChasing, 1, 60, 2},   {PercentDamageOnPoison, 2, 60, 2},
-                 {LifeSteal, 2, 60, 2}};
-    for (const auto& expected : cases) {
-        std::vector<LinkedProjectileContribution> merged;
-        LinkedProjectileMergeRules::AddOrMerge(
-            merged, LinkedProjectileContribution::From(
-                        {.kind = expected.kind, .magnitude = 60, .value = 2, .requirement = 1}, nullptr));
-        LinkedProjectileMergeRules::AddOrMerge(
-            merged, LinkedProjectileContribution::From(
-                        {.kind = expected.kind, .magnitude = 70, .value = 3, .requirement = 2}, nullptr));
-        SCOPED_TRACE(static_cast<int>(expected.kind));
-        EXPECT_EQ(merged.size(), expected.entries);
-        EXPECT_EQ(merged[0].Magnitude, expected.magnitude);
-        EXPECT_EQ(merged[0].Value, expected.value);
-    }
-}
-
 }  // namespace
 }  // namespace game

@@ -1,0 +1,81 @@
+#include "mechanics/links/linked_combat_registry.h"
+
+#include "combat/unit_state/persistence/progress_arithmetic.h"
+#include "engine/base/numbers.h"
+
+#include <cmath>
+
+namespace game {
+
+std::int32_t LinkedCombatContribution::AdvanceInterval(float seconds) {
+    if (rule.interval <= 0) return 0;
+    const double total = static_cast<double>(elapsed) + seconds;
+    elapsed = static_cast<float>(std::fmod(total, rule.interval));
+    return ManaArithmetic::SaturatingMultiplyPositive(rule.value, ToInt32(std::floor(total / rule.interval)));
+}
+
+std::int32_t LinkedCombatContribution::AdvanceKill() {
+    if (++counter < rule.auxiliaryValue) return 0;
+    counter = 0;
+    return rule.value;
+}
+
+void LinkedCombatTargetRegistration::RemoveSource(std::int32_t sourceId) {
+    std::erase_if(Contributions, [&](const auto& one) { return one.sourceId == sourceId; });
+}
+
+void LinkedCombatTargetRegistration::ReleaseEntity() {
+    Contributions.clear();
+    Entity = {};
+    Ability = {};
+}
+
+void LinkedCombatRegistry::RegisterSource(SceneObject& gene, EntityHandle entity, const LinkedCombatRuleSet& rules) {
+    RemoveSource(gene.InstanceId());
+    sources_.Add(gene, entity, rules);
+}
+
+void LinkedCombatRegistry::RemoveSource(std::int32_t objectId) {
+    if (!sources_.Remove(objectId)) return;
+    for (const auto& [id, target] : targets_) target->RemoveSource(objectId);
+}
+
+LinkedCombatRegistry::TargetPtr LinkedCombatRegistry::BindTarget(SceneObject& unit, EntityHandle entity) {
+    TargetPtr& target = targets_[unit.InstanceId()];
+    if (!target) target = std::make_shared<LinkedCombatTargetRegistration>();
+    if (target->Entity != entity) target->ReleaseEntity();
+    target->OwnerObject = unit;
+    target->Entity = entity;
+    return target;
+}
+
+LinkedCombatRegistry::TargetPtr LinkedCombatRegistry::FindTarget(const SceneObject* unit) const {
+    const TargetPtr* known = unit ? targets_.Find(unit->InstanceId()) : nullptr;
+    return known ? *known : nullptr;
+}
+
+bool LinkedCombatRegistry::IsCurrentTarget(const LinkedCombatTargetRegistration& target) const {
+    return target.OwnerObject && session_.IsCurrent(target.OwnerObject.Get(), target.Entity);
+}
+
+void LinkedCombatRegistry::ClearTargetContributions(const SceneObject* unit) {
+    if (const TargetPtr target = FindTarget(unit)) target->Contributions.clear();
+}
+
+void LinkedCombatRegistry::ResetIntervals() {
+    for (const auto& [id, target] : targets_)
+        for (LinkedCombatContribution& one : target->Contributions) one.ResetInterval();
+}
+
+void LinkedCombatRegistry::ReleaseEntity(std::int32_t objectId, bool forgetReusableState) {
+    RemoveSource(objectId);
+    if (const TargetPtr* target = targets_.Find(objectId)) (*target)->ReleaseEntity();
+    if (forgetReusableState) targets_.Remove(objectId);
+}
+
+void LinkedCombatRegistry::Clear() {
+    sources_.Clear();
+    for (const auto& [id, target] : std::exchange(targets_, {})) target->ReleaseEntity();
+}
+
+}  // namespace game

@@ -1,0 +1,453 @@
+#include "combat/ability_system/definitions/projectile_effects.h"
+#include "combat/session/combat_host_services.h"
+#include "combat/statuses/combat_runtime_utility.h"
+#include "combat/statuses/gameplay_status_catalog.h"
+#include "combat/statuses/spike_target_registry.h"
+#include "combat/statuses/status_runtime_service.h"
+#include "combat/unit_state/state/unit_state.h"
+#include "economy/coin_manager.h"
+#include "field/bullets/bullet_runtime_spawn_capture.h"
+#include "field/bullets/projectile_runtime_service.h"
+#include "field/grid/grid_unit_manager.h"
+#include "mechanics/genes/mana_resource_service.h"
+#include "mechanics/links/link_manager.h"
+#include "mechanics/links/linked_projectile_binding_service.h"
+#include "mechanics/links/linked_projectile_registry.h"
+#include "mechanics/links/linked_projectile_runtime_state.h"
+#include "mechanics/weight/weight_manager.h"
+#include "seeds/seed_manager.h"
+#include "testing/play_mechanisms.h"
+#include "testing/play_units.h"
+
+#include <set>
+
+namespace game {
+namespace {
+
+using Kind = LinkedProjectileRuleKind;
+using Hit = ProjectileHitRuleType;
+// All that a shot carries, one line for each thing.
+using Carried = std::vector<std::string>;
+
+// The numbers of every rule here. They differ, so that a rule which reads the wrong one shows it, and the
+// magnitude makes every chance certain.
+constexpr LinkedProjectileRule RuleOf(Kind kind) {
+    return {.kind = kind,
+            .magnitude = 100,
+            .duration = 2.5f,
+            .value = 3,
+            .auxiliaryValue = 4,
+            .requirement = 5,
+            .count = 2,
+            .tickInterval = 0.5f,
+            .auxiliaryMagnitude = 30,
+            .tertiaryMagnitude = 70,
+            .areaBonusPercent = 10};
+}
+constexpr std::int32_t kDamage = 205, kArmor = 12, kCoins = 11;
+constexpr float kTowerWeight = 6, kGeneWeight = 250, kTag = 1.5f;
+
+struct Numbers {
+    float magnitude = 0;
+    std::int32_t value = 0, requirement = 0, count = 0;
+    float duration = 0, tick = 0, secondary = 0;
+};
+
+std::string Rule(Hit type, const Numbers& n, bool hasTower = true) {
+    return Format("rule {0}: magnitude {1:0.##}, value {2}, requirement {3}, count {4}, ", static_cast<int>(type),
+                  n.magnitude, n.value, n.requirement, n.count) +
+           Format("duration {0:0.##}, tick {1:0.##}, secondary {2:0.##}{3}", n.duration, n.tick, n.secondary,
+                  hasTower ? "" : ", no tower");
+}
+
+std::string TowerlessRule(Hit type, const Numbers& numbers) {
+    return Rule(type, numbers, false);
+}
+
+std::string DescribeStatus(const GameplayEffectSpec& spec, const GameplayStatusCatalog& known) {
+    const auto is = [&](EffectRuntimeId id) { return spec.effectRuntimeId == id; };
+    if (is(known.Slow->Effect)) return Format("slow {0} for {1}", spec.stackDelta, spec.duration);
+    if (is(known.Frozen->Effect)) return Format("frozen for {0}", spec.duration);
+    if (is(known.Wound->Application)) return Format("wound {0}", spec.stackDelta);
+    if (is(known.ColdVenom->Effect)) return "cold venom";
+    if (is(known.FrozenOnSlowDownEffectId)) return Format("{0}% frozen for {1} if slowed", spec.magnitude, spec.duration);
+    if (is(known.FrozenOnCriticalHitEffectId)) return Format("{0}% frozen for {1} if critical", spec.magnitude, spec.duration);
+    if (is(known.ConditionalPoisonEffectId))
+        return Format("poison {0}, times {1} from {2} wounds", spec.stackDelta, spec.magnitude, spec.level);
+    if (HasAny(spec.flags, GameplayEffectSpecFlags::PeriodicDamage))
+        return Format("poison {0} for {1}", spec.stackDelta, spec.duration);
+    return "an unknown status";
+}
+
+std::string DescribeEffect(IBulletRuntimeEffect& effect) {
+    if (auto* bounces = dynamic_cast<IBulletBounceBudget*>(&effect))
+        return Format("{0} bounces", bounces->ConsumeBounceBudget(1000));
+    if (dynamic_cast<GeneBounceModifierRuntimeEffect*>(&effect)) return "acts at bounces";
+    if (dynamic_cast<CoinGroundPoolRuntimeEffect*>(&effect)) return "coin pool";
+    if (dynamic_cast<DirectTowerTravelSeedRuntimeEffect*>(&effect)) return "sows on its way";
+    return dynamic_cast<BalloonSizeRuntimeEffect*>(&effect) ? "balloon" : "an unknown effect";
+}
+
+struct LinkedRow {
+    Kind kind;
+    Carried shot;
+};
+
+std::vector<LinkedRow> LinkedRows() {
+    const Numbers explosion{.magnitude = 100, .value = 61, .count = 1};
+    const Numbers byWeight{.magnitude = 100, .value = 3, .requirement = 5, .duration = 2.5f, .secondary = 30};
+    return {
+        {Kind::Poison, {"poison 3 for 2.5"}},
+        {Kind::SlowDown, {"slow 3 for 2.5"}},
+        {Kind::FrozenByProjectileChance, {"frozen for 2.5"}},
+        {Kind::FrozenOnSlowDown, {"100% frozen for 2.5 if slowed"}},
+        {Kind::FrozenOnCritical, {"100% frozen for 2.5 if critical"}},
+        {Kind::Wound, {"wound 3"}},
+        {Kind::ConditionalPoisonAfterWound, {"wound 4", "poison 3, times 2 from 5 wounds"}},
+        {Kind::ColdVenom, {"cold venom"}},
+        {Kind::ManablightPoison, {"poison 6 for 2"}},
+        {Kind::BloodIcePillar, {"wound 3", "frozen for 2.5", TowerlessRule(Hit::FrozenWoundPercentBonus, {.magnitude = 30})}},
+        {Kind::PercentDamageOnPoison, {TowerlessRule(Hit::PercentDamageOnPoison, {.magnitude = 100, .requirement = 5})}},
+        {Kind::PercentDamageOnFrozen, {TowerlessRule(Hit::PercentDamageOnFrozen, {.magnitude = 100})}},
+        {Kind::CriticalOnFrozen, {TowerlessRule(Hit::CriticalOnFrozen, {})}},
+        {Kind::IcePiercerGrowth, {TowerlessRule(Hit::PercentDamageOnPiercedFrozen, {.magnitude = 9})}},
+        {Kind::ArmorSourceOnCritical, {Rule(Hit::ArmorSourceOnCritical, {.magnitude = 100, .value = 3})}},
+        {Kind::HealSourceOnCritical, {Rule(Hit::HealSourceOnCritical, {.value = 3})}},
+        {Kind::RoundCriticalDamageGrowth, {Rule(Hit::RoundCriticalDamageGrowth, {.magnitude = 100})}},
+        {Kind::LifeSteal, {Rule(Hit::LifeSteal, {.magnitude = 100, .value = 3, .requirement = 5, .secondary = 30})}},
+        {Kind::PoisonFogOnFirstHit, {Rule(Hit::PoisonFogOnFirstHit, {.magnitude = 100, .value = 3})}},
+        {Kind::SlowDownFog, {Rule(Hit::SlowDownFogOnFirstHit, {.magnitude = 100, .value = 3, .duration = 2.5f})}},
+        {Kind::ExplosiveGunpowderExplosion, {Rule(Hit::ExplosiveGunpowderOnFirstHit, explosion)}},
+        {Kind::BurstfrostExplosion, {Rule(Hit::BurstfrostExplosionOnFirstHit, explosion)}},
+        {Kind::VoidMatterExplosionOnFirstHit, {Rule(Hit::VoidMatterExplosionOnFirstHit, explosion)}},
+        {Kind::PyroExplosionOnFirstHit, {Rule(Hit::PyroExplosionOnFirstHit, explosion)}},
+        {Kind::ManafireExplosion, {Rule(Hit::ExplosiveGunpowderOnFirstHit, {.magnitude = 100, .value = 123, .count = 1})}},
+        {Kind::ExplosionAndWound, {Rule(Hit::ExplosionAndWoundOnFirstHit, {.magnitude = 100, .value = 3, .secondary = 30})}},
+        {Kind::SanguineMistExplosion, {Rule(Hit::SanguineMistExplosionOnFirstHit, {.magnitude = 100, .value = 62, .requirement = 5, .count = 1, .secondary = 3})}},
+        {Kind::ToxicAcidPool, {Rule(Hit::ToxicAcidPoolOnFirstHit, {.magnitude = 30, .value = 3, .requirement = 4, .count = 2, .duration = 2.5f, .tick = 0.5f})}},
+        {Kind::LavaPool, {Rule(Hit::LavaPoolOnFirstHit, {.magnitude = 30, .value = 3, .duration = 2.5f, .tick = 0.5f})}},
+        {Kind::AttractImpulseOnFirstHit, {Rule(Hit::AttractImpulseOnFirstHit, {.magnitude = 100, .secondary = 30})}},
+        {Kind::AttractRadiusByWeight, {Rule(Hit::AttractImpulseOnFirstHit, {.magnitude = 160, .secondary = 3})}},
+        {Kind::PlaceSeedOnFirstHit, {Rule(Hit::PlaceSeedOnFirstHit, {.magnitude = 100})}},
+        {Kind::PoisonBySourceArmor, {Rule(Hit::PoisonBySourceArmor, {.value = 3, .requirement = 5})}},
+        {Kind::FrozenBySourceArmor, {Rule(Hit::FrozenBySourceArmor, {.magnitude = 100, .duration = 2.5f})}},
+        {Kind::GlacialStationaryFreeze, {Rule(Hit::FrozenByHitChance, {.duration = 0.75f})}},
+        {Kind::FissionSplitOnFirstHit, {Rule(Hit::FissionSplitOnFirstHit, {.magnitude = 100, .count = 2})}},
+        {Kind::SheepTransform, {Rule(Hit::SheepTransform, {.magnitude = 100})}},
+        {Kind::DamageOnSheep, {Rule(Hit::DamageOnSheep, {.magnitude = 100})}},
+        {Kind::FrozenDamageByWeight, {Rule(Hit::FrozenDamageByWeight, byWeight)}},
+        {Kind::PoisonDamageByWeight, {Rule(Hit::PoisonDamageByWeight, byWeight)}},
+        {Kind::PoisonStacksByWeight, {Rule(Hit::PoisonStacksByWeight, byWeight)}},
+        {Kind::UniformScalePercent, {"size 2"}},
+        {Kind::ImpulseStrength, {"impulse 100"}},
+        {Kind::ImpulseByProviderWeight, {"impulse 60"}},
+        {Kind::TargetChasing, {"chases"}},
+        {Kind::BoundaryBounce, {"3 bounces"}},
+        {Kind::BounceDamage, {"acts at bounces"}},
+        {Kind::BounceDamageByWeight, {"acts at bounces"}},
+        {Kind::BouncePoison, {"acts at bounces"}},
+        {Kind::BounceOnFrozenHit, {"acts at bounces"}},
+        {Kind::GildedEmber, {"coin pool"}},
+        {Kind::AuricToxicFluid, {"coin pool"}},
+        {Kind::PlaceSeedsByTravelDistance, {"sows on its way"}},
+        {Kind::ExplosionRadiusPerSpeed, {"explosions: radius +60 +0%, damage +0 +0%"}},
+        {Kind::ExplosionPercentModifiers, {"explosions: radius +0 +30%, damage +0 +100%"}},
+        {Kind::ExplosionDamageByFruitCount, {"explosions: radius +0 +0%, damage +0 +30%"}},
+        {Kind::ExplosionFlatDamageByWeight, {"explosions: radius +0 +0%, damage +600 +0%"}},
+        {Kind::ExplosionCritical, {"critical explosions, times 2"}},
+    };
+}
+
+// A tower's own rule, without its tag effect and with it. An empty second shot is the same as the first.
+struct OwnRow {
+    Kind kind;
+    Carried plain, tagged = {};
+};
+
+std::vector<OwnRow> OwnRows() {
+    const auto explosion = [](Hit type, std::int32_t damage) {
+        return Rule(type, {.magnitude = 100, .value = damage, .count = 1});
+    };
+    // For rules in which the tag effect is added to one number.
+    const auto raised = [](Kind kind, Hit type, Numbers numbers, float Numbers::*field, bool hasTower = true) {
+        const std::string plain = Rule(type, numbers, hasTower);
+        numbers.*field += kTag;
+        return OwnRow{kind, {plain}, {Rule(type, numbers, hasTower)}};
+    };
+    constexpr auto magnitude = &Numbers::magnitude, duration = &Numbers::duration, secondary = &Numbers::secondary;
+    const Numbers blackHole{.magnitude = 100, .value = 143, .duration = 2.5f, .tick = 0.5f, .secondary = 30};
+    Numbers taggedBlackHole = blackHole;
+    taggedBlackHole.requirement = 3;
+    return {
+        {Kind::Poison, {"poison 3 for 2"}, {"poison 5 for 2"}},
+        {Kind::SlowDown, {"slow 3 for 2.5"}},
+        {Kind::Wound, {"wound 3"}},
+        {Kind::WoundWithTagBonus, {"wound 3"}, {"wound 5"}},
+        {Kind::Frozen, {"frozen for 2.5"}},
+        raised(Kind::PercentDamageOnFrozen, Hit::PercentDamageOnFrozen, {.magnitude = 100}, magnitude, false),
+        raised(Kind::ExecuteOnCriticalByChance, Hit::ExecuteOnCriticalByChance, {.magnitude = 100}, magnitude, false),
+        raised(Kind::FrozenWoundBonusDamage, Hit::FrozenWoundBonusDamage, {.magnitude = 100}, magnitude, false),
+        {Kind::PercentDamageOnFrozenByPenetration, {TowerlessRule(Hit::PercentDamageOnFrozenByPenetration, {.magnitude = 100, .requirement = 5})}},
+        {Kind::PercentDamageOnFrozenBySourceArmor, {Rule(Hit::PercentDamageOnFrozenBySourceArmor, {.magnitude = 100, .requirement = 5})}},
+        {Kind::PersistentCriticalDamageGrowth, {Rule(Hit::PersistentCriticalDamageGrowth, {.magnitude = 100})}},
+        {Kind::ArmorSourceOnCritical, {Rule(Hit::ArmorSourceOnCritical, {.magnitude = 100, .value = 3})}},
+        {Kind::LifeSteal, {Rule(Hit::LifeSteal, {.magnitude = 100, .value = 3, .requirement = 5, .secondary = 30})}},
+        {Kind::BalloonSizeExplosion, {"balloon"}, {"balloon", "size 1.015"}},
+        {Kind::ExplosiveGunpowderExplosion, {explosion(Hit::ExplosiveGunpowderOnFirstHit, 61)}},
+        {Kind::ExplosionWithTagDamageBonus, {explosion(Hit::ExplosiveGunpowderOnFirstHit, 61)}, {explosion(Hit::ExplosiveGunpowderOnFirstHit, 64)}},
+        {Kind::BurstfrostExplosion, {explosion(Hit::BurstfrostExplosionOnFirstHit, 61)}, {Rule(Hit::FrozenFogOnFirstHit, {.magnitude = 100, .value = 61, .duration = kTag})}},
+        {Kind::AttractImpulseOnFirstHit, {Rule(Hit::AttractImpulseOnFirstHit, {.magnitude = 100, .secondary = 30})}},
+        {Kind::PlaceSeedOnFirstHit, {Rule(Hit::PlaceSeedOnFirstHit, {.magnitude = 100, .count = 2})}},
+        {Kind::PlaceSeedOnFinalHit, {Rule(Hit::PlaceSeedOnFinalHit, {.magnitude = 100, .count = 2})}},
+        {Kind::PoisonBySourceArmor, {Rule(Hit::PoisonBySourceArmor, {.value = 3, .requirement = 5})}, {Rule(Hit::PoisonBySourceArmor, {.value = 5, .requirement = 5})}},
+        raised(Kind::LavaPoolBySourceArmor, Hit::LavaPoolOnFirstHit, {.magnitude = 30, .value = 15, .duration = 2.5f, .tick = 0.5f}, duration),
+        raised(Kind::ExplosionKnockbackOnFirstHit, Hit::ExplosionKnockbackOnFirstHit, {.magnitude = 100, .secondary = 30}, secondary),
+        raised(Kind::ContagionOnFirstHit, Hit::ContagionOnFirstHit, {.magnitude = 100, .value = 3, .requirement = 5, .count = 2}, magnitude),
+        raised(Kind::FrozenFogOnFirstHit, Hit::FrozenFogOnFirstHit, {.magnitude = 100, .value = 61, .duration = 2.5f}, magnitude),
+        raised(Kind::FrozenFogOnFinalHit, Hit::FrozenFogOnEnd, {.magnitude = 100, .value = 61, .duration = 2.5f}, duration),
+        {Kind::ExplosiveRocketSplitOnFirstHit, {Rule(Hit::ExplosiveRocketSplitOnFirstHit, {.magnitude = 100, .count = 2})}},
+        {Kind::PoisonRemainingDamageOnHit, {Rule(Hit::PoisonRemainingDamageOnHit, {.requirement = 5})}},
+        {Kind::BurstRedArrowExplosionOnHit, {Rule(Hit::BurstRedArrowExplosionOnHit, {.magnitude = 100, .value = 3, .secondary = 30})}, {Rule(Hit::BurstRedArrowExplosionOnHit, {.magnitude = 100, .value = 5, .secondary = 30})}},
+        raised(Kind::ActivateSeedsOnFirstHit, Hit::ActivateSeedsOnFirstHit, {.magnitude = 100, .value = 3}, magnitude),
+        {Kind::PlaceSeedsByTravelDistance, {"sows on its way"}},
+        raised(Kind::FieldSeedFruitDamageOnHit, Hit::FieldSeedFruitDamageOnHit, {.magnitude = 100}, secondary),
+        raised(Kind::CoinExplosionOnFirstHit, Hit::CoinExplosionOnFirstHit, {.magnitude = 100, .duration = 2.5f, .secondary = 30}, duration),
+        {Kind::WeightBonusDamage, {Rule(Hit::WeightBonusDamage, {.magnitude = 100})}},
+        {Kind::SpikeSnapshotDamage, {Rule(Hit::SpikeSnapshotDamage, {.value = 10})}},
+        {Kind::BlastCrystalExplosionOnFirstHit, {Rule(Hit::BlastCrystalExplosionOnFirstHit, {.magnitude = 10, .value = 61})}},
+        {Kind::BlastPiercerExplosionOnHit, {Rule(Hit::BlastPiercerExplosionOnHit, {.magnitude = 100, .duration = 2.5f, .secondary = 30})}},
+        {Kind::CoinRicochetBounce, {"6 bounces"}},
+        {Kind::CrimsonDetonatorExplosionOnFirstHit, {Rule(Hit::CrimsonDetonatorExplosionOnFirstHit, {.magnitude = 100, .secondary = 30})}},
+        {Kind::ObliteratorBlackHoleOnFirstHit, {Rule(Hit::ObliteratorBlackHoleOnFirstHit, blackHole)}, {Rule(Hit::ObliteratorBlackHoleOnFirstHit, taggedBlackHole)}},
+        raised(Kind::BlackHoleMakerOnFinalHit, Hit::BlackHoleMakerOnFinalHit, {.magnitude = 100, .duration = 2.5f, .secondary = 30}, magnitude),
+    };
+}
+
+class LinkedShots : public MechanismFixture {
+protected:
+    void SetUp() override {
+        MechanismFixture::SetUp();
+        gun = Tower({.id = "T_TestGun"});
+        gun->SetArmor(kArmor);
+        WeightManager::SetFixedWeight(&gun->Object(), kTowerWeight);
+        CoinManager::Instance()->SetCoin(kCoins);
+    }
+
+    static LinkedProjectileBindingService& Bindings() { return *Services().LinkedProjectileBindings(); }
+    static void Provide(GeneBase& gene, const LinkedProjectileRule& rule) {
+        Bindings().RegisterSource(&gene.Object(), gene.CombatEntity(), {.first = rule, .count = 1});
+    }
+    static void Lift(FieldItem& unit) {
+        GridUnitManager::Instance()->UnregisterUnitFromGridTile(unit.gridUnit.Get());
+        LinkManager::Instance()->UpdateLinks();
+    }
+    static void SetDown(FieldItem& unit) {
+        GridUnitManager::Instance()->RegisterUnitToGridTile(unit.gridUnit.Get());
+        LinkManager::Instance()->UpdateLinks();
+    }
+    void GiveOwnRule(const LinkedProjectileRule& rule, float tag = 0) {
+        Bindings().SetDirectProviders(gun.Get(), Bindings().Session().Ensure(&gun->Object()), {.first = rule, .count = 1});
+        Bindings().SetDirectTagMagnitude(&gun->Object(), tag);
+    }
+
+    Carried Shot() {
+        BulletInfo info{.speed = 250, .damage = kDamage, .CriHitRate = 100, .CriHitDamage = 2};
+        BulletRuntimeSpawnCapture shot;
+        BulletRuntimeSpawnCaptureBuilder::TryBuild(&info, gun.Get(), nullptr, nullptr, true, shot);
+        Carried carried;
+        if (shot.HitEffectSpecs)
+            for (const GameplayEffectSpec& spec : shot.HitEffectSpecs->Specs())
+                carried.push_back(DescribeStatus(spec, Services().StatusRuntime()->Definitions()));
+        for (const ProjectileHitRuleSpec& r : shot.HitRules)
+            carried.push_back(Rule(r.Type, {r.Magnitude, r.Value, r.Requirement, r.Count, r.Duration, r.TickInterval, r.SecondaryMagnitude}, r.SourceTower == gun));
+        for (const BulletEffectPtr& effect : shot.RuntimeEffects) carried.push_back(DescribeEffect(*effect));
+        if (shot.RootScale.x != 1) carried.push_back(Format("size {0:0.###}", shot.RootScale.x));
+        if (info.strenth != 0) carried.push_back(Format("impulse {0}", info.strenth));
+        if (info.isChaseTarget) carried.push_back("chases");
+        DescribeExplosions(info, carried);
+        return carried;
+    }
+
+    Ref<TowerBase> gun;
+
+private:
+    void DescribeExplosions(const BulletInfo& info, Carried& carried) {
+        ProjectileRuntimeService& shots = *Services().ProjectileRuntime();
+        float radius = 0, radiusShare = 0, damageShare = 0, critical = 1;
+        shots.AccumulateExplosionRadiusBonuses(gun.Get(), &info, radius, radiusShare);
+        shots.AccumulateExplosionDamageBonuses(gun.Get(), damageShare);
+        const std::int32_t damage = shots.ResolveExplosionFlatDamage(gun.Get());
+        if (radius + radiusShare + damageShare != 0 || damage != 0)
+            carried.push_back(Format("explosions: radius +{0} +{1:0.##}%, damage +{2} +{3:0.##}%", radius, radiusShare * 100, damage, damageShare * 100));
+        if (shots.TryRollExplosionCritical(gun.Get(), &info, critical))
+            carried.push_back(Format("critical explosions, times {0}", critical));
+    }
+};
+
+TEST_F(LinkedShots, EachRuleOfAGeneIsOnTheShotUntilTheGeneIsLifted) {
+    GeneBase& gene = PutGene(*this, "P_Spring", kBeside);
+    WeightManager::SetFixedWeight(&gene.Object(), kGeneWeight);
+    gene.UnitState()->SetIcePiercerFrozenDamageBonusPercent(9);
+    SeedManager& seeds = *SeedManager::Instance();
+    for (const float x : {-2.0f, -1.0f, 1.0f, 2.0f, 3.0f}) seeds.ActivateSeed(seeds.PlaceSeed({x, 3, 0}), 1, 1, {}, false, 1);
+    ASSERT_GE(seeds.FruitCount(), 5);
+
+    for (const auto& [kind, shot] : LinkedRows()) {
+        SCOPED_TRACE(Format("kind {0}", static_cast<int>(kind)));
+        Provide(gene, RuleOf(kind));
+        SetDown(gene);
+        EXPECT_EQ(Shot(), shot);
+        Lift(gene);
+        EXPECT_EQ(Shot(), Carried());
+    }
+}
+
+TEST_F(LinkedShots, EachRuleOfATowerIsOnItsShotAndGrowsWithItsTagEffect) {
+    SpikeHostCommands::Apply(&gun->Object(), 2);
+    for (const auto& [kind, plain, tagged] : OwnRows()) {
+        SCOPED_TRACE(Format("kind {0}", static_cast<int>(kind)));
+        GiveOwnRule(RuleOf(kind));
+        EXPECT_EQ(Shot(), plain);
+        GiveOwnRule(RuleOf(kind), kTag);
+        EXPECT_EQ(Shot(), tagged.empty() ? plain : tagged);
+        Bindings().ClearDirectProviders(&gun->Object());
+        EXPECT_EQ(Shot(), Carried());
+    }
+    GiveOwnRule(RuleOf(Kind::SlowDownFog));
+    EXPECT_EQ(Shot().size(), 1u);
+    GiveOwnRule(RuleOf(Kind::SlowDownFog), kTag);
+    EXPECT_EQ(Shot(), Carried());
+    GiveOwnRule({.kind = Kind::LifeSteal, .magnitude = 30}, kTag);
+    EXPECT_EQ(Shot(), Carried{Rule(Hit::LifeSteal, {.magnitude = 100})});
+    // A step of no armor counts as a step of 1.
+    GiveOwnRule({.kind = Kind::LavaPoolBySourceArmor, .auxiliaryValue = 1});
+    EXPECT_EQ(Shot(), Carried{Rule(Hit::LavaPoolOnFirstHit, {.value = kArmor})});
+}
+
+TEST_F(LinkedShots, TwoGenesTurnManaIntoLifeStealAndBounces) {
+    GeneBase& whip = Gene({.id = "P_BloodWhip", .values = "4,1"});
+    GeneBase& paddle = Gene({.id = "P_SagePaddle", .values = "1,6,1,3"}, kAbove);
+    Fight();
+    EXPECT_EQ(Shot(), Carried{"1 bounces"});
+    Services().ManaResources()->AddMana(&gun->Object(), 12);
+    Step();
+    EXPECT_EQ(Shot(), (Carried{Rule(Hit::LifeSteal, {.magnitude = 15, .value = 3}), "1 bounces", "2 bounces"}));
+    Lift(whip);
+    Lift(paddle);
+    EXPECT_EQ(Shot(), Carried());
+}
+
+TEST(LinkedShotRows, CoverEveryKind) {
+    std::set<Kind> covered{Kind::ManaGeneLifeSteal, Kind::ManaGeneBounce};
+    for (const LinkedRow& row : LinkedRows()) covered.insert(row.kind);
+    for (const OwnRow& row : OwnRows()) covered.insert(row.kind);
+    for (int kind = 0; kind <= static_cast<int>(Kind::PercentDamageOnFrozenByPenetration); ++kind)
+        EXPECT_TRUE(covered.contains(static_cast<Kind>(kind))) << kind;
+}
+
+TEST_F(LinkedShots, ChancesOfNoughtNeverComeTrue) {
+    GeneBase& gene = PutGene(*this, "P_Spring", kBeside);
+    for (const Kind kind : {Kind::FrozenByProjectileChance, Kind::ToxicAcidPool, Kind::LavaPool, Kind::FrozenBySourceArmor}) {
+        LinkedProjectileRule rule = RuleOf(kind);
+        rule.magnitude = 0;
+        Provide(gene, rule);
+        SetDown(gene);
+        for (int shot = 0; shot < 200; ++shot) ASSERT_EQ(Shot(), Carried()) << static_cast<int>(kind);
+    }
+}
+
+TEST_F(LinkedShots, TwoGenesMergeAndALinkCountsAsOftenAsItApplies) {
+    GeneBase &first = PutGene(*this, "P_Spring", kBeside), &second = PutGene(*this, "P_Spring", kAbove);
+    Provide(first, {.kind = Kind::Poison, .duration = 4, .value = 2});
+    Provide(second, {.kind = Kind::Poison, .duration = 3, .value = 5, .applyOncePerSource = true});
+    SetDown(first);
+    EXPECT_EQ(Shot(), Carried{"poison 7 for 4"});
+    for (GeneBase* gene : {&first, &second})
+        Bindings().ApplySource(&gun->Object(), Bindings().Session().Ensure(&gun->Object()), gene->Object().InstanceId(), 3);
+    EXPECT_EQ(Shot(), Carried{"poison 11 for 4"});
+    Remove(first);
+    EXPECT_EQ(Shot(), Carried{"poison 5 for 3"});
+}
+
+TEST_F(LinkedShots, ABalloonGunDoublesItsAttackWithEachStepOfSize) {
+    const float plain = Stat(*gun);
+    GeneBase& gene = PutGene(*this, "P_Spring", kBeside);
+    GiveOwnRule({.kind = Kind::BalloonSizeExplosion, .duration = 25, .tickInterval = 2});
+    Provide(gene, {.kind = Kind::UniformScalePercent, .magnitude = 60});
+    SetDown(gene);
+    EXPECT_EQ(Stat(*gun), plain * 4);
+    Lift(gene);
+    EXPECT_EQ(Stat(*gun), plain);
+}
+
+TEST_F(LinkedShots, AGunBesidePoisonPowderPoisonsUntilThePowderIsGone) {
+    GeneBase& powder = PutGene(*this, "P_PoisonPowder", kBeside);
+    Fight();
+    EnemyBase& first = DummyNear(*gun);
+    EXPECT_TRUE(RunUntil([&] { return CombatRuntimeUtility::GetPoisonStack(&first) > 0; }, 3));
+    Remove(powder);
+    Run(0.5);
+    HitEnemy(first, kDummyHealth);
+    Step(10);
+    const EnemyBase& second = DummyNear(*gun);
+    ASSERT_TRUE(RunUntil([&] { return HealthLost(second) > 0; }, 3));
+    Step(2);
+    EXPECT_EQ(CombatRuntimeUtility::GetPoisonStack(&second), 0);
+}
+
+TEST(LinkedProjectileMerging, GoesByTheKind) {
+    using enum LinkedProjectileRuleKind;
+    // For magnitude, duration, value, auxiliary value, requirement, count, tick interval and auxiliary magnitude:
+    // '+' is the sum, '>' the larger, '<' the smaller, '.' the first. Empty rows stay two entries.
+    const struct {
+        std::vector<Kind> kinds;
+        std::string_view joins;
+    } rows[] = {
+        {{Poison, SlowDown, Wound}, ".>+....."},
+        {{FrozenByProjectileChance, FrozenOnSlowDown, PercentDamageOnFrozen, RoundCriticalDamageGrowth}, "+>......"},
+        {{ConditionalPoisonAfterWound}, "..++...."},
+        {{HealSourceOnCritical}, "..>....."},
+        {{PoisonFogOnFirstHit, BoundaryBounce, AttractRadiusByWeight}, ">.+....."},
+        {{UniformScalePercent, ImpulseStrength, LavaPool, FrozenBySourceArmor, SheepTransform}, "+......."},
+        {{SlowDownFog}, ">>+....."},
+        {{ToxicAcidPool}, ">>>>.+<>"},
+        {{AttractImpulseOnFirstHit}, ">......+"},
+        {{ExplosionPercentModifiers}, "+......+"},
+        {{FissionSplitOnFirstHit, GildedEmber, AuricToxicFluid, ManablightPoison, ManafireExplosion}, ".....+.."},
+        {{FrozenDamageByWeight, PoisonDamageByWeight, BounceDamageByWeight}, "+<..<..+"},
+        {{BounceDamage}, "+...<..."},
+        {{BouncePoison}, "..+....."},
+        {{BounceOnFrozenHit}, ">.>.++.."},
+        {{BloodIcePillar}, "+>+....+"},
+        {{SanguineMistExplosion}, ">.>.<..>"},
+        {{TargetChasing, ColdVenom, PoisonBySourceArmor, ExplosionCritical}, "........"},
+        {{PercentDamageOnPoison, ArmorSourceOnCritical, LifeSteal, ExplosiveGunpowderExplosion, BurstfrostExplosion,
+          ExplosionAndWound, ExplosionRadiusPerSpeed, VoidMatterExplosionOnFirstHit, PyroExplosionOnFirstHit,
+          PlaceSeedOnFirstHit, PoisonStacksByWeight, ExplosionDamageByFruitCount, ExplosionFlatDamageByWeight,
+          ImpulseByProviderWeight, ManaGeneLifeSteal, ManaGeneBounce, IcePiercerGrowth}, ""}};
+    const auto merge = [](Kind kind, std::int32_t first, std::int32_t second) {
+        std::vector<LinkedProjectileContribution> merged;
+        for (const std::int32_t whole : {first, second}) {
+            const auto real = static_cast<float>(whole);
+            LinkedProjectileMergeRules::AddOrMerge(merged, LinkedProjectileContribution::From({kind, real, real, whole, whole, whole, whole, real, real}, nullptr));
+        }
+        return merged;
+    };
+    for (const auto& [kinds, joins] : rows)
+        for (const Kind kind : kinds)
+            for (const auto& [first, second] : {std::pair(2, 5), std::pair(5, 2)}) {
+                SCOPED_TRACE(static_cast<int>(kind));
+                const auto merged = merge(kind, first, second);
+                ASSERT_EQ(merged.size(), joins.empty() ? 2u : 1u);
+                const LinkedProjectileContribution& c = merged[0];
+                const int got[] = {static_cast<int>(c.Magnitude), static_cast<int>(c.Duration), c.Value, c.AuxiliaryValue, c.Requirement, c.Count, static_cast<int>(c.TickInterval), static_cast<int>(c.AuxiliaryMagnitude)};
+                for (std::size_t i = 0; i < joins.size(); ++i)
+                    EXPECT_EQ(got[i], joins[i] == '+' ? 7 : joins[i] == '>' ? 5 : joins[i] == '<' ? 2 : first) << i;
+            }
+    EXPECT_EQ(merge(SheepTransform, 60, 70)[0].Magnitude, 100);
+    EXPECT_EQ(merge(DamageOnSheep, 2, 3)[0].Magnitude, 4);
+    EXPECT_EQ(merge(PercentDamageOnPoison, 2, 2)[0].Magnitude, 4);
+}
+
+}  // namespace
+}  // namespace game
