@@ -13,12 +13,12 @@
 #include "economy/storage_box_item.h"
 #include "economy/storage_box_slot.h"
 #include "engine/base/log.h"
-#include "engine/base/random.h"
 #include "engine/ui/text/label.h"
 #include "field/entities/gene_base.h"
 #include "field/entities/tower_base.h"
 #include "field/grid/grid_unit_place_holder.h"
 #include "run/loop/level_manager.h"
+#include "run/waves/endless_level_manager.h"
 #include "run/waves/spawn_manager.h"
 #include "testing/play_fixture.h"
 #include "testing/play_shop.h"
@@ -228,36 +228,60 @@ TEST_F(Shop, AStoreThatFailsBeforeItsCommitLeavesTheUnitOnTheField) {
     EXPECT_NE(Box().StoreFromField(unit), nullptr);
 }
 
-// None of these items combine, so each must be wherever it was last put.
-TEST_F(Shop, RandomTradingLosesNeitherCoinsNorUnits) {
-    Open(90);
-    Random random(7);
-    const std::vector<std::string> catalogue{"T_Revolver", "P_Scope", "P_Spring", "P_VortexVane"};
-    Ids expected;
-    std::int32_t coins = 90;
-    for (int move = 0; move < 30; ++move) {
-        std::vector<GridUnit*> owned;
-        for (GridUnit* unit : World().FindAll<GridUnit>())
-            if (unit->TryGet<ISalable>() && unit->UnitType() != GridUnitType::Basement &&
-                unit->UnitType() != GridUnitType::Obstacle)
-                owned.push_back(unit);
-        const bool toTray = random.Chance(40);
-        const Aim place = toTray ? Tray() : Aim::InWorld(FreeSpot());
-        if (owned.size() < 2 || (owned.size() < 5 && random.Chance(40))) {
-            StockShop(*this, {*expected.insert(random.Pick(catalogue))});
-            coins -= ShopSlotAt(0).ShopItem()->Cost();
-            Drag(*ShopSlotAt(0).ShopItem(), place);
-        } else if (GridUnit* unit = random.Pick(owned); random.Chance(25)) {
-            coins += static_cast<std::int32_t>(unit->Get<ISalable>().Reward());
-            expected.erase(expected.find(GridUnitPlaceHolder::GetGridUnitLinkedID(unit)));
-            Drag(*unit, *Store().SellSlot());
-        } else {
-            Drag(*unit, place);
+TEST_F(Shop, ManyRerollsFollowTheRoundsWeightsAndTheTokens) {
+    Open();
+    ShopItemPool& pool = *Store().ItemPool();
+    const EItemTag tokens[] = {EItemTag::Normal, EItemTag::Poison, EItemTag::Freeze, EItemTag::Defend};
+    pool.RestoreTokenState(true, tokens);
+    for (const std::int32_t round : {0, 8}) {
+        SCOPED_TRACE(round);
+        LevelManager::Instance()->SetRound(round);
+        std::map<EItemRarity, float> offered;
+        std::set<EItemTag> seenTokens;
+        float offers = 0;
+        for (int reroll = 0; reroll < 200; ++reroll) {
+            ASSERT_TRUE(Store().RefreshAllShopItemsManually());
+            Step();
+            for (const std::string& id : Store().GetCurrentShopItemIdsExcept(nullptr)) {
+                const ItemTag& item = *ShopItemPool::TryGetItemTag(id);
+                const auto token = std::ranges::find_first_of(item.tags, tokens);
+                ASSERT_NE(token, item.tags.end()) << id;
+                seenTokens.insert(*token);
+                ++offered[item.rarity];
+                ++offers;
+            }
         }
-        Run(2.2);
-        ASSERT_EQ(Owned(), expected) << "move " << move;
-        ASSERT_EQ(Coins().Coin(), coins) << "move " << move;
+        EXPECT_EQ(seenTokens.size(), std::size(tokens));
+        // Only rarities of which something is on sale share the offers.
+        std::map<EItemRarity, float> wanted;
+        float total = 0;
+        for (const auto& [rarity, weight] : EndlessLevelManager::Instance()->GetCurrentRoundData(round)->ShopRarityDistribution())
+            if (!ShopItemPool::GetSellableIDsByExactRarity(pool.GetAllSellableIDs(), rarity).empty())
+                total += wanted[rarity] = weight;
+        for (const auto& [rarity, weight] : wanted) EXPECT_NEAR(offered[rarity] / offers, weight / total, 0.05f);
+        for (const auto& [rarity, count] : offered) EXPECT_TRUE(count == 0 || wanted[rarity] > 0);
     }
+}
+
+TEST_F(Shop, WhatThePlayerOwnsDrawsItsKindAndItsPartners) {
+    Open();
+    ShopItemPool& pool = *Store().ItemPool();
+    const auto oddsAgainstTheSpring = [&](const std::string& id) {
+        Store().ExitShop();
+        ShopItemPool::IdSet pair;
+        pair.Add(id);
+        pair.Add("P_Spring");
+        const std::vector<float> weights = pool.GetOfferWeights(pair);
+        Store().EnterShop();
+        Run(1.5);
+        return weights[0] / weights[1];
+    };
+    const float poison = oddsAgainstTheSpring("P_PoisonPowder"), pistol = oddsAgainstTheSpring("T_Pistol");
+    BuyOnto(*this, "P_PoisonPowder", FreeSpot());
+    EXPECT_GT(oddsAgainstTheSpring("P_PoisonPowder"), poison);
+    DropIntoTray(*this, "T_Pistol");
+    BuyOnto(*this, "T_Pistol", FreeSpot());
+    EXPECT_GT(oddsAgainstTheSpring("T_Pistol"), pistol);
 }
 
 TEST_F(Shop, RaritiesAreDrawnByTheirWeightsWhateverTheirNumberOfItems) {

@@ -329,7 +329,7 @@ TEST_F(LinkedShots, TwoGenesTurnManaIntoLifeStealAndBounces) {
     GeneBase& paddle = Gene({.id = "P_SagePaddle", .values = "1,6,1,3"}, kAbove);
     Fight();
     EXPECT_EQ(Shot(), Carried{"1 bounces"});
-    Services().ManaResources()->AddMana(&gun->Object(), 12);
+    for (GeneBase* gene : {&whip, &paddle}) Services().ManaResources()->AddMana(&gene->Object(), 12);
     Step();
     EXPECT_EQ(Shot(), (Carried{Rule(Hit::LifeSteal, {.magnitude = 15, .value = 3}), "1 bounces", "2 bounces"}));
     Lift(whip);
