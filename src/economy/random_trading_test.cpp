@@ -35,9 +35,10 @@ namespace {
 
 // Guns that combine, genes of every kind of link effect, and coatings.
 const std::vector<std::string> kCatalogue{
-    "T_Pistol", "T_Pistol", "T_Pistol", "T_AK47", "T_SapphireWall", "P_Spring", "P_Scope", "P_PoisonPowder",
-    "P_Connector1", "P_Connector1", "P_IronThorn", "P_ReinforcedBeam", "P_ElectronicScale", "P_DiamondCoating",
-    "P_AlloyCoating", "P_GildedCoating", "P_ChromaCoating"};
+    "T_Pistol",        "T_Pistol",         "T_Pistol",          "T_AK47",           "T_SapphireWall",
+    "P_Spring",        "P_Scope",          "P_PoisonPowder",    "P_Connector1",     "P_Connector1",
+    "P_IronThorn",     "P_ReinforcedBeam", "P_ElectronicScale", "P_DiamondCoating", "P_AlloyCoating",
+    "P_GildedCoating", "P_ChromaCoating"};
 
 // One of the player's units, on the field or in the tray.
 struct Owned {
@@ -60,16 +61,22 @@ std::vector<FieldItem*> FieldUnits() {
 Stock TakeStock() {
     Stock stock;
     const auto add = [&](const Component& unit, const UnitState& state, const std::string& id) {
-        Owned owned{id, state.GetAttachmentContentId(UnitAttachmentSlot::Coating), static_cast<std::int32_t>(unit.Get<ISalable>().Reward()), {}, unit.TryGet<GridUnit>()};
+        Owned owned{id,
+                    state.GetAttachmentContentId(UnitAttachmentSlot::Coating),
+                    static_cast<std::int32_t>(unit.Get<ISalable>().Reward()),
+                    {},
+                    unit.TryGet<GridUnit>()};
         if (const auto& lineage = state.Metadata().Lineage())
             owned.parents.assign(lineage->Parents().begin(), lineage->Parents().end());
         EXPECT_TRUE(stock.emplace(state.Id(), owned).second) << id << " is there twice";
     };
     for (const FieldItem* unit : FieldUnits()) {
         add(*unit, *unit->UnitState(), unit->ContentId());
-        EXPECT_EQ(unit->Coatings()->GetExistingCoatingID(&unit->Object()), stock[unit->UnitState()->Id()].coating);
+        EXPECT_EQ(unit->Coatings()->GetExistingCoatingID(&unit->Object()),
+                  stock[unit->UnitState()->Id()].coating);
     }
-    for (const StorageBoxItem* item : StorageBoxController::Instance()->Items()) add(*item, *item->UnitState(), item->ID());
+    for (const StorageBoxItem* item : StorageBoxController::Instance()->Items())
+        add(*item, *item->UnitState(), item->ID());
     return stock;
 }
 
@@ -78,11 +85,15 @@ std::map<std::string, std::string> DescribeBoard() {
     std::map<std::string, std::string> board;
     for (FieldItem* unit : FieldUnits()) {
         const SceneObject* object = &unit->Object();
-        std::string text = Format("{0}: {1} links, {2} shot rules, weight {3:0.##}, {4} tags", unit->ContentId(), unit->links.Count(),
-                                  unit->Services()->LinkedProjectiles()->ProvidersOf(object).size(), WeightManager::GetWeight(object), unit->Tags().size());
-        if (std::int32_t stacks = 0, damage = 0; SpikeHostQuery::TryGetState(object, stacks, damage) && stacks > 0)
+        std::string text =
+            Format("{0}: {1} links, {2} shot rules, weight {3:0.##}, {4} tags", unit->ContentId(),
+                   unit->links.Count(), unit->Services()->LinkedProjectiles()->ProvidersOf(object).size(),
+                   WeightManager::GetWeight(object), unit->Tags().size());
+        if (std::int32_t stacks = 0, damage = 0;
+            SpikeHostQuery::TryGetState(object, stacks, damage) && stacks > 0)
             text += Format(", {0} spikes", stacks);
-        for (auto property = EUnitProperty::Hp; property <= EUnitProperty::MoveSpeed; property = static_cast<EUnitProperty>(static_cast<int>(property) + 1))
+        for (auto property = EUnitProperty::Hp; property <= EUnitProperty::MoveSpeed;
+             property = static_cast<EUnitProperty>(static_cast<int>(property) + 1))
             if (property != EUnitProperty::Hp && unit->UnitState()->Definition().SupportsProperty(property))
                 text += Format(", {0:0.##}", unit->ReadPropertyValue(property));
         const Vector2Int cell = CellsHeldBy(*unit->gridUnit).at(0);
@@ -102,10 +113,14 @@ public:
         if (site == Site::Coins) listening_ = CoinManager::OnUpdateCoin.Subscribe(fail);
         if (site == Site::Weight) listening_ = WeightManager::OnWeightChanged.Subscribe(fail);
         if (site == Site::Stored) listening_ = StorageBoxController::OnUnitStored.Subscribe(fail);
-        if (site == Site::Coating) listening_ = DragonUnit().Get<TowerBase>().Coatings()->OnCoatingChanged.Subscribe(fail);
-        if (site == Site::Combination) EventsManager::AddEventListening<EventType::T0_OnCombination>(this, &PlantedFailure::Hear);
+        if (site == Site::Coating)
+            listening_ = DragonUnit().Get<TowerBase>().Coatings()->OnCoatingChanged.Subscribe(fail);
+        if (site == Site::Combination)
+            EventsManager::AddEventListening<EventType::T0_OnCombination>(this, &PlantedFailure::Hear);
     }
-    ~PlantedFailure() { EventsManager::RemoveEvent<EventType::T0_OnCombination>(this, &PlantedFailure::Hear); }
+    ~PlantedFailure() {
+        EventsManager::RemoveEvent<EventType::T0_OnCombination>(this, &PlantedFailure::Hear);
+    }
     bool HasFailed() const { return turnsLeft_ <= 0; }
 
 private:
@@ -138,20 +153,23 @@ protected:
         const bool buys = units.size() < 4 || (units.size() < 11 && random.Chance(55));
         const Aim from = buys ? Aim(*offer) : Aim(*random.Pick(units));
         const bool sells = !buys && random.Chance(units.size() > 9 ? 45 : 12);
-        const Aim to = sells ? Aim(*ShopController::Instance()->SellSlot()) : ChoosePlace(random, before, buys ? offeredId : "");
+        const Aim to = sells ? Aim(*ShopController::Instance()->SellSlot())
+                             : ChoosePlace(random, before, buys ? offeredId : "");
         const bool hasFailed = DropWithFailure(random, from, to);
 
         const bool wasBought = !offer;
         if (wasBought)
             before[offeredUnit] = {.id = offeredId};
         else
-            EXPECT_LT(Distance(offer->Transform().Position().XY(), shelf.XY()), 0.1f) << "the offer has left its slot";
+            EXPECT_LT(Distance(offer->Transform().Position().XY(), shelf.XY()), 0.1f)
+                << "the offer has left its slot";
         const std::int32_t earned = AccountFor(before, TakeStock(), sells);
         Coins().CreditPickupsInFlight();
         EXPECT_EQ(Coins().Coin(), kPurse - (wasBought ? price : 0) + earned);
         EXPECT_EQ(DescribeBoardFaults(), "");
         for (const Ref<GridTile>& tile : Board().gridTiles)
-            EXPECT_TRUE(!tile->gridUnit || tile->gridUnit->TryGet<EntityWithData>()) << "a tile holds what is no unit";
+            EXPECT_TRUE(!tile->gridUnit || tile->gridUnit->TryGet<EntityWithData>())
+                << "a tile holds what is no unit";
         EXPECT_FALSE(StorageBoxController::Instance()->HasPendingUnitTransitions());
         if (wasBought) happened.insert("bought");
         if (hasFailed) happened.insert(buys && !wasBought ? "purchase undone" : "failed");
@@ -173,13 +191,15 @@ protected:
                 corner = {std::min(corner.x, cell.x), std::min(corner.y, cell.y)};
                 Board().GetTileByGridPos(cell)->ResetGridUnit();
             }
-            plan.push_back({unit->ContentId(), unit->Coatings()->GetExistingCoatingID(&unit->Object()), corner, unit->gridUnit->GetRotationTimes()});
+            plan.push_back({unit->ContentId(), unit->Coatings()->GetExistingCoatingID(&unit->Object()),
+                            corner, unit->gridUnit->GetRotationTimes()});
             unit->gridUnit->Destroy();
         }
         Step(2);
         for (const Placed& placed : plan) {
             GridUnit& unit = PutUnit(*this, placed.id, placed.corner, placed.turns);
-            if (!placed.coating.empty()) unit.Get<FieldItem>().Coatings()->ApplyCoating(&unit, placed.coating, false);
+            if (!placed.coating.empty())
+                unit.Get<FieldItem>().Coatings()->ApplyCoating(&unit, placed.coating, false);
         }
         Step(3);
         EXPECT_EQ(played, DescribeBoard());
@@ -202,7 +222,9 @@ private:
         BeginDrag(from);
         DragTo(to);
         Site site = Site::None;
-        if (random.Chance(60)) site = random.Chance(50) ? Site::LinkUpdate : static_cast<Site>(random.Below(static_cast<int>(Site::Count)));
+        if (random.Chance(60))
+            site = random.Chance(50) ? Site::LinkUpdate
+                                     : static_cast<Site>(random.Below(static_cast<int>(Site::Count)));
         const int turn = site == Site::LinkUpdate && random.Chance(50) ? 2 + random.Below(4) : 1;
         const LogCapture log;
         bool hasFailed = false;
@@ -215,7 +237,8 @@ private:
         for (const LogEntry& entry : log.Entries())
             if (entry.type == LogType::Error || entry.type == LogType::Exception)
                 EXPECT_TRUE(hasFailed) << entry.message;
-        // A move that can't be undone stops the game, to keep the checkpoint. The books must be right even so.
+        // A move that can't be undone stops the game, to keep the checkpoint. The books must be right even
+        // so.
         if (World().Clock().TimeScale() == 0) TimeManager::Instance()->ResumeGame();
         // A product for which there was no room stays in the hand.
         if (GridUnitPlaceHolder::Instance()->HasSelectedUnit()) Click(Tray());
@@ -235,15 +258,18 @@ private:
             }
             EXPECT_EQ(owned.id, known.mapped().id);
             if (owned.coating != known.mapped().coating) newCoatings.push_back(owned.coating);
-            if (known.mapped().unit != owned.unit && owned.unit->TryGet<StorageBoxItem>()) happened.insert("stored");
+            if (known.mapped().unit != owned.unit && owned.unit->TryGet<StorageBoxItem>())
+                happened.insert("stored");
         }
         for (const Owned* product : products) {
             EXPECT_EQ(product->parents.size(), 2u) << product->id << " has come from nowhere";
-            for (const UnitId& parent : product->parents) EXPECT_EQ(before.erase(parent), 1u) << product->id << " has left an ingredient";
+            for (const UnitId& parent : product->parents)
+                EXPECT_EQ(before.erase(parent), 1u) << product->id << " has left an ingredient";
             happened.insert("combined");
         }
         for (const std::string& coating : newCoatings) {
-            EXPECT_EQ(std::erase_if(before, [&](const auto& gone) { return gone.second.id == coating; }), 1u) << "'" << coating << "' was not used up";
+            EXPECT_EQ(std::erase_if(before, [&](const auto& gone) { return gone.second.id == coating; }), 1u)
+                << "'" << coating << "' was not used up";
             happened.insert("coated");
         }
         if (before.empty()) return 0;
@@ -265,7 +291,8 @@ TEST_F(RandomTrading, WithFailuresInTheMiddleKeepsCoinsUnitsAndNumbersRight) {
             if (move % 6 == 0 && !HasFailure()) ExpectEqualToANewBoard();
         }
     }
-    EXPECT_EQ(happened, (std::set<std::string>{"bought", "coated", "combined", "failed", "purchase undone", "sold", "stored"}));
+    EXPECT_EQ(happened, (std::set<std::string>{"bought", "coated", "combined", "failed", "purchase undone",
+                                               "sold", "stored"}));
 }
 
 }  // namespace

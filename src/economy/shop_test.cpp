@@ -255,10 +255,12 @@ TEST_F(Shop, ManyRerollsFollowTheRoundsWeightsAndTheTokens) {
         // Only rarities of which something is on sale share the offers.
         std::map<EItemRarity, float> wanted;
         float total = 0;
-        for (const auto& [rarity, weight] : EndlessLevelManager::Instance()->GetCurrentRoundData(round)->ShopRarityDistribution())
+        for (const auto& [rarity, weight] :
+             EndlessLevelManager::Instance()->GetCurrentRoundData(round)->ShopRarityDistribution())
             if (!ShopItemPool::GetSellableIDsByExactRarity(pool.GetAllSellableIDs(), rarity).empty())
                 total += wanted[rarity] = weight;
-        for (const auto& [rarity, weight] : wanted) EXPECT_NEAR(offered[rarity] / offers, weight / total, 0.05f);
+        for (const auto& [rarity, weight] : wanted)
+            EXPECT_NEAR(offered[rarity] / offers, weight / total, 0.05f);
         for (const auto& [rarity, count] : offered) EXPECT_TRUE(count == 0 || wanted[rarity] > 0);
     }
 }

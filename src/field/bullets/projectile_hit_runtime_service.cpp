@@ -18,9 +18,9 @@
 #include "field/enemies/enemy_base.h"
 #include "field/entities/tower_attack_solver_bullet.h"
 #include "field/entities/tower_base.h"
-#include "mechanics/links/linked_projectile_runtime_state.h"
 #include "mechanics/genes/dynamic_gene_runtime_service.h"
 #include "mechanics/links/linked_projectile_registry.h"
+#include "mechanics/links/linked_projectile_runtime_state.h"
 #include "mechanics/weight/weight_manager.h"
 #include "skills/catalogue/skill_rocket_model.h"
 
@@ -40,8 +40,10 @@ constexpr std::string_view kSlowDownFog = LinkedTemplates::LinkedSlowDownFogPref
 constexpr std::string_view kWoundExplosion = LinkedTemplates::LinkedWoundExplosionPrefab;
 
 std::string_view LinkedExplosionPath(RuleType type) {
-    if (type == RuleType::VoidMatterExplosionOnFirstHit) return LinkedTemplates::LinkedVoidMatterExplosionPrefab;
-    return type == RuleType::BurstfrostExplosionOnFirstHit ? LinkedTemplates::LinkedInvisibleExplosionPrefab : kExplosion;
+    if (type == RuleType::VoidMatterExplosionOnFirstHit)
+        return LinkedTemplates::LinkedVoidMatterExplosionPrefab;
+    return type == RuleType::BurstfrostExplosionOnFirstHit ? LinkedTemplates::LinkedInvisibleExplosionPrefab
+                                                           : kExplosion;
 }
 
 // Toward the tower's first locked target, else toward what was hit, else as the tower faces.
@@ -147,8 +149,8 @@ void ProjectileHitRuntimeService::SpawnLinkedPoisonFogArea(BulletRuntime& bullet
     if (rule.ProjectileStatuses)
         rule.ProjectileStatuses->TryAppendProjectilePoison(fog.extraHitEffectSpecs, tower, nullptr,
                                                            rule.Value);
-    SpawnArea({LinkedTemplates::LinkedPoisonFogPrefab, "未找到链接毒雾子弹资源", "链接毒雾未能执行！"}, bullet,
-              world, fog);
+    SpawnArea({LinkedTemplates::LinkedPoisonFogPrefab, "未找到链接毒雾子弹资源", "链接毒雾未能执行！"},
+              bullet, world, fog);
 }
 
 void ProjectileHitRuntimeService::SpawnLinkedSlowDownFogArea(BulletRuntime& bullet,

@@ -93,8 +93,8 @@ void ProjectileHitRuntimeService::TriggerDirectTowerContagion(BulletRuntime& bul
                                                               const Rule& rule) {
     const bool isGore = rule.Count != 0;
     EnemyBase* enemy = hit.TargetObject ? hit.TargetObject->TryGetAbove<EnemyBase>() : nullptr;
-    SceneObject* fog =
-        LoadTemplate(isGore ? LinkedTemplates::LinkedGoreContagionFogPrefab : LinkedTemplates::LinkedPoisonFogPrefab);
+    SceneObject* fog = LoadTemplate(isGore ? LinkedTemplates::LinkedGoreContagionFogPrefab
+                                           : LinkedTemplates::LinkedPoisonFogPrefab);
     if (!enemy || !fog) return;
     PoisonRuntimeService& poisons = *services_.PoisonRuntime();
     const std::int32_t most = std::max(0, rule.Value);

@@ -155,6 +155,9 @@ private:
     void HandleCombine();
     void HandlePlaceSuccess();
     void HandlePlaceObstacleCleaner();
+    void ResolveDrop();
+    // After a failure in the middle of a drop: the held unit, if it is still there, gets a place again.
+    void RecoverHeldUnit(Vector2 position, int turns);
     void HandleReject();
     void HandlePlaceFailed();
     void RestoreFailedPlacement(Vector2 position, int steps);

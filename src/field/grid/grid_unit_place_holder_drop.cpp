@@ -70,6 +70,43 @@ void GridUnitPlaceHolder::OnPlace(GridUnit* unit) {
     if (!isSelected || !unit || selectedUnit != unit) return;
     // The release comes before this frame's following: the drop belongs where the pointer is now.
     simulateMouse->Transform().SetPosition(modifiedMousePos());
+    const Vector2 position = unit->GetPosition();
+    const int turns = unit->GetRotationTimes();
+    try {
+        ResolveDrop();
+    } catch (...) {
+        try {
+            RecoverHeldUnit(position, turns);
+        } catch (...) {
+            GameLog::LogException(std::current_exception());
+        }
+        throw;
+    }
+}
+
+void GridUnitPlaceHolder::RecoverHeldUnit(Vector2 position, int turns) {
+    const Ref<GridUnit> unit = isSelected ? nullptr : selectedUnit;
+    ClearTargets();
+    ForgetHeldUnit();
+    if (unit && unit->Object().IsActive()) {
+        Ref(GridUnitManager::Instance())->UnregisterUnitFromGridTile(unit.Get());
+        StorageBoxController& box = *Ref(StorageBoxController::Instance());
+        const auto isFree = [](const Ref<GridTile>& tile) { return !tile->gridUnit; };
+        if (unit->TryGet<StorageBoxItem>()) {
+            box.SetStorageBoxOnSpawnPoint(unit.Get());
+        } else if (std::ranges::all_of(startTiles, isFree)) {
+            TurnTo(*unit->CellsGroup(), turns);
+            unit->SetPosition(position);
+            for (const Ref<GridTile>& tile : startTiles) tile->SetGridUnit(unit.Get());
+        } else {
+            // Another unit has been pushed into its old place.
+            box.StoreFromField(unit.Get());
+        }
+    }
+    UpdateLinks();
+}
+
+void GridUnitPlaceHolder::ResolveDrop() {
     if (TryHandleSurvivorEquip() || TryHandleStorageBoxCombination()) return;
 
     ResetSelectState();
@@ -183,14 +220,8 @@ void GridUnitPlaceHolder::HandleStore() {
     {
         StorageBoxController& box = *Ref(StorageBoxController::Instance());
         const auto transition = box.BeginUnitTransition();
-        const StorageBoxItem* stored = nullptr;
-        try {
-            stored = box.Store(selectedUnit.Get(), modifiedMousePos());
-        } catch (...) {
-            RestoreFailedPlacement(position, steps);
-            throw;
-        }
-        if (!stored) return RestoreFailedPlacement(position, steps);
+        if (!box.Store(selectedUnit.Get(), modifiedMousePos()))
+            return RestoreFailedPlacement(position, steps);
     }
     Announce(0, true, PlaceResult::Store);
     UpdateLinks();
@@ -239,10 +270,16 @@ void GridUnitPlaceHolder::HandleCombine() {
     if (found == targetTiles.end()) return RestoreFailedPlacement(position, steps);
     const Ref<GridTile> partnerTile = *found;
 
-    for (GridUnit* covered : GetOverlayUnits(*dragCellsGroup))
-        Ref(GridUnitManager::Instance())->UnregisterUnitFromGridTile(covered);
+    GridUnitManager& units = *Ref(GridUnitManager::Instance());
+    const std::vector<GridUnit*> covered = GetOverlayUnits(*dragCellsGroup);
+    for (GridUnit* unit : covered) units.UnregisterUnitFromGridTile(unit);
     OccupyTargetTiles();
-    Announce(ConvertToClockwiseTimes(steps), true, PlaceResult::Placement);
+    try {
+        Announce(ConvertToClockwiseTimes(steps), true, PlaceResult::Placement);
+    } catch (...) {
+        for (GridUnit* unit : covered) units.RegisterUnitToGridTile(unit);
+        throw;
+    }
     ClearTargets();
     ForgetHeldUnit();
     // An offer or a stored item has made way for its unit by now.
@@ -259,14 +296,7 @@ void GridUnitPlaceHolder::HandlePlaceSuccess() {
     const int steps = GetSignedRotateSteps();
     MoveHeldUnitToAnchor();
     ApplyRotationToUnit(selectedUnit.Get(), steps);
-    bool hasRoom = false;
-    try {
-        hasRoom = TryHandlePlaceOverlayProcess();
-    } catch (...) {
-        RestoreFailedPlacement(position, steps);
-        throw;
-    }
-    if (!hasRoom) return RestoreFailedPlacement(position, steps);
+    if (!TryHandlePlaceOverlayProcess()) return RestoreFailedPlacement(position, steps);
 
     const Ref<GridTile> first = targetTiles.front();
     OccupyTargetTiles();

@@ -191,7 +191,8 @@ bool AttributeRuntimeService::ApplyAttributes(FieldItem& target, EntityWithData&
                 const float current = target.ReadPropertyValue(spec.property);
                 const float magnitude = BoundedMagnitude(spec, current);
                 if (ApproximatelyZero(magnitude)) continue;
-if (!target.AttributeContributions()) ThrowInvalidOperation("链接目标尚未绑定统一属性来源服务。");
+                if (!target.AttributeContributions())
+                    ThrowInvalidOperation("链接目标尚未绑定统一属性来源服务。");
 
                 const std::string slot = std::to_string(index) + "/" + std::to_string(application);
                 const auto identity =

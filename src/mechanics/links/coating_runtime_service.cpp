@@ -124,7 +124,8 @@ public:
         if (disposed_ || !tower_) return;
         if (Kind == Coating::Glass) {
             const std::int32_t armor = tower_->Armor();
-            SetAttribute(std::max(0.0f, service_.coatingArmorAttackRatio_ * static_cast<float>(armor)), armor);
+            SetAttribute(std::max(0.0f, service_.coatingArmorAttackRatio_ * static_cast<float>(armor)),
+                         armor);
         } else if (Kind == Coating::Gilded) {
             const std::int32_t coins = VirtualCoinManager::EffectiveCoin();
             SetAttribute(std::floor(static_cast<float>(coins) / std::max(First, 1.0f)) * Second, coins);
@@ -247,7 +248,9 @@ void CoatingRuntimeService::ForEachState(Visit visit) {
     for (const StatePtr& state : *states) visit(*state);
 }
 
-bool CoatingRuntimeService::ApplyNewCoating(SceneObject* owner, const CoatingRuntimeConfiguration& configuration, bool restoring) {
+bool CoatingRuntimeService::ApplyNewCoating(SceneObject* owner,
+                                            const CoatingRuntimeConfiguration& configuration,
+                                            bool restoring) {
     if (!StartCoating(owner, configuration, restoring)) return false;
     try {
         UpdateLinks();
@@ -257,7 +260,8 @@ bool CoatingRuntimeService::ApplyNewCoating(SceneObject* owner, const CoatingRun
     return true;
 }
 
-bool CoatingRuntimeService::StartCoating(SceneObject* owner, const CoatingRuntimeConfiguration& configuration, bool restoring) {
+bool CoatingRuntimeService::StartCoating(SceneObject* owner, const CoatingRuntimeConfiguration& configuration,
+                                         bool restoring) {
     if (disposed_ || !owner || !configuration.isSupported) return false;
     const EntityHandle entity = session_.EnsureEntity(owner);
     if (!entity.IsValid()) return false;
@@ -278,7 +282,8 @@ void CoatingRuntimeService::DiscardAndRethrow(const SceneObject& owner) {
     try {
         if (const auto entry = coatingStates_.extract(owner.InstanceId())) entry.mapped()->Dispose();
     } catch (...) {
-        throw Error(ErrorKind::Aggregate, "A coating failed to start, and then to come off.", {}, {failure, std::current_exception()});
+        throw Error(ErrorKind::Aggregate, "A coating failed to start, and then to come off.", {},
+                    {failure, std::current_exception()});
     }
     std::rethrow_exception(failure);
 }

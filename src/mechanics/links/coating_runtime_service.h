@@ -20,8 +20,8 @@ public:
     bool ApplyNewCoating(SceneObject* owner, const CoatingRuntimeConfiguration& configuration,
                          bool restoring);
     // The same without the link update, for a caller that is undoing a failed one.
-bool StartCoating(SceneObject* owner, const CoatingRuntimeConfiguration& configuration, bool restoring);
-// With a valid handle, only the coating of that entity.
+    bool StartCoating(SceneObject* owner, const CoatingRuntimeConfiguration& configuration, bool restoring);
+    // With a valid handle, only the coating of that entity.
     bool RemoveNewCoating(SceneObject* owner, EntityHandle expected = {});
     // Empty without one.
     std::string GetExistingCoatingId(const SceneObject* owner) const;
@@ -39,8 +39,8 @@ private:
 
     const CoatingState* FindCurrent(const SceneObject* owner) const;
     // For a handler of the failure with which a coating started.
-[[noreturn]] void DiscardAndRethrow(const SceneObject& owner);
-// For all states, also when the visit adds or removes some.
+    [[noreturn]] void DiscardAndRethrow(const SceneObject& owner);
+    // For all states, also when the visit adds or removes some.
     template <class Visit>
     void ForEachState(Visit visit);
 

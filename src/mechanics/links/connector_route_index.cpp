@@ -12,11 +12,13 @@ ConnectorRouteIndex::ConnectorRouteIndex(std::vector<Node> nodes, const FieldIte
 }
 
 bool ConnectorRouteIndex::Touches(const Node& node, const FieldItem* unit) const {
-    return (node.Dragon && unit == weapon_) || std::ranges::find(node.Endpoints, unit) != node.Endpoints.end();
+    return (node.Dragon && unit == weapon_) ||
+           std::ranges::find(node.Endpoints, unit) != node.Endpoints.end();
 }
 
 // Breadth first, so each connector is reached by its shortest route.
-std::vector<ConnectorRouteIndex::Step> ConnectorRouteIndex::Walk(bool armorFamily, FunctionRef<bool(const Node&)> isSeed) const {
+std::vector<ConnectorRouteIndex::Step> ConnectorRouteIndex::Walk(
+    bool armorFamily, FunctionRef<bool(const Node&)> isSeed) const {
     std::vector<Step> steps;
     const auto isOpen = [&](const Node& node) {
         return node.ArmorFamily == armorFamily && std::ranges::find(steps, &node, &Step::node) == steps.end();
@@ -37,7 +39,8 @@ std::vector<ConnectorRouteIndex::Step> ConnectorRouteIndex::NetworkOf(const Node
     return Walk(root.ArmorFamily, [&](const Node& node) { return &node == &root; });
 }
 
-ConnectorRouteIndex::Routes ConnectorRouteIndex::BuildRoutes(bool armorFamily, const FieldItem& provider) const {
+ConnectorRouteIndex::Routes ConnectorRouteIndex::BuildRoutes(bool armorFamily,
+                                                             const FieldItem& provider) const {
     Routes routes{Walk(armorFamily, [&](const Node& node) { return Touches(node, &provider); }), {}};
     for (std::size_t order = 0; order < routes.steps.size(); ++order) {
         const Node& node = *routes.steps[order].node;
@@ -47,7 +50,8 @@ ConnectorRouteIndex::Routes ConnectorRouteIndex::BuildRoutes(bool armorFamily, c
     return routes;
 }
 
-const ConnectorRouteIndex::Route& ConnectorRouteIndex::Resolve(bool armorFamily, const FieldItem& provider, const FieldItem& target) {
+const ConnectorRouteIndex::Route& ConnectorRouteIndex::Resolve(bool armorFamily, const FieldItem& provider,
+                                                               const FieldItem& target) {
     const auto [cached, isNew] = routes_.try_emplace({&provider, armorFamily});
     Routes& routes = cached->second;
     if (isNew) routes = BuildRoutes(armorFamily, provider);

@@ -26,9 +26,9 @@ namespace game {
 
 namespace {
 
-constexpr std::string_view 
-                           kArmorConnectorTower = "T_ArmorConnector";
-constexpr std::string_view kConnectorGenes[] = {"P_Connector1", "P_Connector2", ConnectorDamageTransferService::ArmorConnectorId};
+constexpr std::string_view kArmorConnectorTower = "T_ArmorConnector";
+constexpr std::string_view kConnectorGenes[] = {"P_Connector1", "P_Connector2",
+                                                ConnectorDamageTransferService::ArmorConnectorId};
 constexpr std::string_view kLocalGenes[] = {
     "P_BlackHoleDriver", "P_VeskSplitPrism", "P_BlightCrown",      "P_ReinforcedBeam",    "P_KiloweightLens",
     "P_BloodseaPrism",   "P_DominionCrown",  "P_Resonator",        "P_GoldenAlchemicPot", "P_IRLaser",
@@ -40,7 +40,7 @@ constexpr std::int32_t kDefendersForTagBonus = 3;
 constexpr std::int32_t kNoTagEffect = -2, kTagEffectOff = -1, kTagEffectOn = 0;
 
 UnitId UnitIdOf(const FieldItem& unit) {
-return unit.UnitState() ? unit.UnitState()->Id() : UnitId();
+    return unit.UnitState() ? unit.UnitState()->Id() : UnitId();
 }
 
 std::span<const Ref<GridUnit>> DirectLinksOf(const LinkManager& manager, const SceneObject& object) {
@@ -67,7 +67,7 @@ std::ptrdiff_t CountConnectorTagMatches(TowerBase& tower) {
 }
 
 bool HasEnoughDefenders(TowerBase& tower) {
-return CountConnectorTagMatches(tower) >= kDefendersForTagBonus;
+    return CountConnectorTagMatches(tower) >= kDefendersForTagBonus;
 }
 
 }  // namespace
@@ -134,7 +134,8 @@ private:
     static std::vector<Node> FindRoots(const ConnectorRuntimeService& service, const LinkManager& manager) {
         std::vector<Node> roots;
         const auto add = [&](const ConnectorSource& source) {
-            auto* connector = service.IsActiveConnector(source, manager) ? source.Owner->TryGet<FieldItem>() : nullptr;
+            auto* connector =
+                service.IsActiveConnector(source, manager) ? source.Owner->TryGet<FieldItem>() : nullptr;
             if (!connector) return;
             Node node{.Connector = connector,
                       .Id = UnitIdOf(*connector),
@@ -142,7 +143,8 @@ private:
                       .Dragon = source.Kind == ConnectorKind::Dragon,
                       .Endpoints = {connector}};
             for (const Ref<GridUnit>& linked : DirectLinksOf(manager, *source.Owner))
-                if (auto* item = linked ? linked->TryGet<FieldItem>() : nullptr) node.Endpoints.push_back(item);
+                if (auto* item = linked ? linked->TryGet<FieldItem>() : nullptr)
+                    node.Endpoints.push_back(item);
             roots.push_back(std::move(node));
         };
         for (const auto& [id, source] : service.connectorSources_) add(source);
@@ -187,19 +189,20 @@ void ConnectorRuntimeService::ApplyConnectorNetworks(LinkManager* manager) {
     ClearDragonMarks();
     linkedCoatingArmorGrants_.clear();
     RegisterDirectCoatingArmorGrants(*manager);
-ApplyPocketAdjacency(*manager);
-EnsureConnectorLevelSubscription();
+    ApplyPocketAdjacency(*manager);
+    EnsureConnectorLevelSubscription();
 
-Networks networks(*this, *manager);
-const std::vector<Networks::ConnectorPair> pairs = networks.CollectPairs();
-for (const Networks::ConnectorPair& pair : pairs)
-if (pair.target && pair.source) pair.target->AddLink(pair.source.Get());
+    Networks networks(*this, *manager);
+    const std::vector<Networks::ConnectorPair> pairs = networks.CollectPairs();
+    for (const Networks::ConnectorPair& pair : pairs)
+        if (pair.target && pair.source) pair.target->AddLink(pair.source.Get());
     AttributeRuntimeService& attributes = *session_.services.AttributeRuntime();
     for (const Networks::ConnectorPair& pair : pairs) {
         if (!pair.target || !pair.source || !MayPass(pair.source->Object(), pair.target->Object())) continue;
         SceneObject &target = pair.target->Object(), &source = pair.source->Object();
         if (attributes.HasConnectorLinkProvider(&source, false))
-            attributes.ApplyConnectorLinkEffects(&target, &source, pair.applicationCount, false, networks.RouteOf(pair));
+            attributes.ApplyConnectorLinkEffects(&target, &source, pair.applicationCount, false,
+                                                 networks.RouteOf(pair));
         RegisterLinkedCoatingArmorGrant(target, source);
     }
 }
@@ -264,7 +267,7 @@ void ConnectorRuntimeService::RegisterLinkedCoatingArmorGrant(SceneObject& targe
     if (std::ranges::any_of(linkedCoatingArmorGrants_, isSame)) return;
     const GameplayEntityMap& entities = session_.entityMap;
     linkedCoatingArmorGrants_.push_back({target, source, entities.GetRegisteredEntity(&target),
-                                   entities.GetRegisteredEntity(&source), armor});
+                                         entities.GetRegisteredEntity(&source), armor});
 }
 
 void ConnectorRuntimeService::GrantLinkedCoatingArmor() {
@@ -285,9 +288,9 @@ void ConnectorRuntimeService::GrantLinkedCoatingArmor() {
 ConnectorSource& ConnectorRuntimeService::Register(SceneObject& owner, ConnectorKind kind) {
     if (connectorSources_.contains(owner.InstanceId())) RemoveSource(owner.InstanceId(), {});
     return connectorSources_[owner.InstanceId()] = {.Owner = owner,
-                                           .Entity = session_.entityMap.GetRegisteredEntity(&owner),
-                                           .Kind = kind,
-                                           .AbilityActive = kind == ConnectorKind::Gene};
+                                                    .Entity = session_.entityMap.GetRegisteredEntity(&owner),
+                                                    .Kind = kind,
+                                                    .AbilityActive = kind == ConnectorKind::Gene};
 }
 
 bool ConnectorRuntimeService::TryRegisterGene(GeneBase* gene,
@@ -363,7 +366,8 @@ bool ConnectorRuntimeService::IsActiveConnector(const ConnectorSource& source,
 }
 
 bool ConnectorRuntimeService::IsActiveDragon(const SceneObject* owner, const LinkManager* manager) const {
-    const auto found = owner && manager ? connectorSources_.find(owner->InstanceId()) : connectorSources_.end();
+    const auto found =
+        owner && manager ? connectorSources_.find(owner->InstanceId()) : connectorSources_.end();
     return found != connectorSources_.end() && found->second.Kind == ConnectorKind::Dragon &&
            IsActiveConnector(found->second, *manager);
 }
@@ -388,8 +392,9 @@ bool ConnectorRuntimeService::TryConfigureTag(TowerBase* tower, const TowerTagCo
                                               std::vector<EItemTag>& affectedTags) {
     if (disposed_ || !tower || configuration.contentId != kArmorConnectorTower) return false;
     const auto known = connectorSources_.find(tower->Object().InstanceId());
-    ConnectorSource& source =
-        known != connectorSources_.end() ? known->second : Register(tower->Object(), ConnectorKind::ArmorTower);
+    ConnectorSource& source = known != connectorSources_.end()
+                                  ? known->second
+                                  : Register(tower->Object(), ConnectorKind::ArmorTower);
     source.TagNegateChance = configuration.primaryMagnitude;
     if (std::ranges::count(affectedTags, EItemTag::Defend) == 0) affectedTags.push_back(EItemTag::Defend);
     return true;

@@ -106,8 +106,8 @@ private:
     void ApplyPocketAdjacency(LinkManager& manager);
     void RegisterLinkedCoatingArmorGrant(SceneObject& target, SceneObject& source);
     void RegisterDirectCoatingArmorGrants(const LinkManager& manager);
-void EnsureConnectorLevelSubscription();
-void GrantLinkedCoatingArmor();
+    void EnsureConnectorLevelSubscription();
+    void GrantLinkedCoatingArmor();
 
     const StatusSession& session_;
     // By the instance ids of their objects.

@@ -7,14 +7,13 @@
 #include "core/logging/game_log.h"
 #include "economy/coin_manager.h"
 #include "economy/storage_box_controller.h"
-#include "engine/base/cleanup_batch.h"
+#include "economy/unit_moves.h"
 #include "field/entities/gene_base.h"
 #include "field/grid/grid_map_manager.h"
 #include "field/grid/grid_tile.h"
 #include "field/grid/grid_unit.h"
 #include "field/grid/grid_unit_manager.h"
 #include "mechanics/links/coating_runtime_service.h"
-#include "mechanics/links/link_manager.h"
 #include "run/waves/spawn_manager.h"
 
 namespace game {
@@ -55,7 +54,7 @@ void SetDownOn(GridUnit& unit, GridTile& tile) {
         units->RegisterUnitToGridTile(&unit);
     else
         tile.SetGridUnit(&unit);
-    if (auto* links = LinkManager::TryGetExisting()) links->UpdateLinks();
+    unit_moves::UpdateLinks();
 }
 
 }  // namespace
@@ -96,29 +95,31 @@ GameplayCoatingService::CoatingApplyResult GameplayCoatingService::ApplyCoating(
     if (!session_.Ensure(&owner) || !Replace(owner, oldId, coatingId, preserveCurrentHp)) return {};
     SetCoatingAttachment(owner, coatingId);
     if (preserveCurrentHp && body) body->SetHp(std::clamp(health, 0, std::max(0, body->MaxHp())));
-    // Only now is it certain that the old one has come off.
-    if (!preserveCurrentHp && !oldId.empty()) TryRecycleCoating(unit, oldId);
-    OnCoatingChanged.Raise(&owner, oldId, coatingId);
+    // Only now is it certain that the old one has come off. The coating is on whatever fails from here, and
+    // the
+    // caller must learn that, to use up the item.
+    CombatCleanupBatch announcement;
+    if (!preserveCurrentHp && !oldId.empty()) announcement.Run([&] { TryRecycleCoating(unit, oldId); });
+    unit_moves::LogIfFailed(announcement);
+    OnCoatingChanged.RaiseLogged(&owner, oldId, coatingId);
     GameLog::Log("[GameplayCoatingService] 对 " + owner.Name() + " 施加涂层: " + coatingId);
     return {.Success = true};
 }
 
 // When the change fails, the unit gets back its health and the old coating, which its attachment still names.
-bool GameplayCoatingService::Replace(SceneObject& unit, const std::string& oldId, const std::string& newId, bool isRestoring) {
+bool GameplayCoatingService::Replace(SceneObject& unit, const std::string& oldId, const std::string& newId,
+                                     bool isRestoring) {
     const Ref<IDamageable> body = unit.TryGet<IDamageable>();
     const std::int32_t health = body ? body->Hp() : 0;
     const auto putBack = [&] {
         CombatCleanupBatch batch;
-        if (!oldId.empty()) batch.Run([&] { Runtime().StartCoating(&unit, configurations_->Resolve(oldId), true); });
+        if (!oldId.empty())
+            batch.Run([&] { Runtime().StartCoating(&unit, configurations_->Resolve(oldId), true); });
         // Also drops the health that a diamond coating noted before it failed.
         batch.Run([&] { SetCoatingAttachment(unit, oldId); });
         if (body) batch.Run([&] { body->SetHp(std::min(health, body->MaxHp())); });
-        if (auto* links = LinkManager::TryGetExisting()) batch.Run([&] { links->UpdateLinks(); });
-        try {
-            batch.ThrowIfFailed();
-        } catch (...) {
-            GameLog::LogException(std::current_exception());
-        }
+        batch.Run(unit_moves::UpdateLinks);
+        unit_moves::LogIfFailed(batch);
     };
     try {
         if (Runtime().ApplyNewCoating(&unit, configurations_->Resolve(newId), isRestoring)) return true;

@@ -39,7 +39,7 @@ Routine LinkAuxiliaryTexts::FlushNextFrame() {
 }
 
 void LinkAuxiliaryTexts::FlushDeferredWeightFloatingChangesCore() {
-if (IsScopeOpen()) return;
+    if (IsScopeOpen()) return;
     for (const auto& [object, change] : std::exchange(deferredWeightFloatingChanges_, {}))
         if (!ApproximatelyZero(change) && MayShow(object.Get())) ShowWeightFloatingChange(*object, change);
 }
@@ -73,7 +73,8 @@ void LinkAuxiliaryTexts::CaptureAuxiliaryWeightBaseline(SceneObject* object) {
 void LinkAuxiliaryTexts::EndScope() {
     if (auxiliaryFloatingTextSuppressDepth_ < 1 || --auxiliaryFloatingTextSuppressDepth_ > 0) return;
     for (const auto& [object, weight] : std::exchange(auxiliaryWeightBaseline_, {}))
-        if (MayShow(object.Get())) DeferWeightFloatingChange(*object, WeightManager::GetWeight(object.Get()) - weight);
+        if (MayShow(object.Get()))
+            DeferWeightFloatingChange(*object, WeightManager::GetWeight(object.Get()) - weight);
     ScheduleDeferredWeightFloatingFlush();
 }
 

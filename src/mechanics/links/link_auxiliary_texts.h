@@ -31,7 +31,7 @@ private:
     bool MayShow(const SceneObject* object, bool ignoreScope = false) const;
     void DeferWeightFloatingChange(SceneObject& object, float change);
     Routine FlushNextFrame();
-void FlushDeferredWeightFloatingChangesCore();
+    void FlushDeferredWeightFloatingChangesCore();
     void ShowWeightFloatingChange(SceneObject& object, float change);
 
     LinkManager& manager_;

@@ -37,7 +37,9 @@ protected:
         GridUnitManager::Instance()->UnregisterUnitFromGridTile(unit.gridUnit.Get());
         Links().UpdateLinks();
     }
-    static std::int32_t ManaOf(const FieldItem& unit) { return Services().ManaResources()->GetMana(&unit.Object()); }
+    static std::int32_t ManaOf(const FieldItem& unit) {
+        return Services().ManaResources()->GetMana(&unit.Object());
+    }
     TowerBase& Gun(Vector2Int cell = kHere) { return Tower({.id = "T_TestGun"}, cell); }
     // Far from all guns, so that only the test kills.
     void Kill(const std::string& enemyId, TowerBase& killer) {
@@ -117,11 +119,13 @@ TEST_F(LinkRules, EachKindOfGainHasItsTextAndSoHasItsLoss) {
         SCOPED_TRACE(row.gene.id);
         GeneBase& gene = Gene(row.gene, {8, 6});
         TakeTexts();
-        for (const auto& [cell, amount] : {std::pair(kBeside, row.gain), std::pair(Vector2Int{8, 6}, row.loss)}) {
+        for (const auto& [cell, amount] :
+             {std::pair(kBeside, row.gain), std::pair(Vector2Int{8, 6}, row.loss)}) {
             Drag(gene, AimAtCell(cell));
             const Texts texts = TakeTexts();
-            EXPECT_TRUE(std::ranges::any_of(texts, [&](const std::string& text) { return text.ends_with(amount); }))
-                << ::testing::PrintToString(texts);
+            EXPECT_TRUE(std::ranges::any_of(texts, [&](const std::string& text) {
+                return text.ends_with(amount);
+            })) << ::testing::PrintToString(texts);
         }
         Remove(gene);
     }
@@ -214,7 +218,8 @@ TEST_F(LinkRules, SpikesAddUpAndGoWithTheirGenes) {
 
 TEST_F(LinkRules, AHitGoesToTheSturdiestArmorConnectorAndNoFurther) {
     TowerBase& gun = Gun();
-    GeneBase &healthy = PutGene(*this, "P_ArmorConnector", kBeside), &armored = PutGene(*this, "P_ArmorConnector", kAbove);
+    GeneBase &healthy = PutGene(*this, "P_ArmorConnector", kBeside),
+             &armored = PutGene(*this, "P_ArmorConnector", kAbove);
     Fight();
     armored.SetHp(5);
     armored.SetArmor(2);
@@ -236,13 +241,13 @@ TEST_F(LinkRules, AChainWallIgnoresMoreHitsBesideThreeDefenders) {
     EXPECT_GT(base, 0);
     TowerTagConfiguration tag;
     tag.contentId = "T_ArmorConnector";
-    tag.primaryMagnitude = 20;
+    tag.primaryMagnitude = 5;
     ASSERT_TRUE(Services().Connectors()->TryConfigureTag(&wall, tag, wall.Tags_BeAffected));
     for (const int x : {1, 2}) PutGene(*this, "P_GlassBottle", {x, 0});
     EXPECT_EQ(chance(), base);
     EXPECT_EQ(LinkManager::GetTagEffectState(&wall, 0), -1);
     GeneBase& third = PutGene(*this, "P_GlassBottle", {3, 0});
-    EXPECT_EQ(chance(), base + 20);
+    EXPECT_EQ(chance(), base + 5);
     EXPECT_EQ(LinkManager::GetTagEffectState(&wall, 0), 0);
     Lift(third);
     EXPECT_EQ(chance(), base);
@@ -259,6 +264,8 @@ TEST_F(LinkRules, ChainWallsAndConnectorGenesFormSeparateNetworks) {
 }
 
 TEST_F(LinkRules, ThePrincessGunSharesTheConnectableDragonsNeighbours) {
+    GivePrincess(*this, "MagicWand");
+    Step(2);
     const Vector2Int dragon = CellsHeldBy(DragonUnit()).front();
     GeneBase& spring = PutGene(*this, "P_Spring", dragon + Vector2Int{-1, 0});
     GeneBase& coated = PutGene(*this, "P_Scope", dragon + Vector2Int{0, -1});
@@ -324,11 +331,14 @@ protected:
         plain = Stat(*gun);
     }
     static GameplayCoatingService& Service() { return *Services().Coatings(); }
-    void Coat(const std::string& id) { ASSERT_TRUE(Service().ApplyCoating(gun->gridUnit.Get(), id, false).Success); }
+    void Coat(const std::string& id) {
+        ASSERT_TRUE(Service().ApplyCoating(gun->gridUnit.Get(), id, false).Success);
+    }
     void Peel() { Service().RemoveCoating(&gun->Object(), true); }
     float Number(const std::string& id, std::size_t index) const {
-        const std::string entry = Split(GameBlackBoard::Instance()->GetGeneData(id)->MechParams, ";").at(index);
-return std::stof(Split(entry, ",").at(1));
+        const std::string entry =
+            Split(GameBlackBoard::Instance()->GetGeneData(id)->MechParams, ";").at(index);
+        return std::stof(Split(entry, ",").at(1));
     }
     float BonusPercent() const { return (Stat(*gun) / plain - 1) * 100; }
 
@@ -343,7 +353,10 @@ TEST_F(Coatings, ThoseThatRaiseAttackFollowWhatTheyCount) {
     Coat("P_GildedCoating");
     for (const std::int32_t coins : {0, 12}) {
         CoinManager::Instance()->SetCoin(coins);
-        EXPECT_NEAR(BonusPercent(), std::floor(static_cast<float>(coins) / Number("P_GildedCoating", 0)) * Number("P_GildedCoating", 1), 0.01f);
+        EXPECT_NEAR(BonusPercent(),
+                    std::floor(static_cast<float>(coins) / Number("P_GildedCoating", 0)) *
+                        Number("P_GildedCoating", 1),
+                    0.01f);
     }
 
     Coat("P_LegendCoating");
@@ -362,7 +375,7 @@ TEST_F(Coatings, ThoseThatRaiseAttackFollowWhatTheyCount) {
     EXPECT_EQ(Stat(*gun), plain + 20);
 
     Coat("P_KineticCoating");
-    Fight();
+    StartQuietFight(*this);
     Transform& princess = PlayerController::MainPlayer()->Transform();
     princess.SetPosition(princess.Position() + Vector3(2, 0));
     Run(Number("P_KineticCoating", 0));
@@ -421,7 +434,8 @@ TEST_F(Coatings, GlassGivesItsArmorOnceThroughANetwork) {
 
 TEST_F(Coatings, OneThatFailsLeavesTheOldOneAndGivesNothingBack) {
     Texts recycled;
-    Service().BindRecycleHandler([&](GridUnit*, const std::string& id) { return !recycled.emplace_back(id).empty(); });
+    Service().BindRecycleHandler(
+        [&](GridUnit*, const std::string& id) { return !recycled.emplace_back(id).empty(); });
     Coat("P_DiamondCoating");
     const std::int32_t health = gun->Hp();
     // A change updates the links twice: without the old coating, and with the new one.

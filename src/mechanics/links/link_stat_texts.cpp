@@ -25,6 +25,8 @@ using Values = LinkStatTexts::Values;
 using enum LinkStatTexts::Slot;
 
 constexpr double kSecondsBetweenTexts = 0.1;
+// In that time a text rises less than its own height, so each starts this much lower than the one before.
+constexpr float kLineHeight = 0.25f;
 // A value this close to its limit counts as having reached it.
 constexpr float kCapMargin = 0.001f;
 
@@ -161,21 +163,25 @@ std::optional<Text> DescribeAttribute(const Change& change, const TowerBase* tow
     return Signed(Label(EnumName(property)), delta, Digits(delta, 100) + (showsPercent ? "%" : ""));
 }
 
-void ProcessGameplaySnapshotChange(const Change& change) {
+// False when the change has no text.
+bool ProcessGameplaySnapshotChange(const Change& change, int line) {
     auto* texts = FloatingTextManager::TryGetExisting();
     const std::optional<Text> text = LinkStatTexts::Describe(change);
-    if (!texts || !text) return;
-    const Vector3 position = change.UnitObject->Transform().Position();
+    if (!texts || !text) return false;
+    const Vector3 position =
+        change.UnitObject->Transform().Position() - Vector3(0, kLineHeight * static_cast<float>(line));
     if (text->isBuff)
         texts->ShowStatBuffChange(position, text->text);
     else
         texts->ShowStatDebuffChange(position, text->text);
+    return true;
 }
 
 Routine ShowInTurn(std::vector<Change> changes) {
+    int line = 0;
     for (const Change& change : changes) {
         if (!change.UnitObject) co_return;
-        ProcessGameplaySnapshotChange(change);
+        if (ProcessGameplaySnapshotChange(change, line)) ++line;
         if (&change != &changes.back()) co_await Delay(kSecondsBetweenTexts);
     }
 }
@@ -291,7 +297,8 @@ void LinkStatTexts::StartFrom(Snapshots baseline) {
 
 void LinkStatTexts::Rebaseline(const Snapshots& units) {
     for (const UnitSnapshot& unit : units) {
-        std::erase_if(previousGameplaySnapshots_, [&](const UnitSnapshot& known) { return known.object == unit.object; });
+        std::erase_if(previousGameplaySnapshots_,
+                      [&](const UnitSnapshot& known) { return known.object == unit.object; });
         previousGameplaySnapshots_.push_back(unit);
     }
 }

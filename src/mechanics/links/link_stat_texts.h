@@ -16,17 +16,17 @@ public:
     using Change = LinkManager::GameplaySnapshotChange;
 
     // The `SnapshotId` of the numbers that are no attributes.
-static constexpr std::string_view SpikeSnapshotKey = "NewGAS.Status.Spike";
-static constexpr std::string_view SpikeDamageSnapshotKey = "NewGAS.Projectile.SpikeDamage";
-static constexpr std::string_view SelfSpikeDamageSnapshotKey = "NewGAS.Status.SelfSpikeDamageBonus";
-static constexpr std::string_view PhantomRecyclerAttackSnapshotKey = "NewGAS.Gene.PhantomRecyclerAttack";
-static constexpr std::string_view DirectionalProjectileSnapshotKey = "NewGAS.Gene.DirectionalProjectiles";
-static constexpr std::string_view LifestealSnapshotKey = "NewGAS.Projectile.Lifesteal";
-static constexpr std::string_view BounceSnapshotKey = "NewGAS.Projectile.Bounce";
-static constexpr std::string_view ImpulseSnapshotKey = "NewGAS.Projectile.Impulse";
-static constexpr std::string_view DamageNegateSnapshotKey = "NewGAS.Status.DamageNegate";
+    static constexpr std::string_view SpikeSnapshotKey = "NewGAS.Status.Spike";
+    static constexpr std::string_view SpikeDamageSnapshotKey = "NewGAS.Projectile.SpikeDamage";
+    static constexpr std::string_view SelfSpikeDamageSnapshotKey = "NewGAS.Status.SelfSpikeDamageBonus";
+    static constexpr std::string_view PhantomRecyclerAttackSnapshotKey = "NewGAS.Gene.PhantomRecyclerAttack";
+    static constexpr std::string_view DirectionalProjectileSnapshotKey = "NewGAS.Gene.DirectionalProjectiles";
+    static constexpr std::string_view LifestealSnapshotKey = "NewGAS.Projectile.Lifesteal";
+    static constexpr std::string_view BounceSnapshotKey = "NewGAS.Projectile.Bounce";
+    static constexpr std::string_view ImpulseSnapshotKey = "NewGAS.Projectile.Impulse";
+    static constexpr std::string_view DamageNegateSnapshotKey = "NewGAS.Status.DamageNegate";
 
-// The places of a unit's numbers in its snapshot. Texts are shown in this order.
+    // The places of a unit's numbers in its snapshot. Texts are shown in this order.
     enum Slot : std::size_t {
         kSpike,
         kSpikeDamage,

@@ -30,7 +30,8 @@ void LinkedCombatTargetRegistration::ReleaseEntity() {
     Ability = {};
 }
 
-void LinkedCombatRegistry::RegisterSource(SceneObject& gene, EntityHandle entity, const LinkedCombatRuleSet& rules) {
+void LinkedCombatRegistry::RegisterSource(SceneObject& gene, EntityHandle entity,
+                                          const LinkedCombatRuleSet& rules) {
     RemoveSource(gene.InstanceId());
     sources_.Add(gene, entity, rules);
 }

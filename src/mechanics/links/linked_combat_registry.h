@@ -29,7 +29,8 @@ struct LinkedCombatTargetRegistration : LinkTarget {
     void ReleaseEntity();
 };
 
-// Which genes give armor or mana in combat, and to whom. Units are known by the instance ids of their objects.
+// Which genes give armor or mana in combat, and to whom. Units are known by the instance ids of their
+// objects.
 class LinkedCombatRegistry {
 public:
     using SourcePtr = std::shared_ptr<const LinkedCombatSourceRegistration>;

@@ -17,13 +17,14 @@ namespace game {
 
 using enum LinkedCombatTrigger;
 
-void LinkedCombatBindingService::Apply(SceneObject* unit, AbilitySystemComponent* system, std::int32_t sourceId,
-                                       std::int32_t applicationCount) {
+void LinkedCombatBindingService::Apply(SceneObject* unit, AbilitySystemComponent* system,
+                                       std::int32_t sourceId, std::int32_t applicationCount) {
     LinkedCombatRegistry& registry = owner_.Registry;
     const auto source = registry.FindLiveSource(sourceId);
     if (!owner_.IsActive() || !source || !system || owner_.Session.Find(unit) != system) return;
     const auto target = registry.BindTarget(*unit, system->Owner());
-    if (!target->EnsureAbility(owner_.Session, *system, LinkedCombatContent::PassiveAbilityAssetId, "链接战斗事件") ||
+    if (!target->EnsureAbility(owner_.Session, *system, LinkedCombatContent::PassiveAbilityAssetId,
+                               "链接战斗事件") ||
         registry.FindLiveSource(sourceId) != source)
         return;
     target->RemoveSource(sourceId);
@@ -59,7 +60,8 @@ void LinkedCombatArmorService::ApplyTarget(EntityHandle entity) {
         auto* unit = target->OwnerObject->TryGet<FieldItem>();
         if (!source || !unit) continue;
         if (one.rule.kind == LanolinArmorOnCombatStart) {
-            unit->AddArmor(services.SheepRuntime()->LanolinVial()->ResolveCombatStartArmor(source->OwnerObject.Get(), one.rule.value));
+            unit->AddArmor(services.SheepRuntime()->LanolinVial()->ResolveCombatStartArmor(
+                source->OwnerObject.Get(), one.rule.value));
         } else if (one.rule.kind == ArmorOnCombatStart) {
             const float multiplier = services.IceCreamArmor()->Multiplier();
             unit->AddArmor(one.rule.usesIceCreamMultiplier
@@ -90,7 +92,8 @@ void LinkedCombatManaService::DispatchLinkedManaEvent(LinkedCombatTrigger trigge
         }
     for (const LinkedManaAward& award : awards)
         if (owner_.IsActive())
-            owner_.Session.services.ManaResources()->AddMana(award.TargetObject.Get(), award.Entity, award.Amount);
+            owner_.Session.services.ManaResources()->AddMana(award.TargetObject.Get(), award.Entity,
+                                                             award.Amount);
 }
 
 void LinkedCombatManaService::Tick(float deltaSeconds, bool isInCombat) {
@@ -101,7 +104,8 @@ void LinkedCombatManaService::Tick(float deltaSeconds, bool isInCombat) {
 }
 
 void LinkedCombatManaService::OnEnemyFrozen() {
-    DispatchLinkedManaEvent(ManaOnEnemyFrozen, [](const LinkTarget&, LinkedCombatContribution& one) { return one.rule.value; });
+    DispatchLinkedManaEvent(ManaOnEnemyFrozen,
+                            [](const LinkTarget&, LinkedCombatContribution& one) { return one.rule.value; });
 }
 
 void LinkedCombatManaService::OnEnemyKilled(std::int32_t killerId) {
@@ -116,7 +120,8 @@ void LinkedCombatManaService::OnEnemyKilled(std::int32_t killerId) {
 LinkedCombatEventBinding::LinkedCombatEventBinding(LinkedCombatSession& owner) : owner_(owner) {
     freezes_ = owner.Session.services.Freezing()->EnemyFrozen.Subscribe(
         this, [this](EnemyBase*, bool /*fromWaterPuddle*/) { owner_.Mana.OnEnemyFrozen(); });
-    EventsManager::AddEventListening<EventType::T2_OnEnemyDeadIndividual>(this, &LinkedCombatEventBinding::OnKilled);
+    EventsManager::AddEventListening<EventType::T2_OnEnemyDeadIndividual>(
+        this, &LinkedCombatEventBinding::OnKilled);
 }
 
 void LinkedCombatEventBinding::OnKilled(EnemyBase* /*enemy*/, std::int32_t killerId) {
@@ -140,7 +145,8 @@ void LinkedCombatEventBinding::UnbindLevel() {
 void LinkedCombatEventBinding::Dispose() {
     UnbindLevel();
     freezes_.Disconnect();
-    EventsManager::RemoveEvent<EventType::T2_OnEnemyDeadIndividual>(this, &LinkedCombatEventBinding::OnKilled);
+    EventsManager::RemoveEvent<EventType::T2_OnEnemyDeadIndividual>(this,
+                                                                    &LinkedCombatEventBinding::OnKilled);
 }
 
 // ---- the bundle
@@ -149,13 +155,15 @@ void LinkedCombatSession::BindLevel(LevelManager* level) {
     if (!disposed_) Events.BindLevel(level);
 }
 
-void LinkedCombatSession::RegisterSource(SceneObject* gene, EntityHandle entity, const LinkedCombatRuleSet& rules) {
+void LinkedCombatSession::RegisterSource(SceneObject* gene, EntityHandle entity,
+                                         const LinkedCombatRuleSet& rules) {
     if (disposed_ || !gene) return;
     Registry.RegisterSource(*gene, entity, rules);
     BindLevel(LevelManager::TryGetExisting());
 }
 
-void LinkedCombatSession::Apply(SceneObject* unit, AbilitySystemComponent* system, std::int32_t sourceId, std::int32_t applicationCount) {
+void LinkedCombatSession::Apply(SceneObject* unit, AbilitySystemComponent* system, std::int32_t sourceId,
+                                std::int32_t applicationCount) {
     Bindings.Apply(unit, system, sourceId, applicationCount);
     if (IsActive()) BindLevel(LevelManager::TryGetExisting());
 }

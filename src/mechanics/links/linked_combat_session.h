@@ -8,12 +8,14 @@ namespace game {
 class LevelManager;
 class LinkedCombatSession;
 
-// Turns a link into contributions, and gives the unit the ability through which it hears that a combat starts.
+// Turns a link into contributions, and gives the unit the ability through which it hears that a combat
+// starts.
 class LinkedCombatBindingService {
 public:
     explicit LinkedCombatBindingService(LinkedCombatSession& owner) : owner_(owner) {}
     // Replaces what this gene has given the unit before with so many copies of each of its rules.
-    void Apply(SceneObject* unit, AbilitySystemComponent* system, std::int32_t sourceId, std::int32_t applicationCount);
+    void Apply(SceneObject* unit, AbilitySystemComponent* system, std::int32_t sourceId,
+               std::int32_t applicationCount);
 
 private:
     LinkedCombatSession& owner_;
@@ -84,7 +86,8 @@ public:
     void ReleaseEntity(std::int32_t objectId, bool forgetReusableState) {
         Registry.ReleaseEntity(objectId, forgetReusableState);
     }
-    void Apply(SceneObject* unit, AbilitySystemComponent* system, std::int32_t sourceId, std::int32_t applicationCount);
+    void Apply(SceneObject* unit, AbilitySystemComponent* system, std::int32_t sourceId,
+               std::int32_t applicationCount);
     void Tick(float deltaSeconds);
     void Dispose();
 

@@ -82,15 +82,15 @@ float RollPercent() {
 
 // A tower's tag effect may come from its tags or from its mechanic; the stronger counts.
 float ResolveDirectTagMagnitude(float ofTags, float ofMechanic) {
-return std::max({0.0f, ofTags, ofMechanic});
+    return std::max({0.0f, ofTags, ofMechanic});
 }
 
 std::int32_t ResolveDirectPoisonStackRate(std::int32_t baseStacks, float tag) {
-return std::max(0, Saturated(std::int64_t{baseStacks} + RoundToInt(tag)));
+    return std::max(0, Saturated(std::int64_t{baseStacks} + RoundToInt(tag)));
 }
 
 float ResolveDirectLifeStealChance(float baseChancePercent, float tag) {
-return tag > 0 ? 100 : Positive(baseChancePercent);
+    return tag > 0 ? 100 : Positive(baseChancePercent);
 }
 
 struct Preload {
@@ -330,11 +330,12 @@ void Expansion::Shot::AppendLinkedProvider(const Contribution& c) {
         case Kind::BouncePoison:
         case Kind::BounceOnFrozenHit:
             if (!TowerSpecialRuleUtility::IsForceWaveSeriesTower(tower_))
-                Offer(State().RentGeneBounceModifierEffect( c, tower_));
+                Offer(State().RentGeneBounceModifierEffect(c, tower_));
             return;
         case Kind::GildedEmber:
         case Kind::AuricToxicFluid:
-            return Offer(State().RentCoinGroundPoolEffect( c, tower_, [runtime = services_.ProjectileRuntime()](auto&&... hit) {
+            return Offer(State().RentCoinGroundPoolEffect(
+                c, tower_, [runtime = services_.ProjectileRuntime()](auto&&... hit) {
                     runtime->SpawnCoinGroundPools(hit...);
                 }));
         // The others are read when an explosion resolves, or only as a tower's own.
@@ -512,7 +513,7 @@ bool Expansion::Shot::MayBounce() const {
 }
 
 void Expansion::Shot::AddBounces(float damageBonusPercent, std::int32_t count) {
-    if (count >= 1) Offer(State().RentBoundaryBounceEffect( damageBonusPercent, count));
+    if (count >= 1) Offer(State().RentBoundaryBounceEffect(damageBonusPercent, count));
 }
 
 void Expansion::Shot::AddLavaPool(const Contribution& c, SceneObject* provider, std::int32_t damage,
@@ -527,7 +528,7 @@ void Expansion::Shot::AddLavaPool(const Contribution& c, SceneObject* provider, 
 void Expansion::Shot::AddTravelSeeds(const Contribution& c, float tag) {
     const std::int32_t mostSeeds = Math::SaturatingAddPositive(c.Requirement, RoundToInt(tag));
     if (c.Magnitude > 0 && c.Value >= 1 && mostSeeds >= 1)
-        Offer(State().RentTravelSeedEffect( c.Magnitude, c.Value, mostSeeds));
+        Offer(State().RentTravelSeedEffect(c.Magnitude, c.Value, mostSeeds));
 }
 
 // A shot leaves one fog, however many genes ask for it.
@@ -609,8 +610,9 @@ void Expansion::AppendProviders(EntityHandle target, ProjectileEffectSpecWriter*
     if (!registration || registration->Entity != target) return;
     Shot shot(*this, *tower, effects, rules, modifiers);
     if (const LinkedProjectileRuleSet& own = registration->DirectProviders; own.count > 0) {
-        const float tag =
-            ResolveDirectTagMagnitude(registration->DirectTagMagnitude, services_.TowerMechanics()->GetTowerMechanicProjectileTagMagnitude(tower));
+        const float tag = ResolveDirectTagMagnitude(
+            registration->DirectTagMagnitude,
+            services_.TowerMechanics()->GetTowerMechanicProjectileTagMagnitude(tower));
         for (std::int32_t i = 0; i < own.count; ++i)
             shot.AppendDirectTowerProjectileProvider(Contribution::From(own.Get(i), nullptr), tag);
     }

@@ -19,8 +19,7 @@ void BalloonSizeRuntimeEffect::OnSpawn(BulletRuntime& bullet, BulletWorld& /*wor
     explosion.SourceTower = bullet.Refs.SourceTower;
     explosion.Magnitude = config.Magnitude * factor;
     ProjectileHitRuleSpec knockback = explosion;
-    explosion.Value =
-        DamageIntMath::Multiply(bullet.Combat.Damage, config.AuxiliaryMagnitude / 100);
+    explosion.Value = DamageIntMath::Multiply(bullet.Combat.Damage, config.AuxiliaryMagnitude / 100);
     knockback.Type = ProjectileHitRuleType::ExplosionKnockbackOnFirstHit;
     knockback.SecondaryMagnitude = config.TertiaryMagnitude * factor;
     bullet.HitRules.Add(explosion);
@@ -37,20 +36,26 @@ void LinkedProjectileRuntimeState::Dispose() {
     ClearResources();
 }
 
-BulletEffectPtr LinkedProjectileRuntimeState::RentBoundaryBounceEffect(float damageBonusPercent, std::int32_t bounceCount) {
-return ProjectileBoundaryBounceRuntimeEffect::Rent(effectPools_, damageBonusPercent, bounceCount);
+BulletEffectPtr LinkedProjectileRuntimeState::RentBoundaryBounceEffect(float damageBonusPercent,
+                                                                       std::int32_t bounceCount) {
+    return ProjectileBoundaryBounceRuntimeEffect::Rent(effectPools_, damageBonusPercent, bounceCount);
 }
 
-BulletEffectPtr LinkedProjectileRuntimeState::RentGeneBounceModifierEffect(const LinkedProjectileContribution& contribution, TowerBase* tower) {
-return GeneBounceModifierRuntimeEffect::Rent(effectPools_, contribution, tower);
+BulletEffectPtr LinkedProjectileRuntimeState::RentGeneBounceModifierEffect(
+    const LinkedProjectileContribution& contribution, TowerBase* tower) {
+    return GeneBounceModifierRuntimeEffect::Rent(effectPools_, contribution, tower);
 }
 
-BulletEffectPtr LinkedProjectileRuntimeState::RentCoinGroundPoolEffect(const LinkedProjectileContribution& contribution, TowerBase* tower, CoinGroundPoolSpawnHandler spawn) {
-return CoinGroundPoolRuntimeEffect::Rent(effectPools_, contribution, tower, std::move(spawn));
+BulletEffectPtr LinkedProjectileRuntimeState::RentCoinGroundPoolEffect(
+    const LinkedProjectileContribution& contribution, TowerBase* tower, CoinGroundPoolSpawnHandler spawn) {
+    return CoinGroundPoolRuntimeEffect::Rent(effectPools_, contribution, tower, std::move(spawn));
 }
 
-BulletEffectPtr LinkedProjectileRuntimeState::RentTravelSeedEffect(float distancePerStep, std::int32_t seedsPerStep, std::int32_t maximumSeeds) {
-return DirectTowerTravelSeedRuntimeEffect::Rent(effectPools_, distancePerStep, seedsPerStep, maximumSeeds);
+BulletEffectPtr LinkedProjectileRuntimeState::RentTravelSeedEffect(float distancePerStep,
+                                                                   std::int32_t seedsPerStep,
+                                                                   std::int32_t maximumSeeds) {
+    return DirectTowerTravelSeedRuntimeEffect::Rent(effectPools_, distancePerStep, seedsPerStep,
+                                                    maximumSeeds);
 }
 
 BulletEffectPtr LinkedProjectileRuntimeState::RentBalloonSizeEffect(
@@ -62,9 +67,9 @@ BulletEffectPtr LinkedProjectileRuntimeState::RentBalloonSizeEffect(
 
 SceneObject* LinkedProjectileRuntimeState::EnsurePrefab(std::string_view path) {
     // Hits ask too, so the key is made only once.
-auto slot = templates_.find(path);
-if (slot == templates_.end()) slot = templates_.emplace(path, nullptr).first;
-Ref<SceneObject>& known = slot->second;
+    auto slot = templates_.find(path);
+    if (slot == templates_.end()) slot = templates_.emplace(path, nullptr).first;
+    Ref<SceneObject>& known = slot->second;
     if (!known) {
         known = Load<SceneObject>(path);
         BulletRuntimeTemplateRegistry::TryResolve(known.Get());

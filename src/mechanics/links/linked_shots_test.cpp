@@ -54,8 +54,8 @@ struct Numbers {
 };
 
 std::string Rule(Hit type, const Numbers& n, bool hasTower = true) {
-    return Format("rule {0}: magnitude {1:0.##}, value {2}, requirement {3}, count {4}, ", static_cast<int>(type),
-                  n.magnitude, n.value, n.requirement, n.count) +
+    return Format("rule {0}: magnitude {1:0.##}, value {2}, requirement {3}, count {4}, ",
+                  static_cast<int>(type), n.magnitude, n.value, n.requirement, n.count) +
            Format("duration {0:0.##}, tick {1:0.##}, secondary {2:0.##}{3}", n.duration, n.tick, n.secondary,
                   hasTower ? "" : ", no tower");
 }
@@ -70,8 +70,10 @@ std::string DescribeStatus(const GameplayEffectSpec& spec, const GameplayStatusC
     if (is(known.Frozen->Effect)) return Format("frozen for {0}", spec.duration);
     if (is(known.Wound->Application)) return Format("wound {0}", spec.stackDelta);
     if (is(known.ColdVenom->Effect)) return "cold venom";
-    if (is(known.FrozenOnSlowDownEffectId)) return Format("{0}% frozen for {1} if slowed", spec.magnitude, spec.duration);
-    if (is(known.FrozenOnCriticalHitEffectId)) return Format("{0}% frozen for {1} if critical", spec.magnitude, spec.duration);
+    if (is(known.FrozenOnSlowDownEffectId))
+        return Format("{0}% frozen for {1} if slowed", spec.magnitude, spec.duration);
+    if (is(known.FrozenOnCriticalHitEffectId))
+        return Format("{0}% frozen for {1} if critical", spec.magnitude, spec.duration);
     if (is(known.ConditionalPoisonEffectId))
         return Format("poison {0}, times {1} from {2} wounds", spec.stackDelta, spec.magnitude, spec.level);
     if (HasAny(spec.flags, GameplayEffectSpecFlags::PeriodicDamage))
@@ -106,28 +108,41 @@ std::vector<LinkedRow> LinkedRows() {
         {Kind::ConditionalPoisonAfterWound, {"wound 4", "poison 3, times 2 from 5 wounds"}},
         {Kind::ColdVenom, {"cold venom"}},
         {Kind::ManablightPoison, {"poison 6 for 2"}},
-        {Kind::BloodIcePillar, {"wound 3", "frozen for 2.5", TowerlessRule(Hit::FrozenWoundPercentBonus, {.magnitude = 30})}},
-        {Kind::PercentDamageOnPoison, {TowerlessRule(Hit::PercentDamageOnPoison, {.magnitude = 100, .requirement = 5})}},
+        {Kind::BloodIcePillar,
+         {"wound 3", "frozen for 2.5", TowerlessRule(Hit::FrozenWoundPercentBonus, {.magnitude = 30})}},
+        {Kind::PercentDamageOnPoison,
+         {TowerlessRule(Hit::PercentDamageOnPoison, {.magnitude = 100, .requirement = 5})}},
         {Kind::PercentDamageOnFrozen, {TowerlessRule(Hit::PercentDamageOnFrozen, {.magnitude = 100})}},
         {Kind::CriticalOnFrozen, {TowerlessRule(Hit::CriticalOnFrozen, {})}},
         {Kind::IcePiercerGrowth, {TowerlessRule(Hit::PercentDamageOnPiercedFrozen, {.magnitude = 9})}},
         {Kind::ArmorSourceOnCritical, {Rule(Hit::ArmorSourceOnCritical, {.magnitude = 100, .value = 3})}},
         {Kind::HealSourceOnCritical, {Rule(Hit::HealSourceOnCritical, {.value = 3})}},
         {Kind::RoundCriticalDamageGrowth, {Rule(Hit::RoundCriticalDamageGrowth, {.magnitude = 100})}},
-        {Kind::LifeSteal, {Rule(Hit::LifeSteal, {.magnitude = 100, .value = 3, .requirement = 5, .secondary = 30})}},
+        {Kind::LifeSteal,
+         {Rule(Hit::LifeSteal, {.magnitude = 100, .value = 3, .requirement = 5, .secondary = 30})}},
         {Kind::PoisonFogOnFirstHit, {Rule(Hit::PoisonFogOnFirstHit, {.magnitude = 100, .value = 3})}},
-        {Kind::SlowDownFog, {Rule(Hit::SlowDownFogOnFirstHit, {.magnitude = 100, .value = 3, .duration = 2.5f})}},
+        {Kind::SlowDownFog,
+         {Rule(Hit::SlowDownFogOnFirstHit, {.magnitude = 100, .value = 3, .duration = 2.5f})}},
         {Kind::ExplosiveGunpowderExplosion, {Rule(Hit::ExplosiveGunpowderOnFirstHit, explosion)}},
         {Kind::BurstfrostExplosion, {Rule(Hit::BurstfrostExplosionOnFirstHit, explosion)}},
         {Kind::VoidMatterExplosionOnFirstHit, {Rule(Hit::VoidMatterExplosionOnFirstHit, explosion)}},
         {Kind::PyroExplosionOnFirstHit, {Rule(Hit::PyroExplosionOnFirstHit, explosion)}},
-        {Kind::ManafireExplosion, {Rule(Hit::ExplosiveGunpowderOnFirstHit, {.magnitude = 100, .value = 123, .count = 1})}},
-        {Kind::ExplosionAndWound, {Rule(Hit::ExplosionAndWoundOnFirstHit, {.magnitude = 100, .value = 3, .secondary = 30})}},
-        {Kind::SanguineMistExplosion, {Rule(Hit::SanguineMistExplosionOnFirstHit, {.magnitude = 100, .value = 62, .requirement = 5, .count = 1, .secondary = 3})}},
-        {Kind::ToxicAcidPool, {Rule(Hit::ToxicAcidPoolOnFirstHit, {.magnitude = 30, .value = 3, .requirement = 4, .count = 2, .duration = 2.5f, .tick = 0.5f})}},
-        {Kind::LavaPool, {Rule(Hit::LavaPoolOnFirstHit, {.magnitude = 30, .value = 3, .duration = 2.5f, .tick = 0.5f})}},
-        {Kind::AttractImpulseOnFirstHit, {Rule(Hit::AttractImpulseOnFirstHit, {.magnitude = 100, .secondary = 30})}},
-        {Kind::AttractRadiusByWeight, {Rule(Hit::AttractImpulseOnFirstHit, {.magnitude = 160, .secondary = 3})}},
+        {Kind::ManafireExplosion,
+         {Rule(Hit::ExplosiveGunpowderOnFirstHit, {.magnitude = 100, .value = 123, .count = 1})}},
+        {Kind::ExplosionAndWound,
+         {Rule(Hit::ExplosionAndWoundOnFirstHit, {.magnitude = 100, .value = 3, .secondary = 30})}},
+        {Kind::SanguineMistExplosion,
+         {Rule(Hit::SanguineMistExplosionOnFirstHit,
+               {.magnitude = 100, .value = 62, .requirement = 5, .count = 1, .secondary = 3})}},
+        {Kind::ToxicAcidPool,
+         {Rule(Hit::ToxicAcidPoolOnFirstHit,
+               {.magnitude = 30, .value = 3, .requirement = 4, .count = 2, .duration = 2.5f, .tick = 0.5f})}},
+        {Kind::LavaPool,
+         {Rule(Hit::LavaPoolOnFirstHit, {.magnitude = 30, .value = 3, .duration = 2.5f, .tick = 0.5f})}},
+        {Kind::AttractImpulseOnFirstHit,
+         {Rule(Hit::AttractImpulseOnFirstHit, {.magnitude = 100, .secondary = 30})}},
+        {Kind::AttractRadiusByWeight,
+         {Rule(Hit::AttractImpulseOnFirstHit, {.magnitude = 160, .secondary = 3})}},
         {Kind::PlaceSeedOnFirstHit, {Rule(Hit::PlaceSeedOnFirstHit, {.magnitude = 100})}},
         {Kind::PoisonBySourceArmor, {Rule(Hit::PoisonBySourceArmor, {.value = 3, .requirement = 5})}},
         {Kind::FrozenBySourceArmor, {Rule(Hit::FrozenBySourceArmor, {.magnitude = 100, .duration = 2.5f})}},
@@ -169,12 +184,14 @@ std::vector<OwnRow> OwnRows() {
         return Rule(type, {.magnitude = 100, .value = damage, .count = 1});
     };
     // For rules in which the tag effect is added to one number.
-    const auto raised = [](Kind kind, Hit type, Numbers numbers, float Numbers::*field, bool hasTower = true) {
+    const auto raised = [](Kind kind, Hit type, Numbers numbers, float Numbers::*field,
+                           bool hasTower = true) {
         const std::string plain = Rule(type, numbers, hasTower);
         numbers.*field += kTag;
         return OwnRow{kind, {plain}, {Rule(type, numbers, hasTower)}};
     };
-    constexpr auto magnitude = &Numbers::magnitude, duration = &Numbers::duration, secondary = &Numbers::secondary;
+    constexpr auto magnitude = &Numbers::magnitude, duration = &Numbers::duration,
+                   secondary = &Numbers::secondary;
     const Numbers blackHole{.magnitude = 100, .value = 143, .duration = 2.5f, .tick = 0.5f, .secondary = 30};
     Numbers taggedBlackHole = blackHole;
     taggedBlackHole.requirement = 3;
@@ -185,41 +202,71 @@ std::vector<OwnRow> OwnRows() {
         {Kind::WoundWithTagBonus, {"wound 3"}, {"wound 5"}},
         {Kind::Frozen, {"frozen for 2.5"}},
         raised(Kind::PercentDamageOnFrozen, Hit::PercentDamageOnFrozen, {.magnitude = 100}, magnitude, false),
-        raised(Kind::ExecuteOnCriticalByChance, Hit::ExecuteOnCriticalByChance, {.magnitude = 100}, magnitude, false),
-        raised(Kind::FrozenWoundBonusDamage, Hit::FrozenWoundBonusDamage, {.magnitude = 100}, magnitude, false),
-        {Kind::PercentDamageOnFrozenByPenetration, {TowerlessRule(Hit::PercentDamageOnFrozenByPenetration, {.magnitude = 100, .requirement = 5})}},
-        {Kind::PercentDamageOnFrozenBySourceArmor, {Rule(Hit::PercentDamageOnFrozenBySourceArmor, {.magnitude = 100, .requirement = 5})}},
-        {Kind::PersistentCriticalDamageGrowth, {Rule(Hit::PersistentCriticalDamageGrowth, {.magnitude = 100})}},
+        raised(Kind::ExecuteOnCriticalByChance, Hit::ExecuteOnCriticalByChance, {.magnitude = 100}, magnitude,
+               false),
+        raised(Kind::FrozenWoundBonusDamage, Hit::FrozenWoundBonusDamage, {.magnitude = 100}, magnitude,
+               false),
+        {Kind::PercentDamageOnFrozenByPenetration,
+         {TowerlessRule(Hit::PercentDamageOnFrozenByPenetration, {.magnitude = 100, .requirement = 5})}},
+        {Kind::PercentDamageOnFrozenBySourceArmor,
+         {Rule(Hit::PercentDamageOnFrozenBySourceArmor, {.magnitude = 100, .requirement = 5})}},
+        {Kind::PersistentCriticalDamageGrowth,
+         {Rule(Hit::PersistentCriticalDamageGrowth, {.magnitude = 100})}},
         {Kind::ArmorSourceOnCritical, {Rule(Hit::ArmorSourceOnCritical, {.magnitude = 100, .value = 3})}},
-        {Kind::LifeSteal, {Rule(Hit::LifeSteal, {.magnitude = 100, .value = 3, .requirement = 5, .secondary = 30})}},
+        {Kind::LifeSteal,
+         {Rule(Hit::LifeSteal, {.magnitude = 100, .value = 3, .requirement = 5, .secondary = 30})}},
         {Kind::BalloonSizeExplosion, {"balloon"}, {"balloon", "size 1.015"}},
         {Kind::ExplosiveGunpowderExplosion, {explosion(Hit::ExplosiveGunpowderOnFirstHit, 61)}},
-        {Kind::ExplosionWithTagDamageBonus, {explosion(Hit::ExplosiveGunpowderOnFirstHit, 61)}, {explosion(Hit::ExplosiveGunpowderOnFirstHit, 64)}},
-        {Kind::BurstfrostExplosion, {explosion(Hit::BurstfrostExplosionOnFirstHit, 61)}, {Rule(Hit::FrozenFogOnFirstHit, {.magnitude = 100, .value = 61, .duration = kTag})}},
-        {Kind::AttractImpulseOnFirstHit, {Rule(Hit::AttractImpulseOnFirstHit, {.magnitude = 100, .secondary = 30})}},
+        {Kind::ExplosionWithTagDamageBonus,
+         {explosion(Hit::ExplosiveGunpowderOnFirstHit, 61)},
+         {explosion(Hit::ExplosiveGunpowderOnFirstHit, 64)}},
+        {Kind::BurstfrostExplosion,
+         {explosion(Hit::BurstfrostExplosionOnFirstHit, 61)},
+         {Rule(Hit::FrozenFogOnFirstHit, {.magnitude = 100, .value = 61, .duration = kTag})}},
+        {Kind::AttractImpulseOnFirstHit,
+         {Rule(Hit::AttractImpulseOnFirstHit, {.magnitude = 100, .secondary = 30})}},
         {Kind::PlaceSeedOnFirstHit, {Rule(Hit::PlaceSeedOnFirstHit, {.magnitude = 100, .count = 2})}},
         {Kind::PlaceSeedOnFinalHit, {Rule(Hit::PlaceSeedOnFinalHit, {.magnitude = 100, .count = 2})}},
-        {Kind::PoisonBySourceArmor, {Rule(Hit::PoisonBySourceArmor, {.value = 3, .requirement = 5})}, {Rule(Hit::PoisonBySourceArmor, {.value = 5, .requirement = 5})}},
-        raised(Kind::LavaPoolBySourceArmor, Hit::LavaPoolOnFirstHit, {.magnitude = 30, .value = 15, .duration = 2.5f, .tick = 0.5f}, duration),
-        raised(Kind::ExplosionKnockbackOnFirstHit, Hit::ExplosionKnockbackOnFirstHit, {.magnitude = 100, .secondary = 30}, secondary),
-        raised(Kind::ContagionOnFirstHit, Hit::ContagionOnFirstHit, {.magnitude = 100, .value = 3, .requirement = 5, .count = 2}, magnitude),
-        raised(Kind::FrozenFogOnFirstHit, Hit::FrozenFogOnFirstHit, {.magnitude = 100, .value = 61, .duration = 2.5f}, magnitude),
-        raised(Kind::FrozenFogOnFinalHit, Hit::FrozenFogOnEnd, {.magnitude = 100, .value = 61, .duration = 2.5f}, duration),
-        {Kind::ExplosiveRocketSplitOnFirstHit, {Rule(Hit::ExplosiveRocketSplitOnFirstHit, {.magnitude = 100, .count = 2})}},
+        {Kind::PoisonBySourceArmor,
+         {Rule(Hit::PoisonBySourceArmor, {.value = 3, .requirement = 5})},
+         {Rule(Hit::PoisonBySourceArmor, {.value = 5, .requirement = 5})}},
+        raised(Kind::LavaPoolBySourceArmor, Hit::LavaPoolOnFirstHit,
+               {.magnitude = 30, .value = 15, .duration = 2.5f, .tick = 0.5f}, duration),
+        raised(Kind::ExplosionKnockbackOnFirstHit, Hit::ExplosionKnockbackOnFirstHit,
+               {.magnitude = 100, .secondary = 30}, secondary),
+        raised(Kind::ContagionOnFirstHit, Hit::ContagionOnFirstHit,
+               {.magnitude = 100, .value = 3, .requirement = 5, .count = 2}, magnitude),
+        raised(Kind::FrozenFogOnFirstHit, Hit::FrozenFogOnFirstHit,
+               {.magnitude = 100, .value = 61, .duration = 2.5f}, magnitude),
+        raised(Kind::FrozenFogOnFinalHit, Hit::FrozenFogOnEnd,
+               {.magnitude = 100, .value = 61, .duration = 2.5f}, duration),
+        {Kind::ExplosiveRocketSplitOnFirstHit,
+         {Rule(Hit::ExplosiveRocketSplitOnFirstHit, {.magnitude = 100, .count = 2})}},
         {Kind::PoisonRemainingDamageOnHit, {Rule(Hit::PoisonRemainingDamageOnHit, {.requirement = 5})}},
-        {Kind::BurstRedArrowExplosionOnHit, {Rule(Hit::BurstRedArrowExplosionOnHit, {.magnitude = 100, .value = 3, .secondary = 30})}, {Rule(Hit::BurstRedArrowExplosionOnHit, {.magnitude = 100, .value = 5, .secondary = 30})}},
-        raised(Kind::ActivateSeedsOnFirstHit, Hit::ActivateSeedsOnFirstHit, {.magnitude = 100, .value = 3}, magnitude),
+        {Kind::BurstRedArrowExplosionOnHit,
+         {Rule(Hit::BurstRedArrowExplosionOnHit, {.magnitude = 100, .value = 3, .secondary = 30})},
+         {Rule(Hit::BurstRedArrowExplosionOnHit, {.magnitude = 100, .value = 5, .secondary = 30})}},
+        raised(Kind::ActivateSeedsOnFirstHit, Hit::ActivateSeedsOnFirstHit, {.magnitude = 100, .value = 3},
+               magnitude),
         {Kind::PlaceSeedsByTravelDistance, {"sows on its way"}},
-        raised(Kind::FieldSeedFruitDamageOnHit, Hit::FieldSeedFruitDamageOnHit, {.magnitude = 100}, secondary),
-        raised(Kind::CoinExplosionOnFirstHit, Hit::CoinExplosionOnFirstHit, {.magnitude = 100, .duration = 2.5f, .secondary = 30}, duration),
+        raised(Kind::FieldSeedFruitDamageOnHit, Hit::FieldSeedFruitDamageOnHit, {.magnitude = 100},
+               secondary),
+        raised(Kind::CoinExplosionOnFirstHit, Hit::CoinExplosionOnFirstHit,
+               {.magnitude = 100, .duration = 2.5f, .secondary = 30}, duration),
         {Kind::WeightBonusDamage, {Rule(Hit::WeightBonusDamage, {.magnitude = 100})}},
         {Kind::SpikeSnapshotDamage, {Rule(Hit::SpikeSnapshotDamage, {.value = 10})}},
-        {Kind::BlastCrystalExplosionOnFirstHit, {Rule(Hit::BlastCrystalExplosionOnFirstHit, {.magnitude = 10, .value = 61})}},
-        {Kind::BlastPiercerExplosionOnHit, {Rule(Hit::BlastPiercerExplosionOnHit, {.magnitude = 100, .duration = 2.5f, .secondary = 30})}},
+        {Kind::BlastCrystalExplosionOnFirstHit,
+         {Rule(Hit::BlastCrystalExplosionOnFirstHit, {.magnitude = 10, .value = 61})}},
+        {Kind::BlastPiercerExplosionOnHit,
+         {Rule(Hit::BlastPiercerExplosionOnHit, {.magnitude = 100, .duration = 2.5f, .secondary = 30})}},
         {Kind::CoinRicochetBounce, {"6 bounces"}},
-        {Kind::CrimsonDetonatorExplosionOnFirstHit, {Rule(Hit::CrimsonDetonatorExplosionOnFirstHit, {.magnitude = 100, .secondary = 30})}},
-        {Kind::ObliteratorBlackHoleOnFirstHit, {Rule(Hit::ObliteratorBlackHoleOnFirstHit, blackHole)}, {Rule(Hit::ObliteratorBlackHoleOnFirstHit, taggedBlackHole)}},
-        raised(Kind::BlackHoleMakerOnFinalHit, Hit::BlackHoleMakerOnFinalHit, {.magnitude = 100, .duration = 2.5f, .secondary = 30}, magnitude),
+        {Kind::CrimsonDetonatorExplosionOnFirstHit,
+         {Rule(Hit::CrimsonDetonatorExplosionOnFirstHit, {.magnitude = 100, .secondary = 30})}},
+        {Kind::ObliteratorBlackHoleOnFirstHit,
+         {Rule(Hit::ObliteratorBlackHoleOnFirstHit, blackHole)},
+         {Rule(Hit::ObliteratorBlackHoleOnFirstHit, taggedBlackHole)}},
+        raised(Kind::BlackHoleMakerOnFinalHit, Hit::BlackHoleMakerOnFinalHit,
+               {.magnitude = 100, .duration = 2.5f, .secondary = 30}, magnitude),
     };
 }
 
@@ -246,7 +293,8 @@ protected:
         LinkManager::Instance()->UpdateLinks();
     }
     void GiveOwnRule(const LinkedProjectileRule& rule, float tag = 0) {
-        Bindings().SetDirectProviders(gun.Get(), Bindings().Session().Ensure(&gun->Object()), {.first = rule, .count = 1});
+        Bindings().SetDirectProviders(gun.Get(), Bindings().Session().Ensure(&gun->Object()),
+                                      {.first = rule, .count = 1});
         Bindings().SetDirectTagMagnitude(&gun->Object(), tag);
     }
 
@@ -259,7 +307,10 @@ protected:
             for (const GameplayEffectSpec& spec : shot.HitEffectSpecs->Specs())
                 carried.push_back(DescribeStatus(spec, Services().StatusRuntime()->Definitions()));
         for (const ProjectileHitRuleSpec& r : shot.HitRules)
-            carried.push_back(Rule(r.Type, {r.Magnitude, r.Value, r.Requirement, r.Count, r.Duration, r.TickInterval, r.SecondaryMagnitude}, r.SourceTower == gun));
+            carried.push_back(Rule(r.Type,
+                                   {r.Magnitude, r.Value, r.Requirement, r.Count, r.Duration, r.TickInterval,
+                                    r.SecondaryMagnitude},
+                                   r.SourceTower == gun));
         for (const BulletEffectPtr& effect : shot.RuntimeEffects) carried.push_back(DescribeEffect(*effect));
         if (shot.RootScale.x != 1) carried.push_back(Format("size {0:0.###}", shot.RootScale.x));
         if (info.strenth != 0) carried.push_back(Format("impulse {0}", info.strenth));
@@ -278,7 +329,8 @@ private:
         shots.AccumulateExplosionDamageBonuses(gun.Get(), damageShare);
         const std::int32_t damage = shots.ResolveExplosionFlatDamage(gun.Get());
         if (radius + radiusShare + damageShare != 0 || damage != 0)
-            carried.push_back(Format("explosions: radius +{0} +{1:0.##}%, damage +{2} +{3:0.##}%", radius, radiusShare * 100, damage, damageShare * 100));
+            carried.push_back(Format("explosions: radius +{0} +{1:0.##}%, damage +{2} +{3:0.##}%", radius,
+                                     radiusShare * 100, damage, damageShare * 100));
         if (shots.TryRollExplosionCritical(gun.Get(), &info, critical))
             carried.push_back(Format("critical explosions, times {0}", critical));
     }
@@ -289,7 +341,8 @@ TEST_F(LinkedShots, EachRuleOfAGeneIsOnTheShotUntilTheGeneIsLifted) {
     WeightManager::SetFixedWeight(&gene.Object(), kGeneWeight);
     gene.UnitState()->SetIcePiercerFrozenDamageBonusPercent(9);
     SeedManager& seeds = *SeedManager::Instance();
-    for (const float x : {-2.0f, -1.0f, 1.0f, 2.0f, 3.0f}) seeds.ActivateSeed(seeds.PlaceSeed({x, 3, 0}), 1, 1, {}, false, 1);
+    for (const float x : {-2.0f, -1.0f, 1.0f, 2.0f, 3.0f})
+        seeds.ActivateSeed(seeds.PlaceSeed({x, 3, 0}), 1, 1, {}, false, 1);
     ASSERT_GE(seeds.FruitCount(), 5);
 
     for (const auto& [kind, shot] : LinkedRows()) {
@@ -331,7 +384,8 @@ TEST_F(LinkedShots, TwoGenesTurnManaIntoLifeStealAndBounces) {
     EXPECT_EQ(Shot(), Carried{"1 bounces"});
     for (GeneBase* gene : {&whip, &paddle}) Services().ManaResources()->AddMana(&gene->Object(), 12);
     Step();
-    EXPECT_EQ(Shot(), (Carried{Rule(Hit::LifeSteal, {.magnitude = 15, .value = 3}), "1 bounces", "2 bounces"}));
+    EXPECT_EQ(Shot(),
+              (Carried{Rule(Hit::LifeSteal, {.magnitude = 15, .value = 3}), "1 bounces", "2 bounces"}));
     Lift(whip);
     Lift(paddle);
     EXPECT_EQ(Shot(), Carried());
@@ -347,7 +401,8 @@ TEST(LinkedShotRows, CoverEveryKind) {
 
 TEST_F(LinkedShots, ChancesOfNoughtNeverComeTrue) {
     GeneBase& gene = PutGene(*this, "P_Spring", kBeside);
-    for (const Kind kind : {Kind::FrozenByProjectileChance, Kind::ToxicAcidPool, Kind::LavaPool, Kind::FrozenBySourceArmor}) {
+    for (const Kind kind :
+         {Kind::FrozenByProjectileChance, Kind::ToxicAcidPool, Kind::LavaPool, Kind::FrozenBySourceArmor}) {
         LinkedProjectileRule rule = RuleOf(kind);
         rule.magnitude = 0;
         Provide(gene, rule);
@@ -363,7 +418,8 @@ TEST_F(LinkedShots, TwoGenesMergeAndALinkCountsAsOftenAsItApplies) {
     SetDown(first);
     EXPECT_EQ(Shot(), Carried{"poison 7 for 4"});
     for (GeneBase* gene : {&first, &second})
-        Bindings().ApplySource(&gun->Object(), Bindings().Session().Ensure(&gun->Object()), gene->Object().InstanceId(), 3);
+        Bindings().ApplySource(&gun->Object(), Bindings().Session().Ensure(&gun->Object()),
+                               gene->Object().InstanceId(), 3);
     EXPECT_EQ(Shot(), Carried{"poison 11 for 4"});
     Remove(first);
     EXPECT_EQ(Shot(), Carried{"poison 5 for 3"});
@@ -397,14 +453,16 @@ TEST_F(LinkedShots, AGunBesidePoisonPowderPoisonsUntilThePowderIsGone) {
 
 TEST(LinkedProjectileMerging, GoesByTheKind) {
     using enum LinkedProjectileRuleKind;
-    // For magnitude, duration, value, auxiliary value, requirement, count, tick interval and auxiliary magnitude:
+    // For magnitude, duration, value, auxiliary value, requirement, count, tick interval and auxiliary
+    // magnitude:
     // '+' is the sum, '>' the larger, '<' the smaller, '.' the first. Empty rows stay two entries.
     const struct {
         std::vector<Kind> kinds;
         std::string_view joins;
     } rows[] = {
         {{Poison, SlowDown, Wound}, ".>+....."},
-        {{FrozenByProjectileChance, FrozenOnSlowDown, PercentDamageOnFrozen, RoundCriticalDamageGrowth}, "+>......"},
+        {{FrozenByProjectileChance, FrozenOnSlowDown, PercentDamageOnFrozen, RoundCriticalDamageGrowth},
+         "+>......"},
         {{ConditionalPoisonAfterWound}, "..++...."},
         {{HealSourceOnCritical}, "..>....."},
         {{PoisonFogOnFirstHit, BoundaryBounce, AttractRadiusByWeight}, ">.+....."},
@@ -413,7 +471,8 @@ TEST(LinkedProjectileMerging, GoesByTheKind) {
         {{ToxicAcidPool}, ">>>>.+<>"},
         {{AttractImpulseOnFirstHit}, ">......+"},
         {{ExplosionPercentModifiers}, "+......+"},
-        {{FissionSplitOnFirstHit, GildedEmber, AuricToxicFluid, ManablightPoison, ManafireExplosion}, ".....+.."},
+        {{FissionSplitOnFirstHit, GildedEmber, AuricToxicFluid, ManablightPoison, ManafireExplosion},
+         ".....+.."},
         {{FrozenDamageByWeight, PoisonDamageByWeight, BounceDamageByWeight}, "+<..<..+"},
         {{BounceDamage}, "+...<..."},
         {{BouncePoison}, "..+....."},
@@ -421,15 +480,19 @@ TEST(LinkedProjectileMerging, GoesByTheKind) {
         {{BloodIcePillar}, "+>+....+"},
         {{SanguineMistExplosion}, ">.>.<..>"},
         {{TargetChasing, ColdVenom, PoisonBySourceArmor, ExplosionCritical}, "........"},
-        {{PercentDamageOnPoison, ArmorSourceOnCritical, LifeSteal, ExplosiveGunpowderExplosion, BurstfrostExplosion,
-          ExplosionAndWound, ExplosionRadiusPerSpeed, VoidMatterExplosionOnFirstHit, PyroExplosionOnFirstHit,
-          PlaceSeedOnFirstHit, PoisonStacksByWeight, ExplosionDamageByFruitCount, ExplosionFlatDamageByWeight,
-          ImpulseByProviderWeight, ManaGeneLifeSteal, ManaGeneBounce, IcePiercerGrowth}, ""}};
+        {{PercentDamageOnPoison, ArmorSourceOnCritical, LifeSteal, ExplosiveGunpowderExplosion,
+          BurstfrostExplosion, ExplosionAndWound, ExplosionRadiusPerSpeed, VoidMatterExplosionOnFirstHit,
+          PyroExplosionOnFirstHit, PlaceSeedOnFirstHit, PoisonStacksByWeight, ExplosionDamageByFruitCount,
+          ExplosionFlatDamageByWeight, ImpulseByProviderWeight, ManaGeneLifeSteal, ManaGeneBounce,
+          IcePiercerGrowth},
+         ""}};
     const auto merge = [](Kind kind, std::int32_t first, std::int32_t second) {
         std::vector<LinkedProjectileContribution> merged;
         for (const std::int32_t whole : {first, second}) {
             const auto real = static_cast<float>(whole);
-            LinkedProjectileMergeRules::AddOrMerge(merged, LinkedProjectileContribution::From({kind, real, real, whole, whole, whole, whole, real, real}, nullptr));
+            LinkedProjectileMergeRules::AddOrMerge(
+                merged, LinkedProjectileContribution::From(
+                            {kind, real, real, whole, whole, whole, whole, real, real}, nullptr));
         }
         return merged;
     };
@@ -440,9 +503,20 @@ TEST(LinkedProjectileMerging, GoesByTheKind) {
                 const auto merged = merge(kind, first, second);
                 ASSERT_EQ(merged.size(), joins.empty() ? 2u : 1u);
                 const LinkedProjectileContribution& c = merged[0];
-                const int got[] = {static_cast<int>(c.Magnitude), static_cast<int>(c.Duration), c.Value, c.AuxiliaryValue, c.Requirement, c.Count, static_cast<int>(c.TickInterval), static_cast<int>(c.AuxiliaryMagnitude)};
+                const int got[] = {static_cast<int>(c.Magnitude),
+                                   static_cast<int>(c.Duration),
+                                   c.Value,
+                                   c.AuxiliaryValue,
+                                   c.Requirement,
+                                   c.Count,
+                                   static_cast<int>(c.TickInterval),
+                                   static_cast<int>(c.AuxiliaryMagnitude)};
                 for (std::size_t i = 0; i < joins.size(); ++i)
-                    EXPECT_EQ(got[i], joins[i] == '+' ? 7 : joins[i] == '>' ? 5 : joins[i] == '<' ? 2 : first) << i;
+                    EXPECT_EQ(got[i], joins[i] == '+'   ? 7
+                                      : joins[i] == '>' ? 5
+                                      : joins[i] == '<' ? 2
+                                                        : first)
+                        << i;
             }
     EXPECT_EQ(merge(SheepTransform, 60, 70)[0].Magnitude, 100);
     EXPECT_EQ(merge(DamageOnSheep, 2, 3)[0].Magnitude, 4);

@@ -15,12 +15,14 @@
 namespace game {
 namespace {
 
-// Guns and genes of one cell each, like the squares of a chessboard: the most units and links that a board holds.
+// Guns and genes of one cell each, like the squares of a chessboard: the most units and links that a board
+// holds.
 void FillBoard(GameDriver& game, std::span<const char* const> genes) {
     std::size_t next = 0;
     for (int y = 0; y < Board().mapSize.y; ++y)
         for (int x = 0; x < Board().mapSize.x; ++x)
-            if (!UnitOnCell({x, y})) PutUnit(game, (x + y) % 2 == 0 ? "T_Pistol" : genes[next++ % genes.size()], {x, y});
+            if (!UnitOnCell({x, y}))
+                PutUnit(game, (x + y) % 2 == 0 ? "T_Pistol" : genes[next++ % genes.size()], {x, y});
 }
 
 void MeasureUpdates(benchmark::State& state, std::span<const char* const> genes) {
@@ -29,20 +31,24 @@ void MeasureUpdates(benchmark::State& state, std::span<const char* const> genes)
     FillBoard(game, genes);
     StartQuietFight(game);
     LinkManager& links = *LinkManager::Instance();
-    Measure(state, [&] { game.Step(); }, [&] { links.UpdateLinks(); });
+    Measure(
+        state, [&] { game.Step(); }, [&] { links.UpdateLinks(); });
     state.counters["units"] = static_cast<double>(links.AllLinks.size());
 }
 
 // A link update on a full board of 12 by 8 cells; one runs at every death in combat. [1 ms]
 void BM_LinkUpdateOfAFullBoard(benchmark::State& state) {
-    constexpr const char* kGenes[] = {"P_Spring", "P_PoisonPowder", "P_Scope", "P_ManaCoil", "P_GlassBottle", "P_FrostGem", "P_IronThorn", "P_RotPotion"};
+    constexpr const char* kGenes[] = {"P_Spring",      "P_PoisonPowder", "P_Scope",     "P_ManaCoil",
+                                      "P_GlassBottle", "P_FrostGem",     "P_IronThorn", "P_RotPotion"};
     MeasureUpdates(state, kGenes);
 }
 BENCHMARK(BM_LinkUpdateOfAFullBoard)->Iterations(200);
 
 // The same, where every fifth gene is a connector. [1 ms]
 void BM_LinkUpdateWithConnectors(benchmark::State& state) {
-    constexpr const char* kGenes[] = {"P_Spring", "P_PoisonPowder", "P_Connector1", "P_ManaCoil", "P_GlassBottle", "P_FrostGem", "P_IronThorn", "P_Connector1", "P_RotPotion", "P_Scope"};
+    constexpr const char* kGenes[] = {"P_Spring",      "P_PoisonPowder", "P_Connector1", "P_ManaCoil",
+                                      "P_GlassBottle", "P_FrostGem",     "P_IronThorn",  "P_Connector1",
+                                      "P_RotPotion",   "P_Scope"};
     MeasureUpdates(state, kGenes);
 }
 BENCHMARK(BM_LinkUpdateWithConnectors)->Iterations(200);
@@ -53,7 +59,9 @@ void BM_LinkShotOfTenRules(benchmark::State& state) {
     StartOnOpenBoard(game);
     TowerBase& gun = PutTower(game, "T_Pistol", {0, 1});
     int x = 1;
-    for (const char* id : {"P_PoisonPowder", "P_FrostGem", "P_RotPotion", "P_ExplosiveGunpowder", "P_DiffusionToxicDust", "P_TTPaddle", "P_TriangleRuler", "P_GildedEmber", "P_VampireFang", "P_Balloon"}) {
+    for (const char* id :
+         {"P_PoisonPowder", "P_FrostGem", "P_RotPotion", "P_ExplosiveGunpowder", "P_DiffusionToxicDust",
+          "P_TTPaddle", "P_TriangleRuler", "P_GildedEmber", "P_VampireFang", "P_Balloon"}) {
         PutUnit(game, "P_Connector1", {x, 1});
         PutUnit(game, id, {x++, 0});
     }
