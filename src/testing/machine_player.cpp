@@ -1,32 +1,76 @@
 #include "testing/machine_player.h"
 
+#include "camp/rescue/in_run_event_panel.h"
+#include "catalog/records/skill_data.h"
 #include "economy/coin_manager.h"
 #include "economy/shop_controller.h"
 #include "economy/shop_controls.h"
 #include "economy/shop_grid_unit.h"
 #include "economy/shop_item.h"
+#include "economy/shop_sell_slot.h"
 #include "economy/shop_slot.h"
+#include "economy/storage_box_controller.h"
+#include "economy/storage_box_grid_unit.h"
+#include "economy/storage_box_item.h"
+#include "economy/storage_box_slot.h"
+#include "engine/ui/widgets/button.h"
+#include "field/enemies/enemy_base.h"
+#include "field/entities/player_controller.h"
 #include "field/grid/grid_map_manager.h"
 #include "field/grid/grid_unit_place_holder.h"
 #include "field/obstacles/unlock_chunk_unit.h"
 #include "run/loop/level_manager.h"
+#include "run/loop/transition_manager.h"
+#include "run/modes/survivor_weapon_slot.h"
 #include "skills/loot/skill_chest.h"
+#include "skills/loot/skill_option_ui.h"
+#include "testing/play_enemies.h"
 #include "testing/play_grid.h"
 #include "testing/play_run.h"
 #include "testing/play_shop.h"
 #include "testing/play_skills.h"
+#include "ui/settlement/settlement_panel.h"
 
 namespace game {
+
+struct MachinePlayer::Manner {
+    BoardPlanner::Habits habits;
+    int mostRerolls = 0;
+    // Below this it would rather reroll, as long as it may.
+    float wantedGainPerCoin = 0;
+    // The share of a fight in which the princess goes where she is needed.
+    float attention = 0;
+    bool weighsCards = false;
+
+    static const Manner& Of(PlayerSkill skill) {
+        static const Manner manners[] = {
+            {{.error = 0.5f}, 1, 0, 0, false},
+            {{.combines = true, .heedsLinks = true, .mostReplaced = 1, .error = 0.6f}, 3, 2, 0.5f, false},
+            {{.turns = true, .combines = true, .heedsLinks = true, .mostReplaced = 3}, 8, 3.6f, 1, true},
+        };
+        return manners[static_cast<int>(skill)];
+    }
+};
+
 namespace {
 
-constexpr int kMostPurchases = 12, kMostRerolls = 2, kFirstDragonSkillRound = 7;
-constexpr int kLongestFightSeconds = 300, kLongestPauseSeconds = 120;
+constexpr int kMostMoves = 60, kFirstDragonSkillRound = 7, kCoinsWorthAReroll = 5;
+constexpr int kLongestFightSeconds = 600, kLongestPauseSeconds = 120, kThoughtsPerSecond = 4;
+// The princess keeps this far from whom she fights.
+constexpr float kFightingDistance = 1.2f;
 
 bool IsIn(LevelState state) {
     return LevelManager::CurrentState() == state;
 }
 
+bool IsOver() {
+    return LevelManager::Instance()->IsInSettlementPhase();
+}
+
 }  // namespace
+
+MachinePlayer::MachinePlayer(GameDriver& game, std::uint64_t seed, PlayerSkill skill)
+    : game_(game), random_(seed), manner_(Manner::Of(skill)) {}
 
 bool MachinePlayer::PlayRound() {
     Shop();
@@ -35,88 +79,248 @@ bool MachinePlayer::PlayRound() {
     return IsIn(LevelState::Shop);
 }
 
+// ---- the shop
+
 void MachinePlayer::Shop() {
     WaitForShop(game_);
-    for (int rerolls = 0, purchases = 0; purchases < kMostPurchases; ++purchases) {
-        if (TryBuy(true) || TryBuy(false)) continue;
-        if (++rerolls > kMostRerolls || !CoinManager::Instance()->CheckCoin(4)) break;
-        game_.Click(*ShopController::Instance()->RefreshBtn());
+    pausing.Raise("shop");
+    refused_.clear();
+    for (int rerolls = 0, moves = 0; moves < kMostMoves && !IsOver(); ++moves) {
+        const ShopController& shop = *ShopController::Instance();
+        const bool mayReroll = rerolls < manner_.mostRerolls &&
+                               CoinManager::Instance()->CheckCoin(shop.GetRefreshCost() + kCoinsWorthAReroll);
+        if (TryArmPrincess() || TryEmptyTray() || TryBuy(mayReroll ? manner_.wantedGainPerCoin : 0) || TryMerge())
+            continue;
+        if (!mayReroll) break;
+        ++rerolls;
+        game_.Click(*shop.RefreshBtn());
         game_.Run(0.3);
     }
+    game_.Run(0.5);
     if (const std::string faults = DescribeBoardFaults(); !faults.empty()) ThrowInvalidOperation(faults);
+    pausing.Raise("bought");
 }
 
-bool MachinePlayer::TryBuy(bool gunsOnly) {
+bool MachinePlayer::TryBuy(float leastGainPerCoin) {
+    const BoardPlanner planner(manner_.habits, random_);
+    std::optional<BoardPlanner::Move> best;
     for (const Ref<ShopSlot>& slot : ShopController::Instance()->Slots()) {
         const ShopItem* offer = slot->ShopItem();
-        if (!offer || (gunsOnly && !offer->ID().starts_with('T')) ||
-            !CoinManager::Instance()->CheckCoin(offer->Cost()))
-            continue;
-        const std::optional<Vector2> room = FindRoomFor(*slot->GridUnit());
-        if (!room) continue;
-        const Ref<GridUnit> dragged = slot->GridUnit();
-        game_.Drag(*offer, Aim::InWorld(*room));
-        game_.Run(0.4);
-        // A coating, for one, has no use for an empty tile.
-        if (slot->GridUnit() != dragged.Get() || !dragged) return true;
+        if (!offer || WasRefused(slot->GridUnit()) || !CoinManager::Instance()->CheckCoin(offer->Cost())) continue;
+        const auto move = planner.BestMoveFor(*slot->GridUnit());
+        const float gainPerCoin = move ? move->gain / static_cast<float>(std::max(1, offer->Cost())) : 0;
+        if (gainPerCoin <= leastGainPerCoin) continue;
+        leastGainPerCoin = gainPerCoin;
+        best = move;
+    }
+    if (best) Carry(*best);
+    return best.has_value();
+}
+
+bool MachinePlayer::TryMerge() {
+    const auto move = BoardPlanner(manner_.habits, random_).BestMerge();
+    return move && !WasRefused(move->unit.Get()) && Carry(*move);
+}
+
+bool MachinePlayer::TryEmptyTray() {
+    for (const StorageBoxItem* item : StorageBoxController::Instance()->Items()) {
+        const Ref<GridUnit> unit = item->GridUnit();
+        if (WasRefused(unit.Get())) continue;
+        if (const auto move = BoardPlanner(manner_.habits, random_).BestMoveFor(*unit)) {
+            Carry(*move);
+        } else {
+            Sell(*unit);
+        }
+        return true;
     }
     return false;
 }
 
-std::optional<Vector2> MachinePlayer::FindRoomFor(const GridUnit& unit) {
-    const GridCellsGroup& shape = *unit.CellsGroup();
-    const std::vector<Vector2Int> cells = shape.GetAllValidGridPos();
-    Vector2Int far;
-    for (const Vector2Int cell : cells) far = {std::max(far.x, cell.x), std::max(far.y, cell.y)};
-    const Vector2 dragon = DragonUnit().Transform().Position().XY();
-
-    std::optional<Vector2> best;
-    for (int index = 0; index < Board().mapSize.x * Board().mapSize.y; ++index) {
-        const Vector2Int corner = Board().IndexToGridPos(index);
-        const auto isFree = [&](Vector2Int cell) {
-            const GridTile* tile = Board().GetTileByGridPos(corner + cell);
-            return tile && !tile->gridUnit;
-        };
-        if (!std::ranges::all_of(cells, isFree)) continue;
-        const Vector2 middle =
-            (Board().GridPosToWorldPos(corner) + Board().GridPosToWorldPos(corner + far)) * 0.5f;
-        if (!best || (middle - dragon).Length() < (*best - dragon).Length()) best = middle;
-    }
-    return best;
+bool MachinePlayer::TryArmPrincess() {
+    const SurvivorWeaponSlot* hand = SurvivorWeaponSlot::Current();
+    if (!hand || hand->HeldTower()) return false;
+    for (const Ref<ShopSlot>& slot : ShopController::Instance()->Slots())
+        if (const ShopItem* offer = slot->ShopItem(); offer && !WasRefused(slot->GridUnit()) &&
+                                                      hand->CanEquip(offer->ID()) &&
+                                                      CoinManager::Instance()->CheckCoin(offer->Cost()))
+            return Carry({slot->GridUnit(), offer->ID(), hand->HintPosition().XY()});
+    return false;
 }
+
+bool MachinePlayer::Carry(const BoardPlanner::Move& move) {
+    for (const Ref<GridUnit>& old : move.replaced)
+        if (old) Sell(*old);
+    if (!move.unit) return false;
+    // A unit is taken by a cell that it covers, since its middle may lie in a notch.
+    const GridCellsGroup& shape = *move.unit->CellsGroup();
+    const bool isOnBoard = !CellsHeldBy(*move.unit).empty();
+    game_.BeginDrag(isOnBoard ? Aim::InWorld(shape.GetValidWorldPos()) : Aim(*move.unit));
+    const GridUnitPlaceHolder& hand = *GridUnitPlaceHolder::Instance();
+    if (hand.SelectedUnit() == move.unit.Get()) {
+        for (int turn = 0; turn < move.turns; ++turn) game_.PressKey('r');
+        // The hand corrects for where it holds the unit, as an eye would.
+        game_.DragTo(Aim::InWorld(move.spot));
+        if (const Vector2 miss = move.spot - hand.modifiedMousePos(); miss.Length() > 0.2f)
+            game_.DragTo(Aim::InWorld(move.spot + miss));
+    }
+    game_.Drop();
+    game_.Run(0.4);
+    EmptyHand();
+    // Offers, stored units and ingredients are all gone after a move that worked.
+    if (move.unit) refused_.push_back(move.unit);
+    return !move.unit;
+}
+
+void MachinePlayer::Sell(GridUnit& unit) {
+    const Ref<GridUnit> sold = &unit;
+    const bool isOnBoard = !CellsHeldBy(unit).empty();
+    game_.Drag(isOnBoard ? Aim::InWorld(unit.CellsGroup()->GetValidWorldPos()) : Aim(unit),
+               *ShopController::Instance()->SellSlot());
+    game_.Run(0.4);
+    if (sold) refused_.push_back(sold);
+}
+
+// The result of a combination stays in the hand when it has no room.
+void MachinePlayer::EmptyHand() {
+    if (!GridUnitPlaceHolder::Instance()->IsHoldingUnit()) return;
+    game_.DragTo(*StorageBoxController::Instance()->Slot());
+    game_.PressKey(key::kMouse0);
+    game_.Run(1.5);
+    if (GridUnitPlaceHolder::Instance()->IsHoldingUnit()) ThrowInvalidOperation("The hand can't be emptied.");
+}
+
+bool MachinePlayer::WasRefused(const GridUnit* unit) const {
+    return std::ranges::find(refused_, unit, &Ref<GridUnit>::Get) != refused_.end();
+}
+
+// ---- the fight
 
 void MachinePlayer::Fight() {
+    if (IsOver()) return;
     StartFight(game_);
-    for (int second = 0; IsIn(LevelState::Combat); ++second) {
-        if (second > kLongestFightSeconds) ThrowInvalidOperation("The fight doesn't end.");
-        const char way = "wasd"[random_.Range(0, 4)];
-        game_.HoldKey(way);
-        game_.Run(0.2);
-        game_.ReleaseKey(way);
-        if (second % 5 == 4) game_.PressKey(key::kSpace);
+    bool isAttentive = false;
+    for (int thought = 0; IsIn(LevelState::Combat); ++thought) {
+        if (thought > kLongestFightSeconds * kThoughtsPerSecond) ThrowInvalidOperation("The fight doesn't end.");
+        if (thought % (3 * kThoughtsPerSecond) == 0) isAttentive = random_.Unit() < manner_.attention;
+        if (isAttentive)
+            WalkTowards(WayToGreatestThreat());
+        else
+            WalkTowards(thought % kThoughtsPerSecond == 0 ? random_.InsideUnitCircle() : Vector2());
+        if (thought % (5 * kThoughtsPerSecond) == 4 * kThoughtsPerSecond) game_.PressKey(key::kSpace);
         // The dragon's stones would take the room that the first guns need.
-        if (second == 10 && LevelManager::Instance()->Round() >= kFirstDragonSkillRound) game_.PressKey('q');
-        game_.Run(0.8);
+        if (thought == 10 * kThoughtsPerSecond && LevelManager::Instance()->Round() >= kFirstDragonSkillRound)
+            game_.PressKey('q');
+        if (thought == 15 * kThoughtsPerSecond) pausing.Raise("fight");
+        game_.Run(1.0 / kThoughtsPerSecond);
     }
+    WalkTowards({});
 }
 
+Vector2 MachinePlayer::WayToGreatestThreat() const {
+    const PlayerController* princess = PlayerController::MainPlayer();
+    if (!princess || IsOver()) return {};
+    const Vector2 dragon = DragonUnit().GetPosition();
+    std::optional<Vector2> nearest;
+    for (const EnemyBase* enemy : EnemiesOnField()) {
+        const Vector2 place = enemy->Transform().Position().XY();
+        if (enemy->StandPoint() == UnitStandPoint::Monster &&
+            (!nearest || (place - dragon).Length() < (*nearest - dragon).Length()))
+            nearest = place;
+    }
+    const Vector2 way = nearest ? *nearest - princess->BodyPosition() : Vector2();
+    return way.Length() > kFightingDistance ? way : Vector2();
+}
+
+void MachinePlayer::WalkTowards(Vector2 direction) {
+    const float least = direction.Length() * 0.38f;
+    std::string wanted;
+    if (std::abs(direction.x) > least) wanted += direction.x > 0 ? 'd' : 'a';
+    if (std::abs(direction.y) > least) wanted += direction.y > 0 ? 'w' : 's';
+    for (const char held : heldKeys_)
+        if (wanted.find(held) == std::string::npos) game_.ReleaseKey(held);
+    for (const char way : wanted)
+        if (heldKeys_.find(way) == std::string::npos) game_.HoldKey(way);
+    heldKeys_ = wanted;
+}
+
+// ---- between fight and shop
+
 void MachinePlayer::PlayToShopOrEnd() {
+    std::optional<LevelState> told;
     for (int second = 0; !IsIn(LevelState::Shop) && !IsIn(LevelState::Settlement); ++second) {
         if (second > kLongestPauseSeconds)
             ThrowInvalidOperation("The state " + EnumName(*LevelManager::CurrentState()) + " can't be left.");
         game_.Run(1);
-        if (const SkillChest* chest =
-                IsIn(LevelState::Loot) ? game_.World().FindFirst<SkillChest>() : nullptr) {
-            OpenChest(game_, chest->isTokenChest);
-            TakeCard(game_, random_.Range(0, static_cast<int>(OfferedCards(game_).size())));
+        const auto tellOnce = [&](std::string_view moment) {
+            if (std::exchange(told, LevelManager::CurrentState()) != LevelManager::CurrentState())
+                pausing.Raise(moment);
+        };
+        if (const InRunEventPanel* offer = game_.World().FindFirst<InRunEventPanel>()) {
+            game_.Click(*offer->acceptButton);
+        } else if (IsIn(LevelState::Loot) && game_.World().FindFirst<SkillChest>()) {
+            tellOnce("loot");
+            ChooseCard();
         } else if (IsIn(LevelState::OpenChunk)) {
-            std::vector<UnlockChunkUnit*> offered = game_.World().FindAll<UnlockChunkUnit>();
-            std::erase_if(offered, [](const UnlockChunkUnit* chunk) { return !chunk->IsInteractable(); });
-            if (!offered.empty()) game_.Click(*random_.Pick(offered));
+            tellOnce("chunks");
+            OpenChunk();
         } else if (const SceneObject* confirm = game_.TryFind("EnemyCard/Card/Main/Container/Body/Confirm")) {
             game_.Click(*confirm);
         }
     }
+}
+
+void MachinePlayer::ChooseCard() {
+    const SkillChest* chest = game_.World().FindFirst<SkillChest>();
+    if (!chest) return;
+    OpenChest(game_, chest->isTokenChest);
+    const std::vector<SkillOptionUI*> cards = OfferedCards(game_);
+    std::vector<float> liking;
+    for (const SkillOptionUI* card : cards)
+        liking.push_back(random_.Unit() + (manner_.weighsCards ? static_cast<float>(card->SkillData()->Rarity) : 0));
+    TakeCard(game_, static_cast<std::size_t>(std::ranges::max_element(liking) - liking.begin()));
+}
+
+void MachinePlayer::OpenChunk() {
+    std::vector<UnlockChunkUnit*> offered = game_.World().FindAll<UnlockChunkUnit>();
+    std::erase_if(offered, [](const UnlockChunkUnit* chunk) { return !chunk->IsInteractable(); });
+    if (offered.empty()) return;
+    const auto distance = [dragon = DragonUnit().GetPosition()](const UnlockChunkUnit* chunk) {
+        return (chunk->Transform().Position().XY() - dragon).Length();
+    };
+    game_.Click(manner_.habits.heedsLinks ? **std::ranges::min_element(offered, {}, distance)
+                                          : *random_.Pick(offered));
+}
+
+// ---- the end of a run
+
+namespace {
+
+const SettlementPanel& WaitForSettlement(GameDriver& game) {
+    WaitForState(game, LevelState::Settlement);
+    const SettlementPanel& settlement = game.Find<SettlementPanel>();
+    game.Run(1);
+    if (!game.RunUntil([&] { return !settlement.IsEntering(); }, 30))
+        ThrowInvalidOperation("The settlement doesn't come to rest.");
+    return settlement;
+}
+
+}  // namespace
+
+bool MachinePlayer::ContinueEndless() {
+    const SettlementPanel& settlement = WaitForSettlement(game_);
+    if (!LevelManager::Instance()->CanContinueToEndlessMode()) return false;
+    game_.Click(*settlement.continueEndlessButton);
+    if (!game_.RunUntil([] { return !IsIn(LevelState::Settlement); }))
+        ThrowInvalidOperation("Endless play doesn't begin.");
+    PlayToShopOrEnd();
+    return IsIn(LevelState::Shop);
+}
+
+void MachinePlayer::LeaveSettlement() {
+    const SettlementPanel& settlement = WaitForSettlement(game_);
+    pausing.Raise("settlement");
+    game_.Click(*settlement.returnButton);
+    WaitForScene(game_, TransitionManager::Instance()->campIndex);
 }
 
 }  // namespace game

@@ -1,18 +1,29 @@
 #pragma once
 
-#include "engine/base/random.h"
+#include "engine/base/event.h"
+#include "testing/board_planner.h"
 #include "testing/game_driver.h"
 
 namespace game {
 
-class GridUnit;
+// The three players of docs/balance.md.
+enum class PlayerSkill {
+    // Buys what it can afford, guns first, and heaps it round the dragon. The princess wanders.
+    Weak,
+    // Combines and minds its genes, but misjudges, never turns a unit, and takes any card.
+    Middling,
+    // Turns, rerolls, sells to make room, takes the rarest card and keeps the princess where she is needed.
+    Good,
+};
 
-// Plays rounds by pointer and keys alone, and without a plan: it buys what it can afford, guns first, sets
-// it down as near the dragon as it fits, and casts its skills when they are ready. It throws when a phase
-// can't be left.
+// Plays rounds by pointer and keys alone. It throws when a phase can't be left.
 class MachinePlayer {
 public:
-    MachinePlayer(GameDriver& game, std::uint64_t seed) : game_(game), random_(seed) {}
+    MachinePlayer(GameDriver& game, std::uint64_t seed, PlayerSkill skill = PlayerSkill::Weak);
+
+    // Raised wherever the game waits for the player, before the player acts, and once in each fight. It tells
+    // "shop", "bought", "fight", "loot", "chunks" or "settlement".
+    Event<std::string_view> pausing;
 
     // From a shop to the next one. False when the run has ended instead.
     bool PlayRound();
@@ -21,14 +32,34 @@ public:
     void Fight();
     // Chests, chunks, the enemies' card and whoever asks for help.
     void PlayToShopOrEnd();
+    // From a victory's settlement to the first endless shop. False where the run can't go on.
+    bool ContinueEndless();
+    // From the settlement back to the camp.
+    void LeaveSettlement();
 
 private:
-    bool TryBuy(bool gunsOnly);
-    // Where the unit's middle must go.
-    static std::optional<Vector2> FindRoomFor(const GridUnit& unit);
+    struct Manner;
+
+    bool TryBuy(float leastGainPerCoin);
+    bool TryMerge();
+    bool TryEmptyTray();
+    bool TryArmPrincess();
+    // False when the game refused it; the unit is then left alone for this shop.
+    bool Carry(const BoardPlanner::Move& move);
+    void Sell(GridUnit& unit);
+    void EmptyHand();
+    bool WasRefused(const GridUnit* unit) const;
+
+    void WalkTowards(Vector2 direction);
+    Vector2 WayToGreatestThreat() const;
+    void ChooseCard();
+    void OpenChunk();
 
     GameDriver& game_;
     Random random_;
+    const Manner& manner_;
+    std::vector<Ref<GridUnit>> refused_;
+    std::string heldKeys_;
 };
 
 }  // namespace game

@@ -1,0 +1,30 @@
+#pragma once
+
+#include "core/vocabulary/game_mode.h"
+#include "testing/game_driver.h"
+
+#include <map>
+#include <string>
+
+// Short ways to a profile and into a chosen run. They throw when the game doesn't do what they wait for.
+namespace game {
+
+struct RunChoice {
+    std::string map = "Forest", weapon = "Gun";
+    EGameMode mode = EGameMode::Standard;
+    std::int32_t tier = 0;
+};
+
+// At the title: opens every map, mode and tier, and pays for the entry. With `andGoods`, also everything that
+// the camp sells.
+void UnlockForChoice(const RunChoice& choice, bool andGoods);
+// From the camp through the teleporter's window to the first shop.
+void SetOut(GameDriver& game, const RunChoice& choice);
+// From the title's menu, until the run is back.
+void ContinueFromTitle(GameDriver& game);
+
+// Captures the run and writes its file. The answer holds the checkpoint entry by entry, without what counts
+// captures and seconds.
+std::map<std::string, std::string> SaveAndDescribeRun();
+
+}  // namespace game

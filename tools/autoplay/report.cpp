@@ -1,0 +1,72 @@
+#include "report.h"
+
+#include "engine/base/format.h"
+
+#include <algorithm>
+#include <map>
+
+namespace game::autoplay {
+namespace {
+
+using engine::Format;
+using engine::JsonValue;
+using Runs = std::vector<const JsonValue*>;
+
+bool IsRun(const JsonValue& result) {
+    return result.Find("cleared") != nullptr;
+}
+
+std::string Row(const std::string& name, const Runs& runs) {
+    std::map<int, int> lastRounds;
+    double wins = 0, cleared = 0, crystals = 0;
+    for (const JsonValue* run : runs) {
+        wins += run->Find("won")->AsBool();
+        cleared += run->Find("cleared")->AsDouble();
+        crystals += run->Find("crystals")->AsDouble();
+        ++lastRounds[run->Find("cleared")->AsInt32()];
+    }
+    const auto count = static_cast<double>(runs.size());
+    std::string row = Format("{0,-24}{1,6}{2,6:0} %{3,9:0.0}{4,10:0}  ", name, runs.size(), 100 * wins / count,
+                             cleared / count, crystals / count);
+    for (const auto& [round, times] : lastRounds) row += Format(" {0}×{1}", round, times);
+    return row + '\n';
+}
+
+std::string StrongestSource(const JsonValue& run) {
+    const auto& sources = run.Find("damage")->Members();
+    const auto best = std::ranges::max_element(sources, {}, [](const auto& each) { return each.value.AsDouble(); });
+    return best == sources.end() ? "nobody" : best->name;
+}
+
+}  // namespace
+
+std::string Describe(const Finished& trial) {
+    const Options& options = trial.options;
+    if (!IsRun(trial.result)) return Format("seed {0}: {1}", options.seed, engine::WriteJson(trial.result));
+    return Format("seed {0}, {1}, {2}, {3}, {4}, tier {5}: {6}, {7} rounds cleared, most damage by {8}", options.seed,
+                  options.player, options.map, options.weapon, options.mode, options.tier,
+                  trial.result.Find("won")->AsBool() ? "won" : "not won", trial.result.Find("cleared")->AsInt32(),
+                  StrongestSource(trial.result));
+}
+
+std::string Tabulate(const std::vector<Finished>& trials) {
+    std::map<std::string, Runs> groups[6];
+    for (const auto& [options, result] : trials) {
+        if (!IsRun(result)) continue;
+        const std::string names[] = {options.player, options.map, options.weapon, options.mode,
+                                     Format("tier {0,2}", options.tier)};
+        for (std::size_t kind = 0; kind < std::size(names); ++kind) groups[kind][names[kind]].push_back(&result);
+        for (const JsonValue& token : result.Find("tokens")->Items()) groups[5][token.AsText()].push_back(&result);
+    }
+    if (groups[0].empty()) return {};
+    std::string table = Format("{0,-24}{1,6}{2,8}{3,9}{4,10}   {5}\n", "", "runs", "won", "cleared", "crystals",
+                               "rounds cleared × runs");
+    for (const auto& kind : groups) {
+        if (kind.size() < 2 && &kind != &groups[0]) continue;
+        for (const auto& [name, runs] : kind) table += Row(name, runs);
+        table += '\n';
+    }
+    return table;
+}
+
+}  // namespace game::autoplay

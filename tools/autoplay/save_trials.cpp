@@ -1,0 +1,151 @@
+#include "economy/currency_manager.h"
+#include "engine/storage/persistent_directory.h"
+#include "process.h"
+#include "run/loop/level_manager.h"
+#include "run/loop/transition_manager.h"
+#include "save/save_manager.h"
+#include "testing/play_run.h"
+#include "trial.h"
+
+#include <filesystem>
+
+namespace game::autoplay {
+namespace {
+
+// A game that is killed sooner has hardly started; in the longer time a weak player ends a run or two.
+constexpr int kEarliestKillMilliseconds = 20, kLatestKillMilliseconds = 6000;
+
+JsonValue AskChild(Options options, const std::string& trial, const FilePath& folder) {
+    options.trial = trial;
+    options.dataFolder = folder;
+    options.pictures.clear();
+    const Outcome outcome = RunChild(options, kLongestTrial);
+    if (!outcome.failure.empty()) ThrowInvalidOperation(trial + ": " + outcome.failure + "\n" + outcome.log);
+    return outcome.messages.back();
+}
+
+// The two texts around the first place where they part.
+std::string DescribeDifference(const std::string& before, const std::string& after) {
+    const auto same = static_cast<std::size_t>(std::ranges::mismatch(before, after).in1 - before.begin());
+    const std::size_t from = same - std::min<std::size_t>(same, 200);
+    return "\n  before: " + before.substr(from, 400) + "\n  after:  " + after.substr(from, 400);
+}
+
+// What the profile holds for each run, by its id: credited, or still waiting in the checkpoint.
+JsonValue CrystalsByRun(SaveManager& saves) {
+    JsonValue crystals = JsonValue::NewObject();
+    const auto profile = saves.TryReadMainSaveSnapshot();
+    if (!profile) ThrowInvalidOperation("The profile can't be read.");
+    std::int64_t credited = 0;
+    if (const SettlementLedger* ledger = profile->RunCurrencySettlements())
+        for (const auto& [run, amount] : *ledger) {
+            crystals.Set(run, amount);
+            credited += amount;
+        }
+    if (profile->CurrencyBalance() != credited)
+        ThrowInvalidOperation(Format("The runs have earned {0} crystals, but the profile holds {1}.", credited,
+                                     profile->CurrencyBalance()));
+    if (const auto run = saves.TryReadRunCheckpoint(); run && !crystals.Find(run->RunId()))
+        crystals.Set(run->RunId(), run->EarnedCurrency());
+    return crystals;
+}
+
+}  // namespace
+
+// ---- continuing
+
+JsonValue PlayResumed(const Options& options) {
+    Sitting sitting(options);
+    int checkpoints = 0;
+    const Subscription checking = sitting.player.pausing.Subscribe([&](std::string_view moment) {
+        if (moment == "fight" || moment == "settlement") return;
+        const auto before = SaveAndDescribeRun();
+        const FilePath saves = PersistentDirectory();
+        const TemporaryDataFolder copy;
+        std::filesystem::copy(saves, copy.Path(), std::filesystem::copy_options::recursive);
+        // Another seed, so that nothing comes back by luck.
+        Options later = options;
+        later.seed += 1000;
+        const JsonValue after = AskChild(later, "continued", copy.Path());
+        std::string faults;
+        for (const auto& [key, value] : before)
+            if (const std::string found = after.Find(key) ? after.Find(key)->AsText() : ""; found != value)
+                faults += "\n" + key + DescribeDifference(value, found);
+        if (!faults.empty())
+            ThrowInvalidOperation(Format("Round {0}, {1}: the run comes back changed.{2}",
+                                         LevelManager::Instance()->Round() + 1, moment, faults));
+        ++checkpoints;
+    });
+    sitting.StartAtTitle();
+    sitting.EnterCamp();
+    sitting.SetOut();
+    JsonValue result = sitting.PlayRun();
+    result.Set("checkpoints", checkpoints);
+    return result;
+}
+
+JsonValue DescribeContinued(const Options& options) {
+    Sitting sitting(options);
+    sitting.StartAtTitle();
+    ContinueFromTitle(sitting.game);
+    sitting.game.Run(1);
+    JsonValue entries = JsonValue::NewObject();
+    for (const auto& [key, value] : SaveAndDescribeRun()) entries.Set(key, value);
+    return entries;
+}
+
+// ---- killing
+
+JsonValue PlayKilled(const Options& options) {
+    Random random(options.seed);
+    std::map<std::string, std::int32_t> promised;
+    Options victim = options;
+    victim.trial = "victim";
+    victim.dataFolder = PersistentDirectory();
+    for (int kills = 0; kills < options.repeats; ++kills) {
+        victim.seed = static_cast<std::uint32_t>(random.Next());
+        const std::chrono::milliseconds life(random.Range(kEarliestKillMilliseconds, kLatestKillMilliseconds));
+        const Outcome outcome = RunChild(victim, life);
+        if (!outcome.wasKilled) ThrowInvalidOperation("The game ended before it was killed.\n" + outcome.log);
+        for (const JsonValue& promise : outcome.messages)
+            promised[promise.Find("run")->AsText()] = promise.Find("crystals")->AsInt32();
+
+        const JsonValue held = AskChild(options, "profile", PersistentDirectory());
+        for (const auto& [run, crystals] : promised)
+            if (const JsonValue* found = held.Find(run); (found ? found->AsInt32() : 0) < crystals)
+                ThrowInvalidOperation(Format("After kill {0}, crystals of the run {1} are lost.", kills + 1, run));
+    }
+    return JsonValue::Object{{"kills", options.repeats}, {"runs", promised.size()}};
+}
+
+// It tells the crystals that the player may count on: those at each shop, and those of each settlement.
+JsonValue PlayUntilKilled(const Options& options) {
+    Sitting sitting(options);
+    const Subscription promising = sitting.player.pausing.Subscribe([](std::string_view moment) {
+        const RunCheckpointData* run = SaveManager::ActiveRunCheckpoint();
+        if (run && (moment == "shop" || moment == "settlement"))
+            Tell(JsonValue::Object{{"run", run->RunId()}, {"crystals", CurrencyManager::Instance()->Currency()}});
+    });
+    sitting.StartAtTitle();
+    if (sitting.game.TryFind("Entries/Continue")) {
+        ContinueFromTitle(sitting.game);
+        sitting.player.PlayToShopOrEnd();
+    } else {
+        sitting.game.Click(sitting.game.Find("Entries/Start"));
+        WaitForScene(sitting.game, TransitionManager::Instance()->campIndex);
+        sitting.SetOut();
+    }
+    for (;; sitting.SetOut()) {
+        while (LevelManager::CurrentState() == LevelState::Shop) sitting.player.PlayRound();
+        sitting.player.LeaveSettlement();
+        ThrowIfErrorWasLogged();
+    }
+}
+
+JsonValue DescribeProfile(const Options& options) {
+    Sitting sitting(options);
+    sitting.StartAtTitle();
+    return CrystalsByRun(*SaveManager::Instance());
+}
+
+}  // namespace game::autoplay

@@ -1,0 +1,53 @@
+#pragma once
+
+#include "engine/base/json.h"
+#include "options.h"
+#include "testing/machine_player.h"
+#include "testing/play_profile.h"
+
+#include <chrono>
+
+// Each trial gives its result as a JSON object, and throws when it has found a fault. An error in the log
+// is a fault too.
+namespace game::autoplay {
+
+constexpr std::chrono::hours kLongestTrial{2};
+
+// The game with a player in front of it, as the options want them.
+class Sitting {
+public:
+    explicit Sitting(const Options& options);
+
+    GameDriver game;
+    MachinePlayer player;
+
+    void StartAtTitle();
+    // From the title's menu into the camp, on a profile that allows the chosen run.
+    void EnterCamp();
+    void SetOut();
+    // Plays on until the dragon falls or the last wanted round is won. It tells how the run went.
+    JsonValue PlayRun();
+
+private:
+    const Options& options_;
+    RunChoice choice_;
+    int pictures_ = 0;
+    Subscription pausing_;
+};
+
+void ThrowIfErrorWasLogged();
+
+// ---- run_trials.cpp
+JsonValue PlayRuns(const Options& options);
+JsonValue PlayRepeated(const Options& options);
+JsonValue PlayMonkey(const Options& options);
+JsonValue WatchMemory(const Options& options);
+
+// ---- save_trials.cpp; the last three are the helpers that the first two start
+JsonValue PlayResumed(const Options& options);
+JsonValue PlayKilled(const Options& options);
+JsonValue DescribeContinued(const Options& options);
+JsonValue PlayUntilKilled(const Options& options);
+JsonValue DescribeProfile(const Options& options);
+
+}  // namespace game::autoplay
