@@ -5,10 +5,10 @@
 #include "catalog/records/tower_data.h"
 #include "economy/combination_manager.h"
 #include "field/entities/field_item.h"
-#include "field/entities/unit_persistence_binding.h"
 #include "field/grid/grid_map_manager.h"
 #include "field/grid/grid_unit.h"
 #include "field/grid/grid_unit_place_holder.h"
+#include "mechanics/links/gameplay_coating_service.h"
 #include "testing/play_grid.h"
 
 namespace game {
@@ -176,7 +176,7 @@ std::optional<BoardPlanner::Move> BoardPlanner::BestTargetOfConsumable(GridUnit&
         return best;
     }
     for (const Piece& piece : pieces_)
-        if (piece.kind.isGun && piece.unit->Get<FieldItem>().GetPersistenceBinding()->CoatingID().empty())
+        if (piece.kind.isGun && piece.unit->Get<FieldItem>().Coatings()->GetExistingCoatingID(&piece.unit->Object()).empty())
             consider(piece.cells.front(), piece.kind.worth * kCoatingBoost);
     return best;
 }

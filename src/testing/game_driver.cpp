@@ -4,6 +4,7 @@
 #include "combat/unit_state/values/unit_id.h"
 #include "core/language/content_variant_localization.h"
 #include "engine/base/random.h"
+#include "engine/base/repeatable.h"
 #include "engine/input/input.h"
 #include "engine/render/camera.h"
 #include "engine/render/draw_system.h"
@@ -29,6 +30,9 @@ constexpr float kDragStartPixels = 14;
 std::uint64_t idSeed = 0;
 const ProcessHook seedIds(ProcessStage::AfterFirstScene, "UnitTemplates, then ids",
                           [] { UnitId::FollowSeed(idSeed); });
+
+// Only one game runs at a time.
+std::optional<Repeatable> repeatable;
 
 Vector2 SeenBy(const Camera* camera, Vector3 position) {
     if (!camera) ThrowInvalidOperation("There is no camera to aim through.");
@@ -89,6 +93,7 @@ void GameDriver::Start(const PlayOptions& options) {
     Quit();
     ResetStatics();
     Random::Shared() = Random(options.seed);
+    repeatable.emplace(options.seed);
     Preferences::Shared().SetText(ContentVariantLocalization::LanguagePrefsKey, options.language);
     window_ = Window::OpenNull(options.width, options.height);
     game_ = std::make_unique<RunningGame>(*window_, nullptr);
@@ -104,6 +109,7 @@ void GameDriver::Quit() {
     if (!game_) return;
     game_.reset();
     window_.reset();
+    repeatable.reset();
     Preferences::Shared().Flush();
 }
 

@@ -71,7 +71,7 @@ void UnlockForChoice(const RunChoice& choice, bool andGoods) {
     SaveManager& saves = *SaveManager::Instance();
     Require(saves.LoadMainProgress(), "The profile can't be read.");
     MainProgressData& progress = saves.MainProgress();
-    progress.Inputs.SetUnlockedWeapons(IdList{"Gun", choice.weapon});
+    progress.Inputs.SetUnlockedWeapons(IdList{choice.weapon});
     progress.SetSelectedWeaponId(choice.weapon);
     progress.SetCurrencyBalance(choice.mode == EGameMode::Standard ? 0 : kCrystalsForFees);
     using enum MainProgressField;

@@ -110,6 +110,7 @@ Options Decided(Options options) {
 }
 
 std::string Help() {
+    constexpr std::size_t kNameWidth = 13;
     std::string text =
         "autoplay TRIAL [options] plays the real game without a window, by pointer and keys.\n\n"
         "  runs     whole runs, from the title to the settlement and back to the camp\n"
@@ -119,7 +120,7 @@ std::string Help() {
         "  kill     kills a playing game again and again; the profile must stay whole and no crystal be lost\n"
         "  memory   many runs in one process; memory and what is alive must stay level\n\n";
     for (const Switch& option : Switches()) {
-        text += engine::Format("  {0,-12} {1}", option.name, option.meaning);
+        text += engine::Format("  {0}{1}{2}", option.name, std::string(kNameWidth - option.name.size(), ' '), option.meaning);
         for (const std::string& choice : option.choices) text += (&choice == &option.choices[0] ? ": " : " ") + choice;
         text += option.choices.empty() ? "\n" : " any\n";
     }

@@ -16,6 +16,13 @@ bool IsRun(const JsonValue& result) {
     return result.Find("cleared") != nullptr;
 }
 
+std::string Columns(const std::string& name, std::initializer_list<std::string> cells) {
+    constexpr std::size_t kNameWidth = 22, kCellWidth = 9;
+    std::string line = name + std::string(kNameWidth - std::min(kNameWidth, name.size()), ' ');
+    for (const std::string& cell : cells) line += std::string(kCellWidth - std::min(kCellWidth, cell.size()), ' ') + cell;
+    return line + "  ";
+}
+
 std::string Row(const std::string& name, const Runs& runs) {
     std::map<int, int> lastRounds;
     double wins = 0, cleared = 0, crystals = 0;
@@ -26,8 +33,8 @@ std::string Row(const std::string& name, const Runs& runs) {
         ++lastRounds[run->Find("cleared")->AsInt32()];
     }
     const auto count = static_cast<double>(runs.size());
-    std::string row = Format("{0,-24}{1,6}{2,6:0} %{3,9:0.0}{4,10:0}  ", name, runs.size(), 100 * wins / count,
-                             cleared / count, crystals / count);
+    std::string row = Columns(name, {Format("{0}", runs.size()), Format("{0:0} %", 100 * wins / count),
+ Format("{0:0.0}", cleared / count), Format("{0:0}", crystals / count)});
     for (const auto& [round, times] : lastRounds) row += Format(" {0}×{1}", round, times);
     return row + '\n';
 }
@@ -54,13 +61,12 @@ std::string Tabulate(const std::vector<Finished>& trials) {
     for (const auto& [options, result] : trials) {
         if (!IsRun(result)) continue;
         const std::string names[] = {options.player, options.map, options.weapon, options.mode,
-                                     Format("tier {0,2}", options.tier)};
+                                     Format("tier {0:00}", std::stoi(options.tier))};
         for (std::size_t kind = 0; kind < std::size(names); ++kind) groups[kind][names[kind]].push_back(&result);
         for (const JsonValue& token : result.Find("tokens")->Items()) groups[5][token.AsText()].push_back(&result);
     }
     if (groups[0].empty()) return {};
-    std::string table = Format("{0,-24}{1,6}{2,8}{3,9}{4,10}   {5}\n", "", "runs", "won", "cleared", "crystals",
-                               "rounds cleared × runs");
+    std::string table = Columns("", {"runs", "won", "cleared", "crystals"}) + " rounds cleared × runs\n";
     for (const auto& kind : groups) {
         if (kind.size() < 2 && &kind != &groups[0]) continue;
         for (const auto& [name, runs] : kind) table += Row(name, runs);

@@ -6,6 +6,7 @@
 #include "engine/render/bitmap.h"
 #include "field/entities/tower_base.h"
 #include "field/entities/tower_stats.h"
+#include "field/grid/grid_unit.h"
 #include "run/loop/level_manager.h"
 #include "run/loop/transition_manager.h"
 #include "skills/skill_manager.h"

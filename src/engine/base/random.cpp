@@ -1,5 +1,7 @@
 #include "engine/base/random.h"
 
+#include "engine/base/repeatable.h"
+
 #include <bit>
 #include <cmath>
 #include <random>
@@ -16,6 +18,7 @@ Float Within(Float a, Float b, Float unit) {
 }
 
 std::uint64_t SystemSeed() {
+    if (const auto seed = Repeatable::NextSeed()) return *seed;
     std::random_device device;
     return (std::uint64_t{device()} << 32) | device();
 }

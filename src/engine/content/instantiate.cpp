@@ -3,7 +3,6 @@
 #include "engine/content/tree_copy.h"
 #include "engine/scene/world.h"
 
-#include <chrono>
 
 namespace engine {
 namespace {
@@ -65,7 +64,7 @@ struct BackgroundCopies::State {
 class BackgroundCopier {
 public:
     explicit BackgroundCopier(World& world) {
-        world.AddToFrame(FramePlace::Begin, 0, [this] { Work(); });
+        world.AddToFrame(FramePlace::Begin, 0, [this, &world] { Work(world.Clock()); });
     }
     BackgroundCopies Start(const SceneObject& original, int count, SceneObject& parent) {
         BackgroundCopies copies;
@@ -79,16 +78,16 @@ public:
     }
 
 private:
-    static constexpr std::chrono::microseconds kBudget{1000};
+    static constexpr double kBudgetSeconds = 0.001;
 
     // At least one copy a frame, or a slow machine would never get anywhere.
-    void Work() {
-        const auto end = std::chrono::steady_clock::now() + kBudget;
+    void Work(const FrameClock& clock) {
+        const double end = clock.RealTime() + kBudgetSeconds;
         while (!waiting_.empty()) {
             const std::shared_ptr<BackgroundCopies::State> first = waiting_.front();
             if (!first->isDone) first->MakeOne();
             if (first->isDone) std::erase(waiting_, first);
-            if (std::chrono::steady_clock::now() >= end) return;
+            if (clock.RealTime() >= end) return;
         }
     }
     std::vector<std::shared_ptr<BackgroundCopies::State>> waiting_;

@@ -1,6 +1,7 @@
 #include "engine/time/frame_clock.h"
 
 #include "engine/base/error.h"
+#include "engine/base/repeatable.h"
 
 #include <algorithm>
 #include <cmath>
@@ -11,6 +12,7 @@ constexpr double kLongestFrame = 1.0 / 3;
 }
 
 double FrameClock::RealTime() const {
+    if (const auto within = Repeatable::TimeWithinFrame(frame_)) return unscaledTime_ + *within;
     return std::chrono::duration<double>(std::chrono::steady_clock::now() - start_).count();
 }
 

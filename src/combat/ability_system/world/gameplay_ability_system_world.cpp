@@ -22,7 +22,7 @@ constexpr char kWorldName[] = "GameplayAbilitySystemWorld";
 constexpr std::int32_t kLeastEntityCapacity = 8;
 
 // A flush has no limit. Debug builds say so when two units seem to retaliate against each other for ever.
-constexpr std::int32_t kSuspiciousFlushLength = 100'000;
+[[maybe_unused]] constexpr std::int32_t kSuspiciousFlushLength = 100'000;
 
 }  // namespace
 

@@ -1,0 +1,24 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+
+namespace engine {
+
+// While one lives, nothing depends on chance or on the speed of the machine: generators without a seed of their
+// own follow this one, and work with a budget of real time gets the same share in every frame. Ids from NewGuid
+// stay unique. For tests and for tools that play.
+class Repeatable {
+public:
+    explicit Repeatable(std::uint64_t seed);
+    ~Repeatable();
+    Repeatable(const Repeatable&) = delete;
+    Repeatable& operator=(const Repeatable&) = delete;
+
+    // Both are none while there is no such object.
+    static std::optional<std::uint64_t> NextSeed();
+    // Stands in for the seconds that the work of this frame has taken so far; each call adds a little.
+    static std::optional<double> TimeWithinFrame(std::int32_t frame);
+};
+
+}  // namespace engine
