@@ -66,8 +66,10 @@ BoardPlanner::Kind BoardPlanner::Judge(const std::string& id) {
     const GameBlackBoard& records = *GameBlackBoard::Instance();
     if (const Ref<TowerDataSO> tower = records.GetTowerData(id)) {
         const bool isGun = tower->IsWall <= 0 && tower->AttackRange >= kLeastTrapRange;
-        const float worth = static_cast<float>(tower->BuyCost) * kWorthPerCoin[static_cast<int>(tower->RankLevel)];
-        return {.worth = isGun ? worth : worth * kUnarmedShare, .isGun = isGun, .tiles = tilesOf(tower->Shape)};
+        const float worth =
+            static_cast<float>(tower->BuyCost) * kWorthPerCoin[static_cast<int>(tower->RankLevel)];
+        return {
+            .worth = isGun ? worth : worth * kUnarmedShare, .isGun = isGun, .tiles = tilesOf(tower->Shape)};
     }
     const Ref<GeneDataSO> gene = records.GetGeneData(id);
     if (!gene) return {};
@@ -130,8 +132,9 @@ float BoardPlanner::Misjudge(float gain) const {
 
 std::vector<BoardPlanner::Spot> BoardPlanner::SpotsFor(const GridUnit& unit) const {
     std::vector<Spot> spots;
-    const bool mayTurn = habits_.turns && unit.CellsGroup()->CellsCount() > 1 &&
-                         !RotationLockedGridUnitHelper::IsRotationLockedUnitId(unit.GetEntityID().value_or(""));
+    const bool mayTurn =
+        habits_.turns && unit.CellsGroup()->CellsCount() > 1 &&
+        !RotationLockedGridUnitHelper::IsRotationLockedUnitId(unit.GetEntityID().value_or(""));
     Cells shape = unit.CellsGroup()->GetAllValidGridPos();
     for (int turns = 0; turns < (mayTurn ? 4 : 1); ++turns, shape = TurnedClockwise(shape)) {
         Vector2Int far;
@@ -176,7 +179,8 @@ std::optional<BoardPlanner::Move> BoardPlanner::BestTargetOfConsumable(GridUnit&
         return best;
     }
     for (const Piece& piece : pieces_)
-        if (piece.kind.isGun && piece.unit->Get<FieldItem>().Coatings()->GetExistingCoatingID(&piece.unit->Object()).empty())
+        if (piece.kind.isGun &&
+            piece.unit->Get<FieldItem>().Coatings()->GetExistingCoatingID(&piece.unit->Object()).empty())
             consider(piece.cells.front(), piece.kind.worth * kCoatingBoost);
     return best;
 }

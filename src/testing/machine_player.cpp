@@ -89,7 +89,8 @@ void MachinePlayer::Shop() {
         const ShopController& shop = *ShopController::Instance();
         const bool mayReroll = rerolls < manner_.mostRerolls &&
                                CoinManager::Instance()->CheckCoin(shop.GetRefreshCost() + kCoinsWorthAReroll);
-        if (TryArmPrincess() || TryEmptyTray() || TryBuy(mayReroll ? manner_.wantedGainPerCoin : 0) || TryMerge())
+        if (TryArmPrincess() || TryEmptyTray() || TryBuy(mayReroll ? manner_.wantedGainPerCoin : 0) ||
+            TryMerge())
             continue;
         if (!mayReroll) break;
         ++rerolls;
@@ -106,7 +107,8 @@ bool MachinePlayer::TryBuy(float leastGainPerCoin) {
     std::optional<BoardPlanner::Move> best;
     for (const Ref<ShopSlot>& slot : ShopController::Instance()->Slots()) {
         const ShopItem* offer = slot->ShopItem();
-        if (!offer || WasRefused(slot->GridUnit()) || !CoinManager::Instance()->CheckCoin(offer->Cost())) continue;
+        if (!offer || WasRefused(slot->GridUnit()) || !CoinManager::Instance()->CheckCoin(offer->Cost()))
+            continue;
         const auto move = planner.BestMoveFor(*slot->GridUnit());
         const float gainPerCoin = move ? move->gain / static_cast<float>(std::max(1, offer->Cost())) : 0;
         if (gainPerCoin <= leastGainPerCoin) continue;
@@ -200,7 +202,8 @@ void MachinePlayer::Fight() {
     StartFight(game_);
     bool isAttentive = false;
     for (int thought = 0; IsIn(LevelState::Combat); ++thought) {
-        if (thought > kLongestFightSeconds * kThoughtsPerSecond) ThrowInvalidOperation("The fight doesn't end.");
+        if (thought > kLongestFightSeconds * kThoughtsPerSecond)
+            ThrowInvalidOperation("The fight doesn't end.");
         if (thought % (3 * kThoughtsPerSecond) == 0) isAttentive = random_.Unit() < manner_.attention;
         if (isAttentive)
             WalkTowards(WayToGreatestThreat());
@@ -276,7 +279,8 @@ void MachinePlayer::ChooseCard() {
     const std::vector<SkillOptionUI*> cards = OfferedCards(game_);
     std::vector<float> liking;
     for (const SkillOptionUI* card : cards)
-        liking.push_back(random_.Unit() + (manner_.weighsCards ? static_cast<float>(card->SkillData()->Rarity) : 0));
+        liking.push_back(random_.Unit() +
+                         (manner_.weighsCards ? static_cast<float>(card->SkillData()->Rarity) : 0));
     TakeCard(game_, static_cast<std::size_t>(std::ranges::max_element(liking) - liking.begin()));
 }
 

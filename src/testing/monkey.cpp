@@ -28,10 +28,14 @@ Vector2 Monkey::AnyPixel() {
 Vector2 Monkey::PixelOfSomething() {
     std::vector<const Component*> targets;
     const int kind = random_.Range(0, 10);
-    if (kind < 4) AddAll<Selectable>(game_.World(), targets);
-    else if (kind < 7) AddAll<GridUnit>(game_.World(), targets);
-    else if (kind < 8) AddAll<ClickableUnit>(game_.World(), targets);
-    else if (kind < 9) AddAll<SkillChest>(game_.World(), targets);
+    if (kind < 4)
+        AddAll<Selectable>(game_.World(), targets);
+    else if (kind < 7)
+        AddAll<GridUnit>(game_.World(), targets);
+    else if (kind < 8)
+        AddAll<ClickableUnit>(game_.World(), targets);
+    else if (kind < 9)
+        AddAll<SkillChest>(game_.World(), targets);
     return targets.empty() ? AnyPixel() : Aim(*random_.Pick(targets)).Pixel(game_.World());
 }
 

@@ -34,7 +34,8 @@ void UnlockGoods(SaveManager& saves) {
         if (tower->UnlockCost > 0) items.push_back(id);
     for (const auto& [id, gene] : GameBlackBoard::GenesSO)
         if (gene->UnlockCost > 0) items.push_back(id);
-    for (const Ref<SkillBondDataSO>& bond : SkillBondDataCatalog::GetAllSkillBondDatas()) items.push_back(bond->ID);
+    for (const Ref<SkillBondDataSO>& bond : SkillBondDataCatalog::GetAllSkillBondDatas())
+        items.push_back(bond->ID);
     for (const Ref<SkillDataSO>& skill : LoadAll<SkillDataSO>("SO/Skill"))
         if (!TokenUnlockState::IsTokenUnlocked(skill->ID)) tokens.push_back(skill->ID);
     for (const Ref<MetaProgressDataSO>& upgrade : records.GetAllMetaProgress()) {
@@ -56,8 +57,8 @@ IdList PureModePicks() {
     IdList picks;
     const auto add = [&](const auto& records, std::size_t until) {
         for (const auto& [id, item] : records)
-            if (picks.size() < until && item->CanSell && item->UnlockCost < 1 && Random::Shared().Unit() < 0.3f &&
-                static_cast<int>(item->RankLevel) < 2)
+            if (picks.size() < until && item->CanSell && item->UnlockCost < 1 &&
+                Random::Shared().Unit() < 0.3f && static_cast<int>(item->RankLevel) < 2)
                 picks.push_back(id);
     };
     add(GameBlackBoard::TowersSO, TeleportPanel::PureModeMaxSelectCount / 2);

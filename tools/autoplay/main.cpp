@@ -19,9 +19,11 @@ namespace {
 constexpr std::size_t kLongestShownLog = 6000;
 
 const std::map<std::string, JsonValue (*)(const Options&)> kTrials{
-    {"runs", PlayRuns},      {"resume", PlayResumed},          {"repeat", PlayRepeated},
-    {"monkey", PlayMonkey},  {"kill", PlayKilled},             {"memory", WatchMemory},
-    {"victim", PlayUntilKilled}, {"continued", DescribeContinued}, {"profile", DescribeProfile},
+    {"runs", PlayRuns},           {"resume", PlayResumed},
+    {"repeat", PlayRepeated},     {"monkey", PlayMonkey},
+    {"kill", PlayKilled},         {"memory", WatchMemory},
+    {"victim", PlayUntilKilled},  {"continued", DescribeContinued},
+    {"profile", DescribeProfile},
 };
 
 int PlayHere(const Options& options) {
@@ -60,7 +62,8 @@ int Supervise(const std::string& program, const Options& options) {
             std::printf("[%zu/%d] ", finished.size() + failed.size() + 1, options.count);
             if (outcome.failure.empty()) {
                 finished.push_back({trial, outcome.messages.back()});
-                std::printf("%s\n%s", Describe(finished.back()).c_str(), options.isVerbose ? outcome.log.c_str() : "");
+                std::printf("%s\n%s", Describe(finished.back()).c_str(),
+                            options.isVerbose ? outcome.log.c_str() : "");
             } else {
                 failed.push_back(CommandFor(program, trial));
                 std::printf("seed %u: %s\n%s\n", trial.seed, outcome.failure.c_str(),
@@ -86,7 +89,8 @@ int main(int argc, char** argv) {
     Options options;
     try {
         options = ReadOptions({argv + 1, argv + argc});
-        if (!kTrials.contains(options.trial)) engine::ThrowInvalidOperation("There is no such trial; see --help.");
+        if (!kTrials.contains(options.trial))
+            engine::ThrowInvalidOperation("There is no such trial; see --help.");
     } catch (const engine::Error& error) {
         std::fprintf(stderr, "%s\n", error.what());
         return 2;

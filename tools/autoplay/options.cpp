@@ -26,13 +26,18 @@ const std::vector<Switch>& Switches() {
         {"--seed", "the first seed", &Options::seed},
         {"--player", "who plays", &Options::player, {"weak", "middling", "good"}},
         {"--map", "where", &Options::map, {"Forest", "Desert", "Snow", "Crystal"}},
-        {"--weapon", "with what", &Options::weapon,
+        {"--weapon",
+         "with what",
+         &Options::weapon,
          {"Gun", "SwordAndShield", "Bow", "Laser", "MagicWand", "Orb", "Shovel", "SledgeHammer"}},
         {"--mode", "by which rules", &Options::mode, {"Standard", "NoConnector", "Pure", "Survivor"}},
-        {"--tier", "the difficulty", &Options::tier,
+        {"--tier",
+         "the difficulty",
+         &Options::tier,
          {"0", "1", "2", "3", "4", "5", "6", "7", "8", "9", "10", "11", "12", "13", "14", "15"}},
         {"--unlocked", "the profile owns all that the camp sells", &Options::isUnlocked},
-        {"--rounds", "stop after so many rounds; above 12 the run goes on into endless play", &Options::rounds},
+        {"--rounds", "stop after so many rounds; above 12 the run goes on into endless play",
+         &Options::rounds},
         {"--language", "of the texts", &Options::language, {"en", "zh-Hans"}},
         {"--minutes", "of game time for each monkey", &Options::minutes},
         {"--repeats", "runs of a memory trial, kills of a kill trial", &Options::repeats},
@@ -50,7 +55,8 @@ const std::vector<Switch>& Switches() {
 
 void Read(const Switch& option, const std::string& word, std::string& value) {
     if (!option.choices.empty() && word != "any" && std::ranges::count(option.choices, word) == 0)
-        throw engine::Error(engine::ErrorKind::Argument, engine::Format("{0} knows no '{1}'.", option.name, word));
+        throw engine::Error(engine::ErrorKind::Argument,
+                            engine::Format("{0} knows no '{1}'.", option.name, word));
     value = word;
 }
 
@@ -92,7 +98,8 @@ Words WordsOf(const Options& options) {
             [&]<class Value>(Value Options::*member) {
                 if (options.*member == defaults.*member) return;
                 words.emplace_back(option.name);
-                if constexpr (!std::is_same_v<Value, bool>) words.push_back(engine::Format("{0}", options.*member));
+                if constexpr (!std::is_same_v<Value, bool>)
+                    words.push_back(engine::Format("{0}", options.*member));
             },
             option.member);
     return words;
@@ -114,14 +121,18 @@ std::string Help() {
     std::string text =
         "autoplay TRIAL [options] plays the real game without a window, by pointer and keys.\n\n"
         "  runs     whole runs, from the title to the settlement and back to the camp\n"
-        "  resume   the same; each checkpoint is also continued in a new process, and must come back as it was\n"
+        "  resume   the same; each checkpoint is also continued in a new process, and must come back as it "
+        "was\n"
         "  repeat   the same run with one worker and with eight, and by --other: all must come out the same\n"
         "  monkey   clicks, drags and presses anything, now and then relieved by a player\n"
-        "  kill     kills a playing game again and again; the profile must stay whole and no crystal be lost\n"
+        "  kill     kills a playing game again and again; the profile must stay whole and no crystal be "
+        "lost\n"
         "  memory   many runs in one process; memory and what is alive must stay level\n\n";
     for (const Switch& option : Switches()) {
-        text += engine::Format("  {0}{1}{2}", option.name, std::string(kNameWidth - option.name.size(), ' '), option.meaning);
-        for (const std::string& choice : option.choices) text += (&choice == &option.choices[0] ? ": " : " ") + choice;
+        text += engine::Format("  {0}{1}{2}", option.name, std::string(kNameWidth - option.name.size(), ' '),
+                               option.meaning);
+        for (const std::string& choice : option.choices)
+            text += (&choice == &option.choices[0] ? ": " : " ") + choice;
         text += option.choices.empty() ? "\n" : " any\n";
     }
     return text;

@@ -38,7 +38,8 @@ pid_t Spawn(const std::string& program, std::vector<std::string> words, int outp
 // False when the time is up before the other end is closed.
 bool ReadUntil(int input, std::chrono::steady_clock::time_point end, std::string& text) {
     for (char buffer[4096];;) {
-        const auto left = std::chrono::ceil<std::chrono::milliseconds>(end - std::chrono::steady_clock::now());
+        const auto left =
+            std::chrono::ceil<std::chrono::milliseconds>(end - std::chrono::steady_clock::now());
         pollfd waiting{.fd = input, .events = POLLIN};
         if (left.count() <= 0 || poll(&waiting, 1, static_cast<int>(left.count())) == 0) return false;
         const ssize_t size = read(input, buffer, sizeof buffer);

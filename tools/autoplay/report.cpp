@@ -19,7 +19,8 @@ bool IsRun(const JsonValue& result) {
 std::string Columns(const std::string& name, std::initializer_list<std::string> cells) {
     constexpr std::size_t kNameWidth = 22, kCellWidth = 9;
     std::string line = name + std::string(kNameWidth - std::min(kNameWidth, name.size()), ' ');
-    for (const std::string& cell : cells) line += std::string(kCellWidth - std::min(kCellWidth, cell.size()), ' ') + cell;
+    for (const std::string& cell : cells)
+        line += std::string(kCellWidth - std::min(kCellWidth, cell.size()), ' ') + cell;
     return line + "  ";
 }
 
@@ -34,14 +35,15 @@ std::string Row(const std::string& name, const Runs& runs) {
     }
     const auto count = static_cast<double>(runs.size());
     std::string row = Columns(name, {Format("{0}", runs.size()), Format("{0:0} %", 100 * wins / count),
- Format("{0:0.0}", cleared / count), Format("{0:0}", crystals / count)});
+                                     Format("{0:0.0}", cleared / count), Format("{0:0}", crystals / count)});
     for (const auto& [round, times] : lastRounds) row += Format(" {0}×{1}", round, times);
     return row + '\n';
 }
 
 std::string StrongestSource(const JsonValue& run) {
     const auto& sources = run.Find("damage")->Members();
-    const auto best = std::ranges::max_element(sources, {}, [](const auto& each) { return each.value.AsDouble(); });
+    const auto best =
+        std::ranges::max_element(sources, {}, [](const auto& each) { return each.value.AsDouble(); });
     return best == sources.end() ? "nobody" : best->name;
 }
 
@@ -50,10 +52,10 @@ std::string StrongestSource(const JsonValue& run) {
 std::string Describe(const Finished& trial) {
     const Options& options = trial.options;
     if (!IsRun(trial.result)) return Format("seed {0}: {1}", options.seed, engine::WriteJson(trial.result));
-    return Format("seed {0}, {1}, {2}, {3}, {4}, tier {5}: {6}, {7} rounds cleared, most damage by {8}", options.seed,
-                  options.player, options.map, options.weapon, options.mode, options.tier,
-                  trial.result.Find("won")->AsBool() ? "won" : "not won", trial.result.Find("cleared")->AsInt32(),
-                  StrongestSource(trial.result));
+    return Format("seed {0}, {1}, {2}, {3}, {4}, tier {5}: {6}, {7} rounds cleared, most damage by {8}",
+                  options.seed, options.player, options.map, options.weapon, options.mode, options.tier,
+                  trial.result.Find("won")->AsBool() ? "won" : "not won",
+                  trial.result.Find("cleared")->AsInt32(), StrongestSource(trial.result));
 }
 
 std::string Tabulate(const std::vector<Finished>& trials) {
@@ -62,8 +64,10 @@ std::string Tabulate(const std::vector<Finished>& trials) {
         if (!IsRun(result)) continue;
         const std::string names[] = {options.player, options.map, options.weapon, options.mode,
                                      Format("tier {0:00}", std::stoi(options.tier))};
-        for (std::size_t kind = 0; kind < std::size(names); ++kind) groups[kind][names[kind]].push_back(&result);
-        for (const JsonValue& token : result.Find("tokens")->Items()) groups[5][token.AsText()].push_back(&result);
+        for (std::size_t kind = 0; kind < std::size(names); ++kind)
+            groups[kind][names[kind]].push_back(&result);
+        for (const JsonValue& token : result.Find("tokens")->Items())
+            groups[5][token.AsText()].push_back(&result);
     }
     if (groups[0].empty()) return {};
     std::string table = Columns("", {"runs", "won", "cleared", "crystals"}) + " rounds cleared × runs\n";

@@ -98,7 +98,9 @@ JsonValue PlayMonkey(const Options& options) {
         for (int round = 0; round < depth && sitting.player.PlayRound();) ++round;
 
         World& world = sitting.game.World();
-        const auto now = [&] { return static_cast<double>(world.Clock().Frame()) * GameDriver::kFrameSeconds; };
+        const auto now = [&] {
+            return static_cast<double>(world.Clock().Frame()) * GameDriver::kFrameSeconds;
+        };
         const double start = now(), end = start + random.Range(kLeastMonkeySeconds, kMostMonkeySeconds);
         for (Monkey monkey(sitting.game, turn.seed); now() < end && !world.WantsToQuit(); ++deeds) {
             monkey.Meddle();
@@ -132,16 +134,22 @@ JsonValue WatchMemory(const Options& options) {
         const World& world = sitting.game.World();
         const World::Counts counts = world.CountLive();
         megabytes.emplace_back(static_cast<int>(MegabytesInUse()));
-        Tell(JsonValue::Object{{"run", run}, {"megabytes", megabytes.back()}, {"objects", counts.objects},
-                               {"listeners", counts.listeners}, {"tweens", counts.tweens}, {"tasks", counts.tasks}});
+        Tell(JsonValue::Object{{"run", run},
+                               {"megabytes", megabytes.back()},
+                               {"objects", counts.objects},
+                               {"listeners", counts.listeners},
+                               {"tweens", counts.tweens},
+                               {"tasks", counts.tasks}});
         if (run == 2) countsAtFirst = counts, aliveAtFirst = world.LiveOwners();
         if (run <= 2 || run < options.repeats) continue;
 
         std::string grown;
         for (const auto& [owner, count] : world.LiveOwners())
-            if (count > aliveAtFirst[owner]) grown += Format("\n  {0} more × {1}", count - aliveAtFirst[owner], owner);
+            if (count > aliveAtFirst[owner])
+                grown += Format("\n  {0} more × {1}", count - aliveAtFirst[owner], owner);
         const auto hasGrown = [](double now, double before) { return now > before * kToleratedGrowth + 2; };
-        if (hasGrown(counts.objects, countsAtFirst.objects) || hasGrown(counts.listeners, countsAtFirst.listeners) ||
+        if (hasGrown(counts.objects, countsAtFirst.objects) ||
+            hasGrown(counts.listeners, countsAtFirst.listeners) ||
             hasGrown(counts.tweens, countsAtFirst.tweens) || hasGrown(counts.tasks, countsAtFirst.tasks) ||
             hasGrown(megabytes.back().AsDouble(), megabytes[1].AsDouble()))
             ThrowInvalidOperation("More is alive after the last run than after the second." + grown);

@@ -43,8 +43,8 @@ JsonValue CrystalsByRun(SaveManager& saves) {
             credited += amount;
         }
     if (profile->CurrencyBalance() != credited)
-        ThrowInvalidOperation(Format("The runs have earned {0} crystals, but the profile holds {1}.", credited,
-                                     profile->CurrencyBalance()));
+        ThrowInvalidOperation(Format("The runs have earned {0} crystals, but the profile holds {1}.",
+                                     credited, profile->CurrencyBalance()));
     if (const auto run = saves.TryReadRunCheckpoint(); run && !crystals.Find(run->RunId()))
         crystals.Set(run->RunId(), run->EarnedCurrency());
     return crystals;
@@ -104,7 +104,8 @@ JsonValue PlayKilled(const Options& options) {
     victim.dataFolder = PersistentDirectory();
     for (int kills = 0; kills < options.repeats; ++kills) {
         victim.seed = static_cast<std::uint32_t>(random.Next());
-        const std::chrono::milliseconds life(random.Range(kEarliestKillMilliseconds, kLatestKillMilliseconds));
+        const std::chrono::milliseconds life(
+            random.Range(kEarliestKillMilliseconds, kLatestKillMilliseconds));
         const Outcome outcome = RunChild(victim, life);
         if (!outcome.wasKilled) ThrowInvalidOperation("The game ended before it was killed.\n" + outcome.log);
         for (const JsonValue& promise : outcome.messages)
@@ -113,7 +114,8 @@ JsonValue PlayKilled(const Options& options) {
         const JsonValue held = AskChild(options, "profile", PersistentDirectory());
         for (const auto& [run, crystals] : promised)
             if (const JsonValue* found = held.Find(run); (found ? found->AsInt32() : 0) < crystals)
-                ThrowInvalidOperation(Format("After kill {0}, crystals of the run {1} are lost.", kills + 1, run));
+                ThrowInvalidOperation(
+                    Format("After kill {0}, crystals of the run {1} are lost.", kills + 1, run));
     }
     return JsonValue::Object{{"kills", options.repeats}, {"runs", promised.size()}};
 }
@@ -124,7 +126,8 @@ JsonValue PlayUntilKilled(const Options& options) {
     const Subscription promising = sitting.player.pausing.Subscribe([](std::string_view moment) {
         const RunCheckpointData* run = SaveManager::ActiveRunCheckpoint();
         if (run && (moment == "shop" || moment == "settlement"))
-            Tell(JsonValue::Object{{"run", run->RunId()}, {"crystals", CurrencyManager::Instance()->Currency()}});
+            Tell(JsonValue::Object{{"run", run->RunId()},
+                                   {"crystals", CurrencyManager::Instance()->Currency()}});
     });
     sitting.StartAtTitle();
     if (sitting.game.TryFind("Entries/Continue")) {

@@ -42,7 +42,8 @@ JsonValue OwnedTokens() {
 std::string DescribeBoard(GameDriver& game) {
     std::string text;
     for (const FieldItem* item : game.World().FindAll<FieldItem>()) text += " " + item->ContentId();
-    for (const auto& [id, level] : SkillManager::Instance()->GetSkillIdAndLevel()) text += Format(" {0}×{1}", id, level);
+    for (const auto& [id, level] : SkillManager::Instance()->GetSkillIdAndLevel())
+        text += Format(" {0}×{1}", id, level);
     return text;
 }
 

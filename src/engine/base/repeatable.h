@@ -5,9 +5,9 @@
 
 namespace engine {
 
-// While one lives, nothing depends on chance or on the speed of the machine: generators without a seed of their
-// own follow this one, and work with a budget of real time gets the same share in every frame. Ids from NewGuid
-// stay unique. For tests and for tools that play.
+// While one lives, nothing depends on chance or on the speed of the machine: generators without a seed of
+// their own follow this one, and work with a budget of real time gets the same share in every frame. Ids from
+// NewGuid stay unique. For tests and for tools that play.
 class Repeatable {
 public:
     explicit Repeatable(std::uint64_t seed);

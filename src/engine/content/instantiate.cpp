@@ -3,7 +3,6 @@
 #include "engine/content/tree_copy.h"
 #include "engine/scene/world.h"
 
-
 namespace engine {
 namespace {
 
