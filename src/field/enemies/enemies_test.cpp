@@ -3,6 +3,7 @@
 #include "field/entities/tower_base.h"
 #include "field/grid/grid_unit.h"
 #include "field/physics2d/light_body.h"
+#include "presentation/floating_text/floating_text_manager.h"
 #include "run/waves/spawn_manager.h"
 #include "testing/play_enemies.h"
 #include "testing/play_fixture.h"
@@ -121,6 +122,36 @@ TEST_F(Enemies, APooledObjectBeginsANewLife) {
     EXPECT_NEAR(second.Transform().Position().x, -9.5f, 0.2f);
     HitEnemy(second, 1000);
     EXPECT_EQ(deaths, 1);
+}
+
+TEST_F(Enemies, OneThatIsReusedOnTheSpotAttacksAndIsShotAt) {
+    EnemyBase* enemy = &PutEnemy(*this, "Knight", {1.4f, 0});
+    PutUnit(*this, "T_Pistol", {7, 6});
+    for (int life = 0; life < 3; ++life) {
+        SCOPED_TRACE(life);
+        const std::int32_t before = Dragon().Hp();
+        EXPECT_TRUE(RunUntil([&] { return Dragon().Hp() < before && enemy->GetHpRatio() < 1; }, 4));
+        const Vector2 place = enemy->Transform().Position().XY();
+        enemy->Recycle();
+        ASSERT_EQ(&PutEnemy(*this, "Knight", place), enemy);
+    }
+}
+
+TEST_F(Enemies, TheHitsOfOneFrameShowAsOneNumber) {
+    EnemyBase& knight = PutEnemy(*this, "Knight", {4, 0});
+    Step(2);
+    std::vector<std::string> shown;
+    const Subscription watching = Find<FloatingTextManager>().textShown.Subscribe(
+        [&](std::string_view text, EFloatingTextType) { shown.emplace_back(text); });
+    for (const std::int32_t damage : {3, 4, 5}) HitEnemy(knight, damage);
+    Step();
+    HitEnemy(knight, 6);
+    Step();
+    // The last blow's number outlives the enemy.
+    knight.SetHp(7);
+    HitEnemy(knight, 7);
+    Step();
+    EXPECT_THAT(shown, testing::ElementsAre("12", "6", "7"));
 }
 
 TEST_F(Enemies, RangeQueriesFindTheLivingOfOneSide) {

@@ -1,3 +1,13 @@
+#include "combat/statuses/frozen_effect_service.h"
+#include "engine/content/assets.h"
+#include "field/bullets/bullet_runtime.h"
+#include "field/bullets/bullet_runtime_spawn_utility.h"
+#include "field/bullets/bullet_world_driver.h"
+#include "field/enemies/attacks/enemy_attack_controller.h"
+#include "field/entities/tower_attack_solver_bullet.h"
+#include "seeds/seed_manager.h"
+#include "seeds/seed_world_driver.h"
+#include "testing/play_units.h"
 #include "engine/render/sprite_renderer.h"
 #include "field/entities/player_controller.h"
 #include "field/entities/tower_base.h"
@@ -144,6 +154,118 @@ TEST_F(Guards, MarshalsAndTheEffigyDoTheirOwn) {
     EXPECT_TRUE(RunUntil(isArmored, 40));
     EXPECT_TRUE(
         RunUntil([&] { return std::ranges::count(hits, DamageType::Fire, &DamageInfo::damageType) > 0; }));
+}
+
+TEST_F(Guards, AHuntersPhantomHitsHarderTheFartherItIsLeftBehind) {
+    TowerBase& hunter = Put("T_ShadowHunter", {0, 0});
+    Fight({5, 0});
+    ASSERT_TRUE(RunUntil([] { return Phantoms() == 1; }));
+    Find<PlayerController>().TeleportTo({-5.5f, 0});
+    Run(1.5);
+    std::vector<DamageInfo> hits;
+    const Subscription recording = Record(PutDummy({7, 2}), hunter, hits);
+    ASSERT_TRUE(RunUntil([&] { return !hits.empty(); }, 3));
+    // A tenth more for each of ten tiles.
+    EXPECT_NEAR(static_cast<float>(hits[0].damage) / hunter.ReadPropertyValue(EUnitProperty::Atk), 2, 0.12f);
+}
+
+TEST_F(Guards, TheShepherdCalmsSheepWhileTheyAreInRange) {
+    Put("T_CyberShepherd", {0, 0}).attackSolver->SetEnabled(false);
+    Fight({5, 0});
+    const EnemyAttackController& sheep = *PutEnemy(*this, "Sheep", {7, 2}).AttackController();
+    const EnemyAttackController& knight = *PutEnemy(*this, "Knight", {7, 0}).AttackController();
+    Step(3);
+    EXPECT_TRUE(sheep.IsAttackSuppressed());
+    EXPECT_FALSE(knight.IsAttackSuppressed());
+    Find<PlayerController>().TeleportTo({-6, 0});
+    EXPECT_TRUE(RunUntil([&] { return !sheep.IsAttackSuppressed(); }, 1));
+}
+
+TEST_F(Guards, TheEffigyLeavesAPhantomForAFrozenKill) {
+    TowerBase& effigy = Put("T_FrostEffigy", {0, 0});
+    Fight({6, 0});
+    GivePrincess(*this, "");
+    EnemyBase& victim = game::PutDummy(*this, {8, 1});
+    ASSERT_TRUE(RunUntil([&] { return victim.HasFrozenStatus(); }));
+    EXPECT_EQ(Phantoms(), 0);
+    victim.SetHp(1);
+    bool isFrozen = false;
+    victim.FrozenEffects()->TryApply(&victim, &effigy, nullptr, 10, 1, false, isFrozen);
+    EXPECT_TRUE(RunUntil([] { return Phantoms() == 1; }, 3));
+}
+
+TEST_F(Guards, TheBloodboundSentryDrinksAndGrowsAngryOnceItIsFull) {
+    TowerBase& sentry = Put("T_BloodboundSentry", {0, 0});
+    Fight({6, 0});
+    const auto strength = [&] {
+        return sentry.ReadPropertyValue(EUnitProperty::Atk) * sentry.ReadPropertyValue(EUnitProperty::AttackSpeed);
+    };
+    const float calm = strength();
+    sentry.SetHp(sentry.MaxHp() - 4);
+    game::PutDummy(*this, {8, 1});
+    EXPECT_TRUE(RunUntil([&] { return sentry.Hp() == sentry.MaxHp(); }));
+    EXPECT_TRUE(RunUntil([&] { return strength() > calm; }));
+}
+
+TEST_F(Guards, TheWardenRipensSeedsAndCallsAPhantomForThem) {
+    Put("T_GroveWarden", {0, 0});
+    Fight({6, 0});
+    SeedManager& seeds = Find<SeedManager>();
+    std::vector<SeedHandle> sown;
+    for (int i = 0; i < 8; ++i) sown.push_back(seeds.PlaceSeed({8, 1, 0}));
+    Run(0.8);
+    for (const SeedHandle seed : sown) SeedWorldDriver::TryUpdatePosition(seed, {8, 1.5f});
+    game::PutDummy(*this, {8, 1});
+    EXPECT_TRUE(RunUntil([] { return Phantoms() == 1; }, 3));
+    EXPECT_EQ(seeds.SeedCount(), 0);
+}
+
+TEST_F(Guards, BulletsSplitAtThePrismAndGainFromAGlassShadow) {
+    TowerBase& prism = Put("T_PrismMarshal", {0, 0});
+    TowerBase& sentry = Put("T_ShadowSentry", {0, 4});
+    PutUnit(*this, "P_ShadowRefraction", {1, 4});
+    Fight({6, 0});
+    // The damage of each bullet that flies on after one of 100 has passed there.
+    const auto shootThrough = [&](Vector2 place) {
+        BulletInfo info;
+        info.standPoint = UnitStandPoint::Gun;
+        info.damage = 100;
+        info.speed = 6;
+        BulletRuntimeSpawnOptions options;
+        options.BulletObjectTemplate = Load<SceneObject>("Prefabs/Bullet/Bullet").Get();
+        options.BulletInfo = &info;
+        options.SourceTower = &DragonUnit().Get<TowerBase>();
+        options.SpawnPosition = {place.x, place.y - 1, 0};
+        options.Direction = {0, 1};
+        BulletRuntimeSpawnUtility::Spawn(options);
+        Run(0.3);
+        std::vector<std::int32_t> damages;
+        const std::vector<BulletRuntime*>& flying = Find<BulletWorldDriver>().ActiveBullets();
+        for (const BulletRuntime* bullet : flying) damages.push_back(bullet->Combat.Damage);
+        EXPECT_TRUE(RunUntil([&] { return flying.empty(); }));
+        return damages;
+    };
+    EXPECT_EQ(shootThrough(BodyOf(prism)).size(), 2u);
+    prism.Dead();
+    std::vector<GuardShadowPhantomSnapshot> phantoms;
+    ASSERT_TRUE(RunUntil([] { return Phantoms() == 1; }));
+    GuardTowerRuntimeQuery::AppendActiveShadowPhantomSnapshots(&sentry, phantoms);
+    Run(0.3);
+    EXPECT_EQ(shootThrough(phantoms.at(0).Position), std::vector{135});
+}
+
+TEST_F(Guards, AThornNestHurtsWhoeverTouchesItsGuard) {
+    TowerBase& sentry = Put("T_StdSentry", {0, 0});
+    PutUnit(*this, "P_ThornNest", {1, 0});
+    Fight({7, 0});
+    CeaseFire(*this);
+    sentry.attackSolver->SetEnabled(false);
+    Run(2);
+    const EnemyBase &touching = game::PutDummy(*this, BodyOf(sentry)),
+                    &apart = game::PutDummy(*this, BodyOf(sentry) + Vector2{0, 2});
+    touching.AttackController()->AddAttackSuppression();
+    EXPECT_TRUE(RunUntil([&] { return touching.GetHpRatio() < 1; }, 2));
+    EXPECT_EQ(apart.GetHpRatio(), 1);
 }
 
 TEST_F(Guards, NeighboursWithTheTagCount) {

@@ -1,6 +1,7 @@
 #include "field/bullets/projectile_hit_rule.h"
 #include "field/entities/tower_base.h"
 #include "field/grid/grid_unit.h"
+#include "mechanics/towers/lanolin_vial_service.h"
 #include "mechanics/towers/sheep_identity.h"
 #include "mechanics/towers/sheep_runtime_integration_service.h"
 #include "mechanics/towers/sheep_runtime_service.h"
@@ -54,6 +55,20 @@ TEST_F(Sheep, AnEnemyCountsAsASheepAtOnceAndIsReplacedAFrameLater) {
     Step(2);
     EXPECT_EQ(Find<WaveManager>().KilledCount(), 0);
     EXPECT_EQ(LevelManager::CurrentState(), LevelState::Combat);
+}
+
+TEST_F(Sheep, ASheepGunsHitMakesASheepAndVialsEarnFromItsDeath) {
+    const Vector2 gun = PutUnit(*this, "T_SheepGun", {1, 3}).GetPosition();
+    PutEnemy(*this, "Knight", gun + Vector2{-3, 0});
+    ASSERT_TRUE(RunUntil([] { return EnemiesOnField("Sheep").size() == 1; }));
+    EXPECT_TRUE(EnemiesOnField("Knight").empty());
+
+    const SceneObject& vial = PutUnit(*this, "P_LanolinVial", {1, 6}).Object();
+    const auto armor = [&] { return Services().LanolinVial()->ResolveCombatStartArmor(&vial, -1); };
+    const std::int32_t before = armor();
+    for (int i = 0; i < 4; ++i) PutEnemy(*this, "Sheep", {10, 0}).Dead();
+    Step();
+    EXPECT_EQ(armor(), before + 1);
 }
 
 TEST_F(Sheep, NoSheepComesOfTheImmuneTheCleansedOrTheDead) {

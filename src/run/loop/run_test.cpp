@@ -1,5 +1,11 @@
 #include "economy/coin_manager.h"
 #include "engine/ui/widgets/button.h"
+#include "field/enemies/attacks/enemy_attack_controller.h"
+#include "field/enemies/enemy_base.h"
+#include "run/waves/wave_manager.h"
+#include "testing/play_enemies.h"
+#include "ui/front_end/settings/setting_panel.h"
+#include "ui/hud/base_info_panel.h"
 #include "run/hud/enemy_enhance_selection.h"
 #include "run/hud/fight_button.h"
 #include "run/loop/level_manager.h"
@@ -148,6 +154,69 @@ TEST_F(WholeRun, ASecondRunBeginsLikeTheFirst) {
     ASSERT_TRUE(RunUntil([] { return !SpawnManager::Instance()->EnemyList().empty(); }));
     WinFight(*this);
     PlayToNextShop(*this);
+}
+
+TEST_F(WholeRun, DoubleSpeedLastsThroughEveryStateAndAPauseStopsEachOfThem) {
+    StartAtFirstShop(*this);
+    Click(Find<SwitchSpeedButton>());
+    const auto gameSecondsIn = [&](double realSeconds) {
+        const double start = World().Clock().Time();
+        Run(realSeconds);
+        return World().Clock().Time() - start;
+    };
+    for (const LevelState state : {Shop, Combat, Loot, OpenChunk, EnemyEnhance, Shop}) {
+        SCOPED_TRACE(static_cast<int>(state));
+        if (state == Combat) StartFight(*this);
+        if (state == Loot) WinFight(*this);
+        PlayToState(*this, state);
+        Run(1);
+        EXPECT_NEAR(gameSecondsIn(0.5), 1, 0.05);
+        PressKey(key::kEscape);
+        ASSERT_TRUE(Find<SettingPanel>().IsOpen());
+        EXPECT_EQ(gameSecondsIn(2), 0);
+        // The window covers the speed button, which would set the game going.
+        Click(Find<SwitchSpeedButton>());
+        if (Find<SettingPanel>().IsOpen()) {
+            EXPECT_EQ(gameSecondsIn(0.5), 0);
+            PressKey(key::kEscape);
+        }
+        Run(0.5);
+        EXPECT_EQ(Level().State(), state);
+        EXPECT_NEAR(gameSecondsIn(0.5), 1, 0.05);
+    }
+    // Neither can disturb the end of a run.
+    StartFight(*this);
+    Level().Defeat();
+    Step(2);
+    Click(Find<SwitchSpeedButton>());
+    PressKey(key::kEscape);
+    EXPECT_FALSE(Find<SettingPanel>().IsOpen());
+    WaitForSettlement();
+    EXPECT_EQ(gameSecondsIn(0.5), 0);
+}
+
+TEST_F(WholeRun, FortyEndlessRoundsBringEverStrongerEnemies) {
+    StartAtFirstShop(*this);
+    WinLastRound();
+    Click(*Find<SettlementPanel>().continueEndlessButton);
+    PlayToNextShop(*this);
+    // Every thirteenth is fought.
+    std::int64_t lastHealth = 0;
+    for (std::int32_t round = 12; round < 52; round += 13) {
+        SCOPED_TRACE(round);
+        if (Level().Round() < round) Level().SkipRound(round);
+        ASSERT_EQ(Level().Round(), round);
+        StartFight(*this);
+        ASSERT_TRUE(RunUntil([] { return !EnemiesOnField().empty(); }));
+        EnemyBase& common = PutEnemy(*this, "Common", {10, 0});
+        EXPECT_GT(common.Health(), std::exchange(lastHealth, common.MaximumHealth()));
+        EXPECT_EQ(HitEnemy(common, 10), 10);
+        EXPECT_GT(common.AttackController()->GetFinalAttackValue(EnemyAttackType::Melee), 0);
+        EXPECT_GT(Level().WaveManager()->TotalCount(), 0);
+        WinFight(*this);
+        PlayToNextShop(*this);
+    }
+    EXPECT_EQ(Level().Round(), 52);
 }
 
 TEST_F(WholeRun, APauseEndsAtThePlayersSpeed) {

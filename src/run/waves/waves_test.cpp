@@ -2,6 +2,11 @@
 #include "engine/content/assets.h"
 #include "field/enemies/enemy_base.h"
 #include "field/enemies/traits/enemy_trait_queries.h"
+#include "field/entities/tower_base.h"
+#include "field/grid/grid_unit.h"
+#include "field/physics2d/light_body.h"
+#include "mechanics/towers/sheep_runtime_integration_service.h"
+#include "run/waves/spawn_manager.h"
 #include "run/loop/level_manager.h"
 #include "run/waves/round_runtime_resolver.h"
 #include "run/waves/wave_manager.h"
@@ -66,6 +71,79 @@ TEST_F(Waves, AWaveEndsAlthoughItsEnemiesCannotBeSpawned) {
     LogCapture log;
     StartWaveOf(*this, {Point("Nobody", 2, 0, 0.1f)});
     EXPECT_TRUE(RunUntil([] { return !IsFighting(); }, 3));
+}
+
+TEST_F(Waves, AWaveWithoutEnemiesEnds) {
+    StartWaveOf(*this, {});
+    EXPECT_TRUE(RunUntil([] { return !IsFighting(); }, 3));
+}
+
+TEST_F(Waves, AWaveEndsWithTheSheepThatItsEnemiesBecame) {
+    StartWaveOf(*this, {Point("Knight", 2, 0, 0)});
+    CeaseFire(*this);
+    ASSERT_TRUE(RunUntil([] { return EnemiesOnField().size() == 2; }));
+    for (EnemyBase* knight : EnemiesOnField())
+        SheepGameplayRuntime::BeginSheepTransform(knight, &DragonUnit().Get<TowerBase>(), "");
+    Run(1);
+    ASSERT_EQ(EnemiesOnField("Sheep").size(), 2u);
+    EnemiesOnField().at(0)->Dead();
+    Run(1);
+    EXPECT_TRUE(IsFighting());
+    EnemiesOnField().at(0)->Dead();
+    EXPECT_TRUE(RunUntil([] { return !IsFighting(); }, 2));
+}
+
+TEST_F(Waves, AWaveEndsWithItsSummonerAndNotWithWhatHeCalled) {
+    StartWaveOf(*this, {Point("B_SummonerHero", 1, 0, 0)});
+    CeaseFire(*this);
+    ASSERT_TRUE(RunUntil([] { return EnemiesOnField().size() == 3; }, 20));
+    EnemiesOnField().back()->Dead();
+    Run(1);
+    EXPECT_TRUE(IsFighting());
+    EnemiesOnField("B_SummonerHero").at(0)->Dead();
+    EXPECT_TRUE(RunUntil([] { return !IsFighting(); }, 2));
+    Run(2);
+    EXPECT_TRUE(EnemiesOnField().empty());
+}
+
+TEST_F(Waves, AnEnemyThatIsThrownOffTheFieldComesBackAndCanBeKilled) {
+    PutUnit(*this, "T_AK47", {5, 5});
+    StartWaveOf(*this, {Point("Common", 1, 0, 0)});
+    ASSERT_TRUE(RunUntil([] { return !EnemiesOnField().empty(); }));
+    LogCapture log;
+    EnemiesOnField()[0]->Rb()->SetPosition({500, -500});
+    Run(1.2);
+    EXPECT_LT(EnemiesOnField().at(0)->Transform().Position().Length(), 15);
+    EXPECT_TRUE(RunUntil([] { return !IsFighting(); }, 40));
+    EXPECT_FALSE(Find<LevelManager>().IsInSettlementPhase());
+}
+
+TEST_F(Waves, ListenersThatFailNeitherStopNorShortenAWave) {
+    LogCapture log;
+    const auto fail = [](auto...) { ThrowInvalidOperation("A listener failed."); };
+    const Subscription atStart = Find<LevelManager>().OnCombatStart.Subscribe(fail);
+    const Subscription atSpawn = Find<SpawnManager>().OnEnemySpawned.Subscribe(fail);
+    StartWaveOf(*this, {Point("Common", 2, 0, 0)});
+    ASSERT_TRUE(RunUntil([] { return EnemiesOnField().size() == 2; }));
+    Run(1);
+    EXPECT_TRUE(IsFighting());
+    for (EnemyBase* enemy : EnemiesOnField()) enemy->Dead();
+    EXPECT_TRUE(RunUntil([] { return !IsFighting(); }, 2));
+}
+
+TEST_F(Waves, ABomberWhoTakesTheDragonWithHimWinsInSlowMotion) {
+    StartWaveOf(*this, {Point("Suicider", 1, 0, 0)});
+    CeaseFire(*this);
+    DragonUnit().Get<TowerBase>().SetHp(1);
+    LevelManager& level = Find<LevelManager>();
+    ASSERT_TRUE(RunUntil([&] { return level.IsInSettlementPhase(); }, 30));
+    Step(2);
+    EXPECT_TRUE(EnemiesOnField().empty());
+    EXPECT_GT(World().Clock().TimeScale(), 0);
+    EXPECT_LT(World().Clock().TimeScale(), 0.5f);
+    EXPECT_TRUE(RunUntil([] { return !IsFighting(); }));
+    EXPECT_EQ(level.State(), LevelState::Settlement);
+    EXPECT_FALSE(level.IsVictorySettlementPhase());
 }
 
 TEST_F(Waves, TheRoundsTraitsReachItsEnemies) {

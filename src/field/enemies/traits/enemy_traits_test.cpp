@@ -1,4 +1,15 @@
 #include "combat/statuses/frozen_effect_service.h"
+#include "combat/statuses/poison_runtime_service.h"
+#include "engine/content/assets.h"
+#include "field/bullets/bullet_runtime_effects.h"
+#include "field/bullets/bullet_runtime_spawn_utility.h"
+#include "field/bullets/bullet_world_driver.h"
+#include "field/entities/tower_attack_solver_bullet.h"
+#include "mechanics/genes/mana_resource_service.h"
+#include "mechanics/links/gameplay_coating_service.h"
+#include "seeds/seed_manager.h"
+#include "seeds/seed_world_driver.h"
+#include "testing/play_units.h"
 #include "combat/statuses/wound_runtime_service.h"
 #include "economy/virtual_coin_manager.h"
 #include "engine/render/sprite_renderer.h"
@@ -264,6 +275,156 @@ TEST_F(EnemyTraits, DeathsLeaveACorpseADebtAndBrokenArmor) {
     EXPECT_EQ(VirtualCoinManager::TotalVirtualCoin(), 0);
     for (const EnemyBase* left : EnemiesOnField())
         ADD_FAILURE() << left->Data()->ID << " is left on the field.";
+}
+
+TEST_F(EnemyTraits, HitsPeelCoatingsSpoilHealingAndLockMana) {
+    TowerBase& wall = PutTower(*this, "T_Pistol", {8, 3});
+    wall.attackSolver->SetEnabled(false);
+    const auto suffer = [&](const char* trait, const EnemyTraitConfiguration& values) {
+        wall.SetMaxHp(1000);
+        wall.SetHp(1000);
+        EnemyBase& knight = PutEnemy(*this, "Knight", wall.Transform().Position().XY() + Vector2{1, 0});
+        ASSERT_TRUE(knight.EnemyTraits()->Register(&knight, trait, values));
+        ASSERT_TRUE(RunUntil([&] { return wall.Hp() < 1000; }));
+        knight.Recycle();
+    };
+    ASSERT_TRUE(wall.Coatings()->ApplyCoating(wall.gridUnit.Get(), "P_LaserCoating", false).Success);
+    suffer("GE_ET_CoatingPeel", {.coatingRemovalChance = 0});
+    EXPECT_EQ(wall.Coatings()->GetExistingCoatingID(&wall.Object()), "P_LaserCoating");
+    suffer("GE_ET_CoatingPeel", {.coatingRemovalChance = 1});
+    EXPECT_EQ(wall.Coatings()->GetExistingCoatingID(&wall.Object()), "");
+
+    ManaResourceService& mana = *wall.ManaResources();
+    suffer("GE_ET_ManaDevour", {.manaLockDuration = 2});
+    mana.AddMana(&wall.Object(), 5);
+    EXPECT_EQ(mana.GetMana(&wall.Object()), 0);
+    Run(2.1);
+    mana.AddMana(&wall.Object(), 5);
+    EXPECT_EQ(mana.GetMana(&wall.Object()), 5);
+
+    suffer("GE_ET_Crippling", {.armorBlockChance = 1});
+    const std::int32_t hurt = wall.Hp();
+    wall.RecoverHp(3);
+    wall.AddArmor(3);
+    EXPECT_EQ(wall.Hp() + wall.Armor(), hurt);
+}
+
+TEST_F(EnemyTraits, SomeFeedOnManaShedPoisonOrShrugOffCriticalHits) {
+    EnemyBase& devourer = PutEnemy(*this, "Knight", {10, 0});
+    devourer.EnemyTraits()->Register(&devourer, "GE_ET_ManaDevour", {.healingPerTenMana = 4});
+    HitEnemy(devourer, 50);
+    const std::int64_t left = devourer.Health();
+    for (const std::int32_t gain : {9, 9, 9}) devourer.ManaResources()->AddMana(&DragonUnit().Object(), gain);
+    EXPECT_EQ(devourer.Health(), left + 8);
+
+    EnemyBase &hardy = KnightWith("PoisonResist", {10, 2}), &plain = PutEnemy(*this, "Knight", {10, -2});
+    PoisonRuntimeService& poison = *plain.PoisonRuntime();
+    for (EnemyBase* enemy : {&hardy, &plain}) poison.TryApplyPoison(enemy, nullptr, nullptr, 20, 10, 0.1f);
+    Run(2.2);
+    EXPECT_EQ(poison.GetPoisonStack(&plain), 20);
+    EXPECT_LT(poison.GetPoisonStack(&hardy), 20);
+
+    plain.EnemyTraits()->Register(&plain, "GE_ET_RattanArmor", {.criticalImmunityChance = 1});
+    for (EnemyBase* enemy : {&hardy, &plain}) {
+        bool wasCritical = false;
+        const Subscription watching =
+            enemy->OnHPChanged.Subscribe([&](DamageInfo& hit) { wasCritical = hit.isCrit; });
+        DamageInfo hit = Bullet(10);
+        hit.isCrit = true;
+        HitEnemy(*enemy, hit);
+        EXPECT_EQ(wasCritical, enemy == &hardy);
+    }
+}
+
+TEST_F(EnemyTraits, AcidHealsTheCorrodedAndGuardsHurtTheDefiantLess) {
+    TowerBase& spitter = PutTower(*this, "T_AcidGun", {1, 3});
+    const Vector2 place = spitter.Transform().Position().XY() + Vector2{-2, 0};
+    EnemyBase& corroded = PutDummy(*this, place, 10000);
+    GiveTrait(corroded, "GE_ET_Corrosion");
+    corroded.SetHp(5000);
+    EXPECT_TRUE(RunUntil([&] { return corroded.Health() > 5000; }));
+    EXPECT_EQ(corroded.PoisonRuntime()->GetPoisonStack(&corroded), 0);
+
+    EnemyBase& defiant = KnightWith("FrenzyMark");
+    DamageInfo hit = Bullet(10);
+    hit.sourceTower = spitter;
+    EXPECT_EQ(HitEnemy(defiant, hit), 10);
+    hit.sourceTower = PutTower(*this, "T_StdSentry", {1, 6});
+    EXPECT_EQ(HitEnemy(defiant, hit), 7);
+}
+
+TEST_F(EnemyTraits, FruitHurtsTheWiltedLessAndPestsEatIt) {
+    SeedManager& seeds = Find<SeedManager>();
+    const auto growFruit = [&](Vector2 place) {
+        const SeedHandle seed = seeds.PlaceSeed({place, 0});
+        Run(0.8);
+        SeedWorldDriver::TryUpdatePosition(seed, place);
+        ASSERT_TRUE(seeds.ActivateSeed(seed, 20, 0, {}));
+    };
+    EnemyBase& wilted = PutDummy(*this, {4, 2}, 1000);
+    GiveTrait(wilted, "GE_ET_Wilt");
+    growFruit({4, 2});
+    Run(0.7);
+    EXPECT_EQ(wilted.Health(), 990);
+
+    growFruit({-4, 2});
+    growFruit({-4, -2});
+    KnightWith("Pests", {-5.2f, 2}).Dead();
+    EXPECT_EQ(seeds.FruitCount(), 1);
+}
+
+TEST_F(EnemyTraits, BouncingBulletsAreTurnedByAMirrorAndSwallowedByASink) {
+    BulletEffectPools pools;
+    // From the dragon's side, straight at the enemy. Answers what it lost.
+    const auto shoot = [&](EnemyBase& enemy, std::int32_t bounces) {
+        const std::int64_t before = enemy.Health();
+        BulletInfo info;
+        info.standPoint = UnitStandPoint::Gun;
+        info.damage = 10;
+        info.speed = 8;
+        BulletRuntimeSpawnOptions options;
+        options.BulletObjectTemplate = Load<SceneObject>("Prefabs/Bullet/Bullet").Get();
+        options.BulletInfo = &info;
+        options.SpawnPosition = {2, 0.1f, 0};
+        options.Direction = {1, 0};
+        if (bounces > 0)
+            options.ExtraRuntimeEffect =
+                ProjectileBoundaryBounceRuntimeEffect::Rent(pools, 0, bounces);
+        EXPECT_TRUE(BulletRuntimeSpawnUtility::Spawn(options));
+        Run(0.8);
+        return before - enemy.Health();
+    };
+    EnemyBase& mirror = PutDummy(*this, {6, 0});
+    mirror.EnemyTraits()->Register(&mirror, "GE_ET_Refraction", {.refractionCharges = 2});
+    Step(2);
+    EXPECT_EQ(shoot(mirror, 0), 10);
+    EXPECT_EQ(shoot(mirror, 1), 0);
+    EXPECT_EQ(shoot(mirror, 1), 0);
+    EXPECT_FALSE(Holds(mirror, "Refraction"));
+    EXPECT_EQ(shoot(mirror, 1), 10);
+    mirror.Recycle();
+
+    EnemyBase& sink = PutDummy(*this, {6, 0});
+    sink.EnemyTraits()->Register(&sink, "GE_ET_BounceSink", {.consumedBounces = 1, .flatDamageReduction = 4});
+    EXPECT_EQ(shoot(sink, 0), 10);
+    EXPECT_EQ(shoot(sink, 1), 6);
+    // The bullets give their effects back to the pools.
+    ASSERT_TRUE(RunUntil([&] { return Find<BulletWorldDriver>().ActiveCount() == 0; }, 20));
+}
+
+TEST_F(EnemyTraits, EachChangesHowItsBearerLooks) {
+    const auto look = [](const EnemyBase& enemy) {
+        std::string shown = Format("{0:F2}", enemy.BodyRoot()->LocalScale().y);
+        for (const auto* renderer : enemy.Object().GetAllBelow<engine::Renderer>())
+            if (renderer->IsActiveAndEnabled()) shown += ' ' + renderer->Name();
+        return shown;
+    };
+    const std::string plain = look(PutEnemy(*this, "Knight", {10, 1}));
+    for (const std::string trait : kTraits) {
+        // These two show in what they do.
+        if (trait == "Grit" || trait == "BounceSink") continue;
+        EXPECT_NE(look(KnightWith(trait)), plain) << trait;
+    }
 }
 
 TEST_F(EnemyTraits, AllCanBeSeenTogether) {

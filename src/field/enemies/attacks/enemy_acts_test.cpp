@@ -1,0 +1,165 @@
+#include "economy/storage_box_controller.h"
+#include "engine/render/particle_system.h"
+#include "field/bullets/bullet_runtime.h"
+#include "field/bullets/bullet_world_driver.h"
+#include "field/enemies/attacks/enemy_attack_controller.h"
+#include "field/enemies/enemy_base.h"
+#include "field/enemies/movement/enemy_movement_controller.h"
+#include "field/enemies/presentation/enemy_weapon_view.h"
+#include "field/entities/obstacle_base.h"
+#include "field/entities/tower_base.h"
+#include "field/grid/grid_unit.h"
+#include "testing/play_enemies.h"
+#include "testing/play_fixture.h"
+#include "testing/play_grid.h"
+#include "testing/play_units.h"
+
+namespace game {
+namespace {
+
+// What each kind of enemy does besides walking and striking, and the warning that it gives.
+class EnemyActs : public PlayFixture {
+protected:
+    static constexpr std::int32_t kHealth = 100000;
+
+    void SetUp() override {
+        StartOnOpenBoard(*this);
+        StartEmptyFight(*this);
+        CeaseFire(*this);
+        Toughen(Dragon());
+    }
+
+    static TowerBase& Dragon() { return DragonUnit().Get<TowerBase>(); }
+    static void Toughen(TowerBase& tower) {
+        tower.SetMaxHp(kHealth);
+        tower.SetHp(kHealth);
+    }
+    static EnemyWeaponView& WeaponOf(const EnemyBase& enemy) {
+        return *enemy.Object().TryGetBelow<EnemyWeaponView>();
+    }
+    static Vector2 PlaceOf(const Component& unit) { return unit.Transform().Position().XY(); }
+    std::size_t StoredCount() const { return Find<StorageBoxController>().Items().size(); }
+};
+
+TEST_F(EnemyActs, ARiderRearsUpAndKnocksOneTowerIntoTheStorageBox) {
+    const Vector2 front = PlaceOf(PutTower(*this, "T_Pistol", {9, 3}));
+    TowerBase& behind = PutTower(*this, "T_Pistol", {8, 3});
+    Toughen(behind);
+    EnemyBase& rider = PutEnemy(*this, "Rider", front + Vector2{3, 0});
+    rider.FillHpTo(kHealth);
+    const auto isCharging = [&] { return rider.MovementController()->IsKnockbackImmune(); };
+    ASSERT_TRUE(RunUntil(isCharging));
+    const float start = PlaceOf(rider).x;
+    Run(rider.Data()->ChargeWindupDuration - 0.05);
+    EXPECT_GT(PlaceOf(rider).x, start + rider.Data()->ChargeBackDistance * 0.8f);
+    EXPECT_EQ(StoredCount(), 0u);
+    SavePicture("rider_rears");
+
+    ASSERT_TRUE(RunUntil([&] { return StoredCount() == 1; }, 0.5));
+    EXPECT_EQ(UnitOnCell({9, 3}), nullptr);
+    Run(0.2);
+    SavePicture("rider_hits");
+    ASSERT_TRUE(RunUntil([&] { return behind.Hp() < kHealth; }));
+    EXPECT_EQ(StoredCount(), 1u);
+    EXPECT_FALSE(isCharging());
+}
+
+TEST_F(EnemyActs, ARiderWhoFallsWhileRearingUpLeavesTheTowerAndChargesInHisNextLife) {
+    const Vector2 place = PlaceOf(PutTower(*this, "T_Pistol", {9, 3})) + Vector2{2, 0};
+    EnemyBase& rider = PutEnemy(*this, "Rider", place);
+    ASSERT_TRUE(RunUntil([&] { return rider.MovementController()->IsKnockbackImmune(); }));
+    Run(rider.Data()->ChargeWindupDuration / 2);
+    rider.Dead();
+    Run(1.5);
+    EXPECT_EQ(StoredCount(), 0u);
+    ASSERT_EQ(&PutEnemy(*this, "Rider", place), &rider);
+    EXPECT_TRUE(RunUntil([&] { return StoredCount() == 1; }, 3));
+}
+
+TEST_F(EnemyActs, AWizardsStaffGlowsBeforeTheBoltThatSilencesATower) {
+    TowerBase& gun = PutTower(*this, "T_Pistol", {9, 3});
+    Toughen(gun);
+    EnemyBase& wizard = PutEnemy(*this, "Wizard", PlaceOf(gun) + Vector2{2.5f, 0});
+    wizard.FillHpTo(kHealth);
+    ASSERT_TRUE(RunUntil([&] { return WeaponOf(wizard).IsEmpoweredGlowFullyVisible(); }, 12));
+    EXPECT_LT(wizard.Health(), kHealth);
+    SavePicture("wizard_glows");
+    ASSERT_TRUE(RunUntil([&] { return !wizard.AttackController()->IsDisableProjectileEmpoweredReady(); }, 3));
+    const std::int32_t health = gun.Hp();
+    ASSERT_TRUE(RunUntil([&] { return gun.Hp() < health; }, 1));
+    // The last bullet lands.
+    Run(0.5);
+    SavePicture("wizard_silences");
+    const std::int64_t left = wizard.Health();
+    EXPECT_FALSE(RunUntil([&] { return wizard.Health() < left; }, 2.3));
+    EXPECT_TRUE(RunUntil([&] { return wizard.Health() < left; }, 2.5));
+}
+
+TEST_F(EnemyActs, ABombersFuseBurnsAndHeCanBeStoppedUntilItEnds) {
+    EnemyBase& bomber = PutEnemy(*this, "Suicider", {3, 0});
+    ASSERT_TRUE(RunUntil([&] { return bomber.AttackController()->IsSuicideExploding(); }));
+    Run(0.1);
+    for (const char* name : {"bomber_fuse_1", "bomber_fuse_2", "bomber_fuse_3"}) {
+        Step(5);
+        SavePicture(name);
+    }
+    const auto sparks = bomber.Object().GetAllBelow<engine::ParticleSystem>();
+    EXPECT_TRUE(std::ranges::any_of(sparks, [](const auto* spark) { return spark->LiveCount() > 0; }));
+    bomber.Dead();
+    Run(1);
+    EXPECT_EQ(Dragon().Hp(), kHealth);
+}
+
+TEST_F(EnemyActs, TheBowHeroShootsAFan) {
+    const EnemyBase& hero = PutEnemy(*this, "B_BowHero", {4, 2});
+    const std::vector<BulletRuntime*>& arrows = Find<BulletWorldDriver>().ActiveBullets();
+    ASSERT_TRUE(RunUntil([&] { return !arrows.empty(); }));
+    ASSERT_EQ(std::ssize(arrows), hero.Data()->RangedProjectileCount);
+    EXPECT_LT(Dot(arrows.front()->Motion.Direction, arrows.back()->Motion.Direction), 0.99f);
+    Run(0.2);
+    SavePicture("bow_hero");
+}
+
+TEST_F(EnemyActs, HeroesHeartenThoseBesideThemUntilTheyFall) {
+    const EnemyBase &near = PutEnemy(*this, "Knight", {11, 1.5f}), &far = PutEnemy(*this, "Knight", {-11, 0});
+    const auto attack = [](const EnemyBase& enemy) {
+        return enemy.AttackController()->GetFinalAttackValue(EnemyAttackType::Melee);
+    };
+    EnemyBase &sword = PutEnemy(*this, "B_SwordHero", {11, 0}), &shield = PutEnemy(*this, "B_ShieldHero", {11, 3});
+    Run(1.5);
+    // Without a gap between two pulses.
+    EXPECT_FALSE(RunUntil([&] { return attack(near) != attack(far) * 1.5f; }, 3));
+    EXPECT_FALSE(RunUntil([&] { return !near.MovementController()->IsKnockbackImmune(); }, 3));
+    EXPECT_FALSE(far.MovementController()->IsKnockbackImmune());
+    sword.Dead();
+    shield.Dead();
+    Run(1.2);
+    EXPECT_EQ(attack(near), attack(far));
+    EXPECT_FALSE(near.MovementController()->IsKnockbackImmune());
+}
+
+TEST_F(EnemyActs, TheSummonerRaisesHisStaffBeforeAnybodyComes) {
+    const EnemyBase& hero = PutEnemy(*this, "B_SummonerHero", {9, 0});
+    ASSERT_TRUE(RunUntil([&] { return WeaponOf(hero).SummonCastProgress() >= 1; }, 15));
+    EXPECT_EQ(EnemiesOnField().size(), 1u);
+    Run(0.2);
+    SavePicture("summoner_casts");
+    EXPECT_TRUE(RunUntil([&] { return std::ssize(EnemiesOnField()) == 1 + hero.Data()->SummonCountPerWave; }, 3));
+    EXPECT_TRUE(RunUntil([&] { return WeaponOf(hero).SummonCastProgress() <= 0; }, 1));
+}
+
+TEST_F(EnemyActs, AnEngineerBuildsOneStatueUnlessHeIsKilledAtIt) {
+    const auto statues = [&] { return World().FindAll<ObstacleBase>().size(); };
+    EnemyBase& unlucky = PutEnemy(*this, "Engineer", {4, 2});
+    const float seconds = unlucky.Data()->BuildDuration;
+    Run(seconds / 2);
+    unlucky.Dead();
+    Run(seconds);
+    EXPECT_EQ(statues(), 0u);
+    PutEnemy(*this, "Engineer", {4, 2});
+    Run(seconds * 3);
+    EXPECT_EQ(statues(), 1u);
+}
+
+}  // namespace
+}  // namespace game

@@ -1,0 +1,99 @@
+#include "engine/ui/canvas/canvas_group.h"
+#include "field/enemies/enemy_base.h"
+#include "run/hud/enemy_enhance_progress_system.h"
+#include "run/hud/enemy_enhance_progress_tooltip.h"
+#include "run/hud/enemy_enhance_selection.h"
+#include "run/hud/enemy_spawn_point_tips.h"
+#include "run/hud/sprite_alpha_progress_outline.h"
+#include "run/loop/level_manager.h"
+#include "run/waves/spawn_manager.h"
+#include "testing/play_enemies.h"
+#include "testing/play_fixture.h"
+#include "testing/play_grid.h"
+#include "testing/play_run.h"
+
+namespace game {
+namespace {
+
+class RoundInterface : public PlayFixture {
+protected:
+    void SetUp() override { StartAtFirstShop(*this); }
+
+    Vector2 PixelOf(const Component& thing) const { return Aim(thing).Pixel(World()); }
+    EnemyEnhanceProgressFlag& FlagOf(std::int32_t round) const {
+        for (const auto& flag : Find<EnemyEnhanceProgressSystem>().Flags())
+            if (flag->Round() == round) return *flag;
+        ThrowInvalidOperation("No flag stands for that round.");
+    }
+};
+
+TEST_F(RoundInterface, TheCardFliesIntoItsFlagAndTheRowMovesUp) {
+    const Vector2 first = PixelOf(FlagOf(0));
+    StartFight(*this);
+    WinFight(*this);
+    PlayToState(*this, LevelState::EnemyEnhance);
+    Run(2);
+    SavePicture("enemy_card");
+    const auto& card = Find<EnemyEnhanceSelection>();
+    const EnemyEnhanceProgressFlag& flag = *Find<EnemyEnhanceProgressSystem>().GetNextWaveFlag();
+    const Vector2 goal = PixelOf(flag);
+    Click(Find("EnemyCard/Card/Main/Container/Body/Confirm"));
+    float nearest = Distance(PixelOf(*card.container), goal);
+    EXPECT_GT(nearest, 200);
+    ASSERT_TRUE(RunUntil([&] {
+        nearest = std::min(nearest, Distance(PixelOf(*card.container), goal));
+        return LevelManager::CurrentState() != LevelState::EnemyEnhance;
+    }));
+    EXPECT_LT(nearest, 30);
+
+    PlayToNextShop(*this);
+    Run(1);
+    EXPECT_LT(Distance(PixelOf(FlagOf(1)), first), 1);
+    ASSERT_TRUE(flag.IsVisible() && flag.EnemyTag());
+    MoveTo(flag);
+    Run(0.5);
+    EXPECT_EQ(Find<EnemyEnhanceProgressSystem>().Tooltip()->CurrentFlag(), &flag);
+    SavePicture("flag_tooltip");
+}
+
+TEST_F(RoundInterface, EnemiesComeFromWhereTheMarkersStood) {
+    for (int round = 0; round < 3; ++round) {
+        SCOPED_TRACE(round);
+        Run(1);
+        std::vector<Vector2> markers;
+        for (const auto& tip : Find<EnemySpawnPointTipManager>().ActiveTips())
+            markers.push_back(tip->TargetWorldPosition().XY().Normalized());
+        ASSERT_FALSE(markers.empty());
+        int count = 0;
+        const Subscription watching = Find<SpawnManager>().OnEnemySpawned.Subscribe([&](EnemyBase* enemy) {
+            const Vector2 from = enemy->Transform().Position().XY().Normalized();
+            EXPECT_TRUE(std::ranges::any_of(markers, [&](Vector2 marker) { return Dot(marker, from) > 0.8f; }));
+            ++count;
+        });
+        StartFight(*this);
+        EXPECT_TRUE(Find<EnemySpawnPointTipManager>().ActiveTips().empty());
+        ASSERT_TRUE(RunUntil([&] { return count >= 4; }, 20));
+        WinFight(*this);
+        PlayToNextShop(*this);
+    }
+}
+
+TEST(ProgressOutline, RunsClockwiseFromTheTopCentreRoundTheBodyAndItsBorder) {
+    // '#' is the body, 'o' a dark border, '*' a speck that doesn't touch them.
+    const auto trace = [](std::vector<std::string_view> rows) {
+        std::vector<Color32> pixels;
+        for (auto row = rows.rbegin(); row != rows.rend(); ++row)
+            for (const char pixel : *row)
+                pixels.push_back(pixel == '.'   ? Color32{0, 0, 0, 0}
+                                 : pixel == 'o' ? Color32{5, 5, 5, 255}
+                                                : Color32{200, 60, 40, 255});
+        return SpriteAlphaProgressOutline::TraceNormalizedPath(pixels, 4, 4);
+    };
+    using Path = std::vector<Vector2>;
+    EXPECT_EQ(trace({"*...", ".##o", ".##o", "...."}),
+              (Path{{0.5f, 0.75f}, {1, 0.75f}, {1, 0.25f}, {0.25f, 0.25f}, {0.25f, 0.75f}, {0.5f, 0.75f}}));
+    EXPECT_EQ(trace({"....", ".oo.", ".oo.", "...."}), (Path{{0.5f, 1}, {1, 1}, {1, 0}, {0, 0}, {0, 1}, {0.5f, 1}}));
+}
+
+}  // namespace
+}  // namespace game
