@@ -1,12 +1,14 @@
 #include "testing/play_run.h"
 
 #include "economy/shop_controller.h"
+#include "field/enemies/enemy_base.h"
 #include "field/grid/input/gameplay_input_gate.h"
 #include "field/obstacles/unlock_chunk_unit.h"
 #include "run/hud/enemy_enhance_selection.h"
 #include "run/hud/fight_button.h"
 #include "run/loop/level_manager.h"
 #include "run/loop/transition_manager.h"
+#include "testing/play_enemies.h"
 #include "testing/play_skills.h"
 #include "tutorials/guide_system_toggle_resolver.h"
 #include "ui/front_end/start/main_menu_panel.h"
@@ -61,11 +63,15 @@ void WinFight(GameDriver& game) {
     LevelManager::Instance()->CombatWaveClear();
     Require(game.RunUntil([] { return LevelManager::CurrentState() != LevelState::Combat; }),
             "the fight's end");
+    // A forced end leaves the wave's own enemies on the field, where they would go on to kill the dragon.
+    for (EnemyBase* enemy : EnemiesOnField())
+        if (!enemy->IgnoreWaveClearRequirementKill()) enemy->Recycle();
 }
 
 void PlayToState(GameDriver& game, LevelState state) {
     for (int tries = 0; tries < 60 && LevelManager::CurrentState() != state; ++tries) {
         game.Run(1);
+        if (LevelManager::CurrentState() == state) return;
         if (LevelManager::CurrentState() == LevelState::Loot)
             TakeAllLoot(game);
         else if (LevelManager::CurrentState() == LevelState::OpenChunk)

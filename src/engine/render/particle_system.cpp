@@ -1,6 +1,7 @@
 #include "engine/render/particle_system.h"
 
 #include "engine/base/numbers.h"
+#include "engine/base/scratch_list.h"
 #include "engine/render/effects.h"
 #include "engine/scene/object.h"
 
@@ -45,7 +46,9 @@ Color ParticleColor::Pick(float random) const {
 template <class Action>
 void ParticleSystem::ForFamily(bool withChildren, Action action) {
     if (!withChildren) return action(*this);
-    for (ParticleSystem* system : Object().GetAllBelow<ParticleSystem>(true)) action(*system);
+    ScratchList<ParticleSystem*> family;
+    Object().CollectBelow(*family, true);
+    for (ParticleSystem* system : family) action(*system);
 }
 
 void ParticleSystem::OnLiveChanged(bool isLive) {

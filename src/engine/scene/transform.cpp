@@ -111,13 +111,13 @@ void Transform::SetPosition(Vector3 position) {
 void Transform::SetRotation(const Quaternion& rotation) {
     const Transform* parent = Parent();
     if (!parent) return SetLocalRotation(rotation);
-    Quaternion local = rotation;
     // From the root down, undo each ancestor.
-    std::vector<const Transform*> line;
-    for (const Transform* at = parent; at; at = at->Parent()) line.push_back(at);
-    for (auto at = line.rbegin(); at != line.rend(); ++at)
-        local = Mirrored((*at)->localRotation_.Inverse() * local, (*at)->localScale_);
-    SetLocalRotation(local);
+    const auto undo = [&](const auto& self, const Transform& at) -> Quaternion {
+        const Transform* above = at.Parent();
+        return Mirrored(at.localRotation_.Inverse() * (above ? self(self, *above) : rotation),
+                        at.localScale_);
+    };
+    SetLocalRotation(undo(undo, *parent));
 }
 
 void Transform::SetPositionAndRotation(Vector3 position, const Quaternion& rotation) {

@@ -1,5 +1,6 @@
 // The hooks of components: when each of them is due, and the end of objects.
 
+#include "engine/base/scratch_list.h"
 #include "engine/scene/rect_transform.h"
 #include "engine/scene/routine.h"
 #include "engine/scene/world.h"
@@ -16,15 +17,15 @@ bool Precedes(const Ref<Component>& a, const Ref<Component>& b) {
 }  // namespace
 
 void World::ActivateTrees(std::span<SceneObject* const> roots) {
-    std::vector<Ref<Component>> due;
+    ScratchList<Ref<Component>> due;
     const std::function<void(SceneObject&)> activate = [&](SceneObject& object) {
         if (!object.MayBeActive()) return;
         object.isActive_ = true;
-        for (const auto& component : object.components_) due.emplace_back(*component);
+        for (const auto& component : object.components_) due->emplace_back(*component);
         for (const auto& child : object.children_) activate(*child);
     };
     for (SceneObject* root : roots) activate(*root);
-    WakeComponents(due);
+    WakeComponents(*due);
 }
 
 void World::WakeComponents(std::vector<Ref<Component>>& components) {

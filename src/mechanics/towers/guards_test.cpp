@@ -1,24 +1,24 @@
 #include "combat/statuses/frozen_effect_service.h"
 #include "engine/content/assets.h"
+#include "engine/render/sprite_renderer.h"
 #include "field/bullets/bullet_runtime.h"
 #include "field/bullets/bullet_runtime_spawn_utility.h"
 #include "field/bullets/bullet_world_driver.h"
 #include "field/enemies/attacks/enemy_attack_controller.h"
-#include "field/entities/tower_attack_solver_bullet.h"
-#include "seeds/seed_manager.h"
-#include "seeds/seed_world_driver.h"
-#include "testing/play_units.h"
-#include "engine/render/sprite_renderer.h"
 #include "field/entities/player_controller.h"
+#include "field/entities/tower_attack_solver_bullet.h"
 #include "field/entities/tower_base.h"
 #include "field/grid/grid_unit.h"
 #include "mechanics/towers/guard_combat_runtime_service.h"
 #include "mechanics/towers/guard_runtime_binding.h"
 #include "mechanics/towers/guard_runtime_service.h"
+#include "seeds/seed_manager.h"
+#include "seeds/seed_world_driver.h"
 #include "testing/play_enemies.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
 #include "testing/play_run.h"
+#include "testing/play_units.h"
 
 namespace game {
 namespace {
@@ -198,7 +198,8 @@ TEST_F(Guards, TheBloodboundSentryDrinksAndGrowsAngryOnceItIsFull) {
     TowerBase& sentry = Put("T_BloodboundSentry", {0, 0});
     Fight({6, 0});
     const auto strength = [&] {
-        return sentry.ReadPropertyValue(EUnitProperty::Atk) * sentry.ReadPropertyValue(EUnitProperty::AttackSpeed);
+        return sentry.ReadPropertyValue(EUnitProperty::Atk) *
+               sentry.ReadPropertyValue(EUnitProperty::AttackSpeed);
     };
     const float calm = strength();
     sentry.SetHp(sentry.MaxHp() - 4);

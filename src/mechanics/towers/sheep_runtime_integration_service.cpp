@@ -98,9 +98,10 @@ void Integration::ReleaseSheepRegistrations(std::int32_t objectId) {
 // Towers grow only from real sheep; the vial also counts an enemy that died on its way to being one.
 void Integration::NotifyEnemyDead(EnemyBase* enemy, const std::string& /*sourceId*/) {
     if (!runtime_.IsSheep(enemy)) return;
-    const EnemyLife life(enemy);
+    const Ref<EnemyBase> sheep(enemy);
     if (SheepIdentity::IsActualSheep(enemy)) runtime_.SheepKillGrowth()->NotifySheepKilled();
-    if (runtime_.IsActive() && life.IsSameEntity()) runtime_.LanolinVial()->NotifySheepKilled();
+    // A listener of the growth may have ended the session, or given the sheep's object a new life.
+    if (runtime_.IsActive() && sheep && sheep->IsDead()) runtime_.LanolinVial()->NotifySheepKilled();
 }
 
 void Integration::NotifyIndividualEnemyDead(EnemyBase* enemy, std::int32_t killerEntityId) {

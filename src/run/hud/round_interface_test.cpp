@@ -67,7 +67,8 @@ TEST_F(RoundInterface, EnemiesComeFromWhereTheMarkersStood) {
         int count = 0;
         const Subscription watching = Find<SpawnManager>().OnEnemySpawned.Subscribe([&](EnemyBase* enemy) {
             const Vector2 from = enemy->Transform().Position().XY().Normalized();
-            EXPECT_TRUE(std::ranges::any_of(markers, [&](Vector2 marker) { return Dot(marker, from) > 0.8f; }));
+            EXPECT_TRUE(
+                std::ranges::any_of(markers, [&](Vector2 marker) { return Dot(marker, from) > 0.8f; }));
             ++count;
         });
         StartFight(*this);
@@ -92,7 +93,8 @@ TEST(ProgressOutline, RunsClockwiseFromTheTopCentreRoundTheBodyAndItsBorder) {
     using Path = std::vector<Vector2>;
     EXPECT_EQ(trace({"*...", ".##o", ".##o", "...."}),
               (Path{{0.5f, 0.75f}, {1, 0.75f}, {1, 0.25f}, {0.25f, 0.25f}, {0.25f, 0.75f}, {0.5f, 0.75f}}));
-    EXPECT_EQ(trace({"....", ".oo.", ".oo.", "...."}), (Path{{0.5f, 1}, {1, 1}, {1, 0}, {0, 0}, {0, 1}, {0.5f, 1}}));
+    EXPECT_EQ(trace({"....", ".oo.", ".oo.", "...."}),
+              (Path{{0.5f, 1}, {1, 1}, {1, 0}, {0, 0}, {0, 1}, {0.5f, 1}}));
 }
 
 }  // namespace

@@ -2,20 +2,20 @@
 #include "engine/ui/widgets/button.h"
 #include "field/enemies/attacks/enemy_attack_controller.h"
 #include "field/enemies/enemy_base.h"
-#include "run/waves/wave_manager.h"
-#include "testing/play_enemies.h"
-#include "ui/front_end/settings/setting_panel.h"
-#include "ui/hud/base_info_panel.h"
 #include "run/hud/enemy_enhance_selection.h"
 #include "run/hud/fight_button.h"
 #include "run/loop/level_manager.h"
 #include "run/loop/time_manager.h"
 #include "run/loop/transition_manager.h"
 #include "run/waves/spawn_manager.h"
+#include "run/waves/wave_manager.h"
+#include "testing/play_enemies.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
 #include "testing/play_run.h"
 #include "tutorials/guide_system_toggle_resolver.h"
+#include "ui/front_end/settings/setting_panel.h"
+#include "ui/hud/base_info_panel.h"
 #include "ui/settlement/settlement_panel.h"
 
 namespace game {
@@ -156,7 +156,7 @@ TEST_F(WholeRun, ASecondRunBeginsLikeTheFirst) {
     PlayToNextShop(*this);
 }
 
-TEST_F(WholeRun, DoubleSpeedLastsThroughEveryStateAndAPauseStopsEachOfThem) {
+TEST_F(WholeRun, FastForwardLastsThroughEveryStateAndAPauseStopsEachOfThem) {
     StartAtFirstShop(*this);
     Click(Find<SwitchSpeedButton>());
     const auto gameSecondsIn = [&](double realSeconds) {
@@ -170,7 +170,7 @@ TEST_F(WholeRun, DoubleSpeedLastsThroughEveryStateAndAPauseStopsEachOfThem) {
         if (state == Loot) WinFight(*this);
         PlayToState(*this, state);
         Run(1);
-        EXPECT_NEAR(gameSecondsIn(0.5), 1, 0.05);
+        EXPECT_NEAR(gameSecondsIn(1), SwitchSpeedButton::kFastSpeed, 0.05);
         PressKey(key::kEscape);
         ASSERT_TRUE(Find<SettingPanel>().IsOpen());
         EXPECT_EQ(gameSecondsIn(2), 0);
@@ -182,7 +182,7 @@ TEST_F(WholeRun, DoubleSpeedLastsThroughEveryStateAndAPauseStopsEachOfThem) {
         }
         Run(0.5);
         EXPECT_EQ(Level().State(), state);
-        EXPECT_NEAR(gameSecondsIn(0.5), 1, 0.05);
+        EXPECT_NEAR(gameSecondsIn(1), SwitchSpeedButton::kFastSpeed, 0.05);
     }
     // Neither can disturb the end of a run.
     StartFight(*this);

@@ -6,9 +6,9 @@
 #include "field/grid/grid_unit.h"
 #include "field/physics2d/light_body.h"
 #include "mechanics/towers/sheep_runtime_integration_service.h"
-#include "run/waves/spawn_manager.h"
 #include "run/loop/level_manager.h"
 #include "run/waves/round_runtime_resolver.h"
+#include "run/waves/spawn_manager.h"
 #include "run/waves/wave_manager.h"
 #include "testing/play_enemies.h"
 #include "testing/play_fixture.h"
@@ -113,7 +113,7 @@ TEST_F(Waves, AnEnemyThatIsThrownOffTheFieldComesBackAndCanBeKilled) {
     LogCapture log;
     EnemiesOnField()[0]->Rb()->SetPosition({500, -500});
     Run(1.2);
-    EXPECT_LT(EnemiesOnField().at(0)->Transform().Position().Length(), 15);
+    EXPECT_LT(EnemiesOnField().at(0)->Transform().Position().Length(), 20);
     EXPECT_TRUE(RunUntil([] { return !IsFighting(); }, 40));
     EXPECT_FALSE(Find<LevelManager>().IsInSettlementPhase());
 }

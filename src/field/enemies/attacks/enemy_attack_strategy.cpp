@@ -10,6 +10,11 @@
 #include <limits>
 
 namespace game {
+namespace {
+
+constexpr std::uint32_t kObstacles = LayerMask{Layers::kObstacle}.bits;
+
+}  // namespace
 
 void EnemyAttackStrategy::Init(EnemyBase& owner, EnemyAttackController& controller,
                                DetectTargetCompBase* detector) {
@@ -17,6 +22,7 @@ void EnemyAttackStrategy::Init(EnemyBase& owner, EnemyAttackController& controll
     attackController_ = controller;
     detector_ = detector;
     detectorCollider_ = detector ? detector->TryGet<LightCollider2D>() : nullptr;
+    targetBuffer_.reserve(1);
     ResetRuntimeState();
     ConfigureDetector();
 }
@@ -66,6 +72,7 @@ void EnemyAttackStrategy::ConfigureDetector() {
     detector_->SetSortingMode(DetectionSortingMode::ByDistanceFromThis);
     if (detectorCollider_) {
         detectorCollider_->SetCollisionMask(IUnit::GetIUnitOppositeLayer(side));
+        sensesObstacles_ = (detectorCollider_->CollisionMask().bits & kObstacles) != 0;
         RefreshObstacleDetection();
         detectorCollider_->SetTrigger(true);
     }
@@ -74,11 +81,11 @@ void EnemyAttackStrategy::ConfigureDetector() {
 }
 
 void EnemyAttackStrategy::RefreshObstacleDetection() {
-    if (!detectorCollider_ || !CanAttackBlockingObstacles()) return;
-    constexpr std::uint32_t kObstacles = LayerMask{Layers::kObstacle}.bits;
+    const bool isBlocked = attackController_->BlockingObstacle() != nullptr;
+    if (isBlocked == sensesObstacles_ || !CanAttackBlockingObstacles() || !detectorCollider_) return;
+    sensesObstacles_ = isBlocked;
     const std::uint32_t others = detectorCollider_->CollisionMask().bits & ~kObstacles;
-    detectorCollider_->SetCollisionMask(
-        LayerMask(attackController_->BlockingObstacle() ? others | kObstacles : others));
+    detectorCollider_->SetCollisionMask(LayerMask(isBlocked ? others | kObstacles : others));
 }
 
 float EnemyAttackStrategy::GetDetectorRange() const {

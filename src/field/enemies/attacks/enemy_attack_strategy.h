@@ -72,6 +72,8 @@ protected:
 
 private:
     Ref<LightCollider2D> detectorCollider_;
+    // Kept here, so that a tick needn't look at the collider.
+    bool sensesObstacles_ = false;
 };
 
 }  // namespace game

@@ -39,7 +39,7 @@ REGISTER_TYPE(EnemyWeaponView)
 namespace {
 
 constexpr float kPunchSeconds = 0.4f, kPunchRatio = 0.2f;
-constexpr int kPunchVibrato = 6;
+constexpr float kPunchVibrato = 6;
 constexpr float kBlinkIntervalAtIgnition = 0.16f, kBlinkIntervalAtEnd = 0.045f;
 constexpr float kLeastFuseSeconds = 0.01f;
 constexpr Color kSuicideBlinkColor{1, 0.25f, 0.25f, 1};
@@ -134,12 +134,12 @@ void EnemyWeaponView::RefreshRuntimeAnchors() {
 
 void EnemyWeaponView::HandleFlipChanged(bool facingLeft) {
     // A running punch would put the old facing back.
-    if (std::exchange(facingLeft_, facingLeft) != facingLeft) attackPunchTween_.Kill();
+    if (std::exchange(facingLeft_, facingLeft) != facingLeft) attackPunchTime_.reset();
 }
 
 void EnemyWeaponView::StopAllEffects() {
-    for (Tween* tween : {&attackPunchTween_, &attackLiftTween_, &summonCastTween_})
-        std::exchange(*tween, {}).Kill();
+    std::exchange(summonCastTween_, {}).Kill();
+    attackPunchTime_ = attackLiftTime_ = std::nullopt;
     if (attackRoot_) attackRoot_->SetLocalScale(attackRootPose_.ScaleFacing(facingLeft_));
     aimTarget_ = nullptr;
     isSummonCasting_ = isMoveVisualActive_ = isEmpoweredAttackReady_ = false;
@@ -150,6 +150,8 @@ void EnemyWeaponView::StopAllEffects() {
 }
 
 void EnemyWeaponView::OnLateUpdate() {
+    if (attackPunchTime_) AdvanceAttackPunch();
+    if (attackLiftTime_) AdvanceAttackLift();
     RefreshWeaponPose();
     if (isSuicideExploding_) {
         RefreshFuse();
@@ -220,22 +222,33 @@ void EnemyWeaponView::PlayAttackEffect(EnemyAttackType type) {
 }
 
 void EnemyWeaponView::PlayAttackPunch() {
-    if (!attackRoot_) return;
-    attackPunchTween_.Kill();
-    const Vector3 scale = attackRootPose_.ScaleFacing(facingLeft_);
-    attackRoot_->SetLocalScale(scale);
-    attackPunchTween_ = PunchScale(*attackRoot_, scale * kPunchRatio, kPunchSeconds, kPunchVibrato);
+    attackPunchTime_ = 0;
 }
 
 void EnemyWeaponView::PlayAttackLift() {
-    if (!weaponRoot_) return;
-    attackLiftTween_.Kill();
-    attackLiftProgress_ = 0;
-    attackLiftTween_ =
-        Sequence()
-            .Append(TweenProgress(*this, attackLiftProgress_, 1, attackLiftUpDuration, Ease::OutQuad))
-            .Append(TweenProgress(*this, attackLiftProgress_, 0, attackLiftDownDuration, Ease::InQuad))
-            .SetTarget(*this);
+    attackLiftTime_ = attackLiftProgress_ = 0;
+}
+
+// The size swings about its rest, less each time.
+void EnemyWeaponView::AdvanceAttackPunch() {
+    const float part = std::min((*attackPunchTime_ += Clock().Delta()) / kPunchSeconds, 1.0f);
+    const float swing = std::sin(part * kPi * kPunchVibrato) * (1 - part) * (1 - part);
+    if (attackRoot_)
+        attackRoot_->SetLocalScale(attackRootPose_.ScaleFacing(facingLeft_) * (1 + swing * kPunchRatio));
+    if (part >= 1) attackPunchTime_.reset();
+}
+
+void EnemyWeaponView::AdvanceAttackLift() {
+    const float seconds = *attackLiftTime_ += Clock().Delta();
+    const float falling = seconds - attackLiftUpDuration;
+    if (falling < 0) {
+        attackLiftProgress_ = Evaluate(Ease::OutQuad, seconds / attackLiftUpDuration);
+    } else if (falling < attackLiftDownDuration) {
+        attackLiftProgress_ = 1 - Evaluate(Ease::InQuad, falling / attackLiftDownDuration);
+    } else {
+        attackLiftProgress_ = 0;
+        attackLiftTime_.reset();
+    }
 }
 
 void EnemyWeaponView::SetSummonCasting(bool isCasting) {

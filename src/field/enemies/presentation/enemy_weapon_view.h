@@ -84,6 +84,8 @@ private:
     void RefreshWeaponPose();
     void PlayAttackPunch();
     void PlayAttackLift();
+    void AdvanceAttackPunch();
+    void AdvanceAttackLift();
     void RefreshFuse();
     void UpdateBlinking();
     void SetHighlighted(bool isHighlighted);
@@ -98,7 +100,9 @@ private:
     // In the weapon root's space.
     Vector3 bulletSpawnPointLocalOffset_;
 
-    Tween attackPunchTween_, attackLiftTween_, summonCastTween_;
+    Tween summonCastTween_;
+    // Seconds into a punch and a lift. They are no tweens, because a crowd starts hundreds of them a second.
+    std::optional<float> attackPunchTime_, attackLiftTime_;
     Ref<SceneObject> aimTarget_;
     float attackLiftProgress_ = 0, summonCastProgress_ = 0, empoweredGlowProgress_ = 0;
     float lastAppliedGlowIntensity_ = 0;

@@ -1,34 +1,34 @@
 #include "combat/statuses/frozen_effect_service.h"
 #include "combat/statuses/poison_runtime_service.h"
+#include "combat/statuses/wound_runtime_service.h"
+#include "economy/virtual_coin_manager.h"
 #include "engine/content/assets.h"
+#include "engine/render/sprite_renderer.h"
 #include "field/bullets/bullet_runtime_effects.h"
 #include "field/bullets/bullet_runtime_spawn_utility.h"
 #include "field/bullets/bullet_world_driver.h"
-#include "field/entities/tower_attack_solver_bullet.h"
-#include "mechanics/genes/mana_resource_service.h"
-#include "mechanics/links/gameplay_coating_service.h"
-#include "seeds/seed_manager.h"
-#include "seeds/seed_world_driver.h"
-#include "testing/play_units.h"
-#include "combat/statuses/wound_runtime_service.h"
-#include "economy/virtual_coin_manager.h"
-#include "engine/render/sprite_renderer.h"
 #include "field/enemies/attacks/enemy_attack_controller.h"
 #include "field/enemies/enemy_base.h"
 #include "field/enemies/traits/enemy_trait_queries.h"
 #include "field/enemies/traits/enemy_trait_refraction.h"
 #include "field/enemies/traits/enemy_trait_state.h"
+#include "field/entities/tower_attack_solver_bullet.h"
 #include "field/entities/tower_base.h"
 #include "field/grid/grid_unit.h"
 #include "field/physics2d/light_body.h"
 #include "field/physics2d/light_collider.h"
+#include "mechanics/genes/mana_resource_service.h"
+#include "mechanics/links/gameplay_coating_service.h"
 #include "mechanics/towers/guard_commander_mark_service.h"
 #include "mechanics/weight/weight_manager.h"
 #include "run/waves/wave_manager.h"
+#include "seeds/seed_manager.h"
+#include "seeds/seed_world_driver.h"
 #include "testing/play_enemies.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
 #include "testing/play_run.h"
+#include "testing/play_units.h"
 
 namespace game {
 namespace {
@@ -385,18 +385,18 @@ TEST_F(EnemyTraits, BouncingBulletsAreTurnedByAMirrorAndSwallowedByASink) {
         BulletRuntimeSpawnOptions options;
         options.BulletObjectTemplate = Load<SceneObject>("Prefabs/Bullet/Bullet").Get();
         options.BulletInfo = &info;
+        options.SourceTower = &DragonUnit().Get<TowerBase>();
         options.SpawnPosition = {2, 0.1f, 0};
         options.Direction = {1, 0};
         if (bounces > 0)
-            options.ExtraRuntimeEffect =
-                ProjectileBoundaryBounceRuntimeEffect::Rent(pools, 0, bounces);
+            options.ExtraRuntimeEffect = ProjectileBoundaryBounceRuntimeEffect::Rent(pools, 0, bounces);
         EXPECT_TRUE(BulletRuntimeSpawnUtility::Spawn(options));
         Run(0.8);
         return before - enemy.Health();
     };
     EnemyBase& mirror = PutDummy(*this, {6, 0});
     mirror.EnemyTraits()->Register(&mirror, "GE_ET_Refraction", {.refractionCharges = 2});
-    Step(2);
+    Run(1);
     EXPECT_EQ(shoot(mirror, 0), 10);
     EXPECT_EQ(shoot(mirror, 1), 0);
     EXPECT_EQ(shoot(mirror, 1), 0);
@@ -414,16 +414,18 @@ TEST_F(EnemyTraits, BouncingBulletsAreTurnedByAMirrorAndSwallowedByASink) {
 
 TEST_F(EnemyTraits, EachChangesHowItsBearerLooks) {
     const auto look = [](const EnemyBase& enemy) {
-        std::string shown = Format("{0:F2}", enemy.BodyRoot()->LocalScale().y);
+        std::string shown = enemy.BodyRoot()->LocalScale().y > 1.15f ? "large" : "";
         for (const auto* renderer : enemy.Object().GetAllBelow<engine::Renderer>())
             if (renderer->IsActiveAndEnabled()) shown += ' ' + renderer->Name();
         return shown;
     };
-    const std::string plain = look(PutEnemy(*this, "Knight", {10, 1}));
+    const std::string plain = look(PutEnemy(*this, "Knight", {10, 4}));
     for (const std::string trait : kTraits) {
         // These two show in what they do.
         if (trait == "Grit" || trait == "BounceSink") continue;
-        EXPECT_NE(look(KnightWith(trait)), plain) << trait;
+        EnemyBase& knight = KnightWith(trait);
+        EXPECT_TRUE(RunUntil([&] { return look(knight) != plain; }, 0.5)) << trait;
+        knight.Recycle();
     }
 }
 
