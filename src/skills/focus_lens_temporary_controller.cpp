@@ -9,6 +9,7 @@
 #include "engine/render/sprite_renderer.h"
 #include "field/bullets/bullet_collision_relays.h"
 #include "run/loop/level_manager.h"
+#include "engine/render/material.h"
 
 namespace game {
 
@@ -22,7 +23,34 @@ namespace {
 constexpr float MinDuration = 0.1f, MinFadeDuration = 0.05f;
 constexpr float SpawnScaleOvershoot = 1.08f, ExitScaleTarget = 0.9f, GhostAlphaFactor = 0.35f;
 constexpr std::int32_t DefaultSortingOrder = 1;
-constexpr Vector3 kGhostOffset{-0.06f, 0.08f, 0};
+constexpr float SpawnGhostOffsetX = -0.06f, SpawnGhostOffsetY = 0.08f;
+constexpr std::string_view HologramMaterialResourcePath = "Materials/M_Hologram";
+
+constexpr std::pair<const char*, float> kHologramValues[] = {
+    {"_Outline", 0}, {"_OutlineWidth", 0}, {"_OutlineAlpha", 0}, {"_Overlay", 0}, {"_OverlayAmount", 0},
+    {"_HologramBlend", 1}, {"_HologramStripesAmount", 0.06f}, {"_HologramStripesSpeed", 4.5f},
+    {"_DistortAmount", 0.16f}, {"_WarpStrength", 0.012f}, {"_Glow", 2.4f}, {"_GlowGlobal", 0.65f}};
+constexpr Color kStripeColor{0.22f, 0.95f, 1, 1};
+
+// A picture of light: it wavers sideways, and bright stripes climb through it.
+constexpr const char* kHologramFragment = R"(
+vec4 Shade() {
+    float waver = sin(vWorld.y * 24.0 + uTime * 7.0) * _WarpStrength * _DistortAmount;
+    vec4 c = texture(_MainTex, vUv0.xy + vec2(waver, 0.0));
+    float place = (vWorld.y - uTime * _HologramStripesSpeed * 0.05) / max(_HologramStripesAmount, 0.001);
+    float stripe = pow(0.5 + 0.5 * sin(place * 3.1416), 3.0);
+    vec3 own = c.rgb / max(c.a, 0.001);
+    vec3 light = _HologramStripeColor.rgb * (0.35 + dot(own, vec3(0.3, 0.59, 0.11)) * _GlowGlobal) + stripe * _Glow * 0.15;
+    float cover = mix(1.0, 0.6 + 0.4 * stripe, _HologramBlend);
+    return vec4(min(mix(own, light, _HologramBlend), 1.0), 1.0) * c.a * cover * vTint.a;
+}
+)";
+
+REGISTER_SHADER({.name = "Custom/Hologram",
+                 .properties = {{"_MainTex", Ref<Texture>()}, {"_HologramBlend", 0.0f}, {"_HologramStripesAmount", 0.1f},
+                                {"_HologramStripesSpeed", 1.0f}, {"_HologramStripeColor", Color::White()},
+                                {"_DistortAmount", 0.0f}, {"_WarpStrength", 0.0f}, {"_Glow", 0.0f}, {"_GlowGlobal", 1.0f}},
+                 .fragment = kHologramFragment});
 
 }  // namespace
 
@@ -40,7 +68,17 @@ void FocusLensTemporaryController::OnCreate() {
     });
 }
 
+void FocusLensTemporaryController::PrepareVisuals() {
+    if (!spriteRenderer->AssignedMaterial())
+        spriteRenderer->SetSharedMaterial(Load<Material>(HologramMaterialResourcePath));
+    Material& material = spriteRenderer->OwnMaterial();
+    for (const auto& [name, value] : kHologramValues)
+        if (material.Has(name)) material.SetFloat(name, value);
+    if (material.Has("_HologramStripeColor")) material.SetColor("_HologramStripeColor", kStripeColor);
+}
+
 void FocusLensTemporaryController::Initialize(float duration, float fadeIn, float, float damageBonusPercent) {
+    PrepareVisuals();
     if (auto* relay = TryGet<FocusLensCollisionRelay>())
         relay->Initialize(damageBonusPercent);
     else
@@ -85,10 +123,12 @@ void FocusLensTemporaryController::PlaySpawnAnimation(float seconds) {
 
 void FocusLensTemporaryController::ShowAfterImage() {
     SceneObject& ghost = Instantiate(spriteRenderer->Object(), Object());
-    auto& picture = ghost.Get<SpriteRenderer>();
+    ghost.SetName("LensGhost");
+auto& picture = ghost.Get<SpriteRenderer>();
+picture.SetSharedMaterial(spriteRenderer->SharedMaterial());
     picture.SetSortingOrder(spriteRenderer->SortingOrder() - 1);
     picture.SetColor(picture.Color().WithAlpha(GhostAlphaFactor));
-    ghost.Transform().SetLocalPosition(kGhostOffset);
+    ghost.Transform().SetLocalPosition({SpawnGhostOffsetX, SpawnGhostOffsetY, 0});
     ghost.Transform().SetLocalScale(Vector3::One() * 0.94f);
     LocalMoveTo(ghost.Transform(), {}, spawnFadeDuration).SetEase(Ease::OutSine);
     FadeTo(picture, 0, spawnFadeDuration).SetEase(Ease::OutQuad).OnComplete([&ghost, this] {

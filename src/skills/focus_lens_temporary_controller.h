@@ -26,6 +26,7 @@ public:
     void OnDestroy() override { LeaveStack(); }
 
 private:
+    void PrepareVisuals();
     void PlaySpawnAnimation(float seconds);
     void ShowAfterImage();
     void BeginFadeOut();

@@ -32,15 +32,30 @@ namespace {
 constexpr float Rank1RewardChance = 0.5f, Rank2RewardChance = 0.3f;
 constexpr double kShakeSeconds = 0.5, kShowSeconds = 0.7;
 constexpr std::int32_t kGeneChecksPerFrame = 12;
+constexpr std::string_view LogPrefix = "[MechanicalSeedRuntime]";
+// For following a seed through its shops in the log.
+constexpr bool EnableVerboseLog = false;
 
 Ref<MechanicalSeedRuntime> instance;
 
+template <class... Arguments>
+void LogVerbose(std::string_view format, const Arguments&... arguments) {
+    if (EnableVerboseLog) GameLog::LogFormat(format, LogPrefix, arguments...);
+}
+
+GeneRecommendationOptions RecommendationOptions() {
+    return {.MaxResultCount = 0, .ExcludedGeneIds = {std::string(MechanicalSeedRuntime::MechanicalSeedGeneId)}};
+}
+
+bool IsMechanicalSeedGene(std::string_view id) {
+    return id == MechanicalSeedRuntime::MechanicalSeedGeneId;
+}
+
 // Only genes of exactly this rarity, and never another seed.
 GeneRecommendationOptions GetRecommendationOptionsForRewardRarity(EItemRarity rarity) {
-    GeneRecommendationOptions options;
-    for (const auto& [id, gene] : GameBlackBoard::GenesSO)
-        if (!gene || id == MechanicalSeedRuntime::MechanicalSeedGeneId ||
-            gene->RankLevel != static_cast<std::int32_t>(rarity))
+    GeneRecommendationOptions options = RecommendationOptions();
+for (const auto& [id, gene] : GameBlackBoard::GenesSO)
+        if (!gene || gene->RankLevel != static_cast<std::int32_t>(rarity))
             options.ExcludedGeneIds.insert(id);
     return options;
 }
@@ -85,8 +100,8 @@ void PopIntoBox(StorageBoxItem& item) {
 }  // namespace
 
 void MechanicalSeedRuntime::EnsureInstance() {
-    if (!instance)
-        instance = &engine::World::Current().Create("MechanicalSeedRuntime").Add<MechanicalSeedRuntime>();
+    if (!instance) instance = engine::World::Current().FindFirst<MechanicalSeedRuntime>(true);
+    if (!instance) engine::World::Current().Create("MechanicalSeedRuntime").Add<MechanicalSeedRuntime>();
 }
 
 bool MechanicalSeedRuntime::IsMaturing() {
@@ -102,12 +117,19 @@ bool MechanicalSeedRuntime::GrantMechanicalSeedToStorage(bool pickOnSpawn) {
                                 : "[MechanicalSeedRuntime] 未找到 StorageBoxController，无法发放机械种子。");
         return false;
     }
-    if (pickOnSpawn)
-        storage->SetStorageBoxOnMousePoint(seed->GridUnit());
+    if (UnitState* state = seed->UnitState()) state->SetMechanicalSeedPlacedRoundCount(0);
+if (pickOnSpawn)
+storage->SetStorageBoxOnMousePoint(seed->GridUnit());
     else
         PopIntoBox(*seed);
     SaveAutosaveSnapshotImmediately();
-    return true;
+LogVerbose("{0} 已发放机械种子到仓库，pickOnSpawn={1}", pickOnSpawn);
+return true;
+}
+
+void MechanicalSeedRuntime::OnCreate() {
+if (instance && instance != this) return World().Destroy(Object());
+instance = this;
 }
 
 void MechanicalSeedRuntime::OnEnable() {
@@ -132,8 +154,9 @@ void MechanicalSeedRuntime::SetMaturing(bool isMaturing) {
 // The shop of a continued run has been counted before it was saved.
 void MechanicalSeedRuntime::OnShopEntered() {
     const std::int32_t round = LevelManager::Instance()->Round();
-    if (std::exchange(_lastAdvancedShopRound, round) != round || IsReloading())
-        StartRoutine(AdvanceAllPlacedMechanicalSeeds(!IsReloading()));
+    if (std::exchange(_lastAdvancedShopRound, round) == round && !IsReloading()) return;
+    LogVerbose("{0} 进入Shop回合，Round={1}，开始推进机械种子成长", round);
+    StartRoutine(AdvanceAllPlacedMechanicalSeeds(!IsReloading()));
 }
 
 Routine MechanicalSeedRuntime::AdvanceAllPlacedMechanicalSeeds(bool advancesRound) {
@@ -143,13 +166,17 @@ Routine MechanicalSeedRuntime::AdvanceAllPlacedMechanicalSeeds(bool advancesRoun
     const SaveManager* saves = SaveManager::TryGetExisting();
     for (const Ref<GeneBase>& gene : NewMetaSkillHelpers::LivingGenes()) {
         if (saves && saves->IsGameplayRestoreBlocked()) break;
-        if (gene->ContentId() != MechanicalSeedGeneId || !gene->UnitState() || !IsPlacedOnField(*gene))
+        if (!IsMechanicalSeedGene(gene->ContentId()) || !gene->UnitState()) continue;
+        if (!IsPlacedOnField(*gene)) {
+            LogVerbose("{0} 检测到机械种子未被识别为场上有效单位，EntityID={1}", gene->InstanceId());
             continue;
+        }
         const std::int32_t shops =
             std::clamp(gene->UnitState()->MechanicalSeedPlacedRoundCount(), 0, MatureRoundRequirement) +
             (advancesRound ? 1 : 0);
         gene->UnitState()->SetMechanicalSeedPlacedRoundCount(shops);
-        if (shops >= MatureRoundRequirement) mature.push_back(gene);
+        LogVerbose("{0} 推进机械种子成长，EntityID={1}，PlacedRoundCount={2}", gene->InstanceId(), shops);
+if (shops >= MatureRoundRequirement) mature.push_back(gene);
     }
     for (const Ref<GeneBase>& seed : mature) {
         std::string rewardId;
@@ -163,7 +190,7 @@ Routine MechanicalSeedRuntime::AdvanceAllPlacedMechanicalSeeds(bool advancesRoun
 
 Routine MechanicalSeedRuntime::FindReward(std::string& rewardId) {
     using Module = GeneRecommendationModule;
-    const GeneRecommendationSnapshot board = Module::CaptureSnapshot();
+const GeneRecommendationSnapshot board = Module::CaptureSnapshot(RecommendationOptions());
     for (const EItemRarity rarity : RollRewardRaritySearchOrder()) {
         const GeneRecommendationOptions options = GetRecommendationOptionsForRewardRarity(rarity);
         Module::TopCandidateSearchState search = Module::BeginBestCandidateSearch(board, &options);
@@ -179,6 +206,10 @@ Routine MechanicalSeedRuntime::MatureMechanicalSeed(Ref<GeneBase> seed, std::str
     const Ref<GeneDataSO>* found = GameBlackBoard::GenesSO.Find(rewardId);
     if (!found) GameLog::LogWarning("[MechanicalSeedRuntime] 推荐结果无效，机械种子成熟失败。");
     if (!found || !seed || !seed->sr) co_return;
+    if (!StorageBoxController::TryGetExisting()) {
+        GameLog::LogWarning("[MechanicalSeedRuntime] 缺少仓库控制器，机械种子无法成熟。");
+        co_return;
+    }
     const Ref<Sprite> ownPicture = seed->sr->Sprite(), rewardPicture = (*found)->Sprite;
     PunchAngle(seed->sr->Transform(), 18, kShakeSeconds, 14);
     co_await Delay(kShakeSeconds);
@@ -219,7 +250,8 @@ bool MechanicalSeedRuntime::TryReplace(GeneBase& seed, const std::string& reward
     unit.Destroy();
     if (placed) GridUnitPlaceHolder::OnPlaceGridUnit.Raise({.isSuccess = true, .unit = placed});
     if (LinkManager* links = LinkManager::TryGetExisting()) links->UpdateLinks();
-    return true;
+LogVerbose("{0} 机械种子成熟，获得推荐道具: {1}", rewardId);
+return true;
 }
 
 GridUnit* MechanicalSeedRuntime::TryPlaceMatureReward(GridUnit& seed, StorageBoxItem& reward) {

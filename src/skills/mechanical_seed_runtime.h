@@ -24,6 +24,7 @@ public:
     static bool IsMaturing();
     static bool GrantMechanicalSeedToStorage(bool pickOnSpawn);
 
+    void OnCreate() override;
     void OnEnable() override;
     void OnDisable() override;
 

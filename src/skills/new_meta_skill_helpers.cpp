@@ -17,6 +17,7 @@
 #include "run/waves/spawn_manager.h"
 #include "skills/skill_manager.h"
 #include "skills/skill_utils.h"
+#include "catalog/records/skill_attribute_value.h"
 
 #include <algorithm>
 
@@ -41,7 +42,7 @@ void ShowStat(SceneObject* target, EUnitProperty property, float delta, const st
 float NewMetaSkillHelpers::GetValue(const SkillDataSO* data, std::int32_t stack, std::size_t index,
                                     float fallback) {
     if (!data || index >= data->SkillAttributeConfigs.size()) return fallback;
-    return data->GetSkillAttributeValues(stack)[index];
+    return SkillAttributeValueAt(data->SkillAttributeConfigs[index], stack);
 }
 
 std::vector<std::string> NewMetaSkillHelpers::OwnedSkillIds() {

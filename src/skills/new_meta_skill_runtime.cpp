@@ -26,6 +26,7 @@
 #include "skills/skill_manager.h"
 #include "skills/skill_registry.h"
 #include "skills/skill_utils.h"
+#include "player/bullet_interception.h"
 
 namespace game {
 
@@ -77,9 +78,7 @@ bool IsFullMoonSource(const DamageInfo& hit, const TowerBase* tower) {
     if (tower)
         return !SkillUtils::HasItemTag(tower, EItemTag::Mana) &&
                (hit.sourceKind == DamageSourceKind::Bullet || hit.sourceRuntimeBullet);
-    const std::string_view weapon =
-        std::string_view(hit.sourceID).substr(hit.sourceID.starts_with("T_") ? 2 : 0);
-    return weapon == "SwordAndShield" || weapon == "Shovel";
+    return PrincessEnemyBulletInterceptionUtility::IsMeleeWeaponId(std::string_view(hit.sourceID).substr(hit.sourceID.starts_with("T_") ? 2 : 0));
 }
 
 void ApplyFullMoon(EnemyBase& enemy, DamageInfo& hit, const TowerBase* tower) {

@@ -6,6 +6,7 @@
 #include "engine/base/text.h"
 #include "engine/registry/register.h"
 #include "engine/render/sprite.h"
+#include "catalog/records/skill_attribute_value.h"
 
 #include <algorithm>
 
@@ -31,18 +32,20 @@ void SkillDataSO::OnAssetEnabled() {
     FillPicture(Icon, "Sprites/Skills/" + ID);
 }
 
-std::vector<float> SkillDataSO::GetSkillAttributeValues(std::int32_t stack) const {
+float SkillAttributeValueAt(const ESkillAttributeConfig& config, std::int32_t stack) {
     constexpr std::int32_t kMostSteps = 999;
     const auto steps = static_cast<float>(std::clamp(stack, 1, kMostSteps + 1) - 1);
-    std::vector<float> values;
-    for (const ESkillAttributeConfig& config : SkillAttributeConfigs) {
-        float value = 0;
-        if (config.CalcFunc == ESkillAttributeCalcFunc::Add)
-            value = config.BaseValue + config.BonusValue * steps;
-        if (config.CalcFunc == ESkillAttributeCalcFunc::Multiply)
-            value = config.BaseValue * (1 + config.BonusValue * steps);
-        values.push_back(value);
+    switch (config.CalcFunc) {
+        case ESkillAttributeCalcFunc::Add: return config.BaseValue + config.BonusValue * steps;
+        case ESkillAttributeCalcFunc::Multiply: return config.BaseValue * (1 + config.BonusValue * steps);
     }
+    return 0;
+}
+
+std::vector<float> SkillDataSO::GetSkillAttributeValues(std::int32_t stack) const {
+    std::vector<float> values;
+    for (const ESkillAttributeConfig& config : SkillAttributeConfigs)
+        values.push_back(SkillAttributeValueAt(config, stack));
     return values;
 }
 

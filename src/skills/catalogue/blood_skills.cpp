@@ -12,8 +12,8 @@ namespace {
 // Gives each living tower the stacks that it should have. True when any has changed.
 bool ApplyLifesteal(std::string_view source, FunctionRef<std::int32_t(TowerBase&)> desired) {
     bool hasChanged = false;
-    for (const Ref<TowerBase>& tower : Helpers::LivingTowers()) {
-        PassiveSkillProjectileService* rules = tower->PassiveSkillProjectiles();
+    for (const Ref<TowerBase>& tower : TowerSnapshot()) {
+PassiveSkillProjectileService* rules = tower->PassiveSkillProjectiles();
         if (!rules) continue;
         const std::int32_t stacks =
             SkillUtils::IsAttackableTower(tower.Get()) ? LifestealStackLimit::Clamp(desired(*tower)) : 0;

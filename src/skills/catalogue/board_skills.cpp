@@ -230,12 +230,20 @@ REGISTER_SKILL(Skill_Catalyst);
 // Every weapon may poison.
 class Skill_GreenPaint : public PassiveSkill {
 public:
+    explicit Skill_GreenPaint(SkillDataSO& data) : PassiveSkill(data) {
+        listeners.OnLevelState([this](LevelState state) {
+            if (state == LevelState::Combat) ApplyToAll();
+        });
+    }
     using PassiveSkill::Execute;
-    using PassiveSkill::PassiveSkill;
     void UpdateValues() override {
         poisonChance = Value(0, 0.08f);
         GameLog::LogFormat("[Skill_GreenPaint] UpdateValues: Stack={0}, poisonChance={1} ({2}%)", Stack(),
                            poisonChance, poisonChance * 100);
+    }
+    void LevelUp() override {
+        PassiveSkill::LevelUp();
+        GameLog::LogFormat("[Skill_GreenPaint] LevelUp: new Stack={0}, new poisonChance={1}%", Stack(), poisonChance * 100);
         ApplyToAll();
     }
     void LogicUpdate() override {
@@ -248,18 +256,19 @@ public:
         ApplyToAll();
     }
     void Cleanup() override {
-        for (const Ref<TowerBase>& tower : Helpers::LivingTowers()) SetPoisonRule(*tower, GE_ID, 0, 0);
+listeners.Clear();
+for (const Ref<TowerBase>& tower : TowerSnapshot()) SetPoisonRule(*tower, GE_ID, 0, 0);
     }
 
 private:
     static constexpr std::string_view GE_ID = "GE_GreenPaint_Poison";
 
     void ApplyToAll() const {
-        for (const Ref<TowerBase>& tower : FieldWeapons())
-            SetPoisonRule(*tower, GE_ID, poisonChance * 100, 1);
+        for (const Ref<TowerBase>& tower : TowerSnapshot(&IsFieldWeapon)) SetPoisonRule(*tower, GE_ID, poisonChance * 100, 1);
     }
 
     float poisonChance = 0;
+SkillListeners listeners;
 };
 REGISTER_SKILL(Skill_GreenPaint);
 
@@ -294,12 +303,12 @@ private:
         // While the links are updated, they announce the change themselves.
         const bool announces = !links || !links->IsUpdatingLinks();
         std::vector<SceneObject*> changedWalls;
-        for (const Ref<TowerBase>& wall : FieldWalls()) {
-            const std::int32_t change =
+        for (const Ref<TowerBase>& wall : TowerSnapshot(&IsFieldWall)) {
+const std::int32_t change =
                 wall->Spikes() ? wall->Spikes()->SetNamedStack(&wall->Object(), SpikeSource, spikeStack) : 0;
             if (change == 0 || !announces) continue;
             changedWalls.push_back(&wall->Object());
-            ShowSpikeChange(wall->Object(), change);
+            if (change > 0) ShowSpikeChange(wall->Object(), change);
         }
         if (links && !changedWalls.empty()) links->RefreshGameplaySnapshotBaseline(changedWalls);
     }
@@ -326,8 +335,8 @@ public:
 
 private:
     void Apply(bool isOn) const {
-        for (const Ref<TowerBase>& tower : FieldTowers())
-            if (auto* retaliations = tower->WoundRetaliations())
+        for (const Ref<TowerBase>& tower : TowerSnapshot(&IsFieldTower))
+if (auto* retaliations = tower->WoundRetaliations())
                 retaliations->Set(&tower->Object(),
                                   isOn && SkillUtils::IsWallTower(tower.Get()) ? woundStacks : 0);
     }
@@ -362,32 +371,35 @@ private:
     };
 
     void RefreshSubscriptions() {
-        std::erase_if(attackRegistrations, [&](const AttackRegistration& held) {
-            if (Helpers::CanBuffWeapon(held.Tower.Get()) && held.Tower->CombatEntity() == held.Entity)
-                return false;
-            if (held.Tower) attack.Remove(*held.Tower);
-            return true;
-        });
-        for (const Ref<TowerBase>& tower : Helpers::LivingTowers()) {
-            if (!Helpers::CanBuffWeapon(tower.Get()) ||
-                std::ranges::find(attackRegistrations, tower, &AttackRegistration::Tower) !=
-                    attackRegistrations.end())
-                continue;
-            attackRegistrations.push_back(
-                {tower, tower->CombatEntity(),
-                 tower->OnTowerAttack.Subscribe([this, tower, count = 0]() mutable {
-                     count = (count + 1) % kAttacksPerStep;
-                     if (count == 0 && attack.Get(*tower) < static_cast<float>(maxBonus))
-                         Helpers::ShowFlatStat(&tower->Object(), EUnitProperty::Atk, attack.Add(*tower, 1));
-                 })});
+        const TowerSnapshot weapons(&Helpers::CanBuffWeapon);
+        for (const Ref<TowerBase>& tower : weapons) {
+            const AttackRegistration* held = attackRegistrations.Find(tower->InstanceId());
+            if (held && held->Entity == tower->CombatEntity()) continue;
+            attack.Remove(*tower);
+            attackRegistrations[tower->InstanceId()] = {
+                tower, tower->CombatEntity(),
+                tower->OnTowerAttack.Subscribe([this, tower, count = 0]() mutable { CountAttack(*tower, count); })};
         }
+        if (attackRegistrations.size() > weapons->size()) DropFormerWeapons(*weapons);
+    }
+    void DropFormerWeapons(const std::vector<Ref<TowerBase>>& weapons) {
+        for (auto held = attackRegistrations.begin(); held != attackRegistrations.end();)
+            held = std::ranges::count(weapons, held->second.Tower) > 0 ? std::next(held) : attackRegistrations.Erase(held);
+        attack.RemoveIf([this](EntityWithData* unit) { return !attackRegistrations.Contains(unit->InstanceId()); });
+    }
+    void CountAttack(TowerBase& tower, std::int32_t& count) {
+        if (maxBonus < 1 || !Helpers::CanBuffWeapon(&tower)) return;
+        count = (count + 1) % kAttacksPerStep;
+        if (count == 0 && attack.Get(tower) < static_cast<float>(maxBonus))
+            Helpers::ShowFlatStat(&tower.Object(), EUnitProperty::Atk, attack.Add(tower, 1));
     }
     void UnsubscribeAll() {
         attackRegistrations.clear();
         attack.Clear();
     }
 
-    std::vector<AttackRegistration> attackRegistrations;
+    // By the instance id of the tower.
+OrderedMap<std::int32_t, AttackRegistration> attackRegistrations;
     std::int32_t maxBonus = 0;
     UnitBonusSet attack{"Skill.Shuriken.RoundAttack", EUnitProperty::Atk, EPropertyBonusType::AddValue};
     SkillListeners listeners;

@@ -85,11 +85,12 @@ void Skill_MoldyBread::UpdateValues() {
 
 // The level plays no part.
 void Skill_LoyaltyCard::UpdateValues() {
-    GlobalCommonWeightBonus = -0.15f;
-    GlobalExcellentWeightBonus = 0.08f;
-    GlobalRareWeightBonus = 0.04f;
-    GlobalEpicWeightBonus = 0.02f;
-    GlobalLegendaryWeightBonus = 0.01f;
+    constexpr float COMMON_BONUS = -0.15f, EXCELLENT_BONUS = 0.08f, RARE_BONUS = 0.04f, EPIC_BONUS = 0.02f, LEGENDARY_BONUS = 0.01f;
+    GlobalCommonWeightBonus = COMMON_BONUS;
+    GlobalExcellentWeightBonus = EXCELLENT_BONUS;
+    GlobalRareWeightBonus = RARE_BONUS;
+    GlobalEpicWeightBonus = EPIC_BONUS;
+    GlobalLegendaryWeightBonus = LEGENDARY_BONUS;
 }
 
 void Skill_AirPump::UpdateValues() {

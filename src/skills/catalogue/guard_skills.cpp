@@ -7,10 +7,8 @@
 namespace game::skill_kit {
 namespace {
 
-std::vector<Ref<TowerBase>> Guards() {
-    std::vector<Ref<TowerBase>> towers = Helpers::LivingTowers();
-    std::erase_if(towers, [](const Ref<TowerBase>& tower) { return !Helpers::IsGuardTower(tower.Get()); });
-    return towers;
+TowerSnapshot Guards() {
+    return TowerSnapshot(&Helpers::IsGuardTower);
 }
 
 GuardFormationService* FormationOf(const TowerBase* guard) {
@@ -147,15 +145,24 @@ public:
         listeners.OnTrigger(ESkillTriggerType::OnTowerSpawned, [this] { refreshPending = true; });
     }
 
-private:
-    float BonusFor(TowerBase& tower) override {
-        return Helpers::IsGuardTower(&tower)
-                   ? Value(0, 0.05f) * 100 * static_cast<float>(Helpers::CountGuardTowers())
-                   : 0;
+    using BoardBonusSkill::Execute;
+    void Execute() override {
+        const std::int32_t guards = Helpers::CountGuardTowers();
+        const float bonusPerGuardPercent = Value(0, 0.05f) * 100;
+        bonus = bonusPerGuardPercent * static_cast<float>(guards);
+        const AttributeDependencyInput inputs[] = {
+            {{}, InternedText("Skill.SwarmNetwork.GuardCount"), 0, guards},
+            {{}, InternedText("Skill.SwarmNetwork.PercentPerGuard"), 0, bonusPerGuardPercent}};
+        Refresh(inputs);
     }
+
+private:
+    float BonusFor(TowerBase& tower) override { return Helpers::IsGuardTower(&tower) ? bonus : 0; }
     void ShowChange(TowerBase& tower, float change) override {
         Helpers::ShowPercentStat(&tower, EUnitProperty::Atk, change);
     }
+
+    float bonus = 0;
 };
 REGISTER_SKILL(Skill_SwarmNetwork);
 

@@ -40,23 +40,23 @@ public:
         const float length = (position - from).Length();
         const Vector3 direction = (position - from).Normalized();
         float next = spacing - std::fmod(accumulatedDistance, spacing);
-        accumulatedDistance = std::fmod(accumulatedDistance + length, spacing);
-        for (std::int32_t spawned = 0; next <= length && spawned < MaxLavaSpawnsPerFrame;
-             ++spawned, next += spacing)
-            SpawnLava(*player, from + direction * next, direction.XY());
+        for (std::int32_t spawned = 0; length > kSlack && next <= length + kSlack && spawned < MaxLavaSpawnsPerFrame; ++spawned, next += spacing)
+            SpawnLava(*player, from + direction * std::min(next, length), direction.XY());
+        // Measured from the last pool, so that one which fell within the slack does not fall again.
+        accumulatedDistance = std::fmod(std::max(0.0f, length + spacing - next), spacing);
     }
 
 private:
     static constexpr std::int32_t MaxLavaSpawnsPerFrame = 64;
-    static constexpr float lavaDuration = 3, kPopInSeconds = 0.3f;
+    static constexpr float lavaDuration = 3, kPopInSeconds = 0.3f, kSlack = 1e-4f;
 
     void SpawnLava(PlayerController& player, Vector3 position, Vector2 trailDirection) const {
-        if (LavaGroundBulletUtility::SpawnPrincessLava(
+        if (!LavaGroundBulletUtility::SpawnPrincessLava(
                 player, position, NewMetaSkillRuntime::ModifyLavaDuration(lavaDuration),
                 BondEffects::CreateScorchTrackLavaEffects(trailDirection), kPopInSeconds))
-            PlayBounce();
-        else
-            GameLog::LogWarning("[Skill_LavaBoot] 无法生成熔岩");
+            return GameLog::LogWarning("[Skill_LavaBoot] 无法生成熔岩");
+PlayBounce();
+GameLog::LogFormat("[Skill_LavaBoot] 留下熔岩于 {0}", Describe(position));
     }
 
     float distancePerLava = 15, accumulatedDistance = 0;
@@ -67,69 +67,91 @@ REGISTER_SKILL(Skill_LavaBoot);
 // She wears a penguin's suit, and slides faster near anything that freezes.
 class Skill_PenguinSuit : public PassiveSkill {
 public:
-    using PassiveSkill::Execute;
-    using PassiveSkill::PassiveSkill;
+    explicit Skill_PenguinSuit(SkillDataSO& data) : PassiveSkill(data) {
+        listeners.OnPeace([this] { SetEffectTimer(0); });
+    }
     void UpdateValues() override {
-        const std::string_view path =
-            Stack() >= AdvancedSkinStack ? AdvancedPenguinSuitSkinPath : PenguinSuitSkinPath;
-        const std::string_view before = std::exchange(appliedSkinPath, path);
-        if (before == path) return;
-        // The announcement of the first suit outlives a level that comes before the suit is on.
-        announces = announces || before.empty();
-        skinChangeTween.Kill();
-        skinChangeTween = DelayedCall(kDressingSeconds, [self = weak_from_this(), this] {
-                              if (!self.expired()) ApplyPenguinSkin();
-                          }).SetUnscaled();
+        moveSpeedBonus = Value(0, 0.5f);
+        ApplyPenguinSkinForCurrentStack();
     }
     void LogicUpdate() override {
         PassiveSkill::LogicUpdate();
-        const bool isInCombat = Helpers::IsInCombat();
-        effectTimer = isInCombat ? std::max(0.0f, effectTimer - FrameSeconds()) : 0;
-        if (isInCombat && effectTimer <= 0 && CheckForIceUnits()) {
-            effectTimer = effectDuration;
-            PlayBounce();
+        if (!Helpers::IsInCombat()) return;
+        if (IsEffectActive()) {
+            SetEffectTimer(std::max(0.0f, effectTimer - FrameSeconds()));
+            if (!IsEffectActive()) GameLog::LogInfo("[Skill_PenguinSuit] Speed bonus expired");
         }
-        if (SkillItemUI* slot = LinkedItemUI()) slot->SetMaskRatio(1 - effectTimer / effectDuration);
+        if (!IsEffectActive() && CheckForIceUnits()) ActivateSpeedBonus();
     }
+    using PassiveSkill::Execute;
     SkillValue Execute(const SkillValue& value) override {
         const float* speed = std::get_if<float>(&value);
-        return speed && effectTimer > 0 ? SkillValue(*speed * (1 + Value(0, 0.5f))) : value;
+        return speed && IsEffectActive() ? SkillValue(*speed * (1 + moveSpeedBonus)) : value;
+    }
+    void ResetResources() override {
+        PassiveSkill::ResetResources();
+        SetEffectTimer(0);
     }
     void Cleanup() override {
+        listeners.Clear();
         skinChangeTween.Kill();
-        PlayerSkinOverrideRuntime::RemoveOverride(this);
+        RestoreOriginalSkin();
     }
 
 private:
     static constexpr std::int32_t AdvancedSkinStack = 3, kSkinPriority = 10;
     static constexpr std::string_view PenguinSuitSkinPath = "Sprites/Character/Skin/Character_Gugugaga";
-    static constexpr std::string_view AdvancedPenguinSuitSkinPath =
-        "Sprites/Character/Skin/Character_Gugugaga2";
+    static constexpr std::string_view AdvancedPenguinSuitSkinPath = "Sprites/Character/Skin/Character_Gugugaga2";
     // The cooldown is as long as the bonus, and runs with it.
     static constexpr float effectDuration = 2, kDressingSeconds = 0.5f;
 
-    static bool CheckForIceUnits() {
-        return std::ranges::any_of(TouchedItems(), [](const Ref<FieldItem>& item) {
-            return Helpers::IsOnField(item.Get()) && item->HasTag(EItemTag::Freeze);
-        });
+    bool IsEffectActive() const { return effectTimer > 0; }
+    static bool IsIceUnit(const Ref<FieldItem>& item) {
+        return Helpers::IsOnField(item.Get()) && item->HasTag(EItemTag::Freeze);
+    }
+    static bool CheckForIceUnits() { return std::ranges::any_of(*TouchSnapshot(), &IsIceUnit); }
+    void ActivateSpeedBonus() {
+        SetEffectTimer(effectDuration);
+        PlayBounce();
+        GameLog::LogFormat("[Skill_PenguinSuit] Activated +{0}% move speed for {1}s", moveSpeedBonus * 100, effectDuration);
+    }
+    void SetEffectTimer(float seconds) {
+        effectTimer = seconds;
+        if (SkillItemUI* slot = LinkedItemUI()) slot->SetMaskRatio(1 - effectTimer / effectDuration);
+    }
+
+    void ApplyPenguinSkinForCurrentStack() {
+        const std::string_view path = Stack() >= AdvancedSkinStack ? AdvancedPenguinSuitSkinPath : PenguinSuitSkinPath;
+        const std::string_view before = std::exchange(appliedSkinPath, path);
+        if (before == path) return;
+        // The announcement of the first suit outlives a level that comes before the suit is on.
+        announces = announces || before.empty();
+        PlayChangeSkinFeedback();
+        skinChangeTween.Kill();
+        skinChangeTween = DelayedCall(kDressingSeconds, [self = weak_from_this(), this] {
+                              if (!self.expired()) ApplyPenguinSkin();
+                          }).SetUnscaled();
     }
     void ApplyPenguinSkin() {
         SpriteRenderer* body = PlayerBodyRenderer();
-        const Ref<Sprite> suit = Load<Sprite>(appliedSkinPath);
-        if (!suit)
-            return GameLog::LogError("[Skill_PenguinSuit] 无法加载企鹅服皮肤: " +
-                                     std::string(appliedSkinPath));
-        if (!body) return;
+        if (!body) return GameLog::LogWarning("[Skill_PenguinSuit] 找不到路径: BodyHolder/WalkHolder/Body");
+        const std::string path(appliedSkinPath);
+        const Ref<Sprite> suit = Load<Sprite>(path);
+        if (!suit) return GameLog::LogError("[Skill_PenguinSuit] 无法加载企鹅服皮肤: " + path);
         PlayerSkinOverrideRuntime::SetOverride(this, body, suit.Get(), kSkinPriority);
-        Helpers::MainPlayer()->PlayBlowFeedback();
-        if (std::exchange(announces, false))
-            EventsManager::CallEvent<EventType::T0_OnPenguinSuitTransformed>();
+        GameLog::LogInfo("[Skill_PenguinSuit] 成功应用企鹅服皮肤: " + path);
+        if (std::exchange(announces, false)) EventsManager::CallEvent<EventType::T0_OnPenguinSuitTransformed>();
+    }
+    void RestoreOriginalSkin() const {
+        PlayerSkinOverrideRuntime::RemoveOverride(this);
+        GameLog::LogInfo("[Skill_PenguinSuit] 已恢复原始皮肤");
     }
 
-    float effectTimer = 0;
+    float moveSpeedBonus = 0, effectTimer = 0;
     std::string_view appliedSkinPath;
     bool announces = false;
     Tween skinChangeTween;
+    SkillListeners listeners;
 };
 REGISTER_SKILL(Skill_PenguinSuit);
 
@@ -149,7 +171,7 @@ public:
         if (changeRemaining <= 0) return;
         changeRemaining -= World::Current().Clock().UnscaledDelta();
         if (changeRemaining > 0) return;
-        if (PlayerController* player = Helpers::MainPlayer()) player->PlayBlowFeedback();
+        PlayChangeSkinFeedback();
         if (isNight)
             PlayerSkinOverrideRuntime::SetOverride(this, PlayerBodyRenderer(),
                                                    SkillData()->CharacterSkin.Get(), kSkinPriority);
@@ -175,7 +197,9 @@ class Skill_Jack : public StandingSkill, public ICheckpointSkillProgress {
 public:
     explicit Skill_Jack(SkillDataSO& data) : StandingSkill(data) {
         listeners += GridUnit::OnJackMovableUnitMoved.Subscribe([this](GridUnit* unit) {
-            if (unit && CanMoveObstacle()) SetCheckpointProgress(currentMoveTimes + 1);
+            if (!unit || !CanMoveObstacle()) return;
+            SetCheckpointProgress(currentMoveTimes + 1);
+            GameLog::LogFormat("[Skill_ObstacleMover] 目标 {0} 已移动，本回合已移动 {1}/{2} 次", unit->Object().Name(), currentMoveTimes, maxMoveTimesPerRound);
         });
         listeners.OnLevelState([this](LevelState state) {
             const SaveManager* saves = SaveManager::TryGetExisting();
@@ -183,12 +207,15 @@ public:
                 SetCheckpointProgress(0);
         });
     }
-    void UpdateValues() override { Grant(CanMoveObstacle()); }
+    void UpdateValues() override {
+maxMoveTimesPerRound = ToInt32(Value(0, 1));
+RefreshMovementPermission();
+}
     std::int32_t CheckpointProgress() const override { return currentMoveTimes; }
     void SetCheckpointProgress(std::int32_t value) override {
         if (value < 0) ThrowOutOfRange("value");
         currentMoveTimes = value;
-        UpdateValues();
+RefreshMovementPermission();
     }
     void Cleanup() override {
         listeners.Clear();
@@ -196,12 +223,13 @@ public:
     }
 
 private:
-    bool CanMoveObstacle() const { return currentMoveTimes < ToInt32(Value(0, 1)); }
+    bool CanMoveObstacle() const { return currentMoveTimes < maxMoveTimesPerRound; }
+void RefreshMovementPermission() const { Grant(CanMoveObstacle()); }
     void Grant(bool mayMove) const {
         if (LevelManager* level = LevelManager::TryGetExisting()) level->SetMoveGrant(this, mayMove);
     }
 
-    std::int32_t currentMoveTimes = 0;
+    std::int32_t maxMoveTimesPerRound = 1, currentMoveTimes = 0;
     SkillListeners listeners;
 };
 REGISTER_SKILL(Skill_Jack);

@@ -13,9 +13,13 @@ namespace game::skill_kit {
 namespace {
 
 // Repairs leave the dragon out, unless the princess's weapon allows them.
-std::vector<Ref<FieldItem>> Treatable(std::vector<Ref<FieldItem>> items) {
+void KeepTreatable(std::vector<Ref<FieldItem>>& items) {
     if (!WeaponSkill_ArtificialHeart::CanTreatBasement())
         std::erase_if(items, [](const Ref<FieldItem>& item) { return Helpers::IsBasement(item.Get()); });
+}
+
+std::vector<Ref<FieldItem>> Treatable(std::vector<Ref<FieldItem>> items) {
+    KeepTreatable(items);
     return items;
 }
 
@@ -77,8 +81,9 @@ public:
     SkillValue Execute(const SkillValue& value) override {
         const std::int32_t frame = World::Current().Clock().Frame();
         if (!CheckCanExecute() || frame == _lastExecuteFrame) return value;
-        const std::vector<Ref<FieldItem>> items = Treatable(TouchedItems());
-        if (items.empty()) return value;
+        const TouchSnapshot items;
+KeepTreatable(*items);
+if (items->empty()) return value;
         _lastExecuteFrame = frame;
         for (const Ref<FieldItem>& item : items) {
             if (!item) continue;
@@ -118,9 +123,9 @@ public:
         GameLog::LogFormat("[Skill_RedString] Execute, recoverCooldown: {0}", recoverCooldown);
         const std::int32_t armor =
             Bonds::IsActive("B_ArmorBond") ? Count(Bonds::GetAttributeValue("B_ArmorBond", 0, 1)) : 0;
-        for (const Ref<FieldItem>& item : PlacedItems()) {
-            if (!Helpers::IsOnField(item.Get())) continue;
-            if (armor > 0 && item->Hp() >= item->MaxHp()) item->AddArmor(armor);
+        for (const Ref<FieldItem>& item : FieldItemSnapshot()) {
+if (!Helpers::IsOnField(item.Get())) continue;
+if (armor > 0 && item->Hp() >= item->MaxHp()) item->AddArmor(armor);
             item->RecoverHp(recoverHPValue);
         }
     }
@@ -131,10 +136,11 @@ private:
 
     static bool IsWithDragon() {
         PlayerController* player = Helpers::MainPlayer();
-        return player &&
-               std::ranges::any_of(player->GetSurroundingObjects(touchRadius), [](const auto& object) {
-                   return object && Helpers::IsBasement(object->template TryGet<TowerBase>());
-               });
+        const ScratchList<Ref<SceneObject>> near;
+        if (player) player->GetSurroundingObjects(*near, touchRadius);
+        return std::ranges::any_of(*near, [](const Ref<SceneObject>& object) {
+            return object && Helpers::IsBasement(object->TryGet<TowerBase>());
+        });
     }
 
     float recoverCooldown = 4;
@@ -222,27 +228,41 @@ public:
     void UpdateValues() override { armorPerSecond = RoundToInt(Value(0)); }
     void LogicUpdate() override {
         StandingSkill::LogicUpdate();
-        // Whatever is not touched in this frame loses the part of a second that it had.
-        const auto before = std::exchange(touchElapsedByObject, {});
-        if (!Helpers::IsInCombat() || armorPerSecond < 1) return;
-        std::vector<Ref<FieldItem>> items = TouchedItems();
+        if (!Helpers::IsInCombat() || armorPerSecond < 1) return touches.clear();
+        const TouchSnapshot items;
         if (Bonds::IsActive("B_SilverReach"))
-            for (const Ref<TowerBase>& wall : FieldWalls()) items.emplace_back(wall);
+            for (const Ref<TowerBase>& wall : TowerSnapshot(&IsFieldWall))
+                if (std::ranges::count(*items, Ref<FieldItem>(wall)) == 0) items->emplace_back(wall);
+        // Whatever is not touched in this frame loses the part of a second that it had.
+        std::erase_if(touches, [&](const Touch& touch) { return std::ranges::count(*items, touch.item) == 0; });
+
         bool hasGiven = false;
         for (const Ref<FieldItem>& item : items) {
-            if (!Helpers::IsOnField(item.Get()) || touchElapsedByObject.Contains(item->InstanceId()))
-                continue;
-            const float* stored = before.Find(item->InstanceId());
-            const float elapsed = (stored ? *stored : 0) + FrameSeconds();
-            touchElapsedByObject[item->InstanceId()] = elapsed - std::floor(elapsed);
-            for (std::int32_t second = 0; second < ToInt32(elapsed); ++second) item->AddArmor(armorPerSecond);
-            hasGiven = hasGiven || elapsed >= 1;
+            if (!Helpers::IsOnField(item.Get())) continue;
+            const std::int32_t seconds = TakeWholeSeconds(item);
+            for (std::int32_t i = 0; i < seconds && item; ++i) item->AddArmor(armorPerSecond);
+            hasGiven = hasGiven || seconds > 0;
         }
         if (hasGiven) PlayBounce();
     }
+    void Cleanup() override { touches.clear(); }
 
 private:
-    OrderedMap<std::int32_t, float> touchElapsedByObject;
+    struct Touch {
+        Ref<FieldItem> item;
+        float elapsed = 0;
+    };
+
+    std::int32_t TakeWholeSeconds(const Ref<FieldItem>& item) {
+        auto touch = std::ranges::find(touches, item, &Touch::item);
+        if (touch == touches.end()) touch = touches.insert(touch, {item});
+        touch->elapsed += FrameSeconds();
+        const float whole = std::floor(touch->elapsed);
+        touch->elapsed -= whole;
+        return ToInt32(whole);
+    }
+
+    std::vector<Touch> touches;
     std::int32_t armorPerSecond = 0;
 };
 REGISTER_SKILL(Skill_SilverThread);

@@ -52,7 +52,8 @@ private:
     void OnThresholdReached() override {
         if (const SkillManager* skills = SkillManager::TryGetExisting())
             for (const auto& skill : SkillList(skills->ActiveSkills()))
-                if (skill->GrantExtraUseOrRefreshCooldown()) return PlayBounce();
+                // The dice only mirrors the resources of the skill that it has rolled.
+if (skill->GetResourceConsumptionSkill()->GrantExtraUseOrRefreshCooldown()) return PlayBounce();
     }
 };
 REGISTER_SKILL(Skill_WoodenAbacus);

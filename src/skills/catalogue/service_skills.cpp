@@ -98,6 +98,10 @@ public:
         ServiceSkill::LogicUpdate();
         if (std::exchange(refreshPending, false)) UpdateValues();
     }
+    void Cleanup() override {
+        listeners.Clear();
+        ServiceSkill::Cleanup();
+    }
 
 private:
     void Apply(ManaRuntimeService& mana) override {

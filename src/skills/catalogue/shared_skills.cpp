@@ -171,8 +171,10 @@ void Skill_PlumbBob::Apply(FieldItem& item) {
 }
 
 void Skill_PlumbBob::RemoveWhere(FunctionRef<bool(const FieldItem&)> isDropped) {
-    for (const Ref<FieldItem>& item : std::vector(appliedTargets)) {
-        if (item && !isDropped(*item)) continue;
+    const ScratchList<Ref<FieldItem>> held;
+*held = appliedTargets;
+for (const Ref<FieldItem>& item : held) {
+if (item && !isDropped(*item)) continue;
         std::erase(appliedTargets, item);
         if (item) WeightManager::RemoveBonusWeightContribution(&item->Object(), RuntimeWeightSourceKey);
     }
@@ -197,9 +199,9 @@ void Skill_PlumbBob::LogicUpdate() {
 
 void Skill_PlumbBob::Execute() {
     if (!Helpers::IsInCombat()) return;
-    const std::vector<Ref<FieldItem>> touched = TouchedItems();
+    const TouchSnapshot touched;
     RemoveWhere([&](const FieldItem& item) {
-        return !IsMassLocked(item) && std::ranges::none_of(touched, [&](const Ref<FieldItem>& other) {
+        return !IsMassLocked(item) && std::ranges::none_of(*touched, [&](const Ref<FieldItem>& other) {
             return other.Get() == &item;
         });
     });

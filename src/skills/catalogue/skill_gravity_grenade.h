@@ -16,6 +16,7 @@ public:
     void TriggerBondPhantomExplosion(TowerBase* sourceTower, Vector3 center, float damagePercent);
 
 private:
+    static void DoExplosion(Vector3 center, const DamageInfo& blow);
     static void Implode(Vector3 center, const DamageInfo& blow);
 };
 

@@ -16,6 +16,7 @@
 #include "mechanics/weight/weight_manager.h"
 #include "presentation/floating_text/floating_text_manager.h"
 #include "run/waves/spawn_manager.h"
+#include "engine/animation/feedback_player.h"
 
 #include <algorithm>
 #include <numbers>
@@ -29,20 +30,18 @@ const GlobalSkillEffect reset([] {
     WeightManager::SetGlobalPerUnitBonusWeight(0);
 });
 
-std::vector<Ref<TowerBase>> TowersThat(bool (*pass)(const TowerBase*)) {
-    std::vector<Ref<TowerBase>> towers = Helpers::LivingTowers();
-    std::erase_if(towers, [&](const Ref<TowerBase>& tower) { return !pass(tower.Get()); });
-    return towers;
-}
-
 template <class Unit>
-std::vector<Ref<Unit>> LivingUnitsOn(const std::vector<Ref<SceneObject>>& objects) {
-    std::vector<Ref<Unit>> units;
+void AppendLivingUnitsOn(const std::vector<Ref<SceneObject>>& objects, std::vector<Ref<Unit>>& units) {
     for (const Ref<SceneObject>& object : objects)
         if (Unit* unit = object ? object->TryGetAbove<Unit>() : nullptr;
             unit && !unit->IsDead() && std::ranges::find(units, Ref(unit)) == units.end())
             units.emplace_back(unit);
-    return units;
+}
+
+std::vector<Ref<EnemyBase>> LivingEnemiesOn(const std::vector<Ref<SceneObject>>& objects) {
+    std::vector<Ref<EnemyBase>> enemies;
+    AppendLivingUnitsOn(objects, enemies);
+    return enemies;
 }
 
 template <class Query>
@@ -54,7 +53,7 @@ std::vector<Ref<EnemyBase>> EnemiesFoundBy(Query query) {
     query(physics->Queries(), colliders);
     std::vector<Ref<SceneObject>> objects;
     for (const Ref<LightCollider2D>& collider : colliders) objects.emplace_back(&collider->Object());
-    return LivingUnitsOn<EnemyBase>(objects);
+    return LivingEnemiesOn(objects);
 }
 
 }  // namespace
@@ -67,8 +66,20 @@ float DegreesOf(Vector2 direction) {
     return std::atan2(direction.y, direction.x) * 180 / std::numbers::pi_v<float>;
 }
 
+std::string Describe(Vector3 position) {
+return Format("({0:F2}, {1:F2}, {2:F2})", position.x, position.y, position.z);
+}
+
 float FrameSeconds() {
     return World::Current().Clock().Delta();
+}
+
+bool IsFieldTower(const TowerBase* tower) {
+    return Helpers::IsOnField(tower);
+}
+
+bool IsFieldWall(const TowerBase* tower) {
+    return Helpers::IsOnField(tower) && SkillUtils::IsWallTower(tower);
 }
 
 bool IsFieldWeapon(const TowerBase* tower) {
@@ -76,16 +87,44 @@ bool IsFieldWeapon(const TowerBase* tower) {
 }
 
 std::vector<Ref<TowerBase>> FieldTowers() {
-    return TowersThat([](const TowerBase* tower) { return Helpers::IsOnField(tower); });
+    return *TowerSnapshot(&IsFieldTower);
 }
 
 std::vector<Ref<TowerBase>> FieldWalls() {
-    return TowersThat(
-        [](const TowerBase* tower) { return Helpers::IsOnField(tower) && SkillUtils::IsWallTower(tower); });
+    return *TowerSnapshot(&IsFieldWall);
 }
 
 std::vector<Ref<TowerBase>> FieldWeapons() {
-    return TowersThat(&IsFieldWeapon);
+    return *TowerSnapshot(&IsFieldWeapon);
+}
+
+TowerSnapshot::TowerSnapshot(bool (*pass)(const TowerBase*)) {
+    SpawnManager* spawns = SpawnManager::TryGetExisting();
+    if (!spawns) return;
+    for (const Ref<TowerBase>& tower : spawns->TowerList())
+        if (tower && !tower->IsDead() && (!pass || pass(tower.Get()))) (*this)->push_back(tower);
+}
+
+FieldItemSnapshot::FieldItemSnapshot() {
+    SpawnManager* spawns = SpawnManager::TryGetExisting();
+    if (!spawns) return;
+    for (const Ref<TowerBase>& tower : spawns->TowerList())
+        if (Helpers::IsOnField(tower.Get())) (*this)->emplace_back(tower);
+    for (const Ref<GeneBase>& gene : spawns->GeneList())
+        if (Helpers::IsOnField(gene.Get())) (*this)->emplace_back(gene);
+}
+
+TouchSnapshot::TouchSnapshot() {
+    const ScratchList<Ref<SceneObject>> objects;
+    if (PlayerController* player = Helpers::MainPlayer()) player->GetTouchedObjects(*objects);
+    AppendLivingUnitsOn(*objects, **this);
+}
+
+EnemySnapshot::EnemySnapshot() {
+    const SpawnManager* spawns = SpawnManager::TryGetExisting();
+    if (!spawns) return;
+    for (const Ref<EnemyBase>& enemy : spawns->EnemyList())
+        if (enemy && !enemy->IsDead()) (*this)->push_back(enemy);
 }
 
 std::vector<FieldItem*> NeighboursOf(const FieldItem& item) {
@@ -112,15 +151,14 @@ std::vector<Ref<FieldItem>> PlacedItems() {
 }
 
 std::vector<Ref<FieldItem>> TouchedItems() {
-    std::vector<Ref<SceneObject>> objects;
-    if (PlayerController* player = Helpers::MainPlayer()) player->GetTouchedObjects(objects);
-    return LivingUnitsOn<FieldItem>(objects);
+    return *TouchSnapshot();
 }
 
 std::vector<Ref<EnemyBase>> EnemiesAroundPlayer(float radius) {
-    PlayerController* player = Helpers::MainPlayer();
-    if (!player) return {};
-    return LivingUnitsOn<EnemyBase>(player->GetSurroundingObjects(radius, {Layers::kEnemy}));
+    const ScratchList<Ref<SceneObject>> objects;
+    if (PlayerController* player = Helpers::MainPlayer())
+        player->GetSurroundingObjects(*objects, radius, {Layers::kEnemy});
+    return LivingEnemiesOn(*objects);
 }
 
 std::vector<Ref<EnemyBase>> EnemiesInCircle(Vector2 center, float radius) {
@@ -144,6 +182,12 @@ SpriteRenderer* PlayerBodyRenderer() {
     const SceneObject* player = PlayerObject();
     const SceneObject* holder = player ? player->FindChild("BodyHolder") : nullptr;
     return holder ? holder->TryGetBelow<SpriteRenderer>() : nullptr;
+}
+
+void PlayChangeSkinFeedback() {
+    const SceneObject* player = PlayerObject();
+    if (const SceneObject* feedback = player ? player->FindPath("Feedback/Feedback_OnChangeSkin") : nullptr)
+        feedback->Get<FeedbackPlayer>().Play();
 }
 
 std::int32_t CountEmptyTiles() {
@@ -359,10 +403,11 @@ void UnitBonusSet::FollowTowers(FunctionRef<float(TowerBase&)> desired, Inputs i
 
 void UnitBonusSet::FollowTowers(FunctionRef<float(TowerBase&)> desired, Changed changed, Inputs inputs) {
     const std::int32_t version = version_;
-    const std::vector<Ref<TowerBase>> towers = Helpers::LivingTowers();
-    RemoveIf([&](EntityWithData* unit) {
-        return std::ranges::none_of(towers, [&](const Ref<TowerBase>& tower) { return tower.Get() == unit; });
-    });
+    const TowerSnapshot towers;
+    const ScratchList<std::int32_t> ids;
+    for (const Ref<TowerBase>& tower : towers) ids->push_back(tower->InstanceId());
+    std::ranges::sort(*ids);
+    RemoveIf([&](EntityWithData* unit) { return !std::ranges::binary_search(*ids, unit->InstanceId()); });
     for (const Ref<TowerBase>& tower : towers) {
         if (version != version_) return;
         if (!tower) continue;
@@ -399,8 +444,12 @@ void BoardBonusSkill::LogicUpdate() {
 }
 
 void BoardBonusSkill::Execute() {
+Refresh();
+}
+
+void BoardBonusSkill::Refresh(UnitBonusSet::Inputs inputs) {
     towerSources.FollowTowers([this](TowerBase& tower) { return BonusFor(tower); },
-                              [this](TowerBase& tower, float change) { ShowChange(tower, change); });
+                              [this](TowerBase& tower, float change) { ShowChange(tower, change); }, inputs);
 }
 
 void BoardBonusSkill::Cleanup() {

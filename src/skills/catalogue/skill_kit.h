@@ -16,6 +16,7 @@
 #include "skills/skill_manager.h"
 #include "skills/skill_registry.h"
 #include "skills/skill_utils.h"
+#include "engine/base/scratch_list.h"
 
 // What the files of the catalogue build their skills from.
 namespace game::skill_kit {
@@ -29,6 +30,8 @@ float FrameSeconds();
 bool Rolls(float chance);
 // From the x axis, against the clock.
 float DegreesOf(Vector2 direction);
+// For the log.
+std::string Describe(Vector3 position);
 // Rounded half to even, and never below `least`.
 inline std::int32_t Count(float value, std::int32_t least = 0) {
     return std::max(least, RoundToInt(value));
@@ -38,7 +41,24 @@ inline std::int32_t Count(float value, std::int32_t least = 0) {
 std::vector<Ref<TowerBase>> FieldTowers();
 std::vector<Ref<TowerBase>> FieldWalls();
 std::vector<Ref<TowerBase>> FieldWeapons();
+bool IsFieldTower(const TowerBase* tower);
+bool IsFieldWall(const TowerBase* tower);
 bool IsFieldWeapon(const TowerBase* tower);
+// The same lists for work that runs in every frame. They are copies too, in borrowed storage.
+struct TowerSnapshot : ScratchList<Ref<TowerBase>> {
+    // The living towers that pass; without a test all of them, the dragon too.
+    explicit TowerSnapshot(bool (*pass)(const TowerBase*) = nullptr);
+};
+struct FieldItemSnapshot : ScratchList<Ref<FieldItem>> {
+    FieldItemSnapshot();
+};
+struct TouchSnapshot : ScratchList<Ref<FieldItem>> {
+    TouchSnapshot();
+};
+struct EnemySnapshot : ScratchList<Ref<EnemyBase>> {
+    EnemySnapshot();
+};
+
 // The living towers and genes that share an edge with the item, without the dragon.
 std::vector<FieldItem*> NeighboursOf(const FieldItem& item);
 // Among its present tags or those of its record.
@@ -61,6 +81,7 @@ T* Owned(std::string_view id) {
 }
 
 SpriteRenderer* PlayerBodyRenderer();
+void PlayChangeSkinFeedback();
 // The open tiles on which nothing stands.
 std::int32_t CountEmptyTiles();
 
@@ -186,7 +207,9 @@ public:
     void Cleanup() override;
 
 protected:
-    virtual float BonusFor(TowerBase& tower) = 0;
+    // The inputs are recorded with each bonus, as what it was computed from.
+void Refresh(UnitBonusSet::Inputs inputs = {});
+virtual float BonusFor(TowerBase& tower) = 0;
     virtual void ShowChange(TowerBase& /*tower*/, float /*change*/) {}
 
     bool refreshPending = true;

@@ -40,7 +40,7 @@ bool Skill_Funnel::SpawnPuddle(Vector3 position, float scale, WaterPuddleService
 void Skill_SnowSalt::LogicUpdate() {
     StandingSkill::LogicUpdate();
     const auto wereFrozen = std::exchange(frozenEnemies, {});
-    for (const Ref<EnemyBase>& enemy : Helpers::LivingEnemies()) {
+    for (const Ref<EnemyBase>& enemy : EnemySnapshot()) {
         if (!enemy) continue;
         if (enemy->HasFrozenStatus())
             frozenEnemies.Add(enemy->CombatEntity());

@@ -10,7 +10,6 @@
 #include "field/bullets/bullet_collision_relays.h"
 #include "field/bullets/bullet_runtime_spawn_utility.h"
 #include "field/enemies/movement/enemy_movement_controller.h"
-#include "field/physics2d/light_collider.h"
 #include "presentation/audio/audio_manager.h"
 #include "presentation/effects/area_sprite_variant_utility.h"
 #include "presentation/effects/blackhole_controller.h"
@@ -29,6 +28,17 @@ namespace {
 using namespace skill_kit;
 
 constexpr float pullRadius = 4, pullDuration = 0.2f;
+// The flight and the fuse of the grenade's template together.
+constexpr float delayTime = 2;
+
+float FinalRadius() {
+    return pullRadius * (1 + Skill_Firework::GlobalExplosionRadiusBonus);
+}
+
+// A bonus can only widen it.
+float EffectiveRadius() {
+    return std::max(pullRadius, FinalRadius());
+}
 
 void PlayParticles(std::string_view name, Vector3 position) {
     if (ParticleManager* particles = ParticleManager::TryGetExisting())
@@ -201,65 +211,6 @@ private:
 };
 REGISTER_SKILL(Skill_CompoundEye);
 
-// A can behind the princess, which enemies must walk round.
-class Skill_TrashCan : public CountedSkill {
-public:
-    using CountedSkill::CountedSkill;
-    using CountedSkill::Execute;
-    void UpdateValues() override { SetUsesPerWave(std::trunc(Value(0, SkillData()->SkillCastLimitValue))); }
-    void ConsumeResources() override {
-        if (IsUnlimited())
-            PlayBounce();
-        else
-            CountedSkill::ConsumeResources();
-    }
-    void ResetResources() override {
-        CountedSkill::ResetResources();
-        DestroyAll(spawnedTrashCans);
-    }
-    float UpdateUseTimesRatioUI() override {
-        return IsUnlimited() ? 1 : CountedSkill::UpdateUseTimesRatioUI();
-    }
-    void Execute() override {
-        PlayerController* player = Helpers::MainPlayer();
-        if (!CheckCanExecute() || !player || !trashCanTemplate) return;
-        CountedSkill::Execute();
-        Vector2 ahead = player->GetCurrentOrLastMoveDirection();
-        ahead = ahead.SquaredLength() > 1e-4f ? ahead.Normalized() : Vector2{0, -1};
-        // It lands just clear of her, so that she need not be pushed out.
-        const auto *own = player->TryGet<LightCircleCollider2D>(),
-                   *body = trashCanTemplate->TryGet<LightCircleCollider2D>();
-        const float distance = (body ? body->Radius() : DefaultTrashCanRadius) + SpawnPushPadding +
-                               (own ? own->Radius() : std::max(0.1f, player->TouchRadius()));
-        const Vector2 place = player->BodyPosition() + (own ? own->Offset() : Vector2()) - ahead * distance -
-                              (body ? body->Offset() : Vector2());
-        const float lifetime =
-            IsUnlimited() ? std::max(0.1f, Bonds::GetAttributeValue(kBond, 0, 5)) : duration;
-        SceneObject& can = Instantiate(
-            *trashCanTemplate, Placement{.position = Vector3{place, player->Transform().Position().z}});
-        spawnedTrashCans.emplace_back(&can);
-        DelayedCall(lifetime, [&can] {
-            BondEffects::OnTrashCanExpired(&can.Transform());
-            World::Current().Destroy(can);
-            GameLog::LogInfo("[Skill_TrashCan] 垃圾桶已消失");
-        }).LinkTo(can);
-        GameLog::LogFormat("[Skill_TrashCan] 放置垃圾桶于 ({0}, {1}), 持续 {2} 秒", place.x, place.y,
-                           lifetime);
-    }
-    void Cleanup() override { DestroyAll(spawnedTrashCans); }
-
-private:
-    static constexpr std::string_view kBond = "B_TrashStay";
-    static constexpr float DefaultTrashCanRadius = 0.68f, SpawnPushPadding = 0.05f, duration = 15;
-
-    static bool IsUnlimited() { return Bonds::IsActive(kBond); }
-    bool CheckCanExecute() const override { return IsUnlimited() || CountedSkill::CheckCanExecute(); }
-
-    Ref<SceneObject> trashCanTemplate = Load<SceneObject>("Prefabs/Skills/TrashBin");
-    std::vector<Ref<SceneObject>> spawnedTrashCans;
-};
-REGISTER_SKILL(Skill_TrashCan);
-
 }  // namespace
 
 REGISTER_SKILL(Skill_GravityGrenade);
@@ -278,7 +229,8 @@ void Skill_GravityGrenade::Execute() {
     blow.sourceID = "T_Princess";
     blow.sourceObj = blow.hitObj = player;
     const Vector3 center = player->Transform().Position();
-    ThrownBomb::Throw("Prefabs/Skills/GravityGrenade", center, [center, blow] { Implode(center, blow); });
+    GameLog::LogFormat("[Skill_GravityGrenade] 放置手雷于 {0}, 将在 {1} 秒后爆炸, 伤害: {2}", Describe(center), delayTime, blow.damage);
+    ThrownBomb::Throw("Prefabs/Skills/GravityGrenade", center, [center, blow] { DoExplosion(center, blow); });
     PlayParticles("OnGravityGrenadePlace", center);
 }
 
@@ -293,15 +245,22 @@ void Skill_GravityGrenade::TriggerBondPhantomExplosion(TowerBase* sourceTower, V
     Implode(center, blow);
 }
 
+void Skill_GravityGrenade::DoExplosion(Vector3 center, const DamageInfo& blow) {
+    GameLog::LogFormat("[Skill_GravityGrenade] 爆炸！聚集半径 {0} 内的敌人，伤害: {1}", pullRadius, blow.damage);
+    GameLog::LogFormat("GlobalExplosionRadiusBonus: {0} OriginalRadius: {1} FinalRadius: {2} EffectiveRadius: {3}",
+        Skill_Firework::GlobalExplosionRadiusBonus, pullRadius, FinalRadius(), EffectiveRadius());
+    Implode(center, blow);
+}
+
 void Skill_GravityGrenade::Implode(Vector3 center, const DamageInfo& blow) {
-    const float radius = pullRadius * std::max(1.0f, 1 + Skill_Firework::GlobalExplosionRadiusBonus);
-    GameLog::LogFormat("[Skill_GravityGrenade] 爆炸！聚集半径 {0} 内的敌人，伤害: {1}", pullRadius,
-                       blow.damage);
+    const float radius = EffectiveRadius();
     PlayBang(center);
     PlayParticles("OnGravityGrenadeExplode", center);
     if (PlayerController* player = Helpers::MainPlayer()) {
         player->StartRoutine(Distort(center, radius));
         BondEffects::OnGravityGrenadeExploded(center, player);
+    } else if (blow.sourceTower) {
+        blow.sourceTower->StartRoutine(Distort(center, radius));
     }
     for (const Ref<EnemyBase>& enemy : EnemiesInCircle(center.XY(), radius)) {
         if (!enemy || enemy->IsDead()) continue;

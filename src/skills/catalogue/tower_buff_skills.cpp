@@ -42,8 +42,8 @@ public:
     SkillValue Execute(const SkillValue& value) override {
         if (!CheckCanExecute()) return value;
         bool hasOiled = false;
-        for (const Ref<FieldItem>& item : TouchedItems()) {
-            auto* tower = dynamic_cast<TowerBase*>(item.Get());
+        for (const Ref<FieldItem>& item : TouchSnapshot()) {
+auto* tower = dynamic_cast<TowerBase*>(item.Get());
             if (!IsFieldWeapon(tower) || !tower->TimedSkills()) continue;
             tower->TimedSkills()->ApplyEdibleOilTimedBuff(tower, kAttackSpeedPercent, Value(0));
             tower->PlayClickPowerUpFeedback();
@@ -85,14 +85,15 @@ public:
 private:
     // Shows the bonus once when it begins and once when it ends.
     void Announce() {
-        for (const auto& [tower, announced] : std::exchange(announcedDamageBonuses, {})) {
-            if (!tower) continue;
+        const ScratchList<Ref<TowerBase>> announcedDamageTargets;
+        for (const auto& entry : announcedDamageBonuses) announcedDamageTargets->push_back(entry.first);
+        for (const Ref<TowerBase>& tower : announcedDamageTargets) {
             float bonus = 0;
-            if (tower->IsDead() || !tower->TimedSkills() ||
-                !tower->TimedSkills()->TryGetRadarDamageBonus(tower.Get(), bonus))
-                bonus = 0;
-            Helpers::ShowPercentStat(tower.Get(), EUnitProperty::Atk, bonus - announced);
-            if (bonus > 0) announcedDamageBonuses[tower] = bonus;
+            if (tower && !tower->IsDead() && tower->TimedSkills())
+                tower->TimedSkills()->TryGetRadarDamageBonus(tower.Get(), bonus);
+            const float change = bonus - std::exchange(announcedDamageBonuses[tower], bonus);
+            if (bonus <= 0) announcedDamageBonuses.Remove(tower);
+            if (!ApproximatelyZero(change)) Helpers::ShowPercentStat(tower.Get(), EUnitProperty::Atk, change);
         }
     }
 

@@ -61,7 +61,7 @@ public:
         listeners.OnPeace([this] { bonusEndTime = 0; });
     }
     void LogicUpdate() override {
-        for (const Ref<TowerBase>& tower : Helpers::LivingTowers())
+        for (const Ref<TowerBase>& tower : TowerSnapshot())
             if (Helpers::IsBasement(tower.Get()) && basementTowers.Add(tower))
                 listeners += tower->OnRecovered.Subscribe([this](std::int32_t healed) {
                     if (healed > 0) bonusEndTime = Helpers::Now() + Value(0);
@@ -95,7 +95,7 @@ private:
 
     float Bonus() override {
         float wounds = 0;
-        for (const Ref<EnemyBase>& enemy : Helpers::LivingEnemies())
+        for (const Ref<EnemyBase>& enemy : EnemySnapshot())
             wounds += static_cast<float>(SkillUtils::GetWoundStack(enemy.Get()));
         return std::min(kPercentPerWound * wounds, Value(0) * 100);
     }
@@ -125,7 +125,7 @@ public:
 
 private:
     float Bonus() override {
-        const auto wounded = std::ranges::count_if(Helpers::LivingEnemies(), [](const Ref<EnemyBase>& enemy) {
+        const auto wounded = std::ranges::count_if(*EnemySnapshot(), [](const Ref<EnemyBase>& enemy) {
             return SkillUtils::GetWoundStack(enemy.Get()) > 0;
         });
         return Value(0) * static_cast<float>(wounded);

@@ -22,7 +22,22 @@ void CompoundEyeTemporaryView::OnEnable() {
     bodyBaseLocalPosition = bodyRenderer->Transform().LocalPosition();
     bodyBaseLocalScale = bodyRenderer->Transform().LocalScale();
     shadowBaseLocalScale = shadowRenderer->Transform().LocalScale();
+    bodyBaseColor = bodyRenderer->Color();
+    shadowBaseColor = shadowRenderer->Color();
     enableTime = static_cast<float>(Clock().Time());
+}
+
+void CompoundEyeTemporaryView::OnDisable() {
+    orbitEnterTween.Kill();
+    despawnSequence.Kill();
+    ClearOrbit();
+    isDespawning = false;
+    if (!bodyRenderer || !shadowRenderer) return;
+    bodyRenderer->Transform().SetLocalPosition(bodyBaseLocalPosition);
+    bodyRenderer->Transform().SetLocalScale(bodyBaseLocalScale);
+    shadowRenderer->Transform().SetLocalScale(shadowBaseLocalScale);
+    bodyRenderer->SetColor(bodyBaseColor);
+    shadowRenderer->SetColor(shadowBaseColor);
 }
 
 void CompoundEyeTemporaryView::ConfigureOrbit(PlayerController* player, float speed, float phaseRadians,
@@ -31,16 +46,19 @@ void CompoundEyeTemporaryView::ConfigureOrbit(PlayerController* player, float sp
     orbitSpeed = std::max(0.0f, speed);
     orbitPhaseRadians = phaseRadians;
     orbitStartTime = startTime;
+UpdateOrbitPosition();
+}
+
+void CompoundEyeTemporaryView::UpdateOrbitPosition() {
+    if (!orbitPlayer) return;
+    const float radius = std::max(0.01f, orbitRadius);
+    const float angle = orbitPhaseRadians + orbitSpeed / radius * (static_cast<float>(Clock().Time()) - orbitStartTime);
+    Transform().SetPosition(orbitPlayer->VisualCenterPosition() + Vector3{std::cos(angle), std::sin(angle), 0} * radius);
 }
 
 void CompoundEyeTemporaryView::OnUpdate() {
+    UpdateOrbitPosition();
     const auto now = static_cast<float>(Clock().Time());
-    if (orbitPlayer) {
-        const float radius = std::max(0.01f, orbitRadius);
-        const float angle = orbitPhaseRadians + orbitSpeed / radius * (now - orbitStartTime);
-        Transform().SetPosition(orbitPlayer->VisualCenterPosition() +
-                                Vector3{std::cos(angle), std::sin(angle), 0} * radius);
-    }
     // The shadow shrinks as the body rises.
     const float wave =
         std::sin(2 * std::numbers::pi_v<float> * (now - enableTime) / std::max(0.01f, cycleDuration));
@@ -52,28 +70,31 @@ void CompoundEyeTemporaryView::OnUpdate() {
 
 void CompoundEyeTemporaryView::PlayOrbitEnterAnimation() {
     if (isDespawning) return;
+    orbitEnterTween.Kill();
     bodyRenderer->Transform().SetLocalScale(bodyBaseLocalScale * 0.65f);
-    ScaleTo(bodyRenderer->Transform(), bodyBaseLocalScale, 0.24).SetEase(Ease::OutBack).SetUnscaled();
-    for (SpriteRenderer* part : {bodyRenderer.Get(), shadowRenderer.Get()}) {
-        const Color color = part->Color();
-        part->SetColor(color.WithAlpha(0));
-        FadeTo(*part, color.a, 0.17).SetEase(Ease::OutQuad).SetUnscaled();
-    }
+    bodyRenderer->SetColor(bodyBaseColor.WithAlpha(0));
+    shadowRenderer->SetColor(shadowBaseColor.WithAlpha(0));
+    orbitEnterTween = Sequence()
+        .Append(ScaleTo(bodyRenderer->Transform(), bodyBaseLocalScale, 0.24).SetEase(Ease::OutBack))
+        .Join(FadeTo(*bodyRenderer, bodyBaseColor.a, 0.16).SetEase(Ease::OutQuad))
+        .Join(FadeTo(*shadowRenderer, shadowBaseColor.a, 0.18).SetEase(Ease::OutQuad))
+        .SetUnscaled();
 }
 
-// It waits in game time, as the eye's work would otherwise run out during a pause.
 void CompoundEyeTemporaryView::ScheduleAnimatedDespawn(float lifetime) {
-    const float seconds = Clamp(lifetime, 0.05f, 0.2f);
-    DelayedCall(*this, "Despawn", std::max(0.0f, lifetime - seconds), [this, seconds] {
-        isDespawning = true;
-        KillTweensBelow(bodyRenderer->Object());
-        FadeTo(*bodyRenderer, 0, seconds).SetEase(Ease::InQuad);
-        FadeTo(*shadowRenderer, 0, seconds).SetEase(Ease::InQuad);
-        ScaleTo(shadowRenderer->Transform(), 0.0f, seconds).SetEase(Ease::InQuad);
-        ScaleTo(bodyRenderer->Transform(), 0.0f, seconds).SetEase(Ease::InBack).OnComplete([this] {
-            World().Destroy(Object());
-        });
-    });
+    const float seconds = Clamp(lifetime, 0.05f, 0.2f), wait = std::max(0.0f, lifetime - seconds);
+    despawnSequence.Kill();
+    despawnSequence = Sequence()
+        .InsertCall(wait, [this] {
+            isDespawning = true;
+            orbitEnterTween.Kill();
+        })
+        .Insert(wait, ScaleTo(bodyRenderer->Transform(), 0.0f, seconds).SetEase(Ease::InBack))
+        .Insert(wait, FadeTo(*bodyRenderer, 0, seconds).SetEase(Ease::InQuad))
+        .Insert(wait, ScaleTo(shadowRenderer->Transform(), 0.0f, seconds).SetEase(Ease::InQuad))
+        .Insert(wait, FadeTo(*shadowRenderer, 0, seconds).SetEase(Ease::InQuad))
+        .SetUnscaled()
+        .OnComplete([this] { World().Destroy(Object()); });
 }
 
 }  // namespace game

@@ -2,6 +2,7 @@
 
 #include "core/prelude.h"
 #include "engine/scene/component.h"
+#include "engine/tween/tween.h"
 
 namespace engine {
 class SpriteRenderer;
@@ -23,12 +24,18 @@ public:
     bool IsOrbiting() const { return orbitPlayer.Get() != nullptr; }
     bool IsOrbitDistributionActive() const { return IsActiveAndEnabled() && !isDespawning; }
     void PlayOrbitEnterAnimation();
+    // In real time, so a pause does not hold it up.
     void ScheduleAnimatedDespawn(float lifetime);
 
     void OnEnable() override;
     void OnUpdate() override;
+void OnDisable() override;
 
 private:
+void UpdateOrbitPosition();
+
+Color bodyBaseColor, shadowBaseColor;
+Tween orbitEnterTween, despawnSequence;
     Vector3 bodyBaseLocalPosition, bodyBaseLocalScale, shadowBaseLocalScale;
     float enableTime = 0;
     Ref<PlayerController> orbitPlayer;

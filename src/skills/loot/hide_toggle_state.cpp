@@ -7,6 +7,7 @@
 namespace game {
 namespace {
 
+constexpr std::string_view HideButtonObjectName = "HideButton", OpenEyeObjectName = "OpenEye", CloseEyeObjectName = "CloseEye";
 constexpr float HideToggleDuration = 0.25f;
 
 void SetEye(SceneObject* eye, bool isShown) {
@@ -20,33 +21,33 @@ void SetEye(SceneObject* eye, bool isShown) {
 
 void HideToggleState::Bind(SceneObject& module, std::function<void()> toggled,
                            std::function<void()> settled) {
-    module_ = module;
-    holder_ = module.FindChild("HideButton");
-    openEye_ = module.FindPath("HideButton/OpenEye");
-    closeEye_ = module.FindPath("HideButton/CloseEye");
+    ModuleRoot = module;
+    holder_ = module.FindChild(HideButtonObjectName);
+    OpenButton = holder_ ? holder_->FindChild(OpenEyeObjectName) : nullptr;
+    CloseButton = holder_ ? holder_->FindChild(CloseEyeObjectName) : nullptr;
     toggled_ = std::move(toggled);
     settled_ = std::move(settled);
-    if (openEye_) clicks_ += openEye_->Get<Button>().clicked.listeners.Subscribe([this] { Hide(); });
-    if (closeEye_) clicks_ += closeEye_->Get<Button>().clicked.listeners.Subscribe([this] { Show(); });
+    if (OpenButton) clicks_ += OpenButton->Get<Button>().clicked.listeners.Subscribe([this] { Hide(); });
+    if (CloseButton) clicks_ += CloseButton->Get<Button>().clicked.listeners.Subscribe([this] { Show(); });
     SetEyes(true, false);
 }
 
 void HideToggleState::Hide() {
     if (!isPanelVisible_) return;
     isPanelVisible_ = false;
-    for (int i = 0; i < module_->ChildCount(); ++i)
-        if (SceneObject& child = module_->Child(i); child.IsActiveSelf() && holder_ != &child) {
-            activeContentsBeforeHide_.emplace_back(child);
+    for (int i = 0; i < ModuleRoot->ChildCount(); ++i)
+        if (SceneObject& child = ModuleRoot->Child(i); child.IsActiveSelf() && holder_ != &child) {
+            ActiveContentsBeforeHide.emplace_back(child);
             child.SetActive(false);
         }
-    SwapEyes(openEye_, closeEye_);
+    SwapEyes(OpenButton, CloseButton);
     toggled_();
 }
 
 void HideToggleState::Show() {
     if (isPanelVisible_) return;
     RestoreContents();
-    SwapEyes(closeEye_, openEye_);
+    SwapEyes(CloseButton, OpenButton);
     toggled_();
 }
 
@@ -55,14 +56,14 @@ void HideToggleState::ShowAtOnce() {
     SetEyes(true, false);
 }
 
-void HideToggleState::PrepareEntrance() {
+void HideToggleState::PrepareToggleEntrance() {
     RestoreContents();
     SetEyes(false, false);
 }
 
-void HideToggleState::PlayEntrance() {
+void HideToggleState::PlayToggleEntrance() {
     SetEyes(false, false);
-    if (openEye_) GrowIn(*openEye_);
+    if (OpenButton) GrowIn(*OpenButton);
 }
 
 void HideToggleState::SetHeight(float height) {
@@ -73,13 +74,13 @@ void HideToggleState::SetHeight(float height) {
 
 void HideToggleState::RestoreContents() {
     isPanelVisible_ = true;
-    for (const Ref<SceneObject>& content : std::exchange(activeContentsBeforeHide_, {}))
+    for (const Ref<SceneObject>& content : std::exchange(ActiveContentsBeforeHide, {}))
         if (content) content->SetActive(true);
 }
 
 void HideToggleState::SetEyes(bool hasOpenEye, bool hasClosedEye) {
-    SetEye(openEye_.Get(), hasOpenEye);
-    SetEye(closeEye_.Get(), hasClosedEye);
+    SetEye(OpenButton.Get(), hasOpenEye);
+    SetEye(CloseButton.Get(), hasClosedEye);
 }
 
 void HideToggleState::SwapEyes(const Ref<SceneObject>& leaving, const Ref<SceneObject>& coming) {

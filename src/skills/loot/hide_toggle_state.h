@@ -18,13 +18,13 @@ public:
     void Bind(SceneObject& module, std::function<void()> toggled, std::function<void()> settled);
 
     bool IsPanelVisible() const { return isPanelVisible_; }
-    bool IsOpenEyeShown() const { return !openEye_ || openEye_->IsActive(); }
+    bool IsOpenEyeShown() const { return !OpenButton || OpenButton->IsActive(); }
     void Hide();
     void Show();
     void ShowAtOnce();
     // The eye stays away while the panel enters, and then grows in.
-    void PrepareEntrance();
-    void PlayEntrance();
+    void PrepareToggleEntrance();
+    void PlayToggleEntrance();
     void SetHeight(float height);
 
 private:
@@ -33,8 +33,8 @@ private:
     void SwapEyes(const Ref<SceneObject>& leaving, const Ref<SceneObject>& coming);
     void GrowIn(SceneObject& eye);
 
-    Ref<SceneObject> module_, holder_, openEye_, closeEye_;
-    std::vector<Ref<SceneObject>> activeContentsBeforeHide_;
+    Ref<SceneObject> ModuleRoot, holder_, OpenButton, CloseButton;
+    std::vector<Ref<SceneObject>> ActiveContentsBeforeHide;
     bool isPanelVisible_ = true;
     std::function<void()> toggled_, settled_;
     SubscriptionBag clicks_;

@@ -116,7 +116,7 @@ void SkillSelectionSystem::OnEnable() {
     onClick(activeConfirmButton, &SkillSelectionSystem::ConfirmSkillSelection);
     onClick(activeCancelButton, &SkillSelectionSystem::CancelSkillSelection);
     onClick(nextPageButton, &SkillSelectionSystem::ShowNextPage);
-    subscriptions_ += CoinManager::OnUpdateCoin.Subscribe([this](std::int32_t) { RefreshRerollButton(); });
+    subscriptions_ += CoinManager::OnUpdateCoin.Subscribe(this, &SkillSelectionSystem::OnCoinUpdated);
     // The other texts are bound to their keys; this one has the names of two skills in it.
     subscriptions_ += Language::Shared().selectedLocaleChanged.Subscribe([this](const Locale*) {
         if (activeConfirmModule->IsActive()) ShowActiveConfirmDescription();
@@ -154,7 +154,7 @@ void SkillSelectionSystem::ShowSkillSelection(SkillSelectionRequest request) {
     firstShownOption_ = 0;
     ShowCards();
 
-    mainHideToggleState.PrepareEntrance();
+    mainHideToggleState.PrepareToggleEntrance();
     for (HideToggleState* toggle : {&mainHideToggleState, &activeConfirmHideToggleState})
         toggle->SetHeight(optionCount < 4 ? hideButtonHeight : hideButtonHeightForFour);
     uiAnimator->PlayOnPanelShow(optionCount, [this, presentation] { OnCardsSplit(presentation); });
@@ -188,7 +188,7 @@ void SkillSelectionSystem::ShowCards() {
 void SkillSelectionSystem::OnCardsSplit(std::int32_t presentation) {
     if (presentation != telemetryPresentation) return;
     SetSelectionInputGateLocked(true);
-    mainHideToggleState.PlayEntrance();
+    mainHideToggleState.PlayToggleEntrance();
     if (mainModule->IsActive())
         telemetryChoice =
             GameTelemetry::PresentSkills(request_.options, std::max(currentMultiSelectionLimit, 1),
@@ -362,7 +362,7 @@ SkillDataList SkillSelectionSystem::DrawReroll(const LootChestSeedContext& conte
 
 void SkillSelectionSystem::RerollCurrentSkillSelection() {
     MetaProgressRuntime* meta = MetaProgressRuntime::TryGetExisting();
-    if (!request_.allowsReroll || !request_.seedContext || !meta || !meta->CanRerollLootSelection())
+    if (!request_.allowsReroll || IsMultipleChoice() || !request_.seedContext || !meta || !meta->CanRerollLootSelection())
         return RefreshRerollButton();
     SkillSelectionRequest next = request_;
     ++next.seedContext->RerollIndex;
@@ -370,6 +370,10 @@ void SkillSelectionSystem::RerollCurrentSkillSelection() {
     if (next.options.empty() || !meta->TryConsumeLootRerollCost()) return RefreshRerollButton();
     GameTelemetry::ResolveChoice(telemetryChoice, "reroll");
     ShowSkillSelection(std::move(next));
+}
+
+void SkillSelectionSystem::OnCoinUpdated(std::int32_t) {
+RefreshRerollButton();
 }
 
 void SkillSelectionSystem::RefreshRerollButton() {
@@ -397,7 +401,8 @@ void SkillSelectionSystem::SetRerollButtonVisible(bool isVisible) {
     if (!isVisible) return;
     CanvasGroup& group = rerollButton->Get<CanvasGroup>();
     group.SetAlpha(0);
-    group.SetBlocksPointer(false);
+    group.SetInteractable(false);
+group.SetBlocksPointer(false);
     rerollButton->Transform().SetLocalScale(Vector3::One() * RerollEntranceStartScale);
     rerollButtonEntranceSequence =
         Sequence()
@@ -412,7 +417,8 @@ void SkillSelectionSystem::ResetRerollButtonLook() {
     rerollButton->Transform().SetLocalScale(Vector3::One());
     CanvasGroup& group = rerollButton->Object().GetOrAdd<CanvasGroup>();
     group.SetAlpha(1);
-    group.SetBlocksPointer(true);
+    group.SetInteractable(true);
+group.SetBlocksPointer(true);
 }
 
 }  // namespace game

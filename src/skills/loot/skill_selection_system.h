@@ -129,6 +129,7 @@ private:
     void EnsurePanelShown(HideToggleState& toggle);
     static void SetSelectionInputGateLocked(bool isLocked);
     SkillDataList DrawReroll(const LootChestSeedContext& context) const;
+    void OnCoinUpdated(std::int32_t coins);
     void ResetRerollButtonLook();
     SkillChest& PlaceChest(bool isTokenChest, Vector3 position);
 
