@@ -73,8 +73,8 @@ void FocusLensTemporaryController::PrepareVisuals() {
         spriteRenderer->SetSharedMaterial(Load<Material>(HologramMaterialResourcePath));
     Material& material = spriteRenderer->OwnMaterial();
     for (const auto& [name, value] : kHologramValues)
-        if (material.Has(name)) material.SetFloat(name, value);
-    if (material.Has("_HologramStripeColor")) material.SetColor("_HologramStripeColor", kStripeColor);
+        if (const PropertyId id = PropertyIdOf(name); material.Has(id)) material.SetFloat(id, value);
+    if (const PropertyId id = PropertyIdOf("_HologramStripeColor"); material.Has(id)) material.SetColor(id, kStripeColor);
 }
 
 void FocusLensTemporaryController::Initialize(float duration, float fadeIn, float, float damageBonusPercent) {

@@ -1,0 +1,132 @@
+// Plays each row of the table of skills. The rows stand in the files `trials_*_test.cpp`.
+#include "economy/shop_controller.h"
+#include "engine/base/test_mode.h"
+#include "field/grid/input/gameplay_input_gate.h"
+#include "field/obstacles/obstacle_spawner.h"
+#include "field/obstacles/unlock_chunk_manager.h"
+#include "player/weapon_skill_reward_catalog.h"
+#include "run/loop/level_manager.h"
+#include "save/save_manager.h"
+#include "skills/hud/skill_item_ui.h"
+#include "skills/skill_data_manager.h"
+#include "skills/skill_manager.h"
+#include "testing/play_fixture.h"
+#include "testing/play_grid.h"
+#include "testing/play_run.h"
+#include "testing/play_skills.h"
+#include "testing/skill_stage.h"
+#include "run/loop/transition_manager.h"
+
+namespace game {
+namespace {
+
+// Skills that have no row yet. Whoever writes one takes its id out of here.
+constexpr std::string_view kWithoutTrial[] = {
+    "S_3DPrinter", "S_AcidSprayer", "S_Alarm", "S_AlmsBox", "S_Amber", "S_ArcaneCore", "S_ArtificialHeart", "S_AtrocityMedal", "S_Barricade", "S_Beetle", "S_BigPolicy", "S_BioSample", "S_BloodChalice", "S_BloodClot", "S_BloodCollector", "S_BloodlustCharm", "S_BufferSandbag", "S_BulletproofChip", "S_CalciumTablets", "S_CementBucket", "S_ChargeBanner", "S_CobraEye", "S_CoiledRoots", "S_CoinBomb", "S_ColorCard", "S_CommandWhistle", "S_CompoundEye", "S_Copier", "S_CoreEmber", "S_Cotton", "S_CrimsonChain", "S_DamagedSensor", "S_DecayBlade", "S_DecoyDoll", "S_DoubleYolk", "S_Ethylene", "S_Fridge", "S_FrostMirror", "S_FrostYoYo", "S_FullmoonFlask", "S_Funnel", "S_Garlic", "S_GiftVoucher", "S_GlacierShard", "S_GoldIngot", "S_GoldenArmor", "S_GoldenDenture", "S_GoldenIdol", "S_GoldenMycelium", "S_GreedCodex", "S_GreedyHand", "S_HoloLens", "S_ImpactDrill", "S_InfinityMirror", "S_JuicyBerry", "S_Kaleidoscope", "S_Kunai", "S_LaserScalpel", "S_MagicianHat", "S_Magnifier", "S_ManaTube", "S_MechanicalSeed", "S_MineralSalts", "S_PatrolMap", "S_PrismRail", "S_SnowSalt"};
+
+class EverySkill : public PlayFixture, public ::testing::WithParamInterface<std::size_t> {
+protected:
+    static const SkillTrial& Row() { return SkillTrials::All()[GetParam()]; }
+
+    void PutUnits() {
+        for (const PlacedUnit& unit : Row().units) PutUnit(*this, unit.id, unit.cell);
+    }
+    double Play() {
+        Random::Shared() = Random(1);
+        SkillStage stage(*this, Row().units);
+        return Row().play(stage);
+    }
+    void WaitForOpenShop() {
+        ASSERT_TRUE(RunUntil([] {
+            return !SaveManager::Instance()->IsReloadingScene() && LevelManager::CurrentState() == LevelState::Shop &&
+                   ShopController::Instance()->IsOpen() && !GameplayInputGate::IsLocked();
+        }));
+    }
+    // In the same program, so that whatever a skill has left in a static is still there.
+    void StartNextRun() {
+        ASSERT_TRUE(SaveManager::Instance()->TryPrepareNewGame());
+        ChangeScene(*this, TransitionManager::Instance()->CurSceneIndex());
+        WaitForOpenShop();
+        Find<ObstacleSpawner>().ClearAllSpawnedObstacles();
+        Find<UnlockChunkManager>().OpenAllChunks();
+        Run(0.5);
+        ASSERT_FALSE(SkillManager::Instance()->HasSkillById(Row().id));
+        PutUnits();
+    }
+    void SaveAndContinue() {
+        ASSERT_TRUE(SaveManager::Instance()->SaveLevel() && SaveManager::Instance()->SaveAutoSave());
+        Start({.scene = "MainMenu", .seed = 99});
+        SaveManager::Instance()->ContinueGame();
+        WaitForOpenShop();
+        Run(0.5);
+    }
+    static void ExpectOutcome(double outcome, double without, std::int32_t level) {
+        EXPECT_GT(std::abs(outcome - without), Row().tolerance) << "It changes nothing: " << outcome;
+        if (!Row().expected) return;
+        EXPECT_NEAR(outcome, Row().expected(without, SkillRecord(Row().id).GetSkillAttributeValues(level)), Row().tolerance)
+            << "At level " << level << "; without the skill " << without;
+    }
+
+    void ExpectHighestLevelInContinuedRun(double without, double first) {
+        constexpr std::int32_t kHighestTried = 5;
+        const std::int32_t level = std::min(SkillRecord(Row().id).MaxStack, kHighestTried);
+        GrantSkill(*this, Row().id);
+        if (level > 1) GrantSkill(*this, Row().id, level - 1);
+        SaveAndContinue();
+        const Skill* skill = SkillManager::Instance()->FindSkillById(Row().id);
+        ASSERT_TRUE(skill);
+        EXPECT_EQ(skill->Stack(), level);
+        EXPECT_EQ(skill->LinkedItemUI()->Stack(), level);
+
+        const double highest = Play();
+        RecordProperty("highest", std::to_string(highest));
+        if (Row().isSpentWhenSaved) {
+            EXPECT_NEAR(highest, without, Row().tolerance);
+            return;
+        }
+        ExpectOutcome(highest, without, level);
+        if (Row().isFlat || level == 1) {
+            EXPECT_NEAR(highest, first, Row().tolerance);
+        } else {
+            const double gain = Row().expected ? std::abs(highest - first) : (highest - first) * (first > without ? 1 : -1);
+            EXPECT_GT(gain, Row().tolerance) << "Its levels add nothing: " << without << ", " << first << ", " << highest;
+        }
+    }
+};
+
+TEST_P(EverySkill, ActsLevelsUpSurvivesContinuingAndLeavesNothingBehind) {
+    StartOnOpenBoard(*this);
+    PutUnits();
+    const double without = Play();
+
+    StartNextRun();
+    GrantSkill(*this, Row().id);
+    const double first = Play();
+    ExpectOutcome(first, without, 1);
+    RecordProperty("without", std::to_string(without));
+    RecordProperty("first", std::to_string(first));
+
+    // The rest takes three more scenes, so an ordinary run of the tests takes only some rows through it.
+    constexpr std::size_t kEveryNth = 8;
+    if (!LongTests() && GetParam() % kEveryNth != 0) return;
+    StartNextRun();
+    ExpectHighestLevelInContinuedRun(without, first);
+    StartNextRun();
+    EXPECT_NEAR(Play(), without, Row().tolerance) << "It acts in the next run";
+}
+
+INSTANTIATE_TEST_SUITE_P(Table, EverySkill, ::testing::Range<std::size_t>(0, SkillTrials::All().size()),
+                         [](const auto& row) { return SkillTrials::All()[row.param].id; });
+
+class SkillTable : public PlayFixture {};
+
+TEST_F(SkillTable, EverySkillHasOneRowOrIsListedAsHavingNone) {
+    StartAtFirstShop(*this);
+    for (const auto& [id, record] : SkillManager::Instance()->SkillDataManager()->SkillDataDict()) {
+        if (WeaponSkillRewardCatalog::IsReward(record.Get())) continue;
+        EXPECT_EQ(std::ranges::count(SkillTrials::All(), id, &SkillTrial::id) + std::ranges::count(kWithoutTrial, id), 1) << id;
+    }
+}
+
+}  // namespace
+}  // namespace game
