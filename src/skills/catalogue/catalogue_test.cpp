@@ -21,6 +21,7 @@
 #include "testing/play_grid.h"
 #include "testing/play_run.h"
 #include "testing/play_skills.h"
+#include "skills/catalogue/global_bonus_skills.h"
 
 namespace game {
 namespace {
@@ -226,6 +227,17 @@ TEST_F(Catalogue, TheWhetstonesGameIsPaidWhenItsThirdPressEndsIt) {
     EXPECT_FLOAT_EQ(Gun(EUnitProperty::CriHitRate), 100);
     Run(0.5);
     EXPECT_FALSE(World().FindFirst<WhetstoneQteView>());
+}
+
+TEST_F(Catalogue, AFireworkGainedWhileThePepperBurnsKeepsItsWholeBonus) {
+    GrantSkill(*this, "S_Pepper");
+    Fight();
+    Cast();
+    GrantSkill(*this, "S_Firework");
+    const float firework = SkillRecord("S_Firework").GetSkillAttributeValues(1)[0];
+    EXPECT_FLOAT_EQ(Skill_Firework::GlobalExplosionRadiusBonus, firework + SkillRecord("S_Pepper").GetSkillAttributeValues(1)[0]);
+    SkipToLoot(*this);
+    EXPECT_FLOAT_EQ(Skill_Firework::GlobalExplosionRadiusBonus, firework);
 }
 
 TEST_F(Catalogue, TheDiceIsAnotherSkillForTheLengthOfACombat) {

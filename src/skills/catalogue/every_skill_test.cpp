@@ -15,6 +15,8 @@
 #include "testing/play_run.h"
 #include "testing/play_skills.h"
 #include "testing/skill_stage.h"
+
+#include "tutorials/guide_system_toggle_resolver.h"
 #include "run/loop/transition_manager.h"
 
 namespace game {
@@ -37,15 +39,19 @@ protected:
         return Row().play(stage);
     }
     void WaitForOpenShop() {
-        ASSERT_TRUE(RunUntil([] {
+        const bool isOpen = RunUntil([] {
             return !SaveManager::Instance()->IsReloadingScene() && LevelManager::CurrentState() == LevelState::Shop &&
                    ShopController::Instance()->IsOpen() && !GameplayInputGate::IsLocked();
-        }));
+        });
+        if (!isOpen) throw std::runtime_error("The shop does not open");
     }
     // In the same program, so that whatever a skill has left in a static is still there.
     void StartNextRun() {
+        // A checkpoint may still be on its way.
+        if (LevelManager::CurrentState() != LevelState::Combat) Run(2);
         ASSERT_TRUE(SaveManager::Instance()->TryPrepareNewGame());
-        ChangeScene(*this, TransitionManager::Instance()->CurSceneIndex());
+        GuideSystemToggleResolver::MarkTutorialCompletedAndSave();
+        ChangeScene(*this, TransitionManager::Instance()->gameplayIndex);
         WaitForOpenShop();
         Find<ObstacleSpawner>().ClearAllSpawnedObstacles();
         Find<UnlockChunkManager>().OpenAllChunks();

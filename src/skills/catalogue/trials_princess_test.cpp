@@ -40,6 +40,10 @@ EnemyBase& PoisonedDummy(Stage& s, Vector2 place, std::int32_t stacks) {
     return dummy;
 }
 
+float BlowsPerSecond(const EnemyBase& enemy) {
+    return enemy.AttackController()->GetFinalAttackSpeed(EnemyAttackType::Melee);
+}
+
 std::int32_t ManaOf(const FieldItem& item) {
     return item.ManaResources()->GetMana(&item.Object());
 }
@@ -84,10 +88,10 @@ const SkillTrials princess{
     {.id = "S_LavaBoot",
      .play = [](Stage& s) -> double {
          s.Fight();
-         s.StandAt(Stage::kAside - Vector2{12.5f, 0});
+         s.StandAt(Stage::kAside - Vector2{10.5f, 0});
          return LavaGroundBulletUtility::CountActiveLavaGroundBullets();
      },
-     .expected = [](double, Values v) -> double { return std::floor(12.5f / v[0]); }},
+     .expected = [](double, Values v) -> double { return std::floor(10.5f / v[0]); }},
     {.id = "S_TrashCan",
      .play = [](Stage& s) {
          s.Fight();
@@ -264,9 +268,9 @@ const SkillTrials enemies{
      .play = [](Stage& s) -> double {
          s.Fight();
          const EnemyBase& dummy = s.Dummy(kFarOff);
-         const float usual = dummy.ReadPropertyValue(AttackSpeed);
+         const float usual = BlowsPerSecond(dummy);
          s.Cast();
-         return dummy.AttackController()->IsClownMaskDamageSuppressed() ? dummy.ReadPropertyValue(AttackSpeed) / usual - 1 : 0;
+         return dummy.AttackController()->IsClownMaskDamageSuppressed() ? BlowsPerSecond(dummy) / usual - 1 : 0;
      },
      .expected = &PlusFirst},
     {.id = "S_CursedDoll",
@@ -288,7 +292,7 @@ const SkillTrials enemies{
          EnemyBase& dummy = s.Dummy(kFarOff);
          Stage::Boost(dummy, MoveSpeed, -0.45f * dummy.ReadPropertyValue(MoveSpeed));
          s.game.Step();
-         return dummy.ReadPropertyValue(AttackSpeed);
+         return BlowsPerSecond(dummy);
      },
      .expected = [](double without, Values v) { return without * (1 + 4 * v[0]); }},
     {.id = "S_ShepherdsWhip",

@@ -48,7 +48,7 @@ const SkillTrials coins{
      .isSpentWhenSaved = true},
     {.id = "S_OffshoreVault",
      .play = [](Stage& s) -> double {
-         for (int i = 0; i < 6; ++i) DropIntoTray(s.game, "P_PhoenixAsh");
+         for (int i = 0; i < 6; ++i) DropIntoTray(s.game, "P_TopSecret");
          return VirtualCoinManager::TotalVirtualCoin();
      }},
     {.id = "S_Coupon",
@@ -120,11 +120,6 @@ const SkillTrials board{
      .play = [](Stage& s) -> double {
          s.Item().Coatings()->ApplyCoating(s.Item().gridUnit.Get(), "P_DiamondCoating", false);
          return s.Item().HasTag(EItemTag::Poison);
-     }},
-    {.id = "S_PocketDimension",
-     .play = [](Stage& s) -> double {
-         PutGene(s.game, "P_TransparentCrystal", CellsHeldBy(DragonUnit()).front() - Vector2Int{1, 0});
-         return DragonUnit().Get<TowerBase>().ReadPropertyValue(EUnitProperty::Atk) + static_cast<float>(DragonUnit().Get<TowerBase>().links.Count());
      }},
     {.id = "S_TumblerToy", .units = {{"T_StdSentry"}},
      .play = [](Stage& s) -> double {

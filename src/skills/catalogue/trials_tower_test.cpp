@@ -19,6 +19,7 @@
 #include "testing/play_skills.h"
 #include "testing/play_units.h"
 #include "testing/skill_stage.h"
+#include "combat/statuses/poison_runtime_service.h"
 
 namespace game {
 namespace {
@@ -67,10 +68,12 @@ std::int32_t SpikesOf(const FieldItem& item) {
     return SpikeHostQuery::TryGetState(&item.Object(), stack, damage) ? stack : 0;
 }
 
-void FireRapidly(Stage& s, double seconds) {
+// Until the first tower has attacked this often.
+void FireRapidly(Stage& s, int attacks) {
     Stage::Boost(s.Item(), AttackSpeed, 20);
     Stage::Boost(s.Item(), ClipCapacity, 500);
-    s.game.Run(seconds);
+    const Subscription counting = s.Tower().OnTowerAttack.Subscribe([&] { --attacks; });
+    if (!s.game.RunUntil([&] { return attacks <= 0; }, 30)) throw std::runtime_error("The tower holds its fire");
 }
 
 const SkillTrials attack{
@@ -221,15 +224,17 @@ const SkillTrials shots{
      .play = [](Stage& s) {
          s.Fight();
          s.DummyBeside();
-         return s.MostOfBullets(1, [](const BulletRuntime& shot) { return shot.Motion.Speed; });
+         FireRapidly(s, 1);
+         // Each shot's speed is scattered, so the fastest of many is taken.
+         return s.MostOfBullets(3, [](const BulletRuntime& shot) { return shot.Motion.Speed; });
      },
-     .expected = &PlusFirst},
+     .expected = &PlusFirst, .tolerance = 0.8},
     {.id = "S_ArmorSpike", .units = kGun,
      .play = [](Stage& s) {
          s.Fight();
          s.DummyBeside(0, 1.5f);
          const EnemyBase& behind = s.DummyBeside(0, 2.5f);
-         FireRapidly(s, 5);
+         FireRapidly(s, 100);
          return Stage::Lost(behind);
      }},
     {.id = "S_Boomerang", .units = kGun,
@@ -253,9 +258,10 @@ const SkillTrials shots{
     {.id = "S_GreenPaint", .units = kGun,
      .play = [](Stage& s) {
          s.Fight();
+         const EnemyBase& dummy = s.DummyBeside();
          double stacks = 0;
-         const Subscription poisoned = s.DummyBeside().OnPoisoned.Subscribe([&](std::int32_t) { ++stacks; });
-         FireRapidly(s, 5);
+         const Subscription watching = s.Tower().OnTowerAttack.Subscribe([&] { stacks += dummy.PoisonRuntime()->GetPoisonStack(&dummy); });
+         FireRapidly(s, 100);
          return stacks;
      }},
     {.id = "S_LuckyBall", .units = {{"T_Pistol", {0, 0}}, {"T_Pistol", {3, 0}}, {"T_Pistol", {6, 0}}, {"T_Pistol", {9, 0}}},
@@ -292,17 +298,16 @@ const SkillTrials shots{
      .play = [](Stage& s) {
          s.Fight();
          s.DummyBeside();
+         Stage::Boost(s.Item(), BulletSpeed, 30);
          return s.MostOfBullets(3, [](const BulletRuntime& shot) { return shot.Motion.TraveledDistance; });
      },
      .tolerance = 2},
     {.id = "S_RemoteControl", .units = {{"T_DiscoBall"}},
      .play = [](Stage& s) {
          s.Fight();
-         double attacks = 0;
-         const Subscription counting = s.Tower().OnTowerAttack.Subscribe([&] { ++attacks; });
          const EnemyBase& dummy = s.DummyBeside(0, 3.5f);
-         FireRapidly(s, 2);
-         return Stage::Lost(dummy) / (attacks * s.Stat() * s.Stat(BulletNum));
+         FireRapidly(s, 20);
+         return Stage::Lost(dummy) / (20 * s.Stat() * s.Stat(BulletNum));
      },
      .tolerance = 0.25},
     {.id = "S_VenetianBlinds", .units = {{"T_Pistol"}, {"P_SplitLens", {2, 1}}},

@@ -27,8 +27,9 @@ protected:
         LevelManager::Instance()->SetRound(round);
         SkipToLoot(*this);
     }
+    // And the board takes the player's input again.
     bool LootEnds() {
-        return RunUntil([] { return LevelManager::CurrentState() != LevelState::Loot; });
+        return RunUntil([] { return LevelManager::CurrentState() != LevelState::Loot && !GameplayInputGate::IsLocked(); });
     }
     std::vector<std::string> OfferedIds() {
         std::vector<std::string> ids;
@@ -102,6 +103,25 @@ TEST_F(Loot, ARerollNeedsItsUpgradeAndCostsCoins) {
     EXPECT_TRUE(LootEnds());
 }
 
+TEST_F(Loot, ARerollOfTheLastTokensCostsNothing) {
+    StartAtFirstShop(*this);
+    SaveManager::ActiveProgressInputs()->SetUnlockedMetaProgress(IdList{"RoyalSelection"});
+    MetaProgressRuntime::Instance()->ReloadUnlockedIds();
+    Skills().RegisterRuntimeSkillFilter(this, [](const SkillDataSO& record) {
+        return !record.ID.ends_with("Token") || record.ID == "S_DefendToken" || record.ID == "S_PoisonToken";
+    });
+    LevelManager::Instance()->SetRound(2);
+    SkipToLoot(*this);
+    OpenChest(*this, true);
+    Run(3);
+    CoinManager::Instance()->SetCoin(50);
+    const std::vector<std::string> offer = OfferedIds();
+    Click(Find("Content/Reroll"));
+    Run(3);
+    EXPECT_EQ(OfferedIds(), offer);
+    EXPECT_EQ(CoinManager::Instance()->Coin(), 50);
+}
+
 TEST_F(Loot, TheEyeFreesTheFieldAndBringsTheSameCardsBack) {
     StartAtLoot(0);
     OpenChest(*this);
@@ -152,6 +172,7 @@ TEST_F(Loot, ASecondActiveSkillIsAskedAboutAndMayBeRefused) {
 
     TakeCard(*this, 1);
     EXPECT_EQ(Skills().FindSkillById("S_Coal")->Stack(), 2);
+    EXPECT_TRUE(LootEnds());
 }
 
 TEST_F(Loot, TheTelescopeAddsAFourthCardThatFitsANarrowScreen) {

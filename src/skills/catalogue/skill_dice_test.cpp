@@ -1,0 +1,121 @@
+#include "skills/catalogue/skill_dice.h"
+
+#include "economy/shop_item_pool.h"
+#include "field/grid/input/gameplay_input_gate.h"
+#include "run/loop/level_manager.h"
+#include "skills/loot/fate_choice_selection_panel.h"
+#include "skills/skill_data_manager.h"
+#include "skills/skill_manager.h"
+#include "engine/ui/widgets/button.h"
+#include "testing/play_fixture.h"
+#include "testing/play_grid.h"
+#include "testing/play_run.h"
+#include "testing/play_skills.h"
+#include "testing/skill_stage.h"
+
+namespace game {
+namespace {
+
+class Dice : public PlayFixture {
+protected:
+    void SetUp() override {
+        PlayFixture::SetUp();
+        StartOnOpenBoard(*this);
+        for (const PlacedUnit& unit : units) PutUnit(*this, unit.id, unit.cell);
+        ShopItemPool::TryFind()->tokenSystemEnabled = false;
+        dice = &GrantSkill(*this, "S_Dice", 2);
+    }
+    void Load(std::string id) {
+        SkillManager::Instance()->RegisterRuntimeSkillFilter(this, [id](const SkillDataSO& record) {
+            return record.SkillType != ESkillType::Active || record.ID == id;
+        });
+    }
+    void Switch(LevelState state) {
+        LevelManager::Instance()->SwitchState(state);
+        Step(2);
+    }
+
+    const std::vector<PlacedUnit> units{{"T_Pistol"}, {"T_StdSentry", {1, 4}}};
+    SkillStage stage{*this, units};
+    Skill* dice = nullptr;
+};
+
+TEST_F(Dice, EveryActiveSkillCanBeRolledAndCastAndEndsWithTheCombat) {
+    for (const auto& [id, record] : SkillManager::Instance()->SkillDataManager()->SkillDataDict()) {
+        if (record->SkillType != ESkillType::Active || record->DebugOnly || id == "S_Dice") continue;
+        SCOPED_TRACE(id);
+        const float attack = stage.Stat(), critical = stage.Stat(EUnitProperty::CriHitRate);
+ Load(id);
+ Switch(LevelState::Combat);
+        ASSERT_EQ(dice->DisplayData(), record.Get());
+        const std::weak_ptr<Skill> rolled = dice->GetResourceConsumptionSkill()->weak_from_this();
+        EXPECT_EQ(rolled.lock()->Stack(), 2);
+        EXPECT_TRUE(dice->CanExecute());
+        stage.DummyBeside(0, 1.5f);
+        stage.Item().SetHp(stage.Item().MaxHp() - 1);
+        stage.Touch();
+        stage.Cast();
+        Run(0.3);
+        Switch(LevelState::Shop);
+
+        EXPECT_EQ(dice->DisplayData(), dice->SkillData());
+        // A bomb in the air holds its skill until it lands.
+        EXPECT_TRUE(RunUntil([&] { return rolled.expired(); }, 2));
+        // The ingot's new numbers are for good.
+        if (id == "S_GoldIngot") continue;
+        EXPECT_FLOAT_EQ(stage.Stat(), attack);
+        EXPECT_FLOAT_EQ(stage.Stat(EUnitProperty::CriHitRate), critical);
+    }
+}
+
+TEST_F(Dice, WithoutItsTokenASkillIsNeverRolled) {
+    ShopItemPool::TryFind()->tokenSystemEnabled = true;
+    Load("S_MoonTray");
+    Switch(LevelState::Combat);
+    EXPECT_EQ(dice->DisplayData(), dice->SkillData());
+    stage.Cast();
+
+    Switch(LevelState::Shop);
+    GrantSkill(*this, "S_ManaToken");
+    Switch(LevelState::Combat);
+    EXPECT_EQ(dice->DisplayData()->ID, "S_MoonTray");
+}
+
+TEST_F(Dice, TheKeyReachesTheGameOfARolledWhetstone) {
+    Load("S_WhetstoneV2");
+    stage.Fight();
+    for (int presses = 0; presses < 4; ++presses) stage.Cast();
+    EXPECT_GT(dice->Cooldown(), 0);
+    EXPECT_FLOAT_EQ(stage.Stat(EUnitProperty::CriHitRate), 100);
+}
+
+TEST_F(Dice, TheAbacusRefreshesTheRolledSkill) {
+    GrantSkill(*this, "S_WoodenAbacus");
+    Load("S_Coal");
+    stage.Fight();
+    for (float casts = SkillRecord("S_WoodenAbacus").GetSkillAttributeValues(1)[0]; casts > 0; --casts) {
+        dice->GetResourceConsumptionSkill()->SetCooldown(0);
+        stage.Cast();
+        EXPECT_EQ(dice->CanExecute(), casts == 1);
+    }
+}
+
+TEST_F(Dice, UnderTheBondOfFateThePlayerMayKeepTheRoll) {
+    GrantSkill(*this, "S_LuckyBall");
+    Load("S_Coal");
+    stage.Fight();
+    SkillManager::Instance()->UnregisterRuntimeSkillFilter(this);
+    WinFight(*this);
+    Run(1.5);
+    SavePicture("skills_fate_choice");
+    EXPECT_TRUE(GameplayInputGate::IsLocked());
+    Click(*Find<FateChoiceSelectionPanel>().confirmButton);
+    Run(1);
+    EXPECT_FALSE(GameplayInputGate::IsLocked());
+
+    Switch(LevelState::Combat);
+    EXPECT_EQ(dice->DisplayData()->ID, "S_Coal");
+}
+
+}  // namespace
+}  // namespace game
