@@ -4,6 +4,7 @@
 #include "testing/play_grid.h"
 #include "testing/play_skills.h"
 #include "testing/play_units.h"
+#include "field/entities/player_controller.h"
 
 namespace game {
 namespace {
@@ -13,7 +14,7 @@ constexpr std::string_view kSkills[] = {
     "S_Coal", "S_Radar", "S_InvisibleHand", "S_AirFreshener", "S_Catalyst", "S_SwarmNetwork", "S_GoldenBullet",
     "S_Lubricant", "S_Shuriken", "S_PaperAirplane", "S_WarDrum", "S_UnbreakableMirror", "S_EdibleOil", "S_GreenPaint",
     "S_Dumbbell", "S_Nest", "S_SilverThread", "S_HedgehogSkin", "S_SeaUrchin", "S_TwinStars", "S_PlumbBob",
-    "S_PenguinSuit", "S_LavaBoot", "S_Wrench", "S_RedString", "S_Thorns", "S_Permafrost", "S_WinterHorn",
+    "S_PenguinSuit", "S_LavaBoot", "S_Wrench", "S_PressedBrick", "S_Thorns", "S_Permafrost", "S_WinterHorn",
     "S_MoldyBread", "S_PhoticPanel"};
 constexpr std::string_view kUnits[] = {"T_Pistol", "T_SapphireWall", "T_PoisonGun", "P_Ice", "T_StdSentry", "T_PierceArrow", "P_Scope"};
 
@@ -28,6 +29,8 @@ void BM_SkillFrame(benchmark::State& state) {
                 PutUnit(game, std::string(kUnits[placed++ % std::size(kUnits)]), {x, y});
     for (const std::string_view id : kSkills) GrantSkill(game, id);
     StartQuietFight(game);
+    // Beside the board, where she touches nothing.
+    PlayerController::MainPlayer()->TeleportTo({8, 0});
     game.Run(1);
     SkillManager& skills = *SkillManager::Instance();
     Measure(state, [&] { game.Step(); }, [&] {
