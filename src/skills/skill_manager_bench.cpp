@@ -18,6 +18,14 @@ constexpr std::string_view kSkills[] = {
     "S_MoldyBread", "S_PhoticPanel"};
 constexpr std::string_view kUnits[] = {"T_Pistol", "T_SapphireWall", "T_PoisonGun", "P_Ice", "T_StdSentry", "T_PierceArrow", "P_Scope"};
 
+// The cells round her stay free, so that she touches nothing.
+constexpr Vector2 kPrincessPlace{7, 0};
+
+bool IsNearPrincess(Vector2Int cell) {
+    const Vector3 center = Board().CaptureCoordinateSpace().CellCenter(cell);
+    return (center.XY() - kPrincessPlace).Length() < 2;
+}
+
 // The frame of 30 skills over a full board, while nothing changes. [0.3 ms, allocations = 0]
 void BM_SkillFrame(benchmark::State& state) {
     BenchGame game;
@@ -25,13 +33,12 @@ void BM_SkillFrame(benchmark::State& state) {
     std::size_t placed = 0;
     for (int y = 0; y < 20; ++y)
         for (int x = 0; x < 20; ++x)
-            if (Board().GetTileByGridPos({x, y}) && !UnitOnCell({x, y}))
+            if (Board().GetTileByGridPos({x, y}) && !UnitOnCell({x, y}) && !IsNearPrincess({x, y}))
                 PutUnit(game, std::string(kUnits[placed++ % std::size(kUnits)]), {x, y});
     for (const std::string_view id : kSkills) GrantSkill(game, id);
     StartQuietFight(game);
-    // Beside the board, where she touches nothing.
-    PlayerController::MainPlayer()->TeleportTo({8, 0});
-    game.Run(1);
+    PlayerController::MainPlayer()->TeleportTo(kPrincessPlace);
+    game.Run(20);
     SkillManager& skills = *SkillManager::Instance();
     Measure(state, [&] { game.Step(); }, [&] {
         skills.OnFixedUpdate();

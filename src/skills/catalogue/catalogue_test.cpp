@@ -22,6 +22,10 @@
 #include "testing/play_run.h"
 #include "testing/play_skills.h"
 #include "skills/catalogue/global_bonus_skills.h"
+#include "skills/focus_lens_temporary_controller.h"
+#include "engine/content/instantiate.h"
+#include "engine/render/material.h"
+#include "engine/render/sprite_renderer.h"
 
 namespace game {
 namespace {
@@ -281,6 +285,31 @@ TEST_F(Catalogue, WhatIsDroppedOnTheFieldIsGoneAfterTheWave) {
                                         &Find("CompoundEyeTemporary(Clone)")};
     SkipToLoot(*this);
     for (const Ref<SceneObject>& object : dropped) EXPECT_FALSE(object);
+}
+
+TEST_F(Catalogue, ACanIsSetDownClearOfThePrincessEvenInACorner) {
+    GrantSkill(*this, "S_TrashCan");
+    StartEmptyFight(*this);
+    for (const Vector2 place : {Vector2{3, 2}, Vector2{99, 99}, Vector2{-99, -99}}) {
+        Princess().TeleportTo(place);
+        Step(3);
+        const Vector2 before = Princess().BodyPosition();
+        Cast();
+        Run(0.3);
+        EXPECT_LT((Princess().BodyPosition() - before).Length(), 0.02f);
+    }
+}
+
+TEST_F(Catalogue, TheLensIsAHologramThatFadesAway) {
+    StartEmptyFight(*this);
+    const Ref<SceneObject> lens = Instantiate(*Load<SceneObject>("Prefabs/Skills/FocusLensTemporary"), Placement{.position = Vector3{3, 0, 0}});
+    auto& controller = lens->Get<FocusLensTemporaryController>();
+    controller.Initialize(2, 0.3f, 0.3f, 30);
+    Run(1);
+    SavePicture("skills_lens");
+    EXPECT_EQ(controller.spriteRenderer->OwnMaterial().GetFloat(PropertyIdOf("_HologramBlend")), 1);
+    Run(1.2);
+    EXPECT_FALSE(lens);
 }
 
 TEST_F(Catalogue, EnemiesBreakTheDecoyBeforeTheyGoOn) {
