@@ -6,10 +6,10 @@
 #include "engine/base/numbers.h"
 #include "engine/content/instantiate.h"
 #include "engine/registry/register.h"
+#include "engine/render/material.h"
 #include "engine/render/sprite_renderer.h"
 #include "field/bullets/bullet_collision_relays.h"
 #include "run/loop/level_manager.h"
-#include "engine/render/material.h"
 
 namespace game {
 
@@ -26,10 +26,18 @@ constexpr std::int32_t DefaultSortingOrder = 1;
 constexpr float SpawnGhostOffsetX = -0.06f, SpawnGhostOffsetY = 0.08f;
 constexpr std::string_view HologramMaterialResourcePath = "Materials/M_Hologram";
 
-constexpr std::pair<const char*, float> kHologramValues[] = {
-    {"_Outline", 0}, {"_OutlineWidth", 0}, {"_OutlineAlpha", 0}, {"_Overlay", 0}, {"_OverlayAmount", 0},
-    {"_HologramBlend", 1}, {"_HologramStripesAmount", 0.06f}, {"_HologramStripesSpeed", 4.5f},
-    {"_DistortAmount", 0.16f}, {"_WarpStrength", 0.012f}, {"_Glow", 2.4f}, {"_GlowGlobal", 0.65f}};
+constexpr std::pair<const char*, float> kHologramValues[] = {{"_Outline", 0},
+                                                             {"_OutlineWidth", 0},
+                                                             {"_OutlineAlpha", 0},
+                                                             {"_Overlay", 0},
+                                                             {"_OverlayAmount", 0},
+                                                             {"_HologramBlend", 1},
+                                                             {"_HologramStripesAmount", 0.06f},
+                                                             {"_HologramStripesSpeed", 4.5f},
+                                                             {"_DistortAmount", 0.16f},
+                                                             {"_WarpStrength", 0.012f},
+                                                             {"_Glow", 2.4f},
+                                                             {"_GlowGlobal", 0.65f}};
 constexpr Color kStripeColor{0.22f, 0.95f, 1, 1};
 
 // A picture of light: it wavers sideways, and bright stripes climb through it.
@@ -47,9 +55,15 @@ vec4 Shade() {
 )";
 
 REGISTER_SHADER({.name = "Custom/Hologram",
-                 .properties = {{"_MainTex", Ref<Texture>()}, {"_HologramBlend", 0.0f}, {"_HologramStripesAmount", 0.1f},
-                                {"_HologramStripesSpeed", 1.0f}, {"_HologramStripeColor", Color::White()},
-                                {"_DistortAmount", 0.0f}, {"_WarpStrength", 0.0f}, {"_Glow", 0.0f}, {"_GlowGlobal", 1.0f}},
+                 .properties = {{"_MainTex", Ref<Texture>()},
+                                {"_HologramBlend", 0.0f},
+                                {"_HologramStripesAmount", 0.1f},
+                                {"_HologramStripesSpeed", 1.0f},
+                                {"_HologramStripeColor", Color::White()},
+                                {"_DistortAmount", 0.0f},
+                                {"_WarpStrength", 0.0f},
+                                {"_Glow", 0.0f},
+                                {"_GlowGlobal", 1.0f}},
                  .fragment = kHologramFragment});
 
 }  // namespace
@@ -74,7 +88,8 @@ void FocusLensTemporaryController::PrepareVisuals() {
     Material& material = spriteRenderer->OwnMaterial();
     for (const auto& [name, value] : kHologramValues)
         if (const PropertyId id = PropertyIdOf(name); material.Has(id)) material.SetFloat(id, value);
-    if (const PropertyId id = PropertyIdOf("_HologramStripeColor"); material.Has(id)) material.SetColor(id, kStripeColor);
+    if (const PropertyId id = PropertyIdOf("_HologramStripeColor"); material.Has(id))
+        material.SetColor(id, kStripeColor);
 }
 
 void FocusLensTemporaryController::Initialize(float duration, float fadeIn, float, float damageBonusPercent) {
@@ -124,8 +139,8 @@ void FocusLensTemporaryController::PlaySpawnAnimation(float seconds) {
 void FocusLensTemporaryController::ShowAfterImage() {
     SceneObject& ghost = Instantiate(spriteRenderer->Object(), Object());
     ghost.SetName("LensGhost");
-auto& picture = ghost.Get<SpriteRenderer>();
-picture.SetSharedMaterial(spriteRenderer->SharedMaterial());
+    auto& picture = ghost.Get<SpriteRenderer>();
+    picture.SetSharedMaterial(spriteRenderer->SharedMaterial());
     picture.SetSortingOrder(spriteRenderer->SortingOrder() - 1);
     picture.SetColor(picture.Color().WithAlpha(GhostAlphaFactor));
     ghost.Transform().SetLocalPosition({SpawnGhostOffsetX, SpawnGhostOffsetY, 0});

@@ -44,7 +44,8 @@ void LogVerbose(std::string_view format, const Arguments&... arguments) {
 }
 
 GeneRecommendationOptions RecommendationOptions() {
-    return {.MaxResultCount = 0, .ExcludedGeneIds = {std::string(MechanicalSeedRuntime::MechanicalSeedGeneId)}};
+    return {.MaxResultCount = 0,
+            .ExcludedGeneIds = {std::string(MechanicalSeedRuntime::MechanicalSeedGeneId)}};
 }
 
 bool IsMechanicalSeedGene(std::string_view id) {
@@ -54,9 +55,8 @@ bool IsMechanicalSeedGene(std::string_view id) {
 // Only genes of exactly this rarity, and never another seed.
 GeneRecommendationOptions GetRecommendationOptionsForRewardRarity(EItemRarity rarity) {
     GeneRecommendationOptions options = RecommendationOptions();
-for (const auto& [id, gene] : GameBlackBoard::GenesSO)
-        if (!gene || gene->RankLevel != static_cast<std::int32_t>(rarity))
-            options.ExcludedGeneIds.insert(id);
+    for (const auto& [id, gene] : GameBlackBoard::GenesSO)
+        if (!gene || gene->RankLevel != static_cast<std::int32_t>(rarity)) options.ExcludedGeneIds.insert(id);
     return options;
 }
 
@@ -118,18 +118,18 @@ bool MechanicalSeedRuntime::GrantMechanicalSeedToStorage(bool pickOnSpawn) {
         return false;
     }
     if (UnitState* state = seed->UnitState()) state->SetMechanicalSeedPlacedRoundCount(0);
-if (pickOnSpawn)
-storage->SetStorageBoxOnMousePoint(seed->GridUnit());
+    if (pickOnSpawn)
+        storage->SetStorageBoxOnMousePoint(seed->GridUnit());
     else
         PopIntoBox(*seed);
     SaveAutosaveSnapshotImmediately();
-LogVerbose("{0} 已发放机械种子到仓库，pickOnSpawn={1}", pickOnSpawn);
-return true;
+    LogVerbose("{0} 已发放机械种子到仓库，pickOnSpawn={1}", pickOnSpawn);
+    return true;
 }
 
 void MechanicalSeedRuntime::OnCreate() {
-if (instance && instance != this) return World().Destroy(Object());
-instance = this;
+    if (instance && instance != this) return World().Destroy(Object());
+    instance = this;
 }
 
 void MechanicalSeedRuntime::OnEnable() {
@@ -176,7 +176,7 @@ Routine MechanicalSeedRuntime::AdvanceAllPlacedMechanicalSeeds(bool advancesRoun
             (advancesRound ? 1 : 0);
         gene->UnitState()->SetMechanicalSeedPlacedRoundCount(shops);
         LogVerbose("{0} 推进机械种子成长，EntityID={1}，PlacedRoundCount={2}", gene->InstanceId(), shops);
-if (shops >= MatureRoundRequirement) mature.push_back(gene);
+        if (shops >= MatureRoundRequirement) mature.push_back(gene);
     }
     for (const Ref<GeneBase>& seed : mature) {
         std::string rewardId;
@@ -190,7 +190,7 @@ if (shops >= MatureRoundRequirement) mature.push_back(gene);
 
 Routine MechanicalSeedRuntime::FindReward(std::string& rewardId) {
     using Module = GeneRecommendationModule;
-const GeneRecommendationSnapshot board = Module::CaptureSnapshot(RecommendationOptions());
+    const GeneRecommendationSnapshot board = Module::CaptureSnapshot(RecommendationOptions());
     for (const EItemRarity rarity : RollRewardRaritySearchOrder()) {
         const GeneRecommendationOptions options = GetRecommendationOptionsForRewardRarity(rarity);
         Module::TopCandidateSearchState search = Module::BeginBestCandidateSearch(board, &options);
@@ -250,8 +250,8 @@ bool MechanicalSeedRuntime::TryReplace(GeneBase& seed, const std::string& reward
     unit.Destroy();
     if (placed) GridUnitPlaceHolder::OnPlaceGridUnit.Raise({.isSuccess = true, .unit = placed});
     if (LinkManager* links = LinkManager::TryGetExisting()) links->UpdateLinks();
-LogVerbose("{0} 机械种子成熟，获得推荐道具: {1}", rewardId);
-return true;
+    LogVerbose("{0} 机械种子成熟，获得推荐道具: {1}", rewardId);
+    return true;
 }
 
 GridUnit* MechanicalSeedRuntime::TryPlaceMatureReward(GridUnit& seed, StorageBoxItem& reward) {

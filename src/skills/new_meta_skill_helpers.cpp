@@ -1,5 +1,6 @@
 #include "skills/new_meta_skill_helpers.h"
 
+#include "catalog/records/skill_attribute_value.h"
 #include "combat/statuses/frozen_effect_service.h"
 #include "combat/statuses/wound_runtime_service.h"
 #include "core/language/localization_kit.h"
@@ -17,7 +18,6 @@
 #include "run/waves/spawn_manager.h"
 #include "skills/skill_manager.h"
 #include "skills/skill_utils.h"
-#include "catalog/records/skill_attribute_value.h"
 
 #include <algorithm>
 

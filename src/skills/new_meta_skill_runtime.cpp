@@ -16,6 +16,7 @@
 #include "field/entities/tower_base.h"
 #include "field/entities/tower_stat_limits.h"
 #include "mechanics/towers/sheep_identity.h"
+#include "player/bullet_interception.h"
 #include "run/loop/level_manager.h"
 #include "run/waves/round_runtime_data.h"
 #include "skills/bonds/skill_bond_combat_effects.h"
@@ -26,7 +27,6 @@
 #include "skills/skill_manager.h"
 #include "skills/skill_registry.h"
 #include "skills/skill_utils.h"
-#include "player/bullet_interception.h"
 
 namespace game {
 
@@ -78,7 +78,8 @@ bool IsFullMoonSource(const DamageInfo& hit, const TowerBase* tower) {
     if (tower)
         return !SkillUtils::HasItemTag(tower, EItemTag::Mana) &&
                (hit.sourceKind == DamageSourceKind::Bullet || hit.sourceRuntimeBullet);
-    return PrincessEnemyBulletInterceptionUtility::IsMeleeWeaponId(std::string_view(hit.sourceID).substr(hit.sourceID.starts_with("T_") ? 2 : 0));
+    return PrincessEnemyBulletInterceptionUtility::IsMeleeWeaponId(
+        std::string_view(hit.sourceID).substr(hit.sourceID.starts_with("T_") ? 2 : 0));
 }
 
 void ApplyFullMoon(EnemyBase& enemy, DamageInfo& hit, const TowerBase* tower) {

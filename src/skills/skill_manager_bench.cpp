@@ -1,22 +1,26 @@
+#include "field/entities/player_controller.h"
 #include "field/grid/grid_map_manager.h"
 #include "skills/skill_manager.h"
 #include "testing/bench_game.h"
 #include "testing/play_grid.h"
 #include "testing/play_skills.h"
 #include "testing/play_units.h"
-#include "field/entities/player_controller.h"
 
 namespace game {
 namespace {
 
-// Most of these look at the board or at the princess in every frame.
+// Most of these look at the board or at the princess in every frame; none gives anything as time passes.
 constexpr std::string_view kSkills[] = {
-    "S_Coal", "S_Radar", "S_InvisibleHand", "S_AirFreshener", "S_Catalyst", "S_SwarmNetwork", "S_GoldenBullet",
-    "S_Lubricant", "S_Shuriken", "S_PaperAirplane", "S_WarDrum", "S_UnbreakableMirror", "S_EdibleOil", "S_GreenPaint",
-    "S_Dumbbell", "S_Nest", "S_SilverThread", "S_HedgehogSkin", "S_SeaUrchin", "S_TwinStars", "S_PlumbBob",
-    "S_PenguinSuit", "S_LavaBoot", "S_Wrench", "S_PressedBrick", "S_Thorns", "S_Permafrost", "S_WinterHorn",
-    "S_MoldyBread", "S_PhoticPanel"};
-constexpr std::string_view kUnits[] = {"T_Pistol", "T_SapphireWall", "T_PoisonGun", "P_Ice", "T_StdSentry", "T_PierceArrow", "P_Scope"};
+    "S_Coal",         "S_Radar",         "S_Bubble",       "S_AirFreshener",
+    "S_Catalyst",     "S_SwarmNetwork",  "S_GoldenBullet", "S_Lubricant",
+    "S_Shuriken",     "S_PaperAirplane", "S_RustyKnife",   "S_UnbreakableMirror",
+    "S_EdibleOil",    "S_GreenPaint",    "S_Dumbbell",     "S_Nest",
+    "S_SilverThread", "S_HedgehogSkin",  "S_SeaUrchin",    "S_TwinStars",
+    "S_PlumbBob",     "S_PenguinSuit",   "S_LavaBoot",     "S_Wrench",
+    "S_PressedBrick", "S_Thorns",        "S_Permafrost",   "S_WinterHorn",
+    "S_MoldyBread",   "S_PhoticPanel"};
+constexpr std::string_view kUnits[] = {"T_Pistol",    "T_SapphireWall", "T_PoisonGun", "P_Ice",
+                                       "T_StdSentry", "T_PierceArrow",  "P_Scope"};
 
 // The cells round her stay free, so that she touches nothing.
 constexpr Vector2 kPrincessPlace{7, 0};
@@ -40,10 +44,12 @@ void BM_SkillFrame(benchmark::State& state) {
     PlayerController::MainPlayer()->TeleportTo(kPrincessPlace);
     game.Run(20);
     SkillManager& skills = *SkillManager::Instance();
-    Measure(state, [&] { game.Step(); }, [&] {
-        skills.OnFixedUpdate();
-        skills.OnUpdate();
-    });
+    Measure(
+        state, [&] { game.Step(); },
+        [&] {
+            skills.OnFixedUpdate();
+            skills.OnUpdate();
+        });
     state.counters["units"] = static_cast<double>(placed);
 }
 BENCHMARK(BM_SkillFrame)->Iterations(200);

@@ -50,7 +50,6 @@ TEST_F(OwnedSkills, AStoredLevelIsKeptWithinBoundsAndAnUnknownIdIsPassedOver) {
     stored["S_NoSuchSkill"] = 1;
     stored["S_Coal"] = -5;
     Skills().LoadSkillsFromDict(stored);
-    
 
     EXPECT_EQ(Skills().FindSkillById("S_Thorns")->Stack(), SkillInventorySystem::kHighestLevel);
     EXPECT_EQ(Skills().FindSkillById("S_Coal")->Stack(), 1);

@@ -25,13 +25,15 @@ protected:
     }
     static void ExpectNumbers(const Label& label, const SkillDataSO& record, std::int32_t level) {
         const std::vector<float> values = record.GetSkillAttributeValues(level);
-        const std::vector<std::string> formats = SkillTexts::ExtractFormatsFromDescription(record.Description);
+        const std::vector<std::string> formats =
+            SkillTexts::ExtractFormatsFromDescription(record.Description);
         ASSERT_EQ(formats.size(), values.size());
         for (std::size_t i = 0; i < values.size(); ++i) {
             const std::string number = SkillDataSO::FormatValue(values[i], formats[i]);
             EXPECT_THAT(label.Text(), ::testing::HasSubstr(">" + number + "<"));
             // A rounding format must not show another number than the one that the skill works with.
-            EXPECT_NEAR(std::stof(number), values[i] * (formats[i] == "percent" ? 100 : 1), 0.001) << label.Text();
+            EXPECT_NEAR(std::stof(number), values[i] * (formats[i] == "percent" ? 100 : 1), 0.001)
+                << label.Text();
         }
         EXPECT_EQ(label.Text().find_first_of("{_"), std::string::npos) << label.Text();
     }

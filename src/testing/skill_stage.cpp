@@ -66,8 +66,8 @@ PlayerController& SkillStage::Princess() {
 }
 
 void SkillStage::Boost(EntityWithData& unit, EUnitProperty property, float amount) {
-    unit.AttributeContributions()->Set(&unit.Object(), Format("Stage.{0}", static_cast<int>(property)), property,
-                                       EPropertyBonusType::AddValue, amount);
+    unit.AttributeContributions()->Set(&unit.Object(), Format("Stage.{0}", static_cast<int>(property)),
+                                       property, EPropertyBonusType::AddValue, amount);
 }
 
 void SkillStage::Calm() {
@@ -128,7 +128,8 @@ std::vector<Ref<EnemyBase>> SkillStage::Spiral() {
     std::vector<Ref<EnemyBase>> enemies;
     for (float i = 0; i < 10; ++i) {
         const float angle = 2.7f + 0.55f * static_cast<float>(enemies.size() % 3);
-        EnemyBase& enemy = Dummy(Princess().BodyPosition() + Vector2{std::cos(angle), std::sin(angle)} * (1.5f + i / 2));
+        EnemyBase& enemy =
+            Dummy(Princess().BodyPosition() + Vector2{std::cos(angle), std::sin(angle)} * (1.5f + i / 2));
         enemy.Rb()->SetBodyType(LightBodyType::Dynamic);
         Boost(enemy, EUnitProperty::MoveSpeed, -enemy.ReadPropertyValue(EUnitProperty::MoveSpeed));
         enemies.emplace_back(enemy);

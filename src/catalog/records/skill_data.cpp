@@ -1,12 +1,12 @@
 #include "catalog/records/skill_data.h"
 
+#include "catalog/records/skill_attribute_value.h"
 #include "core/content/pictures.h"
 #include "engine/base/format.h"
 #include "engine/base/numbers.h"
 #include "engine/base/text.h"
 #include "engine/registry/register.h"
 #include "engine/render/sprite.h"
-#include "catalog/records/skill_attribute_value.h"
 
 #include <algorithm>
 

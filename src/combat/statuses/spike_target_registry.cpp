@@ -248,7 +248,8 @@ std::int32_t SpikeTargetRegistry::SetNamedStack(SceneObject* owner, std::string_
                                                 std::int32_t stacks) {
     SpikeTargetRegistration* spikes = TryGetForGain(owner, stacks > 0);
     if (!spikes) return 0;
-    if (const std::int32_t* known = spikes->NamedRuntimeStacks.Find(source); known && *known == stacks) return 0;
+    if (const std::int32_t* known = spikes->NamedRuntimeStacks.Find(source); known && *known == stacks)
+        return 0;
     std::int32_t& named = spikes->NamedRuntimeStacks[std::string(source)];
     const std::int32_t change = ChangeRuntimeStack(*spikes, std::max(0, stacks) - named);
     named += change;

@@ -13,7 +13,7 @@ namespace {
 bool ApplyLifesteal(std::string_view source, FunctionRef<std::int32_t(TowerBase&)> desired) {
     bool hasChanged = false;
     for (const Ref<TowerBase>& tower : TowerSnapshot()) {
-PassiveSkillProjectileService* rules = tower->PassiveSkillProjectiles();
+        PassiveSkillProjectileService* rules = tower->PassiveSkillProjectiles();
         if (!rules) continue;
         const std::int32_t stacks =
             SkillUtils::IsAttackableTower(tower.Get()) ? LifestealStackLimit::Clamp(desired(*tower)) : 0;

@@ -243,7 +243,8 @@ public:
     }
     void LevelUp() override {
         PassiveSkill::LevelUp();
-        GameLog::LogFormat("[Skill_GreenPaint] LevelUp: new Stack={0}, new poisonChance={1}%", Stack(), poisonChance * 100);
+        GameLog::LogFormat("[Skill_GreenPaint] LevelUp: new Stack={0}, new poisonChance={1}%", Stack(),
+                           poisonChance * 100);
         ApplyToAll();
     }
     void LogicUpdate() override {
@@ -256,19 +257,20 @@ public:
         ApplyToAll();
     }
     void Cleanup() override {
-listeners.Clear();
-for (const Ref<TowerBase>& tower : TowerSnapshot()) SetPoisonRule(*tower, GE_ID, 0, 0);
+        listeners.Clear();
+        for (const Ref<TowerBase>& tower : TowerSnapshot()) SetPoisonRule(*tower, GE_ID, 0, 0);
     }
 
 private:
     static constexpr std::string_view GE_ID = "GE_GreenPaint_Poison";
 
     void ApplyToAll() const {
-        for (const Ref<TowerBase>& tower : TowerSnapshot(&IsFieldWeapon)) SetPoisonRule(*tower, GE_ID, poisonChance * 100, 1);
+        for (const Ref<TowerBase>& tower : TowerSnapshot(&IsFieldWeapon))
+            SetPoisonRule(*tower, GE_ID, poisonChance * 100, 1);
     }
 
     float poisonChance = 0;
-SkillListeners listeners;
+    SkillListeners listeners;
 };
 REGISTER_SKILL(Skill_GreenPaint);
 
@@ -304,7 +306,7 @@ private:
         const bool announces = !links || !links->IsUpdatingLinks();
         std::vector<SceneObject*> changedWalls;
         for (const Ref<TowerBase>& wall : TowerSnapshot(&IsFieldWall)) {
-const std::int32_t change =
+            const std::int32_t change =
                 wall->Spikes() ? wall->Spikes()->SetNamedStack(&wall->Object(), SpikeSource, spikeStack) : 0;
             if (change == 0 || !announces) continue;
             changedWalls.push_back(&wall->Object());
@@ -336,7 +338,7 @@ public:
 private:
     void Apply(bool isOn) const {
         for (const Ref<TowerBase>& tower : TowerSnapshot(&IsFieldTower))
-if (auto* retaliations = tower->WoundRetaliations())
+            if (auto* retaliations = tower->WoundRetaliations())
                 retaliations->Set(&tower->Object(),
                                   isOn && SkillUtils::IsWallTower(tower.Get()) ? woundStacks : 0);
     }
@@ -378,14 +380,17 @@ private:
             attack.Remove(*tower);
             attackRegistrations[tower->InstanceId()] = {
                 tower, tower->CombatEntity(),
-                tower->OnTowerAttack.Subscribe([this, tower, count = 0]() mutable { CountAttack(*tower, count); })};
+                tower->OnTowerAttack.Subscribe(
+                    [this, tower, count = 0]() mutable { CountAttack(*tower, count); })};
         }
         if (attackRegistrations.size() > weapons->size()) DropFormerWeapons(*weapons);
     }
     void DropFormerWeapons(const std::vector<Ref<TowerBase>>& weapons) {
         for (auto held = attackRegistrations.begin(); held != attackRegistrations.end();)
-            held = std::ranges::count(weapons, held->second.Tower) > 0 ? std::next(held) : attackRegistrations.Erase(held);
-        attack.RemoveIf([this](EntityWithData* unit) { return !attackRegistrations.Contains(unit->InstanceId()); });
+            held = std::ranges::count(weapons, held->second.Tower) > 0 ? std::next(held)
+                                                                       : attackRegistrations.Erase(held);
+        attack.RemoveIf(
+            [this](EntityWithData* unit) { return !attackRegistrations.Contains(unit->InstanceId()); });
     }
     void CountAttack(TowerBase& tower, std::int32_t& count) {
         if (maxBonus < 1 || !Helpers::CanBuffWeapon(&tower)) return;
@@ -399,7 +404,7 @@ private:
     }
 
     // By the instance id of the tower.
-OrderedMap<std::int32_t, AttackRegistration> attackRegistrations;
+    OrderedMap<std::int32_t, AttackRegistration> attackRegistrations;
     std::int32_t maxBonus = 0;
     UnitBonusSet attack{"Skill.Shuriken.RoundAttack", EUnitProperty::Atk, EPropertyBonusType::AddValue};
     SkillListeners listeners;

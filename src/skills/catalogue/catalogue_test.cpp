@@ -3,15 +3,20 @@
 #include "economy/coin_manager.h"
 #include "economy/storage_box_controller.h"
 #include "economy/storage_box_item.h"
+#include "engine/content/instantiate.h"
+#include "engine/render/material.h"
+#include "engine/render/sprite_renderer.h"
 #include "field/enemies/movement/enemy_movement_controller.h"
 #include "field/grid/grid_unit.h"
 #include "player/weapon_skill_reward_catalog.h"
 #include "run/waves/spawn_manager.h"
 #include "seeds/seed_manager.h"
 #include "skills/catalogue/decoy_puppet_armor.h"
+#include "skills/catalogue/global_bonus_skills.h"
 #include "skills/catalogue/skill_kit.h"
 #include "skills/catalogue/skill_patrol_map.h"
 #include "skills/catalogue/whetstone_qte_session.h"
+#include "skills/focus_lens_temporary_controller.h"
 #include "skills/hud/whetstone_qte_view.h"
 #include "skills/skill_data_manager.h"
 #include "skills/skill_manager.h"
@@ -21,11 +26,6 @@
 #include "testing/play_grid.h"
 #include "testing/play_run.h"
 #include "testing/play_skills.h"
-#include "skills/catalogue/global_bonus_skills.h"
-#include "skills/focus_lens_temporary_controller.h"
-#include "engine/content/instantiate.h"
-#include "engine/render/material.h"
-#include "engine/render/sprite_renderer.h"
 
 namespace game {
 namespace {
@@ -239,7 +239,8 @@ TEST_F(Catalogue, AFireworkGainedWhileThePepperBurnsKeepsItsWholeBonus) {
     Cast();
     GrantSkill(*this, "S_Firework");
     const float firework = SkillRecord("S_Firework").GetSkillAttributeValues(1)[0];
-    EXPECT_FLOAT_EQ(Skill_Firework::GlobalExplosionRadiusBonus, firework + SkillRecord("S_Pepper").GetSkillAttributeValues(1)[0]);
+    EXPECT_FLOAT_EQ(Skill_Firework::GlobalExplosionRadiusBonus,
+                    firework + SkillRecord("S_Pepper").GetSkillAttributeValues(1)[0]);
     SkipToLoot(*this);
     EXPECT_FLOAT_EQ(Skill_Firework::GlobalExplosionRadiusBonus, firework);
 }
@@ -302,7 +303,8 @@ TEST_F(Catalogue, ACanIsSetDownClearOfThePrincessEvenInACorner) {
 
 TEST_F(Catalogue, TheLensIsAHologramThatFadesAway) {
     StartEmptyFight(*this);
-    const Ref<SceneObject> lens = Instantiate(*Load<SceneObject>("Prefabs/Skills/FocusLensTemporary"), Placement{.position = Vector3{3, 0, 0}});
+    const Ref<SceneObject> lens = Instantiate(*Load<SceneObject>("Prefabs/Skills/FocusLensTemporary"),
+                                              Placement{.position = Vector3{3, 0, 0}});
     auto& controller = lens->Get<FocusLensTemporaryController>();
     controller.Initialize(2, 0.3f, 0.3f, 30);
     Run(1);

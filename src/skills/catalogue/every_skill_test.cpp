@@ -16,15 +16,28 @@
 #include "testing/play_skills.h"
 #include "testing/skill_stage.h"
 
-#include "tutorials/guide_system_toggle_resolver.h"
 #include "run/loop/transition_manager.h"
+#include "tutorials/guide_system_toggle_resolver.h"
 
 namespace game {
 namespace {
 
 // Skills that have no row yet. Whoever writes one takes its id out of here.
 constexpr std::string_view kWithoutTrial[] = {
-    "S_3DPrinter", "S_AcidSprayer", "S_Alarm", "S_AlmsBox", "S_Amber", "S_ArcaneCore", "S_ArtificialHeart", "S_AtrocityMedal", "S_Barricade", "S_Beetle", "S_BigPolicy", "S_BioSample", "S_BloodChalice", "S_BloodClot", "S_BloodCollector", "S_BloodlustCharm", "S_BufferSandbag", "S_BulletproofChip", "S_CalciumTablets", "S_CementBucket", "S_ChargeBanner", "S_CobraEye", "S_CoiledRoots", "S_CoinBomb", "S_ColorCard", "S_CommandWhistle", "S_CompoundEye", "S_Copier", "S_CoreEmber", "S_Cotton", "S_CrimsonChain", "S_DamagedSensor", "S_DecayBlade", "S_DecoyDoll", "S_DoubleYolk", "S_Ethylene", "S_Fridge", "S_FrostMirror", "S_FrostYoYo", "S_FullmoonFlask", "S_Funnel", "S_Garlic", "S_GiftVoucher", "S_GlacierShard", "S_GoldIngot", "S_GoldenArmor", "S_GoldenDenture", "S_GoldenIdol", "S_GoldenMycelium", "S_GreedCodex", "S_GreedyHand", "S_HoloLens", "S_ImpactDrill", "S_InfinityMirror", "S_JuicyBerry", "S_Kaleidoscope", "S_Kunai", "S_LaserScalpel", "S_MagicianHat", "S_Magnifier", "S_ManaTube", "S_MechanicalSeed", "S_MineralSalts", "S_PatrolMap", "S_PrismRail", "S_SnowSalt"};
+    "S_3DPrinter",      "S_AcidSprayer",     "S_Alarm",           "S_AlmsBox",        "S_Amber",
+    "S_ArcaneCore",     "S_ArtificialHeart", "S_AtrocityMedal",   "S_Barricade",      "S_Beetle",
+    "S_BigPolicy",      "S_BioSample",       "S_BloodChalice",    "S_BloodClot",      "S_BloodCollector",
+    "S_BloodlustCharm", "S_BufferSandbag",   "S_BulletproofChip", "S_CalciumTablets", "S_CementBucket",
+    "S_ChargeBanner",   "S_CobraEye",        "S_CoiledRoots",     "S_CoinBomb",       "S_ColorCard",
+    "S_CommandWhistle", "S_CompoundEye",     "S_Copier",          "S_CoreEmber",      "S_Cotton",
+    "S_CrimsonChain",   "S_DamagedSensor",   "S_DecayBlade",      "S_DecoyDoll",      "S_DoubleYolk",
+    "S_Ethylene",       "S_Fridge",          "S_FrostMirror",     "S_FrostYoYo",      "S_FullmoonFlask",
+    "S_Funnel",         "S_Garlic",          "S_GiftVoucher",     "S_GlacierShard",   "S_GoldIngot",
+    "S_GoldenArmor",    "S_GoldenDenture",   "S_GoldenIdol",      "S_GoldenMycelium", "S_GreedCodex",
+    "S_GreedyHand",     "S_HoloLens",        "S_ImpactDrill",     "S_InfinityMirror", "S_JuicyBerry",
+    "S_Kaleidoscope",   "S_Kunai",           "S_LaserScalpel",    "S_MagicianHat",    "S_Magnifier",
+    "S_ManaTube",       "S_MechanicalSeed",  "S_MineralSalts",    "S_PatrolMap",      "S_PrismRail",
+    "S_SnowSalt"};
 
 class EverySkill : public PlayFixture, public ::testing::WithParamInterface<std::size_t> {
 protected:
@@ -40,8 +53,9 @@ protected:
     }
     void WaitForOpenShop() {
         const bool isOpen = RunUntil([] {
-            return !SaveManager::Instance()->IsReloadingScene() && LevelManager::CurrentState() == LevelState::Shop &&
-                   ShopController::Instance()->IsOpen() && !GameplayInputGate::IsLocked();
+            return !SaveManager::Instance()->IsReloadingScene() &&
+                   LevelManager::CurrentState() == LevelState::Shop && ShopController::Instance()->IsOpen() &&
+                   !GameplayInputGate::IsLocked();
         });
         if (!isOpen) throw std::runtime_error("The shop does not open");
     }
@@ -69,7 +83,8 @@ protected:
     static void ExpectOutcome(double outcome, double without, std::int32_t level) {
         EXPECT_GT(std::abs(outcome - without), Row().tolerance) << "It changes nothing: " << outcome;
         if (!Row().expected) return;
-        EXPECT_NEAR(outcome, Row().expected(without, SkillRecord(Row().id).GetSkillAttributeValues(level)), Row().tolerance)
+        EXPECT_NEAR(outcome, Row().expected(without, SkillRecord(Row().id).GetSkillAttributeValues(level)),
+                    Row().tolerance)
             << "At level " << level << "; without the skill " << without;
     }
 
@@ -94,8 +109,10 @@ protected:
         if (Row().isFlat || level == 1) {
             EXPECT_NEAR(highest, first, Row().tolerance);
         } else {
-            const double gain = Row().expected ? std::abs(highest - first) : (highest - first) * (first > without ? 1 : -1);
-            EXPECT_GT(gain, Row().tolerance) << "Its levels add nothing: " << without << ", " << first << ", " << highest;
+            const double gain =
+                Row().expected ? std::abs(highest - first) : (highest - first) * (first > without ? 1 : -1);
+            EXPECT_GT(gain, Row().tolerance)
+                << "Its levels add nothing: " << without << ", " << first << ", " << highest;
         }
     }
 };
@@ -130,7 +147,10 @@ TEST_F(SkillTable, EverySkillHasOneRowOrIsListedAsHavingNone) {
     StartAtFirstShop(*this);
     for (const auto& [id, record] : SkillManager::Instance()->SkillDataManager()->SkillDataDict()) {
         if (WeaponSkillRewardCatalog::IsReward(record.Get())) continue;
-        EXPECT_EQ(std::ranges::count(SkillTrials::All(), id, &SkillTrial::id) + std::ranges::count(kWithoutTrial, id), 1) << id;
+        EXPECT_EQ(std::ranges::count(SkillTrials::All(), id, &SkillTrial::id) +
+                      std::ranges::count(kWithoutTrial, id),
+                  1)
+            << id;
     }
 }
 

@@ -85,7 +85,8 @@ void Skill_MoldyBread::UpdateValues() {
 
 // The level plays no part.
 void Skill_LoyaltyCard::UpdateValues() {
-    constexpr float COMMON_BONUS = -0.15f, EXCELLENT_BONUS = 0.08f, RARE_BONUS = 0.04f, EPIC_BONUS = 0.02f, LEGENDARY_BONUS = 0.01f;
+    constexpr float COMMON_BONUS = -0.15f, EXCELLENT_BONUS = 0.08f, RARE_BONUS = 0.04f, EPIC_BONUS = 0.02f,
+                    LEGENDARY_BONUS = 0.01f;
     GlobalCommonWeightBonus = COMMON_BONUS;
     GlobalExcellentWeightBonus = EXCELLENT_BONUS;
     GlobalRareWeightBonus = RARE_BONUS;

@@ -40,7 +40,9 @@ public:
         const float length = (position - from).Length();
         const Vector3 direction = (position - from).Normalized();
         float next = spacing - std::fmod(accumulatedDistance, spacing);
-        for (std::int32_t spawned = 0; length > kSlack && next <= length + kSlack && spawned < MaxLavaSpawnsPerFrame; ++spawned, next += spacing)
+        for (std::int32_t spawned = 0;
+             length > kSlack && next <= length + kSlack && spawned < MaxLavaSpawnsPerFrame;
+             ++spawned, next += spacing)
             SpawnLava(*player, from + direction * std::min(next, length), direction.XY());
         // Measured from the last pool, so that one which fell within the slack does not fall again.
         accumulatedDistance = std::fmod(std::max(0.0f, length + spacing - next), spacing);
@@ -55,8 +57,8 @@ private:
                 player, position, NewMetaSkillRuntime::ModifyLavaDuration(lavaDuration),
                 BondEffects::CreateScorchTrackLavaEffects(trailDirection), kPopInSeconds))
             return GameLog::LogWarning("[Skill_LavaBoot] 无法生成熔岩");
-PlayBounce();
-GameLog::LogFormat("[Skill_LavaBoot] 留下熔岩于 {0}", Describe(position));
+        PlayBounce();
+        GameLog::LogFormat("[Skill_LavaBoot] 留下熔岩于 {0}", Describe(position));
     }
 
     float distancePerLava = 15, accumulatedDistance = 0;
@@ -101,7 +103,8 @@ public:
 private:
     static constexpr std::int32_t AdvancedSkinStack = 3, kSkinPriority = 10;
     static constexpr std::string_view PenguinSuitSkinPath = "Sprites/Character/Skin/Character_Gugugaga";
-    static constexpr std::string_view AdvancedPenguinSuitSkinPath = "Sprites/Character/Skin/Character_Gugugaga2";
+    static constexpr std::string_view AdvancedPenguinSuitSkinPath =
+        "Sprites/Character/Skin/Character_Gugugaga2";
     // The cooldown is as long as the bonus, and runs with it.
     static constexpr float effectDuration = 2, kDressingSeconds = 0.5f;
 
@@ -113,7 +116,8 @@ private:
     void ActivateSpeedBonus() {
         SetEffectTimer(effectDuration);
         PlayBounce();
-        GameLog::LogFormat("[Skill_PenguinSuit] Activated +{0}% move speed for {1}s", moveSpeedBonus * 100, effectDuration);
+        GameLog::LogFormat("[Skill_PenguinSuit] Activated +{0}% move speed for {1}s", moveSpeedBonus * 100,
+                           effectDuration);
     }
     void SetEffectTimer(float seconds) {
         effectTimer = seconds;
@@ -121,7 +125,8 @@ private:
     }
 
     void ApplyPenguinSkinForCurrentStack() {
-        const std::string_view path = Stack() >= AdvancedSkinStack ? AdvancedPenguinSuitSkinPath : PenguinSuitSkinPath;
+        const std::string_view path =
+            Stack() >= AdvancedSkinStack ? AdvancedPenguinSuitSkinPath : PenguinSuitSkinPath;
         const std::string_view before = std::exchange(appliedSkinPath, path);
         if (before == path) return;
         // The announcement of the first suit outlives a level that comes before the suit is on.
@@ -140,7 +145,8 @@ private:
         if (!suit) return GameLog::LogError("[Skill_PenguinSuit] 无法加载企鹅服皮肤: " + path);
         PlayerSkinOverrideRuntime::SetOverride(this, body, suit.Get(), kSkinPriority);
         GameLog::LogInfo("[Skill_PenguinSuit] 成功应用企鹅服皮肤: " + path);
-        if (std::exchange(announces, false)) EventsManager::CallEvent<EventType::T0_OnPenguinSuitTransformed>();
+        if (std::exchange(announces, false))
+            EventsManager::CallEvent<EventType::T0_OnPenguinSuitTransformed>();
     }
     void RestoreOriginalSkin() const {
         PlayerSkinOverrideRuntime::RemoveOverride(this);
@@ -199,7 +205,8 @@ public:
         listeners += GridUnit::OnJackMovableUnitMoved.Subscribe([this](GridUnit* unit) {
             if (!unit || !CanMoveObstacle()) return;
             SetCheckpointProgress(currentMoveTimes + 1);
-            GameLog::LogFormat("[Skill_ObstacleMover] 目标 {0} 已移动，本回合已移动 {1}/{2} 次", unit->Object().Name(), currentMoveTimes, maxMoveTimesPerRound);
+            GameLog::LogFormat("[Skill_ObstacleMover] 目标 {0} 已移动，本回合已移动 {1}/{2} 次",
+                               unit->Object().Name(), currentMoveTimes, maxMoveTimesPerRound);
         });
         listeners.OnLevelState([this](LevelState state) {
             const SaveManager* saves = SaveManager::TryGetExisting();
@@ -208,14 +215,14 @@ public:
         });
     }
     void UpdateValues() override {
-maxMoveTimesPerRound = ToInt32(Value(0, 1));
-RefreshMovementPermission();
-}
+        maxMoveTimesPerRound = ToInt32(Value(0, 1));
+        RefreshMovementPermission();
+    }
     std::int32_t CheckpointProgress() const override { return currentMoveTimes; }
     void SetCheckpointProgress(std::int32_t value) override {
         if (value < 0) ThrowOutOfRange("value");
         currentMoveTimes = value;
-RefreshMovementPermission();
+        RefreshMovementPermission();
     }
     void Cleanup() override {
         listeners.Clear();
@@ -224,7 +231,7 @@ RefreshMovementPermission();
 
 private:
     bool CanMoveObstacle() const { return currentMoveTimes < maxMoveTimesPerRound; }
-void RefreshMovementPermission() const { Grant(CanMoveObstacle()); }
+    void RefreshMovementPermission() const { Grant(CanMoveObstacle()); }
     void Grant(bool mayMove) const {
         if (LevelManager* level = LevelManager::TryGetExisting()) level->SetMoveGrant(this, mayMove);
     }

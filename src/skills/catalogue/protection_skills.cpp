@@ -74,7 +74,7 @@ public:
         StandingSkill::LogicUpdate();
         std::erase_if(watches, [](const Watched& watch) { return !Helpers::IsOnField(watch.item.Get()); });
         for (const Ref<FieldItem>& item : FieldItemSnapshot())
-if (std::ranges::find(watches, item, &Watched::item) == watches.end())
+            if (std::ranges::find(watches, item, &Watched::item) == watches.end())
                 watches.push_back({item, Watch(*item)});
     }
     void Cleanup() override { watches.clear(); }

@@ -82,8 +82,8 @@ public:
         const std::int32_t frame = World::Current().Clock().Frame();
         if (!CheckCanExecute() || frame == _lastExecuteFrame) return value;
         const TouchSnapshot items;
-KeepTreatable(*items);
-if (items->empty()) return value;
+        KeepTreatable(*items);
+        if (items->empty()) return value;
         _lastExecuteFrame = frame;
         for (const Ref<FieldItem>& item : items) {
             if (!item) continue;
@@ -124,8 +124,8 @@ public:
         const std::int32_t armor =
             Bonds::IsActive("B_ArmorBond") ? Count(Bonds::GetAttributeValue("B_ArmorBond", 0, 1)) : 0;
         for (const Ref<FieldItem>& item : FieldItemSnapshot()) {
-if (!Helpers::IsOnField(item.Get())) continue;
-if (armor > 0 && item->Hp() >= item->MaxHp()) item->AddArmor(armor);
+            if (!Helpers::IsOnField(item.Get())) continue;
+            if (armor > 0 && item->Hp() >= item->MaxHp()) item->AddArmor(armor);
             item->RecoverHp(recoverHPValue);
         }
     }
@@ -234,7 +234,8 @@ public:
             for (const Ref<TowerBase>& wall : TowerSnapshot(&IsFieldWall))
                 if (std::ranges::count(*items, Ref<FieldItem>(wall)) == 0) items->emplace_back(wall);
         // Whatever is not touched in this frame loses the part of a second that it had.
-        std::erase_if(touches, [&](const Touch& touch) { return std::ranges::count(*items, touch.item) == 0; });
+        std::erase_if(touches,
+                      [&](const Touch& touch) { return std::ranges::count(*items, touch.item) == 0; });
 
         bool hasGiven = false;
         for (const Ref<FieldItem>& item : items) {

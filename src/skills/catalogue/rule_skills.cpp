@@ -53,7 +53,8 @@ private:
         if (const SkillManager* skills = SkillManager::TryGetExisting())
             for (const auto& skill : SkillList(skills->ActiveSkills()))
                 // The dice only mirrors the resources of the skill that it has rolled.
-if (skill->GetResourceConsumptionSkill()->GrantExtraUseOrRefreshCooldown()) return PlayBounce();
+                if (skill->GetResourceConsumptionSkill()->GrantExtraUseOrRefreshCooldown())
+                    return PlayBounce();
     }
 };
 REGISTER_SKILL(Skill_WoodenAbacus);

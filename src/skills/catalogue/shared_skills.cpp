@@ -172,9 +172,9 @@ void Skill_PlumbBob::Apply(FieldItem& item) {
 
 void Skill_PlumbBob::RemoveWhere(FunctionRef<bool(const FieldItem&)> isDropped) {
     const ScratchList<Ref<FieldItem>> held;
-*held = appliedTargets;
-for (const Ref<FieldItem>& item : held) {
-if (item && !isDropped(*item)) continue;
+    *held = appliedTargets;
+    for (const Ref<FieldItem>& item : held) {
+        if (item && !isDropped(*item)) continue;
         std::erase(appliedTargets, item);
         if (item) WeightManager::RemoveBonusWeightContribution(&item->Object(), RuntimeWeightSourceKey);
     }

@@ -50,7 +50,7 @@ void Skill_ClownMask::Execute() {
 void Skill_ClownMask::LogicUpdate() {
     ActiveSkill::LogicUpdate();
     if (!effect) return;
-for (const Ref<EnemyBase>& enemy : EnemySnapshot()) effect->Affect(enemy.Get());
+    for (const Ref<EnemyBase>& enemy : EnemySnapshot()) effect->Affect(enemy.Get());
     effect->effectTimer -= FrameSeconds();
     if (effect->effectTimer <= 0) RemoveEffectFromAllEnemies();
 }

@@ -1,12 +1,12 @@
 #include "skills/catalogue/skill_dice.h"
 
 #include "economy/shop_item_pool.h"
+#include "engine/ui/widgets/button.h"
 #include "field/grid/input/gameplay_input_gate.h"
 #include "run/loop/level_manager.h"
 #include "skills/loot/fate_choice_selection_panel.h"
 #include "skills/skill_data_manager.h"
 #include "skills/skill_manager.h"
-#include "engine/ui/widgets/button.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
 #include "testing/play_run.h"
@@ -45,8 +45,8 @@ TEST_F(Dice, EveryActiveSkillCanBeRolledAndCastAndEndsWithTheCombat) {
         if (record->SkillType != ESkillType::Active || record->DebugOnly || id == "S_Dice") continue;
         SCOPED_TRACE(id);
         const float attack = stage.Stat(), critical = stage.Stat(EUnitProperty::CriHitRate);
- Load(id);
- Switch(LevelState::Combat);
+        Load(id);
+        Switch(LevelState::Combat);
         ASSERT_EQ(dice->DisplayData(), record.Get());
         const std::weak_ptr<Skill> rolled = dice->GetResourceConsumptionSkill()->weak_from_this();
         EXPECT_EQ(rolled.lock()->Stack(), 2);

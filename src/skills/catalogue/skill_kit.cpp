@@ -3,6 +3,7 @@
 #include "combat/session/combat_session.h"
 #include "core/events/events_manager.h"
 #include "core/language/localization_kit.h"
+#include "engine/animation/feedback_player.h"
 #include "engine/base/random.h"
 #include "engine/render/sprite_renderer.h"
 #include "field/grid/grid_map_manager.h"
@@ -16,7 +17,6 @@
 #include "mechanics/weight/weight_manager.h"
 #include "presentation/floating_text/floating_text_manager.h"
 #include "run/waves/spawn_manager.h"
-#include "engine/animation/feedback_player.h"
 
 #include <algorithm>
 #include <numbers>
@@ -67,7 +67,7 @@ float DegreesOf(Vector2 direction) {
 }
 
 std::string Describe(Vector3 position) {
-return Format("({0:F2}, {1:F2}, {2:F2})", position.x, position.y, position.z);
+    return Format("({0:F2}, {1:F2}, {2:F2})", position.x, position.y, position.z);
 }
 
 float FrameSeconds() {
@@ -444,7 +444,7 @@ void BoardBonusSkill::LogicUpdate() {
 }
 
 void BoardBonusSkill::Execute() {
-Refresh();
+    Refresh();
 }
 
 void BoardBonusSkill::Refresh(UnitBonusSet::Inputs inputs) {

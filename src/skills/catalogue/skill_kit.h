@@ -3,6 +3,7 @@
 #include "combat/unit_state/contributions/attribute_contribution_binding.h"
 #include "combat/unit_state/values/attribute_source.h"
 #include "engine/base/numbers.h"
+#include "engine/base/scratch_list.h"
 #include "field/bullets/bullet_info.h"
 #include "field/enemies/enemy_base.h"
 #include "field/entities/gene_base.h"
@@ -16,7 +17,6 @@
 #include "skills/skill_manager.h"
 #include "skills/skill_registry.h"
 #include "skills/skill_utils.h"
-#include "engine/base/scratch_list.h"
 
 // What the files of the catalogue build their skills from.
 namespace game::skill_kit {
@@ -208,8 +208,8 @@ public:
 
 protected:
     // The inputs are recorded with each bonus, as what it was computed from.
-void Refresh(UnitBonusSet::Inputs inputs = {});
-virtual float BonusFor(TowerBase& tower) = 0;
+    void Refresh(UnitBonusSet::Inputs inputs = {});
+    virtual float BonusFor(TowerBase& tower) = 0;
     virtual void ShowChange(TowerBase& /*tower*/, float /*change*/) {}
 
     bool refreshPending = true;

@@ -37,7 +37,8 @@ Vector2 ClampCircleCenter(const Bounds& bounds, Vector2 center, float radius) {
         const float room = std::max(0.0f, extent - radius);
         return Clamp(value, middle - room, middle + room);
     };
-    return {clamp(center.x, bounds.center.x, bounds.extents.x), clamp(center.y, bounds.center.y, bounds.extents.y)};
+    return {clamp(center.x, bounds.center.x, bounds.extents.x),
+            clamp(center.y, bounds.center.y, bounds.extents.y)};
 }
 
 // False when there are no walls.
@@ -73,7 +74,8 @@ void PushPlayerOutOfTrashCan(PlayerController& player, SceneObject& can) {
 class Skill_TrashCan : public CountedSkill {
 public:
     explicit Skill_TrashCan(SkillDataSO& data) : CountedSkill(data) {
-        if (!trashCanTemplate) GameLog::LogError("[Skill_TrashCan] 找不到预制体: " + std::string(kTemplatePath));
+        if (!trashCanTemplate)
+            GameLog::LogError("[Skill_TrashCan] 找不到预制体: " + std::string(kTemplatePath));
     }
     void UpdateValues() override { SetUsesPerWave(std::trunc(Value(0, SkillData()->SkillCastLimitValue))); }
     void ConsumeResources() override {
@@ -86,7 +88,9 @@ public:
         CountedSkill::ResetResources();
         ClearAllTrashCans();
     }
-    float UpdateUseTimesRatioUI() override { return IsUnlimited() ? 1 : CountedSkill::UpdateUseTimesRatioUI(); }
+    float UpdateUseTimesRatioUI() override {
+        return IsUnlimited() ? 1 : CountedSkill::UpdateUseTimesRatioUI();
+    }
     using CountedSkill::Execute;
     void Execute() override {
         PlayerController* player = Helpers::MainPlayer();

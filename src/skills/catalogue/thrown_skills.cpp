@@ -229,7 +229,8 @@ void Skill_GravityGrenade::Execute() {
     blow.sourceID = "T_Princess";
     blow.sourceObj = blow.hitObj = player;
     const Vector3 center = player->Transform().Position();
-    GameLog::LogFormat("[Skill_GravityGrenade] 放置手雷于 {0}, 将在 {1} 秒后爆炸, 伤害: {2}", Describe(center), delayTime, blow.damage);
+    GameLog::LogFormat("[Skill_GravityGrenade] 放置手雷于 {0}, 将在 {1} 秒后爆炸, 伤害: {2}",
+                       Describe(center), delayTime, blow.damage);
     ThrownBomb::Throw("Prefabs/Skills/GravityGrenade", center, [center, blow] { DoExplosion(center, blow); });
     PlayParticles("OnGravityGrenadePlace", center);
 }
@@ -246,8 +247,10 @@ void Skill_GravityGrenade::TriggerBondPhantomExplosion(TowerBase* sourceTower, V
 }
 
 void Skill_GravityGrenade::DoExplosion(Vector3 center, const DamageInfo& blow) {
-    GameLog::LogFormat("[Skill_GravityGrenade] 爆炸！聚集半径 {0} 内的敌人，伤害: {1}", pullRadius, blow.damage);
-    GameLog::LogFormat("GlobalExplosionRadiusBonus: {0} OriginalRadius: {1} FinalRadius: {2} EffectiveRadius: {3}",
+    GameLog::LogFormat("[Skill_GravityGrenade] 爆炸！聚集半径 {0} 内的敌人，伤害: {1}", pullRadius,
+                       blow.damage);
+    GameLog::LogFormat(
+        "GlobalExplosionRadiusBonus: {0} OriginalRadius: {1} FinalRadius: {2} EffectiveRadius: {3}",
         Skill_Firework::GlobalExplosionRadiusBonus, pullRadius, FinalRadius(), EffectiveRadius());
     Implode(center, blow);
 }

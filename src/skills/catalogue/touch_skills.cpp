@@ -247,7 +247,7 @@ public:
 
 private:
     bool IsHoldingArmor() const { return storedArmor > 0; }
-bool CheckCanExecute() const override { return IsHoldingArmor() || UseTimes() > 0; }
+    bool CheckCanExecute() const override { return IsHoldingArmor() || UseTimes() > 0; }
 
     bool TryAbsorb() {
         for (const Ref<FieldItem>& item : TouchedWithoutDragon()) {
@@ -263,11 +263,15 @@ bool CheckCanExecute() const override { return IsHoldingArmor() || UseTimes() > 
         const std::vector<Ref<FieldItem>> touched = TouchedWithoutDragon();
         if (touched.empty()) return false;
         for (const Ref<FieldItem>& item : touched)
-            GameLog::LogFormat(IsTower(*item) ? "[Skill_MagneticJar] Tower Name: {0}, Armor: {1}" : "[Skill_MagneticJar] Gene Name: {0}, Armor: {1}", item->Object().Name(), item->Armor());
+            GameLog::LogFormat(IsTower(*item) ? "[Skill_MagneticJar] Tower Name: {0}, Armor: {1}"
+                                              : "[Skill_MagneticJar] Gene Name: {0}, Armor: {1}",
+                               item->Object().Name(), item->Armor());
         FieldItem& receiver = **std::ranges::min_element(touched, {}, [](const Ref<FieldItem>& item) {
             return std::pair(!IsTower(*item), item->Armor());
         });
-        GameLog::LogFormat(IsTower(receiver) ? "[Skill_MagneticJar] Released {0} armor to tower {1}" : "[Skill_MagneticJar] Released {0} armor to gene {1}", storedArmor, receiver.Object().Name());
+        GameLog::LogFormat(IsTower(receiver) ? "[Skill_MagneticJar] Released {0} armor to tower {1}"
+                                             : "[Skill_MagneticJar] Released {0} armor to gene {1}",
+                           storedArmor, receiver.Object().Name());
         receiver.AddArmor(std::exchange(storedArmor, 0));
         SetUseTimes(UseTimes() - 1);
         return true;

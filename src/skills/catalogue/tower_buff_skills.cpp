@@ -43,7 +43,7 @@ public:
         if (!CheckCanExecute()) return value;
         bool hasOiled = false;
         for (const Ref<FieldItem>& item : TouchSnapshot()) {
-auto* tower = dynamic_cast<TowerBase*>(item.Get());
+            auto* tower = dynamic_cast<TowerBase*>(item.Get());
             if (!IsFieldWeapon(tower) || !tower->TimedSkills()) continue;
             tower->TimedSkills()->ApplyEdibleOilTimedBuff(tower, kAttackSpeedPercent, Value(0));
             tower->PlayClickPowerUpFeedback();

@@ -25,13 +25,20 @@ using Values = SkillTrial::Values;
 const std::vector<PlacedUnit> kWall{{"T_SapphireWall"}};
 constexpr Vector2 kFarOff{-4, 3};
 
-double PlusFirst(double without, Values values) { return without + values[0]; }
-double GrownByFirst(double without, Values values) { return without * (1 + values[0]); }
-double ShrunkByFirst(double without, Values values) { return without * (1 - values[0]); }
+double PlusFirst(double without, Values values) {
+    return without + values[0];
+}
+double GrownByFirst(double without, Values values) {
+    return without * (1 + values[0]);
+}
+double ShrunkByFirst(double without, Values values) {
+    return without * (1 - values[0]);
+}
 
 template <class Test>
 double Count(const std::vector<Ref<EnemyBase>>& enemies, Test test) {
-    return static_cast<double>(std::ranges::count_if(enemies, [&](const Ref<EnemyBase>& enemy) { return test(*enemy); }));
+    return static_cast<double>(
+        std::ranges::count_if(enemies, [&](const Ref<EnemyBase>& enemy) { return test(*enemy); }));
 }
 
 EnemyBase& PoisonedDummy(Stage& s, Vector2 place, std::int32_t stacks) {
@@ -50,18 +57,22 @@ std::int32_t ManaOf(const FieldItem& item) {
 
 const SkillTrials princess{
     {.id = "S_MagicStaff",
-     .play = [](Stage& s) {
-         s.Fight(true);
-         return s.FirstHitOn(s.Dummy(Stage::kAside + Vector2{2, 0}));
-     },
-     .expected = [](double without, Values v) -> double { return std::ceil(static_cast<float>(without) * (1 + v[0])); }},
+     .play =
+         [](Stage& s) {
+             s.Fight(true);
+             return s.FirstHitOn(s.Dummy(Stage::kAside + Vector2{2, 0}));
+         },
+     .expected = [](double without, Values v) -> double {
+         return std::ceil(static_cast<float>(without) * (1 + v[0]));
+     }},
     {.id = "S_ProteinPowder",
      .play = [](Stage& s) -> double {
          s.Fight();
          return Stage::Princess().BodyMass();
      },
      .expected = [](double, Values v) -> double { return v[0]; }},
-    {.id = "S_PenguinSuit", .units = {{"T_IceShooter"}},
+    {.id = "S_PenguinSuit",
+     .units = {{"T_IceShooter"}},
      .play = [](Stage& s) -> double {
          s.Fight();
          s.Touch();
@@ -76,15 +87,20 @@ const SkillTrials princess{
          s.SecondsWhile([] { return Stage::Princess().IsDashing(); });
          return (Stage::Princess().BodyPosition() - Stage::kAside).Length();
      },
-     .expected = &PlusFirst, .tolerance = 0.5},
-    {.id = "S_InvisibleHand", .units = kWall,
-     .play = [](Stage& s) {
-         s.Fight();
-         s.Cast();
-         s.game.Step(2);
-         return s.SecondsWhile([&] { return std::ranges::count(skill_kit::TouchedItems(), Ref(s.Item())) > 0; });
-     },
-     .expected = &PlusFirst, .tolerance = Stage::kFewFrames},
+     .expected = &PlusFirst,
+     .tolerance = 0.5},
+    {.id = "S_InvisibleHand",
+     .units = kWall,
+     .play =
+         [](Stage& s) {
+             s.Fight();
+             s.Cast();
+             s.game.Step(2);
+             return s.SecondsWhile(
+                 [&] { return std::ranges::count(skill_kit::TouchedItems(), Ref(s.Item())) > 0; });
+         },
+     .expected = &PlusFirst,
+     .tolerance = Stage::kFewFrames},
     {.id = "S_LavaBoot",
      .play = [](Stage& s) -> double {
          s.Fight();
@@ -93,20 +109,24 @@ const SkillTrials princess{
      },
      .expected = [](double, Values v) -> double { return std::floor(10.5f / v[0]); }},
     {.id = "S_TrashCan",
-     .play = [](Stage& s) {
-         s.Fight();
-         double cans = 0;
-         for (int i = 0; i < 12; ++i) s.Cast();
-         for (const SpriteRenderer* part : s.game.World().FindAll<SpriteRenderer>())
-             if (const SceneObject* can = part->Object().Parent(); can && can->Name().starts_with("TrashBin") && part->Object().Name() == "Body") ++cans;
-         return cans;
-     },
+     .play =
+         [](Stage& s) {
+             s.Fight();
+             double cans = 0;
+             for (int i = 0; i < 12; ++i) s.Cast();
+             for (const SpriteRenderer* part : s.game.World().FindAll<SpriteRenderer>())
+                 if (const SceneObject* can = part->Object().Parent();
+                     can && can->Name().starts_with("TrashBin") && part->Object().Name() == "Body")
+                     ++cans;
+             return cans;
+         },
      .expected = &PlusFirst},
     {.id = "S_Dice",
      .play = [](Stage& s) -> double {
          s.Fight();
          for (const auto& skill : SkillManager::Instance()->ActiveSkills())
-             if (skill->DisplayData() != skill->SkillData()) return skill->GetResourceConsumptionSkill()->Stack();
+             if (skill->DisplayData() != skill->SkillData())
+                 return skill->GetResourceConsumptionSkill()->Stack();
          return 0;
      }},
     {.id = "S_Stopwatch",
@@ -116,7 +136,8 @@ const SkillTrials princess{
          s.Cast();
          return coal.Cooldown();
      },
-     .expected = &ShrunkByFirst, .tolerance = Stage::kFewFrames},
+     .expected = &ShrunkByFirst,
+     .tolerance = Stage::kFewFrames},
     {.id = "S_WoodenAbacus",
      .play = [](Stage& s) -> double {
          Skill& coal = GrantSkill(s.game, "S_Coal");
@@ -132,36 +153,45 @@ const SkillTrials princess{
 };
 
 const SkillTrials care{
-    {.id = "S_FirstAidKit", .units = kWall,
-     .play = [](Stage& s) {
-         s.Fight();
-         s.Touch();
-         double cures = 0;
-         for (int i = 0; i < 6; ++i) {
-             s.Item().SetHp(1);
-             s.Cast();
-             if (s.Item().Hp() == s.Item().MaxHp()) ++cures;
-         }
-         return cures;
-     },
+    {.id = "S_FirstAidKit",
+     .units = kWall,
+     .play =
+         [](Stage& s) {
+             s.Fight();
+             s.Touch();
+             double cures = 0;
+             for (int i = 0; i < 6; ++i) {
+                 s.Item().SetHp(1);
+                 s.Cast();
+                 if (s.Item().Hp() == s.Item().MaxHp()) ++cures;
+             }
+             return cures;
+         },
      .expected = &PlusFirst},
-    {.id = "S_Wrench", .units = kWall,
-     .play = [](Stage& s) {
-         s.Fight();
-         s.Item().SetHp(1);
-         s.Touch();
-         s.game.Run(0.5);
-         return (s.Item().Hp() - 1.0) / s.Item().MaxHp();
-     },
-     .expected = &PlusFirst, .tolerance = 0.01},
-    {.id = "S_Defect", .units = kWall,
-     .play = [](Stage& s) {
-         s.Item().SetHp(1);
-         s.WinWave();
-         return (s.Item().Hp() - 1.0) / s.Item().MaxHp();
-     },
-     .expected = &PlusFirst, .tolerance = 0.01},
-    {.id = "S_RedString", .units = kWall,
+    {.id = "S_Wrench",
+     .units = kWall,
+     .play =
+         [](Stage& s) {
+             s.Fight();
+             s.Item().SetHp(1);
+             s.Touch();
+             s.game.Run(0.5);
+             return (s.Item().Hp() - 1.0) / s.Item().MaxHp();
+         },
+     .expected = &PlusFirst,
+     .tolerance = 0.01},
+    {.id = "S_Defect",
+     .units = kWall,
+     .play =
+         [](Stage& s) {
+             s.Item().SetHp(1);
+             s.WinWave();
+             return (s.Item().Hp() - 1.0) / s.Item().MaxHp();
+         },
+     .expected = &PlusFirst,
+     .tolerance = 0.01},
+    {.id = "S_RedString",
+     .units = kWall,
      .play = [](Stage& s) -> double {
          s.Fight();
          s.Item().SetHp(1);
@@ -170,7 +200,8 @@ const SkillTrials care{
          return s.Item().Hp();
      },
      .expected = [](double without, Values v) { return without + std::ceil(3.5 / v[0]); }},
-    {.id = "S_RustyKnife", .units = kWall,
+    {.id = "S_RustyKnife",
+     .units = kWall,
      .play = [](Stage& s) -> double {
          s.Fight();
          s.Item().SetHp(1);
@@ -181,7 +212,8 @@ const SkillTrials care{
          return s.Item().Hp();
      },
      .expected = &PlusFirst},
-    {.id = "S_MoonTray", .units = {{"T_MagPolestar"}},
+    {.id = "S_MoonTray",
+     .units = {{"T_MagPolestar"}},
      .play = [](Stage& s) -> double {
          s.Fight();
          s.Touch();
@@ -189,80 +221,93 @@ const SkillTrials care{
          return ManaOf(s.Item());
      },
      .expected = &PlusFirst},
-    {.id = "S_ManaFunnel", .units = {{"T_MagPolestar"}, {"T_MagPolestar", {1, 4}}},
-     .play = [](Stage& s) {
-         s.Fight();
-         s.Touch();
-         s.Cast();
-         return s.SecondsWhile([&] {
-             const std::int32_t before = ManaOf(s.Item());
-             s.Item(1).ManaResources()->AddMana(&s.Item(1).Object(), 1);
-             return ManaOf(s.Item()) > before;
-         });
-     },
-     .expected = &PlusFirst, .tolerance = Stage::kFewFrames},
+    {.id = "S_ManaFunnel",
+     .units = {{"T_MagPolestar"}, {"T_MagPolestar", {1, 4}}},
+     .play =
+         [](Stage& s) {
+             s.Fight();
+             s.Touch();
+             s.Cast();
+             return s.SecondsWhile([&] {
+                 const std::int32_t before = ManaOf(s.Item());
+                 s.Item(1).ManaResources()->AddMana(&s.Item(1).Object(), 1);
+                 return ManaOf(s.Item()) > before;
+             });
+         },
+     .expected = &PlusFirst,
+     .tolerance = Stage::kFewFrames},
 };
 
 const SkillTrials enemies{
     {.id = "S_Thorns",
-     .play = [](Stage& s) {
-         s.Fight();
-         return s.FirstHitOn(s.Dummy(Stage::kAside + Vector2{0.3f, 0}), 0.4);
-     },
+     .play =
+         [](Stage& s) {
+             s.Fight();
+             return s.FirstHitOn(s.Dummy(Stage::kAside + Vector2{0.3f, 0}), 0.4);
+         },
      .expected = &PlusFirst},
-    {.id = "S_BackupEnergy", .units = {{"P_Scope"}},
-     .play = [](Stage& s) {
-         s.Fight();
-         const EnemyBase &near = s.DummyBeside(0, 2.5f), &far = s.DummyBeside(0, 4.5f);
-         s.game.Step(2);
-         Hurt(s.Item(), 9999);
-         return Stage::Lost(near) + Stage::Lost(far);
-     },
+    {.id = "S_BackupEnergy",
+     .units = {{"P_Scope"}},
+     .play =
+         [](Stage& s) {
+             s.Fight();
+             const EnemyBase &near = s.DummyBeside(0, 2.5f), &far = s.DummyBeside(0, 4.5f);
+             s.game.Step(2);
+             Hurt(s.Item(), 9999);
+             return Stage::Lost(near) + Stage::Lost(far);
+         },
      .expected = &PlusFirst},
     {.id = "S_GravityGrenade",
-     .play = [](Stage& s) {
-         s.Fight();
-         s.Cast();
-         return s.FirstHitOn(s.Dummy(Stage::kAside + Vector2{2, 0}));
-     },
+     .play =
+         [](Stage& s) {
+             s.Fight();
+             s.Cast();
+             return s.FirstHitOn(s.Dummy(Stage::kAside + Vector2{2, 0}));
+         },
      .expected = &PlusFirst},
     {.id = "S_IceCube",
-     .play = [](Stage& s) {
-         s.Fight();
-         const auto around = s.Spiral();
-         s.Cast();
-         return Count(around, [](EnemyBase& enemy) { return enemy.HasFrozenStatus(); });
-     }},
+     .play =
+         [](Stage& s) {
+             s.Fight();
+             const auto around = s.Spiral();
+             s.Cast();
+             return Count(around, [](EnemyBase& enemy) { return enemy.HasFrozenStatus(); });
+         }},
     {.id = "S_Deicer",
-     .play = [](Stage& s) {
-         s.Fight();
-         const auto around = s.Spiral();
-         for (const Ref<EnemyBase>& enemy : around) Helpers::Freeze(*enemy, nullptr, 5, 2);
-         s.Cast();
-         return Count(around, [](EnemyBase& enemy) { return enemy.IsDead(); });
-     }},
+     .play =
+         [](Stage& s) {
+             s.Fight();
+             const auto around = s.Spiral();
+             for (const Ref<EnemyBase>& enemy : around) Helpers::Freeze(*enemy, nullptr, 5, 2);
+             s.Cast();
+             return Count(around, [](EnemyBase& enemy) { return enemy.IsDead(); });
+         }},
     {.id = "S_MagicBroom",
-     .play = [](Stage& s) {
-         s.Fight();
-         s.Spiral();
-         s.Cast();
-         s.game.Run(1.5);
-         return Count(Helpers::LivingEnemies(), [](EnemyBase& enemy) { return SheepIdentity::IsActualSheep(&enemy); });
-     }},
+     .play =
+         [](Stage& s) {
+             s.Fight();
+             s.Spiral();
+             s.Cast();
+             s.game.Run(1.5);
+             return Count(Helpers::LivingEnemies(),
+                          [](EnemyBase& enemy) { return SheepIdentity::IsActualSheep(&enemy); });
+         }},
     {.id = "S_Fan",
-     .play = [](Stage& s) {
-         s.Fight();
-         const auto around = s.Spiral();
-         const auto sumOfDistances = [&] {
-             double sum = 0;
-             for (const Ref<EnemyBase>& enemy : around) sum += (Stage::PlaceOf(*enemy) - Stage::kAside).Length();
-             return sum;
-         };
-         const double before = sumOfDistances();
-         s.Cast();
-         s.game.Run(0.8);
-         return sumOfDistances() - before;
-     },
+     .play =
+         [](Stage& s) {
+             s.Fight();
+             const auto around = s.Spiral();
+             const auto sumOfDistances = [&] {
+                 double sum = 0;
+                 for (const Ref<EnemyBase>& enemy : around)
+                     sum += (Stage::PlaceOf(*enemy) - Stage::kAside).Length();
+                 return sum;
+             };
+             const double before = sumOfDistances();
+             s.Cast();
+             s.game.Run(0.8);
+             return sumOfDistances() - before;
+         },
      .tolerance = 1},
     {.id = "S_ClownMask",
      .play = [](Stage& s) -> double {
@@ -270,7 +315,8 @@ const SkillTrials enemies{
          const EnemyBase& dummy = s.Dummy(kFarOff);
          const float usual = BlowsPerSecond(dummy);
          s.Cast();
-         return dummy.AttackController()->IsClownMaskDamageSuppressed() ? BlowsPerSecond(dummy) / usual - 1 : 0;
+         return dummy.AttackController()->IsClownMaskDamageSuppressed() ? BlowsPerSecond(dummy) / usual - 1
+                                                                        : 0;
      },
      .expected = &PlusFirst},
     {.id = "S_CursedDoll",
@@ -278,7 +324,8 @@ const SkillTrials enemies{
          s.Fight();
          return PutEnemy(s.game, "Armor", kFarOff).Hp();
      },
-     .expected = &ShrunkByFirst, .tolerance = 1},
+     .expected = &ShrunkByFirst,
+     .tolerance = 1},
     {.id = "S_Permafrost",
      .play = [](Stage& s) -> double {
          for (int i = 0; i < 12; ++i) PutGene(s.game, "P_Ice", {i % 4, i / 4});
@@ -299,25 +346,30 @@ const SkillTrials enemies{
      .play = [](Stage& s) -> double {
          s.Fight();
          for (const auto& [id, record] : GameBlackBoard::EnemysSO)
-             if (SheepCatalog::IsSheepEnemyId(id)) return PutEnemy(s.game, id, kFarOff).ReadPropertyValue(MoveSpeed);
+             if (SheepCatalog::IsSheepEnemyId(id))
+                 return PutEnemy(s.game, id, kFarOff).ReadPropertyValue(MoveSpeed);
          return 0;
      },
      .expected = &ShrunkByFirst},
     {.id = "S_FrostEye",
-     .play = [](Stage& s) {
-         s.Fight();
-         EnemyBase& dummy = s.Dummy(kFarOff);
-         Helpers::Freeze(dummy, nullptr, 1, 2);
-         return s.SecondsWhile([&] { return dummy.HasFrozenStatus(); });
-     },
-     .expected = &PlusFirst, .tolerance = 0.05},
+     .play =
+         [](Stage& s) {
+             s.Fight();
+             EnemyBase& dummy = s.Dummy(kFarOff);
+             Helpers::Freeze(dummy, nullptr, 1, 2);
+             return s.SecondsWhile([&] { return dummy.HasFrozenStatus(); });
+         },
+     .expected = &PlusFirst,
+     .tolerance = 0.05},
     {.id = "S_ClingFilm",
-     .play = [](Stage& s) {
-         s.Fight();
-         const EnemyBase& dummy = PoisonedDummy(s, kFarOff, 1);
-         return s.SecondsWhile([&] { return dummy.PoisonRuntime()->GetPoisonStack(&dummy) > 0; });
-     },
-     .expected = &PlusFirst, .tolerance = 0.05},
+     .play =
+         [](Stage& s) {
+             s.Fight();
+             const EnemyBase& dummy = PoisonedDummy(s, kFarOff, 1);
+             return s.SecondsWhile([&] { return dummy.PoisonRuntime()->GetPoisonStack(&dummy) > 0; });
+         },
+     .expected = &PlusFirst,
+     .tolerance = 0.05},
     {.id = "S_MoldyBread",
      .play = [](Stage& s) -> double {
          s.Fight();
@@ -327,21 +379,23 @@ const SkillTrials enemies{
      },
      .expected = [](double without, Values v) { return without * (1 - 5 * v[0]); }},
     {.id = "S_VileSpore",
-     .play = [](Stage& s) {
-         s.Fight();
-         for (float i = 0; i < 40; ++i) PoisonedDummy(s, {-8 + 0.4f * i, -3}, 10);
-         s.game.Run(2.5);
-         double lost = 0;
-         for (const EnemyBase* dummy : EnemiesOnField()) lost += Stage::Lost(*dummy);
-         return lost;
-     }},
+     .play =
+         [](Stage& s) {
+             s.Fight();
+             for (float i = 0; i < 40; ++i) PoisonedDummy(s, {-8 + 0.4f * i, -3}, 10);
+             s.game.Run(2.5);
+             double lost = 0;
+             for (const EnemyBase* dummy : EnemiesOnField()) lost += Stage::Lost(*dummy);
+             return lost;
+         }},
 };
 
 // ---- seeds
 
 std::vector<SeedHandle> Sow(Stage& s, int count, Vector2 place = kFarOff) {
     std::vector<SeedHandle> seeds;
-    for (int i = 0; i < count; ++i) seeds.push_back(s.game.Find<SeedManager>().PlaceSeed({place, 0}, false, 100));
+    for (int i = 0; i < count; ++i)
+        seeds.push_back(s.game.Find<SeedManager>().PlaceSeed({place, 0}, false, 100));
     return seeds;
 }
 
@@ -359,19 +413,24 @@ EnemyBase& DummyOnFruit(Stage& s, bool isEnhanced) {
 
 const SkillTrials seeds{
     {.id = "S_SowingBag",
-     .play = [](Stage& s) {
-         s.Fight();
-         Sow(s, 300);
-         return s.game.Find<SeedManager>().SeedCount() / 300.0;
-     },
-     .expected = &GrownByFirst, .tolerance = 0.08},
+     .play =
+         [](Stage& s) {
+             s.Fight();
+             Sow(s, 300);
+             return s.game.Find<SeedManager>().SeedCount() / 300.0;
+         },
+     .expected = &GrownByFirst,
+     .tolerance = 0.08},
     {.id = "S_Peanut",
-     .play = [](Stage& s) {
-         s.Fight();
-         for (const SeedHandle seed : Sow(s, 300)) s.game.Find<SeedManager>().ActivateSeedFromStoredSource(seed);
-         return s.game.Find<SeedManager>().FruitCount() / 300.0;
-     },
-     .expected = &GrownByFirst, .tolerance = 0.08},
+     .play =
+         [](Stage& s) {
+             s.Fight();
+             for (const SeedHandle seed : Sow(s, 300))
+                 s.game.Find<SeedManager>().ActivateSeedFromStoredSource(seed);
+             return s.game.Find<SeedManager>().FruitCount() / 300.0;
+         },
+     .expected = &GrownByFirst,
+     .tolerance = 0.08},
     {.id = "S_PhoticPanel",
      .play = [](Stage& s) -> double {
          s.Fight();
@@ -380,10 +439,17 @@ const SkillTrials seeds{
          return s.game.Find<SeedManager>().FruitCount();
      },
      .expected = [](double, Values v) -> double { return 2 * v[0]; }},
-    {.id = "S_RedApple", .play = [](Stage& s) { return Stage::Lost(DummyOnFruit(s, false)); }, .expected = &GrownByFirst, .tolerance = 1.5},
-    {.id = "S_SunlightMirror", .play = [](Stage& s) { return Stage::Lost(DummyOnFruit(s, false)); },
-     .expected = [](double without, Values v) { return without * (1 + v[1]); }, .tolerance = 1.5},
-    {.id = "S_StingingCactus", .play = [](Stage& s) -> double { return SkillUtils::GetWoundStack(&DummyOnFruit(s, true)); }, .expected = &PlusFirst},
+    {.id = "S_RedApple",
+     .play = [](Stage& s) { return Stage::Lost(DummyOnFruit(s, false)); },
+     .expected = &GrownByFirst,
+     .tolerance = 1.5},
+    {.id = "S_SunlightMirror",
+     .play = [](Stage& s) { return Stage::Lost(DummyOnFruit(s, false)); },
+     .expected = [](double without, Values v) { return without * (1 + v[1]); },
+     .tolerance = 1.5},
+    {.id = "S_StingingCactus",
+     .play = [](Stage& s) -> double { return SkillUtils::GetWoundStack(&DummyOnFruit(s, true)); },
+     .expected = &PlusFirst},
 };
 
 }  // namespace

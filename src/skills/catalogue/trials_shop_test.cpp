@@ -26,16 +26,23 @@ using Values = SkillTrial::Values;
 
 const std::vector<PlacedUnit> kGun{{"T_Pistol"}};
 
-double PlusFirst(double without, Values values) { return without + values[0]; }
+double PlusFirst(double without, Values values) {
+    return without + values[0];
+}
 
 double StoredItems() {
     return static_cast<double>(StorageBoxController::Instance()->Items().size());
 }
 
 const SkillTrials coins{
-    {.id = "S_PiggyBank", .play = [](Stage& s) -> double { return s.CoinsFrom([&] { s.WinWave(); }); }, .expected = &PlusFirst},
-    {.id = "S_Lantern", .play = [](Stage& s) -> double { return s.CoinsFrom([&] { s.WinWave(true); }); }, .expected = &PlusFirst},
-    {.id = "S_Recoverer", .units = kGun,
+    {.id = "S_PiggyBank",
+     .play = [](Stage& s) -> double { return s.CoinsFrom([&] { s.WinWave(); }); },
+     .expected = &PlusFirst},
+    {.id = "S_Lantern",
+     .play = [](Stage& s) -> double { return s.CoinsFrom([&] { s.WinWave(true); }); },
+     .expected = &PlusFirst},
+    {.id = "S_Recoverer",
+     .units = kGun,
      .play = [](Stage& s) -> double {
          s.Fight();
          return s.CoinsFrom([&] { Hurt(s.Item(), 9999); });
@@ -60,68 +67,78 @@ const SkillTrials coins{
      },
      .expected = [](double without, Values v) { return without * (1 - v[0]); }},
     {.id = "S_LoyaltyCard",
-     .play = [](Stage&) {
-         double common = 0, all = 0;
-         for (const auto& [rarity, weight] : ShopItemPool::TryFind()->GetCurrentWaveRarityWeights()) {
-             all += weight;
-             if (rarity == EItemRarity::Rank1) common += weight;
-         }
-         return common / all;
-     },
+     .play =
+         [](Stage&) {
+             double common = 0, all = 0;
+             for (const auto& [rarity, weight] : ShopItemPool::TryFind()->GetCurrentWaveRarityWeights()) {
+                 all += weight;
+                 if (rarity == EItemRarity::Rank1) common += weight;
+             }
+             return common / all;
+         },
      .expected = [](double without, Values) { return without - 0.15; }},
 };
 
 const SkillTrials chests{
     {.id = "S_Telescope",
-     .play = [](Stage& s) {
-         SkipToLoot(s.game);
-         OpenChest(s.game);
-         return static_cast<double>(OfferedCards(s.game).size());
-     },
+     .play =
+         [](Stage& s) {
+             SkipToLoot(s.game);
+             OpenChest(s.game);
+             return static_cast<double>(OfferedCards(s.game).size());
+         },
      .expected = &PlusFirst},
     {.id = "S_Doge",
-     .play = [](Stage& s) {
-         constexpr int kRounds = 300;
-         SkipToLoot(s.game);
-         const std::size_t before = s.game.World().FindAll<SkillChest>().size();
-         for (int round = 0; round < kRounds; ++round) {
-             LevelManager::Instance()->SetRound(round);
-             SkillEventManager::TriggerSkillEvent(ESkillTriggerType::OnLootChestSpawned);
-         }
-         LevelManager::Instance()->SetRound(0);
-         const std::vector<SkillChest*> lying = s.game.World().FindAll<SkillChest>();
-         for (SkillChest* chest : lying) s.game.World().Destroy(chest->Object());
-         return static_cast<double>(lying.size() - before) / kRounds;
-     },
-     .expected = &PlusFirst, .tolerance = 0.08},
+     .play =
+         [](Stage& s) {
+             constexpr int kRounds = 300;
+             SkipToLoot(s.game);
+             const std::size_t before = s.game.World().FindAll<SkillChest>().size();
+             for (int round = 0; round < kRounds; ++round) {
+                 LevelManager::Instance()->SetRound(round);
+                 SkillEventManager::TriggerSkillEvent(ESkillTriggerType::OnLootChestSpawned);
+             }
+             LevelManager::Instance()->SetRound(0);
+             const std::vector<SkillChest*> lying = s.game.World().FindAll<SkillChest>();
+             for (SkillChest* chest : lying) s.game.World().Destroy(chest->Object());
+             return static_cast<double>(lying.size() - before) / kRounds;
+         },
+     .expected = &PlusFirst,
+     .tolerance = 0.08},
 };
 
 const SkillTrials board{
-    {.id = "S_WarpPortal", .units = kGun,
-     .play = [](Stage& s) {
-         s.Fight();
-         Hurt(s.Item(), 9999);
-         s.game.Step(2);
-         return StoredItems();
-     }},
-    {.id = "S_PaintStripper",
-     .play = [](Stage& s) {
-         constexpr int kSales = 16;
-         for (int i = 0; i < kSales; ++i) {
-             TowerBase& gun = PutTower(s.game, "T_Pistol", {1, 1});
-             gun.Coatings()->ApplyCoating(gun.gridUnit.Get(), "P_GlassCoating", false);
-             ShopController::Instance()->Sell(gun.gridUnit.Get());
+    {.id = "S_WarpPortal",
+     .units = kGun,
+     .play =
+         [](Stage& s) {
+             s.Fight();
+             Hurt(s.Item(), 9999);
              s.game.Step(2);
-         }
-         return StoredItems() / kSales;
-     },
-     .expected = &PlusFirst, .tolerance = 0.22},
-    {.id = "S_PureWater", .units = {{"T_PoisonGun"}},
+             return StoredItems();
+         }},
+    {.id = "S_PaintStripper",
+     .play =
+         [](Stage& s) {
+             constexpr int kSales = 16;
+             for (int i = 0; i < kSales; ++i) {
+                 TowerBase& gun = PutTower(s.game, "T_Pistol", {1, 1});
+                 gun.Coatings()->ApplyCoating(gun.gridUnit.Get(), "P_GlassCoating", false);
+                 ShopController::Instance()->Sell(gun.gridUnit.Get());
+                 s.game.Step(2);
+             }
+             return StoredItems() / kSales;
+         },
+     .expected = &PlusFirst,
+     .tolerance = 0.22},
+    {.id = "S_PureWater",
+     .units = {{"T_PoisonGun"}},
      .play = [](Stage& s) -> double {
          s.Item().Coatings()->ApplyCoating(s.Item().gridUnit.Get(), "P_DiamondCoating", false);
          return s.Item().HasTag(EItemTag::Poison);
      }},
-    {.id = "S_TumblerToy", .units = {{"T_StdSentry"}},
+    {.id = "S_TumblerToy",
+     .units = {{"T_StdSentry"}},
      .play = [](Stage& s) -> double {
          const Ref<GridUnit> guard = s.Item().gridUnit;
          s.game.BeginDrag(AimAtCell({1, 1}));
@@ -133,16 +150,17 @@ const SkillTrials board{
          return guard->GetRotationTimes() != 0;
      }},
     {.id = "S_Jack",
-     .play = [](Stage& s) {
-         PutObstacle(s.game, "O_Stone", {0, 0});
-         double moves = 0;
-         for (int x = 0; x < 5; ++x) {
-             s.game.Drag(AimAtCell({x, 0}), AimAtCell({x + 1, 0}));
-             s.game.Run(0.4);
-             if (UnitOnCell({x + 1, 0})) ++moves;
-         }
-         return moves;
-     },
+     .play =
+         [](Stage& s) {
+             PutObstacle(s.game, "O_Stone", {0, 0});
+             double moves = 0;
+             for (int x = 0; x < 5; ++x) {
+                 s.game.Drag(AimAtCell({x, 0}), AimAtCell({x + 1, 0}));
+                 s.game.Run(0.4);
+                 if (UnitOnCell({x + 1, 0})) ++moves;
+             }
+             return moves;
+         },
      .expected = &PlusFirst},
 };
 

@@ -1,4 +1,5 @@
 // Rows of the table of skills: what changes the towers, their shots and their armor.
+#include "combat/statuses/poison_runtime_service.h"
 #include "combat/statuses/spike_target_registry.h"
 #include "economy/coin_manager.h"
 #include "field/bullets/bullet_runtime.h"
@@ -19,7 +20,6 @@
 #include "testing/play_skills.h"
 #include "testing/play_units.h"
 #include "testing/skill_stage.h"
-#include "combat/statuses/poison_runtime_service.h"
 
 namespace game {
 namespace {
@@ -30,8 +30,12 @@ using Values = SkillTrial::Values;
 
 const std::vector<PlacedUnit> kGun{{"T_Pistol"}}, kWall{{"T_SapphireWall"}}, kGuard{{"T_StdSentry"}};
 
-double PlusFirst(double without, Values values) { return without + values[0]; }
-double GrownByFirst(double without, Values values) { return without * (1 + values[0]); }
+double PlusFirst(double without, Values values) {
+    return without + values[0];
+}
+double GrownByFirst(double without, Values values) {
+    return without * (1 + values[0]);
+}
 
 double AttackInFight(Stage& s) {
     s.Fight();
@@ -48,7 +52,9 @@ double WidestArea(Stage& s) {
     s.Fight();
     s.DummyBeside();
     s.Cast();
-    return s.MostOfBullets(2, [](const BulletRuntime& shot) { return shot.Identity.Kind == BulletKind::Area ? shot.Collision.Radius : 0; });
+    return s.MostOfBullets(2, [](const BulletRuntime& shot) {
+        return shot.Identity.Kind == BulletKind::Area ? shot.Collision.Radius : 0;
+    });
 }
 
 double SecondsOfSureCriticalHits(Stage& s, int presses) {
@@ -73,38 +79,47 @@ void FireRapidly(Stage& s, int attacks) {
     Stage::Boost(s.Item(), AttackSpeed, 20);
     Stage::Boost(s.Item(), ClipCapacity, 500);
     const Subscription counting = s.Tower().OnTowerAttack.Subscribe([&] { --attacks; });
-    if (!s.game.RunUntil([&] { return attacks <= 0; }, 30)) throw std::runtime_error("The tower holds its fire");
+    if (!s.game.RunUntil([&] { return attacks <= 0; }, 30))
+        throw std::runtime_error("The tower holds its fire");
 }
 
 const SkillTrials attack{
     {.id = "S_AirFreshener", .units = kGun, .play = &AttackInFight},
     {.id = "S_Catalyst", .units = {{"T_PoisonGun"}}, .play = &AttackInFight, .expected = &GrownByFirst},
     {.id = "S_Coal", .units = kGun, .play = &AttackInFight, .expected = &GrownByFirst},
-    {.id = "S_SwarmNetwork", .units = {{"T_StdSentry"}, {"T_StdSentry", {4, 1}}}, .play = &AttackInFight,
+    {.id = "S_SwarmNetwork",
+     .units = {{"T_StdSentry"}, {"T_StdSentry", {4, 1}}},
+     .play = &AttackInFight,
      .expected = [](double without, Values v) { return without * (1 + 2 * v[0]); }},
-    {.id = "S_GoldenBullet", .units = kGun,
+    {.id = "S_GoldenBullet",
+     .units = kGun,
      .play = [](Stage& s) -> double {
          CoinManager::Instance()->SetCoin(20);
          return s.Stat();
      },
      .expected = [](double without, Values v) { return without + 20 * v[0]; }},
-    {.id = "S_Lubricant", .units = {{"T_PierceArrow"}, {"T_PierceArrow", {1, 2}}},
-     .play = [](Stage& s) -> double { return s.Stat(AttackSpeed); }, .expected = &PlusFirst},
-    {.id = "S_Shuriken", .units = kGun,
+    {.id = "S_Lubricant",
+     .units = {{"T_PierceArrow"}, {"T_PierceArrow", {1, 2}}},
+     .play = [](Stage& s) -> double { return s.Stat(AttackSpeed); },
+     .expected = &PlusFirst},
+    {.id = "S_Shuriken",
+     .units = kGun,
      .play = [](Stage& s) -> double {
          s.Fight();
          for (int i = 0; i < 300; ++i) s.Tower().CallOnTowerAttack();
          return s.Stat();
      },
      .expected = &PlusFirst},
-    {.id = "S_PaperAirplane", .units = kGun,
+    {.id = "S_PaperAirplane",
+     .units = kGun,
      .play = [](Stage& s) -> double {
          s.Fight();
          s.StandAt(Stage::kAside - Vector2{11, 0});
          return s.Stat();
      },
      .expected = [](double without, Values v) { return without * (1 + std::floor(11 / v[1]) * v[2]); }},
-    {.id = "S_WarDrum", .units = kGuard,
+    {.id = "S_WarDrum",
+     .units = kGuard,
      .play = [](Stage& s) -> double {
          s.Fight();
          for (const float x : {-6.0f, 6.0f, -6.0f}) {
@@ -113,28 +128,33 @@ const SkillTrials attack{
          }
          return s.Stat();
      }},
-    {.id = "S_CursedBlade", .units = {{"T_Pistol"}, {"T_Pistol", {3, 1}}, {"T_Pistol", {1, 3}}},
-     .play = [](Stage& s) {
-         s.Fight();
-         double sum = 0;
-         for (std::size_t i = 0; i < 3; ++i) {
-             s.Touch(i);
-             s.Cast();
-             sum += s.Stat(Atk, i);
-         }
-         return sum;
-     },
+    {.id = "S_CursedBlade",
+     .units = {{"T_Pistol"}, {"T_Pistol", {3, 1}}, {"T_Pistol", {1, 3}}},
+     .play =
+         [](Stage& s) {
+             s.Fight();
+             double sum = 0;
+             for (std::size_t i = 0; i < 3; ++i) {
+                 s.Touch(i);
+                 s.Cast();
+                 sum += s.Stat(Atk, i);
+             }
+             return sum;
+         },
      .expected = [](double without, Values v) { return without * (1 + v[0] / 3); }},
-    {.id = "S_IronHourglass", .units = kGun,
+    {.id = "S_IronHourglass",
+     .units = kGun,
      .play = [](Stage& s) -> double {
          s.Fight();
-         WeightManager::SetBonusWeightContribution(&s.Item().Object(), "Stage", 10 - WeightManager::GetWeight(&s.Item().Object()));
+         WeightManager::SetBonusWeightContribution(&s.Item().Object(), "Stage",
+                                                   10 - WeightManager::GetWeight(&s.Item().Object()));
          s.Touch();
          s.Cast();
          return s.Stat();
      },
      .expected = [](double without, Values v) { return without + 10 * v[0]; }},
-    {.id = "S_UnbreakableMirror", .units = kGun,
+    {.id = "S_UnbreakableMirror",
+     .units = kGun,
      .play = [](Stage& s) -> double {
          s.Item().Coatings()->ApplyCoating(s.Item().gridUnit.Get(), "P_GlassCoating", false);
          s.Fight();
@@ -143,10 +163,12 @@ const SkillTrials attack{
          return s.Stat();
      },
      .expected = [](double without, Values v) { return without + 40 * v[0]; }},
-    {.id = "S_BerserkPotion", .units = kGun,
+    {.id = "S_BerserkPotion",
+     .units = kGun,
      .play = [](Stage& s) -> double {
          s.Fight();
-         s.Tower().TowerMechanics()->Modifiers()->AddTemporaryRage(&s.Tower(), &s.Tower().Object(), 200, 1, false);
+         s.Tower().TowerMechanics()->Modifiers()->AddTemporaryRage(&s.Tower(), &s.Tower().Object(), 200, 1,
+                                                                   false);
          WinFight(s.game);
          return s.Stat();
      },
@@ -154,117 +176,163 @@ const SkillTrials attack{
 };
 
 const SkillTrials timedBuffs{
-    {.id = "S_EdibleOil", .units = kGun,
-     .play = [](Stage& s) {
-         s.Fight();
-         const float usual = s.Stat(AttackSpeed);
-         s.Touch();
-         s.StandAt(Stage::kAside);
-         return s.SecondsWhile([&] { return s.Stat(AttackSpeed) > usual; });
-     },
-     .expected = &PlusFirst, .tolerance = Stage::kFewFrames},
-    {.id = "S_Radar", .units = kGun,
-     .play = [](Stage& s) {
-         s.Fight();
-         s.Cast();
-         return s.SecondsWhile([&] { return s.Tower().isChaseTarget; });
-     },
-     .expected = &PlusFirst, .tolerance = Stage::kFewFrames},
-    {.id = "S_Whetstone", .units = kGun, .play = [](Stage& s) { return SecondsOfSureCriticalHits(s, 1); },
-     .expected = &PlusFirst, .tolerance = Stage::kFewFrames},
-    {.id = "S_WhetstoneV2", .units = kGun, .play = [](Stage& s) { return SecondsOfSureCriticalHits(s, 4); },
-     .expected = &PlusFirst, .tolerance = Stage::kFewFrames},
-    {.id = "S_PuffSpikes", .units = {{"T_ThornsWall"}},
-     .play = [](Stage& s) {
-         s.Fight();
-         const std::int32_t usual = SpikesOf(s.Item());
-         s.Cast();
-         return s.SecondsWhile([&] { return SpikesOf(s.Item()) == 2 * usual; });
-     },
-     .expected = [](double, Values v) -> double { return v[1]; }, .tolerance = Stage::kFewFrames},
-    {.id = "S_DoublePop", .units = kGun,
-     .play = [](Stage& s) {
-         s.Fight();
-         const float usual = s.Stat(BulletNum);
-         s.Cast();
-         double attacks = 0;
-         for (; attacks < 20 && s.Stat(BulletNum) == 2 * usual; ++attacks) s.Tower().CallOnTowerAttack();
-         return attacks;
-     },
+    {.id = "S_EdibleOil",
+     .units = kGun,
+     .play =
+         [](Stage& s) {
+             s.Fight();
+             const float usual = s.Stat(AttackSpeed);
+             s.Touch();
+             s.StandAt(Stage::kAside);
+             return s.SecondsWhile([&] { return s.Stat(AttackSpeed) > usual; });
+         },
+     .expected = &PlusFirst,
+     .tolerance = Stage::kFewFrames},
+    {.id = "S_Radar",
+     .units = kGun,
+     .play =
+         [](Stage& s) {
+             s.Fight();
+             s.Cast();
+             return s.SecondsWhile([&] { return s.Tower().isChaseTarget; });
+         },
+     .expected = &PlusFirst,
+     .tolerance = Stage::kFewFrames},
+    {.id = "S_Whetstone",
+     .units = kGun,
+     .play = [](Stage& s) { return SecondsOfSureCriticalHits(s, 1); },
+     .expected = &PlusFirst,
+     .tolerance = Stage::kFewFrames},
+    {.id = "S_WhetstoneV2",
+     .units = kGun,
+     .play = [](Stage& s) { return SecondsOfSureCriticalHits(s, 4); },
+     .expected = &PlusFirst,
+     .tolerance = Stage::kFewFrames},
+    {.id = "S_PuffSpikes",
+     .units = {{"T_ThornsWall"}},
+     .play =
+         [](Stage& s) {
+             s.Fight();
+             const std::int32_t usual = SpikesOf(s.Item());
+             s.Cast();
+             return s.SecondsWhile([&] { return SpikesOf(s.Item()) == 2 * usual; });
+         },
+     .expected = [](double, Values v) -> double { return v[1]; },
+     .tolerance = Stage::kFewFrames},
+    {.id = "S_DoublePop",
+     .units = kGun,
+     .play =
+         [](Stage& s) {
+             s.Fight();
+             const float usual = s.Stat(BulletNum);
+             s.Cast();
+             double attacks = 0;
+             for (; attacks < 20 && s.Stat(BulletNum) == 2 * usual; ++attacks) s.Tower().CallOnTowerAttack();
+             return attacks;
+         },
      .expected = &PlusFirst},
-    {.id = "S_Bubble", .units = kGun,
-     .play = [](Stage& s) {
-         s.Fight();
-         EnemyBase& attacker = s.Dummy({6, -2});
-         s.Touch();
-         s.Cast();
-         return s.SecondsWhile([&] {
-             Stage::Strike(s.Item(), attacker);
-             return s.Item().Hp() == s.Item().MaxHp();
-         });
-     },
-     .expected = &PlusFirst, .tolerance = Stage::kFewFrames},
-    {.id = "S_ShadowPet", .units = kGuard, .play = &SecondsOfPhantom, .expected = &PlusFirst, .tolerance = 0.5},
-    {.id = "S_PuppetStrings", .units = kGuard,
-     .play = [](Stage& s) {
-         GrantSkill(s.game, "S_ShadowPet");
-         return SecondsOfPhantom(s);
-     },
-     .expected = &PlusFirst, .tolerance = Stage::kFewFrames},
-    {.id = "S_Projector", .units = kGun,
-     .play = [](Stage& s) {
-         s.Fight();
-         return s.SecondsWhile([&] { return !s.game.World().FindFirst<ProjectorPhantomController>(); }, 12);
-     },
-     .expected = [](double, Values v) -> double { return v[0]; }, .tolerance = Stage::kFewFrames},
+    {.id = "S_Bubble",
+     .units = kGun,
+     .play =
+         [](Stage& s) {
+             s.Fight();
+             EnemyBase& attacker = s.Dummy({6, -2});
+             s.Touch();
+             s.Cast();
+             return s.SecondsWhile([&] {
+                 Stage::Strike(s.Item(), attacker);
+                 return s.Item().Hp() == s.Item().MaxHp();
+             });
+         },
+     .expected = &PlusFirst,
+     .tolerance = Stage::kFewFrames},
+    {.id = "S_ShadowPet",
+     .units = kGuard,
+     .play = &SecondsOfPhantom,
+     .expected = &PlusFirst,
+     .tolerance = 0.5},
+    {.id = "S_PuppetStrings",
+     .units = kGuard,
+     .play =
+         [](Stage& s) {
+             GrantSkill(s.game, "S_ShadowPet");
+             return SecondsOfPhantom(s);
+         },
+     .expected = &PlusFirst,
+     .tolerance = Stage::kFewFrames},
+    {.id = "S_Projector",
+     .units = kGun,
+     .play =
+         [](Stage& s) {
+             s.Fight();
+             return s.SecondsWhile([&] { return !s.game.World().FindFirst<ProjectorPhantomController>(); },
+                                   12);
+         },
+     .expected = [](double, Values v) -> double { return v[0]; },
+     .tolerance = Stage::kFewFrames},
 };
 
 const SkillTrials shots{
-    {.id = "S_AirPump", .units = kGun,
-     .play = [](Stage& s) {
-         s.Fight();
-         s.DummyBeside();
-         FireRapidly(s, 1);
-         // Each shot's speed is scattered, so the fastest of many is taken.
-         return s.MostOfBullets(3, [](const BulletRuntime& shot) { return shot.Motion.Speed; });
-     },
-     .expected = &PlusFirst, .tolerance = 0.8},
-    {.id = "S_ArmorSpike", .units = kGun,
-     .play = [](Stage& s) {
-         s.Fight();
-         s.DummyBeside(0, 1.5f);
-         const EnemyBase& behind = s.DummyBeside(0, 2.5f);
-         FireRapidly(s, 100);
-         return Stage::Lost(behind);
-     }},
-    {.id = "S_Boomerang", .units = kGun,
-     .play = [](Stage& s) {
-         s.Fight();
-         Stage::Boost(s.Item(), Atk, 100 - s.Stat());
-         EnemyBase& dummy = s.DummyBeside(0, 3.5f);
-         s.SecondsWhile([] { return BulletWorldDriver::Current()->ActiveBullets().empty(); });
-         Stage::Kill(dummy);
-         return s.MostOfBullets(3, [](const BulletRuntime& shot) { return shot.Combat.Damage; });
-     },
-     .expected = &GrownByFirst, .tolerance = 1.5},
-    {.id = "S_LongshotGloves", .units = kGun,
-     .play = [](Stage& s) {
-         s.Fight();
-         Stage::Boost(s.Item(), Atk, 100 - s.Stat());
-         Stage::Boost(s.Item(), AttackRange, 6);
-         return s.FirstHitOn(s.DummyBeside(0, 8), 6);
-     },
-     .expected = &GrownByFirst, .tolerance = 1.5},
-    {.id = "S_GreenPaint", .units = kGun,
-     .play = [](Stage& s) {
-         s.Fight();
-         const EnemyBase& dummy = s.DummyBeside();
-         double stacks = 0;
-         const Subscription watching = s.Tower().OnTowerAttack.Subscribe([&] { stacks += dummy.PoisonRuntime()->GetPoisonStack(&dummy); });
-         FireRapidly(s, 100);
-         return stacks;
-     }},
-    {.id = "S_LuckyBall", .units = {{"T_Pistol", {0, 0}}, {"T_Pistol", {3, 0}}, {"T_Pistol", {6, 0}}, {"T_Pistol", {9, 0}}},
+    {.id = "S_AirPump",
+     .units = kGun,
+     .play =
+         [](Stage& s) {
+             s.Fight();
+             s.DummyBeside();
+             FireRapidly(s, 1);
+             // Each shot's speed is scattered, so the fastest of many is taken.
+             return s.MostOfBullets(3, [](const BulletRuntime& shot) { return shot.Motion.Speed; });
+         },
+     .expected = &PlusFirst,
+     .tolerance = 0.8},
+    {.id = "S_ArmorSpike",
+     .units = kGun,
+     .play =
+         [](Stage& s) {
+             s.Fight();
+             s.DummyBeside(0, 1.5f);
+             const EnemyBase& behind = s.DummyBeside(0, 2.5f);
+             FireRapidly(s, 100);
+             return Stage::Lost(behind);
+         }},
+    {.id = "S_Boomerang",
+     .units = kGun,
+     .play =
+         [](Stage& s) {
+             s.Fight();
+             Stage::Boost(s.Item(), Atk, 100 - s.Stat());
+             EnemyBase& dummy = s.DummyBeside(0, 3.5f);
+             s.SecondsWhile([] { return BulletWorldDriver::Current()->ActiveBullets().empty(); });
+             Stage::Kill(dummy);
+             return s.MostOfBullets(3, [](const BulletRuntime& shot) { return shot.Combat.Damage; });
+         },
+     .expected = &GrownByFirst,
+     .tolerance = 1.5},
+    {.id = "S_LongshotGloves",
+     .units = kGun,
+     .play =
+         [](Stage& s) {
+             s.Fight();
+             Stage::Boost(s.Item(), Atk, 100 - s.Stat());
+             Stage::Boost(s.Item(), AttackRange, 6);
+             return s.FirstHitOn(s.DummyBeside(0, 8), 6);
+         },
+     .expected = &GrownByFirst,
+     .tolerance = 1.5},
+    {.id = "S_GreenPaint",
+     .units = kGun,
+     .play =
+         [](Stage& s) {
+             s.Fight();
+             const EnemyBase& dummy = s.DummyBeside();
+             double stacks = 0;
+             const Subscription watching = s.Tower().OnTowerAttack.Subscribe(
+                 [&] { stacks += dummy.PoisonRuntime()->GetPoisonStack(&dummy); });
+             FireRapidly(s, 100);
+             return stacks;
+         }},
+    {.id = "S_LuckyBall",
+     .units = {{"T_Pistol", {0, 0}}, {"T_Pistol", {3, 0}}, {"T_Pistol", {6, 0}}, {"T_Pistol", {9, 0}}},
      .play = [](Stage& s) -> double {
          s.Fight();
          s.Cast();
@@ -277,50 +345,64 @@ const SkillTrials shots{
     {.id = "S_Firework", .units = {{"T_GrenadeLauncher"}}, .play = &WidestArea, .expected = &GrownByFirst},
     {.id = "S_Pepper", .units = {{"T_GrenadeLauncher"}}, .play = &WidestArea, .expected = &GrownByFirst},
     {.id = "S_SpongePad", .units = {{"T_AcidGun"}}, .play = &WidestArea, .expected = &GrownByFirst},
-    {.id = "S_ScorcheArmor", .units = {{"T_LavaGun"}},
-     .play = [](Stage& s) {
-         s.Fight();
-         s.DummyBeside();
-         return s.MostOfBullets(2, [](const BulletRuntime& shot) {
-             return LavaGroundBulletUtility::IsRuntimeLavaBullet(&shot) ? shot.Motion.LifeSpan : 0;
-         });
-     },
+    {.id = "S_ScorcheArmor",
+     .units = {{"T_LavaGun"}},
+     .play =
+         [](Stage& s) {
+             s.Fight();
+             s.DummyBeside();
+             return s.MostOfBullets(2, [](const BulletRuntime& shot) {
+                 return LavaGroundBulletUtility::IsRuntimeLavaBullet(&shot) ? shot.Motion.LifeSpan : 0;
+             });
+         },
      .expected = &PlusFirst},
-    {.id = "S_RocketModel", .units = {{"T_GrenadeLauncher"}, {"P_Balloon", {0, 1}}},
-     .play = [](Stage& s) {
-         s.Fight();
-         Stage::Boost(s.Item(), Atk, 200 - s.Stat());
-         const EnemyBase& target = s.DummyBeside();
-         return s.FirstHitOn(s.Dummy(Stage::PlaceOf(target) + Vector2{0.5f, 0.8f}));
-     },
-     .expected = &GrownByFirst, .tolerance = 1.5},
-    {.id = "S_Skillet", .units = {{"T_PhotonRifle"}},
-     .play = [](Stage& s) {
-         s.Fight();
-         s.DummyBeside();
-         Stage::Boost(s.Item(), BulletSpeed, 30);
-         return s.MostOfBullets(3, [](const BulletRuntime& shot) { return shot.Motion.TraveledDistance; });
-     },
+    {.id = "S_RocketModel",
+     .units = {{"T_GrenadeLauncher"}, {"P_Balloon", {0, 1}}},
+     .play =
+         [](Stage& s) {
+             s.Fight();
+             Stage::Boost(s.Item(), Atk, 200 - s.Stat());
+             const EnemyBase& target = s.DummyBeside();
+             return s.FirstHitOn(s.Dummy(Stage::PlaceOf(target) + Vector2{0.5f, 0.8f}));
+         },
+     .expected = &GrownByFirst,
+     .tolerance = 1.5},
+    {.id = "S_Skillet",
+     .units = {{"T_PhotonRifle"}},
+     .play =
+         [](Stage& s) {
+             s.Fight();
+             s.DummyBeside();
+             Stage::Boost(s.Item(), BulletSpeed, 30);
+             return s.MostOfBullets(3,
+                                    [](const BulletRuntime& shot) { return shot.Motion.TraveledDistance; });
+         },
      .tolerance = 2},
-    {.id = "S_RemoteControl", .units = {{"T_DiscoBall"}},
-     .play = [](Stage& s) {
-         s.Fight();
-         const EnemyBase& dummy = s.DummyBeside(0, 3.5f);
-         FireRapidly(s, 20);
-         return Stage::Lost(dummy) / (20 * s.Stat() * s.Stat(BulletNum));
-     },
+    {.id = "S_RemoteControl",
+     .units = {{"T_DiscoBall"}},
+     .play =
+         [](Stage& s) {
+             s.Fight();
+             const EnemyBase& dummy = s.DummyBeside(0, 3.5f);
+             FireRapidly(s, 20);
+             return Stage::Lost(dummy) / (20 * s.Stat() * s.Stat(BulletNum));
+         },
      .tolerance = 0.25},
-    {.id = "S_VenetianBlinds", .units = {{"T_Pistol"}, {"P_SplitLens", {2, 1}}},
-     .play = [](Stage& s) {
-         s.Fight();
-         s.DummyBeside(0, 3.5f);
-         s.SecondsWhile([] { return BulletWorldDriver::Current()->ActiveBullets().empty(); });
-         return s.MostOfBullets(0.4, [](const BulletRuntime&) {
-             return static_cast<double>(std::ranges::count_if(BulletWorldDriver::Current()->ActiveBullets(), &BulletRuntime::IsFlying));
-         });
-     },
+    {.id = "S_VenetianBlinds",
+     .units = {{"T_Pistol"}, {"P_SplitLens", {2, 1}}},
+     .play =
+         [](Stage& s) {
+             s.Fight();
+             s.DummyBeside(0, 3.5f);
+             s.SecondsWhile([] { return BulletWorldDriver::Current()->ActiveBullets().empty(); });
+             return s.MostOfBullets(0.4, [](const BulletRuntime&) {
+                 return static_cast<double>(std::ranges::count_if(
+                     BulletWorldDriver::Current()->ActiveBullets(), &BulletRuntime::IsFlying));
+             });
+         },
      .expected = &PlusFirst},
-    {.id = "S_SorceryFragments", .units = {{"T_MagPolestar"}},
+    {.id = "S_SorceryFragments",
+     .units = {{"T_MagPolestar"}},
      .play = [](Stage& s) -> double {
          s.Fight();
          return s.Item().ManaRuntime()->ManaMechanics()->GetOrbitTrackCount(&s.Tower());
@@ -329,10 +411,20 @@ const SkillTrials shots{
 };
 
 const SkillTrials defence{
-    {.id = "S_Dumbbell", .units = {{"T_SapphireWall"}, {"T_SapphireWall", {1, 2}}}, .play = &ArmorInFight, .expected = &PlusFirst},
-    {.id = "S_PressedBrick", .units = {{"T_SapphireWall"}, {"P_HeavyWeight", {1, 4}}}, .play = &ArmorInFight, .expected = &PlusFirst},
-    {.id = "S_Nest", .units = {{"T_StdSentry"}, {"P_MechaNest", {2, 1}}}, .play = &ArmorInFight, .expected = &PlusFirst},
-    {.id = "S_TurtleShell", .units = kWall,
+    {.id = "S_Dumbbell",
+     .units = {{"T_SapphireWall"}, {"T_SapphireWall", {1, 2}}},
+     .play = &ArmorInFight,
+     .expected = &PlusFirst},
+    {.id = "S_PressedBrick",
+     .units = {{"T_SapphireWall"}, {"P_HeavyWeight", {1, 4}}},
+     .play = &ArmorInFight,
+     .expected = &PlusFirst},
+    {.id = "S_Nest",
+     .units = {{"T_StdSentry"}, {"P_MechaNest", {2, 1}}},
+     .play = &ArmorInFight,
+     .expected = &PlusFirst},
+    {.id = "S_TurtleShell",
+     .units = kWall,
      .play = [](Stage& s) -> double {
          s.Fight();
          s.Touch();
@@ -340,7 +432,8 @@ const SkillTrials defence{
          return s.Item().Armor();
      },
      .expected = &PlusFirst},
-    {.id = "S_SilverThread", .units = kWall,
+    {.id = "S_SilverThread",
+     .units = kWall,
      .play = [](Stage& s) -> double {
          s.Fight();
          for (const double seconds : {1.6, 0.6}) {
@@ -351,7 +444,8 @@ const SkillTrials defence{
          return s.Item().Armor();
      },
      .expected = &PlusFirst},
-    {.id = "S_OrnamentalFan", .units = kWall,
+    {.id = "S_OrnamentalFan",
+     .units = kWall,
      .play = [](Stage& s) -> double {
          Skill& coal = GrantSkill(s.game, "S_Coal");
          s.Fight();
@@ -362,7 +456,8 @@ const SkillTrials defence{
          return s.Item().Armor();
      },
      .expected = [](double, Values v) -> double { return std::floor(7 / v[0]) * v[1]; }},
-    {.id = "S_MagneticJar", .units = {{"T_SapphireWall"}, {"T_SapphireWall", {1, 4}}},
+    {.id = "S_MagneticJar",
+     .units = {{"T_SapphireWall"}, {"T_SapphireWall", {1, 4}}},
      .play = [](Stage& s) -> double {
          s.Fight();
          for (int i = 0; i < 5; ++i) {
@@ -375,7 +470,8 @@ const SkillTrials defence{
          return s.Item(1).Armor();
      },
      .expected = [](double, Values v) -> double { return 7 * v[0]; }},
-    {.id = "S_ConchShell", .units = kWall,
+    {.id = "S_ConchShell",
+     .units = kWall,
      .play = [](Stage& s) -> double {
          s.Fight();
          s.Item().SetArmor(100);
@@ -383,9 +479,14 @@ const SkillTrials defence{
          PlayToNextShop(s.game);
          return s.Item().Armor();
      },
-     .expected = [](double, Values v) -> double { return 100 * v[0]; }, .tolerance = 1},
-    {.id = "S_HedgehogSkin", .units = kWall, .play = [](Stage& s) -> double { return SpikesOf(s.Item()); }, .expected = &PlusFirst},
-    {.id = "S_SeaUrchin", .units = {{"T_AegisWall"}},
+     .expected = [](double, Values v) -> double { return 100 * v[0]; },
+     .tolerance = 1},
+    {.id = "S_HedgehogSkin",
+     .units = kWall,
+     .play = [](Stage& s) -> double { return SpikesOf(s.Item()); },
+     .expected = &PlusFirst},
+    {.id = "S_SeaUrchin",
+     .units = {{"T_AegisWall"}},
      .play = [](Stage& s) -> double {
          s.Fight();
          EnemyBase& attacker = s.DummyBeside();
@@ -393,8 +494,12 @@ const SkillTrials defence{
          return SkillUtils::GetWoundStack(&attacker);
      },
      .expected = &PlusFirst},
-    {.id = "S_TwinStars", .units = {{"P_Connector1"}}, .play = [](Stage& s) -> double { return s.Item().Hp(); }, .expected = &PlusFirst},
-    {.id = "S_PlumbBob", .units = kGun,
+    {.id = "S_TwinStars",
+     .units = {{"P_Connector1"}},
+     .play = [](Stage& s) -> double { return s.Item().Hp(); },
+     .expected = &PlusFirst},
+    {.id = "S_PlumbBob",
+     .units = kGun,
      .play = [](Stage& s) -> double {
          s.Fight();
          s.Touch();
@@ -402,7 +507,8 @@ const SkillTrials defence{
          return WeightManager::GetWeight(&s.Item().Object());
      },
      .expected = &PlusFirst},
-    {.id = "S_StarDust", .units = {{"P_BlackHoleDriver"}, {"P_Weight", {1, 4}}},
+    {.id = "S_StarDust",
+     .units = {{"P_BlackHoleDriver"}, {"P_Weight", {1, 4}}},
      .play = [](Stage& s) -> double {
          s.Fight();
          const float lost = WeightManager::GetWeight(&s.Item(1).Object());

@@ -46,14 +46,16 @@ void CompoundEyeTemporaryView::ConfigureOrbit(PlayerController* player, float sp
     orbitSpeed = std::max(0.0f, speed);
     orbitPhaseRadians = phaseRadians;
     orbitStartTime = startTime;
-UpdateOrbitPosition();
+    UpdateOrbitPosition();
 }
 
 void CompoundEyeTemporaryView::UpdateOrbitPosition() {
     if (!orbitPlayer) return;
     const float radius = std::max(0.01f, orbitRadius);
-    const float angle = orbitPhaseRadians + orbitSpeed / radius * (static_cast<float>(Clock().Time()) - orbitStartTime);
-    Transform().SetPosition(orbitPlayer->VisualCenterPosition() + Vector3{std::cos(angle), std::sin(angle), 0} * radius);
+    const float angle =
+        orbitPhaseRadians + orbitSpeed / radius * (static_cast<float>(Clock().Time()) - orbitStartTime);
+    Transform().SetPosition(orbitPlayer->VisualCenterPosition() +
+                            Vector3{std::cos(angle), std::sin(angle), 0} * radius);
 }
 
 void CompoundEyeTemporaryView::OnUpdate() {
@@ -74,27 +76,30 @@ void CompoundEyeTemporaryView::PlayOrbitEnterAnimation() {
     bodyRenderer->Transform().SetLocalScale(bodyBaseLocalScale * 0.65f);
     bodyRenderer->SetColor(bodyBaseColor.WithAlpha(0));
     shadowRenderer->SetColor(shadowBaseColor.WithAlpha(0));
-    orbitEnterTween = Sequence()
-        .Append(ScaleTo(bodyRenderer->Transform(), bodyBaseLocalScale, 0.24).SetEase(Ease::OutBack))
-        .Join(FadeTo(*bodyRenderer, bodyBaseColor.a, 0.16).SetEase(Ease::OutQuad))
-        .Join(FadeTo(*shadowRenderer, shadowBaseColor.a, 0.18).SetEase(Ease::OutQuad))
-        .SetUnscaled();
+    orbitEnterTween =
+        Sequence()
+            .Append(ScaleTo(bodyRenderer->Transform(), bodyBaseLocalScale, 0.24).SetEase(Ease::OutBack))
+            .Join(FadeTo(*bodyRenderer, bodyBaseColor.a, 0.16).SetEase(Ease::OutQuad))
+            .Join(FadeTo(*shadowRenderer, shadowBaseColor.a, 0.18).SetEase(Ease::OutQuad))
+            .SetUnscaled();
 }
 
 void CompoundEyeTemporaryView::ScheduleAnimatedDespawn(float lifetime) {
     const float seconds = Clamp(lifetime, 0.05f, 0.2f), wait = std::max(0.0f, lifetime - seconds);
     despawnSequence.Kill();
-    despawnSequence = Sequence()
-        .InsertCall(wait, [this] {
-            isDespawning = true;
-            orbitEnterTween.Kill();
-        })
-        .Insert(wait, ScaleTo(bodyRenderer->Transform(), 0.0f, seconds).SetEase(Ease::InBack))
-        .Insert(wait, FadeTo(*bodyRenderer, 0, seconds).SetEase(Ease::InQuad))
-        .Insert(wait, ScaleTo(shadowRenderer->Transform(), 0.0f, seconds).SetEase(Ease::InQuad))
-        .Insert(wait, FadeTo(*shadowRenderer, 0, seconds).SetEase(Ease::InQuad))
-        .SetUnscaled()
-        .OnComplete([this] { World().Destroy(Object()); });
+    despawnSequence =
+        Sequence()
+            .InsertCall(wait,
+                        [this] {
+                            isDespawning = true;
+                            orbitEnterTween.Kill();
+                        })
+            .Insert(wait, ScaleTo(bodyRenderer->Transform(), 0.0f, seconds).SetEase(Ease::InBack))
+            .Insert(wait, FadeTo(*bodyRenderer, 0, seconds).SetEase(Ease::InQuad))
+            .Insert(wait, ScaleTo(shadowRenderer->Transform(), 0.0f, seconds).SetEase(Ease::InQuad))
+            .Insert(wait, FadeTo(*shadowRenderer, 0, seconds).SetEase(Ease::InQuad))
+            .SetUnscaled()
+            .OnComplete([this] { World().Destroy(Object()); });
 }
 
 }  // namespace game

@@ -29,13 +29,13 @@ public:
 
     void OnEnable() override;
     void OnUpdate() override;
-void OnDisable() override;
+    void OnDisable() override;
 
 private:
-void UpdateOrbitPosition();
+    void UpdateOrbitPosition();
 
-Color bodyBaseColor, shadowBaseColor;
-Tween orbitEnterTween, despawnSequence;
+    Color bodyBaseColor, shadowBaseColor;
+    Tween orbitEnterTween, despawnSequence;
     Vector3 bodyBaseLocalPosition, bodyBaseLocalScale, shadowBaseLocalScale;
     float enableTime = 0;
     Ref<PlayerController> orbitPlayer;

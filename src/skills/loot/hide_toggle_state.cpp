@@ -7,7 +7,8 @@
 namespace game {
 namespace {
 
-constexpr std::string_view HideButtonObjectName = "HideButton", OpenEyeObjectName = "OpenEye", CloseEyeObjectName = "CloseEye";
+constexpr std::string_view HideButtonObjectName = "HideButton", OpenEyeObjectName = "OpenEye",
+                           CloseEyeObjectName = "CloseEye";
 constexpr float HideToggleDuration = 0.25f;
 
 void SetEye(SceneObject* eye, bool isShown) {

@@ -29,7 +29,9 @@ protected:
     }
     // And the board takes the player's input again.
     bool LootEnds() {
-        return RunUntil([] { return LevelManager::CurrentState() != LevelState::Loot && !GameplayInputGate::IsLocked(); });
+        return RunUntil([] {
+            return LevelManager::CurrentState() != LevelState::Loot && !GameplayInputGate::IsLocked();
+        });
     }
     std::vector<std::string> OfferedIds() {
         std::vector<std::string> ids;

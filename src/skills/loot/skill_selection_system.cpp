@@ -362,7 +362,8 @@ SkillDataList SkillSelectionSystem::DrawReroll(const LootChestSeedContext& conte
 
 void SkillSelectionSystem::RerollCurrentSkillSelection() {
     MetaProgressRuntime* meta = MetaProgressRuntime::TryGetExisting();
-    if (!request_.allowsReroll || IsMultipleChoice() || !request_.seedContext || !meta || !meta->CanRerollLootSelection())
+    if (!request_.allowsReroll || IsMultipleChoice() || !request_.seedContext || !meta ||
+        !meta->CanRerollLootSelection())
         return RefreshRerollButton();
     SkillSelectionRequest next = request_;
     ++next.seedContext->RerollIndex;
@@ -373,7 +374,7 @@ void SkillSelectionSystem::RerollCurrentSkillSelection() {
 }
 
 void SkillSelectionSystem::OnCoinUpdated(std::int32_t) {
-RefreshRerollButton();
+    RefreshRerollButton();
 }
 
 void SkillSelectionSystem::RefreshRerollButton() {
@@ -402,7 +403,7 @@ void SkillSelectionSystem::SetRerollButtonVisible(bool isVisible) {
     CanvasGroup& group = rerollButton->Get<CanvasGroup>();
     group.SetAlpha(0);
     group.SetInteractable(false);
-group.SetBlocksPointer(false);
+    group.SetBlocksPointer(false);
     rerollButton->Transform().SetLocalScale(Vector3::One() * RerollEntranceStartScale);
     rerollButtonEntranceSequence =
         Sequence()
@@ -418,7 +419,7 @@ void SkillSelectionSystem::ResetRerollButtonLook() {
     CanvasGroup& group = rerollButton->Object().GetOrAdd<CanvasGroup>();
     group.SetAlpha(1);
     group.SetInteractable(true);
-group.SetBlocksPointer(true);
+    group.SetBlocksPointer(true);
 }
 
 }  // namespace game
