@@ -140,6 +140,10 @@ TEST(FeedbackPlayer, CompletesExactlyOnceHoweverItEnds) {
     player.Play();
     for (int i = 0; i < 10; ++i) world.Step(0.05);
     EXPECT_EQ(completed, 3);
+    player.Play();
+    KillAllTweens();
+    EXPECT_FALSE(player.IsPlaying());
+    EXPECT_EQ(completed, 4);
 }
 
 TEST_F(AnimatorTest, EventsOfEveryRoundAndOfTheLastMomentAreCalled) {

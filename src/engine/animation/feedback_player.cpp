@@ -15,6 +15,15 @@ SceneObject& TargetOf(const Ref<SceneObject>& target, Component& player) {
     return target ? *target : player.Object();
 }
 
+// When all tweens are killed, as at a change of scene, the play ends with them.
+Tween CallAtEnd(FeedbackPlayer& player, float seconds, std::function<void()> complete) {
+    return DelayedCall(static_cast<double>(seconds), std::move(complete))
+        .SetTarget(player)
+        .OnKill([self = Ref(player)] {
+            if (self) self->Stop();
+        });
+}
+
 class ScalePunch : public Feedback {
 public:
     Ref<SceneObject> target;
@@ -144,21 +153,18 @@ void FeedbackPlayer::Play() {
                              // Longer than was known: the end moves.
                              if (effect->delay + length <= duration_) return;
                              duration_ = effect->delay + length;
-                             calls_.front().Kill();
-                             calls_.front() = DelayedCall(static_cast<double>(length), [this] {
-                                                  Complete();
-                                              }).SetTarget(*this);
+                             calls_.front().OnKill({}).Kill();
+                             calls_.front() = CallAtEnd(*this, length, [this] { Complete(); });
                          }).SetTarget(*this));
         duration_ = std::max(duration_, effect->delay);
     }
     // At the next frame at the earliest, so that whoever starts it can still begin to wait.
-    calls_.insert(calls_.begin(),
-                  DelayedCall(static_cast<double>(duration_), [this] { Complete(); }).SetTarget(*this));
+    calls_.insert(calls_.begin(), CallAtEnd(*this, duration_, [this] { Complete(); }));
 }
 
 void FeedbackPlayer::Stop() {
     if (!isPlaying_) return;
-    for (Tween& call : calls_) call.Kill();
+    for (Tween& call : calls_) call.OnKill({}).Kill();
     for (const auto& effect : effects)
         if (effect) effect->Stop();
     Complete();
