@@ -51,30 +51,31 @@ protected:
 
 TEST_F(Hud, AUnitShowsItsHealthForAMomentAndItsArmorAndWarningForAsLongAsTheyLast) {
     auto& gun = PutUnit(*this, "T_AK47", {2, 2}, 1).Get<TowerBase>();
-    auto& dragon = DragonUnit().Get<TowerBase>();
+    auto& wall = PutUnit(*this, "T_SapphireWall", {8, 2}).Get<TowerBase>();
     auto &gunBar = *gun.Object().TryGetBelow<ItemStatusBarView>(),
-         &dragonBar = *dragon.Object().TryGetBelow<ItemStatusBarView>();
+         &wallBar = *wall.Object().TryGetBelow<ItemStatusBarView>();
     ItemStatusBarDamageDisplaySettings::SetShowTotalDamage(true);
     StartEmptyFight(*this);
     gun.SetArmor(12);
     gun.AttributeContributions()->Add(&gun.Object(), EUnitProperty::Atk, EPropertyBonusType::AddValue, -1000);
     Step(2);
-    EXPECT_FALSE(dragonBar.hpForeground->IsEnabled());
+    EXPECT_FALSE(wallBar.hpForeground->IsEnabled());
     DamageInfo hit;
-    hit.damage = dragon.MaxHp() / 4;
-    dragon.TakeCombatDamageWithResult(hit);
+    hit.damage = wall.MaxHp() / 4;
+    wall.TakeCombatDamageWithResult(hit);
     MoveTo(gun);
     Run(1.4);
     SavePicture("status_bars");
-    EXPECT_TRUE(dragonBar.hpForeground->IsEnabled());
-    EXPECT_NEAR(dragonBar.hpForeground->FillAmount(), 0.75f, 0.02f);
+    EXPECT_TRUE(wallBar.hpForeground->IsEnabled());
+    EXPECT_NEAR(wallBar.hpForeground->FillAmount(), 0.75f, 0.02f);
     EXPECT_EQ(gunBar.armorText->Text(), "12");
     EXPECT_TRUE(gunBar.armorRoot->IsActive() && gunBar.damageRoot->IsActive() &&
                 gunBar.warningView->IsWarningVisible());
-    EXPECT_FALSE(dragonBar.armorRoot->IsActive() || dragonBar.damageRoot->IsActive());
+    EXPECT_FALSE(wallBar.armorRoot->IsActive());
+    EXPECT_FALSE(DragonUnit().Object().TryGetBelow<ItemStatusBarView>()->damageRoot->IsActive());
     gun.SetArmor(0);
     Run(1);
-    EXPECT_FALSE(dragonBar.hpForeground->IsEnabled() || gunBar.armorRoot->IsActive());
+    EXPECT_FALSE(wallBar.hpForeground->IsEnabled() || gunBar.armorRoot->IsActive());
 }
 
 TEST_F(Hud, EachHeroHasABarUntilItLeaves) {
