@@ -1,5 +1,3 @@
-#include "engine/content/assets.h"
-#include "engine/content/instantiate.h"
 #include "engine/ui/canvas/canvas_group.h"
 #include "engine/ui/text/label.h"
 #include "field/grid/input/binding_tip.h"
@@ -7,6 +5,9 @@
 #include "field/grid/input/key_board_manager.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
+#include "ui/front_end/settings/setting_panel.h"
+
+#include <set>
 
 namespace game {
 namespace {
@@ -15,10 +16,12 @@ class KeyPage : public PlayFixture {
 protected:
     void SetUp() override {
         StartAtFirstShop(*this);
-        Instantiate(*Load<SceneObject>("Prefabs/UI/Keys/KeyPage"), Find("Interface")).SetName("KeyPage");
-        Step(2);
+        PressKey(key::kEscape);
+        Run(0.6);
+        Click(Find("KeysTab"));
+        Run(0.4);
     }
-    KeyBoardBtn& Slot(const std::string& path) { return Find("KeyPage/" + path).Get<KeyBoardBtn>(); }
+    KeyBoardBtn& Slot(const std::string& path) { return Find("Pages/Keys/" + path).Get<KeyBoardBtn>(); }
     std::string Shown(const std::string& path) { return Slot(path).Object().TryGetBelow<Label>()->Text(); }
     void Listen(const std::string& path) {
         Run(0.4);
@@ -48,13 +51,35 @@ TEST_F(KeyPage, TakesTheNextKeyAndShowsWhichSlotLostIt) {
     EXPECT_EQ(Shown("Sell/Primary"), "<b>Space</b>");
 }
 
-TEST_F(KeyPage, EscapeEmptiesTheSlotAndStillCountsAsListeningInItsFrame) {
+TEST_F(KeyPage, EscapeEmptiesTheSlotAndLeavesTheWindowOpen) {
     Listen("Up/Secondary");
     HoldKey(key::kEscape);
     EXPECT_TRUE(Slot("Up/Secondary").IsListening());
     ReleaseKey(key::kEscape);
     EXPECT_FALSE(Slot("Up/Secondary").IsListening());
     EXPECT_EQ(KeyBoardManager::Instance()->GetKeyCode(EKeyBoardType::Up, EKeySlot::Secondary), key::kNone);
+    Run(0.6);
+    EXPECT_TRUE(Find<SettingPanel>().IsOpen());
+}
+
+// So no key can be taken from a slot that the player doesn't see.
+TEST_F(KeyPage, ShowsEveryActionAndEveryBoundKeyAtOnceByAReadableName) {
+    std::set<EKeyBoardType> actions;
+    for (const KeyBind* row : Find("Pages/Keys").GetAllBelow<KeyBind>()) {
+        SCOPED_TRACE(row->Name());
+        actions.insert(row->keyBoardType);
+        EXPECT_FALSE(row->text->Text().empty());
+        for (const EKeySlot slot : {EKeySlot::Primary, EKeySlot::Secondary}) {
+            const KeyBoardBtn& button = slot == EKeySlot::Primary ? *row->primaryKeyBtn : *row->secondaryKeyBtn;
+            const auto* label = button.Object().IsActive() ? button.Object().TryGetBelow<Label>() : nullptr;
+            const std::string shown = label ? label->Text() : "";
+            EXPECT_EQ(shown.empty(), KeyBoardManager::Instance()->GetKeyCode(row->keyBoardType, slot) == key::kNone);
+            EXPECT_EQ(shown.find("Mouse"), std::string::npos);
+            const Vector2 pixel = Aim(button).Pixel(World());
+            EXPECT_TRUE(pixel.x > 0 && pixel.x < 1280 && pixel.y > 0 && pixel.y < 720);
+        }
+    }
+    EXPECT_EQ(std::ssize(actions), kKeyBoardTypeCount);
 }
 
 TEST_F(KeyPage, AClickOrClosingThePageKeepsTheKey) {
@@ -65,7 +90,7 @@ TEST_F(KeyPage, AClickOrClosingThePageKeepsTheKey) {
     EXPECT_EQ(Shown("Up/Primary"), "<b>W</b>");
 
     Listen("Up/Primary");
-    SceneObject& page = Find("KeyPage");
+    SceneObject& page = Find("Pages/Keys");
     page.SetActive(false);
     PressKey('k');
     page.SetActive(true);

@@ -67,6 +67,15 @@ bool IsPointerOverInterface() {
         GameplayInputGate::PointerScreenPosition().XY());
 }
 
+// The board reaches under the buttons of the HUD, and how far depends on the camera and the screen's shape. A
+// click on one of them must not open the chunk or lock the obstacle beneath it. Offers and stored items lie in
+// the interface themselves.
+bool IsCoveredByControl(const Collider* collider) {
+    const bool isOnBoard = Above<GridUnit>(collider) && !Above<ShopGridUnit>(collider) &&
+                           !Above<StorageBoxGridUnit>(collider);
+    return isOnBoard && InputHelper::IsPointerOverInteractableUI(GameplayInputGate::PointerScreenPosition().XY());
+}
+
 bool IsListenerAlive(const Ref<Listener>& listener) {
     return static_cast<bool>(listener);
 }
@@ -202,6 +211,7 @@ void OverlayMouseInputManager::UpdateHover() {
     const Vector2 point =
         overlayCamera->ScreenRay(GameplayInputGate::PointerScreenPosition().XY()).origin.XY();
     Collider* candidate = HelpFingerOntoOffer(ChooseCollider(point), point);
+    if (IsCoveredByControl(candidate)) candidate = nullptr;
     RefreshEnemyHover(candidate);
     // A lifted finger hovers nothing, but for the unit whose tooltip it has pinned.
     if (MobileTooltipInteraction::Enabled() && !InputHelper::GetInput()) {
