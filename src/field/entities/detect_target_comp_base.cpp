@@ -50,7 +50,7 @@ bool DetectTargetCompBase::IsGhosted(SceneObject* unit) {
     return unit && !GhostedUnits.empty() && GhostedUnits.Contains(Ref(unit));
 }
 
-bool DetectTargetCompBase::Candidate::IsAvailable() const {
+bool DetectTargetCompBase::TargetRuntimeCache::IsAvailable() const {
     return object && object->IsActive() && (!damageable || HostDamageCommit::CanReceiveDamage(damageable));
 }
 
@@ -67,7 +67,7 @@ void DetectTargetCompBase::OnCreate() {
 
 void DetectTargetCompBase::OnEnable() {
     foundedTargets_.clear();
-    cleanFrame_ = -1;
+    foundedTargetsCleanFrame_ = -1;
 }
 
 void DetectTargetCompBase::ResetRuntimeState() {
@@ -78,7 +78,7 @@ void DetectTargetCompBase::ResetRuntimeState() {
     targetStandPoints_.clear();
     preferID.clear();
     ownerStandPoint_ = UnitStandPoint::none;
-    cleanFrame_ = -1;
+    foundedTargetsCleanFrame_ = -1;
 }
 
 void DetectTargetCompBase::AddTargetStandPoint(UnitStandPoint side) {
@@ -92,7 +92,7 @@ void DetectTargetCompBase::SetSignerVisible(bool isVisible) {
 // ---- coming and going
 
 // The unit behind the other collider, when it is of a side that counts; else an empty candidate.
-DetectTargetCompBase::Candidate DetectTargetCompBase::TryResolveTargetUnit(
+DetectTargetCompBase::TargetRuntimeCache DetectTargetCompBase::TryResolveTargetUnit(
     const LightCollisionInfo& contact) const {
     for (SceneObject* object = contact.Other ? &contact.Other->Object() : nullptr; object;
          object = object->Parent()) {
@@ -106,66 +106,71 @@ DetectTargetCompBase::Candidate DetectTargetCompBase::TryResolveTargetUnit(
 
 void DetectTargetCompBase::OnLightCollisionEnter(const LightCollisionInfo& contact) {
     if (!enableDetect_) return;
-    Candidate candidate = TryResolveTargetUnit(contact);
+    TargetRuntimeCache candidate = TryResolveTargetUnit(contact);
     if (!candidate.object || IsGhosted(candidate.object.Get())) return;
-    const auto known = std::ranges::find(foundedTargets_, candidate.object, &Candidate::object);
+    const auto known = std::ranges::find(foundedTargets_, candidate.object, &TargetRuntimeCache::object);
     if (known != foundedTargets_.end()) {
         ++known->contacts;
         return;
     }
     foundedTargets_.push_back(std::move(candidate));
-    cleanFrame_ = -1;
+    foundedTargetsCleanFrame_ = -1;
 }
 
 // A unit of several colliders stays in range until the last of them has left.
 void DetectTargetCompBase::OnLightCollisionExit(const LightCollisionInfo& contact) {
-    const Candidate leaving = TryResolveTargetUnit(contact);
+    const TargetRuntimeCache leaving = TryResolveTargetUnit(contact);
     if (!leaving.object) return;
-    const auto known = std::ranges::find(foundedTargets_, leaving.object, &Candidate::object);
+    const auto known = std::ranges::find(foundedTargets_, leaving.object, &TargetRuntimeCache::object);
     if (known != foundedTargets_.end() && --known->contacts <= 0) RemoveTarget(leaving.object.Get());
 }
 
 void DetectTargetCompBase::RemoveTarget(const SceneObject* target) {
-    const Candidate* known = TryFind(target);
+    const TargetRuntimeCache* known = TryFind(target);
     if (!known) return;
     foundedTargets_.erase(foundedTargets_.begin() + (known - foundedTargets_.data()));
-    cleanFrame_ = -1;
+    foundedTargetsCleanFrame_ = -1;
 }
 
-const DetectTargetCompBase::Candidate* DetectTargetCompBase::TryFind(const SceneObject* target) const {
+const DetectTargetCompBase::TargetRuntimeCache* DetectTargetCompBase::TryFind(
+    const SceneObject* target) const {
     if (!target) return nullptr;
-    for (const Candidate& candidate : foundedTargets_)
+    for (const TargetRuntimeCache& candidate : foundedTargets_)
         if (candidate.object.Get() == target) return &candidate;
     return nullptr;
 }
 
-// Units that die or go back to their pool send no exit.
+// Units that die or go back to their pool send no exit. Every candidate of every gun passes here, so the dear
+// question whether it can be hurt is left to the queries, which ask it only of those that they would choose.
 void DetectTargetCompBase::EnsureFoundedTargetsClean() {
-    if (std::exchange(cleanFrame_, Clock().Frame()) == Clock().Frame()) return;
-    std::erase_if(foundedTargets_, [](const Candidate& candidate) { return !candidate.IsAvailable(); });
+    if (std::exchange(foundedTargetsCleanFrame_, Clock().Frame()) == Clock().Frame()) return;
+    std::erase_if(foundedTargets_, [](const TargetRuntimeCache& candidate) {
+        return !candidate.object || !candidate.object->IsActive() ||
+               (candidate.damageable && candidate.damageable->IsDead());
+    });
 }
 
 // ---- queries
 
-bool DetectTargetCompBase::Accepts(const Candidate& candidate) const {
+bool DetectTargetCompBase::Accepts(const TargetRuntimeCache& candidate) const {
     return candidate.IsAvailable() && (!targetFilter_ || targetFilter_(candidate.unit));
 }
 
 bool DetectTargetCompBase::IsTargetAvailable(const SceneObject* target) const {
-    const Candidate* known = TryFind(target);
+    const TargetRuntimeCache* known = TryFind(target);
     return known && Accepts(*known);
 }
 
 IDamageable* DetectTargetCompBase::TryGetTargetDamageable(const SceneObject* target) {
     if (!target) return nullptr;
     EnsureFoundedTargetsClean();
-    const Candidate* known = TryFind(target);
+    const TargetRuntimeCache* known = TryFind(target);
     return known && Accepts(*known) ? known->damageable : nullptr;
 }
 
 SceneObject* DetectTargetCompBase::GetFirstTarget() {
     EnsureFoundedTargetsClean();
-    for (const Candidate& candidate : foundedTargets_)
+    for (const TargetRuntimeCache& candidate : foundedTargets_)
         if (Accepts(candidate)) return candidate.object.Get();
     return nullptr;
 }
@@ -177,7 +182,7 @@ SceneObject* DetectTargetCompBase::FindNearestTargetFromThis() const {
 SceneObject* DetectTargetCompBase::FindNearestTo(Vector3 point) const {
     SceneObject* nearest = nullptr;
     float nearestSquared = std::numeric_limits<float>::max();
-    for (const Candidate& candidate : foundedTargets_) {
+    for (const TargetRuntimeCache& candidate : foundedTargets_) {
         if (!candidate.object) continue;
         // The distance comes first: it is the cheaper test.
         const float squared = (candidate.object->Transform().Position() - point).SquaredLength();
@@ -193,7 +198,7 @@ SceneObject* DetectTargetCompBase::GetNearestLivingEnemy() {
     const Vector2 origin = Transform().Position().XY();
     SceneObject* nearest = nullptr;
     float nearestSquared = std::numeric_limits<float>::max();
-    for (const Candidate& candidate : foundedTargets_) {
+    for (const TargetRuntimeCache& candidate : foundedTargets_) {
         if (!Accepts(candidate) || !WeaponBase::IsLivingHostileEnemy(candidate.object->TryGet<EnemyBase>()))
             continue;
         const float squared = (candidate.object->Transform().Position().XY() - origin).SquaredLength();
@@ -216,11 +221,11 @@ void DetectTargetCompBase::SortWhenDue() {
     const bool fromThis = sortingMode == DetectionSortingMode::ByDistanceFromThis;
     if (!fromThis && sortingMode != DetectionSortingMode::ByDistanceFromBasement) return;
     const Vector3 origin = fromThis ? Transform().Position() : Vector3::Zero();
-    for (Candidate& candidate : foundedTargets_)
+    for (TargetRuntimeCache& candidate : foundedTargets_)
         candidate.sortKey = candidate.object
                                 ? (candidate.object->Transform().Position() - origin).SquaredLength()
                                 : std::numeric_limits<float>::max();
-    std::ranges::sort(foundedTargets_, {}, &Candidate::sortKey);
+    std::ranges::sort(foundedTargets_, {}, &TargetRuntimeCache::sortKey);
 }
 
 void DetectTargetCompBase::GetSortedFirstTarget(TargetList& targets, std::int32_t maxAttackTargetNum) {
@@ -232,7 +237,7 @@ void DetectTargetCompBase::GetSortedFirstTarget(TargetList& targets, std::int32_
 
     const auto isFull = [&] { return std::ssize(targets) >= maxAttackTargetNum; };
     if (sortingMode == DetectionSortingMode::SpecifiedID) {
-        for (const Candidate& candidate : foundedTargets_)
+        for (const TargetRuntimeCache& candidate : foundedTargets_)
             if (!isFull() && !preferID.empty() && Accepts(candidate) && candidate.object->Name() == preferID)
                 targets.push_back(candidate.object);
         return;
@@ -245,7 +250,7 @@ void DetectTargetCompBase::GetSortedFirstTarget(TargetList& targets, std::int32_
     SortWhenDue();
     for (const Ref<SceneObject>& target : preferTargets)
         if (!isFull() && IsTargetAvailable(target.Get())) targets.push_back(target);
-    for (const Candidate& candidate : foundedTargets_) {
+    for (const TargetRuntimeCache& candidate : foundedTargets_) {
         if (isFull()) break;
         if (Accepts(candidate) && std::ranges::count(targets, candidate.object) == 0)
             targets.push_back(candidate.object);

@@ -92,7 +92,7 @@ public:
 
 private:
     // The two pointers are parts of the object, and are only followed while it lives.
-    struct Candidate {
+    struct TargetRuntimeCache {
         Ref<SceneObject> object;
         IUnit* unit = nullptr;
         IDamageable* damageable = nullptr;
@@ -103,22 +103,22 @@ private:
         bool IsAvailable() const;
     };
 
-    Candidate TryResolveTargetUnit(const LightCollisionInfo& contact) const;
-    const Candidate* TryFind(const SceneObject* target) const;
-    bool Accepts(const Candidate& candidate) const;
+    TargetRuntimeCache TryResolveTargetUnit(const LightCollisionInfo& contact) const;
+    const TargetRuntimeCache* TryFind(const SceneObject* target) const;
+    bool Accepts(const TargetRuntimeCache& candidate) const;
     void EnsureFoundedTargetsClean();
     void SortWhenDue();
     SceneObject* FindSingleTarget();
     SceneObject* FindNearestTo(Vector3 point) const;
 
     // In order of entering, or of the last sorting.
-    std::vector<Candidate> foundedTargets_;
+    std::vector<TargetRuntimeCache> foundedTargets_;
     std::vector<UnitStandPoint> targetStandPoints_;
     std::function<bool(IUnit*)> targetFilter_;
     Ref<LightCollider2D> detectColl2d_;
     Ref<SceneObject> detectorSigner_;
     double searchTimer_ = 0;
-    std::int32_t cleanFrame_ = -1;
+    std::int32_t foundedTargetsCleanFrame_ = -1;
     UnitStandPoint ownerStandPoint_ = UnitStandPoint::none;
     bool enableDetect_ = true;
 };

@@ -18,7 +18,7 @@ REGISTER_TYPE(EntityWithData).Field("specifiedID", &EntityWithData::specifiedID)
 
 namespace {
 
-int autoLoadSuppressDepth = 0;
+int instantiateAutoLoadSuppressDepth = 0;
 
 void InstallPoolRules() {
     SceneObjectRules::isFieldUnit = [](const SceneObject& object) {
@@ -28,7 +28,7 @@ void InstallPoolRules() {
     SceneObjectRules::endSuppressAutoLoad = &EntityWithData::EndSuppressAutoLoadForInstantiation;
 }
 
-const ProcessHook reset(ProcessStage::Reset, "EntityWithData", [] { autoLoadSuppressDepth = 0; });
+const ProcessHook reset(ProcessStage::Reset, "EntityWithData", [] { instantiateAutoLoadSuppressDepth = 0; });
 const ProcessHook install(ProcessStage::BeforeFirstScene, "EntityWithData", InstallPoolRules);
 
 float ReadProperty(const UnitState& state, EUnitProperty property) {
@@ -44,7 +44,8 @@ EntityWithData::EntityWithData() = default;
 EntityWithData::~EntityWithData() = default;
 
 void EntityWithData::OnEnable() {
-    if (autoLoadSuppressDepth <= 0 && !GetEntityData() && !specifiedID.empty()) LoadDataByID(specifiedID);
+    if (instantiateAutoLoadSuppressDepth <= 0 && !GetEntityData() && !specifiedID.empty())
+        LoadDataByID(specifiedID);
     RegistEvents();
 }
 
@@ -60,11 +61,11 @@ bool EntityWithData::CheckIfDataLoaded() const {
 }
 
 void EntityWithData::BeginSuppressAutoLoadForInstantiation() {
-    ++autoLoadSuppressDepth;
+    ++instantiateAutoLoadSuppressDepth;
 }
 
 void EntityWithData::EndSuppressAutoLoadForInstantiation() {
-    if (autoLoadSuppressDepth > 0) --autoLoadSuppressDepth;
+    if (instantiateAutoLoadSuppressDepth > 0) --instantiateAutoLoadSuppressDepth;
 }
 
 void EntityWithData::LoadDataWithPreparedState(EntityDataSO* data, PreparedStateInitializer initializer) {

@@ -81,6 +81,9 @@ void TowerAttackSolverBase::BindRuntimeEvents() {
 }
 
 void TowerAttackSolverBase::UnbindRuntimeEvents() {
+    // Nobody will hear the pointer leave.
+    if (runtimeEventsBound_ && TargetDetector && TargetDetector->IsLive())
+        TargetDetector->SetSignerVisible(false);
     runtimeEvents_.Clear();
     runtimeEventsBound_ = false;
 }
@@ -116,11 +119,13 @@ void TowerAttackSolverBase::RefreshAttackRange(float newValue) {
 }
 
 void TowerAttackSolverBase::SuppressAutomaticAttacks() {
-    if (++suppressionCount_ == 1) UnbindRuntimeEvents();
+    if (++automaticAttackSuppressionCount_ == 1) UnbindRuntimeEvents();
 }
 
 void TowerAttackSolverBase::RestoreAutomaticAttacks() {
-    if (suppressionCount_ > 0 && --suppressionCount_ == 0 && IsActiveAndEnabled()) RefreshRuntimeState();
+    if (automaticAttackSuppressionCount_ > 0 && --automaticAttackSuppressionCount_ == 0 &&
+        IsActiveAndEnabled())
+        RefreshRuntimeState();
 }
 
 // ---- the tower's numbers
@@ -161,7 +166,9 @@ float TowerAttackSolverBase::ResolveCurrentLoadTimer() const {
 // ---- the loop
 
 void TowerAttackSolverBase::OnUpdate() {
-    if (!parentTower || !parentTower->UnitState() || parentTower->IsDead() || suppressionCount_ > 0) return;
+    if (!parentTower || !parentTower->UnitState() || parentTower->IsDead() ||
+        automaticAttackSuppressionCount_ > 0)
+        return;
     CleanupLockedTargets();
     HandleAttack();
 }

@@ -78,7 +78,7 @@ public:
     // Calls of these two nest.
     void SuppressAutomaticAttacks();
     void RestoreAutomaticAttacks();
-    bool AutomaticAttackEnabled() const { return suppressionCount_ == 0; }
+    bool AutomaticAttackEnabled() const { return automaticAttackSuppressionCount_ == 0; }
 
 private:
     void FindParts();
@@ -96,7 +96,7 @@ private:
     // The part of the timer that the running load set; 0 after a shot that didn't empty the clip.
     float activeLoadTimer_ = 0;
     std::int32_t remainingAmmo_ = 0;
-    std::int32_t suppressionCount_ = 0;
+    std::int32_t automaticAttackSuppressionCount_ = 0;
     // The range as it was measured at that count of the detector's moves; no count means never.
     mutable float cachedRange_ = 0;
     mutable std::int64_t cachedRangeMoveCount_ = -1;

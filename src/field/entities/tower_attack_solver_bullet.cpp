@@ -93,7 +93,7 @@ void TowerAttackSolver_Bullet::OnUpdate() {
 }
 
 void TowerAttackSolver_Bullet::OnDisable() {
-    alineSequences_.clear();
+    activeAlineAttackSequences_.clear();
     TowerAttackSolverBase::OnDisable();
 }
 
@@ -361,7 +361,7 @@ float TowerAttackSolver_Bullet::GetAlineShootInterval() const {
 
 void TowerAttackSolver_Bullet::StartAlineAttackSequence(AlineAttackSequence sequence) {
     if (sequence.remainingShots >= 1 && TryFireAlineShot(sequence) && sequence.remainingShots > 0)
-        alineSequences_.push_back(std::move(sequence));
+        activeAlineAttackSequences_.push_back(std::move(sequence));
 }
 
 bool TowerAttackSolver_Bullet::TryFireAlineShot(AlineAttackSequence& sequence) {
@@ -378,16 +378,17 @@ bool TowerAttackSolver_Bullet::TryFireAlineShot(AlineAttackSequence& sequence) {
 }
 
 void TowerAttackSolver_Bullet::TickAlineAttackSequences() {
-    if (alineSequences_.empty()) return;
-    if (!parentTower || parentTower->IsDead()) return alineSequences_.clear();
+    if (activeAlineAttackSequences_.empty()) return;
+    if (!parentTower || parentTower->IsDead()) return activeAlineAttackSequences_.clear();
     // A shot may start another attack, or switch the solver off: the list is walked apart from that.
     const ScratchList<AlineAttackSequence> running;
-    running->swap(alineSequences_);
+    running->swap(activeAlineAttackSequences_);
     for (AlineAttackSequence& sequence : running) {
         if (!IsLive()) return;
         const bool isDue = sequence.nextShotTime <= Clock().Time() + FrameClock::kDrift;
         if (isDue && !TryFireAlineShot(sequence)) continue;
-        if (sequence.remainingShots > 0 && IsLive()) alineSequences_.push_back(std::move(sequence));
+        if (sequence.remainingShots > 0 && IsLive())
+            activeAlineAttackSequences_.push_back(std::move(sequence));
     }
 }
 

@@ -131,7 +131,7 @@ private:
     std::string baseAttackOverrideId_;
     std::vector<std::shared_ptr<AttackDecorator>> modifiers_;
     AttackScope scope_;
-    std::vector<AlineAttackSequence> alineSequences_;
+    std::vector<AlineAttackSequence> activeAlineAttackSequences_;
 };
 
 }  // namespace game

@@ -56,6 +56,8 @@ Event<TowerBase*> TowerBase::OnAnyHpDamaged;
 namespace {
 
 constexpr std::string_view kAttackGain = "Armor.AttackGain";
+constexpr std::string_view ForceWaveSeriesTowerIds[] = {"T_ForceWaveGun", "T_ImpactGenerator",
+                                                        "T_FortressArrayCannon"};
 
 const ProcessHook reset(ProcessStage::Reset, "TowerBase", [] {
     TowerBase::OnRewardChanged.Clear();
@@ -86,7 +88,7 @@ bool TowerSpecialRuleUtility::IsForceWaveSeriesTower(const TowerBase* tower) {
 }
 
 bool TowerSpecialRuleUtility::IsForceWaveSeriesTower(std::string_view id) {
-    return id == "T_ForceWaveGun" || id == "T_ImpactGenerator" || id == "T_FortressArrayCannon";
+    return std::ranges::count(ForceWaveSeriesTowerIds, id) > 0;
 }
 
 TowerBase::TowerBase()

@@ -16,6 +16,7 @@
 #include "testing/play_grid.h"
 
 #include <algorithm>
+#include <random>
 
 namespace game {
 namespace {
@@ -32,7 +33,14 @@ protected:
                 return UnitOnCell(cell) == &DragonUnit();
             Vector2 direction;
             if (!Board().EnemyFlowField()->TryGetInterpolatedDirection(position, direction)) return false;
-            position += direction * 0.05f;
+            // A body that brushes the corner of an obstacle slides along it.
+            for (const Vector2 way : {direction, Vector2{direction.x, 0}, Vector2{0, direction.y}}) {
+                const Vector2 next = position + way * 0.05f;
+                if (Board().TryWorldPosToGridPosNoClamp(next, cell) && Board().CheckHasObstacle(cell))
+                    continue;
+                position = next;
+                break;
+            }
         }
         return false;
     }
@@ -97,6 +105,39 @@ TEST_F(TheBoard, OnAnyBoardEnemiesWalkOrBreakThrough) {
             << obstacles << " obstacles: one is stuck at " << walkers.front()->Transform().Position().x
             << ", " << walkers.front()->Transform().Position().y;
     }
+}
+
+TEST_F(TheBoard, FromEveryFreeCellOfAnyBoardTheFieldLeadsToTheDragonOrNamesABreach) {
+    StartOnOpenBoard(*this);
+    // One stone stands for all: the field only asks who holds a tile.
+    GridUnit* stone = PutObstacle(*this, "O_Stone", {0, 0}).gridUnit.Get();
+    Board().PathFinder()->GenerateGridMapByGridTilesMap(Board().gridTilesMap);
+    std::mt19937 random(3);
+    int walks = 0, breaches = 0;
+    for (unsigned board = 0; board < 120; ++board) {
+        for (const Ref<GridTile>& tile : Board().gridTiles)
+            if (tile->OccupantType() != GridUnitType::Basement)
+                tile->SetGridUnit(random() % 100 < board / 2 ? stone : nullptr);
+        // The cells that touch the dragon over free ones.
+        std::vector<Vector2Int> joined = CellsHeldBy(DragonUnit());
+        for (std::size_t next = 0; next < joined.size(); ++next)
+            for (const Vector2Int cell : Board().PathFinder()->GetNeighbors(joined[next]))
+                if (!UnitOnCell(cell) && std::ranges::count(joined, cell) == 0) joined.push_back(cell);
+
+        for (int index = 0; index < std::ssize(Board().gridTiles); ++index) {
+            const Vector2Int cell = Board().IndexToGridPos(index);
+            if (UnitOnCell(cell)) continue;
+            SCOPED_TRACE(Format("board {0}, cell {1}, {2}", board, cell.x, cell.y));
+            const bool canWalk = std::ranges::count(joined, cell) > 0;
+            ObstacleBase* toBreak = nullptr;
+            Vector2 approach;
+            ASSERT_EQ(WalksToDragon(At(cell)), canWalk);
+            ASSERT_NE(Board().EnemyFlowField()->TryGetBreachRoute(At(cell), toBreak, approach), canWalk);
+            ++(canWalk ? walks : breaches);
+        }
+    }
+    EXPECT_GT(walks, 1000);
+    EXPECT_GT(breaches, 100);
 }
 
 TEST_F(TheBoard, NamesAnObstacleToBreakWhileTheDragonIsWalledIn) {

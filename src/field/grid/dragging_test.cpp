@@ -1,21 +1,38 @@
+#include "catalog/black_board/game_black_board.h"
+#include "core/helpers/game_utils.h"
 #include "economy/coin_manager.h"
 #include "economy/shop_controller.h"
+#include "economy/shop_item.h"
 #include "economy/shop_sell_slot.h"
+#include "economy/shop_slot.h"
 #include "economy/storage_box_controller.h"
 #include "economy/storage_box_item.h"
 #include "economy/storage_box_slot.h"
+#include "engine/base/test_mode.h"
+#include "engine/render/camera.h"
+#include "engine/render/sprite_renderer.h"
 #include "field/entities/obstacle_base.h"
 #include "field/entities/tower_base.h"
+#include "field/entities/unit_templates.h"
 #include "field/grid/grid_map_manager.h"
+#include "field/grid/grid_unit_enhance_mark_controller.h"
 #include "field/grid/grid_unit_manager.h"
 #include "field/grid/grid_unit_place_holder.h"
+#include "field/grid/input/gameplay_input_gate.h"
+#include "field/grid/input/input_helper.h"
+#include "field/grid/input/key_board_manager.h"
 #include "field/obstacles/obstacle_spawner.h"
+#include "field/obstacles/unlock_chunk_manager.h"
+#include "mechanics/links/gameplay_coating_service.h"
 #include "run/loop/level_manager.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
+#include "testing/play_shop.h"
+#include "ui/hud/item_status_bar_layout_calculator.h"
 
 #include <algorithm>
 #include <random>
+#include <set>
 
 namespace game {
 namespace {
@@ -28,40 +45,297 @@ protected:
     static Aim Tray() { return *StorageBoxController::Instance()->Slot(); }
     // Units ignore the pointer for a moment after every drop.
     void Settle() { Run(0.4); }
+    static std::vector<StorageBoxItem*> Stored() { return StorageBoxController::Instance()->Items(); }
+    // The records must outlive their units.
+    void TearDown() override { Quit(); }
+
+    // Brings the middle of the held unit there, wherever it was grabbed.
+    void Carry(Vector2 center) {
+        const Vector2 pointer =
+            World().Module<Cameras>().Main()->ScreenToWorld(InputHelper::InputPosition()).XY();
+        MoveTo(Aim::InWorld(center + pointer - Hand().modifiedMousePos()));
+    }
+    void SellHeld() {
+        KeyBoardManager::Instance()->SetKeyBinding(EKeyBoardType::Sell, EKeySlot::Primary, 'x', false);
+        PressKey('x');
+        Step();
+    }
+    // Adds a plain wall of this shape to the catalogue, and gives its id.
+    std::string AddWallOf(GridCellsShape shape) {
+        TowerDataSO& record = *records_.emplace_back(std::make_unique<TowerDataSO>());
+        record.ID = "T_Wall_" + EnumName(shape);
+        record.Shape = shape;
+        record.IsWall = 1;
+        record.Sprite = GameBlackBoard::Instance()->GetTowerData("T_Pistol")->Sprite;
+        GameBlackBoard::TowersSO.InsertOrAssign(record.ID, &record);
+        UnitTemplates::CompleteRecords();
+        // The status bar has no layout for U and S shapes.
+        record.TowerTemplate->FindPath("ItemStatusBar")->SetActive(false);
+        return record.ID;
+    }
+
+private:
+    std::vector<std::unique_ptr<TowerDataSO>> records_;
 };
 
-TEST_F(Dragging, EveryShapeLandsOnTheCellsThatItsCopyShowedInEveryTurn) {
+TEST_F(Dragging, EveryShapeInEveryTurnLandsOrReturnsByWhatLiesUnderIt) {
     StartOnOpenBoard(*this);
-    GridUnitManager& units = *GridUnitManager::Instance();
-    GridUnit& unit = PutUnit(*this, "P_Spring", {1, 1});
-    GridCellsGroup& cells = *unit.CellsGroup();
-    // The status bar has no layout for U and S shapes, which no unit has.
-    if (SceneObject* bar = unit.Object().FindPath("ItemStatusBar")) World().Destroy(*bar);
     for (int number = 0; number <= static_cast<int>(GridCellsShape::s3x2_111111); ++number) {
         const auto shape = static_cast<GridCellsShape>(number);
+        const std::string id = AddWallOf(shape);
         for (int turns = 0; turns < 4; ++turns) {
             SCOPED_TRACE(Format("{0}, {1} turns", EnumName(shape), turns));
-            units.UnregisterUnitFromGridTile(&unit);
-            cells.ClearRotation();
-            cells.SetCellsShape(shape);
-            cells.Init(GridCellsGroup::MatrixOf(shape));
-            unit.SetPosition(Board().GridPosToWorldPos({0, 2}) - cells.BottomLeftOffset());
-            units.RegisterUnitToGridTile(&unit);
-            Settle();
+            GridUnit& unit = PutUnit(*this, id, {0, 4});
+            // The cells as the test turns them, row by row from the bottom.
+            IntMatrix matrix = GridCellsGroup::MatrixOf(shape);
+            for (int turn = 0; turn < turns; ++turn) matrix = GameUtils::Rotate90Clockwise(matrix);
+            const Vector2Int size{matrix.Rows(), matrix.Columns()};
+            const auto cellsAt = [&](Vector2Int corner) {
+                std::vector<Vector2Int> cells;
+                for (int y = 0; y < size.y; ++y)
+                    for (int x = 0; x < size.x; ++x)
+                        if (matrix.At(x, y) == 1) cells.push_back(corner + Vector2Int{x, y});
+                return cells;
+            };
+            // A little beside the middle of the cells, as a hand would.
+            const auto dropAt = [&](Vector2Int corner) {
+                BeginDrag(Handle(unit));
+                for (int turn = unit.GetRotationTimes(); turn < turns; ++turn) PressKey('r');
+                Carry(Board().CaptureCoordinateSpace().CellCenter(corner) +
+                      (size - Vector2Int{1, 1}).ToFloat() / 2 + Vector2{0.3f, -0.3f});
+                Drop();
+            };
 
-            BeginDrag(unit);
-            DragTo(Aim::InWorld({3.6f, 0.3f, 0}));
-            for (int turn = 0; turn < turns; ++turn) PressKey('r');
-            std::vector<Vector2Int> shown;
-            ASSERT_TRUE(Hand().TryGetCurrentPreviewFootprintGridPositions(shown));
-            Drop();
+            const Vector2Int middle{8, 2};
+            const std::vector<Vector2Int> home = CellsHeldBy(unit);
+            const Vector2Int locked = cellsAt(middle).back();
+            Find<UnlockChunkManager>().CreateChunk(Board().GridPosToWorldPos(locked));
+            Step();
+            for (const Vector2Int refused : {middle, Vector2Int{-1, 1}, Vector2Int{8, 9 - size.y}}) {
+                dropAt(refused);
+                ASSERT_EQ(CellsHeldBy(unit), home);
+                ASSERT_EQ(unit.GetRotationTimes(), 0);
+            }
+            Find<UnlockChunkManager>().OpenAllChunks();
+            Step(2);
 
-            ASSERT_TRUE(std::ranges::is_permutation(CellsHeldBy(unit), shown));
-            ASSERT_EQ(unit.GetRotationTimes(), turns);
-            ASSERT_LT((unit.GetPosition() - Vector2{3.6f, 0.3f}).Length(), 0.71f);
+            for (const Vector2Int free : {Vector2Int{0, 0}, Board().mapSize - size}) {
+                dropAt(free);
+                ASSERT_EQ(CellsHeldBy(unit), cellsAt(free));
+                ASSERT_EQ(unit.GetRotationTimes(), turns);
+            }
+
+            PutUnit(*this, "P_Spring", cellsAt(middle).front());
+            dropAt(middle);
+            ASSERT_EQ(CellsHeldBy(unit), cellsAt(middle));
+            ASSERT_EQ(GridUnitManager::GetUnitID(Hand().SelectedUnit()), "P_Spring");
+            SellHeld();
             ASSERT_EQ(DescribeBoardFaults(), "");
+            unit.Get<TowerBase>().Dead();
+            Settle();
         }
     }
+}
+
+TEST_F(Dragging, EveryUnitHasAShapeOnWhichItsStatusBarFindsRoom) {
+    Start();
+    const auto check = [](const auto& records) {
+        for (const auto& [id, record] : records) {
+            IntMatrix cells = GridCellsGroup::MatrixOf(record->Shape);
+            for (int turn = 0; turn < 4; ++turn, cells = GameUtils::Rotate90Clockwise(cells))
+                EXPECT_TRUE(ItemStatusBarLayoutCalculator::TryCalculate(cells)) << id;
+        }
+    };
+    check(GameBlackBoard::TowersSO);
+    check(GameBlackBoard::GenesSO);
+    check(GameBlackBoard::ObstaclesSO);
+}
+
+TEST_F(Dragging, EachOutcomeIsAnnouncedOnceAndDoesItsWork) {
+    StartOnOpenBoard(*this);
+    CoinManager::Instance()->SetCoin(50);
+    std::string heard;
+    const Subscription listener =
+        GridUnitPlaceHolder::OnPlaceGridUnit.Subscribe([&](const PlaceContext& drop) {
+            constexpr const char* kResults[] = {"Placement", "Store", "Sell", "Combine", "Coating"};
+            heard += Format("{0}{1} {2};", drop.isSuccess ? "" : "no ",
+                            kResults[static_cast<int>(drop.result)], drop.rotateTimes);
+        });
+    const auto drop = [&](const Aim& from, const Aim& to, int turns = 0) {
+        heard.clear();
+        BeginDrag(from);
+        for (; turns > 0; --turns) PressKey(key::kMouse1);
+        DragTo(to);
+        Drop();
+        Run(1.5);
+        EXPECT_EQ(DescribeBoardFaults(), "");
+        return heard;
+    };
+    const auto idOn = [](Vector2Int cell) { return GridUnitManager::GetUnitID(UnitOnCell(cell)); };
+    const auto put = [&](const std::string& id) { return Handle(PutUnit(*this, id, {1, 1})); };
+
+    EXPECT_EQ(drop(put("T_Pistol"), AimAtCell({8, 6}), 1), "Placement 1;");
+    EXPECT_EQ(drop(AimAtCell({8, 6}), DragonUnit(), 3), "no Placement 3;");
+    EXPECT_EQ(idOn({8, 6}), "T_Pistol");
+
+    EXPECT_EQ(drop(put("P_AlloyCoating"), AimAtCell({8, 6})), "Coating 0;");
+    const auto& coated = UnitOnCell({8, 6})->Get<TowerBase>();
+    EXPECT_EQ(coated.Coatings()->GetExistingCoatingID(&coated.Object()), "P_AlloyCoating");
+    EXPECT_EQ(idOn({1, 1}), "");
+    EXPECT_EQ(drop(put("P_AlloyCoating"), AimAtCell({8, 6})), "no Placement 0;");
+
+    const std::int32_t coins = CoinManager::Instance()->Coin();
+    const auto worth = static_cast<std::int32_t>(UnitOnCell({1, 1})->Get<ISalable>().Reward());
+    EXPECT_EQ(drop(AimAtCell({1, 1}), SellSlot(), 1), "Sell 0;");
+    Run(1);
+    EXPECT_EQ(CoinManager::Instance()->Coin(), coins + worth);
+
+    // The drop that combines is announced, and then its product.
+    PutUnit(*this, "T_Pistol", {9, 2});
+    EXPECT_EQ(drop(put("T_Pistol"), AimAtCell({9, 2})), "Placement 0;Placement 0;");
+    EXPECT_EQ(idOn({9, 2}), "T_DoublePistol");
+
+    EXPECT_EQ(drop(put("T_Pistol"), Tray(), 1), "Store 0;");
+    ASSERT_EQ(Stored().size(), 1u);
+    Run(1);
+    EXPECT_EQ(drop(put("T_Pistol"), *Stored().front()), "");
+    ASSERT_EQ(Stored().size(), 1u);
+    EXPECT_EQ(Stored().front()->ID(), "T_DoublePistol");
+    EXPECT_EQ(idOn({1, 1}), "");
+    if (Hand().IsHoldingUnit()) SellHeld();
+
+    const Ref<ObstacleBase> stone = PutObstacle(*this, "O_Stone", {2, 5});
+    StockShop(*this, {std::string(GameBlackBoard::OBSTACLE_CLEANER_ID)});
+    EXPECT_EQ(drop(*ShopSlotAt(0).ShopItem(), AimAtCell({2, 2})), "no Placement 0;");
+    EXPECT_EQ(drop(*ShopSlotAt(0).ShopItem(), AimAtCell({2, 5})), "Placement 0;");
+    EXPECT_FALSE(stone);
+}
+
+TEST_F(Dragging, OfTheUnitsUnderADropTheLargestIsTakenUpAndTheOthersMakeRoom) {
+    StartOnOpenBoard(*this);
+    GridUnit& bar = PutUnit(*this, AddWallOf(GridCellsShape::s4x1), {0, 6});
+    PutUnit(*this, "T_ShotGun", {0, 0});
+    const GridUnit& shifted = PutUnit(*this, "P_Spring", {2, 0});
+    PutUnit(*this, "P_TransparentCrystal", {3, 0});
+    for (const Vector2Int cell : {Vector2Int{3, 1}, Vector2Int{4, 0}}) PutObstacle(*this, "O_Stone", cell);
+    Drag(Handle(bar), AimAtCell({0, 0}));
+
+    EXPECT_EQ(UnitOnCell({0, 0}), &bar);
+    EXPECT_EQ(UnitOnCell({2, 1}), &shifted);
+    EXPECT_EQ(GridUnitManager::GetUnitID(Hand().SelectedUnit()), "T_ShotGun");
+    SellHeld();
+    ASSERT_EQ(Stored().size(), 1u);
+    EXPECT_EQ(Stored().front()->ID(), "P_TransparentCrystal");
+    EXPECT_EQ(DescribeBoardFaults(), "");
+}
+
+TEST_F(Dragging, ABystanderOfACombinationKeepsItsTileAndTheProductWaitsInTheHand) {
+    StartOnOpenBoard(*this);
+    GridUnit& rifle = PutUnit(*this, "T_AK47", {1, 1});
+    PutUnit(*this, "T_Pistol", {8, 2});
+    const GridUnit& bystander = PutUnit(*this, "P_Spring", {9, 2});
+    PutObstacle(*this, "O_Stone", {7, 2});
+    Drag(Handle(rifle), AimAtCell({8, 2}));
+    Settle();
+    EXPECT_EQ(UnitOnCell({9, 2}), &bystander);
+    ASSERT_EQ(GridUnitManager::GetUnitID(Hand().SelectedUnit()), "T_BurstRifle");
+    Carry(Board().GridPosToWorldPos({8, 6}) + Vector2{0.5f, 0});
+    PressKey(key::kMouse0);
+    Settle();
+    EXPECT_EQ(GridUnitManager::GetUnitID(UnitOnCell({8, 6})), "T_BurstRifle");
+    EXPECT_EQ(DescribeBoardFaults(), "");
+}
+
+TEST_F(Dragging, APressThatAWindowSwallowedPicksNothingLater) {
+    StartOnOpenBoard(*this);
+    PutUnit(*this, "T_Pistol", {1, 1});
+    MoveTo(AimAtCell({1, 1}));
+    HoldKey(key::kMouse0);
+    GameplayInputGate::LockAll(this);
+    ReleaseKey(key::kMouse0);
+    GameplayInputGate::UnlockAll(this);
+    MoveTo(Aim::InWorld(Board().GridPosToWorldPos({1, 1}) + Vector2{0.3f, 0}));
+    Step(2);
+    EXPECT_FALSE(Hand().IsHoldingUnit());
+}
+
+TEST_F(Dragging, TheSellKeyWorksDuringADragAndTheStartKeyDoesNot) {
+    StartOnOpenBoard(*this);
+    KeyBoardManager::Instance()->SetKeyBinding(EKeyBoardType::Start, EKeySlot::Primary, 'f', false);
+    KeyBoardManager::Instance()->SetKeyBinding(EKeyBoardType::Sell, EKeySlot::Primary, 'x', false);
+    const Ref<GridUnit> unit = PutUnit(*this, "T_Pistol", {1, 1});
+    BeginDrag(*unit);
+    PressKey('f');
+    Run(1.5);
+    EXPECT_EQ(LevelManager::CurrentState(), LevelState::Shop);
+    PressKey('x');
+    Drop();
+    EXPECT_FALSE(unit);
+    PressKey('f');
+    EXPECT_TRUE(RunUntil([] { return LevelManager::CurrentState() == LevelState::Combat; }));
+}
+
+TEST_F(Dragging, TheCopyFloatsAboveTheFingerAndASecondFingerTurnsIt) {
+    StartOnOpenBoard(*this);
+    GridUnit& unit = PutUnit(*this, "T_ShotGun", {1, 1});
+    const auto touch = [&](std::int64_t finger, TouchInput::Kind kind, const Aim& aim) {
+        Input::Shared().Push(TouchInput{finger, kind, aim.Pixel(World())});
+        Step(2);
+    };
+    Tap(Handle(unit));
+    EXPECT_FALSE(Hand().IsHoldingUnit());
+
+    const Vector2 finger = Board().GridPosToWorldPos({9, 3});
+    touch(1, TouchInput::Kind::Begin, unit);
+    touch(1, TouchInput::Kind::Move, Aim::InWorld(finger));
+    Settle();
+    EXPECT_GT(Hand().modifiedMousePos().y, finger.y + 0.3f);
+    touch(2, TouchInput::Kind::Begin, AimAtCell({2, 6}));
+    touch(2, TouchInput::Kind::End, AimAtCell({2, 6}));
+    std::vector<Vector2Int> shown;
+    ASSERT_TRUE(Hand().TryGetCurrentPreviewFootprintGridPositions(shown));
+    touch(1, TouchInput::Kind::End, Aim::InWorld(finger));
+    EXPECT_EQ(unit.GetRotationTimes(), 1);
+    EXPECT_EQ(CellsHeldBy(unit), shown);
+}
+
+TEST_F(Dragging, AButtonHidesTheUnitUnderIt) {
+    StartOnOpenBoard(*this);
+    GridUnit& unit = PutUnit(*this, "T_Pistol", {1, 1});
+    const Aim button = Find("SpeedButton");
+    unit.SetPosition(World().Module<Cameras>().Main()->ScreenToWorld(button.Pixel(World())).XY());
+    Settle();
+    Click(button);
+    Step(2);
+    EXPECT_FALSE(Hand().IsHoldingUnit());
+    Find("Hud/Buttons").SetActive(false);
+    Click(unit);
+    EXPECT_TRUE(Hand().IsHoldingUnit());
+}
+
+TEST_F(Dragging, AGeneLightsOneMarkOnEachNeighbourThatGains) {
+    StartOnOpenBoard(*this);
+    PutUnit(*this, "T_ShotGun", {8, 3});
+    PutUnit(*this, "T_SapphireWall", {9, 2});
+    PutObstacle(*this, "O_Stone", {7, 2});
+    BeginDrag(PutUnit(*this, "P_Spring", {1, 1}));
+    DragTo(AimAtCell({8, 2}));
+    Settle();
+    SavePicture("drag_marks");
+
+    const auto& marks = *Hand().enhanceMarkController;
+    const auto spriteAt = [&](const char* name) {
+        const SceneObject* mark = TryFind(name);
+        return mark && mark->Get<SpriteRenderer>().IsEnabled() ? &*mark->Get<SpriteRenderer>().Sprite()
+                                                               : nullptr;
+    };
+    EXPECT_EQ(spriteAt("EnhanceMark_8_3"), marks.propEnhanceSprite.Get());
+    EXPECT_EQ(spriteAt("EnhanceMark_9_2"), marks.propEnhanceEmptySprite.Get());
+    EXPECT_EQ(spriteAt("EnhanceMark_8_1"), marks.propEnhanceEmptySprite.Get());
+    EXPECT_EQ(spriteAt("EnhanceMark_7_2"), nullptr);
+    EXPECT_NE(TryFind("MarchingAntsLine"), nullptr);
+    Drop();
+    EXPECT_EQ(TryFind("MarchingAntsLine"), nullptr);
 }
 
 TEST_F(Dragging, ARefusedDropLeavesTheUnitAsItStood) {
@@ -143,10 +417,13 @@ TEST_F(Dragging, TheDragonAndObstaclesMoveOnlyWhenASkillAllowsIt) {
     Drag(Handle(stone), AimAtCell({2, 5}));
     EXPECT_EQ(UnitOnCell({2, 2}), &stone);
 
+    int moves = 0;
+    const Subscription counter = GridUnit::OnObstacleMoved.Subscribe([&](GridUnit*) { ++moves; });
     LevelManager::Instance()->SetMoveGrant(this, true);
     Settle();
     Drag(Handle(stone), AimAtCell({2, 5}));
     EXPECT_EQ(UnitOnCell({2, 5}), &stone);
+    EXPECT_EQ(moves, 1);
 
     GridUnit& dragon = DragonUnit();
     for (const Aim& target : {SellSlot(), Tray()}) {
@@ -173,41 +450,63 @@ TEST_F(Dragging, TheHandEmptiesWhenItsUnitIsDestroyed) {
 
 TEST_F(Dragging, NoUnitIsLostOrDoubledHoweverItIsDragged) {
     StartOnOpenBoard(*this);
-    int column = 0;
-    for (const char* id : {"T_SniperGun", "T_Gatling", "T_SapphireWall", "T_LaserGun"}) {
-        PutUnit(*this, id, {column, 0});
-        column += 3;
-    }
+    PutObstacle(*this, "O_Stone", {3, 3});
+    // The ids of all that the player should own. None of them combine.
+    std::multiset<std::string> expected;
+    std::vector<std::string> kinds;
+    using enum GridCellsShape;
+    for (const GridCellsShape shape : {s1x1, s1x2, s2x2_1101, s3x1, s3x2_111010, s4x1, s3x2_111111})
+        kinds.push_back(AddWallOf(shape));
+    const Subscription sales = GridUnitPlaceHolder::OnPlaceGridUnit.Subscribe([&](const PlaceContext& drop) {
+        if (drop.result == PlaceResult::Sell)
+            expected.erase(expected.find(GridUnitManager::GetUnitID(drop.unit)));
+    });
     const auto owned = [&] {
         std::vector<GridUnit*> units;
         for (const TowerBase* tower : World().FindAll<TowerBase>())
-            if (&tower->Get<GridUnit>() != &DragonUnit()) units.push_back(&tower->Get<GridUnit>());
-        for (const StorageBoxItem* item : StorageBoxController::Instance()->Items())
-            units.push_back(&item->Get<GridUnit>());
+            if (!tower->IsBasement()) units.push_back(tower->gridUnit.Get());
+        for (const StorageBoxItem* item : Stored()) units.push_back(&item->Get<GridUnit>());
         return units;
     };
     std::mt19937 random(7);
-    const auto below = [&](unsigned count) { return static_cast<int>(random() % count); };
-    for (int move = 0; move < 120; ++move) {
+    const auto below = [&](std::size_t count) { return static_cast<int>(random() % count); };
+    const auto anywhere = [&] {
+        const int x = below(14) - 1, y = below(10) - 1, kind = below(12);
+        return kind == 0 ? SellSlot() : kind == 1 ? Tray() : AimAtCell({x, y});
+    };
+    int sold = 0, exchanged = 0;
+    for (int move = 0; move < (LongTests() ? 2000 : 200); ++move) {
+        SCOPED_TRACE(move);
+        while (expected.size() < 12) {
+            StorageBoxController::Instance()->StoreNew(*expected.insert(kinds.begin()[below(kinds.size())]));
+            Settle();
+        }
         // Some moves begin while the units still ignore the pointer.
         Step(below(30));
-        BeginDrag(Handle(*owned()[static_cast<std::size_t>(below(4))]));
-        const int x = below(14) - 1, y = below(10) - 1;
-        DragTo(below(5) == 0 ? Tray() : AimAtCell({x, y}));
-        for (int turns = below(3); turns > 0; --turns) PressKey(key::kMouse1);
-        if (Hand().IsHoldingUnit() && Hand().CheckCanSell()) DragTo(Tray());
-        Drop();
+        const Aim from = Handle(*owned().begin()[below(expected.size())]);
+        if (below(5) == 0) {
+            Swipe(from, anywhere());
+        } else {
+            BeginDrag(from);
+            DragTo(anywhere());
+            for (int turns = below(3); turns > 0; --turns) PressKey(key::kMouse1);
+            Drop();
+        }
         Step(3);
         // A unit that had to give way is in the hand now, and follows the pointer until a click.
-        if (Hand().IsHoldingUnit()) {
-            MoveTo(Tray());
+        for (int clicks = 0; Hand().IsHoldingUnit() && clicks < 50; ++clicks, ++exchanged) {
             Settle();
-            Click(Tray());
+            Click(anywhere());
             Step(3);
         }
-        ASSERT_EQ(owned().size(), 4u) << "move " << move;
-        ASSERT_EQ(DescribeBoardFaults(), "") << "move " << move;
+        sold += expected.size() < 12;
+        std::multiset<std::string> found;
+        for (const GridUnit* unit : owned()) found.insert(GridUnitManager::GetUnitID(unit));
+        ASSERT_EQ(found, expected);
+        ASSERT_EQ(DescribeBoardFaults(), "");
     }
+    EXPECT_GT(sold, 0);
+    EXPECT_GT(exchanged, 0);
 }
 
 }  // namespace

@@ -24,6 +24,12 @@ namespace {
 
 using Path = GridMarchingAntsRenderer::Path;
 
+const PropertyId ColorID = PropertyIdOf("_Color");
+const PropertyId DashLengthID = PropertyIdOf("_DashLength");
+const PropertyId GapLengthID = PropertyIdOf("_GapLength");
+const PropertyId LineWidthID = PropertyIdOf("_LineWidth");
+const PropertyId SpeedID = PropertyIdOf("_Speed");
+
 constexpr float kLineDepth = -0.5f;
 constexpr int kRoundingVertices = 4;
 constexpr Vector2Int kSides[] = {{0, 1}, {1, 0}, {0, -1}, {-1, 0}};
@@ -51,14 +57,16 @@ std::vector<Path> ConnectBoundaryEdges(std::vector<BorderEdge> edges) {
     return paths;
 }
 
-// The unlocked cells without an obstacle.
-std::vector<Vector2Int> GetOpenPositions(const GridTilesMap& tiles) {
+std::vector<Vector2Int> GetUnlockedPositionsFromGridMap(const GridTilesMap& tiles) {
     std::vector<Vector2Int> cells;
     for (int x = 0; x < tiles.Width(); ++x)
         for (int y = 0; y < tiles.Height(); ++y)
-            if (const GridTile* tile = tiles.At(x, y);
-                tile && tile->IsUnlocked() && tile->OccupantType() != GridUnitType::Obstacle)
-                cells.push_back({x, y});
+            if (const GridTile* tile = tiles.At(x, y); tile && tile->IsUnlocked()) cells.push_back({x, y});
+    return cells;
+}
+
+std::vector<Vector2Int> FilterOutObstacles(const GridMapManager& board, std::vector<Vector2Int> cells) {
+    std::erase_if(cells, [&](Vector2Int cell) { return board.CheckHasObstacle(cell); });
     return cells;
 }
 
@@ -110,7 +118,8 @@ void GridMarchingAntsRenderer::CalculateAndDrawBoundaries() {
     const GridMapManager* board = GridMapManager::TryGetExisting();
     if (!board || !board->gridTilesMap) return;
     const Vector2 origin = board->CaptureCoordinateSpace().CellCenter({});
-    for (Path& path : CalculateBoundaryPaths(GetOpenPositions(board->gridTilesMap))) {
+    const auto open = FilterOutObstacles(*board, GetUnlockedPositionsFromGridMap(board->gridTilesMap));
+    for (Path& path : CalculateBoundaryPaths(open)) {
         for (Vector2& point : path) point = origin + point * board->cellSize();
         CreateLineRendererForPath(path);
     }
@@ -143,11 +152,11 @@ void GridMarchingAntsRenderer::UpdateMaterialProperties() {
         if (!line) continue;
         line->SetWidths(lineWidth, lineWidth);
         Material& material = line->OwnMaterial();
-        material.SetColor(PropertyIdOf("_Color"), lineColor);
-        material.SetFloat(PropertyIdOf("_DashLength"), dashLength);
-        material.SetFloat(PropertyIdOf("_GapLength"), gapLength);
-        material.SetFloat(PropertyIdOf("_LineWidth"), lineWidth);
-        material.SetFloat(PropertyIdOf("_Speed"), animationSpeed);
+        material.SetColor(ColorID, lineColor);
+        material.SetFloat(DashLengthID, dashLength);
+        material.SetFloat(GapLengthID, gapLength);
+        material.SetFloat(LineWidthID, lineWidth);
+        material.SetFloat(SpeedID, animationSpeed);
     }
 }
 

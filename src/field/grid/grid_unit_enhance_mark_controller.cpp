@@ -61,7 +61,7 @@ struct MarkedUnit {
     }
 
     const EntityDataSO* Record() const { return tower ? static_cast<const EntityDataSO*>(tower) : gene; }
-    bool IsConnector() const { return LinkEffectTargetRules::IsConnectorGene(id); }
+    bool IsConnectorLikeUnit() const { return LinkEffectTargetRules::IsConnectorGene(id); }
     // A unit on the field may have more tags than its record.
     std::span<const EItemTag> ResolveLinkTags() const {
         if (const auto* placed = unit.TryGet<TowerBase>()) return placed->Tags();
@@ -132,6 +132,18 @@ constexpr SpecialMarks kSpecialMarks[] = {
 SpecialMarks SpecialMarksOf(std::string_view id) {
     const auto* row = std::ranges::find(kSpecialMarks, id, &SpecialMarks::id);
     return row == std::end(kSpecialMarks) ? SpecialMarks() : *row;
+}
+
+EnhanceMarkDirectionRule ResolveEnhanceMarkDirectionRule(const GridUnit& unit) {
+    return SpecialMarksOf(GridUnitManager::GetUnitID(&unit)).directions;
+}
+
+// None where no rule of its own decides.
+std::optional<bool> TryCheckSpecialEnhanceMarkActive(const MarkedUnit& source, const MarkedUnit& target) {
+    if (source.IsConnectorLikeUnit() && SpecialMarksOf(target.id).refusesConnectors) return false;
+    // A connector passes on whatever reaches it.
+    const auto lights = SpecialMarksOf(source.id).lights;
+    return lights && !target.IsConnectorLikeUnit() ? std::optional(lights(target)) : std::nullopt;
 }
 
 std::vector<Vector2Int> CollectDirectionOffsets(EnhanceMarkDirectionRule rule, int clockwiseTurns) {
@@ -223,7 +235,7 @@ void MarkController::CollectAdjacentPositions(const GridUnit& unit, bool isDragg
     int turns = unit.GetRotationTimes();
     if (isDragged) placeHolder->TryGetCurrentPreviewRotationTimes(turns);
     const std::vector<Vector2Int> offsets =
-        CollectDirectionOffsets(SpecialMarksOf(GridUnitManager::GetUnitID(&unit)).directions, turns);
+        CollectDirectionOffsets(ResolveEnhanceMarkDirectionRule(unit), turns);
     adjacentPositions.clear();
     for (const Vector2Int cell : footprintBuffer)
         for (const Vector2Int offset : offsets)
@@ -235,10 +247,7 @@ bool MarkController::CheckEnhanceMarkActive(const GridUnit& sourceUnit, const Gr
                                             EnhanceMarkVisualKind kind) {
     const MarkedUnit source(sourceUnit), target(targetUnit);
     if (!target.Record() || !LinkEffectTargetRules::CanApply(source.Record(), target.Record())) return false;
-    if (source.IsConnector() && SpecialMarksOf(target.id).refusesConnectors) return false;
-    // A connector passes on whatever reaches it.
-    if (const auto lights = SpecialMarksOf(source.id).lights; lights && !target.IsConnector())
-        return lights(target);
+    if (const auto isLit = TryCheckSpecialEnhanceMarkActive(source, target)) return *isLit;
     return kind == EnhanceMarkVisualKind::Prop ||
            HasMatchingTag(target.ResolveLinkTags(), ResolveTowerAffectedTags(sourceUnit));
 }

@@ -70,10 +70,12 @@ TEST_F(KeyPage, ShowsEveryActionAndEveryBoundKeyAtOnceByAReadableName) {
         actions.insert(row->keyBoardType);
         EXPECT_FALSE(row->text->Text().empty());
         for (const EKeySlot slot : {EKeySlot::Primary, EKeySlot::Secondary}) {
-            const KeyBoardBtn& button = slot == EKeySlot::Primary ? *row->primaryKeyBtn : *row->secondaryKeyBtn;
+            const KeyBoardBtn& button =
+                slot == EKeySlot::Primary ? *row->primaryKeyBtn : *row->secondaryKeyBtn;
             const auto* label = button.Object().IsActive() ? button.Object().TryGetBelow<Label>() : nullptr;
             const std::string shown = label ? label->Text() : "";
-            EXPECT_EQ(shown.empty(), KeyBoardManager::Instance()->GetKeyCode(row->keyBoardType, slot) == key::kNone);
+            EXPECT_EQ(shown.empty(),
+                      KeyBoardManager::Instance()->GetKeyCode(row->keyBoardType, slot) == key::kNone);
             EXPECT_EQ(shown.find("Mouse"), std::string::npos);
             const Vector2 pixel = Aim(button).Pixel(World());
             EXPECT_TRUE(pixel.x > 0 && pixel.x < 1280 && pixel.y > 0 && pixel.y < 720);

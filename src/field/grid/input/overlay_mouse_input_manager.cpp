@@ -68,12 +68,13 @@ bool IsPointerOverInterface() {
 }
 
 // The board reaches under the buttons of the HUD, and how far depends on the camera and the screen's shape. A
-// click on one of them must not open the chunk or lock the obstacle beneath it. Offers and stored items lie in
-// the interface themselves.
+// click on one of them must not open the chunk or lock the obstacle beneath it. Offers and stored items lie
+// in the interface themselves.
 bool IsCoveredByControl(const Collider* collider) {
-    const bool isOnBoard = Above<GridUnit>(collider) && !Above<ShopGridUnit>(collider) &&
-                           !Above<StorageBoxGridUnit>(collider);
-    return isOnBoard && InputHelper::IsPointerOverInteractableUI(GameplayInputGate::PointerScreenPosition().XY());
+    const bool isOnBoard =
+        Above<GridUnit>(collider) && !Above<ShopGridUnit>(collider) && !Above<StorageBoxGridUnit>(collider);
+    return isOnBoard &&
+           InputHelper::IsPointerOverInteractableUI(GameplayInputGate::PointerScreenPosition().XY());
 }
 
 bool IsListenerAlive(const Ref<Listener>& listener) {
