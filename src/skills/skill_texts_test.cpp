@@ -13,6 +13,8 @@
 #include "testing/play_grid.h"
 #include "testing/play_skills.h"
 
+#include <gmock/gmock.h>
+
 namespace game {
 namespace {
 
