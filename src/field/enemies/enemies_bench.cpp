@@ -30,14 +30,27 @@ Vector2 PlaceInCrowd(int index) {
 }
 
 // The inner ones strike and shoot, the others press on toward the dragon. Between two timed ticks the game
-// runs a frame, which moves the bodies and lets the cooldowns pass.
+// runs a frame, which moves the bodies and finds their contacts.
 void MeasureTick(benchmark::State& state, int count) {
     constexpr const char* kKinds[] = {"Common", "Strong", "Knight", "Assassin", "Archer"};
     BenchGame game;
     StartSiege(game);
     for (int i = 0; i < count; ++i) PutEnemy(game, kKinds[i % 5], PlaceInCrowd(i));
-    game.Run(4);
+    // What is made only once comes before the timing: the record of an enemy's first blow, and the sparks'
+    // pool, which this volley fills.
+    for (EnemyBase* enemy : EnemiesOnField()) {
+        DamageInfo blow;
+        blow.damage = 1;
+        blow.sourceObj = enemy->Object();
+        DragonUnit().Get<TowerBase>().TakeDamage(blow);
+    }
+    // The ticks are the benchmark's alone.
+    game.Find<SpawnManager>().SetEnabled(false);
     EnemyWorld& enemies = game.Find<SpawnManager>().Enemies();
+    for (int frame = 0; frame < 300; ++frame) {
+        game.Step();
+        enemies.FixedTick();
+    }
     Measure(
         state, [&] { game.Step(); }, [&] { enemies.FixedTick(); });
 }

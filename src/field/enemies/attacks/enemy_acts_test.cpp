@@ -9,6 +9,7 @@
 #include "field/entities/obstacle_base.h"
 #include "field/entities/tower_base.h"
 #include "field/grid/grid_unit.h"
+#include "field/physics2d/light_body.h"
 #include "testing/play_enemies.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
@@ -57,6 +58,7 @@ TEST_F(EnemyActs, ARiderRearsUpAndKnocksOneTowerIntoTheStorageBox) {
 
     ASSERT_TRUE(RunUntil([&] { return StoredCount() == 1; }, 0.5));
     EXPECT_EQ(UnitOnCell({9, 3}), nullptr);
+    EXPECT_LT(Distance(rider.Rb()->Position(), front), 0.9f);
     Run(0.2);
     SavePicture("rider_hits");
     ASSERT_TRUE(RunUntil([&] { return behind.Hp() < kHealth; }));

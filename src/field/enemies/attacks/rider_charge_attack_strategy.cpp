@@ -12,6 +12,7 @@
 #include "field/enemies/movement/enemy_movement_controller.h"
 #include "field/enemies/presentation/enemy_body_view.h"
 #include "field/enemies/presentation/enemy_view_controller.h"
+#include "field/entities/detect_target_comp_base.h"
 #include "field/grid/grid_map_manager.h"
 #include "field/grid/grid_unit.h"
 #include "field/physics2d/light_body.h"
@@ -61,6 +62,8 @@ std::optional<Bounds> TryGetRiderChargeTargetBounds(const GridUnit& unit) {
     std::optional<Bounds> all;
     for (const Ref<LightCollider2D>& collider : unit.Colls()) {
         if (!collider || !collider->IsActiveAndEnabled()) continue;
+        // A tower's range is among its colliders too, and the rider is already inside it.
+        if (collider->TryGet<DetectTargetCompBase>()) continue;
         collider->RefreshWorldShape();
         const Bounds box = Bounds::FromMinMax(collider->WorldBounds().Min(), collider->WorldBounds().Max());
         all = all ? all->Including(box) : box;
