@@ -28,6 +28,7 @@ const TickStep kTickSteps[] = {
     TICK("traps",                 s.Traps()->Tick(clock.Delta())),
     TICK("coatings",              s.CoatingRuntime()->Tick(clock.Delta())),
     TICK("invincibility",         s.Invincibility()->Tick(clock.Delta())),
+    TICK("pending genes",         s.GeneRegistration()->RegisterPendingGenes()),
     TICK("dynamic genes",         s.DynamicGenes()->TickDynamicGeneGameplay(clock.Delta())),
     TICK("economy charge",        s.EconomyCharge()->Tick(clock.Delta())),
     TICK("damage lifecycle",      s.DamageLifecycle()->Tick(clock.Delta())),

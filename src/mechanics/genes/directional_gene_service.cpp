@@ -11,7 +11,6 @@
 #include "field/grid/grid_map_manager.h"
 #include "field/grid/grid_tile.h"
 #include "field/grid/grid_unit.h"
-#include "field/grid/grid_unit_manager.h"
 #include "mechanics/links/grid_adjacency_rules.h"
 #include "mechanics/links/link_manager.h"
 #include "mechanics/links/linked_projectile_binding_service.h"
@@ -31,6 +30,29 @@ std::int32_t CountLivingGuards() {
             return tower && !tower->IsDead() && GuardTowerRules::IsGuardFamilyTowerId(tower->ContentId());
         }));
 }
+
+// The bullets that one crown gives to one tower, for as long as that stays on the field.
+class DirectionalGeneBinding {
+public:
+    DirectionalGeneBinding(const TowerBase& tower, AttributeSourceIdentityPtr identity)
+        : state_(tower.BoundUnitState()), lease_(state_->CaptureHostLease()), identity_(std::move(identity)) {}
+
+    bool IsFor(const TowerBase& tower) const { return state_.get() == tower.UnitState() && state_->Accepts(lease_); }
+
+    // What the tower refuses is offered again with the next call.
+    void SetBullets(std::int32_t bullets) {
+        if (std::exchange(requestedMagnitude_, bullets) != bullets &&
+            !state_->SubmitFieldAttribute(lease_, identity_, EUnitProperty::BulletNum,
+                                          EPropertyBonusType::AddValue, static_cast<float>(bullets)))
+            requestedMagnitude_ = 0;
+    }
+
+private:
+    UnitStatePtr state_;
+    UnitBindingLease lease_;
+    AttributeSourceIdentityPtr identity_;
+    std::int32_t requestedMagnitude_ = 0;
+};
 
 }  // namespace
 
@@ -64,27 +86,25 @@ public:
             TowerBase* tower = PocketDimensionAdjacency::ResolveTowerAt(tile->gridUnit.Get());
             return tower && tower->UnitState() ? tower : nullptr;
         };
-        const GridUnitManager* units = GridUnitManager::TryGetExisting();
-        if (units && Configuration.kind == DirectionalGeneKind::ProjectilesPerGuard)
-            for (const Vector2Int cell : units->GetMapGridPosList(Gene->gridUnit.Get()))
-                if (TowerBase* tower = towerBefore(cell)) return tower;
+        const auto* cells = Gene->gridUnit->CellsGroup();
+        if (cells && Configuration.kind == DirectionalGeneKind::ProjectilesPerGuard)
+            for (const Vector2Int cell : cells->GetAllValidGridPos())
+                if (TowerBase* tower = towerBefore(map->WorldPosToGridPos(cells->GridPosToWorldPos(cell))))
+                    return tower;
         return towerBefore(map->WorldPosToGridPos(Gene->Transform().Position().XY()));
     }
 
     void GiveBullets(const TowerBase& tower, std::int32_t bullets) {
-        if (state_ != tower.BoundUnitState() || !state_->Accepts(lease_)) {
+        if (!binding_ || !binding_->IsFor(tower)) {
             ReleaseBinding();
             if (disposed_ || !tower.UnitState() || !tower.UnitState()->IsActiveFieldHost()) return;
-            lease_ = tower.UnitState()->CaptureHostLease();
-            state_ = tower.BoundUnitState();
+            binding_ = std::make_shared<DirectionalGeneBinding>(tower, identity_);
         }
-        if (std::exchange(requestedBullets_, bullets) != bullets && !Submit(*state_, bullets))
-            requestedBullets_ = 0;
+        std::shared_ptr(binding_)->SetBullets(bullets);
     }
 
     void ReleaseBinding() {
-        const UnitStatePtr state = std::exchange(state_, nullptr);
-        if (std::exchange(requestedBullets_, 0) != 0 && state) Submit(*state, 0);
+        if (const auto binding = std::exchange(binding_, nullptr)) binding->SetBullets(0);
     }
 
     void Dispose() {
@@ -104,16 +124,9 @@ private:
                !Gene->IsTemporarilyDisabled() && !Gene->IsMortgaged();
     }
 
-    bool Submit(UnitState& state, std::int32_t bullets) const {
-        return state.SubmitFieldAttribute(lease_, identity_, EUnitProperty::BulletNum,
-                                          EPropertyBonusType::AddValue, static_cast<float>(bullets));
-    }
-
     AttributeSourceIdentityPtr identity_;
-    // Of the tower that it faces.
-    UnitStatePtr state_;
-    UnitBindingLease lease_;
-    std::int32_t requestedBullets_ = 0;
+    // Shared, since whoever hears of the bullets may take the crown away.
+    std::shared_ptr<DirectionalGeneBinding> binding_;
     bool disposed_ = false;
 };
 

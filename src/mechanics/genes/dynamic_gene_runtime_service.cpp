@@ -95,7 +95,7 @@ void DynamicGeneRuntimeService::ShutdownDynamicGeneGameplay() {
 
     CombatCleanupBatch batch;
     batch.Run([this] { acidPools_.Clear(); });
-    targetLinks_.clear();
+    targetLinks_.Clear();
     const auto guards = std::exchange(guardIntegration_, nullptr);
     for (const LinkPtr& link : std::exchange(links_, {})) batch.Dispose(link);
     batch.Dispose(guards);
@@ -197,7 +197,7 @@ void DynamicGeneRuntimeService::ApplyDynamicGeneLink(SceneObject* target, Abilit
     const auto link = std::make_shared<DynamicGeneLink>(*this, *source, *target->TryGet<FieldItem>(), *system,
                                                         applicationCount, route);
     links_.push_back(link);
-    targetLinks_[link->TargetObjectId].push_back(link);
+    targetLinks_.Add(link->TargetObjectId, link);
     link->Start();
     if (guardIntegration_) guardIntegration_->RefreshGuardGeneLink(*link, 0);
     RefreshDynamicGeneAttribute(*link);
@@ -221,16 +221,13 @@ std::vector<Self::LinkPtr> DynamicGeneRuntimeService::TakeLinks(Match match) {
                  [&](const LinkPtr& link) { return match(*link); });
     for (const LinkPtr& link : taken) {
         std::erase(links_, link);
-        std::vector<LinkPtr>& ofTarget = targetLinks_[link->TargetObjectId];
-        std::erase(ofTarget, link);
-        if (ofTarget.empty()) targetLinks_.erase(link->TargetObjectId);
+        targetLinks_.Remove(link->TargetObjectId, link);
     }
     return taken;
 }
 
 std::span<const Self::LinkPtr> DynamicGeneRuntimeService::LinksTo(const SceneObject* target) const {
-    const auto found = target ? targetLinks_.find(target->InstanceId()) : targetLinks_.end();
-    return found != targetLinks_.end() ? found->second : std::span<const LinkPtr>();
+    return target ? targetLinks_.Get(target->InstanceId()) : std::span<const LinkPtr>();
 }
 
 std::span<const Self::LinkPtr> DynamicGeneRuntimeService::LinksTo(const TowerBase* tower) const {

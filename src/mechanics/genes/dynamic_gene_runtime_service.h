@@ -4,7 +4,6 @@
 #include <memory>
 #include <span>
 #include <string>
-#include <unordered_map>
 #include <vector>
 
 #include "combat/statuses/status_session.h"
@@ -13,6 +12,7 @@
 #include "engine/base/event.h"
 #include "engine/base/ordered_map.h"
 #include "mechanics/genes/gene_acid_pool_runtime_service.h"
+#include "mechanics/genes/gene_target_link_index.h"
 
 namespace game {
 
@@ -141,8 +141,7 @@ private:
     // By the gene's object id.
     OrderedMap<std::int32_t, SourcePtr> sources_;
     std::vector<LinkPtr> links_;
-    // The same links, by the target's object id.
-    std::unordered_map<std::int32_t, std::vector<LinkPtr>> targetLinks_;
+    GeneTargetLinkIndex<DynamicGeneLink> targetLinks_;
     std::vector<SourcePtr> tickSources_;
     std::vector<LinkPtr> tickLinks_;
     GeneAcidPoolRuntimeService acidPools_;

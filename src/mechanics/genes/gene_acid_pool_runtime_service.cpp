@@ -59,7 +59,7 @@ void GeneAcidPoolRuntimeService::Enqueue(BulletRuntime& bullet, BulletWorld& wor
     if (disposed_ || remainingCount <= 0 || !rule.ProjectileStatuses) return;
     const Ref<SceneObject> areaTemplate = Load<SceneObject>("Prefabs/Bullet/Bullet_ToxicPoisonArea");
     if (!areaTemplate) return;
-    const auto shot = world.RentBulletInfoSnapshot(bullet);
+    const BulletWorld::InfoSnapshot shot = world.RentBulletInfoSnapshot(bullet);
     PendingPool& series = *pendingPools_.emplace_back(std::make_shared<PendingPool>());
     series.Template = areaTemplate;
     series.VariantSprites = AreaSpriteVariantUtility::ResolveVariantSprites(areaTemplate.Get());
@@ -81,12 +81,14 @@ void GeneAcidPoolRuntimeService::Tick(float deltaSeconds) {
     ticked_.assign(pendingPools_.rbegin(), pendingPools_.rend());
     std::vector<std::exception_ptr> failures;
     for (const auto& series : ticked_) {
+        if (!series->Lifetime.TryBeginUse()) continue;
         try {
             series->Advance(deltaSeconds);
         } catch (...) {
             failures.push_back(std::current_exception());
             series->Lifetime.RequestRelease();
         }
+        series->Lifetime.EndUse();
     }
     ticked_.clear();
     std::erase_if(pendingPools_, [](const auto& series) { return series->Lifetime.IsRetired(); });

@@ -40,6 +40,20 @@ private:
     float freezeDuration_;
 };
 
+// All bullets that its lens splits off share one effect.
+class GeneLensFreezeExtraEffectProvider final : public ISplitLensExtraRuntimeEffectProvider {
+public:
+    explicit GeneLensFreezeExtraEffectProvider(float seconds)
+        : runtimeEffect_(std::make_shared<GeneLensFreezeOnHitRuntimeEffect>(seconds)) {}
+
+    void AppendSplitRuntimeEffects(std::vector<BulletEffectPtr>& effects) override {
+        effects.push_back(runtimeEffect_);
+    }
+
+private:
+    BulletEffectPtr runtimeEffect_;
+};
+
 }  // namespace
 
 GeneLensBinding::GeneLensBinding(GeneBase& gene, std::int32_t virtualCoinKey,
@@ -58,7 +72,7 @@ GeneLensBinding::GeneLensBinding(GeneBase& gene, std::int32_t virtualCoinKey,
         focus_ = &gene.Object().GetOrAdd<FocusLensCollisionRelay>();
     if (shade_) shade_->SetEnabled(false);
     if (contentId_ == kVeskSplitPrism && configuration.frozenDuration > 0)
-        freezeEffect_ = std::make_shared<GeneLensFreezeOnHitRuntimeEffect>(configuration.frozenDuration);
+        freezeProvider_ = std::make_unique<GeneLensFreezeExtraEffectProvider>(configuration.frozenDuration);
     Refresh();
 }
 
@@ -88,7 +102,7 @@ void GeneLensBinding::ConfigureRelays() {
     if (split_) {
         split_->Retain(configuration_.splitDamageReductionPercent,
                        MultiplySaturating(configuration_.splitCount, appliedCopies_));
-        if (freezeEffect_) split_->AddExtraRuntimeEffectProvider(this);
+        if (freezeProvider_) split_->AddExtraRuntimeEffectProvider(freezeProvider_.get());
     }
     if (shade_)
         shade_->Initialize(configuration_.damageBonusPercent * static_cast<float>(appliedCopies_),
@@ -106,7 +120,7 @@ void GeneLensBinding::ReleaseRelays() {
         focus_->SetEnabled(false);
     }
     if (split_) {
-        split_->RemoveExtraRuntimeEffectProvider(this);
+        split_->RemoveExtraRuntimeEffectProvider(freezeProvider_.get());
         split_->Release();
     }
     if (shade_) shade_->SetEnabled(false);
@@ -121,10 +135,6 @@ float GeneLensBinding::ResolveDamageBonus() const {
     if (contentId_ == kGildLens)
         bonus = LensDamageRules::FromCoins(configuration_, VirtualCoinManager::EffectiveCoin());
     return bonus * static_cast<float>(EffectCopies());
-}
-
-void GeneLensBinding::AppendSplitRuntimeEffects(std::vector<BulletEffectPtr>& effects) {
-    effects.push_back(freezeEffect_);
 }
 
 void GeneLensBinding::OnRuntimeBulletPass(FocusLensCollisionRelay&, BulletRuntime& bullet, Vector2 point) {

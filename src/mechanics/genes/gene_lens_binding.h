@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <memory>
 #include <string>
 
 #include "combat/content/genes/gene_configurations.h"
@@ -15,8 +16,7 @@ class TowerBase;
 
 // What a lens gene does to the shots that pass it. It gives the gene the relay that its kind needs, and keeps
 // that switched on while the gene is usable.
-class GeneLensBinding final : public IFocusLensPassThroughHandler,
-                              public ISplitLensExtraRuntimeEffectProvider {
+class GeneLensBinding final : public IFocusLensPassThroughHandler {
 public:
     GeneLensBinding(GeneBase& gene, std::int32_t virtualCoinKey, const LensGeneConfiguration& configuration,
                     std::function<bool()> isSourceUsable);
@@ -28,7 +28,6 @@ public:
     float ResolveDamageBonus() const;
 
     void OnRuntimeBulletPass(FocusLensCollisionRelay& relay, BulletRuntime& bullet, Vector2 point) override;
-    void AppendSplitRuntimeEffects(std::vector<BulletEffectPtr>& effects) override;
 
 private:
     bool IsUsable() const { return !disposed_ && isSourceUsable_(); }
@@ -47,7 +46,7 @@ private:
     Ref<SplitLensCollisionRelay> split_;
     Ref<ShadePlateCollisionRelay> shade_;
     // Null unless split bullets freeze.
-    BulletEffectPtr freezeEffect_;
+    std::unique_ptr<ISplitLensExtraRuntimeEffectProvider> freezeProvider_;
     double nextSeedActivationTime_ = 0;
     // What the relays are set up for; 0 while they are switched off.
     std::int32_t appliedCopies_ = 0;

@@ -13,6 +13,7 @@
 #include "mechanics/genes/mana_runtime_service.h"
 #include "mechanics/links/attribute_runtime_service.h"
 #include "mechanics/links/connector_runtime_service.h"
+#include "mechanics/links/link_manager.h"
 #include "mechanics/links/linked_combat_session.h"
 #include "mechanics/links/linked_projectile_binding_service.h"
 #include "mechanics/links/linked_sheep_growth_service.h"
@@ -32,7 +33,7 @@ constexpr std::string_view kLifecycleFree[] = {
     "P_RedFruit",      "P_RedFruitTree",   "P_HandGrenade",      "P_UniversalClay",  kMechanicalSeed,
     "P_GhostCoating",  "P_ChromaCoating",  "P_LaserCoating",     "P_GildedCoating",  "P_GlassCoating",
     "P_LegendCoating", "P_RegenCoating",   "P_UniversalCoating", "P_DiamondCoating", "P_ConvertCoating",
-    "P_AlloyCoating",  "P_KineticCoating",
+    "P_AlloyCoating",  "P_KineticCoating", "P_PiggyBank",
 };
 
 bool NeedsCombatRuntime(const GeneRuntimeDefinition& runtime) {
@@ -40,7 +41,7 @@ bool NeedsCombatRuntime(const GeneRuntimeDefinition& runtime) {
     return gene.fixedWeight || gene.fixedAssetCoinValue || gene.linkedProjectiles.count > 0 ||
            gene.linkedCombat.count > 0 || gene.attributes.count > 0 || gene.manaGrowth ||
            runtime.manaRuntime || gene.linkedSpike || gene.sheepAttackPerKill || gene.HasDynamicBehavior() ||
-           gene.economyCharge || gene.damageLifecycle || runtime.laserNetwork;
+           gene.economyCharge || gene.damageLifecycle || runtime.laserNetwork || runtime.lanolinVial;
 }
 
 }  // namespace
@@ -59,6 +60,7 @@ bool GeneRuntimeRegistrationService::RegisterGene(GeneBase* gene, const GeneRunt
     if (disposed_ || !session_.isActive() || !gene || !gene->Data()) return false;
     registerDefinition_(gene->AttributeDefinition());
     const std::int32_t id = gene->Object().InstanceId();
+    pendingGenes_.Remove(id);
     ReleaseObject(id, {});
 
     const bool isLifecycleFree = runtime.isLifecycleFree && IsLifecycleFreeContent(runtime.contentId);
@@ -76,9 +78,25 @@ bool GeneRuntimeRegistrationService::RegisterGene(GeneBase* gene, const GeneRunt
     } else if (!isLifecycleFree) {
         ReleaseObject(id, {});
         GameLog::LogWarning(gene->ContentId() + " 的新 GAS 实体仍在延迟回收，本次不会回退到旧 GE。");
+        pendingGenes_.InsertOrAssign(id, PendingGene{gene, std::make_shared<GeneRuntimeDefinition>(runtime)});
     }
     migratedObjectIds_.Add(id);
     return true;
+}
+
+void GeneRuntimeRegistrationService::RegisterPendingGenes() {
+    if (pendingGenes_.empty()) return;
+    bool hasRegistered = false;
+    for (const auto& [id, pending] : std::exchange(pendingGenes_, {})) {
+        GeneBase* gene = pending.gene.Get();
+        if (!gene || gene->IsDead() || !gene->Object().IsActive()) continue;
+        if (session_.EnsureEntity(&gene->Object()).IsValid())
+            hasRegistered |= RegisterGene(gene, *pending.runtime);
+        else
+            pendingGenes_.InsertOrAssign(id, pending);
+    }
+    // Their neighbours were linked to them while they had nothing to give.
+    if (LinkManager* links = LinkManager::TryGetExisting(); links && hasRegistered) links->UpdateLinks();
 }
 
 void GeneRuntimeRegistrationService::RegisterFeatures(GeneBase& gene, EntityHandle entity,
@@ -131,6 +149,7 @@ void GeneRuntimeRegistrationService::ReleaseObject(std::int32_t objectId, Entity
 
 void GeneRuntimeRegistrationService::Dispose() {
     if (std::exchange(disposed_, true)) return;
+    pendingGenes_.clear();
     while (!migratedObjectIds_.empty()) ReleaseObject(*migratedObjectIds_.begin(), {});
 }
 

@@ -1,7 +1,9 @@
 #pragma once
 
 #include "combat/statuses/status_session.h"
+#include "engine/base/ordered_map.h"
 #include "engine/base/ordered_set.h"
+#include "engine/base/ref.h"
 
 #include <functional>
 #include <memory>
@@ -23,19 +25,28 @@ public:
 
     // Replaces an earlier registration. False, and none is left, when the gene asks for nothing.
     bool RegisterGene(GeneBase* gene, const GeneRuntimeDefinition& runtime);
+    // Makes up for the registrations that had to wait until a gene's last entity was gone.
+    void RegisterPendingGenes();
     // A connector that has been registered for a newer entity stays.
     void ReleaseObject(std::int32_t objectId, EntityHandle expectedEntity);
     bool IsManaged(const GeneBase* gene) const;
     const OrderedSet<std::int32_t>& MigratedObjectIds() const { return migratedObjectIds_; }
-    // Items that need no service: fruit, grenades, seeds and coatings.
+    // Items that need no service: fruit, grenades, seeds, the piggy bank and coatings.
     static bool IsLifecycleFreeContent(std::string_view contentId);
 
 private:
+    struct PendingGene {
+        Ref<GeneBase> gene;
+        std::shared_ptr<const GeneRuntimeDefinition> runtime;
+    };
+
     void RegisterFeatures(GeneBase& gene, EntityHandle entity, const GeneRuntimeDefinition& runtime);
 
     const StatusSession& session_;
     RegisterDefinition registerDefinition_;
     OrderedSet<std::int32_t> migratedObjectIds_;
+    // By object id. The release of the old entity leaves them here.
+    OrderedMap<std::int32_t, PendingGene> pendingGenes_;
     bool disposed_ = false;
 };
 

@@ -33,14 +33,6 @@ protected:
     TowerBase& Gun(Vector2Int cell = kHere) { return Tower({.id = "T_TestGun"}, cell); }
     static void SetCoins(std::int32_t coins) { CoinManager::Instance()->SetCoin(coins); }
     static std::int32_t VirtualCoins() { return VirtualCoinManager::TotalVirtualCoin(); }
-    static float Weight(const FieldItem& unit) { return WeightManager::GetWeight(&unit.Object()); }
-    static std::int32_t Mana(const FieldItem& unit) {
-        return Services().ManaResources()->GetMana(&unit.Object());
-    }
-    void GiveMana(FieldItem& unit, std::int32_t amount) {
-        Services().ManaResources()->AddMana(&unit.Object(), amount);
-        Step(2);
-    }
 };
 
 // ---- dynamic genes

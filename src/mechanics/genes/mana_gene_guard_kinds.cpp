@@ -21,6 +21,11 @@ namespace {
 
 constexpr float kLargest = std::numeric_limits<float>::max();
 
+// An interval that lacks only a rounding error is complete.
+std::int32_t CalculateCompletedIntervals(float elapsed, float interval) {
+    return ToInt32((static_cast<double>(elapsed) + 0.0001) / static_cast<double>(interval));
+}
+
 // A link that does something to every phantom spawner of its tower, also to those that come later.
 class SpawnerLinkBinding : public ManaGeneLinkBinding {
 public:
@@ -109,8 +114,9 @@ private:
         Gene->UnitState()->AddShadowBellMana(
             mana, ManaThreshold(), Rule.durationPerThreshold, [grown = weak_from_this()] {
                 if (const auto bell = grown.lock())
-                    for (const LinkPtr& link : std::vector(bell->Links))
-                        static_cast<ShadowBellLinkBinding&>(*link).RefreshDurationBonus();
+                    bell->Runtime.ForEachActiveLink(bell->Links, [](ManaGeneLinkBinding& link) {
+                        static_cast<ShadowBellLinkBinding&>(link).RefreshDurationBonus();
+                    });
             });
     }
 };
@@ -151,12 +157,12 @@ public:
     }
     void OnGuardShadowPhantomTick(GuardPhantomService& spawner, TowerBase&, std::int32_t phantomId,
                                   float age) override {
-        const std::int32_t completed =
-            ToInt32((age + 0.0001) / std::max(0.01f, Source->Rule.survivalThreshold));
+        const std::int32_t completed = CalculateCompletedIntervals(age, std::max(0.01f, Source->Rule.survivalThreshold));
         Phantom& phantom = phantoms_.try_emplace(phantomId, Phantom{&spawner}).first->second;
         if (completed <= phantom.awardedIntervals) return;
         const std::int32_t unpaid = completed - std::exchange(phantom.awardedIntervals, completed);
-        Source->Runtime.AwardMana({Source}, MultiplySaturating(Source->Rule.manaPerPhantomThreshold, unpaid));
+        const ManaGeneRuntimeService::SourcePtr box[] = {Source};
+        Source->Runtime.AwardMana(box, MultiplySaturating(Source->Rule.manaPerPhantomThreshold, unpaid));
     }
     // The objects of phantoms are used again, and their ids with them.
     void OnGuardShadowPhantomCreated(GuardPhantomService&, TowerBase&, std::int32_t phantomId,
@@ -263,8 +269,9 @@ public:
     void OnManaGained(std::int32_t amount) override {
         const std::int32_t steps = CountCombatMana(amount);
         if (steps == 0) return;
-        for (const LinkPtr& link : std::vector(Links))
-            static_cast<ManaNestLinkBinding&>(*link).ApplyThresholds(steps);
+        Runtime.ForEachActiveLink(Links, [steps](ManaGeneLinkBinding& link) {
+            static_cast<ManaNestLinkBinding&>(link).ApplyThresholds(steps);
+        });
     }
     void OnCombatEnd() override { accumulatedMana_ = 0; }
     float TooltipAttack() const override {

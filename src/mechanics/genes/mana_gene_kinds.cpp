@@ -10,6 +10,7 @@
 #include "field/entities/gene_base.h"
 #include "field/entities/tower_base.h"
 #include "field/maps/special_terrain_tiles.h"
+#include "mechanics/genes/blighted_mana_charge.h"
 #include "mechanics/genes/gene_runtime_utility.h"
 #include "mechanics/genes/mana_gene_bindings.h"
 #include "mechanics/genes/mana_resource_service.h"
@@ -24,17 +25,17 @@ class ManaGoldOrbSourceBinding final : public ManaGeneSourceBinding {
 public:
     using ManaGeneSourceBinding::ManaGeneSourceBinding;
 
-    void Activate() override {
-        OnManaTotalChanged(Runtime.Session().services.ManaResources()->GetMana(Entity));
-    }
-    void OnManaTotalChanged(std::int32_t total) override {
+    void Activate() override { RefreshVirtualCoin(Runtime.Session().services.ManaResources()->GetMana(Entity)); }
+    void OnManaTotalChanged(std::int32_t total) override { RefreshVirtualCoin(total); }
+    void Dispose() override { VirtualCoinManager::Unregister(coinKey_); }
+
+private:
+    void RefreshVirtualCoin(std::int32_t total) const {
         const std::int32_t coins =
             MultiplySaturating(Rule.coinPerThreshold, total / std::max(1, Rule.manaPerCoin));
         VirtualCoinManager::SetSourceValue(coinKey_, std::min(Rule.maximumVirtualCoin, coins), ObjectId);
     }
-    void Dispose() override { VirtualCoinManager::Unregister(coinKey_); }
 
-private:
     const std::int32_t coinKey_ = VirtualCoinManager::CreateSourceKey();
 };
 
@@ -96,6 +97,16 @@ private:
     std::int32_t extraSplit_ = 0;
 };
 
+class ManaWateringCanLinkBinding final : public ManaGeneLinkBinding {
+public:
+    void ApplyPermanentAttack(std::int32_t bonus) const {
+        if (!Source->Gene) return;
+        GeneRuntimeUtility::AddPermanentAttack(
+            TargetTower.Get(), static_cast<float>(MultiplySaturating(bonus, ApplicationCount)),
+            "Growth.WateringCan", Source->Gene->Persistence()->LogicalId(), Source->Rule.contentId, "1", "Attack");
+    }
+};
+
 // Earns attack in combat, and gives it to its towers when the shop opens. A run may be continued in between,
 // so what it owes is kept in its state.
 class ManaWateringCanSourceBinding final : public ManaGeneSourceBinding {
@@ -104,7 +115,7 @@ public:
 
     bool ProvidesLinkEffects() const override { return true; }
     LinkPtr CreateLink(const TowerBase* tower) override {
-        return tower ? std::make_shared<ManaGeneLinkBinding>() : nullptr;
+        return tower ? std::make_shared<ManaWateringCanLinkBinding>() : nullptr;
     }
     void Activate() override { OnGeneStateRestored(); }
     void OnGeneStateRestored() override {
@@ -118,12 +129,9 @@ public:
         const std::int32_t bonus = PendingAttackBonus();
         accumulatedMana_ = 0;
         SetPendingLayers(0);
-        for (const LinkPtr& link : std::vector(Links))
-            if (link->IsActive && Gene)
-                GeneRuntimeUtility::AddPermanentAttack(
-                    link->TargetTower.Get(),
-                    static_cast<float>(MultiplySaturating(bonus, link->ApplicationCount)),
-                    "Growth.WateringCan", Gene->Persistence()->LogicalId(), Rule.contentId, "1", "Attack");
+        Runtime.ForEachActiveLink(Links, [bonus](ManaGeneLinkBinding& link) {
+            static_cast<ManaWateringCanLinkBinding&>(link).ApplyPermanentAttack(bonus);
+        });
     }
     float TooltipAttack() const override { return static_cast<float>(PendingAttackBonus()); }
 
@@ -171,8 +179,7 @@ public:
 private:
     void SetEmpowered(bool isEmpowered) {
         if (std::exchange(isEmpowered_, isEmpowered) == isEmpowered) return;
-        for (const LinkPtr& link : std::vector(Links))
-            if (link->IsActive) Runtime.RefreshAstralTarget(*link->Target);
+        Runtime.ForEachActiveLink(Links, [this](ManaGeneLinkBinding& link) { Runtime.RefreshAstralTarget(*link.Target); });
     }
 
     bool isEmpowered_ = false;
@@ -184,31 +191,28 @@ public:
     bool RequiresProjectileAbility() const override { return true; }
     bool Activate() override {
         // A tower tells of an attack after it has built all its shots, so those share one number.
-        attacks_ = TargetTower->OnTowerAttack.Subscribe([this] {
-            attackSerial_ = attackSerial_ == std::numeric_limits<std::int32_t>::max() ? 0 : attackSerial_ + 1;
-        });
+        attacks_ = TargetTower->OnTowerAttack.Subscribe([this] { chargeState_.AdvanceAttack(); });
         return true;
     }
     void Dispose() override { attacks_.Disconnect(); }
 
     void OnTargetManaDeltaChanged(std::int32_t delta) override {
-        if (storedTriggers_ > 0 || (manaProgress_ += delta) < std::max(1, Source->Rule.manaThreshold)) return;
-        manaProgress_ = 0;
-        storedTriggers_ =
-            MultiplySaturating(std::max(1, Source->Rule.empoweredAttacksPerTrigger), ApplicationCount);
+        const ManaGeneRuntimeConfiguration& rule = Source->Rule;
+        chargeState_.AddMana(delta, std::max(1, rule.manaThreshold),
+                             MultiplySaturating(std::max(1, rule.empoweredAttacksPerTrigger), ApplicationCount));
     }
 
     void OnCombatEnd() override {
-        attackSerial_ = 0;
-        consumedAttacks_.clear();
+        chargeState_.ResetAttackSerial();
+        consumedAttacks_.Clear();
     }
 
     void AppendProjectileRules(ProjectileHitRuleWriter& writer) const override {
-        if (storedTriggers_ < 1 || !TargetTower) return;
+        if (!chargeState_.IsArmed() || !TargetTower) return;
         ProjectileHitRuleSpec rule;
         rule.Type = ProjectileHitRuleType::BlightedManaSettlement;
         rule.Value = Source->ObjectId;
-        rule.Requirement = attackSerial_;
+        rule.Requirement = chargeState_.AttackSerial();
         rule.SourceTower = TargetTower;
         rule.ProjectileStatuses = TargetTower->ProjectileStatuses();
         writer.Add(rule);
@@ -216,12 +220,10 @@ public:
 
     bool TrySettlePoison(std::int32_t attackSerial, EnemyBase& enemy) override {
         PoisonRuntimeService& poison = *Source->Runtime.Session().services.PoisonRuntime();
-        if (storedTriggers_ < 1 || enemy.IsDead() || std::ranges::count(consumedAttacks_, attackSerial) > 0 ||
-            poison.GetPoisonStack(&enemy) < 1)
+        if (enemy.IsDead() || consumedAttacks_.Contains(attackSerial) ||
+            !chargeState_.TryConsume(poison.GetPoisonStack(&enemy) > 0))
             return false;
-        --storedTriggers_;
-        if (consumedAttacks_.size() == ConsumedAttackHistoryCapacity) consumedAttacks_.clear();
-        consumedAttacks_.push_back(attackSerial);
+        consumedAttacks_.RecordKnownUnique(attackSerial);
         poison.SettleRemainingDamage(&enemy);
         return true;
     }
@@ -230,10 +232,8 @@ private:
     static constexpr std::size_t ConsumedAttackHistoryCapacity = 256;
 
     Subscription attacks_;
-    std::vector<std::int32_t> consumedAttacks_;
-    std::int64_t manaProgress_ = 0;
-    std::int32_t storedTriggers_ = 0;
-    std::int32_t attackSerial_ = 0;
+    FixedAttackSerialHistory consumedAttacks_{ConsumedAttackHistoryCapacity};
+    BlightedManaChargeState chargeState_;
 };
 
 class BlightedManaOrbSourceBinding final : public ManaGeneSourceBinding {

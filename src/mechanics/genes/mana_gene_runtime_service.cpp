@@ -43,6 +43,10 @@ public:
     }
 };
 
+bool IsManaFruit(const ManaGeneSourceBinding& source) {
+    return source.Rule.kind == ManaGeneBindingKind::ManaFruit;
+}
+
 bool IsAstral(const Self::LinkPtr& link) {
     return link->Source->Rule.kind == ManaGeneBindingKind::AstralAnchor;
 }
@@ -63,20 +67,14 @@ void ManaGeneRuntimeService::InitializeManaGeneGameplay(const ManaGeneRuntimeDef
     ShutdownManaGeneGameplay();
     projectileAbilityId_ = definitions.ProjectileAbilityId;
     ManaChangeEventService& mana = *session_.services.ManaChanges();
-    subscriptions_ += mana.TotalChanged.Subscribe([this](SceneObject* unit, std::int32_t total) {
-        if (const SourcePtr source = FindSource(unit)) source->OnManaTotalChanged(total);
-    });
+    subscriptions_ += mana.TotalChanged.Subscribe(
+        [this](SceneObject* unit, std::int32_t total) { OnManaGeneTotalChanged(unit, total); });
     subscriptions_ += mana.SubscribeDelta(
         [this](SceneObject* unit, std::int32_t delta, std::int32_t) { OnManaGeneDeltaChanged(unit, delta); });
-    subscriptions_ += LevelManager::OnSwitchLevelState.Subscribe([this](LevelState state) {
-        if (state != LevelState::Shop) return;
-        for (const SourcePtr& source : CopySources())
-            if (source->IsActive) source->OnShopEntered();
-    });
-    subscriptions_ += WeightManager::OnUnitWeightChanged.Subscribe([this](SceneObject* unit, float, float) {
-        if (const TargetPtr target = astralWeightRefreshDepth_ == 0 ? FindTarget(unit) : nullptr)
-            RefreshAstralTarget(*target);
-    });
+    subscriptions_ += LevelManager::OnSwitchLevelState.Subscribe(
+        [this](LevelState state) { OnManaGeneLevelStateChanged(state); });
+    subscriptions_ += WeightManager::OnUnitWeightChanged.Subscribe(
+        [this](SceneObject* unit, float, float) { OnManaGeneUnitWeightChanged(unit); });
     subscriptions_ += WeightManager::OnWeightChanged.Subscribe([this] { OnManaGeneWeightChanged(); });
     subscriptions_ +=
         SeedManager::OnSeedActivated.Subscribe([this](const auto&, bool) { OnManaFruitSeedActivated(); });
@@ -141,7 +139,8 @@ void ManaGeneRuntimeService::RemoveManaGeneRuntimeSource(std::int32_t objectId) 
     const SourcePtr source = sources_.At(objectId);
     sources_.Remove(objectId);
     source->IsActive = false;
-    if (ManaFruits().empty()) sharedManaFruitActivationProgress_ = 0;
+    if (std::ranges::none_of(sources_, [](const auto& entry) { return IsManaFruit(*entry.second); }))
+        sharedManaFruitActivationProgress_ = 0;
     CombatCleanupBatch batch;
     for (const LinkPtr& link : std::vector(source->Links)) batch.Run([&] { RemoveLink(link); });
     batch.Dispose(source);
@@ -186,13 +185,6 @@ std::vector<Self::SourcePtr> ManaGeneRuntimeService::CopySources() const {
 Self::TargetPtr ManaGeneRuntimeService::FindTarget(const SceneObject* unit) const {
     const TargetPtr* target = unit ? targets_.Find(unit->InstanceId()) : nullptr;
     return target ? *target : nullptr;
-}
-
-std::vector<Self::TargetPtr> ManaGeneRuntimeService::CopyTargets() const {
-    std::vector<TargetPtr> copy;
-    for (const auto& [id, target] : targets_)
-        if (!target->Links.empty()) copy.push_back(target);
-    return copy;
 }
 
 Self::TargetPtr ManaGeneRuntimeService::EnsureTarget(SceneObject& unit, EntityHandle entity) {
@@ -271,35 +263,71 @@ void ManaGeneRuntimeService::ClearTarget(ManaGeneTargetRegistration& target) {
     CombatCleanupBatch batch;
     for (const LinkPtr& link : std::vector(target.Links.rbegin(), target.Links.rend()))
         batch.Run([&] { RemoveLink(link); });
-    target.AppliedAstralWeight = 0;
-    batch.Run([&] {
-        WeightManager::RemoveBonusWeightContribution(target.OwnerObject.Get(), target.AstralWeightSourceKey);
-    });
+    batch.Run([&] { ClearAstralWeight(target); });
     batch.ThrowIfFailed();
 }
 
 // ---- events
 
+void ManaGeneRuntimeService::WithWorkspace(FunctionRef<void(ManaGeneDispatchWorkspace&)> work) {
+    ManaGeneDispatchWorkspace workspace;
+    if (!workspacePool_.empty()) {
+        workspace = std::move(workspacePool_.back());
+        workspacePool_.pop_back();
+    }
+    const ScopeExit giveBack([&] {
+        workspace.Sources.clear();
+        workspace.Links.clear();
+        workspace.Targets.clear();
+        workspace.Awards.clear();
+        workspacePool_.push_back(std::move(workspace));
+    });
+    work(workspace);
+}
+
+void ManaGeneRuntimeService::ForEachActiveLink(std::span<const LinkPtr> links,
+                                               FunctionRef<void(ManaGeneLinkBinding&)> visit) {
+    WithWorkspace([&](ManaGeneDispatchWorkspace& workspace) {
+        workspace.Links.assign(links.begin(), links.end());
+        for (const LinkPtr& link : workspace.Links)
+            if (link->IsActive) visit(*link);
+    });
+}
+
 void ManaGeneRuntimeService::Tick() {
-    for (const auto& [id, source] : sources_)
-        if (source->Rule.kind == ManaGeneBindingKind::PhantomManaBox)
-            tickLinks_.insert(tickLinks_.end(), source->Links.begin(), source->Links.end());
-    const ScopeExit done([this] { tickLinks_.clear(); });
-    for (const LinkPtr& link : tickLinks_)
-        if (link->IsActive) link->Tick();
+    WithWorkspace([this](ManaGeneDispatchWorkspace& workspace) {
+        for (const auto& [id, source] : sources_)
+            if (source->Rule.kind == ManaGeneBindingKind::PhantomManaBox)
+                workspace.Links.insert(workspace.Links.end(), source->Links.begin(), source->Links.end());
+        for (const LinkPtr& link : workspace.Links)
+            if (link->IsActive) link->Tick();
+    });
+}
+
+void ManaGeneRuntimeService::OnManaGeneTotalChanged(const SceneObject* unit, std::int32_t total) const {
+    if (const SourcePtr source = FindSource(unit)) source->OnManaTotalChanged(total);
 }
 
 void ManaGeneRuntimeService::OnManaGeneDeltaChanged(const SceneObject* unit, std::int32_t delta) {
     if (!session_.isActive() || !unit || delta < 1) return;
     const SourcePtr source = FindSource(unit);
     const TargetPtr target = FindTarget(unit);
-    if (const auto* growth = growthSources_.Find(unit->InstanceId());
-        growth && growth->Gene && !growth->Gene->IsDead() && !growth->Gene->IsMortgaged())
-        growth->Submit(delta);
+    OnManaGeneGrowthManaChanged(*unit, delta);
     if (source && source->IsActive) source->OnManaGained(delta);
-    if (!target) return;
-    for (const LinkPtr& link : std::vector(target->Links))
-        if (link->IsActive) link->OnTargetManaDeltaChanged(delta);
+    if (target)
+        ForEachActiveLink(target->Links, [delta](ManaGeneLinkBinding& link) { link.OnTargetManaDeltaChanged(delta); });
+}
+
+void ManaGeneRuntimeService::OnManaGeneGrowthManaChanged(const SceneObject& unit, std::int32_t gainedMana) const {
+    const auto* growth = growthSources_.Find(unit.InstanceId());
+    if (growth && growth->Gene && !growth->Gene->IsDead() && !growth->Gene->IsMortgaged())
+        growth->Submit(gainedMana);
+}
+
+void ManaGeneRuntimeService::OnManaGeneLevelStateChanged(LevelState state) const {
+    if (state != LevelState::Shop) return;
+    for (const SourcePtr& source : CopySources())
+        if (source->IsActive) source->OnShopEntered();
 }
 
 void ManaGeneRuntimeService::OnManaGeneCombatEnd() {
@@ -314,9 +342,23 @@ void ManaGeneRuntimeService::OnManaGeneCombatEnd() {
 
 // ---- astral anchors
 
+void ManaGeneRuntimeService::OnManaGeneUnitWeightChanged(const SceneObject* unit) {
+    if (const TargetPtr target = astralWeightRefreshDepth_ == 0 ? FindTarget(unit) : nullptr)
+        RefreshAstralTarget(*target);
+}
+
 void ManaGeneRuntimeService::OnManaGeneWeightChanged() {
     if (astralWeightRefreshDepth_ > 0) return;
-    for (const TargetPtr& target : CopyTargets()) RefreshAstralTarget(*target);
+    WithWorkspace([this](ManaGeneDispatchWorkspace& workspace) {
+        for (const auto& [id, target] : targets_)
+            if (std::ranges::any_of(target->Links, IsAstral)) workspace.Targets.push_back(target);
+        for (const TargetPtr& target : workspace.Targets) RefreshAstralTarget(*target);
+    });
+}
+
+void ManaGeneRuntimeService::ClearAstralWeight(ManaGeneTargetRegistration& target) const {
+    target.AppliedAstralWeight = 0;
+    WeightManager::RemoveBonusWeightContribution(target.OwnerObject.Get(), target.AstralWeightSourceKey);
 }
 
 // Of several anchors the strongest counts. A gravity anchor multiplies the result, so its bonus is left out
@@ -346,38 +388,38 @@ void ManaGeneRuntimeService::RefreshAstralTarget(ManaGeneTargetRegistration& tar
 
 // ---- awards
 
-std::vector<Self::SourcePtr> ManaGeneRuntimeService::ManaFruits() const {
-    std::vector<SourcePtr> fruits;
-    for (const auto& [id, source] : sources_)
-        if (source->Rule.kind == ManaGeneBindingKind::ManaFruit) fruits.push_back(source);
-    return fruits;
-}
-
 // The oldest fruit sets the pace, and all others share its award.
 void ManaGeneRuntimeService::OnManaFruitSeedActivated() {
-    const std::vector<SourcePtr> fruits = ManaFruits();
-    if (fruits.empty()) return;
-    const ManaGeneRuntimeConfiguration& rule =
-        std::ranges::min(fruits, {}, &ManaGeneSourceBinding::ObjectId)->Rule;
-    const std::int32_t threshold = std::max(1, rule.fruitThreshold);
-    const std::int32_t completed = ClampToInt32(++sharedManaFruitActivationProgress_ / threshold);
-    sharedManaFruitActivationProgress_ %= threshold;
-    AwardMana(fruits, MultiplySaturating(rule.manaPerFruitThreshold, completed));
+    WithWorkspace([this](ManaGeneDispatchWorkspace& workspace) {
+        std::vector<SourcePtr>& fruits = workspace.Sources;
+        for (const auto& [id, source] : sources_)
+            if (IsManaFruit(*source)) fruits.push_back(source);
+        if (fruits.empty()) return;
+        const ManaGeneRuntimeConfiguration& rule =
+            std::ranges::min(fruits, {}, &ManaGeneSourceBinding::ObjectId)->Rule;
+        const std::int32_t threshold = std::max(1, rule.fruitThreshold);
+        const std::int32_t completed = ClampToInt32(++sharedManaFruitActivationProgress_ / threshold);
+        sharedManaFruitActivationProgress_ %= threshold;
+        AwardMana(fruits, MultiplySaturating(rule.manaPerFruitThreshold, completed));
+    });
 }
 
-void ManaGeneRuntimeService::AwardMana(const std::vector<SourcePtr>& genes, std::int32_t amount) const {
+void ManaGeneRuntimeService::AwardMana(std::span<const SourcePtr> genes, std::int32_t amount) {
     if (amount == 0) return;
     ManaResourceService& mana = *session_.services.ManaResources();
-    // All are listed before the first gains: a gain may come back here.
-    OrderedMap<Ref<SceneObject>, EntityHandle> awards;
-    const auto add = [&](SceneObject* unit) {
-        if (unit) awards.TryAdd(unit, mana.FindRegisteredEntity(unit));
-    };
-    for (const SourcePtr& gene : genes) {
-        add(gene->OwnerObject());
-        for (const LinkPtr& link : gene->Links) add(link->Target->OwnerObject.Get());
-    }
-    for (const auto& [unit, entity] : awards) mana.AddMana(unit.Get(), entity, amount);
+    WithWorkspace([&](ManaGeneDispatchWorkspace& workspace) {
+        // All are listed before the first gains: a gain may come back here.
+        std::vector<ManaGeneAward>& awards = workspace.Awards;
+        const auto add = [&](const Ref<SceneObject>& unit) {
+            if (unit && std::ranges::find(awards, unit, &ManaGeneAward::TargetObject) == awards.end())
+                awards.push_back({unit, mana.FindRegisteredEntity(unit.Get())});
+        };
+        for (const SourcePtr& gene : genes) {
+            add(gene->OwnerObject());
+            for (const LinkPtr& link : gene->Links) add(link->Target->OwnerObject);
+        }
+        for (const ManaGeneAward& award : awards) mana.AddMana(award.TargetObject.Get(), award.Entity, amount);
+    });
 }
 
 // ---- questions

@@ -3,12 +3,16 @@
 #include <cstdint>
 #include <memory>
 #include <optional>
+#include <span>
 #include <vector>
 
 #include "combat/content/genes/gene_configurations.h"
 #include "combat/statuses/status_session.h"
 #include "core/prelude.h"
+#include "core/vocabulary/level_state.h"
 #include "engine/base/event.h"
+#include "engine/base/ref.h"
+#include "engine/base/function_ref.h"
 #include "engine/base/ordered_map.h"
 
 namespace game {
@@ -73,7 +77,9 @@ public:
 
     // ---- what bindings ask for
     // Each of the genes, and each unit linked to any of them, gains the amount once.
-    void AwardMana(const std::vector<SourcePtr>& genes, std::int32_t amount) const;
+    void AwardMana(std::span<const SourcePtr> genes, std::int32_t amount);
+    // Over a copy: a link may be gone by its turn.
+    void ForEachActiveLink(std::span<const LinkPtr> links, FunctionRef<void(ManaGeneLinkBinding&)> visit);
     void RefreshAstralTarget(ManaGeneTargetRegistration& target);
 
 private:
@@ -84,11 +90,23 @@ private:
         void Submit(std::int32_t gainedMana) const;
     };
 
+    struct ManaGeneAward {
+        Ref<SceneObject> TargetObject;
+        EntityHandle Entity;
+    };
+    // The copies that one dispatch walks. Mana that it gives may start another, which has its own.
+    struct ManaGeneDispatchWorkspace {
+        std::vector<SourcePtr> Sources;
+        std::vector<LinkPtr> Links;
+        std::vector<TargetPtr> Targets;
+        std::vector<ManaGeneAward> Awards;
+    };
+
+    void WithWorkspace(FunctionRef<void(ManaGeneDispatchWorkspace&)> work);
     void EnsureLevelSubscription();
     SourcePtr FindSource(const SceneObject* gene) const;
     TargetPtr FindTarget(const SceneObject* unit) const;
     std::vector<SourcePtr> CopySources() const;
-    std::vector<TargetPtr> CopyTargets() const;
     TargetPtr EnsureTarget(SceneObject& unit, EntityHandle entity);
     bool EnsureProjectileAbility(ManaGeneTargetRegistration& target, AbilitySystemComponent& system) const;
     void RemoveLink(const LinkPtr& link);
@@ -99,14 +117,18 @@ private:
     void OnManaGeneCombatEnd();
     void OnManaGeneWeightChanged();
     void OnManaFruitSeedActivated();
-    std::vector<SourcePtr> ManaFruits() const;
+    void OnManaGeneTotalChanged(const SceneObject* unit, std::int32_t total) const;
+    void OnManaGeneGrowthManaChanged(const SceneObject& unit, std::int32_t gainedMana) const;
+    void OnManaGeneLevelStateChanged(LevelState state) const;
+    void OnManaGeneUnitWeightChanged(const SceneObject* unit);
+    void ClearAstralWeight(ManaGeneTargetRegistration& target) const;
 
     const StatusSession& session_;
     // All three by object id.
     OrderedMap<std::int32_t, ManaGeneGrowthRegistration> growthSources_;
     OrderedMap<std::int32_t, SourcePtr> sources_;
     OrderedMap<std::int32_t, TargetPtr> targets_;
-    std::vector<LinkPtr> tickLinks_;
+    std::vector<ManaGeneDispatchWorkspace> workspacePool_;
     AbilityRuntimeId projectileAbilityId_;
     Ref<LevelManager> levelManager_;
     SubscriptionBag subscriptions_;

@@ -4,6 +4,7 @@
 #include "combat/statuses/freezing_service.h"
 #include "combat/statuses/spike_target_registry.h"
 #include "core/language/localization_kit.h"
+#include "engine/base/format.h"
 #include "engine/base/random.h"
 #include "engine/base/scope_exit.h"
 #include "engine/content/assets.h"
@@ -32,6 +33,7 @@ using Binding = TowerMechanicRuntimeBinding;
 constexpr std::string_view kForceWaveAttackOverrideId = "Combat.ForceWaveAttack";
 constexpr std::string_view kBloodLaserAttackOverrideId = "Combat.BloodLaserAttack";
 constexpr std::string_view kTemporaryWeightContributionSourceKey = "Combat.TowerTemporaryWeight";
+constexpr std::string_view kFrozenForceWaveAdjacentWeightSourceKey = "Combat.FrozenForceWaveAdjacentWeight";
 
 constexpr Color kGaleTint{0.58f, 1, 0.62f, 1};
 constexpr Color kGaleRippleTint{0.82f, 1, 0.78f, 1};
@@ -43,7 +45,7 @@ constexpr float kShortestLaserLife = 0.1f;
 constexpr float kLaserLifeMargin = 0.05f;
 
 constexpr std::int32_t kSteannTierCount = 9;
-constexpr float kSteannPercentPerTier = 10;
+constexpr std::int32_t kSteannPercentPerTier = 10;
 
 class CachedSpriteOnSpawnEffect final : public IBulletRuntimeEffect {
 public:
@@ -105,8 +107,9 @@ void Binding::ActivateAttackMechanic(TowerAttackSolver_Bullet& solver) {
         state_.bulletTemplates = {Load<SceneObject>("Prefabs/Bullet/Laser_Bullet/Laser_Bullet_Red")};
         state_.bloodLaserAttackSolver = std::make_shared<BloodLaserAttackSolver>(weak_from_this());
         solver.SetBaseAttackOverride(kBloodLaserAttackOverrideId, state_.bloodLaserAttackSolver);
-    } else if (Is(Kind::Steann, Kind::VenomSprayer, Kind::GoldConeGun, Kind::BastionGrove)) {
-        LoadSpecialProjectiles();
+    } else if (IsSpecialProjectileKind()) {
+        if (Is(Kind::Steann)) EnsureTowerMechanicSteannResources();
+        if (Is(Kind::VenomSprayer)) EnsureTowerMechanicVenomSprayerResources();
         Listen(solver.OnResolveBulletPrefab, &Binding::ResolveMechanicBulletPrefab);
         Listen(solver.OnRuntimeSpawnCaptureBuilt, &Binding::AttachMechanicRuntimeCapture);
     }
@@ -197,16 +200,25 @@ void Binding::RemoveTemporaryCombatWeight() {
                                                      kTemporaryWeightContributionSourceKey);
 }
 
+void Binding::RefreshFrozenForceWaveAdjacentWeight() {
+    if (tagMagnitude_ <= 0) return RemoveFrozenForceWaveAdjacentWeight();
+    WeightManager::SetBonusWeightContribution(OwnerObject.Get(), kFrozenForceWaveAdjacentWeightSourceKey,
+                                              tagMagnitude_);
+}
+
+void Binding::RemoveFrozenForceWaveAdjacentWeight() {
+    if (Is(Kind::FrozenForceWaveAttack))
+        WeightManager::RemoveBonusWeightContribution(OwnerObject.Get(), kFrozenForceWaveAdjacentWeightSourceKey);
+}
+
 void Binding::AccelerateAdjacentChargingTargets() {
     const float seconds = Config.adjacentChargeSeconds + tagMagnitude_;
     if (seconds <= 0) return;
     ForEachAdjacent([&](FieldItem& item) {
-        if (const auto* tower = dynamic_cast<TowerBase*>(&item)) {
-            if (tower->IsCharging() && tower->attackSolver && tower->attackSolver->IsLoading())
-                tower->attackSolver->AccelerateLoad(seconds);
-        } else if (!item.IsMortgaged()) {
+        if (auto* tower = dynamic_cast<TowerBase*>(&item))
+            ChargeAccelerationRules::AccelerateTower(tower, seconds);
+        else if (!item.IsMortgaged())
             Services().EconomyCharge()->Accelerate(&item.Object(), seconds);
-        }
     });
 }
 
@@ -225,6 +237,16 @@ std::int32_t Binding::ResolveBloodLaserBounceBonus() const {
     const std::int32_t threshold = std::max(1, Config.rageThreshold - RoundedTag());
     return std::min(PerStep(SaturatingAddPositive(normal, greater), threshold, Config.bouncePerRageThreshold),
                     std::max(0, Config.maximumRageBounceBonus));
+}
+
+std::int32_t Binding::ResolveBloodLaserBounceCount() const {
+    return SaturatingAddPositive(ResolveBloodLaserBounceBonus(), NewMetaSkillRuntime::SkilletBonusBounceCount());
+}
+
+// Genes and food bring their own bounce effects; the laser only has to live long enough for them.
+std::int32_t Binding::ResolveBloodLaserExternalBounceCount() const {
+    return SaturatingAddPositive(Services().ProjectileRuntime()->GetGeneProjectileBounceCount(Tower.Get()),
+                                 Services().CampFood()->GetBounceCount(Tower.Get()));
 }
 
 void Binding::RefreshBloodLaserBouncePresentation() {
@@ -248,12 +270,8 @@ void Binding::FireBloodLaserVolley() {
     const float spread = read(EUnitProperty::RandomBulletSplitAngle);
     const Vector3 origin =
         solver->TryGetExternalAttackSpawnPosition().value_or(Tower->Transform().Position());
-    const std::int32_t bounces =
-        SaturatingAddPositive(ResolveBloodLaserBounceBonus(), NewMetaSkillRuntime::SkilletBonusBounceCount());
-    // Genes and food bring their own bounce effects; the laser only has to live long enough for them.
-    const std::int32_t externalBounces =
-        SaturatingAddPositive(Services().ProjectileRuntime()->GetGeneProjectileBounceCount(Tower.Get()),
-                              Services().CampFood()->GetBounceCount(Tower.Get()));
+    const std::int32_t bounces = ResolveBloodLaserBounceCount();
+    const std::int32_t lifeSpanBounces = SaturatingAddPositive(bounces, ResolveBloodLaserExternalBounceCount());
 
     const TargetList targets = solver->lockedTargets;
     for (const Ref<SceneObject>& target : targets) {
@@ -266,7 +284,7 @@ void Binding::FireBloodLaserVolley() {
                 splitAngle * static_cast<float>(TowerAttackSolver_Bullet::FanStep(i, count)) +
                 spread * (Random::Shared().Unit() - 0.5f);
             FireSingleBloodLaser(origin, BulletWorld::RotateOffset(aim.Normalized(), degrees), target.Get(),
-                                 bounces, SaturatingAddPositive(bounces, externalBounces));
+                                 bounces, lifeSpanBounces);
         }
     }
 }
@@ -286,7 +304,7 @@ void Binding::FireSingleBloodLaser(Vector3 origin, Vector2 direction, SceneObjec
         length = (static_cast<float>(lifeSpanBounceCount) + 1) * toEdge;
     const auto effect = BloodLaserProjectileEffect::Rent(
         service_.bloodLaserEffectPool_, service_.bloodLaserBoundsCache_, BulletTemplate(), bounceCount,
-        NewMetaSkillRuntime::KaleidoscopePreserveBounceChancePercent());
+        std::clamp(NewMetaSkillRuntime::KaleidoscopePreserveBounceChancePercent(), 0.f, 100.f));
     bool isFired = false;
     const ScopeExit giveBack([&] {
         if (!isFired) effect->Recycle();
@@ -294,7 +312,7 @@ void Binding::FireSingleBloodLaser(Vector3 origin, Vector2 direction, SceneObjec
     isFired = BulletRuntimeSpawnUtility::Spawn(
         {.BulletObjectTemplate = BulletTemplate(),
          .BulletInfo = &info,
-         .SourceObject = OwnerObject.Get(),
+         .SourceObject = Tower->GetSource() ? Tower->GetSource() : OwnerObject.Get(),
          .SourceTower = Tower.Get(),
          .TargetObject = target,
          .SpawnPosition = origin,
@@ -308,57 +326,68 @@ void Binding::FireSingleBloodLaser(Vector3 origin, Vector2 direction, SceneObjec
 
 // ---- towers that change their bullets
 
-void Binding::LoadSpecialProjectiles() {
-    if (Is(Kind::Steann)) {
-        for (std::int32_t tier = 1; tier <= kSteannTierCount; ++tier) {
-            const std::string name = "Steann_Bullet_" + std::to_string(tier);
-            if (!state_.bulletTemplates.emplace_back(Load<SceneObject>("Prefabs/Bullet/" + name)))
-                GameLog::LogWarning("[Combat.Steann] 未找到 " + name);
-        }
-        state_.spriteEffects = {std::make_shared<SteannHorizontalFlipEffect>()};
-    } else if (Is(Kind::VenomSprayer)) {
-        state_.bulletTemplates = {Load<SceneObject>("Prefabs/Bullet/VenomSprayer_Bullet")};
-        if (!BulletTemplate()) return GameLog::LogWarning("[Combat.VenomSprayer] 未找到 VenomSprayer_Bullet");
-        const auto* sprites = BulletTemplate()->TryGet<VenomSprayerBulletSpriteVariants>();
-        if (!sprites || sprites->Variants().empty())
-            return GameLog::LogWarning("[Combat.VenomSprayer] 未配置可用的随机 Sprite 变体");
-        for (const Ref<Sprite>& sprite : sprites->Variants())
-            if (sprite)
-                state_.spriteEffects.push_back(std::make_shared<CachedSpriteOnSpawnEffect>(sprite.Get()));
-        if (state_.spriteEffects.empty())
-            GameLog::LogWarning("[Combat.VenomSprayer] 随机 Sprite 变体全部为空");
+void Binding::EnsureTowerMechanicSteannResources() {
+    for (std::int32_t tier = 1; tier <= kSteannTierCount; ++tier) {
+        const auto bullet = Load<SceneObject>(Format("Prefabs/Bullet/Steann_Bullet_{0}", tier));
+        if (!bullet) GameLog::LogWarning(Format("[Combat.Steann] 未找到 Steann_Bullet_{0}", tier));
+        state_.bulletTemplates.push_back(bullet);
     }
+    state_.spriteEffects = {std::make_shared<SteannHorizontalFlipEffect>()};
+}
+
+void Binding::EnsureTowerMechanicVenomSprayerResources() {
+    state_.bulletTemplates = {Load<SceneObject>("Prefabs/Bullet/VenomSprayer_Bullet")};
+    if (!BulletTemplate()) return GameLog::LogWarning("[Combat.VenomSprayer] 未找到 VenomSprayer_Bullet");
+    const auto* sprites = BulletTemplate()->TryGet<VenomSprayerBulletSpriteVariants>();
+    if (!sprites || sprites->Variants().empty())
+        return GameLog::LogWarning("[Combat.VenomSprayer] 未配置可用的随机 Sprite 变体");
+    for (const Ref<Sprite>& sprite : sprites->Variants())
+        if (sprite) state_.spriteEffects.push_back(std::make_shared<CachedSpriteOnSpawnEffect>(sprite.Get()));
+    if (state_.spriteEffects.empty()) GameLog::LogWarning("[Combat.VenomSprayer] 随机 Sprite 变体全部为空");
 }
 
 SceneObject* Binding::ResolveMechanicBulletPrefab(SceneObject* defaultTemplate) {
-    SceneObject* own = BulletTemplate();
-    if (Is(Kind::Steann)) {
-        const std::int32_t lowest = std::clamp(
-            Rounded(Config.minimumHealthPercentDamage / kSteannPercentPerTier), 1, kSteannTierCount);
-        const std::int32_t highest = std::clamp(
-            Rounded(Config.maximumHealthPercentDamage / kSteannPercentPerTier), lowest, kSteannTierCount);
-        own = state_
-                  .bulletTemplates[static_cast<std::size_t>(Random::Shared().RangeInclusive(lowest, highest) -
-                                                            1)]
-                  .Get();
-    }
-    return own ? own : defaultTemplate;
+    if (Is(Kind::Steann)) return ResolveSteannBulletPrefab(defaultTemplate);
+    return BulletTemplate() ? BulletTemplate() : defaultTemplate;
+}
+
+SceneObject* Binding::ResolveSteannBulletPrefab(SceneObject* defaultTemplate) const {
+    const auto tierOf = [](float percent, std::int32_t least) {
+        return std::clamp(Rounded(percent / kSteannPercentPerTier), least, kSteannTierCount);
+    };
+    const std::int32_t lowest = tierOf(Config.minimumHealthPercentDamage, 1);
+    const std::int32_t tier =
+        Random::Shared().RangeInclusive(lowest, tierOf(Config.maximumHealthPercentDamage, lowest));
+    const Ref<SceneObject>& bullet = state_.bulletTemplates.at(static_cast<std::size_t>(tier - 1));
+    return bullet ? bullet.Get() : defaultTemplate;
+}
+
+std::int32_t Binding::ResolveSteannPercent(const SceneObject* bulletTemplate) const {
+    const auto& tiers = state_.bulletTemplates;
+    const auto tier = std::ranges::find(tiers, bulletTemplate, &Ref<SceneObject>::Get);
+    if (!bulletTemplate || tier == tiers.end()) return 0;
+    return kSteannPercentPerTier * static_cast<std::int32_t>(tier - tiers.begin() + 1);
 }
 
 void Binding::AttachMechanicRuntimeCapture(BulletRuntimeSpawnCapture& capture, SceneObject* bulletTemplate) {
-    if (Is(Kind::GoldConeGun, Kind::BastionGrove)) {
-        if (auto effect = service_.seedActivations_.RentFirstHitEffect(OwnerObject.Get(), Entity, Config.kind,
-                                                                       Config.seedActivationRadius))
-            capture.RuntimeEffects.push_back(std::move(effect));
-    } else if (Is(Kind::Steann)) {
-        const auto& tiers = state_.bulletTemplates;
-        const auto tier = std::ranges::find(tiers, bulletTemplate, &Ref<SceneObject>::Get);
-        if (!bulletTemplate || tier == tiers.end()) return;
-        capture.HitRules.push_back(
-            {.Type = ProjectileHitRuleType::CurrentHealthPercentDamage,
-             .Magnitude = kSteannPercentPerTier * static_cast<float>(tier - tiers.begin() + 1),
-             .SourceTower = Tower});
-    }
+    if (Is(Kind::Steann)) return AttachSteannRuntimeRules(capture, bulletTemplate);
+    if (Is(Kind::VenomSprayer)) return AttachVenomSprayerRuntimeVisual(capture);
+    if (auto effect = service_.seedActivations_.RentFirstHitEffect(OwnerObject.Get(), Entity, Config.kind,
+                                                                   Config.seedActivationRadius))
+        capture.RuntimeEffects.push_back(std::move(effect));
+}
+
+void Binding::AttachSteannRuntimeRules(BulletRuntimeSpawnCapture& capture,
+                                       const SceneObject* bulletTemplate) const {
+    const std::int32_t percent = ResolveSteannPercent(bulletTemplate);
+    if (percent < 1) return;
+    capture.HitRules.push_back({.Type = ProjectileHitRuleType::CurrentHealthPercentDamage,
+                                .Magnitude = static_cast<float>(percent),
+                                .SourceTower = Tower});
+    capture.RuntimeEffects.push_back(state_.spriteEffects.front());
+}
+
+void Binding::AttachVenomSprayerRuntimeVisual(BulletRuntimeSpawnCapture& capture) const {
     if (!state_.spriteEffects.empty())
         capture.RuntimeEffects.push_back(Random::Shared().Pick(state_.spriteEffects));
 }

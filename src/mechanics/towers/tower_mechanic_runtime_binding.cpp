@@ -4,6 +4,7 @@
 #include "combat/statuses/spike_target_registry.h"
 #include "combat/statuses/status_session.h"
 #include "combat/unit_state/state/unit_state.h"
+#include "economy/virtual_coin_manager.h"
 #include "engine/base/cleanup_batch.h"
 #include "field/bullets/bullet_collision_relays.h"
 #include "field/entities/tower_attack_solver_bullet.h"
@@ -13,8 +14,6 @@ namespace game {
 namespace {
 
 using Binding = TowerMechanicRuntimeBinding;
-
-constexpr std::string_view kFrozenForceWaveAdjacentWeightSourceKey = "Combat.FrozenForceWaveAdjacentWeight";
 
 }  // namespace
 
@@ -68,9 +67,8 @@ void Binding::Activate() {
         state_.weightSourceKey =
             (Is(Kind::OverhealWeight) ? "Combat.HeavyBloodWheelWeight." : "Combat.HeavyAegisArmorWeight.") +
             Tower->Persistence()->LogicalId().ToString();
-    if (Is(Kind::GoldConeGun))
-        state_.virtualCoinSourceKey =
-            GameplayRuntimeUtility::BuildSourceKey(OwnerObject.Get(), "GAS.GoldConeFruits");
+    if (Is(Kind::GoldConeGun, Kind::GoldenWall))
+        state_.virtualCoinSourceKey = VirtualCoinManager::CreateSourceKey();
 
     if (Is(Kind::ShareAttackArmor)) Listen(Tower->OnAttackArmorGained, &Binding::GrantArmorToAdjacent);
     if (Is(Kind::AdjacentChargeSupport, Kind::RevivingGale) || Config.weightGainOnAttack > 0)
@@ -83,7 +81,7 @@ void Binding::Activate() {
 
     if (TowerAttackSolver_Bullet* solver = Solver()) ActivateAttackMechanic(*solver);
     RefreshTowerSpike();
-    if (Is(Kind::FissionWall, Kind::MyriadMirrors)) ActivateFissionWall();
+    if (IsFissionWallKind()) ActivateFissionWall();
     if (Is(Kind::WallMechanic) && Config.wallMechanic.isConfigured) ActivateWallMechanic();
     if (Is(Kind::GoldenWall)) ActivateGoldenWall();
     RefreshArmorWeightBonus();
@@ -115,12 +113,8 @@ void Binding::DisposeRuntimeState() {
     if (IsTowerSpikeKind()) batch.Run([&] { Services().Spikes()->ClearSelf(owner, Entity); });
     if (state_.fixedWeightApplied) batch.Run([&] { WeightManager::RemoveFixedWeight(owner); });
     batch.Run([&] { RemoveTemporaryCombatWeight(); });
-    if (Is(Kind::HeavyAegisGun))
-        batch.Run([&] { WeightManager::RemoveBonusWeightContribution(owner, state_.weightSourceKey); });
-    if (Is(Kind::FrozenForceWaveAttack))
-        batch.Run([&] {
-            WeightManager::RemoveBonusWeightContribution(owner, kFrozenForceWaveAdjacentWeightSourceKey);
-        });
+    batch.Run([&] { RemoveArmorWeightBonus(); });
+    batch.Run([&] { RemoveFrozenForceWaveAdjacentWeight(); });
     batch.Run([&] { RemoveDerivedSources(); });
     if (state_.virtualCoinSourceKey != 0)
         batch.Run([&] {
@@ -148,9 +142,7 @@ void Binding::SetTagMagnitudes(float magnitude, float secondaryMagnitude) {
         case Kind::TowerSpike:
         case Kind::SpikeRangeAttack:
         case Kind::SpikeSiphoner: return RefreshTowerSpike();
-        case Kind::FrozenForceWaveAttack:
-            return WeightManager::SetBonusWeightContribution(
-                OwnerObject.Get(), kFrozenForceWaveAdjacentWeightSourceKey, magnitude);
+        case Kind::FrozenForceWaveAttack: return RefreshFrozenForceWaveAdjacentWeight();
         case Kind::GoldenWall: return RefreshGoldenWallVirtualCoin();
         case Kind::TaggedBulletPenetration: return RefreshBulletPenetrationBonus();
         case Kind::BloodLaserRage: return RefreshBloodLaserBouncePresentation();

@@ -151,6 +151,10 @@ private:
     bool IsForceWaveAttackKind() const {
         return Is(Kind::ForceWaveAttack, Kind::FrozenForceWaveAttack, Kind::RevivingGale);
     }
+    bool IsFissionWallKind() const { return Is(Kind::FissionWall, Kind::MyriadMirrors); }
+    bool IsSpecialProjectileKind() const {
+        return Is(Kind::Steann, Kind::VenomSprayer, Kind::GoldConeGun, Kind::BastionGrove);
+    }
     bool IsOverhealRageKind() const {
         return Config.kind >= Kind::BloodPistolRage && Config.kind <= Kind::CrimsonVineRage;
     }
@@ -182,6 +186,7 @@ private:
     void RefreshCoinBulletBonus();
     void RefreshBulletPenetrationBonus();
     void RefreshArmorWeightBonus();
+    void RemoveArmorWeightBonus();
     void OnArmorChanged(std::int32_t oldArmor, std::int32_t newArmor);
 
     // ---- walls
@@ -191,10 +196,13 @@ private:
     BulletInfo PrepareWallBulletInfo(std::int32_t damage, DamageType damageType) const;
     AreaBulletSpawn PrepareWallArea(BulletInfo& info, float scale) const;
     void TriggerWoundArea();
+    void ApplyWoundAreaDirect(float radius, std::int32_t stacks) const;
     void TriggerPoisonArea();
     void TriggerFrozenArea();
+    void ApplyFrozenAreaDirect(float radius, float duration) const;
     void TriggerLavaAreas(const DamageInfo& hit);
     void SpawnLavaArea(Vector3 position, Sprite* sprite);
+    Sprite* SelectLavaVariantSprite(std::int32_t spawnIndex, std::size_t batchStart) const;
     Vector3 ResolveLavaSpawnCenter(const DamageInfo& hit) const;
     Vector3 ResolveLavaSpawnPosition(Vector3 center, std::int32_t spawnIndex) const;
     void RegisterOwnedLavaSpawned();
@@ -218,15 +226,25 @@ private:
     void ActivateSeedsInRange();
     void AddTemporaryCombatWeight(float gain);
     void RemoveTemporaryCombatWeight();
+    void RefreshFrozenForceWaveAdjacentWeight();
+    void RemoveFrozenForceWaveAdjacentWeight();
     void AccelerateAdjacentChargingTargets();
     void TryCompleteSelfReload();
+    std::int32_t ResolveBloodLaserBounceCount() const;
+    std::int32_t ResolveBloodLaserExternalBounceCount() const;
     void FireBloodLaserVolley();
     void FireSingleBloodLaser(Vector3 origin, Vector2 direction, SceneObject* target,
                               std::int32_t bounceCount, std::int32_t lifeSpanBounceCount);
     void RefreshBloodLaserBouncePresentation();
-    void LoadSpecialProjectiles();
+    void EnsureTowerMechanicSteannResources();
+    void EnsureTowerMechanicVenomSprayerResources();
     SceneObject* ResolveMechanicBulletPrefab(SceneObject* defaultTemplate);
     void AttachMechanicRuntimeCapture(BulletRuntimeSpawnCapture& capture, SceneObject* bulletTemplate);
+    SceneObject* ResolveSteannBulletPrefab(SceneObject* defaultTemplate) const;
+    // 0 for a template that is no tier.
+    std::int32_t ResolveSteannPercent(const SceneObject* bulletTemplate) const;
+    void AttachSteannRuntimeRules(BulletRuntimeSpawnCapture& capture, const SceneObject* bulletTemplate) const;
+    void AttachVenomSprayerRuntimeVisual(BulletRuntimeSpawnCapture& capture) const;
 
     // ---- grants
     void OnOverheal(std::int32_t amount);

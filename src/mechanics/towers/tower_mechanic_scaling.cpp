@@ -224,4 +224,9 @@ void Binding::RefreshArmorWeightBonus() {
                                   Config.tagArmorPerWeightStep, tagMagnitude_));
 }
 
+void Binding::RemoveArmorWeightBonus() {
+    if (Is(Kind::HeavyAegisGun))
+        WeightManager::RemoveBonusWeightContribution(OwnerObject.Get(), state_.weightSourceKey);
+}
+
 }  // namespace game

@@ -134,9 +134,14 @@ void Binding::TriggerWoundArea() {
         info, Radius::ResolveFinalRadius(baseRadius, Tower.Get(), &info, Radius::MaxExplosionRadius));
     Services().ProjectileStatuses()->TryAppendProjectileWound(area.extraHitEffectSpecs, Tower.Get(),
                                                               OwnerObject.Get(), stacks);
-    if (BulletRuntimeSpawnUtility::SpawnAreaBullet(area)) return;
+    if (!BulletRuntimeSpawnUtility::SpawnAreaBullet(area)) ApplyWoundAreaDirect(area.scale, stacks);
+}
+
+void Binding::ApplyWoundAreaDirect(float radius, std::int32_t stacks) const {
+    if (!Tower) return;
     bool applied = false;
-    for (const Ref<EnemyBase>& enemy : CombatRuntimeUtility::FindEnemiesInRadius(area.position, area.scale))
+    for (const Ref<EnemyBase>& enemy :
+         CombatRuntimeUtility::FindEnemiesInRadius(Tower->Transform().Position(), radius))
         Services().Wounds()->TryApplyWound(enemy.Get(), Tower.Get(), OwnerObject.Get(), stacks, applied);
 }
 
@@ -173,20 +178,31 @@ void Binding::TriggerFrozenArea() {
         state_.wallLastTriggerTime = session_.Time();
     else
         GameLog::LogWarning("正式战斗 冰墙范围表现未能执行。");
+    ApplyFrozenAreaDirect(area.scale, duration);
+}
+
+void Binding::ApplyFrozenAreaDirect(float radius, float duration) const {
+    if (!Tower) return;
     bool applied = false;
-    for (const Ref<EnemyBase>& enemy : CombatRuntimeUtility::FindEnemiesInRadius(area.position, area.scale))
+    for (const Ref<EnemyBase>& enemy :
+         CombatRuntimeUtility::FindEnemiesInRadius(Tower->Transform().Position(), radius))
         Services().FrozenEffects()->TryApply(enemy.Get(), Tower.Get(), OwnerObject.Get(), duration,
                                              kFreezeMassFactor, false, applied);
 }
 
 void Binding::TriggerLavaAreas(const DamageInfo& hit) {
     state_.wallLastTriggerTime = session_.Time();
-    const std::vector<Ref<Sprite>>& sprites = state_.lavaVariantSprites;
-    std::size_t variant = Random::Shared().Below(sprites.size());
+    const std::size_t batchStart = Random::Shared().Below(state_.lavaVariantSprites.size());
     const Vector3 center = ResolveLavaSpawnCenter(hit);
     for (std::int32_t i = 0; i < Config.wallMechanic.areaCount && IsAlive(); ++i)
-        SpawnLavaArea(ResolveLavaSpawnPosition(center, i),
-                      sprites.empty() ? nullptr : sprites[variant++ % sprites.size()].Get());
+        SpawnLavaArea(ResolveLavaSpawnPosition(center, i), SelectLavaVariantSprite(i, batchStart));
+}
+
+// The pools of one hit take the variants in turn, so that no two neighbours look alike.
+Sprite* Binding::SelectLavaVariantSprite(std::int32_t spawnIndex, std::size_t batchStart) const {
+    const std::vector<Ref<Sprite>>& sprites = state_.lavaVariantSprites;
+    if (sprites.empty()) return nullptr;
+    return sprites[(batchStart + static_cast<std::size_t>(spawnIndex)) % sprites.size()].Get();
 }
 
 void Binding::SpawnLavaArea(Vector3 position, Sprite* sprite) {
@@ -266,8 +282,6 @@ bool Binding::IsSelfOrAdjacentSource(SceneObject* source) const {
 
 void Binding::ActivateGoldenWall() {
     Listen(Tower->OnCombatDamageResolving, &Binding::OnTowerHurt);
-    state_.virtualCoinSourceKey =
-        GameplayRuntimeUtility::BuildSourceKey(OwnerObject.Get(), "Combat.GoldenWallArmorCoin");
     RefreshGoldenWallVirtualCoin();
     if (GameplayRuntimeUtility::IsCombat()) GrantGoldenWallCombatStartArmor();
 }

@@ -46,6 +46,14 @@ Contribution& Extend(std::vector<Contribution>& list, Contribution fresh, Match 
     return *found;
 }
 
+void ShowTemporaryLifeStealChange(const TowerBase* tower, std::int32_t stack) {
+    FloatingTextManager* texts = FloatingTextManager::TryGetExisting();
+    if (texts && !SkillUtils::IsWallTower(tower))
+        texts->ShowStatBuffChange(
+            tower->Transform().Position(),
+            LocalizationKit::GetLocalizedText("FloatingText", "Lifesteal") + " +" + std::to_string(stack));
+}
+
 constexpr auto kAny = [](const auto&...) { return true; };
 
 }  // namespace
@@ -104,11 +112,7 @@ void TowerModifierRuntimeService::AddTemporaryLifeSteal(TowerBase* tower, std::i
     if (!Active() || !tower || tower->IsDead() || durationRounds < 1 || stack < 1) return;
     auto& contribution = Extend(lifeStealTargets_[IdOf(tower)], {sourceObjectId, durationRounds}, kAny);
     contribution.Stack = LifestealStackLimit::Clamp(std::int64_t{contribution.Stack} + stack);
-    FloatingTextManager* texts = FloatingTextManager::TryGetExisting();
-    if (texts && !SkillUtils::IsWallTower(tower))
-        texts->ShowStatBuffChange(
-            tower->Transform().Position(),
-            LocalizationKit::GetLocalizedText("FloatingText", "Lifesteal") + " +" + std::to_string(stack));
+    ShowTemporaryLifeStealChange(tower, stack);
 }
 
 std::int32_t TowerModifierRuntimeService::GetTemporaryLifeStealStack(const TowerBase* tower) const {
@@ -248,6 +252,10 @@ void TowerModifierRuntimeService::ExpireRage(Rage& rage) {
         budget -= contribution->Stack;
     }
     std::erase_if(rage.Contributions, [](const auto& contribution) { return contribution.Stack < 1; });
+    PersistRetainedRage(rage);
+}
+
+void TowerModifierRuntimeService::PersistRetainedRage(const Rage& rage) {
     if (UnitState* state = rage.Tower->UnitState()) {
         state->SetRetainedRageStacks(rage.Stacks(false));
         state->SetRetainedGreaterRageStacks(rage.Stacks(true));
@@ -258,10 +266,11 @@ void TowerModifierRuntimeService::RefreshTemporaryRageBonuses(Rage& rage) const 
     if (!rage.IsCurrent()) return;
     std::vector<AttributeDependencyInput> inputs;
     for (const auto& contribution : rage.Contributions) {
-        const std::string prefix = contribution.IsGreater ? "Rage.Greater." : "Rage.Normal.";
-        inputs.emplace_back(contribution.Source, InternedText(prefix + "Stacks"), 0, contribution.Stack);
-        inputs.emplace_back(contribution.Source, InternedText(prefix + "RemainingRounds"), 0,
-                            contribution.RemainingRounds);
+        const bool isGreater = contribution.IsGreater;
+        const std::string_view stacks = isGreater ? "Rage.Greater.Stacks" : "Rage.Normal.Stacks";
+        const std::string_view rounds = isGreater ? "Rage.Greater.RemainingRounds" : "Rage.Normal.RemainingRounds";
+        inputs.emplace_back(contribution.Source, InternedText(stacks), 0, contribution.Stack);
+        inputs.emplace_back(contribution.Source, InternedText(rounds), 0, contribution.RemainingRounds);
     }
     auto batch = session_.services.AttributeContributions()->CreateSourceChangeBatch(rage.Entity);
     const auto set = [&](AttributeContributionHandle& source, std::string_view ruleId, EUnitProperty property,

@@ -71,9 +71,8 @@ TrapBodyState::TrapBodyState(TowerBase& tower) : tower_(&tower), object_(&tower.
         renderers_.emplace_back(renderer, renderer->SortingOrder());
     if (tower.attackSolver) tower.attackSolver->SuppressAutomaticAttacks();
 
-    // Only the cost of its own strikes wears a trap down.
     subscriptions_ +=
-        tower.OnCombatDamageBefore.Subscribe([this](DamageInfo& hit) { return hit.sourceObj == object_; });
+        tower.OnCombatDamageBefore.Subscribe([this](DamageInfo& hit) { return AllowSelfDamage(hit); });
     subscriptions_ += LevelManager::OnSwitchLevelState.Subscribe(
         [this](LevelState state) { OnLevelState(state == LevelState::Combat); });
     OnLevelState(LevelManager::CurrentState() == LevelState::Combat);
@@ -82,6 +81,11 @@ TrapBodyState::TrapBodyState(TowerBase& tower) : tower_(&tower), object_(&tower.
 
 void TrapBodyState::EnsureUntargetable() const {
     if (object_) DetectTargetCompBase::GhostedUnits.Add(object_);
+}
+
+// Only the cost of its own strikes wears a trap down.
+bool TrapBodyState::AllowSelfDamage(const DamageInfo& hit) const {
+    return hit.sourceObj == object_;
 }
 
 void TrapBodyState::OnLevelState(bool isCombat) {

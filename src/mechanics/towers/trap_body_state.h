@@ -15,6 +15,7 @@ class DetectTargetCompBase;
 class LightCollider2D;
 class LightCompositeCollider2D;
 class TowerBase;
+struct DamageInfo;
 
 // Makes a tower lie low as a trap: it doesn't shoot, nobody aims at it or hurts it, and in combat enemies
 // walk over it. Dispose gives back all that it changed.
@@ -35,6 +36,7 @@ private:
         bool isTrigger = false, areCollidersActive = false;
     };
 
+    bool AllowSelfDamage(const DamageInfo& hit) const;
     void OnLevelState(bool isCombat);
     void SetCombat(bool isCombat);
 

@@ -210,6 +210,8 @@ private:
 
     void Refresh() {
         if (!body_) return;
+        // Whoever hears of a changed attack may take the trap away.
+        const auto self = shared_from_this();
         ClearEffects();
         if (!IsAlive()) return;
         AddEffect(Tower.Get(), EUnitProperty::Atk, EPropertyBonusType::AddValue, rule_.fixedAttack,
