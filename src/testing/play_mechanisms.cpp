@@ -4,6 +4,7 @@
 #include "combat/content/towers/tower_tag_configuration.h"
 #include "combat/statuses/frozen_effect_service.h"
 #include "engine/base/text.h"
+#include "engine/content/assets.h"
 #include "field/bullets/bullet_runtime.h"
 #include "field/bullets/bullet_world.h"
 #include "field/bullets/bullet_world_driver.h"
@@ -71,6 +72,8 @@ GeneBase& MechanismFixture::Gene(const TestUnit& unit, Vector2Int cell) {
     auto& gene = PutUnit(*this, "P_TransparentCrystal", cell).Get<GeneBase>();
     auto record = std::make_unique<GeneDataSO>();
     record->Shape = gene.Data()->Shape;
+    if (const auto real = Load<GeneDataSO>("SO/Genes/" + unit.id))
+        record->LinkEffectTargetMask = real->LinkEffectTargetMask;
     record->MechParams = ToMechanismText(unit.values);
     record->Tags = unit.tags;
     record->Hp = 100;

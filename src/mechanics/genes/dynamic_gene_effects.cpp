@@ -117,13 +117,19 @@ void HealDynamicGeneBasement(const DynamicGeneSource& source) {
     }
 }
 
-// What must be added to the seed's own weight, so that it weighs by the seeds on the field alone.
-float SeedWeightBonus(const DynamicGeneSource& source) {
-    const SeedWorldDriver* seeds = SeedWorldDriver::Current();
-    if (!seeds || !source.IsUsable()) return 0;
-    return source.WeightConfiguration.weightPercentPerSeed * static_cast<float>(seeds->SeedCount()) * 0.01f *
-               static_cast<float>(source.SnowMultiplier()) -
-           WeightManager::GetBaseWeight(source.Object());
+// It weighs by the seeds on the field alone. A unit's bonuses never add up to less than nothing, so its own
+// weight is pinned to 0 and not taken off by the bonus.
+void RefreshSeedWeight(DynamicGeneSource& source, std::string_view weightKey) {
+    const SeedWorldDriver* seeds = source.IsUsable() ? SeedWorldDriver::Current() : nullptr;
+    std::optional<float> weight;
+    if (seeds)
+        weight = source.WeightConfiguration.weightPercentPerSeed * static_cast<float>(seeds->SeedCount()) * 0.01f *
+                 static_cast<float>(source.SnowMultiplier());
+    if (std::exchange(source.WeightContribution, weight) == weight) return;
+    WeightManager::RunWeightChangeBatch([&] {
+        weight ? WeightManager::SetFixedWeight(source.Object(), 0) : WeightManager::RemoveFixedWeight(source.Object());
+        WeightManager::SetBonusWeightContribution(source.Object(), weightKey, weight.value_or(0));
+    });
 }
 
 }  // namespace
@@ -144,12 +150,7 @@ void DynamicGeneRuntimeService::TickSource(DynamicGeneSource& source, float delt
                 source.Object(), kPhantomWeightKey,
                 source.Guard.weightPerPhantomStep * static_cast<float>(steps * source.SnowMultiplier()));
         }
-        case YggdrasilSeed: {
-            const float bonus = SeedWeightBonus(source);
-            if (source.WeightContribution && Approximately(*source.WeightContribution, bonus)) return;
-            source.WeightContribution = bonus;
-            return WeightManager::SetBonusWeightContribution(source.Object(), kYggdrasilWeightKey, bonus);
-        }
+        case YggdrasilSeed: return RefreshSeedWeight(source, kYggdrasilWeightKey);
         case LizardTails: {
             const float interval = source.ArmorHealing.healingInterval;
             if (!inCombat || !source.IsUsable() || (source.Elapsed += deltaSeconds) < interval) return;

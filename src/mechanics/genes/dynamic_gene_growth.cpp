@@ -122,6 +122,8 @@ void DynamicGeneRuntimeService::OnDynamicGeneCombatEnd() {
 }
 
 void DynamicGeneRuntimeService::OnDynamicGeneShopEntered() {
+    // A shop is saved after this, so the towers of one that is restored have grown already.
+    if (const SaveManager* saves = SaveManager::TryGetExisting(); saves && saves->IsReloadingScene()) return;
     for (const LinkPtr& link : std::vector(links_)) {
         if (!link->IsUsable()) continue;
         if (link->Is(BlossomMirror))

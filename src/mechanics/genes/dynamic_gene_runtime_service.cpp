@@ -161,7 +161,10 @@ void DynamicGeneRuntimeService::ReleaseDynamicGeneOwnedState(DynamicGeneSource& 
     if (source.Is(PhantomWeight))
         WeightManager::RemoveBonusWeightContribution(source.Object(), kPhantomWeightKey);
     if (source.Is(YggdrasilSeed))
-        WeightManager::RemoveBonusWeightContribution(source.Object(), kYggdrasilWeightKey);
+        WeightManager::RunWeightChangeBatch([&] {
+            WeightManager::RemoveFixedWeight(source.Object());
+            WeightManager::RemoveBonusWeightContribution(source.Object(), kYggdrasilWeightKey);
+        });
     SaveGrowth(source);
 }
 

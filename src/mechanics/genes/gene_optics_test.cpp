@@ -46,7 +46,8 @@ protected:
     int Lines() const {
         int count = 0;
         for (const auto* line : World().FindAll<LineRenderer>())
-            count += line->Object().IsActive() && line->Object().Name().starts_with("LaserLine");
+            count += line->Object().IsActive() && line->Object().Parent() &&
+ line->Object().Parent()->Name().starts_with("LaserLine");
         return count;
     }
     // Queues so many pools, as a shot of the gun would.

@@ -1,5 +1,6 @@
 #include "mechanics/genes/safe_runtime.h"
 
+#include "combat/unit_state/state/unit_state.h"
 #include "economy/storage_box_controller.h"
 #include "economy/storage_box_grid_unit.h"
 #include "economy/storage_box_item.h"
@@ -25,6 +26,9 @@ constexpr std::int32_t kTopRewardRoll = 99999;
 
 constexpr float kBonusDelay = 0.15f;
 
+// Saved with the safe: 1 from the start of a shop until it has opened or no key has asked it to.
+constexpr std::string_view kDueKey = "Gene.Safe.Due";
+
 std::int32_t CurrentRound() {
     const LevelManager* level = LevelManager::TryGetExisting();
     return level ? level->Round() : 0;
@@ -34,6 +38,21 @@ std::int32_t CurrentRound() {
 
 SafeRuntime::SafeRuntime(GeneBase& gene, const EconomyChargeConfiguration& configuration)
     : gene_(&gene), configuration_(configuration) {}
+
+void SafeRuntime::ResetRound() {
+    round_ = {};
+    if (!gene_) return;
+    keyFrame_ = gene_->Clock().Frame() + 1;
+    keysHaveAsked_ = false;
+    if (const SaveManager* saves = SaveManager::TryGetExisting(); saves && saves->IsReloadingScene())
+        round_.opened = !gene_->UnitState() || gene_->UnitState()->GetPersistentMechanismInteger(kDueKey) == 0;
+    else
+        SetDue(true);
+}
+
+void SafeRuntime::SetDue(bool isDue) {
+    if (gene_ && gene_->UnitState()) gene_->UnitState()->SetMechanismValue(kDueKey, isDue ? 1 : 0);
+}
 
 bool SafeRuntime::Request(bool lucky, float doubleOpenChance, float openDelay) {
     if (!EconomyChargeSource::IsAvailable(gene_.Get()) || round_.opened) return false;
@@ -47,6 +66,10 @@ bool SafeRuntime::Request(bool lucky, float doubleOpenChance, float openDelay) {
 }
 
 void SafeRuntime::Tick(float deltaSeconds) {
+    if (keyFrame_ && gene_ && gene_->Clock().Frame() >= *keyFrame_ && std::exchange(keysHaveAsked_, true)) {
+        keyFrame_.reset();
+        if (!round_.pending) SetDue(false);
+    }
     if (!round_.pending || !EconomyChargeSource::IsAvailable(gene_.Get()) ||
         gene_->Clock().Frame() < round_.frame)
         return;
@@ -66,6 +89,8 @@ bool SafeRuntime::Open(bool bonus) {
     if (!EconomyChargeSource::IsAvailable(gene_.Get())) return false;
     if (bonus ? !round_.opened || std::exchange(round_.bonusOpened, true) : round_.opened) return false;
     round_.opened = true;
+    SetDue(false);
+    if (!gene_) return false;
     PlayBounce();
     const std::int32_t firstRoll = CurrentRound() + 1 + (bonus ? kBonusOpeningRoll : 0);
     const std::int32_t copies = SnowAmplifierTiles::GetMultiplier(&gene_->Object());

@@ -20,7 +20,8 @@ public:
     // The wait rests while the safe is pledged or switched off.
     void Tick(float deltaSeconds);
     bool Open(bool bonus);
-    void ResetRound() { round_ = {}; }
+    // A shop has opened. In one that is restored, the safe opens only if it had yet to when the run was saved.
+    void ResetRound();
     void Dispose();
 
 private:
@@ -34,6 +35,7 @@ private:
         std::int32_t frame = 0;
     };
 
+    void SetDue(bool isDue);
     float Roll(std::int32_t rollRound) const;
     void SpawnReward(std::int32_t rollRound, bool playEffect);
     void PlayBounce();
@@ -41,6 +43,9 @@ private:
     Ref<GeneBase> gene_;
     EconomyChargeConfiguration configuration_;
     Round round_;
+    // Keys ask in the first tick of this frame.
+    std::optional<std::int32_t> keyFrame_;
+    bool keysHaveAsked_ = false;
     Tween bounce_;
 };
 

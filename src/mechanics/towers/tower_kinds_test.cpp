@@ -94,9 +94,8 @@ TEST_F(TowerKinds, StatsFollowCoinsWeightAndNeighbours) {
 
 TEST_F(TowerKinds, AJackpotGunCountsWhatItsNeighboursSellFor) {
     const TowerBase& gun = Tower({"T_CoinGunJackpot"});
-    Idle(kAbove);
     Idle().SetReward(8);
-    Step(2);
+    Idle(kAbove);
     EXPECT_FLOAT_EQ(Stat(gun), 10 + 3 + 8);
 }
 
@@ -350,7 +349,7 @@ TEST_F(TowerKinds, FissionWallsSplitTheShotsThatPassThem) {
         Step(12);
         SavePicture(std::string("mechanism_") + id);
         Remove(wall);
-        Run(1);
+        ASSERT_TRUE(RunUntil([] { return Bullets().empty(); }));
         EXPECT_FALSE(RunUntil([] { return Bullets().size() > 1; }, 1.5));
         ClearField();
     }
@@ -421,7 +420,7 @@ TEST_F(TowerKinds, AttacksAndFreezesAddWeight) {
 }
 
 TEST_F(TowerKinds, AnEchoGunHurriesItsNeighboursAndMayReloadAtOnce) {
-    TowerBase& echo = Tower({.id = "T_EchoGun", .values = "2,100", .chargeSeconds = 20});
+    TowerBase& echo = Tower({.id = "T_EchoGun", .values = "2,0", .chargeSeconds = 20});
     TowerBase& neighbour = Tower({.id = "T_TestCharger", .chargeSeconds = 20}, kBeside);
     const GeneBase& charger = Gene({"P_Charger", "1,50"}, kAbove);
     Fight();
@@ -432,7 +431,10 @@ TEST_F(TowerKinds, AnEchoGunHurriesItsNeighboursAndMayReloadAtOnce) {
     echo.CallOnTowerAttack();
     EXPECT_NEAR(neighbour.attackSolver->RemainingLoadDuration(), load - 2, 0.001f);
     EXPECT_NEAR(charge(), before - 2, 0.001f);
-    EXPECT_LT(echo.attackSolver->RemainingLoadDuration(), 0.2f);
+    ClearField();
+
+    const EnemyBase& enemy = DummyNear(Tower({.id = "T_EchoGun", .values = "0,100", .chargeSeconds = 20}), {-2.5f, 0});
+    EXPECT_TRUE(RunUntil([&] { return HealthLost(enemy) >= 30; }, 2));
 }
 
 TEST_F(TowerKinds, AChargingTowerTurnsAttackSpeedIntoAttack) {
@@ -448,9 +450,9 @@ TEST_F(TowerKinds, EveryThirdShotOfAnIceColumnIsAnotherBullet) {
     Mechanics().SetTowerMechanicPassiveConfig(gun.CombatEntity(), {.kind = TowerMechanicKind::IceColumnGun, .attackInterval = 2});
     EXPECT_FLOAT_EQ(Stat(gun), 10) << "The mechanism that it had before is gone.";
     Fight();
-    DummyNear(gun, {-3, 0});
     std::vector<std::int32_t> shots;
-    const Subscription watching = gun.OnTowerAttack.Subscribe([&] { shots.push_back(Bullets().back()->Identity.TemplateId); });
+    const Subscription watching = gun.OnTowerAttack.Subscribe([&] { shots.push_back(Bullets().back()->Visual.SpriteId); });
+    DummyNear(gun, {-3, 0});
     ASSERT_TRUE(RunUntil([&] { return shots.size() == 6; }));
     EXPECT_NE(shots[2], shots[0]);
     EXPECT_EQ(shots, (std::vector{shots[0], shots[0], shots[2], shots[0], shots[0], shots[2]}));
