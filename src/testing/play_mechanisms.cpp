@@ -149,7 +149,8 @@ void MechanismFixture::Freeze(EnemyBase& enemy, TowerBase* by) {
 
 void MechanismFixture::Sow(Vector2 place, int count, TowerBase* by) {
     for (int seed = 0; seed < count; ++seed)
-        SeedManager::Instance()->PlaceSeed({place.x + 0.02f * static_cast<float>(seed), place.y, 0}, false, 1, {}, by);
+        SeedManager::Instance()->PlaceSeed({place.x + 0.02f * static_cast<float>(seed), place.y, 0}, false, 1,
+                                           {}, by);
 }
 
 std::vector<BulletRuntime*> MechanismFixture::Bullets(bool areas) {

@@ -35,7 +35,8 @@ private:
     std::int32_t attackSerial_ = 0;
 };
 
-// The attacks that have had their turn. When it is full it starts afresh: the shots of those have long landed.
+// The attacks that have had their turn. When it is full it starts afresh: the shots of those have long
+// landed.
 class FixedAttackSerialHistory {
 public:
     explicit FixedAttackSerialHistory(std::size_t capacity) : capacity_(capacity) {}

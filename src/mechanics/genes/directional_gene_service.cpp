@@ -35,9 +35,13 @@ std::int32_t CountLivingGuards() {
 class DirectionalGeneBinding {
 public:
     DirectionalGeneBinding(const TowerBase& tower, AttributeSourceIdentityPtr identity)
-        : state_(tower.BoundUnitState()), lease_(state_->CaptureHostLease()), identity_(std::move(identity)) {}
+        : state_(tower.BoundUnitState()),
+          lease_(state_->CaptureHostLease()),
+          identity_(std::move(identity)) {}
 
-    bool IsFor(const TowerBase& tower) const { return state_.get() == tower.UnitState() && state_->Accepts(lease_); }
+    bool IsFor(const TowerBase& tower) const {
+        return state_.get() == tower.UnitState() && state_->Accepts(lease_);
+    }
 
     // What the tower refuses is offered again with the next call.
     void SetBullets(std::int32_t bullets) {

@@ -123,11 +123,12 @@ void RefreshSeedWeight(DynamicGeneSource& source, std::string_view weightKey) {
     const SeedWorldDriver* seeds = source.IsUsable() ? SeedWorldDriver::Current() : nullptr;
     std::optional<float> weight;
     if (seeds)
-        weight = source.WeightConfiguration.weightPercentPerSeed * static_cast<float>(seeds->SeedCount()) * 0.01f *
-                 static_cast<float>(source.SnowMultiplier());
+        weight = source.WeightConfiguration.weightPercentPerSeed * static_cast<float>(seeds->SeedCount()) *
+                 0.01f * static_cast<float>(source.SnowMultiplier());
     if (std::exchange(source.WeightContribution, weight) == weight) return;
     WeightManager::RunWeightChangeBatch([&] {
-        weight ? WeightManager::SetFixedWeight(source.Object(), 0) : WeightManager::RemoveFixedWeight(source.Object());
+        weight ? WeightManager::SetFixedWeight(source.Object(), 0)
+               : WeightManager::RemoveFixedWeight(source.Object());
         WeightManager::SetBonusWeightContribution(source.Object(), weightKey, weight.value_or(0));
     });
 }

@@ -69,7 +69,8 @@ TEST_F(GeneKinds, LiveBonusesFollowWhatTheyMeasureAndEndWithTheirGene) {
          [](TowerBase& gun, auto&) {
              PlayerController::MainPlayer()->TeleportTo(gun.Transform().Position().XY() + Vector2{0, 5});
          },
-         Atk, 12},
+         Atk,
+         12},
         {{"P_IronBloodfang", "10,5"}, [](TowerBase& gun, auto&) { gun.AddArmor(25); }, AttackSpeed, 2.2f},
     };
     StartEmptyFight(*this);
@@ -142,7 +143,8 @@ TEST_F(GeneKinds, EveryDeathArmorsTheUnitsAtASoulCage) {
 }
 
 TEST_F(GeneKinds, OverhealBecomesWeightAndCoinsUntilTheFightEnds) {
-    GeneBase &ingot = Gene({"P_BloodleadIngot", "10,1.5"}), &fang = Gene({"P_MidasBloodfang", "10,1"}, kAbove);
+    GeneBase &ingot = Gene({"P_BloodleadIngot", "10,1.5"}),
+             &fang = Gene({"P_MidasBloodfang", "10,1"}, kAbove);
     const auto overheal = [&](std::int32_t amount) {
         ingot.RecoverHp(amount);
         fang.RecoverHp(amount);
@@ -161,7 +163,9 @@ TEST_F(GeneKinds, OverhealBecomesWeightAndCoinsUntilTheFightEnds) {
 TEST_F(GeneKinds, ManaBecomesLifeStealAndBouncesForOneFight) {
     const TowerBase& gun = Gun();
     GeneBase &whip = Gene({"P_BloodWhip", "4,2"}), &paddle = Gene({"P_SagePaddle", "1,5,1,3"}, kAbove);
-    const auto stacks = [&](const GeneBase& gene) { return Dynamic().ResolveDynamicGeneProjectileStacks(&gene.Object(), &gun); };
+    const auto stacks = [&](const GeneBase& gene) {
+        return Dynamic().ResolveDynamicGeneProjectileStacks(&gene.Object(), &gun);
+    };
     Fight();
     GiveMana(paddle, 12);
     // The paddle's count outlasts a change of the links.
@@ -246,7 +250,9 @@ TEST_F(GeneKinds, AResonatorAnswersTheChargeAboveIt) {
     Gene({"P_EnergyShield", "1,2"}, kAbove);
     Gene({"P_EnergyShield", "1,1"}, kBelow);
     const GeneBase& beside = Gene({"P_Charger", "1,100"});
-    const auto remaining = [&] { return Services().EconomyCharge()->TryGetSnapshot(&beside)->chargeRemaining; };
+    const auto remaining = [&] {
+        return Services().EconomyCharge()->TryGetSnapshot(&beside)->chargeRemaining;
+    };
     Fight();
     ASSERT_TRUE(RunUntil([&] { return remaining() < 97; }, 3));
     EXPECT_NEAR(remaining(), 100 - 2 - 5, 0.05f);
@@ -287,7 +293,8 @@ TEST_F(GeneKinds, ADominionCrownCountsTheGuards) {
 
 TEST_F(GeneKinds, BlightAndManafireGrowUpToTheirLimit) {
     const TowerBase& gun = Gun();
-    GeneBase &blight = Gene({"P_Manablight", "1,10,2,3"}), &fire = Gene({"P_ManafireTNT", "1,25,5,3,10"}, {7, 0});
+    GeneBase &blight = Gene({"P_Manablight", "1,10,2,3"}),
+             &fire = Gene({"P_ManafireTNT", "1,25,5,3,10"}, {7, 0});
     GiveMana(blight, 25);
     GiveMana(fire, 12);
     EXPECT_FLOAT_EQ(ManaGenes().ResolveManafireTNTBonusDamagePercent(&fire.Object()), 6);
@@ -308,7 +315,8 @@ TEST_F(GeneKinds, ManaFruitsShareOneAwardAtThePaceOfTheOldest) {
     EXPECT_EQ(Mana(first), 0);
     Ripen(5);
     Step(2);
-    for (const FieldItem* unit : std::initializer_list<const FieldItem*>{&first, &second, &between}) EXPECT_EQ(Mana(*unit), 10);
+    for (const FieldItem* unit : std::initializer_list<const FieldItem*>{&first, &second, &between})
+        EXPECT_EQ(Mana(*unit), 10);
     EXPECT_EQ(Mana(apart), 0);
 }
 
@@ -319,7 +327,9 @@ TEST_F(GeneKinds, ANestKeepsItsGuardAtHomeAndStrengthensItForOneFight) {
     const float attack = Stat(guard);
     StartEmptyFight(*this);
     Run(1.5);
-    EXPECT_LT(Distance(guard.BodyVisualRenderer()->Transform().Position().XY(), guard.Transform().Position().XY()), 0.5f);
+    EXPECT_LT(
+        Distance(guard.BodyVisualRenderer()->Transform().Position().XY(), guard.Transform().Position().XY()),
+        0.5f);
     GiveMana(nest, 50);
     EXPECT_FLOAT_EQ(Stat(guard), attack * 1.2f);
     EXPECT_FLOAT_EQ(Stat(gun), 10);
@@ -398,7 +408,8 @@ TEST_F(GeneKinds, OneShotOfAHeavyGunAfterEachStepHitsWithItsWeight) {
     GiveMana(gun, 10);
     EnemyBase& enemy = DummyNear(gun, {-2, 0});
     std::vector<std::int32_t> blows;
-    const Subscription watching = enemy.OnHPChanged.Subscribe([&](DamageInfo& hit) { blows.push_back(hit.damage); });
+    const Subscription watching =
+        enemy.OnHPChanged.Subscribe([&](DamageInfo& hit) { blows.push_back(hit.damage); });
     ASSERT_TRUE(RunUntil([&] { return blows.size() == 2; }, 3));
     EXPECT_EQ(blows, (std::vector{10 + 8 * 3, 10}));
 }

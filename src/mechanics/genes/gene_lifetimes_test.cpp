@@ -53,7 +53,8 @@ bool HasMechanism(const std::string& id) {
         return has.HasDynamicBehavior() || has.economyCharge || has.fixedAssetCoinValue || has.manaGrowth ||
                runtime.manaRuntime || runtime.laserNetwork;
     }
-    const auto text = CombatConfigurationSnapshot::Parse(id, Load<TowerDataSO>("SO/Towers/" + id)->MechParams);
+    const auto text =
+        CombatConfigurationSnapshot::Parse(id, Load<TowerDataSO>("SO/Towers/" + id)->MechParams);
     return TowerMechanicConfiguration::Table().TryRead(id, text.Values()) ||
            TrapTowerConfiguration::Table().TryRead(id, text.Values()) ||
            ManaMechanicConfiguration::Table().TryRead(id, text.Values()) ||
@@ -72,10 +73,11 @@ std::vector<std::string> PlaceableIds() {
 // All of them only in the long tests; otherwise some that reach the most services.
 std::vector<std::string> IdsWithMechanism() {
     if (!LongTests())
-        return {"P_MidasStone",     "P_MoneyTree",    "P_MortgageContract", "P_GravityAnchor", "P_AstralAnchor",
-                "P_CrownofGuns",    "P_GildLens",     "P_EternalTentacle",  "P_EnergyCell",    "P_GoldenWeight",
-                "P_IRLaser",        "P_PhantomManaBox", "T_AegisBulwark",   "T_GoldenBarrier", "T_CrimsonVineGun",
-                "T_HeavyBloodWheel", "T_MartyrSpikes", "T_BerserkMine",     "T_ManaBloodSaw",  "T_LavaFalls"};
+        return {"P_MidasStone",   "P_MoneyTree",     "P_MortgageContract", "P_GravityAnchor",
+                "P_AstralAnchor", "P_CrownofGuns",   "P_GildLens",         "P_EternalTentacle",
+                "P_EnergyCell",   "P_GoldenWeight",  "P_IRLaser",          "P_PhantomManaBox",
+                "T_AegisBulwark", "T_GoldenBarrier", "T_CrimsonVineGun",   "T_HeavyBloodWheel",
+                "T_MartyrSpikes", "T_BerserkMine",   "T_ManaBloodSaw",     "T_LavaFalls"};
     std::vector<std::string> ids = PlaceableIds();
     std::erase_if(ids, [](const std::string& id) { return !HasMechanism(id); });
     return ids;
@@ -85,14 +87,17 @@ class GeneLifetimes : public MechanismFixture {
 protected:
     static constexpr Vector2Int kLeft{0, 1}, kBelow{1, 0};
 
-    FieldItem& Put(const std::string& id, Vector2Int cell) { return PutUnit(*this, id, cell).Get<FieldItem>(); }
+    FieldItem& Put(const std::string& id, Vector2Int cell) {
+        return PutUnit(*this, id, cell).Get<FieldItem>();
+    }
     static FieldItem& At(Vector2Int cell) { return Ref(UnitOnCell(cell))->Get<FieldItem>(); }
     static Aim Tray() { return *StorageBoxController::Instance()->Slot(); }
 
     static void Note(Numbers& numbers, const std::string& name, const FieldItem& unit) {
         using enum EUnitProperty;
         if (unit.Object().TryGet<TowerBase>())
-            for (const EUnitProperty property : {Atk, AttackSpeed, AttackRange, BulletNum, BulletPenetrationNum, LoadDuration})
+            for (const EUnitProperty property :
+                 {Atk, AttackSpeed, AttackRange, BulletNum, BulletPenetrationNum, LoadDuration})
                 numbers[Format("{0} property {1}", name, static_cast<int>(property))] = Stat(unit, property);
         numbers[name + " weight"] = Weight(unit);
         numbers[name + " healing"] = unit.HealMultiplier();
@@ -226,7 +231,8 @@ TEST_F(GeneLifetimes, AUnitMayDieInTheMiddleOfItsOwnEffect) {
 
 class GeneGrowth : public GeneLifetimes {
 protected:
-    static constexpr Vector2Int kDriver{4, 0}, kBell{6, 0}, kBlight{8, 0}, kPact{9, 6}, kPactGun{8, 6}, kLead{10, 0};
+    static constexpr Vector2Int kDriver{4, 0}, kBell{6, 0}, kBlight{8, 0}, kPact{9, 6}, kPactGun{8, 6},
+        kLead{10, 0};
 
     // One fight, as far as its chests.
     void Grow() {
@@ -314,7 +320,7 @@ TEST_F(GeneLifetimes, SafesGiveTheSameAfterEveryReloadAndOnlyOnce) {
         Put("P_ClassifiedSafe", {x, 1});
         Put("P_LuckyKey", {x, 0});
     }
-    Put("P_ClassifiedSafe", {11, 1});
+    Put("P_ClassifiedSafe", {9, 5});
     Fight();
     WinFight(*this);
     WaitForState(*this, LevelState::Loot);
@@ -328,7 +334,7 @@ TEST_F(GeneLifetimes, SafesGiveTheSameAfterEveryReloadAndOnlyOnce) {
 
     ASSERT_NO_FATAL_FAILURE(QuitAndContinue());
     EXPECT_EQ(tray(), rewards) << "continued as the shop opens";
-    Put("P_LuckyKey", {11, 0});
+    Put("P_LuckyKey", {9, 4});
     ASSERT_TRUE(SaveManager::Instance()->SaveLevel());
     ASSERT_NO_FATAL_FAILURE(QuitAndContinue());
     EXPECT_EQ(tray(), rewards) << "continued after shopping, where the last safe got a key";
@@ -343,11 +349,13 @@ TEST_F(GeneLifetimes, SafesGiveTheSameAfterEveryReloadAndOnlyOnce) {
 
 TEST_F(GeneLifetimes, ARandomBoardAtRestKeepsItsNumbers) {
     const std::vector<std::string> ids = PlaceableIds();
-    const std::vector<std::string> feedback{"P_GravityAnchor", "P_AstralAnchor", "P_GoldenWeight", "P_ElectronicScale",
-                                            "P_MidasStone",    "T_ThornSiphoner", "T_HeavyAegisGun", "T_GoldenBarrier"};
+    const std::vector<std::string> feedback{"P_GravityAnchor",   "P_AstralAnchor", "P_GoldenWeight",
+                                            "P_ElectronicScale", "P_MidasStone",   "T_ThornSiphoner",
+                                            "T_HeavyAegisGun",   "T_GoldenBarrier"};
     const auto fits = [](const std::string& id, Vector2Int cell) {
         const auto tower = Load<TowerDataSO>("SO/Towers/" + id);
-        const auto [width, height] = GameUtils::GetShapeSize(tower ? tower->Shape : Load<GeneDataSO>("SO/Genes/" + id)->Shape);
+        const auto [width, height] =
+            GameUtils::GetShapeSize(tower ? tower->Shape : Load<GeneDataSO>("SO/Genes/" + id)->Shape);
         for (int x = cell.x; x < cell.x + width; ++x)
             for (int y = cell.y; y < cell.y + height; ++y)
                 if (x >= Board().mapSize.x || y >= Board().mapSize.y || UnitOnCell({x, y})) return false;

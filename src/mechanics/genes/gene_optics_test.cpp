@@ -33,11 +33,14 @@ protected:
     // The damages of the bullets that have left the lens on its far side.
     std::vector<std::int32_t> ShotsBehind(const GeneBase& lens) {
         std::vector<std::int32_t> damages;
-        EXPECT_TRUE(RunUntil([&] {
-            for (const BulletRuntime* bullet : Bullets())
-                if (bullet->Motion.Position.x < PlaceOf(lens).x - 0.6f) damages.push_back(bullet->Combat.Damage);
-            return !damages.empty();
-        }, 3));
+        EXPECT_TRUE(RunUntil(
+            [&] {
+                for (const BulletRuntime* bullet : Bullets())
+                    if (bullet->Motion.Position.x < PlaceOf(lens).x - 0.6f)
+                        damages.push_back(bullet->Combat.Damage);
+                return !damages.empty();
+            },
+            3));
         Step();
         damages.clear();
         for (const BulletRuntime* bullet : Bullets()) damages.push_back(bullet->Combat.Damage);
@@ -47,7 +50,7 @@ protected:
         int count = 0;
         for (const auto* line : World().FindAll<LineRenderer>())
             count += line->Object().IsActive() && line->Object().Parent() &&
- line->Object().Parent()->Name().starts_with("LaserLine");
+                     line->Object().Parent()->Name().starts_with("LaserLine");
         return count;
     }
     // Queues so many pools, as a shot of the gun would.
@@ -55,14 +58,16 @@ protected:
         BulletRuntime shot;
         shot.Refs.SourceTower = &gun;
         shot.Refs.SourceObject = &gun.Object();
-        const ProjectileHitRuleSpec rule{.Type = ProjectileHitRuleType::ToxicAcidPoolOnFirstHit,
-                                         .Value = 4,
-                                         .Requirement = 2,
-                                         .SourceTower = &gun,
-                                         .Source = Services().DynamicGenes()->Session().SourceOf(gun.CombatEntity()),
-                                         .ProjectileStatuses = gun.ProjectileStatuses(),
-                                         .Duration = 5};
-        Queue().Enqueue(shot, *BulletWorldDriver::Instance()->Bullets(), rule, Vector3(place), 1, 0.5f, count);
+        const ProjectileHitRuleSpec rule{
+            .Type = ProjectileHitRuleType::ToxicAcidPoolOnFirstHit,
+            .Value = 4,
+            .Requirement = 2,
+            .SourceTower = &gun,
+            .Source = Services().DynamicGenes()->Session().SourceOf(gun.CombatEntity()),
+            .ProjectileStatuses = gun.ProjectileStatuses(),
+            .Duration = 5};
+        Queue().Enqueue(shot, *BulletWorldDriver::Instance()->Bullets(), rule, Vector3(place), 1, 0.5f,
+                        count);
     }
     static GeneAcidPoolRuntimeService& Queue() { return *Services().DynamicGenes()->AcidPools(); }
 };
@@ -74,14 +79,10 @@ TEST_F(GeneOptics, LensesChangeTheShotsThatPassThem) {
         TestUnit lens;
         std::vector<std::int32_t> damages;
     } rows[] = {
-        {{"P_SplitLens", "40,3"}, {6, 6, 6}},
-        {{"P_VeskSplitPrism", "2,20,1"}, {8, 8}},
-        {{"P_ManaSplitter", "2,30,10,1,3"}, {7, 7}},
-        {{"P_KiloweightLens", "37,10,10,100"}, {13}},
-        {{"P_KiloweightLens", "80,10,10,20"}, {12}},
-        {{"P_GildLens", "5,10,10,100"}, {14}},
-        {{"P_BloodseaPrism", "50,2"}, {15}},
-        {{"P_BlossomMirror", "1,1,20,0"}, {12}},
+        {{"P_SplitLens", "40,3"}, {6, 6, 6}},        {{"P_VeskSplitPrism", "2,20,1"}, {8, 8}},
+        {{"P_ManaSplitter", "2,30,10,1,3"}, {7, 7}}, {{"P_KiloweightLens", "37,10,10,100"}, {13}},
+        {{"P_KiloweightLens", "80,10,10,20"}, {12}}, {{"P_GildLens", "5,10,10,100"}, {14}},
+        {{"P_BloodseaPrism", "50,2"}, {15}},         {{"P_BlossomMirror", "1,1,20,0"}, {12}},
     };
     Fight();
     CoinManager::Instance()->SetCoin(35);
@@ -171,7 +172,8 @@ TEST_F(GeneOptics, ThreeGunsOnAHubAreJoinedByThreeLinesThatHurt) {
     Fight();
     EXPECT_EQ(Lines(), 3);
     // Each is in reach of one line only.
-    const std::vector enemies{&DummyNear(hub, {0, -0.6f}), &DummyNear(hub, {-0.9f, 0.9f}), &DummyNear(hub, {0.9f, 0.9f})};
+    const std::vector enemies{&DummyNear(hub, {0, -0.6f}), &DummyNear(hub, {-0.9f, 0.9f}),
+                              &DummyNear(hub, {0.9f, 0.9f})};
     for (EnemyBase* enemy : enemies) enemy->FillHpTo(kDummyHealth);
     Run(2);
     SavePicture("gene_hub_triangle");
@@ -219,7 +221,8 @@ TEST_F(GeneOptics, QueuedPoolsComeOneAfterTheOtherAndNeverAfterTheFight) {
     Fight();
     const EnemyBase& enemy = DummyNear(gun, {-3, 0});
     Spill(gun, PlaceOf(enemy), 2);
-    for (const auto& [seconds, pools] : {std::pair{0.11f, 0u}, {0.02f, 1u}, {0.1f, 1u}, {0.02f, 2u}, {1.f, 2u}}) {
+    for (const auto& [seconds, pools] :
+         {std::pair{0.11f, 0u}, {0.02f, 1u}, {0.1f, 1u}, {0.02f, 2u}, {1.f, 2u}}) {
         Queue().Tick(seconds);
         EXPECT_EQ(Bullets(true).size(), pools);
     }

@@ -28,8 +28,9 @@ const CombatHostServices& Services() {
 // 128 dynamic genes, each linked to two of 16 guns. No board holds so many, so the links are made by hand.
 DynamicGeneRuntimeService& LinkManyGenes(BenchGame& game) {
     constexpr const char* kGenes[] = {
-        "P_MidasStone",    "P_FruitBasket",   "P_MartyrsGear", "P_OverheatedReactor", "P_SpaceEngine", "P_Guillotine",
-        "P_Rangefinder",   "P_BloodPact",     "P_ColdVault",   "P_GravityAnchor",     "P_IronBloodfang", "P_WhiteLily",
+        "P_MidasStone",      "P_FruitBasket",   "P_MartyrsGear",     "P_OverheatedReactor",
+        "P_SpaceEngine",     "P_Guillotine",    "P_Rangefinder",     "P_BloodPact",
+        "P_ColdVault",       "P_GravityAnchor", "P_IronBloodfang",   "P_WhiteLily",
         "P_EternalTentacle", "P_PhantomWeight", "P_PhantomRecycler", "P_LizardTails"};
     constexpr int kGuns = 16, kOfEachKind = 8;
     StartOnOpenBoard(game);
@@ -39,13 +40,15 @@ DynamicGeneRuntimeService& LinkManyGenes(BenchGame& game) {
     CoinManager::Instance()->SetCoin(40);
     std::vector<GeneBase*> genes;
     for (const char* id : kGenes)
-        for (int copy = 0; copy < kOfEachKind; ++copy) genes.push_back(SpawnManager::Instance()->SpawnGene(id));
+        for (int copy = 0; copy < kOfEachKind; ++copy)
+            genes.push_back(SpawnManager::Instance()->SpawnGene(id));
     game.Step(5);
 
     DynamicGeneRuntimeService& dynamic = *Services().DynamicGenes();
     for (std::size_t link = 0; link < 2 * genes.size(); ++link) {
         SceneObject* gun = &guns[link % kGuns]->Object();
-        dynamic.ApplyDynamicGeneLink(gun, dynamic.Session().Ensure(gun), genes[link / 2]->Object().InstanceId(), 1, {});
+        dynamic.ApplyDynamicGeneLink(gun, dynamic.Session().Ensure(gun),
+                                     genes[link / 2]->Object().InstanceId(), 1, {});
     }
     game.Step(5);
     return dynamic;
@@ -75,14 +78,17 @@ void BM_MechanicDynamicGenesFollowCoins(benchmark::State& state) {
 }
 BENCHMARK(BM_MechanicDynamicGenesFollowCoins)->Iterations(300);
 
-// All other mechanisms that look at every frame, on a crowded board in a quiet fight. [0.1 ms, allocations = 0]
+// All other mechanisms that look at every frame, on a crowded board in a quiet fight. [0.1 ms, allocations =
+// 0]
 void BM_MechanicWatchersAtRest(benchmark::State& state) {
     const std::pair<const char*, Vector2Int> kUnits[] = {
-        {"T_Pistol", {0, 0}},     {"P_IRLaser", {1, 0}},     {"T_Pistol", {2, 0}},      {"T_Pistol", {1, 1}},
-        {"P_CrownofGuns", {0, 1}}, {"P_DominionCrown", {1, 2}}, {"T_ChargeGun", {3, 0}}, {"P_EnergyCell", {3, 1}},
-        {"P_Resonator", {4, 1}},  {"P_MoneyTree", {5, 0}},   {"T_BasicMine", {7, 0}},   {"T_RustySpikes", {8, 0}},
-        {"T_GoldConeGun", {0, 4}}, {"P_AstralAnchor", {0, 5}}, {"P_GoldenWeight", {1, 5}}, {"P_GildLens", {2, 5}},
-        {"P_BlightCrown", {2, 1}}, {"T_ChargeGun", {8, 5}},  {"T_StoneBreaker", {8, 6}}, {"P_Safe", {8, 2}}};
+        {"T_Pistol", {0, 0}},       {"P_IRLaser", {1, 0}},      {"T_Pistol", {2, 0}},
+        {"T_Pistol", {1, 1}},       {"P_CrownofGuns", {0, 1}},  {"P_DominionCrown", {1, 2}},
+        {"T_ChargeGun", {3, 0}},    {"P_EnergyCell", {3, 1}},   {"P_Resonator", {4, 1}},
+        {"P_MoneyTree", {5, 0}},    {"T_BasicMine", {7, 0}},    {"T_RustySpikes", {8, 0}},
+        {"T_GoldConeGun", {0, 4}},  {"P_AstralAnchor", {0, 5}}, {"P_GoldenWeight", {1, 5}},
+        {"P_GildLens", {2, 5}},     {"P_BlightCrown", {2, 1}},  {"T_ChargeGun", {8, 5}},
+        {"T_StoneBreaker", {8, 6}}, {"P_Safe", {8, 2}}};
     BenchGame game;
     StartOnOpenBoard(game);
     for (const auto& [id, cell] : kUnits) PutUnit(game, id, cell);

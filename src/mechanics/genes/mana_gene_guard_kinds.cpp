@@ -157,7 +157,8 @@ public:
     }
     void OnGuardShadowPhantomTick(GuardPhantomService& spawner, TowerBase&, std::int32_t phantomId,
                                   float age) override {
-        const std::int32_t completed = CalculateCompletedIntervals(age, std::max(0.01f, Source->Rule.survivalThreshold));
+        const std::int32_t completed =
+            CalculateCompletedIntervals(age, std::max(0.01f, Source->Rule.survivalThreshold));
         Phantom& phantom = phantoms_.try_emplace(phantomId, Phantom{&spawner}).first->second;
         if (completed <= phantom.awardedIntervals) return;
         const std::int32_t unpaid = completed - std::exchange(phantom.awardedIntervals, completed);

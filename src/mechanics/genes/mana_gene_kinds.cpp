@@ -25,7 +25,9 @@ class ManaGoldOrbSourceBinding final : public ManaGeneSourceBinding {
 public:
     using ManaGeneSourceBinding::ManaGeneSourceBinding;
 
-    void Activate() override { RefreshVirtualCoin(Runtime.Session().services.ManaResources()->GetMana(Entity)); }
+    void Activate() override {
+        RefreshVirtualCoin(Runtime.Session().services.ManaResources()->GetMana(Entity));
+    }
     void OnManaTotalChanged(std::int32_t total) override { RefreshVirtualCoin(total); }
     void Dispose() override { VirtualCoinManager::Unregister(coinKey_); }
 
@@ -103,7 +105,8 @@ public:
         if (!Source->Gene) return;
         GeneRuntimeUtility::AddPermanentAttack(
             TargetTower.Get(), static_cast<float>(MultiplySaturating(bonus, ApplicationCount)),
-            "Growth.WateringCan", Source->Gene->Persistence()->LogicalId(), Source->Rule.contentId, "1", "Attack");
+            "Growth.WateringCan", Source->Gene->Persistence()->LogicalId(), Source->Rule.contentId, "1",
+            "Attack");
     }
 };
 
@@ -179,7 +182,8 @@ public:
 private:
     void SetEmpowered(bool isEmpowered) {
         if (std::exchange(isEmpowered_, isEmpowered) == isEmpowered) return;
-        Runtime.ForEachActiveLink(Links, [this](ManaGeneLinkBinding& link) { Runtime.RefreshAstralTarget(*link.Target); });
+        Runtime.ForEachActiveLink(
+            Links, [this](ManaGeneLinkBinding& link) { Runtime.RefreshAstralTarget(*link.Target); });
     }
 
     bool isEmpowered_ = false;
@@ -198,8 +202,9 @@ public:
 
     void OnTargetManaDeltaChanged(std::int32_t delta) override {
         const ManaGeneRuntimeConfiguration& rule = Source->Rule;
-        chargeState_.AddMana(delta, std::max(1, rule.manaThreshold),
-                             MultiplySaturating(std::max(1, rule.empoweredAttacksPerTrigger), ApplicationCount));
+        chargeState_.AddMana(
+            delta, std::max(1, rule.manaThreshold),
+            MultiplySaturating(std::max(1, rule.empoweredAttacksPerTrigger), ApplicationCount));
     }
 
     void OnCombatEnd() override {

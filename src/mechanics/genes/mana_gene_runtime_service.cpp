@@ -315,10 +315,12 @@ void ManaGeneRuntimeService::OnManaGeneDeltaChanged(const SceneObject* unit, std
     OnManaGeneGrowthManaChanged(*unit, delta);
     if (source && source->IsActive) source->OnManaGained(delta);
     if (target)
-        ForEachActiveLink(target->Links, [delta](ManaGeneLinkBinding& link) { link.OnTargetManaDeltaChanged(delta); });
+        ForEachActiveLink(target->Links,
+                          [delta](ManaGeneLinkBinding& link) { link.OnTargetManaDeltaChanged(delta); });
 }
 
-void ManaGeneRuntimeService::OnManaGeneGrowthManaChanged(const SceneObject& unit, std::int32_t gainedMana) const {
+void ManaGeneRuntimeService::OnManaGeneGrowthManaChanged(const SceneObject& unit,
+                                                         std::int32_t gainedMana) const {
     const auto* growth = growthSources_.Find(unit.InstanceId());
     if (growth && growth->Gene && !growth->Gene->IsDead() && !growth->Gene->IsMortgaged())
         growth->Submit(gainedMana);
@@ -418,7 +420,8 @@ void ManaGeneRuntimeService::AwardMana(std::span<const SourcePtr> genes, std::in
             add(gene->OwnerObject());
             for (const LinkPtr& link : gene->Links) add(link->Target->OwnerObject);
         }
-        for (const ManaGeneAward& award : awards) mana.AddMana(award.TargetObject.Get(), award.Entity, amount);
+        for (const ManaGeneAward& award : awards)
+            mana.AddMana(award.TargetObject.Get(), award.Entity, amount);
     });
 }
 

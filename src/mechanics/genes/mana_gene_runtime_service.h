@@ -11,9 +11,9 @@
 #include "core/prelude.h"
 #include "core/vocabulary/level_state.h"
 #include "engine/base/event.h"
-#include "engine/base/ref.h"
 #include "engine/base/function_ref.h"
 #include "engine/base/ordered_map.h"
+#include "engine/base/ref.h"
 
 namespace game {
 

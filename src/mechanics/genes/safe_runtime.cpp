@@ -45,7 +45,8 @@ void SafeRuntime::ResetRound() {
     keyFrame_ = gene_->Clock().Frame() + 1;
     keysHaveAsked_ = false;
     if (const SaveManager* saves = SaveManager::TryGetExisting(); saves && saves->IsReloadingScene())
-        round_.opened = !gene_->UnitState() || gene_->UnitState()->GetPersistentMechanismInteger(kDueKey) == 0;
+        round_.opened =
+            !gene_->UnitState() || gene_->UnitState()->GetPersistentMechanismInteger(kDueKey) == 0;
     else
         SetDue(true);
 }

@@ -20,7 +20,8 @@ public:
     // The wait rests while the safe is pledged or switched off.
     void Tick(float deltaSeconds);
     bool Open(bool bonus);
-    // A shop has opened. In one that is restored, the safe opens only if it had yet to when the run was saved.
+    // A shop has opened. In one that is restored, the safe opens only if it had yet to when the run was
+    // saved.
     void ResetRound();
     void Dispose();
 

@@ -125,7 +125,9 @@ TEST_F(TowerKinds, KillsPayArmor) {
 TEST_F(TowerKinds, OnlyADeeplyWoundedKillTeachesLifeStealAndOnlyToBloodTowers) {
     TowerBase& hand = Tower({"T_BloodlettingHand", "1,5,2,1"});
     const TowerBase &blood = Idle(kBeside, {EItemTag::Blood}), &other = Idle(kAbove);
-    const auto stacks = [](const TowerBase& tower) { return Mechanics().Modifiers()->GetTemporaryLifeStealStack(&tower); };
+    const auto stacks = [](const TowerBase& tower) {
+        return Mechanics().Modifiers()->GetTemporaryLifeStealStack(&tower);
+    };
     Fight();
     LetKill(DummyNear(hand, {-2.5f, 0}));
     EXPECT_EQ(stacks(hand), 0);
@@ -207,7 +209,8 @@ TEST_F(TowerKinds, ShieldsKeepArmorThroughTheEndOfAFight) {
         const int y = 2 * static_cast<int>(shielded.size());
         Tower(row.unit, {0, y});
         shielded.push_back(&Idle({1, y}, {row.tag}));
-        EXPECT_FLOAT_EQ(DamageNegationRules::GetDamageNegateChance(&shielded.back()->Object()), 20) << row.unit.id;
+        EXPECT_FLOAT_EQ(DamageNegationRules::GetDamageNegateChance(&shielded.back()->Object()), 20)
+            << row.unit.id;
     }
     const TowerBase& carapace = Tower({"T_CarapacePoisonGun", "15,8,1"}, {3, 0});
     Fight();
@@ -425,7 +428,8 @@ TEST_F(TowerKinds, AnEchoGunHurriesItsNeighboursAndMayReloadAtOnce) {
     const GeneBase& charger = Gene({"P_Charger", "1,50"}, kAbove);
     Fight();
     DummyNear(echo, {-2.5f, 0});
-    ASSERT_TRUE(RunUntil([&] { return echo.attackSolver->IsLoading() && neighbour.attackSolver->IsLoading(); }, 3));
+    ASSERT_TRUE(
+        RunUntil([&] { return echo.attackSolver->IsLoading() && neighbour.attackSolver->IsLoading(); }, 3));
     const auto charge = [&] { return Services().EconomyCharge()->TryGetSnapshot(&charger)->chargeRemaining; };
     const float load = neighbour.attackSolver->RemainingLoadDuration(), before = charge();
     echo.CallOnTowerAttack();
@@ -433,7 +437,8 @@ TEST_F(TowerKinds, AnEchoGunHurriesItsNeighboursAndMayReloadAtOnce) {
     EXPECT_NEAR(charge(), before - 2, 0.001f);
     ClearField();
 
-    const EnemyBase& enemy = DummyNear(Tower({.id = "T_EchoGun", .values = "0,100", .chargeSeconds = 20}), {-2.5f, 0});
+    const EnemyBase& enemy =
+        DummyNear(Tower({.id = "T_EchoGun", .values = "0,100", .chargeSeconds = 20}), {-2.5f, 0});
     EXPECT_TRUE(RunUntil([&] { return HealthLost(enemy) >= 30; }, 2));
 }
 
@@ -447,11 +452,13 @@ TEST_F(TowerKinds, AChargingTowerTurnsAttackSpeedIntoAttack) {
 TEST_F(TowerKinds, EveryThirdShotOfAnIceColumnIsAnotherBullet) {
     TowerBase& gun = Tower({"T_CrystalCannon", "0,2"}, kMiddle);
     gun.AddArmor(4);
-    Mechanics().SetTowerMechanicPassiveConfig(gun.CombatEntity(), {.kind = TowerMechanicKind::IceColumnGun, .attackInterval = 2});
+    Mechanics().SetTowerMechanicPassiveConfig(gun.CombatEntity(),
+                                              {.kind = TowerMechanicKind::IceColumnGun, .attackInterval = 2});
     EXPECT_FLOAT_EQ(Stat(gun), 10) << "The mechanism that it had before is gone.";
     Fight();
     std::vector<std::int32_t> shots;
-    const Subscription watching = gun.OnTowerAttack.Subscribe([&] { shots.push_back(Bullets().back()->Visual.SpriteId); });
+    const Subscription watching =
+        gun.OnTowerAttack.Subscribe([&] { shots.push_back(Bullets().back()->Visual.SpriteId); });
     DummyNear(gun, {-3, 0});
     ASSERT_TRUE(RunUntil([&] { return shots.size() == 6; }));
     EXPECT_NE(shots[2], shots[0]);
@@ -484,7 +491,8 @@ TEST_F(TowerKinds, ABloodLaserComesBackFromTheEdgeOfTheScreenOnlyWithRage) {
     Fight();
     DummyNear(rifle, {-3, 0.5f});
     const auto fliesBack = [] {
-        return std::ranges::any_of(Bullets(), [](const BulletRuntime* laser) { return laser->Motion.Direction.x > 0; });
+        return std::ranges::any_of(Bullets(),
+                                   [](const BulletRuntime* laser) { return laser->Motion.Direction.x > 0; });
     };
     EXPECT_FALSE(RunUntil(fliesBack, 2.5));
     rifle.RecoverHp(10);
@@ -500,7 +508,8 @@ TEST_F(TowerKinds, AWornBerserkMineStrikesHarderAndOnceMoreWhenItDies) {
     Fight();
     EnemyBase& enemy = DummyNear(mine, {0, 2});
     std::vector<std::int32_t> blows;
-    const Subscription watching = enemy.OnHPChanged.Subscribe([&](DamageInfo& hit) { blows.push_back(hit.damage); });
+    const Subscription watching =
+        enemy.OnHPChanged.Subscribe([&](DamageInfo& hit) { blows.push_back(hit.damage); });
     const Ref<TowerBase> worn = &mine;
     DummyNear(mine, {0.1f, 0});
     ASSERT_TRUE(RunUntil([&] { return !worn || worn->IsDead(); }, 4));
@@ -521,7 +530,8 @@ TEST_F(TowerKinds, MartyrSpikesGrowFromLossesAndFasterAmongMachines) {
 
 TEST_F(TowerKinds, EnemiesWalkOverEveryTrapOfTheCatalogueAndSufferForIt) {
     Fight();
-    for (const char* id : {"T_BasicMine", "T_BerserkMine", "T_ChainTerminator", "T_RustySpikes", "T_FracturedSpike", "T_MartyrSpikes"}) {
+    for (const char* id : {"T_BasicMine", "T_BerserkMine", "T_ChainTerminator", "T_RustySpikes",
+                           "T_FracturedSpike", "T_MartyrSpikes"}) {
         SCOPED_TRACE(id);
         const auto& trap = PutUnit(*this, id, {1, 3}).Get<TowerBase>();
         EnemyBase& walker = PutEnemy(*this, "Common", PlaceOf(trap) + Vector2{-2.5f, 0});

@@ -208,7 +208,8 @@ void Binding::RefreshFrozenForceWaveAdjacentWeight() {
 
 void Binding::RemoveFrozenForceWaveAdjacentWeight() {
     if (Is(Kind::FrozenForceWaveAttack))
-        WeightManager::RemoveBonusWeightContribution(OwnerObject.Get(), kFrozenForceWaveAdjacentWeightSourceKey);
+        WeightManager::RemoveBonusWeightContribution(OwnerObject.Get(),
+                                                     kFrozenForceWaveAdjacentWeightSourceKey);
 }
 
 void Binding::AccelerateAdjacentChargingTargets() {
@@ -240,7 +241,8 @@ std::int32_t Binding::ResolveBloodLaserBounceBonus() const {
 }
 
 std::int32_t Binding::ResolveBloodLaserBounceCount() const {
-    return SaturatingAddPositive(ResolveBloodLaserBounceBonus(), NewMetaSkillRuntime::SkilletBonusBounceCount());
+    return SaturatingAddPositive(ResolveBloodLaserBounceBonus(),
+                                 NewMetaSkillRuntime::SkilletBonusBounceCount());
 }
 
 // Genes and food bring their own bounce effects; the laser only has to live long enough for them.
@@ -271,7 +273,8 @@ void Binding::FireBloodLaserVolley() {
     const Vector3 origin =
         solver->TryGetExternalAttackSpawnPosition().value_or(Tower->Transform().Position());
     const std::int32_t bounces = ResolveBloodLaserBounceCount();
-    const std::int32_t lifeSpanBounces = SaturatingAddPositive(bounces, ResolveBloodLaserExternalBounceCount());
+    const std::int32_t lifeSpanBounces =
+        SaturatingAddPositive(bounces, ResolveBloodLaserExternalBounceCount());
 
     const TargetList targets = solver->lockedTargets;
     for (const Ref<SceneObject>& target : targets) {

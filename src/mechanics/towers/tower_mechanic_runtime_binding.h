@@ -243,7 +243,8 @@ private:
     SceneObject* ResolveSteannBulletPrefab(SceneObject* defaultTemplate) const;
     // 0 for a template that is no tier.
     std::int32_t ResolveSteannPercent(const SceneObject* bulletTemplate) const;
-    void AttachSteannRuntimeRules(BulletRuntimeSpawnCapture& capture, const SceneObject* bulletTemplate) const;
+    void AttachSteannRuntimeRules(BulletRuntimeSpawnCapture& capture,
+                                  const SceneObject* bulletTemplate) const;
     void AttachVenomSprayerRuntimeVisual(BulletRuntimeSpawnCapture& capture) const;
 
     // ---- grants

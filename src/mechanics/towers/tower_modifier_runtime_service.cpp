@@ -268,7 +268,8 @@ void TowerModifierRuntimeService::RefreshTemporaryRageBonuses(Rage& rage) const 
     for (const auto& contribution : rage.Contributions) {
         const bool isGreater = contribution.IsGreater;
         const std::string_view stacks = isGreater ? "Rage.Greater.Stacks" : "Rage.Normal.Stacks";
-        const std::string_view rounds = isGreater ? "Rage.Greater.RemainingRounds" : "Rage.Normal.RemainingRounds";
+        const std::string_view rounds =
+            isGreater ? "Rage.Greater.RemainingRounds" : "Rage.Normal.RemainingRounds";
         inputs.emplace_back(contribution.Source, InternedText(stacks), 0, contribution.Stack);
         inputs.emplace_back(contribution.Source, InternedText(rounds), 0, contribution.RemainingRounds);
     }
