@@ -376,7 +376,8 @@ TEST_F(Coatings, ThoseThatRaiseAttackFollowWhatTheyCount) {
 
     Coat("P_KineticCoating");
     StartQuietFight(*this);
-    Transform& princess = PlayerController::MainPlayer()->Transform();
+    Run(Number("P_KineticCoating", 0) + 0.5f);
+Transform& princess = PlayerController::MainPlayer()->Transform();
     princess.SetPosition(princess.Position() + Vector3(2, 0));
     Run(Number("P_KineticCoating", 0));
     EXPECT_NEAR(BonusPercent(), 2 * Number("P_KineticCoating", 1), 2);
@@ -463,14 +464,14 @@ TEST_F(Coatings, OneTravelsThroughTheTray) {
     TowerBase& pistol = PutTower(*this, "T_Pistol", {8, 6});
     Service().ApplyCoating(pistol.gridUnit.Get(), "P_DiamondCoating", false);
     const std::int32_t most = pistol.MaxHp();
-    pistol.SetHp(most - 1);
+    pistol.SetHp(7);
     StorageBoxItem& stored = *StorageBoxController::Instance()->StoreFromField(pistol.gridUnit.Get());
     Run(1.5);
     Drag(stored, AimAtCell({8, 6}));
     const TowerBase& placed = Ref(UnitOnCell({8, 6}))->Get<TowerBase>();
     EXPECT_EQ(Service().GetExistingCoatingID(&placed.Object()), "P_DiamondCoating");
     EXPECT_EQ(placed.MaxHp(), most);
-    EXPECT_EQ(placed.Hp(), most - 1);
+    EXPECT_EQ(placed.Hp(), 7);
 }
 
 }  // namespace
