@@ -71,8 +71,9 @@ void GameplayCoatingService::Dispose() {
 
 bool GameplayCoatingService::IsCoatingItem(std::string_view id) {
     const Ref<GeneDataSO>* record = GameBlackBoard::GenesSO.Find(id);
-    return (record && *record && std::ranges::count((*record)->Tags, EItemTag::Coating) > 0) ||
-           id.find("Coating") != id.npos;
+    // The name counts only without a record: P_SmoothCoating is a plain gene.
+    if (record && *record) return std::ranges::count((*record)->Tags, EItemTag::Coating) > 0;
+    return id.find("Coating") != id.npos;
 }
 
 GameplayCoatingService::CoatingApplyResult GameplayCoatingService::ApplyCoating(GridUnit* unit,

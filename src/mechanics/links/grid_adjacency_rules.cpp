@@ -40,6 +40,21 @@ bool CollectCells(const GridUnit* unit, std::vector<Vector2Int>& positions) {
     return true;
 }
 
+// A quick look at the tiles around the footprint's box. It spares most links the search for neighbours.
+bool MayTouchAnObstacle(const GridUnit* unit) {
+    const auto* map = GridMapManager::TryGetExisting();
+    const GridCellsGroup* cells = unit ? unit->CellsGroup() : nullptr;
+    if (!map || !cells) return false;
+    const Vector2Int corner = map->WorldPosToGridPos(cells->GridPosToWorldPos({0, 0}));
+    const int width = cells->Width(), height = cells->Height();
+    for (int x = -1; x <= width; ++x)
+        for (int y = -1; y <= height; ++y)
+            if (const GridTile* tile = map->GetTileByGridPos(corner + Vector2Int{x, y});
+                tile && tile->OccupantType() == GridUnitType::Obstacle)
+                return true;
+    return false;
+}
+
 }  // namespace
 
 bool GridAdjacencyRules::AreNeighbors(const SceneObject* first, const SceneObject* second) {
@@ -166,7 +181,8 @@ bool LinkEffectReach::CanApply(const SceneObject* source, const SceneObject* tar
     // Old bones beside a gun cut it off from all genes.
     const auto* tower = target->TryGet<TowerBase>();
     const bool isGeneOnGun = tower && !tower->IsBasement() && !tower->IsWall() && source->TryGet<GeneBase>();
-    return !isGeneOnGun || !BiomeObstacleBehaviour::HasAdjacentObstacle(tower->gridUnit.Get(), "O_Remains");
+    return !isGeneOnGun || !MayTouchAnObstacle(tower->gridUnit.Get()) ||
+           !BiomeObstacleBehaviour::HasAdjacentObstacle(tower->gridUnit.Get(), "O_Remains");
 }
 
 }  // namespace game

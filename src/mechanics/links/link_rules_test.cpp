@@ -131,6 +131,14 @@ TEST_F(LinkRules, EachKindOfGainHasItsTextAndSoHasItsLoss) {
     }
 }
 
+TEST_F(LinkRules, OldBonesBesideAGunCutItOffFromGenes) {
+    const TowerBase& gun = Gun();
+    const float plain = Stat(gun, EUnitProperty::AttackRange);
+    PutObstacle(*this, "O_Remains", kAbove);
+    PutGene(*this, "P_Spring", kBeside);
+    EXPECT_EQ(Stat(gun, EUnitProperty::AttackRange), plain);
+}
+
 // ---- armor, mana, spikes and sheep
 
 TEST_F(LinkRules, ArmorComesWithEachFightFromTheGenesThatAreStillLinked) {
@@ -377,10 +385,18 @@ TEST_F(Coatings, ThoseThatRaiseAttackFollowWhatTheyCount) {
     Coat("P_KineticCoating");
     StartQuietFight(*this);
     Run(Number("P_KineticCoating", 0) + 0.5f);
-Transform& princess = PlayerController::MainPlayer()->Transform();
-    princess.SetPosition(princess.Position() + Vector3(2, 0));
-    Run(Number("P_KineticCoating", 0));
-    EXPECT_NEAR(BonusPercent(), 2 * Number("P_KineticCoating", 1), 2);
+    Transform& princess = PlayerController::MainPlayer()->Transform();
+    Vector3 last = princess.Position();
+    princess.SetPosition(last + Vector3(2, 0));
+    // Bodies in her way push her on, and that counts as well.
+    float way = 0;
+    for (int frame = 0; frame < 60; ++frame) {
+        Step(1);
+        way += (princess.Position() - std::exchange(last, princess.Position())).Length();
+    }
+    EXPECT_GT(way, 1);
+    Run(Number("P_KineticCoating", 0) - 1);
+    EXPECT_NEAR(BonusPercent(), way * Number("P_KineticCoating", 1), 2);
     Peel();
     CoinManager::Instance()->SetCoin(30);
     EXPECT_EQ(Stat(*gun), plain);
@@ -458,6 +474,15 @@ TEST_F(Coatings, OneThatFailsLeavesTheOldOneAndGivesNothingBack) {
     Coat("P_AlloyCoating");
     EXPECT_EQ(recycled, Texts{"P_DiamondCoating"});
     Service().BindRecycleHandler({});
+}
+
+TEST_F(Coatings, AGeneThatIsOnlyNamedLikeOneIsSetDownAsAGene) {
+    constexpr Vector2Int kTaken{9, 5};
+    Remove(*gun);
+    PutTower(*this, "T_Pistol", kTaken);
+    GeneBase& gene = PutGene(*this, "P_SmoothCoating", {7, 0});
+    Drag(gene, AimAtCell(kTaken));
+    EXPECT_EQ(UnitOnCell(kTaken), gene.gridUnit.Get());
 }
 
 TEST_F(Coatings, OneTravelsThroughTheTray) {

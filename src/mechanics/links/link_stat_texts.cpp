@@ -15,8 +15,9 @@
 #include "presentation/floating_text/floating_text_manager.h"
 #include "save/save_manager.h"
 
-namespace game {
+#include <cstring>
 
+namespace game {
 namespace {
 
 using Change = LinkStatTexts::Change;
@@ -53,10 +54,27 @@ bool AreEqual(GameplaySnapshotValue a, GameplaySnapshotValue b) {
     return a.stack == b.stack && (a.value == b.value || Approximately(a.value, b.value));
 }
 
-const Values& ValuesOf(const LinkStatTexts::Snapshots& snapshots, const Ref<SceneObject>& object) {
+// Most updates have the same units in the same order, so `likelyIndex` is tried first.
+const Values& ValuesOf(const LinkStatTexts::Snapshots& snapshots, const Ref<SceneObject>& object,
+                       std::size_t likelyIndex) {
     static constexpr Values kNone{};
+    if (likelyIndex < snapshots.size() && snapshots[likelyIndex].object == object)
+        return snapshots[likelyIndex].values;
     const auto found = std::ranges::find(snapshots, object, &LinkStatTexts::UnitSnapshot::object);
     return found == snapshots.end() ? kNone : found->values;
+}
+
+bool AreIdentical(const Values& a, const Values& b) {
+    return std::memcmp(a.data(), b.data(), sizeof(Values)) == 0;
+}
+
+void CaptureSpikes(const SceneObject& object, Values& values) {
+    std::int32_t stack = 0, damage = 0;
+    if (SpikeHostQuery::TryGetState(&object, stack, damage))
+        values[kSpike] = {stack, static_cast<float>(stack)};
+    if (SpikeHostQuery::TryGetLinkedSnapshot(&object, stack, damage))
+        values[kSpikeDamage] = {1, static_cast<float>(damage)};
+    values[kSelfSpikeDamage].value = static_cast<float>(SpikeHostQuery::GetSelfDamagePerStackBonus(&object));
 }
 
 // ---- comparing
@@ -195,12 +213,11 @@ std::string LinkManager::GameplaySnapshotChange::ToString() const {
 
 Values LinkStatTexts::Capture(SceneObject& object) const {
     Values values{};
-    std::int32_t stack = 0, damage = 0;
-    if (SpikeHostQuery::TryGetState(&object, stack, damage))
-        values[kSpike] = {stack, static_cast<float>(stack)};
-    if (SpikeHostQuery::TryGetLinkedSnapshot(&object, stack, damage))
-        values[kSpikeDamage] = {1, static_cast<float>(damage)};
-    values[kSelfSpikeDamage] = {1, static_cast<float>(SpikeHostQuery::GetSelfDamagePerStackBonus(&object))};
+    const auto* entity = object.TryGet<EntityWithData>();
+    values[kSelfSpikeDamage].stack = 1;
+    // Few units have spikes, and one look-up spares the others three.
+    if (entity && entity->Services() && entity->Services()->Spikes()->TryGet(&object))
+        CaptureSpikes(object, values);
     const CombatSession* session = manager_.GameplaySession();
     values[kPhantomRecyclerAttack] = {
         1, session && session->Active()
@@ -208,7 +225,6 @@ Values LinkStatTexts::Capture(SceneObject& object) const {
                : 0};
     values[kDirectionalProjectiles].stack = 1;
 
-    const auto* entity = object.TryGet<EntityWithData>();
     if (entity && entity->AttributeRuntime())
         entity->AttributeRuntime()->AppendAttributeSnapshots(
             entity,
@@ -241,17 +257,20 @@ LinkStatTexts::Snapshots LinkStatTexts::CaptureGameplaySnapshots(
 
 bool LinkStatTexts::AreGameplaySnapshotsEqual(const Snapshots& a, const Snapshots& b) {
     return std::ranges::equal(a, b, [](const UnitSnapshot& left, const UnitSnapshot& right) {
-        return left.object == right.object && std::ranges::equal(left.values, right.values, AreEqual);
+        return left.object == right.object && (AreIdentical(left.values, right.values) ||
+                                               std::ranges::equal(left.values, right.values, AreEqual));
     });
 }
 
 std::vector<Change> LinkStatTexts::DiffGameplaySnapshots(const Snapshots& baseline, const Snapshots& before,
                                                          const Snapshots& after) {
     std::vector<Change> changes;
-    for (const auto& [object, now] : after) {
+    for (std::size_t index = 0; index < after.size(); ++index) {
+        const auto& [object, now] = after[index];
         if (!object) continue;
-        const Values& last = ValuesOf(baseline, object);
-        const Values& earlier = ValuesOf(before, object);
+        const Values& last = ValuesOf(baseline, object, index);
+        const Values& earlier = ValuesOf(before, object, index);
+        if (AreIdentical(earlier, now) && AreIdentical(last, now)) continue;
         // The numbers that the unit already had come first, then its new ones.
         for (const bool hadIt : {true, false})
             for (std::size_t slot = 0; slot < kSlotCount; ++slot) {
