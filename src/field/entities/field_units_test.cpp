@@ -1,14 +1,20 @@
 #include "catalog/black_board/game_black_board.h"
 #include "engine/base/test_mode.h"
 #include "field/enemies/enemy_base.h"
+#include "field/entities/base_register.h"
 #include "field/entities/gene_base.h"
 #include "field/entities/obstacle_base.h"
 #include "field/entities/tower_base.h"
 #include "field/entities/tower_stats.h"
 #include "field/grid/grid_unit.h"
+#include "field/obstacles/obstacle_spawner.h"
 #include "run/loop/level_manager.h"
+#include "run/loop/transition_manager.h"
+#include "testing/play_enemies.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
+#include "testing/play_run.h"
+#include "testing/play_shop.h"
 #include "testing/play_units.h"
 
 namespace game {
@@ -70,6 +76,23 @@ TEST_F(FieldUnits, TheRunEndsWithTheDragon) {
     StartQuietFight(*this);
     Hurt(DragonUnit().Get<TowerBase>(), 1'000'000);
     EXPECT_TRUE(RunUntil([] { return LevelManager::CurrentState() == LevelState::Settlement; }));
+}
+
+TEST_F(FieldUnits, TheSmallDragonTakesOneOfTheLargeOnesTilesAndItsPlaceInTheRun) {
+    StartAtFirstShop(*this);
+    const Vector2Int upperLeft = CellsHeldBy(DragonUnit())[2];
+    BaseRegister::RestoringTowerId = BaseRegister::MiniTowerId;
+    ChangeScene(*this, TransitionManager::Instance()->gameplayIndex);
+    WaitForShop(*this);
+    const auto& dragon = DragonUnit().Get<TowerBase>();
+    EXPECT_EQ(dragon.ContentId(), BaseRegister::MiniTowerId);
+    EXPECT_EQ(CellsHeldBy(DragonUnit()), std::vector{upperLeft});
+    EXPECT_EQ(World().FindAll<BaseRegister>(true).size(), 1u);
+
+    Find<ObstacleSpawner>().ClearAllSpawnedObstacles();
+    StartQuietFight(*this);
+    PutEnemy(*this, "Common", {2.5f, 0});
+    EXPECT_TRUE(RunUntil([&] { return dragon.Hp() < dragon.MaxHp(); }));
 }
 
 TEST_F(FieldUnits, EveryRecordMakesAUnitOfItsShapeThatCanFight) {

@@ -11,7 +11,9 @@
 #include "field/obstacles/obstacle_spawner.h"
 #include "player/weapon_base.h"
 #include "run/loop/level_manager.h"
+#include "run/loop/transition_manager.h"
 #include "run/waves/spawn_manager.h"
+#include "testing/play_enemies.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
 
@@ -51,6 +53,7 @@ TEST_F(TheBoard, DropsIntoPlaceBeforeThePlayerMayAct) {
     GridMapIntroEffect& intro = Find<GridMapIntroEffect>();
     ASSERT_TRUE(RunUntil([&] { return intro.IsPlaying(); }));
     EXPECT_TRUE(GameplayInputGate::IsLocked());
+    ASSERT_TRUE(RunUntil([&] { return Find<TransitionManager>().IsSceneRevealComplete(); }));
     Run(0.25);
     SavePicture("board_intro");
     ASSERT_TRUE(RunUntil([&] { return !intro.IsPlaying(); }));
@@ -155,6 +158,20 @@ TEST_F(TheBoard, NamesAnObstacleToBreakWhileTheDragonIsWalledIn) {
     Step(2);
     EXPECT_FALSE(field.TryGetBreachRoute(At({0, 3}), toBreak, approach));
     EXPECT_TRUE(WalksToDragon(At({11, 4})));
+}
+
+TEST_F(TheBoard, EnemiesAttackADragonThatWasLiftedInTheFight) {
+    StartOnOpenBoard(*this);
+    StartEmptyFight(*this);
+    CeaseFire(*this);
+    GridUnit& unit = DragonUnit();
+    const auto& dragon = unit.Get<TowerBase>();
+    PutEnemy(*this, "Common", {2.5f, 0});
+    ASSERT_TRUE(RunUntil([&] { return dragon.Hp() < dragon.MaxHp(); }));
+    unit.SetCollsDisable(0.2f);
+    Run(0.3);
+    const std::int32_t before = dragon.Hp();
+    EXPECT_TRUE(RunUntil([&] { return dragon.Hp() < before; }));
 }
 
 TEST_F(TheBoard, NeighboursTouchAlongAnEdge) {

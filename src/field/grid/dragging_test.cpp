@@ -483,6 +483,8 @@ TEST_F(Dragging, NoUnitIsLostOrDoubledHoweverItIsDragged) {
         }
         // Some moves begin while the units still ignore the pointer.
         Step(below(30));
+        // A grab may miss its unit and catch an offer.
+        CoinManager::Instance()->SetCoin(0);
         const Aim from = Handle(*owned().begin()[below(expected.size())]);
         if (below(5) == 0) {
             Swipe(from, anywhere());
