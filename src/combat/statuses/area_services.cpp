@@ -12,6 +12,7 @@
 #include "combat/statuses/status_session.h"
 #include "combat/statuses/water_puddle_service.h"
 #include "engine/base/random.h"
+#include "engine/base/scratch_list.h"
 #include "engine/content/assets.h"
 #include "field/bullets/bullet_runtime.h"
 #include "field/bullets/bullet_runtime_spawn_utility.h"
@@ -176,10 +177,9 @@ bool WaterPuddleService::ContainsPoint(Vector2 position) {
                                [&](const PuddleState& puddle) { return puddle.Contains(position); });
 }
 
-std::vector<WaterPuddleService::PuddleState> WaterPuddleService::CollectConnectedPuddles(
-    Vector2 sourcePosition) const {
+void WaterPuddleService::CollectConnectedPuddles(Vector2 sourcePosition, std::vector<PuddleState>& puddles) const {
     // The connected ones gather at the front.
-    std::vector<PuddleState> puddles = activePuddles_;
+    puddles = activePuddles_;
     auto rest = std::partition(puddles.begin(), puddles.end(),
                                [&](const PuddleState& puddle) { return puddle.Contains(sourcePosition); });
     for (auto known = puddles.begin(); known != rest; ++known)
@@ -188,7 +188,17 @@ std::vector<WaterPuddleService::PuddleState> WaterPuddleService::CollectConnecte
             return (known->Position - other.Position).SquaredLength() <= reach * reach;
         });
     puddles.erase(rest, puddles.end());
-    return puddles;
+}
+
+// One enemy spreads one length of freeze once a frame. Under greater cold venom a spread freeze brings poison,
+// and every sixth stack a freeze that spreads in its turn: in a crowd that would never end.
+bool WaterPuddleService::TryBeginSpread(const EnemyBase& enemy, float duration) {
+    const std::int32_t frame = enemy.Clock().Frame();
+    if (std::exchange(spreadFrame_, frame) != frame) spreads_.clear();
+    const Spread spread{enemy.CombatEntity(), duration};
+    if (std::ranges::find(spreads_, spread) != spreads_.end()) return false;
+    spreads_.push_back(spread);
+    return true;
 }
 
 void WaterPuddleService::HandleEnemyFrozen(EnemyBase* sourceEnemy, bool fromWaterPuddlePropagation) {
@@ -198,17 +208,21 @@ void WaterPuddleService::HandleEnemyFrozen(EnemyBase* sourceEnemy, bool fromWate
     const SpawnManager* spawner = SpawnManager::TryGetExisting();
     FrozenStatusSnapshot freeze;
     if (!spawner || !frozen.TryGetSnapshot(sourceEnemy, freeze) || !(freeze.RemainingDuration > 0)) return;
+    if (!TryBeginSpread(*sourceEnemy, freeze.RemainingDuration)) return;
 
-    const std::vector<PuddleState> water = CollectConnectedPuddles(PlaceOf(*sourceEnemy));
+    ScratchList<PuddleState> water;
+    CollectConnectedPuddles(PlaceOf(*sourceEnemy), *water);
+    ScratchList<Ref<EnemyBase>> enemies;
+    *enemies = spawner->EnemyList();
     SceneObject* source = freeze.SourceObject ? freeze.SourceObject.Get() : &sourceEnemy->Object();
     // A freeze without end is asked for by a negative duration.
     const float duration = std::isinf(freeze.RemainingDuration) ? -1 : freeze.RemainingDuration;
-    for (const Ref<EnemyBase>& enemy : std::vector(spawner->EnemyList())) {
+    for (const Ref<EnemyBase>& enemy : enemies) {
         if (disposed_) return;
         if (enemy.Get() == sourceEnemy || !TouchesWater(enemy.Get())) continue;
         const Vector2 place = PlaceOf(*enemy);
         bool applied = false;
-        if (std::ranges::any_of(water, [&](const PuddleState& puddle) { return puddle.Contains(place); }))
+        if (std::ranges::any_of(*water, [&](const PuddleState& puddle) { return puddle.Contains(place); }))
             frozen.TryApply(enemy.Get(), nullptr, source, duration, freeze.MassFactor, false, applied,
                             GameplayEffectSpecFlags::FromWaterPuddlePropagation);
     }

@@ -9,6 +9,7 @@
 #include "core/language/localization_kit.h"
 #include "economy/virtual_coin_manager.h"
 #include "engine/base/numbers.h"
+#include "engine/base/scratch_list.h"
 #include "field/bullets/bullet_info.h"
 #include "field/enemies/enemy_base.h"
 #include "field/entities/tower_base.h"
@@ -96,23 +97,30 @@ EnemyBase* CombatRuntimeUtility::TryGetEnemy(SceneObject* targetObject) {
 }
 
 std::vector<Ref<EnemyBase>> CombatRuntimeUtility::FindEnemiesInRadius(Vector3 position, float radius) {
-    LightPhysicsSystem* physics = LightPhysicsSystem::Instance();
-    if (radius <= 0 || !physics) return {};
-    LightPhysicsQueries::Results colliders;
-    physics->Queries().OverlapCircle({position.x, position.y}, radius, LayerMask{Layers::kEnemy}, colliders);
     std::vector<Ref<EnemyBase>> enemies;
+    FindEnemiesInRadius(position, radius, enemies);
+    return enemies;
+}
+
+void CombatRuntimeUtility::FindEnemiesInRadius(Vector3 position, float radius, std::vector<Ref<EnemyBase>>& enemies) {
+    enemies.clear();
+    LightPhysicsSystem* physics = LightPhysicsSystem::Instance();
+    if (radius <= 0 || !physics) return;
+    ScratchList<Ref<LightCollider2D>> colliders;
+    physics->Queries().OverlapCircle({position.x, position.y}, radius, LayerMask{Layers::kEnemy}, *colliders);
     for (const Ref<LightCollider2D>& collider : colliders) {
         EnemyBase* enemy = collider ? TryGetEnemy(&collider->Object()) : nullptr;
         if (enemy && std::ranges::find(enemies, enemy, &Ref<EnemyBase>::Get) == enemies.end())
             enemies.emplace_back(enemy);
     }
-    return enemies;
 }
 
 std::int32_t CombatRuntimeUtility::CountEnemiesInRadius(
     Vector3 position, float radius, const std::function<bool(const EnemyBase*)>& predicate) {
+    ScratchList<Ref<EnemyBase>> enemies;
+    FindEnemiesInRadius(position, radius, *enemies);
     const auto counts = [&](const Ref<EnemyBase>& enemy) { return !predicate || predicate(enemy.Get()); };
-    return static_cast<std::int32_t>(std::ranges::count_if(FindEnemiesInRadius(position, radius), counts));
+    return static_cast<std::int32_t>(std::ranges::count_if(*enemies, counts));
 }
 
 Vector2Int CombatRuntimeUtility::GetLocalDownOffset(const GridUnit* unit) {

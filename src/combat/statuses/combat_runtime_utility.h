@@ -37,6 +37,8 @@ struct CombatRuntimeUtility {
     static EnemyBase* TryGetEnemy(SceneObject* targetObject);
     // Each once, however many colliders it has.
     static std::vector<Ref<EnemyBase>> FindEnemiesInRadius(Vector3 position, float radius);
+    // Replaces what the list holds.
+    static void FindEnemiesInRadius(Vector3 position, float radius, std::vector<Ref<EnemyBase>>& enemies);
     static std::int32_t CountEnemiesInRadius(Vector3 position, float radius,
                                              const std::function<bool(const EnemyBase*)>& predicate = {});
     // "Down" as the unit itself sees it, however it was turned.

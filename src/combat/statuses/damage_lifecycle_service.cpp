@@ -13,7 +13,6 @@
 #include "core/events/events_manager.h"
 #include "economy/coin_manager.h"
 #include "economy/virtual_coin_manager.h"
-#include "engine/base/cleanup_batch.h"
 #include "engine/base/numbers.h"
 #include "engine/base/random.h"
 #include "engine/base/scope_exit.h"
@@ -96,7 +95,8 @@ void SaveRevival() {
     SaveManager* saves = SaveManager::TryGetExisting();
     if (!saves || saves->IsReloadingScene()) return;
     try {
-        if (saves->SaveLevel()) saves->SaveAutoSave();
+        saves->SaveLevel();
+        saves->SaveAutoSave();
     } catch (const std::exception& failure) {
         GameLog::LogError(std::string("[PhoenixAsh] 保存复活状态失败: ") + failure.what());
     }
@@ -356,10 +356,17 @@ void DamageLifecycleService::End(FunctionRef<bool(const DamageLifecycleLink&)> i
     };
     const auto links = takeOut(links_, isLinkOver);
     const auto sources = takeOut(sources_, isSourceOver);
-    CombatCleanupBatch batch;
-    for (const LinkPtr& link : links) batch.Dispose(link);
-    for (const SourcePtr& source : sources) batch.Dispose(source);
-    batch.ThrowIfFailed();
+    std::vector<std::exception_ptr> failures;
+    const auto dispose = [&](const auto& entry) {
+        try {
+            entry->Dispose();
+        } catch (...) {
+            failures.push_back(std::current_exception());
+        }
+    };
+    std::ranges::for_each(links, dispose);
+    std::ranges::for_each(sources, dispose);
+    if (!failures.empty()) throw Error(ErrorKind::Aggregate, "伤害生命周期清理失败。", {}, failures);
 }
 
 void DamageLifecycleService::Dispose() {

@@ -1,8 +1,8 @@
 #pragma once
 
-#include <unordered_map>
 #include <vector>
 
+#include "combat/statuses/pooled_map.h"
 #include "core/prelude.h"
 #include "engine/base/function_ref.h"
 #include "engine/base/ref.h"
@@ -48,7 +48,7 @@ public:
 private:
     const StatusSession& session_;
     // By the id of the enemy's object.
-    std::unordered_map<std::int32_t, std::vector<FrozenFogKillWatcher>> killTargets_;
+    PooledMap<std::int32_t, std::pmr::vector<FrozenFogKillWatcher>> killTargets_;
     bool disposed_ = false;
 };
 

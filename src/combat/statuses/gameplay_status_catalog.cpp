@@ -1,8 +1,5 @@
 #include "combat/statuses/gameplay_status_catalog.h"
 
-#include <functional>
-
-#include "combat/ability_system/definitions/ability.h"
 #include "combat/ability_system/definitions/ability_definition.h"
 #include "combat/content/rules/projectile_status_specs.h"
 #include "combat/statuses/effects/status_parts.h"
@@ -42,58 +39,65 @@ private:
     PoisonGameplayService& service_;
 };
 
-// Makes fire, or ice, hurt an enemy more. A further application only renews the time.
-class ElementalDamageTakenGameplayEffect final : public ProjectedEffectLogic {
+// These two make an element hurt an enemy more. A further application only renews the time.
+class FireDamageTakenGameplayEffect final : public ProjectedEffectLogic {
 public:
-    ElementalDamageTakenGameplayEffect(GameplayStatusHostService& host, bool isFire)
-        : host_(host), isFire_(isFire) {}
+    explicit FireDamageTakenGameplayEffect(GameplayStatusHostService& host) : host_(host) {}
 
     bool CanApply(const Context& context, const GameplayEffectSpec& spec) override {
-        const EntityHandle target = TargetOf(context);
-        return spec.magnitude > 0 &&
-               (isFire_ ? host_.CanApplyFireDamageTaken(target) : host_.CanApplyIceDamageTaken(target));
+        return spec.magnitude > 0 && host_.CanApplyFireDamageTaken(TargetOf(context));
     }
 
 private:
     void SwitchOn(const Context& context, const GameplayEffectSpec& spec) override {
-        if (isFire_)
-            host_.AddFireDamageTaken(TargetOf(context), context.effect, spec.magnitude);
-        else
-            host_.AddIceDamageTaken(TargetOf(context), context.effect, spec.magnitude);
+        host_.AddFireDamageTaken(TargetOf(context), context.effect, spec.magnitude);
     }
-    void SwitchOff(const Context& context) override {
-        if (isFire_)
-            host_.RemoveFireDamageTaken(TargetOf(context), context.effect);
-        else
-            host_.RemoveIceDamageTaken(TargetOf(context), context.effect);
-    }
+    void SwitchOff(const Context& context) override { host_.RemoveFireDamageTaken(TargetOf(context), context.effect); }
 
     GameplayStatusHostService& host_;
-    bool isFire_;
 };
 
-// A tower's weapon: it adds something to each shot that the tower builds.
-class WeaponPassiveAbility final : public GameplayEventAbility {
+class IceDamageTakenGameplayEffect final : public ProjectedEffectLogic {
 public:
-    using Append = std::function<void(GameplayEvent&, EntityHandle)>;
+    explicit IceDamageTakenGameplayEffect(GameplayStatusHostService& host) : host_(host) {}
 
-    explicit WeaponPassiveAbility(Append append)
-        : GameplayEventAbility(GameplayEventType::ProjectileBuilding), append_(std::move(append)) {}
-
-    void ReceiveGameplayEvent(AbilitySystemComponent& owner, GameplayEvent& event) override {
-        if (event.type == GameplayEventType::ProjectileBuilding) append_(event, owner.Owner());
+    bool CanApply(const Context& context, const GameplayEffectSpec& spec) override {
+        return spec.magnitude > 0 && host_.CanApplyIceDamageTaken(TargetOf(context));
     }
 
 private:
-    Append append_;
+    void SwitchOn(const Context& context, const GameplayEffectSpec& spec) override {
+        host_.AddIceDamageTaken(TargetOf(context), context.effect, spec.magnitude);
+    }
+    void SwitchOff(const Context& context) override { host_.RemoveIceDamageTaken(TargetOf(context), context.effect); }
+
+    GameplayStatusHostService& host_;
 };
 
-AbilityRuntimeId RegisterWeapon(GameplayCatalogSet& catalogs, std::string assetId,
-                                WeaponPassiveAbility::Append append) {
-    const GameplayAbilityDefinitionBuilder builder{
-        .assetId = std::move(assetId),
+class PoisonGunPassiveAbility final : public WeaponPassiveAbility {
+public:
+    PoisonGunPassiveAbility(PoisonGameplayService& service, std::shared_ptr<const PoisonStatusContent> poison)
+        : service_(service), poison_(std::move(poison)) {}
+
+private:
+    void AppendToShot(GameplayEvent& shot, EntityHandle tower) override {
+        const std::int32_t stacks = service_.GetPoisonGunStack(tower);
+        if (stacks < 1) return;
+        const GameplaySource source(tower, service_.GetSourceTypeId(tower), 0);
+        const float duration = PoisonGameplayService::ExtendDuration(poison_->Config.DefaultDuration);
+        ProjectileStatusSpecRules::AppendSpec(shot.projectileEffects,
+            poison_->CreateSpec(source, stacks, duration, 1, SpecFlags::PeriodicDamage | SpecFlags::FromProjectile));
+    }
+
+    PoisonGameplayService& service_;
+    std::shared_ptr<const PoisonStatusContent> poison_;
+};
+
+template <class Weapon, class... Arguments>
+AbilityRuntimeId RegisterWeapon(GameplayCatalogSet& catalogs, std::string assetId, Arguments&... arguments) {
+    const GameplayAbilityDefinitionBuilder builder{.assetId = std::move(assetId),
         .executionPolicy = GameplayAbilityExecutionPolicy::Passive,
-        .logic = std::make_shared<WeaponPassiveAbility>(std::move(append))};
+        .logic = std::make_shared<Weapon>(arguments...)};
     return catalogs.abilities.Register(builder.Build());
 }
 
@@ -132,18 +136,18 @@ void RegisterShotEffects(GameplayStatusCatalog& statuses, GameplayCatalogSet& ca
     const auto placeholder = [&](std::string assetId) {
         return Register(catalogs, {.assetId = std::move(assetId), .logic = refusing});
     };
-    const auto damageTaken = [&](std::string assetId, bool isFire) {
+    const auto damageTaken = [&](std::string assetId, std::shared_ptr<GameplayEffectLogic> logic) {
         return Register(catalogs,
                         {.assetId = std::move(assetId),
                          .durationType = DurationType::Duration,
                          .duration = 1,
                          .stacking = OneStack(DurationRefresh::Always),
-                         .logic = std::make_shared<ElementalDamageTakenGameplayEffect>(host, isFire)});
+                         .logic = std::move(logic)});
     };
     statuses.ConditionalPoisonEffectId = placeholder("GameplayEffect.Projectile.ConditionalPoison");
     statuses.AcidPoisonEffectId = placeholder("GameplayEffect.Projectile.AcidPoison");
-    statuses.FireDamageTakenEffectId = damageTaken("GameplayEffect.Debuff.FireDamageTaken", true);
-    statuses.IceDamageTakenEffectId = damageTaken("GameplayEffect.Debuff.IceDamageTaken", false);
+    statuses.FireDamageTakenEffectId = damageTaken("GameplayEffect.Debuff.FireDamageTaken", std::make_shared<FireDamageTakenGameplayEffect>(host));
+    statuses.IceDamageTakenEffectId = damageTaken("GameplayEffect.Debuff.IceDamageTaken", std::make_shared<IceDamageTakenGameplayEffect>(host));
     statuses.ChancePoisonEffectId = placeholder("GameplayEffect.Projectile.ChancePoison");
     statuses.FrozenOnSlowDownEffectId = placeholder("GameplayEffect.Projectile.FrozenOnSlowDown");
     statuses.FrozenOnCriticalHitEffectId = placeholder("GameplayEffect.Projectile.FrozenOnCriticalHit");
@@ -152,18 +156,10 @@ void RegisterShotEffects(GameplayStatusCatalog& statuses, GameplayCatalogSet& ca
 
 void RegisterWeapons(GameplayStatusCatalog& statuses, GameplayCatalogSet& catalogs,
                      ProjectileStatusService& shots) {
-    const auto weapon = [&](std::string assetId, auto append) {
-        return RegisterWeapon(catalogs, std::move(assetId), std::bind_front(append, &shots));
-    };
-    using Service = ProjectileStatusService;
-    statuses.PlagueGunAbilityId =
-        weapon("GameplayAbility.Passive.PlagueGun", &Service::AppendPlagueGunConfiguration);
-    statuses.AcidPoolWeaponAbilityId =
-        weapon("GameplayAbility.Passive.AcidPoolWeapon", &Service::AppendAcidPoolConfiguration);
-    statuses.LavaPoolWeaponAbilityId =
-        weapon("GameplayAbility.Passive.LavaPoolWeapon", &Service::AppendLavaPoolConfiguration);
-    statuses.ProjectileStatusAbilityId =
-        weapon("GameplayAbility.Passive.ProjectileStatus", &Service::AppendConfiguration);
+    statuses.PlagueGunAbilityId = RegisterWeapon<PlagueGunPassiveAbility>(catalogs, "GameplayAbility.Passive.PlagueGun", shots);
+    statuses.AcidPoolWeaponAbilityId = RegisterWeapon<AcidPoolWeaponPassiveAbility>(catalogs, "GameplayAbility.Passive.AcidPoolWeapon", shots);
+    statuses.LavaPoolWeaponAbilityId = RegisterWeapon<LavaPoolWeaponPassiveAbility>(catalogs, "GameplayAbility.Passive.LavaPoolWeapon", shots);
+    statuses.ProjectileStatusAbilityId = RegisterWeapon<ProjectileStatusPassiveAbility>(catalogs, "GameplayAbility.Passive.ProjectileStatus", shots);
 }
 
 }  // namespace
@@ -178,17 +174,7 @@ PoisonGameplayDefinitions GameplayCatalogRegistration::RegisterDefinitions(
     definitions.SettlementEffectId =
         Register(catalogs, {.assetId = "GameplayEffect.Poison.SettleAndGrantArmor",
                             .logic = std::make_shared<PoisonSettlementGameplayEffectLogic>(poison)});
-    definitions.AbilityId =
-        RegisterWeapon(catalogs, "GameplayAbility.Passive.PoisonGun",
-                       [&poison, content = definitions.Status](GameplayEvent& event, EntityHandle tower) {
-                           const std::int32_t stacks = poison.GetPoisonGunStack(tower);
-                           if (stacks < 1) return;
-                           ProjectileStatusSpecRules::AppendSpec(
-                               event.projectileEffects,
-                               content->CreateSpec({tower, poison.GetSourceTypeId(tower), 0}, stacks,
-                                                   PoisonGameplayService::ExtendDuration(kPoisonSeconds), 1,
-                                                   SpecFlags::PeriodicDamage | SpecFlags::FromProjectile));
-                       });
+    definitions.AbilityId = RegisterWeapon<PoisonGunPassiveAbility>(catalogs, "GameplayAbility.Passive.PoisonGun", poison, definitions.Status);
     return definitions;
 }
 

@@ -1,23 +1,19 @@
 #include "combat/statuses/gameplay_status_host_service.h"
 
 #include <algorithm>
-#include <unordered_map>
-#include <unordered_set>
 
 #include "combat/ability_system/component/ability_system_component.h"
-#include "combat/ability_system/definitions/projectile_effects.h"
 #include "combat/ability_system/world/gameplay_ability_system_world.h"
 #include "combat/session/gameplay_entity_map.h"
 #include "combat/statuses/freezing_service.h"
 #include "combat/statuses/invincibility_service.h"
 #include "combat/statuses/poison_gameplay_service.h"
 #include "combat/statuses/poison_runtime_service.h"
+#include "combat/statuses/pooled_map.h"
+#include "combat/statuses/status_host_bindings.h"
 #include "combat/statuses/status_runtime_service.h"
-#include "combat/statuses/wound_runtime_service.h"
 #include "engine/base/cleanup_batch.h"
-#include "engine/base/random.h"
 #include "engine/render/material.h"
-#include "field/bullets/bullet_runtime.h"
 #include "field/enemies/enemy_boss.h"
 #include "field/enemies/movement/enemy_movement_controller.h"
 #include "field/enemies/presentation/enemy_view_controller.h"
@@ -57,13 +53,7 @@ struct StatusRegistration {
     }
 };
 
-struct CripplingHostBinding {
-    float blockChance = 0;
-    Subscription armorFilter;
-    Subscription healFilter;
-};
-
-using ProjectionCounts = std::unordered_map<EntityHandle, std::int32_t>;
+using ProjectionCounts = PooledMap<EntityHandle, std::int32_t>;
 
 // Overlapping immunities: true when this is the first to begin or the last to end.
 bool CountProjection(ProjectionCounts& counts, EntityHandle target, bool active) {
@@ -86,12 +76,6 @@ void ShowPlagued(const EnemyBase& enemy, bool isPlagued) {
 void SetHeatPowerBonus(const EnemyBase& enemy, float bonus) {
     if (auto* movement = enemy.MovementController())
         movement->SetStatusMaxSpeedBonus(kHeatPowerSpeedLimitSource, bonus);
-}
-
-bool CarriesEffect(const BulletRuntime* bullet, EffectRuntimeId effect) {
-    return bullet && bullet->HitEffectSpecs &&
-           std::ranges::any_of(bullet->HitEffectSpecs->Specs(),
-                               [&](const auto& spec) { return spec.effectRuntimeId == effect; });
 }
 
 }  // namespace
@@ -118,15 +102,15 @@ struct GameplayStatusHostService::Tables {
         return true;
     }
 
-    std::unordered_map<EntityHandle, StatusRegistration> statusByEntity;
+    PooledMap<EntityHandle, StatusRegistration> statusByEntity;
     // By the id of the enemy's object.
-    std::unordered_map<std::int32_t, Subscription> woundBindings;
-    std::unordered_map<EntityHandle, Subscription> corrosionBindings;
-    std::unordered_map<EntityHandle, Ref<TowerAttackSolver_Bullet>> disabledItemBindings;
-    std::unordered_map<EntityHandle, CripplingHostBinding> cripplingBindings;
-    std::unordered_set<EntityHandle> plaguedTargets;
-    std::unordered_set<EntityHandle> heatPowerTargets;
-    std::unordered_map<EntityHandle, Ref<Material>> invincibleMaterials;
+    PooledMap<std::int32_t, WoundDamageHostBinding> woundBindings;
+    PooledMap<EntityHandle, CorrosionDamageHostBinding> corrosionBindings;
+    PooledMap<EntityHandle, DisabledItemHostBinding> disabledItemBindings;
+    PooledMap<EntityHandle, CripplingHostBinding> cripplingBindings;
+    PooledSet<EntityHandle> plaguedTargets;
+    PooledSet<EntityHandle> heatPowerTargets;
+    PooledMap<EntityHandle, Ref<Material>> invincibleMaterials;
     ProjectionCounts forcedMovementProjectionCounts;
     ProjectionCounts knockbackProjectionCounts;
 };
@@ -150,8 +134,9 @@ void GameplayStatusHostService::Attach(GameplayAbilitySystemWorld& world, Gamepl
 
 void GameplayStatusHostService::Clear() {
     if (!std::exchange(acceptingUpdates_, false)) return;
-    // The hooks on units end with this copy.
-    const Tables left = std::exchange(*tables_, {});
+    // The hooks on units end with these tables.
+    const std::unique_ptr<Tables> taken = std::exchange(tables_, std::make_unique<Tables>());
+    Tables& left = *taken;
     CombatCleanupBatch batch;
     const auto undo = [&](EntityHandle target, auto step) {
         if (EnemyBase* enemy = TryGetEnemy(target)) batch.Run([&] { step(*enemy); });
@@ -168,8 +153,7 @@ void GameplayStatusHostService::Clear() {
             enemy.SetRuntimeIceDamageTakenBonus(0);
             if (entry.second.FrozenEffect.IsValid()) Thaw(enemy, entry.second.FrozenMassFactor);
         });
-    for (const auto& entry : left.disabledItemBindings)
-        if (entry.second) batch.Run([&] { entry.second->RestoreAutomaticAttacks(); });
+    for (auto& entry : left.disabledItemBindings) batch.Run([&] { entry.second.Forget(); });
     for (const EntityHandle target : left.plaguedTargets)
         undo(target, [](EnemyBase& enemy) { ShowPlagued(enemy, false); });
     undoMovement(left.forcedMovementProjectionCounts, &EnemyMovementController::SetForcedMovementImmune);
@@ -344,28 +328,24 @@ void GameplayStatusHostService::AddWound(EntityHandle target, EffectHandle effec
     StatusRegistration& record = tables_->statusByEntity[target];
     record.WoundEffect = effect;
     record.WoundStacks = stacks;
-    // This runs before the hit's own rules, so it counts the stacks that the enemy had before the hit.
-    tables_->woundBindings[enemy->Object().InstanceId()] =
-        enemy->OnCombatDamageBefore.Subscribe([this, target](DamageInfo& hit) {
-            const EnemyBase* wounded = TryGetEnemy(target);
-            const std::int32_t count = GetRegisteredWoundStack(target);
-            if (wounded && count >= 1 && WoundDamageRules::CanApplyWoundBonus(hit))
-                hit.woundBonusDamage = WoundDamageRules::BonusDamage(*wounded, count);
-            return true;
-        });
+    auto& binding = tables_->woundBindings.try_emplace(enemy->Object().InstanceId(), *entityMap_).first->second;
+    binding.Attach(*enemy, target, stacks);
 }
 
-void GameplayStatusHostService::SetWoundStacks(EntityHandle target, EffectHandle effect,
-                                               std::int32_t stacks) {
+void GameplayStatusHostService::SetWoundStacks(EntityHandle target, EffectHandle effect, std::int32_t stacks) {
     auto* record = tables_->Holding(target, &StatusRegistration::WoundEffect, effect);
-    if (record && TryGetEnemy(target)) record->WoundStacks = stacks;
+    const EnemyBase* enemy = record ? TryGetEnemy(target) : nullptr;
+    if (!enemy) return;
+    record->WoundStacks = stacks;
+    const auto binding = tables_->woundBindings.find(enemy->Object().InstanceId());
+    if (binding != tables_->woundBindings.end() && binding->second.IsBoundTo(target)) binding->second.SetStackCount(stacks);
 }
 
 void GameplayStatusHostService::RemoveWound(EntityHandle target, EffectHandle effect) {
     auto* record = tables_->Holding(target, &StatusRegistration::WoundEffect, effect);
     if (!record) return;
+    SetWoundStacks(target, effect, 0);
     record->WoundStacks = 0;
-    if (const EnemyBase* enemy = TryGetEnemy(target)) ForgetObject(enemy->Object().InstanceId());
     tables_->Drop(target, &StatusRegistration::WoundEffect, effect);
 }
 
@@ -473,14 +453,8 @@ void GameplayStatusHostService::SetCorrosionActive(EntityHandle target, bool act
     if (!active) tables_->corrosionBindings.erase(target);
     EnemyBase* enemy = active ? TryAcceptEnemy(target) : nullptr;
     if (!enemy) return;
-    tables_->corrosionBindings[target] =
-        enemy->OnCombatDamageBefore.Subscribe([this, target](DamageInfo& hit) {
-            const bool isAcid =
-                CarriesEffect(hit.sourceRuntimeBullet, definitions_.EnemyStatuses->AcidGrounded) ||
-                CarriesEffect(hit.sourceRuntimeBullet, definitions_.AcidPoisonEffectId);
-            if (isAcid && TryGetEnemy(target)) hit.damage = 0;
-            return true;
-        });
+    const auto binding = tables_->corrosionBindings.try_emplace(target, *entityMap_, definitions_.EnemyStatuses->AcidGrounded, definitions_.AcidPoisonEffectId);
+    binding.first->second.Attach(*enemy, target);
 }
 
 void GameplayStatusHostService::ApplyHeatPowerBoost(EntityHandle target, float bonusSpeed) {
@@ -523,16 +497,12 @@ bool GameplayStatusHostService::CanDisableAutomaticAttacks(EntityHandle target) 
 }
 
 void GameplayStatusHostService::SetAutomaticAttacksDisabled(EntityHandle target, bool active) {
-    if (active && !CanDisableAutomaticAttacks(target)) return;
     auto& bindings = tables_->disabledItemBindings;
-    const Ref<TowerAttackSolver_Bullet> solver =
-        active ? entityMap_->TryGetTower(target)->attackSolver : nullptr;
-    const Ref<TowerAttackSolver_Bullet> previous = std::exchange(bindings[target], solver);
-    if (!active) bindings.erase(target);
-    // The solver counts its suppressions, so each is made once and taken back once.
-    if (previous == solver) return;
-    if (previous) previous->RestoreAutomaticAttacks();
-    if (solver) solver->SuppressAutomaticAttacks();
+    if (active) {
+        if (CanDisableAutomaticAttacks(target)) bindings[target].Attach(*entityMap_->TryGetTower(target)->attackSolver);
+    } else if (const auto binding = bindings.extract(target)) {
+        binding.mapped().Forget();
+    }
 }
 
 bool GameplayStatusHostService::CanApplyCrippling(EntityHandle target) {
@@ -541,17 +511,8 @@ bool GameplayStatusHostService::CanApplyCrippling(EntityHandle target) {
 
 void GameplayStatusHostService::SetCripplingChance(EntityHandle target, float blockChance) {
     if (!CanApplyCrippling(target)) return;
-    const auto [entry, isNew] = tables_->cripplingBindings.try_emplace(target);
-    CripplingHostBinding& binding = entry->second;
-    binding.blockChance = blockChance;
-    if (!isNew) return;
-    const auto filterPositiveGain = [this, target, &binding](std::int32_t amount) {
-        const bool mayFail = amount >= 1 && binding.blockChance > 0 && TryGetItem(target);
-        return mayFail && Random::Shared().Unit() < binding.blockChance ? 0 : amount;
-    };
-    FieldItem& item = *TryGetItem(target);
-    binding.armorFilter = item.OnArmorChanging.Subscribe(filterPositiveGain);
-    binding.healFilter = item.OnRecovering.Subscribe(filterPositiveGain);
+    auto& binding = tables_->cripplingBindings.try_emplace(target, *entityMap_).first->second;
+    binding.Attach(*TryGetItem(target), target, blockChance);
 }
 
 void GameplayStatusHostService::RemoveCrippling(EntityHandle target) {

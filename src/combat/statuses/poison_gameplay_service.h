@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "combat/statuses/effects/poison_status.h"
+#include "combat/statuses/pooled_map.h"
 #include "combat/unit_state/contributions/contribution_handles.h"
 
 namespace game {
@@ -65,8 +66,8 @@ private:
         AttributeContributionHandle Handle;
     };
 
-    std::unordered_map<EntityHandle, PoisonSlowSource> slowSources_;
-    std::unordered_map<EntityHandle, EffectHandle> effectsByTarget_;
+    PooledMap<EntityHandle, PoisonSlowSource> slowSources_;
+    PooledMap<EntityHandle, EffectHandle> effectsByTarget_;
     std::unordered_map<EntityHandle, std::int32_t> poisonGunStacks_;
     std::unordered_map<EntityHandle, std::int32_t> sourceTypeByEntity_;
     // By source type − 1.

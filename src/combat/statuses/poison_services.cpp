@@ -64,8 +64,7 @@ void PoisonGameplayService::Clear() {
     runtimeService_ = nullptr;
     entityMap_ = nullptr;
     CombatCleanupBatch batch;
-    for (const auto& entry : std::exchange(slowSources_, {}))
-        batch.Run([&] { entry.second.Contributions->Remove(entry.second.Handle); });
+    while (!slowSources_.empty()) batch.Run([&] { SetSlowPercent(slowSources_.begin()->first, 0); });
     batch.ThrowIfFailed();
 }
 

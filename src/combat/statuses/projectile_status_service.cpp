@@ -249,63 +249,59 @@ void ProjectileStatusService::Release(EntityHandle tower) {
         if (owner->Owner() == tower && owner->IsAbilityHandleValid(ability)) owner->RemoveAbility(ability);
 }
 
-void ProjectileStatusService::AppendPlagueGunConfiguration(GameplayEvent& event, EntityHandle tower) {
-    const auto config = TryGetRegisteredPlagueGunConfig(tower);
-    if (auto* rules = ProjectileHitRuleWriter::Of(event); config && rules)
-        AppendProjectilePlagueFogRule(*rules, binding_->session.SourceOf(tower), config->radius,
-                                      config->duration);
+void ProjectileStatusService::AppendPlagueGunConfiguration(GameplayEvent& event, EntityHandle tower, const PlagueGunPassiveConfig& config) {
+    if (auto* rules = ProjectileHitRuleWriter::Of(event); binding_ && rules)
+        AppendProjectilePlagueFogRule(*rules, binding_->session.SourceOf(tower), config.radius,
+                                      config.duration);
 }
 
-void ProjectileStatusService::AppendAcidPoolConfiguration(GameplayEvent& event, EntityHandle tower) {
-    const auto config = TryGetRegisteredAcidPoolConfig(tower);
-    if (auto* rules = ProjectileHitRuleWriter::Of(event); config && rules)
+void ProjectileStatusService::AppendAcidPoolConfiguration(GameplayEvent& event, EntityHandle tower, const AcidPoolWeaponPassiveConfig& config) {
+    if (auto* rules = ProjectileHitRuleWriter::Of(event); binding_ && rules)
         AppendProjectileAcidPoolWeaponRule(*rules, binding_->session.SourceOf(tower),
-                                           binding_->session.entityMap.TryGetTower(tower), *config);
+                                           binding_->session.entityMap.TryGetTower(tower), config);
 }
 
-void ProjectileStatusService::AppendLavaPoolConfiguration(GameplayEvent& event, EntityHandle tower) {
-    const auto config = TryGetRegisteredLavaPoolConfig(tower);
-    if (auto* rules = ProjectileHitRuleWriter::Of(event); config && rules)
+void ProjectileStatusService::AppendLavaPoolConfiguration(GameplayEvent& event, EntityHandle tower, const LavaPoolWeaponPassiveConfig& config) {
+    if (auto* rules = ProjectileHitRuleWriter::Of(event); binding_ && rules)
         AppendProjectileLavaPoolWeaponRule(*rules, binding_->session.SourceOf(tower),
-                                           binding_->session.entityMap.TryGetTower(tower), *config);
+                                           binding_->session.entityMap.TryGetTower(tower), config);
 }
 
-void ProjectileStatusService::AppendConfiguration(GameplayEvent& event, EntityHandle tower) {
+void ProjectileStatusService::AppendConfiguration(GameplayEvent& event, EntityHandle tower, const ProjectileStatusPassiveConfig& config) {
     using Has = ProjectileStatusPassiveFlags;
-    const auto config = TryGetRegisteredConfig(tower);
-    if (!config) return;
-    const auto has = [&](Has flag) { return HasAny(config->flags, flag); };
+    if (!binding_) return;
+    const auto has = [&](Has flag) { return HasAny(config.flags, flag); };
     const GameplayStatusCatalog& statuses = binding_->statuses;
     const GameplaySource source = binding_->session.SourceOf(tower);
     ProjectileHitRuleWriter* rules = ProjectileHitRuleWriter::Of(event);
     ProjectileEffectSpecWriter*& effects = event.projectileEffects;
 
     const float frozenDuration =
-        config->frozenDuration + (config->frozenDuration >= 0 ? config->frozenDurationBonus : 0);
+        config.frozenDuration + (config.frozenDuration >= 0 ? config.frozenDurationBonus : 0);
     if (has(Has::Frozen) && !ApproximatelyZero(frozenDuration))
         Rules::AppendOrMergeFrozen(
             effects, statuses.Frozen->CreateSpec(source, frozenDuration,
                                                  FrozenStatusContent::DefaultMassFactor, false, kOnHit));
-    if (has(Has::SlowDown) && config->slowDownStacks > 0)
-        Rules::AppendOrMergeSlowDown(effects, statuses.Slow->CreateSpec(source, config->slowDownStacks,
-                                                                        config->slowDownDuration, 1, kOnHit));
-    if (has(Has::ExecuteByChance) && rules && config->executeChance > 0)
+    if (has(Has::SlowDown) && config.slowDownStacks > 0)
+        Rules::AppendOrMergeSlowDown(effects, statuses.Slow->CreateSpec(source, config.slowDownStacks,
+                                                                        config.slowDownDuration, 1, kOnHit));
+    if (has(Has::ExecuteByChance) && rules && config.executeChance > 0)
         rules->Add({.Type = RuleType::ExecuteByChance,
-                    .Magnitude = config->executeChance,
+                    .Magnitude = config.executeChance,
                     .ProjectileStatuses = this});
     if (has(Has::ColdVenom | Has::GreaterColdVenom))
         AppendColdVenom(effects, source, has(Has::GreaterColdVenom));
     if (has(Has::Poison)) {
         const GameplayEntityMap& map = binding_->session.entityMap;
         TryAppendProjectilePoison(effects, map.TryGetTower(tower), map.TryGetObject(tower),
-                                  config->poisonStacks);
+                                  config.poisonStacks);
     }
-    if (has(Has::PercentDamageOnPoison) && rules && !ApproximatelyZero(config->poisonDamagePercent))
+    if (has(Has::PercentDamageOnPoison) && rules && !ApproximatelyZero(config.poisonDamagePercent))
         rules->Add({.Type = RuleType::PercentDamageOnPoison,
-                    .Magnitude = config->poisonDamagePercent + config->poisonDamagePercentBonus,
-                    .Requirement = config->requiredPoisonStacks,
+                    .Magnitude = config.poisonDamagePercent + config.poisonDamagePercentBonus,
+                    .Requirement = config.requiredPoisonStacks,
                     .ProjectileStatuses = this});
-    AppendFirstHitAreas(event, *config);
+    AppendFirstHitAreas(event, config);
 }
 
 void ProjectileStatusService::AppendFirstHitAreas(GameplayEvent& event,

@@ -7,7 +7,7 @@
 #include <unordered_map>
 
 #include "combat/ability_system/definitions/effect_types.h"
-#include "combat/content/towers/weapon_passives.h"
+#include "combat/statuses/effects/weapon_passive_abilities.h"
 #include "core/prelude.h"
 
 namespace engine {
@@ -39,10 +39,10 @@ struct ShotStatusSlot {
 
 // Puts statuses and area rules on shots, merging what one source adds twice, and runs the weapons of towers
 // that do so by themselves. "TryAppend" answers whether the service is active, not whether it added anything.
-class ProjectileStatusService {
+class ProjectileStatusService final : public IProjectileStatusPassiveRuntime, public IProjectileAreaPassiveRuntime {
 public:
     ProjectileStatusService();
-    ~ProjectileStatusService();
+    ~ProjectileStatusService() override;
 
     void Initialize(const StatusSession& session, const GameplayStatusCatalog& statusDefinitions,
                     const PoisonGameplayDefinitions& poisonDefinitions);
@@ -74,10 +74,14 @@ public:
     void Release(EntityHandle tower);
 
     // What those abilities do while their tower builds a shot.
-    void AppendConfiguration(GameplayEvent& event, EntityHandle tower);
-    void AppendPlagueGunConfiguration(GameplayEvent& event, EntityHandle tower);
-    void AppendAcidPoolConfiguration(GameplayEvent& event, EntityHandle tower);
-    void AppendLavaPoolConfiguration(GameplayEvent& event, EntityHandle tower);
+    std::optional<ProjectileStatusPassiveConfig> TryGetConfig(EntityHandle tower) const override { return TryGetRegisteredConfig(tower); }
+    void AppendConfiguration(GameplayEvent& event, EntityHandle tower, const ProjectileStatusPassiveConfig& config) override;
+    std::optional<PlagueGunPassiveConfig> TryGetPlagueGunConfig(EntityHandle tower) const override { return TryGetRegisteredPlagueGunConfig(tower); }
+    void AppendPlagueGunConfiguration(GameplayEvent& event, EntityHandle tower, const PlagueGunPassiveConfig& config) override;
+    std::optional<AcidPoolWeaponPassiveConfig> TryGetAcidPoolConfig(EntityHandle tower) const override { return TryGetRegisteredAcidPoolConfig(tower); }
+    void AppendAcidPoolConfiguration(GameplayEvent& event, EntityHandle tower, const AcidPoolWeaponPassiveConfig& config) override;
+    std::optional<LavaPoolWeaponPassiveConfig> TryGetLavaPoolConfig(EntityHandle tower) const override { return TryGetRegisteredLavaPoolConfig(tower); }
+    void AppendLavaPoolConfiguration(GameplayEvent& event, EntityHandle tower, const LavaPoolWeaponPassiveConfig& config) override;
 
     // ---- statuses on a shot that is being built
     bool TryAppendProjectilePoison(ShotStatusSlot shot, TowerBase* sourceTower, SceneObject* sourceObject,

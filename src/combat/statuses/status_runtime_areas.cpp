@@ -3,6 +3,7 @@
 #include "catalog/damage/damage_int_math.h"
 #include "combat/content/rules/projectile_status_specs.h"
 #include "combat/statuses/area_parts.h"
+#include "combat/statuses/combat_runtime_utility.h"
 #include "combat/statuses/effects/status_parts.h"
 #include "combat/statuses/frozen_effect_service.h"
 #include "combat/statuses/frozen_fog_runtime_service.h"
@@ -10,6 +11,7 @@
 #include "combat/statuses/status_runtime_service.h"
 #include "combat/statuses/status_session.h"
 #include "engine/base/random.h"
+#include "engine/base/scratch_list.h"
 #include "engine/content/assets.h"
 #include "field/bullets/bullet_runtime_spawn_utility.h"
 #include "field/bullets/bullet_world.h"
@@ -18,8 +20,6 @@
 #include "field/bullets/projectile_runtime_service.h"
 #include "field/enemies/enemy_base.h"
 #include "field/entities/tower_base.h"
-#include "field/physics2d/light_collider.h"
-#include "field/physics2d/light_physics_system.h"
 #include "mechanics/genes/dynamic_gene_runtime_service.h"
 #include "skills/catalogue/global_bonus_skills.h"
 #include "skills/catalogue/skill_rocket_model.h"
@@ -157,20 +157,14 @@ void DealFrozenFogDamage(EnemyBase& enemy, const Blast& blast, const std::string
 }
 
 void ApplyFrozenFogArea(Vector3 position, const Blast& blast, float duration, const std::string& sourceId) {
-    LightPhysicsSystem* physics = LightPhysicsSystem::Instance();
-    if (blast.radius <= 0 || !physics) return;
-    // Its own lists: a kill in this fog may release the next one.
-    LightPhysicsQueries::Results colliders;
-    std::vector<const EnemyBase*> handled;
-    physics->Queries().OverlapCircle({position.x, position.y}, blast.radius, LayerMask{Layers::kEnemy},
-                                     colliders);
-    for (const Ref<LightCollider2D>& collider : colliders) {
-        EnemyBase* enemy = collider ? collider->Object().TryGetAbove<EnemyBase>() : nullptr;
-        if (!enemy || enemy->IsDead() || std::ranges::find(handled, enemy) != handled.end()) continue;
-        handled.push_back(enemy);
+    ScratchList<Ref<EnemyBase>> enemies;
+    CombatRuntimeUtility::FindEnemiesInRadius(position, blast.radius, *enemies);
+    for (const Ref<EnemyBase>& enemy : enemies) {
+        // A kill in this fog may release the next one, which may kill those that are still to come.
+        if (!enemy || enemy->IsDead()) continue;
         bool applied = false;
         if (FrozenEffectService* frozen = enemy->FrozenEffects())
-            frozen->TryApply(enemy, blast.tower, blast.source, duration,
+            frozen->TryApply(enemy.Get(), blast.tower, blast.source, duration,
                              FrozenStatusContent::DefaultMassFactor, false, applied);
         if (blast.damage > 0 && !enemy->IsDead()) DealFrozenFogDamage(*enemy, blast, sourceId);
     }

@@ -1,34 +1,16 @@
-#include "combat/statuses/combat_runtime_utility.h"
-#include "combat/statuses/frozen_effect_service.h"
 #include "combat/statuses/gameplay_tooltip_service.h"
 #include "combat/statuses/invincibility_service.h"
-#include "combat/statuses/poison_runtime_service.h"
-#include "combat/statuses/spike_target_registry.h"
-#include "combat/statuses/status_runtime_service.h"
+#include "combat/statuses/status_test_fixture.h"
 #include "combat/statuses/water_puddle_service.h"
-#include "combat/statuses/wound_runtime_service.h"
 #include "economy/virtual_coin_manager.h"
 #include "engine/content/assets.h"
 #include "engine/render/material.h"
 #include "field/physics2d/light_body.h"
-#include "testing/play_mechanisms.h"
 
 namespace game {
 namespace {
 
-class Statuses : public MechanismFixture {
-protected:
-    static bool Freeze(EnemyBase& enemy, float seconds) {
-        bool applied = false;
-        Services().FrozenEffects()->TryApply(&enemy, nullptr, nullptr, seconds, 2, false, applied);
-        return applied;
-    }
-    static std::int32_t SpikesOf(const FieldItem& unit) {
-        std::int32_t stacks = 0, damage = 0;
-        SpikeHostQuery::TryGetState(&unit.Object(), stacks, damage);
-        return stacks;
-    }
-};
+class Statuses : public StatusFixture {};
 
 TEST_F(Statuses, PoisonDealsItsStacksFiveTimesASecondAndCreditsItsTower) {
     TowerBase& source = Plain();

@@ -2,6 +2,7 @@
 
 #include <vector>
 
+#include "combat/ability_system/values/handles.h"
 #include "engine/base/event.h"
 #include "engine/base/vector.h"
 #include "field/bullets/bullet_effect_pool.h"
@@ -45,11 +46,22 @@ private:
         bool Contains(Vector2 point) const { return (point - Position).SquaredLength() <= Radius * Radius; }
     };
 
+    struct Spread {
+        EntityHandle Enemy;
+        float Duration = 0;
+
+        bool operator==(const Spread&) const = default;
+    };
+
+    bool TryBeginSpread(const EnemyBase& enemy, float duration);
     void HandleEnemyFrozen(EnemyBase* sourceEnemy, bool fromWaterPuddlePropagation);
-    std::vector<PuddleState> CollectConnectedPuddles(Vector2 sourcePosition) const;
+    void CollectConnectedPuddles(Vector2 sourcePosition, std::vector<PuddleState>& puddles) const;
 
     const StatusSession& session_;
     std::vector<PuddleState> activePuddles_;
+    // The freezes that have spread in the frame `spreadFrame_`.
+    std::vector<Spread> spreads_;
+    std::int32_t spreadFrame_ = -1;
     BulletEffectPool<WaterPuddleOnFirstHitEffect> effectPool_;
     Subscription frozen_;
     Ref<SceneObject> waterAreaPrefab_;

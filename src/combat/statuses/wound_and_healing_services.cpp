@@ -11,7 +11,6 @@
 #include "combat/statuses/status_session.h"
 #include "combat/statuses/wound_retaliation_service.h"
 #include "combat/statuses/wound_runtime_service.h"
-#include "field/bullets/bullet_runtime.h"
 #include "field/enemies/enemy_base.h"
 #include "field/entities/field_item.h"
 #include "skills/services/player_rule_service.h"
@@ -19,13 +18,6 @@
 namespace game {
 
 // ---- WoundDamageRules
-
-bool WoundDamageRules::CanApplyWoundBonus(const DamageInfo& hit) {
-    if (hit.isDotDamage) return false;
-    const BulletRuntime* bullet = hit.sourceRuntimeBullet;
-    if (!bullet) return hit.isDirectWeaponHit;
-    return bullet->Identity.Kind != BulletKind::Area || bullet->HasFlag(BulletFlags::CountsAsDirectWeaponHit);
-}
 
 std::int32_t WoundDamageRules::BonusDamage(const EnemyBase& enemy, std::int32_t stacks) {
     const std::int64_t playerBonus = enemy.PlayerRules() ? enemy.PlayerRules()->WoundDamageBonus() : 0;

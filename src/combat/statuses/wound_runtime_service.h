@@ -2,8 +2,8 @@
 
 #include <cstdint>
 #include <memory>
-#include <unordered_map>
 
+#include "combat/statuses/pooled_map.h"
 #include "core/prelude.h"
 
 namespace engine {
@@ -15,7 +15,6 @@ namespace game {
 class EnemyBase;
 class GameplayStatusHostService;
 class TowerBase;
-struct DamageInfo;
 struct StatusSession;
 struct WoundStatusContent;
 
@@ -45,12 +44,11 @@ private:
     const GameplayStatusHostService& statusHost_;
     std::shared_ptr<const WoundStatusContent> content_;
     // By the object's id.
-    std::unordered_map<std::int32_t, std::int32_t> deathWoundStacks_;
+    PooledMap<std::int32_t, std::int32_t> deathWoundStacks_;
 };
 
-// Which hits profit from the wounds of their target, and by how much.
 struct WoundDamageRules {
-    static bool CanApplyWoundBonus(const DamageInfo& hit);
+    // What so many wounds add to a direct hit on this enemy.
     static std::int32_t BonusDamage(const EnemyBase& enemy, std::int32_t stacks);
 };
 

@@ -200,6 +200,8 @@ void TowerBase::RegisterGameplay() {
         const TowerMechanismDefinition definition = *mechanismDefinition_;
         lifecycle->RegisterTower(this, definition);
     }
+    // Registering stores the weapon's plain numbers, without what the tags of its neighbours had added.
+    if (auto* tags = TowerTags(); tags && tags->TryGetStackState(&Object())) RefreshLinkDependentBonuses();
     if (IsCharging()) RefreshChargingAttackSpeedCompensation();
     if (IsWall()) DamageNegationRules::SetDamageNegateChance(&Object(), "Wall", WallEnemyAttackNegateChance);
 }

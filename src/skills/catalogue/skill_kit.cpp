@@ -1,8 +1,8 @@
 #include "skills/catalogue/skill_kit.h"
 
 #include "combat/session/combat_session.h"
+#include "combat/statuses/combat_runtime_utility.h"
 #include "core/events/events_manager.h"
-#include "core/language/localization_kit.h"
 #include "engine/animation/feedback_player.h"
 #include "engine/base/random.h"
 #include "engine/render/sprite_renderer.h"
@@ -15,7 +15,6 @@
 #include "field/physics2d/light_physics_system.h"
 #include "mechanics/links/gameplay_coating_service.h"
 #include "mechanics/weight/weight_manager.h"
-#include "presentation/floating_text/floating_text_manager.h"
 #include "run/waves/spawn_manager.h"
 
 #include <algorithm>
@@ -257,13 +256,7 @@ AttributeSourceIdentityPtr RunSource(const Skill& skill, std::string_view ruleId
 }
 
 void ShowSpikeChange(SceneObject& unit, std::int32_t change) {
-    FloatingTextManager* texts = FloatingTextManager::TryGetExisting();
-    if (!texts || change == 0) return;
-    const std::string label = LocalizationKit::GetLocalizedText("FloatingText", "Spike");
-    if (change > 0)
-        texts->ShowStatBuffChange(unit.Transform().Position(), label + " +" + std::to_string(change));
-    else
-        texts->ShowStatDebuffChange(unit.Transform().Position(), label + " " + std::to_string(change));
+    GameplayRuntimeUtility::ShowSpikeFloatingText(unit.Transform().Position(), change);
 }
 
 // ---- listeners

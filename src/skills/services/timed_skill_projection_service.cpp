@@ -1,10 +1,9 @@
 #include "skills/services/timed_skill_projection_service.h"
 
 #include "combat/session/gameplay_entity_map.h"
+#include "combat/statuses/combat_runtime_utility.h"
 #include "combat/statuses/spike_target_registry.h"
-#include "core/language/localization_kit.h"
 #include "field/entities/tower_base.h"
-#include "presentation/floating_text/floating_text_manager.h"
 
 #include <algorithm>
 #include <optional>
@@ -96,11 +95,7 @@ void TimedSkillProjectionService::RemovePuffSpikes(EntityHandle target, EffectHa
 
 void TimedSkillProjectionService::Undo(const PuffSpikesProjection& projection) {
     const std::int32_t change = projection.Release ? projection.Release() : 0;
-    FloatingTextManager* texts = FloatingTextManager::TryGetExisting();
-    if (change < 0 && projection.Owner && texts)
-        texts->ShowStatDebuffChange(
-            projection.Owner->Transform().Position(),
-            Format("{0} {1}", LocalizationKit::GetLocalizedText("FloatingText", "Spike"), change));
+    if (projection.Owner) GameplayRuntimeUtility::ShowSpikeFloatingText(projection.Owner->Transform().Position(), change);
 }
 
 void TimedSkillProjectionService::Clear() {

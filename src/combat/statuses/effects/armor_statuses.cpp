@@ -61,6 +61,7 @@ struct ArmorContributionState final : ICustomEffectState {
         }
     }
 };
+using ArmorContributionStateFactory = SavedStatePool<ArmorContributionState>;
 
 ArmorContributionState* TryGetState(const AbilitySystemComponent& owner, EffectRuntimeId definition) {
     return TryStateOf<ArmorContributionState>(owner.TryGetTargetEffect(definition));
@@ -146,7 +147,7 @@ ArmorStatusContent::ArmorStatusContent(GameplayCatalogSet& catalogs, IArmorStatu
                          .durationType = DurationType::Infinite,
                          .stacking = SharedBySources(),
                          .logic = std::move(logic),
-                         .customStateFactory = std::make_shared<SavedStatePool<ArmorContributionState>>(
+                         .customStateFactory = std::make_shared<ArmorContributionStateFactory>(
                              std::move(persistenceId), kSavedStateVersion)});
     };
     const auto grantOn = [&](GameplayEventType trigger) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "combat/ability_system/values/service_set.h"
 #include "combat/statuses/effects/status_parts.h"
 #include "engine/base/format.h"
 #include "engine/base/parse.h"
@@ -22,6 +23,36 @@ struct FrozenEffectState final : ICustomEffectState {
     void Restore(const std::string& data, IGameplayPersistentEntityResolver&) {
         if (!TryParseFloat(data, FirstMassFactor) || !IsPositive(FirstMassFactor))
             ThrowArgument("冰冻质量倍率存档无效。");
+    }
+};
+using FrozenEffectStateFactory = SavedStatePool<FrozenEffectState>;
+
+// Saved as the wait that is left, since the clock starts anew.
+struct BossFrozenGateState final : ICustomEffectState {
+    static constexpr double kLongestWaitSeconds = 3;
+
+    const IGameplayClock* Clock = nullptr;
+    double NextAllowedTime = 0;
+
+    void Reset() override { *this = {}; }
+    std::string Capture(IGameplayPersistentEntityResolver&) const {
+        return ToText(std::max(0.0, NextAllowedTime - Clock->Time()));
+    }
+    void Restore(const std::string& data, IGameplayPersistentEntityResolver&) {
+        if (!TryParseDouble(data, NextAllowedTime) || !(NextAllowedTime >= 0 && NextAllowedTime <= kLongestWaitSeconds))
+            ThrowArgument("Boss 冰冻间隔存档无效。");
+    }
+};
+using BossFrozenGateFactory = SavedStatePool<BossFrozenGateState>;
+
+class BossFrozenGateLogic final : public GameplayEffectLogic {
+public:
+    void OnAdded(const Context& context, const GameplayEffectSpec&) override {
+        StateOf<BossFrozenGateState>(context).Clock = &context.Clock();
+    }
+    void OnRestored(const Context& context, const GameplayEffectSpec& spec) override {
+        StateOf<BossFrozenGateState>(context).NextAllowedTime += context.Time();
+        OnAdded(context, spec);
     }
 };
 
@@ -114,6 +145,7 @@ struct SlowEffectState final : ICustomEffectState {
         }
     }
 };
+using SlowEffectStateFactory = SavedStatePool<SlowEffectState>;
 
 class SlowGameplayEffect final : public ProjectedEffectLogic {
 public:
@@ -178,7 +210,7 @@ FrozenStatusContent::FrozenStatusContent(GameplayCatalogSet& catalogs, IFrozenSt
     Immunity = catalogs.tags.Register("Immunity.Debuff.Frozen");
     const GameplayCueId addedCue = catalogs.cues.Register("Cue.Frozen.Added");
     BossGate =
-        Register(catalogs, {.assetId = "Control.BossFrozenGate", .durationType = DurationType::Infinite});
+        Register(catalogs, {.assetId = "Control.BossFrozenGate", .durationType = DurationType::Infinite, .logic = std::make_shared<BossFrozenGateLogic>(), .customStateFactory = std::make_shared<BossFrozenGateFactory>("Control.BossFrozenGate")});
     Effect = Register(
         catalogs,
         {.assetId = "GE_Frozen",
@@ -190,7 +222,7 @@ FrozenStatusContent::FrozenStatusContent(GameplayCatalogSet& catalogs, IFrozenSt
          .stacking = OneStack(DurationRefresh::Always),
          .cues = {.added = addedCue},
          .logic = std::make_shared<FrozenGameplayEffect>(host),
-         .customStateFactory = std::make_shared<SavedStatePool<FrozenEffectState>>("Status.Frozen.Mass")});
+         .customStateFactory = std::make_shared<FrozenEffectStateFactory>("Status.Frozen.Mass")});
 }
 
 GameplayEffectSpec FrozenStatusContent::CreateSpec(const GameplaySource& source, float duration,
@@ -225,7 +257,7 @@ SlowStatusContent::SlowStatusContent(GameplayCatalogSet& catalogs, GameplayAttri
          .modifiers = {{moveSpeed, AttributeModifierOperation::PercentAdd, ModifierPerStack}},
          .stacking = stacking,
          .logic = std::make_shared<SlowGameplayEffect>(host),
-         .customStateFactory = std::make_shared<SavedStatePool<SlowEffectState>>("Status.Slow.Sources")});
+         .customStateFactory = std::make_shared<SlowEffectStateFactory>("Status.Slow.Sources")});
 }
 
 GameplayEffectSpec SlowStatusContent::CreateSpec(const GameplaySource& source, std::int32_t stacks,

@@ -26,7 +26,7 @@ struct FrozenStatusContent {
                                   std::int64_t rootCauseId = 0) const;
 
     EffectRuntimeId Effect;
-    // Bosses keep their own wait between freezes; this effect only holds its place among the ids.
+    // A wait between two freezes that can be saved. The bosses of the game keep theirs in EnemyBoss instead.
     EffectRuntimeId BossGate;
     GameplayTagId StateTag;
     GameplayTagId Immunity;

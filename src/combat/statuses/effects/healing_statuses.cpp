@@ -53,6 +53,7 @@ struct PeriodicHealingEffectState final : ICustomEffectState {
         }
     }
 };
+using PeriodicHealingEffectStateFactory = SavedStatePool<PeriodicHealingEffectState>;
 
 // One stack for each source.
 class PeriodicHealingEffectLogic final : public GameplayEffectLogic {
@@ -161,6 +162,20 @@ private:
 
 }  // namespace
 
+void HealingEffectLogic::OnInstant(const Context& context, const GameplayEffectSpec& spec) {
+    context.Commands().SubmitHealing(spec.source.entity, TargetOf(context), amount_);
+}
+
+void HealingEffectLogic::OnPeriodic(const Context& context) {
+    if (const ActiveGameplayEffect* effect = ActiveOf(context))
+        context.Commands().SubmitHealing(effect->source.entity, TargetOf(context), amount_);
+}
+
+void CriticalHitHealingAbility::ReceiveGameplayEvent(AbilitySystemComponent& owner, GameplayEvent& event) {
+    if (event.source == owner.Owner() && event.projectile.IsValid() && HasAny(event.flags, GameplayEventFlags::Critical))
+        owner.ApplyEffect(MakeSpec(healing_, {owner.Owner(), 0, 0}));
+}
+
 RegenerationStatusContent::RegenerationStatusContent(GameplayCatalogSet& catalogs,
                                                      GameplayTagId combatPhase) {
     PeriodicHealing = Register(
@@ -170,7 +185,7 @@ RegenerationStatusContent::RegenerationStatusContent(GameplayCatalogSet& catalog
                    .ongoingRequirements = GameplayTagQuery({combatPhase}),
                    .stacking = SharedBySources(),
                    .logic = std::make_shared<PeriodicHealingEffectLogic>(),
-                   .customStateFactory = std::make_shared<SavedStatePool<PeriodicHealingEffectState>>(
+                   .customStateFactory = std::make_shared<PeriodicHealingEffectStateFactory>(
                        "Status.Regeneration.PeriodicSources")});
 }
 

@@ -1,13 +1,39 @@
 #pragma once
 
-#include "combat/ability_system/definitions/effect_types.h"
+#include "combat/ability_system/definitions/ability.h"
+#include "combat/ability_system/definitions/effect_logic.h"
 #include "combat/statuses/effects/status_hosts.h"
 
-// The statuses that heal again and again.
+// The statuses that heal.
 namespace game {
 
 class AbilitySystemComponent;
 class GameplayCatalogSet;
+
+// A fixed heal: at once for an instant effect, else in each period.
+class HealingEffectLogic final : public GameplayEffectLogic {
+public:
+    explicit HealingEffectLogic(float amount) : amount_(amount) {}
+
+    void OnInstant(const Context& context, const GameplayEffectSpec& spec) override;
+    void OnPeriodic(const Context& context) override;
+
+private:
+    float amount_;
+};
+
+// Applies an effect to its owner for each critical hit of the owner's projectiles.
+class CriticalHitHealingAbility final : public GameplayEventAbility {
+public:
+    explicit CriticalHitHealingAbility(EffectRuntimeId healing)
+        : GameplayEventAbility(GameplayEventType::DamageCalculated), healing_(healing) {}
+
+    bool CanRebuildPassiveFromSave() const override { return true; }
+    void ReceiveGameplayEvent(AbilitySystemComponent& owner, GameplayEvent& event) override;
+
+private:
+    EffectRuntimeId healing_;
+};
 
 // The healing of linked genes: the sum of their amounts, at the first one's period, during fights only.
 struct RegenerationStatusContent {

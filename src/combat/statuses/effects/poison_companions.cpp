@@ -24,6 +24,7 @@ struct PlaguedEffectState final : ICustomEffectState {
             ThrowInvalidOperation("瘟疫状态存档的毒伤倍率无效。");
     }
 };
+using PlaguedEffectStatePool = SavedStatePool<PlaguedEffectState>;
 
 class PlaguedGameplayEffect final : public ProjectedEffectLogic {
 public:
@@ -68,6 +69,7 @@ struct ColdVenomEffectState final : ICustomEffectState {
             ThrowInvalidOperation("寒毒状态存档的累计余数无效。");
     }
 };
+using ColdVenomEffectStatePool = SavedStatePool<ColdVenomEffectState>;
 
 class ColdVenomGameplayEffect final : public GameplayEffectLogic, public IGameplayEventReceiver {
 public:
@@ -182,7 +184,7 @@ PlaguedStatusContent::PlaguedStatusContent(GameplayCatalogSet& catalogs, IPlague
                        .stacking = OneStack(DurationRefresh::OnSuccessfulApplicationPreserveLongest),
                        .logic = std::make_shared<PlaguedGameplayEffect>(host),
                        .customStateFactory =
-                           std::make_shared<SavedStatePool<PlaguedEffectState>>("Content.Status.Plagued")});
+                           std::make_shared<PlaguedEffectStatePool>("Content.Status.Plagued")});
 }
 
 GameplayEffectSpec PlaguedStatusContent::CreateSpec(const GameplaySource& source, float duration,
@@ -211,7 +213,7 @@ ColdVenomStatusContent::ColdVenomStatusContent(GameplayCatalogSet& catalogs,
              .grantedTags = {tag},
              .logic = std::make_shared<ColdVenomGameplayEffect>(poison, frozenEffect, tag, host, greater),
              .customStateFactory =
-                 std::make_shared<SavedStatePool<ColdVenomEffectState>>("Content.Status.ColdVenom")});
+                 std::make_shared<ColdVenomEffectStatePool>("Content.Status.ColdVenom")});
     };
     Effect = registerForm("GameplayEffect.Debuff.ColdVenom", StateTag, false);
     GreaterEffect = registerForm("GameplayEffect.Debuff.GreaterColdVenom", GreaterStateTag, true);

@@ -17,6 +17,8 @@ constexpr std::int32_t kFirstListener = std::numeric_limits<std::int32_t>::min()
 // A tick that falls on the moment of expiry is not counted.
 constexpr double kTimeTolerance = 0.000001;
 
+using PoisonEffectStatePool = SavedStatePool<PoisonEffectState>;
+
 PoisonEffectState& RequireState(const Context& context) {
     auto* state = dynamic_cast<PoisonEffectState*>(context.customState);
     if (!state) ThrowInvalidOperation("Poison GameplayEffect 缺少 PoisonEffectState。");
@@ -59,7 +61,7 @@ PoisonStatusContent::PoisonStatusContent(GameplayCatalogSet& catalogs, IPoisonGa
                   .removed = catalogs.cues.Register("Cue.Poison.Removed"),
                   .addedIsPersistent = true},
          .logic = Logic,
-         .customStateFactory = std::make_shared<SavedStatePool<PoisonEffectState>>("Status.Poison.Sources")});
+         .customStateFactory = std::make_shared<PoisonEffectStatePool>("Status.Poison.Sources")});
 }
 
 GameplayEffectSpec PoisonStatusContent::CreateSpec(const GameplaySource& source, std::int32_t stackDelta,

@@ -33,6 +33,7 @@ struct MagicProtectionEffectState final : ICustomEffectState {
             ThrowArgument("魔力护罩存档中的剩余次数无效。", "data");
     }
 };
+using MagicProtectionEffectStateFactory = SavedStatePool<MagicProtectionEffectState>;
 
 }  // namespace
 
@@ -111,7 +112,7 @@ MagicProtectionStatusContent::MagicProtectionStatusContent(GameplayCatalogSet& c
                        .effectTags = {StateTag},
                        .grantedTags = {StateTag, debuffImmunity},
                        .logic = Logic,
-                       .customStateFactory = std::make_shared<SavedStatePool<MagicProtectionEffectState>>(
+                       .customStateFactory = std::make_shared<MagicProtectionEffectStateFactory>(
                            "NewGAS.MagicProtection.State", 1, 128)});
 }
 

@@ -40,6 +40,7 @@ struct PuffSpikesEffectState final : ICustomEffectState {
         AppliedStack = ParseInt32(data);
     }
 };
+using PuffSpikesEffectStateFactory = SavedStatePool<PuffSpikesEffectState>;
 
 // A further application only adds time: the stacks stay those of the first.
 class PuffSpikesGameplayEffect final : public ProjectedEffectLogic {
@@ -132,7 +133,7 @@ TimedSkillStatusContent::TimedSkillStatusContent(GameplayCatalogSet& catalogs, G
     auto spikes = timed("GE_PuffSpikes");
     spikes.logic = std::make_shared<PuffSpikesGameplayEffect>(host);
     spikes.customStateFactory =
-        std::make_shared<SavedStatePool<PuffSpikesEffectState>>("Content.Skill.PuffSpikes");
+        std::make_shared<PuffSpikesEffectStateFactory>("Content.Skill.PuffSpikes");
     PuffSpikes = Register(catalogs, spikes);
 }
 

@@ -29,6 +29,7 @@ struct StoneSkinEffectState final : ICustomEffectState {
         RemainingWoundImmunity = remaining;
     }
 };
+using StoneSkinEffectStateFactory = SavedStatePool<StoneSkinEffectState>;
 
 class StoneSkinGameplayEffect final : public GameplayEffectLogic {
 public:
@@ -101,7 +102,7 @@ WoundStatusContent::WoundStatusContent(GameplayCatalogSet& catalogs, IWoundStatu
                             .durationType = DurationType::Infinite,
                             .grantedTags = {StoneSkinTag},
                             .logic = std::make_shared<StoneSkinGameplayEffect>(),
-                            .customStateFactory = std::make_shared<SavedStatePool<StoneSkinEffectState>>(
+                            .customStateFactory = std::make_shared<StoneSkinEffectStateFactory>(
                                 "Trait.StoneSkin.WoundImmunity", 1, 128)});
     GameplayEffectStackingPolicy addingUp;
     addingUp.magnitudePolicy = GameplayEffectStackMagnitudePolicy::Add;
