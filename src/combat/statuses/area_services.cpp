@@ -177,7 +177,8 @@ bool WaterPuddleService::ContainsPoint(Vector2 position) {
                                [&](const PuddleState& puddle) { return puddle.Contains(position); });
 }
 
-void WaterPuddleService::CollectConnectedPuddles(Vector2 sourcePosition, std::vector<PuddleState>& puddles) const {
+void WaterPuddleService::CollectConnectedPuddles(Vector2 sourcePosition,
+                                                 std::vector<PuddleState>& puddles) const {
     // The connected ones gather at the front.
     puddles = activePuddles_;
     auto rest = std::partition(puddles.begin(), puddles.end(),
@@ -190,8 +191,8 @@ void WaterPuddleService::CollectConnectedPuddles(Vector2 sourcePosition, std::ve
     puddles.erase(rest, puddles.end());
 }
 
-// One enemy spreads one length of freeze once a frame. Under greater cold venom a spread freeze brings poison,
-// and every sixth stack a freeze that spreads in its turn: in a crowd that would never end.
+// One enemy spreads one length of freeze once a frame. Under greater cold venom a spread freeze brings
+// poison, and every sixth stack a freeze that spreads in its turn: in a crowd that would never end.
 bool WaterPuddleService::TryBeginSpread(const EnemyBase& enemy, float duration) {
     const std::int32_t frame = enemy.Clock().Frame();
     if (std::exchange(spreadFrame_, frame) != frame) spreads_.clear();

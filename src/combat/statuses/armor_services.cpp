@@ -272,7 +272,8 @@ void DamageNegationRules::RecordSandbagHit(SceneObject* owner) {
     auto* negation = NegationOf(owner);
     if (!negation || !CanReceiveSandbagEffect(owner) || !negation->RecordSandbagHit(owner)) return;
     if (auto* texts = FloatingTextManager::TryGetExisting())
-        texts->ShowStatBuffChange(owner->Transform().Position(), LocalizationKit::GetLocalizedText("FloatingText", "SandbagHit"));
+        texts->ShowStatBuffChange(owner->Transform().Position(),
+                                  LocalizationKit::GetLocalizedText("FloatingText", "SandbagHit"));
 }
 
 void DamageNegationRules::TryNegateIncomingDamage(const SceneObject* owner, DamageInfo& hit) {

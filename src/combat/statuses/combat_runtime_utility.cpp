@@ -102,7 +102,8 @@ std::vector<Ref<EnemyBase>> CombatRuntimeUtility::FindEnemiesInRadius(Vector3 po
     return enemies;
 }
 
-void CombatRuntimeUtility::FindEnemiesInRadius(Vector3 position, float radius, std::vector<Ref<EnemyBase>>& enemies) {
+void CombatRuntimeUtility::FindEnemiesInRadius(Vector3 position, float radius,
+                                               std::vector<Ref<EnemyBase>>& enemies) {
     enemies.clear();
     LightPhysicsSystem* physics = LightPhysicsSystem::Instance();
     if (radius <= 0 || !physics) return;

@@ -33,10 +33,13 @@ protected:
         return before - enemy.Health();
     }
     static float Speed(const EnemyBase& enemy) { return enemy.ReadPropertyValue(EUnitProperty::MoveSpeed); }
-    static bool Slow(EnemyBase& enemy, TowerBase& source, std::int32_t stacks, float seconds = 2, float strength = 1) {
+    static bool Slow(EnemyBase& enemy, TowerBase& source, std::int32_t stacks, float seconds = 2,
+                     float strength = 1) {
         return Apply(enemy, Catalog().Slow->CreateSpec(SourceOf(source), stacks, seconds, strength));
     }
-    void ColdVenom(EnemyBase& enemy, bool greater) { Apply(enemy, Catalog().ColdVenom->CreateSpec(SourceOf(*c), greater)); }
+    void ColdVenom(EnemyBase& enemy, bool greater) {
+        Apply(enemy, Catalog().ColdVenom->CreateSpec(SourceOf(*c), greater));
+    }
     static std::int64_t DirectHit(EnemyBase& enemy, bool isOverTime = false) {
         DamageInfo hit;
         hit.damage = 10;
@@ -45,8 +48,12 @@ protected:
         enemy.BeforeCombatDamage(hit);
         return HitEnemy(enemy, hit);
     }
-    void ListenToCredits() { EventsManager::AddEventListening<EventType::T2_OnPoisonDamage>(this, &EnemyStatuses::Credit); }
-    void Credit(const std::string& id, std::int32_t damage, std::int32_t) { credits += Format("{0}{1} ", id, damage); }
+    void ListenToCredits() {
+        EventsManager::AddEventListening<EventType::T2_OnPoisonDamage>(this, &EnemyStatuses::Credit);
+    }
+    void Credit(const std::string& id, std::int32_t damage, std::int32_t) {
+        credits += Format("{0}{1} ", id, damage);
+    }
 
     TowerBase *a = nullptr, *b = nullptr, *c = nullptr;
     std::int32_t freezes = 0;
@@ -99,8 +106,10 @@ TEST_F(EnemyStatuses, APoisonTickIsRoundedAndSharedOut) {
     };
     for (const auto& row : kCases) {
         EnemyBase& enemy = Dummy();
-        for (const float percent : row.plagues) Apply(enemy, Catalog().Plagued->CreateSpec(SourceOf(*a), 2, percent));
-        for (std::size_t i = 0; TowerBase* source : {a, b, c}) Poison(enemy, row.stacks[i++], source, 2, row.perStack);
+        for (const float percent : row.plagues)
+            Apply(enemy, Catalog().Plagued->CreateSpec(SourceOf(*a), 2, percent));
+        for (std::size_t i = 0; TowerBase * source : {a, b, c})
+            Poison(enemy, row.stacks[i++], source, 2, row.perStack);
         credits.clear();
         EXPECT_EQ(NextTick(enemy), row.damage) << row.credits;
         EXPECT_EQ(credits, row.credits);
@@ -141,7 +150,8 @@ TEST_F(EnemyStatuses, SkillsMakePoisonSlowGrowAndCrit) {
 }
 
 TEST_F(EnemyStatuses, ResistanceShedsAShareOfThePoisonRoundedUp) {
-    for (const auto& [stacks, percent, left] : {std::tuple{10, 25.f, 7}, {1, 25.f, 0}, {10, 0.f, 10}, {10, 100.f, 0}}) {
+    for (const auto& [stacks, percent, left] :
+         {std::tuple{10, 25.f, 7}, {1, 25.f, 0}, {10, 0.f, 10}, {10, 100.f, 0}}) {
         EnemyBase& enemy = Dummy();
         Services().EnemyTraits()->ApplyPoisonResistance(&enemy, 0.5f, percent);
         Poison(enemy, stacks);
@@ -153,7 +163,8 @@ TEST_F(EnemyStatuses, ResistanceShedsAShareOfThePoisonRoundedUp) {
 TEST_F(EnemyStatuses, ColdVenomFreezesForEverySixStacks) {
     EnemyBase& enemy = Dummy();
     ColdVenom(enemy, false);
-    for (const auto& [added, expected] : {std::pair{4, 0}, {1, 0}, {1, 1}, {4, 0}, {8, 2}, {5, 0}, {1'000'000, 1000}}) {
+    for (const auto& [added, expected] :
+         {std::pair{4, 0}, {1, 0}, {1, 1}, {4, 0}, {8, 2}, {5, 0}, {1'000'000, 1000}}) {
         freezes = 0;
         Poison(enemy, added);
         EXPECT_EQ(freezes, expected) << added;
@@ -287,7 +298,8 @@ TEST_F(EnemyStatuses, WoundsPassStoneSkinAddToDirectHitsAndOutlastDeath) {
     Wound(enemy, 4);
     EXPECT_EQ(DirectHit(enemy), 10 + 4 * (5 + bonus));
     std::int32_t atDeath = 0;
-    const Subscription death = enemy.OnUnitDead.Subscribe([&] { atDeath = Services().Wounds()->GetWoundStack(&enemy); });
+    const Subscription death =
+        enemy.OnUnitDead.Subscribe([&] { atDeath = Services().Wounds()->GetWoundStack(&enemy); });
     enemy.Dead();
     EXPECT_EQ(atDeath, 4);
 }
@@ -345,7 +357,11 @@ TEST_F(EnemyStatuses, ImmunityAndAWardCleanseEveryDebuffAndKeepItAway) {
     }
     Run(1.1);
     for (const float lost : {0.f, 0.f, 10.f})
-        EXPECT_EQ(SystemOf(warded).SubmitDamage({.source = a->CombatEntity(), .target = warded.CombatEntity(), .baseDamage = 10}).appliedDamage, lost);
+        EXPECT_EQ(SystemOf(warded)
+                      .SubmitDamage(
+                          {.source = a->CombatEntity(), .target = warded.CombatEntity(), .baseDamage = 10})
+                      .appliedDamage,
+                  lost);
     for (EnemyBase* enemy : {&blessed, &warded}) EXPECT_EQ(afflict(*enemy), 8);
 }
 
@@ -359,7 +375,8 @@ TEST_F(EnemyStatuses, AurasRoundUpReplaceAndOverlap) {
 
     const float attack = Attack(enemy);
     using enum EPropertyBonusType;
-    for (const auto& [kind, expected] : {std::pair{Percent, 1.3f * attack}, {AddValue, attack + 30}, {BaseValue, attack + 30}}) {
+    for (const auto& [kind, expected] :
+         {std::pair{Percent, 1.3f * attack}, {AddValue, attack + 30}, {BaseValue, attack + 30}}) {
         statuses.ApplyEnemyAuraAttackBuff(&enemy, &giver, 30, kind, 1);
         EXPECT_FLOAT_EQ(Attack(enemy), expected);
     }

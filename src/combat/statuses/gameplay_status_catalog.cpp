@@ -52,7 +52,9 @@ private:
     void SwitchOn(const Context& context, const GameplayEffectSpec& spec) override {
         host_.AddFireDamageTaken(TargetOf(context), context.effect, spec.magnitude);
     }
-    void SwitchOff(const Context& context) override { host_.RemoveFireDamageTaken(TargetOf(context), context.effect); }
+    void SwitchOff(const Context& context) override {
+        host_.RemoveFireDamageTaken(TargetOf(context), context.effect);
+    }
 
     GameplayStatusHostService& host_;
 };
@@ -69,7 +71,9 @@ private:
     void SwitchOn(const Context& context, const GameplayEffectSpec& spec) override {
         host_.AddIceDamageTaken(TargetOf(context), context.effect, spec.magnitude);
     }
-    void SwitchOff(const Context& context) override { host_.RemoveIceDamageTaken(TargetOf(context), context.effect); }
+    void SwitchOff(const Context& context) override {
+        host_.RemoveIceDamageTaken(TargetOf(context), context.effect);
+    }
 
     GameplayStatusHostService& host_;
 };
@@ -85,8 +89,10 @@ private:
         if (stacks < 1) return;
         const GameplaySource source(tower, service_.GetSourceTypeId(tower), 0);
         const float duration = PoisonGameplayService::ExtendDuration(poison_->Config.DefaultDuration);
-        ProjectileStatusSpecRules::AppendSpec(shot.projectileEffects,
-            poison_->CreateSpec(source, stacks, duration, 1, SpecFlags::PeriodicDamage | SpecFlags::FromProjectile));
+        ProjectileStatusSpecRules::AppendSpec(
+            shot.projectileEffects,
+            poison_->CreateSpec(source, stacks, duration, 1,
+                                SpecFlags::PeriodicDamage | SpecFlags::FromProjectile));
     }
 
     PoisonGameplayService& service_;
@@ -96,8 +102,8 @@ private:
 template <class Weapon, class... Arguments>
 AbilityRuntimeId RegisterWeapon(GameplayCatalogSet& catalogs, std::string assetId, Arguments&... arguments) {
     const GameplayAbilityDefinitionBuilder builder{.assetId = std::move(assetId),
-        .executionPolicy = GameplayAbilityExecutionPolicy::Passive,
-        .logic = std::make_shared<Weapon>(arguments...)};
+                                                   .executionPolicy = GameplayAbilityExecutionPolicy::Passive,
+                                                   .logic = std::make_shared<Weapon>(arguments...)};
     return catalogs.abilities.Register(builder.Build());
 }
 
@@ -137,17 +143,18 @@ void RegisterShotEffects(GameplayStatusCatalog& statuses, GameplayCatalogSet& ca
         return Register(catalogs, {.assetId = std::move(assetId), .logic = refusing});
     };
     const auto damageTaken = [&](std::string assetId, std::shared_ptr<GameplayEffectLogic> logic) {
-        return Register(catalogs,
-                        {.assetId = std::move(assetId),
-                         .durationType = DurationType::Duration,
-                         .duration = 1,
-                         .stacking = OneStack(DurationRefresh::Always),
-                         .logic = std::move(logic)});
+        return Register(catalogs, {.assetId = std::move(assetId),
+                                   .durationType = DurationType::Duration,
+                                   .duration = 1,
+                                   .stacking = OneStack(DurationRefresh::Always),
+                                   .logic = std::move(logic)});
     };
     statuses.ConditionalPoisonEffectId = placeholder("GameplayEffect.Projectile.ConditionalPoison");
     statuses.AcidPoisonEffectId = placeholder("GameplayEffect.Projectile.AcidPoison");
-    statuses.FireDamageTakenEffectId = damageTaken("GameplayEffect.Debuff.FireDamageTaken", std::make_shared<FireDamageTakenGameplayEffect>(host));
-    statuses.IceDamageTakenEffectId = damageTaken("GameplayEffect.Debuff.IceDamageTaken", std::make_shared<IceDamageTakenGameplayEffect>(host));
+    statuses.FireDamageTakenEffectId = damageTaken("GameplayEffect.Debuff.FireDamageTaken",
+                                                   std::make_shared<FireDamageTakenGameplayEffect>(host));
+    statuses.IceDamageTakenEffectId = damageTaken("GameplayEffect.Debuff.IceDamageTaken",
+                                                  std::make_shared<IceDamageTakenGameplayEffect>(host));
     statuses.ChancePoisonEffectId = placeholder("GameplayEffect.Projectile.ChancePoison");
     statuses.FrozenOnSlowDownEffectId = placeholder("GameplayEffect.Projectile.FrozenOnSlowDown");
     statuses.FrozenOnCriticalHitEffectId = placeholder("GameplayEffect.Projectile.FrozenOnCriticalHit");
@@ -156,10 +163,14 @@ void RegisterShotEffects(GameplayStatusCatalog& statuses, GameplayCatalogSet& ca
 
 void RegisterWeapons(GameplayStatusCatalog& statuses, GameplayCatalogSet& catalogs,
                      ProjectileStatusService& shots) {
-    statuses.PlagueGunAbilityId = RegisterWeapon<PlagueGunPassiveAbility>(catalogs, "GameplayAbility.Passive.PlagueGun", shots);
-    statuses.AcidPoolWeaponAbilityId = RegisterWeapon<AcidPoolWeaponPassiveAbility>(catalogs, "GameplayAbility.Passive.AcidPoolWeapon", shots);
-    statuses.LavaPoolWeaponAbilityId = RegisterWeapon<LavaPoolWeaponPassiveAbility>(catalogs, "GameplayAbility.Passive.LavaPoolWeapon", shots);
-    statuses.ProjectileStatusAbilityId = RegisterWeapon<ProjectileStatusPassiveAbility>(catalogs, "GameplayAbility.Passive.ProjectileStatus", shots);
+    statuses.PlagueGunAbilityId =
+        RegisterWeapon<PlagueGunPassiveAbility>(catalogs, "GameplayAbility.Passive.PlagueGun", shots);
+    statuses.AcidPoolWeaponAbilityId = RegisterWeapon<AcidPoolWeaponPassiveAbility>(
+        catalogs, "GameplayAbility.Passive.AcidPoolWeapon", shots);
+    statuses.LavaPoolWeaponAbilityId = RegisterWeapon<LavaPoolWeaponPassiveAbility>(
+        catalogs, "GameplayAbility.Passive.LavaPoolWeapon", shots);
+    statuses.ProjectileStatusAbilityId = RegisterWeapon<ProjectileStatusPassiveAbility>(
+        catalogs, "GameplayAbility.Passive.ProjectileStatus", shots);
 }
 
 }  // namespace
@@ -174,7 +185,8 @@ PoisonGameplayDefinitions GameplayCatalogRegistration::RegisterDefinitions(
     definitions.SettlementEffectId =
         Register(catalogs, {.assetId = "GameplayEffect.Poison.SettleAndGrantArmor",
                             .logic = std::make_shared<PoisonSettlementGameplayEffectLogic>(poison)});
-    definitions.AbilityId = RegisterWeapon<PoisonGunPassiveAbility>(catalogs, "GameplayAbility.Passive.PoisonGun", poison, definitions.Status);
+    definitions.AbilityId = RegisterWeapon<PoisonGunPassiveAbility>(
+        catalogs, "GameplayAbility.Passive.PoisonGun", poison, definitions.Status);
     return definitions;
 }
 

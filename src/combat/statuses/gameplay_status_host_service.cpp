@@ -328,17 +328,20 @@ void GameplayStatusHostService::AddWound(EntityHandle target, EffectHandle effec
     StatusRegistration& record = tables_->statusByEntity[target];
     record.WoundEffect = effect;
     record.WoundStacks = stacks;
-    auto& binding = tables_->woundBindings.try_emplace(enemy->Object().InstanceId(), *entityMap_).first->second;
+    auto& binding =
+        tables_->woundBindings.try_emplace(enemy->Object().InstanceId(), *entityMap_).first->second;
     binding.Attach(*enemy, target, stacks);
 }
 
-void GameplayStatusHostService::SetWoundStacks(EntityHandle target, EffectHandle effect, std::int32_t stacks) {
+void GameplayStatusHostService::SetWoundStacks(EntityHandle target, EffectHandle effect,
+                                               std::int32_t stacks) {
     auto* record = tables_->Holding(target, &StatusRegistration::WoundEffect, effect);
     const EnemyBase* enemy = record ? TryGetEnemy(target) : nullptr;
     if (!enemy) return;
     record->WoundStacks = stacks;
     const auto binding = tables_->woundBindings.find(enemy->Object().InstanceId());
-    if (binding != tables_->woundBindings.end() && binding->second.IsBoundTo(target)) binding->second.SetStackCount(stacks);
+    if (binding != tables_->woundBindings.end() && binding->second.IsBoundTo(target))
+        binding->second.SetStackCount(stacks);
 }
 
 void GameplayStatusHostService::RemoveWound(EntityHandle target, EffectHandle effect) {
@@ -453,7 +456,8 @@ void GameplayStatusHostService::SetCorrosionActive(EntityHandle target, bool act
     if (!active) tables_->corrosionBindings.erase(target);
     EnemyBase* enemy = active ? TryAcceptEnemy(target) : nullptr;
     if (!enemy) return;
-    const auto binding = tables_->corrosionBindings.try_emplace(target, *entityMap_, definitions_.EnemyStatuses->AcidGrounded, definitions_.AcidPoisonEffectId);
+    const auto binding = tables_->corrosionBindings.try_emplace(
+        target, *entityMap_, definitions_.EnemyStatuses->AcidGrounded, definitions_.AcidPoisonEffectId);
     binding.first->second.Attach(*enemy, target);
 }
 
@@ -499,7 +503,8 @@ bool GameplayStatusHostService::CanDisableAutomaticAttacks(EntityHandle target) 
 void GameplayStatusHostService::SetAutomaticAttacksDisabled(EntityHandle target, bool active) {
     auto& bindings = tables_->disabledItemBindings;
     if (active) {
-        if (CanDisableAutomaticAttacks(target)) bindings[target].Attach(*entityMap_->TryGetTower(target)->attackSolver);
+        if (CanDisableAutomaticAttacks(target))
+            bindings[target].Attach(*entityMap_->TryGetTower(target)->attackSolver);
     } else if (const auto binding = bindings.extract(target)) {
         binding.mapped().Forget();
     }

@@ -32,8 +32,12 @@ protected:
 TEST_F(ItemStatuses, KeptArmorIsTheSumOfItsSources) {
     TowerBase& gun = Tower({"T_TestGun"});
     ArmorRetentionService& armor = *Services().ArmorRetention();
-    for (const auto& [key, amount, kept, stacks] : {std::tuple{"A", 10, 10, 1}, {"B", 15, 25, 2}, {"A", 4, 19, 2},
-                                                    {"B", 0, 4, 1}, {"A", 200'000, 99'999, 1}, {"A", 0, 0, 0}}) {
+    for (const auto& [key, amount, kept, stacks] : {std::tuple{"A", 10, 10, 1},
+                                                    {"B", 15, 25, 2},
+                                                    {"A", 4, 19, 2},
+                                                    {"B", 0, 4, 1},
+                                                    {"A", 200'000, 99'999, 1},
+                                                    {"A", 0, 0, 0}}) {
         armor.SetKeepArmor(&gun.Object(), key, amount);
         EXPECT_EQ(armor.GetKeepArmor(&gun.Object()), kept);
         EXPECT_EQ(Stacks(gun, "GE_KeepArmor"), stacks);
@@ -83,7 +87,8 @@ TEST_F(ItemStatuses, InvincibilityAddsUpAndFadesAfterItsEnd) {
     Fight();
     EnemyBase& enemy = Dummy();
     const auto shield = [&] {
-        Services().StatusRuntime()->ApplyInvincible(&gun.Object(), 3, Load<Material>("Materials/Invincible").Get());
+        Services().StatusRuntime()->ApplyInvincible(&gun.Object(), 3,
+                                                    Load<Material>("Materials/Invincible").Get());
     };
     shield();
     Run(1);
@@ -110,7 +115,8 @@ TEST_F(ItemStatuses, ChancesToIgnoreABlowAddUpToAHalf) {
     EXPECT_EQ(DamageNegationRules::GetDamageNegateChance(&wall.Object()), 20);
     DamageNegationRules::SetDamageNegateChance(&wall.Object(), "Other", 40);
     EXPECT_EQ(DamageNegationRules::GetDamageNegateChance(&wall.Object()), 50);
-    for (const auto& [kind, expected, tolerance] : {std::tuple{DamageSourceKind::EnemyAttack, 1000, 90}, {DamageSourceKind::Bullet, 0, 0}}) {
+    for (const auto& [kind, expected, tolerance] :
+         {std::tuple{DamageSourceKind::EnemyAttack, 1000, 90}, {DamageSourceKind::Bullet, 0, 0}}) {
         int ignored = 0;
         for (int i = 0; i < 2000; ++i) {
             DamageInfo hit;
@@ -235,14 +241,16 @@ TEST_F(ItemStatuses, SpikesBurstAndEarnArmorWithTheirOwnCooldowns) {
 TEST_F(ItemStatuses, LinkedSpikesPoisonAndCritAndASeaUrchinWounds) {
     TowerBase& wall = Wall("T_TestWall", {1, 1});
     for (const auto& [gene, cell] : {std::pair{TestUnit{"P_CorrosiveSpike", "2"}, Vector2Int(0, 1)},
-             {{"P_CrystalSpike", "1,60"}, {1, 2}}, {{"P_CrystalSpike", "1,50"}, {1, 0}}})
+                                     {{"P_CrystalSpike", "1,60"}, {1, 2}},
+                                     {{"P_CrystalSpike", "1,50"}, {1, 0}}})
         Gene(gene, cell).Data()->LinkEffectTargetMask = LinkEffectTargetMask::WallTower;
     LinkManager::Instance()->UpdateLinks();
     GrantSkill(*this, "S_SeaUrchin");
     Fight();
     EnemyBase& enemy = Dummy();
     EXPECT_EQ(Services().DamageLifecycle()->GetCrystalSpikeCriticalChancePercent(&wall.Object()), 100);
-    EXPECT_EQ(Retaliation(wall, enemy), RoundToInt(20 * std::max(1.f, Stat(wall, EUnitProperty::CriHitDamage))));
+    EXPECT_EQ(Retaliation(wall, enemy),
+              RoundToInt(20 * std::max(1.f, Stat(wall, EUnitProperty::CriHitDamage))));
     EXPECT_EQ(PoisonShares(enemy), "T_TestWall:4");
     EXPECT_GT(Stacks(enemy, kWound), 0);
 }
@@ -327,7 +335,8 @@ TEST_F(ItemStatuses, AHitIsVetoedOrCommittedAndTellsWhatItDid) {
 TEST(StatusNumbers, KeysAndCountersComeOutTheSameInEveryRun) {
     EXPECT_EQ(StableGameplayProviderId::Resolve(""), 18'652'613);
     // Each UTF-16 unit is one step of the hash.
-    EXPECT_EQ(StableGameplayProviderId::Resolve("墙"), static_cast<std::int32_t>(((2166136261u ^ 0x5899u) * 16777619u) & 0x7fffffffu));
+    EXPECT_EQ(StableGameplayProviderId::Resolve("墙"),
+              static_cast<std::int32_t>(((2166136261u ^ 0x5899u) * 16777619u) & 0x7fffffffu));
     std::int64_t accumulated = 7;
     EXPECT_EQ(CombatRuntimeUtility::ConsumeThreshold(accumulated, 8, 5), 3);
     EXPECT_EQ(accumulated, 0);

@@ -249,25 +249,29 @@ void ProjectileStatusService::Release(EntityHandle tower) {
         if (owner->Owner() == tower && owner->IsAbilityHandleValid(ability)) owner->RemoveAbility(ability);
 }
 
-void ProjectileStatusService::AppendPlagueGunConfiguration(GameplayEvent& event, EntityHandle tower, const PlagueGunPassiveConfig& config) {
+void ProjectileStatusService::AppendPlagueGunConfiguration(GameplayEvent& event, EntityHandle tower,
+                                                           const PlagueGunPassiveConfig& config) {
     if (auto* rules = ProjectileHitRuleWriter::Of(event); binding_ && rules)
         AppendProjectilePlagueFogRule(*rules, binding_->session.SourceOf(tower), config.radius,
                                       config.duration);
 }
 
-void ProjectileStatusService::AppendAcidPoolConfiguration(GameplayEvent& event, EntityHandle tower, const AcidPoolWeaponPassiveConfig& config) {
+void ProjectileStatusService::AppendAcidPoolConfiguration(GameplayEvent& event, EntityHandle tower,
+                                                          const AcidPoolWeaponPassiveConfig& config) {
     if (auto* rules = ProjectileHitRuleWriter::Of(event); binding_ && rules)
         AppendProjectileAcidPoolWeaponRule(*rules, binding_->session.SourceOf(tower),
                                            binding_->session.entityMap.TryGetTower(tower), config);
 }
 
-void ProjectileStatusService::AppendLavaPoolConfiguration(GameplayEvent& event, EntityHandle tower, const LavaPoolWeaponPassiveConfig& config) {
+void ProjectileStatusService::AppendLavaPoolConfiguration(GameplayEvent& event, EntityHandle tower,
+                                                          const LavaPoolWeaponPassiveConfig& config) {
     if (auto* rules = ProjectileHitRuleWriter::Of(event); binding_ && rules)
         AppendProjectileLavaPoolWeaponRule(*rules, binding_->session.SourceOf(tower),
                                            binding_->session.entityMap.TryGetTower(tower), config);
 }
 
-void ProjectileStatusService::AppendConfiguration(GameplayEvent& event, EntityHandle tower, const ProjectileStatusPassiveConfig& config) {
+void ProjectileStatusService::AppendConfiguration(GameplayEvent& event, EntityHandle tower,
+                                                  const ProjectileStatusPassiveConfig& config) {
     using Has = ProjectileStatusPassiveFlags;
     if (!binding_) return;
     const auto has = [&](Has flag) { return HasAny(config.flags, flag); };

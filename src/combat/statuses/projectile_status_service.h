@@ -39,7 +39,8 @@ struct ShotStatusSlot {
 
 // Puts statuses and area rules on shots, merging what one source adds twice, and runs the weapons of towers
 // that do so by themselves. "TryAppend" answers whether the service is active, not whether it added anything.
-class ProjectileStatusService final : public IProjectileStatusPassiveRuntime, public IProjectileAreaPassiveRuntime {
+class ProjectileStatusService final : public IProjectileStatusPassiveRuntime,
+                                      public IProjectileAreaPassiveRuntime {
 public:
     ProjectileStatusService();
     ~ProjectileStatusService() override;
@@ -74,14 +75,26 @@ public:
     void Release(EntityHandle tower);
 
     // What those abilities do while their tower builds a shot.
-    std::optional<ProjectileStatusPassiveConfig> TryGetConfig(EntityHandle tower) const override { return TryGetRegisteredConfig(tower); }
-    void AppendConfiguration(GameplayEvent& event, EntityHandle tower, const ProjectileStatusPassiveConfig& config) override;
-    std::optional<PlagueGunPassiveConfig> TryGetPlagueGunConfig(EntityHandle tower) const override { return TryGetRegisteredPlagueGunConfig(tower); }
-    void AppendPlagueGunConfiguration(GameplayEvent& event, EntityHandle tower, const PlagueGunPassiveConfig& config) override;
-    std::optional<AcidPoolWeaponPassiveConfig> TryGetAcidPoolConfig(EntityHandle tower) const override { return TryGetRegisteredAcidPoolConfig(tower); }
-    void AppendAcidPoolConfiguration(GameplayEvent& event, EntityHandle tower, const AcidPoolWeaponPassiveConfig& config) override;
-    std::optional<LavaPoolWeaponPassiveConfig> TryGetLavaPoolConfig(EntityHandle tower) const override { return TryGetRegisteredLavaPoolConfig(tower); }
-    void AppendLavaPoolConfiguration(GameplayEvent& event, EntityHandle tower, const LavaPoolWeaponPassiveConfig& config) override;
+    std::optional<ProjectileStatusPassiveConfig> TryGetConfig(EntityHandle tower) const override {
+        return TryGetRegisteredConfig(tower);
+    }
+    void AppendConfiguration(GameplayEvent& event, EntityHandle tower,
+                             const ProjectileStatusPassiveConfig& config) override;
+    std::optional<PlagueGunPassiveConfig> TryGetPlagueGunConfig(EntityHandle tower) const override {
+        return TryGetRegisteredPlagueGunConfig(tower);
+    }
+    void AppendPlagueGunConfiguration(GameplayEvent& event, EntityHandle tower,
+                                      const PlagueGunPassiveConfig& config) override;
+    std::optional<AcidPoolWeaponPassiveConfig> TryGetAcidPoolConfig(EntityHandle tower) const override {
+        return TryGetRegisteredAcidPoolConfig(tower);
+    }
+    void AppendAcidPoolConfiguration(GameplayEvent& event, EntityHandle tower,
+                                     const AcidPoolWeaponPassiveConfig& config) override;
+    std::optional<LavaPoolWeaponPassiveConfig> TryGetLavaPoolConfig(EntityHandle tower) const override {
+        return TryGetRegisteredLavaPoolConfig(tower);
+    }
+    void AppendLavaPoolConfiguration(GameplayEvent& event, EntityHandle tower,
+                                     const LavaPoolWeaponPassiveConfig& config) override;
 
     // ---- statuses on a shot that is being built
     bool TryAppendProjectilePoison(ShotStatusSlot shot, TowerBase* sourceTower, SceneObject* sourceObject,

@@ -36,28 +36,35 @@ protected:
     };
 
     static ICustomEffectStatePersistence* PersistenceOf(EffectRuntimeId effect) {
-        return dynamic_cast<ICustomEffectStatePersistence*>(&*Session().world.Catalogs().effects.Get(effect).CustomStateFactory());
+        return dynamic_cast<ICustomEffectStatePersistence*>(
+            &*Session().world.Catalogs().effects.Get(effect).CustomStateFactory());
     }
     Saved Save(const Component& unit, std::string_view assetId) {
         const ActiveGameplayEffect& effect = *Carried(unit, assetId);
         ICustomEffectStatePersistence& codec = *PersistenceOf(effect.effectRuntimeId);
         const auto left = [](double time) { return std::isinf(time) ? -1 : time - Session().Time(); };
-        return {{.effectRuntimeId = effect.effectRuntimeId,
-                 .effectConfigHandle = effect.effectConfigHandle,
-                 .source = effect.source,
-                 .stackDelta = effect.stackCount,
-                 .duration = std::isinf(effect.duration) ? -1 : effect.duration,
-                 .level = effect.level,
-                 .magnitude = effect.magnitude,
-                 .period = effect.period},
-                left(effect.expirationTime),
-                left(effect.nextPeriodicTime),
-                {codec.PersistenceId(), codec.PersistenceVersion(), codec.Capture(*effect.customState, names)}};
+        return {
+            {.effectRuntimeId = effect.effectRuntimeId,
+             .effectConfigHandle = effect.effectConfigHandle,
+             .source = effect.source,
+             .stackDelta = effect.stackCount,
+             .duration = std::isinf(effect.duration) ? -1 : effect.duration,
+             .level = effect.level,
+             .magnitude = effect.magnitude,
+             .period = effect.period},
+            left(effect.expirationTime),
+            left(effect.nextPeriodicTime),
+            {codec.PersistenceId(), codec.PersistenceVersion(), codec.Capture(*effect.customState, names)}};
     }
     // Empty when it is back, else why not.
     std::string Restore(const Component& unit, const Saved& saved) {
         try {
-            return SystemOf(unit).RestoreEffect(saved.spec, saved.remaining, saved.remainingPeriod, &saved.state, &names).Succeeded() ? "" : "refused";
+            return SystemOf(unit)
+                           .RestoreEffect(saved.spec, saved.remaining, saved.remainingPeriod, &saved.state,
+                                          &names)
+                           .Succeeded()
+                       ? ""
+                       : "refused";
         } catch (const Error& failure) {
             return failure.Message();
         }
@@ -84,15 +91,20 @@ TEST_F(SavedStatuses, AContinuedRunHasThemAgainFromTheSameSources) {
     Run(1);
     const auto describe = [&] {
         auto &gun = UnitOnCell({1, 1})->Get<TowerBase>(), &wall = UnitOnCell({1, 4})->Get<TowerBase>();
-        const auto cannon = Services().ProjectileStatuses()->TryGetRegisteredConfig(UnitOnCell({8, 0})->Get<TowerBase>().CombatEntity());
+        const auto cannon = Services().ProjectileStatuses()->TryGetRegisteredConfig(
+            UnitOnCell({8, 0})->Get<TowerBase>().CombatEntity());
         names.entities = {{"gun", gun.CombatEntity()},
                           {"lily", UnitOnCell({0, 1})->Get<GeneBase>().CombatEntity()},
                           {"tails", UnitOnCell({2, 1})->Get<GeneBase>().CombatEntity()}};
-        if (Stacks(gun, "GE_Heal") != 2 || !Carried(gun, "GE_KeepArmor") || !(cannon->frozenDurationBonus > 0)) return std::string();
-        return Format("{0} every {1}; {2} and {3} %; spikes {4}; blocks {5} %; freezes {6} longer", Save(gun, "GE_Heal").state.data,
-                      Carried(gun, "GE_Heal")->period, Services().ArmorRetention()->GetKeepArmor(&gun.Object()),
+        if (Stacks(gun, "GE_Heal") != 2 || !Carried(gun, "GE_KeepArmor") ||
+            !(cannon->frozenDurationBonus > 0))
+            return std::string();
+        return Format("{0} every {1}; {2} and {3} %; spikes {4}; blocks {5} %; freezes {6} longer",
+                      Save(gun, "GE_Heal").state.data, Carried(gun, "GE_Heal")->period,
+                      Services().ArmorRetention()->GetKeepArmor(&gun.Object()),
                       Services().ArmorRetention()->GetKeepArmorPercent(&gun.Object()), SpikesOf(wall),
-                      DamageNegationRules::GetDamageNegateChance(&wall.Object()), cannon->frozenDurationBonus);
+                      DamageNegationRules::GetDamageNegateChance(&wall.Object()),
+                      cannon->frozenDurationBonus);
     };
     const std::string before = describe();
     ASSERT_NE(before, "");
@@ -107,7 +119,8 @@ TEST_F(SavedStatuses, AContinuedRunHasThemAgainFromTheSameSources) {
 }
 
 TEST_F(SavedStatuses, EachSavedStateComesBackAndGoesOnWorking) {
-    TowerBase &a = Named("A", {0, 0}), &b = Named("B", {2, 0}), &holder = Wall("Holder", {4, 0}), &heir = Wall("Heir", {6, 0});
+    TowerBase &a = Named("A", {0, 0}), &b = Named("B", {2, 0}), &holder = Wall("Holder", {4, 0}),
+              &heir = Wall("Heir", {6, 0});
     Fight();
     EnemyBase &bearer = Dummy(), &twin = Dummy(), &warded = Dummy(), &wardedTwin = Dummy();
     const GameplayStatusCatalog& known = Catalog();
@@ -116,19 +129,24 @@ TEST_F(SavedStatuses, EachSavedStateComesBackAndGoesOnWorking) {
     Poison(bearer, 1, &a);
     Poison(bearer, 3, &b);
     Freeze(bearer, 5, 3);
-    for (const GameplayEffectSpec& spec : {known.Plagued->CreateSpec(fromA, 5, 50), known.Plagued->CreateSpec(fromA, 5, 30),
-          known.Slow->CreateSpec(fromA, 1, 5, 1), known.Slow->CreateSpec(fromB, 2, 5, 1), known.Wound->CreateStoneSkinSpec(fromA, 3),
-          known.Wound->CreateSpec(fromA, 1), GameplayEffectSpec{.effectRuntimeId = known.Frozen->BossGate, .source = fromA, .stackDelta = 1}})
+    for (const GameplayEffectSpec& spec :
+         {known.Plagued->CreateSpec(fromA, 5, 50), known.Plagued->CreateSpec(fromA, 5, 30),
+          known.Slow->CreateSpec(fromA, 1, 5, 1), known.Slow->CreateSpec(fromB, 2, 5, 1),
+          known.Wound->CreateStoneSkinSpec(fromA, 3), known.Wound->CreateSpec(fromA, 1),
+          GameplayEffectSpec{.effectRuntimeId = known.Frozen->BossGate, .source = fromA, .stackDelta = 1}})
         Apply(bearer, spec);
     Apply(warded, known.MagicProtection->CreateSpec(fromA, 2));
     for (TowerBase* wall : {&holder, &heir}) SpikeHostCommands::Apply(&wall->Object(), 1);
-    for (const GameplayEffectSpec& spec : {known.Regeneration->CreatePeriodicSpec(fromA, 2, 4), known.Regeneration->CreatePeriodicSpec(fromB, 2, 6),
-          known.Armor->CreateKeepArmorSpec(fromA, 10), known.Armor->CreateKeepArmorSpec(fromB, 15), known.Armor->CreateCombatStartSpec(fromA, 1),
+    for (const GameplayEffectSpec& spec :
+         {known.Regeneration->CreatePeriodicSpec(fromA, 2, 4),
+          known.Regeneration->CreatePeriodicSpec(fromB, 2, 6), known.Armor->CreateKeepArmorSpec(fromA, 10),
+          known.Armor->CreateKeepArmorSpec(fromB, 15), known.Armor->CreateCombatStartSpec(fromA, 1),
           known.Armor->CreateCombatEndSpec(fromB, 2), known.TimedSkills->CreatePuffSpikesSpec(fromA, 5, 3)})
         Apply(holder, spec);
 
-    const std::string poison = Format(R"({{"Sources":[{{"Source":"A","SourceTypeId":{0},"Stacks":1}},{{"Source":"B","SourceTypeId":{1},"Stacks":3}}]}})",
-                                      SourceOf(a).sourceTypeId, SourceOf(b).sourceTypeId);
+    const std::string poison = Format(
+        R"({{"Sources":[{{"Source":"A","SourceTypeId":{0},"Stacks":1}},{{"Source":"B","SourceTypeId":{1},"Stacks":3}}]}})",
+        SourceOf(a).sourceTypeId, SourceOf(b).sourceTypeId);
     const struct {
         const Component *from, *to;
         std::string_view effect;
@@ -139,14 +157,18 @@ TEST_F(SavedStatuses, EachSavedStateComesBackAndGoesOnWorking) {
         {&bearer, &twin, "GameplayEffect.Debuff.ColdVenom", "Content.Status.ColdVenom/1", "4"},
         {&bearer, &twin, kFrozen, "Status.Frozen.Mass/1", "3"},
         {&bearer, &twin, "Control.BossFrozenGate", "Control.BossFrozenGate/1", "0"},
-        {&bearer, &twin, kSlow, "Status.Slow.Sources/1", R"({"Sources":[{"Source":"A","Stacks":1},{"Source":"B","Stacks":2}]})"},
+        {&bearer, &twin, kSlow, "Status.Slow.Sources/1",
+         R"({"Sources":[{"Source":"A","Stacks":1},{"Source":"B","Stacks":2}]})"},
         {&bearer, &twin, "GE_ET_StoneSkin", "Trait.StoneSkin.WoundImmunity/1", "2"},
         {&warded, &wardedTwin, "GE_ET_MagicProtection", "NewGAS.MagicProtection.State/1", "2"},
-        {&holder, &heir, "GE_Heal", "Status.Regeneration.PeriodicSources/1", R"({"Sources":[{"Source":"A","Amount":4.0},{"Source":"B","Amount":6.0}]})"},
+        {&holder, &heir, "GE_Heal", "Status.Regeneration.PeriodicSources/1",
+         R"({"Sources":[{"Source":"A","Amount":4.0},{"Source":"B","Amount":6.0}]})"},
         {&holder, &heir, "GE_KeepArmor", "Status.Armor.Keep/2",
          R"({"Sources":[{"Source":"A","SourceTypeId":0,"ProviderId":7,"Armor":10},{"Source":"B","SourceTypeId":0,"ProviderId":8,"Armor":15}]})"},
-        {&holder, &heir, "GE_GetArmorOnCombatStart", "Status.Armor.CombatStart/2", R"({"Sources":[{"Source":"A","SourceTypeId":0,"ProviderId":7,"Armor":1}]})"},
-        {&holder, &heir, "GE_GetArmorOnCombatEnd", "Status.Armor.CombatEnd/2", R"({"Sources":[{"Source":"B","SourceTypeId":0,"ProviderId":8,"Armor":2}]})"},
+        {&holder, &heir, "GE_GetArmorOnCombatStart", "Status.Armor.CombatStart/2",
+         R"({"Sources":[{"Source":"A","SourceTypeId":0,"ProviderId":7,"Armor":1}]})"},
+        {&holder, &heir, "GE_GetArmorOnCombatEnd", "Status.Armor.CombatEnd/2",
+         R"({"Sources":[{"Source":"B","SourceTypeId":0,"ProviderId":8,"Armor":2}]})"},
         {&holder, &heir, "GE_PuffSpikes", "Content.Skill.PuffSpikes/1", "3"},
     };
     for (const auto& row : kCases) {
@@ -163,7 +185,8 @@ TEST_F(SavedStatuses, EachSavedStateComesBackAndGoesOnWorking) {
     Run(1.05);
     EXPECT_EQ(HealthLost(twin), 5 * 6);
     EXPECT_EQ(twin.Rb()->Mass(), bearer.Rb()->Mass());
-    EXPECT_EQ(twin.ReadPropertyValue(EUnitProperty::MoveSpeed), bearer.ReadPropertyValue(EUnitProperty::MoveSpeed));
+    EXPECT_EQ(twin.ReadPropertyValue(EUnitProperty::MoveSpeed),
+              bearer.ReadPropertyValue(EUnitProperty::MoveSpeed));
     EXPECT_EQ(SpikesOf(heir), 4);
     Remove(a);
     EXPECT_EQ(PoisonShares(twin), "B:3");
@@ -181,8 +204,10 @@ TEST_F(SavedStatuses, ABrokenStateIsRefusedAndLeavesNothing) {
     const GameplaySource source = SourceOf(a);
     Poison(bearer, 2, &a);
     Freeze(bearer, 5);
-    for (const GameplayEffectSpec& spec : {known.Plagued->CreateSpec(source, 5, 50), known.Slow->CreateSpec(source, 2, 5, 1),
-          known.ColdVenom->CreateSpec(source, false), known.Armor->CreateKeepArmorSpec(source, 10), known.Regeneration->CreatePeriodicSpec(source, 2, 4),
+    for (const GameplayEffectSpec& spec :
+         {known.Plagued->CreateSpec(source, 5, 50), known.Slow->CreateSpec(source, 2, 5, 1),
+          known.ColdVenom->CreateSpec(source, false), known.Armor->CreateKeepArmorSpec(source, 10),
+          known.Regeneration->CreatePeriodicSpec(source, 2, 4),
           GameplayEffectSpec{.effectRuntimeId = known.Frozen->BossGate, .source = source, .stackDelta = 1}})
         Apply(bearer, spec);
     const struct {
@@ -192,9 +217,11 @@ TEST_F(SavedStatuses, ABrokenStateIsRefusedAndLeavesNothing) {
         {kPoison, "{}", "毒状态存档缺少来源贡献。"},
         {kPoison, R"({"Sources":[{"Source":"A","Stacks":0}]})", "毒状态存档的来源或层数无效。"},
         {kPoison, R"({"Sources":[{"Source":"Z","Stacks":2}]})", "毒状态存档引用了无效来源。"},
-        {kPoison, R"({"Sources":[{"Source":"A","Stacks":1},{"Source":"A","Stacks":1}]})", "毒状态存档包含重复来源。"},
+        {kPoison, R"({"Sources":[{"Source":"A","Stacks":1},{"Source":"A","Stacks":1}]})",
+         "毒状态存档包含重复来源。"},
         {kPoison, R"({"Sources":[{"Source":"A","Stacks":3}]})", "毒状态存档的来源总层数与活动效果不一致。"},
-        {kSlow, R"({"Sources":[{"Source":"A","Stacks":3},{"Source":"B","Stacks":2}]})", "迟缓存档来源或层数无效。"},
+        {kSlow, R"({"Sources":[{"Source":"A","Stacks":3},{"Source":"B","Stacks":2}]})",
+         "迟缓存档来源或层数无效。"},
         {kSlow, R"({"Sources":[{"Source":"A","Stacks":1}]})", "迟缓存档总层数与来源贡献不一致。"},
         {kFrozen, "0", "冰冻质量倍率存档无效。"},
         {"Control.BossFrozenGate", "3.5", "Boss 冰冻间隔存档无效。"},
@@ -209,7 +236,8 @@ TEST_F(SavedStatuses, ABrokenStateIsRefusedAndLeavesNothing) {
         EXPECT_EQ(Restore(twin, saved), row.message);
         EXPECT_EQ(EffectsOf(twin), std::vector<std::string>()) << row.message;
     }
-    EXPECT_EQ(twin.ReadPropertyValue(EUnitProperty::MoveSpeed), Dummy().ReadPropertyValue(EUnitProperty::MoveSpeed));
+    EXPECT_EQ(twin.ReadPropertyValue(EUnitProperty::MoveSpeed),
+              Dummy().ReadPropertyValue(EUnitProperty::MoveSpeed));
 
     Saved gate = Save(bearer, "Control.BossFrozenGate");
     gate.state.data = "1.5";

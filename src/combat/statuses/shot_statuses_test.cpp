@@ -25,17 +25,21 @@ protected:
     // Both passes of one hit.
     static void Land(const Shot& shot, EnemyBase& enemy, bool isCritical) {
         using Pass = GameplayEffectSpecResolveContextFlags;
-        for (const Pass pass : {Pass::None, Pass::AfterCriticalHit | (isCritical ? Pass::CriticalHit : Pass::None)})
+        for (const Pass pass :
+             {Pass::None, Pass::AfterCriticalHit | (isCritical ? Pass::CriticalHit : Pass::None)})
             for (const GameplayEffectSpec& carried : shot.HitEffectSpecs->Specs()) {
                 GameplayEffectSpec spec;
-                if (Services().StatusRuntime()->GameplayService()->TryResolve(enemy.CombatEntity(), carried, {pass}, spec))
+                if (Services().StatusRuntime()->GameplayService()->TryResolve(enemy.CombatEntity(), carried,
+                                                                              {pass}, spec))
                     Apply(enemy, spec);
             }
     }
     static std::string Describe(const EnemyBase& enemy) {
         std::string text;
-        for (const auto& [name, effect] : {std::pair{"poison", kPoison}, {"frozen", kFrozen}, {"slow", kSlow}, {"wound", kWound}})
-            if (const std::int32_t stacks = Stacks(enemy, effect)) text += Format("{0}{1} {2}", text.empty() ? "" : ", ", name, stacks);
+        for (const auto& [name, effect] :
+             {std::pair{"poison", kPoison}, {"frozen", kFrozen}, {"slow", kSlow}, {"wound", kWound}})
+            if (const std::int32_t stacks = Stacks(enemy, effect))
+                text += Format("{0}{1} {2}", text.empty() ? "" : ", ", name, stacks);
         return text;
     }
     // Lets the gun fire until its first shot has hit.
@@ -60,9 +64,15 @@ TEST_F(ShotStatuses, EachConditionIsJudgedInItsOwnPass) {
     };
     const auto slow = [&](Shot& shot) { shots.TryAppendProjectileSlowDown(shot, gun, nullptr, 1, 2); };
     const auto poison = [&](Shot& shot) { shots.TryAppendProjectilePoison(shot, gun, nullptr, 2); };
-    const auto onSlow = [&](Shot& shot) { shots.TryAppendProjectileFrozenOnSlowDown(shot, gun, nullptr, 100, 1); };
-    const auto onCritical = [&](Shot& shot) { shots.TryAppendProjectileFrozenOnCriticalHit(shot, gun, nullptr, 100, 1); };
-    const auto onPoison = [&](Shot& shot, std::int32_t stacks) { shots.TryAppendProjectileFrozenOnPoison(shot, gun, nullptr, 1, stacks); };
+    const auto onSlow = [&](Shot& shot) {
+        shots.TryAppendProjectileFrozenOnSlowDown(shot, gun, nullptr, 100, 1);
+    };
+    const auto onCritical = [&](Shot& shot) {
+        shots.TryAppendProjectileFrozenOnCriticalHit(shot, gun, nullptr, 100, 1);
+    };
+    const auto onPoison = [&](Shot& shot, std::int32_t stacks) {
+        shots.TryAppendProjectileFrozenOnPoison(shot, gun, nullptr, 1, stacks);
+    };
     const auto afterWounds = [&](Shot& shot, std::int32_t wounds) {
         shots.TryAppendProjectilePoisonAfterWound(shot, gun, nullptr, 4, wounds, 3, 2.5f);
     };
@@ -92,7 +102,10 @@ TEST_F(ShotStatuses, EachConditionIsJudgedInItsOwnPass) {
         Land(shot, enemy, row.isCritical);
         EXPECT_EQ(Describe(enemy), row.expected) << "row " << &row - kCases;
     }
-    EXPECT_FALSE(Apply(Dummy(), {.effectRuntimeId = Catalog().ChancePoisonEffectId, .source = SourceOf(*gun), .stackDelta = 1, .magnitude = 100}));
+    EXPECT_FALSE(Apply(Dummy(), {.effectRuntimeId = Catalog().ChancePoisonEffectId,
+                                 .source = SourceOf(*gun),
+                                 .stackDelta = 1,
+                                 .magnitude = 100}));
 }
 
 TEST_F(ShotStatuses, WhatOneSourceAddsTwiceIsMerged) {
@@ -126,7 +139,8 @@ TEST_F(ShotStatuses, WhatOneSourceAddsTwiceIsMerged) {
     std::string rules;
     for (const ProjectileHitRuleSpec& rule : shot.HitRules)
         rules += Format("size {0} time {1} count {2}; ", rule.Magnitude, rule.Duration, rule.Count);
-    EXPECT_EQ(rules, "size 2 time 3 count 0; size 3 time 9 count 2; size 2 time 6 count 4; size 1 time 9 count 0; ");
+    EXPECT_EQ(rules,
+              "size 2 time 3 count 0; size 3 time 9 count 2; size 2 time 6 count 4; size 1 time 9 count 0; ");
 }
 
 TEST_F(ShotStatuses, AWeaponThatLostItsNumbersAddsNothing) {
@@ -141,7 +155,8 @@ TEST_F(ShotStatuses, AWeaponThatLostItsNumbersAddsNothing) {
     Shots().RemoveConfig(gun.CombatEntity());
     EXPECT_EQ(carried(), 0);
 
-    Shots().SetConfig(gun.CombatEntity(), {.flags = ProjectileStatusPassiveFlags::Frozen, .frozenDuration = -1});
+    Shots().SetConfig(gun.CombatEntity(),
+                      {.flags = ProjectileStatusPassiveFlags::Frozen, .frozenDuration = -1});
     EXPECT_EQ(carried(), 1);
     Shots().SynchronizeAbilities(SystemOf(gun), SourceOf(gun), false, false, false, false);
     EXPECT_EQ(carried(), 0);
@@ -150,19 +165,27 @@ TEST_F(ShotStatuses, AWeaponThatLostItsNumbersAddsNothing) {
 
 TEST_F(ShotStatuses, AFirstHitLeavesItsAreasUnderItsTarget) {
     int lavas = 0;
-    const Subscription counted = Services().LavaSpawns()->Spawned.Subscribe([&](const LavaSpawnEventContext&) { ++lavas; });
+    const Subscription counted =
+        Services().LavaSpawns()->Spawned.Subscribe([&](const LavaSpawnEventContext&) { ++lavas; });
     const auto under = [](const EnemyBase& enemy) { return enemy.Transform().Position().XY(); };
     const struct {
         TestUnit gun;
         std::function<bool(EnemyBase& target, EnemyBase& neighbour)> isThere;
     } kCases[] = {
-        {{"T_PlagueGun", "2,1"}, [](auto&, auto& near) { return Carried(near, "GameplayEffect.Debuff.Plagued") != nullptr; }},
+        {{"T_PlagueGun", "2,1"},
+         [](auto&, auto& near) { return Carried(near, "GameplayEffect.Debuff.Plagued") != nullptr; }},
         {{"T_ToxicAcidGun", "1,0.5,1,2,1,3,0,0,0"}, [](auto&, auto&) { return AcidPools() == 3; }},
-        {{"T_LavaGun", "2,0.5,4,2"}, [&](auto&, auto& near) { return lavas == 1 && near.RuntimeFireDamageTakenBonusPercent() == 50; }},
-        {{"T_EternalFrostfire", "2,0.5,4,2"}, [&](auto&, auto& near) {
-             return lavas == 2 && near.RuntimeIceDamageTakenBonusPercent() == 50 && Carried(near, kSlow); }},
-        {{"T_HydroCannon", "1,2"}, [&](auto& target, auto&) {
-             return Services().WaterPuddles()->PuddleCount() == 1 && Services().WaterPuddles()->ContainsPoint(under(target)); }},
+        {{"T_LavaGun", "2,0.5,4,2"},
+         [&](auto&, auto& near) { return lavas == 1 && near.RuntimeFireDamageTakenBonusPercent() == 50; }},
+        {{"T_EternalFrostfire", "2,0.5,4,2"},
+         [&](auto&, auto& near) {
+             return lavas == 2 && near.RuntimeIceDamageTakenBonusPercent() == 50 && Carried(near, kSlow);
+         }},
+        {{"T_HydroCannon", "1,2"},
+         [&](auto& target, auto&) {
+             return Services().WaterPuddles()->PuddleCount() == 1 &&
+                    Services().WaterPuddles()->ContainsPoint(under(target));
+         }},
     };
     Fight();
     for (const auto& row : kCases) {
@@ -183,7 +206,9 @@ TEST_F(ShotStatuses, ADeathReleasesTheFogOfTheTowerThatCausedIt) {
     TowerBase *first = &Wall("A", {0, 0}), *second = &Wall("B", {2, 0});
     Fight();
     FrozenFogRuntimeService& fogs = *Services().StatusRuntime()->FrozenFogRuntime();
-    for (const auto& [killer, damage] : {std::pair<SceneObject*, int>{&first->Object(), 7}, {nullptr, 7 + 100}, {&DragonUnit().Object(), 0}}) {
+    for (const auto& [killer, damage] : {std::pair<SceneObject*, int>{&first->Object(), 7},
+                                         {nullptr, 7 + 100},
+                                         {&DragonUnit().Object(), 0}}) {
         EnemyBase& victim = Dummy();
         EnemyBase& neighbour = DummyNear(victim, {0.7f, 0});
         for (const auto& [tower, fogDamage] : {std::pair{first, 7}, {first, 9}, {second, 100}})
@@ -201,7 +226,9 @@ TEST_F(ShotStatuses, ADeathReleasesTheFogOfTheTowerThatCausedIt) {
 
 TEST_F(ShotStatuses, NeighboursWithTheRightTagLengthenAWeaponsPools) {
     TowerBase& gun = Tower({"T_LavaLauncher", "1,0.5,4,3", "0.5"});
-    const auto seconds = [&] { return Shots().TryGetRegisteredLavaPoolConfig(gun.CombatEntity())->Duration(); };
+    const auto seconds = [&] {
+        return Shots().TryGetRegisteredLavaPoolConfig(gun.CombatEntity())->Duration();
+    };
     EXPECT_EQ(seconds(), 3);
     TowerBase& first = Plain(kBeside, {EItemTag::Explosive});
     Plain(kAbove, {EItemTag::AllPowerful});
@@ -219,7 +246,8 @@ TEST_F(ShotStatuses, TheTooltipCountsPoisonByWholeStepsOfArmor) {
         gun.SetArmor(armor);
         GameplayTooltipSnapshot numbers;
         Services().Tooltip()->AddTooltipProvider(
-            numbers, {.Kind = LinkedProjectileRuleKind::PoisonBySourceArmor, .Value = 2, .Requirement = 10}, nullptr, &gun, 0);
+            numbers, {.Kind = LinkedProjectileRuleKind::PoisonBySourceArmor, .Value = 2, .Requirement = 10},
+            nullptr, &gun, 0);
         EXPECT_EQ(numbers.Poison, poison);
     }
 }

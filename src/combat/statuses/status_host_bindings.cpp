@@ -23,7 +23,8 @@ bool WoundDamageHostBinding::CanApplyWoundBonus(const DamageInfo& hit) {
 void WoundDamageHostBinding::Attach(EnemyBase& enemy, EntityHandle entity, std::int32_t stacks) {
     stackCount_ = stacks;
     if (std::exchange(entity_, entity) == entity) return;
-    damageHandler_ = enemy.OnCombatDamageBefore.Subscribe([this](DamageInfo& hit) { return ModifyDamage(hit); });
+    damageHandler_ =
+        enemy.OnCombatDamageBefore.Subscribe([this](DamageInfo& hit) { return ModifyDamage(hit); });
 }
 
 // This runs before the hit's own rules, so it counts the stacks that the enemy had before the hit.

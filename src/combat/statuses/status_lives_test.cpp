@@ -40,12 +40,13 @@ protected:
     // All that a status may change about an enemy.
     static std::string Describe(EnemyBase& enemy) {
         const EnemyMovementController& movement = *enemy.MovementController();
-        return Format("effects {0} mass {1} speed {2} frozen {3} {4} fire {5} ice {6} wounds {7} rooted {8} ward {9}",
-                      EffectsOf(enemy).size(), enemy.Rb()->Mass(),
-                      enemy.ReadPropertyValue(EUnitProperty::MoveSpeed), movement.IsFrozen(),
-                      enemy.ViewController()->BodyView()->IsFrozen(), enemy.RuntimeFireDamageTakenBonusPercent(),
-                      enemy.RuntimeIceDamageTakenBonusPercent(), Services().Wounds()->GetWoundStack(&enemy),
-                      movement.IsKnockbackImmune(), enemy.HasDebuffImmunity());
+        return Format(
+            "effects {0} mass {1} speed {2} frozen {3} {4} fire {5} ice {6} wounds {7} rooted {8} ward {9}",
+            EffectsOf(enemy).size(), enemy.Rb()->Mass(), enemy.ReadPropertyValue(EUnitProperty::MoveSpeed),
+            movement.IsFrozen(), enemy.ViewController()->BodyView()->IsFrozen(),
+            enemy.RuntimeFireDamageTakenBonusPercent(), enemy.RuntimeIceDamageTakenBonusPercent(),
+            Services().Wounds()->GetWoundStack(&enemy), movement.IsKnockbackImmune(),
+            enemy.HasDebuffImmunity());
     }
     // The same object, out of the pool.
     EnemyBase& Reincarnate(EnemyBase& enemy, Vector2 place) {
@@ -84,14 +85,16 @@ TEST_F(StatusLives, WhatShotsBringStacksShowsAndEnds) {
     Fight();
     for (const auto& row : kCases) {
         SCOPED_TRACE(std::string(row.effect) + " of " + row.tower);
-        const Vector2 place = Board().GetTileByGridPos({0, 2})->Transform().Position().XY() + Vector2(-1.5f, 0);
+        const Vector2 place =
+            Board().GetTileByGridPos({0, 2})->Transform().Position().XY() + Vector2(-1.5f, 0);
         EnemyBase& enemy = PutDummy(*this, place);
         const std::string untouched = Describe(enemy);
         TowerBase& tower = PutTower(*this, row.tower, {1, 2});
         GeneBase* gene = row.gene.empty() ? nullptr : &PutGene(*this, row.gene, {1, 1});
         LinkManager::Instance()->UpdateLinks();
         const auto isSeen = [&] {
-            return row.mark.empty() ? enemy.ViewController()->BodyView()->IsFrozen() : IsMarked(enemy, row.mark);
+            return row.mark.empty() ? enemy.ViewController()->BodyView()->IsFrozen()
+                                    : IsMarked(enemy, row.mark);
         };
 
         ASSERT_TRUE(Gains(enemy, row.effect, row.stacks));
@@ -149,8 +152,10 @@ TEST_F(StatusLives, TheBlowsOfTraitsLockManaForATimeAndCrippleUntilTheFightEnds)
     Services().StatusRuntime()->ApplyCrippling(&wall.Object(), 1);
     EXPECT_FALSE(Carried(wall, "GE_CripplingDebuff")) << "in the shop";
     Fight();
-    for (const auto& [trait, effect] : {std::pair{"GE_ET_Crippling", "GE_CripplingDebuff"}, {"GE_ET_ManaDevour", "GE_EnemyManaGainLock"}}) {
-        EnemyBase& enemy = PutEnemy(*this, "Common", wall.Transform().Position().XY() + Vector2(-1.6f, -0.5f));
+    for (const auto& [trait, effect] :
+         {std::pair{"GE_ET_Crippling", "GE_CripplingDebuff"}, {"GE_ET_ManaDevour", "GE_EnemyManaGainLock"}}) {
+        EnemyBase& enemy =
+            PutEnemy(*this, "Common", wall.Transform().Position().XY() + Vector2(-1.6f, -0.5f));
         GiveTrait(enemy, trait);
         ASSERT_TRUE(Gains(wall, effect)) << trait;
         enemy.Dead();
@@ -193,10 +198,11 @@ TEST_F(StatusLives, AurasReachAlliesAndFadeWithTheirGiver) {
         std::string mark;
         std::function<bool(EnemyBase&)> holds;
     } kCases[] = {
-        {AttackBuff, "Empowered", [&](EnemyBase& enemy) {
-             return Approximately(Attack(enemy), attack * (1 + share)); }},
+        {AttackBuff, "Empowered",
+         [&](EnemyBase& enemy) { return Approximately(Attack(enemy), attack * (1 + share)); }},
         {DebuffImmune, "Immune", [](EnemyBase& enemy) { return enemy.HasDebuffImmunity(); }},
-        {KnockbackImmune, "Anchored", [](EnemyBase& enemy) { return enemy.MovementController()->IsKnockbackImmune(); }},
+        {KnockbackImmune, "Anchored",
+         [](EnemyBase& enemy) { return enemy.MovementController()->IsKnockbackImmune(); }},
     };
     for (const auto& row : kCases) {
         SCOPED_TRACE(row.mark);
@@ -242,8 +248,8 @@ TEST_F(StatusLives, WhatSkillsGiveEndsWithTheFight) {
     TowerBase& gun = Tower({"T_TestGun"});
     SpikeHostCommands::Apply(&gun.Object(), 2);
     const auto describe = [&] {
-        return Format("attack {0} rate {1} spikes {2} effects {3}", Stat(gun), Stat(gun, EUnitProperty::AttackSpeed),
-                      SpikesOf(gun), EffectsOf(gun).size());
+        return Format("attack {0} rate {1} spikes {2} effects {3}", Stat(gun),
+                      Stat(gun, EUnitProperty::AttackSpeed), SpikesOf(gun), EffectsOf(gun).size());
     };
     const std::string before = describe();
     const struct {
@@ -301,14 +307,17 @@ TEST_F(StatusLives, LinkedGenesHealInFightsOnlyAndTakeTheirShareAlong) {
 }
 
 TEST_F(StatusLives, AllCanBeSeenTogether) {
-    const std::pair<const char*, Vector2Int> kGuns[] = {{"T_PoisonGun", {0, 6}},   {"T_IceShooter", {1, 5}},
-        {"T_PierceArrow", {0, 4}}, {"T_PlagueGun", {0, 0}},    {"T_AcidGun", {2, 0}},
-        {"T_EternalFrostfire", {8, 5}}, {"T_FrostVenomInjector", {8, 0}}, {"T_HydroCannon", {5, 6}}};
+    const std::pair<const char*, Vector2Int> kGuns[] = {
+        {"T_PoisonGun", {0, 6}},          {"T_IceShooter", {1, 5}}, {"T_PierceArrow", {0, 4}},
+        {"T_PlagueGun", {0, 0}},          {"T_AcidGun", {2, 0}},    {"T_EternalFrostfire", {8, 5}},
+        {"T_FrostVenomInjector", {8, 0}}, {"T_HydroCannon", {5, 6}}};
     std::vector<TowerBase*> guns;
     for (const auto& [id, cell] : kGuns) guns.push_back(&PutTower(*this, id, cell));
-    TowerBase &cursed = PutTower(*this, "T_Pistol", {7, 3}), &shielded = PutTower(*this, "T_SapphireWall", {2, 3});
+    TowerBase &cursed = PutTower(*this, "T_Pistol", {7, 3}),
+              &shielded = PutTower(*this, "T_SapphireWall", {2, 3});
     Fight();
-    for (const Vector2 place : {Vector2(-7, 2.8f), {-7, -2.5f}, {7, 2.5f}, {7, -2.5f}, {0.5f, 4.3f}}) PutDummy(*this, place);
+    for (const Vector2 place : {Vector2(-7, 2.8f), {-7, -2.5f}, {7, 2.5f}, {7, -2.5f}, {0.5f, 4.3f}})
+        PutDummy(*this, place);
     StatusRuntimeService& statuses = *Services().StatusRuntime();
     EnemyBase& blessed = PutDummy(*this, {7, 0});
     statuses.ApplyEnemyAuraAttackBuff(&blessed, &blessed, 20, EPropertyBonusType::Percent, 20);

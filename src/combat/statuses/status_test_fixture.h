@@ -33,7 +33,9 @@ protected:
     static const StatusSession& Session() { return Services().StatusRuntime()->Session(); }
     static const GameplayStatusCatalog& Catalog() { return Services().StatusRuntime()->Definitions(); }
     static AbilitySystemComponent& SystemOf(const Component& unit) { return *Session().Find(&unit.Object()); }
-    static GameplaySource SourceOf(const Component& unit) { return Session().SourceOf(SystemOf(unit).Owner()); }
+    static GameplaySource SourceOf(const Component& unit) {
+        return Session().SourceOf(SystemOf(unit).Owner());
+    }
 
     // Null when the unit doesn't carry it; good until the next frame.
     static const ActiveGameplayEffect* Carried(const Component& unit, std::string_view assetId) {
@@ -71,7 +73,9 @@ protected:
         std::erase_if(ids, [](const std::string& id) { return id.starts_with("Combat.Source."); });
         return ids;
     }
-    static float Attack(const EnemyBase& enemy) { return enemy.AttackController()->GetFinalAttackValue(EnemyAttackType::Melee); }
+    static float Attack(const EnemyBase& enemy) {
+        return enemy.AttackController()->GetFinalAttackValue(EnemyAttackType::Melee);
+    }
     static std::int32_t SpikesOf(const FieldItem& unit) {
         std::int32_t stacks = 0, damage = 0;
         SpikeHostQuery::TryGetState(&unit.Object(), stacks, damage);
@@ -84,7 +88,8 @@ protected:
     }
     static bool Freeze(EnemyBase& enemy, float seconds, float massFactor = 2, bool accumulate = false) {
         bool applied = false;
-        Services().FrozenEffects()->TryApply(&enemy, nullptr, nullptr, seconds, massFactor, accumulate, applied);
+        Services().FrozenEffects()->TryApply(&enemy, nullptr, nullptr, seconds, massFactor, accumulate,
+                                             applied);
         return applied;
     }
     static bool Wound(EnemyBase& enemy, std::int32_t stacks) {
@@ -99,7 +104,8 @@ protected:
     // It stands far from every gun, and from the other dummies.
     EnemyBase& Dummy() {
         const int n = dummies_++;
-        return DummyNear(DragonUnit(), {12 + 2 * static_cast<float>(n / 8), 2 * static_cast<float>(n % 8) - 8});
+        return DummyNear(DragonUnit(),
+                         {12 + 2 * static_cast<float>(n / 8), 2 * static_cast<float>(n % 8) - 8});
     }
     // A wall of that name, without any mechanism and without the chance of walls to ignore a blow.
     TowerBase& Wall(const std::string& id, Vector2Int cell) {

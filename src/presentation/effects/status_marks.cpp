@@ -18,7 +18,9 @@
 
 namespace game {
 
-REGISTER_TYPE(StatusMarkEntry).Field("effects", &StatusMarkEntry::effects).Field("sprite", &StatusMarkEntry::sprite);
+REGISTER_TYPE(StatusMarkEntry)
+    .Field("effects", &StatusMarkEntry::effects)
+    .Field("sprite", &StatusMarkEntry::sprite);
 REGISTER_TYPE(StatusMarks)
     .Field("marks", &StatusMarks::marks)
     .Field("sortingLayer", &StatusMarks::sortingLayer)
@@ -61,12 +63,13 @@ void StatusMarks::ResolveEffects(const GameplayAbilitySystemWorld& world) {
     markByEffect_.assign(static_cast<std::size_t>(effects.Count()) + 1, -1);
     for (std::size_t mark = 0; mark < std::min(marks.size(), kMostMarks); ++mark)
         for (const std::string& effect : marks[mark].effects)
-            markByEffect_[static_cast<std::size_t>(effects.Resolve(effect).value)] = static_cast<std::int32_t>(mark);
+            markByEffect_[static_cast<std::size_t>(effects.Resolve(effect).value)] =
+                static_cast<std::int32_t>(mark);
 }
 
 template <class Unit, class Place>
-void StatusMarks::ShowRows(const std::vector<Ref<Unit>>& units, GameplayAbilitySystemWorld& world, float scale,
-                           Place place) {
+void StatusMarks::ShowRows(const std::vector<Ref<Unit>>& units, GameplayAbilitySystemWorld& world,
+                           float scale, Place place) {
     for (const Ref<Unit>& unit : units) {
         const AbilitySystemComponent* system = unit ? unit->TryGetCombatAbilitySystem(world) : nullptr;
         if (!system || system->ActiveEffectCount() == 0) continue;
@@ -81,7 +84,8 @@ void StatusMarks::ShowRows(const std::vector<Ref<Unit>>& units, GameplayAbilityS
         if (carried == 0 || !unit->Object().IsActive()) continue;
 
         const float step = spacing * scale;
-        Vector2 position = place(*unit) - Vector2(step * static_cast<float>(std::popcount(carried) - 1) / 2, 0);
+        Vector2 position =
+            place(*unit) - Vector2(step * static_cast<float>(std::popcount(carried) - 1) / 2, 0);
         for (; carried != 0; carried &= carried - 1, position.x += step) {
             const auto mark = static_cast<std::size_t>(std::countr_zero(carried));
             ShowBadge(marks[mark].sprite, position, scale * ScaleForStacks(stacks[mark]));

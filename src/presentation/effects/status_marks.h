@@ -46,7 +46,8 @@ public:
 private:
     void ResolveEffects(const GameplayAbilitySystemWorld& world);
     template <class Unit, class Place>
-    void ShowRows(const std::vector<Ref<Unit>>& units, GameplayAbilitySystemWorld& world, float scale, Place place);
+    void ShowRows(const std::vector<Ref<Unit>>& units, GameplayAbilitySystemWorld& world, float scale,
+                  Place place);
     void ShowBadge(const Ref<Sprite>& sprite, Vector2 position, float scale);
 
     // By effect id; −1 for an effect without a mark.

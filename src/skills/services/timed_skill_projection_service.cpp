@@ -95,7 +95,8 @@ void TimedSkillProjectionService::RemovePuffSpikes(EntityHandle target, EffectHa
 
 void TimedSkillProjectionService::Undo(const PuffSpikesProjection& projection) {
     const std::int32_t change = projection.Release ? projection.Release() : 0;
-    if (projection.Owner) GameplayRuntimeUtility::ShowSpikeFloatingText(projection.Owner->Transform().Position(), change);
+    if (projection.Owner)
+        GameplayRuntimeUtility::ShowSpikeFloatingText(projection.Owner->Transform().Position(), change);
 }
 
 void TimedSkillProjectionService::Clear() {

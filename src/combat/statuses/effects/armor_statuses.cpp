@@ -142,13 +142,12 @@ private:
 ArmorStatusContent::ArmorStatusContent(GameplayCatalogSet& catalogs, IArmorStatusHost& host) : host_(host) {
     const auto registerArmor = [&](std::string assetId, std::string persistenceId,
                                    std::shared_ptr<GameplayEffectLogic> logic) {
-        return Register(catalogs,
-                        {.assetId = std::move(assetId),
-                         .durationType = DurationType::Infinite,
-                         .stacking = SharedBySources(),
-                         .logic = std::move(logic),
-                         .customStateFactory = std::make_shared<ArmorContributionStateFactory>(
-                             std::move(persistenceId), kSavedStateVersion)});
+        return Register(catalogs, {.assetId = std::move(assetId),
+                                   .durationType = DurationType::Infinite,
+                                   .stacking = SharedBySources(),
+                                   .logic = std::move(logic),
+                                   .customStateFactory = std::make_shared<ArmorContributionStateFactory>(
+                                       std::move(persistenceId), kSavedStateVersion)});
     };
     const auto grantOn = [&](GameplayEventType trigger) {
         return std::make_shared<CombatArmorGrantEffectLogic>(trigger, host, NextEffectId(catalogs));

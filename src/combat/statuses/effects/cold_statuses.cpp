@@ -39,7 +39,8 @@ struct BossFrozenGateState final : ICustomEffectState {
         return ToText(std::max(0.0, NextAllowedTime - Clock->Time()));
     }
     void Restore(const std::string& data, IGameplayPersistentEntityResolver&) {
-        if (!TryParseDouble(data, NextAllowedTime) || !(NextAllowedTime >= 0 && NextAllowedTime <= kLongestWaitSeconds))
+        if (!TryParseDouble(data, NextAllowedTime) ||
+            !(NextAllowedTime >= 0 && NextAllowedTime <= kLongestWaitSeconds))
             ThrowArgument("Boss 冰冻间隔存档无效。");
     }
 };
@@ -209,20 +210,22 @@ FrozenStatusContent::FrozenStatusContent(GameplayCatalogSet& catalogs, IFrozenSt
     StateTag = catalogs.tags.Register("State.Debuff.Frozen");
     Immunity = catalogs.tags.Register("Immunity.Debuff.Frozen");
     const GameplayCueId addedCue = catalogs.cues.Register("Cue.Frozen.Added");
-    BossGate =
-        Register(catalogs, {.assetId = "Control.BossFrozenGate", .durationType = DurationType::Infinite, .logic = std::make_shared<BossFrozenGateLogic>(), .customStateFactory = std::make_shared<BossFrozenGateFactory>("Control.BossFrozenGate")});
+    BossGate = Register(
+        catalogs, {.assetId = "Control.BossFrozenGate",
+                   .durationType = DurationType::Infinite,
+                   .logic = std::make_shared<BossFrozenGateLogic>(),
+                   .customStateFactory = std::make_shared<BossFrozenGateFactory>("Control.BossFrozenGate")});
     Effect = Register(
-        catalogs,
-        {.assetId = "GE_Frozen",
-         .durationType = DurationType::Duration,
-         .duration = 1,
-         .blockedByTags = AnyOf({Immunity, debuffImmunity}),
-         .effectTags = {StateTag},
-         .grantedTags = {StateTag},
-         .stacking = OneStack(DurationRefresh::Always),
-         .cues = {.added = addedCue},
-         .logic = std::make_shared<FrozenGameplayEffect>(host),
-         .customStateFactory = std::make_shared<FrozenEffectStateFactory>("Status.Frozen.Mass")});
+        catalogs, {.assetId = "GE_Frozen",
+                   .durationType = DurationType::Duration,
+                   .duration = 1,
+                   .blockedByTags = AnyOf({Immunity, debuffImmunity}),
+                   .effectTags = {StateTag},
+                   .grantedTags = {StateTag},
+                   .stacking = OneStack(DurationRefresh::Always),
+                   .cues = {.added = addedCue},
+                   .logic = std::make_shared<FrozenGameplayEffect>(host),
+                   .customStateFactory = std::make_shared<FrozenEffectStateFactory>("Status.Frozen.Mass")});
 }
 
 GameplayEffectSpec FrozenStatusContent::CreateSpec(const GameplaySource& source, float duration,
@@ -247,17 +250,16 @@ SlowStatusContent::SlowStatusContent(GameplayCatalogSet& catalogs, GameplayAttri
     stacking.magnitudePolicy = GameplayEffectStackMagnitudePolicy::Custom;
     stacking.maximumStacks = MaximumStacks;
     Effect = Register(
-        catalogs,
-        {.assetId = "GE_SlowDown",
-         .durationType = DurationType::Duration,
-         .duration = 2,
-         .blockedByTags = AnyOf({ImmunityTag, debuffImmunity}),
-         .effectTags = {StateTag},
-         .grantedTags = {StateTag},
-         .modifiers = {{moveSpeed, AttributeModifierOperation::PercentAdd, ModifierPerStack}},
-         .stacking = stacking,
-         .logic = std::make_shared<SlowGameplayEffect>(host),
-         .customStateFactory = std::make_shared<SlowEffectStateFactory>("Status.Slow.Sources")});
+        catalogs, {.assetId = "GE_SlowDown",
+                   .durationType = DurationType::Duration,
+                   .duration = 2,
+                   .blockedByTags = AnyOf({ImmunityTag, debuffImmunity}),
+                   .effectTags = {StateTag},
+                   .grantedTags = {StateTag},
+                   .modifiers = {{moveSpeed, AttributeModifierOperation::PercentAdd, ModifierPerStack}},
+                   .stacking = stacking,
+                   .logic = std::make_shared<SlowGameplayEffect>(host),
+                   .customStateFactory = std::make_shared<SlowEffectStateFactory>("Status.Slow.Sources")});
 }
 
 GameplayEffectSpec SlowStatusContent::CreateSpec(const GameplaySource& source, std::int32_t stacks,

@@ -172,21 +172,22 @@ void HealingEffectLogic::OnPeriodic(const Context& context) {
 }
 
 void CriticalHitHealingAbility::ReceiveGameplayEvent(AbilitySystemComponent& owner, GameplayEvent& event) {
-    if (event.source == owner.Owner() && event.projectile.IsValid() && HasAny(event.flags, GameplayEventFlags::Critical))
+    if (event.source == owner.Owner() && event.projectile.IsValid() &&
+        HasAny(event.flags, GameplayEventFlags::Critical))
         owner.ApplyEffect(MakeSpec(healing_, {owner.Owner(), 0, 0}));
 }
 
 RegenerationStatusContent::RegenerationStatusContent(GameplayCatalogSet& catalogs,
                                                      GameplayTagId combatPhase) {
-    PeriodicHealing = Register(
-        catalogs, {.assetId = "GE_Heal",
-                   .durationType = DurationType::Infinite,
-                   .periodExecutionPolicy = GameplayEffectPeriodExecutionPolicy::OncePerTick,
-                   .ongoingRequirements = GameplayTagQuery({combatPhase}),
-                   .stacking = SharedBySources(),
-                   .logic = std::make_shared<PeriodicHealingEffectLogic>(),
-                   .customStateFactory = std::make_shared<PeriodicHealingEffectStateFactory>(
-                       "Status.Regeneration.PeriodicSources")});
+    PeriodicHealing =
+        Register(catalogs, {.assetId = "GE_Heal",
+                            .durationType = DurationType::Infinite,
+                            .periodExecutionPolicy = GameplayEffectPeriodExecutionPolicy::OncePerTick,
+                            .ongoingRequirements = GameplayTagQuery({combatPhase}),
+                            .stacking = SharedBySources(),
+                            .logic = std::make_shared<PeriodicHealingEffectLogic>(),
+                            .customStateFactory = std::make_shared<PeriodicHealingEffectStateFactory>(
+                                "Status.Regeneration.PeriodicSources")});
 }
 
 GameplayEffectSpec RegenerationStatusContent::CreatePeriodicSpec(const GameplaySource& source, float period,

@@ -175,16 +175,15 @@ private:
 
 PlaguedStatusContent::PlaguedStatusContent(GameplayCatalogSet& catalogs, IPlaguedStatusHost& host) {
     StateTag = catalogs.tags.Register("State.Debuff.Plagued");
-    Effect = Register(catalogs,
-                      {.assetId = "GameplayEffect.Debuff.Plagued",
-                       .durationType = DurationType::Duration,
-                       .duration = 2,
-                       .effectTags = {StateTag},
-                       .grantedTags = {StateTag},
-                       .stacking = OneStack(DurationRefresh::OnSuccessfulApplicationPreserveLongest),
-                       .logic = std::make_shared<PlaguedGameplayEffect>(host),
-                       .customStateFactory =
-                           std::make_shared<PlaguedEffectStatePool>("Content.Status.Plagued")});
+    Effect = Register(
+        catalogs, {.assetId = "GameplayEffect.Debuff.Plagued",
+                   .durationType = DurationType::Duration,
+                   .duration = 2,
+                   .effectTags = {StateTag},
+                   .grantedTags = {StateTag},
+                   .stacking = OneStack(DurationRefresh::OnSuccessfulApplicationPreserveLongest),
+                   .logic = std::make_shared<PlaguedGameplayEffect>(host),
+                   .customStateFactory = std::make_shared<PlaguedEffectStatePool>("Content.Status.Plagued")});
 }
 
 GameplayEffectSpec PlaguedStatusContent::CreateSpec(const GameplaySource& source, float duration,
@@ -212,8 +211,7 @@ ColdVenomStatusContent::ColdVenomStatusContent(GameplayCatalogSet& catalogs,
              .effectTags = {tag},
              .grantedTags = {tag},
              .logic = std::make_shared<ColdVenomGameplayEffect>(poison, frozenEffect, tag, host, greater),
-             .customStateFactory =
-                 std::make_shared<ColdVenomEffectStatePool>("Content.Status.ColdVenom")});
+             .customStateFactory = std::make_shared<ColdVenomEffectStatePool>("Content.Status.ColdVenom")});
     };
     Effect = registerForm("GameplayEffect.Debuff.ColdVenom", StateTag, false);
     GreaterEffect = registerForm("GameplayEffect.Debuff.GreaterColdVenom", GreaterStateTag, true);

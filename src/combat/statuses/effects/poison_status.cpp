@@ -46,22 +46,21 @@ PoisonStatusContent::PoisonStatusContent(GameplayCatalogSet& catalogs, IPoisonGa
     stacking.durationRefreshPolicy = DurationRefresh::OnSuccessfulApplicationPreserveLongest;
     stacking.refreshDurationOnOverflow = true;
     Effect = Register(
-        catalogs,
-        {.assetId = "GameplayEffect.Poison",
-         .durationType = DurationType::Duration,
-         .duration = config.DefaultDuration,
-         .period = config.Period,
-         .blockedByTags = AnyOf({catalogs.tags.Register("Immunity.Debuff")}),
-         .effectTags = {StateTag},
-         .grantedTags = {StateTag},
-         .stacking = stacking,
-         .cues = {.added = catalogs.cues.Register("Cue.Poison.Added"),
-                  .stackChanged = catalogs.cues.Register("Cue.Poison.StackChanged"),
-                  .periodic = catalogs.cues.Register("Cue.Poison.Periodic"),
-                  .removed = catalogs.cues.Register("Cue.Poison.Removed"),
-                  .addedIsPersistent = true},
-         .logic = Logic,
-         .customStateFactory = std::make_shared<PoisonEffectStatePool>("Status.Poison.Sources")});
+        catalogs, {.assetId = "GameplayEffect.Poison",
+                   .durationType = DurationType::Duration,
+                   .duration = config.DefaultDuration,
+                   .period = config.Period,
+                   .blockedByTags = AnyOf({catalogs.tags.Register("Immunity.Debuff")}),
+                   .effectTags = {StateTag},
+                   .grantedTags = {StateTag},
+                   .stacking = stacking,
+                   .cues = {.added = catalogs.cues.Register("Cue.Poison.Added"),
+                            .stackChanged = catalogs.cues.Register("Cue.Poison.StackChanged"),
+                            .periodic = catalogs.cues.Register("Cue.Poison.Periodic"),
+                            .removed = catalogs.cues.Register("Cue.Poison.Removed"),
+                            .addedIsPersistent = true},
+                   .logic = Logic,
+                   .customStateFactory = std::make_shared<PoisonEffectStatePool>("Status.Poison.Sources")});
 }
 
 GameplayEffectSpec PoisonStatusContent::CreateSpec(const GameplaySource& source, std::int32_t stackDelta,

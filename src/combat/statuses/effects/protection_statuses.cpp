@@ -106,14 +106,13 @@ MagicProtectionStatusContent::MagicProtectionStatusContent(GameplayCatalogSet& c
     const GameplayTagId debuffRoot = catalogs.tags.Register(kDebuffRootTag);
     StateTag = catalogs.tags.Register("State.Buff.MagicProtection");
     Logic = std::make_shared<MagicProtectionGameplayEffect>(debuffRoot, host, NextEffectId(catalogs));
-    Effect = Register(catalogs,
-                      {.assetId = "GE_ET_MagicProtection",
-                       .durationType = DurationType::Infinite,
-                       .effectTags = {StateTag},
-                       .grantedTags = {StateTag, debuffImmunity},
-                       .logic = Logic,
-                       .customStateFactory = std::make_shared<MagicProtectionEffectStateFactory>(
-                           "NewGAS.MagicProtection.State", 1, 128)});
+    Effect = Register(catalogs, {.assetId = "GE_ET_MagicProtection",
+                                 .durationType = DurationType::Infinite,
+                                 .effectTags = {StateTag},
+                                 .grantedTags = {StateTag, debuffImmunity},
+                                 .logic = Logic,
+                                 .customStateFactory = std::make_shared<MagicProtectionEffectStateFactory>(
+                                     "NewGAS.MagicProtection.State", 1, 128)});
 }
 
 GameplayEffectSpec MagicProtectionStatusContent::CreateSpec(const GameplaySource& source,

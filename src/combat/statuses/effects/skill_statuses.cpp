@@ -132,8 +132,7 @@ TimedSkillStatusContent::TimedSkillStatusContent(GameplayCatalogSet& catalogs, G
 
     auto spikes = timed("GE_PuffSpikes");
     spikes.logic = std::make_shared<PuffSpikesGameplayEffect>(host);
-    spikes.customStateFactory =
-        std::make_shared<PuffSpikesEffectStateFactory>("Content.Skill.PuffSpikes");
+    spikes.customStateFactory = std::make_shared<PuffSpikesEffectStateFactory>("Content.Skill.PuffSpikes");
     PuffSpikes = Register(catalogs, spikes);
 }
 

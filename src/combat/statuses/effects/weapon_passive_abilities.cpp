@@ -9,15 +9,18 @@ void WeaponPassiveAbility::ReceiveGameplayEvent(AbilitySystemComponent& owner, G
 }
 
 void PlagueGunPassiveAbility::AppendToShot(GameplayEvent& shot, EntityHandle tower) {
-    if (const auto config = runtime_.TryGetPlagueGunConfig(tower)) runtime_.AppendPlagueGunConfiguration(shot, tower, *config);
+    if (const auto config = runtime_.TryGetPlagueGunConfig(tower))
+        runtime_.AppendPlagueGunConfiguration(shot, tower, *config);
 }
 
 void AcidPoolWeaponPassiveAbility::AppendToShot(GameplayEvent& shot, EntityHandle tower) {
-    if (const auto config = runtime_.TryGetAcidPoolConfig(tower)) runtime_.AppendAcidPoolConfiguration(shot, tower, *config);
+    if (const auto config = runtime_.TryGetAcidPoolConfig(tower))
+        runtime_.AppendAcidPoolConfiguration(shot, tower, *config);
 }
 
 void LavaPoolWeaponPassiveAbility::AppendToShot(GameplayEvent& shot, EntityHandle tower) {
-    if (const auto config = runtime_.TryGetLavaPoolConfig(tower)) runtime_.AppendLavaPoolConfiguration(shot, tower, *config);
+    if (const auto config = runtime_.TryGetLavaPoolConfig(tower))
+        runtime_.AppendLavaPoolConfiguration(shot, tower, *config);
 }
 
 void ProjectileStatusPassiveAbility::AppendToShot(GameplayEvent& shot, EntityHandle tower) {

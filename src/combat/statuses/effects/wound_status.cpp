@@ -97,13 +97,12 @@ WoundStatusContent::WoundStatusContent(GameplayCatalogSet& catalogs, IWoundStatu
     ImmunityTag = catalogs.tags.Register("Immunity.Debuff.Wound");
     StoneSkinTag = catalogs.tags.Register("Trait.Enemy.StoneSkin");
 
-    StoneSkin =
-        Register(catalogs, {.assetId = "GE_ET_StoneSkin",
-                            .durationType = DurationType::Infinite,
-                            .grantedTags = {StoneSkinTag},
-                            .logic = std::make_shared<StoneSkinGameplayEffect>(),
-                            .customStateFactory = std::make_shared<StoneSkinEffectStateFactory>(
-                                "Trait.StoneSkin.WoundImmunity", 1, 128)});
+    StoneSkin = Register(catalogs, {.assetId = "GE_ET_StoneSkin",
+                                    .durationType = DurationType::Infinite,
+                                    .grantedTags = {StoneSkinTag},
+                                    .logic = std::make_shared<StoneSkinGameplayEffect>(),
+                                    .customStateFactory = std::make_shared<StoneSkinEffectStateFactory>(
+                                        "Trait.StoneSkin.WoundImmunity", 1, 128)});
     GameplayEffectStackingPolicy addingUp;
     addingUp.magnitudePolicy = GameplayEffectStackMagnitudePolicy::Add;
     addingUp.maximumStacks = kMostStacks;
