@@ -1,6 +1,7 @@
 #include "testing/machine_player.h"
 
 #include "camp/rescue/in_run_event_panel.h"
+#include "catalog/records/enemy_data.h"
 #include "catalog/records/skill_data.h"
 #include "economy/coin_manager.h"
 #include "economy/shop_controller.h"
@@ -24,6 +25,7 @@
 #include "run/modes/survivor_weapon_slot.h"
 #include "skills/loot/skill_chest.h"
 #include "skills/loot/skill_option_ui.h"
+#include "skills/skill_ui_manager.h"
 #include "testing/play_enemies.h"
 #include "testing/play_grid.h"
 #include "testing/play_run.h"
@@ -56,11 +58,47 @@ namespace {
 
 constexpr int kMostMoves = 60, kFirstDragonSkillRound = 7, kCoinsWorthAReroll = 5;
 constexpr int kLongestFightSeconds = 600, kLongestPauseSeconds = 120, kThoughtsPerSecond = 4;
+constexpr int kLongestWalkSteps = 100;
+// After this long, any player goes after the archer whom no gun reaches.
+constexpr int kPatienceSeconds = 90;
 // The princess keeps this far from whom she fights.
 constexpr float kFightingDistance = 1.2f;
 
 bool IsIn(LevelState state) {
     return LevelManager::CurrentState() == state;
+}
+
+std::string DescribeEnemies() {
+    std::string text;
+    for (const EnemyBase* enemy : EnemiesOnField()) {
+        const Vector3 place = enemy->Transform().Position();
+        text += Format("\n{0} at {1:0.0}, {2:0.0} with {3} of {4} health", enemy->Data()->ID, place.x,
+                       place.y, enemy->Health(), enemy->MaximumHealth());
+    }
+    return text;
+}
+
+// The first step of a shortest walk over the tiles and the land round them.
+Vector2 WayRoundUnits(Vector2 from, Vector2 to) {
+    constexpr int kFarthestSteps = 14;
+    const auto space = Board().CaptureCoordinateSpace();
+    Vector2Int start, goal;
+    space.TryWorldPosToGridPosNoClamp(from, start);
+    space.TryWorldPosToGridPosNoClamp(to, goal);
+    const auto isBlocked = [](Vector2Int cell) {
+        const GridTile* tile = Board().GetTileByGridPos(cell);
+        return tile && tile->gridUnit && tile->OccupantType() != GridUnitType::UnlockChunk;
+    };
+    std::set<std::pair<int, int>> seen{{goal.x, goal.y}};
+    std::vector<Vector2Int> front{goal};
+    for (int steps = 0; steps < kFarthestSteps && start != goal; ++steps)
+        for (const Vector2Int cell : std::exchange(front, {}))
+            for (const Vector2Int step : {Vector2Int{1, 0}, {-1, 0}, {0, 1}, {0, -1}}) {
+                const Vector2Int next = cell + step;
+                if (next == start) return space.CellCenter(cell) - from;
+                if (!isBlocked(next) && seen.emplace(next.x, next.y).second) front.push_back(next);
+            }
+    return to - from;
 }
 
 bool IsOver() {
@@ -203,8 +241,10 @@ void MachinePlayer::Fight() {
     bool isAttentive = false;
     for (int thought = 0; IsIn(LevelState::Combat); ++thought) {
         if (thought > kLongestFightSeconds * kThoughtsPerSecond)
-            ThrowInvalidOperation("The fight doesn't end.");
-        if (thought % (3 * kThoughtsPerSecond) == 0) isAttentive = random_.Unit() < manner_.attention;
+            ThrowInvalidOperation("The fight doesn't end." + DescribeEnemies());
+        if (thought % (3 * kThoughtsPerSecond) == 0)
+            isAttentive =
+                random_.Unit() < manner_.attention || thought > kPatienceSeconds * kThoughtsPerSecond;
         if (isAttentive)
             WalkTowards(WayToGreatestThreat());
         else
@@ -231,7 +271,8 @@ Vector2 MachinePlayer::WayToGreatestThreat() const {
             nearest = place;
     }
     const Vector2 way = nearest ? *nearest - princess->BodyPosition() : Vector2();
-    return way.Length() > kFightingDistance ? way : Vector2();
+    if (way.Length() > kFightingDistance) return WayRoundUnits(princess->BodyPosition(), *nearest);
+    return way.Length() < kFightingDistance / 2 ? way * -1.0f : Vector2();
 }
 
 void MachinePlayer::WalkTowards(Vector2 direction) {
@@ -273,9 +314,19 @@ void MachinePlayer::PlayToShopOrEnd() {
 }
 
 void MachinePlayer::ChooseCard() {
-    const SkillChest* chest = game_.World().FindFirst<SkillChest>();
+    const Ref<SkillChest> chest = game_.World().FindFirst<SkillChest>();
     if (!chest) return;
-    OpenChest(game_, chest->isTokenChest);
+    // Where a panel lies over the chest, the princess goes and fetches it.
+    const auto isOpening = [] { return SkillUIManager::Instance()->IsChestOpening(); };
+    const bool isTokenChest = chest->isTokenChest;
+    if (!isOpening()) game_.Click(*chest);
+    for (int step = 0; step < kLongestWalkSteps && chest && !isOpening(); ++step) {
+        WalkTowards(WayRoundUnits(PlayerController::MainPlayer()->BodyPosition(),
+                                  chest->Transform().Position().XY()));
+        game_.Run(0.1);
+    }
+    WalkTowards({});
+    OpenChest(game_, isTokenChest);
     const std::vector<SkillOptionUI*> cards = OfferedCards(game_);
     std::vector<float> liking;
     for (const SkillOptionUI* card : cards)

@@ -8,6 +8,8 @@
 #include "report.h"
 #include "trial.h"
 
+#include <sys/resource.h>
+
 #include <atomic>
 #include <cstdio>
 #include <mutex>
@@ -26,7 +28,18 @@ const std::map<std::string, JsonValue (*)(const Options&)> kTrials{
     {"profile", DescribeProfile},
 };
 
+// A rule that runs away must not take the machine with it. The sanitizers need more room than they use.
+void LimitMemory() {
+#ifndef GAME_SANITIZE
+    constexpr rlim_t kMostBytes = rlim_t{3} << 29;
+    const rlimit limit{kMostBytes, kMostBytes};
+    setrlimit(RLIMIT_DATA, &limit);
+    std::set_new_handler(std::abort);
+#endif
+}
+
 int PlayHere(const Options& options) {
+    LimitMemory();
     ShowAllOnConsole(false);
     const WorkerLimit workers(std::max(1, options.workers));
     const TemporaryDataFolder scratch;

@@ -67,6 +67,15 @@ Sitting::Sitting(const Options& options)
     });
 }
 
+Sitting::~Sitting() {
+    if (std::uncaught_exceptions() == 0 || !game.IsRunning()) return;
+    try {
+        game.SavePicture(Format("autoplay_{0}", options_.seed));
+    } catch (...) {
+        LogException(std::current_exception());
+    }
+}
+
 void Sitting::StartAtTitle() {
     game::StartAtTitle(game, {.seed = options_.seed, .language = options_.language});
 }

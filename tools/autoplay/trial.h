@@ -17,6 +17,8 @@ constexpr std::chrono::hours kLongestTrial{2};
 class Sitting {
 public:
     explicit Sitting(const Options& options);
+    // When a failure ends it, it leaves a picture of the game in build/pictures.
+    ~Sitting();
 
     GameDriver game;
     MachinePlayer player;
