@@ -397,7 +397,18 @@ void GridUnitPlaceHolder::HandleCombineCallback() {
     targetTiles.assign(tiles.begin(), tiles.end());
     OccupyTargetTiles();
     ClearTargets();
-    Announce(0, true, PlaceResult::Placement);
+    try {
+        Announce(0, true, PlaceResult::Placement);
+    } catch (...) {
+        // A product that didn't reach the field goes back into the hand.
+        if (selectedUnit && selectedUnit->Object().IsActive()) {
+            Ref(GridUnitManager::Instance())->UnregisterUnitFromGridTile(selectedUnit.Get());
+            ResumeCombinedItemPickup();
+        } else {
+            ForgetHeldUnit();
+        }
+        throw;
+    }
     ForgetHeldUnit();
 
     const Ref<GridUnit> product = tiles.back()->gridUnit;
