@@ -1,6 +1,6 @@
 #pragma once
 
-#include "diagnostics/build_transfer_service.h"
+#include "diagnostics/build_transfer/build_transfer_service.h"
 #include "recommendation/gene_recommendation_module.h"
 
 namespace game {

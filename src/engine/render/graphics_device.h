@@ -20,6 +20,13 @@ struct DrawView {
     Color clearColor;
 };
 
+// What the driver tells of itself.
+struct GraphicsFacts {
+    std::string name = "None", vendor = "None", interface = "None", shaderLevel = "0";
+    // 0 where it doesn't say.
+    int memoryMegabytes = 0;
+};
+
 // Turns sinks into pixels. The picture is drawn into a buffer of its own size, and copied to the window at
 // the end.
 class GraphicsDevice {
@@ -39,6 +46,7 @@ public:
     virtual void Finish() {}
     // The last one; empty before the first.
     virtual Bitmap ReadPicture() = 0;
+    virtual GraphicsFacts Facts() const { return {}; }
 };
 
 }  // namespace engine

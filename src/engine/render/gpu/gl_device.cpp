@@ -107,6 +107,14 @@ public:
         glBindFramebuffer(GL_FRAMEBUFFER, canvas_.Name());
     }
 
+    GraphicsFacts Facts() const override {
+        const auto ask = [](GLenum what) {
+            const GLubyte* text = glGetString(what);
+            return text ? reinterpret_cast<const char*>(text) : "Unknown";
+        };
+        return {ask(GL_RENDERER), ask(GL_VENDOR), ask(GL_VERSION), ask(GL_SHADING_LANGUAGE_VERSION)};
+    }
+
     void EndPicture() override {
         glDisable(GL_SCISSOR_TEST);
         glColorMask(GL_TRUE, GL_TRUE, GL_TRUE, GL_TRUE);

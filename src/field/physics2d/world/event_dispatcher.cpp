@@ -1,10 +1,20 @@
 #include "field/physics2d/world/event_dispatcher.h"
 
+#include "engine/base/profiler_counter.h"
+
 #include "field/physics2d/world/growth.h"
 
 #include <algorithm>
 
 namespace game {
+namespace {
+
+using engine::ProfilerCounter;
+ProfilerCounter EnterPairCounter(ProfilerCounter::kScripts, "LightPhysicsSystem.Events.EnterPairs");
+ProfilerCounter StayPairCounter(ProfilerCounter::kScripts, "LightPhysicsSystem.Events.StayPairs");
+ProfilerCounter ExitPairCounter(ProfilerCounter::kScripts, "LightPhysicsSystem.Events.ExitPairs");
+
+}  // namespace
 namespace {
 
 void Report(LightContactPhase phase, const LightCollisionManifold& manifold) {
@@ -60,6 +70,9 @@ void EventDispatcher::Dispatch(const std::vector<LightCollisionManifold>& manifo
     previous_.swap(current);
     spare_.swap(current);
     spare_.clear();
+    EnterPairCounter.Set(counts_.enter);
+    StayPairCounter.Set(counts_.stay);
+    ExitPairCounter.Set(counts_.exit);
 }
 
 bool EventDispatcher::IsInterrupted(std::uint64_t pairKey) const {

@@ -1,0 +1,71 @@
+#include "diagnostics/bug_report/bug_reporter.h"
+#include "engine/ui/pointer/pointer_handlers.h"
+#include "engine/ui/text/label.h"
+#include "engine/ui/widgets/button.h"
+#include "presentation/audio/audio_manager.h"
+
+namespace game {
+
+// Starts a report. Under the pointer its text lights up, and a bubble says what will be sent.
+class BugReporterButton : public Component, public PointerEnterHandler, public PointerExitHandler {
+public:
+    Color highlightColor{1, 0.95f, 0.6f, 1};
+    float highlightScale = 1.08f;
+    // None: the first one of the loaded scenes.
+    Ref<BugReporter> bugReporter;
+    // None: the child "Bubble".
+    Ref<SceneObject> bubble;
+
+    void OnCreate() override {
+        Get<Button>().clicked.listeners.Add(this, &BugReporterButton::OnClick);
+        if (!bubble) bubble = Object().FindChild("Bubble");
+        SetBubbleVisible(false);
+        label_ = Object().TryGetBelow<Label>(true);
+        if (!label_) return;
+        normalColor_ = label_->Color();
+        normalScale_ = label_->Transform().LocalScale();
+    }
+
+    void OnPointerEnter(PointerEvent*) override {
+        Audio::AudioManager::Instance().PlayOneShotSFX(Audio::AudioKey::_SFX_Interact_MouseHover);
+        SetBubbleVisible(true);
+        SetHighlight(true);
+    }
+
+    void OnPointerExit(PointerEvent*) override {
+        SetBubbleVisible(false);
+        SetHighlight(false);
+    }
+
+    void OnDisable() override { OnPointerExit(nullptr); }
+
+private:
+    void OnClick() {
+        Audio::AudioManager::Instance().PlayOneShotSFX(Audio::AudioKey::_SFX_Interact_OnButtonClick);
+        if (!bugReporter) bugReporter = World().FindFirst<BugReporter>();
+        if (!bugReporter) return GameLog::LogError("BugReporterButton 未找到 BugReporter，无法提交 Bug 反馈");
+        bugReporter->ReportBug();
+    }
+
+    void SetBubbleVisible(bool isVisible) {
+        if (bubble) bubble->SetActive(isVisible);
+    }
+
+    void SetHighlight(bool isOn) {
+        if (!label_) return;
+        label_->SetColor(isOn ? highlightColor : normalColor_);
+        label_->Transform().SetLocalScale(isOn ? normalScale_ * highlightScale : normalScale_);
+    }
+
+    Ref<Label> label_;
+    Color normalColor_;
+    Vector3 normalScale_;
+};
+
+REGISTER_TYPE(BugReporterButton)
+    .Field("highlightColor", &BugReporterButton::highlightColor)
+    .Field("highlightScale", &BugReporterButton::highlightScale)
+    .Field("bugReporter", &BugReporterButton::bugReporter)
+    .Field("bubble", &BugReporterButton::bubble);
+
+}  // namespace game
