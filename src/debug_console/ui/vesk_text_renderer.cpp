@@ -9,6 +9,9 @@ namespace {
 
 // Half of a made-up bold: small light letters on a dark window look thin without it.
 constexpr float kFaceWeight = 0.06f;
+// In font sizes. The widgets are laid out for a face of usual proportions; Chinese faces claim much more room
+// above and below than their glyphs take, and would sit too low in every field.
+constexpr float kHighestAscent = 0.93f, kTallestLine = 1.15f;
 
 float ScaleOf(const FontCharacter& character, float fontSize) {
     return fontSize / character.font->Metrics().pointSize;
@@ -17,7 +20,8 @@ float ScaleOf(const FontCharacter& character, float fontSize) {
 // Whole pixels, so that edges stay sharp.
 Rect PlaceOf(const FontCharacter& character, Vector2 pen, float scale) {
     const Glyph& glyph = *character.glyph;
-    const float ascent = character.font->Metrics().ascentLine;
+    const FontMetrics& metrics = character.font->Metrics();
+    const float ascent = std::min(metrics.ascentLine, kHighestAscent * metrics.pointSize);
     return {std::floor(pen.x + scale * glyph.bearingX + 0.5f),
             std::floor(pen.y + scale * ascent - scale * glyph.bearingY + 0.5f), std::ceil(scale * glyph.width),
             std::ceil(scale * glyph.height)};
@@ -53,7 +57,8 @@ bool VeskTextRenderer::TryGetCharacter(char32_t code, FontCharacter& character) 
 }
 
 float VeskTextRenderer::LineHeight(float fontSize) const {
-    return fontSize / fontAsset_->Metrics().pointSize * fontAsset_->Metrics().lineHeight;
+    const FontMetrics& metrics = fontAsset_->Metrics();
+    return fontSize * std::min(metrics.lineHeight / metrics.pointSize, kTallestLine);
 }
 
 float VeskTextRenderer::AdvanceOf(char32_t code, float fontSize) const {

@@ -91,7 +91,7 @@ protected:
                     if (const int turns = tries % 4; Fits(id, {x, y}, turns)) PutUnit(*this, id, {x, y}, turns);
                 }
         TowerBase& coated = *World().FindAll<TowerBase>().back();
-        SaveManager::RestoreCoating(&coated, coated.TryGet<GridUnit>(), "P_GoldenCoating");
+        SaveManager::RestoreCoating(&coated, coated.TryGet<GridUnit>(), "P_DiamondCoating");
         coated.SetReward(17);
         Hurt(DragonUnit().Get<TowerBase>(), 3);
         DropIntoTray(*this, "P_GoldRing");

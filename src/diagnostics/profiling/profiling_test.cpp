@@ -47,7 +47,7 @@ TEST_F(FightCounters, AShootingTowerShowsInThem) {
     StartOnOpenBoard(*this);
     const Vector2 place = PutUnit(*this, "T_Pistol", {1, 1}).GetPosition();
     StartQuietFight(*this);
-    PutDummy(*this, place + Vector2{0, 2});
+    PutDummy(*this, place + Vector2{-1.5f, 0});
     ASSERT_TRUE(RunUntil([] { return Counter("BulletRuntime.Spawn.Succeeded") > 0; }));
     EXPECT_EQ(Counter("BulletRuntime.Spawn.Requests"), Counter("BulletRuntime.Spawn.Succeeded"));
     EXPECT_GT(Counter("BulletRuntime.Active"), 0);

@@ -351,15 +351,17 @@ TEST_F(PlayedJournal, IsCompleteFromTheFirstShopToTheDefeat) {
 }
 
 TEST_F(PlayedJournal, AFullFolderOrNoJournalAtAllChangesNothingOfTheGame) {
-    const auto playRound = [&] {
-        StartAtFirstShop(*this);
-        EXPECT_TRUE(MachinePlayer(*this, 1).PlayRound());
-        return std::tuple(World().Clock().Frame(), CoinManager::Instance()->Coin(), DragonUnit().Get<TowerBase>().Hp());
+    const auto playRound = [](GameDriver& game) {
+        StartAtFirstShop(game);
+        EXPECT_TRUE(MachinePlayer(game, 1).PlayRound());
+        return std::tuple(game.World().Clock().Frame(), CoinManager::Instance()->Coin(), DragonUnit().Get<TowerBase>().Hp());
     };
-    const auto plain = playRound();
+    // A driver of its own, since each further start of one draws other ids.
+    GameDriver other;
+    const auto plain = playRound(other);
     EXPECT_EQ(LocalTelemetry::Status(), "本地探针：关闭（无采集/无上传）");
     EXPECT_FALSE(FolderExists(LocalTelemetry::JournalDirectory()));
-    Quit();
+    other.Quit();
 
     const TemporaryDataFolder fresh;
     const FilePath old = LocalTelemetry::JournalDirectory() / "old.jsonl";
@@ -368,7 +370,7 @@ TEST_F(PlayedJournal, AFullFolderOrNoJournalAtAllChangesNothingOfTheGame) {
     std::filesystem::resize_file(old, 64 << 20);
     Preferences::Shared().SetInt(LocalTelemetry::EnabledKey, 1);
     const LogCapture log;
-    EXPECT_EQ(playRound(), plain);
+    EXPECT_EQ(playRound(*this), plain);
     ASSERT_TRUE(WaitForWriter([] { return LocalTelemetry::Status().ends_with("IOException"); }));
     Run(1);
     EXPECT_THAT(LocalTelemetry::Status(), StartsWith("本地探针：已写 0，"));
