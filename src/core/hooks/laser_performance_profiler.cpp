@@ -118,7 +118,8 @@ void LaserPerformanceProfiler::RecordLaserAdjacentUniqueLink() {
     laserAdjacentUniqueLinks.Add();
 }
 
-void LaserPerformanceProfiler::RecordLaserAdjacentGridPositionLists(int towerPositionCount, int linkedPositionCount) {
+void LaserPerformanceProfiler::RecordLaserAdjacentGridPositionLists(int towerPositionCount,
+                                                                    int linkedPositionCount) {
     figures.EnsureFrame();
     laserAdjacentTowerGridPositions.Add(towerPositionCount);
     laserAdjacentLinkedGridPositions.Add(linkedPositionCount);
@@ -193,7 +194,8 @@ void LaserPerformanceProfiler::RecordBulletRuntimeRenderSyncCount(int syncedCoun
     bulletRuntimeRenderSynced.Set(syncedCount);
 }
 
-void LaserPerformanceProfiler::RecordBulletRuntimeBatchRenderState(int uploadedCount, int batchCount, int vertexCount) {
+void LaserPerformanceProfiler::RecordBulletRuntimeBatchRenderState(int uploadedCount, int batchCount,
+                                                                   int vertexCount) {
     figures.EnsureFrame();
     bulletRuntimeRenderUploaded.Set(uploadedCount);
     bulletRuntimeRenderBatches.Set(batchCount);

@@ -28,7 +28,9 @@ struct WindowState {
     float ContentStartY = 0;
 
     float ScrollableTop() const { return Rect.y + TitleBarHeight + MenuBarHeight; }
-    float ScrollableHeight() const { return std::max(1.0f, Rect.height - TitleBarHeight - MenuBarHeight - 10); }
+    float ScrollableHeight() const {
+        return std::max(1.0f, Rect.height - TitleBarHeight - MenuBarHeight - 10);
+    }
     float MaxScrollY() const { return std::max(0.0f, ContentHeight - ScrollableHeight()); }
     bool HasVerticalScroll() const { return ContentHeight > ScrollableHeight(); }
     engine::Rect ScrollArea() const { return {Rect.x, ScrollableTop(), Rect.width, ScrollableHeight()}; }

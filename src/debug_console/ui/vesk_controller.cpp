@@ -57,7 +57,8 @@ bool VeskController::IsMouseOverUI() {
 
 void VeskController::OnCreate() {
     World().Module<VeskRendererFeature>();
-    if (!World().FindFirst<VeskInputManager>()) World().Create("[VeskUI Input Manager]").Add<VeskInputManager>();
+    if (!World().FindFirst<VeskInputManager>())
+        World().Create("[VeskUI Input Manager]").Add<VeskInputManager>();
 }
 
 void VeskController::OnUpdate() {
@@ -97,8 +98,8 @@ void VeskController::SamplePointer(VeskContext& context) {
                                     : context.MouseReleased ? input.MouseUpPlace(0)
                                                             : input.Pointer());
     context.MouseDelta = context.MousePosition - std::exchange(lastMousePosition_, context.MousePosition);
-    context.DoubleClicked =
-        context.MouseClicked && context.Time - std::exchange(lastClickTime_, context.Time) < kDoubleClickSeconds;
+    context.DoubleClicked = context.MouseClicked &&
+                            context.Time - std::exchange(lastClickTime_, context.Time) < kDoubleClickSeconds;
 }
 
 void VeskController::SampleKeys(VeskContext& context) {

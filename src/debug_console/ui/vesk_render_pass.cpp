@@ -32,7 +32,8 @@ void VeskRenderPass::Record(const VeskContext& context, DrawSink& sink) {
 }
 
 VeskRendererFeature::VeskRendererFeature(World& world)
-    : renderPass_(world.Module<DrawSystem>().AddPass(
-          PassMoment::AfterPicture, [](DrawSink& sink) { VeskRenderPass::Record(VeskContext::Current(), sink); })) {}
+    : renderPass_(world.Module<DrawSystem>().AddPass(PassMoment::AfterPicture, [](DrawSink& sink) {
+          VeskRenderPass::Record(VeskContext::Current(), sink);
+      })) {}
 
 }  // namespace game

@@ -18,7 +18,8 @@ public:
     static void Record(const VeskContext& context, DrawSink& sink);
 };
 
-// Hangs the pass into a world, over the finished picture and its effects: world.Module<VeskRendererFeature>().
+// Hangs the pass into a world, over the finished picture and its effects:
+// world.Module<VeskRendererFeature>().
 class VeskRendererFeature {
 public:
     explicit VeskRendererFeature(World& world);

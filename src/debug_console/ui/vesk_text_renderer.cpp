@@ -23,8 +23,8 @@ Rect PlaceOf(const FontCharacter& character, Vector2 pen, float scale) {
     const FontMetrics& metrics = character.font->Metrics();
     const float ascent = std::min(metrics.ascentLine, kHighestAscent * metrics.pointSize);
     return {std::floor(pen.x + scale * glyph.bearingX + 0.5f),
-            std::floor(pen.y + scale * ascent - scale * glyph.bearingY + 0.5f), std::ceil(scale * glyph.width),
-            std::ceil(scale * glyph.height)};
+            std::floor(pen.y + scale * ascent - scale * glyph.bearingY + 0.5f),
+            std::ceil(scale * glyph.width), std::ceil(scale * glyph.height)};
 }
 
 Rect UvOf(const FontCharacter& character) {
@@ -125,7 +125,8 @@ float VeskTextRenderer::CalcTextWidth(std::u32string_view text, int startIndex, 
                                       float fontSize) const {
     if (!fontAsset_ || startIndex < 0 || startIndex >= std::ssize(text) || length <= 0) return 0;
     float width = 0;
-    for (const char32_t code : text.substr(static_cast<std::size_t>(startIndex), static_cast<std::size_t>(length)))
+    for (const char32_t code :
+         text.substr(static_cast<std::size_t>(startIndex), static_cast<std::size_t>(length)))
         width += AdvanceOf(code, SizeOrOwn(fontSize));
     return width;
 }

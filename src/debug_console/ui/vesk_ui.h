@@ -67,7 +67,8 @@ public:
 
     // ---- text fields (vesk_ui_input.cpp); true when the text changed
     static bool InputText(std::string_view label, std::string& text, float width);
-    static bool InputText(std::string_view label, std::string& text, std::string_view placeholder, float width);
+    static bool InputText(std::string_view label, std::string& text, std::string_view placeholder,
+                          float width);
     static bool InputInt(std::string_view label, int& value, float width);
     static bool InputFloat(std::string_view label, float& value, float width);
     static int FindWordStart(std::u32string_view text, int index);

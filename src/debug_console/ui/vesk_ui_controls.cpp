@@ -70,7 +70,8 @@ bool VeskUI::Button(std::string_view label, std::optional<Vector2> size) {
     VeskContext& context = Context();
     const std::int32_t id = context.GetId(label);
     const Vector2 text = Measure(label);
-    const Rect rect = PlaceItem(size.value_or(Vector2{std::max(text.x + 36, 70.0f), std::max(text.y + 20, 32.0f)}));
+    const Rect rect =
+        PlaceItem(size.value_or(Vector2{std::max(text.x + 36, 70.0f), std::max(text.y + 20, 32.0f)}));
     const bool isHovered = IsItemHovered(rect);
     if (isHovered) context.HotId = id;
     if (isHovered && context.MouseClicked) context.ActiveId = id;
@@ -81,7 +82,8 @@ bool VeskUI::Button(std::string_view label, std::optional<Vector2> size) {
                          : context.HotId == id  ? Style.ButtonHovered
                                                 : Style.ButtonNormal;
     context.DrawListForeground.AddRectFilled(rect, fill, Style.ButtonBorder);
-    if (isHovered) context.DrawListForeground.AddRect({rect.x + 1, rect.y + 1, rect.width - 2, 1}, kButtonTopLine);
+    if (isHovered)
+        context.DrawListForeground.AddRect({rect.x + 1, rect.y + 1, rect.width - 2, 1}, kButtonTopLine);
     Write(label, rect.Center() - text / 2, Style.Text);
     AdvanceCursor(rect.Size());
     return isLetGo && isHovered;

@@ -21,7 +21,8 @@ public:
         popups_.activeDropdownId = id;
         popups_.activeDropdownTriggerRect = field;
         popups_.activeDropdownRect = {};
-        popups_.dropdownScrollOffset = Clamp(entryHeight_ * static_cast<float>(selectedIndex), 0.0f, MaxScroll());
+        popups_.dropdownScrollOffset =
+            Clamp(entryHeight_ * static_cast<float>(selectedIndex), 0.0f, MaxScroll());
     }
 
     // True when an entry was chosen.
@@ -34,7 +35,8 @@ public:
         context_.DrawListOverlay.AddRectFilled(list, style_.DropdownBackground, style_.WindowBorder);
 
         const Rect entries{list.x + kInset, list.y + kInset,
-                           list.width - 2 * kInset - (Scrolls() ? kScrollbarRoom : 0), list.height - 2 * kInset};
+                           list.width - 2 * kInset - (Scrolls() ? kScrollbarRoom : 0),
+                           list.height - 2 * kInset};
         const std::optional<int> chosen = ShowEntries(entries, selectedIndex);
         if (Scrolls()) ShowScrollbar({list.XMax() - kScrollbarRoom - 2, entries.y, 6, entries.height});
         if (!chosen) return false;
@@ -60,7 +62,8 @@ private:
         VeskTextRenderer& text = context_.TextRendererOverlay;
         std::optional<int> chosen;
         for (int i = 0; i < std::ssize(options_); ++i) {
-            const Rect row{entries.x, entries.y + entryHeight_ * static_cast<float>(i) - popups_.dropdownScrollOffset,
+            const Rect row{entries.x,
+                           entries.y + entryHeight_ * static_cast<float>(i) - popups_.dropdownScrollOffset,
                            entries.width, entryHeight_};
             if (!row.Overlaps(entries)) continue;
             if (row.Contains(context_.MousePosition) && entries.Contains(context_.MousePosition)) {
@@ -76,7 +79,8 @@ private:
     }
 
     void ShowScrollbar(const Rect& track) {
-        const ScrollThumb thumb{track, std::max(track.height * visible_ / count_, kShortestThumb), MaxScroll()};
+        const ScrollThumb thumb{track, std::max(track.height * visible_ / count_, kShortestThumb),
+                                MaxScroll()};
         const Rect place = thumb.At(popups_.dropdownScrollOffset);
         const bool isHovered = place.Contains(context_.MousePosition);
         Fill(context_.DrawListOverlay, track, kTrack);
@@ -94,8 +98,8 @@ private:
 
 void DrawField(const Rect& field, std::string_view shown, bool isHovered) {
     const VeskStyle& style = VeskUI::Style;
-    Context().DrawListForeground.AddRectFilled(field, isHovered ? style.DropdownHovered : style.DropdownNormal,
-                                               style.WindowBorder);
+    Context().DrawListForeground.AddRectFilled(
+        field, isHovered ? style.DropdownHovered : style.DropdownNormal, style.WindowBorder);
     Write(Context().TextRenderer.FitText(shown, field.width - 30, style.FontSize),
           {field.x + 10, field.y + (field.height - style.FontSize) / 2}, style.Text);
     Write("▼", {field.XMax() - 20, field.y + (field.height - 10) / 2}, style.TextHighlight, 10);
@@ -119,9 +123,11 @@ bool VeskUI::Dropdown(std::string_view label, int& selectedIndex, std::span<cons
     }
 
     const bool hasSelection = selectedIndex >= 0 && selectedIndex < std::ssize(options);
-    DrawField(field, hasSelection ? std::string_view(options[static_cast<std::size_t>(selectedIndex)]) : "选择...",
+    DrawField(field,
+              hasSelection ? std::string_view(options[static_cast<std::size_t>(selectedIndex)]) : "选择...",
               isHovered);
-    const bool isChosen = popups.activeDropdownId == id && !options.empty() && list.Show(field, selectedIndex);
+    const bool isChosen =
+        popups.activeDropdownId == id && !options.empty() && list.Show(field, selectedIndex);
     FinishField(field, label);
     return isChosen;
 }

@@ -156,7 +156,8 @@ private:
 
     bool TryErase() {
         if (!context_.BackspacePressed && !context_.DeletePressed) return false;
-        if (!state_.HasSelection()) state_.SelectionAnchor = context_.BackspacePressed ? StepLeft() : StepRight();
+        if (!state_.HasSelection())
+            state_.SelectionAnchor = context_.BackspacePressed ? StepLeft() : StepRight();
         EraseSelection();
         return true;
     }

@@ -46,8 +46,8 @@ void VeskUI::BeginMenuBar() {
     popups.menuClickedThisFrame = false;
     if (WindowState* window = context.CurrentWindow()) window->MenuBarHeight = Style.FontSize + 16;
     context.DrawListForeground.AddRectFilled(
-        {context.CursorPosition.x, popups.menuBarY, RowWidth(300), popups.menuBarHeight}, Style.MenuBarBackground,
-        Style.WindowBorder);
+        {context.CursorPosition.x, popups.menuBarY, RowWidth(300), popups.menuBarHeight},
+        Style.MenuBarBackground, Style.WindowBorder);
     context.CursorPosition.x += 6;
 }
 
@@ -92,7 +92,8 @@ bool VeskUI::MenuItem(std::string_view label, std::string_view shortcut) {
     VeskPopups& popups = context.Popups;
     const float size = Style.FontSize, height = size + 10;
     Rect& menu = popups.activeMenuDropdownRect;
-    const Rect item{menu.x, menu.y + height * static_cast<float>(popups.currentMenuItemIndex++), kMenuWidth, height};
+    const Rect item{menu.x, menu.y + height * static_cast<float>(popups.currentMenuItemIndex++), kMenuWidth,
+                    height};
     menu.height = item.YMax() - menu.y;
     context.RegisterInteractiveRect(item);
 
@@ -101,9 +102,10 @@ bool VeskUI::MenuItem(std::string_view label, std::string_view shortcut) {
     if (isHovered) Fill(context.DrawListOverlay, item, Style.MenuItemHovered);
     VeskTextRenderer& text = context.TextRendererOverlay;
     text.AddText(label, {item.x + 10, item.y + (height - size) / 2}, Style.Text, size);
-    text.AddText(shortcut,
-                 {item.XMax() - text.CalcTextSize(shortcut, size - 2).x - 10, item.y + (height - size + 2) / 2},
-                 Style.TextDim, size - 2);
+    text.AddText(
+        shortcut,
+        {item.XMax() - text.CalcTextSize(shortcut, size - 2).x - 10, item.y + (height - size + 2) / 2},
+        Style.TextDim, size - 2);
     if (!isHovered || !context.MouseReleased) return false;
     popups.menuClickedThisFrame = true;
     popups.activeMenuId = 0;
@@ -134,7 +136,8 @@ bool VeskUI::TabItem(std::string_view label, int& selectedIndex, int thisIndex) 
     const bool isSelected = selectedIndex == thisIndex;
     const Color32 fill = isSelected ? Style.TabActive : isHovered ? Style.TabHovered : Style.TabNormal;
     context.DrawListForeground.AddRectFilled(tab, fill, Style.WindowBorder);
-    if (isSelected) context.DrawListForeground.AddRect({tab.x, tab.YMax() - 2, tab.width, 2}, Style.TabUnderline);
+    if (isSelected)
+        context.DrawListForeground.AddRect({tab.x, tab.YMax() - 2, tab.width, 2}, Style.TabUnderline);
     Write(label, {tab.x + 13, tab.y + 6}, isSelected ? Style.Text : Style.TextDim);
     context.LastItemY = tab.y;
     context.LastItemEndX = tab.XMax();

@@ -263,7 +263,9 @@ TEST_F(VeskWidgets, ThePointerSelectsAndKeysRepeatWhileTheGameStandsStill) {
         UI::InputFloat("", number, 300);
     });
     World().Clock().SetTimeScale(0);
-    const auto xOf = [&](int index) { return 68 + Context().TextRenderer.CalcTextWidth(U"hello world", 0, index, 15); };
+    const auto xOf = [&](int index) {
+        return 68 + Context().TextRenderer.CalcTextWidth(U"hello world", 0, index, 15);
+    };
     const auto typeOver = [&](FunctionRef<void()> select) {
         text = "hello world";
         select();
@@ -403,7 +405,8 @@ TEST_F(VeskWidgets, WhatIsMeantForAWindowDoesNotReachTheGame) {
 TEST_F(VeskWidgets, EveryWidgetIsDrawnOverTheGame) {
     StartAtFirstShop(*this);
     const Color32 field = Picture().At(500, 400);
-    std::vector<std::string> towers{"手枪 - T_Pistol", "A name that is much too long for its narrow list - T_Long"};
+    std::vector<std::string> towers{"手枪 - T_Pistol",
+                                    "A name that is much too long for its narrow list - T_Long"};
     for (int i = 0; i < 12; ++i) towers.push_back(Format("防御塔 {0} - T_{0}", i));
     std::string name, empty;
     bool isOn = true, isOff = false;

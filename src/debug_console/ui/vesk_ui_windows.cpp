@@ -16,8 +16,8 @@ Rect TitleBarOf(const WindowState& window) {
 }
 
 Rect CloseBoxOf(const WindowState& window) {
-    return {window.Rect.XMax() - kCloseBoxSide - 5, window.Rect.y + (window.TitleBarHeight - kCloseBoxSide) / 2,
-            kCloseBoxSide, kCloseBoxSide};
+    return {window.Rect.XMax() - kCloseBoxSide - 5,
+            window.Rect.y + (window.TitleBarHeight - kCloseBoxSide) / 2, kCloseBoxSide, kCloseBoxSide};
 }
 
 void DrawFrame(const WindowState& window, bool isCloseBoxHovered) {
@@ -133,7 +133,8 @@ void VeskUI::CheckCloseMenuOnClickOutside() {
     VeskContext& context = Context();
     VeskPopups& popups = context.Popups;
     if (!context.MouseClicked) return;
-    if (!RectUnion(popups.activeDropdownTriggerRect, popups.activeDropdownRect).Contains(context.MousePosition))
+    if (!RectUnion(popups.activeDropdownTriggerRect, popups.activeDropdownRect)
+             .Contains(context.MousePosition))
         popups.activeDropdownId = 0;
     if (!popups.menuClickedThisFrame &&
         !RectUnion(popups.activeMenuTitleRect, popups.activeMenuDropdownRect).Contains(context.MousePosition))

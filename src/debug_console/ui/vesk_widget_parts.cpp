@@ -70,7 +70,8 @@ void ScrollThumb::Drag(std::int32_t id, bool isHovered, float& offset) const {
     if (!context.MouseDown)
         context.ActiveId = 0;
     else if (track.height > height)
-        offset = Clamp01((context.MousePosition.y - height / 2 - track.y) / (track.height - height)) * maxOffset;
+        offset =
+            Clamp01((context.MousePosition.y - height / 2 - track.y) / (track.height - height)) * maxOffset;
 }
 
 }  // namespace vesk

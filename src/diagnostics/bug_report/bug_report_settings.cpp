@@ -18,7 +18,8 @@ BugReportSettings BugReportSettings::Read() {
     FilePath path = PersistentDirectory() / kFileName;
     try {
         if (!FileExists(path) && !unknown) path = program.parent_path() / kFileName;
-        if (FileExists(path)) return RecordFromJson<BugReportSettings>(ReadTextFile(path)).value_or(BugReportSettings());
+        if (FileExists(path))
+            return RecordFromJson<BugReportSettings>(ReadTextFile(path)).value_or(BugReportSettings());
     } catch (const Error&) {
         // The reader's own words might quote the secret.
         GameLog::LogWarning("The settings for bug reports can't be read: " + path.string());

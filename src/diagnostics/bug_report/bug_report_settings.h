@@ -6,8 +6,8 @@
 
 namespace game {
 
-// Where reports go. It holds a secret, so it is no content: whoever publishes a build puts the file beside the
-// program, and one in the data folder comes before that.
+// Where reports go. It holds a secret, so it is no content: whoever publishes a build puts the file beside
+// the program, and one in the data folder comes before that.
 struct BugReportSettings {
     static constexpr std::string_view kFileName = "bug_report.json";
 

@@ -26,10 +26,12 @@ const std::string kSecret = "hearthsecret_TOKEN";
 TEST(BugReportLog, KeepsTracesOfErrorsAndTheNewerHalfInWholeCharacters) {
     BugReporter::HandleLog({LogType::Warning, "mild", "", "unwanted"});
     BugReporter::HandleLog({LogType::Error, "grave", "", "wanted"});
-    EXPECT_THAT(BugReporter::CapturedLog(), MatchesRegex("\\[Warning\\] [0-9:]{8}: mild\n\\[Error\\] [0-9:]{8}: grave\nTrace: wanted\n"));
+    EXPECT_THAT(BugReporter::CapturedLog(),
+                MatchesRegex("\\[Warning\\] [0-9:]{8}: mild\n\\[Error\\] [0-9:]{8}: grave\nTrace: wanted\n"));
     std::string wide;
     for (int i = 0; i < 1000; ++i) wide += "龙😀";
-    for (int line = 0; line < 170; ++line) BugReporter::HandleLog({LogType::Log, wide + std::to_string(line)});
+    for (int line = 0; line < 170; ++line)
+        BugReporter::HandleLog({LogType::Log, wide + std::to_string(line)});
     const std::string& log = BugReporter::CapturedLog();
     EXPECT_TRUE(log.starts_with("\n[...Logs Truncated...]\n") && log.ends_with("😀169\n") && IsValidUtf8(log));
     EXPECT_NEAR(static_cast<double>(Utf16Length(log)), 262'000, 5000);
@@ -43,7 +45,8 @@ protected:
     }
     ~BugReport() override {
         SetLinkProgram("xdg-open");
-        for (const LogEntry& entry : log_.Entries()) EXPECT_THAT(entry.message + entry.stackTrace, Not(HasSubstr(kSecret)));
+        for (const LogEntry& entry : log_.Entries())
+            EXPECT_THAT(entry.message + entry.stackTrace, Not(HasSubstr(kSecret)));
     }
 
     void OpenSettings(const std::string& language = "en") {
@@ -56,7 +59,8 @@ protected:
     void Serve(const TestHttpsServer::Options& options = {}) {
         const FilePath certificate = PersistentDirectory() / "server.pem";
         server_.emplace(certificate, options);
-        settings_ = {server_->Url(), kSecret, certificate.string(), "https://forms.invalid/zh", "https://forms.invalid/all"};
+        settings_ = {server_->Url(), kSecret, certificate.string(), "https://forms.invalid/zh",
+                     "https://forms.invalid/all"};
     }
 
     void Press() {
@@ -66,7 +70,8 @@ protected:
 
     // The upload takes real time, and ends by itself at its own limit.
     void StepUntil(FunctionRef<bool()> condition) {
-        for (; !condition() && Find<BugReporter>().IsReporting(); Step()) std::this_thread::sleep_for(std::chrono::milliseconds(2));
+        for (; !condition() && Find<BugReporter>().IsReporting(); Step())
+            std::this_thread::sleep_for(std::chrono::milliseconds(2));
     }
 
     // What the player is told.
@@ -105,16 +110,19 @@ TEST_F(BugReport, ArrivesWithTheLogAndAPictureOfTheGame) {
     ASSERT_EQ(server_->Requests().size(), 1u);
     const std::string request = server_->Requests()[0];
     EXPECT_THAT(request.substr(0, request.find("\r\n\r\n")),
-                AllOf(StartsWith("POST /report "), HasSubstr("Authorization: " + kSecret + "\r\n"), HasSubstr("multipart/form-data")));
+                AllOf(StartsWith("POST /report "), HasSubstr("Authorization: " + kSecret + "\r\n"),
+                      HasSubstr("multipart/form-data")));
     EXPECT_EQ(PartOf(request, "description"), "Bug Report");
     EXPECT_THAT(PartOf(request, "log_file"),
-                AllOf(StartsWith("Time: "), HasSubstr("Screen Resolution: 1280x720\n"), HasSubstr("GPU Type: OpenGL ES"),
-                      HasSubstr("\n\n=== Game Logs ===\n"), HasSubstr("The 龙 is stuck.\n"), Not(HasSubstr(kSecret))));
+                AllOf(StartsWith("Time: "), HasSubstr("Screen Resolution: 1280x720\n"),
+                      HasSubstr("GPU Type: OpenGL ES"), HasSubstr("\n\n=== Game Logs ===\n"),
+                      HasSubstr("The 龙 is stuck.\n"), Not(HasSubstr(kSecret))));
     const Bitmap picture = Bitmap::FromPng(AsBytes(PartOf(request, "screenshot")));
     picture.Save("build/pictures/bug_report_received.png");
     ASSERT_EQ(picture.width, 1280);
     int unchanged = 0;
-    for (std::size_t i = 0; i < picture.pixels.size(); ++i) unchanged += picture.pixels[i] == board_.pixels[i];
+    for (std::size_t i = 0; i < picture.pixels.size(); ++i)
+        unchanged += picture.pixels[i] == board_.pixels[i];
     EXPECT_GT(unchanged, 1280 * 720 / 2) << "the settings would cover the game";
     EXPECT_TRUE(Find<BugReporter>().Get<Canvas>().IsEnabled());
     EXPECT_TRUE(log_.Has(LogType::Log, "打开反馈表单: https://forms.invalid/all"));
@@ -138,7 +146,8 @@ TEST_F(BugReport, OnlyAnAcceptedOrRationedReportBeginsTheCooldown) {
     EXPECT_THAT(reportAt(60, 429), HasSubstr("wait"));
     EXPECT_THAT(reportAt(119, 200), HasSubstr("wait"));
     ASSERT_EQ(server_->Requests().size(), 4u);
-    EXPECT_THAT(server_->Requests()[0], AllOf(HasSubstr("x-www-form-urlencoded"), HasSubstr("description=Bug%20Report&log_file=Time")));
+    EXPECT_THAT(server_->Requests()[0], AllOf(HasSubstr("x-www-form-urlencoded"),
+                                              HasSubstr("description=Bug%20Report&log_file=Time")));
 }
 
 TEST_F(BugReport, NothingGoesToAServerThatIsNotToBeTrusted) {
@@ -168,7 +177,8 @@ TEST_F(BugReport, WithoutAnAddressTheButtonSaysSo) {
     EXPECT_THAT(Outcome(), HasSubstr("未配置"));
     EXPECT_NE(TryFind("BugReporterButton/Bubble"), nullptr);
     SavePicture("bug_report_unset");
-    WriteFile(PersistentDirectory() / BugReportSettings::kFileName, "{\"" + kSecret + "\":1,\"" + kSecret + "\":2}");
+    WriteFile(PersistentDirectory() / BugReportSettings::kFileName,
+              "{\"" + kSecret + "\":1,\"" + kSecret + "\":2}");
     Click(Find("BugReporterButton"));
     EXPECT_THAT(Outcome(), HasSubstr("未配置"));
     EXPECT_EQ(log_.Count(LogType::Error) + log_.Count(LogType::Exception), 0);

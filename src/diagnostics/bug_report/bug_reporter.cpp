@@ -45,7 +45,8 @@ const ProcessHook reset(ProcessStage::Reset, "BugReporter", [] { shared = {}; })
 const ProcessHook start(ProcessStage::BeforeFirstScene, "BugReporter", BugReporter::InitializeOnLoad);
 
 std::string_view NameOf(WindowMode mode) {
-    constexpr std::string_view kNames[] = {"ExclusiveFullScreen", "FullScreenWindow", "MaximizedWindow", "Windowed"};
+    constexpr std::string_view kNames[] = {"ExclusiveFullScreen", "FullScreenWindow", "MaximizedWindow",
+                                           "Windowed"};
     return kNames[static_cast<std::size_t>(mode)];
 }
 
@@ -86,7 +87,8 @@ void BugReporter::InitializeOnLoad() {
 
 void BugReporter::HandleLog(const LogEntry& entry) {
     std::string line = Format("[{0}] {1}: {2}\n", LogTypeName(entry.type), LocalClockText(), entry.message);
-    if (entry.type == LogType::Error || entry.type == LogType::Exception) line += "Trace: " + entry.stackTrace + "\n";
+    if (entry.type == LogType::Error || entry.type == LogType::Exception)
+        line += "Trace: " + entry.stackTrace + "\n";
     shared.logCache += line;
     shared.logLength += Utf16Length(line);
     while (shared.logLength > MAX_LOG_LENGTH) {
@@ -107,17 +109,19 @@ std::string BugReporter::GetSystemInfo() const {
     return Format("Time: {0}\nApp Version: {1}\n{2} Version: {3}\nPlatform: {4}\n", LocalTimeText(),
                   kApplicationVersion, kEngineName, kEngineVersion, device.platform) +
            Format("Device Name: {0}\nDevice Model: {1}\nDevice Type: {2}\nDevice ID: {3}\nOS: {4}\n",
-                  device.deviceName, device.deviceModel, device.deviceType, device.deviceId, device.operatingSystem) +
+                  device.deviceName, device.deviceModel, device.deviceType, device.deviceId,
+                  device.operatingSystem) +
            Format("RAM: {0}MB\nBattery: {1} ({2:F0}%)\n", device.memoryMegabytes, device.batteryStatus,
                   device.batteryLevel * 100) +
-           Format("CPU: {0}\nCPU Cores: {1}\nCPU Frequency: {2}MHz\n", device.processor, device.processorCount,
-                  device.processorMegahertz) +
+           Format("CPU: {0}\nCPU Cores: {1}\nCPU Frequency: {2}MHz\n", device.processor,
+                  device.processorCount, device.processorMegahertz) +
            Format("GPU: {0}\nGPU Vendor: {1}\nGPU Type: {2}\nVRAM: {3}MB\nShader Level: {4}\n", graphics.name,
                   graphics.vendor, graphics.interface, graphics.memoryMegabytes, graphics.shaderLevel) +
            "Multi-threaded Rendering: False\n" +
-           Format("Screen Resolution: {0}x{1}\nScreen DPI: {2}\nFullscreen Mode: {3}\nRefresh Rate: {4:F0}Hz\n",
-                  screen.Width(), screen.Height(), screen.DotsPerInch(), NameOf(screen.Window().Mode()),
-                  RefreshRateOf(screen.Window()));
+           Format(
+               "Screen Resolution: {0}x{1}\nScreen DPI: {2}\nFullscreen Mode: {3}\nRefresh Rate: {4:F0}Hz\n",
+               screen.Width(), screen.Height(), screen.DotsPerInch(), NameOf(screen.Window().Mode()),
+               RefreshRateOf(screen.Window()));
 }
 
 // ---- a report
@@ -167,7 +171,8 @@ FormRequest BugReporter::BuildRequest(const BugReportSettings& settings) const {
                         .authorization = settings.authorization,
                         .certificateFile = settings.certificateFile,
                         .fields = {{"description", "Bug Report"}, {"log_file", std::move(log)}}};
-    if (!screenshot.empty()) request.fields.push_back({"screenshot", std::move(screenshot), "screenshot.png", "image/png"});
+    if (!screenshot.empty())
+        request.fields.push_back({"screenshot", std::move(screenshot), "screenshot.png", "image/png"});
     return request;
 }
 
@@ -206,7 +211,8 @@ MessagePipPanel* BugReporter::GetOrCreateMessagePipPanel() {
     if (!messagePipPanel) {
         const Ref<MessagePipPanel> pattern = Load<MessagePipPanel>(MESSAGE_PIP_RESOURCE_PATH);
         if (!pattern) {
-            GameLog::LogErrorFormat("BugReporter: 未找到 MessagePipPanel 预制体，路径 {0}", MESSAGE_PIP_RESOURCE_PATH);
+            GameLog::LogErrorFormat("BugReporter: 未找到 MessagePipPanel 预制体，路径 {0}",
+                                    MESSAGE_PIP_RESOURCE_PATH);
             return nullptr;
         }
         messagePipPanel = Instantiate(*pattern, {.parent = Object().Parent()});

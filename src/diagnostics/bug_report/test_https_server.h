@@ -17,8 +17,8 @@
 
 namespace game {
 
-// A server on the loopback address that keeps what it is sent. Its certificate is made on the spot and signed by
-// itself.
+// A server on the loopback address that keeps what it is sent. Its certificate is made on the spot and signed
+// by itself.
 class TestHttpsServer {
 public:
     struct Options {
@@ -34,7 +34,8 @@ public:
         sockaddr_in address{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
         socklen_t size = sizeof address;
         auto* general = reinterpret_cast<sockaddr*>(&address);
-        if (bind(socket_, general, size) != 0 || listen(socket_, 4) != 0 || getsockname(socket_, general, &size) != 0)
+        if (bind(socket_, general, size) != 0 || listen(socket_, 4) != 0 ||
+            getsockname(socket_, general, &size) != 0)
             engine::ThrowInvalidOperation("The test's server has no port.");
         port_ = ntohs(address.sin_port);
         thread_ = std::thread([this] { Serve(); });
@@ -66,9 +67,11 @@ private:
         X509_gmtime_adj(X509_getm_notBefore(certificate), -3600);
         X509_gmtime_adj(X509_getm_notAfter(certificate), 3600);
         X509_NAME* name = X509_get_subject_name(certificate);
-        X509_NAME_add_entry_by_txt(name, "CN", MBSTRING_ASC, reinterpret_cast<const unsigned char*>("test"), -1, -1, 0);
+        X509_NAME_add_entry_by_txt(name, "CN", MBSTRING_ASC, reinterpret_cast<const unsigned char*>("test"),
+                                   -1, -1, 0);
         X509_set_issuer_name(certificate, name);
-        X509_EXTENSION* names = X509V3_EXT_conf_nid(nullptr, nullptr, NID_subject_alt_name, ("IP:" + address).c_str());
+        X509_EXTENSION* names =
+            X509V3_EXT_conf_nid(nullptr, nullptr, NID_subject_alt_name, ("IP:" + address).c_str());
         X509_add_ext(certificate, names, -1);
         X509_EXTENSION_free(names);
         X509_set_pubkey(certificate, key);
@@ -98,7 +101,8 @@ private:
 
     static bool IsWhole(const std::string& request) {
         const std::size_t body = request.find("\r\n\r\n"), length = request.find("Content-Length: ");
-        return body != std::string::npos && request.size() >= body + 4 + std::stoul(request.substr(length + 16, 12));
+        return body != std::string::npos &&
+               request.size() >= body + 4 + std::stoul(request.substr(length + 16, 12));
     }
 
     void Answer(SSL* link) {
@@ -112,7 +116,8 @@ private:
             requests_.push_back(std::move(request));
         }
         while (!isAnswering) std::this_thread::sleep_for(std::chrono::milliseconds(1));
-        const std::string answer = "HTTP/1.1 " + std::to_string(status) + " X\r\nLocation: /elsewhere\r\nContent-Length: 0\r\n\r\n";
+        const std::string answer =
+            "HTTP/1.1 " + std::to_string(status) + " X\r\nLocation: /elsewhere\r\nContent-Length: 0\r\n\r\n";
         SSL_write(link, answer.data(), static_cast<int>(answer.size()));
     }
 

@@ -42,22 +42,27 @@ void AddOwnedTokenTagsFromSkillId(std::vector<EItemTag>& tags, std::string_view 
     const SkillDataSO* skill = catalogue ? catalogue->GetSkillData(id) : nullptr;
     if (skill && !skill->ItemTags.empty()) {
         for (const EItemTag tag : skill->ItemTags) AddUniqueOwnedTokenTag(tags, tag);
-    } else if (EItemTag tag{}; id.size() > kHead.size() + kTail.size() &&
-                               TryParseEnum(id.substr(kHead.size(), id.size() - kHead.size() - kTail.size()), tag)) {
+    } else if (EItemTag tag{};
+               id.size() > kHead.size() + kTail.size() &&
+               TryParseEnum(id.substr(kHead.size(), id.size() - kHead.size() - kTail.size()), tag)) {
         AddUniqueOwnedTokenTag(tags, tag);
     }
 }
 
 void RemoveMissingBuildContent(BuildData& build) {
     const auto isUnknown = [](const auto& unit) {
-        return !Content::UnitExists(unit.id) && !(unit.id.find_first_of("E2") == 0 && GameBlackBoard::EnemysSO.Contains(unit.id));
+        return !Content::UnitExists(unit.id) &&
+               !(unit.id.find_first_of("E2") == 0 && GameBlackBoard::EnemysSO.Contains(unit.id));
     };
     std::erase_if(build.towers, isUnknown);
     std::erase_if(build.genes, isUnknown);
     std::erase_if(build.storageItems, isUnknown);
-    std::erase_if(build.skills, [](const StringIntPair& skill) { return !SkillDataManager::GetPersistentSkillData(skill.key); });
-    std::erase_if(build.obstacles,
-                  [](const ObstacleSaveData& obstacle) { return !GameBlackBoard::ObstaclesSO.Contains(obstacle.id); });
+    std::erase_if(build.skills, [](const StringIntPair& skill) {
+        return !SkillDataManager::GetPersistentSkillData(skill.key);
+    });
+    std::erase_if(build.obstacles, [](const ObstacleSaveData& obstacle) {
+        return !GameBlackBoard::ObstaclesSO.Contains(obstacle.id);
+    });
 }
 
 bool IsOfKind(const std::string& id, bool isTower) {
@@ -75,7 +80,8 @@ void ValidateUnitContent(const std::string& id, bool isTower) {
 void ValidateAllUnitContent(const BuildData& build) {
     for (const PlacedUnitData& tower : build.towers) ValidateUnitContent(tower.id, true);
     for (const PlacedUnitData& gene : build.genes) ValidateUnitContent(gene.id, false);
-    for (const StoredUnitData& item : build.storageItems) ValidateUnitContent(item.id, SaveManager::IsTowerUnitId(item.id));
+    for (const StoredUnitData& item : build.storageItems)
+        ValidateUnitContent(item.id, SaveManager::IsTowerUnitId(item.id));
 }
 
 // ---- builds from before units had snapshots
@@ -154,7 +160,9 @@ void SanitizeSkills(BuildData& build) {
             SkillManager::ValidateSkillRuntimeState(state.key, state.value);
         });
     std::set<std::string> seen;
-    std::erase_if(build.skills, [&](const StringIntPair& skill) { return skill.value < 1 || !seen.insert(skill.key).second; });
+    std::erase_if(build.skills, [&](const StringIntPair& skill) {
+        return skill.value < 1 || !seen.insert(skill.key).second;
+    });
     for (StringIntPair& skill : build.skills)
         if (const std::int32_t most = SkillDataManager::GetPersistentSkillData(skill.key)->MaxStack; most > 0)
             skill.value = std::min(skill.value, most);
@@ -185,8 +193,9 @@ public:
 private:
     // Answers where the unit was. Its health and armor are fitted to today's content.
     UnitContext ValidatePersistentSnapshot(UnitPersistentSnapshot& snapshot, const std::string& id) {
-        Require(snapshot.FormatVersion == UnitPersistentSnapshot::CurrentFormatVersion && !IsBlank(snapshot.UnitId) &&
-                    !IsBlank(snapshot.DefinitionId) && snapshot.Metadata && snapshot.Health >= 0 && snapshot.Mana >= 0,
+        Require(snapshot.FormatVersion == UnitPersistentSnapshot::CurrentFormatVersion &&
+                    !IsBlank(snapshot.UnitId) && !IsBlank(snapshot.DefinitionId) && snapshot.Metadata &&
+                    snapshot.Health >= 0 && snapshot.Mana >= 0,
                 "单位 " + id + " 的统一持久快照结构无效。");
         Require(snapshot.DefinitionId == id, "单位 " + id + " 的内容身份与持久快照不一致。");
         const UnitId identity = UnitId::Parse(snapshot.UnitId);
@@ -200,7 +209,8 @@ private:
                 "新格式 BD 缺少完整基地状态；旧存档请在游戏内重新保存后转换。");
         const std::string id = base.persistentSnapshot.DefinitionId;
         BaseRegister::ValidateSkin(id, base.skinId);
-        Require(ValidatePersistentSnapshot(base.persistentSnapshot, id) == UnitContext::Field && IsTurn(base.rotateTimes),
+        Require(ValidatePersistentSnapshot(base.persistentSnapshot, id) == UnitContext::Field &&
+                    IsTurn(base.rotateTimes),
                 "构筑基地的上下文或旋转无效。");
         const Ref<SceneObject> pattern = GameBlackBoard::TowersSO.At(id)->TowerTemplate;
         const GridUnit* unit = pattern ? pattern->TryGet<GridUnit>() : nullptr;
@@ -213,14 +223,16 @@ private:
     void ValidateTower(PlacedUnitData& tower) {
         Require(!BaseRegister::IsDragonTowerId(tower.id), "基地必须保存于独立基地字段，不能混入普通塔集合。");
         ValidateUnitKind(tower.id, true);
-        Require(ValidatePersistentSnapshot(tower.persistentSnapshot.value(), tower.id) == UnitContext::Field &&
-                    IsTurn(tower.rotateTimes),
-                "构筑塔的上下文或旋转无效。");
+        Require(
+            ValidatePersistentSnapshot(tower.persistentSnapshot.value(), tower.id) == UnitContext::Field &&
+                IsTurn(tower.rotateTimes),
+            "构筑塔的上下文或旋转无效。");
     }
 
     void ValidateGene(PlacedUnitData& gene) {
         ValidateUnitKind(gene.id, false);
-        Require(ValidatePersistentSnapshot(gene.genePersistence.persistentSnapshot.value(), gene.id) == UnitContext::Field &&
+        Require(ValidatePersistentSnapshot(gene.genePersistence.persistentSnapshot.value(), gene.id) ==
+                        UnitContext::Field &&
                     IsTurn(gene.rotateTimes),
                 "构筑因子的上下文或旋转无效。");
     }
@@ -231,7 +243,8 @@ private:
         StorageBoxItem::ValidateWarpPortalSnapshot(item.wasWarpPortalDestroyed, item.warpPortalRepairCost,
                                                    item.warpPortalRepairHp);
         ValidateUnitKind(item.id, SaveManager::IsTowerUnitId(item.id));
-        Require(ValidatePersistentSnapshot(PersistenceOf(item).persistentSnapshot.value(), item.id) == UnitContext::Stored,
+        Require(ValidatePersistentSnapshot(PersistenceOf(item).persistentSnapshot.value(), item.id) ==
+                    UnitContext::Stored,
                 "构筑仓库上下文无效。");
     }
 
@@ -247,7 +260,8 @@ void SettleEntityIds(BuildData& build) {
     for (StoredUnitData& item : build.storageItems) ids.push_back(&PersistenceOf(item).entityID);
     std::set<std::int32_t> seen;
     Require(GetMaxEntityID(build) <= kLargestEntityId &&
-                std::ranges::all_of(ids, [&](const std::int32_t* id) { return *id <= 0 || seen.insert(*id).second; }),
+                std::ranges::all_of(
+                    ids, [&](const std::int32_t* id) { return *id <= 0 || seen.insert(*id).second; }),
             "构筑单位的实体 ID 越界或重复。");
     if (build.basement) return;
     // The scene's dragon stays, and keeps its id.
@@ -263,18 +277,22 @@ std::string TextOf(std::pair<int, int> cell) {
 void ValidateFootprints(const BuildData& build, const GridMapManager& grid) {
     Cells occupied;
     if (const auto& base = build.basement)
-        SaveManager::ValidatePlacementInput(base->persistentSnapshot.DefinitionId, base->gridPos, base->rotateTimes, occupied);
+        SaveManager::ValidatePlacementInput(base->persistentSnapshot.DefinitionId, base->gridPos,
+                                            base->rotateTimes, occupied);
     for (const auto* list : {&build.towers, &build.genes})
         for (const PlacedUnitData& unit : *list)
             SaveManager::ValidatePlacementInput(unit.id, unit.gridPos, unit.rotateTimes, occupied);
     if (!build.basement)
         for (const TowerBase* base : BasementsInScene())
-            for (const Vector2Int cell : GridUnitManager::Instance()->GetMapGridPosList(base->TryGet<GridUnit>()))
+            for (const Vector2Int cell :
+                 GridUnitManager::Instance()->GetMapGridPosList(base->TryGet<GridUnit>()))
                 Require(occupied.emplace(cell.x, cell.y).second,
-                        Format("旧 BD 未记录基地，当前基地与构筑在 {0} 冲突；请调整基地后导入，并重新导出包含基地的新 BD。",
+                        Format("旧 BD 未记录基地，当前基地与构筑在 {0} "
+                               "冲突；请调整基地后导入，并重新导出包含基地的新 BD。",
                                TextOf({cell.x, cell.y})));
     for (const auto& cell : occupied)
-        Require(grid.GetTileByGridPos({cell.first, cell.second}) != nullptr, Format("构筑占地越界：{0}。", TextOf(cell)));
+        Require(grid.GetTileByGridPos({cell.first, cell.second}) != nullptr,
+                Format("构筑占地越界：{0}。", TextOf(cell)));
 }
 
 // A run with a chunk off the map could never be saved again.
@@ -326,11 +344,13 @@ void PrepareBuild(BuildData& build, bool importSkills) {
     ValidateAllUnitContent(build);
     const SkillDataManager* catalogue = SkillDataManager::TryGetExisting();
     for (const StringIntPair& skill : build.skills)
-        Require(!importSkills || (catalogue && catalogue->GetSkillData(skill.key)), "构筑技能内容不存在：" + skill.key + "。");
+        Require(!importSkills || (catalogue && catalogue->GetSkillData(skill.key)),
+                "构筑技能内容不存在：" + skill.key + "。");
 
     const GridMapManager* grid = GridMapManager::TryGetExisting();
-    Require(SpawnManager::TryGetExisting() && grid && grid->gridTilesMap && GridUnitManager::TryGetExisting() &&
-                StorageBoxController::TryGetExisting() && SkillManager::TryGetExisting() && SaveManager::TryGetExisting(),
+    Require(SpawnManager::TryGetExisting() && grid && grid->gridTilesMap &&
+                GridUnitManager::TryGetExisting() && StorageBoxController::TryGetExisting() &&
+                SkillManager::TryGetExisting() && SaveManager::TryGetExisting(),
             "构筑导入所需的场景服务尚未就绪。");
     RemapConflictingBuildIdentities(build, CaptureCurrentUnitIds());
     SettleEntityIds(build);

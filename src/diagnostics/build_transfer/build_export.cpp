@@ -1,4 +1,5 @@
-// The build of the running game. Units are captured as for a checkpoint, and take the build's form from there.
+// The build of the running game. Units are captured as for a checkpoint, and take the build's form from
+// there.
 
 #include "combat/unit_state/persistence/unit_snapshot_codec.h"
 #include "diagnostics/build_transfer/build_steps.h"
@@ -34,7 +35,8 @@ bool IsOnBoard(const FieldItem& item) {
     return item.TryGet<GridUnit>() && !item.IsDead() && !item.Object().IsDoomed();
 }
 
-PersistenceData CopyPersistence(const StoredUnitPersistenceSaveData& saved, const std::string& messageWhenAbsent) {
+PersistenceData CopyPersistence(const StoredUnitPersistenceSaveData& saved,
+                                const std::string& messageWhenAbsent) {
     Require(saved.IsPresent(), messageWhenAbsent);
     return {saved.entityID, UnitSnapshotCodec::Clone(saved.persistentSnapshot)};
 }
@@ -77,7 +79,8 @@ void ExportMap(BuildData& build) {
 
 void ExportTowers(BuildData& build) {
     for (const Ref<TowerBase>& tower : SpawnManager::TryGetExisting()->TowerList())
-        if (tower && IsOnBoard(*tower) && !IsBasement(*tower)) AddSavedUnit(build, SaveManager::CaptureTower(*tower));
+        if (tower && IsOnBoard(*tower) && !IsBasement(*tower))
+            AddSavedUnit(build, SaveManager::CaptureTower(*tower));
 }
 
 void ExportGenes(BuildData& build) {
@@ -119,8 +122,8 @@ void AddUniqueOwnedTokenTag(std::vector<EItemTag>& tags, EItemTag tag) {
 }
 
 void AddSavedUnit(BuildData& build, const TowerSaveData& tower) {
-    PersistenceData state =
-        CopyPersistence({tower.entityID, tower.persistentSnapshot}, "存档塔 " + tower.id + " 缺少统一持久快照。");
+    PersistenceData state = CopyPersistence({tower.entityID, tower.persistentSnapshot},
+                                            "存档塔 " + tower.id + " 缺少统一持久快照。");
     if (tower.heldByPrincess) {
         // It has no cells, and a build has no place for her hands: it travels in the storage box.
         state.persistentSnapshot->Context = UnitContext::Stored;
@@ -141,7 +144,8 @@ void AddSavedUnit(BuildData& build, const TowerSaveData& tower) {
 }
 
 void AddSavedUnit(BuildData& build, const GeneSaveData& gene) {
-    PersistenceData state = CopyPersistence(gene.genePersistence, "存档因子 " + gene.id + " 缺少统一持久快照。");
+    PersistenceData state =
+        CopyPersistence(gene.genePersistence, "存档因子 " + gene.id + " 缺少统一持久快照。");
     build.genes.push_back({.id = gene.id,
                            .gridPos = gene.gridPos,
                            .rotateTimes = gene.rotateTimes,
@@ -161,8 +165,9 @@ void AddSavedUnit(BuildData& build, const StorageItemSaveData& item, std::int32_
                         .hasReward = item.hasReward,
                         .reward = item.reward};
     const bool isTower = SaveManager::IsTowerUnitId(item.id);
-    PersistenceOf(unit) = CopyPersistence(isTower ? item.towerPersistence : item.genePersistence,
-                                          (isTower ? "存档仓库塔 " : "存档仓库因子 ") + item.id + " 缺少统一持久快照。");
+    PersistenceOf(unit) =
+        CopyPersistence(isTower ? item.towerPersistence : item.genePersistence,
+                        (isTower ? "存档仓库塔 " : "存档仓库因子 ") + item.id + " 缺少统一持久快照。");
     unit.entityID = PersistenceOf(unit).entityID;
     build.storageItems.push_back(std::move(unit));
 }

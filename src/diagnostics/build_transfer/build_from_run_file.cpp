@@ -14,16 +14,19 @@ using namespace build_transfer;
 namespace {
 
 constexpr std::string_view kFormatKey = "RunAttributeSourceFormatVersion";
-constexpr std::string_view kRequiredKeys[] = {kFormatKey, "Towers", "Genes", "StorageItems", "Coin", "Skills_List",
-    "SkillRuntimeStates", "UnopenedChunks", "ObstacleSaveData", "BasementSaveData"};
+constexpr std::string_view kRequiredKeys[] = {kFormatKey,           "Towers",         "Genes",
+                                              "StorageItems",       "Coin",           "Skills_List",
+                                              "SkillRuntimeStates", "UnopenedChunks", "ObstacleSaveData",
+                                              "BasementSaveData"};
 
 // The values of a file by key, each still in its box {"v": …}.
 class SaveValueBoxes {
 public:
     explicit SaveValueBoxes(const SaveFileWrapper& envelope) {
         for (const std::optional<SaveEntry>& entry : *envelope.entries)
-            Require(entry && !entry->key.empty() && boxes_.emplace(entry->key, entry->value.value_or("")).second,
-                    "存档包含缺失或重复的字段。");
+            Require(
+                entry && !entry->key.empty() && boxes_.emplace(entry->key, entry->value.value_or("")).second,
+                "存档包含缺失或重复的字段。");
         for (const std::string_view key : kRequiredKeys) {
             const auto box = boxes_.find(key);
             Require(box != boxes_.end(), "存档缺少版本、基地、单位集合或本局状态条目。");
@@ -65,7 +68,8 @@ std::int32_t ResolveStoredFixedAssetCoinValue(const std::string& id) {
 
 BuildData BuildDataFromSaveEnvelope(const SaveFileWrapper& envelope) {
     const SaveValueBoxes file(envelope);
-    Require(file.ReadSaveBox<std::int32_t>(kFormatKey) == BuildTransferService::CurrentAttributeSourceFormatVersion,
+    Require(file.ReadSaveBox<std::int32_t>(kFormatKey) ==
+                BuildTransferService::CurrentAttributeSourceFormatVersion,
             "旧版局内存档不能转换为当前构筑，请重新保存当前局。");
     BuildData build;
     build.buildFormatVersion = BuildTransferService::CurrentBuildFormatVersion;
@@ -76,7 +80,8 @@ BuildData BuildDataFromSaveEnvelope(const SaveFileWrapper& envelope) {
     build.skills = file.ReadList<StringIntPair>("Skills_List");
     build.skillRuntimeStates = file.ReadSaveBox<std::vector<StringIntPair>>("SkillRuntimeStates");
     build.tokenSystemEnabled = file.ReadSaveBox<bool>("TokenSystemEnabled").value_or(true);
-    for (const EItemTag tag : file.ReadList<EItemTag>("OwnedTokenTags")) AddUniqueOwnedTokenTag(build.ownedTokenTags, tag);
+    for (const EItemTag tag : file.ReadList<EItemTag>("OwnedTokenTags"))
+        AddUniqueOwnedTokenTag(build.ownedTokenTags, tag);
     build.unopenedChunks = file.ReadList<Vector2>("UnopenedChunks");
     build.obstacles = file.ReadList<ObstacleSaveData>("ObstacleSaveData");
     for (const TowerSaveData& tower : file.ReadUnits<TowerSaveData>("Towers")) AddSavedUnit(build, tower);
@@ -96,7 +101,8 @@ bool BuildTransferService::TryLoadBuildDataFromSaveFile(const FilePath& path, st
     return TryRun(error, [&] {
         Require(!IsBlank(path.string()), "存档路径为空");
         Require(FileExists(path), "存档文件不存在: " + path.string());
-        const SaveFileWrapper envelope = SaveManager::ParseFileEnvelope(PrepareRunFileForBuild(ReadTextFile(path)));
+        const SaveFileWrapper envelope =
+            SaveManager::ParseFileEnvelope(PrepareRunFileForBuild(ReadTextFile(path)));
         Require(envelope.entries && !envelope.entries->empty(), "存档内容为空");
         data = BuildDataFromSaveEnvelope(envelope);
     });

@@ -38,7 +38,8 @@ OrderedSet<UnitId> CaptureCurrentUnitIds() {
     }
     if (const StorageBoxController* box = StorageBoxController::TryGetExisting())
         for (const StorageBoxItem* item : box->Items())
-            if (const auto snapshot = item->PersistentSnapshot()) UnitSnapshotCodec::CollectReferencedUnits(*snapshot, ids);
+            if (const auto snapshot = item->PersistentSnapshot())
+                UnitSnapshotCodec::CollectReferencedUnits(*snapshot, ids);
     return ids;
 }
 
@@ -46,7 +47,8 @@ void RemapConflictingBuildIdentities(BuildData& build, const OrderedSet<UnitId>&
     const std::vector<UnitPersistentSnapshot*> places = SnapshotsOf(build);
     const auto isTaken = [&](UnitId id) { return sceneIds.Contains(id); };
     OrderedSet<UnitId> named;
-    for (const UnitPersistentSnapshot* snapshot : places) UnitSnapshotCodec::CollectReferencedUnits(*snapshot, named);
+    for (const UnitPersistentSnapshot* snapshot : places)
+        UnitSnapshotCodec::CollectReferencedUnits(*snapshot, named);
     if (std::none_of(named.begin(), named.end(), isTaken)) return;
 
     std::vector<UnitPersistentSnapshot> batch;
@@ -54,7 +56,8 @@ void RemapConflictingBuildIdentities(BuildData& build, const OrderedSet<UnitId>&
     UnitSnapshotCodec::RemappedBatch remapped;
     do {
         const std::string suffix = "#import-" + NewGuid();
-        remapped = UnitSnapshotCodec::RemapBatch(batch, [&](const std::string& source) { return source + suffix; });
+        remapped =
+            UnitSnapshotCodec::RemapBatch(batch, [&](const std::string& source) { return source + suffix; });
     } while (std::ranges::any_of(remapped.units, [&](const auto& pair) { return isTaken(pair.second); }));
     for (std::size_t i = 0; i < places.size(); ++i) *places[i] = std::move(remapped.snapshots[i]);
 }

@@ -84,7 +84,8 @@ public:
         if (build_.basement) ImportBasement(*build_.basement);
         if (importSkills_) skills_.LoadSkillsFromDict(NumbersOf(build_.skills));
         for (const PlacedUnitData& tower : build_.towers) ImportPlacedUnit(tower, *tower.persistentSnapshot);
-        for (const PlacedUnitData& gene : build_.genes) ImportPlacedUnit(gene, *gene.genePersistence.persistentSnapshot);
+        for (const PlacedUnitData& gene : build_.genes)
+            ImportPlacedUnit(gene, *gene.genePersistence.persistentSnapshot);
         for (const StoredUnitData& item : build_.storageItems) ImportStorageItem(item);
         if (importSkills_) skills_.RestoreSkillRuntimeStates(NumbersOf(*build_.skillRuntimeStates));
 
@@ -96,7 +97,8 @@ public:
         transition.Dispose();
 
         CombatCleanupBatch announcements;
-        for (const PendingRestore& unit : pending_) announcements.Run([&] { spawner_.PublishPreparedSpawn(unit.host.Get()); });
+        for (const PendingRestore& unit : pending_)
+            announcements.Run([&] { spawner_.PublishPreparedSpawn(unit.host.Get()); });
         unit_moves::LogIfFailed(announcements);
     }
 
@@ -119,7 +121,8 @@ private:
         if (auto* pool = spawner_.World().FindFirst<ShopItemPool>(true))
             pool->RestoreTokenState(build_.tokenSystemEnabled, build_.ownedTokenTags);
         // The one in her hand changes when she is next equipped.
-        if (WeaponManager* weapons = WeaponManager::TryGetExisting()) weapons->SetCurrentWeaponID(build_.weaponID);
+        if (WeaponManager* weapons = WeaponManager::TryGetExisting())
+            weapons->SetCurrentWeaponID(build_.weaponID);
     }
 
     void ImportMap() const {
@@ -147,11 +150,13 @@ private:
         const auto prepare = [&](EntityWithData* host) {
             SaveManager::RestorePersistentInputs(unit_moves::BindingOf(host), snapshot, record.entityID);
         };
-        FieldItem* item = SaveManager::IsTowerUnitId(record.id) ? static_cast<FieldItem*>(spawner_.SpawnTower(record.id, prepare))
-                                                                : spawner_.SpawnGene(record.id, prepare);
+        FieldItem* item = SaveManager::IsTowerUnitId(record.id)
+                              ? static_cast<FieldItem*>(spawner_.SpawnTower(record.id, prepare))
+                              : spawner_.SpawnGene(record.id, prepare);
         Require(item != nullptr, "构筑单位 " + record.id + " 生成失败。");
         SaveManager::RestoreGridPlacement(item->TryGet<GridUnit>(), record.gridPos, record.rotateTimes);
-        if (auto* combinable = item->TryGet<CombinableUnit>(); combinable && combinable->ID().empty()) combinable->Init();
+        if (auto* combinable = item->TryGet<CombinableUnit>(); combinable && combinable->ID().empty())
+            combinable->Init();
         item->RefreshDamageMask();
         SaveManager::RestorePersistentWeight(&item->Object(), item->UnitState());
         MetaProgressCraftedItemRuntime::ApplyState(&item->Object());
@@ -161,7 +166,8 @@ private:
 
     void Finish(FieldItem& item, const UnitPersistentSnapshot& snapshot) {
         pending_.push_back({&item, &snapshot});
-        SaveManager::RestoreCoating(&item, item.TryGet<GridUnit>(), SaveManager::GetSnapshotCoatingId(snapshot));
+        SaveManager::RestoreCoating(&item, item.TryGet<GridUnit>(),
+                                    SaveManager::GetSnapshotCoatingId(snapshot));
     }
 
     void ImportStorageItem(const StoredUnitData& record) const {

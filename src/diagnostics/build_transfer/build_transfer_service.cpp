@@ -68,7 +68,8 @@ void CountListElements(const JsonValue& json, std::size_t& total) {
 }
 
 bool HasNull(const JsonValue& json, std::initializer_list<std::string_view> names) {
-    return std::ranges::any_of(names, [&](std::string_view name) { return json.Find(name) && json.Find(name)->IsNull(); });
+    return std::ranges::any_of(
+        names, [&](std::string_view name) { return json.Find(name) && json.Find(name)->IsNull(); });
 }
 
 // None for the text "null". The parser limits the depth.
@@ -141,13 +142,15 @@ bool BuildTransferService::ImportBuildFromJson(std::string_view json, bool impor
         ApplyBuild(*std::move(build), importSkills);
     } catch (...) {
         const std::exception_ptr failure = std::current_exception();
-        return RefuseImport(error, ToError(failure).Message(), "ImportBuildFromJson: 导入失败 -> " + DescribeFailure(failure));
+        return RefuseImport(error, ToError(failure).Message(),
+                            "ImportBuildFromJson: 导入失败 -> " + DescribeFailure(failure));
     }
     if (error) error->clear();
     return true;
 }
 
-bool BuildTransferService::TryDecodeBuildCodeToJson(std::string_view code, std::string& json, std::string& error) {
+bool BuildTransferService::TryDecodeBuildCodeToJson(std::string_view code, std::string& json,
+                                                    std::string& error) {
     json.clear();
     return TryRun(error, [&] {
         Require(!IsBlank(code), "Build码为空");
@@ -170,7 +173,8 @@ bool BuildTransferService::TryDecodeBuildCodeToPrettyJson(std::string_view code,
     json.clear();
     std::optional<BuildData> data;
     if (!TryDecodeBuildCodeToData(code, data, error)) return false;
-    return TryRun(error, [&] { json = RecordToJson(*data, kIndent); }) || TryDecodeBuildCodeToJson(code, json, error);
+    return TryRun(error, [&] { json = RecordToJson(*data, kIndent); }) ||
+           TryDecodeBuildCodeToJson(code, json, error);
 }
 
 bool BuildTransferService::TryParseBuildDataJson(std::string_view json, std::optional<BuildData>& data,

@@ -83,11 +83,14 @@ public:
 
     // ---- reading, without any effect on the game
     static bool TryDecodeBuildCodeToJson(std::string_view code, std::string& json, std::string& error);
-    static bool TryDecodeBuildCodeToData(std::string_view code, std::optional<BuildData>& data, std::string& error);
+    static bool TryDecodeBuildCodeToData(std::string_view code, std::optional<BuildData>& data,
+                                         std::string& error);
     static bool TryDecodeBuildCodeToPrettyJson(std::string_view code, std::string& json, std::string& error);
-    static bool TryParseBuildDataJson(std::string_view json, std::optional<BuildData>& data, std::string& error);
+    static bool TryParseBuildDataJson(std::string_view json, std::optional<BuildData>& data,
+                                      std::string& error);
     // The board of a saved run, checked as an import would.
-    static bool TryLoadBuildDataFromSaveFile(const FilePath& path, std::optional<BuildData>& data, std::string& error);
+    static bool TryLoadBuildDataFromSaveFile(const FilePath& path, std::optional<BuildData>& data,
+                                             std::string& error);
 };
 
 }  // namespace game

@@ -6,8 +6,25 @@
 namespace game {
 
 enum class GameplayRuntimePerformancePhase : std::int32_t {
-    ApplyTo, OnApply, Added, Removed, Tick, Triggered, OnHitBefore, OnHit, OnHurt, OnDamaged, OnTowerDamaged,
-    OnDead, OnKill, RuntimeSpawn, RuntimeTick, RuntimeHit, RuntimeEnd, RuntimeEndEffect, AttackDecorator
+    ApplyTo,
+    OnApply,
+    Added,
+    Removed,
+    Tick,
+    Triggered,
+    OnHitBefore,
+    OnHit,
+    OnHurt,
+    OnDamaged,
+    OnTowerDamaged,
+    OnDead,
+    OnKill,
+    RuntimeSpawn,
+    RuntimeTick,
+    RuntimeHit,
+    RuntimeEnd,
+    RuntimeEndEffect,
+    AttackDecorator
 };
 
 struct GameplayRuntimePerformanceMetricSnapshot {

@@ -2,7 +2,8 @@
 #include "diagnostics/profiling/gameplay_runtime_performance_monitor.h"
 #include "diagnostics/profiling/runtime_performance_profiler.h"
 #include "engine/base/profiler_counter.h"
-#include "field/grid/grid_unit.h"
+#include "player/weapon_base.h"
+#include "testing/play_enemies.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
 #include "testing/play_units.h"
@@ -30,9 +31,9 @@ TEST(FrameCounters, SumsBeginAnewEachFrameAndLevelsStay) {
     Laser::FlushFrameCounters();
     RuntimePerformanceProfiler::FlushFrameCounters();
     const std::pair<const char*, int> expected[] = {
-        {"Laser.Shot.Requests", 3}, {"Laser.Shot.TotalBounces", 5}, {"Laser.Shot.MaxBounces", 3},
-        {"ObjectPool.Miss", 3}, {"ObjectPool.TrailBullet.Miss", 1}, {"BulletRuntime.Pooled", 0},
-        {"Poison Apply Calls", 2}, {"Poison Apply Time", 40}};
+        {"Laser.Shot.Requests", 3}, {"Laser.Shot.TotalBounces", 5},     {"Laser.Shot.MaxBounces", 3},
+        {"ObjectPool.Miss", 3},     {"ObjectPool.TrailBullet.Miss", 1}, {"BulletRuntime.Pooled", 0},
+        {"Poison Apply Calls", 2},  {"Poison Apply Time", 40}};
     for (const auto& [name, value] : expected) EXPECT_EQ(Counter(name), value) << name;
 
     world.Step(0.01);
@@ -43,15 +44,15 @@ TEST(FrameCounters, SumsBeginAnewEachFrameAndLevelsStay) {
 
 class FightCounters : public PlayFixture {};
 
-TEST_F(FightCounters, AShootingTowerShowsInThem) {
+TEST_F(FightCounters, ThePrincessShootingShowsInThem) {
     StartOnOpenBoard(*this);
-    const Vector2 place = PutUnit(*this, "T_Pistol", {1, 1}).GetPosition();
-    StartQuietFight(*this);
-    PutDummy(*this, place + Vector2{-1.5f, 0});
+    StartQuietFight(*this, "Gun");
+    const Vector2 place = PrincessWeapon().Transform().Position().XY() + Vector2{-1.5f, 0};
+    PutDummy(*this, place);
     ASSERT_TRUE(RunUntil([] { return Counter("BulletRuntime.Spawn.Succeeded") > 0; }));
     EXPECT_EQ(Counter("BulletRuntime.Spawn.Requests"), Counter("BulletRuntime.Spawn.Succeeded"));
     EXPECT_GT(Counter("BulletRuntime.Active"), 0);
-    PutDummy(*this, place);
+    PutEnemy(*this, "Common", {2, 0});
     EXPECT_TRUE(RunUntil([] { return Counter("LightPhysicsSystem.Events.StayPairs") > 0; }));
 }
 

@@ -27,8 +27,10 @@ Figure takeDamageCalls(figures, "TakeDamage Calls", Sum, EnemyDamageCategory);
 Figure takeDamageTime(figures, "TakeDamage Time", Nanoseconds, EnemyDamageCategory);
 Figure damageResolvingTime(figures, "Damage Resolving Time", Nanoseconds, EnemyDamageCategory);
 Figure onHpChangedTime(figures, "OnHPChanged Time", Nanoseconds, EnemyDamageCategory);
-Figure exCritSourceContextMissing(figures, "HurtCallbacks.ExCrit Source Context Missing", Sum, EnemyDamageCategory);
-Figure getArmorOnCritSourceContextMissing(figures, "HurtCallbacks.GetArmorOnCrit Source Context Missing", Sum, EnemyDamageCategory);
+Figure exCritSourceContextMissing(figures, "HurtCallbacks.ExCrit Source Context Missing", Sum,
+                                  EnemyDamageCategory);
+Figure getArmorOnCritSourceContextMissing(figures, "HurtCallbacks.GetArmorOnCrit Source Context Missing", Sum,
+                                          EnemyDamageCategory);
 Figure poisonApplyCalls(figures, "Poison Apply Calls", Sum, StatusEffectCategory);
 Figure poisonApplyTime(figures, "Poison Apply Time", Nanoseconds, StatusEffectCategory);
 Figure poisonSourceContextFallbacks(figures, "Poison.Source Context Fallbacks", Sum, StatusEffectCategory);
@@ -37,14 +39,18 @@ const ProcessHook reset(ProcessStage::Reset, "RuntimePerformanceProfiler", [] { 
 
 }  // namespace
 
-void RuntimePerformanceProfiler::RecordProjectileCollision(int snapshotCount, int rawResultCount, int hitEventCount) {
+void RuntimePerformanceProfiler::RecordProjectileCollision(int snapshotCount, int rawResultCount,
+                                                           int hitEventCount) {
     figures.EnsureFrame();
     snapshots.Add(snapshotCount);
     rawResults.Add(rawResultCount);
     hitEvents.Add(hitEventCount);
 }
 
-void RuntimePerformanceProfiler::RecordLightPhysicsQuery(int candidateCount, int narrowHitCount, std::int64_t pairCheckCount, int pairWorkItemCount, int pairCheckBudget, int maxPairCellEntryCount, std::int64_t maxCellPairCheckCount) {
+void RuntimePerformanceProfiler::RecordLightPhysicsQuery(int candidateCount, int narrowHitCount,
+                                                         std::int64_t pairCheckCount, int pairWorkItemCount,
+                                                         int pairCheckBudget, int maxPairCellEntryCount,
+                                                         std::int64_t maxCellPairCheckCount) {
     figures.EnsureFrame();
     candidates.Add(candidateCount);
     narrowHits.Add(narrowHitCount);
@@ -55,7 +61,9 @@ void RuntimePerformanceProfiler::RecordLightPhysicsQuery(int candidateCount, int
     maxCellPairChecks.RaiseTo(maxCellPairCheckCount);
 }
 
-void RuntimePerformanceProfiler::RecordEnemyDamage(std::int64_t takeDamageTicks, std::int64_t damageResolvingTicks, std::int64_t onHpChangedTicks) {
+void RuntimePerformanceProfiler::RecordEnemyDamage(std::int64_t takeDamageTicks,
+                                                   std::int64_t damageResolvingTicks,
+                                                   std::int64_t onHpChangedTicks) {
     figures.EnsureFrame();
     takeDamageCalls.Add();
     takeDamageTime.Add(ToNanoseconds(takeDamageTicks));

@@ -10,8 +10,11 @@ namespace game {
 class RuntimePerformanceProfiler {
 public:
     static void RecordProjectileCollision(int snapshotCount, int rawResultCount, int hitEventCount);
-    static void RecordLightPhysicsQuery(int candidateCount, int narrowHitCount, std::int64_t pairCheckCount, int pairWorkItemCount, int pairCheckBudget, int maxPairCellEntryCount, std::int64_t maxCellPairCheckCount);
-    static void RecordEnemyDamage(std::int64_t takeDamageTicks, std::int64_t damageResolvingTicks, std::int64_t onHpChangedTicks);
+    static void RecordLightPhysicsQuery(int candidateCount, int narrowHitCount, std::int64_t pairCheckCount,
+                                        int pairWorkItemCount, int pairCheckBudget, int maxPairCellEntryCount,
+                                        std::int64_t maxCellPairCheckCount);
+    static void RecordEnemyDamage(std::int64_t takeDamageTicks, std::int64_t damageResolvingTicks,
+                                  std::int64_t onHpChangedTicks);
     static void RecordExCritSourceContextMissing();
     static void RecordGetArmorOnCritSourceContextMissing();
     static void RecordPoisonApply(std::int64_t elapsedTicks);

@@ -59,12 +59,14 @@ struct OpenJournal {
         journal.TryEnqueue(event.ToJson());
     }
     std::int64_t Milliseconds() const {
-        return std::chrono::duration_cast<std::chrono::milliseconds>(std::chrono::steady_clock::now() - start).count();
+        return std::chrono::duration_cast<std::chrono::milliseconds>(std::chrono::steady_clock::now() - start)
+            .count();
     }
 
     const std::chrono::steady_clock::time_point start = std::chrono::steady_clock::now();
     const std::string installId = EnsureInstallId();
-    TelemetryRecorder recorder{[this](TelemetryEvent& event) { Write(event); }, [this] { return Milliseconds(); }};
+    TelemetryRecorder recorder{[this](TelemetryEvent& event) { Write(event); },
+                               [this] { return Milliseconds(); }};
     LocalTelemetryJournal journal{LocalTelemetry::JournalDirectory(), recorder.Session().SessionId(), {}};
     Ref<TelemetryRuntimeDriver> driver;
     std::int64_t reportedDrops = 0;
@@ -115,11 +117,13 @@ void LocalTelemetry::PollHealth() {
     const std::int64_t dropped = current->journal.Dropped();
     if (dropped <= current->reportedDrops) return;
     current->recorder.Session().Emit(
-        "data_gap", {JsonMember{"dropped_since_last_report", dropped - std::exchange(current->reportedDrops, dropped)}});
+        "data_gap",
+        {JsonMember{"dropped_since_last_report", dropped - std::exchange(current->reportedDrops, dropped)}});
     const std::string failure = current->journal.Failure();
     if (!failure.empty() && !std::exchange(current->hasToldFailure, true))
         GameLog::LogWarningFormat(
-            "The local journal has stopped ({0}). Its old files are never deleted: when {1} is full, empty it.",
+            "The local journal has stopped ({0}). Its old files are never deleted: when {1} is full, empty "
+            "it.",
             failure, JournalDirectory().string());
 }
 
@@ -130,7 +134,8 @@ FilePath LocalTelemetry::JournalDirectory() {
 std::string LocalTelemetry::Status() {
     if (!current) return "本地探针：关闭（无采集/无上传）";
     const std::string failure = current->journal.Failure();
-    return Format("本地探针：已写 {0}，丢弃 {1}，错误 {2}，{3}", current->journal.Written(), current->journal.Dropped(),
+    return Format("本地探针：已写 {0}，丢弃 {1}，错误 {2}，{3}", current->journal.Written(),
+                  current->journal.Dropped(),
                   current->recorder.AdapterErrors() + current->recorder.Session().FailedEvents(),
                   failure.empty() ? "正常" : failure);
 }

@@ -108,7 +108,8 @@ bool LocalTelemetryJournal::TryEnqueue(std::string json) {
     if (json.empty()) return false;
     const std::int64_t size = FramedSize(json);
     const std::lock_guard lock(shared_->gate);
-    if (shared_->stopping || !shared_->failure.empty() || shared_->limits.memory - shared_->queuedBytes < size) {
+    if (shared_->stopping || !shared_->failure.empty() ||
+        shared_->limits.memory - shared_->queuedBytes < size) {
         ++shared_->dropped;
         return false;
     }

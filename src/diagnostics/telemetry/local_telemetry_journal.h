@@ -36,7 +36,8 @@ public:
 
 private:
     struct Shared;
-    static BackgroundThread StartWriter(std::shared_ptr<Shared> shared, FilePath directory, std::string prefix);
+    static BackgroundThread StartWriter(std::shared_ptr<Shared> shared, FilePath directory,
+                                        std::string prefix);
 
     // The writer owns it too, since it may outlive the journal.
     std::shared_ptr<Shared> shared_;

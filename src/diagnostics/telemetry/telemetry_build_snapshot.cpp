@@ -40,22 +40,23 @@ struct UnitRows {
             isComplete = false;
             return;
         }
-        rows.emplace_back(JsonValue::Object{{"logical_unit_id", view->unitId.ToString()},
-                                            {"content_id", view->contentId},
-                                            {"context", EnumName(view->context)},
-                                            {"grid_role", TextOrNull(unit ? EnumName(unit->UnitType()) : "")},
-                                            {"occupied_cells", OccupiedCells(unit, view->context)},
-                                            {"rotation", unit && unit->CellsGroup() ? unit->GetRotationTimes() : 0},
-                                            {"hp", std::to_string(view->health)},
-                                            {"max_hp", std::to_string(view->maximumHealth)},
-                                            {"armor", std::to_string(view->armor)},
-                                            {"mana", std::to_string(view->mana)},
-                                            {"attack", view->Read(EUnitProperty::Atk)},
-                                            {"attacks_per_second", view->Read(EUnitProperty::AttackSpeed)},
-                                            {"range", view->Read(EUnitProperty::AttackRange)},
-                                            {"critical_chance", view->Read(EUnitProperty::CriHitRate) / 100},
-                                            {"critical_multiplier", view->Read(EUnitProperty::CriHitDamage)},
-                                            {"content_version", view->contentVersion}});
+        rows.emplace_back(
+            JsonValue::Object{{"logical_unit_id", view->unitId.ToString()},
+                              {"content_id", view->contentId},
+                              {"context", EnumName(view->context)},
+                              {"grid_role", TextOrNull(unit ? EnumName(unit->UnitType()) : "")},
+                              {"occupied_cells", OccupiedCells(unit, view->context)},
+                              {"rotation", unit && unit->CellsGroup() ? unit->GetRotationTimes() : 0},
+                              {"hp", std::to_string(view->health)},
+                              {"max_hp", std::to_string(view->maximumHealth)},
+                              {"armor", std::to_string(view->armor)},
+                              {"mana", std::to_string(view->mana)},
+                              {"attack", view->Read(EUnitProperty::Atk)},
+                              {"attacks_per_second", view->Read(EUnitProperty::AttackSpeed)},
+                              {"range", view->Read(EUnitProperty::AttackRange)},
+                              {"critical_chance", view->Read(EUnitProperty::CriHitRate) / 100},
+                              {"critical_multiplier", view->Read(EUnitProperty::CriHitDamage)},
+                              {"content_version", view->contentVersion}});
     }
 };
 
@@ -72,7 +73,8 @@ UnitRows CaptureUnits() {
         units.isComplete = false;
     }
     if (box)
-        for (const StorageBoxItem* item : box->Items()) units.Add(item->UnitState(), item->TryGet<GridUnit>());
+        for (const StorageBoxItem* item : box->Items())
+            units.Add(item->UnitState(), item->TryGet<GridUnit>());
     return units;
 }
 

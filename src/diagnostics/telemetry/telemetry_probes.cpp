@@ -31,8 +31,10 @@ JsonValue DescribeComponent(const Component& unit) {
     const auto* stored = unit.TryGet<StorageBoxItem>();
     const UnitState* state = entity ? entity->UnitState() : nullptr;
     if (!state && stored) state = stored->UnitState();
-    if (state) return UnitDescription(state->Id().ToString(), state->Definition().Id(), EnumName(state->Context()));
-    if (const auto* offer = unit.TryGet<ShopItem>()) return UnitDescription(LogicalIdOf(offer), offer->ID(), "shop");
+    if (state)
+        return UnitDescription(state->Id().ToString(), state->Definition().Id(), EnumName(state->Context()));
+    if (const auto* offer = unit.TryGet<ShopItem>())
+        return UnitDescription(LogicalIdOf(offer), offer->ID(), "shop");
     return UnitDescription({}, entity ? entity->SpecifiedID() : "", "unknown");
 }
 
@@ -42,13 +44,14 @@ JsonValue DescribeSkillOption(SkillDataSO& skill, const std::string& optionId, s
     const std::int32_t level = owned ? owned->Stack() : 0;
     const std::int32_t granted =
         AddSaturating(level, 1 + SkillBondCombatEffects::GetFarTreasureOfferLevelBonus(&skill));
-    return JsonValue::Object{{"option_id", optionId},
-                             {"content_id", skill.ID},
-                             {"slot_index", slot},
-                             {"candidate_kind", EnumName(skill.SkillType)},
-                             {"owned_level_before", level},
-                             {"grant_level_preview", skill.MaxStack > 0 ? std::min(granted, skill.MaxStack) : granted},
-                             {"rarity", std::to_string(skill.Rarity)}};
+    return JsonValue::Object{
+        {"option_id", optionId},
+        {"content_id", skill.ID},
+        {"slot_index", slot},
+        {"candidate_kind", EnumName(skill.SkillType)},
+        {"owned_level_before", level},
+        {"grant_level_preview", skill.MaxStack > 0 ? std::min(granted, skill.MaxStack) : granted},
+        {"rarity", std::to_string(skill.Rarity)}};
 }
 
 JsonValue DescribeShopOption(const TelemetryChoice& offer, const ShopSlot& slot) {
@@ -146,31 +149,34 @@ void TelemetryRecorder::ObserveShopSlot(ShopSlot& slot) {
         offer.Price = item->Cost();
         offer.ContentIds = {item->ID()};
         offer.OptionIds = {unitId.empty() ? TelemetrySession::NewId() : unitId};
-        session_.Emit("choice_presented", {{"choice_set_id", offer.Id},
-                                           {"choice_kind", offer.Kind},
-                                           {"replaces_choice_set_id", TextOrNull(replaced)},
-                                           {"max_select", 1},
-                                           {"allow_skip", true},
-                                           {"candidates", JsonValue::Array(1, DescribeShopOption(offer, slot))},
-                                           {"visibility_coverage", "active_hierarchy_occlusion_unverified"}});
+        session_.Emit("choice_presented",
+                      {{"choice_set_id", offer.Id},
+                       {"choice_kind", offer.Kind},
+                       {"replaces_choice_set_id", TextOrNull(replaced)},
+                       {"max_select", 1},
+                       {"allow_skip", true},
+                       {"candidates", JsonValue::Array(1, DescribeShopOption(offer, slot))},
+                       {"visibility_coverage", "active_hierarchy_occlusion_unverified"}});
     });
 }
 
 void TelemetryRecorder::Purchase(const PurchaseReport& purchase) {
     Record("purchase_committed", [&] {
-        const auto seen = purchase.slot ? shopOffers_.find(purchase.slot->Object().InstanceId()) : shopOffers_.end();
+        const auto seen =
+            purchase.slot ? shopOffers_.find(purchase.slot->Object().InstanceId()) : shopOffers_.end();
         const bool isLinked = seen != shopOffers_.end() && seen->second.UnitId == purchase.unitId &&
                               seen->second.Price == purchase.price;
-        return JsonValue(JsonValue::Object{{"transaction_id", TextOrNull(purchase.transactionId)},
-                                           {"choice_set_id", TextOrNull(isLinked ? seen->second.Id : "")},
-                                           {"option_id", TextOrNull(isLinked ? seen->second.OptionIds.at(0) : "")},
-                                           {"content_id", purchase.contentId},
-                                           {"logical_unit_id", TextOrNull(purchase.unitId)},
-                                           {"price_amount", purchase.price},
-                                           {"destination", purchase.destination},
-                                           {"price_currency", "run_coin"},
-                                           {"exposure_coverage", isLinked ? "linked" : "missing"},
-                                           {"economy_link_coverage", "transaction_id"}});
+        return JsonValue(
+            JsonValue::Object{{"transaction_id", TextOrNull(purchase.transactionId)},
+                              {"choice_set_id", TextOrNull(isLinked ? seen->second.Id : "")},
+                              {"option_id", TextOrNull(isLinked ? seen->second.OptionIds.at(0) : "")},
+                              {"content_id", purchase.contentId},
+                              {"logical_unit_id", TextOrNull(purchase.unitId)},
+                              {"price_amount", purchase.price},
+                              {"destination", purchase.destination},
+                              {"price_currency", "run_coin"},
+                              {"exposure_coverage", isLinked ? "linked" : "missing"},
+                              {"economy_link_coverage", "transaction_id"}});
     });
 }
 

@@ -52,7 +52,8 @@ void TelemetryRecorder::PhaseEntered(LevelState state, int round) {
         return;
     }
     Guarded([&] {
-        if (const RunCheckpointData* run = SaveManager::ActiveRunCheckpoint(); run && session_.RunId().empty())
+        if (const RunCheckpointData* run = SaveManager::ActiveRunCheckpoint();
+            run && session_.RunId().empty())
             session_.BeginRun(run->RunId(), false);
         session_.EnterPhase(EnumName(state), round);
         if (state == LevelState::Shop) Snapshot("shop_entered");
@@ -139,13 +140,14 @@ TelemetryRecorder::DamageBucket& TelemetryRecorder::GetDamageBucket(std::string_
 
 void TelemetryRecorder::FlushDamage() {
     for (const auto& [source, bucket] : damage_)
-        session_.Emit("combat_source_summary", {{"source_content_id", source},
-                                                {"applied_hp_damage", std::to_string(bucket.Damage)},
-                                                {"hits", bucket.Hits},
-                                                {"kills", bucket.Kills},
-                                                {"coverage", "enemy_hp_commits_excluding_execution_health_clear"},
-                                                {"kill_coverage", "enemy_death_excluding_self_suicide"},
-                                                {"additive_scope", "single_master_ledger"}});
+        session_.Emit("combat_source_summary",
+                      {{"source_content_id", source},
+                       {"applied_hp_damage", std::to_string(bucket.Damage)},
+                       {"hits", bucket.Hits},
+                       {"kills", bucket.Kills},
+                       {"coverage", "enemy_hp_commits_excluding_execution_health_clear"},
+                       {"kill_coverage", "enemy_death_excluding_self_suicide"},
+                       {"additive_scope", "single_master_ledger"}});
     damage_.clear();
 }
 
@@ -205,7 +207,8 @@ void TelemetryRecorder::CoinChanged(const CoinChange& change) {
     Record(change.isBaseline ? "economy_baseline" : "economy_transaction", [&] {
         const std::int64_t applied = std::int64_t{change.after} - change.before;
         return JsonValue(JsonValue::Object{
-            {"transaction_id", change.transactionId.empty() ? NewTransactionId() : std::string(change.transactionId)},
+            {"transaction_id",
+             change.transactionId.empty() ? NewTransactionId() : std::string(change.transactionId)},
             {"currency_kind", "run_coin"},
             {"before", change.before},
             {"requested_delta", change.requested},

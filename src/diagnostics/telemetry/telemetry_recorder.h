@@ -48,7 +48,8 @@ public:
     void Milestone(std::string_view name) override;
     void EndRun(std::string_view outcome) override;
     void BeginDamageCommit() override;
-    void DamageCommitted(std::string_view sourceId, std::int32_t applied, bool killed, bool committed) override;
+    void DamageCommitted(std::string_view sourceId, std::int32_t applied, bool killed,
+                         bool committed) override;
     void EndDamageCommit() override;
     void EnemyKilled(std::string_view sourceId) override;
     void AttachCheckpoint(TelemetryCheckpointText& text) override;

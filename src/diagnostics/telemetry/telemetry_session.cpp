@@ -24,29 +24,29 @@ JsonValue DescribeCheckpoint(const std::optional<TelemetryCheckpoint>& checkpoin
 }
 
 std::string TelemetryEvent::ToJson() const {
-    return WriteJson(JsonValue::Object{
-        {"event_id", event_id},
-        {"event_name", event_name},
-        {"schema_version", schema_version},
-        {"probe_version", probe_version},
-        {"event_version", event_version},
-        {"session_id", session_id},
-        {"consent_epoch", consent_epoch},
-        {"event_seq", event_seq},
-        {"occurred_at_utc", occurred_at_utc},
-        {"session_monotonic_ms", session_monotonic_ms},
-        {"run_id", TextOrNull(run_id)},
-        {"segment_id", TextOrNull(segment_id)},
-        {"attempt_id", TextOrNull(attempt_id)},
-        {"phase", TextOrNull(phase)},
-        {"phase_instance_id", TextOrNull(phase_instance_id)},
-        {"round_index", round_index ? JsonValue(*round_index) : JsonValue()},
-        {"install_id", TextOrNull(install_id)},
-        {"build_id", TextOrNull(build_id)},
-        {"content_manifest_id", TextOrNull(content_manifest_id)},
-        {"quality_flags",
-         JsonValue::Array{"internal_local_only", "debug_unverified", "partial_coverage", "manifest_unavailable"}},
-        {"payload", payload}});
+    return WriteJson(
+        JsonValue::Object{{"event_id", event_id},
+                          {"event_name", event_name},
+                          {"schema_version", schema_version},
+                          {"probe_version", probe_version},
+                          {"event_version", event_version},
+                          {"session_id", session_id},
+                          {"consent_epoch", consent_epoch},
+                          {"event_seq", event_seq},
+                          {"occurred_at_utc", occurred_at_utc},
+                          {"session_monotonic_ms", session_monotonic_ms},
+                          {"run_id", TextOrNull(run_id)},
+                          {"segment_id", TextOrNull(segment_id)},
+                          {"attempt_id", TextOrNull(attempt_id)},
+                          {"phase", TextOrNull(phase)},
+                          {"phase_instance_id", TextOrNull(phase_instance_id)},
+                          {"round_index", round_index ? JsonValue(*round_index) : JsonValue()},
+                          {"install_id", TextOrNull(install_id)},
+                          {"build_id", TextOrNull(build_id)},
+                          {"content_manifest_id", TextOrNull(content_manifest_id)},
+                          {"quality_flags", JsonValue::Array{"internal_local_only", "debug_unverified",
+                                                             "partial_coverage", "manifest_unavailable"}},
+                          {"payload", payload}});
 }
 
 TelemetrySession::TelemetrySession(Sink sink, std::function<std::int64_t()> milliseconds)
@@ -98,7 +98,8 @@ void TelemetrySession::BeginRun(std::string_view id, bool observedFromStart) {
     EndRun("replaced_by_new_run");
     BeginSegment(std::string(id));
     Emit(observedFromStart ? "run_started" : "run_observed",
-         {{"run_origin", observedFromStart ? "new" : "legacy_unknown"}, {"history_complete", observedFromStart}});
+         {{"run_origin", observedFromStart ? "new" : "legacy_unknown"},
+          {"history_complete", observedFromStart}});
 }
 
 void TelemetrySession::EndRun(std::string_view outcome) {
@@ -123,7 +124,8 @@ void TelemetrySession::StartWave(std::int32_t round, bool observedFromStart) {
     EnterPhase("Combat", round);
     attemptId_ = NewId();
     waveStart_ = milliseconds_();
-    Emit("wave_started", {{"round_index", round}, {"start_coverage", observedFromStart ? "complete" : "mid_wave"}});
+    Emit("wave_started",
+         {{"round_index", round}, {"start_coverage", observedFromStart ? "complete" : "mid_wave"}});
 }
 
 void TelemetrySession::EndWave(std::string_view outcome) {
@@ -133,18 +135,20 @@ void TelemetrySession::EndWave(std::string_view outcome) {
 }
 
 void TelemetrySession::Milestone(std::string_view name) {
-    if (AcceptGameplay() && milestones_.Add(std::string(name))) Emit("run_milestone", {JsonMember{"milestone", name}});
+    if (AcceptGameplay() && milestones_.Add(std::string(name)))
+        Emit("run_milestone", {JsonMember{"milestone", name}});
 }
 
 TelemetrySession::Checkpoint TelemetrySession::CaptureCheckpoint() const {
     if (!AcceptGameplay()) return std::nullopt;
-    return TelemetryCheckpoint{.checkpoint_uid = NewId(),
-                               .run_id = runId_,
-                               .segment_id = segmentId_,
-                               .session_id = sessionId_,
-                               .event_seq = std::to_string(sequence_),
-                               .consent_epoch = consentEpoch_,
-                               .milestones = std::vector<std::string>(milestones_.begin(), milestones_.end())};
+    return TelemetryCheckpoint{
+        .checkpoint_uid = NewId(),
+        .run_id = runId_,
+        .segment_id = segmentId_,
+        .session_id = sessionId_,
+        .event_seq = std::to_string(sequence_),
+        .consent_epoch = consentEpoch_,
+        .milestones = std::vector<std::string>(milestones_.begin(), milestones_.end())};
 }
 
 void TelemetrySession::BeginRestore(const Checkpoint& checkpoint) {
@@ -152,7 +156,8 @@ void TelemetrySession::BeginRestore(const Checkpoint& checkpoint) {
     EndWave("restarted");
     restoreRequest_ = NewId();
     restoring_ = true;
-    Emit("restore_requested", {{"restore_request_id", restoreRequest_}, {"checkpoint", DescribeCheckpoint(checkpoint)}});
+    Emit("restore_requested",
+         {{"restore_request_id", restoreRequest_}, {"checkpoint", DescribeCheckpoint(checkpoint)}});
 }
 
 void TelemetrySession::CompleteRestore(std::string_view runId, const Checkpoint& checkpoint, bool success) {

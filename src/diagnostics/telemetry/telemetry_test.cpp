@@ -122,8 +122,10 @@ std::string TextAt(const JsonValue& object, std::string_view name) {
 // The event's name, and the word that tells it from its like.
 std::string Brief(const JsonValue& event) {
     std::string brief = TextAt(event, "event_name");
-    for (const char* word : {"capture_reason", "outcome", "source_content_id", "restore_context_quality", "milestone", "choice_kind"})
-        if (const std::string value = TextAt(*event.Find("payload"), word); !value.empty()) brief += " " + value;
+    for (const char* word : {"capture_reason", "outcome", "source_content_id", "restore_context_quality",
+                             "milestone", "choice_kind"})
+        if (const std::string value = TextAt(*event.Find("payload"), word); !value.empty())
+            brief += " " + value;
     return brief;
 }
 
@@ -163,8 +165,8 @@ protected:
     }
 
     Events events;
-    TelemetryRecorder recorder{[this](TelemetryEvent& event) { events.all.push_back(ParseJson(event.ToJson())); },
-                               [] { return 0; }};
+    TelemetryRecorder recorder{
+        [this](TelemetryEvent& event) { events.all.push_back(ParseJson(event.ToJson())); }, [] { return 0; }};
 };
 
 TEST_F(JournalEvents, WhatEndsDuringAHitIsToldAfterIt) {
@@ -182,23 +184,27 @@ TEST_F(JournalEvents, WhatEndsDuringAHitIsToldAfterIt) {
     EXPECT_THAT(events.Take(), ElementsAre("build_snapshot wave_end_before_reentrant_cleanup"));
     recorder.DamageCommitted("", 7, false, true);
     recorder.EndDamageCommit();
-    EXPECT_THAT(events.Take(), ElementsAre("run_integrity_changed", "combat_source_summary unknown", "build_snapshot wave_ended",
-                                           "wave_ended cleared", "build_snapshot run_ended", "run_ended victory_exit"));
+    EXPECT_THAT(events.Take(), ElementsAre("run_integrity_changed", "combat_source_summary unknown",
+                                           "build_snapshot wave_ended", "wave_ended cleared",
+                                           "build_snapshot run_ended", "run_ended victory_exit"));
 }
 
 TEST_F(JournalEvents, TheLedgerIsBoundAndANewRunEndsTheOld) {
     BeginWave();
     for (int source = 0; source < 1100; ++source)
-        recorder.DamageCommitted(std::to_string(source), std::numeric_limits<std::int32_t>::max(), false, true);
+        recorder.DamageCommitted(std::to_string(source), std::numeric_limits<std::int32_t>::max(), false,
+                                 true);
     recorder.WaveEnded("cleared", false);
     EXPECT_EQ(events.Payloads("combat_source_summary").size(), 1024u);
-    EXPECT_EQ(events.Last("combat_source_summary other_overflow", "applied_hp_damage"), std::to_string(77 * 2147483647L));
+    EXPECT_EQ(events.Last("combat_source_summary other_overflow", "applied_hp_damage"),
+              std::to_string(77 * 2147483647L));
 
     recorder.WaveStarted(1, true);
     events.Take();
     recorder.BeginRun("run");
     recorder.BeginRun("next");
-    EXPECT_THAT(events.Take(), ElementsAre("wave_ended abandoned", "run_ended replaced_by_new_run", "run_started"));
+    EXPECT_THAT(events.Take(),
+                ElementsAre("wave_ended abandoned", "run_ended replaced_by_new_run", "run_started"));
     recorder.CoinChanged({.before = 3, .requested = -10, .after = 0});
     EXPECT_EQ(events.Last("economy_transaction", "clamped_amount"), "-7");
     recorder.Record("broken", [] { return JsonValue(std::nanf("")); });
@@ -217,9 +223,10 @@ TEST_F(JournalEvents, RestoresAreLinkedPartialOrFailed) {
         recorder.Milestone("first");
         return events.Take();
     };
-    EXPECT_THAT(restore("run", saved, true),
-                ElementsAre("wave_ended restarted", "restore_requested", "restore_completed linked", "run_resumed"));
-    const Lines partial{"restore_requested", "restore_completed partial", "run_resumed", "run_milestone first"};
+    EXPECT_THAT(restore("run", saved, true), ElementsAre("wave_ended restarted", "restore_requested",
+                                                         "restore_completed linked", "run_resumed"));
+    const Lines partial{"restore_requested", "restore_completed partial", "run_resumed",
+                        "run_milestone first"};
     EXPECT_EQ(restore("other", saved, true), partial);
     EXPECT_EQ(restore("run", "{broken", true), partial);
     EXPECT_EQ(recorder.AdapterErrors(), 2);
@@ -233,9 +240,11 @@ TEST_F(JournalEvents, ChoicesAndSnapshotsTellWhatThePlayerHad) {
     StartOnOpenBoard(*this);
     GameTelemetry::SetReceiver(&recorder);
     recorder.BeginRun("run");
-    const engine::Ref<SkillDataSO> options[] = {SkillRecord("S_Dice"), nullptr, SkillRecord("S_OffshoreVault")};
+    const engine::Ref<SkillDataSO> options[] = {SkillRecord("S_Dice"), nullptr,
+                                                SkillRecord("S_OffshoreVault")};
     const auto choice = GameTelemetry::PresentSkills(options, 1, true);
-    EXPECT_THAT(events.Last("choice_presented", "candidates"), HasSubstr(R"("content_id":"S_OffshoreVault","slot_index":1)"));
+    EXPECT_THAT(events.Last("choice_presented", "candidates"),
+                HasSubstr(R"("content_id":"S_OffshoreVault","slot_index":1)"));
     for (const std::vector<int>& indices : {std::vector{0, 0}, {2}, {0, 1}, {1}, {0}})
         GameTelemetry::ResolveChoice(choice, "select", indices);
     EXPECT_EQ(recorder.AdapterErrors(), 3);
@@ -247,7 +256,9 @@ TEST_F(JournalEvents, ChoicesAndSnapshotsTellWhatThePlayerHad) {
     const JsonValue::Array units = events.Payloads("build_snapshot").back().Find("units")->Items();
     ASSERT_EQ(units.size(), 3u);
     EXPECT_EQ(units[1].Find("occupied_cells")->Items().size(), CellsHeldBy(pistol).size());
-    EXPECT_EQ(TextAt(units[2], "content_id") + TextAt(units[2], "context") + TextAt(units[2], "occupied_cells"), "P_GoldRingStored[]");
+    EXPECT_EQ(
+        TextAt(units[2], "content_id") + TextAt(units[2], "context") + TextAt(units[2], "occupied_cells"),
+        "P_GoldRingStored[]");
     const auto moving = StorageBoxController::Instance()->BeginUnitTransition();
     recorder.PhaseEntered(LevelState::Shop, 0);
     EXPECT_EQ(events.Take().back(), "snapshot_unavailable shop_entered");
@@ -264,7 +275,8 @@ TEST_F(JournalEvents, TheHitThatClearsAWaveIsInItsLedger) {
     const std::int64_t health = EnemiesOnField().front()->Hp();
     HitEnemy(*EnemiesOnField().front(), 1'000'000);
     WaitForState(*this, LevelState::Loot);
-    EXPECT_THAT(events.Take(), IsSupersetOf({"build_snapshot wave_ended", "wave_ended cleared", "phase_entered"}));
+    EXPECT_THAT(events.Take(),
+                IsSupersetOf({"build_snapshot wave_ended", "wave_ended cleared", "phase_entered"}));
     ASSERT_EQ(events.Payloads("combat_source_summary").size(), 1u);
     EXPECT_EQ(events.Last("combat_source_summary", "applied_hp_damage"), std::to_string(health));
     EXPECT_EQ(events.Last("combat_source_summary", "kills"), "1");
@@ -319,18 +331,22 @@ TEST_F(PlayedJournal, IsCompleteFromTheFirstShopToTheDefeat) {
     const Lines told = events.Take();
     auto next = told.begin();
     for (const char* step :
-         {"run_started", "build_snapshot shop_entered", "choice_presented shop_slot", "purchase_committed", "wave_started",
-          "combat_source_summary", "wave_ended cleared", "choice_presented skill_or_token", "skill_loadout_changed",
-          "checkpoint_persisted", "restore_requested", "restore_completed linked", "build_snapshot restore_completed",
-          "wave_started", "wave_ended dragon_dead", "run_ended defeat", "session_ended"}) {
-        next = std::find_if(next, told.end(), [&](const std::string& brief) { return brief.starts_with(step); });
+         {"run_started", "build_snapshot shop_entered", "choice_presented shop_slot", "purchase_committed",
+          "wave_started", "combat_source_summary", "wave_ended cleared", "choice_presented skill_or_token",
+          "skill_loadout_changed", "checkpoint_persisted", "restore_requested", "restore_completed linked",
+          "build_snapshot restore_completed", "wave_started", "wave_ended dragon_dead", "run_ended defeat",
+          "session_ended"}) {
+        next =
+            std::find_if(next, told.end(), [&](const std::string& brief) { return brief.starts_with(step); });
         ASSERT_NE(next, told.end()) << step << " in\n" << Join(told, "\n");
     }
-    EXPECT_EQ(events.Payloads("choice_resolved").size(), events.Payloads("choice_presented skill_or_token").size());
+    EXPECT_EQ(events.Payloads("choice_resolved").size(),
+              events.Payloads("choice_presented skill_or_token").size());
     EXPECT_EQ(events.Last("session_ended", "reason"), "application_quit");
     EXPECT_EQ(events.Last("build_snapshot combat_start_resolved", "spendable_coin"), std::to_string(coins));
     for (const JsonValue& snapshot : events.Payloads("build_snapshot"))
-        EXPECT_EQ(TextAt(snapshot, "state_quality"), "supported_units_complete") << TextAt(snapshot, "capture_reason");
+        EXPECT_EQ(TextAt(snapshot, "state_quality"), "supported_units_complete")
+            << TextAt(snapshot, "capture_reason");
 
     // No coin comes or goes untold, and each purchase has its offer and its payment.
     std::map<std::string, std::string> paid;
@@ -354,8 +370,15 @@ TEST_F(PlayedJournal, AFullFolderOrNoJournalAtAllChangesNothingOfTheGame) {
     const auto playRound = [](GameDriver& game) {
         StartAtFirstShop(game);
         EXPECT_TRUE(MachinePlayer(game, 1).PlayRound());
-        return std::tuple(game.World().Clock().Frame(), CoinManager::Instance()->Coin(), DragonUnit().Get<TowerBase>().Hp());
+        return std::tuple(game.World().Clock().Frame(), CoinManager::Instance()->Coin(),
+                          DragonUnit().Get<TowerBase>().Hp());
     };
+    {
+        // The first round of a process loads templates, which shifts it by some frames.
+        const TemporaryDataFolder scratch;
+        GameDriver first;
+        playRound(first);
+    }
     // A driver of its own, since each further start of one draws other ids.
     GameDriver other;
     const auto plain = playRound(other);
@@ -374,7 +397,10 @@ TEST_F(PlayedJournal, AFullFolderOrNoJournalAtAllChangesNothingOfTheGame) {
     ASSERT_TRUE(WaitForWriter([] { return LocalTelemetry::Status().ends_with("IOException"); }));
     Run(1);
     EXPECT_THAT(LocalTelemetry::Status(), StartsWith("本地探针：已写 0，"));
-    EXPECT_EQ(std::ranges::count_if(log.Entries(), [](const LogEntry& entry) { return entry.message.starts_with("The local journal"); }), 1);
+    EXPECT_EQ(std::ranges::count_if(
+                  log.Entries(),
+                  [](const LogEntry& entry) { return entry.message.starts_with("The local journal"); }),
+              1);
     EXPECT_EQ(log.Count(LogType::Error) + log.Count(LogType::Exception), 0);
 
     // The next journal tells its own first loss, however many the last one had.
@@ -386,7 +412,8 @@ TEST_F(PlayedJournal, AFullFolderOrNoJournalAtAllChangesNothingOfTheGame) {
     Run(0.3);
     Quit();
     EXPECT_TRUE(WaitForWriter([] { return TextOfFiles().find("session_ended") != std::string::npos; }));
-    EXPECT_THAT(TextOfFiles(), AllOf(HasSubstr("run_observed"), HasSubstr(R"("dropped_since_last_report":1})")));
+    EXPECT_THAT(TextOfFiles(),
+                AllOf(HasSubstr("run_observed"), HasSubstr(R"("dropped_since_last_report":1})")));
 }
 
 }  // namespace

@@ -30,7 +30,8 @@ std::size_t DiscardAnswer(char*, std::size_t size, std::size_t count, void*) {
 // Made on the caller's thread, so that a bad request fails there; from then on it is the worker's.
 struct FormUpload::Transfer {
     explicit Transfer(const FormRequest& request) {
-        if (!StartsWithIgnoringCase(request.url, "https://")) ThrowArgument("The address must begin with https://.");
+        if (!StartsWithIgnoringCase(request.url, "https://"))
+            ThrowArgument("The address must begin with https://.");
         if (std::ranges::any_of(request.authorization, [](unsigned char c) { return c < ' ' || c == 127; }))
             ThrowArgument("The authorization holds a control character.");
         static const CURLcode ready = curl_global_init(CURL_GLOBAL_DEFAULT);
@@ -51,7 +52,8 @@ struct FormUpload::Transfer {
         if (!request.authorization.empty())
             curl_slist_append(headers.get(), ("Authorization: " + request.authorization).c_str());
         Set(CURLOPT_HTTPHEADER, headers.get());
-        if (std::ranges::all_of(request.fields, [](const FormField& field) { return field.fileName.empty(); }))
+        if (std::ranges::all_of(request.fields,
+                                [](const FormField& field) { return field.fileName.empty(); }))
             SetEncodedBody(request.fields);
         else
             SetMultipartBody(request.fields);
@@ -64,7 +66,8 @@ struct FormUpload::Transfer {
     }
 
     std::string Escape(const std::string& text) const {
-        const Owned<char, curl_free> escaped(curl_easy_escape(easy.get(), text.data(), static_cast<int>(text.size())));
+        const Owned<char, curl_free> escaped(
+            curl_easy_escape(easy.get(), text.data(), static_cast<int>(text.size())));
         if (!escaped) ThrowInvalidOperation("The form can't be encoded.");
         return escaped.get();
     }
@@ -121,7 +124,8 @@ struct FormUpload::Transfer {
 };
 
 FormUpload::FormUpload(FormRequest request)
-    : transfer_(std::make_shared<Transfer>(request)), worker_("FormUpload", [transfer = transfer_] { transfer->Run(); }) {}
+    : transfer_(std::make_shared<Transfer>(request)),
+      worker_("FormUpload", [transfer = transfer_] { transfer->Run(); }) {}
 
 FormUpload::~FormUpload() {
     transfer_->isCancelled = true;

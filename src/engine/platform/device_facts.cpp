@@ -20,7 +20,8 @@ std::string ReadValue(const char* path, std::string_view key = {}) {
     for (std::string line; std::getline(file, line);) {
         if (!line.starts_with(key)) continue;
         const std::size_t begin = line.find_first_not_of(" \t:=\"", key.size());
-        if (begin != std::string::npos) return RepairUtf8(line.substr(begin, line.find_last_not_of(" \"") + 1 - begin));
+        if (begin != std::string::npos)
+            return RepairUtf8(line.substr(begin, line.find_last_not_of(" \"") + 1 - begin));
     }
     return {};
 }
@@ -47,19 +48,21 @@ DeviceFacts DeviceFacts::Read() {
     utsname system{};
     uname(&system);
     const std::string battery = ReadValue("/sys/class/power_supply/BAT0/status");
-    return {
-        .platform = OrUnknown(system.sysname),
-        .deviceName = OrUnknown(system.nodename),
-        .deviceModel = OrUnknown(ReadValue("/sys/class/dmi/id/product_name")),
-        .deviceType = Platform::IsMobile() ? "Handheld" : "Desktop",
-        .deviceId = OrUnknown(DeriveDeviceId()),
-        .operatingSystem = OrUnknown(ReadValue("/etc/os-release", "PRETTY_NAME")) + " " + system.release + " " + system.machine,
-        .memoryMegabytes = ToInt64(ReadNumber("/proc/meminfo", "MemTotal") / 1024),
-        .batteryStatus = OrUnknown(battery),
-        .batteryLevel = battery.empty() ? -1 : static_cast<float>(ReadNumber("/sys/class/power_supply/BAT0/capacity") / 100),
-        .processor = OrUnknown(ReadValue("/proc/cpuinfo", "model name")),
-        .processorCount = static_cast<int>(sysconf(_SC_NPROCESSORS_ONLN)),
-        .processorMegahertz = ToInt32(ReadNumber("/proc/cpuinfo", "cpu MHz"))};
+    return {.platform = OrUnknown(system.sysname),
+            .deviceName = OrUnknown(system.nodename),
+            .deviceModel = OrUnknown(ReadValue("/sys/class/dmi/id/product_name")),
+            .deviceType = Platform::IsMobile() ? "Handheld" : "Desktop",
+            .deviceId = OrUnknown(DeriveDeviceId()),
+            .operatingSystem = OrUnknown(ReadValue("/etc/os-release", "PRETTY_NAME")) + " " + system.release +
+                               " " + system.machine,
+            .memoryMegabytes = ToInt64(ReadNumber("/proc/meminfo", "MemTotal") / 1024),
+            .batteryStatus = OrUnknown(battery),
+            .batteryLevel = battery.empty() ? -1
+                                            : static_cast<float>(
+                                                  ReadNumber("/sys/class/power_supply/BAT0/capacity") / 100),
+            .processor = OrUnknown(ReadValue("/proc/cpuinfo", "model name")),
+            .processorCount = static_cast<int>(sysconf(_SC_NPROCESSORS_ONLN)),
+            .processorMegahertz = ToInt32(ReadNumber("/proc/cpuinfo", "cpu MHz"))};
 }
 
 std::int64_t MemoryInUse() {
