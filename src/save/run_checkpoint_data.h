@@ -74,6 +74,7 @@ public:
     SAVE_VALUE(MapSize, Vector2Int, "MapSize")
     SAVE_OBJECT(LootChests, "LootChestSaveData", std::vector<LootChestSaveData>)
     SAVE_OBJECT(CursedVaultPendingCurses, "CursedVaultPendingCurses", std::vector<PendingCurseSaveData>)
+    SAVE_VALUE(PendingShopRewards, std::int32_t, "ObstaclePendingShopRewards")
     SAVE_OBJECT(CampFood, "CampFoodRuntimeState", CampFoodRuntimeSaveData)
     SAVE_VALUE(EarnedCurrency, std::int32_t, "Currency")
     SAVE_VALUE(WeaponId, std::string, "CurrentWeaponID")

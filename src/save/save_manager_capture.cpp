@@ -3,6 +3,7 @@
 
 #include "camp/in_run_event_manager.h"
 #include "catalog/black_board/game_black_board.h"
+#include "combat/session/combat_session.h"
 #include "combat/unit_state/service/unit_state_service.h"
 #include "core/hooks/game_telemetry.h"
 #include "economy/coin_manager.h"
@@ -20,6 +21,7 @@
 #include "field/maps/desert_mirage_tiles.h"
 #include "field/maps/gameplay_map_theme_controller.h"
 #include "field/obstacles/cursed_vault_curse_service.h"
+#include "field/obstacles/obstacle_runtime_service.h"
 #include "field/obstacles/obstacle_spawner.h"
 #include "field/obstacles/unlock_chunk_manager.h"
 #include "meta/meta_progress_runtime.h"
@@ -150,6 +152,8 @@ private:
         draft_.SetObstacles(
             RequiredInScene(owner_.World().FindFirst<ObstacleSpawner>(true), "ObstacleTilemap")
                 .GetAllObstacleSaveData());
+        const CombatSession* session = LevelManager::CurrentSession();
+        draft_.SetPendingShopRewards(session ? session->Obstacles()->PendingShopRewards() : 0);
     }
 
     void CaptureSkills() {

@@ -3,6 +3,7 @@
 
 #include "camp/in_run_event_manager.h"
 #include "catalog/black_board/game_black_board.h"
+#include "combat/session/combat_session.h"
 #include "core/hooks/game_telemetry.h"
 #include "economy/coin_manager.h"
 #include "economy/currency_manager.h"
@@ -26,6 +27,7 @@
 #include "field/maps/desert_mirage_tiles.h"
 #include "field/maps/gameplay_map_theme_controller.h"
 #include "field/obstacles/cursed_vault_curse_service.h"
+#include "field/obstacles/obstacle_runtime_service.h"
 #include "field/obstacles/obstacle_spawner.h"
 #include "field/obstacles/unlock_chunk_manager.h"
 #include "mechanics/links/link_manager.h"
@@ -201,6 +203,8 @@ private:
         restored_.push_back({&base, &record.persistentSnapshot});
         RequiredInScene(owner_.World().FindFirst<ObstacleSpawner>(true), "ObstacleTilemap")
             .SyncObstacles(ItemsOf(saved_.Obstacles()));
+        if (const CombatSession* session = LevelManager::CurrentSession())
+            session->Obstacles()->RestorePendingShopRewards(saved_.PendingShopRewards());
     }
 
     void RestoreTokenStateFromSave() {

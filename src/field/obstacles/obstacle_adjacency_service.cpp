@@ -1,5 +1,7 @@
 #include "field/obstacles/obstacle_adjacency_service.h"
 
+#include "combat/ability_system/world/gameplay_ability_system_world.h"
+#include "combat/session/combat_session.h"
 #include "combat/unit_state/contributions/attribute_contribution_service.h"
 #include "combat/unit_state/state/unit_state.h"
 #include "engine/base/scope_exit.h"
@@ -10,6 +12,7 @@
 #include "field/obstacles/obstacle_ids.h"
 #include "field/obstacles/obstacle_placement_rules.h"
 #include "field/obstacles/obstacle_runtime_binding.h"
+#include "run/loop/level_manager.h"
 #include "skills/skill_utils.h"
 
 #include <algorithm>
@@ -81,6 +84,11 @@ std::string FieldKeyOf(const ObstacleRuntimeBinding& binding) {
     const Vector2 pivot = binding.Obstacle()->gridUnit->CellsGroup()->Pivot();
     const Vector2Int cell = GridMapManager::TryGetExisting()->WorldPosToGridPos(pivot);
     return Format("{0}@{1},{2}", binding.Id(), cell.x, cell.y);
+}
+
+bool AreChangesQueued() {
+    const CombatSession* session = LevelManager::CurrentSession();
+    return session && session->World() && !session->World()->IsAtSafePoint();
 }
 
 // Groups that share a tower become one.
@@ -173,6 +181,10 @@ void ObstacleAdjacencyService::Refresh(std::vector<ObstacleBindingPtr> bindings)
     const ScopeExit done([&] { refreshing = false; });
     biome.Refresh(bindings);
     wineNeighbors.clear();
+    // A queued change would still be in the attacks that are averaged, and would be announced only after
+    // this refresh has ended: it would ask for the next one, and so on without end.
+    isRefreshOwed_ = AreChangesQueued();
+    if (isRefreshOwed_) return;
     ClearContributions();
     if (!GridMapManager::TryGetExisting()) return;
 
@@ -193,6 +205,14 @@ void ObstacleAdjacencyService::Refresh(std::vector<ObstacleBindingPtr> bindings)
             sums.Inputs);
     }
     for (Towers& network : JoinGroups(groups)) ShareAttack(std::move(network));
+}
+
+void ObstacleAdjacencyService::Clear() {
+    refreshing = true;
+    const ScopeExit done([&] { refreshing = isRefreshOwed_ = false; });
+    biome.Clear();
+    wineNeighbors.clear();
+    ClearContributions();
 }
 
 void ObstacleAdjacencyService::ClearContributions() {

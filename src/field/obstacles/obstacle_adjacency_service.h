@@ -65,9 +65,11 @@ public:
     ObstacleAdjacencyService(AttributeContributionService& contributions,
                              std::function<void()> requestRefresh);
 
-    // A call from inside a refresh is ignored: the refresh's own changes ask for one.
+    // A call from inside a refresh is ignored: the refresh's own changes ask for one. In the middle of a
+    // combat operation, aetheriums and magic stones are left for the owner's next tick.
     void Refresh(std::vector<ObstacleBindingPtr> bindings);
-    void Clear() { Refresh({}); }
+    bool IsRefreshOwed() const { return isRefreshOwed_; }
+    void Clear();
 
     const BiomeObstacleAdjacency& Biome() const { return biome; }
     bool TryGetWineDamageRange(TowerBase* tower, const OrderedMap<std::int32_t, ObstacleBindingPtr>& bindings,
@@ -94,7 +96,7 @@ private:
     SubscriptionBag attackChanges_;
     // Every shot asks for its tower's wine buckets, so they are kept until the next refresh.
     OrderedMap<Ref<TowerBase>, std::vector<ObstacleBindingPtr>> wineNeighbors;
-    bool refreshing = false;
+    bool refreshing = false, isRefreshOwed_ = false;
 };
 
 }  // namespace game

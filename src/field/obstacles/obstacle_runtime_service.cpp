@@ -8,8 +8,12 @@
 #include "field/obstacles/obstacle_runtime_binding.h"
 #include "mechanics/links/link_manager.h"
 #include "run/loop/level_manager.h"
+#include "save/format/save_fields.h"
+#include "save/save_manager.h"
 
 namespace game {
+
+REGISTER_SAVE_FIELDS({SaveField::Of<std::int32_t>("ObstaclePendingShopRewards", {.run = 60}, RunOnlyKeys)});
 
 ObstacleRuntimeService::ObstacleRuntimeService(AttributeContributionService& attributeContributions,
                                                CursedVaultCurseService& curses)
@@ -63,6 +67,7 @@ void ObstacleRuntimeService::Release(ObstacleBase* obstacle) {
 }
 
 void ObstacleRuntimeService::Tick(float deltaTime) {
+    if (adjacency->IsRefreshOwed()) RefreshAdjacency();
     tickBuffer.clear();
     for (const auto& [id, binding] : bindings) tickBuffer.push_back(binding);
     for (std::size_t i = 0; i < tickBuffer.size(); ++i)
@@ -71,7 +76,10 @@ void ObstacleRuntimeService::Tick(float deltaTime) {
 
 void ObstacleRuntimeService::HandleLevelState(LevelState state) {
     if (disposed) return;
-    if (state == LevelState::Shop) rewards->DeliverPendingShopRewards();
+    // A continued shop has had its delivery; what is owed now is for the next one.
+    const SaveManager* saves = SaveManager::TryGetExisting();
+    if (state == LevelState::Shop && !(saves && saves->IsReloadingScene()))
+        rewards->DeliverPendingShopRewards();
     for (const Binding& binding : CopyBindings())
         if (!binding->Disposed()) binding->OnLevelState(state);
     RefreshWaveOverride();

@@ -14,6 +14,7 @@
 #include "run/waves/spawn_manager.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
+#include "testing/skill_stage.h"
 
 #include <algorithm>
 
@@ -146,6 +147,12 @@ TEST_F(Obstacles, TowersAtAMagicStoneShareTheirMeanAttack) {
     ObstacleBase& stone = PutObstacle(*this, kMagicStone, {1, 0});
     EXPECT_NEAR(AttackOf(strong), mean, 0.5);
     EXPECT_NEAR(AttackOf(weak), mean, 0.5);
+
+    // The change is announced from inside a state command, where the stones' own changes are only queued.
+    SkillStage::Boost(weak.Get<TowerBase>(), EUnitProperty::Atk, 20);
+    Step(2);
+    EXPECT_NEAR(AttackOf(strong), mean + 10, 0.5);
+    EXPECT_NEAR(AttackOf(weak), mean + 10, 0.5);
 
     Break(stone);
     EXPECT_EQ(AttackOf(strong), strongAttack);
