@@ -40,7 +40,8 @@ public:
         CeaseFire(game);
         game.Find<EnemyTeleporter>().SetEnabled(false);
         for (int i = 0; i < kEnemies; ++i) {
-            const Vector2 place(12 + static_cast<float>(i % 25), static_cast<float>(i / 25) - 10);
+            const Vector2 place(12 + 0.18f * static_cast<float>(i % 25),
+                                0.5f * static_cast<float>(i / 25) - 5);
             EnemyBase& enemy = *enemies.emplace_back(&PutDummy(game, place, 2'000'000'000));
             for (TowerBase* source : sources) Afflict(enemy, *source);
         }

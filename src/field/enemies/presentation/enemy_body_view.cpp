@@ -5,6 +5,7 @@
 #include "engine/registry/register.h"
 #include "engine/render/particle_system.h"
 #include "engine/render/sprite_renderer.h"
+#include "engine/scene/process_hooks.h"
 #include "field/bullets/bullet_runtime.h"
 #include "field/enemies/presentation/enemy_body_drivers.h"
 #include "presentation/audio/audio_manager.h"
@@ -23,6 +24,10 @@ REGISTER_TYPE(EnemyBodyView)
 REGISTER_TYPE(EnemyTagView);
 
 namespace {
+
+// Hits of one frame are heard as one, so a poisoned crowd asks for the sound once.
+std::int32_t lastHitSoundFrame = -1;
+const ProcessHook reset(ProcessStage::Reset, "EnemyHitSound", [] { lastHitSoundFrame = -1; });
 
 std::uint32_t MergeKeyOf(const DamageInfo& hit) {
     const std::int32_t bulletId = hit.sourceRuntimeBullet ? hit.sourceRuntimeBullet->Identity.InstanceId : 0;
@@ -99,7 +104,8 @@ void EnemyBodyView::HandleDamaged(const DamageInfo& hit) {
     if (!isFrozen_) Effects().PlayHitPresentation(hit.damageType, Clock().Time());
     if (ParticleManager* particles = ParticleManager::TryGetExisting())
         particles->PlayOneShot(ParticleEffectId::OnEnemyHit, Transform().Position().XY());
-    Audio::AudioManager::Instance().PlayOneShotSFX(AudioKey::_SFX_Enemy_Enemy_OnHit);
+    if (std::exchange(lastHitSoundFrame, Clock().Frame()) != Clock().Frame())
+        Audio::AudioManager::Instance().PlayOneShotSFX(AudioKey::_SFX_Enemy_Enemy_OnHit);
 }
 
 bool EnemyBodyView::TryTakeHitPresentation() {
