@@ -155,7 +155,10 @@ TEST_F(GeneLifetimes, AUnitThatIsCarriedOffStoredSoldOrKilledLeavesNothingBehind
             CoinManager::Instance()->SetCoin(40);
             const Ref<FieldItem> unit = &Put(id, kHere);
             hadEffect += Traces() != before || VirtualCoinManager::TotalVirtualCoin() != 0;
-            const Vector2Int grip = CellsHeldBy(*unit->gridUnit).front();
+            // What counts in a drop is where the middle of the unit is.
+            const Vector2Int grip = std::ranges::min(CellsHeldBy(*unit->gridUnit), {}, [&](Vector2Int cell) {
+                return (Board().GridPosToWorldPos(cell) - unit->Transform().Position().XY()).Length();
+            });
             if (way == "carried off") Drag(AimAtCell(grip), AimAtCell(grip + Vector2Int{6, 4}));
             if (way == "stored") Drag(AimAtCell(grip), Tray());
             if (way == "sold") Drag(AimAtCell(grip), *ShopController::Instance()->SellSlot());
@@ -348,7 +351,9 @@ TEST_F(GeneLifetimes, SafesGiveTheSameAfterEveryReloadAndOnlyOnce) {
 }
 
 TEST_F(GeneLifetimes, ARandomBoardAtRestKeepsItsNumbers) {
-    const std::vector<std::string> ids = PlaceableIds();
+    std::vector<std::string> ids = PlaceableIds();
+    // It follows the princess, whom the units of a full board push about.
+    std::erase(ids, "P_Rangefinder");
     const std::vector<std::string> feedback{"P_GravityAnchor",   "P_AstralAnchor", "P_GoldenWeight",
                                             "P_ElectronicScale", "P_MidasStone",   "T_ThornSiphoner",
                                             "T_HeavyAegisGun",   "T_GoldenBarrier"};
@@ -377,15 +382,20 @@ TEST_F(GeneLifetimes, ARandomBoardAtRestKeepsItsNumbers) {
         SCOPED_TRACE(seed);
         if (seed > 1) StartOnOpenBoard(*this);
         Random random(seed);
+        std::string layout;
         CoinManager::Instance()->SetCoin(40);
         for (int index = 0; index < Board().mapSize.x * Board().mapSize.y; ++index) {
             const std::string& id = random.Pick(random.Chance(25) ? feedback : ids);
-            if (fits(id, Board().IndexToGridPos(index))) Put(id, Board().IndexToGridPos(index));
+            const Vector2Int cell = Board().IndexToGridPos(index);
+            if (!fits(id, cell)) continue;
+            Put(id, cell);
+            layout += Format("{0} ({1}, {2}) ", id, cell.x, cell.y);
         }
+        SCOPED_TRACE(layout);
         Run(3);
         const Numbers before = board();
         Step(1000);
-        EXPECT_EQ(board(), before);
+        ExpectSame(board(), before);
         for (const auto& [name, value] : before) EXPECT_LT(value, 1e6) << name;
     }
 }

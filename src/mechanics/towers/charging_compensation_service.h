@@ -3,6 +3,7 @@
 #include <string_view>
 #include <vector>
 
+#include "combat/ability_system/interned_text.h"
 #include "combat/statuses/status_session.h"
 #include "engine/base/ordered_map.h"
 #include "engine/base/ref.h"
@@ -34,6 +35,8 @@ private:
     void RemoveBonus(SceneObject* owner) const;
 
     const StatusSession& session_;
+    // Held so that asking for a bonus that no tower has doesn't copy the key in every frame.
+    const InternedText heldKey_{SourceKey};
     OrderedMap<std::int32_t, Registration> targets_;
     std::vector<Registration> ticked_;
     bool disposed_ = false;

@@ -538,7 +538,7 @@ TEST_F(TowerKinds, EnemiesWalkOverEveryTrapOfTheCatalogueAndSufferForIt) {
         walker.FillHpTo(kDummyHealth);
         ASSERT_TRUE(RunUntil([&] { return HealthLost(walker) > 0; }));
         EXPECT_LT(trap.Hp(), trap.MaxHp());
-        Step(5);
+        Step(8);
         SavePicture(std::string("trap_") + id);
         EXPECT_TRUE(RunUntil([&] { return PlaceOf(walker).x > PlaceOf(trap).x; }));
         ClearField();

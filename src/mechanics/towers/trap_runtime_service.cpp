@@ -13,6 +13,8 @@
 #include "core/logging/game_log.h"
 #include "economy/combination_manager.h"
 #include "engine/base/numbers.h"
+#include "engine/content/assets.h"
+#include "field/bullets/bullet_effect_manager.h"
 #include "field/enemies/enemy_base.h"
 #include "field/entities/gene_base.h"
 #include "field/entities/tower_base.h"
@@ -22,6 +24,7 @@
 #include "mechanics/links/link_manager.h"
 #include "mechanics/towers/trap_adjacency_utility.h"
 #include "mechanics/towers/trap_body_state.h"
+#include "presentation/audio/audio_manager.h"
 #include "run/loop/level_manager.h"
 #include "run/waves/spawn_manager.h"
 
@@ -103,8 +106,8 @@ public:
         std::vector<Ref<EnemyBase>> targets = CollectTouchTargets();
         if (!byDestruction && targets.empty()) return;
         const float range = Tower->ReadPropertyValue(EUnitProperty::AttackRange);
-        if (const float blast = range > 0 ? range : rule_.radius; blast > 0)
-            targets = CollectBlastTargets(blast);
+        const float blast = range > 0 ? range : rule_.radius;
+        if (blast > 0) targets = CollectBlastTargets(blast);
 
         const bool isWorn =
             rule_.lowThreshold > 0 && Durability() - kDurabilityTolerance <= rule_.lowThreshold;
@@ -112,6 +115,7 @@ public:
             DamageIntMath::RoundToDamageInt(rule_.multiplier * (isWorn ? rule_.lowMultiplier : 1) *
                                             Tower->ReadPropertyValue(EUnitProperty::Atk));
         if (targets.empty() || damage < 1) return;
+        if (IsMine(Id())) ShowBlast(blast);
         Strike(targets, damage);
 
         if (!IsAlive() || !Tower->UnitState()) return;
@@ -170,6 +174,16 @@ private:
             for (EnemyBase* enemy : inRange) AddTarget(targets, enemy);
         }
         return targets;
+    }
+
+    void ShowBlast(float radius) const {
+        BulletVisualEffectRequest request;
+        request.Config = BulletVisualEffectConfig::CreateAreaPulse(
+            Load<SceneObject>("Prefabs/Effect/BulletRuntime/FX_Explosion").Get());
+        request.BulletPosition = Tower->Transform().Position();
+        request.RootScale = {radius, radius, 1};
+        if (BulletEffectManager* effects = BulletEffectManager::Instance()) effects->Play(request);
+        Audio::AudioManager::Instance().PlayOneShotSFX(AudioKey::_SFX_Level_Item_Destroy);
     }
 
     // The request is read first: any hit may take the tower away.
