@@ -18,7 +18,7 @@ Float Within(Float a, Float b, Float unit) {
 }
 
 std::uint64_t SystemSeed() {
-    if (const auto seed = Repeatable::NextSeed()) return *seed;
+    if (const auto seed = Repeatable::Seed()) return *seed;
     std::random_device device;
     return (std::uint64_t{device()} << 32) | device();
 }

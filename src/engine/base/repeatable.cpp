@@ -9,14 +9,14 @@ namespace {
 constexpr double kSecondsPerReading = 0.00025;
 
 std::atomic<int> holders = 0;
-std::atomic<std::uint64_t> nextSeed = 0;
+std::atomic<std::uint64_t> sharedSeed = 0;
 std::int32_t lastFrame = 0, readings = 0;
 
 }  // namespace
 
 Repeatable::Repeatable(std::uint64_t seed) {
     ++holders;
-    nextSeed = seed << 32;
+    sharedSeed = ~seed;
     lastFrame = readings = 0;
 }
 
@@ -24,8 +24,8 @@ Repeatable::~Repeatable() {
     --holders;
 }
 
-std::optional<std::uint64_t> Repeatable::NextSeed() {
-    return holders > 0 ? std::optional(++nextSeed) : std::nullopt;
+std::optional<std::uint64_t> Repeatable::Seed() {
+    return holders > 0 ? std::optional(sharedSeed.load()) : std::nullopt;
 }
 
 std::optional<double> Repeatable::TimeWithinFrame(std::int32_t frame) {

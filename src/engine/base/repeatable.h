@@ -15,8 +15,9 @@ public:
     Repeatable(const Repeatable&) = delete;
     Repeatable& operator=(const Repeatable&) = delete;
 
-    // Both are none while there is no such object.
-    static std::optional<std::uint64_t> NextSeed();
+    // Both are none while there is no such object. The seed is the same for all who ask, so that it doesn't
+    // matter how many have asked before.
+    static std::optional<std::uint64_t> Seed();
     // Stands in for the seconds that the work of this frame has taken so far; each call adds a little.
     static std::optional<double> TimeWithinFrame(std::int32_t frame);
 };
