@@ -4,7 +4,9 @@
 #include "engine/registry/register.h"
 #include "engine/render/particle_system.h"
 #include "engine/render/sprite_renderer.h"
+#include "engine/render/virtual_camera.h"
 #include "engine/scene/object.h"
+#include "engine/scene/world.h"
 
 #include <algorithm>
 
@@ -99,6 +101,23 @@ public:
     }
 };
 
+// Jolts the picture to and fro, less with each swing.
+class CameraShake : public Feedback {
+public:
+    Vector2 strength{0, -0.1f};
+    float duration = 0.3f;
+    int swings = 3;
+
+    float Play(Component& player) override {
+        // A jolt is strongest halfway, so those that last longer peak one after the other.
+        float share = 1;
+        for (int swing = 1; swing <= swings; ++swing, share *= -0.6f)
+            player.World().Module<CameraImpulses>().Emit(
+                strength * share, duration * static_cast<float>(swing) / static_cast<float>(swings));
+        return duration;
+    }
+};
+
 REGISTER_TYPE(Feedback).Field("delay", &Feedback::delay);
 REGISTER_TYPE(ScalePunch)
     .Base<Feedback>()
@@ -118,6 +137,11 @@ REGISTER_TYPE(ColorFlash)
     .Field("color", &ColorFlash::color)
     .Field("duration", &ColorFlash::duration);
 REGISTER_TYPE(ParticleBurstFeedback).Base<Feedback>().Field("system", &ParticleBurstFeedback::system);
+REGISTER_TYPE(CameraShake)
+    .Base<Feedback>()
+    .Field("strength", &CameraShake::strength)
+    .Field("duration", &CameraShake::duration)
+    .Field("swings", &CameraShake::swings);
 REGISTER_TYPE(FeedbackPlayer)
     .Field("effects", &FeedbackPlayer::effects)
     .Field("completed", &FeedbackPlayer::completed)

@@ -173,8 +173,8 @@ VoiceMix PlayingSound::MixOfLayer(const Layer& layer) const {
     return mix;
 }
 
-std::vector<SoundVoice*> PlayingSound::Voices() const {
-    std::vector<SoundVoice*> voices;
+std::pmr::vector<SoundVoice*> PlayingSound::Voices() const {
+    std::pmr::vector<SoundVoice*> voices(SoundMemory());
     for (const Layer& layer : layers_) voices.push_back(layer.voice.get());
     return voices;
 }

@@ -58,7 +58,7 @@ private:
         float level = 1;
     };
     void PrepareLayers(SoundOutput& output, Random& random);
-    std::vector<SoundVoice*> Voices() const;
+    std::pmr::vector<SoundVoice*> Voices() const;
     void MoveParameters(float seconds);
     void MoveLayers(float seconds);
     void MoveFade(float seconds);
@@ -66,8 +66,8 @@ private:
     void End();
 
     std::shared_ptr<const SoundEvent> event_;
-    std::vector<Parameter> parameters_;
-    std::vector<Layer> layers_;
+    std::pmr::vector<Parameter> parameters_{SoundMemory()};
+    std::pmr::vector<Layer> layers_{SoundMemory()};
     SoundState state_ = SoundState::Stopped;
     bool isPaused_ = false;
     // False until time first moves on: what is set by then is the beginning, and nothing glides there.

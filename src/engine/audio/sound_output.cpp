@@ -5,6 +5,11 @@
 
 namespace engine {
 
+std::pmr::memory_resource* SoundMemory() {
+    static std::pmr::unsynchronized_pool_resource blocks;
+    return &blocks;
+}
+
 std::unique_ptr<SoundOutput> SoundOutput::Open() {
     if (auto card = OpenSoundCard()) return card;
     LogWarning("There is no sound card: the game is silent.");

@@ -1,11 +1,16 @@
 #pragma once
 
 #include <memory>
+#include <memory_resource>
 #include <span>
 
 namespace engine {
 
 class SoundClip;
+
+// Sounds begin and end in every frame of a fight. Their small blocks are used again, so that playing one
+// allocates nothing. For the main thread only.
+std::pmr::memory_resource* SoundMemory();
 
 // How one voice sounds at this moment.
 struct VoiceMix {
@@ -21,6 +26,9 @@ struct VoiceMix {
 // One playing clip. Its end silences it.
 class SoundVoice {
 public:
+    static void* operator new(std::size_t size) { return SoundMemory()->allocate(size); }
+    static void operator delete(void* voice, std::size_t size) { SoundMemory()->deallocate(voice, size); }
+
     virtual ~SoundVoice() = default;
     virtual void Mix(const VoiceMix& mix) = 0;
     // True once a clip that doesn't loop is over.

@@ -88,7 +88,7 @@ private:
 
     // Oldest first. They stand before the output, so that an assignment ends the voices while theirs is still
     // there.
-    std::map<std::uint64_t, PlayingSound> sounds_;
+    std::pmr::map<std::uint64_t, PlayingSound> sounds_{SoundMemory()};
     std::unique_ptr<SoundOutput> output_;
     std::map<SoundEventId, Known> events_;
     SoundBuses buses_;

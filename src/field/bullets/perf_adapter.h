@@ -10,7 +10,8 @@ namespace game {
 class BulletRuntime;
 
 // While one is in the scene, projectiles end early that fly far from the world's origin or have used most of
-// their life. The limits tighten as the frame rate drops.
+// their life. The limits tighten as the frame rate drops. The run's own begins to tighten only below 30
+// frames a second, which is a rate that players may choose.
 class PerfAdapter : public Component {
 public:
     std::int32_t sampleFrames = 30;

@@ -50,8 +50,8 @@ const SoundEventId* AudioManager::TryFindEvent(AudioKey key) const {
 void AudioManager::PlayOneShotSFX(AudioKey key) {
     const SoundEventId* event = TryFindEvent(key);
     if (!event) return;
-    // Past the switches of GameLog: testers look for missing sounds here.
-    engine::LogInfo("[AudioManager] Playing SFX: " + EnumName(key));
+    // A fight plays hundreds of sounds a second, so they are told only with the other traces of hot paths.
+    if (GameLog::EnableCombatHotPathLogs) engine::LogInfo("[AudioManager] Playing SFX: " + EnumName(key));
     Sounds().PlayOnce(*event);
 }
 

@@ -27,23 +27,24 @@ protected:
     AudioManager manager;
 };
 
-TEST_F(AudioManagerTest, OneShotsAreLoggedWhateverTheSwitchesSayAndUnmappedKeysAreSilent) {
+TEST_F(AudioManagerTest, OneShotsAreLoggedOnlyAsTracesAndUnmappedKeysAreSilent) {
     log.Clear();
-    GameLog::LoggingEnabled = false;
+    GameLog::EnableCombatHotPathLogs = true;
     manager.PlayOneShotSFX(AudioKey::_SFX_Interact_Coin_Get);
     manager.PlayCheckBoxSFX(false);
-    GameLog::LoggingEnabled = true;
+    GameLog::EnableCombatHotPathLogs = false;
     EXPECT_TRUE(log.Has(engine::LogType::Log, "[AudioManager] Playing SFX: _SFX_Interact_Coin_Get"));
     EXPECT_TRUE(log.Has(engine::LogType::Log, "[AudioManager] Playing SFX: _SFX_Interact_OnCheckBoxClose"));
     EXPECT_EQ(PlayingCount(), 2);
 
     log.Clear();
     manager.PlayOneShotSFXAtPoint(AudioKey::_SFX_Weapon_Pistol, {5, 5, 0});
-    EXPECT_EQ(PlayingCount(), 3);
+    manager.PlayOneShotSFX(AudioKey::_SFX_Weapon_Shotgun);
+    EXPECT_EQ(PlayingCount(), 4);
     manager.PlayOneShotSFX(AudioKey::None);
     manager.PlayBGM(AudioKey::None, true);
     EXPECT_EQ(manager.PlayLoopingSFX(AudioKey::None), nullptr);
-    EXPECT_EQ(PlayingCount(), 3);
+    EXPECT_EQ(PlayingCount(), 4);
     EXPECT_TRUE(log.Entries().empty());
 }
 

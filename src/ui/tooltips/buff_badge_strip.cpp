@@ -36,6 +36,13 @@ std::string Normalize(std::string_view text, bool keepsLineBreaks) {
     return result;
 }
 
+// After Latin letters either colon needs a space; ideographs bring their own room.
+std::string_view SeparatorAfter(std::string_view title, std::string_view separator) {
+    if (separator.empty()) separator = ":";
+    const bool isLatin = static_cast<unsigned char>(title.back()) < 0x80;
+    return isLatin && (separator == ":" || separator == "：") ? ": " : separator;
+}
+
 std::string TitleOf(const TooltipBuffBadgeData& badge) {
     const auto text = [](const std::string& key) {
         return LocalizationKit::GetLocalizedText(kTooltipTable, key);
@@ -55,7 +62,7 @@ void BuffDisplayer::SetData(std::string_view title, std::string_view value, std:
     if (!contentText) return;
     std::string text = Normalize(title, preserveTitleLineBreaks);
     const std::string figure = Normalize(value, false);
-    if (!text.empty() && !figure.empty()) text += valueSeparator.empty() ? ":" : valueSeparator;
+    if (!text.empty() && !figure.empty()) text += SeparatorAfter(text, valueSeparator);
     contentText->SetText(text + figure);
     RefreshContentLayout();
 }

@@ -131,11 +131,11 @@ public:
     }
 
     void Run(std::span<SoundVoice* const> voices) override {
-        const std::vector<ALuint> sources = SetStreams(voices, true);
+        const auto sources = SetStreams(voices, true);
         alSourcePlayv(static_cast<ALsizei>(sources.size()), sources.data());
     }
     void Pause(std::span<SoundVoice* const> voices) override {
-        const std::vector<ALuint> sources = SetStreams(voices, false);
+        const auto sources = SetStreams(voices, false);
         alSourcePausev(static_cast<ALsizei>(sources.size()), sources.data());
     }
 
@@ -150,8 +150,8 @@ public:
     }
 
 private:
-    static std::vector<ALuint> SetStreams(std::span<SoundVoice* const> voices, bool isRunning) {
-        std::vector<ALuint> sources;
+    static std::pmr::vector<ALuint> SetStreams(std::span<SoundVoice* const> voices, bool isRunning) {
+        std::pmr::vector<ALuint> sources(SoundMemory());
         for (SoundVoice* voice : voices) {
             auto& own = static_cast<OpenAlVoice&>(*voice);
             if (own.stream) own.stream->SetRunning(isRunning);

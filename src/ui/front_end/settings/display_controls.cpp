@@ -100,6 +100,7 @@ void FixedPerspectiveToggle::OnCreate() {
     toggle.valueChanged.listeners.Add(this, [](bool isOn) {
         Audio::AudioManager::Instance().PlayCheckBoxSFX(isOn);
         Preferences::Shared().SetInt(kFixedPerspectiveKey, isOn);
+        Preferences::Shared().Flush();
         if (auto* camera = CameraController::TryGetExisting()) camera->ApplyFixedPerspectiveSetting();
     });
 }

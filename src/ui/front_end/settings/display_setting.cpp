@@ -48,6 +48,10 @@ void Stored::SetScreenMode(ScreenMode mode) {
     Preferences::Shared().SetInt(ScreenModeKey, static_cast<std::int32_t>(mode));
 }
 
+bool Stored::HasResolution() {
+    return Preferences::Shared().Has(ResolutionWidthKey);
+}
+
 DisplayMode Stored::GetResolution() {
     const Preferences& stored = Preferences::Shared();
     return {stored.GetInt(ResolutionWidthKey, 1920), stored.GetInt(ResolutionHeightKey, 1080),
@@ -161,7 +165,9 @@ void DisplaySetting::ApplyMode(WindowMode mode, Vector2Int size, double rate) {
 void DisplaySetting::SetFullScreenMode(WindowMode mode) {
     if (IsMobilePlatform()) return;
     const WindowMode previous = Window().Mode();
-    ApplyMode(mode, {}, 0);
+    // The window remembers no size between two starts or two modes, so the player's choice is given again.
+    const DisplayMode chosen = Stored::HasResolution() ? Stored::GetResolution() : DisplayMode();
+    ApplyMode(mode, {chosen.width, chosen.height}, GetRefreshRate(chosen));
     Stored::SetFullScreenMode(mode);
     Stored::Save();
     TryFixResolutionWhenSwitchingToExclusiveFullScreen(previous, mode);

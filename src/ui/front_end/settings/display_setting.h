@@ -28,6 +28,7 @@ public:
     static void SetScreenMode(ScreenMode mode);
     static WindowMode GetFullScreenMode() { return ToFullScreenMode(GetScreenMode()); }
     static void SetFullScreenMode(WindowMode mode) { SetScreenMode(ToScreenMode(mode)); }
+    static bool HasResolution();
     static DisplayMode GetResolution();
     static void SetResolution(const DisplayMode& resolution);
     static bool GetVSyncEnabled();
