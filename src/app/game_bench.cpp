@@ -116,7 +116,6 @@ void MeasureLateWave(benchmark::State& state, int scale) {
     state.counters["slowestByMedian"] = frames.back() / frames[frames.size() / 2];
     wave.game.Picture();
     state.counters["drawCalls"] = wave.game.World().Module<DrawSystem>().LastCounts().drawCalls;
-    if (std::getenv("PIC")) wave.game.SavePicture("late");
 }
 
 // All logic of a frame with 500 enemies, 2,000 bullets and 3,000 numbers takes no longer than the peer needs

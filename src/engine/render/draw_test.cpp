@@ -138,6 +138,35 @@ TEST_F(Drawing, NeighboursThatLookAlikeShareACall) {
     EXPECT_EQ(Counts().drawn, 99) << "what no camera sees isn't drawn";
 }
 
+TEST_F(Drawing, TintedSpritesShareACallAndLookAsIfEachHadItsOwn) {
+    AddCamera();
+    const Ref<Sprite> square = MakeSquare({200, 100, 40, 255});
+    std::vector<SpriteRenderer*> sprites;
+    for (int i = 0; i < 4; ++i) {
+        SpriteRenderer& renderer = *sprites.emplace_back(&Place({static_cast<float>(i) - 2, 0, 0}, kRed));
+        renderer.SetSprite(square);
+        PropertySet tint;
+        tint.SetColor(PropertyIdOf("_BaseColor"), {1, 0.5f, 1, 1});
+        tint.SetFloat(PropertyIdOf("_BlendAmount"), i % 2 ? 0.4f : 0);
+        tint.SetFloat(PropertyIdOf("_OverlayAmount"), i / 2 ? 0.75f : 0);
+        tint.SetColor(PropertyIdOf("_OverlayColor"), {0, 0.5f, 1, 1});
+        renderer.ApplyProperties(tint);
+    }
+    std::vector<Color32> shared;
+    for (int i = 0; i < 4; ++i) shared.push_back(PixelAfterStep(120 + 100 * i, 180));
+    EXPECT_EQ(Counts().drawCalls, 1);
+
+    // Any other property, even one without effect, leaves all of them to the shader.
+    for (SpriteRenderer* renderer : sprites) {
+        PropertySet tint;
+        renderer->ReadProperties(tint);
+        tint.SetFloat(PropertyIdOf("_Alpha"), 1);
+        renderer->ApplyProperties(tint);
+    }
+    for (int i = 0; i < 4; ++i) EXPECT_COLOR_NEAR(PixelAfterStep(120 + 100 * i, 180), shared[i], 4);
+    EXPECT_EQ(Counts().drawCalls, 4);
+}
+
 TEST_F(Drawing, SlicedPictureKeepsItsBorders) {
     AddCamera();
     // 8 × 8 pixels, red but for a blue rim of 2.

@@ -154,18 +154,55 @@ void SpriteRenderer::PrepareDraw() {
     seenMoves_ = moves;
 }
 
+namespace {
+
+// A crowd in which each one flashes in its own time would take a draw call for each. So where a plain
+// sprite's properties only tint it, they go into its corners instead: the base colour into `color`, the
+// overlay into the result, as four numbers of six bits for uv0.z.
+float MoveTintsToCorners(DrawState& state, Color& color) {
+    static const PropertyId kBase = PropertyIdOf("_BaseColor"), kBlend = PropertyIdOf("_BlendAmount"),
+                            kOverlay = PropertyIdOf("_OverlayAmount"),
+                            kOverlayColor = PropertyIdOf("_OverlayColor");
+    if (!state.properties || state.materialProperties) return 0;
+    if (state.material && (&state.material->Shader() != &Material::ForSprites().Shader() ||
+                           !state.material->Values().IsEmpty()))
+        return 0;
+    const PropertySet& set = *state.properties;
+    for (const PropertySet::Entry& entry : set.Entries())
+        if (entry.id != kBase && entry.id != kBlend && entry.id != kOverlay && entry.id != kOverlayColor)
+            return 0;
+    const Color overlay = set.Has(kOverlayColor) ? set.GetColor(kOverlayColor) : Color::White();
+    if (std::max({overlay.r, overlay.g, overlay.b}) > 1) return 0;
+
+    if (set.Has(kBase)) color = color * set.GetColor(kBase);
+    state.properties = nullptr;
+    // Blending towards white and then towards the overlay is one blend towards a mixture of the two.
+    const float over = Clamp01(set.GetFloat(kOverlay) * overlay.a),
+                white = Clamp01(set.GetFloat(kBlend)) * (1 - over);
+    const float amount = over + white;
+    if (amount <= 0) return 0;
+    const auto bits = [](float share) { return static_cast<int>(Clamp01(share) * 63 + 0.5f); };
+    const auto mixed = [&](float channel) { return bits((channel * over + white) / amount); };
+    return static_cast<float>(bits(amount) << 18 | mixed(overlay.r) << 12 | mixed(overlay.g) << 6 |
+                              mixed(overlay.b));
+}
+
+}  // namespace
+
 void SpriteRenderer::Draw(DrawSink& sink) {
     const engine::Sprite* sprite = sprite_.Get();
     if (!sprite || !sprite->Texture() || color_.a <= 0) return;
-    const DrawState state = StateFor(sprite->Texture());
+    DrawState state = StateFor(sprite->Texture());
+    engine::Color color = color_;
+    const float overlay = MoveTintsToCorners(state, color);
     if (parts_.empty()) {
         if (drawMode_ != SpriteDrawMode::Simple) return;
         const std::span<Vertex> quad = sink.AddQuads(state, 1);
         const Rect& uv = sprite->Uv();
-        quad[0] = {corners_[0], color_, {uv.x, uv.y, 0, 1}, {0, 0}};
-        quad[1] = {corners_[1], color_, {uv.x, uv.YMax(), 0, 1}, {0, 1}};
-        quad[2] = {corners_[2], color_, {uv.XMax(), uv.YMax(), 0, 1}, {1, 1}};
-        quad[3] = {corners_[3], color_, {uv.XMax(), uv.y, 0, 1}, {1, 0}};
+        quad[0] = {corners_[0], color, {uv.x, uv.y, overlay, 1}, {0, 0}};
+        quad[1] = {corners_[1], color, {uv.x, uv.YMax(), overlay, 1}, {0, 1}};
+        quad[2] = {corners_[2], color, {uv.XMax(), uv.YMax(), overlay, 1}, {1, 1}};
+        quad[3] = {corners_[3], color, {uv.XMax(), uv.y, overlay, 1}, {1, 0}};
         return;
     }
     const Vector3 across = corners_[3] - corners_[0], up = corners_[1] - corners_[0];
@@ -174,8 +211,8 @@ void SpriteRenderer::Draw(DrawSink& sink) {
         const auto put = [&](float x, float y) {
             const Vector2 share{part.share.x + part.share.width * x, part.share.y + part.share.height * y};
             *to++ = {corners_[0] + across * share.x + up * share.y,
-                     color_,
-                     {part.uv.x + part.uv.width * x, part.uv.y + part.uv.height * y, 0, 1},
+                     color,
+                     {part.uv.x + part.uv.width * x, part.uv.y + part.uv.height * y, overlay, 1},
                      share};
         };
         put(0, 0);

@@ -34,6 +34,7 @@ vec4 ShadeSprite() {
     c *= clamp(min(vUv1.y, 1.0 - vUv1.y) / fwidth(vUv1.y), 0.0, 1.0);
 #endif
     c *= vTint;
+    c.rgb = mix(c.rgb, vOverlay.rgb * c.a, vOverlay.a);
 #ifdef USE_BlendAmount
     c.rgb = mix(c.rgb, _BlendColor.rgb * c.a, clamp(_BlendAmount, 0.0, 1.0));
 #endif

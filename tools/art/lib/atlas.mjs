@@ -2,7 +2,10 @@
 // By its file: the package's own entry point gives node an empty module.
 import { MaxRectsPacker } from 'maxrects-packer/dist/maxrects-packer.mjs';
 
-const kMaxSide = 2048;
+const kMaxSide = 4096;
+// What stands on the board fills a page by itself; all that moves among it then fits on one other.
+const kBoardFolders = /^Sprites\/(Towers|Genes|Obstacles|Guard_Base|Skins)\//;
+const groupOf = ({ page, name }) => (page === 'world' && kBoardFolders.test(name) ? 'board' : page);
 const kRim = 2;          // copies of a sprite's edge pixels all round it, for bilinear filtering
 const kBleedPixels = 12; // how far colours run out under transparent pixels, for smaller mipmaps
 
@@ -45,9 +48,9 @@ function copyWithRim(page, image, left, top) {
 // Sprites that are drawn together share a page: the pictures of one `page` never mix with another's.
 export function packPages(pictures) {
   const pages = [];
-  for (const group of ['world', 'interface']) {
+  for (const group of ['world', 'board', 'interface']) {
     const packer = new MaxRectsPacker(kMaxSide, kMaxSide, 0, { smart: true, pot: true, square: false, allowRotation: false });
-    packer.addArray(pictures.filter((p) => p.page === group).map((picture) => {
+    packer.addArray(pictures.filter((p) => groupOf(p) === group).map((picture) => {
       const [width, height] = [picture.width + 2 * kRim, picture.height + 2 * kRim];
       if (Math.max(width, height) > kMaxSide) throw new Error(`${picture.file}: ${picture.name} is larger than a page`);
       return { width, height, data: picture };

@@ -33,14 +33,14 @@ const readPage = (out, file = 'atlas_00.json') => JSON.parse(readFileSync(join(o
 
 test('packed sprites never overlap, keep their distance and stay on pages of their own kind', () => {
   let seed = 7;
-  const side = () => 4 + ((seed = (seed * 48271) % 2147483647) % 400);
+  const side = () => 4 + ((seed = (seed * 48271) % 2147483647) % 800);
   const pictures = Array.from({ length: 300 }, (_, i) =>
     ({ name: `p${i}`, page: i % 3 ? 'world' : 'interface', width: side(), height: side() }));
   const pages = packPages(pictures);
 
   assert.equal(pages.reduce((sum, page) => sum + page.sprites.length, 0), pictures.length);
   for (const { width, height, sprites } of pages) {
-    assert.ok([width, height].every((s) => s <= 2048 && Number.isInteger(Math.log2(s))), `${width} x ${height}`);
+    assert.ok([width, height].every((s) => s <= 4096 && Number.isInteger(Math.log2(s))), `${width} x ${height}`);
     assert.equal(new Set(sprites.map((s) => s.picture.page)).size, 1);
     sprites.forEach((a, i) => {
       assert.ok(a.x >= 2 && a.y >= 2 && a.x + a.picture.width + 2 <= width && a.y + a.picture.height + 2 <= height);

@@ -18,6 +18,7 @@ out vec4 vTint;
 out vec4 vUv0;
 out vec2 vUv1;
 out vec2 vWorld;
+flat out vec4 vOverlay;
 void main() {
     vec4 world = uToWorld * vec4(aPosition, 1.0);
     gl_Position = uToClip * world;
@@ -26,6 +27,7 @@ void main() {
     vUv0 = aUv0;
     vUv1 = aUv1;
     vWorld = world.xy;
+    vOverlay = vec4((ivec4(int(aUv0.z)) >> ivec4(12, 6, 0, 18)) & 63) / 63.0;
 }
 )";
 
@@ -36,6 +38,7 @@ in vec4 vTint;
 in vec4 vUv0;
 in vec2 vUv1;
 in vec2 vWorld;
+flat in vec4 vOverlay;
 uniform float uTime;
 uniform vec2 uPictureSize;
 out vec4 outColor;
