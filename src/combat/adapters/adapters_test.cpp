@@ -1,5 +1,8 @@
 #include "combat/ability_system/test_world.h"
 #include "combat/adapters/catalog_authoring.h"
+#include "combat/ability_system/abilities/ability_context.h"
+#include "combat/session/gameplay_combat_service.h"
+#include "testing/play_units.h"
 #include "combat/adapters/physics_adapters.h"
 #include "combat/adapters/pooled_cues.h"
 #include "combat/adapters/projectile_service.h"
@@ -13,6 +16,7 @@
 #include "field/grid/grid_unit.h"
 #include "run/loop/level_manager.h"
 #include "run/waves/spawn_manager.h"
+#include "testing/play_enemies.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
 #include "testing/play_run.h"
@@ -156,6 +160,62 @@ TEST_F(AdaptersInPlay, ShapesFindAnEnemyOnceAndTheMotorCarriesIt) {
     ASSERT_TRUE(RunUntil([&] { return move.IsCompleted(); }, 2));
     EXPECT_NEAR(EnemyPosition().y, goal.y, 0.1);
     EXPECT_EQ(seen.Result(), target_);
+}
+
+// Shoots to the right, waits for the hit, looks for somebody in a sector and carries him off.
+class Harpoon final : public GameplayAbility {
+public:
+    static constexpr Vector2 kFrom{-2, 3}, kTo{0, 5};
+    EntityHandle struck, found;
+    bool isDone = false;
+
+    Task<> ActivateAsync(AbilityContext context, CancellationToken token) override {
+        const ProjectileHandle shot = context.Tasks().SpawnProjectile(
+            {.projectileId = ProjectileId(1), .source = context.Owner(), .position = kFrom, .direction = {1, 0}, .speed = 10, .baseDamage = 3});
+        struck = (co_await context.Tasks().WaitProjectileHitAsync(shot, token)).target;
+        const TargetQuery2DRequest ahead{.shape = TargetQueryShape2D::Sector, .center = kFrom, .direction = {1, 0}, .radius = 3, .angle = 40,
+                                         .layerMask = 1 << Layers::kEnemy};
+        found = co_await context.Tasks().WaitTargetAsync(ahead, token);
+        const GameplayMoveRequest2D away{found, kTo, 6};
+        co_await context.Tasks().MoveToAsync(away, token);
+        isDone = true;
+    }
+};
+
+TEST_F(AdaptersInPlay, AnAbilityShootsSearchesAndMovesThroughThem) {
+    StartOnOpenBoard(*this);
+    StartQuietFight(*this);
+    CeaseFire(*this);
+    EnemyBase& enemy = PutDummy(*this, {0, 3}, 100);
+
+    // The session's catalogs are sealed, so the ability lives in a world of its own.
+    const auto harpoon = std::make_shared<Harpoon>();
+    const auto catalogs = std::make_shared<GameplayCatalogSet>();
+    const AbilityRuntimeId ability = catalogs->abilities.Register(
+        GameplayAbilityDefinitionBuilder{.assetId = "Harpoon", .executionPolicy = GameplayAbilityExecutionPolicy::Async, .logic = harpoon}.Build());
+    catalogs->Seal();
+    const auto services = std::make_shared<GameplayServiceSet>();
+    services->clock = std::make_shared<TestClock>();
+    const auto world = GameplayAbilitySystemWorld::Create(catalogs, services, std::make_shared<GameplaySystemOptions>());
+    const auto map = GameplayEntityMap::Create(*world);
+    ProjectileCatalogAsset catalog;
+    catalog.entries = {{1, Load<BulletTemplateAsset>("SO/BulletRuntime/Templates/Projectile/Bullet_RuntimeTemplate"), UnitStandPoint::Gun, -1, "Test"}};
+    const auto projectiles = std::make_shared<ProjectileService>(*world, *map, catalog);
+    services->projectiles = projectiles;
+    services->combat = std::make_shared<GameplayCombatService>(*map, 4);
+    services->targets = std::make_shared<LightPhysicsTargetQuery2D>(*Session().ProjectileQueries(), *map, world->Options());
+    services->movement = std::make_shared<LightBodyMovementMotor2D>(*map);
+    const auto hunter = world->CreateAbilitySystem(), prey = world->CreateAbilitySystem();
+    map->RegisterRoot(&DragonUnit().Object(), hunter->Owner());
+    map->RegisterRoot(&enemy.Object(), prey->Owner());
+
+    hunter->ActivateAbility(hunter->GrantAbility({.abilityRuntimeId = ability, .source = GameplaySource(hunter->Owner(), 0, 0)}));
+    EXPECT_TRUE(RunUntil([&] { return harpoon->isDone; }, 3));
+    EXPECT_EQ(enemy.Hp(), 97);
+    EXPECT_EQ(harpoon->struck, prey->Owner());
+    EXPECT_EQ(harpoon->found, prey->Owner());
+    EXPECT_NEAR(Distance(enemy.Transform().Position().XY(), Harpoon::kTo), 0, 0.02f);
+    projectiles->Dispose();
 }
 
 TEST_F(AdaptersInPlay, ACueComesBackAsNewOrGoesWithItsUnit) {

@@ -113,9 +113,9 @@ Task<> LightBodyMovementMotor2D::MoveToAsync(GameplayMoveRequest2D request, Canc
     if (!(request.speed > 0)) ThrowOutOfRange("Speed", "MoveTo 速度必须大于 0。");
     const Ref<LightBody2D> body = found;
     const Ref<IGameplayMovementLock> lock = request.lockMovement ? steering : nullptr;
-    if (lock) lock->LockMovement();
+    if (lock) lock->SetGameplayMovementLocked(true);
     const ScopeExit unlock([&lock] {
-        if (lock) lock->UnlockMovement();
+        if (lock) lock->SetGameplayMovementLocked(false);
     });
     for (;;) {
         token.ThrowIfCancelled();

@@ -15,44 +15,6 @@
 #include "save/save_manager.h"
 
 namespace game {
-namespace {
-
-struct TickStep {
-    const char* name;
-    void (*run)(CombatSession& s, const FrameClock& clock);
-};
-
-// clang-format off
-#define TICK(name, ...) {name, [](CombatSession& s, [[maybe_unused]] const FrameClock& clock) { __VA_ARGS__; }}
-const TickStep kTickSteps[] = {
-    TICK("traps",                 s.Traps()->Tick(clock.Delta())),
-    TICK("coatings",              s.CoatingRuntime()->Tick(clock.Delta())),
-    TICK("invincibility",         s.Invincibility()->Tick(clock.Delta())),
-    TICK("pending genes",         s.GeneRegistration()->RegisterPendingGenes()),
-    TICK("dynamic genes",         s.DynamicGenes()->TickDynamicGeneGameplay(clock.Delta())),
-    TICK("economy charge",        s.EconomyCharge()->Tick(clock.Delta())),
-    TICK("damage lifecycle",      s.DamageLifecycle()->Tick(clock.Delta())),
-    TICK("topology genes",        s.TopologyGenes()->Tick()),
-    TICK("gene laser networks",   s.GeneLaserNetworks()->Tick(clock.Delta())),
-    TICK("obstacles",             s.Obstacles()->Tick(clock.Delta())),
-    TICK("charging compensation", s.ChargingCompensation()->Tick()),
-    TICK("tower mechanics",       s.TowerMechanics()->Dispatch()->Tick(clock.Delta())),
-    TICK("mana genes",            s.ManaRuntime()->ManaGenes()->Tick()),
-    TICK("reverse movement",      s.ReverseMovement()->Tick(clock.Delta())),
-    TICK("enemy traits",          s.EnemyTraits()->Tick(clock.Delta())),
-    TICK("linked combat",         s.LinkedCombat()->Tick(clock.Delta())),
-    TICK("projectiles",           s.ProjectileRuntime()->Tick(clock.Frame())),
-    TICK("seed activation",       s.TowerMechanics()->TickSeedActivationGameplay()),
-    TICK("water puddles",         s.WaterPuddles()->Tick()),
-    TICK("sheep transforms",      s.SheepRuntime()->SheepTransformRequests()->Tick(clock.Frame(), *s.SheepRuntime()->SheepReplacement())),
-    TICK("effects",               s.World()->Tick()),
-};
-#undef TICK
-// clang-format on
-static_assert(std::size(kTickSteps) <= 32, "each step has one bit in failedTickSteps_");
-
-}  // namespace
-
 CombatSession::CombatSession(Key, CombatSessionContent content)
     : content_(std::make_unique<CombatSessionContent>(std::move(content))),
       world_(content_->world.get()),
@@ -106,33 +68,76 @@ bool CombatSession::MayTick() const {
     return !saves || !saves->IsGameplayRestoreBlocked();
 }
 
-void CombatSession::Tick(bool inCombat) {
-    if (!MayTick()) return;
-    // A step may end the session, and with it its owner's hold on it.
-    const auto self = shared_from_this();
-    SetCombatPhase(inCombat);
+struct CombatSession::FrameStep {
+    const char* name;
+    void (*run)(CombatSession& s, const FrameClock& clock);
+};
+
+void CombatSession::RunIsolated(std::span<const FrameStep> steps, std::uint32_t& failedSteps) {
     const FrameClock& clock = TimeService::Current().Clock();
-    for (std::size_t i = 0; i < std::size(kTickSteps) && IsCurrentSession(); ++i) {
+    for (std::size_t i = 0; i < steps.size() && IsCurrentSession(); ++i) {
         try {
-            kTickSteps[i].run(*this, clock);
+            steps[i].run(*this, clock);
         } catch (...) {
             const std::uint32_t bit = 1u << i;
-            if (std::exchange(failedTickSteps_, failedTickSteps_ | bit) & bit) continue;
+            if (std::exchange(failedSteps, failedSteps | bit) & bit) continue;
             GameLog::LogErrorFormat("The tick of {0} failed; further failures of it are not logged. {1}",
-                                    kTickSteps[i].name, DescribeFailure(std::current_exception()));
+                                    steps[i].name, DescribeFailure(std::current_exception()));
         }
     }
 }
 
+// A row a line, however long: these are tables.
+// clang-format off
+#define STEP(name, ...) {name, [](CombatSession& s, [[maybe_unused]] const FrameClock& clock) { __VA_ARGS__; }}
+
+void CombatSession::Tick(bool inCombat) {
+    static constexpr FrameStep kSteps[] = {
+        STEP("traps",                 s.Traps()->Tick(clock.Delta())),
+        STEP("coatings",              s.CoatingRuntime()->Tick(clock.Delta())),
+        STEP("invincibility",         s.Invincibility()->Tick(clock.Delta())),
+        STEP("pending genes",         s.GeneRegistration()->RegisterPendingGenes()),
+        STEP("dynamic genes",         s.DynamicGenes()->TickDynamicGeneGameplay(clock.Delta())),
+        STEP("economy charge",        s.EconomyCharge()->Tick(clock.Delta())),
+        STEP("damage lifecycle",      s.DamageLifecycle()->Tick(clock.Delta())),
+        STEP("topology genes",        s.TopologyGenes()->Tick()),
+        STEP("gene laser networks",   s.GeneLaserNetworks()->Tick(clock.Delta())),
+        STEP("obstacles",             s.Obstacles()->Tick(clock.Delta())),
+        STEP("charging compensation", s.ChargingCompensation()->Tick()),
+        STEP("tower mechanics",       s.TowerMechanics()->Dispatch()->Tick(clock.Delta())),
+        STEP("mana genes",            s.ManaRuntime()->ManaGenes()->Tick()),
+        STEP("reverse movement",      s.ReverseMovement()->Tick(clock.Delta())),
+        STEP("enemy traits",          s.EnemyTraits()->Tick(clock.Delta())),
+        STEP("linked combat",         s.LinkedCombat()->Tick(clock.Delta())),
+        STEP("projectiles",           s.ProjectileRuntime()->Tick(clock.Frame())),
+        STEP("seed activation",       s.TowerMechanics()->TickSeedActivationGameplay()),
+        STEP("water puddles",         s.WaterPuddles()->Tick()),
+        STEP("sheep transforms",      s.SheepRuntime()->SheepTransformRequests()->Tick(clock.Frame(), *s.SheepRuntime()->SheepReplacement())),
+        STEP("effects",               s.World()->Tick()),
+    };
+    static_assert(std::size(kSteps) <= 32, "each step has one bit in failedTickSteps_");
+    if (!MayTick()) return;
+    // A step may end the session, and with it its owner's hold on it.
+    const auto self = shared_from_this();
+    SetCombatPhase(inCombat);
+    RunIsolated(kSteps, failedTickSteps_);
+}
+
 void CombatSession::FlushWeightConsumers() {
+    static constexpr FrameStep kSteps[] = {
+        STEP("economy charge's weights",  s.EconomyCharge()->FlushWeightConsumers()),
+        STEP("tower mechanics' weights",  s.TowerMechanics()->Dispatch()->FlushWeightConsumers()),
+        STEP("mana mechanics' weights",   s.ManaRuntime()->ManaMechanics()->FlushWeightConsumers()),
+        STEP("dynamic genes' weights",    s.DynamicGenes()->FlushWeightConsumers()),
+        STEP("enemy traits' weights",     s.EnemyTraits()->FlushWeightConsumers()),
+    };
     if (!MayTick()) return;
     const auto self = shared_from_this();
-    economyCharge_->FlushWeightConsumers();
-    towerMechanics_->Dispatch()->FlushWeightConsumers();
-    manaRuntime_->ManaMechanics()->FlushWeightConsumers();
-    dynamicGenes_->FlushWeightConsumers();
-    enemyTraits_->FlushWeightConsumers();
+    RunIsolated(kSteps, failedFlushSteps_);
 }
+
+#undef STEP
+// clang-format on
 
 // ---- the combat phase
 

@@ -64,7 +64,7 @@ public:
     void Tick(bool inCombat);
     // All units are told; then the first failure is thrown again.
     void SetCombatPhase(bool inCombat);
-    // After the bullets of a frame.
+    // After the bullets of a frame; failures are dealt with as in Tick.
     void FlushWeightConsumers();
 
     // ---- parts beside the services
@@ -142,7 +142,7 @@ private:
     // Each of these holds one of the session's orders, in a file of its own.
     class Builder;
     class Hooks;
-    class Release;
+    class EntityReleaseContext;
     class TowerRegistration;
 
     struct TowerPassiveAbilityRegistration {
@@ -157,7 +157,10 @@ private:
         std::shared_ptr<AbilitySystemComponent> AbilitySystem;
     };
 
+    struct FrameStep;
+
     bool MayTick() const;
+    void RunIsolated(std::span<const FrameStep> steps, std::uint32_t& failedSteps);
     void DispatchCombatPhase(bool inCombat, std::exception_ptr& firstFailure);
     void ShutdownSessionServices();
     void Shutdown();
@@ -186,8 +189,8 @@ private:
     std::vector<EntityHandle> combatPhaseTargets_;
 
     CombatSessionLifecycle lifecycle_;
-    // One bit for each step of the tick whose failure has been logged.
-    std::uint32_t failedTickSteps_ = 0;
+    // One bit for each step of the frame whose failure has been logged.
+    std::uint32_t failedTickSteps_ = 0, failedFlushSteps_ = 0;
     bool active_ = false;
     bool runtimeInitialized_ = false;
     bool disposed_ = false;

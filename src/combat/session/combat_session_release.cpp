@@ -11,9 +11,9 @@
 namespace game {
 
 // One release of one object. A step may register the object anew; the steps after it then leave it alone.
-class CombatSession::Release {
+class CombatSession::EntityReleaseContext {
 public:
-    Release(CombatSession& session, SceneObject& object, bool forgets)
+    EntityReleaseContext(CombatSession& session, SceneObject& object, bool forgets)
         : s(session),
           owner(&object),
           id(object.InstanceId()),
@@ -34,7 +34,7 @@ private:
     };
     struct Step {
         unsigned when;
-        void (*run)(const Release& r, CombatSession& s);
+        void (*run)(const EntityReleaseContext& r, CombatSession& s);
     };
 
     bool IsCurrent() const {
@@ -71,9 +71,9 @@ private:
 
 // A row a line, however long: these are tables.
 // clang-format off
-#define STEP(when, ...) {when, []([[maybe_unused]] const Release& r, [[maybe_unused]] CombatSession& s) { __VA_ARGS__; }}
+#define STEP(when, ...) {when, []([[maybe_unused]] const EntityReleaseContext& r, [[maybe_unused]] CombatSession& s) { __VA_ARGS__; }}
 
-void CombatSession::Release::FromAllServices(CombatCleanupBatch& batch) const {
+void CombatSession::EntityReleaseContext::FromAllServices(CombatCleanupBatch& batch) const {
     static constexpr Step kSteps[] = {
         STEP(HadEntity,                    s.damageNegation_->Release(r.entity)),
         STEP(HadEntity,                    s.wallHitArmor_->Release(r.entity)),
@@ -113,7 +113,7 @@ void CombatSession::Release::FromAllServices(CombatCleanupBatch& batch) const {
     Run(kSteps, batch);
 }
 
-void CombatSession::Release::FromSkillSupport() const {
+void CombatSession::EntityReleaseContext::FromSkillSupport() const {
     static constexpr Step kSteps[] = {
         STEP(Current, s.reverseMovement_->Clear(r.owner)),
         STEP(Current, s.passiveSkillProjectiles_->Release(r.owner)),
@@ -128,7 +128,7 @@ void CombatSession::Release::FromSkillSupport() const {
 }
 
 // The services that know a unit by its object's id alone.
-void CombatSession::Release::OnGameplayEntityReleased() const {
+void CombatSession::EntityReleaseContext::OnGameplayEntityReleased() const {
     static constexpr Step kSteps[] = {
         STEP(Always,  s.linkedProjectiles_->ReleaseEntity(r.id, r.forget)),
         STEP(Always,  s.linkedCombat_->ReleaseEntity(r.id, r.forget)),
@@ -152,14 +152,14 @@ void CombatSession::Release::OnGameplayEntityReleased() const {
 #undef STEP
 // clang-format on
 
-void CombatSession::Release::RemovePassiveAbilities() const {
+void CombatSession::EntityReleaseContext::RemovePassiveAbilities() const {
     if (AbilitySystemComponent* unit = s.world_->Entities().TryGetAbilitySystem(entity))
         s.RemoveTowerPassiveAbilities(entity, *unit);
     // A dead unit has lost its abilities already, but not its row.
     s.towerPassiveAbilities_.erase(entity);
 }
 
-void CombatSession::Release::DestroyEntity() const {
+void CombatSession::EntityReleaseContext::DestroyEntity() const {
     // A unit state takes its ability system along.
     if (!s.unitStates_->RemoveByEntity(entity) && !s.world_->IsDisposed())
         s.world_->DestroyAbilitySystem(entity);
@@ -171,7 +171,7 @@ void CombatSession::ReleaseEntity(SceneObject* owner, bool forgetReusableState) 
     const std::shared_ptr<UnitState> released = host ? host->BoundUnitState() : nullptr;
 
     CombatCleanupBatch batch;
-    Release(*this, *owner, forgetReusableState).FromAllServices(batch);
+    EntityReleaseContext(*this, *owner, forgetReusableState).FromAllServices(batch);
     // A host that was bound anew meanwhile keeps its new state.
     if (host && released && host->BoundUnitState() == released) {
         if (UnitPersistenceBinding* persistence = PersistenceOf(*host))
@@ -182,7 +182,7 @@ void CombatSession::ReleaseEntity(SceneObject* owner, bool forgetReusableState) 
 }
 
 void CombatSession::ReleaseSkillSupport(SceneObject* owner) {
-    if (owner) Release(*this, *owner, false).FromSkillSupport();
+    if (owner) EntityReleaseContext(*this, *owner, false).FromSkillSupport();
 }
 
 void CombatSession::ClearLinkedProjectileProviders(SceneObject* target) {

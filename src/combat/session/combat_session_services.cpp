@@ -48,7 +48,12 @@ public:
 
     void Build() {
         BuildSelfContained();
-        BuildSupport();
+        InitializeSessionSupport();
+        Initialize();
+    }
+
+private:
+    void Initialize() {
         BuildBonusServices();
         BuildProtectionAndSkills();
         BuildFrostAndPoison();
@@ -58,7 +63,6 @@ public:
         s.active_ = true;
     }
 
-private:
     template <class T>
     T* Keep(std::shared_ptr<T> service) {
         s.owned_.push_back(service);
@@ -70,11 +74,14 @@ private:
     }
 
     void BuildSelfContained();
-    void BuildSupport();
+    void InitializeSessionSupport();
     void BuildBonusServices();
     void BuildProtectionAndSkills();
     void BuildFrostAndPoison();
     void BuildShotsAndStatuses();
+    void InitializeLinkedProjectileGameplay();
+    void InitializeSheepGameplay();
+    void InitializeLinkedCombatServices();
     void BuildTowerMechanics();
     void BuildLinksAndGenes();
 
@@ -128,7 +135,7 @@ void CombatSession::Builder::BuildSelfContained() {
     s.projectileStatuses_ = content.projectileStatuses.get();
 }
 
-void CombatSession::Builder::BuildSupport() {
+void CombatSession::Builder::InitializeSessionSupport() {
     Make(s.mortgages_);
     Make(s.unitStates_, world, content.combatAttributes);
     Make(s.healingRemovals_, world);
@@ -185,12 +192,16 @@ void CombatSession::Builder::BuildFrostAndPoison() {
     Make(s.poisonRuntime_, *status, content.poisonDefinitions);
 }
 
-void CombatSession::Builder::BuildShotsAndStatuses() {
-    s.geneLaserNetworks_->Clear();
+void CombatSession::Builder::InitializeLinkedProjectileGameplay() {
     Make(s.projectileRuntime_, s, world, map, hooks.isActive);
     s.projectileRuntime_->Initialize();
     Make(s.linkedProjectileBindings_, *status);
     content.linkedProjectileBindingBridge->Bind(s.linkedProjectileBindings_);
+}
+
+void CombatSession::Builder::BuildShotsAndStatuses() {
+    s.geneLaserNetworks_->Clear();
+    InitializeLinkedProjectileGameplay();
     Make(s.statusRuntime_, *status, *s.statusHostService_, *s.projectileStatuses_);
     s.wounds_ = s.statusRuntime_->Wounds();
     s.iceLava_ = s.statusRuntime_->IceLava();
@@ -199,8 +210,16 @@ void CombatSession::Builder::BuildShotsAndStatuses() {
     s.manaRuntime_->InitializeManaGameplay(content.manaDefinitions);
     s.manaResources_ = s.manaRuntime_->ManaResources();
     s.manaRuntime_->InitializeManaGeneGameplay(content.manaGeneDefinitions);
+    InitializeSheepGameplay();
+    InitializeLinkedCombatServices();
+}
+
+void CombatSession::Builder::InitializeSheepGameplay() {
     Make(s.sheepIntegration_, *s.sheepRuntime_);
     s.sheepIntegration_->Initialize(content.sheepDefinitions);
+}
+
+void CombatSession::Builder::InitializeLinkedCombatServices() {
     Make(s.linkedCombat_, *status);
     s.linkedCombat_->BindLevel(LevelManager::TryGetExisting());
 }

@@ -1,8 +1,21 @@
 #include "combat/session/combat_session.h"
 
+#include "combat/ability_system/test_world.h"
+#include "combat/session/combat_session_content.h"
 #include "combat/session/gameplay_entity_map.h"
 #include "combat/session/gameplay_runtime_composition_root.h"
+#include "engine/base/test_mode.h"
 #include "economy/shop_controller.h"
+#include "combat/session/session_service_headers.h"
+#include "economy/combination_manager.h"
+#include "economy/combinable_unit.h"
+#include "economy/storage_box_controller.h"
+#include "economy/storage_box_item.h"
+#include "catalog/black_board/game_black_board.h"
+#include "testing/play_units.h"
+#include "testing/play_enemies.h"
+#include "mechanics/weight/weight_manager.h"
+#include "economy/virtual_coin_manager.h"
 #include "field/bullets/bullet_world_driver.h"
 #include "field/enemies/enemy_base.h"
 #include "field/entities/tower_base.h"
@@ -41,6 +54,14 @@ TEST_F(SessionInPlay, NothingOfASessionOutlivesItsScene) {
             SpawnNearDragon();
             ASSERT_TRUE(RunUntil([] { return BulletWorldDriver::Instance()->ActiveCount() > 0; }));
         }
+        if (visit % 4 == 3) {
+            // The session ends inside a hit, and the scene follows.
+            auto& root = Find<GameplayRuntimeCompositionRoot>();
+            const Subscription hit = SpawnNearDragon().OnHPChanged.Subscribe([&](DamageInfo&) {
+                if (root.bulletWorldDriver->IsTicking()) root.SetEnabled(false);
+            });
+            ASSERT_TRUE(RunUntil([&] { return !root.IsEnabled(); }, 30));
+        }
         ChangeScene(*this, Scenes().campIndex);
         EXPECT_TRUE(session.expired());
         EXPECT_EQ(BulletWorldDriver::Instance(), nullptr);
@@ -65,6 +86,22 @@ TEST_F(SessionInPlay, ASessionEndedFromInsideAHitWaitsForTheBulletsTick) {
     EXPECT_EQ(LevelManager::CurrentSession(), nullptr);
 }
 
+TEST_F(SessionInPlay, ARootSwitchedOffAndOnInsideAHitComposesAnew) {
+    StartAtFirstShop(*this);
+    StartFight(*this);
+    auto& root = Find<GameplayRuntimeCompositionRoot>();
+    const std::shared_ptr<CombatSession> first = Session().shared_from_this();
+    const Subscription hit = SpawnNearDragon().OnHPChanged.Subscribe([&](DamageInfo&) {
+        if (!root.bulletWorldDriver->IsTicking()) return;
+        root.SetEnabled(false);
+        root.SetEnabled(true);
+    });
+    ASSERT_TRUE(RunUntil([&] { return first->ShutdownCompleted(); }));
+    ASSERT_TRUE(root.Session() && root.Session()->IsCurrentSession());
+    EXPECT_EQ(LevelManager::CurrentSession(), root.Session());
+    EXPECT_EQ(BulletWorldDriver::Instance(), root.bulletWorldDriver.Get());
+}
+
 TEST_F(SessionInPlay, UnitsThatAreGoneAreInNoTable) {
     StartOnOpenBoard(*this);
     const std::size_t entities = Session().EntityMap()->EntityCount();
@@ -86,6 +123,123 @@ TEST_F(SessionInPlay, UnitsThatAreGoneAreInNoTable) {
     Run(3);
     // A win that is declared leaves the wave's own enemies standing.
     EXPECT_EQ(Session().EntityMap()->EntityCount(), entities + World().FindAll<EnemyBase>().size());
+}
+
+// What the services can be asked: whether they know an object, and how much they hold in all.
+class SessionTables : public SessionInPlay {
+protected:
+    static std::string ThoseThatKnow(std::int32_t id, EntityHandle entity) {
+        const CombatSession& s = Session();
+        const std::pair<const char*, bool> answers[] = {
+            {"session ", s.Remembers(id)},
+            {"entities ", s.IsValidEntity(entity) || s.EntityMap()->TryGetObject(entity)},
+            {"states ", s.UnitStates()->TryGetByEntity(entity) != nullptr},
+            {"sources ", s.Service()->GetSourceTypeId(entity) != 0},
+            {"damage ", s.DamageLifecycle()->ContainsSource(id)},
+            {"directions ", s.DynamicGenes()->DirectionalGenes->ContainsSource(id)},
+            {"economy ", s.EconomyCharge()->ContainsSource(id)},
+            {"assets ", s.FixedAssets()->Contains(id)},
+            {"mortgages ", s.Mortgages()->Contains(id)},
+            {"shots ", s.LinkedProjectileBindings()->ContainsSource(id) || s.LinkedProjectiles()->HasLiveSource(id)},
+            {"spikes ", s.LinkedSpikes()->Contains(id)},
+            {"traps ", s.Traps()->Contains(id)},
+            {"mechanics ", s.TowerMechanics()->HasLivePassiveAbility(entity)},
+            {"lasers ", s.TowerMechanics()->LaserTowers()->HasConfig(entity)}};
+        std::string names;
+        for (const auto& [name, knows] : answers)
+            if (knows) names += name;
+        return names;
+    }
+    static std::vector<std::int32_t> Sizes() {
+        const CombatSession& s = Session();
+        return {static_cast<std::int32_t>(s.EntityMap()->EntityCount()), s.World()->Entities().ActiveCount(), s.UnitStates()->Count(),
+                s.EconomyCharge()->SourceCount(), s.EconomyCharge()->LinkCount(), s.FixedAssets()->Count(), s.GeneLaserNetworks()->Count(),
+                s.TopologyGenes()->Count(), s.Mortgages()->RelationCount(), s.Invincibility()->Count(), s.TimedSkillProjections()->Count(),
+                s.Guards()->CountAllActivePhantoms()};
+    }
+    static std::vector<std::string> Catalogue() {
+        const GameBlackBoard& board = *GameBlackBoard::Instance();
+        std::vector<std::string> all = board.GetAllTowersID(), chosen;
+        std::erase_if(all, [](const std::string& id) { return (*GameBlackBoard::TowersSO.Find(id))->RankLevel == EItemRarity::Unique; });
+        std::ranges::copy(board.GetAllGenesID(), std::back_inserter(all));
+        for (std::size_t i = 0; i < all.size(); i += LongTests() ? 1 : 7) chosen.push_back(all[i]);
+        return chosen;
+    }
+    // Each unit of the catalogue in turn stands beside a gun, and then leaves.
+    void ExpectNoTraceAfter(const std::function<void(GridUnit&)>& leave) {
+        StartOnOpenBoard(*this);
+        PutUnit(*this, "T_Pistol", {0, 0});
+        const std::vector<std::int32_t> before = Sizes();
+        for (const std::string& id : Catalogue()) {
+            SCOPED_TRACE(id);
+            GridUnit& unit = PutUnit(*this, id, {1, 0});
+            const std::int32_t objectId = unit.Object().InstanceId();
+            const EntityHandle entity = Session().EntityMap()->GetEntity(&unit.Object());
+            EXPECT_NE(ThoseThatKnow(objectId, entity), "");
+            leave(unit);
+            Step(4);
+            EXPECT_EQ(ThoseThatKnow(objectId, entity), "");
+            // What came of it goes too.
+            for (GridUnit* left : World().FindAll<GridUnit>())
+                if (left->TryGet<FieldItem>() && left != &DragonUnit() && left != UnitOnCell({0, 0}) && !CellsHeldBy(*left).empty())
+                    ShopController::Instance()->Sell(left);
+            for (StorageBoxItem* item : StorageBoxController::Instance()->Items()) ShopController::Instance()->Sell(&item->Get<GridUnit>());
+            Step(4);
+            ASSERT_EQ(Sizes(), before);
+        }
+    }
+};
+
+TEST_F(SessionTables, HoldNothingOfAUnitThatIsSold) {
+    ExpectNoTraceAfter([](GridUnit& unit) { ShopController::Instance()->Sell(&unit); });
+}
+
+TEST_F(SessionTables, HoldNothingOfAUnitThatIsStored) {
+    ExpectNoTraceAfter([](GridUnit& unit) { EXPECT_TRUE(StorageBoxController::Instance()->StoreFromField(&unit)); });
+}
+
+TEST_F(SessionTables, HoldNothingOfAUnitThatIsCombined) {
+    ExpectNoTraceAfter([this](GridUnit& unit) {
+        CombinationManager& recipes = *CombinationManager::Instance();
+        recipes.LoadRecipes({{{"P_Spring", unit.Get<FieldItem>().ContentId()}, "T_Revolver"}});
+        CombinableUnit* const ingredient = &unit.Get<CombinableUnit>();
+        recipes.Combine(&PutUnit(*this, "P_Spring", {9, 0}).Get<CombinableUnit>(), {&ingredient, 1});
+    });
+}
+
+TEST_F(SessionTables, HoldNothingOfAUnitThatIsKilled) {
+    ExpectNoTraceAfter([](GridUnit& unit) { unit.Get<FieldItem>().Dead(); });
+}
+
+TEST_F(SessionInPlay, AWeightRefreshThatAlwaysFailsIsLoggedOnce) {
+    struct Scale final : ITowerMechanicDispatchTarget {
+        int refreshes = 0;
+        bool IsDispatchActive() const override { return true; }
+        void RefreshWeightDependentBonus() override { ThrowInvalidOperation(Format("jam {0}", ++refreshes)); }
+        void RefreshCoinDependentBonus() override {}
+        void Tick(float) override { WeightManager::OnWeightChanged.Raise(); }
+    } jammed;
+    StartAtFirstShop(*this);
+    const auto registration = Session().TowerMechanics()->Dispatch()->Register(jammed);
+    const LogCapture log;
+    Step(5);
+    EXPECT_EQ(jammed.refreshes, 5);
+    EXPECT_EQ(log.Count(LogType::Error) + log.Count(LogType::Exception), 1);
+}
+
+TEST_F(SessionInPlay, AFailingListenerCostsNoOtherUnitTheEndOfTheFight) {
+    StartOnOpenBoard(*this);
+    AbilitySystemComponent* units[] = {Session().ResolveTowerAbilitySystem(&PutTower(*this, "T_Pistol", {0, 0})),
+                                       Session().ResolveTowerAbilitySystem(&PutTower(*this, "T_Pistol", {3, 0}))};
+    const GameplayTagId inCombat = Session().Content().statusDefinitions.CombatPhaseTag;
+    Session().SetCombatPhase(true);
+    EXPECT_EQ(units[1]->GetLooseTagCount(inCombat), 1);
+    TestReceiver failing([](AbilitySystemComponent&, GameplayEvent&) { ThrowInvalidOperation("deaf"); });
+    units[0]->Events().Register(GameplayEventType::CombatEnded, 0, 0, GameplayEventListenerOwner::External(), &failing);
+    EXPECT_ANY_THROW(Session().SetCombatPhase(false));
+    for (const AbilitySystemComponent* unit : units) EXPECT_EQ(unit->GetLooseTagCount(inCombat), 0);
+    // The listener must outlive its unit.
+    Quit();
 }
 
 TEST_F(SessionInPlay, AMechanismThatAlwaysFailsIsLoggedOnceAndStarvesNobody) {

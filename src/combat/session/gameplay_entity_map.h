@@ -26,8 +26,7 @@ class TowerBase;
 // A component whose own steering must rest while an ability moves its body.
 class IGameplayMovementLock {
 public:
-    virtual void LockMovement() = 0;
-    virtual void UnlockMovement() = 0;
+    virtual void SetGameplayMovementLocked(bool isLocked) = 0;
 
 protected:
     ~IGameplayMovementLock() = default;

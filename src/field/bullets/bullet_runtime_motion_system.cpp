@@ -71,6 +71,13 @@ float SampleRetargetDelay(const BulletMotion& motion) {
     return Random::Shared().Range(motion.RetargetMissCount > 0 ? longest / 2 : 0.0f, longest);
 }
 
+// An area outlives its first frame, however long that is: else a hitch would cost an explosion its damage.
+float AgeStep(const BulletRuntime& bullet, float deltaTime) {
+    const BulletMotion& motion = bullet.Motion;
+    const bool wouldNeverPulse = bullet.Identity.Kind == BulletKind::Area && motion.Age == 0 && deltaTime >= motion.LifeSpan;
+    return wouldNeverPulse ? motion.LifeSpan / 2 : deltaTime;
+}
+
 void Move(BulletMotion& motion, float deltaTime) {
     motion.PrevPosition = motion.Position;
     motion.Speed += motion.Acceleration * deltaTime;
@@ -159,7 +166,7 @@ bool BulletRuntimeMotionSystem::UpdateBullet(BulletRuntime& bullet, float deltaT
         motion.PendingEndElapsed += deltaTime;
         return false;
     }
-    motion.Age += deltaTime;
+    motion.Age += AgeStep(bullet, deltaTime);
     if (motion.LifeSpan <= motion.Age || PerfAdapter::ShouldCull(bullet)) {
         world.MarkPendingEnd(bullet, BulletEndReason::LifeExpired, nullptr, nullptr, bullet.WorldPosition());
         TickBlackholeVisual(bullet);

@@ -101,7 +101,8 @@ void BulletWorldDriver::Tick() {
     LaserPerformanceProfiler::RecordBulletRuntimeState(ActiveCount(), PoolCount());
     if (world_ && (world_->ActiveCount() > 0 || world_->HasTransientVisuals())) {
         const bool hasBullets = world_->BeginTick(Clock().Delta());
-        if (hasBullets && world_ && collisionBackend_) {
+        // While time stands still nothing is swept: a shot that starts inside an enemy waits with its hit.
+        if (hasBullets && Clock().Delta() > 0 && world_ && collisionBackend_) {
             world_->Isolate(
                 [&] { collisionBackend_->Simulate(world_->ActiveBullets(), world_->CollisionHitEvents()); });
             if (world_) world_->CompleteCollisionQuery();

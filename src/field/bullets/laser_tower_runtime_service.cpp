@@ -1,3 +1,4 @@
+#include "engine/base/scratch_list.h"
 #include "field/bullets/laser_tower_runtime_service.h"
 
 #include "combat/ability_system/world/gameplay_ability_system_world.h"
@@ -161,20 +162,20 @@ void Service::RefreshLaserTowerAdjacentRecipients(TowerBase* tower) {
     if (const BindingPtr binding = FindBinding(tower)) binding->RefreshAdjacentRecipients();
 }
 
-std::vector<Service::BindingPtr> Service::LiveBindings() const {
-    std::vector<BindingPtr> live;
-    if (!IsSessionCurrent()) return live;
+void Service::ForEachLiveBinding(FunctionRef<void(LaserTowerBinding&)> visit) const {
+    if (!IsSessionCurrent()) return;
+    const ScratchList<BindingPtr> live;
     for (const auto& [id, binding] : bindings_)
-        if (session_.world.Entities().IsValid(binding->Entity())) live.push_back(binding);
-    return live;
+        if (session_.world.Entities().IsValid(binding->Entity())) live->push_back(binding);
+    for (const BindingPtr& binding : live) visit(*binding);
 }
 
 void Service::DispatchLaserTowerEnemyKilled(EnemyBase*, std::int32_t sourceEntityId) {
-    for (const BindingPtr& binding : LiveBindings()) binding->HandleEnemyKilled(sourceEntityId);
+    ForEachLiveBinding([&](LaserTowerBinding& binding) { binding.HandleEnemyKilled(sourceEntityId); });
 }
 
 void Service::DispatchLaserTowerCoinChanged(std::int32_t) {
-    for (const BindingPtr& binding : LiveBindings()) binding->RefreshCoinAttackBonus();
+    ForEachLiveBinding([](LaserTowerBinding& binding) { binding.RefreshCoinAttackBonus(); });
 }
 
 }  // namespace game

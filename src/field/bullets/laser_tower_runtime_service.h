@@ -50,7 +50,7 @@ private:
     BindingPtr FindBinding(const TowerBase* tower) const;
     void DisposeBinding(std::int32_t objectId);
     // A listener may add or remove lasers.
-    std::vector<BindingPtr> LiveBindings() const;
+    void ForEachLiveBinding(FunctionRef<void(LaserTowerBinding&)> visit) const;
     void DispatchLaserTowerEnemyKilled(EnemyBase* enemy, std::int32_t sourceEntityId);
     void DispatchLaserTowerCoinChanged(std::int32_t coins);
 

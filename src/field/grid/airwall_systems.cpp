@@ -149,7 +149,8 @@ void BulletAirwallSystem::OnDisable() {
 bool BulletAirwallSystem::ShouldRecycle(BulletRuntime& bullet) {
     if (!bullet.IsFlying() || (projectileOnly && bullet.Identity.Kind != BulletKind::Projectile))
         return false;
-    if (!IsOutsideBounds(bullet.Motion.Position)) return false;
+    // A shot that has only just crossed the wall must still be swept along its last step.
+    if (!IsOutsideBounds(bullet.Motion.Position) || !IsOutsideBounds(bullet.Motion.PrevPosition)) return false;
     ++recycledCount;
     return true;
 }

@@ -1,0 +1,292 @@
+#include "field/bullets/shooting_range.h"
+#include "combat/ability_system/component/ability_system_component.h"
+#include "combat/session/combat_session.h"
+#include "run/loop/level_manager.h"
+#include "economy/virtual_coin_manager.h"
+#include "mechanics/towers/sheep_runtime_service.h"
+#include "engine/base/log.h"
+
+#include <set>
+
+namespace game {
+namespace {
+
+using enum ProjectileHitRuleType;
+using Rule = ProjectileHitRuleSpec;
+
+class HitRules : public ShootingRange {
+protected:
+    using Action = std::function<void(EnemyBase&)>;
+    using Outcome = std::function<bool(EnemyBase&)>;
+
+    // What a rule does to a shot of 100 damage. With `condition`, the same shot is first fired without it, and
+    // the rule must then do nothing.
+    struct StagedRow {
+        Rule rule;
+        std::int32_t lost = kDamage;
+        Action condition = {};
+        Outcome shows = {};
+        BulletInfo shot = {};
+    };
+    // What a rule does around the enemy that is hit: to one beside it, and never to one further off.
+    struct SpawningRow {
+        Rule rule;
+        std::int32_t neighbourLost = 0;
+        Outcome neighbourShows = {};
+        Action prepare = {};
+        BulletInfo shot = {};
+    };
+
+    std::vector<StagedRow> StagedRows();
+    std::vector<SpawningRow> SpawningRows();
+    EnemyBase& FireAtNewDummy(const StagedRow& row, bool meetsCondition);
+
+    void SetUp() override {
+        ShootingRange::SetUp();
+        effectsOfAnyEnemy = EffectsOn(Dummy());
+        ClearRange();
+    }
+    std::int32_t EffectsOn(EnemyBase& enemy) const {
+        return LevelManager::CurrentSession()->EnsureSessionAbilitySystem(&enemy.Object())->ActiveEffectCount() - effectsOfAnyEnemy;
+    }
+    // The one enemy on the field, once it has become a sheep.
+    EnemyBase* WaitForSheep() {
+        const auto isSheep = [] { return EnemiesOnField().size() == 1 && Services().SheepRuntime()->IsSheep(EnemiesOnField()[0]); };
+        return RunUntil(isSheep, 2) ? EnemiesOnField()[0] : nullptr;
+    }
+
+    std::int32_t effectsOfAnyEnemy = 0;
+};
+
+std::vector<HitRules::StagedRow> HitRules::StagedRows() {
+    const Action frozen = [](EnemyBase& enemy) { Freeze(enemy); };
+    const Action poisoned = [this](EnemyBase& enemy) { Poison(enemy, 3); };
+    const Action armored = [this](EnemyBase&) { tower->AddArmor(25); };
+    const Action frozenAndArmored = [=](EnemyBase& enemy) { frozen(enemy), armored(enemy); };
+    const Action frozenAndWounded = [=, this](EnemyBase& enemy) { frozen(enemy), Wound(enemy, 2); };
+    // Life steal heals only every so often.
+    const Action towerHurt = [this](EnemyBase&) { tower->SetHp(50), Run(0.5); };
+    const Action sown = [](EnemyBase&) { Sow({5, -3}, 4); };
+    const auto poisonIs = [](std::int32_t stacks) { return Outcome([=](EnemyBase& enemy) { return PoisonOf(enemy) == stacks; }); };
+    const auto towerHas = [this](std::int32_t health) { return Outcome([=, this](EnemyBase&) { return tower->Hp() == health; }); };
+    const Outcome isFrozen = [](EnemyBase& enemy) { return enemy.HasFrozenStatus(); };
+    const auto criticalsGrew = [this, last = std::make_shared<float>(Stat(*tower, EUnitProperty::CriHitDamage))](EnemyBase&) {
+        const float now = Stat(*tower, EUnitProperty::CriHitDamage);
+        return now > std::exchange(*last, now);
+    };
+    const BulletInfo critical{.CriHitRate = 100, .CriHitDamage = 2}, piercing{.PenetrationNum = 4};
+    const float weight = Weight(*tower);
+    const std::int32_t perWound = 5;
+    return {
+        {{.Type = CriticalOnFrozen}, 300, frozen, {}, {.CriHitDamage = 3}},
+        {{.Type = ReplaceDamagePerPoisonStack, .Value = 7}, 21, poisoned},
+        {{.Type = PercentDamageOnPoison, .Magnitude = 10}, 130, poisoned},
+        {{.Type = PercentDamageOnPoison, .Magnitude = 10, .Requirement = 3}, 110, poisoned},
+        {{.Type = PercentDamageOnPoison, .Magnitude = 10, .Requirement = 4}, 100, poisoned},
+        {{.Type = PercentDamageOnFrozen, .Magnitude = 25}, 125, frozen},
+        {{.Type = PercentDamageOnPiercedFrozen, .Magnitude = 25}, 125, frozen, {}, piercing},
+        {{.Type = PercentDamageOnPiercedFrozen, .Magnitude = 25}, 100, frozen},
+        {{.Type = PercentDamageOnFrozenBySourceArmor, .Magnitude = 15, .Requirement = 10}, 130, frozenAndArmored},
+        {{.Type = PercentDamageOnFrozenByPenetration, .Magnitude = 20, .Requirement = 2}, 140, frozen, {}, piercing},
+        {{.Type = ExecuteByChance, .Magnitude = 100}, kHealth},
+        {{.Type = ExecuteByChance, .Magnitude = 0}},
+        {{.Type = ExecuteOnCriticalByChance, .Magnitude = 100}, kHealth, {}, {}, critical},
+        {{.Type = ExecuteOnCriticalByChance, .Magnitude = 100}},
+        {{.Type = ExecuteOnFrozenByChance, .Magnitude = 100}, kHealth, frozen},
+        {{.Type = LuckyBallExecuteByChance, .Magnitude = 100}, kHealth},
+        {{.Type = HealSourceOnCritical, .Value = 7}, 200, towerHurt, towerHas(57), critical},
+        {{.Type = HealSourceOnCritical, .Value = 7}, 100, towerHurt, towerHas(50)},
+        {{.Type = ArmorSourceOnCritical, .Magnitude = 100, .Value = 4}, 200, {}, [this](EnemyBase&) { return tower->Armor() == 4; }, critical},
+        {{.Type = PersistentCriticalDamageGrowth, .Magnitude = 5}, 200, {}, criticalsGrew, critical},
+        {{.Type = RoundCriticalDamageGrowth, .Magnitude = 5}, 200, {}, criticalsGrew, critical},
+        {{.Type = LifeSteal, .Magnitude = 100, .Value = 3}, 100, towerHurt, towerHas(56), {.lifeStealRecoveryMultiplier = 2}},
+        {{.Type = WeightBonusDamage, .Magnitude = 6}, 100 + RoundToInt(6 * weight)},
+        {{.Type = FrozenDamageByWeight, .Magnitude = 25, .Duration = weight / 2, .SecondaryMagnitude = 99}, 150, frozen},
+        {{.Type = PoisonDamageByWeight, .Magnitude = 40, .Requirement = 3, .Duration = weight / 2, .SecondaryMagnitude = 50}, 150, poisoned},
+        {{.Type = PoisonStacksByWeight, .Value = 3, .Duration = weight / 2}, 100, {}, poisonIs(6)},
+        {{.Type = PoisonBySourceArmor, .Value = 2, .Requirement = 10}, 100, armored, poisonIs(4)},
+        {{.Type = FrozenBySourceArmor, .Magnitude = 100, .Duration = 1}, 100, {}, isFrozen},
+        {{.Type = FrozenByHitChance, .Magnitude = 100, .Duration = 1}, 100, {}, isFrozen},
+        {{.Type = FrozenByHitChance, .Duration = 1}, 100, {}, std::not_fn(isFrozen)},
+        {{.Type = VeskBeamFreezeAndGrowDamage, .Magnitude = 50, .Duration = 1}, 150, {}, isFrozen},
+        {{.Type = WoundOnHit, .Value = 2}, 100 + 2 * perWound, {}, [](EnemyBase& enemy) { return WoundsOf(enemy) == 2; }},
+        {{.Type = FrozenWoundBonusDamage, .Magnitude = 4}, 108 + 2 * perWound, frozenAndWounded},
+        {{.Type = FrozenWoundPercentBonus, .Magnitude = 100}, 100 + 4 * perWound, frozenAndWounded},
+        {{.Type = PoisonRemainingDamageOnHit, .Magnitude = 4}, 112, poisoned},
+        {{.Type = FieldSeedFruitDamageOnHit, .Magnitude = 2, .SecondaryMagnitude = 50}, 112, sown},
+        {{.Type = CurrentHealthPercentDamage, .Magnitude = 5}, 150},
+        {{.Type = SpikeSnapshotDamage, .Value = 9}, 209, {}, {}, critical},
+        {{.Type = FinalDamageRange, .Value = 10, .Requirement = 10}, 10, {}, {}, critical},
+    };
+}
+
+EnemyBase& HitRules::FireAtNewDummy(const StagedRow& row, bool meetsCondition) {
+    ClearRange();
+    EnemyBase& enemy = Dummy();
+    if (row.condition && meetsCondition) row.condition(enemy);
+    WaitForHit(ShootWith(row.rule, row.shot));
+    return enemy;
+}
+
+TEST_F(HitRules, EachStagedRuleChangesItsHit) {
+    for (const StagedRow& row : StagedRows()) {
+        SCOPED_TRACE(static_cast<int>(row.rule.Type));
+        if (row.condition) {
+            EXPECT_EQ(Lost(FireAtNewDummy(row, false)), row.shot.CriHitRate > 0 ? 2 * kDamage : kDamage);
+        }
+        EnemyBase& enemy = FireAtNewDummy(row, true);
+        EXPECT_EQ(Lost(enemy), row.lost);
+        EXPECT_TRUE(!row.shows || row.shows(enemy));
+    }
+}
+
+std::vector<HitRules::SpawningRow> HitRules::SpawningRows() {
+    const Outcome isFrozen = [](EnemyBase& enemy) { return enemy.HasFrozenStatus(); };
+    const Outcome hasStatus = [this](EnemyBase& enemy) { return EffectsOn(enemy) > 0; };
+    const Outcome hasTwoPoison = [](EnemyBase& enemy) { return PoisonOf(enemy) == 2; };
+    const Outcome hasTwoWounds = [](EnemyBase& enemy) { return WoundsOf(enemy) == 2; };
+    const auto seedsAre = [](std::int32_t count) { return Outcome([=](EnemyBase&) { return Seeds() == count; }); };
+    const auto blast = [](ProjectileHitRuleType type) { return Rule{.Type = type, .Magnitude = 1.5f, .Value = 30}; };
+    const auto pool = [](ProjectileHitRuleType type) {
+        return Rule{.Type = type, .Magnitude = 1.5f, .Value = 8, .Requirement = 2, .Duration = 2, .TickInterval = 1};
+    };
+    const auto frost = [](ProjectileHitRuleType type) { return Rule{.Type = type, .Magnitude = 1.5f, .Value = 12, .Duration = 2}; };
+    return {
+        {blast(PyroExplosionOnFirstHit), 30},
+        {blast(BurstfrostExplosionOnFirstHit), 30},
+        {blast(VoidMatterExplosionOnFirstHit), 30},
+        {blast(BlastCrystalExplosionOnFirstHit), 30},
+        {{.Type = ExplosiveGunpowderOnFirstHit, .Magnitude = 1.5f, .Value = 30, .Count = 2, .SecondaryMagnitude = 50}, 90},
+        {{.Type = SanguineMistExplosionOnFirstHit, .Magnitude = 1.5f, .Value = 30, .SecondaryMagnitude = 4}, 30,
+         [this](EnemyBase&) { return tower->Hp() == 54; }, [this](EnemyBase& hit) { Wound(hit, 1), tower->SetHp(50); }},
+        {{.Type = CoinExplosionOnFirstHit, .Magnitude = 1.5f, .Duration = 2, .SecondaryMagnitude = 50}, 70, {},
+         [](EnemyBase&) { VirtualCoinManager::Register(1, 10 - VirtualCoinManager::EffectiveCoin()); }},
+        {{.Type = CrimsonDetonatorExplosionOnFirstHit, .Magnitude = 1.5f, .SecondaryMagnitude = 40}, 40},
+        {{.Type = ExplosionAndWoundOnFirstHit, .Magnitude = 1.5f, .Value = 2, .SecondaryMagnitude = 50}, 50, hasTwoWounds},
+        {{.Type = BurstRedArrowExplosionOnHit, .Magnitude = 1.5f, .Value = 2, .SecondaryMagnitude = 50}, 50, hasTwoWounds},
+        {{.Type = BlastPiercerExplosionOnHit, .Magnitude = 1.5f, .Duration = 60}, 60, {}, {}, {.PenetrationNum = 1}},
+        {{.Type = BlastPiercerExplosionOnHit, .Magnitude = 1.5f, .Duration = 60}, 0},
+        {{.Type = PoisonFogOnFirstHit, .Magnitude = 1.5f, .Value = 2}, 0, hasTwoPoison},
+        {{.Type = SlowDownFogOnFirstHit, .Magnitude = 1.5f, .Value = 2, .Duration = 2}, 0, hasStatus},
+        {{.Type = PlagueFogOnFirstHit, .Magnitude = 1.5f, .Duration = 2}, 0, hasStatus},
+        {frost(FrozenFogOnFirstHit), 12, isFrozen},
+        {frost(FrozenFogOnEnd), 12, isFrozen},
+        {frost(FrozenFogOnKill), 12, isFrozen, {}, {.damage = kHealth}},
+        {frost(FrozenFogOnKill), 0, std::not_fn(isFrozen)},
+        {pool(AcidPoolOnFirstHit), 8, hasStatus},
+        {pool(ToxicAcidPoolOnFirstHit), 8, hasTwoPoison},
+        // The lava weakens against its own fire.
+        {pool(LavaPoolOnFirstHit), 12, hasStatus},
+        {{.Type = ContagionOnFirstHit, .Magnitude = 1.5f, .Value = 2}, 0, hasTwoPoison, [this](EnemyBase& hit) { Poison(hit, 5); }},
+        {{.Type = ContagionOnFirstHit, .Magnitude = 1.5f, .Value = 2, .Requirement = 1, .Count = 1}, 0, hasTwoWounds,
+         [this](EnemyBase& hit) { Wound(hit, 5); }},
+        {{.Type = ObliteratorBlackHoleOnFirstHit, .Magnitude = 1.5f, .Value = 30, .Requirement = 4, .Duration = 1, .TickInterval = 1}, 34},
+        {{.Type = BlackHoleMakerOnFinalHit, .Magnitude = 1.5f, .Duration = 1, .TickInterval = 1}, kHealth},
+        {{.Type = PlaceSeedOnFirstHit, .Magnitude = 100, .Count = 2}, 0, seedsAre(2)},
+        {{.Type = PlaceSeedOnFinalHit, .Count = 3}, 0, seedsAre(3)},
+        {{.Type = PlaceSeedOnFinalHit, .Count = 3}, 0, seedsAre(0), {}, {.PenetrationNum = 1}},
+        {{.Type = ActivateSeedsOnFirstHit, .Magnitude = 3}, 0, seedsAre(1), [](EnemyBase&) { Sow(kMark + Vector2{0, -2}, 2), Sow({6, -3}, 1); }},
+    };
+}
+
+TEST_F(HitRules, EachSpawningRuleReachesTheNeighbourAndNobodyElse) {
+    const LogCapture log;
+    for (const SpawningRow& row : SpawningRows()) {
+        SCOPED_TRACE(static_cast<int>(row.rule.Type));
+        ClearRange();
+        EnemyBase &hit = Dummy(), &neighbour = Dummy({0, 1}), &far = Dummy({4, 1});
+        if (row.prepare) row.prepare(hit);
+        WaitForHit(ShootWith(row.rule, row.shot));
+        Step(6);
+        EXPECT_EQ(Lost(neighbour), row.neighbourLost);
+        EXPECT_TRUE(!row.neighbourShows || row.neighbourShows(neighbour));
+        EXPECT_EQ(Lost(far) + EffectsOn(far), 0);
+    }
+    // An area that can't be made is only a warning in the game.
+    for (const LogEntry& entry : log.Entries()) EXPECT_EQ(entry.type, LogType::Log) << entry.message;
+}
+
+TEST_F(HitRules, ChildrenLeaveInTheirFanWithTheirShareOfTheDamage) {
+    const std::pair<Rule, std::multiset<std::int32_t>> rows[] = {
+        {{.Type = FissionSplitOnFirstHit, .Magnitude = 45, .Count = 3}, {-30, 0, 30}},
+        {{.Type = FissionSplitOnFirstHit, .Magnitude = 45, .Count = 1}, {-30}},
+        {{.Type = ExplosiveRocketSplitOnFirstHit, .Magnitude = 45, .Count = 3}, {-120, 0, 120}}};
+    for (const auto& [rule, wanted] : rows) {
+        ClearRange();
+        // It dies of the shot, so it takes none of the children.
+        Dummy().SetHp(1);
+        WaitForHit(ShootWith(rule));
+        std::multiset<std::int32_t> degrees;
+        for (const BulletRuntime* child : Bullets()) {
+            EXPECT_EQ(child->Combat.Damage, 45);
+            EXPECT_EQ(child->HasFlag(BulletFlags::ChaseTarget), rule.Type == ExplosiveRocketSplitOnFirstHit);
+            degrees.insert(RoundToInt(std::atan2(child->Motion.Direction.y, child->Motion.Direction.x) * kRadiansToDegrees));
+        }
+        EXPECT_EQ(degrees, wanted);
+    }
+}
+
+// Left alone, the neighbour would walk down toward the dragon.
+TEST_F(HitRules, APullDrawsTheNeighbourInAndABlastThrowsItOff) {
+    for (const auto& [type, side] : {std::pair(AttractImpulseOnFirstHit, -1.3f), {ExplosionKnockbackOnFirstHit, 1.3f}}) {
+        ClearRange();
+        Dummy();
+        EnemyBase& neighbour = Dummy({0, side});
+        WaitForHit(ShootWith({.Type = type, .Magnitude = 2, .SecondaryMagnitude = 6}));
+        neighbour.Rb()->SetBodyType(LightBodyType::Dynamic);
+        Step(8);
+        EXPECT_GT(neighbour.Transform().Position().y, kMark.y + side + 0.1f) << side;
+    }
+}
+
+TEST_F(HitRules, SheepAreMadeAndThenSufferMore) {
+    for (const ProjectileHitRuleType type : {BombSheepTransform, SheepTransform}) {
+        ClearRange();
+        const EnemyBase& enemy = Dummy();
+        WaitForHit(ShootWith({.Type = DamageOnSheep, .Magnitude = 3}));
+        EXPECT_EQ(Lost(enemy), kDamage);
+        WaitForHit(ShootWith({.Type = type, .Magnitude = 100}));
+        EnemyBase* sheep = WaitForSheep();
+        ASSERT_TRUE(sheep);
+        Step(10);
+        sheep->Rb()->SetBodyType(LightBodyType::Static);
+        sheep->Transform().SetPosition(kMark);
+        sheep->FillHpTo(kHealth);
+        Step(2);
+        WaitForHit(ShootWith({.Type = DamageOnSheep, .Magnitude = 3}));
+        EXPECT_EQ(Lost(*sheep), 3 * kDamage);
+    }
+}
+
+TEST_F(HitRules, AnExecutionEndsTheStagesAndLifeStealHealsOnceForAll) {
+    Dummy();
+    tower->SetHp(50);
+    const auto steal = [this](std::int32_t amount, float chance) {
+        return Rule{.Type = LifeSteal, .Magnitude = chance, .Value = amount, .SourceTower = tower};
+    };
+    BulletRuntime& both = ShootWith(steal(2, 0));
+    both.HitRules.Add(steal(3, 100));
+    WaitForHit(both);
+    EXPECT_EQ(tower->Hp(), 55);
+    Run(0.5);
+    BulletRuntime& deadly = ShootWith({.Type = ExecuteByChance, .Magnitude = 100});
+    deadly.HitRules.Add(steal(3, 100));
+    WaitForHit(deadly);
+    EXPECT_TRUE(EnemiesOnField().empty());
+    EXPECT_EQ(tower->Hp(), 55);
+}
+
+TEST_F(HitRules, NoKindIsLeftOutOfTheTables) {
+    std::set<ProjectileHitRuleType> tried{
+        // Above, each in a test of its own.
+        FissionSplitOnFirstHit, ExplosiveRocketSplitOnFirstHit, AttractImpulseOnFirstHit, ExplosionKnockbackOnFirstHit,
+        SheepTransform, BombSheepTransform, DamageOnSheep,
+        // These only pass the hit on to a gene, a weapon or a bond, and are tested with it.
+        BlightedManaSettlement, GainManaOnSheepHit, ExplosionKillNotification, SkillBondSpikeWave};
+    for (const StagedRow& row : StagedRows()) tried.insert(row.rule.Type);
+    for (const SpawningRow& row : SpawningRows()) tried.insert(row.rule.Type);
+    EXPECT_EQ(tried.size(), static_cast<std::size_t>(PercentDamageOnFrozenByPenetration) + 1);
+}
+
+}  // namespace
+}  // namespace game
