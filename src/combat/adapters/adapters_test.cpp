@@ -1,13 +1,12 @@
+#include "combat/ability_system/abilities/ability_context.h"
 #include "combat/ability_system/test_world.h"
 #include "combat/adapters/catalog_authoring.h"
-#include "combat/ability_system/abilities/ability_context.h"
-#include "combat/session/gameplay_combat_service.h"
-#include "testing/play_units.h"
 #include "combat/adapters/physics_adapters.h"
 #include "combat/adapters/pooled_cues.h"
 #include "combat/adapters/projectile_service.h"
 #include "combat/adapters/signals.h"
 #include "combat/session/combat_session.h"
+#include "combat/session/gameplay_combat_service.h"
 #include "combat/session/gameplay_entity_map.h"
 #include "engine/render/sprite_renderer.h"
 #include "field/bullets/bullet_template_asset.h"
@@ -20,6 +19,7 @@
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
 #include "testing/play_run.h"
+#include "testing/play_units.h"
 
 namespace game {
 namespace {
@@ -170,10 +170,18 @@ public:
     bool isDone = false;
 
     Task<> ActivateAsync(AbilityContext context, CancellationToken token) override {
-        const ProjectileHandle shot = context.Tasks().SpawnProjectile(
-            {.projectileId = ProjectileId(1), .source = context.Owner(), .position = kFrom, .direction = {1, 0}, .speed = 10, .baseDamage = 3});
+        const ProjectileHandle shot = context.Tasks().SpawnProjectile({.projectileId = ProjectileId(1),
+                                                                       .source = context.Owner(),
+                                                                       .position = kFrom,
+                                                                       .direction = {1, 0},
+                                                                       .speed = 10,
+                                                                       .baseDamage = 3});
         struck = (co_await context.Tasks().WaitProjectileHitAsync(shot, token)).target;
-        const TargetQuery2DRequest ahead{.shape = TargetQueryShape2D::Sector, .center = kFrom, .direction = {1, 0}, .radius = 3, .angle = 40,
+        const TargetQuery2DRequest ahead{.shape = TargetQueryShape2D::Sector,
+                                         .center = kFrom,
+                                         .direction = {1, 0},
+                                         .radius = 3,
+                                         .angle = 40,
                                          .layerMask = 1 << Layers::kEnemy};
         found = co_await context.Tasks().WaitTargetAsync(ahead, token);
         const GameplayMoveRequest2D away{found, kTo, 6};
@@ -191,25 +199,31 @@ TEST_F(AdaptersInPlay, AnAbilityShootsSearchesAndMovesThroughThem) {
     // The session's catalogs are sealed, so the ability lives in a world of its own.
     const auto harpoon = std::make_shared<Harpoon>();
     const auto catalogs = std::make_shared<GameplayCatalogSet>();
-    const AbilityRuntimeId ability = catalogs->abilities.Register(
-        GameplayAbilityDefinitionBuilder{.assetId = "Harpoon", .executionPolicy = GameplayAbilityExecutionPolicy::Async, .logic = harpoon}.Build());
+    const AbilityRuntimeId ability = catalogs->abilities.Register(GameplayAbilityDefinitionBuilder{
+        .assetId = "Harpoon", .executionPolicy = GameplayAbilityExecutionPolicy::Async, .logic = harpoon}
+                                                                      .Build());
     catalogs->Seal();
     const auto services = std::make_shared<GameplayServiceSet>();
     services->clock = std::make_shared<TestClock>();
-    const auto world = GameplayAbilitySystemWorld::Create(catalogs, services, std::make_shared<GameplaySystemOptions>());
+    const auto world =
+        GameplayAbilitySystemWorld::Create(catalogs, services, std::make_shared<GameplaySystemOptions>());
     const auto map = GameplayEntityMap::Create(*world);
     ProjectileCatalogAsset catalog;
-    catalog.entries = {{1, Load<BulletTemplateAsset>("SO/BulletRuntime/Templates/Projectile/Bullet_RuntimeTemplate"), UnitStandPoint::Gun, -1, "Test"}};
+    catalog.entries = {
+        {1, Load<BulletTemplateAsset>("SO/BulletRuntime/Templates/Projectile/Bullet_RuntimeTemplate"),
+         UnitStandPoint::Gun, -1, "Test"}};
     const auto projectiles = std::make_shared<ProjectileService>(*world, *map, catalog);
     services->projectiles = projectiles;
     services->combat = std::make_shared<GameplayCombatService>(*map, 4);
-    services->targets = std::make_shared<LightPhysicsTargetQuery2D>(*Session().ProjectileQueries(), *map, world->Options());
+    services->targets =
+        std::make_shared<LightPhysicsTargetQuery2D>(*Session().ProjectileQueries(), *map, world->Options());
     services->movement = std::make_shared<LightBodyMovementMotor2D>(*map);
     const auto hunter = world->CreateAbilitySystem(), prey = world->CreateAbilitySystem();
     map->RegisterRoot(&DragonUnit().Object(), hunter->Owner());
     map->RegisterRoot(&enemy.Object(), prey->Owner());
 
-    hunter->ActivateAbility(hunter->GrantAbility({.abilityRuntimeId = ability, .source = GameplaySource(hunter->Owner(), 0, 0)}));
+    hunter->ActivateAbility(
+        hunter->GrantAbility({.abilityRuntimeId = ability, .source = GameplaySource(hunter->Owner(), 0, 0)}));
     EXPECT_TRUE(RunUntil([&] { return harpoon->isDone; }, 3));
     EXPECT_EQ(enemy.Hp(), 97);
     EXPECT_EQ(harpoon->struck, prey->Owner());

@@ -145,7 +145,7 @@ void CombatSession::Builder::InitializeSessionSupport() {
     s.timedSkillProjections_->Bind(&map, s.spikes_);
     Make(s.linkedSpikes_, *status);
     Make(s.simulatedDestruction_, [&s = s](SceneObject* owner) { s.damageLifecycle_->Damaged(owner); });
-    Make(s.damageLifecycle_, *status);
+    Make(s.damageLifecycle_, *status, std::bind_front(&CombatSession::ReflectDamageLifecyclePoison, &s));
     Make(s.passiveSkillProjectiles_, *status);
     Make(s.geneLaserNetworks_, *s.toxicAcidPools_);
     Make(s.fixedAssets_);

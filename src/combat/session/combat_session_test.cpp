@@ -1,32 +1,33 @@
 #include "combat/session/combat_session.h"
 
+#include "catalog/black_board/game_black_board.h"
 #include "combat/ability_system/test_world.h"
 #include "combat/session/combat_session_content.h"
 #include "combat/session/gameplay_entity_map.h"
 #include "combat/session/gameplay_runtime_composition_root.h"
-#include "engine/base/test_mode.h"
-#include "economy/shop_controller.h"
 #include "combat/session/session_service_headers.h"
-#include "economy/combination_manager.h"
 #include "economy/combinable_unit.h"
+#include "economy/combination_manager.h"
+#include "economy/shop_controller.h"
 #include "economy/storage_box_controller.h"
 #include "economy/storage_box_item.h"
-#include "catalog/black_board/game_black_board.h"
-#include "testing/play_units.h"
-#include "testing/play_enemies.h"
-#include "mechanics/weight/weight_manager.h"
 #include "economy/virtual_coin_manager.h"
+#include "engine/base/test_mode.h"
 #include "field/bullets/bullet_world_driver.h"
 #include "field/enemies/enemy_base.h"
 #include "field/entities/tower_base.h"
 #include "field/grid/grid_unit.h"
 #include "mechanics/towers/tower_mechanic_runtime_service.h"
+#include "mechanics/weight/weight_manager.h"
 #include "run/loop/level_manager.h"
 #include "run/loop/transition_manager.h"
 #include "run/waves/spawn_manager.h"
+#include "testing/play_enemies.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
+#include "testing/play_profile.h"
 #include "testing/play_run.h"
+#include "testing/play_units.h"
 
 namespace game {
 namespace {
@@ -55,14 +56,16 @@ TEST_F(SessionInPlay, NothingOfASessionOutlivesItsScene) {
             ASSERT_TRUE(RunUntil([] { return BulletWorldDriver::Instance()->ActiveCount() > 0; }));
         }
         if (visit % 4 == 3) {
-            // The session ends inside a hit, and the scene follows.
-            auto& root = Find<GameplayRuntimeCompositionRoot>();
+            bool isLeaving = false;
             const Subscription hit = SpawnNearDragon().OnHPChanged.Subscribe([&](DamageInfo&) {
-                if (root.bulletWorldDriver->IsTicking()) root.SetEnabled(false);
+                if (!isLeaving && BulletWorldDriver::Instance()->IsTicking())
+                    isLeaving = Scenes().TransByIndex(Scenes().campIndex);
             });
-            ASSERT_TRUE(RunUntil([&] { return !root.IsEnabled(); }, 30));
+            ASSERT_TRUE(RunUntil([&] { return isLeaving; }, 30));
+            WaitForScene(*this, Scenes().campIndex);
+        } else {
+            ChangeScene(*this, Scenes().campIndex);
         }
-        ChangeScene(*this, Scenes().campIndex);
         EXPECT_TRUE(session.expired());
         EXPECT_EQ(BulletWorldDriver::Instance(), nullptr);
         ChangeScene(*this, Scenes().gameplayIndex);
@@ -140,7 +143,8 @@ protected:
             {"economy ", s.EconomyCharge()->ContainsSource(id)},
             {"assets ", s.FixedAssets()->Contains(id)},
             {"mortgages ", s.Mortgages()->Contains(id)},
-            {"shots ", s.LinkedProjectileBindings()->ContainsSource(id) || s.LinkedProjectiles()->HasLiveSource(id)},
+            {"shots ",
+             s.LinkedProjectileBindings()->ContainsSource(id) || s.LinkedProjectiles()->HasLiveSource(id)},
             {"spikes ", s.LinkedSpikes()->Contains(id)},
             {"traps ", s.Traps()->Contains(id)},
             {"mechanics ", s.TowerMechanics()->HasLivePassiveAbility(entity)},
@@ -152,23 +156,41 @@ protected:
     }
     static std::vector<std::int32_t> Sizes() {
         const CombatSession& s = Session();
-        return {static_cast<std::int32_t>(s.EntityMap()->EntityCount()), s.World()->Entities().ActiveCount(), s.UnitStates()->Count(),
-                s.EconomyCharge()->SourceCount(), s.EconomyCharge()->LinkCount(), s.FixedAssets()->Count(), s.GeneLaserNetworks()->Count(),
-                s.TopologyGenes()->Count(), s.Mortgages()->RelationCount(), s.Invincibility()->Count(), s.TimedSkillProjections()->Count(),
+        return {static_cast<std::int32_t>(s.EntityMap()->EntityCount()),
+                s.World()->Entities().ActiveCount(),
+                s.UnitStates()->Count(),
+                s.EconomyCharge()->SourceCount(),
+                s.EconomyCharge()->LinkCount(),
+                s.FixedAssets()->Count(),
+                s.GeneLaserNetworks()->Count(),
+                s.TopologyGenes()->Count(),
+                s.Mortgages()->RelationCount(),
+                s.Invincibility()->Count(),
+                s.TimedSkillProjections()->Count(),
                 s.Guards()->CountAllActivePhantoms()};
     }
     static std::vector<std::string> Catalogue() {
         const GameBlackBoard& board = *GameBlackBoard::Instance();
         std::vector<std::string> all = board.GetAllTowersID(), chosen;
-        std::erase_if(all, [](const std::string& id) { return (*GameBlackBoard::TowersSO.Find(id))->RankLevel == EItemRarity::Unique; });
+        std::erase_if(all, [](const std::string& id) {
+            return (*GameBlackBoard::TowersSO.Find(id))->RankLevel == EItemRarity::Unique;
+        });
         std::ranges::copy(board.GetAllGenesID(), std::back_inserter(all));
         for (std::size_t i = 0; i < all.size(); i += LongTests() ? 1 : 7) chosen.push_back(all[i]);
         return chosen;
     }
+    void EmptyTray() {
+        for (StorageBoxItem* item : StorageBoxController::Instance()->Items())
+            ShopController::Instance()->Sell(&item->Get<GridUnit>());
+        Step(4);
+    }
     // Each unit of the catalogue in turn stands beside a gun, and then leaves.
     void ExpectNoTraceAfter(const std::function<void(GridUnit&)>& leave) {
+        StartAtTitle(*this);
+        UnlockForChoice({}, true);
         StartOnOpenBoard(*this);
         PutUnit(*this, "T_Pistol", {0, 0});
+        EmptyTray();
         const std::vector<std::int32_t> before = Sizes();
         for (const std::string& id : Catalogue()) {
             SCOPED_TRACE(id);
@@ -181,10 +203,10 @@ protected:
             EXPECT_EQ(ThoseThatKnow(objectId, entity), "");
             // What came of it goes too.
             for (GridUnit* left : World().FindAll<GridUnit>())
-                if (left->TryGet<FieldItem>() && left != &DragonUnit() && left != UnitOnCell({0, 0}) && !CellsHeldBy(*left).empty())
+                if (left->TryGet<FieldItem>() && left != &DragonUnit() && left != UnitOnCell({0, 0}) &&
+                    !CellsHeldBy(*left).empty())
                     ShopController::Instance()->Sell(left);
-            for (StorageBoxItem* item : StorageBoxController::Instance()->Items()) ShopController::Instance()->Sell(&item->Get<GridUnit>());
-            Step(4);
+            EmptyTray();
             ASSERT_EQ(Sizes(), before);
         }
     }
@@ -195,7 +217,8 @@ TEST_F(SessionTables, HoldNothingOfAUnitThatIsSold) {
 }
 
 TEST_F(SessionTables, HoldNothingOfAUnitThatIsStored) {
-    ExpectNoTraceAfter([](GridUnit& unit) { EXPECT_TRUE(StorageBoxController::Instance()->StoreFromField(&unit)); });
+    ExpectNoTraceAfter(
+        [](GridUnit& unit) { EXPECT_TRUE(StorageBoxController::Instance()->StoreFromField(&unit)); });
 }
 
 TEST_F(SessionTables, HoldNothingOfAUnitThatIsCombined) {
@@ -229,13 +252,15 @@ TEST_F(SessionInPlay, AWeightRefreshThatAlwaysFailsIsLoggedOnce) {
 
 TEST_F(SessionInPlay, AFailingListenerCostsNoOtherUnitTheEndOfTheFight) {
     StartOnOpenBoard(*this);
-    AbilitySystemComponent* units[] = {Session().ResolveTowerAbilitySystem(&PutTower(*this, "T_Pistol", {0, 0})),
-                                       Session().ResolveTowerAbilitySystem(&PutTower(*this, "T_Pistol", {3, 0}))};
+    AbilitySystemComponent* units[] = {
+        Session().ResolveTowerAbilitySystem(&PutTower(*this, "T_Pistol", {0, 0})),
+        Session().ResolveTowerAbilitySystem(&PutTower(*this, "T_Pistol", {3, 0}))};
     const GameplayTagId inCombat = Session().Content().statusDefinitions.CombatPhaseTag;
     Session().SetCombatPhase(true);
     EXPECT_EQ(units[1]->GetLooseTagCount(inCombat), 1);
     TestReceiver failing([](AbilitySystemComponent&, GameplayEvent&) { ThrowInvalidOperation("deaf"); });
-    units[0]->Events().Register(GameplayEventType::CombatEnded, 0, 0, GameplayEventListenerOwner::External(), &failing);
+    units[0]->Events().Register(GameplayEventType::CombatEnded, 0, 0, GameplayEventListenerOwner::External(),
+                                &failing);
     EXPECT_ANY_THROW(Session().SetCombatPhase(false));
     for (const AbilitySystemComponent* unit : units) EXPECT_EQ(unit->GetLooseTagCount(inCombat), 0);
     // The listener must outlive its unit.

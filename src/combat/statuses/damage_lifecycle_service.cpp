@@ -310,9 +310,8 @@ private:
     void Hurt(const DamageInfo& hit) const {
         if (!IsLive() || hit.sourceKind != DamageSourceKind::EnemyAttack || !hit.sourceObj) return;
         EnemyBase* attacker = hit.sourceObj->TryGetAbove<EnemyBase>();
-        std::int32_t stacks = 0, damage = 0;
-        if (attacker && !attacker->IsDead() && SpikeHostQuery::TryGetState(&Target->Object(), stacks, damage))
-            Services().PoisonRuntime()->TryApplyPoison(attacker, tower_.Get(), &Target->Object(), stacks);
+        if (attacker && !attacker->IsDead())
+            service_.reflectPoison_(attacker, tower_.Get(), &Target->Object());
     }
 
     void Killed(EnemyBase*, std::int32_t killerEntityId) {

@@ -26,7 +26,11 @@ struct StatusSession;
 // that it acts on has one link to it.
 class DamageLifecycleService {
 public:
-    explicit DamageLifecycleService(const StatusSession& session) : session_(session) {}
+    // Poisons the attacker by the spikes of the unit that it has hurt.
+    using ReflectPoison = std::function<void(EnemyBase*, TowerBase*, SceneObject*)>;
+
+    DamageLifecycleService(const StatusSession& session, ReflectPoison reflectPoison)
+        : session_(session), reflectPoison_(std::move(reflectPoison)) {}
     void Dispose();
     void Tick(float deltaTime);
 
@@ -59,6 +63,7 @@ private:
              FunctionRef<bool(const DamageLifecycleSource&)> isSourceOver);
 
     const StatusSession& session_;
+    ReflectPoison reflectPoison_;
     // Both in the order of their making; a board holds few.
     std::vector<SourcePtr> sources_;
     std::vector<LinkPtr> links_;

@@ -82,7 +82,9 @@ SceneObject* ObjectPool::Take(const SceneObject* prefab, const Vector3* position
         GameLog::WarnOnce("ObjectPool.GetObject 收到空 prefab。");
         return nullptr;
     }
-    const std::string key = KeyOf(*prefab);
+    // A template's name is its key as it stands, and is not copied for each loan.
+    const std::string cloneKey = prefab->Name().find("(Clone)") == std::string::npos ? "" : KeyOf(*prefab);
+    const std::string& key = cloneKey.empty() ? prefab->Name() : cloneKey;
     Kind& kind = KindOf(key, *prefab);
     kind.stats.RecordGet(Frame());
     SceneObject* object = nullptr;
@@ -165,7 +167,8 @@ void ObjectPool::Clear() {
 ObjectPool::Kind& ObjectPool::KindOf(const std::string& key, const SceneObject& object) {
     Kind* kind = kinds_.Find(key);
     if (!kind) {
-        kinds_.TryAdd(key, Kind{ObjectPoolStats(key, ResolveCategory(key, object)), {}});
+        kinds_.TryAdd(key, Kind{ObjectPoolStats(key, ResolveCategory(key, object)),
+                                std::pmr::deque<Ref<SceneObject>>(&listMemory_)});
         return kinds_.At(key);
     }
     // A later object may say more about the kind than the first.

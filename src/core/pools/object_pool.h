@@ -6,6 +6,7 @@
 #include "engine/scene/transform.h"
 
 #include <deque>
+#include <memory_resource>
 #include <unordered_map>
 #include <unordered_set>
 
@@ -38,7 +39,7 @@ public:
 private:
     struct Kind {
         ObjectPoolStats stats;
-        std::deque<Ref<SceneObject>> parked;
+        std::pmr::deque<Ref<SceneObject>> parked;
     };
 
     SceneObject* Take(const SceneObject* prefab, const Vector3* position, const Quaternion* rotation,
@@ -50,10 +51,12 @@ private:
     SceneObject& GetOrCreatePoolRoot(const std::string& key);
     std::int32_t Frame() const { return Clock().Frame(); }
 
+    // Every hit borrows a visual: the lists of what is lent and parked use their memory again.
+    std::pmr::unsynchronized_pool_resource listMemory_;
     OrderedMap<std::string, Kind> kinds_;
     // By the object's id; ids are never reused.
     std::unordered_map<std::int32_t, std::string> objectPoolKeys_;
-    std::unordered_set<std::int32_t> checkedOutObjects_;
+    std::pmr::unordered_set<std::int32_t> checkedOutObjects_{&listMemory_};
     std::vector<Ref<SceneObject>> made_;
 };
 

@@ -69,7 +69,8 @@ void BulletCollisionBackend_LightPhysics::AppendSnapshots(BulletRuntime& bullet,
     const std::int32_t gapless =
         usual < maxSnapshotsPerBullet_
             ? usual
-            : GetSnapshotCount(bullet, std::max(spacing, Thickness(bullet.Collision)), kMaxSnapshotsOfFastBullet);
+            : GetSnapshotCount(bullet, std::max(spacing, Thickness(bullet.Collision)),
+                               kMaxSnapshotsOfFastBullet);
     const std::int32_t count = std::max(usual, gapless);
     for (std::int32_t i = 0; i < count; ++i) {
         const Vector2 sample = count == 1
@@ -91,7 +92,8 @@ void BulletCollisionBackend_LightPhysics::CollectHits(std::vector<BulletHitEvent
     // In the pass the samples stand behind all colliders, so a pair's larger index is its bullet's.
     const std::int32_t firstSample = physicsSystem_->ActiveColliderCount();
     const auto sampleOf = [&](const LightRawCollisionResult& result) {
-        return samples_.at(static_cast<std::size_t>(std::max(result.FirstIndex, result.SecondIndex) - firstSample));
+        return samples_.at(
+            static_cast<std::size_t>(std::max(result.FirstIndex, result.SecondIndex) - firstSample));
     };
     contacts_.clear();
     for (std::size_t i = 0; i < results.size(); ++i)
@@ -108,7 +110,8 @@ void BulletCollisionBackend_LightPhysics::CollectHits(std::vector<BulletHitEvent
         if (!std::ranges::binary_search(previousCollisionKeys_, contact.pairKey))
             newContacts_.push_back(contact);
     }
-    std::ranges::sort(newContacts_, {}, [](const Contact& it) { return std::pair(it.stepOnPath, it.resultIndex); });
+    std::ranges::sort(newContacts_, {},
+                      [](const Contact& it) { return std::pair(it.stepOnPath, it.resultIndex); });
 
     for (const Contact& contact : newContacts_) {
         const LightRawCollisionResult& result = results[contact.resultIndex];
@@ -116,8 +119,8 @@ void BulletCollisionBackend_LightPhysics::CollectHits(std::vector<BulletHitEvent
         const std::int32_t colliderIndex = std::min(result.FirstIndex, result.SecondIndex);
         LightCollider2D* collider = physicsSystem_->TryGetComponentColliderByCombinedIndex(colliderIndex);
         if (!collider) continue;
-        hitEvents.push_back({sampleOf(result).bullet,
-                             collider, isBulletFirst ? result.SecondInstanceId : result.FirstInstanceId,
+        hitEvents.push_back({sampleOf(result).bullet, collider,
+                             isBulletFirst ? result.SecondInstanceId : result.FirstInstanceId,
                              isBulletFirst ? result.Normal : -result.Normal, result.ContactPoint, true});
     }
 }

@@ -1,19 +1,19 @@
-#include "field/bullets/shooting_range.h"
-#include "combat/statuses/projectile_status_service.h"
 #include "combat/ability_system/definitions/projectile_effects.h"
-#include "field/bullets/bullet_runtime_effects.h"
-#include "field/bullets/bullet_collision_relays.h"
-#include "field/bullets/bullet_trail_visual.h"
-#include "field/bullets/laser_tower_runtime_service.h"
-#include "field/bullets/enemy_projectile_bounce_rules.h"
-#include "combat/session/session_screen_bounds_cache.h"
-#include "mechanics/towers/tower_mechanic_runtime_service.h"
 #include "combat/content/towers/laser_tower_theme.h"
-#include "run/loop/time_manager.h"
-#include "field/grid/grid_unit.h"
-#include "testing/play_grid.h"
+#include "combat/session/session_screen_bounds_cache.h"
+#include "combat/statuses/projectile_status_service.h"
 #include "engine/base/log.h"
+#include "field/bullets/bullet_collision_relays.h"
+#include "field/bullets/bullet_runtime_effects.h"
+#include "field/bullets/bullet_trail_visual.h"
+#include "field/bullets/enemy_projectile_bounce_rules.h"
+#include "field/bullets/laser_tower_runtime_service.h"
+#include "field/bullets/shooting_range.h"
+#include "field/grid/grid_unit.h"
 #include "field/physics2d/light_collider.h"
+#include "mechanics/towers/tower_mechanic_runtime_service.h"
+#include "run/loop/time_manager.h"
+#include "testing/play_grid.h"
 
 #include <filesystem>
 #include <fstream>
@@ -50,8 +50,10 @@ TEST_F(BulletFlight, WhatIsFiredWhileTimeStandsStillWaitsWithItsDamage) {
     Find<TimeManager>().PauseGame();
     Step();
     Shoot({.speed = 1}, {.SpawnPosition = kMark});
-    Shoot({.speed = 0.01f, .damage = 7}, {.BulletObjectTemplate = Load<SceneObject>("Prefabs/Bullet/Bullet_Explosion").Get(),
-                                         .SpawnPosition = kMark, .OverrideTickInterval = true});
+    Shoot({.speed = 0.01f, .damage = 7},
+          {.BulletObjectTemplate = Load<SceneObject>("Prefabs/Bullet/Bullet_Explosion").Get(),
+           .SpawnPosition = kMark,
+           .OverrideTickInterval = true});
     Run(1);
     EXPECT_EQ(Lost(enemy), 0);
     Find<TimeManager>().ResumeGame();
@@ -62,8 +64,12 @@ TEST_F(BulletFlight, WhatIsFiredWhileTimeStandsStillWaitsWithItsDamage) {
 TEST_F(BulletFlight, AFrameLongerThanAnExplosionDoesNotSwallowIt) {
     const EnemyBase& enemy = Dummy();
     BulletInfo info{.standPoint = UnitStandPoint::Gun, .damage = 7};
-    BulletRuntimeSpawnUtility::SpawnAreaBullet({.objectTemplate = Load<SceneObject>("Prefabs/Bullet/Bullet_Explosion").Get(),
-                                                .info = &info, .sourceTower = tower, .position = kMark, .lifeSpan = 0.01f});
+    BulletRuntimeSpawnUtility::SpawnAreaBullet(
+        {.objectTemplate = Load<SceneObject>("Prefabs/Bullet/Bullet_Explosion").Get(),
+         .info = &info,
+         .sourceTower = tower,
+         .position = kMark,
+         .lifeSpan = 0.01f});
     WaitForQuiet();
     EXPECT_EQ(Lost(enemy), 7);
 }
@@ -71,7 +77,8 @@ TEST_F(BulletFlight, AFrameLongerThanAnExplosionDoesNotSwallowIt) {
 TEST_F(BulletFlight, AChasingShotTurnsToItsTargetAndThenFindsAnother) {
     EnemyBase &first = Dummy({0, 1.5f}), &second = Dummy({-2, 2});
     first.SetHp(1);
-    Shoot({.speed = 5, .PenetrationNum = 1, .isChaseTarget = true}, {.TargetObject = &first.Object(), .LifeSpan = 5, .OverrideLifeSpan = true});
+    Shoot({.speed = 5, .PenetrationNum = 1, .isChaseTarget = true},
+          {.TargetObject = &first.Object(), .LifeSpan = 5, .OverrideLifeSpan = true});
     WaitForQuiet();
     EXPECT_EQ(Lost(first), kHealth);
     EXPECT_EQ(Lost(second), kDamage);
@@ -93,20 +100,31 @@ TEST_F(BulletFlight, HitsThatSpawnEndAndKillLeaveThePoolsBalanced) {
             if (turn == 0)
                 for (BulletRuntime* other : std::vector(world.ActiveBullets())) world.RequestEnd(other);
         }
-        BulletEffectPtr CreateDerivedEffect(BulletRuntime&, Vector2, Vector3, std::int32_t, SceneObject*) override { return self.lock(); }
+        BulletEffectPtr CreateDerivedEffect(BulletRuntime&, Vector2, Vector3, std::int32_t,
+                                            SceneObject*) override {
+            return self.lock();
+        }
     };
     const auto havoc = std::make_shared<Havoc>();
     havoc->self = havoc;
     BulletEffectPools pools;
     const std::size_t idleEffects = pools.boundaryBounces.Count();
-    const std::int32_t idleBullets = AllBullets().PoolCount(), idleWriters = static_cast<std::int32_t>(ProjectileEffectSpecWriter::PooledCount());
+    const std::int32_t idleBullets = AllBullets().PoolCount(),
+                       idleWriters = static_cast<std::int32_t>(ProjectileEffectSpecWriter::PooledCount());
     for (int volley = 0; volley < 8; ++volley) {
         for (int i = 0; i < 4; ++i) Dummy({0.4f * static_cast<float>(i), 0});
         for (int i = 0; i < 6; ++i) {
-            const BulletEffectPtr effects[] = {havoc, ProjectileBoundaryBounceRuntimeEffect::Rent(pools, 0, 0)};
-            BulletRuntimeSpawnOptions shot{.ExtraRuntimeEffects = effects, .HasExtraHitRule = true,
-                .ExtraHitRule = {.Type = ProjectileHitRuleType::PoisonFogOnFirstHit, .Magnitude = 1, .Value = 1, .SourceTower = tower}};
-            Services().ProjectileStatuses()->TryAppendProjectilePoison(shot.ExtraHitEffectSpecs, tower, nullptr, 1);
+            const BulletEffectPtr effects[] = {havoc,
+                                               ProjectileBoundaryBounceRuntimeEffect::Rent(pools, 0, 0)};
+            BulletRuntimeSpawnOptions shot{
+                .ExtraRuntimeEffects = effects,
+                .HasExtraHitRule = true,
+                .ExtraHitRule = {.Type = ProjectileHitRuleType::PoisonFogOnFirstHit,
+                                 .Magnitude = 1,
+                                 .Value = 1,
+                                 .SourceTower = tower}};
+            Services().ProjectileStatuses()->TryAppendProjectilePoison(shot.ExtraHitEffectSpecs, tower,
+                                                                       nullptr, 1);
             Shoot({.speed = 10.0f + static_cast<float>(i * volley), .PenetrationNum = 2}, shot);
         }
         Step(20);
@@ -135,11 +153,14 @@ TEST_F(BulletFlight, EveryBulletOfTheContentHasItsTemplateAndCanBeSeen) {
         EXPECT_TRUE(!isArea || (kind->radius == 1 && kind->defaultSpeed == 0));
         const std::int32_t drawn = AllBullets().VisibleRenderCount();
         Shoot({.speed = 0.01f}, {.BulletObjectTemplate = prefab.Get(),
-                                 .SpawnPosition = {1.5f * static_cast<float>(place % 12) - 8.2f, 2.9f - 1.5f * static_cast<float>(place / 12), 0},
-                                 .RootScale = Vector3::One() * 0.65f, .OverrideRootScale = isArea});
+                                 .SpawnPosition = {1.5f * static_cast<float>(place % 12) - 8.2f,
+                                                   2.9f - 1.5f * static_cast<float>(place / 12), 0},
+                                 .RootScale = Vector3::One() * 0.65f,
+                                 .OverrideRootScale = isArea});
         ++place;
         const bool pulses = kind->explosionObjectTemplate || kind->areaPulseVisual.ObjectTemplate;
-        EXPECT_TRUE(AllBullets().VisibleRenderCount() > drawn || pulses || prefab->Name() == "Bullet_Invisible");
+        EXPECT_TRUE(AllBullets().VisibleRenderCount() > drawn || pulses ||
+                    prefab->Name() == "Bullet_Invisible");
     }
     Step(8);
     SavePicture("bullets-all");
@@ -156,7 +177,8 @@ TEST_F(BulletFlight, EveryBulletThatCodeOrContentNamesIsThere) {
             std::ifstream file(entry.path());
             std::smatch match;
             for (std::string line; std::getline(file, line);)
-                if (line.find("Prefabs/Bullet/") != std::string::npos && !line.starts_with("//") && std::regex_search(line, match, named))
+                if (line.find("Prefabs/Bullet/") != std::string::npos && !line.starts_with("//") &&
+                    std::regex_search(line, match, named))
                     paths.insert(match[1]);
         }
     ASSERT_GT(paths.size(), 30u);
@@ -167,7 +189,8 @@ TEST_F(BulletFlight, AShotWithoutATemplateIsToldOnce) {
     SceneObject& unknown = World().Create("NoSuchBullet");
     const LogCapture log;
     for (int shot = 0; shot < 2; ++shot)
-        EXPECT_FALSE(BulletRuntimeSpawnUtility::Spawn({.BulletObjectTemplate = &unknown, .SourceTower = tower, .Direction = {1, 0}}));
+        EXPECT_FALSE(BulletRuntimeSpawnUtility::Spawn(
+            {.BulletObjectTemplate = &unknown, .SourceTower = tower, .Direction = {1, 0}}));
     EXPECT_EQ(log.Count(LogType::Error), 1);
 }
 
@@ -182,11 +205,16 @@ protected:
             ASSERT_TRUE(handle);
         }
     }
-    BulletRuntime& ShootCarrying(std::initializer_list<BulletEffectPtr> effects, BulletInfo info = {.speed = 60}) const {
+    BulletRuntime& ShootCarrying(std::initializer_list<BulletEffectPtr> effects,
+                                 BulletInfo info = {.speed = 60}) const {
         return Shoot(std::move(info), {.ExtraRuntimeEffects = {effects.begin(), effects.size()}});
     }
-    BulletEffectPtr Bounces(std::int32_t count, float percent = 0) { return ProjectileBoundaryBounceRuntimeEffect::Rent(pools, percent, count); }
-    BulletEffectPtr Modifier(const LinkedProjectileContribution& gene) { return GeneBounceModifierRuntimeEffect::Rent(pools, gene, tower); }
+    BulletEffectPtr Bounces(std::int32_t count, float percent = 0) {
+        return ProjectileBoundaryBounceRuntimeEffect::Rent(pools, percent, count);
+    }
+    BulletEffectPtr Modifier(const LinkedProjectileContribution& gene) {
+        return GeneBounceModifierRuntimeEffect::Rent(pools, gene, tower);
+    }
 
     BulletEffectPools pools;
 };
@@ -199,9 +227,15 @@ TEST_F(BulletEffects, EachBounceChangesTheDamageAsItsEffectsSay) {
         {Bounces(2, 50), nullptr, 225},
         {Bounces(2, -50), nullptr, 25},
         {Bounces(2, -100), nullptr, 1},
-        {std::make_shared<BulletScreenEdgeBounceRuntimeEffect>(2), Modifier({.Kind = GeneKind::BounceDamage, .Magnitude = 50}), 100},
+        {std::make_shared<BulletScreenEdgeBounceRuntimeEffect>(2),
+         Modifier({.Kind = GeneKind::BounceDamage, .Magnitude = 50}), 100},
         {Bounces(2), Modifier({.Kind = GeneKind::BounceDamage, .Magnitude = 50, .Requirement = 2}), 150},
-        {Bounces(2), Modifier({.Kind = GeneKind::BounceDamageByWeight, .Magnitude = 40, .Duration = Weight(*tower) / 2, .AuxiliaryMagnitude = 50}), 225}};
+        {Bounces(2),
+         Modifier({.Kind = GeneKind::BounceDamageByWeight,
+                   .Magnitude = 40,
+                   .Duration = Weight(*tower) / 2,
+                   .AuxiliaryMagnitude = 50}),
+         225}};
     for (const auto& row : rows) {
         BulletRuntime& shot = ShootCarrying({row.bounces, row.modifier});
         WaitForTurns(shot, 2);
@@ -219,7 +253,12 @@ TEST_F(BulletEffects, ABouncePoisonsTheShotAndFrostGrantsBounces) {
     EnemyBase& ahead = Dummy();
     for (const std::int32_t granted : {0, 3}) {
         if (granted > 0) Freeze(ahead);
-        BulletRuntime& shot = ShootCarrying({Modifier({.Kind = GeneKind::BounceOnFrozenHit, .Magnitude = 100, .Value = 2, .Requirement = 3, .Count = 5})}, {.PenetrationNum = -1});
+        BulletRuntime& shot = ShootCarrying({Modifier({.Kind = GeneKind::BounceOnFrozenHit,
+                                                       .Magnitude = 100,
+                                                       .Value = 2,
+                                                       .Requirement = 3,
+                                                       .Count = 5})},
+                                            {.PenetrationNum = -1});
         WaitForHit(shot);
         EXPECT_EQ(EnemyProjectileBounceRules::ConsumeRuntimeBounceBudget(shot, 9), granted);
     }
@@ -236,7 +275,8 @@ TEST_F(BulletEffects, SeedsFallAlongTheWayAndAPoolIsAskedForOnce) {
     Dummy();
     const EnemyBase& second = Dummy({2, 0});
     int asked = 0;
-    ShootCarrying({CoinGroundPoolRuntimeEffect::Rent(pools, {}, tower, [&](auto&&...) { ++asked; })}, {.PenetrationNum = 1});
+    ShootCarrying({CoinGroundPoolRuntimeEffect::Rent(pools, {}, tower, [&](auto&&...) { ++asked; })},
+                  {.PenetrationNum = 1});
     WaitForQuiet();
     EXPECT_EQ(Lost(second), kDamage);
     EXPECT_EQ(asked, 1);
@@ -245,16 +285,22 @@ TEST_F(BulletEffects, SeedsFallAlongTheWayAndAPoolIsAskedForOnce) {
 TEST_F(BulletEffects, ABlackHoleDriftsAndDrawsEnemiesIn) {
     Dummy();
     EnemyBase& walker = Dummy({1.5f, -1.5f});
-    WaitForHit(ShootWith({.Type = ProjectileHitRuleType::ObliteratorBlackHoleOnFirstHit, .Magnitude = 2.5f, .Duration = 2, .TickInterval = 1, .SecondaryMagnitude = 5}));
+    WaitForHit(ShootWith({.Type = ProjectileHitRuleType::ObliteratorBlackHoleOnFirstHit,
+                          .Magnitude = 2.5f,
+                          .Duration = 2,
+                          .TickInterval = 1,
+                          .SecondaryMagnitude = 5}));
     walker.Rb()->SetBodyType(LightBodyType::Dynamic);
     Run(1);
     ASSERT_EQ(Bullets(true).size(), 2u);
-    for (const BulletRuntime* area : Bullets(true)) EXPECT_NEAR(area->Motion.Position.x, kMark.x + 0.75f, 0.05f);
+    for (const BulletRuntime* area : Bullets(true))
+        EXPECT_NEAR(area->Motion.Position.x, kMark.x + 0.75f, 0.05f);
     EXPECT_LT(Distance(walker.Transform().Position().XY(), Bullets(true)[0]->Motion.Position), 0.7f);
 }
 
 TEST_F(BulletEffects, ATrailFollowsItsShotAndGoesBackToThePool) {
-    BulletRuntime& shot = ShootCarrying({std::make_shared<BulletTrailVisualRuntimeEffect>(Load<SceneObject>("Prefabs/Bullet/Laser_Bullet/Laser_Bullet_Red").Get())});
+    BulletRuntime& shot = ShootCarrying({std::make_shared<BulletTrailVisualRuntimeEffect>(
+        Load<SceneObject>("Prefabs/Bullet/Laser_Bullet/Laser_Bullet_Red").Get())});
     Step(3);
     const Ref<BulletTrailVisualProxy> trail = World().FindAll<BulletTrailVisualProxy>().at(0);
     EXPECT_EQ(trail->Transform().Position().XY(), shot.Motion.Position);
@@ -271,7 +317,9 @@ TEST_F(BulletEffects, ABloodLaserComesBackOffWhatItPierces) {
     const EnemyBase &ahead = Dummy(), &beyond = Dummy({2, 0}), &behind = Dummy({-3, 0});
     for (const EnemyBase* enemy : {&ahead, &beyond, &behind})
         for (auto* body : enemy->Object().GetAllBelow<LightCircleCollider2D>()) body->SetOffset({});
-    ShootCarrying({BloodLaserProjectileEffect::Rent(pool, std::make_shared<SessionScreenBoundsCache>(), nullptr, 1, 0)}, {.PenetrationNum = 1});
+    ShootCarrying(
+        {BloodLaserProjectileEffect::Rent(pool, std::make_shared<SessionScreenBoundsCache>(), nullptr, 1, 0)},
+        {.PenetrationNum = 1});
     WaitForQuiet();
     EXPECT_EQ(std::tuple(Lost(ahead), Lost(beyond), Lost(behind)), std::tuple(kDamage, 0, kDamage));
     EXPECT_EQ(pool.Count(), 1u);
@@ -349,6 +397,7 @@ protected:
         BulletRuntime& beam = *Bullets().at(0);
         beam.Combat.Damage = kDamage;
         beam.Combat.CritRate = 0;
+        beam.Motion.Direction = {0, 1};
         beam.Combat.PenetrationLimit = -1;
         return beam;
     }
@@ -358,7 +407,8 @@ protected:
 TEST_F(LaserExtras, EachKindLeavesItsMark) {
     using enum LaserTowerKind;
     LaserTowerConfiguration flare{.kind = SolarFlare};
-    flare.lavaSpawnChancePercent = 100, flare.lavaScale = 1, flare.lavaDuration = 1, flare.lavaTickInterval = 1, flare.lavaDamage = 10;
+    flare.lavaSpawnChancePercent = 100, flare.lavaScale = 1, flare.lavaDuration = 1,
+    flare.lavaTickInterval = 1, flare.lavaDamage = 10;
     WaitForHit(Fire(flare));
     Step(2);
     EXPECT_EQ(Lost(*target), kDamage + 15);
@@ -369,7 +419,8 @@ TEST_F(LaserExtras, EachKindLeavesItsMark) {
     EXPECT_TRUE(target->HasFrozenStatus());
     EXPECT_EQ(Lost(*target), 150);
 
-    LaserTowerConfiguration bouncing{.useScreenEdgeLength = true, .boundaryBounceEnabled = true, .baseBounceCount = 2};
+    LaserTowerConfiguration bouncing{
+        .useScreenEdgeLength = true, .boundaryBounceEnabled = true, .baseBounceCount = 2};
     LaserTowerConfiguration verdant = bouncing, toxic = bouncing, blast = bouncing;
     verdant.kind = VerdantRay, verdant.maximumSeedCount = 2;
     Fire(verdant);
@@ -383,7 +434,8 @@ TEST_F(LaserExtras, EachKindLeavesItsMark) {
     ASSERT_TRUE(RunUntil([&] { return venom.Combat.PenetrationUsed == 2; }));
     EXPECT_EQ(PoisonOf(*target), 3 + 6);
 
-    blast.kind = BlastRefractor, blast.bounceExplosionRadius = 1, blast.bounceExplosionDamagePercent = 30, blast.bounceDamageBonusPercent = 100;
+    blast.kind = BlastRefractor, blast.bounceExplosionRadius = 1, blast.bounceExplosionDamagePercent = 30,
+    blast.bounceDamageBonusPercent = 100;
     BulletRuntime& beam = Fire(blast);
     for (const std::int32_t grown : {200, 400}) {
         WaitForTurns(beam, 1);
@@ -395,7 +447,8 @@ TEST_F(LaserExtras, EachKindLeavesItsMark) {
 
 TEST_F(LaserExtras, AnArcPrismFiresSideBySideAndGainsManaFromItsKills) {
     LaserTowerConfiguration prism{.kind = LaserTowerKind::ArcPrism};
-    prism.baseParallelLaserCount = 2, prism.killManaGain = 5, prism.manaThreshold = 5, prism.laserPerManaStep = 1, prism.maximumManaLaserBonus = 9;
+    prism.baseParallelLaserCount = 2, prism.killManaGain = 5, prism.manaThreshold = 5,
+    prism.laserPerManaStep = 1, prism.maximumManaLaserBonus = 9;
     Fire(prism);
     EXPECT_EQ(Bullets().size(), 2u);
     target->SetHp(1);

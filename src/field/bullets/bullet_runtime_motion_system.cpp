@@ -74,7 +74,8 @@ float SampleRetargetDelay(const BulletMotion& motion) {
 // An area outlives its first frame, however long that is: else a hitch would cost an explosion its damage.
 float AgeStep(const BulletRuntime& bullet, float deltaTime) {
     const BulletMotion& motion = bullet.Motion;
-    const bool wouldNeverPulse = bullet.Identity.Kind == BulletKind::Area && motion.Age == 0 && deltaTime >= motion.LifeSpan;
+    const bool wouldNeverPulse =
+        bullet.Identity.Kind == BulletKind::Area && motion.Age == 0 && deltaTime >= motion.LifeSpan;
     return wouldNeverPulse ? motion.LifeSpan / 2 : deltaTime;
 }
 

@@ -78,9 +78,9 @@ void ApplyOptions(const BulletRuntimeSpawnOptions& options, BulletSpawnRequest& 
 bool TrySpawnRuntimeOwned(const BulletRuntimeSpawnOptions& options, ExtraSpecs extraSpecs) {
     if (!options.BulletObjectTemplate) return false;
     std::string whyNot;
-    BulletTemplateAsset* kind = options.TemplateOverride
-                                    ? options.TemplateOverride
-                                    : BulletRuntimeTemplateRegistry::TryResolve(options.BulletObjectTemplate, &whyNot);
+    BulletTemplateAsset* kind = options.TemplateOverride ? options.TemplateOverride
+                                                         : BulletRuntimeTemplateRegistry::TryResolve(
+                                                               options.BulletObjectTemplate, &whyNot);
     if (!kind) {
         GameLog::ErrorOnce(whyNot);
         return false;

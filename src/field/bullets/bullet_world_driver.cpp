@@ -2,6 +2,7 @@
 
 #include "core/hooks/laser_performance_profiler.h"
 #include "core/logging/game_log.h"
+#include "engine/base/profiler_counter.h"
 #include "engine/registry/register.h"
 #include "field/bullets/bullet_world.h"
 
@@ -13,6 +14,23 @@ namespace {
 
 // It empties itself when the driver is destroyed.
 Ref<BulletWorldDriver> instance;
+
+void PublishFrameStatistics(const BulletFrameStatistics& frame) {
+    using engine::ProfilerCounter;
+    constexpr std::string_view kScripts = ProfilerCounter::kScripts;
+    static ProfilerCounter counters[] = {
+        {kScripts, "BulletRuntime.Hit.Queued"},         {kScripts, "BulletRuntime.Hit.Attempted"},
+        {kScripts, "BulletRuntime.Hit.Resolved"},       {kScripts, "BulletRuntime.Hit.Unresolved"},
+        {kScripts, "BulletRuntime.Hit.Final"},          {kScripts, "BulletRuntime.Hit.Rules"},
+        {kScripts, "BulletRuntime.Hit.RuntimeEffects"}, {kScripts, "BulletRuntime.End.Requests"},
+        {kScripts, "BulletRuntime.End.Effects"}};
+    // The hits of areas are resolved without an attempt.
+    const std::int32_t unresolved = std::max(0, frame.attemptedHits - frame.resolvedHits);
+    const std::int32_t values[] = {frame.queuedHits,     frame.attemptedHits, frame.resolvedHits,
+                                   unresolved,           frame.finalHits,     frame.hitRules,
+                                   frame.runtimeEffects, frame.endRequests,   frame.endEffects};
+    for (std::size_t i = 0; i < std::size(counters); ++i) counters[i].Set(values[i]);
+}
 
 }  // namespace
 
@@ -111,6 +129,7 @@ void BulletWorldDriver::Tick() {
         world_->FinishTick();
         if (world_) LaserPerformanceProfiler::RecordBulletRuntimeState(ActiveCount(), PoolCount());
     }
+    if (world_) PublishFrameStatistics(world_->FrameStatistics());
     LaserPerformanceProfiler::FlushFrameCounters();
 }
 

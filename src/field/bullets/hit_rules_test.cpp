@@ -1,10 +1,10 @@
-#include "field/bullets/shooting_range.h"
 #include "combat/ability_system/component/ability_system_component.h"
 #include "combat/session/combat_session.h"
-#include "run/loop/level_manager.h"
 #include "economy/virtual_coin_manager.h"
-#include "mechanics/towers/sheep_runtime_service.h"
 #include "engine/base/log.h"
+#include "field/bullets/shooting_range.h"
+#include "mechanics/towers/sheep_runtime_service.h"
+#include "run/loop/level_manager.h"
 
 #include <set>
 
@@ -19,8 +19,8 @@ protected:
     using Action = std::function<void(EnemyBase&)>;
     using Outcome = std::function<bool(EnemyBase&)>;
 
-    // What a rule does to a shot of 100 damage. With `condition`, the same shot is first fired without it, and
-    // the rule must then do nothing.
+    // What a rule does to a shot of 100 damage. With `condition`, the same shot is first fired without it,
+    // and the rule must then do nothing.
     struct StagedRow {
         Rule rule;
         std::int32_t lost = kDamage;
@@ -47,12 +47,16 @@ protected:
         ClearRange();
     }
     std::int32_t EffectsOn(EnemyBase& enemy) const {
-        return LevelManager::CurrentSession()->EnsureSessionAbilitySystem(&enemy.Object())->ActiveEffectCount() - effectsOfAnyEnemy;
+        return LevelManager::CurrentSession()
+                   ->EnsureSessionAbilitySystem(&enemy.Object())
+                   ->ActiveEffectCount() -
+               effectsOfAnyEnemy;
     }
-    // The one enemy on the field, once it has become a sheep.
+    // The one enemy on the field, if it has become a sheep.
     EnemyBase* WaitForSheep() {
-        const auto isSheep = [] { return EnemiesOnField().size() == 1 && Services().SheepRuntime()->IsSheep(EnemiesOnField()[0]); };
-        return RunUntil(isSheep, 2) ? EnemiesOnField()[0] : nullptr;
+        Run(1);
+        EnemyBase* enemy = EnemiesOnField().at(0);
+        return Services().SheepRuntime()->IsSheep(enemy) ? enemy : nullptr;
     }
 
     std::int32_t effectsOfAnyEnemy = 0;
@@ -67,13 +71,18 @@ std::vector<HitRules::StagedRow> HitRules::StagedRows() {
     // Life steal heals only every so often.
     const Action towerHurt = [this](EnemyBase&) { tower->SetHp(50), Run(0.5); };
     const Action sown = [](EnemyBase&) { Sow({5, -3}, 4); };
-    const auto poisonIs = [](std::int32_t stacks) { return Outcome([=](EnemyBase& enemy) { return PoisonOf(enemy) == stacks; }); };
-    const auto towerHas = [this](std::int32_t health) { return Outcome([=, this](EnemyBase&) { return tower->Hp() == health; }); };
-    const Outcome isFrozen = [](EnemyBase& enemy) { return enemy.HasFrozenStatus(); };
-    const auto criticalsGrew = [this, last = std::make_shared<float>(Stat(*tower, EUnitProperty::CriHitDamage))](EnemyBase&) {
-        const float now = Stat(*tower, EUnitProperty::CriHitDamage);
-        return now > std::exchange(*last, now);
+    const auto poisonIs = [](std::int32_t stacks) {
+        return Outcome([=](EnemyBase& enemy) { return PoisonOf(enemy) == stacks; });
     };
+    const auto towerHas = [this](std::int32_t health) {
+        return Outcome([=, this](EnemyBase&) { return tower->Hp() == health; });
+    };
+    const Outcome isFrozen = [](EnemyBase& enemy) { return enemy.HasFrozenStatus(); };
+    const auto criticalsGrew =
+        [this, last = std::make_shared<float>(Stat(*tower, EUnitProperty::CriHitDamage))](EnemyBase&) {
+            const float now = Stat(*tower, EUnitProperty::CriHitDamage);
+            return now > std::exchange(*last, now);
+        };
     const BulletInfo critical{.CriHitRate = 100, .CriHitDamage = 2}, piercing{.PenetrationNum = 4};
     const float weight = Weight(*tower);
     const std::int32_t perWound = 5;
@@ -86,8 +95,14 @@ std::vector<HitRules::StagedRow> HitRules::StagedRows() {
         {{.Type = PercentDamageOnFrozen, .Magnitude = 25}, 125, frozen},
         {{.Type = PercentDamageOnPiercedFrozen, .Magnitude = 25}, 125, frozen, {}, piercing},
         {{.Type = PercentDamageOnPiercedFrozen, .Magnitude = 25}, 100, frozen},
-        {{.Type = PercentDamageOnFrozenBySourceArmor, .Magnitude = 15, .Requirement = 10}, 130, frozenAndArmored},
-        {{.Type = PercentDamageOnFrozenByPenetration, .Magnitude = 20, .Requirement = 2}, 140, frozen, {}, piercing},
+        {{.Type = PercentDamageOnFrozenBySourceArmor, .Magnitude = 15, .Requirement = 10},
+         130,
+         frozenAndArmored},
+        {{.Type = PercentDamageOnFrozenByPenetration, .Magnitude = 20, .Requirement = 2},
+         140,
+         frozen,
+         {},
+         piercing},
         {{.Type = ExecuteByChance, .Magnitude = 100}, kHealth},
         {{.Type = ExecuteByChance, .Magnitude = 0}},
         {{.Type = ExecuteOnCriticalByChance, .Magnitude = 100}, kHealth, {}, {}, critical},
@@ -96,20 +111,39 @@ std::vector<HitRules::StagedRow> HitRules::StagedRows() {
         {{.Type = LuckyBallExecuteByChance, .Magnitude = 100}, kHealth},
         {{.Type = HealSourceOnCritical, .Value = 7}, 200, towerHurt, towerHas(57), critical},
         {{.Type = HealSourceOnCritical, .Value = 7}, 100, towerHurt, towerHas(50)},
-        {{.Type = ArmorSourceOnCritical, .Magnitude = 100, .Value = 4}, 200, {}, [this](EnemyBase&) { return tower->Armor() == 4; }, critical},
+        {{.Type = ArmorSourceOnCritical, .Magnitude = 100, .Value = 4},
+         200,
+         {},
+         [this](EnemyBase&) { return tower->Armor() == 4; },
+         critical},
         {{.Type = PersistentCriticalDamageGrowth, .Magnitude = 5}, 200, {}, criticalsGrew, critical},
         {{.Type = RoundCriticalDamageGrowth, .Magnitude = 5}, 200, {}, criticalsGrew, critical},
-        {{.Type = LifeSteal, .Magnitude = 100, .Value = 3}, 100, towerHurt, towerHas(56), {.lifeStealRecoveryMultiplier = 2}},
+        {{.Type = LifeSteal, .Magnitude = 100, .Value = 3},
+         100,
+         towerHurt,
+         towerHas(56),
+         {.lifeStealRecoveryMultiplier = 2}},
         {{.Type = WeightBonusDamage, .Magnitude = 6}, 100 + RoundToInt(6 * weight)},
-        {{.Type = FrozenDamageByWeight, .Magnitude = 25, .Duration = weight / 2, .SecondaryMagnitude = 99}, 150, frozen},
-        {{.Type = PoisonDamageByWeight, .Magnitude = 40, .Requirement = 3, .Duration = weight / 2, .SecondaryMagnitude = 50}, 150, poisoned},
+        {{.Type = FrozenDamageByWeight, .Magnitude = 25, .Duration = weight / 2, .SecondaryMagnitude = 99},
+         150,
+         frozen},
+        {{.Type = PoisonDamageByWeight,
+          .Magnitude = 40,
+          .Requirement = 3,
+          .Duration = weight / 2,
+          .SecondaryMagnitude = 50},
+         150,
+         poisoned},
         {{.Type = PoisonStacksByWeight, .Value = 3, .Duration = weight / 2}, 100, {}, poisonIs(6)},
         {{.Type = PoisonBySourceArmor, .Value = 2, .Requirement = 10}, 100, armored, poisonIs(4)},
         {{.Type = FrozenBySourceArmor, .Magnitude = 100, .Duration = 1}, 100, {}, isFrozen},
         {{.Type = FrozenByHitChance, .Magnitude = 100, .Duration = 1}, 100, {}, isFrozen},
         {{.Type = FrozenByHitChance, .Duration = 1}, 100, {}, std::not_fn(isFrozen)},
         {{.Type = VeskBeamFreezeAndGrowDamage, .Magnitude = 50, .Duration = 1}, 150, {}, isFrozen},
-        {{.Type = WoundOnHit, .Value = 2}, 100 + 2 * perWound, {}, [](EnemyBase& enemy) { return WoundsOf(enemy) == 2; }},
+        {{.Type = WoundOnHit, .Value = 2},
+         100 + 2 * perWound,
+         {},
+         [](EnemyBase& enemy) { return WoundsOf(enemy) == 2; }},
         {{.Type = FrozenWoundBonusDamage, .Magnitude = 4}, 108 + 2 * perWound, frozenAndWounded},
         {{.Type = FrozenWoundPercentBonus, .Magnitude = 100}, 100 + 4 * perWound, frozenAndWounded},
         {{.Type = PoisonRemainingDamageOnHit, .Magnitude = 4}, 112, poisoned},
@@ -145,26 +179,50 @@ std::vector<HitRules::SpawningRow> HitRules::SpawningRows() {
     const Outcome hasStatus = [this](EnemyBase& enemy) { return EffectsOn(enemy) > 0; };
     const Outcome hasTwoPoison = [](EnemyBase& enemy) { return PoisonOf(enemy) == 2; };
     const Outcome hasTwoWounds = [](EnemyBase& enemy) { return WoundsOf(enemy) == 2; };
-    const auto seedsAre = [](std::int32_t count) { return Outcome([=](EnemyBase&) { return Seeds() == count; }); };
-    const auto blast = [](ProjectileHitRuleType type) { return Rule{.Type = type, .Magnitude = 1.5f, .Value = 30}; };
-    const auto pool = [](ProjectileHitRuleType type) {
-        return Rule{.Type = type, .Magnitude = 1.5f, .Value = 8, .Requirement = 2, .Duration = 2, .TickInterval = 1};
+    const auto seedsAre = [](std::int32_t count) {
+        return Outcome([=](EnemyBase&) { return Seeds() == count; });
     };
-    const auto frost = [](ProjectileHitRuleType type) { return Rule{.Type = type, .Magnitude = 1.5f, .Value = 12, .Duration = 2}; };
+    const auto blast = [](ProjectileHitRuleType type) {
+        return Rule{.Type = type, .Magnitude = 1.5f, .Value = 30};
+    };
+    const auto pool = [](ProjectileHitRuleType type) {
+        return Rule{
+            .Type = type, .Magnitude = 1.5f, .Value = 8, .Requirement = 2, .Duration = 2, .TickInterval = 1};
+    };
+    const auto frost = [](ProjectileHitRuleType type) {
+        return Rule{.Type = type, .Magnitude = 1.5f, .Value = 12, .Duration = 2};
+    };
     return {
         {blast(PyroExplosionOnFirstHit), 30},
         {blast(BurstfrostExplosionOnFirstHit), 30},
         {blast(VoidMatterExplosionOnFirstHit), 30},
         {blast(BlastCrystalExplosionOnFirstHit), 30},
-        {{.Type = ExplosiveGunpowderOnFirstHit, .Magnitude = 1.5f, .Value = 30, .Count = 2, .SecondaryMagnitude = 50}, 90},
-        {{.Type = SanguineMistExplosionOnFirstHit, .Magnitude = 1.5f, .Value = 30, .SecondaryMagnitude = 4}, 30,
-         [this](EnemyBase&) { return tower->Hp() == 54; }, [this](EnemyBase& hit) { Wound(hit, 1), tower->SetHp(50); }},
-        {{.Type = CoinExplosionOnFirstHit, .Magnitude = 1.5f, .Duration = 2, .SecondaryMagnitude = 50}, 70, {},
+        {{.Type = ExplosiveGunpowderOnFirstHit,
+          .Magnitude = 1.5f,
+          .Value = 30,
+          .Count = 2,
+          .SecondaryMagnitude = 50},
+         90},
+        {{.Type = SanguineMistExplosionOnFirstHit, .Magnitude = 1.5f, .Value = 30, .SecondaryMagnitude = 4},
+         30,
+         [this](EnemyBase&) { return tower->Hp() == 54; },
+         [this](EnemyBase& hit) { Wound(hit, 1), tower->SetHp(50); }},
+        {{.Type = CoinExplosionOnFirstHit, .Magnitude = 1.5f, .Duration = 2, .SecondaryMagnitude = 50},
+         70,
+         {},
          [](EnemyBase&) { VirtualCoinManager::Register(1, 10 - VirtualCoinManager::EffectiveCoin()); }},
         {{.Type = CrimsonDetonatorExplosionOnFirstHit, .Magnitude = 1.5f, .SecondaryMagnitude = 40}, 40},
-        {{.Type = ExplosionAndWoundOnFirstHit, .Magnitude = 1.5f, .Value = 2, .SecondaryMagnitude = 50}, 50, hasTwoWounds},
-        {{.Type = BurstRedArrowExplosionOnHit, .Magnitude = 1.5f, .Value = 2, .SecondaryMagnitude = 50}, 50, hasTwoWounds},
-        {{.Type = BlastPiercerExplosionOnHit, .Magnitude = 1.5f, .Duration = 60}, 60, {}, {}, {.PenetrationNum = 1}},
+        {{.Type = ExplosionAndWoundOnFirstHit, .Magnitude = 1.5f, .Value = 2, .SecondaryMagnitude = 50},
+         50,
+         hasTwoWounds},
+        {{.Type = BurstRedArrowExplosionOnHit, .Magnitude = 1.5f, .Value = 2, .SecondaryMagnitude = 50},
+         50,
+         hasTwoWounds},
+        {{.Type = BlastPiercerExplosionOnHit, .Magnitude = 1.5f, .Duration = 60},
+         60,
+         {},
+         {},
+         {.PenetrationNum = 1}},
         {{.Type = BlastPiercerExplosionOnHit, .Magnitude = 1.5f, .Duration = 60}, 0},
         {{.Type = PoisonFogOnFirstHit, .Magnitude = 1.5f, .Value = 2}, 0, hasTwoPoison},
         {{.Type = SlowDownFogOnFirstHit, .Magnitude = 1.5f, .Value = 2, .Duration = 2}, 0, hasStatus},
@@ -177,15 +235,31 @@ std::vector<HitRules::SpawningRow> HitRules::SpawningRows() {
         {pool(ToxicAcidPoolOnFirstHit), 8, hasTwoPoison},
         // The lava weakens against its own fire.
         {pool(LavaPoolOnFirstHit), 12, hasStatus},
-        {{.Type = ContagionOnFirstHit, .Magnitude = 1.5f, .Value = 2}, 0, hasTwoPoison, [this](EnemyBase& hit) { Poison(hit, 5); }},
-        {{.Type = ContagionOnFirstHit, .Magnitude = 1.5f, .Value = 2, .Requirement = 1, .Count = 1}, 0, hasTwoWounds,
+        {{.Type = ContagionOnFirstHit, .Magnitude = 1.5f, .Value = 2},
+         0,
+         hasTwoPoison,
+         [this](EnemyBase& hit) { Poison(hit, 5); }},
+        {{.Type = ContagionOnFirstHit, .Magnitude = 1.5f, .Value = 2, .Requirement = 1, .Count = 1},
+         0,
+         hasTwoWounds,
          [this](EnemyBase& hit) { Wound(hit, 5); }},
-        {{.Type = ObliteratorBlackHoleOnFirstHit, .Magnitude = 1.5f, .Value = 30, .Requirement = 4, .Duration = 1, .TickInterval = 1}, 34},
+        {{.Type = ObliteratorBlackHoleOnFirstHit,
+          .Magnitude = 1.5f,
+          .Value = 30,
+          .Requirement = 4,
+          .Duration = 1,
+          .TickInterval = 1},
+         34},
         {{.Type = BlackHoleMakerOnFinalHit, .Magnitude = 1.5f, .Duration = 1, .TickInterval = 1}, kHealth},
         {{.Type = PlaceSeedOnFirstHit, .Magnitude = 100, .Count = 2}, 0, seedsAre(2)},
         {{.Type = PlaceSeedOnFinalHit, .Count = 3}, 0, seedsAre(3)},
         {{.Type = PlaceSeedOnFinalHit, .Count = 3}, 0, seedsAre(0), {}, {.PenetrationNum = 1}},
-        {{.Type = ActivateSeedsOnFirstHit, .Magnitude = 3}, 0, seedsAre(1), [](EnemyBase&) { Sow(kMark + Vector2{0, -2}, 2), Sow({6, -3}, 1); }},
+        {{.Type = ActivateSeedsOnFirstHit, .Magnitude = 3},
+         0,
+         seedsAre(1),
+         [](EnemyBase&) {
+             Sow(kMark + Vector2{0, -2}, 2), Sow({6, -3}, 1);
+         }},
     };
 }
 
@@ -220,7 +294,8 @@ TEST_F(HitRules, ChildrenLeaveInTheirFanWithTheirShareOfTheDamage) {
         for (const BulletRuntime* child : Bullets()) {
             EXPECT_EQ(child->Combat.Damage, 45);
             EXPECT_EQ(child->HasFlag(BulletFlags::ChaseTarget), rule.Type == ExplosiveRocketSplitOnFirstHit);
-            degrees.insert(RoundToInt(std::atan2(child->Motion.Direction.y, child->Motion.Direction.x) * kRadiansToDegrees));
+            degrees.insert(RoundToInt(std::atan2(child->Motion.Direction.y, child->Motion.Direction.x) *
+                                      kRadiansToDegrees));
         }
         EXPECT_EQ(degrees, wanted);
     }
@@ -228,7 +303,8 @@ TEST_F(HitRules, ChildrenLeaveInTheirFanWithTheirShareOfTheDamage) {
 
 // Left alone, the neighbour would walk down toward the dragon.
 TEST_F(HitRules, APullDrawsTheNeighbourInAndABlastThrowsItOff) {
-    for (const auto& [type, side] : {std::pair(AttractImpulseOnFirstHit, -1.3f), {ExplosionKnockbackOnFirstHit, 1.3f}}) {
+    for (const auto& [type, side] :
+         {std::pair(AttractImpulseOnFirstHit, -1.3f), {ExplosionKnockbackOnFirstHit, 1.3f}}) {
         ClearRange();
         Dummy();
         EnemyBase& neighbour = Dummy({0, side});
@@ -248,7 +324,6 @@ TEST_F(HitRules, SheepAreMadeAndThenSufferMore) {
         WaitForHit(ShootWith({.Type = type, .Magnitude = 100}));
         EnemyBase* sheep = WaitForSheep();
         ASSERT_TRUE(sheep);
-        Step(10);
         sheep->Rb()->SetBodyType(LightBodyType::Static);
         sheep->Transform().SetPosition(kMark);
         sheep->FillHpTo(kHealth);
@@ -256,6 +331,37 @@ TEST_F(HitRules, SheepAreMadeAndThenSufferMore) {
         WaitForHit(ShootWith({.Type = DamageOnSheep, .Magnitude = 3}));
         EXPECT_EQ(Lost(*sheep), 3 * kDamage);
     }
+}
+
+TEST_F(HitRules, AManaWeaponGainsManaOnlyFromSheep) {
+    tower = &Tower({"T_ArcaneFissionBlaster", "7,100,1,1"}, kAbove);
+    tower->attackSolver->SetEnabled(false);
+    Dummy();
+    WaitForHit(Shoot());
+    EXPECT_EQ(Mana(*tower), 0);
+    ClearRange();
+    PutEnemy(*this, "Sheep", kMark);
+    Step();
+    WaitForHit(Shoot());
+    EXPECT_EQ(Mana(*tower), 7);
+}
+
+TEST_F(HitRules, TheKillsOfAnExplosionReachTheGrenadeBesideItsTower) {
+    Gene({"P_FragGrenade", "2"});
+    const float attack = Stat(*tower);
+    Dummy();
+    Dummy({0, 1}).SetHp(1);
+    ShootWith({.Type = PyroExplosionOnFirstHit, .Magnitude = 1.5f, .Value = 30});
+    WaitForQuiet();
+    EXPECT_EQ(Stat(*tower), attack + 2);
+}
+
+TEST_F(HitRules, AWaveOfSpikesIsAsCriticalAsItsOwnersSpikes) {
+    Gene({"P_CrystalSpike", "1,100"});
+    const EnemyBase& enemy = Dummy();
+    WaitForHit(ShootWith({.Type = SkillBondSpikeWave}));
+    EXPECT_GT(Lost(enemy), kDamage);
+    EXPECT_EQ(Lost(enemy), RoundToInt(kDamage * Stat(*tower, EUnitProperty::CriHitDamage)));
 }
 
 TEST_F(HitRules, AnExecutionEndsTheStagesAndLifeStealHealsOnceForAll) {
@@ -279,10 +385,11 @@ TEST_F(HitRules, AnExecutionEndsTheStagesAndLifeStealHealsOnceForAll) {
 TEST_F(HitRules, NoKindIsLeftOutOfTheTables) {
     std::set<ProjectileHitRuleType> tried{
         // Above, each in a test of its own.
-        FissionSplitOnFirstHit, ExplosiveRocketSplitOnFirstHit, AttractImpulseOnFirstHit, ExplosionKnockbackOnFirstHit,
-        SheepTransform, BombSheepTransform, DamageOnSheep,
-        // These only pass the hit on to a gene, a weapon or a bond, and are tested with it.
-        BlightedManaSettlement, GainManaOnSheepHit, ExplosionKillNotification, SkillBondSpikeWave};
+        FissionSplitOnFirstHit, ExplosiveRocketSplitOnFirstHit, AttractImpulseOnFirstHit,
+        ExplosionKnockbackOnFirstHit, SheepTransform, BombSheepTransform, DamageOnSheep, GainManaOnSheepHit,
+        ExplosionKillNotification, SkillBondSpikeWave,
+        // Tested with its gene, whose charges it spends.
+        BlightedManaSettlement};
     for (const StagedRow& row : StagedRows()) tried.insert(row.rule.Type);
     for (const SpawningRow& row : SpawningRows()) tried.insert(row.rule.Type);
     EXPECT_EQ(tried.size(), static_cast<std::size_t>(PercentDamageOnFrozenByPenetration) + 1);

@@ -1,5 +1,5 @@
-#include "engine/base/scratch_list.h"
 #include "field/bullets/laser_tower_runtime_service.h"
+#include "engine/base/scratch_list.h"
 
 #include "combat/ability_system/world/gameplay_ability_system_world.h"
 #include "combat/content/towers/laser_tower_theme.h"

@@ -1,5 +1,8 @@
 #pragma once
 
+#include "combat/session/combat_host_services.h"
+#include "combat/statuses/poison_runtime_service.h"
+#include "combat/statuses/wound_runtime_service.h"
 #include "engine/content/assets.h"
 #include "field/bullets/bullet_runtime_spawn_utility.h"
 #include "field/bullets/bullet_world.h"
@@ -8,9 +11,6 @@
 #include "field/entities/tower_attack_solver_bullet.h"
 #include "field/entities/tower_base.h"
 #include "field/physics2d/light_body.h"
-#include "combat/session/combat_host_services.h"
-#include "combat/statuses/poison_runtime_service.h"
-#include "combat/statuses/wound_runtime_service.h"
 #include "seeds/seed_manager.h"
 #include "testing/play_enemies.h"
 #include "testing/play_mechanisms.h"
@@ -27,7 +27,7 @@ protected:
 
     void SetUp() override {
         MechanismFixture::SetUp();
-        tower = &Tower({"T_Pistol"});
+        tower = &Tower({"T_TestGun"});
         Fight();
         tower->attackSolver->SetEnabled(false);
     }
@@ -37,9 +37,15 @@ protected:
         enemy.FillHpTo(kHealth);
         return enemy;
     }
-    static std::int32_t Lost(const EnemyBase& enemy) { return enemy.IsDead() ? kHealth : kHealth - enemy.Hp(); }
-    static std::int32_t PoisonOf(const EnemyBase& enemy) { return Services().PoisonRuntime()->GetPoisonStack(&enemy); }
-    static std::int32_t WoundsOf(const EnemyBase& enemy) { return Services().Wounds()->GetWoundStack(&enemy); }
+    static std::int32_t Lost(const EnemyBase& enemy) {
+        return enemy.IsDead() ? kHealth : kHealth - enemy.Hp();
+    }
+    static std::int32_t PoisonOf(const EnemyBase& enemy) {
+        return Services().PoisonRuntime()->GetPoisonStack(&enemy);
+    }
+    static std::int32_t WoundsOf(const EnemyBase& enemy) {
+        return Services().Wounds()->GetWoundStack(&enemy);
+    }
     static std::int32_t Seeds() { return SeedManager::Instance()->SeedCount(); }
     static BulletWorld& AllBullets() { return *BulletWorldDriver::Instance()->Bullets(); }
 
@@ -56,7 +62,8 @@ protected:
         if (info.standPoint == UnitStandPoint::none) info.standPoint = UnitStandPoint::Gun;
         if (info.damage == 0) info.damage = kDamage;
         if (info.speed == 0) info.speed = 20;
-        if (!options.BulletObjectTemplate) options.BulletObjectTemplate = Load<SceneObject>("Prefabs/Bullet/Bullet").Get();
+        if (!options.BulletObjectTemplate)
+            options.BulletObjectTemplate = Load<SceneObject>("Prefabs/Bullet/Bullet").Get();
         if (IsNearZero(options.SpawnPosition)) options.SpawnPosition = kMuzzle;
         if (IsNearZero(options.Direction)) options.Direction = {1, 0};
         options.BulletInfo = &info;
@@ -73,12 +80,15 @@ protected:
         const BulletHandle handle = &shot;
         EXPECT_TRUE(RunUntil([&] { return !handle || shot.Combat.PenetrationUsed > 0; }));
     }
-    void WaitForQuiet() { EXPECT_TRUE(RunUntil([] { return AllBullets().ActiveCount() == 0; }, 20)); }
+    void WaitForQuiet() {
+        EXPECT_TRUE(RunUntil([] { return AllBullets().ActiveCount() == 0; }, 20));
+    }
 
     // The tower stays, with all its health and no armor.
     void ClearRange() {
         for (EnemyBase* enemy : EnemiesOnField()) enemy->Recycle();
-        for (BulletRuntime* bullet : std::vector(AllBullets().ActiveBullets())) AllBullets().RequestEnd(bullet);
+        for (BulletRuntime* bullet : std::vector(AllBullets().ActiveBullets()))
+            AllBullets().RequestEnd(bullet);
         SeedManager::Instance()->ClearAll();
         tower->ClearAllArmor();
         tower->SetHp(tower->MaxHp());

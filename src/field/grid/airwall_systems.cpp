@@ -150,7 +150,8 @@ bool BulletAirwallSystem::ShouldRecycle(BulletRuntime& bullet) {
     if (!bullet.IsFlying() || (projectileOnly && bullet.Identity.Kind != BulletKind::Projectile))
         return false;
     // A shot that has only just crossed the wall must still be swept along its last step.
-    if (!IsOutsideBounds(bullet.Motion.Position) || !IsOutsideBounds(bullet.Motion.PrevPosition)) return false;
+    if (!IsOutsideBounds(bullet.Motion.Position) || !IsOutsideBounds(bullet.Motion.PrevPosition))
+        return false;
     ++recycledCount;
     return true;
 }

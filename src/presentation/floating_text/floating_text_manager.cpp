@@ -1,5 +1,6 @@
 #include "presentation/floating_text/floating_text_manager.h"
 
+#include "combat/statuses/pooled_map.h"
 #include "core/language/localization_kit.h"
 #include "engine/base/numbers.h"
 #include "engine/language/language.h"
@@ -153,6 +154,8 @@ struct FloatingTextManager::Queues {
     std::vector<StatChange> statChanges;
     // A view that unregisters leaves an empty place, so that a flush under way keeps its index.
     std::vector<Ref<EnemyBodyView>> enemyViews;
+    // By the view's id: in a crowd, searching the list would cost more than the hits themselves.
+    PooledMap<std::int32_t, std::size_t> enemyViewPlaces;
     std::set<EFloatingTextType> missingConfigWarnings;
 };
 
@@ -257,16 +260,14 @@ const std::string& FloatingTextManager::GetDamageText(std::int32_t damage, bool 
 void FloatingTextManager::RegisterEnemyDamageTextFlush(EnemyBodyView* view) {
     if (!view) return;
     auto& views = queues_->enemyViews;
-    if (std::ranges::find(views, view->InstanceId(), &Ref<EnemyBodyView>::Id) == views.end())
+    if (queues_->enemyViewPlaces.try_emplace(view->InstanceId(), views.size()).second)
         views.emplace_back(view);
 }
 
 void FloatingTextManager::UnregisterEnemyDamageTextFlush(EnemyBodyView* view) {
     if (!view) return;
-    auto& views = queues_->enemyViews;
-    if (const auto place = std::ranges::find(views, view->InstanceId(), &Ref<EnemyBodyView>::Id);
-        place != views.end())
-        *place = nullptr;
+    if (const auto place = queues_->enemyViewPlaces.extract(view->InstanceId()))
+        queues_->enemyViews[place.mapped()] = nullptr;
 }
 
 // A later entry of one type takes the place of an earlier one.
@@ -384,6 +385,7 @@ void FloatingTextManager::FlushEnemyDamageTexts() {
     for (std::size_t i = 0; i < views.size(); ++i)
         if (EnemyBodyView* view = views[i].Get()) view->FlushPendingDamageTextFromScheduler();
     views.clear();
+    queues_->enemyViewPlaces.clear();
 }
 
 void FloatingTextManager::FlushSpawnRequests() {
