@@ -57,7 +57,6 @@ public:
             Vector2 place = scatter.Place();
             while (std::abs(place.x) < 6 && std::abs(place.y) < 4) place = scatter.Place();
             EnemyBase& enemy = PutEnemy(game, "Common", place);
-            enemies_.push_back(&enemy);
             enemy.FillHpTo(2'000'000'000);
             enemy.Rb()->SetBodyType(LightBodyType::Static);
         }
@@ -84,8 +83,6 @@ public:
         for (BulletRuntime* bullet : driver->ActiveBullets())
             bullet->Motion.Position = Wrapped(bullet->Motion.Position);
         game.Step();
-        // The hits of a frame share one sound. Starting it is the frame's cost, so it is not measured.
-        if (!enemies_.empty()) HitEnemy(*enemies_[++frames_ % enemies_.size()], 1);
     }
     void Measure(benchmark::State& state, FunctionRef<void()> work) {
         for (int i = 0; i < kWarmUpFrames; ++i) NextFrame(), work();
@@ -105,8 +102,6 @@ public:
 
 private:
     TowerBase* tower_ = nullptr;
-    std::vector<EnemyBase*> enemies_;
-    std::size_t frames_ = 0;
     Ref<SceneObject> bullet_ = Load<SceneObject>("Prefabs/Bullet/Bullet");
     BulletInfo info_{.standPoint = UnitStandPoint::Gun, .speed = kSpeed, .damage = 1, .sourceID = "T_Pistol"};
 };
@@ -163,6 +158,13 @@ BENCHMARK(BM_BulletTickFourfold)->Iterations(kFrames);
 // Each shot that ends in a hit is fired anew by the tower. [allocations = 0]
 void BM_BulletShotsAndHits(benchmark::State& state) {
     Range range(kEnemies);
+    // A denser fight first, so that no pool has yet to reach its peak.
+    for (int frame = 0; frame < kWarmUpFrames; ++frame) {
+        range.NextFrame();
+        range.Fill(kBullets, 0);
+        range.driver->OnLateUpdate();
+    }
+    for (BulletRuntime* bullet : range.driver->ActiveBullets()) BulletWorldDriver::RequestEnd(bullet);
     range.Measure(state, [&] {
         range.Fill(256, 0);
         range.driver->OnLateUpdate();
