@@ -22,6 +22,7 @@
 #include "presentation/effects/feedback_manager.h"
 #include "presentation/effects/particle_manager.h"
 #include "run/waves/spawn_manager.h"
+#include "skills/catalogue/shared_skills.h"
 
 #include <unordered_set>
 
@@ -112,6 +113,7 @@ PreparedResult PrepareFieldResult(const std::string& resultId, CombinableUnit& m
         auto* meta = MetaProgressRuntime::TryGetExisting();
         if (meta) meta->ApplyCombinationResult(unit);
         CombinableUnit* preserved = WeaponSkill_3DPrinter::TryStoreRandomIngredient(&main, &sub);
+        if (!preserved) preserved = Skill_3DPrinter::TryStoreRandomIngredient(&main, &sub);
         if (!preserved && meta) meta->TryPreserveCraftingIngredient(&main, &sub);
         return {spawned.Get(), unit, preserved};
     } catch (...) {
@@ -313,6 +315,7 @@ void CombinationManager::CompleteStorageCombination(StorageBoxItem& main, Storag
     StorageBoxItem* preserved = nullptr;
     try {
         preserved = WeaponSkill_3DPrinter::TryPreserveStorageBoxIngredient(&main, &sub);
+        if (!preserved) preserved = Skill_3DPrinter::TryPreserveStorageBoxIngredient(&main, &sub);
         if (auto* meta = MetaProgressRuntime::TryGetExisting(); meta && !preserved)
             preserved = meta->TryPreserveStorageBoxCraftingIngredient(&main, &sub);
     } catch (...) {

@@ -16,6 +16,19 @@
 #include "testing/play_grid.h"
 #include "testing/play_run.h"
 #include "testing/play_units.h"
+#include "economy/combinable_unit.h"
+#include "economy/combination_manager.h"
+#include "economy/shop_controller.h"
+#include "engine/animation/animator.h"
+#include "engine/base/log.h"
+#include "field/grid/grid_map_manager.h"
+#include "field/grid/grid_unit.h"
+#include "field/obstacles/obstacle_spawner.h"
+#include "skills/focus_lens_temporary_controller.h"
+#include "skills/skill_event_manager.h"
+#include "testing/play_skills.h"
+#include "testing/skill_stage.h"
+#include "ui/widgets/joystick/virtual_joystick.h"
 
 namespace game {
 namespace {
@@ -24,6 +37,19 @@ class Princess : public PlayFixture {
 protected:
     static PlayerController& Her() { return *Ref(PlayerController::MainPlayer()); }
     static bool IsHurt(const EnemyBase& enemy) { return enemy.Health() < enemy.MaximumHealth(); }
+    // They fly upward.
+    static void ShootArrows(const EnemyBase& archer, Vector2 from, int count) {
+        BulletInfo info;
+        info.damage = 5;
+        info.standPoint = UnitStandPoint::Monster;
+        BulletRuntimeSpawnOptions shot;
+        shot.BulletObjectTemplate = Load<SceneObject>("Prefabs/Bullet/Enemy_Arrow").Get();
+        shot.BulletInfo = &info;
+        shot.SourceObject = &archer.Object();
+        shot.SpawnPosition = from;
+        shot.Direction = Vector2{0, 1};
+        for (int i = 0; i < count; ++i) ASSERT_TRUE(BulletRuntimeSpawnUtility::Spawn(shot));
+    }
 };
 
 TEST_F(Princess, BeginsWithTheGunAndItsTokenAndWalksUntilAUnitStopsHer) {
@@ -38,6 +64,66 @@ TEST_F(Princess, BeginsWithTheGunAndItsTokenAndWalksUntilAUnitStopsHer) {
     Run(1.5);
     // The dragon's left edge is at -1.
     EXPECT_NEAR(Her().BodyPosition().x, -1.25f, 0.1f);
+}
+
+TEST_F(Princess, AnswersAtOnceToKeysPointerAndJoystick) {
+    StartOnOpenBoard(*this);
+    StartQuietFight(*this);
+    const Vector2 start{-4, 2};
+    const auto expectWalk = [&](const char* control, FunctionRef<void()> press, FunctionRef<void()> release) {
+        SCOPED_TRACE(control);
+        Her().TeleportTo(start);
+        press();
+        Step(3);
+        EXPECT_GT(Her().BodyPosition().x, start.x + 0.02f);
+        Run(0.4);
+        EXPECT_GT(Her().BodyPosition().x, start.x + 1.5f);
+        EXPECT_NEAR(Her().BodyPosition().y, start.y, 0.2f);
+        release();
+        Run(0.5);
+        const Vector2 rest = Her().BodyPosition();
+        Run(0.2);
+        EXPECT_LT(Distance(Her().BodyPosition(), rest), 0.02f);
+    };
+    expectWalk("keys", [&] { HoldKey('d'); }, [&] { ReleaseKey('d'); });
+    MoveTo(Aim::InWorld({3, start.y, 0}));
+    expectWalk("pointer", [&] { HoldKey(key::kMouse0); }, [&] { ReleaseKey(key::kMouse0); });
+
+    // Only a touch screen shows it.
+    auto& stick = Find<VirtualJoystick>();
+    stick.Object().Parent()->SetActive(true);
+    Step(2);
+    const Aim aside = Aim::OnScreen(Aim(stick).Pixel(World()) + Vector2{60, 0});
+    Her().mouseMovementEnabled = false;
+    MoveTo(aside);
+    expectWalk("joystick", [&] { HoldKey(key::kMouse0); }, [&] { ReleaseKey(key::kMouse0); });
+}
+
+TEST_F(Princess, TwoArtificialHeartsDoNotFeedEachOther) {
+    StartOnOpenBoard(*this);
+    GrantSkill(*this, "S_ArtificialHeart");
+    StartQuietFight(*this, "Gun");
+    WeaponSkillDataSO& heart = *WeaponSkillDataCatalog::GetSkillData("WS_ArtificialHeart");
+    WeaponManager::Instance()->DebugEquipWeaponSkill(&heart, 2);
+    const auto usual = static_cast<float>(PrincessWeapon().CurrentDamage());
+    auto& dragon = DragonUnit().Get<TowerBase>();
+    dragon.SetHp(1);
+    dragon.RecoverHp(1);
+    Run(1);
+    EXPECT_NEAR(PrincessWeapon().CurrentDamage(), usual * (2 + heart.GetAttributeValues(2)[1]), 1);
+}
+
+TEST_F(Princess, TheShovelTakesNoOrdersAndDigsUpTheChunkBelowHer) {
+    StartAtFirstShop(*this);
+    Find<ObstacleSpawner>().ClearAllSpawnedObstacles();
+    StartQuietFight(*this, "Shovel");
+    Her().TeleportTo(Board().GridPosToWorldPos({1, 4}));
+    const EnemyBase& enemy = PutDummy(*this, Board().GridPosToWorldPos({0, 4}));
+    EXPECT_FALSE(PrincessWeapon().CanManuallyLockTarget(&enemy.Object()));
+    ASSERT_NE(UnitOnCell({1, 3}), nullptr);
+    PrincessWeapon().fireRate = 0;
+    for (Animator* swing : PrincessWeapon().Object().GetAllBelow<Animator>()) swing->speed = 20;
+    EXPECT_TRUE(RunUntil([] { return UnitOnCell({1, 3}) == nullptr; }, 30));
 }
 
 TEST_F(Princess, ShootsTheNearestEnemyUntilAnotherIsClicked) {
@@ -65,7 +151,9 @@ TEST_F(Princess, DashesThroughEnemies) {
     Step(3);
     Her().DashDistance(3, 0.2f, {}, {}, true);
     ReleaseKey('d');
-    Run(0.6);
+    Run(0.18);
+    SavePicture("princess_dash");
+    Run(0.4);
     EXPECT_GT(Her().BodyPosition().x, -1.5f);
 }
 
@@ -76,16 +164,7 @@ TEST_F(Princess, AnEnemyBulletThatCrossesHerIsGone) {
     const Vector2 target = wall.Transform().Position().XY();
     const EnemyBase& archer = PutDummy(*this, {5, -3});
     const auto shoot = [&] {
-        BulletInfo info;
-        info.damage = 5;
-        info.standPoint = UnitStandPoint::Monster;
-        BulletRuntimeSpawnOptions shot;
-        shot.BulletObjectTemplate = Load<SceneObject>("Prefabs/Bullet/Enemy_Arrow").Get();
-        shot.BulletInfo = &info;
-        shot.SourceObject = &archer.Object();
-        shot.SpawnPosition = target + Vector2{0, -4};
-        shot.Direction = Vector2{0, 1};
-        for (int i = 0; i < 8; ++i) ASSERT_TRUE(BulletRuntimeSpawnUtility::Spawn(shot));
+        ShootArrows(archer, target + Vector2{0, -4}, 8);
         Run(1.2);
     };
     Her().TeleportTo(target + Vector2{0, -2});
@@ -94,6 +173,33 @@ TEST_F(Princess, AnEnemyBulletThatCrossesHerIsGone) {
     Her().TeleportTo({3, 3});
     shoot();
     EXPECT_LT(wall.Hp(), wall.MaxHp());
+}
+
+// The arrows pass too far from her body to be stopped by it.
+TEST_F(Princess, SwordAndHammerCutArrowsDownOnlyWhileTheySwing) {
+    StartOnOpenBoard(*this);
+    const TowerBase& wall = PutTower(*this, "T_SapphireWall", {0, 7});
+    StartQuietFight(*this);
+    const Vector2 target = wall.Transform().Position().XY();
+    const EnemyBase& archer = PutDummy(*this, {5, -3});
+    const auto getsThrough = [&] {
+        const std::int32_t before = wall.Hp() + wall.Armor();
+        ShootArrows(archer, target + Vector2{0, -4}, 1);
+        Run(1.2);
+        return wall.Hp() + wall.Armor() < before;
+    };
+    for (const char* weapon : {"SwordAndShield", "SledgeHammer"}) {
+        SCOPED_TRACE(weapon);
+        GivePrincess(*this, weapon);
+        Her().TeleportTo(target + Vector2{1, -2.5f});
+        EXPECT_TRUE(getsThrough());
+        EnemyBase& near = PutDummy(*this, target + Vector2{1.6f, -3.2f});
+        near.SetIgnoreWaveClearRequirementKill(true);
+        Run(0.3);
+        EXPECT_FALSE(getsThrough());
+        HitEnemy(near, 10'000'000, DamageType::True);
+        Run(1.2);
+    }
 }
 
 TEST_F(Princess, InThePocketDimensionHerWandIsLinkedToTheDragonsNeighbours) {
@@ -115,39 +221,69 @@ TEST_F(Princess, TheProjectorMakesPhantomsAndThePortalRescuesTheFallen) {
     weapons.DebugEquipWeaponSkill(WeaponSkillDataCatalog::GetSkillData("WS_Projector"), 1);
     EXPECT_TRUE(RunUntil([&] { return World().FindFirst<ProjectorPhantomController>() != nullptr; }, 11));
     weapons.DebugEquipWeaponSkill(WeaponSkillDataCatalog::GetSkillData("WS_WarpPortal"), 1);
-    Hurt(pistol, 10'000);
-    Run(0.5);
+    pistol.SetHp(1);
+    PutEnemy(*this, "Common", pistol.Transform().Position().XY() - Vector2{1, 0}).FillHpTo(10'000);
+    Run(3);
     EXPECT_EQ(StorageBoxController::Instance()->Items().size(), 1u);
     EXPECT_EQ(UnitOnCell({3, 5}), nullptr);
 }
 
 class EachWeapon : public Princess, public ::testing::WithParamInterface<const char*> {};
 
-TEST_P(EachWeapon, KillsAnEnemyNearHer) {
+TEST_P(EachWeapon, KillsAnEnemyNearHerAndSounds) {
+    const std::map<std::string, std::string> sounds{{"Laser", "Glove"}, {"Orb", "MagicWand"}, {"SwordAndShield", "Sword"}, {"SledgeHammer", "Hammer"}};
     StartOnOpenBoard(*this);
     StartQuietFight(*this, GetParam());
     Her().TeleportTo({-4, 2});
+    engine::LogCapture log;
     const EnemyBase& enemy = PutDummy(*this, {-3, 2}, 30);
     ASSERT_TRUE(RunUntil([&] { return IsHurt(enemy) || EnemiesOnField("Common").empty(); }));
-    Step(2);
     SavePicture(std::string("princess_") + GetParam());
     EXPECT_TRUE(RunUntil([] { return EnemiesOnField().empty(); }));
+    const auto named = sounds.find(GetParam());
+    // A tower that she carries has its own sound.
+    const auto* tower = PrincessWeapon().TryGet<TowerBase>();
+    const std::string sound = tower ? EnumName(tower->Data()->AudioKey)
+                                    : "_SFX_Character_Char_" + (named != sounds.end() ? named->second : GetParam());
+    EXPECT_TRUE(log.Has(engine::LogType::Log, "[AudioManager] Playing SFX: " + sound));
+    EXPECT_EQ(log.Count(engine::LogType::Error), 0);
 }
 
-// She walks up to the nearest enemy, as a player would.
+TEST_P(EachWeapon, HitsAnEnemyThatSheStandsOn) {
+    StartOnOpenBoard(*this);
+    StartQuietFight(*this, GetParam());
+    const Vector2 place{-4, 2};
+    for (const Vector2 offset : {Vector2{0, 0}, {0.1f, -0.1f}, {-0.3f, 0}, {0, 0.4f}}) {
+        EnemyBase& enemy = PutDummy(*this, place + offset);
+        enemy.SetIgnoreWaveClearRequirementKill(true);
+        const auto isHit = [&] {
+            Her().TeleportTo(place);
+            return IsHurt(enemy);
+        };
+        EXPECT_TRUE(RunUntil(isHit, 2.6)) << offset.x << ", " << offset.y;
+        HitEnemy(enemy, 10'000'000, DamageType::True);
+    }
+}
+
+// She walks by the keys toward the enemy that is nearest to it.
 TEST_P(EachWeapon, WinsTheFirstWaveAlone) {
     StartOnOpenBoard(*this);
     GivePrincess(*this, GetParam());
     StartFight(*this);
-    for (int second = 0; second < 120 && LevelManager::CurrentState() == LevelState::Combat; ++second) {
-        const auto distance = [](const EnemyBase* enemy) {
-            return enemy->Transform().Position().XY().Length();
-        };
+    const auto distance = [](const EnemyBase* enemy) { return enemy->Transform().Position().XY().Length(); };
+    const auto steer = [&](std::int32_t key, bool isWanted) { isWanted ? HoldKey(key) : ReleaseKey(key); };
+    for (int step = 0; step < 1200 && LevelManager::CurrentState() == LevelState::Combat; ++step) {
+        Vector2 way;
         if (const std::vector<EnemyBase*> enemies = EnemiesOnField(); !enemies.empty()) {
             const Vector2 place = std::ranges::min(enemies, {}, distance)->Transform().Position().XY();
-            if (place.Length() < 4) Her().TeleportTo(place + place.Normalized());
+            way = place.Length() < 5 ? place - Her().BodyPosition() : Vector2();
         }
-        Run(1);
+        if (way.Length() < 1.2f) way = {};
+        steer('a', way.x < -0.3f);
+        steer('d', way.x > 0.3f);
+        steer('s', way.y < -0.3f);
+        steer('w', way.y > 0.3f);
+        Step(2);
     }
     EXPECT_NE(LevelManager::CurrentState(), LevelState::Combat);
     EXPECT_NE(LevelManager::CurrentState(), LevelState::Settlement);
@@ -188,6 +324,66 @@ TEST_F(Princess, EveryWeaponSkillRunsThroughAFightAndEndsCleanly) {
     WeaponManager::Instance()->RefreshWeaponSkillLevel();
     EXPECT_EQ(WeaponManager::Instance()->ActiveWeaponSkillRuntime(), nullptr);
     EXPECT_FALSE(LevelManager::Instance()->CanObstacleBeMoved());
+}
+
+TEST_F(Princess, EachWeaponSkillDoesItsWork) {
+    StartOnOpenBoard(*this);
+    const auto equip = [&](std::string_view id) {
+        WeaponSkillDataSO* skill = WeaponSkillDataCatalog::GetSkillData(id);
+        WeaponManager::Instance()->DebugEquipWeaponSkill(skill, 2);
+        return skill->GetAttributeValues(2);
+    };
+    const auto stored = [] { return StorageBoxController::Instance()->Items().size(); };
+    const auto storesWithin = [&](int tries, FunctionRef<void()> act) {
+        const std::size_t before = stored();
+        while (tries-- > 0 && stored() == before) {
+            act();
+            Step(4);
+        }
+        return stored() > before;
+    };
+
+    const int moves = static_cast<int>(equip("WS_Jack")[0]);
+    PutObstacle(*this, "O_Stone", {0, 0});
+    for (int x = 0; x <= moves; ++x) {
+        Drag(AimAtCell({x, 0}), AimAtCell({x + 1, 0}));
+        Run(0.4);
+    }
+    EXPECT_NE(UnitOnCell({moves, 0}), nullptr);
+
+    equip("WS_3DPrinter");
+    EXPECT_TRUE(storesWithin(40, [&] {
+        for (const Vector2Int cell : {Vector2Int{0, 6}, {3, 6}})
+            if (GridUnit* result = UnitOnCell(cell)) ShopController::Instance()->Sell(result);
+        Step(2);
+        CombinableUnit* sub[] = {&PutUnit(*this, "T_Pistol", {0, 6}).Get<CombinableUnit>()};
+        CombinationManager::Instance()->Combine(&PutUnit(*this, "T_Pistol", {3, 6}).Get<CombinableUnit>(), sub);
+    }));
+    equip("WS_MechanicalSeed");
+    EXPECT_TRUE(storesWithin(30, [] { SkillEventManager::TriggerSkillEvent(ESkillTriggerType::OnWaveEnd); }));
+
+    StartQuietFight(*this);
+    equip("S_TransmutePod");
+    EXPECT_TRUE(storesWithin(30, [&] { Hurt(PutTower(*this, "T_Pistol", {9, 1}), 10'000); }));
+
+    const float interval = equip("WS_HoloLens")[0];
+    Run(interval - 0.2);
+    EXPECT_EQ(World().FindFirst<FocusLensTemporaryController>(), nullptr);
+    Run(0.4);
+    EXPECT_NE(World().FindFirst<FocusLensTemporaryController>(), nullptr);
+
+    const float chance = equip("WS_Copier")[0];
+    TowerBase& gun = PutTower(*this, "T_Pistol", {10, 6});
+    SkillStage::Boost(gun, EUnitProperty::AttackSpeed, 20);
+    SkillStage::Boost(gun, EUnitProperty::ClipCapacity, 500);
+    SkillStage::Boost(gun, EUnitProperty::CriHitRate, -100);
+    const EnemyBase& enemy = PutDummy(*this, gun.Transform().Position().XY() + Vector2{1.8f, 0});
+    float attacks = 0;
+    const Subscription counting = gun.OnTowerAttack.Subscribe([&] { ++attacks; });
+    ASSERT_TRUE(RunUntil([&] { return attacks >= 150; }, 60));
+    EXPECT_NEAR(static_cast<float>(enemy.MaximumHealth() - enemy.Health()) / attacks /
+                    gun.ReadPropertyValue(EUnitProperty::Atk),
+                1 + chance, 0.08);
 }
 
 TEST_F(Princess, APhantomFiresItsTowersShotsFromAfarAndFadesWithIt) {

@@ -40,6 +40,7 @@ public:
 
     // It takes no orders.
     void SetTarget(SceneObject* /*target*/) override { ClearManualLockedTarget(); }
+    bool CanManuallyLockTarget(SceneObject* /*target*/) const override { return false; }
 
     void OnUpdate() override {
         FollowSwing();

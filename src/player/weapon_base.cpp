@@ -53,6 +53,8 @@ namespace {
 
 constexpr float kMinStableAimDistanceSqr = 0.04f;
 constexpr float kFacingFlipDeadZone = 0.05f;
+// A shot begins at least this far before its target.
+constexpr float kPointBlank = 0.25f;
 // A direction whose squared length is no more than this counts as none.
 constexpr float kNoDirection = 0.0001f;
 constexpr std::string_view kManualTargetFXResourcePath = "Prefabs/UI/AimAni";
@@ -201,7 +203,7 @@ void WeaponBase::SetAttackPercentContribution(std::string_view sourceKey, float 
     float attack = RequireWeaponState().ReadScalar(EUnitProperty::Atk);
     for (const std::string& key : percentKeys_) attack -= GetAttackContribution(key);
     // The subtraction may leave a hair less than the whole number that is meant.
-    SetAttackContribution(sourceKey, std::floor(attack + 0.001f) * percent / 100);
+    SetAttackContribution(sourceKey, std::floor(std::floor(attack + 0.001f) * percent / 100 + 0.001f));
 }
 
 void WeaponBase::RemoveAttackContribution(std::string_view sourceKey) {
@@ -251,6 +253,14 @@ BulletRuntimeSpawnOptions WeaponBase::MakeShot(BulletInfo& info, Vector2 directi
     shot.BulletInfo = &info;
     shot.SourceObject = GetSource();
     shot.SpawnPosition = firePoint->Position();
+    // The muzzle may reach past a target that stands right at her feet.
+    if (currentTarget_) {
+        const Vector2 target = currentTarget_->Transform().Position().XY();
+        if (Dot(target - shot.SpawnPosition.XY(), direction) < kPointBlank &&
+            Distance(target, ResolveStableAimOrigin().XY()) <
+                Distance(shot.SpawnPosition.XY(), ResolveStableAimOrigin().XY()) + kPointBlank)
+            shot.SpawnPosition = Vector3(target - direction * kPointBlank, shot.SpawnPosition.z);
+    }
     shot.Direction = direction;
     const auto rule = TryBuildAttackHitRule();
     shot.HasExtraHitRule = rule.has_value();

@@ -20,6 +20,7 @@
 #include "skills/new_meta_skill_helpers.h"
 #include "skills/skill_event_manager.h"
 #include "skills/skill_interfaces.h"
+#include "skills/extra_bullet_decorator.h"
 
 namespace game {
 
@@ -39,28 +40,7 @@ double GameTime() {
 
 // ---- copier
 
-class WeaponSkillCopierExtraBulletDecorator final : public AttackDecorator {
-public:
-    static constexpr std::int32_t ExtraBulletBonus = 1;
-
-    WeaponSkillCopierExtraBulletDecorator(AttackSolverPtr wrapped, TowerAttackSolver_Bullet* solver,
-                                          float chance)
-        : AttackDecorator(std::move(wrapped), solver), chance_(chance) {}
-
-    AttackSolverPtr Rebuild(AttackSolverPtr wrapped, TowerAttackSolver_Bullet* solver) override {
-        return std::make_shared<WeaponSkillCopierExtraBulletDecorator>(std::move(wrapped), solver, chance_);
-    }
-
-    void ExecuteAttack() override {
-        if (_solver && _solver->parentTower && Random::Shared().Unit() < chance_)
-            _solver->ExecuteWithAdditionalProjectiles(*_wrapped, ExtraBulletBonus);
-        else
-            _wrapped->ExecuteAttack();
-    }
-
-private:
-    float chance_;
-};
+using WeaponSkillCopierExtraBulletDecorator = ExtraBulletDecorator<class WeaponSkill_Copier>;
 
 // Each attack of a tower may fire one projectile more.
 class WeaponSkill_Copier final : public WeaponSkillRuntime {
@@ -171,29 +151,14 @@ private:
 
 class WeaponSkill_HoloLens final : public PeriodicWeaponSkill {
 public:
-    static constexpr float FadeInDuration = 0.35f, FadeOutDuration = 0.28f;
 
     WeaponSkill_HoloLens(WeaponSkillDataSO& data, std::int32_t level)
         : PeriodicWeaponSkill(data, level, 6), damageBonusPercent_(std::max(0.0f, Value(2) * 100)) {}
 
 private:
-    SceneObject* Spawn(World& world, Vector2 position) override {
-        const std::string path = "Prefabs/Skills/FocusLensTemporary";
-        const Ref<SceneObject> lensTemplate = Load<SceneObject>(path);
-        if (!lensTemplate) {
-            GameLog::LogError("[WeaponSkill_HoloLens] 找不到临时镜片预制体: " + path);
-            return nullptr;
-        }
-        SceneObject& lens =
-            Instantiate(*lensTemplate, Placement{.position = Vector3{position.x, position.y, 0}});
-        auto* controller = lens.TryGet<FocusLensTemporaryController>();
-        if (!controller) {
-            GameLog::LogError("[WeaponSkill_HoloLens] 临时镜片预制体缺少 FocusLensTemporaryController。");
-            world.Destroy(lens);
-            return nullptr;
-        }
-        controller->Initialize(duration_, FadeInDuration, FadeOutDuration, damageBonusPercent_);
-        return &lens;
+    SceneObject* Spawn(World& /*world*/, Vector2 position) override {
+        return FocusLensTemporaryController::SpawnTemporaryLens("WeaponSkill_HoloLens", position, duration_,
+                                                                damageBonusPercent_);
     }
 
     float damageBonusPercent_;

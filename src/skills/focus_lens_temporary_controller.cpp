@@ -10,6 +10,9 @@
 #include "engine/render/sprite_renderer.h"
 #include "field/bullets/bullet_collision_relays.h"
 #include "run/loop/level_manager.h"
+#include "core/logging/game_log.h"
+#include "engine/base/format.h"
+#include "engine/content/assets.h"
 
 namespace game {
 
@@ -67,6 +70,25 @@ REGISTER_SHADER({.name = "Custom/Hologram",
                  .fragment = kHologramFragment});
 
 }  // namespace
+
+SceneObject* FocusLensTemporaryController::SpawnTemporaryLens(std::string_view skillClass, Vector2 position,
+                                                              float duration, float damageBonusPercent) {
+    constexpr std::string_view kTemplate = "Prefabs/Skills/FocusLensTemporary";
+    constexpr float FadeInDuration = 0.35f, FadeOutDuration = 0.28f;
+    const Ref<SceneObject> model = Load<SceneObject>(kTemplate);
+    if (!model) {
+        GameLog::LogError(Format("[{0}] 找不到临时镜片预制体: {1}", skillClass, kTemplate));
+        return nullptr;
+    }
+    if (!model->TryGet<FocusLensTemporaryController>()) {
+        GameLog::LogError(Format("[{0}] 临时镜片预制体缺少 FocusLensTemporaryController。", skillClass));
+        return nullptr;
+    }
+    SceneObject& lens = Instantiate(*model, Placement{.position = Vector3(position, 0)});
+    lens.Get<FocusLensTemporaryController>().Initialize(duration, FadeInDuration, FadeOutDuration,
+                                                        damageBonusPercent);
+    return &lens;
+}
 
 float FocusLensTemporaryController::ResolveDamageBonusPercent() {
     constexpr float DefaultDamageBonusPercent = 30;

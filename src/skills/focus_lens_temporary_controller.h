@@ -19,6 +19,9 @@ public:
 
     // That of the focus lens gene.
     static float ResolveDamageBonusPercent();
+    // Null, with an error under the skill's name, when the template is missing or incomplete.
+    static SceneObject* SpawnTemporaryLens(std::string_view skillClass, Vector2 position, float duration,
+                                           float damageBonusPercent);
     // It always fades out in its own exitFadeDuration.
     void Initialize(float duration, float fadeIn, float fadeOut, float damageBonusPercent);
 

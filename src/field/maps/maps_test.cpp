@@ -7,6 +7,17 @@
 #include "run/loop/level_manager.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
+#include "engine/base/test_mode.h"
+#include "engine/render/light.h"
+#include "field/enemies/enemy_base.h"
+#include "field/entities/tower_base.h"
+#include "field/obstacles/obstacle_spawner.h"
+#include "player/projector_phantom_controller.h"
+#include "testing/play_enemies.h"
+#include "testing/play_profile.h"
+#include "testing/play_run.h"
+#include "testing/play_shop.h"
+#include "testing/play_units.h"
 
 #include <algorithm>
 
@@ -73,6 +84,110 @@ TEST_F(Maps, AGeneOnASnowAmplifierCountsTwice) {
         std::vector<Vector2>{{0, 0}, {1, 0}, {2, 0}, {3, 0}, {4, 0}, {5, 0}});
     EXPECT_EQ(SnowAmplifierTiles::GetMultiplier(&PutUnit(*this, "P_Spring", {0, 0}).Object()), 2);
     EXPECT_EQ(SnowAmplifierTiles::GetMultiplier(&PutUnit(*this, "P_Spring", {0, 5}).Object()), 1);
+}
+
+TEST_F(Maps, ALinkedGunGainsTwiceAsMuchFromAGeneOnAnAmplifier) {
+    StartOnOpenBoard(*this);
+    GoTo("Snow");
+    Find<SnowAmplifierTiles>().RestorePositions(
+        std::vector<Vector2>{{0, 0}, {1, 0}, {2, 0}, {3, 0}, {4, 0}, {5, 0}});
+    const auto gainOfGunAbove = [&](Vector2Int cell) {
+        const TowerBase& gun = PutTower(*this, "T_Pistol", cell + Vector2Int{0, 1});
+        const float before = gun.ReadPropertyValue(EUnitProperty::AttackRange);
+        PutGene(*this, "P_Scope", cell);
+        return gun.ReadPropertyValue(EUnitProperty::AttackRange) - before;
+    };
+    const float usual = gainOfGunAbove({0, 5});
+    EXPECT_GT(usual, 0);
+    EXPECT_NEAR(gainOfGunAbove({0, 0}), 2 * usual, 0.001);
+}
+
+TEST_F(Maps, AUnitOnAConduitLinksItsNeighbours) {
+    StartOnOpenBoard(*this);
+    GoTo("Crystal");
+    Find<CrystalConduitTiles>().RestorePositions(std::vector<Vector2>{{1, 0}, {9, 7}, {10, 7}, {11, 7}});
+    const auto rangeOfGunInRow = [&](int y) {
+        const TowerBase& gun = PutTower(*this, "T_Pistol", {0, y});
+        PutTower(*this, "T_BloodPistol", {1, y});
+        PutGene(*this, "P_Scope", {2, y});
+        return gun.ReadPropertyValue(EUnitProperty::AttackRange);
+    };
+    const float usual = rangeOfGunInRow(5);
+    EXPECT_GT(rangeOfGunInRow(0), usual);
+}
+
+TEST_F(Maps, AMirageFiresFromTheEmptyTileOfItsPatternUntilThatIsTaken) {
+    StartOnOpenBoard(*this);
+    GoTo("Desert");
+    Find<DesertMirageTiles>().RestoreState(
+        std::vector<Vector2>{{0, 0}, {10, 6}, {2, 0}, {3, 0}, {4, 0}, {5, 0}}, {});
+    PutTower(*this, "T_Pistol", {0, 0});
+    StartEmptyFight(*this);
+    CeaseFire(*this);
+    const EnemyBase& enemy = PutDummy(*this, {6.5f, 2.5f});
+    Run(1.5);
+    ASSERT_EQ(World().FindAll<ProjectorPhantomController>().size(), 1u);
+    EXPECT_LT(Distance(Find<ProjectorPhantomController>().Transform().Position().XY(),
+                       Board().GridPosToWorldPos({10, 6})),
+              0.1f);
+    EXPECT_LT(enemy.Health(), enemy.MaximumHealth());
+    SavePicture("map_Desert_mirage");
+
+    PutGene(*this, "P_Scope", {10, 6});
+    Run(0.3);
+    EXPECT_EQ(World().FindFirst<ProjectorPhantomController>(), nullptr);
+}
+
+TEST_F(Maps, ALandAndItsTilesAreTheSameAfterContinuing) {
+    const auto describe = [] {
+        std::string tiles = GameplayMapThemeController::Instance()->CurrentMapId();
+        for (const Ref<GridTile>& tile : Board().gridTiles)
+            tiles += Format(" {0}", tile->MiragePatternId() + 4 * tile->IsSnowAmplifier() + 8 * tile->IsCrystalConduit());
+        return tiles;
+    };
+    StartAtFirstShop(*this);
+    for (const char* land : {"Crystal", "Snow", "Desert"}) {
+        GoTo(land);
+        const std::string before = describe();
+        SaveAndDescribeRun();
+        StartAtTitle(*this, {.seed = 5});
+        ContinueFromTitle(*this);
+        Run(1);
+        EXPECT_EQ(describe(), before);
+    }
+}
+
+TEST_F(Maps, ADuskThatIsCalledOffEndsInDaylight) {
+    StartAtFirstShop(*this);
+    DayNightTransition& sky = *DayNightTransition::Instance();
+    const Light& sun = *sky.dayLightList.front();
+    const Color day = sun.color * sun.intensity;
+    sky.SwitchDayNight(false);
+    Run(1);
+    EXPECT_LT(sun.color.r * sun.intensity, day.r);
+    sky.SwitchDayNight(true);
+    Run(2.1);
+    EXPECT_NEAR(sun.color.r * sun.intensity, day.r, 0.001);
+}
+
+// For the eye: units, shots and numbers must stay readable in every land and light.
+TEST_F(Maps, AFightInEachLandByDayAndByNight) {
+    if (!LongTests()) GTEST_SKIP() << "One of the long tests.";
+    for (const std::string land : {"Forest", "Crystal", "Snow", "Desert"}) {
+        StartAtFirstShop(*this);
+        GoTo(land);
+        Find<ObstacleSpawner>().RespawnObstaclesByRule(4);
+        for (const char* id : {"T_Pistol", "T_BloodPistol", "P_Scope", "T_SeedSower"})
+            PutUnit(*this, id, Board().WorldPosToGridPos(FreeSpot()));
+        StartEmptyFight(*this);
+        for (const Vector2 place : {Vector2{-4, 1}, {-4.5f, -1}, {4, 1.5f}, {4.5f, -2}, {8, 3}, {-8, -3}})
+            PutDummy(*this, place);
+        for (const bool isDay : {true, false}) {
+            DayNightTransition::Instance()->SwitchDayNight(isDay);
+            Run(4.15);
+            SavePicture("fight_" + land + (isDay ? "_day" : "_night"));
+        }
+    }
 }
 
 TEST_F(Maps, OnlyTheDesertsWindPushesWalkers) {

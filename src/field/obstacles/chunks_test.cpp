@@ -48,6 +48,35 @@ TEST_F(Chunks, ThePlayerOpensThreeOfEightAndTheRunGoesOn) {
     EXPECT_EQ(Manager().GetAllUnopenedChunk().size(), locked - 3);
 }
 
+// Down to the last lock, and with fewer left than are required.
+TEST_F(Chunks, EveryPhaseEndsUntilTheBoardIsOpen) {
+    StartAtFirstShop(*this);
+    Manager().openPhaseDelay = Manager().endOpenPhaseDelay = 0.05f;
+    int ended = 0;
+    const Subscription counting = UnlockChunkManager::OnAllRequiredChunksOpened.Subscribe([&] { ++ended; });
+    for (int phase = 1; !Manager().GetAllUnopenedChunk().empty(); ++phase) {
+        ASSERT_LT(phase, 40);
+        LevelManager::Instance()->SwitchState(LevelState::Combat);
+        LevelManager::Instance()->SetRound(0);
+        LevelManager::Instance()->SwitchState(LevelState::OpenChunk);
+        ASSERT_TRUE(RunUntil([&] {
+            if (!Offered().empty()) Random::Shared().Pick(Offered())->Open(true, true);
+            return LevelManager::CurrentState() != LevelState::OpenChunk;
+        }));
+        ASSERT_EQ(ended, phase);
+    }
+}
+
+TEST_F(Chunks, APhaseEndsWhenItsOfferIsGoneBeforeTheCountIsReached) {
+    StartAtFirstShop(*this);
+    LevelManager::Instance()->SwitchState(LevelState::OpenChunk);
+    ASSERT_TRUE(RunUntil([&] { return Manager().IsInOpenPhase(); }));
+    // As when one chunk covers several of the offered cells.
+    while (Offered().size() > 1) Offered().front()->Open(false, false);
+    Offered().front()->Open(true, true);
+    EXPECT_TRUE(PhaseEnds());
+}
+
 TEST_F(Chunks, AnOpenBoardAsksForNothing) {
     StartOnOpenBoard(*this);
     LevelManager::Instance()->SwitchState(LevelState::OpenChunk);

@@ -176,8 +176,9 @@ void ObstacleRuntimeBinding::HandleDamageResolving(DamageInfo& hit) {
         if (halfRewardGranted) GiveCoin(CountOf(configuration.goldMineCoinReward) / 2);
     } else if (Id() == ObstacleIds::kLockedSafe) {
         const std::int32_t step = std::max(1, CountOf(configuration.lockedSafeDamageThreshold));
-        const std::int32_t before =
-            std::exchange(accumulatedDamage, AddSaturating(accumulatedDamage, damage));
+        // A continued run knows only the safe's health.
+        const std::int32_t before = std::max(accumulatedDamage, obstacle_->MaxHp() - hp);
+        accumulatedDamage = AddSaturating(before, damage);
         const std::int32_t triggers = accumulatedDamage / step - before / step;
         GiveCoin(MultiplySaturating(CountOf(configuration.lockedSafeCoinPerTrigger), triggers));
         if (auto* particles = ParticleManager::TryGetExisting())

@@ -15,6 +15,7 @@
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
 #include "testing/skill_stage.h"
+#include "engine/base/log.h"
 
 #include <algorithm>
 
@@ -186,6 +187,42 @@ TEST_F(Obstacles, ComeBackFromTheirSavedForm) {
     EXPECT_EQ(Spawner().GetAllObstacleSaveData(), saved);
     EXPECT_EQ(Service().Count(), 5);
     EXPECT_EQ(Coins(), coins);
+    EXPECT_EQ(DescribeBoardFaults(), "");
+}
+
+TEST_F(Obstacles, ADamagedSaveDeletesNothingThatStands) {
+    StartOnOpenBoard(*this);
+    const GridUnit& gun = PutUnit(*this, "T_Pistol", {1, 1});
+    const auto on = [](std::string_view id, Vector2Int cell) {
+        return ObstacleSaveData{.id = std::string(id), .position = Board().GridPosToWorldPos(cell), .hp = 5};
+    };
+    engine::LogCapture log;
+    Spawner().SyncObstacles(std::vector{on("O_Unknown", {1, 1}), on(kStone, {1, 1}),
+                                        on(kStone, CellsHeldBy(DragonUnit()).front())});
+    Step(2);
+    EXPECT_EQ(UnitOnCell({1, 1}), &gun);
+    EXPECT_EQ(CellsHeldBy(DragonUnit()).size(), 4u);
+    EXPECT_EQ(Service().Count(), 0);
+}
+
+TEST_F(Obstacles, AWormPushesWhatIsInItsWayIntoTheBox) {
+    StartAtFirstShop(*this);
+    Spawner().ClearAllSpawnedObstacles();
+    Step(2);
+    bool hasWorm = false;
+    for (int i = 0; i < std::ssize(Board().gridTiles); ++i) {
+        const Vector2Int cell = Board().IndexToGridPos(i);
+        if (UnitOnCell(cell)) continue;
+        if (std::exchange(hasWorm, true))
+            PutUnit(*this, "P_Scope", cell);
+        else
+            PutObstacle(*this, kWorm, cell);
+    }
+    LevelManager::Instance()->SetRound(1);
+    Enter(LevelState::Combat);
+    Enter(LevelState::Shop);
+    EXPECT_EQ(StorageBoxController::Instance()->Items().size(), 1u);
+    EXPECT_EQ(Count(kWormEggs), 1);
     EXPECT_EQ(DescribeBoardFaults(), "");
 }
 

@@ -22,23 +22,6 @@
 namespace game {
 namespace {
 
-// Skills that have no row yet. Whoever writes one takes its id out of here.
-constexpr std::string_view kWithoutTrial[] = {
-    "S_3DPrinter",      "S_AcidSprayer",     "S_Alarm",           "S_AlmsBox",        "S_Amber",
-    "S_ArcaneCore",     "S_ArtificialHeart", "S_AtrocityMedal",   "S_Barricade",      "S_Beetle",
-    "S_BigPolicy",      "S_BioSample",       "S_BloodChalice",    "S_BloodClot",      "S_BloodCollector",
-    "S_BloodlustCharm", "S_BufferSandbag",   "S_BulletproofChip", "S_CalciumTablets", "S_CementBucket",
-    "S_ChargeBanner",   "S_CobraEye",        "S_CoiledRoots",     "S_CoinBomb",       "S_ColorCard",
-    "S_CommandWhistle", "S_CompoundEye",     "S_Copier",          "S_CoreEmber",      "S_Cotton",
-    "S_CrimsonChain",   "S_DamagedSensor",   "S_DecayBlade",      "S_DecoyDoll",      "S_DoubleYolk",
-    "S_Ethylene",       "S_Fridge",          "S_FrostMirror",     "S_FrostYoYo",      "S_FullmoonFlask",
-    "S_Funnel",         "S_Garlic",          "S_GiftVoucher",     "S_GlacierShard",   "S_GoldIngot",
-    "S_GoldenArmor",    "S_GoldenDenture",   "S_GoldenIdol",      "S_GoldenMycelium", "S_GreedCodex",
-    "S_GreedyHand",     "S_HoloLens",        "S_ImpactDrill",     "S_InfinityMirror", "S_JuicyBerry",
-    "S_Kaleidoscope",   "S_Kunai",           "S_LaserScalpel",    "S_MagicianHat",    "S_Magnifier",
-    "S_ManaTube",       "S_MechanicalSeed",  "S_MineralSalts",    "S_PatrolMap",      "S_PrismRail",
-    "S_SnowSalt"};
-
 class EverySkill : public PlayFixture, public ::testing::WithParamInterface<std::size_t> {
 protected:
     static const SkillTrial& Row() { return SkillTrials::All()[GetParam()]; }
@@ -143,14 +126,11 @@ INSTANTIATE_TEST_SUITE_P(Table, EverySkill, ::testing::Range<std::size_t>(0, Ski
 
 class SkillTable : public PlayFixture {};
 
-TEST_F(SkillTable, EverySkillHasOneRowOrIsListedAsHavingNone) {
+TEST_F(SkillTable, EverySkillHasOneRow) {
     StartAtFirstShop(*this);
     for (const auto& [id, record] : SkillManager::Instance()->SkillDataManager()->SkillDataDict()) {
         if (WeaponSkillRewardCatalog::IsReward(record.Get())) continue;
-        EXPECT_EQ(std::ranges::count(SkillTrials::All(), id, &SkillTrial::id) +
-                      std::ranges::count(kWithoutTrial, id),
-                  1)
-            << id;
+        EXPECT_EQ(std::ranges::count(SkillTrials::All(), id, &SkillTrial::id), 1) << id;
     }
 }
 

@@ -173,12 +173,15 @@ public:
         const LevelManager* level = LevelManager::TryGetExisting();
         const auto round = level ? level->CurrentRoundData() : nullptr;
         const bool isNight = round && round->Night();
-        if (std::exchange(nightTransformationActive, isNight) != isNight) changeRemaining = kChangeSeconds;
+        if (isNight != nightTransformationActive && (!isNight || HasSkinParts())) {
+            nightTransformationActive = isNight;
+            changeRemaining = kChangeSeconds;
+            PlayChangeSkinFeedback();
+        }
         if (changeRemaining <= 0) return;
         changeRemaining -= World::Current().Clock().UnscaledDelta();
         if (changeRemaining > 0) return;
-        PlayChangeSkinFeedback();
-        if (isNight)
+        if (nightTransformationActive)
             PlayerSkinOverrideRuntime::SetOverride(this, PlayerBodyRenderer(),
                                                    SkillData()->CharacterSkin.Get(), kSkinPriority);
         else
@@ -193,7 +196,14 @@ private:
     static constexpr float kChangeSeconds = 0.5f;
     static constexpr std::int32_t kSkinPriority = 100;
 
-    bool nightTransformationActive = false;
+    bool HasSkinParts() {
+        const bool isWhole = PlayerBodyRenderer() && SkillData()->CharacterSkin;
+        if (!std::exchange(missingSkinLogged, !isWhole) && !isWhole)
+            GameLog::LogError("[Skill_FullmoonFlask] The werewolf sprite or the body renderer is missing.");
+        return isWhole;
+    }
+
+    bool nightTransformationActive = false, missingSkinLogged = false;
     float changeRemaining = 0;
 };
 REGISTER_SKILL(Skill_FullmoonFlask);
@@ -290,18 +300,11 @@ public:
     using PeriodicSkill::PeriodicSkill;
 
 private:
-    static constexpr float DefaultFadeInDuration = 0.35f, DefaultFadeOutDuration = 0.28f;
-
     void Spawn(Vector3 position) override {
-        const Ref<SceneObject> lensTemplate = Load<SceneObject>("Prefabs/Skills/FocusLensTemporary");
-        if (!lensTemplate)
-            return GameLog::LogError(
-                "[Skill_HoloLens] 找不到临时镜片预制体: Prefabs/Skills/FocusLensTemporary");
-        Instantiate(*lensTemplate, Placement{.position = position})
-            .Get<FocusLensTemporaryController>()
-            .Initialize(std::max(kShortest, Value(1, 6)), DefaultFadeInDuration, DefaultFadeOutDuration,
-                        FocusLensTemporaryController::ResolveDamageBonusPercent());
-        PlayBounce();
+        using Lens = FocusLensTemporaryController;
+        if (Lens::SpawnTemporaryLens("Skill_HoloLens", position.XY(), std::max(kShortest, Value(1, 6)),
+                                     Lens::ResolveDamageBonusPercent()))
+            PlayBounce();
     }
 };
 REGISTER_SKILL(Skill_HoloLens);

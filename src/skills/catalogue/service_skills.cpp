@@ -168,16 +168,25 @@ class Skill_ManaTube : public StandingSkill, public ManaListener, public ICoatin
 public:
     using StandingSkill::StandingSkill;
     void BindCoatingService(GameplayCoatingService* service) override { coatingService = service; }
+    // Mana is announced in the middle of a state command, where no unit can be made.
+    void LogicUpdate() override {
+        StandingSkill::LogicUpdate();
+        if (owedCoatings.empty()) return;
+        for (const Vector3 position : std::exchange(owedCoatings, {})) SpawnUniversalCoating(position);
+        PlayBounce();
+    }
     void Cleanup() override { BindManaSession(nullptr); }
 
 private:
+    static bool IsGoldenAlchemicPot(const GeneBase* gene) {
+        return gene && !gene->IsDead() && gene->ContentId() == "P_GoldenAlchemicPot";
+    }
     void OnManaGained(SceneObject& unit, std::int32_t amount) override {
         const GeneBase* pot = unit.TryGet<GeneBase>();
-        if (!pot || pot->IsDead() || pot->ContentId() != "P_GoldenAlchemicPot" || pot->IsMortgaged()) return;
+        if (!IsGoldenAlchemicPot(pot) || pot->IsMortgaged()) return;
         const std::int32_t coatings =
             TakeSteps(accumulatedManaByPot[pot->InstanceId()], amount, Count(Value(0, 1), 1));
-        for (std::int32_t i = 0; i < coatings; ++i) SpawnUniversalCoating(unit.Transform().Position());
-        if (coatings > 0) PlayBounce();
+        owedCoatings.insert(owedCoatings.end(), static_cast<std::size_t>(coatings), unit.Transform().Position());
     }
     void SpawnUniversalCoating(Vector3 position) const {
         const std::string id = "P_UniversalCoating";
@@ -192,6 +201,7 @@ private:
     }
 
     OrderedMap<std::int32_t, std::int32_t> accumulatedManaByPot;
+    std::vector<Vector3> owedCoatings;
     GameplayCoatingService* coatingService = nullptr;
 };
 REGISTER_SKILL(Skill_ManaTube);
@@ -224,12 +234,19 @@ public:
     }
 
 private:
-    static void Keep(std::int32_t amount) {
+    static bool IsCurrentFreezeItem(const FieldItem& item) {
+        return item.HasTag(EItemTag::Freeze) || item.HasTag(EItemTag::AllPowerful);
+    }
+    // One unit that fails must not leave the others with their armor for good.
+    static void Keep(std::int32_t keepArmorAmount) {
+        CombatCleanupBatch batch;
         for (const Ref<FieldItem>& item : Helpers::FieldItems())
-            if (ArmorRetentionService* retention = item->ArmorRetention())
-                retention->SetKeepArmor(
-                    &item->Object(), "Fridge",
-                    item->HasTag(EItemTag::Freeze) || item->HasTag(EItemTag::AllPowerful) ? amount : 0);
+            if (ArmorRetentionService* retention = item ? item->ArmorRetention() : nullptr)
+                batch.Run([&] {
+                    retention->SetKeepArmor(&item->Object(), "Fridge",
+                                            IsCurrentFreezeItem(*item) ? keepArmorAmount : 0);
+                });
+        batch.ThrowIfFailed();
     }
     void Apply(IceCreamArmorRule& rule) override { rule.SetMultiplier(2); }
     void Withdraw(IceCreamArmorRule& rule) override { rule.Reset(); }

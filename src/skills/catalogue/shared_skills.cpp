@@ -297,6 +297,12 @@ CombinableUnit* Skill_3DPrinter::SelectRandomIngredient(CombinableUnit* main, Co
     return Random::Shared().Below(2) == 1 ? sub : main;
 }
 
+StorageBoxItem* Skill_3DPrinter::TryPreserveStorageBoxIngredient(StorageBoxItem* main, StorageBoxItem* sub) {
+    if (!Rolls(preserveChance)) return nullptr;
+    if (currentPrinter) currentPrinter->PlayBounce();
+    return Rolls(0.5f) ? sub : main;
+}
+
 CombinableUnit* Skill_3DPrinter::TryStoreRandomIngredient(CombinableUnit* main, CombinableUnit* sub) {
     StorageBoxController* storage = StorageBoxController::TryGetExisting();
     if (!storage || preserveChance <= 0 || Random::Shared().Unit() >= preserveChance) return nullptr;

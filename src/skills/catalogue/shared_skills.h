@@ -6,6 +6,7 @@
 namespace game {
 
 class CombinableUnit;
+class StorageBoxItem;
 
 // Whatever is destroyed explodes.
 class Skill_BackupEnergy : public PassiveSkill {
@@ -119,6 +120,8 @@ public:
     static void ResetGlobalState();
     // The ingredient that went into the box; null when none did.
     static CombinableUnit* TryStoreRandomIngredient(CombinableUnit* main, CombinableUnit* sub);
+    // The ingredient of a combination inside the box that is not used up; mostly null.
+    static StorageBoxItem* TryPreserveStorageBoxIngredient(StorageBoxItem* main, StorageBoxItem* sub);
     static CombinableUnit* SelectRandomIngredient(CombinableUnit* main, CombinableUnit* sub);
 
     using StandingSkill::StandingSkill;

@@ -193,7 +193,9 @@ public:
         if (!CheckCanExecute() || !player || !eyeTemplate) return;
         SceneObject& eye = Instantiate(*eyeTemplate, Placement{.position = player->VisualCenterPosition()});
         eye.Get<SplitLensCollisionRelay>().Retain(0, SplitCount);
-        eye.Get<CompoundEyeTemporaryView>().ScheduleAnimatedDespawn(Duration);
+        auto& view = eye.Get<CompoundEyeTemporaryView>();
+        view.StartRoutine(Expire(view));
+        std::erase_if(spawnedEyes, [](const Ref<SceneObject>& old) { return !old; });
         spawnedEyes.emplace_back(&eye);
         CountedSkill::Execute();
     }
@@ -205,6 +207,13 @@ public:
 private:
     static constexpr float Duration = 8;
     static constexpr std::int32_t SplitCount = 20;
+
+    // The view's farewell runs on the player's clock; the eye's life must stand still in a pause.
+    static Routine Expire(CompoundEyeTemporaryView& view) {
+        constexpr float kFarewellSeconds = 0.2f;
+        co_await Delay(Duration - kFarewellSeconds);
+        view.ScheduleAnimatedDespawn(kFarewellSeconds);
+    }
 
     std::vector<Ref<SceneObject>> spawnedEyes;
     SkillListeners listeners;

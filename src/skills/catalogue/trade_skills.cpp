@@ -16,6 +16,9 @@
 #include "save/save_manager.h"
 #include "skills/catalogue/skill_kit.h"
 #include "skills/mechanical_seed_runtime.h"
+#include "field/grid/grid_map_manager.h"
+#include "field/grid/grid_tile.h"
+#include "field/grid/grid_unit_place_holder.h"
 
 namespace game::skill_kit {
 namespace {
@@ -190,18 +193,21 @@ private:
     struct Range {
         EUnitProperty property;
         std::size_t least, most;
-        float stepsPerOne;
+        std::size_t stepsPerOne;
     };
-    static constexpr Range kRanges[] = {{EUnitProperty::Atk, 10, 150, 1},
-                                        {EUnitProperty::AttackSpeed, 10, 40, 10},
-                                        {EUnitProperty::AttackRange, 30, 80, 10},
-                                        {EUnitProperty::CriHitRate, 0, 100, 1}};
+    static constexpr std::size_t MinAtk = 10, MaxAtk = 150, MinAttackSpeed = 1, MaxAttackSpeed = 4;
+    static constexpr std::size_t MinAttackRange = 3, MaxAttackRange = 8, MinCritRate = 0, MaxCritRate = 100;
+    static constexpr Range kRanges[] = {{EUnitProperty::Atk, MinAtk, MaxAtk, 1},
+                                        {EUnitProperty::AttackSpeed, MinAttackSpeed, MaxAttackSpeed, 10},
+                                        {EUnitProperty::AttackRange, MinAttackRange, MaxAttackRange, 10},
+                                        {EUnitProperty::CriHitRate, MinCritRate, MaxCritRate, 1}};
 
     bool RandomizeBaseStats(TowerBase& tower) const {
         bool hasChanged = false;
         for (const Range& range : kRanges) {
-            const std::size_t steps = range.least + Random::Shared().Below(range.most - range.least + 1);
-            const float change = static_cast<float>(steps) / range.stepsPerOne -
+            const std::size_t steps = range.least * range.stepsPerOne +
+                                      Random::Shared().Below((range.most - range.least) * range.stepsPerOne + 1);
+            const float change = static_cast<float>(steps) / static_cast<float>(range.stepsPerOne) -
                                  tower.ReadAttributeInput(range.property, EPropertyBonusType::BaseValue);
             if (ApproximatelyZero(change)) continue;
             const std::string name(EnumName(range.property)), rule = "Growth.GoldIngot." + name;
@@ -229,6 +235,7 @@ public:
         using enum ESkillTriggerType;
         for (const ESkillTriggerType trigger : {OnTowerSpawned, OnPropSpawned, OnLinkChanged})
             listeners.OnTrigger(trigger, flag);
+        listeners += GridUnitPlaceHolder::OnPlaceGridUnit.Subscribe(flag);
         listeners += AchievementEvents::OnItemSold.Subscribe(flag);
         listeners += StorageBoxController::OnUnitStored.Subscribe(flag);
         listeners += TowerBase::OnRewardChanged.Subscribe(flag);
@@ -240,26 +247,36 @@ public:
     }
     using BoardBonusSkill::Execute;
     void Execute() override {
-        valuableCount =
-            static_cast<float>(std::ranges::count_if(Helpers::FieldItems(), [](const Ref<FieldItem>& item) {
-                return item->Reward() >= kValuableReward;
-            }));
-        BoardBonusSkill::Execute();
+        bonusPerItemPercent = Value(0, 0.03f) * 100;
+        valuableCount = static_cast<std::int32_t>(std::ranges::count_if(Helpers::FieldItems(), &IsValuable));
+        const AttributeDependencyInput inputs[] = {
+            {{}, InternedText("Skill.GoldenDenture.ValuableCount"), 0, valuableCount},
+            {{}, InternedText("Skill.GoldenDenture.PercentPerItem"), 0, bonusPerItemPercent}};
+        Refresh(inputs);
         suppressFeedbackOnce.clear();
     }
 
 private:
     static constexpr float kValuableReward = 20;
 
+    // One that is being dragged is still listed, but holds no tile.
+    static bool IsValuable(const Ref<FieldItem>& item) {
+        const GridMapManager* map = GridMapManager::TryGetExisting();
+        return map && item->Reward() >= kValuableReward &&
+               std::ranges::any_of(map->gridTiles, [&](const Ref<GridTile>& tile) {
+                   return tile && tile->gridUnit == item->gridUnit;
+               });
+    }
     float BonusFor(TowerBase& tower) override {
-        return Helpers::CanBuffWeapon(&tower) ? Value(0, 0.03f) * 100 * valuableCount : 0;
+        return Helpers::CanBuffWeapon(&tower) ? bonusPerItemPercent * static_cast<float>(valuableCount) : 0;
     }
     void ShowChange(TowerBase& tower, float change) override {
         if (!suppressFeedbackOnce.Contains(tower.InstanceId()))
             Helpers::ShowPercentStat(&tower, EUnitProperty::Atk, change);
     }
 
-    float valuableCount = 0;
+    float bonusPerItemPercent = 0;
+    std::int32_t valuableCount = 0;
     OrderedSet<std::int32_t> suppressFeedbackOnce;
 };
 REGISTER_SKILL(Skill_GoldenDenture);

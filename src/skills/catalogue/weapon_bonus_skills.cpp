@@ -27,7 +27,7 @@ public:
 
 protected:
     virtual float Bonus() = 0;
-    virtual float DamageFor(WeaponBase& /*weapon*/, float bonus) { return bonus; }
+    virtual void GiveTo(WeaponBase& weapon, float bonus) { weapon.SetAttackContribution(weaponKey_, bonus); }
 
     const std::string_view weaponKey_;
     SkillListeners listeners;
@@ -44,7 +44,7 @@ private:
         if (appliedWeapon && appliedWeapon.Get() != weapon)
             appliedWeapon->RemoveAttackContribution(weaponKey_);
         appliedWeapon = weapon;
-        if (weapon) weapon->SetAttackContribution(weaponKey_, DamageFor(*weapon, bonus));
+        if (weapon) GiveTo(*weapon, bonus);
     }
 
     UnitBonusSet towerWeaponSource;
@@ -71,9 +71,8 @@ public:
 
 private:
     float Bonus() override { return Helpers::Now() < bonusEndTime ? 100 : 0; }
-    float DamageFor(WeaponBase& weapon, float percent) override {
-        return std::floor(static_cast<float>(weapon.GetCurrentDamageExcludingContribution(weaponKey_)) *
-                          percent / 100);
+    void GiveTo(WeaponBase& weapon, float percent) override {
+        weapon.SetAttackPercentContribution(weaponKey_, percent);
     }
 
     float bonusEndTime = 0;
