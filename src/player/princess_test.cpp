@@ -29,6 +29,12 @@
 #include "testing/play_skills.h"
 #include "testing/skill_stage.h"
 #include "ui/widgets/joystick/virtual_joystick.h"
+#include "engine/render/sprite_renderer.h"
+#include "field/bullets/bullet_world_driver.h"
+#include "player/melee_weapon.h"
+#include "run/loop/transition_manager.h"
+#include "save/save_manager.h"
+#include "testing/play_profile.h"
 
 namespace game {
 namespace {
@@ -64,6 +70,30 @@ TEST_F(Princess, BeginsWithTheGunAndItsTokenAndWalksUntilAUnitStopsHer) {
     Run(1.5);
     // The dragon's left edge is at -1.
     EXPECT_NEAR(Her().BodyPosition().x, -1.25f, 0.1f);
+}
+
+TEST_F(Princess, TheChosenWeaponIsInHerHandWithItsTokenAndSkillAlsoAfterContinuing) {
+    const RunChoice choice{.weapon = "Orb"};
+    StartAtTitle(*this);
+    UnlockForChoice(choice, true);
+    SaveManager::Instance()->MainProgress().Inputs.SetMetaProgressLevels({{"WS_Projector", 1}});
+    ASSERT_TRUE(SaveManager::Instance()->SaveMainProgress({MainProgressField::MetaProgressLevels}));
+    ASSERT_TRUE(SaveManager::Instance()->TryPrepareNewGame());
+    ChangeScene(*this, TransitionManager::Instance()->campIndex);
+    SetOut(*this, choice);
+    for (const bool isContinued : {false, true}) {
+        if (isContinued) {
+            SaveAndDescribeRun();
+            StartAtTitle(*this);
+            ContinueFromTitle(*this);
+        }
+        Run(1);
+        EXPECT_EQ(Her().Object().GetAllBelow<WeaponBase>().size(), 1u);
+        EXPECT_EQ(PrincessWeapon().weaponName, "Orb");
+        EXPECT_TRUE(SkillManager::Instance()->HasSkillById("S_GuardToken"));
+        EXPECT_FALSE(SkillManager::Instance()->HasSkillById("S_BulletToken"));
+        EXPECT_EQ(WeaponManager::Instance()->ActiveWeaponSkillId(), "WS_Projector");
+    }
 }
 
 TEST_F(Princess, AnswersAtOnceToKeysPointerAndJoystick) {
@@ -153,6 +183,8 @@ TEST_F(Princess, DashesThroughEnemies) {
     ReleaseKey('d');
     Run(0.18);
     SavePicture("princess_dash");
+    const auto isGhost = [](const SpriteRenderer* part) { return part->Name() == "GhostTrail"; };
+    EXPECT_GE(std::ranges::count_if(World().FindAll<SpriteRenderer>(), isGhost), 2);
     Run(0.4);
     EXPECT_GT(Her().BodyPosition().x, -1.5f);
 }
@@ -236,8 +268,12 @@ TEST_P(EachWeapon, KillsAnEnemyNearHerAndSounds) {
     StartQuietFight(*this, GetParam());
     Her().TeleportTo({-4, 2});
     engine::LogCapture log;
-    const EnemyBase& enemy = PutDummy(*this, {-3, 2}, 30);
-    ASSERT_TRUE(RunUntil([&] { return IsHurt(enemy) || EnemiesOnField("Common").empty(); }));
+    const bool isMelee = dynamic_cast<MeleeWeapon*>(&PrincessWeapon()) != nullptr;
+    const EnemyBase& enemy = PutDummy(*this, {isMelee ? -3.0f : -1.0f, 2}, 30);
+    // The picture shows the blow as it lands, or the shot on its way.
+    ASSERT_TRUE(RunUntil(
+        [&] { return isMelee ? IsHurt(enemy) : !BulletWorldDriver::Current()->ActiveBullets().empty(); }));
+    if (!isMelee) Step(4);
     SavePicture(std::string("princess_") + GetParam());
     EXPECT_TRUE(RunUntil([] { return EnemiesOnField().empty(); }));
     const auto named = sounds.find(GetParam());

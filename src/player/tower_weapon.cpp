@@ -73,7 +73,9 @@ void TowerWeapon::SetTowerById(const std::string& towerId) {
     solver_ = Object().TryGetBelow<TowerAttackSolver_Bullet>();
     detector_ = Object().TryGetBelow<DetectTargetCompBase>();
     SpriteRenderer* picture = Object().TryGetBelow<SpriteRenderer>();
-    if (picture) picture->SetSprite(record->Sprite);
+    // A tower's picture includes its plate, which her own wand must not have.
+    const bool isOwnWand = towerId == MagicWandTowerId && WeaponData() && WeaponData()->Sprite;
+    if (picture) picture->SetSprite(isOwnWand ? WeaponData()->Sprite : record->Sprite);
     if (solver_) {
         tower->attackSolver = solver_;
         solver_->parentTower = tower;
