@@ -1,40 +1,41 @@
+#include "core/logging/game_log.h"
+#include "economy/combinable_unit.h"
+#include "economy/combination_manager.h"
+#include "economy/shop_controller.h"
 #include "economy/storage_box_controller.h"
+#include "engine/animation/animator.h"
+#include "engine/base/log.h"
 #include "engine/content/assets.h"
+#include "engine/render/sprite_renderer.h"
 #include "field/bullets/bullet_runtime_spawn_utility.h"
+#include "field/bullets/bullet_world_driver.h"
 #include "field/enemies/enemy_base.h"
 #include "field/entities/player_controller.h"
 #include "field/entities/tower_base.h"
+#include "field/grid/grid_map_manager.h"
+#include "field/grid/grid_unit.h"
+#include "field/obstacles/obstacle_spawner.h"
 #include "mechanics/weight/weight_manager.h"
+#include "player/melee_weapon.h"
 #include "player/projector_phantom_controller.h"
 #include "player/weapon_base.h"
 #include "player/weapon_manager.h"
 #include "player/weapon_skill_data_catalog.h"
 #include "run/loop/level_manager.h"
+#include "run/loop/transition_manager.h"
+#include "save/save_manager.h"
+#include "skills/focus_lens_temporary_controller.h"
+#include "skills/skill_event_manager.h"
 #include "skills/skill_manager.h"
 #include "testing/play_enemies.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
+#include "testing/play_profile.h"
 #include "testing/play_run.h"
-#include "testing/play_units.h"
-#include "economy/combinable_unit.h"
-#include "economy/combination_manager.h"
-#include "economy/shop_controller.h"
-#include "engine/animation/animator.h"
-#include "engine/base/log.h"
-#include "field/grid/grid_map_manager.h"
-#include "field/grid/grid_unit.h"
-#include "field/obstacles/obstacle_spawner.h"
-#include "skills/focus_lens_temporary_controller.h"
-#include "skills/skill_event_manager.h"
 #include "testing/play_skills.h"
+#include "testing/play_units.h"
 #include "testing/skill_stage.h"
 #include "ui/widgets/joystick/virtual_joystick.h"
-#include "engine/render/sprite_renderer.h"
-#include "field/bullets/bullet_world_driver.h"
-#include "player/melee_weapon.h"
-#include "run/loop/transition_manager.h"
-#include "save/save_manager.h"
-#include "testing/play_profile.h"
 
 namespace game {
 namespace {
@@ -115,9 +116,11 @@ TEST_F(Princess, AnswersAtOnceToKeysPointerAndJoystick) {
         Run(0.2);
         EXPECT_LT(Distance(Her().BodyPosition(), rest), 0.02f);
     };
-    expectWalk("keys", [&] { HoldKey('d'); }, [&] { ReleaseKey('d'); });
+    expectWalk(
+        "keys", [&] { HoldKey('d'); }, [&] { ReleaseKey('d'); });
     MoveTo(Aim::InWorld({3, start.y, 0}));
-    expectWalk("pointer", [&] { HoldKey(key::kMouse0); }, [&] { ReleaseKey(key::kMouse0); });
+    expectWalk(
+        "pointer", [&] { HoldKey(key::kMouse0); }, [&] { ReleaseKey(key::kMouse0); });
 
     // Only a touch screen shows it.
     auto& stick = Find<VirtualJoystick>();
@@ -126,7 +129,8 @@ TEST_F(Princess, AnswersAtOnceToKeysPointerAndJoystick) {
     const Aim aside = Aim::OnScreen(Aim(stick).Pixel(World()) + Vector2{60, 0});
     Her().mouseMovementEnabled = false;
     MoveTo(aside);
-    expectWalk("joystick", [&] { HoldKey(key::kMouse0); }, [&] { ReleaseKey(key::kMouse0); });
+    expectWalk(
+        "joystick", [&] { HoldKey(key::kMouse0); }, [&] { ReleaseKey(key::kMouse0); });
 }
 
 TEST_F(Princess, TwoArtificialHeartsDoNotFeedEachOther) {
@@ -263,11 +267,13 @@ TEST_F(Princess, TheProjectorMakesPhantomsAndThePortalRescuesTheFallen) {
 class EachWeapon : public Princess, public ::testing::WithParamInterface<const char*> {};
 
 TEST_P(EachWeapon, KillsAnEnemyNearHerAndSounds) {
-    const std::map<std::string, std::string> sounds{{"Laser", "Glove"}, {"Orb", "MagicWand"}, {"SwordAndShield", "Sword"}, {"SledgeHammer", "Hammer"}};
+    const std::map<std::string, std::string> sounds{
+        {"Laser", "Glove"}, {"Orb", "MagicWand"}, {"SwordAndShield", "Sword"}, {"SledgeHammer", "Hammer"}};
     StartOnOpenBoard(*this);
     StartQuietFight(*this, GetParam());
     Her().TeleportTo({-4, 2});
     engine::LogCapture log;
+    GameLog::EnableCombatHotPathLogs = true;
     const bool isMelee = dynamic_cast<MeleeWeapon*>(&PrincessWeapon()) != nullptr;
     const EnemyBase& enemy = PutDummy(*this, {isMelee ? -3.0f : -1.0f, 2}, 30);
     // The picture shows the blow as it lands, or the shot on its way.
@@ -279,8 +285,9 @@ TEST_P(EachWeapon, KillsAnEnemyNearHerAndSounds) {
     const auto named = sounds.find(GetParam());
     // A tower that she carries has its own sound.
     const auto* tower = PrincessWeapon().TryGet<TowerBase>();
-    const std::string sound = tower ? EnumName(tower->Data()->AudioKey)
-                                    : "_SFX_Character_Char_" + (named != sounds.end() ? named->second : GetParam());
+    const std::string sound =
+        tower ? EnumName(tower->Data()->AudioKey)
+              : "_SFX_Character_Char_" + (named != sounds.end() ? named->second : GetParam());
     EXPECT_TRUE(log.Has(engine::LogType::Log, "[AudioManager] Playing SFX: " + sound));
     EXPECT_EQ(log.Count(engine::LogType::Error), 0);
 }
@@ -393,7 +400,8 @@ TEST_F(Princess, EachWeaponSkillDoesItsWork) {
             if (GridUnit* result = UnitOnCell(cell)) ShopController::Instance()->Sell(result);
         Step(2);
         CombinableUnit* sub[] = {&PutUnit(*this, "T_Pistol", {0, 6}).Get<CombinableUnit>()};
-        CombinationManager::Instance()->Combine(&PutUnit(*this, "T_Pistol", {3, 6}).Get<CombinableUnit>(), sub);
+        CombinationManager::Instance()->Combine(&PutUnit(*this, "T_Pistol", {3, 6}).Get<CombinableUnit>(),
+                                                sub);
     }));
     equip("WS_MechanicalSeed");
     EXPECT_TRUE(storesWithin(30, [] { SkillEventManager::TriggerSkillEvent(ESkillTriggerType::OnWaveEnd); }));

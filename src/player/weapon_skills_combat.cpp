@@ -16,11 +16,11 @@
 #include "player/weapon_skill_artificial_heart.h"
 #include "run/loop/level_manager.h"
 #include "run/waves/spawn_manager.h"
+#include "skills/extra_bullet_decorator.h"
 #include "skills/focus_lens_temporary_controller.h"
 #include "skills/new_meta_skill_helpers.h"
 #include "skills/skill_event_manager.h"
 #include "skills/skill_interfaces.h"
-#include "skills/extra_bullet_decorator.h"
 
 namespace game {
 
@@ -151,7 +151,6 @@ private:
 
 class WeaponSkill_HoloLens final : public PeriodicWeaponSkill {
 public:
-
     WeaponSkill_HoloLens(WeaponSkillDataSO& data, std::int32_t level)
         : PeriodicWeaponSkill(data, level, 6), damageBonusPercent_(std::max(0.0f, Value(2) * 100)) {}
 

@@ -2,17 +2,17 @@
 
 #include "catalog/black_board/game_black_board.h"
 #include "catalog/records/gene_data.h"
+#include "core/logging/game_log.h"
 #include "core/tables/table_row_parser.h"
+#include "engine/base/format.h"
 #include "engine/base/numbers.h"
+#include "engine/content/assets.h"
 #include "engine/content/instantiate.h"
 #include "engine/registry/register.h"
 #include "engine/render/material.h"
 #include "engine/render/sprite_renderer.h"
 #include "field/bullets/bullet_collision_relays.h"
 #include "run/loop/level_manager.h"
-#include "core/logging/game_log.h"
-#include "engine/base/format.h"
-#include "engine/content/assets.h"
 
 namespace game {
 

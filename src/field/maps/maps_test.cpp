@@ -1,19 +1,19 @@
+#include "engine/base/test_mode.h"
+#include "engine/render/light.h"
+#include "field/enemies/enemy_base.h"
+#include "field/entities/tower_base.h"
 #include "field/grid/grid_map_manager.h"
 #include "field/grid/grid_unit.h"
 #include "field/maps/day_night_transition.h"
 #include "field/maps/desert_mirage_tiles.h"
 #include "field/maps/gameplay_map_theme_controller.h"
 #include "field/maps/map_atmosphere.h"
-#include "run/loop/level_manager.h"
-#include "testing/play_fixture.h"
-#include "testing/play_grid.h"
-#include "engine/base/test_mode.h"
-#include "engine/render/light.h"
-#include "field/enemies/enemy_base.h"
-#include "field/entities/tower_base.h"
 #include "field/obstacles/obstacle_spawner.h"
 #include "player/projector_phantom_controller.h"
+#include "run/loop/level_manager.h"
 #include "testing/play_enemies.h"
+#include "testing/play_fixture.h"
+#include "testing/play_grid.h"
 #include "testing/play_profile.h"
 #include "testing/play_run.h"
 #include "testing/play_shop.h"
@@ -142,7 +142,8 @@ TEST_F(Maps, ALandAndItsTilesAreTheSameAfterContinuing) {
     const auto describe = [] {
         std::string tiles = GameplayMapThemeController::Instance()->CurrentMapId();
         for (const Ref<GridTile>& tile : Board().gridTiles)
-            tiles += Format(" {0}", tile->MiragePatternId() + 4 * tile->IsSnowAmplifier() + 8 * tile->IsCrystalConduit());
+            tiles += Format(
+                " {0}", tile->MiragePatternId() + 4 * tile->IsSnowAmplifier() + 8 * tile->IsCrystalConduit());
         return tiles;
     };
     StartAtFirstShop(*this);

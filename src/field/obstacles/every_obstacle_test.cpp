@@ -1,5 +1,9 @@
 // One scene for each kind of obstacle. It is played in a run that was saved and continued after the obstacle
 // had come; the long tests also play it without that.
+#include "catalog/records/obstacle_data.h"
+#include "catalog/records/tower_data.h"
+#include "core/tables/table_row_parser.h"
+#include "economy/shop_slot.h"
 #include "economy/storage_box_controller.h"
 #include "engine/base/test_mode.h"
 #include "field/bullets/bullet_runtime.h"
@@ -11,8 +15,8 @@
 #include "run/waves/wave_manager.h"
 #include "save/save_manager.h"
 #include "skills/skill.h"
-#include "testing/play_fixture.h"
 #include "testing/play_enemies.h"
+#include "testing/play_fixture.h"
 #include "testing/play_grid.h"
 #include "testing/play_profile.h"
 #include "testing/play_run.h"
@@ -20,14 +24,10 @@
 #include "testing/play_skills.h"
 #include "testing/play_units.h"
 #include "testing/skill_stage.h"
-#include "catalog/records/tower_data.h"
-#include "catalog/records/obstacle_data.h"
-#include "core/tables/table_row_parser.h"
-#include "economy/shop_slot.h"
 
 #include <algorithm>
-#include <set>
 #include <map>
+#include <set>
 
 namespace game {
 namespace {
@@ -63,7 +63,7 @@ public:
     static Vector2 Place() { return PlaceOf(Obstacle()); }
     static std::size_t StoredItems() { return StorageBoxController::Instance()->Items().size(); }
     // One of the numbers of the obstacle's record.
-    float Value(std::size_t index) const { 
+    float Value(std::size_t index) const {
         float value = 0;
         values_.at(index).TryToFloat(value);
         return value;
@@ -106,13 +106,15 @@ void ExpectNoTowerFits(Stage& s) {
 const ObstacleTrial kTrials[] = {
     {kStone, {}, &ExpectNoTowerFits},
     {kSnowBall, {}, &ExpectNoTowerFits},
-    {kGoldMine, {},
+    {kGoldMine,
+     {},
      [](Stage& s) {
          const int half = static_cast<int>(s.Value(0)) / 2;
          EXPECT_EQ(s.CoinsFrom([&] { Hit(s.Obstacle(), s.Obstacle().MaxHp() / 2); }), half);
          EXPECT_EQ(s.CoinsFrom([&] { s.Break(); }), half);
      }},
-    {kLockedSafe, {},
+    {kLockedSafe,
+     {},
      [](Stage& s) {
          // The scratch from before the save counts toward the first step.
          EXPECT_EQ(s.CoinsFrom([&] { Hit(s.Obstacle(), static_cast<int>(s.Value(0)) - 1); }), s.Value(1));
@@ -128,7 +130,8 @@ const ObstacleTrial kTrials[] = {
          s.Fight();
          EXPECT_EQ(s.CoinsFrom([&] { Hurt(s.Item(), 9999); }), s.Value(0));
      }},
-    {kLegacyBox, {},
+    {kLegacyBox,
+     {},
      [](Stage& s) {
          s.Fight();
          s.Break();
@@ -142,7 +145,8 @@ const ObstacleTrial kTrials[] = {
          SaveAndContinue(s.game);
          EXPECT_EQ(s.StoredItems(), s.Value(0));
      }},
-    {kCursedVault, {},
+    {kCursedVault,
+     {},
      [](Stage& s) {
          s.Fight();
          const float usual = static_cast<float>(PutEnemy(s.game, "Strong", {15, 0}).MaxHp());
@@ -153,7 +157,8 @@ const ObstacleTrial kTrials[] = {
          s.Fight();
          EXPECT_NEAR(PutEnemy(s.game, "Strong", {15, 0}).MaxHp(), usual * s.Value(2), 1);
      }},
-    {kTombStone, {},
+    {kTombStone,
+     {},
      [](Stage& s) {
          LevelManager& level = *LevelManager::Instance();
          while (!level.CurrentRoundData()->Night()) level.SetRound(level.Round() + 1);
@@ -165,7 +170,8 @@ const ObstacleTrial kTrials[] = {
          ASSERT_EQ(EnemiesOnField("GhostEnemy").size(), 1u);
          EXPECT_LT(Distance(s.PlaceOf(*EnemiesOnField("GhostEnemy")[0]), s.Place()), 2);
      }},
-    {kUtopia, {},
+    {kUtopia,
+     {},
      [](Stage& s) {
          const auto shareFromItsSide = [&] {
              const RoundRuntimeDataSnapshot wave =
@@ -177,7 +183,8 @@ const ObstacleTrial kTrials[] = {
          StartFight(s.game);
          EXPECT_FLOAT_EQ(shareFromItsSide(), s.Value(0) / 100);
      }},
-    {kSilencePillar, {},
+    {kSilencePillar,
+     {},
      [](Stage& s) {
          const Skill& coal = GrantSkill(s.game, "S_Coal");
          s.Fight();
@@ -205,7 +212,8 @@ const ObstacleTrial kTrials[] = {
          EXPECT_FLOAT_EQ(range, s.Stat(AttackRange) * (1 + s.Value(0) / 100));
          EXPECT_FLOAT_EQ(speed, s.Stat(BulletSpeed) * (1 - s.Value(1) / 100));
      }},
-    {kMagicStone, {{"T_Pistol", kBeside}, {"T_BloodPistol", {1, 2}}},
+    {kMagicStone,
+     {{"T_Pistol", kBeside}, {"T_BloodPistol", {1, 2}}},
      [](Stage& s) {
          s.Boost(s.Item(), Atk, 40);
          s.game.Step(2);
@@ -235,7 +243,8 @@ const ObstacleTrial kTrials[] = {
          s.Strike(s.Item(), s.Dummy({6, 3}), 5);
          EXPECT_EQ(s.Item().MaxHp() - s.Item().Hp(), 5 - s.Value(0));
      }},
-    {kRemains, {{"T_Pistol", kBeside}, {"P_Scope", {3, 1}}},
+    {kRemains,
+     {{"T_Pistol", kBeside}, {"P_Scope", {3, 1}}},
      [](Stage& s) {
          // It strengthens the gun, but keeps the gene's gift from it.
          EXPECT_FLOAT_EQ(s.Stat(), s.UsualAttack() + s.Value(0));
@@ -257,7 +266,8 @@ const ObstacleTrial kTrials[] = {
          s.game.Run(2.5 * s.Value(1));
          EXPECT_EQ(s.Item().Hp(), 1 + 2 * s.Value(0));
      }},
-    {kSnowman, {},
+    {kSnowman,
+     {},
      [](Stage& s) {
          s.Fight();
          const EnemyBase &near = s.Dummy(s.Place() + Vector2{s.Value(2) - 0.5f, 0}), &far = s.Dummy({6, 3});
@@ -267,7 +277,8 @@ const ObstacleTrial kTrials[] = {
          s.game.SavePicture("obstacle_snowman");
          EXPECT_NEAR(s.SecondsWhile([&] { return near.HasFrozenStatus(); }), s.Value(0), 0.3);
      }},
-    {kVineThicket, {},
+    {kVineThicket,
+     {},
      [](Stage& s) {
          s.Fight();
          s.StandAt(s.Place() + Vector2{0.95f, 0});
@@ -277,14 +288,18 @@ const ObstacleTrial kTrials[] = {
          EXPECT_NEAR(s.SecondsWhile([&] { return s.Princess().BodyPosition().x < caught.x + 0.05f; }),
                      s.Value(0), 0.25);
      }},
-    {kMagneticVein, {{"T_Pistol", {0, 3}}},
+    {kMagneticVein,
+     {{"T_Pistol", {0, 3}}},
      [](Stage& s) {
          s.Fight();
          s.DummyBeside(0, 3.5f);
          const auto sharpestTurn = [&] {
              std::map<std::pair<std::int32_t, std::int32_t>, Vector2> atFirst;
              return s.MostOfBullets(2, [&](const BulletRuntime& shot) {
-                 const auto first = atFirst.try_emplace({shot.Identity.InstanceId, shot.Identity.Version}, shot.Motion.Direction).first;
+                 const auto first = atFirst
+                                        .try_emplace({shot.Identity.InstanceId, shot.Identity.Version},
+                                                     shot.Motion.Direction)
+                                        .first;
                  return first->second.y - shot.Motion.Direction.y;
              });
          };
@@ -292,7 +307,8 @@ const ObstacleTrial kTrials[] = {
          s.Break();
          EXPECT_EQ(sharpestTurn(), 0);
      }},
-    {kMirrorCrystal, {{"T_Pistol", {3, 1}}},
+    {kMirrorCrystal,
+     {{"T_Pistol", {3, 1}}},
      [](Stage& s) {
          s.Fight();
          s.Boost(s.Item(), Atk, 100 - s.Stat());
@@ -302,20 +318,23 @@ const ObstacleTrial kTrials[] = {
          };
          EXPECT_NEAR(s.MostOfBullets(2, damageOnWayBack), 100 + s.Value(0), 1);
      }},
-    {kRedFruitBush, {},
+    {kRedFruitBush,
+     {},
      [](Stage& s) {
          s.PlayRound();
          SaveAndContinue(s.game);
          EXPECT_EQ(s.game.World().FindAll<GeneBase>().size(), s.Value(0));
          EXPECT_FLOAT_EQ(Distance(s.PlaceOf(s.game.Find<GeneBase>()), s.Place()), 1);
      }},
-    {kCreepSpore, {},
+    {kCreepSpore,
+     {},
      [](Stage& s) {
          s.PlayRound();
          SaveAndContinue(s.game);
          EXPECT_EQ(s.Count(kCreepSpore), 2);
      }},
-    {kFrostfiendStone, {},
+    {kFrostfiendStone,
+     {},
      [](Stage& s) {
          s.PlayRound();
          // From the game's own checkpoint, which must have been taken after the snow fell.
@@ -327,14 +346,16 @@ const ObstacleTrial kTrials[] = {
          EXPECT_EQ(s.game.Find<ObstacleSpawner>().GetAllObstacleSaveData(), before);
          EXPECT_EQ(s.Count(kSnowBall), s.Value(0));
      }},
-    {kWorm, {},
+    {kWorm,
+     {},
      [](Stage& s) {
          s.PlayRound();
          SaveAndContinue(s.game);
          EXPECT_EQ(s.Obstacle().Data()->ID, kWormEggs);
          EXPECT_EQ(s.Count(kWorm), 1);
      }},
-    {kWormEggs, {},
+    {kWormEggs,
+     {},
      [](Stage& s) {
          for (int round = 0; round < s.Value(0); ++round) {
              EXPECT_EQ(s.Count(kWorm), 0);

@@ -1,6 +1,7 @@
 #include "combat/session/combat_session.h"
 #include "economy/coin_manager.h"
 #include "economy/storage_box_controller.h"
+#include "engine/base/log.h"
 #include "field/enemies/enemy_base.h"
 #include "field/entities/obstacle_base.h"
 #include "field/entities/tower_base.h"
@@ -15,7 +16,6 @@
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
 #include "testing/skill_stage.h"
-#include "engine/base/log.h"
 
 #include <algorithm>
 

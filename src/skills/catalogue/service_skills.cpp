@@ -186,7 +186,8 @@ private:
         if (!IsGoldenAlchemicPot(pot) || pot->IsMortgaged()) return;
         const std::int32_t coatings =
             TakeSteps(accumulatedManaByPot[pot->InstanceId()], amount, Count(Value(0, 1), 1));
-        owedCoatings.insert(owedCoatings.end(), static_cast<std::size_t>(coatings), unit.Transform().Position());
+        owedCoatings.insert(owedCoatings.end(), static_cast<std::size_t>(coatings),
+                            unit.Transform().Position());
     }
     void SpawnUniversalCoating(Vector3 position) const {
         const std::string id = "P_UniversalCoating";

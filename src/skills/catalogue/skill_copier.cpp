@@ -1,5 +1,5 @@
-#include "skills/extra_bullet_decorator.h"
 #include "skills/catalogue/skill_kit.h"
+#include "skills/extra_bullet_decorator.h"
 
 namespace game::skill_kit {
 namespace {
@@ -26,7 +26,8 @@ private:
             if (!solver) continue;
             solver->RemoveModifiersByType<CopierExtraBulletDecorator>();
             if (chance > 0)
-                solver->AddAttackModifier(std::make_shared<CopierExtraBulletDecorator>(nullptr, solver, chance));
+                solver->AddAttackModifier(
+                    std::make_shared<CopierExtraBulletDecorator>(nullptr, solver, chance));
         }
     }
 

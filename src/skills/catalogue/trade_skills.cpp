@@ -9,16 +9,16 @@
 #include "economy/storage_box_item.h"
 #include "engine/base/random.h"
 #include "engine/registry/register.h"
+#include "field/grid/grid_map_manager.h"
+#include "field/grid/grid_tile.h"
 #include "field/grid/grid_unit.h"
+#include "field/grid/grid_unit_place_holder.h"
 #include "mechanics/towers/guard_tower_rules.h"
 #include "meta/achievement_events.h"
 #include "presentation/floating_text/floating_text_manager.h"
 #include "save/save_manager.h"
 #include "skills/catalogue/skill_kit.h"
 #include "skills/mechanical_seed_runtime.h"
-#include "field/grid/grid_map_manager.h"
-#include "field/grid/grid_tile.h"
-#include "field/grid/grid_unit_place_holder.h"
 
 namespace game::skill_kit {
 namespace {
@@ -205,8 +205,9 @@ private:
     bool RandomizeBaseStats(TowerBase& tower) const {
         bool hasChanged = false;
         for (const Range& range : kRanges) {
-            const std::size_t steps = range.least * range.stepsPerOne +
-                                      Random::Shared().Below((range.most - range.least) * range.stepsPerOne + 1);
+            const std::size_t steps =
+                range.least * range.stepsPerOne +
+                Random::Shared().Below((range.most - range.least) * range.stepsPerOne + 1);
             const float change = static_cast<float>(steps) / static_cast<float>(range.stepsPerOne) -
                                  tower.ReadAttributeInput(range.property, EPropertyBonusType::BaseValue);
             if (ApproximatelyZero(change)) continue;

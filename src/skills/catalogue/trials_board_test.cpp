@@ -1,5 +1,6 @@
 // Rows of the table of skills: bonuses that follow the board, care for the items, and trade.
-#include "skills/services/passive_skill_projectile_service.h"
+#include "catalog/black_board/game_black_board.h"
+#include "catalog/records/gene_data.h"
 #include "combat/statuses/spike_target_registry.h"
 #include "economy/coin_manager.h"
 #include "economy/combinable_unit.h"
@@ -12,16 +13,15 @@
 #include "mechanics/links/gameplay_coating_service.h"
 #include "mechanics/weight/weight_manager.h"
 #include "skills/lava_ground_bullet_utility.h"
+#include "skills/services/passive_skill_projectile_service.h"
 #include "skills/skill_event_manager.h"
+#include "testing/play_enemies.h"
 #include "testing/play_grid.h"
 #include "testing/play_run.h"
 #include "testing/play_shop.h"
 #include "testing/play_skills.h"
 #include "testing/play_units.h"
 #include "testing/skill_stage.h"
-#include "testing/play_enemies.h"
-#include "catalog/black_board/game_black_board.h"
-#include "catalog/records/gene_data.h"
 
 namespace game {
 namespace {
@@ -388,7 +388,8 @@ const SkillTrials trade{
      .play =
          [](Stage&) {
              constexpr int kWaves = 40;
-             for (int i = 0; i < kWaves; ++i) SkillEventManager::TriggerSkillEvent(ESkillTriggerType::OnWaveEnd);
+             for (int i = 0; i < kWaves; ++i)
+                 SkillEventManager::TriggerSkillEvent(ESkillTriggerType::OnWaveEnd);
              return StoredItems() / kWaves;
          },
      .expected = &PlusFirst,

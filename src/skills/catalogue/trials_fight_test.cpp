@@ -1,32 +1,32 @@
 // Rows of the table of skills: what changes the hits of a fight, and what is dropped into it.
+#include <map>
+#include "catalog/black_board/game_black_board.h"
 #include "combat/statuses/poison_runtime_service.h"
 #include "economy/coin_manager.h"
+#include "engine/base/scope_exit.h"
+#include "engine/render/sprite_renderer.h"
 #include "field/bullets/bullet_runtime.h"
 #include "field/bullets/bullet_world_driver.h"
 #include "field/enemies/movement/enemy_movement_controller.h"
 #include "field/grid/grid_unit.h"
+#include "field/physics2d/light_body.h"
+#include "mechanics/towers/guard_combat_runtime_service.h"
 #include "mechanics/towers/guard_commander_mark_service.h"
 #include "mechanics/towers/guard_phantom_registry.h"
 #include "mechanics/towers/sheep_identity.h"
 #include "mechanics/weight/weight_manager.h"
-#include "mechanics/towers/guard_combat_runtime_service.h"
 #include "player/weapon_base.h"
-#include "field/physics2d/light_body.h"
-#include "engine/render/sprite_renderer.h"
 #include "run/loop/level_manager.h"
 #include "run/waves/wave_manager.h"
 #include "seeds/seed_manager.h"
 #include "skills/catalogue/decoy_puppet_armor.h"
 #include "skills/catalogue/skill_kit.h"
 #include "skills/focus_lens_temporary_controller.h"
-#include "catalog/black_board/game_black_board.h"
 #include "testing/play_enemies.h"
 #include "testing/play_grid.h"
 #include "testing/play_skills.h"
 #include "testing/play_units.h"
 #include "testing/skill_stage.h"
-#include "engine/base/scope_exit.h"
-#include <map>
 
 namespace game {
 namespace {
@@ -47,10 +47,9 @@ double GrownByFirst(double without, Values values) {
 }
 
 double CountBullets(BulletKind kind) {
-    return static_cast<double>(
-        std::ranges::count_if(BulletWorldDriver::Current()->ActiveBullets(), [&](const BulletRuntime* bullet) {
-            return bullet->IsFlying() && bullet->Identity.Kind == kind;
-        }));
+    return static_cast<double>(std::ranges::count_if(
+        BulletWorldDriver::Current()->ActiveBullets(),
+        [&](const BulletRuntime* bullet) { return bullet->IsFlying() && bullet->Identity.Kind == kind; }));
 }
 
 EnemyBase& WoundedDummy(Stage& s, Vector2 place, std::int32_t stacks) {
@@ -305,7 +304,8 @@ const SkillTrials shots{
              Stage::Boost(s.Item(), ClipCapacity, 500);
              std::map<std::pair<std::int32_t, std::int32_t>, double> ways;
              s.MostOfBullets(20, [&](const BulletRuntime& beam) {
-                 return ways[{beam.Identity.InstanceId, beam.Identity.Version}] = beam.Motion.TraveledDistance;
+                 return ways[{beam.Identity.InstanceId, beam.Identity.Version}] =
+                            beam.Motion.TraveledDistance;
              });
              double sum = 0;
              for (const auto& [beam, way] : ways) sum += way;
@@ -319,7 +319,8 @@ const SkillTrials shots{
              GrantSkill(s.game, "S_Skillet");
              ArmLaser(s);
              s.Cast();
-             return s.MostOfBullets(6, [](const BulletRuntime& shot) { return shot.Motion.TraveledDistance; });
+             return s.MostOfBullets(6,
+                                    [](const BulletRuntime& shot) { return shot.Motion.TraveledDistance; });
          },
      .tolerance = 5},
     {.id = "S_PrismRail",
@@ -357,8 +358,8 @@ const SkillTrials shots{
              for (int i = 0; i < 5; ++i) s.Cast();
              for (const auto& skill : SkillManager::Instance()->ActiveSkills()) eyes += skill->UseTimesMax();
              s.DummyBeside(0, 3.5f);
-             const double most =
-                 s.MostOfBullets(1, [](const BulletRuntime&) { return CountBullets(BulletKind::Projectile); });
+             const double most = s.MostOfBullets(
+                 1, [](const BulletRuntime&) { return CountBullets(BulletKind::Projectile); });
              return most >= 20 ? eyes : 0;
          },
      .expected = &PlusFirst},
@@ -409,7 +410,8 @@ const SkillTrials guards{
              s.game.Run(2.5);
              s.Cast();
              // Until it has come back from the border to her side.
-             const Ref<SpriteRenderer> figure = s.Tower().GuardCombat()->TryGetGuardVisualRenderer(&s.Tower());
+             const Ref<SpriteRenderer> figure =
+                 s.Tower().GuardCombat()->TryGetGuardVisualRenderer(&s.Tower());
              const auto isOnBorder = [&] {
                  const Vector2 place = Stage::PlaceOf(*figure);
                  return std::abs(place.x) > 5.5f || std::abs(place.y) > 3.5f;
