@@ -99,6 +99,7 @@ float BoardPlanner::PlaceFactor(const Cells& cells) const {
 
 float BoardPlanner::Contribution(const Kind& kind, const Cells& cells, const Pieces& absent) const {
     const float own = kind.worth * PlaceFactor(cells);
+    // Whoever doesn't mind links sees no difference between places, but that near the dragon is safer.
     if (!habits_.heedsLinks) return own;
     Pieces neighbours;
     for (const Vector2Int cell : cells)

@@ -17,6 +17,7 @@
 #include "engine/ui/widgets/button.h"
 #include "field/enemies/enemy_base.h"
 #include "field/entities/player_controller.h"
+#include "field/entities/tower_base.h"
 #include "field/grid/grid_map_manager.h"
 #include "field/grid/grid_unit_place_holder.h"
 #include "field/obstacles/unlock_chunk_unit.h"
@@ -56,7 +57,7 @@ struct MachinePlayer::Manner {
 
 namespace {
 
-constexpr int kMostMoves = 60, kFirstDragonSkillRound = 7, kCoinsWorthAReroll = 5;
+constexpr int kMostMoves = 60, kCoinsWorthAReroll = 5;
 constexpr int kLongestFightSeconds = 600, kLongestPauseSeconds = 120, kThoughtsPerSecond = 4;
 constexpr int kLongestWalkSteps = 100;
 // After this long, any player goes after the archer whom no gun reaches.
@@ -238,7 +239,8 @@ bool MachinePlayer::WasRefused(const GridUnit* unit) const {
 void MachinePlayer::Fight() {
     if (IsOver()) return;
     StartFight(game_);
-    bool isAttentive = false;
+    const std::int32_t healthAtStart = DragonUnit().Get<TowerBase>().Hp();
+    bool isAttentive = false, hasCalledDragon = false;
     for (int thought = 0; IsIn(LevelState::Combat); ++thought) {
         if (thought > kLongestFightSeconds * kThoughtsPerSecond)
             ThrowInvalidOperation("The fight doesn't end." + DescribeEnemies());
@@ -250,9 +252,11 @@ void MachinePlayer::Fight() {
         else
             WalkTowards(thought % kThoughtsPerSecond == 0 ? random_.InsideUnitCircle() : Vector2());
         if (thought % (5 * kThoughtsPerSecond) == 4 * kThoughtsPerSecond) game_.PressKey(key::kSpace);
-        // The dragon's stones would take the room that the first guns need.
-        if (thought == 10 * kThoughtsPerSecond && LevelManager::Instance()->Round() >= kFirstDragonSkillRound)
+        // The dragon's stones take the room that guns need, so they wait until he is hurt.
+        if (!hasCalledDragon && !IsOver() && DragonUnit().Get<TowerBase>().Hp() < healthAtStart) {
+            hasCalledDragon = true;
             game_.PressKey('q');
+        }
         if (thought == 15 * kThoughtsPerSecond) pausing.Raise("fight");
         game_.Run(1.0 / kThoughtsPerSecond);
     }

@@ -1,6 +1,7 @@
 #include "catalog/black_board/game_black_board.h"
 #include "catalog/damage/damage_info.h"
 #include "catalog/damage/damage_int_math.h"
+#include "combat/session/combat_session.h"
 #include "combat/statuses/frozen_effect_service.h"
 #include "combat/statuses/status_runtime_service.h"
 #include "combat/statuses/status_session.h"
@@ -29,6 +30,7 @@
 #include "mechanics/towers/guard_commander_mark_service.h"
 #include "mechanics/towers/guard_tower_rules.h"
 #include "mechanics/weight/weight_manager.h"
+#include "run/loop/level_manager.h"
 #include "run/waves/spawn_manager.h"
 #include "seeds/seed_manager.h"
 #include "seeds/seed_world_driver.h"
@@ -373,12 +375,8 @@ bool IsWithin(const EnemyBase& enemy, Vector2 position, float radius) {
 }
 
 // The corpse stays frozen in the way of bullets, and drifts off a little.
-void LeaveCorpse(State& trait) {
-    EnemyBase& enemy = trait.Enemy();
-    SpawnManager* spawner = SpawnManager::TryGetExisting();
-    EnemyBase* corpse =
-        spawner ? spawner->SpawnEnemy(trait.Configuration().corpseEnemyId, enemy.Transform().Position())
-                : nullptr;
+void SpawnCorpse(SpawnManager& spawner, const std::string& id, Vector3 position, SceneObject* deceased) {
+    EnemyBase* corpse = spawner.SpawnEnemy(id, position);
     if (!corpse) return;
     corpse->SetIgnoreWaveClearRequirementKill(true);
     GameBlackBoard* board = GameBlackBoard::TryGetExisting();
@@ -388,10 +386,26 @@ void LeaveCorpse(State& trait) {
         body->AddForce(away.XY() * body->Mass(), LightForceMode::Impulse);
     }
     bool isFrozen = false;
-    if (FrozenEffectService* frost = enemy.FrozenEffects())
-        frost->TryApply(corpse, nullptr, &enemy.Object(), -1, std::numeric_limits<float>::max(), false,
-                        isFrozen);
+    if (FrozenEffectService* frost = corpse->FrozenEffects())
+        frost->TryApply(corpse, nullptr, deceased, -1, std::numeric_limits<float>::max(), false, isFrozen);
     if (EnemyViewController* view = corpse->ViewController()) view->StopAllEffects();
+}
+
+// Poison, traps and spikes kill in the middle of the ability system's work, when no unit can be made. The
+// corpse of such a death comes in the next frame.
+void LeaveCorpse(State& trait) {
+    const Ref<SpawnManager> spawner = SpawnManager::TryGetExisting();
+    const CombatSession* session = LevelManager::CurrentSession();
+    if (!spawner || !session) return;
+    const auto spawn = [spawner, id = trait.Configuration().corpseEnemyId,
+                        deceased = Ref(&trait.Enemy().Object()),
+                        position = trait.Enemy().Transform().Position()] {
+        SpawnCorpse(*spawner, id, position, deceased.Get());
+    };
+    if (session->World()->IsAtSafePoint()) return spawn();
+    DelayedCall(*spawner, "LeaveCorpse", 0, [spawn] {
+        if (LevelManager::CurrentState() == LevelState::Combat) spawn();
+    });
 }
 
 void EatFruit(State& trait) {

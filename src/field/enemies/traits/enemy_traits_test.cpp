@@ -277,6 +277,13 @@ TEST_F(EnemyTraits, DeathsLeaveACorpseADebtAndBrokenArmor) {
         ADD_FAILURE() << left->Data()->ID << " is left on the field.";
 }
 
+TEST_F(EnemyTraits, ADeathByPoisonLeavesItsCorpseToo) {
+    EnemyBase& knight = KnightWith("Grit");
+    knight.FillHpTo(1);
+    knight.PoisonRuntime()->TryApplyPoison(&knight, nullptr, nullptr, 20, 10, 0.1f);
+    EXPECT_TRUE(RunUntil([] { return EnemiesOnField("EnemyBody").size() == 1; }, 3));
+}
+
 TEST_F(EnemyTraits, HitsPeelCoatingsSpoilHealingAndLockMana) {
     TowerBase& wall = PutTower(*this, "T_Pistol", {8, 3});
     wall.attackSolver->SetEnabled(false);
