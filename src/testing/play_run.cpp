@@ -1,5 +1,6 @@
 #include "testing/play_run.h"
 
+#include "camp/rescue/in_run_event_persistence.h"
 #include "economy/shop_controller.h"
 #include "field/enemies/enemy_base.h"
 #include "field/grid/input/gameplay_input_gate.h"
@@ -8,6 +9,7 @@
 #include "run/hud/fight_button.h"
 #include "run/loop/level_manager.h"
 #include "run/loop/transition_manager.h"
+#include "save/save_manager.h"
 #include "testing/play_enemies.h"
 #include "testing/play_skills.h"
 #include "tutorials/guide_system_toggle_resolver.h"
@@ -36,10 +38,22 @@ void WaitForState(GameDriver& game, LevelState state, double seconds) {
             Format("state {0}", static_cast<int>(state)));
 }
 
+static void SkipAllGuides() {
+    GuideSystemToggleResolver::MarkTutorialCompletedAndSave();
+    InRunEventPersistence::MarkCampWeaponGuideCompleted();
+    MainProgressData heard;
+    for (const char* area : {"weapon", "item", "teleport"}) heard.SetCampDialogue(area, true);
+    heard.SetItemDialogueCompleted(true);
+    using enum MainProgressField;
+    Ref(SaveManager::TryGetExisting())
+        ->SaveMainProgressFrom(heard, {WeaponDialogueTriggered, ItemDialogueTriggered,
+                                       TeleportDialogueTriggered, ItemDialogueCompleted});
+}
+
 void StartAtTitle(GameDriver& game, PlayOptions options, bool isGuided) {
     options.scene.clear();
     game.Start(options);
-    if (!isGuided) GuideSystemToggleResolver::MarkTutorialCompletedAndSave();
+    if (!isGuided) SkipAllGuides();
     WaitForScene(game, TransitionManager::Instance()->menuIndex);
     if (PrivacyAgreementPanel::IsOpen()) game.Click(game.Find("Panel/Agree"));
     WaitForMenu(game);

@@ -1,7 +1,14 @@
+#include "core/language/localization_kit.h"
+#include "engine/registry/type_info.h"
 #include "engine/ui/canvas/canvas_group.h"
 #include "engine/ui/text/label.h"
+#include "field/entities/tower_base.h"
+#include "field/grid/grid_unit.h"
+#include "testing/play_enemies.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
+#include "testing/play_run.h"
+#include "testing/play_skills.h"
 #include "tutorials/dialogue/dialogue_manager.h"
 #include "tutorials/dialogue/dialogue_panel.h"
 
@@ -33,6 +40,14 @@ protected:
                 texts.push_back(bubble->Object().TryGetBelow<Label>()->Text());
         return texts;
     }
+    // Whether a line of this kind is typed out within the time.
+    bool Hears(const std::string& kind, double seconds = 8) {
+        std::vector<std::string> lines;
+        for (int i = 1; i <= DialogueLine::CountEntries("Dialogue_" + kind); ++i)
+            lines.push_back(
+                LocalizationKit::GetLocalizedText("Dialogue", Format("Dialogue_{0}_{1:D2}", kind, i)));
+        return RunUntil([&] { return std::ranges::find_first_of(lines, Bubbles()) != lines.end(); }, seconds);
+    }
 };
 
 TEST_F(Dialogue, QueuedLinesComeOneAfterTheOther) {
@@ -63,6 +78,47 @@ TEST_F(Dialogue, AnInterruptionEndsWhatBothAreSaying) {
     EXPECT_TRUE(first.IsCancelled());
     Run(1);
     EXPECT_THAT(Bubbles(), ElementsAre("Ouch!"));
+}
+
+TEST_F(Dialogue, EveryKindHasLinesInBothLanguages) {
+    for (const char* language : {"en", "zh-Hans"}) {
+        Start({.language = language});
+        for (int i = 0; i <= static_cast<int>(DialogueType::ActiveSkill_Reminder); ++i)
+            if (const auto kind = static_cast<DialogueType>(i); kind != DialogueType::Combat_Weapon)
+                EXPECT_FALSE(DialogueLine::FromType(kind, DialogueSpeaker::Player).Text.empty())
+                    << EnumName(kind);
+    }
+}
+
+TEST_F(Dialogue, ThreeLossesInAShortTimeAreACrisisOnceInAFight) {
+    StartOnOpenBoard(*this);
+    std::vector<Ref<TowerBase>> towers;
+    for (int x = 0; x < 5; ++x) towers.emplace_back(PutUnit(*this, "T_Pistol", {x, 0}).Get<TowerBase>());
+    const auto lose = [&] {
+        towers.back()->Dead();
+        towers.pop_back();
+    };
+    StartEmptyFight(*this);
+    lose();
+    Run(21);
+    lose();
+    lose();
+    EXPECT_FALSE(Hears("Crisis_LongLong", 4));
+    lose();
+    EXPECT_TRUE(Hears("Crisis_LongLong"));
+    EXPECT_TRUE(Hears("Crisis_Princess"));
+    lose();
+    EXPECT_FALSE(Hears("Crisis_LongLong"));
+    WinFight(*this);
+    EXPECT_TRUE(Hears("Clutch_Win"));
+    EXPECT_TRUE(Hears("Win"));
+}
+
+TEST_F(Dialogue, AnUnusedSkillIsRememberedHalfAMinuteIntoTheFight) {
+    GrantSkill(*this, "S_FirstAidKit");
+    StartEmptyFight(*this);
+    EXPECT_FALSE(Hears("ActiveSkill_Reminder", 28));
+    EXPECT_TRUE(Hears("ActiveSkill_Reminder", 15));
 }
 
 }  // namespace

@@ -1,9 +1,13 @@
 // When the princess and the dragon speak during a run. Each trigger sits beside the scene's dialogue manager.
 
+#include "tutorials/dialogue/dialogue_trigger_base.h"
+
 #include "camp/in_run_event_manager.h"
 #include "core/events/events_manager.h"
 #include "engine/base/random.h"
+#include "engine/base/text.h"
 #include "engine/registry/register.h"
+#include "engine/scene/process_hooks.h"
 #include "field/entities/gene_base.h"
 #include "field/entities/tower_base.h"
 #include "field/grid/grid_unit.h"
@@ -13,6 +17,7 @@
 #include "run/waves/round_runtime_data.h"
 #include "skills/skill.h"
 #include "skills/skill_manager.h"
+#include "tutorials/camp_dialogue_trigger.h"
 #include "tutorials/dialogue/dialogue_manager.h"
 
 namespace game {
@@ -39,10 +44,19 @@ bool IsBase(const Component& unit) {
 
 }  // namespace
 
-class DialogueTriggerBase : public Component {
+void DialogueTriggerBase::OnCreate() {
+    manager_ = Object().TryGetAbove<DialogueManager>();
+}
+
+DialogueManager* DialogueTriggerBase::Manager() const {
+    return manager_.Get();
+}
+
+// Listens to the run while it is enabled.
+class RunDialogueTrigger : public DialogueTriggerBase {
 public:
     void OnEnable() override {
-        listening_ += LevelManager::OnSwitchLevelState.Subscribe(this, &DialogueTriggerBase::OnLevelState);
+        listening_ += LevelManager::OnSwitchLevelState.Subscribe(this, &RunDialogueTrigger::OnLevelState);
         busReceiver_.emplace();
         Listen();
     }
@@ -55,7 +69,7 @@ protected:
     virtual void Listen() {}
     virtual void OnLevelState(LevelState /*state*/) {}
     void Say(Mode mode, const std::vector<DialogueLine>& lines) const {
-        if (auto* manager = Object().TryGetAbove<DialogueManager>()) manager->Play(DialogueData(mode, lines));
+        if (Manager()) Manager()->Play(DialogueData(mode, lines));
     }
 
     // The bus keeps a listener for as long as its receiver lives, which here is until the trigger is
@@ -71,14 +85,14 @@ private:
     std::optional<Receiver> busReceiver_;
 };
 
-class CombinationDialogueTrigger : public DialogueTriggerBase {
+class CombinationDialogueTrigger : public RunDialogueTrigger {
     void Listen() override {
         Hear<EventType::T0_OnCombination>(
             [this] { Say(Mode::Interrupt, {Princess(DialogueType::Combination)}); });
     }
 };
 
-class GuguGagaDialogueTrigger : public DialogueTriggerBase {
+class GuguGagaDialogueTrigger : public RunDialogueTrigger {
     void Listen() override {
         Hear<EventType::T0_OnPenguinSuitTransformed>(
             [this] { Say(Mode::Simultaneous, {Princess(DialogueType::GuguGaga)}); });
@@ -87,9 +101,9 @@ class GuguGagaDialogueTrigger : public DialogueTriggerBase {
 
 // Several units lost in a short time frighten the dragon, once in a combat, and he is relieved when it is
 // won.
-class CrisisDialogueTrigger : public DialogueTriggerBase {
-    static constexpr double kWindowSeconds = 20;
-    static constexpr std::size_t kLossesOfACrisis = 3;
+class CrisisDialogueTrigger : public RunDialogueTrigger {
+    static constexpr double CRISIS_TIME_WINDOW = 20;
+    static constexpr std::size_t CRISIS_THRESHOLD = 3;
 
     void Listen() override {
         Hear<EventType::T1_OnTowerDead>([this](TowerBase* tower) {
@@ -100,25 +114,26 @@ class CrisisDialogueTrigger : public DialogueTriggerBase {
     void CountLoss() {
         if (!IsInCombat()) return;
         const double now = Clock().Time();
-        lossTimes_.push_back(now);
-        std::erase_if(lossTimes_, [&](double time) { return now - time > kWindowSeconds; });
-        if (lossTimes_.size() < kLossesOfACrisis || std::exchange(isInCrisis_, true)) return;
+        recentDestroyTimes_.push_back(now);
+        std::erase_if(recentDestroyTimes_, [&](double time) { return now - time > CRISIS_TIME_WINDOW; });
+        if (recentDestroyTimes_.size() < CRISIS_THRESHOLD || std::exchange(crisisTriggered_, true)) return;
         Say(Mode::Queue, {Dragon(DialogueType::Crisis_LongLong), Princess(DialogueType::Crisis_Princess)});
     }
     void OnLevelState(LevelState state) override {
-        if (state == LevelState::Loot && isInCrisis_) Say(Mode::Queue, {Dragon(DialogueType::Clutch_Win)});
+        if (state == LevelState::Loot && crisisTriggered_)
+            Say(Mode::Queue, {Dragon(DialogueType::Clutch_Win)});
         if (state != LevelState::Loot && state != LevelState::Combat) return;
-        lossTimes_.clear();
-        isInCrisis_ = false;
+        recentDestroyTimes_.clear();
+        crisisTriggered_ = false;
     }
 
-    std::vector<double> lossTimes_;
-    bool isInCrisis_ = false;
+    std::vector<double> recentDestroyTimes_;
+    bool crisisTriggered_ = false;
 };
 
 // The princess has a word for each shop, each fight and each win.
-class StateDialogueTrigger : public DialogueTriggerBase {
-    static constexpr float kWeaponLineChance = 0.3f;
+class StateDialogueTrigger : public RunDialogueTrigger {
+    static constexpr float WEAPON_DIALOGUE_CHANCE = 0.3f;
 
     static bool IsNight() {
         const LevelManager* level = LevelManager::TryGetExisting();
@@ -128,7 +143,7 @@ class StateDialogueTrigger : public DialogueTriggerBase {
     }
     static DialogueLine CombatLine() {
         const WeaponManager* weapons = WeaponManager::TryGetExisting();
-        if (Random::Shared().Unit() < kWeaponLineChance && weapons) {
+        if (Random::Shared().Unit() < WEAPON_DIALOGUE_CHANCE && weapons) {
             const std::string prefix = "Dialogue_Weapon_" + weapons->CurrentWeaponID();
             if (DialogueLine::CountEntries(prefix) > 0)
                 return DialogueLine::FromKeyPrefix(prefix, DialogueSpeaker::Player);
@@ -147,8 +162,8 @@ class StateDialogueTrigger : public DialogueTriggerBase {
 };
 
 // A badly hurt unit calls for help, once in a combat, when the princess could give it.
-class RepairDialogueTrigger : public DialogueTriggerBase {
-    static constexpr float kLowHealthShare = 0.25f;
+class RepairDialogueTrigger : public RunDialogueTrigger {
+    static constexpr float LOW_DURABILITY_THRESHOLD = 0.25f;
 
     void Listen() override {
         listening_ += TowerBase::OnAnyHpDamaged.Subscribe(this, [this](TowerBase* tower, auto&&...) {
@@ -159,7 +174,7 @@ class RepairDialogueTrigger : public DialogueTriggerBase {
         });
     }
     void OnLevelState(LevelState state) override {
-        if (state == LevelState::Combat) haveCalled_.clear();
+        if (state == LevelState::Combat) triggeredUnits_.clear();
     }
     static bool CanRepair() {
         SkillManager* skills = SkillManager::TryGetExisting();
@@ -169,43 +184,43 @@ class RepairDialogueTrigger : public DialogueTriggerBase {
     }
     void OnHurt(FieldItem& unit, const std::string& kind) {
         const float share = static_cast<float>(unit.Hp()) / static_cast<float>(std::max(1, unit.MaxHp()));
-        if (unit.Hp() < 1 || !IsInCombat() || share >= kLowHealthShare || !CanRepair()) return;
-        if (!haveCalled_.insert(unit.InstanceId()).second) return;
+        if (unit.Hp() < 1 || !IsInCombat() || share >= LOW_DURABILITY_THRESHOLD) return;
+        if (!Manager()) return GameLog::LogWarning("[RepairDialogue] Manager is null!");
+        if (!CanRepair() || !triggeredUnits_.insert(unit.InstanceId()).second) return;
         GameLog::LogInfo("[RepairDialogue] Triggering FirstAid dialogue for " + kind + " " + unit.Name() +
                          "!");
         Say(Mode::Simultaneous, {Princess(DialogueType::FirstAid, &unit.Object())});
     }
 
-    std::set<std::int32_t> haveCalled_;
+    std::set<std::int32_t> triggeredUnits_;
 };
 
 // Reminds a player who has a skill on a key and hasn't used it well into a combat, then keeps quiet for a
 // while.
-class ActiveSkillReminderDialogueTrigger : public DialogueTriggerBase {
+class ActiveSkillReminderDialogueTrigger : public RunDialogueTrigger {
 public:
     void OnUpdate() override {
-        if (!secondsLeft_ || combatCount_ < nextCheckCombat_) return;
-        *secondsLeft_ -= Clock().Delta();
-        if (*secondsLeft_ > 0 || !HasManualSkill()) return;
-        secondsLeft_.reset();
-        nextCheckCombat_ =
-            combatCount_ + Random::Shared().RangeInclusive(kFewestCombatsBetween, kMostCombatsBetween);
+        if (!triggerTimer_ || combatCount_ < nextCheckCombat_) return;
+        *triggerTimer_ -= Clock().Delta();
+        if (*triggerTimer_ > 0 || !HasManualSkill()) return;
+        triggerTimer_.reset();
+        nextCheckCombat_ = combatCount_ + Random::Shared().RangeInclusive(SKIP_WAVES_MIN, SKIP_WAVES_MAX);
         Say(Mode::Simultaneous, {Princess(DialogueType::ActiveSkill_Reminder)});
     }
 
 private:
-    static constexpr float kEarliestSeconds = 30, kLatestSeconds = 40;
-    static constexpr int kFewestCombatsBetween = 2, kMostCombatsBetween = 3;
+    static constexpr float TRIGGER_DELAY_MIN = 30, TRIGGER_DELAY_MAX = 40;
+    static constexpr int SKIP_WAVES_MIN = 2, SKIP_WAVES_MAX = 3;
 
     void Listen() override {
         listening_ +=
-            SkillManager::OnActiveSkillUsed.Subscribe(this, [this](auto&&...) { secondsLeft_.reset(); });
+            SkillManager::OnActiveSkillUsed.Subscribe(this, [this](auto&&...) { triggerTimer_.reset(); });
     }
     void OnLevelState(LevelState state) override {
-        secondsLeft_.reset();
+        triggerTimer_.reset();
         if (state != LevelState::Combat) return;
         ++combatCount_;
-        secondsLeft_ = Random::Shared().Range(kEarliestSeconds, kLatestSeconds);
+        triggerTimer_ = Random::Shared().Range(TRIGGER_DELAY_MIN, TRIGGER_DELAY_MAX);
     }
     static bool HasManualSkill() {
         SkillManager* skills = SkillManager::TryGetExisting();
@@ -213,7 +228,7 @@ private:
     }
 
     // None outside combat, and once the skill was used or the reminder given.
-    std::optional<float> secondsLeft_;
+    std::optional<float> triggerTimer_;
     int combatCount_ = 0, nextCheckCombat_ = 1;
 };
 
@@ -223,5 +238,43 @@ REGISTER_TYPE(CrisisDialogueTrigger);
 REGISTER_TYPE(StateDialogueTrigger);
 REGISTER_TYPE(RepairDialogueTrigger);
 REGISTER_TYPE(ActiveSkillReminderDialogueTrigger);
+
+// ---- installing them
+
+namespace {
+
+const ProcessHook install(ProcessStage::AfterFirstScene, "DialogueTriggerInstaller",
+                          DialogueTriggerInstaller::Initialize);
+
+template <class Trigger>
+void EnsureTrigger(DialogueManager& manager) {
+    if (!manager.TryGet<Trigger>()) manager.Object().Add<Trigger>();
+}
+
+}  // namespace
+
+void DialogueTriggerInstaller::Initialize() {
+    World& world = World::Current();
+    world.sceneLoaded.Remove(OnSceneLoaded);
+    world.sceneLoaded.Add(OnSceneLoaded);
+    for (DialogueManager* manager : world.FindAll<DialogueManager>()) InstallForManager(*manager);
+}
+
+void DialogueTriggerInstaller::OnSceneLoaded(Scene& scene) {
+    for (DialogueManager* manager : World::Current().FindAll<DialogueManager>())
+        if (manager->Object().Scene() == &scene) InstallForManager(*manager);
+}
+
+void DialogueTriggerInstaller::InstallForManager(DialogueManager& manager) {
+    const std::string& scene = manager.Object().Scene()->Name();
+    if (EqualsIgnoringCase(scene, "Camp")) EnsureTrigger<CampDialogueTrigger>(manager);
+    if (!EqualsIgnoringCase(scene, "Gameplay")) return;
+    EnsureTrigger<CombinationDialogueTrigger>(manager);
+    EnsureTrigger<CrisisDialogueTrigger>(manager);
+    EnsureTrigger<StateDialogueTrigger>(manager);
+    EnsureTrigger<RepairDialogueTrigger>(manager);
+    EnsureTrigger<GuguGagaDialogueTrigger>(manager);
+    EnsureTrigger<ActiveSkillReminderDialogueTrigger>(manager);
+}
 
 }  // namespace game

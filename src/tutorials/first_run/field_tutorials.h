@@ -15,6 +15,9 @@ private:
     void OnStepEnter(TutorialStep& step) override;
     void OnStepExit(TutorialStep& step) override;
     Routine StartFirstRound();
+    std::vector<ScriptedStep> ScriptedSteps() const override {
+        return {{previousEventStepName}, {guardianDragonStepName}};
+    }
 };
 
 // Begins a little into one fight, and may ask for an obstacle to be attacked.
@@ -30,7 +33,9 @@ protected:
     void OnStepExit(TutorialStep&) override { StopWaitObstacleClick(); }
 
 private:
+    std::vector<ScriptedStep> ScriptedSteps() const override { return {{breakObstacleStepName}}; }
     void OnLevelState(LevelState state, std::int32_t round) override;
+    void OnTutorialStart() override { LogStart(); }
     void CleanupAllHandlers() override;
     void OnObstacleClick() { NextStep(); }
     void StopWaitObstacleClick();
@@ -55,6 +60,9 @@ public:
 private:
     void OnStepEnter(TutorialStep& step) override;
     void OnStepExit(TutorialStep& step) override;
+    std::vector<ScriptedStep> ScriptedSteps() const override {
+        return {{movePlayerStepName}, {breakObstacleStepName}};
+    }
 
     bool isWaitingMoveInput_ = false;
     // The furthest that the player has pushed on each axis.
@@ -75,6 +83,7 @@ private:
     void SubscribeGameEvents(SubscriptionBag& whileEnabled) override;
     void OnLevelState(LevelState, std::int32_t) override { StopTutorial(); }
     void OnStepEnter(TutorialStep& step) override;
+    std::vector<ScriptedStep> ScriptedSteps() const override { return {{tokenIntroStepName, true}}; }
 
     bool hasTriggered_ = false;
 };

@@ -5,167 +5,274 @@
 #include "economy/shop_slot.h"
 #include "economy/storage_box_controller.h"
 #include "economy/storage_box_item.h"
+#include "engine/base/log.h"
+#include "engine/base/test_mode.h"
+#include "engine/scene/rect_transform.h"
+#include "engine/ui/canvas/points.h"
+#include "engine/ui/text/label.h"
 #include "field/entities/obstacle_base.h"
 #include "field/grid/grid_map_manager.h"
+#include "field/grid/grid_unit.h"
 #include "run/hud/fight_button.h"
 #include "run/loop/level_manager.h"
+#include "run/loop/time_manager.h"
 #include "run/loop/transition_manager.h"
+#include "skills/loot/skill_chest.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
 #include "testing/play_run.h"
+#include "testing/play_shop.h"
+#include "tutorials/first_run/shop_tutorials.h"
 #include "tutorials/guide_system_toggle_resolver.h"
 #include "tutorials/steps/tutorial_manager.h"
+#include "tutorials/steps/tutorial_modules.h"
+#include "tutorials/steps/tutorial_runner.h"
+#include "ui/handbook/hand_book_panel.h"
+#include "ui/tooltips/tooltip_manager.h"
 
 namespace game {
 namespace {
 
+using Names = std::vector<std::string>;
+
+const Names kAllSteps{"前景提要",     "勇者来袭",      "守护龙龙",   "商店介绍",   "物品放置指引",
+                      "旋转物品指引", "开始战斗",      "移动玩家",   "清除障碍物", "放置道具",
+                      "规划防线",     "打开图鉴",      "关闭图鉴",   "点击排行榜", "查看伤害数字",
+                      "关闭排行榜",   "清除障碍物",    "储藏箱提示", "合成物品",   "合成储物箱物品",
+                      "锁定商店物品", "连接道具与枪械"};
+
 class FirstRun : public PlayFixture {
 protected:
-    static std::string CurrentStep() {
-        const TutorialStep* step = TutorialManager::Instance()->CurrentStep();
-        return step ? step->stepName : "";
-    }
-    // Waits for the step, and takes its picture.
-    void Reach(const std::string& step, double seconds = 6) {
-        if (!RunUntil([&] { return CurrentStep() == step; }, seconds))
-            ThrowInvalidOperation("The tutorial stands at '" + CurrentStep() + "', not at '" + step + "'.");
-        Run(1.2);
-        if (!pictures_.empty()) SavePicture(Format("{0}_{1:D2}", pictures_, ++pictureCount_));
-    }
-    void ClickOn() { Click(Aim::OnScreen({200, 300})); }
+    static TutorialStep* Current() { return TutorialManager::Instance()->CurrentStep(); }
+    static std::string CurrentStep() { return Current() ? Current()->stepName : ""; }
     bool CanFight() { return Find<FightButton>().CanStartCombat(); }
+    static std::vector<StorageBoxItem*> Stored() { return StorageBoxController::Instance()->Items(); }
 
-    void HearTheStory(const PlayOptions& options = {}) {
+    void Begin(const PlayOptions& options = {}) {
+        options_ = options;
         StartAtTitle(*this, options, true);
-        Click(Find("Entries/Start"));
+        Click(Find(TryFind("Entries/Continue") && hasSavedRun_ ? "Entries/Continue" : "Entries/Start"));
         WaitForScene(*this, TransitionManager::Instance()->gameplayIndex);
-        for (const char* step : {"前景提要", "勇者来袭", "守护龙龙", "商店介绍"}) {
-            Reach(step);
-            EXPECT_FALSE(CanFight());
-            ClickOn();
-        }
     }
-    static ShopSlot& Slot(std::size_t index) { return *ShopController::Instance()->Slots().at(index); }
-    static Aim FreeCell() {
-        for (int index = 0; index < Board().mapSize.x * Board().mapSize.y; ++index)
-            if (const Vector2Int cell = Board().IndexToGridPos(index); !UnitOnCell(cell))
-                return AimAtCell(cell);
-        ThrowInvalidOperation("The board is full.");
-    }
-    void SkipToShop(std::int32_t round) {
-        LevelManager::Instance()->SkipRound(round);
-        Run(2);
+    void QuitAndContinue() {
+        hasSavedRun_ = LevelManager::Instance()->Round() >= 0;
+        Begin(options_);
     }
 
-    std::string pictures_;
+    // Plays as the screen asks, until the guide is over or `until` is shown. `atStep` is called the first
+    // time that a step is shown. Answers the steps that were.
+    Names Follow(FunctionRef<void()> atStep, const std::string& until = "") {
+        Names shown;
+        std::set<std::string> met;
+        for (int turn = 0; turn < 200; ++turn) {
+            Run(1.2);
+            if (!GameBlackBoard::Instance()->GuideSystemEnabled) return shown;
+            const std::string step = CurrentStep();
+            if (step.empty()) {
+                GoOnUnguided();
+            } else if (step == until) {
+                return shown;
+            } else if (met.insert(TutorialManager::Instance()->CurrentConfig()->tutorialName + step).second) {
+                if (step != "信物介绍") shown.push_back(step);
+                atStep();
+                if (CurrentStep() == step) Obey(step);
+            } else {
+                Obey(step);
+            }
+        }
+        ThrowInvalidOperation("The player is stuck at '" + CurrentStep() + "'.");
+    }
+    void FollowTo(const std::string& step) {
+        Follow([] {}, step);
+    }
+
+    Rect ScreenRect(const SceneObject& object) {
+        const auto corners = object.Transform().TryRect()->WorldCorners();
+        Camera* camera = CameraOf(object.Transform());
+        return Rect::FromMinMax(WorldToScreen(camera, corners[0]), WorldToScreen(camera, corners[2]));
+    }
+
+    // The popup is whole on the screen and clear of the tooltip, and the arrow leads to what its text speaks
+    // of.
+    void JudgeTheScreen() {
+        SCOPED_TRACE(CurrentStep());
+        const Rect screen{0, 0, static_cast<float>(options_.width), static_cast<float>(options_.height)};
+        const auto& popup = dynamic_cast<TutorialPopupUI&>(*Current()->FindModule<PopupModule>()->View());
+        const Rect box = ScreenRect(popup.Object());
+        EXPECT_TRUE(screen.Contains(box.Min()) && screen.Contains(box.Max()));
+        EXPECT_GT(popup.contentText->Text().size(), 20u);
+        if (const TooltipDisplayer* tip = TooltipManager::Instance()->CurrentTooltipDisplayer();
+            tip && tip->IsShown())
+            EXPECT_FALSE(box.Overlaps(ScreenRect(*tip->UIPanel)));
+
+        const auto* arrow = Current()->FindModule<ArrowModule>();
+        if (!arrow) return;
+        const engine::Transform& view = arrow->View()->Transform();
+        const Vector2 tail = Aim(view.Object()).Pixel(World()), way = Target().Pixel(World()) - tail;
+        const Vector2 heading =
+            (WorldToScreen(CameraOf(view), view.PointToWorld({0, 48})) - tail).Normalized();
+        EXPECT_TRUE(screen.Contains(tail));
+        EXPECT_GT(Dot(heading, way.Normalized()), 0.9f);
+        EXPECT_LT(way.Length(), screen.height * 0.3f);
+    }
+
+    PlayOptions options_;
 
 private:
-    int pictureCount_ = 0;
+    static ShopSlot& FirstLockable() {
+        for (const Ref<ShopSlot>& slot : ShopController::Instance()->Slots())
+            if (slot->ShopItem() && !slot->HasDiscount()) return *slot;
+        return ShopSlotAt(0);
+    }
+    Aim Target() {
+        const std::string step = CurrentStep();
+        if (step == "守护龙龙") return DragonUnit();
+        if (step == "商店介绍" || step == "物品放置指引" || step == "放置道具")
+            return *ShopSlotAt(0).ShopItem();
+        if (step == "开始战斗") return Find("FightSign/Fight");
+        if (step == "打开图鉴") return Find("HandbookButton");
+        if (step == "点击排行榜") return Find("RankingButton");
+        if (step == "锁定商店物品") return FirstLockable().GetTutorialCostTagTransform()->Object();
+        return Find("Tray");
+    }
+    void BuyTheCheapest() {
+        ShopItem* cheapest = nullptr;
+        for (const Ref<ShopSlot>& slot : ShopController::Instance()->Slots())
+            if (ShopItem* item = slot->ShopItem(); item && (!cheapest || item->Cost() < cheapest->Cost()))
+                cheapest = item;
+        bought_ = FreeSpot();
+        if (cheapest) Drag(*cheapest, Aim::InWorld({bought_.x, bought_.y}));
+    }
+    void TurnWhatWasBought() {
+        if (!UnitAtSpot(bought_)) return Run(4);
+        const Aim gun = Aim::InWorld({bought_.x, bought_.y});
+        BeginDrag(gun);
+        PressKey(key::kMouse1);
+        DragTo(gun);
+        Drop();
+    }
+    void Obey(const std::string& step) {
+        if (step == "物品放置指引" || step == "放置道具") return BuyTheCheapest();
+        if (step == "旋转物品指引") return TurnWhatWasBought();
+        if (step == "开始战斗" || step == "打开图鉴" || step == "点击排行榜" || step == "锁定商店物品")
+            return Click(Target());
+        if (step == "关闭图鉴") return Click(*Find<HandBookPanel>().closeButton);
+        if (step == "关闭排行榜") return PressKey(key::kEscape);
+        if (step == "清除障碍物") return Click(*World().FindFirst<ObstacleBase>());
+        if (step == "移动玩家") {
+            for (const char direction : {'w', 'a', 's', 'd'}) PressKey(direction);
+        } else if (step == "合成储物箱物品") {
+            Run(3);
+            if (const auto gifts = Stored(); gifts.size() >= 2) Drag(*gifts[gifts.size() - 2], *gifts.back());
+        } else if (const SceneObject* confirm = TryFind("ButtonRow/Confirm")) {
+            Click(*confirm);
+        } else {
+            Click(Aim::OnScreen({200, 300}));
+        }
+    }
+    void GoOnUnguided() {
+        const auto state = LevelManager::CurrentState();
+        if (RunUntil([] { return Current() != nullptr; }, state == LevelState::Combat ? 2.5 : 0.5)) return;
+        if (state == LevelState::Shop) return StartFight(*this);
+        if (state == LevelState::Combat) WinFight(*this);
+        PlayToNextShop(*this);
+    }
+
+    Vector2 bought_;
+    bool hasSavedRun_ = false;
 };
 
-TEST_F(FirstRun, WhoeverFollowsTheScreenGetsToTheFourthFight) {
-    pictures_ = "tutorial";
-    HearTheStory();
-    Reach("物品放置指引");
-    const Aim gun = FreeCell();
-    Drag(*Slot(0).ShopItem(), gun);
-    Reach("旋转物品指引");
-    BeginDrag(gun);
-    PressKey(key::kMouse1);
-    DragTo(gun);
-    Drop();
-    Reach("开始战斗");
-    StartFight(*this);
-    Reach("移动玩家");
-    Reach("清除障碍物");
-    Click(*World().FindFirst<ObstacleBase>());
-    Step(2);
-    EXPECT_EQ(CurrentStep(), "");
-    WinFight(*this);
-    PlayToNextShop(*this);
+class FirstRunOnScreens : public FirstRun, public ::testing::WithParamInterface<PlayOptions> {};
 
-    Reach("放置道具");
-    Drag(*Slot(1).ShopItem(), FreeCell());
-    Reach("规划防线");
-    ClickOn();
-    Reach("打开图鉴");
-    Click(Find("HandbookButton"));
-    Reach("关闭图鉴");
-    Click(Find("HandbookUI/Content/Close"));
-    Reach("点击排行榜");
-    EXPECT_FALSE(CanFight());
-    Click(Find("RankingButton"));
-    Reach("查看伤害数字");
-    Click(Find("ButtonRow/Confirm"));
-    Reach("关闭排行榜");
-    PressKey(key::kEscape);
-    StartFight(*this);
-    Reach("清除障碍物");
-    WinFight(*this);
-    PlayToNextShop(*this);
-
-    Reach("储藏箱提示");
-    ClickOn();
-    Reach("合成物品");
-    Click(Find("ButtonRow/Confirm"));
-    Reach("合成储物箱物品");
-    Run(3);
-    const std::vector<StorageBoxItem*> gifts = StorageBoxController::Instance()->Items();
-    ASSERT_EQ(gifts.size(), 2u);
-    Drag(*gifts[0], *gifts[1]);
-    Reach("锁定商店物品");
-    for (std::size_t i = 0; !CurrentStep().empty(); ++i)
-        Click(Slot(i).GetTutorialCostTagTransform()->Object());
-    StartFight(*this);
-    WinFight(*this);
-    PlayToNextShop(*this);
-
-    Reach("连接道具与枪械");
-    EXPECT_EQ(StorageBoxController::Instance()->Items().size(), 2u);
-    Click(Find("ButtonRow/Confirm"));
-    EXPECT_FALSE(GuideSystemToggleResolver::IsGuideTutorialCompleted());
-    StartFight(*this);
+TEST_P(FirstRunOnScreens, WhoeverFollowsTheScreenGetsToTheFourthFight) {
+    Begin(GetParam());
+    int count = 0;
+    const Names shown = Follow([&] {
+        JudgeTheScreen();
+        if (LevelManager::CurrentState() != LevelState::Combat && CurrentStep() != "信物介绍")
+            EXPECT_EQ(CanFight(), CurrentStep() == "开始战斗") << CurrentStep();
+        if (LongTests() || options_.width == PlayOptions().width)
+            SavePicture(Format("tutorial_{0}_{1}_{2:D2}", options_.language, options_.width, ++count));
+    });
+    EXPECT_EQ(shown, kAllSteps);
+    EXPECT_EQ(LevelManager::Instance()->Round(), 3);
     EXPECT_TRUE(GuideSystemToggleResolver::IsGuideTutorialCompleted());
-    EXPECT_FALSE(GameBlackBoard::Instance()->GuideSystemEnabled);
+    // What the two gifts made, and the connector.
+    EXPECT_EQ(Stored().size(), 2u);
 }
 
-TEST_F(FirstRun, WithoutCoinsThePlayerIsStillLetThrough) {
-    pictures_ = "tutorial_narrow";
-    HearTheStory({.width = 1024, .height = 768, .language = "zh-Hans"});
-    Reach("物品放置指引");
-    Run(3);
-    CoinManager::Instance()->SetCoin(0);
-    Reach("旋转物品指引", 3);
-    Reach("开始战斗", 25);
-    EXPECT_TRUE(CanFight());
+INSTANTIATE_TEST_SUITE_P(, FirstRunOnScreens,
+                         ::testing::Values(PlayOptions{},
+                                           PlayOptions{.width = 1024, .height = 768, .language = "zh-Hans"},
+                                           PlayOptions{.width = 1680, .height = 720}),
+                         [](const auto& row) { return "Width" + std::to_string(row.param.width); });
+
+TEST_F(FirstRun, WhoeverSpendsEveryCoinIsLetThrough) {
+    Begin();
+    Follow([&] { CoinManager::Instance()->SetCoin(0); });
+}
+
+TEST_F(FirstRun, WhoeverOpensWindowsIsLetThrough) {
+    Begin();
+    Follow([&] {
+        for (const std::int32_t key : {key::kTab, key::kEscape}) {
+            PressKey(key);
+            Run(0.5);
+            if (TimeManager::Instance()->IsPaused()) PressKey(key::kEscape);
+            Run(0.5);
+        }
+    });
+    EXPECT_EQ(TimeManager::Instance()->TimeScale(), 1);
+}
+
+TEST_F(FirstRun, WhoeverQuitsAtEveryStepIsLetThrough) {
+    Begin();
+    Follow([&] {
+        QuitAndContinue();
+        Run(1.2);
+    });
+    // Neither the connector nor the two gifts are given twice.
+    EXPECT_EQ(Stored().size(), 2u);
 }
 
 TEST_F(FirstRun, ASoldGiftComesBack) {
-    HearTheStory();
-    SkipToShop(2);
-    ClickOn();
-    Reach("合成物品");
-    Click(Find("ButtonRow/Confirm"));
-    Run(4);
-    Drag(*StorageBoxController::Instance()->Items().at(0), Find("SellSlot"));
+    Begin();
+    FollowTo("合成储物箱物品");
+    Run(3);
+    Drag(*Stored().at(0), Find("SellSlot"));
     Run(2);
-    EXPECT_EQ(StorageBoxController::Instance()->Items().size(), 2u);
+    EXPECT_EQ(Stored().size(), 2u);
     EXPECT_EQ(CurrentStep(), "合成储物箱物品");
+    Drag(*Stored().at(0), *Stored().at(1));
+    EXPECT_EQ(CurrentStep(), "锁定商店物品");
+
+    SkillChest::OnTokenChestOpened.Raise();
+    Run(1);
+    EXPECT_EQ(CurrentStep(), "信物介绍");
+    Click(Find("ButtonRow/Confirm"));
+    EXPECT_TRUE(RunUntil([&] { return CanFight(); }));
 }
 
-TEST_F(FirstRun, AContinuedRunSkipsTheStoryAndGoesOn) {
-    HearTheStory();
-    Run(2);
-    StartAtTitle(*this, {.width = 2520, .height = 1080}, true);
-    Click(Find("Entries/Continue"));
-    WaitForScene(*this, TransitionManager::Instance()->gameplayIndex);
-    pictures_ = "tutorial_wide";
-    Reach("商店介绍");
-    ClickOn();
-    Reach("物品放置指引");
-    Drag(*Slot(0).ShopItem(), FreeCell());
-    Reach("开始战斗", 25);
-    StartFight(*this);
+TEST_F(FirstRun, ThePopupMakesWayForTheTooltipOfEveryOffer) {
+    Begin();
+    FollowTo("放置道具");
+    for (const Ref<ShopSlot>& slot : ShopController::Instance()->Slots()) {
+        MoveTo(*slot->ShopItem());
+        Run(1);
+        ASSERT_TRUE(TooltipManager::Instance()->CurrentTooltipDisplayer());
+        JudgeTheScreen();
+        if (slot == &ShopSlotAt(1)) SavePicture("tutorial_tooltip");
+    }
+}
+
+TEST_F(FirstRun, ATutorialWithoutItsPopupNeverTakesTheFightSign) {
+    Begin();
+    FollowTo("商店介绍");
+    Find<ConnectorTutorialLogic>().Get<TutorialRunner>().config->phases[0].steps[0].modules.clear();
+    TutorialManager::Instance()->StopTutorial();
+    LevelManager::Instance()->SkipRound(3);
+    EXPECT_TRUE(RunUntil([&] { return CanFight(); }));
+    EXPECT_EQ(CurrentStep(), "");
 }
 
 }  // namespace

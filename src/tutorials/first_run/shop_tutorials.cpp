@@ -41,7 +41,7 @@ REGISTER_TYPE(ConnectorTutorialLogic).Base<ShopTutorialLogic>();
 
 namespace {
 
-constexpr float kGiftPopAngleRange = 30, kGiftPopMinTorque = 0.5f, kGiftPopMaxTorque = 1;
+constexpr float TutorialGiftPopAngleRange = 30, TutorialGiftPopMinTorque = 0.5f, TutorialGiftPopMaxTorque = 1;
 
 // The slots that hold something.
 std::vector<ShopSlot*> Offers() {
@@ -66,13 +66,14 @@ void ShopTutorialLogic::StockShop(std::vector<std::string> ids) {
         shop->ShopPoolCommands().push_back({std::move(ids)});
 }
 
-StorageBoxItem* ShopTutorialLogic::Give(const std::string& id) {
+StorageBoxItem* ShopTutorialLogic::GrantTutorialCombineGene(const std::string& id) {
     StorageBoxController* box = StorageBoxController::TryGetExisting();
     StorageBoxItem* item = box ? box->StoreNew(id) : nullptr;
     if (!item) return nullptr;
     item->SetReward(0);
     box->SetStorageBoxOnSpawnPoint(item->GridUnit());
-    item->ApplyPopForce({0, 1}, kGiftPopAngleRange, kGiftPopMinTorque, kGiftPopMaxTorque);
+    item->ApplyPopForce({0, 1}, TutorialGiftPopAngleRange, TutorialGiftPopMinTorque,
+                        TutorialGiftPopMaxTorque);
     return item;
 }
 
@@ -85,12 +86,12 @@ bool ShopTutorialLogic::CanAffordAnyShopItem() {
 
 // The coins may have been spent before the step began, and a reroll changes the prices after the coins.
 void ShopTutorialLogic::EndStepWhenNothingIsAffordable() {
-    DuringStep(CoinManager::OnUpdateCoin, [this](std::int32_t) { WatchCoins(); });
-    DuringStep(AchievementEvents::OnShopRefreshed, [this] { WatchCoins(); });
-    WatchCoins();
+    DuringStep(CoinManager::OnUpdateCoin, [this](std::int32_t) { TestAffordability(); });
+    DuringStep(AchievementEvents::OnShopRefreshed, [this] { TestAffordability(); });
+    TestAffordability();
 }
 
-void ShopTutorialLogic::WatchCoins() {
+void ShopTutorialLogic::TestAffordability() {
     if (CanAffordAnyShopItem()) return failSafe_.Stop();
     if (failSafe_.IsRunning()) return;
     failSafe_ = AfterInStep(coinAffordabilityFailSafeDelay, true, [this] {
@@ -103,6 +104,11 @@ void ShopTutorialLogic::WatchCoins() {
 bool Basic::Prepare() {
     StockShop({"T_Pistol", "T_Pistol", "T_Revolver", "T_Revolver", "T_AK47", "T_AK47"});
     return true;
+}
+
+void Basic::OnTutorialStart() {
+    LogStart();
+    ShopTutorialLogic::OnTutorialStart();
 }
 
 void Basic::OnStepEnter(TutorialStep& step) {
@@ -138,6 +144,7 @@ bool Link::Prepare() {
 void Link::OnStepEnter(TutorialStep& step) {
     const std::string& name = step.stepName;
     if (name == placeGeneStepName) {
+        GameLog::LogInfo("[LinkTutorialLogic] 进入步骤: 放置基因");
         DuringStep(GridUnitPlaceHolder::OnPlaceGridUnit, [this](const PlaceContext& drop) {
             if (drop.isSuccess) NextStep();
         });
@@ -211,10 +218,11 @@ void Wave3::EnterCombineStep(TutorialStep& step) {
     DuringStep(GridUnitPlaceHolder::OnPlaceGridUnit, [this](const PlaceContext& drop) {
         if (!drop.isSuccess || drop.result != PlaceResult::Sell || !drop.unit) return;
         const std::string id = GridUnitManager::GetUnitID(drop.unit);
-        if (id == TutorialGiftGeneIdA || id == TutorialGiftGeneIdB) AfterInStep(0, true, [id] { Give(id); });
+        if (id == TutorialGiftGeneIdA || id == TutorialGiftGeneIdB)
+            AfterInStep(0, true, [id] { GrantTutorialCombineGene(id); });
     });
-    Give(TutorialGiftGeneIdA);
-    AfterInStep(TutorialGiftSecondItemDelay, false, [] { Give(TutorialGiftGeneIdB); });
+    GrantTutorialCombineGene(TutorialGiftGeneIdA);
+    AfterInStep(TutorialGiftSecondItemDelay, false, [] { GrantTutorialCombineGene(TutorialGiftGeneIdB); });
 }
 
 void Wave3::EnterLockStep(TutorialStep& step) {
@@ -268,7 +276,7 @@ void ConnectorTutorialLogic::OnStepEnter(TutorialStep& step) {
     SaveManager* saves = SaveManager::TryGetExisting();
     RunCheckpointData* run = saves ? saves->CurrentRun() : nullptr;
     if (run && run->TutorialConnectorGranted()) return;
-    const StorageBoxItem* connector = Give(TutorialGiftConnectorId);
+    const StorageBoxItem* connector = GrantTutorialCombineGene(TutorialGiftConnectorId);
     if (!connector) return;
     const SkillManager* skills = SkillManager::TryGetExisting();
     if (auto* twins = dynamic_cast<Skill_TwinStars*>(skills ? skills->FindSkillById("S_TwinStars") : nullptr))

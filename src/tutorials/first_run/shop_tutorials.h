@@ -19,14 +19,14 @@ protected:
 
     static void StockShop(std::vector<std::string> ids);
     // Pops up in the storage box, and sells for nothing. Null when none could be made.
-    static StorageBoxItem* Give(const std::string& id);
+    static StorageBoxItem* GrantTutorialCombineGene(const std::string& id);
     void EndStepWhenNothingIsAffordable();
+    void OnTutorialStart() override { TakeFightButton(); }
 
 private:
     void OnLevelState(LevelState state, std::int32_t round) override;
-    void OnTutorialStart() override { TakeFightButton(); }
     static bool CanAffordAnyShopItem();
-    void WatchCoins();
+    void TestAffordability();
 
     std::int32_t round_;
     bool hasStartedTutorial_ = false;
@@ -36,7 +36,8 @@ private:
 // Buying a gun, and turning it.
 class BasicOperationTutorialLogic : public ShopTutorialLogic {
 public:
-    std::string placeTowerStepName = "物品放置指引", rotateTowerStepName = "旋转物品指引";
+    std::string enterShopStepName = "商店介绍", placeTowerStepName = "物品放置指引",
+                rotateTowerStepName = "旋转物品指引";
 
     BasicOperationTutorialLogic() : ShopTutorialLogic(0) {}
 
@@ -45,13 +46,17 @@ private:
     void OnStepEnter(TutorialStep& step) override;
     void OnStepExit(TutorialStep& step) override;
     void CleanupAllHandlers() override;
+    void OnTutorialStart() override;
     void OnRotated() { NextStep(); }
+    std::vector<ScriptedStep> ScriptedSteps() const override {
+        return {{enterShopStepName}, {placeTowerStepName}, {rotateTowerStepName}};
+    }
 };
 
 // Genes and their links, the handbook and the ranking.
 class LinkTutorialLogic : public ShopTutorialLogic {
 public:
-    std::string placeGeneStepName = "放置道具";
+    std::string placeGeneStepName = "放置道具", geneAddLinkStepName = "规划防线";
     std::string openHandbookStepName = "打开图鉴", closeHandbookStepName = "关闭图鉴";
     std::string openRankingStepName = "点击排行榜", viewDamageNumberStepName = "查看伤害数字",
                 closeRankingStepName = "关闭排行榜";
@@ -62,6 +67,11 @@ public:
 private:
     bool Prepare() override;
     void OnStepEnter(TutorialStep& step) override;
+    std::vector<ScriptedStep> ScriptedSteps() const override {
+        return {{placeGeneStepName},     {geneAddLinkStepName}, {openHandbookStepName},
+                {closeHandbookStepName}, {openRankingStepName}, {viewDamageNumberStepName},
+                {closeRankingStepName}};
+    }
     void WaitForHandbook(bool toOpen);
     void PointAtRanking(TutorialStep& step);
     void StopWhenRankingCloses();
@@ -74,8 +84,8 @@ public:
     static constexpr const char* TutorialGiftGeneIdB = "P_SparkleFiber";
     static constexpr float TutorialGiftSecondItemDelay = 0.75f;
 
-    std::string combineIntroStepName = "合成物品", combineStorageBoxItemsStepName = "合成储物箱物品",
-                lockShopItemStepName = "锁定商店物品";
+    std::string storageboxStepName = "储藏箱提示", combineIntroStepName = "合成物品",
+                combineStorageBoxItemsStepName = "合成储物箱物品", lockShopItemStepName = "锁定商店物品";
 
     Wave3TutorialLogic() : ShopTutorialLogic(2) {}
 
@@ -83,6 +93,12 @@ private:
     bool Prepare() override;
     void OnStepEnter(TutorialStep& step) override;
     void OnStepExit(TutorialStep& step) override;
+    std::vector<ScriptedStep> ScriptedSteps() const override {
+        return {{storageboxStepName},
+                {combineIntroStepName, true},
+                {combineStorageBoxItemsStepName},
+                {lockShopItemStepName}};
+    }
     // Empty when no recipe joins the two gifts.
     static std::string ResolveCombineGeneResultId();
     void EnterCombineStep(TutorialStep& step);
@@ -103,6 +119,7 @@ public:
 private:
     bool Prepare() override;
     void OnStepEnter(TutorialStep& step) override;
+    std::vector<ScriptedStep> ScriptedSteps() const override { return {{connectorPlacementStepName, true}}; }
 };
 
 }  // namespace game

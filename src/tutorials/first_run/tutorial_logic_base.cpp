@@ -56,6 +56,26 @@ void Logic::OnEnable() {
     SubscribeGameEvents(subscriptions_);
 }
 
+void Logic::OnStart() {
+    if (const std::string fault = DescribeConfigFault(); !fault.empty())
+        GameLog::LogErrorFormat("[{0}] {1}", Class().Name(), fault);
+}
+
+std::string Logic::DescribeConfigFault() const {
+    if (!tutorialRunner_ || !tutorialRunner_->config) return "";
+    for (const auto& [name, needsPopup] : ScriptedSteps()) {
+        const TutorialStep* found = nullptr;
+        for (const TutorialPhase& phase : tutorialRunner_->config->phases)
+            for (const TutorialStep& step : phase.steps)
+                if (step.stepName == name) found = &step;
+        if (!found) return Format("The tutorial has no step '{0}'.", name);
+        const auto* popup = found->FindModule<PopupModule>();
+        if (needsPopup && !(popup && popup->showButton))
+            return Format("The step '{0}' needs a popup with a button.", name);
+    }
+    return "";
+}
+
 void Logic::OnDisable() {
     subscriptions_.Clear();
     End();
@@ -73,13 +93,17 @@ bool Logic::IsGuided() {
     return board && board->GuideSystemEnabled;
 }
 
+void Logic::LogStart() const {
+    GameLog::LogInfo(Format("[{0}] 教程启动: {1}", Class().Name(), GetTutorialName()));
+}
+
 // ---- its own tutorial
 
 void Logic::StartTutorial() {
     if (LevelManager::TryGetExisting() && SurvivorWeaponSlot::IsSurvivorMode()) return;
     if (!tutorialRunner_)
         return GameLog::LogErrorFormat("[{0}] TutorialRunner 为空，无法启动教程！", Class().Name());
-    tutorialRunner_->StartTutorial();
+    if (DescribeConfigFault().empty()) tutorialRunner_->StartTutorial();
 }
 
 void Logic::NextStep() {

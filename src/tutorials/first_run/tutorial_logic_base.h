@@ -14,7 +14,7 @@ class TutorialRunner;
 // The script of the tutorial that the runner on its object holds. Its hooks hear of that one alone.
 class TutorialLogicBase : public Component {
 public:
-    // Not in a run of the survivor mode.
+    // Not in a run of the survivor mode, and not one that would hold the player for ever.
     void StartTutorial();
     void NextStep();
     void StopTutorial();
@@ -26,9 +26,17 @@ public:
 
     void OnCreate() override;
     void OnEnable() override;
+    void OnStart() override;
     void OnDisable() override;
 
 protected:
+    // A step that the script knows by name.
+    struct ScriptedStep {
+        std::string_view name;
+        // Only the button of a popup ends it.
+        bool needsPopup = false;
+    };
+    virtual std::vector<ScriptedStep> ScriptedSteps() const = 0;
     // What is added to `whileEnabled` here ends when the component is disabled.
     virtual void SubscribeGameEvents(SubscriptionBag& /*whileEnabled*/) {}
     // Only in a guided run. The round counts from 0.
@@ -44,6 +52,7 @@ protected:
     virtual void CleanupAllHandlers() {}
 
     static bool IsGuided();
+    void LogStart() const;
     // The listener and the wait end with the current step.
     template <class... Args, class Listener>
     void DuringStep(Event<Args...>& event, Listener listener) {
@@ -59,6 +68,8 @@ protected:
 
 private:
     static Routine After(float seconds, bool inRealTime, std::function<void()> action);
+    // Empty when the tutorial has all that its script relies on.
+    std::string DescribeConfigFault() const;
     void ReleaseStep();
     void End();
 

@@ -15,6 +15,20 @@ struct TutorialEventChannel {
     static Event<TutorialPhase&> OnPhaseEnter, OnPhaseComplete, OnPhaseExit;
     // A step is announced before its trigger and modules start, so that listeners can still change them.
     static Event<TutorialStep&> OnStepEnter, OnStepComplete, OnStepExit;
+
+private:
+    // Nobody else announces.
+    friend class TutorialManager;
+    static void RaiseTutorialStart(TutorialConfig& config) { OnTutorialStart.Raise(config); }
+    static void RaiseTutorialComplete(TutorialConfig& config) { OnTutorialComplete.Raise(config); }
+    static void RaiseTutorialSkip(TutorialConfig& config) { OnTutorialSkip.Raise(config); }
+    static void RaiseTutorialStopped(TutorialConfig& config) { OnTutorialStopped.Raise(config); }
+    static void RaisePhaseEnter(TutorialPhase& phase) { OnPhaseEnter.Raise(phase); }
+    static void RaisePhaseComplete(TutorialPhase& phase) { OnPhaseComplete.Raise(phase); }
+    static void RaisePhaseExit(TutorialPhase& phase) { OnPhaseExit.Raise(phase); }
+    static void RaiseStepEnter(TutorialStep& step) { OnStepEnter.Raise(step); }
+    static void RaiseStepComplete(TutorialStep& step) { OnStepComplete.Raise(step); }
+    static void RaiseStepExit(TutorialStep& step) { OnStepExit.Raise(step); }
 };
 
 // Events by name, for the logic of tutorials. Empty names are ignored.

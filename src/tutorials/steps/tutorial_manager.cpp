@@ -70,7 +70,7 @@ void Manager::StartTutorial(std::shared_ptr<TutorialConfig> config) {
     context_ = {.Config = config, .TargetCanvas = targetCanvas};
     const Move move(*this);
     config->events.onStart.Run();
-    Channel::OnTutorialStart.Raise(*config);
+    Channel::RaiseTutorialStart(*config);
     if (move.IsOvertaken()) return;
     if (!config->phases.empty()) return EnterPhase(move, 0);
     GameLog::LogWarning("[TutorialManager] No phases found!");
@@ -87,10 +87,10 @@ void Manager::CompleteTutorial() {
     Trace("Tutorial completed");
     if (phase) {
         phase->events.onComplete.Run();
-        Channel::OnPhaseComplete.Raise(*phase);
+        Channel::RaisePhaseComplete(*phase);
     }
     move.config->events.onComplete.Run();
-    Channel::OnTutorialComplete.Raise(*move.config);
+    Channel::RaiseTutorialComplete(*move.config);
     if (!move.IsOvertaken()) End();
 }
 
@@ -103,7 +103,7 @@ void Manager::StopTutorial() {
     if (context_.Config != move.config) return;
     for (const auto& module : std::exchange(deactivatingModules_, {})) module->ForceDeactivateImmediate();
     End();
-    Channel::OnTutorialStopped.Raise(*move.config);
+    Channel::RaiseTutorialStopped(*move.config);
 }
 
 void Manager::SkipTutorial() {
@@ -113,7 +113,7 @@ void Manager::SkipTutorial() {
     Trace("Skipping tutorial");
     StopTutorial();
     config->events.onSkip.Run();
-    Channel::OnTutorialSkip.Raise(*config);
+    Channel::RaiseTutorialSkip(*config);
 }
 
 void Manager::End() {
@@ -175,7 +175,7 @@ void Manager::EnterPhase(const Move& move, std::int32_t index) {
     context_.PhaseIndex = index;
     Trace("Entering phase: " + phase.phaseName);
     phase.events.onEnter.Run();
-    Channel::OnPhaseEnter.Raise(phase);
+    Channel::RaisePhaseEnter(phase);
     if (!move.IsOvertaken()) phase.steps.empty() ? NextPhase() : EnterStep(move, 0);
 }
 
@@ -192,7 +192,7 @@ void Manager::EnterStep(const Move& move, std::int32_t index) {
     if (step.completeTrigger) step.completeTrigger->Reset();
     step.events.onEnter.Run();
     Audio::AudioManager::Instance().PlayOneShotSFX(AudioKey::_SFX_Interact_TutorialChange);
-    Channel::OnStepEnter.Raise(step);
+    Channel::RaiseStepEnter(step);
     if (move.IsOvertaken()) return;
 
     if (const auto& trigger = step.completeTrigger) {
@@ -215,7 +215,7 @@ void Manager::OnStepTriggerActivated() {
     if (!step) return;
     const Move move(*this);
     step->events.onComplete.Run();
-    Channel::OnStepComplete.Raise(*step);
+    Channel::RaiseStepComplete(*step);
     if (!move.IsOvertaken()) NextStep();
 }
 
@@ -232,7 +232,7 @@ void Manager::ExitCurrentStep() {
         }
         if (step->resumeOnExit) RestoreGameSpeed();
         step->events.onExit.Run();
-        Channel::OnStepExit.Raise(*step);
+        Channel::RaiseStepExit(*step);
         exitingStep_ = nullptr;
     }
     if (CurrentStep() != step) return;
@@ -245,7 +245,7 @@ void Manager::ExitCurrentPhase() {
     if (phase && std::exchange(exitingPhase_, phase) != phase) {
         Trace("Exiting phase: " + phase->phaseName);
         phase->events.onExit.Run();
-        Channel::OnPhaseExit.Raise(*phase);
+        Channel::RaisePhaseExit(*phase);
         exitingPhase_ = nullptr;
     }
     if (CurrentPhase() == phase) context_.Reset();

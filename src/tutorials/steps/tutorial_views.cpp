@@ -6,11 +6,13 @@
 #include "engine/scene/rect_transform.h"
 #include "engine/ui/canvas/canvas.h"
 #include "engine/ui/canvas/canvas_group.h"
+#include "engine/ui/canvas/points.h"
 #include "engine/ui/graphics/image.h"
 #include "engine/ui/layout/layout_group.h"
 #include "engine/ui/layout/layouts.h"
 #include "engine/ui/text/label.h"
 #include "engine/ui/widgets/button.h"
+#include "ui/tooltips/tooltip_manager.h"
 
 namespace game {
 
@@ -34,6 +36,10 @@ constexpr float kArrowAngles[] = {0, 180, 90, -90, 45, -45, 135, -135};
 constexpr Vector2 kPopupPlaces[] = {{0, 0},         {0, 0.25f},       {0, -0.25f},
                                     {-0.25f, 0},    {0.25f, 0},       {-0.25f, 0.25f},
                                     {0.25f, 0.25f}, {-0.25f, -0.25f}, {0.25f, -0.25f}};
+
+// A popup that makes way keeps this far from the tooltip and the screen's edge, and covers this share of its
+// way in a second.
+constexpr float kPopupClearance = 12, kPopupRiseRate = 18;
 
 Ref<SceneObject> arrowTemplate, popupTemplate, spriteTemplate, poolContainer;
 std::vector<Ref<TutorialView>> idleViews;
@@ -83,6 +89,29 @@ void Popup::OnCreate() {
     confirmButton->clicked.listeners.Add(this, [this] { OnButtonClick.Raise(); });
 }
 
+void Popup::OnLateUpdate() {
+    const float step = (RiseAboveTooltip() - rise_) * Clamp01(kPopupRiseRate * Clock().UnscaledDelta());
+    RectTransform& rect = Transform().MakeRect();
+    rise_ += step;
+    rect.SetAnchoredPosition(rect.AnchoredPosition() + Vector2{0, step});
+}
+
+float Popup::RiseAboveTooltip() const {
+    const TooltipManager* tooltips = TooltipManager::TryGetExisting();
+    const TooltipDisplayer* tooltip = tooltips ? tooltips->CurrentTooltipDisplayer() : nullptr;
+    const RectTransform* canvas = Transform().Parent() ? Transform().Parent()->TryRect() : nullptr;
+    if (!tooltip || !tooltip->IsShown() || !canvas) return 0;
+    const Rect other = BoundsIn(*canvas, *tooltip->PanelRect()), screen = canvas->LocalRect();
+    Rect home = BoundsIn(*canvas, Transform().MakeRect());
+    home.y -= rise_;
+    if (!home.Overlaps(other)) return 0;
+    // Where there is no room above, it goes below. Tooltips are drawn over it in any case.
+    const float up = other.y + other.height + kPopupClearance - home.y,
+                down = other.y - kPopupClearance - home.y - home.height;
+    const float highest = screen.y + screen.height - kPopupClearance - home.y - home.height;
+    return up > highest && home.y + down >= screen.y ? down : std::min(up, highest);
+}
+
 void Popup::Setup(const Contents& contents) {
     RectTransform& rect = Transform().MakeRect();
     rect.SetPivot({0.5f, contents.expandDownward ? 1 : 0.5f});
@@ -93,6 +122,7 @@ void Popup::Setup(const Contents& contents) {
     buttonText->SetText(contents.buttonText);
     buttonContainer->SetActive(contents.showButton);
     SetupTriangle(contents.showTriangle);
+    rect.SetAnchoredPosition(rect.AnchoredPosition() - Vector2{0, std::exchange(rise_, 0)});
     Layouts::RebuildNow(Object());
 }
 

@@ -81,11 +81,14 @@ public:
     void ApplyPosition(PopupPosition position, Vector2 customPosition, Vector2 offset = {});
 
     void OnCreate() override;
+    void OnLateUpdate() override;
 
 private:
     void SetupTriangle(bool isShown);
+    // How far it must rise from its place to clear the tooltip that the player is reading.
+    float RiseAboveTooltip() const;
 
-    float ownWidth_ = 0;
+    float ownWidth_ = 0, rise_ = 0;
 };
 
 class TutorialSpriteUI : public TutorialView {
