@@ -58,6 +58,12 @@ FilePath PersistentDirectory() {
     return folder;
 }
 
+bool IsPersistentDirectory(const FilePath& folder) {
+    Place& place = ThePlace();
+    const std::lock_guard lock(place.mutex);
+    return place.isMade && place.folder == folder;
+}
+
 void SetPersistentDirectory(FilePath folder) {
     Place& place = ThePlace();
     const std::lock_guard lock(place.mutex);

@@ -8,6 +8,8 @@ namespace engine {
 // in it. It is made on first use; where that fails it is said once as a warning, and writing to it fails with
 // an error.
 FilePath PersistentDirectory();
+// Whether the folder is this one; unlike PersistentDirectory it makes no copy.
+bool IsPersistentDirectory(const FilePath& folder);
 // Another folder from now on: the start option --data-dir, and every test that writes.
 void SetPersistentDirectory(FilePath folder);
 

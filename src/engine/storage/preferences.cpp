@@ -46,7 +46,10 @@ Preferences::~Preferences() {
 
 Preferences& Preferences::Shared() {
     static std::unique_ptr<Preferences> shared;
-    const FilePath file = PersistentDirectory() / kFileName;
+    static FilePath folder;
+    if (shared && IsPersistentDirectory(folder)) return *shared;
+    folder = PersistentDirectory();
+    const FilePath file = folder / kFileName;
     if (!shared || shared->file_ != file) {
         shared.reset();  // writes its rest first
         shared = std::make_unique<Preferences>(file);

@@ -146,12 +146,14 @@ std::optional<bool> TryCheckSpecialEnhanceMarkActive(const MarkedUnit& source, c
     return lights && !target.IsConnectorLikeUnit() ? std::optional(lights(target)) : std::nullopt;
 }
 
-std::vector<Vector2Int> CollectDirectionOffsets(EnhanceMarkDirectionRule rule, int clockwiseTurns) {
-    constexpr Vector2Int kLocalUp[] = {{0, 1}, {1, 0}, {0, -1}, {-1, 0}};
-    const Vector2Int up = kLocalUp[clockwiseTurns % 4];
-    if (rule == EnhanceMarkDirectionRule::LocalVertical) return {up, -up};
-    if (rule == EnhanceMarkDirectionRule::LocalDown) return {-up};
-    return {{0, 1}, {0, -1}, {-1, 0}, {1, 0}};
+std::span<const Vector2Int> CollectDirectionOffsets(EnhanceMarkDirectionRule rule, int clockwiseTurns) {
+    static constexpr Vector2Int kAllSides[] = {{0, 1}, {0, -1}, {-1, 0}, {1, 0}};
+    static constexpr Vector2Int kLocalUpAndDown[][2] = {
+        {{0, 1}, {0, -1}}, {{1, 0}, {-1, 0}}, {{0, -1}, {0, 1}}, {{-1, 0}, {1, 0}}};
+    const std::span<const Vector2Int> vertical = kLocalUpAndDown[clockwiseTurns % 4];
+    if (rule == EnhanceMarkDirectionRule::LocalVertical) return vertical;
+    if (rule == EnhanceMarkDirectionRule::LocalDown) return vertical.last(1);
+    return kAllSides;
 }
 
 bool HasMatchingTag(std::span<const EItemTag> sourceTags, std::span<const EItemTag> targetTags) {
@@ -168,9 +170,10 @@ const GridTile* TryGetEnhanceDisplayTile(Vector2Int position) {
                                                                                                  : nullptr;
 }
 
-std::vector<Vector2Int> PositionsOf(const GridUnit& unit) {
-    const GridUnitManager* units = GridUnitManager::TryGetExisting();
-    return units ? units->GetMapGridPosList(&unit) : std::vector<Vector2Int>();
+void ReadPositions(const GridUnit& unit, std::vector<Vector2Int>& positions) {
+    positions.clear();
+    if (const GridUnitManager* units = GridUnitManager::TryGetExisting())
+        units->GetMapGridPosList(&unit, positions);
 }
 
 }  // namespace
@@ -227,14 +230,14 @@ std::span<const EItemTag> MarkController::ResolveTowerAffectedTags(const GridUni
 bool MarkController::TryCollectFootprint(const GridUnit& unit, bool isDragged) {
     footprintBuffer.clear();
     if (isDragged) return placeHolder->TryGetCurrentPreviewFootprintGridPositions(footprintBuffer);
-    footprintBuffer = PositionsOf(unit);
+    ReadPositions(unit, footprintBuffer);
     return !footprintBuffer.empty() && std::ranges::all_of(footprintBuffer, TryGetEnhanceDisplayTile);
 }
 
 void MarkController::CollectAdjacentPositions(const GridUnit& unit, bool isDragged) {
     int turns = unit.GetRotationTimes();
     if (isDragged) placeHolder->TryGetCurrentPreviewRotationTimes(turns);
-    const std::vector<Vector2Int> offsets =
+    const std::span<const Vector2Int> offsets =
         CollectDirectionOffsets(ResolveEnhanceMarkDirectionRule(unit), turns);
     adjacentPositions.clear();
     for (const Vector2Int cell : footprintBuffer)
@@ -267,14 +270,14 @@ int MarkController::GetEnhanceActivePositionPriority(Vector2Int candidate,
 }
 
 // Of the cells on which a neighbour touches the footprint only one is lit.
-bool MarkController::IsLitPosition(Vector2Int position, const GridUnit& target) const {
-    const std::vector<Vector2Int> cells = PositionsOf(target);
+bool MarkController::IsLitPosition(Vector2Int position, const GridUnit& target) {
+    ReadPositions(target, targetPositions);
     std::optional<Vector2Int> best;
     for (const Vector2Int candidate : adjacentPositions) {
         const GridTile* tile = TryGetEnhanceDisplayTile(candidate);
         if (!tile || tile->gridUnit != &target) continue;
-        if (!best || GetEnhanceActivePositionPriority(candidate, cells) <
-                         GetEnhanceActivePositionPriority(*best, cells))
+        if (!best || GetEnhanceActivePositionPriority(candidate, targetPositions) <
+                         GetEnhanceActivePositionPriority(*best, targetPositions))
             best = candidate;
     }
     return best == position;

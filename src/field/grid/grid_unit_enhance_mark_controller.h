@@ -59,7 +59,7 @@ private:
     bool TryCollectFootprint(const GridUnit& unit, bool isDragged);
     void CollectAdjacentPositions(const GridUnit& unit, bool isDragged);
     bool CheckEnhanceMarkActive(const GridUnit& source, const GridUnit& target, EnhanceMarkVisualKind kind);
-    bool IsLitPosition(Vector2Int position, const GridUnit& target) const;
+    bool IsLitPosition(Vector2Int position, const GridUnit& target);
     void RefreshMarksByFootprint(const GridUnit& source, EnhanceMarkVisualKind kind);
     SpriteRenderer* GetOrCreateEnhanceMarkRenderer(Vector2Int position);
     void ApplyEnhanceMarkRenderer(SpriteRenderer& mark, const GridTile& tile, EnhanceMarkVisualKind kind,
@@ -72,7 +72,7 @@ private:
     // Marks are made once for each position, and then only shown and hidden.
     std::unordered_map<Vector2Int, Ref<SpriteRenderer>> enhanceMarks;
     std::unordered_map<std::string, std::vector<EItemTag>> cachedTowerAffectedTags;
-    std::vector<Vector2Int> footprintBuffer, adjacentPositions, visiblePositions;
+    std::vector<Vector2Int> footprintBuffer, targetPositions, adjacentPositions, visiblePositions;
     PropertySet enhanceMarkPropertyBlock;
 };
 

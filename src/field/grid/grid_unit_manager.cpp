@@ -79,13 +79,19 @@ void GridUnitManager::UnregisterUnitFromGridTile(GridUnit* unit) {
 }
 
 std::vector<Vector2Int> GridUnitManager::GetMapGridPosList(const GridUnit* unit) const {
+    std::vector<Vector2Int> positions;
+    GetMapGridPosList(unit, positions);
+    return positions;
+}
+
+void GridUnitManager::GetMapGridPosList(const GridUnit* unit, std::vector<Vector2Int>& positions) const {
+    positions.clear();
     const GridMapManager* board = GridMapManager::TryGetExisting();
-    if (!unit || !unit->CellsGroup() || !board) return {};
+    if (!unit || !unit->CellsGroup() || !board) return;
     const GridMapManager::GridCoordinateSpace space = board->CaptureCoordinateSpace();
-    std::vector<Vector2Int> positions = unit->CellsGroup()->GetAllValidGridPos();
+    positions = unit->CellsGroup()->GetAllValidGridPos();
     for (Vector2Int& cell : positions)
         cell = space.WorldPosToGridPos(unit->CellsGroup()->GridPosToWorldPos(cell));
-    return positions;
 }
 
 std::string GridUnitManager::GetUnitID(const GridUnit* unit) {

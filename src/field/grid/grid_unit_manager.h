@@ -30,6 +30,7 @@ public:
     void UnregisterUnitFromGridTile(GridUnit* unit);
     // One position for each covered cell, each clamped into the map.
     std::vector<Vector2Int> GetMapGridPosList(const GridUnit* unit) const;
+    void GetMapGridPosList(const GridUnit* unit, std::vector<Vector2Int>& positions) const;
 
     // The content id of a tower, gene, offer or stored item; empty for anything else.
     static std::string GetUnitID(const GridUnit* unit);

@@ -1,17 +1,28 @@
 #include "engine/content/assets.h"
 #include "engine/content/instantiate.h"
+#include "engine/render/camera.h"
+#include "engine/render/line_renderer.h"
 #include "engine/render/particle_system.h"
+#include "engine/render/sprite_renderer.h"
 #include "field/bullets/bullet_effect_manager.h"
+#include "field/enemies/enemy_base.h"
+#include "field/entities/player_controller.h"
 #include "field/entities/tower_base.h"
 #include "field/grid/grid_unit.h"
 #include "presentation/effects/armor_effect_pool.h"
+#include "presentation/effects/blackhole_controller.h"
 #include "presentation/effects/classified_safe_open_effect.h"
+#include "presentation/effects/ghost_trail.h"
 #include "presentation/effects/lightning_fx.h"
 #include "presentation/effects/particle_manager.h"
+#include "presentation/effects/pooled_laser_line_visual.h"
+#include "presentation/effects/sprite_glow_controller.h"
 #include "presentation/floating_text/floating_text_manager.h"
 #include "presentation/floating_text/mesh_floating_text_renderer.h"
+#include "testing/play_enemies.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
+#include "testing/play_units.h"
 
 #include <set>
 
@@ -21,6 +32,25 @@ namespace {
 class Effects : public PlayFixture {
 protected:
     Effects() { StartOnOpenBoard(*this); }
+    // How many pixels within a tile of the place differ between the two pictures.
+    int ChangedAround(Vector2 place, const Bitmap& before, const Bitmap& after) {
+        const Vector2 middle = Aim::InWorld(place).Pixel(World());
+        const auto reach =
+            static_cast<int>(Aim::InWorld(place + Vector2{0.7f, 0}).Pixel(World()).x - middle.x);
+        int changed = 0;
+        for (int y = -reach; y <= reach; ++y)
+            for (int x = -reach; x <= reach; ++x) {
+                const int px = static_cast<int>(middle.x) + x, py = static_cast<int>(middle.y) + y;
+                changed += before.At(px, py) != after.At(px, py);
+            }
+        return changed;
+    }
+    // A fight with nothing to see but the board.
+    void ClearStage() {
+        StartEmptyFight(*this);
+        CeaseFire(*this);
+        Run(6);
+    }
     static Vector2 Spot(int index) {
         return {static_cast<float>(index % 9) * 1.4f - 5.6f, 3.4f - static_cast<float>(index / 9) * 1.6f};
     }
@@ -113,6 +143,114 @@ TEST_F(Effects, WavesLightningAndConfettiTakeThemselvesAway) {
     Run(6);
     for (const Ref<Renderer>& renderer : made)
         EXPECT_FALSE(renderer && renderer->IsLive()) << renderer->Name();
+}
+
+TEST_F(Effects, EveryTemplateOfAHitOrBlastIsDrawn) {
+    ClearStage();
+    const Bitmap empty = Picture();
+    const std::vector<Ref<SceneObject>> templates = LoadAll<SceneObject>("Prefabs/Effect/BulletRuntime");
+    ASSERT_GT(templates.size(), 20u);
+    const auto spot = [](std::size_t index) {
+        return Vector2{static_cast<float>(index % 7) * 2.2f - 7,
+                       index < 14 ? 3.6f - static_cast<float>(index / 7) * 1.7f
+                                  : -1.9f - static_cast<float>(index / 7 - 2) * 1.7f};
+    };
+    for (std::size_t i = 0; i < templates.size(); ++i)
+        BulletEffectManager::Instance()->Play(
+            {.Config = BulletVisualEffectConfig::CreateAreaPulse(templates[i].Get()),
+             .BulletPosition = spot(i),
+             .RootScale = Vector3::One()});
+    Step(5);
+    SavePicture("effects-hits");
+    const Bitmap shown = Picture();
+    for (std::size_t i = 0; i < templates.size(); ++i)
+        EXPECT_GT(ChangedAround(spot(i), empty, shown), 30) << templates[i]->Name();
+    Run(3);
+    const Bitmap later = Picture();
+    for (std::size_t i = 0; i < templates.size(); ++i)
+        EXPECT_EQ(ChangedAround(spot(i), empty, later), 0) << templates[i]->Name();
+}
+
+TEST_F(Effects, BlackHoleGlowLaserAndArmorTokenAreDrawn) {
+    auto& tower = PutUnit(*this, "T_Pistol", {8, 2}).Get<TowerBase>();
+    ClearStage();
+    const Bitmap before = Picture();
+    constexpr Vector2 kHole{-4, 2}, kLaser{-4, -2}, kToken{4, 2};
+    tower.sr->Object().GetOrAdd<SpriteGlowController>().ShowGlow();
+    PooledLaserLineVisual laser(&Instantiate(*Load<SceneObject>("Prefabs/Effect/LaserLine")));
+    laser.Show(kLaser - Vector2{1.5f, 0}, kLaser + Vector2{1.5f, 0.5f});
+    ArmorEffectPool::Play(&tower, &tower.Transform(), ArmorEffectPool::LoadDefaultPrefab(), 4, kToken,
+                          tower.Transform().Position());
+    auto& holes = Find<BlackholeController>();
+    for (int frame = 0; frame < 8; ++frame) {
+        holes.AddBlackhole(kHole, 1.5f, holes.distortStrength, holes.falloff, holes.edgeGlow);
+        Step();
+    }
+    SavePicture("effects-lasting");
+    const Bitmap shown = Picture();
+    for (const Vector2 place : {kHole, kLaser, kToken, tower.Transform().Position().XY()})
+        EXPECT_GT(ChangedAround(place, before, shown), 100) << place.x << ", " << place.y;
+
+    holes.ClearBlackhole();
+    holes.AddBlackhole(kHole, 1.5f, holes.distortStrength, holes.falloff, holes.edgeGlow);
+    laser.PrepareForPool();
+    Step();
+    const Bitmap after = Picture();
+    for (const Vector2 place : {kHole, kLaser}) EXPECT_EQ(ChangedAround(place, before, after), 0);
+}
+
+TEST_F(Effects, GhostsFadeAlsoWhenTheirOwnerIsSwitchedOff) {
+    auto& trail = *PlayerController::MainPlayer()->Object().TryGetBelow<GhostTrail>();
+    StartEmptyFight(*this);
+    HoldKey('a');
+    Run(0.3);
+    trail.StartContinuousGhostByDuration(0.1f, 0.35f);
+    Run(0.33);
+    SavePicture("effects-ghosts");
+    const auto ghosts = [&] {
+        return std::ranges::count(World().FindAll<SpriteRenderer>(), trail.ghostMaterial.Get(),
+                                  [](const SpriteRenderer* picture) { return picture->SharedMaterial(); });
+    };
+    EXPECT_GE(ghosts(), 3);
+    trail.Object().SetActive(false);
+    Run(trail.ghostTrailLifetime + 0.1);
+    EXPECT_EQ(ghosts(), 0);
+}
+
+TEST_F(Effects, LightningWithoutTargetsLinksTheEnemiesAroundIt) {
+    StartQuietFight(*this);
+    CeaseFire(*this);
+    constexpr Vector2 kHere{5, 2};
+    const Vector2 places[] = {kHere + Vector2{0.5f, 0}, kHere - Vector2{1, 0}, kHere - Vector2{0, 3}};
+    for (const Vector2 place : places) PutDummy(*this, place);
+    Step(2);
+    const Ref<SceneObject> lightning = Instantiate(*Load<SceneObject>("Prefabs/Effect/Lightning"));
+    lightning->Transform().SetPosition(kHere);
+    Step(2);
+    const std::vector<LineRenderer*> links = lightning->GetAllBelow<LineRenderer>();
+    ASSERT_EQ(links.size(), 1u);
+    EXPECT_LT(Distance(links[0]->Points().front().XY(), places[0]), 0.5f);
+    EXPECT_LT(Distance(links[0]->Points().back().XY(), places[1]), 0.5f);
+    Run(0.3);
+    EXPECT_FALSE(lightning);
+}
+
+TEST_F(Effects, HitsOfOneFrameBecomeOneNumberAndTrueDamageIsAnOrdinaryOne) {
+    StartQuietFight(*this);
+    CeaseFire(*this);
+    EnemyBase& dummy = PutDummy(*this, {4, 0});
+    std::vector<std::pair<std::string, EFloatingTextType>> shown;
+    const Subscription listening = Find<FloatingTextManager>().textShown.Subscribe(
+        [&](std::string_view text, EFloatingTextType type) { shown.emplace_back(text, type); });
+    HitEnemy(dummy, 7);
+    HitEnemy(dummy, 5);
+    Step();
+    HitEnemy(dummy, 30, DamageType::True);
+    HitEnemy(dummy, 4, DamageType::Poison);
+    Step(2);
+    using enum EFloatingTextType;
+    EXPECT_EQ(shown,
+              (decltype(shown){{"12", EnemyNormalHurt}, {"30", EnemyNormalHurt}, {"4", EnemyPoisonHurt}}));
 }
 
 }  // namespace

@@ -20,9 +20,18 @@ void LightningFx::OnCreate() {
     ApplyLineColors(lineTemplate_.Get());
 }
 
-void LightningFx::SetManualLinks(Vector3 origin, std::span<const Vector3> targets, float customLifetime) {
+void LightningFx::BeginManualLinks(Vector3 origin, float customLifetime) {
     Transform().SetPosition(origin);
+    targets_.clear();
     if (customLifetime > 0) lifetime = customLifetime;
+}
+
+void LightningFx::UpdateManualLinks() {
+    DrawLinks(Transform().Position(), targets_);
+}
+
+void LightningFx::SetManualLinks(Vector3 origin, std::span<const Vector3> targets, float customLifetime) {
+    BeginManualLinks(origin, customLifetime);
     targets_.assign(targets.begin(), targets.end());
     useManualTargets_ = !targets_.empty();
 }
@@ -34,11 +43,15 @@ void LightningFx::PlayManualLinks(Vector3 origin, std::span<const Vector3> targe
     returnToPool_ = std::move(returnToPool);
     timer_ = 0;
     Object().SetActive(true);
-    DrawLinks(origin, targets_);
+    UpdateManualLinks();
 }
 
 void LightningFx::SetColors(const Color& startColor, const Color& endColor) {
     colors_ = Gradient::Between(startColor, endColor);
+    ApplyColors();
+}
+
+void LightningFx::ApplyColors() const {
     ApplyLineColors(lineTemplate_.Get());
     for (const Ref<LineRenderer>& line : activeLines_) ApplyLineColors(line.Get());
 }
@@ -49,7 +62,7 @@ void LightningFx::ApplyLineColors(LineRenderer* line) const {
 
 void LightningFx::OnUpdate() {
     if (useManualTargets_)
-        DrawLinks(Transform().Position(), targets_);
+        UpdateManualLinks();
     else
         LinkEnemies();
     timer_ += Clock().Delta();

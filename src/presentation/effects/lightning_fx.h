@@ -37,6 +37,9 @@ public:
     void OnDisable() override;
 
 private:
+    void BeginManualLinks(Vector3 origin, float customLifetime);
+    void UpdateManualLinks();
+    void ApplyColors() const;
     void DrawLinks(Vector3 from, std::span<const Vector3> targets);
     void LinkEnemies();
     void EnsureLineCount(std::size_t lineCount);

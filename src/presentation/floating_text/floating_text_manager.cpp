@@ -54,6 +54,7 @@ namespace {
 constexpr const char* kTable = "FloatingText";
 constexpr const char* kCritSpritePrefix = "<sprite name=\"暴击\">";
 constexpr const char* kManaSpritePrefix = "<sprite name=\"Mana\">";
+constexpr const char* kNoTypeOfItsOwn = "未配置DamageType:{0}对应的FloatingTextType";
 // A merged change is shown when it has been quiet for the first time, or has waited for the second.
 constexpr double kStatChangeMergeQuietSeconds = 0.06;
 constexpr double kStatChangeMergeMaxWaitSeconds = 0.2;
@@ -93,7 +94,7 @@ Type TypeOfEnemyHit(DamageType damageType, bool isCritical) {
         // True damage is an ordinary kind of hit that has no colour of its own.
         case DamageType::True: return Type::EnemyNormalHurt;
     }
-    GameLog::WTF(Format("未配置DamageType:{0}对应的FloatingTextType", static_cast<int>(damageType)));
+    GameLog::WTF(Format(kNoTypeOfItsOwn, static_cast<int>(damageType)));
     return Type::EnemyNormalHurt;
 }
 
@@ -157,6 +158,7 @@ struct FloatingTextManager::Queues {
     // By the view's id: in a crowd, searching the list would cost more than the hits themselves.
     PooledMap<std::int32_t, std::size_t> enemyViewPlaces;
     std::set<EFloatingTextType> missingConfigWarnings;
+    bool hasToldOfTrueDamage = false;
 };
 
 FloatingTextManager::FloatingTextManager()
@@ -173,6 +175,8 @@ void FloatingTextManager::OnCreate() {
 
 void FloatingTextManager::ShowEnemyHurtText(Vector3 position, DamageType damageType, std::int32_t damage,
                                             bool isCritical) {
+    if (damageType == DamageType::True && !std::exchange(queues_->hasToldOfTrueDamage, true))
+        GameLog::LogFormat(kNoTypeOfItsOwn, EnumName(damageType));
     const Type type = TypeOfEnemyHit(damageType, isCritical);
     if (const FloatingTextConfig* config = TryGetFloatingTextConfig(type))
         Queue(position, GetDamageText(damage, isCritical), static_cast<float>(damage), *config, type, {});
@@ -209,8 +213,10 @@ void FloatingTextManager::ShowUnitRecoveryText(Vector3 position, float amount) {
 }
 
 void FloatingTextManager::ShowManaGainText(Vector3 position, float mana) {
-    if (mana > 0)
-        Show(position, Format("{0}+{1}", kManaSpritePrefix, RoundToInt(mana)), mana, Type::ManaGain, {});
+    if (!(mana > 0)) return;
+    std::array<char, 48> text;
+    const std::size_t length = FormatInto(text, "{0}+{1}", kManaSpritePrefix, RoundToInt(mana));
+    Show(position, {text.data(), length}, mana, Type::ManaGain, {});
 }
 
 void FloatingTextManager::ShowManaGainText(SceneObject* unit, float mana) {

@@ -12,6 +12,7 @@
 #include "mechanics/towers/sheep_runtime_integration_service.h"
 #include "mechanics/weight/weight_manager.h"
 #include "presentation/audio/audio_manager.h"
+#include "presentation/audio/clips/clip_audio_manager.h"
 #include "presentation/effects/particle_manager.h"
 #include "seeds/seed_manager.h"
 #include "seeds/seed_world_driver.h"
@@ -237,11 +238,9 @@ public:
     }
     void Execute() override {
         if (!CheckCanExecute() || !(IsHoldingArmor() ? TryRelease() : TryAbsorb())) return;
+        if (SkillManager* skills = SkillManager::TryGetExisting()) skills->PlaySkillCastFeedback();
         // Only the draining has a sound.
-        if (IsHoldingArmor())
-            PlayCast();
-        else if (SkillManager* skills = SkillManager::TryGetExisting())
-            skills->PlaySkillCastFeedback();
+        if (IsHoldingArmor()) game::AudioManager::PlayOneShot("OnSkillCast");
         PlayBounce();
     }
 

@@ -70,20 +70,6 @@ bool IsOnLeftHalf(const SceneObject& element) {
     return canvas && canvas->Root().Transform().PointToLocal(element.Transform().Position()).x < 0;
 }
 
-// Otherwise the pointer would leave the element each time it came onto one of its parts.
-void LetOnlyElementTakePointer(const SceneObject& element) {
-    const Graphic* own = element.TryGet<Graphic>();
-    if (!own) return;
-    for (Graphic* graphic : element.GetAllBelow<Graphic>(true))
-        if (graphic != own) graphic->SetPointerTarget(false);
-}
-
-bool IsStillInside(const Component& element, const PointerEvent* event) {
-    const RectTransform* rect = element.Transform().TryRect();
-    return event && !event->isTouch && rect &&
-           ContainsScreenPoint(*rect, event->position, CameraOf(element.Transform()));
-}
-
 bool IsUsable(const Component& element) {
     const auto* selectable = element.TryGet<Selectable>();
     return !selectable || selectable->IsInteractable();
@@ -91,11 +77,6 @@ bool IsUsable(const Component& element) {
 
 void PlayHoverSound() {
     Audio::AudioManager::Instance().PlayOneShotSFX(AudioKey::_SFX_Interact_MouseHover);
-}
-
-SceneObject* FindEither(const SceneObject& root, std::string_view path, std::string_view otherPath) {
-    SceneObject* found = root.FindPath(path);
-    return found ? found : root.FindPath(otherPath);
 }
 
 }  // namespace
@@ -224,7 +205,7 @@ void HoverInfoBubblePanel::SetBubbleActive(bool isActive) const {
 // ---- its trigger
 
 void HoverInfoBubbleTrigger::OnCreate() {
-    LetOnlyElementTakePointer(Object());
+    HoverHighlight::LetOnlyElementTakePointer(Object());
 }
 
 bool HoverInfoBubbleTrigger::CanShow() const {
@@ -260,7 +241,7 @@ Routine HoverInfoBubbleTrigger::ShowAfterDelay() {
 }
 
 void HoverInfoBubbleTrigger::OnPointerExit(PointerEvent* event) {
-    if (!IsStillInside(*this, event)) Leave();
+    if (!HoverHighlight::IsPointerStillInside(*this, event)) Leave();
 }
 
 void HoverInfoBubbleTrigger::Leave() {
@@ -273,30 +254,22 @@ void HoverInfoBubbleTrigger::Leave() {
 
 void DelayedHoverInfoBubble::OnCreate() {
     FindParts();
-    LetOnlyElementTakePointer(Object());
-    if (visual_) normalVisualScale_ = visual_->Transform().LocalScale();
+    HoverHighlight::LetOnlyElementTakePointer(Object());
+    highlight_.Attach(Object(), label.Get());
     if (bubble) {
         for (Graphic* graphic : bubble->GetAllBelow<Graphic>(true)) graphic->SetPointerTarget(false);
         bubble->SetActive(false);
     }
-    if (!label) return;
-    label->SetPointerTarget(false);
-    normalColor_ = label->Color();
-    normalScale_ = label->Transform().LocalScale();
 }
 
 void DelayedHoverInfoBubble::FindParts() {
     if (!bubble) bubble = Object().FindChild("Bubble");
-    if (const SceneObject* text = FindEither(Object(), "Text", "Motion/Text"); text && !label)
+    if (const SceneObject* text = HoverHighlight::FindPart(Object(), "Text"); text && !label)
         label = text->TryGetBelow<Label>(true);
     if (bubble && !bubbleText) {
         const SceneObject* text = bubble->FindChild("Text");
         bubbleText = (text ? *text : *bubble).TryGetBelow<Label>(true);
     }
-    visual_ = FindEither(Object(), "Motion/Visual", "Visual");
-    const auto* button = TryGet<Selectable>();
-    if (!visual_ && button && button->TargetGraphic()) visual_ = button->TargetGraphic()->Object();
-    if (visual_ == &Object()) visual_ = nullptr;
 }
 
 void DelayedHoverInfoBubble::OnPointerEnter(PointerEvent* /*event*/) {
@@ -316,17 +289,11 @@ Routine DelayedHoverInfoBubble::ShowAfterDelay() {
 }
 
 void DelayedHoverInfoBubble::SetHighlighted(bool isHighlighted) {
-    if (std::exchange(isHighlighted_, isHighlighted) == isHighlighted) return;
-    if (visual_ && !Approximately(highlightVisualScale, 1.0f))
-        visual_->Transform().SetLocalScale(normalVisualScale_ * (isHighlighted ? highlightVisualScale : 1));
-    if (!label) return;
-    label->SetColor(isHighlighted ? highlightColor : normalColor_);
-    if (!Approximately(highlightScale, 1.0f))
-        label->Transform().SetLocalScale(normalScale_ * (isHighlighted ? highlightScale : 1));
+    highlight_.Set(isHighlighted, {highlightColor, highlightScale, highlightVisualScale});
 }
 
 void DelayedHoverInfoBubble::OnPointerExit(PointerEvent* event) {
-    if (!IsStillInside(*this, event)) Leave();
+    if (!HoverHighlight::IsPointerStillInside(*this, event)) Leave();
 }
 
 void DelayedHoverInfoBubble::Leave() {

@@ -5,6 +5,7 @@
 #include "engine/tween/tween.h"
 #include "engine/ui/layout/layout_group.h"
 #include "engine/ui/pointer/pointer_handlers.h"
+#include "ui/hud/hover_highlight.h"
 
 namespace engine {
 class CanvasGroup;
@@ -118,11 +119,8 @@ private:
     void SetHighlighted(bool isHighlighted);
     void Leave();
 
-    Ref<SceneObject> visual_;
-    Color normalColor_;
-    Vector3 normalScale_, normalVisualScale_;
+    HoverHighlight highlight_;
     RoutineHandle pendingShow_;
-    bool isHighlighted_ = false;
 };
 
 }  // namespace game

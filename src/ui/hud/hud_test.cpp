@@ -1,19 +1,31 @@
+#include "engine/render/sprite_renderer.h"
+#include "engine/scene/rect_transform.h"
 #include "engine/ui/graphics/image.h"
 #include "engine/ui/text/label.h"
 #include "engine/ui/widgets/progress_bar.h"
 #include "field/enemies/enemy_base.h"
 #include "field/entities/tower_base.h"
 #include "field/grid/grid_unit.h"
+#include "presentation/effects/status_marks.h"
+#include "run/hud/enemy_enhance_progress_tooltip.h"
 #include "run/loop/time_manager.h"
+#include "run/loop/transition_manager.h"
 #include "testing/play_enemies.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
+#include "testing/play_profile.h"
+#include "testing/play_run.h"
+#include "testing/play_texts.h"
+#include "testing/play_units.h"
+#include "tutorials/dialogue/dialogue_panel.h"
 #include "ui/hud/base_info_panel.h"
 #include "ui/hud/boss_health_bar_manager.h"
+#include "ui/hud/difficulty_indicator.h"
 #include "ui/hud/hover_info_bubble_panel.h"
 #include "ui/hud/item_status_bar_layout_calculator.h"
 #include "ui/hud/item_status_bar_view.h"
 #include "ui/hud/item_status_bar_warning_view.h"
+#include "ui/hud/item_warning_dialogue_panel.h"
 
 namespace game {
 namespace {
@@ -118,6 +130,90 @@ TEST_F(Hud, TheSpeedButtonSwitchesTheSpeedAndExplainsItself) {
     MoveTo(DragonUnit());
     Run(0.5);
     EXPECT_FALSE(hint.body->IsActive());
+}
+
+TEST_F(Hud, ASpeechBubbleNeverCoversTheDragonOrHisBar) {
+    auto& dialogue = Find<DialoguePanel>();
+    auto& dragon = DragonUnit().Get<TowerBase>();
+    const auto areaOf = [](const RectTransform& rect) {
+        const auto corners = rect.WorldCorners();
+        return Rect::FromMinMax(corners[0].XY(), corners[2].XY());
+    };
+    const Rect body = Rect::FromMinMax(dragon.sr->Bounds().Min().XY(), dragon.sr->Bounds().Max().XY());
+    const Rect bar = areaOf(dragon.Object().TryGetBelow<ItemStatusBarView>()->hpBackground->Rect());
+    SceneObject& speaker = World().Create("Speaker");
+    Run(6);
+    int picture = 0;
+    for (const Vector2 place :
+         {Vector2{-1.5f, -0.5f}, {1.5f, 0}, {0, 0}, {0.3f, -1.5f}, {-1.2f, -1.4f}, {0, 1.5f}}) {
+        SCOPED_TRACE(picture);
+        speaker.Transform().SetPosition(body.Center() + place);
+        dialogue.StopAllTracks();
+        dialogue.ShowLine("Test", "Hold on, I am coming as fast as I can!", speaker, {});
+        for (int frame = 0; frame < 130; ++frame) {
+            Step();
+            const Rect plate = areaOf(Find("Bubble_Test/Body/Bounce/Plate").Transform().MakeRect());
+            // The hops of the letters may touch his edge, and the plate takes a frame to follow the text.
+            const Rect inner =
+                Rect::FromMinMax(plate.Min() + Vector2{0.15f, 0}, plate.Max() - Vector2{0.15f, 0.15f});
+            if (frame > 25) ASSERT_FALSE(inner.Overlaps(body) || inner.Overlaps(bar)) << frame;
+        }
+        SavePicture(Format("bubble_{0}", picture++));
+    }
+}
+
+TEST_F(Hud, AGunWithoutAttackSaysSoUnderThePointer) {
+    TowerBase& gun = PutTower(*this, "T_Pistol", {2, 2});
+    gun.AttributeContributions()->Add(&gun.Object(), EUnitProperty::Atk, EPropertyBonusType::AddValue, -1000);
+    Step(2);
+    MoveTo(gun);
+    Run(3);
+    SavePicture("status_warning");
+    const SceneObject& bubbles = Find<ItemWarningDialoguePanel>().Object();
+    ASSERT_NE(bubbles.TryGetBelow<Label>(), nullptr);
+    EXPECT_GT(bubbles.TryGetBelow<Label>()->Text().size(), 10u);
+    EXPECT_EQ(DescribeTextFaults(bubbles), "");
+    MoveTo(AimAtCell({8, 6}));
+    Step(2);
+    EXPECT_EQ(bubbles.TryGetBelow<Label>(), nullptr);
+}
+
+TEST_F(Hud, ATowerThatAWizardHasSilencedWearsABadge) {
+    TowerBase& gun = PutTower(*this, "T_Pistol", {9, 3});
+    gun.SetMaxHp(100'000);
+    gun.SetHp(100'000);
+    StartEmptyFight(*this);
+    CeaseFire(*this);
+    PutEnemy(*this, "Wizard", gun.Transform().Position().XY() + Vector2{2.5f, 0}).FillHpTo(100'000);
+    const auto isMarked = [&] {
+        return std::ranges::any_of(Find<StatusMarks>().Shown(), [&](const SpriteRenderer* badge) {
+            return Distance(badge->Transform().Position().XY(), gun.Transform().Position().XY()) < 0.7f;
+        });
+    };
+    ASSERT_TRUE(RunUntil(isMarked, 20));
+    Run(0.5);
+    SavePicture("status_silenced");
+    EXPECT_TRUE(RunUntil([&] { return !isMarked(); }, 6));
+}
+
+class DifficultyBadge : public PlayFixture {};
+
+TEST_F(DifficultyBadge, ItShowsTheTierAndListsWhatIsHarder) {
+    const RunChoice choice{.tier = 3};
+    StartAtTitle(*this);
+    UnlockForChoice(choice, false);
+    Click(Find("Entries/Start"));
+    WaitForScene(*this, TransitionManager::Instance()->campIndex);
+    SetOut(*this, choice);
+    auto& badge = Find<DifficultyIndicator>();
+    EXPECT_EQ(badge.levelText->Text(), "3");
+    MoveTo(badge);
+    Run(0.5);
+    SavePicture("hud_difficulty");
+    std::string shown;
+    for (const Label* label : badge.tooltip->Object().GetAllBelow<Label>()) shown += label->Text();
+    EXPECT_EQ(std::ranges::count(shown, '\n'), 3) << shown;
+    EXPECT_EQ(DescribeTextFaults(*this), "");
 }
 
 }  // namespace

@@ -160,6 +160,7 @@ Routine ItemWarningDialoguePanel::Type(DialogueTrack* track, std::string text) {
         const std::size_t tagEnd = text[shown] == '<' ? text.find('>', shown) : std::string::npos;
         if (tagEnd != std::string::npos) {
             shown = tagEnd + 1;
+            track->text->SetText(std::string_view(text).substr(0, shown));
             continue;
         }
         BounceFor(*track, NextCharacter(text, shown), letterCount);

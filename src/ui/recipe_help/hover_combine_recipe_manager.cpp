@@ -45,8 +45,12 @@ bool IsStaticHoverUnit(const CombinableUnit* unit) {
     if (const auto* hand = GridUnitPlaceHolder::TryGetExisting();
         hand && hand->GetSelectedCombinableUnit() == unit)
         return false;
-    return unit->TryGet<ShopItem>() || unit->TryGet<StorageBoxItem>() ||
-           std::ranges::any_of(unit->Object().GetAllBelow<LightCollider2D>(true), &Component::IsEnabled);
+    if (unit->TryGet<ShopItem>() || unit->TryGet<StorageBoxItem>()) return true;
+    // Asked in every frame of a hover, so the list keeps its memory.
+    static std::vector<LightCollider2D*> colliders;
+    colliders.clear();
+    unit->Object().CollectBelow(colliders, true);
+    return std::ranges::any_of(colliders, &Component::IsEnabled);
 }
 
 }  // namespace

@@ -1,12 +1,9 @@
 #include "ui/settlement/continue_endless_hover_bubble.h"
 
 #include "core/language/localization_kit.h"
-#include "engine/base/numbers.h"
 #include "engine/registry/register.h"
-#include "engine/ui/canvas/points.h"
-#include "engine/ui/pointer/pointer_event.h"
+#include "engine/scene/rect_transform.h"
 #include "engine/ui/text/label.h"
-#include "engine/ui/widgets/button.h"
 #include "presentation/audio/audio_manager.h"
 #include "ui/hud/hover_info_bubble_panel.h"
 
@@ -28,32 +25,16 @@ constexpr const char* kTipKey = "ContinueEndlessTip";
 // From the button's upper left corner.
 constexpr Vector2 kBubbleOffset{-20, 20};
 
-SceneObject* FindEither(const SceneObject& root, std::string_view path, std::string_view otherPath) {
-    SceneObject* found = root.FindPath(path);
-    return found ? found : root.FindPath(otherPath);
-}
-
 }  // namespace
 
 void ContinueEndlessHoverBubble::OnCreate() {
-    for (Graphic* graphic : Object().GetAllBelow<Graphic>(true))
-        if (&graphic->Object() != &Object()) graphic->SetPointerTarget(false);
-
-    visual_ = FindEither(Object(), "Motion/Visual", "Visual");
-    if (const auto* button = TryGet<Button>(); !visual_ && button && button->TargetGraphic())
-        visual_ = button->TargetGraphic()->Object();
-    if (visual_ == &Object() || Approximately(highlightVisualScale, 1.0f)) visual_ = nullptr;
-    if (visual_) normalVisualScale_ = visual_->Transform().LocalScale();
-
+    HoverHighlight::LetOnlyElementTakePointer(Object());
     if (!label) {
-        const SceneObject* text = FindEither(Object(), "Text", "Motion/Text");
+        const SceneObject* text = HoverHighlight::FindPart(Object(), "Text");
         label = (text ? *text : Object()).TryGetBelow<Label>(true);
     }
-    if (label) {
-        normalColor_ = label->Color();
-        normalScale_ = label->Transform().LocalScale();
-    }
-    if (!bubble) bubble = FindEither(Object(), "Bubble", "Motion/Bubble");
+    highlight_.Attach(Object(), label.Get());
+    if (!bubble) bubble = HoverHighlight::FindPart(Object(), "Bubble");
     if (bubble) bubble->SetActive(false);
 }
 
@@ -64,19 +45,13 @@ void ContinueEndlessHoverBubble::OnPointerEnter(PointerEvent*) {
 }
 
 void ContinueEndlessHoverBubble::OnPointerExit(PointerEvent* event) {
-    if (event && ContainsScreenPoint(Transform().MakeRect(), event->position, CameraOf(Transform()))) return;
+    if (HoverHighlight::IsPointerStillInside(*this, event)) return;
     HideBubble();
     SetHighlighted(false);
 }
 
 void ContinueEndlessHoverBubble::SetHighlighted(bool isHighlighted) {
-    if (std::exchange(isHighlighted_, isHighlighted) == isHighlighted) return;
-    if (visual_)
-        visual_->Transform().SetLocalScale(normalVisualScale_ * (isHighlighted ? highlightVisualScale : 1));
-    if (!label) return;
-    label->SetColor(isHighlighted ? highlightColor : normalColor_);
-    if (!Approximately(highlightScale, 1.0f))
-        label->Transform().SetLocalScale(normalScale_ * (isHighlighted ? highlightScale : 1));
+    highlight_.Set(isHighlighted, {highlightColor, highlightScale, highlightVisualScale});
 }
 
 void ContinueEndlessHoverBubble::ShowBubble() {

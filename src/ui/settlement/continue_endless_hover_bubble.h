@@ -5,6 +5,7 @@
 #include "engine/base/vector.h"
 #include "engine/scene/component.h"
 #include "engine/ui/pointer/pointer_handlers.h"
+#include "ui/hud/hover_highlight.h"
 
 namespace engine {
 class Label;
@@ -33,10 +34,7 @@ private:
     void HideBubble();
     void SetHighlighted(bool isHighlighted);
 
-    Ref<SceneObject> visual_;
-    Color normalColor_;
-    Vector3 normalScale_, normalVisualScale_;
-    bool isHighlighted_ = false;
+    HoverHighlight highlight_;
 };
 
 }  // namespace game

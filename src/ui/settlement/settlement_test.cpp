@@ -1,16 +1,30 @@
+#include "core/content/entity_data.h"
 #include "engine/ui/text/label.h"
 #include "engine/ui/widgets/button.h"
 #include "engine/ui/widgets/toggle.h"
+#include "field/enemies/enemy_base.h"
+#include "field/entities/tower_attack_solver_base.h"
+#include "field/entities/tower_base.h"
 #include "field/entities/tower_stats.h"
 #include "field/grid/input/gameplay_input_gate.h"
+#include "field/obstacles/obstacle_spawner.h"
+#include "field/obstacles/unlock_chunk_manager.h"
 #include "run/loop/level_manager.h"
 #include "run/loop/time_manager.h"
 #include "run/loop/transition_manager.h"
+#include "testing/play_camp.h"
+#include "testing/play_enemies.h"
 #include "testing/play_fixture.h"
+#include "testing/play_grid.h"
+#include "testing/play_profile.h"
+#include "testing/play_run.h"
 #include "testing/play_shop.h"
+#include "testing/play_skills.h"
+#include "testing/play_units.h"
 #include "ui/hud/item_status_bar_damage_display_settings.h"
 #include "ui/settlement/ranking_panel.h"
 #include "ui/settlement/settlement_panel.h"
+#include "ui/settlement/settlement_rank_display.h"
 
 namespace game {
 namespace {
@@ -72,6 +86,77 @@ TEST_F(Settlement, ADefeatOffersOnlyTheWayBack) {
     EXPECT_FALSE(Panel().continueEndlessButton->Object().IsActive());
 
     const Ref<LevelManager> level = LevelManager::Instance();
+    Click(*Panel().returnButton);
+    EXPECT_TRUE(RunUntil([&] { return !level && !TransitionManager::Instance()->IsTransition(); }));
+}
+
+TEST_F(Settlement, ThoseThatFoughtStandOnThePodiumAndTheWayLeadsToTheCamp) {
+    StartInCamp(*this);
+    SetOut(*this, {});
+    Find<ObstacleSpawner>().ClearAllSpawnedObstacles();
+    Find<UnlockChunkManager>().OpenAllChunks();
+    Run(0.5);
+    const TowerBase* guns[] = {&PutTower(*this, "T_AK47", {9, 6}), &PutTower(*this, "T_Pistol", {1, 1})};
+    // It stands where nobody comes.
+    PutTower(*this, "T_ShotGun", {9, 0});
+    StartEmptyFight(*this);
+    CeaseFire(*this);
+    constexpr std::int32_t kHealth = 1'000'000;
+    const EnemyBase* targets[] = {
+        &PutDummy(*this, guns[0]->Transform().Position().XY() + Vector2{1.5f, 1}, kHealth),
+        &PutDummy(*this, guns[1]->Transform().Position().XY() - Vector2{1.5f, 1}, kHealth)};
+    Run(6);
+    // The last bullets arrive before the count.
+    for (const TowerBase* gun : guns) gun->Object().TryGetBelow<TowerAttackSolverBase>()->SetEnabled(false);
+    Run(1);
+    LevelManager::Instance()->Defeat();
+    const std::int64_t lost[] = {kHealth - targets[0]->Health(), kHealth - targets[1]->Health()};
+    WatchEntrance();
+    SavePicture("settlement_fought");
+
+    const auto idOf = [&](const char* place) {
+        return Find(place).Get<SettlementRankDisplay>().GetEntityData()->ID;
+    };
+    ASSERT_GT(lost[0], lost[1]);
+    EXPECT_EQ(idOf("Podium/Gold"), "T_AK47");
+    EXPECT_EQ(idOf("Podium/Silver"), "T_Pistol");
+    EXPECT_EQ(TryFind("Podium/Bronze"), nullptr);
+    EXPECT_EQ(TextOf("Gold/Figures/Damage/Number"), ToText(lost[0]));
+    EXPECT_EQ(TextOf("Silver/Figures/Damage/Number"), ToText(lost[1]));
+    Click(*Panel().returnButton);
+    WaitForScene(*this, TransitionManager::Instance()->campIndex);
+    EXPECT_FALSE(GameplayInputGate::IsLocked());
+    EXPECT_EQ(World().Clock().TimeScale(), 1);
+}
+
+TEST_F(Settlement, ALongBuildIsTurnedPageByPage) {
+    BeginRun();
+    for (const char* id : {"S_BloodToken", "S_CoatingToken", "S_DefendToken", "S_FreezeToken", "S_GuardToken",
+                           "S_Amber", "S_Beetle"})
+        GrantSkill(*this, id);
+    LevelManager::Instance()->Defeat();
+    WatchEntrance();
+    SavePicture("settlement_build");
+    ASSERT_EQ(Panel().WTSPageCount(), 2);
+    for (const int page : {1, 0}) {
+        Click(*Panel().wtsRightPageButton);
+        Run(0.4);
+        EXPECT_EQ(Panel().CurrentWTSPageIndex(), page);
+    }
+}
+
+TEST_F(Settlement, WithoutStatisticsTheWindowsStillShowAndTheRunCanBeLeft) {
+    BeginRun();
+    World().Destroy(Find<TowerStats>());
+    Step();
+    const LogCapture log;
+    EXPECT_EQ(Find<RankingPanel>().ShowRanking(true), 0);
+    EXPECT_TRUE(Find<RankingPanel>().NoInformationText->IsActive());
+    Find<RankingPanel>().HideAll();
+    const Ref<LevelManager> level = LevelManager::Instance();
+    level->Defeat();
+    WatchEntrance();
+    EXPECT_TRUE(log.Has(LogType::Error, "[Settlement] 未找到TowerStats实例"));
     Click(*Panel().returnButton);
     EXPECT_TRUE(RunUntil([&] { return !level && !TransitionManager::Instance()->IsTransition(); }));
 }

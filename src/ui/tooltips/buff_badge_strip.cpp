@@ -44,7 +44,7 @@ std::string_view SeparatorAfter(std::string_view title, std::string_view separat
 }
 
 std::string TitleOf(const TooltipBuffBadgeData& badge) {
-    const auto text = [](const std::string& key) {
+    const auto text = [](std::string_view key) {
         return LocalizationKit::GetLocalizedText(kTooltipTable, key);
     };
     if (badge.TitleLocalizationKey.empty())
@@ -53,6 +53,13 @@ std::string TitleOf(const TooltipBuffBadgeData& badge) {
     if (badge.UseTwoLineLayout && !badge.DetailLocalizationKey.empty())
         title += "\n" + text(badge.DetailLocalizationKey);
     return title;
+}
+
+std::string ValueOf(const TooltipBuffBadgeData& badge) {
+    if (badge.ValueLocalizationKey.empty()) return badge.Value;
+    TextArguments arguments;
+    if (badge.ValueLocalizationArgument) arguments.push_back(*badge.ValueLocalizationArgument);
+    return LocalizationKit::GetLocalizedText(kTooltipTable, badge.ValueLocalizationKey, arguments);
 }
 
 }  // namespace
@@ -117,14 +124,9 @@ bool BuffBadgeStrip::Refresh(std::span<const TooltipBuffBadgeData> badges,
 }
 
 void BuffBadgeStrip::Rewrite(BuffDisplayer& badge, const TooltipBuffBadgeData& data) const {
-    badge.Object().SetName("BuffBadge_" + data.Key);
+    badge.Object().SetName(Format("BuffBadge_{0}", data.Key));
     badge.SetBackgroundMaterial(material_.Get());
-    badge.SetData(TitleOf(data),
-                  data.ValueLocalizationKey.empty()
-                      ? data.Value
-                      : LocalizationKit::GetLocalizedText(kTooltipTable, data.ValueLocalizationKey,
-                                                          data.ValueLocalizationArguments),
-                  data.ValueSeparator, data.UseTwoLineLayout);
+    badge.SetData(TitleOf(data), ValueOf(data), data.ValueSeparator, data.UseTwoLineLayout);
 }
 
 void BuffBadgeStrip::SetMaterial(Material* material) {

@@ -18,6 +18,7 @@ namespace {
 using Utility = TooltipBuffBadgeUtility;
 
 constexpr float kMostImmunePercent = 50;
+constexpr EItemTag kWeightTokenTags[] = {EItemTag::Heavy};
 // A wall shoots nothing.
 constexpr std::string_view kHiddenBadgeKeysForWallTower[] = {"ExtraBullet", "TargetCount", "Rage",
                                                              "GreaterRage", "Lifesteal",   "Poison",
@@ -31,7 +32,7 @@ void AddStacks(TooltipBuffBadges& badges, const char* key, std::int32_t stacks) 
     if (stacks >= 1)
         badges.push_back({.Key = key,
                           .ValueLocalizationKey = Utility::StackValueLocalizationKey,
-                          .ValueLocalizationArguments = {stacks}});
+                          .ValueLocalizationArgument = stacks});
 }
 
 void AddSpikeBadges(TooltipBuffBadges& badges, const SceneObject& owner, const TowerBase* tower) {
@@ -74,9 +75,8 @@ void BuildInternal(FieldItem* unit, const TooltipSpecialBuffContext& context,
     if (shots.TargetCount >= 2) AddCount(badges, "TargetCount", shots.TargetCount);
     AddCount(badges, "VirtualCoin", Utility::ResolveOwnedVirtualCoinValue(*unit));
     if (const float weight = WeightManager::GetWeight(&owner); weight > 0)
-        badges.push_back({.Key = "Weight",
-                          .Value = Utility::FormatNumber(weight),
-                          .RequiredTokenTags = {EItemTag::Heavy}});
+        badges.push_back(
+            {.Key = "Weight", .Value = Utility::FormatNumber(weight), .RequiredTokenTags = kWeightTokenTags});
     AddRageBadges(badges, context.Tower);
     AddCount(badges, "Lifesteal", shots.Lifesteal);
     AddStacks(badges, "Poison", shots.Poison);

@@ -5,6 +5,7 @@
 #include "catalog/records/tower_data.h"
 #include "core/language/localization_kit.h"
 #include "engine/base/format.h"
+#include "engine/language/language.h"
 #include "field/entities/tower_stat_limits.h"
 
 #include <algorithm>
@@ -39,7 +40,7 @@ bool TooltipBuffBadgeData::HasSamePresentation(const TooltipBuffBadgeData& other
     const auto shown = [](const TooltipBuffBadgeData& badge) {
         return std::tie(badge.Key, badge.DisplayName, badge.TitleLocalizationKey, badge.DetailLocalizationKey,
                         badge.UseTwoLineLayout, badge.Value, badge.ValueLocalizationKey,
-                        badge.ValueLocalizationArguments, badge.ValueSeparator);
+                        badge.ValueLocalizationArgument, badge.ValueSeparator);
     };
     return shown(*this) == shown(other);
 }
@@ -77,10 +78,17 @@ void GeneTooltipData::Fill(const GeneDataSO& gene) {
     Hp = gene.Hp;
 }
 
+bool ObstacleTooltipData::BeginTextsOf(std::string_view id) {
+    const Locale* locale = Language::Shared().Selected();
+    if (std::exchange(textsLocale_, locale) == locale && ID == id) return false;
+    ID = id;
+    return true;
+}
+
 void ObstacleTooltipData::Fill(const ObstacleDataSO& obstacle) {
-    ID = obstacle.ID;
     Sprite = obstacle.Sprite;
     Hp = obstacle.Hp;
+    if (!BeginTextsOf(obstacle.ID)) return;
     Name = ObstacleTooltipUtility::GetLocalizedName(ID);
     Description = ObstacleTooltipUtility::GetLocalizedDescription(ID);
     CategoryLabel = ObstacleTooltipUtility::GetCategoryLabel(obstacle.ObstacleType);
@@ -100,12 +108,12 @@ void TerrainTooltipData::RefreshCrystalConduit() {
     Refresh("Grid_CrystalConduit", "晶磁", "放置于该地块的物品将具有连接器的效果。");
 }
 
-void TerrainTooltipData::Refresh(const std::string& id, std::string_view fallbackName,
+void TerrainTooltipData::Refresh(std::string_view id, std::string_view fallbackName,
                                  std::string_view fallbackDescription) {
-    ID = id;
-    Name = LocalizationKit::GetLocalizedTextOrFallback(kTerrainTable, id + "_Name", fallbackName);
+    if (!BeginTextsOf(id)) return;
+    Name = LocalizationKit::GetLocalizedTextOrFallback(kTerrainTable, ID + "_Name", fallbackName);
     Description =
-        LocalizationKit::GetLocalizedTextOrFallback(kTerrainTable, id + "_Desc", fallbackDescription);
+        LocalizationKit::GetLocalizedTextOrFallback(kTerrainTable, ID + "_Desc", fallbackDescription);
     CategoryLabel = LocalizationKit::GetLocalizedTextOrFallback(kTerrainTable, "Grid", "地块");
 }
 

@@ -6,8 +6,13 @@
 #include "engine/language/text_argument.h"
 #include "engine/render/sprite.h"
 
+#include <optional>
 #include <span>
 #include <typeindex>
+
+namespace engine {
+struct Locale;
+}
 
 namespace game {
 
@@ -17,18 +22,19 @@ class TowerDataSO;
 
 inline constexpr const char* kTooltipTable = "Tooltip";
 
-// One live effect of a unit. The keys are those of the table "Tooltip".
+// One live effect of a unit. The keys are constants, of the table "Tooltip". The list of badges is made anew
+// several times a second, so nothing in one needs memory of its own.
 struct TooltipBuffBadgeData {
-    std::string Key;  // Also the title's key, unless one of the next two is set.
+    std::string_view Key;  // Also the title's key, unless one of the next two is set.
     std::string DisplayName;
-    std::string TitleLocalizationKey;
-    std::string DetailLocalizationKey;  // The title's second line.
+    std::string_view TitleLocalizationKey;
+    std::string_view DetailLocalizationKey;  // The title's second line.
     bool UseTwoLineLayout = false;
     std::string Value;
-    std::string ValueLocalizationKey;  // Wins over Value.
-    TextArguments ValueLocalizationArguments;
-    std::vector<EItemTag> RequiredTokenTags;
-    std::string ValueSeparator;
+    std::string_view ValueLocalizationKey;  // Wins over Value.
+    std::optional<TextArgument> ValueLocalizationArgument;
+    std::span<const EItemTag> RequiredTokenTags;
+    std::string_view ValueSeparator;
 
     bool HasSamePresentation(const TooltipBuffBadgeData& other) const;
 };
@@ -79,6 +85,13 @@ struct ObstacleTooltipData : GeneTooltipData {
     std::string Name, Description, CategoryLabel;  // In the player's language.
 
     void Fill(const ObstacleDataSO& obstacle);
+
+protected:
+    // Sets the id. False when the three texts are already those of this id and language.
+    bool BeginTextsOf(std::string_view id);
+
+private:
+    const Locale* textsLocale_ = nullptr;
 };
 
 struct TerrainTooltipData final : ObstacleTooltipData {
@@ -87,7 +100,7 @@ struct TerrainTooltipData final : ObstacleTooltipData {
     void RefreshCrystalConduit();
 
 private:
-    void Refresh(const std::string& id, std::string_view fallbackName, std::string_view fallbackDescription);
+    void Refresh(std::string_view id, std::string_view fallbackName, std::string_view fallbackDescription);
 };
 
 struct TowerCombatFigures {

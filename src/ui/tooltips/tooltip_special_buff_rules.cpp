@@ -178,9 +178,9 @@ std::optional<TooltipBuffBadgeData> TooltipSpecialBuffRule::TryBuildBadge(Contex
     const float figure = ValueUnit == Unit::Count ? std::trunc(Resolve(context)) : Resolve(context);
     if (!(figure > 0)) return std::nullopt;
     TooltipBuffBadgeData badge{
-        .Key = std::string(RuleId),
-        .TitleLocalizationKey = std::string(GetEffectSourceLocalizationKey()),
-        .DetailLocalizationKey = std::string(PropertyLocalizationKey),
+        .Key = RuleId,
+        .TitleLocalizationKey = GetEffectSourceLocalizationKey(),
+        .DetailLocalizationKey = PropertyLocalizationKey,
         .UseTwoLineLayout = true,
         .Value = FormatNumber(figure, ValueUnit == Unit::Count ? "F0" : "+0.##;-0.##;0"),
         .ValueSeparator = "："};
@@ -188,7 +188,7 @@ std::optional<TooltipBuffBadgeData> TooltipSpecialBuffRule::TryBuildBadge(Contex
     if (ValueUnit == Unit::Stacks)
         badge.ValueLocalizationKey = TooltipBuffBadgeUtility::StackValueLocalizationKey;
     if (ValueUnit == Unit::Seconds) badge.ValueLocalizationKey = "SpecialBuffValueSeconds";
-    if (!badge.ValueLocalizationKey.empty()) badge.ValueLocalizationArguments = {badge.Value};
+    if (!badge.ValueLocalizationKey.empty()) badge.ValueLocalizationArgument = badge.Value;
     return badge;
 }
 

@@ -3,21 +3,32 @@
 #include "catalog/records/obstacle_data.h"
 #include "catalog/records/tower_data.h"
 #include "combat/statuses/spike_target_registry.h"
+#include "combat/unit_state/state/unit_state.h"
 #include "economy/shop_item.h"
 #include "economy/storage_box_item.h"
+#include "engine/language/language.h"
+#include "engine/registry/type_info.h"
 #include "engine/scene/rect_transform.h"
 #include "engine/ui/canvas/points.h"
 #include "engine/ui/text/label.h"
+#include "engine/window/screen.h"
+#include "field/entities/base_register.h"
+#include "field/entities/gene_base.h"
 #include "field/entities/obstacle_base.h"
 #include "field/entities/tower_base.h"
 #include "field/grid/grid_map_manager.h"
 #include "field/grid/grid_tile.h"
 #include "field/grid/grid_unit.h"
+#include "testing/play_enemies.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
 #include "testing/play_shop.h"
+#include "testing/play_texts.h"
+#include "testing/play_units.h"
 #include "ui/tooltips/item_tooltip_displayers.h"
+#include "ui/tooltips/mechanism_explanations.h"
 #include "ui/tooltips/tooltip_manager.h"
+#include "ui/tooltips/tooltip_special_buff_rules.h"
 
 namespace game {
 namespace {
@@ -38,10 +49,26 @@ protected:
             for (const Label* label : panel.UIPanel->GetAllBelow<Label>()) all += label->Text() + "\n";
         return all;
     }
-    static Rect ScreenBounds(const TooltipDisplayer& panel) {
-        const auto corners = panel.PanelRect()->WorldCorners();
-        Camera* camera = CameraOf(panel.PanelRect()->Owner());
+    static Rect ScreenBounds(const TooltipDisplayer& panel) { return ScreenBounds(*panel.PanelRect()); }
+    static Rect ScreenBounds(const RectTransform& rect) {
+        const auto corners = rect.WorldCorners();
+        Camera* camera = CameraOf(rect.Owner());
         return Rect::FromMinMax(WorldToScreen(camera, corners[0]), WorldToScreen(camera, corners[2]));
+    }
+    // With its badges.
+    void ExpectWholeAndOnScreen(const TooltipDisplayer& panel) {
+        ASSERT_TRUE(panel.IsShown());
+        EXPECT_EQ(DescribeTextFaults(*panel.UIPanel), "");
+        const Vector2 screen = World().Module<Screen>().Size();
+        const Rect bounds = ScreenBounds(panel);
+        EXPECT_TRUE(bounds.x >= 0 && bounds.y >= 0 && bounds.XMax() <= screen.x && bounds.YMax() <= screen.y);
+        for (Label* label : panel.UIPanel->GetAllBelow<Label>()) {
+            const Vector2 spare = label->Rect().Size() - label->DrawnSize();
+            EXPECT_GE(std::min(spare.x, spare.y), -2) << label->Text();
+            const Rect own = ScreenBounds(label->Rect());
+            EXPECT_TRUE(own.x >= 0 && own.y >= 0 && own.XMax() <= screen.x && own.YMax() <= screen.y)
+                << label->Text();
+        }
     }
     void Hover(const Aim& aim) {
         MoveTo(aim);
@@ -64,6 +91,7 @@ TEST_F(Tooltips, ATowerShowsTheFiguresItFightsWith) {
     EXPECT_EQ(TowerPanel().AttackRangeText->Text(),
               FormatNumber(gun.ReadPropertyValue(EUnitProperty::AttackRange), "F1"));
     EXPECT_TRUE(TryFind("Tooltips/Panel_Tooltip_Tower/Panel/BuffBadgeRoot/BuffBadge_SpikeStack"));
+    EXPECT_NE(TextOf(TowerPanel()).find("Spikes: ×3"), std::string::npos);
     EXPECT_NE(TextOf(TowerPanel()).find("recipes"), std::string::npos);
     SavePicture("tooltip-tower");
 
@@ -137,6 +165,87 @@ TEST_F(Tooltips, ASpecialTileGetsItsOwnPanelBesideTheUnits) {
     EXPECT_FALSE(terrain->IsShown());
 }
 
+// Beside a gene, so that the figures are not simply those of the record.
+TEST_F(Tooltips, EveryTowerOnTheFieldShowsItsOwnFigures) {
+    StartOnOpenBoard(*this, {.width = 1024, .height = 768});
+    Run(1);
+    constexpr Vector2Int kCorner{1, 1};
+    PutUnit(*this, "P_Scope", kCorner - Vector2Int{1, 0});
+    for (const std::string& id : GameBlackBoard::Instance()->GetAllTowersID()) {
+        if (BaseRegister::IsDragonTowerId(id) ||
+            GameBlackBoard::Instance()->GetTowerData(id)->RankLevel == EItemRarity::Unique)
+            continue;
+        SCOPED_TRACE(id);
+        TowerBase& tower = PutTower(*this, id, kCorner);
+        tower.AttributeContributions()->Add(&tower.Object(), EUnitProperty::Atk, EPropertyBonusType::AddValue,
+                                            7);
+        Hover(AimAtCell(CellsHeldBy(*tower.gridUnit).front()));
+        ExpectWholeAndOnScreen(TowerPanel());
+        const auto figure = [&](EUnitProperty property, const char* format = "F1") {
+            return FormatNumber(tower.ReadPropertyValue(property), format);
+        };
+        const TowerTooltipDisplayer& panel = TowerPanel();
+        EXPECT_EQ(panel.HpText->Text(), ToText(tower.Hp()));
+        EXPECT_EQ(panel.AttackText->Object().IsActive(), tower.Data()->IsWall <= 0);
+        const bool charges =
+            TowerTooltipCombatUtility::IsChargingTower(tower.Data()->MechanismExplanationTypes);
+        EXPECT_EQ(panel.AttackText->Text(), figure(EUnitProperty::Atk));
+        EXPECT_EQ(panel.AttackSpeedText->Text(),
+                  figure(charges ? EUnitProperty::LoadDuration : EUnitProperty::AttackSpeed));
+        EXPECT_EQ(panel.AttackRangeText->Text(), figure(EUnitProperty::AttackRange));
+        EXPECT_EQ(panel.CriticText->Text(), figure(EUnitProperty::CriHitRate, "F0") + "%");
+        tower.Dead();
+        Step(2);
+        EXPECT_FALSE(panel.IsShown());
+    }
+}
+
+TEST_F(Tooltips, InAFightItStandsInTheCornerAndFollowsTheUnitsHealth) {
+    StartOnOpenBoard(*this);
+    TowerBase& wall = PutTower(*this, "T_SapphireWall", kRight);
+    StartQuietFight(*this);
+    Run(2);
+    Hover(AimAtCell(kRight));
+    Hurt(wall, 9);
+    Run(0.3);
+    SavePicture("tooltip-fight");
+    ExpectWholeAndOnScreen(TowerPanel());
+    EXPECT_LT(wall.Hp(), wall.MaxHp());
+    EXPECT_EQ(TowerPanel().HpText->Text(), ToText(wall.Hp()));
+    EXPECT_GT(ScreenBounds(TowerPanel()).x, 900);
+    EXPECT_NE(TextOf(TowerPanel()).find("Ignores hits: 20%"), std::string::npos);
+}
+
+TEST_F(Tooltips, AGenesOwnFigureGetsABadgeOfTwoLines) {
+    StartOnOpenBoard(*this);
+    GeneBase& vial = PutGene(*this, "P_LanolinVial", kLeft);
+    Hover(AimAtCell(kLeft));
+    EXPECT_EQ(GenePanel().BuffBadgeRoot(), nullptr);
+    vial.UnitState()->SetLanolinVialBonusArmor(12);
+    Run(0.3);
+    EXPECT_NE(TextOf(GenePanel()).find("This item\nBonus armour: +12"), std::string::npos)
+        << TextOf(GenePanel());
+    ExpectWholeAndOnScreen(GenePanel());
+}
+
+TEST_F(Tooltips, EverySpecialBadgeHasItsUnitAndEveryExplanationItsText) {
+    using Explanations = MechanismExplanationTypeExtensions;
+    for (const char* language : {"en", "zh-Hans"}) {
+        Start({.language = language});
+        const Language& texts = Language::Shared();
+        for (const TooltipSpecialBuffRule& rule : TooltipSpecialBuffItemRules::Rules()) {
+            EXPECT_TRUE(GameBlackBoard::Instance()->GetEntityData(std::string(rule.TargetItemId)))
+                << rule.RuleId;
+            EXPECT_TRUE(texts.Find(kTooltipTable, rule.PropertyLocalizationKey)) << rule.RuleId;
+            EXPECT_TRUE(texts.Find(kTooltipTable, rule.GetEffectSourceLocalizationKey())) << rule.RuleId;
+        }
+        for (int type = 0; type <= static_cast<int>(MechanismExplanationType::Ricochet); ++type)
+            EXPECT_TRUE(texts.Find(Explanations::TableName, Explanations::GetLocalizationKey(
+                                                                static_cast<MechanismExplanationType>(type))))
+                << type;
+    }
+}
+
 class EveryTooltip : public Tooltips, public testing::WithParamInterface<PlayOptions> {};
 
 TEST_P(EveryTooltip, IsWholeAndOnTheScreen) {
@@ -144,16 +253,7 @@ TEST_P(EveryTooltip, IsWholeAndOnTheScreen) {
     const auto check = [&](const std::string& id, const TooltipDisplayer& panel) {
         SCOPED_TRACE(id);
         Step();
-        const std::string text = TextOf(panel);
-        EXPECT_EQ(text.find_first_of("_{}"), std::string::npos) << text;
-        const Rect bounds = ScreenBounds(panel);
-        EXPECT_GE(std::min(bounds.x, bounds.y), 0);
-        EXPECT_LE(bounds.XMax(), GetParam().width);
-        EXPECT_LE(bounds.YMax(), GetParam().height);
-        for (Label* label : panel.UIPanel->GetAllBelow<Label>()) {
-            const Vector2 spare = label->Rect().Size() - label->DrawnSize();
-            EXPECT_GE(std::min(spare.x, spare.y), -2) << label->Text();
-        }
+        ExpectWholeAndOnScreen(panel);
     };
     const GameBlackBoard& content = *GameBlackBoard::Instance();
     const SceneObject* beside = &DragonUnit().Object();
@@ -172,9 +272,11 @@ TEST_P(EveryTooltip, IsWholeAndOnTheScreen) {
 }
 
 INSTANTIATE_TEST_SUITE_P(Screens, EveryTooltip,
-                         testing::Values(PlayOptions{.width = 1024, .height = 768},
+                         testing::Values(PlayOptions{.width = 1024, .height = 768}, PlayOptions{},
                                          PlayOptions{.width = 1680, .height = 720},
-                                         PlayOptions{.language = "zh-Hans"}));
+                                         PlayOptions{.width = 1024, .height = 768, .language = "zh-Hans"},
+                                         PlayOptions{.language = "zh-Hans"},
+                                         PlayOptions{.width = 1680, .height = 720, .language = "zh-Hans"}));
 
 }  // namespace
 }  // namespace game

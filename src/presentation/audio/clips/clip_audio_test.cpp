@@ -80,15 +80,15 @@ TEST_F(ClipAudioTest, SwitchingFadesOutStartsTheNextAndFadesIn) {
     AudioManager::SwitchLoop(kKey);
     Run(0.9);
     EXPECT_FALSE(AudioManager::IsPlayingLoop(kKey));
-    EXPECT_LT(SoundSystem::Shared().Buses().MixOf("mixer:/BGM").volume, 0.01f);
+    EXPECT_LT(SoundSystem::Shared().Buses().MixOf("bus:/BGM/Clips").volume, 0.01f);
     Run(0.2);
     EXPECT_TRUE(AudioManager::IsPlayingLoop(kKey));
     Run(1.1);
-    EXPECT_FLOAT_EQ(SoundSystem::Shared().Buses().MixOf("mixer:/BGM").volume, 1);
+    EXPECT_FLOAT_EQ(SoundSystem::Shared().Buses().MixOf("bus:/BGM/Clips").volume, 1);
 }
 
 TEST_F(ClipAudioTest, DecibelsStayBetweenSilenceAndTheMost) {
-    const auto volume = [] { return SoundSystem::Shared().Buses().MixOf("mixer:/SFX").volume; };
+    const auto volume = [] { return SoundSystem::Shared().Buses().MixOf("bus:/SFX/Clips").volume; };
     AudioManager::SetSFXVolume(5);
     EXPECT_FLOAT_EQ(volume(), 1);
     AudioManager::SetSFXVolume(-20);

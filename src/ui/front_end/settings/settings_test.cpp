@@ -1,18 +1,31 @@
+#include "core/events/events_manager.h"
 #include "engine/language/language.h"
 #include "engine/storage/preferences.h"
+#include "engine/ui/widgets/button.h"
 #include "engine/ui/widgets/slider.h"
 #include "engine/window/screen.h"
+#include "field/enemies/enemy_base.h"
+#include "field/entities/player_controller.h"
+#include "field/entities/tower_stats.h"
 #include "field/grid/input/gameplay_input_gate.h"
 #include "field/grid/input/key_board_btn.h"
+#include "field/grid/input/key_board_manager.h"
+#include "meta/achievement_panel.h"
+#include "meta/skin_selection_panel.h"
+#include "presentation/audio/audio_manager.h"
 #include "run/loop/level_manager.h"
 #include "run/loop/time_manager.h"
 #include "run/loop/transition_manager.h"
+#include "run/setup/teleport_panel.h"
+#include "testing/play_camp.h"
+#include "testing/play_enemies.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
 #include "testing/play_run.h"
 #include "ui/front_end/settings/credits.h"
 #include "ui/front_end/settings/display_controls.h"
 #include "ui/front_end/settings/setting_panel.h"
+#include "ui/handbook/hand_book_panel.h"
 #include "ui/settlement/ranking_panel.h"
 
 namespace game {
@@ -110,6 +123,101 @@ TEST_F(Settings, ChoicesTakeEffectAndOutliveTheProcess) {
     EXPECT_EQ(DisplayPreferences::GetScreenMode(), ScreenMode::Windowed);
     Escape();
     EXPECT_NEAR(Find("BGMVolume/Slider").Get<Slider>().Value(), 0.5f, 0.02f);
+}
+
+TEST_F(Settings, VolumesResolutionAndKeysWorkAtOnceAndAfterARestart) {
+    const auto expectChoices = [&] {
+        const SoundBuses& buses = SoundSystem::Shared().Buses();
+        EXPECT_NEAR(buses.MixOf("bus:/").volume, 0.5f, 0.02f);
+        EXPECT_NEAR(buses.MixOf("bus:/SFX").volume, 0.25f, 0.02f);
+        EXPECT_NEAR(buses.MixOf("bus:/BGM").volume, 0.5f, 0.02f);
+        EXPECT_EQ(World().Module<Screen>().Window().Mode(), WindowMode::Windowed);
+        EXPECT_EQ(World().Module<Screen>().Size(), Vector2(1440, 900));
+        const float before = PlayerController::MainPlayer()->Transform().Position().y;
+        HoldKey('i');
+        Run(0.2);
+        ReleaseKey('i');
+        EXPECT_GT(PlayerController::MainPlayer()->Transform().Position().y, before + 0.1f);
+    };
+    StartInCamp(*this);
+    Escape();
+    Click(Find("MasterVolume/Slider"));
+    Click(Find("SFXVolume/Slider"));
+    Press("ScreenMode/Dropdown");
+    Press("Item 2: Windowed");
+    // A window without a display offers no sizes to click on.
+    Find<DisplaySetting>().SetResolution({1440, 900, 60});
+    Step(3);
+    Press("KeysTab");
+    Click(*Find("Pages/Keys/Up").TryGetBelow<KeyBoardBtn>());
+    Step(2);
+    PressKey('i');
+    Step(2);
+    Escape();
+    Run(1);
+    expectChoices();
+
+    StartInCamp(*this);
+    expectChoices();
+}
+
+TEST_F(Settings, InTheCampEscapeClosesEachWindowBeforeItOpensTheSettings) {
+    StartInCamp(*this);
+    const auto expectClosedAlone = [&](const auto& window) {
+        Run(0.6);
+        ASSERT_TRUE(window.IsOpen());
+        Escape();
+        EXPECT_FALSE(window.IsOpen() || Panel().IsOpen());
+        EXPECT_FALSE(GameplayInputGate::IsLocked());
+        EXPECT_FALSE(Audio::AudioManager::Instance().IsSnapshotActive("snapshot:/UI_Open_Filter"));
+    };
+    Find<HandBookPanel>().Open();
+    expectClosedAlone(Find<HandBookPanel>());
+    Find<AchievementPanel>().Open();
+    expectClosedAlone(Find<AchievementPanel>());
+    Find<SkinSelectionPanel>().Open();
+    expectClosedAlone(Find<SkinSelectionPanel>());
+    OpenTeleporter(*this);
+    expectClosedAlone(Find<TeleportPanel>());
+    Escape();
+    EXPECT_TRUE(Panel().IsOpen());
+}
+
+TEST_F(Settings, RestartingAFightLeadsBackToItsShopWithTimeAndSoundRunning) {
+    StartAtTitle(*this);
+    Click(Find("Entries/Start"));
+    WaitForScene(*this, TransitionManager::Instance()->campIndex);
+    ChangeScene(*this, TransitionManager::Instance()->gameplayIndex);
+    WaitForState(*this, LevelState::Shop);
+    Run(3);
+    StartFight(*this);
+    const Ref<LevelManager> left = LevelManager::Instance();
+    Escape();
+    Press("Content/Buttons/Restart");
+    ASSERT_TRUE(RunUntil([&] { return !left && !TransitionManager::Instance()->IsTransition(); }));
+    WaitForState(*this, LevelState::Shop);
+    Run(3);
+    EXPECT_FALSE(Panel().IsOpen() || TimeManager::Instance()->IsPaused() || GameplayInputGate::IsLocked());
+    EXPECT_FALSE(Audio::AudioManager::Instance().IsSnapshotActive("snapshot:/UI_Open_Filter"));
+}
+
+TEST_F(Settings, QuittingDuringAFadeLeavesTheRunItsListeners) {
+    StartAtTitle(*this);
+    TransitionManager& scenes = *TransitionManager::Instance();
+    scenes.TransByIndex(scenes.gameplayIndex);
+    ASSERT_TRUE(RunUntil([&] { return LevelManager::TryGetExisting() && scenes.sceneLoaded; }));
+    ASSERT_TRUE(scenes.IsTransition());
+    Panel().OpenEnsurePanel(EnsurePanelType::BackToMenu);
+    Panel().ensurePanel->button1->Get<Button>().clicked.Run();
+    Panel().CloseEnsurePanel();
+    WaitForState(*this, LevelState::Shop);
+    Run(3);
+    StartEmptyFight(*this);
+    PutEnemy(*this, "Common", {2, 0});
+    EXPECT_TRUE(RunUntil([&] {
+        return std::ranges::any_of(Find<TowerStats>().GetAllTowerStat(),
+                                   [](const auto& entry) { return entry.second.KillCount > 0; });
+    }));
 }
 
 TEST_F(Settings, OldAndOddPreferencesAreRead) {

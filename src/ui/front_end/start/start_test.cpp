@@ -142,6 +142,12 @@ TEST_F(GameStart, ANewGameAsksBeforeItEndsTheSavedRun) {
     EXPECT_EQ(TryFind("NewGameQuestion/EnsureContent"), nullptr);
     EXPECT_TRUE(SaveManager::Instance()->CheckCanContinue());
 
+    Click(Find("Entries/Continue"));
+    WaitForScene(*this, Scenes().gameplayIndex);
+    WaitForState(*this, LevelState::Shop);
+    ChangeScene(*this, Scenes().menuIndex);
+    WaitForMenu(*this);
+
     Click(Find("Entries/Start"));
     Run(0.5);
     Click(Find("NewGameQuestion/EnsureContent/Buttons/Confirm"));

@@ -1,0 +1,105 @@
+#include "engine/storage/preferences.h"
+#include "engine/window/screen.h"
+#include "engine/window/window.h"
+#include "field/entities/player_controller.h"
+#include "presentation/camera/camera_controller.h"
+#include "presentation/camera/screen_aspect_adapter.h"
+#include "presentation/effects/feedback_manager.h"
+#include "testing/play_enemies.h"
+#include "testing/play_fixture.h"
+#include "testing/play_grid.h"
+
+namespace game {
+namespace {
+
+class CameraRig : public PlayFixture {
+protected:
+    static CameraController& Rig() { return *CameraController::Instance(); }
+    static Vector2 Eye() { return Rig().MainCamera->Transform().Position().XY(); }
+    void Resize(int width, int height) {
+        World().Module<Screen>().Window().SetMode(WindowMode::Windowed, {width, height});
+        Step(3);
+    }
+};
+
+TEST_F(CameraRig, ShotsGrowOnNarrowScreensAndOddOnesGetBars) {
+    StartAtFirstShop(*this);
+    Run(2);
+    const float wide = Rig().GetInitialOrthoSize(Rig().shopCamera.Get());
+    const struct {
+        int width, height;
+        float size;
+        Rect viewport;
+    } screens[] = {{1280, 720, wide, {0, 0, 1, 1}},  {1080, 720, wide + 0.625f * (8.5f - wide), {0, 0, 1, 1}},
+                   {1024, 768, 8.5f, {0, 0, 1, 1}},  {800, 800, 8.5f, {0, 0.125f, 1, 0.75f}},
+                   {2520, 1080, wide, {0, 0, 1, 1}}, {2560, 720, wide, {0.171875f, 0, 0.65625f, 1}}};
+    for (const auto& [width, height, size, viewport] : screens) {
+        SCOPED_TRACE(width);
+        Resize(width, height);
+        const Camera& camera = *Rig().MainCamera;
+        EXPECT_NEAR(camera.halfHeight, size, 0.01f);
+        EXPECT_NEAR(Distance(camera.viewport.Min(), viewport.Min()), 0, 0.001f);
+        EXPECT_NEAR(Distance(camera.viewport.Size(), viewport.Size()), 0, 0.001f);
+    }
+    SavePicture("camera_bars");
+}
+
+TEST_F(CameraRig, AFightBlendsToThePrincessOrStaysOnTheDragon) {
+    StartOnOpenBoard(*this);
+    Run(2);
+    const float shop = Rig().MainCamera->halfHeight;
+    const float combat = Rig().GetInitialOrthoSize(Rig().combatCamera.Get());
+    Rig().SwitchToCombatCamera();
+    Run(0.2);
+    EXPECT_TRUE(Rig().MainCamera->halfHeight < shop && Rig().MainCamera->halfHeight > combat);
+
+    StartEmptyFight(*this);
+    HoldKey('a');
+    Run(1);
+    ReleaseKey('a');
+    Run(3);
+    EXPECT_FLOAT_EQ(Rig().MainCamera->halfHeight, combat);
+    EXPECT_LT(Eye().x, -1);
+
+    PressKey(key::kEscape);
+    Run(0.5);
+    Click(Find("FixedPerspective/Switch"));
+    PressKey(key::kEscape);
+    Run(3);
+    EXPECT_NEAR(Eye().x, 0, 0.05f);
+}
+
+TEST_F(CameraRig, AnotherShotCancelsTheEndOfTheLootShot) {
+    StartAtFirstShop(*this);
+    Rig().SwitchToLootFocusCamera({}, {});
+    Run(0.6);
+    EXPECT_TRUE(Rig().lootEndCamera->IsActiveAndEnabled());
+    Rig().SwitchToLootFocusCamera({}, {});
+    Run(0.2);
+    Rig().SwitchToShopCamera();
+    Run(0.6);
+    EXPECT_TRUE(Rig().shopCamera->IsEnabled());
+    EXPECT_FALSE(Rig().lootEndCamera->IsEnabled());
+}
+
+TEST_F(CameraRig, GreatMomentsShakeThePictureAndLeaveItWhereItWas) {
+    StartAtFirstShop(*this);
+    Run(2);
+    const Vector2 rest = Eye();
+    for (const auto moment :
+         {&FeedbackManager::PlayCombinationFeedback, &FeedbackManager::PlayLastKillFeedback,
+          &FeedbackManager::PlayChestOpenFeedback}) {
+        (Find<FeedbackManager>().*moment)();
+        float farthest = 0;
+        for (int frame = 0; frame < 40; ++frame) {
+            Step();
+            farthest = std::max(farthest, Distance(Eye(), rest));
+        }
+        EXPECT_GT(farthest, 0.03f);
+        EXPECT_LT(farthest, 0.4f);
+        EXPECT_NEAR(Distance(Eye(), rest), 0, 0.001f);
+    }
+}
+
+}  // namespace
+}  // namespace game

@@ -1,0 +1,121 @@
+#include "engine/audio/openal/openal_output.h"
+#include "engine/base/scope_exit.h"
+#include "field/enemies/enemy_base.h"
+#include "field/entities/player_controller.h"
+#include "presentation/audio/audio_manager.h"
+#include "presentation/audio/clips/clip_audio_manager.h"
+#include "presentation/music/level_audio.h"
+#include "run/loop/level_manager.h"
+#include "run/loop/transition_manager.h"
+#include "testing/play_enemies.h"
+#include "testing/play_fixture.h"
+#include "testing/play_grid.h"
+#include "testing/play_run.h"
+#include "testing/play_units.h"
+
+#include <numeric>
+
+namespace game {
+namespace {
+
+class Hearing : public PlayFixture {
+protected:
+    struct Level {
+        float peak = 0, mean = 0;
+    };
+
+    ~Hearing() override { SoundSystem::Shared().SetOutput(SoundOutput::OpenSilent()); }
+
+    static Audio::AudioManager& Sounds() { return Audio::AudioManager::Instance(); }
+    static float LevelType() {
+        float type = -1;
+        return Sounds().IsCurrentBGM(AudioKey::_BGM_LevelBGM) &&
+                       Sounds().TryGetBGMParameter("LevelType", type)
+                   ? type
+                   : -1;
+    }
+    // From now on the real mixer writes into memory. What was playing is cut off.
+    void Record() { SoundSystem::Shared().SetOutput(OpenSoundRecorder(heard_)); }
+    Level Listen(double seconds) {
+        heard_.clear();
+        Run(seconds);
+        Level level;
+        double energy = 0;
+        for (const float sample : heard_) {
+            level.peak = std::max(level.peak, std::abs(sample));
+            energy += sample * sample;
+        }
+        level.mean = static_cast<float>(std::sqrt(energy / static_cast<double>(heard_.size())));
+        return level;
+    }
+
+private:
+    std::vector<float> heard_;
+};
+
+TEST_F(Hearing, EachSceneAndPhaseHasItsMusic) {
+    StartAtTitle(*this);
+    EXPECT_TRUE(Sounds().IsCurrentBGM(AudioKey::_BGM_MainMenu));
+    ChangeScene(*this, TransitionManager::Instance()->campIndex);
+    EXPECT_TRUE(Sounds().IsCurrentBGM(AudioKey::_BGM_Camp));
+    ChangeScene(*this, TransitionManager::Instance()->gameplayIndex);
+    WaitForState(*this, LevelState::Shop);
+    EXPECT_EQ(LevelType(), 0);
+    Run(3);
+    StartFight(*this);
+    EXPECT_EQ(LevelType(), 1);
+    EXPECT_EQ(Find<AudioListenerTracker>().Transform().Position().XY(),
+              PlayerController::MainPlayer()->Transform().Position().XY());
+    WinFight(*this);
+    EXPECT_EQ(LevelType(), 1);
+    PlayToNextShop(*this);
+    EXPECT_EQ(LevelType(), 0);
+
+    LevelManager::Instance()->SetRound(LevelManager::Instance()->MaxRound() - 1);
+    StartFight(*this);
+    EXPECT_EQ(LevelType(), 2);
+    LevelManager::Instance()->Defeat();
+    EXPECT_TRUE(RunUntil([] { return Sounds().IsCurrentBGM(AudioKey::_BGM_Lose); }));
+}
+
+TEST_F(Hearing, ARoundIsHeardAndAHundredDeathsAtOnceDontClip) {
+    StartOnOpenBoard(*this);
+    for (const int y : {1, 3, 5}) PutTower(*this, "T_AK47", {8, y});
+    PutTower(*this, "T_ShotGun", {2, 3});
+    Record();
+    StartEmptyFight(*this);
+    const Level music = Listen(3);
+    EXPECT_GT(music.mean, 0.005f);
+
+    // Without the music, what is heard is the fight.
+    Sounds().SetBGMVolume(0);
+    for (const float y : {-2.0f, 0.0f, 2.0f}) PutDummy(*this, {5.5f, y});
+    PutDummy(*this, {-5, 0});
+    const Level shots = Listen(2);
+    EXPECT_GT(shots.peak, 0.05f);
+
+    Sounds().SetBGMVolume(1);
+    std::vector<EnemyBase*> crowd;
+    for (int i = 0; i < 100; ++i)
+        crowd.push_back(
+            &PutEnemy(*this, "Common", Vector2Int{i % 10, i / 10}.ToFloat() * 0.3f - Vector2{4, 4}));
+    for (EnemyBase* enemy : crowd) HitEnemy(*enemy, 100'000);
+    const Level deaths = Listen(2);
+    EXPECT_EQ(EnemiesOnField().size(), 4u);
+    EXPECT_GT(deaths.peak, 0.05f);
+    EXPECT_LT(deaths.peak, 1);
+}
+
+TEST_F(Hearing, TheOlderPlayerIsHeardAndObeysTheVolumes) {
+    StartAtFirstShop(*this);
+    Run(8);
+    Record();
+    game::AudioManager::PlayOneShot("OnSkillCast");
+    EXPECT_GT(Listen(2).peak, 0.02f);
+    Sounds().SetSFXVolume(0);
+    game::AudioManager::PlayOneShot("OnSkillCast");
+    EXPECT_LT(Listen(1).peak, 0.001f);
+}
+
+}  // namespace
+}  // namespace game

@@ -1,0 +1,77 @@
+#include "testing/play_texts.h"
+
+#include "engine/base/unicode.h"
+#include "engine/language/language.h"
+#include "engine/ui/canvas/canvas_group.h"
+#include "engine/ui/text/label.h"
+
+#include <algorithm>
+
+namespace game {
+namespace {
+
+// Names of keys and of languages are the same in every language.
+constexpr std::string_view kUntranslated[] = {"Ctrl", "Shift", "Space", "Enter", "English"};
+constexpr std::string_view kOwnNameOfChinese = "简体中文";
+constexpr std::size_t kShortestWord = 4;
+
+bool HasIdeograph(std::string_view text) {
+    for (std::size_t at = 0; at < text.size();)
+        if (const char32_t character = NextCharacter(text, at); character >= 0x3000 && character <= 0xFFEF)
+            return true;
+    return false;
+}
+
+bool HasEnglishWord(std::string_view text) {
+    const auto isLetter = [](char c) { return (c | 0x20) >= 'a' && (c | 0x20) <= 'z'; };
+    for (auto end = text.begin(); end != text.end();) {
+        const auto begin = std::find_if(end, text.end(), isLetter);
+        end = std::find_if_not(begin, text.end(), isLetter);
+        const std::string_view word(begin, end);
+        if (word.size() >= kShortestWord && std::ranges::count(kUntranslated, word) == 0) return true;
+    }
+    return false;
+}
+
+bool IsFadedOut(const Label& label) {
+    for (const SceneObject* object = &label.Object(); object; object = object->Parent())
+        if (const auto* group = object->TryGet<CanvasGroup>(); group && group->Alpha() == 0) return true;
+    return false;
+}
+
+std::string DescribeFaults(const std::vector<Label*>& labels) {
+    const bool isChinese = Language::Shared().Selected()->language == "zh";
+    std::string faults;
+    for (const Label* label : labels) {
+        if (!label->IsActiveAndEnabled() || IsFadedOut(*label)) continue;
+        const std::string text = PlainText(label->Text());
+        const bool isForeign =
+            isChinese ? HasEnglishWord(text) : HasIdeograph(text) && text != kOwnNameOfChinese;
+        if (isForeign || text.find_first_of("_{}") != std::string::npos)
+            faults += Format("{0}/{1}: {2}\n", label->Object().Parent()->Name(), label->Name(), text);
+    }
+    return faults;
+}
+
+}  // namespace
+
+std::string PlainText(std::string_view text) {
+    std::string plain;
+    for (std::size_t at = 0; at < text.size(); ++at) {
+        if (const std::size_t end = text[at] == '<' ? text.find('>', at) : text.npos; end != text.npos)
+            at = end;
+        else
+            plain += text[at];
+    }
+    return plain;
+}
+
+std::string DescribeTextFaults(const SceneObject& root) {
+    return DescribeFaults(root.GetAllBelow<Label>());
+}
+
+std::string DescribeTextFaults(GameDriver& game) {
+    return DescribeFaults(game.World().FindAll<Label>());
+}
+
+}  // namespace game
