@@ -10,6 +10,7 @@
 #include "engine/render/sprite.h"
 #include "engine/ui/layout/grid_layout.h"
 #include "field/grid/input/gameplay_input_gate.h"
+#include "meta/achievements/achievement_database.h"
 #include "meta/achievements/achievement_manager.h"
 #include "run/loop/transition_manager.h"
 #include "save/achievement_save_manager.h"
@@ -44,16 +45,21 @@ REGISTER_TYPE(AchievementPanel)
     .Field("achievementIcon", &AchievementPanel::achievementIcon)
     .Field("progressBar", &AchievementPanel::progressBar)
     .Field("hiddenAchievementIcon", &AchievementPanel::hiddenAchievementIcon);
-REGISTER_TYPE(CampAchievementShortcut);
+REGISTER_TYPE(AchievementOnlyLockedSwitch).Base<SlidingKnob>();
+REGISTER_TYPE(CampAchievementShortcut).Field("shortcutKey", &CampAchievementShortcut::shortcutKey);
 
-std::string AchievementTexts::Name(const AchievementDataSO& record) {
-    return LocalizationKit::GetLocalizedTextOrFallback("Achievement", record.Key + "_Name",
-                                                       record.Name.empty() ? record.Key : record.Name);
+void AchievementOnlyLockedSwitch::OnEnable() {
+    Toggle& toggle = Get<Toggle>();
+    changes_ = toggle.valueChanged.listeners.Subscribe([this](bool isOn) {
+        Audio::AudioManager::Instance().PlayCheckBoxSFX(isOn);
+        ApplyVisualState(isOn, true);
+    });
+    ApplyVisualState(toggle.IsOn(), false);
 }
 
-std::string AchievementTexts::Description(const AchievementDataSO& record) {
-    return LocalizationKit::GetLocalizedTextOrFallback("Achievement", record.Key + "_Desc",
-                                                       record.Description);
+void AchievementOnlyLockedSwitch::OnDisable() {
+    changes_ = {};
+    SlidingKnob::OnDisable();
 }
 
 void AchievementEntryView::SetSelected(bool isSelected) {
@@ -63,10 +69,7 @@ void AchievementEntryView::SetSelected(bool isSelected) {
 
 void AchievementPanel::OnCreate() {
     ModalWindow::OnCreate();
-    subscriptions_ += onlyLockedToggle->valueChanged.listeners.Subscribe([this](bool isOn) {
-        Audio::AudioManager::Instance().PlayCheckBoxSFX(isOn);
-        RefreshFromSave();
-    });
+    subscriptions_ += onlyLockedToggle->valueChanged.listeners.Subscribe([this](bool) { RefreshFromSave(); });
 }
 
 void AchievementPanel::OnOpened() {
@@ -181,7 +184,7 @@ void AchievementPanel::OnUpdate() {
 }
 
 void CampAchievementShortcut::OnUpdate() {
-    if (!Input::Shared().WentDown(key::kF1) || GameplayInputGate::IsLocked()) return;
+    if (!Input::Shared().WentDown(shortcutKey) || GameplayInputGate::IsLocked()) return;
     const TransitionManager* transitions = TransitionManager::TryGetExisting();
     if (transitions && transitions->IsTransition()) return;
     if (AchievementPanel* panel = AchievementPanel::FindOrCreate()) panel->Open();

@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "catalog/records/achievement_data.h"
+#include "engine/input/key_codes.h"
 #include "engine/ui/graphics/image.h"
 #include "engine/ui/pointer/pointer_handlers.h"
 #include "engine/ui/text/label.h"
@@ -10,15 +11,20 @@
 #include "engine/ui/widgets/scroll_view.h"
 #include "engine/ui/widgets/toggle.h"
 #include "meta/modal_window.h"
+#include "meta/sliding_knob.h"
 
 namespace game {
 
 class AchievementManager;
 
-// The words of an achievement in the player's language.
-struct AchievementTexts {
-    static std::string Name(const AchievementDataSO& record);
-    static std::string Description(const AchievementDataSO& record);
+// The look of the window's filter: a toggle whose knob slides.
+class AchievementOnlyLockedSwitch : public SlidingKnob {
+public:
+    void OnEnable() override;
+    void OnDisable() override;
+
+private:
+    Subscription changes_;
 };
 
 // One tile of the window.
@@ -48,14 +54,15 @@ public:
     Ref<Sprite> hiddenAchievementIcon;
 
     static AchievementPanel* FindOrCreate() {
-        return FindOrCreateFrom<AchievementPanel>("Prefabs/UI/Achievement/AchievementUI");
+        return FindOrCreateFrom<AchievementPanel>("Prefabs/UI/Achievement/AchievementUI",
+            "[AchievementPanel] Missing prefab at Resources/Prefabs/UI/Achievement/AchievementUI.prefab.");
     }
     // True when one was open.
     static bool CloseAllOpenPanels() { return CloseIfOpen<AchievementPanel>(); }
 
     AchievementPanel()
-        : ModalWindow(AudioKey::_SFX_Interact_BaseInfo_Handbook_Open,
-                      AudioKey::_SFX_Interact_BaseInfo_Handbook_Close) {}
+        : ModalWindow({.openSound = AudioKey::_SFX_Interact_BaseInfo_Handbook_Open,
+                       .closeSound = AudioKey::_SFX_Interact_BaseInfo_Handbook_Close, .mufflesSound = true}) {}
     void OnCreate() override;
     void OnUpdate() override;
 
@@ -83,6 +90,8 @@ private:
 // Opens the window by a key.
 class CampAchievementShortcut : public Component {
 public:
+    std::int32_t shortcutKey = key::kF1;
+
     void OnUpdate() override;
 };
 

@@ -28,13 +28,16 @@ void ItemUnlockerPanel::OnStart() {
     if (!isOpen_) SetShown(false);
 }
 
-void ItemUnlockerPanel::OnDestroy() {
+// Switched off while open, it must not leave the game standing still.
+void ItemUnlockerPanel::OnDisable() {
     scaleTween_.Kill();
-    if (TimeManager* time = TimeManager::TryGetExisting(); time && isOpen_) time->ResumeGame();
+    TimeManager* time = TimeManager::TryGetExisting();
+    if (std::exchange(isOpen_, false) && time) time->ResumeGame();
+    SetShown(false);
 }
 
 void ItemUnlockerPanel::Open() {
-    if (isOpen_ || TimeManager::Instance()->IsPaused()) return;
+    if (isOpen_ || !IsActiveAndEnabled() || TimeManager::Instance()->IsPaused()) return;
     EnsureRootVisibleScale();
     isOpen_ = true;
     TimeManager::Instance()->PauseGame();

@@ -27,7 +27,7 @@ public:
 
     void OnCreate() override;
     void OnStart() override;
-    void OnDestroy() override;
+    void OnDisable() override;
 
 private:
     void EnsureRootVisibleScale();

@@ -5,7 +5,7 @@
 #include "engine/language/language.h"
 #include "engine/registry/register.h"
 #include "engine/render/camera.h"
-#include "engine/tween/tween.h"
+#include "engine/scene/rect_transform.h"
 #include "engine/ui/canvas/canvas.h"
 #include "field/grid/input/gameplay_input_gate.h"
 #include "run/loop/time_manager.h"
@@ -15,6 +15,7 @@ namespace game {
 namespace {
 
 constexpr const char* kMuffledMix = "snapshot:/UI_Open_Filter";
+constexpr float kScreenMargin = 40, kLeastContentScale = 0.1f;
 
 }  // namespace
 
@@ -22,12 +23,14 @@ REGISTER_TYPE(ModalWindow)
     .Field("content", &ModalWindow::content)
     .Field("dimBackground", &ModalWindow::dimBackground)
     .Field("closeButton", &ModalWindow::closeButton)
-    .Field("animationDuration", &ModalWindow::animationDuration);
+    .Field("animationDuration", &ModalWindow::animationDuration)
+    .Field("openEase", &ModalWindow::openEase)
+    .Field("closeEase", &ModalWindow::closeEase);
 
-SceneObject* ModalWindow::Create(std::string_view templatePath) {
+SceneObject* ModalWindow::Create(std::string_view templatePath, const char* missingTemplateError) {
     const Ref<SceneObject> original = Load<SceneObject>(templatePath);
     if (!original) {
-        GameLog::LogError(Format("The window '{0}' is missing.", templatePath));
+        GameLog::LogError(missingTemplateError);
         return nullptr;
     }
     SceneObject& window = Instantiate(*original);
@@ -46,15 +49,22 @@ void ModalWindow::OnCreate() {
 }
 
 void ModalWindow::Show(bool isShown) {
-    content->SetActive(isShown);
-    dimBackground->Object().SetActive(isShown);
+    if (content) content->SetActive(isShown);
+    if (dimBackground) dimBackground->Object().SetActive(isShown);
+}
+
+float ModalWindow::ContentScale() const {
+    const RectTransform *body = content->Transform().TryRect(), *screen = Transform().TryRect();
+    if (!body || !screen || body->Size().x <= 0 || body->Size().y <= 0) return 1;
+    const Vector2 room = screen->Size() - Vector2{kScreenMargin, kScreenMargin};
+    return Clamp(std::min(room.x / body->Size().x, room.y / body->Size().y), kLeastContentScale, 1.0f);
 }
 
 void ModalWindow::Open() {
-    if (std::exchange(isOpen_, true)) return;
+    if (!IsActiveAndEnabled() || std::exchange(isOpen_, true)) return;
     GameplayInputGate::LockAll(this);
     TimeManager* time = TimeManager::TryGetExisting();
-    pausedByThisPanel_ = time && !time->IsPaused();
+    pausedByThisPanel_ = manner_.pausesGame && time && !time->IsPaused();
     if (pausedByThisPanel_) time->PauseGame();
 
     KillTweens(*this);
@@ -62,9 +72,9 @@ void ModalWindow::Open() {
     OnOpened();
     VerticalListKeyboardNavigation::DisableAutomaticButtonNavigation(Object());
     content->Transform().SetLocalScale({});
-    ScaleTo(content->Transform(), 1, animationDuration).SetEase(Ease::OutBack).SetUnscaled().SetTarget(*this);
-    Audio::AudioManager::Instance().PlayOneShotSFX(openSound_);
-    Audio::AudioManager::Instance().StartSnapshot(kMuffledMix, 1);
+    ScaleTo(content->Transform(), ContentScale(), animationDuration).SetEase(openEase).SetUnscaled().SetTarget(*this);
+    Audio::AudioManager::Instance().PlayOneShotSFX(manner_.openSound);
+    if (manner_.mufflesSound) Audio::AudioManager::Instance().StartSnapshot(kMuffledMix, 1);
 }
 
 void ModalWindow::Close() {
@@ -73,11 +83,18 @@ void ModalWindow::Close() {
     ReleaseGame();
     KillTweens(*this);
     ScaleTo(content->Transform(), 0, animationDuration)
-        .SetEase(Ease::InBack)
+        .SetEase(closeEase)
         .SetUnscaled()
         .SetTarget(*this)
         .OnComplete([this] { Show(false); });
-    Audio::AudioManager::Instance().PlayOneShotSFX(closeSound_);
+    Audio::AudioManager::Instance().PlayOneShotSFX(manner_.closeSound);
+}
+
+void ModalWindow::OnDisable() {
+    if (isOpen_) OnClosing();
+    ReleaseGame();
+    KillTweens(*this);
+    Show(false);
 }
 
 void ModalWindow::ReleaseGame() {
@@ -85,7 +102,7 @@ void ModalWindow::ReleaseGame() {
     GameplayInputGate::UnlockAll(this);
     TimeManager* time = TimeManager::TryGetExisting();
     if (time && pausedByThisPanel_) time->ResumeGame();
-    Audio::AudioManager::Instance().StopSnapshot(kMuffledMix, true);
+    if (manner_.mufflesSound) Audio::AudioManager::Instance().StopSnapshot(kMuffledMix, true);
 }
 
 }  // namespace game

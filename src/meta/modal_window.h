@@ -4,13 +4,14 @@
 
 #include "core/prelude.h"
 #include "engine/scene/component.h"
+#include "engine/tween/tween.h"
 #include "engine/ui/widgets/button.h"
 #include "presentation/audio/audio_manager.h"
 
 namespace game {
 
-// A window on a canvas of its own that pauses the game and holds the player's input while it is open, and
-// gives both back also when its scene ends.
+// A window on a canvas of its own that holds the player's input while it is open, and mostly the game too. It
+// gives both back also when it is switched off or its scene ends.
 class ModalWindow : public Component {
 public:
     Ref<SceneObject> content;
@@ -18,21 +19,29 @@ public:
     Ref<Button> dimBackground;
     Ref<Button> closeButton;
     float animationDuration = 0.3f;
+    Ease openEase = Ease::OutBack, closeEase = Ease::InBack;
 
     void OnCreate() override;
-    void OnDestroy() override { ReleaseGame(); }
+    void OnDisable() override;
 
     virtual void Open();
     void Close();
     bool IsOpen() const { return isOpen_; }
 
 protected:
-    ModalWindow(AudioKey openSound, AudioKey closeSound) : openSound_(openSound), closeSound_(closeSound) {}
+    struct Manner {
+        AudioKey openSound = AudioKey::_SFX_Interact_ItemUnlocker_Open;
+        AudioKey closeSound = AudioKey::_SFX_Interact_ItemUnlocker_Close;
+        bool pausesGame = true;
+        bool mufflesSound = false;
+    };
+
+    explicit ModalWindow(const Manner& manner) : manner_(manner) {}
 
     template <class T>
-    static T* FindOrCreateFrom(std::string_view templatePath) {
+    static T* FindOrCreateFrom(std::string_view templatePath, const char* missingTemplateError) {
         if (T* window = engine::World::Current().FindFirst<T>(true)) return window;
-        SceneObject* made = Create(templatePath);
+        SceneObject* made = Create(templatePath, missingTemplateError);
         return made ? made->TryGet<T>() : nullptr;
     }
     template <class T>
@@ -51,11 +60,13 @@ protected:
     SubscriptionBag subscriptions_;
 
 private:
-    static SceneObject* Create(std::string_view templatePath);
+    static SceneObject* Create(std::string_view templatePath, const char* missingTemplateError);
+    // The scale at which the content fits the screen.
+    float ContentScale() const;
     void Show(bool isShown);
     void ReleaseGame();
 
-    AudioKey openSound_, closeSound_;
+    Manner manner_;
     bool isOpen_ = false;
     bool pausedByThisPanel_ = false;
 };

@@ -11,7 +11,8 @@
 #include "engine/scene/rect_transform.h"
 #include "engine/tween/tween.h"
 #include "engine/ui/layout/grid_layout.h"
-#include "meta/achievement_panel.h"
+#include "meta/achievements/achievement_database.h"
+#include "meta/achievements/achievement_manager.h"
 #include "meta/skin_selection_save_service.h"
 #include "run/loop/time_manager.h"
 #include "skills/dragon/dragon_skill_data.h"
@@ -25,7 +26,8 @@ using Skins = SkinSelectionSaveService;
 constexpr Color kLockedTint{0.45f, 0.42f, 0.5f, 1};
 constexpr Color kTooDear{1, 0.35f, 0.3f, 1};
 constexpr Vector3 kPageTurnStartScale{0.5f, 0.5f, 1};
-constexpr double kPageTurnZoomDuration = 0.2;
+constexpr Vector3 kPageDotPulse{0.25f, 0.25f, 0}, kTextPunch{8, 0, 0};
+constexpr double kPageTurnZoomDuration = 0.2, kPageDotPulseDuration = 0.32, kTextPunchDuration = 0.24;
 
 std::string UiText(std::string_view key, const TextArguments& arguments = {}) {
     return LocalizationKit::GetLocalizedText("UI_Unlock", key, arguments);
@@ -49,7 +51,7 @@ std::string DescribeAchievement(const std::string& keyName) {
     AchievementKey key = AchievementKey::None;
     const GameBlackBoard* board = GameBlackBoard::TryGetExisting();
     const auto record = board && TryParseEnum(keyName, key) ? board->GetAchievementDataByKey(key) : nullptr;
-    return record ? AchievementTexts::Description(*record) : keyName;
+    return record ? "<b>" + AchievementTexts::Name(*record) + "</b> " + AchievementTexts::Description(*record) : keyName;
 }
 
 void PlaySound(AudioKey key) {
@@ -132,6 +134,8 @@ void SkinSelectionPanel::OnOpened() {
     Skins::GrantIllusionistGifts();
     whileOpen_ += Skins::OnCollectionChanged.Subscribe([this] { StartOver(); });
     whileOpen_ += CurrencyManager::OnUpdateCurrency.Subscribe([this](std::int32_t) { RefreshTexts(); });
+    if (auto* achievements = World().FindFirst<AchievementManager>(true))
+        whileOpen_ += achievements->OnAchievementCompleted.Subscribe([this](AchievementKey) { RefreshTexts(); });
     StartOver();
 }
 
@@ -157,6 +161,10 @@ void SkinSelectionPanel::OnUpdate() {
         MovePage(step);
     else if (Navigation::TryConfirm(actionButton.Get()))
         ClaimOrUseSelectedSkin();
+}
+
+void SkinSelectionPanel::ShowOwner(SkinSelectionOwner owner) {
+    if (owner != currentOwner_ || currentDefinitions_.empty()) BuildOwnerPage(owner);
 }
 
 void SkinSelectionPanel::BuildOwnerPage(SkinSelectionOwner owner) {
@@ -192,6 +200,17 @@ void SkinSelectionPanel::DisplayPage(std::size_t index) {
     entry->Initialize(*skin);
     RefreshPageDots();
     RefreshTexts();
+    PlayPageTurn();
+}
+
+void SkinSelectionPanel::PlayPageTurn() {
+    engine::Transform& dot = pageDots->Child(static_cast<int>(currentPageIndex_)).Transform();
+    CompleteTweens(dot);
+    PunchScale(dot, kPageDotPulse, kPageDotPulseDuration, 1).SetUnscaled();
+    for (const Ref<Label>& text : {effectText, conditionText}) {
+        CompleteTweens(text->Transform());
+        PunchPosition(text->Transform(), kTextPunch, kTextPunchDuration, 5, 0.5f).SetUnscaled();
+    }
     for (engine::Transform* block : {&entry->Transform(), &nameText->Transform()}) {
         KillTweens(*block);
         block->SetLocalScale(kPageTurnStartScale);
@@ -226,11 +245,18 @@ void SkinSelectionPanel::UpdateConditionText(const SkinDefinition& skin) {
     const bool needsAchievement = !isGiven && !skin.achievementKey.empty();
     conditionCheckbox->SetEnabled(needsAchievement);
     conditionCheckbox->SetSprite(Skins::IsOwned(&skin) || Skins::CanClaim(&skin) ? checkboxOn : checkboxOff);
+    // A skin without a price may put its condition in its own words.
+    const auto ownWordsOr = [&](const std::string& usual) {
+        return LocalizationKit::GetLocalizedTextOrFallback("UI_Unlock", "SkinUnlock_" + skin.id, usual);
+    };
     if (isGiven)
         return conditionText->SetText(
-            UiText(skin.isDefault ? "SkinSelection_Default" : "SkinSelection_Gift"));
+            ownWordsOr(UiText(skin.isDefault ? "SkinSelection_Default" : "SkinSelection_Gift")));
     std::string condition = needsAchievement ? DescribeAchievement(skin.achievementKey) + "  " : "";
-    if (skin.UsesCurrencyUnlock()) condition += UiText("SkinSelection_UnlockCost", {skin.UnlockCost()});
+    if (skin.UsesCurrencyUnlock())
+        condition += UiText("SkinSelection_UnlockCost", {skin.UnlockCost()});
+    else
+        condition = ownWordsOr(needsAchievement ? condition : UiText("SkinSelection_NoAchievement"));
     conditionText->SetText(UiText("SkinSelection_ConditionTitle") + ": " + condition);
 }
 

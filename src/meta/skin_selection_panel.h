@@ -36,23 +36,18 @@ public:
     Ref<Image> conditionCheckbox;
     Ref<Sprite> checkboxOff, checkboxOn;
 
-    static SkinSelectionPanel* FindOrCreate() {
-        return FindOrCreateFrom<SkinSelectionPanel>("Prefabs/UI/SkinSelection/SkinSelectionUI");
-    }
     // True when one was open.
     static bool CloseAllOpenPanels() { return CloseIfOpen<SkinSelectionPanel>(); }
 
-    SkinSelectionPanel()
-        : ModalWindow(AudioKey::_SFX_Interact_ItemUnlocker_Open, AudioKey::_SFX_Interact_ItemUnlocker_Close) {
-    }
+    SkinSelectionPanel() : ModalWindow({}) {}
     void OnCreate() override;
     void OnUpdate() override;
 
     // Not while the game is paused.
     void Open() override;
     void Toggle() { IsOpen() ? Close() : Open(); }
-    void ShowPrincessPage() { BuildOwnerPage(SkinSelectionOwner::Princess); }
-    void ShowDragonPage() { BuildOwnerPage(SkinSelectionOwner::Dragon); }
+    void ShowPrincessPage() { ShowOwner(SkinSelectionOwner::Princess); }
+    void ShowDragonPage() { ShowOwner(SkinSelectionOwner::Dragon); }
     void ShowPreviousPage() { MovePage(-1); }
     void ShowNextPage() { MovePage(1); }
     void ClaimOrUseSelectedSkin();
@@ -64,6 +59,8 @@ private:
     void OnClosing() override;
     void RefreshTexts() override;
     void StartOver();
+    void ShowOwner(SkinSelectionOwner owner);
+    void PlayPageTurn();
     void BuildOwnerPage(SkinSelectionOwner owner);
     void MovePage(std::int32_t step);
     void DisplayPage(std::size_t index);

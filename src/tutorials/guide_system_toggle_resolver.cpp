@@ -1,6 +1,7 @@
 #include "tutorials/guide_system_toggle_resolver.h"
 
 #include "catalog/black_board/game_black_board.h"
+#include "meta/achievements/game_achievement_rules.h"
 #include "run/modes/survivor_weapon_slot.h"
 #include "save/save_manager.h"
 
@@ -59,6 +60,7 @@ bool GuideSystemToggleResolver::MarkTutorialCompletedAndSave() {
         return false;
     }
     SetGuide(false);
+    GameAchievementRules::OnGameEvent.Raise(GameAchievementRules::kTutorialCompleteEvent);
     return true;
 }
 

@@ -3,9 +3,11 @@
 #include "camp/altars/weapon_stand.h"
 #include "camp/altars/weapon_token_panel.h"
 #include "camp/grounds/camp_vc_controller.h"
+#include "camp/grounds/ship_effects.h"
 #include "camp/npcs/camp_npc_controller.h"
 #include "economy/currency_manager.h"
 #include "engine/base/random.h"
+#include "engine/content/instantiate.h"
 #include "engine/registry/register.h"
 #include "engine/render/particle_system.h"
 #include "engine/render/sprite_renderer.h"
@@ -24,7 +26,6 @@ REGISTER_TYPE(CampBlacksmithForgePresentation)
     .Field("hammer", &CampBlacksmithForgePresentation::hammer)
     .Field("anvil", &CampBlacksmithForgePresentation::anvil)
     .Field("playerDialogueAnchor", &CampBlacksmithForgePresentation::playerDialogueAnchor)
-    .Field("sparkParticle", &CampBlacksmithForgePresentation::sparkParticle)
     .Field("defaultHitCount", &CampBlacksmithForgePresentation::defaultHitCount)
     .Field("sparkCount", &CampBlacksmithForgePresentation::sparkCount)
     .Field("windupDuration", &CampBlacksmithForgePresentation::windupDuration)
@@ -56,14 +57,6 @@ bool IsStageFree() {
     return scenes && !scenes->IsTransition() && PlayerController::MainPlayer();
 }
 
-Routine FadeOut() {
-    return TransitionManager::Instance()->PlayScreenFadeToBlack();
-}
-
-Routine FadeIn() {
-    return TransitionManager::Instance()->PlayScreenFadeFromBlack();
-}
-
 Routine WithCleanup(Routine scene, std::function<void()> cleanUp) {
     try {
         co_await std::move(scene);
@@ -88,6 +81,23 @@ bool TryChangeCurrency(std::int32_t amount) {
 
 }  // namespace
 
+Routine CampCurtain::Lower() {
+    isLowered_ = true;
+    return TransitionManager::Instance()->PlayScreenFadeToBlack();
+}
+
+Routine CampCurtain::Raise() {
+    isLowered_ = false;
+    return TransitionManager::Instance()->PlayScreenFadeFromBlack();
+}
+
+// A change of scene has fades of its own.
+void CampCurtain::RaiseIfLowered() {
+    TransitionManager* scenes = TransitionManager::TryGetExisting();
+    if (std::exchange(isLowered_, false) && scenes && scenes->IsActiveAndEnabled() && !scenes->IsTransition())
+        scenes->StartRoutine(scenes->PlayScreenFadeFromBlack());
+}
+
 // ---- the forge
 
 void CampBlacksmithForgePresentation::OnCreate() {
@@ -101,10 +111,28 @@ void CampBlacksmithForgePresentation::OnCreate() {
 
 void CampBlacksmithForgePresentation::ResetPresentation() {
     forgeSequence_.Kill();
-    if (sparkParticle) sparkParticle->StopAndClear();
+    if (sparkParticle_) sparkParticle_->StopAndClear();
     if (!hammer) return;
     hammer->Transform().SetLocalPosition(hammerIdlePosition_);
     hammer->Transform().SetLocalAngle(hammerIdleAngle_);
+}
+
+void CampBlacksmithForgePresentation::EnsureSparkParticle() {
+    if (sparkParticle_) return;
+    const std::vector<ShipSpark*> showers = World().FindAll<ShipSpark>();
+    const auto model = std::ranges::find_if(showers, &ShipSpark::SparkParticle);
+    if (model == showers.end()) return;
+    SceneObject& copy = Instantiate((*model)->SparkParticle()->Object(), Object());
+    copy.SetName("ForgeSpark");
+    if (auto* timer = copy.TryGet<ShipSpark>()) World().DestroyNow(*timer);
+    copy.Transform().SetLocalPosition({});
+    copy.Transform().SetLocalRotation({});
+    copy.Transform().SetLocalScale(Vector3::One());
+    sparkParticle_ = copy.Get<ParticleSystem>();
+    sparkParticle_->usesUnscaledTime = sparkParticle_->simulatesInWorld = true;
+    sparkParticle_->rate = 0;
+    sparkParticle_->bursts.clear();
+    sparkParticle_->StopAndClear();
 }
 
 Vector3 CampBlacksmithForgePresentation::GetImpactWorldPosition() const {
@@ -116,6 +144,7 @@ Vector3 CampBlacksmithForgePresentation::GetImpactWorldPosition() const {
 Routine CampBlacksmithForgePresentation::PlayForge(std::int32_t hitCount) {
     if (!IsReady()) co_return;
     ResetPresentation();
+    EnsureSparkParticle();
     const auto swing = [this](Sequence& steps, Vector3 place, float degrees, float seconds, Ease ease) {
         steps.Append(LocalMoveTo(hammer->Transform(), place, seconds).SetEase(ease))
             .Join(LocalTurnTo(hammer->Transform(), hammerIdleAngle_ + degrees, seconds).SetEase(ease));
@@ -137,16 +166,16 @@ Routine CampBlacksmithForgePresentation::PlayForge(std::int32_t hitCount) {
 }
 
 void CampBlacksmithForgePresentation::PlaySpark(Vector3 position) const {
-    if (!sparkParticle) return;
-    sparkParticle->StopAndClear();
-    sparkParticle->Play(false);
+    if (!sparkParticle_) return;
+    sparkParticle_->StopAndClear();
+    sparkParticle_->Play(false);
     Random& random = Random::Shared();
     for (std::int32_t spark = 0; spark < std::max(1, sparkCount); ++spark) {
         const Vector2 offset = random.InsideUnitCircle() * sparkSpawnRadius;
         const Quaternion direction =
             Quaternion::FromZ(sparkDirectionAngle + (random.Unit() - 0.5f) * sparkSpreadAngle);
         const float speed = std::lerp(sparkSpeedRange.x, sparkSpeedRange.y, random.Unit());
-        sparkParticle->Emit(1, {.position = position + Vector3{offset.x, offset.y, 0},
+        sparkParticle_->Emit(1, {.position = position + Vector3{offset.x, offset.y, 0},
                                 .velocity = direction * Vector3{speed, 0, 0}});
     }
 }
@@ -191,20 +220,20 @@ Routine CampWeaponUnlockPresentation::PlayPresentation(Ref<CollectionUnlockPanel
                                                        Ref<CampNpcController> blacksmith) {
     do co_await NextFrame();
     while (sourcePanel && sourcePanel->IsOpen() && sourcePanel->IsUnlockFeedbackPlaying());
-    co_await FadeOut();
+    co_await curtain_.Lower();
     if (sourcePanel) sourcePanel->CloseForPresentation();
     co_await RealDelay(panelCloseDelay);
     if (blacksmith) MovePlayerToDialoguePosition(*blacksmith);
     CampVCController::Instance()->EndTemporaryFocus();
-    co_await FadeIn();
+    co_await curtain_.Raise();
 
     if (DialogueManager::TryGetExisting() && blacksmith && PlayerController::MainPlayer())
         co_await DialogueManager::Instance()->Play(
             CreateDialogue(&blacksmith->DialogueAnchor(), &PlayerController::MainPlayer()->Object()));
     if (pendingForge_) co_await pendingForge_->PlayForge(forgeHitCount);
-    co_await FadeOut();
+    co_await curtain_.Lower();
     RestorePlayerPosition();
-    co_await FadeIn();
+    co_await curtain_.Raise();
 
     if (pendingStand_ &&
         CampVCController::Instance()->BeginTemporaryFocus(&pendingStand_->PresentationFocusTarget()))
@@ -218,6 +247,8 @@ Routine CampWeaponUnlockPresentation::PlayPresentation(Ref<CollectionUnlockPanel
 void CampWeaponUnlockPresentation::MovePlayerToDialoguePosition(const CampNpcController& blacksmith) {
     PlayerController* princess = PlayerController::MainPlayer();
     if (!princess) return;
+    // He may still face the place from which she spoke to him, with his back to the anvil.
+    if (CampNpcPrefabRoot* body = blacksmith.PrefabRoot()) body->PlayDefaultFacingTurn();
     const Vector2 smith = blacksmith.Transform().Position().XY();
     const Vector2 place = pendingForge_ && pendingForge_->playerDialogueAnchor
                               ? pendingForge_->playerDialogueAnchor->Transform().Position().XY()
@@ -245,6 +276,7 @@ void CampWeaponUnlockPresentation::CleanupPresentation() {
     if (const auto stand = std::exchange(pendingStand_, {})) stand->SetPresentationHidden(false);
     RestorePlayerPosition();
     if (auto* cameras = CampVCController::TryGetExisting()) cameras->EndTemporaryFocus();
+    curtain_.RaiseIfLowered();
     GameplayInputGate::UnlockAll(this);
 }
 
@@ -277,12 +309,12 @@ DialogueData CampAltarRepairPresentation::CreateDialogue(SceneObject* restorerAn
 
 Routine CampAltarRepairPresentation::PlayPresentation(Ref<WeaponStand> stand,
                                                       Ref<CampNpcController> restorer) {
-    co_await FadeOut();
+    co_await curtain_.Lower();
     if (restorer && stand) MoveRestorerBesidePlayer(*restorer, *stand);
-    co_await FadeIn();
+    co_await curtain_.Raise();
     if (DialogueManager::TryGetExisting() && restorer)
         co_await DialogueManager::Instance()->Play(CreateDialogue(&restorer->DialogueAnchor()));
-    co_await FadeOut();
+    co_await curtain_.Lower();
     if (stand) {
         CampAltarRepairState::MarkRepaired(stand->AltarId());
         WeaponStand::RefreshAllUnlockAvailability();
@@ -291,7 +323,7 @@ Routine CampAltarRepairPresentation::PlayPresentation(Ref<WeaponStand> stand,
     }
     RestoreRestorerPosition();
     Audio::AudioManager::Instance().PlayOneShotSFX(AudioKey::_SFX_Interact_ItemUnlocker_UnlockItem);
-    co_await FadeIn();
+    co_await curtain_.Raise();
     co_await RealDelay(repairedAltarHoldDuration);
 }
 
@@ -323,6 +355,7 @@ void CampAltarRepairPresentation::RestoreRestorerPosition() {
 
 void CampAltarRepairPresentation::CleanupPresentation() {
     RestoreRestorerPosition();
+    curtain_.RaiseIfLowered();
     if (auto* prompt = InteractBtnManager::TryGetExisting()) prompt->SetSuppressed(this, false);
     GameplayInputGate::UnlockAll(this);
     const std::int32_t owed = std::exchange(paidCost_, 0);

@@ -19,13 +19,22 @@ class CollectionUnlockPanel;
 class DialogueData;
 class WeaponStand;
 
+// The fades of a scene. One that is cut short must not leave the screen black.
+class CampCurtain {
+public:
+    Routine Lower();
+    Routine Raise();
+    void RaiseIfLowered();
+
+private:
+    bool isLowered_ = false;
+};
+
 // The blacksmith's hammer and its sparks, in real time.
 class CampBlacksmithForgePresentation : public Component {
 public:
     // Left open, they are "BodyHolder/Visual/Tool", "Blacksmith_Tools2" and "WeaponUnlockPlayerAnchor".
     Ref<SceneObject> hammer, anvil, playerDialogueAnchor;
-    // Without it the hits make no sparks.
-    Ref<ParticleSystem> sparkParticle;
     std::int32_t defaultHitCount = 4, sparkCount = 45;
     float windupDuration = 0.18f, strikeDuration = 0.12f, reboundDuration = 0.16f,
           intervalBetweenHits = 0.08f;
@@ -42,9 +51,12 @@ public:
     void OnDisable() override { ResetPresentation(); }
 
 private:
+    // A copy of the ship's sparks. In a scene without those the hits make none.
+    void EnsureSparkParticle();
     Vector3 GetImpactWorldPosition() const;
     void PlaySpark(Vector3 position) const;
 
+    Ref<ParticleSystem> sparkParticle_;
     Vector3 hammerIdlePosition_;
     float hammerIdleAngle_ = 0;
     Tween forgeSequence_;
@@ -72,6 +84,7 @@ private:
     void CleanupPresentation();
 
     RoutineHandle presentationCoroutine_;
+    CampCurtain curtain_;
     Ref<WeaponStand> pendingStand_;
     Ref<CampBlacksmithForgePresentation> pendingForge_;
     std::optional<Vector2> playerOriginalPosition_;
@@ -99,6 +112,7 @@ private:
     void CleanupPresentation();
 
     RoutineHandle presentationCoroutine_;
+    CampCurtain curtain_;
     // What was moved, and from where.
     std::vector<std::pair<Ref<SceneObject>, Vector3>> restorerOriginalPositions_;
     Ref<SpriteRenderer> restorerSprite_;

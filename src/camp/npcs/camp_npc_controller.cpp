@@ -12,7 +12,7 @@
 #include "field/grid/input/gameplay_input_gate.h"
 #include "meta/achievement_panel.h"
 #include "meta/meta_progress_area_opener.h"
-#include "meta/skin_selection_panel.h"
+#include "meta/open_skin_selection.h"
 #include "meta/unlocks/collection_unlock_panel.h"
 #include "meta/unlocks/scene_unlocker_panel.h"
 #include "meta/unlocks/skill_bond_unlocker_item_list.h"
@@ -102,6 +102,7 @@ void CampNpcController::SetExclamationVisible(bool isVisible) const {
 void CampNpcController::OnDisable() {
     InteractionSpot::OnDisable();
     interactionDialogueRoutine_.Stop();
+    SetExclamationVisible(false);
     ReleaseGame();
 }
 
@@ -172,7 +173,7 @@ bool CampNpcController::TryOpenWindow() {
     if (npcId_ == People::BlacksmithNpcId)
         return TryOpen(CollectionUnlockPanel::FindOrCreate(Mode::CharacterWeapon));
     if (npcId_ == People::MagicianNpcId) return TryOpenThrough<OpenSkillBondUnlocker>();
-    if (npcId_ == People::IllusionistNpcId) return TryOpen(SkinSelectionPanel::FindOrCreate());
+    if (npcId_ == People::IllusionistNpcId) return TryOpenThrough<OpenSkinSelection>();
     if (npcId_ == People::AssistantRobotNpcId) return TryOpenThrough<MetaProgressAreaOpener>();
     if (npcId_ != People::AltarRestorerNpcId) return false;
     // He has nothing to say in place of his window.
@@ -257,6 +258,7 @@ Routine CampNpcController::PlayFunctionUnlockDialogueRoutine(const Function* fun
 void CampNpcController::OnUnlockPanelClosed(const Function* function, CampNpcFunctionUnlockResult result) {
     if (result == CampNpcFunctionUnlockResult::AlreadyUnlocked) Saved::NotifyPermanentStateChanged();
     if (result != CampNpcFunctionUnlockResult::Success) return;
+    if (!IsActiveAndEnabled()) return Saved::NotifyPermanentStateChanged();
     pendingFunctionUnlockNotification_ = true;
     StartFlow(PlayFunctionUnlockPresentationRoutine(function));
 }

@@ -30,12 +30,14 @@ constexpr Color kHintColor{1, 0.67f, 0.35f, 1}, kFailureColor{1, 0.48f, 0.42f, 1
 }  // namespace
 
 CampNpcFunctionUnlockPanel::CampNpcFunctionUnlockPanel()
-    : ModalWindow(AudioKey::_SFX_Interact_ItemUnlocker_Open, AudioKey::_SFX_Interact_ItemUnlocker_Close) {}
+    : ModalWindow({.pausesGame = false}) {}
 
 void CampNpcFunctionUnlockPanel::Show(const CampNpcFunctionUnlockDefinition* definition,
                                       ClosedHandler onClosed) {
-    auto* window = definition ? FindOrCreateFrom<CampNpcFunctionUnlockPanel>(PrefabPath) : nullptr;
-    if (!window || window->activeDefinition_) return onClosed(Result::Cancelled);
+    if (!definition) return onClosed(Result::Cancelled);
+    auto* window = FindOrCreateFrom<CampNpcFunctionUnlockPanel>(
+        PrefabPath, "[CampNpcFunctionUnlock] Missing prefab: Prefabs/UI/NpcFunctionUnlock/NpcFunctionUnlock");
+    if (!window || !window->IsActiveAndEnabled() || window->activeDefinition_) return onClosed(Result::Cancelled);
     window->activeDefinition_ = definition;
     window->onClosed_ = std::move(onClosed);
     window->result_ = Result::Cancelled;
@@ -55,9 +57,9 @@ void CampNpcFunctionUnlockPanel::OnUpdate() {
     if (IsOpen() && VerticalListKeyboardNavigation::TryConfirm(confirmButton.Get())) Confirm();
 }
 
-void CampNpcFunctionUnlockPanel::OnDestroy() {
-    GameplayInputGate::UnlockAll(content.Get());
-    ModalWindow::OnDestroy();
+void CampNpcFunctionUnlockPanel::OnDisable() {
+    ModalWindow::OnDisable();
+    Report();
 }
 
 void CampNpcFunctionUnlockPanel::RefreshLocalizedText() {
@@ -103,15 +105,19 @@ void CampNpcFunctionUnlockPanel::Confirm() {
 
 // The princess is held until the caller has heard the result.
 void CampNpcFunctionUnlockPanel::OnClosing() {
-    GameplayInputGate::LockAll(content.Get());
-    StartRoutine(ReportWhenGone());
+    GameplayInputGate::LockAll(&onClosed_);
+    if (IsActiveAndEnabled()) StartRoutine(ReportWhenGone());
 }
 
 Routine CampNpcFunctionUnlockPanel::ReportWhenGone() {
     co_await RealDelay(animationDuration);
+    Report();
+}
+
+void CampNpcFunctionUnlockPanel::Report() {
     activeDefinition_ = nullptr;
-    GameplayInputGate::UnlockAll(content.Get());
-    std::exchange(onClosed_, nullptr)(result_);
+    GameplayInputGate::UnlockAll(&onClosed_);
+    if (const ClosedHandler onClosed = std::exchange(onClosed_, nullptr)) onClosed(result_);
 }
 
 }  // namespace game

@@ -32,13 +32,14 @@ public:
 
     void OnCreate() override;
     void OnUpdate() override;
-    void OnDestroy() override;
+    void OnDisable() override;
 
 private:
     void OnOpened() override { RefreshLocalizedText(); }
     void OnClosing() override;
     void RefreshTexts() override { RefreshLocalizedText(); }
     Routine ReportWhenGone();
+    void Report();
 
     const CampNpcFunctionUnlockDefinition* activeDefinition_ = nullptr;
     ClosedHandler onClosed_;

@@ -51,8 +51,10 @@ void AchievementManager::Initialize() {
     if (!board) return GameLog::LogError("AchievementManager: GameBlackBoard 未初始化。");
     for (const Ref<AchievementDataSO>& record : board->GetAllAchievements()) {
         const AchievementRule* rule = AchievementHandlerRegistry::Find(record->Key);
-        if (!rule)
+        if (AchievementKey key{}; !TryParseEnum(record->Key, key))
             GameLog::LogWarning("AchievementManager: 成就 " + record->ID + " 的 Key 无效或为空，跳过。");
+        else if (!rule)
+            GameLog::LogWarning(Format("AchievementManager: 未找到成就 [{0}] 的处理类。", EnumName(key)));
         if (!rule || IsAchievementCompleted(rule->key)) continue;
         Entry& entry = achievements_[rule->key];
         entry = {{.Target = rule->ResolveTarget(*record)},
@@ -73,8 +75,7 @@ void AchievementManager::AddProgress(AchievementKey key, std::int32_t amount) {
     const bool isReached = state.IsCompleted = state.Current >= state.Target;
     // Written first: a listener that fails must not cost the player an achievement.
     if (isReached) {
-        GameLog::LogInfo(std::string("[Achievement] 恭喜！") +
-                         AchievementHandlerRegistry::Find(key)->completionLog);
+        GameLog::LogInfo(AchievementHandlerRegistry::Find(key)->completionLog);
         AchievementSaveManager::MarkAchievementCompleted(EnumName(key));
     }
     OnProgressChanged.Raise(key, state.Current, state.Target);

@@ -122,11 +122,24 @@ void Achievement_TotalCombine50(Rule& rule) {
 }
 
 void Achievement_WallAbsorb5000(Rule& rule) {
+    if (const std::int32_t stored = Saved::GetWallAbsorbDamage(); stored > 0)
+        GameLog::LogInfo(Format("[Achievement_WallAbsorb5000] 加载已保存的墙体吸收伤害: {0}", stored));
     Hub::OnWallAbsorbDamage.Add(
         &rule, [&rule](std::int32_t damage) { Count(rule, Saved::AddWallAbsorbDamage, damage); });
+    GameLog::LogInfo("[Achievement_WallAbsorb5000] 已注册墙体吸收伤害事件");
 }
 
 // ---- single deeds
+
+constexpr auto Achievement_HighArmor999 = Reaches<Hub::OnAnyTowerArmorChanged, 1000>;
+constexpr auto Achievement_OneShotTenKills = Reaches<Hub::OnBulletKillCount, 10>;
+constexpr auto Achievement_ManyBullets150 = Reaches<Hub::OnBulletCountChanged, 150>;
+constexpr auto Achievement_ThornDamage1000OneTime = Reaches<Hub::OnSpikeDamage, 1001>;
+constexpr auto Achievement_ExplosionKills15 = Reaches<Hub::OnExplosionKillCount, 15>;
+constexpr auto Achievement_HighPoison200 = Reaches<Hub::OnPoisonStackChanged, 201>;
+constexpr auto Achievement_FreezeMany30 = Reaches<Hub::OnBatchFreeze, 30>;
+constexpr auto Achievement_HighDamage1000 = Reaches<Hub::OnBulletDamageDealt, 1001>;
+constexpr auto Achievement_HighDamage3000 = Reaches<Hub::OnBulletDamageDealt, 3001>;
 
 void Achievement_FirstPassNight(Rule& rule) {
     SkillEventManager::OnSkillTriggered.Add(&rule, [&rule](ESkillTriggerType trigger) {
@@ -235,13 +248,13 @@ void Achievement_NoRerollVictory(Rule& rule) {
 }
 
 void Achievement_SingleWeaponLastWave(Rule& rule) {
-    auto& weaponCount = rule.Keep<std::ptrdiff_t>();
-    OnLastFight(rule, [&weaponCount] {
-        weaponCount = CountTowers([](const TowerBase& tower) {
+    auto& weaponCountAtLastWave = rule.Keep<std::ptrdiff_t>();
+    OnLastFight(rule, [&weaponCountAtLastWave] {
+        weaponCountAtLastWave = CountTowers([](const TowerBase& tower) {
             return tower.gridUnit && tower.gridUnit->UnitType() == GridUnitType::Tower;
         });
     });
-    OnVictoryIf(rule, [&weaponCount] { return weaponCount == 1; });
+    OnVictoryIf(rule, [&weaponCountAtLastWave] { return weaponCountAtLastWave == 1; });
 }
 
 // The dragon is one of a kind, and can't be left at home.
@@ -270,39 +283,39 @@ void Achievement_BrokenItemsClear(Rule& rule) {
 using enum AchievementKey;
 
 constexpr AchievementRule kRules[] = {
-    {FirstPassNight, Achievement_FirstPassNight, "你完成了第一个夜间波次！"},
-    {FirstVictory, Achievement_FirstVictory, "你成功通关了游戏！"},
-    {Kill5000Enemies, Achievement_Kill5000Enemies, "你已累计消灭5,000名勇者！", 5000,
+    {FirstPassNight, Achievement_FirstPassNight, "[Achievement] 恭喜！你完成了第一个夜间波次！"},
+    {FirstVictory, Achievement_FirstVictory, "[Achievement] 恭喜！你成功通关了游戏！"},
+    {Kill5000Enemies, Achievement_Kill5000Enemies, "[Achievement] 恭喜！你已累计消灭5,000名勇者！", 5000,
      Saved::GetTotalKillCount},
-    {Spend1000Gold, Achievement_Spend1000Gold, "你已在商店中累计消费超过1,000金币！", 1000,
+    {Spend1000Gold, Achievement_Spend1000Gold, "[Achievement] 恭喜！你已在商店中累计消费超过1,000金币！", 1000,
      Saved::GetTotalGoldSpent},
-    {CraftLegendary, Achievement_CraftLegendary, "你合成出了传说品质的武器！"},
-    {NoDamageVictory, Achievement_NoDamageVictory, "你完成了无伤通关！"},
-    {MagicWandVictory, Achievement_MagicWandVictory, "使用魔法杖通关！"},
-    {SwordVictory, Achievement_SwordVictory, "使用剑通关！"},
-    {SellLowDurability, Achievement_SellLowDurability, "出售低耐久物品10次！", 10,
+    {CraftLegendary, Achievement_CraftLegendary, "[Achievement] 恭喜！你合成出了传说品质的武器！"},
+    {NoDamageVictory, Achievement_NoDamageVictory, "[Achievement] 恭喜！你完成了无伤通关！"},
+    {MagicWandVictory, Achievement_MagicWandVictory, "[Achievement] 恭喜！使用魔法杖通关！"},
+    {SwordVictory, Achievement_SwordVictory, "[Achievement] 恭喜！使用剑通关！"},
+    {SellLowDurability, Achievement_SellLowDurability, "[Achievement] 恭喜！出售低耐久物品10次！", 10,
      Saved::GetSellLowDurabilityCount},
-    {TotalCombine50, Achievement_TotalCombine50, "累计合成50次物品！", 50, Saved::GetTotalCombineCount},
-    {Has10Skills, Achievement_Has10Skills, "拥有超过10个技能！"},
-    {HighArmor999, Reaches<Hub::OnAnyTowerArmorChanged, 1000>, "单个物品护甲超过999！"},
-    {WallAbsorb5000, Achievement_WallAbsorb5000, "墙体累计吸收5000点伤害！", 5000,
+    {TotalCombine50, Achievement_TotalCombine50, "[Achievement] 恭喜！累计合成50次物品！", 50, Saved::GetTotalCombineCount},
+    {Has10Skills, Achievement_Has10Skills, "[Achievement] 恭喜！拥有超过10个技能！"},
+    {HighArmor999, Achievement_HighArmor999, "[Achievement] 恭喜！单个物品护甲超过999！"},
+    {WallAbsorb5000, Achievement_WallAbsorb5000, "[Achievement] 恭喜！墙体累计吸收5000点伤害！", 5000,
      Saved::GetWallAbsorbDamage},
-    {NoEmptySpace, Achievement_NoEmptySpace, "最后一波战斗背包无空地块！"},
-    {OneShotTenKills, Reaches<Hub::OnBulletKillCount, 10>, "单发子弹击杀10名勇者！"},
-    {ManyBullets150, Reaches<Hub::OnBulletCountChanged, 150>, "场上同时存在150颗子弹！"},
-    {ThornDamage1000OneTime, Reaches<Hub::OnSpikeDamage, 1001>, "尖刺一次造成超过1000伤害！"},
-    {ExplosionKills15, Reaches<Hub::OnExplosionKillCount, 15>, "一次爆炸消灭15个敌人！"},
-    {HighPoison200, Reaches<Hub::OnPoisonStackChanged, 201>, "对单个敌人叠加超过200层中毒！"},
-    {FreezeMany30, Reaches<Hub::OnBatchFreeze, 30>, "一次冰冻超过30个敌人！"},
-    {FastKillBoss10s, Achievement_FastKillBoss10s, "10秒内击杀Boss！"},
-    {HighDamage1000, Reaches<Hub::OnBulletDamageDealt, 1001>, "一发子弹造成超过1000伤害！"},
-    {HighDamage3000, Reaches<Hub::OnBulletDamageDealt, 3001>, "一发子弹造成超过3000伤害！"},
-    {SingleWeaponLastWave, Achievement_SingleWeaponLastWave, "最后一波仅使用1把武器通关！"},
-    {NeverLeaveDragon, Achievement_NeverLeaveDragon, "公主从未离开龙龙身边！"},
-    {BrokenItemsClear, Achievement_BrokenItemsClear, "最后一波被拆毁超过10个物品但依然通关！"},
-    {WrenchRepair1000, Achievement_WrenchRepair1000, "使用扳手修复超过1000点耐久！", kWrenchRepairTarget},
-    {NoRerollVictory, Achievement_NoRerollVictory, "不刷新商店通关！"},
-    {CommonOnlyVictory, Achievement_CommonOnlyVictory, "仅使用普通物品通关！"},
+    {NoEmptySpace, Achievement_NoEmptySpace, "[Achievement] 恭喜！最后一波战斗背包无空地块！"},
+    {OneShotTenKills, Achievement_OneShotTenKills, "[Achievement] 恭喜！单发子弹击杀10名勇者！"},
+    {ManyBullets150, Achievement_ManyBullets150, "[Achievement] 恭喜！场上同时存在150颗子弹！"},
+    {ThornDamage1000OneTime, Achievement_ThornDamage1000OneTime, "[Achievement] 恭喜！尖刺一次造成超过1000伤害！"},
+    {ExplosionKills15, Achievement_ExplosionKills15, "[Achievement] 恭喜！一次爆炸消灭15个敌人！"},
+    {HighPoison200, Achievement_HighPoison200, "[Achievement] 恭喜！对单个敌人叠加超过200层中毒！"},
+    {FreezeMany30, Achievement_FreezeMany30, "[Achievement] 恭喜！一次冰冻超过30个敌人！"},
+    {FastKillBoss10s, Achievement_FastKillBoss10s, "[Achievement] 恭喜！10秒内击杀Boss！"},
+    {HighDamage1000, Achievement_HighDamage1000, "[Achievement] 恭喜！一发子弹造成超过1000伤害！"},
+    {HighDamage3000, Achievement_HighDamage3000, "[Achievement] 恭喜！一发子弹造成超过3000伤害！"},
+    {SingleWeaponLastWave, Achievement_SingleWeaponLastWave, "[Achievement] 恭喜！最后一波仅使用1把武器通关！"},
+    {NeverLeaveDragon, Achievement_NeverLeaveDragon, "[Achievement] 恭喜！公主从未离开龙龙身边！"},
+    {BrokenItemsClear, Achievement_BrokenItemsClear, "[Achievement] 恭喜！最后一波被拆毁超过10个物品但依然通关！"},
+    {WrenchRepair1000, Achievement_WrenchRepair1000, "[Achievement] 恭喜！使用扳手修复超过1000点耐久！", kWrenchRepairTarget},
+    {NoRerollVictory, Achievement_NoRerollVictory, "[Achievement] 恭喜！不刷新商店通关！"},
+    {CommonOnlyVictory, Achievement_CommonOnlyVictory, "[Achievement] 恭喜！仅使用普通物品通关！"},
 };
 
 }  // namespace

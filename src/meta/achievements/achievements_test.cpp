@@ -124,7 +124,7 @@ TEST_F(Wardrobe, ASkinThatIsBoughtIsWornInTheNextRun) {
     PressKey(key::kF1);
     EXPECT_TRUE(AchievementPanel::CloseAllOpenPanels());
     Run(0.5);
-    SkinSelectionPanel& wardrobe = *SkinSelectionPanel::FindOrCreate();
+    SkinSelectionPanel& wardrobe = Find<SkinSelectionPanel>();
     wardrobe.Open();
     Run(0.5);
     Click(Find("DragonTab"));

@@ -14,13 +14,9 @@
 namespace game {
 
 REGISTER_TYPE(MetaProgressEnableSwitch)
-    .Field("switchRect", &MetaProgressEnableSwitch::switchRect)
-    .Field("bgImage", &MetaProgressEnableSwitch::bgImage)
-    .Field("bgOn", &MetaProgressEnableSwitch::bgOn)
-    .Field("bgOff", &MetaProgressEnableSwitch::bgOff)
+    .Base<SlidingKnob>()
     .Field("stateText", &MetaProgressEnableSwitch::stateText)
     .Field("isOn", &MetaProgressEnableSwitch::isOn)
-    .Field("moveDuration", &MetaProgressEnableSwitch::moveDuration)
     .Field("revealDuration", &MetaProgressEnableSwitch::revealDuration)
     .Field("revealStartScale", &MetaProgressEnableSwitch::revealStartScale);
 
@@ -68,19 +64,10 @@ void MetaProgressEnableSwitch::SetState(bool value, bool animate, bool notify) {
 }
 
 void MetaProgressEnableSwitch::Show(bool animate) {
-    bgImage->SetSprite(isOn ? bgOn : bgOff);
+    ApplyVisualState(isOn, animate);
     if (stateText)
         LocalizationKit::SetLocalization(stateText.Get(), "UI_Unlock",
                                          isOn ? "MetaProgress_Enabled" : "MetaProgress_Disabled");
-    move_.Kill();
-    RectTransform& knob = switchRect->Transform().MakeRect();
-    const Vector2 place{isOn ? OnPosX : OffPosX, knob.AnchoredPosition().y};
-    if (animate)
-        move_ = AnchoredMoveTo(switchRect->Transform(), place, moveDuration)
-                    .SetEase(Ease::OutCubic)
-                    .SetUnscaled();
-    else
-        knob.SetAnchoredPosition(place);
 }
 
 void MetaProgressEnableSwitch::SetInteractable(bool isInteractable) {
@@ -94,7 +81,7 @@ void MetaProgressEnableSwitch::PlayRevealAnimation(float delay) {
 }
 
 void MetaProgressEnableSwitch::OnDisable() {
-    move_.Kill();
+    SlidingKnob::OnDisable();
     reveal_.Kill();
     Transform().SetLocalScale({1, 1, 1});
 }

@@ -7,6 +7,7 @@
 #include "engine/scene/component.h"
 #include "engine/tween/tween.h"
 #include "engine/ui/pointer/pointer_handlers.h"
+#include "meta/sliding_knob.h"
 
 namespace engine {
 class CanvasGroup;
@@ -17,18 +18,12 @@ class Sprite;
 
 namespace game {
 
-// A switch whose knob slides.
-class MetaProgressEnableSwitch : public Component, public PointerClickHandler {
+// Switches what a card sells on and off.
+class MetaProgressEnableSwitch : public SlidingKnob, public PointerClickHandler {
 public:
-    static constexpr float OffPosX = -16, OnPosX = 16;
-
-    Ref<SceneObject> switchRect;
-    Ref<Image> bgImage;
-    Ref<Sprite> bgOn, bgOff;
     // May be left open.
     Ref<Label> stateText;
     bool isOn = true;
-    float moveDuration = 0.18f;
     float revealDuration = 0.24f, revealStartScale = 0.72f;
 
     bool IsOn() const { return isOn; }
@@ -45,7 +40,7 @@ private:
     void Show(bool animate);
 
     std::function<void(bool)> onValueChanged_;
-    Tween move_, reveal_;
+    Tween reveal_;
     bool interactable_ = true;
 };
 
