@@ -44,6 +44,7 @@ constexpr std::string_view kShrapnelImpactEffectPath =
     "Prefabs/Effect/BulletRuntime/FX_Bullet_BlastCrystalExplosion";
 constexpr float kShrapnelImpactRadius = 3, kShrapnelKnockbackStrength = 12;
 constexpr std::string_view kWeaponAttackSourceKey = "MetaProgress.SideBySide.WeaponAttack";
+constexpr Color ShrapnelImpactEffectColor{0.82f, 0.84f, 0.86f, 0.67f};
 constexpr float kUsualNearness = 1.5f;
 constexpr float kNoDirection = 0.0001f;
 constexpr Vector2Int kDirectNeighborDirections[] = {{0, 1}, {1, 0}, {0, -1}, {-1, 0}};
@@ -362,7 +363,9 @@ void MetaProgressRuntime::TriggerShrapnelImpact(ObstacleBase& obstacle, Vector3 
     burst.BulletPosition = burst.HitPosition = center;
     burst.RootScale = Vector3::One();
     burst.WorldZ = center.z;
-    if (auto* effects = BulletEffectManager::Instance()) effects->Play(burst);
+    auto* effects = BulletEffectManager::Instance();
+    if (SceneObject* shards = effects ? effects->Play(burst) : nullptr)
+        BulletEffectManager::Tint(*shards, ShrapnelImpactEffectColor);
 
     for (const Ref<EnemyBase>& enemy : NewMetaSkillHelpers::LivingEnemies()) {
         if (!enemy || enemy->IsDead()) continue;

@@ -166,6 +166,13 @@ bool BulletEffectManager::IsAccepted(const SceneObject& objectTemplate) {
     return result->second;
 }
 
+void BulletEffectManager::Tint(SceneObject& instance, const Color& color) {
+    BulletVisual visual;
+    visual.OverrideVisualEffectTint = true;
+    visual.VisualEffectTint = color;
+    instance.GetOrAdd<BulletVisualEffectTintState>().Apply(visual);
+}
+
 void BulletVisualEffectTintRuntimeEffect::OnSpawn(BulletRuntime& bullet, BulletWorld&) {
     if (tint_) {
         bullet.Visual.OverrideVisualEffectTint = true;

@@ -31,6 +31,8 @@ public:
     SceneObject* PlayAreaPulse(const BulletRuntime& bullet);
     // Refuses a template with a light collider or a unit in it: a visual must not take part in the fight.
     SceneObject* Play(const BulletVisualEffectRequest& request);
+    // For a visual that no bullet has made. The colour lasts until the instance is played again.
+    static void Tint(SceneObject& instance, const Color& color);
 
 private:
     bool IsAccepted(const SceneObject& objectTemplate);

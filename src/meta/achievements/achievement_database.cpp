@@ -24,7 +24,7 @@ REGISTER_TYPE(AchievementDatabase);
 namespace {
 
 bool IsChinese() {
-    const Locale* locale = Language::Shared().SelectedLocale();
+    const Locale* locale = Language::Shared().Selected();
     return locale && locale->code.starts_with("zh");
 }
 

@@ -15,6 +15,7 @@
 #include "meta/unlocks/open_item_unlocker.h"
 #include "meta/unlocks/scene_unlocker_panel.h"
 #include "meta/unlocks/skill_bond_unlocker_item_list.h"
+#include "meta/unlocks/unlocker_item.h"
 #include "meta/unlocks/unlocker_item_list.h"
 #include "meta/unlocks/weapon_skill_unlocker_panel.h"
 #include "run/modes/game_mode_unlock_progress.h"
@@ -22,6 +23,7 @@
 #include "skills/bonds/skill_bond_data.h"
 #include "testing/play_camp.h"
 #include "testing/play_fixture.h"
+#include "ui/handbook/canvas_grid_unit.h"
 
 namespace game {
 namespace {
@@ -141,13 +143,46 @@ TEST_F(UnlockWindows, AnItemIsBoughtOnceAndStoredWithItsPrice) {
     EXPECT_EQ(Stored().CurrencyBalance(), left);
     EXPECT_EQ(CopyOf(Stored().Inputs.UnlockedItems()), IdList{id});
 
-    Click(*list.onlyLockedSwitch);
+    Click(Find<ItemUnlocker_OnlyLockedSwitch>());
     EXPECT_NE(list.SelectedId(), id);
     EXPECT_FALSE(list.FindCard(id)->Object().IsActive());
     CurrencyManager::Instance()->SetCurrency(0);
     EXPECT_FALSE(list.unlockButton->InteractableSelf());
     Click(*list.closeButton);
     EXPECT_FALSE(list.IsOpen());
+}
+
+TEST_F(UnlockWindows, TagsNarrowTheItemsAndTheChosenOneShowsItsRecipes) {
+    Arrive(0);
+    auto& list = Open<UnlockerItemList>();
+    const std::size_t all = World().FindAll<UnlockerItem>().size();
+    const auto has = [](const UnlockerItem* item, EItemTag tag) { return std::ranges::count(item->Tags, tag) > 0; };
+    const auto either = [&](const UnlockerItem* item) { return has(item, EItemTag::Poison) || has(item, EItemTag::Mana); };
+    const auto wanted = std::ranges::count_if(World().FindAll<UnlockerItem>(), either);
+    Click(Find("TagButtons_Row1/Tag_Poison"));
+    Click(Find("TagButtons_Row2/Tag_Mana"));
+    const std::vector<UnlockerItem*> shown = World().FindAll<UnlockerItem>();
+    EXPECT_EQ(std::ssize(shown), wanted);
+    EXPECT_TRUE(std::ranges::all_of(shown, either));
+
+    const auto recipeOf = [](const UnlockerItem* item) {
+        const auto tower = GameBlackBoard::Instance()->GetTowerData(item->ID);
+        return tower ? tower->CombFormula : std::vector<std::string>();
+    };
+    const auto crafted = std::ranges::find_if(shown, [&](const auto* item) { return recipeOf(item).size() >= 2; });
+    ASSERT_NE(crafted, shown.end());
+    list.Select((*crafted)->ID);
+    Step(2);
+    EXPECT_NE(TryFind("Need_Title_Label"), nullptr);
+    const auto& second = Find("CombinationSlot_Sprite_Source2").Get<CanvasCombUnitMouseHandler>();
+    EXPECT_EQ(second.UnitData().ID, recipeOf(*crafted)[1]);
+    MoveTo(second);
+    Run(0.6);
+    SavePicture("unlock_items_filtered");
+
+    Click(Find("TagButtons_Row1/Tag_Poison"));
+    Click(Find("TagButtons_Row2/Tag_Mana"));
+    EXPECT_EQ(World().FindAll<UnlockerItem>().size(), all);
 }
 
 TEST_F(UnlockWindows, APurchaseThatTheSaveRefusesCostsNothing) {

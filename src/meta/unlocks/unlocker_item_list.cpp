@@ -1,7 +1,6 @@
 #include "meta/unlocks/unlocker_item_list.h"
 
 #include "catalog/black_board/game_black_board.h"
-#include "core/helpers/game_utils.h"
 #include "core/language/localization_kit.h"
 #include "core/logging/game_log.h"
 #include "engine/base/format.h"
@@ -16,27 +15,24 @@
 #include "engine/ui/widgets/button.h"
 #include "engine/ui/widgets/scroll_view.h"
 #include "field/entities/tower_stat_limits.h"
+#include "meta/unlocks/unlocker_item.h"
 #include "presentation/audio/audio_manager.h"
 #include "save/save_manager.h"
-#include "ui/recipe_help/recipe_help_parts.h"
+#include "ui/handbook/canvas_grid_unit.h"
 #include "ui/tooltips/tooltip_tag_config.h"
 
 namespace game {
 
 Event<bool> UnlockerItemList::OnArchiveStateChanged;
 
-REGISTER_TYPE(UnlockItemPicture)
-    .Field("cellSize", &UnlockItemPicture::cellSize)
-    .Field("maximumSize", &UnlockItemPicture::maximumSize);
-
 REGISTER_TYPE(UnlockerItemList)
     .Base<UnlockWindow>()
     .Field("unlockedText", &UnlockerItemList::unlockedText)
-    .Field("onlyLockedSwitch", &UnlockerItemList::onlyLockedSwitch)
+    .Field("hlImage", &UnlockerItemList::hlImage)
     .Field("tagFilterRoot", &UnlockerItemList::tagFilterRoot)
     .Field("tagButtonTemplate", &UnlockerItemList::tagButtonTemplate)
     .Field("CombList", &UnlockerItemList::CombList)
-    .Field("combTemplate", &UnlockerItemList::combTemplate)
+    .Field("combPrefab", &UnlockerItemList::combPrefab)
     .Field("combTitleTemplate", &UnlockerItemList::combTitleTemplate);
 
 namespace {
@@ -44,11 +40,11 @@ namespace {
 const ProcessHook reset(ProcessStage::Reset, "UnlockerItemList",
                         [] { UnlockerItemList::OnArchiveStateChanged.Clear(); });
 
-// As the handbook has them. Any other tag follows.
-constexpr EItemTag kFilterOrder[] = {
+// Any other tag follows in the second row.
+constexpr EItemTag HandbookFirstRowTags[] = {
     EItemTag::Normal, EItemTag::Explosive, EItemTag::Poison,  EItemTag::Freeze, EItemTag::Bullet,
-    EItemTag::Defend, EItemTag::Wealth,    EItemTag::Coating, EItemTag::Blood,  EItemTag::Heavy,
-    EItemTag::Nature, EItemTag::Mana,      EItemTag::Laser,   EItemTag::Guard};
+    EItemTag::Defend, EItemTag::Wealth,    EItemTag::Coating, EItemTag::Blood,  EItemTag::Heavy};
+constexpr EItemTag HandbookSecondRowTags[] = {EItemTag::Nature, EItemTag::Mana, EItemTag::Laser, EItemTag::Guard};
 constexpr float kUnchosenTagAlpha = 0.58f;
 
 // Calls `use` with the record of the tower or gene, when there is one.
@@ -79,33 +75,24 @@ std::vector<const CombinableData*> RecipesUsing(const std::string& id) {
     return found;
 }
 
-std::string NameOf(const std::string& id, const std::string& fallback) {
-    return LocalizationKit::GetLocalizedTextOrFallback(id.starts_with("T_") ? "Tower" : "Prop", id + "_Name",
-                                                       fallback);
+// The handbook's picture of a tag, else the tooltips'.
+Sprite* GetHandbookTagSprite(EItemTag tag) {
+    const Ref<SceneObject> handbook = Load<SceneObject>("Prefabs/UI/Handbook/Filters");
+    const SceneObject* entry = handbook ? handbook->FindBelow("Tag_" + EnumName(tag)) : nullptr;
+    if (const SceneObject* icon = entry ? entry->FindChild("Icon") : nullptr) return icon->Get<Image>().Sprite();
+    const Ref<TooltipTagConfigSO> pictures = Load<TooltipTagConfigSO>("SO/Tooltip/TooltipTagConfigSO");
+    return pictures ? pictures->GetTagSprite(tag) : nullptr;
+}
+
+EItemTag GetPrimaryTag(const std::vector<EItemTag>& tags) {
+    return tags.empty() ? EItemTag::None : tags.front();
+}
+
+void SetCombSlot(const SceneObject& row, std::string_view slotName, const std::string& id) {
+    if (const SceneObject* slot = row.FindChild(slotName)) slot->Get<CanvasCombUnitMouseHandler>().SetItem(id, false);
 }
 
 }  // namespace
-
-// ---- a picture
-
-void UnlockItemPicture::Show(const std::string& id) {
-    id_ = id;
-    float size = cellSize;
-    WithRecord(id, [&](const auto& record) {
-        const auto [columns, rows] = GameUtils::GetShapeSize(record.Shape);
-        size = std::min(
-            {size, maximumSize.x / static_cast<float>(columns), maximumSize.y / static_cast<float>(rows)});
-    });
-    recipe_help::ShowItemPicture(Get<Image>(), id, size);
-}
-
-void UnlockItemPicture::OnPointerEnter(PointerEvent*) {
-    recipe_help::ShowItemTooltip(id_, Object());
-}
-
-void UnlockItemPicture::OnPointerExit(PointerEvent*) {
-    recipe_help::HideItemTooltip();
-}
 
 // ---- the list
 
@@ -120,21 +107,21 @@ void UnlockerItemList::OnDisable() {
 }
 
 void UnlockerItemList::Initialize() {
-    const auto addAll = [this](const auto& records) {
+    struct Offer {
+        std::int32_t tagIndex;
+        const EntityDataSO* record;
+    };
+    std::vector<Offer> offers;
+    const auto addAll = [&](const auto& records) {
         for (const auto& [id, record] : records)
             if (record && record->UnlockCost >= 1)
-                items_.push_back({id, record->Name, record->Tags, record->UnlockCost});
+                offers.push_back({ItemTagDisplayOrder::GetIndex(GetPrimaryTag(record->Tags)), record.Get()});
     };
     addAll(GameBlackBoard::TowersSO);
     addAll(GameBlackBoard::GenesSO);
-    std::ranges::stable_sort(items_, {}, [](const Item& item) {
-        return std::pair(
-            ItemTagDisplayOrder::GetIndex(item.tags.empty() ? EItemTag::None : item.tags.front()), item.name);
-    });
-    for (const Item& item : items_) AddCard(item.id).Icon->Get<UnlockItemPicture>().Show(item.id);
+    std::ranges::stable_sort(offers, {}, [](const Offer& offer) { return std::tie(offer.tagIndex, offer.record->Name); });
+    for (const Offer& offer : offers) AddCard(offer.record->ID).Get<UnlockerItem>().Initialize(*offer.record);
     BuildTagFilter();
-    showOnlyLocked_ = onlyLockedSwitch->IsOn();
-    onlyLockedSwitch->Bind([this](bool isOn) { SetOnlyLocked(isOn); });
 }
 
 IdList UnlockerItemList::LoadUnlockedItems() {
@@ -147,68 +134,90 @@ void UnlockerItemList::LoadState() {
     unlockedIds_ = {saved.begin(), saved.end()};
 }
 
-const UnlockerItemList::Item* UnlockerItemList::FindItem(std::string_view id) const {
-    const auto found = std::ranges::find(items_, id, &Item::id);
-    return found != items_.end() ? &*found : nullptr;
+const UnlockerItem* UnlockerItemList::SelectedItem() const {
+    const UnlockCard* card = FindCard(SelectedId());
+    return card ? &card->Get<UnlockerItem>() : nullptr;
 }
 
 void UnlockerItemList::UnlockItem() {
-    const Item* item = FindItem(SelectedId());
+    const UnlockerItem* item = SelectedItem();
     if (!item) return;
-    if (IsItemUnlocked(item->id)) return GameLog::LogInfo("物品 " + item->id + " 已解锁");
+    if (IsItemUnlocked(item->ID)) return GameLog::LogInfo("物品 " + item->ID + " 已解锁");
     IdList owned = LoadUnlockedItems();
-    owned.push_back(item->id);
+    owned.push_back(item->ID);
     MainProgressData patch;
     patch.Inputs.SetUnlockedItems(std::move(owned));
-    if (!TryPurchase(item->unlockCost, patch, {MainProgressField::UnlockedItems})) return;
+    if (!TryPurchase(item->UnlockCost, patch, {MainProgressField::UnlockedItems})) return;
     CelebratePurchase();
     RefreshUnlockStatesFromSave();
     if (showOnlyLocked_) ScrollToTop();
 }
 
 void UnlockerItemList::RefreshCard(UnlockCard& card) {
-    const Item& item = *FindItem(card.Id);
-    const bool isUnlocked = IsItemUnlocked(item.id);
-    card.NameText->SetText(NameOf(item.id, item.name));
-    card.ShowState(!isUnlocked, isUnlocked ? "" : ToText(item.unlockCost));
-    card.Object().SetActive(!(showOnlyLocked_ && isUnlocked) && MatchesSelectedTags(item));
+    auto& item = card.Get<UnlockerItem>();
+    item.SetUnlockedState(IsItemUnlocked(item.ID));
+    card.Object().SetActive(!(showOnlyLocked_ && item.IsUnlocked()) && MatchesSelectedTags(item));
 }
 
 void UnlockerItemList::RefreshDetails() {
-    const auto owned =
-        std::ranges::count_if(items_, [this](const Item& item) { return IsItemUnlocked(item.id); });
-    ShowProgress(*unlockedText, owned, std::ssize(items_));
-    for (const auto& [tag, button] : tagFilterButtons_) {
-        const bool isChosen = selectedTags_.contains(tag);
-        button->Get<Image>().SetColor({1, 1, 1, isChosen ? 1 : kUnchosenTagAlpha});
-        button->FindPath("Chosen")->SetActive(isChosen);
-    }
-
-    const Item* item = FindItem(SelectedId());
-    selectedIcon->Get<UnlockItemPicture>().Show(SelectedId());
-    selectedNameText->SetText(item ? NameOf(item->id, item->name) : "");
+    UpdateUnlocked();
+    RefreshTagFilterVisuals();
+    const UnlockerItem* item = SelectedItem();
+    selectedNameText->SetText(item ? item->DisplayName() : "");
+    RefreshSelectedUnlockButton(item);
+    // A new balance must not scroll the recipes back, or take a tooltip away.
+    if (std::exchange(shownId_, SelectedId()) == SelectedId()) return;
+    hlImage->SetItem(SelectedId(), false);
     UpdateCombFormula(SelectedId());
-    if (!item || IsItemUnlocked(item->id)) return HideUnlockButton();
-    OfferFor(item->unlockCost, UiText("ItemUnlocker_Unlock", "确认解锁"));
+}
+
+void UnlockerItemList::UpdateUnlocked() const {
+    const auto owned =
+        std::ranges::count_if(cards_, [this](const Ref<UnlockCard>& card) { return IsItemUnlocked(card->Id); });
+    ShowProgress(*unlockedText, owned, std::ssize(cards_));
+}
+
+void UnlockerItemList::RefreshSelectedUnlockButton(const UnlockerItem* item) const {
+    if (!item || item->IsUnlocked()) return HideUnlockButton();
+    OfferFor(item->UnlockCost, UiText("ItemUnlocker_Unlock", "确认解锁"));
 }
 
 // ---- filters
 
 void UnlockerItemList::BuildTagFilter() {
-    std::set<EItemTag> present;
-    for (const Item& item : items_) present.insert(item.tags.begin(), item.tags.end());
-    present.erase(EItemTag::None);
-    std::vector<EItemTag> tags(present.begin(), present.end());
-    std::ranges::stable_sort(tags, {}, [](EItemTag tag) { return std::ranges::find(kFilterOrder, tag); });
+    if (!tagFilterRoot) return;
+    std::set<EItemTag> unarranged;
+    for (const Ref<UnlockCard>& card : cards_)
+        for (const EItemTag tag : card->Get<UnlockerItem>().Tags)
+            if (tag != EItemTag::None) unarranged.insert(tag);
+    const auto takePresent = [&](std::span<const EItemTag> row) {
+        std::vector<EItemTag> tags;
+        for (const EItemTag tag : row)
+            if (unarranged.erase(tag) > 0) tags.push_back(tag);
+        return tags;
+    };
+    CreateTagFilterRowButtons("TagButtons_Row1", takePresent(HandbookFirstRowTags));
+    CreateTagFilterRowButtons("TagButtons_Row2", takePresent(HandbookSecondRowTags));
+    CreateTagFilterRowButtons("TagButtons_Row2", {unarranged.begin(), unarranged.end()});
+}
 
-    const Ref<TooltipTagConfigSO> pictures = Load<TooltipTagConfigSO>("SO/Tooltip/TooltipTagConfigSO");
-    for (const EItemTag tag : tags) {
-        SceneObject& button = Instantiate(*tagButtonTemplate, *tagFilterRoot);
-        button.SetName("Tag_" + EnumName(tag));
-        if (Sprite* picture = pictures ? pictures->GetTagSprite(tag) : nullptr)
-            button.Get<Image>().SetSprite(picture);
-        button.Get<Button>().clicked.listeners.Add(this, [this, tag] { ToggleTagFilter(tag); });
-        tagFilterButtons_[tag] = &button;
+void UnlockerItemList::CreateTagFilterRowButtons(std::string_view rowName, const std::vector<EItemTag>& tags) {
+    for (const EItemTag tag : tags) CreateTagFilterButton(*Ref(tagFilterRoot->FindChild(rowName)), tag);
+}
+
+void UnlockerItemList::CreateTagFilterButton(SceneObject& row, EItemTag tag) {
+    SceneObject& button = Instantiate(*tagButtonTemplate, row);
+    button.SetName("Tag_" + EnumName(tag));
+    if (Sprite* picture = GetHandbookTagSprite(tag)) button.Get<Image>().SetSprite(picture);
+    button.Get<Button>().clicked.listeners.Add(this, [this, tag] { ToggleTagFilter(tag); });
+    tagFilterButtons_[tag] = &button;
+}
+
+void UnlockerItemList::RefreshTagFilterVisuals() const {
+    for (const auto& [tag, button] : tagFilterButtons_) {
+        const bool isChosen = selectedTags_.contains(tag);
+        button->Get<Image>().SetColor({1, 1, 1, isChosen ? 1 : kUnchosenTagAlpha});
+        button->FindPath("Chosen")->SetActive(isChosen);
     }
 }
 
@@ -220,9 +229,7 @@ void UnlockerItemList::ToggleTagFilter(EItemTag tag) {
 }
 
 void UnlockerItemList::SetOnlyLocked(bool showsOnlyLocked) {
-    showOnlyLocked_ = showsOnlyLocked;
-    onlyLockedSwitch->SetState(showsOnlyLocked, true, false);
-    ApplyFilters();
+    if (std::exchange(showOnlyLocked_, showsOnlyLocked) != showsOnlyLocked) ApplyFilters();
 }
 
 void UnlockerItemList::ApplyFilters() {
@@ -230,27 +237,24 @@ void UnlockerItemList::ApplyFilters() {
     ScrollToTop();
 }
 
-bool UnlockerItemList::MatchesSelectedTags(const Item& item) const {
+bool UnlockerItemList::MatchesSelectedTags(const UnlockerItem& item) const {
     return selectedTags_.empty() ||
-           std::ranges::any_of(item.tags, [this](EItemTag tag) { return selectedTags_.contains(tag); });
+           std::ranges::any_of(item.Tags, [this](EItemTag tag) { return selectedTags_.contains(tag); });
 }
 
 // ---- recipes
 
-std::vector<std::string> UnlockerItemList::GetCombTargets(const std::string& id) {
-    std::vector<std::string> targets;
-    for (const CombinableData* recipe : RecipesUsing(id)) targets.push_back(recipe->targetID);
-    return targets;
-}
-
-void UnlockerItemList::UpdateCombFormula(const std::string& id) {
-    if (std::exchange(combFormulaId_, id) == id) return;
+void UnlockerItemList::DestroyCombFormulas() {
     for (const Ref<SceneObject>& row : std::exchange(combFormulas_, {})) {
         row->SetActive(false);
         World().Destroy(*row);
     }
     CombList->StopMovement();
     CombList->Content()->Transform().MakeRect().SetAnchoredPosition({});
+}
+
+void UnlockerItemList::UpdateCombFormula(const std::string& id) {
+    DestroyCombFormulas();
     if (id.empty()) return;
 
     std::vector<std::string> pairs;
@@ -277,10 +281,10 @@ void UnlockerItemList::CreateCombFormulaTitleLabel(const char* key) {
 
 void UnlockerItemList::CreateCombFormulaItem(const std::string& first, const std::string& second,
                                              const std::string& target) {
-    SceneObject& row = Instantiate(*combTemplate, *CombList->Content());
-    row.FindPath("CombinationSlot_Sprite_Source1")->Get<UnlockItemPicture>().Show(first);
-    row.FindPath("CombinationSlot_Sprite_Source2")->Get<UnlockItemPicture>().Show(second);
-    row.FindPath("CombinationSlot_Sprite_Target")->Get<UnlockItemPicture>().Show(target);
+    SceneObject& row = Instantiate(*combPrefab, *CombList->Content());
+    SetCombSlot(row, "CombinationSlot_Sprite_Source1", first);
+    SetCombSlot(row, "CombinationSlot_Sprite_Source2", second);
+    SetCombSlot(row, "CombinationSlot_Sprite_Target", target);
     combFormulas_.emplace_back(&row);
 }
 

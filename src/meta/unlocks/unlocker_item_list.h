@@ -8,21 +8,8 @@
 
 namespace game {
 
-// The picture of a tower or gene, which shows its tooltip under the pointer.
-class UnlockItemPicture : public Component, public PointerEnterHandler, public PointerExitHandler {
-public:
-    // In canvas units. A large item gets smaller cells, so that it fits.
-    float cellSize = 63;
-    Vector2 maximumSize{252, 126};
-
-    // An unknown id empties it.
-    void Show(const std::string& id);
-    void OnPointerEnter(PointerEvent* event) override;
-    void OnPointerExit(PointerEvent* event) override;
-
-private:
-    std::string id_;
-};
+class CanvasCombUnitMouseHandler;
+class UnlockerItem;
 
 // Sells the towers and genes that runs may not use yet, and shows the recipes that each takes part in.
 class UnlockerItemList final : public UnlockWindow {
@@ -31,10 +18,13 @@ public:
     static Event<bool> OnArchiveStateChanged;
 
     Ref<Label> unlockedText;
-    Ref<MetaProgressEnableSwitch> onlyLockedSwitch;
-    Ref<SceneObject> tagFilterRoot, tagButtonTemplate;
+    // The large picture of the chosen item.
+    Ref<CanvasCombUnitMouseHandler> hlImage;
+    // It has the children "TagButtons_Row1" and "TagButtons_Row2".
+    Ref<SceneObject> tagFilterRoot;
+    Ref<SceneObject> tagButtonTemplate;
     Ref<ScrollView> CombList;
-    Ref<SceneObject> combTemplate, combTitleTemplate;
+    Ref<SceneObject> combPrefab, combTitleTemplate;
 
     static IdList LoadUnlockedItems();
     bool IsItemUnlocked(const std::string& id) const { return unlockedIds_.contains(id); }
@@ -44,40 +34,39 @@ public:
     void SetOnlyLocked(bool showsOnlyLocked);
     // An item is shown when it has any of the chosen tags, or when none is chosen.
     void ToggleTagFilter(EItemTag tag);
-    // What the item helps to make, each result once.
-    static std::vector<std::string> GetCombTargets(const std::string& id);
 
     void OnEnable() override;
     void OnDisable() override;
 
 private:
-    struct Item {
-        std::string id, name;
-        std::vector<EItemTag> tags;
-        std::int32_t unlockCost = 0;
-    };
-
     void Initialize() override;
     void LoadState() override;
     void RefreshCard(UnlockCard& card) override;
     void RefreshDetails() override;
 
-    const Item* FindItem(std::string_view id) const;
+    const UnlockerItem* SelectedItem() const;
+    void UpdateUnlocked() const;
+    void RefreshSelectedUnlockButton(const UnlockerItem* item) const;
+
     void BuildTagFilter();
+    void CreateTagFilterRowButtons(std::string_view rowName, const std::vector<EItemTag>& tags);
+    void CreateTagFilterButton(SceneObject& row, EItemTag tag);
+    void RefreshTagFilterVisuals() const;
     void ApplyFilters();
-    bool MatchesSelectedTags(const Item& item) const;
+    bool MatchesSelectedTags(const UnlockerItem& item) const;
+
     void UpdateCombFormula(const std::string& id);
+    void DestroyCombFormulas();
     void CreateCombFormulaTitleLabel(const char* key);
     void CreateCombFormulaItem(const std::string& first, const std::string& second,
                                const std::string& target);
 
-    std::vector<Item> items_;
     std::set<std::string> unlockedIds_;
     std::set<EItemTag> selectedTags_;
     std::map<EItemTag, Ref<SceneObject>> tagFilterButtons_;
     std::vector<Ref<SceneObject>> combFormulas_;
-    // Whose recipes are shown.
-    std::string combFormulaId_;
+    // Whose picture and recipes are shown.
+    std::optional<std::string> shownId_;
     bool showOnlyLocked_ = false;
 };
 
