@@ -1,9 +1,11 @@
 #include "testing/play_camp.h"
 
 #include "camp/grounds/teleport.h"
+#include "camp/npcs/camp_npc_controller.h"
 #include "field/entities/player_controller.h"
 #include "run/loop/transition_manager.h"
 #include "run/setup/teleport_panel.h"
+#include "save/save_manager.h"
 #include "testing/play_run.h"
 
 namespace game {
@@ -18,6 +20,49 @@ void StartInCamp(GameDriver& game, const PlayOptions& options, FunctionRef<void(
 void PutPrincessAt(GameDriver& game, Vector2 position) {
     Ref(PlayerController::MainPlayer())->TeleportTo(position);
     game.Run(1);
+}
+
+void StartInFullCamp(GameDriver& game, bool haveSettled, std::int32_t crystals, const PlayOptions& options) {
+    StartInCamp(game, options, [&] {
+        InRunEventPermanentState progress = InRunEventPersistence::LoadPermanentState();
+        progress.RescuedNpcs.clear();
+        for (const InRunEventDefinition& event : InRunEventCatalog::All())
+            progress.RescuedNpcs.push_back({event.NpcId, 1, haveSettled, haveSettled});
+        progress.AssistantRobotUnlocked = progress.AssistantRobotUnlockStateInitialized = true;
+        progress.AssistantRobotBoxDebugAvailable = haveSettled;
+        progress.AssistantRobotDialogueStage = haveSettled ? 2 : 0;
+        InRunEventPersistence::SavePermanentState(progress, false, true);
+        MainProgressData patch;
+        patch.SetCurrencyBalance(crystals);
+        SaveManager::Instance()->SaveMainProgressFrom(patch, {MainProgressField::CurrencyBalance});
+    });
+}
+
+static void PressAt(GameDriver& game, Vector2 position) {
+    Ref(PlayerController::MainPlayer())->TeleportTo(position);
+    game.Run(0.3);
+    game.PressKey('e');
+}
+
+CampNpcController& Address(GameDriver& game, std::string_view npcId) {
+    CampNpcController* npc = CampNpcController::Find(npcId);
+    if (!npc) ThrowInvalidOperation(std::string(npcId) + " is not in the camp.");
+    PressAt(game, npc->Transform().Position().XY() + Vector2{-0.7f, 0});
+    return *npc;
+}
+
+CampNpcController& TalkTo(GameDriver& game, std::string_view npcId) {
+    CampNpcController& npc = Address(game, npcId);
+    game.Step(2);
+    if (!game.RunUntil([&] { return !npc.IsBusy(); }, 60))
+        ThrowInvalidOperation(std::string(npcId) + " doesn't stop talking.");
+    game.Run(0.5);
+    return npc;
+}
+
+void Use(GameDriver& game, const Component& thing) {
+    PressAt(game, thing.Transform().Position().XY() - Vector2{0, 0.3f});
+    game.Run(0.5);
 }
 
 void OpenTeleporter(GameDriver& game) {

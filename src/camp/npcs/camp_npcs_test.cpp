@@ -19,32 +19,6 @@ namespace {
 
 class CampPeople : public PlayFixture {
 protected:
-    // Everybody is rescued. Those who have settled are introduced and have their facilities.
-    void Arrive(bool haveSettled, std::int32_t crystals) {
-        StartInCamp(*this, {}, [&] {
-            InRunEventPermanentState progress;
-            for (const InRunEventDefinition& event : InRunEventCatalog::All())
-                progress.RescuedNpcs.push_back({event.NpcId, 1, haveSettled, haveSettled});
-            progress.AssistantRobotUnlocked = progress.AssistantRobotUnlockStateInitialized = true;
-            progress.AssistantRobotBoxDebugAvailable = haveSettled;
-            progress.AssistantRobotDialogueStage = haveSettled ? 2 : 0;
-            InRunEventPersistence::SavePermanentState(progress, false);
-            MainProgressData patch;
-            patch.SetCurrencyBalance(crystals);
-            SaveManager::Instance()->SaveMainProgressFrom(patch, {MainProgressField::CurrencyBalance});
-        });
-    }
-
-    CampNpcController& TalkTo(std::string_view npcId) {
-        CampNpcController& npc = *Ref(CampNpcController::Find(npcId));
-        PutPrincessAt(*this, npc.Transform().Position().XY() + Vector2{-0.7f, 0});
-        PressKey('e');
-        Run(0.2);
-        EXPECT_TRUE(RunUntil([&] { return !npc.IsBusy(); }, 40)) << npcId;
-        Run(0.4);
-        return npc;
-    }
-
     void Escape() {
         PressKey(key::kEscape);
         Run(0.6);
@@ -63,21 +37,21 @@ private:
 };
 
 TEST_F(CampPeople, IntroduceThemselvesThenAskForTheirFacility) {
-    Arrive(false, 150);
-    TalkTo("AssistantRobot");
+    StartInFullCamp(*this, false, 150);
+    TalkTo(*this, "AssistantRobot");
     EXPECT_EQ(InRunEventPersistence::GetPendingAssistantRobotDialogueStage(), 0);
-    TalkTo("Cook");
+    TalkTo(*this, "Cook");
     EXPECT_TRUE(InRunEventPersistence::IsCampIntroductionCompleted("Cook"));
     EXPECT_FALSE(GameplayInputGate::IsLocked());
-    TalkTo("Cook");
+    TalkTo(*this, "Cook");
     auto& window = Find<CampNpcFunctionUnlockPanel>();
     EXPECT_FALSE(window.confirmButton->CanBeUsed());
     SavePicture("camp_function");
     Escape();
     EXPECT_FALSE(GameplayInputGate::IsLocked());
 
-    TalkTo("BlackSmith");
-    const CampNpcController& smith = TalkTo("BlackSmith");
+    TalkTo(*this, "BlackSmith");
+    const CampNpcController& smith = TalkTo(*this, "BlackSmith");
     const SceneObject& anvil = *smith.Object().FindChild("Blacksmith_Tools2");
     EXPECT_FALSE(anvil.IsActive());
     Click(*window.confirmButton);
@@ -88,24 +62,24 @@ TEST_F(CampPeople, IntroduceThemselvesThenAskForTheirFacility) {
 }
 
 TEST_F(CampPeople, OpenTheirWindowsAndTheCookThrowsOneDish) {
-    Arrive(true, 0);
+    StartInFullCamp(*this, true, 0);
     SavePicture("camp_people");
     for (const char* npcId : {"BlackSmith", "Antiquarian", "AltarRestorer", "BookSpirit", "Mage",
                               "Illusionist", "AssistantRobot"}) {
-        EXPECT_FALSE(TalkTo(npcId).ShouldShowExclamation()) << npcId;
+        EXPECT_FALSE(TalkTo(*this, npcId).ShouldShowExclamation()) << npcId;
         ASSERT_TRUE(IsCampInteractionBlocked()) << npcId;
         Escape();
         ASSERT_FALSE(IsCampInteractionBlocked()) << npcId;
     }
     EXPECT_NE(World().FindFirst<CampWeaponSkillBox>(), nullptr);
-    TalkTo("Cook");
+    TalkTo(*this, "Cook");
     EXPECT_TRUE(CampFoodRunState::HasEatenThisVisit() || World().FindFirst<CampFoodPickup>());
-    TalkTo("Cook");
+    TalkTo(*this, "Cook");
     EXPECT_LE(World().FindAll<CampFoodPickup>().size(), 1u);
 }
 
 TEST_F(CampPeople, ARepairIsPaidOnlyWhenItIsFinished) {
-    Arrive(true, 1000);
+    StartInFullCamp(*this, true, 1000);
     WeaponStand& altar = BrokenAltar();
     auto& repair = altar.Get<CampAltarRepairPresentation>();
     ASSERT_TRUE(repair.TryPlay(&altar));
@@ -125,8 +99,8 @@ TEST_F(CampPeople, ARepairIsPaidOnlyWhenItIsFinished) {
 }
 
 TEST_F(CampPeople, TheBlacksmithForgesAndThePrincessIsPutBack) {
-    Arrive(true, 1000);
-    const CampNpcController& smith = TalkTo("BlackSmith");
+    StartInFullCamp(*this, true, 1000);
+    const CampNpcController& smith = TalkTo(*this, "BlackSmith");
     const Vector2 place = Find<PlayerController>().Transform().Position().XY();
     Find<CollectionUnlockPanel>().Select("Bow");
     Find<CollectionUnlockPanel>().UnlockSelected();

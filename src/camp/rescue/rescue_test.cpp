@@ -15,6 +15,7 @@
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
 #include "testing/play_run.h"
+#include "tutorials/dialogue/dialogue_manager.h"
 #include "tutorials/guide_system_toggle_resolver.h"
 
 #include <gmock/gmock.h>
@@ -147,6 +148,45 @@ TEST_F(Rescue, AContinuedRunReplaysTheArrivalAndLaterKeepsTheWounds) {
     EXPECT_EQ(Events().ActiveSurvivedRounds(), 1);
     EXPECT_EQ(CellsHeldBy(*Events().ActiveObjective()->GridUnit()), cells);
     EXPECT_EQ(InRunEventPersistence::LoadPermanentState().TotalBattleStarts, 1);
+}
+
+TEST_F(Rescue, OneWhoseThanksAreCutShortByTheNextRescueStillLeaves) {
+    ASSERT_NO_FATAL_FAILURE(Begin("RescueBlackSmith"));
+    const Ref<ProtectionEventObjective> smith = WaitForArrival();
+    StartFight(*this);
+    WinFight(*this);
+    PlayToNextShop(*this);
+    std::string message;
+    ASSERT_TRUE(Events().DebugForceSchedule("RescueCook", 1, message));
+    StartFight(*this);
+    WinFight(*this);
+    ASSERT_TRUE(GameplayInputGate::IsLocked());
+    ASSERT_TRUE(Events().TryBeginScheduledEventBeforeNextRound());
+    EXPECT_EQ(WaitForArrival().EventId(), "RescueCook");
+    EXPECT_FALSE(smith);
+    EXPECT_FALSE(GameplayInputGate::IsLocked());
+}
+
+TEST_F(Rescue, AnArrivalThatIsCutShortHoldsNeitherControlsNorActor) {
+    ASSERT_NO_FATAL_FAILURE(Begin("RescueBlackSmith"));
+    // On the way in, while speaking, and on the way to the place.
+    for (const double seconds : {0.2, 2.5, 60.0}) {
+        SCOPED_TRACE(seconds);
+        const Ref<NpcPresentationView> actor = World().FindFirst<NpcPresentationView>();
+        bool hasSpoken = false;
+        const auto hasFinishedSpeaking = [&] {
+            const bool speaks = Find<DialogueManager>().IsDialoguePlaying();
+            return std::exchange(hasSpoken, speaks) && !speaks;
+        };
+        EXPECT_EQ(RunUntil(hasFinishedSpeaking, seconds), seconds > 10);
+        Step(3);
+        ASSERT_TRUE(actor && GameplayInputGate::IsLocked());
+        Events().SetEnabled(false);
+        Step();
+        EXPECT_FALSE(actor || GameplayInputGate::IsLocked());
+        ASSERT_NO_FATAL_FAILURE(QuitAndContinue());
+    }
+    EXPECT_EQ(WaitForArrival().EventId(), "RescueBlackSmith");
 }
 
 TEST_F(Rescue, ATowerMakesRoomButAnObstacleDoesNot) {
