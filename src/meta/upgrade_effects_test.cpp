@@ -114,7 +114,7 @@ protected:
         seen["LineExtension"] = static_cast<double>(
             std::ranges::count_if(World().FindAll<UnlockChunkUnit>(), &UnlockChunkUnit::IsInteractable));
         const std::int32_t beforeSkip = Coins();
-        if (const SceneObject* skip = TryFind("SKIPPATH")) Click(*skip);
+        if (const SceneObject* skip = TryFind("SkipOpenChunkButton")) Click(*skip);
         Run(0.5);
         seen["LandSlimming"] = Coins() - beforeSkip;
         return seen;

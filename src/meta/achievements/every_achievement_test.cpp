@@ -3,7 +3,7 @@
 #include "catalog/black_board/game_black_board.h"
 #include "combat/statuses/frozen_effect_service.h"
 #include "combat/statuses/poison_runtime_service.h"
-#include "combat/statuses/SPIKEH"
+#include "combat/statuses/spike_target_registry.h"
 #include "core/language/localization_kit.h"
 #include "economy/coin_manager.h"
 #include "economy/combinable_unit.h"
