@@ -6,7 +6,7 @@
 #include "economy/combinable_unit.h"
 #include "economy/combination_manager.h"
 #include "economy/shop_controller.h"
-#include "economy/shop_refresh_btn.h"
+#include "economy/shop_controls.h"
 #include "economy/shop_slot.h"
 #include "economy/storage_box_controller.h"
 #include "field/entities/obstacle_base.h"

@@ -71,7 +71,7 @@ void ShipElectric::BuildRuntimePoints() {
     for (std::size_t index = 0; index < electricPoints.size(); ++index) {
         const ElectricPointData& config = electricPoints[index];
         if (!config.point || !config.clip) continue;
-        SceneObject& player = World().Create(Format("ElectricPlayer_{0}_{1}", index + 1, config.clip->Name()),
+        SceneObject& player = World().Create(Format("ElectricPlayer_{0}_{1}", index + 1, config.clip->AssetName()),
                                              &config.point->Object());
         auto& picture = player.Add<SpriteRenderer>();
         if (templateRenderer_) picture.CopyLookFrom(*templateRenderer_);
@@ -127,7 +127,7 @@ Routine ShipElectric::Crackle(std::size_t index, bool isImmediate) {
 std::string ShipElectric::Describe(std::size_t index) const {
     const ElectricPointData& config = runtimePoints_[index].config;
     return Format("点位{0} point={1} clip={2}", index + 1, config.point ? config.point->Object().Name() : "None",
-                  config.clip ? config.clip->Name() : "None");
+                  config.clip ? config.clip->AssetName() : "None");
 }
 
 void ShipElectric::Log(const std::string& message) const {

@@ -9,7 +9,7 @@
 #include "economy/combinable_unit.h"
 #include "economy/combination_manager.h"
 #include "economy/shop_controller.h"
-#include "economy/shop_refresh_btn.h"
+#include "economy/shop_controls.h"
 #include "engine/content/assets.h"
 #include "field/bullets/explosion_runtime_utility.h"
 #include "field/entities/player_controller.h"
