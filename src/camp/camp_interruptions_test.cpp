@@ -100,6 +100,7 @@ protected:
              }},
             {"forge",
              [this]() -> Component& {
+                 Run(0.3);
                  place_ = Princess();
                  auto* window = CollectionUnlockPanel::FindOrCreate(CollectionUnlockPanel::CollectionMode::CharacterWeapon);
                  EXPECT_TRUE(CampWeaponUnlockPresentation::TryPlay("Gun", window));

@@ -7,7 +7,9 @@
 #include "camp/npcs/camp_npc_function_unlock_panel.h"
 #include "economy/currency_manager.h"
 #include "engine/base/test_mode.h"
+#include "engine/bodies/collider.h"
 #include "field/entities/tower_base.h"
+#include "field/grid/grid_unit.h"
 #include "field/grid/input/gameplay_input_gate.h"
 #include "meta/achievements/achievement_manager.h"
 #include "meta/skin_selection_panel.h"
@@ -39,7 +41,7 @@ protected:
         WaitForScene(*this, TransitionManager::Instance()->campIndex);
         for (const AreaTrigger* area : World().FindAll<AreaTrigger>())
             if (area->TriggerID().ends_with("Guide") || area->TriggerID() == "ItemUnlock") {
-                PutPrincessAt(*this, area->Transform().Position().XY());
+                PutPrincessAt(*this, area->Get<Collider>().Bounds().center.XY());
                 WaitForControls();
             }
     }
@@ -92,7 +94,7 @@ protected:
                     PressKey(key::kEscape);
                 }
                 WaitForControls();
-                RunUntil([&] { return !npc->IsBusy(); });
+                EXPECT_TRUE(RunUntil([&] { return !npc->IsBusy(); }));
             }
     }
 

@@ -9,7 +9,9 @@
 #include "economy/currency_manager.h"
 #include "engine/base/log.h"
 #include "field/grid/input/gameplay_input_gate.h"
+#include "meta/character_weapon_unlock_state.h"
 #include "meta/skin_selection_panel.h"
+#include "meta/token_unlock_state.h"
 #include "meta/unlocks/open_item_unlocker.h"
 #include "meta/unlocks/unlock_window.h"
 #include "save/format/save_file_policy.h"
@@ -77,7 +79,8 @@ protected:
         std::size_t goods = 0;
         for (const IdList* list : {inputs.UnlockedItems(), inputs.UnlockedTokens(), inputs.UnlockedWeapons(),
                                    inputs.UnlockedMetaProgress(), inputs.UnlockedSkinIds()})
-            goods += CopyOf(list).size();
+            for (const std::string& id : CopyOf(list))
+                goods += !TokenUnlockState::IsStarterToken(id) && !CharacterWeaponUnlockState::IsStarterWeapon(id);
         for (const RescuedNpcRecord& npc : record.PermanentEvents()->RescuedNpcs) goods += npc.CampFunctionUnlocked;
         return goods;
     }

@@ -75,8 +75,8 @@ protected:
         CombinationManager& recipes = *CombinationManager::Instance();
         recipes.LoadRecipes({{{"T_Pistol", "P_Spring"}, "T_Revolver"}});
         auto& main = PutUnit(*this, "T_Pistol", kHere).Get<CombinableUnit>();
-        PutUnit(*this, "P_Spring", kBeside);
-        recipes.CheckCombinationWhenPlace(&main);
+        CombinableUnit* const spring = &PutUnit(*this, "P_Spring", kBeside).Get<CombinableUnit>();
+        recipes.Combine(&main, {&spring, 1});
         Step(4);
         return Ref(UnitOnCell(kHere))->Get<TowerBase>();
     }

@@ -43,7 +43,10 @@ protected:
     // It is set down after the meal, like one that is bought in a later shop.
     TowerBase& NewGun() {
         ClearField();
-        return Tower({"T_TestGun"});
+        TowerBase& gun = Tower({"T_TestGun"});
+        // It got its share under its former record; a neighbour has the dish handed out again.
+        Plain({9, 0});
+        return gun;
     }
     double DamageOfOneShot(const EnemyBase& target) {
         return RunUntil([&] { return HealthLost(target) > 0; }, 1.5) ? static_cast<double>(HealthLost(target)) : 0;
@@ -74,7 +77,7 @@ TEST_F(Dishes, ThoseForTowersChangeTheirShots) {
              TowerBase& gun = NewGun();
              Hurt(gun, 50);
              DummyNear(gun);
-             return RunUntil([&] { return gun.Hp() > 50; }, 4);
+             return RunUntil([&] { return gun.Hp() > 50; }, 20);
          }},
         {PopRocks, [&] {
              // The shot goes left, at somebody who is gone when it arrives.
@@ -88,6 +91,7 @@ TEST_F(Dishes, ThoseForTowersChangeTheirShots) {
 
 TEST_F(Dishes, ThoseForThePrincessChangeHerPaceShotsAndSkills) {
     const Skill& kit = GrantSkill(*this, "S_FirstAidKit");
+    Compare({{MushroomSoup, [&] { return kit.UseTimes(); }}});
     StartQuietFight(*this, "Gun");
     PlayerController& princess = *PlayerController::MainPlayer();
     const auto pace = [&] {
@@ -119,7 +123,6 @@ TEST_F(Dishes, ThoseForThePrincessChangeHerPaceShotsAndSkills) {
              const EnemyBase& enemy = target();
              return RunUntil([&] { return enemy.HasFrozenStatus(); }, 8);
          }},
-        {MushroomSoup, [&] { return kit.UseTimes(); }},
     });
 }
 

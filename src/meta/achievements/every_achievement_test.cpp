@@ -21,6 +21,7 @@
 #include "run/waves/round_runtime_data.h"
 #include "save/achievement_save_manager.h"
 #include "skills/skill_manager.h"
+#include "testing/machine_player.h"
 #include "testing/play_camp.h"
 #include "testing/play_mechanisms.h"
 #include "testing/play_profile.h"
@@ -75,8 +76,8 @@ protected:
         CombinationManager& recipes = *CombinationManager::Instance();
         recipes.LoadRecipes({{{"T_Pistol", "P_Spring"}, result}});
         auto& main = PutUnit(*this, "T_Pistol", {2, 2}).Get<CombinableUnit>();
-        PutUnit(*this, "P_Spring", {3, 2});
-        recipes.CheckCombinationWhenPlace(&main);
+        CombinableUnit* const spring = &PutUnit(*this, "P_Spring", {3, 2}).Get<CombinableUnit>();
+        recipes.Combine(&main, {&spring, 1});
         Step(6);
     }
 
@@ -119,6 +120,7 @@ protected:
     void Win() {
         WinFight(*this);
         WaitForState(*this, LevelState::Settlement, 20);
+        MachinePlayer(*this, 1).LeaveSettlement();
     }
 
     std::vector<AchievementKey> earned_;
@@ -146,7 +148,7 @@ TEST_F(EveryAchievement, ThoseOfShopsAndOfAllRuns) {
         {Spend1000Gold, [&] { Click(*ShopController::Instance()->RefreshBtn()); }},
         {SellLowDurability, [&] { sell(51); }},
         {TotalCombine50, [&] { Combine("T_Revolver"); }},
-        {CraftLegendary, [&] { Combine("T_PrismMarshal"); }},
+        {CraftLegendary, [&] { Combine("T_BloodyReaper"); }},
     });
     Fight();
     Perform({
@@ -232,10 +234,10 @@ TEST_F(EveryAchievement, ThoseOfFights) {
 
     EndFight();
     Perform({{FirstPassNight, [&] {
-                  LevelManager& level = *LevelManager::Instance();
-                  while (!level.CurrentRoundData()->Night()) level.SetRound(level.Round() + 1);
-                  Fight();
-                  EndFight();
+                  for (bool wasNight = false; !wasNight; EndFight()) {
+                      wasNight = LevelManager::Instance()->CurrentRoundData()->Night();
+                      Fight();
+                  }
               }}});
 }
 
