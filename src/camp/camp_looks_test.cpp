@@ -4,6 +4,7 @@
 #include "engine/render/light.h"
 #include "engine/render/sprite_renderer.h"
 #include "engine/ui/text/label.h"
+#include "engine/ui/widgets/scroll_view.h"
 #include "meta/unlocks/open_item_unlocker.h"
 #include "testing/play_camp.h"
 #include "testing/play_fixture.h"
@@ -16,7 +17,7 @@ namespace {
 
 class CampLooks : public PlayFixture {
 protected:
-    // No text on the screen is a raw key, has an open placeholder, or is Chinese in English.
+    // No text on the screen is a raw key, has an open placeholder, or is Chinese in English. Lists begin at their top.
     void LookAndClose(const std::string& name, const std::string& language) {
         SCOPED_TRACE(name);
         ASSERT_TRUE(IsCampInteractionBlocked());
@@ -26,6 +27,7 @@ protected:
             const bool isChinese = std::ranges::any_of(text, [](unsigned char lead) { return lead >= 0xE4 && lead <= 0xE9; });
             EXPECT_FALSE(std::regex_search(text, unfinished) || (isChinese && language == "en")) << text;
         }
+        for (const ScrollView* list : World().FindAll<ScrollView>()) EXPECT_NEAR(list->VerticalPosition(), 1, 0.001f);
         SavePicture(Format("camp_{0}_{1}", language, name));
         PressKey(key::kEscape);
         Run(0.5);
@@ -35,6 +37,9 @@ protected:
 TEST_F(CampLooks, EveryWindowHasItsWordsInBothLanguages) {
     for (const std::string language : {"en", "zh-Hans"}) {
         SCOPED_TRACE(language);
+        StartInCamp(*this, {.language = language}, [] { InRunEventPersistence::ResetNpcRescueProgress(); });
+        SavePicture(Format("camp_{0}_empty", language));
+
         StartInFullCamp(*this, false, 60, {.language = language});
         SavePicture(Format("camp_{0}_newcomers", language));
         TalkTo(*this, "BlackSmith");
@@ -72,7 +77,6 @@ TEST_F(CampLooks, TheWreckCracklesAndAsksToBeLookedAtUntilItWas) {
     leaks.DebugRebuildRuntimePoints();
     EXPECT_TRUE(RunUntil([&] { return arcs() > 0; }, leaks.maxIdleTime));
     EXPECT_NE(fire.intensity, glow);
-    SavePicture("camp_empty");
     EXPECT_TRUE(RunUntil([&] { return arcs() == 0; }, 3));
     leaks.DebugPlayAllNow();
     EXPECT_EQ(arcs(), std::ssize(leaks.electricPoints));

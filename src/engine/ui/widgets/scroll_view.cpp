@@ -191,7 +191,9 @@ void ScrollView::Settle(int axis, float seconds) {
 }
 
 void ScrollView::OnLateUpdate() {
-    if (!content_) return;
+    // In a window that grows from nothing the content can't be measured yet, and would be pushed away.
+    const Vector3 scale = Transform().WorldScale();
+    if (!content_ || scale.x == 0 || scale.y == 0) return;
     const float seconds = Clock().UnscaledDelta();
     const RectTransform& rect = content_->Transform().MakeRect();
     if (isDragging_) {
