@@ -75,7 +75,9 @@ protected:
         return {
             {"introduction",
              [this]() -> Component& {
-                 Forget([](auto& progress) { progress.TryGetRescueRecord("Mage")->CampIntroductionCompleted = false; });
+                 Forget([](auto& progress) {
+                     progress.TryGetRescueRecord("Mage")->CampIntroductionCompleted = false;
+                 });
                  return Address(*this, "Mage");
              }},
             {"robot",
@@ -86,7 +88,9 @@ protected:
             {"cook", [this]() -> Component& { return Address(*this, "Cook"); }},
             {"facility",
              [this]() -> Component& {
-                 Forget([](auto& progress) { progress.TryGetRescueRecord("Antiquarian")->CampFunctionUnlocked = false; });
+                 Forget([](auto& progress) {
+                     progress.TryGetRescueRecord("Antiquarian")->CampFunctionUnlocked = false;
+                 });
                  CampNpcController& keeper = TalkTo(*this, "Antiquarian");
                  Click(*Find<CampNpcFunctionUnlockPanel>().confirmButton);
                  EXPECT_TRUE(RunUntil([&] { return keeper.IsBusy(); }));
@@ -102,7 +106,8 @@ protected:
              [this]() -> Component& {
                  Run(0.3);
                  place_ = Princess();
-                 auto* window = CollectionUnlockPanel::FindOrCreate(CollectionUnlockPanel::CollectionMode::CharacterWeapon);
+                 auto* window = CollectionUnlockPanel::FindOrCreate(
+                     CollectionUnlockPanel::CollectionMode::CharacterWeapon);
                  EXPECT_TRUE(CampWeaponUnlockPresentation::TryPlay("Gun", window));
                  return Find<CampWeaponUnlockPresentation>();
              },
@@ -127,7 +132,12 @@ protected:
     }
 
     static Vector2 Restorer() {
-        return CampNpcController::Find("AltarRestorer")->PrefabRoot()->CharacterRoot().Transform().Position().XY();
+        return CampNpcController::Find("AltarRestorer")
+            ->PrefabRoot()
+            ->CharacterRoot()
+            .Transform()
+            .Position()
+            .XY();
     }
 
     void ExpectRepairOrCrystals() const {
@@ -184,7 +194,8 @@ TEST_F(CampInterruptions, AWindowGivesAllBackHoweverAndWheneverItIsClosed) {
     const auto talk = [this](const char* npcId) {
         return [this, npcId] {
             Address(*this, npcId);
-            EXPECT_TRUE(RunUntil([&] { return IsCampInteractionBlocked() && !CampNpcController::Find(npcId)->IsBusy(); }, 20));
+            EXPECT_TRUE(RunUntil(
+                [&] { return IsCampInteractionBlocked() && !CampNpcController::Find(npcId)->IsBusy(); }, 20));
         };
     };
     const std::pair<const char*, std::function<void()>> windows[] = {

@@ -17,17 +17,21 @@ namespace {
 
 class CampLooks : public PlayFixture {
 protected:
-    // No text on the screen is a raw key, has an open placeholder, or is Chinese in English. Lists begin at their top.
+    // No text on the screen is a raw key, has an open placeholder, or is Chinese in English. Lists begin at
+    // their top.
     void LookAndClose(const std::string& name, const std::string& language) {
         SCOPED_TRACE(name);
         ASSERT_TRUE(IsCampInteractionBlocked());
-        static const std::regex unfinished(R"([A-Za-z]_[A-Z]|\{\d|SkillAttributeValue)"), tags("<sprite[^>]*>");
+        static const std::regex unfinished(R"([A-Za-z]_[A-Z]|\{\d|SkillAttributeValue)"),
+            tags("<sprite[^>]*>");
         for (const Label* label : World().FindAll<Label>()) {
             const std::string text = std::regex_replace(std::string(label->Text()), tags, "");
-            const bool isChinese = std::ranges::any_of(text, [](unsigned char lead) { return lead >= 0xE4 && lead <= 0xE9; });
+            const bool isChinese =
+                std::ranges::any_of(text, [](unsigned char lead) { return lead >= 0xE4 && lead <= 0xE9; });
             EXPECT_FALSE(std::regex_search(text, unfinished) || (isChinese && language == "en")) << text;
         }
-        for (const ScrollView* list : World().FindAll<ScrollView>()) EXPECT_NEAR(list->VerticalPosition(), 1, 0.001f);
+        for (const ScrollView* list : World().FindAll<ScrollView>())
+            EXPECT_NEAR(list->VerticalPosition(), 1, 0.001f);
         SavePicture(Format("camp_{0}_{1}", language, name));
         PressKey(key::kEscape);
         Run(0.5);
@@ -50,7 +54,8 @@ TEST_F(CampLooks, EveryWindowHasItsWordsInBothLanguages) {
         Find<ShipElectric>().DebugPlayAllNow();
         Step(5);
         SavePicture(Format("camp_{0}_full", language));
-        for (const char* npcId : {"BlackSmith", "Antiquarian", "AltarRestorer", "BookSpirit", "Mage", "Illusionist", "AssistantRobot"}) {
+        for (const char* npcId : {"BlackSmith", "Antiquarian", "AltarRestorer", "BookSpirit", "Mage",
+                                  "Illusionist", "AssistantRobot"}) {
             TalkTo(*this, npcId);
             LookAndClose(npcId, language);
         }
@@ -69,7 +74,9 @@ TEST_F(CampLooks, TheWreckCracklesAndAsksToBeLookedAtUntilItWas) {
     EXPECT_TRUE(mark.IsEnabled());
 
     ShipElectric& leaks = Find<ShipElectric>();
-    const auto arcs = [&] { return std::ranges::count_if(leaks.Object().GetAllBelow<SpriteRenderer>(), &Component::IsEnabled); };
+    const auto arcs = [&] {
+        return std::ranges::count_if(leaks.Object().GetAllBelow<SpriteRenderer>(), &Component::IsEnabled);
+    };
     const Light& fire = Find("Firelight").Get<Light>();
     const float glow = fire.intensity;
     leaks.DebugStopAllNow();

@@ -54,7 +54,8 @@ public:
     Ref<Sprite> hiddenAchievementIcon;
 
     static AchievementPanel* FindOrCreate() {
-        return FindOrCreateFrom<AchievementPanel>("Prefabs/UI/Achievement/AchievementUI",
+        return FindOrCreateFrom<AchievementPanel>(
+            "Prefabs/UI/Achievement/AchievementUI",
             "[AchievementPanel] Missing prefab at Resources/Prefabs/UI/Achievement/AchievementUI.prefab.");
     }
     // True when one was open.
@@ -62,7 +63,8 @@ public:
 
     AchievementPanel()
         : ModalWindow({.openSound = AudioKey::_SFX_Interact_BaseInfo_Handbook_Open,
-                       .closeSound = AudioKey::_SFX_Interact_BaseInfo_Handbook_Close, .mufflesSound = true}) {}
+                       .closeSound = AudioKey::_SFX_Interact_BaseInfo_Handbook_Close,
+                       .mufflesSound = true}) {}
     void OnCreate() override;
     void OnUpdate() override;
 

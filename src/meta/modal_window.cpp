@@ -72,7 +72,10 @@ void ModalWindow::Open() {
     OnOpened();
     VerticalListKeyboardNavigation::DisableAutomaticButtonNavigation(Object());
     content->Transform().SetLocalScale({});
-    ScaleTo(content->Transform(), ContentScale(), animationDuration).SetEase(openEase).SetUnscaled().SetTarget(*this);
+    ScaleTo(content->Transform(), ContentScale(), animationDuration)
+        .SetEase(openEase)
+        .SetUnscaled()
+        .SetTarget(*this);
     Audio::AudioManager::Instance().PlayOneShotSFX(manner_.openSound);
     if (manner_.mufflesSound) Audio::AudioManager::Instance().StartSnapshot(kMuffledMix, 1);
 }

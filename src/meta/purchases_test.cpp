@@ -19,10 +19,10 @@
 #include "testing/play_camp.h"
 #include "testing/play_fixture.h"
 
-#include <csignal>
 #include <sys/inotify.h>
 #include <sys/resource.h>
 #include <unistd.h>
+#include <csignal>
 
 namespace game {
 namespace {
@@ -80,8 +80,10 @@ protected:
         for (const IdList* list : {inputs.UnlockedItems(), inputs.UnlockedTokens(), inputs.UnlockedWeapons(),
                                    inputs.UnlockedMetaProgress(), inputs.UnlockedSkinIds()})
             for (const std::string& id : CopyOf(list))
-                goods += !TokenUnlockState::IsStarterToken(id) && !CharacterWeaponUnlockState::IsStarterWeapon(id);
-        for (const RescuedNpcRecord& npc : record.PermanentEvents()->RescuedNpcs) goods += npc.CampFunctionUnlocked;
+                goods +=
+                    !TokenUnlockState::IsStarterToken(id) && !CharacterWeaponUnlockState::IsStarterWeapon(id);
+        for (const RescuedNpcRecord& npc : record.PermanentEvents()->RescuedNpcs)
+            goods += npc.CampFunctionUnlocked;
         return goods;
     }
 
@@ -110,7 +112,8 @@ TEST_F(Purchases, GoodsAndCrystalsChangeInOneWriteOrNotAtAll) {
          [this]() -> Button& {
              TalkTo(*this, "Illusionist");
              auto& wardrobe = Find<SkinSelectionPanel>();
-             for (int page = 0; page < 10 && !wardrobe.actionButton->IsInteractable(); ++page) wardrobe.ShowNextPage();
+             for (int page = 0; page < 10 && !wardrobe.actionButton->IsInteractable(); ++page)
+                 wardrobe.ShowNextPage();
              return *wardrobe.actionButton;
          }},
         {"facility", [this]() -> Button& {
@@ -151,7 +154,8 @@ TEST_F(Purchases, GoodsAndCrystalsChangeInOneWriteOrNotAtAll) {
             EXPECT_EQ(GoodsIn(record), goods + 1);
             EXPECT_EQ(record.CurrencyBalance(), Crystals());
         }
-        if (World().FindFirst<UnlockWindow>() ? !GameplayInputGate::IsLocked() : Find<SkinSelectionPanel>().IsOpen())
+        if (World().FindFirst<UnlockWindow>() ? !GameplayInputGate::IsLocked()
+                                              : Find<SkinSelectionPanel>().IsOpen())
             PressKey(key::kEscape);
         ASSERT_TRUE(RunUntil([] { return !IsCampInteractionBlocked(); }, 30));
         Run(0.5);

@@ -51,7 +51,8 @@ std::string DescribeAchievement(const std::string& keyName) {
     AchievementKey key = AchievementKey::None;
     const GameBlackBoard* board = GameBlackBoard::TryGetExisting();
     const auto record = board && TryParseEnum(keyName, key) ? board->GetAchievementDataByKey(key) : nullptr;
-    return record ? "<b>" + AchievementTexts::Name(*record) + "</b> " + AchievementTexts::Description(*record) : keyName;
+    return record ? "<b>" + AchievementTexts::Name(*record) + "</b> " + AchievementTexts::Description(*record)
+                  : keyName;
 }
 
 void PlaySound(AudioKey key) {
@@ -135,7 +136,8 @@ void SkinSelectionPanel::OnOpened() {
     whileOpen_ += Skins::OnCollectionChanged.Subscribe([this] { StartOver(); });
     whileOpen_ += CurrencyManager::OnUpdateCurrency.Subscribe([this](std::int32_t) { RefreshTexts(); });
     if (auto* achievements = World().FindFirst<AchievementManager>(true))
-        whileOpen_ += achievements->OnAchievementCompleted.Subscribe([this](AchievementKey) { RefreshTexts(); });
+        whileOpen_ +=
+            achievements->OnAchievementCompleted.Subscribe([this](AchievementKey) { RefreshTexts(); });
     StartOver();
 }
 

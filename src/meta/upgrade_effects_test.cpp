@@ -63,7 +63,9 @@ protected:
 
     static TowerBase& Dragon() { return DragonUnit().Get<TowerBase>(); }
     static std::int32_t Coins() { return CoinManager::Instance()->Coin(); }
-    static double StoredItems() { return static_cast<double>(StorageBoxController::Instance()->Items().size()); }
+    static double StoredItems() {
+        return static_cast<double>(StorageBoxController::Instance()->Items().size());
+    }
     static bool Happens(FunctionRef<bool()> attempt) {
         for (int tries = 0; tries < kTries; ++tries)
             if (attempt()) return true;
@@ -96,8 +98,8 @@ protected:
         Click(*shop.RefreshBtn());
         Run(0.5);
         seen["FirstRollDiscount"] = Coins() - beforeReroll;
-        seen["ClearanceSale"] = static_cast<double>(
-            std::ranges::count_if(shop.Slots(), [](const Ref<ShopSlot>& slot) { return slot->HasDiscount(); }));
+        seen["ClearanceSale"] = static_cast<double>(std::ranges::count_if(
+            shop.Slots(), [](const Ref<ShopSlot>& slot) { return slot->HasDiscount(); }));
         EXPECT_NE(BuyOnto(*this, "T_Pistol", FreeSpot()), nullptr);
         seen["AutoRestock"] = ShopSlotAt(0).ShopItem() != nullptr;
 
@@ -148,7 +150,8 @@ TEST_F(UpgradeEffects, ThoseOfCraftingActOnWhatIsCombined) {
              Run(2);
              return Coins() - before;
          }},
-        {"CriticalShield", [&] {
+        {"CriticalShield",
+         [&] {
              const Ref<TowerBase> made = Combine();
              Fight();
              EnemyBase& enemy = DummyNear(*made);
@@ -229,7 +232,8 @@ TEST_F(UpgradeEffects, ThoseOfDragonAndStonesActInAFight) {
              stone.Dead();
              return HealthLost(enemy);
          }},
-        {"MineralAssay", [&] {
+        {"MineralAssay",
+         [&] {
              Run(2);
              const std::int32_t before = Coins();
              for (int stone = 0; stone < 16; ++stone) newStone().Dead();

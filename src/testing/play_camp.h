@@ -12,7 +12,8 @@ void StartInCamp(
     GameDriver& game, const PlayOptions& options = {}, FunctionRef<void()> prepare = [] {});
 // The same with everybody rescued. Those who have settled are introduced and have their facilities, and the
 // robot has its box.
-void StartInFullCamp(GameDriver& game, bool haveSettled, std::int32_t crystals, const PlayOptions& options = {});
+void StartInFullCamp(GameDriver& game, bool haveSettled, std::int32_t crystals,
+                     const PlayOptions& options = {});
 // Steps up to one of the camp's people and speaks to them, without waiting for what follows.
 CampNpcController& Address(GameDriver& game, std::string_view npcId);
 // The same, until they have finished and a window that they open takes input.

@@ -176,7 +176,7 @@ void CampBlacksmithForgePresentation::PlaySpark(Vector3 position) const {
             Quaternion::FromZ(sparkDirectionAngle + (random.Unit() - 0.5f) * sparkSpreadAngle);
         const float speed = std::lerp(sparkSpeedRange.x, sparkSpeedRange.y, random.Unit());
         sparkParticle_->Emit(1, {.position = position + Vector3{offset.x, offset.y, 0},
-                                .velocity = direction * Vector3{speed, 0, 0}});
+                                 .velocity = direction * Vector3{speed, 0, 0}});
     }
 }
 

@@ -36,7 +36,8 @@ protected:
         for (std::size_t row = 0; row < trials.size(); ++row) {
             std::string message;
             ASSERT_TRUE(Find<CampFoodRunEffectController>().DebugSetActiveFood(trials[row].dish, message));
-            EXPECT_GT(trials[row].measure(), without[row]) << "row " << row << ", " << EnumName(trials[row].dish);
+            EXPECT_GT(trials[row].measure(), without[row])
+                << "row " << row << ", " << EnumName(trials[row].dish);
         }
     }
 
@@ -49,14 +50,18 @@ protected:
         return gun;
     }
     double DamageOfOneShot(const EnemyBase& target) {
-        return RunUntil([&] { return HealthLost(target) > 0; }, 1.5) ? static_cast<double>(HealthLost(target)) : 0;
+        return RunUntil([&] { return HealthLost(target) > 0; }, 1.5) ? static_cast<double>(HealthLost(target))
+                                                                     : 0;
     }
 };
 
 TEST_F(Dishes, ThoseForTowersChangeTheirShots) {
     Fight();
     Compare({
-        {HeartySkewer, [&] { return DamageOfOneShot(DummyNear(NewGun(), {4.9f, 0})); }},
+        {HeartySkewer,
+         [&] {
+             return DamageOfOneShot(DummyNear(NewGun(), {4.9f, 0}));
+         }},
         {Sashimi, [&] { return DamageOfOneShot(DummyNear(NewGun())); }},
         {SpicyCrayfish,
          [&] {
@@ -79,12 +84,14 @@ TEST_F(Dishes, ThoseForTowersChangeTheirShots) {
              DummyNear(gun);
              return RunUntil([&] { return gun.Hp() > 50; }, 20);
          }},
-        {PopRocks, [&] {
+        {PopRocks,
+         [&] {
              // The shot goes left, at somebody who is gone when it arrives.
              EnemyBase& target = DummyNear(NewGun(), {-3, 0});
              EXPECT_TRUE(RunUntil([] { return !Bullets().empty(); }));
              target.Recycle();
-             return RunUntil([] { return !Bullets().empty() && Bullets().front()->Motion.Direction.x > 0; }, 3);
+             return RunUntil([] { return !Bullets().empty() && Bullets().front()->Motion.Direction.x > 0; },
+                             3);
          }},
     });
 }

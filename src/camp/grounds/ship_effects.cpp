@@ -14,7 +14,9 @@
 
 namespace game {
 
-REGISTER_TYPE(ElectricPointData).Field("point", &ElectricPointData::point).Field("clip", &ElectricPointData::clip);
+REGISTER_TYPE(ElectricPointData)
+    .Field("point", &ElectricPointData::point)
+    .Field("clip", &ElectricPointData::clip);
 REGISTER_TYPE(ShipElectric)
     .Field("electricPoints", &ShipElectric::electricPoints)
     .Field("minIdleTime", &ShipElectric::minIdleTime)
@@ -71,8 +73,8 @@ void ShipElectric::BuildRuntimePoints() {
     for (std::size_t index = 0; index < electricPoints.size(); ++index) {
         const ElectricPointData& config = electricPoints[index];
         if (!config.point || !config.clip) continue;
-        SceneObject& player = World().Create(Format("ElectricPlayer_{0}_{1}", index + 1, config.clip->AssetName()),
-                                             &config.point->Object());
+        SceneObject& player = World().Create(
+            Format("ElectricPlayer_{0}_{1}", index + 1, config.clip->AssetName()), &config.point->Object());
         auto& picture = player.Add<SpriteRenderer>();
         if (templateRenderer_) picture.CopyLookFrom(*templateRenderer_);
         runtimePoints_.push_back({config, picture, player.Add<Animator>(), {}});
@@ -120,13 +122,15 @@ Routine ShipElectric::Crackle(std::size_t index, bool isImmediate) {
         Log("结束播放：" + Describe(index));
 
         const bool isChained = Random::Shared().Unit() < chainChance;
-        co_await Delay(isChained ? DrawBetween(minChainGap, maxChainGap) : DrawBetween(minIdleTime, maxIdleTime));
+        co_await Delay(isChained ? DrawBetween(minChainGap, maxChainGap)
+                                 : DrawBetween(minIdleTime, maxIdleTime));
     }
 }
 
 std::string ShipElectric::Describe(std::size_t index) const {
     const ElectricPointData& config = runtimePoints_[index].config;
-    return Format("点位{0} point={1} clip={2}", index + 1, config.point ? config.point->Object().Name() : "None",
+    return Format("点位{0} point={1} clip={2}", index + 1,
+                  config.point ? config.point->Object().Name() : "None",
                   config.clip ? config.clip->AssetName() : "None");
 }
 
@@ -208,7 +212,8 @@ void ShipExclamationMarkHint::Refresh() {
 
 void ShipExclamationMarkHint::OnUpdate() {
     if (!isVisible_ || floatCycleDuration <= 0) return;
-    const double angle = 2 * std::numbers::pi * Clock().UnscaledTime() / static_cast<double>(floatCycleDuration);
+    const double angle =
+        2 * std::numbers::pi * Clock().UnscaledTime() / static_cast<double>(floatCycleDuration);
     Transform().SetLocalPosition(baseLocalPosition_ +
                                  Vector3{0, floatAmplitude * static_cast<float>(std::sin(angle)), 0});
 }

@@ -29,15 +29,15 @@ constexpr Color kHintColor{1, 0.67f, 0.35f, 1}, kFailureColor{1, 0.48f, 0.42f, 1
 
 }  // namespace
 
-CampNpcFunctionUnlockPanel::CampNpcFunctionUnlockPanel()
-    : ModalWindow({.pausesGame = false}) {}
+CampNpcFunctionUnlockPanel::CampNpcFunctionUnlockPanel() : ModalWindow({.pausesGame = false}) {}
 
 void CampNpcFunctionUnlockPanel::Show(const CampNpcFunctionUnlockDefinition* definition,
                                       ClosedHandler onClosed) {
     if (!definition) return onClosed(Result::Cancelled);
     auto* window = FindOrCreateFrom<CampNpcFunctionUnlockPanel>(
         PrefabPath, "[CampNpcFunctionUnlock] Missing prefab: Prefabs/UI/NpcFunctionUnlock/NpcFunctionUnlock");
-    if (!window || !window->IsActiveAndEnabled() || window->activeDefinition_) return onClosed(Result::Cancelled);
+    if (!window || !window->IsActiveAndEnabled() || window->activeDefinition_)
+        return onClosed(Result::Cancelled);
     window->activeDefinition_ = definition;
     window->onClosed_ = std::move(onClosed);
     window->result_ = Result::Cancelled;

@@ -19,6 +19,7 @@
 #include "meta/achievements/game_achievement_rules.h"
 #include "run/loop/level_manager.h"
 #include "run/waves/round_runtime_data.h"
+#include "run/waves/wave_manager.h"
 #include "save/achievement_save_manager.h"
 #include "skills/skill_manager.h"
 #include "testing/machine_player.h"
@@ -84,13 +85,15 @@ protected:
     std::vector<EnemyBase*> Crowd(int count) {
         std::vector<EnemyBase*> crowd;
         for (int i = 0; i < count; ++i)
-            crowd.push_back(&PutEnemy(*this, "Common", {5 + 0.3f * static_cast<float>(i % 6), 0.3f * static_cast<float>(i / 6)}));
+            crowd.push_back(&PutEnemy(
+                *this, "Common", {5 + 0.3f * static_cast<float>(i % 6), 0.3f * static_cast<float>(i / 6)}));
         return crowd;
     }
 
     void Blast(Vector3 place, std::int32_t damage) {
         SceneObject& source = Plain().Object();
-        BulletInfo blast{.standPoint = UnitStandPoint::Gun, .damage = damage, .sourceObj = &source, .PenetrationNum = -1};
+        BulletInfo blast{
+            .standPoint = UnitStandPoint::Gun, .damage = damage, .sourceObj = &source, .PenetrationNum = -1};
         BulletExplosionEffectUtility::SpawnExplosionBullet(
             {.objectTemplate = Load<SceneObject>("Prefabs/Bullet/Bullet_Explosion").Get(),
              .info = &blast,
@@ -158,11 +161,13 @@ TEST_F(EveryAchievement, ThoseOfShopsAndOfAllRuns) {
              Strike(wall, DummyNear(wall));
          }},
         {Kill5000Enemies, [&] { HitEnemy(*Crowd(1).front(), 10'000); }},
-        {Has10Skills, [&] {
+        {Has10Skills,
+         [&] {
              const SkillManager& skills = *SkillManager::Instance();
              const std::size_t wanted = std::max<std::size_t>(11, skills.PassiveSkills().size() + 1);
              for (const Ref<SkillDataSO>& skill : LoadAll<SkillDataSO>("SO/Skill"))
-                 if (skills.PassiveSkills().size() < wanted && skill->SkillType == ESkillType::Passive && !skills.HasSkillById(skill->ID))
+                 if (skills.PassiveSkills().size() < wanted && skill->SkillType == ESkillType::Passive &&
+                     !skills.HasSkillById(skill->ID))
                      GrantSkill(*this, skill->ID);
          }},
     });
@@ -173,19 +178,21 @@ TEST_F(EveryAchievement, ThoseOfFights) {
     Listen();
     GrantSkill(*this, "S_Wrench");
     StartQuietFight(*this);
-    Perform({{WrenchRepair1000, [&] {
-                  TowerBase& wall = Plain();
-                  TowerDataSO& record = const_cast<TowerDataSO&>(*wall.Data());
-                  record.Hp = 100'000;
-                  wall.LoadData(&record);
-                  wall.SetHp(1);
-                  PlayerController::MainPlayer()->TeleportTo(wall.Transform().Position().XY() + Vector2{0, 0.6f});
-                  EXPECT_TRUE(RunUntil([&] { return wall.Hp() > 1000; }, 5));
-              }}});
+    Perform(
+        {{WrenchRepair1000, [&] {
+              TowerBase& wall = Plain();
+              TowerDataSO& record = const_cast<TowerDataSO&>(*wall.Data());
+              record.Hp = 100'000;
+              wall.LoadData(&record);
+              wall.SetHp(1);
+              PlayerController::MainPlayer()->TeleportTo(wall.Transform().Position().XY() + Vector2{0, 0.6f});
+              EXPECT_TRUE(RunUntil([&] { return wall.Hp() > 1000; }, 5));
+          }}});
     CeaseFire(*this);
     Perform({
         {HighArmor999, [&] { Plain().AddArmor(1000); }},
-        {HighPoison200, [&] {
+        {HighPoison200,
+         [&] {
              Services().PoisonRuntime()->TryApplyPoison(&DummyNear(Plain()), nullptr, nullptr, 201);
              Step();
          }},
@@ -237,6 +244,7 @@ TEST_F(EveryAchievement, ThoseOfFights) {
                   for (bool wasNight = false; !wasNight; EndFight()) {
                       wasNight = LevelManager::Instance()->CurrentRoundData()->Night();
                       Fight();
+                      EXPECT_TRUE(RunUntil([&] { return Find<WaveManager>().IsWaveRunning(); }));
                   }
               }}});
 }
@@ -254,11 +262,13 @@ TEST_F(EveryAchievement, ThoseOfVictories) {
     StartEmptyFight(*this);
     PlayerController::MainPlayer()->TeleportTo({-6, 0});
     Step(3);
-    while (DragonUnit().Get<TowerBase>().Hp() == DragonUnit().Get<TowerBase>().MaxHp()) Hurt(DragonUnit().Get<TowerBase>(), 1);
+    while (DragonUnit().Get<TowerBase>().Hp() == DragonUnit().Get<TowerBase>().MaxHp())
+        Hurt(DragonUnit().Get<TowerBase>(), 1);
     for (const Ref<TowerBase>& gun : guns) gun->Dead();
     Win();
     std::erase(earned_, FirstPassNight);
-    EXPECT_THAT(earned_, UnorderedElementsAre(FirstVictory, MagicWandVictory, NoEmptySpace, BrokenItemsClear));
+    EXPECT_THAT(earned_,
+                UnorderedElementsAre(FirstVictory, MagicWandVictory, NoEmptySpace, BrokenItemsClear));
 
     completions_ = {};
     SetOutWith("SwordAndShield");
@@ -266,8 +276,8 @@ TEST_F(EveryAchievement, ThoseOfVictories) {
     StartEmptyFight(*this);
     Run(1);
     Win();
-    EXPECT_THAT(earned_, UnorderedElementsAre(SwordVictory, NoDamageVictory, NeverLeaveDragon, NoRerollVictory,
-                                              SingleWeaponLastWave, CommonOnlyVictory));
+    EXPECT_THAT(earned_, UnorderedElementsAre(SwordVictory, NoDamageVictory, NeverLeaveDragon,
+                                              NoRerollVictory, SingleWeaponLastWave, CommonOnlyVictory));
 }
 
 TEST_F(EveryAchievement, HasARowThatAgreesWithItsTextsAndTheTutorialIsAMilestone) {

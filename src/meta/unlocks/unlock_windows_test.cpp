@@ -156,8 +156,12 @@ TEST_F(UnlockWindows, TagsNarrowTheItemsAndTheChosenOneShowsItsRecipes) {
     Arrive(0);
     auto& list = Open<UnlockerItemList>();
     const std::size_t all = World().FindAll<UnlockerItem>().size();
-    const auto has = [](const UnlockerItem* item, EItemTag tag) { return std::ranges::count(item->Tags, tag) > 0; };
-    const auto either = [&](const UnlockerItem* item) { return has(item, EItemTag::Poison) || has(item, EItemTag::Mana); };
+    const auto has = [](const UnlockerItem* item, EItemTag tag) {
+        return std::ranges::count(item->Tags, tag) > 0;
+    };
+    const auto either = [&](const UnlockerItem* item) {
+        return has(item, EItemTag::Poison) || has(item, EItemTag::Mana);
+    };
     const auto wanted = std::ranges::count_if(World().FindAll<UnlockerItem>(), either);
     Click(Find("TagButtons_Row1/Tag_Poison"));
     Click(Find("TagButtons_Row2/Tag_Mana"));
@@ -169,7 +173,8 @@ TEST_F(UnlockWindows, TagsNarrowTheItemsAndTheChosenOneShowsItsRecipes) {
         const auto tower = GameBlackBoard::Instance()->GetTowerData(item->ID);
         return tower ? tower->CombFormula : std::vector<std::string>();
     };
-    const auto crafted = std::ranges::find_if(shown, [&](const auto* item) { return recipeOf(item).size() >= 2; });
+    const auto crafted =
+        std::ranges::find_if(shown, [&](const auto* item) { return recipeOf(item).size() >= 2; });
     ASSERT_NE(crafted, shown.end());
     list.Select((*crafted)->ID);
     Step(2);

@@ -22,7 +22,9 @@ REGISTER_TYPE(UnlockerItem)
     .Field("maximumSize", &UnlockerItem::maximumSize)
     .Field("gridTilePrefab", &UnlockerItem::gridTilePrefab)
     .Field("itemBackground", &UnlockerItem::itemBackground);
-REGISTER_TYPE(ItemUnlocker_OnlyLockedSwitch).Base<SlidingKnob>().Field("isOn", &ItemUnlocker_OnlyLockedSwitch::isOn);
+REGISTER_TYPE(ItemUnlocker_OnlyLockedSwitch)
+    .Base<SlidingKnob>()
+    .Field("isOn", &ItemUnlocker_OnlyLockedSwitch::isOn);
 
 void UnlockerItem::Initialize(const EntityDataSO& record) {
     ID = record.ID;
@@ -31,8 +33,8 @@ void UnlockerItem::Initialize(const EntityDataSO& record) {
         UnlockCost = item.UnlockCost;
         Tags = item.Tags;
         const auto [columns, rows] = GameUtils::GetShapeSize(item.Shape);
-        const float size = std::min(
-            {cellSize, maximumSize.x / static_cast<float>(columns), maximumSize.y / static_cast<float>(rows)});
+        const float size = std::min({cellSize, maximumSize.x / static_cast<float>(columns),
+                                     maximumSize.y / static_cast<float>(rows)});
         recipe_help::ShowItemPicture(*Card().Icon, ID, size);
         LayOutFootprint(columns, rows, size);
     };
@@ -51,7 +53,8 @@ void UnlockerItem::LayOutFootprint(std::int32_t columns, std::int32_t rows, floa
 }
 
 std::string UnlockerItem::DisplayName() const {
-    return LocalizationKit::GetLocalizedTextOrFallback(ID.starts_with("T_") ? "Tower" : "Prop", ID + "_Name", Name);
+    return LocalizationKit::GetLocalizedTextOrFallback(ID.starts_with("T_") ? "Tower" : "Prop", ID + "_Name",
+                                                       Name);
 }
 
 void UnlockerItem::SetUnlockedState(bool isUnlocked) {

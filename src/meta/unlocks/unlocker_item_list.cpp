@@ -44,7 +44,8 @@ const ProcessHook reset(ProcessStage::Reset, "UnlockerItemList",
 constexpr EItemTag HandbookFirstRowTags[] = {
     EItemTag::Normal, EItemTag::Explosive, EItemTag::Poison,  EItemTag::Freeze, EItemTag::Bullet,
     EItemTag::Defend, EItemTag::Wealth,    EItemTag::Coating, EItemTag::Blood,  EItemTag::Heavy};
-constexpr EItemTag HandbookSecondRowTags[] = {EItemTag::Nature, EItemTag::Mana, EItemTag::Laser, EItemTag::Guard};
+constexpr EItemTag HandbookSecondRowTags[] = {EItemTag::Nature, EItemTag::Mana, EItemTag::Laser,
+                                              EItemTag::Guard};
 constexpr float kUnchosenTagAlpha = 0.58f;
 
 // Calls `use` with the record of the tower or gene, when there is one.
@@ -79,7 +80,8 @@ std::vector<const CombinableData*> RecipesUsing(const std::string& id) {
 Sprite* GetHandbookTagSprite(EItemTag tag) {
     const Ref<SceneObject> handbook = Load<SceneObject>("Prefabs/UI/Handbook/Filters");
     const SceneObject* entry = handbook ? handbook->FindBelow("Tag_" + EnumName(tag)) : nullptr;
-    if (const SceneObject* icon = entry ? entry->FindChild("Icon") : nullptr) return icon->Get<Image>().Sprite();
+    if (const SceneObject* icon = entry ? entry->FindChild("Icon") : nullptr)
+        return icon->Get<Image>().Sprite();
     const Ref<TooltipTagConfigSO> pictures = Load<TooltipTagConfigSO>("SO/Tooltip/TooltipTagConfigSO");
     return pictures ? pictures->GetTagSprite(tag) : nullptr;
 }
@@ -89,7 +91,8 @@ EItemTag GetPrimaryTag(const std::vector<EItemTag>& tags) {
 }
 
 void SetCombSlot(const SceneObject& row, std::string_view slotName, const std::string& id) {
-    if (const SceneObject* slot = row.FindChild(slotName)) slot->Get<CanvasCombUnitMouseHandler>().SetItem(id, false);
+    if (const SceneObject* slot = row.FindChild(slotName))
+        slot->Get<CanvasCombUnitMouseHandler>().SetItem(id, false);
 }
 
 }  // namespace
@@ -119,7 +122,8 @@ void UnlockerItemList::Initialize() {
     };
     addAll(GameBlackBoard::TowersSO);
     addAll(GameBlackBoard::GenesSO);
-    std::ranges::stable_sort(offers, {}, [](const Offer& offer) { return std::tie(offer.tagIndex, offer.record->Name); });
+    std::ranges::stable_sort(offers, {},
+                             [](const Offer& offer) { return std::tie(offer.tagIndex, offer.record->Name); });
     for (const Offer& offer : offers) AddCard(offer.record->ID).Get<UnlockerItem>().Initialize(*offer.record);
     BuildTagFilter();
 }
@@ -172,8 +176,8 @@ void UnlockerItemList::RefreshDetails() {
 }
 
 void UnlockerItemList::UpdateUnlocked() const {
-    const auto owned =
-        std::ranges::count_if(cards_, [this](const Ref<UnlockCard>& card) { return IsItemUnlocked(card->Id); });
+    const auto owned = std::ranges::count_if(
+        cards_, [this](const Ref<UnlockCard>& card) { return IsItemUnlocked(card->Id); });
     ShowProgress(*unlockedText, owned, std::ssize(cards_));
 }
 
@@ -201,7 +205,8 @@ void UnlockerItemList::BuildTagFilter() {
     CreateTagFilterRowButtons("TagButtons_Row2", {unarranged.begin(), unarranged.end()});
 }
 
-void UnlockerItemList::CreateTagFilterRowButtons(std::string_view rowName, const std::vector<EItemTag>& tags) {
+void UnlockerItemList::CreateTagFilterRowButtons(std::string_view rowName,
+                                                 const std::vector<EItemTag>& tags) {
     for (const EItemTag tag : tags) CreateTagFilterButton(*Ref(tagFilterRoot->FindChild(rowName)), tag);
 }
 
