@@ -73,7 +73,7 @@ std::vector<Ref<T>> Values(const GameBlackBoard::Records<T>& records) {
     return values;
 }
 
-bool AreTagsBuffed() {
+bool ShouldUseBuffedEnemyTagData() {
     return RunRules::hasDifficultyModifier && RunRules::hasDifficultyModifier(kBuffedTagsModifier);
 }
 
@@ -178,12 +178,12 @@ std::vector<Ref<MetaProgressDataSO>> GameBlackBoard::GetAllMetaProgress() const 
 const std::vector<TableValue>* GameBlackBoard::GetEnemyTagData(std::string_view tagId) const {
     const EnemyTagRuntimeData* tag = EnemyTagData.Find(tagId);
     if (!tag) return nullptr;
-    return !tag->BuffParams.empty() && AreTagsBuffed() ? &tag->BuffParams : &tag->BaseParams;
+    return !tag->BuffParams.empty() && ShouldUseBuffedEnemyTagData() ? &tag->BuffParams : &tag->BaseParams;
 }
 
 std::vector<std::string> GameBlackBoard::GetEnemyTagLocalizationArguments(std::string_view tagId) const {
     const EnemyTagRuntimeData* tag = EnemyTagData.Find(tagId);
-    return tag ? ResolveArguments(tag->LocalizationParams, AreTagsBuffed()) : std::vector<std::string>();
+    return tag ? ResolveArguments(tag->LocalizationParams, ShouldUseBuffedEnemyTagData()) : std::vector<std::string>();
 }
 
 std::vector<std::string> GameBlackBoard::GetEnemyTagLocalizationArguments(std::string_view text,

@@ -132,8 +132,8 @@ std::int32_t DifficultyManager::CurrentRound() const {
 template <class Hook, class... Arguments>
 void DifficultyManager::RunHandlers(Hook hook, Arguments&... arguments) {
     for (const Entry& entry : GetActiveModifiers())
-        if (const auto run = DifficultyModifierHandlerRegistry::GetHandler(entry.ModifierId)->*hook)
-            run({*this, context_, entry}, arguments...);
+        if (const auto handler = DifficultyModifierHandlerRegistry::GetHandler(entry.ModifierId))
+            std::invoke(hook, *handler, Handler::Call{*this, context_, entry}, arguments...);
 }
 
 // ---- the run

@@ -42,7 +42,10 @@ std::int32_t CountOf(const Call& call) {
 
 // ---- rounds
 
-void RaiseHealthFactor(const Call& call, Round& round) {
+struct EnemyHealthFactorModifierHandler final : DifficultyModifierHandler {
+    using DifficultyModifierHandler::DifficultyModifierHandler;
+
+    void OnRoundBuild(const Call& call, Round& round) const override {
     std::string formula, error;
     if (!Parameters::TryGetStringParam(call.entry.ParamValues, 0, formula)) return;
     const std::int32_t formulaRound = DifficultyManager::LimitToFiniteRounds(round.RoundIndex);
@@ -54,10 +57,14 @@ void RaiseHealthFactor(const Call& call, Round& round) {
     const float growth =
         endlessRound > 0 ? RoundRuntimeResolver::GetEndlessHealthGrowthMultiplier(endlessRound) : 1;
     if (value > 0) round.HealthFactor += value * growth;
-}
+    }
+};
 
 // Each point gets the whole part of its share; what is left goes to those with the largest fractions.
-void AddNightEnemies(const Call& call, Round& round) {
+struct NightEnemyCountModifierHandler final : DifficultyModifierHandler {
+    using DifficultyModifierHandler::DifficultyModifierHandler;
+
+    void OnRoundBuild(const Call& call, Round& round) const override {
     const float share = ValueOf(call) * 0.01f;
     if (!round.Night || share <= 0) return;
     std::vector<std::pair<float, Point*>> fractions;
@@ -77,13 +84,18 @@ void AddNightEnemies(const Call& call, Round& round) {
         Point& point = *fractions[static_cast<std::size_t>(next) % fractions.size()].second;
         point.Count = AddSaturating(point.Count, 1);
     }
-}
+    }
+};
 
-void AddBosses(const Call& call, Round& round) {
+struct BossEnemyCountModifierHandler final : DifficultyModifierHandler {
+    using DifficultyModifierHandler::DifficultyModifierHandler;
+
+    void OnRoundBuild(const Call& call, Round& round) const override {
     const std::int32_t extra = std::max(0, RoundToInt(ValueOf(call)));
     for (Point& point : round.Points)
         if (HasBosses(point)) point.Count = AddSaturating(point.Count, extra);
-}
+    }
+};
 
 std::vector<std::string> GetSpawnableBosses() {
     const GameBlackBoard* board = GameBlackBoard::TryGetExisting();
@@ -97,7 +109,10 @@ std::vector<std::string> GetSpawnableBosses() {
 }
 
 // Each boss of a point becomes a point of its own, of a kind that is rolled.
-void ReplaceBosses(const Call& call, Round& round) {
+struct BossEnemyReplacementModifierHandler final : DifficultyModifierHandler {
+    using DifficultyModifierHandler::DifficultyModifierHandler;
+
+    void OnRoundBuild(const Call& call, Round& round) const override {
     bool isOn = false;
     if (round.Points.empty() || !Parameters::TryGetBoolParam(call.entry.ParamValues, 0, isOn) || !isOn)
         return;
@@ -121,13 +136,18 @@ void ReplaceBosses(const Call& call, Round& round) {
             single.RuntimePointKey = Format("{0}|boss:{1}", point.RuntimePointKey, number);
         }
     }
-}
+    }
+};
 
-void RaiseNightTagChances(const Call& call, Round& round) {
+struct NightEnemyEnhanceProportionModifierHandler final : DifficultyModifierHandler {
+    using DifficultyModifierHandler::DifficultyModifierHandler;
+
+    void OnRoundBuild(const Call& call, Round& round) const override {
     if (!round.Night || ValueOf(call) <= 0) return;
     for (RandomTagData& tag : round.TagPool)
         tag.Probability = Clamp(tag.Probability + ValueOf(call), 0.0f, 100.0f);
-}
+    }
+};
 
 struct EnemyReplacementRule {
     // Source, targets, percentage, and the most in one wave.
@@ -196,7 +216,10 @@ void ApplyReplacementRule(const Call& call, const EnemyReplacementRule& rule, Ro
 }
 
 // One bad rule keeps all of the entry's rules from applying.
-void ReplaceEnemies(const Call& call, Round& round) {
+struct EnemyReplacementModifierHandler final : DifficultyModifierHandler {
+    using DifficultyModifierHandler::DifficultyModifierHandler;
+
+    void OnRoundBuild(const Call& call, Round& round) const override {
     constexpr std::int32_t kPerRule = EnemyReplacementRule::ParametersPerReplacementRule;
     const auto count = static_cast<std::int32_t>(Parameters::ParseParams(call.entry.ParamValues).size());
     if (count == 0 || count % kPerRule != 0)
@@ -209,7 +232,8 @@ void ReplaceEnemies(const Call& call, Round& round) {
         rules.push_back(std::move(*rule));
     }
     for (const EnemyReplacementRule& rule : rules) ApplyReplacementRule(call, rule, round);
-}
+    }
+};
 
 // ---- the shop and the board
 
@@ -223,84 +247,109 @@ std::vector<std::int32_t> GetShopDebuffCandidates(SpawnManager& spawner, bool wi
     return ids;
 }
 
-void PickShopDebuffTargets(const Call& call) {
-    if (!call.context.spawnManager || !call.context.levelManager) return;
-    const std::string& id = call.entry.ModifierId;
-    const std::int32_t round = call.context.levelManager->Round();
-    if (call.manager.GetRecordedShopDebuffTargets(id, round).empty()) {
-        const auto candidates = GetShopDebuffCandidates(*call.context.spawnManager, id == kFragileModifier);
-        call.manager.RecordShopDebuffTargets(id, round,
-                                             call.manager.SelectDeterministicEntityIds(
-                                                 Format("{0}:{1}", id, round), candidates, CountOf(call)));
+struct ShopDebuffModifierHandler final : DifficultyModifierHandler {
+    using DifficultyModifierHandler::DifficultyModifierHandler;
+
+    void OnEnterShop(const Call& call) const override {
+        if (!call.context.spawnManager || !call.context.levelManager) return;
+        const std::string& id = ModifierId();
+        const std::int32_t round = call.context.levelManager->Round();
+        if (call.manager.GetRecordedShopDebuffTargets(id, round).empty()) {
+            const auto candidates = GetShopDebuffCandidates(*call.context.spawnManager, id == kFragileModifier);
+            const auto targets = call.manager.SelectDeterministicEntityIds(Format("{0}:{1}", id, round), candidates, CountOf(call));
+            call.manager.RecordShopDebuffTargets(id, round, targets);
+        }
+        call.manager.ApplyShopDebuffsToLiveUnits();
     }
-    call.manager.ApplyShopDebuffsToLiveUnits();
-}
-
-void AddObstacles(const Call& call) {
-    if (call.context.obstacleSpawner)
-        call.context.obstacleSpawner->SetRuntimeAdditionalObstacleCount(CountOf(call));
-}
-
-template <void (DifficultyManager::*apply)()>
-void Refresh(const Call& call) {
-    (call.manager.*apply)();
-}
-
-void WarnOfPlaceholder(const Call& call) {
-    const std::string message =
-        "[Difficulty] Modifier " + call.entry.ModifierId + " 当前使用占位 handler 运行。";
-    if (GameLog::TryMarkLoggedOnce(message)) GameLog::LogWarning(message);
-}
-
-constexpr auto kShopDebuffs = Refresh<&DifficultyManager::ApplyShopDebuffsToLiveUnits>;
-constexpr auto kAllItems = Refresh<&DifficultyManager::ApplyPassiveModifiersToLiveUnits>;
-constexpr auto kObstacleHealth = Refresh<&DifficultyManager::ApplyObstacleHpModifierToExistingObstacles>;
-constexpr auto kWeaponRange = Refresh<&DifficultyManager::ApplyWeaponRangeDebuffToExistingUnits>;
-constexpr auto kDragonHealth = Refresh<&DifficultyManager::ApplyDragonMaxHpModifierToBasement>;
-
-constexpr DifficultyModifierHandler kHandlers[] = {
-    // These are asked for where they act: as an enemy loads or is hit, and as obstacles are placed.
-    {.ModifierId = "Enemy_Damage_Resist_Add"},
-    {.ModifierId = "Enemy_Allpower_Add"},
-    {.ModifierId = "Enemy_MoveSpeed_Add"},
-    {.ModifierId = "Enemy_ATKSpeed_Add"},
-    {.ModifierId = "Enemy_Execute_Resist"},
-    {.ModifierId = "Enemy_Tag_Buff"},
-    {.ModifierId = "New_Obstacle"},
-
-    {.ModifierId = "Enemy_HP_Add", .OnRoundBuild = RaiseHealthFactor},
-    {.ModifierId = "Enemy_Num_Night_Add", .OnRoundBuild = AddNightEnemies},
-    {.ModifierId = "Enemy_Boss_Num_Add", .OnRoundBuild = AddBosses},
-    {.ModifierId = "New_EnemyBoss", .OnRoundBuild = ReplaceBosses},
-    {.ModifierId = "EnhanceEnemy_Proportion_Add", .OnRoundBuild = RaiseNightTagChances},
-    {.ModifierId = "New_Enemy", .OnRoundBuild = ReplaceEnemies},
-
-    {.ModifierId = "Obstacle_Num_Add", .OnRunStart = AddObstacles},
-    {.ModifierId = "Obstacle_HP_Add", .OnRunStart = kObstacleHealth, .OnRestoreFromSave = kObstacleHealth},
-    {.ModifierId = kFragileModifier, .OnEnterShop = PickShopDebuffTargets, .OnRestoreFromSave = kShopDebuffs},
-    {.ModifierId = "Shop_Weapon_Debuff",
-     .OnEnterShop = PickShopDebuffTargets,
-     .OnRestoreFromSave = kShopDebuffs},
-    {.ModifierId = "Item_Repair_Sub", .OnPassiveAttach = kAllItems, .OnRestoreFromSave = kAllItems},
-    {.ModifierId = "Item_Durability_Sub", .OnPassiveAttach = kAllItems, .OnRestoreFromSave = kAllItems},
-    {.ModifierId = "Weapon_Range_Sub", .OnPassiveAttach = kWeaponRange, .OnRestoreFromSave = kWeaponRange},
-    {.ModifierId = "Dragon_MaxHP_Set", .OnPassiveAttach = kDragonHealth, .OnRestoreFromSave = kDragonHealth},
+    void OnRestoreFromSave(const Call& call) const override { call.manager.ApplyShopDebuffsToLiveUnits(); }
 };
 
-constexpr DifficultyModifierHandler kPlaceholder{
-    .ModifierId = "Event_Limit",
-    .OnRunStart = WarnOfPlaceholder,
-    .OnRoundBuild = [](const Call& call, Round&) { WarnOfPlaceholder(call); },
-    .OnEnterShop = WarnOfPlaceholder,
-    .OnPassiveAttach = WarnOfPlaceholder,
-    .OnRestoreFromSave = WarnOfPlaceholder};
+struct ObstacleCountModifierHandler final : DifficultyModifierHandler {
+    using DifficultyModifierHandler::DifficultyModifierHandler;
+
+    void OnRunStart(const Call& call) const override {
+        if (call.context.obstacleSpawner)
+            call.context.obstacleSpawner->SetRuntimeAdditionalObstacleCount(CountOf(call));
+    }
+};
+
+struct ObstacleHpModifierHandler final : DifficultyModifierHandler {
+    using DifficultyModifierHandler::DifficultyModifierHandler;
+
+    void OnRunStart(const Call& call) const override { call.manager.ApplyObstacleHpModifierToExistingObstacles(); }
+    void OnRestoreFromSave(const Call& call) const override { OnRunStart(call); }
+};
+
+// Reaches the units that are on the board already; later ones ask the manager as they load.
+template <void (DifficultyManager::*apply)()>
+struct LiveUnitsModifierHandler final : DifficultyModifierHandler {
+    using DifficultyModifierHandler::DifficultyModifierHandler;
+
+    void OnPassiveAttach(const Call& call) const override { (call.manager.*apply)(); }
+    void OnRestoreFromSave(const Call& call) const override { OnPassiveAttach(call); }
+};
+using PassiveScalarModifierHandler = LiveUnitsModifierHandler<&DifficultyManager::ApplyPassiveModifiersToLiveUnits>;
+using WeaponRangeModifierHandler = LiveUnitsModifierHandler<&DifficultyManager::ApplyWeaponRangeDebuffToExistingUnits>;
+using DragonMaxHpModifierHandler = LiveUnitsModifierHandler<&DifficultyManager::ApplyDragonMaxHpModifierToBasement>;
+
+// These have nothing to do at any of the moments, as they are asked for where they act: by the manager as an
+// enemy loads or is hit, by the registry of the enemies' traits, and by the spawner of the obstacles.
+using EnemyRuntimeStatModifierHandler = DifficultyModifierHandler;
+using EnemyTagBuffModifierHandler = DifficultyModifierHandler;
+using ObstaclePoolModifierHandler = DifficultyModifierHandler;
+
+struct PlaceholderDifficultyModifierHandler final : DifficultyModifierHandler {
+    using DifficultyModifierHandler::DifficultyModifierHandler;
+
+    void OnRunStart(const Call&) const override { WarnOnce(); }
+    void OnRoundBuild(const Call&, Round&) const override { WarnOnce(); }
+    void OnEnterShop(const Call&) const override { WarnOnce(); }
+    void OnPassiveAttach(const Call&) const override { WarnOnce(); }
+    void OnRestoreFromSave(const Call&) const override { WarnOnce(); }
+
+    void WarnOnce() const {
+        const std::string message = "[Difficulty] Modifier " + ModifierId() + " 当前使用占位 handler 运行。";
+        if (GameLog::TryMarkLoggedOnce(message)) GameLog::LogWarning(message);
+    }
+};
+
+using HandlerPtr = std::shared_ptr<const DifficultyModifierHandler>;
+
+template <class Handler>
+HandlerPtr Make(std::string_view modifierId) {
+    return std::make_shared<const Handler>(modifierId);
+}
 
 }  // namespace
 
-const DifficultyModifierHandler* DifficultyModifierHandlerRegistry::GetHandler(std::string_view modifierId) {
+HandlerPtr DifficultyModifierHandlerRegistry::GetHandler(std::string_view modifierId) {
+    static const HandlerPtr handlers[] = {
+        Make<EnemyRuntimeStatModifierHandler>("Enemy_Damage_Resist_Add"),
+        Make<EnemyRuntimeStatModifierHandler>("Enemy_Allpower_Add"),
+        Make<EnemyRuntimeStatModifierHandler>("Enemy_MoveSpeed_Add"),
+        Make<EnemyRuntimeStatModifierHandler>("Enemy_ATKSpeed_Add"),
+        Make<EnemyRuntimeStatModifierHandler>("Enemy_Execute_Resist"),
+        Make<EnemyTagBuffModifierHandler>("Enemy_Tag_Buff"),
+        Make<EnemyHealthFactorModifierHandler>("Enemy_HP_Add"),
+        Make<NightEnemyCountModifierHandler>("Enemy_Num_Night_Add"),
+        Make<BossEnemyCountModifierHandler>("Enemy_Boss_Num_Add"),
+        Make<BossEnemyReplacementModifierHandler>("New_EnemyBoss"),
+        Make<NightEnemyEnhanceProportionModifierHandler>("EnhanceEnemy_Proportion_Add"),
+        Make<EnemyReplacementModifierHandler>("New_Enemy"),
+        Make<ObstaclePoolModifierHandler>("New_Obstacle"),
+        Make<ObstacleCountModifierHandler>("Obstacle_Num_Add"),
+        Make<ObstacleHpModifierHandler>("Obstacle_HP_Add"),
+        Make<ShopDebuffModifierHandler>(kFragileModifier),
+        Make<ShopDebuffModifierHandler>("Shop_Weapon_Debuff"),
+        Make<PassiveScalarModifierHandler>("Item_Repair_Sub"),
+        Make<PassiveScalarModifierHandler>("Item_Durability_Sub"),
+        Make<WeaponRangeModifierHandler>("Weapon_Range_Sub"),
+        Make<DragonMaxHpModifierHandler>("Dragon_MaxHP_Set"),
+        Make<PlaceholderDifficultyModifierHandler>("Event_Limit"),
+    };
     if (IsBlank(modifierId)) return nullptr;
-    const auto known = std::ranges::find(kHandlers, modifierId, &DifficultyModifierHandler::ModifierId);
-    return known != std::end(kHandlers) ? known : &kPlaceholder;
+    const auto known = std::ranges::find(handlers, modifierId, &DifficultyModifierHandler::ModifierId);
+    return known != std::end(handlers) ? *known : Make<PlaceholderDifficultyModifierHandler>(modifierId);
 }
 
 }  // namespace game
