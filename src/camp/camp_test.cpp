@@ -218,6 +218,8 @@ TEST_F(Camp, APureRunTakesSixToTwelvePicksWhichAreRemembered) {
     EXPECT_TRUE(canConfirm());
     PressKey(key::kReturn);
     PressKey(key::kReturn);
+    // It is paid for, so the run begins even though the sheet never finishes fading.
+    KillAllTweens();
     WaitForState(*this, LevelState::Shop, 20);
     EXPECT_EQ(GameBlackBoard::Instance()->GetPureModeSelectedItemIds().size(), 11u);
     EXPECT_EQ(Saves().TryReadMainSaveSnapshot()->CurrencyBalance(), 7);

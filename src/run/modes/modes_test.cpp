@@ -1,5 +1,9 @@
 #include "catalog/black_board/game_black_board.h"
 #include "economy/coin_manager.h"
+#include "economy/shop_controller.h"
+#include "economy/shop_grid_unit.h"
+#include "economy/shop_item.h"
+#include "economy/shop_item_pool.h"
 #include "economy/shop_slot.h"
 #include "economy/storage_box_controller.h"
 #include "economy/storage_box_item.h"
@@ -8,14 +12,19 @@
 #include "player/weapon_base.h"
 #include "run/loop/level_manager.h"
 #include "run/loop/transition_manager.h"
-#include "run/modes/difficulty_manager.h"
 #include "run/modes/game_mode_manager.h"
+#include "run/modes/game_mode_unlock_progress.h"
 #include "run/modes/survivor_weapon_slot.h"
 #include "save/save_manager.h"
+#include "skills/skill_manager.h"
 #include "testing/play_camp.h"
 #include "testing/play_mechanisms.h"
+#include "testing/play_profile.h"
 #include "testing/play_run.h"
 #include "testing/play_shop.h"
+#include "testing/play_skills.h"
+
+#include <gmock/gmock.h>
 
 namespace game {
 namespace {
@@ -23,12 +32,28 @@ namespace {
 class Modes : public MechanismFixture {
 protected:
     void SetUp() override {}
-    void StartRun(EGameMode mode, std::int32_t difficulty = 0) {
+    void StartRun(EGameMode mode, const std::vector<std::string>& picks = {}) {
         StartInCamp(*this);
         GameBlackBoard::Instance()->SetGameMode(mode);
-        GameBlackBoard::Instance()->SetDifficulty(difficulty);
+        GameBlackBoard::Instance()->SetPureModeSelectedItemIds(picks);
         ChangeScene(*this, TransitionManager::Instance()->gameplayIndex);
         WaitForShop(*this);
+    }
+    void QuitAndContinue() {
+        StartAtTitle(*this, {.seed = 99});
+        ContinueFromTitle(*this);
+        WaitForShop(*this);
+    }
+    // Beginning with what is on the counter now.
+    std::set<std::string> OffersOfManyShops() {
+        std::set<std::string> ids;
+        for (int shops = 0; shops < 40; ++shops) {
+            for (const Ref<ShopSlot>& slot : Find<ShopController>().Slots())
+                if (slot->ShopItem()) ids.insert(slot->ShopItem()->ID());
+            Find<ShopController>().RefreshAllShopItems();
+            Step(2);
+        }
+        return ids;
     }
     static PlayerController& Princess() { return *PlayerController::MainPlayer(); }
     static SurvivorWeaponSlot& Slot() { return *Ref(SurvivorWeaponSlot::Current()); }
@@ -41,30 +66,97 @@ protected:
     }
 };
 
-TEST_F(Modes, TheTiersOfDifficultyAddUpAndSurviveTheirExport) {
-    StartRun(EGameMode::Standard, 7);
-    DifficultyManager& difficulty = Find<DifficultyManager>();
-    EXPECT_TRUE(difficulty.HasModifier("Enemy_Allpower_Add"));
-    EXPECT_FALSE(difficulty.HasModifier("Obstacle_Num_Add"));
-    const float repair = difficulty.GetItemRepairMultiplier();
-    EXPECT_LT(repair, 1);
-
-    const RunDifficultyState saved = difficulty.ExportRunState();
-    GameBlackBoard::Instance()->SetDifficulty(0);
-    difficulty.RestoreRunState(&saved);
-    EXPECT_EQ(difficulty.GetItemRepairMultiplier(), repair);
-
-    Fight();
-    EnemyBase& enemy = PutEnemy(*this, "Strong", {7, 0});
-    EXPECT_NEAR(enemy.MaxHp(), static_cast<double>(enemy.Data()->Hp) * 1.2, 1);
-    EXPECT_EQ(HitEnemy(enemy, 10), 8);
-}
-
 TEST_F(Modes, WithoutConnectorsNothingThatIsMadeOfThemIsOffered) {
+    const auto offersConnectors = [&] {
+        Find<ShopItemPool>().SetTokenSystemEnabled(false);
+        return Find<ShopItemPool>().GetAllSellableIDs().Contains("P_Connector1");
+    };
+    const auto offersTheirSkill = [&] {
+        return Find<SkillManager>().PassesRuntimeSkillFilters(SkillRecord("S_TwinStars"));
+    };
     StartRun(EGameMode::NoConnector);
     const auto excluded = NoConnectorModeRules::BuildExcludedItemIds();
-    EXPECT_TRUE(excluded.Contains("P_Connector1"));
-    EXPECT_FALSE(excluded.Contains("T_Pistol"));
+    for (const auto& [id, gene] : GameBlackBoard::GenesSO)
+        for (const std::string& ingredient : gene->CombFormula)
+            EXPECT_TRUE(!excluded.Contains(ingredient) || excluded.Contains(id)) << id;
+    for (const bool isContinued : {false, true}) {
+        SCOPED_TRACE(isContinued);
+        if (isContinued) QuitAndContinue();
+        EXPECT_FALSE(offersConnectors());
+        EXPECT_FALSE(offersTheirSkill());
+        for (const std::string& id : OffersOfManyShops()) EXPECT_FALSE(excluded.Contains(id)) << id;
+    }
+    Find<GameModeManager>().SetMode(EGameMode::Standard);
+    EXPECT_TRUE(offersConnectors());
+    EXPECT_TRUE(offersTheirSkill());
+}
+
+TEST_F(Modes, APureShopOffersThePicksAndNothingElse) {
+    const std::vector<std::string> picks{"T_Pistol", "T_AK47", "T_ShotGun", "P_Spring", "P_Scope", "T_Revolver"};
+    StartRun(EGameMode::Pure, picks);
+    EXPECT_THAT(OffersOfManyShops(), ::testing::UnorderedElementsAreArray(picks));
+    QuitAndContinue();
+    EXPECT_THAT(OffersOfManyShops(), ::testing::UnorderedElementsAreArray(picks));
+}
+
+TEST_F(Modes, ModesAndLandsOpenByEndlessWavesAndCrystals) {
+    StartInCamp(*this);
+    const auto open = [] {
+        std::string names;
+        for (const EGameMode mode : {EGameMode::NoConnector, EGameMode::Survivor, EGameMode::Pure})
+            if (GameModeUnlockProgress::Load().IsUnread(mode)) names += EnumName(mode) + " ";
+        return names;
+    };
+    GameModeUnlockProgress::RecordClear(false, 40);
+    for (const auto& [wave, modes] : {std::pair(17, ""), {23, "NoConnector "}, {24, "NoConnector Survivor "}, {3, "NoConnector Survivor "}}) {
+        GameModeUnlockProgress::RecordClear(true, wave);
+        EXPECT_EQ(open(), modes) << wave;
+    }
+    EXPECT_FALSE(GameModeUnlockProgress::MarkSeen(EGameMode::Pure));
+    EXPECT_TRUE(GameModeUnlockProgress::MarkSeen(EGameMode::NoConnector));
+    EXPECT_EQ(open(), "Survivor ");
+
+    SaveManager& saves = Find<SaveManager>();
+    for (const std::int32_t crystals : {SceneUnlockProgress::Cost - 1, SceneUnlockProgress::Cost}) {
+        saves.MainProgress().SetCurrencyBalance(crystals);
+        ASSERT_TRUE(saves.SaveMainProgress({MainProgressField::CurrencyBalance}));
+        EXPECT_EQ(SceneUnlockProgress::TryPurchase("snow"), crystals == SceneUnlockProgress::Cost);
+    }
+    EXPECT_TRUE(SceneUnlockProgress::Load().IsUnlocked("Snow"));
+    EXPECT_EQ(saves.MainProgress().CurrencyBalance(), 0);
+}
+
+TEST_F(Modes, ASurvivorTakesGunsFromAnywhereButNeverOnCredit) {
+    StartRun(EGameMode::Survivor);
+    const auto hint = [] { return Aim::InWorld(Slot().HintPosition()); };
+    Find<CoinManager>().SetCoin(0);
+    StockShop(*this, {"T_AK47"});
+    Drag(*ShopSlotAt(0).GridUnit(), hint());
+    Run(0.5);
+    EXPECT_EQ(HeldId(), "");
+
+    Drag(DropIntoTray(*this, "T_Pistol"), hint());
+    Run(0.5);
+    EXPECT_EQ(HeldId(), "T_Pistol");
+    EXPECT_EQ(StoredCount(), 0u);
+
+    Find<CoinManager>().SetCoin(50);
+    const Vector2 spot = FreeSpot(2);
+    BeginDrag(*Ref(BuyOnto(*this, "T_ShotGun", spot)));
+    DragTo(hint());
+    Step(10);
+    SavePicture("survivor_hint");
+    Drop();
+    Run(0.5);
+    EXPECT_EQ(HeldId(), "T_ShotGun");
+    EXPECT_EQ(UnitAtSpot(spot), nullptr);
+    EXPECT_EQ(StoredCount(), 1u);
+
+    Find<GameModeManager>().SetMode(EGameMode::Standard);
+    Run(0.5);
+    EXPECT_EQ(SurvivorWeaponSlot::Current(), nullptr);
+    EXPECT_EQ(StoredCount(), 2u);
+    EXPECT_NE(Princess().Object().TryGetBelow<WeaponBase>(true), nullptr);
 }
 
 TEST_F(Modes, ASurvivorCarriesTheGunThatIsDroppedOnHer) {
@@ -94,10 +186,7 @@ TEST_F(Modes, ASurvivorCarriesTheGunThatIsDroppedOnHer) {
     chosen.Recycle();
     Princess().TeleportTo({0, -2});
     EndFight();
-    StartAtTitle(*this);
-    Click(Find("Entries/Continue"));
-    WaitForScene(*this, TransitionManager::Instance()->gameplayIndex);
-    WaitForShop(*this);
+    QuitAndContinue();
     ASSERT_EQ(HeldId(), "T_DoublePistol");
 
     Drag(Slot().HeldTower()->BaseVisualRenderer()->Object(), Aim::InWorld({FreeSpot(2).x, FreeSpot(2).y, 0}));

@@ -25,6 +25,8 @@ namespace {
 constexpr float kHeldScale = 0.65f;
 constexpr float kGapToPrincess = 0.3f;
 constexpr float kTurnRate = 10;
+// A target right on top of her has no direction.
+constexpr float kShortestAim = 0.01f;
 
 // The middle of the foremost cell; the upper one of several, or the lower.
 Vector3 ResolveMuzzleLocalPosition(const IntMatrix& cells, bool prefersBottom) {
@@ -62,11 +64,8 @@ void SurvivorHeldWeaponView::Initialize(TowerBase& tower, const PlayerController
     orbitRadius_ = body->Sprite()->Size().x * kHeldScale / 2 + kGapToPrincess;
     ApplyOrbitPose();
 
-    if (const auto* princess = player.Object().TryGetBelow<SpriteRenderer>()) {
-        auto& group = holder->GetOrAdd<SortingGroup>();
-        group.SetSortingLayer(princess->SortingLayer());
-        group.SetSortingOrder(princess->SortingOrder() + 1);
-    }
+    playerRenderer_ = player.Object().TryGetBelow<SpriteRenderer>();
+    RefreshSorting();
 
     SceneObject& hover = body->Object().AddChild("SurvivorGunHover");
     hover.SetLayer(Layers::kUI);
@@ -75,6 +74,18 @@ void SurvivorHeldWeaponView::Initialize(TowerBase& tower, const PlayerController
     box.SetTrigger(true);
     box.SetSize(body->Sprite()->Size());
     hoverCollider_ = &box;
+}
+
+// Just above her, wherever her own order has gone.
+void SurvivorHeldWeaponView::RefreshSorting() {
+    if (!visualPivot_ || !playerRenderer_) return;
+    auto& group = visualPivot_->Object().GetOrAdd<SortingGroup>();
+    const auto follow = [&](const auto& princess) {
+        group.SetSortingLayer(princess.SortingLayer());
+        group.SetSortingOrder(princess.SortingOrder() + 1);
+    };
+    const auto* ownGroup = playerRenderer_->Object().TryGetAbove<SortingGroup>();
+    ownGroup ? follow(*ownGroup) : follow(*playerRenderer_);
 }
 
 SceneObject* SurvivorHeldWeaponView::ChooseTarget() const {
@@ -93,14 +104,17 @@ SceneObject* SurvivorHeldWeaponView::ChooseTarget() const {
 
 void SurvivorHeldWeaponView::Tick(bool isInCombat, float deltaTime) {
     if (!visualPivot_) return;
-    if (const SceneObject* target =
-            isInCombat && lastAimFrame_ != Clock().Frame() ? ChooseTarget() : nullptr) {
-        lastAimFrame_ = Clock().Frame();
-        const Vector3 way = target->Transform().Position() - Transform().Position();
-        const float turn = DeltaAngle(aimAngle_, std::atan2(way.y, way.x) * kRadiansToDegrees);
-        aimAngle_ = DeltaAngle(0, aimAngle_ + turn * std::clamp(deltaTime * kTurnRate, 0.f, 1.f));
-    }
+    RefreshSorting();
+    if (const SceneObject* target = isInCombat ? ChooseTarget() : nullptr)
+        ApplyAimForFrame((target->Transform().Position() - Transform().Position()).XY(), deltaTime,
+                         Clock().Frame());
     ApplyOrbitPose();
+}
+
+void SurvivorHeldWeaponView::ApplyAimForFrame(Vector2 direction, float deltaTime, std::int32_t frame) {
+    if (direction.Length() < kShortestAim || std::exchange(lastAimFrame_, frame) == frame) return;
+    const float turn = DeltaAngle(aimAngle_, std::atan2(direction.y, direction.x) * kRadiansToDegrees);
+    aimAngle_ = DeltaAngle(0, aimAngle_ + turn * std::clamp(deltaTime * kTurnRate, 0.f, 1.f));
 }
 
 void SurvivorHeldWeaponView::ApplyOrbitPose() {

@@ -5,6 +5,10 @@
 #include "engine/scene/component.h"
 #include "field/grid/input/overlay_mouse_input_listener.h"
 
+namespace engine {
+class SpriteRenderer;
+}
+
 namespace game {
 
 class PlayerController;
@@ -36,10 +40,13 @@ public:
 
 private:
     SceneObject* ChooseTarget() const;
+    void RefreshSorting();
+    void ApplyAimForFrame(Vector2 direction, float deltaTime, std::int32_t frame);
     void ApplyOrbitPose();
 
     Ref<TowerBase> tower_;
     Ref<engine::Transform> visualPivot_;
+    Ref<engine::SpriteRenderer> playerRenderer_;
     Ref<Component> hoverCollider_;
     Vector3 muzzleLocalPosition_;
     float orbitRadius_ = 0;

@@ -15,8 +15,11 @@ namespace game {
 namespace {
 
 // The step that waits until she holds a gun; the others have a button.
-constexpr std::string_view kEquipStep = "Equip";
-constexpr std::string_view kSteps[] = {"Welcome", "Unarmed", "OneGun", kEquipStep, "Replace", "Pocket"};
+constexpr std::string_view kEquipStep = "拖动枪械";
+constexpr struct {
+    std::string_view name, textKey;
+} kSteps[] = {{"欢迎", "Welcome"}, {"初始武器", "Unarmed"}, {"持枪说明", "OneGun"},
+              {kEquipStep, "Equip"}, {"替换与合成", "Replace"}, {"异次元口袋", "Pocket"}};
 constexpr Vector2 kPopupPosition{0, 210};
 constexpr float kPopupWidth = 520;
 
@@ -70,11 +73,11 @@ void SurvivorModeTutorial::Start() {
     config_->tutorialName = "SurvivorMode";
     config_->canSkip = true;
     TutorialPhase& phase = config_->phases.emplace_back();
-    phase.phaseName = "HoldingAGun";
-    for (const std::string_view name : kSteps) {
+    phase.phaseName = "公主持枪";
+    for (const auto& [name, textKey] : kSteps) {
         const auto trigger = std::make_shared<ManualTrigger>();
         const auto popup = std::make_shared<PopupModule>();
-        popup->ConfigurePopup(TextOf("Title"), TextOf(name), name != kEquipStep, kPopupPosition, kPopupWidth);
+        popup->ConfigurePopup(TextOf("Title"), TextOf(textKey), name != kEquipStep, kPopupPosition, kPopupWidth);
         popup->OnButtonClicked.Add(this, [trigger] { trigger->TriggerManually(); });
         phase.steps.push_back({std::string(name), trigger, {popup}, {}});
     }

@@ -6,14 +6,16 @@
 namespace engine {
 class Button;
 class Label;
+class Slider;
 }  // namespace engine
 
 namespace game {
 
 class DifficultyProfile;
 
-// A plain window, built in code, that offers the unlocked tiers and nothing else. It stores nothing, and
-// turns a custom selection back into a tier. The teleporter has a window of its own: see TeleportPanel.
+// A plain window, built in code, that offers the unlocked tiers. Its section of single modifiers stays hidden,
+// and a custom selection is turned back into a tier. It stores nothing. The teleporter has a window of its
+// own: see TeleportPanel.
 class CampDifficultySelectionPanel : public Component {
 public:
     using Confirmed = std::function<void(DifficultySelectionState)>;
@@ -25,27 +27,37 @@ public:
     void Confirm();
     void Cancel();
     void Hide();
+    // Only the linear mode can be chosen.
+    void SetMode(DifficultyMode mode);
     static bool TryCloseActivePanel();
 
     void OnDestroy() override;
 
 private:
+    using Rows = std::vector<Ref<Button>>;
+
     void BuildUi();
+    void BuildCustomSection(SceneObject& content);
     void RefreshData();
+    void EnsureModeValidity();
     std::int32_t HighestOfferedTier() const;
     std::string TierLabel(std::int32_t tier) const;
     void RebuildLinearTierButtons();
-    void SelectTier(std::int32_t tier);
-    std::string DescribeSelectedTier() const;
+    void RebuildCustomModifierButtons();
+    void SyncUi();
+    void RefreshLinearDescription();
+    void SyncCustomSelectionUi();
 
     std::shared_ptr<const DifficultyProfile> profile_;
     DifficultySelectionState workingState_;
     Confirmed onConfirm_;
     std::function<void()> onCancel_;
-    Ref<SceneObject> root_, linearTierContainer_;
-    Ref<Label> descriptionLabel_;
+    std::int32_t selectedCustomModifierIndex_ = 0;
+    Ref<SceneObject> root_, linearTierContainer_, customPanel_, customModifierContainer_;
+    Ref<Label> descriptionLabel_, customHeaderLabel_, customLevelLabel_;
+    Ref<Slider> customLevelSlider_;
     Ref<Button> confirmButton_;
-    std::vector<Ref<Button>> linearTierButtons_;
+    Rows linearTierButtons_, customModifierButtons_;
 };
 
 }  // namespace game

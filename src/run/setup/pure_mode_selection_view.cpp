@@ -131,17 +131,23 @@ void PureModeSelectionView::ShowSelectionLimit(std::int32_t capacity) {
 void PureModeSelectionView::PlayOpen() {
     layout->Transform().SetLocalScale(Vector3::One() * kAwayScale);
     Get<CanvasGroup>().SetAlpha(0);
-    Animate(true, {});
+    Animate(true);
 }
 
 void PureModeSelectionView::PlayClose(std::function<void()> onComplete) {
     if (std::exchange(isClosing_, true)) return;
     confirmHint_.clear();
     if (TooltipManager* tooltips = TooltipManager::TryGetExisting()) tooltips->ForceHide();
-    Animate(false, std::move(onComplete));
+    onClosed_ = std::move(onComplete);
+    Animate(false);
 }
 
-void PureModeSelectionView::Animate(bool isOpening, std::function<void()> onComplete) {
+// A fade that is killed ends all the same: the run may be paid for already.
+void PureModeSelectionView::OnUpdate() {
+    if (onClosed_ && !transition_.IsActive()) std::exchange(onClosed_, nullptr)();
+}
+
+void PureModeSelectionView::Animate(bool isOpening) {
     transition_.Kill();
     KillTweens(layout->Transform());
     CanvasGroup& presentation = Get<CanvasGroup>();
@@ -151,9 +157,9 @@ void PureModeSelectionView::Animate(bool isOpening, std::function<void()> onComp
         .SetEase(isOpening ? Ease::OutCubic : Ease::InCubic)
         .SetUnscaled();
     transition_ = FadeTo(presentation, isOpening ? 1.0f : 0.0f, seconds).SetUnscaled();
-    transition_.OnComplete([this, isOpening, onComplete = std::move(onComplete)] {
+    transition_.OnComplete([this, isOpening] {
         Get<CanvasGroup>().SetInteractable(isOpening);
-        if (onComplete) onComplete();
+        if (onClosed_) std::exchange(onClosed_, nullptr)();
     });
 }
 

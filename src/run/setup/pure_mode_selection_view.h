@@ -44,6 +44,7 @@ public:
     bool IsClosing() const { return isClosing_; }
 
     void OnEnable() override;
+    void OnUpdate() override;
     void OnDisable() override;
 
 private:
@@ -53,10 +54,11 @@ private:
         std::function<void()> remove;
     };
 
-    void Animate(bool isOpening, std::function<void()> onComplete);
+    void Animate(bool isOpening);
 
     std::vector<Slot> slots_;
     std::string confirmHint_;
+    std::function<void()> onClosed_;
     bool isClosing_ = false;
     Tween transition_, warningShake_;
     SubscriptionBag subscriptions_, slotClicks_;
