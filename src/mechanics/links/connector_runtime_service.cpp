@@ -18,6 +18,7 @@
 #include "mechanics/links/gameplay_coating_service.h"
 #include "mechanics/links/grid_adjacency_rules.h"
 #include "mechanics/links/link_manager.h"
+#include "mechanics/towers/tower_mechanic_runtime_service.h"
 #include "run/loop/level_manager.h"
 
 #include <set>
@@ -205,6 +206,12 @@ void ConnectorRuntimeService::ApplyConnectorNetworks(LinkManager* manager) {
                                                  networks.RouteOf(pair));
         RegisterLinkedCoatingArmorGrant(target, source);
     }
+    // Guns that count what they are linked to have so far seen only their neighbours.
+    std::set<const FieldItem*> refreshed;
+    for (const Networks::ConnectorPair& pair : pairs)
+        if (auto* tower = dynamic_cast<TowerBase*>(pair.target.Get());
+            tower && tower->TowerMechanics() && refreshed.insert(tower).second)
+            tower->TowerMechanics()->RefreshTowerMechanicLinkDependentBonuses(tower);
 }
 
 // The princess's weapon is linked to the dragon's neighbours, as if it stood in the dragon's place.
