@@ -8,6 +8,7 @@
 #include "engine/scene/process_hooks.h"
 #include "save/format/save_file_store.h"
 #include "save/format/save_format.h"
+#include "save/save_troubles.h"
 
 #include <chrono>
 
@@ -78,14 +79,14 @@ void AchievementSaveManager::Load() {
     try {
         if (FileExists(GetSavePath())) {
             state.cache = ReadFile(GetSavePath());
-            GameLog::LogInfo(Format("[AchievementSaveManager] ���سɹ�������ɳɾ�: {0}",
+            GameLog::LogInfo(Format("[AchievementSaveManager] 加载成功，已完成成就: {0}",
                                     state.cache->completedAchievements.size()));
         } else {
-            GameLog::LogInfo("[AchievementSaveManager] �޴浵�ļ�������������");
+            GameLog::LogInfo("[AchievementSaveManager] 无存档文件，创建新数据");
         }
         state.canSave = true;
     } catch (const Error& failure) {
-        GameLog::LogError("[AchievementSaveManager] ����ʧ��: " + failure.Message());
+        GameLog::LogError("[AchievementSaveManager] 加载失败: " + failure.Message());
     }
 }
 
@@ -99,9 +100,12 @@ void AchievementSaveManager::Save(bool force) {
                              [](const std::string& text) { GameLog::LogWarning(text); });
         state.isDirty = false;
         state.lastSaveTime = WallClock::now();
-        GameLog::LogInfo("[AchievementSaveManager] ����ɹ�");
+        GameLog::LogInfo("[AchievementSaveManager] 保存成功");
     } catch (const Error& failure) {
-        GameLog::LogError("[AchievementSaveManager] ����ʧ��: " + failure.Message());
+        GameLog::LogError("[AchievementSaveManager] 保存失败: " + failure.Message());
+        SaveTroubles::Occurred.RaiseLogged(SaveTrouble::NotWritten);
+        // A full disk isn't tried again in every frame.
+        state.lastSaveTime = WallClock::now();
     }
 }
 
@@ -115,7 +119,7 @@ void AchievementSaveManager::MarkAchievementCompleted(const std::string& key) {
     state.cache->completedAchievements.push_back(key);
     state.isDirty = true;
     Save(true);
-    GameLog::LogInfo("[AchievementSaveManager] �ɾ� [" + key + "] �ѱ�����");
+    GameLog::LogInfo("[AchievementSaveManager] 成就 [" + key + "] 已标记完成");
 }
 
 std::vector<std::string> AchievementSaveManager::GetAllAchievementKeys() {
@@ -147,7 +151,7 @@ void AchievementSaveManager::Reset() {
     state.cache.emplace();
     state.isDirty = true;
     Save(true);
-    GameLog::LogInfo("[AchievementSaveManager] ���������гɾ�����");
+    GameLog::LogInfo("[AchievementSaveManager] 已重置所有成就数据");
 }
 
 void AchievementSaveManager::Add(std::int32_t& counter, std::int32_t amount) {

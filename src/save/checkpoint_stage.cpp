@@ -2,12 +2,26 @@
 
 #include "core/logging/game_log.h"
 #include "engine/base/error.h"
+#include "engine/scene/process_hooks.h"
+#include "field/grid/input/gameplay_input_gate.h"
+#include "run/loop/level_manager.h"
+#include "run/loop/time_manager.h"
+#include "save/save_manager.h"
+#include "save/save_troubles.h"
 
 namespace game {
+
+Event<std::string_view> CheckpointStageRunner::StageEnded;
+
+namespace {
+const ProcessHook reset(ProcessStage::Reset, "CheckpointStageRunner",
+                        [] { CheckpointStageRunner::StageEnded.Clear(); });
+}
 
 void CheckpointStageRunner::Run(std::string_view stageName, FunctionRef<void()> stage) {
     try {
         stage();
+        StageEnded.Raise(stageName);
     } catch (...) {
         const std::exception_ptr failure = std::current_exception();
         throw Error(ErrorKind::InvalidOperation,
@@ -23,6 +37,13 @@ void CheckpointStageRunner::LogFailureOf(std::string_view prefix, FunctionRef<vo
         GameLog::LogError(std::string(prefix) + ToError(std::current_exception()).Message());
         throw;
     }
+}
+
+void HaltRun(const SaveManager& owner) {
+    if (TimeManager* time = TimeManager::TryGetExisting()) time->PauseGame();
+    // A restore that never left the title has no board to lock.
+    if (LevelManager::TryGetExisting()) GameplayInputGate::LockAll(&owner);
+    SaveTroubles::Occurred.RaiseLogged(SaveTrouble::RunIsHalted);
 }
 
 void ThrowMissingFromScene(std::string_view what) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "core/prelude.h"
+#include "engine/base/event.h"
 #include "engine/base/function_ref.h"
 
 #include <span>
@@ -8,8 +9,13 @@
 
 namespace game {
 
+class SaveManager;
+
 class CheckpointStageRunner {
 public:
+    // By name. A listener that throws fails the stage.
+    static Event<std::string_view> StageEnded;
+
     // A failure is thrown again under the stage's name.
     static void Run(std::string_view stageName, FunctionRef<void()> stage);
     // A failure is logged behind the prefix, and goes on.
@@ -34,6 +40,10 @@ void RunCheckpointStages(Operation& operation, std::span<const CheckpointStage<O
             CheckpointStageRunner::LogFailureOf(stage.logPrefix, [&] { (operation.*stage.run)(); });
         });
 }
+
+// Stops time and the pointer on a board that is only half there, and tells the player. The next change of
+// scene lets go of both.
+void HaltRun(const SaveManager& owner);
 
 // A part of the gameplay scene without which no checkpoint is whole.
 [[noreturn]] void ThrowMissingFromScene(std::string_view what);

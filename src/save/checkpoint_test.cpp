@@ -1,112 +1,220 @@
-// Runs that are quit and continued in a new start of the game.
+// Runs that are quit and continued in a new start of the game, and what may go wrong on the way.
 
+#include "combat/session/combat_session.h"
+#include "combat/unit_state/state/unit_state.h"
 #include "economy/coin_manager.h"
 #include "economy/storage_box_controller.h"
+#include "engine/base/json.h"
 #include "engine/base/log.h"
+#include "engine/base/scope_exit.h"
+#include "engine/base/test_mode.h"
+#include "engine/storage/persistent_directory.h"
+#include "engine/ui/text/label.h"
+#include "field/entities/base_register.h"
+#include "field/entities/gene_base.h"
 #include "field/entities/tower_base.h"
-#include "field/grid/grid_map_manager.h"
+#include "field/entities/tower_stats.h"
+#include "field/entities/unit_persistence_binding.h"
 #include "field/grid/grid_unit.h"
+#include "field/obstacles/cursed_vault_curse_service.h"
+#include "field/obstacles/obstacle_save_data.h"
+#include "mechanics/links/gameplay_coating_service.h"
 #include "run/loop/level_manager.h"
 #include "run/loop/time_manager.h"
-#include "run/waves/spawn_manager.h"
+#include "run/loop/transition_manager.h"
+#include "save/checkpoint_stage.h"
 #include "save/save_manager.h"
 #include "save/saved_units.h"
+#include "skills/skill_interfaces.h"
 #include "skills/skill_manager.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
+#include "testing/play_profile.h"
+#include "testing/play_run.h"
+#include "testing/play_shop.h"
 #include "testing/play_skills.h"
+#include "testing/play_units.h"
+#include "ui/widgets/messages/message_pip_panel.h"
 
-#include <regex>
+#include <gmock/gmock.h>
+#include <signal.h>
+#include <sys/fsuid.h>
+#include <sys/resource.h>
+#include <unistd.h>
 
 namespace game {
 namespace {
+
+using ::testing::HasSubstr;
+
+constexpr Vector2Int kGun{1, 1}, kWall{8, 5}, kGrownGene{8, 1};
 
 class Checkpoint : public PlayFixture {
 protected:
     static SaveManager& Saves() { return *Ref(SaveManager::TryGetExisting()); }
     static LevelManager& Level() { return *Ref(LevelManager::TryGetExisting()); }
+    static FilePath RunFile() { return SaveFilePolicy::GetPath("autosave"); }
+    static TowerBase& TowerOn(Vector2Int cell) { return Ref(UnitOnCell(cell))->Get<TowerBase>(); }
 
-    // A turned gun beside a gene, a hurt wall, a gun in the tray, and a skill.
+    // A turned and coated gun beside a gene, a hurt wall, a grown gene, two units in the tray, skills of
+    // which one counts, an obstacle and a curse.
     void Build() {
         StartOnOpenBoard(*this);
-        PutUnit(*this, "T_AK47", {1, 1}, 1);
+        TowerBase& gun = PutTower(*this, "T_AK47", kGun, 1);
         PutUnit(*this, "P_Spring", {0, 1});
-        DamageInfo hit;
-        hit.damage = 3;
-        PutUnit(*this, "T_SapphireWall", {9, 5}).Get<TowerBase>().TakeDamage(hit);
-        StorageBoxController::Instance()->StoreNew("T_Pistol");
+        ASSERT_TRUE(gun.Coatings()->ApplyCoating(UnitOnCell(kGun), "P_AlloyCoating", false).Success);
+        gun.UnitState()->AddPersistentCriticalDamageGrowth(15);
+        Hurt(PutTower(*this, "T_SapphireWall", kWall), 3);
+        PutGene(*this, "P_Manablight", kGrownGene)
+            .UnitState()
+            ->AddManaGeneGrowth(UnitProgressKind::ManablightAccumulatedMana, 25, 10, 1, 100);
+        for (const char* id : {"T_Pistol", "P_Spring"}) StorageBoxController::Instance()->StoreNew(id);
         GrantSkill(*this, "S_Dumbbell");
+        dynamic_cast<ICheckpointSkillProgress&>(GrantSkill(*this, "S_WoodenAbacus")).SetCheckpointProgress(2);
+        PutObstacle(*this, "O_WineBucket", {3, 5});
+        Curses().QueueCurse(3, 1.5f);
         CoinManager::Instance()->SetCoin(37);
         Run(1);
     }
+    static CursedVaultCurseService& Curses() { return *LevelManager::CurrentSession()->CursedVaultCurses(); }
 
-    // What a fresh capture would write, entry by entry, without those that count captures and seconds.
-    static std::map<std::string, std::string> Capture() {
-        EXPECT_TRUE(Saves().SaveLevel());
-        const SaveFileWrapper file =
-            SaveFormat::ParseFileEnvelope(SaveFormat::SerializeFileFields(Saves().CurrentRun()->ToFields()));
-        std::map<std::string, std::string> entries;
-        // A unit counts its restoring as a change, and a chest slides anew.
-        const std::regex moving(R"("Revision":\d+|"Position":\{[^}]*\})");
-        for (const auto& entry : *file.entries)
-            entries[entry->key] = std::regex_replace(entry->value.value_or(""), moving, "");
-        entries.erase("CheckpointRevision");
-        entries.erase("GameTime");
-        return entries;
+    void Continue() {
+        ASSERT_TRUE(Saves().CheckCanContinue());
+        Saves().ContinueGame();
+        ASSERT_TRUE(RunUntil(
+            [] { return !Saves().IsReloadingScene() && !TransitionManager::Instance()->IsTransition(); }));
     }
 
     void QuitAndContinue() {
         // Another seed, so that nothing comes back by luck.
         Start({.scene = "MainMenu", .seed = 99});
-        ASSERT_TRUE(Saves().CheckCanContinue());
-        Saves().ContinueGame();
-        ASSERT_TRUE(RunUntil([] { return !Saves().IsReloadingScene(); }));
-        Run(3);
+        ASSERT_NO_FATAL_FAILURE(Continue());
+        Run(2);
+    }
+
+    static void ExpectRunToBe(const RunDescription& before) {
+        RunDescription after = SaveAndDescribeRun();
+        EXPECT_EQ(after.size(), before.size());
+        for (const auto& [key, value] : before) EXPECT_EQ(after[key], value) << key;
+        EXPECT_EQ(DescribeBoardFaults(), "");
     }
 
     void ExpectTheSameAfterContinuing() {
         const LevelState state = Level().State();
-        const auto before = Capture();
-        ASSERT_TRUE(Saves().SaveAutoSave());
+        const RunDescription before = SaveAndDescribeRun();
         ASSERT_NO_FATAL_FAILURE(QuitAndContinue());
         ASSERT_EQ(Level().State(), state);
-        auto after = Capture();
-        for (const auto& [key, value] : before) EXPECT_EQ(after[key], value) << key;
-        EXPECT_EQ(DescribeBoardFaults(), "");
+        ExpectRunToBe(before);
     }
 
     void WinTheFight() {
         Level().SwitchState(LevelState::Combat);
         Run(1);
-        Level().CombatWaveClear();
-        ASSERT_TRUE(RunUntil([] { return Level().State() == LevelState::Loot; }));
+        WinFight(*this);
+        WaitForState(*this, LevelState::Loot);
         Run(3);
+    }
+
+    // What the notice above all scenes says now.
+    std::string Notice() const {
+        const SceneObject* notice = TryFind("SaveTroubleNotice/Message");
+        const MessagePipPanel* pip = notice ? &notice->Get<MessagePipPanel>() : nullptr;
+        return pip && pip->IsPlaying() ? pip->messageText->Text() : "";
+    }
+
+    static Subscription FailAfter(std::string_view stage) {
+        return CheckpointStageRunner::StageEnded.Subscribe([stage](std::string_view ended) {
+            if (ended == stage) ThrowInvalidOperation("planted");
+        });
+    }
+
+    // Rewrites the run file with its entries' values changed, past the checks of a proper write.
+    static void WriteChanged(const std::string& file,
+                             FunctionRef<void(std::string_view, JsonValue&)> change) {
+        JsonValue root = ParseJson(file);
+        for (JsonValue& entry : root.Find("entries")->Items()) {
+            JsonValue value = ParseJson(entry.Find("value")->AsText());
+            if (JsonValue* content = value.Find("v")) change(entry.Find("key")->AsText(), *content);
+            entry.Set("value", WriteJson(value));
+        }
+        WriteFile(RunFile(), WriteJson(root));
     }
 };
 
-TEST_F(Checkpoint, TheShopComesBackAsItWas) {
+TEST_F(Checkpoint, ARichRunComesBackAsItWasInEachPhase) {
     Build();
-    const auto attackSpeed = [] {
-        return UnitOnCell({1, 1})->Get<TowerBase>().ReadPropertyValue(EUnitProperty::AttackSpeed);
-    };
-    const auto linked = attackSpeed();
     ASSERT_NO_FATAL_FAILURE(ExpectTheSameAfterContinuing());
-    EXPECT_EQ(CoinManager::Instance()->Coin(), 37) << "The round's coins are paid only once.";
-    EXPECT_EQ(attackSpeed(), linked);
-    const TowerBase& wall = UnitOnCell({9, 5})->Get<TowerBase>();
-    EXPECT_LT(wall.Hp(), wall.MaxHp());
-    EXPECT_EQ(StorageBoxController::Instance()->Items().size(), 1u);
-}
+    EXPECT_EQ(CoinManager::Instance()->Coin(), 37);
+    EXPECT_EQ(TowerOn(kGun).Coatings()->GetExistingCoatingID(&TowerOn(kGun).Object()), "P_AlloyCoating");
+    EXPECT_LT(TowerOn(kWall).Hp(), TowerOn(kWall).MaxHp());
+    EXPECT_EQ(StorageBoxController::Instance()->Items().size(), 2u);
+    EXPECT_EQ(Curses().PendingCount(), 1);
+    RunDescription run = SaveAndDescribeRun();
+    EXPECT_THAT(run["SkillRuntimeStates"], HasSubstr("S_WoodenAbacus"));
+    EXPECT_THAT(run["Genes"], HasSubstr(R"("Value":)"));
+    EXPECT_THAT(run["ObstacleSaveData"], HasSubstr("O_WineBucket"));
 
-TEST_F(Checkpoint, ChestsAndChunksCanStillBeOpenedAfterContinuing) {
-    StartAtFirstShop(*this);
     ASSERT_NO_FATAL_FAILURE(WinTheFight());
     ASSERT_NO_FATAL_FAILURE(ExpectTheSameAfterContinuing());
+    const std::size_t skills = SkillManager::Instance()->GetSkillIdAndLevel().size();
     TakeAllLoot(*this);
-    ASSERT_TRUE(RunUntil([] { return Level().State() == LevelState::OpenChunk; }));
+    EXPECT_GT(SkillManager::Instance()->GetSkillIdAndLevel().size(), skills);
+}
+
+TEST_F(Checkpoint, ChunksCanStillBeOpenedAfterContinuing) {
+    StartAtFirstShop(*this);
+    StorageBoxController::Instance()->StoreNew("T_Pistol");
+    ASSERT_NO_FATAL_FAILURE(WinTheFight());
+    PlayToState(*this, LevelState::OpenChunk);
     Run(2);
     ASSERT_NO_FATAL_FAILURE(ExpectTheSameAfterContinuing());
-    EXPECT_GE(SkillManager::Instance()->GetSkillIdAndLevel().size(), 1u);
+    ASSERT_EQ(Level().State(), LevelState::OpenChunk);
+    const std::size_t closed = Saves().CurrentRun()->UnopenedChunks()->size();
+    PlayToNextShop(*this);
+    EXPECT_LT(Saves().CurrentRun()->UnopenedChunks()->size(), closed);
+}
+
+TEST_F(Checkpoint, WhatAShopPaysIsPaidOnceHoweverSoonItIsLeft) {
+    Build();
+    PutUnit(*this, "P_PiggyBank", {8, 3});
+    PutObstacle(*this, "O_MineShaft", {1, 5});
+    ASSERT_NO_FATAL_FAILURE(WinTheFight());
+    TakeAllLoot(*this);
+    // Nothing writes it again while the shop is open.
+    PlayToNextShop(*this);
+    const std::string fileOnEntering = ReadTextFile(RunFile());
+    WaitForShop(*this);
+    Run(2);
+    ASSERT_GT(CoinManager::Instance()->Coin(), 37);
+    const RunDescription stayed = SaveAndDescribeRun();
+
+    WriteFile(RunFile(), fileOnEntering);
+    for (int times = 1; times <= 2; ++times) {
+        SCOPED_TRACE(times);
+        ASSERT_NO_FATAL_FAILURE(QuitAndContinue());
+        ExpectRunToBe(stayed);
+    }
+}
+
+TEST_F(Checkpoint, AGunCountsTheWeightBehindAConnectorAtOnceAsItDoesAfterContinuing) {
+    StartOnOpenBoard(*this);
+    const TowerBase& gun = PutTower(*this, "T_StoneBreaker", {1, 0});
+    PutGene(*this, "P_Connector1", {1, 1});
+    const float attack = gun.ReadPropertyValue(EUnitProperty::Atk);
+    PutTower(*this, "T_AK47", {1, 2});
+    EXPECT_GT(gun.ReadPropertyValue(EUnitProperty::Atk), attack);
+    ExpectTheSameAfterContinuing();
+}
+
+TEST_F(Checkpoint, StatisticsOutliveTheirTowersAndNoNewUnitInheritsThem) {
+    StartOnOpenBoard(*this);
+    const std::int32_t sold = PutTower(*this, "T_Pistol", kGun).Persistence()->EntityID() + 5000;
+    UnitPersistenceBinding::RegisterEntityContentId(sold, "T_Pistol");
+    Find<TowerStats>().OnEnemyTakeDamageIndividual(sold, 9);
+    Find<TowerStats>().OnEnemyTakeDamage("T_SwordAndShield", 40);
+    ASSERT_NO_FATAL_FAILURE(ExpectTheSameAfterContinuing());
+    EXPECT_EQ(Find<TowerStats>().GetTowerDamage("T_SwordAndShield"), 40);
+    EXPECT_GT(PutTower(*this, "T_Pistol", kWall).Persistence()->EntityID(), sold);
 }
 
 TEST_F(Checkpoint, AFightThatIsQuitBeginsAgainFromItsShop) {
@@ -149,6 +257,225 @@ TEST_F(Checkpoint, ABrokenCheckpointIsRefusedBeforeTheRunningGameIsTouched) {
         EXPECT_FALSE(Saves().LoadLevel());
         EXPECT_FALSE(Saves().IsGameplayRestoreBlocked());
         EXPECT_EQ(ReadTextFile(SaveFilePolicy::GetPath("autosave")), file);
+    }
+}
+
+TEST_F(Checkpoint, AFailureInAnyStageOfACaptureKeepsTheLastOne) {
+    Build();
+    ASSERT_TRUE(Saves().SaveLevel());
+    const std::int64_t revision = Saves().CurrentRun()->CheckpointRevision();
+    CoinManager::Instance()->SetCoin(90);
+    for (const char* stage : {"CaptureRunState", "CaptureTowers", "CaptureLevelState"}) {
+        SCOPED_TRACE(stage);
+        const Subscription failing = FailAfter(stage);
+        LogCapture log;
+        EXPECT_FALSE(Saves().SaveLevel());
+        EXPECT_TRUE(log.Has(LogType::Error,
+                            Format("检查点采集失败，保留上次提交：检查点阶段 [{0}] 失败：planted", stage)));
+        EXPECT_EQ(Saves().CurrentRun()->CheckpointRevision(), revision);
+        EXPECT_EQ(Saves().CurrentRun()->Coin(), 37);
+    }
+}
+
+TEST_F(Checkpoint, AFailureInAnyStageOfARestoreLeavesTheFileAndAWayToTheTitle) {
+    Build();
+    const RunDescription before = SaveAndDescribeRun();
+    const std::string file = ReadTextFile(RunFile());
+    const auto press = [&](std::string_view path) {
+        Run(0.5);
+        Click(Find(path));
+    };
+    StartAtTitle(*this);
+    for (const char* stage :
+         {"RestoreRoundAndEconomy", "RestoreMapTheme", "RestoreMapAndBasement", "RestoreSkills",
+          "RestoreTowers", "RestoreGenes", "RestoreLinksAndCoatings", "RestoreStorageAndRuntimeState",
+          "RestoreProgressAndUI", "RestoreLevelState", "PublishResourcesAndNotifications"}) {
+        SCOPED_TRACE(stage);
+        {
+            const Subscription failing = FailAfter(stage);
+            LogCapture log;
+            ASSERT_NO_FATAL_FAILURE(Continue());
+            EXPECT_TRUE(log.Has(LogType::Error,
+                                "检查点恢复未完成，已暂停并禁止保存部分状态；原检查点保留，可重新加载。"));
+        }
+        Run(0.5);
+        EXPECT_TRUE(Saves().IsGameplayRestoreBlocked());
+        EXPECT_TRUE(TimeManager::Instance()->IsPaused());
+        EXPECT_FALSE(Saves().SaveLevel());
+        EXPECT_THAT(Notice(), HasSubstr("cannot go on"));
+        if (stage == std::string_view("RestoreTowers")) {
+            SavePicture("save_restore_failed");
+            for (int presses = 0; presses < 2; ++presses, Run(0.5)) PressKey(key::kEscape);
+            EXPECT_TRUE(TimeManager::Instance()->IsPaused()) << "Closing the settings sets nothing going.";
+        }
+
+        PressKey(key::kEscape);
+        press("Content/Buttons/Quit");
+        press("Question/Buttons/Confirm");
+        WaitForMenu(*this);
+        ASSERT_EQ(ReadTextFile(RunFile()), file);
+    }
+    ContinueFromTitle(*this);
+    Run(2);
+    ExpectRunToBe(before);
+}
+
+TEST_F(Checkpoint, AResetInTheMiddleOfARestoreForgetsItsDragon) {
+    StartAtFirstShop(*this);
+    Saves().ContinueGame();
+    Step();
+    ASSERT_TRUE(BaseRegister::RestoringTowerId);
+    Saves().ResetMainSave();
+    EXPECT_FALSE(BaseRegister::RestoringTowerId);
+    ASSERT_TRUE(RunUntil([] { return !Saves().IsGameplayRestoreBlocked(); }, 20));
+    EXPECT_FALSE(Saves().CheckCanContinue());
+}
+
+TEST_F(Checkpoint, ADamagedFileLosesOnlyItsBadEntries) {
+    Build();
+    const RunDescription before = SaveAndDescribeRun();
+    // Each list gets a bad entry in front of its good ones.
+    WriteChanged(ReadTextFile(RunFile()), [](std::string_view key, JsonValue& list) {
+        const std::map<std::string_view, JsonMember> faults{
+            {"Towers", {"id", "T_Removed"}},           {"Genes", {"rotateTimes", 7}},
+            {"StorageItems", {"id", "P_Removed"}},     {"Skills_List", {"key", "S_Removed"}},
+            {"ObstacleSaveData", {"id", "O_Removed"}}, {"CursedVaultPendingCurses", {"RemainingCombats", 0}}};
+        const auto fault = faults.find(key);
+        if (fault == faults.end()) return;
+        JsonValue bad = list.Items().at(0);
+        bad.Set(fault->second.name, fault->second.value);
+        list.Items().insert(list.Items().begin(), {bad, "no record"});
+    });
+    ASSERT_NO_FATAL_FAILURE(QuitAndContinue());
+    ExpectRunToBe(before);
+}
+
+void CollectValues(JsonValue& value, std::vector<JsonValue*>& all) {
+    all.push_back(&value);
+    if (value.IsArray())
+        for (JsonValue& item : value.Items()) CollectValues(item, all);
+    if (value.IsObject())
+        for (JsonMember& member : value.Members()) CollectValues(member.value, all);
+}
+
+// Changes one value somewhere inside, mostly to another of its kind, which the reader then lets through.
+std::string Mutate(JsonValue& root, Random& random) {
+    std::vector<JsonValue*> all;
+    CollectValues(root, all);
+    const auto oneOf = [&](const auto& list) { return list[random.Range(0, static_cast<int>(list.size()))]; };
+    JsonValue& value = *oneOf(all);
+    const std::string before = WriteJson(value).substr(0, 60);
+    using Values = std::vector<JsonValue>;
+    if (value.IsInteger())
+        value =
+            oneOf(Values{0, -1, 1, 2, 3, 11, 12, 100'000, 2'147'483'646, 2'147'483'647, -2'147'483'647 - 1});
+    else if (value.IsNumber())
+        value = oneOf(Values{0.0f, -1.0f, 0.5f, 1e-30f, 1e9f, 3e38f, -3e38f});
+    else if (value.IsBool())
+        value = !value.AsBool();
+    else if (value.IsText())
+        value = oneOf(Values{"", "T_1000", "T_Pistol", "P_Spring", "S_Dice", "O_CursedVault", "Loot",
+                             "OpenChunk", "EnemyEnhance", "Event", "Snow", "Common"});
+    else if (value.IsArray() && !value.Items().empty() && random.Range(0, 2) == 0)
+        value.Items().push_back(oneOf(value.Items()));
+    else
+        value = oneOf(Values{nullptr, JsonValue::NewArray(), JsonValue::NewObject()});
+    return before + " became " + WriteJson(value).substr(0, 60);
+}
+
+TEST_F(Checkpoint, MutatedFilesNeitherCrashNorHangTheRestore) {
+    Build();
+    SaveAndDescribeRun();
+    const std::string shop = ReadTextFile(RunFile());
+    ASSERT_NO_FATAL_FAILURE(WinTheFight());
+    SaveAndDescribeRun();
+    const std::string loot = ReadTextFile(RunFile());
+
+    int restored = 0;
+    for (int run = 0; run < (LongTests() ? 1000 : 16); ++run) {
+        Random random(static_cast<std::uint64_t>(run));
+        const std::string& file = run % 2 == 0 ? shop : loot;
+        std::string changes = Format("run {0}", run);
+        if (run % 8 == 7)
+            WriteFile(RunFile(),
+                      Damage(file, std::vector<std::string_view>{"null", "-1", "\\\"", "1e99"}, random));
+        else
+            WriteChanged(file, [&](std::string_view key, JsonValue& value) {
+                if (random.Range(0, value.IsArray() || value.IsObject() ? 14 : 60) == 0)
+                    changes += Format("\n{0}: {1}", key, Mutate(value, random));
+            });
+        SCOPED_TRACE(changes);
+        LogCapture log;
+        if (!Saves().CheckCanContinue()) continue;
+        ASSERT_NO_FATAL_FAILURE(Continue());
+        Run(0.5);
+        restored += !Saves().IsGameplayRestoreBlocked();
+    }
+    EXPECT_GT(restored, 0) << "No file got as far as the game: the test proves nothing.";
+}
+
+void WithFullDisk(FunctionRef<void()> work) {
+    rlimit limit{};
+    getrlimit(RLIMIT_FSIZE, &limit);
+    const rlimit small{.rlim_cur = 100, .rlim_max = limit.rlim_max};
+    const auto handler = signal(SIGXFSZ, SIG_IGN);
+    setrlimit(RLIMIT_FSIZE, &small);
+    const ScopeExit freed([&] {
+        setrlimit(RLIMIT_FSIZE, &limit);
+        signal(SIGXFSZ, handler);
+    });
+    work();
+}
+
+void WithReadOnlyFolder(FunctionRef<void()> work) {
+    namespace fs = std::filesystem;
+    constexpr uid_t kNobody = 65534;
+    const FilePath folder = SaveFilePolicy::GetPath("mainsave").parent_path();
+    fs::permissions(PersistentDirectory(), fs::perms(0755));
+    fs::permissions(folder, fs::perms(0555));
+    // The administrator may write anywhere. For anybody else this changes nothing.
+    setfsuid(kNobody);
+    const ScopeExit opened([&] {
+        setfsuid(geteuid());
+        fs::permissions(folder, fs::perms(0755));
+    });
+    work();
+}
+
+TEST_F(Checkpoint, AFullDiskOrAReadOnlyFolderIsToldAndLosesNothing) {
+    StartAtFirstShop(*this);
+    const auto files = [] {
+        std::map<std::string, std::string> all;
+        for (const FileInfo& file : ListFiles(RunFile().parent_path()))
+            all[file.name] = ReadTextFile(RunFile().parent_path() / file.name);
+        return all;
+    };
+    std::int32_t crystals = 0;
+    for (const auto hinder : {WithFullDisk, WithReadOnlyFolder}) {
+        SCOPED_TRACE(hinder == WithFullDisk ? "full" : "read-only");
+        crystals += 10;
+        CoinManager::Instance()->SetCoin(crystals);
+        ASSERT_TRUE(Saves().SaveLevel());
+        ASSERT_TRUE(RunUntil([&] { return Notice().empty(); }, 20));
+        const auto before = files();
+        bool hasWritten = true;
+        {
+            LogCapture log;
+            hinder([&] {
+                SaveManager::BackupMainSaveBeforeRun();
+                hasWritten = Saves().SaveAutoSave() || Saves().TrySettleRunCurrency(crystals, true) ||
+                             Saves().TryPrepareNewGame();
+            });
+        }
+        EXPECT_FALSE(hasWritten);
+        EXPECT_EQ(files(), before);
+        Run(0.5);
+        EXPECT_THAT(Notice(), HasSubstr("could not be saved"));
+        SavePicture("save_not_written");
+
+        ASSERT_TRUE(Saves().SaveAutoSave() && Saves().TrySettleRunCurrency(crystals, true));
+        EXPECT_EQ(Saves().TryReadRunCheckpoint()->Coin(), crystals);
+        EXPECT_EQ(Saves().TryReadMainSaveSnapshot()->CurrencyBalance(), crystals);
     }
 }
 

@@ -87,6 +87,8 @@ TEST_F(Profile, ADamagedSaveGivesWayToItsNewestGoodBackup) {
     Restart();
     EXPECT_FALSE(Saves().IsMainSaveLost());
     EXPECT_EQ(Stored().CurrencyBalance(), 7);
+    EXPECT_EQ(ReadTextFile(MainSave().string() + ".damaged1"), R"({"header":{"forma)");
+    EXPECT_NE(TryFind("SaveTroubleNotice/Message"), nullptr);
 }
 
 TEST_F(Profile, ALostSaveIsOnlyReplacedOnRequestAndKeptAside) {

@@ -60,10 +60,6 @@ std::vector<TowerBase*> LiveTowers() {
     return towers;
 }
 
-void Pause() {
-    if (TimeManager* time = TimeManager::TryGetExisting()) time->PauseGame();
-}
-
 }  // namespace
 
 class SaveManager::CheckpointCaptureOperation {
@@ -294,15 +290,15 @@ RunCheckpointData SaveManager::CaptureBuildRecoveryCheckpoint() {
 void SaveManager::RecoverFailedBuild(RunCheckpointData checkpoint) {
     currentRun_ = std::move(checkpoint);
     checkpointRestoreFailed_ = true;
-    Pause();
+    if (TimeManager* time = TimeManager::TryGetExisting()) time->PauseGame();
     if (!LoadLevel()) ThrowInvalidOperation("构筑失败且恢复未能启动；已保留恢复检查点并禁止保存部分状态。");
 }
 
 void SaveManager::RejectIncompleteUnitTransition(const std::exception_ptr& failure) {
     checkpointRestoreFailed_ = true;
-    Pause();
     GameLog::LogError(
         Format("单位转换未能完整提交，已暂停并保留原检查点，请重新加载：{0}", DescribeFailure(failure)));
+    HaltRun(*this);
 }
 
 }  // namespace game

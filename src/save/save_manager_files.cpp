@@ -9,6 +9,7 @@
 #include "save/format/save_file_reading.h"
 #include "save/format/save_file_store.h"
 #include "save/save_manager.h"
+#include "save/save_troubles.h"
 
 namespace game {
 
@@ -149,6 +150,7 @@ bool SaveManager::TryFallBackToBackup() {
             SaveFileStore::Write(path, ReadTextFile(backup), kWarn);
             GameLog::LogWarning("主存档损坏，已从备份恢复：" + backup.filename().string() +
                                 "，损坏的文件保留为 " + aside.filename().string() + "。");
+            SaveTroubles::Occurred.RaiseLogged(SaveTrouble::BackupWasUsed);
             return true;
         }
     } catch (const Error& failure) {
@@ -291,6 +293,7 @@ bool SaveManager::WriteSnapshotToFile(std::string_view name, const SaveFieldBuff
         return true;
     } catch (const Error& failure) {
         GameLog::LogError("SaveManager.WriteSnapshotToFile: 写入失败 -> " + failure.Message());
+        SaveTroubles::Occurred.RaiseLogged(SaveTrouble::NotWritten);
         return false;
     }
 }

@@ -7,6 +7,7 @@
 #include "engine/base/guid.h"
 #include "engine/base/random.h"
 #include "engine/base/text.h"
+#include "field/entities/field_item.h"
 #include "field/entities/unit_persistence_binding.h"
 #include "player/weapon_manager.h"
 #include "run/loop/transition_manager.h"
@@ -151,6 +152,12 @@ void SaveManager::PrepareRun() {
 void SaveManager::GenerateNewSingleRunRandomSeed() {
     PrepareRun();
     UnitPersistenceBinding::ClearEntityContentIds();
+    // The dragon and the princess's weapon are there before the run begins, and their damage needs a name
+    // too.
+    for (FieldItem* unit : World().FindAll<FieldItem>())
+        if (const UnitPersistenceBinding* binding = unit->GetPersistenceBinding();
+            binding && unit->UnitState())
+            UnitPersistenceBinding::RegisterEntityContentId(binding->EntityID(), unit->ContentId());
     checkpointRestoreFailed_ = false;
     singleRunRandomSeed_ = DrawRunSeed();
     currentRun_->SetRandomSeed(singleRunRandomSeed_);

@@ -12,6 +12,7 @@
 #include "economy/storage_box_controller.h"
 #include "economy/storage_box_item.h"
 #include "engine/base/cleanup_batch.h"
+#include "engine/base/scope_exit.h"
 #include "engine/tween/tween.h"
 #include "field/entities/base_register.h"
 #include "field/entities/gene_base.h"
@@ -99,7 +100,22 @@ std::int32_t HighestEntityId(const RunCheckpointData& checkpoint) {
         highest = std::max(highest, gene.genePersistence.entityID);
     for (const StorageItemSaveData& item : ItemsOf(checkpoint.StorageItems()))
         highest = std::max({highest, item.towerPersistence.entityID, item.genePersistence.entityID});
+    // A tower that is gone keeps its statistics, which no new one may inherit.
+    if (const TowerStatsSaveData* statistics = checkpoint.TowerStatistics())
+        for (const TowerEntityStatEntry& entry : statistics->towerEntityStats)
+            highest = std::max(highest, entry.entityID);
     return highest;
+}
+
+// What the new scene reads while it starts.
+void PrepareForReload(const RunCheckpointData& checkpoint) {
+    if (GameBlackBoard* board = GameBlackBoard::TryGetExisting(); board && checkpoint.HasGameMode()) {
+        board->SetGameMode(static_cast<EGameMode>(checkpoint.GameMode()));
+        if (const IdList* items = checkpoint.PureModeItemIds()) board->SetPureModeSelectedItemIds(*items);
+    }
+    BaseRegister::RestoringTowerId = checkpoint.Basement()->persistentSnapshot.DefinitionId;
+    // Or the scene's obstacles and the princess's weapon would share ids with the units that come back.
+    UnitPersistenceBinding::EnsureNextEntityIDAbove(HighestEntityId(checkpoint));
 }
 
 }  // namespace
@@ -127,8 +143,6 @@ public:
             {"RestoreLevelState", &Self::RestoreLevelState},
             {"PublishResourcesAndNotifications", &Self::PublishResourcesAndNotifications},
         };
-        // Before anything is made, or the fresh obstacles would share ids with the units that come back.
-        UnitPersistenceBinding::EnsureNextEntityIDAbove(HighestEntityId(saved_));
         RunCheckpointStages<Self>(*this, kStages);
     }
 
@@ -442,14 +456,11 @@ bool SaveManager::LoadLevel() {
 }
 
 Routine SaveManager::ReloadPersistAndGameplay(RunCheckpointData checkpoint) {
-    if (GameBlackBoard* board = GameBlackBoard::TryGetExisting(); board && checkpoint.HasGameMode()) {
-        board->SetGameMode(static_cast<EGameMode>(checkpoint.GameMode()));
-        if (const IdList* items = checkpoint.PureModeItemIds()) board->SetPureModeSelectedItemIds(*items);
-    }
-    BaseRegister::RestoringTowerId = checkpoint.Basement()->persistentSnapshot.DefinitionId;
-
+    // A reset of the profile stops this routine wherever it waits.
+    const ScopeExit forgetBase([] { BaseRegister::RestoringTowerId.reset(); });
     std::exception_ptr failure;
     try {
+        PrepareForReload(checkpoint);
         const Ref<TransitionManager> scenes = TransitionManager::TryGetExisting();
         // The button may be pressed while the scene that holds it is still fading in.
         while (scenes && scenes->IsTransition()) co_await NextFrame();
@@ -476,13 +487,13 @@ Routine SaveManager::ReloadPersistAndGameplay(RunCheckpointData checkpoint) {
 }
 
 void SaveManager::FinishRestore(const RunCheckpointData& checkpoint, const std::exception_ptr& failure) {
-    BaseRegister::RestoringTowerId.reset();
     isReloadingScene_ = restoreRunning_ = false;
     checkpointRestoreFailed_ = failure != nullptr;
+    pendingLootCheckpoint_.reset();
     if (failure) {
         GameLog::LogException(failure);
-        if (TimeManager* time = TimeManager::TryGetExisting()) time->PauseGame();
         GameLog::LogError("检查点恢复未完成，已暂停并禁止保存部分状态；原检查点保留，可重新加载。");
+        HaltRun(*this);
     } else {
         currentRun_ = checkpoint;
     }

@@ -360,8 +360,10 @@ private:
     }
 
     void SanitizeStatistics(TowerStatsSaveData& statistics) const {
+        // The princess's weapons deal their damage under a tower's kind of name, such as "T_Bow".
         const auto isTower = [](const std::string& id) {
-            return !id.empty() && Content::ContentExists(TowerStats::NormalizeTowerId(id));
+            return !id.empty() && (Content::ContentExists(TowerStats::NormalizeTowerId(id)) ||
+                                   GameBlackBoard::TryGetExisting()->GetWeaponDataForDisplay(id));
         };
         const auto towerOf = [](const auto& entry) { return TowerStats::NormalizeTowerId(entry.towerID); };
         const auto cleanRounds = [&](std::vector<RoundDamageEntry>& rounds) {

@@ -5,17 +5,24 @@
 #include "catalog/records/meta_progress_data.h"
 #include "catalog/records/skill_data.h"
 #include "catalog/records/tower_data.h"
+#include "combat/unit_state/inspection/unit_attribute_inspection.h"
+#include "combat/unit_state/state/unit_state.h"
+#include "engine/base/json.h"
 #include "engine/storage/preferences.h"
+#include "field/entities/gene_base.h"
+#include "field/entities/tower_base.h"
+#include "field/entities/unit_persistence_binding.h"
+#include "mechanics/weight/weight_manager.h"
 #include "meta/token_unlock_state.h"
+#include "run/difficulty/run_difficulty_state.h"
 #include "run/loop/level_manager.h"
 #include "run/loop/transition_manager.h"
 #include "run/setup/teleport_panel.h"
+#include "run/waves/spawn_manager.h"
 #include "save/save_manager.h"
 #include "skills/bonds/skill_bond_data.h"
 #include "testing/play_camp.h"
 #include "testing/play_run.h"
-
-#include <regex>
 
 namespace game {
 namespace {
@@ -66,6 +73,58 @@ IdList PureModePicks() {
     return picks;
 }
 
+// What continuing may change within one entry of a checkpoint.
+void LeaveOutWhatMayChange(std::string_view key, JsonValue& value) {
+    if (value.IsArray())
+        for (JsonValue& item : value.Items()) LeaveOutWhatMayChange(key, item);
+    if (!value.IsObject()) return;
+    // A unit counts its restoring as a change.
+    if (value.Find("UnitId")) value.Remove("Revision");
+    // A chest slides anew.
+    if (key == "LootChestSaveData") value.Remove("Position");
+    // What lies in the tray is thrown in again, and tumbles.
+    if (key == "StorageItems") value.Remove("rotateTimes");
+    // The princess begins beside the dragon, and the place of the gun that she carries is never read.
+    if (const JsonValue* held = value.Find("heldByPrincess"); held && held->AsBool()) value.Remove("gridPos");
+    for (JsonMember& member : value.Members()) LeaveOutWhatMayChange(key, member.value);
+}
+
+std::string NameOf(FieldItem& unit) {
+    return Format("{0} #{1}", unit.ContentId(), unit.GetPersistenceBinding()->EntityID());
+}
+
+// A shop's debuff remembers units that have since been sold or destroyed; the file doesn't.
+RunCheckpointData WithoutLostDebuffTargets(RunCheckpointData run) {
+    RunCheckpointData cleaned = run;
+    SaveManager::SanitizeRunCheckpoint(cleaned);
+    RunDifficultyState difficulty = *run.DifficultyState();
+    difficulty.ShopState.DebuffTargets = cleaned.DifficultyState()->ShopState.DebuffTargets;
+    run.SetDifficultyState(std::move(difficulty));
+    return run;
+}
+
+// A checkpoint holds none of these numbers: links, skills and difficulty must give them again.
+void DescribeUnits(RunDescription& entries) {
+    const auto describe = [&](FieldItem* unit, std::initializer_list<EUnitProperty> properties) {
+        if (!unit || unit->IsDead()) return;
+        std::string& text = entries[NameOf(*unit)];
+        text = Format("MaxHp {0}, weight {1}", unit->MaxHp(), WeightManager::GetWeight(&unit->Object()));
+        for (const EUnitProperty property : properties)
+            text += Format(", {0} {1:0.###}", EnumName(property), unit->ReadPropertyValue(property));
+        std::set<std::string> links;
+        for (const Ref<ILinkable>& link : unit->links)
+            if (const auto* other = dynamic_cast<const FieldItem*>(link.Get()))
+                links.insert(other->ContentId());
+        for (const std::string& id : links) text += " ~" + id;
+    };
+    using enum EUnitProperty;
+    SpawnManager& units = *SpawnManager::Instance();
+    for (const Ref<TowerBase>& tower : units.TowerList())
+        describe(tower.Get(),
+                 {Atk, AttackRange, AttackSpeed, ClipCapacity, BulletNum, CriHitRate, CriHitDamage});
+    for (const Ref<GeneBase>& gene : units.GeneList()) describe(gene.Get(), {});
+}
+
 }  // namespace
 
 void UnlockForChoice(const RunChoice& choice, bool andGoods) {
@@ -109,18 +168,31 @@ void ContinueFromTitle(GameDriver& game) {
             "The run doesn't come back.");
 }
 
-std::map<std::string, std::string> SaveAndDescribeRun() {
+RunDescription ExplainTowers() {
+    RunDescription entries;
+    for (const Ref<TowerBase>& tower : SpawnManager::Instance()->TowerList()) {
+        if (!tower || !tower->UnitState()) continue;
+        const UnitAttributeInspection inspection = tower->UnitState()->CaptureInspection();
+        for (const auto& [property, view] : inspection.Scalars())
+            if (!view.sources.empty()) entries[NameOf(*tower)] += inspection.Format(property, true);
+    }
+    return entries;
+}
+
+RunDescription SaveAndDescribeRun() {
     SaveManager& saves = *SaveManager::Instance();
     Require(saves.SaveLevel() && saves.SaveAutoSave(), "The run can't be saved.");
-    const SaveFileWrapper file =
-        SaveFormat::ParseFileEnvelope(SaveFormat::SerializeFileFields(saves.CurrentRun()->ToFields()));
-    // A unit counts its restoring as a change, and a chest slides anew.
-    static const std::regex moving(R"("Revision":\d+|"Position":\{[^}]*\})");
-    std::map<std::string, std::string> entries;
-    for (const auto& entry : *file.entries)
-        entries[entry->key] = std::regex_replace(entry->value.value_or(""), moving, "");
+    const SaveFileWrapper file = SaveFormat::ParseFileEnvelope(
+        SaveFormat::SerializeFileFields(WithoutLostDebuffTargets(*saves.CurrentRun()).ToFields()));
+    RunDescription entries;
+    for (const auto& entry : *file.entries) {
+        JsonValue value = ParseJson(entry->value.value_or("null"));
+        LeaveOutWhatMayChange(entry->key, value);
+        entries[entry->key] = WriteJson(value);
+    }
     for (const char* counter : {"CheckpointRevision", "GameTime", "Telemetry.Local.Checkpoint.v1"})
         entries.erase(counter);
+    DescribeUnits(entries);
     return entries;
 }
 

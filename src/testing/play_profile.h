@@ -23,8 +23,12 @@ void SetOut(GameDriver& game, const RunChoice& choice);
 // From the title's menu, until the run is back.
 void ContinueFromTitle(GameDriver& game);
 
-// Captures the run and writes its file. The answer holds the checkpoint entry by entry, without what counts
-// captures and seconds.
-std::map<std::string, std::string> SaveAndDescribeRun();
+// The checkpoint entry by entry, without what continuing may change, and the numbers of each unit on the
+// board.
+using RunDescription = std::map<std::string, std::string>;
+// Captures the run and writes its file.
+RunDescription SaveAndDescribeRun();
+// Where the towers' bonuses come from, under the same keys.
+RunDescription ExplainTowers();
 
 }  // namespace game

@@ -1,5 +1,6 @@
 #include "economy/currency_manager.h"
 #include "engine/storage/persistent_directory.h"
+#include "field/entities/player_controller.h"
 #include "process.h"
 #include "run/loop/level_manager.h"
 #include "run/loop/transition_manager.h"
@@ -15,6 +16,9 @@ namespace {
 // A game that is killed sooner has hardly started; in the longer time a weak player ends a run or two.
 constexpr int kEarliestKillMilliseconds = 20, kLatestKillMilliseconds = 6000;
 
+// A checkpoint doesn't hold where she stands, but some bonuses go by it.
+constexpr const char* kPrincessFile = "princess.json";
+
 JsonValue AskChild(Options options, const std::string& trial, const FilePath& folder) {
     options.trial = trial;
     options.dataFolder = folder;
@@ -29,6 +33,12 @@ std::string DescribeDifference(const std::string& before, const std::string& aft
     const auto same = static_cast<std::size_t>(std::ranges::mismatch(before, after).in1 - before.begin());
     const std::size_t from = same - std::min<std::size_t>(same, 200);
     return "\n  before: " + before.substr(from, 400) + "\n  after:  " + after.substr(from, 400);
+}
+
+JsonValue ToJson(const RunDescription& description) {
+    JsonValue entries = JsonValue::NewObject();
+    for (const auto& [key, value] : description) entries.Set(key, value);
+    return entries;
 }
 
 // What the profile holds for each run, by its id: credited, or still waiting in the checkpoint.
@@ -57,29 +67,45 @@ JsonValue CrystalsByRun(SaveManager& saves) {
 JsonValue PlayResumed(const Options& options) {
     Sitting sitting(options);
     int checkpoints = 0;
+    // The first difference of each entry: most stay for the rest of the run.
+    std::map<std::string, std::string> faults;
     const Subscription checking = sitting.player.pausing.Subscribe([&](std::string_view moment) {
         if (moment == "fight" || moment == "settlement") return;
-        const auto before = SaveAndDescribeRun();
+        // A shop is continued from the file that the game wrote itself, which must hold all that was paid.
+        const bool takesOwnFile = moment == "shop";
         const FilePath saves = PersistentDirectory();
-        const TemporaryDataFolder copy;
-        std::filesystem::copy(saves, copy.Path(), std::filesystem::copy_options::recursive);
-        // Another seed, so that nothing comes back by luck.
-        Options later = options;
-        later.seed += 1000;
-        const JsonValue after = AskChild(later, "continued", copy.Path());
-        std::string faults;
-        for (const auto& [key, value] : before)
-            if (const std::string found = after.Find(key) ? after.Find(key)->AsText() : ""; found != value)
-                faults += "\n" + key + DescribeDifference(value, found);
-        if (!faults.empty())
-            ThrowInvalidOperation(Format("Round {0}, {1}: the run comes back changed.{2}",
-                                         LevelManager::Instance()->Round() + 1, moment, faults));
+        RunDescription before = takesOwnFile ? RunDescription() : SaveAndDescribeRun();
+        const JsonValue answer = [&] {
+            const TemporaryDataFolder copy;
+            std::filesystem::copy(saves, copy.Path(), std::filesystem::copy_options::recursive);
+            const Vector2 princess = PlayerController::MainPlayer()->BodyPosition();
+            WriteFile(copy.Path() / kPrincessFile, WriteJson(JsonValue::Array{princess.x, princess.y}));
+            // Another seed, so that nothing comes back by luck.
+            Options later = options;
+            later.seed += 1000;
+            return AskChild(later, "continued", copy.Path());
+        }();
+        if (takesOwnFile) before = SaveAndDescribeRun();
+        const JsonValue& after = *answer.Find("run");
+        for (const JsonMember& entry : after.Members()) before.try_emplace(entry.name);
+        for (const auto& [key, value] : before) {
+            const std::string found = after.Find(key) ? after.Find(key)->AsText() : "";
+            if (found == value || faults.contains(key)) continue;
+            faults[key] = Format("\nRound {0}, {1}: {2}{3}", LevelManager::Instance()->Round() + 1, moment,
+                                 key, DescribeDifference(value, found));
+            if (const JsonValue* bonuses = answer.Find("bonuses")->Find(key); options.isVerbose)
+                faults[key] +=
+                    "\nbefore:\n" + ExplainTowers()[key] + "\nafter:\n" + (bonuses ? bonuses->AsText() : "");
+        }
         ++checkpoints;
     });
     sitting.StartAtTitle();
     sitting.EnterCamp();
     sitting.SetOut();
     JsonValue result = sitting.PlayRun();
+    std::string changes;
+    for (const auto& [key, fault] : faults) changes += fault;
+    if (!changes.empty()) ThrowInvalidOperation("The run comes back changed." + changes);
     result.Set("checkpoints", checkpoints);
     return result;
 }
@@ -88,10 +114,10 @@ JsonValue DescribeContinued(const Options& options) {
     Sitting sitting(options);
     sitting.StartAtTitle();
     ContinueFromTitle(sitting.game);
+    const JsonValue place = ParseJson(ReadTextFile(PersistentDirectory() / kPrincessFile));
+    PlayerController::MainPlayer()->TeleportTo({place.Items()[0].AsFloat(), place.Items()[1].AsFloat()});
     sitting.game.Run(1);
-    JsonValue entries = JsonValue::NewObject();
-    for (const auto& [key, value] : SaveAndDescribeRun()) entries.Set(key, value);
-    return entries;
+    return JsonValue::Object{{"run", ToJson(SaveAndDescribeRun())}, {"bonuses", ToJson(ExplainTowers())}};
 }
 
 // ---- killing

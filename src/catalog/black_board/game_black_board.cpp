@@ -183,7 +183,8 @@ const std::vector<TableValue>* GameBlackBoard::GetEnemyTagData(std::string_view 
 
 std::vector<std::string> GameBlackBoard::GetEnemyTagLocalizationArguments(std::string_view tagId) const {
     const EnemyTagRuntimeData* tag = EnemyTagData.Find(tagId);
-    return tag ? ResolveArguments(tag->LocalizationParams, ShouldUseBuffedEnemyTagData()) : std::vector<std::string>();
+    return tag ? ResolveArguments(tag->LocalizationParams, ShouldUseBuffedEnemyTagData())
+               : std::vector<std::string>();
 }
 
 std::vector<std::string> GameBlackBoard::GetEnemyTagLocalizationArguments(std::string_view text,

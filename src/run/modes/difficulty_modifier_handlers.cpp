@@ -46,17 +46,17 @@ struct EnemyHealthFactorModifierHandler final : DifficultyModifierHandler {
     using DifficultyModifierHandler::DifficultyModifierHandler;
 
     void OnRoundBuild(const Call& call, Round& round) const override {
-    std::string formula, error;
-    if (!Parameters::TryGetStringParam(call.entry.ParamValues, 0, formula)) return;
-    const std::int32_t formulaRound = DifficultyManager::LimitToFiniteRounds(round.RoundIndex);
-    float value = 0;
-    if (!WaveExpressionEvaluator::TryEvaluateFloat(formula, formulaRound, value, error))
-        return GameLog::LogWarningFormat("[Difficulty] 敌人生命因子词条 {0} 的波次公式无效: {1}。{2}",
-                                         call.entry.ModifierId, formula, error);
-    const std::int32_t endlessRound = round.RoundIndex - formulaRound;
-    const float growth =
-        endlessRound > 0 ? RoundRuntimeResolver::GetEndlessHealthGrowthMultiplier(endlessRound) : 1;
-    if (value > 0) round.HealthFactor += value * growth;
+        std::string formula, error;
+        if (!Parameters::TryGetStringParam(call.entry.ParamValues, 0, formula)) return;
+        const std::int32_t formulaRound = DifficultyManager::LimitToFiniteRounds(round.RoundIndex);
+        float value = 0;
+        if (!WaveExpressionEvaluator::TryEvaluateFloat(formula, formulaRound, value, error))
+            return GameLog::LogWarningFormat("[Difficulty] 敌人生命因子词条 {0} 的波次公式无效: {1}。{2}",
+                                             call.entry.ModifierId, formula, error);
+        const std::int32_t endlessRound = round.RoundIndex - formulaRound;
+        const float growth =
+            endlessRound > 0 ? RoundRuntimeResolver::GetEndlessHealthGrowthMultiplier(endlessRound) : 1;
+        if (value > 0) round.HealthFactor += value * growth;
     }
 };
 
@@ -65,25 +65,25 @@ struct NightEnemyCountModifierHandler final : DifficultyModifierHandler {
     using DifficultyModifierHandler::DifficultyModifierHandler;
 
     void OnRoundBuild(const Call& call, Round& round) const override {
-    const float share = ValueOf(call) * 0.01f;
-    if (!round.Night || share <= 0) return;
-    std::vector<std::pair<float, Point*>> fractions;
-    std::int32_t total = 0, given = 0;
-    for (Point& point : round.Points) {
-        if (!HasCommonEnemies(point)) continue;
-        const float exact = share * static_cast<float>(point.Count);
-        const std::int32_t extra = FloorToInt(exact);
-        fractions.emplace_back(exact - static_cast<float>(extra), &point);
-        total = AddSaturating(total, point.Count);
-        given = AddSaturating(given, extra);
-        point.Count = AddSaturating(point.Count, extra);
-    }
-    std::ranges::stable_sort(fractions, [](const auto& a, const auto& b) { return a.first > b.first; });
-    const std::int32_t remainder = RoundToInt(share * static_cast<float>(total)) - given;
-    for (std::int32_t next = 0; next < remainder; ++next) {
-        Point& point = *fractions[static_cast<std::size_t>(next) % fractions.size()].second;
-        point.Count = AddSaturating(point.Count, 1);
-    }
+        const float share = ValueOf(call) * 0.01f;
+        if (!round.Night || share <= 0) return;
+        std::vector<std::pair<float, Point*>> fractions;
+        std::int32_t total = 0, given = 0;
+        for (Point& point : round.Points) {
+            if (!HasCommonEnemies(point)) continue;
+            const float exact = share * static_cast<float>(point.Count);
+            const std::int32_t extra = FloorToInt(exact);
+            fractions.emplace_back(exact - static_cast<float>(extra), &point);
+            total = AddSaturating(total, point.Count);
+            given = AddSaturating(given, extra);
+            point.Count = AddSaturating(point.Count, extra);
+        }
+        std::ranges::stable_sort(fractions, [](const auto& a, const auto& b) { return a.first > b.first; });
+        const std::int32_t remainder = RoundToInt(share * static_cast<float>(total)) - given;
+        for (std::int32_t next = 0; next < remainder; ++next) {
+            Point& point = *fractions[static_cast<std::size_t>(next) % fractions.size()].second;
+            point.Count = AddSaturating(point.Count, 1);
+        }
     }
 };
 
@@ -91,9 +91,9 @@ struct BossEnemyCountModifierHandler final : DifficultyModifierHandler {
     using DifficultyModifierHandler::DifficultyModifierHandler;
 
     void OnRoundBuild(const Call& call, Round& round) const override {
-    const std::int32_t extra = std::max(0, RoundToInt(ValueOf(call)));
-    for (Point& point : round.Points)
-        if (HasBosses(point)) point.Count = AddSaturating(point.Count, extra);
+        const std::int32_t extra = std::max(0, RoundToInt(ValueOf(call)));
+        for (Point& point : round.Points)
+            if (HasBosses(point)) point.Count = AddSaturating(point.Count, extra);
     }
 };
 
@@ -113,29 +113,29 @@ struct BossEnemyReplacementModifierHandler final : DifficultyModifierHandler {
     using DifficultyModifierHandler::DifficultyModifierHandler;
 
     void OnRoundBuild(const Call& call, Round& round) const override {
-    bool isOn = false;
-    if (round.Points.empty() || !Parameters::TryGetBoolParam(call.entry.ParamValues, 0, isOn) || !isOn)
-        return;
-    const std::vector<std::string> bosses = GetSpawnableBosses();
-    if (bosses.empty())
-        return GameLog::LogWarning("[Difficulty] Boss 替换词条 " + call.entry.ModifierId +
-                                   " 没有可生成的 Boss 敌人。");
-    for (const Point& point : std::exchange(round.Points, {})) {
-        if (!HasBosses(point)) {
-            round.Points.push_back(point);
-            continue;
+        bool isOn = false;
+        if (round.Points.empty() || !Parameters::TryGetBoolParam(call.entry.ParamValues, 0, isOn) || !isOn)
+            return;
+        const std::vector<std::string> bosses = GetSpawnableBosses();
+        if (bosses.empty())
+            return GameLog::LogWarning("[Difficulty] Boss 替换词条 " + call.entry.ModifierId +
+                                       " 没有可生成的 Boss 敌人。");
+        for (const Point& point : std::exchange(round.Points, {})) {
+            if (!HasBosses(point)) {
+                round.Points.push_back(point);
+                continue;
+            }
+            const std::string rollKey = call.entry.ModifierId + ":" + point.RuntimePointKey + ":boss";
+            for (std::int32_t number = 0; number < point.Count; ++number) {
+                const std::int32_t pick = call.manager.GetDeterministicIndex(
+                    rollKey, static_cast<std::int32_t>(bosses.size()), number);
+                Point& single = round.Points.emplace_back(RoundRuntimeData::ClonePoint(point));
+                single.ID = bosses[static_cast<std::size_t>(pick)];
+                single.Count = 1;
+                single.Wait += point.Interval * static_cast<float>(number);
+                single.RuntimePointKey = Format("{0}|boss:{1}", point.RuntimePointKey, number);
+            }
         }
-        const std::string rollKey = call.entry.ModifierId + ":" + point.RuntimePointKey + ":boss";
-        for (std::int32_t number = 0; number < point.Count; ++number) {
-            const std::int32_t pick =
-                call.manager.GetDeterministicIndex(rollKey, static_cast<std::int32_t>(bosses.size()), number);
-            Point& single = round.Points.emplace_back(RoundRuntimeData::ClonePoint(point));
-            single.ID = bosses[static_cast<std::size_t>(pick)];
-            single.Count = 1;
-            single.Wait += point.Interval * static_cast<float>(number);
-            single.RuntimePointKey = Format("{0}|boss:{1}", point.RuntimePointKey, number);
-        }
-    }
     }
 };
 
@@ -143,9 +143,9 @@ struct NightEnemyEnhanceProportionModifierHandler final : DifficultyModifierHand
     using DifficultyModifierHandler::DifficultyModifierHandler;
 
     void OnRoundBuild(const Call& call, Round& round) const override {
-    if (!round.Night || ValueOf(call) <= 0) return;
-    for (RandomTagData& tag : round.TagPool)
-        tag.Probability = Clamp(tag.Probability + ValueOf(call), 0.0f, 100.0f);
+        if (!round.Night || ValueOf(call) <= 0) return;
+        for (RandomTagData& tag : round.TagPool)
+            tag.Probability = Clamp(tag.Probability + ValueOf(call), 0.0f, 100.0f);
     }
 };
 
@@ -220,18 +220,19 @@ struct EnemyReplacementModifierHandler final : DifficultyModifierHandler {
     using DifficultyModifierHandler::DifficultyModifierHandler;
 
     void OnRoundBuild(const Call& call, Round& round) const override {
-    constexpr std::int32_t kPerRule = EnemyReplacementRule::ParametersPerReplacementRule;
-    const auto count = static_cast<std::int32_t>(Parameters::ParseParams(call.entry.ParamValues).size());
-    if (count == 0 || count % kPerRule != 0)
-        return GameLog::LogWarningFormat("[Difficulty] 敌人替换词条 {0} 的参数必须按每 {1} 项组成完整规则。",
-                                         call.entry.ModifierId, kPerRule);
-    std::vector<EnemyReplacementRule> rules;
-    for (std::int32_t index = 0; index < count / kPerRule; ++index) {
-        auto rule = TryReadReplacementRule(call.entry, index, round.RoundIndex);
-        if (!rule) return;
-        rules.push_back(std::move(*rule));
-    }
-    for (const EnemyReplacementRule& rule : rules) ApplyReplacementRule(call, rule, round);
+        constexpr std::int32_t kPerRule = EnemyReplacementRule::ParametersPerReplacementRule;
+        const auto count = static_cast<std::int32_t>(Parameters::ParseParams(call.entry.ParamValues).size());
+        if (count == 0 || count % kPerRule != 0)
+            return GameLog::LogWarningFormat(
+                "[Difficulty] 敌人替换词条 {0} 的参数必须按每 {1} 项组成完整规则。", call.entry.ModifierId,
+                kPerRule);
+        std::vector<EnemyReplacementRule> rules;
+        for (std::int32_t index = 0; index < count / kPerRule; ++index) {
+            auto rule = TryReadReplacementRule(call.entry, index, round.RoundIndex);
+            if (!rule) return;
+            rules.push_back(std::move(*rule));
+        }
+        for (const EnemyReplacementRule& rule : rules) ApplyReplacementRule(call, rule, round);
     }
 };
 
@@ -255,8 +256,10 @@ struct ShopDebuffModifierHandler final : DifficultyModifierHandler {
         const std::string& id = ModifierId();
         const std::int32_t round = call.context.levelManager->Round();
         if (call.manager.GetRecordedShopDebuffTargets(id, round).empty()) {
-            const auto candidates = GetShopDebuffCandidates(*call.context.spawnManager, id == kFragileModifier);
-            const auto targets = call.manager.SelectDeterministicEntityIds(Format("{0}:{1}", id, round), candidates, CountOf(call));
+            const auto candidates =
+                GetShopDebuffCandidates(*call.context.spawnManager, id == kFragileModifier);
+            const auto targets = call.manager.SelectDeterministicEntityIds(Format("{0}:{1}", id, round),
+                                                                           candidates, CountOf(call));
             call.manager.RecordShopDebuffTargets(id, round, targets);
         }
         call.manager.ApplyShopDebuffsToLiveUnits();
@@ -276,7 +279,9 @@ struct ObstacleCountModifierHandler final : DifficultyModifierHandler {
 struct ObstacleHpModifierHandler final : DifficultyModifierHandler {
     using DifficultyModifierHandler::DifficultyModifierHandler;
 
-    void OnRunStart(const Call& call) const override { call.manager.ApplyObstacleHpModifierToExistingObstacles(); }
+    void OnRunStart(const Call& call) const override {
+        call.manager.ApplyObstacleHpModifierToExistingObstacles();
+    }
     void OnRestoreFromSave(const Call& call) const override { OnRunStart(call); }
 };
 
@@ -288,9 +293,12 @@ struct LiveUnitsModifierHandler final : DifficultyModifierHandler {
     void OnPassiveAttach(const Call& call) const override { (call.manager.*apply)(); }
     void OnRestoreFromSave(const Call& call) const override { OnPassiveAttach(call); }
 };
-using PassiveScalarModifierHandler = LiveUnitsModifierHandler<&DifficultyManager::ApplyPassiveModifiersToLiveUnits>;
-using WeaponRangeModifierHandler = LiveUnitsModifierHandler<&DifficultyManager::ApplyWeaponRangeDebuffToExistingUnits>;
-using DragonMaxHpModifierHandler = LiveUnitsModifierHandler<&DifficultyManager::ApplyDragonMaxHpModifierToBasement>;
+using PassiveScalarModifierHandler =
+    LiveUnitsModifierHandler<&DifficultyManager::ApplyPassiveModifiersToLiveUnits>;
+using WeaponRangeModifierHandler =
+    LiveUnitsModifierHandler<&DifficultyManager::ApplyWeaponRangeDebuffToExistingUnits>;
+using DragonMaxHpModifierHandler =
+    LiveUnitsModifierHandler<&DifficultyManager::ApplyDragonMaxHpModifierToBasement>;
 
 // These have nothing to do at any of the moments, as they are asked for where they act: by the manager as an
 // enemy loads or is hit, by the registry of the enemies' traits, and by the spawner of the obstacles.

@@ -81,7 +81,9 @@ protected:
                 found[round.Night() ? "traits by night" : "traits by day"] += tag.Probability;
             for (const EnemySpawnDataPerPoint& point : round.Points()) {
                 const bool isBoss = RoundRuntimeResolver::IsBossPoint(point);
-                found[isBoss ? "bosses" : round.Night() ? "enemies by night" : "enemies by day"] += point.Count;
+                found[isBoss          ? "bosses"
+                      : round.Night() ? "enemies by night"
+                                      : "enemies by day"] += point.Count;
                 found["boss points"] += point.RuntimePointKey.find("|boss:") != std::string::npos;
                 if (point.RuntimePointKey.find("|replace:") != std::string::npos && point.ID == "Archer")
                     found["archers"] += point.Count;
@@ -101,7 +103,8 @@ protected:
         if (!enemy.IsDead()) enemy.Recycle();
         found["strengthened traits"] = 0;
         for (const auto& [id, trait] : GameBlackBoard::EnemyTagData)
-            found["strengthened traits"] += GameBlackBoard::Instance()->GetEnemyTagData(id) == &trait.BuffParams;
+            found["strengthened traits"] +=
+                GameBlackBoard::Instance()->GetEnemyTagData(id) == &trait.BuffParams;
     }
 
     void MeasureBoard(Measures& found) {
@@ -209,7 +212,9 @@ TEST_F(Difficulty, EachModifierChangesWhatItSaysAndNothingElse) {
             EXPECT_EQ(value != before, change != row.changes.end()) << measure;
             if (change == row.changes.end()) continue;
             if (change->factor)
-                EXPECT_NEAR(value, before * *change->factor + change->added, measure.ends_with(" health") ? 0.5 : 1e-3) << measure;
+                EXPECT_NEAR(value, before * *change->factor + change->added,
+                            measure.ends_with(" health") ? 0.5 : 1e-3)
+                    << measure;
             else
                 EXPECT_GT(value, before) << measure;
         }
@@ -245,10 +250,15 @@ TEST_F(Difficulty, RoundsAreRewrittenToTheLastEnemy) {
         {{{"Enemy_Num_Night_Add", "20"}}, true, "Common 3, Common 5, Armor 0, B_Any 1, "},
         {{{"Enemy_Num_Night_Add", "20"}}, false, "Common 3, Common 4, Armor 0, B_Any 1, "},
         {{{"Enemy_Boss_Num_Add", "2"}}, false, "Common 3, Common 4, Armor 0, B_Any 3, "},
-        {{{"New_Enemy", "Common,Archer,60,/"}}, false, "Common 0, Common 3, Armor 0, B_Any 1, Archer 3, Archer 1, "},
-        {{{"New_Enemy", "Common,Archer,60,y=1+floor((x-1)/3)"}}, false, "Common 1, Common 4, Armor 0, B_Any 1, Archer 2, "},
+        {{{"New_Enemy", "Common,Archer,60,/"}},
+         false,
+         "Common 0, Common 3, Armor 0, B_Any 1, Archer 3, Archer 1, "},
+        {{{"New_Enemy", "Common,Archer,60,y=1+floor((x-1)/3)"}},
+         false,
+         "Common 1, Common 4, Armor 0, B_Any 1, Archer 2, "},
         // Both count from the seven that were planned, and the second takes what the first has left.
-        {{{"New_Enemy", "Common,Priest,60,/"}, {"New_Enemy", "Common,Archer,60,/"}}, false,
+        {{{"New_Enemy", "Common,Priest,60,/"}, {"New_Enemy", "Common,Archer,60,/"}},
+         false,
          "Common 0, Common 0, Armor 0, B_Any 1, Archer 3, Archer 1, Priest 3, "},
         {{{"New_Enemy", "Common,Archer,0,/"}}, false, "Common 3, Common 4, Armor 0, B_Any 1, "},
     };
@@ -259,19 +269,25 @@ TEST_F(Difficulty, RoundsAreRewrittenToTheLastEnemy) {
         RoundRuntimeDataSnapshot round;
         round.RoundIndex = 3;
         round.Night = row.isNight;
-        round.Points = {{.ID = "Common", .Count = 3}, {.ID = "Common", .Count = 4}, {.ID = "Armor", .Count = 0}, {.ID = "B_Any", .Count = 1}};
+        round.Points = {{.ID = "Common", .Count = 3},
+                        {.ID = "Common", .Count = 4},
+                        {.ID = "Armor", .Count = 0},
+                        {.ID = "B_Any", .Count = 1}};
         Manager().NotifyRoundBuild(round);
         std::string points;
-        for (const EnemySpawnDataPerPoint& point : round.Points) points += Format("{0} {1}, ", point.ID, point.Count);
+        for (const EnemySpawnDataPerPoint& point : round.Points)
+            points += Format("{0} {1}, ", point.ID, point.Count);
         EXPECT_EQ(points, row.expected);
     }
 }
 
 TEST_F(Difficulty, TheHighestTierKeepsAllItsRulesAfterContinuing) {
     ExpectRulesToLast({.SelectedLinearTierIndex = 15},
-                      {"damage to enemies", "archers", "enemies by night", "enemy health", "enemy speed", "repair",
-                       "strengthened traits", "damage to the gun", "bosses", "boss points"});
-    EXPECT_EQ(std::ranges::count(Manager().GetActiveModifiers(), "New_Enemy", &DifficultyManager::Entry::ModifierId), 4);
+                      {"damage to enemies", "archers", "enemies by night", "enemy health", "enemy speed",
+                       "repair", "strengthened traits", "damage to the gun", "bosses", "boss points"});
+    EXPECT_EQ(std::ranges::count(Manager().GetActiveModifiers(), "New_Enemy",
+                                 &DifficultyManager::Entry::ModifierId),
+              4);
 }
 
 TEST_F(Difficulty, SoDoesACustomSetOfEverything) {
@@ -279,8 +295,8 @@ TEST_F(Difficulty, SoDoesACustomSetOfEverything) {
     DifficultySelectionState all{.Mode = DifficultyMode::Custom};
     for (const auto& modifier : DifficultyProfile::LoadRuntimeProfile()->CustomModifiers())
         all.SelectedModifiers.push_back({modifier.SelectionKey, modifier.ModifierId, modifier.MaxLevel});
-    ExpectRulesToLast(all, {"health factors", "enemy speed", "enemy attack speed", "traits by night", "gun health",
-                            "gene health", "obstacle health", "gun range", "dragon health"});
+    ExpectRulesToLast(all, {"health factors", "enemy speed", "enemy attack speed", "traits by night",
+                            "gun health", "gene health", "obstacle health", "gun range", "dragon health"});
     EXPECT_EQ(Manager().GetActiveModifiers().size(), all.SelectedModifiers.size());
 }
 

@@ -92,7 +92,8 @@ TEST_F(Modes, WithoutConnectorsNothingThatIsMadeOfThemIsOffered) {
 }
 
 TEST_F(Modes, APureShopOffersThePicksAndNothingElse) {
-    const std::vector<std::string> picks{"T_Pistol", "T_AK47", "T_ShotGun", "P_Spring", "P_Scope", "T_Revolver"};
+    const std::vector<std::string> picks{"T_Pistol", "T_AK47",  "T_ShotGun",
+                                         "P_Spring", "P_Scope", "T_Revolver"};
     StartRun(EGameMode::Pure, picks);
     EXPECT_THAT(OffersOfManyShops(), ::testing::UnorderedElementsAreArray(picks));
     QuitAndContinue();
@@ -108,7 +109,10 @@ TEST_F(Modes, ModesAndLandsOpenByEndlessWavesAndCrystals) {
         return names;
     };
     GameModeUnlockProgress::RecordClear(false, 40);
-    for (const auto& [wave, modes] : {std::pair(17, ""), {23, "NoConnector "}, {24, "NoConnector Survivor "}, {3, "NoConnector Survivor "}}) {
+    for (const auto& [wave, modes] : {std::pair(17, ""),
+                                      {23, "NoConnector "},
+                                      {24, "NoConnector Survivor "},
+                                      {3, "NoConnector Survivor "}}) {
         GameModeUnlockProgress::RecordClear(true, wave);
         EXPECT_EQ(open(), modes) << wave;
     }

@@ -18,7 +18,7 @@ namespace {
 constexpr std::string_view kEquipStep = "拖动枪械";
 constexpr struct {
     std::string_view name, textKey;
-} kSteps[] = {{"欢迎", "Welcome"}, {"初始武器", "Unarmed"}, {"持枪说明", "OneGun"},
+} kSteps[] = {{"欢迎", "Welcome"},   {"初始武器", "Unarmed"},   {"持枪说明", "OneGun"},
               {kEquipStep, "Equip"}, {"替换与合成", "Replace"}, {"异次元口袋", "Pocket"}};
 constexpr Vector2 kPopupPosition{0, 210};
 constexpr float kPopupWidth = 520;
@@ -77,7 +77,8 @@ void SurvivorModeTutorial::Start() {
     for (const auto& [name, textKey] : kSteps) {
         const auto trigger = std::make_shared<ManualTrigger>();
         const auto popup = std::make_shared<PopupModule>();
-        popup->ConfigurePopup(TextOf("Title"), TextOf(textKey), name != kEquipStep, kPopupPosition, kPopupWidth);
+        popup->ConfigurePopup(TextOf("Title"), TextOf(textKey), name != kEquipStep, kPopupPosition,
+                              kPopupWidth);
         popup->OnButtonClicked.Add(this, [trigger] { trigger->TriggerManually(); });
         phase.steps.push_back({std::string(name), trigger, {popup}, {}});
     }

@@ -61,7 +61,8 @@ void ClearRows(std::vector<Ref<Button>>& rows) {
 
 Button& AddRow(std::vector<Ref<Button>>& rows, SceneObject& container, std::string_view text) {
     SceneObject& row = container.AddChild(Format("Row_{0}", rows.size()));
-    row.Transform().MakeRect().SetAll({0, 1}, {1, 1}, {0.5f, 1}, {0, -kRowHeight * static_cast<float>(rows.size())}, {0, kRowHeight});
+    row.Transform().MakeRect().SetAll({0, 1}, {1, 1}, {0.5f, 1},
+                                      {0, -kRowHeight * static_cast<float>(rows.size())}, {0, kRowHeight});
     return *rows.emplace_back(&MakeButton(row, text, 20));
 }
 
@@ -121,7 +122,8 @@ void Panel::BuildCustomSection(SceneObject& content) {
     track.Add<Image>().SetColor(kPlain);
     customLevelSlider_ = &track.Add<Slider>();
     customLevelSlider_->SetWholeNumbers(true);
-    customLevelLabel_ = &MakeLabel(AddRect(*customPanel_, "CustomLevelLabel", {0, -185}, {370, 30}), "Level: 0", 22);
+    customLevelLabel_ =
+        &MakeLabel(AddRect(*customPanel_, "CustomLevelLabel", {0, -185}, {370, 30}), "Level: 0", 22);
 }
 
 void Panel::Show(std::shared_ptr<const DifficultyProfile> profile,
@@ -201,10 +203,11 @@ std::string Panel::TierLabel(std::int32_t tier) const {
 void Panel::RebuildLinearTierButtons() {
     ClearRows(linearTierButtons_);
     for (std::int32_t tier = 0; tier <= HighestOfferedTier(); ++tier)
-        AddRow(linearTierButtons_, *linearTierContainer_, TierLabel(tier)).clicked.listeners.Add(this, [this, tier] {
-            workingState_.SelectedLinearTierIndex = tier;
-            SetMode(DifficultyMode::Linear);
-        });
+        AddRow(linearTierButtons_, *linearTierContainer_, TierLabel(tier))
+            .clicked.listeners.Add(this, [this, tier] {
+                workingState_.SelectedLinearTierIndex = tier;
+                SetMode(DifficultyMode::Linear);
+            });
 }
 
 void Panel::RebuildCustomModifierButtons() {
@@ -225,7 +228,8 @@ void Panel::SyncUi() {
 }
 
 void Panel::RefreshLinearDescription() {
-    const DifficultyLinearTierDefinition* tier = profile_->GetLinearTier(workingState_.SelectedLinearTierIndex);
+    const DifficultyLinearTierDefinition* tier =
+        profile_->GetLinearTier(workingState_.SelectedLinearTierIndex);
     if (workingState_.SelectedLinearTierIndex < 1 || !tier || tier->Modifiers.empty())
         return descriptionLabel_->SetText("默认难度，无任何变化。");
     std::string text;
@@ -234,7 +238,8 @@ void Panel::RefreshLinearDescription() {
         const DifficultyModifierDefinition* modifier = profile_->GetModifier(entry.ModifierId);
         if (!modifier) continue;
         if (!text.empty()) text += "\n\n";
-        text += Format("{0}. {1}{2}", number, modifier->Name, entry.Level >= 1 ? Format(" Lv{0}", entry.Level) : "");
+        text += Format("{0}. {1}{2}", number, modifier->Name,
+                       entry.Level >= 1 ? Format(" Lv{0}", entry.Level) : "");
     }
     descriptionLabel_->SetText(text);
 }

@@ -13,9 +13,9 @@ namespace game {
 
 class DifficultyProfile;
 
-// A plain window, built in code, that offers the unlocked tiers. Its section of single modifiers stays hidden,
-// and a custom selection is turned back into a tier. It stores nothing. The teleporter has a window of its
-// own: see TeleportPanel.
+// A plain window, built in code, that offers the unlocked tiers. Its section of single modifiers stays
+// hidden, and a custom selection is turned back into a tier. It stores nothing. The teleporter has a window
+// of its own: see TeleportPanel.
 class CampDifficultySelectionPanel : public Component {
 public:
     using Confirmed = std::function<void(DifficultySelectionState)>;

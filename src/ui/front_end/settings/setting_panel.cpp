@@ -18,6 +18,7 @@
 #include "run/loop/transition_manager.h"
 #include "run/setup/camp_difficulty_selection_panel.h"
 #include "run/setup/teleport_panel.h"
+#include "save/save_manager.h"
 #include "ui/front_end/start/main_menu_new_game_confirm_panel.h"
 #include "ui/front_end/start/privacy_agreement_panel.h"
 #include "ui/handbook/hand_book_panel.h"
@@ -102,11 +103,15 @@ void SettingPanel::ToggleSettings(bool allowOpenWhilePaused) {
     const LevelManager* level = LevelManager::TryGetExisting();
     TimeManager* time = TimeManager::TryGetExisting();
     if (!isShowed_ && level && level->IsInSettlementPhase()) return;
-    if (!isShowed_ && time && time->IsPaused() && !allowOpenWhilePaused) return;
+    // A run that couldn't be restored stays paused, and this window is the only way out of it.
+    const SaveManager* saves = SaveManager::TryGetExisting();
+    const bool isRunHalted =
+        level && saves && saves->IsGameplayRestoreBlocked() && !saves->IsReloadingScene();
+    if (!isShowed_ && time && time->IsPaused() && !allowOpenWhilePaused && !isRunHalted) return;
     isShowed_ = !isShowed_;
     scaleTween_.Kill();
     isShowed_ ? PlayOpen() : PlayClose();
-    if (time) isShowed_ ? time->PauseGame() : time->ResumeGame();
+    if (time) isShowed_ || isRunHalted ? time->PauseGame() : time->ResumeGame();
     OnGamePaused.Raise(isShowed_);
 }
 
