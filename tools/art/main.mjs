@@ -6,12 +6,12 @@ import { fileURLToPath } from 'node:url';
 import { parseArgs } from 'node:util';
 
 const here = dirname(fileURLToPath(import.meta.url));
-const usage = 'use: tools/art/build --content content/Art --out DIR [--tokens FILE] [--sheet FILE.png]';
+const usage = 'use: tools/art/build --content content/Art --out DIR [--tokens FILE] [--sheet FILE.png] [--proofs DIR]';
 
 function readOptions() {
   try {
     const { values } = parseArgs({
-      options: { content: { type: 'string' }, out: { type: 'string' }, tokens: { type: 'string' }, sheet: { type: 'string' } },
+      options: Object.fromEntries(['content', 'out', 'tokens', 'sheet', 'proofs'].map((name) => [name, { type: 'string' }])),
     });
     if (values.content && values.out) return values;
   } catch (error) {
@@ -76,6 +76,11 @@ async function compose(options, stampFile, print) {
     mkdirSync(dirname(options.sheet), { recursive: true });
     writeFileSync(options.sheet, renderSvg(drawSheet(pictures, (picture) => cache.get(picture))));
   }
+  if (options.proofs) {
+    const { drawProofs } = await import('./lib/proofs.mjs');
+    mkdirSync(options.proofs, { recursive: true });
+    for (const [file, svg] of drawProofs(pictures, (picture) => cache.get(picture))) writeFileSync(join(options.proofs, file), renderSvg(svg));
+  }
   cache.forgetUnused();
   console.log(`art: ${pictures.length} pictures on ${pages.length} pages, ${cache.drawn} drawn anew`);
 }
@@ -85,7 +90,7 @@ const stampFile = join(options.out, '.cache', 'stamp.json');
 try {
   mkdirSync(join(options.out, '.cache'), { recursive: true });
   const print = fingerprint(options);
-  if (options.sheet || !isUpToDate(stampFile, print, options.out)) await compose(options, stampFile, print);
+  if (options.sheet || options.proofs || !isUpToDate(stampFile, print, options.out)) await compose(options, stampFile, print);
 } catch (error) {
   console.error(error.message);
   process.exit(1);
