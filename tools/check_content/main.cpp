@@ -4,14 +4,11 @@
 //
 // It tells nothing but faults, each once. With --list it also says how many records of each kind there are.
 
-#include "catalog/black_board/catalogue_rules.h"
-#include "catalog/black_board/content_rules.h"
+#include "app/all_content_rules.h"
 #include "catalog/black_board/game_black_board.h"
-#include "combat/content/definitions/content_catalog.h"
-#include "combat/content/reference/mechanism_reference.h"
 #include "engine/base/log.h"
-#include "engine/content/content_check.h"
-#include "run/difficulty/difficulty_content_rules.h"
+#include "engine/content/content_files.h"
+#include "engine/scene/world.h"
 
 #include <iostream>
 
@@ -22,15 +19,7 @@ int main(int count, char** arguments) {
     const bool isListing = std::erase(folders, "--list") > 0;
     if (!folders.empty()) engine::SetContentFolders(folders);
 
-    std::vector<std::string> faults = engine::CheckContent(engine::GameContent());
-    const auto add = [&](const std::vector<std::string>& found) {
-        faults.insert(faults.end(), found.begin(), found.end());
-    };
-    add(game::CheckGameContent(engine::GameContent()));
-    const auto& ids = game::CombatContentDefinitionCatalog::AllContentIds();
-    add(game::CheckCatalogue(engine::GameContent(), std::vector<std::string>(ids.begin(), ids.end())));
-    add(game::CheckMechanisms(engine::GameContent()));
-    add(game::CheckDifficultyContent());
+    const std::vector<std::string> faults = game::CheckAllContent();
     if (isListing) {
         engine::World world;
         world.Create("GameBlackBoard").Add<game::GameBlackBoard>();

@@ -42,7 +42,7 @@ function toolPrint() {
 
 function render(name, { file, recipe }) {
   try {
-    return encodeWave(recipe.tracks ? renderMusic(recipe) : renderSound(recipe));
+    return encodeWave(recipe.sections ? renderMusic(recipe) : renderSound(recipe));
   } catch (error) {
     throw new Error(`${file}: ${name}: ${error.message}`);
   }

@@ -1,9 +1,13 @@
 #include "catalog/black_board/catalogue_rules.h"
 
 #include "catalog/black_board/game_black_board.h"
+#include "catalog/records/enemy_tag.h"
+#include "catalog/records/skill_data.h"
 #include "core/tables/table_row_parser.h"
+#include "engine/base/text.h"
 #include "engine/content/assets.h"
 #include "engine/language/language.h"
+#include "engine/render/sprite.h"
 
 #include <algorithm>
 #include <map>
@@ -38,30 +42,96 @@ std::size_t CountValues(const std::string& mechanismText) {
 
 class CatalogueCheck {
 public:
-    explicit CatalogueCheck(const ContentFiles& files) : language_(&files) {}
+    explicit CatalogueCheck(const ContentFiles& files) : content_(files), language_(&files) {}
 
-    std::vector<std::string> Run(std::span<const std::string> knownIds) {
+    std::vector<std::string> Run(const KnownIds& known) {
+        CheckUnits(known.units);
+        CheckSkills(known.skillClasses);
+        CheckTraits(known.traits);
+        CheckFighters();
+        return std::move(faults_);
+    }
+
+private:
+    void CheckUnits(const std::vector<std::string>& knownIds) {
         for (const Ref<TowerDataSO>& tower : LoadAll<TowerDataSO>("SO/Towers")) {
             Note(*tower, "Tower", 2);
-            CheckPlaceholders(*tower, "Mech", {tower->ID, tower->ID + "_2"}, tower->TagParams);
+            CheckPlaceholders(*tower, "Mech", {tower->ID, tower->ID + "_2"}, CountValues(tower->TagParams));
         }
         for (const Ref<GeneDataSO>& gene : LoadAll<GeneDataSO>("SO/Genes"))
             Note(*gene, "Prop", gene->CombFormula.size());
         for (const Ref<ObstacleDataSO>& obstacle : LoadAll<ObstacleDataSO>("SO/Obstacles")) {
             files_[obstacle->ID] = obstacle->AssetPath();
             obtainable_.insert(obstacle->ID);
+            NotePicture(obstacle->ID, obstacle->Sprite);
+            // Their texts are shown as they stand.
+            CheckPlaceholders(*obstacle, "Obstacle", {obstacle->ID + "_Desc"}, 0);
         }
         FollowRecipes();
         for (const std::string& id : knownIds) {
             if (!files_.contains(id))
-                faults_.push_back("SO: the known id '" + id + "' has no record");
+                ReportMissing(id);
             else if (!obtainable_.contains(id))
                 Report(id, "no run can obtain '" + id + "'");
         }
-        return std::move(faults_);
     }
 
-private:
+    void CheckSkills(const std::vector<std::string>& classNames) {
+        std::set<std::string> unused(classNames.begin(), classNames.end());
+        for (const Ref<SkillDataSO>& skill : LoadAll<SkillDataSO>("SO")) {
+            files_[skill->ID] = skill->AssetPath();
+            unused.erase(skill->SkillClassName);
+            if (std::ranges::count(classNames, skill->SkillClassName) == 0)
+                Report(skill->ID, "there is no skill class '" + skill->SkillClassName + "'");
+            NotePicture(skill->ID, skill->Icon);
+            CheckPlaceholders(*skill, "Skill", {skill->ID + "_Desc"}, skill->SkillAttributeConfigs.size());
+        }
+        for (const std::string& className : unused) ReportMissing(className);
+    }
+
+    void CheckTraits(const std::vector<std::string>& knownIds) {
+        for (const Ref<EnemyTagSO>& trait : LoadAll<EnemyTagSO>("SO/Enemys/EnemyTags")) {
+            files_[trait->ID] = trait->AssetPath();
+            NotePicture(trait->ID, trait->Icon);
+            const std::string name = trait->ID.substr(trait->ID.rfind('_') + 1);
+            for (const Locale& locale : language_.Locales()) {
+                language_.Select(&locale);
+                for (const std::string& key : {name + "_Name", name + "_Desc"})
+                    if (!language_.Find("EnemyTag", key))
+                        Report(trait->ID, Format("there is no text '{0}' in {1}", key, locale.code));
+            }
+            CheckPlaceholders(*trait, "EnemyTag", {name + "_Desc"}, Split(trait->LocalizationParams, ";").size());
+        }
+        for (const std::string& id : knownIds)
+            if (!files_.contains(id)) ReportMissing(id);
+    }
+
+    // Towers, genes and obstacles get their templates at start-up; these must bring their own.
+    void CheckFighters() {
+        for (const Ref<EnemyDataSO>& enemy : LoadAll<EnemyDataSO>("SO/Enemys")) {
+            files_[enemy->ID] = enemy->AssetPath();
+            NotePicture(enemy->ID, enemy->HandbookSprite);
+            if (!enemy->EnemyPrefab) CheckTemplate(enemy->ID, "Prefabs/Enemys/E_" + enemy->Name);
+        }
+        for (const Ref<WeaponDataSO>& weapon : LoadAll<WeaponDataSO>("SO/Weapons")) {
+            files_[weapon->ID] = weapon->AssetPath();
+            CheckTemplate(weapon->ID, "Prefabs/Weapons/" + weapon->ID);
+        }
+    }
+
+    void CheckTemplate(const std::string& id, const std::string& path) {
+        if (!content_.TryFind(path, "json")) Report(id, "there is no template " + path);
+    }
+
+    // Two pictures of one drawing are refused when they are made.
+    void NotePicture(const std::string& id, const Ref<Sprite>& picture) {
+        if (!picture) return;
+        const auto [owner, isNew] = pictures_.try_emplace(picture.Get(), id);
+        if (!isNew) Report(id, "'" + owner->second + "' has the same picture");
+    }
+
+    void ReportMissing(const std::string& id) { faults_.push_back("SO: the known id '" + id + "' has no record"); }
+
     void Report(const std::string& id, const std::string& fault) {
         faults_.push_back(files_[id] + ".json: " + fault);
     }
@@ -69,6 +139,7 @@ private:
     template <class Record>
     void Note(const Record& record, std::string_view table, std::size_t recipeLength) {
         files_[record.ID] = record.AssetPath();
+        NotePicture(record.ID, record.Sprite);
         // The shop offers an item for one of its tags.
         if ((record.CanSell && !record.Tags.empty()) || std::ranges::count(kGivenIds, record.ID) > 0)
             obtainable_.insert(record.ID);
@@ -77,7 +148,7 @@ private:
             parts.insert(part);
             if (parts.size() == recipeLength) NoteRecipe(std::exchange(parts, {}), record.ID);
         }
-        CheckPlaceholders(record, table, {record.ID + "_Desc"}, record.MechParams);
+        CheckPlaceholders(record, table, {record.ID + "_Desc"}, CountValues(record.MechParams));
     }
 
     void NoteRecipe(const std::multiset<std::string>& parts, const std::string& result) {
@@ -106,30 +177,33 @@ private:
     }
 
     // The texts share the values: each takes as many as it asks for.
-    void CheckPlaceholders(const EntityDataSO& record, std::string_view table,
-                           const std::vector<std::string>& keys, const std::string& mechanismText) {
+    template <class Record>
+    void CheckPlaceholders(const Record& record, std::string_view table, const std::vector<std::string>& keys,
+                           std::size_t valueCount) {
         for (const Locale& locale : language_.Locales()) {
             language_.Select(&locale);
             std::size_t wanted = 0;
             for (const std::string& key : keys) wanted += CountWanted(language_.Find(table, key).text);
-            if (wanted > CountValues(mechanismText))
+            if (wanted > valueCount)
                 Report(record.ID, Format("the text '{0}' in {1} asks for {2} values", keys.front(),
                                          locale.code, wanted));
         }
     }
 
+    const ContentFiles& content_;
     Language language_;
     // By id.
     std::map<std::string, std::string> files_;
     std::set<std::string> obtainable_;
+    std::map<const Sprite*, std::string> pictures_;
     std::map<std::multiset<std::string>, std::string> recipes_;
     std::vector<std::string> faults_;
 };
 
 }  // namespace
 
-std::vector<std::string> CheckCatalogue(const ContentFiles& files, std::span<const std::string> knownIds) {
-    return CatalogueCheck(files).Run(knownIds);
+std::vector<std::string> CheckCatalogue(const ContentFiles& files, const KnownIds& known) {
+    return CatalogueCheck(files).Run(known);
 }
 
 }  // namespace game

@@ -3,14 +3,19 @@
 #include "core/prelude.h"
 #include "engine/content/content_files.h"
 
-#include <span>
 #include <string>
 #include <vector>
 
 namespace game {
 
-// Looks at towers and genes as a whole, and tells of: a known id without a record, a unit that no run can
-// obtain, two recipes of the same parts, and a placeholder in a text for which the record has no value.
-std::vector<std::string> CheckCatalogue(const ContentFiles& files, std::span<const std::string> knownIds);
+// What the code has rules for.
+struct KnownIds {
+    std::vector<std::string> units, traits, skillClasses;
+};
+
+// Looks at the catalogue as a whole, and tells of: a known id without a record, an enemy or weapon without a
+// template, a unit that no run can obtain, a recipe that loops or has a twin, a placeholder in a text for
+// which the record has no value, and two records with one picture.
+std::vector<std::string> CheckCatalogue(const ContentFiles& files, const KnownIds& known);
 
 }  // namespace game

@@ -82,7 +82,7 @@ TEST_F(ContentRulesTest, TheCatalogueMustHangTogether) {
     Write("Localization/en/Prop.json", R"({"C_Sold_Desc": "{0} and {1}"})");
     SetContentFolders({folder, "build/assets"});
 
-    const std::string known[] = {"C_Sold", "C_Made", "C_Hen", "C_Lost"};
+    const KnownIds known{.units = {"C_Sold", "C_Made", "C_Hen", "C_Lost"}, .traits = {}, .skillClasses = {}};
     EXPECT_THAT(
         CheckCatalogue(GameContent(), known),
         testing::UnorderedElementsAre("SO/Genes/C_Sold.json: the text 'C_Sold_Desc' in en asks for 2 values",

@@ -10,6 +10,7 @@
 #include "field/enemies/enemy_base.h"
 #include "field/entities/field_item.h"
 #include "field/grid/grid_unit.h"
+#include "mechanics/catalogue/other_proofs.h"
 #include "mechanics/genes/mana_resource_service.h"
 #include "mechanics/weight/weight_manager.h"
 #include "testing/play_enemies.h"
@@ -82,11 +83,6 @@ const std::map<std::string, Partners> kOwnPartners{
     {"T_SoulSucker", {"P_MultiBarrel", nullptr, "P_PyroclasticCore", "P_MultiBarrel"}},
     {"T_VerdantRay", {"P_TTPaddle", nullptr, "T_SpikeBallGun"}},
 };
-
-// These act in the shop or not at all, and only have to get through the round.
-constexpr std::string_view kIdleInAFight[] = {"P_HandGrenade",    "P_UniversalClay", "P_UniversalCoating",
-                                              "P_ConvertCoating", "P_RedFruit",      "P_PiggyBank",
-                                              "P_MechanicalSeed"};
 
 Partners PartnersOf(const std::string& id, const std::vector<EItemTag>& tags) {
     if (const auto own = kOwnPartners.find(id); own != kOwnPartners.end()) return own->second;
@@ -161,6 +157,9 @@ protected:
         return outcome;
     }
 
+    // Its own attack, armor and weight.
+    bool notesSubject_ = true;
+
 private:
     void Watch(const char* id, Vector2Int cell, int turns = 0) {
         if (id) watched_.emplace_back(PutUnit(*this, id, cell, turns).Get<FieldItem>());
@@ -187,7 +186,7 @@ private:
                   EUnitProperty::CriHitDamage})
                 note(item->ReadPropertyValue(property));
         }
-        if (subject_)
+        if (subject_ && notesSubject_)
             note(subject_->Armor(), subject_->ReadPropertyValue(EUnitProperty::Atk),
                  WeightManager::GetWeight(&subject_->Object()));
         note(VirtualCoinManager::EffectiveCoin(), StorageBoxController::Instance()->Items().size(),
@@ -198,21 +197,28 @@ private:
     std::vector<Ref<FieldItem>> watched_;
 };
 
-// A unit with values must play differently when they are raised; one without, differently from a lump of
-// clay.
+// Any gun changes a fight by shooting, so a unit with values must play differently when they are raised. One
+// without must do more to the others than a lump of clay does.
 TEST_P(EveryUnit, ChangesTheOutcomeOfARound) {
     const std::string& id = GetParam();
     const Ref<TowerDataSO> tower = Load<TowerDataSO>("SO/Towers/" + id);
     const Ref<GeneDataSO> gene = Load<GeneDataSO>("SO/Genes/" + id);
     std::string& values = tower ? tower->MechParams : gene->MechParams;
     const Partners partners = PartnersOf(id, tower ? tower->Tags : gene->Tags);
+    notesSubject_ = !values.empty();
 
     const Outcome outcome = Play(id, partners);
-    if (std::ranges::count(kIdleInAFight, id) > 0) return;
-    const ScopeExit restore([&values, own = values] { values = own; });
-    values = Raised(values);
-    EXPECT_TRUE(Play(values.empty() ? "P_UniversalClay" : id, partners, outcome) != outcome)
-        << id << " makes no difference";
+    Outcome changed;
+    {
+        const ScopeExit restore([&values, own = values] { values = own; });
+        values = Raised(values);
+        changed = Play(values.empty() ? "P_UniversalClay" : id, partners, outcome);
+    }
+    ASSERT_TRUE(changed != outcome) << id << " makes no difference";
+
+    // The difference proves nothing if the round would have gone another way by itself.
+    const Outcome again = Play(id, partners, changed);
+    EXPECT_TRUE(std::ranges::mismatch(again, outcome).in1 == again.end()) << "the round doesn't repeat";
 }
 
 // All of them take a quarter of an hour, so they are played only when the variable GAME_LONG_TESTS is
@@ -228,9 +234,7 @@ std::vector<std::string> IdsToPlay() {
                 "T_ShadowHunter",    "P_ShadowMaker"};
     std::vector<std::string> ids;
     for (const auto& id : CombatContentDefinitionCatalog::AllContentIds())
-        if (!id.starts_with('O') && id != "T_1000" && id != "T_MiniDragon" &&
-            !CombatContentDefinitionCatalog::IsCoating(id))
-            ids.emplace_back(id);
+        if (!id.starts_with('O') && !IsProvedElsewhere(id)) ids.emplace_back(id);
     return ids;
 }
 

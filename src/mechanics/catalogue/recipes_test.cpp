@@ -1,5 +1,7 @@
 #include "catalog/black_board/game_black_board.h"
 #include "catalog/black_board/unit_texts.h"
+#include "engine/content/assets.h"
+#include "field/enemies/enemy_base.h"
 #include "field/grid/grid_unit.h"
 #include "field/grid/grid_unit_manager.h"
 #include "testing/play_enemies.h"
@@ -35,6 +37,27 @@ TEST_F(CatalogueRecipes, DescriptionsTellTheValuesOfTheRecords) {
         for (const auto& [id, tower] : GameBlackBoard::TowersSO)
             EXPECT_EQ(UnitTexts::Description(id).find('{'), std::string::npos) << id;
         EXPECT_NE(UnitTexts::Description("T_GrenadeLauncher").find("1.3"), std::string::npos);
+    }
+}
+
+TEST_F(CatalogueRecipes, EnemiesFaceTheDragon) {
+    StartOnOpenBoard(*this);
+    StartEmptyFight(*this);
+    CeaseFire(*this);
+    std::vector<std::pair<Ref<EnemyBase>, float>> marching;
+    for (const Ref<EnemyDataSO>& record : LoadAll<EnemyDataSO>("SO/Enemys")) {
+        const auto angle = static_cast<float>(marching.size()) * 0.3f;
+        const Vector2 place{6.5f * std::cos(angle), 4.2f * std::sin(angle)};
+        marching.emplace_back(PutEnemy(*this, record->ID, place), record->MoveSpeed);
+    }
+    Run(0.8);
+    SavePicture("catalogue_enemies");
+    // Their pictures all look to the right.
+    for (const auto& [enemy, speed] : marching) {
+        const float x = enemy->Transform().Position().x;
+        if (speed > 0 && std::abs(x) > 2 && !enemy->Data()->ID.ends_with("Sheep") && enemy->Data()->ID != "Wolf") {
+            EXPECT_EQ(enemy->FacingLeft(), x > 0) << enemy->Data()->ID;
+        }
     }
 }
 

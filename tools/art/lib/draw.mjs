@@ -1,5 +1,6 @@
 // Turns one checked recipe into an SVG text and what the atlas says about the sprite.
 import { drawBadges } from './badges.mjs';
+import { drawTrim } from './families.mjs';
 import { parseShape, outlinePath } from './footprint.mjs';
 import { drawLayers } from './layers.mjs';
 import { colour, darker, lighter, mix, palette } from './palette.mjs';
@@ -28,6 +29,10 @@ function drawToken(recipe, parts) {
     for (let y = from; y <= to; y += 3) out += `<path d="${slab}" transform="translate(0 ${y})" ${attributes}/>`;
     return out;
   };
+  const facePath = outlinePath(shape, kTile, inset(5), radius - 5);
+  // A gene's face is cream, so its trim shows its first family in that one's colour.
+  const [family, trimColor] = recipe.family === 'slab' && recipe.badges?.length
+    ? [recipe.badges[0], lighter(colour(recipe.badges[0]), 0.25)] : [recipe.family, darker(face, 0.42)];
   const outline = `fill="${palette.plum}" stroke="${palette.plum}" stroke-width="9"`;
   const body = `<defs>${verticalFade('face', lighter(face, 0.1), darker(face, 0.08))}${verticalFade('rim', lighter(rim, 0.25), darker(rim, 0.12))}`
     + `<filter id="soft" x="-10%" y="-10%" width="120%" height="125%"><feGaussianBlur stdDeviation="2"/></filter></defs>`
@@ -35,7 +40,8 @@ function drawToken(recipe, parts) {
     + copies(0, lip, outline)
     + copies(0, lip, `fill="${darker(mix(face, rim, 0.25), 0.45)}"`)
     + `<path d="${slab}" fill="url(#rim)"/>`
-    + `<path d="${outlinePath(shape, kTile, inset(5), radius - 5)}" fill="url(#face)"/>`;
+    + `<path d="${facePath}" fill="url(#face)"/><clipPath id="onFace"><path d="${facePath}"/></clipPath>`
+    + (recipe.badges ? `<g clip-path="url(#onFace)">${drawTrim(family, shape, kTile, trimColor)}</g>` : '');
   const badges = recipe.badges ? drawBadges(shape, kTile, recipe.rank ?? 1, recipe.badges) : '';
   const icons = drawLayers({ edge: 2.5, drop: 4, ...recipe }, parts);
   return { width, height, svg: svg(width, height, body + `<g transform="translate(${width / 2} ${height / 2 - 5.5})">${icons}</g>` + badges) };
@@ -70,7 +76,8 @@ function drawPanel(recipe, parts) {
 
 function drawPlain(recipe, parts) {
   const [width, height] = recipe.size;
-  return { width, height, svg: svg(width, height, centred(width, height, drawLayers(recipe, parts), recipe.scale)) };
+  const base = recipe.base ? centred(width, height, drawLayers({ layers: [{ part: recipe.base }] }, parts)) : '';
+  return { width, height, svg: svg(width, height, base + centred(width, height, drawLayers(recipe, parts), recipe.scale)) };
 }
 
 const kPainters = { token: drawToken, panel: drawPanel, plain: drawPlain };

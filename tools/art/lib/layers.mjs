@@ -1,4 +1,5 @@
 // Layers: icons, emoji, texts and free shapes, placed on a picture and outlined together.
+import { drawEmblem } from './families.mjs';
 import { drawGun } from './guns.mjs';
 import { findDrawing } from './icons.mjs';
 import { colour, withPalette } from './palette.mjs';
@@ -12,6 +13,7 @@ function shapesOf(layer, parts) {
     const scale = layer.scale ?? 1;
     return { body: drawGun(layer.gun, layer.size / scale, colour(layer.color ?? 'cream')), scale };
   }
+  if (layer.emblem !== undefined) return { body: drawEmblem(layer.emblem, colour(layer.color ?? 'cream')), scale: layer.size / 24 };
   if (layer.text !== undefined) {
     const escaped = layer.text.replace(/[&<>]/g, (c) => `&#${c.charCodeAt(0)};`);
     return {

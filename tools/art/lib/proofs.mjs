@@ -8,10 +8,10 @@ const kCaption = 12;
 const kProofs = {
   towers: { ground: '#d6c294', folders: ['Sprites/Towers'] },
   genes: { ground: '#d6c294', folders: ['Sprites/Genes'] },
-  skills: { ground: '#46355a', folders: ['Sprites/Skills', 'Sprites/SkillBonds', 'Sprites/WeaponSkills', 'Sprites/DragonSkills'] },
+  skills: { ground: '#46355a', folders: ['Sprites/Skills', 'Sprites/SkillBonds', 'Sprites/WeaponSkills'] },
   enemies: { ground: '#d6c294', folders: ['Sprites/Enemies', 'Sprites/People'] },
   obstacles: { ground: '#d6c294', folders: ['Sprites/Obstacles', 'Sprites/Scenery'] },
-  bullets: { ground: '#d6c294', folders: ['Sprites/Bullets', 'Sprites/Impacts'] },
+  bullets: { ground: '#d6c294', folders: ['Sprites/Bullets', 'Sprites/Hits'] },
 };
 
 // Full deuteranopia in linear light, after Machado, Oliveira and Fernandes (2009).
@@ -24,7 +24,7 @@ function layOut(pictures, pngOf, ink) {
     const [width, height] = [picture.width * kShrink, picture.height * kShrink];
     const room = Math.max(width, 64);
     if (x + room > kWidth) [x, y, rowHeight] = [kGap, y + rowHeight + kCaption + kGap, 0];
-    const title = picture.name.slice(picture.name.lastIndexOf('/') + 1).replace(/^[A-Z]+_/, '').slice(0, room / 5);
+    const title = picture.name.slice(picture.name.lastIndexOf('/') + 1).replace(/^[A-Z]+_/, '').slice(0, room / 5.8);
     body += `<image x="${x}" y="${y}" width="${width}" height="${height}" href="data:image/png;base64,${pngOf(picture).toString('base64')}"/>`
       + `<text x="${x}" y="${y + height + 9}" font-family="DejaVu Sans" font-size="9" fill="${ink}">${title}</text>`;
     x += room + kGap;

@@ -2,8 +2,8 @@
 import { readFileSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { parseJson } from '../../lib/json.mjs';
-import { kEmblems } from './badges.mjs';
 import { draw } from './draw.mjs';
+import { kFamilies } from './families.mjs';
 import { readParts } from './icons.mjs';
 
 const isText = (v) => typeof v === 'string' && v !== '';
@@ -11,7 +11,8 @@ const isNumber = (v) => typeof v === 'number' && Number.isFinite(v);
 const isPositive = (v) => isNumber(v) && v > 0;
 const numbers = (count) => (v) => Array.isArray(v) && v.length === count && v.every(isNumber);
 const oneOf = (...values) => (v) => values.includes(v);
-const isFamilies = (v) => Array.isArray(v) && v.every((family) => family in kEmblems);
+const isFamily = (v) => v in kFamilies;
+const isFamilies = (v) => Array.isArray(v) && v.every(isFamily);
 
 const kCommon = {
   name: isText, folder: isText, kind: oneOf('token', 'panel', 'plain'), page: oneOf('world', 'interface'),
@@ -24,7 +25,7 @@ const kFields = {
     ...kCommon, size: numbers(2), radius: isNumber, fill: isText, margin: isNumber, lip: isNumber, line: isNumber, lineColor: isText,
     glow: isNumber, opacity: isNumber, border: numbers(4),
   },
-  plain: { ...kCommon, size: numbers(2), scale: isPositive, border: numbers(4) },
+  plain: { ...kCommon, size: numbers(2), scale: isPositive, border: numbers(4), base: isText },
 };
 const kNeeded = {
   token: ['name', 'folder', 'page', 'shape', 'family'],
@@ -37,6 +38,7 @@ const kLayerFields = {
   icon: { icon: isText, size: isPositive, color: isText, ...kPlacing },
   emoji: { emoji: isText, size: isPositive, ...kPlacing },
   part: { part: isText, size: isPositive, color: isText, ...kPlacing },
+  emblem: { emblem: isFamily, size: isPositive, color: isText, ...kPlacing },
   text: { text: isText, size: isPositive, color: isText, ...kPlacing },
   gun: { gun: isText, size: isPositive, scale: isPositive, color: isText, ...kPlacing },
   svg: { svg: isText, scale: isPositive, ...kPlacing },

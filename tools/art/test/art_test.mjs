@@ -120,3 +120,25 @@ test('transparent pixels take the colour beside them, so that filtering shows no
   bleedColours(image);
   assert.deepEqual([...image.data], [9, 8, 7, 255, 9, 8, 7, 0, 9, 8, 7, 0]);
 });
+
+test('two units with one drawing are refused', () => {
+  const unit = (name) => ({ name, ...kSlab, badges: [], layers: [{ icon: 'luger', size: 90 }] });
+  const content = makeContent('twins', { ...kTowers, pictures: [unit('T_A'), unit('T_B')] });
+  assert.throws(() => build(content, join(scratch, 'twins_out')), /T_B: it looks exactly like T_A/);
+});
+
+test('each token of the game shows the shape, rank and families of its record', () => {
+  const content = new URL('../../../content/', import.meta.url).pathname;
+  const read = (path) => JSON.parse(readFileSync(join(content, path), 'utf8'));
+  // Genes count their ranks from 0.
+  const rankOf = (level) => (level === 'Unique' ? 6 : Number.isInteger(level) ? level + 1 : Number(level.at(-1)));
+  for (const [file, folder] of [['towers', 'Towers'], ['genes', 'Genes']]) {
+    const { pictures, ...defaults } = read(`Art/${file}.json`);
+    for (const recipe of pictures.filter((picture) => picture.badges).map((picture) => ({ ...defaults, ...picture }))) {
+      const { Shape = 's1x1', RankLevel = 'Rank1', Tags = [] } = read(`SO/${folder}/${recipe.name}.json`);
+      const families = Tags.filter((tag) => !['Normal', 'Coating'].includes(tag)).map((tag) => (tag === 'Freeze' ? 'frost' : tag.toLowerCase()));
+      assert.deepEqual([recipe.name, recipe.shape.replace(/_1+$/, ''), recipe.rank, recipe.badges],
+        [recipe.name, Shape.replace(/_1+$/, ''), rankOf(RankLevel), families]);
+    }
+  }
+});

@@ -1,9 +1,10 @@
-// A piece of music: chords, one a bar, and tracks that play on them.
-import { setLoudness } from './level.mjs';
+// A piece of music: sections, each of chords, one a bar, and of tracks that play on them.
+import { setLevel } from './level.mjs';
 import { renderRoom } from './room.mjs';
 import { hertzOf, renderTone, semitonesAbove } from './tone.mjs';
 
-const kRate = 32000;
+// Half of what the effects have: the pieces are long, and no instrument reaches higher.
+const kRate = 22050;
 const kRoomSeconds = 1.5;
 const kChords = { '': [0, 4, 7], m: [0, 3, 7], sus: [0, 5, 7], dim: [0, 3, 6], maj7: [0, 4, 7, 11], m7: [0, 3, 7, 10] };
 
@@ -23,7 +24,7 @@ function stepsAbove({ steps }, digit) {
 
 // All notes of a track: start in beats, frequency or none for drums, and loudness.
 function* notesOf(track, piece) {
-  const { chords, beatsPerBar = 4 } = piece;
+  const { chords, beatsPerBar } = piece;
   const patterns = [track.steps].flat();
   const { octave = 4, from = 0, to = chords.length } = track;
   for (let bar = from; bar < to; bar += 1) {
@@ -43,49 +44,68 @@ function* notesOf(track, piece) {
 }
 
 // A melody is written "A4:1 C5:0.5 -:2": note and beats, "-" for a rest.
-function* melodyOf(track, beatsPerBar) {
+function* melodyOf(track, { chords, beatsPerBar }) {
   let beat = (track.from ?? 0) * beatsPerBar;
-  for (const word of track.melody.split(/\s+/)) {
+  for (const word of [track.melody].flat().join(' ').split(/[\s|]+/)) {
     const [note, beats = '1'] = word.split(':');
     if (note !== '-') yield { beat, hertz: hertzOf(note) };
     beat += Number(beats);
   }
+  if (beat !== chords.length * beatsPerBar) throw new Error(`the melody of ${track.instrument} ends at beat ${beat}, not with its section`);
+}
+
+// Each note of each instrument is rendered once.
+function makeBand(instruments) {
+  const rendered = new Map();
+  return (name, hertz) => {
+    if (!instruments[name]) throw new Error(`there is no instrument '${name}'`);
+    const key = `${name} ${hertz?.toFixed(1)}`;
+    if (!rendered.has(key)) {
+      rendered.set(key, [instruments[name]].flat().map(({ pan = 0, step = 0, ...tone }) => ({
+        pan, samples: renderTone(hertz ? { ...tone, note: semitonesAbove(hertz, step) } : tone, kRate),
+      })));
+    }
+    return rendered.get(key);
+  };
+}
+
+// What rings on past the end of a loop is heard at its beginning.
+function mixIn(side, samples, start, gain, isLoop) {
+  const fitting = Math.min(samples.length, side.length - start);
+  for (let i = 0; i < fitting; i += 1) side[start + i] += samples[i] * gain;
+  for (let i = fitting; isLoop && i < samples.length; i += 1) side[i - fitting] += samples[i] * gain;
+}
+
+// A section that is `like` another has that one's chords and tracks, and its own tracks besides.
+function readSection(sections, name) {
+  if (!sections[name]) throw new Error(`there is no section '${name}'`);
+  const { like, chords, tracks } = sections[name];
+  const model = like ? readSection(sections, like) : { chords: chords.split(/[\s|]+/), tracks: [] };
+  return { chords: model.chords, tracks: [...model.tracks, ...tracks] };
 }
 
 export function renderMusic(piece) {
-  const { beatsPerMinute, beatsPerBar = 4, tracks, loudness = 0.14, room = 0.25, isLoop = true } = piece;
-  const chords = piece.chords.split(/[\s|]+/);
-  const secondsPerBeat = 60 / beatsPerMinute;
-  const loopLength = Math.round(chords.length * beatsPerBar * secondsPerBeat * kRate);
-  const length = loopLength + (isLoop ? 0 : Math.round(kRoomSeconds * kRate));
+  const { beatsPerMinute, beatsPerBar = 4, decibels, room = 0.25, isLoop = true } = piece;
+  const sections = Object.keys(piece.sections).map((name) => ({ ...readSection(piece.sections, name), beatsPerBar }));
+  const frameOf = (beat) => Math.round(beat * 60 / beatsPerMinute * kRate);
+  const bars = sections.reduce((sum, section) => sum + section.chords.length, 0);
+  const length = frameOf(bars * beatsPerBar) + (isLoop ? 0 : Math.round(kRoomSeconds * kRate));
   const sides = [new Float32Array(length), new Float32Array(length)];
+  const play = makeBand(piece.instruments);
 
-  for (const track of tracks) {
-    const instrument = piece.instruments[track.instrument];
-    if (!instrument) throw new Error(`there is no instrument '${track.instrument}'`);
-    const tones = [instrument].flat();
-    const rendered = new Map();
-    for (const { beat, hertz, softer = 1 } of track.melody ? melodyOf(track, beatsPerBar) : notesOf(track, { ...piece, chords })) {
-      const key = hertz ?? 0;
-      if (!rendered.has(key)) {
-        rendered.set(key, tones.map(({ pan = 0, step = 0, ...tone }) => ({
-          pan, samples: renderTone(hertz ? { ...tone, note: semitonesAbove(hertz, step) } : tone, kRate),
-        })));
-      }
-      const start = Math.round(beat * secondsPerBeat * kRate);
-      for (const { pan, samples } of rendered.get(key)) {
-        const place = Math.max(-1, Math.min(1, pan + (track.pan ?? 0)));
+  let firstBeat = 0;
+  for (const section of sections) {
+    for (const track of section.tracks) {
+      for (const { beat, hertz, softer = 1 } of (track.melody ? melodyOf : notesOf)(track, section)) {
         const level = (track.level ?? 1) * softer;
-        const gains = [level * Math.sqrt((1 - place) / 2), level * Math.sqrt((1 + place) / 2)];
-        // What rings on past the end of a loop is heard at its beginning.
-        const count = isLoop ? samples.length : Math.min(samples.length, length - start);
-        for (let i = 0; i < count; i += 1) {
-          const at = (start + i) % length;
-          sides[0][at] += samples[i] * gains[0];
-          sides[1][at] += samples[i] * gains[1];
+        for (const { pan, samples } of play(track.instrument, hertz)) {
+          const place = Math.max(-1, Math.min(1, pan + (track.pan ?? 0)));
+          mixIn(sides[0], samples, frameOf(firstBeat + beat), level * Math.sqrt((1 - place) / 2), isLoop);
+          mixIn(sides[1], samples, frameOf(firstBeat + beat), level * Math.sqrt((1 + place) / 2), isLoop);
         }
       }
     }
+    firstBeat += section.chords.length * beatsPerBar;
   }
 
   sides.forEach((samples, side) => {
@@ -96,6 +116,5 @@ export function renderMusic(piece) {
       if (!isLoop) samples[i] *= Math.min(1, (length - i) / tail);
     }
   });
-  setLoudness(sides, kRate, loudness);
-  return { rate: kRate, channels: sides };
+  return setLevel({ rate: kRate, channels: sides, isMusic: true }, decibels);
 }

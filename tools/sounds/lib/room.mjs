@@ -1,39 +1,37 @@
 // The echo of a room: each side hears eight slightly different ways back.
 const kCombs = [0.0297, 0.0371, 0.0411, 0.0437];
 const kDiffusers = [0.005, 0.0017];
+const kRingSeconds = 2;
 
-function makeDelay(seconds, rate, feedback, isDiffuser) {
-  const line = new Float32Array(Math.max(1, Math.round(seconds * rate)));
-  let at = 0;
+function addComb(echo, samples, delay) {
+  const line = new Float32Array(delay);
   let dull = 0;
-  return (input) => {
-    const back = line[at];
-    let output = back;
-    if (isDiffuser) {
-      output = back - feedback * input;
-      line[at] = input + feedback * output;
-    } else {
-      // High tones die first.
-      dull += 0.6 * (back - dull);
-      line[at] = input + feedback * dull;
-    }
-    at = (at + 1) % line.length;
-    return output;
-  };
+  for (let i = 0, at = 0; i < samples.length; i += 1, at = at + 1 < delay ? at + 1 : 0) {
+    echo[i] += line[at] / kCombs.length;
+    // High tones die first.
+    dull += 0.6 * (line[at] - dull);
+    line[at] = samples[i] + 0.84 * dull;
+  }
 }
 
-// Returns the echo alone. A loop is heard twice, so that its end already rings in its beginning.
-export function renderRoom(samples, rate, side, isLoop) {
-  const combs = kCombs.map((seconds) => makeDelay(seconds * (1 + 0.03 * side), rate, 0.84, false));
-  const diffusers = kDiffusers.map((seconds) => makeDelay(seconds * (1 + 0.03 * side), rate, 0.6, true));
-  const echo = new Float32Array(samples.length);
-  for (let pass = isLoop ? 0 : 1; pass < 2; pass += 1) {
-    for (let i = 0; i < samples.length; i += 1) {
-      let value = 0;
-      for (const comb of combs) value += comb(samples[i]) / combs.length;
-      for (const diffuser of diffusers) value = diffuser(value);
-      echo[i] = value;
-    }
+function diffuse(echo, delay) {
+  const line = new Float32Array(delay);
+  for (let i = 0, at = 0; i < echo.length; i += 1, at = at + 1 < delay ? at + 1 : 0) {
+    const output = line[at] - 0.6 * echo[i];
+    line[at] = echo[i] + 0.6 * output;
+    echo[i] = output;
   }
-  return echo;
+}
+
+// Returns the echo alone. A loop's end is heard first, so that it already rings in its beginning.
+export function renderRoom(samples, rate, side, isLoop) {
+  const lead = isLoop ? Math.min(samples.length, kRingSeconds * rate) : 0;
+  const heard = new Float32Array(lead + samples.length);
+  heard.set(samples.subarray(samples.length - lead));
+  heard.set(samples, lead);
+  const echo = new Float32Array(heard.length);
+  const delayOf = (seconds) => Math.round(seconds * (1 + 0.03 * side) * rate);
+  for (const seconds of kCombs) addComb(echo, heard, delayOf(seconds));
+  for (const seconds of kDiffusers) diffuse(echo, delayOf(seconds));
+  return echo.subarray(lead);
 }

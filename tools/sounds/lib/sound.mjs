@@ -1,5 +1,5 @@
 // A short sound: tones after and over one another.
-import { setLoudness } from './level.mjs';
+import { setLevel } from './level.mjs';
 import { renderRoom } from './room.mjs';
 import { hertzOf, renderTone, secondsOf, semitonesAbove } from './tone.mjs';
 
@@ -29,7 +29,7 @@ function overlapEnds(samples, rate, seconds) {
 }
 
 export function renderSound(recipe) {
-  const { tones, loudness = 0.2, room = 0, isLoop = false } = recipe;
+  const { tones, decibels, room = 0, isLoop = false } = recipe;
   const parts = tones.flatMap(spread);
   const dry = Math.max(...parts.map(({ at, tone }) => at + secondsOf(tone)));
   let samples = new Float32Array(Math.ceil((dry + (room > 0 ? kRoomSeconds : 0)) * kRate));
@@ -45,6 +45,5 @@ export function renderSound(recipe) {
     }
   }
   if (isLoop) samples = overlapEnds(samples, kRate, 0.5);
-  setLoudness([samples], kRate, loudness);
-  return { rate: kRate, channels: [samples] };
+  return setLevel({ rate: kRate, channels: [samples] }, decibels);
 }

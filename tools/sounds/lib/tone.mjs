@@ -56,14 +56,14 @@ function makeFilter({ kind = 'low', hertz, sharp = 0.7 }, rate) {
   };
 }
 
-const kKnown = ['wave', 'note', 'attack', 'hold', 'decay', 'level', 'filter', 'vibrato', 'shake', 'drive', 'bright', 'seed'];
+const kKnown = ['wave', 'note', 'attack', 'hold', 'decay', 'level', 'filter', 'vibrato', 'shake', 'drive', 'bright', 'overtones', 'seed'];
 
 // How long it can be heard.
 export const secondsOf = ({ attack = 0.002, hold = 0, decay = 0.1 }) => attack + hold + decay;
 
 export function renderTone(tone, rate) {
   for (const field of Object.keys(tone)) if (!kKnown.includes(field)) throw new Error(`a tone has no '${field}'`);
-  const { wave = 'sine', attack = 0.002, hold = 0, decay = 0.1, level = 1, drive = 0, vibrato, shake, bright = 0 } = tone;
+  const { wave = 'sine', attack = 0.002, hold = 0, decay = 0.1, level = 1, drive = 0, vibrato, shake, bright = 0, overtones = 0 } = tone;
   const range = Array.isArray(tone.note) ? tone.note.map(hertzOf) : hertzOf(tone.note ?? 440);
   const shape = kWaves[wave];
   if (!shape && wave !== 'noise') throw new Error(`there is no wave '${wave}'`);
@@ -81,6 +81,8 @@ export function renderTone(tone, rate) {
     let value = shape ? shape(phase, step) : random();
     // A second voice an octave above makes bells and plucked strings ring.
     if (bright > 0 && shape) value += bright * shape((2 * phase) % 1, 2 * step) * Math.exp(-6 * part);
+    // From these the ear makes up a low note that the speaker can't play.
+    for (let n = 2; overtones > 0 && n <= 6; n += 1) value += (2 * overtones / n) * Math.sin(2 * Math.PI * n * phase + n * n);
     phase = (phase + step) % 1;
     if (filter) value = filter(value, part);
     if (drive > 0) value = Math.tanh(value * (1 + drive)) / Math.tanh(1 + drive);

@@ -15,12 +15,11 @@ export function encodeWave({ rate, channels }) {
   file.writeUInt16LE(16, 34);
   file.write('data', 36);
   file.writeUInt32LE(frames * bytesPerFrame, 40);
-  let at = 44;
-  for (let i = 0; i < frames; i += 1) {
-    for (const channel of channels) {
-      file.writeInt16LE(Math.round(Math.max(-1, Math.min(1, channel[i])) * 32767), at);
-      at += 2;
+  const view = new DataView(file.buffer, file.byteOffset + 44);
+  channels.forEach((channel, side) => {
+    for (let i = 0; i < frames; i += 1) {
+      view.setInt16(i * bytesPerFrame + 2 * side, Math.round(Math.max(-1, Math.min(1, channel[i])) * 32767), true);
     }
-  }
+  });
   return file;
 }

@@ -1,0 +1,114 @@
+#include "mechanics/catalogue/other_proofs.h"
+
+#include "catalog/black_board/game_black_board.h"
+#include "catalog/records/enemy_tag.h"
+#include "economy/coin_manager.h"
+#include "economy/shop_controller.h"
+#include "economy/shop_sell_slot.h"
+#include "economy/shop_slot.h"
+#include "engine/content/assets.h"
+#include "engine/storage/files.h"
+#include "field/entities/gene_base.h"
+#include "field/grid/grid_unit.h"
+#include "field/grid/grid_unit_manager.h"
+#include "meta/skin_selection_catalog.h"
+#include "meta/skin_selection_save_service.h"
+#include "skills/night_market_piggy_bank.h"
+#include "testing/play_fixture.h"
+#include "testing/play_grid.h"
+#include "testing/play_run.h"
+#include "testing/play_shop.h"
+#include "testing/play_units.h"
+
+#include <filesystem>
+
+namespace game {
+namespace {
+
+std::string ReadAllTests() {
+    std::string text;
+    for (const auto& entry : std::filesystem::recursive_directory_iterator("src"))
+        if (entry.path().string().ends_with("_test.cpp")) text += ReadTextFile(entry.path());
+    return text;
+}
+
+// The tests are read as text, since a program may hold those of one folder only.
+TEST(CatalogueProofs, EachNamesATestThatPlaysItsIds) {
+    const std::string tests = ReadAllTests();
+    for (const CatalogueProof& proof : OtherProofs()) {
+        std::string heading = "TEST_F(" + std::string(proof.test) + ")";
+        const std::size_t begin = tests.find(heading.replace(heading.find('.'), 1, ", "));
+        ASSERT_NE(begin, std::string::npos) << "there is no test " << proof.test;
+        const std::string body = tests.substr(begin, tests.find("\n}\n", begin) - begin);
+        for (std::string_view id : proof.ids) {
+            if (id.starts_with("GE_ET_")) id.remove_prefix(6);
+            EXPECT_NE(body.find(std::string(id) + '"'), std::string::npos) << proof.test << " lacks " << id;
+        }
+    }
+}
+
+// Any other unit is played by `EveryUnit` or `EveryObstacle` as soon as the code knows its id.
+TEST(CatalogueProofs, NoTraitAndNoCoatingIsWithoutOne) {
+    const std::vector<Ref<EnemyTagSO>> traits = LoadAll<EnemyTagSO>("SO/Enemys/EnemyTags");
+    EXPECT_FALSE(traits.empty());
+    for (const Ref<EnemyTagSO>& trait : traits) EXPECT_TRUE(IsProvedElsewhere(trait->ID)) << trait->ID;
+    for (const Ref<GeneDataSO>& gene : LoadAll<GeneDataSO>("SO/Genes"))
+        EXPECT_TRUE(std::ranges::count(gene->Tags, EItemTag::Coating) == 0 || IsProvedElsewhere(gene->ID)) << gene->ID;
+}
+
+class CatalogueItems : public PlayFixture {
+protected:
+    void DragCell(Vector2Int from, const Aim& to) {
+        Run(0.5);
+        Drag(AimAtCell(from), to);
+        Run(1.5);
+    }
+};
+
+TEST_F(CatalogueItems, AChargeBlowsAnObstacleAway) {
+    StartOnOpenBoard(*this);
+    PutObstacle(*this, "O_Stone", {2, 1});
+    StockShop(*this, {"P_HandGrenade"});
+    Drag(*ShopSlotAt(0).ShopItem(), AimAtCell({2, 1}));
+    Run(1.5);
+    EXPECT_EQ(UnitOnCell({2, 1}), nullptr);
+}
+
+TEST_F(CatalogueItems, TwoFruitsMakeATree) {
+    StartOnOpenBoard(*this);
+    for (const Vector2Int cell : {Vector2Int{2, 1}, {9, 6}}) PutUnit(*this, "P_RedFruit", cell);
+    DragCell({9, 6}, AimAtCell({2, 1}));
+    EXPECT_EQ(GridUnitManager::GetUnitID(UnitOnCell({2, 1})), "P_RedFruitTree");
+}
+
+TEST_F(CatalogueItems, LeftoversSellAndAPiggyBankSellsBetterEachRound) {
+    StartOnOpenBoard(*this);
+    for (const char* id : {"P_UniversalCoating", "P_ConvertCoating"}) {
+        const std::int32_t before = CoinManager::Instance()->Coin();
+        PutUnit(*this, id, {9, 6});
+        DragCell({9, 6}, *ShopController::Instance()->SellSlot());
+        EXPECT_GT(CoinManager::Instance()->Coin(), before) << id;
+    }
+    ASSERT_TRUE(NightMarketPiggyBankFactory::Spawn(1, 2));
+    const auto& bank = Find<GeneBase>();
+    ASSERT_EQ(bank.Data()->ID, "P_PiggyBank");
+    const float price = bank.Reward();
+    StartFight(*this);
+    WinFight(*this);
+    PlayToNextShop(*this);
+    EXPECT_EQ(bank.Reward(), price + 2);
+}
+
+TEST_F(CatalogueItems, TheRunEndsWithEitherDragon) {
+    for (const std::string id : {"T_1000", "T_MiniDragon"}) {
+        StartOnOpenBoard(*this);
+        ASSERT_EQ(GridUnitManager::GetUnitID(&DragonUnit()), id);
+        StartQuietFight(*this);
+        Hurt(DragonUnit().Get<FieldItem>(), 100000);
+        EXPECT_NO_THROW(WaitForState(*this, LevelState::Settlement)) << id;
+        ASSERT_TRUE(SkinSelectionSaveService::UnlockAndSelectForDebug(SkinSelectionCatalog::Load()->FindSkin("Dragon_Mini")));
+    }
+}
+
+}  // namespace
+}  // namespace game

@@ -1,0 +1,77 @@
+#include "app/all_content_rules.h"
+#include "core/prelude.h"
+#include "engine/base/log.h"
+#include "engine/content/content_files.h"
+#include "engine/storage/files.h"
+
+#include <gmock/gmock.h>
+#include <unistd.h>
+
+#include <filesystem>
+
+namespace game {
+namespace {
+
+// Without a text to find, the file is taken away.
+struct PlantedFault {
+    const char *file, *find, *put, *told;
+};
+
+constexpr PlantedFault kFaults[] = {
+    // An id of the code without a record.
+    {"SO/Genes/P_PhoenixAsh", nullptr, nullptr, "the known id 'P_PhoenixAsh' has no record"},
+    {"SO/Obstacles/O_Worm", nullptr, nullptr, "the known id 'O_Worm' has no record"},
+    {"SO/Skill/S_Alarm", nullptr, nullptr, "the known id 'Skill_Alarm' has no record"},
+    {"SO/Enemys/EnemyTags/GE_ET_Wilt", nullptr, nullptr, "the known id 'GE_ET_Wilt' has no record"},
+    {"SO/Skill/S_Amber", "Skill_Amber", "Skill_Ember", "S_Amber.json: there is no skill class 'Skill_Ember'"},
+    // Without a template.
+    {"Prefabs/Enemys/E_Priest", nullptr, nullptr, "there is no template Prefabs/Enemys/E_Priest"},
+    {"Prefabs/Weapons/Bow", nullptr, nullptr, "there is no template Prefabs/Weapons/Bow"},
+    // Without a picture, or with that of another.
+    {"SO/Genes/P_Tracker", "\"P_Tracker\"", "\"P_Stalker\"", "'P_Stalker' has no picture"},
+    {"SO/Enemys/EnemyTags/GE_ET_Fly", "TraitFly", "TraitFlea", "'GE_ET_Fly' has no picture"},
+    {"SO/Towers/T_Revolver", "\"ID\"", "\"Sprite\": \"Sprites/Towers/T_Pistol\", \"ID\"",
+     "T_Revolver.json: 'T_Pistol' has the same picture"},
+    // Without a text.
+    {"Localization/zh-Hans/Tower", "T_AK47_Name", "X", "no text 'T_AK47_Name' in Localization/zh-Hans"},
+    {"Localization/en/Skill", "S_Dice_Desc", "X", "no text 'S_Dice_Desc' in Localization/en"},
+    {"Localization/en/Enemy", "Wolf_Name", "X", "no text 'Wolf_Name' in Localization/en"},
+    {"Localization/en/EnemyTag", "\"Giant_Desc", "\"X", "there is no text 'Giant_Desc' in en"},
+    // A placeholder without a value.
+    {"Localization/en/Prop", "\"P_Spring_Desc\": \"", "\"P_Spring_Desc\": \"{8}", "'P_Spring_Desc' in en asks for 9"},
+    {"Localization/zh-Hans/Skill", "\"S_Fan_Desc\": \"", "\"S_Fan_Desc\": \"{8}", "'S_Fan_Desc' in zh-Hans asks for 9"},
+    {"Localization/en/EnemyTag", "\"Angry_Desc\": \"", "\"Angry_Desc\": \"{8}", "'Angry_Desc' in en asks for 9"},
+    // Out of reach, and recipes.
+    {"SO/Genes/P_CrownofGuns", "\"CanSell\": true", "\"CanSell\": false", "no run can obtain 'P_CrownofGuns'"},
+    {"SO/Towers/T_DoublePistol", "[\"T_Pistol\",", "[\"T_Gatling\",", "its recipe needs 'T_Gatling' itself"},
+    {"SO/Towers/T_SniperRifle", "P_Scope", "P_AdvancedArmorPiercingBullet", "its recipe makes 'T_ReaperOfDeath' too"},
+};
+
+struct PlantedFaults : testing::Test {
+    ~PlantedFaults() override {
+        SetContentFolders({"content", "build/assets"});
+        std::filesystem::remove_all(copy);
+    }
+    FilePath copy = std::filesystem::temp_directory_path() / ("planted_faults_" + std::to_string(getpid()));
+};
+
+TEST_F(PlantedFaults, TheCheckerFindsEachInACopyOfTheGamesContent) {
+    std::filesystem::copy("content", copy, std::filesystem::copy_options::recursive);
+    for (const PlantedFault& fault : kFaults) {
+        const FilePath file = copy / (std::string(fault.file) + ".json");
+        std::string text = ReadTextFile(file);
+        std::filesystem::remove(file);
+        if (!fault.find) continue;
+        const std::size_t at = text.find(fault.find);
+        ASSERT_NE(at, std::string::npos) << fault.file;
+        WriteFile(file, text.replace(at, std::string_view(fault.find).size(), fault.put));
+    }
+    SetContentFolders({copy, "build/assets"});
+
+    const LogCapture quiet;
+    const std::vector<std::string> told = CheckAllContent();
+    for (const PlantedFault& fault : kFaults) EXPECT_THAT(told, testing::Contains(testing::HasSubstr(fault.told)));
+}
+
+}  // namespace
+}  // namespace game

@@ -1,0 +1,50 @@
+import assert from 'node:assert/strict';
+import { readFileSync, readdirSync } from 'node:fs';
+import { test } from 'node:test';
+import { decibelsOf } from '../lib/level.mjs';
+import { renderMusic } from '../lib/music.mjs';
+import { renderSound } from '../lib/sound.mjs';
+
+const folder = new URL('../../../content/Sounds/', import.meta.url);
+const recipes = Object.assign({}, ...readdirSync(folder).map((file) => JSON.parse(readFileSync(new URL(file, folder), 'utf8'))));
+
+test('the measure follows the curve A', () => {
+  const rate = 44100;
+  // A full sine has 3 decibels less than full scale.
+  for (const [hertz, decibels] of [[100, -19.1], [250, -8.6], [1000, 0], [4000, 1]]) {
+    const sine = Float32Array.from({ length: rate }, (_, i) => Math.sin(2 * Math.PI * hertz * i / rate));
+    assert.ok(Math.abs(decibelsOf({ rate, channels: [sine] }) + 3 - decibels) < 0.6, `${hertz} hertz`);
+  }
+});
+
+test('a thump that small speakers swallow is refused until it has overtones', () => {
+  const thump = (overtones) => renderSound({ decibels: -25, tones: [{ note: [120, 70], decay: 0.3, overtones }] });
+  assert.throws(() => thump(0), /lies under 150 hertz/);
+  assert.ok(Math.abs(decibelsOf(thump(1)) + 25) < 0.5);
+});
+
+test('a melody that misses the end of its section is refused', () => {
+  const sections = { Theme: { chords: 'C G', tracks: [{ instrument: 'Flute', melody: 'C5:4 | G5:3' }] } };
+  assert.throws(() => renderMusic({ beatsPerMinute: 120, decibels: -30, instruments: { Flute: {} }, sections }), /ends at beat 7/);
+});
+
+test('the effects of the game lie within five decibels, but for those of the background', () => {
+  const background = ['Hover', 'Speech', 'CampBird', 'CampFire'];
+  const levels = Object.entries(recipes).filter(([name, recipe]) => recipe.tones && !background.includes(name))
+    .map(([, recipe]) => decibelsOf(renderSound(recipe)));
+  assert.ok(Math.max(...levels) - Math.min(...levels) < 5);
+});
+
+test('the five pieces are long, go somewhere else, and grow louder with the danger', () => {
+  const pieces = Object.fromEntries(['MainMenu', 'Camp', 'LevelShop', 'LevelBattle', 'LevelBoss'].map((name) => {
+    const piece = renderMusic(recipes[name]);
+    const [first, second] = Object.values(recipes[name].sections);
+    assert.ok(piece.channels[0].length / piece.rate >= 120, name);
+    assert.ok(second.chords && second.chords !== first.chords, name);
+    return [name, { frames: piece.channels[0].length, decibels: decibelsOf(piece) }];
+  }));
+  const { LevelShop: shop, LevelBattle: battle, LevelBoss: boss } = pieces;
+  assert.ok(shop.decibels < battle.decibels && battle.decibels < boss.decibels);
+  // They run side by side.
+  assert.deepEqual([battle.frames, boss.frames], [shop.frames, shop.frames]);
+});
