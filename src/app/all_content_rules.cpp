@@ -15,11 +15,13 @@ namespace game {
 namespace {
 
 // The first two do nothing, and the records of the last are made from the weapon skills.
-constexpr std::string_view kSkillsWithoutRecord[] = {"Skill_EnergyToken", "Skill_VValle", "Skill_WeaponReward"};
+constexpr std::string_view kSkillsWithoutRecord[] = {"Skill_EnergyToken", "Skill_VValle",
+                                                     "Skill_WeaponReward"};
 
 KnownIds IdsOfTheCode() {
     KnownIds known;
-    for (const std::string_view id : CombatContentDefinitionCatalog::AllContentIds()) known.units.emplace_back(id);
+    for (const std::string_view id : CombatContentDefinitionCatalog::AllContentIds())
+        known.units.emplace_back(id);
     for (const MechanismRow* row : EnemyTraitConfiguration::Table().Rows())
         for (const std::string_view id : row->ids) known.traits.emplace_back(id);
     for (const std::string_view name : SkillRegistry::ClassNames())

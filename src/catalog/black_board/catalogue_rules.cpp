@@ -100,7 +100,8 @@ private:
                     if (!language_.Find("EnemyTag", key))
                         Report(trait->ID, Format("there is no text '{0}' in {1}", key, locale.code));
             }
-            CheckPlaceholders(*trait, "EnemyTag", {name + "_Desc"}, Split(trait->LocalizationParams, ";").size());
+            CheckPlaceholders(*trait, "EnemyTag", {name + "_Desc"},
+                              Split(trait->LocalizationParams, ";").size());
         }
         for (const std::string& id : knownIds)
             if (!files_.contains(id)) ReportMissing(id);
@@ -130,7 +131,9 @@ private:
         if (!isNew) Report(id, "'" + owner->second + "' has the same picture");
     }
 
-    void ReportMissing(const std::string& id) { faults_.push_back("SO: the known id '" + id + "' has no record"); }
+    void ReportMissing(const std::string& id) {
+        faults_.push_back("SO: the known id '" + id + "' has no record");
+    }
 
     void Report(const std::string& id, const std::string& fault) {
         faults_.push_back(files_[id] + ".json: " + fault);

@@ -4,7 +4,8 @@
 #include <string_view>
 #include <vector>
 
-// For tests: where each unit, coating and trait shows what it does, if the round of `EveryUnit` can't show it.
+// For tests: where each unit, coating and trait shows what it does, if the round of `EveryUnit` can't show
+// it.
 namespace game {
 
 struct CatalogueProof {
@@ -56,8 +57,8 @@ inline const std::vector<CatalogueProof>& OtherProofs() {
 }
 
 inline bool IsProvedElsewhere(std::string_view id) {
-    return std::ranges::any_of(OtherProofs(),
-                               [&](const CatalogueProof& proof) { return std::ranges::count(proof.ids, id) > 0; });
+    return std::ranges::any_of(
+        OtherProofs(), [&](const CatalogueProof& proof) { return std::ranges::count(proof.ids, id) > 0; });
 }
 
 }  // namespace game

@@ -4,6 +4,7 @@
 #include "catalog/records/enemy_tag.h"
 #include "economy/coin_manager.h"
 #include "economy/shop_controller.h"
+#include "economy/shop_item.h"
 #include "economy/shop_sell_slot.h"
 #include "economy/shop_slot.h"
 #include "engine/content/assets.h"
@@ -53,7 +54,8 @@ TEST(CatalogueProofs, NoTraitAndNoCoatingIsWithoutOne) {
     EXPECT_FALSE(traits.empty());
     for (const Ref<EnemyTagSO>& trait : traits) EXPECT_TRUE(IsProvedElsewhere(trait->ID)) << trait->ID;
     for (const Ref<GeneDataSO>& gene : LoadAll<GeneDataSO>("SO/Genes"))
-        EXPECT_TRUE(std::ranges::count(gene->Tags, EItemTag::Coating) == 0 || IsProvedElsewhere(gene->ID)) << gene->ID;
+        EXPECT_TRUE(std::ranges::count(gene->Tags, EItemTag::Coating) == 0 || IsProvedElsewhere(gene->ID))
+            << gene->ID;
 }
 
 class CatalogueItems : public PlayFixture {
@@ -106,7 +108,8 @@ TEST_F(CatalogueItems, TheRunEndsWithEitherDragon) {
         StartQuietFight(*this);
         Hurt(DragonUnit().Get<FieldItem>(), 100000);
         EXPECT_NO_THROW(WaitForState(*this, LevelState::Settlement)) << id;
-        ASSERT_TRUE(SkinSelectionSaveService::UnlockAndSelectForDebug(SkinSelectionCatalog::Load()->FindSkin("Dragon_Mini")));
+        ASSERT_TRUE(SkinSelectionSaveService::UnlockAndSelectForDebug(
+            SkinSelectionCatalog::Load()->FindSkin("Dragon_Mini")));
     }
 }
 

@@ -38,13 +38,18 @@ constexpr PlantedFault kFaults[] = {
     {"Localization/en/Enemy", "Wolf_Name", "X", "no text 'Wolf_Name' in Localization/en"},
     {"Localization/en/EnemyTag", "\"Giant_Desc", "\"X", "there is no text 'Giant_Desc' in en"},
     // A placeholder without a value.
-    {"Localization/en/Prop", "\"P_Spring_Desc\": \"", "\"P_Spring_Desc\": \"{8}", "'P_Spring_Desc' in en asks for 9"},
-    {"Localization/zh-Hans/Skill", "\"S_Fan_Desc\": \"", "\"S_Fan_Desc\": \"{8}", "'S_Fan_Desc' in zh-Hans asks for 9"},
-    {"Localization/en/EnemyTag", "\"Angry_Desc\": \"", "\"Angry_Desc\": \"{8}", "'Angry_Desc' in en asks for 9"},
+    {"Localization/en/Prop", "\"P_Spring_Desc\": \"", "\"P_Spring_Desc\": \"{8}",
+     "'P_Spring_Desc' in en asks for 9"},
+    {"Localization/zh-Hans/Skill", "\"S_Fan_Desc\": \"", "\"S_Fan_Desc\": \"{8}",
+     "'S_Fan_Desc' in zh-Hans asks for 9"},
+    {"Localization/en/EnemyTag", "\"Angry_Desc\": \"", "\"Angry_Desc\": \"{8}",
+     "'Angry_Desc' in en asks for 9"},
     // Out of reach, and recipes.
-    {"SO/Genes/P_CrownofGuns", "\"CanSell\": true", "\"CanSell\": false", "no run can obtain 'P_CrownofGuns'"},
+    {"SO/Genes/P_CrownofGuns", "\"CanSell\": true", "\"CanSell\": false",
+     "no run can obtain 'P_CrownofGuns'"},
     {"SO/Towers/T_DoublePistol", "[\"T_Pistol\",", "[\"T_Gatling\",", "its recipe needs 'T_Gatling' itself"},
-    {"SO/Towers/T_SniperRifle", "P_Scope", "P_AdvancedArmorPiercingBullet", "its recipe makes 'T_ReaperOfDeath' too"},
+    {"SO/Towers/T_SniperRifle", "P_Scope", "P_AdvancedArmorPiercingBullet",
+     "its recipe makes 'T_ReaperOfDeath' too"},
 };
 
 struct PlantedFaults : testing::Test {
@@ -70,7 +75,8 @@ TEST_F(PlantedFaults, TheCheckerFindsEachInACopyOfTheGamesContent) {
 
     const LogCapture quiet;
     const std::vector<std::string> told = CheckAllContent();
-    for (const PlantedFault& fault : kFaults) EXPECT_THAT(told, testing::Contains(testing::HasSubstr(fault.told)));
+    for (const PlantedFault& fault : kFaults)
+        EXPECT_THAT(told, testing::Contains(testing::HasSubstr(fault.told)));
 }
 
 }  // namespace

@@ -55,7 +55,8 @@ TEST_F(CatalogueRecipes, EnemiesFaceTheDragon) {
     // Their pictures all look to the right.
     for (const auto& [enemy, speed] : marching) {
         const float x = enemy->Transform().Position().x;
-        if (speed > 0 && std::abs(x) > 2 && !enemy->Data()->ID.ends_with("Sheep") && enemy->Data()->ID != "Wolf") {
+        if (speed > 0 && std::abs(x) > 2 && !enemy->Data()->ID.ends_with("Sheep") &&
+            enemy->Data()->ID != "Wolf") {
             EXPECT_EQ(enemy->FacingLeft(), x > 0) << enemy->Data()->ID;
         }
     }
