@@ -164,6 +164,7 @@ protected:
             EXPECT_LT(Distance(offer->Transform().Position().XY(), shelf.XY()), 0.1f)
                 << "the offer has left its slot";
         const std::int32_t earned = AccountFor(before, TakeStock(), sells);
+        EmptyTheHand();
         Coins().CreditPickupsInFlight();
         EXPECT_EQ(Coins().Coin(), kPurse - (wasBought ? price : 0) + earned);
         EXPECT_EQ(DescribeBoardFaults(), "");
@@ -240,10 +241,18 @@ private:
         // A move that can't be undone stops the game, to keep the checkpoint. The books must be right even
         // so.
         if (World().Clock().TimeScale() == 0) TimeManager::Instance()->ResumeGame();
-        // A product for which there was no room stays in the hand.
-        if (GridUnitPlaceHolder::Instance()->HasSelectedUnit()) Click(Tray());
         Run(0.2);
         return hasFailed;
+    }
+
+    // A product for which there was no room stays in the hand. Putting it away is a move of its own: in the
+    // tray it may fall on a partner and combine again.
+    void EmptyTheHand() {
+        if (!GridUnitPlaceHolder::Instance()->HasSelectedUnit()) return;
+        const Stock before = TakeStock();
+        Click(Tray());
+        Run(0.2);
+        AccountFor(before, TakeStock(), false);
     }
 
     // Every unit that is gone was sold, became part of a new one or coats another. Gives what was earned.
