@@ -110,7 +110,8 @@ void BM_PresentationSounds(benchmark::State& state) {
                 Audio::AudioManager::Instance().PlayOneShotSFX(key);
         game.Step();
     };
-    for (int warming = 0; warming < 120; ++warming) frame();
+    // Until the princess has said her line.
+    for (int warming = 0; warming < 600; ++warming) frame();
     Measure(state, frame);
 }
 BENCHMARK(BM_PresentationSounds)->Iterations(300);
