@@ -1,195 +1,144 @@
 #include "ui/handbook/canvas_grid_unit.h"
 
-#include "catalog/records/enemy_tag.h"
-#include "catalog/records/gene_data.h"
-#include "catalog/records/skill_data.h"
-#include "catalog/records/tower_data.h"
-#include "engine/content/assets.h"
+#include "engine/content/instantiate.h"
 #include "engine/registry/register.h"
-#include "engine/render/material.h"
 #include "engine/render/sprite.h"
 #include "engine/scene/rect_transform.h"
 #include "engine/tween/tween.h"
-#include "engine/ui/canvas/points.h"
 #include "engine/ui/graphics/image.h"
-#include "engine/ui/pointer/pointer_event.h"
-#include "field/grid/input/mouse_input_manager.h"
-#include "presentation/audio/audio_manager.h"
-#include "ui/handbook/handbook_script.h"
-#include "ui/tooltips/mobile_tooltip_interaction.h"
-#include "ui/tooltips/tooltip_manager.h"
+#include "ui/handbook/canvas_grid_tile.h"
 
 namespace game {
 
-using View = HandbookEntryView;
+using Unit = CanvasGridUnit;
 
-REGISTER_TYPE(HandbookEntryView).Field("image", &View::image);
 REGISTER_TYPE(CanvasGridUnit)
-    .Base<View>()
-    .Field("singleGridBackground", &CanvasGridUnit::singleGridBackground);
-REGISTER_TYPE(CanvasCombUnitMouseHandler).Base<View>();
+    .Field("visualRoot", &Unit::visualRoot)
+    .Field("singleGridBackground", &Unit::singleGridBackground)
+    .Field("gridTileTemplate", &Unit::gridTileTemplate)
+    .Field("gridContainer", &Unit::gridContainer)
+    .Field("shapeGridSprite", &Unit::shapeGridSprite);
 
-namespace {
-
-// In a recipe, a cell is this large unless the slot is too small for that.
-constexpr float kRecipeCellSize = 56;
-
-Ref<View> activeHover;
-
-bool IsTooltipInputEnabled() {
-    const MouseInputManager* pointer = MouseInputManager::TryGetExisting();
-    return !pointer || pointer->TooltipInputEnabled();
+void Unit::SetCellMetrics(Vector2 cellSize, Vector2 cellSpacing) {
+    cellSize_ = cellSize;
+    cellSpacing_ = cellSpacing;
 }
 
-// Enemies, traits and obstacles.
-bool IsDiscovery(const CanvasGridUnitData& entry) {
-    return !HandbookItem::Of(entry.DataSO.Get()) && !dynamic_cast<SkillDataSO*>(entry.DataSO.Get());
+void Unit::SetGridTileTemplate(CanvasGridTile* tile) {
+    gridTileTemplate = tile;
 }
 
-}  // namespace
-
-HandbookScript* View::Handbook() const {
-    return Object().TryGetAbove<HandbookScript>();
+void Unit::SetShape(HandbookShape cells) {
+    shapeCells_ = std::move(cells);
+    visualRoot->image->SetSprite(unitData_.Sprite);
+    visualRoot->Transform().SetLocalAngle(90 * static_cast<float>(unitData_.RotationTimes));
+    singleGridBackground->SetActive(unitData_.UseSingleScaledBackground);
+    ApplyBoundsSizeToVisual();
+    GenerateShapeGridTiles();
 }
 
-void View::SetUnitData(CanvasGridUnitData data) {
-    if (activeHover == this) ReleaseActiveHover();
-    data_ = std::move(data);
-    image->SetSprite(data_.Sprite);
-    RefreshLook();
+void Unit::Rotate(std::int32_t quarterTurns) {
+    rotationTimes_ = (rotationTimes_ + quarterTurns + 4) % 4;
+    ApplyBoundsSizeToVisual();
+    GenerateShapeGridTiles();
 }
 
-// The few looks are shared materials, so that a whole page is drawn together.
-void View::RefreshLook() {
-    std::string_view look;
-    if (data_.IsLocked)
-        look = IsDiscovery(data_) ? "Materials/Handbook/Unknown" : "Materials/Handbook/Locked";
-    else if (activeHover == this || IsPickedOut())
-        look = "Materials/Handbook/Highlight";
-    image->SetMaterial(look.empty() ? nullptr : Load<Material>(look));
+HandbookShape Unit::GetRotatedCells() const {
+    return RotateOffsets(shapeCells_, rotationTimes_);
 }
 
-void View::BeginHover() {
-    if (activeHover == this) return;
-    ReleaseActiveHover();
-    activeHover = this;
-    RefreshLook();
-    if (!data_.IsLocked) {
-        ShowTooltip(IsTooltipInputEnabled());
-        OnHovered();
-    } else if (HandbookScript* handbook = Handbook()) {
-        handbook->ShowLockTip(*this);
+Vector2 Unit::GetLocalBounds() const {
+    if (shapeCells_.empty()) return {};
+    return (cellSize_ + cellSpacing_) * ShapeSize(GetRotatedCells()).ToFloat() - cellSpacing_;
+}
+
+void Unit::ApplyBoundsSizeToVisual() const {
+    const Vector2 size = GetLocalBounds();
+    Transform().MakeRect().SetSizeDelta(size);
+    singleGridBackground->Transform().MakeRect().SetSizeDelta(size);
+    // A picture that lies on its side still covers the cells.
+    visualRoot->Transform().MakeRect().SetSizeDelta(unitData_.RotationTimes % 2 == 0 ? size : Vector2{size.y, size.x});
+}
+
+void Unit::GenerateShapeGridTiles() {
+    const HandbookShape cells = gridTileTemplate ? GetRotatedCells() : HandbookShape();
+    while (gridTileInstances_.size() < cells.size()) {
+        CanvasGridTile& tile = Instantiate(*gridTileTemplate, {.parent = gridContainer.Get()});
+        tile.ConfigureAsShapeVisual();
+        if (shapeGridSprite) tile.Get<Image>().SetSprite(shapeGridSprite);
+        gridTileInstances_.emplace_back(tile);
+    }
+    const float edge = std::min(cellSize_.x, cellSize_.y);
+    const Vector2 middle{0.5f, 0.5f}, size = ShapeSize(cells).ToFloat();
+    for (std::size_t i = 0; i < gridTileInstances_.size(); ++i) {
+        gridTileInstances_[i]->Object().SetActive(i < cells.size());
+        if (i >= cells.size()) continue;
+        const Vector2 place = (cells[i].ToFloat() + middle - size / 2) * edge;
+        gridTileInstances_[i]->RT().SetAll(middle, middle, middle, {place.x, -place.y}, {edge, edge});
     }
 }
 
-void View::ReleaseActiveHover() {
-    const Ref<View> view = std::exchange(activeHover, nullptr);
-    if (!view) return;
-    view->ShowTooltip(false);
-    view->RefreshLook();
-    if (HandbookScript* handbook = view->Handbook()) handbook->CloseLockTip();
-}
-
-void View::ShowTooltip(bool isShown) {
-    TooltipManager* tooltips = TooltipManager::TryGetExisting();
-    if (std::exchange(showsTooltip_, isShown) == isShown || !tooltips) return;
-    if (!isShown) return tooltips->ForceHide();
-    if (const auto* tower = dynamic_cast<TowerDataSO*>(data_.DataSO.Get()))
-        tooltips->ShowByTowerDataSO(tower, &Object());
-    if (const auto* gene = dynamic_cast<GeneDataSO*>(data_.DataSO.Get()))
-        tooltips->ShowByGeneDataSO(gene, &Object());
-}
-
-void View::OnPointerEnter(PointerEvent* event) {
-    if (!event || !MobileTooltipInteraction::Enabled()) BeginHover();
-}
-
-void View::OnPointerExit(PointerEvent*) {
-    if (activeHover == this && !MobileTooltipInteraction::IsPinned(this)) ReleaseActiveHover();
-}
-
-void View::OnPointerClick(PointerEvent* event) {
-    if (event && (event->button != PointerButton::Left || event->isDragging)) return;
-    const Ref<View> self(this);
-    if ((!data_.IsLocked && !OnChosen()) || !MobileTooltipInteraction::Enabled()) return;
-    const auto release = [self] {
-        if (activeHover == self) ReleaseActiveHover();
+std::optional<Vector3> Unit::TryGetTopRightShapeCorner() const {
+    const RectTransform* best = nullptr;
+    const auto rank = [](const RectTransform& rect) {
+        return std::pair(rect.AnchoredPosition().x, rect.AnchoredPosition().y);
     };
-    if (MobileTooltipInteraction::Toggle(this, release)) BeginHover();
+    for (const Ref<CanvasGridTile>& tile : gridTileInstances_)
+        if (tile->Object().IsActiveSelf() && (!best || rank(tile->RT()) > rank(*best))) best = &tile->RT();
+    return best ? std::optional(best->WorldCorners()[2]) : std::nullopt;
 }
 
-void View::OnUpdate() {
-    if (activeHover == this && !data_.IsLocked) ShowTooltip(IsTooltipInputEnabled());
-}
+// ---- on the tiles
 
-void View::OnDisable() {
-    if (activeHover == this) ReleaseActiveHover();
-}
-
-// ---- on the grid
-
-void CanvasGridUnit::Place(Vector2Int origin, float cellSize) {
-    cellSize_ = cellSize;
-    const Vector2 size = ShapeSize(UnitData().Shape).ToFloat() * cellSize;
-    const Vector2 middle = origin.ToFloat() * cellSize + size / 2;
-    Transform().MakeRect().SetAll({0, 1}, {0, 1}, {0.5f, 0.5f}, {middle.x, -middle.y}, size);
-    singleGridBackground->SetActive(IsDiscovery(UnitData()));
-}
-
-void CanvasGridUnit::PlayAppearAnimation(float startScale, float duration) {
-    KillTweens(Transform());
-    Transform().SetLocalScale(Vector3::One() * (duration > 0 ? Clamp(startScale, 0.01f, 1.0f) : 1));
-    if (duration > 0) ScaleTo(Transform(), 1.0f, duration).SetEase(Ease::OutBack).SetUnscaled();
-}
-
-bool CanvasGridUnit::IsRaycastLocationValid(Vector2 screenPoint, Camera* camera) {
-    const RectTransform& rect = Transform().MakeRect();
-    Vector2 local;
-    if (!ScreenToLocal(rect, screenPoint, camera, local)) return false;
-    const Vector2 fromCorner = (Vector2{local.x, -local.y} + rect.Size() / 2) / cellSize_;
-    return std::ranges::count(UnitData().Shape,
-                              Vector2Int{FloorToInt(fromCorner.x), FloorToInt(fromCorner.y)}) > 0;
-}
-
-bool CanvasGridUnit::IsPickedOut() const {
-    const HandbookScript* handbook = Handbook();
-    if (!handbook) return false;
-    return handbook->IsSelectionMode() ? handbook->IsLoadoutSelected(UnitData().ID)
-                                       : handbook->HighlightObj() == this;
-}
-
-void CanvasGridUnit::OnHovered() {
-    if (!Handbook()->HighlightObj() && !Handbook()->IsSelectionMode()) Handbook()->ShowInfo(&UnitData());
-}
-
-bool CanvasGridUnit::OnChosen() {
-    HandbookScript& handbook = *Handbook();
-    handbook.UpdateFocus(UnitData().ID, false);
-    if (handbook.IsSelectionMode())
-        handbook.ToggleLoadoutItem(UnitData().ID);
-    else
-        Audio::AudioManager::Instance().PlayOneShotSFX(AudioKey::_SFX_Interact_OnButtonClick);
+bool Unit::TryPlace(FunctionRef<CanvasGridTile*(Vector2Int)> tileAt, Vector2Int origin) {
+    std::vector<Ref<CanvasGridTile>> tiles;
+    for (const Vector2Int cell : GetRotatedCells()) {
+        CanvasGridTile* tile = tileAt(origin + cell);
+        if (!tile || tile->IsOccupied()) return false;
+        tiles.emplace_back(tile);
+    }
+    RemoveFromTiles();
+    occupiedTiles_ = std::move(tiles);
+    Vector2 topLeft = occupiedTiles_.empty() ? Vector2{} : occupiedTiles_.front()->RT().AnchoredPosition();
+    for (const Ref<CanvasGridTile>& tile : occupiedTiles_) {
+        tile->SetOccupant(*this);
+        tile->SetBackgroundSuppressed(unitData_.UseSingleScaledBackground);
+        const Vector2 corner = tile->RT().AnchoredPosition();
+        topLeft = {std::min(topLeft.x, corner.x), std::max(topLeft.y, corner.y)};
+    }
+    Transform().MakeRect().SetAll({0, 1}, {0, 1}, {0, 1}, topLeft, GetLocalBounds());
+    // The picture of a bent shape reaches over its neighbours' cells.
+    const Vector2Int size = ShapeSize(shapeCells_);
+    SetDirectRaycastEnabled(std::ssize(shapeCells_) == size.x * size.y);
     return true;
 }
 
-// ---- in a recipe
-
-void CanvasCombUnitMouseHandler::SetItem(const std::string& id, bool isLocked) {
-    const std::optional<HandbookItem> item = HandbookItem::Find(id);
-    Object().SetActive(item.has_value());
-    if (!item) return;
-    SetUnitData({id, EnumToShape(item->shape), item->sprite, {}, item->record, {}, isLocked});
-    const Vector2 cells = ShapeSize(UnitData().Shape).ToFloat(), room = Transform().MakeRect().Size();
-    image->Rect().SetSizeDelta(cells * std::min({kRecipeCellSize, room.x / cells.x, room.y / cells.y}));
+void Unit::RemoveFromTiles() {
+    for (const Ref<CanvasGridTile>& tile : std::exchange(occupiedTiles_, {}))
+        if (tile) tile->ClearOccupant(*this);
 }
 
-bool CanvasCombUnitMouseHandler::OnChosen() {
-    HandbookScript* handbook = Handbook();
-    // The page that this slot is part of is made anew.
-    const std::string id = UnitData().ID;
-    if (!handbook || !handbook->HasPlacedUnit(id)) return true;
-    handbook->UpdateFocus(id, true);
-    return false;
+void Unit::ResetUnit() {
+    visualRoot->ReleaseHover();
+    RemoveFromTiles();
+    PlayAppearAnimation(1, 0);
+    unitData_ = {};
+    rotationTimes_ = 0;
+    gridTileTemplate = nullptr;
+    SetShape({});
+}
+
+void Unit::SetDirectRaycastEnabled(bool isEnabled) const {
+    visualRoot->image->SetPointerTarget(isEnabled);
+}
+
+void Unit::PlayAppearAnimation(float startScale, float duration) {
+    for (SceneObject* part : {&visualRoot->Object(), singleGridBackground.Get()}) {
+        KillTweens(part->Transform());
+        const bool grows = duration > 0 && part->IsActiveSelf();
+        part->Transform().SetLocalScale(Vector3::One() * (grows ? Clamp(startScale, 0.01f, 1.0f) : 1));
+        if (grows) ScaleTo(part->Transform(), 1.0f, duration).SetEase(Ease::OutBack).SetUnscaled();
+    }
 }
 
 }  // namespace game

@@ -1,82 +1,64 @@
 #pragma once
 
-#include "engine/scene/component.h"
-#include "engine/ui/pointer/hit_tester.h"
-#include "engine/ui/pointer/pointer_handlers.h"
+#include "engine/base/function_ref.h"
+#include "ui/handbook/canvas_grid_mouse_handlers.h"
 #include "ui/handbook/handbook_catalog.h"
-
-namespace engine {
-class Image;
-}
 
 namespace game {
 
-class HandbookScript;
+class CanvasGridTile;
 
-// The picture of an entry that answers the pointer: with the game's tooltip, or with the lock tip. One at
-// most is hovered. On a touch screen a tap pins the hover instead.
-class HandbookEntryView : public Component,
-                          public PointerEnterHandler,
-                          public PointerExitHandler,
-                          public PointerClickHandler {
+// An entry on the handbook's grid, in its shape. It is used again and again: SetUnitData, SetCellMetrics,
+// SetShape and TryPlace put it down, ResetUnit takes it away. All of that works while it is inactive.
+class CanvasGridUnit : public Component {
 public:
-    Ref<Image> image;
-
-    const CanvasGridUnitData& UnitData() const { return data_; }
-    void SetUnitData(CanvasGridUnitData data);
-    // Shows whether it is locked, hovered or picked out.
-    void RefreshLook();
-    static void ReleaseActiveHover();
-
-    void OnPointerEnter(PointerEvent* event) override;
-    void OnPointerExit(PointerEvent* event) override;
-    void OnPointerClick(PointerEvent* event) override;
-    void OnUpdate() override;
-    void OnDisable() override;
-
-protected:
-    // Null for a picture outside the handbook.
-    HandbookScript* Handbook() const;
-    virtual bool IsPickedOut() const { return false; }
-    virtual void OnHovered() {}
-    // An unlocked one was clicked; false when that has moved the hover elsewhere.
-    virtual bool OnChosen() = 0;
-
-private:
-    void BeginHover();
-    void ShowTooltip(bool isShown);
-
-    CanvasGridUnitData data_;
-    bool showsTooltip_ = false;
-};
-
-// An entry on the handbook's grid. Only the cells of its shape can be hit.
-class CanvasGridUnit : public HandbookEntryView, public HitFilter {
-public:
+    // On the child that holds the picture.
+    Ref<CanvasGridUnitMouseHandler> visualRoot;
     // Lies under entries whose picture doesn't show their shape.
     Ref<SceneObject> singleGridBackground;
+    // With a template, the shape's cells are drawn under the picture, in the container.
+    Ref<CanvasGridTile> gridTileTemplate;
+    Ref<SceneObject> gridContainer;
+    Ref<Sprite> shapeGridSprite;
 
-    void Place(Vector2Int origin, float cellSize);
+    const CanvasGridUnitData& UnitData() const { return unitData_; }
+    const HandbookShape& ShapeCells() const { return shapeCells_; }
+    const std::vector<Ref<CanvasGridTile>>& OccupiedTiles() const { return occupiedTiles_; }
+    CanvasGridUnitMouseHandler& GetMouseHandler() const { return *visualRoot; }
+
+    void SetUnitData(CanvasGridUnitData data) { unitData_ = std::move(data); }
+    void SetCellMetrics(Vector2 cellSize, Vector2 cellSpacing = {});
+    void SetGridTileTemplate(CanvasGridTile* tile);
+    void SetShape(HandbookShape cells);
+    void RotateCW() { Rotate(1); }
+    void RotateCCW() { Rotate(-1); }
+    std::int32_t GetRotationTimes() const { return rotationTimes_; }
+
+    // False, and nothing has changed, when a cell has no tile or a taken one. Several cells may share a tile.
+    bool TryPlace(FunctionRef<CanvasGridTile*(Vector2Int)> tileAt, Vector2Int origin);
+    void RemoveFromTiles();
+    void ResetUnit();
+
+    // In real time.
     void PlayAppearAnimation(float startScale, float duration);
-
-    bool IsRaycastLocationValid(Vector2 screenPoint, Camera* camera) override;
-
-private:
-    bool IsPickedOut() const override;
-    void OnHovered() override;
-    bool OnChosen() override;
-
-    float cellSize_ = 1;
-};
-
-// An item in a recipe. A click goes to it on the grid.
-class CanvasCombUnitMouseHandler : public HandbookEntryView {
-public:
-    // An empty id hides it.
-    void SetItem(const std::string& id, bool isLocked);
+    // Off: only the tiles under it answer the pointer.
+    void SetDirectRaycastEnabled(bool isEnabled) const;
+    // Of its outline, in the world; none without an outline.
+    std::optional<Vector3> TryGetTopRightShapeCorner() const;
 
 private:
-    bool OnChosen() override;
+    void Rotate(std::int32_t quarterTurns);
+    HandbookShape GetRotatedCells() const;
+    Vector2 GetLocalBounds() const;
+    void ApplyBoundsSizeToVisual() const;
+    void GenerateShapeGridTiles();
+
+    CanvasGridUnitData unitData_;
+    HandbookShape shapeCells_{{0, 0}};
+    Vector2 cellSize_{64, 64}, cellSpacing_;
+    std::int32_t rotationTimes_ = 0;
+    // Those of the outline are kept for the next shape; the ones in use are active.
+    std::vector<Ref<CanvasGridTile>> occupiedTiles_, gridTileInstances_;
 };
 
 }  // namespace game

@@ -1,9 +1,11 @@
 #include "ui/handbook/hand_book_panel.h"
 
 #include "camp/rescue/in_run_event_persistence.h"
+#include "economy/shop_item_pool.h"
 #include "engine/registry/register.h"
 #include "engine/scene/process_hooks.h"
 #include "engine/scene/rect_transform.h"
+#include "engine/ui/canvas/canvas.h"
 #include "engine/ui/widgets/button.h"
 #include "field/grid/input/gameplay_input_gate.h"
 #include "field/grid/input/key_board_manager.h"
@@ -42,9 +44,35 @@ bool IsRunBeingSettled() {
     return level && level->IsInSettlementPhase();
 }
 
+bool IsAWindowInTheWay() {
+    const World& world = World::Current();
+    return std::ranges::any_of(world.FindAll<ItemUnlockerPanel>(), &ItemUnlockerPanel::IsOpen) ||
+           std::ranges::any_of(world.FindAll<SkinSelectionPanel>(), &SkinSelectionPanel::IsOpen);
+}
+
 }  // namespace
 
 // ---- the window
+
+void HandBookPanel::OnStart() {
+    tokenChanges_ = ShopItemPool::TokenStateChanged.Subscribe([this] {
+        if (content) content->InvalidateCache(isOpen_ && !content->IsRefreshing());
+    });
+    RequestCachePrewarm();
+}
+
+void HandBookPanel::RequestCachePrewarm() {
+    if (!cachePrewarmRoutine_.IsRunning() && !embeddedSelection_)
+        cachePrewarmRoutine_ = StartRoutine(PrewarmHandbookCache());
+}
+
+Routine HandBookPanel::PrewarmHandbookCache() {
+    co_await NextFrame();
+    co_await NextFrame();
+    // One that is still shrinking away mustn't change its page.
+    while (!isOpen_ && content && content->Object().IsActive()) co_await NextFrame();
+    if (!isOpen_ && content) content->PrewarmCache();
+}
 
 void HandBookPanel::Open() {
     TimeManager* time = TimeManager::TryGetExisting();
@@ -54,6 +82,8 @@ void HandBookPanel::Open() {
     if (time) time->PauseGame();
     Hide();
     bg->SetActive(true);
+    // At its full size, so that the pages can be measured.
+    content->Transform().SetLocalScale(Vector3::One());
     content->Object().SetActive(true);
     content->Transform().SetLocalScale({});
     scaleTween_ = ScaleTo(content->Transform(), 1.0f, animationDuration).SetEase(openEase).SetUnscaled();
@@ -73,7 +103,10 @@ void HandBookPanel::Close() {
     closedFrame_ = Clock().Frame();
     scaleTween_.Kill();
     scaleTween_ = ScaleTo(content->Transform(), 0.0f, animationDuration).SetEase(closeEase).SetUnscaled();
-    scaleTween_.OnComplete([this] { Hide(); });
+    scaleTween_.OnComplete([this] {
+        Hide();
+        RequestCachePrewarm();
+    });
     Audio::AudioManager::Instance().PlayOneShotSFX(AudioKey::_SFX_Interact_BaseInfo_Handbook_Close);
     OnHandbookStateChanged.Raise(false);
 }
@@ -107,6 +140,7 @@ bool HandBookPanel::BeginSelection(SceneObject& host, HandbookScript::Selection 
     if (isOpen_ || !content) return false;
     isOpen_ = embeddedSelection_ = true;
     embeddedCancel_ = std::move(cancel);
+    cachePrewarmRoutine_.Stop();
     Hide();
     content->BeginLoadoutSelection(std::move(selection));
     closeButton->SetActive(false);
@@ -127,6 +161,7 @@ void HandBookPanel::EndSelection() {
     content->EndLoadoutSelection();
     content->Object().SetParent(&Object(), false);
     closeButton->SetActive(true);
+    RequestCachePrewarm();
 }
 
 // ---- the button
@@ -150,6 +185,8 @@ void HandbookBtn::RefreshUnlockNotice() {
 void HandbookBtn::OnUpdate() {
     Button& button = Get<Button>();
     if (LevelManager::TryGetExisting()) button.SetInteractable(!IsRunBeingSettled());
+    // With a canvas of its own it stands above the shade of the windows that it closes.
+    if (Canvas* own = TryGet<Canvas>()) own->SetOverridesSorting(Clock().TimeScale() == 0 && IsAWindowInTheWay());
     const KeyBoardManager* keys = KeyBoardManager::TryGetExisting();
     if (!keys || !keys->GetKeyDown(EKeyBoardType::HandBook) || !button.CanBeUsed() ||
         Clock().TimeScale() < kLeastTimeScale)

@@ -30,9 +30,14 @@ public:
     bool BeginSelection(SceneObject& host, HandbookScript::Selection selection, std::function<void()> cancel);
     void EndSelection();
 
+    // Two frames from now the content prepares what it will open with.
+    void RequestCachePrewarm();
+
+    void OnStart() override;
     void OnDestroy() override;
 
 private:
+    Routine PrewarmHandbookCache();
     void ReleaseGame();
     void Hide();
 
@@ -40,6 +45,8 @@ private:
     std::function<void()> embeddedCancel_;
     std::int64_t closedFrame_ = -1;
     Tween scaleTween_;
+    RoutineHandle cachePrewarmRoutine_;
+    Subscription tokenChanges_;
 };
 
 // Opens the handbook, by a click or by its key. Its child "UnlockNotice" shows while the book spirit's new

@@ -1,6 +1,7 @@
 #include "ui/handbook/handbook_catalog.h"
 
 #include "catalog/black_board/game_black_board.h"
+#include "catalog/black_board/tower_gene_sprite_cache.h"
 #include "catalog/records/enemy_data.h"
 #include "catalog/records/enemy_tag.h"
 #include "catalog/records/gene_data.h"
@@ -10,8 +11,8 @@
 #include "core/content/combinable_data.h"
 #include "core/variants/content_variant.h"
 #include "economy/shop_item_pool.h"
-#include "engine/content/assets.h"
 #include "engine/render/sprite.h"
+#include "engine/render/sprite_renderer.h"
 #include "field/entities/base_register.h"
 #include "field/entities/obstacle_base.h"
 #include "field/entities/tower_stat_limits.h"
@@ -29,6 +30,7 @@
 #include "skills/skill_data_manager.h"
 #include "skills/skill_manager.h"
 #include "ui/handbook/enemy_handbook_progress.h"
+#include "ui/handbook/handbook_records.h"
 
 namespace game {
 namespace {
@@ -82,12 +84,13 @@ bool Uses(const CombinableData& recipe, std::string_view id) {
     return std::ranges::find(recipe.sourceIDs, id) != recipe.sourceIDs.end();
 }
 
-bool ShouldShowCombListRecipe(const Catalog::Recipe& recipe) {
-    return std::ranges::none_of(std::array{&recipe.first, &recipe.second, &recipe.result},
-                                [](const std::string* id) {
-                                    const std::optional<HandbookItem> item = HandbookItem::Find(*id);
-                                    return item && item->type == EItemType::DIABLE;
-                                });
+bool IsHiddenInHandbookCombList(const std::string& id) {
+    const std::optional<HandbookItem> item = HandbookItem::Find(id);
+    return item && item->type == EItemType::DIABLE;
+}
+
+bool ShouldShowCombListRecipe(const CombinableData& recipe) {
+    return !IsHiddenInHandbookCombList(recipe.targetID) && std::ranges::none_of(recipe.sourceIDs, IsHiddenInHandbookCombList);
 }
 
 bool PassItemTypeFilter(const HandbokFilter& filter, EItemType type) {
@@ -109,34 +112,48 @@ bool PassLootFilters(const HandbokFilter& filter, const SkillDataSO& skill) {
 }
 
 template <class Record>
-std::vector<Ref<Record>> LoadRecords(std::string_view folder) {
-    std::vector<Ref<Record>> all = LoadAll<Record>(folder);
-    std::erase_if(all, [](const Ref<Record>& record) { return record->ID.empty(); });
-    if (all.empty()) GameLog::LogWarningFormat("The handbook finds no records in '{0}'.", folder);
-    return all;
+Catalog::Listing ListingOf(const std::vector<Record>& records, HandbookTabType tab) {
+    return {.recordCount = static_cast<std::int32_t>(records.size()), .tab = tab};
 }
 
+bool IsVisibleHandbookEnemy(const EnemyDataSO& enemy) {
+    return enemy.EnemyPrefab && enemy.ID != "EnemyBase" && enemy.ID != "EnemyBody" && enemy.ID != "TestEnemy";
+}
+
+Ref<Sprite> ResolveEnemySprite(const EnemyDataSO& enemy) {
+    if (enemy.HandbookSprite) return enemy.HandbookSprite;
+    const SceneObject* body = enemy.EnemyPrefab->FindPath("BodyHolder/Body");
+    const auto* renderer = body ? body->TryGet<SpriteRenderer>() : nullptr;
+    if (!renderer) renderer = enemy.EnemyPrefab->TryGetBelow<SpriteRenderer>(true);
+    if (renderer && renderer->Sprite()) return renderer->Sprite();
+    GameLog::LogWarning("[Handbook] Enemy '" + enemy.ID + "' has no display sprite.");
+    return nullptr;
+}
+
+Ref<Sprite> GetCachedItemSprite(const std::string& id, const Ref<Sprite>& fallback) {
+    const TowerGeneSpriteCache* cache = TowerGeneSpriteCache::TryGetExisting();
+    const Ref<Sprite> cached = cache ? cache->GetSprite(id) : nullptr;
+    return cached ? cached : ContentVariantRuntime::ResolveSprite(fallback);
+}
+
+// A black silhouette would be lost on the bare tiles.
 void AddDiscovery(Catalog::Listing& listing, CanvasGridUnitData entry) {
+    entry.UseSingleScaledBackground = true;
     ++listing.total;
     listing.unlocked += !entry.IsLocked;
     listing.entries.push_back(std::move(entry));
 }
 
-Catalog::Listing LoadAllEnemies() {
-    std::vector<Ref<EnemyDataSO>> enemies = LoadRecords<EnemyDataSO>("SO/Enemys");
+Catalog::Listing LoadAllEnemies(std::vector<Ref<EnemyDataSO>> enemies) {
     std::ranges::sort(enemies, {},
                       [](const Ref<EnemyDataSO>& it) { return std::tie(it->IsBoss, it->Name, it->ID); });
-    Catalog::Listing listing;
+    Catalog::Listing listing = ListingOf(enemies, HandbookTabType::Enemy);
     for (const Ref<EnemyDataSO>& enemy : enemies) {
-        if (!enemy->EnemyPrefab || enemy->ID == "EnemyBase" || enemy->ID == "EnemyBody" ||
-            enemy->ID == "TestEnemy")
-            continue;
-        if (!enemy->HandbookSprite)
-            GameLog::LogWarning("[Handbook] Enemy '" + enemy->ID + "' has no display sprite.");
+        if (!IsVisibleHandbookEnemy(*enemy)) continue;
         const std::int32_t edge = enemy->IsBoss ? 3 : 2;
         AddDiscovery(listing, {enemy->ID,
                                CreateRectangleShape(edge, edge),
-                               enemy->HandbookSprite,
+                               ResolveEnemySprite(*enemy),
                                {},
                                enemy.Get(),
                                {},
@@ -145,9 +162,9 @@ Catalog::Listing LoadAllEnemies() {
     return listing;
 }
 
-Catalog::Listing LoadAllEnemyTags() {
-    Catalog::Listing listing;
-    for (const Ref<EnemyTagSO>& tag : LoadRecords<EnemyTagSO>("SO/Enemys/EnemyTags"))
+Catalog::Listing LoadAllEnemyTags(const std::vector<Ref<EnemyTagSO>>& tags) {
+    Catalog::Listing listing = ListingOf(tags, HandbookTabType::EnemyTag);
+    for (const Ref<EnemyTagSO>& tag : tags)
         AddDiscovery(listing, {tag->ID,
                                {{0, 0}},
                                tag->Icon,
@@ -159,9 +176,9 @@ Catalog::Listing LoadAllEnemyTags() {
     return listing;
 }
 
-Catalog::Listing LoadAllObstacles() {
-    Catalog::Listing listing;
-    for (const Ref<ObstacleDataSO>& it : LoadRecords<ObstacleDataSO>("SO/Obstacles"))
+Catalog::Listing LoadAllObstacles(const std::vector<Ref<ObstacleDataSO>>& obstacles) {
+    Catalog::Listing listing = ListingOf(obstacles, HandbookTabType::Obstacle);
+    for (const Ref<ObstacleDataSO>& it : obstacles)
         AddDiscovery(listing, {it->ID,
                                EnumToShape(it->Shape),
                                it->Sprite,
@@ -175,7 +192,11 @@ Catalog::Listing LoadAllObstacles() {
 
 }  // namespace
 
-EItemTag CanvasGridUnitData::SortTag() const {
+bool CanvasGridUnitData::IsDiscovery() const {
+    return EnemyTagDataSO || dynamic_cast<EnemyDataSO*>(DataSO.Get()) || dynamic_cast<ObstacleDataSO*>(DataSO.Get());
+}
+
+EItemTag CanvasGridUnitData::GetSortTag() const {
     const auto first = std::ranges::find_if(Tags, [](EItemTag tag) { return tag != EItemTag::None; });
     return first == Tags.end() ? EItemTag::None : *first;
 }
@@ -190,7 +211,7 @@ bool HandbokFilter::PassTagFilter(std::span<const EItemTag> tags) const {
 std::optional<HandbookItem> HandbookItem::Of(EntityDataSO* record) {
     const auto from = [record](const auto& it) {
         return HandbookItem{record,
-                            ContentVariantRuntime::ResolveSprite(it.Sprite),
+                            GetCachedItemSprite(it.ID, it.Sprite),
                             it.Shape,
                             it.Tags,
                             it.CombFormula,
@@ -211,21 +232,22 @@ std::optional<HandbookItem> HandbookItem::Find(std::string_view id) {
 
 // ---- how things stand
 
-Catalog::HandbookCatalog(bool onlyAvailable, std::optional<Ids> candidates)
-    : onlyAvailable_(onlyAvailable && !candidates), candidates_(std::move(candidates)) {
-    for (const auto& tower : LoadRecords<TowerDataSO>("SO/Towers"))
+Catalog::HandbookCatalog(const HandbookRecords& records, bool onlyAvailable, std::optional<Ids> candidates)
+    : records_(records), onlyAvailable_(onlyAvailable && !candidates), candidates_(std::move(candidates)) {
+    for (const auto& tower : records.cachedTowerData)
         items_.push_back(*HandbookItem::Of(tower.Get()));
-    for (const auto& gene : LoadRecords<GeneDataSO>("SO/Genes"))
+    for (const auto& gene : records.cachedGeneData)
         items_.push_back(*HandbookItem::Of(gene.Get()));
     if (SaveManager* saves = SaveManager::TryGetExisting())
         if (const auto* bought = saves->ProgressInputs().UnlockedItems())
             unlockedItemIds_ = {bought->begin(), bought->end()};
-    if (onlyAvailable_) TakeRunSnapshot();
+    if (onlyAvailable_) PrepareTokenFilter();
     RefreshGeneratedItemState();
     CalculateEffectivelyLockedItems();
 }
 
-void Catalog::TakeRunSnapshot() {
+void Catalog::PrepareTokenFilter() {
+    const double start = GetTimestamp();
     const GameBlackBoard* board = LevelManager::TryGetExisting() ? GameBlackBoard::TryGetExisting() : nullptr;
     const auto toIds = [](const auto& list) { return Ids(list.begin(), list.end()); };
     if (board && board->GetGameMode() == EGameMode::NoConnector)
@@ -234,6 +256,7 @@ void Catalog::TakeRunSnapshot() {
         pureItemIds_ = toIds(board->GetPureModeSelectedItemIds());
     const ShopItemPool* pool = World::Current().FindFirst<ShopItemPool>(true);
     if (pool && pool->tokenSystemEnabled) tokenTags_ = pool->tokenList;
+    snapshotMilliseconds_ = GetElapsedMilliseconds(start);
 }
 
 void Catalog::RefreshGeneratedItemState() {
@@ -307,15 +330,15 @@ Catalog::Listing Catalog::List(HandbookTabType tab, const HandbokFilter& filter)
     switch (tab) {
         case HandbookTabType::Item: return LoadAllTowers(filter);
         case HandbookTabType::Loot: return LoadAllLoots(filter);
-        case HandbookTabType::Enemy: return LoadAllEnemies();
-        case HandbookTabType::EnemyTag: return LoadAllEnemyTags();
-        case HandbookTabType::Obstacle: return LoadAllObstacles();
+        case HandbookTabType::Enemy: return LoadAllEnemies(records_.cachedEnemyData);
+        case HandbookTabType::EnemyTag: return LoadAllEnemyTags(records_.cachedEnemyTagData);
+        case HandbookTabType::Obstacle: return LoadAllObstacles(records_.cachedObstacleData);
     }
     return {};
 }
 
 Catalog::Listing Catalog::LoadAllTowers(const HandbokFilter& filter) const {
-    Listing listing;
+    Listing listing = ListingOf(items_, HandbookTabType::Item);
     for (const HandbookItem& item : items_) {
         const std::string& id = item.record->ID;
         if (BaseRegister::IsDragonTowerId(id) || item.type == EItemType::DIABLE) continue;
@@ -339,11 +362,11 @@ Catalog::Listing Catalog::LoadAllTowers(const HandbokFilter& filter) const {
 }
 
 Catalog::Listing Catalog::LoadAllLoots(const HandbokFilter& filter) const {
-    std::vector<Ref<SkillDataSO>> skills = LoadRecords<SkillDataSO>("SO/Skill");
+    std::vector<Ref<SkillDataSO>> skills = records_.cachedSkillData;
     std::erase_if(skills,
                   [](const Ref<SkillDataSO>& it) { return WeaponSkillDataCatalog::IsWeaponSkillId(it->ID); });
     for (const Ref<SkillDataSO>& reward : WeaponSkillRewardCatalog::GetAll()) skills.push_back(reward);
-    Listing listing;
+    Listing listing = ListingOf(skills, HandbookTabType::Loot);
     for (const Ref<SkillDataSO>& skill : skills) {
         const bool isUnlocked = IsLootUnlocked(*skill);
         ++listing.total;
@@ -362,23 +385,19 @@ Catalog::Listing Catalog::LoadAllLoots(const HandbokFilter& filter) const {
 
 // ---- recipes
 
+// From the recipes that the game really uses: a record's own list doesn't tell where one of them ends.
 std::vector<Catalog::Recipe> Catalog::RecipesFor(std::string_view id) {
     std::vector<Recipe> recipes;
-    const std::optional<HandbookItem> item = HandbookItem::Find(id);
-    for (std::size_t i = 0; item && i + 1 < item->combFormula.size(); i += 2)
-        if (Recipe recipe{item->combFormula[i], item->combFormula[i + 1], std::string(id)};
-            ShouldShowCombListRecipe(recipe))
-            recipes.push_back(std::move(recipe));
+    for (const CombinableData& data : AllRecipes())
+        if (data.targetID == id && ShouldShowCombListRecipe(data)) recipes.push_back({data.sourceIDs, data.targetID});
     return recipes;
 }
 
 std::vector<Catalog::Recipe> Catalog::RecipesWith(std::string_view id) {
     std::vector<Recipe> recipes;
-    for (const CombinableData& data : AllRecipes()) {
-        if (!Uses(data, id) || std::ranges::count(recipes, data.targetID, &Recipe::result) > 0) continue;
-        Recipe recipe{data.sourceIDs[0], data.sourceIDs.size() > 1 ? data.sourceIDs[1] : "", data.targetID};
-        if (ShouldShowCombListRecipe(recipe)) recipes.push_back(std::move(recipe));
-    }
+    for (const CombinableData& data : AllRecipes())
+        if (Uses(data, id) && std::ranges::count(recipes, data.targetID, &Recipe::result) == 0 && ShouldShowCombListRecipe(data))
+            recipes.push_back({data.sourceIDs, data.targetID});
     return recipes;
 }
 

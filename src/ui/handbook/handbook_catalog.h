@@ -18,6 +18,7 @@ namespace game {
 class EnemyTagSO;
 class EntityDataSO;
 class SkillDataSO;
+struct HandbookRecords;
 
 enum class HandbookTabType : std::int32_t { Item, Loot, Enemy, EnemyTag, Obstacle };
 
@@ -31,10 +32,16 @@ struct CanvasGridUnitData {
     Ref<EntityDataSO> DataSO;
     Ref<EnemyTagSO> EnemyTagDataSO;
     bool IsLocked = false;
+    // One plate lies under it in place of its tiles.
+    bool UseSingleScaledBackground = false;
+    // Quarter turns of the picture.
+    std::int32_t RotationTimes = 0;
 
     bool operator==(const CanvasGridUnitData&) const = default;
     // The first that is a tag at all.
-    EItemTag SortTag() const;
+    EItemTag GetSortTag() const;
+    // An enemy, a trait or an obstacle.
+    bool IsDiscovery() const;
 };
 
 struct HandbokFilter {
@@ -64,32 +71,39 @@ struct HandbookItem {
     static std::optional<HandbookItem> Find(std::string_view id);
 };
 
-// What the handbook lists and what of it is locked, as things stand when it is made.
+// What the handbook lists and what of it is locked, as things stand when it is made. The records must outlive it.
 class HandbookCatalog {
 public:
     using Ids = std::set<std::string, std::less<>>;
     struct Listing {
         std::vector<CanvasGridUnitData> entries;
         // Of the whole tab, whatever the filter.
-        std::int32_t unlocked = 0, total = 0;
+        std::int32_t unlocked = 0, total = 0, recordCount = 0;
+        // None for one that was never filled.
+        std::optional<HandbookTabType> tab;
+
+        bool operator==(const Listing&) const = default;
     };
     struct Recipe {
-        std::string first, second, result;
+        // Two; some genes take three.
+        std::vector<std::string> parts;
+        std::string result;
     };
 
     // `onlyAvailable`: what this run can offer. With candidates, the items are those alone, and all unlocked.
-    explicit HandbookCatalog(bool onlyAvailable = false, std::optional<Ids> candidates = std::nullopt);
+    explicit HandbookCatalog(const HandbookRecords& records, bool onlyAvailable = false, std::optional<Ids> candidates = std::nullopt);
 
     Listing List(HandbookTabType tab, const HandbokFilter& filter) const;
     bool IsItemUnlocked(std::string_view id) const;
     static bool IsLootUnlocked(const SkillDataSO& skill);
+    double SnapshotMilliseconds() const { return snapshotMilliseconds_; }
 
     // Recipes with a hidden item are left out. The second answers one recipe for each result.
     static std::vector<Recipe> RecipesFor(std::string_view id);
     static std::vector<Recipe> RecipesWith(std::string_view id);
 
 private:
-    void TakeRunSnapshot();
+    void PrepareTokenFilter();
     void RefreshGeneratedItemState();
     void CalculateEffectivelyLockedItems();
     void RecursivelyLockDependents(const std::string& lockedId);
@@ -100,7 +114,9 @@ private:
     Listing LoadAllTowers(const HandbokFilter& filter) const;
     Listing LoadAllLoots(const HandbokFilter& filter) const;
 
+    const HandbookRecords& records_;
     bool onlyAvailable_;
+    double snapshotMilliseconds_ = 0;
     std::optional<Ids> candidates_;
     std::vector<HandbookItem> items_;
     Ids unlockedItemIds_, effectivelyLockedIds_, lockedGeneratedItemIds_, availableGeneratedItemIds_;

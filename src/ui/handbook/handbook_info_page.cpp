@@ -1,18 +1,28 @@
 #include "ui/handbook/handbook_info_page.h"
 
+#include "catalog/records/enemy_data.h"
+#include "catalog/records/enemy_tag.h"
+#include "catalog/records/obstacle_data.h"
+#include "catalog/records/skill_data.h"
+#include "core/language/localization_kit.h"
+#include "engine/base/text.h"
 #include "engine/content/instantiate.h"
 #include "engine/registry/register.h"
 #include "engine/render/sprite.h"
+#include "engine/scene/rect_transform.h"
 #include "engine/ui/graphics/image.h"
+#include "engine/ui/layout/layout_element.h"
 #include "engine/ui/layout/layouts.h"
 #include "engine/ui/text/label.h"
 #include "engine/ui/widgets/scroll_view.h"
-#include "ui/handbook/canvas_grid_unit.h"
+#include "skills/skill_texts.h"
+#include "ui/handbook/canvas_grid_mouse_handlers.h"
 #include "ui/handbook/handbook_texts.h"
 
 namespace game {
 
 using Page = HandbookInfoPage;
+using Texts = HandbookTexts;
 
 REGISTER_TYPE(HandbookInfoPage)
     .Field("picture", &Page::picture)
@@ -22,60 +32,192 @@ REGISTER_TYPE(HandbookInfoPage)
     .Field("rarityText", &Page::rarityText)
     .Field("textTag", &Page::textTag)
     .Field("textMaxLevel", &Page::textMaxLevel)
-    .Field("rarityColors", &Page::rarityColors)
-    .Field("list", &Page::list)
+    .Field("rarityBgSprites", &Page::rarityBgSprites)
+    .Field("CombList", &Page::CombList)
+    .Field("lootDesList", &Page::lootDesList)
     .Field("titleTemplate", &Page::titleTemplate)
     .Field("descriptionTemplate", &Page::descriptionTemplate)
     .Field("combRowTemplate", &Page::combRowTemplate);
 
-void Page::Show(const CanvasGridUnitData* entry, const HandbookCatalog& catalog) {
-    const HandbookTexts texts = entry ? HandbookTexts::Of(*entry) : HandbookTexts();
-    const auto show = [](Label& line, const std::string& text) {
-        line.SetText(text);
-        line.Object().SetActive(!text.empty());
-    };
-    show(*nameText, texts.name);
-    show(*rarityText, texts.rarity);
-    show(*textCost, texts.cost);
-    show(*textMaxLevel, texts.maxLevel);
-    show(*textTag, texts.tags);
-    picture->SetSprite(entry ? entry->Sprite : nullptr);
-    picture->SetEnabled(picture->Sprite() != nullptr);
-    const bool hasBadge = texts.badge && *texts.badge < rarityColors.size();
-    rarityBgImage->SetEnabled(hasBadge);
-    if (hasBadge) rarityBgImage->SetColor(rarityColors[*texts.badge]);
+namespace {
 
+constexpr std::string_view EnemyThreatLocalizationKeys[] = {"Minor", "Common", "LightThreat", "Dangerous", "HighThreat", "Severe"};
+// A recipe's slots share its row, with a sign between each two.
+constexpr std::size_t kMostParts = 3;
+constexpr float kRowWidth = 468, kSignWidth = 32;
+constexpr std::int32_t kHighestBadge = 5;
+constexpr float EnemyDescriptionTopPadding = 28, kTopPadding = 20;
+
+void ShowLine(Label& line, const std::string& text) {
+    line.SetText(text);
+    line.Object().SetActive(!text.empty());
+}
+
+}  // namespace
+
+void Page::Clear() {
+    for (const Ref<Label>& line : {nameText, textCost, rarityText, textTag, textMaxLevel}) ShowLine(*line, "");
+    SetPicture(nullptr);
+    rarityBgImage->SetEnabled(false);
+    // Switched off first, so that a layout in this frame no longer sees them.
     for (const Ref<SceneObject>& row : std::exchange(rows_, {})) {
         row->SetActive(false);
         World().Destroy(*row);
     }
-    if (!texts.description.empty()) Append(*descriptionTemplate).Get<Label>().SetText(texts.description);
-    if (entry && HandbookItem::Of(entry->DataSO.Get())) UpdateCombFormula(entry->ID, catalog);
-    Layouts::RebuildNow(*list->Content());
-    list->StopMovement();
-    list->SetVerticalPosition(1);
+    CombList->Object().SetActive(false);
+    lootDesList->Object().SetActive(false);
 }
 
-SceneObject& Page::Append(const SceneObject& original) {
-    return *rows_.emplace_back(Instantiate(original, {.parent = list->Content(), .active = true}));
+void Page::Show(const CanvasGridUnitData& entry, const HandbookCatalog& catalog) {
+    EntityDataSO* record = entry.DataSO.Get();
+    if (const std::optional<HandbookItem> item = HandbookItem::Of(record)) return RestoreItemInfo(*item, catalog);
+    Clear();
+    SetPicture(entry.Sprite);
+    if (const auto* skill = dynamic_cast<SkillDataSO*>(record)) UpdateLootInfo(*skill);
+    if (const auto* enemy = dynamic_cast<EnemyDataSO*>(record)) UpdateEnemyInfo(*enemy);
+    if (const auto* obstacle = dynamic_cast<ObstacleDataSO*>(record))
+        UpdateObstacleInfo(*obstacle);
+    else
+        UpdateTagDisplay(entry.Tags);
+    if (entry.EnemyTagDataSO) UpdateEnemyTagInfo(*entry.EnemyTagDataSO);
+    ShowFromTop(*lootDesList);
+}
+
+// ---- the lines
+
+void Page::RestoreItemInfo(const HandbookItem& item, const HandbookCatalog& catalog) {
+    Clear();
+    SetPicture(item.sprite);
+    ShowLine(*nameText, Texts::GetItemDisplayName(*item.record));
+    ShowLine(*textCost, Texts::Word("Cost_Title") + ToText(item.buyCost) + " <sprite name=\"Wealth\">");
+    UpdateRarityDisplay(static_cast<std::int32_t>(item.rarity));
+    UpdateTagDisplay(item.tags);
+    UpdateCombFormula(item.record->ID, catalog);
+}
+
+void Page::UpdateLootInfo(const SkillDataSO& skill) {
+    ShowLine(*nameText, SkillTexts::Name(skill));
+    // A skill counts as one rank rarer than an item.
+    UpdateRarityDisplay(skill.Rarity + 1);
+    if (skill.MaxStack > 0) ShowLine(*textMaxLevel, Texts::Word("MaxLevel_Title") + ToText(skill.MaxStack));
+    UpdateLootDescriptionList(skill);
+}
+
+void Page::UpdateEnemyInfo(const EnemyDataSO& enemy) {
+    const std::int32_t threat = Clamp(enemy.Rank - 1, 0, kHighestBadge);
+    ShowLine(*nameText, Texts::GetEnemyDisplayName(enemy));
+    ShowLine(*rarityText, Texts::Word("ThreatLevel_Title") + Texts::Word(EnemyThreatLocalizationKeys[threat]));
+    SetRarityBgSprite(threat);
+    UpdateArchiveDescription(Texts::GetEnemyDescription(enemy), EnemyDescriptionTopPadding);
+}
+
+void Page::UpdateEnemyTagInfo(const EnemyTagSO& tag) {
+    ShowLine(*nameText, Texts::GetEnemyTagDisplayName(tag));
+    UpdateArchiveDescription(Texts::GetEnemyTagDescription(tag), EnemyDescriptionTopPadding);
+}
+
+void Page::UpdateObstacleInfo(const ObstacleDataSO& obstacle) {
+    ShowLine(*nameText, Texts::GetObstacleDisplayName(obstacle));
+    ShowLine(*rarityText, Format("{0}{1}{2:0.##}", LocalizationKit::GetLocalizedText("Tooltip", "Durability"),
+                                 Texts::UsesChineseEnemyLabels() ? "：" : ": ", obstacle.Hp));
+    UpdateArchiveDescription(Texts::GetObstacleDescription(obstacle), kTopPadding);
+}
+
+void Page::UpdateRarityDisplay(std::int32_t rank) {
+    rank = Clamp(rank, 0, kHighestBadge);
+    ShowLine(*rarityText, Texts::Word("Rarity_Title") + Texts::Word(EnumName(static_cast<EItemRarity>(rank))));
+    SetRarityBgSprite(rank);
+}
+
+void Page::UpdateTagDisplay(std::span<const EItemTag> tags) {
+    if (!tags.empty()) ShowLine(*textTag, Texts::Word("Tag_Title") + " " + Texts::BuildTagSpriteText(tags));
+}
+
+void Page::SetRarityBgSprite(std::int32_t index) {
+    if (index >= std::ssize(rarityBgSprites)) return;
+    rarityBgImage->SetSprite(rarityBgSprites[static_cast<std::size_t>(index)]);
+    rarityBgImage->SetEnabled(true);
+}
+
+void Page::SetPicture(const Ref<Sprite>& sprite) {
+    picture->SetSprite(sprite);
+    picture->SetEnabled(picture->Sprite() != nullptr);
+}
+
+// ---- the lists
+
+SceneObject& Page::Append(ScrollView& list, const SceneObject& original, std::string name) {
+    SceneObject& row = Instantiate(original, {.parent = list.Content(), .active = true});
+    row.SetName(std::move(name));
+    rows_.emplace_back(row);
+    return row;
+}
+
+void Page::ShowFromTop(ScrollView& list) {
+    list.Object().SetActive(true);
+    Layouts::RebuildNow(*list.Content());
+    list.StopMovement();
+    list.SetVerticalPosition(1);
 }
 
 void Page::UpdateCombFormula(const std::string& id, const HandbookCatalog& catalog) {
-    const auto addTitle = [this](std::string_view key) {
-        Append(*titleTemplate).Get<Label>().SetText(HandbookTexts::Word(key));
-    };
     const auto addSection = [&](std::string_view key, const std::vector<HandbookCatalog::Recipe>& recipes) {
-        if (!recipes.empty()) addTitle(key);
-        for (const auto& [first, second, result] : recipes) {
-            const auto slots = Append(*combRowTemplate).GetAllBelow<CanvasCombUnitMouseHandler>();
-            const std::string* ids[] = {&first, &second, &result};
-            for (std::size_t i = 0; i < std::size(ids); ++i)
-                slots.at(i)->SetItem(*ids[i], !catalog.IsItemUnlocked(*ids[i]));
-        }
+        if (!recipes.empty()) CreateCombFormulaTitleLabel(key);
+        for (const HandbookCatalog::Recipe& recipe : recipes) CreateCombFormulaItem(recipe, catalog);
     };
     addSection("Need_Title", HandbookCatalog::RecipesFor(id));
     addSection("Combine_Title", HandbookCatalog::RecipesWith(id));
-    if (rows_.empty()) addTitle("NoRelativeCombination");
+    if (rows_.empty()) CreateCombFormulaTitleLabel("NoRelativeCombination");
+    ShowFromTop(*CombList);
+}
+
+void Page::CreateCombFormulaTitleLabel(std::string_view key) {
+    const std::string title = Texts::Word(key);
+    Append(*CombList, *titleTemplate, title + "_Label").Get<Label>().SetText(title);
+}
+
+void Page::CreateCombFormulaItem(const HandbookCatalog::Recipe& recipe, const HandbookCatalog& catalog) {
+    const SceneObject& row = Append(*CombList, *combRowTemplate, recipe.result);
+    const std::size_t count = std::min(recipe.parts.size(), kMostParts);
+    const float pitch = kRowWidth / static_cast<float>(count + 1);
+    for (std::size_t i = 0; i <= count; ++i) {
+        const bool isResult = i == count;
+        const float x = pitch * (static_cast<float>(i) + 0.5f) - kRowWidth / 2;
+        if (SceneObject* sign = row.FindChild(isResult ? "Equals" : Format("Plus{0}", i))) {
+            sign->SetActive(true);
+            sign->Transform().MakeRect().SetAnchoredPosition({x - pitch / 2, 0});
+        }
+        SceneObject& slot = *row.FindChild(isResult ? "CombinationSlot_Sprite_Target" : Format("CombinationSlot_Sprite_Source{0}", i + 1));
+        slot.Transform().MakeRect().SetAnchoredPosition({x, 0});
+        slot.Transform().MakeRect().SetWidth(pitch - kSignWidth);
+        const std::string& id = isResult ? recipe.result : recipe.parts[i];
+        slot.Get<CanvasCombUnitMouseHandler>().SetItem(id, !catalog.IsItemUnlocked(id));
+    }
+}
+
+void Page::UpdateLootDescriptionList(const SkillDataSO& skill) {
+    const std::vector<std::string> descriptions = Texts::GetSkillDescriptions(skill);
+    if (descriptions.size() == 1 && skill.MaxStack < 1) return UpdateArchiveDescription(descriptions.front(), kTopPadding);
+    for (std::int32_t level = 1; const std::string& description : descriptions) {
+        CreateLevelLabel(level++);
+        CreateDescriptionText(description);
+    }
+}
+
+void Page::UpdateArchiveDescription(const std::string& description, float topPadding) {
+    if (IsBlank(description)) return;
+    Append(*lootDesList, *titleTemplate, "TopSpacer").Get<LayoutElement>().SetPreferredHeight(topPadding);
+    CreateDescriptionText(description);
+}
+
+void Page::CreateLevelLabel(std::int32_t level) {
+    Label& label = Append(*lootDesList, *titleTemplate, Format("Level_{0}_Label", level)).Get<Label>();
+    label.SetText(Format("<b>{0} {1}</b>", Texts::Word("Level_Title"), level));
+    label.SetColor({0.2f, 0.2f, 0.2f, 1});
+}
+
+void Page::CreateDescriptionText(const std::string& description) {
+    Append(*lootDesList, *descriptionTemplate, "Description").Get<Label>().SetText(description);
 }
 
 }  // namespace game

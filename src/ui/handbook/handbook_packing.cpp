@@ -7,9 +7,6 @@
 namespace game {
 namespace {
 
-constexpr float kWeightFullRow = 120, kWeightDensity = 8, kWeightCompact = 6, kWeightAdjacency = 12,
-                kWeightHolesPenalty = 40;
-constexpr std::size_t kBeamWidth = 4, kBeamDepth = 3;
 constexpr Vector2Int kSides[] = {{-1, 0}, {1, 0}, {0, -1}, {0, 1}};
 
 bool Holds(const HandbookShape& shape, Vector2Int cell) {
@@ -17,9 +14,9 @@ bool Holds(const HandbookShape& shape, Vector2Int cell) {
 }
 
 template <class T>
-void KeepBest(std::vector<T>& all) {
+void KeepBest(std::vector<T>& all, std::int32_t count) {
     std::ranges::stable_sort(all, std::ranges::greater(), &T::score);
-    if (all.size() > kBeamWidth) all.erase(all.begin() + kBeamWidth, all.end());
+    if (std::ssize(all) > count) all.erase(all.begin() + count, all.end());
 }
 
 }  // namespace
@@ -50,6 +47,14 @@ Vector2Int ShapeSize(const HandbookShape& shape) {
     return size;
 }
 
+HandbookShape RotateOffsets(HandbookShape offsets, std::int32_t quarterTurns) {
+    for (std::int32_t turn = 0; turn < (quarterTurns % 4 + 4) % 4; ++turn) {
+        const std::int32_t width = ShapeSize(offsets).x;
+        for (Vector2Int& cell : offsets) cell = {cell.y, width - 1 - cell.x};
+    }
+    return offsets;
+}
+
 // ---- the grid
 
 bool HandbookGrid::IsOccupied(Vector2Int cell) const {
@@ -59,7 +64,7 @@ bool HandbookGrid::IsOccupied(Vector2Int cell) const {
 
 bool HandbookGrid::CanFit(Vector2Int origin, const HandbookShape& shape) const {
     return std::ranges::all_of(
-        shape, [&](Vector2Int at) { return origin.x + at.x < columns_ && !IsOccupied(origin + at); });
+        shape, [&](Vector2Int at) { return origin.x + at.x < columns_ && origin.y + at.y < rows_ && !IsOccupied(origin + at); });
 }
 
 void HandbookGrid::Occupy(Vector2Int origin, const HandbookShape& shape) {
@@ -68,14 +73,14 @@ void HandbookGrid::Occupy(Vector2Int origin, const HandbookShape& shape) {
         cells_[static_cast<std::size_t>((origin.y + at.y) * columns_ + origin.x + at.x)] = true;
 }
 
-float HandbookGrid::EvaluatePlacementScore(Vector2Int origin, const HandbookShape& shape) const {
+float HandbookGrid::EvaluatePlacementScore(Vector2Int origin, const HandbookShape& shape, const HandbookPackingRules& rules) const {
     const auto isFilled = [&](Vector2Int cell) { return IsOccupied(cell) || Holds(shape, cell - origin); };
     const auto neighbours = [&](Vector2Int cell) {
         return static_cast<float>(
             std::ranges::count_if(kSides, [&](Vector2Int side) { return IsOccupied(cell + side); }));
     };
     const Vector2Int size = ShapeSize(shape);
-    float fullRows = 0, filled = 0, adjacency = 0, holes = 0;
+    float fullRows = 0, fullColumns = 0, filled = 0, adjacency = 0, holes = 0;
     for (std::int32_t y = origin.y; y < origin.y + size.y; ++y) {
         std::int32_t column = 0;
         while (column < columns_ && isFilled({column, y})) ++column;
@@ -87,31 +92,38 @@ float HandbookGrid::EvaluatePlacementScore(Vector2Int origin, const HandbookShap
                 ++holes;
         }
     }
+    for (std::int32_t x = origin.x; x < origin.x + size.x && std::max(UsedRows(), origin.y + size.y) >= rows_; ++x) {
+        std::int32_t row = 0;
+        while (row < rows_ && isFilled({x, row})) ++row;
+        fullColumns += row == rows_ ? 1.0f : 0.0f;
+    }
     for (const Vector2Int at : shape) adjacency += neighbours(origin + at);
     const auto area = static_cast<float>(size.x * size.y);
-    return kWeightFullRow * fullRows + kWeightDensity * filled / area + kWeightCompact / area +
-           kWeightAdjacency * adjacency - kWeightHolesPenalty * holes;
+    return rules.weightFullRow * fullRows + rules.weightFullCol * fullColumns + rules.weightDensity * filled / area + rules.weightCompact / area +
+           rules.weightAdjacency * adjacency - rules.weightHolesPenalty * holes;
 }
 
 // ---- the packer
 
-HandbookPacker::HandbookPacker(std::vector<Piece> pieces, std::int32_t columns, Layout layout)
-    : pieces_(std::move(pieces)), layout_(layout), grid_(columns) {
+HandbookPacker::HandbookPacker(std::vector<Piece> pieces, Vector2Int mapSize, Layout layout, HandbookPackingRules rules)
+    : pieces_(std::move(pieces)), layout_(layout), rules_(rules), grid_(mapSize) {
     for (std::size_t i = 0; i < pieces_.size(); ++i)
-        if (ShapeSize(pieces_[i].shape).x <= columns) waiting_.push_back(i);
+        if (ShapeSize(pieces_[i].shape).x <= mapSize.x) waiting_.push_back(i);
     std::ranges::stable_sort(waiting_, {}, [this](std::size_t i) { return pieces_[i].group; });
 }
 
 std::optional<HandbookPacker::Placement> HandbookPacker::Next() {
-    if (planned_.empty() && allowed_.empty()) {
-        if (waiting_.empty()) return std::nullopt;
-        if (layout_ == Layout::Shelves) return NextOnShelf();
-        BeginGroup();
+    if (layout_ == Layout::Shelves) return NextOnShelf();
+    while (!allowed_.empty() || !waiting_.empty()) {
+        if (allowed_.empty()) BeginGroup();
+        if (!planned_.empty()) {
+            const Placement placement = planned_.front();
+            planned_.pop_front();
+            return Commit(placement);
+        }
+        if (const std::optional<Placement> placement = PlaceGreedily()) return placement;
     }
-    if (planned_.empty()) return PlaceGreedily();
-    const Placement placement = planned_.front();
-    planned_.pop_front();
-    return Commit(placement);
+    return std::nullopt;
 }
 
 HandbookPacker::Placement HandbookPacker::Commit(Placement placement) {
@@ -120,11 +132,16 @@ HandbookPacker::Placement HandbookPacker::Commit(Placement placement) {
     return placement;
 }
 
-HandbookPacker::Placement HandbookPacker::NextOnShelf() {
+std::optional<HandbookPacker::Placement> HandbookPacker::NextOnShelf() {
+    if (waiting_.empty()) return std::nullopt;
     const std::size_t piece = waiting_.front();
     waiting_.pop_front();
     const std::int32_t width = ShapeSize(pieces_[piece].shape).x;
     if (cursor_.x + width > grid_.Columns()) cursor_ = {0, grid_.UsedRows()};
+    if (!grid_.CanFit(cursor_, pieces_[piece].shape)) {
+        waiting_.clear();
+        return std::nullopt;
+    }
     return Commit({piece, std::exchange(cursor_, cursor_ + Vector2Int{width, 0})});
 }
 
@@ -152,7 +169,7 @@ void HandbookPacker::PlaceWithBeamSearch() {
         float score;
     };
     std::vector<BeamNode> beam{{grid_, {}, 0}};
-    for (std::size_t depth = 0; depth < kBeamDepth; ++depth) {
+    for (std::int32_t depth = 0; depth < rules_.beamDepth; ++depth) {
         std::vector<BeamNode> children;
         for (const BeamNode& node : beam) {
             Vector2Int cell = cursor_;
@@ -162,36 +179,45 @@ void HandbookPacker::PlaceWithBeamSearch() {
                 if (std::ranges::count(node.placements, piece, &Placement::piece) == 0 &&
                     node.grid.CanFit(cell, pieces_[piece].shape))
                     candidates.push_back(
-                        {piece, node.grid.EvaluatePlacementScore(cell, pieces_[piece].shape)});
-            KeepBest(candidates);
+                        {piece, node.grid.EvaluatePlacementScore(cell, pieces_[piece].shape, rules_)});
+            KeepBest(candidates, rules_.beamWidth);
             for (const Candidate& candidate : candidates) {
                 BeamNode& child = children.emplace_back(node);
                 child.grid.Occupy(cell, pieces_[candidate.piece].shape);
                 child.placements.push_back({candidate.piece, cell});
-                child.score += child.grid.EvaluatePlacementScore(cell, pieces_[candidate.piece].shape);
+                child.score += child.grid.EvaluatePlacementScore(cell, pieces_[candidate.piece].shape, rules_);
             }
         }
-        KeepBest(children);
+        KeepBest(children, rules_.beamWidth);
         beam = std::move(children);
     }
     if (!beam.empty()) planned_ = beam.front().placements;
 }
 
-// The best piece for the next cell that takes any. An empty row takes every piece, so this ends.
-HandbookPacker::Placement HandbookPacker::PlaceGreedily() {
-    for (;; Advance(cursor_)) {
-        if (grid_.IsOccupied(cursor_)) continue;
-        std::optional<std::size_t> best;
-        float bestScore = 0;
-        for (const std::size_t piece : allowed_) {
-            if (!grid_.CanFit(cursor_, pieces_[piece].shape)) continue;
-            const float score = grid_.EvaluatePlacementScore(cursor_, pieces_[piece].shape);
-            if (best && score <= bestScore) continue;
-            best = piece;
-            bestScore = score;
-        }
-        if (best) return Commit({*best, cursor_});
+// Of equal scores the earlier piece wins.
+std::optional<std::size_t> HandbookPacker::TryPlaceBestCandidateAt(Vector2Int origin) const {
+    std::optional<std::size_t> best;
+    float bestScore = 0;
+    for (const std::size_t piece : allowed_) {
+        if (!grid_.CanFit(origin, pieces_[piece].shape)) continue;
+        const float score = grid_.EvaluatePlacementScore(origin, pieces_[piece].shape, rules_);
+        if (best && score <= bestScore) continue;
+        best = piece;
+        bestScore = score;
     }
+    return best;
+}
+
+// The best piece for the next cell that takes any. It never comes back to a cell.
+std::optional<HandbookPacker::Placement> HandbookPacker::PlaceGreedily() {
+    while (cursor_.y < grid_.Rows()) {
+        const Vector2Int cell = cursor_;
+        Advance(cursor_);
+        if (grid_.IsOccupied(cell)) continue;
+        if (const std::optional<std::size_t> best = TryPlaceBestCandidateAt(cell)) return Commit({*best, cell});
+    }
+    allowed_.clear();
+    return std::nullopt;
 }
 
 }  // namespace game

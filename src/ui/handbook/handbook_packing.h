@@ -16,23 +16,36 @@ using HandbookShape = std::vector<Vector2Int>;
 HandbookShape EnumToShape(GridCellsShape shape);
 HandbookShape CreateRectangleShape(std::int32_t width, std::int32_t height);
 Vector2Int ShapeSize(const HandbookShape& shape);
+// A quarter turn takes the cell to the right of another to the one above it.
+HandbookShape RotateOffsets(HandbookShape offsets, std::int32_t quarterTurns);
 
-// Which cells of a grid are taken. It has as many rows as are needed.
+struct HandbookPackingRules {
+    // What a placement scores for each full row and column, for how much of its box is filled, for a small box
+    // and for each neighbour; and what each hole costs.
+    float weightFullRow = 120, weightFullCol = 100, weightDensity = 8, weightCompact = 6, weightAdjacency = 12,
+          weightHolesPenalty = 40;
+    // The search keeps so many branches, and looks so many pieces ahead.
+    std::int32_t beamWidth = 4, beamDepth = 3;
+};
+
+// Which cells of a grid are taken.
 class HandbookGrid {
 public:
-    explicit HandbookGrid(std::int32_t columns) : columns_(columns) {}
+    explicit HandbookGrid(Vector2Int mapSize) : columns_(mapSize.x), rows_(mapSize.y) {}
 
     std::int32_t Columns() const { return columns_; }
+    std::int32_t Rows() const { return rows_; }
     std::int32_t UsedRows() const { return static_cast<std::int32_t>(cells_.size()) / columns_; }
     // False outside.
     bool IsOccupied(Vector2Int cell) const;
     bool CanFit(Vector2Int origin, const HandbookShape& shape) const;
     void Occupy(Vector2Int origin, const HandbookShape& shape);
     // Higher for full rows, many neighbours and few holes.
-    float EvaluatePlacementScore(Vector2Int origin, const HandbookShape& shape) const;
+    float EvaluatePlacementScore(Vector2Int origin, const HandbookShape& shape, const HandbookPackingRules& rules = {}) const;
 
 private:
-    std::int32_t columns_;
+    std::int32_t columns_, rows_;
+    // Of the used rows alone, since the search copies them often.
     std::vector<bool> cells_;
 };
 
@@ -54,23 +67,27 @@ public:
         Vector2Int origin;
     };
 
-    // Groups follow each other by their number. Pieces wider than the grid are left out.
-    HandbookPacker(std::vector<Piece> pieces, std::int32_t columns, Layout layout);
+    // Groups follow each other by their number. Pieces that find no room are left out.
+    HandbookPacker(std::vector<Piece> pieces, Vector2Int mapSize, Layout layout, HandbookPackingRules rules = {});
 
     // None once all are placed.
     std::optional<Placement> Next();
+    // The next call begins a group, which takes longer than a single piece.
+    bool IsAboutToSearch() const { return layout_ == Layout::TagGroups && allowed_.empty() && !waiting_.empty(); }
     std::int32_t UsedRows() const { return grid_.UsedRows(); }
 
 private:
-    Placement NextOnShelf();
+    std::optional<Placement> NextOnShelf();
     void BeginGroup();
     void PlaceWithBeamSearch();
-    Placement PlaceGreedily();
+    std::optional<Placement> PlaceGreedily();
+    std::optional<std::size_t> TryPlaceBestCandidateAt(Vector2Int origin) const;
     void Advance(Vector2Int& cell) const;
     Placement Commit(Placement placement);
 
     std::vector<Piece> pieces_;
     Layout layout_;
+    HandbookPackingRules rules_;
     HandbookGrid grid_;
     std::deque<std::size_t> waiting_;
     // What is left of the current group, and what the search has laid out ahead.

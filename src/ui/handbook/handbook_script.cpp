@@ -2,48 +2,49 @@
 
 #include "camp/rescue/in_run_event_persistence.h"
 #include "core/language/localization_kit.h"
-#include "economy/shop_item_pool.h"
-#include "engine/content/instantiate.h"
 #include "engine/language/language.h"
+#include "engine/platform/platform.h"
 #include "engine/registry/register.h"
+#include "engine/render/camera.h"
+#include "engine/render/virtual_camera.h"
 #include "engine/scene/process_hooks.h"
-#include "engine/scene/rect_transform.h"
-#include "engine/ui/canvas/points.h"
-#include "engine/ui/layout/layouts.h"
 #include "engine/ui/text/label.h"
 #include "engine/ui/widgets/scroll_view.h"
-#include "field/entities/tower_stat_limits.h"
 #include "presentation/audio/audio_manager.h"
 #include "run/loop/level_manager.h"
 #include "ui/handbook/canvas_grid_unit.h"
 #include "ui/handbook/enemy_handbook_progress.h"
+#include "ui/handbook/hand_book_panel.h"
 #include "ui/handbook/handbook_filter_panel.h"
 #include "ui/handbook/handbook_info_page.h"
+#include "ui/handbook/handbook_lock_tip.h"
+#include "ui/handbook/handbook_sheet.h"
 #include "ui/handbook/handbook_texts.h"
 #include "ui/widgets/tabs/menu_tab.h"
-
-#include <chrono>
 
 namespace game {
 
 using Script = HandbookScript;
 using Tab = HandbookTabType;
-using Progress = EnemyHandbookProgress;
+using Discoveries = EnemyHandbookProgress;
 
 REGISTER_TYPE(HandbookScript)
-    .Field("columns", &Script::columns)
-    .Field("cellSize", &Script::cellSize)
-    .Field("gridScrollRect", &Script::gridScrollRect)
-    .Field("unitTemplate", &Script::unitTemplate)
+    .Field("window", &Script::window)
+    .Field("sheet", &Script::sheet)
     .Field("tabGroup", &Script::tabGroup)
     .Field("tabGroup_Type", &Script::tabGroup_Type)
     .Field("leftTitleText", &Script::leftTitleText)
+    .Field("titleInfoText", &Script::titleInfoText)
     .Field("unlockedText", &Script::unlockedText)
     .Field("filters", &Script::filters)
-    .Field("rightPage", &Script::rightPage)
+    .Field("rightPageContent", &Script::rightPageContent)
     .Field("lockTip", &Script::lockTip)
     .Field("refreshUnitsPerFrame", &Script::refreshUnitsPerFrame)
-    .Field("refreshWorkBudgetMilliseconds", &Script::refreshWorkBudgetMilliseconds);
+    .Field("refreshWorkBudgetMilliseconds", &Script::refreshWorkBudgetMilliseconds)
+    .Field("logsRefreshPerformance", &Script::logsRefreshPerformance)
+    .Field("unitAppearStartScale", &Script::unitAppearStartScale)
+    .Field("unitAppearDuration", &Script::unitAppearDuration)
+    .Field("tabTextAppearDuration", &Script::tabTextAppearDuration);
 
 Event<bool> Script::OnArchiveStateChanged;
 
@@ -51,21 +52,19 @@ namespace {
 
 // By HandbookTabType. Only the tabs of discoveries are ever new to the player.
 struct TabInfo {
-    std::string_view titleKey;
+    std::string_view titleKey, infoTitleKey;
     bool (*hasSeen)() = nullptr;
     void (*markSeen)() = nullptr;
+
+    bool IsDiscovery() const { return hasSeen != nullptr; }
 };
 constexpr TabInfo kTabs[] = {
-    {"Item_Title"},
-    {"Loot_Title"},
-    {"Enemy_Title", Progress::HasSeenEnemyTab, Progress::MarkEnemyTabSeen},
-    {"EnemyTag_Title", Progress::HasSeenEnemyTagTab, Progress::MarkEnemyTagTabSeen},
-    {"Obstacle_Title", Progress::HasSeenObstacleTab, Progress::MarkObstacleTabSeen},
+    {"Item_Title", "Item_Info_Title"},
+    {"Loot_Title", "Skill_Info_Title"},
+    {"Enemy_Title", "Enemy_Info_Title", Discoveries::HasSeenEnemyTab, Discoveries::MarkEnemyTabSeen},
+    {"EnemyTag_Title", "EnemyTag_Info_Title", Discoveries::HasSeenEnemyTagTab, Discoveries::MarkEnemyTagTabSeen},
+    {"Obstacle_Title", "Obstacle_Info_Title", Discoveries::HasSeenObstacleTab, Discoveries::MarkObstacleTabSeen},
 };
-
-constexpr double kScrollSeconds = 0.35;
-// A long list appears as quickly as this many entries do.
-constexpr float kItemAppearDurationReferenceCount = 25;
 
 const ProcessHook reset(ProcessStage::Reset, "HandbookScript", [] { Script::OnArchiveStateChanged.Clear(); });
 
@@ -73,45 +72,72 @@ const TabInfo& InfoOf(Tab tab) {
     return kTabs[static_cast<std::size_t>(tab)];
 }
 
-// The tags of the display order first, then the others by their value.
-std::int32_t GroupOf(EItemTag tag) {
-    const std::int32_t index = ItemTagDisplayOrder::GetIndex(tag);
-    return index < std::ssize(ItemTagDisplayOrder::Tags) ? index : index + static_cast<std::int32_t>(tag);
-}
-
 }  // namespace
 
 // ---- showing and hiding
 
-void Script::OnEnable() {
+Script::HandbookScript() : logsRefreshPerformance(Platform::IsDevelopmentBuild()) {}
+
+bool Script::IsPanelOpen() const {
+    return window && window->IsOpen();
+}
+
+void Script::ApplyDefaultOpenViewState() {
     isInRun_ = LevelManager::TryGetExisting() != nullptr;
-    showOnlyAvailable_ = isInRun_ && !selection_;
+    const bool onlyAvailable = isInRun_ && !selection_;
+    if (currentTab_ != Tab::Item || showOnlyAvailable_ != onlyAvailable) {
+        // One that is under way is for another view.
+        CancelActiveRefresh();
+        cacheDirty_ = true;
+    }
     currentTab_ = Tab::Item;
+    showOnlyAvailable_ = onlyAvailable;
+    ShowPage();
+}
+
+void Script::OnEnable() {
+    ApplyDefaultOpenViewState();
     tabGroup->SelectTabByIndex(0);
     tabGroup_Type->SelectTabByIndex(0);
-    subscriptions_ += tabGroup->onTabIndexChanged.listeners.Subscribe(
-        [this](std::int32_t i) { ShowOnlyAvailable(i == 0); });
-    subscriptions_ += tabGroup_Type->onTabIndexChanged.listeners.Subscribe(
-        [this](std::int32_t i) { ChangeTab(static_cast<Tab>(i)); });
-    subscriptions_ += filters->Changed.Subscribe([this] { RequestAsyncRefresh(); });
-    subscriptions_ += ShopItemPool::TokenStateChanged.Subscribe([this] { InvalidateCache(); });
-    for (Event<>* changed : {&InRunEventPersistence::PermanentStateChanged, &Progress::DiscoveryStateChanged})
+    subscriptions_ += tabGroup->onTabIndexChanged.listeners.Subscribe([this](std::int32_t i) { ShowOnlyAvailable(i == 0); });
+    subscriptions_ += tabGroup_Type->onTabIndexChanged.listeners.Subscribe([this](std::int32_t i) { ChangeTab(static_cast<Tab>(i)); });
+    subscriptions_ += filters->Changed.Subscribe([this] { RequestAsyncRefresh(true); });
+    for (Event<>* changed : {&InRunEventPersistence::PermanentStateChanged, &Discoveries::DiscoveryStateChanged})
         subscriptions_ += changed->Subscribe([this] { RefreshBookSpiritFeatureState(); });
-    subscriptions_ += Language::Shared().selectedLocaleChanged.Subscribe([this](const Locale*) {
-        ShowTitles();
-        ShowInfo(highlightObj_ ? &highlightObj_->UnitData() : nullptr);
-    });
+    subscriptions_ += InRunEventPersistence::CampIntroductionCompleted.Subscribe(
+        [this](const std::string&) { RefreshBookSpiritFeatureState(); });
+    subscriptions_ += Language::Shared().selectedLocaleChanged.Subscribe([this](const Locale*) { OnLocaleChanged(); });
     RefreshBookSpiritFeatureState();
-    CloseLockTip();
-    ShowPage();
-    if (isInRun_) OnArchiveStateChanged.Raise(true);
+
+    if (isInRun_) {
+        const Camera* camera = World().Module<Cameras>().Main();
+        brain_ = camera ? camera->TryGet<CameraBrain>() : nullptr;
+        if (brain_) brain_->SetEnabled(false);
+        OnArchiveStateChanged.Raise(true);
+    }
+    cacheDirty_ = IsLayoutStale();
+    if (!RefreshCacheIfNeeded()) FocusFirstItem();
 }
 
 void Script::OnDisable() {
     subscriptions_.Clear();
-    refresh_.Stop();
-    gridScrollTween_.Kill();
+    if (lockTip) lockTip->CloseLockTip();
+    tabTextTransition_.Reset();
+    if (const Ref<CameraBrain> brain = std::exchange(brain_, nullptr)) brain->SetEnabled(true);
     if (isInRun_) OnArchiveStateChanged.Raise(false);
+}
+
+void Script::OnDestroy() {
+    refreshRoutine_.Stop();
+    deferredPoolReleaseRoutine_.Stop();
+}
+
+void Script::OnLocaleChanged() {
+    ShowTitles();
+    if (IsRefreshing())
+        focusAfterRefresh_ = true;
+    else
+        FocusFirstItem();
 }
 
 // ---- tabs
@@ -123,191 +149,135 @@ bool Script::IsBookSpiritFeatureUnlocked() {
 void Script::RefreshBookSpiritFeatureState() {
     const bool isUnlocked = IsBookSpiritFeatureUnlocked();
     for (std::size_t i = 0; i < std::min(std::size(kTabs), tabGroup_Type->tabs.size()); ++i) {
-        if (!kTabs[i].hasSeen) continue;
+        if (!kTabs[i].IsDiscovery()) continue;
         SceneObject& button = tabGroup_Type->tabs[i]->Object();
         button.SetActive(isUnlocked);
-        if (SceneObject* notice = button.FindChild("UnlockNotice"))
-            notice->SetActive(isUnlocked && !kTabs[i].hasSeen());
+        if (SceneObject* notice = button.FindChild("UnlockNotice")) notice->SetActive(isUnlocked && !kTabs[i].hasSeen());
     }
-    if (!isUnlocked && InfoOf(currentTab_).hasSeen) ChangeTab(Tab::Item);
+    if (!isUnlocked && InfoOf(currentTab_).IsDiscovery()) ChangeTab(Tab::Item);
 }
 
 void Script::ChangeTab(Tab tab) {
-    if (const auto markSeen = InfoOf(tab).markSeen) {
+    if (InfoOf(tab).IsDiscovery()) {
         if (!IsBookSpiritFeatureUnlocked()) return;
-        markSeen();
+        InfoOf(tab).markSeen();
         RefreshBookSpiritFeatureState();
     }
     if (std::exchange(currentTab_, tab) == tab) return;
     tabGroup_Type->SelectTabByIndex(static_cast<std::int32_t>(tab));
-    ShowPage();
-    for (engine::Transform* page : {&leftTitleText->Transform(), &rightPage->Transform()}) {
-        KillTweens(*page);
-        page->SetLocalScale(Vector3::One() * 0.9f);
-        ScaleTo(*page, 1.0f, tabTextAppearDuration).SetEase(Ease::OutBack).SetUnscaled();
-    }
+    TurnPage();
 }
 
 void Script::ShowOnlyAvailable(bool isOnly) {
     if (std::exchange(showOnlyAvailable_, isOnly) == isOnly) return;
     tabGroup->SelectTabByIndex(isOnly ? 0 : 1);
-    InvalidateCache();
+    TurnPage();
+}
+
+void Script::TurnPage() {
+    tabTextTransition_.Reset();
+    ShowPage();
+    if (IsPanelOpen())
+        tabTextTransition_.Prepare({&leftTitleText->Object(), &rightPageContent->Object()},
+                                   {rightPageContent->CombList.Get(), rightPageContent->lootDesList.Get()});
+    sheet->ResetGridScrollPositionImmediately();
+    RequestAsyncRefresh(IsPanelOpen());
 }
 
 void Script::ShowPage() {
-    tabGroup->Object().SetActive(isInRun_ && !selection_ && !InfoOf(currentTab_).hasSeen);
+    tabGroup->Object().SetActive(isInRun_ && !selection_ && !InfoOf(currentTab_).IsDiscovery());
     tabGroup_Type->Object().SetActive(!selection_);
     filters->ShowFor(currentTab_, IsSelectionMode());
-    InvalidateCache();
+    ShowTitles();
 }
 
 void Script::ShowTitles() {
+    const TabInfo& tab = InfoOf(currentTab_);
     leftTitleText->SetText(selection_ ? LocalizationKit::GetLocalizedText("UI_Teleport", "PureSelectTitle")
-                                      : HandbookTexts::Word(InfoOf(currentTab_).titleKey));
-    const bool countsLocks = currentTab_ != Tab::Loot && !(currentTab_ == Tab::Item && showOnlyAvailable_);
+                                      : HandbookTexts::Word(tab.titleKey));
+    titleInfoText->SetText(HandbookTexts::Word(tab.infoTitleKey));
+    const bool countsLocks = tab.IsDiscovery() || (currentTab_ == Tab::Item && !showOnlyAvailable_);
     unlockedText->Object().SetActive(countsLocks && !selection_);
-    unlockedText->SetText(
+    unlockedText->SetText(listing_.tab != currentTab_ ? "" :
         HandbookTexts::Word("Unlocked_Title", {Format("{0}/{1}", listing_.unlocked, listing_.total)}));
 }
 
-// ---- the grid
-
-void Script::InvalidateCache() {
-    if (!IsActiveAndEnabled()) return;
-    catalog_.emplace(showOnlyAvailable_, selection_ ? std::optional(selection_->candidates) : std::nullopt);
-    RequestAsyncRefresh();
-}
-
-void Script::RequestAsyncRefresh() {
-    HandbookCatalog::Listing listing = catalog_->List(currentTab_, filters->Filter());
-    isLaidOut_ = isLaidOut_ && listing.entries == listing_.entries;
-    refresh_.Stop();
-    listing_ = std::move(listing);
-    ShowTitles();
-    gridScrollTween_.Kill();
-    gridScrollRect->StopMovement();
-    gridScrollRect->SetVerticalPosition(1);
-    highlightObj_ = nullptr;
-    if (isLaidOut_)
-        FocusFirstItem();
-    else
-        refresh_ = StartRoutine(RefreshAllRoutine());
-}
-
-HandbookPacker Script::MakePacker() const {
-    std::vector<HandbookPacker::Piece> pieces;
-    for (const CanvasGridUnitData& entry : listing_.entries)
-        pieces.push_back({entry.Shape, GroupOf(entry.SortTag())});
-    const bool hasGroups = currentTab_ == Tab::Item || currentTab_ == Tab::Obstacle;
-    return {std::move(pieces), columns,
-            hasGroups ? HandbookPacker::Layout::TagGroups : HandbookPacker::Layout::Shelves};
-}
-
-Routine Script::RefreshAllRoutine() {
-    using Timer = std::chrono::steady_clock;
-    const std::chrono::duration<float, std::milli> budget(std::max(refreshWorkBudgetMilliseconds, 0.1f));
-    for (const Ref<CanvasGridUnit>& unit : PlacedUnits()) unit->Object().SetActive(false);
-    placedCount_ = 0;
-    ShowInfo(nullptr);
-
-    const auto count = static_cast<float>(listing_.entries.size());
-    const float appearSeconds =
-        unitAppearDuration * std::min(1.0f, kItemAppearDurationReferenceCount / std::max(count, 1.0f));
-    RectTransform& sheet = gridScrollRect->Content()->Transform().MakeRect();
-    sheet.SetHeight(0);
-    HandbookPacker packer = MakePacker();
-    Timer::time_point sliceStart = Timer::now();
-    for (std::int32_t inSlice = 1; const auto placement = packer.Next(); ++inSlice) {
-        CanvasGridUnit& unit = GetUnitFromPool();
-        unit.SetUnitData(listing_.entries[placement->piece]);
-        unit.Place(placement->origin, cellSize);
-        unit.PlayAppearAnimation(unitAppearStartScale, appearSeconds);
-        sheet.SetHeight(cellSize * static_cast<float>(packer.UsedRows()));
-        if (!highlightObj_ && !unit.UnitData().IsLocked) UpdateFocus(unit.UnitData().ID, false);
-        if (inSlice < refreshUnitsPerFrame && Timer::now() - sliceStart < budget) continue;
-        co_await NextFrame();
-        inSlice = 0;
-        sliceStart = Timer::now();
-    }
-    isLaidOut_ = true;
-}
-
-CanvasGridUnit& Script::GetUnitFromPool() {
-    if (placedCount_ == units_.size())
-        units_.emplace_back(Instantiate(*unitTemplate, {.parent = gridScrollRect->Content()}));
-    CanvasGridUnit& unit = *units_[placedCount_++];
-    unit.Object().SetActive(true);
-    return unit;
-}
-
 // ---- the focus
+
+const std::vector<Ref<CanvasGridUnit>>& Script::PlacedUnits() const {
+    return sheet->PlacedUnits();
+}
+
+bool Script::HasPlacedUnit(std::string_view id) const {
+    return sheet->FindPlaced(id) != nullptr;
+}
 
 CanvasGridUnit* Script::HighlightObj() const {
     return highlightObj_.Get();
 }
 
-CanvasGridUnit* Script::FindPlaced(std::string_view id) const {
-    for (const Ref<CanvasGridUnit>& unit : PlacedUnits())
-        if (unit->UnitData().ID == id) return unit.Get();
-    return nullptr;
+void Script::ClearHighlight() {
+    if (const Ref<CanvasGridUnit> before = std::exchange(highlightObj_, nullptr))
+        before->GetMouseHandler().ApplyCurrentMask();
+}
+
+void Script::SetHighlight(CanvasGridUnit& unit) {
+    ClearHighlight();
+    highlightObj_ = unit;
+    unit.GetMouseHandler().ApplyCurrentMask();
+    ShowInfo(unit.UnitData());
+}
+
+void Script::UpdateFocus(std::string id, bool showTooltip, bool scrollToItem) {
+    CanvasGridUnit* unit = sheet->FindPlaced(id);
+    if (!unit || unit->UnitData().IsLocked) return;
+    if (showTooltip && !selection_)
+        unit->GetMouseHandler().OnTilePointerClick(nullptr);
+    else
+        SetHighlight(*unit);
+    if (scrollToItem) sheet->ScrollTo(*unit);
+}
+
+void Script::ShowInfo(const CanvasGridUnitData& entry) {
+    if (currentTab_ == Tab::Item) lastFocusedItemID_ = entry.ID;
+    rightPageContent->Show(entry, *catalog_);
+}
+
+bool Script::TryFocus(CanvasGridUnit& unit) {
+    if (unit.UnitData().IsLocked) return false;
+    tabTextTransition_.RestoreForLayout();
+    SetHighlight(unit);
+    return true;
 }
 
 void Script::FocusFirstItem() {
+    focusAfterRefresh_ = false;
     RefreshLoadoutHighlights();
-    for (const Ref<CanvasGridUnit>& unit : PlacedUnits())
-        if (!unit->UnitData().IsLocked) return UpdateFocus(unit->UnitData().ID, false);
-    ShowInfo(nullptr);
+    if (std::ranges::none_of(PlacedUnits(), [this](const Ref<CanvasGridUnit>& unit) { return TryFocus(*unit); }))
+        TryRestoreOrClearRightPanel();
+    tabTextTransition_.Play(tabTextAppearDuration);
 }
 
-void Script::UpdateFocus(std::string_view id, bool scrollToItem) {
-    CanvasGridUnit* unit = FindPlaced(id);
-    if (!unit || unit->UnitData().IsLocked) return;
-    if (const Ref<CanvasGridUnit> before = std::exchange(highlightObj_, unit)) before->RefreshLook();
-    unit->RefreshLook();
-    ShowInfo(&unit->UnitData());
-    if (scrollToItem) ScrollTo(*unit);
-}
-
-void Script::ShowInfo(const CanvasGridUnitData* entry) {
-    rightPage->Show(entry, *catalog_);
-}
-
-void Script::ScrollTo(const CanvasGridUnit& unit) {
-    const float view = gridScrollRect->ViewRect().Size().y;
-    const float scrollable = gridScrollRect->Content()->Transform().MakeRect().Size().y - view;
-    if (scrollable <= 0) return;
-    const float fromTop = -unit.Transform().MakeRect().AnchoredPosition().y;
-    const float from = gridScrollRect->VerticalPosition(),
-                to = 1 - Clamp01((fromTop - view / 2) / scrollable);
-    gridScrollTween_.Kill();
-    gridScrollTween_ =
-        engine::Progress(kScrollSeconds,
-                         [=, this](float t) { gridScrollRect->SetVerticalPosition(Lerp(from, to, t)); })
-            .SetEase(Ease::OutCubic)
-            .SetUnscaled();
-}
-
-// Above the entry, and within the window.
-void Script::ShowLockTip(const HandbookEntryView& entry) {
-    lockTip->SetActive(true);
-    lockTip->TryGetBelow<Label>()->SetText(HandbookTexts::LockTip(entry.UnitData()));
-    Layouts::RebuildNow(*lockTip);
-    const RectTransform& page = lockTip->Parent()->Transform().MakeRect();
-    const Rect beside = BoundsIn(page, entry.Transform().MakeRect());
-    const Vector2 half = lockTip->Transform().MakeRect().Size() / 2, room = page.Size() / 2 - half;
-    lockTip->Transform().SetLocalPosition({Clamp(beside.x + beside.width / 2, -room.x, room.x),
-                                           Clamp(beside.y + beside.height + half.y, -room.y, room.y)});
-}
-
-void Script::CloseLockTip() {
-    if (lockTip) lockTip->SetActive(false);
+void Script::TryRestoreOrClearRightPanel() {
+    ClearHighlight();
+    tabTextTransition_.RestoreForLayout();
+    const auto item = currentTab_ == Tab::Item ? HandbookItem::Find(lastFocusedItemID_) : std::nullopt;
+    item ? rightPageContent->RestoreItemInfo(*item, *catalog_) : rightPageContent->Clear();
 }
 
 // ---- the pick list
 
 void Script::BeginLoadoutSelection(Selection selection) {
+    EndLoadoutSelection();
     selection_ = std::move(selection);
     filters->ResetSelectionChoices();
+}
+
+void Script::EndLoadoutSelection() {
+    CancelActiveRefresh();
+    selection_.reset();
+    ClearHighlight();
+    cacheDirty_ = true;
 }
 
 void Script::ToggleLoadoutItem(std::string id) {
@@ -321,7 +291,7 @@ void Script::ToggleLoadoutItem(std::string id) {
 }
 
 void Script::RefreshLoadoutHighlights() {
-    for (const Ref<CanvasGridUnit>& unit : PlacedUnits()) unit->RefreshLook();
+    for (const Ref<CanvasGridUnit>& unit : PlacedUnits()) unit->GetMouseHandler().ApplyCurrentMask();
 }
 
 }  // namespace game

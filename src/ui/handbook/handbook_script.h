@@ -1,64 +1,68 @@
 #pragma once
 
 #include "core/scene/singleton.h"
-#include "engine/scene/routine.h"
-#include "engine/tween/tween.h"
-#include "ui/handbook/handbook_catalog.h"
+#include "ui/handbook/handbook_records.h"
+#include "ui/handbook/handbook_tab_text_transition.h"
 
 namespace engine {
+class CameraBrain;
 class Label;
-class ScrollView;
 }  // namespace engine
 
 namespace game {
 
 class CanvasGridUnit;
-class HandbookEntryView;
+class HandBookPanel;
 class HandbookFilterPanel;
 class HandbookInfoPage;
+class HandbookLockTip;
+class HandbookSheet;
 class MenuTabGroup;
 
-// The content of the handbook's window: tabs, the grid of entries, and which of them is in focus. It is
-// active while the window shows.
+// The content of the handbook's window: which tab is shown, when its grid is made anew, and which entry is in
+// focus. It is active while the window shows; its grid is prepared while it doesn't.
 class HandbookScript : public Singleton<HandbookScript> {
 public:
+    using HandbookTabType = game::HandbookTabType;
+
     // Whether it is shown now, in a run.
     static Event<bool> OnArchiveStateChanged;
 
-    std::int32_t columns = 12;
-    float cellSize = 72;
-    Ref<ScrollView> gridScrollRect;
-    Ref<CanvasGridUnit> unitTemplate;
+    // Carries the refreshes, since it is always active.
+    Ref<HandBookPanel> window;
+    Ref<HandbookSheet> sheet;
     // "Available" and "all"; the five tabs, the last three with a child "UnlockNotice".
     Ref<MenuTabGroup> tabGroup, tabGroup_Type;
-    Ref<Label> leftTitleText, unlockedText;
+    Ref<Label> leftTitleText, titleInfoText, unlockedText;
     Ref<HandbookFilterPanel> filters;
-    Ref<HandbookInfoPage> rightPage;
-    Ref<SceneObject> lockTip;
+    Ref<HandbookInfoPage> rightPageContent;
+    Ref<HandbookLockTip> lockTip;
     // A frame's work on the grid ends at whichever comes first.
     std::int32_t refreshUnitsPerFrame = 64;
     float refreshWorkBudgetMilliseconds = 2;
+    // Writes what each refresh has cost to the log.
+    bool logsRefreshPerformance;
     float unitAppearStartScale = 0.72f, unitAppearDuration = 0.18f, tabTextAppearDuration = 0.22f;
 
-    // ---- tabs
+    HandbookScript();
+
+    // ---- tabs (handbook_script.cpp)
     HandbookTabType CurrentTab() const { return currentTab_; }
     // Enemies, traits and obstacles come once the book spirit has introduced itself in the camp.
     static bool IsBookSpiritFeatureUnlocked();
     void ChangeTab(HandbookTabType tab);
     void ShowAvailableItems() { ShowOnlyAvailable(true); }
     void ShowAllItems() { ShowOnlyAvailable(false); }
-    // For when what is unlocked changes while it shows.
-    void InvalidateCache();
-    bool IsRefreshing() const { return refresh_.IsRunning(); }
 
     // ---- entries
-    std::span<const Ref<CanvasGridUnit>> PlacedUnits() const { return {units_.data(), placedCount_}; }
-    bool HasPlacedUnit(std::string_view id) const { return FindPlaced(id) != nullptr; }
+    const std::vector<Ref<CanvasGridUnit>>& PlacedUnits() const;
+    bool HasPlacedUnit(std::string_view id) const;
+    // The unit in focus.
     CanvasGridUnit* HighlightObj() const;
-    void UpdateFocus(std::string_view id, bool scrollToItem);
-    void ShowInfo(const CanvasGridUnitData* entry);
-    void ShowLockTip(const HandbookEntryView& entry);
-    void CloseLockTip();
+    void SetHighlight(CanvasGridUnit& unit);
+    // With `showTooltip`, as if the unit had been tapped.
+    void UpdateFocus(std::string id, bool showTooltip, bool scrollToItem);
+    void ShowInfo(const CanvasGridUnitData& entry);
 
     // ---- as another window's pick list; that window keeps the picks
     struct Selection {
@@ -68,41 +72,73 @@ public:
     };
     // Both while it is inactive.
     void BeginLoadoutSelection(Selection selection);
-    void EndLoadoutSelection() { selection_.reset(); }
+    void EndLoadoutSelection();
     bool IsSelectionMode() const { return selection_.has_value(); }
     bool IsLoadoutSelected(const std::string& id) const { return selection_ && selection_->isSelected(id); }
     void ToggleLoadoutItem(std::string id);
     void RefreshLoadoutHighlights();
 
+    // ---- the layout, which is kept until something makes it stale (handbook_script_refresh.cpp)
+    // Lays out what the window will open with.
+    void PrewarmCache();
+    // For when what is unlocked has changed. Unless at once, the refresh comes a little later.
+    void InvalidateCache(bool refreshImmediately);
+    bool IsRefreshing() const { return refreshRoutine_.IsRunning(); }
+    // Of the last refresh that came to its end.
+    const HandbookRefreshPerformanceSample& LastRefreshPerformance() const { return lastRefreshPerformance_; }
+
     void OnEnable() override;
     void OnDisable() override;
+    void OnDestroy() override;
 
 private:
+    bool IsPanelOpen() const;
+    void ApplyDefaultOpenViewState();
     void ShowOnlyAvailable(bool isOnly);
     void RefreshBookSpiritFeatureState();
     void ShowPage();
     void ShowTitles();
-    void RequestAsyncRefresh();
-    Routine RefreshAllRoutine();
-    HandbookPacker MakePacker() const;
-    CanvasGridUnit& GetUnitFromPool();
-    CanvasGridUnit* FindPlaced(std::string_view id) const;
-    void FocusFirstItem();
-    void ScrollTo(const CanvasGridUnit& unit);
+    void TurnPage();
+    void OnLocaleChanged();
 
-    HandbookTabType currentTab_ = HandbookTabType::Item;
+    void FocusFirstItem();
+    bool TryFocus(CanvasGridUnit& unit);
+    void TryRestoreOrClearRightPanel();
+    void ClearHighlight();
+
+    void RefreshUnlockedItems();
+    HandbookCatalog::Listing LoadCurrentTab() const;
+    bool IsLayoutStale();
+    // False when the layout is as it should be.
+    bool RefreshCacheIfNeeded();
+    void RequestAsyncRefresh(bool focusAfterRefresh);
+    void CancelActiveRefresh();
+    Routine RefreshAllRoutine(bool useTopologyTransition);
+    Routine WaitForRecords(HandbookRefresh& refresh);
+    HandbookRefreshPerformanceSample BeginRefreshPerformance() const;
+    void CompleteRefreshPerformance(HandbookRefreshPerformanceSample& sample);
+    void AnimateUnitAppearance(CanvasGridUnit& unit) const;
+    void TryFocusFirstItemDuringRefresh(CanvasGridUnit& unit);
+    void FinishRefresh();
+    Routine ReleaseDeferredUnits();
+
+    // The tab that is chosen, and the one whose layout the grid has.
+    HandbookTabType currentTab_ = HandbookTabType::Item, renderedTab_ = HandbookTabType::Item;
     bool showOnlyAvailable_ = false, isInRun_ = false;
     std::optional<Selection> selection_;
+    HandbookRecords records_;
     std::optional<HandbookCatalog> catalog_;
-    // What the grid shows once `isLaidOut_`.
+    // What the grid shows, or is being filled with.
     HandbookCatalog::Listing listing_;
-    bool isLaidOut_ = false;
-    // The first `placedCount_` lie on the grid; the others wait for their next use.
-    std::vector<Ref<CanvasGridUnit>> units_;
-    std::size_t placedCount_ = 0;
+    bool cacheDirty_ = true, focusAfterRefresh_ = false, refreshRequestedAfterCurrent_ = false;
+    RoutineHandle refreshRoutine_, deferredPoolReleaseRoutine_;
+    HandbookRefreshPerformanceSample lastRefreshPerformance_;
+
     Ref<CanvasGridUnit> highlightObj_;
-    RoutineHandle refresh_;
-    Tween gridScrollTween_;
+    // The right page keeps it when the filters leave nothing on the grid.
+    std::string lastFocusedItemID_;
+    HandbookTabTextTransition tabTextTransition_;
+    Ref<CameraBrain> brain_;
     SubscriptionBag subscriptions_;
 };
 

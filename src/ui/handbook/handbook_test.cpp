@@ -1,26 +1,96 @@
 #include "camp/rescue/in_run_event_persistence.h"
 #include "catalog/records/enemy_data.h"
+#include "catalog/records/enemy_tag.h"
+#include "catalog/records/gene_data.h"
+#include "catalog/records/obstacle_data.h"
+#include "catalog/records/skill_data.h"
+#include "catalog/records/tower_data.h"
+#include "economy/shop_item_pool.h"
+#include "engine/base/log.h"
+#include "engine/content/assets.h"
+#include "engine/render/material.h"
 #include "engine/scene/rect_transform.h"
+#include "engine/ui/canvas/canvas_group.h"
+#include "engine/ui/canvas/points.h"
+#include "engine/ui/graphics/image.h"
 #include "engine/ui/text/label.h"
+#include "field/entities/base_register.h"
+#include "meta/item_unlocker_panel.h"
+#include "meta/unlocks/open_item_unlocker.h"
+#include "player/weapon_skill_data_catalog.h"
 #include "run/loop/time_manager.h"
+#include "save/save_manager.h"
+#include "testing/play_camp.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
+#include "ui/handbook/canvas_grid_tile.h"
 #include "ui/handbook/canvas_grid_unit.h"
 #include "ui/handbook/enemy_handbook_progress.h"
 #include "ui/handbook/hand_book_panel.h"
 #include "ui/handbook/handbook_info_page.h"
+#include "ui/handbook/handbook_sheet.h"
 #include "ui/handbook/handbook_texts.h"
+#include "ui/tooltips/tooltip_manager.h"
+#include "ui/widgets/lists/scrolling.h"
+
+#include <gmock/gmock.h>
 
 namespace game {
 namespace {
 
 using Tab = HandbookTabType;
+using Discoveries = EnemyHandbookProgress;
+using Ids = std::set<std::string>;
+
+constexpr Tab kAllTabs[] = {Tab::Item, Tab::Loot, Tab::Enemy, Tab::EnemyTag, Tab::Obstacle};
+
+template <class Record>
+std::vector<const Record*> AllOf(std::string_view folder) {
+    std::vector<const Record*> all;
+    for (const Ref<Record>& record : LoadAll<Record>(folder)) all.push_back(record.Get());
+    return all;
+}
+
+// Straight from the content, so that no rule of the handbook can hide an entry from the test too.
+Ids CatalogueOf(Tab tab) {
+    Ids ids;
+    const auto add = [&](const auto& records, auto isWanted) {
+        for (const auto* record : records)
+            if (isWanted(*record)) ids.insert(record->ID);
+    };
+    const auto always = [](const auto&) { return true; };
+    const auto isObtainable = [](const auto& item) {
+        return static_cast<EItemType>(item.ItemType) != EItemType::DIABLE && !BaseRegister::IsDragonTowerId(item.ID) && item.ID != "Gun";
+    };
+    switch (tab) {
+        case Tab::Item:
+            add(AllOf<TowerDataSO>("SO/Towers"), isObtainable);
+            add(AllOf<GeneDataSO>("SO/Genes"), isObtainable);
+            break;
+        case Tab::Loot:
+            add(AllOf<SkillDataSO>("SO/Skill"), [](const auto& it) { return !WeaponSkillDataCatalog::IsWeaponSkillId(it.ID); });
+            break;
+        case Tab::Enemy: add(AllOf<EnemyDataSO>("SO/Enemys"), [](const auto& it) { return it.ID != "EnemyBody"; }); break;
+        case Tab::EnemyTag: add(AllOf<EnemyTagSO>("SO/Enemys/EnemyTags"), always); break;
+        case Tab::Obstacle: add(AllOf<ObstacleDataSO>("SO/Obstacles"), always); break;
+    }
+    return ids;
+}
 
 class Handbook : public PlayFixture {
 protected:
     HandbookScript& Book() { return Find<HandbookScript>(); }
+    HandbookSheet& Sheet() { return *Book().sheet; }
     HandBookPanel& Window() { return Find<HandBookPanel>(); }
-    const std::string& ShownName() { return Find<HandbookInfoPage>().nameText->Text(); }
+    HandbookInfoPage& Page() { return *Book().rightPageContent; }
+    std::string LockTip() {
+        const SceneObject* text = TryFind("LockTip/Text");
+        return text ? text->Get<Label>().Text() : "";
+    }
+    static bool IsTooltipShown() {
+        const TooltipManager& tooltips = *TooltipManager::Instance();
+        return tooltips.towerTooltipDisplayer->IsShown() || tooltips.geneTooltipDisplayer->IsShown();
+    }
 
     void Settle() {
         ASSERT_TRUE(RunUntil([&] { return !Book().IsRefreshing(); }));
@@ -34,6 +104,10 @@ protected:
         Click(Find(name));
         Settle();
     }
+    void Turn(Tab tab) {
+        Book().ChangeTab(tab);
+        Settle();
+    }
     static void MeetTheBookSpirit() {
         auto state = InRunEventPersistence::LoadPermanentState();
         RescuedNpcRecord& spirit = state.RescuedNpcs.emplace_back();
@@ -42,118 +116,317 @@ protected:
         ASSERT_TRUE(InRunEventPersistence::SavePermanentState(state, true));
     }
     CanvasGridUnit& Unit(std::string_view id) {
-        for (const Ref<CanvasGridUnit>& unit : Book().PlacedUnits())
-            if (unit->UnitData().ID == id) return *unit;
+        if (CanvasGridUnit* unit = Sheet().FindPlaced(id)) return *unit;
         ThrowInvalidOperation(Format("'{0}' is not on the grid.", id));
+    }
+    Ids Shown() {
+        Ids ids;
+        for (const CanvasGridUnit* unit : Sheet().Object().GetAllBelow<CanvasGridUnit>()) ids.insert(unit->UnitData().ID);
+        return ids;
+    }
+    // Scrolls to it, and answers one of its cells.
+    Aim Reveal(const CanvasGridUnit& unit) {
+        Sheet().ScrollTo(unit);
+        Run(0.4);
+        return *unit.OccupiedTiles().front();
+    }
+    CanvasGridUnit& FirstWhere(FunctionRef<bool(const CanvasGridUnitData&)> isWanted) {
+        for (const Ref<CanvasGridUnit>& unit : Book().PlacedUnits())
+            if (isWanted(unit->UnitData())) return *unit;
+        ThrowInvalidOperation("No such unit is on the grid.");
     }
 };
 
-TEST_F(Handbook, ItsKeyOpensAndClosesIt) {
+TEST_F(Handbook, ItsKeyOpensItOnALayoutThatIsReady) {
     StartAtFirstShop(*this);
-    Open();
+    Settle();
+    const std::int32_t taken = Sheet().PoolCounts().taken;
+    PressKey(key::kTab);
+    EXPECT_FALSE(Book().IsRefreshing());
+    EXPECT_EQ(Sheet().PoolCounts().taken, taken);
+    EXPECT_EQ(Book().HighlightObj(), Book().PlacedUnits().at(0).Get());
     EXPECT_TRUE(TimeManager::Instance()->IsPaused());
     EXPECT_EQ(TryFind("EnemyTab"), nullptr);
-    MoveTo(*Book().PlacedUnits()[3]);
+
+    // The right page stays with the entry in focus until a click.
     Run(0.5);
-    SavePicture("handbook_items");
+    const std::string first = Page().nameText->Text();
+    MoveTo(Unit("T_Revolver"));
+    Run(0.5);
+    EXPECT_TRUE(IsTooltipShown());
+    EXPECT_EQ(Page().nameText->Text(), first);
+    SavePicture("handbook_hover");
+    Click(Unit("T_Revolver"));
+    EXPECT_NE(Page().nameText->Text(), first);
+
+    const Ids before = Shown();
     PressKey(key::kTab);
     Run(0.5);
-    EXPECT_FALSE(Window().IsOpen());
-    EXPECT_FALSE(TimeManager::Instance()->IsPaused());
+    EXPECT_FALSE(Window().IsOpen() || TimeManager::Instance()->IsPaused() || IsTooltipShown());
+
+    // A new token is taken up in the background.
+    const EItemTag poison[] = {EItemTag::Poison};
+    ASSERT_TRUE(Find<ShopItemPool>().AddTokenTags(poison));
+    Run(1);
+    PressKey(key::kTab);
+    EXPECT_FALSE(Book().IsRefreshing());
+    EXPECT_GT(Shown().size(), before.size());
+}
+
+TEST_F(Handbook, InTheCampItsButtonClosesAPurchaseWindowAndKnowsWhatWasBought) {
+    StartInCamp(*this);
+    EXPECT_EQ(TryFind("HandbookButton/UnlockNotice"), nullptr);
+    MeetTheBookSpirit();
+    EXPECT_NE(TryFind("HandbookButton/UnlockNotice"), nullptr);
+    Settle();
+    const std::string id = FirstWhere([](const auto& it) { return it.IsLocked && HandbookItem::Find(it.ID)->unlockCost > 0; }).UnitData().ID;
+    MainProgressData patch;
+    patch.Inputs.SetUnlockedItems({id});
+    ASSERT_TRUE(SaveManager::Instance()->SaveMainProgressFrom(patch, {MainProgressField::UnlockedItems}));
+
+    ItemUnlockerPanel& shop = *Find<OpenItemUnlocker>().panel;
+    shop.Open();
+    Run(0.5);
+    SavePicture("handbook_button");
+    Press("HandbookButton");
+    EXPECT_FALSE(shop.IsOpen());
+    ASSERT_TRUE(Window().IsOpen());
+    EXPECT_FALSE(Unit(id).UnitData().IsLocked);
+    EXPECT_EQ(TryFind("HandbookButton/UnlockNotice"), nullptr);
+    EXPECT_EQ(TryFind("AllTab"), nullptr);
+
+    MoveTo(Reveal(FirstWhere([](const auto& it) { return it.IsLocked; })));
+    EXPECT_EQ(LockTip(), "Locked");
+    EXPECT_FALSE(IsTooltipShown());
+    SavePicture("handbook_camp");
+    Click(*Window().closeButton);
+    EXPECT_FALSE(Window().IsOpen() || TimeManager::Instance()->IsPaused());
 }
 
 TEST_F(Handbook, EveryEntryFindsRoomAndHasItsWords) {
     for (const char* language : {"en", "zh-Hans"}) {
         StartAtFirstShop(*this, {.language = language});
         MeetTheBookSpirit();
+        Discoveries::UnlockAll(AllOf<EnemyDataSO>("SO/Enemys"), AllOf<EnemyTagSO>("SO/Enemys/EnemyTags"));
+        Discoveries::UnlockAllObstacles(AllOf<ObstacleDataSO>("SO/Obstacles"));
         Open();
         Press("AllTab");
-        for (const Tab tab : {Tab::Item, Tab::Loot, Tab::Enemy, Tab::EnemyTag, Tab::Obstacle}) {
+        for (const Tab tab : kAllTabs) {
             SCOPED_TRACE(static_cast<int>(tab));
-            Book().ChangeTab(tab);
-            Settle();
-            EXPECT_EQ(std::ssize(Book().PlacedUnits()), HandbookCatalog().List(tab, {}).total);
-            for (const Ref<CanvasGridUnit>& unit : Book().PlacedUnits()) {
-                const HandbookTexts texts = HandbookTexts::Of(unit->UnitData());
-                EXPECT_FALSE(texts.name.empty() || texts.name.ends_with("_Name")) << unit->UnitData().ID;
-                EXPECT_EQ(texts.description.find_first_of("{_"), std::string::npos) << texts.description;
-            }
+            Turn(tab);
+            EXPECT_THAT(Shown(), ::testing::IsSupersetOf(CatalogueOf(tab)));
+            EXPECT_EQ(Book().LastRefreshPerformance().PlacedUnitCount, Book().LastRefreshPerformance().CandidateUnitCount);
             SavePicture(Format("handbook_{0}_{1}", language, static_cast<int>(tab)));
+            for (const Ref<CanvasGridUnit>& unit : Book().PlacedUnits()) {
+                const CanvasGridUnitData& entry = unit->UnitData();
+                SCOPED_TRACE(entry.ID);
+                EXPECT_TRUE(entry.Sprite);
+                Book().ShowInfo(entry);
+                const std::vector<Label*> lines = Page().Object().GetAllBelow<Label>();
+                EXPECT_GE(lines.size(), 3u);
+                for (const Label* line : lines) EXPECT_EQ(line->Text().find_first_of("{_"), std::string::npos) << line->Text();
+                if (const auto item = HandbookItem::Of(entry.DataSO.Get())) {
+                    EXPECT_THAT(Page().textCost->Text(), ::testing::HasSubstr(ToText(item->buyCost)));
+                    const auto slots = Page().Object().GetAllBelow<CanvasCombUnitMouseHandler>();
+                    for (const std::string& part : item->combFormula)
+                        EXPECT_GT(std::ranges::count(slots, part, &CanvasCombUnitMouseHandler::ID), 0) << part;
+                }
+            }
+            Step();
         }
     }
+}
+
+TEST_F(Handbook, NoFrameOfARefreshGoesOverItsBudget) {
+    StartAtFirstShop(*this);
+    Open();
+    Press("AllTab");
+    Book().refreshUnitsPerFrame = 10;
+    const auto work = [&] { return Sheet().PoolCounts().taken + Sheet().PoolCounts().released; };
+    for (const Tab tab : {Tab::Loot, Tab::Item}) {
+        std::int32_t before = work();
+        Book().ChangeTab(tab);
+        for (; Book().IsRefreshing(); Step()) EXPECT_LE(work() - std::exchange(before, work()), 10);
+    }
+
+    Book().refreshUnitsPerFrame = 100000;
+    Book().refreshWorkBudgetMilliseconds = 1;
+    Turn(Tab::Loot);
+    Turn(Tab::Item);
+    // The tests' clock goes on by this much whenever it is read, which is a few times for a unit at most.
+    const double reading = GetElapsedMilliseconds(GetTimestamp());
+    const HandbookRefreshPerformanceSample& sample = Book().LastRefreshPerformance();
+    EXPECT_GT(sample.PlacementSliceCount, 3);
+    EXPECT_LE(sample.MaxPlacementSliceMilliseconds, 1 + 5 * reading);
+    EXPECT_LE(sample.MaxReleaseSliceMilliseconds, 1 + 5 * reading);
 }
 
 TEST_F(Handbook, FastChangesOfTabLeaveOnlyTheLast) {
     StartAtFirstShop(*this);
     MeetTheBookSpirit();
     Open();
-    Book().refreshUnitsPerFrame = 2;
-    for (const Tab tab : {Tab::Loot, Tab::Item, Tab::Enemy}) {
-        Book().ChangeTab(tab);
-        EXPECT_LE(Book().PlacedUnits().size(), 2u);
-        Step();
+    Press("AllTab");
+    Random dice(3);
+    for (const Tab last : kAllTabs) {
+        SCOPED_TRACE(static_cast<int>(last));
+        Turn(last);
+        const Ids alone = Shown();
+        for (int change = 0; change < 12; ++change) {
+            Book().ChangeTab(kAllTabs[dice.RangeInclusive(0, 4)]);
+            Step(dice.RangeInclusive(0, 9));
+        }
+        Turn(last);
+        EXPECT_EQ(Shown(), alone);
+        std::size_t cells = 0, taken = 0, hidden = 0;
+        for (const Ref<CanvasGridUnit>& unit : Book().PlacedUnits()) cells += unit->ShapeCells().size();
+        const auto tiles = Sheet().Object().GetAllBelow<CanvasGridTile>();
+        for (const CanvasGridTile* tile : tiles) {
+            taken += tile->IsOccupied();
+            hidden += tile->Get<Image>().Color().a == 0;
+        }
+        EXPECT_EQ(taken, cells);
+        EXPECT_EQ(hidden, last == Tab::Enemy ? tiles.size() : last == Tab::Item || last == Tab::Loot ? 0 : cells);
+        EXPECT_EQ(Sheet().Get<CanvasGroup>().Alpha(), 1);
+        EXPECT_EQ(Page().Transform().LocalScale(), Vector3::One());
     }
-    Settle();
-    EXPECT_EQ(Book().Object().GetAllBelow<CanvasGridUnit>().size(),
-              HandbookCatalog().List(Tab::Enemy, {}).entries.size());
 }
 
-TEST_F(Handbook, AnEnemyIsUnknownUntilItsTenthKill) {
+TEST_F(Handbook, OnlyTheEnemiesPageFadesAndEveryPagePopsIn) {
     StartAtFirstShop(*this);
     MeetTheBookSpirit();
     Open();
-    EXPECT_NE(TryFind("EnemyTab/UnlockNotice"), nullptr);
-    Press("EnemyTab");
-    EXPECT_EQ(TryFind("EnemyTab/UnlockNotice"), nullptr);
-    const auto& enemy = dynamic_cast<EnemyDataSO&>(*Unit("Archer").UnitData().DataSO);
-    for (int kill = 0; kill < 3; ++kill) EnemyHandbookProgress::RecordKill(&enemy);
-    Click(Unit("Archer"));
-    EXPECT_EQ(Find("LockTip/Text").Get<Label>().Text(), "Locked (3 of 10 kills)");
-    EXPECT_EQ(ShownName(), "");
+    for (const auto& [tab, fades] : {std::pair(Tab::Loot, false), {Tab::Enemy, true}, {Tab::Item, true}}) {
+        Book().ChangeTab(tab);
+        EXPECT_EQ(Page().Transform().LocalScale().x, 0);
+        EXPECT_EQ(RunUntil([&] { return Sheet().Get<CanvasGroup>().Alpha() < 0.5f; }, 0.5), fades);
+        Settle();
+        EXPECT_EQ(Page().Transform().LocalScale().x, 1);
+    }
+}
 
-    for (int kill = 3; kill < 10; ++kill) EnemyHandbookProgress::RecordKill(&enemy);
-    Book().InvalidateCache();
-    Settle();
+TEST_F(Handbook, DiscoveriesAreCountedAndSurviveARestart) {
+    const auto openAt = [&](const char* tab) {
+        StartAtFirstShop(*this);
+        MeetTheBookSpirit();
+        Open();
+        Press(tab);
+    };
+    openAt("EnemyTab");
+    EXPECT_EQ(TryFind("EnemyTab/UnlockNotice"), nullptr);
+    EXPECT_NE(TryFind("ObstacleTab/UnlockNotice"), nullptr);
+    const auto archer = [] { return Load<EnemyDataSO>("SO/Enemys/E_3_Archer").Get(); };
+    const auto rock = [] { return AllOf<ObstacleDataSO>("SO/Obstacles").front(); };
+    for (int kill = 0; kill < 3; ++kill) Discoveries::RecordKill(archer());
+    Discoveries::RecordObstacleDestroyed(rock());
+    const std::string trait = AllOf<EnemyTagSO>("SO/Enemys/EnemyTags").front()->ID;
+    Discoveries::RecordEnemyTagEncounter(trait);
+
+    openAt("ObstacleTab");
+    MoveTo(Reveal(Unit(rock()->ID)));
+    EXPECT_EQ(LockTip(), "Locked (1 of 3 cleared)");
+    Press("EnemyTagTab");
+    EXPECT_EQ(Book().HighlightObj(), &Unit(trait));
+    Press("EnemyTab");
+    Click(Unit("Archer"));
+    EXPECT_EQ(LockTip(), "Locked (3 of 10 kills)");
+    EXPECT_EQ(Page().nameText->Text(), "");
+    for (int kill = 3; kill < 10; ++kill) Discoveries::RecordKill(archer());
+
+    openAt("EnemyTab");
     EXPECT_EQ(Book().HighlightObj(), &Unit("Archer"));
-    MoveTo(Unit("Knight"));
-    Step();
+    MoveTo(Reveal(Unit("Knight")));
     SavePicture("handbook_enemy");
 }
 
-TEST_F(Handbook, FiltersNarrowTheGridAndARecipeLeadsToItsResult) {
+TEST_F(Handbook, FiltersNarrowTheGridAndAShortPressOnARecipeLeadsToItsResult) {
     StartAtFirstShop(*this);
     Open();
     Press("AllTab");
     Press("Tag_Normal");
-    for (const Ref<CanvasGridUnit>& unit : Book().PlacedUnits())
-        EXPECT_EQ(unit->UnitData().Tags, std::vector{EItemTag::Normal});
+    for (const Ref<CanvasGridUnit>& unit : Book().PlacedUnits()) EXPECT_EQ(unit->UnitData().Tags, std::vector{EItemTag::Normal});
+    EXPECT_GT(Book().LastRefreshPerformance().DeferredPoolReleaseUnitCount, 0);
+    EXPECT_FALSE(Sheet().HasDeferredPoolReleases());
 
     Press("Tag_Normal");
-    Book().UpdateFocus("T_Pistol", true);
+    Book().UpdateFocus("T_Pistol", false, true);
     Run(0.5);
     SavePicture("handbook_recipes");
-    const auto* result = Book().Object().GetAllBelow<CanvasCombUnitMouseHandler>().at(2);
-    const std::string id = result->UnitData().ID;
+    const auto* result = Page().Object().GetAllBelow<CanvasCombUnitMouseHandler>().at(2);
+    const std::string id = result->ID;
+    MoveTo(*result);
+    HoldKey(key::kMouse0);
+    Run(0.4);
+    ReleaseKey(key::kMouse0);
+    EXPECT_EQ(Book().HighlightObj(), &Unit("T_Pistol"));
     Click(*result);
     EXPECT_EQ(Book().HighlightObj(), &Unit(id));
+
+    Book().UpdateFocus("P_TurboCharger", false, true);
+    Run(0.5);
+    SavePicture("handbook_three_parts");
 
     Press("Check_Rank1");
     EXPECT_FALSE(Book().HasPlacedUnit("T_Pistol"));
 }
 
+TEST_F(Handbook, ABentShapeAnswersOnItsOwnCellsAlone) {
+    StartAtFirstShop(*this);
+    Open();
+    Press("AllTab");
+    CanvasGridUnit& bent = FirstWhere([](const auto& it) {
+        return !it.IsLocked && std::ssize(it.Shape) < ShapeSize(it.Shape).x * ShapeSize(it.Shape).y;
+    });
+    Reveal(bent);
+    const Rect box = BoundsIn(Sheet().Transform().MakeRect(), bent.Transform().MakeRect());
+    for (const CanvasGridTile* tile : Sheet().Object().GetAllBelow<CanvasGridTile>()) {
+        if (!box.Contains(BoundsIn(Sheet().Transform().MakeRect(), tile->RT()).Center())) continue;
+        Book().UpdateFocus("T_Pistol", false, false);
+        Click(*tile);
+        EXPECT_EQ(Book().HighlightObj() == &bent, tile->OccupantUnit() == &bent) << tile->Name();
+    }
+}
+
+TEST_F(Handbook, OnAPhoneEntriesAreCardsAndATapPinsTheTooltip) {
+    StartAtFirstShop(*this, {.width = 1560, .height = 720});
+    MeetTheBookSpirit();
+    Sheet().useMobileCompactLayout = true;
+    Open();
+    Press("AllTab");
+    EXPECT_THAT(Shown(), ::testing::IsSupersetOf(CatalogueOf(Tab::Item)));
+    CanvasGridUnit& second = *Book().PlacedUnits().at(1);
+    Tap(second);
+    Run(0.5);
+    EXPECT_TRUE(IsTooltipShown());
+    EXPECT_EQ(Book().HighlightObj(), &second);
+    SavePicture("handbook_cards");
+    Tap(second);
+    EXPECT_FALSE(IsTooltipShown());
+
+    Tap(Reveal(FirstWhere([](const auto& it) { return it.IsLocked; })));
+    Step(2);
+    EXPECT_EQ(LockTip(), "Locked");
+    SavePicture("handbook_cards_locked");
+
+    // Enemies lie on the plain grid again.
+    Turn(Tab::Enemy);
+    EXPECT_EQ(Shown(), CatalogueOf(Tab::Enemy));
+    EXPECT_EQ(Unit("Archer").OccupiedTiles().front()->RT().Size(), Sheet().GridSize());
+    EXPECT_EQ(LockTip(), "");
+}
+
 TEST_F(Handbook, AsAPickListItShowsTheCandidatesAndLeavesThePicksToItsHost) {
     StartAtFirstShop(*this);
-    std::set<std::string> picks;
+    Ids picks;
     bool isCancelled = false;
     HandbookScript::Selection selection{{"T_Pistol", "P_Spring"},
                                         [&](const std::string& id) { return picks.contains(id); },
                                         [&](const std::string& id) { picks.insert(id); }};
     ASSERT_TRUE(Window().BeginSelection(Find("Settlement"), selection, [&] { isCancelled = true; }));
     Settle();
-    EXPECT_EQ(Book().PlacedUnits().size(), 2u);
+    EXPECT_EQ(Shown(), (Ids{"T_Pistol", "P_Spring"}));
     EXPECT_FALSE(TimeManager::Instance()->IsPaused());
     Click(Unit("P_Spring"));
-    EXPECT_EQ(picks, std::set<std::string>{"P_Spring"});
+    EXPECT_EQ(picks, Ids{"P_Spring"});
     PressKey(key::kEscape);
     EXPECT_TRUE(isCancelled && Window().IsOpen());
 
@@ -162,27 +435,44 @@ TEST_F(Handbook, AsAPickListItShowsTheCandidatesAndLeavesThePicksToItsHost) {
     EXPECT_GT(Book().PlacedUnits().size(), 2u);
 }
 
-TEST(HandbookPacking, PiecesNeverOverlapAndGroupsKeepApart) {
-    std::vector<HandbookPacker::Piece> pieces;
-    for (int i = 0; i < 63; ++i)
-        pieces.push_back({EnumToShape(static_cast<GridCellsShape>(i % 21)), 2 - i % 3});
-    HandbookPacker packer(pieces, 7, HandbookPacker::Layout::TagGroups);
-    HandbookGrid grid(7);
-    std::set<std::size_t> placed;
-    for (std::int32_t group = -1, baseline = 0; const auto at = packer.Next();) {
-        const auto& [shape, own] = pieces[at->piece];
-        ASSERT_GE(own, group);
-        if (std::exchange(group, own) != own) baseline = grid.UsedRows();
-        EXPECT_GE(at->origin.y, baseline);
-        ASSERT_TRUE(grid.CanFit(at->origin, shape) && placed.insert(at->piece).second);
-        grid.Occupy(at->origin, shape);
-    }
-    EXPECT_EQ(placed.size(), pieces.size());
+TEST(HandbookWords, EachPlaceholderTakesOneValueInReadingOrder) {
+    const float values[] = {2.5f, 0.25f, 0.5f, 3.5f};
+    const auto red = [](const char* text) { return Format("<color=#E30000>{0}</color>", text); };
+    EXPECT_EQ(HandbookTexts::FormatSkillDescription("<SkillAttributeValue> <SkillAttributeValue:percent> <SkillAttributeValue:percent> "
+                                                    "<SkillAttributeValue:int> <SkillAttributeValue>", values),
+              red("2.5") + " " + red("25%") + " " + red("50%") + " " + red("4") + " <SkillAttributeValue>");
+    EXPECT_EQ(HandbookTexts::FormatLocalizedDescription("{3} {4}", values, {}), red("3.5") + " {4}");
 }
 
-TEST(HandbookPacking, AFullRowCountsMost) {
-    EXPECT_EQ(HandbookGrid(4).EvaluatePlacementScore({}, EnumToShape(GridCellsShape::s1x1)), 14);
-    EXPECT_EQ(HandbookGrid(3).EvaluatePlacementScore({}, EnumToShape(GridCellsShape::s3x1)), 130);
+TEST(HandbookPacking, PiecesNeverOverlapAndGroupsKeepApart) {
+    std::vector<HandbookPacker::Piece> pieces;
+    for (int i = 0; i < 63; ++i) pieces.push_back({EnumToShape(static_cast<GridCellsShape>(i % 21)), 2 - i % 3});
+    for (const std::int32_t rows : {100, 12}) {
+        HandbookPacker packer(pieces, {7, rows}, HandbookPacker::Layout::TagGroups);
+        HandbookGrid grid({7, rows});
+        std::set<std::size_t> placed;
+        for (std::int32_t group = -1, baseline = 0; const auto at = packer.Next();) {
+            const auto& [shape, own] = pieces[at->piece];
+            ASSERT_GE(own, group);
+            if (std::exchange(group, own) != own) baseline = grid.UsedRows();
+            EXPECT_GE(at->origin.y, baseline);
+            ASSERT_TRUE(grid.CanFit(at->origin, shape) && placed.insert(at->piece).second);
+            grid.Occupy(at->origin, shape);
+        }
+        EXPECT_EQ(placed.size() == pieces.size(), rows == 100);
+    }
+}
+
+TEST(HandbookPacking, FullRowsAndColumnsCountMost) {
+    const HandbookShape bar = EnumToShape(GridCellsShape::s3x1);
+    EXPECT_EQ(HandbookGrid({4, 10}).EvaluatePlacementScore({}, EnumToShape(GridCellsShape::s1x1)), 14);
+    EXPECT_EQ(HandbookGrid({3, 10}).EvaluatePlacementScore({}, bar), 130);
+    EXPECT_EQ(RotateOffsets(bar, 1), (HandbookShape{{0, 2}, {0, 1}, {0, 0}}));
+    EXPECT_EQ(HandbookGrid({10, 3}).EvaluatePlacementScore({}, RotateOffsets(bar, -1)), 110);
+    // The search scores a piece once it lies there, as its own neighbour.
+    HandbookGrid taken({3, 10});
+    taken.Occupy({}, bar);
+    EXPECT_EQ(taken.EvaluatePlacementScore({}, bar), 178);
 }
 
 }  // namespace

@@ -4,7 +4,7 @@
 #include "engine/scene/object.h"
 #include "engine/scene/rect_transform.h"
 #include "engine/ui/widgets/scrollbar.h"
-#include "ui/handbook/canvas_grid_unit.h"
+#include "ui/handbook/canvas_grid_mouse_handlers.h"
 #include "ui/tooltips/mobile_tooltip_interaction.h"
 
 #include <algorithm>
