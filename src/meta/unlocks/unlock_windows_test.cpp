@@ -180,7 +180,7 @@ TEST_F(UnlockWindows, TagsNarrowTheItemsAndTheChosenOneShowsItsRecipes) {
     Step(2);
     EXPECT_NE(TryFind("Need_Title_Label"), nullptr);
     const auto& second = Find("CombinationSlot_Sprite_Source2").Get<CanvasCombUnitMouseHandler>();
-    EXPECT_EQ(second.UnitData().ID, recipeOf(*crafted)[1]);
+    EXPECT_EQ(second.ID, recipeOf(*crafted)[1]);
     MoveTo(second);
     Run(0.6);
     SavePicture("unlock_items_filtered");

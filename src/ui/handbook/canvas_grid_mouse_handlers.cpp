@@ -71,8 +71,8 @@ bool View::IgnoresEnter(const PointerEvent* event) {
 
 // The few looks are shared materials, so that a whole page is drawn together.
 void View::ApplyCurrentMask() {
-    constexpr std::string_view kMaterials[] = {"", "Materials/Handbook/Highlight", "Materials/Handbook/Locked",
-                                               "Materials/Handbook/Unknown"};
+    constexpr std::string_view kMaterials[] = {"", "Materials/Handbook/Highlight",
+                                               "Materials/Handbook/Locked", "Materials/Handbook/Unknown"};
     const std::string_view path = kMaterials[static_cast<std::size_t>(CurrentMask())];
     if (image) image->SetMaterial(path.empty() ? nullptr : Load<Material>(path));
 }
@@ -117,10 +117,12 @@ void View::ShowTooltip(bool isShown) {
     TooltipManager* tooltips = TooltipManager::TryGetExisting();
     if (std::exchange(showing_, isShown) == isShown || !tooltips) return;
     if (!isShown) return tooltips->ForceHide();
-    if (const auto* tower = dynamic_cast<const TowerDataSO*>(Record()); tower && tooltips->towerTooltipDisplayer) {
+    if (const auto* tower = dynamic_cast<const TowerDataSO*>(Record());
+        tower && tooltips->towerTooltipDisplayer) {
         tooltips->ShowByTowerDataSO(tower, &Object());
         OnTooltipShown(*tooltips->towerTooltipDisplayer);
-    } else if (const auto* gene = dynamic_cast<const GeneDataSO*>(Record()); gene && tooltips->geneTooltipDisplayer) {
+    } else if (const auto* gene = dynamic_cast<const GeneDataSO*>(Record());
+               gene && tooltips->geneTooltipDisplayer) {
         tooltips->ShowByGeneDataSO(gene, &Object());
         OnTooltipShown(*tooltips->geneTooltipDisplayer);
     }
@@ -243,7 +245,8 @@ void Slot::PinTooltipToPanelLeft(TooltipDisplayer& tooltip) const {
     if (SceneObject* panel = anchor->Owner().Object().FindChild("UnlockerPanel"))
         anchor = &panel->Transform().MakeRect();
     const Vector2 corner = WorldToScreen(CameraOf(anchor->Owner()), anchor->WorldCorners()[1]);
-    const Vector2 place = GameUtils::ScreenPosToUIPos(corner, tooltip.PanelRect()->Owner().Parent()->MakeRect());
+    const Vector2 place =
+        GameUtils::ScreenPosToUIPos(corner, tooltip.PanelRect()->Owner().Parent()->MakeRect());
     tooltip.ApplyAnchoredLayoutAndFit({place + kPinnedTooltipOffset, {1, 1}}, true);
 }
 

@@ -17,8 +17,8 @@ class EntityDataSO;
 class HandbookScript;
 class TooltipDisplayer;
 
-// The picture of an entry that answers the pointer: with the game's tooltip, or with the lock tip. One at most
-// is hovered, of both kinds together. On a touch screen a tap pins the hover instead.
+// The picture of an entry that answers the pointer: with the game's tooltip, or with the lock tip. One at
+// most is hovered, of both kinds together. On a touch screen a tap pins the hover instead.
 class HandbookEntryView : public Component,
                           public PointerEnterHandler,
                           public PointerExitHandler,
@@ -83,7 +83,9 @@ private:
 
 // On an item in a recipe: a short press goes to it on the grid. In the camp's purchase windows its tooltip
 // stands to the left of the window.
-class CanvasCombUnitMouseHandler : public HandbookEntryView, public PointerDownHandler, public PointerUpHandler {
+class CanvasCombUnitMouseHandler : public HandbookEntryView,
+                                   public PointerDownHandler,
+                                   public PointerUpHandler {
 public:
     // Real seconds; whoever holds on longer only wanted to read.
     static constexpr double LongPressThreshold = 0.3;

@@ -45,13 +45,15 @@ Image& Tile::Background() const {
 }
 
 void Tile::UpdateDebugColor(bool isOccupied) const {
-    if (debugBackground) debugBackground->SetColor(isOccupied ? Color{0.2f, 0.8f, 0.2f, 0.3f} : Color{1, 1, 1, 0.1f});
+    if (debugBackground)
+        debugBackground->SetColor(isOccupied ? Color{0.2f, 0.8f, 0.2f, 0.3f} : Color{1, 1, 1, 0.1f});
 }
 
 void Tile::SetBackgroundSuppressed(bool isSuppressed) {
     if (isSuppressed == backgroundColorBeforeSuppress_.has_value()) return;
     Image& background = Background();
-    if (!isSuppressed) return background.SetColor(*std::exchange(backgroundColorBeforeSuppress_, std::nullopt));
+    if (!isSuppressed)
+        return background.SetColor(*std::exchange(backgroundColorBeforeSuppress_, std::nullopt));
     backgroundColorBeforeSuppress_ = background.Color();
     background.SetAlpha(0);
 }

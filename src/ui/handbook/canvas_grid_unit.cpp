@@ -57,7 +57,8 @@ void Unit::ApplyBoundsSizeToVisual() const {
     Transform().MakeRect().SetSizeDelta(size);
     singleGridBackground->Transform().MakeRect().SetSizeDelta(size);
     // A picture that lies on its side still covers the cells.
-    visualRoot->Transform().MakeRect().SetSizeDelta(unitData_.RotationTimes % 2 == 0 ? size : Vector2{size.y, size.x});
+    visualRoot->Transform().MakeRect().SetSizeDelta(
+        unitData_.RotationTimes % 2 == 0 ? size : Vector2{size.y, size.x});
 }
 
 void Unit::GenerateShapeGridTiles() {

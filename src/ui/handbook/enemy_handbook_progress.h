@@ -60,7 +60,9 @@ public:
 
     static void RecordObstacleDestroyed(const ObstacleDataSO* obstacle);
     static std::int32_t GetObstacleDestroyCount(const ObstacleDataSO* obstacle);
-    static std::int32_t GetRequiredObstacleDestroyCount(const ObstacleDataSO*) { return ObstacleDestroyRequirement; }
+    static std::int32_t GetRequiredObstacleDestroyCount(const ObstacleDataSO*) {
+        return ObstacleDestroyRequirement;
+    }
     static bool IsObstacleUnlocked(const ObstacleDataSO* obstacle) {
         return GetObstacleDestroyCount(obstacle) >= ObstacleDestroyRequirement;
     }

@@ -186,7 +186,8 @@ void HandbookBtn::OnUpdate() {
     Button& button = Get<Button>();
     if (LevelManager::TryGetExisting()) button.SetInteractable(!IsRunBeingSettled());
     // With a canvas of its own it stands above the shade of the windows that it closes.
-    if (Canvas* own = TryGet<Canvas>()) own->SetOverridesSorting(Clock().TimeScale() == 0 && IsAWindowInTheWay());
+    if (Canvas* own = TryGet<Canvas>())
+        own->SetOverridesSorting(Clock().TimeScale() == 0 && IsAWindowInTheWay());
     const KeyBoardManager* keys = KeyBoardManager::TryGetExisting();
     if (!keys || !keys->GetKeyDown(EKeyBoardType::HandBook) || !button.CanBeUsed() ||
         Clock().TimeScale() < kLeastTimeScale)

@@ -15,8 +15,8 @@ HandbookScript& OpenAtAllItems(BenchGame& game) {
     return book;
 }
 
-// The slice in which a refresh begins, with nothing but one unit's work allowed: drawing up the list of every item
-// is the longest piece that can't be divided. [2 ms]
+// The slice in which a refresh begins, with nothing but one unit's work allowed: drawing up the list of every
+// item is the longest piece that can't be divided. [2 ms]
 void BM_HandbookLongestPiece(benchmark::State& state) {
     BenchGame game;
     HandbookScript& book = OpenAtAllItems(game);
@@ -31,7 +31,8 @@ void BM_HandbookWholeRefresh(benchmark::State& state) {
     HandbookScript& book = OpenAtAllItems(game);
     book.refreshUnitsPerFrame = 100000;
     book.refreshWorkBudgetMilliseconds = 100000;
-    Measure(state, [&] { game.Run(0.1); }, [&] { book.InvalidateCache(true); });
+    Measure(
+        state, [&] { game.Run(0.1); }, [&] { book.InvalidateCache(true); });
     state.counters["units"] = static_cast<double>(book.PlacedUnits().size());
 }
 BENCHMARK(BM_HandbookWholeRefresh)->Iterations(20);

@@ -90,7 +90,8 @@ bool IsHiddenInHandbookCombList(const std::string& id) {
 }
 
 bool ShouldShowCombListRecipe(const CombinableData& recipe) {
-    return !IsHiddenInHandbookCombList(recipe.targetID) && std::ranges::none_of(recipe.sourceIDs, IsHiddenInHandbookCombList);
+    return !IsHiddenInHandbookCombList(recipe.targetID) &&
+           std::ranges::none_of(recipe.sourceIDs, IsHiddenInHandbookCombList);
 }
 
 bool PassItemTypeFilter(const HandbokFilter& filter, EItemType type) {
@@ -193,7 +194,8 @@ Catalog::Listing LoadAllObstacles(const std::vector<Ref<ObstacleDataSO>>& obstac
 }  // namespace
 
 bool CanvasGridUnitData::IsDiscovery() const {
-    return EnemyTagDataSO || dynamic_cast<EnemyDataSO*>(DataSO.Get()) || dynamic_cast<ObstacleDataSO*>(DataSO.Get());
+    return EnemyTagDataSO || dynamic_cast<EnemyDataSO*>(DataSO.Get()) ||
+           dynamic_cast<ObstacleDataSO*>(DataSO.Get());
 }
 
 EItemTag CanvasGridUnitData::GetSortTag() const {
@@ -234,10 +236,8 @@ std::optional<HandbookItem> HandbookItem::Find(std::string_view id) {
 
 Catalog::HandbookCatalog(const HandbookRecords& records, bool onlyAvailable, std::optional<Ids> candidates)
     : records_(records), onlyAvailable_(onlyAvailable && !candidates), candidates_(std::move(candidates)) {
-    for (const auto& tower : records.cachedTowerData)
-        items_.push_back(*HandbookItem::Of(tower.Get()));
-    for (const auto& gene : records.cachedGeneData)
-        items_.push_back(*HandbookItem::Of(gene.Get()));
+    for (const auto& tower : records.cachedTowerData) items_.push_back(*HandbookItem::Of(tower.Get()));
+    for (const auto& gene : records.cachedGeneData) items_.push_back(*HandbookItem::Of(gene.Get()));
     if (SaveManager* saves = SaveManager::TryGetExisting())
         if (const auto* bought = saves->ProgressInputs().UnlockedItems())
             unlockedItemIds_ = {bought->begin(), bought->end()};
@@ -389,14 +389,16 @@ Catalog::Listing Catalog::LoadAllLoots(const HandbokFilter& filter) const {
 std::vector<Catalog::Recipe> Catalog::RecipesFor(std::string_view id) {
     std::vector<Recipe> recipes;
     for (const CombinableData& data : AllRecipes())
-        if (data.targetID == id && ShouldShowCombListRecipe(data)) recipes.push_back({data.sourceIDs, data.targetID});
+        if (data.targetID == id && ShouldShowCombListRecipe(data))
+            recipes.push_back({data.sourceIDs, data.targetID});
     return recipes;
 }
 
 std::vector<Catalog::Recipe> Catalog::RecipesWith(std::string_view id) {
     std::vector<Recipe> recipes;
     for (const CombinableData& data : AllRecipes())
-        if (Uses(data, id) && std::ranges::count(recipes, data.targetID, &Recipe::result) == 0 && ShouldShowCombListRecipe(data))
+        if (Uses(data, id) && std::ranges::count(recipes, data.targetID, &Recipe::result) == 0 &&
+            ShouldShowCombListRecipe(data))
             recipes.push_back({data.sourceIDs, data.targetID});
     return recipes;
 }

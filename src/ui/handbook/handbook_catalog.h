@@ -71,7 +71,8 @@ struct HandbookItem {
     static std::optional<HandbookItem> Find(std::string_view id);
 };
 
-// What the handbook lists and what of it is locked, as things stand when it is made. The records must outlive it.
+// What the handbook lists and what of it is locked, as things stand when it is made. The records must outlive
+// it.
 class HandbookCatalog {
 public:
     using Ids = std::set<std::string, std::less<>>;
@@ -91,7 +92,8 @@ public:
     };
 
     // `onlyAvailable`: what this run can offer. With candidates, the items are those alone, and all unlocked.
-    explicit HandbookCatalog(const HandbookRecords& records, bool onlyAvailable = false, std::optional<Ids> candidates = std::nullopt);
+    explicit HandbookCatalog(const HandbookRecords& records, bool onlyAvailable = false,
+                             std::optional<Ids> candidates = std::nullopt);
 
     Listing List(HandbookTabType tab, const HandbokFilter& filter) const;
     bool IsItemUnlocked(std::string_view id) const;

@@ -41,7 +41,8 @@ REGISTER_TYPE(HandbookInfoPage)
 
 namespace {
 
-constexpr std::string_view EnemyThreatLocalizationKeys[] = {"Minor", "Common", "LightThreat", "Dangerous", "HighThreat", "Severe"};
+constexpr std::string_view EnemyThreatLocalizationKeys[] = {"Minor",     "Common",     "LightThreat",
+                                                            "Dangerous", "HighThreat", "Severe"};
 // A recipe's slots share its row, with a sign between each two.
 constexpr std::size_t kMostParts = 3;
 constexpr float kRowWidth = 468, kSignWidth = 32;
@@ -56,7 +57,8 @@ void ShowLine(Label& line, const std::string& text) {
 }  // namespace
 
 void Page::Clear() {
-    for (const Ref<Label>& line : {nameText, textCost, rarityText, textTag, textMaxLevel}) ShowLine(*line, "");
+    for (const Ref<Label>& line : {nameText, textCost, rarityText, textTag, textMaxLevel})
+        ShowLine(*line, "");
     SetPicture(nullptr);
     rarityBgImage->SetEnabled(false);
     // Switched off first, so that a layout in this frame no longer sees them.
@@ -70,7 +72,8 @@ void Page::Clear() {
 
 void Page::Show(const CanvasGridUnitData& entry, const HandbookCatalog& catalog) {
     EntityDataSO* record = entry.DataSO.Get();
-    if (const std::optional<HandbookItem> item = HandbookItem::Of(record)) return RestoreItemInfo(*item, catalog);
+    if (const std::optional<HandbookItem> item = HandbookItem::Of(record))
+        return RestoreItemInfo(*item, catalog);
     Clear();
     SetPicture(entry.Sprite);
     if (const auto* skill = dynamic_cast<SkillDataSO*>(record)) UpdateLootInfo(*skill);
@@ -106,7 +109,8 @@ void Page::UpdateLootInfo(const SkillDataSO& skill) {
 void Page::UpdateEnemyInfo(const EnemyDataSO& enemy) {
     const std::int32_t threat = Clamp(enemy.Rank - 1, 0, kHighestBadge);
     ShowLine(*nameText, Texts::GetEnemyDisplayName(enemy));
-    ShowLine(*rarityText, Texts::Word("ThreatLevel_Title") + Texts::Word(EnemyThreatLocalizationKeys[threat]));
+    ShowLine(*rarityText,
+             Texts::Word("ThreatLevel_Title") + Texts::Word(EnemyThreatLocalizationKeys[threat]));
     SetRarityBgSprite(threat);
     UpdateArchiveDescription(Texts::GetEnemyDescription(enemy), EnemyDescriptionTopPadding);
 }
@@ -125,7 +129,8 @@ void Page::UpdateObstacleInfo(const ObstacleDataSO& obstacle) {
 
 void Page::UpdateRarityDisplay(std::int32_t rank) {
     rank = Clamp(rank, 0, kHighestBadge);
-    ShowLine(*rarityText, Texts::Word("Rarity_Title") + Texts::Word(EnumName(static_cast<EItemRarity>(rank))));
+    ShowLine(*rarityText,
+             Texts::Word("Rarity_Title") + Texts::Word(EnumName(static_cast<EItemRarity>(rank))));
     SetRarityBgSprite(rank);
 }
 
@@ -187,7 +192,8 @@ void Page::CreateCombFormulaItem(const HandbookCatalog::Recipe& recipe, const Ha
             sign->SetActive(true);
             sign->Transform().MakeRect().SetAnchoredPosition({x - pitch / 2, 0});
         }
-        SceneObject& slot = *row.FindChild(isResult ? "CombinationSlot_Sprite_Target" : Format("CombinationSlot_Sprite_Source{0}", i + 1));
+        SceneObject& slot = *row.FindChild(isResult ? "CombinationSlot_Sprite_Target"
+                                                    : Format("CombinationSlot_Sprite_Source{0}", i + 1));
         slot.Transform().MakeRect().SetAnchoredPosition({x, 0});
         slot.Transform().MakeRect().SetWidth(pitch - kSignWidth);
         const std::string& id = isResult ? recipe.result : recipe.parts[i];
@@ -197,7 +203,8 @@ void Page::CreateCombFormulaItem(const HandbookCatalog::Recipe& recipe, const Ha
 
 void Page::UpdateLootDescriptionList(const SkillDataSO& skill) {
     const std::vector<std::string> descriptions = Texts::GetSkillDescriptions(skill);
-    if (descriptions.size() == 1 && skill.MaxStack < 1) return UpdateArchiveDescription(descriptions.front(), kTopPadding);
+    if (descriptions.size() == 1 && skill.MaxStack < 1)
+        return UpdateArchiveDescription(descriptions.front(), kTopPadding);
     for (std::int32_t level = 1; const std::string& description : descriptions) {
         CreateLevelLabel(level++);
         CreateDescriptionText(description);

@@ -14,8 +14,8 @@ namespace game {
 class EnemyDataSO;
 class ObstacleDataSO;
 
-// The handbook's right page: the entry in focus, with its recipes or its description. Lines that an entry has no
-// use for are hidden.
+// The handbook's right page: the entry in focus, with its recipes or its description. Lines that an entry has
+// no use for are hidden.
 class HandbookInfoPage : public Component {
 public:
     Ref<Image> picture, rarityBgImage;

@@ -37,7 +37,8 @@ void Tip::PrepareLockTip(const std::string& message) {
     StopFollowingLockTipItem();
     // It must never take the hover from the entry under it.
     TooltipDisplayer::ConfigurePassivePanel(Object());
-    Object().TryGetBelow<Label>(true)->SetText(message.empty() ? HandbookTexts::Word("LockTip_Title") : message);
+    Object().TryGetBelow<Label>(true)->SetText(message.empty() ? HandbookTexts::Word("LockTip_Title")
+                                                               : message);
     Object().SetActive(true);
     Layouts::RebuildNow(Object());
 }
@@ -57,7 +58,8 @@ void Tip::MoveWithin(Vector2 step, const Rect& room) const {
     const Rect own = BoundsIn(Page(), Transform().MakeRect());
     const Vector2 play = (room.Size() - own.Size()) / 2, wanted = own.Center() + step - room.Center();
     const auto within = [](float value, float limit) { return limit < 0 ? 0 : Clamp(value, -limit, limit); };
-    const Vector2 shift = room.Center() + Vector2{within(wanted.x, play.x), within(wanted.y, play.y)} - own.Center();
+    const Vector2 shift =
+        room.Center() + Vector2{within(wanted.x, play.x), within(wanted.y, play.y)} - own.Center();
     Transform().SetLocalPosition(Transform().LocalPosition() + Vector3{shift.x, shift.y});
 }
 
@@ -87,8 +89,8 @@ void Tip::UpdateItemLockTipPosition() {
 void Tip::PositionMobileItemLockTip() const {
     const engine::Transform& page = Page().Owner();
     const std::optional<Vector3> corner = lockTipItem_->TryGetTopRightShapeCorner();
-    const Vector2 anchor =
-        corner ? page.PointToLocal(*corner).XY() : BoundsIn(Page(), lockTipItem_->Transform().MakeRect()).Max();
+    const Vector2 anchor = corner ? page.PointToLocal(*corner).XY()
+                                  : BoundsIn(Page(), lockTipItem_->Transform().MakeRect()).Max();
     const Vector2 tail = GetMobileLockTipPointer();
     MoveWithin(anchor - page.PointToLocal(Transform().PointToWorld({tail.x, tail.y})).XY(),
                BoundsIn(Page(), sheet->gridScrollRect->ViewRect()));
@@ -97,10 +99,12 @@ void Tip::PositionMobileItemLockTip() const {
 Vector2 Tip::GetMobileLockTipPointer() const {
     const Rect own = Transform().MakeRect().LocalRect();
     const Image* bubble = TryGet<Image>();
-    if (!bubble || !bubble->ShownSprite() || bubble->Kind() != ImageKind::Sliced) return {own.Center().x, own.y};
+    if (!bubble || !bubble->ShownSprite() || bubble->Kind() != ImageKind::Sliced)
+        return {own.Center().x, own.y};
     // In the middle of the left border, which shrinks with a narrow bubble.
     const Vector4 border = bubble->ShownSprite()->Border();
-    const float perUnit = std::max(0.001f, bubble->PixelsPerUnitMultiplier()), both = (border.x + border.z) / perUnit;
+    const float perUnit = std::max(0.001f, bubble->PixelsPerUnitMultiplier()),
+                both = (border.x + border.z) / perUnit;
     return {own.x + (own.width < both ? own.width / both : 1) * border.x / 2 / perUnit, own.y};
 }
 
@@ -108,7 +112,8 @@ Vector2 Tip::GetMobileLockTipPointer() const {
 
 void Tip::PositionLockTipAtEntry(const RectTransform& entry, float verticalEntryOffsetRatio) const {
     const Rect beside = BoundsIn(Page(), entry), own = BoundsIn(Page(), Transform().MakeRect());
-    MoveWithin({beside.Center().x - own.x, beside.Center().y + beside.height * verticalEntryOffsetRatio - own.Center().y},
+    MoveWithin({beside.Center().x - own.x,
+                beside.Center().y + beside.height * verticalEntryOffsetRatio - own.Center().y},
                Page().LocalRect());
 }
 

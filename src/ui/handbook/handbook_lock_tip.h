@@ -11,8 +11,8 @@ class EnemyDataSO;
 class HandbookSheet;
 class ObstacleDataSO;
 
-// The handbook's one bubble, which says that the entry under the pointer is locked. It stays within its parent,
-// and is inactive while it isn't shown.
+// The handbook's one bubble, which says that the entry under the pointer is locked. It stays within its
+// parent, and is inactive while it isn't shown.
 class HandbookLockTip : public Component {
 public:
     Ref<HandbookSheet> sheet;

@@ -63,8 +63,9 @@ bool HandbookGrid::IsOccupied(Vector2Int cell) const {
 }
 
 bool HandbookGrid::CanFit(Vector2Int origin, const HandbookShape& shape) const {
-    return std::ranges::all_of(
-        shape, [&](Vector2Int at) { return origin.x + at.x < columns_ && origin.y + at.y < rows_ && !IsOccupied(origin + at); });
+    return std::ranges::all_of(shape, [&](Vector2Int at) {
+        return origin.x + at.x < columns_ && origin.y + at.y < rows_ && !IsOccupied(origin + at);
+    });
 }
 
 void HandbookGrid::Occupy(Vector2Int origin, const HandbookShape& shape) {
@@ -73,7 +74,8 @@ void HandbookGrid::Occupy(Vector2Int origin, const HandbookShape& shape) {
         cells_[static_cast<std::size_t>((origin.y + at.y) * columns_ + origin.x + at.x)] = true;
 }
 
-float HandbookGrid::EvaluatePlacementScore(Vector2Int origin, const HandbookShape& shape, const HandbookPackingRules& rules) const {
+float HandbookGrid::EvaluatePlacementScore(Vector2Int origin, const HandbookShape& shape,
+                                           const HandbookPackingRules& rules) const {
     const auto isFilled = [&](Vector2Int cell) { return IsOccupied(cell) || Holds(shape, cell - origin); };
     const auto neighbours = [&](Vector2Int cell) {
         return static_cast<float>(
@@ -92,20 +94,23 @@ float HandbookGrid::EvaluatePlacementScore(Vector2Int origin, const HandbookShap
                 ++holes;
         }
     }
-    for (std::int32_t x = origin.x; x < origin.x + size.x && std::max(UsedRows(), origin.y + size.y) >= rows_; ++x) {
+    for (std::int32_t x = origin.x; x < origin.x + size.x && std::max(UsedRows(), origin.y + size.y) >= rows_;
+         ++x) {
         std::int32_t row = 0;
         while (row < rows_ && isFilled({x, row})) ++row;
         fullColumns += row == rows_ ? 1.0f : 0.0f;
     }
     for (const Vector2Int at : shape) adjacency += neighbours(origin + at);
     const auto area = static_cast<float>(size.x * size.y);
-    return rules.weightFullRow * fullRows + rules.weightFullCol * fullColumns + rules.weightDensity * filled / area + rules.weightCompact / area +
+    return rules.weightFullRow * fullRows + rules.weightFullCol * fullColumns +
+           rules.weightDensity * filled / area + rules.weightCompact / area +
            rules.weightAdjacency * adjacency - rules.weightHolesPenalty * holes;
 }
 
 // ---- the packer
 
-HandbookPacker::HandbookPacker(std::vector<Piece> pieces, Vector2Int mapSize, Layout layout, HandbookPackingRules rules)
+HandbookPacker::HandbookPacker(std::vector<Piece> pieces, Vector2Int mapSize, Layout layout,
+                               HandbookPackingRules rules)
     : pieces_(std::move(pieces)), layout_(layout), rules_(rules), grid_(mapSize) {
     for (std::size_t i = 0; i < pieces_.size(); ++i)
         if (ShapeSize(pieces_[i].shape).x <= mapSize.x) waiting_.push_back(i);
@@ -185,7 +190,8 @@ void HandbookPacker::PlaceWithBeamSearch() {
                 BeamNode& child = children.emplace_back(node);
                 child.grid.Occupy(cell, pieces_[candidate.piece].shape);
                 child.placements.push_back({candidate.piece, cell});
-                child.score += child.grid.EvaluatePlacementScore(cell, pieces_[candidate.piece].shape, rules_);
+                child.score +=
+                    child.grid.EvaluatePlacementScore(cell, pieces_[candidate.piece].shape, rules_);
             }
         }
         KeepBest(children, rules_.beamWidth);
@@ -214,7 +220,8 @@ std::optional<HandbookPacker::Placement> HandbookPacker::PlaceGreedily() {
         const Vector2Int cell = cursor_;
         Advance(cursor_);
         if (grid_.IsOccupied(cell)) continue;
-        if (const std::optional<std::size_t> best = TryPlaceBestCandidateAt(cell)) return Commit({*best, cell});
+        if (const std::optional<std::size_t> best = TryPlaceBestCandidateAt(cell))
+            return Commit({*best, cell});
     }
     allowed_.clear();
     return std::nullopt;

@@ -20,10 +20,10 @@ Vector2Int ShapeSize(const HandbookShape& shape);
 HandbookShape RotateOffsets(HandbookShape offsets, std::int32_t quarterTurns);
 
 struct HandbookPackingRules {
-    // What a placement scores for each full row and column, for how much of its box is filled, for a small box
-    // and for each neighbour; and what each hole costs.
-    float weightFullRow = 120, weightFullCol = 100, weightDensity = 8, weightCompact = 6, weightAdjacency = 12,
-          weightHolesPenalty = 40;
+    // What a placement scores for each full row and column, for how much of its box is filled, for a small
+    // box and for each neighbour; and what each hole costs.
+    float weightFullRow = 120, weightFullCol = 100, weightDensity = 8, weightCompact = 6,
+          weightAdjacency = 12, weightHolesPenalty = 40;
     // The search keeps so many branches, and looks so many pieces ahead.
     std::int32_t beamWidth = 4, beamDepth = 3;
 };
@@ -41,7 +41,8 @@ public:
     bool CanFit(Vector2Int origin, const HandbookShape& shape) const;
     void Occupy(Vector2Int origin, const HandbookShape& shape);
     // Higher for full rows, many neighbours and few holes.
-    float EvaluatePlacementScore(Vector2Int origin, const HandbookShape& shape, const HandbookPackingRules& rules = {}) const;
+    float EvaluatePlacementScore(Vector2Int origin, const HandbookShape& shape,
+                                 const HandbookPackingRules& rules = {}) const;
 
 private:
     std::int32_t columns_, rows_;
@@ -68,12 +69,15 @@ public:
     };
 
     // Groups follow each other by their number. Pieces that find no room are left out.
-    HandbookPacker(std::vector<Piece> pieces, Vector2Int mapSize, Layout layout, HandbookPackingRules rules = {});
+    HandbookPacker(std::vector<Piece> pieces, Vector2Int mapSize, Layout layout,
+                   HandbookPackingRules rules = {});
 
     // None once all are placed.
     std::optional<Placement> Next();
     // The next call begins a group, which takes longer than a single piece.
-    bool IsAboutToSearch() const { return layout_ == Layout::TagGroups && allowed_.empty() && !waiting_.empty(); }
+    bool IsAboutToSearch() const {
+        return layout_ == Layout::TagGroups && allowed_.empty() && !waiting_.empty();
+    }
     std::int32_t UsedRows() const { return grid_.UsedRows(); }
 
 private:

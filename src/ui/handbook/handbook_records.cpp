@@ -47,18 +47,29 @@ constexpr Folder FolderOf(Tab tab, std::string_view path, const char* warning, d
 }
 
 constexpr Folder kFolders[] = {
-    FolderOf<&Records::cachedTowerData>(Tab::Item, "SO/Towers", "未在 Resources/SO/Towers 读取到 TowerDataSO。", &Sample::TowerCacheLoadMilliseconds),
-    FolderOf<&Records::cachedGeneData>(Tab::Item, "SO/Genes", "未在 Resources/SO/Genes 读取到 GeneDataSO。", &Sample::GeneCacheLoadMilliseconds),
-    FolderOf<&Records::cachedSkillData>(Tab::Loot, "SO/Skill", "未在 Resources/SO/Skill 读取到 SkillDataSO。", &Sample::SkillCacheLoadMilliseconds),
-    FolderOf<&Records::cachedEnemyData>(Tab::Enemy, "SO/Enemys", "No EnemyDataSO assets found under Resources/SO/Enemys.", &Sample::EnemyCacheLoadMilliseconds),
-    FolderOf<&Records::cachedEnemyTagData>(Tab::EnemyTag, "SO/Enemys/EnemyTags", "No EnemyTagSO assets found under Resources/SO/Enemys/EnemyTags.", &Sample::EnemyTagCacheLoadMilliseconds),
-    FolderOf<&Records::cachedObstacleData>(Tab::Obstacle, "SO/Obstacles", "No ObstacleDataSO assets found under Resources/SO/Obstacles.", &Sample::ObstacleCacheLoadMilliseconds),
+    FolderOf<&Records::cachedTowerData>(Tab::Item, "SO/Towers",
+                                        "未在 Resources/SO/Towers 读取到 TowerDataSO。",
+                                        &Sample::TowerCacheLoadMilliseconds),
+    FolderOf<&Records::cachedGeneData>(Tab::Item, "SO/Genes", "未在 Resources/SO/Genes 读取到 GeneDataSO。",
+                                       &Sample::GeneCacheLoadMilliseconds),
+    FolderOf<&Records::cachedSkillData>(Tab::Loot, "SO/Skill", "未在 Resources/SO/Skill 读取到 SkillDataSO。",
+                                        &Sample::SkillCacheLoadMilliseconds),
+    FolderOf<&Records::cachedEnemyData>(Tab::Enemy, "SO/Enemys",
+                                        "No EnemyDataSO assets found under Resources/SO/Enemys.",
+                                        &Sample::EnemyCacheLoadMilliseconds),
+    FolderOf<&Records::cachedEnemyTagData>(Tab::EnemyTag, "SO/Enemys/EnemyTags",
+                                           "No EnemyTagSO assets found under Resources/SO/Enemys/EnemyTags.",
+                                           &Sample::EnemyTagCacheLoadMilliseconds),
+    FolderOf<&Records::cachedObstacleData>(Tab::Obstacle, "SO/Obstacles",
+                                           "No ObstacleDataSO assets found under Resources/SO/Obstacles.",
+                                           &Sample::ObstacleCacheLoadMilliseconds),
 };
 
 }  // namespace
 
 bool Records::HasResourceCacheForTab(Tab tab) const {
-    return std::ranges::all_of(kFolders, [&](const Folder& folder) { return folder.tab != tab || folder.has(*this); });
+    return std::ranges::all_of(kFolders,
+                               [&](const Folder& folder) { return folder.tab != tab || folder.has(*this); });
 }
 
 void Records::TryLoadResourceCacheForTab(Tab tab) {

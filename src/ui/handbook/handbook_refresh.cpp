@@ -34,7 +34,8 @@ double GetElapsedMilliseconds(double timestamp) {
 }
 
 bool RefreshBatchBudget::ShouldYieldRefreshSlice(std::int32_t unitsAhead) const {
-    return ProcessedThisFrame + unitsAhead >= unitsPerFrame_ || GetElapsedMilliseconds(StartedAt) >= milliseconds_;
+    return ProcessedThisFrame + unitsAhead >= unitsPerFrame_ ||
+           GetElapsedMilliseconds(StartedAt) >= milliseconds_;
 }
 
 void RefreshBatchBudget::BeginFrame() {
@@ -60,33 +61,41 @@ void Sample::RecordBeamSearch(double start, EItemTag tag) {
 
 std::string Sample::GetPerformanceDataSummary() const {
     if (Tab == HandbookTabType::Item)
-        return Format("Tower:{0},Gene:{1},候选:{2},摆放:{3}", TowerDataCount, GeneDataCount, CandidateUnitCount, PlacedUnitCount);
-    return Format("资源:{0},有效:{1},候选:{2},摆放:{3}", SourceDataCount, ValidDataCount, CandidateUnitCount, PlacedUnitCount);
+        return Format("Tower:{0},Gene:{1},候选:{2},摆放:{3}", TowerDataCount, GeneDataCount,
+                      CandidateUnitCount, PlacedUnitCount);
+    return Format("资源:{0},有效:{1},候选:{2},摆放:{3}", SourceDataCount, ValidDataCount, CandidateUnitCount,
+                  PlacedUnitCount);
 }
 
 std::string Sample::Describe(std::int32_t frame, const UnitPoolCounts& pool, std::size_t idleUnits) const {
-    std::string slices = Format("最大连续={0:F1}ms/{1}个", MaxPlacementSliceMilliseconds, MaxPlacementSliceUnitCount);
-    if (BeamSearchCount > 0) slices += Format(", 束搜索最大={0:F1}ms/{1}", MaxBeamSearchMilliseconds, EnumName(MaxBeamSearchTag));
-    const std::int32_t taken = pool.taken - PoolCountsAtStart.taken, created = pool.created - PoolCountsAtStart.created;
+    std::string slices =
+        Format("最大连续={0:F1}ms/{1}个", MaxPlacementSliceMilliseconds, MaxPlacementSliceUnitCount);
+    if (BeamSearchCount > 0)
+        slices += Format(", 束搜索最大={0:F1}ms/{1}", MaxBeamSearchMilliseconds, EnumName(MaxBeamSearchTag));
+    const std::int32_t taken = pool.taken - PoolCountsAtStart.taken,
+                       created = pool.created - PoolCountsAtStart.created;
 
-    std::string line = Format("[HandbookRefreshPerf] 页签={0} | 模式={1} | 总计={2:F1}ms/{3}帧", GetTabDisplayName(Tab),
-                              ShowOnlyAvailable ? "当前可获取" : "所有物品", GetElapsedMilliseconds(StartTimestamp), frame - StartFrame);
+    std::string line = Format("[HandbookRefreshPerf] 页签={0} | 模式={1} | 总计={2:F1}ms/{3}帧",
+                              GetTabDisplayName(Tab), ShowOnlyAvailable ? "当前可获取" : "所有物品",
+                              GetElapsedMilliseconds(StartTimestamp), frame - StartFrame);
     line += Format(" | 网格={0:F1}ms", BuildTilesMilliseconds);
     line += Format(" | 资源缓存={0:F1}ms", EnsureResourceCachesMilliseconds);
-    line += Format("(Tower:{0:F1}ms,Gene:{1:F1}ms,技能:{2:F1}ms,敌人:{3:F1}ms,敌人标签:{4:F1}ms,障碍物:{5:F1}ms)",
-                   TowerCacheLoadMilliseconds, GeneCacheLoadMilliseconds, SkillCacheLoadMilliseconds,
-                   EnemyCacheLoadMilliseconds, EnemyTagCacheLoadMilliseconds, ObstacleCacheLoadMilliseconds);
+    line +=
+        Format("(Tower:{0:F1}ms,Gene:{1:F1}ms,技能:{2:F1}ms,敌人:{3:F1}ms,敌人标签:{4:F1}ms,障碍物:{5:F1}ms)",
+               TowerCacheLoadMilliseconds, GeneCacheLoadMilliseconds, SkillCacheLoadMilliseconds,
+               EnemyCacheLoadMilliseconds, EnemyTagCacheLoadMilliseconds, ObstacleCacheLoadMilliseconds);
     line += Format(" | 等待资源={0:F1}ms", WaitResourceMilliseconds);
     line += Format(" | 淡出={0:F1}ms", FadeOutMilliseconds);
     line += Format(" | 解锁={0:F1}ms", RefreshUnlockedMilliseconds);
-    line += Format(" | 回收={0:F1}ms(最大连续={1:F1}ms/{2}个)", ResetLayoutMilliseconds, MaxReleaseSliceMilliseconds, MaxReleaseSliceUnitCount);
+    line += Format(" | 回收={0:F1}ms(最大连续={1:F1}ms/{2}个)", ResetLayoutMilliseconds,
+                   MaxReleaseSliceMilliseconds, MaxReleaseSliceUnitCount);
     line += Format(" | 构建={0:F1}ms", LoadDataMilliseconds);
     line += Format(" | 摆放={0:F1}ms({1})", PlacementMilliseconds, slices);
     line += Format(" | 收尾={0:F1}ms", FinalizeLayoutMilliseconds);
     line += " | 数据=" + GetPerformanceDataSummary();
     line += Format(" | 信物快照构建={0}次/{1:F1}ms", TokenSnapshotCount, TokenSnapshotMilliseconds);
-    line += Format(" | 单位池=取:{0},复用:{1},新建:{2},归还:{3},延迟归还:{4},销毁:{5},存活:{6},空闲:{7}", taken,
-                   std::max(0, taken - created), created, pool.released - PoolCountsAtStart.released,
+    line += Format(" | 单位池=取:{0},复用:{1},新建:{2},归还:{3},延迟归还:{4},销毁:{5},存活:{6},空闲:{7}",
+                   taken, std::max(0, taken - created), created, pool.released - PoolCountsAtStart.released,
                    DeferredPoolReleaseUnitCount, pool.destroyed - PoolCountsAtStart.destroyed,
                    pool.created - pool.destroyed, idleUnits);
     return line;

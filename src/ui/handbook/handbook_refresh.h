@@ -43,7 +43,8 @@ struct HandbookRefreshPerformanceSample {
            FadeOutMilliseconds = 0, RefreshUnlockedMilliseconds = 0, ResetLayoutMilliseconds = 0,
            LoadDataMilliseconds = 0, PlacementMilliseconds = 0, FinalizeLayoutMilliseconds = 0;
     double TowerCacheLoadMilliseconds = 0, GeneCacheLoadMilliseconds = 0, SkillCacheLoadMilliseconds = 0,
-           EnemyCacheLoadMilliseconds = 0, EnemyTagCacheLoadMilliseconds = 0, ObstacleCacheLoadMilliseconds = 0;
+           EnemyCacheLoadMilliseconds = 0, EnemyTagCacheLoadMilliseconds = 0,
+           ObstacleCacheLoadMilliseconds = 0;
     std::int32_t TowerDataCount = 0, GeneDataCount = 0, SourceDataCount = 0, ValidDataCount = 0,
                  CandidateUnitCount = 0, PlacedUnitCount = 0;
     std::int32_t TokenSnapshotCount = 0;

@@ -62,8 +62,10 @@ constexpr TabInfo kTabs[] = {
     {"Item_Title", "Item_Info_Title"},
     {"Loot_Title", "Skill_Info_Title"},
     {"Enemy_Title", "Enemy_Info_Title", Discoveries::HasSeenEnemyTab, Discoveries::MarkEnemyTabSeen},
-    {"EnemyTag_Title", "EnemyTag_Info_Title", Discoveries::HasSeenEnemyTagTab, Discoveries::MarkEnemyTagTabSeen},
-    {"Obstacle_Title", "Obstacle_Info_Title", Discoveries::HasSeenObstacleTab, Discoveries::MarkObstacleTabSeen},
+    {"EnemyTag_Title", "EnemyTag_Info_Title", Discoveries::HasSeenEnemyTagTab,
+     Discoveries::MarkEnemyTagTabSeen},
+    {"Obstacle_Title", "Obstacle_Info_Title", Discoveries::HasSeenObstacleTab,
+     Discoveries::MarkObstacleTabSeen},
 };
 
 const ProcessHook reset(ProcessStage::Reset, "HandbookScript", [] { Script::OnArchiveStateChanged.Clear(); });
@@ -99,14 +101,18 @@ void Script::OnEnable() {
     ApplyDefaultOpenViewState();
     tabGroup->SelectTabByIndex(0);
     tabGroup_Type->SelectTabByIndex(0);
-    subscriptions_ += tabGroup->onTabIndexChanged.listeners.Subscribe([this](std::int32_t i) { ShowOnlyAvailable(i == 0); });
-    subscriptions_ += tabGroup_Type->onTabIndexChanged.listeners.Subscribe([this](std::int32_t i) { ChangeTab(static_cast<Tab>(i)); });
+    subscriptions_ += tabGroup->onTabIndexChanged.listeners.Subscribe(
+        [this](std::int32_t i) { ShowOnlyAvailable(i == 0); });
+    subscriptions_ += tabGroup_Type->onTabIndexChanged.listeners.Subscribe(
+        [this](std::int32_t i) { ChangeTab(static_cast<Tab>(i)); });
     subscriptions_ += filters->Changed.Subscribe([this] { RequestAsyncRefresh(true); });
-    for (Event<>* changed : {&InRunEventPersistence::PermanentStateChanged, &Discoveries::DiscoveryStateChanged})
+    for (Event<>* changed :
+         {&InRunEventPersistence::PermanentStateChanged, &Discoveries::DiscoveryStateChanged})
         subscriptions_ += changed->Subscribe([this] { RefreshBookSpiritFeatureState(); });
     subscriptions_ += InRunEventPersistence::CampIntroductionCompleted.Subscribe(
         [this](const std::string&) { RefreshBookSpiritFeatureState(); });
-    subscriptions_ += Language::Shared().selectedLocaleChanged.Subscribe([this](const Locale*) { OnLocaleChanged(); });
+    subscriptions_ +=
+        Language::Shared().selectedLocaleChanged.Subscribe([this](const Locale*) { OnLocaleChanged(); });
     RefreshBookSpiritFeatureState();
 
     if (isInRun_) {
@@ -152,7 +158,8 @@ void Script::RefreshBookSpiritFeatureState() {
         if (!kTabs[i].IsDiscovery()) continue;
         SceneObject& button = tabGroup_Type->tabs[i]->Object();
         button.SetActive(isUnlocked);
-        if (SceneObject* notice = button.FindChild("UnlockNotice")) notice->SetActive(isUnlocked && !kTabs[i].hasSeen());
+        if (SceneObject* notice = button.FindChild("UnlockNotice"))
+            notice->SetActive(isUnlocked && !kTabs[i].hasSeen());
     }
     if (!isUnlocked && InfoOf(currentTab_).IsDiscovery()) ChangeTab(Tab::Item);
 }
@@ -198,8 +205,10 @@ void Script::ShowTitles() {
     titleInfoText->SetText(HandbookTexts::Word(tab.infoTitleKey));
     const bool countsLocks = tab.IsDiscovery() || (currentTab_ == Tab::Item && !showOnlyAvailable_);
     unlockedText->Object().SetActive(countsLocks && !selection_);
-    unlockedText->SetText(listing_.tab != currentTab_ ? "" :
-        HandbookTexts::Word("Unlocked_Title", {Format("{0}/{1}", listing_.unlocked, listing_.total)}));
+    unlockedText->SetText(
+        listing_.tab != currentTab_
+            ? ""
+            : HandbookTexts::Word("Unlocked_Title", {Format("{0}/{1}", listing_.unlocked, listing_.total)}));
 }
 
 // ---- the focus
@@ -253,7 +262,8 @@ bool Script::TryFocus(CanvasGridUnit& unit) {
 void Script::FocusFirstItem() {
     focusAfterRefresh_ = false;
     RefreshLoadoutHighlights();
-    if (std::ranges::none_of(PlacedUnits(), [this](const Ref<CanvasGridUnit>& unit) { return TryFocus(*unit); }))
+    if (std::ranges::none_of(PlacedUnits(),
+                             [this](const Ref<CanvasGridUnit>& unit) { return TryFocus(*unit); }))
         TryRestoreOrClearRightPanel();
     tabTextTransition_.Play(tabTextAppearDuration);
 }

@@ -1,5 +1,5 @@
-// When and how the handbook's grid is made anew. One refresh runs at a time: a new request stops the one before,
-// wherever it waits.
+// When and how the handbook's grid is made anew. One refresh runs at a time: a new request stops the one
+// before, wherever it waits.
 
 #include "ui/handbook/handbook_script.h"
 
@@ -70,12 +70,14 @@ bool Script::RefreshCacheIfNeeded() {
 }
 
 void Script::RequestAsyncRefresh(bool focusAfterRefresh) {
-    if (!sheet->gridCellTemplate || !sheet->unitTemplate) return GameLog::LogWarning("请设置 gridPrefab 与 unitPrefab。");
+    if (!sheet->gridCellTemplate || !sheet->unitTemplate)
+        return GameLog::LogWarning("请设置 gridPrefab 与 unitPrefab。");
     deferredPoolReleaseRoutine_.Stop();
     sheet->FlushDeferredPoolReleases();
     // The enemies' page is the one without tiles.
     const bool useTopologyTransition =
-        IsPanelOpen() && (sheet->IsGridTopologyTransitionInProgress() || (renderedTab_ == Tab::Enemy) != (currentTab_ == Tab::Enemy));
+        IsPanelOpen() && (sheet->IsGridTopologyTransitionInProgress() ||
+                          (renderedTab_ == Tab::Enemy) != (currentTab_ == Tab::Enemy));
     CancelActiveRefresh();
     cacheDirty_ = true;
     focusAfterRefresh_ = focusAfterRefresh;
@@ -92,7 +94,8 @@ void Script::CancelActiveRefresh() {
 // ---- the refresh
 
 void Script::RefreshUnlockedItems() {
-    catalog_.emplace(records_, showOnlyAvailable_, selection_ ? std::optional(selection_->candidates) : std::nullopt);
+    catalog_.emplace(records_, showOnlyAvailable_,
+                     selection_ ? std::optional(selection_->candidates) : std::nullopt);
 }
 
 HandbookCatalog::Listing Script::LoadCurrentTab() const {
@@ -139,7 +142,8 @@ Routine Script::RefreshAllRoutine(bool useTopologyTransition) {
     HandbookSheet::Clearing clearing{.immediateTopologyChange = useTopologyTransition,
                                      .suppressTileBackgrounds = currentTab_ == Tab::Enemy};
     // A list of items that only gets shorter changes within one frame.
-    if (renderedTab_ == Tab::Item && currentTab_ == Tab::Item && listing_.entries.size() < PlacedUnits().size())
+    if (renderedTab_ == Tab::Item && currentTab_ == Tab::Item &&
+        listing_.entries.size() < PlacedUnits().size())
         clearing.immediatelyReusableUnitCount = listing_.entries.size();
     co_await sheet->ResetLayoutAsync(refresh, clearing);
     // The player may have clicked a unit that was still to go.

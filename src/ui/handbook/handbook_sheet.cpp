@@ -52,7 +52,8 @@ constexpr float kCardFill = 0.8f;
 std::int32_t GroupOf(const CanvasGridUnitData& entry, Layout layout) {
     const std::int32_t index = ItemTagDisplayOrder::GetIndex(entry.GetSortTag());
     const bool isUnlisted = index >= std::ssize(ItemTagDisplayOrder::Tags);
-    return layout == Layout::TagGroups && isUnlisted ? index + static_cast<std::int32_t>(entry.GetSortTag()) : index;
+    return layout == Layout::TagGroups && isUnlisted ? index + static_cast<std::int32_t>(entry.GetSortTag())
+                                                     : index;
 }
 
 Routine NextSlice(HandbookRefresh& refresh) {
@@ -104,7 +105,8 @@ Routine Sheet::BuildTilesAsync(HandbookRefresh& refresh) {
 }
 
 // An update that is cut short stays marked, and the next reset does it again.
-Routine Sheet::SetAllTileBackgroundsSuppressedAsync(HandbookRefresh& refresh, bool isSuppressed, bool isImmediate) {
+Routine Sheet::SetAllTileBackgroundsSuppressedAsync(HandbookRefresh& refresh, bool isSuppressed,
+                                                    bool isImmediate) {
     tileBackgroundUpdateInProgress_ = true;
     for (std::int32_t done = 1; const Ref<CanvasGridTile>& tile : tiles_) {
         tile->SetBackgroundSuppressed(isSuppressed);
@@ -191,7 +193,8 @@ Routine Sheet::ResetLayoutAsync(HandbookRefresh& refresh, Clearing clearing) {
 
     // A unit that leaves its tiles shows them again.
     const bool suppress = clearing.suppressTileBackgrounds;
-    if (suppress != allTileBackgroundsSuppressed_ || (suppress && releasedAny) || tileBackgroundUpdateInProgress_)
+    if (suppress != allTileBackgroundsSuppressed_ || (suppress && releasedAny) ||
+        tileBackgroundUpdateInProgress_)
         co_await SetAllTileBackgroundsSuppressedAsync(refresh, suppress, clearing.immediateTopologyChange);
 }
 
@@ -203,7 +206,8 @@ Routine Sheet::PlaceAsync(HandbookRefresh& refresh, Tab tab, const Entries& entr
     if (useMobileCompactLayout && (hasGroups || tab == Tab::Loot))
         co_await PlaceMobileCompactAsync(refresh, entries, std::move(onPlaced));
     else
-        co_await PlacePackedAsync(refresh, hasGroups ? Layout::TagGroups : Layout::Shelves, entries, std::move(onPlaced));
+        co_await PlacePackedAsync(refresh, hasGroups ? Layout::TagGroups : Layout::Shelves, entries,
+                                  std::move(onPlaced));
     refresh.sample.RecordPlacementSlice(refresh.budget.StartedAt, refresh.budget.ProcessedThisFrame);
 }
 
@@ -213,7 +217,8 @@ Routine Sheet::EndPlacementSlice(HandbookRefresh& refresh) {
     co_await NextSlice(refresh);
 }
 
-Routine Sheet::PlacePackedAsync(HandbookRefresh& refresh, Layout layout, const Entries& entries, OnPlaced onPlaced) {
+Routine Sheet::PlacePackedAsync(HandbookRefresh& refresh, Layout layout, const Entries& entries,
+                                OnPlaced onPlaced) {
     std::vector<HandbookPacker::Piece> pieces;
     for (const CanvasGridUnitData& entry : entries) pieces.push_back({entry.Shape, GroupOf(entry, layout)});
     HandbookPacker packer(std::move(pieces), mapSize, layout, packing);
@@ -283,13 +288,15 @@ Routine Sheet::PlaceMobileCompactAsync(HandbookRefresh& refresh, const Entries& 
         card.RT().SetAll({0, 1}, {0, 1}, {0, 1}, place, {width, mobileCellSize.y});
         place.x += width + tileSpacing.x;
         contentHeight_ = rowStep - place.y;
-        if (CanvasGridUnit* unit = PlaceOnCard(entry, card, std::min(half, mobileCellSize.y) / 2)) onPlaced(*unit);
+        if (CanvasGridUnit* unit = PlaceOnCard(entry, card, std::min(half, mobileCellSize.y) / 2))
+            onPlaced(*unit);
         ++refresh.budget.ProcessedThisFrame;
         if (refresh.budget.ShouldYieldRefreshSlice()) co_await EndPlacementSlice(refresh);
     }
 }
 
-CanvasGridUnit* Sheet::PlaceOnCard(const CanvasGridUnitData& entry, CanvasGridTile& card, float preferredEdge) {
+CanvasGridUnit* Sheet::PlaceOnCard(const CanvasGridUnitData& entry, CanvasGridTile& card,
+                                   float preferredEdge) {
     CanvasGridUnit& unit = UnitPool().Get();
     unit.SetGridTileTemplate(gridCellTemplate.Get());
     unit.SetUnitData(entry);
@@ -319,7 +326,8 @@ Routine Sheet::FadeGridAsync(float targetAlpha) {
     gridTransitionTween_.Kill();
     group.SetBlocksPointer(false);
     if (gridTopologyFadeDuration > 0) {
-        gridTransitionTween_ = FadeTo(group, targetAlpha, gridTopologyFadeDuration).SetEase(Ease::OutQuad).SetUnscaled();
+        gridTransitionTween_ =
+            FadeTo(group, targetAlpha, gridTopologyFadeDuration).SetEase(Ease::OutQuad).SetUnscaled();
         co_await gridTransitionTween_;
     }
     group.SetAlpha(targetAlpha);
@@ -355,14 +363,17 @@ float Sheet::GetItemCenterDistanceFromTop(const CanvasGridUnit& unit) const {
 }
 
 void Sheet::ScrollTo(const CanvasGridUnit& unit) {
-    const float view = gridScrollRect->ViewRect().Size().y, scrollable = Transform().MakeRect().Size().y - view;
+    const float view = gridScrollRect->ViewRect().Size().y,
+                scrollable = Transform().MakeRect().Size().y - view;
     if (scrollable <= 0) return;
     const float from = gridScrollRect->VerticalPosition(),
                 to = 1 - Clamp01((GetItemCenterDistanceFromTop(unit) - view / 2) / scrollable);
     gridScrollTween_.Kill();
-    gridScrollTween_ = Progress(kScrollSeconds, [=, this](float t) { gridScrollRect->SetVerticalPosition(Lerp(from, to, t)); })
-                           .SetEase(Ease::OutCubic)
-                           .SetUnscaled();
+    gridScrollTween_ =
+        Progress(kScrollSeconds,
+                 [=, this](float t) { gridScrollRect->SetVerticalPosition(Lerp(from, to, t)); })
+            .SetEase(Ease::OutCubic)
+            .SetUnscaled();
 }
 
 }  // namespace game

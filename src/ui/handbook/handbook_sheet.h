@@ -52,7 +52,8 @@ public:
     using Entries = std::vector<CanvasGridUnitData>;
     using OnPlaced = std::function<void(CanvasGridUnit&)>;
     // In the layout that suits the tab.
-    Routine PlaceAsync(HandbookRefresh& refresh, HandbookTabType tab, const Entries& entries, OnPlaced onPlaced);
+    Routine PlaceAsync(HandbookRefresh& refresh, HandbookTabType tab, const Entries& entries,
+                       OnPlaced onPlaced);
     void RefreshGridContentHeight(bool forceScrollbarSync);
 
     // ---- between layouts of different kinds the grid fades, in real time
@@ -79,7 +80,8 @@ public:
 private:
     CanvasGridTile* TileAt(Vector2Int cell) const;
     void GiveTileGeometry(CanvasGridTile& tile) const;
-    Routine SetAllTileBackgroundsSuppressedAsync(HandbookRefresh& refresh, bool isSuppressed, bool isImmediate);
+    Routine SetAllTileBackgroundsSuppressedAsync(HandbookRefresh& refresh, bool isSuppressed,
+                                                 bool isImmediate);
     Routine PlacePackedAsync(HandbookRefresh& refresh, HandbookPacker::Layout layout, const Entries& entries,
                              OnPlaced onPlaced);
     Routine PlaceMobileCompactAsync(HandbookRefresh& refresh, const Entries& entries, OnPlaced onPlaced);

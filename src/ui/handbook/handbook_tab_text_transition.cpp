@@ -15,16 +15,20 @@ constexpr float kDipScale = 0.97f;
 
 }  // namespace
 
-void Transition::Prepare(const std::vector<SceneObject*>& targets, const std::vector<ScrollView*>& scrollRects) {
+void Transition::Prepare(const std::vector<SceneObject*>& targets,
+                         const std::vector<ScrollView*>& scrollRects) {
     Reset();
     for (ScrollView* list : scrollRects) {
-        if (std::ranges::any_of(scrollStates_, [&](const auto& state) { return state.first == list; })) continue;
+        if (std::ranges::any_of(scrollStates_, [&](const auto& state) { return state.first == list; }))
+            continue;
         scrollStates_.emplace_back(list, list->IsEnabled());
         list->StopMovement();
         list->SetEnabled(false);
     }
     for (SceneObject* target : targets) {
-        const auto holdsIt = [&](const SceneObject* other) { return other != target && target->IsBelow(*other); };
+        const auto holdsIt = [&](const SceneObject* other) {
+            return other != target && target->IsBelow(*other);
+        };
         const auto isIt = [&](const auto& scale) { return scale.first == target; };
         if (std::ranges::any_of(targets, holdsIt) || std::ranges::any_of(scales_, isIt)) continue;
         scales_.emplace_back(target, target->Transform().LocalScale());
@@ -53,8 +57,10 @@ void Transition::Play(float duration) {
         Transform& node = target->Transform();
         node.SetLocalScale({});
         pop.Insert(0, ScaleTo(node, scale, kGrow * duration).SetEase(Ease::OutCubic))
-            .Insert(kGrow * duration, ScaleTo(node, scale * kDipScale, kDip * duration).SetEase(Ease::InOutSine))
-            .Insert((kGrow + kDip) * duration, ScaleTo(node, scale, kSettle * duration).SetEase(Ease::InOutSine));
+            .Insert(kGrow * duration,
+                    ScaleTo(node, scale * kDipScale, kDip * duration).SetEase(Ease::InOutSine))
+            .Insert((kGrow + kDip) * duration,
+                    ScaleTo(node, scale, kSettle * duration).SetEase(Ease::InOutSine));
     }
     sequence_ = pop.SetUnscaled().OnComplete([this] { Reset(); });
 }

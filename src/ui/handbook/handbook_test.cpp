@@ -60,7 +60,8 @@ Ids CatalogueOf(Tab tab) {
     };
     const auto always = [](const auto&) { return true; };
     const auto isObtainable = [](const auto& item) {
-        return static_cast<EItemType>(item.ItemType) != EItemType::DIABLE && !BaseRegister::IsDragonTowerId(item.ID) && item.ID != "Gun";
+        return static_cast<EItemType>(item.ItemType) != EItemType::DIABLE &&
+               !BaseRegister::IsDragonTowerId(item.ID) && item.ID != "Gun";
     };
     switch (tab) {
         case Tab::Item:
@@ -68,9 +69,12 @@ Ids CatalogueOf(Tab tab) {
             add(AllOf<GeneDataSO>("SO/Genes"), isObtainable);
             break;
         case Tab::Loot:
-            add(AllOf<SkillDataSO>("SO/Skill"), [](const auto& it) { return !WeaponSkillDataCatalog::IsWeaponSkillId(it.ID); });
+            add(AllOf<SkillDataSO>("SO/Skill"),
+                [](const auto& it) { return !WeaponSkillDataCatalog::IsWeaponSkillId(it.ID); });
             break;
-        case Tab::Enemy: add(AllOf<EnemyDataSO>("SO/Enemys"), [](const auto& it) { return it.ID != "EnemyBody"; }); break;
+        case Tab::Enemy:
+            add(AllOf<EnemyDataSO>("SO/Enemys"), [](const auto& it) { return it.ID != "EnemyBody"; });
+            break;
         case Tab::EnemyTag: add(AllOf<EnemyTagSO>("SO/Enemys/EnemyTags"), always); break;
         case Tab::Obstacle: add(AllOf<ObstacleDataSO>("SO/Obstacles"), always); break;
     }
@@ -121,7 +125,8 @@ protected:
     }
     Ids Shown() {
         Ids ids;
-        for (const CanvasGridUnit* unit : Sheet().Object().GetAllBelow<CanvasGridUnit>()) ids.insert(unit->UnitData().ID);
+        for (const CanvasGridUnit* unit : Sheet().Object().GetAllBelow<CanvasGridUnit>())
+            ids.insert(unit->UnitData().ID);
         return ids;
     }
     // Scrolls to it, and answers one of its cells.
@@ -179,7 +184,10 @@ TEST_F(Handbook, InTheCampItsButtonClosesAPurchaseWindowAndKnowsWhatWasBought) {
     MeetTheBookSpirit();
     EXPECT_NE(TryFind("HandbookButton/UnlockNotice"), nullptr);
     Settle();
-    const std::string id = FirstWhere([](const auto& it) { return it.IsLocked && HandbookItem::Find(it.ID)->unlockCost > 0; }).UnitData().ID;
+    const std::string id =
+        FirstWhere([](const auto& it) { return it.IsLocked && HandbookItem::Find(it.ID)->unlockCost > 0; })
+            .UnitData()
+            .ID;
     MainProgressData patch;
     patch.Inputs.SetUnlockedItems({id});
     ASSERT_TRUE(SaveManager::Instance()->SaveMainProgressFrom(patch, {MainProgressField::UnlockedItems}));
@@ -215,7 +223,8 @@ TEST_F(Handbook, EveryEntryFindsRoomAndHasItsWords) {
             SCOPED_TRACE(static_cast<int>(tab));
             Turn(tab);
             EXPECT_THAT(Shown(), ::testing::IsSupersetOf(CatalogueOf(tab)));
-            EXPECT_EQ(Book().LastRefreshPerformance().PlacedUnitCount, Book().LastRefreshPerformance().CandidateUnitCount);
+            EXPECT_EQ(Book().LastRefreshPerformance().PlacedUnitCount,
+                      Book().LastRefreshPerformance().CandidateUnitCount);
             SavePicture(Format("handbook_{0}_{1}", language, static_cast<int>(tab)));
             for (const Ref<CanvasGridUnit>& unit : Book().PlacedUnits()) {
                 const CanvasGridUnitData& entry = unit->UnitData();
@@ -224,12 +233,14 @@ TEST_F(Handbook, EveryEntryFindsRoomAndHasItsWords) {
                 Book().ShowInfo(entry);
                 const std::vector<Label*> lines = Page().Object().GetAllBelow<Label>();
                 EXPECT_GE(lines.size(), 3u);
-                for (const Label* line : lines) EXPECT_EQ(line->Text().find_first_of("{_"), std::string::npos) << line->Text();
+                for (const Label* line : lines)
+                    EXPECT_EQ(line->Text().find_first_of("{_"), std::string::npos) << line->Text();
                 if (const auto item = HandbookItem::Of(entry.DataSO.Get())) {
                     EXPECT_THAT(Page().textCost->Text(), ::testing::HasSubstr(ToText(item->buyCost)));
                     const auto slots = Page().Object().GetAllBelow<CanvasCombUnitMouseHandler>();
                     for (const std::string& part : item->combFormula)
-                        EXPECT_GT(std::ranges::count(slots, part, &CanvasCombUnitMouseHandler::ID), 0) << part;
+                        EXPECT_GT(std::ranges::count(slots, part, &CanvasCombUnitMouseHandler::ID), 0)
+                            << part;
                 }
             }
             Step();
@@ -285,7 +296,9 @@ TEST_F(Handbook, FastChangesOfTabLeaveOnlyTheLast) {
             hidden += tile->Get<Image>().Color().a == 0;
         }
         EXPECT_EQ(taken, cells);
-        EXPECT_EQ(hidden, last == Tab::Enemy ? tiles.size() : last == Tab::Item || last == Tab::Loot ? 0 : cells);
+        EXPECT_EQ(hidden, last == Tab::Enemy                       ? tiles.size()
+                          : last == Tab::Item || last == Tab::Loot ? 0
+                                                                   : cells);
         EXPECT_EQ(Sheet().Get<CanvasGroup>().Alpha(), 1);
         EXPECT_EQ(Page().Transform().LocalScale(), Vector3::One());
     }
@@ -343,7 +356,8 @@ TEST_F(Handbook, FiltersNarrowTheGridAndAShortPressOnARecipeLeadsToItsResult) {
     Open();
     Press("AllTab");
     Press("Tag_Normal");
-    for (const Ref<CanvasGridUnit>& unit : Book().PlacedUnits()) EXPECT_EQ(unit->UnitData().Tags, std::vector{EItemTag::Normal});
+    for (const Ref<CanvasGridUnit>& unit : Book().PlacedUnits())
+        EXPECT_EQ(unit->UnitData().Tags, std::vector{EItemTag::Normal});
     EXPECT_GT(Book().LastRefreshPerformance().DeferredPoolReleaseUnitCount, 0);
     EXPECT_FALSE(Sheet().HasDeferredPoolReleases());
 
@@ -438,15 +452,18 @@ TEST_F(Handbook, AsAPickListItShowsTheCandidatesAndLeavesThePicksToItsHost) {
 TEST(HandbookWords, EachPlaceholderTakesOneValueInReadingOrder) {
     const float values[] = {2.5f, 0.25f, 0.5f, 3.5f};
     const auto red = [](const char* text) { return Format("<color=#E30000>{0}</color>", text); };
-    EXPECT_EQ(HandbookTexts::FormatSkillDescription("<SkillAttributeValue> <SkillAttributeValue:percent> <SkillAttributeValue:percent> "
-                                                    "<SkillAttributeValue:int> <SkillAttributeValue>", values),
+    EXPECT_EQ(HandbookTexts::FormatSkillDescription(
+                  "<SkillAttributeValue> <SkillAttributeValue:percent> <SkillAttributeValue:percent> "
+                  "<SkillAttributeValue:int> <SkillAttributeValue>",
+                  values),
               red("2.5") + " " + red("25%") + " " + red("50%") + " " + red("4") + " <SkillAttributeValue>");
     EXPECT_EQ(HandbookTexts::FormatLocalizedDescription("{3} {4}", values, {}), red("3.5") + " {4}");
 }
 
 TEST(HandbookPacking, PiecesNeverOverlapAndGroupsKeepApart) {
     std::vector<HandbookPacker::Piece> pieces;
-    for (int i = 0; i < 63; ++i) pieces.push_back({EnumToShape(static_cast<GridCellsShape>(i % 21)), 2 - i % 3});
+    for (int i = 0; i < 63; ++i)
+        pieces.push_back({EnumToShape(static_cast<GridCellsShape>(i % 21)), 2 - i % 3});
     for (const std::int32_t rows : {100, 12}) {
         HandbookPacker packer(pieces, {7, rows}, HandbookPacker::Layout::TagGroups);
         HandbookGrid grid({7, rows});

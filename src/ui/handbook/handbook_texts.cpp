@@ -32,7 +32,8 @@ std::string Marked(float value, std::string_view format) {
 }  // namespace
 
 std::string Texts::Word(std::string_view key, const std::vector<std::string>& arguments) {
-    return LocalizationKit::GetLocalizedText("UI_Handbook", key, TextArguments(arguments.begin(), arguments.end()));
+    return LocalizationKit::GetLocalizedText("UI_Handbook", key,
+                                             TextArguments(arguments.begin(), arguments.end()));
 }
 
 bool Texts::UsesChineseEnemyLabels() {
@@ -73,7 +74,8 @@ std::string Texts::GetEnemyTagDisplayName(const EnemyTagSO& tag) {
 
 std::string Texts::GetEnemyTagDescription(const EnemyTagSO& tag) {
     const EnemyTagTexts keys(tag);
-    return Language::Fill(Own(EnemyTagTexts::kTable, keys.descriptionKey, tag.Description), keys.descriptionArguments);
+    return Language::Fill(Own(EnemyTagTexts::kTable, keys.descriptionKey, tag.Description),
+                          keys.descriptionArguments);
 }
 
 std::string Texts::GetObstacleDisplayName(const ObstacleDataSO& obstacle) {
@@ -88,7 +90,9 @@ std::string Texts::GetObstacleDescription(const ObstacleDataSO& obstacle) {
 
 std::vector<std::string> Texts::GetSkillDescriptions(const SkillDataSO& skill) {
     std::vector<std::string> levels;
-    if (const WeaponSkillDataSO* weapon = WeaponSkillRewardCatalog::IsReward(&skill) ? WeaponSkillDataCatalog::GetSkillData(skill.ID) : nullptr) {
+    if (const WeaponSkillDataSO* weapon = WeaponSkillRewardCatalog::IsReward(&skill)
+                                              ? WeaponSkillDataCatalog::GetSkillData(skill.ID)
+                                              : nullptr) {
         for (std::int32_t level = 1; level <= WeaponSkillDataSO::MaxLevel; ++level)
             levels.push_back(weapon->GetDescription(level, true) + (UsesChineseEnemyLabels() ? "" : " ") +
                              weapon->GetWeaponExclusiveDescription(level == WeaponSkillDataSO::MaxLevel));
@@ -96,17 +100,23 @@ std::vector<std::string> Texts::GetSkillDescriptions(const SkillDataSO& skill) {
     }
     const Formats formatTypes = SkillTexts::ExtractFormatsFromDescription(skill.Description, true);
     for (std::int32_t level = 1; level <= std::max(skill.MaxStack, 1); ++level)
-        levels.push_back(GetLocalizedSkillDescription(SkillTexts::Key(skill.ID), skill.GetSkillAttributeValues(level), formatTypes));
+        levels.push_back(GetLocalizedSkillDescription(SkillTexts::Key(skill.ID),
+                                                      skill.GetSkillAttributeValues(level), formatTypes));
     return levels;
 }
 
-std::string Texts::GetLocalizedSkillDescription(const std::string& skillKey, std::span<const float> values, const Formats& formatTypes) {
+std::string Texts::GetLocalizedSkillDescription(const std::string& skillKey, std::span<const float> values,
+                                                const Formats& formatTypes) {
     try {
-        const std::string text = Own(WeaponSkillDataCatalog::IsWeaponSkillId(skillKey) ? "WeaponSkill" : "Skill", skillKey + "_Desc", "");
-        return text.find(kPlaceholderStart) != text.npos ? FormatSkillDescription(text, values)
-                                                         : FormatLocalizedDescription(text, values, formatTypes);
+        const std::string text =
+            Own(WeaponSkillDataCatalog::IsWeaponSkillId(skillKey) ? "WeaponSkill" : "Skill",
+                skillKey + "_Desc", "");
+        return text.find(kPlaceholderStart) != text.npos
+                   ? FormatSkillDescription(text, values)
+                   : FormatLocalizedDescription(text, values, formatTypes);
     } catch (const Error& failure) {
-        GameLog::LogWarning("[HandbookScript] 获取技能描述失败: " + skillKey + ", 错误: " + failure.Message());
+        GameLog::LogWarning("[HandbookScript] 获取技能描述失败: " + skillKey +
+                            ", 错误: " + failure.Message());
         return "[描述加载失败: " + skillKey + "]";
     }
 }
@@ -125,9 +135,11 @@ std::string Texts::FormatSkillDescription(std::string_view text, std::span<const
     return result.append(text);
 }
 
-std::string Texts::FormatLocalizedDescription(std::string text, std::span<const float> values, const Formats& formatTypes) {
+std::string Texts::FormatLocalizedDescription(std::string text, std::span<const float> values,
+                                              const Formats& formatTypes) {
     for (std::size_t i = 0; i < values.size(); ++i)
-        text = ReplaceAll(text, "{" + std::to_string(i) + "}", Marked(values[i], i < formatTypes.size() ? formatTypes[i] : "number"));
+        text = ReplaceAll(text, "{" + std::to_string(i) + "}",
+                          Marked(values[i], i < formatTypes.size() ? formatTypes[i] : "number"));
     return text;
 }
 

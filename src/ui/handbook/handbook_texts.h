@@ -15,8 +15,8 @@ class EntityDataSO;
 class ObstacleDataSO;
 class SkillDataSO;
 
-// What the handbook says of its entries, in the player's language. Where a table has nothing, the record's own
-// words stand in.
+// What the handbook says of its entries, in the player's language. Where a table has nothing, the record's
+// own words stand in.
 struct HandbookTexts {
     using Formats = std::vector<std::string>;
 
@@ -37,7 +37,8 @@ struct HandbookTexts {
 
     // One for each level; a skill without levels has one.
     static std::vector<std::string> GetSkillDescriptions(const SkillDataSO& skill);
-    static std::string GetLocalizedSkillDescription(const std::string& skillKey, std::span<const float> values,
+    static std::string GetLocalizedSkillDescription(const std::string& skillKey,
+                                                    std::span<const float> values,
                                                     const Formats& formatTypes);
     // Each "<SkillAttributeValue>" or "<SkillAttributeValue:percent>" takes the next value, in reading order.
     static std::string FormatSkillDescription(std::string_view text, std::span<const float> values);
