@@ -247,7 +247,11 @@ void MachinePlayer::Fight() {
         if (thought % (3 * kThoughtsPerSecond) == 0)
             isAttentive =
                 random_.Unit() < manner_.attention || thought > kPatienceSeconds * kThoughtsPerSecond;
-        if (isAttentive)
+        // In a fight that drags on she may be wedged somewhere, and a few steps at random free her.
+        const bool isShakingLoose = thought > kPatienceSeconds * kThoughtsPerSecond && thought % 40 < 6;
+        if (isShakingLoose)
+            WalkTowards(random_.InsideUnitCircle());
+        else if (isAttentive)
             WalkTowards(WayToGreatestThreat());
         else
             WalkTowards(thought % kThoughtsPerSecond == 0 ? random_.InsideUnitCircle() : Vector2());
@@ -323,13 +327,16 @@ void MachinePlayer::ChooseCard() {
     // Where a panel lies over the chest, the princess goes and fetches it.
     const auto isOpening = [] { return SkillUIManager::Instance()->IsChestOpening(); };
     const bool isTokenChest = chest->isTokenChest;
-    if (!isOpening()) game_.Click(*chest);
-    for (int step = 0; step < kLongestWalkSteps && chest && !isOpening(); ++step) {
+    if (!game_.RunUntil([&] { return !chest || chest->CanOpen() || IsOver(); })) ThrowInvalidOperation("The chest stays shut.");
+    if (chest && !isOpening()) game_.Click(*chest);
+    for (int step = 0; step < kLongestWalkSteps && chest && !IsOver() && !isOpening(); ++step) {
         WalkTowards(WayRoundUnits(PlayerController::MainPlayer()->BodyPosition(),
                                   chest->Transform().Position().XY()));
         game_.Run(0.1);
     }
     WalkTowards({});
+    // An arrow that was still in the air can end the run even now.
+    if (IsOver()) return;
     OpenChest(game_, isTokenChest);
     const std::vector<SkillOptionUI*> cards = OfferedCards(game_);
     std::vector<float> liking;

@@ -1,3 +1,4 @@
+#include "field/entities/player_controller.h"
 #include "economy/coin_manager.h"
 #include "field/grid/input/gameplay_input_gate.h"
 #include "meta/meta_progress_runtime.h"
@@ -46,6 +47,18 @@ protected:
     }
     static SkillManager& Skills() { return *SkillManager::Instance(); }
 };
+
+TEST_F(Loot, ThePrincessOpensAChestByWalkingIntoIt) {
+    StartOnOpenBoard(*this);
+    SkipToLoot(*this);
+    SkillChest& chest = Find<SkillChest>();
+    chest.Transform().SetPosition({-4, 2, 0});
+    PlayerController::MainPlayer()->TeleportTo({-4, 0});
+    Run(0.5);
+    ASSERT_FALSE(SkillUIManager::Instance()->IsChestOpening());
+    HoldKey('w');
+    EXPECT_TRUE(RunUntil([] { return SkillUIManager::Instance()->IsChestOpening(); }, 1));
+}
 
 TEST_F(Loot, TheChosenCardBecomesASkillAndTheRunGoesOn) {
     StartAtLoot(0);

@@ -8,7 +8,6 @@
 #include "engine/render/sprite.h"
 #include "engine/render/sprite_renderer.h"
 #include "engine/scene/process_hooks.h"
-#include "field/entities/player_controller.h"
 #include "field/grid/input/gameplay_input_gate.h"
 #include "field/physics2d/light_collider.h"
 #include "presentation/audio/audio_manager.h"
@@ -17,7 +16,6 @@
 #include "save/format/save_fields.h"
 #include "skills/loot/skill_selection_system.h"
 #include "skills/loot/skill_spawn_kit.h"
-#include "skills/new_meta_skill_helpers.h"
 #include "skills/skill_ui_manager.h"
 
 namespace game {
@@ -141,15 +139,6 @@ void SkillChest::TryOpenByTouch(const SceneObject* other) {
 
 void SkillChest::OnLightCollisionStay(const LightCollisionInfo& info) {
     if (info.Other) TryOpenByTouch(&info.Other->Object());
-}
-
-// Outside combat the princess walks in the world of rigid bodies.
-void SkillChest::OnFixedUpdate() {
-    const PlayerController* player = AnswersPlayer() ? NewMetaSkillHelpers::MainPlayer() : nullptr;
-    const Collider* hers = player ? player->TryGet<Collider>() : nullptr;
-    // Solid bodies come to rest a hair apart.
-    constexpr float kReach = 0.05f;
-    if (hers && Get<Collider>().DistanceTo(*hers) <= kReach) TryOpenByTouch(&player->Object());
 }
 
 void SkillChest::OnPointerEnter(PointerEvent*) {

@@ -66,7 +66,6 @@ public:
     void OnPointerEnter(PointerEvent* event) override;
     void OnPointerExit(PointerEvent* event) override;
     void OnPointerClick(PointerEvent* event) override;
-    void OnFixedUpdate() override;
 
 private:
     void SetUp(std::optional<LootChestSeedContext> context, bool isNight);
