@@ -327,7 +327,8 @@ void MachinePlayer::ChooseCard() {
     // Where a panel lies over the chest, the princess goes and fetches it.
     const auto isOpening = [] { return SkillUIManager::Instance()->IsChestOpening(); };
     const bool isTokenChest = chest->isTokenChest;
-    if (!game_.RunUntil([&] { return !chest || chest->CanOpen() || IsOver(); })) ThrowInvalidOperation("The chest stays shut.");
+    if (!game_.RunUntil([&] { return !chest || chest->CanOpen() || IsOver(); }))
+        ThrowInvalidOperation("The chest stays shut.");
     if (chest && !isOpening()) game_.Click(*chest);
     for (int step = 0; step < kLongestWalkSteps && chest && !IsOver() && !isOpening(); ++step) {
         WalkTowards(WayRoundUnits(PlayerController::MainPlayer()->BodyPosition(),

@@ -3,6 +3,7 @@
 #include "camp/rescue/in_run_event_persistence.h"
 #include "economy/shop_controller.h"
 #include "field/enemies/enemy_base.h"
+#include "field/entities/player_controller.h"
 #include "field/grid/input/gameplay_input_gate.h"
 #include "field/obstacles/unlock_chunk_unit.h"
 #include "run/hud/enemy_enhance_selection.h"
@@ -80,6 +81,8 @@ void WinFight(GameDriver& game) {
     // A forced end leaves the wave's own enemies on the field, where they would go on to kill the dragon.
     for (EnemyBase* enemy : EnemiesOnField())
         if (!enemy->IgnoreWaveClearRequirementKill()) enemy->Recycle();
+    // She would open a chest that came to rest at her feet.
+    if (PlayerController* princess = PlayerController::MainPlayer()) princess->TeleportTo({-7, -4.2f});
 }
 
 void PlayToState(GameDriver& game, LevelState state) {

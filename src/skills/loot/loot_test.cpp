@@ -1,5 +1,5 @@
-#include "field/entities/player_controller.h"
 #include "economy/coin_manager.h"
+#include "field/entities/player_controller.h"
 #include "field/grid/input/gameplay_input_gate.h"
 #include "meta/meta_progress_runtime.h"
 #include "run/loop/level_manager.h"
