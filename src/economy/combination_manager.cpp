@@ -161,8 +161,9 @@ void CombinationManager::Combine(CombinableUnit* main, std::span<CombinableUnit*
     if (!main) return;
     const Units covered(subs.begin(), subs.end());
     Units remaining = covered;
+    // The dropped unit was free in the hand. It may have come down beside a tentacle, which is too late.
     const auto partner =
-        std::ranges::find_if(remaining, [&](auto* sub) { return CheckCanCombine(main, sub); });
+        std::ranges::find_if(remaining, [&](auto* sub) { return CanBeCombinedInto(*main, sub); });
     if (partner == remaining.end()) {
         std::vector<std::string> names;
         for (const CombinableUnit* sub : covered) names.push_back(sub ? sub->Name() : "");

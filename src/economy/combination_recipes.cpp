@@ -179,13 +179,19 @@ bool CombinationManager::IsFormulaExactMatch(const CombinableData* recipe, std::
     return recipe && std::ranges::is_permutation(recipe->sourceIDs, ids);
 }
 
+static bool IsFreeToCombine(const CombinableUnit* unit) {
+    return unit && !SurvivorWeaponSlot::IsHeld(&unit->Object()) &&
+           !ObstaclePlacementRules::IsCombinationBlocked(unit);
+}
+
 bool CombinationManager::CheckCanCombine(CombinableUnit* main, CombinableUnit* sub) const {
-    for (CombinableUnit* unit : {main, sub})
-        if (!unit || SurvivorWeaponSlot::IsHeld(&unit->Object()) ||
-            ObstaclePlacementRules::IsCombinationBlocked(unit))
-            return false;
-    return (ArePartners(main->ID(), sub->ID()) || ArePartners(sub->ID(), main->ID())) &&
-           IsCombinationTargetUnlocked(main->ID(), sub->ID());
+    return IsFreeToCombine(main) && CanBeCombinedInto(*main, sub);
+}
+
+bool CombinationManager::CanBeCombinedInto(const CombinableUnit& arriving, const CombinableUnit* standing) const {
+    return IsFreeToCombine(standing) &&
+           (ArePartners(arriving.ID(), standing->ID()) || ArePartners(standing->ID(), arriving.ID())) &&
+           IsCombinationTargetUnlocked(arriving.ID(), standing->ID());
 }
 
 // The indexes know only the locks of the time when they were built.
