@@ -19,8 +19,10 @@ TEST_F(CombinationBesideATentacle, AnOfferThatComesDownWithinItsReachStillCombin
     Find<CoinManager>().SetCoin(50);
     BuyOnto(*this, "T_GrenadeLauncher", Board().GridPosToWorldPos({2, 1}) + Vector2{0.5f, 0});
     Run(1);
-    EXPECT_EQ(std::ranges::count(World().FindAll<TowerBase>(), "T_GrenadeLauncher", &TowerBase::ContentId), 0);
-    EXPECT_EQ(std::ranges::count(World().FindAll<TowerBase>(), "T_ConcussionGrenade", &TowerBase::ContentId), 1);
+    EXPECT_EQ(std::ranges::count(World().FindAll<TowerBase>(), "T_GrenadeLauncher", &TowerBase::ContentId),
+              0);
+    EXPECT_EQ(std::ranges::count(World().FindAll<TowerBase>(), "T_ConcussionGrenade", &TowerBase::ContentId),
+              1);
 }
 
 }  // namespace

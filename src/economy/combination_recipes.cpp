@@ -188,7 +188,8 @@ bool CombinationManager::CheckCanCombine(CombinableUnit* main, CombinableUnit* s
     return IsFreeToCombine(main) && CanBeCombinedInto(*main, sub);
 }
 
-bool CombinationManager::CanBeCombinedInto(const CombinableUnit& arriving, const CombinableUnit* standing) const {
+bool CombinationManager::CanBeCombinedInto(const CombinableUnit& arriving,
+                                           const CombinableUnit* standing) const {
     return IsFreeToCombine(standing) &&
            (ArePartners(arriving.ID(), standing->ID()) || ArePartners(standing->ID(), arriving.ID())) &&
            IsCombinationTargetUnlocked(arriving.ID(), standing->ID());

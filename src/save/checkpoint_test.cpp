@@ -3,6 +3,7 @@
 #include "combat/session/combat_session.h"
 #include "combat/unit_state/state/unit_state.h"
 #include "economy/coin_manager.h"
+#include "economy/currency_manager.h"
 #include "economy/storage_box_controller.h"
 #include "engine/base/json.h"
 #include "engine/base/log.h"
@@ -15,9 +16,12 @@
 #include "field/entities/tower_base.h"
 #include "field/entities/tower_stats.h"
 #include "field/entities/unit_persistence_binding.h"
+#include "field/grid/grid_map_manager.h"
 #include "field/grid/grid_unit.h"
 #include "field/obstacles/cursed_vault_curse_service.h"
 #include "field/obstacles/obstacle_save_data.h"
+#include "field/obstacles/obstacle_spawner.h"
+#include "field/obstacles/unlock_chunk_manager.h"
 #include "mechanics/links/gameplay_coating_service.h"
 #include "run/loop/level_manager.h"
 #include "run/loop/time_manager.h"
@@ -57,9 +61,15 @@ protected:
     static TowerBase& TowerOn(Vector2Int cell) { return Ref(UnitOnCell(cell))->Get<TowerBase>(); }
 
     // A turned and coated gun beside a gene, a hurt wall, a grown gene, two units in the tray, skills of
-    // which one counts, an obstacle and a curse.
+    // which one counts, an obstacle and a curse. Only the last column is locked.
     void Build() {
-        StartOnOpenBoard(*this);
+        StartAtFirstShop(*this);
+        Find<ObstacleSpawner>().ClearAllSpawnedObstacles();
+        std::vector<Vector2> locked = Find<UnlockChunkManager>().GetAllUnopenedChunk();
+        std::erase_if(
+            locked, [](Vector2 place) { return Board().WorldPosToGridPos(place).x < Board().mapSize.x - 1; });
+        Find<UnlockChunkManager>().SyncChunk(locked);
+        Run(0.5);
         TowerBase& gun = PutTower(*this, "T_AK47", kGun, 1);
         PutUnit(*this, "P_Spring", {0, 1});
         ASSERT_TRUE(gun.Coatings()->ApplyCoating(UnitOnCell(kGun), "P_AlloyCoating", false).Success);
@@ -159,12 +169,7 @@ TEST_F(Checkpoint, ARichRunComesBackAsItWasInEachPhase) {
     const std::size_t skills = SkillManager::Instance()->GetSkillIdAndLevel().size();
     TakeAllLoot(*this);
     EXPECT_GT(SkillManager::Instance()->GetSkillIdAndLevel().size(), skills);
-}
 
-TEST_F(Checkpoint, ChunksCanStillBeOpenedAfterContinuing) {
-    StartAtFirstShop(*this);
-    StorageBoxController::Instance()->StoreNew("T_Pistol");
-    ASSERT_NO_FATAL_FAILURE(WinTheFight());
     PlayToState(*this, LevelState::OpenChunk);
     Run(2);
     ASSERT_NO_FATAL_FAILURE(ExpectTheSameAfterContinuing());
@@ -230,6 +235,21 @@ TEST_F(Checkpoint, AFightThatIsQuitBeginsAgainFromItsShop) {
     EXPECT_EQ(Level().State(), LevelState::Shop);
     EXPECT_EQ(CoinManager::Instance()->Coin(), 37);
     EXPECT_NE(UnitOnCell({1, 1}), nullptr);
+}
+
+TEST_F(Checkpoint, ARunThatIsGivenUpForANewGamePaysItsCrystalsOnce) {
+    StartAtFirstShop(*this);
+    CurrencyManager::Instance()->SetCurrency(23);
+    SaveAndDescribeRun();
+    const std::string file = ReadTextFile(RunFile());
+    Start({.scene = "MainMenu"});
+    // The second time is as after a crash between crediting and deleting.
+    for (int times = 0; times < 2; ++times) {
+        WriteFile(RunFile(), file);
+        ASSERT_TRUE(Saves().TryPrepareNewGame());
+        EXPECT_EQ(Saves().MainProgress().CurrencyBalance(), 23);
+        EXPECT_FALSE(FileExists(RunFile()));
+    }
 }
 
 TEST_F(Checkpoint, ABrokenCheckpointIsRefusedBeforeTheRunningGameIsTouched) {
@@ -318,6 +338,24 @@ TEST_F(Checkpoint, AFailureInAnyStageOfARestoreLeavesTheFileAndAWayToTheTitle) {
     ContinueFromTitle(*this);
     Run(2);
     ExpectRunToBe(before);
+}
+
+TEST_F(Checkpoint, AHaltedRunGoesOnWhenItsRoundIsRestarted) {
+    Build();
+    const RunDescription before = SaveAndDescribeRun();
+    {
+        LogCapture log;
+        Saves().RejectIncompleteUnitTransition(std::make_exception_ptr(std::runtime_error("planted")));
+    }
+    CoinManager::Instance()->SetCoin(90);
+    EXPECT_FALSE(Saves().SaveLevel());
+    Click(Find("SettingsButton"));
+    Run(0.5);
+    Click(Find("Content/Buttons/Restart"));
+    ASSERT_TRUE(RunUntil([] { return !Saves().IsGameplayRestoreBlocked(); }));
+    WaitForShop(*this);
+    ExpectRunToBe(before);
+    StartFight(*this);
 }
 
 TEST_F(Checkpoint, AResetInTheMiddleOfARestoreForgetsItsDragon) {

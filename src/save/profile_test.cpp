@@ -1,6 +1,8 @@
 // The permanent progress, through the real files of a game that stands at its title.
 
+#include "engine/base/json.h"
 #include "engine/base/log.h"
+#include "save/achievement_save_manager.h"
 #include "save/format/save_file_store.h"
 #include "save/save_manager.h"
 #include "testing/play_fixture.h"
@@ -110,6 +112,38 @@ TEST_F(Profile, ALostSaveIsOnlyReplacedOnRequestAndKeptAside) {
     for (const auto& file : std::filesystem::directory_iterator(MainSave().parent_path()))
         keptAside += file.is_regular_file() && ReadTextFile(file.path()) == damaged;
     EXPECT_EQ(keptAside, 1);
+}
+
+TEST_F(Profile, LifetimeCountersStopAtTheLargestNumberAndOutliveTheProcess) {
+    constexpr std::int32_t kLargest = std::numeric_limits<std::int32_t>::max();
+    AchievementSaveManager::AddWallAbsorbDamage(kLargest - 1);
+    AchievementSaveManager::AddWallAbsorbDamage(5);
+    for (int times = 0; times < 2; ++times)
+        AchievementSaveManager::MarkAchievementCompleted("WallAbsorb5000");
+    Restart();
+    EXPECT_EQ(AchievementSaveManager::GetWallAbsorbDamage(), kLargest);
+    EXPECT_THAT(AchievementSaveManager::GetCompletedAchievements(), UnorderedElementsAre("WallAbsorb5000"));
+}
+
+TEST_F(Profile, TheFilesOfANewerBuildAreNeverWrittenOver) {
+    AchievementSaveManager::MarkAchievementCompleted("Kill5000Enemies");
+    Quit();
+    std::map<FilePath, std::string> files;
+    for (const FilePath& path : {MainSave(), AchievementSaveManager::GetSavePath()}) {
+        JsonValue file = ParseJson(ReadTextFile(path));
+        file.Find("header")->Set("releaseVersion", 1'000'000);
+        WriteFile(path, files[path] = WriteJson(file));
+    }
+
+    LogCapture log;
+    Restart();
+    EXPECT_FALSE(Saves().IsMainSaveLost());
+    EXPECT_FALSE(Saves().TryPrepareNewGame() || Saves().TryCreateFreshProfile() ||
+                 Saves().TrySetTutorialCompleted(true));
+    AchievementSaveManager::MarkAchievementCompleted("Spend1000Gold");
+    AchievementSaveManager::Reset();
+    Quit();
+    for (const auto& [path, text] : files) EXPECT_EQ(ReadTextFile(path), text);
 }
 
 }  // namespace

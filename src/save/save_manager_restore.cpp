@@ -92,6 +92,16 @@ bool IsGridBuilt() {
     return grid && grid->gridTilesMap;
 }
 
+Routine WaitForSceneReady(Ref<SaveManager> owner) {
+    for (const auto isReady : {AreManagersThere, IsGridBuilt})
+        for (float waited = 0; !isReady() && waited < kLongestWaitSeconds;
+             waited += owner->Clock().UnscaledDelta())
+            co_await NextFrame();
+    if (!AreManagersThere() || !IsGridBuilt() || !SpawnManager::TryGetExisting() ||
+        !StorageBoxController::TryGetExisting())
+        ThrowInvalidOperation("检查点恢复需要的管理器或地图未在超时时间内就绪。");
+}
+
 std::int32_t HighestEntityId(const RunCheckpointData& checkpoint) {
     std::int32_t highest = checkpoint.Basement()->entityID;
     for (const TowerSaveData& tower : ItemsOf(checkpoint.Towers()))
@@ -467,14 +477,7 @@ Routine SaveManager::ReloadPersistAndGameplay(RunCheckpointData checkpoint) {
         if (!scenes || !scenes->TransByIndex(scenes->gameplayIndex))
             ThrowInvalidOperation("无法切换到对局场景。");
         while (scenes && !scenes->sceneLoaded) co_await NextFrame();
-
-        for (const auto isReady : {AreManagersThere, IsGridBuilt})
-            for (float waited = 0; !isReady() && waited < kLongestWaitSeconds;
-                 waited += Clock().UnscaledDelta())
-                co_await NextFrame();
-        if (!AreManagersThere() || !IsGridBuilt() || !SpawnManager::TryGetExisting() ||
-            !StorageBoxController::TryGetExisting())
-            ThrowInvalidOperation("检查点恢复需要的管理器或地图未在超时时间内就绪。");
+        co_await WaitForSceneReady(this);
         // Now positions can be checked against the real grid.
         SanitizeRunCheckpoint(checkpoint);
         ValidateRunUnitSnapshots(checkpoint);
