@@ -24,6 +24,14 @@ inline const std::vector<CatalogueProof>& OtherProofs() {
         {"CatalogueRecipes.AWallGrowsByAGeneAndThenByClay", {"P_UniversalClay"}},
         {"MechanicalSeed.OnTheFieldItBecomesAGeneInItsSecondShopAndInTheBoxItWaits", {"P_MechanicalSeed"}},
 
+        // These need a board of their own.
+        {"Genes.ABloodPactEarnsFromGainedArmorAndNotFromLostArmor", {"P_BloodPact"}},
+        {"Genes.AHubHurtsOnlyWhatTouchesTheLaserBetweenItsGuns", {"P_IRLaser"}},
+        {"Genes.ALuckyKeyOpensASafeTwiceWhenTheShopOpens", {"P_SafeKey"}},
+        {"GeneOptics.ABlastHubSetsOffExplosionsWhereItHits", {"P_BlastLaserHub"}},
+        {"GeneKinds.PlantsFeedOnSeedsAndFeedTheFruit", {"P_FrozenBloom", "P_RainforestCycler"}},
+        {"ItemStatuses.ADetonatorBurstsForEachFifthAndSparesItsKind", {"P_ChainedDetonator"}},
+
         {"Coatings.ThoseThatRaiseAttackFollowWhatTheyCount",
          {"P_AlloyCoating", "P_GildedCoating", "P_LegendCoating", "P_KineticCoating"}},
         {"Coatings.DiamondHardensAndChromaCountsAsEveryTag", {"P_DiamondCoating", "P_ChromaCoating"}},

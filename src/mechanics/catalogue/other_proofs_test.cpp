@@ -48,7 +48,7 @@ TEST(CatalogueProofs, EachNamesATestThatPlaysItsIds) {
     }
 }
 
-// Any other unit is played by `EveryUnit` or `EveryObstacle` as soon as the code knows its id.
+// Any other tower or gene is played by `EveryUnit` as soon as the code knows its id.
 TEST(CatalogueProofs, NoTraitAndNoCoatingIsWithoutOne) {
     const std::vector<Ref<EnemyTagSO>> traits = LoadAll<EnemyTagSO>("SO/Enemys/EnemyTags");
     EXPECT_FALSE(traits.empty());
