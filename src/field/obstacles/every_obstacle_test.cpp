@@ -6,6 +6,7 @@
 #include "economy/shop_slot.h"
 #include "economy/storage_box_controller.h"
 #include "engine/base/test_mode.h"
+#include "engine/content/assets.h"
 #include "field/bullets/bullet_runtime.h"
 #include "field/entities/obstacle_base.h"
 #include "field/grid/grid_unit.h"
@@ -106,6 +107,7 @@ void ExpectNoTowerFits(Stage& s) {
 const ObstacleTrial kTrials[] = {
     {kStone, {}, &ExpectNoTowerFits},
     {kSnowBall, {}, &ExpectNoTowerFits},
+    {"O_EngineerStatue", {}, &ExpectNoTowerFits},
     {kGoldMine,
      {},
      [](Stage& s) {
@@ -389,6 +391,13 @@ TEST_P(EveryObstacle, ActsInAContinuedRun) {
 TEST_P(EveryObstacle, ActsInTheRunThatItCameIn) {
     if (!LongTests()) GTEST_SKIP() << "One of the long tests.";
     Play(false);
+}
+
+TEST(ObstacleTable, HasARowForEachRecord) {
+    for (const Ref<ObstacleDataSO>& record : LoadAll<ObstacleDataSO>("SO/Obstacles"))
+        EXPECT_TRUE(std::ranges::any_of(kTrials, [&](const ObstacleTrial& row) {
+            return row.id == record->ID;
+        })) << record->ID;
 }
 
 INSTANTIATE_TEST_SUITE_P(Table, EveryObstacle, ::testing::Range<std::size_t>(0, std::size(kTrials)),

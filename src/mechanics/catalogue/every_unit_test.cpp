@@ -70,6 +70,7 @@ const std::map<std::string, Partners> kOwnPartners{
     {"P_FlameCrystal", {"T_GrenadeLauncher", "P_CrystalNecklace", "T_BlastCrystal"}},
     {"P_FragGrenade", {"T_RocketLauncher", "P_PowderCompressor", "T_Pistol"}},
     {"P_FrostPrism", {"T_AK47"}},
+    {"P_GrowthHormone", {"T_ClusterSower", nullptr, "T_SpikeBallGun", "T_SpikeNeedleRain", "T_SeedSower"}},
     {"P_Ice", {"T_AK47"}},
     {"P_IcePrismMirror", {"T_AK47", "P_ArmorPiercingRound", "T_PhotonRifle"}},
     {"P_IronBloodfang", {"T_AK47", "P_CoinAmulet"}},
@@ -108,9 +109,9 @@ Partners PartnersOf(const std::string& id, const std::vector<EItemTag>& tags) {
     return all;
 }
 
-// The texts to try in place of "float,1.5;int,3", until one makes a difference. First all values are raised, each
-// by a factor of its own so that ratios change too. Then each alone is made small and large, for a threshold that
-// the round never reaches, or a chance that never comes up.
+// The texts to try in place of "float,1.5;int,3", until one makes a difference. First all values are raised,
+// each by a factor of its own so that ratios change too. Then each alone is made small and large, for a
+// threshold that the round never reaches, or a chance that never comes up.
 std::vector<std::string> Variations(const std::string& mechParams) {
     std::vector<std::string> entries = Split(mechParams, ";");
     std::erase(entries, "");
@@ -123,7 +124,8 @@ std::vector<std::string> Variations(const std::string& mechParams) {
         }
         return text;
     };
-    std::vector texts{changed([](std::size_t i, double value) { return value * static_cast<double>(i + 2); })};
+    std::vector texts{
+        changed([](std::size_t i, double value) { return value * static_cast<double>(i + 2); })};
     for (std::size_t only = 0; only < entries.size(); ++only)
         for (const double other : {1.0, 100.0})
             texts.push_back(changed([&](std::size_t i, double value) { return i == only ? other : value; }));
@@ -167,7 +169,8 @@ protected:
             if (!before.empty() && std::ranges::mismatch(outcome, before).in1 != outcome.end())
                 return outcome;
         }
-        // One loss, for the rules that answer it.
+        // Armor that is left over and one loss, for the rules that answer them.
+        if (watched_.front()) watched_.front()->AddArmor(20);
         if (partners.above && watched_.back()) {
             DamageInfo blow;
             blow.damage = 1000;
@@ -188,7 +191,8 @@ private:
         if (id) watched_.emplace_back(PutUnit(*this, id, cell, turns).Get<FieldItem>());
     }
 
-    // What a large board and a crowd would bring: blows, armor and mana for all units, poison and frost for enemies.
+    // What a large board and a crowd would bring: blows, armor and mana for all units, poison and frost for
+    // enemies.
     void Stir(int second) const {
         for (EnemyBase* enemy : EnemiesOnField()) {
             bool isFrozen = false;
@@ -216,7 +220,7 @@ private:
 
     void Note(Outcome& outcome) const {
         const auto note = [&](auto... values) { (outcome.push_back(static_cast<double>(values)), ...); };
-        for (const EnemyBase* enemy : EnemiesOnField()) 
+        for (const EnemyBase* enemy : EnemiesOnField())
             note(enemy->Hp(), enemy->Transform().Position().x, enemy->Transform().Position().y,
                  enemy->ReadPropertyValue(EUnitProperty::MoveSpeed), enemy->HasFrozenStatus(),
                  enemy->PoisonRuntime()->GetPoisonStack(enemy), enemy->Wounds()->GetWoundStack(enemy));
@@ -263,11 +267,10 @@ TEST_P(EveryUnit, ChangesTheOutcomeOfARound) {
 
     // The difference proves nothing if the round would have gone another way by itself.
     const Outcome again = Play(id, partners, changed);
-    EXPECT_TRUE(std::ranges::mismatch(again, outcome).in1 == again.end()) << "the round doesn't repeat"
-        << " DBG " << std::ranges::mismatch(again, outcome).in1 - again.begin() << "/" << outcome.size() << " " << *std::ranges::mismatch(again, outcome).in1 << " " << *std::ranges::mismatch(again, outcome).in2;
+    EXPECT_TRUE(std::ranges::mismatch(again, outcome).in1 == again.end()) << "the round doesn't repeat";
 }
 
-// All of them take a quarter of an hour, so they are played only when the variable GAME_LONG_TESTS is
+// All of them take twenty minutes, so they are played only when the variable GAME_LONG_TESTS is
 // set. Otherwise a gun and a gene stand for each family.
 std::vector<std::string> IdsToPlay() {
     if (!LongTests())
@@ -275,7 +278,7 @@ std::vector<std::string> IdsToPlay() {
                 "T_HandOfDeath",     "P_ToxicSludge",      "T_IceAge",       "P_IcePickel",
                 "T_ExplosiveRocket", "P_PowderCompressor", "T_ThornHavoc",   "P_SpikeCore",
                 "T_BloodyReaper",    "P_RotPotion",        "T_CoinRicochet", "P_MidasStone",
-                "T_SpikeNeedleRain", "P_GrowthHormone",    "T_Earthshaker",  "P_Guillotine",
+                "T_SpikeNeedleRain", "P_WateringCan",      "T_Earthshaker",  "P_Guillotine",
                 "T_MagVortexCannon", "P_ManaCoil",         "T_SolarFlare",   "P_FocusLens",
                 "T_ShadowHunter",    "P_ShadowMaker"};
     std::vector<std::string> ids;

@@ -30,6 +30,9 @@ inline const std::vector<CatalogueProof>& OtherProofs() {
         {"Genes.ALuckyKeyOpensASafeTwiceWhenTheShopOpens", {"P_SafeKey"}},
         {"GeneOptics.ABlastHubSetsOffExplosionsWhereItHits", {"P_BlastLaserHub"}},
         {"GeneKinds.PlantsFeedOnSeedsAndFeedTheFruit", {"P_FrozenBloom", "P_RainforestCycler"}},
+        {"GeneKinds.LiveBonusesFollowWhatTheyMeasureAndEndWithTheirGene", {"P_Rangefinder"}},
+        {"TowerKinds.KillsPayArmor", {"T_SoulHarvester"}},
+        {"Guards.LasersHurtByTheMeanAttackAlsoWhenTheyKillSeveral", {"T_SentryOverlord"}},
         {"ItemStatuses.ADetonatorBurstsForEachFifthAndSparesItsKind", {"P_ChainedDetonator"}},
 
         {"Coatings.ThoseThatRaiseAttackFollowWhatTheyCount",

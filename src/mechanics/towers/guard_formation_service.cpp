@@ -103,7 +103,8 @@ void GuardFormationService::Start(TowerBase& tower) {
     tower_ = tower;
     towerInstanceId_ = tower.InstanceId();
     homePosition_ = GuardTowerRuntimeQuery::GetPhysicalPosition(tower);
-    // Not by the instance id: shots leave from the floating body, and a seed must give the same fight each time.
+    // Not by the instance id: shots leave from the floating body, and a seed must give the same fight each
+    // time.
     floatPhaseOffset_ = Random::Shared().Unit() * kTurn;
     body_ = GuardDetachedBody::TryCreate(tower);
     SyncSkillFeedback();
