@@ -15,6 +15,7 @@
 
 namespace game {
 
+REGISTER_TYPE(SceneUnlockerCard);
 REGISTER_TYPE(SceneUnlockerPanel).Base<UnlockWindow>();
 
 namespace {
@@ -24,6 +25,17 @@ std::string TextOf(const std::string& id, const char* suffix) {
 }
 
 }  // namespace
+
+void SceneUnlockerCard::Initialize(std::string_view sceneId) {
+    sceneId_ = sceneId;
+    Get<UnlockCard>().Icon->SetSprite(Load<Sprite>("Sprites/Unlock/Land" + sceneId_));
+}
+
+void SceneUnlockerCard::Refresh(bool isUnlocked) const {
+    UnlockCard& card = Get<UnlockCard>();
+    card.NameText->SetText(TextOf(sceneId_, "Name"));
+    card.ShowState(!isUnlocked, isUnlocked ? "" : ToText(SceneUnlockProgress::Cost));
+}
 
 bool SceneUnlockerPanel::Show(std::string_view sceneId, std::function<void()> closed) {
     auto* window = World::Current().FindFirst<SceneUnlockerPanel>(true);
@@ -64,7 +76,7 @@ void SceneUnlockerPanel::OnDisable() {
 void SceneUnlockerPanel::Initialize() {
     defaultSceneNameSpacing_ = selectedNameText->CharacterSpacing();
     for (const std::string_view id : SceneUnlockProgress::SceneIds)
-        AddCard(std::string(id)).Icon->SetSprite(Load<Sprite>(Format("Sprites/Unlock/Land{0}", id)));
+        AddCard(std::string(id)).Get<SceneUnlockerCard>().Initialize(id);
 }
 
 void SceneUnlockerPanel::LoadState() {
@@ -84,9 +96,7 @@ void SceneUnlockerPanel::Purchase() {
 }
 
 void SceneUnlockerPanel::RefreshCard(UnlockCard& card) {
-    const bool isLocked = !IsUnlocked(card.Id);
-    card.NameText->SetText(TextOf(card.Id, "Name"));
-    card.ShowState(isLocked, isLocked ? ToText(SceneUnlockProgress::Cost) : "");
+    card.Get<SceneUnlockerCard>().Refresh(IsUnlocked(card.Id));
 }
 
 void SceneUnlockerPanel::RefreshDetails() {

@@ -6,6 +6,18 @@
 
 namespace game {
 
+// One land in the list. The card on the same object has the lock, the price and the highlight.
+class SceneUnlockerCard : public Component {
+public:
+    void Initialize(std::string_view sceneId);
+    const std::string& SceneId() const { return sceneId_; }
+    // While the card plays its unlocking, the look follows at the end of that.
+    void Refresh(bool isUnlocked) const;
+
+private:
+    std::string sceneId_;
+};
+
 // Sells the way to the lands on which runs are played.
 class SceneUnlockerPanel final : public UnlockWindow {
 public:

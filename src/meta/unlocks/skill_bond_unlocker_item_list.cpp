@@ -12,9 +12,12 @@
 #include "engine/ui/canvas/canvas.h"
 #include "engine/ui/graphics/image.h"
 #include "engine/ui/layout/layouts.h"
+#include "engine/ui/pointer/pointer_event.h"
 #include "engine/ui/text/label.h"
+#include "engine/ui/widgets/scroll_view.h"
 #include "field/entities/tower_stat_limits.h"
 #include "field/grid/input/gameplay_input_gate.h"
+#include "presentation/audio/audio_manager.h"
 #include "save/save_manager.h"
 #include "skills/bonds/skill_bond_data.h"
 #include "skills/hud/skill_item_ui.h"
@@ -26,10 +29,17 @@ REGISTER_TYPE(SkillBondSkillHover)
     .Field("skillItemTemplate", &SkillBondSkillHover::skillItemTemplate)
     .Field("hoverMaterial", &SkillBondSkillHover::hoverMaterial);
 
+REGISTER_TYPE(SkillBondUnlockerItem)
+    .Field("sourceSkill1Image", &SkillBondUnlockerItem::sourceSkill1Image)
+    .Field("sourceSkill2Image", &SkillBondUnlockerItem::sourceSkill2Image)
+    .Field("greyMask", &SkillBondUnlockerItem::greyMask);
+
+REGISTER_TYPE(SkillBondUnlockerOnlyLockedSwitch).Base<SlidingKnob>().Field("isOn", &SkillBondUnlockerOnlyLockedSwitch::isOn);
+
 REGISTER_TYPE(SkillBondUnlockerItemList)
     .Base<UnlockWindow>()
     .Field("unlockedProgressText", &SkillBondUnlockerItemList::unlockedProgressText)
-    .Field("onlyLockedSwitch", &SkillBondUnlockerItemList::onlyLockedSwitch)
+    .Field("detailScrollRect", &SkillBondUnlockerItemList::detailScrollRect)
     .Field("sourceSkill1Image", &SkillBondUnlockerItemList::sourceSkill1Image)
     .Field("sourceSkill2Image", &SkillBondUnlockerItemList::sourceSkill2Image);
 
@@ -111,67 +121,121 @@ void SkillBondSkillHover::OnPointerEnter(PointerEvent*) {
     HangBeside(preview_->Transform(), *panel->TooltipAnchor(), root.Transform());
 }
 
+// ---- one bond
+
+void SkillBondUnlockerItem::Initialize(SkillBondDataSO& bond) {
+    data_ = bond;
+    RefreshSourceSkillImages();
+}
+
+SkillBondDataSO* SkillBondUnlockerItem::Data() const {
+    return data_.Get();
+}
+
+void SkillBondUnlockerItem::RefreshSourceSkillImages() const {
+    UnlockWindow::ShowPicture(*sourceSkill1Image, IconOf(SourceOf(Data(), 0)));
+    UnlockWindow::ShowPicture(*sourceSkill2Image, IconOf(SourceOf(Data(), 1)));
+}
+
+void SkillBondUnlockerItem::SetUnlockedState(bool isUnlocked) {
+    isUnlocked_ = isUnlocked;
+    UnlockCard& card = Get<UnlockCard>();
+    card.NameText->SetText(data_->GetSkillDisplayNames("\n"));
+    card.ShowState(!isUnlocked, isUnlocked ? "" : ToText(data_->UnlockCost));
+}
+
+void SkillBondUnlockerItem::SetSelectedState(bool isSelected) const {
+    greyMask->SetActive(!isUnlocked_ && !isSelected);
+}
+
+// ---- the switch
+
+void SkillBondUnlockerOnlyLockedSwitch::SetState(bool value, bool animate) {
+    isOn = value;
+    ApplyVisualState(isOn, animate);
+    if (auto* list = Object().TryGetAbove<SkillBondUnlockerItemList>()) list->SetOnlyLocked(isOn);
+}
+
+void SkillBondUnlockerOnlyLockedSwitch::OnPointerClick(PointerEvent* event) {
+    if (event && event->button != PointerButton::Left) return;
+    SetState(!isOn, true);
+    Audio::AudioManager::Instance().PlayCheckBoxSFX(isOn);
+}
+
 // ---- the list
+
+std::int32_t SkillBondUnlockerItemList::GetUnlockSortIndex(const SkillBondDataSO& bond) {
+    const EItemTag tag = SkillBondAvailability::GetPrimaryRequiredTokenTag(&bond);
+    return ItemTagDisplayOrder::GetIndex(tag == EItemTag::None ? EItemTag::Normal : tag);
+}
 
 void SkillBondUnlockerItemList::Initialize() {
     SkillBondList bonds = SkillBondDataCatalog::GetAllSkillBondDatas();
     std::erase_if(bonds, [](const Ref<SkillBondDataSO>& bond) { return !bond || bond->UnlockCost <= 0; });
-    std::ranges::sort(bonds, {}, [](const Ref<SkillBondDataSO>& bond) {
-        const EItemTag tag = SkillBondAvailability::GetPrimaryRequiredTokenTag(bond.Get());
-        return std::pair(ItemTagDisplayOrder::GetIndex(tag == EItemTag::None ? EItemTag::Normal : tag),
-                         bond->ID);
-    });
-    for (const Ref<SkillBondDataSO>& bond : bonds) AddCard(bond->ID);
-    onlyLockedSwitch->Bind([this](bool isOn) { SetOnlyLocked(isOn); });
+    std::ranges::sort(bonds, {}, [](const Ref<SkillBondDataSO>& bond) { return std::pair(GetUnlockSortIndex(*bond), bond->ID); });
+    for (const Ref<SkillBondDataSO>& bond : bonds) AddCard(bond->ID).Get<SkillBondUnlockerItem>().Initialize(*bond);
+}
+
+SkillBondUnlockerItem* SkillBondUnlockerItemList::SelectedItem() const {
+    const UnlockCard* card = FindCard(SelectedId());
+    return card ? &card->Get<SkillBondUnlockerItem>() : nullptr;
 }
 
 void SkillBondUnlockerItemList::SetOnlyLocked(bool showsOnlyLocked) {
-    onlyLockedSwitch->SetState(showsOnlyLocked, true, false);
+    if (std::exchange(showOnlyLocked_, showsOnlyLocked) == showsOnlyLocked) return;
     RefreshAll();
     ScrollToTop();
 }
 
 void SkillBondUnlockerItemList::UnlockSelected() {
-    const SkillBondDataSO* bond = SkillBondDataCatalog::GetSkillBondData(SelectedId());
+    const SkillBondUnlockerItem* item = SelectedItem();
     const RunProgressInputs* inputs = SaveManager::ActiveProgressInputs();
-    if (!bond || !inputs || SkillBondAvailability::IsUnlocked(bond)) return;
+    if (!item || !inputs || item->IsUnlocked()) return;
     IdList owned = CopyOf(inputs->UnlockedItems());
-    owned.push_back(bond->ID);
+    owned.push_back(item->Data()->ID);
     MainProgressData patch;
     patch.Inputs.SetUnlockedItems(std::move(owned));
     // The new balance redraws the list, which must already know that the card unlocks.
-    UnlockCard* card = FindCard(bond->ID);
-    if (!TryPurchase(bond->UnlockCost, patch, {MainProgressField::UnlockedItems}, card)) return;
+    if (!TryPurchase(item->Data()->UnlockCost, patch, {MainProgressField::UnlockedItems}, &item->Get<UnlockCard>())) return;
     if (SkillManager* skills = SkillManager::TryGetExisting()) skills->RefreshSkillBondState();
     RefreshAll();
-    if (onlyLockedSwitch->IsOn()) ScrollToTop();
+    if (showOnlyLocked_) ScrollToTop();
 }
 
 void SkillBondUnlockerItemList::RefreshCard(UnlockCard& card) {
-    const SkillBondDataSO* bond = SkillBondDataCatalog::GetSkillBondData(card.Id);
-    const bool isLocked = !SkillBondAvailability::IsUnlocked(bond);
-    ShowPicture(*card.Icon, IconOf(SourceOf(bond, 0)));
-    ShowPicture(card.Object().FindPath("SecondIcon")->Get<Image>(), IconOf(SourceOf(bond, 1)));
-    card.NameText->SetText(bond->GetSkillDisplayNames("\n"));
-    card.ShowState(isLocked, isLocked ? ToText(bond->UnlockCost) : "");
-    card.Object().SetActive(isLocked || !onlyLockedSwitch->IsOn());
+    auto& item = card.Get<SkillBondUnlockerItem>();
+    item.SetUnlockedState(SkillBondAvailability::IsUnlocked(item.Data()));
+    card.Object().SetActive(!item.IsUnlocked() || !showOnlyLocked_);
 }
 
 void SkillBondUnlockerItemList::RefreshDetails() {
-    const auto owned = std::ranges::count_if(cards_, [](const Ref<UnlockCard>& card) {
-        return SkillBondAvailability::IsUnlocked(SkillBondDataCatalog::GetSkillBondData(card->Id));
-    });
-    ShowProgress(*unlockedProgressText, owned, std::ssize(cards_));
+    const SkillBondUnlockerItem* item = SelectedItem();
+    for (const Ref<UnlockCard>& card : cards_) card->Get<SkillBondUnlockerItem>().SetSelectedState(card->Id == SelectedId());
+    UpdateUnlockedProgress();
+    ShowDetailsOf(item ? item->Data() : nullptr);
+    UpdateUnlockButton(item);
+}
 
-    const SkillBondDataSO* bond = SkillBondDataCatalog::GetSkillBondData(SelectedId());
+void SkillBondUnlockerItemList::UpdateUnlockedProgress() const {
+    const auto owned = std::ranges::count_if(cards_, [](const Ref<UnlockCard>& card) { return card->Get<SkillBondUnlockerItem>().IsUnlocked(); });
+    ShowProgress(*unlockedProgressText, owned, std::ssize(cards_));
+}
+
+void SkillBondUnlockerItemList::ShowDetailsOf(const SkillBondDataSO* bond) {
     sourceSkill1Image->Bind(SourceOf(bond, 0));
     sourceSkill2Image->Bind(SourceOf(bond, 1));
     // The plus between the two.
     selectedIcon->SetEnabled(bond != nullptr);
     selectedNameText->SetText(bond ? bond->GetSkillDisplayNames(" + ") : "");
     selectedDescriptionText->SetText(bond ? ForDarkGround(bond->GetDescription()) : "");
-    if (!bond || SkillBondAvailability::IsUnlocked(bond)) return HideUnlockButton();
-    OfferFor(bond->UnlockCost, UiText("ItemUnlocker_Unlock", "确认解锁"));
+    Layouts::RebuildNow(*detailScrollRect->Content());
+    detailScrollRect->StopMovement();
+    detailScrollRect->Content()->Transform().MakeRect().SetAnchoredPosition({});
+}
+
+void SkillBondUnlockerItemList::UpdateUnlockButton(const SkillBondUnlockerItem* item) const {
+    if (!item || item->IsUnlocked()) return HideUnlockButton();
+    OfferFor(item->Data()->UnlockCost, UiText("ItemUnlocker_Unlock", "确认解锁"));
 }
 
 // ---- the opener

@@ -10,6 +10,7 @@ class Material;
 
 namespace game {
 
+class SkillBondDataSO;
 class SkillDataSO;
 class SkillItemUI;
 
@@ -36,21 +37,62 @@ private:
     Ref<Material> originalMaterial_;
 };
 
+// One bond in the list. The card on the same object has the lock, the price and the highlight.
+class SkillBondUnlockerItem : public Component {
+public:
+    Ref<Image> sourceSkill1Image, sourceSkill2Image;
+    // Dims it while it is locked and not chosen.
+    Ref<SceneObject> greyMask;
+
+    void Initialize(SkillBondDataSO& bond);
+    SkillBondDataSO* Data() const;
+    bool IsUnlocked() const { return isUnlocked_; }
+    // While the card plays its unlocking, the look follows at the end of that.
+    void SetUnlockedState(bool isUnlocked);
+    void SetSelectedState(bool isSelected) const;
+
+private:
+    void RefreshSourceSkillImages() const;
+
+    Ref<SkillBondDataSO> data_;
+    bool isUnlocked_ = false;
+};
+
+// Hides from the list above it the bonds that are bought already.
+class SkillBondUnlockerOnlyLockedSwitch : public SlidingKnob, public PointerClickHandler {
+public:
+    bool isOn = false;
+
+    void SetState(bool value, bool animate);
+
+    void OnEnable() override { SetState(isOn, false); }
+    void OnPointerClick(PointerEvent* event) override;
+};
+
 // Sells the bonds between skills that aren't free.
 class SkillBondUnlockerItemList final : public UnlockWindow {
 public:
     Ref<Label> unlockedProgressText;
-    Ref<MetaProgressEnableSwitch> onlyLockedSwitch;
+    // Holds the description.
+    Ref<ScrollView> detailScrollRect;
     Ref<SkillBondSkillHover> sourceSkill1Image, sourceSkill2Image;
 
     void UnlockSelected() override;
     void SetOnlyLocked(bool showsOnlyLocked);
+    // Bonds that need no token come first, the others in the order of their tokens.
+    static std::int32_t GetUnlockSortIndex(const SkillBondDataSO& bond);
 
 private:
     void Initialize() override;
     void LoadState() override {}
     void RefreshCard(UnlockCard& card) override;
     void RefreshDetails() override;
+    void UpdateUnlockedProgress() const;
+    void ShowDetailsOf(const SkillBondDataSO* bond);
+    void UpdateUnlockButton(const SkillBondUnlockerItem* item) const;
+    SkillBondUnlockerItem* SelectedItem() const;
+
+    bool showOnlyLocked_ = false;
 };
 
 // Opens the bonds' window, once the mage has taken up his work.

@@ -37,13 +37,18 @@ REGISTER_TYPE(UnlockCard)
     .Field("hoveredColor", &UnlockCard::hoveredColor)
     .Field("lockedIconColor", &UnlockCard::lockedIconColor)
     .Field("levelFilledColor", &UnlockCard::levelFilledColor)
-    .Field("levelEmptyColor", &UnlockCard::levelEmptyColor);
+    .Field("levelEmptyColor", &UnlockCard::levelEmptyColor)
+    .Field("levelSegmentSpacing", &UnlockCard::levelSegmentSpacing)
+    .Field("unlockPriceTagMoveOffset", &UnlockCard::unlockPriceTagMoveOffset)
+    .Field("unlockPriceTagEnterOffset", &UnlockCard::unlockPriceTagEnterOffset)
+    .Field("unlockPriceTagEnterDuration", &UnlockCard::unlockPriceTagEnterDuration)
+    .Field("unlockWarningLineMoveOffset", &UnlockCard::unlockWarningLineMoveOffset)
+    .Field("unlockWarningLineMoveDuration", &UnlockCard::unlockWarningLineMoveDuration)
+    .Field("playsHoverSound", &UnlockCard::playsHoverSound);
 
 namespace {
 
-constexpr Vector2 kPriceLeaveOffset{48, 0}, kPriceEnterOffset{-24, 0}, kWarningLeaveOffset{0, -100};
-constexpr float kPriceEnterSeconds = 0.22f, kWarningLeaveSeconds = 1, kSwitchRevealDelay = 0.12f;
-constexpr float kLevelSegmentSpacing = 4;
+constexpr float kSwitchRevealDelay = 0.12f;
 
 RectTransform& RectOf(const Component& part) {
     return part.Transform().MakeRect();
@@ -119,7 +124,8 @@ void UnlockCard::SetSelected(bool isSelected) {
 }
 
 void UnlockCard::SetHovered(bool isHovered) {
-    isHovered_ = isHovered;
+    if (!std::exchange(isHovered_, isHovered) && isHovered && playsHoverSound)
+        Audio::AudioManager::Instance().PlayOneShotSFX(AudioKey::_SFX_Interact_MouseHover);
     RefreshBackground();
 }
 
@@ -160,7 +166,7 @@ void UnlockCard::ShowLevel(std::int32_t level, std::int32_t maximum) {
         RectTransform& rect = segment.Transform().MakeRect();
         rect.SetAnchorMin({static_cast<float>(index) / static_cast<float>(maximum), 0});
         rect.SetAnchorMax({static_cast<float>(index + 1) / static_cast<float>(maximum), 1});
-        rect.SetSizeDelta({-kLevelSegmentSpacing, 0});
+        rect.SetSizeDelta({-levelSegmentSpacing, 0});
         segment.Get<Image>().SetColor(index < level ? levelFilledColor : levelEmptyColor);
     }
 }
@@ -170,22 +176,22 @@ void UnlockCard::PlayUnlock() {
     ApplyState();
     Sequence steps;
     steps.Insert(0, FadeTo(*Currency, 0, UnlockVisualDuration))
-        .Insert(0, AnchoredMoveTo(Currency->Transform(), currencyPosition_ + kPriceLeaveOffset,
+        .Insert(0, AnchoredMoveTo(Currency->Transform(), currencyPosition_ + unlockPriceTagMoveOffset,
                                   UnlockVisualDuration)
                        .SetEase(Ease::OutQuad))
         .InsertCall(UnlockVisualDuration, [this] { BringNextPrice(); })
         .Insert(
-            UnlockVisualDuration, Progress(kPriceEnterSeconds, [this](float share) {
+            UnlockVisualDuration, Progress(unlockPriceTagEnterDuration, [this](float share) {
                 Currency->SetAlpha(share);
-                RectOf(*Currency).SetAnchoredPosition(currencyPosition_ + kPriceEnterOffset * (1 - share));
+                RectOf(*Currency).SetAnchoredPosition(currencyPosition_ + unlockPriceTagEnterOffset * (1 - share));
             }));
     if (isLocked_) {
         Lock->SetSprite(openLockSprite);
         steps.Insert(0, PunchScale(Lock->Transform(), {0.5f, 0.5f, 0}, UnlockVisualDuration, 4))
             .Insert(0, ColorTo(*Icon, Color::White(), UnlockVisualDuration))
-            .Insert(0, FadeTo(*WarningLine, 0, kWarningLeaveSeconds))
-            .Insert(0, AnchoredMoveTo(WarningLine->Transform(), warningPosition_ + kWarningLeaveOffset,
-                                      kWarningLeaveSeconds)
+            .Insert(0, FadeTo(*WarningLine, 0, unlockWarningLineMoveDuration))
+            .Insert(0, AnchoredMoveTo(WarningLine->Transform(), warningPosition_ + unlockWarningLineMoveOffset,
+                                      unlockWarningLineMoveDuration)
                            .SetEase(Ease::OutQuad));
         EnableSwitch->PlayRevealAnimation(kSwitchRevealDelay);
     }

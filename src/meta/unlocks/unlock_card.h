@@ -61,6 +61,14 @@ public:
     Color hoveredColor{1.25f, 1.25f, 1.25f, 1}, lockedIconColor{0.55f, 0.55f, 0.55f, 1};
     Color levelFilledColor{1, 0.85f, 0.54f, 1}, levelEmptyColor{0.11f, 0.07f, 0.13f, 1};
 
+    float levelSegmentSpacing = 4;
+    // A paid price slides out to the first, and the next one comes in from the second.
+    Vector2 unlockPriceTagMoveOffset{48, 0}, unlockPriceTagEnterOffset{-24, 0};
+    float unlockPriceTagEnterDuration = 0.22f;
+    Vector2 unlockWarningLineMoveOffset{0, -100};
+    float unlockWarningLineMoveDuration = 1;
+    bool playsHoverSound = false;
+
     // Of what it sells.
     std::string Id;
     Event<> Clicked;

@@ -5,7 +5,9 @@
 #include "economy/currency_manager.h"
 #include "engine/base/log.h"
 #include "engine/ui/text/label.h"
+#include "engine/ui/graphics/image.h"
 #include "engine/ui/widgets/button.h"
+#include "engine/ui/widgets/scroll_view.h"
 #include "field/grid/input/gameplay_input_gate.h"
 #include "meta/character_weapon_unlock_state.h"
 #include "meta/item_unlocker_panel.h"
@@ -80,6 +82,15 @@ TEST_F(UnlockWindows, ALandIsBoughtAndTheCallerHearsOfTheClosingOnce) {
     Click(*window.unlockButton);
     EXPECT_TRUE(SceneUnlockProgress::Load().IsUnlocked("Desert"));
     EXPECT_EQ(Crystals(), 499);
+    // The lock goes, then the line, also while the game is paused.
+    const UnlockCard& desert = *window.FindCard("Desert");
+    Run(0.25);
+    EXPECT_TRUE(desert.Lock->Object().IsActive());
+    SavePicture("unlock_lands_bought");
+    Run(0.5);
+    EXPECT_TRUE(!desert.Lock->Object().IsActive() && desert.IsUnlockAnimating());
+    Run(0.5);
+    EXPECT_FALSE(desert.IsUnlockAnimating());
     Click(*window.FindCard("Snow"));
     EXPECT_FALSE(window.unlockButton->IsInteractable());
 
@@ -87,6 +98,44 @@ TEST_F(UnlockWindows, ALandIsBoughtAndTheCallerHearsOfTheClosingOnce) {
     Run(1);
     EXPECT_EQ(closings, 1);
     EXPECT_FALSE(GameplayInputGate::IsLocked());
+
+    StartInCamp(*this);
+    EXPECT_TRUE(SceneUnlockProgress::Load().IsUnlocked("Desert"));
+    EXPECT_EQ(Crystals(), 499);
+}
+
+TEST_F(UnlockWindows, ARefusedBondOrSkillLevelChangesNothing) {
+    Arrive(5000);
+    Saves().SetCurrentRun({});
+    const LogCapture log;
+    auto& bonds = Open<SkillBondUnlockerItemList>();
+    Click(*bonds.unlockButton);
+    EXPECT_FALSE(bonds.FindCard(bonds.SelectedId())->Get<SkillBondUnlockerItem>().IsUnlocked());
+    bonds.ClosePanel();
+    Run(0.5);
+    auto& skills = Open<WeaponSkillUnlockerPanel>();
+    Click(*skills.unlockButton);
+    EXPECT_EQ(skills.GetSavedLevel(skills.SelectedId()), 0);
+    EXPECT_EQ(Crystals(), 5000);
+    EXPECT_EQ(Stored().CurrencyBalance(), 5000);
+}
+
+TEST_F(UnlockWindows, KeysAndTheWheelReachEveryWeaponSkill) {
+    Arrive(5000);
+    auto& window = Open<WeaponSkillUnlockerPanel>();
+    const std::string first = window.SelectedId();
+    MoveTo(*window.selectedIcon);
+    Wheel(-3);
+    EXPECT_LT(window.scrollRect->VerticalPosition(), 0.99f);
+    PressKey('w');
+    const std::string last = window.SelectedId();
+    const std::int32_t price = std::stoi(window.actionCostText->Text());
+    PressKey(key::kSpace);
+    EXPECT_EQ(window.GetSavedLevel(last), 1);
+    EXPECT_EQ(Crystals(), 5000 - price);
+    PressKey('s');
+    EXPECT_EQ(window.SelectedId(), first);
+    EXPECT_NE(last, first);
 }
 
 TEST_F(UnlockWindows, AWeaponSkillIsBoughtUpToItsThirdLevel) {
@@ -119,7 +168,7 @@ TEST_F(UnlockWindows, ABoughtBondLeavesTheListOfLockedOnes) {
     EXPECT_TRUE(list.sourceSkill1Image->Preview());
     SavePicture("unlock_bonds");
 
-    Click(*list.onlyLockedSwitch);
+    Click(Find<SkillBondUnlockerOnlyLockedSwitch>());
     EXPECT_FALSE(list.sourceSkill1Image->Preview());
     Click(*list.unlockButton);
     EXPECT_TRUE(SkillBondAvailability::IsUnlocked(bond));

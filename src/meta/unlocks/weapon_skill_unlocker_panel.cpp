@@ -8,6 +8,7 @@
 #include "engine/scene/world.h"
 #include "engine/ui/graphics/image.h"
 #include "engine/ui/text/label.h"
+#include "engine/ui/widgets/scroll_view.h"
 #include "meta/meta_progress_runtime.h"
 #include "meta/unlocks/collection_unlock_panel.h"
 #include "player/weapon_manager.h"
@@ -17,12 +18,18 @@
 
 namespace game {
 
+REGISTER_TYPE(WeaponSkillUnlockerPanel::WeaponIconBinding)
+    .Field("WeaponId", &WeaponSkillUnlockerPanel::WeaponIconBinding::WeaponId)
+    .Field("Icon", &WeaponSkillUnlockerPanel::WeaponIconBinding::Icon);
 REGISTER_TYPE(WeaponSkillUnlockerPanel)
     .Base<UnlockWindow>()
     .Field("progressText", &WeaponSkillUnlockerPanel::progressText)
     .Field("selectedLevelText", &WeaponSkillUnlockerPanel::selectedLevelText)
     .Field("selectedEffectTitleText", &WeaponSkillUnlockerPanel::selectedEffectTitleText)
-    .Field("selectedWeaponIcon", &WeaponSkillUnlockerPanel::selectedWeaponIcon);
+    .Field("selectedWeaponIcon", &WeaponSkillUnlockerPanel::selectedWeaponIcon)
+    .Field("actionCostText", &WeaponSkillUnlockerPanel::actionCostText)
+    .Field("actionCostIcon", &WeaponSkillUnlockerPanel::actionCostIcon)
+    .Field("weaponIcons", &WeaponSkillUnlockerPanel::weaponIcons);
 
 namespace {
 
@@ -90,7 +97,7 @@ std::int32_t WeaponSkillUnlockerPanel::GetSavedLevel(const std::string& id) cons
 }
 
 void WeaponSkillUnlockerPanel::UnlockSelected() {
-    const WeaponSkillDataSO* skill = WeaponSkillDataCatalog::GetSkillData(SelectedId());
+    const WeaponSkillDataSO* skill = SelectedData();
     const MainProgressData* saved = SaveManager::ActiveMainProgress();
     const std::int32_t level = GetSavedLevel(SelectedId());
     if (!skill || !saved || level >= kMaxLevel) return;
@@ -115,31 +122,58 @@ void WeaponSkillUnlockerPanel::RefreshCard(UnlockCard& card) {
                                    : "");
 }
 
-void WeaponSkillUnlockerPanel::RefreshDetails() {
-    const auto owned = std::ranges::count_if(
-        cards_, [this](const Ref<UnlockCard>& card) { return GetSavedLevel(card->Id) > 0; });
-    ShowProgress(*progressText, owned, std::ssize(cards_));
+void WeaponSkillUnlockerPanel::OnScroll(PointerEvent* event) {
+    scrollRect->OnScroll(event);
+}
 
-    const WeaponSkillDataSO* skill = WeaponSkillDataCatalog::GetSkillData(SelectedId());
-    const Ref<WeaponDataSO> weapon =
-        skill && !skill->WeaponID.empty() ? Load<WeaponDataSO>("SO/Weapons/" + skill->WeaponID) : nullptr;
+const WeaponSkillDataSO* WeaponSkillUnlockerPanel::SelectedData() const {
+    return WeaponSkillDataCatalog::GetSkillData(SelectedId());
+}
+
+void WeaponSkillUnlockerPanel::RefreshDetails() {
+    RefreshProgress();
+    RefreshSelection();
+    RefreshUnlockButton();
+}
+
+void WeaponSkillUnlockerPanel::RefreshProgress() const {
+    const auto owned = std::ranges::count_if(cards_, [this](const Ref<UnlockCard>& card) { return GetSavedLevel(card->Id) > 0; });
+    ShowProgress(*progressText, owned, std::ssize(cards_));
+}
+
+Ref<Sprite> WeaponSkillUnlockerPanel::WeaponIconOf(const std::string& weaponId) const {
+    if (weaponId.empty()) return nullptr;
+    const auto bound = std::ranges::find(weaponIcons, weaponId, &WeaponIconBinding::WeaponId);
+    if (bound != weaponIcons.end()) return bound->Icon;
+    const Ref<WeaponDataSO> weapon = Load<WeaponDataSO>("SO/Weapons/" + weaponId);
+    return weapon ? weapon->UISprite : nullptr;
+}
+
+void WeaponSkillUnlockerPanel::RefreshSelection() const {
+    const WeaponSkillDataSO* skill = SelectedData();
     ShowPicture(*selectedIcon, skill ? skill->GetDisplayIcon() : nullptr);
-    ShowPicture(*selectedWeaponIcon, weapon ? weapon->UISprite : nullptr);
+    ShowPicture(*selectedWeaponIcon, skill ? WeaponIconOf(skill->WeaponID) : nullptr);
     if (!skill) {
-        selectedNameText->SetText(UiText("MetaProgress_Empty", "暂无局外进程"));
+        selectedNameText->SetText(UiText("MetaProgress_Empty", "暂无武器专属技能"));
         for (const Ref<Label>& text : {selectedLevelText, selectedEffectTitleText, selectedDescriptionText})
             text->SetText("");
-        return HideUnlockButton();
+        return;
     }
-
     const std::int32_t level = GetSavedLevel(skill->ID);
     selectedNameText->SetText(skill->GetLocalizedName());
-    selectedLevelText->SetText(Format(UiText("MetaProgress_Level", "等级 {0}"), level) + "/" +
-                               ToText(kMaxLevel));
+    selectedLevelText->SetText(Format(UiText("MetaProgress_Level", "等级 {0}"), level) + "/" + ToText(kMaxLevel));
     selectedEffectTitleText->SetText(EffectTitle(level, kMaxLevel));
     selectedDescriptionText->SetText(ForDarkGround(DescriptionOf(*skill, level)));
-    if (level >= kMaxLevel) return HideUnlockButton();
-    OfferLevelFor(WeaponSkillProgression::GetCostForNextLevel(skill, level), level);
+}
+
+void WeaponSkillUnlockerPanel::RefreshUnlockButton() const {
+    const WeaponSkillDataSO* skill = SelectedData();
+    const std::int32_t level = GetSavedLevel(SelectedId());
+    const bool isOnSale = skill && level < kMaxLevel;
+    const std::int32_t cost = isOnSale ? WeaponSkillProgression::GetCostForNextLevel(skill, level) : 0;
+    actionCostText->SetText(isOnSale ? ToText(cost) : "");
+    actionCostIcon->Object().SetActive(isOnSale);
+    isOnSale ? OfferLevelFor(cost, level) : HideUnlockButton();
 }
 
 }  // namespace game
