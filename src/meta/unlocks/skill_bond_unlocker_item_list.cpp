@@ -34,7 +34,9 @@ REGISTER_TYPE(SkillBondUnlockerItem)
     .Field("sourceSkill2Image", &SkillBondUnlockerItem::sourceSkill2Image)
     .Field("greyMask", &SkillBondUnlockerItem::greyMask);
 
-REGISTER_TYPE(SkillBondUnlockerOnlyLockedSwitch).Base<SlidingKnob>().Field("isOn", &SkillBondUnlockerOnlyLockedSwitch::isOn);
+REGISTER_TYPE(SkillBondUnlockerOnlyLockedSwitch)
+    .Base<SlidingKnob>()
+    .Field("isOn", &SkillBondUnlockerOnlyLockedSwitch::isOn);
 
 REGISTER_TYPE(SkillBondUnlockerItemList)
     .Base<UnlockWindow>()
@@ -172,8 +174,11 @@ std::int32_t SkillBondUnlockerItemList::GetUnlockSortIndex(const SkillBondDataSO
 void SkillBondUnlockerItemList::Initialize() {
     SkillBondList bonds = SkillBondDataCatalog::GetAllSkillBondDatas();
     std::erase_if(bonds, [](const Ref<SkillBondDataSO>& bond) { return !bond || bond->UnlockCost <= 0; });
-    std::ranges::sort(bonds, {}, [](const Ref<SkillBondDataSO>& bond) { return std::pair(GetUnlockSortIndex(*bond), bond->ID); });
-    for (const Ref<SkillBondDataSO>& bond : bonds) AddCard(bond->ID).Get<SkillBondUnlockerItem>().Initialize(*bond);
+    std::ranges::sort(bonds, {}, [](const Ref<SkillBondDataSO>& bond) {
+        return std::pair(GetUnlockSortIndex(*bond), bond->ID);
+    });
+    for (const Ref<SkillBondDataSO>& bond : bonds)
+        AddCard(bond->ID).Get<SkillBondUnlockerItem>().Initialize(*bond);
 }
 
 SkillBondUnlockerItem* SkillBondUnlockerItemList::SelectedItem() const {
@@ -196,7 +201,9 @@ void SkillBondUnlockerItemList::UnlockSelected() {
     MainProgressData patch;
     patch.Inputs.SetUnlockedItems(std::move(owned));
     // The new balance redraws the list, which must already know that the card unlocks.
-    if (!TryPurchase(item->Data()->UnlockCost, patch, {MainProgressField::UnlockedItems}, &item->Get<UnlockCard>())) return;
+    if (!TryPurchase(item->Data()->UnlockCost, patch, {MainProgressField::UnlockedItems},
+                     &item->Get<UnlockCard>()))
+        return;
     if (SkillManager* skills = SkillManager::TryGetExisting()) skills->RefreshSkillBondState();
     RefreshAll();
     if (showOnlyLocked_) ScrollToTop();
@@ -210,14 +217,16 @@ void SkillBondUnlockerItemList::RefreshCard(UnlockCard& card) {
 
 void SkillBondUnlockerItemList::RefreshDetails() {
     const SkillBondUnlockerItem* item = SelectedItem();
-    for (const Ref<UnlockCard>& card : cards_) card->Get<SkillBondUnlockerItem>().SetSelectedState(card->Id == SelectedId());
+    for (const Ref<UnlockCard>& card : cards_)
+        card->Get<SkillBondUnlockerItem>().SetSelectedState(card->Id == SelectedId());
     UpdateUnlockedProgress();
     ShowDetailsOf(item ? item->Data() : nullptr);
     UpdateUnlockButton(item);
 }
 
 void SkillBondUnlockerItemList::UpdateUnlockedProgress() const {
-    const auto owned = std::ranges::count_if(cards_, [](const Ref<UnlockCard>& card) { return card->Get<SkillBondUnlockerItem>().IsUnlocked(); });
+    const auto owned = std::ranges::count_if(
+        cards_, [](const Ref<UnlockCard>& card) { return card->Get<SkillBondUnlockerItem>().IsUnlocked(); });
     ShowProgress(*unlockedProgressText, owned, std::ssize(cards_));
 }
 

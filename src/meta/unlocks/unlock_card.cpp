@@ -110,7 +110,7 @@ void UnlockCard::OnCreate() {
 void UnlockCard::OnDisable() {
     feedback_.Kill();
     isHovered_ = false;
-    RefreshBackground();
+    RefreshCardHighlight();
     ApplyState();
 }
 
@@ -120,16 +120,16 @@ void UnlockCard::OnPointerClick(PointerEvent* event) {
 
 void UnlockCard::SetSelected(bool isSelected) {
     isSelected_ = isSelected;
-    RefreshBackground();
+    RefreshCardHighlight();
 }
 
-void UnlockCard::SetHovered(bool isHovered) {
+void UnlockCard::SetCardHovered(bool isHovered) {
     if (!std::exchange(isHovered_, isHovered) && isHovered && playsHoverSound)
         Audio::AudioManager::Instance().PlayOneShotSFX(AudioKey::_SFX_Interact_MouseHover);
-    RefreshBackground();
+    RefreshCardHighlight();
 }
 
-void UnlockCard::RefreshBackground() {
+void UnlockCard::RefreshCardHighlight() {
     if (HighlightMark) HighlightMark->SetActive(isSelected_);
     if (Background) Background->SetColor(isSelected_ || isHovered_ ? hoveredColor : Color::White());
 }
@@ -155,19 +155,23 @@ void UnlockCard::ApplyState() {
     Currency->Object().SetActive(!price_.empty());
 }
 
-// The level's first child is its first segment, and the model of the others.
 void UnlockCard::ShowLevel(std::int32_t level, std::int32_t maximum) {
     LevelRoot->SetActive(level > 0);
     LevelText->Object().SetActive(level > 0);
     LevelText->SetText(level >= maximum ? "Max" : Format("Lv.{0}", level));
-    while (LevelRoot->ChildCount() < maximum) Instantiate(LevelRoot->Child(0), *LevelRoot);
-    for (std::int32_t index = 0; index < maximum; ++index) {
-        SceneObject& segment = LevelRoot->Child(index);
-        RectTransform& rect = segment.Transform().MakeRect();
-        rect.SetAnchorMin({static_cast<float>(index) / static_cast<float>(maximum), 0});
-        rect.SetAnchorMax({static_cast<float>(index + 1) / static_cast<float>(maximum), 1});
+    EnsureLevelSegments(maximum);
+    for (std::int32_t index = 0; index < maximum; ++index)
+        LevelRoot->Child(index).Get<Image>().SetColor(index < level ? levelFilledColor : levelEmptyColor);
+}
+
+// The level's first child is its first segment, and the model of the others.
+void UnlockCard::EnsureLevelSegments(std::int32_t count) const {
+    while (LevelRoot->ChildCount() < count) Instantiate(LevelRoot->Child(0), *LevelRoot);
+    for (std::int32_t index = 0; index < count; ++index) {
+        RectTransform& rect = LevelRoot->Child(index).Transform().MakeRect();
+        rect.SetAnchorMin({static_cast<float>(index) / static_cast<float>(count), 0});
+        rect.SetAnchorMax({static_cast<float>(index + 1) / static_cast<float>(count), 1});
         rect.SetSizeDelta({-levelSegmentSpacing, 0});
-        segment.Get<Image>().SetColor(index < level ? levelFilledColor : levelEmptyColor);
     }
 }
 
@@ -175,27 +179,33 @@ void UnlockCard::PlayUnlock() {
     feedback_.Kill();
     ApplyState();
     Sequence steps;
-    steps.Insert(0, FadeTo(*Currency, 0, UnlockVisualDuration))
-        .Insert(0, AnchoredMoveTo(Currency->Transform(), currencyPosition_ + unlockPriceTagMoveOffset,
-                                  UnlockVisualDuration)
-                       .SetEase(Ease::OutQuad))
-        .InsertCall(UnlockVisualDuration, [this] { BringNextPrice(); })
-        .Insert(
-            UnlockVisualDuration, Progress(unlockPriceTagEnterDuration, [this](float share) {
-                Currency->SetAlpha(share);
-                RectOf(*Currency).SetAnchoredPosition(currencyPosition_ + unlockPriceTagEnterOffset * (1 - share));
-            }));
+    PlayUnlockAnimationCostTag(steps);
     if (isLocked_) {
         Lock->SetSprite(openLockSprite);
         steps.Insert(0, PunchScale(Lock->Transform(), {0.5f, 0.5f, 0}, UnlockVisualDuration, 4))
-            .Insert(0, ColorTo(*Icon, Color::White(), UnlockVisualDuration))
-            .Insert(0, FadeTo(*WarningLine, 0, unlockWarningLineMoveDuration))
-            .Insert(0, AnchoredMoveTo(WarningLine->Transform(), warningPosition_ + unlockWarningLineMoveOffset,
-                                      unlockWarningLineMoveDuration)
-                           .SetEase(Ease::OutQuad));
+            .Insert(0, ColorTo(*Icon, Color::White(), UnlockVisualDuration));
+        PlayUnlockAnimationWarningLine(steps);
         EnableSwitch->PlayRevealAnimation(kSwitchRevealDelay);
     }
     feedback_ = steps.SetUnscaled().LinkTo(Object()).OnComplete([this] { ApplyState(); });
+}
+
+void UnlockCard::PlayUnlockAnimationCostTag(Sequence& steps) {
+    const auto enter = [this](float share) {
+        Currency->SetAlpha(share);
+        RectOf(*Currency).SetAnchoredPosition(currencyPosition_ + unlockPriceTagEnterOffset * (1 - share));
+    };
+    steps.Insert(0, FadeTo(*Currency, 0, UnlockVisualDuration))
+        .Insert(0, AnchoredMoveTo(Currency->Transform(), currencyPosition_ + unlockPriceTagMoveOffset,
+                                  UnlockVisualDuration))
+        .InsertCall(UnlockVisualDuration, [this] { BringNextPrice(); })
+        .Insert(UnlockVisualDuration, Progress(unlockPriceTagEnterDuration, enter));
+}
+
+void UnlockCard::PlayUnlockAnimationWarningLine(Sequence& steps) const {
+    steps.Insert(0, FadeTo(*WarningLine, 0, unlockWarningLineMoveDuration))
+        .Insert(0, AnchoredMoveTo(WarningLine->Transform(), warningPosition_ + unlockWarningLineMoveOffset,
+                                  unlockWarningLineMoveDuration));
 }
 
 void UnlockCard::BringNextPrice() {

@@ -84,14 +84,17 @@ public:
 
     void OnCreate() override;
     void OnDisable() override;
-    void OnPointerEnter(PointerEvent*) override { SetHovered(true); }
-    void OnPointerExit(PointerEvent*) override { SetHovered(false); }
+    void OnPointerEnter(PointerEvent*) override { SetCardHovered(true); }
+    void OnPointerExit(PointerEvent*) override { SetCardHovered(false); }
     void OnPointerClick(PointerEvent* event) override;
 
 private:
-    void SetHovered(bool isHovered);
-    void RefreshBackground();
+    void SetCardHovered(bool isHovered);
+    void RefreshCardHighlight();
     void ApplyState();
+    void EnsureLevelSegments(std::int32_t count) const;
+    void PlayUnlockAnimationCostTag(Sequence& steps);
+    void PlayUnlockAnimationWarningLine(Sequence& steps) const;
     void BringNextPrice();
 
     Tween feedback_;

@@ -137,7 +137,8 @@ void WeaponSkillUnlockerPanel::RefreshDetails() {
 }
 
 void WeaponSkillUnlockerPanel::RefreshProgress() const {
-    const auto owned = std::ranges::count_if(cards_, [this](const Ref<UnlockCard>& card) { return GetSavedLevel(card->Id) > 0; });
+    const auto owned = std::ranges::count_if(
+        cards_, [this](const Ref<UnlockCard>& card) { return GetSavedLevel(card->Id) > 0; });
     ShowProgress(*progressText, owned, std::ssize(cards_));
 }
 
@@ -161,7 +162,8 @@ void WeaponSkillUnlockerPanel::RefreshSelection() const {
     }
     const std::int32_t level = GetSavedLevel(skill->ID);
     selectedNameText->SetText(skill->GetLocalizedName());
-    selectedLevelText->SetText(Format(UiText("MetaProgress_Level", "等级 {0}"), level) + "/" + ToText(kMaxLevel));
+    selectedLevelText->SetText(Format(UiText("MetaProgress_Level", "等级 {0}"), level) + "/" +
+                               ToText(kMaxLevel));
     selectedEffectTitleText->SetText(EffectTitle(level, kMaxLevel));
     selectedDescriptionText->SetText(ForDarkGround(DescriptionOf(*skill, level)));
 }

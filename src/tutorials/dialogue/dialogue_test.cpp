@@ -114,6 +114,32 @@ TEST_F(Dialogue, ThreeLossesInAShortTimeAreACrisisOnceInAFight) {
     EXPECT_TRUE(Hears("Win"));
 }
 
+TEST_F(Dialogue, ABadlyHurtUnitCallsForAidOnceAndOnlyWhenThereIsAny) {
+    StartOnOpenBoard(*this);
+    TowerBase& tower = PutUnit(*this, "T_Pistol", {0, 0}).Get<TowerBase>();
+    StartEmptyFight(*this);
+    const auto hurt = [&](std::int32_t damage) {
+        DamageInfo hit;
+        hit.damage = damage;
+        tower.TakeDamage(hit);
+    };
+    hurt(tower.MaxHp() - 3);
+    EXPECT_FALSE(Hears("FirstAid", 4));
+    GrantSkill(*this, "S_FirstAidKit");
+    hurt(1);
+    EXPECT_TRUE(Hears("FirstAid", 4));
+    Run(5);
+    hurt(1);
+    EXPECT_FALSE(Hears("FirstAid", 4));
+}
+
+TEST_F(Dialogue, TheDevelopersKeypadMakesBothSpeak) {
+    World().Create("Keypad").AddComponent(*TypeInfo::TryFind("DialogueTest")->Component());
+    PressKey(key::kKeypad0 + 3);
+    Run(1);
+    EXPECT_EQ(Bubbles().size(), 2u);
+}
+
 TEST_F(Dialogue, AnUnusedSkillIsRememberedHalfAMinuteIntoTheFight) {
     GrantSkill(*this, "S_FirstAidKit");
     StartEmptyFight(*this);

@@ -5,7 +5,6 @@
 #include "economy/shop_slot.h"
 #include "economy/storage_box_controller.h"
 #include "economy/storage_box_item.h"
-#include "engine/base/log.h"
 #include "engine/base/test_mode.h"
 #include "engine/scene/rect_transform.h"
 #include "engine/ui/canvas/points.h"
@@ -186,9 +185,13 @@ class FirstRunOnScreens : public FirstRun, public ::testing::WithParamInterface<
 
 TEST_P(FirstRunOnScreens, WhoeverFollowsTheScreenGetsToTheFourthFight) {
     Begin(GetParam());
+    const std::map<std::string, std::string> firstOffers{
+        {"商店介绍", "T_Pistol"}, {"放置道具", "P_AlloyArmorPlate"}, {"储藏箱提示", "P_HandGrenade"}};
     int count = 0;
     const Names shown = Follow([&] {
         JudgeTheScreen();
+        if (const auto offer = firstOffers.find(CurrentStep()); offer != firstOffers.end())
+            EXPECT_EQ(ShopSlotAt(0).ShopItem()->ID(), offer->second);
         if (LevelManager::CurrentState() != LevelState::Combat && CurrentStep() != "信物介绍")
             EXPECT_EQ(CanFight(), CurrentStep() == "开始战斗") << CurrentStep();
         if (LongTests() || options_.width == PlayOptions().width)
@@ -263,6 +266,14 @@ TEST_F(FirstRun, ThePopupMakesWayForTheTooltipOfEveryOffer) {
         JudgeTheScreen();
         if (slot == &ShopSlotAt(1)) SavePicture("tutorial_tooltip");
     }
+}
+
+TEST_F(FirstRun, ASurvivorRunBeginsWithoutTheStory) {
+    StartAtTitle(*this, {}, true);
+    GameBlackBoard::Instance()->SetGameMode(EGameMode::Survivor);
+    ChangeScene(*this, TransitionManager::Instance()->gameplayIndex);
+    ASSERT_TRUE(GameBlackBoard::Instance()->GuideSystemEnabled);
+    WaitForState(*this, LevelState::Shop);
 }
 
 TEST_F(FirstRun, ATutorialWithoutItsPopupNeverTakesTheFightSign) {

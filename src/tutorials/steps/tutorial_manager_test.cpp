@@ -1,7 +1,11 @@
 #include "tutorials/steps/tutorial_manager.h"
 
+#include "engine/scene/rect_transform.h"
+#include "engine/ui/canvas/canvas.h"
+#include "engine/ui/canvas/points.h"
 #include "run/loop/time_manager.h"
 #include "testing/play_fixture.h"
+#include "tutorials/first_run/tutorial_sequence_controller.h"
 #include "tutorials/steps/tutorial_event_channel.h"
 #include "tutorials/steps/tutorial_modules.h"
 #include "tutorials/steps/tutorial_triggers.h"
@@ -102,6 +106,30 @@ TEST_F(TutorialSteps, AClickCountsOnlyAfterTheDelayAndBesideButtons) {
     EXPECT_EQ(Manager().CurrentPhaseIndex(), 0);
     Click(Aim::OnScreen({200, 300}));
     EXPECT_EQ(Manager().CurrentPhaseIndex(), 1);
+}
+
+TEST_F(TutorialSteps, AnArrowBelowALabelKeepsItsTipUnderIt) {
+    const auto arrow = std::make_shared<ArrowModule>();
+    Transform& label = Find("HandbookButton").Transform();
+    arrow->FollowRectBelow(label, nullptr);
+    StepOf(0).modules = {arrow};
+    Manager().StartTutorial(config);
+    Step(2);
+    const RectTransform& canvas = Manager().targetCanvas->Transform().MakeRect();
+    const Rect above = BoundsIn(canvas, label.MakeRect()),
+               own = BoundsIn(canvas, arrow->View()->Transform().MakeRect());
+    EXPECT_NEAR(own.Center().x, above.Center().x, 0.5f);
+    EXPECT_NEAR(own.YMax(), above.y - 24, 0.5f);
+}
+
+TEST_F(TutorialSteps, TheSequenceStartsTheFirstThatHasNotEnded) {
+    auto& sequence = Find<TutorialSequenceController>();
+    ASSERT_TRUE(sequence.TryStartTutorialByName("FirstFight"));
+    while (Manager().IsRunning()) Manager().NextStep();
+    EXPECT_FALSE(sequence.TryStartTutorialByName("FirstFight"));
+    ASSERT_TRUE(sequence.TryStartNextTutorial());
+    EXPECT_EQ(Manager().CurrentConfig()->tutorialName, "Story");
+    EXPECT_FALSE(sequence.AllTutorialsCompleted());
 }
 
 }  // namespace

@@ -2,6 +2,7 @@
 
 #include "core/language/localization_kit.h"
 #include "engine/language/language.h"
+#include "engine/platform/platform.h"
 #include "engine/registry/register.h"
 #include "engine/render/camera.h"
 #include "engine/render/sprite.h"
@@ -69,6 +70,7 @@ REGISTER_TYPE(PopupModule)
     .Field("expandDownward", &PopupModule::expandDownward)
     .Field("localizedTitle", &PopupModule::localizedTitle)
     .Field("localizedContent", &PopupModule::localizedContent)
+    .Field("localizedTouchContent", &PopupModule::localizedTouchContent)
     .Field("localizedButtonText", &PopupModule::localizedButtonText)
     .Field("rawTitle", &PopupModule::rawTitle)
     .Field("rawContent", &PopupModule::rawContent)
@@ -268,13 +270,15 @@ void PopupModule::ShowTexts() const {
         return isLocalized && !key.empty() ? LocalizationKit::GetLocalizedText(table_, key) : raw;
     };
     if (!View()) return;
-    static_cast<TutorialPopupUI*>(View())->Setup({.title = text(localizedTitle, rawTitle),
-                                                  .content = text(localizedContent, rawContent),
-                                                  .buttonText = text(localizedButtonText, rawButtonText),
-                                                  .showButton = showButton,
-                                                  .showTriangle = !showButton && waitsForClick_,
-                                                  .width = CustomSizeOrZero().x,
-                                                  .expandDownward = expandDownward});
+    const bool isForTouch = Platform::IsMobile() && !localizedTouchContent.empty();
+    static_cast<TutorialPopupUI*>(View())->Setup(
+        {.title = text(localizedTitle, rawTitle),
+         .content = text(isForTouch ? localizedTouchContent : localizedContent, rawContent),
+         .buttonText = text(localizedButtonText, rawButtonText),
+         .showButton = showButton,
+         .showTriangle = !showButton && waitsForClick_,
+         .width = CustomSizeOrZero().x,
+         .expandDownward = expandDownward});
 }
 
 // ---- sprite

@@ -104,6 +104,8 @@ public:
     bool expandDownward = false;
     // Keys of the tutorial's table. Where one is empty, the raw text is shown.
     std::string localizedTitle, localizedContent, localizedButtonText;
+    // Where there is one, a phone shows it in place of a text that speaks of keys.
+    std::string localizedTouchContent;
     std::string rawTitle, rawContent, rawButtonText = "OK";
     bool showButton = true;
     // The button doesn't end the step by itself.

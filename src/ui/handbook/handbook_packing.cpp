@@ -57,14 +57,14 @@ HandbookShape RotateOffsets(HandbookShape offsets, std::int32_t quarterTurns) {
 
 // ---- the grid
 
-bool HandbookGrid::IsOccupied(Vector2Int cell) const {
+bool HandbookGrid::IsOccupiedSafe(Vector2Int cell) const {
     return cell.x >= 0 && cell.x < columns_ && cell.y >= 0 && cell.y < UsedRows() &&
            cells_[static_cast<std::size_t>(cell.y * columns_ + cell.x)];
 }
 
 bool HandbookGrid::CanFit(Vector2Int origin, const HandbookShape& shape) const {
     return std::ranges::all_of(shape, [&](Vector2Int at) {
-        return origin.x + at.x < columns_ && origin.y + at.y < rows_ && !IsOccupied(origin + at);
+        return origin.x + at.x < columns_ && origin.y + at.y < rows_ && !IsOccupiedSafe(origin + at);
     });
 }
 
@@ -74,12 +74,14 @@ void HandbookGrid::Occupy(Vector2Int origin, const HandbookShape& shape) {
         cells_[static_cast<std::size_t>((origin.y + at.y) * columns_ + origin.x + at.x)] = true;
 }
 
-float HandbookGrid::EvaluatePlacementScore(Vector2Int origin, const HandbookShape& shape,
-                                           const HandbookPackingRules& rules) const {
-    const auto isFilled = [&](Vector2Int cell) { return IsOccupied(cell) || Holds(shape, cell - origin); };
+float HandbookGrid::EvaluatePlacementScoreEnhanced(Vector2Int origin, const HandbookShape& shape,
+                                                   const HandbookPackingRules& rules) const {
+    const auto isFilled = [&](Vector2Int cell) {
+        return IsOccupiedSafe(cell) || Holds(shape, cell - origin);
+    };
     const auto neighbours = [&](Vector2Int cell) {
         return static_cast<float>(
-            std::ranges::count_if(kSides, [&](Vector2Int side) { return IsOccupied(cell + side); }));
+            std::ranges::count_if(kSides, [&](Vector2Int side) { return IsOccupiedSafe(cell + side); }));
     };
     const Vector2Int size = ShapeSize(shape);
     float fullRows = 0, fullColumns = 0, filled = 0, adjacency = 0, holes = 0;
@@ -126,7 +128,8 @@ std::optional<HandbookPacker::Placement> HandbookPacker::Next() {
             planned_.pop_front();
             return Commit(placement);
         }
-        if (const std::optional<Placement> placement = PlaceGreedily()) return placement;
+        if (const std::optional<Placement> placement = PlaceGreedyWithTetrisScoringForUnits())
+            return placement;
     }
     return std::nullopt;
 }
@@ -155,45 +158,49 @@ void HandbookPacker::BeginGroup() {
     for (; !waiting_.empty() && pieces_[waiting_.front()].group == group; waiting_.pop_front())
         allowed_.push_back(waiting_.front());
     cursor_ = {0, grid_.UsedRows()};
-    PlaceWithBeamSearch();
+    PlaceWithBeamSearchForUnits();
 }
 
 void HandbookPacker::Advance(Vector2Int& cell) const {
     cell = cell.x + 1 < grid_.Columns() ? Vector2Int{cell.x + 1, cell.y} : Vector2Int{0, cell.y + 1};
 }
 
+struct HandbookPacker::BeamNode {
+    HandbookGrid grid;
+    std::deque<Placement> placements;
+    float score;
+};
+
+// The few best pieces for the branch's first free cell.
+std::vector<HandbookPacker::Candidate> HandbookPacker::EnumerateBestCandidatesRestricted(
+    const BeamNode& node) const {
+    Vector2Int cell = cursor_;
+    while (node.grid.IsOccupiedSafe(cell)) Advance(cell);
+    std::vector<Candidate> candidates;
+    for (const std::size_t piece : allowed_) {
+        const HandbookShape& shape = pieces_[piece].shape;
+        if (std::ranges::count(node.placements, piece, &Placement::piece) == 0 &&
+            node.grid.CanFit(cell, shape))
+            candidates.push_back(
+                {{piece, cell}, node.grid.EvaluatePlacementScoreEnhanced(cell, shape, rules_)});
+    }
+    KeepBest(candidates, rules_.beamWidth);
+    return candidates;
+}
+
 // Chooses a group's first few pieces together. It plans nothing when they can't be chained.
-void HandbookPacker::PlaceWithBeamSearch() {
-    struct BeamNode {
-        HandbookGrid grid;
-        std::deque<Placement> placements;
-        float score;
-    };
-    struct Candidate {
-        std::size_t piece;
-        float score;
-    };
+void HandbookPacker::PlaceWithBeamSearchForUnits() {
     std::vector<BeamNode> beam{{grid_, {}, 0}};
     for (std::int32_t depth = 0; depth < rules_.beamDepth; ++depth) {
         std::vector<BeamNode> children;
-        for (const BeamNode& node : beam) {
-            Vector2Int cell = cursor_;
-            while (node.grid.IsOccupied(cell)) Advance(cell);
-            std::vector<Candidate> candidates;
-            for (const std::size_t piece : allowed_)
-                if (std::ranges::count(node.placements, piece, &Placement::piece) == 0 &&
-                    node.grid.CanFit(cell, pieces_[piece].shape))
-                    candidates.push_back(
-                        {piece, node.grid.EvaluatePlacementScore(cell, pieces_[piece].shape, rules_)});
-            KeepBest(candidates, rules_.beamWidth);
-            for (const Candidate& candidate : candidates) {
+        for (const BeamNode& node : beam)
+            for (const auto& [placement, score] : EnumerateBestCandidatesRestricted(node)) {
+                const HandbookShape& shape = pieces_[placement.piece].shape;
                 BeamNode& child = children.emplace_back(node);
-                child.grid.Occupy(cell, pieces_[candidate.piece].shape);
-                child.placements.push_back({candidate.piece, cell});
-                child.score +=
-                    child.grid.EvaluatePlacementScore(cell, pieces_[candidate.piece].shape, rules_);
+                child.grid.Occupy(placement.origin, shape);
+                child.placements.push_back(placement);
+                child.score += child.grid.EvaluatePlacementScoreEnhanced(placement.origin, shape, rules_);
             }
-        }
         KeepBest(children, rules_.beamWidth);
         beam = std::move(children);
     }
@@ -201,12 +208,12 @@ void HandbookPacker::PlaceWithBeamSearch() {
 }
 
 // Of equal scores the earlier piece wins.
-std::optional<std::size_t> HandbookPacker::TryPlaceBestCandidateAt(Vector2Int origin) const {
+std::optional<std::size_t> HandbookPacker::TryPlaceBestCandidateAtForUnits(Vector2Int origin) const {
     std::optional<std::size_t> best;
     float bestScore = 0;
     for (const std::size_t piece : allowed_) {
         if (!grid_.CanFit(origin, pieces_[piece].shape)) continue;
-        const float score = grid_.EvaluatePlacementScore(origin, pieces_[piece].shape, rules_);
+        const float score = grid_.EvaluatePlacementScoreEnhanced(origin, pieces_[piece].shape, rules_);
         if (best && score <= bestScore) continue;
         best = piece;
         bestScore = score;
@@ -215,12 +222,12 @@ std::optional<std::size_t> HandbookPacker::TryPlaceBestCandidateAt(Vector2Int or
 }
 
 // The best piece for the next cell that takes any. It never comes back to a cell.
-std::optional<HandbookPacker::Placement> HandbookPacker::PlaceGreedily() {
+std::optional<HandbookPacker::Placement> HandbookPacker::PlaceGreedyWithTetrisScoringForUnits() {
     while (cursor_.y < grid_.Rows()) {
         const Vector2Int cell = cursor_;
         Advance(cursor_);
-        if (grid_.IsOccupied(cell)) continue;
-        if (const std::optional<std::size_t> best = TryPlaceBestCandidateAt(cell))
+        if (grid_.IsOccupiedSafe(cell)) continue;
+        if (const std::optional<std::size_t> best = TryPlaceBestCandidateAtForUnits(cell))
             return Commit({*best, cell});
     }
     allowed_.clear();

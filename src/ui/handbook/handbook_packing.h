@@ -37,12 +37,12 @@ public:
     std::int32_t Rows() const { return rows_; }
     std::int32_t UsedRows() const { return static_cast<std::int32_t>(cells_.size()) / columns_; }
     // False outside.
-    bool IsOccupied(Vector2Int cell) const;
+    bool IsOccupiedSafe(Vector2Int cell) const;
     bool CanFit(Vector2Int origin, const HandbookShape& shape) const;
     void Occupy(Vector2Int origin, const HandbookShape& shape);
     // Higher for full rows, many neighbours and few holes.
-    float EvaluatePlacementScore(Vector2Int origin, const HandbookShape& shape,
-                                 const HandbookPackingRules& rules = {}) const;
+    float EvaluatePlacementScoreEnhanced(Vector2Int origin, const HandbookShape& shape,
+                                         const HandbookPackingRules& rules = {}) const;
 
 private:
     std::int32_t columns_, rows_;
@@ -81,11 +81,18 @@ public:
     std::int32_t UsedRows() const { return grid_.UsedRows(); }
 
 private:
+    struct BeamNode;
+    struct Candidate {
+        Placement placement;
+        float score;
+    };
+
+    std::vector<Candidate> EnumerateBestCandidatesRestricted(const BeamNode& node) const;
     std::optional<Placement> NextOnShelf();
     void BeginGroup();
-    void PlaceWithBeamSearch();
-    std::optional<Placement> PlaceGreedily();
-    std::optional<std::size_t> TryPlaceBestCandidateAt(Vector2Int origin) const;
+    void PlaceWithBeamSearchForUnits();
+    std::optional<Placement> PlaceGreedyWithTetrisScoringForUnits();
+    std::optional<std::size_t> TryPlaceBestCandidateAtForUnits(Vector2Int origin) const;
     void Advance(Vector2Int& cell) const;
     Placement Commit(Placement placement);
 

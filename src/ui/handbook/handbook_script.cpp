@@ -44,7 +44,14 @@ REGISTER_TYPE(HandbookScript)
     .Field("logsRefreshPerformance", &Script::logsRefreshPerformance)
     .Field("unitAppearStartScale", &Script::unitAppearStartScale)
     .Field("unitAppearDuration", &Script::unitAppearDuration)
-    .Field("tabTextAppearDuration", &Script::tabTextAppearDuration);
+    .Field("tabTextAppearDuration", &Script::tabTextAppearDuration)
+    .Operation("ChangeTabItem", &Script::ChangeTabItem)
+    .Operation("ChangeTabLoot", &Script::ChangeTabLoot)
+    .Operation("ChangeTabEnemy", &Script::ChangeTabEnemy)
+    .Operation("ChangeTabEnemyTag", &Script::ChangeTabEnemyTag)
+    .Operation("ChangeTabObstacle", &Script::ChangeTabObstacle)
+    .Operation("ShowAvailableItems", &Script::ShowAvailableItems)
+    .Operation("ShowAllItems", &Script::ShowAllItems);
 
 Event<bool> Script::OnArchiveStateChanged;
 
@@ -101,10 +108,6 @@ void Script::OnEnable() {
     ApplyDefaultOpenViewState();
     tabGroup->SelectTabByIndex(0);
     tabGroup_Type->SelectTabByIndex(0);
-    subscriptions_ += tabGroup->onTabIndexChanged.listeners.Subscribe(
-        [this](std::int32_t i) { ShowOnlyAvailable(i == 0); });
-    subscriptions_ += tabGroup_Type->onTabIndexChanged.listeners.Subscribe(
-        [this](std::int32_t i) { ChangeTab(static_cast<Tab>(i)); });
     subscriptions_ += filters->Changed.Subscribe([this] { RequestAsyncRefresh(true); });
     for (Event<>* changed :
          {&InRunEventPersistence::PermanentStateChanged, &Discoveries::DiscoveryStateChanged})
@@ -184,11 +187,15 @@ void Script::ShowOnlyAvailable(bool isOnly) {
 void Script::TurnPage() {
     tabTextTransition_.Reset();
     ShowPage();
+    PrepareTabTextTransition();
+    sheet->ResetGridScrollPositionImmediately();
+    RequestAsyncRefresh(IsPanelOpen());
+}
+
+void Script::PrepareTabTextTransition() {
     if (IsPanelOpen())
         tabTextTransition_.Prepare({&leftTitleText->Object(), &rightPageContent->Object()},
                                    {rightPageContent->CombList.Get(), rightPageContent->lootDesList.Get()});
-    sheet->ResetGridScrollPositionImmediately();
-    RequestAsyncRefresh(IsPanelOpen());
 }
 
 void Script::ShowPage() {
@@ -252,25 +259,25 @@ void Script::ShowInfo(const CanvasGridUnitData& entry) {
     rightPageContent->Show(entry, *catalog_);
 }
 
-bool Script::TryFocus(CanvasGridUnit& unit) {
-    if (unit.UnitData().IsLocked) return false;
-    tabTextTransition_.RestoreForLayout();
-    SetHighlight(unit);
-    return true;
+bool Script::TryFocusFirstPlacedItem() {
+    for (const Ref<CanvasGridUnit>& unit : PlacedUnits()) {
+        if (unit->UnitData().IsLocked) continue;
+        SetHighlight(*unit);
+        return true;
+    }
+    return false;
 }
 
 void Script::FocusFirstItem() {
     focusAfterRefresh_ = false;
     RefreshLoadoutHighlights();
-    if (std::ranges::none_of(PlacedUnits(),
-                             [this](const Ref<CanvasGridUnit>& unit) { return TryFocus(*unit); }))
-        TryRestoreOrClearRightPanel();
+    tabTextTransition_.RestoreForLayout();
+    if (!TryFocusFirstPlacedItem()) TryRestoreOrClearRightPanel();
     tabTextTransition_.Play(tabTextAppearDuration);
 }
 
 void Script::TryRestoreOrClearRightPanel() {
     ClearHighlight();
-    tabTextTransition_.RestoreForLayout();
     const auto item = currentTab_ == Tab::Item ? HandbookItem::Find(lastFocusedItemID_) : std::nullopt;
     item ? rightPageContent->RestoreItemInfo(*item, *catalog_) : rightPageContent->Clear();
 }

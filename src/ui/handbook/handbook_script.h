@@ -51,6 +51,12 @@ public:
     // Enemies, traits and obstacles come once the book spirit has introduced itself in the camp.
     static bool IsBookSpiritFeatureUnlocked();
     void ChangeTab(HandbookTabType tab);
+    // For the buttons of the two strips.
+    void ChangeTabItem() { ChangeTab(HandbookTabType::Item); }
+    void ChangeTabLoot() { ChangeTab(HandbookTabType::Loot); }
+    void ChangeTabEnemy() { ChangeTab(HandbookTabType::Enemy); }
+    void ChangeTabEnemyTag() { ChangeTab(HandbookTabType::EnemyTag); }
+    void ChangeTabObstacle() { ChangeTab(HandbookTabType::Obstacle); }
     void ShowAvailableItems() { ShowOnlyAvailable(true); }
     void ShowAllItems() { ShowOnlyAvailable(false); }
 
@@ -99,10 +105,11 @@ private:
     void ShowPage();
     void ShowTitles();
     void TurnPage();
+    void PrepareTabTextTransition();
     void OnLocaleChanged();
 
     void FocusFirstItem();
-    bool TryFocus(CanvasGridUnit& unit);
+    bool TryFocusFirstPlacedItem();
     void TryRestoreOrClearRightPanel();
     void ClearHighlight();
 
@@ -119,8 +126,9 @@ private:
     void CompleteRefreshPerformance(HandbookRefreshPerformanceSample& sample);
     void AnimateUnitAppearance(CanvasGridUnit& unit) const;
     void TryFocusFirstItemDuringRefresh(CanvasGridUnit& unit);
+    bool ShouldDeferItemPoolRelease(std::size_t targetUnitCount) const;
     void FinishRefresh();
-    Routine ReleaseDeferredUnits();
+    Routine ScheduleDeferredPoolReleases();
 
     // The tab that is chosen, and the one whose layout the grid has.
     HandbookTabType currentTab_ = HandbookTabType::Item, renderedTab_ = HandbookTabType::Item;

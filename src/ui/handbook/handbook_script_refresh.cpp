@@ -141,9 +141,7 @@ Routine Script::RefreshAllRoutine(bool useTopologyTransition) {
     ClearHighlight();
     HandbookSheet::Clearing clearing{.immediateTopologyChange = useTopologyTransition,
                                      .suppressTileBackgrounds = currentTab_ == Tab::Enemy};
-    // A list of items that only gets shorter changes within one frame.
-    if (renderedTab_ == Tab::Item && currentTab_ == Tab::Item &&
-        listing_.entries.size() < PlacedUnits().size())
+    if (ShouldDeferItemPoolRelease(listing_.entries.size()))
         clearing.immediatelyReusableUnitCount = listing_.entries.size();
     co_await sheet->ResetLayoutAsync(refresh, clearing);
     // The player may have clicked a unit that was still to go.
@@ -165,6 +163,11 @@ Routine Script::RefreshAllRoutine(bool useTopologyTransition) {
     FinishRefresh();
 }
 
+// A list of items that only gets shorter leaves the grid within one frame.
+bool Script::ShouldDeferItemPoolRelease(std::size_t targetUnitCount) const {
+    return renderedTab_ == Tab::Item && currentTab_ == Tab::Item && targetUnitCount < PlacedUnits().size();
+}
+
 void Script::AnimateUnitAppearance(CanvasGridUnit& unit) const {
     if (!IsPanelOpen()) return;
     const float count = currentTab_ == Tab::Item ? static_cast<float>(listing_.entries.size()) : 0;
@@ -182,14 +185,14 @@ void Script::FinishRefresh() {
     cacheDirty_ = false;
     refreshRoutine_ = {};
     if (sheet->HasDeferredPoolReleases() && window)
-        deferredPoolReleaseRoutine_ = window->StartRoutine(ReleaseDeferredUnits());
+        deferredPoolReleaseRoutine_ = window->StartRoutine(ScheduleDeferredPoolReleases());
     if (refreshRequestedAfterCurrent_)
         RequestAsyncRefresh(focusAfterRefresh_ || IsPanelOpen());
     else if (focusAfterRefresh_ && IsPanelOpen())
         FocusFirstItem();
 }
 
-Routine Script::ReleaseDeferredUnits() {
+Routine Script::ScheduleDeferredPoolReleases() {
     co_await NextFrame();
     sheet->FlushDeferredPoolReleases();
 }

@@ -127,8 +127,7 @@ void Sheet::RestoreMobileTileLayout() {
 
 // ---- the pool
 
-ItemPool<CanvasGridUnit>& Sheet::UnitPool() {
-    if (unitPool_) return *unitPool_;
+void Sheet::InitPool() {
     ItemPool<CanvasGridUnit>::Callbacks callbacks;
     callbacks.create = [this]() -> CanvasGridUnit& {
         ++poolCounts_.created;
@@ -148,7 +147,16 @@ ItemPool<CanvasGridUnit>& Sheet::UnitPool() {
         ++poolCounts_.destroyed;
         World().Destroy(unit.Object());
     };
-    return unitPool_.emplace(std::move(callbacks), poolDefaultCapacity, poolMaxSize);
+    unitPool_.emplace(std::move(callbacks), poolDefaultCapacity, poolMaxSize);
+}
+
+CanvasGridUnit& Sheet::GetUnitFromPool() {
+    if (!unitPool_) InitPool();
+    return unitPool_->Get();
+}
+
+void Sheet::ReleaseUnitToPool(CanvasGridUnit& unit) {
+    unitPool_->Release(unit);
 }
 
 void Sheet::DeferUnitPoolRelease(CanvasGridUnit& unit) {
@@ -159,7 +167,7 @@ void Sheet::DeferUnitPoolRelease(CanvasGridUnit& unit) {
 
 void Sheet::FlushDeferredPoolReleases() {
     for (; !deferredPoolReleaseUnits_.empty(); deferredPoolReleaseUnits_.pop_back())
-        if (CanvasGridUnit* unit = deferredPoolReleaseUnits_.back().Get()) UnitPool().Release(*unit);
+        if (CanvasGridUnit* unit = deferredPoolReleaseUnits_.back().Get()) ReleaseUnitToPool(*unit);
 }
 
 // ---- emptying the grid
@@ -177,7 +185,7 @@ Routine Sheet::ResetLayoutAsync(HandbookRefresh& refresh, Clearing clearing) {
         ++releasedInSlice;
         if (reusable > 0) {
             --reusable;
-            UnitPool().Release(unit);
+            ReleaseUnitToPool(unit);
         } else {
             ++refresh.sample.DeferredPoolReleaseUnitCount;
             DeferUnitPoolRelease(unit);
@@ -241,7 +249,7 @@ Routine Sheet::PlacePackedAsync(HandbookRefresh& refresh, Layout layout, const E
 }
 
 CanvasGridUnit* Sheet::PlaceOnGrid(const CanvasGridUnitData& entry, Vector2Int origin) {
-    CanvasGridUnit& unit = UnitPool().Get();
+    CanvasGridUnit& unit = GetUnitFromPool();
     unit.SetUnitData(entry);
     unit.SetCellMetrics(GridSize());
     unit.SetShape(entry.Shape);
@@ -250,7 +258,7 @@ CanvasGridUnit* Sheet::PlaceOnGrid(const CanvasGridUnitData& entry, Vector2Int o
 
 CanvasGridUnit* Sheet::Commit(CanvasGridUnit& unit, bool isPlaced) {
     if (!isPlaced) {
-        UnitPool().Release(unit);
+        ReleaseUnitToPool(unit);
         return nullptr;
     }
     placedUnits_.emplace_back(unit);
@@ -297,7 +305,7 @@ Routine Sheet::PlaceMobileCompactAsync(HandbookRefresh& refresh, const Entries& 
 
 CanvasGridUnit* Sheet::PlaceOnCard(const CanvasGridUnitData& entry, CanvasGridTile& card,
                                    float preferredEdge) {
-    CanvasGridUnit& unit = UnitPool().Get();
+    CanvasGridUnit& unit = GetUnitFromPool();
     unit.SetGridTileTemplate(gridCellTemplate.Get());
     unit.SetUnitData(entry);
     unit.SetCellMetrics(Vector2::One() * GetMobileCardCellEdge(entry.Shape, card.RT().Size(), preferredEdge));

@@ -90,7 +90,9 @@ private:
     CanvasGridUnit* PlaceOnGrid(const CanvasGridUnitData& entry, Vector2Int origin);
     CanvasGridUnit* PlaceOnCard(const CanvasGridUnitData& entry, CanvasGridTile& card, float preferredEdge);
     CanvasGridUnit* Commit(CanvasGridUnit& unit, bool isPlaced);
-    ItemPool<CanvasGridUnit>& UnitPool();
+    void InitPool();
+    CanvasGridUnit& GetUnitFromPool();
+    void ReleaseUnitToPool(CanvasGridUnit& unit);
     void DeferUnitPoolRelease(CanvasGridUnit& unit);
     float GetItemCenterDistanceFromTop(const CanvasGridUnit& unit) const;
 

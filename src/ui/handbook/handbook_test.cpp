@@ -482,14 +482,15 @@ TEST(HandbookPacking, PiecesNeverOverlapAndGroupsKeepApart) {
 
 TEST(HandbookPacking, FullRowsAndColumnsCountMost) {
     const HandbookShape bar = EnumToShape(GridCellsShape::s3x1);
-    EXPECT_EQ(HandbookGrid({4, 10}).EvaluatePlacementScore({}, EnumToShape(GridCellsShape::s1x1)), 14);
-    EXPECT_EQ(HandbookGrid({3, 10}).EvaluatePlacementScore({}, bar), 130);
+    EXPECT_EQ(HandbookGrid({4, 10}).EvaluatePlacementScoreEnhanced({}, EnumToShape(GridCellsShape::s1x1)),
+              14);
+    EXPECT_EQ(HandbookGrid({3, 10}).EvaluatePlacementScoreEnhanced({}, bar), 130);
     EXPECT_EQ(RotateOffsets(bar, 1), (HandbookShape{{0, 2}, {0, 1}, {0, 0}}));
-    EXPECT_EQ(HandbookGrid({10, 3}).EvaluatePlacementScore({}, RotateOffsets(bar, -1)), 110);
+    EXPECT_EQ(HandbookGrid({10, 3}).EvaluatePlacementScoreEnhanced({}, RotateOffsets(bar, -1)), 110);
     // The search scores a piece once it lies there, as its own neighbour.
     HandbookGrid taken({3, 10});
     taken.Occupy({}, bar);
-    EXPECT_EQ(taken.EvaluatePlacementScore({}, bar), 178);
+    EXPECT_EQ(taken.EvaluatePlacementScoreEnhanced({}, bar), 178);
 }
 
 }  // namespace
