@@ -52,8 +52,10 @@ protected:
 
     void WaitForControls() {
         Run(0.3);
-        if (!RunUntil([] { return !IsCampInteractionBlocked(); }, 90))
+        if (!RunUntil([] { return !IsCampInteractionBlocked(); }, 90)) {
+            SavePicture("journey_stuck");
             ThrowInvalidOperation("The controls don't come back.");
+        }
         Run(0.3);
     }
 
@@ -89,10 +91,11 @@ protected:
             for (int talk = 0; talk < 3 && npc->ShouldShowExclamation(); ++talk) {
                 TalkTo(*this, npc->NpcId());
                 const auto* request = World().FindFirst<CampNpcFunctionUnlockPanel>();
-                if (request && request->confirmButton->IsInteractable()) {
+                const bool asks = request && request->IsOpen();
+                if (asks && request->confirmButton->IsInteractable()) {
                     Click(*request->confirmButton);
                     Run(1);
-                } else if (request) {
+                } else if (asks) {
                     PressKey(key::kEscape);
                 }
                 WaitForControls();
