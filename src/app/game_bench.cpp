@@ -29,15 +29,6 @@ namespace {
 
 constexpr int kEnemies = 500, kBullets = 2000, kNumbers = 3000, kWarmingFrames = 240;
 constexpr std::int32_t kEndlessHealth = 100'000'000;
-constexpr std::string_view kSkills[] = {
-    "S_Coal",         "S_Radar",         "S_Bubble",       "S_AirFreshener",
-    "S_Catalyst",     "S_SwarmNetwork",  "S_GoldenBullet", "S_Lubricant",
-    "S_Shuriken",     "S_PaperAirplane", "S_RustyKnife",   "S_UnbreakableMirror",
-    "S_EdibleOil",    "S_GreenPaint",    "S_Dumbbell",     "S_Nest",
-    "S_SilverThread", "S_HedgehogSkin",  "S_SeaUrchin",    "S_TwinStars",
-    "S_PlumbBob",     "S_PenguinSuit",   "S_LavaBoot",     "S_Wrench",
-    "S_PressedBrick", "S_Thorns",        "S_Permafrost",   "S_WinterHorn",
-    "S_MoldyBread",   "S_PhoticPanel"};
 constexpr const char* kUnits[] = {"T_Pistol",      "P_Scope",      "T_PoisonGun", "P_Ice",
                                   "T_PierceArrow", "P_VortexVane", "T_Revolver"};
 constexpr const char* kKinds[] = {"Common", "Strong", "Knight", "Assassin", "Archer"};
@@ -60,7 +51,7 @@ public:
         for (int index = 0; index < Board().mapSize.x * Board().mapSize.y; ++index)
             if (const Vector2Int cell = Board().IndexToGridPos(index); !UnitOnCell(cell))
                 PutUnit(game, kUnits[placed++ % std::size(kUnits)], cell);
-        for (const std::string_view id : kSkills) GrantSkill(game, id);
+        for (const std::string_view id : kBusySkills) GrantSkill(game, id);
         StartEmptyFight(game);
         for (FieldItem* item : game.World().FindAll<FieldItem>()) {
             item->SetMaxHp(kEndlessHealth);

@@ -9,6 +9,7 @@
 #include "economy/shop_controller.h"
 #include "economy/shop_item.h"
 #include "economy/shop_slot.h"
+#include "engine/base/holds.h"
 #include "engine/base/random.h"
 #include "engine/content/instantiate.h"
 #include "engine/registry/register.h"
@@ -52,10 +53,6 @@ std::optional<std::vector<EItemTag>> OwnedTokenTags() {
 
 std::vector<std::string> ToList(const IdSet& ids) {
     return {ids.begin(), ids.end()};
-}
-
-bool Holds(const std::vector<EItemTag>& tags, EItemTag tag) {
-    return std::ranges::find(tags, tag) != tags.end();
 }
 
 // Grows by `factor` with each doubling of the count.

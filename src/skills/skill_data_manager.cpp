@@ -1,5 +1,6 @@
 #include "skills/skill_data_manager.h"
 
+#include "engine/base/holds.h"
 #include "engine/base/text.h"
 #include "engine/content/assets.h"
 #include "engine/registry/register.h"
@@ -30,10 +31,6 @@ SkillDataList LoadRecords(std::string_view folder) {
     });
     for (const auto& reward : WeaponSkillRewardCatalog::GetAll()) records.push_back(reward);
     return records;
-}
-
-bool Contains(std::span<const EItemTag> tags, EItemTag tag) {
-    return std::ranges::find(tags, tag) != tags.end();
 }
 
 }  // namespace
@@ -88,7 +85,7 @@ SkillDataList SkillDataManager::GetSkillDatasByAllTags(std::span<const EItemTag>
     SkillDataList found;
     if (wanted.empty()) return found;
     for (const auto& entry : skills_)
-        if (std::ranges::all_of(wanted, [&](EItemTag tag) { return Contains(entry.second->ItemTags, tag); }))
+        if (std::ranges::all_of(wanted, [&](EItemTag tag) { return Holds(entry.second->ItemTags, tag); }))
             found.push_back(entry.second);
     return found;
 }
@@ -122,7 +119,7 @@ void SkillTokenRequirementHelper::FillRequiredTags(const SkillDataSO* skillData,
 }
 
 bool SkillTokenRequirementHelper::RequiresTag(const SkillDataSO* skillData, EItemTag tag) {
-    return skillData && tag != EItemTag::None && Contains(skillData->ItemTags, tag);
+    return skillData && tag != EItemTag::None && Holds(skillData->ItemTags, tag);
 }
 
 bool SkillTokenRequirementHelper::HasAnyRequiredTag(const SkillDataSO* skillData,
@@ -140,11 +137,11 @@ bool SkillTokenRequirementHelper::IsAvailableByOwnedTokenTags(const SkillDataSO*
 
 bool SkillTokenRequirementHelper::IsSingleTagRequirementMet(EItemTag tag,
                                                             std::span<const EItemTag> ownedTokenTags) {
-    return tag == EItemTag::None || tag == EItemTag::Normal || Contains(ownedTokenTags, tag);
+    return tag == EItemTag::None || tag == EItemTag::Normal || Holds(ownedTokenTags, tag);
 }
 
 void SkillTokenRequirementHelper::AddUniqueTag(std::vector<EItemTag>& result, EItemTag tag) {
-    if (tag != EItemTag::None && !Contains(result, tag)) result.push_back(tag);
+    if (tag != EItemTag::None && !Holds(result, tag)) result.push_back(tag);
 }
 
 }  // namespace game

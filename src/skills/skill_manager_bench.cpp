@@ -9,16 +9,6 @@
 namespace game {
 namespace {
 
-// Most of these look at the board or at the princess in every frame; none gives anything as time passes.
-constexpr std::string_view kSkills[] = {
-    "S_Coal",         "S_Radar",         "S_Bubble",       "S_AirFreshener",
-    "S_Catalyst",     "S_SwarmNetwork",  "S_GoldenBullet", "S_Lubricant",
-    "S_Shuriken",     "S_PaperAirplane", "S_RustyKnife",   "S_UnbreakableMirror",
-    "S_EdibleOil",    "S_GreenPaint",    "S_Dumbbell",     "S_Nest",
-    "S_SilverThread", "S_HedgehogSkin",  "S_SeaUrchin",    "S_TwinStars",
-    "S_PlumbBob",     "S_PenguinSuit",   "S_LavaBoot",     "S_Wrench",
-    "S_PressedBrick", "S_Thorns",        "S_Permafrost",   "S_WinterHorn",
-    "S_MoldyBread",   "S_PhoticPanel"};
 constexpr std::string_view kUnits[] = {"T_Pistol",    "T_SapphireWall", "T_PoisonGun", "P_Ice",
                                        "T_StdSentry", "T_PierceArrow",  "P_Scope"};
 
@@ -39,7 +29,7 @@ void BM_SkillFrame(benchmark::State& state) {
         for (int x = 0; x < 20; ++x)
             if (Board().GetTileByGridPos({x, y}) && !UnitOnCell({x, y}) && !IsNearPrincess({x, y}))
                 PutUnit(game, std::string(kUnits[placed++ % std::size(kUnits)]), {x, y});
-    for (const std::string_view id : kSkills) GrantSkill(game, id);
+    for (const std::string_view id : kBusySkills) GrantSkill(game, id);
     StartQuietFight(game);
     PlayerController::MainPlayer()->TeleportTo(kPrincessPlace);
     game.Run(20);

@@ -24,6 +24,17 @@ public:
     BenchGame();
 };
 
+// Most of these look at the board or at the princess in every frame; none gives anything as time passes.
+inline constexpr std::string_view kBusySkills[] = {
+    "S_Coal",         "S_Radar",         "S_Bubble",       "S_AirFreshener",
+    "S_Catalyst",     "S_SwarmNetwork",  "S_GoldenBullet", "S_Lubricant",
+    "S_Shuriken",     "S_PaperAirplane", "S_RustyKnife",   "S_UnbreakableMirror",
+    "S_EdibleOil",    "S_GreenPaint",    "S_Dumbbell",     "S_Nest",
+    "S_SilverThread", "S_HedgehogSkin",  "S_SeaUrchin",    "S_TwinStars",
+    "S_PlumbBob",     "S_PenguinSuit",   "S_LavaBoot",     "S_Wrench",
+    "S_PressedBrick", "S_Thorns",        "S_Permafrost",   "S_WinterHorn",
+    "S_MoldyBread",   "S_PhoticPanel"};
+
 // Times `work`, and reports its mean number of allocations as the counter "allocations". `prepare` runs
 // before each turn and is neither timed nor counted. A logged error spoils the result.
 void Measure(benchmark::State& state, FunctionRef<void()> work);

@@ -4,6 +4,7 @@
 #include "catalog/records/gene_data.h"
 #include "catalog/records/tower_data.h"
 #include "economy/combination_manager.h"
+#include "engine/base/holds.h"
 #include "field/entities/field_item.h"
 #include "field/grid/grid_map_manager.h"
 #include "field/grid/grid_unit.h"
@@ -20,10 +21,6 @@ constexpr float kWorthPerCoin[] = {4, 4.8f, 5.7f, 7, 8.5f, 8.5f};
 constexpr float kGeneBoost[] = {0.13f, 0.24f, 0.36f, 0.5f, 0.7f, 0.7f};
 constexpr float kCoatingBoost = 0.15f, kUnarmedShare = 0.3f, kLossPerTile = 0.07f, kLeastTrapRange = 2;
 constexpr int kComfortableFreeTiles = 10;
-
-bool Holds(const std::vector<int>& pieces, int piece) {
-    return std::ranges::find(pieces, piece) != pieces.end();
-}
 
 std::vector<Vector2Int> TurnedClockwise(std::vector<Vector2Int> cells) {
     int right = 0;

@@ -2,7 +2,6 @@
 
 #include "engine/base/test_mode.h"
 #include "engine/bodies/body_contact.h"
-#include "engine/bodies/contact_streams.h"
 #include "engine/render/sorting_group.h"
 #include "engine/render/sprite_renderer.h"
 #include "engine/scene/layers.h"
@@ -444,42 +443,17 @@ TEST_F(BodiesTest, TriggersTellWhoEntersAndLeaves) {
     EXPECT_EQ(tag, "Player");
 }
 
-TEST_F(BodiesTest, TheBodysObjectHearsOfItsPartsAndStreamsEndWithTheirOwner) {
+TEST_F(BodiesTest, TheBodysObjectHearsOfItsParts) {
     Body& body = Loose("Body", {0, 0});
     SceneObject& arm = Make("Arm", {3, 0}, &body.Object());
     arm.Add<BoxCollider>();
     arm.Add<Diary>();
-    Collider& zone = Zone("Zone", {3, 0}, {1, 1});
-    std::vector<std::string> heard;
-    const auto note = [&heard](const BodyContact& contact) { heard.emplace_back(contact.own->Name()); };
-    Diary& owner = zone.Object().Add<Diary>();
-    Repeating entered = WhenTriggerEntered(owner, note), left = WhenTriggerLeft(owner, note);
-    int chosen = 0, first = 0;
-    const auto isAnybodyElse = [](const BodyContact& contact) { return contact.own->Name() != "Zone"; };
-    Repeating none = WhenTriggerEntered(
-        owner, [&](const BodyContact&) { ++chosen; }, isAnybodyElse);
-    Repeating once = WhenTriggerEntered(
-        owner, [&](const BodyContact&) { ++first; }, {}, true);
+    Zone("Zone", {3, 0}, {1, 1});
     Steps(2);
-    const Vector2 inside = body.Position();
     body.SetPosition({0, 9});
     Steps(2);
-    body.SetPosition(inside);
-    Steps(2);
-    EXPECT_EQ(chosen, 0);
-    EXPECT_EQ(first, 1);
-    EXPECT_EQ(heard.size(), 3u);
-    heard.resize(1);
-    DiaryOf(body).lines.resize(1);
-    arm.Get<Diary>().lines.resize(1);
-    EXPECT_THAT(DiaryOf(body).lines, ElementsAre("in Zone"));
-    EXPECT_THAT(arm.Get<Diary>().lines, ElementsAre("in Zone"));
-    EXPECT_THAT(heard, ElementsAre("Zone"));
-    world.DestroyNow(owner);
-    body.SetPosition({0, 9});
-    Steps(2);
+    EXPECT_THAT(DiaryOf(body).lines, ElementsAre("in Zone", "out Zone"));
     EXPECT_THAT(arm.Get<Diary>().lines, ElementsAre("in Zone", "out Zone"));
-    EXPECT_EQ(heard.size(), 1u);
 }
 
 TEST_F(BodiesTest, AHandlerMayEndBothSidesWhileNoticesForThemWait) {

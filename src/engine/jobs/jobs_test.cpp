@@ -2,9 +2,7 @@
 #include "engine/base/log.h"
 #include "engine/base/numbers.h"
 #include "engine/base/random.h"
-#include "engine/jobs/append_list.h"
 #include "engine/jobs/background_thread.h"
-#include "engine/jobs/job.h"
 #include "engine/jobs/main_thread_queue.h"
 #include "engine/jobs/parallel_for.h"
 
@@ -81,51 +79,6 @@ TEST(ParallelFor, JobsKeepTheSmallestNumbers) {
     std::atomic<int> wrong = 0;
     ParallelFor(1000, 1, [&](std::int32_t, std::int32_t) { wrong += !check(); });
     EXPECT_EQ(wrong, 0);
-}
-
-TEST(Job, BeginsAfterThoseItNeeds) {
-    for (int round = 0; round < 300; ++round) {
-        std::vector<int> values(1000);
-        std::int64_t sum = 0;
-        const JobHandle fill = StartParallelFor(1000, 64, [&](std::int32_t begin, std::int32_t end) {
-            std::iota(values.begin() + begin, values.begin() + end, begin);
-        });
-        const JobHandle twice = StartParallelFor(1000, 64,
-                                                 [&](std::int32_t begin, std::int32_t end) {
-                                                     for (std::int32_t i = begin; i < end; ++i)
-                                                         values[static_cast<std::size_t>(i)] *= 2;
-                                                 },
-                                                 {fill});
-        const JobHandle add = StartJob(
-            [&] { sum = std::accumulate(values.begin(), values.end(), std::int64_t{0}); }, {fill, twice});
-        add.Wait();
-        ASSERT_EQ(sum, 999'000);
-        ASSERT_TRUE(fill.IsDone() && twice.IsDone());
-    }
-}
-
-TEST(Job, AFailureReachesAllThatWaitForIt) {
-    bool ran = false;
-    const JobHandle broken = StartJob([] { ThrowArgument("broken"); });
-    const JobHandle next = StartJob([&] { ran = true; }, {JobHandle(), broken});
-    EXPECT_THROW(WaitForAll({next, broken}), Error);
-    EXPECT_THROW(next.Wait(), Error);
-    EXPECT_FALSE(ran);
-}
-
-TEST(AppendList, TakesWhatFitsFromManyJobs) {
-    AppendList<int> list;
-    list.Reset(500);
-    const WorkerLimit limit(8);
-    ParallelFor(1000, 8, [&](std::int32_t begin, std::int32_t end) {
-        for (std::int32_t i = begin; i < end; ++i)
-            if (i % 2 == 0) list.TryAppend(i);
-    });
-    std::ranges::sort(list.Items());
-    ASSERT_EQ(list.Items().size(), 500u);
-    for (std::size_t i = 0; i < 500; ++i) ASSERT_EQ(list.Items()[i], static_cast<int>(i) * 2);
-    EXPECT_FALSE(list.TryAppend(1));
-    EXPECT_EQ(list.Items().size(), 500u);
 }
 
 TEST(MainThreadQueue, RunsInOrderAndLeavesNewWorkForTheNextFrame) {

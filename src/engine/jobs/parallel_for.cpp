@@ -1,7 +1,6 @@
 #include "engine/jobs/parallel_for.h"
 
 #include "engine/base/error.h"
-#include "engine/jobs/job_scope.h"
 
 #include <tbb/global_control.h>
 #include <tbb/info.h>
@@ -24,6 +23,17 @@ constexpr int kLeastThreads = 8;
 
 thread_local bool isInsideJob = false;
 thread_local int workerLimit = 0;  // 0: all
+
+// Marks this thread as working inside a job, where parallel loops run serially.
+class JobScope {
+public:
+    JobScope() = default;
+    JobScope(const JobScope&) = delete;
+    ~JobScope() { isInsideJob = wasInside_; }
+
+private:
+    bool wasInside_ = std::exchange(isInsideJob, true);
+};
 
 // Arenas are kept: making one costs more than a small loop.
 tbb::task_arena& ArenaFor(int workers) {
@@ -86,14 +96,6 @@ void RunInParallel(Pieces& pieces, int workers) {
 }
 
 }  // namespace
-
-JobScope::JobScope(bool isInside) : wasInside_(std::exchange(isInsideJob, isInside)) {}
-JobScope::~JobScope() {
-    isInsideJob = wasInside_;
-}
-bool JobScope::IsInside() {
-    return isInsideJob;
-}
 
 void ParallelFor(std::int64_t count, std::int32_t batch,
                  FunctionRef<void(std::int32_t begin, std::int32_t end)> range) {

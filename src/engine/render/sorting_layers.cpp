@@ -61,8 +61,5 @@ std::string_view NameOf(std::int32_t id) {
     const Layer* layer = Find(id);
     return layer ? std::string_view(layer->name) : std::string_view();
 }
-void SetOrder(std::span<const std::string> names) {
-    Layers() = MakeLayers(names);
-}
 
 }  // namespace engine::sorting_layers

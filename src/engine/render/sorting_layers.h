@@ -19,8 +19,6 @@ bool Exists(std::string_view name);
 int RankOf(std::int32_t id);
 // Empty for unknown layers.
 std::string_view NameOf(std::int32_t id);
-// Replaces the order; "Default" is added in front when it is missing.
-void SetOrder(std::span<const std::string> names);
 
 }  // namespace sorting_layers
 

@@ -1,5 +1,4 @@
 #include "engine/base/log.h"
-#include "engine/time/newest_run.h"
 #include "engine/time/waits.h"
 
 #include <gtest/gtest.h>
@@ -173,15 +172,6 @@ TEST(TimeService, TheLastMadeIsCurrentInWhateverOrderTheyEnd) {
     EXPECT_EQ(TimeService::TryCurrent(), second.get());
     second.reset();
     EXPECT_EQ(TimeService::TryCurrent(), nullptr);
-}
-
-TEST(NewestRun, OutdatesAllEarlierOnes) {
-    NewestRun runs;
-    const std::int32_t first = runs.Begin(), second = runs.Begin();
-    EXPECT_FALSE(runs.IsNewest(first));
-    EXPECT_TRUE(runs.IsNewest(second));
-    runs.Cancel();
-    EXPECT_FALSE(runs.IsNewest(second));
 }
 
 TEST(FrameClock, StopsScaledTimeAndFixedStepsAtScaleZero) {

@@ -3,7 +3,6 @@
 #include "engine/base/log.h"
 #include "engine/scene/routine.h"
 #include "engine/scene/world.h"
-#include "engine/tween/streams.h"
 
 #include <gtest/gtest.h>
 
@@ -23,6 +22,14 @@ struct TweenTest : ::testing::Test {
         return [this, what] { log += what + " "; };
     }
 };
+
+Tween SlideTo(Transform& transform, float x, double seconds) {
+    const auto set = [&transform](float to) {
+        transform.SetLocalPosition({to, transform.LocalPosition().y, 0});
+    };
+    return TweenValue<float>([&transform] { return transform.LocalPosition().x; }, set, x, seconds)
+        .SetTarget(transform);
+}
 
 TEST_F(TweenTest, StartsFromTheValueAtItsBeginningAndEndsExactly) {
     SceneObject& object = world.Create("o");
@@ -57,21 +64,6 @@ Routine WaitFor(Tween tween, std::string* log) {
     *log += "resumed ";
 }
 
-Task<> WaitAsTask(Tween tween, CancellationToken token, std::string* log) {
-    co_await EndOf(tween, token);
-    *log += "went on ";
-}
-
-TEST_F(TweenTest, TasksWaitForTheEndOfATween) {
-    const Task<> task = WaitAsTask(Progress(0.2, [](float) {}), {}, &log);
-    CancellationSource source;
-    const Task<> cancelled = WaitAsTask(Progress(9, [](float) {}), source.Token(), &log);
-    source.Cancel();
-    Run(4);
-    EXPECT_EQ(Take(), "went on ");
-    EXPECT_EQ(cancelled.Status(), TaskStatus::Cancelled);
-}
-
 TEST_F(TweenTest, ADeadTargetEndsTheTweenAsKilled) {
     Host& host = world.Create("host").Add<Host>();
     SceneObject& target = world.Create("target");
@@ -100,11 +92,11 @@ TEST_F(TweenTest, ASequenceRunsEveryPartThatALongFramePasses) {
     Transform& t = object.Transform();
     Sequence sequence;
     sequence.AppendCall(Say("a"))
-        .Append(LocalMoveXTo(t, 1, 0.1).OnComplete(Say("x")))
+        .Append(SlideTo(t, 1, 0.1).OnComplete(Say("x")))
         .Join(LocalMoveYTo(t, 2, 0.05))
         .AppendInterval(0.05)
         .AppendCall(Say("b"))
-        .Append(LocalMoveXTo(t, 5, 0.1))
+        .Append(SlideTo(t, 5, 0.1))
         .InsertCall(0.02, Say("c"));
     sequence.OnComplete(Say("end"));
     EXPECT_NEAR(sequence.Duration(), 0.25, 1e-9);
@@ -120,7 +112,7 @@ TEST_F(TweenTest, ASequenceRunsEachPartOncePerRound) {
     // Beginning and end fall exactly between two frames.
     sequence.AppendInterval(0.125)
         .Append(DelayedCall(0, Say("call")))
-        .Append(LocalMoveXTo(t, 1, 0.125).SetEase(Ease::Linear).OnComplete(Say("x")))
+        .Append(SlideTo(t, 1, 0.125).SetEase(Ease::Linear).OnComplete(Say("x")))
         .Append(LocalMoveYTo(t, 1, 0.125).SetEase(Ease::Linear).OnComplete(Say("y")));
     sequence.SetLoops(2).OnStep(Say("step")).OnComplete(Say("end"));
     for (int i = 0; i < 6; ++i) Run(1, 0.0625);
@@ -138,8 +130,8 @@ TEST_F(TweenTest, ASequenceGoesBackTheWayItCame) {
     SceneObject& object = world.Create("o");
     Transform& t = object.Transform();
     Sequence sequence;
-    sequence.Append(LocalMoveXTo(t, 4, 0.5).SetEase(Ease::Linear))
-        .Append(LocalMoveXTo(t, 8, 0.5).SetEase(Ease::Linear));
+    sequence.Append(SlideTo(t, 4, 0.5).SetEase(Ease::Linear))
+        .Append(SlideTo(t, 8, 0.5).SetEase(Ease::Linear));
     sequence.SetLoops(2, LoopKind::BackAndForth);
     for (const float x : {2, 4, 6, 8, 6, 4, 2, 0}) {
         Run(1, 0.25);
@@ -153,10 +145,9 @@ TEST_F(TweenTest, ADeadTargetOrABrokenCallbackInASequenceStopsNobodyElse) {
     SceneObject& doomed = world.Create("doomed");
     SceneObject& other = world.Create("other");
     Sequence sequence;
-    sequence
-        .Append(LocalMoveXTo(doomed.Transform(), 1, 0.2).OnKill(Say("killed")).OnComplete(Say("completed")))
+    sequence.Append(SlideTo(doomed.Transform(), 1, 0.2).OnKill(Say("killed")).OnComplete(Say("completed")))
         .AppendCall([] { ThrowArgument("broken"); })
-        .Append(LocalMoveXTo(other.Transform(), 1, 0.2).OnComplete(Say("other")));
+        .Append(SlideTo(other.Transform(), 1, 0.2).OnComplete(Say("other")));
     sequence.SetId("Show").OnComplete(Say("end"));
     Run(1);
     world.DestroyNow(doomed);
@@ -314,8 +305,8 @@ TEST_F(TweenTest, DelayedCallsOfAComponentAreCancelledByName) {
     Host& host = world.Create("host").Add<Host>();
     DelayedCall(host, "Begin", 0.2, Say("begin"));
     DelayedCall(host, "Advance", 0.2, Say("advance")).OnComplete(Say("too"));
-    EXPECT_EQ(CancelCalls(host, "Begin"), 1);
-    EXPECT_EQ(CancelCalls(host, "Begin"), 0);
+    EXPECT_EQ(KillTweens(host, "Begin"), 1);
+    EXPECT_EQ(KillTweens(host, "Begin"), 0);
     Run(3);
     EXPECT_EQ(Take(), "advance too ");
     DelayedCall(host, "Begin", 0.2, Say("begin"));
@@ -333,19 +324,6 @@ TEST_F(TweenTest, EasesBeginAndEndExactly) {
         EXPECT_NEAR(Evaluate(ease, 0.9999f), 1, 0.01f) << i;
     }
     EXPECT_NEAR(Evaluate(Ease::OutQuad, 0.5f), 0.75f, 1e-6f);
-}
-
-TEST_F(TweenTest, RepeatedCallsEndWithTheirComponentNotWithItsSwitch) {
-    Host& host = world.Create("host").Add<Host>();
-    const Repeating every = EveryFrame(host, Say("e"));
-    const Repeating once = InNextFrame(host, Say("once"));
-    const Repeating timer = Timer(host, 0.2, Say("t"), true);
-    host.SetEnabled(false);
-    Run(4);
-    EXPECT_EQ(Take(), "e once e t e e t ");
-    world.DestroyNow(host.Object());
-    Run(2);
-    EXPECT_EQ(Take(), "");
 }
 
 }  // namespace

@@ -14,7 +14,6 @@
 #include "engine/ui/layout/layout_element.h"
 #include "engine/ui/layout/line_layout.h"
 #include "engine/ui/layout/size_fitter.h"
-#include "engine/ui/pointer/cursor_image.h"
 #include "engine/ui/pointer/event_trigger.h"
 #include "engine/ui/pointer/hit_tester.h"
 
@@ -211,6 +210,5 @@ REGISTER_TYPE(SizeFitter)
 REGISTER_TYPE(HitTester).Property("ignoresReversed", &HitTester::IgnoresReversed,
                                   &HitTester::SetIgnoresReversed);
 REGISTER_TYPE(EventTrigger);
-REGISTER_TYPE(CursorImage);
 
 }  // namespace engine

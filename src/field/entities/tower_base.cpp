@@ -12,6 +12,7 @@
 #include "combat/statuses/host_damage_commit.h"
 #include "core/events/events_manager.h"
 #include "engine/animation/feedback_player.h"
+#include "engine/base/holds.h"
 #include "engine/base/numbers.h"
 #include "engine/base/text.h"
 #include "engine/registry/register.h"
@@ -63,11 +64,6 @@ const ProcessHook reset(ProcessStage::Reset, "TowerBase", [] {
     TowerBase::OnRewardChanged.Clear();
     TowerBase::OnAnyHpDamaged.Clear();
 });
-
-template <class T>
-bool Holds(const std::vector<T>& list, T value) {
-    return std::ranges::find(list, value) != list.end();
-}
 
 void ShowHurtText(TowerBase& tower, std::int32_t damage) {
     if (auto* texts = FloatingTextManager::TryGetExisting())

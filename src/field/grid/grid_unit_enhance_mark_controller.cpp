@@ -6,6 +6,7 @@
 #include "combat/statuses/status_runtime_service.h"
 #include "economy/shop_grid_unit.h"
 #include "economy/storage_box_grid_unit.h"
+#include "engine/base/holds.h"
 #include "engine/content/instantiate.h"
 #include "engine/registry/register.h"
 #include "engine/render/sprite_renderer.h"
@@ -44,11 +45,6 @@ const PropertyId ColorPropertyId = PropertyIdOf("_Color");
 const PropertyId GlowPropertyId = PropertyIdOf("_Glow");
 const PropertyId GlowColorPropertyId = PropertyIdOf("_GlowColor");
 const PropertyId GlowGlobalPropertyId = PropertyIdOf("_GlowGlobal");
-
-template <class List, class Value>
-bool Has(const List& list, const Value& value) {
-    return std::ranges::find(list, value) != std::ranges::end(list);
-}
 
 // What the marks need to know of a unit, be it on the field, on offer or in the storage box.
 struct MarkedUnit {
@@ -158,7 +154,7 @@ std::span<const Vector2Int> CollectDirectionOffsets(EnhanceMarkDirectionRule rul
 
 bool HasMatchingTag(std::span<const EItemTag> sourceTags, std::span<const EItemTag> targetTags) {
     return !targetTags.empty() && std::ranges::any_of(sourceTags, [&](EItemTag tag) {
-        return tag == EItemTag::AllPowerful || Has(targetTags, tag);
+        return tag == EItemTag::AllPowerful || Holds(targetTags, tag);
     });
 }
 
@@ -242,7 +238,8 @@ void MarkController::CollectAdjacentPositions(const GridUnit& unit, bool isDragg
     adjacentPositions.clear();
     for (const Vector2Int cell : footprintBuffer)
         for (const Vector2Int offset : offsets)
-            if (const Vector2Int at = cell + offset; !Has(footprintBuffer, at) && !Has(adjacentPositions, at))
+            if (const Vector2Int at = cell + offset;
+                !Holds(footprintBuffer, at) && !Holds(adjacentPositions, at))
                 adjacentPositions.push_back(at);
 }
 
@@ -340,7 +337,7 @@ void MarkController::HideAllMarks() {
 
 void MarkController::HideUnusedMarks() {
     for (const auto& [position, mark] : enhanceMarks)
-        if (mark && !Has(visiblePositions, position)) mark->SetEnabled(false);
+        if (mark && !Holds(visiblePositions, position)) mark->SetEnabled(false);
 }
 
 }  // namespace game

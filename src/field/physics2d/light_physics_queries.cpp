@@ -53,13 +53,12 @@ void LightPhysicsQueries::QueryOverlap(LightCollider2D* source, Results& results
 }
 
 bool LightPhysicsQueries::OverlapSnapshot(const LightColliderSnapshot& shape, LightCollider2D* collider) {
+    world_.EnsureQueryData(true);
+    if (!TakesPart(collider)) return false;
     LightColliderSnapshot snapshot;
-    if (TakesPart(collider)) {
-        world_.EnsureQueryData(true);
-        if (world_.Registry().TryGetSnapshot(collider->RuntimeIndex(), snapshot))
-            return LightPhysicsMath::Overlaps(shape, snapshot);
-    }
-    return TakesPart(collider) && LightCollisionUtility::OverlapSnapshot(shape, collider);
+    if (world_.Registry().TryGetSnapshot(collider->RuntimeIndex(), snapshot))
+        return LightPhysicsMath::Overlaps(shape, snapshot);
+    return LightCollisionUtility::OverlapSnapshot(shape, collider);
 }
 
 bool LightPhysicsQueries::TryGetSnapshot(const LightCollider2D* collider, LightColliderSnapshot& snapshot) {

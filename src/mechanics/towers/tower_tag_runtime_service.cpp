@@ -6,6 +6,7 @@
 #include "combat/content/towers/tower_tag_configuration.h"
 #include "combat/statuses/status_runtime_service.h"
 #include "combat/statuses/status_session.h"
+#include "engine/base/holds.h"
 #include "field/entities/tower_base.h"
 #include "mechanics/links/connector_runtime_service.h"
 #include "mechanics/towers/guard_combat_runtime_service.h"
@@ -33,10 +34,6 @@ constexpr DedicatedRequirements kDedicatedRequirements[] = {{"T_PrismMarshal", {
                                                             {"T_ArmorConnector", {Defend}},
                                                             {"T_ChainTerminator", {Energy, Heavy, Laser}},
                                                             {"T_MartyrSpikes", {Energy, Heavy, Laser}}};
-
-bool Holds(const std::vector<EItemTag>& tags, EItemTag tag) {
-    return std::ranges::find(tags, tag) != tags.end();
-}
 
 void AddRequirement(std::vector<EItemTag>& tags, EItemTag tag) {
     if (tag != None && !Holds(tags, tag)) tags.push_back(tag);

@@ -12,6 +12,9 @@ struct GameplayGrowthPrecision {
 
     // Halves go away from zero.
     static std::int64_t Quantize(double value);
+    static bool IsMillionths(const GameplayModifierValue& value) {
+        return value.IsRatio() && value.Denominator() == Scale;
+    }
     static std::int64_t ReadUnits(const GameplayModifierValue& value);
     // The fraction units / 1,000,000, not reduced: ReadUnits gives the same units back.
     static GameplayModifierValue FromUnits(std::int64_t units);

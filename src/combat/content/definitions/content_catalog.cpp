@@ -1,4 +1,5 @@
 #include "combat/content/definitions/content_catalog.h"
+#include "engine/base/holds.h"
 
 #include <algorithm>
 
@@ -425,10 +426,6 @@ constexpr std::string_view kLifecycleFreeIds[] = {"P_RedFruit",       "P_RedFrui
                                                   "P_PiggyBank",      "P_HandGrenade",  "P_UniversalCoating",
                                                   "P_ConvertCoating", "P_UniversalClay"};
 
-bool Holds(std::span<const std::string_view> ids, std::string_view id) {
-    return std::find(ids.begin(), ids.end(), id) != ids.end();
-}
-
 }  // namespace
 
 std::span<const std::string_view> CombatContentDefinitionCatalog::AllContentIds() {
@@ -440,15 +437,15 @@ std::span<const std::string_view> CombatContentDefinitionCatalog::CoatingIds() {
 }
 
 bool CombatContentDefinitionCatalog::IsKnown(std::string_view contentId) {
-    return Holds(kContentIds, contentId);
+    return engine::Holds(kContentIds, contentId);
 }
 
 bool CombatContentDefinitionCatalog::IsLifecycleFree(std::string_view contentId) {
-    return Holds(kLifecycleFreeIds, contentId) || IsCoating(contentId);
+    return engine::Holds(kLifecycleFreeIds, contentId) || IsCoating(contentId);
 }
 
 bool CombatContentDefinitionCatalog::IsCoating(std::string_view contentId) {
-    return Holds(kCoatingIds, contentId);
+    return engine::Holds(kCoatingIds, contentId);
 }
 
 bool CombatContentDefinitionCatalog::IsDefaultOnlyCoating(std::string_view contentId) {

@@ -10,6 +10,7 @@
 #include "combat/unit_state/persistence/unit_snapshot_codec.h"
 #include "engine/base/error.h"
 #include "engine/base/log.h"
+#include "engine/base/testing/failures.h"
 
 #include <gtest/gtest.h>
 
@@ -19,16 +20,6 @@ namespace game {
 namespace {
 
 using Factory = UnitDefinitionFactory;
-
-template <class Call>
-std::string FailureOf(Call&& call) {
-    try {
-        call();
-    } catch (const Error& failure) {
-        return failure.Message();
-    }
-    return {};
-}
 
 // The sums were worked out apart from the game, from the list of what goes into them.
 TEST(ContentVersion, IsTheSameOnEveryMachine) {

@@ -2,21 +2,12 @@
 #include "catalog/records/gene_data.h"
 #include "combat/content/obstacles/coating_configuration.h"
 #include "engine/base/error.h"
+#include "engine/base/testing/failures.h"
 
 #include <gtest/gtest.h>
 
 namespace game {
 namespace {
-
-template <class Call>
-std::string FailureOf(Call&& call) {
-    try {
-        call();
-    } catch (const Error& failure) {
-        return failure.Message();
-    }
-    return {};
-}
 
 TEST(ObstacleConfiguration, VariantsReadLikeTheirBase) {
     const auto mine = ObstacleRuntimeConfiguration::Parse("O_GoldMine2", "float,4");

@@ -17,10 +17,6 @@ void AppendLine(std::string& text, std::string_view line) {
     text += '\n';
 }
 
-bool IsMillionths(const GameplayModifierValue& value) {
-    return value.IsRatio() && value.Denominator() == GameplayGrowthPrecision::Scale;
-}
-
 // "-1.5" for −1,500,000; exact, also where a double would round.
 std::string ExactMillionths(std::int64_t units) {
     const std::uint64_t size =
@@ -63,7 +59,7 @@ bool CanBeSummed(const Sources& group) {
     return IsAdditive(group.front()->Operation()) &&
            std::all_of(group.begin(), group.end(), [](const UnitAttributeSourcePtr& source) {
                return source->Value().Kind() == GameplayModifierValueKind::Float ||
-                      IsMillionths(source->Value());
+                      GameplayGrowthPrecision::IsMillionths(source->Value());
            });
 }
 
@@ -148,8 +144,9 @@ std::string DescribeValue(const GameplayModifierValue& value) {
         case GameplayModifierValueKind::Ratio: {
             const std::string fraction =
                 std::to_string(value.Numerator()) + "/" + std::to_string(value.Denominator());
-            return IsMillionths(value) ? ExactMillionths(value.Numerator()) + "（" + fraction + "）"
-                                       : fraction;
+            return GameplayGrowthPrecision::IsMillionths(value)
+                       ? ExactMillionths(value.Numerator()) + "（" + fraction + "）"
+                       : fraction;
         }
         case GameplayModifierValueKind::Undefined: break;
     }

@@ -15,10 +15,6 @@ bool IsFlag(UnitProgressKind kind) {
            kind == UnitProgressKind::MetaCriticalShieldUsed || kind == UnitProgressKind::CursedBladeUsed;
 }
 
-bool IsMillionths(const GameplayModifierValue& value) {
-    return value.IsRatio() && value.Denominator() == GameplayGrowthPrecision::Scale;
-}
-
 // Two keys are counted for each source apart.
 void CheckSourceKey(std::string_view key, const GameplayModifierValue& value,
                     const AttributeSourceIdentity* source) {
@@ -27,7 +23,8 @@ void CheckSourceKey(std::string_view key, const GameplayModifierValue& value,
     if ((isSeeds || isWeight) && !source) ThrowArgument("来源型机制输入必须声明真实提供者。");
     if (isSeeds && (!value.IsInteger() || value.GetInteger() < 0 || !source->Route().empty()))
         ThrowArgument("花瓶种子余数必须是非负整数。");
-    if (isWeight && value.Kind() != GameplayModifierValueKind::Float && !IsMillionths(value))
+    if (isWeight && value.Kind() != GameplayModifierValueKind::Float &&
+        !GameplayGrowthPrecision::IsMillionths(value))
         ThrowArgument("永久质量必须保存百万分位输入或既有有限浮点输入。");
 }
 
@@ -173,8 +170,8 @@ void ValidatePermanentSource(const UnitAttributeSourcePtr& source) {
         ThrowArgument("个人永久来源缺失、作用域或身份无效。");
     if (source->Identity().RuleId().Text() != UnitFacts::CriticalGrowthRule) return;
     if (source->AttributeKey().Text() != "Combat.CriticalMultiplier" ||
-        source->Operation() != AttributeModifierOperation::BaseValueAdd || !IsMillionths(source->Value()) ||
-        !source->Dependencies().empty())
+        source->Operation() != AttributeModifierOperation::BaseValueAdd ||
+        !GameplayGrowthPrecision::IsMillionths(source->Value()) || !source->Dependencies().empty())
         ThrowArgument("永久暴伤必须保存百万分位累计来源。");
 }
 

@@ -34,6 +34,17 @@ Slices Slice(float start, float length, float low, float high, float uvStart, fl
         {uvStart, uvStart + uvLength * lowShare, uvStart + uvLength * (1 - highShare), uvStart + uvLength}};
 }
 
+// The columns and the rows; `units` is the sprite's border as it is drawn.
+std::pair<Slices, Slices> SliceBothWays(const Sprite& sprite, const Rect& rect, Vector4 units) {
+    const Vector4 border = sprite.Border();
+    const Vector2 pixels = sprite.PixelRect().Size();
+    const Rect uv = sprite.Uv();
+    return {
+        Slice(rect.x, rect.width, units.x, units.z, uv.x, uv.width, border.x / pixels.x, border.z / pixels.x),
+        Slice(rect.y, rect.height, units.y, units.w, uv.y, uv.height, border.y / pixels.y,
+              border.w / pixels.y)};
+}
+
 }  // namespace
 
 void Image::OnPopulateMesh(GraphicMesh& mesh) {
@@ -56,13 +67,7 @@ void Image::OnPopulateMesh(GraphicMesh& mesh) {
 
 void Image::FillSliced(GraphicMesh& mesh, const engine::Rect& rect) const {
     const engine::Sprite& sprite = *ShownSprite();
-    const Vector4 units = BorderUnits(rect.Size()), border = sprite.Border();
-    const Vector2 pixels = sprite.PixelRect().Size();
-    const engine::Rect uv = sprite.Uv();
-    const Slices x =
-        Slice(rect.x, rect.width, units.x, units.z, uv.x, uv.width, border.x / pixels.x, border.z / pixels.x);
-    const Slices y = Slice(rect.y, rect.height, units.y, units.w, uv.y, uv.height, border.y / pixels.y,
-                           border.w / pixels.y);
+    const auto [x, y] = SliceBothWays(sprite, rect, BorderUnits(rect.Size()));
     for (int column = 0; column < 3; ++column)
         for (int row = 0; row < 3; ++row) {
             if (column == 1 && row == 1 && !fillsCenter_) continue;
@@ -77,13 +82,9 @@ void Image::FillSliced(GraphicMesh& mesh, const engine::Rect& rect) const {
 
 void Image::FillTiled(GraphicMesh& mesh, const engine::Rect& rect) const {
     const engine::Sprite& sprite = *ShownSprite();
-    const Vector4 units = BorderUnits(rect.Size()), border = sprite.Border();
+    const auto [x, y] = SliceBothWays(sprite, rect, BorderUnits(rect.Size()));
+    const Vector4 border = sprite.Border();
     const Vector2 pixels = sprite.PixelRect().Size();
-    const engine::Rect uv = sprite.Uv();
-    const Slices x =
-        Slice(rect.x, rect.width, units.x, units.z, uv.x, uv.width, border.x / pixels.x, border.z / pixels.x);
-    const Slices y = Slice(rect.y, rect.height, units.y, units.w, uv.y, uv.height, border.y / pixels.y,
-                           border.w / pixels.y);
     const float scale = UnitsPerPixel() / pixelsPerUnitMultiplier_;
     // The last tile of a row or column is cut off where the room ends.
     const auto tile = [](const Slices& slices, int part, float length) {

@@ -4,7 +4,6 @@
 #include "engine/render/sprite.h"
 #include "engine/ui/canvas/canvas_group.h"
 #include "engine/ui/graphics/masks.h"
-#include "engine/ui/pointer/cursor_image.h"
 #include "engine/ui/pointer/event_trigger.h"
 #include "engine/ui/pointer/pointer_handlers.h"
 #include "engine/ui/ui_fixture.h"
@@ -154,17 +153,6 @@ TEST_F(PointerTest, ImageMasksLetOnlyTheirShapeBeHit) {
     EXPECT_EQ(clicks, 1);
     ClickAt({150, 50});
     EXPECT_EQ(clicks, 1);
-}
-
-TEST_F(PointerTest, CursorImageFollowsTheMouseAndIsNoTarget) {
-    int clicks = 0;
-    AddButton(canvas_, "Button", {0, 0, 200, 200}, clicks);
-    Image& cursor = AddImage(canvas_, "Cursor", {0, 0, 50, 50});
-    cursor.Rect().SetPivot({0, 1});
-    cursor.Object().Add<CursorImage>();
-    ClickAt({120, 80});
-    EXPECT_EQ(clicks, 1);
-    EXPECT_EQ(cursor.Transform().Position().XY(), (Vector2{120, 80}));
 }
 
 TEST_F(PointerTest, ClickThatDestroysItsButtonAndOpensAPanelIsOneClick) {

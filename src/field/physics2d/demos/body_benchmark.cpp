@@ -10,6 +10,7 @@
 #include "engine/scene/world.h"
 #include "engine/ui/canvas/canvas.h"
 #include "engine/ui/text/label.h"
+#include "field/physics2d/demos/demo_tools.h"
 #include "field/physics2d/light_body.h"
 #include "field/physics2d/light_physics_system.h"
 
@@ -38,11 +39,6 @@ Vector2 GetRandomDirection() {
 Vector2 GetRandomVelocity(Vector2 speeds) {
     const float speed = Between(speeds);
     return GetRandomDirection() * speed;
-}
-
-Vector2 Rotate(Vector2 v, float degrees) {
-    const float angle = degrees * kDegreesToRadians, c = std::cos(angle), s = std::sin(angle);
-    return {v.x * c - v.y * s, v.x * s + v.y * c};
 }
 
 LayerMask DefaultMask() {

@@ -9,6 +9,7 @@
 #include "engine/registry/register.h"
 #include "engine/scene/world.h"
 #include "field/physics2d/demos/demo_common.h"
+#include "field/physics2d/demos/demo_tools.h"
 #include "field/physics2d/light_physics_system.h"
 
 #include <algorithm>
@@ -53,11 +54,6 @@ Ref<Sprite> GetBenchmarkSprite(Spawner::BenchmarkShape shape, Vector2 size) {
     picture.sprite = std::make_unique<Sprite>("BenchmarkSprite_" + key, *picture.texture,
                                               SpriteInfo{.rect = all, .pixelsPerUnit = kPixelsPerUnit});
     return *picture.sprite;
-}
-
-Vector2 Rotate(Vector2 v, float degrees) {
-    const float angle = degrees * kDegreesToRadians, c = std::cos(angle), s = std::sin(angle);
-    return {v.x * c - v.y * s, v.x * s + v.y * c};
 }
 
 // One fixed step; true when it met an edge.

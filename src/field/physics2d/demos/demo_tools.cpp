@@ -14,6 +14,11 @@
 
 namespace game {
 
+Vector2 Rotate(Vector2 v, float degrees) {
+    const float angle = degrees * kDegreesToRadians, c = std::cos(angle), s = std::sin(angle);
+    return {v.x * c - v.y * s, v.x * s + v.y * c};
+}
+
 float XorShift32::Unit() {
     return std::bit_cast<float>(0x3F800000u | Next() >> 9) - 1;
 }

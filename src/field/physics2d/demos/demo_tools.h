@@ -14,6 +14,9 @@ namespace game {
 
 class LightPhysicsSystem;
 
+// Against the clock.
+Vector2 Rotate(Vector2 v, float degrees);
+
 // Small random numbers that a seed repeats on every machine and in every version.
 class XorShift32 {
 public:

@@ -1,23 +1,11 @@
 #include "field/physics2d/world/physics_world.h"
+#include "engine/base/scope_exit.h"
 
 #include <algorithm>
 #include <chrono>
 
 namespace game {
 namespace {
-
-// Runs at the end of a scope, failed or not. For steps that can't throw.
-template <class F>
-class Finally {
-public:
-    explicit Finally(F work) : work_(std::move(work)) {}
-    ~Finally() { work_(); }
-    Finally(const Finally&) = delete;
-    Finally& operator=(const Finally&) = delete;
-
-private:
-    F work_;
-};
 
 class Stopwatch {
 public:
@@ -69,7 +57,7 @@ void LightPhysicsWorld::ConfigureGrid(float cellSize) {
 void LightPhysicsWorld::RunFrame(float seconds) {
     BeginRuntimeDiagnosticsFrame();
     ++diagnostics_.FixedStepCount;
-    const Finally end([this] { bodies_.CancelStep(); });
+    const engine::ScopeExit end([this] { bodies_.CancelStep(); });
     bodies_.BeginStep(seconds);
     SyncRegistry();
     PrepareView();
@@ -79,8 +67,8 @@ void LightPhysicsWorld::RunFrame(float seconds) {
 void LightPhysicsWorld::SimulateWithInjectedSnapshots(std::span<const LightColliderSnapshot> snapshots,
                                                       float seconds) {
     BeginRuntimeDiagnosticsFrame();
-    const Finally end([this] { bodies_.CancelStep(); });
-    const Finally clear([this] { EndInjected(); });
+    const engine::ScopeExit end([this] { bodies_.CancelStep(); });
+    const engine::ScopeExit clear([this] { EndInjected(); });
     bodies_.BeginStep(seconds);
     SyncRegistry();
     registry_.InjectBatchedSnapshots(snapshots);
@@ -96,8 +84,8 @@ void LightPhysicsWorld::InjectBatchedSnapshots(std::span<const LightColliderSnap
 
 void LightPhysicsWorld::SimulateCurrentSnapshots() {
     BeginRuntimeDiagnosticsFrame();
-    const Finally end([this] { bodies_.CancelStep(); });
-    const Finally clear([this] { EndInjected(); });
+    const engine::ScopeExit end([this] { bodies_.CancelStep(); });
+    const engine::ScopeExit clear([this] { EndInjected(); });
     registry_.RefreshPlaces();
     PrepareView();
     FindAndSolveContacts(false);
@@ -109,7 +97,7 @@ void LightPhysicsWorld::SimulateInjectedRawOnly(std::span<const LightColliderSna
     ++diagnostics_.RawOnlyPipelineCount;
     const Stopwatch watch;
     bool isPrepared = false;
-    const Finally clear([&] {
+    const engine::ScopeExit clear([&] {
         EndInjected();
         if (!isPrepared) InvalidateSynchronizedFrame();
     });
@@ -135,7 +123,7 @@ void LightPhysicsWorld::SyncRegistry() {
     BeginRuntimeDiagnosticsFrame();
     ++diagnostics_.RegistrySyncCount;
     const Stopwatch watch;
-    const Finally measure([&] { diagnostics_.RegistrySyncMilliseconds += watch.Milliseconds(); });
+    const engine::ScopeExit measure([&] { diagnostics_.RegistrySyncMilliseconds += watch.Milliseconds(); });
     registry_.Sync();
 }
 
