@@ -309,6 +309,8 @@ void MachinePlayer::PlayToShopOrEnd() {
         };
         if (const InRunEventPanel* offer = game_.World().FindFirst<InRunEventPanel>()) {
             game_.Click(*offer->acceptButton);
+        } else if (IsIn(LevelState::Loot) && SkillUIManager::Instance()->IsChestOpening()) {
+            ChooseCard();
         } else if (IsIn(LevelState::Loot) && game_.World().FindFirst<SkillChest>()) {
             tellOnce("loot");
             ChooseCard();
@@ -323,11 +325,11 @@ void MachinePlayer::PlayToShopOrEnd() {
 
 void MachinePlayer::ChooseCard() {
     const Ref<SkillChest> chest = game_.World().FindFirst<SkillChest>();
-    if (!chest) return;
+    if (!chest && !SkillUIManager::Instance()->IsChestOpening()) return;
     // Where a panel lies over the chest, the princess goes and fetches it.
     const auto isOpening = [] { return SkillUIManager::Instance()->IsChestOpening(); };
-    const bool isTokenChest = chest->isTokenChest;
-    if (!game_.RunUntil([&] { return !chest || chest->CanOpen() || IsOver(); }))
+    const bool isTokenChest = chest && chest->isTokenChest;
+    if (!game_.RunUntil([&] { return !chest || chest->CanOpen() || isOpening() || IsOver(); }))
         ThrowInvalidOperation("The chest stays shut.");
     if (chest && !isOpening()) game_.Click(*chest);
     for (int step = 0; step < kLongestWalkSteps && chest && !IsOver() && !isOpening(); ++step) {

@@ -10,6 +10,7 @@
 #include "run/hud/fight_button.h"
 #include "run/loop/level_manager.h"
 #include "run/loop/transition_manager.h"
+#include "run/waves/wave_manager.h"
 #include "save/save_manager.h"
 #include "testing/play_enemies.h"
 #include "testing/play_skills.h"
@@ -75,6 +76,9 @@ void StartFight(GameDriver& game) {
 }
 
 void WinFight(GameDriver& game) {
+    // Where nobody has fallen yet, the chests would lie where the princess stands in a continued run.
+    WaveManager& waves = *LevelManager::Instance()->WaveManager();
+    if (waves.LastSpawnPosition() == Vector3()) waves.SetSpawnPosition({5, 3, 0});
     LevelManager::Instance()->CombatWaveClear();
     Require(game.RunUntil([] { return LevelManager::CurrentState() != LevelState::Combat; }),
             "the fight's end");

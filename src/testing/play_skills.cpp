@@ -78,8 +78,10 @@ void TakeCard(GameDriver& game, std::size_t index) {
 }
 
 void TakeAllLoot(GameDriver& game) {
-    while (const SkillChest* chest = game.World().FindFirst<SkillChest>()) {
-        OpenChest(game, chest->isTokenChest);
+    // One that the princess has touched may be gone already, and its cards on the table.
+    while (game.World().FindFirst<SkillChest>() || SkillUIManager::Instance()->IsChestOpening()) {
+        const SkillChest* chest = game.World().FindFirst<SkillChest>();
+        OpenChest(game, chest && chest->isTokenChest);
         TakeCard(game);
     }
 }
