@@ -85,6 +85,7 @@ public:
         stateStorage_[id] = std::move(value);
     }
 
+    static std::int32_t WindowId(std::string_view title) { return HashCombine(0, HashLabel(title)); }
     WindowState& GetWindowState(std::int32_t id);
     void BringWindowToFront(std::int32_t id);
     int GetWindowZOrder(std::int32_t id) const;
@@ -121,6 +122,9 @@ public:
     bool WantCaptureMouse = false, WantCaptureKeyboard = false;
     // Below the caret of the focused field. None when that field wasn't issued in this frame.
     std::optional<Vector2> CaretPosition;
+
+    // Hears of each button, checkbox, tab and slider as it is issued: for whoever works them by script.
+    std::function<void(std::string_view label, const Rect& rect)> OnControlPlaced;
 
     // ---- layout
     Vector2 CursorPosition;

@@ -25,6 +25,16 @@ void VeskDrawList::AddRectFilled(const Rect& rect, Color32 fillColor, Color32 bo
             fillColor);
 }
 
+void VeskDrawList::AddLine(Vector2 from, Vector2 to, Color32 color) {
+    const float length = std::hypot(to.x - from.x, to.y - from.y);
+    if (length <= 0) return;
+    const Vector2 side = Vector2{to.y - from.y, from.x - to.x} / length;
+    AppendVeskQuad(vertices_, {}, {0, 1, 1, -1}, color);
+    auto vertex = vertices_.end() - 4;
+    for (const Vector2 corner : {from + side, to + side, to - side, from - side})
+        (vertex++)->position = {corner.x, screenSize_.y - corner.y, 0};
+}
+
 void VeskDrawList::PushClipRect(const Rect& rect) {
     clipRectStack_.push_back(currentClipRect_);
     currentClipRect_ = RectIntersect(currentClipRect_, ConvertToScreenRect(rect));

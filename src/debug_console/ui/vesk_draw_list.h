@@ -16,6 +16,8 @@ public:
     void AddRect(const Rect& rect, Color32 color);
     // The fill lies over a whole quad of the border's colour, which shows through a translucent one.
     void AddRectFilled(const Rect& rect, Color32 fillColor, Color32 borderColor, float borderWidth = 1);
+    // Two pixels wide, and not clipped.
+    void AddLine(Vector2 from, Vector2 to, Color32 color);
 
     // Clips inside each other only shrink.
     void PushClipRect(const Rect& rect);

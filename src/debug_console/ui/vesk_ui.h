@@ -40,6 +40,7 @@ public:
     // after true.
     static bool BeginWindow(std::string_view title, bool& isOpen, Vector2 defaultPos, Vector2 defaultSize);
     static void EndWindow();
+    static void MoveWindow(std::string_view title, const Rect& rect);
     // From here on the window's content scrolls. Most widgets begin it themselves.
     static void BeginScrollArea();
     static void BeginScrollableContent() { BeginScrollArea(); }

@@ -71,7 +71,7 @@ bool VeskUI::Button(std::string_view label, std::optional<Vector2> size) {
     const std::int32_t id = context.GetId(label);
     const Vector2 text = Measure(label);
     const Rect rect =
-        PlaceItem(size.value_or(Vector2{std::max(text.x + 36, 70.0f), std::max(text.y + 20, 32.0f)}));
+        PlaceControl(label, size.value_or(Vector2{std::max(text.x + 36, 70.0f), std::max(text.y + 20, 32.0f)}));
     const bool isHovered = IsItemHovered(rect);
     if (isHovered) context.HotId = id;
     if (isHovered && context.MouseClicked) context.ActiveId = id;
@@ -92,7 +92,7 @@ bool VeskUI::Button(std::string_view label, std::optional<Vector2> size) {
 bool VeskUI::Checkbox(std::string_view label, bool& value) {
     EnsureScrollAreaStarted();
     const Vector2 text = Measure(label);
-    const Rect rect = PlaceItem({text.x + kCheckboxRoom, std::max(text.y + 4, 20.0f)});
+    const Rect rect = PlaceControl(label, {text.x + kCheckboxRoom, std::max(text.y + 4, 20.0f)});
     const bool isHovered = IsItemHovered(rect);
     if (isHovered && Context().MouseClicked) value = !value;
 
@@ -110,7 +110,7 @@ bool VeskUI::Slider(std::string_view label, float& value, float min, float max, 
     EnsureScrollAreaStarted();
     VeskContext& context = Context();
     const std::int32_t id = context.GetId(label);
-    const Rect rect = PlaceItem({width, kSliderHeight});
+    const Rect rect = PlaceControl(label, {width, kSliderHeight});
     const bool isHovered = IsItemHovered(rect), wasActive = context.ActiveId == id;
     if (isHovered && context.MouseClicked) context.ActiveId = id;
     if (context.ActiveId == id && context.MouseDown)

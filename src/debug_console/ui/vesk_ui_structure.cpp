@@ -129,7 +129,7 @@ void VeskUI::EndTabBar() {
 
 bool VeskUI::TabItem(std::string_view label, int& selectedIndex, int thisIndex) {
     VeskContext& context = Context();
-    const Rect tab = PlaceItem(Measure(label) + Vector2{26, 12});
+    const Rect tab = PlaceControl(label, Measure(label) + Vector2{26, 12});
     const bool isHovered = IsItemHovered(tab);
     if (isHovered && context.MouseClicked) selectedIndex = thisIndex;
 

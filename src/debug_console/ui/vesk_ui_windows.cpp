@@ -42,7 +42,7 @@ bool VeskUI::BeginWindow(std::string_view title, bool& isOpen, Vector2 defaultPo
     // It takes its turn among the ids, but goes by its title alone: it must keep its place whatever the
     // windows before it show.
     context.GetId(title);
-    const std::int32_t id = VeskContext::HashCombine(0, VeskContext::HashLabel(title));
+    const std::int32_t id = VeskContext::WindowId(title);
     context.PushId(id);
     WindowState& state = context.GetWindowState(id);
     state.Title = title;
@@ -91,6 +91,10 @@ void VeskUI::BeginScrollArea() {
     context.DrawListForeground.PushClipRect(window->ContentClip());
     context.TextRenderer.PushClipRect(window->ContentClip());
     context.CursorPosition.y -= offset;
+}
+
+void VeskUI::MoveWindow(std::string_view title, const Rect& rect) {
+    Context().GetWindowState(VeskContext::WindowId(title)).Rect = rect;
 }
 
 void VeskUI::EndWindow() {

@@ -32,6 +32,12 @@ Rect PlaceItem(Vector2 size) {
     return rect;
 }
 
+Rect PlaceControl(std::string_view label, Vector2 size) {
+    const Rect rect = PlaceItem(size);
+    if (Context().OnControlPlaced) Context().OnControlPlaced(label, rect);
+    return rect;
+}
+
 float RowWidth(float outsideWindows) {
     const WindowState* window = Context().CurrentWindow();
     return window ? window->Rect.width - 20 : outsideWindows;

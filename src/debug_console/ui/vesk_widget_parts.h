@@ -17,6 +17,7 @@ void Fill(VeskDrawList& list, const Rect& rect, Color32 color);
 
 // A widget's rectangle at the cursor. What shows of it counts as the interface's.
 Rect PlaceItem(Vector2 size);
+Rect PlaceControl(std::string_view label, Vector2 size);
 // The window's width less its margins.
 float RowWidth(float outsideWindows);
 // Writes the label on the right of a field, and moves the cursor past both.

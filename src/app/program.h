@@ -1,0 +1,20 @@
+#pragma once
+
+#include <functional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace game {
+
+// Options that only one of the programs has.
+struct OwnOptions {
+    // Removes the words that it knows, and throws for a bad value.
+    std::function<void(std::vector<std::string>&)> take;
+    std::string_view help;
+};
+
+// All that main() does with its words. Answers the exit code.
+int RunProgram(std::vector<std::string> words, const OwnOptions& own = {});
+
+}  // namespace game

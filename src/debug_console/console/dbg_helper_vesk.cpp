@@ -1,0 +1,99 @@
+#include "debug_console/console/dbg_helper_vesk.h"
+
+#include "debug_console/console/console_cheats.h"
+#include "debug_console/operations/operations.h"
+#include "debug_console/tabs/console_windows.h"
+#include "debug_console/web/web_api.h"
+#include "debug_console/window/debug_box.h"
+#include "economy/storage_box_item.h"
+#include "engine/input/input.h"
+#include "field/entities/field_item.h"
+#include "field/grid/grid_unit.h"
+#include "field/grid/grid_unit_place_holder.h"
+#include "presentation/camera/camera_controller.h"
+#include "run/loop/level_manager.h"
+
+namespace game {
+
+using namespace console;
+
+namespace {
+constexpr Color32 kLabelColor{102, 204, 255, 255};
+}
+
+void DbgHelperVesk::OnCreate() {
+    VeskController::OnCreate();
+    state_.owner = Object();
+    s_LockCombatPhaseEnd = false;
+    s_EnableCombatEnemySpawn = true;
+    if (const auto* camera = CameraController::TryGetExisting()) state_.camScale = camera->DebugZoomScale();
+}
+
+void DbgHelperVesk::OnEnable() {
+    state_.showPerfOverlay = false;
+    subscriptions_ += GridUnitPlaceHolder::OnBeginDragGridUnit.Subscribe([this](GridUnit* unit) {
+        if (unit && (unit->TryGet<FieldItem>() || unit->TryGet<StorageBoxItem>())) state_.highlightedItem = unit->Object();
+    });
+    subscriptions_ += LevelManager::OnSwitchLevelState.Subscribe([this](LevelState level) { state_.nextLevelStateText = EnumName(level); });
+    // The console outlives the scenes; what it holds of one of them doesn't.
+    subscriptions_ += World().sceneLoaded.Subscribe([this](Scene&) {
+        state_.activeDummyIndex = -1;
+        state_.currentPlayerTowerWeaponId.clear();
+        const auto* camera = CameraController::TryGetExisting();
+        state_.camScale = camera ? camera->DebugZoomScale() : 1;
+    });
+}
+
+void DbgHelperVesk::OnDisable() {
+    subscriptions_.Clear();
+    RestoreAllGameUi(state_);
+    VeskController::OnDisable();
+}
+
+void DbgHelperVesk::OnUpdate() {
+    if (webServer_) webServer_->ProcessMainThreadRequests();
+    HandleHotkeys();
+    VeskController::OnUpdate();
+    HandleRuntimeLogic(state_);
+    if (state_.showPerfOverlay) performance_.UpdatePerfStats(Clock().UnscaledDelta());
+}
+
+void DbgHelperVesk::HandleHotkeys() {
+    const Input& input = Input::Shared();
+    if (input.WentDown(key::kInsert) || input.WentDown(key::kMouse3)) {
+        state_.showMenu = !state_.showMenu;
+        if (state_.showMenu) {
+            RefreshAllData(state_);
+            state_.inspectorWindowOpen = true;
+        }
+    }
+    if (input.WentDown(key::kMouse4)) {
+        state_.options.EnsureDataInitialized();
+        ActivateDummy(state_, DummyCount - 1);
+    }
+    if (input.MouseWentDown(0)) DropActiveDummy(state_);
+}
+
+void DbgHelperVesk::OnVeskUI() {
+    if (state_.showMenu) DrawConsoleWindows(state_);
+    if (state_.showPerfOverlay) performance_.DrawPerfOverlay(Clock().UnscaledDelta());
+    DrawUnitLabels(state_.labels, kLabelColor);
+    DebugBox::DrawIfPresent();
+}
+
+DbgHelperWebServer& DbgHelperVesk::StartWebServer(const DbgHelperWebServer::Settings& settings) {
+    webServer_.reset();
+    webServer_ = std::make_unique<DbgHelperWebServer>(*this, settings);
+    webServer_->Start();
+    return *webServer_;
+}
+
+DbgHelperWebState DbgHelperVesk::GetWebState() {
+    return BuildWebState(state_, webServer_.get());
+}
+
+DbgHelperWebResponse DbgHelperVesk::ExecuteWebCommand(const DbgHelperWebCommand& command) {
+    return console::ExecuteWebCommand(state_, command);
+}
+
+}  // namespace game
