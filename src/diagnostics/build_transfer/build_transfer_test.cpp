@@ -197,18 +197,11 @@ TEST_F(BuildTransfer, AFullBoardGoesOutAndComesBackInAnotherRun) {
     Run(0.5);
     EXPECT_EQ(Describe(), board);
 
-    // A reload enters the shop anew, where these units earn and grow: only their places can be compared.
-    const auto places = [] {
-        std::set<std::string> units;
-        for (const FieldItem* item : engine::World::Current().FindAll<FieldItem>())
-            for (const Vector2Int cell : CellsHeldBy(item->Get<GridUnit>()))
-                units.insert(Format("{0} {1},{2}", item->ContentId(), cell.x, cell.y));
-        return units;
-    };
-    const auto saved = places();
+    // Continuing in the same shop pays and grows nothing a second time.
     ASSERT_TRUE(SaveManager::Instance()->SaveLevel() && SaveManager::Instance()->LoadLevel());
     WaitForReload();
-    EXPECT_EQ(places(), saved);
+    Run(3);
+    EXPECT_EQ(Describe(), board);
 }
 
 TEST_F(BuildTransfer, TheImportedDragonAndTowersTakePartInTheRun) {

@@ -3,6 +3,7 @@
 #include "economy/coin_manager.h"
 #include "engine/registry/register.h"
 #include "run/loop/level_manager.h"
+#include "save/save_manager.h"
 
 namespace game {
 
@@ -16,7 +17,13 @@ void CoinStorageTower::RegistEvents() {
     roundSwitch_ = LevelManager::OnSwitchRound.Subscribe(this, &CoinStorageTower::PayCoins);
 }
 
-void CoinStorageTower::PayCoins(std::int32_t /*round*/, std::int32_t /*maxRound*/) {
+void CoinStorageTower::PayCoins(std::int32_t round, std::int32_t /*maxRound*/) {
+    // A continued run announces its round again, and more than once. It has paid for that round, unless it
+    // was saved on the very threshold of the shop, where the round's own coins are still due too.
+    if (const SaveManager* saves = SaveManager::TryGetExisting(); saves && saves->IsReloadingScene()) {
+        const LevelManager& level = *LevelManager::Instance();
+        if (level.State() != LevelState::Shop || level.ShopRewardSettledRound() == round) return;
+    }
     if (auto* coins = CoinManager::Instance())
         coins->GetCoinWithAnimation(Transform().Position(), coinEachRoundSpawn);
 }

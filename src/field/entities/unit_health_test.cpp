@@ -8,6 +8,7 @@
 #include "field/entities/tower_hp_ui.h"
 #include "field/entities/tower_stats.h"
 #include "run/loop/level_manager.h"
+#include "save/save_manager.h"
 #include "testing/play_mechanisms.h"
 #include "testing/play_units.h"
 
@@ -178,6 +179,25 @@ TEST_F(UnitLedgers, ATollWallPaysEachRoundAlsoAfterItWasSwitchedOff) {
     const std::int32_t toll = wall.coinEachRoundSpawn, with = earned();
     StartOnOpenBoard(*this);
     EXPECT_EQ(with, earned() + toll);
+}
+
+TEST_F(UnitLedgers, ATollWallPaysOnceHoweverOftenTheRunIsContinued) {
+    PutTower(*this, "T_CoinStorage", kHere);
+    Fight();
+    EndFight();
+    Run(3);
+    const std::int32_t coins = Find<CoinManager>().Coin();
+    SaveManager& saves = *SaveManager::Instance();
+    // A shop has a checkpoint from before its coins, and one from after.
+    const std::vector<RunCheckpointData> history = saves.CheckpointHistory();
+    for (const RunCheckpointData& checkpoint : std::span(history).last(2)) {
+        ASSERT_EQ(checkpoint.CurrentLevelState(), "Shop");
+        saves.RestoreCheckpointHistory(checkpoint);
+        ASSERT_TRUE(saves.LoadLevel());
+        ASSERT_TRUE(RunUntil([&] { return !saves.IsGameplayRestoreBlocked(); }));
+        Run(3);
+        EXPECT_EQ(Find<CoinManager>().Coin(), coins) << checkpoint.ShopRewardSettledRound();
+    }
 }
 
 TEST_F(UnitLedgers, DamageIsTalliedBySourceAndTowerAndSurvivesItsExport) {
