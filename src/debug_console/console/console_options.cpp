@@ -32,16 +32,25 @@ double Now() {
     return World::Current().Clock().UnscaledTime();
 }
 
+std::string LabelOf(const std::string& name, const std::string& id) {
+    return IsBlank(name) || name == id ? id : name + " - " + id;
+}
+
 template <class Record>
 std::string LabelOf(const Record& record) {
-    return record.Name + " - " + record.ID;
+    return LabelOf(record.Name, record.ID);
+}
+
+// The dragon, the princess and her weapon have tower records too, but can't be given.
+bool CanBeGiven(std::string_view id) {
+    return (SaveManager::IsTowerUnitId(id) || SaveManager::IsGeneUnitId(id)) && id != GameBlackBoard::BASEMENT_TOWER_ID && id != GameBlackBoard::PLAYER_ID;
 }
 
 template <class Record>
 void FillWithUnits(const ConsoleOptions& options, FilteredList& list, const GameBlackBoard::Records<Record>& records) {
     list.Clear();
     for (const auto& [id, record] : records)
-        if (options.MatchesTagFilter(record->Tags, list.tagIndex) && MatchesSearch(id, record->Name, list.search))
+        if (CanBeGiven(id) && options.MatchesTagFilter(record->Tags, list.tagIndex) && MatchesSearch(id, record->Name, list.search))
             list.Add(id, LabelOf(*record));
     list.Clamp();
 }
@@ -166,7 +175,7 @@ void ConsoleOptions::RefreshCampNpcOptions() {
     if (const auto* catalog = InRunEventNpcVisualCatalog::Instance()) {
         for (const NpcPresentationEntry& npc : catalog->Entries)
             if (!IsBlank(npc.NpcId))
-                campNpcs.Add(npc.NpcId, (IsBlank(npc.DisplayName) ? npc.NpcId : npc.DisplayName) + " - " + npc.NpcId);
+                campNpcs.Add(npc.NpcId, LabelOf(npc.DisplayName, npc.NpcId));
         campNpcs.Add(CampNpcSpawnMarker::AssistantRobotBoxId, "机器人箱子 - AssistantRobotBox");
     }
     campNpcs.Clamp();
@@ -186,10 +195,10 @@ void ConsoleOptions::RefreshAchievementOptions() {
     std::multimap<AchievementKey, std::string> names;
     for (const auto& [id, record] : GameBlackBoard::AchievementsSO)
         if (AchievementKey key{}; TryParseEnum(record->Key, key) && key != AchievementKey::None)
-            names.emplace(key, IsBlank(record->Name) ? EnumName(key) : record->Name);
+            names.emplace(key, record->Name);
     const std::string selected = achievements.SelectedId();
     achievements.Clear();
-    for (const auto& [key, name] : names) achievements.Add(EnumName(key), name + " - " + EnumName(key));
+    for (const auto& [key, name] : names) achievements.Add(EnumName(key), LabelOf(name, EnumName(key)));
     const int kept = achievements.PositionOf(selected);
     achievements.Select(kept >= 0 ? kept : achievements.index);
 }
@@ -265,7 +274,7 @@ void ConsoleOptions::RefreshSpawnedObstacleOptionsIfNeeded(const ObstacleSpawner
         const ObstacleDataSO* record = obstacle->Data();
         const std::string id = record ? record->ID : "Unknown";
         const Vector3 place = obstacle->Transform().Position();
-        spawnedObstacles.Add(id, Format("{0}. {1} - {2} ({3:F1}, {4:F1})", spawnedObstacles_.size(), record ? record->Name : obstacle->Name(), id, place.x, place.y));
+        spawnedObstacles.Add(id, Format("{0}. {1} ({2:F1}, {3:F1})", spawnedObstacles_.size(), LabelOf(record ? record->Name : obstacle->Name(), id), place.x, place.y));
     }
     spawnedObstacles.Clamp();
 }

@@ -10,6 +10,7 @@
 #include "field/entities/field_item.h"
 #include "field/grid/grid_unit.h"
 #include "field/grid/grid_unit_place_holder.h"
+#include "field/grid/input/gameplay_input_gate.h"
 #include "presentation/camera/camera_controller.h"
 #include "run/loop/level_manager.h"
 
@@ -51,6 +52,9 @@ void DbgHelperVesk::OnDisable() {
 }
 
 void DbgHelperVesk::OnUpdate() {
+    // Some operations wait for a free player; they must not take the console for a window of the game. The
+    // controller locks again at the end of its frame.
+    GameplayInputGate::UnlockAll(static_cast<VeskController*>(this));
     if (webServer_) webServer_->ProcessMainThreadRequests();
     HandleHotkeys();
     VeskController::OnUpdate();

@@ -189,7 +189,9 @@ void SyncFixedDummyPositions(ConsoleState& state) {
 bool TryApplyTagToEnemy(EnemyBase* enemy, const std::string& tagId) {
     if (!enemy || !enemy->EnemyTraits() || !EnemyTraitService::Supports(tagId)) return false;
     const auto* values = GameBlackBoard::Instance()->GetEnemyTagData(tagId);
-    return values && enemy->EnemyTraits()->Register(enemy, tagId, EnemyTraitConfiguration::Parse(tagId, *values));
+    EnemyTraitService& traits = *enemy->EnemyTraits();
+    // An enemy holds one trait. Registering a second leaves the first, and calls that a success.
+    return values && traits.Register(enemy, tagId, EnemyTraitConfiguration::Parse(tagId, *values)) && traits.HasTrait(enemy, tagId);
 }
 
 void ApplyTagToDummy(ConsoleState& state, int slot) {

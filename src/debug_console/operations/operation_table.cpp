@@ -225,7 +225,7 @@ Table SpawnerOperations() {
 
         {"obstacle.index", Select(&Options::obstacles)},
         {"obstacle.clear", Do(ClearAllObstacles)},
-        {"obstacle.pick", Do(PickObstacleAtCamera)},
+        {"obstacle.pick", Do(PickObstacle)},
         {"obstacle.random", [](State& s, const Command& c) { RespawnObstacles(s, ParseInt(c.text, 5)); }},
         {"obstacle.refresh", Do(&Options::RefreshObstacleOptions)},
     };

@@ -56,9 +56,8 @@ void ImportBuildCode(const std::string& code, bool importSkills);
 void ClearAllObstacles(ConsoleState& state);
 void ClearSelectedObstacle(ConsoleState& state);
 void RespawnObstacles(ConsoleState& state, std::int32_t count);
-// The selected kind goes into the empty hand, in the shop only.
-void PickObstacle(ConsoleState& state, Vector3 position);
-void PickObstacleAtCamera(ConsoleState& state, int option);
+// Into the empty hand, in the shop only.
+void PickObstacle(ConsoleState& state, int option);
 
 // ---- gifts (grant_operations.cpp). Units arrive in the storage box, and are picked up from there.
 void TrySpawnItemForPickup(const std::string& id, const std::string& itemType);

@@ -3,7 +3,6 @@
 #include "debug_console/console/console_lookups.h"
 #include "debug_console/operations/operations.h"
 #include "diagnostics/build_transfer/build_transfer_service.h"
-#include "engine/render/camera.h"
 #include "engine/render/virtual_camera.h"
 #include "field/bullets/bullet_world_driver.h"
 #include "field/grid/grid_unit.h"
@@ -159,24 +158,19 @@ void RespawnObstacles(ConsoleState& state, std::int32_t count) {
     state.options.ForgetSpawnedObstacles();
 }
 
-void PickObstacle(ConsoleState& state, Vector3 position) {
+void PickObstacle(ConsoleState& state, int option) {
+    state.options.obstacles.Select(option);
     auto* spawner = InScene<ObstacleSpawner>();
     const std::string id = state.options.obstacles.SelectedId();
     if (!spawner || id.empty()) return;
     if (LevelManager::CurrentState() != LevelState::Shop) return Warn("拿出障碍物仅支持在 Shop 阶段使用");
     if (const auto* hand = GridUnitPlaceHolder::TryGetExisting(); hand && hand->IsHoldingUnit())
         return Warn("当前手上已有物品，请先放下再拿出障碍物");
-    GridUnit* unit = spawner->SpawnObstacleForDebugPickup(id, position);
+    // At the pointer, for a held unit keeps its distance from it.
+    GridUnit* unit = spawner->SpawnObstacleForDebugPickup(id, GetMouseWorldPosition());
     if (!unit) return Warn("拿出障碍物失败: " + id);
     unit->ForcePickForDebug();
     Report("已拿出障碍物到手上: " + id);
-}
-
-void PickObstacleAtCamera(ConsoleState& state, int option) {
-    state.options.obstacles.Select(option);
-    const Camera* camera = World::Current().Module<Cameras>().Main();
-    const Vector3 place = camera ? camera->Transform().Position() : Vector3{};
-    PickObstacle(state, {place.x, place.y, 0});
 }
 
 }  // namespace game::console

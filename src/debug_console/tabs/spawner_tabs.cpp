@@ -166,7 +166,7 @@ void DrawObstacleTab(const Page& page) {
         Page::Hint("未加载到障碍物数据");
     } else {
         Page::Dropdown("Obstacle ID", page.options.obstacles, 300);
-        if (UI::Button("拿出障碍物")) PickObstacle(page.state, GetMouseWorldPosition());
+        page.Button({"拿出障碍物", "obstacle.pick", {.index = page.options.obstacles.index}});
         UI::SameLine();
     }
     page.Button({"刷新障碍物列表", "obstacle.refresh"});
