@@ -70,10 +70,12 @@ protected:
         find();
         const Control far = find();
         WindowState& window = *far.window;
-        window.ScrollOffset.y = Clamp(window.ScrollOffset.y + far.rect.y - window.Rect.Center().y, 0.0f, window.MaxScrollY());
+        window.ScrollOffset.y =
+            Clamp(window.ScrollOffset.y + far.rect.y - window.Rect.Center().y, 0.0f, window.MaxScrollY());
         const Control near = find();
         EXPECT_LE(near.rect.XMax(), window.ContentClip().XMax()) << label << " is cut off";
-        Click(Aim::OnScreen({near.rect.Center().x, VeskContext::Current().ScreenSize.y - near.rect.Center().y}));
+        Click(Aim::OnScreen(
+            {near.rect.Center().x, VeskContext::Current().ScreenSize.y - near.rect.Center().y}));
     }
 
     // Empty for an empty hand.

@@ -53,11 +53,13 @@ DeveloperTools DeveloperTools::TakeOptions(std::vector<std::string>& words) {
     if (const auto port = TakeValue(words, "--web-port"); port && !TryParseDigits(*port, tools.web->port))
         ThrowArgument("--web-port takes a number, not '" + *port + "'.");
     const std::string reach = TakeValue(words, "--web").value_or("lan");
-    if (reach != "lan" && reach != "local" && reach != "off") ThrowArgument("--web takes lan, local or off, not '" + reach + "'.");
+    if (reach != "lan" && reach != "local" && reach != "off")
+        ThrowArgument("--web takes lan, local or off, not '" + reach + "'.");
     tools.web->isLoopbackOnly = reach == "local";
     if (reach == "off") tools.web.reset();
     if (const auto journal = TakeValue(words, "--journal")) {
-        if (journal != "on" && journal != "off") ThrowArgument("--journal takes on or off, not '" + *journal + "'.");
+        if (journal != "on" && journal != "off")
+            ThrowArgument("--journal takes on or off, not '" + *journal + "'.");
         tools.keepsJournal = journal == "on";
     }
     return tools;

@@ -5,6 +5,8 @@
 
 int main(int argc, char** argv) {
     using game::DeveloperTools;
-    const auto takeOptions = [](std::vector<std::string>& words) { DeveloperTools::Ask(DeveloperTools::TakeOptions(words)); };
+    const auto takeOptions = [](std::vector<std::string>& words) {
+        DeveloperTools::Ask(DeveloperTools::TakeOptions(words));
+    };
     return game::RunProgram({argv + 1, argv + argc}, {takeOptions, DeveloperTools::Help()});
 }

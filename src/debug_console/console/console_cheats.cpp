@@ -49,7 +49,8 @@ void LockBaseHp() {
 void RecoverAllTowerAndGeneHp(SpawnManager& spawner) {
     const auto topUp = [](FieldItem* item) {
         if (!item || item->IsDead() || item->Hp() >= item->MaxHp()) return;
-        if (!item->gridUnit || item->gridUnit->UnitType() != GridUnitType::Basement) item->SetHp(item->MaxHp());
+        if (!item->gridUnit || item->gridUnit->UnitType() != GridUnitType::Basement)
+            item->SetHp(item->MaxHp());
     };
     for (const auto& tower : std::vector(spawner.TowerList())) topUp(tower.Get());
     for (const auto& gene : std::vector(spawner.GeneList())) topUp(gene.Get());

@@ -72,7 +72,8 @@ std::string BuildDifficultyOptionLabel(const DifficultyProfile* profile, std::in
     std::vector<const DifficultyModifierDefinition*> added;
     if (profile) added = profile->GetTierDeltaModifierDefinitions(tier);
     if (added.empty()) return Format("难度{0} - 难度规则待接入", tier);
-    return Format(added.size() == 1 ? "难度{0} - {1}" : "难度{0} - {1} 等{2}项变化", tier, added[0]->Name, added.size());
+    return Format(added.size() == 1 ? "难度{0} - {1}" : "难度{0} - {1} 等{2}项变化", tier, added[0]->Name,
+                  added.size());
 }
 
 std::string GetDummyEnemyDisplayId(const std::string& id) {

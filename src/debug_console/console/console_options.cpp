@@ -16,6 +16,7 @@
 #include "engine/base/text.h"
 #include "field/entities/obstacle_base.h"
 #include "field/obstacles/obstacle_spawner.h"
+#include "meta/achievements/achievement_database.h"
 #include "player/weapon_skill_data.h"
 #include "player/weapon_skill_data_catalog.h"
 #include "run/difficulty/difficulty_profile.h"
@@ -41,34 +42,41 @@ std::string LabelOf(const Record& record) {
     return LabelOf(record.Name, record.ID);
 }
 
-// The dragon, the princess and her weapon have tower records too, but can't be given.
+// The dragons, the princess and her weapon have tower records too, but can't be given.
 bool CanBeGiven(std::string_view id) {
-    return (SaveManager::IsTowerUnitId(id) || SaveManager::IsGeneUnitId(id)) && id != GameBlackBoard::BASEMENT_TOWER_ID && id != GameBlackBoard::PLAYER_ID;
+    return (SaveManager::IsTowerUnitId(id) || SaveManager::IsGeneUnitId(id)) &&
+           id != GameBlackBoard::BASEMENT_TOWER_ID && id != GameBlackBoard::PLAYER_ID && id != "T_MiniDragon";
 }
 
 template <class Record>
-void FillWithUnits(const ConsoleOptions& options, FilteredList& list, const GameBlackBoard::Records<Record>& records) {
+void FillWithUnits(const ConsoleOptions& options, FilteredList& list,
+                   const GameBlackBoard::Records<Record>& records) {
     list.Clear();
     for (const auto& [id, record] : records)
-        if (CanBeGiven(id) && options.MatchesTagFilter(record->Tags, list.tagIndex) && MatchesSearch(id, record->Name, list.search))
+        if (CanBeGiven(id) && options.MatchesTagFilter(record->Tags, list.tagIndex) &&
+            MatchesSearch(id, record->Name, list.search))
             list.Add(id, LabelOf(*record));
     list.Clamp();
 }
 
-void FillWithSkills(FilteredList& list, const OrderedMap<std::string, Ref<SkillDataSO>>& records, std::optional<EItemTag> tag) {
+void FillWithSkills(FilteredList& list, const OrderedMap<std::string, Ref<SkillDataSO>>& records,
+                    std::optional<EItemTag> tag) {
     SkillDataList shown;
     for (const auto& [id, record] : records)
         if (record && (!tag || SkillTokenRequirementHelper::RequiresTag(record.Get(), *tag)) &&
             MatchesSearch(id, record->Name, list.search))
             shown.push_back(record);
-    std::ranges::sort(shown, [](const auto& a, const auto& b) { return CompareForDisplay(a->ID, b->ID) < 0; });
+    std::ranges::sort(shown,
+                      [](const auto& a, const auto& b) { return CompareForDisplay(a->ID, b->ID) < 0; });
     for (const auto& record : shown) list.Add(record->ID, LabelOf(*record));
 }
 
 }  // namespace
 
 std::string GetCampFoodDisplayName(CampFoodType food) {
-    constexpr const char* kNames[] = {"葡萄酒", "奶油蘑菇汤", "豪爽烤串", "生鱼片", "压缩饼干", "蜂蜜松饼", "提神冷萃", "麻辣小龙虾", "蔬菜沙拉", "跳跳糖", "老火靓汤", "坚果能量棒"};
+    constexpr const char* kNames[] = {"葡萄酒",   "奶油蘑菇汤", "豪爽烤串", "生鱼片",
+                                      "压缩饼干", "蜂蜜松饼",   "提神冷萃", "麻辣小龙虾",
+                                      "蔬菜沙拉", "跳跳糖",     "老火靓汤", "坚果能量棒"};
     const int position = static_cast<int>(food) - 1;
     return position >= 0 && position < std::ssize(kNames) ? kNames[position] : EnumName(food);
 }
@@ -101,7 +109,8 @@ void ConsoleOptions::EnsureDataInitialized() {
     const std::size_t towerCount = board->GetAllTowersID().size(), geneCount = board->GetAllGenesID().size();
     isDataInitialized_ = towerCount > 0 && geneCount > 0 && !enemies.IsEmpty();
     if (isDataInitialized_)
-        Report(Format("数据初始化完成: Tower={0}, Enemy={1}, Gene={2}", towerCount, enemies.ids.size(), geneCount));
+        Report(Format("数据初始化完成: Tower={0}, Enemy={1}, Gene={2}", towerCount, enemies.ids.size(),
+                      geneCount));
 }
 
 void ConsoleOptions::RefreshAllData() {
@@ -112,7 +121,8 @@ void ConsoleOptions::RefreshAllData() {
 
 void ConsoleOptions::RefreshEnemyOptions() {
     const OptionList before = std::exchange(enemies, {});
-    for (const std::string& id : GameBlackBoard::Instance()->GetAllEnemysID()) enemies.Add(id, GetDummyEnemyDisplayId(id));
+    for (const std::string& id : GameBlackBoard::Instance()->GetAllEnemysID())
+        enemies.Add(id, GetDummyEnemyDisplayId(id));
     for (int& type : dummyEnemyTypeIndices) {
         const int kept = enemies.PositionOf(before.IdAt(type));
         type = kept >= 0 ? kept : std::max(0, enemies.PositionOf("Common"));
@@ -174,8 +184,7 @@ void ConsoleOptions::RefreshCampNpcOptions() {
     campNpcs.Clear();
     if (const auto* catalog = InRunEventNpcVisualCatalog::Instance()) {
         for (const NpcPresentationEntry& npc : catalog->Entries)
-            if (!IsBlank(npc.NpcId))
-                campNpcs.Add(npc.NpcId, LabelOf(npc.DisplayName, npc.NpcId));
+            if (!IsBlank(npc.NpcId)) campNpcs.Add(npc.NpcId, LabelOf(npc.DisplayName, npc.NpcId));
         campNpcs.Add(CampNpcSpawnMarker::AssistantRobotBoxId, "机器人箱子 - AssistantRobotBox");
     }
     campNpcs.Clamp();
@@ -194,8 +203,10 @@ void ConsoleOptions::RefreshCampFoodOptions() {
 void ConsoleOptions::RefreshAchievementOptions() {
     std::multimap<AchievementKey, std::string> names;
     for (const auto& [id, record] : GameBlackBoard::AchievementsSO)
-        if (AchievementKey key{}; TryParseEnum(record->Key, key) && key != AchievementKey::None)
-            names.emplace(key, record->Name);
+        if (AchievementKey key{}; TryParseEnum(record->Key, key) && key != AchievementKey::None) {
+            const AchievementData* row = AchievementDatabase::LoadData(id);
+            names.emplace(key, row && !IsBlank(row->CnName) ? row->CnName : record->Name);
+        }
     const std::string selected = achievements.SelectedId();
     achievements.Clear();
     for (const auto& [key, name] : names) achievements.Add(EnumName(key), LabelOf(name, EnumName(key)));
@@ -232,7 +243,8 @@ void ConsoleOptions::EnsureDragonSkillDebugOptions() {
     DragonSkillDataCatalog::Records records = DragonSkillDataCatalog::GetAll();
     std::ranges::sort(records, {}, [](const auto& skill) { return skill->id; });
     for (const auto& skill : records)
-        dragonSkills.Add(skill->id, Format("[{0}] {1} - {2}", skill->IsPassive() ? "被动" : "主动", skill->displayName, skill->id));
+        dragonSkills.Add(skill->id, Format("[{0}] {1} - {2}", skill->IsPassive() ? "被动" : "主动",
+                                           skill->displayName, skill->id));
 }
 
 void ConsoleOptions::SyncGameModeSelection() {
@@ -251,7 +263,8 @@ void ConsoleOptions::RefreshDifficultyOptions() {
     const int count = profile ? profile->GetMaxLinearTierIndex() + 1 : 1;
     if (count == std::ssize(difficulties.ids)) return;
     difficulties.Clear();
-    for (int tier = 0; tier < count; ++tier) difficulties.Add(ToText(tier), BuildDifficultyOptionLabel(profile.get(), tier));
+    for (int tier = 0; tier < count; ++tier)
+        difficulties.Add(ToText(tier), BuildDifficultyOptionLabel(profile.get(), tier));
     difficulties.Clamp();
     observedDifficultyIndex = ClampIndex(observedDifficultyIndex, difficulties.ids.size());
 }
@@ -260,7 +273,8 @@ void ConsoleOptions::RefreshSaveOptions() {
     checkpoints.Clear();
     if (const auto* saves = SaveManager::TryGetExisting())
         for (const RunCheckpointData& checkpoint : saves->CheckpointHistory())
-            checkpoints.Add(ToText(checkpoints.ids.size()), Format("Round {0} | {1}", checkpoint.Round(), checkpoint.CurrentLevelState()));
+            checkpoints.Add(ToText(checkpoints.ids.size()),
+                            Format("Round {0} | {1}", checkpoint.Round(), checkpoint.CurrentLevelState()));
     checkpoints.Clamp();
 }
 
@@ -274,7 +288,9 @@ void ConsoleOptions::RefreshSpawnedObstacleOptionsIfNeeded(const ObstacleSpawner
         const ObstacleDataSO* record = obstacle->Data();
         const std::string id = record ? record->ID : "Unknown";
         const Vector3 place = obstacle->Transform().Position();
-        spawnedObstacles.Add(id, Format("{0}. {1} ({2:F1}, {3:F1})", spawnedObstacles_.size(), LabelOf(record ? record->Name : obstacle->Name(), id), place.x, place.y));
+        spawnedObstacles.Add(id,
+                             Format("{0}. {1} ({2:F1}, {3:F1})", spawnedObstacles_.size(),
+                                    LabelOf(record ? record->Name : obstacle->Name(), id), place.x, place.y));
     }
     spawnedObstacles.Clamp();
 }

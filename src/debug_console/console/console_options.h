@@ -22,8 +22,7 @@ inline constexpr int DummyCount = 3;
 inline const std::vector<std::string> TowerInspectorPropertyOptions{"攻击力", "攻速", "范围", "爆率", "爆伤"},
     TowerInspectorBonusOptions{"基础值", "加法加成", "百分比加成"},
     CampTutorialResetLabels{"武器台教学", "飞船教学（完整四段）", "传送教学"},
-    CampTutorialResetKeys{"weapon", "item", "teleport"},
-    DifficultyUnlockActions{"解锁难度", "锁定难度"},
+    CampTutorialResetKeys{"weapon", "item", "teleport"}, DifficultyUnlockActions{"解锁难度", "锁定难度"},
     WeaponSkillSpawnLevels{"Lv.1", "Lv.2", "Lv.3"};
 
 std::string GetCampFoodDisplayName(CampFoodType food);

@@ -18,11 +18,14 @@ namespace game::console {
 namespace {
 
 // The best first.
-constexpr std::string_view CpuThermalTypeKeywords[] = {"cpu", "soc", "tsens", "mtktscpu", "exynos", "big", "little", "core", "cluster"};
-constexpr std::string_view ThermalTypeExclusions[] = {"battery", "skin", "gpu", "npu", "camera", "charger", "usb", "wifi", "modem", "pa", "display"};
+constexpr std::string_view CpuThermalTypeKeywords[] = {"cpu", "soc",    "tsens", "mtktscpu", "exynos",
+                                                       "big", "little", "core",  "cluster"};
+constexpr std::string_view ThermalTypeExclusions[] = {"battery", "skin", "gpu",   "npu", "camera", "charger",
+                                                      "usb",     "wifi", "modem", "pa",  "display"};
 constexpr int kZoneCount = 30;
 
-constexpr Color32 kGood{0x80, 0xFF, 0x80, 255}, kFair{0xFF, 0xFF, 0x60, 255}, kBad{0xFF, 0x60, 0x60, 255}, kWhite{255, 255, 255, 255};
+constexpr Color32 kGood{0x80, 0xFF, 0x80, 255}, kFair{0xFF, 0xFF, 0x60, 255}, kBad{0xFF, 0x60, 0x60, 255},
+    kWhite{255, 255, 255, 255};
 constexpr float kLabelLineHeight = 20;
 
 // The system's files tell no length, so they are read as a stream. Empty when there is none.
@@ -37,10 +40,12 @@ void AddEnemyLabels(const LabelSwitches& show, const EnemyBase& enemy, std::vect
     const EnemyAttackController* attacks = enemy.AttackController();
     if (show.enemyHp) lines.push_back(Format("HP: {0}/{1}", enemy.Health(), enemy.MaximumHealth()));
     if (show.enemyAtk && attacks) lines.push_back(Format("Atk: {0}", attacks->GetDebugAttackValue()));
-    if (show.enemyMoveSpeed) lines.push_back(Format("MoveSpeed: {0}", enemy.ReadPropertyValue(EUnitProperty::MoveSpeed)));
+    if (show.enemyMoveSpeed)
+        lines.push_back(Format("MoveSpeed: {0}", enemy.ReadPropertyValue(EUnitProperty::MoveSpeed)));
     if (show.enemyAtkRange && attacks && enemy.Data()) {
         float range = 0;
-        for (const EnemyAttackType type : attacks->GetAttackTypes()) range = std::max(range, attacks->GetResolvedAttackRange(type));
+        for (const EnemyAttackType type : attacks->GetAttackTypes())
+            range = std::max(range, attacks->GetResolvedAttackRange(type));
         lines.push_back(Format("AttackRange: {0:0.##}", range));
     }
     if (!lines.empty()) all.push_back({enemy.Transform().Position(), kLabelLineHeight, std::move(lines)});
@@ -54,8 +59,10 @@ void AddTowerLabels(const LabelSwitches& show, SpawnManager& spawner, std::vecto
         if (!tower || !tower->Object().IsActive() || tower->Object().Tag() == "Base") continue;
         const UnitPersistenceBinding* binding = tower->GetPersistenceBinding();
         if (!binding) continue;
-        const std::int64_t total = stats->GetTowerDamage(binding->EntityID()), round = stats->GetTowerRoundDamage(binding->EntityID(), level->Round());
-        auto& lines = all.emplace_back(UnitLabels{.position = tower->Transform().Position(), .lines = {}}).lines;
+        const std::int64_t total = stats->GetTowerDamage(binding->EntityID()),
+                           round = stats->GetTowerRoundDamage(binding->EntityID(), level->Round());
+        auto& lines =
+            all.emplace_back(UnitLabels{.position = tower->Transform().Position(), .lines = {}}).lines;
         if (show.towerDmg) lines.push_back(Format("Dmg:{0}", total));
         if (show.towerRoundDmg) lines.push_back(Format("RoundDmg:{0}", round));
         if (show.towerRoundAndTotalDmg) lines.push_back(Format("Round/Total:{0}/{1}", round, total));
@@ -114,7 +121,8 @@ void PerfOverlay::DrawPerfOverlay(float unscaledDelta) const {
     constexpr float kWidth = 280, kMargin = 10, kPadding = 8;
     VeskContext& context = VeskContext::Current();
     const float size = std::max(std::floor(context.ScreenSize.y / 50), 14.0f), lineHeight = size + 15;
-    const Rect box{context.ScreenSize.x - kWidth - kMargin, kMargin, kWidth, lineHeight * (cpuTemp_ >= 0 ? 3.0f : 2.0f) + 2 * kPadding};
+    const Rect box{context.ScreenSize.x - kWidth - kMargin, kMargin, kWidth,
+                   lineHeight * (cpuTemp_ >= 0 ? 3.0f : 2.0f) + 2 * kPadding};
     context.DrawListBackground.AddRect(box, {0, 0, 0, 140});
     // From right to left; answers where the text begins.
     const auto write = [&](const std::string& text, float right, float line, Color32 color) {
@@ -123,9 +131,17 @@ void PerfOverlay::DrawPerfOverlay(float unscaledDelta) const {
         return left;
     };
     const float right = box.XMax() - kPadding;
-    write(Format("FPS: {0:0.#}", fps_), write(Format("  ({0:0.#} ms)", unscaledDelta * 1000), right, 0, kWhite), 0, fps_ >= 55 ? kGood : fps_ >= 30 ? kFair : kBad);
+    write(Format("FPS: {0:0.#}", fps_),
+          write(Format("  ({0:0.#} ms)", unscaledDelta * 1000), right, 0, kWhite), 0,
+          fps_ >= 55   ? kGood
+          : fps_ >= 30 ? kFair
+                       : kBad);
     write(Format("Mem: {0} MB", usedMemoryMegabytes_), right, 1, kWhite);
-    if (cpuTemp_ >= 0) write(Format("CPU: {0:0.#}°C", cpuTemp_), right, 2, cpuTemp_ <= 50 ? kGood : cpuTemp_ <= 65 ? kFair : kBad);
+    if (cpuTemp_ >= 0)
+        write(Format("CPU: {0:0.#}°C", cpuTemp_), right, 2,
+              cpuTemp_ <= 50   ? kGood
+              : cpuTemp_ <= 65 ? kFair
+                               : kBad);
 }
 
 std::vector<UnitLabels> CollectUnitLabels(const LabelSwitches& show) {
@@ -134,7 +150,8 @@ std::vector<UnitLabels> CollectUnitLabels(const LabelSwitches& show) {
     if (!spawner) return all;
     for (const Ref<EnemyBase>& enemy : spawner->EnemyList())
         if (enemy && enemy->UnitState()) AddEnemyLabels(show, *enemy, all);
-    if (show.towerDmg || show.towerRoundDmg || show.towerRoundAndTotalDmg) AddTowerLabels(show, *spawner, all);
+    if (show.towerDmg || show.towerRoundDmg || show.towerRoundAndTotalDmg)
+        AddTowerLabels(show, *spawner, all);
     return all;
 }
 
@@ -151,7 +168,8 @@ void DrawUnitLabels(const LabelSwitches& switches, Color32 color) {
             if (!context.IsOverInterface(at)) {
                 // Thin light letters are lost on grass and snow without a ground of their own.
                 const float width = context.TextRenderer.AddText(line, at, color, size).x;
-                context.DrawListBackground.AddRect({at.x - 2, at.y, width + 4, kLabelLineHeight}, {0, 0, 0, 150});
+                context.DrawListBackground.AddRect({at.x - 2, at.y, width + 4, kLabelLineHeight},
+                                                   {0, 0, 0, 150});
             }
             at.y += kLabelLineHeight;
         }

@@ -33,7 +33,13 @@ using namespace console;
 using namespace ::testing;
 
 TEST(ConsoleLookups, ReadNamesAndNumbers) {
-    for (const auto& [name, order] : {std::pair{"E_12_Armor", 12}, {"E_90_X", 0}, {"E_0_X", 0}, {"E_12", 0}, {"E__X", 0}, {"E_+1_X", 0}, {"E", 0}})
+    for (const auto& [name, order] : {std::pair{"E_12_Armor", 12},
+                                      {"E_90_X", 0},
+                                      {"E_0_X", 0},
+                                      {"E_12", 0},
+                                      {"E__X", 0},
+                                      {"E_+1_X", 0},
+                                      {"E", 0}})
         EXPECT_EQ(TryGetCommandEnemyOrder(name).value_or(0), order) << name;
     EXPECT_EQ(GetDummyEnemyDisplayId("a-Wolf-wolf"), "a-Wolf");
     EXPECT_EQ(GetDummyEnemyDisplayId("Wolf-wolf"), "Wolf-wolf");
@@ -53,7 +59,8 @@ TEST(ConsoleThermometer, TakesTheLikeliestZoneInAnyUnit) {
         write(zone, "temp", "99");
     }
     CpuThermometer thermometer(zones);
-    for (const auto& [text, degrees] : {std::pair{"45000\n", 45.0f}, {"450", 45.0f}, {"45", 45.0f}, {"201", 20.1f}, {"0", -1.0f}}) {
+    for (const auto& [text, degrees] :
+         {std::pair{"45000\n", 45.0f}, {"450", 45.0f}, {"45", 45.0f}, {"201", 20.1f}, {"0", -1.0f}}) {
         write(2, "temp", text);
         EXPECT_FLOAT_EQ(thermometer.ReadCpuTemperature(), degrees) << text;
     }
@@ -64,14 +71,17 @@ TEST(DeveloperOptions, AreTakenOutOfTheProgramsWords) {
     const DeveloperTools tools = DeveloperTools::TakeOptions(words);
     EXPECT_THAT(words, ElementsAre("--headless"));
     EXPECT_TRUE(tools.web->isLoopbackOnly && tools.web->port == 2000 && tools.keepsJournal == true);
-    for (std::vector<std::string> bad : {std::vector<std::string>{"--web"}, {"--web", "all"}, {"--web-port", "x"}})
+    for (std::vector<std::string> bad :
+         {std::vector<std::string>{"--web"}, {"--web", "all"}, {"--web-port", "x"}})
         EXPECT_THROW(DeveloperTools::TakeOptions(bad), Error);
 }
 
 class ConsoleWindow : public ConsoleFixture {
 protected:
     static Aim At(float x, float y) { return Aim::OnScreen({x, VeskContext::Current().ScreenSize.y - y}); }
-    static WindowState& WindowOf(std::string_view title) { return VeskContext::Current().GetWindowState(VeskContext::WindowId(title)); }
+    static WindowState& WindowOf(std::string_view title) {
+        return VeskContext::Current().GetWindowState(VeskContext::WindowId(title));
+    }
 };
 
 TEST_F(ConsoleWindow, ExistsOnlyWhenAskedFor) {
@@ -173,7 +183,8 @@ TEST_F(ConsoleWindow, ADummyFollowsThePointerAndItsPlaceIsNotInherited) {
     EnemyBase* sheep = State().dummies[2].enemy.Get();
     ASSERT_TRUE(sheep);
     EXPECT_LT(Distance(sheep->Transform().Position().XY(), place.XY()), 0.05f);
-    EXPECT_TRUE(sheep->SheepRuntime()->BombSheepRegistry()->IsArmed(sheep->Object().InstanceId(), sheep->CombatEntity()));
+    EXPECT_TRUE(sheep->SheepRuntime()->BombSheepRegistry()->IsArmed(sheep->Object().InstanceId(),
+                                                                    sheep->CombatEntity()));
 
     // The pool hands the same object to the next of its kind.
     sheep->Dead();
@@ -216,7 +227,8 @@ TEST_F(ConsoleWindow, EveryTabIsDrawn) {
     }
     State().showMenu = false;
     StartFight(*this);
-    for (const char* label : {"enemy.espHp", "enemy.espAtk", "enemy.espSpeed", "enemy.espRange", "tower.espBoth", "enemy.invincible"})
+    for (const char* label : {"enemy.espHp", "enemy.espAtk", "enemy.espSpeed", "enemy.espRange",
+                              "tower.espBoth", "enemy.invincible"})
         Post(label, {.enabled = true});
     Run(9);
     SavePicture("console_labels");
@@ -268,7 +280,8 @@ TEST_F(ConsoleWindow, TheOlderOneOpensAtThePointerAndWorks) {
 }
 
 TEST_F(ConsoleWindow, HitsAreLoggedAndCollidersOutlined) {
-    DeveloperTools::Ask(DeveloperTools{.logsRaycasts = true, .outlinesColliders = true, .web = {}, .keepsJournal = {}});
+    DeveloperTools::Ask(
+        DeveloperTools{.logsRaycasts = true, .outlinesColliders = true, .web = {}, .keepsJournal = {}});
     StartInCamp(*this);
     EXPECT_GT(Find<DebugBox>().CollectOutlines().size(), 5u);
     EXPECT_GT(VeskContext::Current().DrawListBackground.Mesh().size(), 80u);
@@ -282,9 +295,12 @@ TEST_F(ConsoleWindow, HitsAreLoggedAndCollidersOutlined) {
             if (entry.message.starts_with("[EventSystemRaycastDebugger]")) return entry.message;
         return std::string();
     };
-    EXPECT_THAT(dumpOf([&] { Click(Find("Reroll")); }), AllOf(HasSubstr("Trigger: MouseDown"), ContainsRegex("\\[0\\] .*Reroll"), HasSubstr("sortingOrder=")));
+    EXPECT_THAT(dumpOf([&] { Click(Find("Reroll")); }),
+                AllOf(HasSubstr("Trigger: MouseDown"), ContainsRegex("\\[0\\] .*Reroll"),
+                      HasSubstr("sortingOrder=")));
     Find<EventSystemRaycastDebugger>().maxResultCount = 0;
-    EXPECT_THAT(dumpOf([&] { PressKey(key::kF1 + 8); }), AllOf(HasSubstr("Trigger: Manual"), HasSubstr("条已省略"), Not(HasSubstr("[0]"))));
+    EXPECT_THAT(dumpOf([&] { PressKey(key::kF1 + 8); }),
+                AllOf(HasSubstr("Trigger: Manual"), HasSubstr("条已省略"), Not(HasSubstr("[0]"))));
 }
 
 }  // namespace

@@ -33,9 +33,11 @@ void DbgHelperVesk::OnCreate() {
 void DbgHelperVesk::OnEnable() {
     state_.showPerfOverlay = false;
     subscriptions_ += GridUnitPlaceHolder::OnBeginDragGridUnit.Subscribe([this](GridUnit* unit) {
-        if (unit && (unit->TryGet<FieldItem>() || unit->TryGet<StorageBoxItem>())) state_.highlightedItem = unit->Object();
+        if (unit && (unit->TryGet<FieldItem>() || unit->TryGet<StorageBoxItem>()))
+            state_.highlightedItem = unit->Object();
     });
-    subscriptions_ += LevelManager::OnSwitchLevelState.Subscribe([this](LevelState level) { state_.nextLevelStateText = EnumName(level); });
+    subscriptions_ += LevelManager::OnSwitchLevelState.Subscribe(
+        [this](LevelState level) { state_.nextLevelStateText = EnumName(level); });
     // The console outlives the scenes; what it holds of one of them doesn't.
     subscriptions_ += World().sceneLoaded.Subscribe([this](Scene&) {
         state_.activeDummyIndex = -1;

@@ -30,7 +30,8 @@ Enum ValueNamed(const std::string& name) {
 
 // True when it wasn't completed before.
 bool CompleteAchievement(const std::string& key) {
-    if (auto* manager = InScene<AchievementManager>(true)) return manager->DebugCompleteAchievement(ValueNamed<AchievementKey>(key));
+    if (auto* manager = InScene<AchievementManager>(true))
+        return manager->DebugCompleteAchievement(ValueNamed<AchievementKey>(key));
     if (AchievementSaveManager::IsAchievementCompleted(key)) return false;
     AchievementSaveManager::MarkAchievementCompleted(key);
     return true;
@@ -45,20 +46,24 @@ void RefreshAchievements() {
 std::string DeleteNpc(const std::string& id) {
     Spawner* spawner = Spawner::FindForCamp();
     if (id == CampNpcSpawnMarker::AssistantRobotBoxId)
-        return spawner && spawner->DebugDeleteNpcInstances(id) > 0 ? "已删除机器人箱子" : "场景中没有可删除的机器人箱子";
+        return spawner && spawner->DebugDeleteNpcInstances(id) > 0 ? "已删除机器人箱子"
+                                                                   : "场景中没有可删除的机器人箱子";
     if (id.empty() || !SaveManager::ActiveMainProgress()) return "NPC 删除失败：当前存档不存在";
 
     const InRunEventPermanentState before = InRunEventPersistence::LoadPermanentState();
     InRunEventPermanentState progress = before;
-    const std::size_t records = std::erase_if(progress.RescuedNpcs, [&](const RescuedNpcRecord& npc) { return npc.NpcId == id; });
+    const std::size_t records =
+        std::erase_if(progress.RescuedNpcs, [&](const RescuedNpcRecord& npc) { return npc.NpcId == id; });
     if (id == People::AssistantRobotNpcId)
         static_cast<AssistantRobotProgress&>(progress) = {.AssistantRobotUnlockStateInitialized = true};
-    if (progress != before && !InRunEventPersistence::SavePermanentState(progress, true, true)) return "NPC 删除失败：存档不可用";
+    if (progress != before && !InRunEventPersistence::SavePermanentState(progress, true, true))
+        return "NPC 删除失败：存档不可用";
     if (id == People::BookSpiritNpcId) EnemyHandbookProgress::ResetDiscoveryState();
     const std::int32_t objects = spawner ? spawner->DebugDeleteNpcInstances(id) : 0;
     if (records == 0 && objects == 0) return id + " 没有可删除的解救记录或 Camp 实例";
     const NpcPresentationEntry* entry = InRunEventNpcVisualCatalog::Get(id);
-    return Format("已删除 {0} 及其关联物品，同时清理解救记录 {1} 条{2}", id, records, entry && entry->AlwaysInCamp ? "；该 NPC 为常驻角色，重进 Camp 后会恢复" : "");
+    return Format("已删除 {0} 及其关联物品，同时清理解救记录 {1} 条{2}", id, records,
+                  entry && entry->AlwaysInCamp ? "；该 NPC 为常驻角色，重进 Camp 后会恢复" : "");
 }
 
 std::string RescueNpc(const std::string& id) {
@@ -74,20 +79,25 @@ std::string RescueNpc(const std::string& id) {
     InRunEventPermanentState progress = before;
     RescuedNpcRecord* record = progress.TryGetRescueRecord(id);
     // His introduction brings the gifts. A merging write would mark it as heard again.
-    const bool repeatsIntroduction = record && id == People::IllusionistNpcId && SkinSelectionSaveService::HasMissingIllusionistGifts();
+    const bool repeatsIntroduction =
+        record && id == People::IllusionistNpcId && SkinSelectionSaveService::HasMissingIllusionistGifts();
     if (repeatsIntroduction) record->CampIntroductionCompleted = false;
     const bool isNew = !record;
-    if (isNew) progress.RescuedNpcs.push_back({.NpcId = id, .BattleOrdinal = std::max(progress.TotalBattleStarts, 1)});
+    if (isNew)
+        progress.RescuedNpcs.push_back(
+            {.NpcId = id, .BattleOrdinal = std::max(progress.TotalBattleStarts, 1)});
     if (id == People::BlacksmithNpcId || id == People::AssistantRobotNpcId)
         progress.AssistantRobotUnlocked = progress.AssistantRobotUnlockStateInitialized = true;
-    if (progress != before && !InRunEventPersistence::SavePermanentState(progress, true, repeatsIntroduction)) return "NPC 解救失败：存档不可用";
+    if (progress != before && !InRunEventPersistence::SavePermanentState(progress, true, repeatsIntroduction))
+        return "NPC 解救失败：存档不可用";
     std::string outcome = "进入 Camp 后会自动生成";
     if (spawner) spawner->DebugSpawnNpc(id, outcome);
     return (isNew ? "已解救 " + id : id + " 已处于解救状态") + "；" + outcome;
 }
 
 const std::string& SelectedTutorial(const ConsoleState& state) {
-    return CampTutorialResetKeys[static_cast<std::size_t>(ClampIndex(state.campTutorialResetIndex, CampTutorialResetKeys.size()))];
+    return CampTutorialResetKeys[static_cast<std::size_t>(
+        ClampIndex(state.campTutorialResetIndex, CampTutorialResetKeys.size()))];
 }
 
 }  // namespace
@@ -138,19 +148,22 @@ void DebugDeleteAllCampNpcs(ConsoleState& state) {
     const std::size_t records = InRunEventPersistence::LoadPermanentState().RescuedNpcs.size();
     InRunEventPersistence::ResetNpcRescueProgress();
     if (Spawner* spawner = Spawner::FindForCamp()) spawner->DebugDeleteAllNpcInstances();
-    state.campNpcDebugMessage = Format("已删除全部 NPC 及其场景物品，同时清理解救记录 {0} 条；常驻 NPC 重进 Camp 后会恢复", records);
+    state.campNpcDebugMessage =
+        Format("已删除全部 NPC 及其场景物品，同时清理解救记录 {0} 条；常驻 NPC 重进 Camp 后会恢复", records);
 }
 
 void DebugSpawnCampFood(ConsoleState& state) {
     state.campFoodDebugMessage = "食物生成失败：当前不在 Camp 场景";
     if (Spawner* spawner = Spawner::FindForCamp())
-        spawner->DebugSpawnFood(ValueNamed<CampFoodType>(state.options.campFoods.SelectedId()), state.campFoodDebugMessage);
+        spawner->DebugSpawnFood(ValueNamed<CampFoodType>(state.options.campFoods.SelectedId()),
+                                state.campFoodDebugMessage);
 }
 
 void DebugAcquireCampFood(ConsoleState& state) {
     auto* meal = InScene<CampFoodRunEffectController>();
     if (!meal) return DebugSpawnCampFood(state);
-    meal->DebugSetActiveFood(ValueNamed<CampFoodType>(state.options.campFoods.SelectedId()), state.campFoodDebugMessage);
+    meal->DebugSetActiveFood(ValueNamed<CampFoodType>(state.options.campFoods.SelectedId()),
+                             state.campFoodDebugMessage);
 }
 
 // ---- the camp's tutorials
@@ -169,7 +182,8 @@ void RestartCampTutorial(ConsoleState& state) {
     std::string& message = state.campTutorialResetMessage;
     auto* trigger = InScene<CampDialogueTrigger>();
     if (!trigger) ThrowInvalidOperation("请先进入营地");
-    if (!trigger->TryRestartTutorialForDebug(SelectedTutorial(state), message)) ThrowInvalidOperation(message);
+    if (!trigger->TryRestartTutorialForDebug(SelectedTutorial(state), message))
+        ThrowInvalidOperation(message);
     state.showMenu = false;
 }
 

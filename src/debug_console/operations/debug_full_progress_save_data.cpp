@@ -29,7 +29,8 @@ constexpr std::int32_t kCrystals = 2800;
 template <class Record, class Test>
 void AppendIds(IdList& ids, const std::vector<Ref<Record>>& records, Test isWanted) {
     for (const Ref<Record>& record : records)
-        if (!record->ID.empty() && isWanted(*record) && !ListHolds(&ids, record->ID)) ids.push_back(record->ID);
+        if (!record->ID.empty() && isWanted(*record) && !ListHolds(&ids, record->ID))
+            ids.push_back(record->ID);
 }
 
 template <class Record>
@@ -43,7 +44,8 @@ void CompleteUnlocks(RunProgressInputs& inputs) {
     IdList items = Unlockables::Bonds(), upgrades;
     for (const std::string& id : Unlockables::Items()) items.push_back(id);
     auto levels = Unlockables::Talents();
-    for (const auto& skill : WeaponSkillDataCatalog::GetAllSkillData()) levels.push_back({skill->ID, WeaponSkillDataSO::MaxLevel});
+    for (const auto& skill : WeaponSkillDataCatalog::GetAllSkillData())
+        levels.push_back({skill->ID, WeaponSkillDataSO::MaxLevel});
     for (const MetaProgressLevelSaveEntry& entry : levels) upgrades.push_back(entry.ID);
     inputs.SetUnlockedItems(std::move(items));
     inputs.SetUnlockedMetaProgress(std::move(upgrades));
@@ -65,7 +67,10 @@ InRunEventPermanentState EverybodyRescued() {
     events.TryRecordVictory(2, InRunEventPermanentState::kWavesOfAVictory);
     const auto rescue = [&](std::string_view npcId) {
         if (npcId.empty() || events.TryGetRescueRecord(npcId)) return;
-        events.RescuedNpcs.push_back({.NpcId = std::string(InRunEventCatalog::NormalizeNpcId(npcId)), .BattleOrdinal = 1, .CampIntroductionCompleted = true, .CampFunctionUnlocked = true});
+        events.RescuedNpcs.push_back({.NpcId = std::string(InRunEventCatalog::NormalizeNpcId(npcId)),
+                                      .BattleOrdinal = 1,
+                                      .CampIntroductionCompleted = true,
+                                      .CampFunctionUnlocked = true});
     };
     for (const InRunEventDefinition& event : InRunEventCatalog::All()) rescue(event.NpcId);
     rescue(InRunEventCatalog::AssistantRobotNpcId);
@@ -91,7 +96,8 @@ void CompleteCampProgress(MainProgressData& record, const SkinSelectionCatalog& 
 }
 
 void CompleteWorldProgress(MainProgressData& record, std::int32_t highestTier, const IdList& obstacles) {
-    record.SetDifficultyProgress({.SelectionState = {}, .MaxUnlockedLinearTierIndex = highestTier, .CustomModeUnlocked = true});
+    record.SetDifficultyProgress(
+        {.SelectionState = {}, .MaxUnlockedLinearTierIndex = highestTier, .CustomModeUnlocked = true});
     IdList modes;
     std::int32_t wave = 0;
     for (const auto& mode : EnumOf<EGameMode>().SortedMembers()) {
@@ -100,7 +106,8 @@ void CompleteWorldProgress(MainProgressData& record, std::int32_t highestTier, c
     }
     record.SetHighestClearedEndlessWave(wave);
     record.SetSeenModes(std::move(modes));
-    record.SetUnlockedScenes(IdList(std::begin(SceneUnlockProgress::SceneIds), std::end(SceneUnlockProgress::SceneIds)));
+    record.SetUnlockedScenes(
+        IdList(std::begin(SceneUnlockProgress::SceneIds), std::end(SceneUnlockProgress::SceneIds)));
     record.SetDebugModes(0);
     record.SetDebugScenes(0);
     record.SetDebugUnlockedScenes({});
@@ -109,7 +116,8 @@ void CompleteWorldProgress(MainProgressData& record, std::int32_t highestTier, c
     for (const auto& enemy : LoadAll<EnemyDataSO>("SO/Enemys"))
         handbook.enemies.push_back({enemy->ID, EnemyHandbookProgress::GetRequiredKillCount(enemy.Get())});
     handbook.enemyTags = IdsOf(LoadAll<EnemyTagSO>("SO/Enemys/EnemyTags"));
-    for (const std::string& id : obstacles) handbook.obstacles.push_back({id, EnemyHandbookProgress::ObstacleDestroyRequirement});
+    for (const std::string& id : obstacles)
+        handbook.obstacles.push_back({id, EnemyHandbookProgress::ObstacleDestroyRequirement});
     record.SetEnemyHandbook(std::move(handbook));
 }
 
@@ -129,7 +137,8 @@ IdList Unlockables::Bonds() {
 
 IdList Unlockables::Tokens() {
     IdList ids;
-    AppendIds(ids, LoadAll<SkillDataSO>("SO/Skill"), [](const SkillDataSO& skill) { return skill.ID.ends_with("Token"); });
+    AppendIds(ids, LoadAll<SkillDataSO>("SO/Skill"),
+              [](const SkillDataSO& skill) { return skill.ID.ends_with("Token"); });
     return ids;
 }
 
@@ -148,8 +157,10 @@ MainProgressData DebugFullProgressSaveData::Build() {
     const SkinSelectionCatalog* skins = SkinSelectionCatalog::Load();
     const auto profile = DifficultyProfile::LoadRuntimeProfile();
     const IdList obstacles = IdsOf(LoadAll<ObstacleDataSO>("SO/Obstacles"));
-    if (!profile || obstacles.empty()) ThrowInvalidOperation("难度或障碍物目录未加载，不能生成不完整的满级主档。");
-    if (!skins || InRunEventCatalog::All().empty()) ThrowInvalidOperation("NPC 或皮肤目录未加载，不能生成不完整的满级主档。");
+    if (!profile || obstacles.empty())
+        ThrowInvalidOperation("难度或障碍物目录未加载，不能生成不完整的满级主档。");
+    if (!skins || InRunEventCatalog::All().empty())
+        ThrowInvalidOperation("NPC 或皮肤目录未加载，不能生成不完整的满级主档。");
 
     MainProgressData record;
     record.SetCurrencyBalance(kCrystals);

@@ -24,9 +24,11 @@ std::vector<CampNpcController*> AllNpcs() {
 
 std::string GetDialogueTestSourceSignature() {
     const PlayerController* player = PlayerController::MainPlayer();
-    std::string signature = player ? Format("{0}:{1}", player->InstanceId(), player->Object().IsActive()) : "none";
+    std::string signature =
+        player ? Format("{0}:{1}", player->InstanceId(), player->Object().IsActive()) : "none";
     for (const CampNpcController* npc : AllNpcs())
-        signature += Format("|{0}:{1}:{2}:{3}", npc->InstanceId(), npc->NpcId(), npc->Object().IsActive(), npc->DialogueAnchor().InstanceId());
+        signature += Format("|{0}:{1}:{2}:{3}", npc->InstanceId(), npc->NpcId(), npc->Object().IsActive(),
+                            npc->DialogueAnchor().InstanceId());
     return signature;
 }
 
@@ -45,9 +47,12 @@ void DialogueReplay::RefreshDialogueTestPresets() {
     all_.clear();
     groups.Clear();
     if (PlayerController::MainPlayer()) {
-        AddDialogueTestPreset("Camp · 武器教学", CampDialogueTrigger::CreateTutorialDialogue("weapon"), nullptr);
-        AddDialogueTestPreset("Camp · 飞船教学（完整四段）", CampDialogueTrigger::CreateTutorialDialogue("item"), nullptr);
-        AddDialogueTestPreset("Camp · 传送教学", CampDialogueTrigger::CreateTutorialDialogue("teleport"), nullptr);
+        AddDialogueTestPreset("Camp · 武器教学", CampDialogueTrigger::CreateTutorialDialogue("weapon"),
+                              nullptr);
+        AddDialogueTestPreset("Camp · 飞船教学（完整四段）",
+                              CampDialogueTrigger::CreateTutorialDialogue("item"), nullptr);
+        AddDialogueTestPreset("Camp · 传送教学", CampDialogueTrigger::CreateTutorialDialogue("teleport"),
+                              nullptr);
     }
     const auto npcs = AllNpcs();
     for (CampNpcController* npc : npcs) AddPresetsOf(*npc);
@@ -56,9 +61,10 @@ void DialogueReplay::RefreshDialogueTestPresets() {
     RefreshVisibleDialogueTestPresets();
     const auto kept = std::ranges::find(presets.labels, label);
     if (kept != presets.labels.end()) presets.index = static_cast<int>(kept - presets.labels.begin());
-    sourceSummary_ = Format("检测到 NPC {0} 个（在场 {1}，未初始化 {2}），对话 {3} 段", npcs.size(),
-                            std::ranges::count_if(npcs, [](const auto* npc) { return npc->Object().IsActive(); }),
-                            std::ranges::count_if(npcs, [](const auto* npc) { return npc->NpcId().empty(); }), all_.size());
+    sourceSummary_ = Format(
+        "检测到 NPC {0} 个（在场 {1}，未初始化 {2}），对话 {3} 段", npcs.size(),
+        std::ranges::count_if(npcs, [](const auto* npc) { return npc->Object().IsActive(); }),
+        std::ranges::count_if(npcs, [](const auto* npc) { return npc->NpcId().empty(); }), all_.size());
     message_ = "列表自动跟踪人物变化；切换语言后可点击刷新。";
 }
 
@@ -88,18 +94,26 @@ void DialogueReplay::AddPresetsOf(CampNpcController& npc) {
         add("日常供餐", npc.CreateCookFoodDialogue(false, false));
         add("餐后对白", npc.CreateCookFoodDialogue(false, true));
     }
-    if (const PlayerController* player = PlayerController::MainPlayer(); player && id == People::BlacksmithNpcId)
-        AddDialogueTestPreset("Camp · 武器解锁演出对白", CampWeaponUnlockPresentation::CreateDialogue(&npc.DialogueAnchor(), &player->Object()), &npc);
+    if (const PlayerController* player = PlayerController::MainPlayer();
+        player && id == People::BlacksmithNpcId)
+        AddDialogueTestPreset(
+            "Camp · 武器解锁演出对白",
+            CampWeaponUnlockPresentation::CreateDialogue(&npc.DialogueAnchor(), &player->Object()), &npc);
     if (id == People::AltarRestorerNpcId)
-        AddDialogueTestPreset("Camp · 祭坛修复演出对白", CampAltarRepairPresentation::CreateDialogue(&npc.DialogueAnchor()), &npc);
+        AddDialogueTestPreset("Camp · 祭坛修复演出对白",
+                              CampAltarRepairPresentation::CreateDialogue(&npc.DialogueAnchor()), &npc);
     if (all_.size() == before) add("对话状态", {});
 }
 
-void DialogueReplay::AddDialogueTestPreset(std::string label, std::optional<DialogueData> dialogue, CampNpcController* npc) {
+void DialogueReplay::AddDialogueTestPreset(std::string label, std::optional<DialogueData> dialogue,
+                                           CampNpcController* npc) {
     constexpr const char* kPlayModes[] = {"Simultaneous", "Queue", "Interrupt"};
-    const std::string group = npc ? "NPC · " + (npc->NpcId().empty() ? npc->Name() : npc->NpcId()) : std::string(kCampGroup);
+    const std::string group =
+        npc ? "NPC · " + (npc->NpcId().empty() ? npc->Name() : npc->NpcId()) : std::string(kCampGroup);
     if (groups.PositionOf(group) < 0) groups.Add(group, group);
-    if (dialogue) label += Format(" · {0} 句 · {1}", dialogue->Lines.size(), kPlayModes[static_cast<int>(dialogue->PlayMode)]);
+    if (dialogue)
+        label += Format(" · {0} 句 · {1}", dialogue->Lines.size(),
+                        kPlayModes[static_cast<int>(dialogue->PlayMode)]);
     all_.push_back({group, std::move(label), std::move(dialogue), npc});
 }
 
@@ -119,14 +133,16 @@ std::string DialogueReplay::GetDialogueTestUnavailableReason() const {
     if (!preset) return "";
     if (preset->group != kCampGroup) {
         if (!preset->npc) return "NPC 已移除，等待列表自动刷新。";
-        if (preset->npc->NpcId().empty()) return "NPC 控制器尚未初始化，没有取得 NpcId；等待生成完成后列表会自动更新。";
+        if (preset->npc->NpcId().empty())
+            return "NPC 控制器尚未初始化，没有取得 NpcId；等待生成完成后列表会自动更新。";
         if (!preset->npc->Object().IsActive()) return "NPC 根对象尚未激活；激活后可直接播放。";
     }
     if (!preset->dialogue) return "该 NPC 当前没有配置可回放的对话。";
     if (preset->dialogue->Lines.empty()) return "正式构建器返回了空台词，请检查当前语言的对话配置。";
     for (const DialogueLine& line : preset->dialogue->Lines) {
         if (line.HasCustomTarget && !line.FollowTarget) return "对话跟随目标尚未就绪，请刷新后重试。";
-        if (!line.HasCustomTarget && !PlayerController::MainPlayer()) return "玩家尚未生成，等待列表自动刷新。";
+        if (!line.HasCustomTarget && !PlayerController::MainPlayer())
+            return "玩家尚未生成，等待列表自动刷新。";
     }
     return "";
 }
@@ -137,7 +153,8 @@ void DialogueReplay::PlayDialogueTest() {
     if (!preset || !manager) return;
     message_ = GetDialogueTestUnavailableReason();
     if (!message_.empty()) return;
-    history_.push_back({Format("#{0} {1}", ++submissionCount_, preset->label), manager->Play(*preset->dialogue)});
+    history_.push_back(
+        {Format("#{0} {1}", ++submissionCount_, preset->label), manager->Play(*preset->dialogue)});
     if (history_.size() > kHistoryLength) history_.erase(history_.begin());
     message_ = Format("已按正式代码参数提交第 {0} 次测试", submissionCount_);
     Report("对话测试 " + history_.back().label);

@@ -43,7 +43,8 @@ private:
         Ref<CampNpcController> npc;
     };
 
-    void AddDialogueTestPreset(std::string label, std::optional<DialogueData> dialogue, CampNpcController* npc);
+    void AddDialogueTestPreset(std::string label, std::optional<DialogueData> dialogue,
+                               CampNpcController* npc);
     void AddPresetsOf(CampNpcController& npc);
     const Preset* Selected() const;
 

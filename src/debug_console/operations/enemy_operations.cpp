@@ -4,8 +4,8 @@
 #include "catalog/records/enemy_data.h"
 #include "catalog/records/enemy_tag.h"
 #include "catalog/records/tower_data.h"
-#include "combat/content/reader/configuration_snapshot.h"
 #include "combat/content/enemies/enemy_trait_configuration.h"
+#include "combat/content/reader/configuration_snapshot.h"
 #include "combat/content/towers/mana_configuration.h"
 #include "debug_console/console/console_cheats.h"
 #include "debug_console/console/console_lookups.h"
@@ -59,11 +59,15 @@ void InitializeDebugBombSheep(EnemyBase& enemy) {
     if (enemy.Data()->ID != sheepId) return;
     const Ref<TowerDataSO> tower = GameBlackBoard::Instance()->GetTowerData("T_MutationBlaster");
     std::optional<ManaWeaponConfiguration> weapon;
-    if (tower) weapon = ManaWeaponConfiguration::Table().TryRead(tower->ID, CombatConfigurationSnapshot::Parse(tower->ID, tower->MechParams).Values());
-    if (!weapon || !enemy.SheepIntegration()) return Warn("炸弹羊爆炸初始化失败：缺少异变轰击者配置或战斗会话。");
+    if (tower)
+        weapon = ManaWeaponConfiguration::Table().TryRead(
+            tower->ID, CombatConfigurationSnapshot::Parse(tower->ID, tower->MechParams).Values());
+    if (!weapon || !enemy.SheepIntegration())
+        return Warn("炸弹羊爆炸初始化失败：缺少异变轰击者配置或战斗会话。");
     BombSheepSnapshot bomb;
     bomb.Radius = weapon->bombSheepExplosionRadius;
-    bomb.Damage = DamageIntMath::RoundToDamageInt(static_cast<float>(tower->Atk) * weapon->bombSheepDamagePercent / 100);
+    bomb.Damage = DamageIntMath::RoundToDamageInt(static_cast<float>(tower->Atk) *
+                                                  weapon->bombSheepDamagePercent / 100);
     bomb.SourceId = sheepId;
     bomb.DamageType = DamageType::Mana;
     enemy.SheepIntegration()->ArmBombSheep(&enemy, bomb);
@@ -93,16 +97,19 @@ std::vector<CommandEnemyDefinition> GetCommandEnemyDefinitions(const OptionList&
     for (const std::string& id : enemies.ids) {
         const Ref<EnemyDataSO> record = GameBlackBoard::Instance()->GetEnemyData(id);
         if (!record || record->IsBoss) continue;
-        if (const auto order = TryGetCommandEnemyOrder(record->AssetName())) definitions.push_back({id, *order});
+        if (const auto order = TryGetCommandEnemyOrder(record->AssetName()))
+            definitions.push_back({id, *order});
     }
     std::ranges::stable_sort(definitions, {}, &CommandEnemyDefinition::Order);
     return definitions;
 }
 
-std::optional<std::int32_t> TryGetNextScheduledEnemyTagRound(const LevelManager& level, EndlessLevelManager& rounds) {
+std::optional<std::int32_t> TryGetNextScheduledEnemyTagRound(const LevelManager& level,
+                                                             EndlessLevelManager& rounds) {
     constexpr std::int32_t kEndlessLookAhead = 3;
     const std::int32_t from = std::max(level.Round() + 1, 0);
-    const std::int32_t to = level.HasFiniteEnd() ? level.MaxRound() : std::max(from, level.MaxRound()) + kEndlessLookAhead;
+    const std::int32_t to =
+        level.HasFiniteEnd() ? level.MaxRound() : std::max(from, level.MaxRound()) + kEndlessLookAhead;
     for (std::int32_t round = from; round < to; ++round)
         if (rounds.GetRoundData(round) && !rounds.GetWaveTagData(round).empty()) return round;
     return {};
@@ -117,7 +124,8 @@ void RebuildWaveFlags() {
 // ---- dummies
 
 bool IsDummyAlive(const ConsoleState& state, int slot) {
-    const EnemyBase* enemy = IsSlot(slot) ? state.dummies[static_cast<std::size_t>(slot)].enemy.Get() : nullptr;
+    const EnemyBase* enemy =
+        IsSlot(slot) ? state.dummies[static_cast<std::size_t>(slot)].enemy.Get() : nullptr;
     return enemy && enemy->Object().IsActiveSelf() && enemy->Health() > 0;
 }
 
@@ -125,7 +133,8 @@ void ActivateDummy(ConsoleState& state, int slot) {
     const std::string id = GetSelectedDummyEnemyId(state, slot);
     if (id.empty()) return Warn("当前没有可用的 Dummy 敌人类型");
     DropActiveDummy(state);
-    if (IsDummyAlive(state, slot) && SlotOf(state, slot).enemy.Get()->Data()->ID != id) KillDummy(state, slot);
+    if (IsDummyAlive(state, slot) && SlotOf(state, slot).enemy.Get()->Data()->ID != id)
+        KillDummy(state, slot);
     state.activeDummyIndex = slot;
 }
 
@@ -142,7 +151,8 @@ void SetDummyLock(ConsoleState& state, int slot, bool isLocked) {
 
 void SetDummyType(ConsoleState& state, int slot, int option) {
     if (!IsSlot(slot)) return;
-    state.options.dummyEnemyTypeIndices[static_cast<std::size_t>(slot)] = ClampIndex(option, state.options.enemies.ids.size());
+    state.options.dummyEnemyTypeIndices[static_cast<std::size_t>(slot)] =
+        ClampIndex(option, state.options.enemies.ids.size());
 }
 
 void KillDummy(ConsoleState& state, int slot) {
@@ -163,7 +173,8 @@ void MoveActiveDummyToPointer(ConsoleState& state) {
     if (!IsSlot(slot)) return;
     const Vector3 pointer = GetMouseWorldPosition();
     DummySlot& dummy = SlotOf(state, slot);
-    if (!IsDummyAlive(state, slot)) dummy.enemy = EnemyLife(SpawnDebugEnemy(GetSelectedDummyEnemyId(state, slot), pointer));
+    if (!IsDummyAlive(state, slot))
+        dummy.enemy = EnemyLife(SpawnDebugEnemy(GetSelectedDummyEnemyId(state, slot), pointer));
     EnemyBase* enemy = dummy.enemy.Get();
     if (!enemy) return;
     enemy->FillHpTo(kDummyHp);
@@ -191,7 +202,8 @@ bool TryApplyTagToEnemy(EnemyBase* enemy, const std::string& tagId) {
     const auto* values = GameBlackBoard::Instance()->GetEnemyTagData(tagId);
     EnemyTraitService& traits = *enemy->EnemyTraits();
     // An enemy holds one trait. Registering a second leaves the first, and calls that a success.
-    return values && traits.Register(enemy, tagId, EnemyTraitConfiguration::Parse(tagId, *values)) && traits.HasTrait(enemy, tagId);
+    return values && traits.Register(enemy, tagId, EnemyTraitConfiguration::Parse(tagId, *values)) &&
+           traits.HasTrait(enemy, tagId);
 }
 
 void ApplyTagToDummy(ConsoleState& state, int slot) {
@@ -228,8 +240,10 @@ void RefreshEnemyTagsAfterDebugTokenChange() {
     EndlessLevelManager* rounds = EndlessLevelManager::TryGetExisting();
     if (!level || !rounds) return;
     const bool isInShop = level->State() == LevelState::Shop;
-    EndlessLevelManager::InvalidatePreviewTagsAfterTokenChange(rounds->WaveTagDatas(), std::max(0, level->Round() + (isInShop ? 0 : 1)));
-    if (isInShop && level->WaveManager()) level->WaveManager()->selectTags = level->GetWaveTagData(level->Round());
+    EndlessLevelManager::InvalidatePreviewTagsAfterTokenChange(
+        rounds->WaveTagDatas(), std::max(0, level->Round() + (isInShop ? 0 : 1)));
+    if (isInShop && level->WaveManager())
+        level->WaveManager()->selectTags = level->GetWaveTagData(level->Round());
     RebuildWaveFlags();
 }
 
@@ -259,7 +273,8 @@ void SyncCommandFixedEnemyPositions(ConsoleState& state) {
     std::erase_if(state.commandFixedEnemies, [](const FixedEnemyPosition& fixed) {
         return !fixed.Enemy.IsCurrent() || !fixed.Enemy.Get()->Object().IsActive();
     });
-    for (const FixedEnemyPosition& fixed : state.commandFixedEnemies) RestoreCommandFixedEnemyPosition(*fixed.Enemy.Get(), fixed.Position);
+    for (const FixedEnemyPosition& fixed : state.commandFixedEnemies)
+        RestoreCommandFixedEnemyPosition(*fixed.Enemy.Get(), fixed.Position);
 }
 
 void KillAllEnemies(ConsoleState& state) {

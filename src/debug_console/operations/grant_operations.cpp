@@ -48,7 +48,8 @@ GeneRecommendationOptions RecommendationOptions() {
 // `source` is "离线" or "在线".
 bool CanGrantRecommendation(const std::string& source) {
     if (CanSpawnUnits()) return true;
-    Warn(Format("未找到 {0}，无法发放{1}推荐道具", SpawnManager::TryGetExisting() ? "StorageBoxController" : "SpawnManager", source));
+    Warn(Format("未找到 {0}，无法发放{1}推荐道具",
+                SpawnManager::TryGetExisting() ? "StorageBoxController" : "SpawnManager", source));
     return false;
 }
 
@@ -58,7 +59,8 @@ void GrantRecommendation(const GeneRecommendationResult& result, const std::stri
     if (!best || !best->GeneData) return Warn(source + "推荐模块没有返回可用 Gene");
     if (best->GeneID.empty()) return Warn(source + "推荐结果缺少有效 Gene ID");
     if (!TrySpawnIntoHand(best->GeneID)) return Warn("生成" + source + "推荐 Gene 失败: " + best->GeneID);
-    Report(Format("已获得{0}推荐道具: {1} | 总分={2:F2} | {3}", source, best->GeneID, best->TotalScore, GeneRecommendationModule::BuildReasonSummary(&*best, kReasonsInLog)));
+    Report(Format("已获得{0}推荐道具: {1} | 总分={2:F2} | {3}", source, best->GeneID, best->TotalScore,
+                  GeneRecommendationModule::BuildReasonSummary(&*best, kReasonsInLog)));
     GameLog::LogInfo(GeneRecommendationModule::BuildStructuredDebugReport(&result, 0));
 }
 
@@ -118,13 +120,15 @@ void TryGrantOfflineRecommendedGene(ConsoleState& state) {
     if (!snapshot) return Warn("BuildData 快照构建失败，无法发放离线推荐道具");
     GeneRecommendationResult result;
     result.Snapshot = *std::move(snapshot);
-    result.Candidates = GeneRecommendationModule::RecommendGenes(result.Snapshot, &options, &result.FilterSummary);
+    result.Candidates =
+        GeneRecommendationModule::RecommendGenes(result.Snapshot, &options, &result.FilterSummary);
     if (!result.Candidates.empty()) result.BestCandidate = result.Candidates.front();
     GrantRecommendation(result, "离线");
 }
 
 void TryGrantOnlineRecommendedGene() {
-    if (CanGrantRecommendation("在线")) GrantRecommendation(GeneRecommendationModule::RecommendBestGene(RecommendationOptions()), "在线");
+    if (CanGrantRecommendation("在线"))
+        GrantRecommendation(GeneRecommendationModule::RecommendBestGene(RecommendationOptions()), "在线");
 }
 
 bool TryGrantSkill(SkillDataSO* skill) {
@@ -154,7 +158,8 @@ void TryGrantAllPassiveSkills() {
             !Inventory()->GetSkillItemByID(id) && TryGrantSkill(skill))
             ++granted;
     }
-    Report(granted == 0 ? "当前已拥有全部普通被动技能" : Format("已一键获得全部被动技能，新增 {0} 个", granted));
+    Report(granted == 0 ? "当前已拥有全部普通被动技能"
+                        : Format("已一键获得全部被动技能，新增 {0} 个", granted));
 }
 
 void ClearAllTokens() {
@@ -179,7 +184,8 @@ ChestOutcome TrySpawnCustomSkillChest(ConsoleState& state) {
     if (!data) return ChestOutcome::NoSkillData;
     SkillSelectionRequest request;
     for (const int index : options.chestSkillIndices)
-        if (SkillDataSO* skill = options.skills.Holds(index) ? data->GetSkillData(options.skills.IdAt(index)) : nullptr)
+        if (SkillDataSO* skill =
+                options.skills.Holds(index) ? data->GetSkillData(options.skills.IdAt(index)) : nullptr)
             request.options.emplace_back(skill);
     if (request.options.empty()) return ChestOutcome::NothingChosen;
     const Ref<SkillUIManager> skills = SkillUIManager::TryGetExisting();

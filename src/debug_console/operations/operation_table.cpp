@@ -106,17 +106,35 @@ Table GameOperations() {
         {"game.showPerf", Switch(&State::showPerfOverlay)},
         {"game.hideUi", [](State& s, const Command& c) { SetAllGameUiHidden(s, c.enabled); }},
         {"game.mode", Select(&Options::gameModes, Do(ApplySelectedGameMode))},
-        {"game.difficulty", [](State& s, const Command& c) { s.options.RefreshDifficultyOptions(); s.options.difficulties.Select(c.index); ApplySelectedDifficulty(s); }},
+        {"game.difficulty",
+         [](State& s, const Command& c) {
+             s.options.RefreshDifficultyOptions();
+             s.options.difficulties.Select(c.index);
+             ApplySelectedDifficulty(s);
+         }},
         {"game.openDifficulty", Do(OpenTeleportDifficultyPanel)},
-        {"game.cameraScale", [](State& s, const Command& c) { s.camScale = ScaleOf(c, s.camScale, 0.5f); ApplyCameraZoomScale(s); }},
-        {"game.timeScale", [](State& s, const Command& c) { s.timeScale = ScaleOf(c, s.timeScale, 0); ApplyTimeScale(s); }},
+        {"game.cameraScale",
+         [](State& s, const Command& c) {
+             s.camScale = ScaleOf(c, s.camScale, 0.5f);
+             ApplyCameraZoomScale(s);
+         }},
+        {"game.timeScale",
+         [](State& s, const Command& c) {
+             s.timeScale = ScaleOf(c, s.timeScale, 0);
+             ApplyTimeScale(s);
+         }},
         {"game.coins", On<CoinManager>([](CoinManager& coins, const Command& c) {
              const std::int32_t amount = RoundToInt(c.value);
              amount >= 0 ? coins.GetCoin(amount) : coins.SetCoin(AddSaturating(coins.Coin(), amount));
          })},
-        {"game.setCoins", On<CoinManager>([](CoinManager& coins, const Command& c) { coins.SetCoin(ParseInt(c.text, 0)); })},
-        {"game.currency", On<CurrencyManager>([](CurrencyManager& crystals, const Command& c) { crystals.GetCurrency(RoundToInt(c.value)); })},
-        {"game.setCurrency", On<CurrencyManager>([](CurrencyManager& crystals, const Command& c) { crystals.SetCurrency(ParseInt(c.text, 0)); })},
+        {"game.setCoins",
+         On<CoinManager>([](CoinManager& coins, const Command& c) { coins.SetCoin(ParseInt(c.text, 0)); })},
+        {"game.currency", On<CurrencyManager>([](CurrencyManager& crystals, const Command& c) {
+             crystals.GetCurrency(RoundToInt(c.value));
+         })},
+        {"game.setCurrency", On<CurrencyManager>([](CurrencyManager& crystals, const Command& c) {
+             crystals.SetCurrency(ParseInt(c.text, 0));
+         })},
         {"game.skipWave", [](State&, const Command& c) { SkipWave(ParseInt(c.text, 1)); }},
         {"game.nextState", On<LevelManager>(&LevelManager::NextState)},
         {"game.victory", On<LevelManager>(&LevelManager::DebugVictory)},
@@ -124,19 +142,26 @@ Table GameOperations() {
         {"game.openChunks", On<UnlockChunkManager>(&UnlockChunkManager::OpenAllChunks)},
         {"game.save", On<SaveManager>(&SaveManager::SaveLevel)},
         {"game.load", On<SaveManager>(&SaveManager::LoadLevel)},
-        {"game.saveIndex", [](State& s, const Command& c) { s.options.checkpoints.index = c.index; s.options.RefreshSaveOptions(); }},
+        {"game.saveIndex",
+         [](State& s, const Command& c) {
+             s.options.checkpoints.index = c.index;
+             s.options.RefreshSaveOptions();
+         }},
         {"game.loadHistory", Do(LoadHistory)},
         {"game.exportSave", On<SaveManager>([](SaveManager& saves) { saves.SaveAutoSave(false); })},
         {"game.reset", On<SaveManager>(&SaveManager::ResetMainSave)},
         {"game.clearUnlockedItems", Do(ClearUnlockedItems)},
         {"game.clearMetaProgress", Do(ClearUnlockedMetaProgress)},
 
-        {"events.schedule", Do([](State& s) { ScheduleWebEvent(s, WebInteger(s.inRunEventWaveText)); }), "强制安排排期"},
-        {"events.next", Do([](State& s) { ScheduleWebEvent(s, NextEventCheckpointWave()); }), "安排到下一事件节点"},
+        {"events.schedule", Do([](State& s) { ScheduleWebEvent(s, WebInteger(s.inRunEventWaveText)); }),
+         "强制安排排期"},
+        {"events.next", Do([](State& s) { ScheduleWebEvent(s, NextEventCheckpointWave()); }),
+         "安排到下一事件节点"},
         {"events.reset", Do([](State& s) {
              InRunEventPersistence::ResetNpcRescueProgress();
              s.inRunEventDebugMessage = "已清空全部NPC解救记录；当前局排期会保留，下一局将按条件重新安排";
-         }), "清空 NPC 解救进程", kAsksFirst},
+         }),
+         "清空 NPC 解救进程", kAsksFirst},
     };
 }
 
@@ -147,28 +172,40 @@ Table PlayerOperations() {
         {"player.disableWeapons", Do([](State& s) { SetPlayerWeaponsEnabled(s, false); })},
         {"player.enableWeapons", Do([](State& s) { SetPlayerWeaponsEnabled(s, true); })},
         {"player.removeWeapon", Do(RemovePlayerWeapon)},
-        {"player.towerTag", FilterBy(&Options::playerTowerWeapons, &Options::RefreshFilteredPlayerTowerWeaponOptions)},
+        {"player.towerTag",
+         FilterBy(&Options::playerTowerWeapons, &Options::RefreshFilteredPlayerTowerWeaponOptions)},
         {"player.towerIndex", Select(&Options::playerTowerWeapons)},
         {"player.equipWeapon", Take(&Options::playerTowerWeapons, EquipPlayerTowerWeapon)},
 
-        {"dragon.equip", Do([](State& s) { DragonSkillRuntime::SelectSkinForSkill(s.options.dragonSkills.SelectedId()); }), "切换形态并装配技能"},
-        {"dragon.sync", On<DragonSkillRuntime>(&DragonSkillRuntime::ClearDebugSkillOverride), "重新同步当前形态"},
-        {"dragon.reset", On<DragonSkillRuntime>(&DragonSkillRuntime::ResetRunStateForDebug), "重置龙技能次数"},
+        {"dragon.equip",
+         Do([](State& s) { DragonSkillRuntime::SelectSkinForSkill(s.options.dragonSkills.SelectedId()); }),
+         "切换形态并装配技能"},
+        {"dragon.sync", On<DragonSkillRuntime>(&DragonSkillRuntime::ClearDebugSkillOverride),
+         "重新同步当前形态"},
+        {"dragon.reset", On<DragonSkillRuntime>(&DragonSkillRuntime::ResetRunStateForDebug),
+         "重置龙技能次数"},
 
         {"tower.espTotal", Switch(&LabelSwitches::towerDmg)},
         {"tower.espRound", Switch(&LabelSwitches::towerRoundDmg)},
         {"tower.espBoth", Switch(&LabelSwitches::towerRoundAndTotalDmg)},
-        {"tower.inspector", [](State& s, const Command& c) { s.itemInspector = s.inspectorWindowOpen = c.enabled; }},
-        {"tower.property", Do([](State& s, int index) { s.towerInspectorPropertyIndex = ClampIndex(index, TowerInspectorPropertyOptions.size()); })},
-        {"tower.bonusType", Do([](State& s, int index) { s.towerInspectorBonusIndex = ClampIndex(index, TowerInspectorBonusOptions.size()); })},
-        {"tower.modify", [](State& s, const Command& c) { ModifyInspectedTower(s, c.index, c.index2, c.text); }},
+        {"tower.inspector",
+         [](State& s, const Command& c) { s.itemInspector = s.inspectorWindowOpen = c.enabled; }},
+        {"tower.property", Do([](State& s, int index) {
+             s.towerInspectorPropertyIndex = ClampIndex(index, TowerInspectorPropertyOptions.size());
+         })},
+        {"tower.bonusType", Do([](State& s, int index) {
+             s.towerInspectorBonusIndex = ClampIndex(index, TowerInspectorBonusOptions.size());
+         })},
+        {"tower.modify",
+         [](State& s, const Command& c) { ModifyInspectedTower(s, c.index, c.index2, c.text); }},
     };
 }
 
 Table EnemyOperations() {
     return {
         {"enemy.fixDummy", Switch(&State::fixDummyPosition)},
-        {"enemy.lockCombat", [](State&, const Command& c) { ConsoleSwitches::s_LockCombatPhaseEnd = c.enabled; }},
+        {"enemy.lockCombat",
+         [](State&, const Command& c) { ConsoleSwitches::s_LockCombatPhaseEnd = c.enabled; }},
         {"enemy.invincible", Switch(&State::enemyInvincible)},
         {"enemy.maxHp", Switch(&State::enemyMaxIntHp)},
         {"enemy.oneHp", Switch(&State::enemyOneHp)},
@@ -182,7 +219,8 @@ Table EnemyOperations() {
         {"enemy.killDummy", Do(KillDummy)},
         {"enemy.forceEnd", Do(ForceEndCombatPhase)},
         {"enemy.killAll", Do(KillAllEnemies)},
-        {"enemy.setHp", [](State& s, const Command& c) { SetAllEnemyHp(s, ParseInt(c.text, s.customEnemyHpValue)); }},
+        {"enemy.setHp",
+         [](State& s, const Command& c) { SetAllEnemyHp(s, ParseInt(c.text, s.customEnemyHpValue)); }},
         {"enemy.tag", Select(&Options::enemyTags)},
         {"enemy.applyTagAll", Do(ApplyTagToAllEnemies)},
         {"enemy.applyTagDummy", Do(ApplyTagToDummy)},
@@ -198,11 +236,14 @@ Table SpawnerOperations() {
         {"spawner.refreshAll", Do(RefreshAllData)},
         {"spawner.towerTag", FilterBy(&Options::towers, &Options::RefreshFilteredTowerOptions)},
         {"spawner.towerIndex", Select(&Options::towers)},
-        {"spawner.tower", Take(&Options::towers, [](State&, const std::string& id) { TrySpawnItemForPickup(id, "Tower"); })},
+        {"spawner.tower",
+         Take(&Options::towers, [](State&, const std::string& id) { TrySpawnItemForPickup(id, "Tower"); })},
         {"spawner.geneTag", FilterBy(&Options::genes, &Options::RefreshFilteredGeneOptions)},
         {"spawner.geneIndex", Select(&Options::genes)},
-        {"spawner.gene", Take(&Options::genes, [](State&, const std::string& id) { TrySpawnItemForPickup(id, "Gene"); })},
-        {"spawner.openSafes", Do([] { Report(Format("已一键开启 {0} 个场上保险箱", OpenAllFieldClassifiedSafes())); })},
+        {"spawner.gene",
+         Take(&Options::genes, [](State&, const std::string& id) { TrySpawnItemForPickup(id, "Gene"); })},
+        {"spawner.openSafes",
+         Do([] { Report(Format("已一键开启 {0} 个场上保险箱", OpenAllFieldClassifiedSafes())); })},
         {"spawner.recommendOffline", Do(TryGrantOfflineRecommendedGene)},
         {"spawner.recommendOnline", Do(TryGrantOnlineRecommendedGene)},
         {"spawner.skillTag", FilterBy(&Options::skills, &Options::RefreshSkillOptions)},
@@ -220,7 +261,11 @@ Table SpawnerOperations() {
         {"spawner.chest", Do(TrySpawnCustomSkillChest)},
 
         {"weaponSkill.refresh", Do(&Options::RefreshWeaponSkillSpawnOptions), "刷新列表"},
-        {"weaponSkill.equip", Do([](State& s) { RequireWebIndex(s.options.weaponSkills.index, s.options.weaponSkills.ids.size()); EquipSelectedWeaponSkill(s); }), "生成武器专属技能"},
+        {"weaponSkill.equip", Do([](State& s) {
+             RequireWebIndex(s.options.weaponSkills.index, s.options.weaponSkills.ids.size());
+             EquipSelectedWeaponSkill(s);
+         }),
+         "生成武器专属技能"},
         {"weaponSkill.restore", Do(RestoreWeaponSkill), "恢复当前武器专属技能"},
 
         {"obstacle.index", Select(&Options::obstacles)},
@@ -239,15 +284,23 @@ Table BuildAndCommandOperations() {
         {"build.export", Do(ExportBuildCode)},
         {"build.import", Do([](State& s) { ImportBuildCode(s.buildCode, true); })},
         {"build.importNoSkills", Do([](State& s) { ImportBuildCode(s.buildCode, false); })},
-        {"build.importClipboard", [](State& s, const Command& c) { ImportBuildCode(s.buildCode = c.text, true); }},
+        {"build.importClipboard",
+         [](State& s, const Command& c) { ImportBuildCode(s.buildCode = c.text, true); }},
 
-        {"command.tag", Do([](State& s, int index) { s.options.commandEnemyTagIndex = ClampIndex(index, s.options.enemyTags.ids.size()); })},
+        {"command.tag", Do([](State& s, int index) {
+             s.options.commandEnemyTagIndex = ClampIndex(index, s.options.enemyTags.ids.size());
+         })},
         {"command.spawn", Do(SpawnFixedEnemyCircleWithTag)},
-        {"command.fullSave", Do(ReplaceMainSaveWithFullProgress), "替换为满级主存档（重新进入后生效）", kAsksFirst},
+        {"command.fullSave", Do(ReplaceMainSaveWithFullProgress), "替换为满级主存档（重新进入后生效）",
+         kAsksFirst},
         {"command.counts", Do(QueryRuntimeCounts), "查询碰撞体 / 子弹 / 种子 / 果实数量"},
 
         {"dialogue.refresh", Do([](State& s) { s.dialogues.RefreshDialogueTestPresets(); }), "刷新已有对话"},
-        {"dialogue.play", Do([](State& s) { RequireWebIndex(s.dialogues.presets.index, s.dialogues.presets.ids.size()); s.dialogues.PlayDialogueTest(); }), "播放所选对话"},
+        {"dialogue.play", Do([](State& s) {
+             RequireWebIndex(s.dialogues.presets.index, s.dialogues.presets.ids.size());
+             s.dialogues.PlayDialogueTest();
+         }),
+         "播放所选对话"},
         {"tutorial.reset", Do(ResetCampTutorial), "重置所选教学", kAsksFirst},
         {"tutorial.play", Do(RestartCampTutorial), "重置并完整演出（含运镜）", kAsksFirst},
         {"tutorial.resetAll", Do(ResetAllCampTutorials), "重置三处教学", kAsksFirst},
@@ -303,7 +356,8 @@ Table ProgressOperations() {
 std::span<const ConsoleOperation> AllOperations() {
     static const Table all = [] {
         Table table;
-        for (const auto part : {GameOperations, PlayerOperations, EnemyOperations, SpawnerOperations, BuildAndCommandOperations, ProgressOperations})
+        for (const auto part : {GameOperations, PlayerOperations, EnemyOperations, SpawnerOperations,
+                                BuildAndCommandOperations, ProgressOperations})
             for (ConsoleOperation& operation : part()) table.push_back(std::move(operation));
         return table;
     }();
@@ -322,7 +376,8 @@ const ConsoleOperation& GetOperation(std::string_view id) {
 }
 
 void RequireWebIndex(int index, std::size_t count) {
-    if (index < 0 || static_cast<std::size_t>(index) >= count) throw Error(ErrorKind::ArgumentOutOfRange, "选项已变化，请刷新后重试", "index");
+    if (index < 0 || static_cast<std::size_t>(index) >= count)
+        throw Error(ErrorKind::ArgumentOutOfRange, "选项已变化，请刷新后重试", "index");
 }
 
 std::int32_t WebInteger(std::string_view text) {

@@ -5,7 +5,8 @@
 
 namespace game::console {
 
-// One thing that the developer can order by its id. The tabs' buttons and the web page both go through this table.
+// One thing that the developer can order by its id. The tabs' buttons and the web page both go through this
+// table.
 struct ConsoleOperation {
     using Run = std::function<void(ConsoleState&, const DbgHelperWebCommand&)>;
 

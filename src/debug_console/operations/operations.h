@@ -80,13 +80,16 @@ void RemovePlayerWeapon(ConsoleState& state);
 void EquipSelectedWeaponSkill(ConsoleState& state);
 void RestoreWeaponSkill(ConsoleState& state);
 
-inline constexpr EUnitProperty kInspectedProperties[] = {EUnitProperty::Atk, EUnitProperty::AttackSpeed, EUnitProperty::AttackRange, EUnitProperty::CriHitRate, EUnitProperty::CriHitDamage, EUnitProperty::Armor};
+inline constexpr EUnitProperty kInspectedProperties[] = {
+    EUnitProperty::Atk,        EUnitProperty::AttackSpeed,  EUnitProperty::AttackRange,
+    EUnitProperty::CriHitRate, EUnitProperty::CriHitDamage, EUnitProperty::Armor};
 // Null for a stored item.
 FieldItem* GetInspectedItem(const ConsoleState& state);
 TowerBase* GetInspectedTower(const ConsoleState& state);
 // Throws without a tower, or for a value that is no whole number. A second edit of the same property and
 // kind of bonus by the same tool replaces the first.
-void ModifyInspectedTower(ConsoleState& state, int propertyIndex, int bonusIndex, std::string_view value, const std::string& tool = "Vesk");
+void ModifyInspectedTower(ConsoleState& state, int propertyIndex, int bonusIndex, std::string_view value,
+                          const std::string& tool = "Vesk");
 std::int32_t GetItemMana(const FieldItem& item);
 void AddItemInspectorArmor(FieldItem& item, std::int32_t amount);
 void AddItemInspectorMana(FieldItem& item, std::int32_t amount);

@@ -45,7 +45,7 @@ void RefreshCollectionUnlockPanels(Collection mode) {
 }
 
 void RefreshEnemyHandbook() {
-    if (auto* handbook = InScene<HandbookScript>(true)) handbook->InvalidateCache();
+    if (auto* handbook = InScene<HandbookScript>(true)) handbook->InvalidateCache(true);
 }
 
 bool HasSave(const std::string& warning) {
@@ -84,7 +84,8 @@ bool ReplaceItems(IdList items) {
 
 enum class Upgrades { Talents, WeaponSkills };
 
-// Talents and weapon skills share three lists. This replaces the entries of the one kind, and keeps the other's.
+// Talents and weapon skills share three lists. This replaces the entries of the one kind, and keeps the
+// other's.
 bool ReplaceUpgrades(Upgrades kind, const Levels& replacement) {
     SaveManager& saves = *SaveManager::Instance();
     const RunProgressInputs& active = saves.ProgressInputs();
@@ -104,7 +105,8 @@ bool ReplaceUpgrades(Upgrades kind, const Levels& replacement) {
     inputs.SetUnlockedMetaProgress(std::move(unlocked));
     inputs.SetMetaProgressLevels(std::move(levels));
     inputs.SetDisabledMetaProgress(std::move(disabled));
-    const bool isWritten = saves.ReplaceMainProgress({Field::UnlockedMetaProgress, Field::MetaProgressLevels, Field::DisabledMetaProgress});
+    const bool isWritten = saves.ReplaceMainProgress(
+        {Field::UnlockedMetaProgress, Field::MetaProgressLevels, Field::DisabledMetaProgress});
 
     if (auto* runtime = MetaProgressRuntime::TryGetExisting()) runtime->ReloadUnlockedIds();
     if (kind == Upgrades::Talents) {
@@ -137,11 +139,13 @@ void UnlockAllItems() {
     if (!HasSave("解锁所有物品失败：SaveManager 不存在")) return;
     IdList items = ActiveItems();
     AppendMissing(items, Unlockables::Items());
-    ReportWrite(ReplaceItems(items), "已解锁物品已写入内存", Format("已解锁所有物品，共 {0} 个", items.size()));
+    ReportWrite(ReplaceItems(items), "已解锁物品已写入内存",
+                Format("已解锁所有物品，共 {0} 个", items.size()));
 }
 
 void ClearUnlockedItems() {
-    if (HasSave("清除已解锁物品失败：SaveManager 不存在")) ReportWrite(ReplaceItems({}), "已解锁物品已写入内存", "已清除所有已解锁物品");
+    if (HasSave("清除已解锁物品失败：SaveManager 不存在"))
+        ReportWrite(ReplaceItems({}), "已解锁物品已写入内存", "已清除所有已解锁物品");
 }
 
 void UnlockAllSkillBonds() {
@@ -149,14 +153,16 @@ void UnlockAllSkillBonds() {
     const IdList bonds = Unlockables::Bonds();
     IdList items = ActiveItems();
     const std::size_t added = AppendMissing(items, bonds);
-    ReportWrite(ReplaceItems(items), "全部羁绊已写入内存", Format("已获取全部羁绊，共 {0} 个，新增 {1} 个", bonds.size(), added));
+    ReportWrite(ReplaceItems(items), "全部羁绊已写入内存",
+                Format("已获取全部羁绊，共 {0} 个，新增 {1} 个", bonds.size(), added));
 }
 
 void ClearAllSkillBonds() {
     if (!HasSave("删除全部羁绊失败：SaveManager 或当前存档不存在")) return;
     const IdList bonds = Unlockables::Bonds();
     IdList items = ActiveItems();
-    const std::size_t removed = std::erase_if(items, [&](const std::string& id) { return ListHolds(&bonds, id); });
+    const std::size_t removed =
+        std::erase_if(items, [&](const std::string& id) { return ListHolds(&bonds, id); });
     ReportWrite(ReplaceItems(items), "全部羁绊已从内存移除", Format("已删除全部羁绊，移除 {0} 个", removed));
 }
 
@@ -167,12 +173,14 @@ void UnlockAllMetaProgress(bool atMaxLevel) {
     Levels talents = Unlockables::Talents();
     if (!atMaxLevel)
         for (MetaProgressLevelSaveEntry& talent : talents) talent.Level = 1;
-    ReportWrite(ReplaceUpgrades(Upgrades::Talents, talents), "天赋等级已写入内存", Format("已将 {0} 个天赋设为{1}", talents.size(), atMaxLevel ? "各自最大等级" : "Lv.1"));
+    ReportWrite(ReplaceUpgrades(Upgrades::Talents, talents), "天赋等级已写入内存",
+                Format("已将 {0} 个天赋设为{1}", talents.size(), atMaxLevel ? "各自最大等级" : "Lv.1"));
 }
 
 void ClearUnlockedMetaProgress() {
     if (!HasSave("清除已解锁MetaProgress失败：SaveManager 不存在")) return;
-    ReportWrite(ReplaceUpgrades(Upgrades::Talents, {}), "已解锁MetaProgress已写入内存", "已清除所有已解锁MetaProgress");
+    ReportWrite(ReplaceUpgrades(Upgrades::Talents, {}), "已解锁MetaProgress已写入内存",
+                "已清除所有已解锁MetaProgress");
 }
 
 void SetAllWeaponSkillsProgress(std::int32_t level) {
@@ -181,19 +189,22 @@ void SetAllWeaponSkillsProgress(std::int32_t level) {
     Levels skills;
     for (const auto& skill : WeaponSkillDataCatalog::GetAllSkillData())
         if (WeaponSkillUnlockerPanel::ShouldDisplaySkill(skill.Get())) skills.push_back({skill->ID, level});
-    ReportWrite(ReplaceUpgrades(Upgrades::WeaponSkills, skills), "武器专属技能已写入内存", Format("已将 {0} 个武器专属技能设置为 Lv.{1}", skills.size(), level));
+    ReportWrite(ReplaceUpgrades(Upgrades::WeaponSkills, skills), "武器专属技能已写入内存",
+                Format("已将 {0} 个武器专属技能设置为 Lv.{1}", skills.size(), level));
 }
 
 void LockAllWeaponSkills() {
     if (!HasSave("封锁武器专属技能失败：当前存档不存在")) return;
-    ReportWrite(ReplaceUpgrades(Upgrades::WeaponSkills, {}), "武器专属技能已写入内存", "已封锁所有武器专属技能");
+    ReportWrite(ReplaceUpgrades(Upgrades::WeaponSkills, {}), "武器专属技能已写入内存",
+                "已封锁所有武器专属技能");
 }
 
 // ---- the teleporter
 
 void SetTeleportUnlocksForDebug(std::optional<std::int32_t> modes, std::optional<std::int32_t> scenes) {
     SaveManager* saves = SaveManager::TryGetExisting();
-    if (!saves || !saves->SetTeleportUnlocksForDebug(modes, scenes)) return Warn("模式/场景测试解锁状态保存失败");
+    if (!saves || !saves->SetTeleportUnlocksForDebug(modes, scenes))
+        return Warn("模式/场景测试解锁状态保存失败");
     TeleportPanel::RefreshUnlocksForDebug();
     Report("已更新模式/场景解锁状态；标准模式和森林始终可用");
 }
@@ -203,10 +214,12 @@ void SetDifficultyUnlockForDebug(const ConsoleState& state) {
     if (!tier) return Warn("请输入有效难度编号。");
     const bool unlock = state.difficultyUnlockAction == 0;
     SaveManager* saves = SaveManager::TryGetExisting();
-    if (!saves || !saves->SetDifficultyUnlockForDebug(*tier, unlock)) return Warn("难度进度保存失败：请输入有效难度编号，难度 0 不能锁定。");
+    if (!saves || !saves->SetDifficultyUnlockForDebug(*tier, unlock))
+        return Warn("难度进度保存失败：请输入有效难度编号，难度 0 不能锁定。");
     TeleportPanel::RefreshUnlocksForDebug();
     const bool isCustom = *tier > ResolveDifficultyProfile()->GetMaxLinearTierIndex();
-    Report(Format("已{0}{1}，进度已保存。", unlock ? "解锁至" : "锁定自", isCustom ? "自定义难度" : Format("难度 {0}", *tier)));
+    Report(Format("已{0}{1}，进度已保存。", unlock ? "解锁至" : "锁定自",
+                  isCustom ? "自定义难度" : Format("难度 {0}", *tier)));
 }
 
 // ---- the handbook
@@ -256,7 +269,8 @@ void LockAllCharacterWeapons() {
     saves.MainProgress().SetSelectedWeaponId(gun);
     bool isWritten = saves.ReplaceMainProgress({Field::SelectedWeaponId});
     isWritten &= CharacterWeaponUnlockState::Save({gun}, true);
-    if (auto* weapons = WeaponManager::TryGetExisting(); weapons && !CharacterWeaponUnlockState::IsStarterWeapon(weapons->CurrentWeaponID()))
+    if (auto* weapons = WeaponManager::TryGetExisting();
+        weapons && !CharacterWeaponUnlockState::IsStarterWeapon(weapons->CurrentWeaponID()))
         weapons->ChangeWeapon(gun);
     WeaponStand::ApplySelectedWeapon(gun);
     RefreshCollectionUnlockPanels(Collection::CharacterWeapon);
@@ -296,7 +310,8 @@ void SetAllSkins(bool areOwned) {
         GameLog::LogInfo(areOwned ? "获取皮肤失败：存档不可用" : "删除皮肤失败：存档不可用");
         ThrowInvalidOperation("存档不可用");
     }
-    GameLog::LogInfo(areOwned ? "已获取所有皮肤" : "已删除可领取皮肤并还原默认外观，保留默认及已满足对话条件的幻术师赠送皮肤");
+    GameLog::LogInfo(areOwned ? "已获取所有皮肤"
+                              : "已删除可领取皮肤并还原默认外观，保留默认及已满足对话条件的幻术师赠送皮肤");
 }
 
 void ReplaceMainSaveWithFullProgress(ConsoleState& state) {

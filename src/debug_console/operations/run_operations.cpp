@@ -81,7 +81,8 @@ void LoadHistory(ConsoleState& state, int index) {
     if (checkpoints.IsEmpty()) return;
     checkpoints.Select(index);
     SaveManager& saves = *SaveManager::Instance();
-    saves.RestoreCheckpointHistory(RunCheckpointData(saves.CheckpointHistory()[static_cast<std::size_t>(checkpoints.index)]));
+    saves.RestoreCheckpointHistory(
+        RunCheckpointData(saves.CheckpointHistory()[static_cast<std::size_t>(checkpoints.index)]));
     saves.LoadLevel();
 }
 
@@ -93,7 +94,8 @@ void ApplyCameraZoomScale(const ConsoleState& state) {
 }
 
 void ScaleVirtualCameras(float scale) {
-    for (VirtualCamera* camera : World::Current().FindAll<VirtualCamera>()) camera->halfHeight = scale * kUnzoomedHalfHeight;
+    for (VirtualCamera* camera : World::Current().FindAll<VirtualCamera>())
+        camera->halfHeight = scale * kUnzoomedHalfHeight;
 }
 
 void ApplyTimeScale(const ConsoleState& state) {
@@ -112,14 +114,19 @@ void QueryRuntimeCounts(ConsoleState& state) {
     LightPhysicsSystem* physics = LightPhysicsSystem::Instance();
     const BulletWorldDriver* bullets = BulletWorldDriver::Current();
     const SeedWorldDriver* seeds = SeedWorldDriver::Current();
-    state.runtimeCountQueryResult = Format("LightPhysics碰撞体: {0} | BulletRuntime: {1} | Seed: {2} | Fruit: {3}", physics ? physics->ActiveColliderCount() : 0, bullets ? bullets->ActiveCount() : 0, seeds ? seeds->SeedCount() : 0, seeds ? seeds->FruitCount() : 0);
+    state.runtimeCountQueryResult =
+        Format("LightPhysics碰撞体: {0} | BulletRuntime: {1} | Seed: {2} | Fruit: {3}",
+               physics ? physics->ActiveColliderCount() : 0, bullets ? bullets->ActiveCount() : 0,
+               seeds ? seeds->SeedCount() : 0, seeds ? seeds->FruitCount() : 0);
     Report(state.runtimeCountQueryResult);
 }
 
 bool ScheduleEvent(ConsoleState& state, std::int32_t wave) {
     InRunEventManager* events = InRunEventManager::TryGetExisting();
     if (!events) state.inRunEventDebugMessage = "请先进入一局游戏";
-    if (!events || !events->DebugForceSchedule(state.options.inRunEvents.SelectedId(), wave, state.inRunEventDebugMessage)) return false;
+    if (!events || !events->DebugForceSchedule(state.options.inRunEvents.SelectedId(), wave,
+                                               state.inRunEventDebugMessage))
+        return false;
     state.inRunEventWaveText = ToText(wave);
     return true;
 }
@@ -130,7 +137,8 @@ void ExportBuildCode(ConsoleState& state) {
 }
 
 void ImportBuildCode(const std::string& code, bool importSkills) {
-    if (std::string reason; !BuildTransferService::ImportBuildFromCode(code, importSkills, &reason)) ThrowInvalidOperation(reason);
+    if (std::string reason; !BuildTransferService::ImportBuildFromCode(code, importSkills, &reason))
+        ThrowInvalidOperation(reason);
 }
 
 // ---- obstacles
@@ -154,7 +162,8 @@ void RespawnObstacles(ConsoleState& state, std::int32_t count) {
     if (!spawner) return;
     count = std::max(count, 0);
     state.obstacleSpawnCountText = ToText(count);
-    Report(Format("按规则随机生成障碍物，请求 {0} 个，实际生成 {1} 个", count, spawner->RespawnObstaclesByRule(count)));
+    Report(Format("按规则随机生成障碍物，请求 {0} 个，实际生成 {1} 个", count,
+                  spawner->RespawnObstaclesByRule(count)));
     state.options.ForgetSpawnedObstacles();
 }
 

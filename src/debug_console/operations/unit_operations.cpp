@@ -80,7 +80,9 @@ void EquipSelectedWeaponSkill(ConsoleState& state) {
     if (!skill) return;
     const int level = Clamp(state.weaponSkillLevelIndex + 1, 1, WeaponSkillProgression::GetMaxLevel(skill));
     const bool isEquipped = RequireGameplayWeaponManager(state).DebugEquipWeaponSkill(skill, level);
-    state.weaponSkillSpawnMessage = isEquipped ? Format("已生成 {0} ({1}) Lv.{2}", skill->Name, skill->ID, level) : "生成失败：" + skill->ID + "，请查看 Console。";
+    state.weaponSkillSpawnMessage = isEquipped
+                                        ? Format("已生成 {0} ({1}) Lv.{2}", skill->Name, skill->ID, level)
+                                        : "生成失败：" + skill->ID + "，请查看 Console。";
     if (!isEquipped) ThrowInvalidOperation("生成失败，请检查游戏日志");
 }
 
@@ -102,8 +104,10 @@ TowerBase* GetInspectedTower(const ConsoleState& state) {
     return dynamic_cast<TowerBase*>(GetInspectedItem(state));
 }
 
-void ModifyInspectedTower(ConsoleState& state, int propertyIndex, int bonusIndex, std::string_view value, const std::string& tool) {
-    constexpr EPropertyBonusType kBonuses[] = {EPropertyBonusType::BaseValue, EPropertyBonusType::AddValue, EPropertyBonusType::Percent};
+void ModifyInspectedTower(ConsoleState& state, int propertyIndex, int bonusIndex, std::string_view value,
+                          const std::string& tool) {
+    constexpr EPropertyBonusType kBonuses[] = {EPropertyBonusType::BaseValue, EPropertyBonusType::AddValue,
+                                               EPropertyBonusType::Percent};
     TowerBase* tower = GetInspectedTower(state);
     if (!tower) ThrowInvalidOperation("未选中 Tower，请先在手机场景中拿起目标 Tower");
     const auto amount = TryParseInt(value);
@@ -113,7 +117,9 @@ void ModifyInspectedTower(ConsoleState& state, int propertyIndex, int bonusIndex
     state.towerBonusValueText = ToText(*amount);
     const EUnitProperty property = kInspectedProperties[state.towerInspectorPropertyIndex];
     const EPropertyBonusType bonus = kBonuses[state.towerInspectorBonusIndex];
-    tower->UnitState()->SetRuntimeAttributeInput(property, bonus, static_cast<float>(*amount), Format("Debug.{0}.{1}.{2}", tool, EnumName(property), EnumName(bonus)));
+    tower->UnitState()->SetRuntimeAttributeInput(
+        property, bonus, static_cast<float>(*amount),
+        Format("Debug.{0}.{1}.{2}", tool, EnumName(property), EnumName(bonus)));
 }
 
 std::int32_t GetItemMana(const FieldItem& item) {

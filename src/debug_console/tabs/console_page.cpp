@@ -26,7 +26,8 @@ void ConsolePage::Buttons(std::initializer_list<Action> actions) const {
     }
 }
 
-void ConsolePage::NumberField(std::string_view label, std::string& text, const Action& action, float width) const {
+void ConsolePage::NumberField(std::string_view label, std::string& text, const Action& action,
+                              float width) const {
     VeskUI::InputText(label, text, width);
     VeskUI::SameLine();
     if (!VeskUI::Button(action.label) || !TryParseInt(text)) return;
@@ -44,7 +45,9 @@ void ConsolePage::Paragraph(std::string_view text, std::optional<Color32> color)
     if (text.empty()) return;
     const VeskContext& context = VeskContext::Current();
     const float room = context.CurrentWindow()->ContentClip().XMax() - context.CursorPosition.x - 4;
-    const auto widthOf = [&](std::string_view part) { return context.TextRenderer.CalcTextSize(part, VeskUI::Style.FontSize).x; };
+    const auto widthOf = [&](std::string_view part) {
+        return context.TextRenderer.CalcTextSize(part, VeskUI::Style.FontSize).x;
+    };
     if (widthOf(text) <= room) return VeskUI::Text(text, color);
 
     std::string broken;
@@ -66,7 +69,8 @@ void ConsolePage::Paragraph(std::string_view text, std::optional<Color32> color)
     VeskUI::Text(broken, color);
 }
 
-bool ConsolePage::Dropdown(std::string_view label, int& index, std::span<const std::string> labels, float width) {
+bool ConsolePage::Dropdown(std::string_view label, int& index, std::span<const std::string> labels,
+                           float width) {
     const int before = index;
     VeskUI::Dropdown(label, index, labels, width);
     return index != before;

@@ -36,8 +36,11 @@ public:
     static void Value(std::string_view text) { Paragraph(text, VeskStyle::IceCyan); }
     static void Paragraph(std::string_view text, std::optional<Color32> color = {});
     // These answer whether the value has changed.
-    static bool Dropdown(std::string_view label, int& index, std::span<const std::string> labels, float width);
-    static bool Dropdown(std::string_view label, OptionList& list, float width) { return Dropdown(label, list.index, list.labels, width); }
+    static bool Dropdown(std::string_view label, int& index, std::span<const std::string> labels,
+                         float width);
+    static bool Dropdown(std::string_view label, OptionList& list, float width) {
+        return Dropdown(label, list.index, list.labels, width);
+    }
     static bool Slider(std::string_view label, float& value, float least, float most);
 };
 

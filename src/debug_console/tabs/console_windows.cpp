@@ -18,7 +18,9 @@ struct Tab {
     std::string_view name;
     void (*draw)(const Page&);
 };
-constexpr Tab kTabs[] = {{"Game", DrawGameTab}, {"Player", DrawPlayerTab}, {"Enemy", DrawEnemyTab}, {"Tower", DrawTowerTab}, {"Spawner", DrawSpawnerTab}, {"Obstacle", DrawObstacleTab}, {"Build", DrawBuildTab}, {"Command", DrawCommandTab}};
+constexpr Tab kTabs[] = {{"Game", DrawGameTab},   {"Player", DrawPlayerTab},   {"Enemy", DrawEnemyTab},
+                         {"Tower", DrawTowerTab}, {"Spawner", DrawSpawnerTab}, {"Obstacle", DrawObstacleTab},
+                         {"Build", DrawBuildTab}, {"Command", DrawCommandTab}};
 
 constexpr Vector2 kMainPlace{50, 50}, kMainSize{760, 760}, kInspectorSize{420, 400};
 constexpr float kWindowGap = 10;
@@ -39,7 +41,8 @@ void DrawStoredItem(const StorageBoxItem& item) {
     if (!unit) return;
     const UnitReadViewPtr values = unit->CaptureReadView();
     Page::Value(Format("储物箱: {0}，单位 {1}，版本 {2}", item.ID(), unit->Id().ToString(), unit->Version()));
-    UI::Text(Format("耐久: {0}/{1}，护甲: {2}，魔力: {3}", values->health, values->maximumHealth, values->armor, values->mana));
+    UI::Text(Format("耐久: {0}/{1}，护甲: {2}，魔力: {3}", values->health, values->maximumHealth,
+                    values->armor, values->mana));
     if (dynamic_cast<const TowerPersistenceBinding*>(item.Persistence()))
         Page::Paragraph(unit->CaptureInspection().Format(EUnitProperty::Atk, true));
 }
@@ -50,11 +53,19 @@ void DrawTowerEditor(const Page& page) {
     UI::Label("枪械数值修改");
     Page::Dropdown("属性", state.towerInspectorPropertyIndex, TowerInspectorPropertyOptions, 150);
     Page::Dropdown("加成类型", state.towerInspectorBonusIndex, TowerInspectorBonusOptions, 150);
-    page.NumberField("数值", state.towerBonusValueText, {"修改", "tower.modify", {.index = state.towerInspectorPropertyIndex, .index2 = state.towerInspectorBonusIndex}}, 100);
+    page.NumberField("数值", state.towerBonusValueText,
+                     {"修改",
+                      "tower.modify",
+                      {.index = state.towerInspectorPropertyIndex, .index2 = state.towerInspectorBonusIndex}},
+                     100);
 }
 
 void DrawRuntimeOperations(ConsoleState& state, FieldItem& item) {
-    constexpr std::pair<std::string_view, void (*)(FieldItem&, std::int32_t)> kOperations[] = {{"增加护甲", AddItemInspectorArmor}, {"给予质量", AddItemInspectorWeight}, {"给予魔力", AddItemInspectorMana}, {"给予耐久度", RecoverItemInspectorHp}};
+    constexpr std::pair<std::string_view, void (*)(FieldItem&, std::int32_t)> kOperations[] = {
+        {"增加护甲", AddItemInspectorArmor},
+        {"给予质量", AddItemInspectorWeight},
+        {"给予魔力", AddItemInspectorMana},
+        {"给予耐久度", RecoverItemInspectorHp}};
     UI::Separator();
     UI::Label("运行时操作");
     UI::InputText("操作数值", state.itemInspectorRuntimeValueText, 100);
@@ -75,11 +86,13 @@ std::string DescribeFrameRate() {
 
 void DrawPropertyLines(const EntityWithData& unit) {
     const UnitAttributeInspection inspection = unit.UnitState()->CaptureInspection();
-    for (const EUnitProperty property : kInspectedProperties) Page::Paragraph(inspection.Format(property, true));
+    for (const EUnitProperty property : kInspectedProperties)
+        Page::Paragraph(inspection.Format(property, true));
 }
 
 void DrawInspectorContent(const Page& page) {
-    if (const auto* stored = page.state.highlightedItem->TryGet<StorageBoxItem>()) return DrawStoredItem(*stored);
+    if (const auto* stored = page.state.highlightedItem->TryGet<StorageBoxItem>())
+        return DrawStoredItem(*stored);
     FieldItem* item = GetInspectedItem(page.state);
     const UnitPersistenceBinding* binding = item ? item->GetPersistenceBinding() : nullptr;
     if (!binding) return UI::Text("未选中枪械或 Gene");
@@ -105,7 +118,8 @@ void DrawConsoleWindows(ConsoleState& state) {
     const Page page(state);
     // A window can't be resized, so it must begin inside the screen.
     const Vector2 screen = VeskContext::Current().ScreenSize;
-    if (UI::BeginWindow(kMainWindowTitle, state.showMenu, kMainPlace, {kMainSize.x, std::min(kMainSize.y, screen.y - kMainPlace.y - kWindowGap)})) {
+    if (UI::BeginWindow(kMainWindowTitle, state.showMenu, kMainPlace,
+                        {kMainSize.x, std::min(kMainSize.y, screen.y - kMainPlace.y - kWindowGap)})) {
         DrawMainWindow(page);
         UI::EndWindow();
     }

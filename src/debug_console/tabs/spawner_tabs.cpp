@@ -29,7 +29,8 @@ bool DrawSpawnerSearchInput(std::string_view label, FilteredList& list) {
 }
 
 // True when either has changed.
-bool DrawFilters(const Page& page, FilteredList& list, std::string_view searchLabel, std::string_view tagLabel) {
+bool DrawFilters(const Page& page, FilteredList& list, std::string_view searchLabel,
+                 std::string_view tagLabel) {
     const bool isSearchNew = DrawSpawnerSearchInput(searchLabel, list);
     return Page::Dropdown(tagLabel, list.tagIndex, page.options.itemTags.labels, 220) || isSearchNew;
 }
@@ -37,7 +38,8 @@ bool DrawFilters(const Page& page, FilteredList& list, std::string_view searchLa
 void DrawTowers(const Page& page) {
     FilteredList& towers = page.options.towers;
     BeginSpawnerSection("武器 / Tower");
-    if (DrawFilters(page, towers, "武器搜索 (名称 / ID)", "Tower Tag")) page.options.RefreshFilteredTowerOptions();
+    if (DrawFilters(page, towers, "武器搜索 (名称 / ID)", "Tower Tag"))
+        page.options.RefreshFilteredTowerOptions();
     if (towers.IsEmpty()) return Page::Hint("当前筛选条件下没有 Tower");
     Page::Dropdown("Tower ID", towers, kListWidth);
     page.Button({"获得 Tower", "spawner.tower", {.index = towers.index}});
@@ -47,12 +49,15 @@ void DrawTowers(const Page& page) {
 void DrawGenes(const Page& page) {
     FilteredList& genes = page.options.genes;
     BeginSpawnerSection("道具 / Gene");
-    if (DrawFilters(page, genes, "道具搜索 (名称 / ID)", "Gene Tag")) page.options.RefreshFilteredGeneOptions();
+    if (DrawFilters(page, genes, "道具搜索 (名称 / ID)", "Gene Tag"))
+        page.options.RefreshFilteredGeneOptions();
     if (genes.IsEmpty()) return Page::Hint("当前筛选条件下没有 Gene");
     Page::Dropdown("Gene ID", genes, kListWidth);
-    page.Buttons({{"获得 Gene", "spawner.gene", {.index = genes.index}}, {"开启场上保险箱", "spawner.openSafes"}});
+    page.Buttons(
+        {{"获得 Gene", "spawner.gene", {.index = genes.index}}, {"开启场上保险箱", "spawner.openSafes"}});
     Page::Hint(Format("匹配 {0} 个 Gene", genes.ids.size()));
-    page.Buttons({{"推荐道具(离线Build码)", "spawner.recommendOffline"}, {"推荐道具(在线场面)", "spawner.recommendOnline"}});
+    page.Buttons({{"推荐道具(离线Build码)", "spawner.recommendOffline"},
+                  {"推荐道具(在线场面)", "spawner.recommendOnline"}});
 }
 
 void DrawFoods(const Page& page) {
@@ -73,14 +78,17 @@ void DrawSkills(const Page& page) {
         return page.Button({"刷新技能列表", "spawner.refreshSkills"});
     }
     Page::Dropdown("技能 ID", skills, kListWidth);
-    page.Buttons({{"获得技能", "spawner.skill", {.index = skills.index}}, {"刷新列表", "spawner.refreshSkills"}, {"获得全部被动技能", "spawner.allPassive"}});
+    page.Buttons({{"获得技能", "spawner.skill", {.index = skills.index}},
+                  {"刷新列表", "spawner.refreshSkills"},
+                  {"获得全部被动技能", "spawner.allPassive"}});
     Page::Hint(Format("匹配 {0} 个技能", skills.ids.size()));
 }
 
 void DrawWeaponSkillSpawner(const Page& page) {
     FilteredList& skills = page.options.weaponSkills;
     BeginSpawnerSection("武器专属技能");
-    if (DrawSpawnerSearchInput("专属技能搜索 (名称 / ID / 武器 ID)", skills)) page.options.RefreshWeaponSkillSpawnOptions();
+    if (DrawSpawnerSearchInput("专属技能搜索 (名称 / ID / 武器 ID)", skills))
+        page.options.RefreshWeaponSkillSpawnOptions();
     page.options.EnsureWeaponSkillSpawnOptions();
     page.Button({"刷新专属技能列表", "weaponSkill.refresh"});
     Page::Hint("临时替换当前专属技能，不修改永久解锁；切换武器或结束本局后恢复正常规则。");
@@ -110,7 +118,9 @@ void DrawTokens(const Page& page) {
         return page.Button({"刷新信物列表", "spawner.refreshTokens"});
     }
     Page::Dropdown("信物 ID", tokens, kListWidth);
-    page.Buttons({{"获得信物", "spawner.token", {.index = tokens.index}}, {"刷新列表", "spawner.refreshTokens"}, {"清除所有信物", "spawner.clearTokens"}});
+    page.Buttons({{"获得信物", "spawner.token", {.index = tokens.index}},
+                  {"刷新列表", "spawner.refreshTokens"},
+                  {"清除所有信物", "spawner.clearTokens"}});
     Page::Hint(Format("匹配 {0} 个信物", tokens.ids.size()));
 }
 
@@ -118,7 +128,8 @@ void DrawChest(const Page& page) {
     BeginSpawnerSection("技能宝箱");
     if (page.options.skills.IsEmpty()) return Page::Hint("请先加载并筛选出技能");
     int number = 0;
-    for (int& index : page.options.chestSkillIndices) Page::Dropdown(Format("第 {0} 技能", ++number), index, page.options.skills.labels, kListWidth);
+    for (int& index : page.options.chestSkillIndices)
+        Page::Dropdown(Format("第 {0} 技能", ++number), index, page.options.skills.labels, kListWidth);
     page.Button({"生成自定义技能宝箱", "spawner.chest"});
     Page::Hint("宝箱中的技能使用上方技能筛选和搜索结果");
 }
@@ -146,7 +157,9 @@ void DrawSpawnerTab(const Page& page) {
         page.Button({"刷新数据", "spawner.refreshAll"});
         Page::Gap();
     }
-    for (const auto section : {DrawTowers, DrawGenes, DrawFoods, DrawSkills, DrawWeaponSkillSpawner, DrawTokens, DrawChest}) section(page);
+    for (const auto section :
+         {DrawTowers, DrawGenes, DrawFoods, DrawSkills, DrawWeaponSkillSpawner, DrawTokens, DrawChest})
+        section(page);
 }
 
 void DrawObstacleTab(const Page& page) {
@@ -156,7 +169,8 @@ void DrawObstacleTab(const Page& page) {
     page.options.RefreshSpawnedObstacleOptionsIfNeeded(*spawner);
     Page::Value("当前地图障碍池: " + spawner->CurrentMapId());
     Page::Value(Format("当前场上障碍物: {0}", page.options.spawnedObstacles.ids.size()));
-    Page::Value(Format("当前规则: 空地 {0} / 解锁块 {1}", spawner->nullSpawnCount, spawner->unlockChunkSpawnCount));
+    Page::Value(
+        Format("当前规则: 空地 {0} / 解锁块 {1}", spawner->nullSpawnCount, spawner->unlockChunkSpawnCount));
     Page::Gap();
     DrawObstacleClearing(page);
 
@@ -173,7 +187,8 @@ void DrawObstacleTab(const Page& page) {
 
     UI::Separator();
     UI::Label("随机批量生成");
-    page.NumberField("随机生成数量", page.state.obstacleSpawnCountText, {"按规则随机生成", "obstacle.random"});
+    page.NumberField("随机生成数量", page.state.obstacleSpawnCountText,
+                     {"按规则随机生成", "obstacle.random"});
 }
 
 }  // namespace game::console

@@ -17,31 +17,43 @@ void DrawDragonSkillDebugControls(const Page& page) {
     UI::Label("龙技能");
     if (page.options.dragonSkills.IsEmpty()) return Page::Hint("未找到龙技能数据");
     Page::Dropdown("龙技能", page.options.dragonSkills, 320);
-    page.Buttons({{"切换龙形态并装配技能", "dragon.equip"}, {"重新同步当前龙形态", "dragon.sync"}, {"重置龙技能次数", "dragon.reset"}});
+    page.Buttons({{"切换龙形态并装配技能", "dragon.equip"},
+                  {"重新同步当前龙形态", "dragon.sync"},
+                  {"重置龙技能次数", "dragon.reset"}});
     const DragonSkillRuntime* dragon = DragonSkillRuntime::Current();
-    if (!dragon || (!dragon->CurrentSkill() && dragon->CurrentPassiveSkills().empty())) return Page::Value("当前龙形态没有龙技能");
-    if (const DragonSkillDataSO* active = dragon->CurrentSkill()) Page::Value(Format("当前主动：{0} ({1})", active->displayName, active->id));
-    for (const auto& passive : dragon->CurrentPassiveSkills()) Page::Value(Format("当前被动：{0} ({1})", passive->displayName, passive->id));
+    if (!dragon || (!dragon->CurrentSkill() && dragon->CurrentPassiveSkills().empty()))
+        return Page::Value("当前龙形态没有龙技能");
+    if (const DragonSkillDataSO* active = dragon->CurrentSkill())
+        Page::Value(Format("当前主动：{0} ({1})", active->displayName, active->id));
+    for (const auto& passive : dragon->CurrentPassiveSkills())
+        Page::Value(Format("当前被动：{0} ({1})", passive->displayName, passive->id));
 }
 
 void DrawTowerWeapon(const Page& page) {
     FilteredList& towers = page.options.playerTowerWeapons;
     UI::Label("公主持有 TowerWeapon");
-    if (Page::Dropdown("TowerWeapon Tag", towers.tagIndex, page.options.itemTags.labels, 220)) page.options.RefreshFilteredPlayerTowerWeaponOptions();
+    if (Page::Dropdown("TowerWeapon Tag", towers.tagIndex, page.options.itemTags.labels, 220))
+        page.options.RefreshFilteredPlayerTowerWeaponOptions();
     if (towers.IsEmpty()) return Page::Hint("该 Tag 下没有 Tower");
     Page::Dropdown("Tower ID", towers, 300);
-    page.Buttons({{"替换手上 TowerWeapon", "player.equipWeapon", {.index = towers.index}}, {"移除手上武器", "player.removeWeapon"}});
-    if (const std::string& id = page.state.currentPlayerTowerWeaponId; !id.empty()) Page::Value("当前 TowerWeapon: " + id);
+    page.Buttons({{"替换手上 TowerWeapon", "player.equipWeapon", {.index = towers.index}},
+                  {"移除手上武器", "player.removeWeapon"}});
+    if (const std::string& id = page.state.currentPlayerTowerWeaponId; !id.empty())
+        Page::Value("当前 TowerWeapon: " + id);
 }
 
 void DrawDummyRow(const Page& page, int slot) {
     const auto position = static_cast<std::size_t>(slot);
     UI::Checkbox("", page.state.dummies[position].isLocked);
     UI::SameLine();
-    Page::Dropdown(Format("类型 {0}", slot + 1), page.options.dummyEnemyTypeIndices[position], page.options.enemies.labels, 220);
+    Page::Dropdown(Format("类型 {0}", slot + 1), page.options.dummyEnemyTypeIndices[position],
+                   page.options.enemies.labels, 220);
     UI::SameLine();
     const bool isAlive = IsDummyAlive(page.state, slot);
-    page.Button({Format("{0}Dummy {1}{2}", slot == page.state.activeDummyIndex ? "▶ " : "", slot + 1, isAlive ? " ●" : ""), "enemy.activateDummy", {.index = slot}});
+    page.Button({Format("{0}Dummy {1}{2}", slot == page.state.activeDummyIndex ? "▶ " : "", slot + 1,
+                        isAlive ? " ●" : ""),
+                 "enemy.activateDummy",
+                 {.index = slot}});
     UI::SameLine();
     if (UI::Button(Format("Kill {0}", slot + 1)) && isAlive) page.Run("enemy.killDummy", {.index = slot});
 }
@@ -128,7 +140,8 @@ void DrawTowerTab(const Page& page) {
     UI::Label("枪械塔属性ESP");
     DrawLabelSwitchesOfTowers(page.state.labels);
     Page::Gap();
-    if (bool isShown = page.state.itemInspector; UI::Checkbox("显示道具面板", isShown) != page.state.itemInspector)
+    if (bool isShown = page.state.itemInspector;
+        UI::Checkbox("显示道具面板", isShown) != page.state.itemInspector)
         page.Run("tower.inspector", {.enabled = isShown});
 }
 

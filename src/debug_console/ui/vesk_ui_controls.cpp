@@ -70,8 +70,8 @@ bool VeskUI::Button(std::string_view label, std::optional<Vector2> size) {
     VeskContext& context = Context();
     const std::int32_t id = context.GetId(label);
     const Vector2 text = Measure(label);
-    const Rect rect =
-        PlaceControl(label, size.value_or(Vector2{std::max(text.x + 36, 70.0f), std::max(text.y + 20, 32.0f)}));
+    const Rect rect = PlaceControl(
+        label, size.value_or(Vector2{std::max(text.x + 36, 70.0f), std::max(text.y + 20, 32.0f)}));
     const bool isHovered = IsItemHovered(rect);
     if (isHovered) context.HotId = id;
     if (isHovered && context.MouseClicked) context.ActiveId = id;

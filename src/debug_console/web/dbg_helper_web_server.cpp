@@ -51,9 +51,10 @@ Descriptor TryListen(int port, bool isLoopbackOnly) {
     address.sin_addr.s_addr = htonl(isLoopbackOnly ? INADDR_LOOPBACK : INADDR_ANY);
     // Or the last session's closed connections would keep the port for a minute.
     const int yes = 1;
-    const bool isListening = listening && setsockopt(listening.Number(), SOL_SOCKET, SO_REUSEADDR, &yes, sizeof yes) == 0 &&
-                             bind(listening.Number(), reinterpret_cast<sockaddr*>(&address), sizeof address) == 0 &&
-                             listen(listening.Number(), SOMAXCONN) == 0;
+    const bool isListening =
+        listening && setsockopt(listening.Number(), SOL_SOCKET, SO_REUSEADDR, &yes, sizeof yes) == 0 &&
+        bind(listening.Number(), reinterpret_cast<sockaddr*>(&address), sizeof address) == 0 &&
+        listen(listening.Number(), SOMAXCONN) == 0;
     return isListening ? std::move(listening) : Descriptor(-1);
 }
 
@@ -78,7 +79,8 @@ std::vector<std::string> LanAddresses() {
         return addresses;
     }
     for (const ifaddrs* entry = first; entry; entry = entry->ifa_next)
-        if (entry->ifa_addr && entry->ifa_addr->sa_family == AF_INET && (entry->ifa_flags & IFF_RUNNING) && !(entry->ifa_flags & IFF_LOOPBACK))
+        if (entry->ifa_addr && entry->ifa_addr->sa_family == AF_INET && (entry->ifa_flags & IFF_RUNNING) &&
+            !(entry->ifa_flags & IFF_LOOPBACK))
             addresses.push_back(Dotted(reinterpret_cast<const sockaddr_in*>(entry->ifa_addr)->sin_addr));
     freeifaddrs(first);
     return addresses;
@@ -160,7 +162,8 @@ private:
         for (const Connection& connection : connections_) {
             until = std::min(until, connection.deadline);
             if (connection.phase == Phase::Waiting) continue;
-            watched.push_back({connection.socket.Number(), static_cast<short>(connection.phase == Phase::Writing ? POLLOUT : POLLIN), 0});
+            watched.push_back({connection.socket.Number(),
+                               static_cast<short>(connection.phase == Phase::Writing ? POLLOUT : POLLIN), 0});
         }
         const auto milliseconds = std::chrono::ceil<std::chrono::milliseconds>(until - Time::now()).count();
         poll(watched.data(), watched.size(), static_cast<int>(std::max<std::int64_t>(milliseconds, 0)));
@@ -177,7 +180,8 @@ private:
                 return;
             }
             if (connections_.size() < kMostConnections) {
-                connections_.emplace_back(std::move(client)).deadline = Time::now() + settings_.transferTimeout;
+                connections_.emplace_back(std::move(client)).deadline =
+                    Time::now() + settings_.transferTimeout;
             } else {
                 const std::string refusal = http::WriteResponse(http::kUnavailable, "连接过多");
                 send(client.Number(), refusal.data(), refusal.size(), MSG_NOSIGNAL);
@@ -193,7 +197,8 @@ private:
                 Reply(connection, http::WriteResponse(http::kInternalError, failure.what()));
             }
         }
-        std::erase_if(connections_, [](const Connection& connection) { return connection.phase == Phase::Done; });
+        std::erase_if(connections_,
+                      [](const Connection& connection) { return connection.phase == Phase::Done; });
     }
 
     // Takes the connection as far as it goes without waiting.
@@ -211,7 +216,8 @@ private:
             char bytes[4096];
             const ssize_t count = recv(connection.socket.Number(), bytes, sizeof bytes, 0);
             if (count < 0 && WouldBlock()) break;
-            progress = count > 0 ? connection.reader.Feed({bytes, static_cast<std::size_t>(count)}) : Progress::Malformed;
+            progress = count > 0 ? connection.reader.Feed({bytes, static_cast<std::size_t>(count)})
+                                 : Progress::Malformed;
         }
         if (progress == Progress::Whole)
             Route(connection, connection.reader.Result());
@@ -225,13 +231,16 @@ private:
 
     void Route(Connection& connection, const http::Request& request) {
         if (!http::IsFromOwnPage(request, LocalAddressOf(connection.socket)))
-            return Reply(connection, http::WriteResponse(http::kForbidden, "拒绝来自其他网站的请求，请使用设备的 IP 地址访问"));
-        if (request.method == "GET" && request.path == "/") return Reply(connection, http::WriteResponse(http::kOk, WebPage(), "text/html"));
+            return Reply(connection, http::WriteResponse(http::kForbidden,
+                                                         "拒绝来自其他网站的请求，请使用设备的 IP 地址访问"));
+        if (request.method == "GET" && request.path == "/")
+            return Reply(connection, http::WriteResponse(http::kOk, WebPage(), "text/html"));
         const bool isCommand = request.method == "POST" && request.path == "/api/command";
         if (!isCommand && (request.method != "GET" || request.path != "/api/state"))
             return Reply(connection, http::WriteResponse(http::kNotFound, "Not Found"));
         if (isCommand && !http::CarriesJson(request))
-            return Reply(connection, http::WriteResponse(http::kUnsupportedType, "Content-Type 必须是 application/json"));
+            return Reply(connection,
+                         http::WriteResponse(http::kUnsupportedType, "Content-Type 必须是 application/json"));
 
         connection.pending = std::make_shared<PendingRequest>();
         if (isCommand) connection.pending->commandBody = request.body;
@@ -249,7 +258,9 @@ private:
         // A command that was reported as unanswered must not run when the game wakes up, minutes later.
         std::erase(pendingRequests_, connection.pending);
         lock.unlock();
-        Reply(connection, response ? http::WriteResponse(response->ok ? http::kOk : http::kBadRequest, response->ToJson(), "application/json") : http::WriteResponse(http::kUnavailable, "游戏主线程未响应"));
+        Reply(connection, response ? http::WriteResponse(response->ok ? http::kOk : http::kBadRequest,
+                                                         response->ToJson(), "application/json")
+                                   : http::WriteResponse(http::kUnavailable, "游戏主线程未响应"));
     }
 
     void Reply(Connection& connection, std::string reply) const {
@@ -275,7 +286,8 @@ private:
     void Linger(Connection& connection) const {
         char bytes[65536];
         const ssize_t count = recv(connection.socket.Number(), bytes, sizeof bytes, 0);
-        if (count == 0 || (count < 0 && !WouldBlock()) || stopping_ || Time::now() >= connection.deadline) connection.phase = Phase::Done;
+        if (count == 0 || (count < 0 && !WouldBlock()) || stopping_ || Time::now() >= connection.deadline)
+            connection.phase = Phase::Done;
     }
 
     const Settings settings_;
@@ -289,7 +301,8 @@ private:
     std::thread thread_;
 };
 
-DbgHelperWebServer::DbgHelperWebServer(Owner& owner, const Settings& settings) : owner_(owner), settings_(settings) {
+DbgHelperWebServer::DbgHelperWebServer(Owner& owner, const Settings& settings)
+    : owner_(owner), settings_(settings) {
     settings_.port = Clamp(settings.port, kLowestPort, kHighestPort);
 }
 

@@ -13,7 +13,8 @@ RequestReader::Progress RequestReader::Feed(std::string_view bytes) {
     buffer_ += bytes.substr(0, MaxRequestBytes - buffer_.size());
     if (bodyStart_ == 0) {
         const std::size_t end = buffer_.find(kBlankLine, searched);
-        if (end == std::string::npos) return buffer_.size() < MaxRequestBytes ? Progress::NeedsMore : Progress::Malformed;
+        if (end == std::string::npos)
+            return buffer_.size() < MaxRequestBytes ? Progress::NeedsMore : Progress::Malformed;
         bodyStart_ = end + kBlankLine.size();
         if (!TryReadHeader(RepairUtf8(std::string_view(buffer_).substr(0, end)))) return Progress::Malformed;
         bodyLength_ = std::min(bodyLength_, MaxRequestBytes - bodyStart_);
@@ -33,7 +34,8 @@ bool RequestReader::TryReadHeader(std::string_view header) {
     for (const std::string_view line : std::span(lines).subspan(1)) {
         const std::size_t colon = line.find(':');
         if (colon == std::string_view::npos) continue;
-        const std::string name = ToLower(Trim(line.substr(0, colon))), value = ToLower(Trim(line.substr(colon + 1)));
+        const std::string name = ToLower(Trim(line.substr(0, colon))),
+                          value = ToLower(Trim(line.substr(colon + 1)));
         if (name == "host") request_.host = value;
         if (name == "origin") request_.origin = value;
         if (name == "content-type") request_.contentType = value;
@@ -59,7 +61,11 @@ bool CarriesJson(const Request& request) {
 }
 
 std::string WriteResponse(Status status, std::string_view body, std::string_view type) {
-    return Format("HTTP/1.1 {0} {1}\r\nContent-Type: {2}; charset=utf-8\r\nContent-Length: {3}\r\nCache-Control: no-store\r\nConnection: close\r\n\r\n", status.code, status.text, type, body.size()).append(body);
+    return Format(
+               "HTTP/1.1 {0} {1}\r\nContent-Type: {2}; charset=utf-8\r\nContent-Length: "
+               "{3}\r\nCache-Control: no-store\r\nConnection: close\r\n\r\n",
+               status.code, status.text, type, body.size())
+        .append(body);
 }
 
 }  // namespace game::http

@@ -45,7 +45,10 @@ struct Status {
     int code;
     std::string_view text;
 };
-inline constexpr Status kOk{200, "OK"}, kBadRequest{400, "Bad Request"}, kForbidden{403, "Forbidden"}, kNotFound{404, "Not Found"}, kTimeout{408, "Request Timeout"}, kUnsupportedType{415, "Unsupported Media Type"}, kInternalError{500, "Internal Server Error"}, kUnavailable{503, "Service Unavailable"};
+inline constexpr Status kOk{200, "OK"}, kBadRequest{400, "Bad Request"}, kForbidden{403, "Forbidden"},
+    kNotFound{404, "Not Found"}, kTimeout{408, "Request Timeout"},
+    kUnsupportedType{415, "Unsupported Media Type"}, kInternalError{500, "Internal Server Error"},
+    kUnavailable{503, "Service Unavailable"};
 
 std::string WriteResponse(Status status, std::string_view body, std::string_view type = "text/plain");
 

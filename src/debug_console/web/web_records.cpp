@@ -21,7 +21,14 @@ DbgHelperWebCommand DbgHelperWebCommand::FromJson(std::string_view json) {
         const JsonValue* member = root.Find(name);
         return member && member->IsNumber() ? Clamp(ParseDouble(member->Digits()), -kMost, kMost) : 0;
     };
-    return {.command = text("command"), .text = text("text"), .index = ToInt32(number("index")), .index2 = ToInt32(number("index2")), .enabled = flag("enabled"), .value = static_cast<float>(number("value")), .value2 = static_cast<float>(number("value2")), .confirmed = flag("confirmed")};
+    return {.command = text("command"),
+            .text = text("text"),
+            .index = ToInt32(number("index")),
+            .index2 = ToInt32(number("index2")),
+            .enabled = flag("enabled"),
+            .value = static_cast<float>(number("value")),
+            .value2 = static_cast<float>(number("value2")),
+            .confirmed = flag("confirmed")};
 }
 
 std::string DbgHelperWebResponse::ToJson() const {

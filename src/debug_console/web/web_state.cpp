@@ -27,16 +27,27 @@ enum class Ids { OfContent, ByPosition };
 JsonValue BuildWebOptions(const OptionList& list, Ids ids = Ids::OfContent) {
     JsonValue::Array options;
     for (std::size_t i = 0; i < list.ids.size(); ++i)
-        options.emplace_back(Members{{"id", ids == Ids::OfContent ? list.ids[i] : ToText(i)}, {"label", list.labels[i]}});
+        options.emplace_back(
+            Members{{"id", ids == Ids::OfContent ? list.ids[i] : ToText(i)}, {"label", list.labels[i]}});
     return options;
 }
 
 JsonValue ControlToJson(const DbgHelperWebControl& control) {
-    return Members{{"kind", control.kind}, {"label", control.label}, {"command", control.command}, {"text", control.text}, {"options", ArrayOf(control.options)}, {"index", control.index}, {"enabled", control.enabled}, {"confirm", control.confirm}};
+    return Members{{"kind", control.kind},
+                   {"label", control.label},
+                   {"command", control.command},
+                   {"text", control.text},
+                   {"options", ArrayOf(control.options)},
+                   {"index", control.index},
+                   {"enabled", control.enabled},
+                   {"confirm", control.confirm}};
 }
 
 JsonValue SectionToJson(const DbgHelperWebSection& section) {
-    return Members{{"tab", section.tab}, {"title", section.title}, {"description", section.description}, {"controls", ArrayOf(section.controls, ControlToJson)}};
+    return Members{{"tab", section.tab},
+                   {"title", section.title},
+                   {"description", section.description},
+                   {"controls", ArrayOf(section.controls, ControlToJson)}};
 }
 
 JsonValue BuildWebTowerState(const TowerBase* tower) {
@@ -47,11 +58,19 @@ JsonValue BuildWebTowerState(const TowerBase* tower) {
     JsonValue::Array properties;
     for (const EUnitProperty property : kInspectedProperties) {
         const UnitAttributeView* view = inspection.Scalars().Find(property);
-        const float real = property == EUnitProperty::Armor ? static_cast<float>(tower->Armor()) : tower->ReadPropertyValue(property);
+        const float real = property == EUnitProperty::Armor ? static_cast<float>(tower->Armor())
+                                                            : tower->ReadPropertyValue(property);
         const float base = view ? view->breakdown.baseValue : real;
-        properties.emplace_back(Members{{"name", kNames[properties.size()]}, {"detail", inspection.Format(property, true)}, {"realValue", real}, {"baseValue", base}, {"addBonus", real - base}, {"percentBonus", 0.0f}});
+        properties.emplace_back(Members{{"name", kNames[properties.size()]},
+                                        {"detail", inspection.Format(property, true)},
+                                        {"realValue", real},
+                                        {"baseValue", base},
+                                        {"addBonus", real - base},
+                                        {"percentBonus", 0.0f}});
     }
-    return Members{{"entityId", tower->UnitState()->Id().ToString()}, {"specifiedId", tower->ContentId()}, {"properties", std::move(properties)}};
+    return Members{{"entityId", tower->UnitState()->Id().ToString()},
+                   {"specifiedId", tower->ContentId()},
+                   {"properties", std::move(properties)}};
 }
 
 Members DescribeRun(const ConsoleState& state, const DbgHelperWebServer* server) {

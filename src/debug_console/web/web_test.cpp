@@ -25,7 +25,10 @@ using namespace std::chrono_literals;
 
 // Far from the port of a developer's running game, and from that of a test beside this one.
 DbgHelperWebServer::Settings TestSettings() {
-    return {.port = 20000 + getpid() % 1000 * 10, .isLoopbackOnly = true, .mainThreadTimeout = 5min, .transferTimeout = 5min};
+    return {.port = 20000 + getpid() % 1000 * 10,
+            .isLoopbackOnly = true,
+            .mainThreadTimeout = 5min,
+            .transferTimeout = 5min};
 }
 
 // One connection, which never blocks.
@@ -51,7 +54,8 @@ public:
         if (sent > 0) unsent_.erase(0, static_cast<std::size_t>(sent));
         char bytes[65536];
         ssize_t count = 0;
-        while ((count = recv(socket_, bytes, sizeof bytes, MSG_DONTWAIT)) > 0) reply_.append(bytes, static_cast<std::size_t>(count));
+        while ((count = recv(socket_, bytes, sizeof bytes, MSG_DONTWAIT)) > 0)
+            reply_.append(bytes, static_cast<std::size_t>(count));
         return count == 0 || errno != EAGAIN;
     }
 
@@ -67,12 +71,15 @@ std::string Get(const std::string& path, const std::string& headers = "Host: 127
     return "GET " + path + " HTTP/1.1\r\n" + headers + "\r\n";
 }
 
-std::string CommandRequest(const std::string& body, const std::string& headers = "Content-Type: application/json\r\n") {
-    return Format("POST /api/command HTTP/1.1\r\nHost: localhost:9\r\n{0}Content-Length: {1}\r\n\r\n{2}", headers, body.size(), body);
+std::string CommandRequest(const std::string& body,
+                           const std::string& headers = "Content-Type: application/json\r\n") {
+    return Format("POST /api/command HTTP/1.1\r\nHost: localhost:9\r\n{0}Content-Length: {1}\r\n\r\n{2}",
+                  headers, body.size(), body);
 }
 
 // The limit only keeps a broken server from hanging the test.
-void Await(Client& client, FunctionRef<void()> meanwhile = [] {}) {
+void Await(
+    Client& client, FunctionRef<void()> meanwhile = [] {}) {
     const auto end = std::chrono::steady_clock::now() + 2min;
     while (!client.Pump()) {
         ASSERT_LT(std::chrono::steady_clock::now(), end);
@@ -83,7 +90,8 @@ void Await(Client& client, FunctionRef<void()> meanwhile = [] {}) {
 
 TEST(HttpRequests, AreTheSameInWhateverPiecesTheyCome) {
     const std::string whole = CommandRequest(R"({"command":"龙"})");
-    constexpr std::string_view kSpice[] = {"\r\n", "\r\n\r\n", ":", " ", "Content-Length: -1", "Content-Length: 99999999999", "\xff"};
+    constexpr std::string_view kSpice[] = {
+        "\r\n", "\r\n\r\n", ":", " ", "Content-Length: -1", "Content-Length: 99999999999", "\xff"};
     for (RandomTest test(200'000, 1, 0.3); test.Next();) {
         const std::string text = test.Run() == 0 ? whole : Damage(whole, kSpice, test.Source());
         http::RequestReader atOnce, byBytes;
@@ -115,7 +123,8 @@ TEST_F(WebServer, TakesTheNextFreePortAndGivesUpAfterTen) {
     for (int i = 0; i < 11; ++i) servers.emplace_back(*this, TestSettings()).Start();
     const int first = TestSettings().port;
     EXPECT_GT(std::next(servers.begin())->Port(), servers.front().Port());
-    EXPECT_THAT(servers.front().GetAccessUrls(), ElementsAre(Format("http://127.0.0.1:{0}/", servers.front().Port())));
+    EXPECT_THAT(servers.front().GetAccessUrls(),
+                ElementsAre(Format("http://127.0.0.1:{0}/", servers.front().Port())));
     EXPECT_FALSE(servers.back().IsRunning());
     EXPECT_TRUE(log.Has(LogType::Error, Format("[DbgHelperWeb] 无法绑定端口 {0}-{1}", first, first + 9)));
 }
@@ -143,14 +152,16 @@ TEST_F(WebServer, RefusesTooManyAndTellsThoseWhoWaitWhenItStops) {
     DbgHelperWebServer server(*this, TestSettings());
     server.Start();
     std::list<Client> waiting;
-    while (waiting.size() < DbgHelperWebServer::kMostConnections) waiting.emplace_back(server.Port(), Get("/api/state"));
+    while (waiting.size() < DbgHelperWebServer::kMostConnections)
+        waiting.emplace_back(server.Port(), Get("/api/state"));
     Client late(server.Port(), "");
     Await(late);
     EXPECT_EQ(late.Status(), "503");
     server.Stop();
     server.Stop();
     Await(waiting.front());
-    EXPECT_EQ(waiting.front().Status() + waiting.front().Body(), R"(400{"ok":false,"message":"调试服务已停止","state":null})");
+    EXPECT_EQ(waiting.front().Status() + waiting.front().Body(),
+              R"(400{"ok":false,"message":"调试服务已停止","state":null})");
 }
 
 // ---- with the game
@@ -187,7 +198,8 @@ TEST_F(WebService, ACommandIsAnsweredWithTheStateAfterIt) {
 
     TowerBase& tower = PutTower(*this, "T_Pistol", {1, 1});
     State().highlightedItem = tower.Object();
-    const JsonValue edited = ParseJson(Ask(CommandRequest(R"({"command":"tower.modify","index2":1,"text":"5"})")).second);
+    const JsonValue edited =
+        ParseJson(Ask(CommandRequest(R"({"command":"tower.modify","index2":1,"text":"5"})")).second);
     const auto& properties = edited.Find("state")->Find("selectedTower")->Find("properties")->Items();
     ASSERT_EQ(properties.size(), 6u);
     EXPECT_EQ(properties[0].Find("addBonus")->AsFloat(), 5);
@@ -195,7 +207,8 @@ TEST_F(WebService, ACommandIsAnsweredWithTheStateAfterIt) {
 }
 
 TEST_F(WebService, BadAndForeignRequestsAreRefusedAndChangeNothing) {
-    const std::string json = "Content-Type: application/json\r\n", rich = R"({"command":"game.setCoins","text":"77"})";
+    const std::string json = "Content-Type: application/json\r\n",
+                      rich = R"({"command":"game.setCoins","text":"77"})";
     struct Case {
         const char* name;
         std::string request, status, says;
@@ -203,24 +216,34 @@ TEST_F(WebService, BadAndForeignRequestsAreRefusedAndChangeNothing) {
     const Case cases[] = {
         {"the page", Get("/"), "200", "<title>DbgHelper Web</title>"},
         {"small letters and a query", "get /api/state?x=1 HTTP/1.1\r\n\r\n", "200", R"("ok":true)"},
-        {"its own origin", CommandRequest(R"({"command":"build.clear"})", json + "Origin: http://localhost:9\r\n"), "200", "已执行"},
+        {"its own origin",
+         CommandRequest(R"({"command":"build.clear"})", json + "Origin: http://localhost:9\r\n"), "200",
+         "已执行"},
         {"capitals", Get("/API/STATE"), "404", "Not Found"},
         {"a command by GET", Get("/api/command"), "404", "Not Found"},
         {"a file", Get("/../../etc/passwd"), "404", "Not Found"},
         {"one word", "GET\r\n\r\n", "400", "请求格式错误"},
         {"nothing", "\r\n\r\n", "400", "请求格式错误"},
         {"an endless header", std::string(300'000, '\xff'), "400", "请求格式错误"},
-        {"a huge body", CommandRequest(R"({"command":"game.setCoins","text":")" + std::string(5'000'000, '7') + "\"}"), "400", R"("ok":false)"},
+        {"a huge body",
+         CommandRequest(R"({"command":"game.setCoins","text":")" + std::string(5'000'000, '7') + "\"}"),
+         "400", R"("ok":false)"},
         {"a deep body", CommandRequest(std::string(100'000, '[')), "400", R"("ok":false)"},
-        {"no length", "POST /api/command HTTP/1.1\r\n" + json + "Content-Length: x\r\n\r\n" + rich, "400", "缺少调试命令"},
+        {"no length", "POST /api/command HTTP/1.1\r\n" + json + "Content-Length: x\r\n\r\n" + rich, "400",
+         "缺少调试命令"},
         {"wrong types", CommandRequest(R"({"command":7,"index":"1"})"), "400", "缺少调试命令"},
-        {"huge numbers", CommandRequest(R"({"command":"enemy.killDummy","index":1e999,"value":-1e999})"), "200", "已执行"},
-        {"a failed import", CommandRequest(R"({"command":"build.importClipboard","text":"C1:AAAAA"})"), "400", "Build码长度不合法"},
+        {"huge numbers", CommandRequest(R"({"command":"enemy.killDummy","index":1e999,"value":-1e999})"),
+         "200", "已执行"},
+        {"a failed import", CommandRequest(R"({"command":"build.importClipboard","text":"C1:AAAAA"})"), "400",
+         "Build码长度不合法"},
         {"a foreign page", CommandRequest(rich, json + "Origin: http://evil.example\r\n"), "403", "拒绝"},
-        {"a page on another port", CommandRequest(rich, json + "Origin: http://localhost:8080\r\n"), "403", "拒绝"},
+        {"a page on another port", CommandRequest(rich, json + "Origin: http://localhost:8080\r\n"), "403",
+         "拒绝"},
         {"a sandboxed page", CommandRequest(rich, json + "Origin: null\r\n"), "403", "拒绝"},
-        {"a foreign name for this machine", Get("/api/state", "Host: 127.0.0.1.evil.example\r\n"), "403", "拒绝"},
-        {"a form", CommandRequest(rich, "Content-Type: text/plain; application/json\r\n"), "415", "application/json"},
+        {"a foreign name for this machine", Get("/api/state", "Host: 127.0.0.1.evil.example\r\n"), "403",
+         "拒绝"},
+        {"a form", CommandRequest(rich, "Content-Type: text/plain; application/json\r\n"), "415",
+         "application/json"},
         {"no type", CommandRequest(rich, ""), "415", "application/json"},
     };
     const LogCapture log;
@@ -272,7 +295,9 @@ TEST_F(WebService, ThePageWorksInABrowser) {
 
     // The script checks what the page shows; here is checked what reached the game.
     auto browser = std::async(std::launch::async, [&] {
-        return std::system(Format("node src/debug_console/web/drive_page.mjs http://127.0.0.1:{0}/ '{1}'", port_, folder.string()).c_str());
+        return std::system(Format("node src/debug_console/web/drive_page.mjs http://127.0.0.1:{0}/ '{1}'",
+                                  port_, folder.string())
+                               .c_str());
     });
     const LogCapture log;
     std::set<std::string> held;

@@ -37,7 +37,8 @@ void Title(std::string_view text, float gapAbove = 0) {
 
 void Toolbar(std::string_view id, std::span<const std::string> labels, int& selected) {
     UI::BeginTabBar(id);
-    for (int i = 0; i < std::ssize(labels); ++i) UI::TabItem(labels[static_cast<std::size_t>(i)], selected, i);
+    for (int i = 0; i < std::ssize(labels); ++i)
+        UI::TabItem(labels[static_cast<std::size_t>(i)], selected, i);
     UI::EndTabBar();
 }
 
@@ -62,9 +63,11 @@ void EditorLikeIntField(std::string_view label, int& value, int least, int most)
 }
 
 // `kind` is "Tower" or "Gene". True when there is something to choose from.
-bool DrawUnitRows(const Page& page, const std::string& kind, FilteredList& list, void (ConsoleOptions::*refresh)()) {
+bool DrawUnitRows(const Page& page, const std::string& kind, FilteredList& list,
+                  void (ConsoleOptions::*refresh)()) {
     UI::Label("生成" + kind + ":");
-    if (LabelledDropdown("Tag筛选:", list.tagIndex, page.options.itemTags.labels, 220)) (page.options.*refresh)();
+    if (LabelledDropdown("Tag筛选:", list.tagIndex, page.options.itemTags.labels, 220))
+        (page.options.*refresh)();
     if (list.IsEmpty()) {
         UI::Text("该Tag下没有" + kind, COLOR_RED);
         return false;
@@ -87,7 +90,8 @@ void GrantSkillOrComplain(const std::string& id) {
 void DrawSkillRows(const Page& page) {
     FilteredList& skills = page.options.skills;
     UI::Label("生成技能:");
-    if (LabelledDropdown("Tag筛选:", skills.tagIndex, page.options.itemTags.labels, 220)) page.options.RefreshSkillOptions();
+    if (LabelledDropdown("Tag筛选:", skills.tagIndex, page.options.itemTags.labels, 220))
+        page.options.RefreshSkillOptions();
     if (!page.options.EnsureSkillOptions()) {
         UI::Text("技能列表未加载，检查SkillDataManager", COLOR_RED);
         return page.Button({"刷新技能列表", "spawner.refreshSkills"});
@@ -110,7 +114,8 @@ void DbgHelperWindow::OnEnable() {
     subscriptions_ += GridUnitPlaceHolder::OnBeginDragGridUnit.Subscribe([this](GridUnit* unit) {
         if (unit && unit->TryGet<TowerBase>()) state_.highlightedItem = unit->Object();
     });
-    subscriptions_ += LevelManager::OnSwitchLevelState.Subscribe([this](LevelState level) { state_.nextLevelStateText = EnumName(level); });
+    subscriptions_ += LevelManager::OnSwitchLevelState.Subscribe(
+        [this](LevelState level) { state_.nextLevelStateText = EnumName(level); });
 }
 
 void DbgHelperWindow::OnDisable() {
@@ -135,13 +140,15 @@ void DbgHelperWindow::OnVeskUI() {
     if (std::exchange(movesToPointer_, false)) {
         // As near to the pointer as it stays on the screen.
         const Vector2 room = context.ScreenSize - size;
-        UI::MoveWindow(kTitle, {std::min(context.MousePosition.x, room.x), std::min(context.MousePosition.y, room.y), size.x, size.y});
+        UI::MoveWindow(kTitle, {std::min(context.MousePosition.x, room.x),
+                                std::min(context.MousePosition.y, room.y), size.x, size.y});
     }
     if (state_.showMenu && UI::BeginWindow(kTitle, state_.showMenu, {50, 50}, size)) {
         DrawMainWindow();
         UI::EndWindow();
     }
-    if (state_.showMenu && state_.itemInspector && state_.highlightedItem && UI::BeginWindow(kInspectorTitle, state_.itemInspector, {620, 50}, {440, 420})) {
+    if (state_.showMenu && state_.itemInspector && state_.highlightedItem &&
+        UI::BeginWindow(kInspectorTitle, state_.itemInspector, {620, 50}, {440, 420})) {
         DrawInspectorWindow();
         UI::EndWindow();
     }
@@ -151,7 +158,9 @@ void DbgHelperWindow::OnVeskUI() {
 
 void DbgHelperWindow::DrawMainWindow() {
     static const std::vector<std::string> names{"Game", "Player", "Enemy", "Tower", "Spawner"};
-    constexpr void (DbgHelperWindow::*kTabs[])() = {&DbgHelperWindow::DrawGameTab, &DbgHelperWindow::DrawPlayerTab, &DbgHelperWindow::DrawEnemyTab, &DbgHelperWindow::DrawTowerTab, &DbgHelperWindow::DrawSpawnerTab};
+    constexpr void (DbgHelperWindow::*kTabs[])() = {
+        &DbgHelperWindow::DrawGameTab, &DbgHelperWindow::DrawPlayerTab, &DbgHelperWindow::DrawEnemyTab,
+        &DbgHelperWindow::DrawTowerTab, &DbgHelperWindow::DrawSpawnerTab};
     state_.options.EnsureDataInitialized();
     Title(DescribeFrameRate());
     Page::Gap(4);
@@ -166,10 +175,12 @@ void DbgHelperWindow::DrawGameTab() {
     if (Page::Slider("摄像机缩放", state_.camScale, 0.5f, 3)) ApplyCameraZoomScale(state_);
     if (Page::Slider("时间缩放", state_.timeScale, 0, 3)) ApplyTimeScale(state_);
     page.Buttons({{"金币+100", "game.coins", {.value = 100}}, {"金币+1000", "game.coins", {.value = 1000}}});
-    page.Buttons({{"能源水晶+100", "game.currency", {.value = 100}}, {"能源水晶+1000", "game.currency", {.value = 1000}}});
+    page.Buttons({{"能源水晶+100", "game.currency", {.value = 100}},
+                  {"能源水晶+1000", "game.currency", {.value = 1000}}});
     EditorLikeIntField("跳过波次:", skipWaveInputValue_, 1, std::numeric_limits<int>::max());
     if (const auto* level = LevelManager::TryGetExisting(); UI::Button("跳过") && level)
-        skipWaveInputValue_ > level->MaxRound() ? GameLog::LogError("波次编号超出范围") : SkipWave(skipWaveInputValue_);
+        skipWaveInputValue_ > level->MaxRound() ? GameLog::LogError("波次编号超出范围")
+                                                : SkipWave(skipWaveInputValue_);
     UI::Label("下一关卡状态: " + state_.nextLevelStateText);
     UI::SameLine();
     page.Button({"跳过关卡", "game.nextState"});
@@ -177,7 +188,8 @@ void DbgHelperWindow::DrawGameTab() {
     if (OptionList& checkpoints = page.options.checkpoints; !checkpoints.IsEmpty()) {
         Page::Gap(6);
         LabelledDropdown("自动存档列表:", checkpoints.index, checkpoints.labels, 260);
-        page.Buttons({{"加载自动存档", "game.loadHistory", {.index = checkpoints.index}}, {"存档输出文件", "game.exportSave"}});
+        page.Buttons({{"加载自动存档", "game.loadHistory", {.index = checkpoints.index}},
+                      {"存档输出文件", "game.exportSave"}});
     }
     page.Buttons({{"保存关卡", "game.save"}, {"加载关卡", "game.load"}});
     page.Button({"清除并重置存档", "game.reset"});
@@ -188,7 +200,8 @@ void DbgHelperWindow::DrawGameTab() {
 void DbgHelperWindow::DrawPlayerTab() {
     Title("玩家相关");
     UI::Checkbox("龙龙无敌", state_.basementInvincible);
-    Page(state_).Buttons({{"禁用公主武器", "player.disableWeapons"}, {"启用公主武器", "player.enableWeapons"}});
+    Page(state_).Buttons(
+        {{"禁用公主武器", "player.disableWeapons"}, {"启用公主武器", "player.enableWeapons"}});
     Page::Gap(8);
     UI::Text("技能生成被移动到 Spawner 栏");
 }
@@ -196,7 +209,8 @@ void DbgHelperWindow::DrawPlayerTab() {
 void DbgHelperWindow::DrawEnemyTab() {
     const Page page(state_);
     Title("敌人相关");
-    page.Buttons({{"Dummy Enemy", "enemy.activateDummy", {.index = kDummy}}, {"Kill Dummy", "enemy.killDummy", {.index = kDummy}}});
+    page.Buttons({{"Dummy Enemy", "enemy.activateDummy", {.index = kDummy}},
+                  {"Kill Dummy", "enemy.killDummy", {.index = kDummy}}});
     UI::Checkbox("敌人锁9999血", state_.enemyInvincible);
     UI::Checkbox("敌人1血", state_.enemyOneHp);
     EditorLikeIntField("设置已存在敌人血量：", state_.customEnemyHpValue, 1, 999);
@@ -206,7 +220,8 @@ void DbgHelperWindow::DrawEnemyTab() {
         UI::Text("未找到敌人标签，请检查 SO/Enemys/EnemyTags 目录", COLOR_RED);
     } else {
         LabelledDropdown("选择标签:", tags.index, tags.labels, 260);
-        page.Buttons({{"给所有敌人添加标签", "enemy.applyTagAll"}, {"给Dummy添加标签", "enemy.applyTagDummy", {.index = kDummy}}});
+        page.Buttons({{"给所有敌人添加标签", "enemy.applyTagAll"},
+                      {"给Dummy添加标签", "enemy.applyTagDummy", {.index = kDummy}}});
     }
     if (UI::Button("刷新标签列表")) page.options.LoadEnemyTagOptions();
     Title("敌人属性ESP:", 6);
@@ -229,7 +244,9 @@ void DbgHelperWindow::DrawSpawnerTab() {
     Page::Gap(6);
     if (DrawUnitRows(page, "Gene", options.genes, &ConsoleOptions::RefreshFilteredGeneOptions)) {
         UI::SameLine();
-        if (UI::Button("开启场上保险箱")) GameLog::LogFormat("[DbgHelperWindow] 已一键开启 {0} 个场上保险箱", OpenAllFieldClassifiedSafes());
+        if (UI::Button("开启场上保险箱"))
+            GameLog::LogFormat("[DbgHelperWindow] 已一键开启 {0} 个场上保险箱",
+                               OpenAllFieldClassifiedSafes());
     }
     Page::Gap(6);
     DrawSkillRows(page);
@@ -241,7 +258,8 @@ void DbgHelperWindow::DrawSpawnerTab() {
     Page::Gap(6);
     UI::Label("生成技能宝箱:");
     int number = 0;
-    for (int& index : options.chestSkillIndices) LabelledDropdown(Format("第{0}技能:", ++number), index, options.skills.ids, kListWidth);
+    for (int& index : options.chestSkillIndices)
+        LabelledDropdown(Format("第{0}技能:", ++number), index, options.skills.ids, kListWidth);
     Page::Gap(4);
     if (UI::Button("生成自定义技能宝箱")) ShowCustomSkillSelectionPanel();
 }
@@ -249,9 +267,11 @@ void DbgHelperWindow::DrawSpawnerTab() {
 void DbgHelperWindow::ShowCustomSkillSelectionPanel() {
     switch (TrySpawnCustomSkillChest(state_)) {
         case ChestOutcome::Shown: return;
-        case ChestOutcome::NoSkillData: return GameLog::LogError("SkillDataManager 未初始化，无法生成自定义宝箱");
+        case ChestOutcome::NoSkillData:
+            return GameLog::LogError("SkillDataManager 未初始化，无法生成自定义宝箱");
         case ChestOutcome::NothingChosen: return GameLog::LogWarning("未选择有效技能，无法生成自定义宝箱");
-        case ChestOutcome::NoSelectionWindow: return GameLog::LogError("SkillSelectionSystem 未找到，无法显示自定义宝箱");
+        case ChestOutcome::NoSelectionWindow:
+            return GameLog::LogError("SkillSelectionSystem 未找到，无法显示自定义宝箱");
     }
 }
 
@@ -269,9 +289,11 @@ void DbgHelperWindow::DrawInspectorWindow() {
     UI::Label("加成: ");
     UI::SameLine();
     Toolbar("bonuses", TowerInspectorBonusOptions, state_.towerInspectorBonusIndex);
-    EditorLikeIntField("数值: ", towerInspectorBonusValue_, std::numeric_limits<int>::min(), std::numeric_limits<int>::max());
+    EditorLikeIntField("数值: ", towerInspectorBonusValue_, std::numeric_limits<int>::min(),
+                       std::numeric_limits<int>::max());
     if (UI::Button("修改"))
-        ModifyInspectedTower(state_, state_.towerInspectorPropertyIndex, state_.towerInspectorBonusIndex, ToText(towerInspectorBonusValue_), "Window");
+        ModifyInspectedTower(state_, state_.towerInspectorPropertyIndex, state_.towerInspectorBonusIndex,
+                             ToText(towerInspectorBonusValue_), "Window");
     Page::Gap(4);
     UI::Text("提示: 修改后放回储物箱再拿出来即可还原修改");
 }

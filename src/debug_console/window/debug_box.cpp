@@ -35,7 +35,8 @@ void AddOutlines(const World& world, Color32 color, std::vector<DebugBox::Outlin
         if (!shape->IsEnabled()) continue;
         auto& corners = outlines.emplace_back(DebugBox::Outline{{}, color}).corners;
         for (const Vector2 corner : CornersOf(*shape))
-            corners.push_back(shape->Transform().PointToWorld({corner.x + shape->Offset().x, corner.y + shape->Offset().y, 0}));
+            corners.push_back(shape->Transform().PointToWorld(
+                {corner.x + shape->Offset().x, corner.y + shape->Offset().y, 0}));
     }
 }
 
@@ -61,7 +62,8 @@ void DebugBox::DrawIfPresent() {
     };
     for (const auto& [corners, color] : box->CollectOutlines())
         for (std::size_t i = 0; i < corners.size(); ++i)
-            context.DrawListBackground.AddLine(toInterface(corners[i]), toInterface(corners[(i + 1) % corners.size()]), color);
+            context.DrawListBackground.AddLine(toInterface(corners[i]),
+                                               toInterface(corners[(i + 1) % corners.size()]), color);
 }
 
 }  // namespace game
