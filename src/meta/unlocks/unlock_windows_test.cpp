@@ -237,6 +237,13 @@ TEST_F(UnlockWindows, TagsNarrowTheItemsAndTheChosenOneShowsItsRecipes) {
     Click(Find("TagButtons_Row1/Tag_Poison"));
     Click(Find("TagButtons_Row2/Tag_Mana"));
     EXPECT_EQ(World().FindAll<UnlockerItem>().size(), all);
+
+    list.Select("P_FlameCrystal");
+    Step(2);
+    EXPECT_EQ(Find("CombinationSlot_Sprite_Source3").Get<CanvasCombUnitMouseHandler>().ID, "P_VolcanicAsh");
+    list.CombList->SetVerticalPosition(0);
+    Step();
+    SavePicture("unlock_items_three_parts");
 }
 
 TEST_F(UnlockWindows, APurchaseThatTheSaveRefusesCostsNothing) {

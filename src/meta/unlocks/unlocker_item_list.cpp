@@ -33,6 +33,7 @@ REGISTER_TYPE(UnlockerItemList)
     .Field("tagButtonTemplate", &UnlockerItemList::tagButtonTemplate)
     .Field("CombList", &UnlockerItemList::CombList)
     .Field("combPrefab", &UnlockerItemList::combPrefab)
+    .Field("combOfThreePrefab", &UnlockerItemList::combOfThreePrefab)
     .Field("combTitleTemplate", &UnlockerItemList::combTitleTemplate);
 
 namespace {
@@ -267,13 +268,11 @@ void UnlockerItemList::UpdateCombFormula(const std::string& id) {
     for (std::size_t first = 0; first + 1 < pairs.size() && !IsHiddenInCombList(id); first += 2) {
         if (IsHiddenInCombList(pairs[first]) || IsHiddenInCombList(pairs[first + 1])) continue;
         if (combFormulas_.empty()) CreateCombFormulaTitleLabel("Need_Title");
-        CreateCombFormulaItem(pairs[first], pairs[first + 1], id);
+        CreateCombFormulaItem(std::span(pairs).subspan(first, 2), id);
     }
     const std::vector<const CombinableData*> uses = RecipesUsing(id);
     if (!uses.empty()) CreateCombFormulaTitleLabel("Combine_Title");
-    for (const CombinableData* recipe : uses)
-        CreateCombFormulaItem(recipe->sourceIDs[0], recipe->sourceIDs.size() > 1 ? recipe->sourceIDs[1] : "",
-                              recipe->targetID);
+    for (const CombinableData* recipe : uses) CreateCombFormulaItem(recipe->sourceIDs, recipe->targetID);
     if (combFormulas_.empty()) CreateCombFormulaTitleLabel("NoRelativeCombination");
 }
 
@@ -284,11 +283,13 @@ void UnlockerItemList::CreateCombFormulaTitleLabel(const char* key) {
     combFormulas_.emplace_back(&title);
 }
 
-void UnlockerItemList::CreateCombFormulaItem(const std::string& first, const std::string& second,
+void UnlockerItemList::CreateCombFormulaItem(std::span<const std::string> sources,
                                              const std::string& target) {
-    SceneObject& row = Instantiate(*combPrefab, *CombList->Content());
-    SetCombSlot(row, "CombinationSlot_Sprite_Source1", first);
-    SetCombSlot(row, "CombinationSlot_Sprite_Source2", second);
+    SceneObject& row =
+        Instantiate(*(sources.size() > 2 ? combOfThreePrefab : combPrefab), *CombList->Content());
+    for (std::size_t slot = 0; slot < 3; ++slot)
+        SetCombSlot(row, "CombinationSlot_Sprite_Source" + ToText(slot + 1),
+                    slot < sources.size() ? sources[slot] : "");
     SetCombSlot(row, "CombinationSlot_Sprite_Target", target);
     combFormulas_.emplace_back(&row);
 }

@@ -24,7 +24,7 @@ public:
     Ref<SceneObject> tagFilterRoot;
     Ref<SceneObject> tagButtonTemplate;
     Ref<ScrollView> CombList;
-    Ref<SceneObject> combPrefab, combTitleTemplate;
+    Ref<SceneObject> combPrefab, combOfThreePrefab, combTitleTemplate;
 
     static IdList LoadUnlockedItems();
     bool IsItemUnlocked(const std::string& id) const { return unlockedIds_.contains(id); }
@@ -58,8 +58,7 @@ private:
     void UpdateCombFormula(const std::string& id);
     void DestroyCombFormulas();
     void CreateCombFormulaTitleLabel(const char* key);
-    void CreateCombFormulaItem(const std::string& first, const std::string& second,
-                               const std::string& target);
+    void CreateCombFormulaItem(std::span<const std::string> sources, const std::string& target);
 
     std::set<std::string> unlockedIds_;
     std::set<EItemTag> selectedTags_;
