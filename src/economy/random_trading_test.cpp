@@ -17,12 +17,14 @@
 #include "field/grid/grid_map_manager.h"
 #include "field/grid/grid_tile.h"
 #include "field/grid/grid_unit_place_holder.h"
+#include "field/grid/input/gameplay_input_gate.h"
 #include "mechanics/links/gameplay_coating_service.h"
 #include "mechanics/links/link_manager.h"
 #include "mechanics/links/linked_projectile_registry.h"
 #include "mechanics/weight/weight_manager.h"
 #include "run/loop/time_manager.h"
 #include "run/waves/spawn_manager.h"
+#include "save/save_manager.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
 #include "testing/play_shop.h"
@@ -238,9 +240,12 @@ private:
         for (const LogEntry& entry : log.Entries())
             if (entry.type == LogType::Error || entry.type == LogType::Exception)
                 EXPECT_TRUE(hasFailed) << entry.message;
-        // A move that can't be undone stops the game, to keep the checkpoint. The books must be right even
-        // so.
-        if (World().Clock().TimeScale() == 0) TimeManager::Instance()->ResumeGame();
+        // A move that can't be undone stops time and pointer, to keep the checkpoint. The books must be
+        // right even so.
+        if (World().Clock().TimeScale() == 0) {
+            TimeManager::Instance()->ResumeGame();
+            GameplayInputGate::UnlockAll(SaveManager::Instance());
+        }
         Run(0.2);
         return hasFailed;
     }
