@@ -376,6 +376,10 @@ void ObstacleBase::SetTutorialHighlight(bool highlighted) {
         if (!sr) ResolveBodyRenderer();
         if (!sr) return;
         tutorialGlowController_ = sr->Object().Add<SpriteGlowController>();
+        // The usual rim is less than a pixel of the picture wide, which is lost on one as fine as these.
+        constexpr float kRimInUnits = 0.12f;
+        if (const Sprite* sprite = sr->Sprite())
+            tutorialGlowController_->glowOutlineWidth = kRimInUnits * sprite->PixelsPerUnit();
     }
     SpriteGlowController& glow = *tutorialGlowController_;
     glow.SetUiLayerRendering(highlighted);

@@ -16,11 +16,11 @@
 #include "run/loop/level_manager.h"
 #include "run/loop/time_manager.h"
 #include "run/loop/transition_manager.h"
-#include "skills/loot/skill_chest.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
 #include "testing/play_run.h"
 #include "testing/play_shop.h"
+#include "testing/play_skills.h"
 #include "tutorials/first_run/shop_tutorials.h"
 #include "tutorials/guide_system_toggle_resolver.h"
 #include "tutorials/steps/tutorial_manager.h"
@@ -34,11 +34,11 @@ namespace {
 
 using Names = std::vector<std::string>;
 
-const Names kAllSteps{"前景提要",     "勇者来袭",      "守护龙龙",   "商店介绍",   "物品放置指引",
-                      "旋转物品指引", "开始战斗",      "移动玩家",   "清除障碍物", "放置道具",
-                      "规划防线",     "打开图鉴",      "关闭图鉴",   "点击排行榜", "查看伤害数字",
-                      "关闭排行榜",   "清除障碍物",    "储藏箱提示", "合成物品",   "合成储物箱物品",
-                      "锁定商店物品", "连接道具与枪械"};
+const Names kAllSteps{"前景提要",     "勇者来袭",   "守护龙龙",      "商店介绍",   "物品放置指引",
+                      "旋转物品指引", "开始战斗",   "移动玩家",      "清除障碍物", "放置道具",
+                      "规划防线",     "打开图鉴",   "关闭图鉴",      "点击排行榜", "查看伤害数字",
+                      "关闭排行榜",   "清除障碍物", "储藏箱提示",    "合成物品",   "合成储物箱物品",
+                      "锁定商店物品", "信物介绍",   "连接道具与枪械"};
 
 class FirstRun : public PlayFixture {
 protected:
@@ -72,7 +72,7 @@ protected:
             } else if (step == until) {
                 return shown;
             } else if (met.insert(TutorialManager::Instance()->CurrentConfig()->tutorialName + step).second) {
-                if (step != "信物介绍") shown.push_back(step);
+                shown.push_back(step);
                 atStep();
                 if (CurrentStep() == step) Obey(step);
             } else {
@@ -173,7 +173,11 @@ private:
         const auto state = LevelManager::CurrentState();
         if (RunUntil([] { return Current() != nullptr; }, state == LevelState::Combat ? 2.5 : 0.5)) return;
         if (state == LevelState::Shop) return StartFight(*this);
-        if (state == LevelState::Combat) WinFight(*this);
+        if (state == LevelState::Combat) {
+            WinFight(*this);
+            if (LevelManager::Instance()->Round() == 2) return OpenChest(*this, true);
+        }
+        if (!OfferedCards(*this).empty()) TakeCard(*this);
         PlayToNextShop(*this);
     }
 
@@ -248,12 +252,6 @@ TEST_F(FirstRun, ASoldGiftComesBack) {
     EXPECT_EQ(CurrentStep(), "合成储物箱物品");
     Drag(*Stored().at(0), *Stored().at(1));
     EXPECT_EQ(CurrentStep(), "锁定商店物品");
-
-    SkillChest::OnTokenChestOpened.Raise();
-    Run(1);
-    EXPECT_EQ(CurrentStep(), "信物介绍");
-    Click(Find("ButtonRow/Confirm"));
-    EXPECT_TRUE(RunUntil([&] { return CanFight(); }));
 }
 
 TEST_F(FirstRun, ThePopupMakesWayForTheTooltipOfEveryOffer) {
