@@ -19,14 +19,22 @@ namespace game {
 using namespace console;
 
 namespace {
+
 constexpr Color32 kLabelColor{102, 204, 255, 255};
+
+void ResetCombatSwitches() {
+    ConsoleSwitches::s_LockCombatPhaseEnd = false;
+    ConsoleSwitches::s_EnableCombatEnemySpawn = true;
 }
+
+const ProcessHook reset(ProcessStage::Reset, "ConsoleSwitches", ResetCombatSwitches);
+
+}  // namespace
 
 void DbgHelperVesk::OnCreate() {
     VeskController::OnCreate();
     state_.owner = Object();
-    s_LockCombatPhaseEnd = false;
-    s_EnableCombatEnemySpawn = true;
+    ResetCombatSwitches();
     if (const auto* camera = CameraController::TryGetExisting()) state_.camScale = camera->DebugZoomScale();
 }
 

@@ -988,6 +988,9 @@ TEST_P(ConsoleOperations, ChangeTheBoardAndThePrincess) {
 TEST_P(ConsoleOperations, CommandTheEnemies) {
     StartOnOpenBoard(*this);
     Play(EnemyRows());
+    Quit();
+    ResetStatics();
+    EXPECT_TRUE(ConsoleSwitches::IsCombatEnemySpawnEnabled() && !ConsoleSwitches::IsCombatPhaseEndLocked());
 }
 
 TEST_P(ConsoleOperations, ChangeTheCampAndTheSave) {

@@ -220,8 +220,9 @@ void DbgHelperWindow::DrawEnemyTab() {
         UI::Text("未找到敌人标签，请检查 SO/Enemys/EnemyTags 目录", COLOR_RED);
     } else {
         LabelledDropdown("选择标签:", tags.index, tags.labels, 260);
-        page.Buttons({{"给所有敌人添加标签", "enemy.applyTagAll"},
-                      {"给Dummy添加标签", "enemy.applyTagDummy", {.index = kDummy}}});
+        page.Button({"给所有敌人添加标签", "enemy.applyTagAll"});
+        UI::SameLine();
+        if (UI::Button("给Dummy添加标签")) IsDummyAlive(state_, kDummy) ? ApplyTagToDummy(state_, kDummy) : GameLog::LogWarning("Dummy敌人不存在，请先创建Dummy Enemy");
     }
     if (UI::Button("刷新标签列表")) page.options.LoadEnemyTagOptions();
     Title("敌人属性ESP:", 6);
