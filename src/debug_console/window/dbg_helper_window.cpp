@@ -222,7 +222,9 @@ void DbgHelperWindow::DrawEnemyTab() {
         LabelledDropdown("选择标签:", tags.index, tags.labels, 260);
         page.Button({"给所有敌人添加标签", "enemy.applyTagAll"});
         UI::SameLine();
-        if (UI::Button("给Dummy添加标签")) IsDummyAlive(state_, kDummy) ? ApplyTagToDummy(state_, kDummy) : GameLog::LogWarning("Dummy敌人不存在，请先创建Dummy Enemy");
+        if (UI::Button("给Dummy添加标签"))
+            IsDummyAlive(state_, kDummy) ? ApplyTagToDummy(state_, kDummy)
+                                         : GameLog::LogWarning("Dummy敌人不存在，请先创建Dummy Enemy");
     }
     if (UI::Button("刷新标签列表")) page.options.LoadEnemyTagOptions();
     Title("敌人属性ESP:", 6);

@@ -8,7 +8,7 @@
 #include "field/bullets/bullet_trail_visual.h"
 #include "field/bullets/enemy_projectile_bounce_rules.h"
 #include "field/bullets/laser_tower_runtime_service.h"
-#include "field/bullets/shooting_range.h"
+#include "field/bullets/shooting_range_fixture.h"
 #include "field/grid/grid_unit.h"
 #include "field/physics2d/light_collider.h"
 #include "mechanics/towers/tower_mechanic_runtime_service.h"

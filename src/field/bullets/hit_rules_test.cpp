@@ -2,7 +2,7 @@
 #include "combat/session/combat_session.h"
 #include "economy/virtual_coin_manager.h"
 #include "engine/base/log.h"
-#include "field/bullets/shooting_range.h"
+#include "field/bullets/shooting_range_fixture.h"
 #include "mechanics/towers/sheep_runtime_service.h"
 #include "run/loop/level_manager.h"
 
