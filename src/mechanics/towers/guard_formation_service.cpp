@@ -105,7 +105,7 @@ void GuardFormationService::Start(TowerBase& tower) {
     homePosition_ = GuardTowerRuntimeQuery::GetPhysicalPosition(tower);
     // Not by the instance id: shots leave from the floating body, and a seed must give the same fight each
     // time.
-    floatPhaseOffset_ = Random::Shared().Unit() * kTurn;
+    floatPhaseOffset_ = std::fmod(std::abs(homePosition_.x * 2.3f + homePosition_.y * 3.7f), kTurn);
     body_ = GuardDetachedBody::TryCreate(tower);
     SyncSkillFeedback();
     if (LevelManager* level = LevelManager::TryGetExisting()) {
