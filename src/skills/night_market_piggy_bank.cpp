@@ -8,6 +8,7 @@
 #include "field/grid/grid_tile.h"
 #include "field/grid/grid_unit.h"
 #include "field/grid/grid_unit_manager.h"
+#include "mechanics/links/link_manager.h"
 #include "run/waves/spawn_manager.h"
 #include "skills/bonds/bond_kit.h"
 #include "skills/night_market_piggy_growth.h"
@@ -75,6 +76,7 @@ bool NightMarketPiggyBankFactory::TryCreateAtTile(GridTile& tile, const NightMar
     units->AlignUnitToGridTile(gene->gridUnit.Get(), &tile.Transform());
     units->RegisterUnitToGridTile(gene->gridUnit.Get());
     if (GridCellsGroup* cells = gene->gridUnit->CellsGroup()) cells->HideOutline();
+    if (LinkManager* links = LinkManager::TryGetExisting()) links->UpdateLinks();
     return true;
 }
 
