@@ -13,6 +13,7 @@
 #include "engine/ui/text/label.h"
 #include "field/entities/base_register.h"
 #include "field/entities/gene_base.h"
+#include "field/entities/player_controller.h"
 #include "field/entities/tower_base.h"
 #include "field/entities/tower_stats.h"
 #include "field/entities/unit_persistence_binding.h"
@@ -97,7 +98,9 @@ protected:
 
     void QuitAndContinue() {
         // Another seed, so that nothing comes back by luck.
+        const Vector2 place = PlayerController::MainPlayer()->BodyPosition();
         Start({.scene = "MainMenu", .seed = 99});
+        const Subscription placing = PutPrincessBackAt(place);
         ASSERT_NO_FATAL_FAILURE(Continue());
         Run(2);
     }
@@ -208,6 +211,17 @@ TEST_F(Checkpoint, AGunCountsTheWeightBehindAConnectorAtOnceAsItDoesAfterContinu
     const float attack = gun.ReadPropertyValue(EUnitProperty::Atk);
     PutTower(*this, "T_AK47", {1, 2});
     EXPECT_GT(gun.ReadPropertyValue(EUnitProperty::Atk), attack);
+    ExpectTheSameAfterContinuing();
+}
+
+TEST_F(Checkpoint, AGunThatGoesByItsArmorHasItsAttackBack) {
+    StartOnOpenBoard(*this);
+    TowerBase& gun = PutTower(*this, "T_CrystalCannon", kGun);
+    ASSERT_NO_FATAL_FAILURE(WinTheFight());
+    const float attack = gun.ReadPropertyValue(EUnitProperty::Atk);
+    gun.AddArmor(10);
+    Step(2);
+    ASSERT_GT(gun.ReadPropertyValue(EUnitProperty::Atk), attack);
     ExpectTheSameAfterContinuing();
 }
 

@@ -210,7 +210,12 @@ void SaveManager::RestoreUnitResources(EntityWithData& host, const UnitPersisten
     host.UnitState()->RestoreResourceSnapshot(snapshot);
     if (ManaResourceService* mana = host.ManaResources()) mana->SynchronizeRestored(&host.Object());
     if (FieldItem* item = host.TryGet<FieldItem>()) item->RefreshDamageMask();
-    if (TowerBase* tower = host.TryGet<TowerBase>()) tower->RefreshAttackSolverRuntimeState();
+    TowerBase* tower = host.TryGet<TowerBase>();
+    if (!tower) return;
+    tower->RefreshAttackSolverRuntimeState();
+    // Armor that comes back is no change that anybody hears of, and some guns go by it.
+    if (auto* mechanics = tower->TowerMechanics(); mechanics && snapshot.Armor > 0)
+        mechanics->NotifyTowerRestored(tower);
 }
 
 void SaveManager::RefreshTowerAttackRange(TowerBase& tower) {

@@ -10,6 +10,7 @@
 #include "engine/base/json.h"
 #include "engine/storage/preferences.h"
 #include "field/entities/gene_base.h"
+#include "field/entities/player_controller.h"
 #include "field/entities/tower_base.h"
 #include "field/entities/unit_persistence_binding.h"
 #include "mechanics/weight/weight_manager.h"
@@ -19,6 +20,7 @@
 #include "run/loop/transition_manager.h"
 #include "run/setup/teleport_panel.h"
 #include "run/waves/spawn_manager.h"
+#include "save/checkpoint_stage.h"
 #include "save/save_manager.h"
 #include "skills/bonds/skill_bond_data.h"
 #include "testing/play_camp.h"
@@ -84,7 +86,7 @@ void LeaveOutWhatMayChange(std::string_view key, JsonValue& value) {
     if (key == "LootChestSaveData") value.Remove("Position");
     // What lies in the tray is thrown in again, and tumbles.
     if (key == "StorageItems") value.Remove("rotateTimes");
-    // The princess begins beside the dragon, and the place of the gun that she carries is never read.
+    // The place of the gun that the princess carries is never read.
     if (const JsonValue* held = value.Find("heldByPrincess"); held && held->AsBool()) value.Remove("gridPos");
     for (JsonMember& member : value.Members()) LeaveOutWhatMayChange(key, member.value);
 }
@@ -108,13 +110,16 @@ void DescribeUnits(RunDescription& entries) {
     const auto describe = [&](FieldItem* unit, std::initializer_list<EUnitProperty> properties) {
         if (!unit || unit->IsDead()) return;
         std::string& text = entries[NameOf(*unit)];
-        text = Format("MaxHp {0}, weight {1}", unit->MaxHp(), WeightManager::GetWeight(&unit->Object()));
-        for (const EUnitProperty property : properties)
-            text += Format(", {0} {1:0.###}", EnumName(property), unit->ReadPropertyValue(property));
+        text =
+            Format("MaxHp {0}, weight {1:0.###}", unit->MaxHp(), WeightManager::GetWeight(&unit->Object()));
         std::set<std::string> links;
         for (const Ref<ILinkable>& link : unit->links)
             if (const auto* other = dynamic_cast<const FieldItem*>(link.Get()))
                 links.insert(other->ContentId());
+        // A rangefinder counts whole tiles to the princess, whom a nudge may take across the line.
+        for (const EUnitProperty property : properties)
+            if (property != EUnitProperty::Atk || !links.contains("P_Rangefinder"))
+                text += Format(", {0} {1:0.###}", EnumName(property), unit->ReadPropertyValue(property));
         for (const std::string& id : links) text += " ~" + id;
     };
     using enum EUnitProperty;
@@ -159,6 +164,12 @@ void SetOut(GameDriver& game, const RunChoice& choice) {
     Require(chosen.SelectedGameplayMapId() == choice.map && chosen.GetGameMode() == choice.mode &&
                 chosen.GetDifficulty() == choice.tier,
             "Another run has begun than was chosen.");
+}
+
+Subscription PutPrincessBackAt(Vector2 place) {
+    return CheckpointStageRunner::StageEnded.Subscribe([place](std::string_view stage) {
+        if (stage == "PublishResourcesAndNotifications") PlayerController::MainPlayer()->TeleportTo(place);
+    });
 }
 
 void ContinueFromTitle(GameDriver& game) {

@@ -20,6 +20,9 @@ struct RunChoice {
 void UnlockForChoice(const RunChoice& choice, bool andGoods);
 // From the camp through the teleporter's window to the first shop.
 void SetOut(GameDriver& game, const RunChoice& choice);
+// A continued run begins with her beside the dragon, where she may touch a chest. While this lasts, she
+// begins here instead.
+Subscription PutPrincessBackAt(Vector2 place);
 // From the title's menu, until the run is back.
 void ContinueFromTitle(GameDriver& game);
 

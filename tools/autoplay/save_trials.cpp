@@ -113,9 +113,9 @@ JsonValue PlayResumed(const Options& options) {
 JsonValue DescribeContinued(const Options& options) {
     Sitting sitting(options);
     sitting.StartAtTitle();
-    ContinueFromTitle(sitting.game);
     const JsonValue place = ParseJson(ReadTextFile(PersistentDirectory() / kPrincessFile));
-    PlayerController::MainPlayer()->TeleportTo({place.Items()[0].AsFloat(), place.Items()[1].AsFloat()});
+    const Subscription placing = PutPrincessBackAt({place.Items()[0].AsFloat(), place.Items()[1].AsFloat()});
+    ContinueFromTitle(sitting.game);
     sitting.game.Run(1);
     return JsonValue::Object{{"run", ToJson(SaveAndDescribeRun())}, {"bonuses", ToJson(ExplainTowers())}};
 }
