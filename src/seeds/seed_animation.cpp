@@ -25,17 +25,20 @@ T Phase(Ease ease, float progress, float begin, float end, T from, T to) {
     return from + (to - from) * Evaluate(ease, Clamp01((progress - begin) / (end - begin)));
 }
 
-void PoseLaunch(const Animation& launch, float t, SeedRenderState& render) {
+Vector2 EvaluateParabola(Vector2 start, Vector2 control, Vector2 end, float t) {
+    return LerpUnclamped(LerpUnclamped(start, control, t), LerpUnclamped(control, end, t), t);
+}
+
+void UpdateLaunchAnimation(const Animation& launch, float t, SeedRenderState& render) {
     const Vector2 control = (launch.LaunchOrigin + launch.LaunchTarget) * 0.5f + Vector2{0, launch.ArcHeight};
-    render.Position = LerpUnclamped(LerpUnclamped(launch.LaunchOrigin, control, t),
-                                    LerpUnclamped(control, launch.LaunchTarget, t), t);
+    render.Position = EvaluateParabola(launch.LaunchOrigin, control, launch.LaunchTarget, t);
     render.Scale = Vector2::One() * (t < 0.6f ? Phase(Ease::OutBack, t, 0, 0.6f, 0.0f, 1.3f)
                                               : Phase(Ease::InOutSine, t, 0.6f, 1, 1.3f, 1.0f));
     render.Rotation = launch.RestingRotation;
 }
 
 // A quarter turn while it shrinks, another while it pops up, and back while it settles.
-void PoseTransform(float rotation, float t, SeedRenderState& render) {
+void UpdateFruitTransformAnimation(float rotation, float t, SeedRenderState& render) {
     const auto pose = [&](Ease ease, float begin, float end, Vector2 scales, Vector2 turns) {
         render.Scale = Vector2::One() * Phase(ease, t, begin, end, scales.x, scales.y);
         render.Rotation = rotation + Phase(Ease::Linear, t, begin, end, turns.x, turns.y);
@@ -48,11 +51,19 @@ void PoseTransform(float rotation, float t, SeedRenderState& render) {
         pose(Ease::InOutSine, 0.7f, 1, {1.4f, 1}, {180, 0});
 }
 
-Vector2 AmplifiedScale(const Animation& growth, float t) {
+void UpdateFruitAmplifyAnimation(const Animation& growth, float t, SeedRenderState& render) {
     const Vector2 squash = growth.StartScale * Vector2{1.1f, 0.88f}, peak = growth.TargetScale * 1.12f;
-    if (t < 0.18f) return Phase(Ease::InOutSine, t, 0, 0.18f, growth.StartScale, squash);
-    if (t < 0.68f) return Phase(Ease::OutBack, t, 0.18f, 0.68f, squash, peak);
-    return Phase(Ease::InOutSine, t, 0.68f, 1, peak, growth.TargetScale);
+    if (t < 0.18f)
+        render.Scale = Phase(Ease::InOutSine, t, 0, 0.18f, growth.StartScale, squash);
+    else if (t < 0.68f)
+        render.Scale = Phase(Ease::OutBack, t, 0.18f, 0.68f, squash, peak);
+    else
+        render.Scale = Phase(Ease::InOutSine, t, 0.68f, 1, peak, growth.TargetScale);
+}
+
+void UpdateDisappearAnimation(const Animation& end, float t, SeedRenderState& render) {
+    render.Alpha = (1 - t) * (1 - t);
+    render.Scale = end.StartScale * render.Alpha;
 }
 
 }  // namespace
@@ -118,18 +129,15 @@ void Animation::Advance(double now, SeedRenderState& render) {
     switch (Kind) {
         case SeedAnimationKind::None: return;
         case SeedAnimationKind::Launch:
-            PoseLaunch(*this, t, render);
+            UpdateLaunchAnimation(*this, t, render);
             punchSeconds = kLandingPunchSeconds;
             break;
         case SeedAnimationKind::FruitTransform:
-            PoseTransform(RestingRotation, t, render);
+            UpdateFruitTransformAnimation(RestingRotation, t, render);
             punchSeconds = kTransformPunchSeconds;
             break;
-        case SeedAnimationKind::FruitAmplify: render.Scale = AmplifiedScale(*this, t); break;
-        case SeedAnimationKind::Disappear:
-            render.Alpha = (1 - t) * (1 - t);
-            render.Scale = StartScale * render.Alpha;
-            break;
+        case SeedAnimationKind::FruitAmplify: UpdateFruitAmplifyAnimation(*this, t, render); break;
+        case SeedAnimationKind::Disappear: UpdateDisappearAnimation(*this, t, render); break;
     }
     if (t < 1) return;
     if (punchSeconds > 0) {

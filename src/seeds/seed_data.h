@@ -106,6 +106,8 @@ struct SeedRenderState {
     Vector2 Scale;
     float Rotation = 0;  // Degrees.
     float Alpha = 1;
+    SeedVisualState VisualState = SeedVisualState::None;
+    bool StaticRenderEligible = false;  // A seed that has landed and lies still.
 };
 
 // Something has come to rest, was moved while resting, or rests no more.
@@ -113,5 +115,7 @@ struct SeedStableRenderChange {
     SeedRenderState RenderState;
     bool IsRemoval = false;
 };
+// The same for a backend that keeps only seeds in this way.
+using SeedStaticRenderChange = SeedStableRenderChange;
 
 }  // namespace game

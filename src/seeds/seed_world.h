@@ -69,22 +69,24 @@ public:
     // Also those that are fading.
     void GetDebugSnapshotsNonAlloc(std::vector<SeedReadonlyData>& results) const;
 
-    std::int32_t SeedCount() const { return static_cast<std::int32_t>(seeds_.size()); }
-    std::int32_t AnimatingFruitCount() const { return static_cast<std::int32_t>(growingFruits_.size()); }
-    std::int32_t ReadyFruitCount() const { return static_cast<std::int32_t>(readyFruits_.size()); }
+    std::int32_t SeedCount() const { return static_cast<std::int32_t>(activeSeedIndices_.size()); }
+    std::int32_t AnimatingFruitCount() const { return static_cast<std::int32_t>(activeAnimatingFruitIndices_.size()); }
+    std::int32_t ReadyFruitCount() const { return static_cast<std::int32_t>(activeReadyFruitIndices_.size()); }
     std::int32_t FruitCount() const { return AnimatingFruitCount() + ReadyFruitCount(); }
     std::int32_t RuntimeCount() const {
-        return SeedCount() + FruitCount() + static_cast<std::int32_t>(disappearing_.size());
+        return SeedCount() + FruitCount() + static_cast<std::int32_t>(activeDisappearingIndices_.size());
     }
-    std::int32_t TotalSlotCount() const { return static_cast<std::int32_t>(rowBySlot_.size()); }
+    std::int32_t TotalSlotCount() const { return static_cast<std::int32_t>(handleSlotToDenseIndex_.size()); }
     std::int32_t FreeSlotCount() const { return static_cast<std::int32_t>(freeSlots_.size()); }
 
     // Null for none.
     void BindFruitActivations(FruitActivationService* service) { fruitActivations_ = service; }
     void Tick();
 
-    // For a backend that has nothing yet: all that rests is queued for it. Ripe fruits rest only if it asks.
-    void QueueAllStableRenderUpserts(bool includesFruits);
+    // For a backend that has nothing yet: all that rests is queued for it, the seeds alone or the ripe fruits
+    // too. There is one queue, and from then on it gets only the changes of that kind.
+    void QueueAllStaticSeedRenderUpserts() { QueueAllRenderUpserts(false); }
+    void QueueAllOptimizedStableRenderUpserts() { QueueAllRenderUpserts(true); }
     void ConsumeStableRenderChangesNonAlloc(std::vector<SeedStableRenderChange>& results);
     // All that is seen and doesn't rest.
     void GetRenderStatesNonAlloc(std::vector<SeedRenderState>& results) const;
@@ -102,7 +104,7 @@ private:
         SeedVisualState VisualState = SeedVisualState::None;
         bool BlocksEnemy = false;
         bool IsEnding = false;
-        bool IsAnimated = false;  // It is in animated_.
+        bool IsAnimated = false;  // It is in activeAnimationIndices_.
         bool IsInChunk = false;
     };
 
@@ -113,36 +115,49 @@ private:
     SeedReadonlyData Read(Row row) const;
     Rows* ListOf(SeedVisualState state);
     SeedSpatialIndex* GridOf(SeedVisualState state);
-    void SetPhase(Row row, SeedVisualState state);
-    void MoveLogically(Row row, Vector2 position);
+    void RemoveFromGameplayCollections(Row row);
+    // For a row that is in no list and no grid.
+    void EnterPhase(Row row, SeedVisualState state);
+    void CommitLogicPosition(Row row, Vector2 position);
     void Animate(Row row, const SeedAnimationState& animation);
+    SeedRenderState RenderStateOf(Row row) const;
+    bool IsStaticSeedChunkEligible(Row row) const;
+    bool IsOptimizedStableRenderEligible(Row row) const;
+    // Queues an upsert of what rests, or a removal of what has stopped resting.
     void SyncChunk(Row row);
+    void QueueAllRenderUpserts(bool includesFruits);
     void PropagateInheritedDamage(Row row);
     void Query(const SeedSpatialIndex& grid, Vector2 center, float radius,
                std::vector<SeedHandle>& results) const;
 
-    void End(Row row, SeedEndReason reason);
+    void RemoveResolvedIndex(Row row, SeedEndReason reason);
+    void RemoveResolvedIndexImmediate(Row row);
+    void BeginDisappearAtIndex(Row row, SeedEndReason reason);
+    void BeginDisappearAll(const Rows& list, SeedEndReason reason);
+    void CompleteDisappearAtIndex(Row row);
+    void FreeSlotOf(Row row);
+
     void UpdateAnimations(double now);
     void PromoteReadyFruits(double now);
-    void Expire(const Rows& list, double now, float lifetime);
+    void ExpireActivePartition(const Rows& list, double now, float lifetime);
     void ProcessBlockingFruitCollisions();
     void ProcessReadyFruitCollisions();
     void ConsumeReadyFruit(SeedHandle handle, EnemyBase& enemy, SeedManager& manager);
 
     std::function<double()> now_;
     // The runtime id of a row is its number plus one.
-    std::vector<SeedHotState> hot_;
-    std::vector<SeedEventPayload> cold_;
-    std::vector<SeedAnimationState> animations_;
-    std::vector<SeedRenderState> renders_;
-    Rows seeds_, growingFruits_, readyFruits_, disappearing_, animated_;
-    std::vector<std::optional<Row>> rowBySlot_;
+    std::vector<SeedHotState> hotStates_;
+    std::vector<SeedEventPayload> coldStates_;
+    std::vector<SeedAnimationState> animationStates_;
+    std::vector<SeedRenderState> renderStates_;
+    Rows activeSeedIndices_, activeAnimatingFruitIndices_, activeReadyFruitIndices_, activeDisappearingIndices_, activeAnimationIndices_;
+    std::vector<std::optional<Row>> handleSlotToDenseIndex_;
     std::vector<std::int32_t> freeSlots_;
-    std::unordered_map<std::int32_t, Rows> heirsByRuntimeId_;
-    SeedSpatialIndex seedGrid_, readyFruitGrid_;
-    std::vector<SeedStableRenderChange> stableChanges_;
+    std::unordered_map<std::int32_t, Rows> inheritedFruitDamageChildrenBySourceRuntimeId_;
+    SeedSpatialIndex seedStaticGrid_, fruitReadyGrid_;
+    std::vector<SeedStableRenderChange> stableRenderChanges_;
     FruitActivationService* fruitActivations_ = nullptr;
-    std::uint16_t lastVersion_ = 1;
+    std::uint16_t versionSeed_ = 1;
     float maxReadyFruitRadius_ = 0;
     bool hasBlockingFruits_ = false;  // Or has had, since the last reset.
     bool chunksHoldFruits_ = false;

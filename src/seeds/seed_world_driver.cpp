@@ -6,10 +6,6 @@
 
 namespace game {
 
-REGISTER_ENUM(SeedRenderBackendMode)
-    .Value("Legacy", SeedRenderBackendMode::Legacy)
-    .Value("EventDrivenDormantChunk", SeedRenderBackendMode::EventDrivenDormantChunk)
-    .Value("EventDrivenSlotChunk", SeedRenderBackendMode::EventDrivenSlotChunk);
 REGISTER_TYPE(SeedWorldDriver).Field("renderBackendMode", &SeedWorldDriver::renderBackendMode);
 
 Event<SeedEntityKind, SeedEndReason> SeedWorldDriver::OnEntityRemoved;
@@ -49,7 +45,7 @@ void SeedWorldDriver::OnEnable() {
     instance = this;
     const GridMapManager* board = GridMapManager::TryGetExisting();
     const float cellSize = board && board->gridTiles.size() > 1 ? board->cellSize() : 1;
-    chunkSize_ = kCellsPerChunk * cellSize;
+    configuredChunkSize_ = kCellsPerChunk * cellSize;
     world_ = std::make_shared<SeedWorld>(cellSize, [&clock = Clock()] { return clock.Time(); });
     world_->BindFruitActivations(fruitActivations_);
     world_->OnEntityRemoved.Add(+[](SeedEntityKind kind, SeedEndReason reason) {
@@ -62,7 +58,7 @@ void SeedWorldDriver::OnDisable() {
     if (world_) world_->ClearAllImmediate();
     world_ = nullptr;
     backend_ = nullptr;
-    spriteRegistry_ = {};
+    spriteRegistry_.Clear();
 }
 
 void SeedWorldDriver::OnLateUpdate() {
@@ -70,15 +66,31 @@ void SeedWorldDriver::OnLateUpdate() {
     if (world_) RenderWorld();
 }
 
+// A new backend starts with all that rests.
+void SeedWorldDriver::EnsureRenderBackend() {
+    if (backend_ && activeRenderBackendMode_ == renderBackendMode) return;
+    backend_ = SeedRenderBackend::Create(renderBackendMode, spriteRegistry_, Object(), renderSettings_,
+                                         configuredChunkSize_);
+    activeRenderBackendMode_ = renderBackendMode;
+    if (IsUsingLegacyBackend())
+        world_->QueueAllStaticSeedRenderUpserts();
+    else
+        world_->QueueAllOptimizedStableRenderUpserts();
+}
+
 void SeedWorldDriver::RenderWorld() {
-    if (!backend_ || backend_->Mode() != renderBackendMode) {
-        backend_ = std::make_unique<SeedRenderBackend>(spriteRegistry_, Object(), renderBackendMode,
-                                                       renderSettings_, chunkSize_);
-        world_->QueueAllStableRenderUpserts(renderBackendMode != SeedRenderBackendMode::Legacy);
-    }
+    EnsureRenderBackend();
     world_->GetRenderStatesNonAlloc(renderStates_);
     world_->ConsumeStableRenderChangesNonAlloc(stableChanges_);
     backend_->Render(renderStates_, stableChanges_);
+}
+
+SeedChunkCounters SeedWorldDriver::StaticSeedChunkCounters() const {
+    return backend_ ? backend_->StableChunkCounters() : SeedChunkCounters();
+}
+
+std::int32_t SeedWorldDriver::ActiveProxyCount() const {
+    return backend_ ? backend_->ActiveProxyCount() : 0;
 }
 
 void SeedWorldDriver::ConfigureDefaultSpriteRender(const SeedChunkRenderSettings& settings) {

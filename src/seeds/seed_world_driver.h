@@ -1,7 +1,7 @@
 #pragma once
 
 #include "engine/scene/component.h"
-#include "seeds/seed_render_backend.h"
+#include "seeds/render/seed_render_backend.h"
 #include "seeds/seed_world.h"
 
 namespace game {
@@ -44,8 +44,10 @@ public:
 
     std::int32_t SeedCount() const { return world_ ? world_->SeedCount() : 0; }
     std::int32_t FruitCount() const { return world_ ? world_->FruitCount() : 0; }
-    // For its counters. Null until the first frame.
-    const SeedRenderBackend* RenderBackend() const { return backend_.get(); }
+    bool IsUsingLegacyBackend() const { return renderBackendMode == SeedRenderBackendMode::Legacy; }
+    // For diagnostics. All are 0 until the first frame.
+    SeedChunkCounters StaticSeedChunkCounters() const;
+    std::int32_t ActiveProxyCount() const;
 
     void BindFruitActivations(FruitActivationService* service);
     // Only if it is the one that is bound.
@@ -56,13 +58,15 @@ public:
     void OnDisable() override;
 
 private:
+    void EnsureRenderBackend();
     void RenderWorld();
 
     std::shared_ptr<SeedWorld> world_;  // Shared with a tick in which the driver is disabled.
     FruitActivationService* fruitActivations_ = nullptr;
     SeedSpriteRegistry spriteRegistry_;
     SeedChunkRenderSettings renderSettings_;
-    float chunkSize_ = 0;
+    float configuredChunkSize_ = 0;
+    SeedRenderBackendMode activeRenderBackendMode_ = SeedRenderBackendMode::Legacy;
     std::unique_ptr<SeedRenderBackend> backend_;
     std::vector<SeedRenderState> renderStates_;
     std::vector<SeedStableRenderChange> stableChanges_;

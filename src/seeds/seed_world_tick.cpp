@@ -23,6 +23,19 @@ bool CanBeTouched(const Ref<EnemyBase>& enemy) {
     return enemy && !enemy->IsDead() && enemy->Object().IsActive();
 }
 
+bool TryResolveEnemyCollisionBounds(LightBody2D& body, LightAABB& bounds) {
+    if (LightCompositeCollider2D* composite = body.AttachedCompositeCollider()) {
+        composite->RefreshRuntimeColliders();
+        bounds = composite->WorldBounds();
+    } else if (LightCollider2D* collider = body.AttachedCollider()) {
+        collider->RefreshWorldShape();
+        bounds = collider->WorldBounds();
+    } else {
+        return false;
+    }
+    return bounds.size.x > 0 || bounds.size.y > 0;
+}
+
 // By position in the live list, which the visit may change.
 template <class Visit>
 void ForEachWalkingEnemy(Visit visit) {
@@ -31,16 +44,7 @@ void ForEachWalkingEnemy(Visit visit) {
         const Ref<EnemyBase> enemy = spawner->EnemyList()[i];
         if (!CanBeTouched(enemy) || !enemy->Rb() || EnemyTraitQueries::HasTrait(enemy.Get(), "GE_ET_Fly"))
             continue;
-        LightBody2D& body = *enemy->Rb();
-        LightCompositeCollider2D* composite = body.AttachedCompositeCollider();
-        if (!composite && !body.AttachedCollider()) continue;
-        if (composite)
-            composite->RefreshRuntimeColliders();
-        else
-            body.AttachedCollider()->RefreshWorldShape();
-        const LightAABB bounds =
-            composite ? composite->WorldBounds() : body.AttachedCollider()->WorldBounds();
-        if (bounds.size.x > 0 || bounds.size.y > 0) visit(enemy, bounds);
+        if (LightAABB bounds; TryResolveEnemyCollisionBounds(*enemy->Rb(), bounds)) visit(enemy, bounds);
     }
 }
 
@@ -53,18 +57,20 @@ bool Touches(const LightBody2D& body, Vector2 center, float radius) {
     });
 }
 
-Vector2 BlockingNormal(Vector2 outward, const LightBody2D& body, Vector2 fruit) {
-    for (const Vector2 way : {outward, body.Position() - fruit, -body.LinearVelocity()})
+// For an enemy whose middle is on the fruit's.
+Vector2 ResolveFallbackBlockingNormal(const LightBody2D& body, Vector2 fruit) {
+    for (const Vector2 way : {body.Position() - fruit, -body.LinearVelocity()})
         if (way.SquaredLength() > 0.0001f) return way.Normalized();
     return {0, 1};
 }
 
-void PushOut(LightBody2D& body, LightAABB& bounds, Vector2 fruit, float fruitRadius) {
+void TryPushEnemyOutOfBlockingFruit(LightBody2D& body, LightAABB& bounds, Vector2 fruit, float fruitRadius) {
     const float contact = std::max(fruitRadius, kSmallestContactRadius) +
                           std::max(std::max(bounds.size.x, bounds.size.y) / 2, kSmallestContactRadius);
     const Vector2 outward = bounds.center - fruit;
     if (outward.SquaredLength() >= contact * contact) return;
-    const Vector2 normal = BlockingNormal(outward, body, fruit);
+    const Vector2 normal =
+        outward.SquaredLength() > 0.0001f ? outward.Normalized() : ResolveFallbackBlockingNormal(body, fruit);
     const Vector2 push = normal * contact - outward;
     if (push.SquaredLength() <= 0.000001f) return;
     body.SetPosition(body.Position() + push);
@@ -103,57 +109,58 @@ void SeedWorld::Tick() {
     const double now = now_();
     UpdateAnimations(now);
     PromoteReadyFruits(now);
-    Expire(seeds_, now, SeedLifetime);
-    Expire(growingFruits_, now, FruitLifetime);
-    Expire(readyFruits_, now, FruitLifetime);
-    if (hasBlockingFruits_ && !readyFruits_.empty()) ProcessBlockingFruitCollisions();
-    if (!readyFruits_.empty()) ProcessReadyFruitCollisions();
+    ExpireActivePartition(activeSeedIndices_, now, SeedLifetime);
+    ExpireActivePartition(activeAnimatingFruitIndices_, now, FruitLifetime);
+    ExpireActivePartition(activeReadyFruitIndices_, now, FruitLifetime);
+    if (hasBlockingFruits_ && !activeReadyFruitIndices_.empty()) ProcessBlockingFruitCollisions();
+    if (!activeReadyFruitIndices_.empty()) ProcessReadyFruitCollisions();
     if (resetStorageWhenEmpty_ && RuntimeCount() == 0) ClearAllImmediate();
 }
 
 void SeedWorld::UpdateAnimations(double now) {
-    std::erase_if(animated_, [&](Row row) {
-        SeedAnimationState& animation = animations_[row];
+    std::erase_if(activeAnimationIndices_, [&](Row row) {
+        SeedAnimationState& animation = animationStates_[row];
         const bool wasInTheAir = animation.IsInTheAir();
-        animation.Advance(now, renders_[row]);
-        if (wasInTheAir && !animation.IsInTheAir()) MoveLogically(row, animation.LaunchTarget);
+        animation.Advance(now, renderStates_[row]);
+        if (wasInTheAir && !animation.IsInTheAir()) CommitLogicPosition(row, animation.LaunchTarget);
         if (animation.Kind != SeedAnimationKind::None) return false;
-        hot_[row].IsAnimated = false;
-        if (hot_[row].IsEnding) hot_[row].VisualState = SeedVisualState::Consumed;
+        hotStates_[row].IsAnimated = false;
+        if (hotStates_[row].IsEnding) CompleteDisappearAtIndex(row);
         SyncChunk(row);
         return true;
     });
-    std::erase_if(disappearing_, [&](Row row) { return hot_[row].VisualState == SeedVisualState::Consumed; });
+    std::erase_if(activeDisappearingIndices_, [&](Row row) { return hotStates_[row].VisualState == SeedVisualState::Consumed; });
 }
 
 void SeedWorld::PromoteReadyFruits(double now) {
-    for (std::size_t i = growingFruits_.size(); i-- > 0;) {
-        const Row row = growingFruits_[i];
-        if (hot_[row].SpawnTime + ContactCooldown > now) continue;
-        maxReadyFruitRadius_ = std::max(maxReadyFruitRadius_, hot_[row].Radius);
-        SetPhase(row, SeedVisualState::FruitReadyStatic);
+    for (std::size_t i = activeAnimatingFruitIndices_.size(); i-- > 0;) {
+        const Row row = activeAnimatingFruitIndices_[i];
+        if (hotStates_[row].SpawnTime + ContactCooldown > now) continue;
+        maxReadyFruitRadius_ = std::max(maxReadyFruitRadius_, hotStates_[row].Radius);
+        RemoveFromGameplayCollections(row);
+        EnterPhase(row, SeedVisualState::FruitReadyStatic);
         SyncChunk(row);
     }
 }
 
-void SeedWorld::Expire(const Rows& list, double now, float lifetime) {
-    const auto isDue = [&](Row row) { return now - hot_[row].SpawnTime >= lifetime; };
+void SeedWorld::ExpireActivePartition(const Rows& list, double now, float lifetime) {
+    const auto isDue = [&](Row row) { return now - hotStates_[row].SpawnTime >= lifetime; };
     const ScratchList<SeedHandle> due;
     for (std::size_t i = list.size(); i-- > 0;)
-        if (isDue(list[i])) due->push_back(cold_[list[i]].Handle);
+        if (isDue(list[i])) due->push_back(coldStates_[list[i]].Handle);
     // A listener may have ended it, or made a fresh fruit of it.
     for (const SeedHandle handle : due)
         if (const std::optional<Row> row = ResolveLive(handle); row && isDue(*row))
-            End(*row, SeedEndReason::Expired);
+            RemoveResolvedIndex(*row, SeedEndReason::Expired);
 }
 
 void SeedWorld::ProcessBlockingFruitCollisions() {
     const ScratchList<Row> near;
     ForEachWalkingEnemy([&](const Ref<EnemyBase>& enemy, LightAABB bounds) {
         const Vector2 reach = bounds.size / 2 + Vector2::One() * maxReadyFruitRadius_;
-        readyFruitGrid_.QueryAabbNonAlloc(bounds.center - reach, bounds.center + reach, *near);
+        fruitReadyGrid_.QueryAabbNonAlloc(bounds.center - reach, bounds.center + reach, *near);
         for (const Row row : near)
-            if (hot_[row].BlocksEnemy) PushOut(*enemy->Rb(), bounds, hot_[row].Position, hot_[row].Radius);
+            if (hotStates_[row].BlocksEnemy) TryPushEnemyOutOfBlockingFruit(*enemy->Rb(), bounds, hotStates_[row].Position, hotStates_[row].Radius);
     });
 }
 
@@ -163,11 +170,11 @@ void SeedWorld::ProcessReadyFruitCollisions() {
     const ScratchList<SeedHandle> touching;
     ForEachWalkingEnemy([&](const Ref<EnemyBase>& enemy, const LightAABB& bounds) {
         const Vector2 reach = bounds.size / 2 + Vector2::One() * maxReadyFruitRadius_;
-        readyFruitGrid_.QueryAabbNonAlloc(bounds.center - reach, bounds.center + reach, *near);
+        fruitReadyGrid_.QueryAabbNonAlloc(bounds.center - reach, bounds.center + reach, *near);
         touching->clear();
         for (const Row row : near)
-            if (!hot_[row].BlocksEnemy && Touches(*enemy->Rb(), hot_[row].Position, hot_[row].Radius))
-                touching->push_back(cold_[row].Handle);
+            if (!hotStates_[row].BlocksEnemy && Touches(*enemy->Rb(), hotStates_[row].Position, hotStates_[row].Radius))
+                touching->push_back(coldStates_[row].Handle);
         for (const SeedHandle handle : touching)
             if (manager && CanBeTouched(enemy)) ConsumeReadyFruit(handle, *enemy, *manager);
     });

@@ -1,3 +1,4 @@
+#include "engine/registry/register.h"
 #include "field/enemies/enemy_base.h"
 #include "field/entities/tower_base.h"
 #include "field/grid/grid_unit.h"
@@ -180,20 +181,6 @@ TEST_F(Seeds, AnEnlargedFruitReachesIntoTheNextCellButNotIntoTheAir) {
     EXPECT_EQ(flyer.Hp(), kHealth);
 }
 
-TEST_F(Seeds, ABlockingFruitKeepsEnemiesOutAndHurtsNobody) {
-    StartFightAlone();
-    const SeedHandle fruit = SeedAt({3, 0});
-    Manager().ActivateSeedFromStoredSource(fruit);
-    Manager().TrySetRuntimeFlag(fruit, SeedRuntimeFlags::BlocksEnemy, true);
-    Run(0.6);
-    const EnemyBase& enemy = PutEnemy(*this, "Common", {3.3f, 0});
-    for (int i = 0; i < 60; ++i) {
-        Step();
-        ASSERT_GT((enemy.Rb()->Position() - Vector2{3, 0}).Length(), 0.5f);
-    }
-    EXPECT_EQ(enemy.Hp(), enemy.MaxHp());
-}
-
 TEST_F(Seeds, AListenersCopyFreezesLikeItsOriginal) {
     auto& tower = PutUnit(*this, "T_Pistol", {1, 3}).Get<TowerBase>();
     FruitActivationService freezes([](TowerBase*) { return 2.0f; }, {});
@@ -232,29 +219,216 @@ TEST_F(Seeds, TheEndOfAFightClearsTheFieldAndNothingIsSownInTheLoot) {
     EXPECT_EQ(SeedWorldDriver::CurrentWorld()->TotalSlotCount(), 0);
 }
 
-TEST_F(Seeds, WhatRestsIsDrawnFromAFewChunksInEveryMode) {
-    auto& tower = PutUnit(*this, "T_Pistol", {1, 3}).Get<TowerBase>();
-    for (int i = 0; i < 300; ++i)
-        Manager().PlaceSeed({static_cast<float>(i % 20) / 2 - 5, static_cast<float>(i / 20) / 3 - 2, 0});
+// How many pixels differ to the eye.
+int CountDifferences(const Bitmap& a, const Bitmap& b) {
+    int count = 0;
+    for (int y = 0; y < a.height; ++y)
+        for (int x = 0; x < a.width; ++x) {
+            const Color32 first = a.At(x, y), second = b.At(x, y);
+            if (std::abs(first.r - second.r) + std::abs(first.g - second.g) + std::abs(first.b - second.b) > 40)
+                ++count;
+        }
+    return count;
+}
+
+class SeedsInEachMode : public Seeds, public ::testing::WithParamInterface<SeedRenderBackendMode> {
+protected:
+    static SeedWorldDriver& Driver() { return *SeedWorldDriver::Current(); }
+    static bool IsLegacy() { return GetParam() == SeedRenderBackendMode::Legacy; }
+    void SetUp() override {
+        SeedWorldDriver::SetRenderBackendMode(GetParam());
+        StartFightAlone();
+    }
+    // How many pixels the seeds and fruits colour in the frame as it stands.
+    int PixelsDrawn() {
+        const Bitmap with = Picture();
+        SceneObject& root = Driver().Object().Child(Driver().Object().ChildCount() - 1);
+        root.SetActive(false);
+        const Bitmap without = Picture();
+        root.SetActive(true);
+        return CountDifferences(with, without);
+    }
+};
+
+TEST_P(SeedsInEachMode, ASeedIsSeenAsItFliesRestsRipensHitsAndFades) {
+    const SeedHandle seed = Manager().PlaceSeed({kSpot, 0}, false, 10);
+    Run(0.3);
+    EXPECT_EQ(Driver().ActiveProxyCount(), 1);
+    EXPECT_GT(PixelsDrawn(), 20);
+
+    // From its proxy into its chunk, without a jump.
+    ASSERT_TRUE(RunUntil([] { return Driver().ActiveProxyCount() == 0; }, 1));
+    EXPECT_EQ(Driver().StaticSeedChunkCounters().ActiveInstanceCount, 1);
+    const int resting = PixelsDrawn();
+    EXPECT_GT(resting, 20);
+
+    Manager().ActivateSeedFromStoredSource(seed);
+    Step();
+    EXPECT_EQ(Driver().ActiveProxyCount(), 1);
+    EXPECT_EQ(Driver().StaticSeedChunkCounters().ActiveChunkCount, 0);
     Run(0.8);
+    EXPECT_EQ(Driver().ActiveProxyCount(), 0);
+    EXPECT_EQ(Driver().StaticSeedChunkCounters().ActiveInstanceCount, IsLegacy() ? 0 : 1);
+    const int ripe = PixelsDrawn();
+    EXPECT_GT(ripe, resting);
+
+    SeedWorldDriver::TryAmplifyFruit(seed, 2, 0);
+    Run(0.6);
+    EXPECT_NEAR(PixelsDrawn(), 4 * ripe, ripe);
+
+    const EnemyBase& enemy = Dummy(Read(seed).Position + Vector2{0.9f, 0});
+    Step(3);
+    EXPECT_EQ(enemy.Hp(), kHealth - 10);
+    EXPECT_EQ(Driver().ActiveProxyCount(), IsLegacy() ? 1 : 0);
+    const int fading = PixelsDrawn();
+    EXPECT_GT(fading, 0);
+    EXPECT_LT(fading, 3 * ripe);
+    Run(0.2);
+    EXPECT_EQ(PixelsDrawn(), 0);
+}
+
+TEST_P(SeedsInEachMode, ABlockingFruitKeepsEnemiesOutAndHurtsNobodyUntilItExpires) {
+    const SeedHandle fruit = SeedAt({3, 0});
+    Manager().ActivateSeedFromStoredSource(fruit);
+    Manager().TrySetRuntimeFlag(fruit, SeedRuntimeFlags::BlocksEnemy, true);
+    Run(0.6);
+    EnemyBase& enemy = PutEnemy(*this, "Common", {3.3f, 0});
+    for (int i = 0; i < 60; ++i) {
+        Step();
+        ASSERT_GT((enemy.Rb()->Position() - Vector2{3, 0}).Length(), 0.5f);
+    }
+    EXPECT_EQ(enemy.Hp(), enemy.MaxHp());
+    HitEnemy(enemy, 100 * kHealth, DamageType::True);
+    Run(2);
+    EXPECT_GT(PixelsDrawn(), 20);
+    Run(2);
+    EXPECT_EQ(PixelsDrawn(), 0);
+}
+
+TEST_P(SeedsInEachMode, WhatRestsCostsNothingAndLooksTheSameAfterAChangeOfMode) {
+    auto& tower = PutUnit(*this, "T_Pistol", {1, 3}).Get<TowerBase>();
+    // Far enough apart for none to lie on another, where the order would show.
+    std::vector<SeedHandle> seeds;
+    for (int i = 0; i < 120; ++i) seeds.push_back(Manager().PlaceSeed({}));
+    Run(0.8);
+    for (int i = 0; const SeedHandle seed : seeds) {
+        SeedWorldDriver::TryUpdatePosition(seed, Vector2Int{i % 15 - 7, i / 15 - 4}.ToFloat());
+        ++i;
+    }
     SeedActivationBuffers buffers;
     const std::int32_t fruits =
-        SeedActivationExecutor::Activate(&tower, Manager(), {3, 2, 0}, 1.5f, 5, false, 0, buffers) +
+        SeedActivationExecutor::Activate(&tower, Manager(), {3, 2, 0}, 2, 5, false, 0, buffers) +
         SeedActivationExecutor::Activate(&tower, Manager(), {-3, 2, 0}, 1, 5, true, 0, buffers);
     EXPECT_GT(fruits, 10);
     Run(1);
-    using Mode = SeedRenderBackendMode;
-    for (const Mode mode : {Mode::Legacy, Mode::EventDrivenDormantChunk, Mode::EventDrivenSlotChunk}) {
-        SeedWorldDriver::SetRenderBackendMode(mode);
-        Step(2);
-        const SeedChunkRenderer& chunks = SeedWorldDriver::Current()->RenderBackend()->StableChunks();
-        EXPECT_EQ(chunks.ActiveInstanceCount(), mode == Mode::Legacy ? 300 - fruits : 300);
-        EXPECT_LE(chunks.ActiveChunkCount(), 8);
-        EXPECT_EQ(chunks.LastAppliedChangeCount(), 0);
+    const SeedChunkCounters chunks = Driver().StaticSeedChunkCounters();
+    EXPECT_EQ(chunks.ActiveInstanceCount, IsLegacy() ? 120 - fruits : 120);
+    EXPECT_LE(chunks.ActiveChunkCount, 4);
+    EXPECT_EQ(chunks.LastAppliedChangeCount + chunks.LastUploadedVertexCount + Driver().ActiveProxyCount(), 0);
+    SavePicture("seeds_" + std::string(EnumName(GetParam())));
+
+    const int before = PixelsDrawn();
+    SeedWorldDriver::SetRenderBackendMode(IsLegacy() ? SeedRenderBackendMode::EventDrivenSlotChunk
+                                                     : SeedRenderBackendMode::Legacy);
+    Step();
+    EXPECT_NEAR(PixelsDrawn(), before, before / 50);
+}
+
+TEST_P(SeedsInEachMode, ListenersMaySowAndEndFromInsideEveryEvent) {
+    Random lots(7);
+    int budget = 3000, consumed = 0;
+    const auto meddle = [&] {
+        if (--budget < 0) return;
+        std::vector<SeedHandle> some;
+        Manager().QueryReadyFruitsInRadiusNonAlloc(kSpot, 3, some);
+        if (some.empty() || lots.Chance(50)) Manager().GetAllSeedFruitsNonAlloc(some);
+        const SeedHandle other = some.empty() ? SeedHandle() : lots.Pick(some);
+        const float lot = lots.Unit();
+        if (lot < 0.3f)
+            Manager().PlaceSeed({kSpot, 0}, false, 1);
+        else if (lot < 0.45f)
+            Manager().ActivateSeed(other, 1, 1, {}, true);
+        else if (lot < 0.52f)
+            Manager().TryRemoveRuntime(other, SeedEndReason::ManualClear);
+        else if (lot < 0.56f)
+            Manager().SpawnFruitCopy(other, false);
+        else if (lot < 0.562f)
+            Manager().ClearAll();
+        else if (lot < 0.563f)
+            SeedWorldDriver::ClearAll(SeedEndReason::SceneUnload);
+    };
+    const auto listener = [&](auto&&...) { meddle(); };
+    const Subscription listening[] = {
+        SeedManager::OnSeedPlaced.Subscribe(listener), SeedManager::OnFruitCreated.Subscribe(listener),
+        SeedManager::OnSeedActivated.Subscribe(listener), SeedWorldDriver::OnEntityRemoved.Subscribe(listener),
+        SeedManager::OnFruitConsumed.Subscribe([&](const SeedEventPayload&) {
+            ++consumed;
+            meddle();
+        })};
+    for (const float x : {-1.0f, 0.0f, 1.0f}) Dummy(kSpot + Vector2{x, 0}).FillHpTo(1000 * kHealth);
+    for (int frame = 0; frame < 400; ++frame) {
+        const SeedHandle seed = Manager().PlaceSeed({kSpot, 0}, false, 1);
+        if (frame % 2 == 0) Manager().ActivateSeed(seed, 1, 1, {}, true);
+        Step();
+        const SeedWorld& store = *SeedWorldDriver::CurrentWorld();
+        ASSERT_EQ(store.TotalSlotCount() - store.FreeSlotCount(), store.SeedCount() + store.FruitCount());
     }
-    SavePicture("seeds");
-    Run(5);
-    EXPECT_EQ(SeedWorldDriver::Current()->RenderBackend()->StableChunks().ActiveChunkCount(), 0);
+    EXPECT_GT(consumed, 20);
+    budget = 0;
+    Manager().ClearAll();
+    Run(0.3);
+    EXPECT_EQ(SeedWorldDriver::CurrentWorld()->TotalSlotCount(), 0);
+    EXPECT_EQ(PixelsDrawn(), 0);
+}
+
+INSTANTIATE_TEST_SUITE_P(Modes, SeedsInEachMode,
+                         ::testing::Values(SeedRenderBackendMode::Legacy,
+                                           SeedRenderBackendMode::EventDrivenDormantChunk,
+                                           SeedRenderBackendMode::EventDrivenSlotChunk),
+                         [](const auto& mode) { return std::to_string(static_cast<int>(mode.param)); });
+
+class SeedChunks : public Seeds {
+protected:
+    SeedChunkRendererBase::Setup Lend() {
+        sprites.Register(Manager().normalFruitSprites[0].Get());
+        return {sprites, World().Create("Chunks"), {}, 8};
+    }
+    static SeedStableRenderChange At(std::int32_t runtimeId, float x) {
+        return {{runtimeId, 1, {x, 0}, Vector2::One(), 0, 1, SeedVisualState::SeedStatic, true}};
+    }
+    static SeedStableRenderChange Gone(std::int32_t runtimeId) { return {{runtimeId}, true}; }
+    static SeedChunkCounters Apply(ISeedChunkRenderer& chunks, std::vector<SeedStableRenderChange> changes) {
+        chunks.ApplyChanges(changes);
+        return chunks.Counters();
+    }
+
+    SeedSpriteRegistry sprites;
+};
+
+TEST_F(SeedChunks, SlotsGrowAreUsedAgainAndOnlyTheChangedOnesAreSent) {
+    SeedDormantSlotChunkRenderer chunks(Lend());
+    std::vector<SeedStableRenderChange> nine;
+    for (int id = 1; id <= 9; ++id) nine.push_back(At(id, 7.99f));
+    EXPECT_EQ(Apply(chunks, nine).LastCapacityGrowthCount, 1);
+    EXPECT_EQ(Apply(chunks, {Gone(2), At(10, 1), Gone(77), Gone(0)}).LastUploadedVertexCount, 2 * 4);
+    EXPECT_EQ(chunks.Counters().LastAppliedChangeCount, 3);
+
+    const SeedChunkCounters crossed = Apply(chunks, {At(1, 8), At(3, -0.5f)});
+    EXPECT_EQ(std::pair(crossed.ActiveChunkCount, crossed.LastSlotUpdateCount), std::pair(3, 4));
+    SeedStableRenderChange fading = At(1, 8);
+    fading.RenderState.VisualState = SeedVisualState::Disappearing;
+    EXPECT_EQ(Apply(chunks, {fading}).ActiveChunkCount, 2);
+}
+
+TEST_F(SeedChunks, EmptiedOnesLieDormantUpToALimitOrServeOtherSquares) {
+    const auto objectsAfterAWalk = [&](auto chunks, SceneObject& root) {
+        for (float square = 0; square < 140; ++square) Apply(chunks, {At(1, 8 * square)});
+        Step();
+        return root.ChildCount();
+    };
+    const auto dormant = Lend(), pooled = Lend();
+    EXPECT_EQ(objectsAfterAWalk(SeedDormantRebuildChunkRenderer(dormant), *dormant.BackendRoot), 128 + 1);
+    EXPECT_EQ(objectsAfterAWalk(SeedStaticChunkRenderer(pooled), *pooled.BackendRoot), 1);
 }
 
 }  // namespace
