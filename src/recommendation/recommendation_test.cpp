@@ -1,11 +1,14 @@
 #include "catalog/black_board/game_black_board.h"
 #include "catalog/records/gene_data.h"
+#include "catalog/records/skill_data.h"
 #include "catalog/records/tower_data.h"
+#include "engine/registry/register.h"
 #include "recommendation/build_gene_recommendation_utility.h"
 #include "recommendation/gene_recommendation_module.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
 #include "testing/play_shop.h"
+#include "testing/play_skills.h"
 
 namespace game {
 namespace {
@@ -81,6 +84,38 @@ TEST(BoardProfile, AssetsCountByWhereTheyLieAndWhatIsPledged) {
     EXPECT_NEAR(vault.OffshoreVaultStoredPayoutBoost, 1.331f, 0.001f);
 }
 
+TEST(BoardProfile, CoinsSkillsAndCommitmentCountInSteps) {
+    for (const auto& [coins, state] :
+         {std::pair{5, 0.06f}, {6, 0.22f}, {12, 0.48f}, {25, 0.82f}, {40, 1.1f}, {60, 1.45f}})
+        EXPECT_EQ(Profile::Build({.CurrentEffectiveCoin = coins}).CoinScalingStateScore, state);
+
+    const Profile skilled = Profile::Build({.OwnedSkills = {{.ID = "S_X", .Stack = 7, .RequiredTags = {EItemTag::Mana}},
+                                                            {.ID = "S_ManaToken", .RequiredTags = {EItemTag::Mana}}}});
+    EXPECT_FLOAT_EQ(skilled.TagWeights[EItemTag::Mana], 0.86f);
+
+    for (const auto& [tag, weight, commitment] :
+         {std::tuple{EItemTag::Poison, 2.4f, 0.0f}, {EItemTag::Bullet, 6.0f, 4.14f}, {EItemTag::Poison, 20.0f, 12.0f}}) {
+        Profile profile;
+        profile.TagWeights.Add(tag, weight);
+        EXPECT_FLOAT_EQ(profile.GetTagCommitmentScore(tag), commitment);
+    }
+    for (const auto& [id, family] : {std::pair{"P_Connector2", "P_Connector"}, {"T_1000", "T_"}, {"T_Gun", ""}, {"47", ""}})
+        EXPECT_EQ(recommendation::GetEntityFamilyKey(id), family);
+}
+
+TEST(BoardProfile, AnAssetOfAHundredAndTwentyCoinsIsAHighOne) {
+    for (const auto& [coins, quality, fromSafes] : {std::tuple{119, 1.02f, 0.72f}, {120, 1.45f, 0.96f}}) {
+        const Profile p = Profile::Build(BoardOf({{1, {.ID = "P_GoldRing", .FixedAssetCoinValue = coins}}}));
+        EXPECT_EQ(std::tuple(p.FixedAssetCapitalWeight, p.FixedAssetQualityWeight, p.FieldNativeFixedAssetWeight,
+                             p.SafeGeneratedAssetWeight),
+                  std::tuple(1.0f, quality, 1.0f, fromSafes));
+    }
+    const Profile stored = Profile::Build(
+        BoardOf({{1, {.ID = "P_MortgageContract", .IsStored = true, .Rarity = EItemRarity::Rank3}}}));
+    EXPECT_FLOAT_EQ(stored.MortgageGeneratedAssetWeight, 0.363f);
+    EXPECT_FLOAT_EQ(stored.ConversionAssetWeight, 0.264f);
+}
+
 TEST(GeneScoring, TheRulesGiveTheirWorkedNumbers) {
     const auto score = [](Snapshot board, std::int32_t rank, std::vector<CombinableData> recipes = {}) {
         GeneDataSO gene;
@@ -137,22 +172,60 @@ TEST_F(Recommendation, TheLiveBoardGetsTheSameGeneAtOnceAndInSlices) {
 TEST_F(Recommendation, ABoardOfOneKindGetsAGeneThatServesIt) {
     Start();
     for (const EItemTag tag : {EItemTag::Poison, EItemTag::Freeze, EItemTag::Wealth}) {
+        // As early in a run: the commonest towers and genes of the kind, and its token.
         Snapshot board{{.OnlyUnlockedGenes = false}};
-        for (const auto& [id, tower] : GameBlackBoard::TowersSO)
-            if (IsAmong(tag, tower->Tags) && board.FieldTowers.size() < 6)
-                board.AddUnit({.ID = id,
-                               .IsTower = true,
-                               .Atk = 10,
-                               .AttackSpeed = 1,
-                               .Rarity = tower->RankLevel,
-                               .Tags = {tag}});
-        const auto ranking = Module::RecommendGenes(board);
+        board.TokenSystemEnabled = true;
+        board.OwnedTokenTags = {EItemTag::Normal, EItemTag::Bullet, EItemTag::Defend, tag};
+        board.AppendAllKnownSkills();
         std::string report;
+        const auto addCommonest = [&](const auto& records, std::size_t count) {
+            std::vector<Unit> units;
+            for (const auto& [id, record] : records)
+                if (IsAmong(tag, record->Tags)) units.push_back(*Unit::OfRecord(id));
+            std::ranges::stable_sort(units, {}, &Unit::Rarity);
+            for (Unit unit : std::span(units).first(std::min(count, units.size()))) {
+                unit.Atk = 10;
+                unit.AttackSpeed = 1;
+                report += unit.ID + " ";
+                board.AddUnit(unit);
+            }
+        };
+        addCommonest(GameBlackBoard::TowersSO, 4);
+        addCommonest(GameBlackBoard::GenesSO, 2);
+        const auto ranking = Module::RecommendGenes(board);
         for (const auto& candidate : ranking)
-            for (const auto& reason : candidate.Reasons)
-                report += Format("{0} {1:F1} {2}\n", candidate.GeneID, reason.Score, reason.Summary);
-        EXPECT_GT(ranking.front().GetReasonScore("Archetype"), 0) << report;
+            report += Format("\n{0} {1:F1}: {2}", candidate.GeneID, candidate.TotalScore,
+                             Module::BuildReasonSummary(&candidate, 3));
+        RecordProperty(std::string(EnumName(tag)), report);
+
+        // It is of the kind, or it completes a recipe for a tower or gene that is.
+        const Module::Candidate& best = ranking.front();
+        ItemCounts withBest = board.OwnedItemCounts;
+        withBest.Add(best.GeneID);
+        const bool completes = std::ranges::any_of(GameBlackBoard::ComboData->data, [&](const auto& recipe) {
+            return IsAmong(best.GeneID, recipe.sourceIDs) && withBest.CountMissing(recipe.sourceIDs) == 0 &&
+                   IsAmong(tag, *recommendation::FindTags(recipe.targetID));
+        });
+        EXPECT_TRUE(IsAmong(tag, best.GeneData->Tags) || completes) << report;
+        EXPECT_GT(best.GetReasonScore("Archetype"), 0) << report;
     }
+}
+
+TEST_F(Recommendation, TheRecordsOwnTextsTellWhatTheyServe) {
+    using Playstyle = RecommendationPlaystyleSignal;
+    Start();
+    EXPECT_TRUE(RecommendationSignals::OfEntity("P_Charger").Has(Playstyle::AdjacencyScaling));
+    EXPECT_TRUE(RecommendationSignals::OfSkill(SkillRecord("S_Skillet")).Has(Playstyle::Bounce));
+    EXPECT_TRUE(IsAmong(Mechanism::Seed, RecommendationSignals::OfSkill(SkillRecord("S_SowingBag")).Mechanisms));
+    Snapshot board = Module::CaptureSnapshot();
+    board.PopulateCurrentWeapon("MagicWand");
+    EXPECT_TRUE(IsAmong(Mechanism::Sheep, board.CurrentWeaponSignals.Mechanisms));
+    // The keywords are Chinese, so a text in plain Latin letters says nothing.
+    for (const Ref<SkillDataSO>& skill : board.AllSkills)
+        EXPECT_TRUE(std::ranges::any_of(skill->Description, [](char letter) { return letter & 0x80; }))
+            << skill->ID;
+    // A gene needs every one of its tags among the tokens, and most have this one.
+    EXPECT_TRUE(!board.TokenSystemEnabled || IsAmong(EItemTag::Normal, board.OwnedTokenTags));
 }
 
 TEST(RecommendationReport, RulesAreTotalledAndTheWeightiestComesFirst) {
