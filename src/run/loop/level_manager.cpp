@@ -269,7 +269,8 @@ void LevelManager::EnterState(LevelState state) {
         case LevelState::Standby: return EnterStandby();
         case LevelState::Shop: return EnterShop();
         case LevelState::Combat: return EnterCombat();
-        case LevelState::Loot: return SaveCheckpoint();
+        // Its checkpoint is taken when the chests lie there: one without them would lose the wave's loot.
+        case LevelState::Loot: return;
         case LevelState::OpenChunk: ApplyCurrentRoundRuntimeDataToWaveContext(); return SaveCheckpoint();
         case LevelState::EnemyEnhance:
             ApplyCurrentRoundRuntimeDataToWaveContext();

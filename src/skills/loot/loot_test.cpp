@@ -226,6 +226,52 @@ TEST_F(Loot, AContinuedRunHasTheSameSkillsAndTheSameOffer) {
     EXPECT_TRUE(LootEnds());
 }
 
+TEST_F(Loot, AContinuedPhaseEndsWhateverNumberOfChestsWasLeft) {
+    for (const int left : {2, 1, 0}) {
+        SCOPED_TRACE(left);
+        StartAtLoot(2);
+        if (left < 2) {
+            OpenChest(*this);
+            TakeCard(*this);
+        }
+        if (left < 1) World().Destroy(Find<SkillChest>().Object());
+        Run(1);
+        if (left < 2) {
+            ASSERT_TRUE(SaveManager::Instance()->SaveLevel() && SaveManager::Instance()->SaveAutoSave());
+        }
+
+        Start({.scene = "MainMenu", .seed = 99});
+        SaveManager::Instance()->ContinueGame();
+        ASSERT_TRUE(RunUntil([] { return !SaveManager::Instance()->IsReloadingScene(); }));
+        Run(3);
+        EXPECT_EQ(std::ssize(World().FindAll<SkillChest>()), left);
+        TakeAllLoot(*this);
+        EXPECT_TRUE(LootEnds());
+    }
+}
+
+TEST_F(Loot, ItEndsOnceAndOnlyWithItsLastChest) {
+    StartAtFirstShop(*this);
+    SkipToLoot(*this);
+    SkillUIManager& loot = *SkillUIManager::Instance();
+    int ends = 0;
+    const Subscription counting = SkillUIManager::OnAllSkillSelected.Subscribe([&] { ++ends; });
+    loot.SpawnSkillChest({-4, -2, 0});
+    // A choice without a chest, and an answer for a chest that there never was.
+    loot.CallSkillSelected(&SkillRecord("S_Thorns"));
+    loot.CallSkillSelected(99, &SkillRecord("S_Coal"));
+    EXPECT_TRUE(Skills().HasSkillById("S_Thorns"));
+    EXPECT_FALSE(Skills().HasSkillById("S_Coal"));
+    OpenChest(*this);
+    TakeCard(*this);
+    EXPECT_EQ(ends, 0);
+
+    loot.CallSkillSelected(Find<SkillChest>().LootChestId(), nullptr);
+    loot.CallSkillSelected(nullptr);
+    EXPECT_EQ(ends, 1);
+    EXPECT_TRUE(LootEnds());
+}
+
 TEST_F(Loot, EveryChestOfARunHasAFullOffer) {
     StartAtFirstShop(*this);
     for (std::int32_t round = 0; round < LevelManager::Instance()->MaxRound() - 1; ++round) {
