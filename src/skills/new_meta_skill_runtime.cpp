@@ -198,7 +198,10 @@ float NewMetaSkillRuntime::ModifyLavaScale(float scale) {
 
 bool NewMetaSkillRuntime::TryGetLavaScaleGrowth(float duration, float& growthDuration, float& maxMultiplier) {
     const bool grows = duration > 0 && state.ScorchedArmorLavaDurationBonus > 0;
-    growthDuration = grows ? duration : 0;
+    // Lava that stays until the fight ends would never be seen to grow over its whole life.
+    constexpr float kEndlessLavaGrowthSeconds = 5;
+    const bool isEndless = duration == std::numeric_limits<float>::max();
+    growthDuration = !grows ? 0 : isEndless ? kEndlessLavaGrowthSeconds : duration;
     maxMultiplier = grows ? ScorchedArmorLavaMaxScaleMultiplier : 1;
     return grows;
 }

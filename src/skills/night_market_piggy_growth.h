@@ -22,11 +22,12 @@ public:
     void ResumeGrowthOnField();
 
     void OnEnable() override;
-    void OnStart() override;
+    void OnStart() override { RestoreGrowthState(); }
     void OnDisable() override { rounds_.Disconnect(); }
 
 private:
     UnitState* TryGetState() const;
+    void RestoreGrowthState();
     void OnSwitchRound(std::int32_t round);
 
     Subscription rounds_;

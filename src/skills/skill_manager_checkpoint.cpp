@@ -23,7 +23,9 @@ constexpr std::string_view kClassesWithProgress[] = {
     "Skill_AlmsBox", "Skill_WoodenAbacus", "Skill_OrnamentalFan", "Skill_Jack", "Skill_WeaponReward"};
 
 bool IsValidProgress(std::string_view key, std::int32_t value) {
-    if (key == SkillBondCombatEffects::BountyKillRoundStateKey) return value >= -1;
+    // Outside a fight, where every checkpoint is taken, the bounty has no round: the smallest number says so.
+    if (key == SkillBondCombatEffects::BountyKillRoundStateKey)
+        return value >= -1 || value == std::numeric_limits<std::int32_t>::min();
     if (value < 0) return false;
     if (key == kJackMovesKey || key == SkillBondCombatEffects::BountyKillCoinCountStateKey) return true;
     const SkillDataSO* data = SkillDataManager::GetPersistentSkillData(key);

@@ -50,8 +50,8 @@ class SkillBond_FateChoice final : public SkillBondRuntime {
 public:
     using SkillBondRuntime::SkillBondRuntime;
     void Cleanup() override {
-        if (auto* dice = Owned<Skill_Dice>("S_Dice")) dice->ClearBondLock();
         FateChoiceSelectionPanel::CancelActiveConfirmation();
+        if (auto* dice = Owned<Skill_Dice>("S_Dice")) dice->ClearBondLock();
     }
 };
 REGISTER_SKILL_BOND(SkillBond_FateChoice);
@@ -66,23 +66,33 @@ public:
         const std::int32_t steps = VirtualCoinManager::EffectiveCoin() / kBond.Whole(0, 10, 1);
         activeBonusPercent = kBond.Number(1, 5) * static_cast<float>(steps);
         activeUntil = std::max(activeUntil, Helpers::Now()) + duration;
-        LogicUpdate();
+        ApplyToCurrentWeapons();
     }
     void LogicUpdate() override {
+        if (activeUntil <= 0) return;
+        if (Helpers::Now() >= activeUntil) return ClearActiveState();
+        ApplyToCurrentWeapons();
+    }
+    void Cleanup() override { ClearActiveState(); }
+
+private:
+    static constexpr Bond kBond{"B_GildedFire"};
+
+    // Also to those that have come since, for the time that is left.
+    void ApplyToCurrentWeapons() {
         const float left = activeUntil - Helpers::Now();
-        if (left <= 0 || activeBonusPercent <= 0) return RemoveAllEffects();
-        for (const Ref<TowerBase>& tower : FieldWeapons())
+        if (left <= 0 || activeBonusPercent <= 0) return;
+        for (const Ref<TowerBase>& tower : TowerSnapshot(&IsFieldWeapon))
             if (TimedSkillService* buffs = tower->TimedSkills();
                 buffs && (affectedTowers.Add(tower) || !buffs->HasGildedFire(tower.Get()))) {
                 buffs->RemoveGildedFire(tower.Get());
                 buffs->ApplyGildedFireTimedBuff(tower.Get(), activeBonusPercent, left);
             }
     }
-    void Cleanup() override { RemoveAllEffects(); }
-
-private:
-    static constexpr Bond kBond{"B_GildedFire"};
-
+    void ClearActiveState() {
+        RemoveAllEffects();
+        activeUntil = activeBonusPercent = 0;
+    }
     void RemoveAllEffects() {
         for (const Ref<TowerBase>& tower : std::exchange(affectedTowers, {}))
             if (tower && tower->TimedSkills()) tower->TimedSkills()->RemoveGildedFire(tower.Get());
@@ -93,13 +103,22 @@ private:
 };
 REGISTER_SKILL_BOND(SkillBond_GildedFire);
 
+// Makes the hits of a wave's spikes count as those of spikes, which other bonds add to.
+class SkillBondSpikeWaveProjectileRule final : public IBulletRuntimeEffect {
+public:
+    void OnSpawn(BulletRuntime& bullet, BulletWorld&) override {
+        bullet.HitRules.Add({.Type = ProjectileHitRuleType::SkillBondSpikeWave});
+    }
+};
+
 // Walls that shrug off enough hits fire their spikes in rings.
 class SkillBond_SpikeWave final : public SkillBondRuntime {
 public:
     using SkillBondRuntime::SkillBondRuntime;
     void LogicUpdate() override {
         if (!Helpers::IsInCombat()) return nextTriggerTimeByTower.clear();
-        for (const Ref<TowerBase>& wall : FieldWalls()) {
+        const TowerSnapshot activeWallTowers(&IsFieldWall);
+        for (const Ref<TowerBase>& wall : activeWallTowers) {
             std::int32_t stack = 0, damage = 0;
             if (!wall ||
                 GetCurrentDamageImmunityPercent(wall->Object()) <
@@ -142,10 +161,10 @@ private:
             spike.SpawnPosition = tower.Transform().Position();
             spike.Direction = {std::cos(angle), std::sin(angle)};
             spike.RootScale = Vector3::One();
-            spike.OverrideRootScale = spike.SkipProjectileBuilding = spike.HasExtraHitRule = true;
+            spike.OverrideRootScale = spike.SkipProjectileBuilding = true;
             spike.VisualSprite = Data()->RuntimeEffectSprite.Get();
             spike.OverrideVisualSprite = spike.VisualSprite != nullptr;
-            spike.ExtraHitRule.Type = ProjectileHitRuleType::SkillBondSpikeWave;
+            spike.ExtraRuntimeEffect = projectileRule;
             if (BulletRuntimeSpawnUtility::Spawn(spike)) hasFired = true;
         }
         return hasFired;
@@ -153,6 +172,7 @@ private:
 
     OrderedMap<Ref<TowerBase>, float> nextTriggerTimeByTower;
     Ref<SceneObject> spikeTemplate;
+    BulletEffectPtr projectileRule = std::make_shared<SkillBondSpikeWaveProjectileRule>();
 };
 REGISTER_SKILL_BOND(SkillBond_SpikeWave);
 
@@ -184,7 +204,7 @@ private:
 
     void Burst(TowerBase* tower, std::int32_t id) {
         auto* grenade = Owned<Skill_GravityGrenade>("S_GravityGrenade");
-        if (!grenade || !Helpers::IsGuardTower(tower)) return;
+        if (!grenade || !Helpers::IsGuardTower(tower) || tower->IsDead()) return;
         const PhantomRecord* record = phantomRecords.Find(id);
         const Vector3 center = record ? record->Position : tower->Transform().Position();
         phantomRecords.Remove(id);
@@ -236,7 +256,7 @@ void SkillBond_ThawVerdict::LogicUpdate() {
     newExecuteChances.clear();
     const float chance = std::min(Bond{"B_ThawVerdict"}.Number(0, 5), 100.0f);
     if (!Helpers::IsInCombat() || chance <= 0) return;
-    for (const Ref<FieldItem>& item : TouchedItems())
+    for (const Ref<FieldItem>& item : TouchSnapshot())
         if (auto* tower = dynamic_cast<TowerBase*>(item.Get()); GuardTowerRules::IsLinkableWeaponTower(tower))
             newExecuteChances[Ref(tower)] = chance;
 }

@@ -1,22 +1,34 @@
 #include "combat/statuses/poison_runtime_service.h"
+#include "combat/unit_state/state/unit_state.h"
+#include "engine/render/sprite_renderer.h"
+#include "field/bullets/bullet_runtime.h"
+#include "field/bullets/bullet_world_driver.h"
+#include "field/grid/grid_cells_group.h"
+#include "field/grid/grid_map_manager.h"
+#include "field/grid/grid_tile.h"
 #include "field/grid/grid_unit.h"
+#include "field/grid/grid_unit_manager.h"
 #include "player/weapon_base.h"
+#include "save/save_manager.h"
 #include "skills/bonds/bond_kit.h"
 #include "skills/bonds/skill_bond_data.h"
 #include "skills/catalogue/skill_dice.h"
 #include "skills/loot/skill_chest.h"
 #include "skills/loot/skill_option_ui.h"
+#include "skills/night_market_piggy_bank.h"
 #include "skills/night_market_piggy_growth.h"
 #include "skills/skill_ui_manager.h"
 #include "testing/play_enemies.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
+#include "testing/play_next_run.h"
 #include "testing/play_run.h"
 #include "testing/play_skills.h"
 
 namespace game {
 namespace {
 
+using skill_kit::BondEffects;
 using skill_kit::Bonds;
 
 class SkillBonds : public PlayFixture {
@@ -101,6 +113,65 @@ TEST_F(SkillBonds, TheNightMarketLeavesAPiggyBankThatGrowsWithEachRound) {
     WinFight(*this);
     PlayToNextShop(*this);
     EXPECT_EQ(piggy.Reward(), 2);
+}
+
+TEST_F(SkillBonds, APiggyBankPropGrowsEveryOtherRoundAndComesBackAsAGene) {
+    SceneObject& prop = World().Create("Piggy");
+    prop.Add<GridCellsGroup>();
+    auto& unit = prop.Add<NightMarketPiggyBankGridUnit>();
+    auto& bank = prop.Add<NightMarketPiggyBank>();
+    bank.gridUnit = unit;
+    ASSERT_TRUE(bank.ConfigureNew(2, 3));
+    GridUnitManager::Instance()->AlignUnitToGridTile(&unit, &Board().GetTileByGridPos({1, 2})->Transform());
+    GridUnitManager::Instance()->RegisterUnitToGridTile(&unit);
+    for (const float reward : {0, 3, 3}) {
+        StartFight(*this);
+        WinFight(*this);
+        PlayToNextShop(*this);
+        Run(1);
+        EXPECT_EQ(bank.Reward(), reward);
+    }
+    SaveAndContinueInShop(*this);
+    ASSERT_TRUE(UnitOnCell({1, 2}));
+    const GeneBase& gene = UnitOnCell({1, 2})->Get<GeneBase>();
+    EXPECT_EQ(gene.Reward(), 3);
+    EXPECT_EQ(gene.UnitState()->NightMarketPendingRoundCount(), 1);
+}
+
+TEST_F(SkillBonds, LavaThatLastsTheFightGrowsWithTheScorchedArmor) {
+    Fight();
+    Link("B_MoltenCollapse");
+    GrantSkill(*this, "S_ScorcheArmor");
+    BondEffects::OnGravityGrenadeExploded({4, 2, 0}, PlayerController::MainPlayer());
+    Step(2);
+    const BulletRuntime& lava = *BulletWorldDriver::Current()->ActiveBullets().back();
+    const float radius = lava.Collision.Radius;
+    Run(6);
+    EXPECT_GT(lava.Collision.Radius, 1.5f * radius);
+}
+
+TEST_F(SkillBonds, TheirLooksEndWithThem) {
+    Fight();
+    const auto show = [&](const std::string& bond, double seconds, bool walks) {
+        Find<PlayerController>().TeleportTo({-4, 2});
+        const std::size_t before = World().FindAll<SpriteRenderer>().size();
+        Link(bond);
+        if (walks) HoldKey(key::kRight);
+        PressKey(key::kSpace);
+        Run(seconds);
+        SavePicture("bond_" + bond);
+        EXPECT_GT(World().FindAll<SpriteRenderer>().size(), before) << bond;
+        if (walks) ReleaseKey(key::kRight);
+        for (const std::string& id : SkillBondDataCatalog::GetSkillBondData(bond)->SkillIDs)
+            SkillUIManager::Instance()->RemoveSkill(&SkillRecord(id));
+        Run(1.5);
+        EXPECT_LE(World().FindAll<SpriteRenderer>().size(), before) << bond;
+    };
+    SaveManager::ActiveProgressInputs()->SetUnlockedItems(IdList{"B_ScorchTrack"});
+    show("B_InvisibleWall", 0.4, true);
+    show("B_FruitGust", 0.25, false);
+    show("B_ScorchTrack", 1.2, true);
+    show("B_ToxicAir", 1.5, false);
 }
 
 TEST_F(SkillBonds, ACardShowsTheBondThatItWouldComplete) {

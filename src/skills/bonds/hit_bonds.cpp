@@ -164,7 +164,10 @@ void SkillBondCombatEffects::OnKunaiArmorGranted(SceneObject* target) {
 }
 
 void skill_kit::ClearBarbedArmorSpikes() {
-    for (const auto& release : std::exchange(barbedArmorSpikeReleases, {})) release();
+    if (barbedArmorSpikeReleases.empty()) return;
+    CombatCleanupBatch batch;
+    for (const auto& release : std::exchange(barbedArmorSpikeReleases, {})) batch.Run(release);
+    batch.ThrowIfFailed();
 }
 
 }  // namespace game

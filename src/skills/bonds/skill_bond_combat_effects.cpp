@@ -29,18 +29,14 @@ void SkillBondCombatEffects::LogicUpdate() {
 }
 
 void SkillBondCombatEffects::Cleanup() {
-    ClearDashEffects();
-    ClearFieldEffects();
-    ClearFarTreasureOffers();
-    ClearMarksOfCombat();
-    ClearBarbedArmorSpikes();
-    ClearMeltwaterMarks();
-    ClearTwinFireworksEffects();
-    ClearScorchTrackStates();
-    ClearBountyKillState();
     wasInCombat = false;
-    NewSkillBondEffects::Cleanup();
-    SkillBondVisualEffects::ResetTransientState();
+    CombatCleanupBatch batch;
+    for (const auto step : {&ClearDashEffects, &ClearFieldEffects, &ClearFarTreasureOffers, &ClearMarksOfCombat,
+                            &ClearBarbedArmorSpikes, &ClearMeltwaterMarks, &ClearTwinFireworksEffects,
+                            &ClearScorchTrackStates, &ClearBountyKillState, &NewSkillBondEffects::Cleanup,
+                            &SkillBondVisualEffects::ResetTransientState})
+        batch.Run([step] { step(); });
+    batch.ThrowIfFailed();
 }
 
 }  // namespace game

@@ -131,7 +131,11 @@ void SkillBondRuntimeService::LogicUpdate() {
 }
 
 void SkillBondRuntimeService::Cleanup() {
-    SkillBondCombatEffects::Cleanup();
+    try {
+        SkillBondCombatEffects::Cleanup();
+    } catch (...) {
+        GameLog::LogException(std::current_exception());
+    }
     // Every bond reads as inactive while any of them cleans up.
     for (const auto& [id, runtime] : std::exchange(activeRuntimesById, {}))
         RunGuarded(*runtime, &SkillBondRuntime::Cleanup);

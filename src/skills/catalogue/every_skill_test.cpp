@@ -1,23 +1,15 @@
 // Plays each row of the table of skills. The rows stand in the files `trials_*_test.cpp`.
-#include "economy/shop_controller.h"
 #include "engine/base/test_mode.h"
-#include "field/grid/input/gameplay_input_gate.h"
-#include "field/obstacles/obstacle_spawner.h"
-#include "field/obstacles/unlock_chunk_manager.h"
 #include "player/weapon_skill_reward_catalog.h"
-#include "run/loop/level_manager.h"
-#include "save/save_manager.h"
 #include "skills/hud/skill_item_ui.h"
 #include "skills/skill_data_manager.h"
 #include "skills/skill_manager.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
-#include "testing/play_run.h"
+#include "testing/play_next_run.h"
 #include "testing/play_skills.h"
 #include "testing/skill_stage.h"
 
-#include "run/loop/transition_manager.h"
-#include "tutorials/guide_system_toggle_resolver.h"
 
 namespace game {
 namespace {
@@ -34,34 +26,10 @@ protected:
         SkillStage stage(*this, Row().units);
         return Row().play(stage);
     }
-    void WaitForOpenShop() {
-        const bool isOpen = RunUntil([] {
-            return !SaveManager::Instance()->IsReloadingScene() &&
-                   LevelManager::CurrentState() == LevelState::Shop && ShopController::Instance()->IsOpen() &&
-                   !GameplayInputGate::IsLocked();
-        });
-        if (!isOpen) throw std::runtime_error("The shop does not open");
-    }
-    // In the same program, so that whatever a skill has left in a static is still there.
     void StartNextRun() {
-        // A checkpoint may still be on its way.
-        if (LevelManager::CurrentState() != LevelState::Combat) Run(2);
-        ASSERT_TRUE(SaveManager::Instance()->TryPrepareNewGame());
-        GuideSystemToggleResolver::MarkTutorialCompletedAndSave();
-        ChangeScene(*this, TransitionManager::Instance()->gameplayIndex);
-        WaitForOpenShop();
-        Find<ObstacleSpawner>().ClearAllSpawnedObstacles();
-        Find<UnlockChunkManager>().OpenAllChunks();
-        Run(0.5);
+        StartNextRunOnOpenBoard(*this);
         ASSERT_FALSE(SkillManager::Instance()->HasSkillById(Row().id));
         PutUnits();
-    }
-    void SaveAndContinue() {
-        ASSERT_TRUE(SaveManager::Instance()->SaveLevel() && SaveManager::Instance()->SaveAutoSave());
-        Start({.scene = "MainMenu", .seed = 99});
-        SaveManager::Instance()->ContinueGame();
-        WaitForOpenShop();
-        Run(0.5);
     }
     static void ExpectOutcome(double outcome, double without, std::int32_t level) {
         EXPECT_GT(std::abs(outcome - without), Row().tolerance) << "It changes nothing: " << outcome;
@@ -76,7 +44,7 @@ protected:
         const std::int32_t level = std::min(SkillRecord(Row().id).MaxStack, kHighestTried);
         GrantSkill(*this, Row().id);
         if (level > 1) GrantSkill(*this, Row().id, level - 1);
-        SaveAndContinue();
+        SaveAndContinueInShop(*this);
         const Skill* skill = SkillManager::Instance()->FindSkillById(Row().id);
         ASSERT_TRUE(skill);
         EXPECT_EQ(skill->Stack(), level);
