@@ -89,25 +89,28 @@ TEST(BoardProfile, CoinsSkillsAndCommitmentCountInSteps) {
          {std::pair{5, 0.06f}, {6, 0.22f}, {12, 0.48f}, {25, 0.82f}, {40, 1.1f}, {60, 1.45f}})
         EXPECT_EQ(Profile::Build({.CurrentEffectiveCoin = coins}).CoinScalingStateScore, state);
 
-    const Profile skilled = Profile::Build({.OwnedSkills = {{.ID = "S_X", .Stack = 7, .RequiredTags = {EItemTag::Mana}},
-                                                            {.ID = "S_ManaToken", .RequiredTags = {EItemTag::Mana}}}});
+    const Profile skilled =
+        Profile::Build({.OwnedSkills = {{.ID = "S_X", .Stack = 7, .RequiredTags = {EItemTag::Mana}},
+                                        {.ID = "S_ManaToken", .RequiredTags = {EItemTag::Mana}}}});
     EXPECT_FLOAT_EQ(skilled.TagWeights[EItemTag::Mana], 0.86f);
 
-    for (const auto& [tag, weight, commitment] :
-         {std::tuple{EItemTag::Poison, 2.4f, 0.0f}, {EItemTag::Bullet, 6.0f, 4.14f}, {EItemTag::Poison, 20.0f, 12.0f}}) {
+    for (const auto& [tag, weight, commitment] : {std::tuple{EItemTag::Poison, 2.4f, 0.0f},
+                                                  {EItemTag::Bullet, 6.0f, 4.14f},
+                                                  {EItemTag::Poison, 20.0f, 12.0f}}) {
         Profile profile;
         profile.TagWeights.Add(tag, weight);
         EXPECT_FLOAT_EQ(profile.GetTagCommitmentScore(tag), commitment);
     }
-    for (const auto& [id, family] : {std::pair{"P_Connector2", "P_Connector"}, {"T_1000", "T_"}, {"T_Gun", ""}, {"47", ""}})
+    for (const auto& [id, family] :
+         {std::pair{"P_Connector2", "P_Connector"}, {"T_1000", "T_"}, {"T_Gun", ""}, {"47", ""}})
         EXPECT_EQ(recommendation::GetEntityFamilyKey(id), family);
 }
 
 TEST(BoardProfile, AnAssetOfAHundredAndTwentyCoinsIsAHighOne) {
     for (const auto& [coins, quality, fromSafes] : {std::tuple{119, 1.02f, 0.72f}, {120, 1.45f, 0.96f}}) {
         const Profile p = Profile::Build(BoardOf({{1, {.ID = "P_GoldRing", .FixedAssetCoinValue = coins}}}));
-        EXPECT_EQ(std::tuple(p.FixedAssetCapitalWeight, p.FixedAssetQualityWeight, p.FieldNativeFixedAssetWeight,
-                             p.SafeGeneratedAssetWeight),
+        EXPECT_EQ(std::tuple(p.FixedAssetCapitalWeight, p.FixedAssetQualityWeight,
+                             p.FieldNativeFixedAssetWeight, p.SafeGeneratedAssetWeight),
                   std::tuple(1.0f, quality, 1.0f, fromSafes));
     }
     const Profile stored = Profile::Build(
@@ -216,7 +219,8 @@ TEST_F(Recommendation, TheRecordsOwnTextsTellWhatTheyServe) {
     Start();
     EXPECT_TRUE(RecommendationSignals::OfEntity("P_Charger").Has(Playstyle::AdjacencyScaling));
     EXPECT_TRUE(RecommendationSignals::OfSkill(SkillRecord("S_Skillet")).Has(Playstyle::Bounce));
-    EXPECT_TRUE(IsAmong(Mechanism::Seed, RecommendationSignals::OfSkill(SkillRecord("S_SowingBag")).Mechanisms));
+    EXPECT_TRUE(
+        IsAmong(Mechanism::Seed, RecommendationSignals::OfSkill(SkillRecord("S_SowingBag")).Mechanisms));
     Snapshot board = Module::CaptureSnapshot();
     board.PopulateCurrentWeapon("MagicWand");
     EXPECT_TRUE(IsAmong(Mechanism::Sheep, board.CurrentWeaponSignals.Mechanisms));

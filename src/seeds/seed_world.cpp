@@ -51,7 +51,8 @@ SeedHandle SeedWorld::Spawn(const SeedSpawnRequest& request, bool isFruit) {
     cold.SeedBaseDamage = isFruit ? 0 : std::max(0, request.SeedBaseDamage);
     cold.Inherited = request.Inherited.NotNegative();
     if (cold.InheritedFruitDamageSourceRuntimeId > 0)
-        inheritedFruitDamageChildrenBySourceRuntimeId_[cold.InheritedFruitDamageSourceRuntimeId].push_back(row);
+        inheritedFruitDamageChildrenBySourceRuntimeId_[cold.InheritedFruitDamageSourceRuntimeId].push_back(
+            row);
 
     const Vector2 target = request.LaunchTarget
                                ? *request.LaunchTarget
@@ -129,11 +130,13 @@ void SeedWorld::Animate(Row row, const SeedAnimationState& animation) {
 }
 
 bool SeedWorld::IsStaticSeedChunkEligible(Row row) const {
-    return hotStates_[row].VisualState == State::SeedStatic && animationStates_[row].Kind == SeedAnimationKind::None;
+    return hotStates_[row].VisualState == State::SeedStatic &&
+           animationStates_[row].Kind == SeedAnimationKind::None;
 }
 
 bool SeedWorld::IsOptimizedStableRenderEligible(Row row) const {
-    return (hotStates_[row].VisualState == State::SeedStatic || hotStates_[row].VisualState == State::FruitReadyStatic) &&
+    return (hotStates_[row].VisualState == State::SeedStatic ||
+            hotStates_[row].VisualState == State::FruitReadyStatic) &&
            animationStates_[row].Kind == SeedAnimationKind::None;
 }
 
@@ -145,7 +148,8 @@ SeedRenderState SeedWorld::RenderStateOf(Row row) const {
 }
 
 void SeedWorld::SyncChunk(Row row) {
-    const bool rests = chunksHoldFruits_ ? IsOptimizedStableRenderEligible(row) : IsStaticSeedChunkEligible(row);
+    const bool rests =
+        chunksHoldFruits_ ? IsOptimizedStableRenderEligible(row) : IsStaticSeedChunkEligible(row);
     if (std::exchange(hotStates_[row].IsInChunk, rests) || rests)
         stableRenderChanges_.push_back({RenderStateOf(row), !rests});
 }
@@ -284,7 +288,8 @@ void SeedWorld::BeginDisappearAll(const Rows& list, SeedEndReason reason) {
 
 void SeedWorld::ClearAll(SeedEndReason reason) {
     if (reason == SeedEndReason::SceneUnload) return ClearAllImmediate();
-    for (const Rows* list : {&activeSeedIndices_, &activeAnimatingFruitIndices_, &activeReadyFruitIndices_}) BeginDisappearAll(*list, reason);
+    for (const Rows* list : {&activeSeedIndices_, &activeAnimatingFruitIndices_, &activeReadyFruitIndices_})
+        BeginDisappearAll(*list, reason);
     resetStorageWhenEmpty_ = true;
     if (RuntimeCount() == 0) ClearAllImmediate();
 }
@@ -296,7 +301,9 @@ void SeedWorld::ClearAllImmediate() {
     coldStates_.clear();
     animationStates_.clear();
     renderStates_.clear();
-    for (Rows* list : {&activeSeedIndices_, &activeAnimatingFruitIndices_, &activeReadyFruitIndices_, &activeDisappearingIndices_, &activeAnimationIndices_}) list->clear();
+    for (Rows* list : {&activeSeedIndices_, &activeAnimatingFruitIndices_, &activeReadyFruitIndices_,
+                       &activeDisappearingIndices_, &activeAnimationIndices_})
+        list->clear();
     handleSlotToDenseIndex_.clear();
     freeSlots_.clear();
     inheritedFruitDamageChildrenBySourceRuntimeId_.clear();
@@ -364,7 +371,8 @@ void SeedWorld::GetAllSeedFruitsNonAlloc(std::vector<SeedHandle>& results) const
 
 void SeedWorld::GetDebugSnapshotsNonAlloc(std::vector<SeedReadonlyData>& results) const {
     results.clear();
-    for (const Rows* list : {&activeSeedIndices_, &activeAnimatingFruitIndices_, &activeReadyFruitIndices_, &activeDisappearingIndices_})
+    for (const Rows* list : {&activeSeedIndices_, &activeAnimatingFruitIndices_, &activeReadyFruitIndices_,
+                             &activeDisappearingIndices_})
         for (const Row row : *list) results.push_back(Read(row));
 }
 
@@ -382,9 +390,11 @@ void SeedWorld::ConsumeStableRenderChangesNonAlloc(std::vector<SeedStableRenderC
 
 void SeedWorld::GetRenderStatesNonAlloc(std::vector<SeedRenderState>& results) const {
     results.clear();
-    for (const Rows* list : {&activeSeedIndices_, &activeAnimatingFruitIndices_, &activeReadyFruitIndices_, &activeDisappearingIndices_})
+    for (const Rows* list : {&activeSeedIndices_, &activeAnimatingFruitIndices_, &activeReadyFruitIndices_,
+                             &activeDisappearingIndices_})
         for (const Row row : *list)
-            if (!hotStates_[row].IsInChunk && renderStates_[row].Alpha > 0) results.push_back(RenderStateOf(row));
+            if (!hotStates_[row].IsInChunk && renderStates_[row].Alpha > 0)
+                results.push_back(RenderStateOf(row));
 }
 
 }  // namespace game

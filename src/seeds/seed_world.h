@@ -70,8 +70,12 @@ public:
     void GetDebugSnapshotsNonAlloc(std::vector<SeedReadonlyData>& results) const;
 
     std::int32_t SeedCount() const { return static_cast<std::int32_t>(activeSeedIndices_.size()); }
-    std::int32_t AnimatingFruitCount() const { return static_cast<std::int32_t>(activeAnimatingFruitIndices_.size()); }
-    std::int32_t ReadyFruitCount() const { return static_cast<std::int32_t>(activeReadyFruitIndices_.size()); }
+    std::int32_t AnimatingFruitCount() const {
+        return static_cast<std::int32_t>(activeAnimatingFruitIndices_.size());
+    }
+    std::int32_t ReadyFruitCount() const {
+        return static_cast<std::int32_t>(activeReadyFruitIndices_.size());
+    }
     std::int32_t FruitCount() const { return AnimatingFruitCount() + ReadyFruitCount(); }
     std::int32_t RuntimeCount() const {
         return SeedCount() + FruitCount() + static_cast<std::int32_t>(activeDisappearingIndices_.size());
@@ -150,7 +154,8 @@ private:
     std::vector<SeedEventPayload> coldStates_;
     std::vector<SeedAnimationState> animationStates_;
     std::vector<SeedRenderState> renderStates_;
-    Rows activeSeedIndices_, activeAnimatingFruitIndices_, activeReadyFruitIndices_, activeDisappearingIndices_, activeAnimationIndices_;
+    Rows activeSeedIndices_, activeAnimatingFruitIndices_, activeReadyFruitIndices_,
+        activeDisappearingIndices_, activeAnimationIndices_;
     std::vector<std::optional<Row>> handleSlotToDenseIndex_;
     std::vector<std::int32_t> freeSlots_;
     std::unordered_map<std::int32_t, Rows> inheritedFruitDamageChildrenBySourceRuntimeId_;

@@ -129,7 +129,8 @@ void SeedWorld::UpdateAnimations(double now) {
         SyncChunk(row);
         return true;
     });
-    std::erase_if(activeDisappearingIndices_, [&](Row row) { return hotStates_[row].VisualState == SeedVisualState::Consumed; });
+    std::erase_if(activeDisappearingIndices_,
+                  [&](Row row) { return hotStates_[row].VisualState == SeedVisualState::Consumed; });
 }
 
 void SeedWorld::PromoteReadyFruits(double now) {
@@ -160,7 +161,9 @@ void SeedWorld::ProcessBlockingFruitCollisions() {
         const Vector2 reach = bounds.size / 2 + Vector2::One() * maxReadyFruitRadius_;
         fruitReadyGrid_.QueryAabbNonAlloc(bounds.center - reach, bounds.center + reach, *near);
         for (const Row row : near)
-            if (hotStates_[row].BlocksEnemy) TryPushEnemyOutOfBlockingFruit(*enemy->Rb(), bounds, hotStates_[row].Position, hotStates_[row].Radius);
+            if (hotStates_[row].BlocksEnemy)
+                TryPushEnemyOutOfBlockingFruit(*enemy->Rb(), bounds, hotStates_[row].Position,
+                                               hotStates_[row].Radius);
     });
 }
 
@@ -173,7 +176,8 @@ void SeedWorld::ProcessReadyFruitCollisions() {
         fruitReadyGrid_.QueryAabbNonAlloc(bounds.center - reach, bounds.center + reach, *near);
         touching->clear();
         for (const Row row : near)
-            if (!hotStates_[row].BlocksEnemy && Touches(*enemy->Rb(), hotStates_[row].Position, hotStates_[row].Radius))
+            if (!hotStates_[row].BlocksEnemy &&
+                Touches(*enemy->Rb(), hotStates_[row].Position, hotStates_[row].Radius))
                 touching->push_back(coldStates_[row].Handle);
         for (const SeedHandle handle : touching)
             if (manager && CanBeTouched(enemy)) ConsumeReadyFruit(handle, *enemy, *manager);

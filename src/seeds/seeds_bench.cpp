@@ -10,7 +10,7 @@ namespace {
 
 constexpr int kSeeds = 5000, kFrames = 180;
 
-// A fight without enemies, in which the driver works only when it is told to.
+// A fight without enemies, so that a step of the game is mostly the work of its seeds.
 struct Meadow {
     explicit Meadow(const benchmark::State& state) {
         StartOnOpenBoard(game);

@@ -225,7 +225,8 @@ int CountDifferences(const Bitmap& a, const Bitmap& b) {
     for (int y = 0; y < a.height; ++y)
         for (int x = 0; x < a.width; ++x) {
             const Color32 first = a.At(x, y), second = b.At(x, y);
-            if (std::abs(first.r - second.r) + std::abs(first.g - second.g) + std::abs(first.b - second.b) > 40)
+            if (std::abs(first.r - second.r) + std::abs(first.g - second.g) + std::abs(first.b - second.b) >
+                40)
                 ++count;
         }
     return count;
@@ -324,7 +325,8 @@ TEST_P(SeedsInEachMode, WhatRestsCostsNothingAndLooksTheSameAfterAChangeOfMode) 
     const SeedChunkCounters chunks = Driver().StaticSeedChunkCounters();
     EXPECT_EQ(chunks.ActiveInstanceCount, IsLegacy() ? 120 - fruits : 120);
     EXPECT_LE(chunks.ActiveChunkCount, 4);
-    EXPECT_EQ(chunks.LastAppliedChangeCount + chunks.LastUploadedVertexCount + Driver().ActiveProxyCount(), 0);
+    EXPECT_EQ(chunks.LastAppliedChangeCount + chunks.LastUploadedVertexCount + Driver().ActiveProxyCount(),
+              0);
     SavePicture("seeds_" + std::string(EnumName(GetParam())));
 
     const int before = PixelsDrawn();
@@ -358,13 +360,14 @@ TEST_P(SeedsInEachMode, ListenersMaySowAndEndFromInsideEveryEvent) {
             SeedWorldDriver::ClearAll(SeedEndReason::SceneUnload);
     };
     const auto listener = [&](auto&&...) { meddle(); };
-    const Subscription listening[] = {
-        SeedManager::OnSeedPlaced.Subscribe(listener), SeedManager::OnFruitCreated.Subscribe(listener),
-        SeedManager::OnSeedActivated.Subscribe(listener), SeedWorldDriver::OnEntityRemoved.Subscribe(listener),
-        SeedManager::OnFruitConsumed.Subscribe([&](const SeedEventPayload&) {
-            ++consumed;
-            meddle();
-        })};
+    const Subscription listening[] = {SeedManager::OnSeedPlaced.Subscribe(listener),
+                                      SeedManager::OnFruitCreated.Subscribe(listener),
+                                      SeedManager::OnSeedActivated.Subscribe(listener),
+                                      SeedWorldDriver::OnEntityRemoved.Subscribe(listener),
+                                      SeedManager::OnFruitConsumed.Subscribe([&](const SeedEventPayload&) {
+                                          ++consumed;
+                                          meddle();
+                                      })};
     for (const float x : {-1.0f, 0.0f, 1.0f}) Dummy(kSpot + Vector2{x, 0}).FillHpTo(1000 * kHealth);
     for (int frame = 0; frame < 400; ++frame) {
         const SeedHandle seed = Manager().PlaceSeed({kSpot, 0}, false, 1);

@@ -45,7 +45,8 @@ class SkillBond_NightMarket final : public SkillBondRuntime {
 public:
     using SkillBondRuntime::SkillBondRuntime;
     void Activate() override {
-        listeners.OnTrigger(ESkillTriggerType::OnWaveEndInNight, [this] { NightMarketPiggyBankFactory::Spawn(*Data()); });
+        listeners.OnTrigger(ESkillTriggerType::OnWaveEndInNight,
+                            [this] { NightMarketPiggyBankFactory::Spawn(*Data()); });
     }
     void Cleanup() override { listeners.Clear(); }
 

@@ -33,8 +33,8 @@ public:
     void SetReward(float reward) override;
 
     bool ConfigureNew(std::int32_t interval, std::int32_t growth);
-    bool Configure(std::int32_t reward, std::int32_t interval, std::int32_t growth, std::int32_t pendingRounds,
-                   std::int32_t observedRound);
+    bool Configure(std::int32_t reward, std::int32_t interval, std::int32_t growth,
+                   std::int32_t pendingRounds, std::int32_t observedRound);
     bool ConfigureFromSave(const NightMarketPiggyBankSaveData& record);
     bool TryCreateSaveData(NightMarketPiggyBankSaveData& record) const;
 

@@ -56,7 +56,8 @@ const SeedChunkSpriteGeometry* Base::GetOrCreateSpriteGeometry(std::int32_t spri
     return geometry && geometry->texture ? &*geometry : &geometry.emplace(*sprite);
 }
 
-SeedChunkKey Base::CreateChunkKey(const SeedRenderState& state, const SeedChunkSpriteGeometry& geometry) const {
+SeedChunkKey Base::CreateChunkKey(const SeedRenderState& state,
+                                  const SeedChunkSpriteGeometry& geometry) const {
     return {FloorToInt(state.Position.x / setup_.ChunkSize), FloorToInt(state.Position.y / setup_.ChunkSize),
             geometry.texture->InstanceId()};
 }
@@ -143,7 +144,8 @@ void Base::ReleaseChunk(SeedChunk& chunk) {
 
 void Base::RebuildChunkMesh(SeedChunk& chunk) {
     for (std::size_t slot = 0; slot < chunk.Instances.size(); ++slot) {
-        if (const SeedChunkSpriteGeometry* geometry = GetOrCreateSpriteGeometry(chunk.Instances[slot].SpriteId))
+        if (const SeedChunkSpriteGeometry* geometry =
+                GetOrCreateSpriteGeometry(chunk.Instances[slot].SpriteId))
             chunk.WriteSlotVertices(slot, *geometry);
         else
             chunk.ClearSlotVertices(slot);

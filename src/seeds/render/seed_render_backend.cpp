@@ -85,8 +85,9 @@ SeedRenderBackend_GPUDirectDraw::SeedRenderBackend_GPUDirectDraw(const Setup& se
                                 StaticSeedChunkSizeMultiplier * setup.ChunkSize}),
       readyFruitChunkRenderer_(setup) {}
 
-void SeedRenderBackend_GPUDirectDraw::Render(std::span<const SeedRenderState> renderStates,
-                                             std::span<const SeedStaticRenderChange> staticSeedRenderChanges) {
+void SeedRenderBackend_GPUDirectDraw::Render(
+    std::span<const SeedRenderState> renderStates,
+    std::span<const SeedStaticRenderChange> staticSeedRenderChanges) {
     ++renderFrameToken_;
     staticSeedChunkRenderer_.ApplyChanges(staticSeedRenderChanges);
     for (const SeedRenderState& state : renderStates)

@@ -22,7 +22,8 @@ class SeedRenderBackend {
 public:
     static std::unique_ptr<SeedRenderBackend> Create(SeedRenderBackendMode mode,
                                                      const SeedSpriteRegistry& sprites, SceneObject& parent,
-                                                     const SeedChunkRenderSettings& settings, float chunkSize);
+                                                     const SeedChunkRenderSettings& settings,
+                                                     float chunkSize);
     SeedRenderBackend(const SeedRenderBackend&) = delete;
     virtual ~SeedRenderBackend();
 
@@ -36,7 +37,8 @@ public:
 protected:
     using Setup = SeedChunkRendererBase::Setup;
 
-    SeedRenderBackend(const Setup& setup, std::string_view proxyName) : setup_(setup), proxyName_(proxyName) {}
+    SeedRenderBackend(const Setup& setup, std::string_view proxyName)
+        : setup_(setup), proxyName_(proxyName) {}
 
     bool HasProxy(std::int32_t runtimeId) const { return proxyByRuntimeId_.contains(runtimeId); }
     void SyncProxy(const SeedRenderState& state);

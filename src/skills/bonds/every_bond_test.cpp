@@ -177,7 +177,8 @@ const std::vector<SkillTrial> kBondTrials{
              s.Fight();
              s.Cast();
              s.DummyBeside();
-             return s.MostOfBullets(1, [](const BulletRuntime& shot) { return shot.Combat.PenetrationLimit; });
+             return s.MostOfBullets(1,
+                                    [](const BulletRuntime& shot) { return shot.Combat.PenetrationLimit; });
          },
      .expected = &PlusFirst},
     {.id = "B_TwinFireworks",
@@ -213,8 +214,8 @@ const std::vector<SkillTrial> kBondTrials{
              s.Dummy(Stage::PlaceOf(s.Item()) + Vector2{2.3f, 2.3f});
              s.SecondsWhile([] { return CountBullets(BulletKind::Projectile) == 0; });
              Stage::Boost(s.Item(), AttackRange, -s.Stat(AttackRange));
-             return s.MostOfBullets(1,
-                                    [](const BulletRuntime&) { return CountBullets(BulletKind::Projectile); });
+             return s.MostOfBullets(
+                 1, [](const BulletRuntime&) { return CountBullets(BulletKind::Projectile); });
          }},
     {.id = "B_BountyKill",
      .units = kGun,
@@ -359,7 +360,8 @@ const std::vector<SkillTrial> kBondTrials{
                  Stage::Strike(s.Item(), attacker);
                  if (SpikesOf(s.Item()) > usual) break;
              }
-             return UntilFightEnds(s, [&] { return SpikesOf(s.Item()); }, usual);
+             return UntilFightEnds(
+                 s, [&] { return SpikesOf(s.Item()); }, usual);
          },
      .expected = &PlusFirst},
     {.id = "B_ClownSpikes", .units = kWall, .play = &PrickedByWall, .expected = &GrownByPercent},
@@ -440,9 +442,10 @@ const std::vector<SkillTrial> kBondTrials{
              WinFight(s.game);
              return WeightManager::GetWeight(&s.Item().Object()) + 0.0;
          },
-     .expected = [](double without, Values) {
-         return without + 2 * SkillRecord("S_PlumbBob").GetSkillAttributeValues(1)[0];
-     }},
+     .expected =
+         [](double without, Values) {
+             return without + 2 * SkillRecord("S_PlumbBob").GetSkillAttributeValues(1)[0];
+         }},
 
     // ---- frost and poison
     {.id = "B_AbsoluteZero",
@@ -682,9 +685,10 @@ const std::vector<SkillTrial> kBondTrials{
          s.game.Step(2);
          return s.Stat();
      },
-     .expected = [](double without, Values v) {
-         return without + v[0] * SkillRecord("S_AlmsBox").GetSkillAttributeValues(1)[0];
-     }},
+     .expected =
+         [](double without, Values v) {
+             return without + v[0] * SkillRecord("S_AlmsBox").GetSkillAttributeValues(1)[0];
+         }},
     {.id = "B_GildedTuning",
      .units = kGun,
      .play = [](Stage& s) -> double {
@@ -700,7 +704,8 @@ const std::vector<SkillTrial> kBondTrials{
          [](Stage& s) {
              constexpr int kItems = 48;
              std::vector<Ref<TowerBase>> guns;
-             for (int i = 0; i < kItems; ++i) guns.emplace_back(PutTower(s.game, "T_Pistol", {i % 12, i / 12 + (i / 24) * 4}));
+             for (int i = 0; i < kItems; ++i)
+                 guns.emplace_back(PutTower(s.game, "T_Pistol", {i % 12, i / 12 + (i / 24) * 4}));
              s.Fight();
              for (const Ref<TowerBase>& gun : guns) Hurt(*gun, 9999);
              s.game.Step(2);
@@ -834,7 +839,8 @@ TEST_F(BondTable, EveryUnlockedBondIsActiveAgainInAContinuedRun) {
         for (const std::string& id : waiting) {
             const SkillBondDataSO& bond = *SkillBondDataCatalog::GetSkillBondData(id);
             std::vector<SkillDataSO*> missing = bond.GetSourceSkillDatas();
-            std::erase_if(missing, [](SkillDataSO* skill) { return SkillManager::Instance()->HasSkill(skill); });
+            std::erase_if(missing,
+                          [](SkillDataSO* skill) { return SkillManager::Instance()->HasSkill(skill); });
             const auto more = std::ranges::count(missing, ESkillType::Active, &SkillDataSO::SkillType);
             if (actives + static_cast<std::size_t>(more) > 3) continue;
             actives += static_cast<std::size_t>(more);

@@ -31,10 +31,10 @@ void SkillBondCombatEffects::LogicUpdate() {
 void SkillBondCombatEffects::Cleanup() {
     wasInCombat = false;
     CombatCleanupBatch batch;
-    for (const auto step : {&ClearDashEffects, &ClearFieldEffects, &ClearFarTreasureOffers, &ClearMarksOfCombat,
-                            &ClearBarbedArmorSpikes, &ClearMeltwaterMarks, &ClearTwinFireworksEffects,
-                            &ClearScorchTrackStates, &ClearBountyKillState, &NewSkillBondEffects::Cleanup,
-                            &SkillBondVisualEffects::ResetTransientState})
+    for (const auto step :
+         {&ClearDashEffects, &ClearFieldEffects, &ClearFarTreasureOffers, &ClearMarksOfCombat,
+          &ClearBarbedArmorSpikes, &ClearMeltwaterMarks, &ClearTwinFireworksEffects, &ClearScorchTrackStates,
+          &ClearBountyKillState, &NewSkillBondEffects::Cleanup, &SkillBondVisualEffects::ResetTransientState})
         batch.Run([step] { step(); });
     batch.ThrowIfFailed();
 }

@@ -10,7 +10,6 @@
 #include "testing/play_skills.h"
 #include "testing/skill_stage.h"
 
-
 namespace game {
 namespace {
 
