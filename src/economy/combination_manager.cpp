@@ -16,6 +16,7 @@
 #include "field/entities/unit_persistence_binding.h"
 #include "field/grid/grid_unit_manager.h"
 #include "field/grid/grid_unit_place_holder.h"
+#include "field/obstacles/obstacle_placement_rules.h"
 #include "meta/achievement_events.h"
 #include "meta/meta_progress_runtime.h"
 #include "player/weapon_skill_3d_printer.h"
@@ -161,9 +162,11 @@ void CombinationManager::Combine(CombinableUnit* main, std::span<CombinableUnit*
     if (!main) return;
     const Units covered(subs.begin(), subs.end());
     Units remaining = covered;
-    // The dropped unit was free in the hand. It may have come down beside a tentacle, which is too late.
-    const auto partner =
-        std::ranges::find_if(remaining, [&](auto* sub) { return CanBeCombinedInto(*main, sub); });
+    // Tentacles were minded before the drop. By now the dropped unit has taken its partner's tiles, and what
+    // stands beside it would seem to hold them both.
+    const auto partner = std::ranges::find_if(remaining, [&](const CombinableUnit* sub) {
+        return sub && !ObstaclePlacementRules::HasCementBucketLock(&sub->Object()) && HaveRecipe(*main, *sub);
+    });
     if (partner == remaining.end()) {
         std::vector<std::string> names;
         for (const CombinableUnit* sub : covered) names.push_back(sub ? sub->Name() : "");

@@ -111,7 +111,7 @@ private:
     void InitBinaryRelatedRecipeIndex();
     void CalculateEffectivelyLockedItems();
     void RecursivelyLockDependents(const std::string& lockedId);
-    bool CanBeCombinedInto(const CombinableUnit& arriving, const CombinableUnit* standing) const;
+    bool HaveRecipe(const CombinableUnit& main, const CombinableUnit& sub) const;
     bool ArePartners(std::string_view id, std::string_view other) const;
     bool IsCombinationTargetUnlocked(const std::string& first, const std::string& second) const;
 

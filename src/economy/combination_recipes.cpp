@@ -185,14 +185,12 @@ static bool IsFreeToCombine(const CombinableUnit* unit) {
 }
 
 bool CombinationManager::CheckCanCombine(CombinableUnit* main, CombinableUnit* sub) const {
-    return IsFreeToCombine(main) && CanBeCombinedInto(*main, sub);
+    return IsFreeToCombine(main) && IsFreeToCombine(sub) && HaveRecipe(*main, *sub);
 }
 
-bool CombinationManager::CanBeCombinedInto(const CombinableUnit& arriving,
-                                           const CombinableUnit* standing) const {
-    return IsFreeToCombine(standing) &&
-           (ArePartners(arriving.ID(), standing->ID()) || ArePartners(standing->ID(), arriving.ID())) &&
-           IsCombinationTargetUnlocked(arriving.ID(), standing->ID());
+bool CombinationManager::HaveRecipe(const CombinableUnit& main, const CombinableUnit& sub) const {
+    return (ArePartners(main.ID(), sub.ID()) || ArePartners(sub.ID(), main.ID())) &&
+           IsCombinationTargetUnlocked(main.ID(), sub.ID());
 }
 
 // The indexes know only the locks of the time when they were built.
