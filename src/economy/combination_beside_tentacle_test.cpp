@@ -14,9 +14,7 @@ class CombinationBesideATentacle : public PlayFixture {};
 
 TEST_F(CombinationBesideATentacle, AnOfferThatComesDownWithinItsReachStillCombines) {
     // The offer covers one half or the other of its partner, which itself is out of the tentacle's reach.
-    const struct {
-        int partner, offer, tentacle;
-    } kColumns[] = {{1, 2, 4}, {2, 1, 0}};
+    const struct { int partner, offer, tentacle; } kColumns[] = {{1, 2, 4}, {2, 1, 0}};
     for (const auto [partner, offer, tentacle] : kColumns) {
         SCOPED_TRACE(partner);
         StartOnOpenBoard(*this);

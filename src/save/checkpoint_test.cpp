@@ -205,13 +205,16 @@ TEST_F(Checkpoint, WhatAShopPaysIsPaidOnceHoweverSoonItIsLeft) {
 }
 
 TEST_F(Checkpoint, AGunCountsTheWeightBehindAConnectorAtOnceAsItDoesAfterContinuing) {
-    StartOnOpenBoard(*this);
-    const TowerBase& gun = PutTower(*this, "T_StoneBreaker", {1, 0});
-    PutGene(*this, "P_Connector1", {1, 1});
-    const float attack = gun.ReadPropertyValue(EUnitProperty::Atk);
-    PutTower(*this, "T_AK47", {1, 2});
-    EXPECT_GT(gun.ReadPropertyValue(EUnitProperty::Atk), attack);
-    ExpectTheSameAfterContinuing();
+    for (const char* id : {"T_StoneBreaker", "T_HeavyManaGun"}) {
+        SCOPED_TRACE(id);
+        StartOnOpenBoard(*this);
+        const TowerBase& gun = PutTower(*this, id, {1, 3});
+        PutGene(*this, "P_Connector1", {1, 2});
+        const float attack = gun.ReadPropertyValue(EUnitProperty::Atk);
+        PutTower(*this, "T_AK47", {1, 1});
+        EXPECT_GT(gun.ReadPropertyValue(EUnitProperty::Atk), attack);
+        ExpectTheSameAfterContinuing();
+    }
 }
 
 TEST_F(Checkpoint, AGunThatGoesByItsArmorHasItsAttackBack) {

@@ -12,6 +12,7 @@
 #include "field/entities/tower_base.h"
 #include "field/grid/grid_unit.h"
 #include "field/maps/special_terrain_tiles.h"
+#include "mechanics/genes/mana_runtime_service.h"
 #include "mechanics/links/attribute_runtime_service.h"
 #include "mechanics/links/connector_damage_transfer_service.h"
 #include "mechanics/links/connector_route_index.h"
@@ -208,10 +209,13 @@ void ConnectorRuntimeService::ApplyConnectorNetworks(LinkManager* manager) {
     }
     // Guns that count what they are linked to have so far seen only their neighbours.
     std::set<const FieldItem*> refreshed;
-    for (const Networks::ConnectorPair& pair : pairs)
-        if (auto* tower = dynamic_cast<TowerBase*>(pair.target.Get());
-            tower && tower->TowerMechanics() && refreshed.insert(tower).second)
-            tower->TowerMechanics()->RefreshTowerMechanicLinkDependentBonuses(tower);
+    for (const Networks::ConnectorPair& pair : pairs) {
+        auto* tower = dynamic_cast<TowerBase*>(pair.target.Get());
+        if (!tower || !refreshed.insert(tower).second) continue;
+        if (auto* mana = tower->ManaRuntime()) mana->RefreshManaAdjacentRecipients(tower);
+        if (auto* mechanics = tower->TowerMechanics())
+            mechanics->RefreshTowerMechanicLinkDependentBonuses(tower);
+    }
 }
 
 // The princess's weapon is linked to the dragon's neighbours, as if it stood in the dragon's place.
