@@ -217,6 +217,17 @@ TEST_F(Checkpoint, AGunCountsTheWeightBehindAConnectorAtOnceAsItDoesAfterContinu
     }
 }
 
+TEST_F(Checkpoint, TheDragonKeepsNoLinkThatContinuingWouldLose) {
+    StartOnOpenBoard(*this);
+    const Vector2Int dragon = CellsHeldBy(DragonUnit()).front();
+    GeneBase& connector = PutGene(*this, "P_Connector1", {dragon.x - 1, dragon.y});
+    PutGene(*this, "P_LuckyClip", {dragon.x - 2, dragon.y});
+    ASSERT_GT(DragonUnit().Get<TowerBase>().links.Count(), 0);
+    Hurt(connector, 1000);
+    Run(1);
+    ExpectTheSameAfterContinuing();
+}
+
 TEST_F(Checkpoint, AGunThatGoesByItsArmorHasItsAttackBack) {
     StartOnOpenBoard(*this);
     TowerBase& gun = PutTower(*this, "T_CrystalCannon", kGun);

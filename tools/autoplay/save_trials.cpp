@@ -1,5 +1,6 @@
 #include "economy/currency_manager.h"
 #include "engine/storage/persistent_directory.h"
+#include "field/entities/field_item.h"
 #include "field/entities/player_controller.h"
 #include "process.h"
 #include "run/loop/level_manager.h"
@@ -71,6 +72,12 @@ JsonValue PlayResumed(const Options& options) {
     std::map<std::string, std::string> faults;
     const Subscription checking = sitting.player.pausing.Subscribe([&](std::string_view moment) {
         if (moment == "fight" || moment == "settlement") return;
+        // A unit that was stunned in the fight's last moments wakes at once in a continued run.
+        const auto areAllAwake = [&] {
+            return std::ranges::none_of(sitting.game.World().FindAll<FieldItem>(),
+                                        &FieldItem::IsTemporarilyDisabled);
+        };
+        if (!areAllAwake() && sitting.game.RunUntil(areAllAwake)) sitting.game.Step(2);
         // A shop is continued from the file that the game wrote itself, which must hold all that was paid.
         const bool takesOwnFile = moment == "shop";
         const FilePath saves = PersistentDirectory();

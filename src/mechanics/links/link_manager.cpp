@@ -294,6 +294,13 @@ void LinkManager::ApplyAllLinks(std::span<const Ref<GridUnit>> placed, TowerWeap
             if (ILinkable* linkable = LinkableOf(unit)) step(*linkable, AllLinks.Find(unit));
     };
     const CombatHostServicesPtr services = ServicesOf(placed);
+    // A dragon that is no unit of its own here still ends networks, and would keep what they once gave it.
+    if (!dragonConnect)
+        for (const Ref<GridUnit>& unit : CollectUnits(true, true))
+            if (ILinkable* dragon = LinkableOf(unit); dragon && unit->UnitType() == GridUnitType::Basement) {
+                dragon->ClearLinkTopology();
+                dragon->ClearLinkEffects();
+            }
     if (weapon) weapon->ClearLinkTopology();
     forEach([](ILinkable& unit, const Units*) { unit.ClearLinkTopology(); });
     if (services) services->Obstacles()->RefreshAdjacency();
