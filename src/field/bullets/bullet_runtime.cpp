@@ -46,6 +46,9 @@ Vector3 BulletVisual::GetRenderRootScale(float age) const {
 }
 
 bool BulletTargetSet::Add(std::int32_t id) {
+    // Enough for the thickest crowd at once, so that a set doesn't grow in the middle of a fight.
+    constexpr std::size_t kFirstRoom = 16;
+    ids_.reserve(kFirstRoom);
     const auto place = std::ranges::lower_bound(ids_, id);
     if (place != ids_.end() && *place == id) return false;
     ids_.insert(place, id);

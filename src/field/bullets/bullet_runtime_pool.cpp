@@ -5,12 +5,23 @@
 #include <bit>
 
 namespace game {
+namespace {
+
+// A record comes with room for the targets of one frame, so that its first hit allocates no more than the
+// later ones.
+std::unique_ptr<BulletRuntime> MakeRecord() {
+    auto record = std::make_unique<BulletRuntime>();
+    record->HitTargetIdsThisFrame.Add(0);
+    record->HitTargetIdsThisFrame.Clear();
+    return record;
+}
+
+}  // namespace
 
 void BulletRuntimePool::Prewarm(std::int32_t count) {
     if (count <= 0) return;
     activeBullets_.reserve(std::bit_ceil(static_cast<std::size_t>(count + ActiveCount())));
-    while (PoolCount() < count)
-        idleBullets_.push_back(records_.emplace_back(std::make_unique<BulletRuntime>()).get());
+    while (PoolCount() < count) idleBullets_.push_back(records_.emplace_back(MakeRecord()).get());
     idleBullets_.reserve(std::bit_ceil(records_.size()));
 }
 

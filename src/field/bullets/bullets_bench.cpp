@@ -112,7 +112,7 @@ void TickPiercingBullets(benchmark::State& state, std::int64_t bullets) {
     range.Measure(state, [&] { range.driver->OnLateUpdate(); });
 }
 
-// A whole tick of 2,048 bullets among 500 enemies: motion, sweep, hits and mesh. [peer]
+// A whole tick of 2,048 bullets among 500 enemies: motion, sweep, hits and mesh. [peer, allocations = 0]
 void BM_BulletTick(benchmark::State& state) {
     TickPiercingBullets(state, kBullets);
 }
@@ -149,11 +149,16 @@ void BM_BulletTick_Peer(benchmark::State& state) {
 }
 BENCHMARK(BM_BulletTick_Peer)->Iterations(kFrames);
 
-// Four times the bullets cost at most five times as much as BM_BulletTick.
+// Four times the bullets cost at most five times as much. [5 * peer, allocations = 0]
 void BM_BulletTickFourfold(benchmark::State& state) {
     TickPiercingBullets(state, 4 * kBullets);
 }
 BENCHMARK(BM_BulletTickFourfold)->Iterations(kFrames);
+
+void BM_BulletTickFourfold_Peer(benchmark::State& state) {
+    TickPiercingBullets(state, kBullets);
+}
+BENCHMARK(BM_BulletTickFourfold_Peer)->Iterations(kFrames);
 
 // Each shot that ends in a hit is fired anew by the tower. [allocations = 0]
 void BM_BulletShotsAndHits(benchmark::State& state) {
