@@ -1,40 +1,88 @@
 #include "combat/ability_system/interned_text.h"
 
 #include <memory>
-#include <unordered_map>
+#include <utility>
+#include <vector>
 
 namespace game {
 
+// A hash table whose entries are its own links. Every link update drops and remakes hundreds of long keys, so
+// an entry remembers its hash, and dropped ones are used again with the memory of their text.
 struct InternedText::Table {
-    // The keys look into the texts that they lead to.
-    std::unordered_map<std::string_view, std::unique_ptr<Shared>> texts;
+    struct Entry : Shared {
+        std::size_t hash = 0;
+        std::unique_ptr<Entry> next;
+    };
+    using Link = std::unique_ptr<Entry>;
+    static constexpr std::size_t kFirstBucketCount = 4096, kMostSpares = 1024;
+
+    // A power of two, and at least twice the count.
+    std::vector<Link> buckets = std::vector<Link>(kFirstBucketCount);
+    std::vector<Link> spares;
+    std::size_t count = 0;
+
+    // With its room set aside, dropping a text can't fail.
+    Table() { spares.reserve(kMostSpares); }
 
     // It is never destroyed, as statics hold texts too.
     static Table& Get() {
         static Table* const table = new Table;
         return *table;
     }
+
+    Link& BucketOf(std::size_t hash) { return buckets[hash & (buckets.size() - 1)]; }
+
+    Entry& Insert(Link entry) {
+        Link& bucket = BucketOf(entry->hash);
+        entry->next = std::move(bucket);
+        bucket = std::move(entry);
+        return *bucket;
+    }
+
+    static Link Unlink(Link& link) {
+        Link entry = std::move(link);
+        link = std::move(entry->next);
+        return entry;
+    }
+
+    void Grow() {
+        for (Link& bucket : std::exchange(buckets, std::vector<Link>(2 * buckets.size())))
+            while (bucket) Insert(Unlink(bucket));
+    }
+
+    Entry& FindOrAdd(std::string_view text) {
+        const std::size_t hash = std::hash<std::string_view>{}(text);
+        for (Entry* entry = BucketOf(hash).get(); entry; entry = entry->next.get())
+            if (entry->hash == hash && entry->text == text) return *entry;
+        if (2 * count >= buckets.size()) Grow();
+        if (spares.empty()) spares.push_back(std::make_unique<Entry>());
+        Link entry = std::move(spares.back());
+        spares.pop_back();
+        entry->text = text;
+        entry->hash = hash;
+        ++count;
+        return Insert(std::move(entry));
+    }
+
+    void Remove(const Entry& entry) {
+        Link* link = &BucketOf(entry.hash);
+        while (link->get() != &entry) link = &(*link)->next;
+        Link removed = Unlink(*link);
+        --count;
+        if (spares.size() < kMostSpares) spares.push_back(std::move(removed));
+    }
 };
 
-InternedText::InternedText(std::string_view text) {
-    auto& texts = Table::Get().texts;
-    auto found = texts.find(text);
-    if (found == texts.end()) {
-        auto shared = std::make_unique<Shared>(Shared{std::string(text)});
-        const std::string_view key = shared->text;
-        found = texts.emplace(key, std::move(shared)).first;
-    }
-    text_ = found->second.get();
+InternedText::InternedText(std::string_view text) : text_(&Table::Get().FindOrAdd(text)) {
     ++text_->holders;
 }
 
 void InternedText::Release(Shared* text) noexcept {
-    auto& texts = Table::Get().texts;
-    texts.erase(texts.find(text->text));
+    Table::Get().Remove(static_cast<Table::Entry&>(*text));
 }
 
 std::size_t InternedText::Count() {
-    return Table::Get().texts.size();
+    return Table::Get().count;
 }
 
 const std::string& InternedText::Text() const {

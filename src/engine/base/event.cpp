@@ -152,9 +152,8 @@ void ListenerStore::Clear() {
 }
 
 std::size_t ListenerStore::Count() const {
-    std::size_t count = 0;
-    WalkListeners([&](const Listener&) { return ++count, true; });
-    return count;
+    if (!state_ || !state_->listeners) return 0;
+    return static_cast<std::size_t>(std::ranges::count_if(*state_->listeners, &Listener::IsAlive));
 }
 
 detail::Listeners ListenerStore::Current() const {

@@ -79,7 +79,10 @@ std::string ToUtf8(std::u16string_view text) {
 }
 
 std::size_t Utf16Length(std::string_view text) {
-    return Utf16IndexOfByte(text, text.size());
+    // Most texts are keys in plain ASCII, which need no decoding.
+    unsigned char allBits = 0;
+    for (const char c : text) allBits |= static_cast<unsigned char>(c);
+    return allBits < 0x80 ? text.size() : Utf16IndexOfByte(text, text.size());
 }
 
 std::size_t ByteOffsetOfUtf16(std::string_view text, std::size_t index) {

@@ -41,10 +41,16 @@ const std::vector<ComponentClass*>& ComponentClass::All() {
     return all;
 }
 
+// Apart, so that the look-up behind every TryGet is a few instructions without a stack frame.
+[[gnu::noinline]] static std::int32_t& GrowToReach(std::vector<std::int32_t>& table, std::size_t index,
+                                                   std::int32_t filling) {
+    table.resize(index + 16, filling);
+    return table[index];
+}
+
 std::int32_t& ComponentClass::OffsetFor(QueryId query) {
     const auto index = static_cast<std::size_t>(query);
-    if (index >= offsets_.size()) offsets_.resize(index + 16, kUnknown);
-    return offsets_[index];
+    return index < offsets_.size() ? offsets_[index] : GrowToReach(offsets_, index, kUnknown);
 }
 
 Component::~Component() = default;

@@ -70,6 +70,7 @@ std::vector<GridUnit*> GridMapPathFinder::FindNeighborUnits(const GridUnit* unit
     FindNeighborDFS(tiles, start, start);
 
     std::vector<GridUnit*> neighbors;
+    neighbors.reserve(path.size());
     for (const Vector2Int position : path) {
         const GridTile* tile = tiles.At(position);
         GridUnit* occupant = tile ? tile->gridUnit.Get() : nullptr;

@@ -68,6 +68,7 @@ LinkGraph FindLinks(const Units& placed) {
             finder ? finder->FindNeighborUnits(unit.Get()) : std::vector<GridUnit*>();
         if (neighbours.empty()) continue;
         Units& linked = graph[unit];
+        linked.reserve(neighbours.size());
         for (GridUnit* neighbour : neighbours)
             if (const auto* item = neighbour->TryGet<FieldItem>(); item && !item->IsDead())
                 linked.emplace_back(neighbour);
@@ -80,6 +81,7 @@ LinkGraph Difference(const LinkGraph& graph, const LinkGraph& without) {
     LinkGraph difference;
     for (const auto& [unit, linked] : graph) {
         const Units* known = without.Find(unit);
+        if (known && *known == linked) continue;
         for (const Ref<GridUnit>& other : linked)
             if (!known || std::ranges::count(*known, other) == 0) difference[unit].push_back(other);
     }

@@ -69,7 +69,11 @@ float AttributeContributionService::LimitBasePercentSource(const IUnitHost& owne
 // ---- links
 
 void AttributeContributionService::SetLinkRoute(UnitId target, UnitId origin, std::span<const UnitId> route) {
-    linkRoutesByTarget_[target].InsertOrAssign(origin, {route.begin(), route.end()});
+    // Most links are direct, and no entry reads as the empty route.
+    if (!route.empty())
+        linkRoutesByTarget_[target].InsertOrAssign(origin, {route.begin(), route.end()});
+    else if (auto* routes = linkRoutesByTarget_.Find(target))
+        routes->Remove(origin);
 }
 
 std::span<const UnitId> AttributeContributionService::GetLinkRoute(UnitId target, UnitId origin) const {

@@ -161,8 +161,10 @@ UnitAttributeSourcePtr UnitAttributeSource::WithInputs(const GameplayModifierVal
 InternedText UnitAttributeSource::CreateStableId(UnitId target, const AttributeSourceIdentity& identity,
                                                  InternedText attributeKey,
                                                  AttributeModifierOperation operation) {
-    std::string key = target.ToString();
-    key.reserve(key.size() + identity.StableId().Text().size() + attributeKey.Text().size() + 12);
+    // Its memory serves every call.
+    static std::string key;
+    key.clear();
+    key += target.ToString();
     AppendPiece(key, identity.StableId().Text());
     AppendPiece(key, attributeKey.Text());
     AppendPiece(key, std::to_string(static_cast<std::int32_t>(operation)));
