@@ -50,6 +50,17 @@ UnitId UnitIdOf(const ILinkable& unit) {
     return entity && entity->UnitState() ? entity->UnitState()->Id() : UnitId();
 }
 
+// Each id is looked up once: that costs more than all the comparing.
+void SortByUnitId(LinkTopology& links) {
+    using Key = std::pair<const ILinkable*, UnitId>;
+    const ScratchList<Key> keys;
+    for (const Ref<ILinkable>& link : links) keys->emplace_back(link.Get(), UnitIdOf(*link));
+    const auto idOf = [&](const ILinkable& unit) {
+        return std::ranges::find(*keys, &unit, &Key::first)->second;
+    };
+    links.Sort([&](const ILinkable& a, const ILinkable& b) { return idOf(a) < idOf(b); });
+}
+
 }  // namespace
 
 HostDamageResult UnitHealthRules::CommitCombatDamage(IDamageable& target, DamageInfo& hit) {
@@ -393,7 +404,7 @@ void FieldItem::ApplyLinks(std::span<const Ref<GridUnit>> neighbours) {
 
 void FieldItem::ApplyLinkContributions(std::int32_t count) {
     links.RemoveInvalidLinks();
-    links.Sort([](const ILinkable& a, const ILinkable& b) { return UnitIdOf(a) < UnitIdOf(b); });
+    SortByUnitId(links);
     AttributeRuntimeService* attributes = AttributeRuntime();
     if (!attributes) return;
     const ScratchList<Ref<ILinkable>> sources;

@@ -291,9 +291,16 @@ void LinkManager::ApplyLinksAndMortgages(std::span<const Ref<GridUnit>> placed, 
 
 // Each step is done for all units before the next begins: what a unit gives depends on its own links.
 void LinkManager::ApplyAllLinks(std::span<const Ref<GridUnit>> placed, TowerWeapon* weapon) {
+    struct Member {
+        Ref<ILinkable> linkable;
+        const Units* linked;
+    };
+    std::vector<Member> members;
+    members.reserve(placed.size());
+    for (const Ref<GridUnit>& unit : placed) members.push_back({LinkableOf(unit), AllLinks.Find(unit)});
     const auto forEach = [&](auto step) {
-        for (const Ref<GridUnit>& unit : placed)
-            if (ILinkable* linkable = LinkableOf(unit)) step(*linkable, AllLinks.Find(unit));
+        for (const auto& [linkable, linked] : members)
+            if (linkable) step(*linkable, linked);
     };
     const CombatHostServicesPtr services = ServicesOf(placed);
     // A dragon that is no unit of its own here still ends networks, and would keep what they once gave it.
