@@ -1,5 +1,6 @@
 #include "engine/scene/transform.h"
 
+#include "engine/base/prefetch.h"
 #include "engine/scene/object.h"
 #include "engine/scene/rect_transform.h"
 #include "engine/scene/world.h"
@@ -66,7 +67,13 @@ void Transform::MarkMoved() {
     if (watchedChannels_ & ~reportedChannels_)
         if (World* world = object_.TryWorld())
             world->ReportMoved(*this, watchedChannels_ & ~reportedChannels_);
-    for (int i = 0; i < object_.ChildCount(); ++i) object_.Child(i).Transform().MarkMoved();
+    // A crowd of figures with two dozen parts each doesn't fit the cache.
+    for (const auto& child : object_.children_) {
+        Prefetch(&child->children_);
+        Prefetch(&child->transform_.localPosition_);
+        Prefetch(&child->transform_.moveCount_);
+    }
+    for (const auto& child : object_.children_) child->transform_.MarkMoved();
 }
 
 void Transform::UpdateWorld() const {

@@ -61,11 +61,16 @@ void BM_EnemiesTick500(benchmark::State& state) {
 }
 BENCHMARK(BM_EnemiesTick500)->Iterations(200);
 
-// The same of 2,000: at most five times as long. [5 ms, allocations = 0]
+// The same of 2,000: at most five times as long. [5 * peer, 5 ms, allocations = 0]
 void BM_EnemiesTick2000(benchmark::State& state) {
     MeasureTick(state, 2000);
 }
 BENCHMARK(BM_EnemiesTick2000)->Iterations(100);
+
+void BM_EnemiesTick2000_Peer(benchmark::State& state) {
+    MeasureTick(state, 500);
+}
+BENCHMARK(BM_EnemiesTick2000_Peer)->Iterations(100);
 
 // One enemy out of a warm pool, among 200 others. [60 us]
 void BM_EnemySpawnFromPool(benchmark::State& state) {

@@ -4,6 +4,7 @@
 #include "engine/scene/process_hooks.h"
 #include "engine/scene/world.h"
 #include "field/enemies/enemy_base.h"
+#include "field/enemies/enemy_tick_prefetch.h"
 
 #include <algorithm>
 #include <limits>
@@ -149,8 +150,15 @@ void EnemyWorld::FixedTick() {
     fixedTickIndex = fixedTickIndex == std::numeric_limits<std::int32_t>::max() ? 0 : fixedTickIndex + 1;
     isTicking_ = true;
     try {
+        std::size_t prefetchedFrom = active_.enemies.size();
         for (std::size_t i = active_.enemies.size(); i-- > 0;) {
-            if (i >= active_.enemies.size() || !IsOnField(active_.enemies[i])) continue;
+            if (i >= active_.enemies.size()) continue;
+            if (i < prefetchedFrom) {
+                prefetchedFrom = i + 1 - std::min(i + 1, kEnemiesPerPrefetch);
+                PrefetchEnemyTicks(
+                    std::span(active_.enemies).subspan(prefetchedFrom, i + 1 - prefetchedFrom));
+            }
+            if (!IsOnField(active_.enemies[i])) continue;
             EnemyBase& enemy = *active_.enemies[i];
             if (!enemy.IsDead()) enemy.FixedTickByEnemyWorld();
         }

@@ -143,6 +143,7 @@ const DetectTargetCompBase::TargetRuntimeCache* DetectTargetCompBase::TryFind(
 // Units that die or go back to their pool send no exit. Every candidate of every gun passes here, so the dear
 // question whether it can be hurt is left to the queries, which ask it only of those that they would choose.
 void DetectTargetCompBase::EnsureFoundedTargetsClean() {
+    if (foundedTargets_.empty()) return;
     if (std::exchange(foundedTargetsCleanFrame_, Clock().Frame()) == Clock().Frame()) return;
     std::erase_if(foundedTargets_, [](const TargetRuntimeCache& candidate) {
         return !candidate.object || !candidate.object->IsActive() ||

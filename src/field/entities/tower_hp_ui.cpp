@@ -45,8 +45,10 @@ void TowerHPUI::UpdateHPBar() {
 void TowerHPUI::OnDamaged() {
     UpdateHPBar();
     SetAlpha(1);
-    hideRoutine_.Stop();
-    hideRoutine_ = StartRoutine(FadeOut());
+    // A running routine is wound back instead of replaced: a tower under siege is hit in every step.
+    fadeStartTime_ = Clock().Time() + hideDelay;
+    fadeProgress_ = 0;
+    if (!hideRoutine_.IsRunning()) hideRoutine_ = StartRoutine(FadeOut());
 }
 
 void TowerHPUI::SetAlpha(float alpha) {
@@ -54,11 +56,12 @@ void TowerHPUI::SetAlpha(float alpha) {
 }
 
 Routine TowerHPUI::FadeOut() {
-    co_await Delay(hideDelay);
-    for (float progress = 0; progress < 1 && tower_ && !tower_->IsDead();) {
-        progress += Clock().Delta() * fadeSpeed;
-        SetAlpha(Clamp01(1 - progress));
+    while (fadeProgress_ < 1) {
         co_await NextFrame();
+        if (Clock().Time() + FrameClock::kDrift < fadeStartTime_) continue;
+        if (!tower_ || tower_->IsDead()) break;
+        fadeProgress_ += Clock().Delta() * fadeSpeed;
+        SetAlpha(Clamp01(1 - fadeProgress_));
     }
     SetAlpha(0);
 }

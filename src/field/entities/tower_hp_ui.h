@@ -39,6 +39,8 @@ private:
 
     Ref<TowerBase> tower_;
     RoutineHandle hideRoutine_;
+    double fadeStartTime_ = 0;
+    float fadeProgress_ = 0;
     SubscriptionBag subscriptions_;
 };
 

@@ -1,8 +1,11 @@
 #include "field/physics2d/light_body.h"
 
 #include "core/logging/game_log.h"
+#include "engine/base/prefetch.h"
+#include "engine/base/scratch_list.h"
 #include "engine/registry/register.h"
 #include "engine/scene/object.h"
+#include "engine/scene/prefetch_trees.h"
 #include "field/physics2d/light_collider.h"
 #include "field/physics2d/light_composite_collider.h"
 #include "field/physics2d/light_physics_system.h"
@@ -17,6 +20,18 @@ namespace {
 
 // Shorter vectors count as none.
 constexpr float kSmallestForceSqr = 9.9999994e-11f;
+
+constexpr std::int32_t kBodiesPerPrefetch = 32;
+
+void PrefetchBodies(const LightBodyRuntimeWorld& world, std::int32_t first) {
+    const ScratchList<const SceneObject*> objects;
+    for (std::int32_t index = first; index < first + kBodiesPerPrefetch; ++index)
+        if (const auto* body = dynamic_cast<const LightBody2D*>(world.GetBody(index))) {
+            engine::PrefetchWhole(body);
+            objects->push_back(&body->Object());
+        }
+    engine::PrefetchTrees(*objects);
+}
 
 }  // namespace
 
@@ -116,6 +131,14 @@ Vector2 LightBody2D::LinearVelocity() const {
 void LightBody2D::SetLinearVelocity(Vector2 velocity) {
     velocity_ = velocity;
     if (IsInWorld()) runtimeWorld_->SetLinearVelocity(RuntimeBodyIndex(), velocity);
+}
+
+// The world writes its bodies in order, and every write visits all parts of a figure: now and then a body
+// fetches those of the next ones.
+void LightBody2D::WriteTransformPosition(Vector2 position) {
+    if (IsInWorld() && RuntimeBodyIndex() % kBodiesPerPrefetch == 0)
+        PrefetchBodies(*runtimeWorld_, RuntimeBodyIndex());
+    transformPose_.Write(Transform(), position);
 }
 
 Vector2 LightBody2D::Position() const {

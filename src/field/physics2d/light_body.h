@@ -84,7 +84,7 @@ public:
     }
     Vector2 ReadInitialLinearVelocity() const override { return velocity_; }
     LightColliderTransformData ReadTransform() const override { return transformPose_.Read(Transform()); }
-    void WriteTransformPosition(Vector2 position) override { transformPose_.Write(Transform(), position); }
+    void WriteTransformPosition(Vector2 position) override;
     void SetRuntimePose(const LightColliderTransformData& pose) override;
     void ClearRuntimePose() override { hasRuntimePose_ = false; }
 

@@ -49,17 +49,26 @@ float BoundedMagnitude(const AttributeContributionSpec& spec, float current) {
     return magnitude;
 }
 
+const InternedText& TargetInputKey(EUnitProperty property) {
+    static const auto keys = [] {
+        std::array<InternedText, AttributeRuntimeService::kAttributeKeyCount / kBonusKinds + 1> all;
+        for (std::size_t i = 0; i < all.size(); ++i)
+            all[i] = "Bounded.Target." + std::string(EnumName(static_cast<EUnitProperty>(i)));
+        return all;
+    }();
+    return keys.at(static_cast<std::size_t>(property));
+}
+
 // What the bonus was worked out from, for those who explain a value.
 void DescribeInputs(const AttributeContributionSpec& spec, float current, const UnitState& target,
                     const UnitState& source, std::vector<AttributeDependencyInput>& inputs) {
+    static const InternedText candidate("Bounded.Candidate"), minimum("Bounded.Minimum"),
+        maximum("Bounded.Maximum");
     inputs.clear();
-    inputs.emplace_back(target.Id(), InternedText("Bounded.Target." + std::string(EnumName(spec.property))),
-                        target.Version(), current);
-    inputs.emplace_back(source.Id(), InternedText("Bounded.Candidate"), source.Version(), spec.magnitude);
-    if (spec.minimum)
-        inputs.emplace_back(source.Id(), InternedText("Bounded.Minimum"), source.Version(), *spec.minimum);
-    if (spec.maximum)
-        inputs.emplace_back(source.Id(), InternedText("Bounded.Maximum"), source.Version(), *spec.maximum);
+    inputs.emplace_back(target.Id(), TargetInputKey(spec.property), target.Version(), current);
+    inputs.emplace_back(source.Id(), candidate, source.Version(), spec.magnitude);
+    if (spec.minimum) inputs.emplace_back(source.Id(), minimum, source.Version(), *spec.minimum);
+    if (spec.maximum) inputs.emplace_back(source.Id(), maximum, source.Version(), *spec.maximum);
 }
 
 }  // namespace
@@ -73,6 +82,7 @@ void AttributeRuntimeService::Initialize() {
     if (disposed_) ThrowDisposed("AttributeRuntimeService");
     attributeProviders_.clear();
     contributionKeys_.clear();
+    linkIdentities_.clear();
     criticalDamageGrowth_.clear();
     growthLevel_ = nullptr;
     combatEnd_.Disconnect();
@@ -85,6 +95,7 @@ void AttributeRuntimeService::Dispose() {
     combatEnd_.Disconnect();
     attributeProviders_.clear();
     contributionKeys_.clear();
+    linkIdentities_.clear();
     criticalDamageGrowth_.clear();
     batch.ThrowIfFailed();
 }
@@ -100,6 +111,7 @@ void AttributeRuntimeService::ReleaseObject(std::int32_t objectId, bool /*forget
     session_.services.TowerTags()->Remove(objectId);
     // The bonuses themselves end with the unit.
     contributionKeys_.erase(objectId);
+    linkIdentities_.erase(objectId);
 }
 
 // ---- links
@@ -174,6 +186,28 @@ void AttributeRuntimeService::ApplyLinkEffects(SceneObject* target, SceneObject*
     if (has.damageLifecycle) services.DamageLifecycle()->ApplyLink(target, id);
 }
 
+AttributeSourceIdentityPtr AttributeRuntimeService::GetLinkIdentity(std::int32_t targetId,
+                                                                    const UnitState& source,
+                                                                    std::string_view slot,
+                                                                    std::span<const UnitId> route) {
+    const AttributeSourceIdentityParts parts{.ruleId = "Link.Attribute",
+                                             .instanceKey = slot,
+                                             .originalUnit = source.Id(),
+                                             .runSourceId = {},
+                                             .contentId = source.Definition().Id(),
+                                             .contentVersion = source.Definition().Version(),
+                                             .route = route};
+    auto& [inUse, former] = linkIdentities_[targetId];
+    const auto known = std::ranges::find_if(former, [&](const AttributeSourceIdentityPtr& identity) {
+        return identity && identity->OriginalUnit() == parts.originalUnit &&
+               identity->InstanceKey().Text() == slot && std::ranges::equal(identity->Route(), route) &&
+               identity->ContentId().Text() == parts.contentId &&
+               identity->ContentVersion().Text() == parts.contentVersion;
+    });
+    return inUse.emplace_back(known != former.end() ? std::move(*known)
+                                                    : AttributeSourceIdentity::Create(parts));
+}
+
 // The provider is a copy, and the keys are looked up anew each time: setting a bonus runs foreign listeners.
 bool AttributeRuntimeService::ApplyAttributes(FieldItem& target, EntityWithData& source,
                                               AttributeProviderRegistration provider,
@@ -195,14 +229,7 @@ bool AttributeRuntimeService::ApplyAttributes(FieldItem& target, EntityWithData&
                     ThrowInvalidOperation("链接目标尚未绑定统一属性来源服务。");
 
                 const std::string slot = std::to_string(index) + "/" + std::to_string(application);
-                const auto identity =
-                    AttributeSourceIdentity::Create({.ruleId = "Link.Attribute",
-                                                     .instanceKey = slot,
-                                                     .originalUnit = sourceState->Id(),
-                                                     .runSourceId = {},
-                                                     .contentId = sourceState->Definition().Id(),
-                                                     .contentVersion = sourceState->Definition().Version(),
-                                                     .route = route});
+                const auto identity = GetLinkIdentity(targetId, *sourceState, slot, route);
                 const InternedText key = identity->StableId();
                 DescribeInputs(spec, current, *targetState, *sourceState, *inputs);
                 contributionKeys_[targetId].push_back(key);
@@ -227,6 +254,11 @@ void AttributeRuntimeService::ClearLinkEffects(SceneObject* target) {
     const ScratchList<InternedText> keys;
     if (const auto known = contributionKeys_.find(target->InstanceId()); known != contributionKeys_.end())
         keys->swap(known->second);
+    if (!keys->empty()) {
+        LinkIdentities& identities = linkIdentities_[target->InstanceId()];
+        identities.beforeLastClear.swap(identities.inUse);
+        identities.inUse.clear();
+    }
     if (const auto* host = target->TryGet<EntityWithData>(); host && host->UnitState())
         services.AttributeContributions()->ClearLinkRoutes(host->UnitState()->Id(), false);
 
@@ -329,8 +361,9 @@ void AttributeRuntimeService::AppendAttributeSnapshots(
     if (!IsRunning() || !host || !host->UnitState() || !host->AttributeContributions()) return;
     std::array<float, kAttributeKeyCount> totals{};
     host->AttributeContributions()->CopySourceTotals(host->Object().InstanceId(), totals);
+    const GameplayUnitDefinition& definition = host->UnitState()->Definition();
     for (std::size_t first = 0; first < kAttributeKeyCount; first += kBonusKinds) {
-        if (!host->UnitState()->Definition().SupportsProperty(PropertyOfKey(first))) continue;
+        if (!definition.SupportsProperty(PropertyOfKey(first))) continue;
         for (std::size_t i = first; i < first + kBonusKinds; ++i) values[i] = {1, totals[i]};
     }
 }

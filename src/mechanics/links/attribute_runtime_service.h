@@ -3,7 +3,7 @@
 #include "combat/content/genes/attribute_contributions.h"
 #include "combat/statuses/status_session.h"
 #include "combat/unit_state/contributions/contribution_handles.h"
-#include "combat/unit_state/values/unit_id.h"
+#include "combat/unit_state/values/attribute_source.h"
 #include "engine/base/event.h"
 #include "engine/base/ordered_map.h"
 
@@ -14,6 +14,7 @@ namespace game {
 
 class EntityWithData;
 class FieldItem;
+class UnitState;
 struct DamageInfo;
 
 // A gene that raises the numbers of what it is linked to.
@@ -89,12 +90,19 @@ private:
         EntityHandle entity;
         AttributeContributionHandle roundSource;
     };
+    // Those of one unit's link bonuses. They are dear to make, and an update gives nearly all the bonuses
+    // again that it took away.
+    struct LinkIdentities {
+        std::vector<AttributeSourceIdentityPtr> inUse, beforeLastClear;
+    };
 
     bool IsRunning() const { return !disposed_ && session_.isActive(); }
     LinkProviders ResolveLinkProviders(SceneObject& source, bool allowRootMechanic) const;
     // False when the target's link effects were cleared meanwhile.
     bool ApplyAttributes(FieldItem& target, EntityWithData& source, AttributeProviderRegistration provider,
                          std::int32_t applicationCount, std::span<const UnitId> route);
+    AttributeSourceIdentityPtr GetLinkIdentity(std::int32_t targetId, const UnitState& source,
+                                               std::string_view slot, std::span<const UnitId> route);
     bool IsCurrentTower(const TowerBase* tower, EntityHandle entity) const;
     CriticalDamageGrowthRegistration& GetCriticalDamageGrowthRegistration(const TowerBase& tower,
                                                                           EntityHandle entity);
@@ -104,6 +112,7 @@ private:
     // All by the instance id of the unit's object, which is never reused.
     Providers attributeProviders_;
     std::unordered_map<std::int32_t, std::vector<InternedText>> contributionKeys_;
+    std::unordered_map<std::int32_t, LinkIdentities> linkIdentities_;
     OrderedMap<std::int32_t, CriticalDamageGrowthRegistration> criticalDamageGrowth_;
     Ref<LevelManager> growthLevel_;
     Subscription combatEnd_;

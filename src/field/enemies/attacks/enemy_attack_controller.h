@@ -51,6 +51,7 @@ public:
 
     // Without repeats; Melee for a record that names none.
     std::vector<EnemyAttackType> GetAttackTypes() const;
+    std::span<EnemyAttackStrategy* const> AttackStrategies() const { return attackStrategies_; }
     bool HasAttackType(EnemyAttackType type) const { return TryGetActive(type) != nullptr; }
     float GetFinalAttackValue(EnemyAttackType type) const;
     float GetFinalAttackSpeed(EnemyAttackType type) const;

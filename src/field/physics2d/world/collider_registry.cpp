@@ -1,5 +1,6 @@
 #include "field/physics2d/world/collider_registry.h"
 
+#include "engine/base/prefetch.h"
 #include "engine/jobs/parallel_for.h"
 #include "field/physics2d/world/growth.h"
 
@@ -10,6 +11,14 @@ namespace game {
 namespace {
 
 constexpr std::int32_t kBatch = 256;
+constexpr std::int32_t kCollidersPerPrefetch = 32;
+
+// Short loops, so that the processor waits for all these colliders, and then for all their objects, at once.
+void PrefetchColliders(std::span<const engine::Ref<ColliderSource>> colliders) {
+    for (const auto& collider : colliders) engine::PrefetchWhole(collider.Get());
+    for (const auto& collider : colliders)
+        if (collider) engine::Touch(collider->IsActiveAndEnabled());
+}
 
 ColliderRegistry::PairTraits TraitsOf(const LightColliderSnapshot& snapshot) {
     return {.instanceId = snapshot.InstanceId,
@@ -107,6 +116,9 @@ void ColliderRegistry::Sync() {
 void ColliderRegistry::ReadPoses() {
     // Downwards, so that the one that takes a removed collider's place has been read already.
     for (std::int32_t index = ComponentCount() - 1; index >= 0; --index) {
+        if (index % kCollidersPerPrefetch == kCollidersPerPrefetch - 1)
+            PrefetchColliders(
+                std::span(colliders_).first(static_cast<std::size_t>(index) + 1).last(kCollidersPerPrefetch));
         ColliderSource* collider = GetCollider(index);
         if (collider && collider->TryReadPose(poses_[static_cast<std::size_t>(index)])) continue;
         RemoveAt(index);

@@ -18,9 +18,9 @@ ProfilerCounter ExitPairCounter(ProfilerCounter::kScripts, "LightPhysicsSystem.E
 namespace {
 
 void Report(LightContactPhase phase, const LightCollisionManifold& manifold) {
-    for (const engine::Ref<ColliderSource>& self : {manifold.First, manifold.Second}) {
+    for (const engine::Ref<ColliderSource>* self : {&manifold.First, &manifold.Second}) {
         // The first one's listeners may have switched off or destroyed the second.
-        ColliderSource* collider = self.Get();
+        ColliderSource* collider = self->Get();
         if (collider && collider->IsActiveAndEnabled())
             collider->Dispatch(phase, manifold.CreateInfoFor(collider));
     }
