@@ -23,6 +23,7 @@
 #include "field/entities/tower_base.h"
 #include "field/entities/tower_stat_limits.h"
 #include "field/physics2d/light_body.h"
+#include "mechanics/links/link_manager.h"
 #include "mechanics/towers/guard_commander_mark_service.h"
 #include "mechanics/towers/sheep_runtime_integration_service.h"
 #include "skills/services/reverse_movement_service.h"
@@ -507,6 +508,11 @@ void GameplayStatusHostService::SetAutomaticAttacksDisabled(EntityHandle target,
             bindings[target].Attach(*entityMap_->TryGetTower(target)->attackSolver);
     } else if (const auto binding = bindings.extract(target)) {
         binding.mapped().Forget();
+        // A change of links passes a disabled tower by, so it gets its neighbours' gifts back now.
+        if (LinkManager* links = acceptingUpdates_ ? LinkManager::TryGetExisting() : nullptr) {
+            CancelCalls(*links, "RelinkAwakened");
+            DelayedCall(*links, "RelinkAwakened", 0, [links] { links->UpdateLinks(); });
+        }
     }
 }
 

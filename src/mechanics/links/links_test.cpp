@@ -1,6 +1,7 @@
 #include "catalog/black_board/game_black_board.h"
 #include "combat/session/combat_host_services.h"
 #include "combat/statuses/spike_target_registry.h"
+#include "combat/statuses/status_runtime_service.h"
 #include "field/enemies/enemy_base.h"
 #include "field/entities/detect_target_comp_base.h"
 #include "field/entities/gene_base.h"
@@ -45,6 +46,21 @@ TEST_F(Links, AGeneDraggedBesideAGunRaisesItsNumbersAndSaysSo) {
     Run(0.4);
     EXPECT_EQ(RangeOf(pistol), plain);
     EXPECT_NE(shown.find("Range -"), shown.npos) << shown;
+}
+
+TEST_F(Links, AGunThatWasDisabledWhileLinksChangedHasItsGenesAgainWhenItWakes) {
+    StartOnOpenBoard(*this);
+    const TowerBase& pistol = PutTower(*this, "T_Pistol", {2, 2});
+    PutGene(*this, "P_Spring", {1, 2});
+    GeneBase& elsewhere = PutGene(*this, "P_Spring", {9, 6});
+    const float linked = RangeOf(pistol);
+    StartQuietFight(*this);
+    pistol.StatusRuntime()->ApplyDisabledItem(&pistol.Object(), 1);
+    Hurt(elsewhere, 10'000);
+    Run(0.2);
+    ASSERT_LT(RangeOf(pistol), linked);
+    Run(1);
+    EXPECT_FLOAT_EQ(RangeOf(pistol), linked);
 }
 
 TEST_F(Links, GenesAddUpAndADeadOneGivesNothing) {
