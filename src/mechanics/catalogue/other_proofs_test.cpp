@@ -14,6 +14,7 @@
 #include "field/grid/grid_unit_manager.h"
 #include "meta/skin_selection_catalog.h"
 #include "meta/skin_selection_save_service.h"
+#include "skills/bonds/skill_bond_data.h"
 #include "skills/night_market_piggy_bank.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
@@ -91,7 +92,9 @@ TEST_F(CatalogueItems, LeftoversSellAndAPiggyBankSellsBetterEachRound) {
         DragCell({9, 6}, *ShopController::Instance()->SellSlot());
         EXPECT_GT(CoinManager::Instance()->Coin(), before) << id;
     }
-    ASSERT_TRUE(NightMarketPiggyBankFactory::Spawn(1, 2));
+    SkillBondDataSO market;
+    market.MechParams = "int,1;int,2";
+    ASSERT_TRUE(NightMarketPiggyBankFactory::Spawn(market));
     const auto& bank = Find<GeneBase>();
     ASSERT_EQ(bank.Data()->ID, "P_PiggyBank");
     const float price = bank.Reward();
