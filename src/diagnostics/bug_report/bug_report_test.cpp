@@ -82,7 +82,7 @@ protected:
     std::string Outcome() {
         StepUntil([] { return false; });
         Step();
-        return Find<MessagePipPanel>().messageText->Text();
+        return Find<BugReporter>().messagePipPanel->messageText->Text();
     }
 
     static std::string PartOf(const std::string& request, const std::string& name) {
