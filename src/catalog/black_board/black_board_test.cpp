@@ -45,7 +45,7 @@ TEST_F(BlackBoardTest, LoadsTheShippedContent) {
     EXPECT_TRUE(GameBlackBoard::IsBossImmuneToEffect("GE_ExecuteOnCrit"));
     EXPECT_THAT(board.GetAllEnemysID(), testing::IsSupersetOf({"Common", "Strong", "Archer", "Suicider",
                                                                "Knight", "Sheep", "B_ShieldHero"}));
-    EXPECT_THAT(DescribeContent(), testing::StartsWith("Content: towers 181, genes 205, "));
+    EXPECT_THAT(DescribeContent(), testing::StartsWith("Content: towers 182, genes 205, "));
 }
 
 TEST_F(BlackBoardTest, FollowsRenamedAndStandInIds) {
