@@ -68,12 +68,16 @@ std::vector<SkillOptionUI*> OfferedCards(GameDriver& game) {
 }
 
 void TakeCard(GameDriver& game, std::size_t index) {
-    game.Click(*OfferedCards(game).at(index));
+    const SkillOptionUI& card = *OfferedCards(game).at(index);
+    const SkillDataSO* chosen = card.SkillData();
+    game.Click(card);
     game.Run(0.3);
     game.Click(game.Find("Content/Confirm"));
     game.Run(0.5);
     if (SceneObject* agree = game.TryFind("ActiveConfirm/Confirm")) game.Click(*agree);
-    if (!game.RunUntil([] { return !SkillUIManager::Instance()->IsChestOpening(); }))
+    // Where the princess stands at a second chest, its offer follows at once, with other cards.
+    if (!game.RunUntil([] { return !SkillUIManager::Instance()->IsChestOpening(); }) &&
+        std::ranges::count(OfferedCards(game), chosen, &SkillOptionUI::SkillData) > 0)
         throw std::runtime_error("The offer does not close");
 }
 
