@@ -734,6 +734,8 @@ const std::vector<SkillTrial> kBondTrials{
          SkipToLoot(s.game);
          for (int chest = 0; chest < 5; ++chest) {
              SkillUIManager::Instance()->SpawnSkillChest({-5 + 2.0f * static_cast<float>(chest), -2, 0});
+             // While it slides it may cover the chest that is clicked.
+             s.game.Run(1.5);
              OpenChest(s.game);
              const std::vector<SkillOptionUI*> cards = OfferedCards(s.game);
              for (std::size_t i = 0; i < cards.size(); ++i) {
