@@ -118,12 +118,6 @@ float BoardPlanner::ContributionOf(int piece) const {
     return Contribution(pieces_[piece].kind, pieces_[piece].cells, {piece});
 }
 
-float BoardPlanner::BoardWorth() const {
-    float worth = 0;
-    for (const Piece& piece : pieces_) worth += piece.kind.isGun ? piece.kind.worth : 0;
-    return worth;
-}
-
 float BoardPlanner::Misjudge(float gain) const {
     return gain * (1 + habits_.error * random_.Range(-1.0f, 1.0f));
 }

@@ -44,8 +44,6 @@ public:
     std::optional<Move> BestMoveFor(GridUnit& unit) const;
     // The best combination of two units that stand on the board.
     std::optional<Move> BestMerge() const;
-    // What all guns together are worth.
-    float BoardWorth() const;
 
 private:
     using Cells = std::vector<Vector2Int>;
