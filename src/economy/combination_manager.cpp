@@ -17,6 +17,7 @@
 #include "field/grid/grid_unit_manager.h"
 #include "field/grid/grid_unit_place_holder.h"
 #include "field/obstacles/obstacle_placement_rules.h"
+#include "mechanics/links/link_manager.h"
 #include "meta/achievement_events.h"
 #include "meta/meta_progress_runtime.h"
 #include "player/weapon_skill_3d_printer.h"
@@ -86,7 +87,7 @@ void UndoDrop(CombinableUnit& dropped, std::span<CombinableUnit* const> covered)
     if (box && dropped.Object().IsActive() && dropped.TryGet<EntityWithData>())
         batch.Run([&] { box->StoreFromField(dropped.TryGet<GridUnit>()); });
     GiveTilesBack(batch, covered);
-    batch.Run(unit_moves::UpdateLinks);
+    batch.Run(LinkManager::UpdateBoardLinks);
     unit_moves::LogIfFailed(batch);
 }
 

@@ -19,6 +19,7 @@
 #include "field/entities/unit_persistence_binding.h"
 #include "field/grid/grid_unit_manager.h"
 #include "field/grid/grid_unit_place_holder.h"
+#include "mechanics/links/link_manager.h"
 #include "run/modes/survivor_weapon_slot.h"
 #include "run/waves/spawn_manager.h"
 #include "save/save_manager.h"
@@ -164,7 +165,7 @@ GridUnit* ShopGridUnit::HandleNormalPlacement(SurvivorWeaponSlot* weaponSlot) {
         bought = GridUnitManager::Instance()->SpawnUnit(&Transform(), ID(), takeOverIdentity, !weaponSlot);
         if (!bought) ThrowInvalidOperation("购买单位生成失败。");
         if (weaponSlot) weaponSlot->Attach(bought->TryGet<TowerBase>());
-        unit_moves::UpdateLinks();
+        LinkManager::UpdateBoardLinks();
         if (auto* combinable = bought->TryGet<CombinableUnit>()) combinable->Init();
         hasPaymentStarted = true;
         purchase.Pay();
@@ -172,7 +173,7 @@ GridUnit* ShopGridUnit::HandleNormalPlacement(SurvivorWeaponSlot* weaponSlot) {
         CombatCleanupBatch rollback;
         unit_moves::DiscardPreparedHost(rollback, prepared.Get());
         if (hasPaymentStarted) rollback.Run([&] { purchase.Refund(); });
-        rollback.Run(unit_moves::UpdateLinks);
+        rollback.Run(LinkManager::UpdateBoardLinks);
         unit_moves::RejectIfFailed(rollback);
         if (hasPaymentStarted) unit_moves::Reject(std::current_exception());
         throw;

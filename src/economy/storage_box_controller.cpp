@@ -22,6 +22,7 @@
 #include "field/grid/grid_unit_place_holder.h"
 #include "field/grid/input/gameplay_input_gate.h"
 #include "mechanics/genes/fixed_asset_service.h"
+#include "mechanics/links/link_manager.h"
 #include "mechanics/links/linkable.h"
 #include "run/modes/survivor_weapon_slot.h"
 #include "ui/widgets/motion/ui_follow.h"
@@ -225,7 +226,7 @@ void StorageBoxController::ReleaseFieldUnit(GridUnit& unit, StorageBoxItem& item
         batch.Run([&] { unitStates_->RemoveByEntity(entity); });
         batch.Run([&] { unit.Destroy(); });
         batch.Run([&] { RegisterStoredFixedAsset(&item, item.FixedAssetCoinValue); });
-        batch.Run(unit_moves::UpdateLinks);
+        batch.Run(LinkManager::UpdateBoardLinks);
     };
     batch.Run([&] { unit_moves::WithoutAuxiliaryTexts(release); });
     unit_moves::RejectIfFailed(batch);

@@ -45,7 +45,7 @@ void RestoreAttachments(EntityWithData& host, GridUnit& unit, const StorageBoxIt
     SaveManager::RestorePersistentWeight(&host.Object(), host.UnitState());
     if (auto* links = LinkManager::TryGetExisting()) links->CapturePlacedUnitWeightBaseline(&host.Object());
     SaveManager::RestoreCoating(&host, &unit, item.CoatingID());
-    unit_moves::UpdateLinks();
+    LinkManager::UpdateBoardLinks();
     SaveManager::NotifyRuntimeUnitRestored(&host.Object(), true);
 }
 
@@ -269,7 +269,7 @@ GridUnit* StorageBoxGridUnit::CommitPlacement(SurvivorWeaponSlot* weaponSlot) {
         CombatCleanupBatch rollback;
         unit_moves::DiscardPreparedHost(rollback, host.Get());
         if (isRepairCharged) rollback.Run([&] { coins->SetCoin(coinsBefore); });
-        rollback.Run(unit_moves::UpdateLinks);
+        rollback.Run(LinkManager::UpdateBoardLinks);
         unit_moves::RejectIfFailed(rollback);
         if (isRepairCharged) unit_moves::Reject(std::current_exception());
         throw;

@@ -40,10 +40,6 @@ void PlaySound(AudioKey key) {
     Audio::AudioManager::Instance().PlayOneShotSFX(key);
 }
 
-void UpdateLinks() {
-    if (auto* links = LinkManager::TryGetExisting()) links->UpdateLinks();
-}
-
 UnitPersistenceBinding* BindingOf(EntityWithData* entity) {
     if (auto* tower = dynamic_cast<TowerBase*>(entity)) return tower->GetPersistenceBinding();
     if (auto* gene = dynamic_cast<GeneBase*>(entity)) return gene->GetPersistenceBinding();
@@ -86,7 +82,7 @@ void ClearObstaclesUnder(CombatCleanupBatch& batch, GridUnit& cleaner) {
         batch.Run([&] { tile->ResetGridUnit(); });
         batch.Run([&] { obstacle->Destroy(); });
     }
-    batch.Run(UpdateLinks);
+    batch.Run(LinkManager::UpdateBoardLinks);
     if (auto* particles = ParticleManager::TryGetExisting())
         batch.Run([&] { particles->PlayOneShot("OnObstacleDestroy", cleaner.GetPosition()); });
 }

@@ -25,7 +25,6 @@ namespace unit_moves {
 
 bool IsShopPhase();
 void PlaySound(AudioKey key);
-void UpdateLinks();
 
 // Of a tower or gene; null for anything else.
 UnitPersistenceBinding* BindingOf(EntityWithData* entity);

@@ -29,10 +29,6 @@ namespace {
 std::int32_t activeHeartCount = 0;
 const ProcessHook reset(ProcessStage::Reset, "WeaponSkill_ArtificialHeart", [] { activeHeartCount = 0; });
 
-bool IsInCombat() {
-    return LevelManager::CurrentState() == LevelState::Combat;
-}
-
 double GameTime() {
     const LevelManager* level = LevelManager::TryGetExisting();
     return level ? level->Clock().Time() : 0;
@@ -112,7 +108,7 @@ public:
     static constexpr float MinInterval = 0.1f, MinDuration = 0.1f;
 
     void LogicUpdate() override {
-        if (!IsInCombat()) {
+        if (!LevelManager::IsInCombat()) {
             timer_ = spawnInterval_;
             return;
         }
@@ -275,7 +271,7 @@ void Heart::RefreshBasementSubscriptions() {
 }
 
 void Heart::Recalculate() {
-    if (IsInCombat() && GameTime() < bonusEndTime_)
+    if (LevelManager::IsInCombat() && GameTime() < bonusEndTime_)
         bonus_.Set(damageBonusPercent_);
     else
         bonus_.Clear();

@@ -26,11 +26,6 @@ const WeaponSkill_3DPrinter* activePrinter = nullptr;
 const ProcessHook reset(ProcessStage::Reset, "WeaponSkill_3DPrinter",
                         &WeaponSkill_3DPrinter::ResetGlobalState);
 
-bool IsReloading() {
-    const SaveManager* saves = SaveManager::TryGetExisting();
-    return saves && saves->IsReloadingScene();
-}
-
 // A chance of 0 draws no number.
 bool Succeeds(float chance) {
     return chance > 0 && Random::Shared().Unit() < chance;
@@ -57,7 +52,8 @@ public:
 
 private:
     void OnSkillTriggered(ESkillTriggerType trigger) {
-        if (trigger != ESkillTriggerType::OnWaveEnd || grantChance_ <= 0 || IsReloading()) return;
+        if (trigger != ESkillTriggerType::OnWaveEnd || grantChance_ <= 0 || SaveManager::IsRunBeingRestored())
+            return;
         if (Random::Shared().Unit() <= grantChance_)
             MechanicalSeedRuntime::GrantMechanicalSeedToStorage(false);
     }
@@ -222,7 +218,7 @@ void WeaponSkill_Jack::OnUnitMoved(GridUnit* unit) {
 }
 
 void WeaponSkill_Jack::OnLevelStateChanged(LevelState state) {
-    if (ShouldResetMoveTimes(state, IsReloading())) SetCheckpointProgress(0);
+    if (ShouldResetMoveTimes(state, SaveManager::IsRunBeingRestored())) SetCheckpointProgress(0);
 }
 
 void WeaponSkill_Jack::Grant(bool mayMove) const {

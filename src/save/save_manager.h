@@ -73,6 +73,8 @@ public:
 
     bool IsResettingProfile() const { return isResettingProfile_; }
     bool IsReloadingScene() const { return isReloadingScene_; }
+    // The same for those who may live without a manager: false then.
+    static bool IsRunBeingRestored() { return TryGetExisting() && TryGetExisting()->isReloadingScene_; }
     // While it holds, nothing of a run may tick.
     bool IsGameplayRestoreBlocked() const {
         return isResettingProfile_ || isReloadingScene_ || checkpointRestoreFailed_;

@@ -60,16 +60,11 @@ GeneRecommendationOptions GetRecommendationOptionsForRewardRarity(EItemRarity ra
     return options;
 }
 
-bool IsReloading() {
-    const SaveManager* saves = SaveManager::TryGetExisting();
-    return saves && saves->IsReloadingScene();
-}
-
 void SaveAutosaveSnapshotImmediately() {
     SaveManager* saves = SaveManager::TryGetExisting();
     const auto state = LevelManager::CurrentState();
-    if (saves && !IsReloading() && (state == LevelState::Shop || state == LevelState::Loot) &&
-        saves->SaveLevel())
+    if (saves && !SaveManager::IsRunBeingRestored() &&
+        (state == LevelState::Shop || state == LevelState::Loot) && saves->SaveLevel())
         saves->SaveAutoSave(false);
 }
 
@@ -154,14 +149,14 @@ void MechanicalSeedRuntime::SetMaturing(bool isMaturing) {
 // The shop of a continued run has been counted before it was saved.
 void MechanicalSeedRuntime::OnShopEntered() {
     const std::int32_t round = LevelManager::Instance()->Round();
-    if (std::exchange(_lastAdvancedShopRound, round) == round && !IsReloading()) return;
+    if (std::exchange(_lastAdvancedShopRound, round) == round && !SaveManager::IsRunBeingRestored()) return;
     LogVerbose("{0} 进入Shop回合，Round={1}，开始推进机械种子成长", round);
-    StartRoutine(AdvanceAllPlacedMechanicalSeeds(!IsReloading()));
+    StartRoutine(AdvanceAllPlacedMechanicalSeeds(!SaveManager::IsRunBeingRestored()));
 }
 
 Routine MechanicalSeedRuntime::AdvanceAllPlacedMechanicalSeeds(bool advancesRound) {
     SetMaturing(true);
-    while (IsReloading()) co_await NextFrame();
+    while (SaveManager::IsRunBeingRestored()) co_await NextFrame();
     std::vector<Ref<GeneBase>> mature;
     const SaveManager* saves = SaveManager::TryGetExisting();
     for (const Ref<GeneBase>& gene : NewMetaSkillHelpers::LivingGenes()) {
@@ -249,7 +244,7 @@ bool MechanicalSeedRuntime::TryReplace(GeneBase& seed, const std::string& reward
     if (seed.EntityLifecycle()) seed.EntityLifecycle()->ReleaseEntity(&seed.Object(), true);
     unit.Destroy();
     if (placed) GridUnitPlaceHolder::OnPlaceGridUnit.Raise({.isSuccess = true, .unit = placed});
-    if (LinkManager* links = LinkManager::TryGetExisting()) links->UpdateLinks();
+    LinkManager::UpdateBoardLinks();
     LogVerbose("{0} 机械种子成熟，获得推荐道具: {1}", rewardId);
     return true;
 }

@@ -114,10 +114,7 @@ void SkillUIManager::OnSwitchLevelState(LevelState state) {
 }
 
 Routine SkillUIManager::EndLootAfterRestore() {
-    co_await Until([] {
-        const SaveManager* saves = SaveManager::TryGetExisting();
-        return !saves || !saves->IsReloadingScene();
-    });
+    co_await Until([] { return !SaveManager::IsRunBeingRestored(); });
     EndLootWhenDone();
 }
 

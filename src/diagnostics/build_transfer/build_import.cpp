@@ -19,6 +19,7 @@
 #include "field/grid/grid_unit_place_holder.h"
 #include "field/obstacles/obstacle_spawner.h"
 #include "field/obstacles/unlock_chunk_manager.h"
+#include "mechanics/links/link_manager.h"
 #include "meta/meta_progress_crafted_item_runtime.h"
 #include "player/weapon_manager.h"
 #include "run/waves/spawn_manager.h"
@@ -89,7 +90,7 @@ public:
         for (const StoredUnitData& item : build_.storageItems) ImportStorageItem(item);
         if (importSkills_) skills_.RestoreSkillRuntimeStates(NumbersOf(*build_.skillRuntimeStates));
 
-        unit_moves::UpdateLinks();
+        LinkManager::UpdateBoardLinks();
         for (const PendingRestore& unit : pending_)
             if (unit.host) SaveManager::NotifyRuntimeUnitRestored(&unit.host->Object(), true);
         for (const PendingRestore& unit : pending_)

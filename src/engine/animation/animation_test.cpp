@@ -128,7 +128,7 @@ TEST(FeedbackPlayer, CompletesExactlyOnceHoweverItEnds) {
     EXPECT_EQ(completed, 0);
     world.Step(0.01);
     EXPECT_EQ(completed, 1);
-    player.effects.push_back(CreateNamed<Feedback>("ScalePunch"));
+    player.effects.push_back(TypeInfo::TryFind("ScalePunch")->Create<Feedback>());
     player.effects.back()->delay = 0.1f;
     player.Play();
     world.Step(0.15);

@@ -1,6 +1,7 @@
 #include "engine/base/color.h"
 
 #include "engine/base/numbers.h"
+#include "engine/base/parse.h"
 
 namespace engine {
 namespace {
@@ -25,13 +26,6 @@ constexpr NamedColor kNames[] = {
     {"magenta", {1, 0, 1, 1}},
     {"lightblue", {0.68f, 0.85f, 0.9f, 1}},
 };
-
-int HexDigit(char c) {
-    if (c >= '0' && c <= '9') return c - '0';
-    if (c >= 'a' && c <= 'f') return c - 'a' + 10;
-    if (c >= 'A' && c <= 'F') return c - 'A' + 10;
-    return -1;
-}
 
 std::uint8_t ToByte(float channel) {
     // A NaN ends at 0.

@@ -180,11 +180,6 @@ std::vector<std::exception_ptr> ListenerStore::VisitAll(Visit visit) const {
     return failures;
 }
 
-void ListenerStore::VisitAllThenThrowAll(Visit visit) const {
-    if (const auto failures = VisitAll(visit); !failures.empty())
-        throw Error(ErrorKind::Aggregate, "One or more errors occurred.", {}, failures);
-}
-
 void ListenerStore::VisitAllThenThrowFirst(Visit visit) const {
     if (const auto failures = VisitAll(visit); !failures.empty()) std::rethrow_exception(failures.front());
 }

@@ -116,7 +116,6 @@ protected:
     void WalkListeners(FunctionRef<bool(const detail::Listener&)> visit) const;
     // Visits every live listener, and collects what the visits throw.
     std::vector<std::exception_ptr> VisitAll(Visit visit) const;
-    void VisitAllThenThrowAll(Visit visit) const;
     void VisitAllThenThrowFirst(Visit visit) const;
     void VisitAllThenLog(Visit visit) const noexcept;
     // The list is taken away before it is visited.
@@ -251,10 +250,6 @@ public:
     }
     void operator()(Args... args) const { Raise(args...); }
 
-    // All run; then one aggregate failure.
-    void RaiseAll(Args... args) const {
-        this->VisitAllThenThrowAll([&](const detail::Listener& listener) { Callable{listener}(args...); });
-    }
     // All run; then the first failure is thrown again.
     void RaiseAllFirst(Args... args) const {
         this->VisitAllThenThrowFirst([&](const detail::Listener& listener) { Callable{listener}(args...); });
@@ -286,19 +281,6 @@ public:
         bool answer = true;
         this->Walk([&](const auto& listener) { return answer = listener(args...); });
         return answer;
-    }
-    // Does anybody prevent it? The first true stops with true; a failing listener is logged and skipped.
-    bool IsPrevented(Args... args) const requires std::is_same_v<Answer, bool> {
-        bool prevented = false;
-        this->Walk([&](const auto& listener) {
-            try {
-                prevented = listener(args...);
-            } catch (...) {
-                LogListenerFailure(std::current_exception());
-            }
-            return !prevented;
-        });
-        return prevented;
     }
 };
 

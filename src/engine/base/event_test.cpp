@@ -66,18 +66,12 @@ TEST(Event, DispatchFormsDifferInWhatAFailureStops) {
     EXPECT_THROW(event.Raise(0), Error);
     EXPECT_EQ(heard, "");
     try {
-        event.RaiseAll(0);
-        FAIL();
-    } catch (const Error& error) {
-        EXPECT_EQ(error.Kind(), ErrorKind::Aggregate);
-    }
-    try {
         event.RaiseAllFirst(0);
         FAIL();
     } catch (const Error& error) {
         EXPECT_EQ(error.Message(), "broken");
     }
-    EXPECT_EQ(heard, "bb");
+    EXPECT_EQ(heard, "b");
 }
 
 TEST(Event, SubscriptionEndsWithItsToken) {
@@ -146,14 +140,11 @@ TEST(Question, FormsAnswerAsTheirNamesSay) {
     struct Holder : Receiver {
     } a, b;
     EXPECT_TRUE(may.Ask());
-    EXPECT_FALSE(may.IsPrevented());
     int asked = 0;
     may.Add(&a, [&] { return ++asked, false; });
     may.Add(&b, [&] { return ++asked, true; });
     EXPECT_FALSE(may.Ask());
     EXPECT_EQ(asked, 1);
-    EXPECT_TRUE(may.IsPrevented());
-    EXPECT_EQ(asked, 3);
     EXPECT_TRUE(may.LastAnswer(false));
 
     Filter<int> heal;

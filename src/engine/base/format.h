@@ -71,11 +71,6 @@ std::string Format(std::string_view pattern, const Args&... arguments) {
     return FormatList(pattern, {list, sizeof...(Args)});
 }
 template <class... Args>
-bool TryFormat(std::string& result, std::string_view pattern, const Args&... arguments) {
-    const FormatArgument list[] = {FormatArgument(arguments)..., FormatArgument(false)};
-    return TryFormatList(result, pattern, {list, sizeof...(Args)});
-}
-template <class... Args>
 std::size_t FormatInto(std::span<char> buffer, std::string_view pattern, const Args&... arguments) {
     const FormatArgument list[] = {FormatArgument(arguments)..., FormatArgument(false)};
     return FormatListInto(buffer, pattern, {list, sizeof...(Args)});

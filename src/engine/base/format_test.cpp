@@ -71,7 +71,8 @@ TEST(Format, FillsArgumentsAndDoubledBraces) {
     std::string kept = "kept";
     for (const char* pattern : {"{", "}", "{0", "{}", "{x}", "{1}", "{0:}}", "{0:Q}", "{0:N2}", "{0:D2}",
                                 "{0,5}", "{-1}", "{0:F100}", "{0:0;0;0;0}", "{99999999999999999999}"}) {
-        EXPECT_FALSE(TryFormat(kept, pattern, 1.5f)) << pattern;
+        const FormatArgument arguments[] = {FormatArgument(1.5f)};
+        EXPECT_FALSE(TryFormatList(kept, pattern, arguments)) << pattern;
         try {
             Format(pattern, 1.5f);
             ADD_FAILURE() << pattern;

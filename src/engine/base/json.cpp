@@ -96,9 +96,6 @@ bool JsonValue::AsBool() const {
 std::int32_t JsonValue::AsInt32() const {
     return ReadInteger<std::int32_t>(*this);
 }
-std::uint32_t JsonValue::AsUInt32() const {
-    return ReadInteger<std::uint32_t>(*this);
-}
 std::int64_t JsonValue::AsInt64() const {
     return ReadInteger<std::int64_t>(*this);
 }

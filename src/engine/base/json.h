@@ -59,7 +59,6 @@ public:
     bool AsBool() const;
     // A number that doesn't fit is an overflow error, "整数溢出。".
     std::int32_t AsInt32() const;
-    std::uint32_t AsUInt32() const;
     std::int64_t AsInt64() const;
     // Whole numbers too. What isn't finite is refused with "非有限数值或浮点溢出。".
     float AsFloat() const;

@@ -80,9 +80,6 @@ std::int64_t MultiplyChecked(std::int64_t a, std::int64_t b) {
     if (__builtin_mul_overflow(a, b, &result)) ThrowOverflow();
     return result;
 }
-std::int64_t NegateChecked(std::int64_t value) {
-    return SubtractChecked(0, value);
-}
 std::int32_t ToInt32Checked(std::int64_t value) {
     if (value != ClampToInt32(value)) ThrowOverflow();
     return static_cast<std::int32_t>(value);

@@ -37,7 +37,6 @@ constexpr std::int64_t AbsoluteValue(std::int32_t value) {
 std::int64_t AddChecked(std::int64_t a, std::int64_t b);
 std::int64_t SubtractChecked(std::int64_t a, std::int64_t b);
 std::int64_t MultiplyChecked(std::int64_t a, std::int64_t b);
-std::int64_t NegateChecked(std::int64_t value);
 std::int32_t ToInt32Checked(std::int64_t value);
 
 // |a − b| < max(0.000001 × max(|a|, |b|), 8 × the smallest positive float).

@@ -25,9 +25,8 @@ TEST(Numbers, RoundAndSaturateByName) {
 constexpr auto kMin = std::numeric_limits<std::int64_t>::min();
 
 TEST(Numbers, CheckedArithmeticFailsWithOverflow) {
-    for (const auto& act :
-         {+[] { NegateChecked(kMin); }, +[] { MultiplyChecked(kMin, -1); },
-          +[] { ToInt32Checked(2147483648); }, +[] { ToInt64Checked(BigInteger(kMin) - 1); }}) {
+    for (const auto& act : {+[] { MultiplyChecked(kMin, -1); }, +[] { ToInt32Checked(2147483648); },
+                            +[] { ToInt64Checked(BigInteger(kMin) - 1); }}) {
         try {
             act();
             ADD_FAILURE();

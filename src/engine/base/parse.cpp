@@ -133,6 +133,13 @@ Int Checked(Outcome outcome, Int value, std::string_view text) {
 
 }  // namespace
 
+int HexDigit(char c) {
+    if (c >= '0' && c <= '9') return c - '0';
+    if (c >= 'a' && c <= 'f') return c - 'a' + 10;
+    if (c >= 'A' && c <= 'F') return c - 'A' + 10;
+    return -1;
+}
+
 std::int32_t ParseInt32(std::string_view text) {
     std::int32_t value;
     const Outcome outcome = ReadInteger(WithoutBlanks(text), value);

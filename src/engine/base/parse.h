@@ -8,6 +8,9 @@ namespace engine {
 // Texts to numbers, the same in every country. The plain forms throw: a malformed text is a format error, a
 // whole number that doesn't fit an overflow error. The Try forms answer false and leave 0.
 
+// 0 to 15 in either letter case; −1 for any other character.
+int HexDigit(char c);
+
 // Blanks around, one sign, digits.
 std::int32_t ParseInt32(std::string_view text);
 std::int64_t ParseInt64(std::string_view text);

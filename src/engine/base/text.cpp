@@ -50,34 +50,6 @@ std::vector<std::string> SplitAtEach(std::string_view text, std::span<const std:
 
 }  // namespace
 
-std::u16string ToUtf16(std::string_view text) {
-    std::u16string result;
-    result.reserve(text.size());
-    for (std::size_t i = 0; i < text.size();) {
-        const char32_t c = NextCharacter(text, i);
-        if (c <= 0xFFFF) {
-            result += static_cast<char16_t>(c);
-        } else {
-            result += static_cast<char16_t>(0xD7C0 + (c >> 10));
-            result += static_cast<char16_t>(0xDC00 + (c & 0x3FF));
-        }
-    }
-    return result;
-}
-
-std::string ToUtf8(std::u16string_view text) {
-    std::string result;
-    result.reserve(text.size());
-    for (std::size_t i = 0; i < text.size(); ++i) {
-        char32_t c = text[i];
-        const bool isPair =
-            c >= 0xD800 && c < 0xDC00 && i + 1 < text.size() && text[i + 1] >= 0xDC00 && text[i + 1] < 0xE000;
-        if (isPair) c = 0x10000 + ((c - 0xD800) << 10) + (text[++i] - 0xDC00u);
-        AppendCharacter(result, c);
-    }
-    return result;
-}
-
 std::size_t Utf16Length(std::string_view text) {
     // Most texts are keys in plain ASCII, which need no decoding.
     unsigned char allBits = 0;
@@ -108,15 +80,6 @@ std::size_t Utf16IndexOfByte(std::string_view text, std::size_t byteOffset) {
 
 std::string_view CutFront(std::string_view text, std::size_t maxUnits) {
     return text.substr(0, ByteOffsetOfUtf16(text, maxUnits));
-}
-
-std::string_view CutBack(std::string_view text, std::size_t maxUnits) {
-    const std::size_t length = Utf16Length(text);
-    if (length <= maxUnits) return text;
-    std::size_t offset = ByteOffsetOfUtf16(text, length - maxUnits);
-    // Inside a pair that offset is where the pair begins: half of it would not fit.
-    if (Utf16IndexOfByte(text, offset) < length - maxUnits) NextCharacter(text, offset);
-    return text.substr(offset);
 }
 
 std::string RepairUtf8(std::string_view text) {
@@ -232,12 +195,6 @@ bool StartsWithIgnoringCase(std::string_view text, std::string_view start) {
         if (i >= text.size() || ToUpper(NextCharacter(text, i)) != ToUpper(NextCharacter(start, j)))
             return false;
     return true;
-}
-
-bool EndsWithIgnoringCase(std::string_view text, std::string_view end) {
-    // The two may differ in bytes, as "ı" and "I" do, but not in characters.
-    const std::string upperText = ToUpper(text), upperEnd = ToUpper(end);
-    return upperText.ends_with(upperEnd);
 }
 
 bool ContainsIgnoringCase(std::string_view text, std::string_view part) {

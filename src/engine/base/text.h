@@ -10,16 +10,13 @@ namespace engine {
 
 // Texts are UTF-8. What players count (characters in a field, places of the caret) and what is hashed are
 // UTF-16 code units; a character beyond U+FFFF counts two.
-std::u16string ToUtf16(std::string_view text);
-std::string ToUtf8(std::u16string_view text);
 std::size_t Utf16Length(std::string_view text);
 // The byte where code unit `index` begins. Inside a character: where that character begins; past the end: the
 // end.
 std::size_t ByteOffsetOfUtf16(std::string_view text, std::size_t index);
 std::size_t Utf16IndexOfByte(std::string_view text, std::size_t byteOffset);
-// At most `maxUnits` code units from the front, or from the end, never half a character.
+// At most `maxUnits` code units from the front, never half a character.
 std::string_view CutFront(std::string_view text, std::size_t maxUnits);
-std::string_view CutBack(std::string_view text, std::size_t maxUnits);
 // Replaces damaged bytes by U+FFFD, for texts from outside.
 std::string RepairUtf8(std::string_view text);
 bool IsValidUtf8(std::string_view text);
@@ -50,7 +47,6 @@ int CompareIgnoringCase(std::string_view a, std::string_view b);
 int CompareForDisplay(std::string_view a, std::string_view b);
 bool EqualsIgnoringCase(std::string_view a, std::string_view b);
 bool StartsWithIgnoringCase(std::string_view text, std::string_view start);
-bool EndsWithIgnoringCase(std::string_view text, std::string_view end);
 bool ContainsIgnoringCase(std::string_view text, std::string_view part);
 
 // For std::map and std::sort.

@@ -3,6 +3,7 @@
 #include "engine/base/format.h"
 #include "engine/base/parse.h"
 #include "engine/base/test_mode.h"
+#include "engine/base/testing/failures.h"
 
 #include <gtest/gtest.h>
 
@@ -18,12 +19,8 @@ TEST(Text, CountsAndCutsByUtf16UnitsAtCharacterBorders) {
     EXPECT_EQ(Utf16Length(text), 5u);
     EXPECT_EQ(CutFront(text, 3), "a龙");
     EXPECT_EQ(CutFront(text, 4), "a龙🐉");
-    EXPECT_EQ(CutBack(text, 2), "b");
-    EXPECT_EQ(CutBack(text, 3), "🐉b");
-    EXPECT_EQ(CutBack(text, 9), text);
     EXPECT_EQ(ByteOffsetOfUtf16(text, 3), 4u);
     EXPECT_EQ(Utf16IndexOfByte(text, 8), 4u);
-    EXPECT_EQ(ToUtf8(ToUtf16(text)), text);
 }
 
 TEST(Text, DamagedBytesReadAloneAndAreRepaired) {
@@ -59,18 +56,8 @@ TEST(Text, ComparisonsHaveTheirOwnOrders) {
     EXPECT_LT(CompareForDisplay("apple", "Banana"), 0);
     EXPECT_LT(CompareForDisplay("apple", "Apple"), 0);
     EXPECT_TRUE(StartsWithIgnoringCase("T_Pistol", "t_p"));
-    EXPECT_TRUE(EndsWithIgnoringCase("T_Pistol", "TOL"));
     EXPECT_TRUE(ContainsIgnoringCase("T_Pistol", "pIS"));
     EXPECT_EQ(ToUpper("straße"), "STRAßE");
-}
-
-std::optional<ErrorKind> KindThrownBy(const std::function<void()>& act) {
-    try {
-        act();
-        return {};
-    } catch (const Error& error) {
-        return error.Kind();
-    }
 }
 
 TEST(Parse, WholeNumbersTellMalformedFromTooLarge) {

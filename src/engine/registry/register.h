@@ -123,17 +123,6 @@ public:
         return *this;
     }
 
-    // For a class whose constructor takes arguments: `CreateNamed<Skill, Ref<SkillRecord>>(name, record)`.
-    template <class... Arguments>
-    TypeBuilder& CreatedWith() {
-        void* (*create)(Arguments...) = [](Arguments... arguments) -> void* {
-            return std::make_unique<T>(std::move(arguments)...).release();
-        };
-        info_->createWith_ = reinterpret_cast<void (*)()>(create);
-        info_->createWithType_ = &typeid(create);
-        return *this;
-    }
-
     // A public field; the name is the one in files.
     template <class V, class Owner>
     TypeBuilder& Field(std::string name, V Owner::*member) {

@@ -272,34 +272,15 @@ class FireSkill : public Skill {
 public:
     std::string Name() const override { return "fire"; }
 };
-class RankedSkill : public Skill {
-public:
-    explicit RankedSkill(std::int32_t rank) : rank_(rank) {}
-    std::string Name() const override { return std::to_string(rank_); }
-
-private:
-    std::int32_t rank_;
-};
 REGISTER_TYPE(Skill);
 REGISTER_TYPE(FireSkill).Base<Skill>();
-REGISTER_TYPE(RankedSkill).Base<Skill>().CreatedWith<std::int32_t>();
 
 TEST(Registry, MakesClassesOfOneFamilyByName) {
-    EXPECT_EQ(CreateNamed<Skill>("fireskill")->Name(), "fire");
-    EXPECT_EQ((CreateNamed<Skill, std::int32_t>("RankedSkill", 4)->Name()), "4");
-    const auto kind = [](std::string_view name) {
-        try {
-            CreateNamed<Skill>(name);
-            return ErrorKind::Aggregate;
-        } catch (const Error& error) {
-            return error.Kind();
-        }
-    };
-    EXPECT_EQ(kind("IceSkill"), ErrorKind::KeyNotFound);
-    EXPECT_EQ(kind("WaitStep"), ErrorKind::InvalidCast);
-    EXPECT_EQ(kind("Skill"), ErrorKind::InvalidCast);
-    EXPECT_EQ(kind("RankedSkill"), ErrorKind::InvalidOperation);
-    const std::unique_ptr<Skill> skill = CreateNamed<Skill>("FireSkill");
+    EXPECT_EQ(TypeInfo::TryFind("IceSkill"), nullptr);
+    EXPECT_EQ(TypeInfo::TryFind("WaitStep")->Create<Skill>(), nullptr);
+    EXPECT_EQ(TypeInfo::TryFind("Skill")->Create<Skill>(), nullptr);
+    const std::unique_ptr<Skill> skill = TypeInfo::TryFind("fireskill")->Create<Skill>();
+    EXPECT_EQ(skill->Name(), "fire");
     EXPECT_EQ(TypeInfo::Get(typeid(*skill)).Name(), "FireSkill");
 }
 

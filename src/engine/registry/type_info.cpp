@@ -289,12 +289,4 @@ const void* TypeInfo::Defaults() const {
     return defaults_ = fromTracked_(holder->AttachComponent(*Component()));
 }
 
-const TypeInfo& GetTypeOfFamily(std::string_view name, const TypeInfo& family) {
-    const TypeInfo* type = TypeInfo::TryFind(name);
-    if (!type) throw Error(ErrorKind::KeyNotFound, "There is no class '" + std::string(name) + "'.");
-    if (!type->IsA(family) || type->IsAbstract())
-        throw Error(ErrorKind::InvalidCast, "'" + type->Name() + "' can't be made as " + family.Name() + ".");
-    return *type;
-}
-
 }  // namespace engine

@@ -157,14 +157,11 @@ public:
 
     // A default instance, for comparing.
     const void* Defaults() const;
-    bool IsAbstract() const { return !create_ && !createWith_; }
+    bool IsAbstract() const { return !create_; }
     // A new default instance, as its base class `Family`; null for an abstract class or another family's.
     template <class Family>
     std::unique_ptr<Family> Create() const;
 
-    // A new default instance of a class registered with CreatedWith<Arguments...>; null for all others.
-    template <class Family, class... Arguments>
-    std::unique_ptr<Family> CreateWith(Arguments... arguments) const;
     // Null for what is no data asset.
     std::unique_ptr<DataAsset> CreateAsset() const;
     // How a record is read, written and copied as a whole; null for components, assets and abstract classes.
@@ -201,9 +198,6 @@ private:
     std::unique_ptr<DataAsset> (*createAsset_)() = nullptr;
     void* (*fromTracked_)(Tracked&) = nullptr;
     void* (*create_)() = nullptr;
-    // A function that takes arguments, and its type.
-    void (*createWith_)() = nullptr;
-    const std::type_info* createWithType_ = nullptr;
     const ValueType& (*value_)() = nullptr;
     struct BaseClass {
         TypeInfo* info;
@@ -235,31 +229,6 @@ std::unique_ptr<Family> TypeInfo::Create() const {
     const std::ptrdiff_t offset = create_ ? OffsetOf(Of<Family>()) : -1;
     if (offset < 0) return nullptr;
     return std::unique_ptr<Family>(reinterpret_cast<Family*>(static_cast<char*>(create_()) + offset));
-}
-
-template <class Family, class... Arguments>
-std::unique_ptr<Family> TypeInfo::CreateWith(Arguments... arguments) const {
-    static_assert(std::has_virtual_destructor_v<Family>);
-    using Function = void* (*)(Arguments...);
-    const std::ptrdiff_t offset = OffsetOf(Of<Family>());
-    if (offset < 0 || !createWith_ || *createWithType_ != typeid(Function)) return nullptr;
-    void* made = reinterpret_cast<Function>(createWith_)(std::move(arguments)...);
-    return std::unique_ptr<Family>(reinterpret_cast<Family*>(static_cast<char*>(made) + offset));
-}
-
-// A new instance of the named class of one family. An unknown name is a key-not-found error, the name of
-// another family's class an invalid-cast error.
-const TypeInfo& GetTypeOfFamily(std::string_view name, const TypeInfo& family);
-template <class Family, class... Arguments>
-std::unique_ptr<Family> CreateNamed(std::string_view name, std::type_identity_t<Arguments>... arguments) {
-    const TypeInfo& type = GetTypeOfFamily(name, TypeInfo::Of<Family>());
-    std::unique_ptr<Family> made;
-    if constexpr (sizeof...(Arguments) == 0)
-        made = type.template Create<Family>();
-    else
-        made = type.template CreateWith<Family, Arguments...>(std::move(arguments)...);
-    if (!made) ThrowInvalidOperation("'" + type.Name() + "' isn't made with these arguments.");
-    return made;
 }
 
 }  // namespace engine

@@ -128,11 +128,6 @@ Camera* Cameras::Find(std::string_view objectName) const {
         if (camera->Name() == objectName) return camera;
     return nullptr;
 }
-Camera* Cameras::FirstOverlay() const {
-    for (Camera* camera : live_)
-        if (camera->kind == CameraKind::Overlay) return camera;
-    return nullptr;
-}
 
 const std::vector<Camera*>& Cameras::Live() {
     const auto isBefore = [](const Camera* a, const Camera* b) {

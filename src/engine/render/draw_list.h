@@ -100,7 +100,6 @@ public:
     // `object` gives the layer and the sorting group, `id` breaks ties. Twice is harmless.
     void Enter(const SceneObject& object, std::int32_t id);
     void Leave();
-    bool IsEntered() const { return system_ != nullptr; }
 
 private:
     friend class DrawSystem;

@@ -274,15 +274,6 @@ TEST_F(Drawing, FastMeshTakesPartialUploadsAndIndexRanges) {
     EXPECT_THROW(mesh.UploadVertices(1, std::span<const Color32>(std::vector<Color32>(9, kRed))), Error);
 }
 
-TEST_F(Drawing, ChangedPixelsShow) {
-    AddCamera();
-    SpriteRenderer& renderer = Place({0, 0, 0}, kRed);
-    EXPECT_COLOR_NEAR(PixelAfterStep(290, 180), kRed, 0);
-    renderer.Sprite()->Texture()->SetPixels(-2, 0, 6, 8, std::vector<Color32>(48, kGreen));
-    EXPECT_COLOR_NEAR(PixelAfterStep(290, 180), kGreen, 0);
-    EXPECT_COLOR_NEAR(Pixel(350, 180), kRed, 0);
-}
-
 TEST_F(Drawing, LightsColourTheWorldButNotTheInterface) {
     AddCamera();
     Place({0, 0, 0}, kWhite);

@@ -45,12 +45,6 @@ void Material::Set(PropertyId id, PropertyValue value) {
     else
         values_.Set(id, std::move(value));
 }
-void Material::SetFloats(PropertyId id, std::span<const float> values) {
-    Set(id, std::vector<float>(values.begin(), values.end()));
-}
-void Material::SetVectors(PropertyId id, std::span<const Vector4> values) {
-    Set(id, std::vector<Vector4>(values.begin(), values.end()));
-}
 
 const PropertyValue* Material::TryGet(PropertyId id) const {
     const PropertyValue* own = values_.TryGet(id);
@@ -75,12 +69,6 @@ Color Material::GetColor(PropertyId id) const {
 Texture* Material::GetTexture(PropertyId id) const {
     const PropertyValue* value = TryGet(id);
     return value ? AsTexture(*value) : nullptr;
-}
-
-void Material::CopyValuesFrom(const Material& other) {
-    // What the other lacks keeps its value here.
-    for (const PropertyId id : shader_->PropertyIds())
-        if (const PropertyValue* value = other.TryGet(id)) Set(id, *value);
 }
 
 }  // namespace engine

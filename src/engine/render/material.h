@@ -29,8 +29,6 @@ public:
     void SetVector(PropertyId id, const Vector4& value) { Set(id, value); }
     void SetColor(PropertyId id, const Color& value) { Set(id, value); }
     void SetTexture(PropertyId id, Ref<Texture> value) { Set(id, std::move(value)); }
-    void SetFloats(PropertyId id, std::span<const float> values);
-    void SetVectors(PropertyId id, std::span<const Vector4> values);
     // Own value, else the shader's standard; null when the shader lacks it.
     const PropertyValue* TryGet(PropertyId id) const;
     float GetFloat(PropertyId id) const;
@@ -38,8 +36,6 @@ public:
     Vector4 GetVector(PropertyId id) const;
     Color GetColor(PropertyId id) const;
     Texture* GetTexture(PropertyId id) const;
-    // All values, not the shader.
-    void CopyValuesFrom(const Material& other);
     // Only what differs from the shader's standard.
     const PropertySet& Values() const { return values_; }
 

@@ -60,12 +60,6 @@ TEST(Materials, IgnoreWhatTheirShaderLacks) {
     EXPECT_FALSE(material->Has(kGlow));
     EXPECT_EQ(material->GetFloat(kGlow), 0);
     EXPECT_EQ(PropertyIdOf("_Glow"), kGlow);
-
-    const std::unique_ptr<Material> other = Material::TryCreate("Sprites/Default");
-    other->SetColor(PropertyIdOf("_Color"), {1, 0, 0, 1});
-    other->SetFloat(kGlow, 2);
-    material->CopyValuesFrom(*other);
-    EXPECT_EQ(material->GetColor(PropertyIdOf("_Color")), (Color{1, 0, 0, 1}));
 }
 
 TEST(SpriteRenderers, AnswerWhileInactive) {

@@ -148,8 +148,6 @@ public:
     int LiveCount() const { return static_cast<int>(particles_.size()); }
     std::span<const Particle> Particles() const { return particles_; }
     void SetParticles(std::span<const Particle> particles);
-    // For tests and replays.
-    void SetSeed(std::uint64_t seed) { random_ = Random(seed); }
 
     void OnLiveChanged(bool isLive) override;
     engine::Bounds Bounds() const override;

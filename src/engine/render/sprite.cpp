@@ -20,9 +20,4 @@ Sprite::Sprite(std::string name, Ref<engine::Texture> texture, const SpriteInfo&
     uvs_ = {uv_.Min(), Vector2{uv_.x, uv_.YMax()}, uv_.Max(), Vector2{uv_.XMax(), uv_.y}};
 }
 
-std::span<const std::uint16_t> Sprite::Triangles() const {
-    static constexpr std::uint16_t kQuad[] = {0, 1, 2, 0, 2, 3};
-    return kQuad;
-}
-
 }  // namespace engine

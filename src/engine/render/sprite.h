@@ -40,7 +40,6 @@ public:
     // The geometry about the pivot: bottom left, top left, top right, bottom right.
     std::span<const Vector2> Vertices() const { return vertices_; }
     std::span<const Vector2> Uvs() const { return uvs_; }
-    std::span<const std::uint16_t> Triangles() const;
 
 private:
     Ref<engine::Texture> texture_;

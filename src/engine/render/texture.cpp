@@ -93,10 +93,6 @@ Texture& Texture::Background() {
     return background;
 }
 
-std::span<const Color32> Texture::Pixels() const {
-    return options_.isReadable ? std::span<const Color32>(colors_) : std::span<const Color32>();
-}
-
 Color32 Texture::Pixel(int x, int y) const {
     if (!options_.isReadable || x < 0 || y < 0 || x >= width_ || y >= height_) return {0, 0, 0, 0};
     const auto at =
@@ -106,20 +102,6 @@ Color32 Texture::Pixel(int x, int y) const {
 
 Texture::Box Texture::Cut(int x, int y, int width, int height) const {
     return {std::max(x, 0), std::max(y, 0), std::min(x + width, width_), std::min(y + height, height_)};
-}
-
-void Texture::SetPixels(int x, int y, int width, int height, std::span<const Color32> pixels) {
-    if (format_ != TextureFormat::Color) ThrowInvalidOperation("'" + Name() + "' keeps one byte a pixel.");
-    if (width < 0 || height < 0 ||
-        pixels.size() != static_cast<std::size_t>(width) * static_cast<std::size_t>(height))
-        ThrowArgument("One colour is needed for each pixel.", "pixels");
-    const Box box = Cut(x, y, width, height);
-    if (box.left >= box.right || box.bottom >= box.top) return;
-    if (colors_.empty()) colors_ = Bitmap::Load(file_).pixels;
-    // Its file no longer tells what it shows.
-    file_.clear();
-    CopyRows(colors_, width_, pixels.data(), width, x, y, box.left, box.bottom, box.right, box.top);
-    MarkChanged(box);
 }
 
 void Texture::SetAlpha(int x, int y, int width, int height, std::span<const std::uint8_t> alpha) {

@@ -55,13 +55,10 @@ public:
     bool IsReadable() const { return options_.isReadable; }
     // Empty for one that was made in memory.
     const std::filesystem::path& File() const { return file_; }
-    // Empty when the texture isn't readable, or keeps one byte a pixel.
-    std::span<const Color32> Pixels() const;
     // Clear outside, and when the texture isn't readable.
     Color32 Pixel(int x, int y) const;
 
-    // Replace a part; what lies outside is cut off.
-    void SetPixels(int x, int y, int width, int height, std::span<const Color32> pixels);
+    // Replaces a part; what lies outside is cut off.
     void SetAlpha(int x, int y, int width, int height, std::span<const std::uint8_t> alpha);
 
 private:

@@ -18,8 +18,6 @@ struct Confiner {
 
     // Nearest place to `center` whose view stays inside; the middle where the field is too narrow.
     Vector2 Confine(Vector2 center, float halfHeight, float aspect) const;
-    // Nothing is cached; callers that changed the corners may say so.
-    void ResetCache() {}
 };
 
 // A shot: where the real camera is while this is the last enabled one.
@@ -88,8 +86,6 @@ public:
     static Filter<CameraBlend, VirtualCamera*, VirtualCamera*, CameraBrain&>& Blending();
 
     void OnLateUpdate() override;
-    // Moves the camera at once, as the late step does.
-    void UpdateNow() { OnLateUpdate(); }
 
 private:
     struct View {

@@ -169,12 +169,6 @@ void CreateFolder(const FilePath& path) {
     ThrowIfFailed(error, "create the folder", path);
 }
 
-void CopyFileOver(const FilePath& from, const FilePath& to) {
-    // Read first, so that a copy onto itself doesn't empty the file.
-    const Bytes content = ReadBinaryFile(from);
-    WriteFile(to, content);
-}
-
 void RenameFileOver(const FilePath& from, const FilePath& to) {
     if (::rename(from.c_str(), to.c_str()) != 0) ThrowFileError("rename", from, errno);
 }

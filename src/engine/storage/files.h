@@ -24,7 +24,6 @@ WallTime LastWriteTime(const FilePath& path);
 
 // With all parents; fine when it exists.
 void CreateFolder(const FilePath& path);
-void CopyFileOver(const FilePath& from, const FilePath& to);
 // Replaces the target in one step.
 void RenameFileOver(const FilePath& from, const FilePath& to);
 // A missing file is no error.

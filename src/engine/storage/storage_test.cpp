@@ -2,6 +2,7 @@
 #include "engine/base/hash.h"
 #include "engine/base/log.h"
 #include "engine/base/test_mode.h"
+#include "engine/base/testing/failures.h"
 #include "engine/storage/persistent_directory.h"
 #include "engine/storage/preferences.h"
 
@@ -18,15 +19,6 @@
 namespace engine {
 namespace {
 
-std::optional<ErrorKind> KindThrownBy(const std::function<void()>& act) {
-    try {
-        act();
-        return {};
-    } catch (const Error& error) {
-        return error.Kind();
-    }
-}
-
 TEST(Files, FailuresAreToldApartByKind) {
     const TemporaryDataFolder data;
     const FilePath file = data.Path() / "a.txt";
@@ -41,7 +33,6 @@ TEST(Files, FailuresAreToldApartByKind) {
     EXPECT_EQ(KindThrownBy([&] { WriteNewFile(file, AsBytes("x")); }), ErrorKind::IO);
     EXPECT_EQ(ReadTextFile(file), "龙");
     EXPECT_EQ(FileLength(file), 6);
-    CopyFileOver(file, file);
     AppendToFile(file, "!");
     EXPECT_EQ(ReadTextFile(file), "龙!");
 }

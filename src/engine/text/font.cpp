@@ -12,8 +12,8 @@
 namespace engine {
 namespace {
 
-std::vector<std::string>& Folders() {
-    static std::vector<std::string> folders{"/usr/share/fonts", "/usr/local/share/fonts"};
+const std::vector<std::string>& Folders() {
+    static const std::vector<std::string> folders{"/usr/share/fonts", "/usr/local/share/fonts"};
     return folders;
 }
 Ref<Font>& DefaultFont() {
@@ -69,9 +69,6 @@ void Font::Open() {
 Font::Font() = default;
 Font::~Font() = default;
 
-void Font::AddFontFolder(std::string folder) {
-    Folders().insert(Folders().begin(), std::move(folder));
-}
 Ref<Font> Font::Default() {
     return DefaultFont();
 }

@@ -52,7 +52,7 @@ struct FontMetrics {
 class Font : public DataAsset {
 public:
     struct Recipe {
-        // A file name, found below the folders of AddFontFolder and then the system's fonts; the index
+        // A file name, found among the system's fonts; the index
         // chooses within a collection.
         std::string file;
         int faceIndex = 0;
@@ -88,7 +88,6 @@ public:
     // Makes the glyphs of all these characters now.
     void AddCharacters(std::string_view text);
 
-    static void AddFontFolder(std::string folder);
     static Ref<Font> Default();
     static void SetDefault(Ref<Font> font);
     static std::vector<Ref<Font>>& GlobalFallbacks();

@@ -1,5 +1,6 @@
 #include "engine/base/text.h"
 #include "engine/base/log.h"
+#include "engine/base/unicode.h"
 #include "engine/text/distance_field.h"
 #include "engine/text/text_layout.h"
 
@@ -129,7 +130,7 @@ TEST_F(TextTest, GlyphsNeverMoveWhenThousandsAreAdded) {
     const auto before = read();
     std::string many;
     for (char32_t code = 0x4E00; code < 0x4E00 + 400; ++code)
-        many += ToUtf8(std::u16string(1, static_cast<char16_t>(code)));
+        AppendCharacter(many, static_cast<char32_t>(code));
     font.AddCharacters(many);
     EXPECT_GT(font.Pages().size(), 5u);
     EXPECT_EQ(read(), before);

@@ -26,7 +26,6 @@ public:
     ScheduledWait& operator=(const ScheduledWait&) = delete;
     virtual ~ScheduledWait() { Unlink(); }
 
-    bool IsScheduled() const { return previous_ != nullptr; }
     void Unlink();
     virtual WaitKind Kind() const { return WaitKind::Other; }
     // Whose it is, for reports.

@@ -248,12 +248,6 @@ Task<T> TaskFromResult(T value) {
     return source.GetTask();
 }
 template <class T = void>
-Task<T> TaskFromFailure(std::exception_ptr failure) {
-    TaskSource<T> source;
-    source.TrySetFailure(std::move(failure));
-    return source.GetTask();
-}
-template <class T = void>
 Task<T> CancelledTask() {
     TaskSource<T> source;
     source.TrySetCancelled();

@@ -163,23 +163,12 @@ Tween DelayedCall(double seconds, std::function<void()> call) {
 Tween DelayedCall(Component& owner, std::string name, double seconds, std::function<void()> call) {
     return DelayedCall(seconds, std::move(call)).SetTarget(owner).SetId(std::move(name));
 }
-int CancelCalls(const Component& owner, std::string_view name) {
-    return KillTweens(owner, name);
-}
 
 // ---- transforms
 
 Tween MoveTo(Transform& t, Vector3 position, double seconds) {
     return TweenValue<Vector3>([&t] { return t.Position(); }, [&t](const Vector3& p) { t.SetPosition(p); },
                                position, seconds)
-        .SetTarget(t);
-}
-Tween MoveXTo(Transform& t, float x, double seconds) {
-    return TweenValue<float>([&t] { return t.Position().x; },
-                             [&t](const float& v) {
-                                 t.SetPosition({v, t.Position().y, t.Position().z});
-                             },
-                             x, seconds)
         .SetTarget(t);
 }
 Tween MoveYTo(Transform& t, float y, double seconds) {
@@ -193,14 +182,6 @@ Tween MoveYTo(Transform& t, float y, double seconds) {
 Tween LocalMoveTo(Transform& t, Vector3 position, double seconds) {
     return TweenValue<Vector3>([&t] { return t.LocalPosition(); },
                                [&t](const Vector3& p) { t.SetLocalPosition(p); }, position, seconds)
-        .SetTarget(t);
-}
-Tween LocalMoveXTo(Transform& t, float x, double seconds) {
-    return TweenValue<float>([&t] { return t.LocalPosition().x; },
-                             [&t](const float& v) {
-                                 t.SetLocalPosition({v, t.LocalPosition().y, t.LocalPosition().z});
-                             },
-                             x, seconds)
         .SetTarget(t);
 }
 Tween LocalMoveYTo(Transform& t, float y, double seconds) {
@@ -261,12 +242,6 @@ Tween AnchoredMoveYTo(Transform& t, float y, double seconds) {
                              y, seconds)
         .SetTarget(t);
 }
-Tween SizeTo(Transform& t, Vector2 sizeDelta, double seconds) {
-    RectTransform& rect = RectOf(t);
-    return TweenValue<Vector2>([&rect] { return rect.SizeDelta(); },
-                               [&rect](const Vector2& s) { rect.SetSizeDelta(s); }, sizeDelta, seconds)
-        .SetTarget(t);
-}
 
 Tween PunchPosition(Transform& t, Vector3 amplitude, double seconds, int vibrato, float elasticity) {
     return About<Vector3>(
@@ -288,12 +263,6 @@ Tween ShakePosition(Transform& t, Vector3 strength, double seconds, int vibrato,
     return About<Vector3>(
         t, seconds, [&t] { return t.LocalPosition(); }, [&t](const Vector3& p) { t.SetLocalPosition(p); },
         ShakeOffset(strength, vibrato, randomDegrees, fadesOut));
-}
-Tween ShakeAngle(Transform& t, float degrees, double seconds, int vibrato, bool fadesOut) {
-    const auto offset = ShakeOffset({degrees, degrees, 0}, vibrato, 90, fadesOut);
-    return About<float>(
-        t, seconds, [&t] { return t.LocalAngle(); }, [&t](const float& a) { t.SetLocalAngle(a); },
-        [=](float part) { return offset(part).x; });
 }
 
 Tween JumpTo(Transform& t, Vector3 position, float height, int jumps, double seconds) {

@@ -141,15 +141,12 @@ extern template Tween& Tween::ChangeValues(const Color&, const Color&, double);
 Tween Progress(double seconds, std::function<void(float)> call);
 // With loops it calls again and again.
 Tween DelayedCall(double seconds, std::function<void()> call);
-// Ends with its component, or by name: `CancelCalls(*this, "StartTutorial")`.
+// Ends with its component, or by name: `KillTweens(*this, "StartTutorial")`.
 Tween DelayedCall(Component& owner, std::string name, double seconds, std::function<void()> call);
-int CancelCalls(const Component& owner, std::string_view name);
 
 Tween MoveTo(Transform& transform, Vector3 position, double seconds);
-Tween MoveXTo(Transform& transform, float x, double seconds);
 Tween MoveYTo(Transform& transform, float y, double seconds);
 Tween LocalMoveTo(Transform& transform, Vector3 position, double seconds);
-Tween LocalMoveXTo(Transform& transform, float x, double seconds);
 Tween LocalMoveYTo(Transform& transform, float y, double seconds);
 Tween ScaleTo(Transform& transform, Vector3 scale, double seconds);
 Tween ScaleTo(Transform& transform, float scale, double seconds);
@@ -160,7 +157,6 @@ Tween LocalTurnTo(Transform& transform, float degrees, double seconds, TurnKind 
 Tween AnchoredMoveTo(Transform& rect, Vector2 position, double seconds);
 Tween AnchoredMoveXTo(Transform& rect, float x, double seconds);
 Tween AnchoredMoveYTo(Transform& rect, float y, double seconds);
-Tween SizeTo(Transform& rect, Vector2 sizeDelta, double seconds);
 
 // All of these end exactly where they began.
 Tween PunchPosition(Transform& transform, Vector3 amplitude, double seconds, int vibrato = 10,
@@ -170,7 +166,6 @@ Tween PunchScale(Transform& transform, Vector3 amplitude, double seconds, int vi
 Tween PunchAngle(Transform& transform, float degrees, double seconds, int vibrato = 10, float elasticity = 1);
 Tween ShakePosition(Transform& transform, Vector3 strength, double seconds, int vibrato = 10,
                     float randomDegrees = 90, bool fadesOut = true);
-Tween ShakeAngle(Transform& transform, float degrees, double seconds, int vibrato = 10, bool fadesOut = true);
 
 // In arcs of this height, one for each jump.
 Tween JumpTo(Transform& transform, Vector3 position, float height, int jumps, double seconds);
@@ -202,11 +197,6 @@ Tween FadeTo(T& target, float alpha, double seconds) {
                },
                alpha, seconds)
         .SetTarget(target);
-}
-
-// For tasks: `co_await EndOf(tween, token)`. Routines await the tween itself.
-inline Until EndOf(const Tween& tween, CancellationToken token = {}) {
-    return Until([tween] { return tween.IsDone(); }, std::move(token));
 }
 
 // ---- all movements of something, whoever began them; with an id only those that carry it. Returns how many.

@@ -93,6 +93,10 @@ public:
     static std::int32_t ClampLongToInt(std::int64_t value) { return ClampToInt32(value); }
     float GetHpRatio() const;
     bool IsDead() const override { return isDead_; }
+    // Neither gone, dead nor back in its pool.
+    static bool IsAliveOnField(const EnemyBase* enemy) {
+        return enemy && !enemy->IsDead() && enemy->Object().IsActive();
+    }
 
     // Writes are ignored outside a session and after death.
     void SetHp(std::int32_t hp) override;

@@ -58,10 +58,6 @@ const ProcessHook reset(ProcessStage::Reset, "PlayerController", [] {
     registrationSuppressed = 0;
 });
 
-bool IsInCombat() {
-    return LevelManager::CurrentState() == LevelState::Combat;
-}
-
 Vector2 ReadKeys() {
     const auto* keys = KeyBoardManager::TryGetExisting();
     if (!keys) return {};
@@ -208,7 +204,7 @@ void PlayerController::OnUpdate() {
     if (!CanMove()) return;
     GetMovementInput();
     UpdateAnimationState();
-    if (IsInCombat()) ReportDistanceFromBasement();
+    if (LevelManager::IsInCombat()) ReportDistanceFromBasement();
 }
 
 void PlayerController::GetMovementInput() {
@@ -341,13 +337,13 @@ void PlayerController::RemoveMovementRoot(const void* source) {
 
 bool PlayerController::HasMovementRoot(const void* source) const {
     const auto root = std::ranges::find(movementRoots_, source ? source : this, &MovementRoot::source);
-    return root != movementRoots_.end() && Clock().Time() < root->until && IsInCombat();
+    return root != movementRoots_.end() && Clock().Time() < root->until && LevelManager::IsInCombat();
 }
 
 bool PlayerController::IsMovementRooted() const {
     return std::ranges::any_of(movementRoots_,
                                [this](const MovementRoot& root) { return Clock().Time() < root.until; }) &&
-           IsInCombat();
+           LevelManager::IsInCombat();
 }
 
 // ---- dashing

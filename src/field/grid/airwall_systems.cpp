@@ -29,11 +29,6 @@ namespace {
 
 constexpr float PositionEpsilonSqr = 1e-7f;
 
-bool IsInCombat() {
-    const LevelManager* level = LevelManager::TryGetExisting();
-    return level && level->State() == LevelState::Combat;
-}
-
 // Where the middle of a circle may be.
 Bounds Inset(const Bounds& bounds, float radius) {
     return {bounds.center,
@@ -79,7 +74,7 @@ Vector2 EnemyAirwallSystem::ClampPoint(Vector2 point, const Bounds& bounds) {
 }
 
 void EnemyAirwallSystem::OnFixedUpdate() {
-    if (onlyClampDuringCombat && !IsInCombat()) return;
+    if (onlyClampDuringCombat && !LevelManager::IsInCombat()) return;
     const SpawnManager* spawner = SpawnManager::TryGetExisting();
     auto* walls = TryGet<AirwallController>();
     Bounds bounds;
@@ -106,7 +101,7 @@ void CircleAirwallSystem::OnDisable() {
 }
 
 void CircleAirwallSystem::RefreshCombatState() {
-    isCombatState = IsInCombat();
+    isCombatState = LevelManager::IsInCombat();
 }
 
 void CircleAirwallSystem::HandleLevelStateChange(LevelState state) {

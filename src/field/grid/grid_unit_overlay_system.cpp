@@ -221,7 +221,7 @@ bool GridUnitOverlaySystem::TryApplyOverlaySolution(const std::optional<OverlayS
     }
     for (const GridUnitShiftInfo& shift : solution->shiftUnits)
         if (CanMove(shift.unit)) Shift(*shift.unit, shift.targetPos);
-    if (auto* links = LinkManager::TryGetExisting()) links->UpdateLinks();
+    LinkManager::UpdateBoardLinks();
     return true;
 }
 

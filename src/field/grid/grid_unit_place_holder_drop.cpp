@@ -31,10 +31,6 @@ namespace {
 // Real seconds until a product that came back to the hand shakes.
 constexpr double kProductFeedbackDelay = 0.1;
 
-void UpdateLinks() {
-    if (auto* links = LinkManager::TryGetExisting()) links->UpdateLinks();
-}
-
 // Offers and stored items only stand for a unit: they answer the announcement of a drop themselves.
 bool IsFieldUnit(const GridUnit* unit) {
     return !dynamic_cast<const ShopGridUnit*>(unit) && !dynamic_cast<const StorageBoxGridUnit*>(unit);
@@ -103,7 +99,7 @@ void GridUnitPlaceHolder::RecoverHeldUnit(Vector2 position, int turns) {
             box.StoreFromField(unit.Get());
         }
     }
-    UpdateLinks();
+    LinkManager::UpdateBoardLinks();
 }
 
 void GridUnitPlaceHolder::ResolveDrop() {
@@ -200,7 +196,7 @@ void GridUnitPlaceHolder::HandleSell() {
     const auto* salable = unit->TryGet<ISalable>();
     const float reward = salable ? salable->Reward() : 0;
     Announce(0, true, PlaceResult::Sell);
-    UpdateLinks();
+    LinkManager::UpdateBoardLinks();
     if (auto* shop = ShopController::TryGetExisting()) {
         if (unit)
             shop->Sell(unit.Get());
@@ -224,7 +220,7 @@ void GridUnitPlaceHolder::HandleStore() {
             return RestoreFailedPlacement(position, steps);
     }
     Announce(0, true, PlaceResult::Store);
-    UpdateLinks();
+    LinkManager::UpdateBoardLinks();
     ForgetHeldUnit();
 }
 
@@ -244,7 +240,7 @@ void GridUnitPlaceHolder::HandlePlaceCoating(GridUnit* target) {
         Ref(GridUnitManager::Instance())->UnregisterUnitFromGridTile(selectedUnit.Get());
         selectedUnit->Destroy();
     }
-    UpdateLinks();
+    LinkManager::UpdateBoardLinks();
     StartRoutine(UpdateLinksNextFrame());
     ForgetHeldUnit();
 }
@@ -252,7 +248,7 @@ void GridUnitPlaceHolder::HandlePlaceCoating(GridUnit* target) {
 // By then the coating that was used up is gone.
 Routine GridUnitPlaceHolder::UpdateLinksNextFrame() {
     co_await NextFrame();
-    UpdateLinks();
+    LinkManager::UpdateBoardLinks();
 }
 
 void GridUnitPlaceHolder::HandleCombine() {
@@ -307,7 +303,7 @@ void GridUnitPlaceHolder::HandlePlaceSuccess() {
     if (!first->gridUnit) return;
     first->gridUnit->PlayPlaceEffect();
     if (!isFromField) Audio::AudioManager::Instance().PlayOneShotSFX(AudioKey::_SFX_Interact_OnButtonClick);
-    UpdateLinks();
+    LinkManager::UpdateBoardLinks();
 }
 
 // The cleaner's own answer to the announcement clears the obstacle and uses the cleaner up.
@@ -330,7 +326,7 @@ void GridUnitPlaceHolder::HandlePlaceFailed() {
     if (auto* combinations = CombinationManager::TryGetExisting(); combinations && selectedCombinableUnit)
         combinations->ClearCombinationWhenHover();
     Announce(ConvertToClockwiseTimes(GetSignedRotateSteps()), false, PlaceResult::Placement);
-    if (selectedUnit && selectedUnit->UnitType() == GridUnitType::Basement) UpdateLinks();
+    if (selectedUnit && selectedUnit->UnitType() == GridUnitType::Basement) LinkManager::UpdateBoardLinks();
     ForgetHeldUnit();
 }
 

@@ -87,9 +87,8 @@ bool DesertMirageTiles::TryAddMirageTile(Vector2Int position, std::int32_t patte
 }
 
 bool DesertMirageTiles::IsCombatActive() const {
-    const SaveManager* saves = SaveManager::TryGetExisting();
     return IsActiveAndEnabled() && !effectTiles.empty() &&
-           LevelManager::CurrentState() == LevelState::Combat && !(saves && saves->IsReloadingScene());
+           LevelManager::CurrentState() == LevelState::Combat && !SaveManager::IsRunBeingRestored();
 }
 
 bool DesertMirageTiles::CanReceiveProjection(const GridTile* tile) {

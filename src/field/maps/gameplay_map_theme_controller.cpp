@@ -47,11 +47,6 @@ REGISTER_TYPE(GameplayMapThemeController)
 
 namespace {
 
-bool IsRunBeingRestored() {
-    const SaveManager* saves = SaveManager::TryGetExisting();
-    return saves && saves->IsReloadingScene();
-}
-
 // Looks random, and is the same in every run.
 bool IsMirrored(std::uint32_t tileIndex) {
     return (tileIndex + 1) * 2654435761u >> 31 != 0;
@@ -95,7 +90,7 @@ void GameplayMapThemeController::OnGridMapInitialized() {
     const GridMapManager* board = GridMapManager::TryGetExisting();
     if (!board || !board->gridTilesMap || board->Object().Scene() != Object().Scene()) return;
     // A continued run brings its own map.
-    if (!std::exchange(initialSelectionApplied, true) && !IsRunBeingRestored()) {
+    if (!std::exchange(initialSelectionApplied, true) && !SaveManager::IsRunBeingRestored()) {
         const GameBlackBoard* choices = GameBlackBoard::TryGetExisting();
         ApplyMap(choices ? choices->SelectedGameplayMapId() : OriginalMapId);
     }
@@ -127,7 +122,7 @@ bool GameplayMapThemeController::ApplyTheme(GameplayMapTheme* theme) {
     ShowCurrentTheme(hadTheme);
     MapChanged.Raise(theme);
     if (auto* links = LinkManager::TryGetExisting();
-        links && SpawnManager::TryGetExisting() && !IsRunBeingRestored())
+        links && SpawnManager::TryGetExisting() && !SaveManager::IsRunBeingRestored())
         links->UpdateLinks();
     return true;
 }

@@ -48,14 +48,6 @@ constexpr float kRootNoticeLift = 0.35f;
 // Nearer than this a shot has no direction toward the vein.
 constexpr float kLeastMagneticDistance = 0.05f;
 
-bool IsInCombat() {
-    return LevelManager::CurrentState() == LevelState::Combat;
-}
-
-void UpdateLinks() {
-    if (auto* links = LinkManager::TryGetExisting()) links->UpdateLinks();
-}
-
 GridTile* OriginTileOf(const GridUnit& unit) {
     const GridMapManager* board = GridMapManager::TryGetExisting();
     return board ? board->GetTileByWorldPos(unit.CellsGroup()->Pivot()) : nullptr;
@@ -97,7 +89,7 @@ Vector2 BiomeObstacleBehaviour::Center() const {
 }
 
 void BiomeObstacleBehaviour::Tick(float deltaTime) {
-    if (!IsStanding() || deltaTime <= 0 || !IsInCombat()) return;
+    if (!IsStanding() || deltaTime <= 0 || !LevelManager::IsInCombat()) return;
     if (rootedPlayer && !rootedPlayer->HasMovementRoot(this)) ReleasePlayerRoot(true);
     clock += deltaTime;
     if (id == ObstacleIds::kMagneticVein) {
@@ -201,7 +193,7 @@ void BiomeObstacleBehaviour::ReleasePlayerRoot(bool showNotice) {
 
 void BiomeObstacleBehaviour::ShowRootNotice(bool isReleased) const {
     FloatingTextManager* texts = FloatingTextManager::TryGetExisting();
-    if (!texts || !IsInCombat()) return;
+    if (!texts || !LevelManager::IsInCombat()) return;
     const std::string text = LocalizationKit::GetLocalizedText(
         "FloatingText", isReleased ? "MovementRootReleased" : "MovementRoot");
     if (isReleased)
@@ -212,8 +204,7 @@ void BiomeObstacleBehaviour::ShowRootNotice(bool isReleased) const {
 
 bool BiomeObstacleBehaviour::TryBeginShopRound() {
     const LevelManager* level = LevelManager::TryGetExisting();
-    const SaveManager* saves = SaveManager::TryGetExisting();
-    if (!IsStanding() || !level || (saves && saves->IsReloadingScene()) || level->Round() <= 0) return false;
+    if (!IsStanding() || !level || SaveManager::IsRunBeingRestored() || level->Round() <= 0) return false;
     if (std::exchange(obstacle->LastShopEffectRound, level->Round()) == level->Round()) return false;
     return !std::exchange(obstacle->SkipNextShopEffect, false);
 }
@@ -246,7 +237,7 @@ void BiomeObstacleBehaviour::ReplaceObstacle(std::string_view replacementId) {
     tile->gridUnit->Get<ObstacleBase>().SkipNextShopEffect = true;
     if (ObstacleRuntimeService* service = obstacle->Obstacles()) service->Release(obstacle.Get());
     World::Current().Destroy(obstacle->Object());
-    UpdateLinks();
+    LinkManager::UpdateBoardLinks();
 }
 
 GridTile* BiomeObstacleBehaviour::FindEmptyTile(const GridUnit* unit) {
@@ -266,7 +257,7 @@ GridTile* BiomeObstacleBehaviour::FindEmptyTile(const GridUnit* unit) {
 void BiomeObstacleBehaviour::SpawnFruit(const GridUnit* source, std::int32_t count) {
     while (count-- > 0 && TryPlaceRedFruit(FindEmptyTile(source))) {
     }
-    UpdateLinks();
+    LinkManager::UpdateBoardLinks();
 }
 
 bool BiomeObstacleBehaviour::TryPlaceRedFruit(GridTile* tile) {
@@ -291,7 +282,7 @@ void BiomeObstacleBehaviour::AdvanceLegacyFruitTrees() {
         state->SetMechanismValue(kLastGrowthRoundKey, round + 1);
         SpawnFruit(gene->gridUnit.Get(), 1);
     }
-    UpdateLinks();
+    LinkManager::UpdateBoardLinks();
 }
 
 void BiomeObstacleBehaviour::PlayWormMove(ObstacleBase& worm, Vector3 previousPosition) {

@@ -77,9 +77,7 @@ void ObstacleRuntimeService::Tick(float deltaTime) {
 void ObstacleRuntimeService::HandleLevelState(LevelState state) {
     if (disposed) return;
     // A continued shop has had its delivery; what is owed now is for the next one.
-    const SaveManager* saves = SaveManager::TryGetExisting();
-    if (state == LevelState::Shop && !(saves && saves->IsReloadingScene()))
-        rewards->DeliverPendingShopRewards();
+    if (state == LevelState::Shop && !SaveManager::IsRunBeingRestored()) rewards->DeliverPendingShopRewards();
     for (const Binding& binding : CopyBindings())
         if (!binding->Disposed()) binding->OnLevelState(state);
     RefreshWaveOverride();

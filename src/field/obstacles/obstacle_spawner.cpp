@@ -1,6 +1,7 @@
 #include "field/obstacles/obstacle_spawner.h"
 
 #include "catalog/black_board/game_black_board.h"
+#include "engine/base/holds.h"
 #include "engine/base/random.h"
 #include "engine/base/text.h"
 #include "engine/content/instantiate.h"
@@ -63,11 +64,6 @@ constexpr std::string_view UniqueMechanismObstacleIds[] = {kAncientTentacle, kSi
                                                            kLegacyBox, kUtopia};
 // Tomb stones keep out of a square of this many cells, which begins so many before the dragon's first one.
 constexpr int TombStoneExcludedSquareSize = 6, TombStoneExcludedSquarePadding = 2;
-
-template <class List>
-bool Has(const List& ids, std::string_view id) {
-    return std::ranges::find(ids, id) != std::ranges::end(ids);
-}
 
 const ObstacleDataSO* TryGetRecord(std::string_view id) {
     const GameBlackBoard* records = GameBlackBoard::TryGetExisting();
@@ -216,8 +212,7 @@ std::pair<std::int32_t, std::int32_t> ObstacleSpawner::SplitSpawnCount(std::int3
 }
 
 void ObstacleSpawner::SpawnObstacles() {
-    const SaveManager* saves = SaveManager::TryGetExisting();
-    if ((saves && saves->IsReloadingScene()) || !GetSpawnedObstacleEntities().empty()) return;
+    if (SaveManager::IsRunBeingRestored() || !GetSpawnedObstacleEntities().empty()) return;
     RefreshDifficulty();
     Scatter(nullSpawnCount + unlockChunkSpawnCount + runtimeAdditionalObstacleCount);
     GameplayPlayerSpawnUtility::EnsureMainPlayerSpawnPosition();
@@ -296,7 +291,7 @@ GridTile* ObstacleSpawner::ChooseTile(const Tiles& tiles) const {
 
 bool ObstacleSpawner::MeetsTileRequirement(const ObstacleDataSO& record, const GridTile& tile) const {
     if (record.ID == kAncientTentacle && !CanPlaceObstacleAtTile(&tile, record.Shape, false)) return false;
-    return !Has(requireAdjacentOpenedTileObstacleIds, record.ID) ||
+    return !Holds(requireAdjacentOpenedTileObstacleIds, record.ID) ||
            std::ranges::any_of(CardinalNeighborOffsets, [&](Vector2Int step) {
                const GridTile* neighbor = Board().GetTileByGridPos(CellOf(tile) + step);
                return neighbor && neighbor->IsUnlocked();
@@ -304,7 +299,7 @@ bool ObstacleSpawner::MeetsTileRequirement(const ObstacleDataSO& record, const G
 }
 
 bool ObstacleSpawner::CanSpawnAnother(std::string_view obstacleId) const {
-    return !Has(UniqueMechanismObstacleIds, obstacleId) ||
+    return !Holds(UniqueMechanismObstacleIds, obstacleId) ||
            std::ranges::none_of(GetSpawnedObstacleEntities(), [&](const ObstacleBase* obstacle) {
                return obstacle->Data() && obstacle->Data()->ID == obstacleId;
            });
@@ -369,7 +364,7 @@ GridUnit* ObstacleSpawner::SpawnObstacleOnTile(GridTile* tile, std::string_view 
         covered->SetGridUnit(unit);
         covered->gridUnitProperty = unit;
     }
-    if (auto* links = LinkManager::TryGetExisting()) links->UpdateLinks();
+    LinkManager::UpdateBoardLinks();
     return unit;
 }
 

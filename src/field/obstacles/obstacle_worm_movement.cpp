@@ -34,7 +34,7 @@ void ObstacleWormMovement::Move() {
     if (auto* spawner = worm->World().FindFirst<ObstacleSpawner>(); spawner && oldTile && !oldTile->gridUnit)
         spawner->TrySpawnObstacleOnTile(oldTile, ObstacleIds::kWormEggs);
     BiomeObstacleBehaviour::PlayWormMove(_obstacle, from);
-    if (auto* links = LinkManager::TryGetExisting()) links->UpdateLinks();
+    LinkManager::UpdateBoardLinks();
 }
 
 GridTile* ObstacleWormMovement::TrySelectTargetTiles() {

@@ -123,7 +123,7 @@ void DynamicGeneRuntimeService::OnDynamicGeneCombatEnd() {
 
 void DynamicGeneRuntimeService::OnDynamicGeneShopEntered() {
     // A shop is saved after this, so the towers of one that is restored have grown already.
-    if (const SaveManager* saves = SaveManager::TryGetExisting(); saves && saves->IsReloadingScene()) return;
+    if (SaveManager::IsRunBeingRestored()) return;
     for (const LinkPtr& link : std::vector(links_)) {
         if (!link->IsUsable()) continue;
         if (link->Is(BlossomMirror))
@@ -162,9 +162,8 @@ void DynamicGeneRuntimeService::ApplyPhantomRecyclerGrowth(std::int32_t expiredP
         }
     }
 
-    const SaveManager* saves = SaveManager::TryGetExisting();
     FloatingTextManager* texts =
-        saves && saves->IsReloadingScene() ? nullptr : FloatingTextManager::TryGetExisting();
+        SaveManager::IsRunBeingRestored() ? nullptr : FloatingTextManager::TryGetExisting();
     std::vector<SceneObject*> targets;
     for (const auto& [target, gain] : gains) {
         if (!target) continue;

@@ -31,9 +31,8 @@ void GeneRuntimeUtility::AddPermanentAttack(TowerBase* tower, float amount, std:
                                                                            contentId, contentVersion, route),
                                         EUnitProperty::Atk, EPropertyBonusType::AddValue, amount);
 
-    const SaveManager* saves = SaveManager::TryGetExisting();
     FloatingTextManager* texts = FloatingTextManager::TryGetExisting();
-    if (texts && !(saves && saves->IsReloadingScene()))
+    if (texts && !SaveManager::IsRunBeingRestored())
         texts->ShowMergedStatChange(&tower->Object(), EUnitProperty::Atk, amount);
 }
 

@@ -152,8 +152,7 @@ void Binding::RecalculateRoundPercentBonus() {
     SetAttributeSource(RuleId(), property, EPropertyBonusType::Percent, percent, inputs);
 
     FloatingTextManager* texts = FloatingTextManager::TryGetExisting();
-    const SaveManager* saves = SaveManager::TryGetExisting();
-    if (texts && !Approximately(percent, previous) && !(saves && saves->IsReloadingScene()))
+    if (texts && !Approximately(percent, previous) && !SaveManager::IsRunBeingRestored())
         texts->ShowMergedStatPercentChange(OwnerObject.Get(), property, percent - previous);
 }
 

@@ -44,7 +44,7 @@ void SafeRuntime::ResetRound() {
     if (!gene_) return;
     keyFrame_ = gene_->Clock().Frame() + 1;
     keysHaveAsked_ = false;
-    if (const SaveManager* saves = SaveManager::TryGetExisting(); saves && saves->IsReloadingScene())
+    if (SaveManager::IsRunBeingRestored())
         round_.opened =
             !gene_->UnitState() || gene_->UnitState()->GetPersistentMechanismInteger(kDueKey) == 0;
     else

@@ -38,10 +38,6 @@ Coating CoatingOf(std::string_view id) {
     return Other;
 }
 
-void UpdateLinks() {
-    if (LinkManager* links = LinkManager::TryGetExisting()) links->UpdateLinks();
-}
-
 std::int32_t CountTopRankUnits() {
     SpawnManager* spawns = SpawnManager::TryGetExisting();
     if (!spawns) return 0;
@@ -253,7 +249,7 @@ bool CoatingRuntimeService::ApplyNewCoating(SceneObject* owner,
                                             bool restoring) {
     if (!StartCoating(owner, configuration, restoring)) return false;
     try {
-        UpdateLinks();
+        LinkManager::UpdateBoardLinks();
     } catch (...) {
         DiscardAndRethrow(*owner);
     }
@@ -295,7 +291,7 @@ bool CoatingRuntimeService::RemoveNewCoating(SceneObject* owner, EntityHandle ex
     const StatePtr state = found->second;
     coatingStates_.erase(found);
     state->Dispose();
-    UpdateLinks();
+    LinkManager::UpdateBoardLinks();
     return true;
 }
 
@@ -325,7 +321,7 @@ void CoatingRuntimeService::SetCoatingDiamondKeepTags(bool keepsTags) {
     if (disposed_) return;
     coatingDiamondKeepTags_ = keepsTags;
     ForEachState([](CoatingState& state) { state.RefreshTags(); });
-    UpdateLinks();
+    LinkManager::UpdateBoardLinks();
 }
 
 void CoatingRuntimeService::SetCoatingArmorAttackRatio(float ratio) {

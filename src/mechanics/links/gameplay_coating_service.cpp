@@ -14,6 +14,7 @@
 #include "field/grid/grid_unit.h"
 #include "field/grid/grid_unit_manager.h"
 #include "mechanics/links/coating_runtime_service.h"
+#include "mechanics/links/link_manager.h"
 #include "run/waves/spawn_manager.h"
 
 namespace game {
@@ -54,7 +55,7 @@ void SetDownOn(GridUnit& unit, GridTile& tile) {
         units->RegisterUnitToGridTile(&unit);
     else
         tile.SetGridUnit(&unit);
-    unit_moves::UpdateLinks();
+    LinkManager::UpdateBoardLinks();
 }
 
 }  // namespace
@@ -119,7 +120,7 @@ bool GameplayCoatingService::Replace(SceneObject& unit, const std::string& oldId
         // Also drops the health that a diamond coating noted before it failed.
         batch.Run([&] { SetCoatingAttachment(unit, oldId); });
         if (body) batch.Run([&] { body->SetHp(std::min(health, body->MaxHp())); });
-        batch.Run(unit_moves::UpdateLinks);
+        batch.Run(LinkManager::UpdateBoardLinks);
         unit_moves::LogIfFailed(batch);
     };
     try {

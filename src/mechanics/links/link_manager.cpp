@@ -228,6 +228,10 @@ void LinkManager::SetDragonConnectable(bool isConnectable) {
     UpdateLinks();
 }
 
+void LinkManager::UpdateBoardLinks() {
+    if (LinkManager* board = TryGetExisting()) board->UpdateLinks();
+}
+
 void LinkManager::UpdateLinks() {
     linkUpdateRequested_ = true;
     if (std::exchange(processingLinkUpdates_, true)) return;
@@ -377,7 +381,7 @@ bool LinkManager::CanShowAuxiliaryFloatingText(const SceneObject* object, bool i
     if (!IsUnitAlive(object) || statTexts_->IsSuppressed() ||
         (auxiliaryTexts_->IsScopeOpen() && !ignoreScope))
         return false;
-    if (const auto* saves = SaveManager::TryGetExisting(); saves && saves->IsReloadingScene()) return false;
+    if (SaveManager::IsRunBeingRestored()) return false;
     const auto* tower = object->TryGet<TowerBase>();
     return !tower || !tower->IsBasement();
 }

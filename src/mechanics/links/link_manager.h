@@ -66,6 +66,8 @@ public:
 
     // May be called at any time: a call from inside an update makes that update run once more.
     void UpdateLinks();
+    // The same for the board of the running game; nothing where there is none.
+    static void UpdateBoardLinks();
     bool IsUpdatingLinks() const { return processingLinkUpdates_; }
     void SetDragonConnectable(bool isConnectable);
     void BindGameplaySession(CombatSession* session);

@@ -288,8 +288,7 @@ std::vector<Change> LinkStatTexts::DiffGameplaySnapshots(const Snapshots& baseli
 
 void LinkStatTexts::DetectGameplaySnapshotChanges(const Snapshots& before, Snapshots after) {
     try {
-        const auto* saves = SaveManager::TryGetExisting();
-        const bool isReloading = saves && saves->IsReloadingScene();
+        const bool isReloading = SaveManager::IsRunBeingRestored();
         if (!isReloading && !std::exchange(suppressGameplayFloatingText_, false)) {
             std::vector<Change> changes = DiffGameplaySnapshots(previousGameplaySnapshots_, before, after);
             std::erase_if(changes, [](const Change& change) {

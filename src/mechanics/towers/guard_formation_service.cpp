@@ -25,10 +25,6 @@ constexpr float FormationArcStartDegrees = 150, FormationArcEndDegrees = 30;
 constexpr float FollowAnchorStationaryThreshold = 0.02f;
 constexpr float kPatrolSnapCells = 0.12f;
 
-bool IsInCombat() {
-    return LevelManager::CurrentState() == LevelState::Combat;
-}
-
 float MoveSpeed() {
     return GuardFormationService::DefaultMoveSpeed * NewMetaSkillRuntime::GuardMoveSpeedMultiplier();
 }
@@ -112,7 +108,7 @@ void GuardFormationService::Start(TowerBase& tower) {
         subscriptions_ += level->OnCombatStart.Subscribe([this] { HandleCombatStart(); });
         subscriptions_ += level->OnCombatEnd.Subscribe([this] { HandleCombatEnd(); });
     }
-    if (IsInCombat()) HandleCombatStart();
+    if (LevelManager::IsInCombat()) HandleCombatStart();
     registry_.Register(&tower, this);
 }
 
@@ -128,7 +124,8 @@ bool GuardFormationService::IsAlive() const {
 }
 
 bool GuardFormationService::IsStationaryForGuardEffects() const {
-    return IsAlive() && IsInCombat() && (IsStationaryWhileFollowing() || IsCombatFollowSuppressed());
+    return IsAlive() && LevelManager::IsInCombat() &&
+           (IsStationaryWhileFollowing() || IsCombatFollowSuppressed());
 }
 
 std::optional<Vector2> GuardFormationService::TryGetCurrentWorldPosition() const {
@@ -181,7 +178,7 @@ void GuardFormationService::HandleCombatEnd() {
 
 void GuardFormationService::AddCombatFollowSuppression(bool animateReturnHome) {
     ++combatFollowSuppressionCount_;
-    if (isCombatActive_ || (animateReturnHome && IsInCombat()))
+    if (isCombatActive_ || (animateReturnHome && LevelManager::IsInCombat()))
         isReturningHome_ = animateReturnHome && IsAwayFromHome();
     LeaveFormation();
     SyncSkillFeedback();
@@ -213,7 +210,7 @@ void GuardFormationService::Tick() {
 
 // In the shop its home goes wherever the tower is carried.
 void GuardFormationService::TickAtHome() {
-    if (body_ || !(isReturningHome_ || (IsCombatFollowSuppressed() && IsInCombat())))
+    if (body_ || !(isReturningHome_ || (IsCombatFollowSuppressed() && LevelManager::IsInCombat())))
         homePosition_ = GuardTowerRuntimeQuery::GetPhysicalPosition(*tower_);
     if (isReturningHome_) MoveFollowTowards(homePosition_, MoveSpeed() * DefaultReturnSpeedMultiplier);
     isReturningHome_ = isReturningHome_ && IsAwayFromHome();

@@ -36,10 +36,6 @@ public:
     }
 };
 
-bool IsOnField(const EnemyBase* enemy) {
-    return enemy && !enemy->IsDead() && enemy->Object().IsActive();
-}
-
 }  // namespace
 
 SheepCatalogDefinitions SheepCatalogDefinitions::Register(GameplayCatalogSet& catalogs) {
@@ -138,7 +134,7 @@ void PendingSheepTransformQueue::Cancel(const SceneObject* target) {
 // ---- requests
 
 bool SheepTransformRequestService::CanStart(EnemyBase* enemy, bool rollDifficultyResistance) const {
-    return runtime_.IsActive() && IsOnField(enemy) && !runtime_.IsSheep(enemy) &&
+    return runtime_.IsActive() && EnemyBase::IsAliveOnField(enemy) && !runtime_.IsSheep(enemy) &&
            EnemyDebuffUtility::CanApplySheepTransform(enemy, rollDifficultyResistance);
 }
 
@@ -208,9 +204,9 @@ bool SheepReplacementService::ReleasePending(const Registration& registration) c
                registration.Enemy->CombatEntity() == registration.Entity;
     };
     EnemyBase* enemy = registration.Enemy.Get();
-    const bool mayTransform = isSameLife() && IsOnField(enemy) && !SheepIdentity::IsActualSheep(enemy) &&
-                              EnemyDebuffUtility::CanApplySheepTransform(enemy, false) &&
-                              registration.IsEffectActive();
+    const bool mayTransform =
+        isSameLife() && EnemyBase::IsAliveOnField(enemy) && !SheepIdentity::IsActualSheep(enemy) &&
+        EnemyDebuffUtility::CanApplySheepTransform(enemy, false) && registration.IsEffectActive();
     registration.RemoveEffect();
     return mayTransform && isSameLife();
 }

@@ -255,8 +255,7 @@ void Binding::RefreshBloodLaserBouncePresentation() {
     const std::int32_t bonus = ResolveBloodLaserBounceBonus();
     const std::int32_t increase = bonus - std::exchange(state_.displayedBloodLaserBounceBonus, bonus);
     FloatingTextManager* texts = FloatingTextManager::TryGetExisting();
-    const SaveManager* saves = SaveManager::TryGetExisting();
-    if (increase < 1 || !Tower || !texts || (saves && saves->IsReloadingScene())) return;
+    if (increase < 1 || !Tower || !texts || (SaveManager::IsRunBeingRestored())) return;
     texts->ShowStatBuffChange(
         Tower->Transform().Position(),
         LocalizationKit::GetLocalizedText("FloatingText", "ReboundNum") + '+' + std::to_string(increase));

@@ -67,11 +67,6 @@ void ClearStaticEvents() {
 
 const ProcessHook reset(ProcessStage::Reset, "LevelManager", ClearStaticEvents);
 
-bool IsRestoringRun() {
-    const SaveManager* saves = SaveManager::TryGetExisting();
-    return saves && saves->IsReloadingScene();
-}
-
 bool IsGuideEnabled() {
     const GameBlackBoard* board = GameBlackBoard::TryGetExisting();
     return board && board->GuideSystemEnabled;
@@ -144,7 +139,7 @@ void LevelManager::Launch() {
     if (std::exchange(isLaunched_, true) || !Init()) return;
     ResetSettlementPhase();
     SwitchState(LevelState::Standby);
-    if (!IsRestoringRun()) StartRoutine(PlayIntro());
+    if (!SaveManager::IsRunBeingRestored()) StartRoutine(PlayIntro());
 }
 
 bool LevelManager::Init() {
@@ -283,7 +278,7 @@ void LevelManager::EnterState(LevelState state) {
 
 void LevelManager::EnterStandby() {
     if (auto* weapons = WeaponManager::TryGetExisting()) weapons->EquipWeaponForCombat();
-    const bool isRestoring = IsRestoringRun();
+    const bool isRestoring = SaveManager::IsRunBeingRestored();
     SaveManager* saves = SaveManager::TryGetExisting();
     if (saves && !isRestoring) saves->GenerateNewSingleRunRandomSeed();
     if (auto* difficulty = DifficultyManager::TryGetExisting()) {
@@ -319,7 +314,7 @@ void LevelManager::EnterShop() {
     if (auto* flags = EnemyEnhanceProgressSystem::TryGetExisting()) {
         if (rebuildsFlags)
             flags->RebuildFlagsForCurrentRound();
-        else if (!IsRestoringRun())
+        else if (!SaveManager::IsRunBeingRestored())
             flags->MoveToNextWave();
     }
     if (auto* difficulty = DifficultyManager::TryGetExisting()) {

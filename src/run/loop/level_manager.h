@@ -52,6 +52,7 @@ public:
 
     // Empty outside the gameplay scene.
     static std::optional<LevelState> CurrentState();
+    static bool IsInCombat() { return CurrentState() == LevelState::Combat; }
     // Null outside the gameplay scene.
     static CombatSession* CurrentSession();
 

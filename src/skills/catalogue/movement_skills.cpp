@@ -219,8 +219,7 @@ public:
                                unit->Object().Name(), currentMoveTimes, maxMoveTimesPerRound);
         });
         listeners.OnLevelState([this](LevelState state) {
-            const SaveManager* saves = SaveManager::TryGetExisting();
-            if (WeaponSkill_Jack::ShouldResetMoveTimes(state, saves && saves->IsReloadingScene()))
+            if (WeaponSkill_Jack::ShouldResetMoveTimes(state, SaveManager::IsRunBeingRestored()))
                 SetCheckpointProgress(0);
         });
     }

@@ -133,7 +133,7 @@ private:
             rescued->EntityLifecycle()->ReleaseEntity(&rescued->Object(), false);
         stored->ResetVelocity();
         storage->SetStorageBoxOnSpawnPoint(stored->GridUnit());
-        if (LinkManager* links = LinkManager::TryGetExisting()) links->UpdateLinks();
+        LinkManager::UpdateBoardLinks();
         return true;
     }
 };

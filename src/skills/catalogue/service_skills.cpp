@@ -78,7 +78,7 @@ public:
 private:
     static void Set(ElectronicScaleModifierService& scales, float bonus) {
         scales.SetTransferRatioBonus(bonus);
-        if (LinkManager* links = LinkManager::TryGetExisting()) links->UpdateLinks();
+        LinkManager::UpdateBoardLinks();
     }
     void Apply(ElectronicScaleModifierService& scales) override { Set(scales, Value(0)); }
     void Withdraw(ElectronicScaleModifierService& scales) override { Set(scales, 0); }

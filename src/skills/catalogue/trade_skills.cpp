@@ -92,8 +92,7 @@ public:
 
 private:
     bool TryGive() override {
-        const SaveManager* saves = SaveManager::TryGetExisting();
-        return !(saves && saves->IsReloadingScene()) && Rolls(Value(0, 0.25f)) &&
+        return !SaveManager::IsRunBeingRestored() && Rolls(Value(0, 0.25f)) &&
                MechanicalSeedRuntime::GrantMechanicalSeedToStorage(false);
     }
 };

@@ -136,14 +136,13 @@ void DragonSkillRuntime::OnDestroy() {
 }
 
 void DragonSkillRuntime::OnLevelStateChanged(LevelState state) {
-    const SaveManager* saves = SaveManager::TryGetExisting();
     if (state == LevelState::Combat) {
         const LevelManager* level = LevelManager::TryGetExisting();
         waveRound = level ? level->Round() : waveRound + 1;
         waveUsedCount = 0;
     } else if (state == LevelState::Shop && dragonforgePending) {
         BeginDragonforgeTokenSelection();
-    } else if (state == LevelState::Standby && !(saves && saves->IsReloadingScene())) {
+    } else if (state == LevelState::Standby && !SaveManager::IsRunBeingRestored()) {
         ResetRunStateForDebug();
     }
     RefreshFrontendState();

@@ -2,6 +2,7 @@
 
 #include "engine/base/error.h"
 #include "engine/base/guid.h"
+#include "engine/base/parse.h"
 #include "engine/base/random.h"
 #include "engine/base/text.h"
 #include "engine/scene/process_hooks.h"
@@ -12,14 +13,6 @@ namespace game {
 namespace {
 
 constexpr std::size_t kDigits = 32;
-
-// −1 for what is no digit.
-int HexDigit(char c) {
-    if (c >= '0' && c <= '9') return c - '0';
-    if (c >= 'a' && c <= 'f') return c - 'a' + 10;
-    if (c >= 'A' && c <= 'F') return c - 'A' + 10;
-    return -1;
-}
 
 std::optional<Random> seededIds;
 const ProcessHook reset(ProcessStage::Reset, "UnitId", [] { seededIds.reset(); });
@@ -47,7 +40,7 @@ std::optional<UnitId> UnitId::TryParse(std::string_view text) {
     if (text.size() != kDigits) return std::nullopt;
     std::array<std::uint64_t, 2> halves{};
     for (std::size_t i = 0; i < kDigits; ++i) {
-        const int digit = HexDigit(text[i]);
+        const int digit = engine::HexDigit(text[i]);
         if (digit < 0) return std::nullopt;
         std::uint64_t& half = halves[i / 16];
         half = half << 4 | static_cast<std::uint64_t>(digit);

@@ -41,7 +41,6 @@ public:
 
     // What lies on this graphic is drawn so much further, in its units; nothing really moves. So a caption
     // sinks with its pressed button.
-    Vector2 ContentShift() const { return contentShift_; }
     void SetContentShift(Vector2 shift) { contentShift_ = shift; }
 
     RectTransform& Rect() const;

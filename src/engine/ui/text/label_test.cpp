@@ -180,7 +180,10 @@ TEST_F(LabelTest, APictureThatIsGoneLeavesItsTextStanding) {
     AddCamera();
     auto texture = std::make_unique<Texture>("Coin", 8, 8, std::vector<Color32>(64));
     auto coin = std::make_unique<Sprite>("Coin", *texture, SpriteInfo{.rect = {0, 0, 8, 8}});
-    SpriteSheet::SetProvider([&](const std::string&) { return Ref<Sprite>(coin.get()); });
+    SpriteSheet sheet;
+    sheet.characters = {{.name = "Coin", .sprite = coin.get()}};
+    sheet.OnAssetEnabled();
+    SpriteSheet::SetDefault(&sheet);
     Label& label = AddLabel("<sprite name=\"Coin\">", &AddCanvas());
     StepAndCapture();
     EXPECT_GT(CountLitPixels(), 100);
@@ -189,7 +192,7 @@ TEST_F(LabelTest, APictureThatIsGoneLeavesItsTextStanding) {
     label.Rect().SetPivot({0, 0});
     StepAndCapture();
     EXPECT_EQ(CountLitPixels(), 0);
-    SpriteSheet::SetProvider({});
+    SpriteSheet::SetDefault(nullptr);
 }
 
 TEST_F(LabelTest, StandsInTheWorldWithoutACanvas) {

@@ -21,10 +21,6 @@ Ref<SpriteSheet>& DefaultSheet() {
     static Ref<SpriteSheet> sheet;
     return sheet;
 }
-std::function<Ref<Sprite>(const std::string&)>& Provider() {
-    static std::function<Ref<Sprite>(const std::string&)> provider;
-    return provider;
-}
 std::function<Ref<SpriteSheet>(const std::string&)>& SheetProvider() {
     static std::function<Ref<SpriteSheet>(const std::string&)> provider;
     return provider;
@@ -60,9 +56,6 @@ const InlinePicture* SpriteSheet::TryFind(const MarkupSprite& wanted) {
 void SpriteSheet::SetDefault(Ref<SpriteSheet> sheet) {
     DefaultSheet() = std::move(sheet);
 }
-void SpriteSheet::SetProvider(std::function<Ref<Sprite>(const std::string&)> provider) {
-    Provider() = std::move(provider);
-}
 
 void SpriteSheet::SetSheetProvider(std::function<Ref<SpriteSheet>(const std::string&)> provider) {
     SheetProvider() = std::move(provider);
@@ -76,16 +69,7 @@ const InlinePicture* SpriteSheet::FindAnywhere(SpriteSheet* own, const MarkupSpr
     }
     if (own)
         if (const InlinePicture* found = own->TryFind(wanted)) return found;
-    if (DefaultSheet())
-        if (const InlinePicture* found = DefaultSheet()->TryFind(wanted)) return found;
-    if (!Provider() || wanted.name.empty()) return nullptr;
-    const Ref<Sprite> sprite = Provider()(wanted.name);
-    if (!sprite) return nullptr;
-    // Kept in place for the layouts that use it; asked anew each time, since a unit may get another picture.
-    static std::map<std::string, InlinePicture, std::less<>> provided;
-    InlinePicture& picture = provided[wanted.name];
-    if (picture.picture.Id() != sprite.Id()) picture = PictureOf({.name = wanted.name, .sprite = sprite});
-    return &picture;
+    return DefaultSheet() ? DefaultSheet()->TryFind(wanted) : nullptr;
 }
 
 }  // namespace engine

@@ -32,11 +32,9 @@ public:
 
     // Asked after a label's own sheet.
     static void SetDefault(Ref<SpriteSheet> sheet);
-    // Asked last, by name: pictures that come with a unit or a skill.
-    static void SetProvider(std::function<Ref<Sprite>(const std::string& name)> provider);
     // Asked first for a sheet that a text names, for those that aren't found by their path.
     static void SetSheetProvider(std::function<Ref<SpriteSheet>(const std::string& name)> provider);
-    // Label's own sheet, default sheet, provider.
+    // The sheet that the text names, else the label's own and then the default one.
     static const InlinePicture* FindAnywhere(SpriteSheet* own, const MarkupSprite& wanted);
 
 private:

@@ -8,10 +8,6 @@
 namespace game {
 namespace {
 
-bool IsOnField(const EnemyBase* enemy) {
-    return enemy && !enemy->IsDead() && enemy->Object().IsActive();
-}
-
 float DistanceBetween(const EnemyBase& a, const EnemyBase& b) {
     return Distance(a.Transform().Position(), b.Transform().Position());
 }
@@ -19,11 +15,12 @@ float DistanceBetween(const EnemyBase& a, const EnemyBase& b) {
 }  // namespace
 
 bool WolfSheepTargeting::IsWolf(const EnemyBase* enemy) {
-    return IsOnField(enemy) && enemy->Data() && enemy->Data()->ID == WolfEnemyID;
+    return EnemyBase::IsAliveOnField(enemy) && enemy->Data() && enemy->Data()->ID == WolfEnemyID;
 }
 
 bool WolfSheepTargeting::IsValidSheepTarget(const EnemyBase* wolf, const EnemyBase* candidate) {
-    return candidate != wolf && IsOnField(candidate) && SheepIdentity::IsActualSheep(candidate);
+    return candidate != wolf && EnemyBase::IsAliveOnField(candidate) &&
+           SheepIdentity::IsActualSheep(candidate);
 }
 
 EnemyBase* WolfSheepTargeting::TryFindNearestSheep(const EnemyBase* wolf, float range) {
