@@ -510,7 +510,7 @@ void GameplayStatusHostService::SetAutomaticAttacksDisabled(EntityHandle target,
         binding.mapped().Forget();
         // A change of links passes a disabled tower by, so it gets its neighbours' gifts back now.
         if (LinkManager* links = acceptingUpdates_ ? LinkManager::TryGetExisting() : nullptr) {
-            CancelCalls(*links, "RelinkAwakened");
+            KillTweens(*links, "RelinkAwakened");
             DelayedCall(*links, "RelinkAwakened", 0, [links] { links->UpdateLinks(); });
         }
     }

@@ -41,16 +41,9 @@ const std::vector<ComponentClass*>& ComponentClass::All() {
     return all;
 }
 
-// Apart, so that the look-up behind every TryGet is a few instructions without a stack frame.
-[[gnu::noinline]] static std::int32_t& GrowToReach(std::vector<std::int32_t>& table, std::size_t index,
-                                                   std::int32_t filling) {
-    table.resize(index + 16, filling);
-    return table[index];
-}
-
-std::int32_t& ComponentClass::OffsetFor(QueryId query) {
-    const auto index = static_cast<std::size_t>(query);
-    return index < offsets_.size() ? offsets_[index] : GrowToReach(offsets_, index, kUnknown);
+std::int32_t& ComponentClass::GrowOffsetsToReach(std::size_t index) {
+    offsets_.resize(index + 16, kUnknown);
+    return offsets_[index];
 }
 
 Component::~Component() = default;

@@ -58,7 +58,11 @@ private:
 
     static constexpr std::int32_t kUnknown = INT32_MIN;
     static constexpr std::int32_t kNo = INT32_MIN + 1;
-    std::int32_t& OffsetFor(QueryId query);
+    std::int32_t& OffsetFor(QueryId query) {
+        const auto index = static_cast<std::size_t>(query);
+        return index < offsets_.size() ? offsets_[index] : GrowOffsetsToReach(index);
+    }
+    std::int32_t& GrowOffsetsToReach(std::size_t index);
 
     std::string name_;
     std::uint32_t hooks_;

@@ -71,6 +71,7 @@ std::unique_ptr<SceneObject> SceneObject::Release() {
         std::find_if(siblings.begin(), siblings.end(), [&](const auto& s) { return s.get() == this; });
     std::unique_ptr<SceneObject> self = std::move(*found);
     siblings.erase(found);
+    if (parent_) parent_->transform_.NoteChildrenReordered();
     return self;
 }
 
@@ -87,6 +88,7 @@ void SceneObject::SetParent(SceneObject* parent, bool keepWorldPose) {
     const Vector3 position = transform_.Position();
     const Quaternion rotation = transform_.Rotation();
     const Vector3 scale = transform_.WorldScale();
+    const std::uint32_t moves = transform_.MoveCount();
 
     if (world_ && parent_) world_->TellFamily(*this);
     std::unique_ptr<SceneObject> self = Release();
@@ -94,10 +96,9 @@ void SceneObject::SetParent(SceneObject* parent, bool keepWorldPose) {
     class Scene* scene = parent ? parent->scene_ : scene_;
     if (scene != scene_) VisitBelow([&](SceneObject& object) { object.scene_ = scene; });
     Siblings().push_back(std::move(self));
+    transform_.NoteNewParent(moves);
 
     if (keepWorldPose) {
-        // The matrix still holds the old parent's pose.
-        transform_.isWorldKnown_ = false;
         const auto* above = transform_.Parent();
         const Vector3 outer = above ? above->WorldScale() : Vector3{1, 1, 1};
         const auto share = [](float mine, float parents) { return parents == 0 ? 0 : mine / parents; };
@@ -142,6 +143,7 @@ void SceneObject::SetSiblingIndex(int index) {
         std::rotate(begin + from, begin + from + 1, begin + to + 1);
     else
         std::rotate(begin + to, begin + from, begin + from + 1);
+    if (parent_) parent_->transform_.NoteChildrenReordered();
     if (world_) world_->TellFamily(*this);
 }
 

@@ -13,7 +13,7 @@ void PrefetchTrees(std::span<const SceneObject* const> roots) {
         // A loop of its own, in which no branch waits for what is read.
         for (const SceneObject* object : level) {
             Prefetch(&object->Transform());
-            Touch(object->Transform().MoveCount());
+            Touch(object->Transform().LocalPosition().x);
             Touch(object->ChildCount());
         }
         for (const SceneObject* object : level)

@@ -1,12 +1,17 @@
 #include "engine/scene/transform.h"
 
-#include "engine/base/prefetch.h"
 #include "engine/scene/object.h"
 #include "engine/scene/rect_transform.h"
 #include "engine/scene/world.h"
 
+#include <algorithm>
+#include <bit>
+#include <utility>
+
 namespace engine {
 namespace {
+
+constexpr std::size_t kLastPlace = 63;
 
 // How a rotation looks from outside a mirrored parent.
 Quaternion Mirrored(const Quaternion& q, Vector3 scale) {
@@ -60,23 +65,48 @@ void Transform::SetLocalScale(Vector3 scale) {
     MarkMoved();
 }
 
-// A pose already unknown has unknown poses below it, but who watches must hear of every write.
 void Transform::MarkMoved() {
-    ++moveCount_;
+    ++ownMoves_;
+    Outdate();
+}
+
+void Transform::Outdate() {
+    isObserved_ = false;
     isWorldKnown_ = false;
     if (watchedChannels_ & ~reportedChannels_)
         if (World* world = object_.TryWorld())
             world->ReportMoved(*this, watchedChannels_ & ~reportedChannels_);
-    // A crowd of figures with two dozen parts each doesn't fit the cache.
-    for (const auto& child : object_.children_) {
-        Prefetch(&child->children_);
-        Prefetch(&child->transform_.localPosition_);
-        Prefetch(&child->transform_.moveCount_);
+    for (std::uint64_t places = std::exchange(observedChildren_, 0); places; places &= places - 1) {
+        const auto& children = object_.children_;
+        const auto place = static_cast<std::size_t>(std::countr_zero(places));
+        const std::size_t end = place == kLastPlace ? children.size() : std::min(place + 1, children.size());
+        for (std::size_t i = place; i < end; ++i) children[i]->transform_.Outdate();
     }
-    for (const auto& child : object_.children_) child->transform_.MarkMoved();
+}
+
+void Transform::Observe() const {
+    isObserved_ = true;
+    moveCount_ = ownMoves_;
+    const SceneObject* parent = object_.parent_;
+    if (!parent) return;
+    moveCount_ += parent->transform_.MoveCount();
+    const std::size_t end = std::min(parent->children_.size(), kLastPlace);
+    std::size_t place = 0;
+    while (place < end && parent->children_[place].get() != &object_) ++place;
+    parent->transform_.observedChildren_ |= std::uint64_t{1} << place;
+}
+
+void Transform::NoteChildrenReordered() {
+    if (observedChildren_) observedChildren_ = ~std::uint64_t{0};
+}
+
+void Transform::NoteNewParent(std::uint32_t moveCountBefore) {
+    ownMoves_ = moveCountBefore - (Parent() ? Parent()->MoveCount() : 0);
+    Outdate();
 }
 
 void Transform::UpdateWorld() const {
+    if (!isObserved_) Observe();
     const Matrix4 local = Matrix4::FromTransform(localPosition_, localRotation_, localScale_);
     const Transform* parent = Parent();
     toWorld_ = parent ? parent->LocalToWorld() * local : local;
@@ -145,6 +175,7 @@ RectTransform& Transform::MakeRect() {
 void Transform::WatchMoves(int channel, bool watch) {
     const auto bit = static_cast<std::uint8_t>(1u << channel);
     watchedChannels_ = static_cast<std::uint8_t>(watch ? watchedChannels_ | bit : watchedChannels_ & ~bit);
+    if (watch && !isObserved_) Observe();
     if (watch && !(reportedChannels_ & bit))
         if (World* world = object_.TryWorld()) world->ReportMoved(*this, bit);
 }

@@ -64,7 +64,10 @@ public:
     RectTransform& MakeRect();
 
     // Counts up whenever the world pose may have changed.
-    std::uint32_t MoveCount() const { return moveCount_; }
+    std::uint32_t MoveCount() const {
+        if (!isObserved_) Observe();
+        return moveCount_;
+    }
     // From now on World::TakeMoved(channel) reports this transform after each change of its world pose.
     void WatchMoves(int channel, bool watch = true);
 
@@ -76,18 +79,29 @@ private:
     // Without telling the rectangle, which is the one that writes.
     void WriteLocalPosition(Vector3 position);
     void MarkMoved();
+    // A move travels down only to those who were asked for their pose since the last one, so that the hidden
+    // parts of a figure cost nothing. Observing a transform observes all above it.
+    void Observe() const;
+    void Outdate();
+    void NoteChildrenReordered();
+    void NoteNewParent(std::uint32_t moveCountBefore);
     void UpdateWorld() const;
 
     SceneObject& object_;
-    Vector3 localPosition_;
-    Quaternion localRotation_;
-    Vector3 localScale_{1, 1, 1};
-    mutable Matrix4 toWorld_;
+    // A bit for each child's place; the last bit stands for all further places.
+    mutable std::uint64_t observedChildren_ = 0;
+    // While it is observed: its own moves and those of all above.
+    mutable std::uint32_t moveCount_ = 0;
+    std::uint32_t ownMoves_ = 0;
+    mutable bool isObserved_ = false;
     mutable bool isWorldKnown_ = false;
     std::uint8_t watchedChannels_ = 0;
     std::uint8_t reportedChannels_ = 0;
-    std::uint32_t moveCount_ = 0;
+    Vector3 localPosition_;
+    Quaternion localRotation_;
+    Vector3 localScale_{1, 1, 1};
     std::unique_ptr<RectTransform> rect_;
+    mutable Matrix4 toWorld_;
 };
 
 }  // namespace engine

@@ -1,7 +1,11 @@
+#include "engine/base/random.h"
 #include "engine/scene/rect_transform.h"
 #include "engine/scene/world.h"
 
 #include <gtest/gtest.h>
+
+#include <map>
+#include <set>
 
 namespace engine {
 namespace {
@@ -63,6 +67,62 @@ TEST(Transform, WatchedMovesAreReportedOnceForParentsAndOwnWrites) {
     root.Transform().SetPosition({3, 0});
     world.DestroyNow(child);
     EXPECT_TRUE(world.TakeMoved(channel).empty());
+}
+
+// Moves are handed down only to those who have looked since the last one, by their places among the siblings.
+TEST(Transform, NoMoveIsMissedHoweverSeldomPartsAreReadAndHoweverTheFamilyChanges) {
+    World world;
+    Random random(7);
+    const int channel = world.OpenMoveChannel();
+    std::vector<SceneObject*> all{&world.Create("root")};
+    std::set<Transform*> watched, unreported;
+    std::map<Transform*, std::uint32_t> countsRead;
+    std::set<Transform*> movedSinceRead;
+    const auto any = [&] {
+        return all[static_cast<std::size_t>(random.Range(0, static_cast<int>(all.size())))];
+    };
+    for (int i = 0; i < 200; ++i) {
+        all.push_back(&world.Create("part", i % 2 ? any() : all[0]));
+        if (i % 9 != 0) continue;
+        all.back()->Transform().WatchMoves(channel);
+        watched.insert(&all.back()->Transform());
+    }
+    world.TakeMoved(channel);
+    const auto noteMoved = [&](SceneObject& object) {
+        object.VisitBelow([&](SceneObject& part) {
+            movedSinceRead.insert(&part.Transform());
+            if (watched.contains(&part.Transform())) unreported.insert(&part.Transform());
+        });
+    };
+    for (int step = 1; step <= 30000; ++step) {
+        SceneObject& object = random.Range(0, 8) == 0 ? *all[0] : *any();
+        Transform& transform = object.Transform();
+        const int action = random.Range(0, 20);
+        if (action < 5) {
+            transform.SetLocalPosition({static_cast<float>(step), 0});
+            noteMoved(object);
+        } else if (action == 5) {
+            SceneObject* parent = step % 2 ? any() : all[0];
+            if (parent == &object || parent == object.Parent() || parent->IsBelow(object)) continue;
+            object.SetParent(parent, false);
+            noteMoved(object);
+        } else if (action == 6) {
+            object.SetSiblingIndex(random.Range(0, 100));
+        } else if (action == 7) {
+            const std::vector<Transform*> reported = world.TakeMoved(channel);
+            ASSERT_EQ(std::set(reported.begin(), reported.end()), std::exchange(unreported, {})) << step;
+        } else if (action < 14) {
+            float sum = 0;
+            for (const Transform* at = &transform; at; at = at->Parent()) sum += at->LocalPosition().x;
+            ASSERT_EQ(transform.Position().x, sum) << step;
+        } else {
+            const bool wasMoved = movedSinceRead.erase(&transform) > 0;
+            if (countsRead.contains(&transform)) {
+                ASSERT_EQ(transform.MoveCount() != countsRead[&transform], wasMoved) << step;
+            }
+            countsRead[&transform] = transform.MoveCount();
+        }
+    }
 }
 
 TEST(RectTransform, FollowsItsAnchorsWhenTheParentGrows) {

@@ -276,6 +276,7 @@ std::vector<Transform*> World::TakeMoved(int channel) {
     for (const Ref<Transform>& ref : moved_[channel])
         if (Transform* transform = ref.Get()) {
             transform->reportedChannels_ &= static_cast<std::uint8_t>(~(1u << channel));
+            if (!transform->isObserved_) transform->Observe();
             moved.push_back(transform);
         }
     moved_[channel].clear();
