@@ -73,7 +73,7 @@ void HandleRuntimeLogic(ConsoleState& state) {
     SyncCommandFixedEnemyPositions(state);
     if (state.basementInvincible) LockBaseHp();
     if (state.towerAndGeneInvincible) RecoverAllTowerAndGeneHp(*spawner);
-    if (state.enemyMaxIntHp || state.enemyInvincible || state.enemyOneHp)
+    if (state.enemyMaxIntHp || state.enemyInvincible || state.enemy1Hp)
         FillAllEnemiesHpTo(state.enemyMaxIntHp ? LockedEnemyHugeHp : state.enemyInvincible ? kDummyHp : 1);
     if (state.duplicateItemEnabled && IsDuplicateItemHotkeyPressed()) TryDuplicateHeldItem();
 }

@@ -2,8 +2,9 @@
 
 #include "camp/rescue/in_run_event_catalog.h"
 #include "catalog/black_board/game_black_board.h"
-#include "core/logging/game_log.h"
+#include "catalog/records/enemy_tag.h"
 #include "engine/base/parse.h"
+#include "engine/content/assets.h"
 #include "engine/base/text.h"
 #include "engine/input/input.h"
 #include "engine/render/camera.h"
@@ -13,14 +14,6 @@
 #include "run/modes/game_mode_manager.h"
 
 namespace game::console {
-
-void Report(const std::string& line) {
-    GameLog::LogInfo("[DbgHelperVesk] " + line);
-}
-
-void Warn(const std::string& line) {
-    GameLog::LogWarning("[DbgHelperVesk] " + line);
-}
 
 std::optional<std::int32_t> TryParseInt(std::string_view text) {
     std::int32_t value = 0;
@@ -90,6 +83,12 @@ std::optional<std::int32_t> TryGetCommandEnemyOrder(std::string_view assetName) 
         !TryParseDigits(assetName.substr(2, end - 2), order) || order < 1 || order > kLastOrdinaryEnemy)
         return {};
     return order;
+}
+
+std::string NameOfTag(const std::string& id) {
+    for (const auto& tag : LoadAll<EnemyTagSO>("SO/Enemys/EnemyTags"))
+        if (tag->ID == id) return tag->Name;
+    return id;
 }
 
 std::string GetInRunEventDisplayName(const std::string& eventId) {

@@ -16,9 +16,6 @@ class DifficultyProfile;
 // Small questions that several of the tools ask. None of them changes the game or minds a missing manager.
 namespace game::console {
 
-void Report(const std::string& line);
-void Warn(const std::string& line);
-
 template <class T>
 T* InScene(bool withInactive = false) {
     return World::Current().FindFirst<T>(withInactive);
@@ -41,6 +38,8 @@ std::string BuildDifficultyOptionLabel(const DifficultyProfile* profile, std::in
 std::string GetDummyEnemyDisplayId(const std::string& id);
 // The 12 of "E_12_Armor"; only 1 to 89 count.
 std::optional<std::int32_t> TryGetCommandEnemyOrder(std::string_view assetName);
+// Of an enemy's tag; the id when there is no such record.
+std::string NameOfTag(const std::string& id);
 std::string GetInRunEventDisplayName(const std::string& eventId);
 std::string GetInRunEventLifecycleText(std::int32_t lifecycle);
 // The wave, counted from 1, before which the next event can begin.

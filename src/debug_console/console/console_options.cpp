@@ -12,6 +12,7 @@
 #include "catalog/records/obstacle_data.h"
 #include "catalog/records/skill_data.h"
 #include "catalog/records/tower_data.h"
+#include "core/logging/game_log.h"
 #include "debug_console/console/console_lookups.h"
 #include "engine/base/text.h"
 #include "field/entities/obstacle_base.h"
@@ -83,6 +84,10 @@ std::string GetCampFoodDisplayName(CampFoodType food) {
 
 ConsoleOptions::ConsoleOptions() {
     for (const auto& mode : EnumOf<EGameMode>().SortedMembers()) gameModes.Add(mode.name, mode.name);
+    RefreshItemTagOptions();
+}
+
+void ConsoleOptions::RefreshItemTagOptions() {
     itemTags.Add("", "全部");
     for (const auto& tag : EnumOf<EItemTag>().SortedMembers()) {
         itemTags.Add(tag.name, tag.name);
@@ -91,7 +96,7 @@ ConsoleOptions::ConsoleOptions() {
 }
 
 void ConsoleOptions::EnsureDataInitialized() {
-    if (isDataInitialized_ || Now() < nextDataInitializationAttempt_) return;
+    if (dataInitialized_ || Now() < nextDataInitializationAttempt_) return;
     nextDataInitializationAttempt_ = Now() + kRetrySeconds;
     const GameBlackBoard* board = GameBlackBoard::TryGetExisting();
     if (!board) return;
@@ -107,14 +112,14 @@ void ConsoleOptions::EnsureDataInitialized() {
     RefreshAchievementOptions();
     LoadEnemyTagOptions();
     const std::size_t towerCount = board->GetAllTowersID().size(), geneCount = board->GetAllGenesID().size();
-    isDataInitialized_ = towerCount > 0 && geneCount > 0 && !enemies.IsEmpty();
-    if (isDataInitialized_)
-        Report(Format("数据初始化完成: Tower={0}, Enemy={1}, Gene={2}", towerCount, enemies.ids.size(),
-                      geneCount));
+    dataInitialized_ = towerCount > 0 && geneCount > 0 && !enemies.IsEmpty();
+    if (dataInitialized_)
+        GameLog::LogFormat("[DbgHelperVesk] 数据初始化完成: Tower={0}, Enemy={1}, Gene={2}", towerCount, enemies.ids.size(),
+                      geneCount);
 }
 
 void ConsoleOptions::RefreshAllData() {
-    isDataInitialized_ = areSkillsInitialized_ = areTokensInitialized_ = isWeaponSkillSourceReady_ = false;
+    dataInitialized_ = skillOptionsInitialized_ = tokenOptionsInitialized_ = weaponSkillSourceReady_ = false;
     nextDataInitializationAttempt_ = nextWeaponSkillRefresh_ = 0;
     EnsureDataInitialized();
 }
@@ -148,29 +153,29 @@ void ConsoleOptions::RefreshObstacleOptions() {
 void ConsoleOptions::RefreshSkillOptions() {
     const auto* data = SkillDataManager::TryGetExisting();
     skills.Clear();
-    areSkillsInitialized_ = data && !data->SkillDataDict().empty();
+    skillOptionsInitialized_ = data && !data->SkillDataDict().empty();
     if (data) FillWithSkills(skills, data->SkillDataDict(), TryGetSelectedFilterTag(skills.tagIndex));
     skills.Clamp();
-    if (!areSkillsInitialized_) return;
+    if (!skillOptionsInitialized_) return;
     for (int& index : chestSkillIndices) index = ClampIndex(index, skills.ids.size());
 }
 
 void ConsoleOptions::RefreshTokenOptions() {
     const auto* data = SkillDataManager::TryGetExisting();
     tokens.Clear();
-    areTokensInitialized_ = data && !data->TokenDataDict().empty();
+    tokenOptionsInitialized_ = data && !data->TokenDataDict().empty();
     if (data) FillWithSkills(tokens, data->TokenDataDict(), {});
     tokens.Clamp();
 }
 
 bool ConsoleOptions::EnsureSkillOptions() {
-    if (!areSkillsInitialized_) RefreshSkillOptions();
-    return areSkillsInitialized_;
+    if (!skillOptionsInitialized_) RefreshSkillOptions();
+    return skillOptionsInitialized_;
 }
 
 bool ConsoleOptions::EnsureTokenOptions() {
-    if (!areTokensInitialized_) RefreshTokenOptions();
-    return areTokensInitialized_;
+    if (!tokenOptionsInitialized_) RefreshTokenOptions();
+    return tokenOptionsInitialized_;
 }
 
 void ConsoleOptions::RefreshInRunEventOptions() {
@@ -223,7 +228,7 @@ void ConsoleOptions::LoadEnemyTagOptions() {
 
 void ConsoleOptions::RefreshWeaponSkillSpawnOptions() {
     auto records = WeaponSkillDataCatalog::GetAllSkillData();
-    isWeaponSkillSourceReady_ = !records.empty();
+    weaponSkillSourceReady_ = !records.empty();
     nextWeaponSkillRefresh_ = Now() + kRetrySeconds;
     std::ranges::sort(records, {}, [](const auto& skill) { return std::tie(skill->WeaponID, skill->ID); });
     weaponSkills.Clear();
@@ -234,7 +239,7 @@ void ConsoleOptions::RefreshWeaponSkillSpawnOptions() {
 }
 
 void ConsoleOptions::EnsureWeaponSkillSpawnOptions() {
-    if (!isWeaponSkillSourceReady_ && Now() >= nextWeaponSkillRefresh_) RefreshWeaponSkillSpawnOptions();
+    if (!weaponSkillSourceReady_ && Now() >= nextWeaponSkillRefresh_) RefreshWeaponSkillSpawnOptions();
 }
 
 void ConsoleOptions::EnsureDragonSkillDebugOptions() {
@@ -281,6 +286,10 @@ void ConsoleOptions::RefreshSaveOptions() {
 void ConsoleOptions::RefreshSpawnedObstacleOptionsIfNeeded(const ObstacleSpawner& spawner) {
     if (Now() < nextObstacleListRefreshTime_) return;
     nextObstacleListRefreshTime_ = Now() + ObstacleListRefreshInterval;
+    RefreshSpawnedObstacleOptions(spawner);
+}
+
+void ConsoleOptions::RefreshSpawnedObstacleOptions(const ObstacleSpawner& spawner) {
     spawnedObstacles.Clear();
     spawnedObstacles_.clear();
     for (ObstacleBase* obstacle : spawner.GetSpawnedObstacleEntities()) {

@@ -52,7 +52,7 @@ public:
     // Builds most lists, once. While the content isn't there it tries again twice a second.
     void EnsureDataInitialized();
     void RefreshAllData();
-    bool IsDataInitialized() const { return isDataInitialized_; }
+    bool IsDataInitialized() const { return dataInitialized_; }
 
     void RefreshFilteredTowerOptions() { RefreshTowers(towers); }
     void RefreshFilteredPlayerTowerWeaponOptions() { RefreshTowers(playerTowerWeapons); }
@@ -87,6 +87,8 @@ public:
 
 private:
     void RefreshTowers(FilteredList& list) const;
+    void RefreshItemTagOptions();
+    void RefreshSpawnedObstacleOptions(const ObstacleSpawner& spawner);
     void RefreshEnemyOptions();
     void RefreshCampNpcOptions();
     void RefreshCampFoodOptions();
@@ -94,8 +96,8 @@ private:
 
     std::vector<EItemTag> itemTagValues_;
     std::vector<Ref<ObstacleBase>> spawnedObstacles_;
-    bool isDataInitialized_ = false, areSkillsInitialized_ = false, areTokensInitialized_ = false;
-    bool isWeaponSkillSourceReady_ = false;
+    bool dataInitialized_ = false, skillOptionsInitialized_ = false, tokenOptionsInitialized_ = false;
+    bool weaponSkillSourceReady_ = false;
     // Unscaled seconds.
     double nextDataInitializationAttempt_ = 0, nextWeaponSkillRefresh_ = 0, nextObstacleListRefreshTime_ = 0;
 };

@@ -93,28 +93,28 @@ FilePath CpuThermometer::FindCpuZone() const {
 }
 
 float CpuThermometer::ReadCpuTemperature() {
-    if (std::exchange(wasScanned_, true)) {
-        if (cachedFile_.empty()) return -1;
-        if (const float degrees = ReadThermalTemp(cachedFile_); degrees > 0) return degrees;
+    if (std::exchange(cpuThermalScanned_, true)) {
+        if (cachedCpuThermalPath_.empty()) return -1;
+        if (const float degrees = ReadThermalTemp(cachedCpuThermalPath_); degrees > 0) return degrees;
     }
-    cachedFile_ = FindCpuZone();
-    if (cachedFile_.empty()) {
+    cachedCpuThermalPath_ = FindCpuZone();
+    if (cachedCpuThermalPath_.empty()) {
         LogWarning("[PerfOverlay] 未找到 CPU 热区");
         return -1;
     }
-    LogInfo("[PerfOverlay] 找到 CPU 热区: " + cachedFile_.string());
-    return ReadThermalTemp(cachedFile_);
+    LogInfo("[PerfOverlay] 找到 CPU 热区: " + cachedCpuThermalPath_.string());
+    return ReadThermalTemp(cachedCpuThermalPath_);
 }
 
 void PerfOverlay::UpdatePerfStats(float unscaledDelta) {
-    ++frameCount_;
-    sampleSeconds_ += unscaledDelta;
-    if (sampleSeconds_ < PERF_SAMPLE_INTERVAL) return;
-    fps_ = static_cast<float>(frameCount_) / sampleSeconds_;
-    frameCount_ = 0;
-    sampleSeconds_ = 0;
-    usedMemoryMegabytes_ = MemoryInUse() / (1024 * 1024);
-    cpuTemp_ = thermometer_.ReadCpuTemperature();
+    ++perfFrameCount_;
+    perfFrameAccum_ += unscaledDelta;
+    if (perfFrameAccum_ < PERF_SAMPLE_INTERVAL) return;
+    perfFps_ = static_cast<float>(perfFrameCount_) / perfFrameAccum_;
+    perfFrameCount_ = 0;
+    perfFrameAccum_ = 0;
+    perfUsedMemoryMB_ = MemoryInUse() / (1024 * 1024);
+    perfCpuTemp_ = thermometer_.ReadCpuTemperature();
 }
 
 void PerfOverlay::DrawPerfOverlay(float unscaledDelta) const {
@@ -122,7 +122,7 @@ void PerfOverlay::DrawPerfOverlay(float unscaledDelta) const {
     VeskContext& context = VeskContext::Current();
     const float size = std::max(std::floor(context.ScreenSize.y / 50), 14.0f), lineHeight = size + 15;
     const Rect box{context.ScreenSize.x - kWidth - kMargin, kMargin, kWidth,
-                   lineHeight * (cpuTemp_ >= 0 ? 3.0f : 2.0f) + 2 * kPadding};
+                   lineHeight * (perfCpuTemp_ >= 0 ? 3.0f : 2.0f) + 2 * kPadding};
     context.DrawListBackground.AddRect(box, {0, 0, 0, 140});
     // From right to left; answers where the text begins.
     const auto write = [&](const std::string& text, float right, float line, Color32 color) {
@@ -131,16 +131,16 @@ void PerfOverlay::DrawPerfOverlay(float unscaledDelta) const {
         return left;
     };
     const float right = box.XMax() - kPadding;
-    write(Format("FPS: {0:0.#}", fps_),
+    write(Format("FPS: {0:0.#}", perfFps_),
           write(Format("  ({0:0.#} ms)", unscaledDelta * 1000), right, 0, kWhite), 0,
-          fps_ >= 55   ? kGood
-          : fps_ >= 30 ? kFair
+          perfFps_ >= 55   ? kGood
+          : perfFps_ >= 30 ? kFair
                        : kBad);
-    write(Format("Mem: {0} MB", usedMemoryMegabytes_), right, 1, kWhite);
-    if (cpuTemp_ >= 0)
-        write(Format("CPU: {0:0.#}°C", cpuTemp_), right, 2,
-              cpuTemp_ <= 50   ? kGood
-              : cpuTemp_ <= 65 ? kFair
+    write(Format("Mem: {0} MB", perfUsedMemoryMB_), right, 1, kWhite);
+    if (perfCpuTemp_ >= 0)
+        write(Format("CPU: {0:0.#}°C", perfCpuTemp_), right, 2,
+              perfCpuTemp_ <= 50   ? kGood
+              : perfCpuTemp_ <= 65 ? kFair
                                : kBad);
 }
 

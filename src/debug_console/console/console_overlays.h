@@ -18,8 +18,8 @@ public:
 private:
     FilePath FindCpuZone() const;
 
-    FilePath zones_, cachedFile_;
-    bool wasScanned_ = false;
+    FilePath zones_, cachedCpuThermalPath_;
+    bool cpuThermalScanned_ = false;
 };
 
 // The panel in the top right corner: frame rate, memory and temperature, sampled once a second.
@@ -29,12 +29,12 @@ public:
 
     void UpdatePerfStats(float unscaledDelta);
     void DrawPerfOverlay(float unscaledDelta) const;
-    float Fps() const { return fps_; }
+    float Fps() const { return perfFps_; }
 
 private:
-    float sampleSeconds_ = 0, fps_ = 0, cpuTemp_ = -1;
-    int frameCount_ = 0;
-    std::int64_t usedMemoryMegabytes_ = 0;
+    float perfFrameAccum_ = 0, perfFps_ = 0, perfCpuTemp_ = -1;
+    int perfFrameCount_ = 0;
+    std::int64_t perfUsedMemoryMB_ = 0;
     CpuThermometer thermometer_;
 };
 

@@ -67,21 +67,21 @@ struct ConsoleState {
     // The one that follows the pointer; −1 is none.
     int activeDummyIndex = -1;
     bool fixDummyPosition = false;
-    bool enemyInvincible = false, enemyMaxIntHp = false, enemyOneHp = false;
+    bool enemyInvincible = false, enemyMaxIntHp = false, enemy1Hp = false;
     std::int32_t customEnemyHpValue = 100;
     std::vector<FixedEnemyPosition> commandFixedEnemies;
 
     // ---- the inspector, which shows the unit that was picked up last
     Ref<SceneObject> highlightedItem;
-    int towerInspectorPropertyIndex = 0, towerInspectorBonusIndex = 0;
+    int towerInspectorPropertyComboIndex = 0, towerInspectorBonusComboIndex = 0;
 
     // ---- progress
     int difficultyUnlockAction = 0, campTutorialResetIndex = 0;
 
     // ---- what is typed into the fields
-    std::string customCoinText = "0", customCurrencyText = "0", skipWaveText = "1", customEnemyHpText = "100";
-    std::string towerBonusValueText = "0", itemInspectorRuntimeValueText = "1", obstacleSpawnCountText = "5";
-    std::string difficultyUnlockTierText = "1", inRunEventWaveText = "3";
+    std::string customCoinStr = "0", customCurrencyStr = "0", skipWaveInputStr = "1", customEnemyHpStr = "100";
+    std::string towerBonusValueStr = "0", itemInspectorRuntimeValueStr = "1", obstacleSpawnCountStr = "5";
+    std::string difficultyUnlockTierInput = "1", inRunEventWaveStr = "3";
 
     // ---- what each section did last
     std::string weaponSkillSpawnMessage, inRunEventDebugMessage, campNpcDebugMessage, campFoodDebugMessage;

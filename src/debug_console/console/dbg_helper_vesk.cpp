@@ -40,12 +40,8 @@ void DbgHelperVesk::OnCreate() {
 
 void DbgHelperVesk::OnEnable() {
     state_.showPerfOverlay = false;
-    subscriptions_ += GridUnitPlaceHolder::OnBeginDragGridUnit.Subscribe([this](GridUnit* unit) {
-        if (unit && (unit->TryGet<FieldItem>() || unit->TryGet<StorageBoxItem>()))
-            state_.highlightedItem = unit->Object();
-    });
-    subscriptions_ += LevelManager::OnSwitchLevelState.Subscribe(
-        [this](LevelState level) { state_.nextLevelStateText = EnumName(level); });
+    subscriptions_ += GridUnitPlaceHolder::OnBeginDragGridUnit.Subscribe([this](GridUnit* unit) { GridUnit_OnPicked(unit); });
+    subscriptions_ += LevelManager::OnSwitchLevelState.Subscribe([this](LevelState level) { LevelManager_OnSwitchLevelState(level); });
     // The console outlives the scenes; what it holds of one of them doesn't.
     subscriptions_ += World().sceneLoaded.Subscribe([this](Scene&) {
         state_.activeDummyIndex = -1;
@@ -53,6 +49,15 @@ void DbgHelperVesk::OnEnable() {
         const auto* camera = CameraController::TryGetExisting();
         state_.camScale = camera ? camera->DebugZoomScale() : 1;
     });
+}
+
+void DbgHelperVesk::GridUnit_OnPicked(GridUnit* unit) {
+    if (unit && (unit->TryGet<FieldItem>() || unit->TryGet<StorageBoxItem>()))
+        state_.highlightedItem = unit->Object();
+}
+
+void DbgHelperVesk::LevelManager_OnSwitchLevelState(LevelState level) {
+    state_.nextLevelStateText = EnumName(level);
 }
 
 void DbgHelperVesk::OnDisable() {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "core/vocabulary/level_state.h"
 #include "core/hooks/console_switches.h"
 #include "debug_console/console/console_overlays.h"
 #include "debug_console/console/console_state.h"
@@ -7,6 +8,8 @@
 #include "debug_console/web/dbg_helper_web_server.h"
 
 namespace game {
+
+class GridUnit;
 
 // The developer console. Insert or the first extra mouse button shows its window; the second extra button
 // takes a dummy to the pointer. Its cheats, hotkeys and web service go on while the window is hidden.
@@ -31,6 +34,8 @@ protected:
 
 private:
     void HandleHotkeys();
+    void GridUnit_OnPicked(GridUnit* unit);
+    void LevelManager_OnSwitchLevelState(LevelState level);
 
     console::ConsoleState state_;
     console::PerfOverlay performance_;

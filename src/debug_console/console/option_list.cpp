@@ -27,6 +27,11 @@ std::string OptionList::IdAt(int position) const {
     return IsEmpty() ? "" : ids[static_cast<std::size_t>(ClampIndex(position, ids.size()))];
 }
 
+std::string OptionList::Take(int position) {
+    Select(position);
+    return SelectedId();
+}
+
 std::string OptionList::SelectedLabel() const {
     return IsEmpty() ? "" : labels[static_cast<std::size_t>(ClampIndex(index, labels.size()))];
 }

@@ -28,6 +28,8 @@ struct OptionList {
     std::string IdAt(int position) const;
     std::string SelectedId() const { return IdAt(index); }
     std::string SelectedLabel() const;
+    // Selects, and answers the id.
+    std::string Take(int position);
 };
 
 }  // namespace game::console

@@ -5,6 +5,7 @@
 #include "camp/rescue/in_run_event_persistence.h"
 #include "camp/rescue/in_run_event_states.h"
 #include "catalog/records/achievement_key.h"
+#include "core/logging/game_log.h"
 #include "debug_console/console/console_lookups.h"
 #include "debug_console/operations/operations.h"
 #include "meta/achievement_panel.h"
@@ -37,10 +38,14 @@ bool CompleteAchievement(const std::string& key) {
     return true;
 }
 
+void RefreshAchievementPanels() {
+    for (auto* panel : World::Current().FindAll<AchievementPanel>(true)) panel->RefreshFromSave();
+}
+
 // The rules of what is open again must listen again.
 void RefreshAchievements() {
     if (auto* manager = InScene<AchievementManager>(true)) manager->Initialize();
-    for (auto* panel : World::Current().FindAll<AchievementPanel>(true)) panel->RefreshFromSave();
+    RefreshAchievementPanels();
 }
 
 std::string DeleteNpc(const std::string& id) {
@@ -90,9 +95,11 @@ std::string RescueNpc(const std::string& id) {
         progress.AssistantRobotUnlocked = progress.AssistantRobotUnlockStateInitialized = true;
     if (progress != before && !InRunEventPersistence::SavePermanentState(progress, true, repeatsIntroduction))
         return "NPC 解救失败：存档不可用";
-    std::string outcome = "进入 Camp 后会自动生成";
-    if (spawner) spawner->DebugSpawnNpc(id, outcome);
-    return (isNew ? "已解救 " + id : id + " 已处于解救状态") + "；" + outcome;
+    if (!spawner)
+        return isNew ? "已解救 " + id + "；进入 Camp 后会自动生成" : id + " 已处于解救状态；进入 Camp 后会自动生成";
+    std::string outcome;
+    spawner->DebugSpawnNpc(id, outcome);
+    return (isNew ? "已解救 " + id + "；" : id + " 已处于解救状态；") + outcome;
 }
 
 const std::string& SelectedTutorial(const ConsoleState& state) {
@@ -109,7 +116,7 @@ void GrantAchievement(ConsoleState& state) {
     if (key.empty()) return;
     const bool isNew = CompleteAchievement(key);
     RefreshAchievements();
-    Report((isNew ? "已获得成就: " : "成就已经获得: ") + key);
+    GameLog::LogFormat(isNew ? "[DbgHelperVesk] 已获得成就: {0}" : "[DbgHelperVesk] 成就已经获得: {0}", key);
 }
 
 void ClearAchievement(ConsoleState& state) {
@@ -117,19 +124,19 @@ void ClearAchievement(ConsoleState& state) {
     if (key.empty()) return;
     const bool hadProgress = AchievementSaveManager::ClearAchievement(ValueNamed<AchievementKey>(key), true);
     RefreshAchievements();
-    Report((hadProgress ? "已清除成就及其累计进度: " : "已重置成就监听，当前没有已保存进度: ") + key);
+    GameLog::LogFormat(hadProgress ? "[DbgHelperVesk] 已清除成就及其累计进度: {0}" : "[DbgHelperVesk] 已重置成就监听，当前没有已保存进度: {0}", key);
 }
 
 void GrantAllAchievements(ConsoleState& state) {
     const auto added = std::ranges::count_if(state.options.achievements.ids, CompleteAchievement);
     RefreshAchievements();
-    Report(Format("已获得所有成就，本次新增 {0} 个", added));
+    GameLog::LogFormat("[DbgHelperVesk] 已获得所有成就，本次新增 {0} 个", added);
 }
 
 void ClearAllAchievements() {
     AchievementSaveManager::Reset();
     RefreshAchievements();
-    Report("已清除所有成就及累计进度，成就条件监听已重新注册");
+    GameLog::LogInfo("[DbgHelperVesk] 已清除所有成就及累计进度，成就条件监听已重新注册");
 }
 
 // ---- people and food

@@ -4,6 +4,7 @@
 #include "camp/npcs/camp_npc_controller.h"
 #include "camp/npcs/camp_npc_function_unlock_catalog.h"
 #include "camp/rescue/in_run_event_catalog.h"
+#include "core/logging/game_log.h"
 #include "debug_console/console/console_lookups.h"
 #include "field/entities/player_controller.h"
 #include "tutorials/camp_dialogue_trigger.h"
@@ -36,15 +37,15 @@ std::string GetDialogueTestSourceSignature() {
 
 void DialogueReplay::RefreshDialogueTestSourcesIfChanged() {
     const double now = World::Current().Clock().UnscaledTime();
-    if (signature_ && now < nextSourceCheck_) return;
-    nextSourceCheck_ = now + kCheckSeconds;
-    if (signature_ != GetDialogueTestSourceSignature()) RefreshDialogueTestPresets();
+    if (dialogueTestSourceSignature_ && now < dialogueTestNextSourceCheck_) return;
+    dialogueTestNextSourceCheck_ = now + kCheckSeconds;
+    if (dialogueTestSourceSignature_ != GetDialogueTestSourceSignature()) RefreshDialogueTestPresets();
 }
 
 void DialogueReplay::RefreshDialogueTestPresets() {
     const std::string group = groups.SelectedId(), label = presets.SelectedLabel();
-    signature_ = GetDialogueTestSourceSignature();
-    all_.clear();
+    dialogueTestSourceSignature_ = GetDialogueTestSourceSignature();
+    dialogueTestPresets_.clear();
     groups.Clear();
     if (PlayerController::MainPlayer()) {
         AddDialogueTestPreset("Camp · 武器教学", CampDialogueTrigger::CreateTutorialDialogue("weapon"),
@@ -61,38 +62,38 @@ void DialogueReplay::RefreshDialogueTestPresets() {
     RefreshVisibleDialogueTestPresets();
     const auto kept = std::ranges::find(presets.labels, label);
     if (kept != presets.labels.end()) presets.index = static_cast<int>(kept - presets.labels.begin());
-    sourceSummary_ = Format(
+    dialogueTestSourceSummary_ = Format(
         "检测到 NPC {0} 个（在场 {1}，未初始化 {2}），对话 {3} 段", npcs.size(),
         std::ranges::count_if(npcs, [](const auto* npc) { return npc->Object().IsActive(); }),
-        std::ranges::count_if(npcs, [](const auto* npc) { return npc->NpcId().empty(); }), all_.size());
-    message_ = "列表自动跟踪人物变化；切换语言后可点击刷新。";
+        std::ranges::count_if(npcs, [](const auto* npc) { return npc->NpcId().empty(); }), dialogueTestPresets_.size());
+    dialogueTestMessage_ = "列表自动跟踪人物变化；切换语言后可点击刷新。";
 }
 
 void DialogueReplay::AddPresetsOf(CampNpcController& npc) {
     using People = InRunEventCatalog;
     const std::string& id = npc.NpcId();
     const InRunEventDefinition* event = People::GetByNpcId(id);
-    const std::string prefix = "Camp NPC · " + (event ? event->NpcName() + " (" + id + ")" : id) + " · ";
+    const std::string prefix = "Camp NPC · " + (event ? event->NpcName() + " (" + id + ")" : id);
     const auto add = [&](const char* name, std::optional<DialogueData> dialogue) {
         AddDialogueTestPreset(prefix + name, std::move(dialogue), &npc);
     };
-    const std::size_t before = all_.size();
+    const std::size_t before = dialogueTestPresets_.size();
     if (event) {
-        add("回营介绍", npc.CreateCampIntroductionDialogue());
-        add("日常闲聊", npc.CreateCampInteractionDialogue());
+        add(" · 回营介绍", npc.CreateCampIntroductionDialogue());
+        add(" · 日常闲聊", npc.CreateCampInteractionDialogue());
     }
     if (const auto* function = CampNpcFunctionUnlockCatalog::TryGet(id)) {
-        add("功能解锁需求", npc.CreateFunctionRequestDialogue(*function));
-        add("解锁感谢", npc.CreateFunctionThankYouDialogue(*function));
+        add(" · 功能解锁需求", npc.CreateFunctionRequestDialogue(*function));
+        add(" · 解锁感谢", npc.CreateFunctionThankYouDialogue(*function));
     }
     if (id == People::AssistantRobotNpcId) {
-        add("初次介绍", npc.CreateAssistantRobotDialogue(1));
-        add("工具箱介绍", npc.CreateAssistantRobotDialogue(2));
+        add(" · 初次介绍", npc.CreateAssistantRobotDialogue(1));
+        add(" · 工具箱介绍", npc.CreateAssistantRobotDialogue(2));
     }
     if (id == People::CookNpcId) {
-        add("首次供餐", npc.CreateCookFoodDialogue(true, false));
-        add("日常供餐", npc.CreateCookFoodDialogue(false, false));
-        add("餐后对白", npc.CreateCookFoodDialogue(false, true));
+        add(" · 首次供餐", npc.CreateCookFoodDialogue(true, false));
+        add(" · 日常供餐", npc.CreateCookFoodDialogue(false, false));
+        add(" · 餐后对白", npc.CreateCookFoodDialogue(false, true));
     }
     if (const PlayerController* player = PlayerController::MainPlayer();
         player && id == People::BlacksmithNpcId)
@@ -102,7 +103,7 @@ void DialogueReplay::AddPresetsOf(CampNpcController& npc) {
     if (id == People::AltarRestorerNpcId)
         AddDialogueTestPreset("Camp · 祭坛修复演出对白",
                               CampAltarRepairPresentation::CreateDialogue(&npc.DialogueAnchor()), &npc);
-    if (all_.size() == before) add("对话状态", {});
+    if (dialogueTestPresets_.size() == before) add(" · 对话状态", {});
 }
 
 void DialogueReplay::AddDialogueTestPreset(std::string label, std::optional<DialogueData> dialogue,
@@ -114,18 +115,18 @@ void DialogueReplay::AddDialogueTestPreset(std::string label, std::optional<Dial
     if (dialogue)
         label += Format(" · {0} 句 · {1}", dialogue->Lines.size(),
                         kPlayModes[static_cast<int>(dialogue->PlayMode)]);
-    all_.push_back({group, std::move(label), std::move(dialogue), npc});
+    dialogueTestPresets_.push_back({group, std::move(label), std::move(dialogue), npc});
 }
 
 void DialogueReplay::RefreshVisibleDialogueTestPresets() {
     presets = {};
-    for (std::size_t i = 0; i < all_.size(); ++i)
-        if (all_[i].group == groups.SelectedId()) presets.Add(ToText(i), all_[i].label);
+    for (std::size_t i = 0; i < dialogueTestPresets_.size(); ++i)
+        if (dialogueTestPresets_[i].group == groups.SelectedId()) presets.Add(ToText(i), dialogueTestPresets_[i].label);
 }
 
 const DialogueReplay::Preset* DialogueReplay::Selected() const {
     const auto position = TryParseInt(presets.SelectedId());
-    return position ? &all_[static_cast<std::size_t>(*position)] : nullptr;
+    return position ? &dialogueTestPresets_[static_cast<std::size_t>(*position)] : nullptr;
 }
 
 std::string DialogueReplay::GetDialogueTestUnavailableReason() const {
@@ -151,13 +152,13 @@ void DialogueReplay::PlayDialogueTest() {
     const Preset* preset = Selected();
     DialogueManager* manager = DialogueManager::TryGetExisting();
     if (!preset || !manager) return;
-    message_ = GetDialogueTestUnavailableReason();
-    if (!message_.empty()) return;
-    history_.push_back(
-        {Format("#{0} {1}", ++submissionCount_, preset->label), manager->Play(*preset->dialogue)});
-    if (history_.size() > kHistoryLength) history_.erase(history_.begin());
-    message_ = Format("已按正式代码参数提交第 {0} 次测试", submissionCount_);
-    Report("对话测试 " + history_.back().label);
+    dialogueTestMessage_ = GetDialogueTestUnavailableReason();
+    if (!dialogueTestMessage_.empty()) return;
+    dialogueTestHistory_.push_back(
+        {Format("#{0} {1}", ++dialogueTestSubmissionCount_, preset->label), manager->Play(*preset->dialogue)});
+    if (dialogueTestHistory_.size() > kHistoryLength) dialogueTestHistory_.erase(dialogueTestHistory_.begin());
+    dialogueTestMessage_ = Format("已按正式代码参数提交第 {0} 次测试", dialogueTestSubmissionCount_);
+    GameLog::LogInfo("[DbgHelperVesk] 对话测试 " + dialogueTestHistory_.back().label);
 }
 
 }  // namespace game::console

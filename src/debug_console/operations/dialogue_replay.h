@@ -25,16 +25,16 @@ public:
     // Both selections stay while their names do.
     void RefreshDialogueTestPresets();
     void RefreshVisibleDialogueTestPresets();
-    void Forget() { signature_.reset(); }
+    void Forget() { dialogueTestSourceSignature_.reset(); }
 
     // Of the selected one; empty when it can be played.
     std::string GetDialogueTestUnavailableReason() const;
     void PlayDialogueTest();
 
-    const std::string& SourceSummary() const { return sourceSummary_; }
-    const std::string& Message() const { return message_; }
+    const std::string& SourceSummary() const { return dialogueTestSourceSummary_; }
+    const std::string& Message() const { return dialogueTestMessage_; }
     // The last six, oldest first.
-    const std::vector<Submission>& History() const { return history_; }
+    const std::vector<Submission>& History() const { return dialogueTestHistory_; }
 
 private:
     struct Preset {
@@ -48,12 +48,12 @@ private:
     void AddPresetsOf(CampNpcController& npc);
     const Preset* Selected() const;
 
-    std::vector<Preset> all_;
-    std::optional<std::string> signature_;
-    double nextSourceCheck_ = 0;
-    std::string sourceSummary_, message_;
-    int submissionCount_ = 0;
-    std::vector<Submission> history_;
+    std::vector<Preset> dialogueTestPresets_;
+    std::optional<std::string> dialogueTestSourceSignature_;
+    double dialogueTestNextSourceCheck_ = 0;
+    std::string dialogueTestSourceSummary_, dialogueTestMessage_;
+    int dialogueTestSubmissionCount_ = 0;
+    std::vector<Submission> dialogueTestHistory_;
 };
 
 }  // namespace game::console

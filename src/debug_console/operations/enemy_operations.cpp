@@ -2,12 +2,12 @@
 #include "catalog/damage/damage_info.h"
 #include "catalog/damage/damage_int_math.h"
 #include "catalog/records/enemy_data.h"
-#include "catalog/records/enemy_tag.h"
 #include "catalog/records/tower_data.h"
 #include "combat/content/enemies/enemy_trait_configuration.h"
 #include "combat/content/reader/configuration_snapshot.h"
 #include "combat/content/towers/mana_configuration.h"
 #include "debug_console/console/console_cheats.h"
+#include "core/logging/game_log.h"
 #include "debug_console/console/console_lookups.h"
 #include "debug_console/operations/operations.h"
 #include "field/enemies/traits/enemy_trait_service.h"
@@ -63,7 +63,7 @@ void InitializeDebugBombSheep(EnemyBase& enemy) {
         weapon = ManaWeaponConfiguration::Table().TryRead(
             tower->ID, CombatConfigurationSnapshot::Parse(tower->ID, tower->MechParams).Values());
     if (!weapon || !enemy.SheepIntegration())
-        return Warn("炸弹羊爆炸初始化失败：缺少异变轰击者配置或战斗会话。");
+        return GameLog::LogWarning("[DbgHelperVesk] 炸弹羊爆炸初始化失败：缺少异变轰击者配置或战斗会话。");
     BombSheepSnapshot bomb;
     bomb.Radius = weapon->bombSheepExplosionRadius;
     bomb.Damage = DamageIntMath::RoundToDamageInt(static_cast<float>(tower->Atk) *
@@ -80,11 +80,14 @@ EnemyBase* SpawnDebugEnemy(const std::string& id, Vector3 position) {
     return enemy;
 }
 
-// "Name (id)", for the log.
-std::string DescribeTag(const std::string& id) {
-    for (const auto& tag : LoadAll<EnemyTagSO>("SO/Enemys/EnemyTags"))
-        if (tag->ID == id) return tag->Name + " (" + id + ")";
-    return id;
+void CaptureDummyFixedPosition(DummySlot& dummy) {
+    if (const EnemyBase* enemy = dummy.enemy.Get()) dummy.fixedPosition = enemy->Transform().Position();
+}
+
+// One that was never placed stays where it is now.
+void RestoreDummyFixedPosition(DummySlot& dummy) {
+    if (!dummy.fixedPosition) CaptureDummyFixedPosition(dummy);
+    RestoreCommandFixedEnemyPosition(*dummy.enemy.Get(), *dummy.fixedPosition);
 }
 
 struct CommandEnemyDefinition {
@@ -131,7 +134,7 @@ bool IsDummyAlive(const ConsoleState& state, int slot) {
 
 void ActivateDummy(ConsoleState& state, int slot) {
     const std::string id = GetSelectedDummyEnemyId(state, slot);
-    if (id.empty()) return Warn("当前没有可用的 Dummy 敌人类型");
+    if (id.empty()) return GameLog::LogWarning("[DbgHelperVesk] 当前没有可用的 Dummy 敌人类型");
     DropActiveDummy(state);
     if (IsDummyAlive(state, slot) && SlotOf(state, slot).enemy.Get()->Data()->ID != id)
         KillDummy(state, slot);
@@ -140,9 +143,7 @@ void ActivateDummy(ConsoleState& state, int slot) {
 
 void DropActiveDummy(ConsoleState& state) {
     const int slot = std::exchange(state.activeDummyIndex, -1);
-    if (!IsDummyAlive(state, slot)) return;
-    DummySlot& dummy = SlotOf(state, slot);
-    dummy.fixedPosition = dummy.enemy.Get()->Transform().Position();
+    if (IsDummyAlive(state, slot)) CaptureDummyFixedPosition(SlotOf(state, slot));
 }
 
 void SetDummyLock(ConsoleState& state, int slot, bool isLocked) {
@@ -185,13 +186,10 @@ void SyncFixedDummyPositions(ConsoleState& state) {
     for (int slot = 0; slot < DummyCount; ++slot) {
         if (slot == state.activeDummyIndex) continue;
         DummySlot& dummy = SlotOf(state, slot);
-        if (!state.fixDummyPosition && !dummy.isLocked) {
+        if (!state.fixDummyPosition && !dummy.isLocked)
             dummy.fixedPosition.reset();
-        } else if (IsDummyAlive(state, slot)) {
-            EnemyBase& enemy = *dummy.enemy.Get();
-            if (!dummy.fixedPosition) dummy.fixedPosition = enemy.Transform().Position();
-            RestoreCommandFixedEnemyPosition(enemy, *dummy.fixedPosition);
-        }
+        else if (IsDummyAlive(state, slot))
+            RestoreDummyFixedPosition(dummy);
     }
 }
 
@@ -209,9 +207,9 @@ bool TryApplyTagToEnemy(EnemyBase* enemy, const std::string& tagId) {
 void ApplyTagToDummy(ConsoleState& state, int slot) {
     const std::string tag = state.options.enemyTags.SelectedId();
     if (tag.empty() || !IsSlot(slot)) return;
-    if (!IsDummyAlive(state, slot)) return Warn(Format("Dummy{0} 当前不存在，无法添加标签", slot + 1));
+    if (!IsDummyAlive(state, slot)) return GameLog::LogWarningFormat("[DbgHelperVesk] Dummy{0} 当前不存在，无法添加标签", slot + 1);
     if (TryApplyTagToEnemy(SlotOf(state, slot).enemy.Get(), tag))
-        GameLog::LogFormat("已为Dummy{0}添加标签: {1}", slot + 1, DescribeTag(tag));
+        GameLog::LogFormat("已为Dummy{0}添加标签: {1} ({2})", slot + 1, NameOfTag(tag), tag);
 }
 
 void ApplyTagToAllEnemies(ConsoleState& state) {
@@ -220,7 +218,7 @@ void ApplyTagToAllEnemies(ConsoleState& state) {
     int count = 0;
     for (const Ref<EnemyBase>& enemy : LiveEnemies())
         if (enemy && enemy->Object().IsActiveSelf() && TryApplyTagToEnemy(enemy.Get(), tag)) ++count;
-    GameLog::LogFormat("已为 {0} 个敌人添加标签: {1}", count, DescribeTag(tag));
+    GameLog::LogFormat("已为 {0} 个敌人添加标签: {1} ({2})", count, NameOfTag(tag), tag);
 }
 
 void ReplaceNextWaveEnemyTag(ConsoleState& state) {
@@ -229,10 +227,10 @@ void ReplaceNextWaveEnemyTag(ConsoleState& state) {
     EndlessLevelManager* rounds = EndlessLevelManager::TryGetExisting();
     if (tag.empty() || !level || !rounds) return;
     const auto round = TryGetNextScheduledEnemyTagRound(*level, *rounds);
-    if (!round) return Warn("后续没有本应出现 EnemyGE 的波次，无法修改");
-    if (!rounds->TryReplaceWaveEnemyTag(*round, tag)) return Warn("下一次 EnemyGE 波次没有可替换的标签");
+    if (!round) return GameLog::LogWarning("[DbgHelperVesk] 后续没有本应出现 EnemyGE 的波次，无法修改");
+    if (!rounds->TryReplaceWaveEnemyTag(*round, tag)) return GameLog::LogWarning("[DbgHelperVesk] 下一次 EnemyGE 波次没有可替换的标签");
     RebuildWaveFlags();
-    Report(Format("已强制将下一次 EnemyGE 的第 {0} 波修改为: {1}", *round + 1, DescribeTag(tag)));
+    GameLog::LogFormat("[DbgHelperVesk] 已强制将下一次 EnemyGE 的第 {0} 波修改为: {1} ({2})", *round + 1, NameOfTag(tag), tag);
 }
 
 void RefreshEnemyTagsAfterDebugTokenChange() {
@@ -253,7 +251,7 @@ void SpawnFixedEnemyCircleWithTag(ConsoleState& state) {
     const ConsoleOptions& options = state.options;
     if (!options.enemyTags.Holds(options.commandEnemyTagIndex) || !SpawnManager::TryGetExisting()) return;
     const auto definitions = GetCommandEnemyDefinitions(options.enemies);
-    if (definitions.empty()) return Warn("未找到可用于 Command 指令的普通 E_XX 敌人");
+    if (definitions.empty()) return GameLog::LogWarning("[DbgHelperVesk] 未找到可用于 Command 指令的普通 E_XX 敌人");
     const std::string tag = options.enemyTags.IdAt(options.commandEnemyTagIndex);
     int count = 0;
     for (std::size_t i = 0; i < definitions.size(); ++i) {
@@ -266,7 +264,7 @@ void SpawnFixedEnemyCircleWithTag(ConsoleState& state) {
         RestoreCommandFixedEnemyPosition(*enemy, position);
         ++count;
     }
-    Report(Format("Command 生成 {0} 个固定敌人并添加标签: {1}", count, DescribeTag(tag)));
+    GameLog::LogFormat("[DbgHelperVesk] Command 生成 {0} 个固定敌人并添加标签: {1} ({2})", count, NameOfTag(tag), tag);
 }
 
 void SyncCommandFixedEnemyPositions(ConsoleState& state) {
@@ -289,8 +287,8 @@ void FillAllEnemiesHpTo(std::int32_t health) {
 
 void SetAllEnemyHp(ConsoleState& state, std::int32_t health) {
     state.customEnemyHpValue = std::max(health, 1);
-    state.customEnemyHpText = ToText(state.customEnemyHpValue);
-    if (!SpawnManager::TryGetExisting()) return Warn("未找到 SpawnManager，无法设置敌人血量");
+    state.customEnemyHpStr = ToText(state.customEnemyHpValue);
+    if (!SpawnManager::TryGetExisting()) return GameLog::LogWarning("[DbgHelperVesk] 未找到 SpawnManager，无法设置敌人血量");
     FillAllEnemiesHpTo(state.customEnemyHpValue);
 }
 

@@ -1,4 +1,5 @@
 #include "catalog/records/skill_data.h"
+#include "core/logging/game_log.h"
 #include "debug_console/console/console_lookups.h"
 #include "debug_console/operations/operations.h"
 #include "economy/shop_item_pool.h"
@@ -45,22 +46,33 @@ GeneRecommendationOptions RecommendationOptions() {
     return options;
 }
 
-// `source` is "离线" or "在线".
-bool CanGrantRecommendation(const std::string& source) {
+// What each of the two recommenders says of its outcome.
+struct RecommendationLines {
+    const char *noSpawner, *noStorageBox, *noGene, *noGeneId, *spawnFailed, *granted;
+};
+constexpr RecommendationLines kOffline{"[DbgHelperVesk] 未找到 SpawnManager，无法发放离线推荐道具",
+    "[DbgHelperVesk] 未找到 StorageBoxController，无法发放离线推荐道具",
+    "[DbgHelperVesk] 离线推荐模块没有返回可用 Gene", "[DbgHelperVesk] 离线推荐结果缺少有效 Gene ID",
+    "[DbgHelperVesk] 生成离线推荐 Gene 失败: ", "[DbgHelperVesk] 已获得离线推荐道具: {0} | 总分={1:F2} | {2}"};
+constexpr RecommendationLines kOnline{"[DbgHelperVesk] 未找到 SpawnManager，无法发放在线推荐道具",
+    "[DbgHelperVesk] 未找到 StorageBoxController，无法发放在线推荐道具",
+    "[DbgHelperVesk] 在线推荐模块没有返回可用 Gene", "[DbgHelperVesk] 在线推荐结果缺少有效 Gene ID",
+    "[DbgHelperVesk] 生成在线推荐 Gene 失败: ", "[DbgHelperVesk] 已获得在线推荐道具: {0} | 总分={1:F2} | {2}"};
+
+bool CanGrantRecommendation(const RecommendationLines& lines) {
     if (CanSpawnUnits()) return true;
-    Warn(Format("未找到 {0}，无法发放{1}推荐道具",
-                SpawnManager::TryGetExisting() ? "StorageBoxController" : "SpawnManager", source));
+    GameLog::LogWarning(SpawnManager::TryGetExisting() ? lines.noStorageBox : lines.noSpawner);
     return false;
 }
 
-void GrantRecommendation(const GeneRecommendationResult& result, const std::string& source) {
+void GrantRecommendation(const GeneRecommendationResult& result, const RecommendationLines& lines) {
     constexpr std::int32_t kReasonsInLog = 3;
     const auto& best = result.BestCandidate;
-    if (!best || !best->GeneData) return Warn(source + "推荐模块没有返回可用 Gene");
-    if (best->GeneID.empty()) return Warn(source + "推荐结果缺少有效 Gene ID");
-    if (!TrySpawnIntoHand(best->GeneID)) return Warn("生成" + source + "推荐 Gene 失败: " + best->GeneID);
-    Report(Format("已获得{0}推荐道具: {1} | 总分={2:F2} | {3}", source, best->GeneID, best->TotalScore,
-                  GeneRecommendationModule::BuildReasonSummary(&*best, kReasonsInLog)));
+    if (!best || !best->GeneData) return GameLog::LogWarning(lines.noGene);
+    if (best->GeneID.empty()) return GameLog::LogWarning(lines.noGeneId);
+    if (!TrySpawnIntoHand(best->GeneID)) return GameLog::LogWarning(lines.spawnFailed + best->GeneID);
+    GameLog::LogFormat(lines.granted, best->GeneID, best->TotalScore,
+                       GeneRecommendationModule::BuildReasonSummary(&*best, kReasonsInLog));
     GameLog::LogInfo(GeneRecommendationModule::BuildStructuredDebugReport(&result, 0));
 }
 
@@ -69,7 +81,7 @@ BuildTransferService::BuildData ResolveRecommendationBuildData(const std::string
         std::optional<BuildTransferService::BuildData> build;
         std::string error;
         if (BuildTransferService::TryDecodeBuildCodeToData(code, build, error)) return *std::move(build);
-        Warn("当前 Build码 解码失败，改为导出运行时盘面继续离线推荐: " + error);
+        GameLog::LogWarning("[DbgHelperVesk] 当前 Build码 解码失败，改为导出运行时盘面继续离线推荐: " + error);
     }
     return BuildTransferService::ExportCurrentBuild();
 }
@@ -91,8 +103,16 @@ void ChangeTokens(FunctionRef<void(ShopItemPool*)> change) {
 
 void TrySpawnItemForPickup(const std::string& id, const std::string& itemType) {
     if (id.empty()) return;
-    if (!CanSpawnUnits()) return Warn("缺少生成或储物箱管理器，无法获得 " + itemType + ": " + id);
-    if (!TrySpawnIntoHand(id)) Warn("生成 " + itemType + " 失败: " + id);
+    if (!CanSpawnUnits()) return GameLog::LogWarning("[DbgHelperVesk] 缺少生成或储物箱管理器，无法获得 " + itemType + ": " + id);
+    if (!TrySpawnIntoHand(id)) GameLog::LogWarning("[DbgHelperVesk] 生成 " + itemType + " 失败: " + id);
+}
+
+void SpawnSelectedTower(ConsoleState& state, int option) {
+    TrySpawnItemForPickup(state.options.towers.Take(option), "Tower");
+}
+
+void SpawnSelectedGene(ConsoleState& state, int option) {
+    TrySpawnItemForPickup(state.options.genes.Take(option), "Gene");
 }
 
 void TryDuplicateHeldItem() {
@@ -101,7 +121,7 @@ void TryDuplicateHeldItem() {
     const std::string id = GridUnitManager::GetUnitID(hand->SelectedUnit());
     if (!StorageBoxController::IsTowerUnitId(id) && !StorageBoxController::IsGeneUnitId(id)) return;
     GridUnit* copy = SpawnUnit(id);
-    if (copy && StorageBoxController::Instance()->Store(copy)) Report("复制物品: " + id);
+    if (copy && StorageBoxController::Instance()->Store(copy)) GameLog::LogInfo("[DbgHelperVesk] 复制物品: " + id);
 }
 
 int OpenAllFieldClassifiedSafes() {
@@ -113,22 +133,22 @@ int OpenAllFieldClassifiedSafes() {
 }
 
 void TryGrantOfflineRecommendedGene(ConsoleState& state) {
-    if (!CanGrantRecommendation("离线")) return;
+    if (!CanGrantRecommendation(kOffline)) return;
     const GeneRecommendationOptions options = RecommendationOptions();
     const auto build = ResolveRecommendationBuildData(state.buildCode);
     auto snapshot = BuildGeneRecommendationUtility::BuildSnapshotFromBuildData(&build, options);
-    if (!snapshot) return Warn("BuildData 快照构建失败，无法发放离线推荐道具");
+    if (!snapshot) return GameLog::LogWarning("[DbgHelperVesk] BuildData 快照构建失败，无法发放离线推荐道具");
     GeneRecommendationResult result;
     result.Snapshot = *std::move(snapshot);
     result.Candidates =
         GeneRecommendationModule::RecommendGenes(result.Snapshot, &options, &result.FilterSummary);
     if (!result.Candidates.empty()) result.BestCandidate = result.Candidates.front();
-    GrantRecommendation(result, "离线");
+    GrantRecommendation(result, kOffline);
 }
 
 void TryGrantOnlineRecommendedGene() {
-    if (CanGrantRecommendation("在线"))
-        GrantRecommendation(GeneRecommendationModule::RecommendBestGene(RecommendationOptions()), "在线");
+    if (CanGrantRecommendation(kOnline))
+        GrantRecommendation(GeneRecommendationModule::RecommendBestGene(RecommendationOptions()), kOnline);
 }
 
 bool TryGrantSkill(SkillDataSO* skill) {
@@ -145,6 +165,14 @@ void TryGrantSkillById(const std::string& id) {
     if (!IsBlank(id) && Inventory()) TryGrantSkill(SkillDataManager::Instance()->GetSkillData(id));
 }
 
+void GrantSkillAt(ConsoleState& state, int option) {
+    TryGrantSkillById(state.options.skills.Take(option));
+}
+
+void GrantTokenAt(ConsoleState& state, int option) {
+    TryGrantSkillById(state.options.tokens.Take(option));
+}
+
 void TryGrantAllPassiveSkills() {
     if (!Inventory()) return;
     const SkillDataManager& data = *SkillDataManager::Instance();
@@ -158,8 +186,7 @@ void TryGrantAllPassiveSkills() {
             !Inventory()->GetSkillItemByID(id) && TryGrantSkill(skill))
             ++granted;
     }
-    Report(granted == 0 ? "当前已拥有全部普通被动技能"
-                        : Format("已一键获得全部被动技能，新增 {0} 个", granted));
+    GameLog::LogFormat(granted == 0 ? "[DbgHelperVesk] 当前已拥有全部普通被动技能" : "[DbgHelperVesk] 已一键获得全部被动技能，新增 {0} 个", granted);
 }
 
 void ClearAllTokens() {
@@ -174,7 +201,7 @@ void ClearAllTokens() {
         }
         if (pool) pool->ResetTokenTagsToDefault();
     });
-    Report(Format("已清除 {0} 个信物", removed));
+    GameLog::LogFormat("[DbgHelperVesk] 已清除 {0} 个信物", removed);
 }
 
 ChestOutcome TrySpawnCustomSkillChest(ConsoleState& state) {

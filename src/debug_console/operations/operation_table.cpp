@@ -3,6 +3,7 @@
 #include "camp/rescue/in_run_event_persistence.h"
 #include "core/hooks/console_switches.h"
 #include "debug_console/console/console_cheats.h"
+#include "core/logging/game_log.h"
 #include "debug_console/console/console_lookups.h"
 #include "debug_console/operations/operations.h"
 #include "economy/coin_manager.h"
@@ -66,13 +67,6 @@ Run Select(List Options::*list, Run then = {}) {
         (state.options.*list).Select(command.index);
         if (then) then(state, command);
     };
-}
-
-// Selects, and hands the id on unless the list is empty.
-Run Take(FilteredList Options::*list, std::function<void(State&, const std::string&)> use) {
-    return Select(list, [list, use](State& state, const Command&) {
-        if (!(state.options.*list).IsEmpty()) use(state, (state.options.*list).SelectedId());
-    });
 }
 
 Run FilterBy(FilteredList Options::*list, void (Options::*refresh)()) {
@@ -153,7 +147,7 @@ Table GameOperations() {
         {"game.clearUnlockedItems", Do(ClearUnlockedItems)},
         {"game.clearMetaProgress", Do(ClearUnlockedMetaProgress)},
 
-        {"events.schedule", Do([](State& s) { ScheduleWebEvent(s, WebInteger(s.inRunEventWaveText)); }),
+        {"events.schedule", Do([](State& s) { ScheduleWebEvent(s, WebInteger(s.inRunEventWaveStr)); }),
          "强制安排排期"},
         {"events.next", Do([](State& s) { ScheduleWebEvent(s, NextEventCheckpointWave()); }),
          "安排到下一事件节点"},
@@ -175,7 +169,7 @@ Table PlayerOperations() {
         {"player.towerTag",
          FilterBy(&Options::playerTowerWeapons, &Options::RefreshFilteredPlayerTowerWeaponOptions)},
         {"player.towerIndex", Select(&Options::playerTowerWeapons)},
-        {"player.equipWeapon", Take(&Options::playerTowerWeapons, EquipPlayerTowerWeapon)},
+        {"player.equipWeapon", Do(EquipSelectedPlayerTowerWeapon)},
 
         {"dragon.equip",
          Do([](State& s) { DragonSkillRuntime::SelectSkinForSkill(s.options.dragonSkills.SelectedId()); }),
@@ -191,10 +185,10 @@ Table PlayerOperations() {
         {"tower.inspector",
          [](State& s, const Command& c) { s.itemInspector = s.inspectorWindowOpen = c.enabled; }},
         {"tower.property", Do([](State& s, int index) {
-             s.towerInspectorPropertyIndex = ClampIndex(index, TowerInspectorPropertyOptions.size());
+             s.towerInspectorPropertyComboIndex = ClampIndex(index, TowerInspectorPropertyOptions.size());
          })},
         {"tower.bonusType", Do([](State& s, int index) {
-             s.towerInspectorBonusIndex = ClampIndex(index, TowerInspectorBonusOptions.size());
+             s.towerInspectorBonusComboIndex = ClampIndex(index, TowerInspectorBonusOptions.size());
          })},
         {"tower.modify",
          [](State& s, const Command& c) { ModifyInspectedTower(s, c.index, c.index2, c.text); }},
@@ -208,7 +202,7 @@ Table EnemyOperations() {
          [](State&, const Command& c) { ConsoleSwitches::s_LockCombatPhaseEnd = c.enabled; }},
         {"enemy.invincible", Switch(&State::enemyInvincible)},
         {"enemy.maxHp", Switch(&State::enemyMaxIntHp)},
-        {"enemy.oneHp", Switch(&State::enemyOneHp)},
+        {"enemy.oneHp", Switch(&State::enemy1Hp)},
         {"enemy.espHp", Switch(&LabelSwitches::enemyHp)},
         {"enemy.espAtk", Switch(&LabelSwitches::enemyAtk)},
         {"enemy.espSpeed", Switch(&LabelSwitches::enemyMoveSpeed)},
@@ -231,29 +225,28 @@ Table EnemyOperations() {
 }
 
 Table SpawnerOperations() {
-    const auto grant = [](State&, const std::string& id) { TryGrantSkillById(id); };
     return {
         {"spawner.refreshAll", Do(RefreshAllData)},
         {"spawner.towerTag", FilterBy(&Options::towers, &Options::RefreshFilteredTowerOptions)},
         {"spawner.towerIndex", Select(&Options::towers)},
         {"spawner.tower",
-         Take(&Options::towers, [](State&, const std::string& id) { TrySpawnItemForPickup(id, "Tower"); })},
+         Do(SpawnSelectedTower)},
         {"spawner.geneTag", FilterBy(&Options::genes, &Options::RefreshFilteredGeneOptions)},
         {"spawner.geneIndex", Select(&Options::genes)},
         {"spawner.gene",
-         Take(&Options::genes, [](State&, const std::string& id) { TrySpawnItemForPickup(id, "Gene"); })},
+         Do(SpawnSelectedGene)},
         {"spawner.openSafes",
-         Do([] { Report(Format("已一键开启 {0} 个场上保险箱", OpenAllFieldClassifiedSafes())); })},
+         Do([] { GameLog::LogFormat("[DbgHelperVesk] 已一键开启 {0} 个场上保险箱", OpenAllFieldClassifiedSafes()); })},
         {"spawner.recommendOffline", Do(TryGrantOfflineRecommendedGene)},
         {"spawner.recommendOnline", Do(TryGrantOnlineRecommendedGene)},
         {"spawner.skillTag", FilterBy(&Options::skills, &Options::RefreshSkillOptions)},
         {"spawner.skillIndex", Select(&Options::skills)},
         {"spawner.refreshSkills", Do(&Options::RefreshSkillOptions)},
-        {"spawner.skill", Take(&Options::skills, grant)},
+        {"spawner.skill", Do(GrantSkillAt)},
         {"spawner.allPassive", Do(TryGrantAllPassiveSkills)},
         {"spawner.tokenIndex", Select(&Options::tokens)},
         {"spawner.refreshTokens", Do(&Options::RefreshTokenOptions)},
-        {"spawner.token", Take(&Options::tokens, grant)},
+        {"spawner.token", Do(GrantTokenAt)},
         {"spawner.clearTokens", Do(ClearAllTokens)},
         {"spawner.chest0", SelectChestSkill(0)},
         {"spawner.chest1", SelectChestSkill(1)},
@@ -270,7 +263,7 @@ Table SpawnerOperations() {
 
         {"obstacle.index", Select(&Options::obstacles)},
         {"obstacle.clear", Do(ClearAllObstacles)},
-        {"obstacle.pick", Do(PickObstacle)},
+        {"obstacle.pick", Do(PickObstacleAtCamera)},
         {"obstacle.random", [](State& s, const Command& c) { RespawnObstacles(s, ParseInt(c.text, 5)); }},
         {"obstacle.refresh", Do(&Options::RefreshObstacleOptions)},
     };

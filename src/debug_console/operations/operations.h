@@ -42,7 +42,6 @@ void ApplySelectedDifficulty(ConsoleState& state);
 void OpenTeleportDifficultyPanel();
 void LoadHistory(ConsoleState& state, int index);
 void ApplyCameraZoomScale(const ConsoleState& state);
-void ScaleVirtualCameras(float scale);
 void ApplyTimeScale(const ConsoleState& state);
 // Counted from 1.
 void SkipWave(std::int32_t wave);
@@ -57,16 +56,20 @@ void ClearAllObstacles(ConsoleState& state);
 void ClearSelectedObstacle(ConsoleState& state);
 void RespawnObstacles(ConsoleState& state, std::int32_t count);
 // Into the empty hand, in the shop only.
-void PickObstacle(ConsoleState& state, int option);
+void PickObstacleAtCamera(ConsoleState& state, int option);
 
 // ---- gifts (grant_operations.cpp). Units arrive in the storage box, and are picked up from there.
 void TrySpawnItemForPickup(const std::string& id, const std::string& itemType);
+void SpawnSelectedTower(ConsoleState& state, int option);
+void SpawnSelectedGene(ConsoleState& state, int option);
 void TryDuplicateHeldItem();
 int OpenAllFieldClassifiedSafes();
 void TryGrantOfflineRecommendedGene(ConsoleState& state);
 void TryGrantOnlineRecommendedGene();
 bool TryGrantSkill(SkillDataSO* skill);
 void TryGrantSkillById(const std::string& id);
+void GrantSkillAt(ConsoleState& state, int option);
+void GrantTokenAt(ConsoleState& state, int option);
 void TryGrantAllPassiveSkills();
 void ClearAllTokens();
 enum class ChestOutcome { Shown, NoSkillData, NothingChosen, NoSelectionWindow };
@@ -75,6 +78,7 @@ ChestOutcome TrySpawnCustomSkillChest(ConsoleState& state);
 // ---- the princess and the inspected unit (unit_operations.cpp)
 void SetPlayerWeaponsEnabled(ConsoleState& state, bool isEnabled);
 void EquipPlayerTowerWeapon(ConsoleState& state, const std::string& towerId);
+void EquipSelectedPlayerTowerWeapon(ConsoleState& state, int option);
 void RemovePlayerWeapon(ConsoleState& state);
 // These two throw outside a run. Each leaves its outcome in the section's message first.
 void EquipSelectedWeaponSkill(ConsoleState& state);
@@ -87,9 +91,9 @@ inline constexpr EUnitProperty kInspectedProperties[] = {
 FieldItem* GetInspectedItem(const ConsoleState& state);
 TowerBase* GetInspectedTower(const ConsoleState& state);
 // Throws without a tower, or for a value that is no whole number. A second edit of the same property and
-// kind of bonus by the same tool replaces the first.
+// kind of bonus under the same prefix replaces the first.
 void ModifyInspectedTower(ConsoleState& state, int propertyIndex, int bonusIndex, std::string_view value,
-                          const std::string& tool = "Vesk");
+                          const std::string& keyPrefix = "Debug.Vesk.");
 std::int32_t GetItemMana(const FieldItem& item);
 void AddItemInspectorArmor(FieldItem& item, std::int32_t amount);
 void AddItemInspectorMana(FieldItem& item, std::int32_t amount);

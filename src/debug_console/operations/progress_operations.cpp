@@ -2,6 +2,7 @@
 #include "catalog/records/enemy_data.h"
 #include "catalog/records/enemy_tag.h"
 #include "catalog/records/obstacle_data.h"
+#include "core/logging/game_log.h"
 #include "debug_console/console/console_lookups.h"
 #include "debug_console/operations/debug_full_progress_save_data.h"
 #include "debug_console/operations/operations.h"
@@ -48,15 +49,38 @@ void RefreshEnemyHandbook() {
     if (auto* handbook = InScene<HandbookScript>(true)) handbook->InvalidateCache(true);
 }
 
-bool HasSave(const std::string& warning) {
+void RefreshUnlockerItemLists() {
+    RefreshAll<UnlockerItemList>();
+}
+
+void RefreshSkillBondRuntimeState() {
+    if (auto* skills = SkillManager::TryGetExisting()) skills->RefreshSkillBondState();
+}
+
+void RefreshMetaProgressPanels() {
+    if (auto* runtime = MetaProgressRuntime::TryGetExisting()) runtime->ReloadUnlockedIds();
+    RefreshAll<MetaProgressPanel>();
+}
+
+void RefreshWeaponSkillProgressState() {
+    if (auto* runtime = MetaProgressRuntime::TryGetExisting()) runtime->ReloadUnlockedIds();
+    if (auto* weapons = WeaponManager::TryGetExisting()) weapons->RefreshWeaponSkillLevel();
+    RefreshAll<WeaponSkillUnlockerPanel>();
+}
+
+bool HasSave(std::string_view warning) {
     if (SaveManager::ActiveMainProgress()) return true;
-    Warn(warning);
+    GameLog::LogWarning(warning);
     return false;
 }
 
-// `subject` names what was changed; the change stays in memory either way.
-void ReportWrite(bool isWritten, const std::string& subject, const std::string& success) {
-    isWritten ? Report(success) : Warn(subject + "，但保存 mainsave 失败");
+// A change stays in memory whether it could be written or not.
+constexpr std::string_view kItemsNotWritten = "[DbgHelperVesk] 已解锁物品已写入内存，但保存 mainsave 失败",
+    kWeaponsNotWritten = "[DbgHelperVesk] 武器已写入内存，但保存 mainsave 失败",
+    kWeaponSkillsNotWritten = "[DbgHelperVesk] 武器专属技能已写入内存，但保存 mainsave 失败";
+
+void ReportWrite(bool isWritten, std::string_view failure, std::string_view success) {
+    isWritten ? GameLog::LogInfo(success) : GameLog::LogWarning(failure);
 }
 
 IdList ActiveItems() {
@@ -77,8 +101,8 @@ bool ReplaceItems(IdList items) {
     const bool isWritten = saves.ReplaceMainProgress({Field::UnlockedItems});
     if (auto* pool = ShopItemPool::TryFind()) pool->RefreshUnlockedItems();
     if (auto* combinations = CombinationManager::TryGetExisting()) combinations->RefreshUnlockedItems();
-    if (auto* skills = SkillManager::TryGetExisting()) skills->RefreshSkillBondState();
-    RefreshAll<UnlockerItemList>();
+    RefreshSkillBondRuntimeState();
+    RefreshUnlockerItemLists();
     return isWritten;
 }
 
@@ -108,13 +132,7 @@ bool ReplaceUpgrades(Upgrades kind, const Levels& replacement) {
     const bool isWritten = saves.ReplaceMainProgress(
         {Field::UnlockedMetaProgress, Field::MetaProgressLevels, Field::DisabledMetaProgress});
 
-    if (auto* runtime = MetaProgressRuntime::TryGetExisting()) runtime->ReloadUnlockedIds();
-    if (kind == Upgrades::Talents) {
-        RefreshAll<MetaProgressPanel>();
-    } else {
-        if (auto* weapons = WeaponManager::TryGetExisting()) weapons->RefreshWeaponSkillLevel();
-        RefreshAll<WeaponSkillUnlockerPanel>();
-    }
+    kind == Upgrades::Talents ? RefreshMetaProgressPanels() : RefreshWeaponSkillProgressState();
     return isWritten;
 }
 
@@ -128,7 +146,7 @@ std::vector<const Record*> RecordsIn(std::string_view folder) {
 void ReplaceTokens(const IdList& ids, const std::string& success) {
     const bool isWritten = TokenUnlockState::Save({ids.begin(), ids.end()}, {}, true);
     RefreshCollectionUnlockPanels(Collection::Token);
-    ReportWrite(isWritten, "信物已写入内存", success);
+    ReportWrite(isWritten, "[DbgHelperVesk] 信物已写入内存，但保存 mainsave 失败", success);
 }
 
 }  // namespace
@@ -136,67 +154,67 @@ void ReplaceTokens(const IdList& ids, const std::string& success) {
 // ---- items and bonds
 
 void UnlockAllItems() {
-    if (!HasSave("解锁所有物品失败：SaveManager 不存在")) return;
+    if (!HasSave("[DbgHelperVesk] 解锁所有物品失败：SaveManager 不存在")) return;
     IdList items = ActiveItems();
     AppendMissing(items, Unlockables::Items());
-    ReportWrite(ReplaceItems(items), "已解锁物品已写入内存",
-                Format("已解锁所有物品，共 {0} 个", items.size()));
+    ReportWrite(ReplaceItems(items), kItemsNotWritten,
+                Format("[DbgHelperVesk] 已解锁所有物品，共 {0} 个", items.size()));
 }
 
 void ClearUnlockedItems() {
-    if (HasSave("清除已解锁物品失败：SaveManager 不存在"))
-        ReportWrite(ReplaceItems({}), "已解锁物品已写入内存", "已清除所有已解锁物品");
+    if (HasSave(SaveManager::TryGetExisting() ? "[DbgHelperVesk] 清除已解锁物品失败：当前存档不存在" : "[DbgHelperVesk] 清除已解锁物品失败：SaveManager 不存在"))
+        ReportWrite(ReplaceItems({}), kItemsNotWritten, "[DbgHelperVesk] 已清除所有已解锁物品");
 }
 
 void UnlockAllSkillBonds() {
-    if (!HasSave("获取全部羁绊失败：SaveManager 或当前存档不存在")) return;
+    if (!HasSave("[DbgHelperVesk] 获取全部羁绊失败：SaveManager 或当前存档不存在")) return;
     const IdList bonds = Unlockables::Bonds();
     IdList items = ActiveItems();
     const std::size_t added = AppendMissing(items, bonds);
-    ReportWrite(ReplaceItems(items), "全部羁绊已写入内存",
-                Format("已获取全部羁绊，共 {0} 个，新增 {1} 个", bonds.size(), added));
+    ReportWrite(ReplaceItems(items), "[DbgHelperVesk] 全部羁绊已写入内存，但保存 mainsave 失败",
+                Format("[DbgHelperVesk] 已获取全部羁绊，共 {0} 个，新增 {1} 个", bonds.size(), added));
 }
 
 void ClearAllSkillBonds() {
-    if (!HasSave("删除全部羁绊失败：SaveManager 或当前存档不存在")) return;
+    if (!HasSave("[DbgHelperVesk] 删除全部羁绊失败：SaveManager 或当前存档不存在")) return;
     const IdList bonds = Unlockables::Bonds();
     IdList items = ActiveItems();
     const std::size_t removed =
         std::erase_if(items, [&](const std::string& id) { return ListHolds(&bonds, id); });
-    ReportWrite(ReplaceItems(items), "全部羁绊已从内存移除", Format("已删除全部羁绊，移除 {0} 个", removed));
+    ReportWrite(ReplaceItems(items), "[DbgHelperVesk] 全部羁绊已从内存移除，但保存 mainsave 失败", Format("[DbgHelperVesk] 已删除全部羁绊，移除 {0} 个", removed));
 }
 
 // ---- talents and weapon skills
 
 void UnlockAllMetaProgress(bool atMaxLevel) {
-    if (!HasSave("解锁所有天赋失败：SaveManager 不存在")) return;
+    if (!HasSave("[DbgHelperVesk] 解锁所有天赋失败：SaveManager 不存在")) return;
     Levels talents = Unlockables::Talents();
     if (!atMaxLevel)
         for (MetaProgressLevelSaveEntry& talent : talents) talent.Level = 1;
-    ReportWrite(ReplaceUpgrades(Upgrades::Talents, talents), "天赋等级已写入内存",
-                Format("已将 {0} 个天赋设为{1}", talents.size(), atMaxLevel ? "各自最大等级" : "Lv.1"));
+    ReportWrite(ReplaceUpgrades(Upgrades::Talents, talents), "[DbgHelperVesk] 天赋等级已写入内存，但保存 mainsave 失败",
+                Format("[DbgHelperVesk] 已将 {0} 个天赋设为{1}", talents.size(), atMaxLevel ? "各自最大等级" : "Lv.1"));
 }
 
 void ClearUnlockedMetaProgress() {
-    if (!HasSave("清除已解锁MetaProgress失败：SaveManager 不存在")) return;
-    ReportWrite(ReplaceUpgrades(Upgrades::Talents, {}), "已解锁MetaProgress已写入内存",
-                "已清除所有已解锁MetaProgress");
+    if (!HasSave(SaveManager::TryGetExisting() ? "[DbgHelperVesk] 清除已解锁MetaProgress失败：当前存档不存在" : "[DbgHelperVesk] 清除已解锁MetaProgress失败：SaveManager 不存在")) return;
+    ReportWrite(ReplaceUpgrades(Upgrades::Talents, {}), "[DbgHelperVesk] 已解锁MetaProgress已写入内存，但保存 mainsave 失败",
+                "[DbgHelperVesk] 已清除所有已解锁MetaProgress");
 }
 
 void SetAllWeaponSkillsProgress(std::int32_t level) {
-    if (!HasSave("修改武器专属技能失败：当前存档不存在")) return;
+    if (!HasSave("[DbgHelperVesk] 修改武器专属技能失败：当前存档不存在")) return;
     level = Clamp(level, 1, WeaponSkillDataSO::MaxLevel);
     Levels skills;
     for (const auto& skill : WeaponSkillDataCatalog::GetAllSkillData())
         if (WeaponSkillUnlockerPanel::ShouldDisplaySkill(skill.Get())) skills.push_back({skill->ID, level});
-    ReportWrite(ReplaceUpgrades(Upgrades::WeaponSkills, skills), "武器专属技能已写入内存",
-                Format("已将 {0} 个武器专属技能设置为 Lv.{1}", skills.size(), level));
+    ReportWrite(ReplaceUpgrades(Upgrades::WeaponSkills, skills), kWeaponSkillsNotWritten,
+                Format("[DbgHelperVesk] 已将 {0} 个武器专属技能设置为 Lv.{1}", skills.size(), level));
 }
 
 void LockAllWeaponSkills() {
-    if (!HasSave("封锁武器专属技能失败：当前存档不存在")) return;
-    ReportWrite(ReplaceUpgrades(Upgrades::WeaponSkills, {}), "武器专属技能已写入内存",
-                "已封锁所有武器专属技能");
+    if (!HasSave("[DbgHelperVesk] 封锁武器专属技能失败：当前存档不存在")) return;
+    ReportWrite(ReplaceUpgrades(Upgrades::WeaponSkills, {}), kWeaponSkillsNotWritten,
+                "[DbgHelperVesk] 已封锁所有武器专属技能");
 }
 
 // ---- the teleporter
@@ -204,22 +222,21 @@ void LockAllWeaponSkills() {
 void SetTeleportUnlocksForDebug(std::optional<std::int32_t> modes, std::optional<std::int32_t> scenes) {
     SaveManager* saves = SaveManager::TryGetExisting();
     if (!saves || !saves->SetTeleportUnlocksForDebug(modes, scenes))
-        return Warn("模式/场景测试解锁状态保存失败");
+        return GameLog::LogWarning("[DbgHelperVesk] 模式/场景测试解锁状态保存失败");
     TeleportPanel::RefreshUnlocksForDebug();
-    Report("已更新模式/场景解锁状态；标准模式和森林始终可用");
+    GameLog::LogInfo("[DbgHelperVesk] 已更新模式/场景解锁状态；标准模式和森林始终可用");
 }
 
 void SetDifficultyUnlockForDebug(const ConsoleState& state) {
-    const auto tier = TryParseInt(state.difficultyUnlockTierText);
-    if (!tier) return Warn("请输入有效难度编号。");
+    const auto tier = TryParseInt(state.difficultyUnlockTierInput);
+    if (!tier) return GameLog::LogWarning("[DbgHelperVesk] 请输入有效难度编号。");
     const bool unlock = state.difficultyUnlockAction == 0;
     SaveManager* saves = SaveManager::TryGetExisting();
     if (!saves || !saves->SetDifficultyUnlockForDebug(*tier, unlock))
-        return Warn("难度进度保存失败：请输入有效难度编号，难度 0 不能锁定。");
+        return GameLog::LogWarning("[DbgHelperVesk] 难度进度保存失败：请输入有效难度编号，难度 0 不能锁定。");
     TeleportPanel::RefreshUnlocksForDebug();
     const bool isCustom = *tier > ResolveDifficultyProfile()->GetMaxLinearTierIndex();
-    Report(Format("已{0}{1}，进度已保存。", unlock ? "解锁至" : "锁定自",
-                  isCustom ? "自定义难度" : Format("难度 {0}", *tier)));
+    GameLog::LogInfo("[DbgHelperVesk] 已" + std::string(unlock ? "解锁至" : "锁定自") + (isCustom ? "自定义难度" : Format("难度 {0}", *tier)) + "，进度已保存。");
 }
 
 // ---- the handbook
@@ -229,40 +246,40 @@ void UnlockAllEnemyHandbookEntries() {
     const auto tags = RecordsIn<EnemyTagSO>("SO/Enemys/EnemyTags");
     EnemyHandbookProgress::UnlockAll(enemies, tags);
     RefreshEnemyHandbook();
-    Report(Format("已解锁所有敌人与敌人Tag（敌人资源 {0} 个，Tag资源 {1} 个）", enemies.size(), tags.size()));
+    GameLog::LogFormat("[DbgHelperVesk] 已解锁所有敌人与敌人Tag（敌人资源 {0} 个，Tag资源 {1} 个）", enemies.size(), tags.size());
 }
 
 void LockAllEnemyHandbookEntries() {
     EnemyHandbookProgress::LockAll();
     RefreshEnemyHandbook();
-    Report("已锁定所有敌人与敌人Tag");
+    GameLog::LogInfo("[DbgHelperVesk] 已锁定所有敌人与敌人Tag");
 }
 
 void UnlockAllObstacleHandbookEntries() {
     const auto obstacles = RecordsIn<ObstacleDataSO>("SO/Obstacles");
     EnemyHandbookProgress::UnlockAllObstacles(obstacles);
     RefreshEnemyHandbook();
-    Report(Format("已解锁所有障碍物（障碍物资源 {0} 个）", obstacles.size()));
+    GameLog::LogFormat("[DbgHelperVesk] 已解锁所有障碍物（障碍物资源 {0} 个）", obstacles.size());
 }
 
 void LockAllObstacleHandbookEntries() {
     EnemyHandbookProgress::LockAllObstacles();
     RefreshEnemyHandbook();
-    Report("已锁定所有障碍物");
+    GameLog::LogInfo("[DbgHelperVesk] 已锁定所有障碍物");
 }
 
 // ---- weapons, altars, tokens and skins
 
 void UnlockAllCharacterWeapons() {
-    if (!HasSave("解锁所有武器失败：当前存档不存在")) return;
+    if (!HasSave("[DbgHelperVesk] 解锁所有武器失败：当前存档不存在")) return;
     const IdList ids = Unlockables::Weapons();
     const bool isWritten = CharacterWeaponUnlockState::Save({ids.begin(), ids.end()}, true);
     RefreshCollectionUnlockPanels(Collection::CharacterWeapon);
-    ReportWrite(isWritten, "武器已写入内存", Format("已解锁所有武器，共 {0} 个", ids.size()));
+    ReportWrite(isWritten, kWeaponsNotWritten, Format("[DbgHelperVesk] 已解锁所有武器，共 {0} 个", ids.size()));
 }
 
 void LockAllCharacterWeapons() {
-    if (!HasSave("锁定所有武器失败：当前存档不存在")) return;
+    if (!HasSave("[DbgHelperVesk] 锁定所有武器失败：当前存档不存在")) return;
     const std::string gun(CharacterWeaponUnlockState::DefaultWeaponId);
     SaveManager& saves = *SaveManager::Instance();
     // First, for the selected weapon always counts as unlocked.
@@ -274,35 +291,35 @@ void LockAllCharacterWeapons() {
         weapons->ChangeWeapon(gun);
     WeaponStand::ApplySelectedWeapon(gun);
     RefreshCollectionUnlockPanels(Collection::CharacterWeapon);
-    ReportWrite(isWritten, "武器已写入内存", "已锁定所有非默认武器");
+    ReportWrite(isWritten, kWeaponsNotWritten, "[DbgHelperVesk] 已锁定所有非默认武器");
 }
 
 void UnlockAllCampAltars() {
-    if (!HasSave("解锁所有祭坛失败：当前存档不存在")) return;
+    if (!HasSave("[DbgHelperVesk] 解锁所有祭坛失败：当前存档不存在")) return;
     IdList altars;
     for (const WeaponStand* stand : World::Current().FindAll<WeaponStand>(true))
         if (stand->RequiresRepair() && !stand->AltarId().empty()) AppendMissing(altars, {stand->AltarId()});
-    if (altars.empty()) return Warn("解锁所有祭坛失败：当前场景没有可修复祭坛");
+    if (altars.empty()) return GameLog::LogWarning("[DbgHelperVesk] 解锁所有祭坛失败：当前场景没有可修复祭坛");
     const std::int32_t added = CampAltarRepairState::MarkRepaired(altars);
     WeaponStand::RefreshAllUnlockAvailability();
-    Report(Format("已解锁所有祭坛，共 {0} 个，本次新增 {1} 个", altars.size(), added));
+    GameLog::LogFormat("[DbgHelperVesk] 已解锁所有祭坛，共 {0} 个，本次新增 {1} 个", altars.size(), added);
 }
 
 void RestoreUnlockedCampAltars() {
-    if (!HasSave("还原祭坛失败：当前存档不存在")) return;
+    if (!HasSave("[DbgHelperVesk] 还原祭坛失败：当前存档不存在")) return;
     const std::int32_t cleared = CampAltarRepairState::ClearRepaired();
     WeaponStand::RefreshAllUnlockAvailability();
-    Report(Format("已将 {0} 个已解锁祭坛还原为未解锁存档", cleared));
+    GameLog::LogFormat("[DbgHelperVesk] 已将 {0} 个已解锁祭坛还原为未解锁存档", cleared);
 }
 
 void UnlockAllTokens() {
-    if (!HasSave("解锁所有信物失败：当前存档不存在")) return;
+    if (!HasSave("[DbgHelperVesk] 解锁所有信物失败：当前存档不存在")) return;
     const IdList ids = Unlockables::Tokens();
-    ReplaceTokens(ids, Format("已解锁并启用所有信物，共 {0} 个", ids.size()));
+    ReplaceTokens(ids, Format("[DbgHelperVesk] 已解锁并启用所有信物，共 {0} 个", ids.size()));
 }
 
 void LockAllTokens() {
-    if (HasSave("锁定所有信物失败：当前存档不存在")) ReplaceTokens({}, "已锁定所有信物");
+    if (HasSave("[DbgHelperVesk] 锁定所有信物失败：当前存档不存在")) ReplaceTokens({}, "[DbgHelperVesk] 已锁定所有信物");
 }
 
 void SetAllSkins(bool areOwned) {
@@ -321,7 +338,7 @@ void ReplaceMainSaveWithFullProgress(ConsoleState& state) {
         if (!saves || !saves->ReplaceMainSaveForDebug(DebugFullProgressSaveData::Build()))
             ThrowInvalidOperation("完整主档未能写入，请检查存档错误日志。");
         result = "满级存档替换成功；重新进入主菜单或营地后生效";
-        Report(result + " -> " + SaveFilePolicy::GetPath("mainsave").string());
+        GameLog::LogInfo("[DbgHelperVesk] " + result + " -> " + SaveFilePolicy::GetPath("mainsave").string());
     } catch (const Error& failure) {
         result = "满级存档替换失败：" + failure.Message();
         GameLog::LogError("[DbgHelperVesk] " + result);

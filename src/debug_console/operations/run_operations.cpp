@@ -1,5 +1,6 @@
 #include "camp/in_run_event_manager.h"
 #include "catalog/black_board/game_black_board.h"
+#include "core/logging/game_log.h"
 #include "debug_console/console/console_lookups.h"
 #include "debug_console/operations/operations.h"
 #include "diagnostics/build_transfer/build_transfer_service.h"
@@ -46,33 +47,33 @@ void ApplySelectedGameMode(ConsoleState& state) {
     const auto mode = options.observedGameMode = static_cast<EGameMode>(options.gameModes.index);
     if (auto* board = GameBlackBoard::TryGetExisting()) board->SetGameMode(mode);
     GameModeManager* modes = GameModeManager::TryGetExisting();
-    if (!modes) return Warn("未找到 GameModeManager，仅已写入 GameBlackBoard: " + EnumName(mode));
+    if (!modes) return GameLog::LogWarningFormat("[DbgHelperVesk] 未找到 GameModeManager，仅已写入 GameBlackBoard: {0}", EnumName(mode));
     modes->SetMode(mode);
-    Report("已切换游戏模式: " + EnumName(mode));
+    GameLog::LogFormat("[DbgHelperVesk] 已切换游戏模式: {0}", EnumName(mode));
 }
 
 void ApplySelectedDifficulty(ConsoleState& state) {
     ConsoleOptions& options = state.options;
     options.RefreshDifficultyOptions();
     GameBlackBoard* board = GameBlackBoard::TryGetExisting();
-    if (!board) return Warn("未找到 GameBlackBoard，无法切换难度");
+    if (!board) return GameLog::LogWarning("[DbgHelperVesk] 未找到 GameBlackBoard，无法切换难度");
     options.difficulties.Clamp();
     const int tier = options.observedDifficultyIndex = options.difficulties.index;
     board->SetDifficulty(tier);
     if (auto* difficulty = DifficultyManager::TryGetExisting()) {
         difficulty->RebuildFromCurrentSelection();
-        Report(Format("已切换难度: 难度{0}", tier));
+        GameLog::LogFormat("[DbgHelperVesk] 已切换难度: 难度{0}", tier);
     } else {
-        Warn(Format("未找到 DifficultyManager，仅已写入 GameBlackBoard: 难度{0}", tier));
+        GameLog::LogWarningFormat("[DbgHelperVesk] 未找到 DifficultyManager，仅已写入 GameBlackBoard: 难度{0}", tier);
     }
     TeleportPanel::SaveDifficultyPreference(static_cast<std::int32_t>(DifficultyMode::Linear), tier);
 }
 
 void OpenTeleportDifficultyPanel() {
-    if (!GameBlackBoard::TryGetExisting()) return Warn("未找到 GameBlackBoard，无法打开难度传送面板");
+    if (!GameBlackBoard::TryGetExisting()) return GameLog::LogWarning("[DbgHelperVesk] 未找到 GameBlackBoard，无法打开难度传送面板");
     const auto profile = ResolveDifficultyProfile();
-    if (!profile) return Warn("未找到 DifficultyProfile，无法打开难度传送面板");
-    if (!TeleportPanel::ShowPanel(profile, StartRunWith)) Warn("无法创建 TeleportPanel，难度切换已取消");
+    if (!profile) return GameLog::LogWarning("[DbgHelperVesk] 未找到 DifficultyProfile，无法打开难度传送面板");
+    if (!TeleportPanel::ShowPanel(profile, StartRunWith)) GameLog::LogWarning("[DbgHelperVesk] 无法创建 TeleportPanel，难度切换已取消");
 }
 
 void LoadHistory(ConsoleState& state, int index) {
@@ -87,15 +88,9 @@ void LoadHistory(ConsoleState& state, int index) {
 }
 
 void ApplyCameraZoomScale(const ConsoleState& state) {
-    if (auto* rig = CameraController::TryGetExisting())
-        rig->SetDebugZoomScale(state.camScale);
-    else
-        ScaleVirtualCameras(state.camScale);
-}
-
-void ScaleVirtualCameras(float scale) {
+    if (auto* rig = CameraController::TryGetExisting()) return rig->SetDebugZoomScale(state.camScale);
     for (VirtualCamera* camera : World::Current().FindAll<VirtualCamera>())
-        camera->halfHeight = scale * kUnzoomedHalfHeight;
+        camera->halfHeight = state.camScale * kUnzoomedHalfHeight;
 }
 
 void ApplyTimeScale(const ConsoleState& state) {
@@ -118,7 +113,7 @@ void QueryRuntimeCounts(ConsoleState& state) {
         Format("LightPhysics碰撞体: {0} | BulletRuntime: {1} | Seed: {2} | Fruit: {3}",
                physics ? physics->ActiveColliderCount() : 0, bullets ? bullets->ActiveCount() : 0,
                seeds ? seeds->SeedCount() : 0, seeds ? seeds->FruitCount() : 0);
-    Report(state.runtimeCountQueryResult);
+    GameLog::LogInfo("[DbgHelperVesk] " + state.runtimeCountQueryResult);
 }
 
 bool ScheduleEvent(ConsoleState& state, std::int32_t wave) {
@@ -127,7 +122,7 @@ bool ScheduleEvent(ConsoleState& state, std::int32_t wave) {
     if (!events || !events->DebugForceSchedule(state.options.inRunEvents.SelectedId(), wave,
                                                state.inRunEventDebugMessage))
         return false;
-    state.inRunEventWaveText = ToText(wave);
+    state.inRunEventWaveStr = ToText(wave);
     return true;
 }
 
@@ -146,14 +141,14 @@ void ImportBuildCode(const std::string& code, bool importSkills) {
 void ClearAllObstacles(ConsoleState& state) {
     auto* spawner = InScene<ObstacleSpawner>();
     if (!spawner) return;
-    Report(Format("已清除 {0} 个障碍物", spawner->ClearAllSpawnedObstacles()));
+    GameLog::LogFormat("[DbgHelperVesk] 已清除 {0} 个障碍物", spawner->ClearAllSpawnedObstacles());
     state.options.ForgetSpawnedObstacles();
 }
 
 void ClearSelectedObstacle(ConsoleState& state) {
     auto* spawner = InScene<ObstacleSpawner>();
     if (!spawner || !spawner->ClearSpawnedObstacle(state.options.SelectedSpawnedObstacle())) return;
-    Report("已清除障碍物: " + state.options.spawnedObstacles.SelectedLabel());
+    GameLog::LogInfo("[DbgHelperVesk] 已清除障碍物: " + state.options.spawnedObstacles.SelectedLabel());
     state.options.ForgetSpawnedObstacles();
 }
 
@@ -161,25 +156,24 @@ void RespawnObstacles(ConsoleState& state, std::int32_t count) {
     auto* spawner = InScene<ObstacleSpawner>();
     if (!spawner) return;
     count = std::max(count, 0);
-    state.obstacleSpawnCountText = ToText(count);
-    Report(Format("按规则随机生成障碍物，请求 {0} 个，实际生成 {1} 个", count,
-                  spawner->RespawnObstaclesByRule(count)));
+    state.obstacleSpawnCountStr = ToText(count);
+    GameLog::LogFormat("[DbgHelperVesk] 按规则随机生成障碍物，请求 {0} 个，实际生成 {1} 个", count,
+                  spawner->RespawnObstaclesByRule(count));
     state.options.ForgetSpawnedObstacles();
 }
 
-void PickObstacle(ConsoleState& state, int option) {
-    state.options.obstacles.Select(option);
+void PickObstacleAtCamera(ConsoleState& state, int option) {
     auto* spawner = InScene<ObstacleSpawner>();
-    const std::string id = state.options.obstacles.SelectedId();
+    const std::string id = state.options.obstacles.Take(option);
     if (!spawner || id.empty()) return;
-    if (LevelManager::CurrentState() != LevelState::Shop) return Warn("拿出障碍物仅支持在 Shop 阶段使用");
+    if (LevelManager::CurrentState() != LevelState::Shop) return GameLog::LogWarning("[DbgHelperVesk] 拿出障碍物仅支持在 Shop 阶段使用");
     if (const auto* hand = GridUnitPlaceHolder::TryGetExisting(); hand && hand->IsHoldingUnit())
-        return Warn("当前手上已有物品，请先放下再拿出障碍物");
+        return GameLog::LogWarning("[DbgHelperVesk] 当前手上已有物品，请先放下再拿出障碍物");
     // At the pointer, for a held unit keeps its distance from it.
     GridUnit* unit = spawner->SpawnObstacleForDebugPickup(id, GetMouseWorldPosition());
-    if (!unit) return Warn("拿出障碍物失败: " + id);
+    if (!unit) return GameLog::LogWarning("[DbgHelperVesk] 拿出障碍物失败: " + id);
     unit->ForcePickForDebug();
-    Report("已拿出障碍物到手上: " + id);
+    GameLog::LogInfo("[DbgHelperVesk] 已拿出障碍物到手上: " + id);
 }
 
 }  // namespace game::console

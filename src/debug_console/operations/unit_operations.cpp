@@ -1,5 +1,6 @@
 #include "catalog/black_board/game_black_board.h"
 #include "catalog/records/tower_data.h"
+#include "core/logging/game_log.h"
 #include "debug_console/console/console_lookups.h"
 #include "debug_console/operations/operations.h"
 #include "field/entities/tower_base.h"
@@ -50,14 +51,14 @@ void SetPlayerWeaponsEnabled(ConsoleState& state, bool isEnabled) {
 }
 
 void EquipPlayerTowerWeapon(ConsoleState& state, const std::string& towerId) {
-    if (towerId.empty()) return Warn("TowerWeapon towerId 为空，无法替换公主武器");
+    if (towerId.empty()) return GameLog::LogWarning("[DbgHelperVesk] TowerWeapon towerId 为空，无法替换公主武器");
     const Ref<TowerDataSO> tower = GameBlackBoard::Instance()->GetTowerData(towerId);
-    if (!tower) return Warn("未找到 Tower 数据: " + towerId);
+    if (!tower) return GameLog::LogWarning("[DbgHelperVesk] 未找到 Tower 数据: " + towerId);
     PlayerController* player = PlayerController::MainPlayer();
-    if (!player) return Warn("未找到 MainPlayer，无法替换公主武器");
+    if (!player) return GameLog::LogWarning("[DbgHelperVesk] 未找到 MainPlayer，无法替换公主武器");
     const Ref<SceneObject> original = Load<SceneObject>(PlayerTowerWeaponPrefabPath);
-    if (!original) return Warn(Format("未找到 TowerWeapon prefab: {0}", PlayerTowerWeaponPrefabPath));
-    if (!original->TryGet<TowerWeapon>()) return Warn("TowerWeapon prefab 缺少 TowerWeapon 组件");
+    if (!original) return GameLog::LogWarning("[DbgHelperVesk] 未找到 TowerWeapon prefab: Prefabs/Weapons/TowerWeapon");
+    if (!original->TryGet<TowerWeapon>()) return GameLog::LogWarning("[DbgHelperVesk] TowerWeapon prefab 缺少 TowerWeapon 组件");
 
     RemovePlayerWeaponChildren(player->Object());
     SceneObject& weapon = Instantiate(*original, player->Object());
@@ -65,13 +66,18 @@ void EquipPlayerTowerWeapon(ConsoleState& state, const std::string& towerId) {
     weapon.Transform().SetLocalPosition(PlayerTowerWeaponLocalPosition);
     weapon.Get<TowerWeapon>().SetTowerById(towerId);
     state.currentPlayerTowerWeaponId = towerId;
-    Report("公主手持 TowerWeapon 已替换为: " + tower->Name + " - " + towerId);
+    GameLog::LogInfo("[DbgHelperVesk] 公主手持 TowerWeapon 已替换为: " + tower->Name + " - " + towerId);
+}
+
+void EquipSelectedPlayerTowerWeapon(ConsoleState& state, int option) {
+    const std::string id = state.options.playerTowerWeapons.Take(option);
+    if (!id.empty()) EquipPlayerTowerWeapon(state, id);
 }
 
 void RemovePlayerWeapon(ConsoleState& state) {
     state.currentPlayerTowerWeaponId.clear();
     PlayerController* player = PlayerController::MainPlayer();
-    if (!player) return Warn("未找到 MainPlayer，无法移除公主武器");
+    if (!player) return GameLog::LogWarning("[DbgHelperVesk] 未找到 MainPlayer，无法移除公主武器");
     RemovePlayerWeaponChildren(player->Object());
 }
 
@@ -105,21 +111,21 @@ TowerBase* GetInspectedTower(const ConsoleState& state) {
 }
 
 void ModifyInspectedTower(ConsoleState& state, int propertyIndex, int bonusIndex, std::string_view value,
-                          const std::string& tool) {
+                          const std::string& keyPrefix) {
     constexpr EPropertyBonusType kBonuses[] = {EPropertyBonusType::BaseValue, EPropertyBonusType::AddValue,
                                                EPropertyBonusType::Percent};
     TowerBase* tower = GetInspectedTower(state);
     if (!tower) ThrowInvalidOperation("未选中 Tower，请先在手机场景中拿起目标 Tower");
     const auto amount = TryParseInt(value);
     if (!amount) throw Error(ErrorKind::Format, "Tower 属性值必须是整数");
-    state.towerInspectorPropertyIndex = ClampIndex(propertyIndex, TowerInspectorPropertyOptions.size());
-    state.towerInspectorBonusIndex = ClampIndex(bonusIndex, TowerInspectorBonusOptions.size());
-    state.towerBonusValueText = ToText(*amount);
-    const EUnitProperty property = kInspectedProperties[state.towerInspectorPropertyIndex];
-    const EPropertyBonusType bonus = kBonuses[state.towerInspectorBonusIndex];
+    state.towerInspectorPropertyComboIndex = ClampIndex(propertyIndex, TowerInspectorPropertyOptions.size());
+    state.towerInspectorBonusComboIndex = ClampIndex(bonusIndex, TowerInspectorBonusOptions.size());
+    state.towerBonusValueStr = ToText(*amount);
+    const EUnitProperty property = kInspectedProperties[state.towerInspectorPropertyComboIndex];
+    const EPropertyBonusType bonus = kBonuses[state.towerInspectorBonusComboIndex];
     tower->UnitState()->SetRuntimeAttributeInput(
         property, bonus, static_cast<float>(*amount),
-        Format("Debug.{0}.{1}.{2}", tool, EnumName(property), EnumName(bonus)));
+        keyPrefix + EnumName(property) + "." + EnumName(bonus));
 }
 
 std::int32_t GetItemMana(const FieldItem& item) {

@@ -1,5 +1,6 @@
 #include "debug_console/tabs/console_page.h"
 
+#include "core/logging/game_log.h"
 #include "debug_console/console/console_lookups.h"
 #include "debug_console/operations/operation_table.h"
 #include "engine/base/text.h"
@@ -15,7 +16,7 @@ void ConsolePage::Try(FunctionRef<void()> work) {
     try {
         work();
     } catch (const Error& refusal) {
-        Warn(refusal.Message());
+        GameLog::LogWarning("[DbgHelperVesk] " + refusal.Message());
     }
 }
 

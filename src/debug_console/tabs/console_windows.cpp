@@ -51,12 +51,12 @@ void DrawTowerEditor(const Page& page) {
     ConsoleState& state = page.state;
     UI::Separator();
     UI::Label("枪械数值修改");
-    Page::Dropdown("属性", state.towerInspectorPropertyIndex, TowerInspectorPropertyOptions, 150);
-    Page::Dropdown("加成类型", state.towerInspectorBonusIndex, TowerInspectorBonusOptions, 150);
-    page.NumberField("数值", state.towerBonusValueText,
+    Page::Dropdown("属性", state.towerInspectorPropertyComboIndex, TowerInspectorPropertyOptions, 150);
+    Page::Dropdown("加成类型", state.towerInspectorBonusComboIndex, TowerInspectorBonusOptions, 150);
+    page.NumberField("数值", state.towerBonusValueStr,
                      {"修改",
                       "tower.modify",
-                      {.index = state.towerInspectorPropertyIndex, .index2 = state.towerInspectorBonusIndex}},
+                      {.index = state.towerInspectorPropertyComboIndex, .index2 = state.towerInspectorBonusComboIndex}},
                      100);
 }
 
@@ -68,8 +68,8 @@ void DrawRuntimeOperations(ConsoleState& state, FieldItem& item) {
         {"给予耐久度", RecoverItemInspectorHp}};
     UI::Separator();
     UI::Label("运行时操作");
-    UI::InputText("操作数值", state.itemInspectorRuntimeValueText, 100);
-    const auto amount = TryParseInt(state.itemInspectorRuntimeValueText);
+    UI::InputText("操作数值", state.itemInspectorRuntimeValueStr, 100);
+    const auto amount = TryParseInt(state.itemInspectorRuntimeValueStr);
     if (!amount) return UI::Text("操作数值需要是整数");
     for (const auto& operation : kOperations) {
         if (&operation != kOperations) UI::SameLine(2);

@@ -71,12 +71,12 @@ void DrawPurseAndWaves(const Page& page) {
                   {"金币+1000", "game.coins", {.value = 1000}},
                   {"金币-100", "game.coins", {.value = -100}},
                   {"金币-1000", "game.coins", {.value = -1000}}});
-    page.NumberField("金币数量", state.customCoinText, {"确认金币", "game.setCoins"});
+    page.NumberField("金币数量", state.customCoinStr, {"确认金币", "game.setCoins"});
     page.Buttons({{"能源水晶+100", "game.currency", {.value = 100}},
                   {"能源水晶+1000", "game.currency", {.value = 1000}}});
-    page.NumberField("能源水晶数量", state.customCurrencyText, {"确认能源水晶", "game.setCurrency"});
+    page.NumberField("能源水晶数量", state.customCurrencyStr, {"确认能源水晶", "game.setCurrency"});
     Page::Gap();
-    page.NumberField("跳过波次", state.skipWaveText, {"跳过", "game.skipWave"});
+    page.NumberField("跳过波次", state.skipWaveInputStr, {"跳过", "game.skipWave"});
     Page::Gap();
     Page::Value("下一关卡状态: " + state.nextLevelStateText);
     page.Button({"跳过关卡", "game.nextState"});
@@ -111,11 +111,11 @@ void DrawEventScheduler(const Page& page) {
     if (page.options.inRunEvents.IsEmpty()) return Page::Hint("未加载到局内事件定义");
     Page::Gap();
     Page::Dropdown("选择事件", page.options.inRunEvents, 360);
-    UI::InputText("触发波次", state.inRunEventWaveText, 80);
+    UI::InputText("触发波次", state.inRunEventWaveStr, 80);
     UI::SameLine();
     if (UI::Button("强制安排排期")) {
         state.inRunEventDebugMessage = "触发波次格式不正确";
-        if (TryParseInt(state.inRunEventWaveText)) page.Run("events.schedule");
+        if (TryParseInt(state.inRunEventWaveStr)) page.Run("events.schedule");
     }
     UI::SameLine();
     page.Button({"安排到下一事件节点", "events.next"});
@@ -159,7 +159,7 @@ void DrawProgressTools(const Page& page) {
     page.Buttons(
         {{"锁定所有游戏模式", "progress.modes.lock"}, {"解锁所有游戏模式", "progress.modes.unlock"}});
     Page::Dropdown("难度解锁操作", page.state.difficultyUnlockAction, DifficultyUnlockActions, 160);
-    UI::InputText("难度编号", page.state.difficultyUnlockTierText, 80);
+    UI::InputText("难度编号", page.state.difficultyUnlockTierInput, 80);
     UI::SameLine();
     page.Button({"确认难度解锁", "progress.difficulty.apply"});
     Page::Paragraph(

@@ -125,9 +125,9 @@ void DrawEnemyTab(const Page& page) {
     UI::Checkbox("敌人锁9999血", state.enemyInvincible);
     UI::SameLine();
     UI::Checkbox("敌人锁2亿血", state.enemyMaxIntHp);
-    UI::Checkbox("敌人1血", state.enemyOneHp);
+    UI::Checkbox("敌人1血", state.enemy1Hp);
     Page::Gap();
-    page.NumberField("敌人血量", state.customEnemyHpText, {"设置血量", "enemy.setHp"});
+    page.NumberField("敌人血量", state.customEnemyHpStr, {"设置血量", "enemy.setHp"});
     UI::Separator();
     DrawEnemyTags(page);
     UI::Separator();

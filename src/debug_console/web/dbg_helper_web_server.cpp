@@ -15,6 +15,7 @@
 #include <cstring>
 #include <list>
 #include <mutex>
+#include <system_error>
 #include <thread>
 
 namespace game {
@@ -176,9 +177,13 @@ private:
         for (std::size_t count = 0; count < kMostConnections; ++count) {
             Descriptor client(accept4(listening_.Number(), nullptr, nullptr, SOCK_NONBLOCK | SOCK_CLOEXEC));
             if (!client) {
-                if (!WouldBlock()) std::this_thread::sleep_for(kPauseAfterFailure);
-                return;
+                if (WouldBlock()) return;
+                // A lack of descriptors lasts a while, and is told once.
+                if (!std::exchange(isAcceptFailing_, true))
+                    GameLog::LogWarning("[DbgHelperWeb] 监听请求失败: " + std::generic_category().message(errno));
+                return std::this_thread::sleep_for(kPauseAfterFailure);
             }
+            isAcceptFailing_ = false;
             if (connections_.size() < kMostConnections) {
                 connections_.emplace_back(std::move(client)).deadline =
                     Time::now() + settings_.transferTimeout;
@@ -234,7 +239,7 @@ private:
             return Reply(connection, http::WriteResponse(http::kForbidden,
                                                          "拒绝来自其他网站的请求，请使用设备的 IP 地址访问"));
         if (request.method == "GET" && request.path == "/")
-            return Reply(connection, http::WriteResponse(http::kOk, WebPage(), "text/html"));
+            return Reply(connection, http::WriteResponse(http::kOk, WebPage(), "text/html; charset=utf-8"));
         const bool isCommand = request.method == "POST" && request.path == "/api/command";
         if (!isCommand && (request.method != "GET" || request.path != "/api/state"))
             return Reply(connection, http::WriteResponse(http::kNotFound, "Not Found"));
@@ -259,7 +264,7 @@ private:
         std::erase(pendingRequests_, connection.pending);
         lock.unlock();
         Reply(connection, response ? http::WriteResponse(response->ok ? http::kOk : http::kBadRequest,
-                                                         response->ToJson(), "application/json")
+                                                         response->ToJson(), "application/json; charset=utf-8")
                                    : http::WriteResponse(http::kUnavailable, "游戏主线程未响应"));
     }
 
@@ -297,6 +302,7 @@ private:
     std::vector<std::shared_ptr<PendingRequest>> pendingRequests_;
     // The thread's own.
     std::list<Connection> connections_;
+    bool isAcceptFailing_ = false;
     // Last: it runs as soon as it is made.
     std::thread thread_;
 };

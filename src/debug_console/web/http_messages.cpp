@@ -62,7 +62,7 @@ bool CarriesJson(const Request& request) {
 
 std::string WriteResponse(Status status, std::string_view body, std::string_view type) {
     return Format(
-               "HTTP/1.1 {0} {1}\r\nContent-Type: {2}; charset=utf-8\r\nContent-Length: "
+               "HTTP/1.1 {0} {1}\r\nContent-Type: {2}\r\nContent-Length: "
                "{3}\r\nCache-Control: no-store\r\nConnection: close\r\n\r\n",
                status.code, status.text, type, body.size())
         .append(body);

@@ -60,7 +60,7 @@ void ModifyWebItem(ConsoleState& state, void (*modify)(FieldItem&, std::int32_t)
         ThrowInvalidOperation("请选择场上的枪械或 Gene，储物箱内仅支持查看");
     FieldItem* item = GetInspectedItem(state);
     if (!item) ThrowInvalidOperation("未选中枪械或 Gene");
-    state.itemInspectorRuntimeValueText = text;
+    state.itemInspectorRuntimeValueStr = text;
     modify(*item, amount);
 }
 
@@ -187,7 +187,7 @@ private:
             if (row.id == "progress.difficulty.apply") {
                 Select("progress.difficulty.action", "难度操作", DifficultyUnlockActions,
                        state_.difficultyUnlockAction);
-                NumberInput("progress.difficulty.tier", "难度编号", state_.difficultyUnlockTierText);
+                NumberInput("progress.difficulty.tier", "难度编号", state_.difficultyUnlockTierInput);
             }
             if (row.id.starts_with("progress.")) Buttons({row.id});
         }
@@ -219,7 +219,7 @@ private:
     void AddEvents() {
         Section("events", "局内事件排期", BuildWebEventSummary(state_));
         Select("events.select", "事件", options_.inRunEvents);
-        NumberInput("events.wave", "触发波次", state_.inRunEventWaveText);
+        NumberInput("events.wave", "触发波次", state_.inRunEventWaveStr);
         Buttons({"events.schedule", "events.next", "events.reset"});
     }
 
@@ -275,7 +275,7 @@ private:
         Section("tower", "物品运行时数值", BuildWebItemSummary(state_));
         const auto add = [&](std::string id, const std::string& label,
                              void (*modify)(FieldItem&, std::int32_t)) {
-            Input(std::move(id), label, state_.itemInspectorRuntimeValueText,
+            Input(std::move(id), label, state_.itemInspectorRuntimeValueStr,
                   [modify, &state = state_](const std::string& text) { ModifyWebItem(state, modify, text); });
         };
         add("item.armor", "增加护甲", AddItemInspectorArmor);

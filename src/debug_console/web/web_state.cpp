@@ -116,7 +116,7 @@ Members DescribeUnits(const ConsoleState& state) {
         {"lockCombatPhaseEnd", ConsoleSwitches::IsCombatPhaseEndLocked()},
         {"enemyInvincible", state.enemyInvincible},
         {"enemyMaxIntHp", state.enemyMaxIntHp},
-        {"enemyOneHp", state.enemyOneHp},
+        {"enemy1Hp", state.enemy1Hp},
         {"dummyAlive", ArrayOf(std::array{0, 1, 2}, [&](int slot) { return IsDummyAlive(state, slot); })},
         {"dummyLockStates", ArrayOf(state.dummies, &DummySlot::isLocked)},
         {"dummyTypeIndices", ArrayOf(options.dummyEnemyTypeIndices)},
@@ -157,12 +157,12 @@ Members DescribeSpawner(const ConsoleState& state) {
         {"obstacleRuleUnlockCount", obstacles ? obstacles->unlockChunkSpawnCount : 0},
         {"obstacleOptions", BuildWebOptions(options.obstacles)},
         {"obstacleIndex", options.obstacles.index},
-        {"obstacleSpawnCount", state.obstacleSpawnCountText},
+        {"obstacleSpawnCount", state.obstacleSpawnCountStr},
         {"commandEnemyTagIndex", options.commandEnemyTagIndex},
         {"selectedTower", BuildWebTowerState(GetInspectedTower(state))},
-        {"towerInspectorPropertyIndex", state.towerInspectorPropertyIndex},
-        {"towerInspectorBonusIndex", state.towerInspectorBonusIndex},
-        {"towerInspectorBonusValue", state.towerBonusValueText},
+        {"towerInspectorPropertyComboIndex", state.towerInspectorPropertyComboIndex},
+        {"towerInspectorBonusComboIndex", state.towerInspectorBonusComboIndex},
+        {"towerInspectorBonusValue", state.towerBonusValueStr},
     };
 }
 

@@ -62,18 +62,24 @@ void EditorLikeIntField(std::string_view label, int& value, int least, int most)
     UI::SameLine();
 }
 
-// `kind` is "Tower" or "Gene". True when there is something to choose from.
-bool DrawUnitRows(const Page& page, const std::string& kind, FilteredList& list,
+struct UnitRowTexts {
+    const char *kind, *heading, *none, *list, *button;
+};
+constexpr UnitRowTexts kTowerRows{"Tower", "生成Tower:", "该Tag下没有Tower", "Tower ID:", "获得Tower"},
+    kGeneRows{"Gene", "生成Gene:", "该Tag下没有Gene", "Gene ID:", "获得Gene"};
+
+// True when there is something to choose from.
+bool DrawUnitRows(const Page& page, const UnitRowTexts& texts, FilteredList& list,
                   void (ConsoleOptions::*refresh)()) {
-    UI::Label("生成" + kind + ":");
+    UI::Label(texts.heading);
     if (LabelledDropdown("Tag筛选:", list.tagIndex, page.options.itemTags.labels, 220))
         (page.options.*refresh)();
     if (list.IsEmpty()) {
-        UI::Text("该Tag下没有" + kind, COLOR_RED);
+        UI::Text(texts.none, COLOR_RED);
         return false;
     }
-    LabelledDropdown(kind + " ID:", list.index, list.labels, kListWidth);
-    if (UI::Button("获得" + kind)) TrySpawnItemForPickup(list.SelectedId(), kind);
+    LabelledDropdown(texts.list, list.index, list.labels, kListWidth);
+    if (UI::Button(texts.button)) TrySpawnItemForPickup(list.SelectedId(), texts.kind);
     return true;
 }
 
@@ -85,6 +91,14 @@ void GrantSkillOrComplain(const std::string& id) {
     SkillDataSO* skill = data->GetSkillData(id);
     if (!skill) return GameLog::LogError("技能ID无效: " + id);
     if (!TryGrantSkill(skill)) GameLog::LogError("SkillUIManager或SkillInventorySystem未准备好");
+}
+
+void AddTagToDummy(const ConsoleState& state) {
+    const std::string tag = state.options.enemyTags.SelectedId();
+    if (!IsDummyAlive(state, kDummy)) return GameLog::LogWarning("Dummy敌人不存在，请先创建Dummy Enemy");
+    if (tag.empty()) return GameLog::LogWarning("未选择有效的敌人标签");
+    if (TryApplyTagToEnemy(state.dummies[kDummy].enemy.Get(), tag))
+        GameLog::LogInfo("已为Dummy敌人添加标签: " + NameOfTag(tag) + " (" + tag + ")");
 }
 
 void DrawSkillRows(const Page& page) {
@@ -212,7 +226,7 @@ void DbgHelperWindow::DrawEnemyTab() {
     page.Buttons({{"Dummy Enemy", "enemy.activateDummy", {.index = kDummy}},
                   {"Kill Dummy", "enemy.killDummy", {.index = kDummy}}});
     UI::Checkbox("敌人锁9999血", state_.enemyInvincible);
-    UI::Checkbox("敌人1血", state_.enemyOneHp);
+    UI::Checkbox("敌人1血", state_.enemy1Hp);
     EditorLikeIntField("设置已存在敌人血量：", state_.customEnemyHpValue, 1, 999);
     if (UI::Button("设置血量")) FillAllEnemiesHpTo(state_.customEnemyHpValue);
     Title("敌人标签:", 6);
@@ -222,9 +236,7 @@ void DbgHelperWindow::DrawEnemyTab() {
         LabelledDropdown("选择标签:", tags.index, tags.labels, 260);
         page.Button({"给所有敌人添加标签", "enemy.applyTagAll"});
         UI::SameLine();
-        if (UI::Button("给Dummy添加标签"))
-            IsDummyAlive(state_, kDummy) ? ApplyTagToDummy(state_, kDummy)
-                                         : GameLog::LogWarning("Dummy敌人不存在，请先创建Dummy Enemy");
+        if (UI::Button("给Dummy添加标签")) AddTagToDummy(state_);
     }
     if (UI::Button("刷新标签列表")) page.options.LoadEnemyTagOptions();
     Title("敌人属性ESP:", 6);
@@ -243,9 +255,9 @@ void DbgHelperWindow::DrawSpawnerTab() {
     const Page page(state_);
     ConsoleOptions& options = page.options;
     Title("生成相关");
-    DrawUnitRows(page, "Tower", options.towers, &ConsoleOptions::RefreshFilteredTowerOptions);
+    DrawUnitRows(page, kTowerRows, options.towers, &ConsoleOptions::RefreshFilteredTowerOptions);
     Page::Gap(6);
-    if (DrawUnitRows(page, "Gene", options.genes, &ConsoleOptions::RefreshFilteredGeneOptions)) {
+    if (DrawUnitRows(page, kGeneRows, options.genes, &ConsoleOptions::RefreshFilteredGeneOptions)) {
         UI::SameLine();
         if (UI::Button("开启场上保险箱"))
             GameLog::LogFormat("[DbgHelperWindow] 已一键开启 {0} 个场上保险箱",
@@ -288,15 +300,15 @@ void DbgHelperWindow::DrawInspectorWindow() {
     Title("数值修改:", 6);
     UI::Label("属性: ");
     UI::SameLine();
-    Toolbar("properties", TowerInspectorPropertyOptions, state_.towerInspectorPropertyIndex);
+    Toolbar("properties", TowerInspectorPropertyOptions, state_.towerInspectorPropertyComboIndex);
     UI::Label("加成: ");
     UI::SameLine();
-    Toolbar("bonuses", TowerInspectorBonusOptions, state_.towerInspectorBonusIndex);
+    Toolbar("bonuses", TowerInspectorBonusOptions, state_.towerInspectorBonusComboIndex);
     EditorLikeIntField("数值: ", towerInspectorBonusValue_, std::numeric_limits<int>::min(),
                        std::numeric_limits<int>::max());
     if (UI::Button("修改"))
-        ModifyInspectedTower(state_, state_.towerInspectorPropertyIndex, state_.towerInspectorBonusIndex,
-                             ToText(towerInspectorBonusValue_), "Window");
+        ModifyInspectedTower(state_, state_.towerInspectorPropertyComboIndex, state_.towerInspectorBonusComboIndex,
+                             ToText(towerInspectorBonusValue_), "Debug.Window.");
     Page::Gap(4);
     UI::Text("提示: 修改后放回储物箱再拿出来即可还原修改");
 }
