@@ -66,6 +66,25 @@ std::int32_t ResolveStoredFixedAssetCoinValue(const std::string& id) {
     return StorageBoxController::TryResolveFixedAssetCoinValue(id, value) ? value : 0;
 }
 
+void CopyOwnedTokenTags(const SaveValueBoxes& file, BuildData& build) {
+    for (const EItemTag tag : file.ReadList<EItemTag>("OwnedTokenTags"))
+        AddUniqueOwnedTokenTag(build.ownedTokenTags, tag);
+}
+
+void CopySaveTowersToBuild(const SaveValueBoxes& file, BuildData& build) {
+    for (const TowerSaveData& tower : file.ReadUnits<TowerSaveData>("Towers")) AddSavedUnit(build, tower);
+}
+
+void CopySaveGenesToBuild(const SaveValueBoxes& file, BuildData& build) {
+    for (const GeneSaveData& gene : file.ReadUnits<GeneSaveData>("Genes")) AddSavedUnit(build, gene);
+}
+
+// The file doesn't say what a stored item is worth as an asset; the content does.
+void CopySaveStorageItemsToBuild(const SaveValueBoxes& file, BuildData& build) {
+    for (const StorageItemSaveData& item : file.ReadUnits<StorageItemSaveData>("StorageItems"))
+        AddSavedUnit(build, item, ResolveStoredFixedAssetCoinValue(item.id));
+}
+
 BuildData BuildDataFromSaveEnvelope(const SaveFileWrapper& envelope) {
     const SaveValueBoxes file(envelope);
     Require(file.ReadSaveBox<std::int32_t>(kFormatKey) ==
@@ -80,14 +99,12 @@ BuildData BuildDataFromSaveEnvelope(const SaveFileWrapper& envelope) {
     build.skills = file.ReadList<StringIntPair>("Skills_List");
     build.skillRuntimeStates = file.ReadSaveBox<std::vector<StringIntPair>>("SkillRuntimeStates");
     build.tokenSystemEnabled = file.ReadSaveBox<bool>("TokenSystemEnabled").value_or(true);
-    for (const EItemTag tag : file.ReadList<EItemTag>("OwnedTokenTags"))
-        AddUniqueOwnedTokenTag(build.ownedTokenTags, tag);
     build.unopenedChunks = file.ReadList<Vector2>("UnopenedChunks");
     build.obstacles = file.ReadList<ObstacleSaveData>("ObstacleSaveData");
-    for (const TowerSaveData& tower : file.ReadUnits<TowerSaveData>("Towers")) AddSavedUnit(build, tower);
-    for (const GeneSaveData& gene : file.ReadUnits<GeneSaveData>("Genes")) AddSavedUnit(build, gene);
-    for (const StorageItemSaveData& item : file.ReadUnits<StorageItemSaveData>("StorageItems"))
-        AddSavedUnit(build, item, ResolveStoredFixedAssetCoinValue(item.id));
+    CopyOwnedTokenTags(file, build);
+    CopySaveTowersToBuild(file, build);
+    CopySaveGenesToBuild(file, build);
+    CopySaveStorageItemsToBuild(file, build);
     PopulateOwnedTokenTagsFromSkills(build);
     ValidateBuildAttributeSnapshots(build);
     return build;

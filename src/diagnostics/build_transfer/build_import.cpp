@@ -68,6 +68,23 @@ void ClearBasement() {
     GameBlackBoard::Instance()->SetGameData(EGameData::BasementTower_GO, nullptr);
 }
 
+void ResetGridUnitPlaceHolderState() {
+    if (GridUnitPlaceHolder* hand = GridUnitPlaceHolder::TryGetExisting()) hand->ResetDragState();
+}
+
+void EnsureCombinableUnitInitialized(FieldItem& item) {
+    if (auto* combinable = item.TryGet<CombinableUnit>(); combinable && combinable->ID().empty())
+        combinable->Init();
+}
+
+auto RestoreStoredUnitBinding(const StoredUnitData& record) {
+    auto binding = StorageBoxController::CreatePersistenceBinding(record.id);
+    Require(binding != nullptr, "单位 " + record.id + " 的内容或持久快照缺失。");
+    const PersistenceData& state = PersistenceOf(record);
+    SaveManager::RestorePersistentInputs(binding.get(), *state.persistentSnapshot, state.entityID);
+    return binding;
+}
+
 class BuildImport {
 public:
     BuildImport(const BuildData& build, bool importSkills) : build_(build), importSkills_(importSkills) {}
@@ -76,35 +93,36 @@ public:
     // units last, when nothing is half-made any more.
     void ApplyPreparedBuild() {
         auto transition = box_.BeginUnitTransition();
-        if (GridUnitPlaceHolder* hand = GridUnitPlaceHolder::TryGetExisting()) hand->ResetDragState();
+        ResetGridUnitPlaceHolderState();
         ClearCurrentBuild();
         // Before anything is made, or a unit that comes without an id might draw one of the build's.
         UnitPersistenceBinding::EnsureNextEntityIDAbove(GetMaxEntityID(build_));
-        ImportPurseAndWeapon();
-        ImportMap();
+        ImportCoinsAndTokens();
+        ImportWeapon();
+        ImportChunks();
+        ImportObstacles();
         if (build_.basement) ImportBasement(*build_.basement);
         if (importSkills_) skills_.LoadSkillsFromDict(NumbersOf(build_.skills));
-        for (const PlacedUnitData& tower : build_.towers) ImportPlacedUnit(tower, *tower.persistentSnapshot);
-        for (const PlacedUnitData& gene : build_.genes)
-            ImportPlacedUnit(gene, *gene.genePersistence.persistentSnapshot);
-        for (const StoredUnitData& item : build_.storageItems) ImportStorageItem(item);
+        ImportTowers();
+        ImportGenes();
+        ImportStorageItems();
         if (importSkills_) skills_.RestoreSkillRuntimeStates(NumbersOf(*build_.skillRuntimeStates));
 
         LinkManager::UpdateBoardLinks();
-        for (const PendingRestore& unit : pending_)
+        for (const PendingUnitResourceRestore& unit : pending_)
             if (unit.host) SaveManager::NotifyRuntimeUnitRestored(&unit.host->Object(), true);
-        for (const PendingRestore& unit : pending_)
+        for (const PendingUnitResourceRestore& unit : pending_)
             if (unit.host) SaveManager::RestoreUnitResources(*unit.host, *unit.snapshot);
         transition.Dispose();
 
         CombatCleanupBatch announcements;
-        for (const PendingRestore& unit : pending_)
+        for (const PendingUnitResourceRestore& unit : pending_)
             announcements.Run([&] { spawner_.PublishPreparedSpawn(unit.host.Get()); });
         unit_moves::LogIfFailed(announcements);
     }
 
 private:
-    struct PendingRestore {
+    struct PendingUnitResourceRestore {
         Ref<EntityWithData> host;
         const UnitPersistentSnapshot* snapshot;
     };
@@ -112,24 +130,34 @@ private:
     void ClearCurrentBuild() {
         ClearPlacedUnits(spawner_.TowerList());
         ClearPlacedUnits(spawner_.GeneList());
-        for (StorageBoxItem* item : box_.Items()) item->GridUnit()->Destroy();
+        ClearStorageItems();
         if (importSkills_) skills_.ClearAllSkills();
         if (build_.basement) ClearBasement();
     }
 
-    void ImportPurseAndWeapon() const {
+    void ClearStorageItems() const {
+        for (StorageBoxItem* item : box_.Items()) item->GridUnit()->Destroy();
+    }
+
+    void ImportCoinsAndTokens() const {
         if (CoinManager* coins = CoinManager::TryGetExisting()) coins->SetCoin(build_.currentRealCoin);
         if (auto* pool = spawner_.World().FindFirst<ShopItemPool>(true))
             pool->RestoreTokenState(build_.tokenSystemEnabled, build_.ownedTokenTags);
-        // The one in her hand changes when she is next equipped.
+    }
+
+    // The one in her hand changes when she is next equipped.
+    void ImportWeapon() const {
         if (WeaponManager* weapons = WeaponManager::TryGetExisting())
             weapons->SetCurrentWeaponID(build_.weaponID);
     }
 
-    void ImportMap() const {
+    void ImportChunks() const {
         auto* chunks = spawner_.World().FindFirst<UnlockChunkManager>(true);
         Require(chunks != nullptr, "当前场景缺少地块恢复服务。");
         chunks->SyncChunk(build_.unopenedChunks);
+    }
+
+    void ImportObstacles() const {
         auto* obstacles = spawner_.World().FindFirst<ObstacleSpawner>(true);
         Require(obstacles != nullptr, "当前场景缺少障碍物恢复服务。");
         obstacles->SyncObstacles(build_.obstacles);
@@ -147,6 +175,19 @@ private:
         Finish(*base, snapshot);
     }
 
+    void ImportTowers() {
+        for (const PlacedUnitData& tower : build_.towers) ImportPlacedUnit(tower, *tower.persistentSnapshot);
+    }
+
+    void ImportGenes() {
+        for (const PlacedUnitData& gene : build_.genes)
+            ImportPlacedUnit(gene, *gene.genePersistence.persistentSnapshot);
+    }
+
+    void ImportStorageItems() const {
+        for (const StoredUnitData& item : build_.storageItems) ImportStorageItem(item);
+    }
+
     void ImportPlacedUnit(const PlacedUnitData& record, const UnitPersistentSnapshot& snapshot) {
         const auto prepare = [&](EntityWithData* host) {
             SaveManager::RestorePersistentInputs(unit_moves::BindingOf(host), snapshot, record.entityID);
@@ -156,8 +197,7 @@ private:
                               : spawner_.SpawnGene(record.id, prepare);
         Require(item != nullptr, "构筑单位 " + record.id + " 生成失败。");
         SaveManager::RestoreGridPlacement(item->TryGet<GridUnit>(), record.gridPos, record.rotateTimes);
-        if (auto* combinable = item->TryGet<CombinableUnit>(); combinable && combinable->ID().empty())
-            combinable->Init();
+        EnsureCombinableUnitInitialized(*item);
         item->RefreshDamageMask();
         SaveManager::RestorePersistentWeight(&item->Object(), item->UnitState());
         MetaProgressCraftedItemRuntime::ApplyState(&item->Object());
@@ -172,10 +212,7 @@ private:
     }
 
     void ImportStorageItem(const StoredUnitData& record) const {
-        const auto binding = StorageBoxController::CreatePersistenceBinding(record.id);
-        Require(binding != nullptr, "单位 " + record.id + " 的内容或持久快照缺失。");
-        const PersistenceData& state = PersistenceOf(record);
-        SaveManager::RestorePersistentInputs(binding.get(), *state.persistentSnapshot, state.entityID);
+        const auto binding = RestoreStoredUnitBinding(record);
         StorageBoxItem* item = box_.Store(record.id, binding.get(), record.rotateTimes, false);
         Require(item != nullptr, "构筑仓库单位 " + record.id + " 生成失败。");
         item->RestoreWarpPortalDestroyedState(record.wasWarpPortalDestroyed, record.warpPortalRepairCost,
@@ -192,7 +229,7 @@ private:
     SpawnManager& spawner_ = *SpawnManager::TryGetExisting();
     StorageBoxController& box_ = *StorageBoxController::TryGetExisting();
     SkillManager& skills_ = *SkillManager::TryGetExisting();
-    std::vector<PendingRestore> pending_;
+    std::vector<PendingUnitResourceRestore> pending_;
 };
 
 [[noreturn]] void Recover(RunCheckpointData checkpoint, const std::exception_ptr& failure) {
