@@ -100,16 +100,20 @@ bool PassItemTypeFilter(const HandbokFilter& filter, EItemType type) {
            (type == EItemType::Spawnable && filter.FilterSpawnItem);
 }
 
-bool PassLootFilters(const HandbokFilter& filter, const SkillDataSO& skill) {
-    const bool isOfKind = IsTokenSkillData(skill)                 ? filter.FilterToken
-                          : skill.SkillType == ESkillType::Active ? filter.FilterActiveSkill
-                                                                  : filter.FilterPassiveSkill;
-    const EItemRarity box = skill.Rarity == 2   ? EItemRarity::Rank4
-                            : skill.Rarity == 3 ? EItemRarity::Rank5
-                            : skill.Rarity == 5 ? EItemRarity::Unique
-                                                : EItemRarity::Rank3;
-    return isOfKind && filter.FilterRarities.contains(box) &&
-           filter.PassTagFilter(SkillTokenRequirementHelper::GetRequiredTags(&skill));
+bool PassLootTypeFilter(const HandbokFilter& filter, const SkillDataSO& skill) {
+    if (IsTokenSkillData(skill)) return filter.FilterToken;
+    return skill.SkillType == ESkillType::Active ? filter.FilterActiveSkill : filter.FilterPassiveSkill;
+}
+
+bool PassTagFilterForLoot(const HandbokFilter& filter, const SkillDataSO& skill) {
+    return filter.PassTagFilter(SkillTokenRequirementHelper::GetRequiredTags(&skill));
+}
+
+bool PassRarityFilterForLoot(const HandbokFilter& filter, std::int32_t rarity) {
+    return filter.FilterRarities.contains(rarity == 2   ? EItemRarity::Rank4
+                                          : rarity == 3 ? EItemRarity::Rank5
+                                          : rarity == 5 ? EItemRarity::Unique
+                                                        : EItemRarity::Rank3);
 }
 
 template <class Record>
@@ -251,11 +255,11 @@ void Catalog::PrepareTokenFilter() {
     const GameBlackBoard* board = LevelManager::TryGetExisting() ? GameBlackBoard::TryGetExisting() : nullptr;
     const auto toIds = [](const auto& list) { return Ids(list.begin(), list.end()); };
     if (board && board->GetGameMode() == EGameMode::NoConnector)
-        noConnectorItemIds_ = toIds(NoConnectorModeRules::BuildExcludedItemIds());
+        refreshNoConnectorItemIds_ = toIds(NoConnectorModeRules::BuildExcludedItemIds());
     if (board && board->GetGameMode() == EGameMode::Pure)
-        pureItemIds_ = toIds(board->GetPureModeSelectedItemIds());
+        refreshPureItemIds_ = toIds(board->GetPureModeSelectedItemIds());
     const ShopItemPool* pool = World::Current().FindFirst<ShopItemPool>(true);
-    if (pool && pool->tokenSystemEnabled) tokenTags_ = pool->tokenList;
+    if (pool && pool->tokenSystemEnabled) refreshTokenTags_ = pool->tokenList;
     snapshotMilliseconds_ = GetElapsedMilliseconds(start);
 }
 
@@ -292,7 +296,7 @@ bool Catalog::IsItemDirectlyUnlocked(const HandbookItem& item) const {
 bool Catalog::IsItemUnlocked(std::string_view id) const {
     if (candidates_) return candidates_->contains(id);
     if (lockedGeneratedItemIds_.contains(id)) return false;
-    if (pureItemIds_ && pureItemIds_->contains(id)) return true;
+    if (refreshPureItemIds_ && refreshPureItemIds_->contains(id)) return true;
     const std::optional<HandbookItem> item = HandbookItem::Find(id);
     return !effectivelyLockedIds_.contains(id) && (!item || IsItemDirectlyUnlocked(*item));
 }
@@ -305,12 +309,16 @@ bool Catalog::IsLootUnlocked(const SkillDataSO& skill) {
 bool Catalog::IsItemAvailableByToken(const HandbookItem& item) const {
     const std::string& id = item.record->ID;
     if (!onlyAvailable_) return true;
-    if (noConnectorItemIds_ && noConnectorItemIds_->contains(id)) return false;
+    if (refreshNoConnectorItemIds_ && refreshNoConnectorItemIds_->contains(id)) return false;
     if (IsGeneratedItem(id)) return availableGeneratedItemIds_.contains(id);
-    if (pureItemIds_) return pureItemIds_->contains(id);
-    if (!tokenTags_ || tokenTags_->empty()) return true;
+    return IsItemAvailableForRun(item);
+}
+
+bool Catalog::IsItemAvailableForRun(const HandbookItem& item) const {
+    if (refreshPureItemIds_) return refreshPureItemIds_->contains(item.record->ID);
+    if (!refreshTokenTags_ || refreshTokenTags_->empty()) return true;
     return !item.tags.empty() && std::ranges::all_of(item.tags, [this](EItemTag tag) {
-        return std::ranges::count(*tokenTags_, tag) > 0;
+        return std::ranges::count(*refreshTokenTags_, tag) > 0;
     });
 }
 
@@ -321,7 +329,7 @@ bool Catalog::IsLootAvailableByToken(const SkillDataSO& skill) const {
     // These filters also keep the connectors' skills out of a run without connectors.
     const SkillManager* skills = SkillManager::TryGetExisting();
     if (skills && !skills->PassesRuntimeSkillFilters(skill)) return false;
-    return !tokenTags_ || SkillTokenRequirementHelper::IsAvailableByOwnedTokenTags(&skill, &*tokenTags_);
+    return !refreshTokenTags_ || SkillTokenRequirementHelper::IsAvailableByOwnedTokenTags(&skill, &*refreshTokenTags_);
 }
 
 // ---- the tabs
@@ -371,7 +379,7 @@ Catalog::Listing Catalog::LoadAllLoots(const HandbokFilter& filter) const {
         const bool isUnlocked = IsLootUnlocked(*skill);
         ++listing.total;
         listing.unlocked += isUnlocked;
-        if (PassLootFilters(filter, *skill) && IsLootAvailableByToken(*skill))
+        if (PassLootTypeFilter(filter, *skill) && PassTagFilterForLoot(filter, *skill) && PassRarityFilterForLoot(filter, skill->Rarity) && IsLootAvailableByToken(*skill))
             listing.entries.push_back({skill->ID,
                                        {{0, 0}},
                                        skill->Icon,

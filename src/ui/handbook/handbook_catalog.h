@@ -111,6 +111,7 @@ private:
     void RecursivelyLockDependents(const std::string& lockedId);
     bool IsItemDirectlyUnlocked(const HandbookItem& item) const;
     bool IsItemAvailableByToken(const HandbookItem& item) const;
+    bool IsItemAvailableForRun(const HandbookItem& item) const;
     bool IsLootAvailableByToken(const SkillDataSO& skill) const;
 
     Listing LoadAllTowers(const HandbokFilter& filter) const;
@@ -123,8 +124,8 @@ private:
     std::vector<HandbookItem> items_;
     Ids unlockedItemIds_, effectivelyLockedIds_, lockedGeneratedItemIds_, availableGeneratedItemIds_;
     // Each is there only in the kind of run that has it.
-    std::optional<Ids> noConnectorItemIds_, pureItemIds_;
-    std::optional<std::vector<EItemTag>> tokenTags_;
+    std::optional<Ids> refreshNoConnectorItemIds_, refreshPureItemIds_;
+    std::optional<std::vector<EItemTag>> refreshTokenTags_;
 };
 
 }  // namespace game

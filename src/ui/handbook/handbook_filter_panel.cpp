@@ -47,10 +47,13 @@ void Panel::OnCreate() {
             toggle->valueChanged.listeners.Add(this, [this, tag](bool) { ToggleTag(tag); });
 }
 
-void Panel::ShowFor(HandbookTabType tab, bool isSelection) {
-    isLoot_ = tab == HandbookTabType::Loot;
+void Panel::SetSharedFilterUIVisible(bool isVisible) {
+    Object().SetActive(isVisible);
+}
+
+void Panel::ShowFor(bool isItemTab, bool isSelection) {
+    isLoot_ = !isItemTab;
     isSelection_ = isSelection;
-    Object().SetActive(isLoot_ || tab == HandbookTabType::Item);
     SyncCheckBoxVisuals();
 }
 
@@ -84,19 +87,28 @@ void Panel::ToggleTag(EItemTag tag) {
 
 HandbokFilter Panel::Filter() const {
     const Choices& choices = isSelection_ ? selection_ : normal_;
-    const auto isOn = [&](const char* key) { return !choices.off[isLoot_].contains(key); };
     HandbokFilter filter;
+    SyncRarity(choices, filter);
+    SyncFilterTagsFromCheckBoxes(choices, filter);
+    return filter;
+}
+
+// All of them is the same as none.
+void Panel::SyncFilterTagsFromCheckBoxes(const Choices& choices, HandbokFilter& filter) {
+    if (choices.tags.size() < std::size(kTags)) filter.FilterTags = choices.tags;
+}
+
+// The kinds go with the rarities.
+void Panel::SyncRarity(const Choices& choices, HandbokFilter& filter) const {
+    const auto isOn = [&](const char* key) { return !choices.off[isLoot_].contains(key); };
     for (std::int32_t rank = 0; rank < kRarityCount; ++rank)
         if (!isOn(kBoxes[rank].key)) filter.FilterRarities.erase(static_cast<EItemRarity>(rank));
-    // All of them is the same as none.
-    if (choices.tags.size() < std::size(kTags)) filter.FilterTags = choices.tags;
     filter.FilterSellable = isOn("ShopItem");
     filter.FilterCombItem = isOn("CombItem");
     filter.FilterSpawnItem = isOn("SpawnItem");
     filter.FilterActiveSkill = isOn("ActiveSkill");
     filter.FilterPassiveSkill = isOn("PassiveSkill");
     filter.FilterToken = isOn("Token");
-    return filter;
 }
 
 }  // namespace game

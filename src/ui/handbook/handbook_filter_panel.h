@@ -17,8 +17,9 @@ class HandbookFilterPanel : public Component {
 public:
     Event<> Changed;
 
+    void SetSharedFilterUIVisible(bool isVisible);
     // Shows the switches of the item or of the skill tab.
-    void ShowFor(HandbookTabType tab, bool isSelection);
+    void ShowFor(bool isItemTab, bool isSelection);
     HandbokFilter Filter() const;
     void ToggleCheckBox(const std::string& key);
     void ToggleTag(EItemTag tag);
@@ -36,6 +37,8 @@ private:
     Choices& InForce() { return isSelection_ ? selection_ : normal_; }
     Toggle* Box(const std::string& name) const;
     void SyncCheckBoxVisuals();
+    void SyncRarity(const Choices& choices, HandbokFilter& filter) const;
+    static void SyncFilterTagsFromCheckBoxes(const Choices& choices, HandbokFilter& filter);
     template <class T>
     void Flip(std::set<T>& set, const T& value, bool meansOn);
 

@@ -57,10 +57,10 @@ void ShowLine(Label& line, const std::string& text) {
 }  // namespace
 
 void Page::Clear() {
-    for (const Ref<Label>& line : {nameText, textCost, rarityText, textTag, textMaxLevel})
+    for (const Ref<Label>& line : {nameText, textCost, textTag, textMaxLevel})
         ShowLine(*line, "");
     SetPicture(nullptr);
-    rarityBgImage->SetEnabled(false);
+    ClearRarityDisplay();
     // Switched off first, so that a layout in this frame no longer sees them.
     for (const Ref<SceneObject>& row : std::exchange(rows_, {})) {
         row->SetActive(false);
@@ -78,10 +78,7 @@ void Page::Show(const CanvasGridUnitData& entry, const HandbookCatalog& catalog)
     SetPicture(entry.Sprite);
     if (const auto* skill = dynamic_cast<SkillDataSO*>(record)) UpdateLootInfo(*skill);
     if (const auto* enemy = dynamic_cast<EnemyDataSO*>(record)) UpdateEnemyInfo(*enemy);
-    if (const auto* obstacle = dynamic_cast<ObstacleDataSO*>(record))
-        UpdateObstacleInfo(*obstacle);
-    else
-        UpdateTagDisplay(entry.Tags);
+    if (const auto* obstacle = dynamic_cast<ObstacleDataSO*>(record)) UpdateObstacleInfo(*obstacle);
     if (entry.EnemyTagDataSO) UpdateEnemyTagInfo(*entry.EnemyTagDataSO);
     ShowFromTop(*lootDesList);
 }
@@ -91,24 +88,26 @@ void Page::Show(const CanvasGridUnitData& entry, const HandbookCatalog& catalog)
 void Page::RestoreItemInfo(const HandbookItem& item, const HandbookCatalog& catalog) {
     Clear();
     SetPicture(item.sprite);
-    ShowLine(*nameText, Texts::GetItemDisplayName(*item.record));
+    ShowName(Texts::GetItemDisplayName(*item.record));
     ShowLine(*textCost, Texts::Word("Cost_Title") + ToText(item.buyCost) + " <sprite name=\"Wealth\">");
-    UpdateRarityDisplay(static_cast<std::int32_t>(item.rarity));
-    UpdateTagDisplay(item.tags);
+    UpdateItemRarityDisplay(item);
+    UpdateItemTagDisplay(item);
     UpdateCombFormula(item.record->ID, catalog);
 }
 
 void Page::UpdateLootInfo(const SkillDataSO& skill) {
-    ShowLine(*nameText, SkillTexts::Name(skill));
+    ShowName(SkillTexts::Name(skill));
     // A skill counts as one rank rarer than an item.
     UpdateRarityDisplay(skill.Rarity + 1);
+    const std::vector<EItemTag> tags = SkillTokenRequirementHelper::GetRequiredTags(&skill);
+    if (!tags.empty()) UpdateTagDisplay(tags);
     if (skill.MaxStack > 0) ShowLine(*textMaxLevel, Texts::Word("MaxLevel_Title") + ToText(skill.MaxStack));
     UpdateLootDescriptionList(skill);
 }
 
 void Page::UpdateEnemyInfo(const EnemyDataSO& enemy) {
     const std::int32_t threat = Clamp(enemy.Rank - 1, 0, kHighestBadge);
-    ShowLine(*nameText, Texts::GetEnemyDisplayName(enemy));
+    ShowName(Texts::GetEnemyDisplayName(enemy));
     ShowLine(*rarityText,
              Texts::Word("ThreatLevel_Title") + Texts::Word(EnemyThreatLocalizationKeys[threat]));
     SetRarityBgSprite(threat);
@@ -116,15 +115,33 @@ void Page::UpdateEnemyInfo(const EnemyDataSO& enemy) {
 }
 
 void Page::UpdateEnemyTagInfo(const EnemyTagSO& tag) {
-    ShowLine(*nameText, Texts::GetEnemyTagDisplayName(tag));
+    ShowName(Texts::GetEnemyTagDisplayName(tag));
+    UpdateTagDisplay(EnemyTagTokenRequirementHelper::GetRequiredTags(&tag));
     UpdateArchiveDescription(Texts::GetEnemyTagDescription(tag), EnemyDescriptionTopPadding);
 }
 
 void Page::UpdateObstacleInfo(const ObstacleDataSO& obstacle) {
-    ShowLine(*nameText, Texts::GetObstacleDisplayName(obstacle));
+    ShowName(Texts::GetObstacleDisplayName(obstacle));
     ShowLine(*rarityText, Format("{0}{1}{2:0.##}", LocalizationKit::GetLocalizedText("Tooltip", "Durability"),
                                  Texts::UsesChineseEnemyLabels() ? "：" : ": ", obstacle.Hp));
     UpdateArchiveDescription(Texts::GetObstacleDescription(obstacle), kTopPadding);
+}
+
+void Page::ShowName(const std::string& name) {
+    ShowLine(*nameText, Texts::Word("Name_Title") + name);
+}
+
+void Page::UpdateItemRarityDisplay(const HandbookItem& item) {
+    UpdateRarityDisplay(static_cast<std::int32_t>(item.rarity));
+}
+
+void Page::UpdateItemTagDisplay(const HandbookItem& item) {
+    if (!item.tags.empty()) UpdateTagDisplay(item.tags);
+}
+
+void Page::ClearRarityDisplay() {
+    ShowLine(*rarityText, "");
+    rarityBgImage->SetEnabled(false);
 }
 
 void Page::UpdateRarityDisplay(std::int32_t rank) {
@@ -135,7 +152,7 @@ void Page::UpdateRarityDisplay(std::int32_t rank) {
 }
 
 void Page::UpdateTagDisplay(std::span<const EItemTag> tags) {
-    if (!tags.empty()) ShowLine(*textTag, Texts::Word("Tag_Title") + " " + Texts::BuildTagSpriteText(tags));
+    ShowLine(*textTag, Texts::Word("Tag_Title") + " " + Texts::BuildTagSpriteText(tags));
 }
 
 void Page::SetRarityBgSprite(std::int32_t index) {

@@ -36,6 +36,10 @@ private:
     void UpdateEnemyInfo(const EnemyDataSO& enemy);
     void UpdateEnemyTagInfo(const EnemyTagSO& tag);
     void UpdateObstacleInfo(const ObstacleDataSO& obstacle);
+    void ShowName(const std::string& name);
+    void UpdateItemRarityDisplay(const HandbookItem& item);
+    void UpdateItemTagDisplay(const HandbookItem& item);
+    void ClearRarityDisplay();
     void UpdateRarityDisplay(std::int32_t rank);
     void UpdateTagDisplay(std::span<const EItemTag> tags);
     void SetRarityBgSprite(std::int32_t index);

@@ -57,6 +57,8 @@ Event<bool> Script::OnArchiveStateChanged;
 
 namespace {
 
+constexpr const char* kBookSpirit = "BookSpirit";
+
 // By HandbookTabType. Only the tabs of discoveries are ever new to the player.
 struct TabInfo {
     std::string_view titleKey, infoTitleKey;
@@ -113,7 +115,7 @@ void Script::OnEnable() {
          {&InRunEventPersistence::PermanentStateChanged, &Discoveries::DiscoveryStateChanged})
         subscriptions_ += changed->Subscribe([this] { RefreshBookSpiritFeatureState(); });
     subscriptions_ += InRunEventPersistence::CampIntroductionCompleted.Subscribe(
-        [this](const std::string&) { RefreshBookSpiritFeatureState(); });
+        [this](const std::string& npcId) { OnCampIntroductionCompleted(npcId); });
     subscriptions_ +=
         Language::Shared().selectedLocaleChanged.Subscribe([this](const Locale*) { OnLocaleChanged(); });
     RefreshBookSpiritFeatureState();
@@ -142,7 +144,7 @@ void Script::OnDestroy() {
 }
 
 void Script::OnLocaleChanged() {
-    ShowTitles();
+    ShowPage();
     if (IsRefreshing())
         focusAfterRefresh_ = true;
     else
@@ -152,7 +154,11 @@ void Script::OnLocaleChanged() {
 // ---- tabs
 
 bool Script::IsBookSpiritFeatureUnlocked() {
-    return InRunEventPersistence::IsCampIntroductionCompleted("BookSpirit");
+    return InRunEventPersistence::IsCampIntroductionCompleted(kBookSpirit);
+}
+
+void Script::OnCampIntroductionCompleted(const std::string& npcId) {
+    if (npcId == kBookSpirit) RefreshBookSpiritFeatureState();
 }
 
 void Script::RefreshBookSpiritFeatureState() {
@@ -199,23 +205,44 @@ void Script::PrepareTabTextTransition() {
 }
 
 void Script::ShowPage() {
-    tabGroup->Object().SetActive(isInRun_ && !selection_ && !InfoOf(currentTab_).IsDiscovery());
-    tabGroup_Type->Object().SetActive(!selection_);
-    filters->ShowFor(currentTab_, IsSelectionMode());
-    ShowTitles();
+    const TabInfo& tab = InfoOf(currentTab_);
+    leftTitleText->SetText(HandbookTexts::Word(tab.titleKey));
+    titleInfoText->SetText(HandbookTexts::Word(tab.infoTitleKey));
+    tabGroup_Type->Object().SetActive(true);
+    tab.IsDiscovery() ? SetDiscoveryTabUIState() : SetItemTabUIState(currentTab_ == Tab::Item);
+    ApplySelectionPresentation();
+    UpdateProgressLine();
 }
 
-void Script::ShowTitles() {
-    const TabInfo& tab = InfoOf(currentTab_);
-    leftTitleText->SetText(selection_ ? LocalizationKit::GetLocalizedText("UI_Teleport", "PureSelectTitle")
-                                      : HandbookTexts::Word(tab.titleKey));
-    titleInfoText->SetText(HandbookTexts::Word(tab.infoTitleKey));
-    const bool countsLocks = tab.IsDiscovery() || (currentTab_ == Tab::Item && !showOnlyAvailable_);
-    unlockedText->Object().SetActive(countsLocks && !selection_);
-    unlockedText->SetText(
-        listing_.tab != currentTab_
-            ? ""
-            : HandbookTexts::Word("Unlocked_Title", {Format("{0}/{1}", listing_.unlocked, listing_.total)}));
+void Script::SetItemTabUIState(bool isItemTab) {
+    tabGroup->Object().SetActive(isInRun_);
+    filters->SetSharedFilterUIVisible(true);
+    filters->ShowFor(isItemTab, IsSelectionMode());
+    // What a run can offer has no locks to count.
+    unlockedText->Object().SetActive(!isItemTab || !showOnlyAvailable_);
+}
+
+// Enemies, traits and obstacles are never filtered.
+void Script::SetDiscoveryTabUIState() {
+    tabGroup->Object().SetActive(false);
+    filters->SetSharedFilterUIVisible(false);
+    unlockedText->Object().SetActive(true);
+}
+
+void Script::ApplySelectionPresentation() {
+    if (!selection_) return;
+    leftTitleText->SetText(LocalizationKit::GetLocalizedText("UI_Teleport", "PureSelectTitle"));
+    for (SceneObject* part : {&tabGroup->Object(), &tabGroup_Type->Object(), &unlockedText->Object()})
+        part->SetActive(false);
+}
+
+// The skills count what the filters let through; the other tabs what is unlocked.
+void Script::UpdateProgressLine() {
+    if (listing_.tab != currentTab_) return unlockedText->SetText("");
+    const bool isLoot = currentTab_ == Tab::Loot;
+    const std::string count =
+        Format("{0}/{1}", isLoot ? std::ssize(listing_.entries) : listing_.unlocked, listing_.total);
+    unlockedText->SetText(HandbookTexts::Word(isLoot ? "Loot_Count_Title" : "Unlocked_Title", {count}));
 }
 
 // ---- the focus

@@ -47,7 +47,6 @@ public:
     HandbookScript();
 
     // ---- tabs (handbook_script.cpp)
-    HandbookTabType CurrentTab() const { return currentTab_; }
     // Enemies, traits and obstacles come once the book spirit has introduced itself in the camp.
     static bool IsBookSpiritFeatureUnlocked();
     void ChangeTab(HandbookTabType tab);
@@ -103,7 +102,11 @@ private:
     void ShowOnlyAvailable(bool isOnly);
     void RefreshBookSpiritFeatureState();
     void ShowPage();
-    void ShowTitles();
+    void SetItemTabUIState(bool isItemTab);
+    void SetDiscoveryTabUIState();
+    void ApplySelectionPresentation();
+    void UpdateProgressLine();
+    void OnCampIntroductionCompleted(const std::string& npcId);
     void TurnPage();
     void PrepareTabTextTransition();
     void OnLocaleChanged();

@@ -135,7 +135,7 @@ Routine Script::RefreshAllRoutine(bool useTopologyTransition) {
     RefreshUnlockedItems();
     sample.RefreshUnlockedMilliseconds = timer.Lap();
     listing_ = LoadCurrentTab();
-    ShowTitles();
+    UpdateProgressLine();
     sample.LoadDataMilliseconds = timer.Lap();
 
     ClearHighlight();

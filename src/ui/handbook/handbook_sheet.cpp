@@ -139,15 +139,20 @@ void Sheet::InitPool() {
     };
     callbacks.release = [this](CanvasGridUnit& unit) {
         ++poolCounts_.released;
-        unit.Object().SetActive(false);
-        if (unit.Object().Parent() != &Object()) unit.Object().SetParent(&Object(), false);
-        unit.ResetUnit();
+        PrepareUnitForPoolRelease(unit);
     };
     callbacks.destroy = [this](CanvasGridUnit& unit) {
         ++poolCounts_.destroyed;
         World().Destroy(unit.Object());
     };
     unitPool_.emplace(std::move(callbacks), poolDefaultCapacity, poolMaxSize);
+}
+
+// One that lay on a card comes back under the sheet.
+void Sheet::PrepareUnitForPoolRelease(CanvasGridUnit& unit) {
+    unit.Object().SetActive(false);
+    if (unit.Object().Parent() != &Object()) unit.Object().SetParent(&Object(), false);
+    unit.ResetUnit();
 }
 
 CanvasGridUnit& Sheet::GetUnitFromPool() {

@@ -91,6 +91,7 @@ private:
     CanvasGridUnit* PlaceOnCard(const CanvasGridUnitData& entry, CanvasGridTile& card, float preferredEdge);
     CanvasGridUnit* Commit(CanvasGridUnit& unit, bool isPlaced);
     void InitPool();
+    void PrepareUnitForPoolRelease(CanvasGridUnit& unit);
     CanvasGridUnit& GetUnitFromPool();
     void ReleaseUnitToPool(CanvasGridUnit& unit);
     void DeferUnitPoolRelease(CanvasGridUnit& unit);

@@ -233,6 +233,8 @@ TEST_F(Handbook, EveryEntryFindsRoomAndHasItsWords) {
                 Book().ShowInfo(entry);
                 const std::vector<Label*> lines = Page().Object().GetAllBelow<Label>();
                 EXPECT_GE(lines.size(), 3u);
+                EXPECT_THAT(Page().nameText->Text(), ::testing::StartsWith(HandbookTexts::Word("Name_Title")));
+                EXPECT_TRUE(tab != Tab::EnemyTag || Page().textTag->Object().IsActive());
                 for (const Label* line : lines)
                     EXPECT_EQ(line->Text().find_first_of("{_"), std::string::npos) << line->Text();
                 if (const auto item = HandbookItem::Of(entry.DataSO.Get())) {
@@ -381,6 +383,18 @@ TEST_F(Handbook, FiltersNarrowTheGridAndAShortPressOnARecipeLeadsToItsResult) {
 
     Press("Check_Rank1");
     EXPECT_FALSE(Book().HasPlacedUnit("T_Pistol"));
+}
+
+TEST_F(Handbook, TheSkillsCountWhatTheFiltersLetThrough) {
+    StartAtFirstShop(*this);
+    Open();
+    Press("AllTab");
+    Turn(Tab::Loot);
+    const std::size_t all = Shown().size();
+    Press("Check_PassiveSkill");
+    ASSERT_LT(Shown().size(), all);
+    EXPECT_TRUE(Book().unlockedText->Object().IsActive());
+    EXPECT_EQ(Book().unlockedText->Text(), Format("Skills: {0}/{1}", Shown().size(), all));
 }
 
 TEST_F(Handbook, ABentShapeAnswersOnItsOwnCellsAlone) {
