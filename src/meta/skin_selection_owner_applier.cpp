@@ -53,7 +53,7 @@ void SkinSelectionOwnerApplier::ApplySelectedSkin() {
     appliedSkinId_ = skin->id;
     Sprite* picture = skin->isDefault ? nullptr : skin->previewSprite.Get();
     if (auto* switcher = TryGet<TowerBaseSwitchSprite>())
-        switcher->SetSkinOverride(picture);
+        picture ? switcher->SetSkinOverride(picture) : switcher->ClearSkinOverride();
     else if (targetRenderer)
         targetRenderer->SetSprite(picture ? picture : defaultSprite_.Get());
 }

@@ -285,6 +285,7 @@ void LaserTowerBinding::FireSingleLaser(Vector3 origin, Vector2 direction, Scene
     BulletInfo& info = reusableBulletInfo_;
     tower.attackSolver->FillExternalAttackBulletInfo(info);
     info.isChaseTarget = tower.Obstacles() && tower.Obstacles()->HasSeekerTracking(&tower.Object());
+    Profiler::RecordLaserTotalLengthResolve();
     float length = std::max(kNearlyZero, tower.ReadPropertyValue(EUnitProperty::AttackRange));
     if (info.speed <= kNearlyZero) info.speed = std::max(kSlowestSpeed, length * kSpeedPerRange);
     if (config_.useScreenEdgeLength)
@@ -292,6 +293,11 @@ void LaserTowerBinding::FireSingleLaser(Vector3 origin, Vector2 direction, Scene
                                                                    direction, bounces)
                      .value_or(length);
 
+    const float lifeSpan =
+        std::max(kShortestLifeSeconds, length / std::max(0.01f, info.speed) + kSpareLifeSeconds);
+    Profiler::RecordLaserTrailLifeSpanResolve();
+
+    Profiler::RecordLaserPreserveBounceResolve();
     const auto effect = RentEffect(bounces);
     const float freezeSeconds =
         config_.kind == Kind::VeskBeam ? config_.freezeDuration + primaryTagMagnitude_ : 0;
@@ -307,7 +313,7 @@ void LaserTowerBinding::FireSingleLaser(Vector3 origin, Vector2 direction, Scene
          .TargetObject = target,
          .SpawnPosition = origin,
          .Direction = direction,
-         .LifeSpan = std::max(kShortestLifeSeconds, length / std::max(0.01f, info.speed) + kSpareLifeSeconds),
+         .LifeSpan = lifeSpan,
          .OverrideLifeSpan = true,
          .TemplateOverride = service_.assets_->TrailBulletTemplate.Get(),
          .HasExtraHitRule = freezeSeconds > 0,

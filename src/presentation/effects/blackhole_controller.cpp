@@ -4,6 +4,7 @@
 #include "engine/render/camera.h"
 #include "engine/render/draw_system.h"
 #include "engine/render/material.h"
+#include "engine/render/property_set.h"
 
 namespace game {
 
@@ -53,11 +54,11 @@ vec4 Shade() {
 }  // namespace
 
 // Draws the main camera's picture once more, through the material, in frames that have a black hole.
-class BlackholeController::BlackHoleDistortPass {
+class BlackholeController::BlackHoleDistortFeature {
 public:
     void Send(std::span<const BlackholeParams> holes, const Camera* camera) {
         count_ = camera ? holes.size() : 0;
-        values.SetInt(PropertyIdOf("_BlackholeCount"), static_cast<std::int32_t>(count_));
+        values_.SetInt(PropertyIdOf("_BlackholeCount"), static_cast<std::int32_t>(count_));
         if (count_ == 0) return;
         for (std::size_t i = 0; i < count_; ++i) {
             const Vector3 seen = camera->WorldToViewport(holes[i].position);
@@ -67,12 +68,18 @@ public:
             falloffs_[i] = holes[i].falloff;
             edgeGlows_[i] = holes[i].edgeGlow;
         }
-        values.SetVectors(PropertyIdOf("_BlackHolePositions"), positions_);
-        values.SetFloats(PropertyIdOf("_Radii"), radii_);
-        values.SetFloats(PropertyIdOf("_DistortStrengths"), strengths_);
-        values.SetFloats(PropertyIdOf("_Falloffs"), falloffs_);
-        values.SetFloats(PropertyIdOf("_EdgeGlows"), edgeGlows_);
-        values.SetFloat(PropertyIdOf("_Aspect"), camera->Aspect());
+        values_.SetVectors(PropertyIdOf("_BlackHolePositions"), positions_);
+        values_.SetFloats(PropertyIdOf("_Radii"), radii_);
+        values_.SetFloats(PropertyIdOf("_DistortStrengths"), strengths_);
+        values_.SetFloats(PropertyIdOf("_Falloffs"), falloffs_);
+        values_.SetFloats(PropertyIdOf("_EdgeGlows"), edgeGlows_);
+        values_.SetFloat(PropertyIdOf("_Aspect"), camera->Aspect());
+    }
+
+    // `material` is read in each frame, and must live until the pass is disconnected.
+    void AddRenderPasses(DrawSystem& drawing, const Ref<Material>& material) {
+        enqueued = drawing.AddPass(PassMoment::AfterTransparents,
+                                   [this, &material](DrawSink& sink) { Execute(sink, material.Get()); });
     }
 
     void Execute(DrawSink& sink, const Material* material) const {
@@ -80,7 +87,7 @@ public:
         if (count_ == 0 || !material || !camera || camera->kind != CameraKind::Base) return;
         constexpr Vector2 kCorners[] = {{0, 0}, {0, 1}, {1, 1}, {1, 0}};
         Vertex* vertex =
-            sink.AddQuads({.texture = &Texture::Background(), .material = material, .properties = &values}, 1)
+            sink.AddQuads({.texture = &Texture::Background(), .material = material, .properties = &values_}, 1)
                 .data();
         for (const Vector2 corner : kCorners)
             *vertex++ = {camera->ViewportToWorld({corner, camera->nearPlane + 1}),
@@ -89,16 +96,18 @@ public:
                          camera->viewport.Size()};
     }
 
-    PropertySet values;
+    std::size_t Count() const { return count_; }
+
     Subscription enqueued;
 
 private:
+    PropertySet values_;
     std::size_t count_ = 0;
     std::array<Vector4, kMost> positions_{};
     std::array<float, kMost> radii_{}, strengths_{}, falloffs_{}, edgeGlows_{};
 };
 
-BlackholeController::BlackholeController() : pass_(std::make_unique<BlackHoleDistortPass>()) {}
+BlackholeController::BlackholeController() : distortFeature_(std::make_unique<BlackHoleDistortFeature>()) {}
 BlackholeController::~BlackholeController() = default;
 
 void BlackholeController::AddBlackhole(Vector3 position, float worldRadius, float strength, float holeFalloff,
@@ -124,23 +133,21 @@ float BlackholeController::WorldRadiusToScreenRadius(Vector3 worldPosition, floa
     return Distance(camera.WorldToViewport(worldPosition).XY(), camera.WorldToViewport(rim).XY());
 }
 
-const PropertySet& BlackholeController::ShaderValues() const {
-    return pass_->values;
+std::size_t BlackholeController::DrawnCount() const {
+    return distortFeature_->Count();
 }
 
 void BlackholeController::OnEnable() {
-    pass_->enqueued = World().Module<DrawSystem>().AddPass(
-        PassMoment::AfterTransparents,
-        [this](DrawSink& sink) { pass_->Execute(sink, distortMaterial.Get()); });
+    distortFeature_->AddRenderPasses(World().Module<DrawSystem>(), distortMaterial);
 }
 
 void BlackholeController::OnDisable() {
-    pass_->enqueued.Disconnect();
+    distortFeature_->enqueued.Disconnect();
 }
 
 void BlackholeController::OnUpdate() {
     if (isClear_) blackholeList_.clear();
-    pass_->Send(blackholeList_, World().Module<Cameras>().Main());
+    distortFeature_->Send(blackholeList_, World().Module<Cameras>().Main());
     if (blackholeList_.empty() && clearWhenIdleRequestFrame_ &&
         Clock().Frame() > *clearWhenIdleRequestFrame_ + 1)
         ClearBlackhole();

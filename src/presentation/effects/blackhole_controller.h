@@ -1,7 +1,6 @@
 #pragma once
 
 #include "core/scene/singleton.h"
-#include "engine/render/property_set.h"
 
 #include <optional>
 
@@ -40,18 +39,18 @@ public:
     // As a share of the view's width.
     static float WorldRadiusToScreenRadius(Vector3 worldPosition, float worldRadius, const Camera& camera);
 
-    // What the distortion is drawn with in this frame.
-    const PropertySet& ShaderValues() const;
+    // In this frame.
+    std::size_t DrawnCount() const;
 
     void OnEnable() override;
     void OnUpdate() override;
     void OnDisable() override;
 
 private:
-    class BlackHoleDistortPass;
+    class BlackHoleDistortFeature;
 
     std::vector<BlackholeParams> blackholeList_;
-    std::unique_ptr<BlackHoleDistortPass> pass_;
+    std::unique_ptr<BlackHoleDistortFeature> distortFeature_;
     std::optional<std::int32_t> clearWhenIdleRequestFrame_;
     bool isClear_ = false;
 };

@@ -7,6 +7,7 @@
 #include "field/bullets/bullet_effect_manager.h"
 #include "field/enemies/enemy_base.h"
 #include "field/entities/player_controller.h"
+#include "field/entities/procedural_attack_range_signer.h"
 #include "field/entities/tower_base.h"
 #include "field/grid/grid_unit.h"
 #include "presentation/effects/armor_effect_pool.h"
@@ -17,13 +18,17 @@
 #include "presentation/effects/particle_manager.h"
 #include "presentation/effects/pooled_laser_line_visual.h"
 #include "presentation/effects/sprite_glow_controller.h"
+#include "presentation/effects/tower_base_switch_sprite.h"
 #include "presentation/floating_text/floating_text_manager.h"
 #include "presentation/floating_text/mesh_floating_text_renderer.h"
+#include "run/loop/level_manager.h"
+#include "save/save_manager.h"
 #include "testing/play_enemies.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
 #include "testing/play_units.h"
 
+#include <map>
 #include <set>
 
 namespace game {
@@ -69,6 +74,67 @@ TEST_F(Effects, EveryParticleEffectShowsAndIsUsedAgain) {
     for (const ParticleSystem* system : played) EXPECT_EQ(system->LiveCount(), 0) << system->Name();
     const auto id = ParticleEffectId::OnTowerPlace;
     EXPECT_EQ(particles.PlayOneShot(id, {}), played[static_cast<std::size_t>(id)]);
+}
+
+TEST_F(Effects, RubbleShowsEachOfItsShapesEquallyOften) {
+    const ParticleSystem* rubble = Find<ParticleManager>().PlayOneShot("Particle_OnObstacleDestroy", {});
+    Step(3);
+    std::map<std::uint32_t, int> countByShape;
+    for (const Particle& chip : rubble->Particles()) ++countByShape[chip.seed];
+    ASSERT_EQ(std::ssize(countByShape), rubble->sheetColumns * rubble->sheetRows);
+    for (const auto& [shape, count] : countByShape) EXPECT_EQ(count, countByShape[0]) << shape;
+}
+
+TEST_F(Effects, TheDragonGrowsWithTheRunUnlessSheWearsASkin) {
+    const auto stages = DragonUnit().Get<TowerBaseSwitchSprite>().sprites;
+    const auto shown = [&] { return DragonUnit().Object().TryGetBelow<SpriteRenderer>()->Sprite(); };
+    const auto skipTo = [&](std::int32_t round) {
+        LevelManager::Instance()->SkipRound(round);
+        Run(3);
+    };
+    EXPECT_EQ(shown(), stages.front());
+    const std::int32_t rounds = LevelManager::Instance()->MaxRound();
+    skipTo(rounds / 2);
+    EXPECT_EQ(shown(), stages.at(1));
+    SavePicture("effects-dragon-middle");
+
+    const Ref<Sprite> skin = Load<Sprite>("Sprites/Towers/T_MiniDragon");
+    DragonUnit().Get<TowerBaseSwitchSprite>().SetSkinOverride(skin.Get());
+    skipTo(rounds - 1);
+    EXPECT_EQ(shown(), skin);
+    DragonUnit().Get<TowerBaseSwitchSprite>().ClearSkinOverride();
+    EXPECT_EQ(shown(), stages.back());
+    SavePicture("effects-dragon-last");
+
+    SaveManager::Instance()->SaveLevel();
+    SaveManager::Instance()->LoadLevel();
+    Run(5);
+    EXPECT_EQ(shown(), stages.back());
+}
+
+TEST_F(Effects, ATowersRangeBreathes) {
+    MoveTo(PutUnit(*this, "T_Pistol", {1, 3}));
+    Run(0.5);
+    const auto& ring = Find<ProceduralAttackRangeSigner>();
+    EXPECT_LT(ring.minAlpha, ring.maxAlpha);
+    SavePicture("effects-range");
+}
+
+TEST_F(Effects, BlackHolesAreCappedAndOutlastAnIdleClearWhileTheyComeIn) {
+    BlackholeController& holes = Find<BlackholeController>();
+    const auto drawnOf = [&](std::size_t count) {
+        for (std::size_t i = 0; i < count; ++i) holes.AddBlackhole({}, 1, 1, 1, 1);
+        Step();
+        return holes.DrawnCount();
+    };
+    holes.ResumeBlackhole();
+    EXPECT_EQ(drawnOf(BlackholeController::MaxBlackholes + 1), BlackholeController::MaxBlackholes);
+    holes.ClearBlackholeWhenIdle();
+    for (int frame = 0; frame < 4; ++frame) EXPECT_EQ(drawnOf(1), 1u);
+    EXPECT_EQ(drawnOf(0), 0u);
+    EXPECT_EQ(drawnOf(1), 0u);
+    holes.ResumeBlackhole();
+    EXPECT_EQ(drawnOf(1), 1u);
 }
 
 TEST_F(Effects, FloatingTextsOfEveryKindRiseAndGo) {

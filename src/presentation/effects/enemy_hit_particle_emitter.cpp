@@ -1,6 +1,7 @@
 #include "presentation/effects/enemy_hit_particle_emitter.h"
 
 #include "engine/base/numbers.h"
+#include "engine/base/profiler_counter.h"
 #include "engine/render/particle_system.h"
 #include "engine/scene/object.h"
 
@@ -37,7 +38,18 @@ ParticleSystem* EnemyHitParticleEmitter::Emit(Vector2 position, Vector2 normal,
             system->maxParticles = static_cast<int>(std::bit_ceil(static_cast<unsigned>(needed)));
         system->Emit(count, root_ == system ? overrides : ParticleOverrides{});
     }
+    ++emittedHits_;
     return root_.Get();
+}
+
+void EnemyHitParticleEmitter::PublishParticleCount() {
+    static ProfilerCounter EmittedHitsCounter(ProfilerCounter::kScripts, "EnemyHitParticles.EmittedHits"),
+        LiveParticlesCounter(ProfilerCounter::kScripts, "EnemyHitParticles.LiveParticles");
+    std::int64_t live = 0;
+    for (const Channel& channel : channels_)
+        if (channel.Particles) live += channel.Particles->LiveCount();
+    EmittedHitsCounter.Set(std::exchange(emittedHits_, 0));
+    LiveParticlesCounter.Set(live);
 }
 
 }  // namespace game

@@ -27,6 +27,8 @@ public:
     // With `startDegrees` the particles are turned, else the burst is turned toward the normal.
     ParticleSystem* Emit(Vector2 position, Vector2 normal, std::optional<float> startDegrees,
                          std::optional<Color> color);
+    // Tells the profiler of this frame's hits and of the particles that live.
+    void PublishParticleCount();
 
 private:
     struct Channel {
@@ -38,6 +40,7 @@ private:
     std::vector<Channel> channels_;
     // Its own, so that looks draw nothing from the generator of the game.
     Random splashRandom_;
+    std::int32_t emittedHits_ = 0;
 };
 
 }  // namespace game

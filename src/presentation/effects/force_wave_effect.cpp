@@ -12,7 +12,7 @@
 namespace game {
 namespace {
 
-constexpr std::int32_t kMinimumSegmentCount = 48;
+constexpr std::int32_t MinimumSegmentCount = 48;
 
 // The ring's profile from the centre outwards.
 struct RingKey {
@@ -24,9 +24,9 @@ constexpr RingKey kProfile[] = {{0, 0.04f, 0.82f},     {0.64f, 0.04f, 0.82f},  {
                                 {1, 0, 1.08f}};
 
 // Of radius 1, and shared by all waves: a ripple scales it, and brings its colour as a property.
-Mesh& ProceduralWaveMesh(std::int32_t segmentCount) {
+Mesh& CreateProceduralWaveMesh(std::int32_t segmentCount) {
     static std::map<std::uint32_t, std::unique_ptr<Mesh>> meshes;
-    const auto segments = static_cast<std::uint32_t>(std::max(kMinimumSegmentCount, segmentCount));
+    const auto segments = static_cast<std::uint32_t>(std::max(MinimumSegmentCount, segmentCount));
     std::unique_ptr<Mesh>& mesh = meshes[segments];
     if (mesh) return *mesh;
 
@@ -67,20 +67,29 @@ Vector2 ResolveVisualSize(const SpriteRenderer& renderer) {
     return renderer.Sprite() ? renderer.Sprite()->Size() : Vector2::One();
 }
 
+// A sprite of the effect, as it lies relative to the visual root.
+struct ForceWaveRendererTemplate {
+    const SpriteRenderer& Source;
+    Vector2 VisualSize;
+    Vector3 LocalPosition;
+    Quaternion LocalRotation;
+    Vector3 LocalScale;
+
+    static ForceWaveRendererTemplate Create(const SpriteRenderer& renderer, const engine::Transform& root) {
+        const engine::Transform& own = renderer.Transform();
+        return {renderer, ResolveVisualSize(renderer), root.PointToLocal(own.Position()),
+                root.Rotation().Inverse() * own.Rotation(), DivideScale(own.WorldScale(), root.WorldScale())};
+    }
+};
+
 // One wave on its way.
 class ForceWaveEffectProxy : public Component {
 public:
     void Initialize(const ForceWaveSettings& config, float lifeSpan,
-                    std::span<const Ref<SpriteRenderer>> sources, const engine::Transform& root) {
+                    std::span<const ForceWaveRendererTemplate> rendererTemplates) {
         config_ = config;
         lifeSpan_ = lifeSpan;
-        for (std::int32_t index = 0; index < std::max(1, config.rippleCount); ++index) {
-            LayerRuntime& layer =
-                layers_.emplace_back(LayerRuntime{Object().AddChild(Format("Ripple_{0}", index))});
-            for (const Ref<SpriteRenderer>& source : sources)
-                if (source)
-                    layer.parts.push_back({CreatePart(*source, root, *layer.root, index), source->Color()});
-        }
+        CreateLayers(rendererTemplates);
         Apply(0);
     }
 
@@ -100,21 +109,30 @@ private:
         std::vector<Part> parts;
     };
 
-    Renderer& CreatePart(const SpriteRenderer& source, const engine::Transform& root, SceneObject& ripple,
-                         std::int32_t index) const {
+    void CreateLayers(std::span<const ForceWaveRendererTemplate> rendererTemplates) {
+        for (std::int32_t index = 0; index < std::max(1, config_.rippleCount); ++index) {
+            LayerRuntime& layer =
+                layers_.emplace_back(LayerRuntime{Object().AddChild(Format("Ripple_{0}", index))});
+            for (const ForceWaveRendererTemplate& original : rendererTemplates)
+                layer.parts.push_back({CreatePart(original, *layer.root, index), original.Source.Color()});
+        }
+    }
+
+    Renderer& CreatePart(const ForceWaveRendererTemplate& original, SceneObject& ripple, std::int32_t index) const {
+        const SpriteRenderer& source = original.Source;
         SceneObject& object = ripple.AddChild(Format("{0}_{1}", source.Name(), index));
         object.SetLayer(source.Object().Layer());
-        object.Transform().SetLocalPosition(root.PointToLocal(source.Transform().Position()));
-        object.Transform().SetLocalRotation(root.Rotation().Inverse() * source.Transform().Rotation());
-        Vector3 scale = DivideScale(source.Transform().WorldScale(), root.WorldScale());
+        object.Transform().SetLocalPosition(original.LocalPosition);
+        object.Transform().SetLocalRotation(original.LocalRotation);
+        Vector3 scale = original.LocalScale;
         Renderer* renderer = nullptr;
         if (config_.forceLegacySpriteWave) {
             renderer = &object.Add<SpriteRenderer>([&](SpriteRenderer& copy) { copy.CopyLookFrom(source); });
         } else {
-            const Vector2 half = ResolveVisualSize(source) / 2;
+            const Vector2 half = original.VisualSize / 2;
             scale = scale * Vector3{std::max(0.01f, half.x), std::max(0.01f, half.y), 1};
             renderer = &object.Add<MeshRenderer>([&](MeshRenderer& ring) {
-                ring.SetMesh(ProceduralWaveMesh(config_.proceduralSegmentCount));
+                ring.SetMesh(CreateProceduralWaveMesh(config_.proceduralSegmentCount));
             });
         }
         object.Transform().SetLocalScale(scale);
@@ -155,10 +173,13 @@ private:
     }
 
     void Paint(Renderer& renderer, const Color& color) {
-        if (config_.forceLegacySpriteWave) {
+        if (config_.forceLegacySpriteWave)
             static_cast<SpriteRenderer&>(renderer).SetColor(color);
-            return;
-        }
+        else
+            ApplyProceduralColor(renderer, color);
+    }
+
+    void ApplyProceduralColor(Renderer& renderer, const Color& color) {
         static const PropertyId kColor = PropertyIdOf("_Color");
         tint_.SetColor(kColor, color);
         renderer.ApplyProperties(tint_);
@@ -173,7 +194,7 @@ private:
 void KeepWithinBounds(ForceWaveEffect& wave) {
     wave.rippleCount = std::max(1, wave.rippleCount);
     wave.rippleDelay = Clamp01(wave.rippleDelay);
-    wave.proceduralSegmentCount = std::max(kMinimumSegmentCount, wave.proceduralSegmentCount);
+    wave.proceduralSegmentCount = std::max(MinimumSegmentCount, wave.proceduralSegmentCount);
     for (float* value : {&wave.rippleScaleStep, &wave.rippleAlphaFalloff, &wave.alphaMultiplier,
                          &wave.pulseAmplitude, &wave.pulseFrequency})
         *value = std::max(0.0f, *value);
@@ -221,9 +242,13 @@ void ForceWaveEffect::OnDisable() {
     if (sourceHidden_) SetSourceVisible(true);
 }
 
-void ForceWaveEffect::CacheTargets() {
+void ForceWaveEffect::AutoAssignVisualRoot() {
     if (!visualRoot)
         visualRoot = Object().ChildCount() > 0 && !TryGet<SpriteRenderer>() ? Object().Child(0) : Object();
+}
+
+void ForceWaveEffect::CacheTargets() {
+    AutoAssignVisualRoot();
     const std::vector<SpriteRenderer*> found = includeChildrenRenderers
                                                    ? visualRoot->GetAllBelow<SpriteRenderer>(true)
                                                    : visualRoot->GetAll<SpriteRenderer>();
@@ -242,7 +267,10 @@ void ForceWaveEffect::SpawnVisualProxy() {
     SceneObject& wave = World().Create(Name() + "_Runtime");
     wave.Transform().SetPositionAndRotation(root.Position(), root.Rotation());
     wave.Transform().SetLocalScale(root.WorldScale());
-    wave.Add<ForceWaveEffectProxy>().Initialize(*this, std::max(0.01f, lifeSpan), sourceRenderers_, root);
+    std::vector<ForceWaveRendererTemplate> rendererTemplates;
+    for (const Ref<SpriteRenderer>& source : sourceRenderers_)
+        if (source) rendererTemplates.push_back(ForceWaveRendererTemplate::Create(*source, root));
+    wave.Add<ForceWaveEffectProxy>().Initialize(*this, std::max(0.01f, lifeSpan), rendererTemplates);
 }
 
 }  // namespace game

@@ -12,6 +12,8 @@ namespace game {
 
 // How the ripples of a wave follow each other, grow and fade.
 struct ForceWaveSettings {
+    static constexpr std::int32_t DefaultProceduralSegmentCount = 720;
+
     std::int32_t rippleCount = 3;
     float rippleDelay = 0.14f;  // A share of the life span for each ripple.
     float rippleScaleStep = 0.22f;
@@ -28,7 +30,7 @@ struct ForceWaveSettings {
     float rotationOverLifetime = 0;
     // Ripples are copies of the sprites, not rings of their size.
     bool forceLegacySpriteWave = false;
-    std::int32_t proceduralSegmentCount = 720;
+    std::int32_t proceduralSegmentCount = DefaultProceduralSegmentCount;
 };
 
 // Each time it is enabled it sends out a wave of ripples in the size and colour of its sprites. The wave
@@ -49,6 +51,7 @@ public:
     void OnDisable() override;
 
 private:
+    void AutoAssignVisualRoot();
     void CacheTargets();
     void SetSourceVisible(bool isVisible);
 

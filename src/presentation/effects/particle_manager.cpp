@@ -317,6 +317,7 @@ void ParticleManager::ReleaseExpiredParticles() {
 
 void ParticleManager::OnLateUpdate() {
     ReleaseExpiredParticles();
+    if (enemyHitEmitter_) enemyHitEmitter_->PublishParticleCount();
     for (const auto& pool : pools_)
         if (pool) pool->TickPrewarm(isPrewarming_);
 }

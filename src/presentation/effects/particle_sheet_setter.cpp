@@ -21,7 +21,7 @@ public:
         std::iota(spriteIndices_.begin(), spriteIndices_.end(), 0u);
     }
     void OnEnable() override {
-        Random::Shared().Shuffle(spriteIndices_);
+        random_.Shuffle(spriteIndices_);
         StartRoutine(SetSpritesAfterBurst());
     }
     void OnDisable() override { StopRoutines(); }
@@ -38,6 +38,8 @@ private:
     std::vector<std::uint32_t> spriteIndices_;
     std::vector<Particle> particles_;
     std::size_t currentIndex_ = 0;
+    // Its own, so that looks draw nothing from the generator of the game.
+    Random random_;
 };
 
 REGISTER_TYPE(ParticleSheetSetter)

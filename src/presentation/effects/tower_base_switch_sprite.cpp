@@ -17,6 +17,12 @@ void TowerBaseSwitchSprite::OnEnable() {
     roundSwitch_ = LevelManager::OnSwitchRound.Subscribe(this, &TowerBaseSwitchSprite::HandleRoundSwitch);
 }
 
+// A base that comes from a save or a build has missed the rounds before it.
+void TowerBaseSwitchSprite::OnStart() {
+    if (const LevelManager* level = LevelManager::TryGetExisting())
+        HandleRoundSwitch(level->Round(), level->MaxRound());
+}
+
 void TowerBaseSwitchSprite::HandleRoundSwitch(std::int32_t roundIndex, std::int32_t roundCount) {
     if (roundCount < 1 || sprites.empty()) return;
     const float progress = Clamp01(static_cast<float>(roundIndex) / static_cast<float>(roundCount));

@@ -22,6 +22,7 @@ public:
 
     void OnCreate() override;
     void OnEnable() override;
+    void OnStart() override;
     void OnDisable() override { roundSwitch_.Disconnect(); }
 
 private:

@@ -1,6 +1,7 @@
 #include "presentation/floating_text/mesh_floating_text_renderer.h"
 
 #include "engine/base/numbers.h"
+#include "engine/base/profiler_counter.h"
 #include "engine/base/random.h"
 #include "engine/base/unicode.h"
 #include "engine/content/assets.h"
@@ -41,11 +42,12 @@ namespace {
 
 constexpr std::size_t kAnimationSampleCount = 128;
 constexpr std::size_t kMinimumGlyphBlockCapacity = 8;
-constexpr float kUnitsPerPoint = 0.1f;
+// World units for each point of the font's size.
+constexpr float PerspectiveTextScale = 0.1f;
 // The least lifetime and size; what is smaller or fainter than this isn't drawn.
 constexpr float kTiny = 0.0001f;
 constexpr std::string_view kSpriteTagStart = "<sprite name=\"";
-constexpr const char* kSheetPaths[] = {"Sprite Assets/Damage", "Sprite Assets/Tag_Sheet"};
+constexpr const char *DamageSpriteAssetPath = "Sprite Assets/Damage", *TagSpriteAssetPath = "Sprite Assets/Tag_Sheet";
 
 template <class T>
 using Samples = std::array<T, kAnimationSampleCount>;
@@ -211,7 +213,7 @@ const GlyphTemplate* MeshFloatingTextRenderer::State::FontGlyph(Font& font, char
         const Glyph& glyph = *character.glyph;
         const FontMetrics& face = character.font->Metrics();
         const float scale = owner.baseFontSize / std::max(face.pointSize, 1.0f) * face.scale *
-                            kUnitsPerPoint * character.scale * glyph.scale;
+                            PerspectiveTextScale * character.scale * glyph.scale;
         GlyphTemplate& made =
             entry->second.emplace(GlyphTemplate{.advance = scale * glyph.advance, .fieldScale = scale});
         // A blank has no place on a page; it only moves the pen.
@@ -240,7 +242,7 @@ const GlyphTemplate* MeshFloatingTextRenderer::State::SpriteGlyph(std::string_vi
         for (const Ref<SpriteSheet>& sheet : sheets)
             if (!picture && sheet) picture = sheet->TryFind(wanted);
         if (const auto* sprite = picture ? picture->picture.As<Sprite>() : nullptr) {
-            const float scale = owner.baseFontSize * kUnitsPerPoint;
+            const float scale = owner.baseFontSize * PerspectiveTextScale;
             entry->second = GlyphTemplate{
                 .texture = sprite->Texture(),
                 .place = {scale * picture->bearingX, scale * (picture->bearingY - picture->height),
@@ -341,7 +343,7 @@ void MeshFloatingTextRenderer::OnCreate() {
     state_->movementSamples = SampleCurve(animateYCurve, remapYZero, remapYOne);
     state_->scaleSamples = SampleCurve(animateScaleCurve, remapScaleZero, remapScaleOne);
     state_->opacitySamples = SampleCurve(animateOpacityCurve, remapOpacityZero, remapOpacityOne);
-    for (const char* path : kSheetPaths) state_->sheets.push_back(Load<SpriteSheet>(path));
+    for (const char* path : {DamageSpriteAssetPath, TagSpriteAssetPath}) state_->sheets.push_back(Load<SpriteSheet>(path));
     state_->sheets.insert(state_->sheets.end(), spriteAssets.begin(), spriteAssets.end());
 }
 
@@ -370,6 +372,8 @@ void MeshFloatingTextRenderer::Spawn(std::string_view text, const FloatingTextSp
     FloatingTextInstance instance;
     instance.center = state_->Compile(text, *spawn.font, SortingOrderOf(spawn.type));
     if (state_->pendingGlyphs.empty()) return;
+    ++spawnedTexts_;
+    compiledGlyphs_ += std::ssize(state_->pendingGlyphs);
     state_->glyphs.Store(state_->pendingGlyphs, instance);
     instance.colorStyleIndex = state_->ColorStyleOf(spawn.colorGradient);
     Random& random = Random::Shared();
@@ -386,7 +390,7 @@ void MeshFloatingTextRenderer::Spawn(std::string_view text, const FloatingTextSp
 void MeshFloatingTextRenderer::Tick(double currentTime) {
     if (!state_) return;
     State& state = *state_;
-    std::erase_if(state.activeTexts, [&](const FloatingTextInstance& text) {
+    const std::size_t expired = std::erase_if(state.activeTexts, [&](const FloatingTextInstance& text) {
         const bool hasExpired = currentTime - text.startTime > text.lifetime;
         if (hasExpired) state.glyphs.Release(text);
         return hasExpired;
@@ -399,6 +403,24 @@ void MeshFloatingTextRenderer::Tick(double currentTime) {
     for (Batch* batch : state.batches) batch->items.clear();
     for (const FloatingTextInstance& text : state.activeTexts) state.Place(text, currentTime);
     for (Batch* batch : state.batches) batch->SetEnabled(!batch->items.empty());
+    PublishCounters(expired);
+}
+
+void MeshFloatingTextRenderer::PublishCounters(std::size_t expiredTexts) {
+    constexpr std::string_view kScripts = ProfilerCounter::kScripts;
+    static ProfilerCounter ActiveTextCounter(kScripts, "FloatingText.ActiveTexts"),
+        SpawnedTextCounter(kScripts, "FloatingText.SpawnedTexts"),
+        ExpiredTextCounter(kScripts, "FloatingText.ExpiredTexts"),
+        CompiledGlyphCounter(kScripts, "FloatingText.CompiledGlyphs"),
+        VisibleGlyphCounter(kScripts, "FloatingText.VisibleGlyphs"),
+        GlyphPoolSlotCounter(kScripts, "FloatingText.GlyphPoolSlots"), BatchCounter(kScripts, "FloatingText.Batches");
+    ActiveTextCounter.Set(ActiveCount());
+    SpawnedTextCounter.Set(std::exchange(spawnedTexts_, 0));
+    ExpiredTextCounter.Set(static_cast<std::int64_t>(expiredTexts));
+    CompiledGlyphCounter.Set(std::exchange(compiledGlyphs_, 0));
+    VisibleGlyphCounter.Set(VisibleGlyphCount());
+    GlyphPoolSlotCounter.Set(GlyphPoolSlotCount());
+    BatchCounter.Set(std::ssize(state_->batches));
 }
 
 std::int32_t MeshFloatingTextRenderer::ActiveCount() const {

@@ -66,8 +66,11 @@ private:
     struct State;
 
     std::int32_t SortingOrderOf(EFloatingTextType type) const;
+    void PublishCounters(std::size_t expiredTexts);
 
     std::unique_ptr<State> state_;
+    // Since the last tick.
+    std::int64_t spawnedTexts_ = 0, compiledGlyphs_ = 0;
 };
 
 }  // namespace game
