@@ -29,6 +29,8 @@ public:
 private:
     Routine SetSpritesAfterBurst() {
         co_await NextFrame();
+        // One that is played late in a frame, or during a pause, has not burst yet.
+        while (particle && particle->LiveCount() == 0 && particle->IsPlaying()) co_await NextFrame();
         if (!particle) co_return;
         particles_.assign(particle->Particles().begin(), particle->Particles().end());
         for (Particle& one : particles_) one.seed = spriteIndices_[currentIndex_++ % spriteIndices_.size()];
