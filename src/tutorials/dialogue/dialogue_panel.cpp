@@ -32,15 +32,6 @@ REGISTER_TYPE(DynamicTextSizer).Field("maxWidth", &DynamicTextSizer::maxWidth);
 
 namespace {
 
-// Hangul, kana and ideographs.
-bool IsCjk(char32_t character) {
-    constexpr std::pair<char32_t, char32_t> kBlocks[] = {{0x1100, 0x11FF}, {0x3040, 0x30FF}, {0x3130, 0x318F},
-                                                         {0x31F0, 0x31FF}, {0x3400, 0x4DBF}, {0x4E00, 0x9FFF},
-                                                         {0xAC00, 0xD7AF}, {0xF900, 0xFAFF}};
-    return std::ranges::any_of(
-        kBlocks, [&](auto block) { return character >= block.first && character <= block.second; });
-}
-
 // The part of the copy that stands where `part` does in the original.
 SceneObject* CopyOfPart(const SceneObject* part, const SceneObject& original, SceneObject& copy) {
     if (!part || part == &original) return part ? &copy : nullptr;
@@ -148,16 +139,10 @@ void DialoguePanel::Type(DialogueTrack& track) {
 }
 
 void DialoguePanel::Hop(DialogueTrack& track, char32_t character) const {
-    if (IsWhiteSpace(character)) return;
-    float height = 1, duration = 1;
-    if (!IsCjk(character)) {
-        const bool isMark = IsPunctuation(character) || IsSymbol(character);
-        if (!isMark && ++track.letters % std::max(1, nonChineseBounceInterval) != 0) return;
-        height = isMark ? punctuationBounceHeightScale : nonChineseBounceHeightScale;
-        duration = nonChineseBounceDurationScale;
-    }
-    track.hopHeight = bounceHeight * height;
-    track.hopSeconds = bounceDuration * duration;
+    const auto bounce = BounceOf(character, track.letters);
+    if (!bounce) return;
+    track.hopHeight = bounce->height;
+    track.hopSeconds = bounce->seconds;
     track.hopElapsed = 0;
 }
 

@@ -2,6 +2,7 @@
 
 #include "engine/base/event.h"
 #include "engine/scene/component.h"
+#include "tutorials/dialogue/typing_bounce.h"
 #include "tutorials/dialogue/dialogue_data.h"
 
 #include <map>
@@ -16,7 +17,7 @@ namespace game {
 // Draws the speech bubbles, one for each channel: it fades in, types its text with little hops, stays, and
 // fades out. A bubble runs on game time and on no tween, so a change of scene or a restore that ends all
 // tweens can't leave a dialogue waiting for ever.
-class DialoguePanel : public Component {
+class DialoguePanel : public Component, public TypingBounce {
 public:
     static constexpr float FadeDuration = 0.3f;
 
@@ -26,13 +27,6 @@ public:
     float dialogueLifetimePerCharacter = 0.1f;
     float dialogueLifetimeCharacterScale = 0.8f;
     float dialogueLifetimeFixed = 1;
-    float bounceHeight = 0.1f;
-    float bounceDuration = 0.2f;
-    // Of letters, which say less than an ideograph, only every so many hop.
-    std::int32_t nonChineseBounceInterval = 3;
-    float nonChineseBounceHeightScale = 0.65f;
-    float nonChineseBounceDurationScale = 1.15f;
-    float punctuationBounceHeightScale = 0.5f;
     float followSpeed = 10;
     Vector3 offset;
     // The princess's lines stand here in a scene without her.

@@ -36,15 +36,6 @@ namespace {
 constexpr std::string_view kTemplatePath = "Prefabs/UI/Dialogue/ItemWarningDialoguePanel";
 constexpr double kFadeSeconds = 0.3;
 
-constexpr std::pair<char32_t, char32_t> kCjkRanges[] = {{0x1100, 0x11FF}, {0x3040, 0x30FF}, {0x3130, 0x318F},
-                                                        {0x31F0, 0x31FF}, {0x3400, 0x4DBF}, {0x4E00, 0x9FFF},
-                                                        {0xAC00, 0xD7AF}, {0xF900, 0xFAFF}};
-
-bool IsCjk(char32_t character) {
-    return std::ranges::any_of(
-        kCjkRanges, [&](const auto& range) { return character >= range.first && character <= range.second; });
-}
-
 void CopyRect(const SceneObject* from, SceneObject* to) {
     const RectTransform* source = from && to ? from->Transform().TryRect() : nullptr;
     if (!source) return;
@@ -173,22 +164,15 @@ Routine ItemWarningDialoguePanel::Type(DialogueTrack* track, std::string text) {
     HideWithFade(*track);
 }
 
-// A Chinese character is a whole syllable; of letters only every few make the bubble hop.
 void ItemWarningDialoguePanel::BounceFor(DialogueTrack& track, char32_t character,
                                          std::int32_t& letterCount) const {
-    if (IsWhiteSpace(character)) return;
-    float height = bounceHeight, seconds = bounceDuration;
-    if (!IsCjk(character)) {
-        const bool isMark = IsPunctuation(character) || IsSymbol(character);
-        if (!isMark && ++letterCount % std::max(1, nonChineseBounceInterval) != 0) return;
-        height *= isMark ? punctuationBounceHeightScale : nonChineseBounceHeightScale;
-        seconds *= nonChineseBounceDurationScale;
-    }
+    const auto bounce = BounceOf(character, letterCount);
+    if (!bounce) return;
     engine::Transform& box = track.bounceContainer->Transform();
     track.bounce.Kill();
     box.SetLocalPosition({});
     track.bounce =
-        LocalMoveYTo(box, height, seconds / 2).SetEase(Ease::OutQuad).SetLoops(2, LoopKind::BackAndForth);
+        LocalMoveYTo(box, bounce->height, bounce->seconds / 2).SetEase(Ease::OutQuad).SetLoops(2, LoopKind::BackAndForth);
 }
 
 void ItemWarningDialoguePanel::HideWithFade(DialogueTrack& track) const {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "core/scene/singleton.h"
+#include "tutorials/dialogue/typing_bounce.h"
 #include "engine/base/ordered_map.h"
 #include "engine/scene/routine.h"
 #include "engine/tween/tween.h"
@@ -13,7 +14,7 @@ class Label;
 namespace game {
 
 // Types out the speech bubbles of warned towers, one track for each channel. It runs on game time.
-class ItemWarningDialoguePanel : public Singleton<ItemWarningDialoguePanel> {
+class ItemWarningDialoguePanel : public Singleton<ItemWarningDialoguePanel>, public TypingBounce {
 public:
     static constexpr std::string_view DefaultChannel = "__default__";
 
@@ -25,10 +26,6 @@ public:
     // Characters a second.
     float dialogueTypeSpeed = 10;
     float dialogueLifetimeBase = 2, dialogueLifetimePerCharacter = 0.1f;
-    float bounceHeight = 0.1f, bounceDuration = 0.2f;
-    std::int32_t nonChineseBounceInterval = 3;
-    float nonChineseBounceHeightScale = 0.65f, nonChineseBounceDurationScale = 1.15f;
-    float punctuationBounceHeightScale = 0.5f;
 
     // Null when its template can't be loaded.
     static ItemWarningDialoguePanel* GetOrCreateInstance();
