@@ -114,8 +114,8 @@ void ConsoleOptions::EnsureDataInitialized() {
     const std::size_t towerCount = board->GetAllTowersID().size(), geneCount = board->GetAllGenesID().size();
     dataInitialized_ = towerCount > 0 && geneCount > 0 && !enemies.IsEmpty();
     if (dataInitialized_)
-        GameLog::LogFormat("[DbgHelperVesk] 数据初始化完成: Tower={0}, Enemy={1}, Gene={2}", towerCount, enemies.ids.size(),
-                      geneCount);
+        GameLog::LogFormat("[DbgHelperVesk] 数据初始化完成: Tower={0}, Enemy={1}, Gene={2}", towerCount,
+                           enemies.ids.size(), geneCount);
 }
 
 void ConsoleOptions::RefreshAllData() {

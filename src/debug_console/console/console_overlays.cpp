@@ -135,13 +135,13 @@ void PerfOverlay::DrawPerfOverlay(float unscaledDelta) const {
           write(Format("  ({0:0.#} ms)", unscaledDelta * 1000), right, 0, kWhite), 0,
           perfFps_ >= 55   ? kGood
           : perfFps_ >= 30 ? kFair
-                       : kBad);
+                           : kBad);
     write(Format("Mem: {0} MB", perfUsedMemoryMB_), right, 1, kWhite);
     if (perfCpuTemp_ >= 0)
         write(Format("CPU: {0:0.#}°C", perfCpuTemp_), right, 2,
               perfCpuTemp_ <= 50   ? kGood
               : perfCpuTemp_ <= 65 ? kFair
-                               : kBad);
+                                   : kBad);
 }
 
 std::vector<UnitLabels> CollectUnitLabels(const LabelSwitches& show) {

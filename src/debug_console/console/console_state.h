@@ -79,7 +79,8 @@ struct ConsoleState {
     int difficultyUnlockAction = 0, campTutorialResetIndex = 0;
 
     // ---- what is typed into the fields
-    std::string customCoinStr = "0", customCurrencyStr = "0", skipWaveInputStr = "1", customEnemyHpStr = "100";
+    std::string customCoinStr = "0", customCurrencyStr = "0", skipWaveInputStr = "1",
+                customEnemyHpStr = "100";
     std::string towerBonusValueStr = "0", itemInspectorRuntimeValueStr = "1", obstacleSpawnCountStr = "5";
     std::string difficultyUnlockTierInput = "1", inRunEventWaveStr = "3";
 

@@ -40,8 +40,10 @@ void DbgHelperVesk::OnCreate() {
 
 void DbgHelperVesk::OnEnable() {
     state_.showPerfOverlay = false;
-    subscriptions_ += GridUnitPlaceHolder::OnBeginDragGridUnit.Subscribe([this](GridUnit* unit) { GridUnit_OnPicked(unit); });
-    subscriptions_ += LevelManager::OnSwitchLevelState.Subscribe([this](LevelState level) { LevelManager_OnSwitchLevelState(level); });
+    subscriptions_ += GridUnitPlaceHolder::OnBeginDragGridUnit.Subscribe(
+        [this](GridUnit* unit) { GridUnit_OnPicked(unit); });
+    subscriptions_ += LevelManager::OnSwitchLevelState.Subscribe(
+        [this](LevelState level) { LevelManager_OnSwitchLevelState(level); });
     // The console outlives the scenes; what it holds of one of them doesn't.
     subscriptions_ += World().sceneLoaded.Subscribe([this](Scene&) {
         state_.activeDummyIndex = -1;

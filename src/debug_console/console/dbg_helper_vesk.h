@@ -1,7 +1,7 @@
 #pragma once
 
-#include "core/vocabulary/level_state.h"
 #include "core/hooks/console_switches.h"
+#include "core/vocabulary/level_state.h"
 #include "debug_console/console/console_overlays.h"
 #include "debug_console/console/console_state.h"
 #include "debug_console/ui/vesk_controller.h"

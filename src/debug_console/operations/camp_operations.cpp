@@ -96,7 +96,8 @@ std::string RescueNpc(const std::string& id) {
     if (progress != before && !InRunEventPersistence::SavePermanentState(progress, true, repeatsIntroduction))
         return "NPC 解救失败：存档不可用";
     if (!spawner)
-        return isNew ? "已解救 " + id + "；进入 Camp 后会自动生成" : id + " 已处于解救状态；进入 Camp 后会自动生成";
+        return isNew ? "已解救 " + id + "；进入 Camp 后会自动生成"
+                     : id + " 已处于解救状态；进入 Camp 后会自动生成";
     std::string outcome;
     spawner->DebugSpawnNpc(id, outcome);
     return (isNew ? "已解救 " + id + "；" : id + " 已处于解救状态；") + outcome;
@@ -124,7 +125,9 @@ void ClearAchievement(ConsoleState& state) {
     if (key.empty()) return;
     const bool hadProgress = AchievementSaveManager::ClearAchievement(ValueNamed<AchievementKey>(key), true);
     RefreshAchievements();
-    GameLog::LogFormat(hadProgress ? "[DbgHelperVesk] 已清除成就及其累计进度: {0}" : "[DbgHelperVesk] 已重置成就监听，当前没有已保存进度: {0}", key);
+    GameLog::LogFormat(hadProgress ? "[DbgHelperVesk] 已清除成就及其累计进度: {0}"
+                                   : "[DbgHelperVesk] 已重置成就监听，当前没有已保存进度: {0}",
+                       key);
 }
 
 void GrantAllAchievements(ConsoleState& state) {

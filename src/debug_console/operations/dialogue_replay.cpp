@@ -62,10 +62,11 @@ void DialogueReplay::RefreshDialogueTestPresets() {
     RefreshVisibleDialogueTestPresets();
     const auto kept = std::ranges::find(presets.labels, label);
     if (kept != presets.labels.end()) presets.index = static_cast<int>(kept - presets.labels.begin());
-    dialogueTestSourceSummary_ = Format(
-        "检测到 NPC {0} 个（在场 {1}，未初始化 {2}），对话 {3} 段", npcs.size(),
-        std::ranges::count_if(npcs, [](const auto* npc) { return npc->Object().IsActive(); }),
-        std::ranges::count_if(npcs, [](const auto* npc) { return npc->NpcId().empty(); }), dialogueTestPresets_.size());
+    dialogueTestSourceSummary_ =
+        Format("检测到 NPC {0} 个（在场 {1}，未初始化 {2}），对话 {3} 段", npcs.size(),
+               std::ranges::count_if(npcs, [](const auto* npc) { return npc->Object().IsActive(); }),
+               std::ranges::count_if(npcs, [](const auto* npc) { return npc->NpcId().empty(); }),
+               dialogueTestPresets_.size());
     dialogueTestMessage_ = "列表自动跟踪人物变化；切换语言后可点击刷新。";
 }
 
@@ -121,7 +122,8 @@ void DialogueReplay::AddDialogueTestPreset(std::string label, std::optional<Dial
 void DialogueReplay::RefreshVisibleDialogueTestPresets() {
     presets = {};
     for (std::size_t i = 0; i < dialogueTestPresets_.size(); ++i)
-        if (dialogueTestPresets_[i].group == groups.SelectedId()) presets.Add(ToText(i), dialogueTestPresets_[i].label);
+        if (dialogueTestPresets_[i].group == groups.SelectedId())
+            presets.Add(ToText(i), dialogueTestPresets_[i].label);
 }
 
 const DialogueReplay::Preset* DialogueReplay::Selected() const {
@@ -154,9 +156,10 @@ void DialogueReplay::PlayDialogueTest() {
     if (!preset || !manager) return;
     dialogueTestMessage_ = GetDialogueTestUnavailableReason();
     if (!dialogueTestMessage_.empty()) return;
-    dialogueTestHistory_.push_back(
-        {Format("#{0} {1}", ++dialogueTestSubmissionCount_, preset->label), manager->Play(*preset->dialogue)});
-    if (dialogueTestHistory_.size() > kHistoryLength) dialogueTestHistory_.erase(dialogueTestHistory_.begin());
+    dialogueTestHistory_.push_back({Format("#{0} {1}", ++dialogueTestSubmissionCount_, preset->label),
+                                    manager->Play(*preset->dialogue)});
+    if (dialogueTestHistory_.size() > kHistoryLength)
+        dialogueTestHistory_.erase(dialogueTestHistory_.begin());
     dialogueTestMessage_ = Format("已按正式代码参数提交第 {0} 次测试", dialogueTestSubmissionCount_);
     GameLog::LogInfo("[DbgHelperVesk] 对话测试 " + dialogueTestHistory_.back().label);
 }

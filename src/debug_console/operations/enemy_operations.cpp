@@ -6,8 +6,8 @@
 #include "combat/content/enemies/enemy_trait_configuration.h"
 #include "combat/content/reader/configuration_snapshot.h"
 #include "combat/content/towers/mana_configuration.h"
-#include "debug_console/console/console_cheats.h"
 #include "core/logging/game_log.h"
+#include "debug_console/console/console_cheats.h"
 #include "debug_console/console/console_lookups.h"
 #include "debug_console/operations/operations.h"
 #include "field/enemies/traits/enemy_trait_service.h"
@@ -207,7 +207,8 @@ bool TryApplyTagToEnemy(EnemyBase* enemy, const std::string& tagId) {
 void ApplyTagToDummy(ConsoleState& state, int slot) {
     const std::string tag = state.options.enemyTags.SelectedId();
     if (tag.empty() || !IsSlot(slot)) return;
-    if (!IsDummyAlive(state, slot)) return GameLog::LogWarningFormat("[DbgHelperVesk] Dummy{0} 当前不存在，无法添加标签", slot + 1);
+    if (!IsDummyAlive(state, slot))
+        return GameLog::LogWarningFormat("[DbgHelperVesk] Dummy{0} 当前不存在，无法添加标签", slot + 1);
     if (TryApplyTagToEnemy(SlotOf(state, slot).enemy.Get(), tag))
         GameLog::LogFormat("已为Dummy{0}添加标签: {1} ({2})", slot + 1, NameOfTag(tag), tag);
 }
@@ -228,9 +229,11 @@ void ReplaceNextWaveEnemyTag(ConsoleState& state) {
     if (tag.empty() || !level || !rounds) return;
     const auto round = TryGetNextScheduledEnemyTagRound(*level, *rounds);
     if (!round) return GameLog::LogWarning("[DbgHelperVesk] 后续没有本应出现 EnemyGE 的波次，无法修改");
-    if (!rounds->TryReplaceWaveEnemyTag(*round, tag)) return GameLog::LogWarning("[DbgHelperVesk] 下一次 EnemyGE 波次没有可替换的标签");
+    if (!rounds->TryReplaceWaveEnemyTag(*round, tag))
+        return GameLog::LogWarning("[DbgHelperVesk] 下一次 EnemyGE 波次没有可替换的标签");
     RebuildWaveFlags();
-    GameLog::LogFormat("[DbgHelperVesk] 已强制将下一次 EnemyGE 的第 {0} 波修改为: {1} ({2})", *round + 1, NameOfTag(tag), tag);
+    GameLog::LogFormat("[DbgHelperVesk] 已强制将下一次 EnemyGE 的第 {0} 波修改为: {1} ({2})", *round + 1,
+                       NameOfTag(tag), tag);
 }
 
 void RefreshEnemyTagsAfterDebugTokenChange() {
@@ -251,7 +254,8 @@ void SpawnFixedEnemyCircleWithTag(ConsoleState& state) {
     const ConsoleOptions& options = state.options;
     if (!options.enemyTags.Holds(options.commandEnemyTagIndex) || !SpawnManager::TryGetExisting()) return;
     const auto definitions = GetCommandEnemyDefinitions(options.enemies);
-    if (definitions.empty()) return GameLog::LogWarning("[DbgHelperVesk] 未找到可用于 Command 指令的普通 E_XX 敌人");
+    if (definitions.empty())
+        return GameLog::LogWarning("[DbgHelperVesk] 未找到可用于 Command 指令的普通 E_XX 敌人");
     const std::string tag = options.enemyTags.IdAt(options.commandEnemyTagIndex);
     int count = 0;
     for (std::size_t i = 0; i < definitions.size(); ++i) {
@@ -264,7 +268,8 @@ void SpawnFixedEnemyCircleWithTag(ConsoleState& state) {
         RestoreCommandFixedEnemyPosition(*enemy, position);
         ++count;
     }
-    GameLog::LogFormat("[DbgHelperVesk] Command 生成 {0} 个固定敌人并添加标签: {1} ({2})", count, NameOfTag(tag), tag);
+    GameLog::LogFormat("[DbgHelperVesk] Command 生成 {0} 个固定敌人并添加标签: {1} ({2})", count,
+                       NameOfTag(tag), tag);
 }
 
 void SyncCommandFixedEnemyPositions(ConsoleState& state) {
@@ -288,7 +293,8 @@ void FillAllEnemiesHpTo(std::int32_t health) {
 void SetAllEnemyHp(ConsoleState& state, std::int32_t health) {
     state.customEnemyHpValue = std::max(health, 1);
     state.customEnemyHpStr = ToText(state.customEnemyHpValue);
-    if (!SpawnManager::TryGetExisting()) return GameLog::LogWarning("[DbgHelperVesk] 未找到 SpawnManager，无法设置敌人血量");
+    if (!SpawnManager::TryGetExisting())
+        return GameLog::LogWarning("[DbgHelperVesk] 未找到 SpawnManager，无法设置敌人血量");
     FillAllEnemiesHpTo(state.customEnemyHpValue);
 }
 

@@ -51,13 +51,17 @@ struct RecommendationLines {
     const char *noSpawner, *noStorageBox, *noGene, *noGeneId, *spawnFailed, *granted;
 };
 constexpr RecommendationLines kOffline{"[DbgHelperVesk] 未找到 SpawnManager，无法发放离线推荐道具",
-    "[DbgHelperVesk] 未找到 StorageBoxController，无法发放离线推荐道具",
-    "[DbgHelperVesk] 离线推荐模块没有返回可用 Gene", "[DbgHelperVesk] 离线推荐结果缺少有效 Gene ID",
-    "[DbgHelperVesk] 生成离线推荐 Gene 失败: ", "[DbgHelperVesk] 已获得离线推荐道具: {0} | 总分={1:F2} | {2}"};
+                                       "[DbgHelperVesk] 未找到 StorageBoxController，无法发放离线推荐道具",
+                                       "[DbgHelperVesk] 离线推荐模块没有返回可用 Gene",
+                                       "[DbgHelperVesk] 离线推荐结果缺少有效 Gene ID",
+                                       "[DbgHelperVesk] 生成离线推荐 Gene 失败: ",
+                                       "[DbgHelperVesk] 已获得离线推荐道具: {0} | 总分={1:F2} | {2}"};
 constexpr RecommendationLines kOnline{"[DbgHelperVesk] 未找到 SpawnManager，无法发放在线推荐道具",
-    "[DbgHelperVesk] 未找到 StorageBoxController，无法发放在线推荐道具",
-    "[DbgHelperVesk] 在线推荐模块没有返回可用 Gene", "[DbgHelperVesk] 在线推荐结果缺少有效 Gene ID",
-    "[DbgHelperVesk] 生成在线推荐 Gene 失败: ", "[DbgHelperVesk] 已获得在线推荐道具: {0} | 总分={1:F2} | {2}"};
+                                      "[DbgHelperVesk] 未找到 StorageBoxController，无法发放在线推荐道具",
+                                      "[DbgHelperVesk] 在线推荐模块没有返回可用 Gene",
+                                      "[DbgHelperVesk] 在线推荐结果缺少有效 Gene ID",
+                                      "[DbgHelperVesk] 生成在线推荐 Gene 失败: ",
+                                      "[DbgHelperVesk] 已获得在线推荐道具: {0} | 总分={1:F2} | {2}"};
 
 bool CanGrantRecommendation(const RecommendationLines& lines) {
     if (CanSpawnUnits()) return true;
@@ -81,7 +85,8 @@ BuildTransferService::BuildData ResolveRecommendationBuildData(const std::string
         std::optional<BuildTransferService::BuildData> build;
         std::string error;
         if (BuildTransferService::TryDecodeBuildCodeToData(code, build, error)) return *std::move(build);
-        GameLog::LogWarning("[DbgHelperVesk] 当前 Build码 解码失败，改为导出运行时盘面继续离线推荐: " + error);
+        GameLog::LogWarning("[DbgHelperVesk] 当前 Build码 解码失败，改为导出运行时盘面继续离线推荐: " +
+                            error);
     }
     return BuildTransferService::ExportCurrentBuild();
 }
@@ -103,7 +108,9 @@ void ChangeTokens(FunctionRef<void(ShopItemPool*)> change) {
 
 void TrySpawnItemForPickup(const std::string& id, const std::string& itemType) {
     if (id.empty()) return;
-    if (!CanSpawnUnits()) return GameLog::LogWarning("[DbgHelperVesk] 缺少生成或储物箱管理器，无法获得 " + itemType + ": " + id);
+    if (!CanSpawnUnits())
+        return GameLog::LogWarning("[DbgHelperVesk] 缺少生成或储物箱管理器，无法获得 " + itemType + ": " +
+                                   id);
     if (!TrySpawnIntoHand(id)) GameLog::LogWarning("[DbgHelperVesk] 生成 " + itemType + " 失败: " + id);
 }
 
@@ -121,7 +128,8 @@ void TryDuplicateHeldItem() {
     const std::string id = GridUnitManager::GetUnitID(hand->SelectedUnit());
     if (!StorageBoxController::IsTowerUnitId(id) && !StorageBoxController::IsGeneUnitId(id)) return;
     GridUnit* copy = SpawnUnit(id);
-    if (copy && StorageBoxController::Instance()->Store(copy)) GameLog::LogInfo("[DbgHelperVesk] 复制物品: " + id);
+    if (copy && StorageBoxController::Instance()->Store(copy))
+        GameLog::LogInfo("[DbgHelperVesk] 复制物品: " + id);
 }
 
 int OpenAllFieldClassifiedSafes() {
@@ -186,7 +194,9 @@ void TryGrantAllPassiveSkills() {
             !Inventory()->GetSkillItemByID(id) && TryGrantSkill(skill))
             ++granted;
     }
-    GameLog::LogFormat(granted == 0 ? "[DbgHelperVesk] 当前已拥有全部普通被动技能" : "[DbgHelperVesk] 已一键获得全部被动技能，新增 {0} 个", granted);
+    GameLog::LogFormat(granted == 0 ? "[DbgHelperVesk] 当前已拥有全部普通被动技能"
+                                    : "[DbgHelperVesk] 已一键获得全部被动技能，新增 {0} 个",
+                       granted);
 }
 
 void ClearAllTokens() {

@@ -2,8 +2,8 @@
 
 #include "camp/rescue/in_run_event_persistence.h"
 #include "core/hooks/console_switches.h"
-#include "debug_console/console/console_cheats.h"
 #include "core/logging/game_log.h"
+#include "debug_console/console/console_cheats.h"
 #include "debug_console/console/console_lookups.h"
 #include "debug_console/operations/operations.h"
 #include "economy/coin_manager.h"
@@ -229,14 +229,13 @@ Table SpawnerOperations() {
         {"spawner.refreshAll", Do(RefreshAllData)},
         {"spawner.towerTag", FilterBy(&Options::towers, &Options::RefreshFilteredTowerOptions)},
         {"spawner.towerIndex", Select(&Options::towers)},
-        {"spawner.tower",
-         Do(SpawnSelectedTower)},
+        {"spawner.tower", Do(SpawnSelectedTower)},
         {"spawner.geneTag", FilterBy(&Options::genes, &Options::RefreshFilteredGeneOptions)},
         {"spawner.geneIndex", Select(&Options::genes)},
-        {"spawner.gene",
-         Do(SpawnSelectedGene)},
-        {"spawner.openSafes",
-         Do([] { GameLog::LogFormat("[DbgHelperVesk] 已一键开启 {0} 个场上保险箱", OpenAllFieldClassifiedSafes()); })},
+        {"spawner.gene", Do(SpawnSelectedGene)},
+        {"spawner.openSafes", Do([] {
+             GameLog::LogFormat("[DbgHelperVesk] 已一键开启 {0} 个场上保险箱", OpenAllFieldClassifiedSafes());
+         })},
         {"spawner.recommendOffline", Do(TryGrantOfflineRecommendedGene)},
         {"spawner.recommendOnline", Do(TryGrantOnlineRecommendedGene)},
         {"spawner.skillTag", FilterBy(&Options::skills, &Options::RefreshSkillOptions)},

@@ -76,8 +76,9 @@ bool HasSave(std::string_view warning) {
 
 // A change stays in memory whether it could be written or not.
 constexpr std::string_view kItemsNotWritten = "[DbgHelperVesk] 已解锁物品已写入内存，但保存 mainsave 失败",
-    kWeaponsNotWritten = "[DbgHelperVesk] 武器已写入内存，但保存 mainsave 失败",
-    kWeaponSkillsNotWritten = "[DbgHelperVesk] 武器专属技能已写入内存，但保存 mainsave 失败";
+                           kWeaponsNotWritten = "[DbgHelperVesk] 武器已写入内存，但保存 mainsave 失败",
+                           kWeaponSkillsNotWritten =
+                               "[DbgHelperVesk] 武器专属技能已写入内存，但保存 mainsave 失败";
 
 void ReportWrite(bool isWritten, std::string_view failure, std::string_view success) {
     isWritten ? GameLog::LogInfo(success) : GameLog::LogWarning(failure);
@@ -162,7 +163,8 @@ void UnlockAllItems() {
 }
 
 void ClearUnlockedItems() {
-    if (HasSave(SaveManager::TryGetExisting() ? "[DbgHelperVesk] 清除已解锁物品失败：当前存档不存在" : "[DbgHelperVesk] 清除已解锁物品失败：SaveManager 不存在"))
+    if (HasSave(SaveManager::TryGetExisting() ? "[DbgHelperVesk] 清除已解锁物品失败：当前存档不存在"
+                                              : "[DbgHelperVesk] 清除已解锁物品失败：SaveManager 不存在"))
         ReportWrite(ReplaceItems({}), kItemsNotWritten, "[DbgHelperVesk] 已清除所有已解锁物品");
 }
 
@@ -181,7 +183,8 @@ void ClearAllSkillBonds() {
     IdList items = ActiveItems();
     const std::size_t removed =
         std::erase_if(items, [&](const std::string& id) { return ListHolds(&bonds, id); });
-    ReportWrite(ReplaceItems(items), "[DbgHelperVesk] 全部羁绊已从内存移除，但保存 mainsave 失败", Format("[DbgHelperVesk] 已删除全部羁绊，移除 {0} 个", removed));
+    ReportWrite(ReplaceItems(items), "[DbgHelperVesk] 全部羁绊已从内存移除，但保存 mainsave 失败",
+                Format("[DbgHelperVesk] 已删除全部羁绊，移除 {0} 个", removed));
 }
 
 // ---- talents and weapon skills
@@ -191,13 +194,19 @@ void UnlockAllMetaProgress(bool atMaxLevel) {
     Levels talents = Unlockables::Talents();
     if (!atMaxLevel)
         for (MetaProgressLevelSaveEntry& talent : talents) talent.Level = 1;
-    ReportWrite(ReplaceUpgrades(Upgrades::Talents, talents), "[DbgHelperVesk] 天赋等级已写入内存，但保存 mainsave 失败",
-                Format("[DbgHelperVesk] 已将 {0} 个天赋设为{1}", talents.size(), atMaxLevel ? "各自最大等级" : "Lv.1"));
+    ReportWrite(ReplaceUpgrades(Upgrades::Talents, talents),
+                "[DbgHelperVesk] 天赋等级已写入内存，但保存 mainsave 失败",
+                Format("[DbgHelperVesk] 已将 {0} 个天赋设为{1}", talents.size(),
+                       atMaxLevel ? "各自最大等级" : "Lv.1"));
 }
 
 void ClearUnlockedMetaProgress() {
-    if (!HasSave(SaveManager::TryGetExisting() ? "[DbgHelperVesk] 清除已解锁MetaProgress失败：当前存档不存在" : "[DbgHelperVesk] 清除已解锁MetaProgress失败：SaveManager 不存在")) return;
-    ReportWrite(ReplaceUpgrades(Upgrades::Talents, {}), "[DbgHelperVesk] 已解锁MetaProgress已写入内存，但保存 mainsave 失败",
+    if (!HasSave(SaveManager::TryGetExisting()
+                     ? "[DbgHelperVesk] 清除已解锁MetaProgress失败：当前存档不存在"
+                     : "[DbgHelperVesk] 清除已解锁MetaProgress失败：SaveManager 不存在"))
+        return;
+    ReportWrite(ReplaceUpgrades(Upgrades::Talents, {}),
+                "[DbgHelperVesk] 已解锁MetaProgress已写入内存，但保存 mainsave 失败",
                 "[DbgHelperVesk] 已清除所有已解锁MetaProgress");
 }
 
@@ -236,7 +245,8 @@ void SetDifficultyUnlockForDebug(const ConsoleState& state) {
         return GameLog::LogWarning("[DbgHelperVesk] 难度进度保存失败：请输入有效难度编号，难度 0 不能锁定。");
     TeleportPanel::RefreshUnlocksForDebug();
     const bool isCustom = *tier > ResolveDifficultyProfile()->GetMaxLinearTierIndex();
-    GameLog::LogInfo("[DbgHelperVesk] 已" + std::string(unlock ? "解锁至" : "锁定自") + (isCustom ? "自定义难度" : Format("难度 {0}", *tier)) + "，进度已保存。");
+    GameLog::LogInfo("[DbgHelperVesk] 已" + std::string(unlock ? "解锁至" : "锁定自") +
+                     (isCustom ? "自定义难度" : Format("难度 {0}", *tier)) + "，进度已保存。");
 }
 
 // ---- the handbook
@@ -246,7 +256,8 @@ void UnlockAllEnemyHandbookEntries() {
     const auto tags = RecordsIn<EnemyTagSO>("SO/Enemys/EnemyTags");
     EnemyHandbookProgress::UnlockAll(enemies, tags);
     RefreshEnemyHandbook();
-    GameLog::LogFormat("[DbgHelperVesk] 已解锁所有敌人与敌人Tag（敌人资源 {0} 个，Tag资源 {1} 个）", enemies.size(), tags.size());
+    GameLog::LogFormat("[DbgHelperVesk] 已解锁所有敌人与敌人Tag（敌人资源 {0} 个，Tag资源 {1} 个）",
+                       enemies.size(), tags.size());
 }
 
 void LockAllEnemyHandbookEntries() {
@@ -275,7 +286,8 @@ void UnlockAllCharacterWeapons() {
     const IdList ids = Unlockables::Weapons();
     const bool isWritten = CharacterWeaponUnlockState::Save({ids.begin(), ids.end()}, true);
     RefreshCollectionUnlockPanels(Collection::CharacterWeapon);
-    ReportWrite(isWritten, kWeaponsNotWritten, Format("[DbgHelperVesk] 已解锁所有武器，共 {0} 个", ids.size()));
+    ReportWrite(isWritten, kWeaponsNotWritten,
+                Format("[DbgHelperVesk] 已解锁所有武器，共 {0} 个", ids.size()));
 }
 
 void LockAllCharacterWeapons() {
@@ -299,7 +311,8 @@ void UnlockAllCampAltars() {
     IdList altars;
     for (const WeaponStand* stand : World::Current().FindAll<WeaponStand>(true))
         if (stand->RequiresRepair() && !stand->AltarId().empty()) AppendMissing(altars, {stand->AltarId()});
-    if (altars.empty()) return GameLog::LogWarning("[DbgHelperVesk] 解锁所有祭坛失败：当前场景没有可修复祭坛");
+    if (altars.empty())
+        return GameLog::LogWarning("[DbgHelperVesk] 解锁所有祭坛失败：当前场景没有可修复祭坛");
     const std::int32_t added = CampAltarRepairState::MarkRepaired(altars);
     WeaponStand::RefreshAllUnlockAvailability();
     GameLog::LogFormat("[DbgHelperVesk] 已解锁所有祭坛，共 {0} 个，本次新增 {1} 个", altars.size(), added);
@@ -319,7 +332,8 @@ void UnlockAllTokens() {
 }
 
 void LockAllTokens() {
-    if (HasSave("[DbgHelperVesk] 锁定所有信物失败：当前存档不存在")) ReplaceTokens({}, "[DbgHelperVesk] 已锁定所有信物");
+    if (HasSave("[DbgHelperVesk] 锁定所有信物失败：当前存档不存在"))
+        ReplaceTokens({}, "[DbgHelperVesk] 已锁定所有信物");
 }
 
 void SetAllSkins(bool areOwned) {

@@ -47,7 +47,9 @@ void ApplySelectedGameMode(ConsoleState& state) {
     const auto mode = options.observedGameMode = static_cast<EGameMode>(options.gameModes.index);
     if (auto* board = GameBlackBoard::TryGetExisting()) board->SetGameMode(mode);
     GameModeManager* modes = GameModeManager::TryGetExisting();
-    if (!modes) return GameLog::LogWarningFormat("[DbgHelperVesk] 未找到 GameModeManager，仅已写入 GameBlackBoard: {0}", EnumName(mode));
+    if (!modes)
+        return GameLog::LogWarningFormat(
+            "[DbgHelperVesk] 未找到 GameModeManager，仅已写入 GameBlackBoard: {0}", EnumName(mode));
     modes->SetMode(mode);
     GameLog::LogFormat("[DbgHelperVesk] 已切换游戏模式: {0}", EnumName(mode));
 }
@@ -64,16 +66,20 @@ void ApplySelectedDifficulty(ConsoleState& state) {
         difficulty->RebuildFromCurrentSelection();
         GameLog::LogFormat("[DbgHelperVesk] 已切换难度: 难度{0}", tier);
     } else {
-        GameLog::LogWarningFormat("[DbgHelperVesk] 未找到 DifficultyManager，仅已写入 GameBlackBoard: 难度{0}", tier);
+        GameLog::LogWarningFormat(
+            "[DbgHelperVesk] 未找到 DifficultyManager，仅已写入 GameBlackBoard: 难度{0}", tier);
     }
     TeleportPanel::SaveDifficultyPreference(static_cast<std::int32_t>(DifficultyMode::Linear), tier);
 }
 
 void OpenTeleportDifficultyPanel() {
-    if (!GameBlackBoard::TryGetExisting()) return GameLog::LogWarning("[DbgHelperVesk] 未找到 GameBlackBoard，无法打开难度传送面板");
+    if (!GameBlackBoard::TryGetExisting())
+        return GameLog::LogWarning("[DbgHelperVesk] 未找到 GameBlackBoard，无法打开难度传送面板");
     const auto profile = ResolveDifficultyProfile();
-    if (!profile) return GameLog::LogWarning("[DbgHelperVesk] 未找到 DifficultyProfile，无法打开难度传送面板");
-    if (!TeleportPanel::ShowPanel(profile, StartRunWith)) GameLog::LogWarning("[DbgHelperVesk] 无法创建 TeleportPanel，难度切换已取消");
+    if (!profile)
+        return GameLog::LogWarning("[DbgHelperVesk] 未找到 DifficultyProfile，无法打开难度传送面板");
+    if (!TeleportPanel::ShowPanel(profile, StartRunWith))
+        GameLog::LogWarning("[DbgHelperVesk] 无法创建 TeleportPanel，难度切换已取消");
 }
 
 void LoadHistory(ConsoleState& state, int index) {
@@ -158,7 +164,7 @@ void RespawnObstacles(ConsoleState& state, std::int32_t count) {
     count = std::max(count, 0);
     state.obstacleSpawnCountStr = ToText(count);
     GameLog::LogFormat("[DbgHelperVesk] 按规则随机生成障碍物，请求 {0} 个，实际生成 {1} 个", count,
-                  spawner->RespawnObstaclesByRule(count));
+                       spawner->RespawnObstaclesByRule(count));
     state.options.ForgetSpawnedObstacles();
 }
 
@@ -166,7 +172,8 @@ void PickObstacleAtCamera(ConsoleState& state, int option) {
     auto* spawner = InScene<ObstacleSpawner>();
     const std::string id = state.options.obstacles.Take(option);
     if (!spawner || id.empty()) return;
-    if (LevelManager::CurrentState() != LevelState::Shop) return GameLog::LogWarning("[DbgHelperVesk] 拿出障碍物仅支持在 Shop 阶段使用");
+    if (LevelManager::CurrentState() != LevelState::Shop)
+        return GameLog::LogWarning("[DbgHelperVesk] 拿出障碍物仅支持在 Shop 阶段使用");
     if (const auto* hand = GridUnitPlaceHolder::TryGetExisting(); hand && hand->IsHoldingUnit())
         return GameLog::LogWarning("[DbgHelperVesk] 当前手上已有物品，请先放下再拿出障碍物");
     // At the pointer, for a held unit keeps its distance from it.

@@ -51,14 +51,17 @@ void SetPlayerWeaponsEnabled(ConsoleState& state, bool isEnabled) {
 }
 
 void EquipPlayerTowerWeapon(ConsoleState& state, const std::string& towerId) {
-    if (towerId.empty()) return GameLog::LogWarning("[DbgHelperVesk] TowerWeapon towerId 为空，无法替换公主武器");
+    if (towerId.empty())
+        return GameLog::LogWarning("[DbgHelperVesk] TowerWeapon towerId 为空，无法替换公主武器");
     const Ref<TowerDataSO> tower = GameBlackBoard::Instance()->GetTowerData(towerId);
     if (!tower) return GameLog::LogWarning("[DbgHelperVesk] 未找到 Tower 数据: " + towerId);
     PlayerController* player = PlayerController::MainPlayer();
     if (!player) return GameLog::LogWarning("[DbgHelperVesk] 未找到 MainPlayer，无法替换公主武器");
     const Ref<SceneObject> original = Load<SceneObject>(PlayerTowerWeaponPrefabPath);
-    if (!original) return GameLog::LogWarning("[DbgHelperVesk] 未找到 TowerWeapon prefab: Prefabs/Weapons/TowerWeapon");
-    if (!original->TryGet<TowerWeapon>()) return GameLog::LogWarning("[DbgHelperVesk] TowerWeapon prefab 缺少 TowerWeapon 组件");
+    if (!original)
+        return GameLog::LogWarning("[DbgHelperVesk] 未找到 TowerWeapon prefab: Prefabs/Weapons/TowerWeapon");
+    if (!original->TryGet<TowerWeapon>())
+        return GameLog::LogWarning("[DbgHelperVesk] TowerWeapon prefab 缺少 TowerWeapon 组件");
 
     RemovePlayerWeaponChildren(player->Object());
     SceneObject& weapon = Instantiate(*original, player->Object());
@@ -123,9 +126,8 @@ void ModifyInspectedTower(ConsoleState& state, int propertyIndex, int bonusIndex
     state.towerBonusValueStr = ToText(*amount);
     const EUnitProperty property = kInspectedProperties[state.towerInspectorPropertyComboIndex];
     const EPropertyBonusType bonus = kBonuses[state.towerInspectorBonusComboIndex];
-    tower->UnitState()->SetRuntimeAttributeInput(
-        property, bonus, static_cast<float>(*amount),
-        keyPrefix + EnumName(property) + "." + EnumName(bonus));
+    tower->UnitState()->SetRuntimeAttributeInput(property, bonus, static_cast<float>(*amount),
+                                                 keyPrefix + EnumName(property) + "." + EnumName(bonus));
 }
 
 std::int32_t GetItemMana(const FieldItem& item) {

@@ -53,11 +53,12 @@ void DrawTowerEditor(const Page& page) {
     UI::Label("枪械数值修改");
     Page::Dropdown("属性", state.towerInspectorPropertyComboIndex, TowerInspectorPropertyOptions, 150);
     Page::Dropdown("加成类型", state.towerInspectorBonusComboIndex, TowerInspectorBonusOptions, 150);
-    page.NumberField("数值", state.towerBonusValueStr,
-                     {"修改",
-                      "tower.modify",
-                      {.index = state.towerInspectorPropertyComboIndex, .index2 = state.towerInspectorBonusComboIndex}},
-                     100);
+    page.NumberField(
+        "数值", state.towerBonusValueStr,
+        {"修改",
+         "tower.modify",
+         {.index = state.towerInspectorPropertyComboIndex, .index2 = state.towerInspectorBonusComboIndex}},
+        100);
 }
 
 void DrawRuntimeOperations(ConsoleState& state, FieldItem& item) {

@@ -187,8 +187,7 @@ void DrawObstacleTab(const Page& page) {
 
     UI::Separator();
     UI::Label("随机批量生成");
-    page.NumberField("随机生成数量", page.state.obstacleSpawnCountStr,
-                     {"按规则随机生成", "obstacle.random"});
+    page.NumberField("随机生成数量", page.state.obstacleSpawnCountStr, {"按规则随机生成", "obstacle.random"});
 }
 
 }  // namespace game::console

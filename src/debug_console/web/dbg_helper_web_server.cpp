@@ -180,7 +180,8 @@ private:
                 if (WouldBlock()) return;
                 // A lack of descriptors lasts a while, and is told once.
                 if (!std::exchange(isAcceptFailing_, true))
-                    GameLog::LogWarning("[DbgHelperWeb] 监听请求失败: " + std::generic_category().message(errno));
+                    GameLog::LogWarning("[DbgHelperWeb] 监听请求失败: " +
+                                        std::generic_category().message(errno));
                 return std::this_thread::sleep_for(kPauseAfterFailure);
             }
             isAcceptFailing_ = false;
@@ -263,9 +264,10 @@ private:
         // A command that was reported as unanswered must not run when the game wakes up, minutes later.
         std::erase(pendingRequests_, connection.pending);
         lock.unlock();
-        Reply(connection, response ? http::WriteResponse(response->ok ? http::kOk : http::kBadRequest,
-                                                         response->ToJson(), "application/json; charset=utf-8")
-                                   : http::WriteResponse(http::kUnavailable, "游戏主线程未响应"));
+        Reply(connection, response
+                              ? http::WriteResponse(response->ok ? http::kOk : http::kBadRequest,
+                                                    response->ToJson(), "application/json; charset=utf-8")
+                              : http::WriteResponse(http::kUnavailable, "游戏主线程未响应"));
     }
 
     void Reply(Connection& connection, std::string reply) const {

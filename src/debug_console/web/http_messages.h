@@ -50,6 +50,7 @@ inline constexpr Status kOk{200, "OK"}, kBadRequest{400, "Bad Request"}, kForbid
     kUnsupportedType{415, "Unsupported Media Type"}, kInternalError{500, "Internal Server Error"},
     kUnavailable{503, "Service Unavailable"};
 
-std::string WriteResponse(Status status, std::string_view body, std::string_view type = "text/plain; charset=utf-8");
+std::string WriteResponse(Status status, std::string_view body,
+                          std::string_view type = "text/plain; charset=utf-8");
 
 }  // namespace game::http

@@ -307,8 +307,9 @@ void DbgHelperWindow::DrawInspectorWindow() {
     EditorLikeIntField("数值: ", towerInspectorBonusValue_, std::numeric_limits<int>::min(),
                        std::numeric_limits<int>::max());
     if (UI::Button("修改"))
-        ModifyInspectedTower(state_, state_.towerInspectorPropertyComboIndex, state_.towerInspectorBonusComboIndex,
-                             ToText(towerInspectorBonusValue_), "Debug.Window.");
+        ModifyInspectedTower(state_, state_.towerInspectorPropertyComboIndex,
+                             state_.towerInspectorBonusComboIndex, ToText(towerInspectorBonusValue_),
+                             "Debug.Window.");
     Page::Gap(4);
     UI::Text("提示: 修改后放回储物箱再拿出来即可还原修改");
 }

@@ -87,7 +87,8 @@ public:
         if (count_ == 0 || !material || !camera || camera->kind != CameraKind::Base) return;
         constexpr Vector2 kCorners[] = {{0, 0}, {0, 1}, {1, 1}, {1, 0}};
         Vertex* vertex =
-            sink.AddQuads({.texture = &Texture::Background(), .material = material, .properties = &values_}, 1)
+            sink.AddQuads({.texture = &Texture::Background(), .material = material, .properties = &values_},
+                          1)
                 .data();
         for (const Vector2 corner : kCorners)
             *vertex++ = {camera->ViewportToWorld({corner, camera->nearPlane + 1}),

@@ -118,7 +118,8 @@ private:
         }
     }
 
-    Renderer& CreatePart(const ForceWaveRendererTemplate& original, SceneObject& ripple, std::int32_t index) const {
+    Renderer& CreatePart(const ForceWaveRendererTemplate& original, SceneObject& ripple,
+                         std::int32_t index) const {
         const SpriteRenderer& source = original.Source;
         SceneObject& object = ripple.AddChild(Format("{0}_{1}", source.Name(), index));
         object.SetLayer(source.Object().Layer());

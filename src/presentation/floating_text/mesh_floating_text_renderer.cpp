@@ -47,7 +47,8 @@ constexpr float PerspectiveTextScale = 0.1f;
 // The least lifetime and size; what is smaller or fainter than this isn't drawn.
 constexpr float kTiny = 0.0001f;
 constexpr std::string_view kSpriteTagStart = "<sprite name=\"";
-constexpr const char *DamageSpriteAssetPath = "Sprite Assets/Damage", *TagSpriteAssetPath = "Sprite Assets/Tag_Sheet";
+constexpr const char *DamageSpriteAssetPath = "Sprite Assets/Damage",
+                     *TagSpriteAssetPath = "Sprite Assets/Tag_Sheet";
 
 template <class T>
 using Samples = std::array<T, kAnimationSampleCount>;
@@ -343,7 +344,8 @@ void MeshFloatingTextRenderer::OnCreate() {
     state_->movementSamples = SampleCurve(animateYCurve, remapYZero, remapYOne);
     state_->scaleSamples = SampleCurve(animateScaleCurve, remapScaleZero, remapScaleOne);
     state_->opacitySamples = SampleCurve(animateOpacityCurve, remapOpacityZero, remapOpacityOne);
-    for (const char* path : {DamageSpriteAssetPath, TagSpriteAssetPath}) state_->sheets.push_back(Load<SpriteSheet>(path));
+    for (const char* path : {DamageSpriteAssetPath, TagSpriteAssetPath})
+        state_->sheets.push_back(Load<SpriteSheet>(path));
     state_->sheets.insert(state_->sheets.end(), spriteAssets.begin(), spriteAssets.end());
 }
 
@@ -413,7 +415,8 @@ void MeshFloatingTextRenderer::PublishCounters(std::size_t expiredTexts) {
         ExpiredTextCounter(kScripts, "FloatingText.ExpiredTexts"),
         CompiledGlyphCounter(kScripts, "FloatingText.CompiledGlyphs"),
         VisibleGlyphCounter(kScripts, "FloatingText.VisibleGlyphs"),
-        GlyphPoolSlotCounter(kScripts, "FloatingText.GlyphPoolSlots"), BatchCounter(kScripts, "FloatingText.Batches");
+        GlyphPoolSlotCounter(kScripts, "FloatingText.GlyphPoolSlots"),
+        BatchCounter(kScripts, "FloatingText.Batches");
     ActiveTextCounter.Set(ActiveCount());
     SpawnedTextCounter.Set(std::exchange(spawnedTexts_, 0));
     ExpiredTextCounter.Set(static_cast<std::int64_t>(expiredTexts));

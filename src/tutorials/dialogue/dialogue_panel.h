@@ -2,8 +2,8 @@
 
 #include "engine/base/event.h"
 #include "engine/scene/component.h"
-#include "tutorials/dialogue/typing_bounce.h"
 #include "tutorials/dialogue/dialogue_data.h"
+#include "tutorials/dialogue/typing_bounce.h"
 
 #include <map>
 

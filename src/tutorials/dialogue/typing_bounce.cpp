@@ -18,13 +18,14 @@ bool IsCjk(char32_t character) {
 
 }  // namespace
 
-std::optional<TypingBounce::Bounce> TypingBounce::BounceOf(char32_t character, std::int32_t& letterCount) const {
+std::optional<TypingBounce::Bounce> TypingBounce::BounceOf(char32_t character,
+                                                           std::int32_t& letterCount) const {
     if (IsWhiteSpace(character)) return {};
     if (IsCjk(character)) return Bounce{bounceHeight, bounceDuration};
     const bool isMark = IsPunctuation(character) || IsSymbol(character);
     if (!isMark && ++letterCount % std::max(1, nonChineseBounceInterval) != 0) return {};
     return Bounce{bounceHeight * (isMark ? punctuationBounceHeightScale : nonChineseBounceHeightScale),
-               bounceDuration * nonChineseBounceDurationScale};
+                  bounceDuration * nonChineseBounceDurationScale};
 }
 
 }  // namespace game

@@ -329,7 +329,8 @@ bool Catalog::IsLootAvailableByToken(const SkillDataSO& skill) const {
     // These filters also keep the connectors' skills out of a run without connectors.
     const SkillManager* skills = SkillManager::TryGetExisting();
     if (skills && !skills->PassesRuntimeSkillFilters(skill)) return false;
-    return !refreshTokenTags_ || SkillTokenRequirementHelper::IsAvailableByOwnedTokenTags(&skill, &*refreshTokenTags_);
+    return !refreshTokenTags_ ||
+           SkillTokenRequirementHelper::IsAvailableByOwnedTokenTags(&skill, &*refreshTokenTags_);
 }
 
 // ---- the tabs
@@ -379,7 +380,8 @@ Catalog::Listing Catalog::LoadAllLoots(const HandbokFilter& filter) const {
         const bool isUnlocked = IsLootUnlocked(*skill);
         ++listing.total;
         listing.unlocked += isUnlocked;
-        if (PassLootTypeFilter(filter, *skill) && PassTagFilterForLoot(filter, *skill) && PassRarityFilterForLoot(filter, skill->Rarity) && IsLootAvailableByToken(*skill))
+        if (PassLootTypeFilter(filter, *skill) && PassTagFilterForLoot(filter, *skill) &&
+            PassRarityFilterForLoot(filter, skill->Rarity) && IsLootAvailableByToken(*skill))
             listing.entries.push_back({skill->ID,
                                        {{0, 0}},
                                        skill->Icon,

@@ -15,6 +15,7 @@
 #include "engine/ui/layout/layouts.h"
 #include "engine/ui/text/label.h"
 #include "engine/ui/widgets/scroll_view.h"
+#include "skills/skill_data_manager.h"
 #include "skills/skill_texts.h"
 #include "ui/handbook/canvas_grid_mouse_handlers.h"
 #include "ui/handbook/handbook_texts.h"
@@ -57,8 +58,7 @@ void ShowLine(Label& line, const std::string& text) {
 }  // namespace
 
 void Page::Clear() {
-    for (const Ref<Label>& line : {nameText, textCost, textTag, textMaxLevel})
-        ShowLine(*line, "");
+    for (const Ref<Label>& line : {nameText, textCost, textTag, textMaxLevel}) ShowLine(*line, "");
     SetPicture(nullptr);
     ClearRarityDisplay();
     // Switched off first, so that a layout in this frame no longer sees them.

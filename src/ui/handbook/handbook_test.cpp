@@ -233,7 +233,8 @@ TEST_F(Handbook, EveryEntryFindsRoomAndHasItsWords) {
                 Book().ShowInfo(entry);
                 const std::vector<Label*> lines = Page().Object().GetAllBelow<Label>();
                 EXPECT_GE(lines.size(), 3u);
-                EXPECT_THAT(Page().nameText->Text(), ::testing::StartsWith(HandbookTexts::Word("Name_Title")));
+                EXPECT_THAT(Page().nameText->Text(),
+                            ::testing::StartsWith(HandbookTexts::Word("Name_Title")));
                 EXPECT_TRUE(tab != Tab::EnemyTag || Page().textTag->Object().IsActive());
                 for (const Label* line : lines)
                     EXPECT_EQ(line->Text().find_first_of("{_"), std::string::npos) << line->Text();

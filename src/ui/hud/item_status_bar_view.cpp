@@ -34,13 +34,13 @@ namespace {
 
 constexpr double kHpVisibleSeconds = 2;
 constexpr float kHpBarsPerSecond = 5;
-constexpr float kArmorPulseSeconds = 0.1f, kArmorFadeSeconds = 0.5f, kShieldScanSeconds = 1;
+constexpr float ArmorPulseDuration = 0.1f, ArmorFadeDuration = 0.5f, ShieldScanDuration = 1;
 constexpr float kPulsePeak = 0.3f, kPulseGrowth = 0.15f;
 constexpr float kShakeDegrees = 10, kShakeRadiansPerSecond = 50;
 constexpr Color kScanEdgeColor{0, 128 / 255.0f, 200 / 255.0f, 1};
 
-const PropertyId kScanProgress = PropertyIdOf("_ScanProgress");
-const PropertyId kEdgeColor = PropertyIdOf("_EdgeColor");
+const PropertyId ScanProgressId = PropertyIdOf("_ScanProgress");
+const PropertyId EdgeColorId = PropertyIdOf("_EdgeColor");
 
 // A band of light that climbs over the shield; what it has not reached yet is still faint.
 constexpr const char* kShieldFragment = R"(
@@ -104,7 +104,8 @@ void ItemStatusBarView::OnCreate() {
     }
     ResetArmorAnimation();
     SetHpVisible(false);
-    damageDisplay_.Initialize(target_.get(), damageText.Get(), damageRoot.Get(), damageRefreshInterval);
+    damageDisplayController_.Initialize(target_.get(), damageText.Get(), damageRoot.Get(),
+                                        damageRefreshInterval);
     RefreshWarningState();
 }
 
@@ -117,12 +118,12 @@ void ItemStatusBarView::OnEnable() {
                             },
                         .onDead = [this] { HandleDead(); },
                         .onDamaged = [this] { HandleDamaged(); },
-                        .onArmorChanged = [this] { isArmorRefreshPending_ = true; }},
+                        .onArmorChanged = [this] { armorRefreshPending_ = true; }},
                        subscriptions_);
     subscriptions_ += LevelManager::OnSwitchRound.Subscribe(
-        [this](std::int32_t, std::int32_t) { damageDisplay_.Refresh(true); });
+        [this](std::int32_t, std::int32_t) { damageDisplayController_.Refresh(true); });
     subscriptions_ += ItemStatusBarDamageDisplaySettings::SettingsChanged.Subscribe(
-        [this] { damageDisplay_.Refresh(true); });
+        [this] { damageDisplayController_.Refresh(true); });
     if (cellsGroup_) subscriptions_ += cellsGroup_->OnCellsRotate.Subscribe([this] { RefreshLayout(); });
     if (ownerTower_) {
         const auto hover = [this](bool isHovered) {
@@ -142,7 +143,7 @@ void ItemStatusBarView::OnDisable() {
     subscriptions_.Clear();
     hideHpAt_.reset();
     ResetArmorAnimation();
-    isArmorRefreshPending_ = isTowerHovered_ = false;
+    armorRefreshPending_ = isTowerHovered_ = false;
 }
 
 void ItemStatusBarView::OnUpdate() {
@@ -150,21 +151,21 @@ void ItemStatusBarView::OnUpdate() {
     constexpr float kUprightEnough = 0.999999f;
     if (engine::Transform* canvas = Transform().Parent(); canvas && canvas->Rotation().w <= kUprightEnough)
         canvas->SetRotation(Quaternion::Identity());
-    if (std::exchange(isArmorRefreshPending_, false)) UpdateArmor();
+    if (std::exchange(armorRefreshPending_, false)) UpdateArmor();
     AnimateHp();
     AnimateArmor();
-    damageDisplay_.Refresh(false);
+    damageDisplayController_.Refresh(false);
     RefreshWarningState();
 }
 
 void ItemStatusBarView::SyncCurrentState() {
-    isArmorRefreshPending_ = false;
+    armorRefreshPending_ = false;
     SetHpVisible(false);
     RefreshLayout();
     hpFill_ = {.from = HpShare(), .to = HpShare()};
     if (hpForeground) hpForeground->SetFillAmount(hpFill_.to);
     UpdateArmor();
-    damageDisplay_.Refresh(true);
+    damageDisplayController_.Refresh(true);
     RefreshWarningState();
 }
 
@@ -194,12 +195,12 @@ void ItemStatusBarView::SetHpVisible(bool isVisible) {
 
 void ItemStatusBarView::HandleDamaged() {
     SetHpVisible(true);
-    damageDisplay_.Refresh(true);
+    damageDisplayController_.Refresh(true);
     RefreshWarningState();
 }
 
 void ItemStatusBarView::HandleDead() {
-    isArmorRefreshPending_ = false;
+    armorRefreshPending_ = false;
     SetHpVisible(false);
     if (warningView) warningView->HideDialogue();
     RefreshWarningState();
@@ -226,22 +227,22 @@ void ItemStatusBarView::UpdateArmor() {
     const std::int32_t armor = target_->SupportsArmor() ? target_->Armor() : 0;
     const bool isShown = armor >= 1;
     SetHpVisible(false);
-    if (std::exchange(isArmorShown_, isShown) != isShown) {
+    if (std::exchange(armorUIShown_, isShown) != isShown) {
         armorFade_ = {
-            .from = armorCanvasGroup->Alpha(), .to = isShown ? 1.0f : 0.0f, .duration = kArmorFadeSeconds};
+            .from = armorCanvasGroup->Alpha(), .to = isShown ? 1.0f : 0.0f, .duration = ArmorFadeDuration};
         armorCanvasGroup->Object().SetActive(true);
-        if (isShown) shieldScan_ = {.duration = kShieldScanSeconds};
+        if (isShown) shieldScan_ = {.duration = ShieldScanDuration};
         armorPulse_ = {};
         ApplyArmorPulse(1);
     }
     if (std::exchange(displayedArmor_, armor) == armor) return;
     armorText->SetText(ToText(armor));
-    if (isShown) armorPulse_ = {.duration = kArmorPulseSeconds};
+    if (isShown) armorPulse_ = {.duration = ArmorPulseDuration};
 }
 
 void ItemStatusBarView::ResetArmorAnimation() {
     armorFade_ = armorPulse_ = shieldScan_ = {};
-    isArmorShown_ = false;
+    armorUIShown_ = false;
     displayedArmor_.reset();
     if (!HasArmorVisuals()) return;
     armorCanvasGroup->SetAlpha(0);
@@ -255,7 +256,7 @@ void ItemStatusBarView::AnimateArmor() {
     if (armorFade_.IsRunning()) {
         const float t = armorFade_.Advance(Clock().UnscaledDelta());
         armorCanvasGroup->SetAlpha(Lerp(armorFade_.from, armorFade_.to, t * (2 - t)));
-        if (!armorFade_.IsRunning()) armorCanvasGroup->Object().SetActive(isArmorShown_);
+        if (!armorFade_.IsRunning()) armorCanvasGroup->Object().SetActive(armorUIShown_);
     }
     if (shieldScan_.IsRunning()) ApplyShieldScan(shieldScan_.Advance(Clock().UnscaledDelta()));
     if (armorPulse_.IsRunning()) ApplyArmorPulse(armorPulse_.Advance(Clock().Delta()));
@@ -265,7 +266,7 @@ void ItemStatusBarView::ApplyArmorPulse(float progress) {
     const float swell = progress < kPulsePeak ? progress / kPulsePeak : (1 - progress) / (1 - kPulsePeak);
     armorText->Transform().SetLocalScale(armorTextBaseScale_ * (1 + kPulseGrowth * SmoothStep(swell)));
     const float shake =
-        (1 - progress) * kShakeDegrees * std::sin(kShakeRadiansPerSecond * progress * kArmorPulseSeconds);
+        (1 - progress) * kShakeDegrees * std::sin(kShakeRadiansPerSecond * progress * ArmorPulseDuration);
     shieldImage->Transform().SetLocalRotation(shieldBaseRotation_ * Quaternion::FromZ(shake));
 }
 
@@ -275,8 +276,8 @@ void ItemStatusBarView::ApplyShieldScan(float t) {
     const float rise = 2 * t, fall = 2 * t - 1;
     const float light =
         t < 0.5f ? rise + rise * rise * (1 - rise) : 1 + fall * fall * (1.2345738f * fall - 2.2345738f);
-    shieldMaterial_->SetFloat(kScanProgress, 1.4f * t * (t * (0.3323816f * t - 1.3323816f) + 2) - 0.2f);
-    shieldMaterial_->SetColor(kEdgeColor, (kScanEdgeColor * light).WithAlpha(1));
+    shieldMaterial_->SetFloat(ScanProgressId, 1.4f * t * (t * (0.3323816f * t - 1.3323816f) + 2) - 0.2f);
+    shieldMaterial_->SetColor(EdgeColorId, (kScanEdgeColor * light).WithAlpha(1));
 }
 
 // ---- the warning

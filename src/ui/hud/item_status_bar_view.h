@@ -71,7 +71,7 @@ private:
     void RefreshHoverHint();
 
     std::unique_ptr<ItemStatusBarTarget> target_;
-    ItemStatusBarDamageDisplayController damageDisplay_;
+    ItemStatusBarDamageDisplayController damageDisplayController_;
     Ref<GridCellsGroup> cellsGroup_;
     Ref<TowerBase> ownerTower_;
     SubscriptionBag subscriptions_;
@@ -85,8 +85,8 @@ private:
     Quaternion shieldBaseRotation_;
     Glide armorFade_, armorPulse_, shieldScan_;
     std::optional<std::int32_t> displayedArmor_;
-    bool isArmorShown_ = false;
-    bool isArmorRefreshPending_ = false;
+    bool armorUIShown_ = false;
+    bool armorRefreshPending_ = false;
     bool isTowerHovered_ = false;
 };
 

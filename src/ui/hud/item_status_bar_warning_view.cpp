@@ -14,35 +14,43 @@ REGISTER_TYPE(ItemStatusBarWarningView)
     .Field("floatDistance", &ItemStatusBarWarningView::floatDistance)
     .Field("floatDuration", &ItemStatusBarWarningView::floatDuration);
 
-RectTransform& ItemStatusBarWarningView::MarkRect() {
+namespace {
+
+constexpr std::string_view WarningLocalizationTable = "UI_Gameplay",
+                           WarningLocalizationKey = "ItemStatusBar_AttackAtOrBelowZero";
+
+}  // namespace
+
+RectTransform& ItemStatusBarWarningView::WarningRect() {
     return (warningRoot ? *warningRoot : Object()).Transform().MakeRect();
 }
 
-std::string ItemStatusBarWarningView::ChannelKey() const {
+std::string ItemStatusBarWarningView::DialogueChannelKey() const {
     return Format("ItemStatusBarWarning_{0}", InstanceId());
 }
 
 void ItemStatusBarWarningView::SetWarningVisible(bool isVisible, engine::Transform* followTarget) {
     isWarningVisible_ = isVisible;
     dialogueFollowTarget_ = followTarget;
-    RectTransform& mark = MarkRect();
+    RectTransform& mark = WarningRect();
     mark.Owner().Object().SetActive(isVisible);
     if (!isVisible) {
         StopFloating();
         HideDialogue();
     } else if (!floatTween_.IsActive()) {
         StopFloating();
-        restPosition_ = mark.AnchoredPosition();
-        floatTween_ = AnchoredMoveYTo(mark.Owner(), restPosition_->y + floatDistance, floatDuration)
-                          .SetEase(Ease::InOutSine)
-                          .SetLoops(-1, LoopKind::BackAndForth);
+        warningBaseAnchoredPosition_ = mark.AnchoredPosition();
+        floatTween_ =
+            AnchoredMoveYTo(mark.Owner(), warningBaseAnchoredPosition_->y + floatDistance, floatDuration)
+                .SetEase(Ease::InOutSine)
+                .SetLoops(-1, LoopKind::BackAndForth);
     }
 }
 
 void ItemStatusBarWarningView::StopFloating() {
-    if (!restPosition_) return;
+    if (!warningBaseAnchoredPosition_) return;
     floatTween_.Kill();
-    MarkRect().SetAnchoredPosition(*std::exchange(restPosition_, std::nullopt));
+    WarningRect().SetAnchoredPosition(*std::exchange(warningBaseAnchoredPosition_, std::nullopt));
 }
 
 void ItemStatusBarWarningView::ShowHoverHint(bool flipHorizontally) {
@@ -54,15 +62,15 @@ void ItemStatusBarWarningView::ShowDialogue(bool flipHorizontally) {
         dialogueFollowTarget_ ? ItemWarningDialoguePanel::GetOrCreateInstance() : nullptr;
     if (!panel) return;
     const std::string text =
-        LocalizationKit::GetLocalizedText("UI_Gameplay", "ItemStatusBar_AttackAtOrBelowZero");
-    panel->ShowWarningDialogue(ChannelKey(), text, dialogueFollowTarget_.Get(), flipHorizontally);
+        LocalizationKit::GetLocalizedText(WarningLocalizationTable, WarningLocalizationKey);
+    panel->ShowWarningDialogue(DialogueChannelKey(), text, dialogueFollowTarget_.Get(), flipHorizontally);
     shownFlip_ = flipHorizontally;
 }
 
 void ItemStatusBarWarningView::HideDialogue() {
     if (!std::exchange(shownFlip_, std::nullopt)) return;
     if (ItemWarningDialoguePanel* panel = ItemWarningDialoguePanel::TryGetExisting())
-        panel->HideWarningDialogue(ChannelKey());
+        panel->HideWarningDialogue(DialogueChannelKey());
 }
 
 void ItemStatusBarWarningView::OnDisable() {

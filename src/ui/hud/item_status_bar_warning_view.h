@@ -28,12 +28,12 @@ public:
     void OnDisable() override;
 
 private:
-    RectTransform& MarkRect();
+    RectTransform& WarningRect();
     void StopFloating();
-    std::string ChannelKey() const;
+    std::string DialogueChannelKey() const;
 
     Ref<engine::Transform> dialogueFollowTarget_;
-    std::optional<Vector2> restPosition_;
+    std::optional<Vector2> warningBaseAnchoredPosition_;
     // Whether the bubble that is shown is flipped; none while there is no bubble.
     std::optional<bool> shownFlip_;
     Tween floatTween_;

@@ -171,8 +171,9 @@ void ItemWarningDialoguePanel::BounceFor(DialogueTrack& track, char32_t characte
     engine::Transform& box = track.bounceContainer->Transform();
     track.bounce.Kill();
     box.SetLocalPosition({});
-    track.bounce =
-        LocalMoveYTo(box, bounce->height, bounce->seconds / 2).SetEase(Ease::OutQuad).SetLoops(2, LoopKind::BackAndForth);
+    track.bounce = LocalMoveYTo(box, bounce->height, bounce->seconds / 2)
+                       .SetEase(Ease::OutQuad)
+                       .SetLoops(2, LoopKind::BackAndForth);
 }
 
 void ItemWarningDialoguePanel::HideWithFade(DialogueTrack& track) const {

@@ -1,10 +1,10 @@
 #pragma once
 
 #include "core/scene/singleton.h"
-#include "tutorials/dialogue/typing_bounce.h"
 #include "engine/base/ordered_map.h"
 #include "engine/scene/routine.h"
 #include "engine/tween/tween.h"
+#include "tutorials/dialogue/typing_bounce.h"
 
 namespace engine {
 class CanvasGroup;

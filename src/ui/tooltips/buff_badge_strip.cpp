@@ -17,7 +17,7 @@ REGISTER_TYPE(BuffDisplayer).Field("contentText", &BuffDisplayer::contentText);
 
 namespace {
 
-constexpr float kFallbackHorizontalPadding = 70;
+constexpr float FallbackRootHorizontalPadding = 70;
 
 // Trimmed, and with one space, or one line break, for each run of blanks.
 std::string Normalize(std::string_view text, bool keepsLineBreaks) {
@@ -45,7 +45,7 @@ std::string_view SeparatorAfter(std::string_view title, std::string_view separat
 
 std::string TitleOf(const TooltipBuffBadgeData& badge) {
     const auto text = [](std::string_view key) {
-        return LocalizationKit::GetLocalizedText(kTooltipTable, key);
+        return LocalizationKit::GetLocalizedText(TooltipTableName, key);
     };
     if (badge.TitleLocalizationKey.empty())
         return !badge.DisplayName.empty() || badge.Key.empty() ? badge.DisplayName : text(badge.Key);
@@ -59,7 +59,7 @@ std::string ValueOf(const TooltipBuffBadgeData& badge) {
     if (badge.ValueLocalizationKey.empty()) return badge.Value;
     TextArguments arguments;
     if (badge.ValueLocalizationArgument) arguments.push_back(*badge.ValueLocalizationArgument);
-    return LocalizationKit::GetLocalizedText(kTooltipTable, badge.ValueLocalizationKey, arguments);
+    return LocalizationKit::GetLocalizedText(TooltipTableName, badge.ValueLocalizationKey, arguments);
 }
 
 }  // namespace
@@ -76,7 +76,8 @@ void BuffDisplayer::SetData(std::string_view title, std::string_view value, std:
 
 void BuffDisplayer::RefreshContentLayout() {
     const auto* group = TryGet<VerticalLayout>();
-    const float padding = group ? group->Padding().Along(LayoutAxis::Horizontal) : kFallbackHorizontalPadding;
+    const float padding =
+        group ? group->Padding().Along(LayoutAxis::Horizontal) : FallbackRootHorizontalPadding;
     auto& element = Object().GetOrAdd<LayoutElement>();
     // The height follows from the width, by the badge's own layout.
     element.SetPreferredWidth(
@@ -91,25 +92,27 @@ void BuffDisplayer::SetBackgroundMaterial(Material* material) {
 void BuffBadgeStrip::Attach(const SceneObject& panel) {
     root_ = panel.FindChild("BuffBadgeRoot");
     const Ref<SceneObject> badge = Load<SceneObject>("Prefabs/UI/Tooltip/Buff");
-    template_ = badge ? badge->TryGet<BuffDisplayer>() : nullptr;
+    buffBadgeTemplate_ = badge ? badge->TryGet<BuffDisplayer>() : nullptr;
 }
 
 SceneObject* BuffBadgeStrip::ActiveRoot() const {
     return root_ && root_->IsActiveSelf() ? root_.Get() : nullptr;
 }
 
-bool BuffBadgeStrip::Refresh(std::span<const TooltipBuffBadgeData> badges,
-                             std::int32_t presentationRevision) {
-    if (!root_ || !template_) return false;
+bool BuffBadgeStrip::RefreshBuffBadges(std::span<const TooltipBuffBadgeData> badges,
+                                       std::int32_t presentationRevision) {
+    if (!root_ || !buffBadgeTemplate_) return false;
     bool hasChanged = root_->IsActiveSelf() == badges.empty();
     root_->SetActive(!badges.empty());
     if (badges.empty()) return hasChanged;
 
-    while (slots_.size() < badges.size())
-        slots_.push_back({Instantiate(*template_, {.parent = root_.Get(), .active = false})});
-    const bool isStale = std::exchange(revision_, presentationRevision) != presentationRevision;
-    for (std::size_t i = 0; i < slots_.size(); ++i) {
-        Slot& slot = slots_[i];
+    while (buffBadgeInstances_.size() < badges.size())
+        buffBadgeInstances_.push_back(
+            {Instantiate(*buffBadgeTemplate_, {.parent = root_.Get(), .active = false})});
+    const bool isStale =
+        std::exchange(badgePresentationRevision_, presentationRevision) != presentationRevision;
+    for (std::size_t i = 0; i < buffBadgeInstances_.size(); ++i) {
+        Slot& slot = buffBadgeInstances_[i];
         if (!slot.badge) continue;
         const bool isUsed = i < badges.size();
         const bool isSwitched = slot.badge->Object().IsActiveSelf() != isUsed;
@@ -125,22 +128,23 @@ bool BuffBadgeStrip::Refresh(std::span<const TooltipBuffBadgeData> badges,
 
 void BuffBadgeStrip::Rewrite(BuffDisplayer& badge, const TooltipBuffBadgeData& data) const {
     badge.Object().SetName(Format("BuffBadge_{0}", data.Key));
-    badge.SetBackgroundMaterial(material_.Get());
+    badge.SetBackgroundMaterial(buffBadgeMaterial_.Get());
     badge.SetData(TitleOf(data), ValueOf(data), data.ValueSeparator, data.UseTwoLineLayout);
 }
 
-void BuffBadgeStrip::SetMaterial(Material* material) {
-    if (std::exchange(material_, material) == material) return;
-    for (const Slot& slot : slots_)
+void BuffBadgeStrip::SetBuffBadgeMaterial(Material* material) {
+    if (std::exchange(buffBadgeMaterial_, material) == material) return;
+    for (const Slot& slot : buffBadgeInstances_)
         if (slot.badge) slot.badge->SetBackgroundMaterial(material);
 }
 
-void BuffBadgeStrip::Place(bool isOnRightSide) {
+void BuffBadgeStrip::RefreshBuffBadgePosition(bool isOnRightSide) {
     auto* column = ActiveRoot() ? root_->TryGet<VerticalLayout>() : nullptr;
     if (!column) return;
     RectTransform& rect = *root_->Transform().TryRect();
     const Vector2 corner{isOnRightSide ? 1.0f : 0.0f, 0};
-    rect.SetAll(corner, corner, {1 - corner.x, 0}, {isOnRightSide ? HorizontalOffset : -HorizontalOffset, 0},
+    rect.SetAll(corner, corner, {1 - corner.x, 0},
+                {isOnRightSide ? BuffBadgeHorizontalOffset : -BuffBadgeHorizontalOffset, 0},
                 rect.SizeDelta());
     column->SetChildAlignment(isOnRightSide ? LayoutAlignment::LowerLeft : LayoutAlignment::LowerRight);
     column->SetReversed(true);

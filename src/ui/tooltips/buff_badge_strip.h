@@ -29,7 +29,7 @@ private:
 // else.
 class BuffBadgeStrip {
 public:
-    static constexpr float HorizontalOffset = 14;
+    static constexpr float BuffBadgeHorizontalOffset = 14;
 
     // A panel without a child "BuffBadgeRoot" shows no badges.
     void Attach(const SceneObject& panel);
@@ -37,9 +37,9 @@ public:
     SceneObject* ActiveRoot() const;
 
     // True when anything has changed.
-    bool Refresh(std::span<const TooltipBuffBadgeData> badges, std::int32_t presentationRevision);
-    void SetMaterial(Material* material);
-    void Place(bool isOnRightSide);
+    bool RefreshBuffBadges(std::span<const TooltipBuffBadgeData> badges, std::int32_t presentationRevision);
+    void SetBuffBadgeMaterial(Material* material);
+    void RefreshBuffBadgePosition(bool isOnRightSide);
 
 private:
     struct Slot {
@@ -50,10 +50,10 @@ private:
     void Rewrite(BuffDisplayer& badge, const TooltipBuffBadgeData& data) const;
 
     Ref<SceneObject> root_;
-    Ref<BuffDisplayer> template_;
-    Ref<Material> material_;
-    std::vector<Slot> slots_;
-    std::int32_t revision_ = -1;
+    Ref<BuffDisplayer> buffBadgeTemplate_;
+    Ref<Material> buffBadgeMaterial_;
+    std::vector<Slot> buffBadgeInstances_;
+    std::int32_t badgePresentationRevision_ = -1;
 };
 
 }  // namespace game

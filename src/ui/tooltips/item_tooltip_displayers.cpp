@@ -55,9 +55,13 @@ REGISTER_TYPE(GeneTooltipDisplayer)
 namespace {
 
 // The figures at which a bar is empty or full.
-constexpr float kFullAttack = 100, kFullDps = 300, kFullHp = 150, kFullCritic = 100, kFullSpeed = 4;
-constexpr float kEmptyRange = 2, kFullRange = 7;
-constexpr float kFullChargeSeconds = 2, kEmptyChargeSeconds = 10;
+constexpr float kFullAttack = 100, kFullDps = 300, kFullHp = 150, kFullCritic = 100;
+constexpr float MinAttackSpeedBarValue = 0, MaxAttackSpeedBarValue = 4;
+constexpr float MinAttackRangeBarValue = 2, MaxAttackRangeBarValue = 7;
+constexpr float MinChargeTimeBarSeconds = 2, MaxChargeTimeBarSeconds = 10;
+
+constexpr std::string_view CtrlHideKey = "CtrlHide", CtrlHideAndAltShowRecipeKey = "CtrlHideAndAltShowRecipe";
+constexpr std::string_view AttackSpeedTooltipKey = "Attack Speed", ChargeTimeTooltipKey = "Charge Time";
 
 void SetShown(SceneObject* object, bool isShown) {
     if (object) object->SetActive(isShown);
@@ -103,6 +107,15 @@ TextArgument ToArgument(const TableValue& value) {
     return value.IsNumber() ? TextArgument(static_cast<float>(value.Number())) : TextArgument(value.ToText());
 }
 
+// The two descriptions share one list of values: the second gets what the first leaves.
+std::pair<TextArguments, TextArguments> SplitParamsForDescriptions(const TowerTooltipData& tower) {
+    const std::int32_t firstCount = TowerTooltipDisplayer::CountPlaceholders(tower.MechDescription);
+    TextArguments first, second;
+    for (const TableValue& value : TableRowParser::ParseMechData(tower.TagParams))
+        (std::ssize(first) < firstCount ? first : second).push_back(ToArgument(value));
+    return {std::move(first), std::move(second)};
+}
+
 }  // namespace
 
 bool ItemTooltipDisplayer::Stat::Change(float value, float fill) {
@@ -133,18 +146,19 @@ void ItemTooltipDisplayer::SetData(TooltipDataPtr record) {
 }
 
 void ItemTooltipDisplayer::RefreshHint(const ITooltipData& record, bool usesRecipeButton) {
-    auto* hint = PartOf<Label>(UIPanel ? UIPanel->FindChild("Body_HideTips") : nullptr, "Text_HideTips");
+    const SceneObject* hideTipsText = UIPanel ? UIPanel->FindPath("Body_HideTips/Text_HideTips") : nullptr;
+    auto* hint = hideTipsText ? hideTipsText->TryGet<Label>() : nullptr;
     if (!hint) return;
-    SceneObject& body = *hint->Object().Parent();
-    if (!desktopHideTipsVisible_) desktopHideTipsVisible_ = body.IsActiveSelf();
+    SceneObject& hideTipsBody = *hint->Object().Parent();
+    if (!desktopHideTipsVisible_) desktopHideTipsVisible_ = hideTipsBody.IsActiveSelf();
     const bool isOnField = currentUsageContext == TooltipUsageContext::Field;
     if (usesRecipeButton) {
-        body.SetActive(isOnField && (record.ID.starts_with("T_") || record.ID.starts_with("P_")));
+        hideTipsBody.SetActive(isOnField && (record.ID.starts_with("T_") || record.ID.starts_with("P_")));
         hint->SetSheet(Load<SpriteSheet>("Sprite Assets/CheckRecipes"));
         Write(hint, "UI_Mobile", "Recipe_TapHint");
     } else {
-        body.SetActive(*desktopHideTipsVisible_);
-        Write(hint, kTooltipTable, isOnField ? "CtrlHideAndAltShowRecipe" : "CtrlHide");
+        hideTipsBody.SetActive(*desktopHideTipsVisible_);
+        Write(hint, TooltipTableName, isOnField ? CtrlHideAndAltShowRecipeKey : CtrlHideKey);
     }
 }
 
@@ -169,7 +183,7 @@ void ItemTooltipDisplayer::SetRarity(std::int32_t rarity) {
     const auto rank = static_cast<EItemRarity>(rarity);
     if (rarityColorController) {
         rarityColorController->SetRarity(rank);
-        badgeStrip.SetMaterial(rarityColorController->GetMaterialByRarity(rank));
+        badgeStrip.SetBuffBadgeMaterial(rarityColorController->GetMaterialByRarity(rank));
     }
     Write(rarityText, "UI_Handbook", EnumName(rank));
 }
@@ -189,9 +203,9 @@ void ItemTooltipDisplayer::SetMechTagEffect(Label* line, std::int32_t state) {
     if (color < mechTagEffectColors.size()) line->SetColor(mechTagEffectColors[color]);
     switch (state) {
         case TowerTooltipData::NoTagEffect: TooltipTextBinding::SetResolved(line, ""); break;
-        case TowerTooltipData::TagEffectInactive: Write(line, kTooltipTable, "MechNotActive"); break;
-        case TowerTooltipData::TagEffectActive: Write(line, kTooltipTable, "MechActive"); break;
-        default: Write(line, kTooltipTable, "MechCount", {state});
+        case TowerTooltipData::TagEffectInactive: Write(line, TooltipTableName, "MechNotActive"); break;
+        case TowerTooltipData::TagEffectActive: Write(line, TooltipTableName, "MechActive"); break;
+        default: Write(line, TooltipTableName, "MechCount", {state});
     }
 }
 
@@ -241,7 +255,8 @@ void TowerTooltipDisplayer::ShowLabels(bool isHpOnly) {
 }
 
 void TowerTooltipDisplayer::SetAttackSpeedPresentation(bool isChargeTime) {
-    Write(attackSpeedHeaderText_, kTooltipTable, isChargeTime ? "Charge Time" : "Attack Speed");
+    Write(attackSpeedHeaderText_, TooltipTableName,
+          isChargeTime ? ChargeTimeTooltipKey : AttackSpeedTooltipKey);
     if (attackSpeedLabelIcon_)
         attackSpeedLabelIcon_->SetSprite(isChargeTime && ChargeTimeIcon ? ChargeTimeIcon
                                                                         : defaultAttackSpeedIcon_);
@@ -255,21 +270,19 @@ void TowerTooltipDisplayer::WriteStats(const TowerTooltipData& tower) {
     };
     write(kDps, tower.AttackDPS, tower.AttackDPS / kFullDps, "{0:F1}");
     write(kSpeed, tower.AttackSpeed,
-          tower.UsesChargeTimeDisplay ? CalculateChargeTimeBarValue(tower.AttackSpeed)
-                                      : CalculateBarValueInRange(tower.AttackSpeed, 0, kFullSpeed),
+          tower.UsesChargeTimeDisplay
+              ? CalculateChargeTimeBarValue(tower.AttackSpeed)
+              : CalculateBarValueInRange(tower.AttackSpeed, MinAttackSpeedBarValue, MaxAttackSpeedBarValue),
           "{0:F1}");
-    write(kRange, tower.AttackRange, CalculateBarValueInRange(tower.AttackRange, kEmptyRange, kFullRange),
+    write(kRange, tower.AttackRange,
+          CalculateBarValueInRange(tower.AttackRange, MinAttackRangeBarValue, MaxAttackRangeBarValue),
           "{0:F1}");
     write(kHp, tower.Hp, tower.Hp / kFullHp, "{0:F0}");
     write(kCritic, tower.AttackCritic, tower.AttackCritic / kFullCritic, "{0:F0}%");
 }
 
-// The two descriptions share one list of values: the second gets what the first leaves.
 void TowerTooltipDisplayer::SetMechanisms(const TowerTooltipData& tower) {
-    const std::int32_t firstCount = CountPlaceholders(tower.MechDescription);
-    TextArguments first, second;
-    for (const TableValue& value : TableRowParser::ParseMechData(tower.TagParams))
-        (std::ssize(first) < firstCount ? first : second).push_back(ToArgument(value));
+    const auto [first, second] = SplitParamsForDescriptions(tower);
     SetMechGroups(tower.MechDescription.empty() ? "" : tower.ID, first);
     SetMechTagEffect(mechTagEffectText.Get(), tower.MechTagEffectState);
     SetMechGroups2(tower.MechDescription2.empty() ? "" : tower.ID, second);
@@ -278,7 +291,7 @@ void TowerTooltipDisplayer::SetMechanisms(const TowerTooltipData& tower) {
 }
 
 float TowerTooltipDisplayer::CalculateChargeTimeBarValue(float seconds) {
-    return 1 - CalculateBarValueInRange(seconds, kFullChargeSeconds, kEmptyChargeSeconds);
+    return 1 - CalculateBarValueInRange(seconds, MinChargeTimeBarSeconds, MaxChargeTimeBarSeconds);
 }
 
 float TowerTooltipDisplayer::CalculateBarValueInRange(float value, float min, float max) {
@@ -315,9 +328,9 @@ void GeneTooltipDisplayer::SetSpecificData(const ITooltipData& record) {
     if (StaticContentChanged()) {
         const auto* obstacle = dynamic_cast<const ObstacleTooltipData*>(gene);
         const bool isTerrain = dynamic_cast<const TerrainTooltipData*>(gene) != nullptr;
-        if (SceneObject* properties = UIPanel ? UIPanel->FindChild("Body_Props") : nullptr) {
-            properties->SetActive(!isTerrain);
-            SetShown(DividerAfter(*properties), !isTerrain);
+        if (SceneObject* propertyBody = UIPanel ? UIPanel->FindChild("Body_Props") : nullptr) {
+            propertyBody->SetActive(!isTerrain);
+            SetShown(DividerAfter(*propertyBody), !isTerrain);
         }
         hp_.shown.reset();
         SetCategoryLayout(obstacle != nullptr);

@@ -20,27 +20,38 @@ using Utility = TooltipBuffBadgeUtility;
 constexpr float kMostImmunePercent = 50;
 constexpr EItemTag kWeightTokenTags[] = {EItemTag::Heavy};
 // A wall shoots nothing.
-constexpr std::string_view kHiddenBadgeKeysForWallTower[] = {"ExtraBullet", "TargetCount", "Rage",
-                                                             "GreaterRage", "Lifesteal",   "Poison",
-                                                             "Wound",       "Bounce",      "Knockback"};
+constexpr std::string_view HiddenBadgeKeysForWallTower[] = {"ExtraBullet", "TargetCount", "Rage",
+                                                            "GreaterRage", "Lifesteal",   "Poison",
+                                                            "Wound",       "Bounce",      "Knockback"};
 
-void AddCount(TooltipBuffBadges& badges, const char* key, std::int32_t count) {
-    if (count >= 1) badges.push_back({.Key = key, .Value = ToText(count)});
-}
+enum class Figure { Count, Stacks };
 
-void AddStacks(TooltipBuffBadges& badges, const char* key, std::int32_t stacks) {
-    if (stacks >= 1)
-        badges.push_back({.Key = key,
-                          .ValueLocalizationKey = Utility::StackValueLocalizationKey,
-                          .ValueLocalizationArgument = stacks});
+void AddNewGameplayNumericBadge(TooltipBuffBadges& badges, const char* key, std::int32_t value,
+                                Figure figure = Figure::Count) {
+    if (value < 1) return;
+    if (figure == Figure::Count) return badges.push_back({.Key = key, .Value = ToText(value)});
+    badges.push_back({.Key = key,
+                      .ValueLocalizationKey = Utility::StackValueLocalizationKey,
+                      .ValueLocalizationArgument = value});
 }
 
 void AddSpikeBadges(TooltipBuffBadges& badges, const SceneObject& owner, const TowerBase* tower) {
     std::int32_t stacks = 0, damage = 0;
     if (!SpikeHostQuery::TryGetState(&owner, stacks, damage)) return;
-    AddStacks(badges, "SpikeStack", stacks);
+    AddNewGameplayNumericBadge(badges, "SpikeStack", stacks, Figure::Stacks);
     if (damage > 0)
-        AddCount(badges, "SpikeDamage", SpikeDamageRuntimeUtility::ResolveClownSpikesDamage(damage, tower));
+        AddNewGameplayNumericBadge(badges, "SpikeDamage",
+                                   SpikeDamageRuntimeUtility::ResolveClownSpikesDamage(damage, tower));
+}
+
+void AddVirtualCoinBadge(TooltipBuffBadges& badges, const FieldItem& unit) {
+    AddNewGameplayNumericBadge(badges, "VirtualCoin", Utility::ResolveOwnedVirtualCoinValue(unit));
+}
+
+void AddWeightBadge(TooltipBuffBadges& badges, SceneObject& owner) {
+    if (const float weight = WeightManager::GetWeight(&owner); weight > 0)
+        badges.push_back(
+            {.Key = "Weight", .Value = Utility::FormatNumber(weight), .RequiredTokenTags = kWeightTokenTags});
 }
 
 void AddRageBadges(TooltipBuffBadges& badges, const TowerBase* tower) {
@@ -48,8 +59,21 @@ void AddRageBadges(TooltipBuffBadges& badges, const TowerBase* tower) {
     if (!mechanics) return;
     std::int32_t rage = 0, greaterRage = 0;
     mechanics->Modifiers()->GetTemporaryRageStacks(tower, rage, greaterRage);
-    AddStacks(badges, "Rage", rage);
-    AddStacks(badges, "GreaterRage", greaterRage);
+    AddNewGameplayNumericBadge(badges, "Rage", rage, Figure::Stacks);
+    AddNewGameplayNumericBadge(badges, "GreaterRage", greaterRage, Figure::Stacks);
+}
+
+void ApplyTokenFilter(TooltipBuffBadges& badges, Utility::TokenTags ownedTokenTags) {
+    std::erase_if(badges, [&](const TooltipBuffBadgeData& badge) {
+        return !Utility::IsBadgeAvailableByOwnedTokenTags(badge, ownedTokenTags);
+    });
+}
+
+void FilterWallTowerBadges(TooltipBuffBadges& badges, TowerBase* tower) {
+    if (!tower || !SkillUtils::IsWallTower(tower)) return;
+    std::erase_if(badges, [](const TooltipBuffBadgeData& badge) {
+        return std::ranges::count(HiddenBadgeKeysForWallTower, badge.Key) > 0;
+    });
 }
 
 void AddDamageImmuneBadge(TooltipBuffBadges& badges, const SceneObject& owner) {
@@ -71,27 +95,22 @@ void BuildInternal(FieldItem* unit, const TooltipSpecialBuffContext& context,
         unit->Tooltip() ? unit->Tooltip()->ReadGameplayTooltip(&owner) : GameplayTooltipSnapshot();
 
     AddSpikeBadges(badges, owner, context.Tower);
-    AddCount(badges, "ExtraBullet", shots.ExtraBullet);
-    if (shots.TargetCount >= 2) AddCount(badges, "TargetCount", shots.TargetCount);
-    AddCount(badges, "VirtualCoin", Utility::ResolveOwnedVirtualCoinValue(*unit));
-    if (const float weight = WeightManager::GetWeight(&owner); weight > 0)
-        badges.push_back(
-            {.Key = "Weight", .Value = Utility::FormatNumber(weight), .RequiredTokenTags = kWeightTokenTags});
+    AddNewGameplayNumericBadge(badges, "ExtraBullet", shots.ExtraBullet);
+    if (shots.TargetCount >= 2) AddNewGameplayNumericBadge(badges, "TargetCount", shots.TargetCount);
+    AddVirtualCoinBadge(badges, *unit);
+    AddWeightBadge(badges, owner);
     AddRageBadges(badges, context.Tower);
-    AddCount(badges, "Lifesteal", shots.Lifesteal);
-    AddStacks(badges, "Poison", shots.Poison);
-    AddStacks(badges, "Wound", shots.Wound);
+    AddNewGameplayNumericBadge(badges, "Lifesteal", shots.Lifesteal);
+    AddNewGameplayNumericBadge(badges, "Poison", shots.Poison, Figure::Stacks);
+    AddNewGameplayNumericBadge(badges, "Wound", shots.Wound, Figure::Stacks);
     AddDamageImmuneBadge(badges, owner);
-    AddCount(badges, "Bounce", shots.Bounce);
+    AddNewGameplayNumericBadge(badges, "Bounce", shots.Bounce);
     if (shots.Impulse > 0)
         badges.push_back({.Key = "Knockback", .Value = Utility::FormatNumber(shots.Impulse)});
     TooltipSpecialBuffItemRules::Append(badges, context);
 
-    const bool isWall = context.Tower && SkillUtils::IsWallTower(context.Tower);
-    std::erase_if(badges, [&](const TooltipBuffBadgeData& badge) {
-        return !Utility::IsBadgeAvailableByOwnedTokenTags(badge, ownedTokenTags) ||
-               (isWall && std::ranges::count(kHiddenBadgeKeysForWallTower, badge.Key) > 0);
-    });
+    ApplyTokenFilter(badges, ownedTokenTags);
+    FilterWallTowerBadges(badges, context.Tower);
 }
 
 }  // namespace

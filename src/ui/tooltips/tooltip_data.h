@@ -20,7 +20,7 @@ class GeneDataSO;
 class ObstacleDataSO;
 class TowerDataSO;
 
-inline constexpr const char* kTooltipTable = "Tooltip";
+inline constexpr const char* TooltipTableName = "Tooltip";
 
 // One live effect of a unit. The keys are constants, of the table "Tooltip". The list of badges is made anew
 // several times a second, so nothing in one needs memory of its own.

@@ -79,8 +79,9 @@ void TooltipDisplayer::Represent() {
 
 void TooltipDisplayer::SetData(TooltipDataPtr record) {
     data_ = std::move(record);
-    if (badgeStrip.Refresh(data_ ? std::span(data_->BuffBadges) : std::span<const TooltipBuffBadgeData>(),
-                           presentationRevision_))
+    if (badgeStrip.RefreshBuffBadges(
+            data_ ? std::span(data_->BuffBadges) : std::span<const TooltipBuffBadgeData>(),
+            presentationRevision_))
         RequestLayout();
 }
 
@@ -96,11 +97,11 @@ void TooltipDisplayer::SetPos(Vector2 screenPos) {
         SetPosForHB(screenPos);
     } else if (state == LevelState::Shop) {
         const Vector2 point = ToParent(screenPos);
-        isOnRightSide_ = point.x < 0;
-        ApplyAnchoredLayoutAndFit({isOnRightSide_ ? point - offset : point + offset}, true);
+        isTooltipDisplayedOnRightSide_ = point.x < 0;
+        ApplyAnchoredLayoutAndFit({isTooltipDisplayedOnRightSide_ ? point - offset : point + offset}, true);
     } else {
         const Vector2 corner{1, 0};
-        isOnRightSide_ = false;
+        isTooltipDisplayedOnRightSide_ = false;
         ApplyAnchoredLayoutAndFit({{-boundary.x, boundary.y}, corner, corner, corner}, true);
     }
 }
@@ -108,9 +109,10 @@ void TooltipDisplayer::SetPos(Vector2 screenPos) {
 void TooltipDisplayer::SetPosForHB(Vector2 screenPos) {
     if (!PanelRect()) return;
     const Vector2 point = ToParent(screenPos);
-    isOnRightSide_ = point.x < 0;
-    ApplyAnchoredLayoutAndFit(isOnRightSide_ ? Placement{point + Vector2{kGapToPoint, 0}, {0, 1}}
-                                             : Placement{point - Vector2{kGapToPoint, 0}, {1, 1}},
+    isTooltipDisplayedOnRightSide_ = point.x < 0;
+    ApplyAnchoredLayoutAndFit(isTooltipDisplayedOnRightSide_
+                                  ? Placement{point + Vector2{kGapToPoint, 0}, {0, 1}}
+                                  : Placement{point - Vector2{kGapToPoint, 0}, {1, 1}},
                               true);
 }
 
@@ -149,7 +151,7 @@ void TooltipDisplayer::ApplyPendingLayout() {
     if (rebuilds) Layouts::RebuildNow(*UIPanel);
     FitAndClamp(*panel);
     SnapToPixels(*panel);
-    badgeStrip.Place(isOnRightSide_);
+    badgeStrip.RefreshBuffBadgePosition(isTooltipDisplayedOnRightSide_);
     if (rebuilds && BuffBadgeRoot()) Layouts::RebuildNow(*BuffBadgeRoot());
 }
 

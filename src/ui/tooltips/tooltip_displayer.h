@@ -79,7 +79,7 @@ private:
     std::optional<Placement> placement_;
     std::optional<Vector3> designScale_;
     bool layoutDirty_ = false, positionDirty_ = false, applyingLayout_ = false;
-    bool isOnRightSide_ = true;
+    bool isTooltipDisplayedOnRightSide_ = true;
     Vector2 screenSize_;
     Rect safeArea_;
     std::int32_t presentationRevision_ = 0;

@@ -18,6 +18,15 @@ float MaxScaleForEdge(float reach, float room) {
     return reach > 0 ? std::max(room, 0.0f) / reach : std::numeric_limits<float>::infinity();
 }
 
+// Along one axis; the edge is measured from the pivot.
+float GetMaxScaleForMinEdge(float pivot, float edge, float safeMin) {
+    return MaxScaleForEdge(-edge, pivot - safeMin);
+}
+
+float GetMaxScaleForMaxEdge(float pivot, float edge, float safeMax) {
+    return MaxScaleForEdge(edge, safeMax - pivot);
+}
+
 float ClampPivotCoordinate(float pivot, float lowest, float highest) {
     return lowest <= highest ? Clamp(pivot, lowest, highest) : (lowest + highest) / 2;
 }
@@ -29,9 +38,10 @@ float tooltip_fit::MaxScale(const Rect& panel, const Rect& safe) {
 }
 
 float tooltip_fit::MaxScaleAt(Vector2 pivot, const Rect& panel, const Rect& safe) {
-    return std::min(
-        {MaxScaleForEdge(-panel.x, pivot.x - safe.x), MaxScaleForEdge(panel.XMax(), safe.XMax() - pivot.x),
-         MaxScaleForEdge(-panel.y, pivot.y - safe.y), MaxScaleForEdge(panel.YMax(), safe.YMax() - pivot.y)});
+    return std::min({GetMaxScaleForMinEdge(pivot.x, panel.x, safe.x),
+                     GetMaxScaleForMaxEdge(pivot.x, panel.XMax(), safe.XMax()),
+                     GetMaxScaleForMinEdge(pivot.y, panel.y, safe.y),
+                     GetMaxScaleForMaxEdge(pivot.y, panel.YMax(), safe.YMax())});
 }
 
 Vector2 tooltip_fit::ClampPivot(Vector2 pivot, const Rect& panel, Vector2 scale, const Rect& safe) {

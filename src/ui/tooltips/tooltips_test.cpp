@@ -236,8 +236,8 @@ TEST_F(Tooltips, EverySpecialBadgeHasItsUnitAndEveryExplanationItsText) {
         for (const TooltipSpecialBuffRule& rule : TooltipSpecialBuffItemRules::Rules()) {
             EXPECT_TRUE(GameBlackBoard::Instance()->GetEntityData(std::string(rule.TargetItemId)))
                 << rule.RuleId;
-            EXPECT_TRUE(texts.Find(kTooltipTable, rule.PropertyLocalizationKey)) << rule.RuleId;
-            EXPECT_TRUE(texts.Find(kTooltipTable, rule.GetEffectSourceLocalizationKey())) << rule.RuleId;
+            EXPECT_TRUE(texts.Find(TooltipTableName, rule.PropertyLocalizationKey)) << rule.RuleId;
+            EXPECT_TRUE(texts.Find(TooltipTableName, rule.GetEffectSourceLocalizationKey())) << rule.RuleId;
         }
         for (int type = 0; type <= static_cast<int>(MechanismExplanationType::Ricochet); ++type)
             EXPECT_TRUE(texts.Find(Explanations::TableName, Explanations::GetLocalizationKey(

@@ -32,6 +32,12 @@ constexpr Bus kBuses[] = {
      AudioKey::_SFX_Interact_Setting_DragVolumeHandle},
 };
 
+void TryPlaySliderSFX(float& lastValue, float currentValue, AudioKey tick) {
+    if (std::abs(currentValue - lastValue) < AudioSetting::SFXValueStep) return;
+    AudioManager::Instance().PlayOneShotSFX(tick);
+    lastValue = currentValue;
+}
+
 }  // namespace
 
 void AudioSetting::OnCreate() {
@@ -54,9 +60,7 @@ void AudioSetting::SetVolume(std::size_t bus, float volume) {
     (AudioManager::Instance().*kBuses[bus].setVolume)(volume);
     Preferences::Shared().SetFloat(kBuses[bus].key, volume);
     Preferences::Shared().Flush();
-    if (std::abs(volume - lastTickAt_[bus]) < SFXValueStep) return;
-    AudioManager::Instance().PlayOneShotSFX(kBuses[bus].tick);
-    lastTickAt_[bus] = volume;
+    TryPlaySliderSFX(lastTickAt_[bus], volume, kBuses[bus].tick);
 }
 
 }  // namespace game

@@ -40,16 +40,27 @@ SceneObject* FuckDropdown::CreateBlocker(Canvas& rootCanvas) {
     return blocker;
 }
 
+void FuckDropdown::DisableRootInteraction() {
+    Graphic* own = TargetGraphic();
+    if (!own) return;
+    ClearRootVisualState();
+    savedRoot_ = {own->IsPointerTarget(), Transition()};
+    own->SetPointerTarget(false);
+    SetTransition(LookTransition::None);
+}
+
+void FuckDropdown::RestoreRootInteraction() {
+    const auto saved = std::exchange(savedRoot_, std::nullopt);
+    if (!saved || !TargetGraphic()) return;
+    TargetGraphic()->SetPointerTarget(saved->isPointerTarget);
+    SetTransition(saved->transition);
+}
+
 SceneObject* FuckDropdown::CreateDropdownList(SceneObject& listTemplate) {
-    if (Graphic* own = TargetGraphic()) {
-        ShowLook(WidgetLook::Normal, false);
-        savedRoot_ = {own->IsPointerTarget(), Transition()};
-        own->SetPointerTarget(false);
-        SetTransition(LookTransition::None);
-    }
+    DisableRootInteraction();
     SceneObject* list = Dropdown::CreateDropdownList(listTemplate);
     SortAt(*list, targetSortingOrder);
-    listHits_ = list->GetOrAdd<HitTester>();
+    currentListRaycaster_ = list->GetOrAdd<HitTester>();
     FixDropdownListRaycast(*list);
     cleanUp_.Stop();
     DropdownOpened.Raise();
@@ -65,20 +76,26 @@ void FuckDropdown::FixDropdownListRaycast(SceneObject& list) {
         auto* image = dynamic_cast<Image*>(toggle->TargetGraphic());
         if (!image) continue;
         image->SetPointerTarget(true);
-        items_.push_back({toggle, image, image->Sprite()});
+        currentListToggles_.push_back({toggle, image, image->Sprite()});
     }
 }
 
 void FuckDropdown::OnUpdate() {
-    if (!listHits_) return;
-    listHits_->CollectHits(Input::Shared().Pointer(), hits_);
-    const Toggle* hovered = hits_.empty() ? nullptr : hits_.front().object->TryGetAbove<Toggle>();
-    for (const auto& [toggle, image, normal] : items_) {
-        const LookSprites& looks = toggle->Sprites();
-        image->SetSprite(toggle == hovered && looks.highlighted ? looks.highlighted
-                         : toggle->IsOn() && looks.selected     ? looks.selected
-                                                                : normal);
-    }
+    if (currentListRaycaster_) UpdateHoveredItemFromListRaycast();
+}
+
+void FuckDropdown::UpdateHoveredItemFromListRaycast() {
+    currentListRaycaster_->CollectHits(Input::Shared().Pointer(), raycastResults_);
+    const Toggle* hovered =
+        raycastResults_.empty() ? nullptr : raycastResults_.front().object->TryGetAbove<Toggle>();
+    for (const Item& item : currentListToggles_) ApplyToggleHoverState(item, item.toggle == hovered);
+}
+
+void FuckDropdown::ApplyToggleHoverState(const Item& item, bool isHovered) {
+    const LookSprites& looks = item.toggle->Sprites();
+    item.image->SetSprite(isHovered && looks.highlighted          ? looks.highlighted
+                          : item.toggle->IsOn() && looks.selected ? looks.selected
+                                                                  : item.normalSprite);
 }
 
 void FuckDropdown::OnPointerEnter(PointerEvent* event) {
@@ -87,15 +104,11 @@ void FuckDropdown::OnPointerEnter(PointerEvent* event) {
 
 void FuckDropdown::DestroyDropdownList(SceneObject& list) {
     DropdownClosed.Raise();
-    items_.clear();
-    listHits_ = nullptr;
-    if (const auto saved = std::exchange(savedRoot_, std::nullopt); saved && TargetGraphic()) {
-        TargetGraphic()->SetPointerTarget(saved->isPointerTarget);
-        SetTransition(saved->transition);
-    }
+    currentListToggles_.clear();
+    currentListRaycaster_ = nullptr;
+    RestoreRootInteraction();
     ClearParentSelectedState();
-    // The click that closes the list may still select something in it.
-    if (IsActiveAndEnabled() && IsLive()) cleanUp_ = StartRoutine(ClearParentSelectedStateNextFrame());
+    ScheduleClearParentSelectedState();
     Dropdown::DestroyDropdownList(list);
 }
 
@@ -103,7 +116,12 @@ void FuckDropdown::ClearParentSelectedState() {
     auto& pointer = World().Module<PointerEvents>();
     const SceneObject* selected = pointer.Selected();
     if (selected && (selected == &Object() || selected->IsBelow(Object()))) pointer.Select(nullptr);
-    ShowLook(WidgetLook::Normal, false);
+    ClearRootVisualState();
+}
+
+// The click that closes the list may still select something in it.
+void FuckDropdown::ScheduleClearParentSelectedState() {
+    if (IsActiveAndEnabled() && IsLive()) cleanUp_ = StartRoutine(ClearParentSelectedStateNextFrame());
 }
 
 Routine FuckDropdown::ClearParentSelectedStateNextFrame() {

@@ -39,13 +39,19 @@ private:
     };
 
     void SortAt(SceneObject& object, std::int32_t order) const;
+    void DisableRootInteraction();
+    void RestoreRootInteraction();
+    void ClearRootVisualState() { ShowLook(WidgetLook::Normal, false); }
     void FixDropdownListRaycast(SceneObject& list);
+    void UpdateHoveredItemFromListRaycast();
+    static void ApplyToggleHoverState(const Item& item, bool isHovered);
+    void ScheduleClearParentSelectedState();
     void ClearParentSelectedState();
     Routine ClearParentSelectedStateNextFrame();
 
-    std::vector<Item> items_;
-    Ref<HitTester> listHits_;
-    std::vector<PointerHit> hits_;
+    std::vector<Item> currentListToggles_;
+    Ref<HitTester> currentListRaycaster_;
+    std::vector<PointerHit> raycastResults_;
     std::optional<RootInteraction> savedRoot_;
     RoutineHandle cleanUp_;
 };

@@ -18,7 +18,12 @@ namespace {
 // By ELanguage.
 constexpr std::string_view kCodes[] = {"en", "zh-Hans", "zh-Hant", "ja", "ko", "ru",
                                        "es", "fr",      "de",      "it", "pt"};
-constexpr std::string_view kOwnNameKey = "Language";
+constexpr std::string_view LocalizationTable = "UI_Setting", LanguageKey = "Language";
+
+// Unknown for any other.
+ELanguage LocaleCodeToLanguage(std::string_view code) {
+    return static_cast<ELanguage>(std::ranges::find(kCodes, code) - std::begin(kCodes));
+}
 
 }  // namespace
 
@@ -29,15 +34,15 @@ ELanguage Languages::CurrentLanguage() {
 ELanguage Languages::LocaleToLanguage(const Locale* locale) {
     if (!locale) return ELanguage::Unknown;
     if (ContentVariantLocalization::IsReviewedLocale(locale)) return ELanguage::ChineseSimplified;
-    return static_cast<ELanguage>(std::ranges::find(kCodes, locale->code) - std::begin(kCodes));
+    return LocaleCodeToLanguage(locale->code);
 }
 
 std::string Languages::GetLocalizedLanguageName(const Locale& locale) {
     if (ContentVariantLocalization::IsReviewedLocale(&locale) ||
         LocaleToLanguage(&locale) == ELanguage::Unknown)
         return locale.name;
-    const std::string name = LocalizationKit::GetLocalizedText("UI_Setting", kOwnNameKey, &locale);
-    return name.empty() || name == kOwnNameKey ? locale.name : name;
+    const std::string name = LocalizationKit::GetLocalizedText(LocalizationTable, LanguageKey, &locale);
+    return name.empty() || name == LanguageKey ? locale.name : name;
 }
 
 void Languages::OnStart() {
