@@ -212,8 +212,7 @@ TEST_F(StatusLives, AurasReachAlliesAndFadeWithTheirGiver) {
         ASSERT_TRUE(RunUntil([&] { return row.holds(ally); }));
         int framesWithout = 0;
         for (int frame = 0; frame < 300; ++frame, Step()) framesWithout += !row.holds(ally);
-        // A pulse may come a few steps after the last one has run out.
-        EXPECT_LT(framesWithout, 20);
+        EXPECT_EQ(framesWithout, 0);
         EXPECT_TRUE(RunUntil([&] { return IsMarked(ally, row.mark); }, 0.2));
         EXPECT_FALSE(row.holds(stranger));
         giver.Dead();

@@ -19,9 +19,12 @@
 namespace game {
 namespace {
 
-constexpr std::string_view kSummonCandidateIds[] = {"Common", "Strong",   "Armor",    "Assassin",
+constexpr std::string_view kDefaultSummonCandidateIds[] = {"Common", "Strong",   "Armor",    "Assassin",
                                                     "Archer", "Suicider", "Wizard",   "Priest",
                                                     "Mage",   "Knight",   "Engineer", "Rider"};
+
+// A pulse waits for its bucket's tick, and statuses run out by frames, which may span several ticks.
+constexpr float kAuraOverlapTicks = 2 * AuraAttackStrategy::AuraUpdateBucketCount;
 
 std::int32_t nextAuraBucketIndex = 0;
 const ProcessHook reset(ProcessStage::Reset, "AuraAttackStrategy", [] { nextAuraBucketIndex = 0; });
@@ -71,11 +74,12 @@ void AuraAttackStrategy::ApplyAuraEffect() {
     NotifyAttackPerformed(&owner_->Object(), static_cast<std::int32_t>(allies->size()) + 1);
 }
 
-// A status lasts as long as the pulses are apart, so an ally that stays near keeps it.
+// A status lasts until the next pulse, however late that comes, so an ally that stays near keeps it.
 void AuraAttackStrategy::ApplyEffectTo(EnemyBase& target) const {
     StatusRuntimeService* statuses = target.StatusRuntime();
     if (!statuses) return;
     const EnemyDataSO& data = Data();
+    const float duration = data.AuraDuration + kAuraOverlapTicks * kStep;
     switch (data.AuraEffectType) {
         case EnemyAuraEffectType::None: break;
         case EnemyAuraEffectType::Regen:
@@ -83,13 +87,13 @@ void AuraAttackStrategy::ApplyEffectTo(EnemyBase& target) const {
             break;
         case EnemyAuraEffectType::AttackBuff:
             statuses->ApplyEnemyAuraAttackBuff(&target, owner_.Get(), data.AuraAmount, data.AuraBonusType,
-                                               data.AuraDuration);
+                                               duration);
             break;
         case EnemyAuraEffectType::DebuffImmune:
-            statuses->ApplyEnemyAuraDebuffImmunity(&target, owner_.Get(), data.AuraDuration);
+            statuses->ApplyEnemyAuraDebuffImmunity(&target, owner_.Get(), duration);
             break;
         case EnemyAuraEffectType::KnockbackImmune:
-            statuses->ApplyEnemyAuraKnockbackImmunity(&target, owner_.Get(), data.AuraDuration);
+            statuses->ApplyEnemyAuraKnockbackImmunity(&target, owner_.Get(), duration);
             break;
     }
 }
@@ -129,7 +133,7 @@ void SummonAttackStrategy::ExecuteSummonWave() {
     const SummonBand band = source ? source->Band() : SummonBand();
     const std::int32_t count = std::max(1, Data().SummonCountPerWave);
     for (std::int32_t i = 0; i < count; ++i) {
-        const std::string_view id = Random::Shared().Pick(kSummonCandidateIds);
+        const std::string_view id = Random::Shared().Pick(kDefaultSummonCandidateIds);
         const Vector2 offset = GetRandomPointInAnnulus(band.minRadius, band.maxRadius);
         const Vector3 position = owner_->Transform().Position() + offset;
         const float delay = Random::Shared().Range(band.minDelay, band.maxDelay);
@@ -154,16 +158,16 @@ Vector2 SummonAttackStrategy::GetRandomPointInAnnulus(float minRadius, float max
 
 void EngineerBuildAttackStrategy::ResetRuntimeState() {
     EnemyAttackStrategy::ResetRuntimeState();
-    hasBuiltStatue_ = isBuilding_ = false;
+    engineerHasBuiltStatue_ = engineerIsBuilding_ = false;
     buildRoutine_.Stop();
 }
 
 void EngineerBuildAttackStrategy::HandleAttackLogic() {
-    isAttacking_ = isBuilding_;
-    if (isBuilding_ || hasBuiltStatue_) return;
+    isAttacking_ = engineerIsBuilding_;
+    if (engineerIsBuilding_ || engineerHasBuiltStatue_) return;
     GridTile* tile = TryFindEngineerBuildTile();
     if (!tile) return;
-    isAttacking_ = isBuilding_ = true;
+    isAttacking_ = engineerIsBuilding_ = true;
     if (EnemyMovementController* movement = owner_->MovementController()) movement->ClearExternalMotion();
     if (LightBody2D* body = owner_->Rb()) body->SetLinearVelocity({});
     buildRoutine_ = owner_->StartRoutine(Build(tile, Data().BuildDuration));
@@ -193,12 +197,12 @@ GridTile* EngineerBuildAttackStrategy::TryFindEngineerBuildTile() const {
 Routine EngineerBuildAttackStrategy::Build(Ref<GridTile> tile, float duration) {
     PlayBuildDust(*tile);
     if (duration > 0) co_await Delay(duration);
-    isBuilding_ = false;
+    engineerIsBuilding_ = false;
     if (!CanContinueAttackRuntime() || !tile) co_return;
     auto* spawner = owner_->World().FindFirst<ObstacleSpawner>();
     if (!spawner || !spawner->TrySpawnObstacleOnTile(tile.Get(), std::string(DefaultBuildObstacleId)))
         co_return;
-    hasBuiltStatue_ = true;
+    engineerHasBuiltStatue_ = true;
     NotifyAttackPerformed(&tile->Object(), 1);
     PlayBuildDust(*tile);
 }

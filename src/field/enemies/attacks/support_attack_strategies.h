@@ -62,7 +62,7 @@ public:
     EnemyAttackType AttackType() const override { return EnemyAttackType::Build; }
     bool RequiresDetector() const override { return false; }
     bool HasExclusiveAttackPriority() const override { return true; }
-    bool IsExclusiveActionActive() const override { return isBuilding_; }
+    bool IsExclusiveActionActive() const override { return engineerIsBuilding_; }
     void ResetRuntimeState() override;
 
 protected:
@@ -72,8 +72,8 @@ private:
     GridTile* TryFindEngineerBuildTile() const;
     Routine Build(Ref<GridTile> tile, float duration);
 
-    bool hasBuiltStatue_ = false;
-    bool isBuilding_ = false;
+    bool engineerHasBuiltStatue_ = false;
+    bool engineerIsBuilding_ = false;
     RoutineHandle buildRoutine_;
 };
 
