@@ -2,6 +2,7 @@
 #include "diagnostics/profiling/gameplay_runtime_performance_monitor.h"
 #include "diagnostics/profiling/runtime_performance_profiler.h"
 #include "engine/base/profiler_counter.h"
+#include "field/entities/tower_base.h"
 #include "player/weapon_base.h"
 #include "testing/play_enemies.h"
 #include "testing/play_fixture.h"
@@ -54,6 +55,17 @@ TEST_F(FightCounters, ThePrincessShootingShowsInThem) {
     EXPECT_GT(Counter("BulletRuntime.Active"), 0);
     PutEnemy(*this, "Common", {2, 0});
     EXPECT_TRUE(RunUntil([] { return Counter("LightPhysicsSystem.Events.StayPairs") > 0; }));
+}
+
+TEST_F(FightCounters, EveryBeamOfALaserShowsInThem) {
+    StartOnOpenBoard(*this);
+    const Vector2 place = PutTower(*this, "T_LaserGun", {9, 3}).Transform().Position().XY();
+    StartQuietFight(*this);
+    PutDummy(*this, place + Vector2{1.5f, 0});
+    ASSERT_TRUE(RunUntil([] { return Counter("Laser.Shot.Requests") > 0; }));
+    for (const char* name : {"Laser.TotalLength.ResolveCalls", "Laser.TrailLifeSpan.ResolveCalls",
+                             "Laser.PreserveBounce.ResolveCalls"})
+        EXPECT_EQ(Counter(name), Counter("Laser.Shot.Requests")) << name;
 }
 
 }  // namespace

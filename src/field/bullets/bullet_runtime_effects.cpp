@@ -18,8 +18,8 @@ namespace game {
 namespace {
 
 constexpr int kSmallPool = 32, kLargePool = 64;
-constexpr float kAttractIntervalSeconds = 0.05f;
-constexpr float kMinimumAttractSeconds = 0.1f;
+constexpr float kAttractInterval = 0.05f;
+constexpr float kMinimumAttractDuration = 0.1f;
 // What a step of distance or weight is at least, so that nothing divides by zero.
 constexpr float kSmallestStep = 0.0001f;
 
@@ -126,7 +126,7 @@ void BlackHoleCoreRuntimeEffect::OnSpawn(BulletRuntime& bullet, BulletWorld& wor
 void BlackHoleCoreRuntimeEffect::OnTick(BulletRuntime& bullet, float deltaTime, BulletWorld& world) {
     attractTimer_ -= deltaTime;
     if (attractTimer_ <= 0) {
-        attractTimer_ = kAttractIntervalSeconds;
+        attractTimer_ = kAttractInterval;
         if (settings_.radius > 0 && settings_.strength > 0)
             AttractEnemiesInRange(world, bullet.Motion.Position);
     }
@@ -140,10 +140,10 @@ void BlackHoleCoreRuntimeEffect::AttractEnemiesInRange(BulletWorld& world, Vecto
     ForEachEnemyInCircle(world, center, settings_.radius, settings_.enemyLayerMask, [&](EnemyBase& enemy) {
         if (enemy.IsDead()) return;
         if (EnemyMovementController* movement = enemy.MovementController())
-            movement->ApplyAttract(center, settings_.strength, kMinimumAttractSeconds);
+            movement->ApplyAttract(center, settings_.strength, kMinimumAttractDuration);
         else if (LightBody2D* body = enemy.Rb())
             body->AddForce((center - enemy.Transform().Position().XY()).Normalized() *
-                           (settings_.strength / kAttractIntervalSeconds));
+                           (settings_.strength / kAttractInterval));
     });
 }
 

@@ -15,6 +15,7 @@
 #include "field/bullets/bullet_world.h"
 #include "field/bullets/laser_tower_runtime_service.h"
 #include "field/bullets/projectile_bounce_runtime_utility.h"
+#include "field/bullets/projectile_rule_math.h"
 #include "field/bullets/projectile_runtime_service.h"
 #include "field/entities/tower_attack_solver_bullet.h"
 #include "field/entities/tower_base.h"
@@ -55,9 +56,7 @@ constexpr float kNearlyZero = 0.0001f;
 constexpr float kSlowestSpeed = 12, kSpeedPerRange = 6;
 constexpr float kShortestLifeSeconds = 0.1f, kSpareLifeSeconds = 0.05f;
 
-std::int32_t AddPositive(std::int32_t a, std::int32_t b) {
-    return DamageIntMath::Add(std::max(a, 0), std::max(b, 0));
-}
+constexpr auto AddPositive = &ProjectileRuleMath::SaturatingAddPositive;
 
 std::int32_t Rounded(float magnitude) {
     return DamageIntMath::RoundToDamageInt(magnitude);
@@ -70,7 +69,7 @@ std::int32_t PerStep(std::int32_t gain, std::int32_t amount, std::int32_t step, 
         std::clamp<std::int64_t>(std::int64_t{gain} * (std::max(0, amount) / step), 0, limit));
 }
 
-bool IsLiving(const Ref<FieldItem>& item) {
+bool IsLivingCombatItem(const Ref<FieldItem>& item) {
     return item && !item->IsDead();
 }
 
@@ -158,6 +157,20 @@ std::int32_t LaserTowerBinding::ResolvePoisonStack() const {
                : 0;
 }
 
+float LaserTowerBinding::ResolvePreserveBounceChancePercent() const {
+    Profiler::RecordLaserPreserveBounceResolve();
+    return std::max(PrimaryFor({Kind::RefractLaser, Kind::BlastRefractor}),
+                    NewMetaSkillRuntime::KaleidoscopePreserveBounceChancePercent());
+}
+
+float LaserTowerBinding::ResolveBounceExplosionDamageBonusPercent() const {
+    return SecondaryFor({Kind::BlastRefractor});
+}
+
+float LaserTowerBinding::ResolveLavaSpawnChancePercent() const {
+    return config_.lavaSpawnChancePercent + PrimaryFor({Kind::SolarFlare});
+}
+
 float LaserTowerBinding::ResolveCoinAttackPercent() const {
     if (config_.kind != Kind::GoldlineBeam || config_.coinUnitForAttack < 1) return 0;
     const std::int32_t units = std::max(0, VirtualCoinManager::EffectiveCoin()) / config_.coinUnitForAttack;
@@ -206,14 +219,14 @@ void LaserTowerBinding::RefreshAdjacentRecipients() {
 void LaserTowerBinding::HandleEnemyKilled(std::int32_t sourceEntityId) {
     const std::int32_t armor = config_.kind == Kind::PrismAegis ? config_.armorOnKill : 0;
     const std::int32_t mana = config_.kind == Kind::ArcPrism ? config_.killManaGain : 0;
-    if ((armor < 1 && mana < 1) || !IsLiving(tower_) || SourceEntityIdOf(tower_.Get()) != sourceEntityId)
+    if ((armor < 1 && mana < 1) || !IsLivingCombatItem(tower_) || SourceEntityIdOf(tower_.Get()) != sourceEntityId)
         return;
     // A gain may change the neighbourhood, or take this tower away.
     const ScratchList<Ref<FieldItem>> recipients;
     recipients->emplace_back(tower_);
     recipients->insert(recipients->end(), adjacentRecipients_.begin(), adjacentRecipients_.end());
     for (const Ref<FieldItem>& item : recipients) {
-        if (!tower_ || !IsLiving(item)) continue;
+        if (!tower_ || !IsLivingCombatItem(item)) continue;
         if (armor > 0)
             item->AddArmor(armor);
         else if (item->ManaResources())
@@ -221,8 +234,8 @@ void LaserTowerBinding::HandleEnemyKilled(std::int32_t sourceEntityId) {
     }
 }
 
-void LaserTowerBinding::ExecuteAttack() {
-    if (!IsLiving(tower_) || !tower_->attackSolver || !service_.assets_->TrailBullet ||
+void LaserTowerBinding::FireLaserVolley() {
+    if (!IsLivingCombatItem(tower_) || !tower_->attackSolver || !service_.assets_->TrailBullet ||
         !service_.assets_->TrailBulletTemplate || !trailVisual_)
         return;
     const ScratchList<Ref<SceneObject>> targets;
@@ -261,18 +274,16 @@ void LaserTowerBinding::ExecuteAttack() {
 
 std::shared_ptr<LaserProjectileEffect> LaserTowerBinding::RentEffect(std::int32_t bounces) const {
     return LaserProjectileEffect::Rent(
-        service_.effectPool_,
-        {.boundsCache = service_.boundsCache_,
+        service_.laserEffectPool_,
+        {.boundsCache = service_.laserBoundsCache_,
          .trailTemplate = trailVisual_,
          .remainingBounces = bounces,
-         .preserveBounceChancePercent =
-             std::max(PrimaryFor({Kind::RefractLaser, Kind::BlastRefractor}),
-                      NewMetaSkillRuntime::KaleidoscopePreserveBounceChancePercent())},
+         .preserveBounceChancePercent = ResolvePreserveBounceChancePercent()},
         {.assets = service_.assets_,
          .sourceTower = tower_,
          .config = config_,
-         .bounceExplosionDamageBonusPercent = SecondaryFor({Kind::BlastRefractor}),
-         .lavaSpawnChancePercent = config_.lavaSpawnChancePercent + PrimaryFor({Kind::SolarFlare}),
+         .bounceExplosionDamageBonusPercent = ResolveBounceExplosionDamageBonusPercent(),
+         .lavaSpawnChancePercent = ResolveLavaSpawnChancePercent(),
          .initialPoisonStack = ResolvePoisonStack()});
 }
 
@@ -289,9 +300,11 @@ void LaserTowerBinding::FireSingleLaser(Vector3 origin, Vector2 direction, Scene
     float length = std::max(kNearlyZero, tower.ReadPropertyValue(EUnitProperty::AttackRange));
     if (info.speed <= kNearlyZero) info.speed = std::max(kSlowestSpeed, length * kSpeedPerRange);
     if (config_.useScreenEdgeLength)
-        length = LaserProjectileEffect::TryResolveScreenPathLength(*service_.boundsCache_, origin.XY(),
+        length = LaserProjectileEffect::TryResolveScreenPathLength(*service_.laserBoundsCache_, origin.XY(),
                                                                    direction, bounces)
                      .value_or(length);
+    const float lifeSpan = std::max(kShortestLifeSeconds, length / std::max(0.01f, info.speed) + kSpareLifeSeconds);
+    Profiler::RecordLaserTrailLifeSpanResolve();
 
     const float lifeSpan =
         std::max(kShortestLifeSeconds, length / std::max(0.01f, info.speed) + kSpareLifeSeconds);

@@ -24,7 +24,7 @@ public:
     // Afterwards it does nothing.
     void Dispose();
 
-    void ExecuteAttack() override;
+    void ExecuteAttack() override { FireLaserVolley(); }
     void SetTagMagnitudes(float primary, float secondary);
     void HandleEnemyKilled(std::int32_t sourceEntityId);
     void RefreshAdjacentRecipients();
@@ -42,6 +42,10 @@ private:
     float PrimaryFor(std::initializer_list<LaserTowerKind> kinds) const;
     float SecondaryFor(std::initializer_list<LaserTowerKind> kinds) const;
     std::int32_t ResolveExternalBounceCount() const;
+    float ResolvePreserveBounceChancePercent() const;
+    float ResolveBounceExplosionDamageBonusPercent() const;
+    float ResolveLavaSpawnChancePercent() const;
+    void FireLaserVolley();
     void FireSingleLaser(Vector3 origin, Vector2 direction, SceneObject* target);
     std::shared_ptr<LaserProjectileEffect> RentEffect(std::int32_t bounces) const;
 

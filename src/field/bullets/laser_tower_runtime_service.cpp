@@ -1,5 +1,4 @@
 #include "field/bullets/laser_tower_runtime_service.h"
-#include "engine/base/scratch_list.h"
 
 #include "combat/ability_system/world/gameplay_ability_system_world.h"
 #include "combat/content/towers/laser_tower_theme.h"
@@ -9,12 +8,21 @@
 #include "economy/coin_manager.h"
 #include "economy/virtual_coin_manager.h"
 #include "engine/base/cleanup_batch.h"
+#include "engine/base/scratch_list.h"
 #include "engine/content/assets.h"
 #include "field/bullets/laser_tower_binding.h"
 #include "field/entities/tower_base.h"
 #include "presentation/effects/area_sprite_variant_utility.h"
 
 namespace game {
+namespace {
+
+constexpr std::string_view kLaserTrailBulletResourcePath = "Prefabs/Bullet/Laser_Bullet/Laser_Bullet_Red";
+constexpr std::string_view kLaserTrailBulletTemplateResourcePath = "SO/BulletRuntime/Templates/Projectile/TrailBullet_RuntimeTemplate";
+constexpr std::string_view kLaserLavaAreaResourcePath = "Prefabs/Bullet/Bullet_LavaArea";
+constexpr std::string_view kLaserExplosionResourcePath = "Prefabs/Bullet/Bullet_Explosion";
+
+}  // namespace
 
 using Service = LaserTowerRuntimeService;
 
@@ -24,16 +32,16 @@ Service::LaserTowerRuntimeService(const StatusSession& session,
 
 void Service::InitializeLaserTowerGameplay() {
     Dispose();
-    effectPool_.Initialize(LaserProjectileEffect::InitialPoolCount);
-    boundsCache_ = std::make_shared<SessionScreenBoundsCache>();
-    const Ref<SceneObject> lava = Load<SceneObject>("Prefabs/Bullet/Bullet_LavaArea");
+    laserEffectPool_.Initialize(LaserProjectileEffect::InitialPoolCount);
+    laserBoundsCache_ = std::make_shared<SessionScreenBoundsCache>();
+    const Ref<SceneObject> lava = Load<SceneObject>(kLaserLavaAreaResourcePath);
     assets_ = std::make_shared<LaserTowerAssets>(LaserTowerAssets{
-        .TrailBullet = Load<SceneObject>("Prefabs/Bullet/Laser_Bullet/Laser_Bullet_Red"),
+        .TrailBullet = Load<SceneObject>(kLaserTrailBulletResourcePath),
         .TrailBulletTemplate =
-            Load<BulletTemplateAsset>("SO/BulletRuntime/Templates/Projectile/TrailBullet_RuntimeTemplate"),
+            Load<BulletTemplateAsset>(kLaserTrailBulletTemplateResourcePath),
         .LavaArea = lava,
         .LavaVariants = AreaSpriteVariantUtility::ResolveVariantSprites(lava.Get()),
-        .Explosion = Load<SceneObject>("Prefabs/Bullet/Bullet_Explosion")});
+        .Explosion = Load<SceneObject>(kLaserExplosionResourcePath)});
     for (const auto& [start, end] : LaserTowerVisualTheme::All)
         BulletTrailVisualProxy::PrewarmTintGradient(start, end);
     EventsManager::AddEventListening<EventType::T2_OnEnemyDeadIndividual>(
@@ -48,15 +56,15 @@ void Service::Dispose() {
     CoinManager::OnUpdateCoin.Remove(this, &Service::DispatchLaserTowerCoinChanged);
     VirtualCoinManager::OnVirtualCoinChanged.Remove(this, &Service::DispatchLaserTowerCoinChanged);
     CombatCleanupBatch batch;
-    for (const auto& [id, binding] : std::exchange(bindings_, {})) batch.Dispose(binding);
-    configs_.clear();
-    effectPool_.Shutdown();
+    for (const auto& [id, binding] : std::exchange(laserTowerBindings_, {})) batch.Dispose(binding);
+    laserTowerConfigs_.clear();
+    laserEffectPool_.Shutdown();
     assets_ = nullptr;
     batch.ThrowIfFailed();
 }
 
 void Service::SetLaserTowerPassiveConfig(EntityHandle entity, const LaserTowerConfiguration& config) {
-    configs_[entity] = config;
+    laserTowerConfigs_[entity] = config;
     const BindingPtr binding = FindBinding(session_.entityMap.TryGetTower(entity));
     if (binding && binding->Entity() == entity)
         binding->Reconfigure(config);
@@ -65,7 +73,7 @@ void Service::SetLaserTowerPassiveConfig(EntityHandle entity, const LaserTowerCo
 }
 
 void Service::RemoveLaserTowerPassiveConfig(EntityHandle entity) {
-    configs_.erase(entity);
+    laserTowerConfigs_.erase(entity);
     DeactivateLaserTowerMechanic(entity);
 }
 
@@ -79,12 +87,12 @@ void Service::ActivateLaserTowerMechanic(EntityHandle entity) {
     const std::int32_t key = tower->Object().InstanceId();
     DisposeBinding(key);
     // Taking back the old bonus has told the tower's listeners.
-    if (!canActivate() || bindings_.Find(key)) return;
+    if (!canActivate() || laserTowerBindings_.Find(key)) return;
 
     const auto binding = std::make_shared<LaserTowerBinding>(*this, *tower, entity);
-    bindings_.InsertOrAssign(key, binding);
+    laserTowerBindings_.InsertOrAssign(key, binding);
     CombatCleanupBatch batch;
-    batch.Run([&] { binding->Reconfigure(configs_.at(entity)); });
+    batch.Run([&] { binding->Reconfigure(laserTowerConfigs_.at(entity)); });
     if (batch.HasFailures()) batch.Run([&] { DisposeBinding(key); });
     batch.ThrowIfFailed();
 }
@@ -96,20 +104,20 @@ void Service::DeactivateLaserTowerMechanic(EntityHandle entity) {
 }
 
 void Service::OnLaserTowerEntityReleased(std::int32_t objectId, bool /*forget*/) {
-    if (const BindingPtr* binding = bindings_.Find(objectId)) configs_.erase((*binding)->Entity());
+    if (const BindingPtr* binding = laserTowerBindings_.Find(objectId)) laserTowerConfigs_.erase((*binding)->Entity());
     DisposeBinding(objectId);
 }
 
 void Service::DisposeBinding(std::int32_t objectId) {
-    const BindingPtr* stored = bindings_.Find(objectId);
+    const BindingPtr* stored = laserTowerBindings_.Find(objectId);
     if (!stored) return;
     const BindingPtr binding = *stored;
-    bindings_.Remove(objectId);
+    laserTowerBindings_.Remove(objectId);
     binding->Dispose();
 }
 
 Service::BindingPtr Service::FindBinding(const SceneObject* towerObject) const {
-    const BindingPtr* binding = towerObject ? bindings_.Find(towerObject->InstanceId()) : nullptr;
+    const BindingPtr* binding = towerObject ? laserTowerBindings_.Find(towerObject->InstanceId()) : nullptr;
     return binding ? *binding : nullptr;
 }
 
@@ -165,7 +173,7 @@ void Service::RefreshLaserTowerAdjacentRecipients(TowerBase* tower) {
 void Service::ForEachLiveBinding(FunctionRef<void(LaserTowerBinding&)> visit) const {
     if (!IsSessionCurrent()) return;
     const ScratchList<BindingPtr> live;
-    for (const auto& [id, binding] : bindings_)
+    for (const auto& [id, binding] : laserTowerBindings_)
         if (session_.world.Entities().IsValid(binding->Entity())) live->push_back(binding);
     for (const BindingPtr& binding : live) visit(*binding);
 }

@@ -22,7 +22,7 @@ public:
     void InitializeLaserTowerGameplay();
     void Dispose();
 
-    bool HasConfig(EntityHandle entity) const { return configs_.contains(entity); }
+    bool HasConfig(EntityHandle entity) const { return laserTowerConfigs_.contains(entity); }
     void SetLaserTowerPassiveConfig(EntityHandle entity, const LaserTowerConfiguration& config);
     void RemoveLaserTowerPassiveConfig(EntityHandle entity);
     void ActivateLaserTowerMechanic(EntityHandle entity);
@@ -56,11 +56,11 @@ private:
 
     const StatusSession& session_;
     std::function<bool(EntityHandle)> hasLivePassiveAbility_;
-    LaserProjectileEffect::Pool effectPool_;
-    std::shared_ptr<SessionScreenBoundsCache> boundsCache_;
+    LaserProjectileEffect::Pool laserEffectPool_;
+    std::shared_ptr<SessionScreenBoundsCache> laserBoundsCache_;
     std::shared_ptr<const LaserTowerAssets> assets_;  // Null outside the session.
-    std::unordered_map<EntityHandle, LaserTowerConfiguration> configs_;
-    OrderedMap<std::int32_t, BindingPtr> bindings_;  // By the id of the tower's object.
+    std::unordered_map<EntityHandle, LaserTowerConfiguration> laserTowerConfigs_;
+    OrderedMap<std::int32_t, BindingPtr> laserTowerBindings_;  // By the id of the tower's object.
 };
 
 }  // namespace game
