@@ -53,12 +53,18 @@ constexpr AreaTemplate kAcidPool{"Prefabs/Bullet/Bullet_PoisonArea", "酸池"};
 constexpr AreaTemplate kToxicAcidPool{"Prefabs/Bullet/Bullet_ToxicPoisonArea", "毒酸池"};
 constexpr AreaTemplate kLavaPool{"Prefabs/Bullet/Bullet_LavaArea", "熔岩池"};
 constexpr AreaTemplate kFrozenFog{"Prefabs/Bullet/Bullet_SlowdownFog", "冰冻雾"};
-constexpr std::string_view kCrimsonDetonatorExplosionPath = "Prefabs/Bullet/Bullet_Explosion";
+constexpr std::string_view kCrimsonDetonatorExplosionResourcePath = "Prefabs/Bullet/Bullet_Explosion";
 
 constexpr float kPlagueFogPoisonBonusPercent = 50;
 constexpr float kLargestExplosionRadius = 10;
 // How far from the hit, on each axis, the toxic acid gun's pools may land.
 constexpr float kToxicPoolScatter = 1;
+
+Vector3 ScatterToxicAcidGunPoolPosition(Vector3 center) {
+    const float x = Random::Shared().Range(-kToxicPoolScatter, kToxicPoolScatter);
+    const float y = Random::Shared().Range(-kToxicPoolScatter, kToxicPoolScatter);
+    return center + Vector3(x, y, 0);
+}
 
 // A little longer than the pool's tick, so that an enemy who stays in it never loses the status.
 float GroundedDuration(float tickInterval) {
@@ -325,16 +331,12 @@ void StatusRuntimeService::AreaSpawner::SpawnToxicAcidPoolAreas(const Rule& rule
                                                                          tick, count - 1);
         return;
     }
-    for (std::int32_t pool = 0; pool < count; ++pool) {
-        const float x = Random::Shared().Range(-kToxicPoolScatter, kToxicPoolScatter);
-        const float y = Random::Shared().Range(-kToxicPoolScatter, kToxicPoolScatter);
-        spawnAt(center + Vector3(x, y, 0));
-    }
+    for (std::int32_t pool = 0; pool < count; ++pool) spawnAt(ScatterToxicAcidGunPoolPosition(center));
 }
 
 // The rule's magnitude is the radius, its second one the percentage of the shot's damage.
 void StatusRuntimeService::AreaSpawner::TriggerCrimsonDetonatorExplosion(const Rule& rule) const {
-    SceneObject* explosion = Load<SceneObject>(kCrimsonDetonatorExplosionPath).Get();
+    SceneObject* explosion = Load<SceneObject>(kCrimsonDetonatorExplosionResourcePath).Get();
     if (!explosion || rule.Magnitude <= 0 || rule.SecondaryMagnitude <= 0) return;
     const auto info = world_.RentBulletInfoSnapshot(bullet_);
     TowerBase* tower = TowerOf(rule, bullet_);

@@ -219,7 +219,8 @@ void LaserTowerBinding::RefreshAdjacentRecipients() {
 void LaserTowerBinding::HandleEnemyKilled(std::int32_t sourceEntityId) {
     const std::int32_t armor = config_.kind == Kind::PrismAegis ? config_.armorOnKill : 0;
     const std::int32_t mana = config_.kind == Kind::ArcPrism ? config_.killManaGain : 0;
-    if ((armor < 1 && mana < 1) || !IsLivingCombatItem(tower_) || SourceEntityIdOf(tower_.Get()) != sourceEntityId)
+    if ((armor < 1 && mana < 1) || !IsLivingCombatItem(tower_) ||
+        SourceEntityIdOf(tower_.Get()) != sourceEntityId)
         return;
     // A gain may change the neighbourhood, or take this tower away.
     const ScratchList<Ref<FieldItem>> recipients;
@@ -303,7 +304,8 @@ void LaserTowerBinding::FireSingleLaser(Vector3 origin, Vector2 direction, Scene
         length = LaserProjectileEffect::TryResolveScreenPathLength(*service_.laserBoundsCache_, origin.XY(),
                                                                    direction, bounces)
                      .value_or(length);
-    const float lifeSpan = std::max(kShortestLifeSeconds, length / std::max(0.01f, info.speed) + kSpareLifeSeconds);
+    const float lifeSpan =
+        std::max(kShortestLifeSeconds, length / std::max(0.01f, info.speed) + kSpareLifeSeconds);
     Profiler::RecordLaserTrailLifeSpanResolve();
 
     const float lifeSpan =

@@ -18,7 +18,8 @@ namespace game {
 namespace {
 
 constexpr std::string_view kLaserTrailBulletResourcePath = "Prefabs/Bullet/Laser_Bullet/Laser_Bullet_Red";
-constexpr std::string_view kLaserTrailBulletTemplateResourcePath = "SO/BulletRuntime/Templates/Projectile/TrailBullet_RuntimeTemplate";
+constexpr std::string_view kLaserTrailBulletTemplateResourcePath =
+    "SO/BulletRuntime/Templates/Projectile/TrailBullet_RuntimeTemplate";
 constexpr std::string_view kLaserLavaAreaResourcePath = "Prefabs/Bullet/Bullet_LavaArea";
 constexpr std::string_view kLaserExplosionResourcePath = "Prefabs/Bullet/Bullet_Explosion";
 
@@ -37,8 +38,7 @@ void Service::InitializeLaserTowerGameplay() {
     const Ref<SceneObject> lava = Load<SceneObject>(kLaserLavaAreaResourcePath);
     assets_ = std::make_shared<LaserTowerAssets>(LaserTowerAssets{
         .TrailBullet = Load<SceneObject>(kLaserTrailBulletResourcePath),
-        .TrailBulletTemplate =
-            Load<BulletTemplateAsset>(kLaserTrailBulletTemplateResourcePath),
+        .TrailBulletTemplate = Load<BulletTemplateAsset>(kLaserTrailBulletTemplateResourcePath),
         .LavaArea = lava,
         .LavaVariants = AreaSpriteVariantUtility::ResolveVariantSprites(lava.Get()),
         .Explosion = Load<SceneObject>(kLaserExplosionResourcePath)});
@@ -104,7 +104,8 @@ void Service::DeactivateLaserTowerMechanic(EntityHandle entity) {
 }
 
 void Service::OnLaserTowerEntityReleased(std::int32_t objectId, bool /*forget*/) {
-    if (const BindingPtr* binding = laserTowerBindings_.Find(objectId)) laserTowerConfigs_.erase((*binding)->Entity());
+    if (const BindingPtr* binding = laserTowerBindings_.Find(objectId))
+        laserTowerConfigs_.erase((*binding)->Entity());
     DisposeBinding(objectId);
 }
 

@@ -21,6 +21,7 @@
 #include "field/entities/unit_health_rules.h"
 #include "field/entities/unit_persistence_binding.h"
 #include "field/grid/grid_unit.h"
+#include "field/obstacles/biome_obstacle_behaviour.h"
 #include "field/obstacles/obstacle_runtime_service.h"
 #include "field/physics2d/light_body.h"
 #include "mechanics/genes/mortgage_runtime_service.h"
@@ -376,7 +377,7 @@ void FieldItem::SetReward(float reward) {
 }
 
 const std::vector<EItemTag>& FieldItem::Tags() const {
-    static const std::vector<EItemTag> universal{EItemTag::AllPowerful};
+    static const std::vector<EItemTag> universal = BiomeObstacleBehaviour::CreateUniversalTags();
     return Obstacles() && Obstacles()->HasUniversalTags(&Object()) ? universal : tags_;
 }
 

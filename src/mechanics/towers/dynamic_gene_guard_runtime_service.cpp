@@ -238,6 +238,7 @@ void Service::RefreshThornNest(DynamicGeneLink& link, float deltaSeconds) const 
                 .try_emplace(enemy->InstanceId(), now + static_cast<double>(gene.touchDamageInterval))
                 .second)
             touching->emplace_back(enemy.Get());
+    std::ranges::reverse(*touching);
     for (const EnemyLife& life : touching)
         if (life.IsCurrent() && link.Tower) DealThornDamage(*link.Tower, *life.Get(), damage);
 }

@@ -26,6 +26,7 @@ constexpr std::string_view GuardBaseSpriteResourceFolder = "Sprites/Guard_Base";
 // Smaller moves end on whole pixels, so that a resting guard doesn't shimmer.
 constexpr float DetachedVisualSnapMovementThreshold = 0.01f;
 constexpr float TumblerMinStartAngle = 0.5f;
+constexpr float TumblerOvershootLarge = 12, TumblerOvershootSmall = 5;
 constexpr std::int32_t kOrderAboveBase = 2;
 
 const PropertyId kMaskMaxHeight = PropertyIdOf(UnitDamageMaskUtility::MaskMaxHeightProperty);
@@ -40,8 +41,8 @@ struct WobbleStep {
 float InOutSine(float t) {
     return (1 - std::cos(kPi * t)) / 2;
 }
-constexpr WobbleStep kWobbleSteps[] = {{-12, 0.22f, [](float t) { return t * (2 - t); }},
-                                       {5, 0.14f, InOutSine},
+constexpr WobbleStep kWobbleSteps[] = {{-TumblerOvershootLarge, 0.22f, [](float t) { return t * (2 - t); }},
+                                       {TumblerOvershootSmall, 0.14f, InOutSine},
                                        {-2, 0.1f, InOutSine},
                                        {0, 0.08f, [](float t) { return std::sin(t * kPi / 2); }}};
 
@@ -84,24 +85,24 @@ std::unique_ptr<GuardDetachedBody> GuardDetachedBody::TryCreate(TowerBase& tower
 
 void GuardDetachedBody::Detach(TowerBase& tower, SpriteRenderer& body, const Ref<Sprite>& base) {
     tower_ = tower;
-    towerRenderer_ = tower.BaseVisualRenderer();
-    bodyRenderer_ = body;
-    bodySprite_ = towerRenderer_->Sprite();
-    const engine::Transform& original = towerRenderer_->Transform();
+    towerSpriteRenderer_ = tower.BaseVisualRenderer();
+    guardBodyVisualRenderer_ = body;
+    guardBodySprite_ = towerSpriteRenderer_->Sprite();
+    const engine::Transform& original = towerSpriteRenderer_->Transform();
     body.Object().SetLayer(original.Object().Layer());
     body.Transform().SetLocalPosition(original.LocalPosition());
     body.Transform().SetLocalRotation(original.LocalRotation());
     body.Transform().SetLocalScale(original.LocalScale());
-    body.CopyLookFrom(*towerRenderer_);
-    body.SetSortingOrder(towerRenderer_->SortingOrder() + kOrderAboveBase);
-    towerRenderer_->SetSprite(base);
-    FitDamageMask(*towerRenderer_);
+    body.CopyLookFrom(*towerSpriteRenderer_);
+    body.SetSortingOrder(towerSpriteRenderer_->SortingOrder() + kOrderAboveBase);
+    towerSpriteRenderer_->SetSprite(base);
+    FitDamageMask(*towerSpriteRenderer_);
     FitDamageMask(body);
-    SyncDamageMask();
+    SyncDetachedGuardDamageMask();
 
     if (tower.attackSolver && &tower.attackSolver->Object() != &tower.Object()) {
-        attackRig_ = tower.attackSolver->Transform();
-        rigPose_ = {attackRig_->LocalPosition(), attackRig_->LocalRotation()};
+        attackRigTransform_ = tower.attackSolver->Transform();
+        rigPose_ = {attackRigTransform_->LocalPosition(), attackRigTransform_->LocalRotation()};
     }
     position_ = GuardTowerRuntimeQuery::GetPhysicalPosition(tower);
     MoveTo(position_);
@@ -113,30 +114,31 @@ void GuardDetachedBody::Restore() {
     ParticleManager* particles = ParticleManager::TryGetExisting();
     if (particles && tower_ && tower_->IsDead() && LevelManager::CurrentState() == LevelState::Combat)
         particles->PlayOneShot(ParticleEffectId::OnTowerDie, position_);
-    if (towerRenderer_) towerRenderer_->SetSprite(bodySprite_);
+    if (towerSpriteRenderer_) towerSpriteRenderer_->SetSprite(guardBodySprite_);
     if (tower_) {
         tower_->SetAttackVisualTransform(nullptr);
         tower_->SetBodyVisualRenderer(nullptr);
         tower_->SetBodySkillFeedbackEnabled(true);
     }
-    if (bodyRenderer_) bodyRenderer_->World().Destroy(bodyRenderer_->Object());
-    if (attackRig_) {
-        attackRig_->SetLocalPosition(rigPose_.localPosition);
-        attackRig_->SetLocalRotation(rigPose_.localRotation);
+    if (guardBodyVisualRenderer_)
+        guardBodyVisualRenderer_->World().Destroy(guardBodyVisualRenderer_->Object());
+    if (attackRigTransform_) {
+        attackRigTransform_->SetLocalPosition(rigPose_.localPosition);
+        attackRigTransform_->SetLocalRotation(rigPose_.localRotation);
     }
 }
 
 void GuardDetachedBody::MoveTo(Vector2 position) {
     const bool isResting =
         (position - std::exchange(position_, position)).Length() <= DetachedVisualSnapMovementThreshold;
-    if (!bodyRenderer_) return;
-    if (isResting && bodySprite_) {
-        const float scale = std::abs(bodyRenderer_->Transform().WorldScale().x);
-        const float pixel = (scale > 0 ? scale : 1) / std::max(bodySprite_->PixelsPerUnit(), 1.0f);
+    if (!guardBodyVisualRenderer_) return;
+    if (isResting && guardBodySprite_) {
+        const float scale = std::abs(guardBodyVisualRenderer_->Transform().WorldScale().x);
+        const float pixel = (scale > 0 ? scale : 1) / std::max(guardBodySprite_->PixelsPerUnit(), 1.0f);
         position.x = pixel * RoundHalfToEven(position.x / pixel);
     }
-    MoveKeepingDepth(bodyRenderer_->Transform(), position);
-    if (attackRig_) MoveKeepingDepth(*attackRig_, position);
+    MoveKeepingDepth(guardBodyVisualRenderer_->Transform(), position);
+    if (attackRigTransform_) MoveKeepingDepth(*attackRigTransform_, position);
 }
 
 // ---- standing upright
@@ -144,13 +146,13 @@ void GuardDetachedBody::MoveTo(Vector2 position) {
 float GuardDetachedBody::UprightDegrees() const {
     const GridCellsGroup* cells = tower_->gridUnit ? tower_->gridUnit->CellsGroup() : nullptr;
     return DeltaAngle(cells && cells->rotTarget ? DegreesOf(*cells->rotTarget) : 0,
-                      DegreesOf(towerRenderer_->Transform()));
+                      DegreesOf(towerSpriteRenderer_->Transform()));
 }
 
 void GuardDetachedBody::StandUp(bool wobbles) {
     wobble_.reset();
-    if (!wobbles || !tower_ || !towerRenderer_ || !bodyRenderer_) return;
-    const float tilt = DeltaAngle(UprightDegrees(), DegreesOf(bodyRenderer_->Transform()));
+    if (!wobbles || !tower_ || !towerSpriteRenderer_ || !guardBodyVisualRenderer_) return;
+    const float tilt = DeltaAngle(UprightDegrees(), DegreesOf(guardBodyVisualRenderer_->Transform()));
     if (std::abs(tilt) >= TumblerMinStartAngle) wobble_ = Wobble{tilt, tower_->Clock().Time()};
 }
 
@@ -168,37 +170,38 @@ float GuardDetachedBody::WobbleDegrees() {
     return 0;
 }
 
-void GuardDetachedBody::TickRotation(bool isAway) {
-    if (!tower_ || !towerRenderer_ || !bodyRenderer_) return;
+void GuardDetachedBody::SyncGuardRotation(bool isAway) {
+    if (!tower_ || !towerSpriteRenderer_ || !guardBodyVisualRenderer_) return;
     const bool isUpright = isAway || wobble_;
     const Quaternion rotation = isUpright ? Quaternion::FromZ(UprightDegrees() + WobbleDegrees())
-                                          : towerRenderer_->Transform().Rotation();
-    bodyRenderer_->Transform().SetRotation(rotation);
-    if (attackRig_) attackRig_->SetLocalRotation(rigPose_.localRotation);
+                                          : towerSpriteRenderer_->Transform().Rotation();
+    guardBodyVisualRenderer_->Transform().SetRotation(rotation);
+    if (attackRigTransform_) attackRigTransform_->SetLocalRotation(rigPose_.localRotation);
 }
 
 // ---- what the body shows of the tower
 
-void GuardDetachedBody::SyncDamageMask() {
-    if (!tower_ || !bodyRenderer_) return;
+void GuardDetachedBody::SyncDetachedGuardDamageMask() {
+    if (!tower_ || !guardBodyVisualRenderer_) return;
     const std::pair health{tower_->Hp(), tower_->MaxHp()};
     if (std::exchange(shownHealth_, health) != health)
-        UnitDamageMaskUtility::ApplyDamageMask(&bodyRenderer_->OwnMaterial(), health.first, health.second);
+        UnitDamageMaskUtility::ApplyDamageMask(&guardBodyVisualRenderer_->OwnMaterial(), health.first,
+                                               health.second);
 }
 
-void GuardDetachedBody::SyncSkillFeedback(bool isFollowing) {
-    if (!tower_ || !towerRenderer_ || !bodyRenderer_) return;
+void GuardDetachedBody::SyncDetachedGuardSkillFeedback(bool isFollowing) {
+    if (!tower_ || !towerSpriteRenderer_ || !guardBodyVisualRenderer_) return;
     tower_->SetBodySkillFeedbackEnabled(!isFollowing);
     const Material* material =
-        isFollowing ? bodyRenderer_->SharedMaterial() : towerRenderer_->SharedMaterial();
+        isFollowing ? guardBodyVisualRenderer_->SharedMaterial() : towerSpriteRenderer_->SharedMaterial();
     if (!material) return;
     PropertySet overrides;
-    if (!isFollowing) towerRenderer_->ReadProperties(overrides);
-    bodyRenderer_->ReadProperties(properties_);
+    if (!isFollowing) towerSpriteRenderer_->ReadProperties(overrides);
+    guardBodyVisualRenderer_->ReadProperties(properties_);
     for (const PropertyId id : kFeedbackProperties)
         if (const PropertyValue* value = overrides.Has(id) ? overrides.TryGet(id) : material->TryGet(id))
             properties_.Set(id, *value);
-    bodyRenderer_->ApplyProperties(properties_);
+    guardBodyVisualRenderer_->ApplyProperties(properties_);
 }
 
 }  // namespace game

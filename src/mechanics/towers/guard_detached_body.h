@@ -33,13 +33,13 @@ public:
 
     // A guard that was placed on its side rights itself, with a wobble or at once.
     void StandUp(bool wobbles);
-    void StopWobble() { wobble_.reset(); }
+    void StopTumblerStandUpEffect() { wobble_.reset(); }
     // Away from home it is upright; at home it lies as its footprint does.
-    void TickRotation(bool isAway);
+    void SyncGuardRotation(bool isAway);
 
-    void SyncDamageMask();
+    void SyncDetachedGuardDamageMask();
     // At home the body shows the glow that skills put on the tower.
-    void SyncSkillFeedback(bool isFollowing);
+    void SyncDetachedGuardSkillFeedback(bool isFollowing);
 
 private:
     struct Wobble {
@@ -56,9 +56,9 @@ private:
     float WobbleDegrees();
 
     Ref<TowerBase> tower_;
-    Ref<SpriteRenderer> towerRenderer_, bodyRenderer_;
-    Ref<Sprite> bodySprite_;
-    Ref<engine::Transform> attackRig_;
+    Ref<SpriteRenderer> towerSpriteRenderer_, guardBodyVisualRenderer_;
+    Ref<Sprite> guardBodySprite_;
+    Ref<engine::Transform> attackRigTransform_;
     RigPose rigPose_;
     Vector2 position_;
     std::optional<Wobble> wobble_;

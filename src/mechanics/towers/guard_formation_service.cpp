@@ -103,7 +103,7 @@ void GuardFormationService::Start(TowerBase& tower) {
     // time.
     floatPhaseOffset_ = std::fmod(std::abs(homePosition_.x * 2.3f + homePosition_.y * 3.7f), kTurn);
     body_ = GuardDetachedBody::TryCreate(tower);
-    SyncSkillFeedback();
+    SyncDetachedGuardSkillFeedback();
     if (LevelManager* level = LevelManager::TryGetExisting()) {
         subscriptions_ += level->OnCombatStart.Subscribe([this] { HandleCombatStart(); });
         subscriptions_ += level->OnCombatEnd.Subscribe([this] { HandleCombatEnd(); });
@@ -141,8 +141,8 @@ PlayerController* GuardFormationService::FindPlayer() {
     return player_.Get();
 }
 
-void GuardFormationService::SyncSkillFeedback() const {
-    if (body_) body_->SyncSkillFeedback(IsCombatFollowActive());
+void GuardFormationService::SyncDetachedGuardSkillFeedback() const {
+    if (body_) body_->SyncDetachedGuardSkillFeedback(IsCombatFollowActive());
 }
 
 // ---- joining and leaving
@@ -166,14 +166,14 @@ void GuardFormationService::HandleCombatStart() {
         registry_.AddActive(this);
         if (body_) body_->StandUp(NewMetaSkillRuntime::AllowGuardPlacementRotation());
     }
-    SyncSkillFeedback();
+    SyncDetachedGuardSkillFeedback();
 }
 
 void GuardFormationService::HandleCombatEnd() {
-    if (body_) body_->StopWobble();
+    if (body_) body_->StopTumblerStandUpEffect();
     LeaveFormation();
     isReturningHome_ = true;
-    SyncSkillFeedback();
+    SyncDetachedGuardSkillFeedback();
 }
 
 void GuardFormationService::AddCombatFollowSuppression(bool animateReturnHome) {
@@ -181,13 +181,13 @@ void GuardFormationService::AddCombatFollowSuppression(bool animateReturnHome) {
     if (isCombatActive_ || (animateReturnHome && LevelManager::IsInCombat()))
         isReturningHome_ = animateReturnHome && IsAwayFromHome();
     LeaveFormation();
-    SyncSkillFeedback();
+    SyncDetachedGuardSkillFeedback();
 }
 
 void GuardFormationService::RemoveCombatFollowSuppression() {
     if (!IsCombatFollowSuppressed()) return;
     --combatFollowSuppressionCount_;
-    SyncSkillFeedback();
+    SyncDetachedGuardSkillFeedback();
 }
 
 // ---- moving
@@ -199,13 +199,13 @@ void GuardFormationService::Tick() {
         lastFollowAnchorPosition_.reset();
     }
     if (!IsAlive()) return;
-    if (body_) body_->SyncDamageMask();
-    SyncSkillFeedback();
+    if (body_) body_->SyncDetachedGuardDamageMask();
+    SyncDetachedGuardSkillFeedback();
     if (!isCombatActive_)
         TickAtHome();
     else if (player)
         TickFollowing(*player);
-    if (body_) body_->TickRotation(isCombatActive_ || isReturningHome_);
+    if (body_) body_->SyncGuardRotation(isCombatActive_ || isReturningHome_);
 }
 
 // In the shop its home goes wherever the tower is carried.

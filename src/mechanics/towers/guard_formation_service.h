@@ -63,7 +63,7 @@ private:
     Vector2 GetFollowPosition() const;
     void SetFollowPosition(Vector2 position);
     void MoveFollowTowards(Vector2 target, float speed);
-    void SyncSkillFeedback() const;
+    void SyncDetachedGuardSkillFeedback() const;
 
     GuardFormationRegistry& registry_;
     Ref<TowerBase> tower_;

@@ -34,7 +34,6 @@ public:
     static bool IsStartHotkeyBlockedByTutorial();
     bool CanShow() const;
     bool CanStartCombat() const;
-    bool IsFlashing() const { return isFlashing_; }
     void TryStartCombat();
 
     // Brings the sign to where the level's state wants it.

@@ -47,11 +47,11 @@ float PlayerRuleService::GetCurrentValue(GameplayAttributeId attribute) {
 }
 
 float PlayerRuleService::FrozenExtension() const {
-    return Read(controlRules_->ExtraFrozenTime);
+    return disposed ? 0 : controlRules_->GetFrozenExtension(*player);
 }
 
 float PlayerRuleService::SlowStrength() const {
-    return 1 - Read(controlRules_->SlowWeakening);
+    return disposed ? 1 : controlRules_->GetSlowStrength(*player);
 }
 
 std::int32_t PlayerRuleService::WoundDamageBonus() const {

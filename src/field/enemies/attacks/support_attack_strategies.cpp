@@ -20,8 +20,8 @@ namespace game {
 namespace {
 
 constexpr std::string_view kDefaultSummonCandidateIds[] = {"Common", "Strong",   "Armor",    "Assassin",
-                                                    "Archer", "Suicider", "Wizard",   "Priest",
-                                                    "Mage",   "Knight",   "Engineer", "Rider"};
+                                                           "Archer", "Suicider", "Wizard",   "Priest",
+                                                           "Mage",   "Knight",   "Engineer", "Rider"};
 
 // A pulse waits for its bucket's tick, and statuses run out by frames, which may span several ticks.
 constexpr float kAuraOverlapTicks = 2 * AuraAttackStrategy::AuraUpdateBucketCount;

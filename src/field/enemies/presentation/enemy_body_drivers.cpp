@@ -24,7 +24,7 @@ constexpr float kWalkMoveDuration = 0.8f, kWalkMoveAmplitude = 0.1f, kWalkRotati
 constexpr float kFlyMoveDuration = 1, kFlyBaseYOffset = 0.3f, kFlyMoveAmplitude = 0.15f, kFlyTiltZ = 5;
 constexpr float kFlyShadowMinScale = 0.8f, kFlyShadowMaxScale = 1;
 
-const Curve kPulseCurve{{{0, 0}, {0.3f, 1.5f}, {1, 0}}};
+const Curve kScalePulseCurve{{{0, 0}, {0.3f, 1.5f}, {1, 0}}};
 const Curve kWalkMoveCurveY{{{0, 1}, {0.25f, 0}, {0.5f, 1}, {0.75f, 0}, {1, 1}}};
 const Curve kWalkRotationCurveZ{{{0, 0}, {0.25f, 1}, {0.75f, -1}, {1, 0}}};
 const Curve kFlyMoveCurveY{{{0, 1}, {0.5f, 0}, {1, 1}}};
@@ -90,20 +90,20 @@ void EnemyBodyShaderEffectDriver::ApplyElementalTint(const Color& color, float e
 
 EnemyBodyEffectDriver::EnemyBodyEffectDriver(Transform* bodyHolder, SpriteRenderer* renderer,
                                              ParticleSystem* plaguedParticleSystem)
-    : bodyHolder_(bodyHolder), plaguedParticleSystem_(plaguedParticleSystem), shader_(renderer) {
-    if (bodyHolder) holderPose_ = SerializeTransform(*bodyHolder);
+    : bodyHolder_(bodyHolder), plaguedParticleSystem_(plaguedParticleSystem), shaderEffectDriver_(renderer) {
+    if (bodyHolder) bodyHolderTransform_ = SerializeTransform(*bodyHolder);
     StopAllEffects();
 }
 
 void EnemyBodyEffectDriver::PlayHitPresentation(DamageType type, double time) {
-    if (isPlagued_) PausePlaguedVisual();
+    if (plaguedVisualActive_) PausePlaguedVisual();
     temporary_ = {type, time};
     scalePulseStartTime_ = time;
     Tick(time);
 }
 
 void EnemyBodyEffectDriver::SetPlaguedVisual(bool isOn, double time) {
-    isPlagued_ = isOn;
+    plaguedVisualActive_ = isOn;
     PausePlaguedVisual();
     Tick(time);
 }
@@ -118,14 +118,14 @@ void EnemyBodyEffectDriver::Tick(double time) {
     if (temporary_) {
         const auto elapsed = static_cast<float>(time - temporary_->startTime);
         if (const std::optional<Color> color = TryGetElementalColor(temporary_->type))
-            shader_.ApplyElementalTint(*color, elapsed);
+            shaderEffectDriver_.ApplyElementalTint(*color, elapsed);
         else
-            shader_.ApplyNormalHit(elapsed);
-    } else if (isPlagued_) {
+            shaderEffectDriver_.ApplyNormalHit(elapsed);
+    } else if (plaguedVisualActive_) {
         ApplyPlaguedTint(time);
     } else {
         scalePulseStartTime_.reset();
-        shader_.RestoreInitialMaterialValues();
+        shaderEffectDriver_.RestoreInitialMaterialValues();
     }
     UpdateScalePulse(time);
 }
@@ -138,7 +138,7 @@ void EnemyBodyEffectDriver::ApplyPlaguedTint(double time) {
         scalePulseStartTime_ = time;
         if (plaguedParticleSystem_) plaguedParticleSystem_->Play();
     }
-    shader_.ApplyElementalTint(kPoisonHitOverlayColor, age - static_cast<float>(cycle));
+    shaderEffectDriver_.ApplyElementalTint(kPoisonHitOverlayColor, age - static_cast<float>(cycle));
 }
 
 void EnemyBodyEffectDriver::UpdateScalePulse(double time) {
@@ -147,28 +147,29 @@ void EnemyBodyEffectDriver::UpdateScalePulse(double time) {
     if (!scalePulseStartTime_) return ResetHolder();
     if (!bodyHolder_) return;
     const float progress = static_cast<float>(time - *scalePulseStartTime_) / kScalePulseSeconds;
-    bodyHolder_->SetLocalScale(holderPose_.LocalScale *
-                               (1 + kScalePulseAmount * kPulseCurve.Evaluate(progress)));
-    isHolderScaled_ = true;
+    bodyHolder_->SetLocalScale(bodyHolderTransform_.LocalScale *
+                               (1 + kScalePulseAmount * kScalePulseCurve.Evaluate(progress)));
+    bodyHolderScaleDirty_ = true;
 }
 
 void EnemyBodyEffectDriver::ResetHolder() {
-    if (std::exchange(isHolderScaled_, false) && bodyHolder_) holderPose_.ApplyToTransform(*bodyHolder_);
+    if (std::exchange(bodyHolderScaleDirty_, false) && bodyHolder_)
+        bodyHolderTransform_.ApplyToTransform(*bodyHolder_);
 }
 
 void EnemyBodyEffectDriver::RefreshBaseTransforms(double time) {
     ResetHolder();
-    if (bodyHolder_) holderPose_ = SerializeTransform(*bodyHolder_);
+    if (bodyHolder_) bodyHolderTransform_ = SerializeTransform(*bodyHolder_);
     Tick(time);
 }
 
 void EnemyBodyEffectDriver::StopAllEffects() {
     temporary_.reset();
-    isPlagued_ = false;
+    plaguedVisualActive_ = false;
     PausePlaguedVisual();
     scalePulseStartTime_.reset();
     ResetHolder();
-    shader_.RestoreInitialMaterialValues();
+    shaderEffectDriver_.RestoreInitialMaterialValues();
 }
 
 // ---- walk and flight
@@ -179,18 +180,18 @@ EnemyBodyMotionDriver::EnemyBodyMotionDriver(Transform* body, Transform* shadow)
 }
 
 void EnemyBodyMotionDriver::RefreshBaseTransforms() {
-    if (body_) bodyPose_.LocalScale = body_->LocalScale();
+    if (body_) bodyTransform_.LocalScale = body_->LocalScale();
     if (isPlaying_) StopMoveVisual();
-    if (body_) bodyPose_ = SerializeTransform(*body_);
-    if (shadow_) shadowPose_ = SerializeTransform(*shadow_);
+    if (body_) bodyTransform_ = SerializeTransform(*body_);
+    if (shadow_) shadowTransform_ = SerializeTransform(*shadow_);
 }
 
 void EnemyBodyMotionDriver::PlayCurrentMoveVisual() {
     if (isFrozen_ || !body_) return;
     StopMoveVisual();
     isPlaying_ = true;
-    heightMultiplier_ = Random::Shared().Range(isFlying_ ? 0.7f : 0.8f, 1.0f);
-    secondMultiplier_ = Random::Shared().Range(isFlying_ ? 0.8f : 0.5f, 1.0f);
+    heightMultiplier_ = Random::Shared().Range(isFlyingMovement_ ? 0.7f : 0.8f, 1.0f);
+    secondMultiplier_ = Random::Shared().Range(isFlyingMovement_ ? 0.8f : 0.5f, 1.0f);
     ApplyPose();
 }
 
@@ -200,34 +201,34 @@ void EnemyBodyMotionDriver::StopMoveVisual() {
     if (body_) {
         // The weapon's punch may be scaling the body.
         KillTweens(*body_);
-        bodyPose_.ApplyToTransform(*body_);
-        body_->SetLocalScale(bodyPose_.ScaleFacing(facingLeft_));
+        bodyTransform_.ApplyToTransform(*body_);
+        body_->SetLocalScale(bodyTransform_.ScaleFacing(currentFlip_));
     }
-    if (shadow_) shadowPose_.ApplyToTransform(*shadow_);
+    if (shadow_) shadowTransform_.ApplyToTransform(*shadow_);
 }
 
 void EnemyBodyMotionDriver::Advance(float seconds) {
     if (!isPlaying_ || !body_) return;
-    cycle_ = Repeat(cycle_ + seconds / (isFlying_ ? kFlyMoveDuration : kWalkMoveDuration), 1);
+    cycle_ = Repeat(cycle_ + seconds / (isFlyingMovement_ ? kFlyMoveDuration : kWalkMoveDuration), 1);
     ApplyPose();
 }
 
 void EnemyBodyMotionDriver::ApplyPose() {
     float height = heightMultiplier_ * kWalkMoveAmplitude * kWalkMoveCurveY.Evaluate(cycle_);
     float tilt = secondMultiplier_ * kWalkRotationAmplitude * kWalkRotationCurveZ.Evaluate(cycle_);
-    if (isFlying_) {
+    if (isFlyingMovement_) {
         height = kFlyBaseYOffset + heightMultiplier_ * kFlyMoveAmplitude * kFlyMoveCurveY.Evaluate(cycle_);
-        tilt = facingLeft_ ? kFlyTiltZ : -kFlyTiltZ;
+        tilt = currentFlip_ ? kFlyTiltZ : -kFlyTiltZ;
         const float breath =
-            LerpUnclamped(kFlyShadowMinScale, kFlyShadowMaxScale, kPulseCurve.Evaluate(cycle_));
-        if (shadow_) shadow_->SetLocalScale(shadowPose_.LocalScale * (secondMultiplier_ * breath));
+            LerpUnclamped(kFlyShadowMinScale, kFlyShadowMaxScale, kScalePulseCurve.Evaluate(cycle_));
+        if (shadow_) shadow_->SetLocalScale(shadowTransform_.LocalScale * (secondMultiplier_ * breath));
     }
-    body_->SetLocalPosition(bodyPose_.LocalPosition + Vector3{0, height});
-    body_->SetLocalRotation(bodyPose_.LocalRotation * Quaternion::FromZ(tilt));
+    body_->SetLocalPosition(bodyTransform_.LocalPosition + Vector3{0, height});
+    body_->SetLocalRotation(bodyTransform_.LocalRotation * Quaternion::FromZ(tilt));
 }
 
 void EnemyBodyMotionDriver::SetMoveWayToFly() {
-    isFlying_ = true;
+    isFlyingMovement_ = true;
     PlayCurrentMoveVisual();
 }
 
@@ -240,13 +241,13 @@ void EnemyBodyMotionDriver::SetFrozen(bool isFrozen) {
 }
 
 std::optional<float> EnemyBodyMotionDriver::TryGetWalkBobFactor() const {
-    if (!isPlaying_ || isFlying_) return std::nullopt;
+    if (!isPlaying_ || isFlyingMovement_) return std::nullopt;
     return kWalkMoveCurveY.Evaluate(cycle_);
 }
 
 void EnemyBodyMotionDriver::StopAllEffects() {
     StopMoveVisual();
-    isFrozen_ = isFlying_ = false;
+    isFrozen_ = isFlyingMovement_ = false;
 }
 
 }  // namespace game

@@ -37,12 +37,14 @@ public:
     EnemyBodyEffectDriver(Transform* bodyHolder, SpriteRenderer* renderer,
                           ParticleSystem* plaguedParticleSystem);
 
-    bool HasActiveEffects() const { return temporary_ || isPlagued_; }
+    bool HasActiveEffects() const { return temporary_ || plaguedVisualActive_; }
     void Tick(double time);
     void PlayHitPresentation(DamageType type, double time);
     void PlayFrozenAppliedVisual(double time) { PlayHitPresentation(DamageType::Ice, time); }
     void SetPlaguedVisual(bool isOn, double time);
-    void SetPersistentBaseColor(std::optional<Color> color) { shader_.SetPersistentBaseColor(color); }
+    void SetPersistentBaseColor(std::optional<Color> color) {
+        shaderEffectDriver_.SetPersistentBaseColor(color);
+    }
     void RefreshBaseTransforms(double time);
     void StopAllEffects();
 
@@ -63,14 +65,14 @@ private:
 
     Ref<Transform> bodyHolder_;
     Ref<ParticleSystem> plaguedParticleSystem_;
-    EnemyBodyShaderEffectDriver shader_;
-    SerializeTransform holderPose_;
+    EnemyBodyShaderEffectDriver shaderEffectDriver_;
+    SerializeTransform bodyHolderTransform_;
     std::optional<TemporaryPresentation> temporary_;
     // A hit interrupts the series, which then begins anew.
     std::optional<PlaguedSeries> plaguedSeries_;
     std::optional<double> scalePulseStartTime_;
-    bool isPlagued_ = false;
-    bool isHolderScaled_ = false;
+    bool plaguedVisualActive_ = false;
+    bool bodyHolderScaleDirty_ = false;
 };
 
 // Bobs and sways a walking body, or lets a flying one hover over its breathing shadow.
@@ -86,7 +88,7 @@ public:
     bool HasActiveMoveVisual() const { return isPlaying_; }
     void SetMoveWayToFly();
     void SetFrozen(bool isFrozen);
-    void HandleFlipChanged(bool facingLeft) { facingLeft_ = facingLeft; }
+    void HandleFlipChanged(bool facingLeft) { currentFlip_ = facingLeft; }
     std::optional<float> TryGetWalkBobFactor() const;
     // The body's scale is taken as it is: facing and traits set it from outside.
     void RefreshBaseTransforms();
@@ -96,15 +98,15 @@ private:
     void ApplyPose();
 
     Ref<Transform> body_, shadow_;
-    SerializeTransform bodyPose_, shadowPose_;
+    SerializeTransform bodyTransform_, shadowTransform_;
     // From 0 to 1.
     float cycle_ = 0;
     // Drawn at each start, so that a crowd doesn't move in step: for the height, and for sway or shadow.
     float heightMultiplier_ = 1, secondMultiplier_ = 1;
     bool isPlaying_ = false;
     bool isFrozen_ = false;
-    bool isFlying_ = false;
-    bool facingLeft_ = false;
+    bool isFlyingMovement_ = false;
+    bool currentFlip_ = false;  // Facing left.
 };
 
 }  // namespace game

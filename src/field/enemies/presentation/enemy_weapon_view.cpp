@@ -121,7 +121,7 @@ void EnemyWeaponView::Bind(engine::Transform* attackRoot, EnemyBodyView* bodyVie
         for (SpriteRenderer* renderer : anchor->GetAllBelow<SpriteRenderer>(true))
             parts_.push_back({renderer, renderer->Color()});
         // Only here is the weapon sure to be at rest; later it may be aiming or lifted.
-        weaponRootPose_ = SerializeTransform(*weaponRoot_);
+        weaponRootTransform_ = SerializeTransform(*weaponRoot_);
         if (muzzle) bulletSpawnPointLocalOffset_ = weaponRoot_->PointToLocal(muzzle->Transform().Position());
     }
     RefreshRuntimeAnchors();
@@ -129,18 +129,18 @@ void EnemyWeaponView::Bind(engine::Transform* attackRoot, EnemyBodyView* bodyVie
 }
 
 void EnemyWeaponView::RefreshRuntimeAnchors() {
-    if (attackRoot_) attackRootPose_ = SerializeTransform(*attackRoot_);
+    if (attackRoot_) attackRootTransform_ = SerializeTransform(*attackRoot_);
 }
 
 void EnemyWeaponView::HandleFlipChanged(bool facingLeft) {
     // A running punch would put the old facing back.
-    if (std::exchange(facingLeft_, facingLeft) != facingLeft) attackPunchTime_.reset();
+    if (std::exchange(currentFlip_, facingLeft) != facingLeft) attackPunchTime_.reset();
 }
 
 void EnemyWeaponView::StopAllEffects() {
     std::exchange(summonCastTween_, {}).Kill();
     attackPunchTime_ = attackLiftTime_ = std::nullopt;
-    if (attackRoot_) attackRoot_->SetLocalScale(attackRootPose_.ScaleFacing(facingLeft_));
+    if (attackRoot_) attackRoot_->SetLocalScale(attackRootTransform_.ScaleFacing(currentFlip_));
     aimTarget_ = nullptr;
     isSummonCasting_ = isMoveVisualActive_ = isEmpoweredAttackReady_ = false;
     attackLiftProgress_ = summonCastProgress_ = empoweredGlowProgress_ = 0;
@@ -163,11 +163,11 @@ void EnemyWeaponView::OnLateUpdate() {
 // ---- pose
 
 float EnemyWeaponView::FacingSign() const {
-    return facingLeft_ && !mirrorWeaponAnchorPositionOnFlip ? -1 : 1;
+    return currentFlip_ && !mirrorWeaponAnchorPositionOnFlip ? -1 : 1;
 }
 
 Vector3 EnemyWeaponView::WeaponLocalPosition() const {
-    Vector3 position = weaponRootPose_.LocalPosition;
+    Vector3 position = weaponRootTransform_.LocalPosition;
     if (useMoveBob && isMoveVisualActive_ && bodyView_)
         position.y += bodyView_->TryGetWalkBobFactor().value_or(0) * moveBobAmplitude;
     if (useAttackLift) position += attackLiftLocalOffset * attackLiftProgress_;
@@ -193,7 +193,7 @@ void EnemyWeaponView::RefreshWeaponPose() {
     });
     const std::optional<float> aim = isShown ? TryGetUnclampedAimAngle() : std::nullopt;
     const float limit = std::abs(visualAimAngleLimit);
-    float angle = FacingSign() * DeltaAngle(0, weaponRootPose_.LocalRotation.EulerAngles().z);
+    float angle = FacingSign() * DeltaAngle(0, weaponRootTransform_.LocalRotation.EulerAngles().z);
     if (aim) angle = limitVisualAimAngle ? Clamp(*aim, -limit, limit) : *aim;
     if (useAttackLift) angle += attackLiftProgress_ * attackLiftAngle * FacingSign();
     weaponRoot_->SetLocalPosition(WeaponLocalPosition());
@@ -205,7 +205,7 @@ bool EnemyWeaponView::TryGetBulletSpawnPosition(Vector3& position) const {
     if (!bulletSpawnPoint_) return false;
     if (const std::optional<float> aim = limitVisualAimAngle ? TryGetUnclampedAimAngle() : std::nullopt) {
         const Vector3 muzzle =
-            Quaternion::FromZ(*aim) * (bulletSpawnPointLocalOffset_ * weaponRootPose_.LocalScale);
+            Quaternion::FromZ(*aim) * (bulletSpawnPointLocalOffset_ * weaponRootTransform_.LocalScale);
         position = attackRoot_->PointToWorld(WeaponLocalPosition() + muzzle);
     } else {
         position = bulletSpawnPoint_->Position();
@@ -234,7 +234,8 @@ void EnemyWeaponView::AdvanceAttackPunch() {
     const float part = std::min((*attackPunchTime_ += Clock().Delta()) / kPunchSeconds, 1.0f);
     const float swing = std::sin(part * kPi * kPunchVibrato) * (1 - part) * (1 - part);
     if (attackRoot_)
-        attackRoot_->SetLocalScale(attackRootPose_.ScaleFacing(facingLeft_) * (1 + swing * kPunchRatio));
+        attackRoot_->SetLocalScale(attackRootTransform_.ScaleFacing(currentFlip_) *
+                                   (1 + swing * kPunchRatio));
     if (part >= 1) attackPunchTime_.reset();
 }
 
@@ -295,7 +296,7 @@ void EnemyWeaponView::UpdateBlinking() {
 }
 
 void EnemyWeaponView::SetHighlighted(bool isHighlighted) {
-    if (std::exchange(isHighlighted_, isHighlighted) == isHighlighted) return;
+    if (std::exchange(suicideBlinkHighlighted_, isHighlighted) == isHighlighted) return;
     for (const Part& part : parts_)
         if (part.renderer) part.renderer->SetColor(isHighlighted ? kSuicideBlinkColor : part.originalColor);
 }

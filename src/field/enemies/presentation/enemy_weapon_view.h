@@ -96,7 +96,7 @@ private:
     Ref<EnemyBodyView> bodyView_;
     std::array<Ref<ParticleSystem>, 2> fuseParticles_;
     std::vector<Part> parts_;
-    SerializeTransform attackRootPose_, weaponRootPose_;
+    SerializeTransform attackRootTransform_, weaponRootTransform_;
     // In the weapon root's space.
     Vector3 bulletSpawnPointLocalOffset_;
 
@@ -107,10 +107,10 @@ private:
     float attackLiftProgress_ = 0, summonCastProgress_ = 0, empoweredGlowProgress_ = 0;
     float lastAppliedGlowIntensity_ = 0;
     float suicideExplodeCountdown_ = 0, suicideExplodeDuration_ = 0, suicideBlinkTimer_ = 0;
-    bool facingLeft_ = false;
+    bool currentFlip_ = false;  // Facing left.
     bool isSummonCasting_ = false;
     bool isSuicideExploding_ = false;
-    bool isHighlighted_ = false;
+    bool suicideBlinkHighlighted_ = false;
     bool isMoveVisualActive_ = false;
     bool isEmpoweredAttackReady_ = false;
 };

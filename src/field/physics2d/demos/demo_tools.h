@@ -51,7 +51,6 @@ public:
     // Once a frame.
     void Count(const Component& owner);
     float FramesPerSecond() const;
-    bool IsRecording() const { return isRecording_; }
     // "61.3", or "Warming up... (3s)".
     std::string AverageText(const Component& owner) const;
 

@@ -40,9 +40,6 @@ public:
     void ResetRuntimeState();
 
     std::int32_t ComponentCount() const { return static_cast<std::int32_t>(colliders_.size()); }
-    std::int32_t InjectedCount() const {
-        return static_cast<std::int32_t>(snapshots_.size() - colliders_.size());
-    }
     // Colliders and injected snapshots.
     std::int32_t ActiveColliderCount() const { return static_cast<std::int32_t>(snapshots_.size()); }
     bool HasInjectedSnapshots() const { return snapshots_.size() > colliders_.size(); }
@@ -70,8 +67,6 @@ public:
     // Layers present, and the union of all masks; of the colliders and the injected ones.
     std::uint32_t ActiveLayerMask() const { return layers_.present | injectedLayers_.present; }
     std::uint32_t ActiveCollisionMaskUnion() const { return layers_.masks | injectedLayers_.masks; }
-    // Whether two injected snapshots could be a pair at all.
-    bool CanInjectedMeet() const { return (injectedLayers_.present & injectedLayers_.masks) != 0; }
     bool HasCollisionEventListeners() const { return hasListeners_; }
 
     // Change whenever the set or the shapes of that half do.

@@ -23,7 +23,6 @@ public:
     void NoteLeft(std::int32_t colliderId) { left_.push_back(colliderId); }
     // Forgets all contacts, and tells nobody.
     void Clear();
-    const Counts& GetCounts() const { return counts_; }
 
 private:
     bool IsInterrupted(std::uint64_t pairKey) const;
