@@ -308,11 +308,6 @@ void LaserTowerBinding::FireSingleLaser(Vector3 origin, Vector2 direction, Scene
         std::max(kShortestLifeSeconds, length / std::max(0.01f, info.speed) + kSpareLifeSeconds);
     Profiler::RecordLaserTrailLifeSpanResolve();
 
-    const float lifeSpan =
-        std::max(kShortestLifeSeconds, length / std::max(0.01f, info.speed) + kSpareLifeSeconds);
-    Profiler::RecordLaserTrailLifeSpanResolve();
-
-    Profiler::RecordLaserPreserveBounceResolve();
     const auto effect = RentEffect(bounces);
     const float freezeSeconds =
         config_.kind == Kind::VeskBeam ? config_.freezeDuration + primaryTagMagnitude_ : 0;
