@@ -173,7 +173,7 @@ void BM_GameIdleFrame(benchmark::State& state) {
 }
 BENCHMARK(BM_GameIdleFrame)->Iterations(200);
 
-// From nothing loaded to the title's menu, without the waiting that fades ask for. [1 s]
+// From nothing loaded to the first picture of the title's menu, without the waiting that fades ask for. [1 s]
 void BM_GameStartToTitle(benchmark::State& state) {
     BenchGame game;
     const auto forget = [&] {
@@ -181,7 +181,10 @@ void BM_GameStartToTitle(benchmark::State& state) {
         ResetStatics();
         ForgetLoadedAssets();
     };
-    Measure(state, forget, [&] { StartAtTitle(game); });
+    Measure(state, forget, [&] {
+        StartAtTitle(game);
+        game.Picture();
+    });
 }
 BENCHMARK(BM_GameStartToTitle)->Iterations(2)->Unit(benchmark::kMillisecond);
 
@@ -193,10 +196,12 @@ void BM_GameEnterRun(benchmark::State& state) {
         ResetStatics();
         ForgetLoadedAssets();
         StartInCamp(game);
+        game.Picture();
     };
     Measure(state, goToCamp, [&] {
         ChangeScene(game, TransitionManager::Instance()->gameplayIndex);
         WaitForState(game, LevelState::Shop);
+        game.Picture();
     });
 }
 BENCHMARK(BM_GameEnterRun)->Iterations(1)->Unit(benchmark::kMillisecond);

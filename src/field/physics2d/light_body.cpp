@@ -2,10 +2,8 @@
 
 #include "core/logging/game_log.h"
 #include "engine/base/prefetch.h"
-#include "engine/base/scratch_list.h"
 #include "engine/registry/register.h"
 #include "engine/scene/object.h"
-#include "engine/scene/prefetch_trees.h"
 #include "field/physics2d/light_collider.h"
 #include "field/physics2d/light_composite_collider.h"
 #include "field/physics2d/light_physics_system.h"
@@ -24,13 +22,11 @@ constexpr float kSmallestForceSqr = 9.9999994e-11f;
 constexpr std::int32_t kBodiesPerPrefetch = 32;
 
 void PrefetchBodies(const LightBodyRuntimeWorld& world, std::int32_t first) {
-    const ScratchList<const SceneObject*> objects;
     for (std::int32_t index = first; index < first + kBodiesPerPrefetch; ++index)
         if (const auto* body = dynamic_cast<const LightBody2D*>(world.GetBody(index))) {
             engine::PrefetchWhole(body);
-            objects->push_back(&body->Object());
+            engine::PrefetchWhole(&body->Object());
         }
-    engine::PrefetchTrees(*objects);
 }
 
 }  // namespace

@@ -5,6 +5,8 @@
 #include "combat/ability_system/world/gameplay_ability_system_world.h"
 #include "combat/statuses/status_runtime_service.h"
 #include "combat/statuses/status_session.h"
+#include "engine/base/prefetch.h"
+#include "engine/base/scratch_list.h"
 #include "engine/registry/register.h"
 #include "engine/render/sprite_renderer.h"
 #include "engine/scene/world.h"
@@ -70,9 +72,15 @@ void StatusMarks::ResolveEffects(const GameplayAbilitySystemWorld& world) {
 template <class Unit, class Place>
 void StatusMarks::ShowRows(const std::vector<Ref<Unit>>& units, GameplayAbilitySystemWorld& world,
                            float scale, Place place) {
+    // Short loops first, in which the processor fetches for many units at once.
+    const ScratchList<std::pair<const Unit*, const AbilitySystemComponent*>> carriers;
     for (const Ref<Unit>& unit : units) {
         const AbilitySystemComponent* system = unit ? unit->TryGetCombatAbilitySystem(world) : nullptr;
-        if (!system || system->ActiveEffectCount() == 0) continue;
+        if (system && system->ActiveEffectCount() > 0) carriers->emplace_back(unit.Get(), system);
+    }
+    for (const auto& [unit, system] : carriers)
+        system->Effects().ForEach([](const ActiveGameplayEffect& effect) { PrefetchWhole(&effect); });
+    for (const auto& [unit, system] : carriers) {
         std::uint32_t carried = 0;
         std::array<std::int32_t, kMostMarks> stacks;
         system->Effects().ForEach([&](const ActiveGameplayEffect& effect) {

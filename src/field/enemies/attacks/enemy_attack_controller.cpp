@@ -61,8 +61,8 @@ EnemyAttackStrategy* EnemyAttackController::GetCachedStrategy(EnemyAttackType ty
 }
 
 EnemyAttackStrategy* EnemyAttackController::TryGetActive(EnemyAttackType type) const {
-    const auto found = std::ranges::find(attackStrategies_, type, &EnemyAttackStrategy::AttackType);
-    return found == attackStrategies_.end() ? nullptr : *found;
+    EnemyAttackStrategy* strategy = cachedStrategies_[static_cast<std::size_t>(type)].get();
+    return strategy && std::ranges::count(attackStrategies_, strategy) > 0 ? strategy : nullptr;
 }
 
 void EnemyAttackController::ForEachCachedStrategy(void (EnemyAttackStrategy::*step)()) {

@@ -14,8 +14,11 @@ ProfilerCounter EnterPairCounter(ProfilerCounter::kScripts, "LightPhysicsSystem.
 ProfilerCounter StayPairCounter(ProfilerCounter::kScripts, "LightPhysicsSystem.Events.StayPairs");
 ProfilerCounter ExitPairCounter(ProfilerCounter::kScripts, "LightPhysicsSystem.Events.ExitPairs");
 
-}  // namespace
-namespace {
+// The keys of a crowd's contacts don't fit the cache, so a walk through them asks for those ahead of it.
+void LookAhead(const KeyIndex& keys, const std::vector<LightCollisionManifold>& contacts, std::size_t at) {
+    constexpr std::size_t kAhead = 16;
+    if (at + kAhead < contacts.size()) keys.Prefetch(contacts[at + kAhead].PairKey);
+}
 
 void Report(LightContactPhase phase, const LightCollisionManifold& manifold) {
     for (const engine::Ref<ColliderSource>* self : {&manifold.First, &manifold.Second}) {
@@ -36,7 +39,10 @@ void EventDispatcher::Dispatch(const std::vector<LightCollisionManifold>& manifo
     ReserveByDoubling(current, manifolds.size());
     current = manifolds;
     currentKeys_.Clear();
-    for (const LightCollisionManifold& manifold : current) currentKeys_.FindOrAdd(manifold.PairKey, 0);
+    for (std::size_t at = 0; at < current.size(); ++at) {
+        LookAhead(currentKeys_, current, at);
+        currentKeys_.FindOrAdd(current[at].PairKey, 0);
+    }
 
     // Who leaves while this step is told belongs to the next one.
     const std::size_t leftCount = left_.size();
@@ -50,7 +56,9 @@ void EventDispatcher::Dispatch(const std::vector<LightCollisionManifold>& manifo
         ++counts_.exit;
         Report(LightContactPhase::Exit, LightCollisionManifold(contact));
     }
-    for (const LightCollisionManifold& manifold : current) {
+    for (std::size_t at = 0; at < current.size(); ++at) {
+        const LightCollisionManifold& manifold = current[at];
+        LookAhead(previousKeys_, current, at);
         // A listener has ended the world, and with it all contacts.
         if (clears != clears_) return;
         const bool isNew = previousKeys_.Find(manifold.PairKey) < 0 || IsInterrupted(manifold.PairKey);
@@ -58,6 +66,7 @@ void EventDispatcher::Dispatch(const std::vector<LightCollisionManifold>& manifo
         Report(isNew ? LightContactPhase::Enter : LightContactPhase::Stay, manifold);
     }
     for (std::size_t at = 0; at < previous_.size(); ++at) {
+        LookAhead(currentKeys_, previous_, at);
         if (currentKeys_.Find(previous_[at].PairKey) >= 0) continue;
         ++counts_.exit;
         const LightCollisionManifold ended = previous_[at];

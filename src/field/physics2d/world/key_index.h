@@ -1,5 +1,7 @@
 #pragma once
 
+#include "engine/base/prefetch.h"
+
 #include <cstdint>
 #include <vector>
 
@@ -15,6 +17,10 @@ public:
             slots_.assign(slots_.size(), Slot{});
             stamp_ = 1;
         }
+    }
+    // For a key that will be looked up soon.
+    void Prefetch(std::uint64_t key) const {
+        if (!slots_.empty()) engine::Prefetch(&slots_[Start(key)]);
     }
     // −1 when the key is new.
     std::int32_t Find(std::uint64_t key) const {
