@@ -69,6 +69,27 @@ void AddTowerLabels(const LabelSwitches& show, SpawnManager& spawner, std::vecto
     }
 }
 
+void DrawLabels(const std::vector<UnitLabels>& units, Color32 color) {
+    const Camera* camera = World::Current().Module<Cameras>().Main();
+    if (!camera) return;
+    VeskContext& context = VeskContext::Current();
+    const float size = VeskUI::Style.FontSize;
+    for (const UnitLabels& unit : units) {
+        const Vector3 onScreen = camera->WorldToScreen(unit.position);
+        if (onScreen.z < 0) continue;
+        Vector2 at{onScreen.x, context.ScreenSize.y - onScreen.y + unit.pixelsBelow};
+        for (const std::string& line : unit.lines) {
+            if (!context.IsOverInterface(at)) {
+                // Thin light letters are lost on grass and snow without a ground of their own.
+                const float width = context.TextRenderer.AddText(line, at, color, size).x;
+                context.DrawListBackground.AddRect({at.x - 2, at.y, width + 4, kLabelLineHeight},
+                                                   {0, 0, 0, 150});
+            }
+            at.y += kLabelLineHeight;
+        }
+    }
+}
+
 }  // namespace
 
 float ReadThermalTemp(const FilePath& file) {
@@ -144,36 +165,29 @@ void PerfOverlay::DrawPerfOverlay(float unscaledDelta) const {
                                    : kBad);
 }
 
-std::vector<UnitLabels> CollectUnitLabels(const LabelSwitches& show) {
+std::vector<UnitLabels> CollectEnemyLabels(const LabelSwitches& show) {
     std::vector<UnitLabels> all;
-    SpawnManager* spawner = SpawnManager::TryGetExisting();
-    if (!spawner) return all;
+    const SpawnManager* spawner = SpawnManager::TryGetExisting();
+    if (!spawner || !(show.enemyHp || show.enemyAtk || show.enemyMoveSpeed || show.enemyAtkRange)) return all;
     for (const Ref<EnemyBase>& enemy : spawner->EnemyList())
         if (enemy && enemy->UnitState()) AddEnemyLabels(show, *enemy, all);
-    if (show.towerDmg || show.towerRoundDmg || show.towerRoundAndTotalDmg)
+    return all;
+}
+
+std::vector<UnitLabels> CollectTowerLabels(const LabelSwitches& show) {
+    std::vector<UnitLabels> all;
+    SpawnManager* spawner = SpawnManager::TryGetExisting();
+    if (spawner && (show.towerDmg || show.towerRoundDmg || show.towerRoundAndTotalDmg))
         AddTowerLabels(show, *spawner, all);
     return all;
 }
 
-void DrawUnitLabels(const LabelSwitches& switches, Color32 color) {
-    const Camera* camera = World::Current().Module<Cameras>().Main();
-    if (!camera) return;
-    VeskContext& context = VeskContext::Current();
-    const float size = VeskUI::Style.FontSize;
-    for (const UnitLabels& unit : CollectUnitLabels(switches)) {
-        const Vector3 onScreen = camera->WorldToScreen(unit.position);
-        if (onScreen.z < 0) continue;
-        Vector2 at{onScreen.x, context.ScreenSize.y - onScreen.y + unit.pixelsBelow};
-        for (const std::string& line : unit.lines) {
-            if (!context.IsOverInterface(at)) {
-                // Thin light letters are lost on grass and snow without a ground of their own.
-                const float width = context.TextRenderer.AddText(line, at, color, size).x;
-                context.DrawListBackground.AddRect({at.x - 2, at.y, width + 4, kLabelLineHeight},
-                                                   {0, 0, 0, 150});
-            }
-            at.y += kLabelLineHeight;
-        }
-    }
+void DrawEnemyESP(const LabelSwitches& switches, Color32 color) {
+    DrawLabels(CollectEnemyLabels(switches), color);
+}
+
+void DrawTowerDamageESP(const LabelSwitches& switches, Color32 color) {
+    DrawLabels(CollectTowerLabels(switches), color);
 }
 
 }  // namespace game::console

@@ -45,8 +45,10 @@ struct UnitLabels {
     std::vector<std::string> lines;
 };
 
-std::vector<UnitLabels> CollectUnitLabels(const LabelSwitches& switches);
-// After the windows, so that it can leave out what they cover.
-void DrawUnitLabels(const LabelSwitches& switches, Color32 color);
+std::vector<UnitLabels> CollectEnemyLabels(const LabelSwitches& switches);
+std::vector<UnitLabels> CollectTowerLabels(const LabelSwitches& switches);
+// After the windows, so that they can leave out what those cover.
+void DrawEnemyESP(const LabelSwitches& switches, Color32 color);
+void DrawTowerDamageESP(const LabelSwitches& switches, Color32 color);
 
 }  // namespace game::console

@@ -98,7 +98,8 @@ void DbgHelperVesk::HandleHotkeys() {
 void DbgHelperVesk::OnVeskUI() {
     if (state_.showMenu) DrawConsoleWindows(state_);
     if (state_.showPerfOverlay) performance_.DrawPerfOverlay(Clock().UnscaledDelta());
-    DrawUnitLabels(state_.labels, kLabelColor);
+    DrawEnemyESP(state_.labels, kLabelColor);
+    DrawTowerDamageESP(state_.labels, kLabelColor);
     DebugBox::DrawIfPresent();
 }
 

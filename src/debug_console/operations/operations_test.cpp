@@ -157,9 +157,10 @@ protected:
     }
     std::function<bool()> IsLabelled(std::string start) const {
         return [this, start] {
-            for (const UnitLabels& unit : CollectUnitLabels(State().labels))
-                for (const std::string& line : unit.lines)
-                    if (line.starts_with(start)) return true;
+            for (const auto collect : {CollectEnemyLabels, CollectTowerLabels})
+                for (const UnitLabels& unit : collect(State().labels))
+                    for (const std::string& line : unit.lines)
+                        if (line.starts_with(start)) return true;
             return false;
         };
     }

@@ -166,7 +166,8 @@ void DbgHelperWindow::OnVeskUI() {
         DrawInspectorWindow();
         UI::EndWindow();
     }
-    DrawUnitLabels(state_.labels, COLOR_TEXT);
+    DrawEnemyESP(state_.labels, COLOR_TEXT);
+    DrawTowerDamageESP(state_.labels, COLOR_TEXT);
     DebugBox::DrawIfPresent();
 }
 

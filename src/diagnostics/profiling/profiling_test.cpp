@@ -3,11 +3,14 @@
 #include "diagnostics/profiling/runtime_performance_profiler.h"
 #include "engine/base/profiler_counter.h"
 #include "field/entities/tower_base.h"
+#include "field/grid/grid_unit.h"
 #include "player/weapon_base.h"
 #include "testing/play_enemies.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
 #include "testing/play_units.h"
+
+#include <set>
 
 namespace game {
 namespace {
@@ -66,6 +69,26 @@ TEST_F(FightCounters, EveryBeamOfALaserShowsInThem) {
     for (const char* name : {"Laser.TotalLength.ResolveCalls", "Laser.TrailLifeSpan.ResolveCalls",
                              "Laser.PreserveBounce.ResolveCalls"})
         EXPECT_EQ(Counter(name), Counter("Laser.Shot.Requests")) << name;
+}
+
+using CountersInPlay = PlayFixture;
+
+TEST_F(CountersInPlay, ALaserShotItsHitAndItsNumberAreCounted) {
+    StartOnOpenBoard(*this);
+    const Vector2 place = PutUnit(*this, "T_LaserGun", {1, 3}).Transform().Position().XY();
+    StartEmptyFight(*this);
+    PutEnemy(*this, "Common", place + Vector2{0, 2});
+    std::set<std::string_view> silent{"Laser.TotalLength.ResolveCalls",   "Laser.PreserveBounce.ResolveCalls",
+                                      "Laser.TrailLifeSpan.ResolveCalls", "EnemyHitParticles.EmittedHits",
+                                      "EnemyHitParticles.LiveParticles",  "FloatingText.SpawnedTexts",
+                                      "FloatingText.VisibleGlyphs"};
+    const bool haveAllCounted = RunUntil(
+        [&] {
+            std::erase_if(silent, [](std::string_view name) { return Counter(name) > 0; });
+            return silent.empty();
+        },
+        5);
+    EXPECT_TRUE(haveAllCounted) << ::testing::PrintToString(silent);
 }
 
 }  // namespace
