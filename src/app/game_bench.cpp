@@ -173,7 +173,8 @@ void BM_GameIdleFrame(benchmark::State& state) {
 }
 BENCHMARK(BM_GameIdleFrame)->Iterations(200);
 
-// From nothing loaded to the first picture of the title's menu, without the waiting that fades ask for. [1 s]
+// From nothing loaded to the first picture of the title's menu, without the waiting that fades ask for. The
+// pages of pictures stay on the device after the first turn. [1 s]
 void BM_GameStartToTitle(benchmark::State& state) {
     BenchGame game;
     const auto forget = [&] {

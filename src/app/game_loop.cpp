@@ -8,6 +8,7 @@
 #include "engine/platform/quit_signals.h"
 #include "engine/render/draw_system.h"
 #include "engine/render/graphics_device.h"
+#include "engine/render/picture_read_ahead.h"
 #include "engine/render/sprite_pixels.h"
 #include "engine/scene/process_hooks.h"
 #include "engine/storage/preferences.h"
@@ -20,6 +21,7 @@ namespace game {
 namespace {
 
 constexpr double kHeadlessFrame = 1.0 / 60;
+constexpr int kIconFrame = 20;
 
 // A picture needs a graphics context, a headless run alone doesn't.
 bool NeedsPictures(const StartOptions& options) {
@@ -33,7 +35,7 @@ std::unique_ptr<Window> OpenWindow(const StartOptions& options) {
 }
 
 void GiveIcon(Window& window) {
-    const Ref<Sprite> dragon = window.HasContext() ? Load<Sprite>("Sprites/Towers/T_1000") : nullptr;
+    const Ref<Sprite> dragon = Load<Sprite>("Sprites/Towers/T_1000");
     if (!dragon) return;
     const Bitmap icon = ReadPixels(*dragon);
     window.SetIcon({icon.width, icon.height}, icon.pixels);
@@ -55,7 +57,6 @@ private:
 bool Play(Window& window, GraphicsDevice* device, const StartOptions& options) {
     RunningGame game(window, device);
     if (!game.Start(options.scene)) return false;
-    GiveIcon(window);
     // The verbose log has told it already.
     if (!options.isVerbose) std::puts(DescribeContent().c_str());
 
@@ -68,7 +69,10 @@ bool Play(Window& window, GraphicsDevice* device, const StartOptions& options) {
         if (options.isHeadless && options.frames > 0)
             drawing.SetDevice(frame == options.frames || world.WantsToQuit() ? device : nullptr);
         game.Step(options.isHeadless ? kHeadlessFrame : timer.Next());
-        if (!options.isHeadless) window.WaitForNextFrame();
+        if (options.isHeadless) continue;
+        // The title doesn't wait for the page that the icon is on.
+        if (frame == kIconFrame) GiveIcon(window);
+        window.WaitForNextFrame();
     }
     return options.screenshot.empty() || drawing.CaptureScreen(options.screenshot);
 }
@@ -79,6 +83,8 @@ int RunGame(const StartOptions& options) {
     ResetStatics();
     const QuitSignals signals;
     if (options.seed) Random::Shared() = Random(*options.seed);
+    std::optional<PictureReadAhead> pages;
+    if (NeedsPictures(options)) pages.emplace();
     const std::unique_ptr<Window> window = OpenWindow(options);
     const std::unique_ptr<GraphicsDevice> device =
         window->HasContext() ? GraphicsDevice::Create(*window) : nullptr;

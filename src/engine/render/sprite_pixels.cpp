@@ -1,6 +1,7 @@
 #include "engine/render/sprite_pixels.h"
 
 #include "engine/base/numbers.h"
+#include "engine/render/picture_read_ahead.h"
 #include "engine/render/texture.h"
 
 namespace engine {
@@ -8,13 +9,13 @@ namespace engine {
 Bitmap ReadPixels(const Sprite& sprite) {
     const Texture* texture = sprite.Texture();
     if (!texture || (!texture->IsReadable() && texture->File().empty())) return {};
-    const Bitmap page = texture->IsReadable() ? Bitmap() : Bitmap::Load(texture->File());
+    const auto page = texture->IsReadable() ? nullptr : PictureReadAhead::Read(texture->File());
     const Rect& rect = sprite.PixelRect();
     const int left = RoundToInt(rect.x), bottom = RoundToInt(rect.y);
     Bitmap part{RoundToInt(rect.width), RoundToInt(rect.height), {}};
     for (int y = bottom; y < bottom + part.height; ++y)
         for (int x = left; x < left + part.width; ++x)
-            part.pixels.push_back(page.IsEmpty() ? texture->Pixel(x, y) : page.At(x, y));
+            part.pixels.push_back(page ? page->At(x, y) : texture->Pixel(x, y));
     return part;
 }
 

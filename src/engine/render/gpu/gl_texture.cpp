@@ -1,7 +1,9 @@
 #include "engine/render/gpu/gl_texture.h"
 
 #include "engine/base/log.h"
-#include "engine/render/bitmap.h"
+#include "engine/render/picture_read_ahead.h"
+
+#include <algorithm>
 
 namespace engine {
 namespace {
@@ -31,17 +33,14 @@ public:
     bool ReadAgain() {
         if (!texture_.colors_.empty() || texture_.format_ != TextureFormat::Color) return true;
         try {
-            Bitmap image = Bitmap::Load(texture_.file_);
-            if (image.width == texture_.width_ && image.height == texture_.height_) {
-                texture_.colors_ = std::move(image.pixels);
-                return true;
-            }
+            read_ = PictureReadAhead::Take(texture_.file_);
+            if (read_->width == texture_.width_ && read_->height == texture_.height_) return true;
         } catch (const Error& error) {
             LogWarning("The picture '" + texture_.Name() + "' can't be read again: " + error.Message());
         }
         return false;
     }
-    std::span<const Color32> Colors() const { return texture_.colors_; }
+    std::span<const Color32> Colors() const { return read_ ? read_->pixels : texture_.colors_; }
     std::span<const std::uint8_t> Alphas() const { return texture_.alphas_; }
     void MarkTaken() {
         texture_.knownVersion_ = texture_.version_;
@@ -51,6 +50,7 @@ public:
 
 private:
     Texture& texture_;
+    std::shared_ptr<const Bitmap> read_;
 };
 
 GlTextures::~GlTextures() {
@@ -112,15 +112,20 @@ void GlTextures::Update(Copy& copy, Texture& texture) {
         static_cast<std::size_t>(box.bottom) * rowLength + static_cast<std::size_t>(box.left);
     if (isColor) {
         if (!source.ReadAgain()) return;
-        scratch_.clear();
-        for (int y = 0; y < height; ++y)
-            for (const Color32 pixel : source.Colors().subspan(
-                     first + static_cast<std::size_t>(y) * rowLength, static_cast<std::size_t>(width)))
-                scratch_.push_back(Multiply(pixel));
-        glTexSubImage2D(GL_TEXTURE_2D, 0, box.left, box.bottom, width, height, GL_RGBA, GL_UNSIGNED_BYTE,
-                        scratch_.data());
-        // A large page is a rare guest: don't keep its memory.
-        if (scratch_.size() > 1 << 20) std::vector<Color32>().swap(scratch_);
+        // In bands, so that a large page needs no second copy of its size.
+        constexpr int kBandRows = 64;
+        for (int band = 0; band < height; band += kBandRows) {
+            const int rows = std::min(kBandRows, height - band);
+            scratch_.resize(static_cast<std::size_t>(rows) * static_cast<std::size_t>(width));
+            auto out = scratch_.begin();
+            for (int y = band; y < band + rows; ++y) {
+                const auto row = source.Colors().subspan(first + static_cast<std::size_t>(y) * rowLength,
+                                                         static_cast<std::size_t>(width));
+                out = std::transform(row.begin(), row.end(), out, [](Color32 c) { return Multiply(c); });
+            }
+            glTexSubImage2D(GL_TEXTURE_2D, 0, box.left, box.bottom + band, width, rows, GL_RGBA,
+                            GL_UNSIGNED_BYTE, scratch_.data());
+        }
     } else {
         glPixelStorei(GL_UNPACK_ALIGNMENT, 1);
         glPixelStorei(GL_UNPACK_ROW_LENGTH, texture.Width());
