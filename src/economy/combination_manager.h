@@ -77,7 +77,6 @@ public:
     bool TryCombineExternalItemWithStorageBox(GridUnit* source, StorageBoxItem* target);
 
     // ---- marks and lines
-    const std::vector<Ref<CombinableUnit>>& AllUnits() const { return allUnits_; }
     void CheckCombinationWhenSpawn(CombinableUnit* unit);
     void CheckCombinationWhenDestroy(CombinableUnit* unit);
     void CheckCombinationWhenChanged();

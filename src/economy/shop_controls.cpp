@@ -154,6 +154,7 @@ void ShopRefreshBtn::Refresh() {
     const std::int32_t price = cost_;
     auto* shop = ShopController::TryGetExisting();
     if (!shop || !shop->RefreshAllShopItemsManually()) return;
+    unit_moves::PlaySound(AudioKey::_SFX_Interact_Shop_Reroll);
     const std::string transactionId = GameTelemetry::NewTransactionId();
     if (price > 0)
         CoinManager::Instance()->ConsumeCoinWithTelemetry(price, "shop_reroll", transactionId, false);

@@ -33,8 +33,6 @@ public:
     ShopGridUnit* GridUnit() const { return gridUnit_.Get(); }
     // The price on the tag: the one before the discount while there is one.
     std::int32_t Cost() const { return cost_; }
-    std::int32_t OriginalCost() const { return originalCost_; }
-    std::int32_t DiscountedCost() const { return discountedCost_; }
     bool Locked() const { return locked_; }
     bool HasDiscount() const { return hasDiscount_; }
 

@@ -1,3 +1,4 @@
+#include "core/logging/game_log.h"
 #include "economy/coin_manager.h"
 #include "economy/combination_manager.h"
 #include "economy/item_tag_manager.h"
@@ -13,6 +14,7 @@
 #include "economy/storage_box_item.h"
 #include "economy/storage_box_slot.h"
 #include "engine/base/log.h"
+#include "engine/base/scope_exit.h"
 #include "engine/ui/text/label.h"
 #include "field/entities/gene_base.h"
 #include "field/entities/tower_base.h"
@@ -132,6 +134,18 @@ TEST_F(Shop, ALockedOfferOutlastsRerollsWhichCostACoinEach) {
     Store().EnterShop();
     Step(3);
     EXPECT_EQ(locked, ShopSlotAt(1).ShopItem());
+}
+
+TEST_F(Shop, OnlyARerollThatHappensIsHeard) {
+    Open(1);
+    const ScopeExit quiet([] { GameLog::EnableCombatHotPathLogs = false; });
+    GameLog::EnableCombatHotPathLogs = true;
+    for (const bool canPay : {true, false}) {
+        LogCapture log;
+        Store().RefreshBtn()->Refresh();
+        for (const std::string sound : {"_SFX_Interact_Shop_Reroll", "_SFX_Interact_Coin_Cost"})
+            EXPECT_EQ(log.Has(LogType::Log, "[AudioManager] Playing SFX: " + sound), canPay) << sound;
+    }
 }
 
 TEST_F(Shop, ForcedDiscountsHalveEveryPriceAndEndCleanly) {

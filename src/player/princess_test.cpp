@@ -18,6 +18,7 @@
 #include "mechanics/weight/weight_manager.h"
 #include "player/melee_weapon.h"
 #include "player/projector_phantom_controller.h"
+#include "player/tower_weapon.h"
 #include "player/weapon_base.h"
 #include "player/weapon_manager.h"
 #include "player/weapon_skill_data_catalog.h"
@@ -247,6 +248,20 @@ TEST_F(Princess, InThePocketDimensionHerWandIsLinkedToTheDragonsNeighbours) {
     WeaponManager::Instance()->EquipSurvivorSkill();
     Step(2);
     EXPECT_FLOAT_EQ(wand.ReadPropertyValue(EUnitProperty::AttackRange), wand.Data()->AttackRange * 1.15f);
+}
+
+TEST_F(Princess, SheHoldsThePictureOfHerTowersRecordAndOnTheBoardTheWandHasItsPlate) {
+    StartOnOpenBoard(*this);
+    GivePrincess(*this, "MagicWand");
+    const auto pictureOf = [](const Component& unit) {
+        return unit.Object().FindPath("BodyHolder/Body")->Get<SpriteRenderer>().Sprite();
+    };
+    EXPECT_EQ(pictureOf(PrincessWeapon()), Load<Sprite>("Sprites/Weapons/MagicWand"));
+    EXPECT_EQ(pictureOf(PutTower(*this, "T_MagicWand", {1, 1})), Load<Sprite>("Sprites/Towers/T_MagicWand"));
+    for (const std::string id : {"T_Pistol", "T_MagicWand"}) {
+        PrincessWeapon().Get<TowerWeapon>().SetTowerById(id);
+        EXPECT_EQ(pictureOf(PrincessWeapon()), PrincessWeapon().Get<TowerBase>().Data()->Sprite) << id;
+    }
 }
 
 TEST_F(Princess, TheProjectorMakesPhantomsAndThePortalRescuesTheFallen) {

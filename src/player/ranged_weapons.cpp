@@ -37,7 +37,11 @@ namespace {
 using Audio::AudioKey;
 using Interception = PrincessEnemyBulletInterceptionUtility;
 
-constexpr std::string_view kLaserTemplatePath =
+constexpr std::string_view BowDamageSourceId = "T_Bow";
+constexpr std::string_view BowBulletResourcePath = "Prefabs/Bullet/Bow_Bullet";
+constexpr std::string_view LaserDamageSourceId = "T_LaserGlove";
+constexpr std::string_view LaserBulletResourcePath = "Prefabs/Bullet/Laser_Bullet/Laser_Bullet_Blue";
+constexpr std::string_view LaserBulletTemplateResourcePath =
     "SO/BulletRuntime/Templates/Projectile/TrailBullet_RuntimeTemplate";
 constexpr Color kLaserTrailColor{0, 0.7882353f, 0.9058824f, 1};
 
@@ -193,8 +197,8 @@ bool GuardingRangedWeapon::ShouldRecycle(BulletRuntime& bullet) {
 }
 
 BowWeapon::BowWeapon()
-    : GuardingRangedWeapon({.damageSourceId = "T_Bow",
-                            .bulletPath = "Prefabs/Bullet/Bow_Bullet",
+    : GuardingRangedWeapon({.damageSourceId = BowDamageSourceId,
+                            .bulletPath = BowBulletResourcePath,
                             .sound = AudioKey::_SFX_Character_Char_Bow,
                             .penetration = 0}) {}
 
@@ -207,8 +211,8 @@ std::optional<ProjectileHitRuleSpec> BowWeapon::TryBuildAttackHitRule() const {
 }
 
 LaserWeapon::LaserWeapon()
-    : GuardingRangedWeapon({.damageSourceId = "T_LaserGlove",
-                            .bulletPath = "Prefabs/Bullet/Laser_Bullet/Laser_Bullet_Blue",
+    : GuardingRangedWeapon({.damageSourceId = LaserDamageSourceId,
+                            .bulletPath = LaserBulletResourcePath,
                             .sound = AudioKey::_SFX_Character_Char_Glove,
                             .penetration = -1}) {}
 
@@ -228,7 +232,7 @@ bool LaserWeapon::Fire(BulletRuntimeSpawnOptions& shot) {
                                                                             kLaserTrailColor, true, true));
     }
     shot.ExtraRuntimeEffects = *effects;
-    shot.TemplateOverride = Load<BulletTemplateAsset>(kLaserTemplatePath).Get();
+    shot.TemplateOverride = Load<BulletTemplateAsset>(LaserBulletTemplateResourcePath).Get();
     shot.OverrideLifeSpan = limitLifeSpanToRange;
     shot.LifeSpan = ResolveLaserLifeSpan();
     return GuardingRangedWeapon::Fire(shot);

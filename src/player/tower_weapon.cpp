@@ -18,6 +18,14 @@ namespace game {
 
 REGISTER_TYPE(TowerWeapon).Base<WeaponBase>();
 
+namespace {
+
+// The sheen that runs over a tower on the board is switched off in her hands.
+constexpr const char* ShaftWidthProperty = "_ShaftWidth";
+constexpr float DisabledShaftWidth = 0;
+
+}  // namespace
+
 TowerWeapon::TowerWeapon() = default;
 TowerWeapon::~TowerWeapon() = default;
 
@@ -73,9 +81,7 @@ void TowerWeapon::SetTowerById(const std::string& towerId) {
     solver_ = Object().TryGetBelow<TowerAttackSolver_Bullet>();
     detector_ = Object().TryGetBelow<DetectTargetCompBase>();
     SpriteRenderer* picture = Object().TryGetBelow<SpriteRenderer>();
-    // A tower's picture includes its plate, which her own wand must not have.
-    const bool isOwnWand = towerId == MagicWandTowerId && WeaponData() && WeaponData()->Sprite;
-    if (picture) picture->SetSprite(isOwnWand ? WeaponData()->Sprite : record->Sprite);
+    if (picture) picture->SetSprite(record->Sprite);
     if (solver_) {
         tower->attackSolver = solver_;
         solver_->parentTower = tower;
@@ -87,7 +93,7 @@ void TowerWeapon::SetTowerById(const std::string& towerId) {
     tower->SetStandPoint(UnitStandPoint::Player);
     tower->LoadData(record);
     tower->SetStandPoint(UnitStandPoint::Player);
-    if (picture) picture->OwnMaterial().SetFloat(PropertyIdOf("_ShaftWidth"), 0);
+    if (picture) picture->OwnMaterial().SetFloat(PropertyIdOf(ShaftWidthProperty), DisabledShaftWidth);
     if (solver_) solver_->RefreshTargetStandPoint(UnitStandPoint::Player);
 }
 

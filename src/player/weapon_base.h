@@ -109,7 +109,6 @@ public:
     // The player has clicked this enemy or obstacle.
     virtual void SetTarget(SceneObject* target);
     virtual bool CanManuallyLockTarget(SceneObject* target) const { return IsValidAttackTarget(target); }
-    SceneObject* CurrentTarget() const { return currentTarget_.Get(); }
     SceneObject* ManualLockedTarget() const { return manualLockedTarget_.Get(); }
     void GetTargetsInRange(std::vector<Ref<SceneObject>>& results, Vector2 center, float radius,
                            LayerMask layers);

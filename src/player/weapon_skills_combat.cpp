@@ -26,8 +26,8 @@ namespace game {
 
 namespace {
 
-std::int32_t activeHeartCount = 0;
-const ProcessHook reset(ProcessStage::Reset, "WeaponSkill_ArtificialHeart", [] { activeHeartCount = 0; });
+std::int32_t activeSkillCount = 0;
+const ProcessHook reset(ProcessStage::Reset, "WeaponSkill_ArtificialHeart", [] { activeSkillCount = 0; });
 
 double GameTime() {
     const LevelManager* level = LevelManager::TryGetExisting();
@@ -232,14 +232,14 @@ REGISTER_WEAPON_SKILL(WeaponSkill_PocketDimension);
 using Heart = WeaponSkill_ArtificialHeart;
 
 bool Heart::CanTreatBasement() {
-    return activeHeartCount > 0;
+    return activeSkillCount > 0;
 }
 
 Heart::WeaponSkill_ArtificialHeart(WeaponSkillDataSO& data, std::int32_t level)
     : WeaponSkillRuntime(data, level),
       bonusDuration_(std::max(0.0f, Value(0))),
       damageBonusPercent_(std::max(0.0f, Value(1) * 100)) {
-    ++activeHeartCount;
+    ++activeSkillCount;
     EventsManager::AddEventListening<EventType::T1_OnTowerDead>(this, &Heart::OnTowerDead);
     LevelManager::OnSwitchLevelState.Add(this, &Heart::OnLevelStateChanged);
     RefreshBasementSubscriptions();
@@ -251,7 +251,7 @@ void Heart::LogicUpdate() {
 }
 
 void Heart::Cleanup() {
-    if (std::exchange(isSubscribed_, false)) activeHeartCount = std::max(0, activeHeartCount - 1);
+    if (std::exchange(isSubscribed_, false)) activeSkillCount = std::max(0, activeSkillCount - 1);
     EventsManager::RemoveEvent<EventType::T1_OnTowerDead>(this, &Heart::OnTowerDead);
     LevelManager::OnSwitchLevelState.Remove(this, &Heart::OnLevelStateChanged);
     for (const Ref<TowerBase>& tower : std::exchange(basementTowers_, {}))

@@ -3,13 +3,15 @@
 #include "catalog/black_board/game_black_board.h"
 #include "combat/session/combat_entity_lifecycle.h"
 #include "combat/unit_state/state/unit_state.h"
+#include "core/variants/content_variant.h"
 #include "economy/storage_box_controller.h"
 #include "economy/storage_box_grid_unit.h"
 #include "economy/storage_box_item.h"
+#include "engine/animation/feedback_player.h"
 #include "engine/base/random.h"
+#include "engine/base/scope_exit.h"
 #include "engine/registry/register.h"
 #include "engine/render/sprite_renderer.h"
-#include "engine/tween/tween.h"
 #include "field/entities/gene_base.h"
 #include "field/grid/grid_drop.h"
 #include "field/grid/grid_map_manager.h"
@@ -29,6 +31,7 @@ REGISTER_TYPE(MechanicalSeedRuntime);
 
 namespace {
 
+// The rest is the chance of the third rank.
 constexpr float Rank1RewardChance = 0.5f, Rank2RewardChance = 0.3f;
 constexpr double kShakeSeconds = 0.5, kShowSeconds = 0.7;
 constexpr std::int32_t kGeneChecksPerFrame = 12;
@@ -78,13 +81,28 @@ bool IsPlacedOnField(const GeneBase& gene) {
     });
 }
 
-// The rolled rarity first, and then the nearest others.
-std::array<EItemRarity, 3> RollRewardRaritySearchOrder() {
-    using enum EItemRarity;
+EItemRarity RollRewardRarity() {
     const float roll = Random::Shared().Unit();
-    if (roll < Rank1RewardChance) return {Rank1, Rank2, Rank3};
-    if (roll < Rank1RewardChance + Rank2RewardChance) return {Rank2, Rank1, Rank3};
+    if (roll < Rank1RewardChance) return EItemRarity::Rank1;
+    return roll < Rank1RewardChance + Rank2RewardChance ? EItemRarity::Rank2 : EItemRarity::Rank3;
+}
+
+// The rolled rarity first, and then the nearest others.
+std::array<EItemRarity, 3> GetRewardRaritySearchOrder(EItemRarity rolled) {
+    using enum EItemRarity;
+    if (rolled == Rank1) return {Rank1, Rank2, Rank3};
+    if (rolled == Rank2) return {Rank2, Rank1, Rank3};
     return {Rank3, Rank2, Rank1};
+}
+
+// All in one frame, on the board as it is now. Empty when no gene suits.
+std::string FindBestRewardGeneId(EItemRarity rolled) {
+    for (const EItemRarity rarity : GetRewardRaritySearchOrder(rolled))
+        if (const GeneRecommendationResult result = GeneRecommendationModule::RecommendBestGeneFast(
+                GetRecommendationOptionsForRewardRarity(rarity));
+            result.BestCandidate)
+            return result.BestCandidate->GeneID;
+    return {};
 }
 
 void PopIntoBox(StorageBoxItem& item) {
@@ -131,19 +149,18 @@ void MechanicalSeedRuntime::OnEnable() {
     levelState_ = LevelManager::OnSwitchLevelState.Subscribe([this](LevelState state) {
         if (state == LevelState::Shop) OnShopEntered();
     });
+    LogVerbose("{0} 已订阅放置与Shop状态事件");
 }
 
 void MechanicalSeedRuntime::OnDisable() {
     levelState_.Disconnect();
-    SetMaturing(false);
+    StopRoutines();
+    EndMaturation();
 }
 
-void MechanicalSeedRuntime::SetMaturing(bool isMaturing) {
-    _isMaturing = isMaturing;
-    if (isMaturing)
-        GameplayInputGate::LockAll(this);
-    else
-        GameplayInputGate::UnlockAll(this);
+void MechanicalSeedRuntime::EndMaturation() {
+    _isMaturing = false;
+    GameplayInputGate::UnlockAll(this);
 }
 
 // The shop of a continued run has been counted before it was saved.
@@ -155,17 +172,27 @@ void MechanicalSeedRuntime::OnShopEntered() {
 }
 
 Routine MechanicalSeedRuntime::AdvanceAllPlacedMechanicalSeeds(bool advancesRound) {
-    SetMaturing(true);
+    _isMaturing = true;
+    GameplayInputGate::LockAll(this);
+    // However this ends, the run must not stay locked.
+    const ScopeExit unlock([this] { EndMaturation(); });
     while (SaveManager::IsRunBeingRestored()) co_await NextFrame();
     std::vector<Ref<GeneBase>> mature;
     const SaveManager* saves = SaveManager::TryGetExisting();
-    for (const Ref<GeneBase>& gene : NewMetaSkillHelpers::LivingGenes()) {
-        if (saves && saves->IsGameplayRestoreBlocked()) break;
+    if (saves && saves->IsGameplayRestoreBlocked()) co_return;
+    const std::vector<Ref<GeneBase>> genes = NewMetaSkillHelpers::LivingGenes();
+    if (genes.empty()) {
+        LogVerbose("{0} 当前场上没有任何Gene，跳过成长推进");
+        co_return;
+    }
+    std::int32_t placedSeeds = 0;
+    for (const Ref<GeneBase>& gene : genes) {
         if (!IsMechanicalSeedGene(gene->ContentId()) || !gene->UnitState()) continue;
         if (!IsPlacedOnField(*gene)) {
             LogVerbose("{0} 检测到机械种子未被识别为场上有效单位，EntityID={1}", gene->InstanceId());
             continue;
         }
+        ++placedSeeds;
         const std::int32_t shops =
             std::clamp(gene->UnitState()->MechanicalSeedPlacedRoundCount(), 0, MatureRoundRequirement) +
             (advancesRound ? 1 : 0);
@@ -173,20 +200,22 @@ Routine MechanicalSeedRuntime::AdvanceAllPlacedMechanicalSeeds(bool advancesRoun
         LogVerbose("{0} 推进机械种子成长，EntityID={1}，PlacedRoundCount={2}", gene->InstanceId(), shops);
         if (shops >= MatureRoundRequirement) mature.push_back(gene);
     }
+    LogVerbose("{0} 本次Shop共跟踪到 {1} 个场上机械种子，待成熟数量={2}", placedSeeds, mature.size());
     for (const Ref<GeneBase>& seed : mature) {
+        const EItemRarity rarity = RollRewardRarity();
         std::string rewardId;
-        co_await FindReward(rewardId);
+        co_await FindReward(rarity, rewardId);
+        if (rewardId.empty()) rewardId = FindBestRewardGeneId(rarity);
         co_await MatureMechanicalSeed(seed, rewardId);
         co_await NextFrame();
     }
-    SetMaturing(false);
     if (!mature.empty()) SaveAutosaveSnapshotImmediately();
 }
 
-Routine MechanicalSeedRuntime::FindReward(std::string& rewardId) {
+Routine MechanicalSeedRuntime::FindReward(EItemRarity rolled, std::string& rewardId) {
     using Module = GeneRecommendationModule;
     const GeneRecommendationSnapshot board = Module::CaptureSnapshot(RecommendationOptions());
-    for (const EItemRarity rarity : RollRewardRaritySearchOrder()) {
+    for (const EItemRarity rarity : GetRewardRaritySearchOrder(rolled)) {
         const GeneRecommendationOptions options = GetRecommendationOptionsForRewardRarity(rarity);
         Module::TopCandidateSearchState search = Module::BeginBestCandidateSearch(board, &options);
         while (!Module::StepBestCandidateSearch(search, kGeneChecksPerFrame)) co_await NextFrame();
@@ -205,22 +234,18 @@ Routine MechanicalSeedRuntime::MatureMechanicalSeed(Ref<GeneBase> seed, std::str
         GameLog::LogWarning("[MechanicalSeedRuntime] 缺少仓库控制器，机械种子无法成熟。");
         co_return;
     }
-    const Ref<Sprite> ownPicture = seed->sr->Sprite(), rewardPicture = (*found)->Sprite;
-    PunchAngle(seed->sr->Transform(), 18, kShakeSeconds, 14);
+    const Ref<Sprite> ownPicture = seed->sr->Sprite(),
+                      rewardPicture = ContentVariantRuntime::ResolveSprite((*found)->Sprite);
+    if (const SceneObject* feedback = seed->Object().FindPath("Feedbacks/FeedbackOnMature"))
+        feedback->Get<FeedbackPlayer>().Play();
     co_await Delay(kShakeSeconds);
     if (!seed) co_return;
     seed->sr->SetSprite(rewardPicture.Get());
-    PunchScale(seed->sr->Transform(), {0.3f, 0.3f, 0}, kShakeSeconds, 4);
     co_await Delay(kShowSeconds);
     if (!seed) co_return;
     seed->sr->SetSprite(ownPicture.Get());
-    try {
-        if (!TryReplace(*seed, rewardId))
-            GameLog::LogWarning("[MechanicalSeedRuntime] 无法生成推荐道具 -> " + rewardId);
-    } catch (...) {
-        // The run must not stay locked for it.
-        GameLog::LogException(std::current_exception());
-    }
+    if (!TryReplace(*seed, rewardId))
+        GameLog::LogWarning("[MechanicalSeedRuntime] 无法生成推荐道具 -> " + rewardId);
 }
 
 bool MechanicalSeedRuntime::TryReplace(GeneBase& seed, const std::string& rewardId) {

@@ -30,9 +30,9 @@ public:
 
 private:
     void OnShopEntered();
-    void SetMaturing(bool isMaturing);
+    void EndMaturation();
     Routine AdvanceAllPlacedMechanicalSeeds(bool advancesRound);
-    static Routine FindReward(std::string& rewardId);
+    static Routine FindReward(EItemRarity rolled, std::string& rewardId);
     static Routine MatureMechanicalSeed(Ref<GeneBase> seed, std::string rewardId);
     static bool TryReplace(GeneBase& seed, const std::string& rewardId);
     static GridUnit* TryPlaceMatureReward(GridUnit& seed, StorageBoxItem& reward);

@@ -9,6 +9,7 @@
 #include "field/grid/grid_tile.h"
 #include "field/grid/grid_unit.h"
 #include "field/grid/grid_unit_manager.h"
+#include "mechanics/links/link_manager.h"
 #include "skills/new_meta_skill_helpers.h"
 
 #include <algorithm>
@@ -53,13 +54,7 @@ bool SkillUtils::HasItemTag(const GeneBase* gene, EItemTag tag) {
 }
 
 bool SkillUtils::AreGridUnitsAdjacent(GridUnit* a, GridUnit* b) {
-    const GridUnitManager* units = GridUnitManager::TryGetExisting();
-    if (!a || !b || !units) return false;
-    const std::vector<Vector2Int> cellsOfB = units->GetMapGridPosList(b);
-    for (const Vector2Int cell : units->GetMapGridPosList(a))
-        for (const Vector2Int other : cellsOfB)
-            if (std::abs(cell.x - other.x) + std::abs(cell.y - other.y) == 1) return true;
-    return false;
+    return LinkManager::AreAdjacent(a, b);
 }
 
 std::int32_t SkillUtils::CountAdjacentUnitsWithTag(GridUnit* origin, EItemTag tag) {

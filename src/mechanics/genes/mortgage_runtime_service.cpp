@@ -70,16 +70,16 @@ bool MortgageRuntimeService::Contains(std::int32_t objectId) const {
 }
 
 void MortgageRuntimeService::MarkDirty(std::int32_t target) {
-    if (std::ranges::count(dirtyTargets_, target) == 0) dirtyTargets_.push_back(target);
+    if (std::ranges::count(dirtyTargetQueue_, target) == 0) dirtyTargetQueue_.push_back(target);
 }
 
 // A listener of the coins may come back here: it then leaves its work to the loop that runs.
 void MortgageRuntimeService::SynchronizeCoins() {
     if (std::exchange(synchronizing_, true)) return;
     const ScopeExit done([this] { synchronizing_ = false; });
-    while (!dirtyTargets_.empty()) {
-        const std::int32_t target = dirtyTargets_.front();
-        dirtyTargets_.pop_front();
+    while (!dirtyTargetQueue_.empty()) {
+        const std::int32_t target = dirtyTargetQueue_.front();
+        dirtyTargetQueue_.pop_front();
         SynchronizeTarget(target);
     }
 }
@@ -104,7 +104,7 @@ void MortgageRuntimeService::Dispose() {
     disposed_ = true;
     CancelTopologyUpdate();
     links_.clear();
-    dirtyTargets_.clear();
+    dirtyTargetQueue_.clear();
     CombatCleanupBatch batch;
     for (const auto& entry : std::exchange(entries_, {}))
         if (entry.second.Owned) batch.Run([&] { VirtualCoinManager::Unregister(entry.first); });

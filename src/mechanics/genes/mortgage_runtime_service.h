@@ -56,7 +56,7 @@ private:
     // Both in the order in which they were set.
     std::vector<Relation> links_, pendingLinks_;
     OrderedMap<std::int32_t, Entry> entries_;
-    std::deque<std::int32_t> dirtyTargets_;
+    std::deque<std::int32_t> dirtyTargetQueue_;
     bool rebuilding_ = false;
     bool synchronizing_ = false;
     bool disposed_ = false;

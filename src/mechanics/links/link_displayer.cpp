@@ -39,17 +39,28 @@ std::string ContentIdOf(const ILinkable& linkable) {
     return entity->GetEntityData() ? entity->GetEntityData()->ID : entity->SpecifiedID();
 }
 
-// Whether the tags of `source` change what `target` does.
-bool ActsOn(const ILinkable& source, const ILinkable& target) {
+bool CheckTowerAffectedByTags(const ILinkable& source, const ILinkable& target) {
     const auto* tower = dynamic_cast<const TowerBase*>(&target);
     if (!tower) return false;
     const auto isHeeded = [&](EItemTag tag) {
         return tag == EItemTag::AllPowerful || std::ranges::count(tower->Tags_BeAffected, tag) > 0;
     };
-    if (!tower->Tags_BeAffected.empty() && std::ranges::any_of(source.Tags(), isHeeded)) return true;
-    const std::string id = ContentIdOf(target);
-    return (id == "T_ChainTerminator" || id == "T_MartyrSpikes") &&
+    return !tower->Tags_BeAffected.empty() && std::ranges::any_of(source.Tags(), isHeeded);
+}
+
+bool IsMechanicalTagEffectTower(const ILinkable& linkable) {
+    const std::string id = ContentIdOf(linkable);
+    return id == "T_ChainTerminator" || id == "T_MartyrSpikes";
+}
+
+bool CheckMechanicalTagEffectPair(const ILinkable& source, const ILinkable& target) {
+    return IsMechanicalTagEffectTower(target) &&
            TrapAdjacencyUtility::IsMechanicalItem(source.Tags(), ContentIdOf(source));
+}
+
+// Whether the tags of `source` change what `target` does.
+bool ActsOn(const ILinkable& source, const ILinkable& target) {
+    return CheckTowerAffectedByTags(source, target) || CheckMechanicalTagEffectPair(source, target);
 }
 
 }  // namespace

@@ -7,7 +7,10 @@
 #include "combat/unit_state/state/unit_state.h"
 #include "economy/coin_manager.h"
 #include "field/bullets/bullet_runtime_spawn_capture.h"
+#include "field/bullets/bullet_world_driver.h"
+#include "field/bullets/enemy_projectile_bounce_rules.h"
 #include "field/bullets/projectile_runtime_service.h"
+#include "field/entities/tower_attack_solver_bullet.h"
 #include "field/grid/grid_unit_manager.h"
 #include "mechanics/genes/mana_resource_service.h"
 #include "mechanics/links/link_manager.h"
@@ -449,6 +452,164 @@ TEST_F(LinkedShots, AGunBesidePoisonPowderPoisonsUntilThePowderIsGone) {
     ASSERT_TRUE(RunUntil([&] { return HealthLost(second) > 0; }, 3));
     Step(2);
     EXPECT_EQ(CombatRuntimeUtility::GetPoisonStack(&second), 0);
+}
+
+// The kinds that put an effect on the shot, whose numbers show only when it flies.
+class LinkedShotsInFlight : public LinkedShots {
+protected:
+    void Link(const LinkedProjectileRule& rule, Vector2Int cell = kBeside) {
+        GeneBase& gene =
+            UnitOnCell(cell) ? UnitOnCell(cell)->Get<GeneBase>() : PutGene(*this, "P_Spring", cell);
+        Provide(gene, rule);
+        SetDown(gene);
+    }
+    // One shot at a new dummy, on a field that is otherwise empty.
+    BulletRuntime& Fire() {
+        if (dummy) dummy->Recycle();
+        for (const bool areas : {false, true})
+            for (BulletRuntime* bullet : Bullets(areas)) BulletWorldDriver::RequestEnd(bullet);
+        dummy = DummyNear(*gun, {3, -1.5f});
+        gun->attackSolver->SetEnabled(true);
+        if (!RunUntil([] { return !Bullets().empty(); }, 3))
+            throw std::runtime_error("The gun holds its fire");
+        gun->attackSolver->SetEnabled(false);
+        return *Bullets().front();
+    }
+    // It meets nobody, and has turned round twice at the edges of the view.
+    BulletRuntime& FireAndBounceTwice() {
+        BulletRuntime& shot = Fire();
+        dummy->Recycle();
+        dummy = nullptr;
+        shot.Combat.Damage = 100;
+        shot.Motion.Speed = 60;
+        for (int turn = 0; turn < 2; ++turn) {
+            const Vector2 direction = shot.Motion.Direction;
+            EXPECT_TRUE(RunUntil([&] { return shot.Motion.Direction != direction; }, 2));
+        }
+        return shot;
+    }
+    void WaitForHit() {
+        ASSERT_TRUE(RunUntil([&] { return HealthLost(*dummy) > 0; }, 2));
+    }
+
+    Ref<EnemyBase> dummy;
+};
+
+TEST_F(LinkedShotsInFlight, BouncesRaiseTheDamageAndPoisonTheShot) {
+    Link({.kind = Kind::BoundaryBounce, .value = 2}, kAbove);
+    Fight();
+    const std::pair<LinkedProjectileRule, std::int32_t> rows[] = {
+        {{.kind = Kind::BounceDamage, .magnitude = 50, .requirement = 2}, 150},
+        // Two steps of weight, then the cap.
+        {{.kind = Kind::BounceDamageByWeight,
+          .magnitude = 25,
+          .duration = kTowerWeight / 2,
+          .auxiliaryMagnitude = 90},
+         225},
+        {{.kind = Kind::BounceDamageByWeight,
+          .magnitude = 90,
+          .duration = kTowerWeight / 2,
+          .auxiliaryMagnitude = 100},
+         400}};
+    for (const auto& [rule, damage] : rows) {
+        Link(rule);
+        EXPECT_EQ(FireAndBounceTwice().Combat.Damage, damage);
+    }
+
+    Link({.kind = Kind::BouncePoison, .value = 3});
+    BulletRuntime& shot = FireAndBounceTwice();
+    shot.Motion.Speed = 5;
+    dummy =
+        DummyNear(*gun, shot.Motion.Position + 2 * shot.Motion.Direction - gun->Transform().Position().XY());
+    WaitForHit();
+    EXPECT_EQ(CombatRuntimeUtility::GetPoisonStack(dummy.Get()), 2 * 3);
+}
+
+TEST_F(LinkedShotsInFlight, OnlyAFrozenEnemyGrantsBounces) {
+    Link({.kind = Kind::BounceOnFrozenHit, .magnitude = 100, .value = 2, .requirement = 3, .count = 5});
+    Fight();
+    for (const std::int32_t granted : {0, 3}) {
+        BulletRuntime& shot = Fire();
+        shot.Combat.PenetrationLimit = 5;
+        if (granted > 0) Freeze(*dummy);
+        WaitForHit();
+        EXPECT_EQ(EnemyProjectileBounceRules::ConsumeRuntimeBounceBudget(shot, 9), granted);
+    }
+}
+
+TEST_F(LinkedShotsInFlight, CoinsFeedTheLavaAndTheAcid) {
+    Fight();
+    const auto poolsOfAHit = [&] {
+        Fire();
+        WaitForHit();
+        Run(0.3);
+        return Bullets(true);
+    };
+    Link(RuleOf(Kind::GildedEmber));
+    const std::vector<BulletRuntime*> lava = poolsOfAHit();
+    ASSERT_EQ(lava.size(), 2u);
+    EXPECT_EQ(lava[0]->Combat.Damage, 3 + 4 * kCoins);
+    CoinManager::Instance()->SetCoin(4);
+    EXPECT_TRUE(poolsOfAHit().empty());
+
+    Link({.kind = Kind::AuricToxicFluid,
+          .magnitude = 1,
+          .duration = 2.5f,
+          .value = 3,
+          .auxiliaryValue = 4,
+          .requirement = 5,
+          .count = 1,
+          .tickInterval = 0.5f,
+          .auxiliaryMagnitude = 30});
+    for (const std::int32_t coins : {4, kCoins}) {
+        CoinManager::Instance()->SetCoin(coins);
+        EXPECT_EQ(poolsOfAHit().size(), 1u);
+        ASSERT_TRUE(RunUntil([&] { return CombatRuntimeUtility::GetPoisonStack(dummy.Get()) > 0; }, 1));
+        EXPECT_EQ(CombatRuntimeUtility::GetPoisonStack(dummy.Get()), 4 + 30 * (coins / 5));
+    }
+}
+
+TEST_F(LinkedShotsInFlight, SeedsFallOnTheWayUpToALimitThatTheTagEffectRaises) {
+    constexpr LinkedProjectileRule sowing{
+        .kind = Kind::PlaceSeedsByTravelDistance, .magnitude = 0.5f, .value = 2, .requirement = 5};
+    Fight();
+    const auto seedsOfAShot = [&] {
+        SeedManager::Instance()->ClearAll();
+        Fire();
+        WaitForHit();
+        return SeedManager::Instance()->SeedCount();
+    };
+    GiveOwnRule(sowing, 3);
+    EXPECT_EQ(seedsOfAShot(), 8);
+    Bindings().ClearDirectProviders(&gun->Object());
+    Link(sowing);
+    EXPECT_EQ(seedsOfAShot(), 5);
+}
+
+TEST_F(LinkedShotsInFlight, ABalloonBurstsWiderAndPushesHarderTheLargerItIs) {
+    GiveOwnRule({.kind = Kind::BalloonSizeExplosion,
+                 .magnitude = 1,
+                 .duration = 25,
+                 .tickInterval = 1,
+                 .auxiliaryMagnitude = 50,
+                 .tertiaryMagnitude = 4,
+                 .areaBonusPercent = 50});
+    Fight();
+    for (const float size : {0.0f, 100.0f}) {
+        Link({.kind = Kind::UniformScalePercent, .magnitude = size});
+        const BulletRuntime& shot = Fire();
+        const float growth = 1 + size / 25 / 2;
+        const auto push =
+            std::ranges::find(shot.HitRules, Hit::ExplosionKnockbackOnFirstHit, &ProjectileHitRuleSpec::Type);
+        ASSERT_NE(push, shot.HitRules.end());
+        EXPECT_FLOAT_EQ(push->SecondaryMagnitude, 4 * growth);
+        // Behind the target, and out of the small burst's reach.
+        const Ref<EnemyBase> bystander = DummyNear(*dummy, {2, -1});
+        WaitForHit();
+        Run(0.3);
+        EXPECT_EQ(HealthLost(*bystander), size > 0 ? 5 : 0);
+        bystander->Recycle();
+    }
 }
 
 TEST(LinkedProjectileMerging, GoesByTheKind) {

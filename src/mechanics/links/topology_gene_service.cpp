@@ -141,12 +141,17 @@ void TopologyGeneService::RebuildBeamTopology() {
     for (const BeamComponent& component : beamComponents_)
         for (const Ref<TowerBase>& tower : component.towers) {
             if (!tower) continue;
-            attackChanges_ += tower->UnitPropertyChanged.Subscribe(this, [this](EUnitProperty property,
-                                                                                float /*value*/) {
-                if (property == EUnitProperty::Atk && !recalculating_ && !beamRefreshFrame_ && linkManager_)
-                    beamRefreshFrame_ = linkManager_->Clock().Frame();
-            });
+            attackChanges_ +=
+                tower->UnitPropertyChanged.Subscribe(this, [this](EUnitProperty property, float /*value*/) {
+                    if (property == EUnitProperty::Atk) RequestBeamRefresh();
+                });
         }
+}
+
+// All changes of one frame are answered together, in a later one.
+void TopologyGeneService::RequestBeamRefresh() {
+    if (!recalculating_ && !beamRefreshFrame_ && linkManager_)
+        beamRefreshFrame_ = linkManager_->Clock().Frame();
 }
 
 // Takes the bonus from those of the towers that no beam joins any more.
@@ -235,26 +240,27 @@ void TopologyGeneService::RecalculateScaleWeights() {
     const ScopeExit end([this] { recalculating_ = false; });
     const float ratio =
         1 + std::max(0.0f, session_.services.ElectronicScaleModifiers()->TransferRatioBonus());
-    Weights next;
+    Weights nextScaleWeights;
     for (const ScaleTransfer& transfer : FindScaleTransfers()) {
         // A scale also passes on what earlier ones have moved onto its source.
         const float weight =
             WeightManager::GetWeightExcludingRuntimeBonusSource(transfer.source.Get(), ScaleWeightSource) +
-            WeightIn(next, transfer.source);
+            WeightIn(nextScaleWeights, transfer.source);
         const auto times = static_cast<float>(SnowAmplifierTiles::GetMultiplier(&transfer.gene->Object()));
-        auto entry = std::ranges::find(next, transfer.target, &Weights::value_type::first);
-        if (entry == next.end()) entry = next.emplace(next.end(), transfer.target, 0.0f);
+        auto entry = std::ranges::find(nextScaleWeights, transfer.target, &Weights::value_type::first);
+        if (entry == nextScaleWeights.end())
+            entry = nextScaleWeights.emplace(nextScaleWeights.end(), transfer.target, 0.0f);
         entry->second += std::max(0.0f, weight * ratio * times);
     }
-    SetScaleWeights(std::move(next));
+    SetScaleWeights(std::move(nextScaleWeights));
 }
 
-void TopologyGeneService::SetScaleWeights(Weights next) {
-    const Weights before = std::exchange(scaleWeights_, next);
+void TopologyGeneService::SetScaleWeights(Weights nextScaleWeights) {
+    const Weights before = std::exchange(scaleWeights_, nextScaleWeights);
     for (const auto& [unit, weight] : before)
-        if (const float loss = weight - WeightIn(next, unit); unit && loss > 0)
+        if (const float loss = weight - WeightIn(nextScaleWeights, unit); unit && loss > 0)
             WeightManager::RemoveBonusWeight(unit.Get(), loss, ScaleWeightSource);
-    for (const auto& [unit, weight] : next)
+    for (const auto& [unit, weight] : nextScaleWeights)
         if (const float gain = weight - WeightIn(before, unit); unit && gain > 0)
             WeightManager::AddBonusWeight(unit.Get(), gain, ScaleWeightSource);
 }

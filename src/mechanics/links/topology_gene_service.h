@@ -44,6 +44,7 @@ private:
     void Refresh();
     void RebuildBeamTopology();
     void ReleaseBeamTowers(const std::vector<BeamComponent>& components);
+    void RequestBeamRefresh();
     void RecalculateBeamAttack();
     std::vector<ScaleTransfer> FindScaleTransfers() const;
     void RecalculateScaleWeights();

@@ -179,7 +179,7 @@ private:
     void ShowBlast(float radius) const {
         BulletVisualEffectRequest request;
         request.Config = BulletVisualEffectConfig::CreateAreaPulse(
-            Load<SceneObject>("Prefabs/Effect/BulletRuntime/FX_Explosion").Get());
+            Load<SceneObject>("Prefabs/Effect/BulletRuntime/FX_Bullet_Explosion").Get());
         request.BulletPosition = Tower->Transform().Position();
         request.RootScale = {radius, radius, 1};
         if (BulletEffectManager* effects = BulletEffectManager::Instance()) effects->Play(request);

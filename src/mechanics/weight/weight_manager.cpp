@@ -22,21 +22,22 @@ namespace {
 struct UnitWeight {
     float persistentBonus = 0;
     // The total and its keyed parts are kept apart: a negative total is dropped, a negative part stays.
-    std::optional<float> runtimeBonus;
-    OrderedMap<std::string, float> runtimeBonusBySource;
-    std::optional<float> fixed, destroyed;
+    std::optional<float> runtimeBonusWeight;
+    OrderedMap<std::string, float> runtimeBonusWeightBySource;
+    std::optional<float> fixed, destroyedWeightSnapshot;
 
     // What takes the total to 0 or below ends it.
     void ChangeRuntimeBonus(float amount) {
-        runtimeBonus = runtimeBonus.value_or(0) + amount;
-        if (*runtimeBonus < 0 || ApproximatelyZero(*runtimeBonus)) runtimeBonus.reset();
+        runtimeBonusWeight = runtimeBonusWeight.value_or(0) + amount;
+        if (*runtimeBonusWeight < 0 || ApproximatelyZero(*runtimeBonusWeight)) runtimeBonusWeight.reset();
     }
     void ChangePart(std::string_view key, float amount) {
-        if (ApproximatelyZero(runtimeBonusBySource[std::string(key)] += amount))
-            runtimeBonusBySource.Remove(key);
+        if (ApproximatelyZero(runtimeBonusWeightBySource[std::string(key)] += amount))
+            runtimeBonusWeightBySource.Remove(key);
     }
     bool IsEmpty() const {
-        return persistentBonus == 0 && !runtimeBonus && runtimeBonusBySource.empty() && !fixed && !destroyed;
+        return persistentBonus == 0 && !runtimeBonusWeight && runtimeBonusWeightBySource.empty() && !fixed &&
+               !destroyedWeightSnapshot;
     }
 };
 
@@ -48,11 +49,11 @@ struct PendingUnitWeightChange {
 struct Registry {
     // By the instance id of the unit's object.
     std::unordered_map<std::int32_t, UnitWeight> units;
-    float globalPerUnitBonus = 0, globalTotalOffset = 0;
-    std::optional<float> combatStartTotal;
-    std::int32_t batchDepth = 0;
+    float globalPerUnitBonusWeight = 0, globalTotalWeightOffset = 0;
+    std::optional<float> combatStartTotalWeightSnapshot;
+    std::int32_t weightChangeBatchDepth = 0;
     // In the order of the units' first changes.
-    std::vector<PendingUnitWeightChange> pending;
+    std::vector<PendingUnitWeightChange> batchedUnitWeightChanges;
 };
 
 Registry registry;
@@ -97,12 +98,13 @@ void Announce(std::span<const PendingUnitWeightChange> changes) {
 }
 
 void QueueBatchedWeightChanged(const PendingUnitWeightChange& change) {
-    const auto found = std::ranges::find_if(
-        registry.pending, [&](const auto& pending) { return pending.UnitObject == change.UnitObject; });
-    if (found == registry.pending.end())
-        registry.pending.push_back(change);
+    const auto found = std::ranges::find_if(registry.batchedUnitWeightChanges, [&](const auto& pending) {
+        return pending.UnitObject == change.UnitObject;
+    });
+    if (found == registry.batchedUnitWeightChanges.end())
+        registry.batchedUnitWeightChanges.push_back(change);
     else if (Approximately(found->OldWeight, change.NewWeight))
-        registry.pending.erase(found);
+        registry.batchedUnitWeightChanges.erase(found);
     else
         found->NewWeight = change.NewWeight;
 }
@@ -112,7 +114,7 @@ void EditAndNotify(SceneObject* unit, FunctionRef<void(UnitWeight&)> edit) {
     Edit(unit, edit);
     const PendingUnitWeightChange change{unit, oldWeight, WeightManager::GetWeight(unit)};
     if (Approximately(change.OldWeight, change.NewWeight)) return;
-    registry.batchDepth > 0 ? QueueBatchedWeightChanged(change) : Announce({&change, 1});
+    registry.weightChangeBatchDepth > 0 ? QueueBatchedWeightChanged(change) : Announce({&change, 1});
 }
 
 void SetGlobalValue(float& value, float amount) {
@@ -143,7 +145,7 @@ float WeightManager::GetWeightWithoutRuntimeBonus(const SceneObject* unit) {
     if (!Exists(unit)) return 0;
     const UnitWeight& entry = EntryOf(unit);
     return (entry.fixed ? *entry.fixed : GetBaseWeight(unit)) + entry.persistentBonus +
-           registry.globalPerUnitBonus;
+           registry.globalPerUnitBonusWeight;
 }
 
 float WeightManager::GetWeight(const SceneObject* unit) {
@@ -151,11 +153,11 @@ float WeightManager::GetWeight(const SceneObject* unit) {
 }
 
 float WeightManager::GetRuntimeBonusWeight(const SceneObject* unit) {
-    return EntryOf(unit).runtimeBonus.value_or(0);
+    return EntryOf(unit).runtimeBonusWeight.value_or(0);
 }
 
 float WeightManager::GetRuntimeBonusWeight(const SceneObject* unit, std::string_view sourceKey) {
-    const float* part = EntryOf(unit).runtimeBonusBySource.Find(sourceKey);
+    const float* part = EntryOf(unit).runtimeBonusWeightBySource.Find(sourceKey);
     return part ? *part : 0;
 }
 
@@ -190,7 +192,7 @@ void WeightManager::RemoveFixedWeight(SceneObject* unit) {
 void WeightManager::AddBonusWeight(SceneObject* unit, float amount, std::string_view sourceKey) {
     EditAndNotify(unit, [&](UnitWeight& entry) {
         if (sourceKey.empty()) {
-            entry.runtimeBonus = entry.runtimeBonus.value_or(0) + amount;
+            entry.runtimeBonusWeight = entry.runtimeBonusWeight.value_or(0) + amount;
             return;
         }
         entry.ChangeRuntimeBonus(amount);
@@ -201,19 +203,19 @@ void WeightManager::AddBonusWeight(SceneObject* unit, float amount, std::string_
 void WeightManager::RemoveBonusWeight(SceneObject* unit, float amount, std::string_view sourceKey) {
     EditAndNotify(unit, [&](UnitWeight& entry) {
         if (!sourceKey.empty()) {
-            const float* part = entry.runtimeBonusBySource.Find(sourceKey);
+            const float* part = entry.runtimeBonusWeightBySource.Find(sourceKey);
             if (!part) return;
             amount = std::min(amount, std::max(0.0f, *part));
             entry.ChangePart(sourceKey, -amount);
         }
-        if (entry.runtimeBonus) entry.ChangeRuntimeBonus(-amount);
+        if (entry.runtimeBonusWeight) entry.ChangeRuntimeBonus(-amount);
     });
 }
 
 void WeightManager::SetBonusWeight(SceneObject* unit, float amount) {
     EditAndNotify(unit, [&](UnitWeight& entry) {
-        entry.runtimeBonus = ApproximatelyZero(amount) ? std::nullopt : std::optional(amount);
-        entry.runtimeBonusBySource.clear();
+        entry.runtimeBonusWeight = ApproximatelyZero(amount) ? std::nullopt : std::optional(amount);
+        entry.runtimeBonusWeightBySource.clear();
     });
 }
 
@@ -244,21 +246,21 @@ void WeightManager::RestorePersistentBonusWeight(SceneObject* unit, const UnitSt
 void WeightManager::ReleasePersistentBonusWeight(const SceneObject* unit) {
     Edit(unit, [](UnitWeight& entry) {
         entry.persistentBonus = 0;
-        entry.destroyed.reset();
+        entry.destroyedWeightSnapshot.reset();
     });
 }
 
 void WeightManager::SnapshotDestroyedWeight(const SceneObject* unit) {
-    Edit(unit, [weight = GetWeight(unit)](UnitWeight& entry) { entry.destroyed = weight; });
+    Edit(unit, [weight = GetWeight(unit)](UnitWeight& entry) { entry.destroyedWeightSnapshot = weight; });
 }
 
 float WeightManager::GetDestroyedWeight(const SceneObject* unit) {
-    const auto& recorded = EntryOf(unit).destroyed;
+    const auto& recorded = EntryOf(unit).destroyedWeightSnapshot;
     return recorded ? *recorded : GetWeight(unit);
 }
 
 void WeightManager::ClearDestroyedWeightSnapshot(const SceneObject* unit) {
-    Edit(unit, [](UnitWeight& entry) { entry.destroyed.reset(); });
+    Edit(unit, [](UnitWeight& entry) { entry.destroyedWeightSnapshot.reset(); });
 }
 
 float WeightManager::GetTotalWeight() {
@@ -269,44 +271,47 @@ float WeightManager::GetTotalWeight() {
         if (tower && !tower->IsDead()) total += GetWeight(&tower->Object());
     for (const auto& gene : spawner->GeneList())
         if (gene && !gene->IsDead()) total += GetWeight(&gene->Object());
-    return total + registry.globalTotalOffset;
+    return total + registry.globalTotalWeightOffset;
 }
 
 void WeightManager::CaptureCombatStartTotalWeightSnapshot() {
-    registry.combatStartTotal = GetTotalWeight();
+    registry.combatStartTotalWeightSnapshot = GetTotalWeight();
 }
 
 float WeightManager::GetCombatStartTotalWeightSnapshot() {
-    return registry.combatStartTotal ? *registry.combatStartTotal : GetTotalWeight();
+    return registry.combatStartTotalWeightSnapshot ? *registry.combatStartTotalWeightSnapshot
+                                                   : GetTotalWeight();
 }
 
 void WeightManager::SetGlobalPerUnitBonusWeight(float amount) {
-    SetGlobalValue(registry.globalPerUnitBonus, amount);
+    SetGlobalValue(registry.globalPerUnitBonusWeight, amount);
 }
 
 float WeightManager::GetGlobalPerUnitBonusWeight() {
-    return registry.globalPerUnitBonus;
+    return registry.globalPerUnitBonusWeight;
 }
 
 void WeightManager::SetGlobalTotalWeightOffset(float amount) {
-    SetGlobalValue(registry.globalTotalOffset, amount);
+    SetGlobalValue(registry.globalTotalWeightOffset, amount);
 }
 
 float WeightManager::GetGlobalTotalWeightOffset() {
-    return registry.globalTotalOffset;
+    return registry.globalTotalWeightOffset;
 }
 
 void WeightManager::BeginWeightChangeBatch() {
-    ++registry.batchDepth;
+    ++registry.weightChangeBatchDepth;
 }
 
 void WeightManager::EndWeightChangeBatch() {
-    if (registry.batchDepth == 0 || --registry.batchDepth > 0 || registry.pending.empty()) return;
+    if (registry.weightChangeBatchDepth == 0 || --registry.weightChangeBatchDepth > 0 ||
+        registry.batchedUnitWeightChanges.empty())
+        return;
     // Listeners may open batches of their own, so the changes are taken out first.
-    auto changes = std::exchange(registry.pending, {});
+    auto changes = std::exchange(registry.batchedUnitWeightChanges, {});
     Announce(changes);
     changes.clear();
-    if (registry.pending.empty()) registry.pending = std::move(changes);
+    if (registry.batchedUnitWeightChanges.empty()) registry.batchedUnitWeightChanges = std::move(changes);
 }
 
 void WeightManager::RunWeightChangeBatch(FunctionRef<void()> changes) {

@@ -4,18 +4,12 @@
 #include "combat/statuses/spike_target_registry.h"
 #include "combat/statuses/water_puddle_service.h"
 #include "economy/coin_manager.h"
-#include "economy/storage_box_controller.h"
 #include "engine/base/scope_exit.h"
 #include "engine/base/test_mode.h"
-#include "engine/render/sprite_renderer.h"
-#include "field/bullets/bullet_runtime.h"
-#include "field/bullets/bullet_world_driver.h"
 #include "field/grid/grid_unit.h"
 #include "field/physics2d/light_body.h"
-#include "mechanics/genes/mana_resource_service.h"
 #include "mechanics/towers/guard_phantom_registry.h"
 #include "mechanics/weight/weight_manager.h"
-#include "run/waves/round_runtime_data.h"
 #include "save/save_manager.h"
 #include "seeds/seed_manager.h"
 #include "skills/bonds/bond_kit.h"
@@ -25,7 +19,6 @@
 #include "skills/lava_ground_bullet_utility.h"
 #include "skills/loot/skill_option_ui.h"
 #include "skills/night_market_piggy_growth.h"
-#include "skills/services/passive_skill_projectile_service.h"
 #include "skills/skill_ui_manager.h"
 #include "testing/play_enemies.h"
 #include "testing/play_fixture.h"
@@ -34,27 +27,16 @@
 #include "testing/play_run.h"
 #include "testing/play_skills.h"
 #include "testing/play_units.h"
-#include "testing/skill_stage.h"
+#include "testing/skill_scenes.h"
 
 namespace game {
 namespace {
 
-using enum EUnitProperty;
+using namespace skill_scenes;
 using skill_kit::BondEffects;
 using skill_kit::Bonds;
 using skill_kit::Helpers;
-using Stage = SkillStage;
-using Values = SkillTrial::Values;
 
-const std::vector<PlacedUnit> kGun{{"T_Pistol"}}, kWall{{"T_SapphireWall"}}, kGuard{{"T_StdSentry"}};
-constexpr Vector2 kFarOff{-4, 3};
-
-double PlusFirst(double without, Values values) {
-    return without + values[0];
-}
-double GrownByPercent(double without, Values values) {
-    return without * (1 + values[0] / 100);
-}
 double Happens(double, Values) {
     return 1;
 }
@@ -63,34 +45,12 @@ Skill& OwnedSkill(std::string_view id) {
     return *SkillManager::Instance()->FindSkillById(id);
 }
 
-double CountBullets(BulletKind kind) {
-    return static_cast<double>(std::ranges::count_if(
-        BulletWorldDriver::Current()->ActiveBullets(),
-        [&](const BulletRuntime* bullet) { return bullet->IsFlying() && bullet->Identity.Kind == kind; }));
-}
-
-double SpikesOf(const FieldItem& item) {
-    std::int32_t stack = 0, damage = 0;
-    return SpikeHostQuery::TryGetState(&item.Object(), stack, damage) ? stack : 0;
-}
-
 // What the bond gives for one fight: its count now, or -1 when more than `rest` outlives the fight.
 double UntilFightEnds(Stage& s, FunctionRef<double()> count, double rest = 0) {
     const double during = count();
     WinFight(s.game);
     s.game.Run(0.5);
     return count() > rest ? -1 : during;
-}
-
-// What a shot of the first tower with 100 damage takes.
-double HitByShot(Stage& s, EnemyBase& enemy) {
-    DamageInfo hit;
-    hit.damage = 100;
-    hit.sourceKind = DamageSourceKind::Bullet;
-    hit.sourceTower = s.Tower();
-    hit.sourceObj = s.Tower().Object();
-    if (enemy.BeforeCombatDamage(hit)) enemy.TakeCombatDamage(hit);
-    return Stage::Lost(enemy);
 }
 
 // What a wounded enemy takes from the twenty and more spikes of the wall that it strikes.
@@ -159,7 +119,7 @@ const std::vector<SkillTrial> kBondTrials{
              const EnemyBase& dummy = s.Dummy(Stage::kAside + Vector2{0.3f, 0});
              return 100 * s.FirstHitOn(dummy, 0.4) / static_cast<double>(dummy.MaximumHealth());
          },
-     .expected = [](double, Values v) -> double { return v[0]; }},
+     .expected = &First},
     {.id = "B_ThornBloom",
      .units = {{"T_SeedSower"}},
      .play =
@@ -185,14 +145,13 @@ const std::vector<SkillTrial> kBondTrials{
      .units = kGun,
      .play =
          [](Stage& s) {
-             s.Fight();
-             Stage::Boost(s.Item(), Atk, 100 - s.Stat());
+             FightWithAttackOf100(s);
              s.Cast();
              const EnemyBase& target = s.DummyBeside();
              return s.FirstHitOn(s.Dummy(Stage::PlaceOf(target) + Vector2{0.5f, 1.2f}), 1);
          }},
     {.id = "B_EndlessRefraction",
-     .units = {{"T_PhotonRifle"}},
+     .units = kLaser,
      .play =
          [](Stage& s) {
              GrantSkill(s.game, "S_Skillet");
@@ -221,8 +180,7 @@ const std::vector<SkillTrial> kBondTrials{
      .units = kGun,
      .play = [](Stage& s) -> double {
          s.Fight();
-         Stage::Boost(s.Item(), AttackSpeed, 20);
-         Stage::Boost(s.Item(), ClipCapacity, 500);
+         MakeRapid(s);
          return s.CoinsFrom([&] {
              for (int i = 0; i < 30; ++i) {
                  OwnedSkill("S_LuckyBall").ResetResources();
@@ -237,8 +195,7 @@ const std::vector<SkillTrial> kBondTrials{
      .units = kGun,
      .play = [](Stage& s) -> double {
          s.Fight();
-         Stage::Boost(s.Item(), AttackSpeed, 20);
-         Stage::Boost(s.Item(), ClipCapacity, 500);
+         MakeRapid(s);
          const Ref<EnemyBase> dummy = s.DummyBeside();
          const auto lives = [&] {
              if (!dummy || dummy->IsDead()) return false;
@@ -256,10 +213,7 @@ const std::vector<SkillTrial> kBondTrials{
      .play =
          [](Stage& s) {
              s.Fight();
-             LevelManager& level = *LevelManager::Instance();
-             while (!level.CurrentRoundData()->Night()) level.SetRound(level.Round() + 1);
-             const ScopeExit backToDay([&] { level.SetRound(0); });
-             return HitByShot(s, s.Dummy(kFarOff));
+             return AtNight([&] { return HitByShot(s, s.Dummy(kFarOff)); });
          }},
     {.id = "B_CompoundStorm",
      .play = [](Stage& s) -> double {
@@ -301,11 +255,7 @@ const std::vector<SkillTrial> kBondTrials{
      .units = kGun,
      .play = [](Stage& s) -> double {
          s.Fight();
-         for (int i = 0; i < 10; ++i) {
-             EnemyBase& dummy = s.Dummy(kFarOff);
-             Helpers::Wound(dummy, nullptr, 10);
-             Stage::Kill(dummy);
-         }
+         for (int i = 0; i < 10; ++i) Stage::Kill(WoundedDummy(s, kFarOff, 10));
          return s.Stat();
      }},
     {.id = "B_OiledClock",
@@ -319,19 +269,13 @@ const std::vector<SkillTrial> kBondTrials{
      .tolerance = Stage::kFewFrames},
     {.id = "B_ChaliceLink",
      .units = {{"T_BloodPistol"}, {"P_RotPotion", {2, 1}}},
-     .play = [](Stage& s) -> double {
-         s.Fight();
-         s.Cast();
-         s.game.Step(2);
-         return s.Tower().PassiveSkillProjectiles()->GetTotalLifesteal(&s.Tower());
-     },
+     .play = &LifestealAfterCast,
      .expected = &PlusFirst},
     {.id = "B_Saltblade",
      .play =
          [](Stage& s) {
              s.Fight();
-             EnemyBase& dummy = s.Dummy(kFarOff);
-             Helpers::Wound(dummy, nullptr, 5);
+             const EnemyBase& dummy = WoundedDummy(s, kFarOff, 5);
              s.Cast();
              return Stage::Lost(dummy);
          },
@@ -386,13 +330,7 @@ const std::vector<SkillTrial> kBondTrials{
      .expected = [](double, Values v) -> double { return v[2]; }},
     {.id = "B_MagneticShell",
      .units = kWall,
-     .play = [](Stage& s) -> double {
-         s.Fight();
-         s.Item().SetArmor(100);
-         WinFight(s.game);
-         PlayToNextShop(s.game);
-         return s.Item().Armor();
-     },
+     .play = &ArmorKeptUntilNextShop,
      .expected = [](double without, Values) { return 2 * without; },
      .tolerance = 1},
     {.id = "B_SilverReach",
@@ -427,8 +365,7 @@ const std::vector<SkillTrial> kBondTrials{
      .play = [](Stage& s) -> double {
          s.Fight();
          s.Cast();
-         s.Item().ManaResources()->AddMana(&s.Item().Object(), 45);
-         s.game.Step(2);
+         GiveMana(s, 45);
          return s.game.Find<DecoyPuppetArmor>().Armor();
      },
      .expected = [](double without, Values v) { return without + std::floor(45 / v[0]) * v[1]; }},
@@ -440,7 +377,7 @@ const std::vector<SkillTrial> kBondTrials{
              s.Touch();
              s.Cast();
              WinFight(s.game);
-             return WeightManager::GetWeight(&s.Item().Object()) + 0.0;
+             return WeightOf(s.Item());
          },
      .expected =
          [](double without, Values) {
@@ -472,8 +409,7 @@ const std::vector<SkillTrial> kBondTrials{
      .play =
          [](Stage& s) {
              s.Fight();
-             for (int i = 0; i < 20; ++i)
-                 Helpers::Freeze(s.Dummy(Stage::kAside + Vector2{1.2f, 0}), nullptr, 5, 2);
+             for (int i = 0; i < 20; ++i) FrozenDummy(s, Stage::kAside + Vector2{1.2f, 0});
              s.game.Step(2);
              s.Cast();
              return CountBullets(BulletKind::Area);
@@ -483,9 +419,8 @@ const std::vector<SkillTrial> kBondTrials{
      .play =
          [](Stage& s) {
              s.Fight();
-             EnemyBase& frozen = s.Dummy(Stage::kAside + Vector2{1.5f, 0});
+             const EnemyBase& frozen = FrozenDummy(s, Stage::kAside + Vector2{1.5f, 0});
              const EnemyBase& warm = s.Dummy(Stage::kAside - Vector2{1.5f, 0});
-             Helpers::Freeze(frozen, nullptr, 5, 2);
              s.game.Step(2);
              s.Cast();
              return (Stage::Lost(frozen) - Stage::Lost(warm)) / static_cast<double>(frozen.MaximumHealth());
@@ -506,9 +441,7 @@ const std::vector<SkillTrial> kBondTrials{
      .play =
          [](Stage& s) {
              s.Fight();
-             EnemyBase& dummy = s.Dummy(kFarOff);
-             dummy.PoisonRuntime()->TryApplyPoison(&dummy, nullptr, nullptr, 25);
-             return s.FirstHitOn(dummy);
+             return s.FirstHitOn(PoisonedDummy(s, kFarOff, 25));
          },
      .expected = [](double without, Values v) { return without * (1 + std::floor(25 / v[0]) * v[1] / 100); },
      .tolerance = 1},
@@ -555,16 +488,7 @@ const std::vector<SkillTrial> kBondTrials{
          return Stage::PlaceOf(dummy).x < Stage::kAside.x - 2.3f;
      },
      .expected = &Happens},
-    {.id = "B_BackupBlast",
-     .play =
-         [](Stage& s) {
-             s.Fight();
-             CoinManager::Instance()->SetCoin(20);
-             s.Cast();
-             return s.FirstHitOn(s.Dummy(Stage::kAside + Vector2{1, 0}));
-         },
-     .expected = &GrownByPercent,
-     .tolerance = 2},
+    {.id = "B_BackupBlast", .play = &HitOfCoinBomb, .expected = &GrownByPercent, .tolerance = 2},
     {.id = "B_TrashBomb",
      .play =
          [](Stage& s) {
@@ -580,13 +504,7 @@ const std::vector<SkillTrial> kBondTrials{
          [](Stage& s) {
              s.Fight();
              for (int i = 0; i < 12; ++i) s.Cast();
-             const auto cans = [&] {
-                 return std::ranges::count_if(s.game.World().FindAll<SpriteRenderer>(), [](const auto* part) {
-                     const SceneObject* can = part->Object().Parent();
-                     return can && can->Name().starts_with("TrashBin") && part->Object().Name() == "Body";
-                 });
-             };
-             return cans() == 12 ? s.SecondsWhile([&] { return cans() > 0; }) : 0;
+             return CountTrashCans(s) == 12 ? s.SecondsWhile([&] { return CountTrashCans(s) > 0; }) : 0;
          },
      .expected = &PlusFirst,
      .tolerance = 0.6},
@@ -673,7 +591,7 @@ const std::vector<SkillTrial> kBondTrials{
              return (s.Item().Hp() - 1.0) / kFruits;
          },
      // In place of the berry's chance.
-     .expected = [](double, Values v) -> double { return v[0]; }},
+     .expected = &First},
 
     // ---- coins and chests
     {.id = "B_AlmsTrade",
@@ -709,7 +627,7 @@ const std::vector<SkillTrial> kBondTrials{
              s.Fight();
              for (const Ref<TowerBase>& gun : guns) Hurt(*gun, 9999);
              s.game.Step(2);
-             return 100.0 * static_cast<double>(StorageBoxController::Instance()->Items().size()) / kItems;
+             return 100 * StoredItems() / kItems;
          },
      .expected = &PlusFirst,
      .tolerance = 16},

@@ -24,15 +24,17 @@ REGISTER_TYPE(SkillBondSpriteSequencePlayer);
 
 namespace {
 
-constexpr std::string_view ExplosionEffectPath = "Prefabs/Effect/BulletRuntime/FX_Explosion";
+constexpr std::string_view ExplosionEffectPath = "Prefabs/Effect/BulletRuntime/FX_Bullet_Explosion";
 constexpr std::string_view ThornRushOrbitEffectPath = "Prefabs/Effect/SkillBond/FX_SkillBond_ThornRushOrbit";
 constexpr std::string_view ToxicAirEffectPath = "Prefabs/Effect/SkillBond/FX_SkillBond_ToxicAir";
 constexpr std::string_view InvisibleWallEffectPath = "Prefabs/Effect/SkillBond/FX_SkillBond_InvisibleWall";
 constexpr std::string_view kFrostVerdictEffectPath = "Prefabs/Effect/SpikeHavoc";
 constexpr float kFullTurn = 2 * std::numbers::pi_v<float>;
 constexpr float ThornRushAppearDuration = 0.2f, ThornRushDisappearDuration = 0.16f, kThornSeedScale = 0.15f;
+constexpr float ThornRushVisualScale = 1;
 constexpr float InvisibleWallForwardOffset = 0.45f, InvisibleWallRotationSmoothTime = 0.08f;
 constexpr float ToxicAirFadeInDuration = 0.2f, ToxicAirBaseAlpha = 0.82f;
+constexpr float ToxicAirFadeOutStartProgressMin = 0.62f, ToxicAirFadeOutStartProgressMax = 0.72f;
 constexpr std::size_t ToxicAirPuffCount = 42;
 
 struct ThornRushOrbitVisual {
@@ -151,8 +153,9 @@ void SkillBondVisualEffects::StartThornRushOrbit(PlayerController* player, float
     ThornRushOrbitVisual orbit{player, {}, duration};
     for (std::int32_t i = 0; i < Thorns::ThornCount; ++i) {
         SceneObject& thorn = Instantiate(*effect);
+        thorn.SetName("SkillBond_ThornRushOrbit");
         thorn.Transform().SetLocalScale(Vector3::One() * kThornSeedScale);
-        ScaleTo(thorn.Transform(), 1.0f, ThornRushAppearDuration).SetEase(Ease::OutBack);
+        ScaleTo(thorn.Transform(), ThornRushVisualScale, ThornRushAppearDuration).SetEase(Ease::OutBack);
         if (auto* renderer = thorn.TryGetBelow<SpriteRenderer>()) {
             const Color color = renderer->Color();
             renderer->SetColor(color.WithAlpha(0));
@@ -185,6 +188,7 @@ void SkillBondVisualEffects::StartToxicAir(Vector3 origin, float duration) {
     ToxicAirVisual cloud{origin, duration, 0, {}};
     for (std::size_t i = 0; i < ToxicAirPuffCount; ++i) {
         auto& renderer = Instantiate(*effect).Get<SpriteRenderer>();
+        renderer.Object().SetName("SkillBond_ToxicAirPuff");
         if (pictures && !pictures->variants.empty())
             renderer.SetSprite(pictures->variants[i % pictures->variants.size()].Get());
         renderer.SetFlipX(i % 2 == 1);
@@ -198,7 +202,8 @@ void SkillBondVisualEffects::StartToxicAir(Vector3 origin, float duration) {
                                .ExpandedScale = scale * Between(1.4f, 1.9f),
                                .DecelerationPower = Between(2.4f, 3.6f),
                                .SlowDriftRatio = Between(0.12f, 0.22f),
-                               .FadeOutStartProgress = Between(0.62f, 0.72f)});
+                               .FadeOutStartProgress = Between(ToxicAirFadeOutStartProgressMin,
+                                                               ToxicAirFadeOutStartProgressMax)});
     }
     UpdateToxicAirVisual(toxicAirVisuals.emplace_back(std::move(cloud)));
 }
@@ -222,8 +227,10 @@ SkillBondVisualEffects::Wall SkillBondVisualEffects::UpdateInvisibleWall(PlayerC
     const Vector2 anchor = player.VisualCenterPosition().XY();
     const bool wasShown = wallInstance && wallInstance->IsActive();
     if (!wallInstance)
-        if (const SceneObject* effect = LoadEffect(InvisibleWallEffectPath))
+        if (const SceneObject* effect = LoadEffect(InvisibleWallEffectPath)) {
             wallInstance = &Instantiate(*effect);
+            wallInstance->SetName("SkillBond_InvisibleWall");
+        }
     if (!wasShown) wallAngularVelocity = 0;
     wallAngle = wasShown ? SmoothDampAngle(wallAngle, DegreesOf(direction), wallAngularVelocity,
                                            InvisibleWallRotationSmoothTime, FrameSeconds())

@@ -9,8 +9,21 @@
 namespace game::skill_kit {
 namespace {
 
+// The gap stands between the word and the number.
+void ShowLifestealFloatingText(const TowerBase& tower, std::int32_t change, std::string_view gap) {
+    FloatingTextManager* texts = FloatingTextManager::TryGetExisting();
+    if (!texts || SkillUtils::IsWallTower(&tower)) return;
+    const std::string label =
+        LocalizationKit::GetLocalizedText("FloatingText", "Lifesteal") + std::string(gap);
+    if (change > 0)
+        texts->ShowStatBuffChange(tower.Transform().Position(), Format("{0}+{1}", label, change));
+    else
+        texts->ShowStatDebuffChange(tower.Transform().Position(), Format("{0}{1}", label, change));
+}
+
 // Gives each living tower the stacks that it should have. True when any has changed.
-bool ApplyLifesteal(std::string_view source, FunctionRef<std::int32_t(TowerBase&)> desired) {
+bool ApplyLifesteal(std::string_view source, std::string_view gap,
+                    FunctionRef<std::int32_t(TowerBase&)> desired) {
     bool hasChanged = false;
     for (const Ref<TowerBase>& tower : TowerSnapshot()) {
         PassiveSkillProjectileService* rules = tower->PassiveSkillProjectiles();
@@ -21,13 +34,7 @@ bool ApplyLifesteal(std::string_view source, FunctionRef<std::int32_t(TowerBase&
         if (change == 0) continue;
         rules->Set(tower.Get(), source, 0, 0, stacks, 0);
         hasChanged = true;
-        FloatingTextManager* texts = FloatingTextManager::TryGetExisting();
-        if (!texts || SkillUtils::IsWallTower(tower.Get())) continue;
-        const std::string label = LocalizationKit::GetLocalizedText("FloatingText", "Lifesteal");
-        if (change > 0)
-            texts->ShowStatBuffChange(tower->Transform().Position(), label + " +" + std::to_string(change));
-        else
-            texts->ShowStatDebuffChange(tower->Transform().Position(), label + " " + std::to_string(change));
+        ShowLifestealFloatingText(*tower, change, gap);
     }
     return hasChanged;
 }
@@ -63,7 +70,7 @@ private:
         if (std::exchange(remainingDuration, std::max(0.0f, seconds)) <= 0 && seconds <= 0) return;
         IsActive = seconds > 0;
         const std::int32_t lifestealStacks = IsActive ? Count(Value(0, 10)) : 0;
-        ApplyLifesteal(EffectId, [&](TowerBase&) { return lifestealStacks; });
+        ApplyLifesteal(EffectId, " ", [&](TowerBase&) { return lifestealStacks; });
     }
 
     float remainingDuration = 0;
@@ -88,20 +95,20 @@ public:
         const bool isLinked = Skill_BloodChalice::IsActive && Bonds::IsActive(kBond);
         if (std::exchange(lastChaliceLinkActive, isLinked) != isLinked) refreshPending = true;
         if (!std::exchange(refreshPending, false)) return;
-        const std::int32_t stacks =
+        const std::int32_t lifestealStacksOnAdjacentBlood =
             Count(Value(0)) + (isLinked ? Count(Bonds::GetAttributeValue(kBond, 0, 5)) : 0);
         const auto desired = [&](TowerBase& tower) {
             const bool isChained =
                 Carries(tower, EItemTag::Blood) &&
                 SkillUtils::CountAdjacentUnitsWithTag(tower.gridUnit.Get(), EItemTag::Blood) > 0;
-            return isChained ? stacks : 0;
+            return isChained ? lifestealStacksOnAdjacentBlood : 0;
         };
-        if (ApplyLifesteal(kSource, desired)) PlayBounce();
+        if (ApplyLifesteal(kSource, "", desired)) PlayBounce();
     }
     void Cleanup() override {
         listeners.Clear();
         coatings.Disconnect();
-        ApplyLifesteal(kSource, [](TowerBase&) { return 0; });
+        ApplyLifesteal(kSource, "", [](TowerBase&) { return 0; });
     }
 
 private:
@@ -119,19 +126,20 @@ public:
     using ActiveSkill::ActiveSkill;
     using ActiveSkill::Execute;
     void Execute() override {
-        std::vector<Ref<EnemyBase>> targets = Helpers::LivingEnemies();
-        std::erase_if(targets, [](const Ref<EnemyBase>& enemy) {
+        std::vector<Ref<EnemyBase>> damageTargets = Helpers::LivingEnemies();
+        std::erase_if(damageTargets, [](const Ref<EnemyBase>& enemy) {
             return !enemy->Data() || enemy->Data()->IsBoss || SkillUtils::GetWoundStack(enemy.Get()) < 1;
         });
-        if (!CheckCanExecute() || targets.empty()) return;
+        if (!CheckCanExecute() || damageTargets.empty()) return;
         ActiveSkill::Execute();
         const float factor =
             Bonds::IsActive(kBond) ? 1 + std::max(0.0f, Bonds::GetAttributeValue(kBond, 0, 50)) / 100 : 1;
-        for (const Ref<EnemyBase>& enemy : targets)
+        const float damageFractionPerWound = factor * Value(0, 0.02f);
+        for (const Ref<EnemyBase>& enemy : damageTargets)
             if (enemy)
                 TakeShareOfHealth(
                     *this, *enemy,
-                    factor * Value(0, 0.02f) * static_cast<float>(SkillUtils::GetWoundStack(enemy.Get())),
+                    damageFractionPerWound * static_cast<float>(SkillUtils::GetWoundStack(enemy.Get())),
                     DamageType::Normal);
     }
 

@@ -103,7 +103,9 @@ private:
                item->HasTag(EItemTag::Nature);
     }
     float BonusFor(TowerBase& tower) override {
-        return IsPlant(&tower) && std::ranges::any_of(NeighboursOf(tower), &IsPlant) ? Value(0) * 100 : 0;
+        const float attackRangeBonusPercent = Value(0) * 100;
+        return IsPlant(&tower) && std::ranges::any_of(NeighboursOf(tower), &IsPlant) ? attackRangeBonusPercent
+                                                                                     : 0;
     }
     void ShowChange(TowerBase& tower, float change) override {
         Helpers::ShowPercentStat(&tower, EUnitProperty::AttackRange, change);
@@ -137,8 +139,9 @@ public:
 
 private:
     float BonusFor(TowerBase& tower) override {
+        const float attackBonusPerCoatingType = Value(0);
         return SkillUtils::IsAttackableTower(&tower)
-                   ? Value(0) * static_cast<float>(coatingTypes.size()) * 100
+                   ? attackBonusPerCoatingType * static_cast<float>(coatingTypes.size()) * 100
                    : 0;
     }
 
@@ -176,14 +179,14 @@ public:
 
 private:
     void ApplyToAllTowers() {
-        float perCell = Value(0, 3);
+        float attackBonusPerEmptyCell = Value(0, 3);
         if (const LevelManager* level = LevelManager::TryGetExisting(); Bonds::IsActive("B_AceAirspace"))
-            perCell += std::max(0.0f, Bonds::GetAttributeValue("B_AceAirspace", 0, 1)) *
-                       std::max(1.0f, level ? static_cast<float>(level->Round()) + 1 : 1);
+            attackBonusPerEmptyCell += std::max(0.0f, Bonds::GetAttributeValue("B_AceAirspace", 0, 1)) *
+                                       std::max(1.0f, level ? static_cast<float>(level->Round()) + 1 : 1);
         const std::int32_t cells = CountEmptyTiles();
-        const float total = std::max(0.0f, perCell * static_cast<float>(cells));
+        const float total = std::max(0.0f, attackBonusPerEmptyCell * static_cast<float>(cells));
         GameLog::LogFormat("[Skill_AirFreshener] Empty cells: {0}, bonus per cell: {1}, total: {2}", cells,
-                           perCell, total);
+                           attackBonusPerEmptyCell, total);
         attackSources.FollowTowers([&](TowerBase& tower) { return IsFieldWeapon(&tower) ? total : 0; });
     }
 
@@ -215,13 +218,15 @@ private:
     static constexpr std::string_view AttackReductionRule = "Skill.Catalyst.AttackReduction";
     static constexpr std::string_view PoisonProjectileRule = "Skill.Catalyst.PoisonProjectile";
 
+    static bool IsPoisonUnit(const TowerBase* tower) { return tower && tower->HasTag(EItemTag::Poison); }
     void UpdateAllExistingEffects() {
+        const std::int32_t poisonStackAddition = ToInt32(Value(1, 1));
         for (const Ref<TowerBase>& tower : FieldTowers()) {
-            if (!tower || !tower->HasTag(EItemTag::Poison)) continue;
+            if (!IsPoisonUnit(tower.Get())) continue;
             if (auto* contributions = tower->AttributeContributions())
                 contributions->Set(&tower->Object(), AttackReductionRule, EUnitProperty::Atk,
                                    EPropertyBonusType::Percent, Value(0, -0.4f) * 100);
-            SetPoisonRule(*tower, PoisonProjectileRule, 100, ToInt32(Value(1, 1)));
+            SetPoisonRule(*tower, PoisonProjectileRule, 100, poisonStackAddition);
         }
     }
 };
@@ -432,8 +437,10 @@ private:
         const std::int32_t thresholds =
             TakeSteps(progressByTower[tower->CombatEntity()], amount, kManaPerThreshold);
         if (thresholds < 1) return;
-        Helpers::ShowPercentStat(tower, EUnitProperty::Atk,
-                                 attack.Add(*tower, Value(0, 0.05f) * 100 * static_cast<float>(thresholds)));
+        const float bonusPercentPerThreshold = Value(0, 0.05f) * 100;
+        Helpers::ShowPercentStat(
+            tower, EUnitProperty::Atk,
+            attack.Add(*tower, bonusPercentPerThreshold * static_cast<float>(thresholds)));
         PlayBounce();
     }
     void RemoveAllBonuses() {
@@ -486,7 +493,8 @@ public:
     void LogicUpdate() override {
         const std::int32_t pools =
             Helpers::IsInCombat() ? LavaGroundBulletUtility::CountActiveLavaGroundBullets() : 0;
-        if (std::exchange(lavaCount, pools) != pools) refreshPending = true;
+        // While lava burns, a weapon may gain or lose its tag without any change to the board.
+        if (std::exchange(lavaCount, pools) > 0 || pools > 0) refreshPending = true;
         BoardBonusSkill::LogicUpdate();
     }
 
@@ -497,7 +505,8 @@ private:
         const bool isExplosive =
             SkillUtils::IsAttackableTower(&tower) &&
             (Carries(tower, EItemTag::Explosive) || Carries(tower, EItemTag::AllPowerful));
-        return isExplosive ? Clamp(Value(0) * 100, 0.0f, kPercentPerPool * static_cast<float>(lavaCount)) : 0;
+        const float maxAttackBonus = Value(0) * 100;
+        return isExplosive ? Clamp(maxAttackBonus, 0.0f, kPercentPerPool * static_cast<float>(lavaCount)) : 0;
     }
 
     std::int32_t lavaCount = 0;

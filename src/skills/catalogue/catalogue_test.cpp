@@ -282,7 +282,7 @@ TEST_F(Catalogue, WhatIsDroppedOnTheFieldIsGoneAfterTheWave) {
     Princess().TeleportTo({3, -2.5f});
     Run(1);
     SavePicture("skills_dropped");
-    const Ref<SceneObject> dropped[] = {&Find("TrashBin(Clone)"), &Find("DecoyPuppet(Clone)"),
+    const Ref<SceneObject> dropped[] = {&Find("TrashBin(Clone)"), &Find("Skill_DecoyDoll_Runtime"),
                                         &Find("CompoundEyeTemporary(Clone)")};
     SkipToLoot(*this);
     for (const Ref<SceneObject>& object : dropped) EXPECT_FALSE(object);

@@ -32,8 +32,10 @@ public:
         if (puppets.empty()) manaProgress = 0;
         SceneObject& puppet =
             Instantiate(*puppetTemplate, Placement{.position = Vector3{player->BodyPosition(), 0}});
+        puppet.SetName("Skill_DecoyDoll_Runtime");
         puppets.emplace_back(&puppet);
-        puppet.Get<DecoyPuppetArmor>().Initialize(Count(Value(0, 200)));
+        const std::int32_t puppetArmor = Count(Value(0, 200));
+        puppet.Get<DecoyPuppetArmor>().Initialize(puppetArmor);
     }
     void Cleanup() override {
         listeners.Clear();

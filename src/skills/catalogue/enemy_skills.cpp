@@ -32,11 +32,7 @@ public:
     }
     void LogicUpdate() override {
         StandingSkill::LogicUpdate();
-        if (!Helpers::IsInCombat() || !std::exchange(refreshPending, false)) return;
-        slows.RemoveIf([](EntityWithData* enemy) { return !enemy->IsActiveAndEnabled(); });
-        const float share = SlowShare();
-        for (const Ref<EnemyBase>& enemy : Helpers::LivingEnemies())
-            if (enemy) slows.Set(*enemy, SpeedPenalty(*enemy, share));
+        if (Helpers::IsInCombat() && std::exchange(refreshPending, false)) RefreshAffectedEnemies();
     }
     void Cleanup() override {
         listeners.Clear();
@@ -47,6 +43,12 @@ public:
 private:
     static constexpr float SlowPercentPerFreezeItem = 0.02f;
 
+    void RefreshAffectedEnemies() {
+        slows.RemoveIf([](EntityWithData* enemy) { return !enemy->IsActiveAndEnabled(); });
+        const float share = SlowShare();
+        for (const Ref<EnemyBase>& enemy : Helpers::LivingEnemies())
+            if (enemy) slows.Set(*enemy, SpeedPenalty(*enemy, share));
+    }
     float SlowShare() const {
         const auto count = std::ranges::count_if(Helpers::FieldItems(), [](const Ref<FieldItem>& item) {
             return Carries(*item, EItemTag::Freeze);
@@ -66,7 +68,7 @@ class Skill_WinterHorn : public StandingSkill {
 public:
     explicit Skill_WinterHorn(SkillDataSO& data) : StandingSkill(data) {
         listeners.OnLevelState([this](LevelState) { RefreshAllEnemies(); });
-        listeners.OnEnemySpawned([this](EnemyBase* enemy) { Watch(enemy); });
+        listeners.OnEnemySpawned([this](EnemyBase* enemy) { ApplyOrUpdateEnemy(enemy); });
     }
     void UpdateValues() override { RefreshAllEnemies(); }
     void Cleanup() override {
@@ -85,12 +87,17 @@ private:
         return std::floor((Clamp01(1 - enemy.ReadPropertyValue(EUnitProperty::MoveSpeed) / base) + kMargin) /
                           kStageShare);
     }
-    void Watch(EnemyBase* enemy) {
+    // In percent; the record's value is negative.
+    float CalculateAttackSpeedPenalty(const EnemyBase& enemy) const {
+        const float attackSpeedPenaltyPerStage = Value(0);
+        return StagesOf(enemy) * attackSpeedPenaltyPerStage * 100;
+    }
+    void ApplyOrUpdateEnemy(EnemyBase* enemy) {
         if (!enemy || !Helpers::IsInCombat()) return;
         // The pool may give the object to another enemy, which the old handlers must leave alone.
         const auto update = [this, enemy, entity = enemy->CombatEntity()] {
             if (!enemy->IsDead() && enemy->CombatEntity() == entity)
-                attackSpeed.Set(*enemy, StagesOf(*enemy) * Value(0) * 100);
+                attackSpeed.Set(*enemy, CalculateAttackSpeedPenalty(*enemy));
         };
         SubscriptionBag& handlers = enemyBindings[enemy->InstanceId()];
         handlers.Clear();
@@ -103,7 +110,7 @@ private:
     }
     void RefreshAllEnemies() {
         ClearSources();
-        for (const Ref<EnemyBase>& enemy : Helpers::LivingEnemies()) Watch(enemy.Get());
+        for (const Ref<EnemyBase>& enemy : Helpers::LivingEnemies()) ApplyOrUpdateEnemy(enemy.Get());
     }
     void ClearSources() {
         enemyBindings.clear();

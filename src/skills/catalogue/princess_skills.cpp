@@ -28,7 +28,8 @@ public:
     explicit Skill_ProteinPowder(SkillDataSO& data)
         : StandingSkill(data), player(Helpers::MainPlayer()), originalMass(player ? player->BodyMass() : 0) {}
     void UpdateValues() override {
-        if (player) player->SetBodyMass(Value(0, 100));
+        const float targetMass = Value(0, 100);
+        if (player) player->SetBodyMass(targetMass);
     }
     void Cleanup() override {
         if (const Ref<PlayerController> held = std::exchange(player, nullptr))
@@ -96,7 +97,8 @@ private:
     void Blow() {
         --gustsLeft;
         executeTimer = 0;
-        for (const Ref<EnemyBase>& enemy : EnemiesAroundPlayer(Value(0))) {
+        const float pushRadius = Value(0);
+        for (const Ref<EnemyBase>& enemy : EnemiesAroundPlayer(pushRadius)) {
             const Vector2 away =
                 (enemy->Transform().Position() - PlayerObject()->Transform().Position()).XY();
             if (EnemyMovementController* movement = enemy->MovementController())
@@ -155,8 +157,9 @@ public:
             const Vector2 way = (item->Transform().Position() - player->Transform().Position()).XY();
             radius = std::max(radius, way.Length() + expandRadiusPadding);
         }
-        player->ExpandTouchRadius(radius, Value(0));
-        BondEffects::OnInvisibleHandActivated(Value(0));
+        const float expandDuration = Value(0);
+        player->ExpandTouchRadius(radius, expandDuration);
+        BondEffects::OnInvisibleHandActivated(expandDuration);
     }
 
 private:

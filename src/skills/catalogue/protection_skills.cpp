@@ -111,14 +111,15 @@ private:
         std::int32_t coins = 0;
         const bool isAsset = item.FixedAssets() && item.FixedAssets()->TryGet(&item.Object(), true, coins);
         if (!isAsset && !TryClaim(*item.UnitState())) return false;
-        const std::int64_t health = Count(isAsset ? Value(0, 1) : Bonds::GetAttributeValue(kBond, 1, 1), 1);
+        const std::int64_t returnedHp =
+            Count(isAsset ? Value(0, 1) : Bonds::GetAttributeValue(kBond, 1, 1), 1);
 
         const auto transition = storage->BeginUnitTransition();
         const Ref<FieldItem> rescued = &item;
         StorageBoxItem* stored = storage->StoreFromField(item.gridUnit.Get(), {}, [&](StorageBoxItem* saved) {
             UnitState& state = *saved->UnitState();
             if (!isAsset) state.SetScrapClaimTriggerCount(state.ScrapClaimTriggerCount() + 1);
-            saved->SetStoredResources(std::min(state.ReadMaximumHealth(), health), 0);
+            saved->SetStoredResources(std::min(state.ReadMaximumHealth(), returnedHp), 0);
             saved->RefreshDamageMask();
         });
         if (!stored) return false;

@@ -30,7 +30,8 @@ class Skill_Peanut : public StandingSkill {
 public:
     explicit Skill_Peanut(SkillDataSO& data) : StandingSkill(data) {
         fruits = SeedManager::OnFruitCreated.Subscribe([this](const SeedEventPayload& fruit, bool mayDouble) {
-            if (!mayDouble || !Rolls(Value(0))) return;
+            const float extraFruitChance = Value(0);
+            if (!mayDouble || !Rolls(extraFruitChance)) return;
             SeedManager::Instance()->SpawnFruitCopy(fruit.Handle, false);
             PlayBounce();
         });
@@ -47,7 +48,8 @@ class Skill_SowingBag : public StandingSkill {
 public:
     explicit Skill_SowingBag(SkillDataSO& data) : StandingSkill(data) {
         seeds = SeedManager::OnSeedPlaced.Subscribe([this](const SeedEventPayload& seed, bool mayDouble) {
-            if (!mayDouble || !Rolls(Value(0))) return;
+            const float extraSeedChance = Value(0);
+            if (!mayDouble || !Rolls(extraSeedChance)) return;
             SeedManager::Instance()->PlaceSeed(
                 {seed.Position, 0}, seed.IsEnhanced, seed.SeedBaseDamage, seed.SeedSourceID,
                 seed.SeedSourceTower.Get(), seed.SeedSourceEntityID, false, seed.Inherited, seed.RuntimeId);
@@ -68,8 +70,9 @@ public:
     void LogicUpdate() override {
         StandingSkill::LogicUpdate();
         triggerTimer = Helpers::IsInCombat() ? triggerTimer + FrameSeconds() : 0;
+        const auto conversionCountPerSecond = static_cast<std::size_t>(Count(Value(0)));
         for (; triggerTimer >= TriggerInterval; triggerTimer -= TriggerInterval)
-            if (!Ripen(static_cast<std::size_t>(Count(Value(0)))).empty()) PlayBounce();
+            if (!Ripen(conversionCountPerSecond).empty()) PlayBounce();
     }
 
 private:
@@ -106,7 +109,8 @@ public:
 private:
     void OnEnemyDead(EnemyBase* enemy, const std::string& sourceId) {
         SeedManager* seeds = SeedManager::TryGetExisting();
-        if (!enemy || !seeds || !Rolls(Value(0))) return;
+        const float seedSpawnChance = Value(0);
+        if (!enemy || !seeds || !Rolls(seedSpawnChance)) return;
         const SceneObject* killer =
             enemy->LastDeathSourceObject() ? enemy->LastDeathSourceObject() : enemy->LastDamageSourceObject();
         const std::int32_t killingSeed = enemy->LastDeathSourceSeedRuntimeId() > 0

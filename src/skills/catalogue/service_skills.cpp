@@ -76,8 +76,8 @@ public:
     void BindElectronicScaleModifiers(ElectronicScaleModifierService* service) override { Bind(service); }
 
 private:
-    static void Set(ElectronicScaleModifierService& scales, float bonus) {
-        scales.SetTransferRatioBonus(bonus);
+    static void Set(ElectronicScaleModifierService& scales, float extraTransferRatio) {
+        scales.SetTransferRatioBonus(extraTransferRatio);
         LinkManager::UpdateBoardLinks();
     }
     void Apply(ElectronicScaleModifierService& scales) override { Set(scales, Value(0)); }
@@ -105,7 +105,8 @@ public:
 
 private:
     void Apply(ManaRuntimeService& mana) override {
-        mana.ManaMechanics()->SetGlobalManaOrbitTrackBonus(Count(Value(0, 1)));
+        const std::int32_t trackBonus = Count(Value(0, 1));
+        mana.ManaMechanics()->SetGlobalManaOrbitTrackBonus(trackBonus);
     }
     void Withdraw(ManaRuntimeService& mana) override {
         mana.ManaMechanics()->SetGlobalManaOrbitTrackBonus(0);
@@ -139,7 +140,10 @@ public:
     using CoatingSkill::CoatingSkill;
 
 private:
-    void Apply(GameplayCoatingService& coatings) override { coatings.SetCoatingArmorAttackRatio(Value(0)); }
+    void Apply(GameplayCoatingService& coatings) override {
+        const float armorToAttackRatio = Value(0);
+        coatings.SetCoatingArmorAttackRatio(armorToAttackRatio);
+    }
     void Withdraw(GameplayCoatingService& coatings) override { coatings.SetCoatingArmorAttackRatio(0); }
 };
 REGISTER_SKILL(Skill_UnbreakableMirror);
@@ -152,7 +156,8 @@ public:
 private:
     void Apply(GameplayCoatingService& coatings) override {
         coatings.BindRecycleHandler([this, &coatings](GridUnit* unit, const std::string& coatingId) {
-            if (!unit || coatingId.empty() || !Rolls(Value(0)) ||
+            const float recycleChance = Value(0);
+            if (!unit || coatingId.empty() || !Rolls(recycleChance) ||
                 !coatings.SpawnRecycledCoating(coatingId, unit->Transform().Position()))
                 return false;
             PlayBounce();
@@ -268,8 +273,9 @@ public:
             listeners += links->OnUpdateLinks.Subscribe([this] { UpdateValues(); });
     }
     void UpdateValues() override {
+        const float emptyTileWeight = std::max(0.0f, Value(0));
         SetWeightOfAllUnits(SkillData()->SkillClassName,
-                            std::max(0.0f, Value(0)) * static_cast<float>(CountEmptyTiles()));
+                            emptyTileWeight * static_cast<float>(CountEmptyTiles()));
     }
     void Cleanup() override {
         listeners.Clear();

@@ -47,10 +47,10 @@ void Skill_BackupEnergy::ExecuteAtRadius(Transform* target, float radius) {
     blast.sourceObj = blast.hitObj = &target->Object();
     blast.sourceKind = DamageSourceKind::Skill;
 
-    std::vector<Ref<EnemyBase>> enemies;
+    std::vector<Ref<EnemyBase>> explosionTargets;
     if (SpawnManager* spawns = SpawnManager::TryGetExisting())
-        spawns->GetEnemiesInRange(UnitStandPoint::Monster, center, std::max(0.0f, radius), enemies);
-    for (const Ref<EnemyBase>& enemy : enemies) {
+        spawns->GetEnemiesInRange(UnitStandPoint::Monster, center, std::max(0.0f, radius), explosionTargets);
+    for (const Ref<EnemyBase>& enemy : explosionTargets) {
         if (!enemy || enemy->IsDead()) continue;
         DamageInfo hit = blast;
         hit.targetObj = &enemy->Object();
@@ -128,10 +128,10 @@ void Skill_AlmsBox::CountSales(std::int32_t count, const GridUnit* sold) {
 void Skill_AlmsBox::LogicUpdate() {
     StandingSkill::LogicUpdate();
     if (!std::exchange(refreshPending, false)) return;
-    const float perSale = Value(0), bonus = perSale * static_cast<float>(soldItemCount);
+    const float attackBonusPerSale = Value(0), bonus = attackBonusPerSale * static_cast<float>(soldItemCount);
     const AttributeDependencyInput inputs[] = {
         {{}, InternedText("Skill.AlmsBox.SoldItemCount"), 0, soldItemCount},
-        {{}, InternedText("Skill.AlmsBox.AttackPerSale"), 0, perSale}};
+        {{}, InternedText("Skill.AlmsBox.AttackPerSale"), 0, attackBonusPerSale}};
     towerSources.FollowTowers([&](TowerBase& tower) { return IsFieldWeapon(&tower) ? bonus : 0; }, inputs);
 }
 

@@ -15,24 +15,14 @@ namespace {
 class Skill_PrismRail : public ActiveSkill {
 public:
     explicit Skill_PrismRail(SkillDataSO& data) : ActiveSkill(data) {
-        listeners.OnPeace([this] { DestroyMirrors(0); });
+        listeners.OnPeace([this] { ClearMirrors(); });
     }
     using ActiveSkill::Execute;
     void Execute() override {
         const PlayerController* player = Helpers::MainPlayer();
         if (!CheckCanExecute() || !player) return;
         ActiveSkill::Execute();
-        MirrorInstance& mirror = mirrors.emplace_back();
-        mirror.Center = player->VisualCenterPosition().XY();
-        mirror.IsVertical = Rolls(0.5f);
-        if (const Ref<SceneObject> look = Load<SceneObject>("Prefabs/Skills/PrismRailMirror"))
-            mirror.Visual = &Instantiate(*look, {.position = Vector3{mirror.Center, -1},
-                                                 .rotation = Quaternion::FromZ(mirror.IsVertical ? 0 : 90)});
-        else
-            GameLog::LogError(
-                "[Skill_PrismRail] Missing mirror visual prefab at "
-                "Resources/Prefabs/Skills/PrismRailMirror.");
-        UpdateMirrorAppearance(mirror);
+        CreateMirror(player->VisualCenterPosition().XY());
     }
     void LogicUpdate() override {
         ActiveSkill::LogicUpdate();
@@ -45,7 +35,7 @@ public:
     }
     void Cleanup() override {
         listeners.Clear();
-        DestroyMirrors(0);
+        ClearMirrors();
     }
 
 private:
@@ -70,6 +60,21 @@ private:
         }
     };
 
+    // Without its picture it works all the same.
+    void CreateMirror(Vector2 center) {
+        MirrorInstance& mirror = mirrors.emplace_back();
+        mirror.Center = center;
+        mirror.IsVertical = Rolls(0.5f);
+        const Ref<SceneObject> look = Load<SceneObject>("Prefabs/Skills/PrismRailMirror");
+        if (!look || !look->TryGet<SpriteRenderer>())
+            return GameLog::LogError(
+                "[Skill_PrismRail] Missing mirror visual prefab at "
+                "Resources/Prefabs/Skills/PrismRailMirror.");
+        mirror.Visual = &Instantiate(*look, {.position = Vector3{center, -1},
+                                             .rotation = Quaternion::FromZ(mirror.IsVertical ? 0 : 90)});
+        mirror.Visual->SetName(Format("Skill_PrismRail_Mirror_{0}", mirrors.size()));
+        UpdateMirrorAppearance(mirror);
+    }
     static float Eased(float t) {
         t = Clamp01(t);
         return t * t * (3 - 2 * t);
@@ -101,7 +106,7 @@ private:
     void ProcessCrossingBullets(MirrorInstance& mirror) const {
         const BulletWorldDriver* driver = BulletWorldDriver::Current();
         if (!driver) return;
-        const float halfLength = HalfLength(mirror);
+        const float halfLength = HalfLength(mirror), damageBonusFraction = std::max(0.0f, Value(0, 0.2f));
         // Splitting adds to the list.
         for (std::size_t i = 0, count = driver->ActiveBullets().size(); i < count; ++i) {
             BulletRuntime& bullet = *driver->ActiveBullets()[i];
@@ -117,8 +122,7 @@ private:
                                      static_cast<std::uint32_t>(bullet.Identity.InstanceId);
             if (std::abs(mirror.ToLocal(crossing).y) > halfLength || !mirror.ProcessedBullets.Add(key))
                 continue;
-            bullet.Combat.Damage =
-                DamageIntMath::Multiply(bullet.Combat.Damage, 1 + std::max(0.0f, Value(0, 0.2f)));
+            bullet.Combat.Damage = DamageIntMath::Multiply(bullet.Combat.Damage, 1 + damageBonusFraction);
             if (Bonds::IsActive(kBond))
                 Split(bullet, crossing, Count(Bonds::GetAttributeValue(kBond, 0, 2), 1));
         }
@@ -138,6 +142,7 @@ private:
         }
         if (!hasSplit) bullet.Identity.Flags = flags;
     }
+    void ClearMirrors() { DestroyMirrors(0); }
     void DestroyMirrors(float leastAge) {
         std::erase_if(mirrors, [&](const MirrorInstance& mirror) {
             if (mirror.Elapsed >= leastAge && mirror.Visual) World::Current().Destroy(*mirror.Visual);

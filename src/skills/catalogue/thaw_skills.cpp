@@ -22,7 +22,8 @@ void Skill_Funnel::OnEnemyDead(EnemyBase* enemy, const std::string&) {
     constexpr float kRadius = 0.65f;
     if (!enemy || BondEffects::TryConsumeMeltwaterExecution(enemy)) return;
     const bool wasFrozen = enemy->IsDead() ? enemy->WasFrozenWhenKilled() : enemy->HasFrozenStatus();
-    if (WaterPuddleService* puddles = enemy->WaterPuddles(); puddles && wasFrozen && Rolls(Value(0)))
+    const float waterPuddleChance = Value(0);
+    if (WaterPuddleService* puddles = enemy->WaterPuddles(); puddles && wasFrozen && Rolls(waterPuddleChance))
         SpawnPuddle(enemy->Transform().Position(), puddles->ResolveWaterScaleFromRadius(kRadius), puddles);
 }
 

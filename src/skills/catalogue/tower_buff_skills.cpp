@@ -41,11 +41,13 @@ public:
     using PassiveSkill::PassiveSkill;
     SkillValue Execute(const SkillValue& value) override {
         if (!CheckCanExecute()) return value;
+        const float attackSpeedBonusDuration = Value(0);
         bool hasOiled = false;
         for (const Ref<FieldItem>& item : TouchSnapshot()) {
             auto* tower = dynamic_cast<TowerBase*>(item.Get());
             if (!IsFieldWeapon(tower) || !tower->TimedSkills()) continue;
-            tower->TimedSkills()->ApplyEdibleOilTimedBuff(tower, kAttackSpeedPercent, Value(0));
+            tower->TimedSkills()->ApplyEdibleOilTimedBuff(tower, kAttackSpeedPercent,
+                                                          attackSpeedBonusDuration);
             tower->PlayClickPowerUpFeedback();
             hasOiled = true;
         }
@@ -53,7 +55,7 @@ public:
         ConsumeResources();
         if (Bonds::IsActive("B_OiledClock"))
             SetCooldown(std::max(0.0f, Cooldown() - Bonds::GetAttributeValue("B_OiledClock", 0, 1)));
-        GameLog::LogFormat("[Skill_EdibleOil] Execute, attackSpeedLifespan: {0}", Value(0));
+        GameLog::LogFormat("[Skill_EdibleOil] Execute, attackSpeedLifespan: {0}", attackSpeedBonusDuration);
         return value;
     }
 
@@ -70,9 +72,11 @@ public:
     void Execute() override {
         if (!CheckCanExecute()) return;
         ActiveSkill::Execute();
+        const float trackDuration = Value(0, 3), existingTrackDamageBonusPercent = Value(1, 0.4f) * 100;
         for (const Ref<TowerBase>& tower : FieldWeapons()) {
             if (!tower || !tower->TimedSkills()) continue;
-            tower->TimedSkills()->ApplyRadarTracking(tower.Get(), Value(0, 3), Value(1, 0.4f) * 100);
+            tower->TimedSkills()->ApplyRadarTracking(tower.Get(), trackDuration,
+                                                     existingTrackDamageBonusPercent);
             announcedDamageBonuses[tower];
         }
         Announce();
@@ -109,11 +113,12 @@ public:
     void UpdateValues() override { SetUsesPerWave(Value(0, 2)); }
     void Execute() override {
         if (!CheckCanExecute()) return;
+        const float spikeDuration = Value(1, 8);
         bool hasDoubled = false;
         for (const Ref<FieldItem>& item : Helpers::FieldItems()) {
             const std::int32_t spikes = item ? SpikesOf(*item) : 0;
             if (spikes < 1 || !item->TimedSkills()) continue;
-            item->TimedSkills()->ApplyPuffSpikes(&item->Object(), spikes, Value(1, 8));
+            item->TimedSkills()->ApplyPuffSpikes(&item->Object(), spikes, spikeDuration);
             ShowSpikeChange(item->Object(), SpikesOf(*item) - spikes);
             if (auto* tower = dynamic_cast<TowerBase*>(item.Get())) tower->PlayClickPowerUpFeedback();
             hasDoubled = true;
@@ -139,11 +144,11 @@ public:
     }
     void ResetResources() override {
         ActiveSkill::ResetResources();
-        EndAll();
+        ClearAllEffects();
     }
     void Cleanup() override {
         listeners.Clear();
-        EndAll();
+        ClearAllEffects();
     }
 
 protected:
@@ -157,13 +162,10 @@ protected:
         });
         return towers;
     }
-    void Begin(TowerBase& tower, std::int32_t attacks) {
+    void Begin(TowerBase& tower, std::int32_t attackCount) {
         const std::int32_t id = tower.InstanceId();
-        registrations[id] = {
-            Ref(&tower), tower.CombatEntity(), attacks, tower.OnTowerAttack.Subscribe([this, id] {
-                if (AttackRegistration* held = registrations.Find(id); held && --held->Remaining <= 0)
-                    End(id);
-            })};
+        registrations[id] = {Ref(&tower), tower.CombatEntity(), attackCount,
+                             tower.OnTowerAttack.Subscribe([this, id] { OnAttack(id); })};
         tower.PlayClickPowerUpFeedback();
     }
 
@@ -175,6 +177,9 @@ private:
         Subscription Callback;
     };
 
+    void OnAttack(std::int32_t id) {
+        if (AttackRegistration* held = registrations.Find(id); held && --held->Remaining <= 0) End(id);
+    }
     void End(std::int32_t id) {
         const AttackRegistration* held = registrations.Find(id);
         if (!held) return;
@@ -182,7 +187,7 @@ private:
         registrations.Remove(id);
         if (tower) TakeFrom(*tower);
     }
-    void EndAll() {
+    void ClearAllEffects() {
         CombatCleanupBatch batch;
         for (const auto& entry : std::exchange(registrations, {}))
             if (const Ref<TowerBase>& tower = entry.second.Tower) batch.Run([&] { TakeFrom(*tower); });
@@ -201,15 +206,16 @@ public:
     void Execute() override {
         if (!CheckCanExecute()) return;
         NextAttacksSkill::Execute();
-        for (const Ref<TowerBase>& tower : WeaponsWithoutBuff()) {
-            if (!tower) continue;
-            Begin(*tower, ToInt32(Value(0, 1)));
-            projectiles.Set(*tower, std::max(0.0f, tower->ReadPropertyValue(EUnitProperty::BulletNum)));
-            BondEffects::ApplyTwinFireworksToTower(tower.Get());
-        }
+        for (const Ref<TowerBase>& tower : WeaponsWithoutBuff())
+            if (tower) ApplyDoublePopToTower(*tower);
     }
 
 private:
+    void ApplyDoublePopToTower(TowerBase& tower) {
+        Begin(tower, ToInt32(Value(0, 1)));
+        projectiles.Set(tower, std::max(0.0f, tower.ReadPropertyValue(EUnitProperty::BulletNum)));
+        BondEffects::ApplyTwinFireworksToTower(&tower);
+    }
     void TakeFrom(TowerBase& tower) override { projectiles.Remove(tower); }
 
     UnitBonusSet projectiles{"Skill.DoublePop.Projectiles", EUnitProperty::BulletNum,
@@ -227,14 +233,10 @@ public:
         if (!CheckCanExecute() || candidates.empty()) return;
         NextAttacksSkill::Execute();
         Random::Shared().Shuffle(candidates);
-        candidates.resize(
-            std::min(candidates.size(), static_cast<std::size_t>(Count(std::trunc(Value(0, 1))))));
-        for (const Ref<TowerBase>& tower : candidates) {
-            if (!tower) continue;
-            SetExecuteChance(*tower, 100);
-            Begin(*tower, 1);
-            GameLog::LogInfo("[Skill_LuckyBall] Applied to " + tower->Object().Name());
-        }
+        const auto weaponCount = static_cast<std::size_t>(Count(std::trunc(Value(0, 1))));
+        candidates.resize(std::min(candidates.size(), weaponCount));
+        for (const Ref<TowerBase>& tower : candidates)
+            if (tower) ApplyExecuteEffect(*tower);
     }
 
 private:
@@ -242,6 +244,11 @@ private:
 
     static void SetExecuteChance(TowerBase& tower, float percent) {
         if (auto* rules = tower.PassiveSkillProjectiles()) rules->Set(&tower, GE_ID, 0, 0, 0, percent);
+    }
+    void ApplyExecuteEffect(TowerBase& tower) {
+        SetExecuteChance(tower, 100);
+        Begin(tower, 1);
+        GameLog::LogInfo("[Skill_LuckyBall] Applied to " + tower.Object().Name());
     }
     void TakeFrom(TowerBase& tower) override {
         SetExecuteChance(tower, 0);

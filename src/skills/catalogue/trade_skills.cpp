@@ -29,7 +29,8 @@ public:
     explicit Skill_GiftVoucher(SkillDataSO& data) : StandingSkill(data) {
         sales = AchievementEvents::OnItemSold.Subscribe([this](GridUnit* unit, std::int32_t, std::int32_t) {
             const ISalable* sold = unit ? unit->TryGet<ISalable>() : nullptr;
-            if (unit && (sold ? sold->Reward() : 0) >= static_cast<float>(Count(Value(0, 20)))) Give();
+            const auto sellThreshold = static_cast<float>(Count(Value(0, 20)));
+            if (unit && (sold ? sold->Reward() : 0) >= sellThreshold) Give();
         });
     }
     void Cleanup() override { sales.Disconnect(); }
@@ -75,7 +76,8 @@ private:
 
     bool TryGive() override {
         CoinManager* coins = CoinManager::TryGetExisting();
-        const std::int32_t interest = coins ? Count(Value(0)) * (coins->Coin() / kCoinsPerStep) : 0;
+        const std::int32_t coinRewardPerStep = Count(Value(0));
+        const std::int32_t interest = coins ? coinRewardPerStep * (coins->Coin() / kCoinsPerStep) : 0;
         if (interest > 0)
             coins->GetCoinWithAnimation(ECoinSpawnPos::Player, std::min(interest, kMostInterest));
         return interest > 0;
@@ -188,26 +190,30 @@ public:
     }
 
 private:
-    // Each value is a whole number of steps, from the least to the most.
+    static float RandomIntegerValue(float least, float most) {
+        return static_cast<float>(Random::Shared().RangeInclusive(RoundToInt(least), RoundToInt(most)));
+    }
+    static float RandomTenthValue(float least, float most) {
+        return static_cast<float>(RoundToInt(Random::Shared().Range(least, most) * 10)) / 10;
+    }
+
     struct Range {
         EUnitProperty property;
-        std::size_t least, most;
-        std::size_t stepsPerOne;
+        float least, most;
+        float (*draw)(float least, float most);
     };
-    static constexpr std::size_t MinAtk = 10, MaxAtk = 150, MinAttackSpeed = 1, MaxAttackSpeed = 4;
-    static constexpr std::size_t MinAttackRange = 3, MaxAttackRange = 8, MinCritRate = 0, MaxCritRate = 100;
-    static constexpr Range kRanges[] = {{EUnitProperty::Atk, MinAtk, MaxAtk, 1},
-                                        {EUnitProperty::AttackSpeed, MinAttackSpeed, MaxAttackSpeed, 10},
-                                        {EUnitProperty::AttackRange, MinAttackRange, MaxAttackRange, 10},
-                                        {EUnitProperty::CriHitRate, MinCritRate, MaxCritRate, 1}};
+    static constexpr float MinAtk = 10, MaxAtk = 150, MinAttackSpeed = 1, MaxAttackSpeed = 4;
+    static constexpr float MinAttackRange = 3, MaxAttackRange = 8, MinCritRate = 0, MaxCritRate = 100;
+    static constexpr Range kRanges[] = {
+        {EUnitProperty::Atk, MinAtk, MaxAtk, &RandomIntegerValue},
+        {EUnitProperty::AttackSpeed, MinAttackSpeed, MaxAttackSpeed, &RandomTenthValue},
+        {EUnitProperty::AttackRange, MinAttackRange, MaxAttackRange, &RandomTenthValue},
+        {EUnitProperty::CriHitRate, MinCritRate, MaxCritRate, &RandomIntegerValue}};
 
     bool RandomizeBaseStats(TowerBase& tower) const {
         bool hasChanged = false;
         for (const Range& range : kRanges) {
-            const std::size_t steps =
-                range.least * range.stepsPerOne +
-                Random::Shared().Below((range.most - range.least) * range.stepsPerOne + 1);
-            const float change = static_cast<float>(steps) / static_cast<float>(range.stepsPerOne) -
+            const float change = range.draw(range.least, range.most) -
                                  tower.ReadAttributeInput(range.property, EPropertyBonusType::BaseValue);
             if (ApproximatelyZero(change)) continue;
             const std::string name(EnumName(range.property)), rule = "Growth.GoldIngot." + name;

@@ -1,7 +1,6 @@
 // Rows of the table of skills: bonuses that follow the board, care for the items, and trade.
 #include "catalog/black_board/game_black_board.h"
 #include "catalog/records/gene_data.h"
-#include "combat/statuses/spike_target_registry.h"
 #include "economy/coin_manager.h"
 #include "economy/combinable_unit.h"
 #include "economy/combination_manager.h"
@@ -9,11 +8,9 @@
 #include "economy/storage_box_controller.h"
 #include "economy/storage_box_item.h"
 #include "field/grid/grid_unit.h"
-#include "mechanics/genes/mana_resource_service.h"
 #include "mechanics/links/gameplay_coating_service.h"
 #include "mechanics/weight/weight_manager.h"
 #include "skills/lava_ground_bullet_utility.h"
-#include "skills/services/passive_skill_projectile_service.h"
 #include "skills/skill_event_manager.h"
 #include "testing/play_enemies.h"
 #include "testing/play_grid.h"
@@ -21,47 +18,12 @@
 #include "testing/play_shop.h"
 #include "testing/play_skills.h"
 #include "testing/play_units.h"
-#include "testing/skill_stage.h"
+#include "testing/skill_scenes.h"
 
 namespace game {
 namespace {
 
-using enum EUnitProperty;
-using Stage = SkillStage;
-using Values = SkillTrial::Values;
-
-const std::vector<PlacedUnit> kGun{{"T_Pistol"}}, kWall{{"T_SapphireWall"}};
-
-double PlusFirst(double without, Values values) {
-    return without + values[0];
-}
-double GrownByFirst(double without, Values values) {
-    return without * (1 + values[0]);
-}
-
-double StoredItems() {
-    return static_cast<double>(StorageBoxController::Instance()->Items().size());
-}
-
-double WeightOf(const FieldItem& item) {
-    return WeightManager::GetWeight(&item.Object());
-}
-
-void GiveMana(Stage& s, std::int32_t amount) {
-    s.Item().ManaResources()->AddMana(&s.Item().Object(), amount);
-    s.game.Step(2);
-}
-
-double Lifesteal(Stage& s) {
-    s.Fight();
-    s.Cast();
-    return s.Tower().PassiveSkillProjectiles()->GetTotalLifesteal(&s.Tower());
-}
-
-double ArmorInFight(Stage& s) {
-    s.Fight();
-    return s.Item().Armor();
-}
+using namespace skill_scenes;
 
 void SellGun(Stage& s, float reward) {
     TowerBase& gun = PutTower(s.game, "T_Pistol", {1, 5});
@@ -72,7 +34,7 @@ void SellGun(Stage& s, float reward) {
 
 const SkillTrials bonuses{
     {.id = "S_Alarm",
-     .units = {{"T_StdSentry"}},
+     .units = kGuard,
      .play = [](Stage& s) -> double {
          s.Fight();
          s.Item().SetHp(s.Item().MaxHp() / 2 - 1);
@@ -138,9 +100,9 @@ const SkillTrials bonuses{
      .expected = &GrownByFirst},
     {.id = "S_CrimsonChain",
      .units = {{"T_BloodPistol"}, {"P_RotPotion", {2, 1}}},
-     .play = &Lifesteal,
+     .play = &LifestealAfterCast,
      .expected = &PlusFirst},
-    {.id = "S_BloodChalice", .units = kGun, .play = &Lifesteal, .expected = &PlusFirst},
+    {.id = "S_BloodChalice", .units = kGun, .play = &LifestealAfterCast, .expected = &PlusFirst},
 };
 
 const SkillTrials weight{
@@ -194,13 +156,7 @@ const SkillTrials protection{
      .expected = &PlusFirst},
     {.id = "S_Barricade",
      .units = {{"T_Pistol", {0, 3}}, {"T_Pistol", {2, 3}}},
-     .play = [](Stage& s) -> double {
-         const auto spikesOf = [&](std::size_t index) {
-             std::int32_t stack = 0, damage = 0;
-             return SpikeHostQuery::TryGetState(&s.Item(index).Object(), stack, damage) ? stack : 0;
-         };
-         return spikesOf(0) - spikesOf(1);
-     },
+     .play = [](Stage& s) -> double { return SpikesOf(s.Item(0)) - SpikesOf(s.Item(1)); },
      .expected = &PlusFirst},
     {.id = "S_BigPolicy",
      .units = {{"P_TopSecret"}, {"P_Scope", {1, 4}}},
@@ -270,16 +226,7 @@ const SkillTrials protection{
              return ArmorInFight(s);
          },
      .expected = &GrownByFirst},
-    {.id = "S_Fridge",
-     .units = {{"T_IceShooter"}},
-     .play = [](Stage& s) -> double {
-         s.Fight();
-         s.Item().SetArmor(100);
-         WinFight(s.game);
-         PlayToNextShop(s.game);
-         return s.Item().Armor();
-     },
-     .expected = &PlusFirst},
+    {.id = "S_Fridge", .units = {{"T_IceShooter"}}, .play = &ArmorKeptUntilNextShop, .expected = &PlusFirst},
     {.id = "S_Kunai",
      .units = kWall,
      .play = [](Stage& s) -> double {
@@ -350,7 +297,7 @@ const SkillTrials trade{
      .expected = [](double without, Values v) { return without + 2 * v[0]; }},
     {.id = "S_GreedCodex",
      .play = [](Stage&) -> double { return ShopController::Instance()->GetRefreshCost(); },
-     .expected = [](double, Values v) -> double { return v[0]; }},
+     .expected = &First},
     {.id = "S_GreedyHand",
      .units = kGun,
      .play = [](Stage& s) -> double {

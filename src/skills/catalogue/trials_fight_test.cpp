@@ -1,19 +1,14 @@
 // Rows of the table of skills: what changes the hits of a fight, and what is dropped into it.
 #include <map>
-#include "catalog/black_board/game_black_board.h"
 #include "combat/statuses/poison_runtime_service.h"
 #include "economy/coin_manager.h"
-#include "engine/base/scope_exit.h"
 #include "engine/render/sprite_renderer.h"
-#include "field/bullets/bullet_runtime.h"
-#include "field/bullets/bullet_world_driver.h"
 #include "field/enemies/movement/enemy_movement_controller.h"
 #include "field/grid/grid_unit.h"
 #include "field/physics2d/light_body.h"
 #include "mechanics/towers/guard_combat_runtime_service.h"
 #include "mechanics/towers/guard_commander_mark_service.h"
 #include "mechanics/towers/guard_phantom_registry.h"
-#include "mechanics/towers/sheep_identity.h"
 #include "mechanics/weight/weight_manager.h"
 #include "player/weapon_base.h"
 #include "run/loop/level_manager.h"
@@ -26,54 +21,13 @@
 #include "testing/play_grid.h"
 #include "testing/play_skills.h"
 #include "testing/play_units.h"
-#include "testing/skill_stage.h"
+#include "testing/skill_scenes.h"
 
 namespace game {
 namespace {
 
-using enum EUnitProperty;
+using namespace skill_scenes;
 using Helpers = NewMetaSkillHelpers;
-using Stage = SkillStage;
-using Values = SkillTrial::Values;
-
-const std::vector<PlacedUnit> kGun{{"T_Pistol"}}, kGuard{{"T_StdSentry"}}, kLaser{{"T_PhotonRifle"}};
-constexpr Vector2 kFarOff{-4, 3};
-
-double PlusFirst(double without, Values values) {
-    return without + values[0];
-}
-double GrownByFirst(double without, Values values) {
-    return without * (1 + values[0]);
-}
-
-double CountBullets(BulletKind kind) {
-    return static_cast<double>(std::ranges::count_if(
-        BulletWorldDriver::Current()->ActiveBullets(),
-        [&](const BulletRuntime* bullet) { return bullet->IsFlying() && bullet->Identity.Kind == kind; }));
-}
-
-EnemyBase& WoundedDummy(Stage& s, Vector2 place, std::int32_t stacks) {
-    EnemyBase& dummy = s.Dummy(place);
-    Helpers::Wound(dummy, nullptr, stacks);
-    return dummy;
-}
-
-void FightWithAttackOf100(Stage& s) {
-    s.Fight();
-    Stage::Boost(s.Item(), Atk, 100 - s.Stat());
-}
-
-// What a shot of the first tower with 100 damage takes.
-double HitByShot(Stage& s, EnemyBase& enemy) {
-    DamageInfo hit;
-    hit.damage = 100;
-    hit.sourceKind = DamageSourceKind::Bullet;
-    hit.sourceTower = s.Tower();
-    hit.sourceObj = s.Tower().Object();
-    const std::int64_t before = enemy.Health();
-    if (enemy.BeforeCombatDamage(hit)) enemy.TakeCombatDamage(hit);
-    return static_cast<double>(before - enemy.Health());
-}
 
 // The share of many enemies for which this holds.
 double ShareOfDummies(Stage& s, FunctionRef<bool(EnemyBase&)> holds) {
@@ -185,8 +139,7 @@ const SkillTrials statuses{
      .play =
          [](Stage& s) {
              s.Fight();
-             EnemyBase& dummy = s.Dummy(kFarOff);
-             Helpers::Freeze(dummy, nullptr, 0.3f, 2);
+             const EnemyBase& dummy = FrozenDummy(s, kFarOff, 0.3f);
              return s.FirstHitOn(dummy, 1) / static_cast<double>(dummy.MaximumHealth());
          },
      .expected = &PlusFirst},
@@ -232,16 +185,11 @@ const SkillTrials statuses{
      .units = kGun,
      .play = [](Stage& s) -> double {
          s.Fight();
-         LevelManager& level = *LevelManager::Instance();
-         while (!level.CurrentRoundData()->Night()) level.SetRound(level.Round() + 1);
-         const ScopeExit backToDay([&] { level.SetRound(0); });
-         for (const auto& [id, record] : GameBlackBoard::EnemysSO) {
-             if (!SheepCatalog::IsSheepEnemyId(id)) continue;
-             EnemyBase& sheep = PutEnemy(s.game, id, kFarOff);
+         return AtNight([&] {
+             EnemyBase& sheep = PutSheep(s, kFarOff);
              sheep.FillHpTo(10'000);
              return HitByShot(s, sheep);
-         }
-         return 0;
+         });
      },
      .expected = [](double without, Values v) { return without + 10'000 * v[0]; },
      .tolerance = 1},
@@ -265,8 +213,7 @@ const SkillTrials shots{
          [](Stage& s) {
              constexpr int kAttacks = 150;
              FightWithAttackOf100(s);
-             Stage::Boost(s.Item(), AttackSpeed, 20);
-             Stage::Boost(s.Item(), ClipCapacity, 500);
+             MakeRapid(s);
              const EnemyBase& dummy = s.DummyBeside(0, 1.8f);
              int attacks = 0;
              const Subscription counting = s.Tower().OnTowerAttack.Subscribe([&] { ++attacks; });
@@ -300,8 +247,7 @@ const SkillTrials shots{
          [](Stage& s) {
              GrantSkill(s.game, "S_Skillet");
              ArmLaser(s);
-             Stage::Boost(s.Item(), AttackSpeed, 20);
-             Stage::Boost(s.Item(), ClipCapacity, 500);
+             MakeRapid(s);
              std::map<std::pair<std::int32_t, std::int32_t>, double> ways;
              s.MostOfBullets(20, [&](const BulletRuntime& beam) {
                  return ways[{beam.Identity.InstanceId, beam.Identity.Version}] =
@@ -440,15 +386,9 @@ const SkillTrials dropped{
              s.DummyBeside();
              return s.MostOfBullets(2, [](const BulletRuntime& pool) { return pool.Collision.TickInterval; });
          },
-     .expected = [](double without, Values v) { return without * (1 - v[0]); }},
+     .expected = &ShrunkByFirst},
     {.id = "S_CoinBomb",
-     .play =
-         [](Stage& s) {
-             s.Fight();
-             CoinManager::Instance()->SetCoin(20);
-             s.Cast();
-             return s.FirstHitOn(s.Dummy(Stage::kAside + Vector2{1, 0}));
-         },
+     .play = &HitOfCoinBomb,
      .expected = [](double, Values v) -> double { return v[0] * (20 + v[1]); }},
     {.id = "S_DecoyDoll",
      .play = [](Stage& s) -> double {
@@ -507,7 +447,7 @@ const SkillTrials fruit{
      .expected = &PlusFirst,
      .tolerance = 0.3},
     {.id = "S_JuicyBerry",
-     .units = {{"T_SapphireWall"}},
+     .units = kWall,
      .play =
          [](Stage& s) {
              constexpr int kFruits = 120;

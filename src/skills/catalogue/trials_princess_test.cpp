@@ -1,7 +1,5 @@
 // Rows of the table of skills: what the princess does, and what happens to the enemies.
-#include "catalog/black_board/game_black_board.h"
 #include "combat/statuses/poison_runtime_service.h"
-#include "engine/render/sprite_renderer.h"
 #include "field/enemies/attacks/enemy_attack_controller.h"
 #include "field/enemies/movement/enemy_movement_controller.h"
 #include "mechanics/genes/mana_resource_service.h"
@@ -12,39 +10,18 @@
 #include "testing/play_enemies.h"
 #include "testing/play_skills.h"
 #include "testing/play_units.h"
-#include "testing/skill_stage.h"
+#include "testing/skill_scenes.h"
 
 namespace game {
 namespace {
 
-using enum EUnitProperty;
+using namespace skill_scenes;
 using Helpers = NewMetaSkillHelpers;
-using Stage = SkillStage;
-using Values = SkillTrial::Values;
-
-const std::vector<PlacedUnit> kWall{{"T_SapphireWall"}};
-constexpr Vector2 kFarOff{-4, 3};
-
-double PlusFirst(double without, Values values) {
-    return without + values[0];
-}
-double GrownByFirst(double without, Values values) {
-    return without * (1 + values[0]);
-}
-double ShrunkByFirst(double without, Values values) {
-    return without * (1 - values[0]);
-}
 
 template <class Test>
 double Count(const std::vector<Ref<EnemyBase>>& enemies, Test test) {
     return static_cast<double>(
         std::ranges::count_if(enemies, [&](const Ref<EnemyBase>& enemy) { return test(*enemy); }));
-}
-
-EnemyBase& PoisonedDummy(Stage& s, Vector2 place, std::int32_t stacks) {
-    EnemyBase& dummy = s.Dummy(place);
-    dummy.PoisonRuntime()->TryApplyPoison(&dummy, nullptr, nullptr, stacks);
-    return dummy;
 }
 
 float BlowsPerSecond(const EnemyBase& enemy) {
@@ -70,7 +47,7 @@ const SkillTrials princess{
          s.Fight();
          return Stage::Princess().BodyMass();
      },
-     .expected = [](double, Values v) -> double { return v[0]; }},
+     .expected = &First},
     {.id = "S_PenguinSuit",
      .units = {{"T_IceShooter"}},
      .play = [](Stage& s) -> double {
@@ -112,13 +89,8 @@ const SkillTrials princess{
      .play =
          [](Stage& s) {
              s.Fight();
-             double cans = 0;
              for (int i = 0; i < 12; ++i) s.Cast();
-             for (const SpriteRenderer* part : s.game.World().FindAll<SpriteRenderer>())
-                 if (const SceneObject* can = part->Object().Parent();
-                     can && can->Name().starts_with("TrashBin") && part->Object().Name() == "Body")
-                     ++cans;
-             return cans;
+             return CountTrashCans(s);
          },
      .expected = &PlusFirst},
     {.id = "S_Dice",
@@ -205,9 +177,7 @@ const SkillTrials care{
      .play = [](Stage& s) -> double {
          s.Fight();
          s.Item().SetHp(1);
-         EnemyBase& wounded = s.Dummy(kFarOff);
-         Helpers::Wound(wounded, nullptr, 1);
-         Stage::Kill(wounded);
+         Stage::Kill(WoundedDummy(s, kFarOff, 1));
          Stage::Kill(s.Dummy(kFarOff));
          return s.Item().Hp();
      },
@@ -345,18 +315,14 @@ const SkillTrials enemies{
     {.id = "S_ShepherdsWhip",
      .play = [](Stage& s) -> double {
          s.Fight();
-         for (const auto& [id, record] : GameBlackBoard::EnemysSO)
-             if (SheepCatalog::IsSheepEnemyId(id))
-                 return PutEnemy(s.game, id, kFarOff).ReadPropertyValue(MoveSpeed);
-         return 0;
+         return PutSheep(s, kFarOff).ReadPropertyValue(MoveSpeed);
      },
      .expected = &ShrunkByFirst},
     {.id = "S_FrostEye",
      .play =
          [](Stage& s) {
              s.Fight();
-             EnemyBase& dummy = s.Dummy(kFarOff);
-             Helpers::Freeze(dummy, nullptr, 1, 2);
+             const EnemyBase& dummy = FrozenDummy(s, kFarOff, 1);
              return s.SecondsWhile([&] { return dummy.HasFrozenStatus(); });
          },
      .expected = &PlusFirst,

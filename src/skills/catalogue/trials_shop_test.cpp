@@ -3,7 +3,6 @@
 #include "economy/shop_item.h"
 #include "economy/shop_item_pool.h"
 #include "economy/shop_slot.h"
-#include "economy/storage_box_controller.h"
 #include "economy/virtual_coin_manager.h"
 #include "field/entities/obstacle_base.h"
 #include "field/grid/grid_drop.h"
@@ -16,23 +15,12 @@
 #include "testing/play_shop.h"
 #include "testing/play_skills.h"
 #include "testing/play_units.h"
-#include "testing/skill_stage.h"
+#include "testing/skill_scenes.h"
 
 namespace game {
 namespace {
 
-using Stage = SkillStage;
-using Values = SkillTrial::Values;
-
-const std::vector<PlacedUnit> kGun{{"T_Pistol"}};
-
-double PlusFirst(double without, Values values) {
-    return without + values[0];
-}
-
-double StoredItems() {
-    return static_cast<double>(StorageBoxController::Instance()->Items().size());
-}
+using namespace skill_scenes;
 
 const SkillTrials coins{
     {.id = "S_PiggyBank",
@@ -65,7 +53,7 @@ const SkillTrials coins{
          SkillEventManager::TriggerSkillEvent(ESkillTriggerType::OnShopRefreshed);
          return ShopSlotAt(0).ShopItem()->Cost();
      },
-     .expected = [](double without, Values v) { return without * (1 - v[0]); }},
+     .expected = &ShrunkByFirst},
     {.id = "S_LoyaltyCard",
      .play =
          [](Stage&) {
@@ -138,7 +126,7 @@ const SkillTrials board{
          return s.Item().HasTag(EItemTag::Poison);
      }},
     {.id = "S_TumblerToy",
-     .units = {{"T_StdSentry"}},
+     .units = kGuard,
      .play = [](Stage& s) -> double {
          const Ref<GridUnit> guard = s.Item().gridUnit;
          s.game.BeginDrag(AimAtCell({1, 1}));

@@ -1,8 +1,6 @@
 // Rows of the table of skills: what changes the towers, their shots and their armor.
 #include "combat/statuses/poison_runtime_service.h"
-#include "combat/statuses/spike_target_registry.h"
 #include "economy/coin_manager.h"
-#include "field/bullets/bullet_runtime.h"
 #include "field/bullets/bullet_world_driver.h"
 #include "field/grid/grid_unit.h"
 #include "mechanics/genes/mana_mechanic_runtime_service.h"
@@ -19,33 +17,17 @@
 #include "testing/play_run.h"
 #include "testing/play_skills.h"
 #include "testing/play_units.h"
-#include "testing/skill_stage.h"
+#include "testing/skill_scenes.h"
 
 namespace game {
 namespace {
 
-using enum EUnitProperty;
-using Stage = SkillStage;
-using Values = SkillTrial::Values;
-
-const std::vector<PlacedUnit> kGun{{"T_Pistol"}}, kWall{{"T_SapphireWall"}}, kGuard{{"T_StdSentry"}};
-
-double PlusFirst(double without, Values values) {
-    return without + values[0];
-}
-double GrownByFirst(double without, Values values) {
-    return without * (1 + values[0]);
-}
+using namespace skill_scenes;
 
 double AttackInFight(Stage& s) {
     s.Fight();
     s.Cast();
     return s.Stat();
-}
-
-double ArmorInFight(Stage& s) {
-    s.Fight();
-    return s.Item().Armor();
 }
 
 double WidestArea(Stage& s) {
@@ -69,15 +51,9 @@ double SecondsOfPhantom(Stage& s) {
     return s.SecondsWhile([&] { return s.Item().GuardPhantoms()->CountAllActivePhantoms() > 0; });
 }
 
-std::int32_t SpikesOf(const FieldItem& item) {
-    std::int32_t stack = 0, damage = 0;
-    return SpikeHostQuery::TryGetState(&item.Object(), stack, damage) ? stack : 0;
-}
-
 // Until the first tower has attacked this often.
 void FireRapidly(Stage& s, int attacks) {
-    Stage::Boost(s.Item(), AttackSpeed, 20);
-    Stage::Boost(s.Item(), ClipCapacity, 500);
+    MakeRapid(s);
     const Subscription counting = s.Tower().OnTowerAttack.Subscribe([&] { --attacks; });
     if (!s.game.RunUntil([&] { return attacks <= 0; }, 30))
         throw std::runtime_error("The tower holds its fire");
@@ -213,7 +189,7 @@ const SkillTrials timedBuffs{
      .play =
          [](Stage& s) {
              s.Fight();
-             const std::int32_t usual = SpikesOf(s.Item());
+             const double usual = SpikesOf(s.Item());
              s.Cast();
              return s.SecondsWhile([&] { return SpikesOf(s.Item()) == 2 * usual; });
          },
@@ -268,7 +244,7 @@ const SkillTrials timedBuffs{
              return s.SecondsWhile([&] { return !s.game.World().FindFirst<ProjectorPhantomController>(); },
                                    12);
          },
-     .expected = [](double, Values v) -> double { return v[0]; },
+     .expected = &First,
      .tolerance = Stage::kFewFrames},
 };
 
@@ -299,8 +275,7 @@ const SkillTrials shots{
      .units = kGun,
      .play =
          [](Stage& s) {
-             s.Fight();
-             Stage::Boost(s.Item(), Atk, 100 - s.Stat());
+             FightWithAttackOf100(s);
              EnemyBase& dummy = s.DummyBeside(0, 3.5f);
              s.SecondsWhile([] { return BulletWorldDriver::Current()->ActiveBullets().empty(); });
              Stage::Kill(dummy);
@@ -312,8 +287,7 @@ const SkillTrials shots{
      .units = kGun,
      .play =
          [](Stage& s) {
-             s.Fight();
-             Stage::Boost(s.Item(), Atk, 100 - s.Stat());
+             FightWithAttackOf100(s);
              Stage::Boost(s.Item(), AttackRange, 6);
              return s.FirstHitOn(s.DummyBeside(0, 8), 6);
          },
@@ -368,7 +342,7 @@ const SkillTrials shots{
      .expected = &GrownByFirst,
      .tolerance = 1.5},
     {.id = "S_Skillet",
-     .units = {{"T_PhotonRifle"}},
+     .units = kLaser,
      .play =
          [](Stage& s) {
              s.Fight();
@@ -472,13 +446,7 @@ const SkillTrials defence{
      .expected = [](double, Values v) -> double { return 7 * v[0]; }},
     {.id = "S_ConchShell",
      .units = kWall,
-     .play = [](Stage& s) -> double {
-         s.Fight();
-         s.Item().SetArmor(100);
-         WinFight(s.game);
-         PlayToNextShop(s.game);
-         return s.Item().Armor();
-     },
+     .play = &ArmorKeptUntilNextShop,
      .expected = [](double, Values v) -> double { return 100 * v[0]; },
      .tolerance = 1},
     {.id = "S_HedgehogSkin",
@@ -504,17 +472,17 @@ const SkillTrials defence{
          s.Fight();
          s.Touch();
          s.game.Run(3.2);
-         return WeightManager::GetWeight(&s.Item().Object());
+         return WeightOf(s.Item());
      },
      .expected = &PlusFirst},
     {.id = "S_StarDust",
      .units = {{"P_BlackHoleDriver"}, {"P_Weight", {1, 4}}},
      .play = [](Stage& s) -> double {
          s.Fight();
-         const float lost = WeightManager::GetWeight(&s.Item(1).Object());
+         const double lost = WeightOf(s.Item(1));
          Hurt(s.Item(1), 9999);
          s.game.Step(2);
-         return WeightManager::GetWeight(&s.Item().Object()) / lost;
+         return WeightOf(s.Item()) / lost;
      },
      .expected = &PlusFirst},
 };

@@ -38,7 +38,6 @@ public:
     void ShowNextPage();
     void UpdateButtonState(std::int32_t pageCount);
     std::int32_t PageCount() const { return static_cast<std::int32_t>(_pages.size()); }
-    std::int32_t CurrentPageIndex() const { return _currentPageIndex; }
 
     void OnEnable() override;
     void OnLateUpdate() override;

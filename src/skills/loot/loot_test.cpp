@@ -118,23 +118,46 @@ TEST_F(Loot, ARerollNeedsItsUpgradeAndCostsCoins) {
     EXPECT_TRUE(LootEnds());
 }
 
-TEST_F(Loot, ARerollOfTheLastTokensCostsNothing) {
-    StartAtFirstShop(*this);
-    SaveManager::ActiveProgressInputs()->SetUnlockedMetaProgress(IdList{"RoyalSelection"});
-    MetaProgressRuntime::Instance()->ReloadUnlockedIds();
-    Skills().RegisterRuntimeSkillFilter(this, [](const SkillDataSO& record) {
-        return !record.ID.ends_with("Token") || record.ID == "S_DefendToken" || record.ID == "S_PoisonToken";
-    });
-    LevelManager::Instance()->SetRound(2);
-    SkipToLoot(*this);
-    OpenChest(*this, true);
-    Run(3);
-    CoinManager::Instance()->SetCoin(50);
+class TokenRerolls : public Loot {
+protected:
+    void OpenWithTokensLeft(std::size_t count) {
+        StartAtFirstShop(*this);
+        SaveManager::ActiveProgressInputs()->SetUnlockedMetaProgress(IdList{"RoyalSelection"});
+        MetaProgressRuntime::Instance()->ReloadUnlockedIds();
+        IdList left{"S_DefendToken", "S_PoisonToken", "S_FreezeToken"};
+        left.resize(count);
+        Skills().RegisterRuntimeSkillFilter(this, [left](const SkillDataSO& record) {
+            return !record.ID.ends_with("Token") || std::ranges::count(left, record.ID) > 0;
+        });
+        LevelManager::Instance()->SetRound(2);
+        SkipToLoot(*this);
+        OpenChest(*this, true);
+        Run(3);
+    }
+    // What it has cost.
+    std::int32_t Reroll() {
+        CoinManager::Instance()->SetCoin(90);
+        Click(Find("Content/Reroll"));
+        Run(3);
+        return 90 - CoinManager::Instance()->Coin();
+    }
+};
+
+TEST_F(TokenRerolls, OfTheLastTokensCostNothing) {
+    OpenWithTokensLeft(2);
     const std::vector<std::string> offer = OfferedIds();
-    Click(Find("Content/Reroll"));
-    Run(3);
+    EXPECT_EQ(Reroll(), 0);
     EXPECT_EQ(OfferedIds(), offer);
-    EXPECT_EQ(CoinManager::Instance()->Coin(), 50);
+}
+
+TEST_F(TokenRerolls, ThatArePaidForAlwaysBringAnotherToken) {
+    OpenWithTokensLeft(3);
+    for (int reroll = 0; reroll < 12; ++reroll) {
+        const std::vector<std::string> offer = OfferedIds();
+        ASSERT_EQ(offer.size(), 2u);
+        EXPECT_GT(Reroll(), 0);
+        EXPECT_FALSE(std::ranges::is_permutation(OfferedIds(), offer)) << reroll;
+    }
 }
 
 TEST_F(Loot, TheEyeFreesTheFieldAndBringsTheSameCardsBack) {

@@ -58,6 +58,8 @@ namespace {
 
 constexpr const char* kTable = "UI_Gameplay";
 constexpr std::int32_t kCoinsForSkipping = 2;
+// After so many draws of the same offer, there is taken to be no other.
+constexpr int kMostRerollDraws = 32;
 // A skill's icon leaves room for its level; a token's stands alone in the middle.
 constexpr Vector2 kIconBesideLevel{20, -40}, kIconAlone{150, -40};
 constexpr float RerollEntranceDuration = 0.25f, RerollEntranceFadeDuration = 0.12f,
@@ -350,14 +352,19 @@ void SkillSelectionSystem::SetSelectionInputGateLocked(bool isLocked) {
 
 // ---- rerolling
 
-SkillDataList SkillSelectionSystem::DrawReroll(const LootChestSeedContext& context) const {
+// Counts the context on to the first draw that differs from the offer. Empty when there is none: then there
+// is nothing to pay for.
+SkillDataList SkillSelectionSystem::DrawReroll(LootChestSeedContext& context) const {
     const auto count = static_cast<std::int32_t>(request_.options.size());
-    if (request_.isCancelable)
-        return SkillSpawnKit::GenerateDeterministicSkill(count, request_.rarities, &context);
-    // With no more tokens left than are shown there is nothing to draw, and nothing to pay for.
-    if (HoldsTheSame(SkillSpawnKit::GenerateDeterministicToken(count + 1, &context), request_.options))
-        return {};
-    return SkillSpawnKit::GenerateDeterministicToken(count, &context);
+    for (int draw = 0; draw < kMostRerollDraws; ++draw) {
+        ++context.RerollIndex;
+        SkillDataList options =
+            request_.isCancelable
+                ? SkillSpawnKit::GenerateDeterministicSkill(count, request_.rarities, &context)
+                : SkillSpawnKit::GenerateDeterministicToken(count, &context);
+        if (!HoldsTheSame(options, request_.options)) return options;
+    }
+    return {};
 }
 
 void SkillSelectionSystem::RerollCurrentSkillSelection() {
@@ -366,7 +373,6 @@ void SkillSelectionSystem::RerollCurrentSkillSelection() {
         !meta->CanRerollLootSelection())
         return RefreshRerollButton();
     SkillSelectionRequest next = request_;
-    ++next.seedContext->RerollIndex;
     next.options = DrawReroll(*next.seedContext);
     if (next.options.empty() || !meta->TryConsumeLootRerollCost()) return RefreshRerollButton();
     GameTelemetry::ResolveChoice(telemetryChoice, "reroll");

@@ -128,7 +128,7 @@ private:
     SkillSelectionRequest Close(std::string_view action);
     void EnsurePanelShown(HideToggleState& toggle);
     static void SetSelectionInputGateLocked(bool isLocked);
-    SkillDataList DrawReroll(const LootChestSeedContext& context) const;
+    SkillDataList DrawReroll(LootChestSeedContext& context) const;
     void OnCoinUpdated(std::int32_t coins);
     void ResetRerollButtonLook();
     SkillChest& PlaceChest(bool isTokenChest, Vector3 position);

@@ -116,7 +116,8 @@ void QuickCombinePreviewPanel::ShowTooltip(bool slidesIn) {
     // It comes the same way as the panel.
     RectTransform& rect = tooltip->UIPanel->Transform().MakeRect();
     const Vector2 resting = rect.AnchoredPosition();
-    rect.SetAnchoredPosition(resting + Vector2{slide.HiddenX(showOnRight_) - slide.ShownX(showOnRight_), 0});
+    rect.SetAnchoredPosition(
+        resting + Vector2{slide.GetHiddenPosX(showOnRight_) - slide.GetShownPosX(showOnRight_), 0});
     tooltipSlide_ = AnchoredMoveXTo(rect.Owner(), resting.x, slide.slideInDuration)
                         .SetEase(slide.slideInEase)
                         .SetUnscaled()

@@ -28,13 +28,16 @@ void SideSlide::Put(SceneObject& panel, CanvasGroup& group, bool isOnRight, bool
     KillTweens(panel.Transform());
     KillTweens(group);
     RectTransform& rect = panel.Transform().MakeRect();
-    rect.SetAnchoredPosition({isShown ? ShownX(isOnRight) : HiddenX(isOnRight), rect.AnchoredPosition().y});
+    rect.SetAnchoredPosition(
+        {isShown ? GetShownPosX(isOnRight) : GetHiddenPosX(isOnRight), rect.AnchoredPosition().y});
     group.SetAlpha(isShown ? 1 : 0);
 }
 
 void SideSlide::SlideIn(SceneObject& panel, CanvasGroup& group, bool isOnRight) const {
     Put(panel, group, isOnRight, false);
-    AnchoredMoveXTo(panel.Transform(), ShownX(isOnRight), slideInDuration).SetEase(slideInEase).SetUnscaled();
+    AnchoredMoveXTo(panel.Transform(), GetShownPosX(isOnRight), slideInDuration)
+        .SetEase(slideInEase)
+        .SetUnscaled();
     FadeTo(group, 1, slideInDuration / 2).SetUnscaled();
 }
 
@@ -42,7 +45,7 @@ Tween SideSlide::SlideOut(SceneObject& panel, CanvasGroup& group, bool isOnRight
     KillTweens(panel.Transform());
     KillTweens(group);
     FadeTo(group, 0, slideOutDuration).SetUnscaled();
-    return AnchoredMoveXTo(panel.Transform(), HiddenX(isOnRight), slideOutDuration)
+    return AnchoredMoveXTo(panel.Transform(), GetHiddenPosX(isOnRight), slideOutDuration)
         .SetEase(slideOutEase)
         .SetUnscaled();
 }

@@ -26,8 +26,8 @@ struct SideSlide {
     float slideInDuration = 0.3f, slideOutDuration = 0.2f;
     Ease slideInEase = Ease::OutBack, slideOutEase = Ease::InBack;
 
-    float HiddenX(bool isOnRight) const { return isOnRight ? -hiddenPosX : hiddenPosX; }
-    float ShownX(bool isOnRight) const { return isOnRight ? -shownPosX : shownPosX; }
+    float GetHiddenPosX(bool isOnRight) const { return isOnRight ? -hiddenPosX : hiddenPosX; }
+    float GetShownPosX(bool isOnRight) const { return isOnRight ? -shownPosX : shownPosX; }
 
     // Each of these ends the movement that is under way.
     void SlideIn(SceneObject& panel, CanvasGroup& group, bool isOnRight) const;

@@ -21,6 +21,20 @@ bool IsHiddenRecipeItem(const std::string& id) {
     return gene && gene->ItemType == EItemType::DIABLE;
 }
 
+bool ShouldShowRecipe(const CombinableData& recipe) {
+    return !IsHiddenRecipeItem(recipe.targetID) && std::ranges::none_of(recipe.sourceIDs, IsHiddenRecipeItem);
+}
+
+// Those of all its items, in order and each once.
+std::vector<EItemTag> BuildRecipeTags(std::span<const std::string> ids) {
+    std::set<EItemTag> tags;
+    for (const std::string& id : ids)
+        if (const auto record = ItemRecord::TryFind(id))
+            tags.insert(record->tags.begin(), record->tags.end());
+    tags.erase(EItemTag::None);
+    return {tags.begin(), tags.end()};
+}
+
 int GetItemWidth(const std::string& id) {
     const auto record = ItemRecord::TryFind(id);
     return record ? GameUtils::GetShapeSize(record->shape).first : 0;
@@ -37,15 +51,10 @@ HoverCombineRecipeViewData RowOf(const CombinableData& recipe, const std::string
     else if (row.LeftSourceId == shownId)
         std::swap(row.LeftSourceId, row.RightSourceId);
 
-    row.IsUnlocked = true;
-    std::set<EItemTag> tags;
-    for (const std::string& id : {row.LeftSourceId, row.RightSourceId, row.TargetId}) {
-        row.IsUnlocked = row.IsUnlocked && combinations.IsItemUnlocked(id);
-        if (const auto record = ItemRecord::TryFind(id))
-            tags.insert(record->tags.begin(), record->tags.end());
-    }
-    tags.erase(EItemTag::None);
-    row.RecipeTags.assign(tags.begin(), tags.end());
+    const std::string ids[] = {row.LeftSourceId, row.RightSourceId, row.TargetId};
+    row.IsUnlocked =
+        std::ranges::all_of(ids, [&](const std::string& id) { return combinations.IsItemUnlocked(id); });
+    row.RecipeTags = BuildRecipeTags(ids);
     row.IsFullyAvailable = combinations.IsRecipeFullyAvailableForDisplay(&recipe);
     row.SourceSpacing = CalculateSourceSpacing(row.LeftSourceId, row.RightSourceId);
     return row;
@@ -70,9 +79,7 @@ RecipeRows BuildRecipeRows(const std::string& itemId) {
     const auto* combinations = CombinationManager::TryGetExisting();
     if (!combinations) return rows;
     for (const CombinableData* recipe : combinations->GetRelatedRecipes(itemId))
-        if (!IsHiddenRecipeItem(recipe->targetID) &&
-            std::ranges::none_of(recipe->sourceIDs, IsHiddenRecipeItem))
-            rows.push_back(RowOf(*recipe, itemId, *combinations));
+        if (ShouldShowRecipe(*recipe)) rows.push_back(RowOf(*recipe, itemId, *combinations));
     std::ranges::sort(rows, std::less(), ListOrderOf);
     return rows;
 }
