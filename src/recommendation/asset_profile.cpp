@@ -1,8 +1,5 @@
-#include "catalog/records/skill_data.h"
-#include "engine/base/numbers.h"
 #include "mechanics/genes/mortgage_runtime_service.h"
 #include "recommendation/board_profile.h"
-#include "skills/skill_data_manager.h"
 
 namespace game {
 namespace {
@@ -22,13 +19,20 @@ float ResolveMortgageContractAssetWeight(EItemRarity rarity) {
     return kByRarity[index < std::size(kByRarity) ? index : 0];
 }
 
-std::int32_t ResolveVaultCapacity(const GeneRecommendationSnapshot& snapshot) {
-    const GeneRecommendationSkillSnapshot* vault = snapshot.FindOwnedSkill("S_OffshoreVault");
-    const SkillDataManager* catalogue = SkillDataManager::TryGetExisting();
-    const SkillDataSO* record = vault && catalogue ? catalogue->GetSkillData(vault->ID) : nullptr;
-    if (!record) return 0;
-    const std::vector<float> values = record->GetSkillAttributeValues(std::max(vault->Stack, 1));
-    return values.empty() ? 0 : RoundToInt(values.front());
+float ResolveMortgageContractVirtualCoinValue(EItemRarity rarity) {
+    return AssetProfile::ResolveFixedAssetQualityWeight(MortgageCoinRules::Resolve(rarity));
+}
+
+bool IsHighValueFixedAssetCoinValue(std::int32_t coins) {
+    return coins >= kHighValueCoins;
+}
+
+bool IsSafeGeneratedFixedAssetGene(std::string_view id) {
+    return IsAmong(id, kSafeGeneratedAssets);
+}
+
+bool IsHighLeverageMortgagedGene(std::string_view id) {
+    return IsAmong(id, {kSafe, kSafeKey, kCube}) || IsAmong(id, kOperatingGenes);
 }
 
 }  // namespace
@@ -48,35 +52,40 @@ AssetProfile AssetProfile::Build(const GeneRecommendationSnapshot& snapshot) {
         if (gene.ID == kContract) p.MortgageAdjacencyPenalty += gene.Weight;
     for (const auto* units :
          {&snapshot.FieldTowers, &snapshot.FieldGenes, &snapshot.StoredTowers, &snapshot.StoredGenes})
-        for (const auto& unit : *units)
-            if (unit.Weight > kNoScore) p.AccumulateAssetLiquidityWeights(unit);
-    p.AccumulateSkills(snapshot);
-
-    if (p.BigPolicyRecoveryWeight > kNoScore)
-        p.RecoveredStoredAssetWeight =
-            std::max(p.StoredNativeFixedAssetWeight - p.WarpPortalStoredAssetWeight, 0.0f) * 0.3f;
-    const float notNative = p.SafeGeneratedAssetWeight + p.RecoveredStoredAssetWeight +
-                            p.WarpPortalStoredAssetWeight + p.MortgageGeneratedAssetWeight;
-    p.NativeFixedAssetWeight =
-        std::max(p.FixedAssetCapitalWeight - notNative - 0.28f * p.MortgagedCarrierWeight, 0.0f);
-    p.CoverStoredAssets(snapshot, ResolveVaultCapacity(snapshot));
+        for (const auto& unit : *units) {
+            if (unit.Weight <= kNoScore) continue;
+            p.AccumulateOperationEconomyPoolWeights(unit);
+            p.AccumulateAssetLiquidityWeights(unit);
+        }
+    p.AccumulateRecoverySkills(snapshot);
+    p.FinalizeOperationEconomySourceProfile();
+    p.FinalizeOffshoreVaultCoverageProfile(snapshot, snapshot.ResolveOwnedSkillPrimaryInt("S_OffshoreVault"));
     return p;
+}
+
+void AssetProfile::FinalizeOperationEconomySourceProfile() {
+    if (BigPolicyRecoveryWeight > kNoScore)
+        RecoveredStoredAssetWeight = std::max(StoredNativeFixedAssetWeight - WarpPortalStoredAssetWeight, 0.0f) * 0.3f;
+    const float notNative = SafeGeneratedAssetWeight + RecoveredStoredAssetWeight + WarpPortalStoredAssetWeight + MortgageGeneratedAssetWeight;
+    NativeFixedAssetWeight = std::max(FixedAssetCapitalWeight - notNative - 0.28f * MortgagedCarrierWeight, 0.0f);
+}
+
+void AssetProfile::AccumulateOperationEconomyPoolWeights(const GeneRecommendationUnitSnapshot& unit) {
+    if (unit.Signals().Has(Playstyle::StorageValue))
+        (unit.IsStored ? StoredStorageValueWeight : FieldStorageValueWeight) += unit.Weight;
+    if (unit.Signals().Has(Playstyle::StorageRecovery))
+        (unit.IsStored ? StoredStorageRecoveryWeight : FieldStorageRecoveryWeight) += unit.Weight;
 }
 
 void AssetProfile::AccumulateAssetLiquidityWeights(const GeneRecommendationUnitSnapshot& unit) {
     const float w = unit.Weight;
-    if (unit.Signals().Has(Playstyle::StorageValue))
-        (unit.IsStored ? StoredStorageValueWeight : FieldStorageValueWeight) += w;
-    if (unit.Signals().Has(Playstyle::StorageRecovery))
-        (unit.IsStored ? StoredStorageRecoveryWeight : FieldStorageRecoveryWeight) += w;
-
-    if (const std::int32_t coins = unit.ResolveFixedAssetCoinValue(); coins > 0)
+    if (const std::int32_t coins = unit.ResolveUnitFixedAssetCoinValue(); coins > 0)
         return AccumulateFixedAsset(unit, coins);
     if (unit.IsTower) return;
     if (unit.ID == kContract) {
         MortgageGeneratedAssetWeight += w * ResolveMortgageContractAssetWeight(unit.Rarity);
         MortgageVirtualCoinValueWeight +=
-            w * ResolveFixedAssetQualityWeight(MortgageCoinRules::Resolve(unit.Rarity));
+            w * ResolveMortgageContractVirtualCoinValue(unit.Rarity);
         ConversionAssetWeight += 0.48f * w;
         return;
     }
@@ -94,10 +103,10 @@ void AssetProfile::AccumulateFixedAsset(const GeneRecommendationUnitSnapshot& un
     const float w = unit.Weight, quality = ResolveFixedAssetQualityWeight(coins);
     FixedAssetCapitalWeight += w;
     FixedAssetQualityWeight += w * quality;
-    if (IsAmong(unit.ID, kSafeGeneratedAssets))
-        SafeGeneratedAssetWeight += w * (coins < kHighValueCoins ? 0.72f : 0.96f);
+    if (IsSafeGeneratedFixedAssetGene(unit.ID))
+        SafeGeneratedAssetWeight += w * (IsHighValueFixedAssetCoinValue(coins) ? 0.96f : 0.72f);
     else
-        TreasureAssetWeight += w * (coins < kHighValueCoins ? 0.42f : 0.82f);
+        TreasureAssetWeight += w * (IsHighValueFixedAssetCoinValue(coins) ? 0.82f : 0.42f);
     if (unit.IsStored) {
         (unit.WasWarpPortalDestroyed ? WarpPortalStoredAssetWeight : StoredNativeFixedAssetWeight) += w;
         return;
@@ -113,21 +122,20 @@ void AssetProfile::AccumulateFixedAsset(const GeneRecommendationUnitSnapshot& un
 }
 
 void AssetProfile::AccumulateMortgagedRoleLoss(std::string_view id, float weight) {
+    if (!IsHighLeverageMortgagedGene(id)) return;
+    MortgagedHighLeverageWeight += weight;
     if (id == kSafe || id == kSafeKey) {
         MortgagedEntryLossWeight += weight;
         MortgagedOperationLossWeight += 0.35f * weight;
     } else if (id == kCube) {
         MortgagedPayoutLossWeight += weight;
         MortgagedOperationLossWeight += 0.25f * weight;
-    } else if (IsAmong(id, kOperatingGenes)) {
-        MortgagedOperationLossWeight += weight;
     } else {
-        return;
+        MortgagedOperationLossWeight += weight;
     }
-    MortgagedHighLeverageWeight += weight;
 }
 
-void AssetProfile::AccumulateSkills(const GeneRecommendationSnapshot& snapshot) {
+void AssetProfile::AccumulateRecoverySkills(const GeneRecommendationSnapshot& snapshot) {
     const auto owns = [&](std::string_view id) { return snapshot.FindOwnedSkill(id) ? 1.0f : 0.0f; };
     WarpPortalRecoveryWeight = owns("S_WarpPortal");
     BigPolicyRecoveryWeight = owns("S_BigPolicy");
@@ -137,20 +145,22 @@ void AssetProfile::AccumulateSkills(const GeneRecommendationSnapshot& snapshot) 
 }
 
 // The vault takes the most valuable first.
-void AssetProfile::CoverStoredAssets(const GeneRecommendationSnapshot& snapshot, std::int32_t vaultCapacity) {
+void AssetProfile::FinalizeOffshoreVaultCoverageProfile(const GeneRecommendationSnapshot& snapshot, std::int32_t vaultCapacity) {
     if (vaultCapacity < 1) return;
     OffshoreVaultAssetCapacity = vaultCapacity;
     std::vector<std::int32_t> values;
     for (const auto* units : {&snapshot.StoredTowers, &snapshot.StoredGenes})
         for (const auto& unit : *units)
-            if (const std::int32_t coins = unit.ResolveFixedAssetCoinValue(); coins > 0)
+            if (const std::int32_t coins = unit.ResolveUnitFixedAssetCoinValue(); coins > 0)
                 values.push_back(coins);
     if (values.empty()) return;
     std::ranges::sort(values, std::greater());
-    for (const std::int32_t coins : values)
-        (StoredFixedAssetCount++ < vaultCapacity ? OffshoreVaultCoveredValueWeight
-                                                 : OffshoreVaultOverflowValueWeight) +=
-            ResolveFixedAssetQualityWeight(coins);
+    float total = 0;
+    for (const std::int32_t coins : values) {
+        total += ResolveFixedAssetQualityWeight(coins);
+        if (++StoredFixedAssetCount <= vaultCapacity) OffshoreVaultCoveredValueWeight = total;
+    }
+    OffshoreVaultOverflowValueWeight = total - OffshoreVaultCoveredValueWeight;
     OffshoreVaultCoveredFixedAssetCount = std::min(vaultCapacity, StoredFixedAssetCount);
     OffshoreVaultCoverageRatio =
         static_cast<float>(OffshoreVaultCoveredFixedAssetCount) / static_cast<float>(StoredFixedAssetCount);

@@ -60,17 +60,30 @@ void AddFollowUps(const FollowUp<From, To> (&rules)[count], const ScoreMap<From>
             demand.Add(rule.wanted, rule.perWeight * weight + rule.fixed);
 }
 
-struct RarityStatistics {
-    float weight = 0, sum = 0, squareSum = 0;
+void AccumulateRarityProfile(Profile& p, EItemRarity rarity, float weight) {
+    if (weight <= kNoScore) return;
+    const float value = Profile::ConvertRarityToNumericValue(rarity);
+    p.RaritySampleWeight += weight;
+    p.RarityValueSum += value * weight;
+    p.RarityValueSquareSum += value * value * weight;
+}
 
-    void Add(EItemRarity rarity, float sampleWeight) {
-        if (sampleWeight <= kNoScore) return;
-        const float value = Profile::ConvertRarityToNumericValue(rarity);
-        weight += sampleWeight;
-        sum += value * sampleWeight;
-        squareSum += value * value * sampleWeight;
-    }
-};
+void FinalizeRarityProfile(Profile& p) {
+    if (p.RaritySampleWeight <= kNoScore) return;
+    const float mean = p.AverageRarityValue = p.RarityValueSum / p.RaritySampleWeight;
+    p.RarityStdDeviation = std::sqrt(std::max(p.RarityValueSquareSum / p.RaritySampleWeight - mean * mean, 0.0f));
+}
+
+float GetOwnedSkillProfileWeight(const GeneRecommendationSkillSnapshot& skill) {
+    return 0.38f + 0.12f * static_cast<float>(std::clamp(skill.Stack - 1, 0, 4));
+}
+
+float SumTopDemandTags(const ScoreMap<Tag>& demand, std::size_t count) {
+    const auto wanted = demand.Sorted();
+    float sum = 0;
+    for (std::size_t i = 0; i < std::min(count, wanted.size()); ++i) sum += wanted[i].second;
+    return sum;
+}
 
 float GetTagDemandScale(Tag tag) {
     return tag == Tag::Normal ? 0.18f : 1;
@@ -89,7 +102,7 @@ void AddSignals(Profile& p, const RecommendationSignals& signals, float weight) 
     p.PlaystyleWeights.Add(signals.Playstyles, weight);
 }
 
-void FillProfileFromUnits(Profile& p, const Snapshot& snapshot, RarityStatistics& rarities) {
+void FillProfileFromUnits(Profile& p, const Snapshot& snapshot) {
     p.FieldTowerCount = static_cast<std::int32_t>(snapshot.FieldTowers.size());
     p.FieldGeneCount = static_cast<std::int32_t>(snapshot.FieldGenes.size());
     p.StoredTowerCount = static_cast<std::int32_t>(snapshot.StoredTowers.size());
@@ -105,7 +118,7 @@ void FillProfileFromUnits(Profile& p, const Snapshot& snapshot, RarityStatistics
             p.TotalUnitWeight += unit.Weight;
             totalHpRatio += unit.Weight * unit.HpRatio;
             if (unit.HpRatio < kLowHpRatio) p.LowHpUnitWeight += unit.Weight;
-            rarities.Add(unit.Rarity, unit.Weight);
+            AccumulateRarityProfile(p, unit.Rarity, unit.Weight);
             p.TagWeights.Add(unit.Tags, unit.Weight);
             AddSignals(p, unit.Signals(), unit.Weight);
         }
@@ -113,21 +126,25 @@ void FillProfileFromUnits(Profile& p, const Snapshot& snapshot, RarityStatistics
     if (p.TotalUnitWeight > 0.001f) p.AverageHpRatio = totalHpRatio / p.TotalUnitWeight;
 }
 
-void FillProfileFromPlayer(Profile& p, const Snapshot& snapshot, RarityStatistics& rarities) {
+void FillProfileFromCurrentWeapon(Profile& p, const Snapshot& snapshot) {
     AddSignals(p, snapshot.CurrentWeaponSignals, kWeaponWeight);
     if (snapshot.CurrentWeaponRange >= kLongWeaponRange)
         p.PlaystyleWeights.Add(Playstyle::DistanceScaling, 0.14f);
+}
 
+void FillProfileFromCurrentCoinState(Profile& p, const Snapshot& snapshot) {
     p.CoinScalingStateScore = EvaluateCoinScalingStateScore(snapshot.CurrentEffectiveCoin);
     if (snapshot.CurrentEffectiveCoin > 0) {
         p.PlaystyleWeights.Add(Playstyle::CoinScaling, p.CoinScalingStateScore * 0.2f + 0.12f);
         if (snapshot.CurrentVirtualCoin > 9) p.PlaystyleWeights.Add(Playstyle::StorageValue, 0.1f);
     }
+}
 
+void FillProfileFromOwnedSkills(Profile& p, const Snapshot& snapshot) {
     for (const auto& skill : snapshot.OwnedSkills) {
-        if (skill.ID.ends_with("Token")) continue;
-        const float weight = 0.38f + 0.12f * static_cast<float>(std::clamp(skill.Stack - 1, 0, 4));
-        rarities.Add(skill.Rarity, weight);
+        if (IsSkillTokenId(skill.ID)) continue;
+        const float weight = GetOwnedSkillProfileWeight(skill);
+        AccumulateRarityProfile(p, skill.Rarity, weight);
         p.TagWeights.Add(skill.RequiredTags, weight);
         AddSignals(p, skill.Signals, weight);
     }
@@ -138,18 +155,22 @@ float OffenseGap(const Profile& p) {
                     0.0f);
 }
 
-void BuildTagDemand(Profile& p) {
+void BuildExistingArchetypeDemand(Profile& p) {
     for (const auto& [tag, weight] : p.TagWeights)
         p.TagDemand.Add(tag, GetTagDemandScale(tag) * (std::sqrt(weight) * 4));
     AddFollowUps(kTagFollowUps, p.TagWeights, p.TagDemand);
+}
 
+void BuildMissingRoleDemand(Profile& p) {
     const float defenders = p.TagWeights[Tag::Defend] + p.WallWeight + p.TagWeights[Tag::Guard];
     const float defenseGap =
         std::max(std::max(static_cast<float>(p.FieldTowerCount) * 0.35f, 1.0f) - defenders, 0.0f);
     const float defense = p.LowHpUnitWeight * 0.6f * 2.5f + defenseGap * 6;
     p.TagDemand.Add(Tag::Defend, defense);
     p.TagDemand.Add(Tag::Guard, 0.7f * defense);
+}
 
+void BuildOffenseDemand(Profile& p) {
     constexpr std::pair<Tag, float> kOffenseShares[] = {
         {Tag::Bullet, 1},     {Tag::Explosive, 0.75f}, {Tag::Laser, 0.75f}, {Tag::Poison, 0.65f},
         {Tag::Freeze, 0.55f}, {Tag::Mana, 0.5f},       {Tag::Energy, 0.5f}};
@@ -206,19 +227,18 @@ void BuildArchetypeModeProfile(Profile& p) {
 
 }  // namespace
 
-Profile Profile::Build(const Snapshot& snapshot) {
+Profile BuildBoardProfile(const Snapshot& snapshot) {
     Profile p{AssetProfile::Build(snapshot)};
-    RarityStatistics rarities;
-    FillProfileFromUnits(p, snapshot, rarities);
-    FillProfileFromPlayer(p, snapshot, rarities);
-    BuildTagDemand(p);
+    FillProfileFromUnits(p, snapshot);
+    FillProfileFromCurrentWeapon(p, snapshot);
+    FillProfileFromCurrentCoinState(p, snapshot);
+    FillProfileFromOwnedSkills(p, snapshot);
+    BuildExistingArchetypeDemand(p);
+    BuildMissingRoleDemand(p);
+    BuildOffenseDemand(p);
     BuildMechanismDemand(p);
     BuildArchetypeModeProfile(p);
-    if (rarities.weight > kNoScore) {
-        p.AverageRarityValue = rarities.sum / rarities.weight;
-        p.RarityStdDeviation = std::sqrt(std::max(
-            rarities.squareSum / rarities.weight - p.AverageRarityValue * p.AverageRarityValue, 0.0f));
-    }
+    FinalizeRarityProfile(p);
     return p;
 }
 
@@ -259,19 +279,15 @@ float Profile::GetMechanismDemandScore(Mechanism mechanism) const {
 }
 
 float Profile::EstimateStaticTagDemandScore(const std::vector<Tag>& tags) const {
+    if (IsAmong(Tag::AllPowerful, tags)) return 0.75f * SumTopDemandTags(TagDemand, 3);
     float sum = 0;
-    if (IsAmong(Tag::AllPowerful, tags)) {
-        const auto wanted = TagDemand.Sorted();
-        for (std::size_t i = 0; i < std::min<std::size_t>(3, wanted.size()); ++i) sum += wanted[i].second;
-        return 0.75f * sum;
-    }
     for (const Tag tag : tags) sum += TagDemand[tag] * GetTagDemandScale(tag);
     return tags.size() >= 3 ? sum * 0.9f : sum;
 }
 
 float Profile::EstimatePlaystyleDemandScore(const std::string& itemId) const {
     float sum = 0;
-    for (const Playstyle playstyle : RecommendationSignals::OfEntity(itemId).Playstyles) {
+    for (const Playstyle playstyle : RecommendationSignals::CollectEntitySignals(itemId).Playstyles) {
         if (PlaystyleWeights[playstyle] <= kNoScore) continue;
         sum += std::min(0.9f * PlaystyleWeights[playstyle], 4.5f) *
                (playstyle == Playstyle::CoinScaling ? 0.7f + 0.4f * CoinScalingStateScore : 1);

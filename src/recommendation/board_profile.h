@@ -31,13 +31,15 @@ struct AssetProfile {
 
     static AssetProfile Build(const GeneRecommendationSnapshot& snapshot);
     static float ResolveFixedAssetQualityWeight(std::int32_t coins);
-    void CoverStoredAssets(const GeneRecommendationSnapshot& snapshot, std::int32_t vaultCapacity);
+    void FinalizeOffshoreVaultCoverageProfile(const GeneRecommendationSnapshot& snapshot, std::int32_t vaultCapacity);
 
 private:
+    void FinalizeOperationEconomySourceProfile();
+    void AccumulateOperationEconomyPoolWeights(const GeneRecommendationUnitSnapshot& unit);
     void AccumulateAssetLiquidityWeights(const GeneRecommendationUnitSnapshot& unit);
     void AccumulateFixedAsset(const GeneRecommendationUnitSnapshot& unit, std::int32_t coins);
     void AccumulateMortgagedRoleLoss(std::string_view id, float weight);
-    void AccumulateSkills(const GeneRecommendationSnapshot& snapshot);
+    void AccumulateRecoverySkills(const GeneRecommendationSnapshot& snapshot);
 };
 
 // The board in sums: what it has, what it asks for, and which way it is built.
@@ -52,13 +54,13 @@ struct GeneRecommendationBoardProfile : AssetProfile {
     float PrimaryArchetypeWeight = 0, SecondaryArchetypeWeight = 0;
     bool IsComboArchetype = false;
 
+    float RaritySampleWeight = 0, RarityValueSum = 0, RarityValueSquareSum = 0;
     float AverageRarityValue = 1, RarityStdDeviation = 0;
 
     ScoreMap<EItemTag> TagWeights, TagDemand;
     ScoreMap<MechanismExplanationType> MechanismWeights, MechanismDemand;
     ScoreMap<RecommendationPlaystyleSignal> PlaystyleWeights;
 
-    static GeneRecommendationBoardProfile Build(const GeneRecommendationSnapshot& snapshot);
     // From 1 to 6.
     static float ConvertRarityToNumericValue(EItemRarity rarity);
     static float EstimateTowerDps(float attack, float attackSpeed, float bulletNum);
@@ -70,5 +72,7 @@ struct GeneRecommendationBoardProfile : AssetProfile {
     float EstimateStaticTagDemandScore(const std::vector<EItemTag>& tags) const;
     float EstimatePlaystyleDemandScore(const std::string& itemId) const;
 };
+
+GeneRecommendationBoardProfile BuildBoardProfile(const GeneRecommendationSnapshot& snapshot);
 
 }  // namespace game

@@ -41,8 +41,8 @@ struct GeneRecommendationUnitSnapshot {
     // Without health and combat values. Nothing for what is neither a tower nor a gene.
     static std::optional<GeneRecommendationUnitSnapshot> OfRecord(const std::string& id);
 
-    const RecommendationSignals& Signals() const { return RecommendationSignals::OfEntity(ID); }
-    std::int32_t ResolveFixedAssetCoinValue() const;
+    const RecommendationSignals& Signals() const { return RecommendationSignals::CollectEntitySignals(ID); }
+    std::int32_t ResolveUnitFixedAssetCoinValue() const;
 };
 
 struct GeneRecommendationSkillSnapshot {
@@ -58,10 +58,10 @@ struct GeneRecommendationSkillSnapshot {
 class ItemCounts {
 public:
     std::int32_t operator[](std::string_view id) const;
-    void Add(const std::string& id);
-    void Consume(std::string_view id);
+    void AddItemCount(const std::string& id);
+    void ConsumeItemCount(std::string_view id);
     // Of a recipe's ingredients, each named once for every unit that it needs.
-    std::int32_t CountMissing(const std::vector<std::string>& ingredients) const;
+    std::int32_t CountRecipeMissing(const std::vector<std::string>& ingredients) const;
     std::size_t size() const { return counts_.size(); }
     auto begin() const { return counts_.begin(); }
     auto end() const { return counts_.end(); }
@@ -98,10 +98,14 @@ struct GeneRecommendationSnapshot {
     // Into its list and its counts, with the weight of its place.
     void AddUnit(GeneRecommendationUnitSnapshot unit);
     // Once for each id.
-    void AddOwnedSkill(const SkillDataSO& skill, std::int32_t stack);
+    void AddOwnedSkillSnapshotShared(const SkillDataSO& skill, std::int32_t stack);
     void AppendAllKnownSkills();
-    void PopulateCurrentWeapon(const std::string& weaponId);
+    // Amounts below 0 count as none.
+    void PopulateCoinSnapshot(std::int32_t real, std::int32_t virtualCoins, std::int32_t effective);
+    void PopulateCurrentWeaponSnapshot(const std::string& weaponId);
     const GeneRecommendationSkillSnapshot* FindOwnedSkill(std::string_view id) const;
+    // The first of its numbers at the level owned, or 0.
+    std::int32_t ResolveOwnedSkillPrimaryInt(std::string_view skillId) const;
 };
 
 namespace recommendation {
@@ -113,6 +117,12 @@ const GeneDataSO* FindGene(const std::string& id);
 const std::vector<EItemTag>* FindTags(const std::string& id);
 std::string GetEntityDisplayName(const std::string& id);
 std::int32_t ResolveConfiguredFixedAssetCoinValue(const std::string& id);
+// 1 where there is no maximum.
+float BuildSnapshotHpRatio(float health, float maximumHealth);
+// One of the weapon's own tokens, which are no choice of the player's.
+bool IsWeaponMappedSkillId(const std::string& weaponId, const std::string& skillId);
+// Without None, each once.
+std::vector<EItemTag> DistinctTags(const std::vector<EItemTag>& tags);
 // Without the empty ones.
 std::string JoinParts(const std::vector<std::string>& parts, std::string_view separator);
 

@@ -8,7 +8,6 @@
 #include "field/grid/grid_cells_group.h"
 #include "mechanics/genes/mortgage_runtime_service.h"
 #include "player/weapon_manager.h"
-#include "recommendation/board_profile.h"
 #include "save/format/save_file_policy.h"
 #include "save/save_manager.h"
 #include "skills/skill_data_manager.h"
@@ -58,7 +57,7 @@ std::optional<Unit> DescribeSavedUnit(const std::string& id, const SavedUnit& sa
     if (!unit) return unit;
     const TowerDataSO* tower = FindTower(id);
     const float maximum = tower ? static_cast<float>(tower->Hp) : FindGene(id)->Hp;
-    if (saved && maximum > 0) unit->HpRatio = Clamp01(static_cast<float>(saved->Health) / maximum);
+    if (saved) unit->HpRatio = BuildSnapshotHpRatio(static_cast<float>(saved->Health), maximum);
     if (!tower) return unit;
     unit->Atk = GetSnapshotRealValue(saved, "Combat.Attack", static_cast<float>(tower->Atk));
     unit->AttackSpeed = GetSnapshotRealValue(saved, "Combat.AttackSpeed", tower->AttackSpeed);
@@ -121,22 +120,16 @@ void AppendStoredUnits(Snapshot& snapshot, const Utility::BuildData& build) {
 
 void AppendSkillsAndTokens(Snapshot& snapshot, const Utility::BuildData& build) {
     const SkillDataManager* catalogue = SkillDataManager::TryGetExisting();
-    const WeaponManager* weapons = WeaponManager::TryGetExisting();
-    const auto weaponTokens =
-        weapons && !build.weaponID.empty() ? weapons->GetWeaponTokenSkillIDs(build.weaponID) : std::nullopt;
     for (const auto& [id, level] : build.skills) {
-        if (id.empty() || level < 1 || (weaponTokens && IsAmong(id, *weaponTokens))) continue;
+        if (id.empty() || level < 1 || IsWeaponMappedSkillId(build.weaponID, id)) continue;
         if (const SkillDataSO* record = catalogue ? catalogue->GetSkillData(id) : nullptr)
-            snapshot.AddOwnedSkill(*record, level);
+            snapshot.AddOwnedSkillSnapshotShared(*record, level);
         else if (!snapshot.FindOwnedSkill(id))
             snapshot.OwnedSkills.push_back({id, level});
     }
     snapshot.AppendAllKnownSkills();
     snapshot.TokenSystemEnabled = build.tokenSystemEnabled;
-    if (!build.tokenSystemEnabled) return;
-    for (const EItemTag tag : build.ownedTokenTags)
-        if (tag != EItemTag::None && !IsAmong(tag, snapshot.OwnedTokenTags))
-            snapshot.OwnedTokenTags.push_back(tag);
+    if (build.tokenSystemEnabled) snapshot.OwnedTokenTags = DistinctTags(build.ownedTokenTags);
 }
 
 // A pasted build can name any amount.
@@ -153,7 +146,7 @@ std::int32_t ResolveOffshoreVaultVirtualCoin(const Snapshot& snapshot) {
                 values.push_back(unit.FixedAssetCoinValue);
     std::ranges::sort(values, std::greater());
     values.resize(std::min(
-        values.size(), static_cast<std::size_t>(AssetProfile::Build(snapshot).OffshoreVaultAssetCapacity)));
+        values.size(), static_cast<std::size_t>(snapshot.ResolveOwnedSkillPrimaryInt("S_OffshoreVault"))));
     std::int64_t coins = 0;
     for (const std::int32_t value : values) coins += FloorToInt(static_cast<float>(value) * kVaultShare);
     return ToCoins(coins);
@@ -173,11 +166,8 @@ void AppendCurrentCoinState(Snapshot& snapshot, const Utility::BuildData& build)
         virtualCoins = std::int64_t{snapshot.OffshoreVaultVirtualCoinContribution} +
                        snapshot.FixedAssetVirtualCoinContribution + snapshot.MortgageVirtualCoinContribution;
     }
-    snapshot.CurrentRealCoin = ToCoins(build.currentRealCoin);
-    snapshot.CurrentVirtualCoin = ToCoins(virtualCoins);
-    snapshot.CurrentEffectiveCoin = build.currentEffectiveCoin > 0
-                                        ? build.currentEffectiveCoin
-                                        : ToCoins(virtualCoins + snapshot.CurrentRealCoin);
+    const std::int32_t effective = build.currentEffectiveCoin > 0 ? build.currentEffectiveCoin : ToCoins(virtualCoins + ToCoins(build.currentRealCoin));
+    snapshot.PopulateCoinSnapshot(build.currentRealCoin, ToCoins(virtualCoins), effective);
 }
 
 enum class Provided { Reused, Created, Failed };
@@ -207,7 +197,7 @@ std::optional<Snapshot> Utility::BuildSnapshotFromBuildData(const BuildData* bui
     AppendCurrentCoinState(snapshot, *buildData);
     // The id becomes part of a content path, and a build comes from outside.
     if (buildData->weaponID.find_first_of("/\\") == std::string::npos)
-        snapshot.PopulateCurrentWeapon(buildData->weaponID);
+        snapshot.PopulateCurrentWeaponSnapshot(buildData->weaponID);
     return snapshot;
 }
 

@@ -85,7 +85,7 @@ DebugValues BuildOperationEconomyExport(const OperationEconomyValues& economy) {
 }
 
 DebugValues BuildSnapshotExport(const GeneRecommendationSnapshot& snapshot) {
-    const auto profile = GeneRecommendationBoardProfile::Build(snapshot);
+    const auto profile = BuildBoardProfile(snapshot);
     auto skills = snapshot.OwnedSkills;
     std::ranges::sort(skills, {}, &GeneRecommendationSkillSnapshot::ID);
     const DebugValues weapon = {{"CurrentWeaponId", snapshot.CurrentWeaponID},
@@ -104,10 +104,10 @@ DebugValues BuildSnapshotExport(const GeneRecommendationSnapshot& snapshot) {
         {"FieldGenes", ArrayOf(snapshot.FieldGenes, BuildUnitExport)},
         {"StoredTowers", ArrayOf(snapshot.StoredTowers, BuildUnitExport)},
         {"StoredGenes", ArrayOf(snapshot.StoredGenes, BuildUnitExport)},
-        {"MechanismWeights", NamedValues(BuildNamedFloats(profile.MechanismWeights))},
-        {"MechanismDemand", NamedValues(BuildNamedFloats(profile.MechanismDemand))},
-        {"PlaystyleWeights", NamedValues(BuildNamedFloats(profile.PlaystyleWeights))},
-        {"TagDemand", NamedValues(BuildNamedFloats(profile.TagDemand))},
+        {"MechanismWeights", NamedValues(BuildNamedFloatExports(profile.MechanismWeights))},
+        {"MechanismDemand", NamedValues(BuildNamedFloatExports(profile.MechanismDemand))},
+        {"PlaystyleWeights", NamedValues(BuildNamedFloatExports(profile.PlaystyleWeights))},
+        {"TagDemand", NamedValues(BuildNamedFloatExports(profile.TagDemand))},
         {"OperationEconomy", BuildOperationEconomyExport({snapshot, profile})}};
     return CountValues(snapshot) + weapon + CoinValues(snapshot) + lists;
 }

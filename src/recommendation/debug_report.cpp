@@ -126,20 +126,20 @@ void WriteSnapshot(ReportWriter& out, const GeneRecommendationResult& result) {
 }
 
 void WriteProfile(ReportWriter& out, const Snapshot& snapshot) {
-    const Profile profile = Profile::Build(snapshot);
-    const NamedFloats mechanisms = BuildNamedFloats(profile.MechanismWeights);
+    const Profile profile = BuildBoardProfile(snapshot);
+    const NamedFloats mechanisms = BuildNamedFloatExports(profile.MechanismWeights);
     out.Line(2, "MechanismWeights:");
     out.Scores("Mechanism", "Weight", mechanisms);
     if (!mechanisms.empty()) {
         out.Line(2, "MechanismDemand:");
-        out.Scores("Mechanism", "Demand", BuildNamedFloats(profile.MechanismDemand));
+        out.Scores("Mechanism", "Demand", BuildNamedFloatExports(profile.MechanismDemand));
     }
     out.Line(2, "PlaystyleWeights:");
     out.Values(4, {{"CoinStateScore", profile.CoinScalingStateScore}});
     out.Values(4, {{"CurrentRealCoin", snapshot.CurrentRealCoin},
                    {"CurrentVirtualCoin", snapshot.CurrentVirtualCoin},
                    {"CurrentEffectiveCoin", snapshot.CurrentEffectiveCoin}});
-    out.Scores("Playstyle", "Weight", BuildNamedFloats(profile.PlaystyleWeights));
+    out.Scores("Playstyle", "Weight", BuildNamedFloatExports(profile.PlaystyleWeights));
 
     const OperationEconomyValues economy(snapshot, profile);
     out.Line(2, "OperationEconomy:");
@@ -203,16 +203,16 @@ std::string Module::BuildStructuredDebugReport(const Result* result, std::int32_
 std::string Module::BuildBoardStateSummary(const Result* result) {
     if (!result) return "无盘面摘要";
     const auto& snapshot = result->Snapshot;
-    const Profile profile = Profile::Build(snapshot);
+    const Profile profile = BuildBoardProfile(snapshot);
     return Format(
         "Field={0}T/{1}G, Stored={2}T/{3}G, Coin={4}+{5}, Demand={6}, Mechanism={7}, Playstyle={8}, "
         "Economy={9}",
         profile.FieldTowerCount, profile.FieldGeneCount, profile.StoredTowerCount, profile.StoredGeneCount,
         snapshot.CurrentRealCoin, snapshot.CurrentVirtualCoin,
-        TopEntries(BuildNamedFloats(profile.TagDemand), 3),
-        TopEntries(BuildNamedFloats(profile.MechanismWeights), 2),
-        TopEntries(BuildNamedFloats(profile.PlaystyleWeights), 2),
-        OperationEconomy(snapshot, profile).BuildBoardEvidenceSummary());
+        TopEntries(BuildNamedFloatExports(profile.TagDemand), 3),
+        TopEntries(BuildNamedFloatExports(profile.MechanismWeights), 2),
+        TopEntries(BuildNamedFloatExports(profile.PlaystyleWeights), 2),
+        OperationEconomy(snapshot, profile).BuildOperationEconomyBoardEvidenceSummary());
 }
 
 std::string Module::BuildFilterSummary(const Result* result) {

@@ -111,20 +111,17 @@ OperationEconomyValues::OperationEconomyValues(const GeneRecommendationSnapshot&
         RoleNeeds.push_back({name, economy.Need(role)});
         topNeed = std::max(topNeed, economy.Need(role));
     }
-    Headlines = {{"Summary", economy.BuildBoardSummary()},
-                 {"EvidenceSummary", economy.BuildBoardEvidenceSummary()},
+    Headlines = {{"Summary", economy.BuildOperationEconomyBoardSummary()},
+                 {"EvidenceSummary", economy.BuildOperationEconomyBoardEvidenceSummary()},
                  {"TopNeedScore", topNeed}};
 
-    for (const auto& [name, playstyle, role] :
-         {std::tuple{"TreasureAccess", Playstyle::TreasureAccess, Role::Entry},
-          {"StorageValue", Playstyle::StorageValue, Role::Asset},
-          {"StorageRecovery", Playstyle::StorageRecovery, Role::Recovery},
-          {"CoinScaling", Playstyle::CoinScaling, Role::Payout},
-          {"Adjacency", Playstyle::AdjacencyScaling, Role::Operation},
-          {"ShopGrowth", Playstyle::ShopGrowth, Role::Shop}}) {
-        Weights.push_back({std::string(name) + "Weight", profile.PlaystyleWeights[playstyle]});
-        EvidenceCounts.push_back({std::string(name) + "Count", economy.Evidence(role)});
-    }
+    const auto& weights = profile.PlaystyleWeights;
+    Weights = {{"TreasureAccessWeight", weights[Playstyle::TreasureAccess]}, {"StorageValueWeight", weights[Playstyle::StorageValue]},
+               {"StorageRecoveryWeight", weights[Playstyle::StorageRecovery]}, {"CoinScalingWeight", weights[Playstyle::CoinScaling]},
+               {"AdjacencyWeight", weights[Playstyle::AdjacencyScaling]}, {"ShopGrowthWeight", weights[Playstyle::ShopGrowth]}};
+    EvidenceCounts = {{"TreasureAccessCount", economy.Evidence(Role::Entry)}, {"StorageValueCount", economy.Evidence(Role::Asset)},
+                      {"StorageRecoveryCount", economy.Evidence(Role::Recovery)}, {"CoinScalingCount", economy.Evidence(Role::Payout)},
+                      {"AdjacencyCount", economy.Evidence(Role::Operation)}, {"ShopGrowthCount", economy.Evidence(Role::Shop)}};
     // The penalty and the bridge are 1 while their skill is owned, as its recovery weight is.
     const DebugValues assets = {{"FieldStorageValueWeight", profile.FieldStorageValueWeight},
                                 {"StoredStorageValueWeight", profile.StoredStorageValueWeight},

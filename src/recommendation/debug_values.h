@@ -26,7 +26,7 @@ Names SortedNames(const std::vector<Enum>& values) {
 
 // The highest first; equal ones by name.
 template <class Key>
-NamedFloats BuildNamedFloats(const ScoreMap<Key>& scores) {
+NamedFloats BuildNamedFloatExports(const ScoreMap<Key>& scores) {
     NamedFloats named;
     for (const auto& [key, score] : scores) named.emplace_back(EnumName(key), score);
     std::ranges::sort(named);

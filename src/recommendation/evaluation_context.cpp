@@ -44,24 +44,48 @@ bool IsUnlockedInSave(const std::string& id) {
     return progress && ListHolds(progress->UnlockedItems(), id);
 }
 
-std::string DescribeEvidence(const std::string& id, const std::vector<EItemTag>& tags, std::int32_t owned) {
-    const RecommendationSignals& signals = RecommendationSignals::OfEntity(id);
+void TryAppendAffinityEvidence(std::vector<std::string>& evidence, const std::string& id, const std::vector<EItemTag>& tags, std::int32_t owned) {
+    if (evidence.size() >= kMostEvidenceLines) return;
+    const RecommendationSignals& signals = RecommendationSignals::CollectEntitySignals(id);
     std::vector<std::string> leads;
     if (const auto tag = std::ranges::find_if(tags, IsStrategicTag); tag != tags.end())
         leads.emplace_back(EnumName(*tag));
     if (!signals.Playstyles.empty()) leads.emplace_back(EnumName(signals.Playstyles.front()));
     if (!signals.Mechanisms.empty()) leads.emplace_back(EnumName(signals.Mechanisms.front()));
-    if (leads.empty()) return {};
-    return Format("{0}{1} -> {2}", GetEntityDisplayName(id), owned > 0 ? " x" + ToText(owned) : "",
-                  JoinParts(leads, " / "));
+    if (leads.empty()) return;
+    evidence.push_back(Format("{0}{1} -> {2}", GetEntityDisplayName(id), owned > 0 ? " x" + ToText(owned) : "", JoinParts(leads, " / ")));
 }
 
-// The skills that a gene goes with, by its tags or by its mechanisms.
-struct RelatedSkills {
+void AddStrategicTagWeights(ScoreMap<EItemTag>& affinities, const std::vector<EItemTag>& tags, float weight) {
+    for (const EItemTag tag : tags)
+        if (IsStrategicTag(tag)) affinities.Add(tag, weight);
+}
+
+// The tokens that the player would hold with these.
+std::vector<EItemTag> BuildSkillAvailabilityTokenTags(const GeneRecommendationSnapshot& snapshot, const std::vector<EItemTag>& additional) {
+    std::vector<EItemTag> tokens = snapshot.OwnedTokenTags;
+    for (const EItemTag tag : additional) SkillTokenRequirementHelper::AddUniqueTag(tokens, tag);
+    return tokens;
+}
+
+struct SkillCounts {
     float owned = 0, future = 0, newlyUnlocked = 0;
 };
 
+float BuildSkillSupportScore(const SkillCounts& skills) {
+    return 2.5f * skills.owned + 0.5f * std::min(skills.future, 8.0f) + 1.2f * std::min(skills.newlyUnlocked, 6.0f);
+}
+
+float BuildMechanismSkillSupportScore(const SkillCounts& skills) {
+    return 1.3f * skills.owned + 0.35f * std::min(skills.future, 6.0f) + 0.9f * std::min(skills.newlyUnlocked, 4.0f);
+}
+
 }  // namespace
+
+// The skills that a gene goes with.
+struct Context::RelatedSkills {
+    SkillCounts byTag, byMechanism;
+};
 
 struct Context::Walk {
     RecipeDrivenAffinityCacheEntry& entry;
@@ -71,7 +95,7 @@ struct Context::Walk {
 Context::RecommendationEvaluationContext(GeneRecommendationSnapshot snapshot,
                                          std::vector<CombinableData> recipes)
     : Snapshot(std::move(snapshot)),
-      Profile(GeneRecommendationBoardProfile::Build(Snapshot)),
+      Profile(BuildBoardProfile(Snapshot)),
       Economy(Snapshot, Profile),
       recipes_(std::move(recipes)),
       combinations_(CombinationManager::TryGetExisting()) {
@@ -84,11 +108,8 @@ Context::RecommendationEvaluationContext(GeneRecommendationSnapshot snapshot,
     const auto* tokens = Snapshot.TokenSystemEnabled ? &Snapshot.OwnedTokenTags : nullptr;
     for (const Ref<SkillDataSO>& skill : Snapshot.AllSkills) {
         if (!skill || Snapshot.FindOwnedSkill(skill->ID)) continue;
-        RecommendationSignals signals;
-        signals.InferMechanismSignalsFromText(skill->Name);
-        signals.InferMechanismSignalsFromText(skill->Description);
         futureSkills_.push_back(
-            {skill, SkillTokenRequirementHelper::GetRequiredTags(skill.Get()), signals.Mechanisms,
+            {skill, SkillTokenRequirementHelper::GetRequiredTags(skill.Get()), RecommendationSignals::CollectSkillMechanismSignals(*skill),
              SkillTokenRequirementHelper::IsAvailableByOwnedTokenTags(skill.Get(), tokens)});
     }
 }
@@ -106,13 +127,15 @@ bool Context::IsItemAvailableBySnapshotToken(const std::string& id) const {
            std::ranges::all_of(*tags, [&](EItemTag tag) { return IsAmong(tag, Snapshot.OwnedTokenTags); });
 }
 
+bool Context::IsEntityAvailableForRecommendation(const std::string& id) {
+    return (!Snapshot.Options.OnlyUnlockedGenes || IsEntityUnlocked(id)) && (!Snapshot.Options.OnlyTokenAvailableGenes || IsItemAvailableBySnapshotToken(id));
+}
+
 std::span<const CombinableData* const> Context::GetRecipesBySourceItem(const std::string& itemId) {
     RecipeList& list = recipesBySourceItem_[itemId];
     if (!std::exchange(list.isFiltered, true))
         std::erase_if(list.recipes, [&](const CombinableData* recipe) {
-            return (Snapshot.Options.OnlyUnlockedGenes && !IsEntityUnlocked(recipe->targetID)) ||
-                   (Snapshot.Options.OnlyTokenAvailableGenes &&
-                    !IsItemAvailableBySnapshotToken(recipe->targetID));
+            return !IsEntityAvailableForRecommendation(recipe->targetID);
         });
     return list.recipes;
 }
@@ -130,7 +153,7 @@ float Context::EvaluateRecipeTargetValue(const std::string& targetId) {
 
 float Context::EvaluateMechanisms(const std::string& id, float share, float most) const {
     float sum = 0;
-    for (const Mechanism mechanism : RecommendationSignals::OfEntity(id).Mechanisms)
+    for (const Mechanism mechanism : RecommendationSignals::CollectEntitySignals(id).Mechanisms)
         sum += std::min(share * std::max(Profile.GetMechanismCommitmentScore(mechanism),
                                          Profile.GetMechanismDemandScore(mechanism)),
                         most);
@@ -153,7 +176,7 @@ float Context::EvaluateTowerTargetValue(const TowerDataSO& tower) const {
     mechanisms += EvaluateMechanisms(tower.ID, 0.18f, 1.7f);
     const float own =
         0.85f * Profile.EstimateStaticTagDemandScore(tower.Tags) + firepower + defense + mechanisms;
-    return 0.7f * RankOf(tower.RankLevel) + (0.8f * Economy.EvaluateTargetValue(tower.ID) +
+    return 0.7f * RankOf(tower.RankLevel) + (0.8f * Economy.EvaluateOperationEconomyTargetValue(tower.ID) +
                                              (0.85f * Profile.EstimatePlaystyleDemandScore(tower.ID) + own));
 }
 
@@ -164,7 +187,7 @@ float Context::EvaluateGeneTargetValue(const GeneDataSO& gene) {
     const float own = Profile.EstimateStaticTagDemandScore(gene.Tags) +
                       EstimateRecipeDrivenTagDemandScore(gene) + EstimateSkillSupportScore(gene) +
                       0.625f * RankOf(static_cast<EItemRarity>(gene.RankLevel)) + mechanisms;
-    return 0.9f * Economy.EvaluateTargetValue(gene.ID) +
+    return 0.9f * Economy.EvaluateOperationEconomyTargetValue(gene.ID) +
            (0.8f * Profile.EstimatePlaystyleDemandScore(gene.ID) + own);
 }
 
@@ -176,26 +199,25 @@ float Context::EstimateRecipeDrivenTagDemandScore(const GeneDataSO& gene) {
     const auto add = [&](float affinity, float perLog, float least, float most, float wanted) {
         if (wanted > kNoScore) sum += std::min(perLog * std::log(affinity + 1) + least, most) * wanted;
     };
-    for (const auto& [tag, affinity] : leads.TagAffinities.Sorted())
+    for (const auto& [tag, affinity] : GetSortedAffinityPairs(leads.TagAffinities))
         add(affinity, 0.24f, 0.18f, 0.85f, Profile.TagDemand[tag]);
-    for (const auto& [playstyle, affinity] : leads.PlaystyleAffinities.Sorted())
+    for (const auto& [playstyle, affinity] : GetSortedAffinityPairs(leads.PlaystyleAffinities))
         add(affinity, 0.22f, 0.16f, 0.8f, Profile.PlaystyleWeights[playstyle]);
-    for (const auto& [mechanism, affinity] : leads.MechanismAffinities.Sorted())
+    for (const auto& [mechanism, affinity] : GetSortedAffinityPairs(leads.MechanismAffinities))
         add(affinity, 0.2f, 0.15f, 0.76f,
             std::max(Profile.MechanismWeights[mechanism], Profile.GetMechanismDemandScore(mechanism)));
     return sum;
 }
 
-float Context::EstimateSkillSupportScore(const GeneDataSO& gene) const {
-    if (gene.Tags.empty()) return 0;
-    const std::vector<Mechanism>& mechanisms = RecommendationSignals::OfEntity(gene.ID).Mechanisms;
-    RelatedSkills byTag, byMechanism;
+Context::RelatedSkills Context::CountRelatedSkills(const GeneDataSO& gene) const {
+    if (gene.Tags.empty()) return {};
+    const std::vector<Mechanism>& mechanisms = RecommendationSignals::CollectEntitySignals(gene.ID).Mechanisms;
+    SkillCounts byTag, byMechanism;
     for (const auto& skill : Snapshot.OwnedSkills) {
         if (Intersect(gene.Tags, skill.RequiredTags)) ++byTag.owned;
         if (Intersect(mechanisms, skill.Signals.Mechanisms)) ++byMechanism.owned;
     }
-    std::vector<EItemTag> tokensWithGene = Snapshot.OwnedTokenTags;
-    for (const EItemTag tag : gene.Tags) SkillTokenRequirementHelper::AddUniqueTag(tokensWithGene, tag);
+    const std::vector<EItemTag> tokensWithGene = BuildSkillAvailabilityTokenTags(Snapshot, gene.Tags);
     for (const FutureSkill& skill : futureSkills_) {
         const bool sharesTag = Intersect(gene.Tags, skill.requiredTags),
                    sharesMechanism = Intersect(mechanisms, skill.mechanisms);
@@ -203,15 +225,16 @@ float Context::EstimateSkillSupportScore(const GeneDataSO& gene) const {
         if (!skill.isAvailable &&
             !SkillTokenRequirementHelper::IsAvailableByOwnedTokenTags(skill.record.Get(), &tokensWithGene))
             continue;
-        const auto count = skill.isAvailable ? &RelatedSkills::future : &RelatedSkills::newlyUnlocked;
+        const auto count = skill.isAvailable ? &SkillCounts::future : &SkillCounts::newlyUnlocked;
         if (sharesTag) ++(byTag.*count);
         if (sharesMechanism) ++(byMechanism.*count);
     }
-    const float tagSupport =
-        2.5f * byTag.owned + 0.5f * std::min(byTag.future, 8.0f) + 1.2f * std::min(byTag.newlyUnlocked, 6.0f);
-    const float mechanismSupport = 1.3f * byMechanism.owned + 0.35f * std::min(byMechanism.future, 6.0f) +
-                                   0.9f * std::min(byMechanism.newlyUnlocked, 4.0f);
-    return 0.65f * (GetSkillSupportScale(gene.Tags) * tagSupport + mechanismSupport);
+    return {byTag, byMechanism};
+}
+
+float Context::EstimateSkillSupportScore(const GeneDataSO& gene) const {
+    const RelatedSkills related = CountRelatedSkills(gene);
+    return 0.65f * (GetSkillSupportScale(gene.Tags) * BuildSkillSupportScore(related.byTag) + BuildMechanismSkillSupportScore(related.byMechanism));
 }
 
 float Context::GetSkillSupportScale(const std::vector<EItemTag>& tags) {
@@ -247,26 +270,28 @@ void Context::AddEntityStrategicAffinities(Walk& walk, const std::string& itemId
     if (weight <= kNoScore || !tags) return;
     if (!FindTower(itemId) && !HasAnyStrategicTag(*tags))
         return CollectRecipeDrivenStrategicAffinities(walk, itemId, depth, weight * kPassThroughWeight);
-    for (const EItemTag tag : *tags)
-        if (IsStrategicTag(tag)) walk.entry.TagAffinities.Add(tag, weight);
-    walk.entry.PlaystyleAffinities.Add(RecommendationSignals::OfEntity(itemId).Playstyles, weight);
-    walk.entry.MechanismAffinities.Add(RecommendationSignals::OfEntity(itemId).Mechanisms, weight);
-    if (walk.entry.Evidence.size() >= kMostEvidenceLines) return;
-    if (std::string line = DescribeEvidence(itemId, *tags, Snapshot.OwnedItemCounts[itemId]); !line.empty())
-        walk.entry.Evidence.push_back(std::move(line));
+    const RecommendationSignals& signals = RecommendationSignals::CollectEntitySignals(itemId);
+    AddStrategicTagWeights(walk.entry.TagAffinities, *tags, weight);
+    walk.entry.PlaystyleAffinities.Add(signals.Playstyles, weight);
+    walk.entry.MechanismAffinities.Add(signals.Mechanisms, weight);
+    TryAppendAffinityEvidence(walk.entry.Evidence, itemId, *tags, Snapshot.OwnedItemCounts[itemId]);
+}
+
+float Context::EvaluateOwnedEntityCommitment(const std::string& itemId) const {
+    if (Snapshot.OwnedItemCounts[itemId] < 1) return 0;
+    const float copies = std::sqrt(static_cast<float>(Snapshot.OwnedItemCounts[itemId]));
+    return FindTower(itemId) ? std::min(1.1f + 0.95f * copies, 4.5f) : std::min(0.8f + 1.1f * copies, 5.5f);
+}
+
+float Context::EstimateEntityStaticStrategicDemandScore(const std::string& itemId) const {
+    const std::vector<EItemTag>* tags = FindTags(itemId);
+    return tags && (FindTower(itemId) || HasAnyStrategicTag(*tags)) ? Profile.EstimateStaticTagDemandScore(*tags) : 0;
 }
 
 float Context::BuildRecipeDrivenTargetAffinityWeight(const std::string& targetId, int depth) const {
-    const bool isTower = FindTower(targetId) != nullptr;
-    float commitment = 0;
-    if (const float copies = std::sqrt(static_cast<float>(Snapshot.OwnedItemCounts[targetId])); copies > 0)
-        commitment = isTower ? std::min(1.1f + 0.95f * copies, 4.5f) : std::min(0.8f + 1.1f * copies, 5.5f);
-    const std::vector<EItemTag>* tags = FindTags(targetId);
-    const float demand =
-        tags && (isTower || HasAnyStrategicTag(*tags)) ? Profile.EstimateStaticTagDemandScore(*tags) : 0;
-    const float weight = 0.9f * commitment + 0.85f + 0.12f * demand +
+    const float weight = 0.9f * EvaluateOwnedEntityCommitment(targetId) + 0.85f + 0.12f * EstimateEntityStaticStrategicDemandScore(targetId) +
                          0.16f * Profile.EstimatePlaystyleDemandScore(targetId) +
-                         0.2f * Economy.EvaluateTargetValue(targetId);
+                         0.2f * Economy.EvaluateOperationEconomyTargetValue(targetId);
     return Clamp(weight, 0.45f, 6.8f) * (depth >= 1 ? kDeepResultWeight : 1);
 }
 

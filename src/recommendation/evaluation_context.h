@@ -30,7 +30,9 @@ public:
 
     bool IsEntityUnlocked(const std::string& id);
     bool IsItemAvailableBySnapshotToken(const std::string& id) const;
-    // Those whose result the snapshot's options allow, in the catalogue's order.
+    // By the snapshot's options, whatever a search asks for.
+    bool IsEntityAvailableForRecommendation(const std::string& id);
+    // Those whose result is available, in the catalogue's order.
     std::span<const CombinableData* const> GetRecipesBySourceItem(const std::string& itemId);
     // What having this tower or gene would be worth here.
     float EvaluateRecipeTargetValue(const std::string& targetId);
@@ -40,6 +42,7 @@ public:
 
 private:
     struct Walk;
+    struct RelatedSkills;
     struct RecipeList {
         std::vector<const CombinableData*> recipes;
         bool isFiltered = false;
@@ -55,7 +58,10 @@ private:
     float EvaluateGeneTargetValue(const GeneDataSO& gene);
     float EvaluateMechanisms(const std::string& id, float share, float most) const;
     float EstimateRecipeDrivenTagDemandScore(const GeneDataSO& gene);
+    RelatedSkills CountRelatedSkills(const GeneDataSO& gene) const;
     float EstimateSkillSupportScore(const GeneDataSO& gene) const;
+    float EvaluateOwnedEntityCommitment(const std::string& itemId) const;
+    float EstimateEntityStaticStrategicDemandScore(const std::string& itemId) const;
     float BuildRecipeDrivenTargetAffinityWeight(const std::string& targetId, int depth) const;
     void CollectRecipeDrivenStrategicAffinities(Walk& walk, const std::string& itemId, int depth,
                                                 float chainWeight);

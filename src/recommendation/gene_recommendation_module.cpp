@@ -12,42 +12,56 @@ namespace {
 using Module = GeneRecommendationModule;
 using Search = Module::TopCandidateSearchState;
 
-// Empty for a gene that passes.
-std::string_view FindRejection(RecommendationEvaluationContext& context, const Module::Options& options,
-                               const GeneDataSO* gene) {
-    if (!gene) return "MissingData";
-    if (options.ExcludedGeneIds.contains(gene->ID)) return "ExplicitlyExcluded";
-    if (options.OnlyUnlockedGenes && !context.IsEntityUnlocked(gene->ID)) return "Locked";
-    if (options.OnlyTokenAvailableGenes && !context.IsItemAvailableBySnapshotToken(gene->ID))
-        return "TokenUnavailable";
-    if (options.OnlyDirectCraftableGenes &&
-        !EvaluateRecipeAccessibility(context.Snapshot, *gene).IsDirectCraftable)
-        return "NotDirectCraftable";
-    return {};
+using Summary = GeneRecommendationFilterSummary;
+
+void AddFilterReasonCount(Summary& summary, std::string_view reason) {
+    const auto stat = std::ranges::find(summary.ReasonStats, reason, &GeneRecommendationFilterReasonStat::Reason);
+    if (stat != summary.ReasonStats.end())
+        ++stat->Count;
+    else
+        summary.ReasonStats.push_back({std::string(reason), 1});
 }
 
-void Record(GeneRecommendationFilterSummary& summary, const std::string& id, std::string_view rejection) {
-    if (rejection.empty()) {
-        ++summary.PassedCount;
-        return;
-    }
-    ++(FindGene(id) ? summary.FilteredCount : summary.MissingDataCount);
-    const auto stat =
-        std::ranges::find(summary.ReasonStats, rejection, &GeneRecommendationFilterReasonStat::Reason);
-    ++(stat != summary.ReasonStats.end()
-           ? *stat
-           : summary.ReasonStats.emplace_back(GeneRecommendationFilterReasonStat{std::string(rejection)}))
-          .Count;
-    if (summary.SampleFilteredGenes.size() < summary.MostSamples)
-        summary.SampleFilteredGenes.push_back({id, GetEntityDisplayName(id), std::string(rejection)});
+void AddFilteredSample(Summary& summary, const std::string& id, std::string_view reason) {
+    if (summary.SampleFilteredGenes.size() < Summary::MostSamples)
+        summary.SampleFilteredGenes.push_back({id, GetEntityDisplayName(id), std::string(reason)});
+}
+
+void RecordMissingCandidateData(Summary& summary, const std::string& id) {
+    ++summary.MissingDataCount;
+    AddFilterReasonCount(summary, "MissingData");
+    AddFilteredSample(summary, id, "MissingData");
+}
+
+void RecordFilteredCandidate(Summary& summary, const GeneDataSO& gene, std::string_view reason) {
+    ++summary.FilteredCount;
+    AddFilterReasonCount(summary, reason);
+    AddFilteredSample(summary, gene.ID, reason);
+}
+
+// Only the first test that a gene fails is recorded.
+bool PassCandidateFilter(Search& search, const GeneDataSO& gene) {
+    const auto reject = [&](std::string_view reason) {
+        if (search.FilterSummary) RecordFilteredCandidate(*search.FilterSummary, gene, reason);
+        return false;
+    };
+    RecommendationEvaluationContext& context = *search.EvaluationContext;
+    const Module::Options& options = search.Options;
+    if (options.ExcludedGeneIds.contains(gene.ID)) return reject("ExplicitlyExcluded");
+    if (options.OnlyUnlockedGenes && !context.IsEntityUnlocked(gene.ID)) return reject("Locked");
+    if (options.OnlyTokenAvailableGenes && !context.IsItemAvailableBySnapshotToken(gene.ID))
+        return reject("TokenUnavailable");
+    if (options.OnlyDirectCraftableGenes && !EvaluateRecipeAccessibility(context.Snapshot, gene).IsDirectCraftable)
+        return reject("NotDirectCraftable");
+    return true;
 }
 
 std::optional<Module::Candidate> ExamineNext(Search& search) {
     const std::string& id = search.AllGeneIds[search.NextGeneIndex++];
     const GeneDataSO* gene = FindGene(id);
-    const std::string_view rejection = FindRejection(*search.EvaluationContext, search.Options, gene);
-    if (search.FilterSummary) Record(*search.FilterSummary, id, rejection);
-    if (!rejection.empty()) return std::nullopt;
+    if (!gene && search.FilterSummary) RecordMissingCandidateData(*search.FilterSummary, id);
+    if (!gene || !PassCandidateFilter(search, *gene)) return std::nullopt;
+    if (search.FilterSummary) ++search.FilterSummary->PassedCount;
     return ScoreGene(*search.EvaluationContext, *gene);
 }
 

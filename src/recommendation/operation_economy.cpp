@@ -19,6 +19,9 @@ constexpr Playstyle kSignalOfRole[] = {Playstyle::TreasureAccess,   Playstyle::S
                                        Playstyle::CoinScaling,      Playstyle::StorageRecovery,
                                        Playstyle::AdjacencyScaling, Playstyle::ShopGrowth};
 
+// A pasted build can name any level, and the counts of all six roles are added up.
+constexpr std::int64_t kMostSkillLevels = 1'000'000;
+
 Playstyle SignalOf(Role role) {
     return kSignalOfRole[static_cast<std::size_t>(role)];
 }
@@ -27,29 +30,51 @@ float Positive(float value) {
     return std::max(value, 0.0f);
 }
 
-// On the field, in storage, and among the skills.
-std::array<std::int32_t, 3> CountBySource(const Snapshot& snapshot, Playstyle playstyle) {
-    std::array<std::int32_t, 3> counts{};
-    for (const auto* units :
-         {&snapshot.FieldTowers, &snapshot.FieldGenes, &snapshot.StoredTowers, &snapshot.StoredGenes})
-        for (const auto& unit : *units)
-            if (unit.Signals().Has(playstyle)) ++counts[unit.IsStored ? 1 : 0];
-    for (const auto& skill : snapshot.OwnedSkills)
-        if (skill.Signals.Has(playstyle)) counts[2] += std::max(skill.Stack, 1);
-    return counts;
+std::int32_t CountUnitsByPlaystyle(const Snapshot::Units& towers, const Snapshot::Units& genes, Playstyle playstyle) {
+    const auto serves = [&](const auto& unit) { return unit.Signals().Has(playstyle); };
+    return static_cast<std::int32_t>(std::ranges::count_if(towers, serves) + std::ranges::count_if(genes, serves));
 }
 
-std::string FindOwnedExampleName(const Snapshot& snapshot, Playstyle playstyle) {
-    for (const auto* units :
-         {&snapshot.FieldGenes, &snapshot.FieldTowers, &snapshot.StoredGenes, &snapshot.StoredTowers})
+// Each as often as its level.
+std::int32_t CountOwnedSkillsByPlaystyle(const Snapshot& snapshot, Playstyle playstyle) {
+    std::int64_t count = 0;
+    for (const auto& skill : snapshot.OwnedSkills)
+        if (skill.Signals.Has(playstyle)) count += std::max(skill.Stack, 1);
+    return static_cast<std::int32_t>(std::min(count, kMostSkillLevels));
+}
+
+std::int32_t CountOperationEconomyEvidenceByPlaystyle(const Snapshot& snapshot, Playstyle playstyle) {
+    return CountUnitsByPlaystyle(snapshot.FieldTowers, snapshot.FieldGenes, playstyle) +
+           CountUnitsByPlaystyle(snapshot.StoredTowers, snapshot.StoredGenes, playstyle) +
+           CountOwnedSkillsByPlaystyle(snapshot, playstyle);
+}
+
+// Where it lies matters only for what holds value or brings it back.
+std::string BuildOperationEconomyEvidenceSourceSummary(const Snapshot& snapshot, Playstyle playstyle) {
+    if (playstyle != Playstyle::StorageValue && playstyle != Playstyle::StorageRecovery) return {};
+    const auto part = [](std::string_view format, std::int32_t count) { return count > 0 ? Format(format, count) : ""; };
+    return JoinParts({part("场上{0}", CountUnitsByPlaystyle(snapshot.FieldTowers, snapshot.FieldGenes, playstyle)),
+                      part("仓库{0}", CountUnitsByPlaystyle(snapshot.StoredTowers, snapshot.StoredGenes, playstyle)),
+                      part("技能{0}", CountOwnedSkillsByPlaystyle(snapshot, playstyle))}, "/");
+}
+
+std::string FindOwnedOperationEconomyExampleId(const Snapshot& snapshot, Playstyle playstyle) {
+    for (const auto* units : {&snapshot.FieldGenes, &snapshot.FieldTowers, &snapshot.StoredGenes, &snapshot.StoredTowers})
         for (const auto& unit : *units)
-            if (unit.Signals().Has(playstyle)) return GetEntityDisplayName(unit.ID);
+            if (unit.Signals().Has(playstyle)) return unit.ID;
     for (const auto& skill : snapshot.OwnedSkills)
         if (skill.Signals.Has(playstyle)) return skill.ID;
     return {};
 }
 
-std::array<float, 6> ComputeNeedScores(const Profile& p) {
+std::string_view MortgageSource(const Profile& p) {
+    if (p.MortgagedCarrierWeight <= 0.65f) return "抵押虚拟金币";
+    if (p.MortgagedEntryLossWeight >= std::max(p.MortgagedPayoutLossWeight, p.MortgagedOperationLossWeight))
+        return "抵押虚拟金币/入口被封";
+    return p.MortgagedPayoutLossWeight >= p.MortgagedOperationLossWeight ? "抵押虚拟金币/兑现被封" : "抵押虚拟金币/邻位运营被封";
+}
+
+std::array<float, 6> ComputeOperationEconomyNeedScores(const Profile& p) {
     const auto weight = [&](Role role) { return p.PlaystyleWeights[SignalOf(role)]; };
     const float treasure = weight(Role::Entry), value = weight(Role::Asset), coin = weight(Role::Payout);
     const float recovery = weight(Role::Recovery), adjacency = weight(Role::Operation),
@@ -161,25 +186,24 @@ std::string Titled(std::string_view title, const std::vector<std::string>& parts
 }  // namespace
 
 OperationEconomy::OperationEconomy(const Snapshot& snapshot, const Profile& profile)
-    : snapshot_(snapshot), profile_(profile), needs_(ComputeNeedScores(profile)) {
+    : snapshot_(snapshot), profile_(profile), needs_(ComputeOperationEconomyNeedScores(profile)) {
     for (std::size_t role = 0; role < evidence_.size(); ++role)
-        for (const std::int32_t count : CountBySource(snapshot, kSignalOfRole[role]))
-            evidence_[role] += count;
+        evidence_[role] = CountOperationEconomyEvidenceByPlaystyle(snapshot, kSignalOfRole[role]);
 }
 
-float OperationEconomy::GetRoleScale(std::int32_t evidenceCount, float need, float baseScale) {
+float OperationEconomy::GetOperationEconomyRoleScale(std::int32_t evidenceCount, float need, float baseScale) {
     const float base = Clamp(baseScale, 0.45f, 1.0f);
     if (evidenceCount < 2) return base;
     const float damped = 1 - 0.4f * std::min(static_cast<float>(evidenceCount - 1) * 0.22f, 1.0f);
     return Clamp((damped + Clamp01(need / 2.2f) * (1 - damped)) * base, 0.45f, 1.0f);
 }
 
-float OperationEconomy::EvaluateTargetValue(const std::string& itemId) const {
-    const RecommendationSignals& signals = RecommendationSignals::OfEntity(itemId);
+float OperationEconomy::EvaluateOperationEconomyTargetValue(const std::string& itemId) const {
+    const RecommendationSignals& signals = RecommendationSignals::CollectEntitySignals(itemId);
     const auto serves = [&](Role role) { return signals.Has(SignalOf(role)); };
     const auto weight = [&](Role role) { return profile_.PlaystyleWeights[SignalOf(role)]; };
     const auto worth = [&](Role role, float factor, float baseScale = 1) {
-        return serves(role) ? Need(role) * factor * GetRoleScale(Evidence(role), Need(role), baseScale) : 0;
+        return serves(role) ? Need(role) * factor * GetOperationEconomyRoleScale(Evidence(role), Need(role), baseScale) : 0;
     };
     const std::int32_t virtualCoins = snapshot_.CurrentVirtualCoin;
     float value = serves(Role::Entry) ? worth(Role::Entry, 0.9f) + 0.18f * weight(Role::Operation) : 0;
@@ -196,7 +220,7 @@ float OperationEconomy::EvaluateTargetValue(const std::string& itemId) const {
     return Clamp(value, 0.0f, 5.2f);
 }
 
-std::string_view OperationEconomy::BuildRoleHeadline(Role role) const {
+std::string_view OperationEconomy::BuildOperationEconomyRoleHeadline(Role role) const {
     switch (role) {
         case Role::Entry: return "当前运营链更缺入口";
         case Role::Asset: return AssetHeadline(profile_);
@@ -208,52 +232,35 @@ std::string_view OperationEconomy::BuildRoleHeadline(Role role) const {
     return "当前运营链更缺商店运营件";
 }
 
-std::string_view OperationEconomy::BuildBoardSummary() const {
+std::string_view OperationEconomy::BuildOperationEconomyBoardSummary() const {
     const auto best = static_cast<Role>(std::ranges::max_element(needs_) - needs_.begin());
     if (Need(best) < 0.25f && std::reduce(evidence_.begin(), evidence_.end()) < 1)
         return "当前盘面对运营链投入较弱";
-    return Need(best) < 0.18f ? "当前运营链相对闭环" : BuildRoleHeadline(best);
+    return Need(best) < 0.18f ? "当前运营链相对闭环" : BuildOperationEconomyRoleHeadline(best);
 }
 
-std::string OperationEconomy::BuildBoardEvidenceSummary() const {
+std::string OperationEconomy::BuildOperationEconomyBoardEvidenceSummary() const {
     return Titled("当前铺垫：",
-                  {BuildEvidenceLabel(Role::Entry, "入口"), BuildEvidenceLabel(Role::Asset, "资产"),
-                   BuildAssetSourceSummary(), BuildEvidenceLabel(Role::Recovery, "回收"),
-                   BuildRecoveryStructureSummary(), BuildEvidenceLabel(Role::Payout, "兑现"),
-                   BuildEvidenceLabel(Role::Operation, "操作"), BuildEvidenceLabel(Role::Shop, "商店运营")},
+                  {BuildOperationEconomyEvidenceLabel(Role::Entry, "入口"), BuildOperationEconomyEvidenceLabel(Role::Asset, "资产"),
+                   BuildOperationEconomyAssetSourceSummary(), BuildOperationEconomyEvidenceLabel(Role::Recovery, "回收"),
+                   BuildOperationEconomyRecoveryStructureSummary(), BuildOperationEconomyEvidenceLabel(Role::Payout, "兑现"),
+                   BuildOperationEconomyEvidenceLabel(Role::Operation, "操作"), BuildOperationEconomyEvidenceLabel(Role::Shop, "商店运营")},
                   "，");
 }
 
-std::string OperationEconomy::BuildEvidenceLabel(Role role, std::string_view label) const {
+std::string OperationEconomy::BuildOperationEconomyEvidenceLabel(Role role, std::string_view label) const {
     if (Evidence(role) < 1) return {};
-    std::vector<std::string> sources;
-    if (role == Role::Asset || role == Role::Recovery) {
-        constexpr std::string_view kSources[] = {"场上{0}", "仓库{0}", "技能{0}"};
-        const auto counts = CountBySource(snapshot_, SignalOf(role));
-        for (std::size_t i = 0; i < counts.size(); ++i)
-            if (counts[i] > 0) sources.push_back(Format(kSources[i], counts[i]));
-    }
-    return Format(
-        "{0}x{1}({2})", label, Evidence(role),
-        JoinParts({JoinParts(sources, "/"), FindOwnedExampleName(snapshot_, SignalOf(role))}, "，"));
+    const std::string source = BuildOperationEconomyEvidenceSourceSummary(snapshot_, SignalOf(role));
+    const std::string example = GetEntityDisplayName(FindOwnedOperationEconomyExampleId(snapshot_, SignalOf(role)));
+    return Format("{0}x{1}({2})", label, Evidence(role), JoinParts({source, example}, "，"));
 }
 
-std::string OperationEconomy::BuildAssetSourceSummary() const {
+std::string OperationEconomy::BuildOperationEconomyAssetSourceSummary() const {
     const Profile& p = profile_;
     std::vector<std::string> parts;
     if (p.SafeGeneratedAssetWeight > kNoScore) parts.emplace_back("保险箱滚资产");
     if (p.RecoveredStoredAssetWeight > kNoScore) parts.emplace_back("回仓保本资产");
-    if (p.MortgageGeneratedAssetWeight > kNoScore) {
-        std::string& mortgage = parts.emplace_back("抵押虚拟金币");
-        if (p.MortgagedCarrierWeight > 0.65f) {
-            if (p.MortgagedEntryLossWeight >=
-                std::max(p.MortgagedPayoutLossWeight, p.MortgagedOperationLossWeight))
-                mortgage += "/入口被封";
-            else
-                mortgage += p.MortgagedPayoutLossWeight >= p.MortgagedOperationLossWeight ? "/兑现被封"
-                                                                                          : "/邻位运营被封";
-        }
-    }
+    if (p.MortgageGeneratedAssetWeight > kNoScore) parts.emplace_back(MortgageSource(p));
     if (p.OffshoreVaultAssetCapacity > 0)
         parts.emplace_back(p.OffshoreVaultOverflowValueWeight > 0.45f ? "离岸承接位偏紧" : "离岸承接已接通");
     if (p.NativeFixedAssetWeight > kNoScore && parts.size() <= 3)
@@ -262,7 +269,7 @@ std::string OperationEconomy::BuildAssetSourceSummary() const {
     return Titled("资产来源：", parts, "/");
 }
 
-std::string OperationEconomy::BuildRecoveryStructureSummary() const {
+std::string OperationEconomy::BuildOperationEconomyRecoveryStructureSummary() const {
     return Titled("回收结构：",
                   {profile_.BigPolicyRecoveryWeight > kNoScore ? "保资产回仓" : "",
                    profile_.WarpPortalRecoveryWeight > kNoScore ? "战损回收" : "",

@@ -23,19 +23,19 @@ public:
     // The units that serve it, and the levels of the skills that do.
     std::int32_t Evidence(Role role) const { return evidence_[static_cast<std::size_t>(role)]; }
     // From 0 to 5.2.
-    float EvaluateTargetValue(const std::string& itemId) const;
+    float EvaluateOperationEconomyTargetValue(const std::string& itemId) const;
     // A crowded role counts less, unless it is needed badly.
-    static float GetRoleScale(std::int32_t evidenceCount, float need, float baseScale = 1);
+    static float GetOperationEconomyRoleScale(std::int32_t evidenceCount, float need, float baseScale = 1);
 
     // For reports.
-    std::string_view BuildRoleHeadline(Role role) const;
-    std::string_view BuildBoardSummary() const;
-    std::string BuildBoardEvidenceSummary() const;
+    std::string_view BuildOperationEconomyRoleHeadline(Role role) const;
+    std::string_view BuildOperationEconomyBoardSummary() const;
+    std::string BuildOperationEconomyBoardEvidenceSummary() const;
 
 private:
-    std::string BuildEvidenceLabel(Role role, std::string_view label) const;
-    std::string BuildAssetSourceSummary() const;
-    std::string BuildRecoveryStructureSummary() const;
+    std::string BuildOperationEconomyEvidenceLabel(Role role, std::string_view label) const;
+    std::string BuildOperationEconomyAssetSourceSummary() const;
+    std::string BuildOperationEconomyRecoveryStructureSummary() const;
 
     const GeneRecommendationSnapshot& snapshot_;
     const GeneRecommendationBoardProfile& profile_;

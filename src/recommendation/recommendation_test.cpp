@@ -27,7 +27,7 @@ Snapshot BoardOf(std::initializer_list<std::pair<int, Unit>> units) {
 }
 
 TEST(BoardProfile, AnEmptyBoardAsksForDefenceAndAWeakOneForDamage) {
-    const Profile empty = Profile::Build({});
+    const Profile empty = BuildBoardProfile({});
     EXPECT_FLOAT_EQ(empty.GetDefenseNeedScore(), 10.2f);
     for (const auto& [mechanism, demand] : {std::pair{Mechanism::Shield, 1.674f},
                                             {Mechanism::Spike, 1.540f},
@@ -35,7 +35,7 @@ TEST(BoardProfile, AnEmptyBoardAsksForDefenceAndAWeakOneForDamage) {
                                             {Mechanism::Trap, 1.336f}})
         EXPECT_NEAR(empty.MechanismDemand[mechanism], demand, 0.001f);
 
-    const Profile weak = Profile::Build(
+    const Profile weak = BuildBoardProfile(
         BoardOf({{10, {.ID = "T_X", .IsTower = true, .Atk = 3, .AttackSpeed = 1, .BulletNum = 0}}}));
     EXPECT_NEAR(weak.TagDemand[EItemTag::Bullet], 1.4f, 1e-4f);
     EXPECT_NEAR(weak.TagDemand[EItemTag::Poison], 0.91f, 1e-4f);
@@ -44,7 +44,7 @@ TEST(BoardProfile, AnEmptyBoardAsksForDefenceAndAWeakOneForDamage) {
 
 TEST(BoardProfile, TwoTagsOfLikeWeightAreACombination) {
     for (const auto& [first, second, isCombo] : {std::tuple{3, 2, true}, {10, 7, false}, {20, 15, true}}) {
-        const Profile profile = Profile::Build(BoardOf({{30, {.ID = "P_X", .Tags = {EItemTag::Normal}}},
+        const Profile profile = BuildBoardProfile(BoardOf({{30, {.ID = "P_X", .Tags = {EItemTag::Normal}}},
                                                         {second, {.ID = "P_X", .Tags = {EItemTag::Bullet}}},
                                                         {first, {.ID = "P_X", .Tags = {EItemTag::Guard}}}}));
         EXPECT_EQ(profile.PrimaryArchetypeTag, EItemTag::Guard);
@@ -57,7 +57,7 @@ TEST(BoardProfile, TwoTagsOfLikeWeightAreACombination) {
 
 TEST(BoardProfile, AssetsCountByWhereTheyLieAndWhatIsPledged) {
     const Unit ring{.ID = "P_GoldRing", .FixedAssetCoinValue = 150}, contract{.ID = "P_MortgageContract"};
-    const Profile lost = Profile::Build(BoardOf({{1,
+    const Profile lost = BuildBoardProfile(BoardOf({{1,
                                                   {.ID = "P_GoldRing",
                                                    .IsStored = true,
                                                    .WasWarpPortalDestroyed = true,
@@ -66,20 +66,20 @@ TEST(BoardProfile, AssetsCountByWhereTheyLieAndWhatIsPledged) {
     EXPECT_FLOAT_EQ(lost.WarpPortalStoredAssetWeight, 0.55f);
     EXPECT_FLOAT_EQ(lost.SafeGeneratedAssetWeight, 0.528f);
 
-    const Profile key = Profile::Build(BoardOf({{1, {.ID = "P_SafeKey", .IsMortgaged = true}}}));
+    const Profile key = BuildBoardProfile(BoardOf({{1, {.ID = "P_SafeKey", .IsMortgaged = true}}}));
     EXPECT_EQ(
         std::tuple(key.MortgagedCarrierWeight, key.MortgagedHighLeverageWeight, key.MortgagedEntryLossWeight,
                    key.MortgagedOperationLossWeight, key.SafeGeneratedAssetWeight, key.TreasureAssetWeight),
         std::tuple(0.92f, 1.0f, 1.0f, 0.35f, 0.18f, 0.10f));
 
     for (const Snapshot& board : {BoardOf({{1, ring}, {1, contract}}), BoardOf({{1, contract}, {1, ring}})})
-        EXPECT_FLOAT_EQ(Profile::Build(board).MortgageGeneratedAssetWeight, 0.22f + 0.72f);
+        EXPECT_FLOAT_EQ(BuildBoardProfile(board).MortgageGeneratedAssetWeight, 0.22f + 0.72f);
 
     const auto stored = [](int coins) {
         return std::pair(1, Unit{.ID = "P_X", .IsStored = true, .FixedAssetCoinValue = coins});
     };
     AssetProfile vault;
-    vault.CoverStoredAssets(BoardOf({stored(10), stored(150), stored(50)}), 2);
+    vault.FinalizeOffshoreVaultCoverageProfile(BoardOf({stored(10), stored(150), stored(50)}), 2);
     EXPECT_FLOAT_EQ(vault.OffshoreVaultOverflowValueWeight, 0.28f);
     EXPECT_NEAR(vault.OffshoreVaultStoredPayoutBoost, 1.331f, 0.001f);
 }
@@ -87,10 +87,10 @@ TEST(BoardProfile, AssetsCountByWhereTheyLieAndWhatIsPledged) {
 TEST(BoardProfile, CoinsSkillsAndCommitmentCountInSteps) {
     for (const auto& [coins, state] :
          {std::pair{5, 0.06f}, {6, 0.22f}, {12, 0.48f}, {25, 0.82f}, {40, 1.1f}, {60, 1.45f}})
-        EXPECT_EQ(Profile::Build({.CurrentEffectiveCoin = coins}).CoinScalingStateScore, state);
+        EXPECT_EQ(BuildBoardProfile({.CurrentEffectiveCoin = coins}).CoinScalingStateScore, state);
 
     const Profile skilled =
-        Profile::Build({.OwnedSkills = {{.ID = "S_X", .Stack = 7, .RequiredTags = {EItemTag::Mana}},
+        BuildBoardProfile({.OwnedSkills = {{.ID = "S_X", .Stack = 7, .RequiredTags = {EItemTag::Mana}},
                                         {.ID = "S_ManaToken", .RequiredTags = {EItemTag::Mana}}}});
     EXPECT_FLOAT_EQ(skilled.TagWeights[EItemTag::Mana], 0.86f);
 
@@ -108,12 +108,12 @@ TEST(BoardProfile, CoinsSkillsAndCommitmentCountInSteps) {
 
 TEST(BoardProfile, AnAssetOfAHundredAndTwentyCoinsIsAHighOne) {
     for (const auto& [coins, quality, fromSafes] : {std::tuple{119, 1.02f, 0.72f}, {120, 1.45f, 0.96f}}) {
-        const Profile p = Profile::Build(BoardOf({{1, {.ID = "P_GoldRing", .FixedAssetCoinValue = coins}}}));
+        const Profile p = BuildBoardProfile(BoardOf({{1, {.ID = "P_GoldRing", .FixedAssetCoinValue = coins}}}));
         EXPECT_EQ(std::tuple(p.FixedAssetCapitalWeight, p.FixedAssetQualityWeight,
                              p.FieldNativeFixedAssetWeight, p.SafeGeneratedAssetWeight),
                   std::tuple(1.0f, quality, 1.0f, fromSafes));
     }
-    const Profile stored = Profile::Build(
+    const Profile stored = BuildBoardProfile(
         BoardOf({{1, {.ID = "P_MortgageContract", .IsStored = true, .Rarity = EItemRarity::Rank3}}}));
     EXPECT_FLOAT_EQ(stored.MortgageGeneratedAssetWeight, 0.363f);
     EXPECT_FLOAT_EQ(stored.ConversionAssetWeight, 0.264f);
@@ -143,7 +143,7 @@ TEST(GeneScoring, TheRulesGiveTheirWorkedNumbers) {
     EXPECT_EQ(craftable.Reasons.front().Summary, "拿到后可推进 T_Line1 / T_Line2，其中 2 条可立即完成");
     EXPECT_FLOAT_EQ(
         RecommendationEvaluationContext::GetSkillSupportScale({EItemTag::Normal, EItemTag::Poison}), 0.76f);
-    EXPECT_FLOAT_EQ(OperationEconomy::GetRoleScale(6, 0), 0.6f);
+    EXPECT_FLOAT_EQ(OperationEconomy::GetOperationEconomyRoleScale(6, 0), 0.6f);
 }
 
 class Recommendation : public PlayFixture {};
@@ -204,9 +204,9 @@ TEST_F(Recommendation, ABoardOfOneKindGetsAGeneThatServesIt) {
         // It is of the kind, or it completes a recipe for a tower or gene that is.
         const Module::Candidate& best = ranking.front();
         ItemCounts withBest = board.OwnedItemCounts;
-        withBest.Add(best.GeneID);
+        withBest.AddItemCount(best.GeneID);
         const bool completes = std::ranges::any_of(GameBlackBoard::ComboData->data, [&](const auto& recipe) {
-            return IsAmong(best.GeneID, recipe.sourceIDs) && withBest.CountMissing(recipe.sourceIDs) == 0 &&
+            return IsAmong(best.GeneID, recipe.sourceIDs) && withBest.CountRecipeMissing(recipe.sourceIDs) == 0 &&
                    IsAmong(tag, *recommendation::FindTags(recipe.targetID));
         });
         EXPECT_TRUE(IsAmong(tag, best.GeneData->Tags) || completes) << report;
@@ -217,12 +217,12 @@ TEST_F(Recommendation, ABoardOfOneKindGetsAGeneThatServesIt) {
 TEST_F(Recommendation, TheRecordsOwnTextsTellWhatTheyServe) {
     using Playstyle = RecommendationPlaystyleSignal;
     Start();
-    EXPECT_TRUE(RecommendationSignals::OfEntity("P_Charger").Has(Playstyle::AdjacencyScaling));
-    EXPECT_TRUE(RecommendationSignals::OfSkill(SkillRecord("S_Skillet")).Has(Playstyle::Bounce));
+    EXPECT_TRUE(RecommendationSignals::CollectEntitySignals("P_Charger").Has(Playstyle::AdjacencyScaling));
+    EXPECT_TRUE(RecommendationSignals::CollectSkillSignals(SkillRecord("S_Skillet")).Has(Playstyle::Bounce));
     EXPECT_TRUE(
-        IsAmong(Mechanism::Seed, RecommendationSignals::OfSkill(SkillRecord("S_SowingBag")).Mechanisms));
+        IsAmong(Mechanism::Seed, RecommendationSignals::CollectSkillSignals(SkillRecord("S_SowingBag")).Mechanisms));
     Snapshot board = Module::CaptureSnapshot();
-    board.PopulateCurrentWeapon("MagicWand");
+    board.PopulateCurrentWeaponSnapshot("MagicWand");
     EXPECT_TRUE(IsAmong(Mechanism::Sheep, board.CurrentWeaponSignals.Mechanisms));
     // The keywords are Chinese, so a text in plain Latin letters says nothing.
     for (const Ref<SkillDataSO>& skill : board.AllSkills)
@@ -230,6 +230,16 @@ TEST_F(Recommendation, TheRecordsOwnTextsTellWhatTheyServe) {
             << skill->ID;
     // A gene needs every one of its tags among the tokens, and most have this one.
     EXPECT_TRUE(!board.TokenSystemEnabled || IsAmong(EItemTag::Normal, board.OwnedTokenTags));
+}
+
+TEST(GeneScoring, EqualAffinitiesAreSummedInTheOrderOfTheirNames) {
+    ScoreMap<EItemTag> affinities;
+    affinities.Add({EItemTag::Poison, EItemTag::Freeze, EItemTag::Bullet, EItemTag::Wealth}, 1);
+    affinities.Add(EItemTag::Wealth, 1);
+    affinities.Add(EItemTag::Mana, kNoScore);
+    std::string order;
+    for (const auto& [tag, affinity] : GetSortedAffinityPairs(affinities)) order += Format("{0} ", EnumName(tag));
+    EXPECT_EQ(order, "Wealth Bullet Freeze Poison ");
 }
 
 TEST(RecommendationReport, RulesAreTotalledAndTheWeightiestComesFirst) {

@@ -93,6 +93,12 @@ constexpr Pivot kPivots[] = {
     {"P_VoidMatter", {"T_DarkMatterGun"}, 8.5f, "黑洞枪已在场，吞噬物质能直接推进吞灭破坏者"},
 };
 
+ItemCounts BuildRecipeCountMap(const std::vector<std::string>& ingredients) {
+    ItemCounts counts;
+    for (const std::string& ingredient : ingredients) counts.AddItemCount(ingredient);
+    return counts;
+}
+
 struct GeneRecommendationRecipeOpportunity {
     std::string_view TargetID;
     float Score;
@@ -104,7 +110,7 @@ float AddReason(Candidate& candidate, std::string_view ruleId, float score, std:
     return score;
 }
 
-float ScoreTagsAgainstArchetypeTag(const Profile& profile, const std::vector<EItemTag>& tags,
+float ScoreCandidateAgainstArchetypeTag(const Profile& profile, const std::vector<EItemTag>& tags,
                                    EItemTag target) {
     const float commitment = profile.GetTagCommitmentScore(target);
     if (IsAmong(target, tags)) return commitment;
@@ -119,25 +125,31 @@ float ScoreRecipeAffinityAgainstArchetypeTag(const Profile& profile, const Score
            profile.GetTagCommitmentScore(target);
 }
 
+std::string BuildTagListText(const std::vector<EItemTag>& tags) {
+    std::vector<std::string> names;
+    for (const EItemTag tag : tags) names.emplace_back(EnumName(tag));
+    return JoinParts(names, " / ");
+}
+
 float ScoreArchetypeAffinity(Context& context, const GeneDataSO& gene, Candidate& candidate) {
     const Profile& profile = context.Profile;
-    float primary = ScoreTagsAgainstArchetypeTag(profile, gene.Tags, profile.PrimaryArchetypeTag);
-    float secondary = ScoreTagsAgainstArchetypeTag(profile, gene.Tags, profile.SecondaryArchetypeTag);
+    float primary = ScoreCandidateAgainstArchetypeTag(profile, gene.Tags, profile.PrimaryArchetypeTag);
+    float secondary = ScoreCandidateAgainstArchetypeTag(profile, gene.Tags, profile.SecondaryArchetypeTag);
     if (primary <= kNoScore && secondary <= kNoScore) {
         const ScoreMap<EItemTag>& leads = context.GetRecipeDrivenAffinityCacheEntry(gene.ID).TagAffinities;
         primary = ScoreRecipeAffinityAgainstArchetypeTag(profile, leads, profile.PrimaryArchetypeTag);
         secondary = ScoreRecipeAffinityAgainstArchetypeTag(profile, leads, profile.SecondaryArchetypeTag);
     }
-    std::vector<std::string> matched;
-    if (primary > kNoScore) matched.emplace_back(EnumName(profile.PrimaryArchetypeTag));
-    if (secondary > kNoScore) matched.emplace_back(EnumName(profile.SecondaryArchetypeTag));
+    std::vector<EItemTag> matched;
+    if (primary > kNoScore) matched.push_back(profile.PrimaryArchetypeTag);
+    if (secondary > kNoScore) matched.push_back(profile.SecondaryArchetypeTag);
     if (!profile.IsComboArchetype)
         return AddReason(candidate, "Archetype", 1.28f * primary + 0.18f * secondary,
-                         "当前盘面判定为单一主流派，优先推荐主流派候选：" + JoinParts(matched, " / "));
+                         "当前盘面判定为单一主流派，优先推荐主流派候选：" + BuildTagListText(matched));
     return AddReason(
         candidate, "Archetype",
         matched.size() == 2 ? (0.95f * secondary + 1.05f * primary) + 2 : 0.78f * primary + 0.72f * secondary,
-        "当前盘面判定为组合流派，优先推荐能同时服务主副流派的候选：" + JoinParts(matched, " / "));
+        "当前盘面判定为组合流派，优先推荐能同时服务主副流派的候选：" + BuildTagListText(matched));
 }
 
 float ScoreArchetypePivots(const Context& context, Candidate& candidate) {
@@ -152,7 +164,7 @@ float ScoreArchetypePivots(const Context& context, Candidate& candidate) {
 }
 
 // One more of what the player has plenty of is worth less.
-float EvaluateTargetStockMultiplier(const Context& context, const std::string& targetId) {
+float EvaluateProgressionTargetStockMultiplier(const Context& context, const std::string& targetId) {
     const struct {
         std::int32_t least;
         float ofTower, ofOther;
@@ -172,7 +184,7 @@ float EvaluateRecipeOpportunityScore(std::int32_t missingAfter, std::size_t sour
     return sourceCount == 2 ? base * 1.1f : sourceCount >= 4 ? base * 0.9f : base;
 }
 
-float EvaluateFamilyDiversityMultiplier(std::span<const GeneRecommendationRecipeOpportunity> accepted,
+float EvaluateProgressionTargetFamilyDiversityMultiplier(std::span<const GeneRecommendationRecipeOpportunity> accepted,
                                         std::string_view targetId) {
     const std::string_view family = GetEntityFamilyKey(targetId);
     if (family.empty()) return 1;
@@ -183,15 +195,15 @@ float EvaluateFamilyDiversityMultiplier(std::span<const GeneRecommendationRecipe
 
 // What the result of a completed recipe would complete, or nearly, in its turn.
 float EvaluateSecondHopRecipeBonus(Context& context, ItemCounts counts, const CombinableData& completed) {
-    for (const std::string& ingredient : completed.sourceIDs) counts.Consume(ingredient);
-    counts.Add(completed.targetID);
+    for (const std::string& ingredient : completed.sourceIDs) counts.ConsumeItemCount(ingredient);
+    counts.AddItemCount(completed.targetID);
     float best = 0, second = 0;
     for (const CombinableData* recipe : context.GetRecipesBySourceItem(completed.targetID)) {
-        const std::int32_t missing = counts.CountMissing(recipe->sourceIDs);
+        const std::int32_t missing = counts.CountRecipeMissing(recipe->sourceIDs);
         if (missing > 1) continue;
         const float value = context.EvaluateRecipeTargetValue(recipe->targetID);
         const float bonus = (missing == 0 ? value * 0.45f + 3 : value * 0.2f + 1.5f) *
-                            EvaluateTargetStockMultiplier(context, recipe->targetID);
+                            EvaluateProgressionTargetStockMultiplier(context, recipe->targetID);
         second = std::max(second, std::min(best, bonus));
         best = std::max(best, bonus);
     }
@@ -201,17 +213,17 @@ float EvaluateSecondHopRecipeBonus(Context& context, ItemCounts counts, const Co
 float ScoreRecipeProgression(Context& context, Candidate& candidate) {
     const ItemCounts& owned = context.Snapshot.OwnedItemCounts;
     ItemCounts afterGain = owned;
-    afterGain.Add(candidate.GeneID);
+    afterGain.AddItemCount(candidate.GeneID);
     std::vector<GeneRecommendationRecipeOpportunity> accepted;
     std::int32_t completed = 0, oneShort = 0;
     for (const CombinableData* recipe : context.GetRecipesBySourceItem(candidate.GeneID)) {
-        const std::int32_t missing = afterGain.CountMissing(recipe->sourceIDs);
-        if (missing >= owned.CountMissing(recipe->sourceIDs)) continue;
+        const std::int32_t missing = afterGain.CountRecipeMissing(recipe->sourceIDs);
+        if (missing >= owned.CountRecipeMissing(recipe->sourceIDs)) continue;
         const float targetValue = context.EvaluateRecipeTargetValue(recipe->targetID);
         if (missing >= 1 && targetValue <= kNoScore) continue;
         float value = EvaluateRecipeOpportunityScore(missing, recipe->sourceIDs.size(), targetValue) *
-                      EvaluateTargetStockMultiplier(context, recipe->targetID) *
-                      EvaluateFamilyDiversityMultiplier(accepted, recipe->targetID);
+                      EvaluateProgressionTargetStockMultiplier(context, recipe->targetID) *
+                      EvaluateProgressionTargetFamilyDiversityMultiplier(accepted, recipe->targetID);
         if (missing == 1) ++oneShort;
         if (missing == 0) {
             ++completed;
@@ -235,6 +247,11 @@ float ScoreRecipeProgression(Context& context, Candidate& candidate) {
     return AddReason(candidate, "Progression", candidate.RecipeProgressionScore, summary);
 }
 
+float ScoreRecipeAccessibility(const Context& context, const GeneDataSO& gene, Candidate& candidate) {
+    candidate.Recipe = EvaluateRecipeAccessibility(context.Snapshot, gene);
+    return AddReason(candidate, "Recipe", candidate.Recipe.Score, candidate.Recipe.Summary);
+}
+
 // Reads what the two recipe rules have left on the candidate.
 float ScoreDuplicatePenalty(const Context& context, Candidate& candidate) {
     const std::int32_t count = context.Snapshot.OwnedItemCounts[candidate.GeneID];
@@ -247,6 +264,10 @@ float ScoreDuplicatePenalty(const Context& context, Candidate& candidate) {
                      Format("当前已持有 {0} 份同名 Gene，适度降低重复推荐权重", count));
 }
 
+float GetRarityBaseScore(EItemRarity rarity) {
+    return 0.5f * (Profile::ConvertRarityToNumericValue(rarity) - 1);
+}
+
 float ScoreRarityConsistency(const Profile& profile, const GeneDataSO& gene, Candidate& candidate) {
     const float rarity = Profile::ConvertRarityToNumericValue(static_cast<EItemRarity>(gene.RankLevel));
     const float average = std::max(profile.AverageRarityValue, 1.0f), distance = std::abs(rarity - average);
@@ -256,7 +277,7 @@ float ScoreRarityConsistency(const Profile& profile, const GeneDataSO& gene, Can
         score += 1.2f;
     else if (distance >= tolerance + 0.65f)
         score -= std::min(1.15f * (distance - tolerance), 2.8f);
-    score += 0.45f * (0.5f * (rarity - 1));
+    score += 0.45f * GetRarityBaseScore(static_cast<EItemRarity>(gene.RankLevel));
     if (std::abs(score) <= kNoScore) return 0;
     return AddReason(
         candidate, "Rarity", score,
@@ -272,10 +293,10 @@ float Candidate::GetReasonScore(std::string_view ruleId) const {
 
 Candidate recommendation::ScoreGene(Context& context, const GeneDataSO& gene) {
     Candidate candidate{
-        .GeneID = gene.ID, .GeneData = &gene, .Recipe = EvaluateRecipeAccessibility(context.Snapshot, gene)};
+        .GeneID = gene.ID, .GeneData = &gene};
     const float archetype = ScoreArchetypeAffinity(context, gene, candidate);
     const float progression = ScoreRecipeProgression(context, candidate);
-    const float recipe = AddReason(candidate, "Recipe", candidate.Recipe.Score, candidate.Recipe.Summary);
+    const float recipe = ScoreRecipeAccessibility(context, gene, candidate);
     const float pivot = ScoreArchetypePivots(context, candidate);
     const float duplicate = ScoreDuplicatePenalty(context, candidate);
     const float rarity = ScoreRarityConsistency(context.Profile, gene, candidate);
@@ -289,7 +310,7 @@ GeneRecipeAccessibility recommendation::EvaluateRecipeAccessibility(
     if (gene.CombFormula.empty()) return {.Summary = "基础 Gene 不因没有上游配方而被扣分"};
     GeneRecipeAccessibility recipe{.HasRecipe = true,
                                    .TotalRequiredCount = static_cast<std::int32_t>(gene.CombFormula.size())};
-    for (const std::string& ingredient : gene.CombFormula) recipe.RequiredCounts.Add(ingredient);
+    recipe.RequiredCounts = BuildRecipeCountMap(gene.CombFormula);
     for (const auto& [id, required] : recipe.RequiredCounts) {
         const std::int32_t onField = std::min(required, snapshot.FieldItemCounts[id]);
         const std::int32_t stored = std::min(required - onField, snapshot.StoredItemCounts[id]);

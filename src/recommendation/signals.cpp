@@ -170,7 +170,7 @@ void RecommendationSignals::AddPlaystyleSignalsFromText(std::string_view text) {
             Add(playstyle);
 }
 
-const RecommendationSignals& RecommendationSignals::OfEntity(const std::string& id) {
+const RecommendationSignals& RecommendationSignals::CollectEntitySignals(const std::string& id) {
     if (const auto known = entitySignalCache.find(id); known != entitySignalCache.end()) return known->second;
     if (const TowerDataSO* tower = recommendation::FindTower(id))
         return entitySignalCache[id] = OfTower(*tower);
@@ -179,10 +179,17 @@ const RecommendationSignals& RecommendationSignals::OfEntity(const std::string& 
     return none;
 }
 
-RecommendationSignals RecommendationSignals::OfSkill(const SkillDataSO& skill) {
+std::vector<Mechanism> RecommendationSignals::CollectSkillMechanismSignals(const SkillDataSO& skill) {
     RecommendationSignals signals;
-    AddFromText(signals, skill.Name);
-    AddFromText(signals, skill.Description);
+    signals.InferMechanismSignalsFromText(skill.Name);
+    signals.InferMechanismSignalsFromText(skill.Description);
+    return std::move(signals.Mechanisms);
+}
+
+RecommendationSignals RecommendationSignals::CollectSkillSignals(const SkillDataSO& skill) {
+    RecommendationSignals signals{.Mechanisms = CollectSkillMechanismSignals(skill)};
+    signals.AddPlaystyleSignalsFromText(skill.Name);
+    signals.AddPlaystyleSignalsFromText(skill.Description);
     if (skill.SkillType == ESkillType::Active) {
         if (skill.SkillCastLimit == ESkillCastLimit::Cooldown) signals.Add(Playstyle::StorageRecovery);
         if (skill.SkillCastLimit == ESkillCastLimit::UseTimes) signals.Add(Playstyle::TreasureAccess);
@@ -196,7 +203,7 @@ RecommendationSignals RecommendationSignals::OfSkill(const SkillDataSO& skill) {
     return signals;
 }
 
-RecommendationSignals RecommendationSignals::OfWeapon(const WeaponDataSO& weapon) {
+RecommendationSignals RecommendationSignals::CollectWeaponSignals(const WeaponDataSO& weapon) {
     RecommendationSignals signals;
     AddFromText(signals, weapon.Name);
     AddFromText(signals, weapon.Description);

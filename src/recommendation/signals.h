@@ -3,6 +3,7 @@
 #include "core/prelude.h"
 #include "core/vocabulary/item_tag.h"
 #include "core/vocabulary/mechanism_explanation_type.h"
+#include "engine/registry/type_info.h"
 
 #include <algorithm>
 #include <cmath>
@@ -49,9 +50,11 @@ struct RecommendationSignals {
     void AddPlaystyleSignalsFromText(std::string_view text);
 
     // Of a tower or gene; worked out once for each id. Nothing for any other.
-    static const RecommendationSignals& OfEntity(const std::string& id);
-    static RecommendationSignals OfSkill(const SkillDataSO& skill);
-    static RecommendationSignals OfWeapon(const WeaponDataSO& weapon);
+    static const RecommendationSignals& CollectEntitySignals(const std::string& id);
+    // The cheaper half of the next, for the hundreds of skills that are not owned.
+    static std::vector<MechanismExplanationType> CollectSkillMechanismSignals(const SkillDataSO& skill);
+    static RecommendationSignals CollectSkillSignals(const SkillDataSO& skill);
+    static RecommendationSignals CollectWeaponSignals(const WeaponDataSO& weapon);
 };
 
 // A score of this size or less is none.
@@ -69,6 +72,10 @@ bool IsAmong(const Value& value, std::initializer_list<std::type_identity_t<Valu
 
 constexpr bool IsStrategicTag(EItemTag tag) {
     return tag > EItemTag::Normal;
+}
+
+inline bool IsSkillTokenId(std::string_view skillId) {
+    return skillId.ends_with("Token");
 }
 
 // Sums by tag, mechanism or playstyle. The first member of each enumeration means nothing, and gets no sum.
@@ -99,5 +106,15 @@ public:
 private:
     std::map<Key, float> scores_;
 };
+
+// As ScoreMap::Sorted, but equal ones by name. Sums over affinities are added in this order.
+template <class Key>
+std::vector<std::pair<Key, float>> GetSortedAffinityPairs(const ScoreMap<Key>& affinities) {
+    auto sorted = affinities.Sorted();
+    std::ranges::sort(sorted, [](const auto& a, const auto& b) {
+        return a.second != b.second ? a.second > b.second : EnumName(a.first) < EnumName(b.first);
+    });
+    return sorted;
+}
 
 }  // namespace game
