@@ -71,7 +71,7 @@ void SeedActivationLightningPool::Initialize() {
 
 void SeedActivationLightningPool::Shutdown() {
     template_ = nullptr;
-    for (auto* style : {&normal_, &gold_})
+    for (auto* style : {&normalPool_, &goldPool_})
         for (const Ref<LightningFx>& effect : std::exchange(*style, {}))
             if (effect) effect->World().Destroy(effect->Object());
 }
@@ -82,13 +82,13 @@ LightningFx* SeedActivationLightningPool::Create(bool gold) {
     LightningFx& effect = Instantiate(*original);
     if (gold) effect.SetColors(LaserTowerVisualTheme::Yellow.start, LaserTowerVisualTheme::Yellow.end);
     effect.Object().SetActive(false);
-    (gold ? gold_ : normal_).emplace_back(effect);
+    (gold ? goldPool_ : normalPool_).emplace_back(effect);
     return &effect;
 }
 
 void SeedActivationLightningPool::Play(Vector3 origin, std::span<const Vector3> targets, bool gold) {
     if (targets.empty()) return;
-    const std::vector<Ref<LightningFx>>& style = gold ? gold_ : normal_;
+    const std::vector<Ref<LightningFx>>& style = gold ? goldPool_ : normalPool_;
     const auto idle = std::ranges::find_if(
         style, [](const Ref<LightningFx>& effect) { return effect && !effect->Object().IsActiveSelf(); });
     if (LightningFx* effect = idle != style.end() ? idle->Get() : Create(gold))
@@ -97,13 +97,13 @@ void SeedActivationLightningPool::Play(Vector3 origin, std::span<const Vector3> 
 }
 
 void SeedActivationFirstHitEffect::OnHit(BulletRuntime& bullet, const BulletHitContext& hit, BulletWorld&) {
-    const Ref<SceneObject> owner = std::exchange(owner_, nullptr);
+    const Ref<SceneObject> owner = std::exchange(ownerObject_, nullptr);
     const auto* tower = owner ? owner->TryGet<TowerBase>() : nullptr;
     if (!tower || !tower->ProjectileRuntime()) return;
     // The effect may be recycled and rented again before this returns.
     const auto self = shared_from_this();
     SeedActivationBuffers buffers = std::move(buffers_);
-    tower->ProjectileRuntime()->ExecuteTowerSeedActivationFirstHit(owner.Get(), entity_, kind_, bullet, hit,
+    tower->ProjectileRuntime()->ExecuteTowerSeedActivationFirstHit(owner.Get(), ownerEntity_, kind_, bullet, hit,
                                                                    radius_, buffers);
     buffers_ = std::move(buffers);
 }
@@ -122,8 +122,8 @@ BulletEffectPtr SeedActivationRuntimeService::RentFirstHitEffect(SceneObject* ow
                                                                  TowerMechanicKind kind, float radius) {
     if (!session_.isActive()) return nullptr;
     const auto effect = firstHitEffectPool_.Rent();
-    effect->owner_ = owner;
-    effect->entity_ = entity;
+    effect->ownerObject_ = owner;
+    effect->ownerEntity_ = entity;
     effect->kind_ = kind;
     effect->radius_ = radius;
     return effect;

@@ -35,7 +35,7 @@ private:
     LightningFx* Create(bool gold);
 
     Ref<SceneObject> template_;
-    std::vector<Ref<LightningFx>> normal_, gold_;  // An inactive one is idle.
+    std::vector<Ref<LightningFx>> normalPool_, goldPool_;  // An inactive one is idle.
 };
 
 // Rides on one bullet, and acts at its first hit.
@@ -48,10 +48,10 @@ public:
 private:
     friend class SeedActivationRuntimeService;
 
-    void Reset() override { owner_ = nullptr; }
+    void Reset() override { ownerObject_ = nullptr; }
 
-    Ref<SceneObject> owner_;  // Null once it has acted.
-    EntityHandle entity_;
+    Ref<SceneObject> ownerObject_;  // Null once it has acted.
+    EntityHandle ownerEntity_;
     TowerMechanicKind kind_{};
     float radius_ = 0;
     SeedActivationBuffers buffers_;

@@ -1,12 +1,22 @@
 #include "seeds/seed_instance.h"
 
+#include "engine/bodies/collider.h"
 #include "engine/registry/register.h"
 #include "engine/render/sprite_renderer.h"
 #include "engine/scene/world.h"
+#include "engine/tween/ease.h"
 #include "field/physics2d/light_collider.h"
 #include "seeds/seed_world_driver.h"
 
 namespace game {
+
+namespace {
+
+// In durations of the transformation. A bounce follows.
+constexpr float kTransformEnd = 1.25f;
+constexpr float kPunchSeconds = 0.2f;
+
+}  // namespace
 
 REGISTER_TYPE(SeedInstance)
     .Field("launchDistance", &SeedInstance::launchDistance)
@@ -20,13 +30,28 @@ REGISTER_TYPE(SeedInstance)
     .Field("transformDuration", &SeedInstance::transformDuration);
 
 void SeedInstance::OnCreate() {
+    DisableCollisionProxies();
+}
+
+void SeedInstance::DisableCollisionProxies() {
+    if (auto* collider = Object().TryGetBelow<CircleCollider>(true)) collider->SetEnabled(false);
     if (auto* collider = TryGet<LightCircleCollider2D>()) collider->SetEnabled(false);
+}
+
+void SeedInstance::MakeOpaque() {
+    if (auto* picture = Object().TryGetBelow<SpriteRenderer>(true)) picture->SetColor(picture->Color().WithAlpha(1));
+}
+
+void SeedInstance::BindRuntime(SeedHandle handle) {
+    runtimeHandle_ = handle;
+    DisableCollisionProxies();
 }
 
 void SeedInstance::Play(const SeedAnimationState& animation) {
     animation_ = animation;
     breathesAfterwards_ = false;
     breathingSince_.reset();
+    transformingSince_.reset();
 }
 
 float SeedInstance::TurnAtRandom() {
@@ -38,8 +63,9 @@ float SeedInstance::TurnAtRandom() {
 
 void SeedInstance::InitializeAsSeed(bool isEnhanced, std::int32_t baseDamage, const SeedSource& source) {
     Play({});
-    const SeedHandle handle = std::exchange(data, {}).Handle;
-    data.Handle = handle;
+    MakeOpaque();
+    DisableCollisionProxies();
+    data = {};
     data.IsEnhanced = isEnhanced;
     data.SeedBaseDamage = std::max(0, baseDamage);
     data.SetSource(source.Completed());
@@ -53,10 +79,24 @@ void SeedInstance::BecomeFruit(Sprite* fruitSprite, std::int32_t damage, const S
     data.SetSource(source.Completed());
     SetSprite(fruitSprite);
     Transform().SetLocalScale(Vector3::One());
-    const float rotation = TurnAtRandom();
-    Play(playTransformAnimation ? SeedAnimationState::CreateTransformAnimation(Clock().Time(), rotation)
-                                : SeedAnimationState());
-    animation_.Duration = transformDuration;
+    MakeOpaque();
+    DisableCollisionProxies();
+    restingRotationZ_ = TurnAtRandom();
+    Play({});
+    if (playTransformAnimation) transformingSince_ = Clock().Time();
+}
+
+// Slower than in the seed world: it stays small until it has turned half round, and only then pops up.
+void SeedInstance::PoseTransformation(float seconds) {
+    const float t = transformDuration > 0 ? seconds / transformDuration : kTransformEnd;
+    const auto phase = [t](Ease ease, float begin, float end) { return Evaluate(ease, Clamp01((t - begin) / (end - begin))); };
+    const float size = 1 - 0.7f * phase(Ease::InQuad, 0, 0.25f) + 1.1f * phase(Ease::OutBack, 0.5f, 0.95f) - 0.4f * phase(Ease::InOutSine, 0.95f, kTransformEnd);
+    const float turn = phase(Ease::OutQuad, 0, 0.5f) - phase(Ease::OutQuad, 0.95f, kTransformEnd);
+    const float punch = (seconds - kTransformEnd * transformDuration) / kPunchSeconds;
+    const Vector2 scale = punch < 0 ? Vector2::One() * size : Vector2::One() + SeedAnimationState::ResolvePunchScale(punch);
+    Transform().SetLocalScale({scale, 1});
+    Transform().SetLocalAngle(restingRotationZ_ + 180 * turn);
+    if (punch >= 1) transformingSince_.reset();
 }
 
 void SeedInstance::LaunchFrom(Vector3 origin, std::optional<Vector3> landPos, bool startBreathingOnLand) {
@@ -83,11 +123,13 @@ void SeedInstance::SetSprite(Sprite* sprite) {
 }
 
 void SeedInstance::ClearForCombatEnd() {
+    DisableCollisionProxies();
     UnbindRuntime();
     Play(SeedAnimationState::CreateDisappearAnimation(Clock().Time(), Transform().LocalScale().XY()));
 }
 
 void SeedInstance::NotifyWorldConsumed() {
+    DisableCollisionProxies();
     UnbindRuntime();
     World().Destroy(Object());
 }
@@ -104,12 +146,14 @@ void SeedInstance::OnUpdate() {
             if (kind == SeedAnimationKind::Disappear) World().Destroy(Object());
             if (breathesAfterwards_) StartBreathing();
         }
+    } else if (transformingSince_) {
+        PoseTransformation(static_cast<float>(Clock().Time() - *transformingSince_));
     } else if (breathingSince_) {
         place.SetLocalScale(Vector3::One() *
                             SeedAnimationState::ResolveBreathScale(Clock().Time() - *breathingSince_,
                                                                    breathScale, breathDuration));
     }
-    if (data.Handle.IsValid()) SeedWorldDriver::TryUpdatePosition(data.Handle, place.Position().XY());
+    if (runtimeHandle_.IsValid()) SeedWorldDriver::TryUpdatePosition(runtimeHandle_, place.Position().XY());
 }
 
 }  // namespace game

@@ -9,9 +9,17 @@ class Sprite;
 
 namespace game {
 
+// Something in the scene that stands for an entity of the seed world.
+class ISeedRuntimeProxy {
+public:
+    virtual ~ISeedRuntimeProxy() = default;
+    virtual void BindRuntime(SeedHandle handle) = 0;
+    virtual void UnbindRuntime() = 0;
+};
+
 // One seed or fruit as an object of its own, for scenes that place one. While it is bound, the seed world's
 // entity follows it. It never collides: contact is the seed world's business.
-class SeedInstance : public Component {
+class SeedInstance : public Component, public ISeedRuntimeProxy {
 public:
     float launchDistance = SeedAnimationState::LaunchDistance;
     float launchHeight = SeedAnimationState::LaunchHeight;
@@ -26,8 +34,9 @@ public:
     // Its kind, damages and sources.
     SeedEventPayload data;
 
-    void BindRuntime(SeedHandle handle) { data.Handle = handle; }
-    void UnbindRuntime() { data.Handle = {}; }
+    float RuntimeFruitRadius() const { return fruitColliderRadius; }
+    void BindRuntime(SeedHandle handle) override;
+    void UnbindRuntime() override { runtimeHandle_ = {}; }
     void InitializeAsSeed(bool isEnhanced = false, std::int32_t baseDamage = 0,
                           const SeedSource& source = {});
     void BecomeFruit(Sprite* fruitSprite, std::int32_t damage = 0, const SeedSource& source = {},
@@ -47,7 +56,13 @@ public:
 private:
     void Play(const SeedAnimationState& animation);
     float TurnAtRandom();
+    void DisableCollisionProxies();
+    void MakeOpaque();
+    void PoseTransformation(float seconds);
 
+    SeedHandle runtimeHandle_;
+    float restingRotationZ_ = 0;
+    std::optional<double> transformingSince_;
     SeedAnimationState animation_;
     bool breathesAfterwards_ = false;
     std::optional<double> breathingSince_;

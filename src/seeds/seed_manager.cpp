@@ -1,6 +1,7 @@
 #include "seeds/seed_manager.h"
 
 #include "catalog/damage/damage_int_math.h"
+#include "engine/base/scratch_list.h"
 #include "engine/content/assets.h"
 #include "engine/registry/register.h"
 #include "engine/render/sprite_renderer.h"
@@ -36,7 +37,7 @@ std::int32_t ResolveFruitDamage(std::int32_t baseDamage, float multiplier) {
     return DamageIntMath::TruncateToDamageInt(RoundHalfToEven(static_cast<float>(baseDamage) * multiplier));
 }
 
-SeedFruitDamage WithBonus(std::int32_t main, std::int32_t split, float bonusPercent) {
+SeedFruitDamage ApplyFruitDamageBonus(std::int32_t main, std::int32_t split, float bonusPercent) {
     if (bonusPercent == 0) return {main, split, main, split, 0};
     const float factor = std::max(0.0f, bonusPercent / 100 + 1);
     return {ResolveFruitDamage(main, factor), ResolveFruitDamage(split, factor), main, split, bonusPercent};
@@ -47,12 +48,12 @@ std::int32_t FirstPositive(std::int32_t first, std::int32_t second) {
 }
 
 SeedFruitDamage FromInheritance(const SeedFruitDamage& inherited, float morePercent) {
-    return WithBonus(FirstPositive(inherited.FruitBaseDamage, inherited.FruitDamage),
+    return ApplyFruitDamageBonus(FirstPositive(inherited.FruitBaseDamage, inherited.FruitDamage),
                      FirstPositive(inherited.SplitFruitBaseDamage, inherited.SplitFruitDamage),
                      inherited.FruitDamageBonusPercent + morePercent);
 }
 
-float ResolveActivationBonus(const TowerBase* tower, float explicitPercent) {
+float ResolveActivationFruitDamageBonusPercent(const TowerBase* tower, float explicitPercent) {
     return explicitPercent != 0 ? explicitPercent
                                 : FruitDamageRuntimeUtility::ResolveTotalFruitDamageBonusPercent(tower);
 }
@@ -71,9 +72,8 @@ SceneObject* ObjectOf(const Ref<TowerBase>& tower) {
     return tower ? &tower->Object() : nullptr;
 }
 
-void WarnOfFruitSprite(std::string_view what, bool isEnhanced) {
-    GameLog::LogWarningFormat("[SeedManager] {0} Sprite 未找到: {1}", what,
-                              isEnhanced ? "Enhanced" : "Normal");
+void WarnOfFruitSprite(const std::string& message, bool isEnhanced) {
+    GameLog::LogWarning(message + (isEnhanced ? "Enhanced" : "Normal"));
 }
 
 }  // namespace
@@ -140,8 +140,10 @@ Sprite* SeedManager::LoadSeedSprite() {
 }
 
 Sprite* SeedManager::LoadFruitSprite(bool isEnhanced) const {
-    const std::vector<Ref<Sprite>>& looks = isEnhanced ? enhancedFruitSprites : normalFruitSprites;
-    return looks.empty() ? nullptr : Random::Shared().Pick(looks).Get();
+    const ScratchList<Sprite*> looks;
+    for (const Ref<Sprite>& look : isEnhanced ? enhancedFruitSprites : normalFruitSprites)
+        if (look) looks->push_back(look.Get());
+    return looks->empty() ? nullptr : Random::Shared().Pick(*looks);
 }
 
 SeedHandle SeedManager::PlaceSeed(Vector3 position, bool isEnhanced, std::int32_t baseDamage,
@@ -188,12 +190,12 @@ bool SeedManager::ActivateSeedFromStoredSource(
     const SeedFruitDamage damage =
         inherits
             ? FromInheritance(seed.Inherited, morePercent)
-            : WithBonus(
+            : ApplyFruitDamageBonus(
                   ResolveFruitDamage(
                       ResolveStoredSeedBaseDamage(seed, fallbackBaseDamage, fallbackSourceTower), multiplier),
                   0,
                   morePercent +
-                      ResolveActivationBonus(source.Tower ? source.Tower.Get() : fallbackSourceTower,
+                      ResolveActivationFruitDamageBonusPercent(source.Tower ? source.Tower.Get() : fallbackSourceTower,
                                              fruitDamageBonusPercent));
     return Activate(
         seed, {damage, source.Completed(), fallbackSourceTower, makeEnhancedFruit, fruitMultiplier,
@@ -217,8 +219,8 @@ bool SeedManager::ActivateSeed(SeedHandle handle, std::int32_t fruitDamage, std:
                                float fruitDamageBonusPercent) {
     SeedReadonlyData seed;
     if (!TryGetReadonly(handle, seed) || seed.IsFruit) return false;
-    Activation activation{WithBonus(fruitDamage, splitFruitDamage,
-                                    ResolveActivationBonus(source.Tower.Get(), fruitDamageBonusPercent)),
+    Activation activation{ApplyFruitDamageBonus(fruitDamage, splitFruitDamage,
+                                    ResolveActivationFruitDamageBonusPercent(source.Tower.Get(), fruitDamageBonusPercent)),
                           source, source.Tower, makeEnhancedFruit, fruitMultiplier};
     if (seed.Inherited.FruitDamage > 0) {
         activation.damage = FromInheritance(seed.Inherited, 0);
@@ -233,7 +235,7 @@ bool SeedManager::ActivateSeed(SeedHandle handle, std::int32_t fruitDamage, std:
 bool SeedManager::Activate(const SeedReadonlyData& seed, const Activation& activation) {
     Sprite* sprite = activation.sprite ? activation.sprite : LoadFruitSprite(activation.isEnhanced);
     if (!sprite) {
-        WarnOfFruitSprite("转化果实", activation.isEnhanced);
+        WarnOfFruitSprite("[SeedManager] 转化果实 Sprite 未找到: ", activation.isEnhanced);
         return false;
     }
     const std::int32_t count = std::max(1, FirstPositive(activation.fruitMultiplier, GlobalFruitMultiplier));
@@ -265,7 +267,7 @@ SeedHandle SeedManager::SpawnFruit(Vector2 position, bool isEnhanced, const Seed
                                    std::optional<Vector2> launchTarget) {
     if (!sprite) sprite = LoadFruitSprite(isEnhanced);
     if (!sprite) {
-        WarnOfFruitSprite("果实", isEnhanced);
+        WarnOfFruitSprite("[SeedManager] 果实 Sprite 未找到: ", isEnhanced);
         return {};
     }
     SeedSpawnRequest request;

@@ -10,7 +10,7 @@ namespace {
 // Far beyond any field. It keeps the cells of an absurd radius countable.
 constexpr float kFarthestCell = 512;
 
-std::uint64_t KeyOf(Vector2Int cell) {
+std::uint64_t ComposeKey(Vector2Int cell) {
     return std::uint64_t{static_cast<std::uint32_t>(cell.x)} << 32 | static_cast<std::uint32_t>(cell.y);
 }
 
@@ -21,18 +21,23 @@ Vector2Int SeedSpatialIndex::CellOf(Vector2 position) const {
             FloorToInt(Clamp(position.y / cellSize_, -kFarthestCell, kFarthestCell))};
 }
 
+std::uint64_t SeedSpatialIndex::ComputeKey(Vector2 position) const {
+    return ComposeKey(CellOf(position));
+}
+
 void SeedSpatialIndex::Insert(Vector2 position, std::size_t index) {
-    buckets_[KeyOf(CellOf(position))].push_back(index);
+    buckets_[ComputeKey(position)].push_back(index);
 }
 
 void SeedSpatialIndex::Remove(Vector2 position, std::size_t index) {
-    const auto bucket = buckets_.find(KeyOf(CellOf(position)));
+    const auto bucket = buckets_.find(ComputeKey(position));
     if (bucket == buckets_.end()) return;
     std::vector<std::size_t>& indices = bucket->second;
     const auto place = std::ranges::find(indices, index);
     if (place == indices.end()) return;
     *place = indices.back();
     indices.pop_back();
+    if (indices.empty()) buckets_.erase(bucket);
 }
 
 void SeedSpatialIndex::QueryAabbNonAlloc(Vector2 min, Vector2 max, std::vector<std::size_t>& results) const {
@@ -40,7 +45,7 @@ void SeedSpatialIndex::QueryAabbNonAlloc(Vector2 min, Vector2 max, std::vector<s
     const Vector2Int first = CellOf(min), last = CellOf(max);
     for (int y = first.y; y <= last.y; ++y)
         for (int x = first.x; x <= last.x; ++x)
-            if (const auto bucket = buckets_.find(KeyOf({x, y})); bucket != buckets_.end())
+            if (const auto bucket = buckets_.find(ComposeKey({x, y})); bucket != buckets_.end())
                 results.insert(results.end(), bucket->second.begin(), bucket->second.end());
 }
 

@@ -23,6 +23,7 @@ public:
 
 private:
     Vector2Int CellOf(Vector2 position) const;
+    std::uint64_t ComputeKey(Vector2 position) const;
 
     float cellSize_;
     std::unordered_map<std::uint64_t, std::vector<std::size_t>> buckets_;

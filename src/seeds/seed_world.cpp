@@ -19,6 +19,11 @@ float RadiusOrDefault(float radius) {
     return radius > 0 ? radius : SeedWorld::DefaultFruitRadius;
 }
 
+// Unseen at first: it grows in its launch.
+SeedRenderState CreateDefaultRenderState(std::int32_t runtimeId, const SeedSpawnRequest& request, float rotation) {
+    return {.RuntimeId = runtimeId, .SpriteId = request.SpriteId, .Position = request.Position, .Rotation = rotation};
+}
+
 // Keeps the order. What goes is mostly among the youngest, or the oldest.
 void EraseRow(std::vector<std::size_t>& rows, std::size_t row) {
     const auto place = !rows.empty() && rows.back() == row ? rows.end() - 1 : std::ranges::find(rows, row);
@@ -59,7 +64,7 @@ SeedHandle SeedWorld::Spawn(const SeedSpawnRequest& request, bool isFruit) {
                                : SeedAnimationState::ResolveRandomLaunchTarget(request.Position);
     const float rotation = Random::Shared().Range(0.0f, 360.0f);
     hotStates_.push_back({request.Position, rotation, isFruit ? RadiusOrDefault(request.Radius) : 0, now_()});
-    renderStates_.push_back({cold.RuntimeId, request.SpriteId, request.Position, {}, rotation});
+    renderStates_.push_back(CreateDefaultRenderState(cold.RuntimeId, request, rotation));
     animationStates_.emplace_back();
     EnterPhase(row, isFruit ? State::FruitAnimating : State::SeedStatic);
     Animate(row, SeedAnimationState::CreateLaunchAnimation(now_(), request.Position, target, rotation));

@@ -57,7 +57,7 @@ void SeedWorldDriver::OnDisable() {
     if (instance == this) instance = nullptr;
     if (world_) world_->ClearAllImmediate();
     world_ = nullptr;
-    backend_ = nullptr;
+    DisposeRenderBackend();
     spriteRegistry_.Clear();
 }
 
@@ -68,10 +68,11 @@ void SeedWorldDriver::OnLateUpdate() {
 
 // A new backend starts with all that rests.
 void SeedWorldDriver::EnsureRenderBackend() {
-    if (backend_ && activeRenderBackendMode_ == renderBackendMode) return;
+    if (hasActiveRenderBackend_ && activeRenderBackendMode_ == renderBackendMode) return;
     backend_ = SeedRenderBackend::Create(renderBackendMode, spriteRegistry_, Object(), renderSettings_,
                                          configuredChunkSize_);
     activeRenderBackendMode_ = renderBackendMode;
+    hasActiveRenderBackend_ = true;
     if (IsUsingLegacyBackend())
         world_->QueueAllStaticSeedRenderUpserts();
     else
@@ -85,18 +86,15 @@ void SeedWorldDriver::RenderWorld() {
     backend_->Render(renderStates_, stableChanges_);
 }
 
-SeedChunkCounters SeedWorldDriver::StaticSeedChunkCounters() const {
-    return backend_ ? backend_->StableChunkCounters() : SeedChunkCounters();
-}
-
-std::int32_t SeedWorldDriver::ActiveProxyCount() const {
-    return backend_ ? backend_->ActiveProxyCount() : 0;
+void SeedWorldDriver::DisposeRenderBackend() {
+    backend_ = std::make_unique<SeedRenderBackend_Null>();
+    hasActiveRenderBackend_ = false;
 }
 
 void SeedWorldDriver::ConfigureDefaultSpriteRender(const SeedChunkRenderSettings& settings) {
     SeedWorldDriver& driver = RequireCurrent();
     driver.renderSettings_ = settings;
-    driver.backend_ = nullptr;
+    driver.DisposeRenderBackend();
 }
 
 void SeedWorldDriver::BindFruitActivations(FruitActivationService* service) {

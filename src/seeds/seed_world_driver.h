@@ -46,8 +46,8 @@ public:
     std::int32_t FruitCount() const { return world_ ? world_->FruitCount() : 0; }
     bool IsUsingLegacyBackend() const { return renderBackendMode == SeedRenderBackendMode::Legacy; }
     // For diagnostics. All are 0 until the first frame.
-    SeedChunkCounters StaticSeedChunkCounters() const;
-    std::int32_t ActiveProxyCount() const;
+    SeedChunkCounters StaticSeedChunkCounters() const { return backend_->StableChunkCounters(); }
+    std::int32_t ActiveProxyCount() const { return backend_->ActiveProxyCount(); }
 
     void BindFruitActivations(FruitActivationService* service);
     // Only if it is the one that is bound.
@@ -59,6 +59,7 @@ public:
 
 private:
     void EnsureRenderBackend();
+    void DisposeRenderBackend();
     void RenderWorld();
 
     std::shared_ptr<SeedWorld> world_;  // Shared with a tick in which the driver is disabled.
@@ -67,7 +68,8 @@ private:
     SeedChunkRenderSettings renderSettings_;
     float configuredChunkSize_ = 0;
     SeedRenderBackendMode activeRenderBackendMode_ = SeedRenderBackendMode::Legacy;
-    std::unique_ptr<SeedRenderBackend> backend_;
+    bool hasActiveRenderBackend_ = false;
+    std::unique_ptr<ISeedRenderOptimizedBackend> backend_ = std::make_unique<SeedRenderBackend_Null>();
     std::vector<SeedRenderState> renderStates_;
     std::vector<SeedStableRenderChange> stableChanges_;
 };

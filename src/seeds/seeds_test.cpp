@@ -5,6 +5,7 @@
 #include "field/physics2d/light_body.h"
 #include "seeds/fruit_activation_service.h"
 #include "seeds/seed_activation.h"
+#include "seeds/seed_instance.h"
 #include "seeds/seed_world_driver.h"
 #include "testing/play_enemies.h"
 #include "testing/play_fixture.h"
@@ -217,6 +218,31 @@ TEST_F(Seeds, TheEndOfAFightClearsTheFieldAndNothingIsSownInTheLoot) {
     Run(0.3);
     EXPECT_FALSE(Manager().PlaceSeed({}).IsValid());
     EXPECT_EQ(SeedWorldDriver::CurrentWorld()->TotalSlotCount(), 0);
+}
+
+TEST_F(Seeds, AnEmptyPlaceAmongTheFruitPicturesIsPassedOver) {
+    Manager().normalFruitSprites = {nullptr, nullptr, Manager().normalFruitSprites.front(), nullptr};
+    for (int i = 0; i < 10; ++i) EXPECT_TRUE(Manager().ActivateSeed(Manager().PlaceSeed({}), 1, 0, {}));
+}
+
+TEST_F(Seeds, ASeedWithAnObjectOfItsOwnLeadsItsEntityAndTurnsBeforeItPopsUp) {
+    auto& seed = World().Create("Seed").Add<SeedInstance>();
+    const SeedHandle handle = SeedAt({});
+    seed.enableRandomRotation = false;
+    seed.transformDuration = 1;
+    seed.BindRuntime(handle);
+    seed.LaunchFrom({}, Vector3{kSpot, 0});
+    Run(0.8);
+    EXPECT_TRUE(Approximately(Read(handle).Position, kSpot));
+
+    seed.BecomeFruit(nullptr);
+    Run(0.45);
+    EXPECT_NEAR(seed.Transform().LocalScale().x, 0.3f, 0.001f);
+    Run(0.5);
+    EXPECT_NEAR(seed.Transform().LocalScale().x, 1.4f, 0.02f);
+    Run(0.6);
+    EXPECT_EQ(seed.Transform().LocalScale(), Vector3::One());
+    EXPECT_NEAR(seed.Transform().LocalAngle(), 0, 0.001f);
 }
 
 // How many pixels differ to the eye.

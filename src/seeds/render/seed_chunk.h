@@ -42,7 +42,7 @@ class SeedChunk : public Renderer {
 public:
     static constexpr std::size_t InitialSlotCapacity = 8, VertexCountPerSlot = 4, IndexCountPerSlot = 6;
 
-    SeedChunk();
+    explicit SeedChunk(std::string_view meshName);
 
     SeedChunkKey Key;
     // By slot; a free one has the runtime id 0.
@@ -80,7 +80,7 @@ private:
 
     void InitializeBuffers(std::size_t capacity);
 
-    Mesh mesh_{"SeedChunkMesh"};
+    Mesh mesh_;
     Ref<Texture> texture_;
     float spriteRotation_ = 0;
     std::vector<ChunkVertex> vertexBuffer_;

@@ -54,7 +54,7 @@ protected:
         Pooled    // Any key may have it.
     };
     struct Style {
-        std::string_view chunkName;
+        std::string_view chunkName, meshName;
         Upload upload;
         EmptiedChunk emptied;
     };

@@ -16,23 +16,38 @@ enum class SeedRenderBackendMode : std::int32_t {
     EventDrivenSlotChunk      // or with chunks of slots.
 };
 
+// Gets only what moves and what has changed, never the whole world.
+class ISeedRenderOptimizedBackend {
+public:
+    virtual ~ISeedRenderOptimizedBackend() = default;
+
+    // Of the chunks that the changes go to.
+    virtual SeedChunkCounters StableChunkCounters() const = 0;
+    virtual std::int32_t ActiveProxyCount() const = 0;
+    // Once a frame: all that doesn't rest, and what has changed among the resting.
+    virtual void Render(std::span<const SeedRenderState> dynamicStates, std::span<const SeedStableRenderChange> stableChanges) = 0;
+};
+
+// Draws nothing. No mode selects it: a driver has it until its first frame.
+class SeedRenderBackend_Null final : public ISeedRenderOptimizedBackend {
+public:
+    SeedChunkCounters StableChunkCounters() const override { return {}; }
+    std::int32_t ActiveProxyCount() const override { return 0; }
+    void Render(std::span<const SeedRenderState>, std::span<const SeedStableRenderChange>) override {}
+};
+
 // Draws the seed world: what rests from chunks, and the rest as proxies, which are pooled sprite objects.
 // All of them hang below one root, which ends with the backend.
-class SeedRenderBackend {
+class SeedRenderBackend : public ISeedRenderOptimizedBackend {
 public:
     static std::unique_ptr<SeedRenderBackend> Create(SeedRenderBackendMode mode,
                                                      const SeedSpriteRegistry& sprites, SceneObject& parent,
                                                      const SeedChunkRenderSettings& settings,
                                                      float chunkSize);
     SeedRenderBackend(const SeedRenderBackend&) = delete;
-    virtual ~SeedRenderBackend();
+    ~SeedRenderBackend() override;
 
-    // Of the chunks that the changes go to.
-    virtual SeedChunkCounters StableChunkCounters() const = 0;
-    std::int32_t ActiveProxyCount() const { return static_cast<std::int32_t>(activeProxies_.size()); }
-    // Once a frame: all that doesn't rest, and what has changed among the resting.
-    virtual void Render(std::span<const SeedRenderState> dynamicStates,
-                        std::span<const SeedStableRenderChange> stableChanges) = 0;
+    std::int32_t ActiveProxyCount() const override { return static_cast<std::int32_t>(activeProxies_.size()); }
 
 protected:
     using Setup = SeedChunkRendererBase::Setup;
