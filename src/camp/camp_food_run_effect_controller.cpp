@@ -139,7 +139,7 @@ void Controller::OnStart() {
 
 void Controller::OnDisable() {
     events_.Clear();
-    refreshQueued_ = false;
+    refreshAffectedUnitsQueued_ = false;
     currentFood = None;
     StopTrackingDamage();
     if (!IsActive()) return;
@@ -192,20 +192,20 @@ bool Controller::DebugSetActiveFood(CampFoodType food, std::string& message) {
 }
 
 void Controller::RefreshAffectedUnits() {
-    if (!IsActive() || std::exchange(isRefreshing_, true)) return;
-    const ScopeExit end([this] { isRefreshing_ = false; });
+    if (!IsActive() || std::exchange(refreshingAffectedUnits_, true)) return;
+    const ScopeExit end([this] { refreshingAffectedUnits_ = false; });
     for (const Ref<TowerBase>& tower : Helpers::LivingTowers())
         if (tower && tower->CampFood() && GeneRuntimeUtility::IsWeapon(tower.Get()))
             tower->CampFood()->Set(tower.Get(), dish_.Food);
 }
 
 void Controller::QueueRefreshAffectedUnits() {
-    if (IsActiveAndEnabled() && !std::exchange(refreshQueued_, true)) StartRoutine(RefreshNextFrame());
+    if (IsActiveAndEnabled() && !std::exchange(refreshAffectedUnitsQueued_, true)) StartRoutine(RefreshNextFrame());
 }
 
 Routine Controller::RefreshNextFrame() {
     co_await NextFrame();
-    refreshQueued_ = false;
+    refreshAffectedUnitsQueued_ = false;
     RefreshAffectedUnits();
 }
 
@@ -213,7 +213,7 @@ void Controller::HandleSkillTriggered(ESkillTriggerType trigger) {
     const bool isBoardChange = trigger == ESkillTriggerType::OnTowerSpawned ||
                                trigger == ESkillTriggerType::OnPropSpawned ||
                                trigger == ESkillTriggerType::OnLinkChanged;
-    if (!isBoardChange || !IsActive() || isRefreshing_) return;
+    if (!isBoardChange || !IsActive() || refreshingAffectedUnits_) return;
     QueueRefreshAffectedUnits();
     if (Helpers::IsInCombat()) TrackDamage();
 }
@@ -241,8 +241,12 @@ void Controller::TrackDamage() {
         if (std::ranges::count(damageTrackedItems_, item) > 0) continue;
         damageTrackedItems_.push_back(item);
         damageEvents_ += item->OnCombatDamageResolving.Subscribe(
-            this, [this](DamageInfo& hit) { anyItemDamagedThisCombat_ |= hit.damage > 0; });
+            this, &Controller::HandleItemHurt);
     }
+}
+
+void Controller::HandleItemHurt(DamageInfo& hit) {
+    if (hit.damage > 0) anyItemDamagedThisCombat_ = true;
 }
 
 void Controller::StopTrackingDamage() {

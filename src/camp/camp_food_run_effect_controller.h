@@ -9,6 +9,7 @@
 
 namespace game {
 
+struct DamageInfo;
 class FieldItem;
 class IBulletRuntimeEffect;
 class IDamageable;
@@ -47,6 +48,7 @@ private:
     void HandleCombatStart();
     void HandleCombatEnd();
     void HandleSkillTriggered(ESkillTriggerType trigger);
+    void HandleItemHurt(DamageInfo& hit);
     void TrackDamage();
     void StopTrackingDamage();
 
@@ -56,8 +58,8 @@ private:
     SubscriptionBag events_, damageEvents_;
     bool initialized_ = false;
     bool anyItemDamagedThisCombat_ = false;
-    bool refreshQueued_ = false;
-    bool isRefreshing_ = false;
+    bool refreshAffectedUnitsQueued_ = false;
+    bool refreshingAffectedUnits_ = false;
 };
 
 }  // namespace game

@@ -29,6 +29,7 @@ namespace {
 using enum InRunEventLifecycle;
 using Planning = InRunEventPlanning;
 
+constexpr std::string_view PresentationRenderingLayer = "GridUnit";
 // World units a second.
 constexpr float kEntrySpeed = 7, kWalkSpeed = 6;
 // Unscaled seconds.
@@ -53,6 +54,43 @@ void ContinueLevel() {
 
 Planning::Placement PlacementOf(const ActiveProtectionEventState& protection) {
     return {protection.BaseGridPosition, protection.RotationTimes};
+}
+
+SceneObject* ResolvePlayerDialogueTarget() {
+    const PlayerController* player = PlayerController::MainPlayer();
+    return player ? &player->Object() : nullptr;
+}
+
+Routine FaceDirectionalNpcTowardPlayer(Ref<NpcPresentationView> view) {
+    if (const SceneObject* player = ResolvePlayerDialogueTarget(); view && player)
+        co_await view->PlayFacingTurn(player->Transform().Position());
+}
+
+Routine PlayDialogueGroups(InRunEventDefinition::DialogueGroups groups, Ref<SceneObject> npc, Ref<SceneObject> player) {
+    if (groups.empty()) co_return;
+    std::vector<DialogueLine> lines;
+    for (const InRunEventDialogueGroup& group : groups) {
+        lines.push_back(DialogueLine::Over(npc.Get(), group.NpcText));
+        lines.push_back(DialogueLine::Over(player.Get(), group.PlayerText));
+    }
+    DialogueManager* dialogue = DialogueManager::TryGetExisting();
+    if (!dialogue) {
+        co_await RealDelay(kPauseWithoutDialogue);
+        co_return;
+    }
+    const DialoguePlayback playback = dialogue->Play(DialogueData(DialoguePlayMode::Interrupt, lines));
+    co_await playback;
+}
+
+// Around the dragon, or straight where there is no way round.
+Routine MovePresentationActorToObjective(Ref<NpcPresentationView> actor, Vector2 target) {
+    if (!actor) co_return;
+    std::vector<Vector2> path;
+    if (const std::optional<Rect> dragon = Planning::TryGetBasementAvoidanceBounds())
+        path = Planning::TryBuildAvoidancePath(actor->Transform().Position().XY(), target, *dragon);
+    if (path.empty()) path.push_back(target);
+    for (const Vector2 point : path)
+        if (actor) co_await actor->MoveHoppingTo(point, kWalkSpeed);
 }
 
 }  // namespace
@@ -293,7 +331,7 @@ void InRunEventManager::EndPresentation() {
         World().Destroy(actor->Object());
     if (ProtectionEventObjective* rescued = std::exchange(rescuedObjective_, nullptr).Get())
         rescued->BeginSuccessExit();
-    GameplayInputGate::UnlockAll(this);
+    UnlockPresentationInput();
 }
 
 void InRunEventManager::CancelPresentation() {
@@ -301,42 +339,28 @@ void InRunEventManager::CancelPresentation() {
     EndPresentation();
 }
 
-Routine InRunEventManager::Converse(Ref<NpcPresentationView> view,
-                                    InRunEventDefinition::DialogueGroups groups) {
-    const Ref<PlayerController> player = PlayerController::MainPlayer();
-    if (view && player) co_await view->PlayFacingTurn(player->Transform().Position());
-    if (!view || groups.empty()) co_return;
-    std::vector<DialogueLine> lines;
-    for (const InRunEventDialogueGroup& group : groups) {
-        lines.push_back(DialogueLine::Over(&view->DialogueAnchor(), group.NpcText));
-        lines.push_back(DialogueLine::Over(player ? &player->Object() : nullptr, group.PlayerText));
-    }
-    DialogueManager* dialogue = DialogueManager::TryGetExisting();
-    if (!dialogue) {
-        co_await RealDelay(kPauseWithoutDialogue);
-        co_return;
-    }
-    const DialoguePlayback playback = dialogue->Play(DialogueData(DialoguePlayMode::Interrupt, lines));
-    co_await playback;
+void InRunEventManager::LockPresentationInput() {
+    if (!std::exchange(presentationInputLocked_, true)) GameplayInputGate::LockAll(this);
+}
+
+void InRunEventManager::UnlockPresentationInput() {
+    if (std::exchange(presentationInputLocked_, false)) GameplayInputGate::UnlockAll(this);
+}
+
+Routine InRunEventManager::Converse(Ref<NpcPresentationView> view, InRunEventDefinition::DialogueGroups groups) {
+    co_await FaceDirectionalNpcTowardPlayer(view);
+    if (view) co_await PlayDialogueGroups(groups, &view->DialogueAnchor(), ResolvePlayerDialogueTarget());
 }
 
 Routine InRunEventManager::PlayAcceptedEventPresentation(const InRunEventDefinition* definition) {
-    GameplayInputGate::LockAll(this);
-    if (const auto way = Planning::TryResolvePresentationPositions(
-            *definition, PlacementOf(runState_->ActiveProtection))) {
-        const Ref<NpcPresentationView> actor = activePresentationActor_ =
-            NpcPresentationView::Create(definition->NpcId);
-        actor->SetCharacterRenderingLayer("GridUnit");
+    LockPresentationInput();
+    if (const auto way = Planning::TryResolvePresentationPositions(*definition, PlacementOf(runState_->ActiveProtection))) {
+        const Ref<NpcPresentationView> actor = activePresentationActor_ = NpcPresentationView::Create(definition->NpcId);
+        actor->SetCharacterRenderingLayer(PresentationRenderingLayer);
         actor->Transform().SetPosition(way->entry);
         co_await actor->MoveHoppingTo(way->edge, kEntrySpeed);
         co_await Converse(actor, definition->GetIntroDialogueGroups());
-
-        const std::optional<Rect> dragon = Planning::TryGetBasementAvoidanceBounds();
-        std::vector<Vector2> path;
-        if (dragon) path = Planning::BuildAvoidancePath(way->edge, way->objective, *dragon);
-        if (path.empty()) path.push_back(way->objective);
-        for (const Vector2 point : path)
-            if (actor) co_await actor->MoveHoppingTo(point, kWalkSpeed);
+        co_await MovePresentationActorToObjective(actor, way->objective);
     }
     const bool isPlaced = DisplaceUnitsForObjective(*definition) && SpawnProtectionObjective(definition);
     EndPresentation();
@@ -349,7 +373,7 @@ Routine InRunEventManager::PlayAcceptedEventPresentation(const InRunEventDefinit
 }
 
 Routine InRunEventManager::PlaySuccessfulEventPresentation(const InRunEventDefinition* definition) {
-    GameplayInputGate::LockAll(this);
+    LockPresentationInput();
     if (rescuedObjective_)
         co_await Converse(rescuedObjective_->PresentationView(), definition->GetSuccessDialogueGroups());
     if (rescuedObjective_) rescuedObjective_->BeginSuccessExit();

@@ -66,6 +66,8 @@ private:
     Routine PlaySuccessfulEventPresentation(const InRunEventDefinition* definition);
     Routine Converse(Ref<NpcPresentationView> view, InRunEventDefinition::DialogueGroups groups);
     bool DisplaceUnitsForObjective(const InRunEventDefinition& definition) const;
+    void LockPresentationInput();
+    void UnlockPresentationInput();
     // Lets go of all that a presentation holds.
     void EndPresentation();
     void CancelPresentation();
@@ -76,7 +78,7 @@ private:
     RoutineHandle activePresentationRoutine_;
     Ref<NpcPresentationView> activePresentationActor_;
     SubscriptionBag subscriptions_;
-    bool suppressRoundEndDialogueOnce_ = false;
+    bool suppressRoundEndDialogueOnce_ = false, presentationInputLocked_ = false;
 };
 
 }  // namespace game

@@ -21,12 +21,10 @@ namespace {
 
 using Navigation = VerticalListKeyboardNavigation;
 
-std::string WindowText(const std::string& name, const TextArguments& arguments = {}) {
-    return LocalizationKit::GetLocalizedText("UI_Unlock", "Achievement_" + name, arguments);
-}
+constexpr std::string_view AchievementUiTable = "UI_Unlock";
 
-bool IsCompleted(const Ref<AchievementDataSO>& record) {
-    return AchievementSaveManager::IsAchievementCompleted(record->Key);
+std::string WindowText(const std::string& name, const TextArguments& arguments = {}) {
+    return LocalizationKit::GetLocalizedText(AchievementUiTable, "Achievement_" + name, arguments);
 }
 
 }  // namespace
@@ -69,7 +67,7 @@ void AchievementEntryView::SetSelected(bool isSelected) {
 
 void AchievementPanel::OnCreate() {
     ModalWindow::OnCreate();
-    subscriptions_ += onlyLockedToggle->valueChanged.listeners.Subscribe([this](bool) { RefreshFromSave(); });
+    subscriptions_ += onlyLockedToggle->valueChanged.listeners.Subscribe([this](bool) { if (IsOpen()) RefreshEntries(); });
 }
 
 void AchievementPanel::OnOpened() {
@@ -83,19 +81,25 @@ void AchievementPanel::OnOpened() {
     achievementManager_ = World().FindFirst<AchievementManager>(true);
     if (achievementManager_) {
         managerEvents_ +=
-            achievementManager_->OnProgressChanged.Subscribe([this](const auto&...) { RefreshTexts(); });
+            achievementManager_->OnProgressChanged.Subscribe([this](const auto&...) { RefreshSelectedDetails(); });
         managerEvents_ += achievementManager_->OnAchievementCompleted.Subscribe(
-            [this](AchievementKey) { RefreshEntries(); });
+            [this](AchievementKey key) { completedThisSession_.insert(key); RefreshEntries(); });
     }
     RefreshEntries();
 }
 
 void AchievementPanel::RefreshFromSave() {
+    completedThisSession_.clear();
     if (IsOpen()) RefreshEntries();
 }
 
+// The manager tells of a completion before the file has it.
+bool AchievementPanel::IsCompleted(const AchievementDataSO& record) const {
+    return completedThisSession_.contains(AchievementHandlerRegistry::Find(record.Key)->key) || AchievementSaveManager::IsAchievementCompleted(record.Key);
+}
+
 Sprite* AchievementPanel::DisplayIcon(const AchievementDataSO& record) const {
-    const bool isCompleted = AchievementSaveManager::IsAchievementCompleted(record.Key);
+    const bool isCompleted = IsCompleted(record);
     Sprite* icon = isCompleted                   ? record.Icon.Get()
                    : record.HiddenUntilCompleted ? nullptr
                                                  : record.LockedIcon.Get();
@@ -109,7 +113,7 @@ void AchievementPanel::RefreshEntries() {
     }
     AchievementDataSO* selection = nullptr;
     for (const Ref<AchievementDataSO>& record : allAchievements_) {
-        if (onlyLockedToggle->IsOn() && IsCompleted(record)) continue;
+        if (onlyLockedToggle->IsOn() && IsCompleted(*record)) continue;
         SceneObject& tile = Instantiate(*tileTemplate, *scrollRect->Content());
         tile.SetName("Achievement_" + record->Key);
         auto& entry = tile.Get<AchievementEntryView>();
@@ -133,10 +137,13 @@ void AchievementPanel::Select(AchievementDataSO* record) {
 }
 
 void AchievementPanel::RefreshTexts() {
-    const auto completed = static_cast<std::int32_t>(std::ranges::count_if(allAchievements_, IsCompleted));
+    const auto completed = static_cast<std::int32_t>(std::ranges::count_if(allAchievements_, [this](const auto& record) { return IsCompleted(*record); }));
     unlockProgressText->SetText(
         WindowText("UnlockProgress", {completed, static_cast<std::int32_t>(allAchievements_.size())}));
+    RefreshSelectedDetails();
+}
 
+void AchievementPanel::RefreshSelectedDetails() {
     const AchievementDataSO* record = selectedAchievement_.Get();
     achievementIcon->SetEnabled(record != nullptr);
     progressBar->Object().SetActive(false);
@@ -161,7 +168,7 @@ void AchievementPanel::RefreshProgress(const AchievementDataSO& record) {
     const auto live = achievementManager_ ? achievementManager_->TryGetProgress(rule.key) : std::nullopt;
     const std::int32_t current = live ? live->Current : rule.storedProgress ? rule.storedProgress() : 0;
     const std::int32_t shown =
-        AchievementManager::IsAchievementCompleted(rule.key) ? target : std::clamp(current, 0, target);
+        IsCompleted(record) ? target : std::clamp(current, 0, target);
     progressBar->Object().SetActive(true);
     progressBar->SetFill(static_cast<float>(shown) / static_cast<float>(target));
     progressBar->SetValueText(Format("{0}/{1}", shown, target));

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <set>
 #include <vector>
 
 #include "catalog/records/achievement_data.h"
@@ -76,6 +77,8 @@ private:
     void OnClosing() override { managerEvents_.Clear(); }
     void RefreshTexts() override;
     void RefreshEntries();
+    void RefreshSelectedDetails();
+    bool IsCompleted(const AchievementDataSO& record) const;
     void Select(AchievementDataSO* record);
     void RefreshProgress(const AchievementDataSO& record);
     Sprite* DisplayIcon(const AchievementDataSO& record) const;
@@ -84,6 +87,7 @@ private:
     std::vector<Ref<AchievementDataSO>> allAchievements_;
     std::vector<Ref<AchievementEntryView>> entries_;
     Ref<AchievementDataSO> selectedAchievement_;
+    std::set<AchievementKey> completedThisSession_;
     // There is none in the camp.
     Ref<AchievementManager> achievementManager_;
     SubscriptionBag managerEvents_;

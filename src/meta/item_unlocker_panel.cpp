@@ -19,6 +19,10 @@ REGISTER_TYPE(ItemUnlockerPanel)
 
 void ItemUnlockerPanel::OnCreate() {
     EnsureRootVisibleScale();
+    BindOutsideClickClose();
+}
+
+void ItemUnlockerPanel::BindOutsideClickClose() {
     if (!bg) bg = Object().FindPath("Canvas/BG_Main");
     if (Button* outside = bg ? bg->TryGet<Button>() : nullptr)
         outside->clicked.listeners.Add(this, &ItemUnlockerPanel::Close);

@@ -31,6 +31,7 @@ public:
 
 private:
     void EnsureRootVisibleScale();
+    void BindOutsideClickClose();
     void SetShown(bool isShown) const;
 
     Tween scaleTween_;

@@ -67,15 +67,14 @@ void ModalWindow::Open() {
     pausedByThisPanel_ = manner_.pausesGame && time && !time->IsPaused();
     if (pausedByThisPanel_) time->PauseGame();
 
-    KillTweens(*this);
+    scaleTween_.Kill();
     Show(true);
     OnOpened();
     VerticalListKeyboardNavigation::DisableAutomaticButtonNavigation(Object());
     content->Transform().SetLocalScale({});
-    ScaleTo(content->Transform(), ContentScale(), animationDuration)
+    scaleTween_ = ScaleTo(content->Transform(), ContentScale(), animationDuration)
         .SetEase(openEase)
-        .SetUnscaled()
-        .SetTarget(*this);
+        .SetUnscaled();
     Audio::AudioManager::Instance().PlayOneShotSFX(manner_.openSound);
     if (manner_.mufflesSound) Audio::AudioManager::Instance().StartSnapshot(kMuffledMix, 1);
 }
@@ -84,19 +83,25 @@ void ModalWindow::Close() {
     if (!isOpen_) return;
     OnClosing();
     ReleaseGame();
-    KillTweens(*this);
-    ScaleTo(content->Transform(), 0, animationDuration)
+    scaleTween_.Kill();
+    scaleTween_ = ScaleTo(content->Transform(), 0, animationDuration)
         .SetEase(closeEase)
         .SetUnscaled()
-        .SetTarget(*this)
         .OnComplete([this] { Show(false); });
     Audio::AudioManager::Instance().PlayOneShotSFX(manner_.closeSound);
+}
+
+// The screen can change its size while the window is open.
+void ModalWindow::OnLateUpdate() {
+    if (!isOpen_ || scaleTween_.IsActive()) return;
+    const Vector3 scale = Vector3::One() * ContentScale();
+    if (content->Transform().LocalScale() != scale) content->Transform().SetLocalScale(scale);
 }
 
 void ModalWindow::OnDisable() {
     if (isOpen_) OnClosing();
     ReleaseGame();
-    KillTweens(*this);
+    scaleTween_.Kill();
     Show(false);
 }
 

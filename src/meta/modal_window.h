@@ -22,6 +22,7 @@ public:
     Ease openEase = Ease::OutBack, closeEase = Ease::InBack;
 
     void OnCreate() override;
+    void OnLateUpdate() override;
     void OnDisable() override;
 
     virtual void Open();
@@ -67,6 +68,7 @@ private:
     void ReleaseGame();
 
     Manner manner_;
+    Tween scaleTween_;
     bool isOpen_ = false;
     bool pausedByThisPanel_ = false;
 };

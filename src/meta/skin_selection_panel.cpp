@@ -25,16 +25,17 @@ using Skins = SkinSelectionSaveService;
 
 constexpr Color kLockedTint{0.45f, 0.42f, 0.5f, 1};
 constexpr Color kTooDear{1, 0.35f, 0.3f, 1};
-constexpr Vector3 kPageTurnStartScale{0.5f, 0.5f, 1};
-constexpr Vector3 kPageDotPulse{0.25f, 0.25f, 0}, kTextPunch{8, 0, 0};
-constexpr double kPageTurnZoomDuration = 0.2, kPageDotPulseDuration = 0.32, kTextPunchDuration = 0.24;
+constexpr std::string_view SkinLocalizationTable = "Skin", UiLocalizationTable = "UI_Unlock";
+constexpr double kUnlockSeconds = 0.5;
+// By so much the warning line slides past the stage's edge.
+constexpr float kWarningLineOvershoot = 40;
 
-std::string UiText(std::string_view key, const TextArguments& arguments = {}) {
-    return LocalizationKit::GetLocalizedText("UI_Unlock", key, arguments);
+std::string GetLocalizedUiText(std::string_view key, const TextArguments& arguments = {}) {
+    return LocalizationKit::GetLocalizedText(UiLocalizationTable, key, arguments);
 }
 
-std::string SkinText(const SkinDefinition& skin, std::string_view suffix, std::string_view fallback) {
-    return LocalizationKit::GetLocalizedTextOrFallback("Skin", skin.id + '_' + std::string(suffix), fallback);
+std::string GetLocalizedSkinText(const SkinDefinition& skin, std::string_view suffix, std::string_view fallback) {
+    return LocalizationKit::GetLocalizedTextOrFallback(SkinLocalizationTable, skin.id + '_' + std::string(suffix), fallback);
 }
 
 // A dragon that brings skills is described by them.
@@ -44,7 +45,7 @@ std::string DescribeEffect(const SkinDefinition& skin) {
         for (const auto& skill : DragonSkillDataCatalog::FindAllBySkinId(skin.id))
             skills += (skills.empty() ? "<b>" : "\n\n<b>") + skill->GetLocalizedName() + "</b>\n" +
                       skill->GetLocalizedDescription();
-    return skills.empty() ? SkinText(skin, "Desc", skin.effectDescription) : skills;
+    return skills.empty() ? GetLocalizedSkinText(skin, "Desc", skin.effectDescription) : skills;
 }
 
 std::string DescribeAchievement(const std::string& keyName) {
@@ -65,10 +66,12 @@ REGISTER_TYPE(SkinSelectionEntry)
     .Field("iconImage", &SkinSelectionEntry::iconImage)
     .Field("gridCells", &SkinSelectionEntry::gridCells)
     .Field("lockObject", &SkinSelectionEntry::lockObject)
+    .Field("warningLine", &SkinSelectionEntry::warningLine)
     .Field("priceTag", &SkinSelectionEntry::priceTag)
     .Field("priceText", &SkinSelectionEntry::priceText);
 REGISTER_TYPE(SkinSelectionPanel)
     .Base<ModalWindow>()
+    .Field("pageTurn", &SkinSelectionPanel::pageTurn)
     .Field("entry", &SkinSelectionPanel::entry)
     .Field("princessTab", &SkinSelectionPanel::princessTab)
     .Field("dragonTab", &SkinSelectionPanel::dragonTab)
@@ -90,27 +93,39 @@ REGISTER_TYPE(SkinSelectionPanel)
     .Field("checkboxOff", &SkinSelectionPanel::checkboxOff)
     .Field("checkboxOn", &SkinSelectionPanel::checkboxOn);
 
-void SkinSelectionEntry::Initialize(const SkinDefinition& skin) {
-    const bool isOwned = Skins::IsOwned(&skin);
+void SkinSelectionEntry::SetGridVisualSize(const SkinDefinition& skin) const {
     const Vector2Int cells = skin.owner == SkinSelectionOwner::Dragon ? skin.gridSize : Vector2Int{1, 1};
     auto& grid = gridCells->Get<GridLayout>();
     grid.SetConstraintCount(std::max(1, cells.x));
     for (int i = 0; i < gridCells->ChildCount(); ++i) gridCells->Child(i).SetActive(i < cells.x * cells.y);
+    if (skin.previewSprite) iconImage->Rect().SetSizeDelta(skin.previewSprite->Size() * grid.CellSize().x);
+}
+
+void SkinSelectionEntry::Initialize(const SkinDefinition& skin) {
+    const bool isOwned = Skins::IsOwned(&skin);
+    KillTweens(*this);
+    SetGridVisualSize(skin);
     iconImage->SetSprite(skin.previewSprite);
     iconImage->SetColor(isOwned ? Color(1, 1, 1, 1) : kLockedTint);
-    if (skin.previewSprite) iconImage->Rect().SetSizeDelta(skin.previewSprite->Size() * grid.CellSize().x);
-
-    KillTweens(*this);
+    warningLine->Transform().MakeRect().SetAnchoredPosition({});
+    warningLine->SetActive(!isOwned);
     lockObject->Transform().SetLocalScale(Vector3::One());
     lockObject->SetActive(!isOwned);
     priceTag->SetActive(!isOwned && skin.UsesCurrencyUnlock());
     priceText->SetText(std::to_string(skin.UnlockCost()));
 }
 
+void SkinSelectionEntry::HideLockVisuals() const {
+    lockObject->SetActive(false);
+    warningLine->SetActive(false);
+}
+
 void SkinSelectionEntry::PlayUnlockAnimation() {
     priceTag->SetActive(false);
-    ColorTo(*iconImage, Color(1, 1, 1, 1), 0.5).SetUnscaled().SetTarget(*this);
-    ScaleTo(lockObject->Transform(), 0, 0.5).SetEase(Ease::InBack).SetUnscaled().SetTarget(*this);
+    ColorTo(*iconImage, Color(1, 1, 1, 1), kUnlockSeconds).SetUnscaled().SetTarget(*this);
+    ScaleTo(lockObject->Transform(), 0, kUnlockSeconds).SetEase(Ease::InBack).SetUnscaled().SetTarget(*this);
+    const float way = Transform().MakeRect().Size().x + kWarningLineOvershoot;
+    AnchoredMoveTo(warningLine->Transform(), {-way, 0}, kUnlockSeconds).SetUnscaled().SetTarget(*this).OnComplete([this] { HideLockVisuals(); });
     PunchScale(iconImage->Transform(), {0.08f, 0.08f, 0.08f}, 0.28, 8, 0.75f).SetUnscaled();
     PlaySound(AudioKey::_SFX_Interact_ItemUnlocker_UnlockItem);
 }
@@ -133,12 +148,12 @@ void SkinSelectionPanel::Open() {
 
 void SkinSelectionPanel::OnOpened() {
     Skins::GrantIllusionistGifts();
-    whileOpen_ += Skins::OnCollectionChanged.Subscribe([this] { StartOver(); });
-    whileOpen_ += CurrencyManager::OnUpdateCurrency.Subscribe([this](std::int32_t) { RefreshTexts(); });
+    whileOpen_ += Skins::OnCollectionChanged.Subscribe([this] { StartOver(false); });
+    whileOpen_ += CurrencyManager::OnUpdateCurrency.Subscribe([this](std::int32_t) { RefreshDetail(); });
     if (auto* achievements = World().FindFirst<AchievementManager>(true))
         whileOpen_ +=
-            achievements->OnAchievementCompleted.Subscribe([this](AchievementKey) { RefreshTexts(); });
-    StartOver();
+            achievements->OnAchievementCompleted.Subscribe([this](AchievementKey) { RefreshDetail(); });
+    StartOver(true);
 }
 
 void SkinSelectionPanel::OnClosing() {
@@ -148,9 +163,9 @@ void SkinSelectionPanel::OnClosing() {
     Skins::SelectTogether(chosen);
 }
 
-void SkinSelectionPanel::StartOver() {
+void SkinSelectionPanel::StartOver(bool animate) {
     browsedSkins_ = equippedOnClose_ = {};
-    BuildOwnerPage(currentOwner_);
+    BuildOwnerPage(currentOwner_, animate);
 }
 
 void SkinSelectionPanel::OnUpdate() {
@@ -166,10 +181,10 @@ void SkinSelectionPanel::OnUpdate() {
 }
 
 void SkinSelectionPanel::ShowOwner(SkinSelectionOwner owner) {
-    if (owner != currentOwner_ || currentDefinitions_.empty()) BuildOwnerPage(owner);
+    if (owner != currentOwner_ || currentDefinitions_.empty()) BuildOwnerPage(owner, true);
 }
 
-void SkinSelectionPanel::BuildOwnerPage(SkinSelectionOwner owner) {
+void SkinSelectionPanel::BuildOwnerPage(SkinSelectionOwner owner, bool animate) {
     currentOwner_ = owner;
     const bool isPrincess = owner == SkinSelectionOwner::Princess;
     princessTab->Object().Get<Image>().SetSprite(isPrincess ? tabSelected : tabNormal);
@@ -185,39 +200,35 @@ void SkinSelectionPanel::BuildOwnerPage(SkinSelectionOwner owner) {
         browsedSkins_[OwnerIndex()] ? browsedSkins_[OwnerIndex()] : Skins::GetSelectedDefinition(owner);
     const auto page =
         static_cast<std::size_t>(std::ranges::find(currentDefinitions_, first) - currentDefinitions_.begin());
-    DisplayPage(page % currentDefinitions_.size());
+    DisplayCurrentDefinition(page % currentDefinitions_.size(), animate);
 }
 
 void SkinSelectionPanel::MovePage(std::int32_t step) {
     const std::size_t count = currentDefinitions_.size();
     if (count < 2) return;
-    DisplayPage((currentPageIndex_ + (step < 0 ? count - 1 : 1)) % count);
+    DisplayCurrentDefinition((currentPageIndex_ + (step < 0 ? count - 1 : 1)) % count, true);
     PlaySound(AudioKey::_SFX_Interact_Setting_TurnPage);
 }
 
-void SkinSelectionPanel::DisplayPage(std::size_t index) {
+void SkinSelectionPanel::DisplayCurrentDefinition(std::size_t index, bool animate) {
     currentPageIndex_ = index;
-    const SkinDefinition* skin = browsedSkins_[OwnerIndex()] = currentDefinitions_[index];
-    if (Skins::IsOwned(skin)) equippedOnClose_[OwnerIndex()] = skin;
-    entry->Initialize(*skin);
+    entry->Initialize(*currentDefinitions_[index]);
     RefreshPageDots();
-    RefreshTexts();
-    PlayPageTurn();
+    SelectDefinition(*currentDefinitions_[index]);
+    if (animate) PlayPageTurn();
+}
+
+void SkinSelectionPanel::SelectDefinition(const SkinDefinition& skin) {
+    browsedSkins_[OwnerIndex()] = &skin;
+    if (Skins::IsOwned(&skin)) equippedOnClose_[OwnerIndex()] = &skin;
+    RefreshDetail();
 }
 
 void SkinSelectionPanel::PlayPageTurn() {
-    engine::Transform& dot = pageDots->Child(static_cast<int>(currentPageIndex_)).Transform();
-    CompleteTweens(dot);
-    PunchScale(dot, kPageDotPulse, kPageDotPulseDuration, 1).SetUnscaled();
-    for (const Ref<Label>& text : {effectText, conditionText}) {
-        CompleteTweens(text->Transform());
-        PunchPosition(text->Transform(), kTextPunch, kTextPunchDuration, 5, 0.5f).SetUnscaled();
-    }
-    for (engine::Transform* block : {&entry->Transform(), &nameText->Transform()}) {
-        KillTweens(*block);
-        block->SetLocalScale(kPageTurnStartScale);
-        ScaleTo(*block, 1, kPageTurnZoomDuration).SetEase(Ease::OutBack).SetUnscaled();
-    }
+    pageTurn.Pulse(pageDots->Child(static_cast<int>(currentPageIndex_)).Transform());
+    for (const Ref<Label>& text : {effectText, conditionText}) pageTurn.Punch(text->Transform());
+    pageTurn.ZoomIn(entry->Transform());
+    pageTurn.ZoomIn(nameText->Transform());
 }
 
 void SkinSelectionPanel::RefreshPageDots() {
@@ -230,13 +241,13 @@ void SkinSelectionPanel::RefreshPageDots() {
     }
 }
 
-void SkinSelectionPanel::RefreshTexts() {
+void SkinSelectionPanel::RefreshDetail() {
     if (currentDefinitions_.empty()) return;
     const SkinDefinition& skin = *currentDefinitions_[currentPageIndex_];
-    nameText->SetText(SkinText(skin, "Name", skin.displayName));
-    effectText->SetText(UiText("SkinSelection_EffectTitle") + ": " + DescribeEffect(skin));
+    nameText->SetText(GetLocalizedSkinText(skin, "Name", skin.displayName));
+    effectText->SetText(GetLocalizedUiText("SkinSelection_EffectTitle") + ": " + DescribeEffect(skin));
     unlockedProgressText->SetText(
-        UiText("SkinSelection_UnlockedProgress",
+        GetLocalizedUiText("SkinSelection_UnlockedProgress",
                {Skins::GetOwnedCount(currentOwner_), static_cast<std::int32_t>(currentDefinitions_.size())}));
     UpdateConditionText(skin);
     UpdateActionButton(skin);
@@ -249,22 +260,22 @@ void SkinSelectionPanel::UpdateConditionText(const SkinDefinition& skin) {
     conditionCheckbox->SetSprite(Skins::IsOwned(&skin) || Skins::CanClaim(&skin) ? checkboxOn : checkboxOff);
     // A skin without a price may put its condition in its own words.
     const auto ownWordsOr = [&](const std::string& usual) {
-        return LocalizationKit::GetLocalizedTextOrFallback("UI_Unlock", "SkinUnlock_" + skin.id, usual);
+        return LocalizationKit::GetLocalizedTextOrFallback(UiLocalizationTable, "SkinUnlock_" + skin.id, usual);
     };
     if (isGiven)
         return conditionText->SetText(
-            ownWordsOr(UiText(skin.isDefault ? "SkinSelection_Default" : "SkinSelection_Gift")));
+            ownWordsOr(GetLocalizedUiText(skin.isDefault ? "SkinSelection_Default" : "SkinSelection_Gift")));
     std::string condition = needsAchievement ? DescribeAchievement(skin.achievementKey) + "  " : "";
     if (skin.UsesCurrencyUnlock())
-        condition += UiText("SkinSelection_UnlockCost", {skin.UnlockCost()});
+        condition += GetLocalizedUiText("SkinSelection_UnlockCost", {skin.UnlockCost()});
     else
-        condition = ownWordsOr(needsAchievement ? condition : UiText("SkinSelection_NoAchievement"));
-    conditionText->SetText(UiText("SkinSelection_ConditionTitle") + ": " + condition);
+        condition = ownWordsOr(needsAchievement ? condition : GetLocalizedUiText("SkinSelection_NoAchievement"));
+    conditionText->SetText(GetLocalizedUiText("SkinSelection_ConditionTitle") + ": " + condition);
 }
 
 void SkinSelectionPanel::UpdateActionButton(const SkinDefinition& skin) {
     const auto show = [&](std::string_view key, bool isUsable, Color color = {1, 1, 1, 1}) {
-        actionButtonText->SetText(UiText(key));
+        actionButtonText->SetText(GetLocalizedUiText(key));
         actionButtonText->SetColor(color);
         actionButton->SetInteractable(isUsable);
     };
@@ -285,7 +296,7 @@ void SkinSelectionPanel::ClaimOrUseSelectedSkin() {
     }
     equippedOnClose_[OwnerIndex()] = skin;
     Skins::Select(skin);
-    RefreshTexts();
+    RefreshDetail();
 }
 
 }  // namespace game

@@ -6,6 +6,7 @@
 #include "engine/ui/graphics/image.h"
 #include "engine/ui/text/label.h"
 #include "meta/modal_window.h"
+#include "meta/page_turn.h"
 #include "meta/skin_selection_catalog.h"
 
 namespace game {
@@ -17,10 +18,16 @@ public:
     // Its children are the cells.
     Ref<SceneObject> gridCells;
     Ref<SceneObject> lockObject, priceTag;
+    // It rests in the middle of a mask, out of which it slides.
+    Ref<SceneObject> warningLine;
     Ref<Label> priceText;
 
     void Initialize(const SkinDefinition& skin);
     void PlayUnlockAnimation();
+
+private:
+    void SetGridVisualSize(const SkinDefinition& skin) const;
+    void HideLockVisuals() const;
 };
 
 // The wardrobe: one skin a page, for the princess or the dragon. The owned skin that was looked at last is
@@ -28,6 +35,7 @@ public:
 class SkinSelectionPanel final : public ModalWindow {
 public:
     Ref<SkinSelectionEntry> entry;
+    PageTurn pageTurn;
     Ref<Button> princessTab, dragonTab, previousPageButton, nextPageButton, actionButton;
     Ref<Sprite> tabNormal, tabSelected, pageDotNormal, pageDotSelected;
     // The dots are made from this template, under `pageDots`.
@@ -57,13 +65,15 @@ private:
 
     void OnOpened() override;
     void OnClosing() override;
-    void RefreshTexts() override;
-    void StartOver();
+    void RefreshTexts() override { RefreshDetail(); }
+    void RefreshDetail();
+    void StartOver(bool animate);
     void ShowOwner(SkinSelectionOwner owner);
     void PlayPageTurn();
-    void BuildOwnerPage(SkinSelectionOwner owner);
+    void BuildOwnerPage(SkinSelectionOwner owner, bool animate);
     void MovePage(std::int32_t step);
-    void DisplayPage(std::size_t index);
+    void DisplayCurrentDefinition(std::size_t index, bool animate);
+    void SelectDefinition(const SkinDefinition& skin);
     void RefreshPageDots();
     void UpdateConditionText(const SkinDefinition& skin);
     void UpdateActionButton(const SkinDefinition& skin);

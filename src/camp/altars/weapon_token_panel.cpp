@@ -27,6 +27,8 @@ namespace game {
 namespace {
 
 constexpr const char* UiTableName = "UI_Unlock";
+constexpr const char *WeaponDescTableName = "Weapon", *TowerDescTableName = "Tower";
+constexpr const char* TokenLockedLocalizationKey = "WeaponStand_TokenLocked";
 constexpr float kHiddenScale = 0.95f;
 constexpr Color kInk{0, 0, 0, 1}, kNotYetInk{0.55f, 0.1f, 0.1f, 1}, kTooDearInk{0.75f, 0.08f, 0.08f, 1};
 
@@ -53,6 +55,20 @@ void BindInfoText(const Ref<SceneObject>& box, std::string table, std::string ke
     LocalizationKit::SetLocalization(label, std::move(table), std::move(key));
     label->Get<LocalizedText>().SetEnabled(true);
     label->SetColor(kInk);
+}
+
+bool TryBindLocalizedDescription(const Ref<SceneObject>& box, const std::string& table, const std::string& key) {
+    if (LocalizationKit::GetLocalizedTextOrOriginal(table, key) == key) return false;
+    BindInfoText(box, table, key);
+    return true;
+}
+
+bool HasToken(std::span<const std::string> tokenIds) {
+    return !tokenIds.empty() && !tokenIds.front().empty();
+}
+
+bool AreTokensUnlocked(std::span<const std::string> tokenIds) {
+    return std::ranges::all_of(tokenIds, [](const std::string& id) { return TokenUnlockState::IsTokenUnlocked(id); });
 }
 
 void ShowPicture(const Ref<Image>& image, Ref<Sprite> sprite) {
@@ -88,6 +104,7 @@ REGISTER_TYPE(CampWeaponSkillBox).Base<InteractionSpot>();
 void WeaponTokenPanel::OnCreate() {
     contentBaseLocalPosition_ = ContentRectTransform->Transform().LocalPosition();
     contentOriginalLocalScale_ = ContentRectTransform->Transform().LocalScale();
+    contentHiddenLocalScale_ = contentOriginalLocalScale_ * kHiddenScale;
     ContentRectTransform->GetOrAdd<CanvasGroup>().SetAlpha(0);
     ContentRectTransform->SetActive(false);
 }
@@ -108,34 +125,40 @@ void WeaponTokenPanel::SetRepairMode(bool isRepair) {
     ShowPicture(TImage, isRepair ? tokenLockedSprite : nullptr);
 }
 
-void WeaponTokenPanel::Show(Vector3 position, const std::string& weaponId,
-                            std::span<const std::string> tokenIds) {
+void WeaponTokenPanel::Show(Vector3 position, const std::string& weaponId, std::span<const std::string> tokenIds) {
     SetRepairMode(false);
     BindWeaponInfo(weaponId);
-    if (!tokenIds.empty() && !tokenIds.front().empty()) BindTokenInfo(tokenIds);
+    UpdateWImage(weaponId);
+    if (HasToken(tokenIds)) {
+        BindTokenInfo(tokenIds);
+        UpdateTImage(tokenIds);
+    }
     PlayShowAnimation(position);
 }
 
 void WeaponTokenPanel::BindWeaponInfo(const std::string& weaponId) {
+    BindInfoText(ContentRectTransform->FindBelow("WName"), WeaponDescTableName, weaponId + "_Name");
+    if (TryBindLocalizedDescription(WInfo, WeaponDescTableName, weaponId + "_Desc") ||
+        TryBindLocalizedDescription(WInfo, TowerDescTableName, "T_" + weaponId + "_Desc"))
+        return;
     const Ref<WeaponDataSO> record = Load<WeaponDataSO>("SO/Weapons/" + weaponId);
-    if (record) ShowPicture(WImage, record->UISprite);
-    if (SceneObject* name = ContentRectTransform->FindBelow("WName"))
-        BindInfoText(name, "Weapon", weaponId + "_Name");
-    for (const auto& [table, key] :
-         {std::pair("Weapon", weaponId + "_Desc"), {"Tower", "T_" + weaponId + "_Desc"}})
-        if (LocalizationKit::GetLocalizedTextOrOriginal(table, key) != key)
-            return BindInfoText(WInfo, table, key);
     SetInfoText(WInfo, record && !record->Description.empty() ? record->Description : weaponId);
+}
+
+void WeaponTokenPanel::UpdateWImage(const std::string& weaponId) const {
+    if (const Ref<WeaponDataSO> record = Load<WeaponDataSO>("SO/Weapons/" + weaponId)) ShowPicture(WImage, record->UISprite);
 }
 
 void WeaponTokenPanel::BindTokenInfo(std::span<const std::string> tokenIds) {
     if (TInfo) TInfo->SetActive(true);
-    if (!std::ranges::all_of(tokenIds,
-                             [](const std::string& id) { return TokenUnlockState::IsTokenUnlocked(id); })) {
-        BindInfoText(TInfo, UiTableName, "WeaponStand_TokenLocked");
-        return ShowPicture(TImage, tokenLockedSprite);
-    }
-    BindInfoText(TInfo, "Skill", tokenIds.front() + "_Desc");
+    if (AreTokensUnlocked(tokenIds))
+        BindInfoText(TInfo, "Skill", tokenIds.front() + "_Desc");
+    else
+        BindInfoText(TInfo, UiTableName, TokenLockedLocalizationKey);
+}
+
+void WeaponTokenPanel::UpdateTImage(std::span<const std::string> tokenIds) const {
+    if (!AreTokensUnlocked(tokenIds)) return ShowPicture(TImage, tokenLockedSprite);
     const SkillDataManager* skills = SkillDataManager::TryGetExisting();
     const SkillDataSO* token = skills ? skills->GetSkillData(tokenIds.front()) : nullptr;
     ShowPicture(TImage, token ? token->Icon : nullptr);
@@ -144,8 +167,7 @@ void WeaponTokenPanel::BindTokenInfo(std::span<const std::string> tokenIds) {
 void WeaponTokenPanel::ShowRepair(Vector3 position, const WeaponStand* stand) {
     if (!stand) return;
     SetRepairMode(true);
-    if (SceneObject* name = ContentRectTransform->FindBelow("WName"))
-        BindInfoText(name, UiTableName, "AltarRepair_Title");
+    BindInfoText(ContentRectTransform->FindBelow("WName"), UiTableName, "AltarRepair_Title");
     BindInfoText(WInfo, UiTableName, "AltarRepair_StandBroken");
     const auto [key, color] =
         !stand->IsRestorerRescued()            ? std::pair("AltarRepair_NeedRestorer", kNotYetInk)
@@ -169,7 +191,7 @@ void WeaponTokenPanel::PlayShowAnimation(Vector3 position) {
     CanvasGroup& group = ContentRectTransform->Get<CanvasGroup>();
     ContentRectTransform->SetActive(true);
     group.SetAlpha(0);
-    content.SetLocalScale(contentOriginalLocalScale_ * kHiddenScale);
+    content.SetLocalScale(contentHiddenLocalScale_);
     content.SetLocalPosition(contentBaseLocalPosition_);
     fadeTweener_ =
         Sequence()
@@ -188,7 +210,7 @@ void WeaponTokenPanel::Hide() {
     fadeTweener_ = Sequence()
                        .Append(FadeTo(ContentRectTransform->Get<CanvasGroup>(), 0, hideDuration))
                        .Join(ScaleTo(ContentRectTransform->Transform(),
-                                     contentOriginalLocalScale_ * kHiddenScale, hideDuration)
+                                     contentHiddenLocalScale_, hideDuration)
                                  .SetEase(Ease::OutQuad))
                        .SetUnscaled()
                        .LinkTo(Object())
@@ -207,21 +229,26 @@ void WeaponTokenTrigger::OnEnable() {
 
 void WeaponTokenTrigger::OnDisable() {
     std::erase(allTriggers, this);
-    if (currentTrigger == this) HideCurrent();
+    if (currentTrigger == this) ClearCurrentInteraction();
 }
 
-void WeaponTokenTrigger::HideCurrent() {
-    const Ref<WeaponTokenTrigger> trigger = std::exchange(currentTrigger, nullptr);
-    if (!trigger) return;
-    if (auto* panel = trigger->World().FindFirst<WeaponTokenPanel>()) panel->Hide();
-    trigger->HideInteractPrompt();
+void WeaponTokenTrigger::ClearCurrentInteraction() {
+    if (const Ref<WeaponTokenTrigger> trigger = std::exchange(currentTrigger, nullptr)) trigger->HidePanelAndButton();
+}
+
+void WeaponTokenTrigger::HidePanelAndButton() const {
+    if (auto* panel = World().FindFirst<WeaponTokenPanel>()) panel->Hide();
+    HideInteractPrompt();
 }
 
 // The first of them chooses for all.
 void WeaponTokenTrigger::OnUpdate() {
-    if (allTriggers.front() != this) return;
+    if (allTriggers.front() == this) UpdatePanel();
+}
+
+void WeaponTokenTrigger::UpdatePanel() {
     WeaponTokenTrigger* nearest = IsCampInteractionBlocked() ? nullptr : FindNearestTouched();
-    if (!nearest) return HideCurrent();
+    if (!nearest) return ClearCurrentInteraction();
     const WeaponStand& stand = nearest->Get<WeaponStand>();
     if (currentTrigger != nearest) {
         if (currentTrigger) currentTrigger->HideInteractPrompt();
@@ -240,15 +267,19 @@ WeaponTokenTrigger* WeaponTokenTrigger::FindNearestTouched() {
     for (WeaponTokenTrigger* trigger : allTriggers) {
         const Vector3 way = trigger->Transform().Position() - player->Transform().Position();
         const float distance = way.Length();
-        const WeaponStand* stand = trigger->TryGet<WeaponStand>();
         const auto touches = [&](const Collider* area) { return area->IsTrigger() && area->Overlaps(*body); };
-        if (distance >= least || !stand ||
-            !std::ranges::any_of(trigger->Object().GetAll<Collider>(), touches) || !stand->CanShowInfo())
+        if (distance >= least ||
+            !std::ranges::any_of(trigger->Object().GetAll<Collider>(), touches) || !trigger->CanShowStandInfo())
             continue;
         nearest = trigger;
         least = distance;
     }
     return nearest;
+}
+
+bool WeaponTokenTrigger::CanShowStandInfo() const {
+    const WeaponStand* stand = TryGet<WeaponStand>();
+    return stand && stand->CanShowInfo();
 }
 
 void WeaponTokenTrigger::ShowPanel(const WeaponStand& stand) const {

@@ -41,10 +41,12 @@ private:
     void SetRepairMode(bool isRepair);
     void BindWeaponInfo(const std::string& weaponId);
     void BindTokenInfo(std::span<const std::string> tokenIds);
+    void UpdateWImage(const std::string& weaponId) const;
+    void UpdateTImage(std::span<const std::string> tokenIds) const;
     void PlayShowAnimation(Vector3 position);
     void KillAnimTweens();
 
-    Vector3 targetPos_, contentBaseLocalPosition_, contentOriginalLocalScale_;
+    Vector3 targetPos_, contentBaseLocalPosition_, contentOriginalLocalScale_, contentHiddenLocalScale_;
     Tween fadeTweener_, floatTweener_;
     bool isShow_ = false;
 };
@@ -57,14 +59,18 @@ public:
 
     // Null while she is at none.
     static WeaponStand* CurrentStand();
-    static void HideCurrent();
+    static void HideCurrent() { ClearCurrentInteraction(); }
 
     void OnEnable() override;
     void OnUpdate() override;
     void OnDisable() override;
 
 private:
+    static void UpdatePanel();
+    static void ClearCurrentInteraction();
     static WeaponTokenTrigger* FindNearestTouched();
+    bool CanShowStandInfo() const;
+    void HidePanelAndButton() const;
     void ShowPanel(const WeaponStand& stand) const;
     void ShowInteractPrompt(const WeaponStand& stand) const;
     void HideInteractPrompt() const;

@@ -48,12 +48,12 @@ void CampFoodSkillDisplay::ResetState() {
 
 std::string CampFoodSkillDisplay::GetDisplayName(CampFoodType food) {
     return LocalizationKit::GetLocalizedText(
-        LocalizationTable, food == CampFoodType::None ? "Food_Name" : EnumName(food) + "_Name");
+        LocalizationTable, food == CampFoodType::None ? GenericNameKey : EnumName(food) + "_Name");
 }
 
 std::string CampFoodSkillDisplay::GetDescription(CampFoodType food, std::int32_t remainingRounds) {
     return LocalizationKit::GetLocalizedText(LocalizationTable, EnumName(food) + "_Desc") + " " +
-           LocalizationKit::GetLocalizedText(LocalizationTable, "RemainingRounds",
+           LocalizationKit::GetLocalizedText(LocalizationTable, RemainingRoundsKey,
                                              TextArguments{std::max(0, remainingRounds)});
 }
 

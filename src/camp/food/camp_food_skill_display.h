@@ -11,6 +11,8 @@ class CampFoodSkillDisplay {
 public:
     static constexpr const char* StatusId = "CampFood";
     static constexpr const char* LocalizationTable = "Food";
+    static constexpr const char* GenericNameKey = "Food_Name";
+    static constexpr const char* RemainingRoundsKey = "RemainingRounds";
 
     static void Show(CampFoodType food, std::int32_t remainingRounds);
     static void Hide();

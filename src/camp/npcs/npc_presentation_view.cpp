@@ -127,21 +127,39 @@ Vector3 NpcPresentationView::ResolveShadowBasePosition() const {
     return entry_.BodyOffset - Vector2{0, halfHeight} + entry_.ShadowOffset;
 }
 
-// The tool's size and place don't follow the body's scale. The cook and the mage hold theirs still.
 void NpcPresentationView::PlaceTool(float motion) const {
-    const float side = IsFacingLeft() ? -1 : 1;
-    const bool isMirrored = entry_.FlipToolOutward != IsFacingLeft();
-    const bool isHeldStill = NpcId() == People::CookNpcId || NpcId() == People::MagicianNpcId;
-    toolRenderer_->SetFlipX(isMirrored);
-    toolPivot_->SetLocalPosition(Vector2{entry_.ToolOffset.x * side, entry_.ToolOffset.y} / entry_.BodyScale);
-    toolPivot_->SetLocalRotation(
-        Quaternion::FromZ(isHeldStill ? entry_.ToolBaseAngle * side
-                                      : entry_.ToolBaseAngle + motion * (traveling_ ? 7.0f : 4.0f)));
+    ApplyToolFacing();
+    ApplyToolPositionForFacing();
+    ApplyToolRotation(motion);
+    AlignToolSpriteToGrip();
+}
+
+void NpcPresentationView::ApplyToolFacing() const {
+    toolRenderer_->SetFlipX(entry_.FlipToolOutward != IsFacingLeft());
+}
+
+// The tool's place doesn't follow the body's scale.
+void NpcPresentationView::ApplyToolPositionForFacing() const {
+    const Vector2 offset = entry_.ToolOffset;
+    toolPivot_->SetLocalPosition(Vector2{IsFacingLeft() ? -offset.x : offset.x, offset.y} / entry_.BodyScale);
+}
+
+// The cook and the mage hold theirs still.
+void NpcPresentationView::ApplyToolRotation(float motion) const {
+    float angle = entry_.ToolBaseAngle;
+    if (NpcId() != People::CookNpcId && NpcId() != People::MagicianNpcId)
+        angle += motion * (traveling_ ? 7.0f : 4.0f);
+    else if (IsFacingLeft())
+        angle = -angle;
+    toolPivot_->SetLocalRotation(Quaternion::FromZ(angle));
+}
+
+void NpcPresentationView::AlignToolSpriteToGrip() const {
     const Sprite* tool = entry_.ToolSprite.Get();
     if (!tool) return;
     const Vector2 grip{(Clamp01(entry_.ToolSpriteAnchor.x) - tool->Pivot().x) * tool->Size().x,
                        (Clamp01(entry_.ToolSpriteAnchor.y) - tool->Pivot().y) * tool->Size().y};
-    toolRenderer_->Transform().SetLocalPosition(Vector2{isMirrored ? grip.x : -grip.x, -grip.y});
+    toolRenderer_->Transform().SetLocalPosition(Vector2{toolRenderer_->FlipX() ? grip.x : -grip.x, -grip.y});
 }
 
 // ---- what others set
@@ -179,17 +197,17 @@ void NpcPresentationView::SetAlpha(float alpha) {
 void NpcPresentationView::SetExclamationVisible(bool isVisible) {
     isVisible = isVisible && exclamationRenderer_->Sprite();
     if (isVisible == exclamationRenderer_->IsEnabled()) return;
-    exclamationReveal_.Kill();
+    exclamationRevealTween_.Kill();
     exclamationRenderer_->SetEnabled(isVisible);
     exclamationPivot_->SetLocalScale(isVisible ? Vector3{} : Vector3::One());
     if (isVisible)
-        exclamationReveal_ = ScaleTo(*exclamationPivot_, 1, 0.25).SetEase(Ease::OutBack).SetUnscaled();
+        exclamationRevealTween_ = ScaleTo(*exclamationPivot_, 1, 0.25).SetEase(Ease::OutBack).SetUnscaled();
 }
 
 // ---- motion
 
 void NpcPresentationView::OnUpdate() {
-    if (facingTurn_.IsActive()) return;
+    if (facingTurnSequence_.IsActive()) return;
     const double time = Clock().UnscaledTime() + static_cast<double>(phaseOffset_);
     const auto motion = static_cast<float>(std::sin(time * (traveling_ ? 11 : 2.6)));
     const float lift = traveling_        ? std::abs(motion) * 0.22f
@@ -213,12 +231,12 @@ Routine NpcPresentationView::PlayFacingTurn(Vector3 target) {
         co_return;
     StartFacingTurn(direction);
     // Whoever waits may outlive the view.
-    for (const Tween turn = facingTurn_; turn.IsActive();) co_await NextFrame();
+    for (const Tween turn = facingTurnSequence_; turn.IsActive();) co_await NextFrame();
 }
 
 // It jumps, thins to a sliver, and lands facing the other way.
 void NpcPresentationView::StartFacingTurn(float direction) {
-    facingTurn_.Kill();
+    facingTurnSequence_.Kill();
     ResetBodyPose();
     const Vector3 full = bodyPivot_->LocalScale(), thin{full.x * 0.12f, full.y, full.z};
     Sequence turn;
@@ -229,7 +247,7 @@ void NpcPresentationView::StartFacingTurn(float direction) {
         })
         .Append(LocalMoveYTo(*bodyPivot_, entry_.BodyOffset.y, 0.12).SetEase(Ease::OutBounce))
         .Join(ScaleTo(*bodyPivot_, full, 0.12).SetEase(Ease::OutBack));
-    facingTurn_ = turn.SetUnscaled().LinkTo(Object()).OnComplete([this] { ResetBodyPose(); });
+    facingTurnSequence_ = turn.SetUnscaled().LinkTo(Object()).OnComplete([this] { ResetBodyPose(); });
 }
 
 Routine NpcPresentationView::MoveHoppingTo(Vector3 target, float speed) {

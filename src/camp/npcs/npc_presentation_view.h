@@ -41,13 +41,17 @@ public:
 
     void OnCreate() override { BuildRig(); }
     void OnUpdate() override;
-    void OnDestroy() override { facingTurn_.Kill(); }
+    void OnDestroy() override { facingTurnSequence_.Kill(); }
 
 private:
     void BuildRig();
     void ResetBodyPose() const;
     // `motion` swings from −1 to 1.
     void PlaceTool(float motion) const;
+    void ApplyToolFacing() const;
+    void ApplyToolPositionForFacing() const;
+    void ApplyToolRotation(float motion) const;
+    void AlignToolSpriteToGrip() const;
     void StartFacingTurn(float direction);
     Vector3 ResolveShadowBasePosition() const;
 
@@ -55,7 +59,7 @@ private:
     Ref<SortingGroup> sortingGroup_;
     Ref<engine::Transform> bodyPivot_, toolPivot_, exclamationPivot_;
     Ref<SpriteRenderer> bodyRenderer_, toolRenderer_, shadowRenderer_, exclamationRenderer_;
-    Tween exclamationReveal_, facingTurn_;
+    Tween exclamationRevealTween_, facingTurnSequence_;
     float phaseOffset_ = 0, alpha_ = 1;
     bool traveling_ = false;
 };

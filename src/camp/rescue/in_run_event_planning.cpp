@@ -175,7 +175,7 @@ bool Planning::SegmentCrossesRectInterior(Vector2 start, Vector2 end, const Rect
            ClipSegmentAxis(start.y, end.y - start.y, rect.y + inset, rect.YMax() - inset, entry, exit);
 }
 
-std::vector<Vector2> Planning::BuildAvoidancePath(Vector2 start, Vector2 target, const Rect& avoided) {
+std::vector<Vector2> Planning::TryBuildAvoidancePath(Vector2 start, Vector2 target, const Rect& avoided) {
     struct Node {
         Vector2 position;
         float distance = std::numeric_limits<float>::infinity();

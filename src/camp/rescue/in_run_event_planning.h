@@ -35,7 +35,7 @@ struct InRunEventPlanning {
 
     static std::optional<Rect> TryGetBasementAvoidanceBounds();
     // The points after the start, over the corners of what is in the way. Empty when there is no way.
-    static std::vector<Vector2> BuildAvoidancePath(Vector2 start, Vector2 target, const Rect& avoided);
+    static std::vector<Vector2> TryBuildAvoidancePath(Vector2 start, Vector2 target, const Rect& avoided);
     static bool SegmentCrossesRectInterior(Vector2 start, Vector2 end, const Rect& rect);
 };
 

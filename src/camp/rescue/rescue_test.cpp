@@ -28,11 +28,11 @@ using testing::ElementsAre;
 
 TEST(RescuePath, GoesOverCornersOnlyWhenItMust) {
     const Rect dragon{-1, -1, 2, 2};
-    EXPECT_THAT(Planning::BuildAvoidancePath({-5, 0.995f}, {5, 0.995f}, dragon),
+    EXPECT_THAT(Planning::TryBuildAvoidancePath({-5, 0.995f}, {5, 0.995f}, dragon),
                 ElementsAre(Vector2{5, 0.995f}));
-    EXPECT_THAT(Planning::BuildAvoidancePath({-5, 0.5f}, {2, 0.5f}, dragon),
+    EXPECT_THAT(Planning::TryBuildAvoidancePath({-5, 0.5f}, {2, 0.5f}, dragon),
                 ElementsAre(Vector2{-1, 1}, Vector2{1, 1}, Vector2{2, 0.5f}));
-    EXPECT_THAT(Planning::BuildAvoidancePath({-5, 0}, {0, 0}, dragon), ElementsAre());
+    EXPECT_THAT(Planning::TryBuildAvoidancePath({-5, 0}, {0, 0}, dragon), ElementsAre());
 }
 
 class Rescue : public PlayFixture {

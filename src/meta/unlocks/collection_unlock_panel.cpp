@@ -57,6 +57,9 @@ constexpr std::string_view TokenDisplayOrder[] = {
     "S_ExplosiveToken", "S_PoisonToken", "S_FreezeToken", "S_BulletToken", "S_DefendToken", "S_WealthToken",
     "S_BloodToken",     "S_HeavyToken",  "S_NatureToken", "S_ManaToken",   "S_LaserToken",  "S_GuardToken"};
 
+constexpr std::string_view TokenNameTable = "Skill", TokenDescTable = "Skill";
+constexpr std::string_view WeaponNameTable = "Weapon", WeaponDescTable = "Weapon";
+
 constexpr float kBubbleDelay = 0.25f;
 
 }  // namespace
@@ -107,7 +110,7 @@ bool CollectionUnlockPanel::IsUnlockFeedbackPlaying() const {
 
 // ---- what there is
 
-std::vector<CollectionUnlockPanel::Entry> CollectionUnlockPanel::LoadRecords(CollectionMode mode) {
+std::vector<CollectionUnlockPanel::Entry> CollectionUnlockPanel::LoadEntries(CollectionMode mode) {
     std::vector<Entry> found;
     if (mode == CollectionMode::CharacterWeapon) {
         for (const Ref<WeaponDataSO>& weapon : LoadAll<WeaponDataSO>("SO/Weapons"))
@@ -128,8 +131,8 @@ std::vector<CollectionUnlockPanel::Entry> CollectionUnlockPanel::LoadRecords(Col
 void CollectionUnlockPanel::Initialize() {
     minimumEnabledTokens =
         std::max<std::int32_t>(minimumEnabledTokens, TokenUnlockState::DefaultMinimumEnabledCount);
-    allEntries_ = LoadRecords(mode);
-    relatedEntries_ = LoadRecords(IsWeapons() ? CollectionMode::Token : CollectionMode::CharacterWeapon);
+    allEntries_ = LoadEntries(mode);
+    relatedEntries_ = LoadEntries(IsWeapons() ? CollectionMode::Token : CollectionMode::CharacterWeapon);
     for (Entry& entry : allEntries_) {
         entry.UnlockCost = fallbackUnlockCost;
         for (const EntryConfig& config : entries) {
@@ -238,45 +241,46 @@ void CollectionUnlockPanel::SetTokenEnabled(const std::string& id, bool isEnable
 
 // ---- what is shown
 
-std::string CollectionUnlockPanel::TextOf(const Entry& entry, const char* suffix,
-                                          const std::string& fallback) const {
-    return LocalizationKit::GetLocalizedTextOrFallback(IsWeapons() ? "Weapon" : "Skill", entry.Id + suffix,
-                                                       fallback);
+std::string CollectionUnlockPanel::NameOf(const Entry& entry) const {
+    return LocalizationKit::GetLocalizedTextOrFallback(IsWeapons() ? WeaponNameTable : TokenNameTable, entry.Id + "_Name", entry.Name);
+}
+
+std::string CollectionUnlockPanel::DescriptionOf(const Entry& entry) const {
+    return LocalizationKit::GetLocalizedTextOrFallback(IsWeapons() ? WeaponDescTable : TokenDescTable, entry.Id + "_Desc", entry.Description);
 }
 
 void CollectionUnlockPanel::RefreshCard(UnlockCard& card) {
     const Entry& entry = *FindEntry(card.Id);
     const bool isUnlocked = unlockedIds_.contains(entry.Id), isDisabled = disabledIds_.contains(entry.Id);
-    card.Icon->SetSprite(entry.Icon);
-    card.NameText->SetText(TextOf(entry, "_Name", entry.Name));
+    ShowPicture(*card.Icon, entry.Icon);
+    card.NameText->SetText(NameOf(entry));
     card.ShowState(!isUnlocked, isUnlocked ? "" : ToText(entry.UnlockCost));
     card.EnableSwitch->Object().SetActive(isUnlocked && !IsWeapons());
     card.EnableSwitch->SetState(!isDisabled, false, false);
     card.EnableSwitch->Object().GetOrAdd<HoverInfoBubbleTrigger>().SetBubbleContent(
         isDisabled || disabledIds_.size() < DisableLimit()
-            ? Format(UiText("TokenUnlock_DisableCount", "{0}/{1}"), disabledIds_.size(), DisableLimit())
-            : UiText("TokenUnlock_DisableLimit", "已达到禁用数量上限"),
+            ? Format(GetUiText("TokenUnlock_DisableCount", "{0}/{1}"), disabledIds_.size(), DisableLimit())
+            : GetUiText("TokenUnlock_DisableLimit", "已达到禁用数量上限"),
         kBubbleDelay);
 }
 
 void CollectionUnlockPanel::RefreshDetails() {
-    titleText->SetText(IsWeapons() ? UiText("WeaponUnlock_Title", "武器解锁")
-                                   : UiText("TokenUnlock_Title", "信物解锁"));
+    titleText->SetText(IsWeapons() ? GetUiText("WeaponUnlock_Title", "武器解锁")
+                                   : GetUiText("TokenUnlock_Title", "信物解锁"));
     const Entry* entry = FindEntry(SelectedId());
     const bool isUnlocked = unlockedIds_.contains(SelectedId());
-    selectedIcon->SetEnabled(entry && entry->Icon);
-    selectedIcon->SetSprite(entry ? entry->Icon : nullptr);
-    selectedNameText->SetText(entry ? TextOf(*entry, "_Name", entry->Name) : "");
-    selectedDescriptionText->SetText(entry ? TextOf(*entry, "_Desc", entry->Description) : "");
-    captionText->SetText(isUnlocked ? UiText("CollectionUnlock_Unlocked", "已解锁")
-                                    : UiText("CollectionUnlock_Locked", "未解锁"));
+    ShowPicture(*selectedIcon, entry ? entry->Icon : nullptr);
+    selectedNameText->SetText(entry ? NameOf(*entry) : "");
+    selectedDescriptionText->SetText(entry ? DescriptionOf(*entry) : "");
+    captionText->SetText(isUnlocked ? GetUiText("CollectionUnlock_Unlocked", "已解锁")
+                                    : GetUiText("CollectionUnlock_Locked", "未解锁"));
     RefreshRelatedIcons();
     if (!entry || isUnlocked)
         HideUnlockButton();
     else if (IsForgeBlocked(*entry))
-        ShowUnlockButton(UiText("AltarRepair_ForgeBlocked", "需先修复祭坛"), false);
+        ShowUnlockButton(GetUiText("AltarRepair_ForgeBlocked", "需先修复祭坛"), false);
     else
-        OfferFor(entry->UnlockCost, UiText("ItemUnlocker_Unlock", "确认解锁"));
+        OfferFor(entry->UnlockCost);
 }
 
 void CollectionUnlockPanel::RefreshRelatedIcons() {

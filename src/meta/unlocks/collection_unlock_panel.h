@@ -58,9 +58,10 @@ private:
 
     bool IsWeapons() const { return mode == CollectionMode::CharacterWeapon; }
     bool IsFunctionAvailable() const;
-    static std::vector<Entry> LoadRecords(CollectionMode mode);
+    static std::vector<Entry> LoadEntries(CollectionMode mode);
     const Entry* FindEntry(std::string_view id) const;
-    std::string TextOf(const Entry& entry, const char* suffix, const std::string& fallback) const;
+    std::string NameOf(const Entry& entry) const;
+    std::string DescriptionOf(const Entry& entry) const;
     bool IsForgeBlocked(const Entry& entry) const;
     std::size_t DisableLimit() const;
     void ForgeWeapon(const Entry& entry, const std::set<std::string>& ownedBefore);

@@ -37,10 +37,7 @@ REGISTER_TYPE(MetaProgressPanel)
     .Field("pagePointNormalSprite", &MetaProgressPanel::pagePointNormalSprite)
     .Field("pagePointSelectedSprite", &MetaProgressPanel::pagePointSelectedSprite)
     .Field("pageTitles", &MetaProgressPanel::pageTitles)
-    .Field("playPageTurnAnimation", &MetaProgressPanel::playPageTurnAnimation)
-    .Field("pageTurnZoomDuration", &MetaProgressPanel::pageTurnZoomDuration)
-    .Field("pagePointPulseDuration", &MetaProgressPanel::pagePointPulseDuration)
-    .Field("pageAuxiliaryPunchDuration", &MetaProgressPanel::pageAuxiliaryPunchDuration);
+    .Field("pageTurn", &MetaProgressPanel::pageTurn);
 
 REGISTER_TYPE(MetaProgressAreaOpener)
     .Base<InteractionSpot>()
@@ -139,6 +136,10 @@ std::int32_t MetaProgressPanel::GetNextLevelCost(const MetaProgressDataSO* data)
     return CeilToInt(Clamp01(1 - discount) * static_cast<float>(base));
 }
 
+void MetaProgressPanel::ToggleData(const std::string& id) {
+    if (id != SelectedId()) UnlockWindow::OnCardClicked(id);
+}
+
 void MetaProgressPanel::UnlockSelected() {
     const MetaProgressDataSO* data = FindData(SelectedId());
     if (!data || GetSavedLevel(data->ID) >= data->GetMaxLevel()) return;
@@ -172,7 +173,7 @@ void MetaProgressPanel::SelectTab(std::int32_t page, bool animate) {
     BuildCards();
     Select("");
     ScrollToTop();
-    if (animate && playPageTurnAnimation) PlayPageTurn();
+    if (animate) PlayPageTurn();
 }
 
 void MetaProgressPanel::MovePage(std::int32_t direction) {
@@ -192,7 +193,7 @@ void MetaProgressPanel::BuildCards() {
 void MetaProgressPanel::RefreshPageVisuals() {
     const auto index = static_cast<std::size_t>(selectedTabIdx_ - 1);
     pageTitleText->SetText(
-        UiText("MetaProgress_Page_" + ToText(selectedTabIdx_),
+        GetUiText("MetaProgress_Page_" + ToText(selectedTabIdx_),
                index < pageTitles.size() ? pageTitles[index] : Format("第{0}页", selectedTabIdx_)));
     for (std::int32_t point = 0; point < pageIndexGroup->ChildCount(); ++point)
         pageIndexGroup->Child(point).Get<Image>().SetSprite(
@@ -202,20 +203,10 @@ void MetaProgressPanel::RefreshPageVisuals() {
 }
 
 void MetaProgressPanel::PlayPageTurn() {
-    const auto zoomIn = [this](engine::Transform& part) {
-        KillTweens(part);
-        part.SetLocalScale({0.5f, 0.5f, 1});
-        ScaleTo(part, 1, pageTurnZoomDuration).SetEase(Ease::OutBack).SetUnscaled();
-    };
-    for (const Ref<UnlockCard>& card : cards_) zoomIn(card->Transform());
-    zoomIn(pageTitleText->Transform());
-    engine::Transform& point = pageIndexGroup->Child(selectedTabIdx_ - 1).Transform();
-    CompleteTweens(point);
-    PunchScale(point, {0.25f, 0.25f, 0}, pagePointPulseDuration, 1).SetUnscaled();
-    for (const Ref<Label>& text : {selectedUpgradeDescriptionText, selectedCaptionText}) {
-        CompleteTweens(text->Transform());
-        PunchPosition(text->Transform(), {8, 0, 0}, pageAuxiliaryPunchDuration, 5, 0.5f).SetUnscaled();
-    }
+    for (const Ref<UnlockCard>& card : cards_) pageTurn.ZoomIn(card->Transform());
+    pageTurn.ZoomIn(pageTitleText->Transform());
+    pageTurn.Pulse(pageIndexGroup->Child(selectedTabIdx_ - 1).Transform());
+    for (const Ref<Label>& text : {selectedUpgradeDescriptionText, selectedCaptionText}) pageTurn.Punch(text->Transform());
 }
 
 // ---- what is shown
@@ -226,7 +217,7 @@ void MetaProgressPanel::RefreshCard(UnlockCard& card) {
     card.Icon->SetSprite(data.Icon);
     card.NameText->SetText(TextOf(data, "_Name", data.Name));
     card.DescriptionText->SetText(ForDarkGround(DescriptionOf(data, level)));
-    card.ShowLevel(level, data.GetMaxLevel());
+    card.RefreshLevelVisual(level, data.GetMaxLevel());
     card.EnableSwitch->Object().SetActive(level > 0);
     card.EnableSwitch->SetState(!progress_.disabledIds.contains(data.ID), false, false);
     card.ShowState(level == 0, level < data.GetMaxLevel() ? ToText(GetNextLevelCost(&data)) : "");
@@ -237,7 +228,7 @@ void MetaProgressPanel::RefreshDetails() {
     const MetaProgressDataSO* data = FindData(SelectedId());
     selectedIcon->SetEnabled(data != nullptr);
     if (!data) {
-        selectedNameText->SetText(UiText("MetaProgress_Empty", "暂无局外进程"));
+        selectedNameText->SetText(GetUiText("MetaProgress_Empty", "暂无局外进程"));
         for (const Ref<Label>& text :
              {selectedCaptionText, selectedEffectTitleText, selectedUpgradeDescriptionText})
             text->SetText("");
@@ -255,7 +246,7 @@ void MetaProgressPanel::RefreshDetails() {
                                       level, level + 1, TextOf(*data, "_Desc", data->Description))
                                 : DescriptionOf(*data, level)));
     if (isMaximal) return HideUnlockButton();
-    OfferLevelFor(GetNextLevelCost(data), level);
+    OfferFor(GetNextLevelCost(data), level);
 }
 
 // ---- the opener

@@ -4,6 +4,7 @@
 #include <set>
 
 #include "catalog/records/meta_progress_data.h"
+#include "meta/page_turn.h"
 #include "meta/unlocks/unlock_window.h"
 
 namespace game {
@@ -18,8 +19,7 @@ public:
     Ref<Sprite> pagePointNormalSprite, pagePointSelectedSprite;
     // For a language without titles of its own. There are at least so many pages.
     std::vector<std::string> pageTitles{"地理学", "生物学", "军事学", "经济学", "材料学", "矿物学"};
-    bool playPageTurnAnimation = true;
-    float pageTurnZoomDuration = 0.2f, pagePointPulseDuration = 0.16f, pageAuxiliaryPunchDuration = 0.24f;
+    PageTurn pageTurn;
 
     // Pages count from 1.
     std::int32_t Page() const { return selectedTabIdx_; }
@@ -27,6 +27,8 @@ public:
     // From the last page on to the first.
     void MovePage(std::int32_t direction);
 
+    // A click on the chosen card makes no sound here.
+    void ToggleData(const std::string& id);
     // Buys the next level, and switches the upgrade on.
     void UnlockSelected() override;
     void SetMetaProgressEnabled(const std::string& id, bool isEnabled);
@@ -51,6 +53,7 @@ private:
     void LoadState() override;
     void RefreshCard(UnlockCard& card) override;
     void RefreshDetails() override;
+    void OnCardClicked(const std::string& id) override { ToggleData(id); }
 
     const MetaProgressDataSO* FindData(std::string_view id) const;
     void BuildCards();

@@ -105,7 +105,7 @@ void SceneUnlockerPanel::RefreshDetails() {
     selectedNameText->SetCharacterSpacing(LocalizationKit::GetCharacterSpacing(defaultSceneNameSpacing_));
     selectedDescriptionText->SetText(TextOf(SelectedId(), "Description"));
     if (IsUnlocked(SelectedId())) return HideUnlockButton();
-    OfferFor(SceneUnlockProgress::Cost, UiText("ItemUnlocker_Unlock", "确认解锁"));
+    OfferFor(SceneUnlockProgress::Cost);
 }
 
 }  // namespace game

@@ -12,13 +12,10 @@
 #include "engine/ui/canvas/canvas.h"
 #include "engine/ui/graphics/image.h"
 #include "engine/ui/layout/layouts.h"
-#include "engine/ui/pointer/pointer_event.h"
 #include "engine/ui/text/label.h"
 #include "engine/ui/widgets/scroll_view.h"
 #include "field/entities/tower_stat_limits.h"
 #include "field/grid/input/gameplay_input_gate.h"
-#include "presentation/audio/audio_manager.h"
-#include "save/save_manager.h"
 #include "skills/bonds/skill_bond_data.h"
 #include "skills/hud/skill_item_ui.h"
 #include "skills/skill_manager.h"
@@ -31,12 +28,10 @@ REGISTER_TYPE(SkillBondSkillHover)
 
 REGISTER_TYPE(SkillBondUnlockerItem)
     .Field("sourceSkill1Image", &SkillBondUnlockerItem::sourceSkill1Image)
-    .Field("sourceSkill2Image", &SkillBondUnlockerItem::sourceSkill2Image)
-    .Field("greyMask", &SkillBondUnlockerItem::greyMask);
+    .Field("sourceSkill2Image", &SkillBondUnlockerItem::sourceSkill2Image);
 
 REGISTER_TYPE(SkillBondUnlockerOnlyLockedSwitch)
-    .Base<SlidingKnob>()
-    .Field("isOn", &SkillBondUnlockerOnlyLockedSwitch::isOn);
+    .Base<OnlyLockedSwitch>();
 
 REGISTER_TYPE(SkillBondUnlockerItemList)
     .Base<UnlockWindow>()
@@ -61,6 +56,11 @@ SkillDataSO* SourceOf(const SkillBondDataSO* bond, std::size_t index) {
 
 Ref<Sprite> IconOf(const SkillDataSO* skill) {
     return skill ? skill->Icon : nullptr;
+}
+
+bool CompareSkillBondData(const Ref<SkillBondDataSO>& a, const Ref<SkillBondDataSO>& b) {
+    const std::int32_t first = SkillBondUnlockerItemList::GetUnlockSortIndex(*a), second = SkillBondUnlockerItemList::GetUnlockSortIndex(*b);
+    return first != second ? first < second : a->ID < b->ID;
 }
 
 // Left of the window and a little under its top, no larger than the screen has room for.
@@ -146,24 +146,6 @@ void SkillBondUnlockerItem::SetUnlockedState(bool isUnlocked) {
     card.ShowState(!isUnlocked, isUnlocked ? "" : ToText(data_->UnlockCost));
 }
 
-void SkillBondUnlockerItem::SetSelectedState(bool isSelected) const {
-    greyMask->SetActive(!isUnlocked_ && !isSelected);
-}
-
-// ---- the switch
-
-void SkillBondUnlockerOnlyLockedSwitch::SetState(bool value, bool animate) {
-    isOn = value;
-    ApplyVisualState(isOn, animate);
-    if (auto* list = Object().TryGetAbove<SkillBondUnlockerItemList>()) list->SetOnlyLocked(isOn);
-}
-
-void SkillBondUnlockerOnlyLockedSwitch::OnPointerClick(PointerEvent* event) {
-    if (event && event->button != PointerButton::Left) return;
-    SetState(!isOn, true);
-    Audio::AudioManager::Instance().PlayCheckBoxSFX(isOn);
-}
-
 // ---- the list
 
 std::int32_t SkillBondUnlockerItemList::GetUnlockSortIndex(const SkillBondDataSO& bond) {
@@ -174,9 +156,7 @@ std::int32_t SkillBondUnlockerItemList::GetUnlockSortIndex(const SkillBondDataSO
 void SkillBondUnlockerItemList::Initialize() {
     SkillBondList bonds = SkillBondDataCatalog::GetAllSkillBondDatas();
     std::erase_if(bonds, [](const Ref<SkillBondDataSO>& bond) { return !bond || bond->UnlockCost <= 0; });
-    std::ranges::sort(bonds, {}, [](const Ref<SkillBondDataSO>& bond) {
-        return std::pair(GetUnlockSortIndex(*bond), bond->ID);
-    });
+    std::ranges::sort(bonds, CompareSkillBondData);
     for (const Ref<SkillBondDataSO>& bond : bonds)
         AddCard(bond->ID).Get<SkillBondUnlockerItem>().Initialize(*bond);
 }
@@ -186,27 +166,10 @@ SkillBondUnlockerItem* SkillBondUnlockerItemList::SelectedItem() const {
     return card ? &card->Get<SkillBondUnlockerItem>() : nullptr;
 }
 
-void SkillBondUnlockerItemList::SetOnlyLocked(bool showsOnlyLocked) {
-    if (std::exchange(showOnlyLocked_, showsOnlyLocked) == showsOnlyLocked) return;
-    RefreshAll();
-    ScrollToTop();
-}
-
 void SkillBondUnlockerItemList::UnlockSelected() {
     const SkillBondUnlockerItem* item = SelectedItem();
-    const RunProgressInputs* inputs = SaveManager::ActiveProgressInputs();
-    if (!item || !inputs || item->IsUnlocked()) return;
-    IdList owned = CopyOf(inputs->UnlockedItems());
-    owned.push_back(item->Data()->ID);
-    MainProgressData patch;
-    patch.Inputs.SetUnlockedItems(std::move(owned));
-    // The new balance redraws the list, which must already know that the card unlocks.
-    if (!TryPurchase(item->Data()->UnlockCost, patch, {MainProgressField::UnlockedItems},
-                     &item->Get<UnlockCard>()))
-        return;
+    if (!item || item->IsUnlocked() || !TryPurchaseItem(item->Data()->ID, item->Data()->UnlockCost)) return;
     if (SkillManager* skills = SkillManager::TryGetExisting()) skills->RefreshSkillBondState();
-    RefreshAll();
-    if (showOnlyLocked_) ScrollToTop();
 }
 
 void SkillBondUnlockerItemList::RefreshCard(UnlockCard& card) {
@@ -217,8 +180,6 @@ void SkillBondUnlockerItemList::RefreshCard(UnlockCard& card) {
 
 void SkillBondUnlockerItemList::RefreshDetails() {
     const SkillBondUnlockerItem* item = SelectedItem();
-    for (const Ref<UnlockCard>& card : cards_)
-        card->Get<SkillBondUnlockerItem>().SetSelectedState(card->Id == SelectedId());
     UpdateUnlockedProgress();
     ShowDetailsOf(item ? item->Data() : nullptr);
     UpdateUnlockButton(item);
@@ -244,7 +205,7 @@ void SkillBondUnlockerItemList::ShowDetailsOf(const SkillBondDataSO* bond) {
 
 void SkillBondUnlockerItemList::UpdateUnlockButton(const SkillBondUnlockerItem* item) const {
     if (!item || item->IsUnlocked()) return HideUnlockButton();
-    OfferFor(item->Data()->UnlockCost, UiText("ItemUnlocker_Unlock", "确认解锁"));
+    OfferFor(item->Data()->UnlockCost);
 }
 
 // ---- the opener

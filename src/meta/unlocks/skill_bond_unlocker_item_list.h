@@ -41,15 +41,12 @@ private:
 class SkillBondUnlockerItem : public Component {
 public:
     Ref<Image> sourceSkill1Image, sourceSkill2Image;
-    // Dims it while it is locked and not chosen.
-    Ref<SceneObject> greyMask;
 
     void Initialize(SkillBondDataSO& bond);
     SkillBondDataSO* Data() const;
     bool IsUnlocked() const { return isUnlocked_; }
     // While the card plays its unlocking, the look follows at the end of that.
     void SetUnlockedState(bool isUnlocked);
-    void SetSelectedState(bool isSelected) const;
 
 private:
     void RefreshSourceSkillImages() const;
@@ -58,16 +55,7 @@ private:
     bool isUnlocked_ = false;
 };
 
-// Hides from the list above it the bonds that are bought already.
-class SkillBondUnlockerOnlyLockedSwitch : public SlidingKnob, public PointerClickHandler {
-public:
-    bool isOn = false;
-
-    void SetState(bool value, bool animate);
-
-    void OnEnable() override { SetState(isOn, false); }
-    void OnPointerClick(PointerEvent* event) override;
-};
+class SkillBondUnlockerOnlyLockedSwitch : public OnlyLockedSwitch {};
 
 // Sells the bonds between skills that aren't free.
 class SkillBondUnlockerItemList final : public UnlockWindow {
@@ -78,7 +66,6 @@ public:
     Ref<SkillBondSkillHover> sourceSkill1Image, sourceSkill2Image;
 
     void UnlockSelected() override;
-    void SetOnlyLocked(bool showsOnlyLocked);
     // Bonds that need no token come first, the others in the order of their tokens.
     static std::int32_t GetUnlockSortIndex(const SkillBondDataSO& bond);
 
@@ -91,8 +78,6 @@ private:
     void ShowDetailsOf(const SkillBondDataSO* bond);
     void UpdateUnlockButton(const SkillBondUnlockerItem* item) const;
     SkillBondUnlockerItem* SelectedItem() const;
-
-    bool showOnlyLocked_ = false;
 };
 
 // Opens the bonds' window, once the mage has taken up his work.

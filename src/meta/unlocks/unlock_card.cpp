@@ -9,6 +9,7 @@
 #include "engine/ui/graphics/image.h"
 #include "engine/ui/pointer/pointer_event.h"
 #include "engine/ui/text/label.h"
+#include "meta/unlocks/unlock_window.h"
 #include "presentation/audio/audio_manager.h"
 
 namespace game {
@@ -18,7 +19,10 @@ REGISTER_TYPE(MetaProgressEnableSwitch)
     .Field("stateText", &MetaProgressEnableSwitch::stateText)
     .Field("isOn", &MetaProgressEnableSwitch::isOn)
     .Field("revealDuration", &MetaProgressEnableSwitch::revealDuration)
-    .Field("revealStartScale", &MetaProgressEnableSwitch::revealStartScale);
+    .Field("revealStartScale", &MetaProgressEnableSwitch::revealStartScale)
+    .Field("revealEase", &MetaProgressEnableSwitch::revealEase);
+
+REGISTER_TYPE(OnlyLockedSwitch).Base<SlidingKnob>().Field("isOn", &OnlyLockedSwitch::isOn);
 
 REGISTER_TYPE(UnlockCard)
     .Field("Background", &UnlockCard::Background)
@@ -28,13 +32,14 @@ REGISTER_TYPE(UnlockCard)
     .Field("DescriptionText", &UnlockCard::DescriptionText)
     .Field("CurrencyText", &UnlockCard::CurrencyText)
     .Field("LevelText", &UnlockCard::LevelText)
-    .Field("Currency", &UnlockCard::Currency)
+    .Field("CurrencyCanvasGroup", &UnlockCard::CurrencyCanvasGroup)
     .Field("WarningLine", &UnlockCard::WarningLine)
     .Field("HighlightMark", &UnlockCard::HighlightMark)
     .Field("LevelRoot", &UnlockCard::LevelRoot)
+    .Field("greyMask", &UnlockCard::greyMask)
     .Field("EnableSwitch", &UnlockCard::EnableSwitch)
     .Field("openLockSprite", &UnlockCard::openLockSprite)
-    .Field("hoveredColor", &UnlockCard::hoveredColor)
+    .Field("highlightedCardColor", &UnlockCard::highlightedCardColor)
     .Field("lockedIconColor", &UnlockCard::lockedIconColor)
     .Field("levelFilledColor", &UnlockCard::levelFilledColor)
     .Field("levelEmptyColor", &UnlockCard::levelEmptyColor)
@@ -82,7 +87,7 @@ void MetaProgressEnableSwitch::SetInteractable(bool isInteractable) {
 void MetaProgressEnableSwitch::PlayRevealAnimation(float delay) {
     reveal_.Kill();
     Transform().SetLocalScale({revealStartScale, revealStartScale, 1});
-    reveal_ = ScaleTo(Transform(), 1, revealDuration).SetEase(Ease::OutBack).SetDelay(delay).SetUnscaled();
+    reveal_ = ScaleTo(Transform(), 1, revealDuration).SetEase(revealEase).SetDelay(delay).SetUnscaled();
 }
 
 void MetaProgressEnableSwitch::OnDisable() {
@@ -99,12 +104,31 @@ void MetaProgressEnableSwitch::OnPointerClick(PointerEvent* event) {
     if (isOn == wanted) Audio::AudioManager::Instance().PlayCheckBoxSFX(isOn);
 }
 
+// ---- the filter
+
+void OnlyLockedSwitch::OnPointerClick(PointerEvent* event) {
+    if (IsLeftButton(event)) OnClick();
+}
+
+void OnlyLockedSwitch::OnClick() {
+    SetState(!isOn, true);
+    Audio::AudioManager::Instance().PlayCheckBoxSFX(isOn);
+}
+
+void OnlyLockedSwitch::SetState(bool value, bool animate) {
+    isOn = value;
+    ApplyVisualState(isOn, animate);
+    if (auto* window = Object().TryGetAbove<UnlockWindow>()) window->SetOnlyLocked(isOn);
+}
+
 // ---- the card
 
 void UnlockCard::OnCreate() {
-    closedLockSprite_ = Lock->Sprite();
-    currencyPosition_ = RectOf(*Currency).AnchoredPosition();
-    warningPosition_ = RectOf(*WarningLine).AnchoredPosition();
+    lockedSprite_ = Lock->Sprite();
+    currencyInitialLocalPosition_ = RectOf(*CurrencyCanvasGroup).AnchoredPosition();
+    warningLineInitialLocalPosition_ = RectOf(*WarningLine).AnchoredPosition();
+    // It may have been given its state while its window was closed.
+    ApplyState();
 }
 
 void UnlockCard::OnDisable() {
@@ -118,7 +142,7 @@ void UnlockCard::OnPointerClick(PointerEvent* event) {
     if (IsLeftButton(event)) Clicked.Raise();
 }
 
-void UnlockCard::SetSelected(bool isSelected) {
+void UnlockCard::SetSelectedState(bool isSelected) {
     isSelected_ = isSelected;
     RefreshCardHighlight();
 }
@@ -131,31 +155,33 @@ void UnlockCard::SetCardHovered(bool isHovered) {
 
 void UnlockCard::RefreshCardHighlight() {
     if (HighlightMark) HighlightMark->SetActive(isSelected_);
-    if (Background) Background->SetColor(isSelected_ || isHovered_ ? hoveredColor : Color::White());
+    if (greyMask) greyMask->SetActive(isLocked_ && !isSelected_);
+    if (Background) Background->SetColor(isSelected_ || isHovered_ ? highlightedCardColor : Color::White());
 }
 
 void UnlockCard::ShowState(bool isLocked, std::string price) {
     isLocked_ = isLocked;
     price_ = std::move(price);
+    RefreshCardHighlight();
     if (!IsUnlockAnimating()) ApplyState();
 }
 
 void UnlockCard::ApplyState() {
-    if (!closedLockSprite_ || !Icon || !Lock || !WarningLine || !Currency || !CurrencyText) return;
+    if (!lockedSprite_ || !Icon || !Lock || !WarningLine || !CurrencyCanvasGroup || !CurrencyText) return;
     Icon->SetColor(isLocked_ ? lockedIconColor : Color::White());
-    Lock->SetSprite(closedLockSprite_);
+    Lock->SetSprite(lockedSprite_);
     Lock->Transform().SetLocalScale({1, 1, 1});
     Lock->Object().SetActive(isLocked_);
     WarningLine->SetAlpha(1);
-    RectOf(*WarningLine).SetAnchoredPosition(warningPosition_);
+    RectOf(*WarningLine).SetAnchoredPosition(warningLineInitialLocalPosition_);
     WarningLine->Object().SetActive(isLocked_);
     CurrencyText->SetText(price_);
-    Currency->SetAlpha(1);
-    RectOf(*Currency).SetAnchoredPosition(currencyPosition_);
-    Currency->Object().SetActive(!price_.empty());
+    CurrencyCanvasGroup->SetAlpha(1);
+    RectOf(*CurrencyCanvasGroup).SetAnchoredPosition(currencyInitialLocalPosition_);
+    CurrencyCanvasGroup->Object().SetActive(ShouldShowCardCost());
 }
 
-void UnlockCard::ShowLevel(std::int32_t level, std::int32_t maximum) {
+void UnlockCard::RefreshLevelVisual(std::int32_t level, std::int32_t maximum) {
     LevelRoot->SetActive(level > 0);
     LevelText->Object().SetActive(level > 0);
     LevelText->SetText(level >= maximum ? "Max" : Format("Lv.{0}", level));
@@ -175,7 +201,7 @@ void UnlockCard::EnsureLevelSegments(std::int32_t count) const {
     }
 }
 
-void UnlockCard::PlayUnlock() {
+void UnlockCard::PlayUnlockFeedback() {
     feedback_.Kill();
     ApplyState();
     Sequence steps;
@@ -192,26 +218,26 @@ void UnlockCard::PlayUnlock() {
 
 void UnlockCard::PlayUnlockAnimationCostTag(Sequence& steps) {
     const auto enter = [this](float share) {
-        Currency->SetAlpha(share);
-        RectOf(*Currency).SetAnchoredPosition(currencyPosition_ + unlockPriceTagEnterOffset * (1 - share));
+        CurrencyCanvasGroup->SetAlpha(share);
+        RectOf(*CurrencyCanvasGroup).SetAnchoredPosition(currencyInitialLocalPosition_ + unlockPriceTagEnterOffset * (1 - share));
     };
-    steps.Insert(0, FadeTo(*Currency, 0, UnlockVisualDuration))
-        .Insert(0, AnchoredMoveTo(Currency->Transform(), currencyPosition_ + unlockPriceTagMoveOffset,
+    steps.Insert(0, FadeTo(*CurrencyCanvasGroup, 0, UnlockVisualDuration))
+        .Insert(0, AnchoredMoveTo(CurrencyCanvasGroup->Transform(), currencyInitialLocalPosition_ + unlockPriceTagMoveOffset,
                                   UnlockVisualDuration))
-        .InsertCall(UnlockVisualDuration, [this] { BringNextPrice(); })
+        .InsertCall(UnlockVisualDuration, [this] { SetCardCostText(); })
         .Insert(UnlockVisualDuration, Progress(unlockPriceTagEnterDuration, enter));
 }
 
 void UnlockCard::PlayUnlockAnimationWarningLine(Sequence& steps) const {
     steps.Insert(0, FadeTo(*WarningLine, 0, unlockWarningLineMoveDuration))
-        .Insert(0, AnchoredMoveTo(WarningLine->Transform(), warningPosition_ + unlockWarningLineMoveOffset,
+        .Insert(0, AnchoredMoveTo(WarningLine->Transform(), warningLineInitialLocalPosition_ + unlockWarningLineMoveOffset,
                                   unlockWarningLineMoveDuration));
 }
 
-void UnlockCard::BringNextPrice() {
+void UnlockCard::SetCardCostText() {
     Lock->Object().SetActive(false);
     CurrencyText->SetText(price_);
-    Currency->Object().SetActive(!price_.empty());
+    CurrencyCanvasGroup->Object().SetActive(ShouldShowCardCost());
 }
 
 }  // namespace game

@@ -25,6 +25,7 @@ public:
     Ref<Label> stateText;
     bool isOn = true;
     float revealDuration = 0.24f, revealStartScale = 0.72f;
+    Ease revealEase = Ease::OutBack;
 
     bool IsOn() const { return isOn; }
     void Bind(std::function<void(bool)> onValueChanged) { onValueChanged_ = std::move(onValueChanged); }
@@ -44,6 +45,18 @@ private:
     bool interactable_ = true;
 };
 
+// Hides from the window above it what is owned already.
+class OnlyLockedSwitch : public SlidingKnob, public PointerClickHandler {
+public:
+    bool isOn = false;
+
+    void OnClick();
+    void SetState(bool value, bool animate);
+
+    void OnEnable() override { SetState(isOn, false); }
+    void OnPointerClick(PointerEvent* event) override;
+};
+
 // One line of a purchase window: a picture, a name, and while it isn't owned a lock and a price.
 class UnlockCard : public Component,
                    public PointerEnterHandler,
@@ -54,11 +67,13 @@ public:
 
     Ref<Image> Background, Icon, Lock;
     Ref<Label> NameText, DescriptionText, CurrencyText, LevelText;
-    Ref<CanvasGroup> Currency, WarningLine;
+    Ref<CanvasGroup> CurrencyCanvasGroup, WarningLine;
     Ref<SceneObject> HighlightMark, LevelRoot;
+    // Dims it while it is locked and not chosen. May be left open.
+    Ref<SceneObject> greyMask;
     Ref<MetaProgressEnableSwitch> EnableSwitch;
     Ref<Sprite> openLockSprite;
-    Color hoveredColor{1.25f, 1.25f, 1.25f, 1}, lockedIconColor{0.55f, 0.55f, 0.55f, 1};
+    Color highlightedCardColor{1.25f, 1.25f, 1.25f, 1}, lockedIconColor{0.55f, 0.55f, 0.55f, 1};
     Color levelFilledColor{1, 0.85f, 0.54f, 1}, levelEmptyColor{0.11f, 0.07f, 0.13f, 1};
 
     float levelSegmentSpacing = 4;
@@ -73,13 +88,13 @@ public:
     std::string Id;
     Event<> Clicked;
 
-    void SetSelected(bool isSelected);
+    void SetSelectedState(bool isSelected);
     // An empty price shows no tag. While the card unlocks, the change waits for the end of that.
     void ShowState(bool isLocked, std::string price);
     // Level 0 shows nothing.
-    void ShowLevel(std::int32_t level, std::int32_t maximum);
+    void RefreshLevelVisual(std::int32_t level, std::int32_t maximum);
     // From what it shows now to the state that it is given next.
-    void PlayUnlock();
+    void PlayUnlockFeedback();
     bool IsUnlockAnimating() const { return feedback_.IsActive(); }
 
     void OnCreate() override;
@@ -92,14 +107,15 @@ private:
     void SetCardHovered(bool isHovered);
     void RefreshCardHighlight();
     void ApplyState();
+    bool ShouldShowCardCost() const { return !price_.empty(); }
     void EnsureLevelSegments(std::int32_t count) const;
     void PlayUnlockAnimationCostTag(Sequence& steps);
     void PlayUnlockAnimationWarningLine(Sequence& steps) const;
-    void BringNextPrice();
+    void SetCardCostText();
 
     Tween feedback_;
-    Ref<Sprite> closedLockSprite_;
-    Vector2 currencyPosition_, warningPosition_;
+    Ref<Sprite> lockedSprite_;
+    Vector2 currencyInitialLocalPosition_, warningLineInitialLocalPosition_;
     std::string price_;
     bool isLocked_ = true, isSelected_ = false, isHovered_ = false;
 };

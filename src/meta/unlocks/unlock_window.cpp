@@ -32,6 +32,9 @@ REGISTER_TYPE(UnlockWindow)
     .Field("balanceText", &UnlockWindow::balanceText)
     .Field("unlockButton", &UnlockWindow::unlockButton)
     .Field("closeButton", &UnlockWindow::closeButton)
+    .Field("unlockText", &UnlockWindow::unlockText)
+    .Field("upgradeText", &UnlockWindow::upgradeText)
+    .Field("noCurrencyText", &UnlockWindow::noCurrencyText)
     .Field("lockedTextColor", &UnlockWindow::lockedTextColor)
     .Field("disabledTextColor", &UnlockWindow::disabledTextColor);
 
@@ -41,7 +44,7 @@ using Keys = VerticalListKeyboardNavigation;
 
 void Celebrate(UnlockCard* card) {
     Audio::AudioManager::Instance().PlayOneShotSFX(AudioKey::_SFX_Interact_ItemUnlocker_UnlockItem);
-    if (card) card->PlayUnlock();
+    if (card) card->PlayUnlockFeedback();
 }
 
 }  // namespace
@@ -99,11 +102,7 @@ UnlockCard& UnlockWindow::AddCard(const std::string& id) {
     auto& card = Instantiate(cardTemplate->Object(), *scrollRect->Content()).Get<UnlockCard>();
     card.Object().SetName(id);
     card.Id = id;
-    card.Clicked.Add(this, [this, id] {
-        if (id == selectedId_) return;
-        Audio::AudioManager::Instance().PlayOneShotSFX(AudioKey::_SFX_Interact_OnButtonClick);
-        Select(id);
-    });
+    card.Clicked.Add(this, [this, id] { OnCardClicked(id); });
     cards_.emplace_back(&card);
     return card;
 }
@@ -126,14 +125,40 @@ void UnlockWindow::Select(std::string id) {
     RefreshAll();
 }
 
-void UnlockWindow::RefreshAll() {
+void UnlockWindow::OnCardClicked(const std::string& id) {
+    Audio::AudioManager::Instance().PlayOneShotSFX(AudioKey::_SFX_Interact_OnButtonClick);
+    if (id != selectedId_) Select(id);
+}
+
+void UnlockWindow::OnScroll(PointerEvent* event) {
+    scrollRect->OnScroll(event);
+}
+
+void UnlockWindow::SetOnlyLocked(bool showsOnlyLocked) {
+    if (std::exchange(showOnlyLocked_, showsOnlyLocked) != showsOnlyLocked) ApplyFilters();
+}
+
+void UnlockWindow::ApplyFilters() {
+    RefreshAll();
+    ScrollToTop();
+}
+
+void UnlockWindow::RefreshCards() {
     for (const Ref<UnlockCard>& card : cards_) RefreshCard(*card);
+}
+
+void UnlockWindow::EnsureValidSelection() {
     const auto isShown = [](const Ref<UnlockCard>& card) { return card && card->Object().IsActiveSelf(); };
     if (!isShown(FindCard(selectedId_))) {
         const auto first = std::ranges::find_if(cards_, isShown);
         selectedId_ = first != cards_.end() ? (*first)->Id : "";
     }
-    for (const Ref<UnlockCard>& card : cards_) card->SetSelected(card->Id == selectedId_);
+    for (const Ref<UnlockCard>& card : cards_) card->SetSelectedState(card->Id == selectedId_);
+}
+
+void UnlockWindow::RefreshAll() {
+    RefreshCards();
+    EnsureValidSelection();
     const CurrencyManager* wallet = CurrencyManager::TryGetExisting();
     balanceText->SetText(ToText(wallet ? wallet->Currency() : 0));
     RefreshDetails();
@@ -170,19 +195,19 @@ std::string UnlockWindow::ForDarkGround(std::string_view description) {
 }
 
 std::string UnlockWindow::EffectTitle(std::int32_t level, std::int32_t maximum) {
-    if (level == 0) return UiText("MetaProgress_UnlockEffect", "解锁效果");
-    return level >= maximum ? UiText("MetaProgress_Effect", "效果")
-                            : UiText("MetaProgress_UpgradeEffect", "升级效果");
+    if (level == 0) return GetUiText("MetaProgress_UnlockEffect", "解锁效果");
+    return level >= maximum ? GetUiText("MetaProgress_Effect", "效果")
+                            : GetUiText("MetaProgress_UpgradeEffect", "升级效果");
 }
 
 void UnlockWindow::ShowProgress(Label& text, std::int64_t owned, std::int64_t all) {
-    text.SetText(Format(UiText("ItemUnlocker_Progress", "解锁进度 {0}"), Format("{0}/{1}", owned, all)));
+    text.SetText(Format(GetUiText("ItemUnlocker_Progress", "解锁进度 {0}"), Format("{0}/{1}", owned, all)));
 }
 
 // ---- the purchase
 
-std::string UnlockWindow::UiText(std::string_view key, std::string_view fallback) {
-    return LocalizationKit::GetLocalizedTextOrFallback("UI_Unlock", key, fallback);
+std::string UnlockWindow::GetUiText(std::string_view key, std::string_view fallback) {
+    return LocalizationKit::GetLocalizedTextOrFallback(UiLocalizationTable, key, fallback);
 }
 
 bool UnlockWindow::CanAfford(std::int32_t price) {
@@ -197,16 +222,9 @@ void UnlockWindow::ShowUnlockButton(const std::string& text, bool canPress, bool
     unlockButtonText->SetColor(isWarning ? disabledTextColor : lockedTextColor);
 }
 
-void UnlockWindow::OfferFor(std::int32_t price, const std::string& text) const {
-    if (CanAfford(price))
-        ShowUnlockButton(text, true);
-    else
-        ShowUnlockButton(UiText("ItemUnlocker_LowFunds", "资金不足"), false, true);
-}
-
-void UnlockWindow::OfferLevelFor(std::int32_t price, std::int32_t level) const {
-    OfferFor(price, level == 0 ? UiText("ItemUnlocker_Unlock", "确认解锁")
-                               : UiText("MetaProgress_Upgrade", "确认升级"));
+void UnlockWindow::OfferFor(std::int32_t price, std::int32_t ownedLevel) const {
+    if (!CanAfford(price)) return ShowUnlockButton(GetUiText("ItemUnlocker_LowFunds", noCurrencyText), false, true);
+    ShowUnlockButton(ownedLevel == 0 ? GetUiText("ItemUnlocker_Unlock", unlockText) : GetUiText("MetaProgress_Upgrade", upgradeText), true);
 }
 
 void UnlockWindow::HideUnlockButton() const {
@@ -226,6 +244,20 @@ bool UnlockWindow::TryPurchase(std::int32_t price, MainProgressData patch,
     if (!saves->CanSubmitMainFields(fields) || !saves->SaveMainProgressFrom(patch, fields)) return false;
     if (celebrated) Celebrate(celebrated);
     if (wallet) wallet->ConsumeCurrency(price);
+    return true;
+}
+
+// The new balance redraws the list, so the card must have begun to unlock by then.
+bool UnlockWindow::TryPurchaseItem(const std::string& id, std::int32_t price) {
+    const RunProgressInputs* inputs = SaveManager::ActiveProgressInputs();
+    if (!inputs) return false;
+    IdList owned = CopyOf(inputs->UnlockedItems());
+    owned.push_back(id);
+    MainProgressData patch;
+    patch.Inputs.SetUnlockedItems(std::move(owned));
+    if (!TryPurchase(price, patch, {MainProgressField::UnlockedItems}, FindCard(id))) return false;
+    RefreshUnlockStatesFromSave();
+    if (showOnlyLocked_) ScrollToTop();
     return true;
 }
 

@@ -285,6 +285,24 @@ TEST_F(UnlockWindows, AnUpgradeRisesToItsMaximumAndABoughtLevelSwitchesItOn) {
     EXPECT_EQ(Stored().CurrencyBalance(), 9000 - paid);
 }
 
+TEST_F(UnlockWindows, AListThatWasRefreshedBeforeItsFirstOpeningShowsItsPrices) {
+    Arrive(0);
+    World().FindFirst<UnlockerItemList>(true)->RefreshUnlockStatesFromSave();
+    auto& list = Open<UnlockerItemList>();
+    for (const UnlockerItem* item : World().FindAll<UnlockerItem>()) {
+        ASSERT_EQ(item->Card().CurrencyText->Text(), ToText(item->UnlockCost));
+        ASSERT_EQ(item->Card().greyMask->IsActive(), item->ID != list.SelectedId());
+    }
+}
+
+TEST_F(UnlockWindows, TheWheelMovesTheTokensFromAnywhereOnTheirWindow) {
+    Arrive(0);
+    CollectionUnlockPanel& window = Open(Mode::Token, "Antiquarian");
+    MoveTo(*window.selectedIcon);
+    Wheel(-3);
+    EXPECT_LT(window.scrollRect->VerticalPosition(), 0.99f);
+}
+
 TEST_F(UnlockWindows, FiveTokensAlwaysStayOn) {
     Arrive(100, {.language = "zh-Hans"});
     CollectionUnlockPanel& window = Open(Mode::Token, "Antiquarian");
@@ -299,6 +317,8 @@ TEST_F(UnlockWindows, FiveTokensAlwaysStayOn) {
     EXPECT_FALSE(TokenUnlockState::IsTokenAvailable("S_PoisonToken"));
     EXPECT_TRUE(TokenUnlockState::IsTokenAvailable("S_FreezeToken"));
     EXPECT_TRUE(window.FindCard("S_FreezeToken")->EnableSwitch->IsOn());
+    Click(*window.FindCard("S_PoisonToken")->EnableSwitch);
+    EXPECT_TRUE(CopyOf(Stored().Inputs.DisabledTokens()).empty());
 }
 
 TEST_F(UnlockWindows, AWeaponIsForgedOnlyWhileAnAltarIsFree) {

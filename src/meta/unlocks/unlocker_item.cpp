@@ -9,10 +9,7 @@
 #include "engine/registry/register.h"
 #include "engine/scene/rect_transform.h"
 #include "engine/ui/graphics/image.h"
-#include "engine/ui/pointer/pointer_event.h"
 #include "engine/ui/text/label.h"
-#include "meta/unlocks/unlocker_item_list.h"
-#include "presentation/audio/audio_manager.h"
 #include "ui/recipe_help/recipe_help_parts.h"
 
 namespace game {
@@ -23,8 +20,7 @@ REGISTER_TYPE(UnlockerItem)
     .Field("gridTilePrefab", &UnlockerItem::gridTilePrefab)
     .Field("itemBackground", &UnlockerItem::itemBackground);
 REGISTER_TYPE(ItemUnlocker_OnlyLockedSwitch)
-    .Base<SlidingKnob>()
-    .Field("isOn", &ItemUnlocker_OnlyLockedSwitch::isOn);
+    .Base<OnlyLockedSwitch>();
 
 void UnlockerItem::Initialize(const EntityDataSO& record) {
     ID = record.ID;
@@ -61,23 +57,6 @@ void UnlockerItem::SetUnlockedState(bool isUnlocked) {
     isUnlocked_ = isUnlocked;
     Card().NameText->SetText(DisplayName());
     Card().ShowState(!isUnlocked, isUnlocked ? "" : ToText(UnlockCost));
-}
-
-// ---- the switch
-
-void ItemUnlocker_OnlyLockedSwitch::OnPointerClick(PointerEvent* event) {
-    if (!event || event->button == PointerButton::Left) OnClick();
-}
-
-void ItemUnlocker_OnlyLockedSwitch::OnClick() {
-    SetState(!isOn, true);
-    Audio::AudioManager::Instance().PlayCheckBoxSFX(isOn);
-}
-
-void ItemUnlocker_OnlyLockedSwitch::SetState(bool value, bool animate) {
-    isOn = value;
-    ApplyVisualState(isOn, animate);
-    if (auto* list = Object().TryGetAbove<UnlockerItemList>()) list->SetOnlyLocked(isOn);
 }
 
 }  // namespace game

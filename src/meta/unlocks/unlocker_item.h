@@ -35,16 +35,6 @@ private:
     bool isUnlocked_ = false;
 };
 
-// Hides from the list above it what is unlocked already.
-class ItemUnlocker_OnlyLockedSwitch : public SlidingKnob, public PointerClickHandler {
-public:
-    bool isOn = false;
-
-    void OnClick();
-    void SetState(bool value, bool animate);
-
-    void OnEnable() override { SetState(isOn, false); }
-    void OnPointerClick(PointerEvent* event) override;
-};
+class ItemUnlocker_OnlyLockedSwitch : public OnlyLockedSwitch {};
 
 }  // namespace game

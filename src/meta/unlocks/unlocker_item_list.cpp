@@ -48,6 +48,7 @@ constexpr EItemTag HandbookFirstRowTags[] = {
 constexpr EItemTag HandbookSecondRowTags[] = {EItemTag::Nature, EItemTag::Mana, EItemTag::Laser,
                                               EItemTag::Guard};
 constexpr float kUnchosenTagAlpha = 0.58f;
+constexpr float DetailScrollSensitivity = 50;
 
 // Calls `use` with the record of the tower or gene, when there is one.
 template <class Use>
@@ -87,7 +88,7 @@ Sprite* GetHandbookTagSprite(EItemTag tag) {
     return pictures ? pictures->GetTagSprite(tag) : nullptr;
 }
 
-EItemTag GetPrimaryTag(const std::vector<EItemTag>& tags) {
+EItemTag GetPrimaryTagFromData(const std::vector<EItemTag>& tags) {
     return tags.empty() ? EItemTag::None : tags.front();
 }
 
@@ -119,7 +120,7 @@ void UnlockerItemList::Initialize() {
     const auto addAll = [&](const auto& records) {
         for (const auto& [id, record] : records)
             if (record && record->UnlockCost >= 1)
-                offers.push_back({ItemTagDisplayOrder::GetIndex(GetPrimaryTag(record->Tags)), record.Get()});
+                offers.push_back({ItemTagDisplayOrder::GetIndex(GetPrimaryTagFromData(record->Tags)), record.Get()});
     };
     addAll(GameBlackBoard::TowersSO);
     addAll(GameBlackBoard::GenesSO);
@@ -127,6 +128,7 @@ void UnlockerItemList::Initialize() {
                              [](const Offer& offer) { return std::tie(offer.tagIndex, offer.record->Name); });
     for (const Offer& offer : offers) AddCard(offer.record->ID).Get<UnlockerItem>().Initialize(*offer.record);
     BuildTagFilter();
+    CombList->sensitivity = DetailScrollSensitivity;
 }
 
 IdList UnlockerItemList::LoadUnlockedItems() {
@@ -148,14 +150,7 @@ void UnlockerItemList::UnlockItem() {
     const UnlockerItem* item = SelectedItem();
     if (!item) return;
     if (IsItemUnlocked(item->ID)) return GameLog::LogInfo("物品 " + item->ID + " 已解锁");
-    IdList owned = LoadUnlockedItems();
-    owned.push_back(item->ID);
-    MainProgressData patch;
-    patch.Inputs.SetUnlockedItems(std::move(owned));
-    if (!TryPurchase(item->UnlockCost, patch, {MainProgressField::UnlockedItems})) return;
-    CelebratePurchase();
-    RefreshUnlockStatesFromSave();
-    if (showOnlyLocked_) ScrollToTop();
+    TryPurchaseItem(item->ID, item->UnlockCost);
 }
 
 void UnlockerItemList::RefreshCard(UnlockCard& card) {
@@ -184,7 +179,7 @@ void UnlockerItemList::UpdateUnlocked() const {
 
 void UnlockerItemList::RefreshSelectedUnlockButton(const UnlockerItem* item) const {
     if (!item || item->IsUnlocked()) return HideUnlockButton();
-    OfferFor(item->UnlockCost, UiText("ItemUnlocker_Unlock", "确认解锁"));
+    OfferFor(item->UnlockCost);
 }
 
 // ---- filters
@@ -234,15 +229,6 @@ void UnlockerItemList::ToggleTagFilter(EItemTag tag) {
     ApplyFilters();
 }
 
-void UnlockerItemList::SetOnlyLocked(bool showsOnlyLocked) {
-    if (std::exchange(showOnlyLocked_, showsOnlyLocked) != showsOnlyLocked) ApplyFilters();
-}
-
-void UnlockerItemList::ApplyFilters() {
-    RefreshAll();
-    ScrollToTop();
-}
-
 bool UnlockerItemList::MatchesSelectedTags(const UnlockerItem& item) const {
     return selectedTags_.empty() ||
            std::ranges::any_of(item.Tags, [this](EItemTag tag) { return selectedTags_.contains(tag); });
@@ -255,12 +241,16 @@ void UnlockerItemList::DestroyCombFormulas() {
         row->SetActive(false);
         World().Destroy(*row);
     }
+}
+
+void UnlockerItemList::ClearCombFormula() {
+    DestroyCombFormulas();
     CombList->StopMovement();
     CombList->Content()->Transform().MakeRect().SetAnchoredPosition({});
 }
 
 void UnlockerItemList::UpdateCombFormula(const std::string& id) {
-    DestroyCombFormulas();
+    ClearCombFormula();
     if (id.empty()) return;
 
     std::vector<std::string> pairs;

@@ -31,7 +31,6 @@ public:
     void UnlockSelected() override { UnlockItem(); }
     void UnlockItem();
 
-    void SetOnlyLocked(bool showsOnlyLocked);
     // An item is shown when it has any of the chosen tags, or when none is chosen.
     void ToggleTagFilter(EItemTag tag);
 
@@ -52,11 +51,11 @@ private:
     void CreateTagFilterRowButtons(std::string_view rowName, const std::vector<EItemTag>& tags);
     void CreateTagFilterButton(SceneObject& row, EItemTag tag);
     void RefreshTagFilterVisuals() const;
-    void ApplyFilters();
     bool MatchesSelectedTags(const UnlockerItem& item) const;
 
     void UpdateCombFormula(const std::string& id);
     void DestroyCombFormulas();
+    void ClearCombFormula();
     void CreateCombFormulaTitleLabel(const char* key);
     void CreateCombFormulaItem(std::span<const std::string> sources, const std::string& target);
 
@@ -66,7 +65,6 @@ private:
     std::vector<Ref<SceneObject>> combFormulas_;
     // Whose picture and recipes are shown.
     std::optional<std::string> shownId_;
-    bool showOnlyLocked_ = false;
 };
 
 }  // namespace game

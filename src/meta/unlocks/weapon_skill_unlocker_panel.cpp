@@ -8,7 +8,6 @@
 #include "engine/scene/world.h"
 #include "engine/ui/graphics/image.h"
 #include "engine/ui/text/label.h"
-#include "engine/ui/widgets/scroll_view.h"
 #include "meta/meta_progress_runtime.h"
 #include "meta/unlocks/collection_unlock_panel.h"
 #include "player/weapon_manager.h"
@@ -116,14 +115,10 @@ void WeaponSkillUnlockerPanel::RefreshCard(UnlockCard& card) {
     const WeaponSkillDataSO* skill = WeaponSkillDataCatalog::GetSkillData(card.Id);
     const std::int32_t level = GetSavedLevel(card.Id);
     card.NameText->SetText(skill->GetLocalizedName());
-    card.ShowLevel(level, kMaxLevel);
+    card.RefreshLevelVisual(level, kMaxLevel);
     card.ShowState(level == 0, level < kMaxLevel
                                    ? ToText(WeaponSkillProgression::GetCostForNextLevel(skill, level))
                                    : "");
-}
-
-void WeaponSkillUnlockerPanel::OnScroll(PointerEvent* event) {
-    scrollRect->OnScroll(event);
 }
 
 const WeaponSkillDataSO* WeaponSkillUnlockerPanel::SelectedData() const {
@@ -155,14 +150,14 @@ void WeaponSkillUnlockerPanel::RefreshSelection() const {
     ShowPicture(*selectedIcon, skill ? skill->GetDisplayIcon() : nullptr);
     ShowPicture(*selectedWeaponIcon, skill ? WeaponIconOf(skill->WeaponID) : nullptr);
     if (!skill) {
-        selectedNameText->SetText(UiText("MetaProgress_Empty", "暂无武器专属技能"));
+        selectedNameText->SetText(GetUiText("MetaProgress_Empty", "暂无武器专属技能"));
         for (const Ref<Label>& text : {selectedLevelText, selectedEffectTitleText, selectedDescriptionText})
             text->SetText("");
         return;
     }
     const std::int32_t level = GetSavedLevel(skill->ID);
     selectedNameText->SetText(skill->GetLocalizedName());
-    selectedLevelText->SetText(Format(UiText("MetaProgress_Level", "等级 {0}"), level) + "/" +
+    selectedLevelText->SetText(Format(GetUiText("MetaProgress_Level", "等级 {0}"), level) + "/" +
                                ToText(kMaxLevel));
     selectedEffectTitleText->SetText(EffectTitle(level, kMaxLevel));
     selectedDescriptionText->SetText(ForDarkGround(DescriptionOf(*skill, level)));
@@ -175,7 +170,7 @@ void WeaponSkillUnlockerPanel::RefreshUnlockButton() const {
     const std::int32_t cost = isOnSale ? WeaponSkillProgression::GetCostForNextLevel(skill, level) : 0;
     actionCostText->SetText(isOnSale ? ToText(cost) : "");
     actionCostIcon->Object().SetActive(isOnSale);
-    isOnSale ? OfferLevelFor(cost, level) : HideUnlockButton();
+    isOnSale ? OfferFor(cost, level) : HideUnlockButton();
 }
 
 }  // namespace game

@@ -9,7 +9,7 @@ namespace game {
 class WeaponSkillDataSO;
 
 // Sells the three levels of each weapon's own skill.
-class WeaponSkillUnlockerPanel final : public UnlockWindow, public ScrollHandler {
+class WeaponSkillUnlockerPanel final : public UnlockWindow {
 public:
     Ref<Label> progressText, selectedLevelText, selectedEffectTitleText;
     Ref<Image> selectedWeaponIcon;
@@ -28,9 +28,6 @@ public:
     // Buys the next level.
     void UnlockSelected() override;
     const WeaponSkillDataSO* SelectedData() const;
-
-    // The wheel moves the list from anywhere on the window.
-    void OnScroll(PointerEvent* event) override;
 
 private:
     void Initialize() override;
