@@ -29,7 +29,8 @@ namespace {
 
 using WallClock = std::chrono::steady_clock;
 
-constexpr std::chrono::seconds kMinSaveInterval{5};
+constexpr const char* SAVE_FILE_NAME = "achievement_data.json";
+constexpr std::chrono::seconds MIN_SAVE_INTERVAL{5};
 constexpr std::pair<AchievementKey, std::int32_t Data::*> kCounters[] = {
     {AchievementKey::Kill5000Enemies, &Data::totalKillCount},
     {AchievementKey::Spend1000Gold, &Data::totalGoldSpent},
@@ -48,6 +49,10 @@ struct State {
 State state;
 const ProcessHook reset(ProcessStage::Reset, "AchievementSaveManager", [] { state = {}; });
 
+bool ResetValue(std::int32_t& counter) {
+    return std::exchange(counter, 0) != 0;
+}
+
 Data ReadFile(const FilePath& path) {
     JsonValue root = ParseJson(ReadTextFile(path));
     const std::optional<SaveHeader> header = SaveFormat::ReadFileHeader(root);
@@ -65,7 +70,7 @@ Data ReadFile(const FilePath& path) {
 }  // namespace
 
 FilePath AchievementSaveManager::GetSavePath() {
-    return SaveFilePolicy::GetPath("achievement_data.json");
+    return SaveFilePolicy::GetPath(SAVE_FILE_NAME);
 }
 
 Data& AchievementSaveManager::EnsureLoaded() {
@@ -79,20 +84,20 @@ void AchievementSaveManager::Load() {
     try {
         if (FileExists(GetSavePath())) {
             state.cache = ReadFile(GetSavePath());
-            GameLog::LogInfo(Format("[AchievementSaveManager] 加载成功，已完成成就: {0}",
+            GameLog::LogInfo(Format("[AchievementSaveManager] ���سɹ�������ɳɾ�: {0}",
                                     state.cache->completedAchievements.size()));
         } else {
-            GameLog::LogInfo("[AchievementSaveManager] 无存档文件，创建新数据");
+            GameLog::LogInfo("[AchievementSaveManager] �޴浵�ļ�������������");
         }
         state.canSave = true;
     } catch (const Error& failure) {
-        GameLog::LogError("[AchievementSaveManager] 加载失败: " + failure.Message());
+        GameLog::LogError("[AchievementSaveManager] ����ʧ��: " + failure.Message());
     }
 }
 
 void AchievementSaveManager::Save(bool force) {
     if (!state.cache || !state.canSave) return;
-    if (!force && (!state.isDirty || WallClock::now() - state.lastSaveTime < kMinSaveInterval)) return;
+    if (!force && (!state.isDirty || WallClock::now() - state.lastSaveTime < MIN_SAVE_INTERVAL)) return;
     try {
         SaveHeader& header = state.cache->header;
         header = SaveHeader::Create(header.profileId.empty() ? NewGuid() : header.profileId);
@@ -100,9 +105,9 @@ void AchievementSaveManager::Save(bool force) {
                              [](const std::string& text) { GameLog::LogWarning(text); });
         state.isDirty = false;
         state.lastSaveTime = WallClock::now();
-        GameLog::LogInfo("[AchievementSaveManager] 保存成功");
+        GameLog::LogInfo("[AchievementSaveManager] ����ɹ�");
     } catch (const Error& failure) {
-        GameLog::LogError("[AchievementSaveManager] 保存失败: " + failure.Message());
+        GameLog::LogError("[AchievementSaveManager] ����ʧ��: " + failure.Message());
         SaveTroubles::Occurred.RaiseLogged(SaveTrouble::NotWritten);
         // A full disk isn't tried again in every frame.
         state.lastSaveTime = WallClock::now();
@@ -119,7 +124,7 @@ void AchievementSaveManager::MarkAchievementCompleted(const std::string& key) {
     state.cache->completedAchievements.push_back(key);
     state.isDirty = true;
     Save(true);
-    GameLog::LogInfo("[AchievementSaveManager] 成就 [" + key + "] 已标记完成");
+    GameLog::LogInfo("[AchievementSaveManager] �ɾ� [" + key + "] �ѱ�����");
 }
 
 std::vector<std::string> AchievementSaveManager::GetAllAchievementKeys() {
@@ -141,7 +146,7 @@ bool AchievementSaveManager::ClearAchievement(AchievementKey key, bool resetProg
 
 bool AchievementSaveManager::ResetProgressForAchievement(AchievementKey key) {
     for (const auto& [counted, counter] : kCounters)
-        if (counted == key) return std::exchange(EnsureLoaded().*counter, 0) != 0;
+        if (counted == key) return ResetValue(EnsureLoaded().*counter);
     return false;
 }
 
@@ -151,7 +156,7 @@ void AchievementSaveManager::Reset() {
     state.cache.emplace();
     state.isDirty = true;
     Save(true);
-    GameLog::LogInfo("[AchievementSaveManager] 已重置所有成就数据");
+    GameLog::LogInfo("[AchievementSaveManager] ���������гɾ�����");
 }
 
 void AchievementSaveManager::Add(std::int32_t& counter, std::int32_t amount) {

@@ -269,11 +269,21 @@ private:
         restored_.push_back({&item, &snapshot});
     }
 
+    // These two run after the new unit has loaded its content and before its state is made.
+    static void RestoreTowerPersistentInputs(TowerBase& tower, const TowerSaveData& record) {
+        if (!record.persistentSnapshot.Metadata) ThrowInvalidOperation("塔检查点缺少统一持久快照。");
+        RestorePersistentInputs(tower.Persistence(), record.persistentSnapshot, record.entityID);
+    }
+
+    static void RestoreGenePersistentInputs(GeneBase& gene, const StoredUnitPersistenceSaveData& state) {
+        if (!state.persistentSnapshot.Metadata) ThrowInvalidOperation("因子检查点缺少统一持久快照。");
+        RestorePersistentInputs(gene.Persistence(), state.persistentSnapshot, state.entityID);
+    }
+
     void RestoreTowers() {
         for (const TowerSaveData& record : ItemsOf(saved_.Towers())) {
             TowerBase* tower = spawner_.SpawnTower(record.id, [&](EntityWithData* host) {
-                RestorePersistentInputs(host->Get<TowerBase>().Persistence(), record.persistentSnapshot,
-                                        record.entityID);
+                RestoreTowerPersistentInputs(host->Get<TowerBase>(), record);
             });
             if (!tower) ThrowInvalidOperation("检查点塔 " + record.id + " 生成失败。");
             if (record.heldByPrincess)
@@ -289,8 +299,7 @@ private:
         for (const GeneSaveData& record : ItemsOf(saved_.Genes())) {
             const StoredUnitPersistenceSaveData& state = record.genePersistence;
             GeneBase* gene = spawner_.SpawnGene(record.id, [&](EntityWithData* host) {
-                RestorePersistentInputs(host->Get<GeneBase>().Persistence(), state.persistentSnapshot,
-                                        state.entityID);
+                RestoreGenePersistentInputs(host->Get<GeneBase>(), state);
             });
             if (!gene) ThrowInvalidOperation("检查点因子 " + record.id + " 生成失败。");
             RestoreGridPlacement(gene->TryGet<GridUnit>(), record.gridPos, record.rotateTimes);

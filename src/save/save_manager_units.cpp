@@ -54,6 +54,15 @@ UnitPersistentSnapshot CaptureTowerPersistentSnapshot(const TowerBase& tower) {
     return SnapshotOf(tower, "塔缺少统一属性定义或持久状态。");
 }
 
+bool IsPhantomRecycler(std::string_view id) {
+    return id == kPhantomRecycler;
+}
+
+// A gene on the field is never saved from the inputs that it was made of.
+StoredUnitPersistenceSaveData CaptureStoredGene(GeneBase& gene) {
+    return {gene.Persistence()->EntityID(), SnapshotOf(gene, "场上因子缺少正式逻辑状态，不能回退到创建输入。")};
+}
+
 GridUnit& InitializedGridUnit(const Component& host) {
     GridUnit& unit = host.Get<GridUnit>();
     if (!unit.CellsGroup()) unit.Init();
@@ -109,8 +118,7 @@ GeneSaveData SaveManager::CaptureGene(GeneBase& gene) {
     return {.id = gene.ContentId(),
             .gridPos = GetGridUnitSaveGridPos(unit),
             .rotateTimes = TurnsOf(&unit),
-            .genePersistence = {gene.Persistence()->EntityID(),
-                                SnapshotOf(gene, "场上因子缺少正式逻辑状态，不能回退到创建输入。")},
+            .genePersistence = CaptureStoredGene(gene),
             .hasReward = true,
             .reward = gene.Reward()};
 }
@@ -131,14 +139,14 @@ StorageItemSaveData SaveManager::CaptureStoredItem(const StorageBoxItem& item) {
 }
 
 void SaveManager::PersistPhantomRecyclerStateToAutoSave(GeneBase* gene, std::int32_t attackGrowthBonus) {
-    if (!gene || gene->ContentId() != kPhantomRecycler || !currentRun_ || isReloadingScene_ ||
-        !currentRun_->Genes())
+    if (!gene || !IsPhantomRecycler(gene->ContentId()) || !currentRun_ || isReloadingScene_ ||
+        currentRun_->AttributeSourceFormatVersion() != CurrentRunAttributeSourceFormatVersion || !currentRun_->Genes())
         return;
     std::vector<GeneSaveData> genes = *currentRun_->Genes();
     const std::string unitId = gene->Persistence()->LogicalId().ToString();
     for (GeneSaveData& record : genes) {
         UnitPersistentSnapshot& snapshot = record.genePersistence.persistentSnapshot;
-        if (record.id != kPhantomRecycler || snapshot.UnitId != unitId) continue;
+        if (!IsPhantomRecycler(record.id) || snapshot.UnitId != unitId) continue;
         snapshot.Metadata = UnitSnapshotCodec::EncodeMetadata(
             UnitSnapshotCodec::ValidatePersistent(&snapshot)->WithMechanismValue(
                 {"Gene.PhantomRecycler.AttackGrowthBonus", std::int64_t{std::max(0, attackGrowthBonus)}}));
@@ -164,6 +172,7 @@ std::shared_ptr<UnitPersistenceBinding> SaveManager::RestoreStoredItemBinding(
     auto binding = StorageBoxController::CreatePersistenceBinding(record.id);
     if (!binding || !state.IsPresent())
         ThrowInvalidOperation("单位 " + record.id + " 的内容或持久快照缺失。");
+    if (!state.persistentSnapshot.Metadata) ThrowInvalidOperation("单位 " + record.id + " 的统一持久快照缺失。");
     RestorePersistentInputs(binding.get(), state.persistentSnapshot, state.entityID);
     return binding;
 }

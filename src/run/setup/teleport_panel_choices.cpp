@@ -90,6 +90,13 @@ Option Named(const std::string& keyStem) {
     return {.NameLocalizationKey = keyStem + "Name", .DescriptionLocalizationKey = keyStem + "Description"};
 }
 
+TeleportPanel::TeleportModeOption DefaultModeOption(EGameMode mode) {
+    Option option = Named("Mode" + EnumName(mode));
+    if (mode == EGameMode::Standard) option.Description = "无特殊效果。";
+    if (mode == EGameMode::NoConnector) option.Description = "该模式下没有连接器。";
+    return {option, mode};
+}
+
 std::int32_t HighestUnlockedTier() {
     const GameBlackBoard* board = GameBlackBoard::TryGetExisting();
     return board ? board->GetMaxUnlockedLinearTierIndex() : 0;
@@ -132,7 +139,7 @@ void TeleportPanel::PrepareOptions() {
     for (const EGameMode mode :
          {EGameMode::Standard, EGameMode::NoConnector, EGameMode::Survivor, EGameMode::Pure})
         if (modeButtons_.empty() || modeOptions_.size() < modeButtons_.size())
-            modeOptions_.push_back({Named("Mode" + EnumName(mode)), mode});
+            modeOptions_.push_back(DefaultModeOption(mode));
 }
 
 void TeleportPanel::RebuildDifficultyOptions() {

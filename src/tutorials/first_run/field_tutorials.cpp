@@ -100,8 +100,8 @@ void CombatTutorialLogic::CleanupAllHandlers() {
 void MovePlayerTutorialLogic::OnStepEnter(TutorialStep& step) {
     if (step.stepName != movePlayerStepName) return CombatTutorialLogic::OnStepEnter(step);
     isWaitingMoveInput_ = true;
-    least_ = most_ = {};
-    AfterInStep(movePlayerStepAutoNextDelay, false, [this] { NextStep(); });
+    hasPressedMoveUp_ = hasPressedMoveDown_ = hasPressedMoveLeft_ = hasPressedMoveRight_ = false;
+    AfterInStep(movePlayerStepAutoNextDelay, false, [this] { AutoNextMovePlayerStep(); });
 }
 
 void MovePlayerTutorialLogic::OnStepExit(TutorialStep& step) {
@@ -114,9 +114,15 @@ void MovePlayerTutorialLogic::OnUpdate() {
     if (!isWaitingMoveInput_ || !player) return;
     // The princess's own input, which is the stick's or the keys', whichever is used.
     const Vector2 input = player->GetMoveInput();
-    least_ = {std::min(least_.x, input.x), std::min(least_.y, input.y)};
-    most_ = {std::max(most_.x, input.x), std::max(most_.y, input.y)};
-    if (std::min({-least_.x, -least_.y, most_.x, most_.y}) >= joystickDirectionThreshold) NextStep();
+    hasPressedMoveUp_ |= input.y >= joystickDirectionThreshold;
+    hasPressedMoveDown_ |= input.y <= -joystickDirectionThreshold;
+    hasPressedMoveLeft_ |= input.x <= -joystickDirectionThreshold;
+    hasPressedMoveRight_ |= input.x >= joystickDirectionThreshold;
+    if (hasPressedMoveUp_ && hasPressedMoveDown_ && hasPressedMoveLeft_ && hasPressedMoveRight_) AutoNextMovePlayerStep();
+}
+
+void MovePlayerTutorialLogic::AutoNextMovePlayerStep() {
+    if (std::exchange(isWaitingMoveInput_, false)) NextStep();
 }
 
 // ---- tokens

@@ -63,10 +63,10 @@ private:
     std::vector<ScriptedStep> ScriptedSteps() const override {
         return {{movePlayerStepName}, {breakObstacleStepName}};
     }
+    void AutoNextMovePlayerStep();
 
     bool isWaitingMoveInput_ = false;
-    // The furthest that the player has pushed on each axis.
-    Vector2 least_, most_;
+    bool hasPressedMoveUp_ = false, hasPressedMoveDown_ = false, hasPressedMoveLeft_ = false, hasPressedMoveRight_ = false;
 };
 
 class SecondCombatTutorialLogic : public CombatTutorialLogic {

@@ -85,16 +85,16 @@ bool ShopTutorialLogic::CanAffordAnyShopItem() {
 }
 
 // The coins may have been spent before the step began, and a reroll changes the prices after the coins.
-void ShopTutorialLogic::EndStepWhenNothingIsAffordable() {
+void ShopTutorialLogic::TryRegisterCoinAffordabilityFailSafe() {
     DuringStep(CoinManager::OnUpdateCoin, [this](std::int32_t) { TestAffordability(); });
     DuringStep(AchievementEvents::OnShopRefreshed, [this] { TestAffordability(); });
     TestAffordability();
 }
 
 void ShopTutorialLogic::TestAffordability() {
-    if (CanAffordAnyShopItem()) return failSafe_.Stop();
-    if (failSafe_.IsRunning()) return;
-    failSafe_ = AfterInStep(coinAffordabilityFailSafeDelay, true, [this] {
+    if (CanAffordAnyShopItem()) return CancelCoinAffordabilityFailSafe();
+    if (coinAffordabilityFailSafe_.IsRunning()) return;
+    coinAffordabilityFailSafe_ = AfterInStep(coinAffordabilityFailSafeDelay, true, [this] {
         if (!CanAffordAnyShopItem()) NextStep();
     });
 }
@@ -117,7 +117,7 @@ void Basic::OnStepEnter(TutorialStep& step) {
             const bool isKept = drop.result == PlaceResult::Placement || drop.result == PlaceResult::Store;
             if (drop.isSuccess && isKept && dynamic_cast<ShopGridUnit*>(drop.unit)) NextStep();
         });
-        EndStepWhenNothingIsAffordable();
+        TryRegisterCoinAffordabilityFailSafe();
     } else if (step.stepName == rotateTowerStepName) {
         EventsManager::AddEventListening<EventType::T0_OnTowerDragRotate>(this, &Basic::OnRotated);
     }
@@ -148,7 +148,7 @@ void Link::OnStepEnter(TutorialStep& step) {
         DuringStep(GridUnitPlaceHolder::OnPlaceGridUnit, [this](const PlaceContext& drop) {
             if (drop.isSuccess) NextStep();
         });
-        EndStepWhenNothingIsAffordable();
+        TryRegisterCoinAffordabilityFailSafe();
     } else if (name == openHandbookStepName || name == closeHandbookStepName) {
         WaitForHandbook(name == openHandbookStepName);
     } else if (name == openRankingStepName) {

@@ -20,17 +20,19 @@ protected:
     static void StockShop(std::vector<std::string> ids);
     // Pops up in the storage box, and sells for nothing. Null when none could be made.
     static StorageBoxItem* GrantTutorialCombineGene(const std::string& id);
-    void EndStepWhenNothingIsAffordable();
+    // Ends the step for a player who can afford nothing.
+    void TryRegisterCoinAffordabilityFailSafe();
     void OnTutorialStart() override { TakeFightButton(); }
 
 private:
     void OnLevelState(LevelState state, std::int32_t round) override;
     static bool CanAffordAnyShopItem();
     void TestAffordability();
+    void CancelCoinAffordabilityFailSafe() { coinAffordabilityFailSafe_.Stop(); }
 
     std::int32_t round_;
     bool hasStartedTutorial_ = false;
-    RoutineHandle failSafe_;
+    RoutineHandle coinAffordabilityFailSafe_;
 };
 
 // Buying a gun, and turning it.
