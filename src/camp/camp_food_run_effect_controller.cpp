@@ -200,7 +200,8 @@ void Controller::RefreshAffectedUnits() {
 }
 
 void Controller::QueueRefreshAffectedUnits() {
-    if (IsActiveAndEnabled() && !std::exchange(refreshAffectedUnitsQueued_, true)) StartRoutine(RefreshNextFrame());
+    if (IsActiveAndEnabled() && !std::exchange(refreshAffectedUnitsQueued_, true))
+        StartRoutine(RefreshNextFrame());
 }
 
 Routine Controller::RefreshNextFrame() {
@@ -240,8 +241,7 @@ void Controller::TrackDamage() {
     for (const Ref<FieldItem>& item : LivingItems()) {
         if (std::ranges::count(damageTrackedItems_, item) > 0) continue;
         damageTrackedItems_.push_back(item);
-        damageEvents_ += item->OnCombatDamageResolving.Subscribe(
-            this, &Controller::HandleItemHurt);
+        damageEvents_ += item->OnCombatDamageResolving.Subscribe(this, &Controller::HandleItemHurt);
     }
 }
 

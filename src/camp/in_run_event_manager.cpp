@@ -66,7 +66,8 @@ Routine FaceDirectionalNpcTowardPlayer(Ref<NpcPresentationView> view) {
         co_await view->PlayFacingTurn(player->Transform().Position());
 }
 
-Routine PlayDialogueGroups(InRunEventDefinition::DialogueGroups groups, Ref<SceneObject> npc, Ref<SceneObject> player) {
+Routine PlayDialogueGroups(InRunEventDefinition::DialogueGroups groups, Ref<SceneObject> npc,
+                           Ref<SceneObject> player) {
     if (groups.empty()) co_return;
     std::vector<DialogueLine> lines;
     for (const InRunEventDialogueGroup& group : groups) {
@@ -347,15 +348,18 @@ void InRunEventManager::UnlockPresentationInput() {
     if (std::exchange(presentationInputLocked_, false)) GameplayInputGate::UnlockAll(this);
 }
 
-Routine InRunEventManager::Converse(Ref<NpcPresentationView> view, InRunEventDefinition::DialogueGroups groups) {
+Routine InRunEventManager::Converse(Ref<NpcPresentationView> view,
+                                    InRunEventDefinition::DialogueGroups groups) {
     co_await FaceDirectionalNpcTowardPlayer(view);
     if (view) co_await PlayDialogueGroups(groups, &view->DialogueAnchor(), ResolvePlayerDialogueTarget());
 }
 
 Routine InRunEventManager::PlayAcceptedEventPresentation(const InRunEventDefinition* definition) {
     LockPresentationInput();
-    if (const auto way = Planning::TryResolvePresentationPositions(*definition, PlacementOf(runState_->ActiveProtection))) {
-        const Ref<NpcPresentationView> actor = activePresentationActor_ = NpcPresentationView::Create(definition->NpcId);
+    if (const auto way = Planning::TryResolvePresentationPositions(
+            *definition, PlacementOf(runState_->ActiveProtection))) {
+        const Ref<NpcPresentationView> actor = activePresentationActor_ =
+            NpcPresentationView::Create(definition->NpcId);
         actor->SetCharacterRenderingLayer(PresentationRenderingLayer);
         actor->Transform().SetPosition(way->entry);
         co_await actor->MoveHoppingTo(way->edge, kEntrySpeed);

@@ -67,7 +67,9 @@ void AchievementEntryView::SetSelected(bool isSelected) {
 
 void AchievementPanel::OnCreate() {
     ModalWindow::OnCreate();
-    subscriptions_ += onlyLockedToggle->valueChanged.listeners.Subscribe([this](bool) { if (IsOpen()) RefreshEntries(); });
+    subscriptions_ += onlyLockedToggle->valueChanged.listeners.Subscribe([this](bool) {
+        if (IsOpen()) RefreshEntries();
+    });
 }
 
 void AchievementPanel::OnOpened() {
@@ -80,10 +82,12 @@ void AchievementPanel::OnOpened() {
 
     achievementManager_ = World().FindFirst<AchievementManager>(true);
     if (achievementManager_) {
-        managerEvents_ +=
-            achievementManager_->OnProgressChanged.Subscribe([this](const auto&...) { RefreshSelectedDetails(); });
-        managerEvents_ += achievementManager_->OnAchievementCompleted.Subscribe(
-            [this](AchievementKey key) { completedThisSession_.insert(key); RefreshEntries(); });
+        managerEvents_ += achievementManager_->OnProgressChanged.Subscribe(
+            [this](const auto&...) { RefreshSelectedDetails(); });
+        managerEvents_ += achievementManager_->OnAchievementCompleted.Subscribe([this](AchievementKey key) {
+            completedThisSession_.insert(key);
+            RefreshEntries();
+        });
     }
     RefreshEntries();
 }
@@ -95,7 +99,8 @@ void AchievementPanel::RefreshFromSave() {
 
 // The manager tells of a completion before the file has it.
 bool AchievementPanel::IsCompleted(const AchievementDataSO& record) const {
-    return completedThisSession_.contains(AchievementHandlerRegistry::Find(record.Key)->key) || AchievementSaveManager::IsAchievementCompleted(record.Key);
+    return completedThisSession_.contains(AchievementHandlerRegistry::Find(record.Key)->key) ||
+           AchievementSaveManager::IsAchievementCompleted(record.Key);
 }
 
 Sprite* AchievementPanel::DisplayIcon(const AchievementDataSO& record) const {
@@ -137,7 +142,8 @@ void AchievementPanel::Select(AchievementDataSO* record) {
 }
 
 void AchievementPanel::RefreshTexts() {
-    const auto completed = static_cast<std::int32_t>(std::ranges::count_if(allAchievements_, [this](const auto& record) { return IsCompleted(*record); }));
+    const auto completed = static_cast<std::int32_t>(
+        std::ranges::count_if(allAchievements_, [this](const auto& record) { return IsCompleted(*record); }));
     unlockProgressText->SetText(
         WindowText("UnlockProgress", {completed, static_cast<std::int32_t>(allAchievements_.size())}));
     RefreshSelectedDetails();
@@ -167,8 +173,7 @@ void AchievementPanel::RefreshProgress(const AchievementDataSO& record) {
     if (target < 2) return;
     const auto live = achievementManager_ ? achievementManager_->TryGetProgress(rule.key) : std::nullopt;
     const std::int32_t current = live ? live->Current : rule.storedProgress ? rule.storedProgress() : 0;
-    const std::int32_t shown =
-        IsCompleted(record) ? target : std::clamp(current, 0, target);
+    const std::int32_t shown = IsCompleted(record) ? target : std::clamp(current, 0, target);
     progressBar->Object().SetActive(true);
     progressBar->SetFill(static_cast<float>(shown) / static_cast<float>(target));
     progressBar->SetValueText(Format("{0}/{1}", shown, target));

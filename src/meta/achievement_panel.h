@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "catalog/records/achievement_data.h"
+#include "catalog/records/achievement_key.h"
 #include "engine/input/key_codes.h"
 #include "engine/ui/graphics/image.h"
 #include "engine/ui/pointer/pointer_handlers.h"

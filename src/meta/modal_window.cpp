@@ -72,9 +72,8 @@ void ModalWindow::Open() {
     OnOpened();
     VerticalListKeyboardNavigation::DisableAutomaticButtonNavigation(Object());
     content->Transform().SetLocalScale({});
-    scaleTween_ = ScaleTo(content->Transform(), ContentScale(), animationDuration)
-        .SetEase(openEase)
-        .SetUnscaled();
+    scaleTween_ =
+        ScaleTo(content->Transform(), ContentScale(), animationDuration).SetEase(openEase).SetUnscaled();
     Audio::AudioManager::Instance().PlayOneShotSFX(manner_.openSound);
     if (manner_.mufflesSound) Audio::AudioManager::Instance().StartSnapshot(kMuffledMix, 1);
 }
@@ -85,9 +84,9 @@ void ModalWindow::Close() {
     ReleaseGame();
     scaleTween_.Kill();
     scaleTween_ = ScaleTo(content->Transform(), 0, animationDuration)
-        .SetEase(closeEase)
-        .SetUnscaled()
-        .OnComplete([this] { Show(false); });
+                      .SetEase(closeEase)
+                      .SetUnscaled()
+                      .OnComplete([this] { Show(false); });
     Audio::AudioManager::Instance().PlayOneShotSFX(manner_.closeSound);
 }
 

@@ -1,26 +1,14 @@
 #pragma once
 
-#include "camp/grounds/area_trigger.h"
+#include "meta/skin_selection_panel.h"
+#include "meta/window_opener.h"
 
 namespace game {
 
-class SkinSelectionPanel;
-
 // Opens the wardrobe, once the illusionist has one.
-class OpenSkinSelection : public InteractionSpot {
+class OpenSkinSelection : public WindowOpener<SkinSelectionPanel> {
 public:
-    Ref<SkinSelectionPanel> panel;
-    // Without it the window is only reached by talking to the illusionist.
-    bool allowDirectInteraction = false;
-
-    void Configure(SkinSelectionPanel* window);
-    static bool IsFunctionAvailable();
-    // Whether the window is open afterwards.
-    bool TryOpenPanel();
-
-private:
-    bool CanInteract() override { return allowDirectInteraction && panel && IsFunctionAvailable(); }
-    void Interact() override { TryOpenPanel(); }
+    bool IsFunctionAvailable() const override;
 };
 
 }  // namespace game

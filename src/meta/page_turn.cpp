@@ -29,13 +29,18 @@ void PageTurn::Pulse(engine::Transform& point) const {
     if (!playPageTurnAnimation) return;
     KillTweens(point);
     point.SetLocalScale(Vector3::One());
-    ScaleTo(point, pagePointPulseScale, pagePointPulseDuration).SetEase(Ease::OutBack).SetLoops(2, LoopKind::BackAndForth).SetUnscaled();
+    ScaleTo(point, pagePointPulseScale, pagePointPulseDuration)
+        .SetEase(Ease::OutBack)
+        .SetLoops(2, LoopKind::BackAndForth)
+        .SetUnscaled();
 }
 
 void PageTurn::Punch(engine::Transform& part) const {
     if (!playPageTurnAnimation) return;
     CompleteTweens(part);
-    PunchPosition(part, pageAuxiliaryPunchStrength, pageAuxiliaryPunchDuration, pageAuxiliaryPunchVibrato, pageAuxiliaryPunchElasticity).SetUnscaled();
+    PunchPosition(part, pageAuxiliaryPunchStrength, pageAuxiliaryPunchDuration, pageAuxiliaryPunchVibrato,
+                  pageAuxiliaryPunchElasticity)
+        .SetUnscaled();
 }
 
 }  // namespace game

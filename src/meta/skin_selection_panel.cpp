@@ -34,8 +34,10 @@ std::string GetLocalizedUiText(std::string_view key, const TextArguments& argume
     return LocalizationKit::GetLocalizedText(UiLocalizationTable, key, arguments);
 }
 
-std::string GetLocalizedSkinText(const SkinDefinition& skin, std::string_view suffix, std::string_view fallback) {
-    return LocalizationKit::GetLocalizedTextOrFallback(SkinLocalizationTable, skin.id + '_' + std::string(suffix), fallback);
+std::string GetLocalizedSkinText(const SkinDefinition& skin, std::string_view suffix,
+                                 std::string_view fallback) {
+    return LocalizationKit::GetLocalizedTextOrFallback(SkinLocalizationTable,
+                                                       skin.id + '_' + std::string(suffix), fallback);
 }
 
 // A dragon that brings skills is described by them.
@@ -125,7 +127,10 @@ void SkinSelectionEntry::PlayUnlockAnimation() {
     ColorTo(*iconImage, Color(1, 1, 1, 1), kUnlockSeconds).SetUnscaled().SetTarget(*this);
     ScaleTo(lockObject->Transform(), 0, kUnlockSeconds).SetEase(Ease::InBack).SetUnscaled().SetTarget(*this);
     const float way = Transform().MakeRect().Size().x + kWarningLineOvershoot;
-    AnchoredMoveTo(warningLine->Transform(), {-way, 0}, kUnlockSeconds).SetUnscaled().SetTarget(*this).OnComplete([this] { HideLockVisuals(); });
+    AnchoredMoveTo(warningLine->Transform(), {-way, 0}, kUnlockSeconds)
+        .SetUnscaled()
+        .SetTarget(*this)
+        .OnComplete([this] { HideLockVisuals(); });
     PunchScale(iconImage->Transform(), {0.08f, 0.08f, 0.08f}, 0.28, 8, 0.75f).SetUnscaled();
     PlaySound(AudioKey::_SFX_Interact_ItemUnlocker_UnlockItem);
 }
@@ -246,9 +251,9 @@ void SkinSelectionPanel::RefreshDetail() {
     const SkinDefinition& skin = *currentDefinitions_[currentPageIndex_];
     nameText->SetText(GetLocalizedSkinText(skin, "Name", skin.displayName));
     effectText->SetText(GetLocalizedUiText("SkinSelection_EffectTitle") + ": " + DescribeEffect(skin));
-    unlockedProgressText->SetText(
-        GetLocalizedUiText("SkinSelection_UnlockedProgress",
-               {Skins::GetOwnedCount(currentOwner_), static_cast<std::int32_t>(currentDefinitions_.size())}));
+    unlockedProgressText->SetText(GetLocalizedUiText(
+        "SkinSelection_UnlockedProgress",
+        {Skins::GetOwnedCount(currentOwner_), static_cast<std::int32_t>(currentDefinitions_.size())}));
     UpdateConditionText(skin);
     UpdateActionButton(skin);
 }
@@ -260,7 +265,8 @@ void SkinSelectionPanel::UpdateConditionText(const SkinDefinition& skin) {
     conditionCheckbox->SetSprite(Skins::IsOwned(&skin) || Skins::CanClaim(&skin) ? checkboxOn : checkboxOff);
     // A skin without a price may put its condition in its own words.
     const auto ownWordsOr = [&](const std::string& usual) {
-        return LocalizationKit::GetLocalizedTextOrFallback(UiLocalizationTable, "SkinUnlock_" + skin.id, usual);
+        return LocalizationKit::GetLocalizedTextOrFallback(UiLocalizationTable, "SkinUnlock_" + skin.id,
+                                                           usual);
     };
     if (isGiven)
         return conditionText->SetText(
@@ -269,7 +275,8 @@ void SkinSelectionPanel::UpdateConditionText(const SkinDefinition& skin) {
     if (skin.UsesCurrencyUnlock())
         condition += GetLocalizedUiText("SkinSelection_UnlockCost", {skin.UnlockCost()});
     else
-        condition = ownWordsOr(needsAchievement ? condition : GetLocalizedUiText("SkinSelection_NoAchievement"));
+        condition =
+            ownWordsOr(needsAchievement ? condition : GetLocalizedUiText("SkinSelection_NoAchievement"));
     conditionText->SetText(GetLocalizedUiText("SkinSelection_ConditionTitle") + ": " + condition);
 }
 

@@ -65,9 +65,12 @@ AssetProfile AssetProfile::Build(const GeneRecommendationSnapshot& snapshot) {
 
 void AssetProfile::FinalizeOperationEconomySourceProfile() {
     if (BigPolicyRecoveryWeight > kNoScore)
-        RecoveredStoredAssetWeight = std::max(StoredNativeFixedAssetWeight - WarpPortalStoredAssetWeight, 0.0f) * 0.3f;
-    const float notNative = SafeGeneratedAssetWeight + RecoveredStoredAssetWeight + WarpPortalStoredAssetWeight + MortgageGeneratedAssetWeight;
-    NativeFixedAssetWeight = std::max(FixedAssetCapitalWeight - notNative - 0.28f * MortgagedCarrierWeight, 0.0f);
+        RecoveredStoredAssetWeight =
+            std::max(StoredNativeFixedAssetWeight - WarpPortalStoredAssetWeight, 0.0f) * 0.3f;
+    const float notNative = SafeGeneratedAssetWeight + RecoveredStoredAssetWeight +
+                            WarpPortalStoredAssetWeight + MortgageGeneratedAssetWeight;
+    NativeFixedAssetWeight =
+        std::max(FixedAssetCapitalWeight - notNative - 0.28f * MortgagedCarrierWeight, 0.0f);
 }
 
 void AssetProfile::AccumulateOperationEconomyPoolWeights(const GeneRecommendationUnitSnapshot& unit) {
@@ -84,8 +87,7 @@ void AssetProfile::AccumulateAssetLiquidityWeights(const GeneRecommendationUnitS
     if (unit.IsTower) return;
     if (unit.ID == kContract) {
         MortgageGeneratedAssetWeight += w * ResolveMortgageContractAssetWeight(unit.Rarity);
-        MortgageVirtualCoinValueWeight +=
-            w * ResolveMortgageContractVirtualCoinValue(unit.Rarity);
+        MortgageVirtualCoinValueWeight += w * ResolveMortgageContractVirtualCoinValue(unit.Rarity);
         ConversionAssetWeight += 0.48f * w;
         return;
     }
@@ -145,7 +147,8 @@ void AssetProfile::AccumulateRecoverySkills(const GeneRecommendationSnapshot& sn
 }
 
 // The vault takes the most valuable first.
-void AssetProfile::FinalizeOffshoreVaultCoverageProfile(const GeneRecommendationSnapshot& snapshot, std::int32_t vaultCapacity) {
+void AssetProfile::FinalizeOffshoreVaultCoverageProfile(const GeneRecommendationSnapshot& snapshot,
+                                                        std::int32_t vaultCapacity) {
     if (vaultCapacity < 1) return;
     OffshoreVaultAssetCapacity = vaultCapacity;
     std::vector<std::int32_t> values;

@@ -71,7 +71,8 @@ void AccumulateRarityProfile(Profile& p, EItemRarity rarity, float weight) {
 void FinalizeRarityProfile(Profile& p) {
     if (p.RaritySampleWeight <= kNoScore) return;
     const float mean = p.AverageRarityValue = p.RarityValueSum / p.RaritySampleWeight;
-    p.RarityStdDeviation = std::sqrt(std::max(p.RarityValueSquareSum / p.RaritySampleWeight - mean * mean, 0.0f));
+    p.RarityStdDeviation =
+        std::sqrt(std::max(p.RarityValueSquareSum / p.RaritySampleWeight - mean * mean, 0.0f));
 }
 
 float GetOwnedSkillProfileWeight(const GeneRecommendationSkillSnapshot& skill) {

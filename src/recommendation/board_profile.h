@@ -31,7 +31,8 @@ struct AssetProfile {
 
     static AssetProfile Build(const GeneRecommendationSnapshot& snapshot);
     static float ResolveFixedAssetQualityWeight(std::int32_t coins);
-    void FinalizeOffshoreVaultCoverageProfile(const GeneRecommendationSnapshot& snapshot, std::int32_t vaultCapacity);
+    void FinalizeOffshoreVaultCoverageProfile(const GeneRecommendationSnapshot& snapshot,
+                                              std::int32_t vaultCapacity);
 
 private:
     void FinalizeOperationEconomySourceProfile();

@@ -52,7 +52,8 @@ std::optional<Unit> DescribeUnit(const std::string& id, const UnitState* state) 
     std::optional<Unit> unit = Unit::OfRecord(id);
     if (!unit || !state) return unit;
     const UnitReadViewPtr values = state->CaptureReadView();
-    unit->HpRatio = BuildSnapshotHpRatio(static_cast<float>(values->health), static_cast<float>(values->maximumHealth));
+    unit->HpRatio =
+        BuildSnapshotHpRatio(static_cast<float>(values->health), static_cast<float>(values->maximumHealth));
     if (unit->IsTower) {
         unit->Atk = values->Read(EUnitProperty::Atk);
         unit->AttackSpeed = values->Read(EUnitProperty::AttackSpeed);
@@ -102,7 +103,8 @@ GeneRecommendationSnapshot GeneRecommendationSnapshot::Capture(const GeneRecomme
     if (const WeaponManager* weapons = WeaponManager::TryGetExisting())
         snapshot.PopulateCurrentWeaponSnapshot(weapons->CurrentWeaponID());
     const CoinManager* coins = CoinManager::TryGetExisting();
-    snapshot.PopulateCoinSnapshot(coins ? coins->Coin() : 0, VirtualCoinManager::TotalVirtualCoin(), VirtualCoinManager::EffectiveCoin());
+    snapshot.PopulateCoinSnapshot(coins ? coins->Coin() : 0, VirtualCoinManager::TotalVirtualCoin(),
+                                  VirtualCoinManager::EffectiveCoin());
     CaptureSkills(snapshot);
     if (const ShopItemPool* pool = ShopItemPool::TryFind(); pool && pool->tokenSystemEnabled) {
         snapshot.TokenSystemEnabled = true;
@@ -137,7 +139,8 @@ void GeneRecommendationSnapshot::AppendAllKnownSkills() {
                 if (skill) AllSkills.push_back(skill);
 }
 
-void GeneRecommendationSnapshot::PopulateCoinSnapshot(std::int32_t real, std::int32_t virtualCoins, std::int32_t effective) {
+void GeneRecommendationSnapshot::PopulateCoinSnapshot(std::int32_t real, std::int32_t virtualCoins,
+                                                      std::int32_t effective) {
     CurrentRealCoin = std::max(real, 0);
     CurrentVirtualCoin = std::max(virtualCoins, 0);
     CurrentEffectiveCoin = std::max(effective, 0);

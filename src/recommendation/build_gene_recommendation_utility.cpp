@@ -166,7 +166,9 @@ void AppendCurrentCoinState(Snapshot& snapshot, const Utility::BuildData& build)
         virtualCoins = std::int64_t{snapshot.OffshoreVaultVirtualCoinContribution} +
                        snapshot.FixedAssetVirtualCoinContribution + snapshot.MortgageVirtualCoinContribution;
     }
-    const std::int32_t effective = build.currentEffectiveCoin > 0 ? build.currentEffectiveCoin : ToCoins(virtualCoins + ToCoins(build.currentRealCoin));
+    const std::int32_t effective = build.currentEffectiveCoin > 0
+                                       ? build.currentEffectiveCoin
+                                       : ToCoins(virtualCoins + ToCoins(build.currentRealCoin));
     snapshot.PopulateCoinSnapshot(build.currentRealCoin, ToCoins(virtualCoins), effective);
 }
 

@@ -116,12 +116,18 @@ OperationEconomyValues::OperationEconomyValues(const GeneRecommendationSnapshot&
                  {"TopNeedScore", topNeed}};
 
     const auto& weights = profile.PlaystyleWeights;
-    Weights = {{"TreasureAccessWeight", weights[Playstyle::TreasureAccess]}, {"StorageValueWeight", weights[Playstyle::StorageValue]},
-               {"StorageRecoveryWeight", weights[Playstyle::StorageRecovery]}, {"CoinScalingWeight", weights[Playstyle::CoinScaling]},
-               {"AdjacencyWeight", weights[Playstyle::AdjacencyScaling]}, {"ShopGrowthWeight", weights[Playstyle::ShopGrowth]}};
-    EvidenceCounts = {{"TreasureAccessCount", economy.Evidence(Role::Entry)}, {"StorageValueCount", economy.Evidence(Role::Asset)},
-                      {"StorageRecoveryCount", economy.Evidence(Role::Recovery)}, {"CoinScalingCount", economy.Evidence(Role::Payout)},
-                      {"AdjacencyCount", economy.Evidence(Role::Operation)}, {"ShopGrowthCount", economy.Evidence(Role::Shop)}};
+    Weights = {{"TreasureAccessWeight", weights[Playstyle::TreasureAccess]},
+               {"StorageValueWeight", weights[Playstyle::StorageValue]},
+               {"StorageRecoveryWeight", weights[Playstyle::StorageRecovery]},
+               {"CoinScalingWeight", weights[Playstyle::CoinScaling]},
+               {"AdjacencyWeight", weights[Playstyle::AdjacencyScaling]},
+               {"ShopGrowthWeight", weights[Playstyle::ShopGrowth]}};
+    EvidenceCounts = {{"TreasureAccessCount", economy.Evidence(Role::Entry)},
+                      {"StorageValueCount", economy.Evidence(Role::Asset)},
+                      {"StorageRecoveryCount", economy.Evidence(Role::Recovery)},
+                      {"CoinScalingCount", economy.Evidence(Role::Payout)},
+                      {"AdjacencyCount", economy.Evidence(Role::Operation)},
+                      {"ShopGrowthCount", economy.Evidence(Role::Shop)}};
     // The penalty and the bridge are 1 while their skill is owned, as its recovery weight is.
     const DebugValues assets = {{"FieldStorageValueWeight", profile.FieldStorageValueWeight},
                                 {"StoredStorageValueWeight", profile.StoredStorageValueWeight},

@@ -44,7 +44,8 @@ bool IsUnlockedInSave(const std::string& id) {
     return progress && ListHolds(progress->UnlockedItems(), id);
 }
 
-void TryAppendAffinityEvidence(std::vector<std::string>& evidence, const std::string& id, const std::vector<EItemTag>& tags, std::int32_t owned) {
+void TryAppendAffinityEvidence(std::vector<std::string>& evidence, const std::string& id,
+                               const std::vector<EItemTag>& tags, std::int32_t owned) {
     if (evidence.size() >= kMostEvidenceLines) return;
     const RecommendationSignals& signals = RecommendationSignals::CollectEntitySignals(id);
     std::vector<std::string> leads;
@@ -53,7 +54,8 @@ void TryAppendAffinityEvidence(std::vector<std::string>& evidence, const std::st
     if (!signals.Playstyles.empty()) leads.emplace_back(EnumName(signals.Playstyles.front()));
     if (!signals.Mechanisms.empty()) leads.emplace_back(EnumName(signals.Mechanisms.front()));
     if (leads.empty()) return;
-    evidence.push_back(Format("{0}{1} -> {2}", GetEntityDisplayName(id), owned > 0 ? " x" + ToText(owned) : "", JoinParts(leads, " / ")));
+    evidence.push_back(Format("{0}{1} -> {2}", GetEntityDisplayName(id),
+                              owned > 0 ? " x" + ToText(owned) : "", JoinParts(leads, " / ")));
 }
 
 void AddStrategicTagWeights(ScoreMap<EItemTag>& affinities, const std::vector<EItemTag>& tags, float weight) {
@@ -62,7 +64,8 @@ void AddStrategicTagWeights(ScoreMap<EItemTag>& affinities, const std::vector<EI
 }
 
 // The tokens that the player would hold with these.
-std::vector<EItemTag> BuildSkillAvailabilityTokenTags(const GeneRecommendationSnapshot& snapshot, const std::vector<EItemTag>& additional) {
+std::vector<EItemTag> BuildSkillAvailabilityTokenTags(const GeneRecommendationSnapshot& snapshot,
+                                                      const std::vector<EItemTag>& additional) {
     std::vector<EItemTag> tokens = snapshot.OwnedTokenTags;
     for (const EItemTag tag : additional) SkillTokenRequirementHelper::AddUniqueTag(tokens, tag);
     return tokens;
@@ -73,11 +76,13 @@ struct SkillCounts {
 };
 
 float BuildSkillSupportScore(const SkillCounts& skills) {
-    return 2.5f * skills.owned + 0.5f * std::min(skills.future, 8.0f) + 1.2f * std::min(skills.newlyUnlocked, 6.0f);
+    return 2.5f * skills.owned + 0.5f * std::min(skills.future, 8.0f) +
+           1.2f * std::min(skills.newlyUnlocked, 6.0f);
 }
 
 float BuildMechanismSkillSupportScore(const SkillCounts& skills) {
-    return 1.3f * skills.owned + 0.35f * std::min(skills.future, 6.0f) + 0.9f * std::min(skills.newlyUnlocked, 4.0f);
+    return 1.3f * skills.owned + 0.35f * std::min(skills.future, 6.0f) +
+           0.9f * std::min(skills.newlyUnlocked, 4.0f);
 }
 
 }  // namespace
@@ -109,7 +114,8 @@ Context::RecommendationEvaluationContext(GeneRecommendationSnapshot snapshot,
     for (const Ref<SkillDataSO>& skill : Snapshot.AllSkills) {
         if (!skill || Snapshot.FindOwnedSkill(skill->ID)) continue;
         futureSkills_.push_back(
-            {skill, SkillTokenRequirementHelper::GetRequiredTags(skill.Get()), RecommendationSignals::CollectSkillMechanismSignals(*skill),
+            {skill, SkillTokenRequirementHelper::GetRequiredTags(skill.Get()),
+             RecommendationSignals::CollectSkillMechanismSignals(*skill),
              SkillTokenRequirementHelper::IsAvailableByOwnedTokenTags(skill.Get(), tokens)});
     }
 }
@@ -128,7 +134,8 @@ bool Context::IsItemAvailableBySnapshotToken(const std::string& id) const {
 }
 
 bool Context::IsEntityAvailableForRecommendation(const std::string& id) {
-    return (!Snapshot.Options.OnlyUnlockedGenes || IsEntityUnlocked(id)) && (!Snapshot.Options.OnlyTokenAvailableGenes || IsItemAvailableBySnapshotToken(id));
+    return (!Snapshot.Options.OnlyUnlockedGenes || IsEntityUnlocked(id)) &&
+           (!Snapshot.Options.OnlyTokenAvailableGenes || IsItemAvailableBySnapshotToken(id));
 }
 
 std::span<const CombinableData* const> Context::GetRecipesBySourceItem(const std::string& itemId) {
@@ -211,7 +218,8 @@ float Context::EstimateRecipeDrivenTagDemandScore(const GeneDataSO& gene) {
 
 Context::RelatedSkills Context::CountRelatedSkills(const GeneDataSO& gene) const {
     if (gene.Tags.empty()) return {};
-    const std::vector<Mechanism>& mechanisms = RecommendationSignals::CollectEntitySignals(gene.ID).Mechanisms;
+    const std::vector<Mechanism>& mechanisms =
+        RecommendationSignals::CollectEntitySignals(gene.ID).Mechanisms;
     SkillCounts byTag, byMechanism;
     for (const auto& skill : Snapshot.OwnedSkills) {
         if (Intersect(gene.Tags, skill.RequiredTags)) ++byTag.owned;
@@ -234,7 +242,8 @@ Context::RelatedSkills Context::CountRelatedSkills(const GeneDataSO& gene) const
 
 float Context::EstimateSkillSupportScore(const GeneDataSO& gene) const {
     const RelatedSkills related = CountRelatedSkills(gene);
-    return 0.65f * (GetSkillSupportScale(gene.Tags) * BuildSkillSupportScore(related.byTag) + BuildMechanismSkillSupportScore(related.byMechanism));
+    return 0.65f * (GetSkillSupportScale(gene.Tags) * BuildSkillSupportScore(related.byTag) +
+                    BuildMechanismSkillSupportScore(related.byMechanism));
 }
 
 float Context::GetSkillSupportScale(const std::vector<EItemTag>& tags) {
@@ -285,11 +294,14 @@ float Context::EvaluateOwnedEntityCommitment(const std::string& itemId) const {
 
 float Context::EstimateEntityStaticStrategicDemandScore(const std::string& itemId) const {
     const std::vector<EItemTag>* tags = FindTags(itemId);
-    return tags && (FindTower(itemId) || HasAnyStrategicTag(*tags)) ? Profile.EstimateStaticTagDemandScore(*tags) : 0;
+    return tags && (FindTower(itemId) || HasAnyStrategicTag(*tags))
+               ? Profile.EstimateStaticTagDemandScore(*tags)
+               : 0;
 }
 
 float Context::BuildRecipeDrivenTargetAffinityWeight(const std::string& targetId, int depth) const {
-    const float weight = 0.9f * EvaluateOwnedEntityCommitment(targetId) + 0.85f + 0.12f * EstimateEntityStaticStrategicDemandScore(targetId) +
+    const float weight = 0.9f * EvaluateOwnedEntityCommitment(targetId) + 0.85f +
+                         0.12f * EstimateEntityStaticStrategicDemandScore(targetId) +
                          0.16f * Profile.EstimatePlaystyleDemandScore(targetId) +
                          0.2f * Economy.EvaluateOperationEconomyTargetValue(targetId);
     return Clamp(weight, 0.45f, 6.8f) * (depth >= 1 ? kDeepResultWeight : 1);

@@ -15,7 +15,8 @@ using Search = Module::TopCandidateSearchState;
 using Summary = GeneRecommendationFilterSummary;
 
 void AddFilterReasonCount(Summary& summary, std::string_view reason) {
-    const auto stat = std::ranges::find(summary.ReasonStats, reason, &GeneRecommendationFilterReasonStat::Reason);
+    const auto stat =
+        std::ranges::find(summary.ReasonStats, reason, &GeneRecommendationFilterReasonStat::Reason);
     if (stat != summary.ReasonStats.end())
         ++stat->Count;
     else
@@ -51,7 +52,8 @@ bool PassCandidateFilter(Search& search, const GeneDataSO& gene) {
     if (options.OnlyUnlockedGenes && !context.IsEntityUnlocked(gene.ID)) return reject("Locked");
     if (options.OnlyTokenAvailableGenes && !context.IsItemAvailableBySnapshotToken(gene.ID))
         return reject("TokenUnavailable");
-    if (options.OnlyDirectCraftableGenes && !EvaluateRecipeAccessibility(context.Snapshot, gene).IsDirectCraftable)
+    if (options.OnlyDirectCraftableGenes &&
+        !EvaluateRecipeAccessibility(context.Snapshot, gene).IsDirectCraftable)
         return reject("NotDirectCraftable");
     return true;
 }

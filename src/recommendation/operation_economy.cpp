@@ -30,9 +30,11 @@ float Positive(float value) {
     return std::max(value, 0.0f);
 }
 
-std::int32_t CountUnitsByPlaystyle(const Snapshot::Units& towers, const Snapshot::Units& genes, Playstyle playstyle) {
+std::int32_t CountUnitsByPlaystyle(const Snapshot::Units& towers, const Snapshot::Units& genes,
+                                   Playstyle playstyle) {
     const auto serves = [&](const auto& unit) { return unit.Signals().Has(playstyle); };
-    return static_cast<std::int32_t>(std::ranges::count_if(towers, serves) + std::ranges::count_if(genes, serves));
+    return static_cast<std::int32_t>(std::ranges::count_if(towers, serves) +
+                                     std::ranges::count_if(genes, serves));
 }
 
 // Each as often as its level.
@@ -52,14 +54,19 @@ std::int32_t CountOperationEconomyEvidenceByPlaystyle(const Snapshot& snapshot, 
 // Where it lies matters only for what holds value or brings it back.
 std::string BuildOperationEconomyEvidenceSourceSummary(const Snapshot& snapshot, Playstyle playstyle) {
     if (playstyle != Playstyle::StorageValue && playstyle != Playstyle::StorageRecovery) return {};
-    const auto part = [](std::string_view format, std::int32_t count) { return count > 0 ? Format(format, count) : ""; };
-    return JoinParts({part("场上{0}", CountUnitsByPlaystyle(snapshot.FieldTowers, snapshot.FieldGenes, playstyle)),
-                      part("仓库{0}", CountUnitsByPlaystyle(snapshot.StoredTowers, snapshot.StoredGenes, playstyle)),
-                      part("技能{0}", CountOwnedSkillsByPlaystyle(snapshot, playstyle))}, "/");
+    const auto part = [](std::string_view format, std::int32_t count) {
+        return count > 0 ? Format(format, count) : "";
+    };
+    return JoinParts(
+        {part("场上{0}", CountUnitsByPlaystyle(snapshot.FieldTowers, snapshot.FieldGenes, playstyle)),
+         part("仓库{0}", CountUnitsByPlaystyle(snapshot.StoredTowers, snapshot.StoredGenes, playstyle)),
+         part("技能{0}", CountOwnedSkillsByPlaystyle(snapshot, playstyle))},
+        "/");
 }
 
 std::string FindOwnedOperationEconomyExampleId(const Snapshot& snapshot, Playstyle playstyle) {
-    for (const auto* units : {&snapshot.FieldGenes, &snapshot.FieldTowers, &snapshot.StoredGenes, &snapshot.StoredTowers})
+    for (const auto* units :
+         {&snapshot.FieldGenes, &snapshot.FieldTowers, &snapshot.StoredGenes, &snapshot.StoredTowers})
         for (const auto& unit : *units)
             if (unit.Signals().Has(playstyle)) return unit.ID;
     for (const auto& skill : snapshot.OwnedSkills)
@@ -71,7 +78,8 @@ std::string_view MortgageSource(const Profile& p) {
     if (p.MortgagedCarrierWeight <= 0.65f) return "抵押虚拟金币";
     if (p.MortgagedEntryLossWeight >= std::max(p.MortgagedPayoutLossWeight, p.MortgagedOperationLossWeight))
         return "抵押虚拟金币/入口被封";
-    return p.MortgagedPayoutLossWeight >= p.MortgagedOperationLossWeight ? "抵押虚拟金币/兑现被封" : "抵押虚拟金币/邻位运营被封";
+    return p.MortgagedPayoutLossWeight >= p.MortgagedOperationLossWeight ? "抵押虚拟金币/兑现被封"
+                                                                         : "抵押虚拟金币/邻位运营被封";
 }
 
 std::array<float, 6> ComputeOperationEconomyNeedScores(const Profile& p) {
@@ -191,7 +199,8 @@ OperationEconomy::OperationEconomy(const Snapshot& snapshot, const Profile& prof
         evidence_[role] = CountOperationEconomyEvidenceByPlaystyle(snapshot, kSignalOfRole[role]);
 }
 
-float OperationEconomy::GetOperationEconomyRoleScale(std::int32_t evidenceCount, float need, float baseScale) {
+float OperationEconomy::GetOperationEconomyRoleScale(std::int32_t evidenceCount, float need,
+                                                     float baseScale) {
     const float base = Clamp(baseScale, 0.45f, 1.0f);
     if (evidenceCount < 2) return base;
     const float damped = 1 - 0.4f * std::min(static_cast<float>(evidenceCount - 1) * 0.22f, 1.0f);
@@ -203,7 +212,9 @@ float OperationEconomy::EvaluateOperationEconomyTargetValue(const std::string& i
     const auto serves = [&](Role role) { return signals.Has(SignalOf(role)); };
     const auto weight = [&](Role role) { return profile_.PlaystyleWeights[SignalOf(role)]; };
     const auto worth = [&](Role role, float factor, float baseScale = 1) {
-        return serves(role) ? Need(role) * factor * GetOperationEconomyRoleScale(Evidence(role), Need(role), baseScale) : 0;
+        return serves(role)
+                   ? Need(role) * factor * GetOperationEconomyRoleScale(Evidence(role), Need(role), baseScale)
+                   : 0;
     };
     const std::int32_t virtualCoins = snapshot_.CurrentVirtualCoin;
     float value = serves(Role::Entry) ? worth(Role::Entry, 0.9f) + 0.18f * weight(Role::Operation) : 0;
@@ -240,18 +251,23 @@ std::string_view OperationEconomy::BuildOperationEconomyBoardSummary() const {
 }
 
 std::string OperationEconomy::BuildOperationEconomyBoardEvidenceSummary() const {
-    return Titled("当前铺垫：",
-                  {BuildOperationEconomyEvidenceLabel(Role::Entry, "入口"), BuildOperationEconomyEvidenceLabel(Role::Asset, "资产"),
-                   BuildOperationEconomyAssetSourceSummary(), BuildOperationEconomyEvidenceLabel(Role::Recovery, "回收"),
-                   BuildOperationEconomyRecoveryStructureSummary(), BuildOperationEconomyEvidenceLabel(Role::Payout, "兑现"),
-                   BuildOperationEconomyEvidenceLabel(Role::Operation, "操作"), BuildOperationEconomyEvidenceLabel(Role::Shop, "商店运营")},
-                  "，");
+    return Titled(
+        "当前铺垫：",
+        {BuildOperationEconomyEvidenceLabel(Role::Entry, "入口"),
+         BuildOperationEconomyEvidenceLabel(Role::Asset, "资产"), BuildOperationEconomyAssetSourceSummary(),
+         BuildOperationEconomyEvidenceLabel(Role::Recovery, "回收"),
+         BuildOperationEconomyRecoveryStructureSummary(),
+         BuildOperationEconomyEvidenceLabel(Role::Payout, "兑现"),
+         BuildOperationEconomyEvidenceLabel(Role::Operation, "操作"),
+         BuildOperationEconomyEvidenceLabel(Role::Shop, "商店运营")},
+        "，");
 }
 
 std::string OperationEconomy::BuildOperationEconomyEvidenceLabel(Role role, std::string_view label) const {
     if (Evidence(role) < 1) return {};
     const std::string source = BuildOperationEconomyEvidenceSourceSummary(snapshot_, SignalOf(role));
-    const std::string example = GetEntityDisplayName(FindOwnedOperationEconomyExampleId(snapshot_, SignalOf(role)));
+    const std::string example =
+        GetEntityDisplayName(FindOwnedOperationEconomyExampleId(snapshot_, SignalOf(role)));
     return Format("{0}x{1}({2})", label, Evidence(role), JoinParts({source, example}, "，"));
 }
 

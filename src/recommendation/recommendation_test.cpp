@@ -44,9 +44,10 @@ TEST(BoardProfile, AnEmptyBoardAsksForDefenceAndAWeakOneForDamage) {
 
 TEST(BoardProfile, TwoTagsOfLikeWeightAreACombination) {
     for (const auto& [first, second, isCombo] : {std::tuple{3, 2, true}, {10, 7, false}, {20, 15, true}}) {
-        const Profile profile = BuildBoardProfile(BoardOf({{30, {.ID = "P_X", .Tags = {EItemTag::Normal}}},
-                                                        {second, {.ID = "P_X", .Tags = {EItemTag::Bullet}}},
-                                                        {first, {.ID = "P_X", .Tags = {EItemTag::Guard}}}}));
+        const Profile profile =
+            BuildBoardProfile(BoardOf({{30, {.ID = "P_X", .Tags = {EItemTag::Normal}}},
+                                       {second, {.ID = "P_X", .Tags = {EItemTag::Bullet}}},
+                                       {first, {.ID = "P_X", .Tags = {EItemTag::Guard}}}}));
         EXPECT_EQ(profile.PrimaryArchetypeTag, EItemTag::Guard);
         EXPECT_EQ(profile.IsComboArchetype, isCombo) << first;
         if (first == 20) {
@@ -58,10 +59,10 @@ TEST(BoardProfile, TwoTagsOfLikeWeightAreACombination) {
 TEST(BoardProfile, AssetsCountByWhereTheyLieAndWhatIsPledged) {
     const Unit ring{.ID = "P_GoldRing", .FixedAssetCoinValue = 150}, contract{.ID = "P_MortgageContract"};
     const Profile lost = BuildBoardProfile(BoardOf({{1,
-                                                  {.ID = "P_GoldRing",
-                                                   .IsStored = true,
-                                                   .WasWarpPortalDestroyed = true,
-                                                   .FixedAssetCoinValue = 150}}}));
+                                                     {.ID = "P_GoldRing",
+                                                      .IsStored = true,
+                                                      .WasWarpPortalDestroyed = true,
+                                                      .FixedAssetCoinValue = 150}}}));
     EXPECT_FLOAT_EQ(lost.FixedAssetQualityWeight, 0.7975f);
     EXPECT_FLOAT_EQ(lost.WarpPortalStoredAssetWeight, 0.55f);
     EXPECT_FLOAT_EQ(lost.SafeGeneratedAssetWeight, 0.528f);
@@ -91,7 +92,7 @@ TEST(BoardProfile, CoinsSkillsAndCommitmentCountInSteps) {
 
     const Profile skilled =
         BuildBoardProfile({.OwnedSkills = {{.ID = "S_X", .Stack = 7, .RequiredTags = {EItemTag::Mana}},
-                                        {.ID = "S_ManaToken", .RequiredTags = {EItemTag::Mana}}}});
+                                           {.ID = "S_ManaToken", .RequiredTags = {EItemTag::Mana}}}});
     EXPECT_FLOAT_EQ(skilled.TagWeights[EItemTag::Mana], 0.86f);
 
     for (const auto& [tag, weight, commitment] : {std::tuple{EItemTag::Poison, 2.4f, 0.0f},
@@ -108,7 +109,8 @@ TEST(BoardProfile, CoinsSkillsAndCommitmentCountInSteps) {
 
 TEST(BoardProfile, AnAssetOfAHundredAndTwentyCoinsIsAHighOne) {
     for (const auto& [coins, quality, fromSafes] : {std::tuple{119, 1.02f, 0.72f}, {120, 1.45f, 0.96f}}) {
-        const Profile p = BuildBoardProfile(BoardOf({{1, {.ID = "P_GoldRing", .FixedAssetCoinValue = coins}}}));
+        const Profile p =
+            BuildBoardProfile(BoardOf({{1, {.ID = "P_GoldRing", .FixedAssetCoinValue = coins}}}));
         EXPECT_EQ(std::tuple(p.FixedAssetCapitalWeight, p.FixedAssetQualityWeight,
                              p.FieldNativeFixedAssetWeight, p.SafeGeneratedAssetWeight),
                   std::tuple(1.0f, quality, 1.0f, fromSafes));
@@ -206,7 +208,8 @@ TEST_F(Recommendation, ABoardOfOneKindGetsAGeneThatServesIt) {
         ItemCounts withBest = board.OwnedItemCounts;
         withBest.AddItemCount(best.GeneID);
         const bool completes = std::ranges::any_of(GameBlackBoard::ComboData->data, [&](const auto& recipe) {
-            return IsAmong(best.GeneID, recipe.sourceIDs) && withBest.CountRecipeMissing(recipe.sourceIDs) == 0 &&
+            return IsAmong(best.GeneID, recipe.sourceIDs) &&
+                   withBest.CountRecipeMissing(recipe.sourceIDs) == 0 &&
                    IsAmong(tag, *recommendation::FindTags(recipe.targetID));
         });
         EXPECT_TRUE(IsAmong(tag, best.GeneData->Tags) || completes) << report;
@@ -219,8 +222,8 @@ TEST_F(Recommendation, TheRecordsOwnTextsTellWhatTheyServe) {
     Start();
     EXPECT_TRUE(RecommendationSignals::CollectEntitySignals("P_Charger").Has(Playstyle::AdjacencyScaling));
     EXPECT_TRUE(RecommendationSignals::CollectSkillSignals(SkillRecord("S_Skillet")).Has(Playstyle::Bounce));
-    EXPECT_TRUE(
-        IsAmong(Mechanism::Seed, RecommendationSignals::CollectSkillSignals(SkillRecord("S_SowingBag")).Mechanisms));
+    EXPECT_TRUE(IsAmong(Mechanism::Seed,
+                        RecommendationSignals::CollectSkillSignals(SkillRecord("S_SowingBag")).Mechanisms));
     Snapshot board = Module::CaptureSnapshot();
     board.PopulateCurrentWeaponSnapshot("MagicWand");
     EXPECT_TRUE(IsAmong(Mechanism::Sheep, board.CurrentWeaponSignals.Mechanisms));
@@ -238,7 +241,8 @@ TEST(GeneScoring, EqualAffinitiesAreSummedInTheOrderOfTheirNames) {
     affinities.Add(EItemTag::Wealth, 1);
     affinities.Add(EItemTag::Mana, kNoScore);
     std::string order;
-    for (const auto& [tag, affinity] : GetSortedAffinityPairs(affinities)) order += Format("{0} ", EnumName(tag));
+    for (const auto& [tag, affinity] : GetSortedAffinityPairs(affinities))
+        order += Format("{0} ", EnumName(tag));
     EXPECT_EQ(order, "Wealth Bullet Freeze Poison ");
 }
 

@@ -111,7 +111,7 @@ float AddReason(Candidate& candidate, std::string_view ruleId, float score, std:
 }
 
 float ScoreCandidateAgainstArchetypeTag(const Profile& profile, const std::vector<EItemTag>& tags,
-                                   EItemTag target) {
+                                        EItemTag target) {
     const float commitment = profile.GetTagCommitmentScore(target);
     if (IsAmong(target, tags)) return commitment;
     if (IsAmong(EItemTag::AllPowerful, tags)) return 0.72f * commitment;
@@ -184,8 +184,8 @@ float EvaluateRecipeOpportunityScore(std::int32_t missingAfter, std::size_t sour
     return sourceCount == 2 ? base * 1.1f : sourceCount >= 4 ? base * 0.9f : base;
 }
 
-float EvaluateProgressionTargetFamilyDiversityMultiplier(std::span<const GeneRecommendationRecipeOpportunity> accepted,
-                                        std::string_view targetId) {
+float EvaluateProgressionTargetFamilyDiversityMultiplier(
+    std::span<const GeneRecommendationRecipeOpportunity> accepted, std::string_view targetId) {
     const std::string_view family = GetEntityFamilyKey(targetId);
     if (family.empty()) return 1;
     const auto relatives = std::ranges::count(
@@ -292,8 +292,7 @@ float Candidate::GetReasonScore(std::string_view ruleId) const {
 }
 
 Candidate recommendation::ScoreGene(Context& context, const GeneDataSO& gene) {
-    Candidate candidate{
-        .GeneID = gene.ID, .GeneData = &gene};
+    Candidate candidate{.GeneID = gene.ID, .GeneData = &gene};
     const float archetype = ScoreArchetypeAffinity(context, gene, candidate);
     const float progression = ScoreRecipeProgression(context, candidate);
     const float recipe = ScoreRecipeAccessibility(context, gene, candidate);

@@ -60,7 +60,8 @@ bool IsPhantomRecycler(std::string_view id) {
 
 // A gene on the field is never saved from the inputs that it was made of.
 StoredUnitPersistenceSaveData CaptureStoredGene(GeneBase& gene) {
-    return {gene.Persistence()->EntityID(), SnapshotOf(gene, "场上因子缺少正式逻辑状态，不能回退到创建输入。")};
+    return {gene.Persistence()->EntityID(),
+            SnapshotOf(gene, "场上因子缺少正式逻辑状态，不能回退到创建输入。")};
 }
 
 GridUnit& InitializedGridUnit(const Component& host) {
@@ -140,7 +141,8 @@ StorageItemSaveData SaveManager::CaptureStoredItem(const StorageBoxItem& item) {
 
 void SaveManager::PersistPhantomRecyclerStateToAutoSave(GeneBase* gene, std::int32_t attackGrowthBonus) {
     if (!gene || !IsPhantomRecycler(gene->ContentId()) || !currentRun_ || isReloadingScene_ ||
-        currentRun_->AttributeSourceFormatVersion() != CurrentRunAttributeSourceFormatVersion || !currentRun_->Genes())
+        currentRun_->AttributeSourceFormatVersion() != CurrentRunAttributeSourceFormatVersion ||
+        !currentRun_->Genes())
         return;
     std::vector<GeneSaveData> genes = *currentRun_->Genes();
     const std::string unitId = gene->Persistence()->LogicalId().ToString();
@@ -172,7 +174,8 @@ std::shared_ptr<UnitPersistenceBinding> SaveManager::RestoreStoredItemBinding(
     auto binding = StorageBoxController::CreatePersistenceBinding(record.id);
     if (!binding || !state.IsPresent())
         ThrowInvalidOperation("单位 " + record.id + " 的内容或持久快照缺失。");
-    if (!state.persistentSnapshot.Metadata) ThrowInvalidOperation("单位 " + record.id + " 的统一持久快照缺失。");
+    if (!state.persistentSnapshot.Metadata)
+        ThrowInvalidOperation("单位 " + record.id + " 的统一持久快照缺失。");
     RestorePersistentInputs(binding.get(), state.persistentSnapshot, state.entityID);
     return binding;
 }

@@ -1,6 +1,7 @@
 #include "engine/base/error.h"
 #include "engine/base/log.h"
 #include "engine/base/test_mode.h"
+#include "engine/base/testing/failures.h"
 #include "engine/content/assets.h"
 #include "engine/storage/persistent_directory.h"
 #include "save/format/save_file_reading.h"
@@ -19,16 +20,6 @@ namespace {
 
 using Result = SaveReadResult;
 const auto kNoWarning = [](const std::string& text) { ADD_FAILURE() << text; };
-
-template <class Act>
-std::string MessageOf(Act&& act) {
-    try {
-        act();
-        return {};
-    } catch (const Error& error) {
-        return error.Message();
-    }
-}
 
 TEST(SaveProfile, MustBeSound) {
     struct Case {
@@ -49,7 +40,7 @@ TEST(SaveProfile, MustBeSound) {
         profile.distributionTag = c.tag;
         profile.releaseVersion = c.release;
         profile.schemaVersion = c.schema;
-        EXPECT_EQ(MessageOf([&] { profile.Validate(); }), c.error) << c.tag;
+        EXPECT_EQ(FailureOf([&] { profile.Validate(); }), c.error) << c.tag;
     }
 }
 
@@ -59,7 +50,7 @@ TEST(SaveFilePolicy, EveryQuestionFailsWithoutAProfile) {
     ForgetLoadedAssets();
     SaveFilePolicy::Reset();
     for (int i = 0; i < 2; ++i)
-        EXPECT_EQ(MessageOf([] { SaveFilePolicy::GetPath("mainsave"); }), "缺少 SaveProfile 配置。");
+        EXPECT_EQ(FailureOf([] { SaveFilePolicy::GetPath("mainsave"); }), "缺少 SaveProfile 配置。");
     SetContentFolders({"content", "build/assets"});
     ForgetLoadedAssets();
     EXPECT_NE(SaveFilePolicy::DistributionTag(), "");
@@ -71,7 +62,7 @@ TEST(SaveFilePolicy, NamesStayInsideTheFolderOfSaves) {
               data.Path() / "Saves" / SaveFilePolicy::DistributionTag() / "mainsave.json");
     EXPECT_EQ(SaveFilePolicy::GetPath("achievement_data.json").filename(), "achievement_data.json");
     for (const char* name : {"", " ", "a/b", "/a", "a/", "../a"})
-        EXPECT_EQ(MessageOf([&] { SaveFilePolicy::GetPath(name); }), "存档名不能包含目录。") << name;
+        EXPECT_EQ(FailureOf([&] { SaveFilePolicy::GetPath(name); }), "存档名不能包含目录。") << name;
 }
 
 TEST(SaveFilePolicy, JudgesHeaders) {

@@ -103,8 +103,8 @@ void SeedActivationFirstHitEffect::OnHit(BulletRuntime& bullet, const BulletHitC
     // The effect may be recycled and rented again before this returns.
     const auto self = shared_from_this();
     SeedActivationBuffers buffers = std::move(buffers_);
-    tower->ProjectileRuntime()->ExecuteTowerSeedActivationFirstHit(owner.Get(), ownerEntity_, kind_, bullet, hit,
-                                                                   radius_, buffers);
+    tower->ProjectileRuntime()->ExecuteTowerSeedActivationFirstHit(owner.Get(), ownerEntity_, kind_, bullet,
+                                                                   hit, radius_, buffers);
     buffers_ = std::move(buffers);
 }
 

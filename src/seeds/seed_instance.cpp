@@ -39,7 +39,8 @@ void SeedInstance::DisableCollisionProxies() {
 }
 
 void SeedInstance::MakeOpaque() {
-    if (auto* picture = Object().TryGetBelow<SpriteRenderer>(true)) picture->SetColor(picture->Color().WithAlpha(1));
+    if (auto* picture = Object().TryGetBelow<SpriteRenderer>(true))
+        picture->SetColor(picture->Color().WithAlpha(1));
 }
 
 void SeedInstance::BindRuntime(SeedHandle handle) {
@@ -89,11 +90,15 @@ void SeedInstance::BecomeFruit(Sprite* fruitSprite, std::int32_t damage, const S
 // Slower than in the seed world: it stays small until it has turned half round, and only then pops up.
 void SeedInstance::PoseTransformation(float seconds) {
     const float t = transformDuration > 0 ? seconds / transformDuration : kTransformEnd;
-    const auto phase = [t](Ease ease, float begin, float end) { return Evaluate(ease, Clamp01((t - begin) / (end - begin))); };
-    const float size = 1 - 0.7f * phase(Ease::InQuad, 0, 0.25f) + 1.1f * phase(Ease::OutBack, 0.5f, 0.95f) - 0.4f * phase(Ease::InOutSine, 0.95f, kTransformEnd);
+    const auto phase = [t](Ease ease, float begin, float end) {
+        return Evaluate(ease, Clamp01((t - begin) / (end - begin)));
+    };
+    const float size = 1 - 0.7f * phase(Ease::InQuad, 0, 0.25f) + 1.1f * phase(Ease::OutBack, 0.5f, 0.95f) -
+                       0.4f * phase(Ease::InOutSine, 0.95f, kTransformEnd);
     const float turn = phase(Ease::OutQuad, 0, 0.5f) - phase(Ease::OutQuad, 0.95f, kTransformEnd);
     const float punch = (seconds - kTransformEnd * transformDuration) / kPunchSeconds;
-    const Vector2 scale = punch < 0 ? Vector2::One() * size : Vector2::One() + SeedAnimationState::ResolvePunchScale(punch);
+    const Vector2 scale =
+        punch < 0 ? Vector2::One() * size : Vector2::One() + SeedAnimationState::ResolvePunchScale(punch);
     Transform().SetLocalScale({scale, 1});
     Transform().SetLocalAngle(restingRotationZ_ + 180 * turn);
     if (punch >= 1) transformingSince_.reset();

@@ -49,8 +49,8 @@ std::int32_t FirstPositive(std::int32_t first, std::int32_t second) {
 
 SeedFruitDamage FromInheritance(const SeedFruitDamage& inherited, float morePercent) {
     return ApplyFruitDamageBonus(FirstPositive(inherited.FruitBaseDamage, inherited.FruitDamage),
-                     FirstPositive(inherited.SplitFruitBaseDamage, inherited.SplitFruitDamage),
-                     inherited.FruitDamageBonusPercent + morePercent);
+                                 FirstPositive(inherited.SplitFruitBaseDamage, inherited.SplitFruitDamage),
+                                 inherited.FruitDamageBonusPercent + morePercent);
 }
 
 float ResolveActivationFruitDamageBonusPercent(const TowerBase* tower, float explicitPercent) {
@@ -195,8 +195,8 @@ bool SeedManager::ActivateSeedFromStoredSource(
                       ResolveStoredSeedBaseDamage(seed, fallbackBaseDamage, fallbackSourceTower), multiplier),
                   0,
                   morePercent +
-                      ResolveActivationFruitDamageBonusPercent(source.Tower ? source.Tower.Get() : fallbackSourceTower,
-                                             fruitDamageBonusPercent));
+                      ResolveActivationFruitDamageBonusPercent(
+                          source.Tower ? source.Tower.Get() : fallbackSourceTower, fruitDamageBonusPercent));
     return Activate(
         seed, {damage, source.Completed(), fallbackSourceTower, makeEnhancedFruit, fruitMultiplier,
                options.fruitSpriteOverride ? options.fruitSpriteOverride : LoadFruitSprite(makeEnhancedFruit),
@@ -220,7 +220,8 @@ bool SeedManager::ActivateSeed(SeedHandle handle, std::int32_t fruitDamage, std:
     SeedReadonlyData seed;
     if (!TryGetReadonly(handle, seed) || seed.IsFruit) return false;
     Activation activation{ApplyFruitDamageBonus(fruitDamage, splitFruitDamage,
-                                    ResolveActivationFruitDamageBonusPercent(source.Tower.Get(), fruitDamageBonusPercent)),
+                                                ResolveActivationFruitDamageBonusPercent(
+                                                    source.Tower.Get(), fruitDamageBonusPercent)),
                           source, source.Tower, makeEnhancedFruit, fruitMultiplier};
     if (seed.Inherited.FruitDamage > 0) {
         activation.damage = FromInheritance(seed.Inherited, 0);

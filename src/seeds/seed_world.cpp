@@ -20,8 +20,12 @@ float RadiusOrDefault(float radius) {
 }
 
 // Unseen at first: it grows in its launch.
-SeedRenderState CreateDefaultRenderState(std::int32_t runtimeId, const SeedSpawnRequest& request, float rotation) {
-    return {.RuntimeId = runtimeId, .SpriteId = request.SpriteId, .Position = request.Position, .Rotation = rotation};
+SeedRenderState CreateDefaultRenderState(std::int32_t runtimeId, const SeedSpawnRequest& request,
+                                         float rotation) {
+    return {.RuntimeId = runtimeId,
+            .SpriteId = request.SpriteId,
+            .Position = request.Position,
+            .Rotation = rotation};
 }
 
 // Keeps the order. What goes is mostly among the youngest, or the oldest.

@@ -16,7 +16,6 @@
 #include "engine/ui/graphics/image.h"
 #include "engine/ui/text/label.h"
 #include "field/entities/player_controller.h"
-#include "field/grid/input/gameplay_input_gate.h"
 #include "meta/item_unlocker_panel.h"
 #include "meta/token_unlock_state.h"
 #include "player/weapon_manager.h"
@@ -57,7 +56,8 @@ void BindInfoText(const Ref<SceneObject>& box, std::string table, std::string ke
     label->SetColor(kInk);
 }
 
-bool TryBindLocalizedDescription(const Ref<SceneObject>& box, const std::string& table, const std::string& key) {
+bool TryBindLocalizedDescription(const Ref<SceneObject>& box, const std::string& table,
+                                 const std::string& key) {
     if (LocalizationKit::GetLocalizedTextOrOriginal(table, key) == key) return false;
     BindInfoText(box, table, key);
     return true;
@@ -68,7 +68,8 @@ bool HasToken(std::span<const std::string> tokenIds) {
 }
 
 bool AreTokensUnlocked(std::span<const std::string> tokenIds) {
-    return std::ranges::all_of(tokenIds, [](const std::string& id) { return TokenUnlockState::IsTokenUnlocked(id); });
+    return std::ranges::all_of(tokenIds,
+                               [](const std::string& id) { return TokenUnlockState::IsTokenUnlocked(id); });
 }
 
 void ShowPicture(const Ref<Image>& image, Ref<Sprite> sprite) {
@@ -125,7 +126,8 @@ void WeaponTokenPanel::SetRepairMode(bool isRepair) {
     ShowPicture(TImage, isRepair ? tokenLockedSprite : nullptr);
 }
 
-void WeaponTokenPanel::Show(Vector3 position, const std::string& weaponId, std::span<const std::string> tokenIds) {
+void WeaponTokenPanel::Show(Vector3 position, const std::string& weaponId,
+                            std::span<const std::string> tokenIds) {
     SetRepairMode(false);
     BindWeaponInfo(weaponId);
     UpdateWImage(weaponId);
@@ -146,7 +148,8 @@ void WeaponTokenPanel::BindWeaponInfo(const std::string& weaponId) {
 }
 
 void WeaponTokenPanel::UpdateWImage(const std::string& weaponId) const {
-    if (const Ref<WeaponDataSO> record = Load<WeaponDataSO>("SO/Weapons/" + weaponId)) ShowPicture(WImage, record->UISprite);
+    if (const Ref<WeaponDataSO> record = Load<WeaponDataSO>("SO/Weapons/" + weaponId))
+        ShowPicture(WImage, record->UISprite);
 }
 
 void WeaponTokenPanel::BindTokenInfo(std::span<const std::string> tokenIds) {
@@ -207,14 +210,14 @@ void WeaponTokenPanel::PlayShowAnimation(Vector3 position) {
 void WeaponTokenPanel::Hide() {
     isShow_ = false;
     KillAnimTweens();
-    fadeTweener_ = Sequence()
-                       .Append(FadeTo(ContentRectTransform->Get<CanvasGroup>(), 0, hideDuration))
-                       .Join(ScaleTo(ContentRectTransform->Transform(),
-                                     contentHiddenLocalScale_, hideDuration)
-                                 .SetEase(Ease::OutQuad))
-                       .SetUnscaled()
-                       .LinkTo(Object())
-                       .OnComplete([this] { ContentRectTransform->SetActive(false); });
+    fadeTweener_ =
+        Sequence()
+            .Append(FadeTo(ContentRectTransform->Get<CanvasGroup>(), 0, hideDuration))
+            .Join(ScaleTo(ContentRectTransform->Transform(), contentHiddenLocalScale_, hideDuration)
+                      .SetEase(Ease::OutQuad))
+            .SetUnscaled()
+            .LinkTo(Object())
+            .OnComplete([this] { ContentRectTransform->SetActive(false); });
 }
 
 // ---- which altar has it
@@ -233,7 +236,8 @@ void WeaponTokenTrigger::OnDisable() {
 }
 
 void WeaponTokenTrigger::ClearCurrentInteraction() {
-    if (const Ref<WeaponTokenTrigger> trigger = std::exchange(currentTrigger, nullptr)) trigger->HidePanelAndButton();
+    if (const Ref<WeaponTokenTrigger> trigger = std::exchange(currentTrigger, nullptr))
+        trigger->HidePanelAndButton();
 }
 
 void WeaponTokenTrigger::HidePanelAndButton() const {
@@ -268,8 +272,8 @@ WeaponTokenTrigger* WeaponTokenTrigger::FindNearestTouched() {
         const Vector3 way = trigger->Transform().Position() - player->Transform().Position();
         const float distance = way.Length();
         const auto touches = [&](const Collider* area) { return area->IsTrigger() && area->Overlaps(*body); };
-        if (distance >= least ||
-            !std::ranges::any_of(trigger->Object().GetAll<Collider>(), touches) || !trigger->CanShowStandInfo())
+        if (distance >= least || !std::ranges::any_of(trigger->Object().GetAll<Collider>(), touches) ||
+            !trigger->CanShowStandInfo())
             continue;
         nearest = trigger;
         least = distance;
@@ -303,22 +307,8 @@ void WeaponTokenTrigger::HideInteractPrompt() const {
 
 // ---- weapon skills
 
-void OpenWeaponSkillUnlocker::Configure(ItemUnlockerPanel* window) {
-    panel = window;
-}
-
-bool OpenWeaponSkillUnlocker::IsFunctionAvailable() {
+bool OpenWeaponSkillUnlocker::IsFunctionAvailable() const {
     return InRunEventPersistence::IsAssistantRobotBoxInteractionUnlocked();
-}
-
-bool OpenWeaponSkillUnlocker::IsPanelOpen() const {
-    return panel && panel->IsOpen();
-}
-
-bool OpenWeaponSkillUnlocker::TryOpenPanel() {
-    if (GameplayInputGate::IsLocked() || !panel || !IsFunctionAvailable()) return false;
-    panel->Open();
-    return panel->IsOpen();
 }
 
 void CampWeaponSkillBox::OnCreate() {
@@ -327,7 +317,7 @@ void CampWeaponSkillBox::OnCreate() {
 
 bool CampWeaponSkillBox::CanInteract() {
     if (!opener_) opener_ = World().FindFirst<OpenWeaponSkillUnlocker>(true);
-    return opener_ && OpenWeaponSkillUnlocker::IsFunctionAvailable();
+    return opener_ && opener_->IsFunctionAvailable();
 }
 
 }  // namespace game

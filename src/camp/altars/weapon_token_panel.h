@@ -2,6 +2,8 @@
 
 #include "camp/grounds/area_trigger.h"
 #include "engine/tween/tween.h"
+#include "meta/item_unlocker_panel.h"
+#include "meta/window_opener.h"
 
 namespace engine {
 class Image;
@@ -10,7 +12,6 @@ class Sprite;
 
 namespace game {
 
-class ItemUnlockerPanel;
 class WeaponStand;
 
 // The card over an altar: its weapon and that one's token, or what its repair needs.
@@ -77,20 +78,9 @@ private:
 };
 
 // Opens the window in which weapon skills are bought, once the robot's box may be used.
-class OpenWeaponSkillUnlocker : public InteractionSpot {
+class OpenWeaponSkillUnlocker : public WindowOpener<ItemUnlockerPanel> {
 public:
-    Ref<ItemUnlockerPanel> panel;
-    // Without it the window is only reached through the box.
-    bool allowDirectInteraction = false;
-
-    void Configure(ItemUnlockerPanel* window);
-    static bool IsFunctionAvailable();
-    bool IsPanelOpen() const;
-    bool TryOpenPanel();
-
-private:
-    bool CanInteract() override { return allowDirectInteraction && panel && IsFunctionAvailable(); }
-    void Interact() override { TryOpenPanel(); }
+    bool IsFunctionAvailable() const override;
 };
 
 // The robot's box.

@@ -242,11 +242,13 @@ void CollectionUnlockPanel::SetTokenEnabled(const std::string& id, bool isEnable
 // ---- what is shown
 
 std::string CollectionUnlockPanel::NameOf(const Entry& entry) const {
-    return LocalizationKit::GetLocalizedTextOrFallback(IsWeapons() ? WeaponNameTable : TokenNameTable, entry.Id + "_Name", entry.Name);
+    return LocalizationKit::GetLocalizedTextOrFallback(IsWeapons() ? WeaponNameTable : TokenNameTable,
+                                                       entry.Id + "_Name", entry.Name);
 }
 
 std::string CollectionUnlockPanel::DescriptionOf(const Entry& entry) const {
-    return LocalizationKit::GetLocalizedTextOrFallback(IsWeapons() ? WeaponDescTable : TokenDescTable, entry.Id + "_Desc", entry.Description);
+    return LocalizationKit::GetLocalizedTextOrFallback(IsWeapons() ? WeaponDescTable : TokenDescTable,
+                                                       entry.Id + "_Desc", entry.Description);
 }
 
 void CollectionUnlockPanel::RefreshCard(UnlockCard& card) {

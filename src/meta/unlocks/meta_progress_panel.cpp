@@ -194,7 +194,7 @@ void MetaProgressPanel::RefreshPageVisuals() {
     const auto index = static_cast<std::size_t>(selectedTabIdx_ - 1);
     pageTitleText->SetText(
         GetUiText("MetaProgress_Page_" + ToText(selectedTabIdx_),
-               index < pageTitles.size() ? pageTitles[index] : Format("第{0}页", selectedTabIdx_)));
+                  index < pageTitles.size() ? pageTitles[index] : Format("第{0}页", selectedTabIdx_)));
     for (std::int32_t point = 0; point < pageIndexGroup->ChildCount(); ++point)
         pageIndexGroup->Child(point).Get<Image>().SetSprite(
             point + 1 == selectedTabIdx_ ? pagePointSelectedSprite : pagePointNormalSprite);
@@ -206,7 +206,8 @@ void MetaProgressPanel::PlayPageTurn() {
     for (const Ref<UnlockCard>& card : cards_) pageTurn.ZoomIn(card->Transform());
     pageTurn.ZoomIn(pageTitleText->Transform());
     pageTurn.Pulse(pageIndexGroup->Child(selectedTabIdx_ - 1).Transform());
-    for (const Ref<Label>& text : {selectedUpgradeDescriptionText, selectedCaptionText}) pageTurn.Punch(text->Transform());
+    for (const Ref<Label>& text : {selectedUpgradeDescriptionText, selectedCaptionText})
+        pageTurn.Punch(text->Transform());
 }
 
 // ---- what is shown

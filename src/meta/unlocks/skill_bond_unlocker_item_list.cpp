@@ -15,7 +15,6 @@
 #include "engine/ui/text/label.h"
 #include "engine/ui/widgets/scroll_view.h"
 #include "field/entities/tower_stat_limits.h"
-#include "field/grid/input/gameplay_input_gate.h"
 #include "skills/bonds/skill_bond_data.h"
 #include "skills/hud/skill_item_ui.h"
 #include "skills/skill_manager.h"
@@ -30,8 +29,7 @@ REGISTER_TYPE(SkillBondUnlockerItem)
     .Field("sourceSkill1Image", &SkillBondUnlockerItem::sourceSkill1Image)
     .Field("sourceSkill2Image", &SkillBondUnlockerItem::sourceSkill2Image);
 
-REGISTER_TYPE(SkillBondUnlockerOnlyLockedSwitch)
-    .Base<OnlyLockedSwitch>();
+REGISTER_TYPE(SkillBondUnlockerOnlyLockedSwitch).Base<OnlyLockedSwitch>();
 
 REGISTER_TYPE(SkillBondUnlockerItemList)
     .Base<UnlockWindow>()
@@ -59,7 +57,8 @@ Ref<Sprite> IconOf(const SkillDataSO* skill) {
 }
 
 bool CompareSkillBondData(const Ref<SkillBondDataSO>& a, const Ref<SkillBondDataSO>& b) {
-    const std::int32_t first = SkillBondUnlockerItemList::GetUnlockSortIndex(*a), second = SkillBondUnlockerItemList::GetUnlockSortIndex(*b);
+    const std::int32_t first = SkillBondUnlockerItemList::GetUnlockSortIndex(*a),
+                       second = SkillBondUnlockerItemList::GetUnlockSortIndex(*b);
     return first != second ? first < second : a->ID < b->ID;
 }
 
@@ -210,18 +209,8 @@ void SkillBondUnlockerItemList::UpdateUnlockButton(const SkillBondUnlockerItem* 
 
 // ---- the opener
 
-bool OpenSkillBondUnlocker::IsFunctionAvailable() {
+bool OpenSkillBondUnlocker::IsFunctionAvailable() const {
     return InRunEventPersistence::IsNpcFunctionUnlocked("Mage");
-}
-
-bool OpenSkillBondUnlocker::IsPanelOpen() const {
-    return panel && panel->IsOpen();
-}
-
-bool OpenSkillBondUnlocker::TryOpenPanel() {
-    if (GameplayInputGate::IsLocked() || !panel || !IsFunctionAvailable()) return false;
-    panel->Open();
-    return panel->IsOpen();
 }
 
 }  // namespace game

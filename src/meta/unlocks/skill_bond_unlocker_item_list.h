@@ -3,6 +3,7 @@
 #include "camp/grounds/area_trigger.h"
 #include "meta/item_unlocker_panel.h"
 #include "meta/unlocks/unlock_window.h"
+#include "meta/window_opener.h"
 
 namespace engine {
 class Material;
@@ -81,20 +82,9 @@ private:
 };
 
 // Opens the bonds' window, once the mage has taken up his work.
-class OpenSkillBondUnlocker : public InteractionSpot {
+class OpenSkillBondUnlocker : public WindowOpener<ItemUnlockerPanel> {
 public:
-    Ref<ItemUnlockerPanel> panel;
-    // Without it the window is only reached by talking to the mage.
-    bool allowDirectInteraction = false;
-
-    void Configure(ItemUnlockerPanel* window) { panel = window; }
-    static bool IsFunctionAvailable();
-    bool IsPanelOpen() const;
-    bool TryOpenPanel();
-
-private:
-    bool CanInteract() override { return allowDirectInteraction && panel && IsFunctionAvailable(); }
-    void Interact() override { TryOpenPanel(); }
+    bool IsFunctionAvailable() const override;
 };
 
 }  // namespace game

@@ -219,18 +219,21 @@ void UnlockCard::PlayUnlockFeedback() {
 void UnlockCard::PlayUnlockAnimationCostTag(Sequence& steps) {
     const auto enter = [this](float share) {
         CurrencyCanvasGroup->SetAlpha(share);
-        RectOf(*CurrencyCanvasGroup).SetAnchoredPosition(currencyInitialLocalPosition_ + unlockPriceTagEnterOffset * (1 - share));
+        RectOf(*CurrencyCanvasGroup)
+            .SetAnchoredPosition(currencyInitialLocalPosition_ + unlockPriceTagEnterOffset * (1 - share));
     };
     steps.Insert(0, FadeTo(*CurrencyCanvasGroup, 0, UnlockVisualDuration))
-        .Insert(0, AnchoredMoveTo(CurrencyCanvasGroup->Transform(), currencyInitialLocalPosition_ + unlockPriceTagMoveOffset,
-                                  UnlockVisualDuration))
+        .Insert(
+            0, AnchoredMoveTo(CurrencyCanvasGroup->Transform(),
+                              currencyInitialLocalPosition_ + unlockPriceTagMoveOffset, UnlockVisualDuration))
         .InsertCall(UnlockVisualDuration, [this] { SetCardCostText(); })
         .Insert(UnlockVisualDuration, Progress(unlockPriceTagEnterDuration, enter));
 }
 
 void UnlockCard::PlayUnlockAnimationWarningLine(Sequence& steps) const {
     steps.Insert(0, FadeTo(*WarningLine, 0, unlockWarningLineMoveDuration))
-        .Insert(0, AnchoredMoveTo(WarningLine->Transform(), warningLineInitialLocalPosition_ + unlockWarningLineMoveOffset,
+        .Insert(0, AnchoredMoveTo(WarningLine->Transform(),
+                                  warningLineInitialLocalPosition_ + unlockWarningLineMoveOffset,
                                   unlockWarningLineMoveDuration));
 }
 

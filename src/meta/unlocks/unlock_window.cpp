@@ -223,8 +223,11 @@ void UnlockWindow::ShowUnlockButton(const std::string& text, bool canPress, bool
 }
 
 void UnlockWindow::OfferFor(std::int32_t price, std::int32_t ownedLevel) const {
-    if (!CanAfford(price)) return ShowUnlockButton(GetUiText("ItemUnlocker_LowFunds", noCurrencyText), false, true);
-    ShowUnlockButton(ownedLevel == 0 ? GetUiText("ItemUnlocker_Unlock", unlockText) : GetUiText("MetaProgress_Upgrade", upgradeText), true);
+    if (!CanAfford(price))
+        return ShowUnlockButton(GetUiText("ItemUnlocker_LowFunds", noCurrencyText), false, true);
+    ShowUnlockButton(ownedLevel == 0 ? GetUiText("ItemUnlocker_Unlock", unlockText)
+                                     : GetUiText("MetaProgress_Upgrade", upgradeText),
+                     true);
 }
 
 void UnlockWindow::HideUnlockButton() const {

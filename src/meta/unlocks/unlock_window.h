@@ -84,8 +84,10 @@ protected:
     void OfferFor(std::int32_t price, std::int32_t ownedLevel = 0) const;
     void HideUnlockButton() const;
     // Stores the goods in `patch` and the lowered balance in one commit. When that is refused, or the
-    // crystals don't suffice, nothing has changed. `celebrated` unlocks before the new balance redraws the list.
-    static bool TryPurchase(std::int32_t price, MainProgressData patch, std::vector<MainProgressField> fields, UnlockCard* celebrated = nullptr);
+    // crystals don't suffice, nothing has changed. `celebrated` unlocks before the new balance redraws the
+    // list.
+    static bool TryPurchase(std::int32_t price, MainProgressData patch, std::vector<MainProgressField> fields,
+                            UnlockCard* celebrated = nullptr);
     // Buys the chosen tower, gene or bond into the save's list of unlocked items, and shows it.
     bool TryPurchaseItem(const std::string& id, std::int32_t price);
     // The sound, and the lock that springs open on the chosen card.

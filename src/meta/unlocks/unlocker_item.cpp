@@ -19,8 +19,7 @@ REGISTER_TYPE(UnlockerItem)
     .Field("maximumSize", &UnlockerItem::maximumSize)
     .Field("gridTilePrefab", &UnlockerItem::gridTilePrefab)
     .Field("itemBackground", &UnlockerItem::itemBackground);
-REGISTER_TYPE(ItemUnlocker_OnlyLockedSwitch)
-    .Base<OnlyLockedSwitch>();
+REGISTER_TYPE(ItemUnlocker_OnlyLockedSwitch).Base<OnlyLockedSwitch>();
 
 void UnlockerItem::Initialize(const EntityDataSO& record) {
     ID = record.ID;

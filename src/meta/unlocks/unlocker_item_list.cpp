@@ -120,7 +120,8 @@ void UnlockerItemList::Initialize() {
     const auto addAll = [&](const auto& records) {
         for (const auto& [id, record] : records)
             if (record && record->UnlockCost >= 1)
-                offers.push_back({ItemTagDisplayOrder::GetIndex(GetPrimaryTagFromData(record->Tags)), record.Get()});
+                offers.push_back(
+                    {ItemTagDisplayOrder::GetIndex(GetPrimaryTagFromData(record->Tags)), record.Get()});
     };
     addAll(GameBlackBoard::TowersSO);
     addAll(GameBlackBoard::GenesSO);

@@ -4,6 +4,7 @@
 #include "engine/base/error.h"
 #include "engine/base/log.h"
 #include "engine/base/test_mode.h"
+#include "engine/base/testing/failures.h"
 #include "engine/registry/records.h"
 #include "engine/registry/register.h"
 #include "engine/storage/persistent_directory.h"
@@ -50,16 +51,6 @@ REGISTER_TYPE(Everything)
 REGISTER_SAVE_FIELDS({SaveField::Of<Everything>("Test.Everything", {}, NoKeySet),
                       SaveField::Of<DifficultyMode>("Test.Kind", {}, NoKeySet),
                       SaveField::Of<std::uint32_t>("Test.UInt", {}, NoKeySet)});
-
-template <class Act>
-std::string MessageOf(Act&& act) {
-    try {
-        act();
-        return {};
-    } catch (const Error& error) {
-        return error.Message();
-    }
-}
 
 // The beginning of a file of this build, or of one that differs from it.
 std::string FileStart(Int newerSchema = 0, Int newerRelease = 0, std::string_view tagEnd = "") {
@@ -216,7 +207,7 @@ TEST(SaveFormat, EachFaultOfAnEntryIsNamed) {
           {"RunPureModeItemIds", "List<String>", R"({"v":{}})", "集合类型错误。"},
           {"MapSize", "Vector2Int", R"({"v":[1,2]})", "对象类型错误。"},
           {"UnopenedChunks", "List<Vector2>", R"({"v":[{"x":1,"y":2},{"x":"1"}]})", "浮点类型错误。"}}) {
-        const std::string message = MessageOf([&] {
+        const std::string message = FailureOf([&] {
             SaveFormat::DeserializeFileEntry({c.key, c.type, c.value}, false, true);
         });
         EXPECT_THAT(message, StartsWith("存档字段无效：" + c.key + "，预期：")) << c.value;
@@ -224,7 +215,7 @@ TEST(SaveFormat, EachFaultOfAnEntryIsNamed) {
     }
     const SaveEntry twice{"SkillRuntimeStates", "Map<String,Int32>",
                           R"({"v":[{"key":"a","value":1},{"key":"a","value":2}]})"};
-    EXPECT_NE(MessageOf([&] { SaveFormat::DeserializeFileEntry(twice, false, true); }), "");
+    EXPECT_NE(FailureOf([&] { SaveFormat::DeserializeFileEntry(twice, false, true); }), "");
 }
 
 TEST(SaveFormat, BadElementsOfListsAreDropped) {
@@ -235,7 +226,7 @@ TEST(SaveFormat, BadElementsOfListsAreDropped) {
     EXPECT_EQ(*value->TryGet<std::vector<StringIntPair>>(), (std::vector<StringIntPair>{{"a", 1}, {"c", 3}}));
     ASSERT_EQ(log.Count(LogType::Warning), 1);
     EXPECT_THAT(log.Entries()[0].message, StartsWith("存档跳过非法 StringIntPair 条目："));
-    EXPECT_NE(MessageOf([&] { SaveFormat::DeserializeFileEntry(skills, false, false); }), "");
+    EXPECT_NE(FailureOf([&] { SaveFormat::DeserializeFileEntry(skills, false, false); }), "");
     // A list that must be whole, inside a list that needn't.
     const SaveEntry everything{"Test.Everything", "Everything",
                                R"({"v":{"inner":[{"unopenedChunks":[{"x":1},{"x":"2"}]},{"count":5}]}})"};
@@ -252,11 +243,11 @@ TEST(SaveFormat, OldFormsOfPermanentProgressAreRead) {
     EXPECT_EQ(*read("Currency", "int", "-5")->TryGet<Int>(), -5);
     EXPECT_EQ(*read("GuideTutorialCompleted", "bool", "tRUE")->TryGet<bool>(), true);
     EXPECT_EQ(*read("CurrentWeaponID", "string", std::nullopt)->TryGet<std::string>(), "");
-    EXPECT_EQ(MessageOf([&] { read("Currency", "int", "5.5"); }), "旧标量无效：Currency。");
+    EXPECT_EQ(FailureOf([&] { read("Currency", "int", "5.5"); }), "旧标量无效：Currency。");
     EXPECT_EQ(read("GuideTutorialCompleted", "Object", R"({"v":null})"), std::nullopt);
     EXPECT_TRUE(
         log.Has(LogType::Warning, "存档迁移：GuideTutorialCompleted 的旧 Object/null 标记恢复为缺失状态。"));
-    EXPECT_THAT(MessageOf([&] { read("MapProgress.ForestCleared", "Object", R"({"v":null})"); }),
+    EXPECT_THAT(FailureOf([&] { read("MapProgress.ForestCleared", "Object", R"({"v":null})"); }),
                 EndsWith("数值字段不能为 null。"));
 }
 
@@ -265,7 +256,7 @@ TEST(SaveFormat, NothingUnreadableIsEverWritten) {
     main.ProfileId = "p";
     const auto failure = [&](const char* key, SaveValue value) {
         main.Save(key, std::move(value));
-        const std::string message = MessageOf([&] { SaveFormat::SerializeFileFields(main); });
+        const std::string message = FailureOf([&] { SaveFormat::SerializeFileFields(main); });
         main.Remove(key);
         return message;
     };
@@ -275,7 +266,7 @@ TEST(SaveFormat, NothingUnreadableIsEverWritten) {
     EXPECT_THAT(failure("GameTime", std::numeric_limits<float>::infinity()),
                 StartsWith("存档字段无效：GameTime，"));
     main.Save("LootPosition", Vector3(0, std::nanf(""), 0));
-    EXPECT_EQ(MessageOf([&] { main.Clone(); }),
+    EXPECT_EQ(FailureOf([&] { main.Clone(); }),
               "SaveFieldBuffer.Clone 无法隔离键 LootPosition，类型 Vector3");
 }
 

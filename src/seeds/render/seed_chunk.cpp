@@ -35,7 +35,7 @@ SeedChunkSpriteGeometry::SeedChunkSpriteGeometry(const Sprite& sprite) : texture
     std::copy_n(sprite.Uvs().begin(), Uvs.size(), Uvs.begin());
 }
 
-SeedChunk::SeedChunk(std::string_view meshName) : mesh_(std::string(meshName)) {
+SeedChunk::SeedChunk() {
     item_.isLit = true;
     InitializeBuffers(InitialSlotCapacity);
 }

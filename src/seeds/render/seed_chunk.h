@@ -42,7 +42,8 @@ class SeedChunk : public Renderer {
 public:
     static constexpr std::size_t InitialSlotCapacity = 8, VertexCountPerSlot = 4, IndexCountPerSlot = 6;
 
-    explicit SeedChunk(std::string_view meshName);
+    SeedChunk();
+    void SetMeshName(std::string_view name) { mesh_.SetName(std::string(name)); }
 
     SeedChunkKey Key;
     // By slot; a free one has the runtime id 0.

@@ -67,7 +67,8 @@ SeedChunk& Base::GetOrCreateChunk(const SeedChunkKey& key, const SeedChunkSprite
     if (chunk) return *chunk;
     if (const auto dormant = dormantChunksByKey_.extract(key)) return *(chunk = dormant.mapped());
     if (chunkPool_.empty()) {
-        chunk = &setup_.BackendRoot->AddChild(std::string(style_.chunkName)).Add<SeedChunk>(style_.meshName);
+        chunk = &setup_.BackendRoot->AddChild(std::string(style_.chunkName)).Add<SeedChunk>();
+        chunk->SetMeshName(style_.meshName);
     } else {
         chunk = chunkPool_.back();
         chunkPool_.pop_back();
@@ -175,24 +176,28 @@ void Base::TrimDormantChunks() {
 }
 
 SeedDormantRebuildChunkRenderer::SeedDormantRebuildChunkRenderer(Setup setup)
-    : Base(std::move(setup), {"SeedDormantRebuildChunk", "SeedDormantRebuildChunkMesh", Upload::Rebuild, EmptiedChunk::Dormant}) {}
+    : Base(std::move(setup), {"SeedDormantRebuildChunk", "SeedDormantRebuildChunkMesh", Upload::Rebuild,
+                              EmptiedChunk::Dormant}) {}
 
 bool SeedDormantRebuildChunkRenderer::CanRender(const SeedRenderState& state) const {
     return IsStableRenderState(state) || state.VisualState == SeedVisualState::Disappearing;
 }
 
 SeedDormantSlotChunkRenderer::SeedDormantSlotChunkRenderer(Setup setup)
-    : Base(std::move(setup), {"SeedStableDormantSlotChunk", "SeedStableDormantSlotChunkMesh", Upload::DirtySlots, EmptiedChunk::Dormant}) {}
+    : Base(std::move(setup), {"SeedStableDormantSlotChunk", "SeedStableDormantSlotChunkMesh",
+                              Upload::DirtySlots, EmptiedChunk::Dormant}) {}
 
 SeedStaticChunkRenderer::SeedStaticChunkRenderer(Setup setup)
-    : Base(std::move(setup), {"SeedStaticChunk", "SeedStaticChunkMesh", Upload::AllSlots, EmptiedChunk::Pooled}) {}
+    : Base(std::move(setup),
+           {"SeedStaticChunk", "SeedStaticChunkMesh", Upload::AllSlots, EmptiedChunk::Pooled}) {}
 
 bool SeedStaticChunkRenderer::CanRender(const SeedRenderState& state) const {
     return state.VisualState == SeedVisualState::SeedStatic && IsStableRenderState(state);
 }
 
 SeedReadyFruitChunkRenderer::SeedReadyFruitChunkRenderer(Setup setup)
-    : Base(std::move(setup), {"SeedReadyFruitChunk", "SeedReadyFruitChunkMesh", Upload::Rebuild, EmptiedChunk::Pooled}) {}
+    : Base(std::move(setup),
+           {"SeedReadyFruitChunk", "SeedReadyFruitChunkMesh", Upload::Rebuild, EmptiedChunk::Pooled}) {}
 
 bool SeedReadyFruitChunkRenderer::CanRender(const SeedRenderState& state) const {
     return state.VisualState == SeedVisualState::FruitReadyStatic && IsStableRenderState(state);

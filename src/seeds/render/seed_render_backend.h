@@ -25,7 +25,8 @@ public:
     virtual SeedChunkCounters StableChunkCounters() const = 0;
     virtual std::int32_t ActiveProxyCount() const = 0;
     // Once a frame: all that doesn't rest, and what has changed among the resting.
-    virtual void Render(std::span<const SeedRenderState> dynamicStates, std::span<const SeedStableRenderChange> stableChanges) = 0;
+    virtual void Render(std::span<const SeedRenderState> dynamicStates,
+                        std::span<const SeedStableRenderChange> stableChanges) = 0;
 };
 
 // Draws nothing. No mode selects it: a driver has it until its first frame.
@@ -47,7 +48,9 @@ public:
     SeedRenderBackend(const SeedRenderBackend&) = delete;
     ~SeedRenderBackend() override;
 
-    std::int32_t ActiveProxyCount() const override { return static_cast<std::int32_t>(activeProxies_.size()); }
+    std::int32_t ActiveProxyCount() const override {
+        return static_cast<std::int32_t>(activeProxies_.size());
+    }
 
 protected:
     using Setup = SeedChunkRendererBase::Setup;

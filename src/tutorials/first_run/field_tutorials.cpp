@@ -118,7 +118,8 @@ void MovePlayerTutorialLogic::OnUpdate() {
     hasPressedMoveDown_ |= input.y <= -joystickDirectionThreshold;
     hasPressedMoveLeft_ |= input.x <= -joystickDirectionThreshold;
     hasPressedMoveRight_ |= input.x >= joystickDirectionThreshold;
-    if (hasPressedMoveUp_ && hasPressedMoveDown_ && hasPressedMoveLeft_ && hasPressedMoveRight_) AutoNextMovePlayerStep();
+    if (hasPressedMoveUp_ && hasPressedMoveDown_ && hasPressedMoveLeft_ && hasPressedMoveRight_)
+        AutoNextMovePlayerStep();
 }
 
 void MovePlayerTutorialLogic::AutoNextMovePlayerStep() {

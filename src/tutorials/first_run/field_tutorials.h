@@ -66,7 +66,8 @@ private:
     void AutoNextMovePlayerStep();
 
     bool isWaitingMoveInput_ = false;
-    bool hasPressedMoveUp_ = false, hasPressedMoveDown_ = false, hasPressedMoveLeft_ = false, hasPressedMoveRight_ = false;
+    bool hasPressedMoveUp_ = false, hasPressedMoveDown_ = false, hasPressedMoveLeft_ = false,
+         hasPressedMoveRight_ = false;
 };
 
 class SecondCombatTutorialLogic : public CombatTutorialLogic {
