@@ -150,13 +150,15 @@ void ProjectorPhantomController::TickShadowPurge() {
             IsPresent(enemy) ? EnemyTraitQueries::GetPhantomLifetimeReduction(enemy.Get()) : 0;
         if (reduction <= 0 || (enemy->Transform().Position().XY() - position).Length() >
                                   BodyRadiusOf(*enemy) + ShadowPurgeBaseRange) {
-            if (const auto known = purgeContacts_.find(enemy->InstanceId()); known != purgeContacts_.end())
+            if (const auto known = shadowPurgeContacts_.find(enemy->InstanceId());
+                known != shadowPurgeContacts_.end())
                 known->second.isTouching = false;
             continue;
         }
-        PurgeContact& contact = purgeContacts_[enemy->InstanceId()];
-        if (std::exchange(contact.isTouching, true) || contact.cooldownUntil > Clock().Time()) continue;
-        contact.cooldownUntil = Clock().Time() + ShadowPurgeRepeatCooldown;
+        PurgeContact& contact = shadowPurgeContacts_[enemy->InstanceId()];
+        if (std::exchange(contact.isTouching, true) || contact.shadowPurgeCooldownUntil > Clock().Time())
+            continue;
+        contact.shadowPurgeCooldownUntil = Clock().Time() + ShadowPurgeRepeatCooldown;
         ReduceRemainingLifetime(reduction);
     }
 }

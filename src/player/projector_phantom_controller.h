@@ -37,7 +37,7 @@ public:
 
 private:
     struct PurgeContact {
-        double cooldownUntil = 0;
+        double shadowPurgeCooldownUntil = 0;
         bool isTouching = false;
     };
 
@@ -63,7 +63,7 @@ private:
     std::int32_t remainingAmmo_ = 0;
     TargetList targets_;
     // By the enemies' instance ids.
-    std::map<std::int32_t, PurgeContact> purgeContacts_;
+    std::map<std::int32_t, PurgeContact> shadowPurgeContacts_;
     Subscription levelStates_;
 };
 

@@ -64,7 +64,8 @@ public:
         if (duration <= 0) return;
         RemoveAllEffects();
         const std::int32_t steps = VirtualCoinManager::EffectiveCoin() / kBond.Whole(0, 10, 1);
-        activeBonusPercent = kBond.Number(1, 5) * static_cast<float>(steps);
+        const float bonusPerStep = kBond.Number(1, 5);
+        activeBonusPercent = bonusPerStep * static_cast<float>(steps);
         activeUntil = std::max(activeUntil, Helpers::Now()) + duration;
         ApplyToCurrentWeapons();
     }

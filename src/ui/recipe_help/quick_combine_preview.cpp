@@ -45,7 +45,7 @@ const CombinableData* FindCombinableData(const CombinationManager& combinations,
 }  // namespace
 
 void QuickCombinePreviewPanel::ApplySide(bool showOnRight) {
-    showOnRight_ = showOnRight;
+    currentShowOnRight_ = showOnRight;
     const Vector3 mirror{showOnRight ? -1.0f : 1.0f, 1, 1};
     content->Transform().SetLocalScale(mirror);
     // Pictures and words are turned back, to read right.
@@ -61,7 +61,7 @@ void QuickCombinePreviewPanel::Show(const std::string& sourceA, const std::strin
     if (targetImage) recipe_help::ShowItemPicture(*targetImage, target, kCellSize);
     content->SetActive(true);
     isShowing_ = true;
-    isHiding_ = isHiddenByKey_ = false;
+    isHiding_ = isHiddenByAlt_ = false;
     slide.SlideIn(*panelRect, *canvasGroup, false);
     pendingTooltip_.Stop();
     pendingTooltip_ = StartRoutine(ShowTooltipNextFrame());
@@ -74,7 +74,7 @@ void QuickCombinePreviewPanel::Hide() {
 }
 
 void QuickCombinePreviewPanel::HideImmediate() {
-    isShowing_ = isHiding_ = isHiddenByKey_ = false;
+    isShowing_ = isHiding_ = isHiddenByAlt_ = false;
     HideTooltip();
     slide.Put(*panelRect, *canvasGroup, false, false);
     content->SetActive(false);
@@ -83,13 +83,13 @@ void QuickCombinePreviewPanel::HideImmediate() {
 void QuickCombinePreviewPanel::OnUpdate() {
     const auto* keys = KeyBoardManager::TryGetExisting();
     if (!isShowing_ || isHiding_ || !keys) return;
-    if (isHiddenByKey_ ? keys->GetKeyUp(EKeyBoardType::TooltipToggle)
+    if (isHiddenByAlt_ ? keys->GetKeyUp(EKeyBoardType::TooltipToggle)
                        : keys->GetKeyDown(EKeyBoardType::TooltipToggle))
-        SetHiddenByKey(!isHiddenByKey_);
+        SetHiddenByKey(!isHiddenByAlt_);
 }
 
 void QuickCombinePreviewPanel::SetHiddenByKey(bool isHidden) {
-    isHiddenByKey_ = isHidden;
+    isHiddenByAlt_ = isHidden;
     KillTweens(*canvasGroup);
     FadeTo(*canvasGroup, isHidden ? 0 : 1, kKeyFadeSeconds).SetUnscaled();
     isHidden ? HideTooltip() : ShowTooltip(false);
@@ -101,15 +101,15 @@ Routine QuickCombinePreviewPanel::ShowTooltipNextFrame() {
 }
 
 void QuickCombinePreviewPanel::ShowTooltip(bool slidesIn) {
-    tooltipSlide_.Kill();
+    currentTooltipTween_.Kill();
     recipe_help::HideItemTooltip();
     SceneObject& anchor = tooltipAnchor ? *tooltipAnchor : targetImage ? targetImage->Object() : Object();
     TooltipDisplayer* tooltip = recipe_help::ShowItemTooltip(targetId_, anchor);
     isTooltipShown_ = tooltip != nullptr;
     if (!tooltip || !tooltip->UIPanel) return;
 
-    const Vector2 corner{showOnRight_ ? 1.0f : 0.0f, 1};
-    const Vector2 position{showOnRight_ ? -tooltipTargetPosition.x : tooltipTargetPosition.x,
+    const Vector2 corner{currentShowOnRight_ ? 1.0f : 0.0f, 1};
+    const Vector2 position{currentShowOnRight_ ? -tooltipTargetPosition.x : tooltipTargetPosition.x,
                            tooltipTargetPosition.y};
     tooltip->ApplyAnchoredLayoutAndFit({position, corner, corner, corner, false, true}, !slidesIn);
     if (!slidesIn) return;
@@ -117,15 +117,16 @@ void QuickCombinePreviewPanel::ShowTooltip(bool slidesIn) {
     RectTransform& rect = tooltip->UIPanel->Transform().MakeRect();
     const Vector2 resting = rect.AnchoredPosition();
     rect.SetAnchoredPosition(
-        resting + Vector2{slide.GetHiddenPosX(showOnRight_) - slide.GetShownPosX(showOnRight_), 0});
-    tooltipSlide_ = AnchoredMoveXTo(rect.Owner(), resting.x, slide.slideInDuration)
-                        .SetEase(slide.slideInEase)
-                        .SetUnscaled()
-                        .OnComplete([tooltip] { tooltip->RefreshLayoutAndFitToScreen(true, false); });
+        resting +
+        Vector2{slide.GetHiddenPosX(currentShowOnRight_) - slide.GetShownPosX(currentShowOnRight_), 0});
+    currentTooltipTween_ = AnchoredMoveXTo(rect.Owner(), resting.x, slide.slideInDuration)
+                               .SetEase(slide.slideInEase)
+                               .SetUnscaled()
+                               .OnComplete([tooltip] { tooltip->RefreshLayoutAndFitToScreen(true, false); });
 }
 
 void QuickCombinePreviewPanel::HideTooltip() {
-    tooltipSlide_.Kill();
+    currentTooltipTween_.Kill();
     pendingTooltip_.Stop();
     if (std::exchange(isTooltipShown_, false)) recipe_help::HideItemTooltip();
 }
@@ -154,7 +155,7 @@ void QuickCombinePreviewManager::SetPreviewEnabled(bool isEnabled) {
 
 void QuickCombinePreviewManager::OnEnable() {
     subscriptions_ += GridUnitPlaceHolder::OnBeginDragGridUnit.Subscribe([this](GridUnit* unit) {
-        if (isPreviewEnabled_ && unit) picked_ = unit->TryGet<CombinableUnit>();
+        if (isPreviewEnabled_ && unit) currentPickedCombinableUnit_ = unit->TryGet<CombinableUnit>();
     });
     subscriptions_ += GridUnitPlaceHolder::OnEndDragGridUnit.Subscribe([this](GridUnit*) { EndDrag(); });
     subscriptions_ +=
@@ -162,17 +163,18 @@ void QuickCombinePreviewManager::OnEnable() {
 }
 
 void QuickCombinePreviewManager::EndDrag() {
-    picked_ = nullptr;
+    currentPickedCombinableUnit_ = nullptr;
     ShowPreview({});
 }
 
 void QuickCombinePreviewManager::OnUpdate() {
     const auto* combinations = CombinationManager::TryGetExisting();
     const auto* hand = GridUnitPlaceHolder::TryGetExisting();
-    if (!picked_ || !combinations || !hand) return;
+    if (!currentPickedCombinableUnit_ || !combinations || !hand) return;
     CombinableUnit* partner = FindNearestPartner();
     const CombinableData* recipe =
-        partner ? FindCombinableData(*combinations, picked_->ID(), partner->ID()) : nullptr;
+        partner ? FindCombinableData(*combinations, currentPickedCombinableUnit_->ID(), partner->ID())
+                : nullptr;
     if (!recipe) return ShowPreview({});
     float x = 0;
     const bool showOnRight = hand->TryGetCurrentPreviewAnchorWorldX(x) && x < previewAnchorWorldXThreshold;
@@ -195,7 +197,7 @@ std::vector<CombinableUnit*> QuickCombinePreviewManager::CollectCandidates() {
                                     ? camera->WorldToScreen(hand.dragUnit->Position())
                                     : GameplayInputGate::PointerScreenPosition();
     for (CombinableUnit* offer : offerProbe_.OffersAt(World(), screenPoint.XY(), true)) {
-        if (picked_ == offer) continue;
+        if (currentPickedCombinableUnit_ == offer) continue;
         candidates.push_back(offer);
         break;
     }
@@ -205,7 +207,7 @@ std::vector<CombinableUnit*> QuickCombinePreviewManager::CollectCandidates() {
 
 CombinableUnit* QuickCombinePreviewManager::FindNearestPartner() {
     const CombinationManager& combinations = *CombinationManager::Instance();
-    const auto* partners = combinations.GetCombinableIds(picked_->ID());
+    const auto* partners = combinations.GetCombinableIds(currentPickedCombinableUnit_->ID());
     const Camera* camera = World().Module<Cameras>().Main();
     if (!partners || !camera) return nullptr;
     const Vector2 pointer = camera->ScreenToWorld(GameplayInputGate::PointerScreenPosition()).XY();
@@ -213,9 +215,11 @@ CombinableUnit* QuickCombinePreviewManager::FindNearestPartner() {
     CombinableUnit* nearest = nullptr;
     float nearestDistance = std::numeric_limits<float>::infinity();
     for (CombinableUnit* candidate : CollectCandidates()) {
-        if (!candidate || picked_ == candidate || !partners->Contains(candidate->ID())) continue;
+        if (!candidate || currentPickedCombinableUnit_ == candidate || !partners->Contains(candidate->ID()))
+            continue;
         auto* stored = candidate->TryGet<StorageBoxItem>();
-        if (stored && !combinations.CanCombineWithStorageBoxItem(picked_->TryGet<GridUnit>(), stored))
+        if (stored && !combinations.CanCombineWithStorageBoxItem(
+                          currentPickedCombinableUnit_->TryGet<GridUnit>(), stored))
             continue;
         const float distance = Distance(pointer, candidate->Transform().Position().XY());
         if (distance >= nearestDistance) continue;

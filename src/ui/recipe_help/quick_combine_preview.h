@@ -41,10 +41,10 @@ private:
     void HideTooltip();
 
     std::string targetId_;
-    bool isShowing_ = false, isHiding_ = false, isHiddenByKey_ = false;
-    bool showOnRight_ = false;
+    bool isShowing_ = false, isHiding_ = false, isHiddenByAlt_ = false;
+    bool currentShowOnRight_ = false;
     bool isTooltipShown_ = false;
-    Tween tooltipSlide_;
+    Tween currentTooltipTween_;
     RoutineHandle pendingTooltip_;
 };
 
@@ -82,7 +82,7 @@ private:
     void EndDrag();
 
     bool isPreviewEnabled_ = true;
-    Ref<CombinableUnit> picked_;
+    Ref<CombinableUnit> currentPickedCombinableUnit_;
     Preview shown_;
     recipe_help::OfferProbe offerProbe_;
     SubscriptionBag subscriptions_;
