@@ -55,6 +55,11 @@ DebugValues BuildSkillExport(const GeneRecommendationSkillSnapshot& skill) {
            SignalValues(skill.Signals);
 }
 
+JsonValue BuildOwnedSkillExports(std::vector<GeneRecommendationSkillSnapshot> skills) {
+    std::ranges::sort(skills, {}, &GeneRecommendationSkillSnapshot::ID);
+    return ArrayOf(skills, BuildSkillExport);
+}
+
 DebugValues BuildUnitExport(const GeneRecommendationUnitSnapshot& unit) {
     const DebugValues state = {{"IsTower", unit.IsTower},
                                {"IsStored", unit.IsStored},
@@ -72,6 +77,10 @@ DebugValues BuildUnitExport(const GeneRecommendationUnitSnapshot& unit) {
     return Identity(unit.ID) + state + kind + SignalValues(unit.Signals());
 }
 
+JsonValue BuildUnitExports(const std::vector<GeneRecommendationUnitSnapshot>& units) {
+    return ArrayOf(units, BuildUnitExport);
+}
+
 DebugValues BuildOptionsExport(const GeneRecommendationOptions& options) {
     return SwitchValues(options) + DebugValues{{"ExcludedGeneIds", ArrayOf(options.ExcludedGeneIds)}} +
            WeightValues(options);
@@ -86,8 +95,6 @@ DebugValues BuildOperationEconomyExport(const OperationEconomyValues& economy) {
 
 DebugValues BuildSnapshotExport(const GeneRecommendationSnapshot& snapshot) {
     const auto profile = BuildBoardProfile(snapshot);
-    auto skills = snapshot.OwnedSkills;
-    std::ranges::sort(skills, {}, &GeneRecommendationSkillSnapshot::ID);
     const DebugValues weapon = {{"CurrentWeaponId", snapshot.CurrentWeaponID},
                                 {"CurrentWeaponName", snapshot.CurrentWeaponName},
                                 {"CurrentWeaponAttackSpeed", snapshot.CurrentWeaponAttackSpeed},
@@ -96,14 +103,14 @@ DebugValues BuildSnapshotExport(const GeneRecommendationSnapshot& snapshot) {
     const DebugValues lists = {
         {"Options", BuildOptionsExport(snapshot.Options)},
         {"OwnedTokens", ArrayOf(SortedNames(snapshot.OwnedTokenTags))},
-        {"OwnedSkills", ArrayOf(skills, BuildSkillExport)},
+        {"OwnedSkills", BuildOwnedSkillExports(snapshot.OwnedSkills)},
         {"CurrentWeaponMechanisms", ArrayOf(SortedNames(snapshot.CurrentWeaponSignals.Mechanisms))},
         {"CurrentWeaponPlaystyles", ArrayOf(SortedNames(snapshot.CurrentWeaponSignals.Playstyles))},
         {"OwnedItems", BuildItemCountExports(snapshot.OwnedItemCounts)},
-        {"FieldTowers", ArrayOf(snapshot.FieldTowers, BuildUnitExport)},
-        {"FieldGenes", ArrayOf(snapshot.FieldGenes, BuildUnitExport)},
-        {"StoredTowers", ArrayOf(snapshot.StoredTowers, BuildUnitExport)},
-        {"StoredGenes", ArrayOf(snapshot.StoredGenes, BuildUnitExport)},
+        {"FieldTowers", BuildUnitExports(snapshot.FieldTowers)},
+        {"FieldGenes", BuildUnitExports(snapshot.FieldGenes)},
+        {"StoredTowers", BuildUnitExports(snapshot.StoredTowers)},
+        {"StoredGenes", BuildUnitExports(snapshot.StoredGenes)},
         {"MechanismWeights", NamedValues(BuildNamedFloatExports(profile.MechanismWeights))},
         {"MechanismDemand", NamedValues(BuildNamedFloatExports(profile.MechanismDemand))},
         {"PlaystyleWeights", NamedValues(BuildNamedFloatExports(profile.PlaystyleWeights))},
@@ -112,46 +119,58 @@ DebugValues BuildSnapshotExport(const GeneRecommendationSnapshot& snapshot) {
     return CountValues(snapshot) + weapon + CoinValues(snapshot) + lists;
 }
 
-DebugValues BuildFilterExport(const GeneRecommendationResult& result) {
-    const auto exportStat = [](const GeneRecommendationFilterReasonStat& stat) {
+JsonValue BuildFilterReasonStatExports(const GeneRecommendationFilterSummary& filter) {
+    return ArrayOf(SortedReasonStats(filter), [](const GeneRecommendationFilterReasonStat& stat) {
         return DebugValues{{"Reason", stat.Reason}, {"Count", stat.Count}};
-    };
-    const auto exportGene = [](const GeneRecommendationFilteredGeneRecord& gene) {
+    });
+}
+
+JsonValue BuildFilteredGeneExports(const GeneRecommendationFilterSummary& filter) {
+    return ArrayOf(filter.SampleFilteredGenes, [](const GeneRecommendationFilteredGeneRecord& gene) {
         return DebugValues{
             {"GeneId", gene.GeneID},
             {"GeneName", gene.GeneName.empty() ? GetEntityDisplayName(gene.GeneID) : gene.GeneName},
             {"Reasons", ArrayOf(Names{gene.Reason})}};
-    };
+    });
+}
+
+DebugValues BuildFilterExport(const GeneRecommendationResult& result) {
     const auto& filter = result.FilterSummary;
-    return CountValues(filter) +
-           DebugValues{{"Summary", Module::BuildFilterSummary(&result)},
-                       {"ReasonStats", ArrayOf(SortedReasonStats(filter), exportStat)},
-                       {"SampleFilteredGenes", ArrayOf(filter.SampleFilteredGenes, exportGene)}};
+    return CountValues(filter) + DebugValues{{"Summary", Module::BuildFilterSummary(&result)},
+                                             {"ReasonStats", BuildFilterReasonStatExports(filter)},
+                                             {"SampleFilteredGenes", BuildFilteredGeneExports(filter)}};
+}
+
+DebugValues BuildRecipeExport(const GeneRecipeAccessibility& recipe) {
+    return RecipeValues(recipe) +
+           DebugValues{{"RequiredCounts", BuildItemCountExports(recipe.RequiredCounts)}};
 }
 
 DebugValues BuildCandidateExport(const Module::Candidate& candidate, int rank) {
     const DebugValues head = {
         {"Rank", rank}, {"GeneId", candidate.GeneID}, {"GeneName", ResolveGeneDisplayName(&candidate)}};
-    const DebugValues ingredients = {
-        {"RequiredCounts", BuildItemCountExports(candidate.Recipe.RequiredCounts)}};
     const DebugValues lists = {
         {"Tags",
          ArrayOf(ConvertTagListToSortedNames(candidate.GeneData ? &candidate.GeneData->Tags : nullptr))},
-        {"Recipe", RecipeValues(candidate.Recipe) + ingredients},
+        {"Recipe", BuildRecipeExport(candidate.Recipe)},
         {"Reasons", ArrayOf(candidate.Reasons, ReasonValues)},
         {"RuleScores", ArrayOf(Module::BuildRuleScoreExportData(&candidate, 0), RuleValues)}};
     return head + ScoreValues(candidate) + lists;
+}
+
+JsonValue BuildCandidateExports(std::span<const Module::Candidate> candidates) {
+    int rank = 0;
+    return ArrayOf(candidates, [&](const Module::Candidate& candidate) {
+        return BuildCandidateExport(candidate, ++rank);
+    });
 }
 
 }  // namespace
 
 JsonValue Module::BuildStructuredDebugExportData(const Result* result, std::int32_t maxCandidateCount) {
     const Candidate* best = result && result->BestCandidate ? &*result->BestCandidate : nullptr;
-    JsonValue::Array candidates;
-    int rank = 0;
-    if (result)
-        for (const Candidate& candidate : FirstOf(result->Candidates, maxCandidateCount))
-            candidates.emplace_back(BuildCandidateExport(candidate, ++rank));
+    const auto candidates =
+        result ? FirstOf(result->Candidates, maxCandidateCount) : std::span<const Candidate>();
     return DebugValues{{"SchemaVersion", kSchemaVersion},
                        {"Status", result ? "OK" : "NullResult"},
                        {"BoardSummary", result ? BuildBoardStateSummary(result) : ""},
@@ -163,7 +182,7 @@ JsonValue Module::BuildStructuredDebugExportData(const Result* result, std::int3
                        {"BestScore", best ? best->TotalScore : 0.0f},
                        {"Snapshot", result ? JsonValue(BuildSnapshotExport(result->Snapshot)) : JsonValue()},
                        {"Filter", result ? JsonValue(BuildFilterExport(*result)) : JsonValue()},
-                       {"Candidates", std::move(candidates)}};
+                       {"Candidates", BuildCandidateExports(candidates)}};
 }
 
 std::string Module::BuildStructuredDebugJson(const Result* result, std::int32_t maxCandidateCount) {

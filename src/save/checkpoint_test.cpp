@@ -154,6 +154,15 @@ protected:
     }
 };
 
+TEST_F(Checkpoint, APhantomRecyclerKeepsWhatItGrewSinceTheLastSave) {
+    Build();
+    GeneBase& recycler = PutGene(*this, "P_PhantomRecycler", {5, 1});
+    SaveAndDescribeRun();
+    Saves().PersistPhantomRecyclerStateToAutoSave(&recycler, 7);
+    ASSERT_NO_FATAL_FAILURE(QuitAndContinue());
+    EXPECT_EQ(Ref(UnitOnCell({5, 1}))->Get<GeneBase>().UnitState()->PhantomRecyclerAttackGrowthBonus(), 7);
+}
+
 TEST_F(Checkpoint, ARichRunComesBackAsItWasInEachPhase) {
     Build();
     ASSERT_NO_FATAL_FAILURE(ExpectTheSameAfterContinuing());

@@ -61,7 +61,6 @@ namespace game {
 namespace {
 
 constexpr float kLongestWaitSeconds = 5;
-constexpr std::string_view kFailed = "SaveManager.ApplySaveDataAfterSceneLoad: ";
 
 template <class T>
 std::span<const T> ItemsOf(const std::vector<T>* list) {
@@ -76,10 +75,6 @@ std::optional<T> OptionalOf(const T* value) {
 TelemetryCheckpointText TelemetryOf(const RunCheckpointData& checkpoint) {
     return checkpoint.HasTelemetryCheckpoint() ? std::optional(checkpoint.TelemetryCheckpoint())
                                                : std::nullopt;
-}
-
-void LogFailureOf(std::string_view what, FunctionRef<void()> step) {
-    CheckpointStageRunner::LogFailureOf(std::string(kFailed) + std::string(what) + " -> ", step);
 }
 
 bool AreManagersThere() {
@@ -310,17 +305,19 @@ private:
 
     void RestoreLinksAndCoatings() {
         if (LinkManager* links = LinkManager::TryGetExisting())
-            LogFailureOf("重建链接失败", [&] { links->UpdateLinks(); });
+            CheckpointStageRunner::LogFailureOf("SaveManager.ApplySaveDataAfterSceneLoad: 重建链接失败 -> ",
+                                                [&] { links->UpdateLinks(); });
         for (const RestoredUnit& unit : restored_) {
             const std::string coating = GetSnapshotCoatingId(*unit.snapshot);
             if (coating.empty()) continue;
             if (!unit.host) ThrowInvalidOperation("涂层恢复宿主缺失。");
             RestoreCoating(unit.host.Get(), unit.host->TryGet<GridUnit>(), coating);
         }
-        LogFailureOf("刷新塔攻击范围失败", [&] {
-            for (const Ref<TowerBase>& tower : spawner_.TowerList())
-                if (tower) RefreshTowerAttackRange(*tower);
-        });
+        CheckpointStageRunner::LogFailureOf("SaveManager.ApplySaveDataAfterSceneLoad: 刷新塔攻击范围失败 -> ",
+                                            [&] {
+                                                for (const Ref<TowerBase>& tower : spawner_.TowerList())
+                                                    if (tower) RefreshTowerAttackRange(*tower);
+                                            });
         if (DifficultyManager* difficulty = DifficultyManager::TryGetExisting()) {
             difficulty->ApplyPassiveModifiersToLiveUnits();
             difficulty->ApplyShopDebuffsToLiveUnits();
@@ -340,10 +337,11 @@ private:
     }
 
     void RestoreStorageAndRuntimeState() {
-        LogFailureOf("恢复储物箱数据失败", [&] {
-            for (const StorageItemSaveData& record : ItemsOf(saved_.StorageItems()))
-                RestoreStoredItem(record);
-        });
+        CheckpointStageRunner::LogFailureOf(
+            "SaveManager.ApplySaveDataAfterSceneLoad: 恢复储物箱数据失败 -> ", [&] {
+                for (const StorageItemSaveData& record : ItemsOf(saved_.StorageItems()))
+                    RestoreStoredItem(record);
+            });
         if (InRunEventManager* rescues = InRunEventManager::TryGetExisting())
             rescues->RestoreRunState(saved_.Events());
         NightMarketPiggyBankFactory::RestoreFromSaveData(ItemsOf(saved_.NightMarketPiggyBanks()));
@@ -353,14 +351,18 @@ private:
     void RestoreProgressAndUI() {
         if (auto* statistics = owner_.World().FindFirst<TowerStats>(true);
             statistics && saved_.TowerStatistics())
-            LogFailureOf("恢复 TowerStats 数据失败",
-                         [&] { statistics->LoadFromSaveData(saved_.TowerStatistics()); });
+            CheckpointStageRunner::LogFailureOf(
+                "SaveManager.ApplySaveDataAfterSceneLoad: 恢复 TowerStats 数据失败 -> ",
+                [&] { statistics->LoadFromSaveData(saved_.TowerStatistics()); });
         if (auto* display = owner_.World().FindFirst<LevelUI>(true))
             display->SetWaveText(rounds_.GetRoundDisplayText(level_.Round()));
         EndlessLevelManager::WaveTagLists waves;
         for (const WaveTagListWrapper& wave : ItemsOf(saved_.WaveTagDatas()))
             waves.push_back(wave.generated ? std::optional(wave.tags) : std::nullopt);
-        if (!waves.empty()) rounds_.SetWaveTagDatas(std::move(waves));
+        if (!waves.empty())
+            CheckpointStageRunner::LogFailureOf(
+                "SaveManager.ApplySaveDataAfterSceneLoad: 恢复波次Tag数据失败 -> ",
+                [&] { rounds_.SetWaveTagDatas(std::move(waves)); });
         level_.CallSwitchRound(level_.Round(), level_.MaxRound());
         if (auto* flags = EnemyEnhanceProgressSystem::TryGetExisting())
             flags->RestoreRoundProgress(level_.Round(), level_.MaxRound());
@@ -407,7 +409,9 @@ private:
             GameLog::LogException(std::current_exception());
         }
         if (LinkManager* links = LinkManager::TryGetExisting())
-            LogFailureOf("建立 Tooltip/统计快照基线失败", [&] { links->ResetGameplaySnapshotBaseline(); });
+            CheckpointStageRunner::LogFailureOf(
+                "SaveManager.ApplySaveDataAfterSceneLoad: 建立 Tooltip/统计快照基线失败 -> ",
+                [&] { links->ResetGameplaySnapshotBaseline(); });
         if (TimeManager* time = TimeManager::TryGetExisting(); time && time->IsPaused()) time->ResumeGame();
     }
 

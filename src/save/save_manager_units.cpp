@@ -151,7 +151,8 @@ void SaveManager::PersistPhantomRecyclerStateToAutoSave(GeneBase* gene, std::int
         if (!IsPhantomRecycler(record.id) || snapshot.UnitId != unitId) continue;
         snapshot.Metadata = UnitSnapshotCodec::EncodeMetadata(
             UnitSnapshotCodec::ValidatePersistent(&snapshot)->WithMechanismValue(
-                {"Gene.PhantomRecycler.AttackGrowthBonus", std::int64_t{std::max(0, attackGrowthBonus)}}));
+                {UnitState::PhantomRecyclerAttackGrowthBonusKey,
+                 std::int64_t{std::max(0, attackGrowthBonus)}}));
         currentRun_->SetGenes(std::move(genes));
         SaveAutoSave(false);
         return;
