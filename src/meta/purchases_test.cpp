@@ -8,21 +8,22 @@
 #include "camp/npcs/camp_npc_function_unlock_panel.h"
 #include "economy/currency_manager.h"
 #include "engine/base/log.h"
-#include "field/grid/input/gameplay_input_gate.h"
+#include "engine/storage/persistent_directory.h"
 #include "meta/character_weapon_unlock_state.h"
 #include "meta/skin_selection_panel.h"
 #include "meta/token_unlock_state.h"
 #include "meta/unlocks/open_item_unlocker.h"
 #include "meta/unlocks/unlock_window.h"
 #include "save/format/save_file_policy.h"
+#include "save/format/save_file_store.h"
 #include "save/save_manager.h"
+#include "testing/camp_goods.h"
 #include "testing/play_camp.h"
 #include "testing/play_fixture.h"
 
-#include <sys/inotify.h>
 #include <sys/resource.h>
-#include <unistd.h>
 #include <csignal>
+#include <filesystem>
 
 namespace game {
 namespace {
@@ -45,31 +46,32 @@ private:
     rlimit oldLimit_{};
 };
 
-// Counts how often the main save is replaced.
-class MainSaveWatch {
-public:
-    // Without the event that comes between them, two replacements would be told as one.
-    MainSaveWatch() { inotify_add_watch(watch_, path_.parent_path().c_str(), IN_MOVED_TO | IN_MOVED_FROM); }
-    ~MainSaveWatch() { close(watch_); }
+// The save files by their paths below the data folder.
+using Files = std::map<FilePath, std::string>;
 
-    int Writes() {
-        alignas(inotify_event) char buffer[4096];
-        for (ssize_t size = 0; (size = read(watch_, buffer, sizeof buffer)) > 0;)
-            for (const char* at = buffer; at < buffer + size;) {
-                const auto& event = *reinterpret_cast<const inotify_event*>(at);
-                writes_ += (event.mask & IN_MOVED_TO) != 0 && path_.filename() == event.name;
-                at += sizeof event + event.len;
-            }
-        return writes_;
-    }
-
-private:
-    FilePath path_ = SaveFilePolicy::GetPath("mainsave");
-    int watch_ = inotify_init1(IN_NONBLOCK), writes_ = 0;
-};
+Files FilesNow() {
+    Files files;
+    for (const auto& entry :
+         std::filesystem::directory_iterator(SaveFilePolicy::GetPath("mainsave").parent_path()))
+        files[entry.path().lexically_relative(PersistentDirectory())] = ReadTextFile(entry.path());
+    return files;
+}
 
 class Purchases : public PlayFixture {
 protected:
+    using Deed = std::function<void()>;
+    struct Offer {
+        const char* name;
+        // Goes up to it, and answers the click or key that buys it.
+        std::function<Deed()> approach;
+    };
+    struct Possessions {
+        std::vector<std::string> goods = CampGoods::OfProfile().had;
+        std::int32_t crystals = Crystals();
+
+        bool operator==(const Possessions&) const = default;
+    };
+
     static MainProgressData Stored() { return *SaveManager::Instance()->TryReadMainSaveSnapshot(); }
     static std::int32_t Crystals() { return CurrencyManager::Instance()->Currency(); }
 
@@ -78,7 +80,8 @@ protected:
         const RunProgressInputs& inputs = record.Inputs;
         std::size_t goods = 0;
         for (const IdList* list : {inputs.UnlockedItems(), inputs.UnlockedTokens(), inputs.UnlockedWeapons(),
-                                   inputs.UnlockedMetaProgress(), inputs.UnlockedSkinIds()})
+                                   inputs.UnlockedMetaProgress(), inputs.UnlockedSkinIds(),
+                                   record.RepairedWeaponIds(), record.UnlockedScenes()})
             for (const std::string& id : CopyOf(list))
                 goods +=
                     !TokenUnlockState::IsStarterToken(id) && !CharacterWeaponUnlockState::IsStarterWeapon(id);
@@ -87,84 +90,176 @@ protected:
         return goods;
     }
 
-    Button& OfferOf(const std::string& id) {
+    Deed ClickOn(const Button& button) {
+        return [this, &button] { Click(button); };
+    }
+    Deed OfferOf(const std::string& id) {
         UnlockWindow& window = *Ref(World().FindFirst<UnlockWindow>());
         if (!id.empty()) window.Select(id);
-        return *window.unlockButton;
+        return ClickOn(*window.unlockButton);
     }
-    Button& OfferOf(const char* keeper, const std::string& id) {
+    Deed OfferOf(const char* keeper, const std::string& id) {
         TalkTo(*this, keeper);
         return OfferOf(id);
+    }
+    Deed OfferAt(const Component& station) {
+        Use(*this, station);
+        return OfferOf("");
+    }
+    WeaponStand& Altar() const { return Find("OrbAltar").Get<WeaponStand>(); }
+    Deed OfferOfRepair() {
+        PutPrincessAt(*this, Altar().Transform().Position().XY() - Vector2{0, 0.7f});
+        return [this] { PressKey('e'); };
+    }
+
+    // One of each kind.
+    std::vector<Offer> Offers() {
+        return {{"upgrade", [this] { return OfferOf("AssistantRobot", ""); }},
+                {"token", [this] { return OfferOf("Antiquarian", "S_ManaToken"); }},
+                {"weapon", [this] { return OfferOf("BlackSmith", "Bow"); }},
+                {"bond", [this] { return OfferOf("Mage", ""); }},
+                {"land", [this] { return OfferOf("AltarRestorer", "Snow"); }},
+                {"item", [this] { return OfferAt(Find<OpenItemUnlocker>()); }},
+                {"weapon skill", [this] { return OfferAt(Find<CampWeaponSkillBox>()); }},
+                {"repair", [this] { return OfferOfRepair(); }},
+                {"skin",
+                 [this] {
+                     TalkTo(*this, "Illusionist");
+                     auto& wardrobe = Find<SkinSelectionPanel>();
+                     for (int page = 0; page < 10 && !wardrobe.actionButton->IsInteractable(); ++page)
+                         wardrobe.ShowNextPage();
+                     return ClickOn(*wardrobe.actionButton);
+                 }},
+                {"facility", [this] {
+                     InRunEventPermanentState progress = InRunEventPersistence::LoadPermanentState();
+                     progress.TryGetRescueRecord("Cook")->CampFunctionUnlocked = false;
+                     InRunEventPersistence::SavePermanentState(progress, true, true);
+                     TalkTo(*this, "Cook");
+                     return ClickOn(*Find<CampNpcFunctionUnlockPanel>().confirmButton);
+                 }}};
+    }
+
+    // Lets a scene play to its end, and closes a window that has stayed open.
+    void Leave(FunctionRef<void()> eachFrame = [] {}) {
+        const auto* forge = World().FindFirst<CampWeaponUnlockPresentation>();
+        if (!forge->IsPlaying() && (World().FindFirst<UnlockWindow>() || Find<SkinSelectionPanel>().IsOpen()))
+            PressKey(key::kEscape);
+        Run(0.5);
+        ASSERT_TRUE(RunUntil([&] { return eachFrame(), !IsCampInteractionBlocked(); }, 30));
+        Run(0.5);
+    }
+
+    // All that a kill during `play` could leave behind: the files after each write, and at each call of the
+    // function that `play` is given.
+    static std::set<Files> RemainsOf(FunctionRef<void(FunctionRef<void()>)> play) {
+        std::set<Files> remains;
+        const auto look = [&] { remains.insert(FilesNow()); };
+        const Subscription writes = SaveFileStore::Written.Subscribe([&](const FilePath&) { look(); });
+        play(look);
+        return remains;
+    }
+
+    Possessions AfterStartingFrom(const Files& files) {
+        Quit();
+        const TemporaryDataFolder folder;
+        for (const auto& [path, text] : files) {
+            CreateFolder((folder.Path() / path).parent_path());
+            WriteFile(folder.Path() / path, text);
+        }
+        StartInCamp(*this);
+        const Possessions found;
+        Quit();
+        return found;
     }
 };
 
 TEST_F(Purchases, GoodsAndCrystalsChangeInOneWriteOrNotAtAll) {
-    const std::pair<const char*, std::function<Button&()>> offers[] = {
-        {"upgrade", [this]() -> Button& { return OfferOf("AssistantRobot", ""); }},
-        {"token", [this]() -> Button& { return OfferOf("Antiquarian", "S_ManaToken"); }},
-        {"weapon", [this]() -> Button& { return OfferOf("BlackSmith", "Bow"); }},
-        {"item",
-         [this]() -> Button& {
-             Use(*this, Find<OpenItemUnlocker>());
-             return OfferOf("");
-         }},
-        {"skin",
-         [this]() -> Button& {
-             TalkTo(*this, "Illusionist");
-             auto& wardrobe = Find<SkinSelectionPanel>();
-             for (int page = 0; page < 10 && !wardrobe.actionButton->IsInteractable(); ++page)
-                 wardrobe.ShowNextPage();
-             return *wardrobe.actionButton;
-         }},
-        {"facility", [this]() -> Button& {
-             InRunEventPermanentState progress = InRunEventPersistence::LoadPermanentState();
-             progress.TryGetRescueRecord("Cook")->CampFunctionUnlocked = false;
-             InRunEventPersistence::SavePermanentState(progress, true, true);
-             TalkTo(*this, "Cook");
-             return *Find<CampNpcFunctionUnlockPanel>().confirmButton;
-         }}};
-
     StartInFullCamp(*this, true, 5000);
-    for (const auto& [name, openOffer] : offers) {
-        SCOPED_TRACE(name);
-        Button& buy = openOffer();
+    for (const Offer& offer : Offers()) {
+        SCOPED_TRACE(offer.name);
+        const Deed buy = offer.approach();
         const std::size_t goods = GoodsIn(Stored());
-        const std::int32_t crystals = Crystals();
+        const Possessions before;
         {
             const LogCapture refusal;
             const FullDisk disk;
-            Click(buy);
+            buy();
         }
         // What is live goes into the next write of any kind.
         for (const MainProgressData& record : {Stored(), SaveManager::Instance()->MainProgress()}) {
             EXPECT_EQ(GoodsIn(record), goods);
-            EXPECT_EQ(record.CurrencyBalance(), crystals);
+            EXPECT_EQ(record.CurrencyBalance(), before.crystals);
         }
-        EXPECT_EQ(Crystals(), crystals);
+        EXPECT_TRUE(Possessions() == before);
 
-        MainSaveWatch watch;
-        std::optional<MainProgressData> firstWrite;
-        const Subscription payments = CurrencyManager::OnUpdateCurrency.Subscribe([&](std::int32_t) {
-            if (watch.Writes() == 1) firstWrite = Stored();
+        buy();
+        ASSERT_LT(Crystals(), before.crystals);
+        EXPECT_EQ(GoodsIn(Stored()), goods + 1);
+        EXPECT_EQ(Stored().CurrencyBalance(), Crystals());
+        Leave();
+    }
+}
+
+TEST_F(Purchases, AKillAtAnyMomentLeavesTheGoodsOrTheCrystals) {
+    struct Purchase {
+        const char* name;
+        Possessions before;
+        std::set<Files> remains;
+        Possessions after;
+    };
+    std::vector<Purchase> purchases;
+    StartInFullCamp(*this, true, 5000);
+    for (const Offer& offer : Offers()) {
+        const Deed buy = offer.approach();
+        Purchase& purchase = purchases.emplace_back(Purchase{offer.name});
+        purchase.remains = RemainsOf([&](FunctionRef<void()> look) {
+            buy();
+            Leave(look);
         });
-        Click(buy);
-        ASSERT_TRUE(firstWrite);
-        ASSERT_LT(Crystals(), crystals);
-        for (const MainProgressData& record : {*firstWrite, Stored()}) {
-            EXPECT_EQ(GoodsIn(record), goods + 1);
-            EXPECT_EQ(record.CurrencyBalance(), Crystals());
-        }
-        if (World().FindFirst<UnlockWindow>() ? !GameplayInputGate::IsLocked()
-                                              : Find<SkinSelectionPanel>().IsOpen())
-            PressKey(key::kEscape);
-        ASSERT_TRUE(RunUntil([] { return !IsCampInteractionBlocked(); }, 30));
-        Run(0.5);
+        purchase.after = {};
     }
 
-    const MainProgressData before = Stored();
-    StartInCamp(*this);
-    EXPECT_EQ(GoodsIn(Stored()), GoodsIn(before));
-    EXPECT_EQ(Crystals(), before.CurrencyBalance());
+    for (const auto& [name, before, remains, after] : purchases) {
+        SCOPED_TRACE(name);
+        EXPECT_EQ(after.goods.size(), before.goods.size() + 1);
+        EXPECT_LT(after.crystals, before.crystals);
+        EXPECT_FALSE(remains.empty());
+        for (const Files& files : remains) {
+            const Possessions found = AfterStartingFrom(files);
+            EXPECT_TRUE(found == before || found == after) << found.crystals << " crystals";
+        }
+    }
+}
+
+TEST_F(Purchases, ARepairThatIsCutShortIsTakenBackWholeOrKept) {
+    StartInFullCamp(*this, true, 1000);
+    CampAltarRepairPresentation& scene = *Altar().repairPresentation;
+    const Deed buy = OfferOfRepair();
+    const Possessions before;
+    const std::set<Files> remains = RemainsOf([&](FunctionRef<void()>) {
+        buy();
+        Run(1);
+        EXPECT_TRUE(Altar().IsBroken()) << "It is whole before the restorer has touched it.";
+        scene.SetEnabled(false);
+    });
+    EXPECT_TRUE(Possessions() == before);
+
+    scene.SetEnabled(true);
+    Run(1);
+    buy();
+    {
+        const LogCapture refusal;
+        const FullDisk disk;
+        scene.SetEnabled(false);
+    }
+    EXPECT_TRUE(Altar().IsRepaired());
+    EXPECT_EQ(Crystals(), before.crystals - Altar().RepairCost());
+
+    const Possessions kept;
+    for (const Files& files : remains) {
+        const Possessions found = AfterStartingFrom(files);
+        EXPECT_TRUE(found == before || found == kept) << found.crystals << " crystals";
+    }
 }
 
 TEST_F(Purchases, ARepairThatCannotBeSavedDoesNotBegin) {

@@ -5,7 +5,6 @@
 #include "camp/grounds/camp_vc_controller.h"
 #include "camp/grounds/ship_effects.h"
 #include "camp/npcs/camp_npc_controller.h"
-#include "economy/currency_manager.h"
 #include "engine/base/random.h"
 #include "engine/content/instantiate.h"
 #include "engine/registry/register.h"
@@ -16,7 +15,6 @@
 #include "meta/unlocks/collection_unlock_panel.h"
 #include "presentation/audio/audio_manager.h"
 #include "run/loop/transition_manager.h"
-#include "save/save_manager.h"
 #include "tutorials/dialogue/dialogue_manager.h"
 #include "ui/widgets/prompt/interact_btn_manager.h"
 
@@ -65,18 +63,6 @@ Routine WithCleanup(Routine scene, std::function<void()> cleanUp) {
         throw;
     }
     cleanUp();
-}
-
-// The wallet follows only when the save has taken the new balance.
-bool TryChangeCurrency(std::int32_t amount) {
-    CurrencyManager* wallet = CurrencyManager::TryGetExisting();
-    SaveManager* saves = SaveManager::TryGetExisting();
-    if (!wallet || !saves) return false;
-    MainProgressData patch;
-    patch.SetCurrencyBalance(wallet->Currency() + amount);
-    if (!saves->SaveMainProgressFrom(patch, {MainProgressField::CurrencyBalance})) return false;
-    wallet->GetCurrency(amount);
-    return true;
 }
 
 }  // namespace
@@ -292,13 +278,16 @@ void CampWeaponUnlockPresentation::OnDisable() {
 bool CampAltarRepairPresentation::TryPlay(WeaponStand* stand) {
     if (IsPlaying() || !stand || !stand->CanRepair() || !IsStageFree()) return false;
     CampNpcController* restorer = CampNpcController::Find(InRunEventCatalog::AltarRestorerNpcId);
-    if (!restorer || !TryChangeCurrency(-stand->RepairCost())) return false;
+    if (!restorer || !CampAltarRepairState::TryPayRepair(stand->AltarId(), stand->RepairCost())) return false;
+    stand->SetAwaitsRestorer(true);
+    activeStand_ = stand;
+    paidAltarId_ = stand->AltarId();
     paidCost_ = stand->RepairCost();
     WeaponTokenTrigger::HideCurrent();
     if (auto* prompt = InteractBtnManager::TryGetExisting()) prompt->SetSuppressed(this, true);
     GameplayInputGate::LockAll(this);
     presentationCoroutine_ =
-        StartRoutine(WithCleanup(PlayPresentation(stand, restorer), [this] { CleanupPresentation(); }));
+        StartRoutine(WithCleanup(PlayPresentation(restorer), [this] { CleanupPresentation(); }));
     return true;
 }
 
@@ -307,24 +296,24 @@ DialogueData CampAltarRepairPresentation::CreateDialogue(SceneObject* restorerAn
             {LineOver(restorerAnchor, "AltarRepair_AltarRestorer", "交给我吧。")}};
 }
 
-Routine CampAltarRepairPresentation::PlayPresentation(Ref<WeaponStand> stand,
-                                                      Ref<CampNpcController> restorer) {
+Routine CampAltarRepairPresentation::PlayPresentation(Ref<CampNpcController> restorer) {
     co_await curtain_.Lower();
-    if (restorer && stand) MoveRestorerBesidePlayer(*restorer, *stand);
+    if (restorer && activeStand_) MoveRestorerBesidePlayer(*restorer, *activeStand_);
     co_await curtain_.Raise();
     if (DialogueManager::TryGetExisting() && restorer)
         co_await DialogueManager::Instance()->Play(CreateDialogue(&restorer->DialogueAnchor()));
     co_await curtain_.Lower();
-    if (stand) {
-        CampAltarRepairState::MarkRepaired(stand->AltarId());
-        WeaponStand::RefreshAllUnlockAvailability();
-        // A repair that the save has refused is paid back.
-        if (stand->IsRepaired()) paidCost_ = 0;
-    }
+    ShowRepairAsSaved();
     RestoreRestorerPosition();
     Audio::AudioManager::Instance().PlayOneShotSFX(AudioKey::_SFX_Interact_ItemUnlocker_UnlockItem);
     co_await curtain_.Raise();
     co_await RealDelay(repairedAltarHoldDuration);
+}
+
+void CampAltarRepairPresentation::ShowRepairAsSaved() {
+    paidAltarId_.clear();
+    if (const auto stand = std::exchange(activeStand_, {})) stand->SetAwaitsRestorer(false);
+    CampAltarRepairState::Changed.Raise();
 }
 
 void CampAltarRepairPresentation::MoveRestorerBesidePlayer(const CampNpcController& restorer,
@@ -358,13 +347,10 @@ void CampAltarRepairPresentation::CleanupPresentation() {
     curtain_.RaiseIfLowered();
     if (auto* prompt = InteractBtnManager::TryGetExisting()) prompt->SetSuppressed(this, false);
     GameplayInputGate::UnlockAll(this);
-    const std::int32_t owed = std::exchange(paidCost_, 0);
-    SaveManager* saves = SaveManager::TryGetExisting();
-    if (owed <= 0 || !saves || TryChangeCurrency(owed)) return;
-    // The wallet may have gone with the scene before the altar.
-    MainProgressData patch;
-    patch.SetCurrencyBalance(saves->MainProgress().CurrencyBalance() + owed);
-    saves->SaveMainProgressFrom(patch, {MainProgressField::CurrencyBalance});
+    if (paidAltarId_.empty()) return;
+    // When the save refuses to take it back, the player keeps the repair.
+    CampAltarRepairState::TryRefundRepair(paidAltarId_, paidCost_);
+    ShowRepairAsSaved();
 }
 
 void CampAltarRepairPresentation::OnDisable() {

@@ -92,7 +92,8 @@ private:
     bool playerOriginalFlipX_ = false;
 };
 
-// Takes the crystals for an altar and shows the restorer mending it. Cut short, it gives them back.
+// Takes the crystals for an altar and shows the restorer mending it. Cut short, it gives them back. A game
+// that is killed can give nothing back, so the payment is stored together with the repair that it buys.
 class CampAltarRepairPresentation : public Component {
 public:
     // Mirrored towards the altar.
@@ -106,7 +107,8 @@ public:
     void OnDisable() override;
 
 private:
-    Routine PlayPresentation(Ref<WeaponStand> stand, Ref<CampNpcController> restorer);
+    Routine PlayPresentation(Ref<CampNpcController> restorer);
+    void ShowRepairAsSaved();
     void MoveRestorerBesidePlayer(const CampNpcController& restorer, const WeaponStand& stand);
     void RestoreRestorerPosition();
     void CleanupPresentation();
@@ -117,7 +119,9 @@ private:
     std::vector<std::pair<Ref<SceneObject>, Vector3>> restorerOriginalPositions_;
     Ref<SpriteRenderer> restorerSprite_;
     bool restorerOriginalFlipX_ = false;
-    // Taken, and not yet kept for good.
+    // The altar that is paid for and not yet mended. Its id outlasts it when the scene is left.
+    Ref<WeaponStand> activeStand_;
+    std::string paidAltarId_;
     std::int32_t paidCost_ = 0;
 };
 

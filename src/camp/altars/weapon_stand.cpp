@@ -43,6 +43,23 @@ void SaveSelectedWeapon(const std::string& weaponId) {
     saves->SaveMainProgress({Field::SelectedWeaponId});
 }
 
+// The wallet follows only when the save has taken the new balance. It may have gone with the scene already.
+bool TryCommitRepairs(const std::set<std::string>& repaired, std::int32_t crystals) {
+    SaveManager* saves = SaveManager::TryGetExisting();
+    if (!saves) return false;
+    CurrencyManager* wallet = CurrencyManager::TryGetExisting();
+    MainProgressData patch;
+    patch.SetRepairedWeaponIds({repaired.begin(), repaired.end()});
+    patch.SetCurrencyBalance((wallet ? wallet->Currency() : saves->MainProgress().CurrencyBalance()) +
+                             crystals);
+    if (!saves->CommitMainProgress(
+            patch, {ProgressFieldKey(Field::CurrencyBalance), ProgressFieldKey(Field::RepairedWeaponIds)},
+            true))
+        return false;
+    if (wallet) wallet->GetCurrency(crystals);
+    return true;
+}
+
 }  // namespace
 
 REGISTER_TYPE(WeaponStand)
@@ -95,6 +112,16 @@ std::int32_t CampAltarRepairState::ClearRepaired() {
     return removed;
 }
 
+bool CampAltarRepairState::TryPayRepair(const std::string& altarId, std::int32_t cost) {
+    std::set<std::string> repaired = GetRepairedIds();
+    return repaired.insert(altarId).second && TryCommitRepairs(repaired, -cost);
+}
+
+bool CampAltarRepairState::TryRefundRepair(const std::string& altarId, std::int32_t cost) {
+    std::set<std::string> repaired = GetRepairedIds();
+    return repaired.erase(altarId) > 0 && TryCommitRepairs(repaired, cost);
+}
+
 // ---- one altar
 
 void WeaponStand::OnCreate() {
@@ -138,6 +165,10 @@ void WeaponStand::OnUpdate() {
     if (InteractBtnManager::GetInteractionDown(TryGet<WeaponTokenTrigger>()) ||
         ((input.WentDown(key::kReturn) || input.WentDown(key::kKeypadEnter)) && CanRepair()))
         Interact();
+}
+
+bool WeaponStand::IsRepaired() const {
+    return !requiresRepair || (!awaitsRestorer_ && CampAltarRepairState::IsRepaired(AltarId()));
 }
 
 bool WeaponStand::IsForgeSlot() const {

@@ -31,6 +31,9 @@ public:
     // Both give the number of altars that changed; 0 when the save refuses.
     static std::int32_t MarkRepaired(std::span<const std::string> altarIds);
     static std::int32_t ClearRepaired();
+    // Each changes the altar and the crystals in one commit, or nothing. Nobody is told yet.
+    static bool TryPayRepair(const std::string& altarId, std::int32_t cost);
+    static bool TryRefundRepair(const std::string& altarId, std::int32_t cost);
 };
 
 // An altar with a floating weapon, which the princess takes by walking up to it. The two starting weapons
@@ -61,7 +64,7 @@ public:
     bool IsOccupied() const { return !weaponName.empty(); }
     bool RequiresRepair() const { return requiresRepair; }
     std::int32_t RepairCost() const { return std::max(0, repairCost); }
-    bool IsRepaired() const { return !requiresRepair || CampAltarRepairState::IsRepaired(AltarId()); }
+    bool IsRepaired() const;
     bool IsBroken() const { return !IsRepaired(); }
     bool IsForgeSlot() const;
     static bool IsRestorerRescued();
@@ -81,6 +84,8 @@ public:
     // For the scene in which a weapon is forged. The weapon stays hidden through every refresh.
     void SetPresentationHidden(bool isHidden);
     Tween RevealUnlockedWeapon(float seconds);
+    // For the scene of its repair. The save has the repair from the payment on, while the altar stays broken.
+    void SetAwaitsRestorer(bool isWaiting) { awaitsRestorer_ = isWaiting; }
     void RefreshUnlockAvailability() { RefreshRepairState(); }
     void RefreshRepairState();
 
@@ -113,7 +118,7 @@ private:
     Ref<Sprite> repairedAltarSprite_, originalWeaponSprite_;
     Color originalColor_;
     Vector3 weaponStartPos_, weaponStartScale_;
-    bool presentationHidden_ = false, isTaken_ = false;
+    bool presentationHidden_ = false, awaitsRestorer_ = false, isTaken_ = false;
 };
 
 // The camp's corner of weapons. It gives the princess her saved weapon when she arrives, and brings the

@@ -27,6 +27,8 @@ void CopyWhole(const FilePath& from, const FilePath& to) {
 
 }  // namespace
 
+Event<const FilePath&> SaveFileStore::Written;
+
 void SaveFileStore::Write(const FilePath& path, std::string_view text, Warning warning) {
     CreateFolder(path.parent_path());
     std::string leftover;
@@ -36,6 +38,7 @@ void SaveFileStore::Write(const FilePath& path, std::string_view text, Warning w
         if (!leftover.empty()) warning("存档临时文件清理失败：" + leftover);
         throw;
     }
+    Written.Raise(path);
 }
 
 void SaveFileStore::Backup(const FilePath& path, Warning warning) {

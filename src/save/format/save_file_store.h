@@ -1,6 +1,7 @@
 #pragma once
 
 #include "core/prelude.h"
+#include "engine/base/event.h"
 #include "engine/base/function_ref.h"
 #include "engine/storage/files.h"
 
@@ -13,6 +14,9 @@ namespace game {
 class SaveFileStore {
 public:
     using Warning = FunctionRef<void(const std::string& text)>;
+
+    // After each write, with the file. A game that is killed leaves what one of these moments saw.
+    static Event<const FilePath&> Written;
 
     static void Write(const FilePath& path, std::string_view text, Warning warning);
 
