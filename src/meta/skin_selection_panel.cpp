@@ -91,6 +91,7 @@ REGISTER_TYPE(SkinSelectionPanel)
     .Field("conditionText", &SkinSelectionPanel::conditionText)
     .Field("actionButtonText", &SkinSelectionPanel::actionButtonText)
     .Field("unlockedProgressText", &SkinSelectionPanel::unlockedProgressText)
+    .Field("balanceText", &SkinSelectionPanel::balanceText)
     .Field("conditionCheckbox", &SkinSelectionPanel::conditionCheckbox)
     .Field("checkboxOff", &SkinSelectionPanel::checkboxOff)
     .Field("checkboxOn", &SkinSelectionPanel::checkboxOn);
@@ -254,6 +255,8 @@ void SkinSelectionPanel::RefreshDetail() {
     unlockedProgressText->SetText(GetLocalizedUiText(
         "SkinSelection_UnlockedProgress",
         {Skins::GetOwnedCount(currentOwner_), static_cast<std::int32_t>(currentDefinitions_.size())}));
+    const CurrencyManager* wallet = CurrencyManager::TryGetExisting();
+    balanceText->SetText(ToText(wallet ? wallet->Currency() : 0));
     UpdateConditionText(skin);
     UpdateActionButton(skin);
 }

@@ -40,7 +40,7 @@ public:
     Ref<Sprite> tabNormal, tabSelected, pageDotNormal, pageDotSelected;
     // The dots are made from this template, under `pageDots`.
     Ref<SceneObject> pageDotTemplate, pageDots;
-    Ref<Label> nameText, effectText, conditionText, actionButtonText, unlockedProgressText;
+    Ref<Label> nameText, effectText, conditionText, actionButtonText, unlockedProgressText, balanceText;
     Ref<Image> conditionCheckbox;
     Ref<Sprite> checkboxOff, checkboxOn;
 
