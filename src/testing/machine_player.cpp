@@ -112,7 +112,7 @@ MachinePlayer::MachinePlayer(GameDriver& game, std::uint64_t seed, PlayerSkill s
     : game_(game), random_(seed), manner_(Manner::Of(skill)) {}
 
 bool MachinePlayer::PlayRound() {
-    Shop();
+    if (!IsIn(LevelState::Combat)) Shop();
     Fight();
     PlayToShopOrEnd();
     return IsIn(LevelState::Shop);
@@ -238,7 +238,7 @@ bool MachinePlayer::WasRefused(const GridUnit* unit) const {
 
 void MachinePlayer::Fight() {
     if (IsOver()) return;
-    StartFight(game_);
+    if (!IsIn(LevelState::Combat)) StartFight(game_);
     const std::int32_t healthAtStart = DragonUnit().Get<TowerBase>().Hp();
     bool isAttentive = false, hasCalledDragon = false;
     for (int thought = 0; IsIn(LevelState::Combat); ++thought) {

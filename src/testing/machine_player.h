@@ -25,7 +25,7 @@ public:
     // "shop", "bought", "fight", "loot", "chunks" or "settlement".
     Event<std::string_view> pausing;
 
-    // From a shop to the next one. False when the run has ended instead.
+    // From a shop, or a fight that has just begun, to the next shop. False when the run has ended instead.
     bool PlayRound();
 
     void Shop();
@@ -36,6 +36,8 @@ public:
     bool ContinueEndless();
     // From the settlement back to the camp.
     void LeaveSettlement();
+    // Holds the keys for that way until it is given another. Without a direction she stands still.
+    void WalkTowards(Vector2 direction);
 
 private:
     struct Manner;
@@ -50,7 +52,6 @@ private:
     void EmptyHand();
     bool WasRefused(const GridUnit* unit) const;
 
-    void WalkTowards(Vector2 direction);
     Vector2 WayToGreatestThreat() const;
     void ChooseCard();
     void OpenChunk();

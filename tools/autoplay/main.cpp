@@ -25,7 +25,7 @@ const std::map<std::string, JsonValue (*)(const Options&)> kTrials{
     {"repeat", PlayRepeated},     {"monkey", PlayMonkey},
     {"kill", PlayKilled},         {"memory", WatchMemory},
     {"victim", PlayUntilKilled},  {"continued", DescribeContinued},
-    {"profile", DescribeProfile},
+    {"profile", DescribeProfile}, {"journey", PlayJourney},
 };
 
 // A rule that runs away must not take the machine with it. The sanitizers need more room than they use.

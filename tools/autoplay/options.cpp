@@ -41,6 +41,7 @@ const std::vector<Switch>& Switches() {
         {"--language", "of the texts", &Options::language, {"en", "zh-Hans"}},
         {"--minutes", "of game time for each monkey", &Options::minutes},
         {"--repeats", "runs of a memory trial, kills of a kill trial", &Options::repeats},
+        {"--most-runs", "after which a journey gives up", &Options::mostRuns},
         {"--other", "another build of this tool, for a repeat trial to compare with", &Options::otherProgram},
         {"--pictures", "a folder for a picture of each phase", &Options::pictures},
         {"--jobs", "trials at once; all cores if left open", &Options::jobs},
@@ -127,6 +128,7 @@ std::string Help() {
         "  monkey   clicks, drags and presses anything, now and then relieved by a player\n"
         "  kill     kills a playing game again and again; the profile must stay whole and no crystal be "
         "lost\n"
+        "  journey  from an empty profile, through the tutorial, until everything that the camp has is had\n"
         "  memory   many runs in one process; memory and what is alive must stay level\n\n";
     for (const Switch& option : Switches()) {
         text += engine::Format("  {0}{1}{2}", option.name, std::string(kNameWidth - option.name.size(), ' '),

@@ -51,6 +51,11 @@ std::string StrongestSource(const JsonValue& run) {
 
 std::string Describe(const Finished& trial) {
     const Options& options = trial.options;
+    if (const JsonValue* diary = trial.result.Find("diary")) {
+        JsonValue figures = trial.result;
+        figures.Remove("diary");
+        return Format("seed {0}: {1}\n{2}", options.seed, engine::WriteJson(figures), diary->AsText());
+    }
     if (!IsRun(trial.result)) return Format("seed {0}: {1}", options.seed, engine::WriteJson(trial.result));
     return Format("seed {0}, {1}, {2}, {3}, {4}, tier {5}: {6}, {7} rounds cleared, most damage by {8}",
                   options.seed, options.player, options.map, options.weapon, options.mode, options.tier,

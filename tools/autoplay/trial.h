@@ -45,6 +45,9 @@ JsonValue PlayRepeated(const Options& options);
 JsonValue PlayMonkey(const Options& options);
 JsonValue WatchMemory(const Options& options);
 
+// ---- journey_trial.cpp
+JsonValue PlayJourney(const Options& options);
+
 // ---- save_trials.cpp; the last three are the helpers that the first two start
 JsonValue PlayResumed(const Options& options);
 JsonValue PlayKilled(const Options& options);

@@ -9,13 +9,13 @@
 #include "engine/scene/rect_transform.h"
 #include "engine/ui/canvas/points.h"
 #include "engine/ui/text/label.h"
-#include "field/entities/obstacle_base.h"
 #include "field/grid/grid_map_manager.h"
 #include "field/grid/grid_unit.h"
 #include "run/hud/fight_button.h"
 #include "run/loop/level_manager.h"
 #include "run/loop/time_manager.h"
 #include "run/loop/transition_manager.h"
+#include "testing/guide_follower.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
 #include "testing/play_run.h"
@@ -26,7 +26,6 @@
 #include "tutorials/steps/tutorial_manager.h"
 #include "tutorials/steps/tutorial_modules.h"
 #include "tutorials/steps/tutorial_runner.h"
-#include "ui/handbook/hand_book_panel.h"
 #include "ui/tooltips/tooltip_manager.h"
 
 namespace game {
@@ -43,7 +42,7 @@ const Names kAllSteps{"前景提要",     "勇者来袭",   "守护龙龙",     
 class FirstRun : public PlayFixture {
 protected:
     static TutorialStep* Current() { return TutorialManager::Instance()->CurrentStep(); }
-    static std::string CurrentStep() { return Current() ? Current()->stepName : ""; }
+    static std::string CurrentStep() { return GuideFollower::CurrentStep(); }
     bool CanFight() { return Find<FightButton>().CanStartCombat(); }
     static std::vector<StorageBoxItem*> Stored() { return StorageBoxController::Instance()->Items(); }
 
@@ -58,28 +57,9 @@ protected:
         Begin(options_);
     }
 
-    // Plays as the screen asks, until the guide is over or `until` is shown. `atStep` is called the first
-    // time that a step is shown. Answers the steps that were.
     Names Follow(FunctionRef<void()> atStep, const std::string& until = "") {
-        Names shown;
-        std::set<std::string> met;
-        for (int turn = 0; turn < 200; ++turn) {
-            Run(1.2);
-            if (!GameBlackBoard::Instance()->GuideSystemEnabled) return shown;
-            const std::string step = CurrentStep();
-            if (step.empty()) {
-                GoOnUnguided();
-            } else if (step == until) {
-                return shown;
-            } else if (met.insert(TutorialManager::Instance()->CurrentConfig()->tutorialName + step).second) {
-                shown.push_back(step);
-                atStep();
-                if (CurrentStep() == step) Obey(step);
-            } else {
-                Obey(step);
-            }
-        }
-        ThrowInvalidOperation("The player is stuck at '" + CurrentStep() + "'.");
+        return follower_.Follow(
+            atStep, [this] { GoOnUnguided(); }, until);
     }
     void FollowTo(const std::string& step) {
         Follow([] {}, step);
@@ -107,7 +87,8 @@ protected:
         const auto* arrow = Current()->FindModule<ArrowModule>();
         if (!arrow) return;
         const engine::Transform& view = arrow->View()->Transform();
-        const Vector2 tail = Aim(view.Object()).Pixel(World()), way = Target().Pixel(World()) - tail;
+        const Vector2 tail = Aim(view.Object()).Pixel(World()),
+                      way = follower_.Target().Pixel(World()) - tail;
         const Vector2 heading =
             (WorldToScreen(CameraOf(view), view.PointToWorld({0, 48})) - tail).Normalized();
         EXPECT_TRUE(screen.Contains(tail));
@@ -118,60 +99,8 @@ protected:
     PlayOptions options_;
 
 private:
-    static ShopSlot& FirstLockable() {
-        for (const Ref<ShopSlot>& slot : ShopController::Instance()->Slots())
-            if (slot->ShopItem() && !slot->HasDiscount()) return *slot;
-        return ShopSlotAt(0);
-    }
-    Aim Target() {
-        const std::string step = CurrentStep();
-        if (step == "守护龙龙") return DragonUnit();
-        if (step == "商店介绍" || step == "物品放置指引" || step == "放置道具")
-            return *ShopSlotAt(0).ShopItem();
-        if (step == "开始战斗") return Find("FightSign/Fight");
-        if (step == "打开图鉴") return Find("HandbookButton");
-        if (step == "点击排行榜") return Find("RankingButton");
-        if (step == "锁定商店物品") return FirstLockable().GetTutorialCostTagTransform()->Object();
-        return Find("Tray");
-    }
-    void BuyTheCheapest() {
-        ShopItem* cheapest = nullptr;
-        for (const Ref<ShopSlot>& slot : ShopController::Instance()->Slots())
-            if (ShopItem* item = slot->ShopItem(); item && (!cheapest || item->Cost() < cheapest->Cost()))
-                cheapest = item;
-        bought_ = FreeSpot();
-        if (cheapest) Drag(*cheapest, Aim::InWorld({bought_.x, bought_.y}));
-    }
-    void TurnWhatWasBought() {
-        if (!UnitAtSpot(bought_)) return Run(4);
-        const Aim gun = Aim::InWorld({bought_.x, bought_.y});
-        BeginDrag(gun);
-        PressKey(key::kMouse1);
-        DragTo(gun);
-        Drop();
-    }
-    void Obey(const std::string& step) {
-        if (step == "物品放置指引" || step == "放置道具") return BuyTheCheapest();
-        if (step == "旋转物品指引") return TurnWhatWasBought();
-        if (step == "开始战斗" || step == "打开图鉴" || step == "点击排行榜" || step == "锁定商店物品")
-            return Click(Target());
-        if (step == "关闭图鉴") return Click(*Find<HandBookPanel>().closeButton);
-        if (step == "关闭排行榜") return PressKey(key::kEscape);
-        if (step == "清除障碍物") return Click(*World().FindFirst<ObstacleBase>());
-        if (step == "移动玩家") {
-            for (const char direction : {'w', 'a', 's', 'd'}) PressKey(direction);
-        } else if (step == "合成储物箱物品") {
-            Run(3);
-            if (const auto gifts = Stored(); gifts.size() >= 2) Drag(*gifts[gifts.size() - 2], *gifts.back());
-        } else if (const SceneObject* confirm = TryFind("ButtonRow/Confirm")) {
-            Click(*confirm);
-        } else {
-            Click(Aim::OnScreen({200, 300}));
-        }
-    }
     void GoOnUnguided() {
         const auto state = LevelManager::CurrentState();
-        if (RunUntil([] { return Current() != nullptr; }, state == LevelState::Combat ? 2.5 : 0.5)) return;
         if (state == LevelState::Shop) return StartFight(*this);
         if (state == LevelState::Combat) {
             WinFight(*this);
@@ -181,7 +110,7 @@ private:
         PlayToNextShop(*this);
     }
 
-    Vector2 bought_;
+    GuideFollower follower_{*this};
     bool hasSavedRun_ = false;
 };
 
