@@ -37,7 +37,7 @@ TEST_F(Enemies, EachFighterComesAndHurtsTheDragonFromItsOwnDistance) {
     } fighters[] = {{"Common", false},   {"Strong", false},       {"Knight", false},      {"Armor", false},
                     {"Assassin", false}, {"Wolf", false},         {"GhostEnemy", false},  {"Rider", false},
                     {"Priest", false},   {"B_ShieldHero", false}, {"B_SwordHero", false}, {"Archer", true},
-                    {"Mage", true},      {"Wizard", true},        {"B_BowHero", true}};
+                    {"Mage", true},      {"Wizard", true},        {"B_BowHero", true},    {"Sheep", false}};
     for (const auto& fighter : fighters) {
         SCOPED_TRACE(fighter.id);
         const std::int32_t before = Dragon().Hp();
