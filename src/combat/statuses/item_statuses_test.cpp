@@ -136,7 +136,7 @@ TEST_F(ItemStatuses, TheSandbagGrowsByAPercentWithEachBlowOfOneFight) {
     EnemyBase& enemy = Dummy();
     int texts = 0;
     const Subscription shown = Find<FloatingTextManager>().textShown.Subscribe(
-        [&](std::string_view text, EFloatingTextType) { texts += text == "Block chance +1%"; });
+        [&](std::string_view text, EFloatingTextType) { texts += text == "Ignores hits +1%"; });
     Strike(wall, enemy);
     EXPECT_EQ(DamageNegationRules::GetSandbagChance(&wall.Object()), 0.01f);
 

@@ -127,7 +127,7 @@ TEST_F(Tooltips, OffersStoredItemsAndObstaclesHaveOneToo) {
     WaitForShop(*this);
     StockShop(*this, {"T_ChargeGun"});
     Hover(Find<ShopItem>());
-    EXPECT_NE(TextOf(TowerPanel()).find("蓄力时间"), std::string::npos);
+    EXPECT_NE(TextOf(TowerPanel()).find("充能时间"), std::string::npos);
     SavePicture("tooltip-offer");
 
     Hover(DropIntoTray(*this, "P_Scope"));
