@@ -29,7 +29,7 @@ TEST(SaveProfile, MustBeSound) {
     };
     constexpr std::string_view kTag = "存档发行标记只能包含英文字母、数字、下划线和连字符，且不能为空。",
                                kVersion = "ReleaseVersion 和 SchemaVersion 必须为正整数。";
-    for (const Case& c : {Case{"Steam_Demo-2", 1, 1, ""},
+    for (const Case& c : {Case{"Shop_Demo-2", 1, 1, ""},
                           {"", 1, 1, kTag},
                           {"../x", 1, 1, kTag},
                           {"龙", 1, 1, kTag},

@@ -50,7 +50,7 @@ Descriptor TryListen(int port, bool isLoopbackOnly) {
     address.sin_family = AF_INET;
     address.sin_port = htons(static_cast<std::uint16_t>(port));
     address.sin_addr.s_addr = htonl(isLoopbackOnly ? INADDR_LOOPBACK : INADDR_ANY);
-    // Or the last session's closed connections would keep the port for a minute.
+    // Or the closed connections of the last start would keep the port for a minute.
     const int yes = 1;
     const bool isListening =
         listening && setsockopt(listening.Number(), SOL_SOCKET, SO_REUSEADDR, &yes, sizeof yes) == 0 &&
