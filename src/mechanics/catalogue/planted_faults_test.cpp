@@ -1,6 +1,7 @@
 #include "app/all_content_rules.h"
 #include "core/prelude.h"
 #include "engine/base/log.h"
+#include "engine/content/assets.h"
 #include "engine/content/content_files.h"
 #include "engine/storage/files.h"
 
@@ -55,6 +56,8 @@ constexpr PlantedFault kFaults[] = {
 struct PlantedFaults : testing::Test {
     ~PlantedFaults() override {
         SetContentFolders({"content", "build/assets"});
+        // Or the tests that follow would play with the faulty records.
+        ForgetLoadedAssets();
         std::filesystem::remove_all(copy);
     }
     FilePath copy = std::filesystem::temp_directory_path() / ("planted_faults_" + std::to_string(getpid()));
@@ -72,6 +75,7 @@ TEST_F(PlantedFaults, TheCheckerFindsEachInACopyOfTheGamesContent) {
         WriteFile(file, text.replace(at, std::string_view(fault.find).size(), fault.put));
     }
     SetContentFolders({copy, "build/assets"});
+    ForgetLoadedAssets();
 
     const LogCapture quiet;
     const std::vector<std::string> told = CheckAllContent();

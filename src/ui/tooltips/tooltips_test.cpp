@@ -223,7 +223,7 @@ TEST_F(Tooltips, AGenesOwnFigureGetsABadgeOfTwoLines) {
     EXPECT_EQ(GenePanel().BuffBadgeRoot(), nullptr);
     vial.UnitState()->SetLanolinVialBonusArmor(12);
     Run(0.3);
-    EXPECT_NE(TextOf(GenePanel()).find("This item\nBonus armour: +12"), std::string::npos)
+    EXPECT_NE(TextOf(GenePanel()).find("This charm\nBonus armor: +12"), std::string::npos)
         << TextOf(GenePanel());
     ExpectWholeAndOnScreen(GenePanel());
 }
