@@ -183,4 +183,8 @@ bool AirwallController::TryGetCombatEnemyWorldBounds(Bounds& bounds) const {
     return IsValidBounds(bounds = BuildBounds(GetWorldCenter(), GetWorldSize(combatEnemySize)));
 }
 
+bool AirwallController::TryGetShopPlayerWorldBounds(Bounds& bounds) const {
+    return IsValidBounds(bounds = BuildBounds(GetWorldCenter(), GetWorldSize(shopPlayerSize)));
+}
+
 }  // namespace game

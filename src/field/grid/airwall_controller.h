@@ -30,6 +30,8 @@ public:
     bool TryGetPlayerWorldBounds(Bounds& bounds);
     bool TryGetEnemyWorldBounds(Bounds& bounds);
     bool TryGetCombatEnemyWorldBounds(Bounds& bounds) const;
+    // Where the princess's rectangle comes to rest after a fight; it takes a while to shrink that far.
+    bool TryGetShopPlayerWorldBounds(Bounds& bounds) const;
 
     void HandleLevelStateChange(LevelState state);
     void UpdateAirwall(LevelState state);

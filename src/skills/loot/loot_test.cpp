@@ -1,8 +1,10 @@
 #include "economy/coin_manager.h"
 #include "field/entities/player_controller.h"
+#include "field/grid/airwall_controller.h"
 #include "field/grid/input/gameplay_input_gate.h"
 #include "meta/meta_progress_runtime.h"
 #include "run/loop/level_manager.h"
+#include "run/waves/wave_manager.h"
 #include "save/save_manager.h"
 #include "skills/bonds/skill_bond_runtime_service.h"
 #include "skills/hud/skill_inventory_system.h"
@@ -12,6 +14,7 @@
 #include "skills/skill_interfaces.h"
 #include "skills/skill_manager.h"
 #include "skills/skill_ui_manager.h"
+#include "testing/play_enemies.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
 #include "testing/play_run.h"
@@ -58,6 +61,34 @@ TEST_F(Loot, ThePrincessOpensAChestByWalkingIntoIt) {
     ASSERT_FALSE(SkillUIManager::Instance()->IsChestOpening());
     HoldKey('w');
     EXPECT_TRUE(RunUntil([] { return SkillUIManager::Instance()->IsChestOpening(); }, 1));
+}
+
+TEST_F(Loot, AChestFromTheFieldsEdgeLiesWherePrincessAndPointerReachIt) {
+    StartOnOpenBoard(*this, {.width = 1024, .height = 768});
+    LevelManager& level = *LevelManager::Instance();
+    AirwallController& walls = Find<AirwallController>();
+    for (const Vector2 corner : {Vector2{1, 1}, {1, -1}, {-1, -1}, {-1, 1}}) {
+        SCOPED_TRACE(Format("{0}, {1}", corner.x, corner.y));
+        StartEmptyFight(*this);
+        Run(walls.moveDuration);
+        level.WaveManager()->SetSpawnPosition(corner * 15);
+        level.CombatWaveClear();
+        WaitForState(*this, LevelState::Loot);
+        SkillChest& chest = Find<SkillChest>();
+        const Vector2 fallen = chest.Transform().Position().XY();
+        Run(3);
+        // It slides in any direction; these are the worst.
+        const float slide = chest._initialSpeed * chest._moveDuration / 2;
+        const Vector2 farthest = fallen + corner * slide, room = walls.CurrentPlayerWorldBounds().extents.XY();
+        EXPECT_LT(std::abs(farthest.x), room.x);
+        EXPECT_LT(std::abs(farthest.y), room.y);
+        chest.Transform().SetPosition(farthest);
+        Run(0.2);
+        SavePicture(Format("loot_corner_{0}_{1}", corner.x, corner.y));
+        TakeAllLoot(*this);
+        ASSERT_TRUE(LootEnds());
+        level.SkipRound(0);
+    }
 }
 
 TEST_F(Loot, TheChosenCardBecomesASkillAndTheRunGoesOn) {

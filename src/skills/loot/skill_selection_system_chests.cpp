@@ -67,7 +67,8 @@ SkillDataList SkillSelectionSystem::BuildSkillListFromIds(std::span<const std::s
 Vector3 SkillSelectionSystem::GetModifiedByCollider2D(Vector3 position) {
     AirwallController* walls = GetAirwallController();
     Bounds area;
-    if (!walls || !walls->TryGetPlayerWorldBounds(area)) return position;
+    // Chests fall while the walls still stand as wide as in the fight.
+    if (!walls || !walls->TryGetShopPlayerWorldBounds(area)) return position;
     return ClampAround(position, area.center, Vector2{area.extents.x, area.extents.y} * borderOffset);
 }
 
