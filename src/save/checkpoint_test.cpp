@@ -248,6 +248,22 @@ TEST_F(Checkpoint, AGunThatGoesByItsArmorHasItsAttackBack) {
     ExpectTheSameAfterContinuing();
 }
 
+TEST_F(Checkpoint, ATrapKeepsWhatItHasGrownByDestructions) {
+    StartOnOpenBoard(*this);
+    TowerBase& spikes = PutTower(*this, "T_FracturedSpike", kGun);
+    const float attack = spikes.ReadPropertyValue(EUnitProperty::Atk);
+    Hurt(PutTower(*this, "T_Pistol", kWall), 1000);
+    Hurt(spikes, spikes.MaxHp() / 2);
+    Run(1);
+    ASSERT_GT(spikes.ReadPropertyValue(EUnitProperty::Atk), attack);
+    ASSERT_NO_FATAL_FAILURE(ExpectTheSameAfterContinuing());
+    // Its old wear doesn't count a second time.
+    const float grown = TowerOn(kGun).ReadPropertyValue(EUnitProperty::Atk);
+    Hurt(TowerOn(kGun), 1);
+    Step(2);
+    EXPECT_EQ(TowerOn(kGun).ReadPropertyValue(EUnitProperty::Atk), grown);
+}
+
 TEST_F(Checkpoint, StatisticsOutliveTheirTowersAndNoNewUnitInheritsThem) {
     StartOnOpenBoard(*this);
     const std::int32_t sold = PutTower(*this, "T_Pistol", kGun).Persistence()->EntityID() + 5000;

@@ -52,7 +52,9 @@ void SafeRuntime::ResetRound() {
 }
 
 void SafeRuntime::SetDue(bool isDue) {
-    if (gene_ && gene_->UnitState()) gene_->UnitState()->SetMechanismValue(kDueKey, isDue ? 1 : 0);
+    UnitState* state = gene_ ? gene_->UnitState() : nullptr;
+    if (state && (state->GetPersistentMechanismInteger(kDueKey) != 0) != isDue)
+        state->SetMechanismValue(kDueKey, isDue ? 1 : 0);
 }
 
 bool SafeRuntime::Request(bool lucky, float doubleOpenChance, float openDelay) {

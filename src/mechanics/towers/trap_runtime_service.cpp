@@ -8,6 +8,7 @@
 #include "combat/session/gameplay_entity_map.h"
 #include "combat/statuses/simulated_destruction_dispatcher.h"
 #include "combat/unit_state/contributions/attribute_contribution_service.h"
+#include "combat/unit_state/state/unit_state.h"
 #include "core/events/events_manager.h"
 #include "core/helpers/game_utils.h"
 #include "core/logging/game_log.h"
@@ -27,11 +28,14 @@
 #include "presentation/audio/audio_manager.h"
 #include "run/loop/level_manager.h"
 #include "run/waves/spawn_manager.h"
+#include "save/save_manager.h"
 
 namespace game {
 
 namespace {
 
+// Saved with a trap that grows.
+constexpr std::string_view kDestructionsKey = "Tower.Trap.Destructions", kWearStepsKey = "Tower.Trap.WearSteps";
 constexpr std::string_view kBerserkMine = "T_BerserkMine";
 constexpr std::string_view kChainTerminator = "T_ChainTerminator";
 constexpr std::string_view kMartyrSpikes = "T_MartyrSpikes";
@@ -65,7 +69,7 @@ public:
         if (body_ || !Tower) return;
         Entity = entity;
         body_ = std::make_unique<TrapBodyState>(*Tower);
-        destroyCount_ = fragileSteps_ = CountFragileSteps();
+        BeginCounting();
         subscriptions_ += Tower->OnDamaged.Subscribe([this] { OnDamaged(); });
         subscriptions_ += session_.services.SimulatedDestruction()->Destroyed.Subscribe(
             [this](SceneObject* destroyed) { shared_from_this()->OnSimulatedDestroyed(destroyed); });
@@ -261,8 +265,28 @@ private:
         batch.ThrowIfFailed();
     }
 
+    // A trap that is put down starts from its wear; one that comes back with a saved run goes on counting.
+    void BeginCounting() {
+        if (const UnitState* state = Tower->UnitState(); state && SaveManager::IsRunBeingRestored()) {
+            destroyCount_ = ClampToInt32(state->GetPersistentMechanismInteger(kDestructionsKey));
+            fragileSteps_ = ClampToInt32(state->GetPersistentMechanismInteger(kWearStepsKey));
+            return;
+        }
+        destroyCount_ = fragileSteps_ = CountFragileSteps();
+        SaveCounts();
+    }
+
+    void SaveCounts() const {
+        if (rule_.growth <= 0) return;
+        for (const auto& [key, count] : {std::pair{kDestructionsKey, destroyCount_}, {kWearStepsKey, fragileSteps_}})
+            if (UnitState* state = IsAlive() ? Tower->UnitState() : nullptr;
+                state && state->GetPersistentMechanismInteger(key) != count)
+                state->SetMechanismValue(key, count);
+    }
+
     void CountDestructions(std::int32_t count) {
         destroyCount_ = AddSaturating(destroyCount_, count);
+        SaveCounts();
         Refresh();
     }
 
