@@ -9,6 +9,7 @@
 #include "engine/animation/feedback_player.h"
 #include "engine/registry/register.h"
 #include "engine/scene/process_hooks.h"
+#include "engine/ui/pointer/pointer_events.h"
 #include "field/entities/gene_base.h"
 #include "field/entities/tower_base.h"
 #include "field/grid/input/gameplay_input_gate.h"
@@ -120,6 +121,9 @@ void SkillManager::OnUpdate() {
         if (roster == roster_ || FindSkill(skill->SkillData()) == skill.get())
             RunEveryFrame(*skill, [&] { skill->LogicUpdate(); });
     SkillBondRuntimeService::LogicUpdate();
+    // The space bar also presses the button that was clicked last. In a fight it is the skill's alone.
+    if (NewMetaSkillHelpers::IsInCombat() && !GameplayInputGate::IsLocked())
+        World().Module<PointerEvents>().Select(nullptr);
     const KeyBoardManager* keys = KeyBoardManager::TryGetExisting();
     if (keys && keys->GetKeyDown(EKeyBoardType::ActiveSkill)) TryExecuteManualSkill();
 }

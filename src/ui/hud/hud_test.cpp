@@ -132,6 +132,13 @@ TEST_F(Hud, TheSpeedButtonSwitchesTheSpeedAndExplainsItself) {
     EXPECT_FALSE(hint.body->IsActive());
 }
 
+TEST_F(Hud, TheSkillKeyDoesNotPressTheButtonThatWasClickedLast) {
+    StartEmptyFight(*this);
+    Click(Find<SwitchSpeedButton>());
+    PressKey(key::kSpace);
+    EXPECT_EQ(Find<TimeManager>().GameSpeed(), SwitchSpeedButton::kFastSpeed);
+}
+
 TEST_F(Hud, ASpeechBubbleNeverCoversTheDragonOrHisBar) {
     auto& dialogue = Find<DialoguePanel>();
     auto& dragon = DragonUnit().Get<TowerBase>();
