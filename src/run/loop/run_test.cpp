@@ -1,3 +1,4 @@
+#include "camp/in_run_event_manager.h"
 #include "economy/coin_manager.h"
 #include "engine/ui/widgets/button.h"
 #include "field/enemies/attacks/enemy_attack_controller.h"
@@ -164,16 +165,21 @@ TEST_F(WholeRun, FastForwardLastsThroughEveryStateAndAPauseStopsEachOfThem) {
         Run(realSeconds);
         return World().Clock().Time() - start;
     };
-    for (const LevelState state : {Shop, Combat, Loot, OpenChunk, EnemyEnhance, Shop}) {
+    const auto speed = [&] { return gameSecondsIn(0.2) / 0.2; };
+    std::string refusal;
+    ASSERT_TRUE(Find<InRunEventManager>().DebugForceSchedule("RescueBlackSmith", 2, refusal)) << refusal;
+    for (const LevelState state : {Shop, Combat, Loot, OpenChunk, EnemyEnhance, LevelState::Event, Shop}) {
         SCOPED_TRACE(static_cast<int>(state));
         if (state == Combat) StartFight(*this);
         if (state == Loot) WinFight(*this);
         PlayToState(*this, state);
-        Run(1);
-        EXPECT_NEAR(gameSecondsIn(1), SwitchSpeedButton::kFastSpeed, 0.05);
+        ASSERT_EQ(Level().State(), state);
+        Run(0.5);
+        EXPECT_NEAR(speed(), SwitchSpeedButton::kFastSpeed, 0.05);
         PressKey(key::kEscape);
         ASSERT_TRUE(Find<SettingPanel>().IsOpen());
-        EXPECT_EQ(gameSecondsIn(2), 0);
+        // Longer than an event lasts, which must wait too.
+        EXPECT_EQ(gameSecondsIn(state == LevelState::Event ? 20 : 2), 0);
         // The window covers the speed button, which would set the game going.
         Click(Find<SwitchSpeedButton>());
         if (Find<SettingPanel>().IsOpen()) {
@@ -182,7 +188,7 @@ TEST_F(WholeRun, FastForwardLastsThroughEveryStateAndAPauseStopsEachOfThem) {
         }
         Run(0.5);
         EXPECT_EQ(Level().State(), state);
-        EXPECT_NEAR(gameSecondsIn(1), SwitchSpeedButton::kFastSpeed, 0.05);
+        EXPECT_NEAR(speed(), SwitchSpeedButton::kFastSpeed, 0.05);
     }
     // Neither can disturb the end of a run.
     StartFight(*this);

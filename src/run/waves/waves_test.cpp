@@ -1,8 +1,10 @@
 #include "engine/base/log.h"
 #include "engine/content/assets.h"
 #include "field/enemies/enemy_base.h"
+#include "field/enemies/enemy_teleporter.h"
 #include "field/enemies/traits/enemy_trait_queries.h"
 #include "field/entities/tower_base.h"
+#include "field/grid/airwall_systems.h"
 #include "field/grid/grid_unit.h"
 #include "field/physics2d/light_body.h"
 #include "mechanics/towers/sheep_runtime_integration_service.h"
@@ -106,16 +108,35 @@ TEST_F(Waves, AWaveEndsWithItsSummonerAndNotWithWhatHeCalled) {
     EXPECT_TRUE(EnemiesOnField().empty());
 }
 
-TEST_F(Waves, AnEnemyThatIsThrownOffTheFieldComesBackAndCanBeKilled) {
+TEST_F(Waves, AnEnemyThatIsThrownOffTheFieldIsHeldByTheWallsAndCanBeKilled) {
     PutUnit(*this, "T_AK47", {5, 5});
     StartWaveOf(*this, {Point("Common", 1, 0, 0)});
     ASSERT_TRUE(RunUntil([] { return !EnemiesOnField().empty(); }));
-    LogCapture log;
     EnemiesOnField()[0]->Rb()->SetPosition({500, -500});
     Run(1.2);
     EXPECT_LT(EnemiesOnField().at(0)->Transform().Position().Length(), 20);
     EXPECT_TRUE(RunUntil([] { return !IsFighting(); }, 40));
     EXPECT_FALSE(Find<LevelManager>().IsInSettlementPhase());
+}
+
+TEST_F(Waves, OneThatGetsPastTheWallsIsTeleportedBackToWhereEnemiesEnter) {
+    PutUnit(*this, "T_AK47", {5, 5});
+    Find<EnemyAirwallSystem>().SetEnabled(false);
+    StartWaveOf(*this, {Point("Common", 2, 0, 0)});
+    ASSERT_TRUE(RunUntil([] { return EnemiesOnField().size() == 2; }));
+    EnemyBase& stray = *EnemiesOnField()[0];
+    const auto distance = [&] { return stray.Transform().Position().Length(); };
+    const LogCapture log;
+    stray.Rb()->SetPosition({500, -500});
+    ASSERT_TRUE(RunUntil([&] { return log.Count(LogType::Error) > 0; }, Find<EnemyTeleporter>().checkInterval + 0.1));
+    EXPECT_TRUE(log.Has(LogType::Error, "Teleported 1 enemies back into the play area."));
+    // Its body has come along, and doesn't pull it out again.
+    Run(0.2);
+    EXPECT_LT(distance(), 20);
+    EXPECT_GT(distance(), 6);
+    EXPECT_TRUE(RunUntil([] { return !IsFighting(); }, 40));
+    EXPECT_FALSE(Find<LevelManager>().IsInSettlementPhase());
+    EXPECT_EQ(log.Count(LogType::Error), 2);
 }
 
 TEST_F(Waves, ListenersThatFailNeitherStopNorShortenAWave) {
