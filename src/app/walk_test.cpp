@@ -24,7 +24,6 @@
 #include "run/loop/level_manager.h"
 #include "run/loop/transition_manager.h"
 #include "skills/skill_manager.h"
-#include "testing/machine_player.h"
 #include "testing/play_camp.h"
 #include "testing/play_enemies.h"
 #include "testing/play_fixture.h"
@@ -34,9 +33,6 @@
 #include "testing/play_skills.h"
 #include "testing/play_units.h"
 #include "ui/settlement/settlement_panel.h"
-
-#include <cstdlib>
-#include <iostream>
 
 namespace game {
 namespace {
@@ -189,32 +185,6 @@ INSTANTIATE_TEST_SUITE_P(Screens, Walk,
                                            PlayOptions{.width = 1024, .height = 768, .language = "zh-Hans"},
                                            PlayOptions{.width = 2520, .height = 1080}),
                          [](const auto& screen) { return std::to_string(screen.param.width); });
-
-// The long tests play many runs to their ends; the usual ones play the first rounds of one.
-const bool kIsLong = std::getenv("GAME_LONG_TESTS") != nullptr;
-
-class MachineRun : public PlayFixture, public ::testing::WithParamInterface<std::uint32_t> {};
-
-TEST_P(MachineRun, NeverFailsOrSticks) {
-    Start({.seed = GetParam()});
-    MachinePlayer player(*this, GetParam());
-    int rounds = 0;
-    try {
-        while (player.PlayRound() && (++rounds < 3 || kIsLong)) {
-        }
-    } catch (...) {
-        SavePicture(Format("machine_run_{0}", GetParam()));
-        throw;
-    }
-    EXPECT_GE(rounds, 2) << "A few cheap guns win the first rounds.";
-    if (kIsLong)
-        std::cout << Format("Seed {0}: {1} in round {2}.", GetParam(),
-                            LevelManager::Instance()->IsVictorySettlementPhase() ? "won" : "lost", rounds + 1)
-                  << std::endl;
-}
-
-INSTANTIATE_TEST_SUITE_P(Seeds, MachineRun, ::testing::Range(1u, kIsLong ? 25u : 2u),
-                         ::testing::PrintToStringParamName());
 
 }  // namespace
 }  // namespace game

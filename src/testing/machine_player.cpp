@@ -20,10 +20,12 @@
 #include "field/entities/tower_base.h"
 #include "field/grid/grid_map_manager.h"
 #include "field/grid/grid_unit_place_holder.h"
+#include "field/grid/input/gameplay_input_gate.h"
 #include "field/obstacles/unlock_chunk_unit.h"
 #include "run/loop/level_manager.h"
 #include "run/loop/transition_manager.h"
 #include "run/modes/survivor_weapon_slot.h"
+#include "run/waves/wave_manager.h"
 #include "skills/loot/skill_chest.h"
 #include "skills/loot/skill_option_ui.h"
 #include "skills/skill_ui_manager.h"
@@ -32,6 +34,7 @@
 #include "testing/play_run.h"
 #include "testing/play_shop.h"
 #include "testing/play_skills.h"
+#include "ui/front_end/settings/setting_panel.h"
 #include "ui/settlement/settlement_panel.h"
 
 namespace game {
@@ -69,12 +72,16 @@ bool IsIn(LevelState state) {
     return LevelManager::CurrentState() == state;
 }
 
-std::string DescribeEnemies() {
-    std::string text;
+std::string DescribeFight() {
+    const Vector2 princess = PlayerController::MainPlayer()->BodyPosition();
+    const WaveManager& wave = *LevelManager::Instance()->WaveManager();
+    std::string text = Format(" In round {0}, {1} of {2} are killed.\nThe princess at {3:0.0}, {4:0.0}",
+                              LevelManager::Instance()->Round() + 1, wave.KilledCount(), wave.TotalCount(),
+                              princess.x, princess.y);
     for (const EnemyBase* enemy : EnemiesOnField()) {
         const Vector3 place = enemy->Transform().Position();
-        text += Format("\n{0} at {1:0.0}, {2:0.0} with {3} of {4} health", enemy->Data()->ID, place.x,
-                       place.y, enemy->Health(), enemy->MaximumHealth());
+        text += Format("\n{0} at {1:0.0}, {2:0.0} with {3} of {4} health{5}", enemy->Data()->ID, place.x,
+                       place.y, enemy->Health(), enemy->MaximumHealth(), enemy->HasFrozenStatus() ? ", frozen" : "");
     }
     return text;
 }
@@ -102,6 +109,12 @@ Vector2 WayRoundUnits(Vector2 from, Vector2 to) {
     return to - from;
 }
 
+std::vector<UnlockChunkUnit*> OfferedChunks(GameDriver& game) {
+    std::vector<UnlockChunkUnit*> offered = game.World().FindAll<UnlockChunkUnit>();
+    std::erase_if(offered, [](const UnlockChunkUnit* chunk) { return !chunk->IsInteractable(); });
+    return offered;
+}
+
 bool IsOver() {
     return LevelManager::Instance()->IsInSettlementPhase();
 }
@@ -116,6 +129,24 @@ bool MachinePlayer::PlayRound() {
     Fight();
     PlayToShopOrEnd();
     return IsIn(LevelState::Shop);
+}
+
+void MachinePlayer::CloseWindows() {
+    constexpr int kMostWindows = 6;
+    // Between fight and shop, the game locks the field for reasons of its own.
+    const auto isFree = [&] {
+        const SettingPanel* settings = SettingPanel::Find();
+        if (settings && settings->IsOpen()) return false;
+        if (!LevelManager::CurrentState()) return !GameplayInputGate::IsLocked();
+        return IsOver() || (game_.World().Clock().TimeScale() > 0 &&
+                            (!GameplayInputGate::IsLocked() || !(IsIn(LevelState::Shop) || IsIn(LevelState::Combat))));
+    };
+    for (int closed = 0; !game_.RunUntil(isFree, 3); ++closed) {
+        if (closed == kMostWindows) ThrowInvalidOperation("The game stays paused or locked.");
+        game_.PressKey(key::kEscape);
+        game_.Run(1);
+    }
+    if (IsIn(LevelState::Shop)) EmptyHand();
 }
 
 // ---- the shop
@@ -243,7 +274,7 @@ void MachinePlayer::Fight() {
     bool isAttentive = false, hasCalledDragon = false;
     for (int thought = 0; IsIn(LevelState::Combat); ++thought) {
         if (thought > kLongestFightSeconds * kThoughtsPerSecond)
-            ThrowInvalidOperation("The fight doesn't end." + DescribeEnemies());
+            ThrowInvalidOperation("The fight doesn't end." + DescribeFight());
         if (thought % (3 * kThoughtsPerSecond) == 0)
             isAttentive =
                 random_.Unit() < manner_.attention || thought > kPatienceSeconds * kThoughtsPerSecond;
@@ -315,7 +346,8 @@ void MachinePlayer::PlayToShopOrEnd() {
             tellOnce("loot");
             ChooseCard();
         } else if (IsIn(LevelState::OpenChunk)) {
-            tellOnce("chunks");
+            // On a board without locks this state passes by itself.
+            if (!OfferedChunks(game_).empty()) tellOnce("chunks");
             OpenChunk();
         } else if (const SceneObject* confirm = game_.TryFind("EnemyCard/Card/Main/Container/Body/Confirm")) {
             game_.Click(*confirm);
@@ -350,8 +382,7 @@ void MachinePlayer::ChooseCard() {
 }
 
 void MachinePlayer::OpenChunk() {
-    std::vector<UnlockChunkUnit*> offered = game_.World().FindAll<UnlockChunkUnit>();
-    std::erase_if(offered, [](const UnlockChunkUnit* chunk) { return !chunk->IsInteractable(); });
+    const std::vector<UnlockChunkUnit*> offered = OfferedChunks(game_);
     if (offered.empty()) return;
     const auto distance = [dragon = DragonUnit().GetPosition()](const UnlockChunkUnit* chunk) {
         return (chunk->Transform().Position().XY() - dragon).Length();

@@ -28,7 +28,10 @@ public:
     // From a shop, or a fight that has just begun, to the next shop. False when the run has ended instead.
     bool PlayRound();
 
+    // Whatever somebody else has left open or in the hand.
+    void CloseWindows();
     void Shop();
+    // Starts it, unless it has begun.
     void Fight();
     // Chests, chunks, the enemies' card and whoever asks for help.
     void PlayToShopOrEnd();

@@ -23,6 +23,7 @@
 #include "save/checkpoint_stage.h"
 #include "save/save_manager.h"
 #include "skills/bonds/skill_bond_data.h"
+#include "skills/skill_manager.h"
 #include "testing/play_camp.h"
 #include "testing/play_run.h"
 
@@ -116,9 +117,12 @@ void DescribeUnits(RunDescription& entries) {
         for (const Ref<ILinkable>& link : unit->links)
             if (const auto* other = dynamic_cast<const FieldItem*>(link.Get()))
                 links.insert(other->ContentId());
-        // A rangefinder counts whole tiles to the princess, whom a nudge may take across the line.
+        // A rangefinder counts whole tiles to the princess, whom a nudge may take across the line. The air
+        // freshener counts the empty cells anew as each fight begins, whatever it shows before.
+        const bool isAttackSettled =
+            !links.contains("P_Rangefinder") && !SkillManager::Instance()->FindSkillById("S_AirFreshener");
         for (const EUnitProperty property : properties)
-            if (property != EUnitProperty::Atk || !links.contains("P_Rangefinder"))
+            if (property != EUnitProperty::Atk || isAttackSettled)
                 text += Format(", {0} {1:0.###}", EnumName(property), unit->ReadPropertyValue(property));
         for (const std::string& id : links) text += " ~" + id;
     };

@@ -76,17 +76,16 @@ void StartFight(GameDriver& game) {
 }
 
 void WinFight(GameDriver& game) {
-    // Where nobody has fallen yet, the chests would lie where the princess stands in a continued run.
-    WaveManager& waves = *LevelManager::Instance()->WaveManager();
-    if (waves.LastSpawnPosition() == Vector3()) waves.SetSpawnPosition({5, 3, 0});
+    // The princess opens a chest that comes to rest at her feet, here or where she begins in a continued run.
+    const PlayerController* princess = PlayerController::MainPlayer();
+    const float side = princess && princess->BodyPosition().x > 2 ? -1 : 1;
+    LevelManager::Instance()->WaveManager()->SetSpawnPosition({5 * side, 3, 0});
     LevelManager::Instance()->CombatWaveClear();
     Require(game.RunUntil([] { return LevelManager::CurrentState() != LevelState::Combat; }),
             "the fight's end");
     // A forced end leaves the wave's own enemies on the field, where they would go on to kill the dragon.
     for (EnemyBase* enemy : EnemiesOnField())
         if (!enemy->IgnoreWaveClearRequirementKill()) enemy->Recycle();
-    // She would open a chest that came to rest at her feet.
-    if (PlayerController* princess = PlayerController::MainPlayer()) princess->TeleportTo({-7, -4.2f});
 }
 
 void PlayToState(GameDriver& game, LevelState state) {

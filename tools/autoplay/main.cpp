@@ -60,6 +60,7 @@ std::string CommandFor(const std::string& program, Options options) {
 int Supervise(const std::string& program, const Options& options) {
     std::vector<Finished> finished;
     std::vector<std::string> failed;
+    WarningTally warnings;
     std::mutex output;
     std::atomic<int> next = 0;
     const auto work = [&] {
@@ -72,6 +73,7 @@ int Supervise(const std::string& program, const Options& options) {
             const Outcome outcome = RunChild(trial, kLongestTrial);
 
             const std::scoped_lock lock(output);
+            warnings.Add(trial.seed, outcome.log);
             std::printf("[%zu/%d] ", finished.size() + failed.size() + 1, options.count);
             if (outcome.failure.empty()) {
                 finished.push_back({trial, outcome.messages.back()});
@@ -89,7 +91,7 @@ int Supervise(const std::string& program, const Options& options) {
         std::vector<std::jthread> jobs(options.jobs > 0 ? options.jobs : std::thread::hardware_concurrency());
         for (std::jthread& job : jobs) job = std::jthread(work);
     }
-    std::printf("\n%s%zu of %d trials failed.\n", Tabulate(finished).c_str(), failed.size(), options.count);
+    std::printf("\n%s%s%zu of %d trials failed.\n", Tabulate(finished).c_str(), warnings.Describe().c_str(), failed.size(), options.count);
     for (const std::string& command : failed) std::printf("  %s\n", command.c_str());
     return failed.empty() ? 0 : 1;
 }

@@ -36,6 +36,7 @@ const std::vector<Switch>& Switches() {
          &Options::tier,
          {"0", "1", "2", "3", "4", "5", "6", "7", "8", "9", "10", "11", "12", "13", "14", "15"}},
         {"--unlocked", "the profile owns all that the camp sells", &Options::isUnlocked},
+        {"--gifts", "a run begins with so many units of the whole catalogue, and half as many skills", &Options::gifts},
         {"--rounds", "stop after so many rounds; above 12 the run goes on into endless play",
          &Options::rounds},
         {"--language", "of the texts", &Options::language, {"en", "zh-Hans"}},

@@ -14,6 +14,7 @@ struct Options {
     std::string player = "good", map = "Forest", weapon = "Gun", mode = "Standard", tier = "0";
     std::string language = "en";
     bool isUnlocked = false;
+    int gifts = 0;
     // The run is left after so many rounds, endless ones included.
     int rounds = 12;
     // Game time for a monkey; runs in one process for the memory trial; kills for one profile.

@@ -6,6 +6,7 @@
 #include <fcntl.h>
 #include <poll.h>
 #include <spawn.h>
+#include <sys/inotify.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -35,13 +36,17 @@ pid_t Spawn(const std::string& program, std::vector<std::string> words, int outp
     return child;
 }
 
-// False when the time is up before the other end is closed.
-bool ReadUntil(int input, std::chrono::steady_clock::time_point end, std::string& text) {
+// False when the time is up, or the wire trips, before the other end is closed.
+bool ReadUntil(int input, std::chrono::steady_clock::time_point end, std::string& text,
+               Tripwire* wire = nullptr) {
     for (char buffer[4096];;) {
         const auto left =
             std::chrono::ceil<std::chrono::milliseconds>(end - std::chrono::steady_clock::now());
-        pollfd waiting{.fd = input, .events = POLLIN};
-        if (left.count() <= 0 || poll(&waiting, 1, static_cast<int>(left.count())) == 0) return false;
+        pollfd waiting[] = {{.fd = input, .events = POLLIN},
+                            {.fd = wire ? wire->Descriptor() : -1, .events = POLLIN}};
+        if (left.count() <= 0 || poll(waiting, 2, static_cast<int>(left.count())) == 0) return false;
+        if (waiting[1].revents && wire->Trips()) return false;
+        if (!waiting[0].revents) continue;
         const ssize_t size = read(input, buffer, sizeof buffer);
         if (size == 0 || (size < 0 && errno != EINTR)) return true;
         if (size > 0) text.append(buffer, static_cast<std::size_t>(size));
@@ -50,7 +55,35 @@ bool ReadUntil(int input, std::chrono::steady_clock::time_point end, std::string
 
 }  // namespace
 
-Outcome RunChild(Options options, std::chrono::milliseconds limit, const std::string& program) {
+Tripwire::Tripwire(const engine::FilePath& folder, int step, std::string signal)
+    : descriptor_(inotify_init1(IN_CLOEXEC)), stepsLeft_(step), awaitedSignal_(std::move(signal)) {
+    if (inotify_add_watch(descriptor_, folder.c_str(), IN_CREATE | IN_MODIFY | IN_MOVED_TO | IN_DELETE) >= 0)
+        return;
+    const std::string why = std::strerror(errno);
+    close(descriptor_);
+    throw engine::Error(engine::ErrorKind::IO, folder.string() + " can't be watched: " + why);
+}
+
+Tripwire::~Tripwire() {
+    close(descriptor_);
+}
+
+bool Tripwire::Trips() {
+    alignas(inotify_event) char buffer[4096];
+    const ssize_t size = read(descriptor_, buffer, sizeof buffer);
+    for (ssize_t at = 0; at < size;) {
+        const auto* event = reinterpret_cast<const inotify_event*>(buffer + at);
+        if (awaitedSignal_.empty())
+            --stepsLeft_;
+        else if ((event->mask & IN_DELETE) && awaitedSignal_ == event->name)
+            awaitedSignal_.clear();
+        at += static_cast<ssize_t>(sizeof *event + event->len);
+    }
+    return stepsLeft_ <= 0;
+}
+
+Outcome RunChild(Options options, std::chrono::milliseconds limit, const std::string& program,
+                 Tripwire* wire) {
     options.isChild = true;
     int ends[2];
     if (pipe2(ends, O_CLOEXEC) != 0) throw engine::Error(engine::ErrorKind::IO, std::strerror(errno));
@@ -59,7 +92,7 @@ Outcome RunChild(Options options, std::chrono::milliseconds limit, const std::st
 
     Outcome outcome;
     std::string text;
-    outcome.wasKilled = !ReadUntil(ends[0], std::chrono::steady_clock::now() + limit, text);
+    outcome.wasKilled = !ReadUntil(ends[0], std::chrono::steady_clock::now() + limit, text, wire);
     if (outcome.wasKilled) kill(child, SIGKILL);
     int status = 0;
     waitpid(child, &status, 0);

@@ -3,7 +3,7 @@
 #include "engine/base/format.h"
 
 #include <algorithm>
-#include <map>
+#include <sstream>
 
 namespace game::autoplay {
 namespace {
@@ -82,6 +82,19 @@ std::string Tabulate(const std::vector<Finished>& trials) {
         table += '\n';
     }
     return table;
+}
+
+void WarningTally::Add(std::uint32_t seed, const std::string& log) {
+    std::istringstream lines(log);
+    for (std::string line; std::getline(lines, line);)
+        if (line.starts_with("[Warning] ")) seedsByText_[line].insert(seed);
+}
+
+std::string WarningTally::Describe() const {
+    std::string text;
+    for (const auto& [warning, seeds] : seedsByText_)
+        text += Format("{0} ({1} trials, first with seed {2})\n", warning, seeds.size(), *seeds.begin());
+    return text;
 }
 
 }  // namespace game::autoplay

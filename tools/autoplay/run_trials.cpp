@@ -3,7 +3,9 @@
 #include "field/grid/input/key_board_manager.h"
 #include "process.h"
 #include "run/loop/level_manager.h"
+#include "run/loop/transition_manager.h"
 #include "testing/monkey.h"
+#include "testing/play_camp.h"
 #include "testing/play_grid.h"
 #include "testing/play_run.h"
 #include "trial.h"
@@ -29,6 +31,22 @@ JsonValue PlayToCamp(Sitting& sitting) {
     JsonValue result = sitting.PlayRun();
     if (LevelManager::CurrentState() == LevelState::Settlement) sitting.player.LeaveSettlement();
     return result;
+}
+
+// What a player would do who comes back to a game that the monkey has had: close all windows and play on.
+void TakeOverFromMonkey(Sitting& sitting) {
+    GameDriver& game = sitting.game;
+    const TransitionManager& scenes = *TransitionManager::Instance();
+    game.Run(2);
+    WaitForScene(game, scenes.CurSceneIndex());
+    KeyBoardManager::Instance()->ResetAllKeyBindings();
+    sitting.player.CloseWindows();
+    if (scenes.CurSceneIndex() == scenes.menuIndex) return WaitForMenu(game);
+    if (scenes.CurSceneIndex() == scenes.campIndex) return OpenTeleporter(game);
+    if (LevelManager::CurrentState() == LevelState::Combat) sitting.player.Fight();
+    sitting.player.PlayToShopOrEnd();
+    if (LevelManager::CurrentState() != LevelState::Shop || !sitting.player.PlayRound())
+        sitting.player.LeaveSettlement();
 }
 
 double MegabytesInUse() {
@@ -79,7 +97,7 @@ JsonValue PlayRepeated(const Options& options) {
 }
 
 // A monkey alone would seldom get past the first rounds, so a player takes the game to some phase first. When
-// the monkey has had its time, the game is started anew, and whatever it has left must be playable.
+// the monkey has had its time, whatever it has left must be playable: as it stands, or after a new start.
 JsonValue PlayMonkey(const Options& options) {
     Random random(options.seed);
     double secondsLeft = options.minutes * 60.0;
@@ -88,8 +106,9 @@ JsonValue PlayMonkey(const Options& options) {
         const TemporaryDataFolder profile;
         Sitting sitting(turn);
         const int depth = random.Range(-2, options.rounds);
+        const bool isGuided = depth == -2 && random.Chance(50);
         if (depth == -2) {
-            StartAtTitle(sitting.game, {.seed = turn.seed, .language = turn.language}, random.Chance(50));
+            StartAtTitle(sitting.game, {.seed = turn.seed, .language = turn.language}, isGuided);
         } else {
             sitting.StartAtTitle();
             sitting.EnterCamp();
@@ -102,12 +121,18 @@ JsonValue PlayMonkey(const Options& options) {
             return static_cast<double>(world.Clock().Frame()) * GameDriver::kFrameSeconds;
         };
         const double start = now(), end = start + random.Range(kLeastMonkeySeconds, kMostMonkeySeconds);
-        for (Monkey monkey(sitting.game, turn.seed); now() < end && !world.WantsToQuit(); ++deeds) {
+        Monkey monkey(sitting.game, turn.seed);
+        for (; now() < end && !world.WantsToQuit(); ++deeds) {
             monkey.Meddle();
             ThrowIfErrorWasLogged();
         }
         secondsLeft -= now() - start;
 
+        // The machine player can't follow a tutorial.
+        if (random.Chance(70) && !isGuided && !world.WantsToQuit()) {
+            monkey.Rest();
+            TakeOverFromMonkey(sitting);
+        }
         sitting.StartAtTitle();
         if (!sitting.game.TryFind("Entries/Continue")) continue;
         // The monkey may have changed the keys.

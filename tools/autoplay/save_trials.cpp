@@ -1,11 +1,18 @@
 #include "economy/currency_manager.h"
+#include "economy/pickups.h"
+#include "engine/base/log.h"
 #include "engine/storage/persistent_directory.h"
 #include "field/entities/field_item.h"
 #include "field/entities/player_controller.h"
+#include "field/entities/tower_base.h"
+#include "field/grid/grid_unit.h"
 #include "process.h"
 #include "run/loop/level_manager.h"
 #include "run/loop/transition_manager.h"
+#include "save/format/save_file_policy.h"
 #include "save/save_manager.h"
+#include "skills/skill_ui_manager.h"
+#include "testing/play_grid.h"
 #include "testing/play_run.h"
 #include "trial.h"
 
@@ -16,6 +23,11 @@ namespace {
 
 // A game that is killed sooner has hardly started; in the longer time a weak player ends a run or two.
 constexpr int kEarliestKillMilliseconds = 20, kLatestKillMilliseconds = 6000;
+// Steps of a Tripwire; a save has three.
+constexpr int kMostStepsBeforeKill = 30;
+// The profile is saved, and the run's file deleted.
+constexpr int kStepsOfSettlement = 4;
+constexpr const char* kDefeatSignal = "defeat.signal";
 
 // A checkpoint doesn't hold where she stands, but some bonuses go by it.
 constexpr const char* kPrincessFile = "princess.json";
@@ -42,23 +54,78 @@ JsonValue ToJson(const RunDescription& description) {
     return entries;
 }
 
-// What the profile holds for each run, by its id: credited, or still waiting in the checkpoint.
-JsonValue CrystalsByRun(SaveManager& saves) {
-    JsonValue crystals = JsonValue::NewObject();
-    const auto profile = saves.TryReadMainSaveSnapshot();
-    if (!profile) ThrowInvalidOperation("The profile can't be read.");
+// What the saves hold of each run, by its id: the crystals credited to the profile, and the crystals and the
+// round that wait in the checkpoint.
+JsonValue DescribeSavedRuns(const MainProgressData& profile, SaveManager& saves) {
+    JsonValue runs = JsonValue::NewObject();
     std::int64_t credited = 0;
-    if (const SettlementLedger* ledger = profile->RunCurrencySettlements())
+    if (const SettlementLedger* ledger = profile.RunCurrencySettlements())
         for (const auto& [run, amount] : *ledger) {
-            crystals.Set(run, amount);
+            runs.Set(run, JsonValue::Object{{"crystals", amount}});
             credited += amount;
         }
-    if (profile->CurrencyBalance() != credited)
+    if (profile.CurrencyBalance() != credited)
         ThrowInvalidOperation(Format("The runs have earned {0} crystals, but the profile holds {1}.",
-                                     credited, profile->CurrencyBalance()));
-    if (const auto run = saves.TryReadRunCheckpoint(); run && !crystals.Find(run->RunId()))
-        crystals.Set(run->RunId(), run->EarnedCurrency());
-    return crystals;
+                                     credited, profile.CurrencyBalance()));
+    if (const auto run = saves.TryReadRunCheckpoint(); run && !runs.Find(run->RunId()))
+        runs.Set(run->RunId(), JsonValue::Object{{"crystals", run->EarnedCurrency()}, {"round", run->Round()}});
+    return runs;
+}
+
+// What the killed games have told of their runs, and what the saves must therefore hold.
+class Promises {
+public:
+    void Hear(const JsonValue& message) {
+        Run& run = runs_[message.Find("run")->AsText()];
+        const std::int32_t crystals = message.Find("crystals")->AsInt32();
+        run.mostCrystals = std::max(run.mostCrystals, crystals);
+        if (const JsonValue* round = message.Find("round")) {
+            run.leastCrystals = std::max(run.leastCrystals, crystals);
+            run.round = round->AsInt32();
+        }
+    }
+
+    void Check(const JsonValue& saves) {
+        const std::string profile = saves.Find("profile")->AsText();
+        if (!runs_.empty() && !profile_.empty() && profile != profile_)
+            ThrowInvalidOperation("Another profile has taken the place of the first.");
+        profile_ = profile;
+        const JsonValue& held = *saves.Find("runs");
+        for (const JsonMember& run : held.Members()) runs_.try_emplace(run.name);
+        for (const auto& [id, run] : runs_) {
+            if (!held.Find(id) && !run.round) continue;
+            if (!held.Find(id)) ThrowInvalidOperation(Format("The run {0} is lost.", id));
+            const std::int32_t crystals = held.Find(id)->Find("crystals")->AsInt32();
+            if (crystals < run.leastCrystals || crystals > run.mostCrystals)
+                ThrowInvalidOperation(Format("The run {0} has earned {1} to {2} crystals, but {3} are saved.",
+                                             id, run.leastCrystals, run.mostCrystals, crystals));
+            if (const JsonValue* round = held.Find(id)->Find("round"); round && round->AsInt32() < run.round)
+                ThrowInvalidOperation(Format("The run {0} has lost its round {1}.", id, *run.round + 1));
+        }
+    }
+
+    std::size_t RunCount() const { return runs_.size(); }
+
+private:
+    struct Run {
+        // At its last shop or its defeat; and the most that its wallet ever held.
+        std::int32_t leastCrystals = 0, mostCrystals = 0;
+        std::optional<std::int32_t> round;
+    };
+    std::map<std::string, Run> runs_;
+    std::string profile_;
+};
+
+// In turn by the clock, within any save, and while a defeat is paid into the profile.
+Outcome PlayAndKill(const Options& victim, int turn, const FilePath& saveFolder, Random& random) {
+    if (turn % 3 == 0) {
+        const int life = random.Range(kEarliestKillMilliseconds, kLatestKillMilliseconds);
+        return RunChild(victim, std::chrono::milliseconds(life));
+    }
+    CreateFolder(saveFolder);
+    Tripwire wire = turn % 3 == 1 ? Tripwire(saveFolder, random.Range(1, kMostStepsBeforeKill + 1))
+                                  : Tripwire(saveFolder, random.Range(1, kStepsOfSettlement + 1), kDefeatSignal);
+    return RunChild(victim, kLongestTrial, {}, &wire);
 }
 
 }  // namespace
@@ -73,11 +140,15 @@ JsonValue PlayResumed(const Options& options) {
     const Subscription checking = sitting.player.pausing.Subscribe([&](std::string_view moment) {
         if (moment == "fight" || moment == "settlement") return;
         // A unit that was stunned in the fight's last moments wakes at once in a continued run.
-        const auto areAllAwake = [&] {
-            return std::ranges::none_of(sitting.game.World().FindAll<FieldItem>(),
-                                        &FieldItem::IsTemporarilyDisabled);
+        // Coins in the air are saved, but the guns that go by the purse count them only when they arrive.
+        const auto isAtRest = [&world = sitting.game.World()] {
+            return !world.FindFirst<Coin>() &&
+                   std::ranges::none_of(world.FindAll<FieldItem>(), &FieldItem::IsTemporarilyDisabled);
         };
-        if (!areAllAwake() && sitting.game.RunUntil(areAllAwake)) sitting.game.Step(2);
+        const auto state = LevelManager::CurrentState();
+        if (!isAtRest() && sitting.game.RunUntil(isAtRest)) sitting.game.Step(2);
+        // Meanwhile the princess may have opened a chest.
+        if (LevelManager::CurrentState() != state || SkillUIManager::Instance()->IsChestOpening()) return;
         // A shop is continued from the file that the game wrote itself, which must hold all that was paid.
         const bool takesOwnFile = moment == "shop";
         const FilePath saves = PersistentDirectory();
@@ -131,38 +202,54 @@ JsonValue DescribeContinued(const Options& options) {
 
 JsonValue PlayKilled(const Options& options) {
     Random random(options.seed);
-    std::map<std::string, std::int32_t> promised;
+    Promises promises;
     Options victim = options;
     victim.trial = "victim";
     victim.dataFolder = PersistentDirectory();
+    const FilePath saveFolder = SaveFilePolicy::GetPath("mainsave").parent_path();
     for (int kills = 0; kills < options.repeats; ++kills) {
         victim.seed = static_cast<std::uint32_t>(random.Next());
-        const std::chrono::milliseconds life(
-            random.Range(kEarliestKillMilliseconds, kLatestKillMilliseconds));
-        const Outcome outcome = RunChild(victim, life);
+        const Outcome outcome = PlayAndKill(victim, kills, saveFolder, random);
         if (!outcome.wasKilled) ThrowInvalidOperation("The game ended before it was killed.\n" + outcome.log);
-        for (const JsonValue& promise : outcome.messages)
-            promised[promise.Find("run")->AsText()] = promise.Find("crystals")->AsInt32();
-
-        const JsonValue held = AskChild(options, "profile", PersistentDirectory());
-        for (const auto& [run, crystals] : promised)
-            if (const JsonValue* found = held.Find(run); (found ? found->AsInt32() : 0) < crystals)
-                ThrowInvalidOperation(
-                    Format("After kill {0}, crystals of the run {1} are lost.", kills + 1, run));
+        for (const JsonValue& message : outcome.messages) promises.Hear(message);
+        promises.Check(AskChild(options, "profile", PersistentDirectory()));
+        // The game would mend this from a backup, but a kill must not even damage a file.
+        if (!ListFiles(saveFolder, "*.damaged*").empty()) ThrowInvalidOperation("A save was damaged.");
     }
-    return JsonValue::Object{{"kills", options.repeats}, {"runs", promised.size()}};
+    return JsonValue::Object{{"kills", options.repeats},
+                             {"runs", promises.RunCount()},
+                             {"filesCutOff", ListFiles(saveFolder, "*.tmp").size()}};
 }
 
-// It tells the crystals that the player may count on: those at each shop, and those of each settlement.
+// It tells each change of a run's wallet, and with the round what the player may count on: the crystals at each
+// shop and each defeat.
 JsonValue PlayUntilKilled(const Options& options) {
+    // The kill would hide an error that was only counted.
+    const LogListener failing([](const LogEntry&) {
+        if (LoggedErrorCount() > 0) std::_Exit(EXIT_FAILURE);
+    });
     Sitting sitting(options);
-    const Subscription promising = sitting.player.pausing.Subscribe([](std::string_view moment) {
+    const auto tell = [](bool isPromise) {
         const RunCheckpointData* run = SaveManager::ActiveRunCheckpoint();
-        if (run && (moment == "shop" || moment == "settlement"))
-            Tell(JsonValue::Object{{"run", run->RunId()},
-                                   {"crystals", CurrencyManager::Instance()->Currency()}});
+        const LevelManager* level = LevelManager::TryGetExisting();
+        if (!run || !level || level->State() == LevelState::Standby) return;
+        JsonValue message =
+            JsonValue::Object{{"run", run->RunId()}, {"crystals", CurrencyManager::Instance()->Currency()}};
+        if (isPromise) message.Set("round", level->Round());
+        Tell(message);
+    };
+    Subscription signalling;
+    const Subscription promising = sitting.player.pausing.Subscribe([&](std::string_view moment) {
+        if (moment != "shop") return;
+        tell(true);
+        signalling = DragonUnit().Get<TowerBase>().OnUnitDead.Subscribe([] {
+            const FilePath signal = SaveFilePolicy::GetPath(kDefeatSignal);
+            WriteFile(signal, "");
+            DeleteFile(signal);
+        });
     });
     sitting.StartAtTitle();
+    const Subscription earning = CurrencyManager::OnUpdateCurrency.Subscribe([&](std::int32_t) { tell(false); });
     if (sitting.game.TryFind("Entries/Continue")) {
         ContinueFromTitle(sitting.game);
         sitting.player.PlayToShopOrEnd();
@@ -173,15 +260,19 @@ JsonValue PlayUntilKilled(const Options& options) {
     }
     for (;; sitting.SetOut()) {
         while (LevelManager::CurrentState() == LevelState::Shop) sitting.player.PlayRound();
+        // A victory is paid only when its settlement is left.
+        if (!LevelManager::Instance()->IsVictorySettlementPhase()) tell(true);
         sitting.player.LeaveSettlement();
-        ThrowIfErrorWasLogged();
     }
 }
 
 JsonValue DescribeProfile(const Options& options) {
     Sitting sitting(options);
     sitting.StartAtTitle();
-    return CrystalsByRun(*SaveManager::Instance());
+    SaveManager& saves = *SaveManager::Instance();
+    const auto profile = saves.TryReadMainSaveSnapshot();
+    if (!profile) ThrowInvalidOperation("The profile can't be read.");
+    return JsonValue::Object{{"profile", profile->ProfileId}, {"runs", DescribeSavedRuns(*profile, saves)}};
 }
 
 }  // namespace game::autoplay

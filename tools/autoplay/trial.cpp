@@ -88,6 +88,7 @@ void Sitting::EnterCamp() {
 
 void Sitting::SetOut() {
     game::SetOut(game, choice_);
+    if (options_.gifts > 0) GiveGifts(game, options_);
 }
 
 JsonValue Sitting::PlayRun() {

@@ -39,6 +39,10 @@ private:
 
 void ThrowIfErrorWasLogged();
 
+// ---- gifts.cpp
+// In the first shop: opens the board, and gives the units and skills that the seed deals.
+void GiveGifts(GameDriver& game, const Options& options);
+
 // ---- run_trials.cpp
 JsonValue PlayRuns(const Options& options);
 JsonValue PlayRepeated(const Options& options);
