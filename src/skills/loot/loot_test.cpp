@@ -84,7 +84,6 @@ TEST_F(Loot, AChestFromTheFieldsEdgeLiesWherePrincessAndPointerReachIt) {
         EXPECT_LT(std::abs(farthest.y), room.y);
         chest.Transform().SetPosition(farthest);
         Run(0.2);
-        SavePicture(Format("loot_corner_{0}_{1}", corner.x, corner.y));
         TakeAllLoot(*this);
         ASSERT_TRUE(LootEnds());
         level.SkipRound(0);
