@@ -17,6 +17,7 @@
 #include "player/player_touch_trigger.h"
 #include "player/weapon_base.h"
 #include "presentation/camera/camera_controller.h"
+#include "presentation/effects/particle_manager.h"
 #include "run/loop/level_manager.h"
 
 namespace game {
@@ -46,6 +47,25 @@ bool IsFreeForPlayer(const GridTile* tile) {
         return !unit || unit->UnitType() == GridUnitType::UnlockChunk;
     };
     return tile && isFree(tile->gridUnit) && isFree(tile->gridUnitProperty);
+}
+
+// The free tiles from which she can walk off the board.
+std::vector<const GridTile*> TilesWithWayOut(const GridMapManager& map) {
+    std::vector<Vector2Int> cells;
+    std::vector<const GridTile*> tiles;
+    const auto reach = [&](Vector2Int cell) {
+        const GridTile* tile = map.GetTileByGridPos(cell);
+        if (!IsFreeForPlayer(tile) || std::ranges::count(tiles, tile) > 0) return;
+        cells.push_back(cell);
+        tiles.push_back(tile);
+    };
+    for (std::int32_t x = 0; x < map.mapSize.x; ++x)
+        for (const std::int32_t y : {0, map.mapSize.y - 1}) reach({x, y});
+    for (std::int32_t y = 0; y < map.mapSize.y; ++y)
+        for (const std::int32_t x : {0, map.mapSize.x - 1}) reach({x, y});
+    for (std::size_t next = 0; next < cells.size(); ++next)
+        for (const Vector2Int step : {Vector2Int{1, 0}, {-1, 0}, {0, 1}, {0, -1}}) reach(cells[next] + step);
+    return tiles;
 }
 
 }  // namespace
@@ -136,6 +156,33 @@ void GameplayPlayerController::SetBodyLinearVelocity(Vector2 velocity) {
     if (lightBody_) lightBody_->SetLinearVelocity(velocity);
 }
 
+// Units can be built over her and round her, and none can be moved in a fight. An archer whom no gun reaches
+// would then keep the wave from ever ending.
+void GameplayPlayerController::ClimbOutWhenShutIn() {
+    constexpr float kStrainSeconds = 1, kStrainRadius = 0.4f;
+    const GridMapManager* map = GridMapManager::TryGetExisting();
+    if (!map || !LevelManager::IsInCombat() || GetMoveInput() == Vector2::Zero() || IsMovementRooted()) return;
+    const Vector2 place = BodyPosition();
+    if (Distance(place, strainPlace_) > kStrainRadius) {
+        strainPlace_ = place;
+        strainSeconds_ = 0;
+    }
+    if ((strainSeconds_ += Clock().Delta()) < kStrainSeconds) return;
+    strainSeconds_ = 0;
+
+    Vector2Int cell;
+    map->TryWorldPosToGridPosNoClamp(place, cell);
+    const GridTile* under = map->GetTileByGridPos(cell);
+    const std::vector<const GridTile*> open = TilesWithWayOut(*map);
+    if (!under || open.empty() || std::ranges::count(open, under) > 0) return;
+    const auto distance = [ahead = place + GetMoveInput()](const GridTile* tile) {
+        return Distance(tile->Transform().Position().XY(), ahead);
+    };
+    TeleportTo((*std::ranges::min_element(open, {}, distance))->Transform().Position().XY());
+    if (ParticleManager* particles = ParticleManager::TryGetExisting())
+        particles->PlayOneShot(ParticleEffectId::OnTowerPlace, BodyPosition());
+}
+
 // ---- pointer and touch
 
 bool GameplayPlayerController::CanUseMouseMovement() const {
@@ -162,6 +209,7 @@ void GameplayPlayerController::GetTouchedObjects(std::vector<Ref<SceneObject>>& 
 // ---- gliding between the physics steps
 
 void GameplayPlayerController::OnLateUpdate() {
+    ClimbOutWhenShutIn();
     if (!smoothVisuals || !lightBody_ || visualSmoothSharpness <= 0) return ResetVisualSmoothing();
     const Vector2 position = lightBody_->Position();
     if (!smoothedVisualPosition_ || Distance(*smoothedVisualPosition_, position) >= visualSnapDistance)

@@ -52,6 +52,7 @@ protected:
 
 private:
     void SetCollidesWith(int layer, bool collides);
+    void ClimbOutWhenShutIn();
     void ApplyVisualOffset(Vector2 offset);
     void ResetVisualSmoothing();
 
@@ -64,6 +65,9 @@ private:
     std::optional<Vector2> smoothedVisualPosition_;
     // Set while she dashes through enemies: whether she collided with them before.
     std::optional<bool> collidedWithEnemies_;
+    // Where, and for how long, she has been steered without getting anywhere.
+    Vector2 strainPlace_;
+    float strainSeconds_ = 0;
 };
 
 }  // namespace game

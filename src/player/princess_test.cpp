@@ -134,6 +134,34 @@ TEST_F(Princess, AnswersAtOnceToKeysPointerAndJoystick) {
         "joystick", [&] { HoldKey(key::kMouse0); }, [&] { ReleaseKey(key::kMouse0); });
 }
 
+TEST_F(Princess, ClimbsOverUnitsOnlyWhenTheyShutHerIn) {
+    StartOnOpenBoard(*this);
+    const Vector2Int middle{2, 4};
+    for (const Vector2Int side : {Vector2Int{1, 0}, {0, 1}, {0, -1}}) PutUnit(*this, "P_Spring", middle + side);
+    StartQuietFight(*this);
+    const auto pushUp = [&] {
+        Her().TeleportTo(Board().GridPosToWorldPos(middle));
+        HoldKey('w');
+        Run(1.6);
+        ReleaseKey('w');
+        return Board().WorldPosToGridPos(Her().BodyPosition()).y - middle.y;
+    };
+    EXPECT_EQ(pushUp(), 0);
+    PutUnit(*this, "P_Spring", middle + Vector2Int{-1, 0});
+    EXPECT_GT(pushUp(), 0);
+}
+
+TEST_F(Princess, HerSwordReachesAnArcherWhoShootsAtTheTopRow) {
+    StartOnOpenBoard(*this);
+    StartQuietFight(*this, "SwordAndShield");
+    const float range = Load<EnemyDataSO>("SO/Enemys/E_3_Archer")->RangedAttackRange;
+    const Vector2 top = Board().GridPosToWorldPos({2, Board().mapSize.y - 1});
+    const EnemyBase& archer = PutDummy(*this, top + Vector2{0, 0.5f + range});
+    Her().TeleportTo(top);
+    HoldKey('w');
+    EXPECT_TRUE(RunUntil([&] { return archer.Health() < archer.MaximumHealth(); }, 5));
+}
+
 TEST_F(Princess, TwoArtificialHeartsDoNotFeedEachOther) {
     StartOnOpenBoard(*this);
     GrantSkill(*this, "S_ArtificialHeart");
