@@ -61,7 +61,7 @@ struct MachinePlayer::Manner {
 namespace {
 
 constexpr int kMostMoves = 60, kCoinsWorthAReroll = 5;
-constexpr int kLongestFightSeconds = 600, kLongestPauseSeconds = 120, kThoughtsPerSecond = 4;
+constexpr int kLongestStallSeconds = 600, kLongestPauseSeconds = 120, kThoughtsPerSecond = 4;
 constexpr int kLongestWalkSteps = 100;
 // After this long, any player goes after the archer whom no gun reaches.
 constexpr int kPatienceSeconds = 90;
@@ -85,6 +85,26 @@ std::string DescribeFight() {
     }
     return text;
 }
+
+// A hero of the endless rounds whom the guns keep frozen takes very long to wear down, but that fight does end.
+class FightProgress {
+public:
+    // With each kill that counts, and each tenth of their health that those who are left have lost.
+    bool HasAdvanced() {
+        double health = 0;
+        for (const EnemyBase* enemy : EnemiesOnField())
+            if (!enemy->IgnoreWaveClearRequirementKill()) health += enemy->GetHpRatio();
+        const std::int32_t killed = LevelManager::Instance()->WaveManager()->KilledCount();
+        if (killed == killed_ && health > health_ - 0.1) return false;
+        killed_ = killed;
+        health_ = health;
+        return true;
+    }
+
+private:
+    std::int32_t killed_ = -1;
+    double health_ = 0;
+};
 
 // The first step of a shortest walk over the tiles and the land round them.
 Vector2 WayRoundUnits(Vector2 from, Vector2 to) {
@@ -272,15 +292,21 @@ void MachinePlayer::Fight() {
     if (!IsIn(LevelState::Combat)) StartFight(game_);
     const std::int32_t healthAtStart = DragonUnit().Get<TowerBase>().Hp();
     bool isAttentive = false, hasCalledDragon = false;
-    for (int thought = 0; IsIn(LevelState::Combat); ++thought) {
-        if (thought > kLongestFightSeconds * kThoughtsPerSecond)
-            ThrowInvalidOperation("The fight doesn't end." + DescribeFight());
+    FightProgress progress;
+    for (int thought = 0, advancedAt = 0; IsIn(LevelState::Combat); ++thought) {
+        if (progress.HasAdvanced()) advancedAt = thought;
+        const int stalledSeconds = (thought - advancedAt) / kThoughtsPerSecond;
+        if (stalledSeconds > kLongestStallSeconds) ThrowInvalidOperation("The fight doesn't end." + DescribeFight());
+        // Where she can't win, she must at least not catch the shots that would end it the other way.
+        const bool isGivingWay = stalledSeconds / kPatienceSeconds % 3 == 2;
         if (thought % (3 * kThoughtsPerSecond) == 0)
             isAttentive =
                 random_.Unit() < manner_.attention || thought > kPatienceSeconds * kThoughtsPerSecond;
         // In a fight that drags on she may be wedged somewhere, and a few steps at random free her.
         const bool isShakingLoose = thought > kPatienceSeconds * kThoughtsPerSecond && thought % 40 < 6;
-        if (isShakingLoose)
+        if (isGivingWay)
+            WalkTowards({-1, -1});
+        else if (isShakingLoose)
             WalkTowards(random_.InsideUnitCircle());
         else if (isAttentive)
             WalkTowards(WayToGreatestThreat());

@@ -19,7 +19,7 @@ constexpr int kManyWorkers = 8;
 // How long the monkey has the game before it is started anew.
 constexpr float kLeastMonkeySeconds = 20, kMostMonkeySeconds = 120;
 // Pools and caches still grow a little as later runs meet new units.
-constexpr double kToleratedGrowth = 1.25;
+constexpr double kToleratedGrowth = 1.1;
 
 // FNV-1a, which is the same with every compiler.
 void Mix(std::uint64_t& hash, std::string_view text) {
@@ -145,8 +145,10 @@ JsonValue PlayMonkey(const Options& options) {
 }
 
 JsonValue WatchMemory(const Options& options) {
+    if (options.repeats < 3) ThrowInvalidOperation("It takes three runs to see anything grow.");
+    // Only a run that is played to its settlement leads back to the camp.
     Options whole = options;
-    whole.rounds = std::max(options.rounds, LevelManager::EndlessVictoryMinimumCompletedWaves);
+    whole.rounds = LevelManager::EndlessVictoryMinimumCompletedWaves;
     Sitting sitting(whole);
     sitting.StartAtTitle();
     sitting.EnterCamp();
