@@ -161,7 +161,8 @@ void GameplayPlayerController::SetBodyLinearVelocity(Vector2 velocity) {
 void GameplayPlayerController::ClimbOutWhenShutIn() {
     constexpr float kStrainSeconds = 1, kStrainRadius = 0.4f;
     const GridMapManager* map = GridMapManager::TryGetExisting();
-    if (!map || !LevelManager::IsInCombat() || GetMoveInput() == Vector2::Zero() || IsMovementRooted()) return;
+    if (!map || !LevelManager::IsInCombat() || GetMoveInput() == Vector2::Zero() || IsMovementRooted())
+        return;
     const Vector2 place = BodyPosition();
     if (Distance(place, strainPlace_) > kStrainRadius) {
         strainPlace_ = place;

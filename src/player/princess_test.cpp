@@ -137,7 +137,8 @@ TEST_F(Princess, AnswersAtOnceToKeysPointerAndJoystick) {
 TEST_F(Princess, ClimbsOverUnitsOnlyWhenTheyShutHerIn) {
     StartOnOpenBoard(*this);
     const Vector2Int middle{2, 4};
-    for (const Vector2Int side : {Vector2Int{1, 0}, {0, 1}, {0, -1}}) PutUnit(*this, "P_Spring", middle + side);
+    for (const Vector2Int side : {Vector2Int{1, 0}, {0, 1}, {0, -1}})
+        PutUnit(*this, "P_Spring", middle + side);
     StartQuietFight(*this);
     const auto pushUp = [&] {
         Her().TeleportTo(Board().GridPosToWorldPos(middle));

@@ -80,13 +80,15 @@ std::string DescribeFight() {
                               princess.x, princess.y);
     for (const EnemyBase* enemy : EnemiesOnField()) {
         const Vector3 place = enemy->Transform().Position();
-        text += Format("\n{0} at {1:0.0}, {2:0.0} with {3} of {4} health{5}", enemy->Data()->ID, place.x,
-                       place.y, enemy->Health(), enemy->MaximumHealth(), enemy->HasFrozenStatus() ? ", frozen" : "");
+        text +=
+            Format("\n{0} at {1:0.0}, {2:0.0} with {3} of {4} health{5}", enemy->Data()->ID, place.x, place.y,
+                   enemy->Health(), enemy->MaximumHealth(), enemy->HasFrozenStatus() ? ", frozen" : "");
     }
     return text;
 }
 
-// A hero of the endless rounds whom the guns keep frozen takes very long to wear down, but that fight does end.
+// A hero of the endless rounds whom the guns keep frozen takes very long to wear down, but that fight does
+// end.
 class FightProgress {
 public:
     // With each kill that counts, and each tenth of their health that those who are left have lost.
@@ -158,8 +160,9 @@ void MachinePlayer::CloseWindows() {
         const SettingPanel* settings = SettingPanel::Find();
         if (settings && settings->IsOpen()) return false;
         if (!LevelManager::CurrentState()) return !GameplayInputGate::IsLocked();
-        return IsOver() || (game_.World().Clock().TimeScale() > 0 &&
-                            (!GameplayInputGate::IsLocked() || !(IsIn(LevelState::Shop) || IsIn(LevelState::Combat))));
+        return IsOver() ||
+               (game_.World().Clock().TimeScale() > 0 &&
+                (!GameplayInputGate::IsLocked() || !(IsIn(LevelState::Shop) || IsIn(LevelState::Combat))));
     };
     for (int closed = 0; !game_.RunUntil(isFree, 3); ++closed) {
         if (closed == kMostWindows) ThrowInvalidOperation("The game stays paused or locked.");
@@ -296,7 +299,8 @@ void MachinePlayer::Fight() {
     for (int thought = 0, advancedAt = 0; IsIn(LevelState::Combat); ++thought) {
         if (progress.HasAdvanced()) advancedAt = thought;
         const int stalledSeconds = (thought - advancedAt) / kThoughtsPerSecond;
-        if (stalledSeconds > kLongestStallSeconds) ThrowInvalidOperation("The fight doesn't end." + DescribeFight());
+        if (stalledSeconds > kLongestStallSeconds)
+            ThrowInvalidOperation("The fight doesn't end." + DescribeFight());
         // Where she can't win, she must at least not catch the shots that would end it the other way.
         const bool isGivingWay = stalledSeconds / kPatienceSeconds % 3 == 2;
         if (thought % (3 * kThoughtsPerSecond) == 0)

@@ -58,10 +58,12 @@ void GiveGifts(GameDriver& game, const Options& options) {
     std::vector<std::string> units, skills;
     // Coatings never stand on the board, and the mechanical seed comes only with its skill.
     for (const auto& id : CombatContentDefinitionCatalog::AllContentIds())
-        if (!id.starts_with('O') && !id.ends_with("Coating") && !id.starts_with("T_1000") && id != "T_MiniDragon" && id != "P_MechanicalSeed")
+        if (!id.starts_with('O') && !id.ends_with("Coating") && !id.starts_with("T_1000") &&
+            id != "T_MiniDragon" && id != "P_MechanicalSeed")
             units.emplace_back(id);
     for (const Ref<SkillDataSO>& skill : LoadAll<SkillDataSO>("SO/Skill"))
-        if (!skill->DebugOnly && skill->SkillType == ESkillType::Passive && SkillManager::Instance()->SkillDataManager()->GetSkillData(skill->ID))
+        if (!skill->DebugOnly && skill->SkillType == ESkillType::Passive &&
+            SkillManager::Instance()->SkillDataManager()->GetSkillData(skill->ID))
             skills.push_back(skill->ID);
 
     WaitForShop(game);

@@ -91,7 +91,8 @@ int Supervise(const std::string& program, const Options& options) {
         std::vector<std::jthread> jobs(options.jobs > 0 ? options.jobs : std::thread::hardware_concurrency());
         for (std::jthread& job : jobs) job = std::jthread(work);
     }
-    std::printf("\n%s%s%zu of %d trials failed.\n", Tabulate(finished).c_str(), warnings.Describe().c_str(), failed.size(), options.count);
+    std::printf("\n%s%s%zu of %d trials failed.\n", Tabulate(finished).c_str(), warnings.Describe().c_str(),
+                failed.size(), options.count);
     for (const std::string& command : failed) std::printf("  %s\n", command.c_str());
     return failed.empty() ? 0 : 1;
 }

@@ -23,8 +23,8 @@ struct Outcome {
 // Trips in the middle of a save, which a kill by the clock would hardly ever hit.
 class Tripwire {
 public:
-    // At the given step in the life of the folder's files: a creation, a write, a renaming or a deletion. With
-    // a `signal`, it counts only from the deletion of the file of that name.
+    // At the given step in the life of the folder's files: a creation, a write, a renaming or a deletion.
+    // With a `signal`, it counts only from the deletion of the file of that name.
     Tripwire(const engine::FilePath& folder, int step, std::string signal = {});
     ~Tripwire();
     Tripwire(const Tripwire&) = delete;

@@ -19,7 +19,7 @@ constexpr int kManyWorkers = 8;
 // How long the monkey has the game before it is started anew.
 constexpr float kLeastMonkeySeconds = 20, kMostMonkeySeconds = 120;
 // Pools and caches still grow a little as later runs meet new units.
-constexpr double kToleratedGrowth = 1.1;
+constexpr double kToleratedGrowth = 1.05;
 
 // FNV-1a, which is the same with every compiler.
 void Mix(std::uint64_t& hash, std::string_view text) {

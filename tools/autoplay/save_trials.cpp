@@ -68,7 +68,8 @@ JsonValue DescribeSavedRuns(const MainProgressData& profile, SaveManager& saves)
         ThrowInvalidOperation(Format("The runs have earned {0} crystals, but the profile holds {1}.",
                                      credited, profile.CurrencyBalance()));
     if (const auto run = saves.TryReadRunCheckpoint(); run && !runs.Find(run->RunId()))
-        runs.Set(run->RunId(), JsonValue::Object{{"crystals", run->EarnedCurrency()}, {"round", run->Round()}});
+        runs.Set(run->RunId(),
+                 JsonValue::Object{{"crystals", run->EarnedCurrency()}, {"round", run->Round()}});
     return runs;
 }
 
@@ -123,8 +124,9 @@ Outcome PlayAndKill(const Options& victim, int turn, const FilePath& saveFolder,
         return RunChild(victim, std::chrono::milliseconds(life));
     }
     CreateFolder(saveFolder);
-    Tripwire wire = turn % 3 == 1 ? Tripwire(saveFolder, random.Range(1, kMostStepsBeforeKill + 1))
-                                  : Tripwire(saveFolder, random.Range(1, kStepsOfSettlement + 1), kDefeatSignal);
+    Tripwire wire = turn % 3 == 1
+                        ? Tripwire(saveFolder, random.Range(1, kMostStepsBeforeKill + 1))
+                        : Tripwire(saveFolder, random.Range(1, kStepsOfSettlement + 1), kDefeatSignal);
     return RunChild(victim, kLongestTrial, {}, &wire);
 }
 
@@ -221,8 +223,8 @@ JsonValue PlayKilled(const Options& options) {
                              {"filesCutOff", ListFiles(saveFolder, "*.tmp").size()}};
 }
 
-// It tells each change of a run's wallet, and with the round what the player may count on: the crystals at each
-// shop and each defeat.
+// It tells each change of a run's wallet, and with the round what the player may count on: the crystals at
+// each shop and each defeat.
 JsonValue PlayUntilKilled(const Options& options) {
     // The kill would hide an error that was only counted.
     const LogListener failing([](const LogEntry&) {
@@ -249,7 +251,8 @@ JsonValue PlayUntilKilled(const Options& options) {
         });
     });
     sitting.StartAtTitle();
-    const Subscription earning = CurrencyManager::OnUpdateCurrency.Subscribe([&](std::int32_t) { tell(false); });
+    const Subscription earning =
+        CurrencyManager::OnUpdateCurrency.Subscribe([&](std::int32_t) { tell(false); });
     if (sitting.game.TryFind("Entries/Continue")) {
         ContinueFromTitle(sitting.game);
         sitting.player.PlayToShopOrEnd();

@@ -35,7 +35,8 @@ namespace game {
 namespace {
 
 // Saved with a trap that grows.
-constexpr std::string_view kDestructionsKey = "Tower.Trap.Destructions", kWearStepsKey = "Tower.Trap.WearSteps";
+constexpr std::string_view kDestructionsKey = "Tower.Trap.Destructions",
+                           kWearStepsKey = "Tower.Trap.WearSteps";
 constexpr std::string_view kBerserkMine = "T_BerserkMine";
 constexpr std::string_view kChainTerminator = "T_ChainTerminator";
 constexpr std::string_view kMartyrSpikes = "T_MartyrSpikes";
@@ -278,7 +279,8 @@ private:
 
     void SaveCounts() const {
         if (rule_.growth <= 0) return;
-        for (const auto& [key, count] : {std::pair{kDestructionsKey, destroyCount_}, {kWearStepsKey, fragileSteps_}})
+        for (const auto& [key, count] :
+             {std::pair{kDestructionsKey, destroyCount_}, {kWearStepsKey, fragileSteps_}})
             if (UnitState* state = IsAlive() ? Tower->UnitState() : nullptr;
                 state && state->GetPersistentMechanismInteger(key) != count)
                 state->SetMechanismValue(key, count);

@@ -128,7 +128,8 @@ TEST_F(Waves, OneThatGetsPastTheWallsIsTeleportedBackToWhereEnemiesEnter) {
     const auto distance = [&] { return stray.Transform().Position().Length(); };
     const LogCapture log;
     stray.Rb()->SetPosition({500, -500});
-    ASSERT_TRUE(RunUntil([&] { return log.Count(LogType::Error) > 0; }, Find<EnemyTeleporter>().checkInterval + 0.1));
+    ASSERT_TRUE(
+        RunUntil([&] { return log.Count(LogType::Error) > 0; }, Find<EnemyTeleporter>().checkInterval + 0.1));
     EXPECT_TRUE(log.Has(LogType::Error, "Teleported 1 enemies back into the play area."));
     // Its body has come along, and doesn't pull it out again.
     Run(0.2);

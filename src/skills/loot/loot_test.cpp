@@ -79,7 +79,8 @@ TEST_F(Loot, AChestFromTheFieldsEdgeLiesWherePrincessAndPointerReachIt) {
         Run(3);
         // It slides in any direction; these are the worst.
         const float slide = chest._initialSpeed * chest._moveDuration / 2;
-        const Vector2 farthest = fallen + corner * slide, room = walls.CurrentPlayerWorldBounds().extents.XY();
+        const Vector2 farthest = fallen + corner * slide,
+                      room = walls.CurrentPlayerWorldBounds().extents.XY();
         EXPECT_LT(std::abs(farthest.x), room.x);
         EXPECT_LT(std::abs(farthest.y), room.y);
         chest.Transform().SetPosition(farthest);
