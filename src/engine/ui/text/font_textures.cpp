@@ -9,6 +9,7 @@ namespace engine {
 namespace {
 
 struct Page {
+    Life font;
     std::unique_ptr<Texture> texture;
     std::uint32_t revision = 0;
 };
@@ -20,6 +21,8 @@ Texture& TextureOf(const Font& font, int index) {
     Page& page = pages[{font.InstanceId(), index}];
     GlyphPage& glyphs = *font.Pages().at(static_cast<std::size_t>(index));
     if (!page.texture) {
+        page.font = font.GetLife();
+        std::erase_if(pages, [](const auto& entry) { return !entry.second.font.IsAlive(); });
         page.texture = std::make_unique<Texture>(font.Name() + " " + std::to_string(index), glyphs.width,
                                                  glyphs.height, TextureFormat::Alpha);
         page.texture->SetAlpha(0, 0, glyphs.width, glyphs.height, glyphs.pixels);
