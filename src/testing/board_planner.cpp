@@ -19,8 +19,19 @@ constexpr int kFree = -1, kBlocked = -2;
 // By rank, from docs/balance.md. A gene's share is discounted, since many act only on a condition.
 constexpr float kWorthPerCoin[] = {4, 4.8f, 5.7f, 7, 8.5f, 8.5f};
 constexpr float kGeneBoost[] = {0.13f, 0.24f, 0.36f, 0.5f, 0.7f, 0.7f};
-constexpr float kCoatingBoost = 0.15f, kUnarmedShare = 0.3f, kLossPerTile = 0.07f, kLeastTrapRange = 2;
+constexpr float kCoatingBoost = 0.3f, kUnarmedShare = 0.3f, kLossPerTile = 0.07f, kLeastGunRange = 2;
+// On a gene's share: beside a gun of its own family, beside a stranger, and when it is no weapon's part at
+// all.
+constexpr float kKinFactor = 1.2f, kStrangerFactor = 0.7f, kSupportFactor = 0.3f;
+constexpr float kFavouriteFactor = 1.6f, kDyingShare = 0.6f;
+// The cheapest genes give a little range or speed, and are worth less than their rank.
+constexpr int kTrinketPrice = 2;
+constexpr float kTrinketFactor = 0.6f;
 constexpr int kComfortableFreeTiles = 10;
+
+float PromisedWorth(const TowerDataSO& tower) {
+    return static_cast<float>(tower.BuyCost) * kWorthPerCoin[static_cast<int>(tower.RankLevel)];
+}
 
 std::vector<Vector2Int> TurnedClockwise(std::vector<Vector2Int> cells) {
     int right = 0;
@@ -52,7 +63,12 @@ BoardPlanner::BoardPlanner(const Habits& habits, Random& random)
     tileWorth_ = std::max(0.0f, static_cast<float>(lacking));
 }
 
-BoardPlanner::Kind BoardPlanner::Judge(const std::string& id) {
+std::optional<float> BoardPlanner::WorthOfGun(const TowerDataSO& tower) {
+    if (tower.IsWall > 0 || tower.AttackRange < kLeastGunRange) return std::nullopt;
+    return PromisedWorth(tower);
+}
+
+BoardPlanner::Kind BoardPlanner::Judge(const std::string& id) const {
     const auto tilesOf = [](GridCellsShape shape) {
         const IntMatrix cells = GridCellsGroup::MatrixOf(shape);
         int count = 0;
@@ -60,28 +76,52 @@ BoardPlanner::Kind BoardPlanner::Judge(const std::string& id) {
             for (int y = 0; y < cells.Columns(); ++y) count += cells.At(x, y);
         return count;
     };
+    const auto liking = [&](const auto& tags) {
+        return Holds(tags, habits_.favourite) ? kFavouriteFactor : 1;
+    };
     const GameBlackBoard& records = *GameBlackBoard::Instance();
     if (const Ref<TowerDataSO> tower = records.GetTowerData(id)) {
-        const bool isGun = tower->IsWall <= 0 && tower->AttackRange >= kLeastTrapRange;
-        const float worth =
-            static_cast<float>(tower->BuyCost) * kWorthPerCoin[static_cast<int>(tower->RankLevel)];
-        return {
-            .worth = isGun ? worth : worth * kUnarmedShare, .isGun = isGun, .tiles = tilesOf(tower->Shape)};
+        const bool isGun = WorthOfGun(*tower).has_value();
+        const float worth = PromisedWorth(*tower) * liking(tower->Tags);
+        return {.worth = isGun ? worth : worth * kUnarmedShare,
+                .isGun = isGun,
+                .tiles = tilesOf(tower->Shape),
+                .tags = tower->Tags};
     }
     const Ref<GeneDataSO> gene = records.GetGeneData(id);
     if (!gene) return {};
-    const bool helpsGuns =
-        static_cast<int>(gene->LinkEffectTargetMask) & static_cast<int>(LinkEffectTargetMask::WeaponTower);
+    const auto reaches = [&](LinkEffectTargetMask whom) {
+        return (static_cast<int>(gene->LinkEffectTargetMask) & static_cast<int>(whom)) != 0;
+    };
+    float boost =
+        reaches(LinkEffectTargetMask::WeaponTower) ? kGeneBoost[std::clamp(gene->RankLevel, 0, 5)] : 0;
+    if (habits_.matchesGenes && (reaches(LinkEffectTargetMask::WallTower) || gene->MechParams.empty()))
+        boost *= kSupportFactor;
+    if (habits_.matchesGenes && gene->BuyCost <= kTrinketPrice) boost *= kTrinketFactor;
     return {.worth = static_cast<float>(gene->BuyCost) * kUnarmedShare,
-            .boost = helpsGuns ? kGeneBoost[std::clamp(gene->RankLevel, 0, 5)] : 0,
-            .tiles = tilesOf(gene->Shape)};
+            .boost = boost * liking(gene->Tags),
+            .tiles = tilesOf(gene->Shape),
+            .tags = gene->Tags};
 }
 
-std::string BoardPlanner::ResultOf(const std::string& first, const std::string& second) {
+float BoardPlanner::BoostOn(const Kind& gun, const Kind& gene) const {
+    if (!habits_.matchesGenes || Holds(gene.tags, EItemTag::Normal)) return gene.boost;
+    const bool isKin = std::ranges::find_first_of(gene.tags, gun.tags) != gene.tags.end();
+    return gene.boost * (isKin ? kKinFactor : kStrangerFactor);
+}
+
+bool BoardPlanner::KnowsRecipeOf(std::string_view result) const {
+    std::uint64_t seed = habits_.schooling;
+    for (const char letter : result) seed = seed * 131 + static_cast<unsigned char>(letter);
+    return Random(seed).Unit() < habits_.recipesKnown;
+}
+
+std::string BoardPlanner::ResultOf(const std::string& first, const std::string& second) const {
     const CombinationManager& recipes = *CombinationManager::Instance();
     const std::string pair[] = {first, second};
     for (const CombinableData* recipe : recipes.GetRelatedRecipes(first))
-        if (CombinationManager::IsFormulaExactMatch(recipe, pair) && recipes.IsItemUnlocked(recipe->targetID))
+        if (CombinationManager::IsFormulaExactMatch(recipe, pair) &&
+            recipes.IsItemUnlocked(recipe->targetID) && KnowsRecipeOf(recipe->targetID))
             return recipe->targetID;
     return {};
 }
@@ -108,14 +148,18 @@ float BoardPlanner::Contribution(const Kind& kind, const Cells& cells, const Pie
     float gain = own;
     for (const int index : neighbours) {
         const Piece& other = pieces_[index];
-        if (kind.isGun) gain += own * other.kind.boost;
-        if (other.kind.isGun) gain += other.kind.worth * PlaceFactor(other.cells) * kind.boost;
+        if (kind.isGun) gain += own * BoostOn(kind, other.kind);
+        if (other.kind.isGun) gain += other.kind.worth * PlaceFactor(other.cells) * BoostOn(other.kind, kind);
     }
     return gain;
 }
 
 float BoardPlanner::ContributionOf(int piece) const {
-    return Contribution(pieces_[piece].kind, pieces_[piece].cells, {piece});
+    const float whole = Contribution(pieces_[piece].kind, pieces_[piece].cells, {piece});
+    if (!habits_.heedsWounds) return whole;
+    const FieldItem& item = pieces_[piece].unit->Get<FieldItem>();
+    const float health = static_cast<float>(item.Hp()) / static_cast<float>(std::max(1, item.MaxHp()));
+    return whole * Lerp(kDyingShare, 1.0f, health);
 }
 
 float BoardPlanner::Misjudge(float gain) const {
@@ -151,7 +195,7 @@ std::vector<BoardPlanner::Spot> BoardPlanner::SpotsFor(const GridUnit& unit) con
 
 std::optional<float> BoardPlanner::GainOfCombining(const std::string& id, int partner) const {
     const Piece& piece = pieces_[partner];
-    const std::string result = habits_.combines ? ResultOf(id, piece.id) : "";
+    const std::string result = ResultOf(id, piece.id);
     if (result.empty()) return std::nullopt;
     const Kind made = Judge(result);
     return Contribution(made, piece.cells, {partner}) - ContributionOf(partner) -
@@ -208,7 +252,7 @@ std::optional<BoardPlanner::Move> BoardPlanner::BestMoveFor(GridUnit& unit) cons
 
 std::optional<BoardPlanner::Move> BoardPlanner::BestMerge() const {
     std::optional<Move> best;
-    for (int index = 0; habits_.combines && index < std::ssize(pieces_); ++index) {
+    for (int index = 0; index < std::ssize(pieces_); ++index) {
         const Piece& piece = pieces_[index];
         const auto isPartner = [&](const Piece& other) {
             return &other != &piece && !ResultOf(piece.id, other.id).empty();

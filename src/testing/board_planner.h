@@ -1,28 +1,40 @@
 #pragma once
 
+#include "core/vocabulary/item_tag.h"
 #include "engine/base/random.h"
 #include "engine/base/ref.h"
 #include "engine/base/vector.h"
 
 #include <optional>
+#include <span>
 #include <string>
 #include <vector>
 
 namespace game {
 
 class GridUnit;
+class TowerDataSO;
 
 // What a machine player could do next in the shop. It judges by what a player sees at a glance: rank, price,
-// shape and neighbours. It knows nothing of the single mechanisms.
+// tags, shape and neighbours. It knows nothing of the single mechanisms.
 class BoardPlanner {
 public:
     // How carefully the board is thought through.
     struct Habits {
-        bool turns = false, combines = false, heedsLinks = false;
+        bool turns = false, heedsLinks = false;
+        // It sees which genes suit a gun, and which only protect or connect.
+        bool matchesGenes = false;
+        // It would rather sell or combine a battered unit than a whole one.
+        bool heedsWounds = false;
+        // The share of all recipes that it knows, and what decides which they are.
+        float recipesKnown = 0;
+        std::uint64_t schooling = 0;
         // How many units it would sell to make room for one.
         int mostReplaced = 0;
         // Each judgement is off by up to this share.
         float error = 0;
+        // The family that it has set its heart on.
+        EItemTag favourite = EItemTag::None;
     };
 
     struct Move {
@@ -36,6 +48,9 @@ public:
         // In damage a second, as docs/balance.md counts it.
         float gain = 0;
     };
+
+    // What a tower should deal in a second for its price and rank; none for walls and traps.
+    static std::optional<float> WorthOfGun(const TowerDataSO& tower);
 
     // Takes a picture of the board: make a new planner after each move.
     BoardPlanner(const Habits& habits, Random& random);
@@ -55,6 +70,7 @@ private:
         float worth = 0, boost = 0;
         bool isGun = false;
         int tiles = 1;
+        std::span<const EItemTag> tags;
     };
     struct Piece {
         Ref<GridUnit> unit;
@@ -69,8 +85,11 @@ private:
         Pieces covered;
     };
 
-    static Kind Judge(const std::string& id);
-    static std::string ResultOf(const std::string& first, const std::string& second);
+    Kind Judge(const std::string& id) const;
+    float BoostOn(const Kind& gun, const Kind& gene) const;
+    bool KnowsRecipeOf(std::string_view result) const;
+    // Empty when it knows of none.
+    std::string ResultOf(const std::string& first, const std::string& second) const;
 
     // Every place where the unit lies on the board and covers nothing but the player's own units.
     std::vector<Spot> SpotsFor(const GridUnit& unit) const;

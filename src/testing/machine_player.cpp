@@ -14,6 +14,7 @@
 #include "economy/storage_box_grid_unit.h"
 #include "economy/storage_box_item.h"
 #include "economy/storage_box_slot.h"
+#include "engine/base/holds.h"
 #include "engine/ui/widgets/button.h"
 #include "field/enemies/enemy_base.h"
 #include "field/entities/player_controller.h"
@@ -28,6 +29,7 @@
 #include "run/waves/wave_manager.h"
 #include "skills/loot/skill_chest.h"
 #include "skills/loot/skill_option_ui.h"
+#include "skills/skill_manager.h"
 #include "skills/skill_ui_manager.h"
 #include "testing/play_enemies.h"
 #include "testing/play_grid.h"
@@ -47,12 +49,24 @@ struct MachinePlayer::Manner {
     // The share of a fight in which the princess goes where she is needed.
     float attention = 0;
     bool weighsCards = false;
+    // It casts when there is somebody to hit, where others press the key now and then.
+    bool timesSkills = false;
 
     static const Manner& Of(PlayerSkill skill) {
         static const Manner manners[] = {
             {{.error = 0.5f}, 1, 0, 0, false},
-            {{.combines = true, .heedsLinks = true, .mostReplaced = 1, .error = 0.6f}, 3, 2, 0.5f, false},
-            {{.turns = true, .combines = true, .heedsLinks = true, .mostReplaced = 3}, 8, 3.6f, 1, true},
+            {{.heedsLinks = true, .recipesKnown = 0.8f, .mostReplaced = 1, .error = 0.6f}, 3, 2, 0.5f, false},
+            {{.turns = true,
+              .heedsLinks = true,
+              .matchesGenes = true,
+              .heedsWounds = true,
+              .recipesKnown = 1,
+              .mostReplaced = 3},
+             8,
+             3.6f,
+             1,
+             true,
+             true},
         };
         return manners[static_cast<int>(skill)];
     }
@@ -65,6 +79,7 @@ constexpr int kLongestStallSeconds = 600, kLongestPauseSeconds = 120, kThoughtsP
 constexpr int kLongestWalkSteps = 100;
 // After this long, any player goes after the archer whom no gun reaches.
 constexpr int kPatienceSeconds = 90;
+constexpr std::size_t kFewEnemies = 3;
 // The princess keeps this far from whom she fights.
 constexpr float kFightingDistance = 1.2f;
 
@@ -141,10 +156,26 @@ bool IsOver() {
     return LevelManager::Instance()->IsInSettlementPhase();
 }
 
+bool IsMomentToCast() {
+    constexpr float kNearTiles = 3;
+    const PlayerController* princess = PlayerController::MainPlayer();
+    if (!princess || IsOver() ||
+        std::ranges::none_of(SkillManager::Instance()->ActiveSkills(), &Skill::CanExecute))
+        return false;
+    return std::ranges::any_of(EnemiesOnField(), [&](const EnemyBase* enemy) {
+        const Vector2 place = enemy->Transform().Position().XY();
+        return (place - princess->BodyPosition()).Length() < kNearTiles &&
+               (place - DragonUnit().GetPosition()).Length() < 2 * kNearTiles;
+    });
+}
+
 }  // namespace
 
-MachinePlayer::MachinePlayer(GameDriver& game, std::uint64_t seed, PlayerSkill skill)
-    : game_(game), random_(seed), manner_(Manner::Of(skill)) {}
+MachinePlayer::MachinePlayer(GameDriver& game, std::uint64_t seed, PlayerSkill skill, EItemTag favourite)
+    : game_(game), random_(seed), manner_(Manner::Of(skill)), habits_(manner_.habits) {
+    habits_.favourite = favourite;
+    habits_.schooling = seed;
+}
 
 bool MachinePlayer::PlayRound() {
     if (!IsIn(LevelState::Combat)) Shop();
@@ -196,7 +227,7 @@ void MachinePlayer::Shop() {
 }
 
 bool MachinePlayer::TryBuy(float leastGainPerCoin) {
-    const BoardPlanner planner(manner_.habits, random_);
+    const BoardPlanner planner(habits_, random_);
     std::optional<BoardPlanner::Move> best;
     for (const Ref<ShopSlot>& slot : ShopController::Instance()->Slots()) {
         const ShopItem* offer = slot->ShopItem();
@@ -213,7 +244,7 @@ bool MachinePlayer::TryBuy(float leastGainPerCoin) {
 }
 
 bool MachinePlayer::TryMerge() {
-    const auto move = BoardPlanner(manner_.habits, random_).BestMerge();
+    const auto move = BoardPlanner(habits_, random_).BestMerge();
     return move && !WasRefused(move->unit.Get()) && Carry(*move);
 }
 
@@ -221,7 +252,7 @@ bool MachinePlayer::TryEmptyTray() {
     for (const StorageBoxItem* item : StorageBoxController::Instance()->Items()) {
         const Ref<GridUnit> unit = item->GridUnit();
         if (WasRefused(unit.Get())) continue;
-        if (const auto move = BoardPlanner(manner_.habits, random_).BestMoveFor(*unit)) {
+        if (const auto move = BoardPlanner(habits_, random_).BestMoveFor(*unit)) {
             Carry(*move);
         } else {
             Sell(*unit);
@@ -308,15 +339,20 @@ void MachinePlayer::Fight() {
                 random_.Unit() < manner_.attention || thought > kPatienceSeconds * kThoughtsPerSecond;
         // In a fight that drags on she may be wedged somewhere, and a few steps at random free her.
         const bool isShakingLoose = thought > kPatienceSeconds * kThoughtsPerSecond && thought % 40 < 6;
+        // However flustered, nobody watches the last few enemies gnaw at the dragon.
+        const bool isAlarmed = !IsOver() && DragonUnit().Get<TowerBase>().Hp() < healthAtStart &&
+                               EnemiesOnField().size() <= kFewEnemies;
         if (isGivingWay)
             WalkTowards({-1, -1});
         else if (isShakingLoose)
             WalkTowards(random_.InsideUnitCircle());
-        else if (isAttentive)
+        else if (isAttentive || isAlarmed)
             WalkTowards(WayToGreatestThreat());
         else
             WalkTowards(thought % kThoughtsPerSecond == 0 ? random_.InsideUnitCircle() : Vector2());
-        if (thought % (5 * kThoughtsPerSecond) == 4 * kThoughtsPerSecond) game_.PressKey(key::kSpace);
+        if (manner_.timesSkills ? IsMomentToCast()
+                                : thought % (5 * kThoughtsPerSecond) == 4 * kThoughtsPerSecond)
+            game_.PressKey(key::kSpace);
         // The dragon's stones take the room that guns need, so they wait until he is hurt.
         if (!hasCalledDragon && !IsOver() && DragonUnit().Get<TowerBase>().Hp() < healthAtStart) {
             hasCalledDragon = true;
@@ -405,10 +441,18 @@ void MachinePlayer::ChooseCard() {
     OpenChest(game_, isTokenChest);
     const std::vector<SkillOptionUI*> cards = OfferedCards(game_);
     std::vector<float> liking;
-    for (const SkillOptionUI* card : cards)
-        liking.push_back(random_.Unit() +
-                         (manner_.weighsCards ? static_cast<float>(card->SkillData()->Rarity) : 0));
+    for (const SkillOptionUI* card : cards) liking.push_back(LikingFor(*card->SkillData()));
     TakeCard(game_, static_cast<std::size_t>(std::ranges::max_element(liking) - liking.begin()));
+}
+
+float MachinePlayer::LikingFor(const SkillDataSO& card) {
+    const float liking = random_.Unit() + (Holds(card.ItemTags, habits_.favourite) ? 1.0f : 0.0f);
+    if (!manner_.weighsCards) return liking;
+    // There is room for one active skill, so a second only takes the place of the first.
+    const SkillManager& owned = *SkillManager::Instance();
+    if (card.SkillType == ESkillType::Active && !owned.ActiveSkills().empty() && !owned.HasSkill(&card))
+        return liking - 1;
+    return liking + static_cast<float>(card.Rarity);
 }
 
 void MachinePlayer::OpenChunk() {
@@ -417,8 +461,8 @@ void MachinePlayer::OpenChunk() {
     const auto distance = [dragon = DragonUnit().GetPosition()](const UnlockChunkUnit* chunk) {
         return (chunk->Transform().Position().XY() - dragon).Length();
     };
-    game_.Click(manner_.habits.heedsLinks ? **std::ranges::min_element(offered, {}, distance)
-                                          : *random_.Pick(offered));
+    game_.Click(habits_.heedsLinks ? **std::ranges::min_element(offered, {}, distance)
+                                   : *random_.Pick(offered));
 }
 
 // ---- the end of a run

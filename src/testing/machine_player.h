@@ -6,11 +6,13 @@
 
 namespace game {
 
+class SkillDataSO;
+
 // The three players of docs/balance.md.
 enum class PlayerSkill {
     // Buys what it can afford, guns first, and heaps it round the dragon. The princess wanders.
     Weak,
-    // Combines and minds its genes, but misjudges, never turns a unit, and takes any card.
+    // Minds its genes and knows most recipes, but misjudges, never turns a unit, and takes any card.
     Middling,
     // Turns, rerolls, sells to make room, takes the rarest card and keeps the princess where she is needed.
     Good,
@@ -19,7 +21,9 @@ enum class PlayerSkill {
 // Plays rounds by pointer and keys alone. It throws when a phase can't be left.
 class MachinePlayer {
 public:
-    MachinePlayer(GameDriver& game, std::uint64_t seed, PlayerSkill skill = PlayerSkill::Weak);
+    // With a favourite family it takes that token when it can, and thinks better of its items and skills.
+    MachinePlayer(GameDriver& game, std::uint64_t seed, PlayerSkill skill = PlayerSkill::Weak,
+                  EItemTag favourite = EItemTag::None);
 
     // Raised wherever the game waits for the player, before the player acts, and once in each fight. It tells
     // "shop", "bought", "fight", "loot", "chunks" or "settlement".
@@ -57,11 +61,13 @@ private:
 
     Vector2 WayToGreatestThreat() const;
     void ChooseCard();
+    float LikingFor(const SkillDataSO& card);
     void OpenChunk();
 
     GameDriver& game_;
     Random random_;
     const Manner& manner_;
+    BoardPlanner::Habits habits_;
     std::vector<Ref<GridUnit>> refused_;
     std::string heldKeys_;
 };

@@ -7,6 +7,7 @@
 #include "catalog/records/tower_data.h"
 #include "combat/unit_state/inspection/unit_attribute_inspection.h"
 #include "combat/unit_state/state/unit_state.h"
+#include "engine/base/holds.h"
 #include "engine/base/json.h"
 #include "engine/storage/preferences.h"
 #include "field/entities/gene_base.h"
@@ -14,7 +15,7 @@
 #include "field/entities/tower_base.h"
 #include "field/entities/unit_persistence_binding.h"
 #include "mechanics/weight/weight_manager.h"
-#include "meta/token_unlock_state.h"
+#include "player/weapon_manager.h"
 #include "run/difficulty/run_difficulty_state.h"
 #include "run/loop/level_manager.h"
 #include "run/loop/transition_manager.h"
@@ -31,6 +32,7 @@ namespace game {
 namespace {
 
 constexpr std::int32_t kAllTiers = 16, kCrystalsForFees = 2000;
+constexpr std::size_t kTokensInAChest = 2;
 
 void Require(bool hasWorked, const char* complaint) {
     if (!hasWorked) ThrowInvalidOperation(complaint);
@@ -47,7 +49,7 @@ void UnlockGoods(SaveManager& saves) {
     for (const Ref<SkillBondDataSO>& bond : SkillBondDataCatalog::GetAllSkillBondDatas())
         items.push_back(bond->ID);
     for (const Ref<SkillDataSO>& skill : LoadAll<SkillDataSO>("SO/Skill"))
-        if (!TokenUnlockState::IsTokenUnlocked(skill->ID)) tokens.push_back(skill->ID);
+        if (skill->ID.ends_with("Token")) tokens.push_back(skill->ID);
     for (const Ref<MetaProgressDataSO>& upgrade : records.GetAllMetaProgress()) {
         upgrades.push_back(upgrade->ID);
         levels.push_back({upgrade->ID, upgrade->GetMaxLevel()});
@@ -62,7 +64,14 @@ void UnlockGoods(SaveManager& saves) {
             "The camp's goods can't be saved.");
 }
 
-// Some guns and genes of the first rank, which every profile has.
+// What somebody would pick who wants to win: guns that combine into better ones, and genes for any gun.
+IdList PureModePlan() {
+    return {"T_Pistol",          "T_AK47",       "T_Revolver",           "T_ChargeGun",
+            "T_DoublePistol",    "T_BurstRifle", "T_SniperGun",          "T_Gatling",
+            "P_AlloyArmorPlate", "P_VortexVane", "P_ArmorPiercingRound", "P_EnergyCell"};
+}
+
+// Guns and genes of the first ranks by chance, so that long trials meet odd shops too.
 IdList PureModePicks() {
     IdList picks;
     const auto add = [&](const auto& records, std::size_t until) {
@@ -141,14 +150,43 @@ void UnlockForChoice(const RunChoice& choice, bool andGoods) {
     Require(saves.LoadMainProgress(), "The profile can't be read.");
     MainProgressData& progress = saves.MainProgress();
     progress.Inputs.SetUnlockedWeapons(IdList{choice.weapon});
+    // Without its token a weapon stays on its stand, and she takes the gun.
+    progress.Inputs.SetUnlockedTokens(WeaponManager::GetConfiguredTokenSkillIDs(choice.weapon));
     progress.SetSelectedWeaponId(choice.weapon);
     progress.SetCurrencyBalance(choice.mode == EGameMode::Standard ? 0 : kCrystalsForFees);
     using enum MainProgressField;
-    Require(saves.SaveMainProgress({UnlockedWeapons, SelectedWeaponId, CurrencyBalance}) &&
+    Require(saves.SaveMainProgress({UnlockedWeapons, UnlockedTokens, SelectedWeaponId, CurrencyBalance}) &&
                 saves.SetTeleportUnlocksForDebug(1, 1) && saves.SetDifficultyUnlockForDebug(kAllTiers, true),
             "The profile can't be saved.");
-    if (choice.mode == EGameMode::Pure) saves.SavePureModeItemPreferences(PureModePicks());
+    if (choice.mode == EGameMode::Pure)
+        saves.SavePureModeItemPreferences(andGoods ? PureModePicks() : PureModePlan());
     if (andGoods) UnlockGoods(saves);
+}
+
+void UnlockFamily(EItemTag family, std::string_view weapon) {
+    SaveManager& saves = *SaveManager::Instance();
+    RunProgressInputs& inputs = saves.MainProgress().Inputs;
+    IdList items = CopyOf(inputs.UnlockedItems()), tokens, switchedOff;
+    const auto buy = [&](const auto& records) {
+        for (const auto& [id, item] : records)
+            if (item->UnlockCost > 0 && Holds(item->Tags, family) && !Holds(items, id)) items.push_back(id);
+    };
+    buy(GameBlackBoard::TowersSO);
+    buy(GameBlackBoard::GenesSO);
+    const auto carried = WeaponManager::GetConfiguredTokenSkillIDs(weapon);
+    for (const Ref<SkillDataSO>& skill : LoadAll<SkillDataSO>("SO/Skill")) {
+        if (!skill->ID.ends_with("Token")) continue;
+        tokens.push_back(skill->ID);
+        if (!Holds(skill->ItemTags, family) && !Holds(carried, skill->ID)) switchedOff.push_back(skill->ID);
+    }
+    while (tokens.size() - switchedOff.size() < carried.size() + kTokensInAChest)
+        std::erase(switchedOff, std::string(Random::Shared().Pick(switchedOff)));
+    inputs.SetUnlockedItems(std::move(items));
+    inputs.SetUnlockedTokens(std::move(tokens));
+    inputs.SetDisabledTokens(std::move(switchedOff));
+    using enum MainProgressField;
+    Require(saves.SaveMainProgress({UnlockedItems, UnlockedTokens, DisabledTokens}),
+            "The family's goods can't be saved.");
 }
 
 void SetOut(GameDriver& game, const RunChoice& choice) {
@@ -166,7 +204,9 @@ void SetOut(GameDriver& game, const RunChoice& choice) {
     WaitForState(game, LevelState::Shop, 30);
     const GameBlackBoard& chosen = *GameBlackBoard::Instance();
     Require(chosen.SelectedGameplayMapId() == choice.map && chosen.GetGameMode() == choice.mode &&
-                chosen.GetDifficulty() == choice.tier,
+                chosen.GetDifficulty() == choice.tier &&
+                (choice.mode == EGameMode::Survivor ||
+                 WeaponManager::Instance()->CurrentWeaponID() == choice.weapon),
             "Another run has begun than was chosen.");
 }
 

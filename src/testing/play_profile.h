@@ -1,6 +1,7 @@
 #pragma once
 
 #include "core/vocabulary/game_mode.h"
+#include "core/vocabulary/item_tag.h"
 #include "testing/game_driver.h"
 
 #include <map>
@@ -18,6 +19,9 @@ struct RunChoice {
 // At the title: opens every map, mode and tier, and pays for the entry. With `andGoods`, also everything that
 // the camp sells.
 void UnlockForChoice(const RunChoice& choice, bool andGoods);
+// After that: buys the family's token and items. Only two tokens besides the weapon's stay switched on, so
+// that the first token chest, which holds two, is sure to offer the family.
+void UnlockFamily(EItemTag family, std::string_view weapon);
 // From the camp through the teleporter's window to the first shop.
 void SetOut(GameDriver& game, const RunChoice& choice);
 // A continued run begins with her beside the dragon, where she may touch a chest. While this lasts, she

@@ -12,6 +12,8 @@ struct Options {
     std::uint32_t seed = 1;
     int count = 1, jobs = 0, workers = 1;
     std::string player = "good", map = "Forest", weapon = "Gun", mode = "Standard", tier = "0";
+    // Empty for a player who takes what comes.
+    std::string family;
     std::string language = "en";
     bool isUnlocked = false;
     int gifts = 0;
@@ -22,7 +24,7 @@ struct Options {
     // A journey that takes more has failed.
     int mostRuns = 100;
     std::string pictures, dataFolder, otherProgram;
-    bool isVerbose = false, showsHelp = false;
+    bool isVerbose = false, showsGuns = false, showsHelp = false;
     // This process plays one trial and prints its result.
     bool isChild = false;
 };

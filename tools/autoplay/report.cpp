@@ -47,6 +47,26 @@ std::string StrongestSource(const JsonValue& run) {
     return best == sources.end() ? "nobody" : best->name;
 }
 
+std::string TabulateGuns(const std::vector<Finished>& trials) {
+    struct Sum {
+        double fights = 0, share = 0, due = 0;
+    };
+    std::map<std::string, Sum> sums;
+    for (const Finished& trial : trials)
+        for (const auto& [id, entry] : trial.result.Find("guns")->Members()) {
+            sums[id].fights += entry.Find("fights")->AsDouble();
+            sums[id].share += entry.Find("share")->AsDouble();
+            sums[id].due += entry.Find("due")->AsDouble();
+        }
+    std::multimap<double, std::string> rows;
+    for (const auto& [id, sum] : sums)
+        rows.emplace(-sum.share / sum.due, Columns(id, {Format("{0:0}", sum.fights),
+                                                        Format("{0:0} %", 100 * sum.share / sum.due)}));
+    std::string table = Columns("", {"fights", "damage"}) + "(100 % is what its price and rank promise)\n";
+    for (const auto& [order, row] : rows) table += row + '\n';
+    return table + '\n';
+}
+
 }  // namespace
 
 std::string Describe(const Finished& trial) {
@@ -64,15 +84,19 @@ std::string Describe(const Finished& trial) {
 }
 
 std::string Tabulate(const std::vector<Finished>& trials) {
-    std::map<std::string, Runs> groups[6];
+    std::map<std::string, Runs> groups[7];
     for (const auto& [options, result] : trials) {
         if (!IsRun(result)) continue;
-        const std::string names[] = {options.player, options.map, options.weapon, options.mode,
-                                     Format("tier {0:00}", std::stoi(options.tier))};
+        const std::string names[] = {options.player,
+                                     options.map,
+                                     options.weapon,
+                                     options.mode,
+                                     Format("tier {0:00}", std::stoi(options.tier)),
+                                     options.family};
         for (std::size_t kind = 0; kind < std::size(names); ++kind)
             groups[kind][names[kind]].push_back(&result);
         for (const JsonValue& token : result.Find("tokens")->Items())
-            groups[5][token.AsText()].push_back(&result);
+            groups[6][token.AsText()].push_back(&result);
     }
     if (groups[0].empty()) return {};
     std::string table = Columns("", {"runs", "won", "cleared", "crystals"}) + " rounds cleared × runs\n";
@@ -81,7 +105,7 @@ std::string Tabulate(const std::vector<Finished>& trials) {
         for (const auto& [name, runs] : kind) table += Row(name, runs);
         table += '\n';
     }
-    return table;
+    return trials.front().options.showsGuns ? table + TabulateGuns(trials) : table;
 }
 
 void WarningTally::Add(std::uint32_t seed, const std::string& log) {

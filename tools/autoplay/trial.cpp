@@ -7,6 +7,7 @@
 #include "field/entities/tower_base.h"
 #include "field/entities/tower_stats.h"
 #include "field/grid/grid_unit.h"
+#include "gun_ledger.h"
 #include "run/loop/level_manager.h"
 #include "run/loop/transition_manager.h"
 #include "skills/skill_manager.h"
@@ -32,6 +33,11 @@ RunChoice ChoiceOf(const Options& options) {
     return choice;
 }
 
+EItemTag FamilyOf(const Options& options) {
+    EItemTag family{};
+    return TryParseEnum(options.family, family) ? family : EItemTag::None;
+}
+
 JsonValue OwnedTokens() {
     JsonValue::Array tokens;
     for (const auto& [id, level] : SkillManager::Instance()->GetSkillIdAndLevel())
@@ -54,7 +60,9 @@ void ThrowIfErrorWasLogged() {
 }
 
 Sitting::Sitting(const Options& options)
-    : player(game, options.seed, SkillOf(options)), options_(options), choice_(ChoiceOf(options)) {
+    : player(game, options.seed, SkillOf(options), FamilyOf(options)),
+      options_(options),
+      choice_(ChoiceOf(options)) {
     pausing_ = player.pausing.Subscribe([this](std::string_view moment) {
         if (options_.isVerbose && moment == "bought")
             std::puts(Format("Round {0}, dragon {1}:{2}", LevelManager::Instance()->Round() + 1,
@@ -82,6 +90,7 @@ void Sitting::StartAtTitle() {
 
 void Sitting::EnterCamp() {
     UnlockForChoice(choice_, options_.isUnlocked);
+    if (!options_.family.empty()) UnlockFamily(FamilyOf(options_), choice_.weapon);
     game.Click(game.Find("Entries/Start"));
     WaitForScene(game, TransitionManager::Instance()->campIndex);
 }
@@ -94,11 +103,13 @@ void Sitting::SetOut() {
 JsonValue Sitting::PlayRun() {
     const LevelManager& level = *LevelManager::Instance();
     JsonValue::Array health;
+    GunLedger guns(game, player);
     bool hasWon = false;
     int cleared = level.Round();
     for (bool goesOn = true; goesOn;) {
         goesOn = player.PlayRound();
         ThrowIfErrorWasLogged();
+        guns.CloseFight();
         if (!goesOn && !level.IsVictorySettlementPhase()) break;
         health.emplace_back(DragonUnit().Get<TowerBase>().Hp());
         hasWon = hasWon || !goesOn;
@@ -113,6 +124,7 @@ JsonValue Sitting::PlayRun() {
                              {"crystals", CurrencyManager::Instance()->Currency()},
                              {"health", std::move(health)},
                              {"tokens", OwnedTokens()},
+                             {"guns", guns.ToJson()},
                              {"damage", std::move(damage)}};
 }
 
