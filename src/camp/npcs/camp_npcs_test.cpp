@@ -7,6 +7,7 @@
 #include "economy/currency_manager.h"
 #include "engine/input/input.h"
 #include "engine/ui/widgets/button.h"
+#include "engine/bodies/collider.h"
 #include "field/entities/player_controller.h"
 #include "field/grid/input/gameplay_input_gate.h"
 #include "meta/unlocks/collection_unlock_panel.h"
@@ -76,6 +77,22 @@ TEST_F(CampPeople, OpenTheirWindowsAndTheCookThrowsOneDish) {
     EXPECT_TRUE(CampFoodRunState::HasEatenThisVisit() || World().FindFirst<CampFoodPickup>());
     TalkTo(*this, "Cook");
     EXPECT_LE(World().FindAll<CampFoodPickup>().size(), 1u);
+}
+
+// The key serves everything in whose reach she stands, whichever of them shows the prompt.
+TEST_F(CampPeople, StandSoThatOneKeyPressNeverServesTwo) {
+    StartInFullCamp(*this, true, 0);
+    std::vector<const Collider*> reaches;
+    for (const Collider* area : World().FindAll<Collider>())
+        if (area->IsTrigger() && (area->TryGet<InteractionSpot>() || area->TryGet<WeaponStand>()))
+            reaches.push_back(area);
+    ASSERT_GT(reaches.size(), WeaponStand::GetOrderedStands().size() + InRunEventCatalog::All().size());
+    const float width = 2 * Find<PlayerController>().Get<CircleCollider>().Radius();
+    // Of the altars, only the nearest answers.
+    for (const Collider* one : reaches)
+        for (const Collider* other : reaches)
+            if (one != other && !one->TryGet<WeaponStand>())
+                EXPECT_GT(one->DistanceTo(*other), width) << one->Object().Name() << ", " << other->Object().Name();
 }
 
 TEST_F(CampPeople, ARepairIsPaidOnlyWhenItIsFinished) {
