@@ -49,11 +49,11 @@ std::vector<Vector2> FindWay(World& world, Vector2 goal) {
         Vector2Int cell;
         std::size_t before;
     };
-    const auto at = [start = Here()](const Place& place) {
-        return start + place.cell.ToFloat() * kLatticeStep;
-    };
-    std::vector<Place> places{{}};
-    std::set<std::pair<int, int>> seen{{0, 0}};
+    // The lattice lies still, so that the gap through which she came is found again.
+    const auto at = [](const Place& place) { return place.cell.ToFloat() * kLatticeStep; };
+    const Vector2Int start{RoundToInt(Here().x / kLatticeStep), RoundToInt(Here().y / kLatticeStep)};
+    std::vector<Place> places{{start, 0}};
+    std::set<std::pair<int, int>> seen{{start.x, start.y}};
     std::vector<Collider*> touched;
     std::size_t best = 0;
     for (std::size_t index = 0; index < places.size() && Distance(at(places[best]), goal) > kLatticeStep;
@@ -97,17 +97,24 @@ void CampVisitor::WalkTo(Vector2 goal) {
     ThrowInvalidOperation(Format("The princess doesn't get to {0:0.0}, {1:0.0}.", goal.x, goal.y));
 }
 
-void CampVisitor::WalkTo(const WeaponStand& altar) {
-    WalkTo(altar.Transform().Position().XY() - Vector2{0, 0.7f});
-    player_.WalkTowards(altar.Transform().Position().XY() - Here());
-    const bool isAtIt = game_.RunUntil([&] { return WeaponTokenTrigger::CurrentStand() == &altar; }, 0.5);
+// Ways end a little short of what is solid, so the last step goes straight at it.
+void CampVisitor::WalkUpTo(const Component& thing, FunctionRef<bool()> isInReach) {
+    const Vector2 middle = thing.Transform().Position().XY();
+    WalkTo(middle);
+    if (!isInReach()) player_.WalkTowards(middle - Here());
+    const bool hasReached = game_.RunUntil(isInReach, 0.5);
     player_.WalkTowards({});
-    if (!isAtIt) ThrowInvalidOperation(altar.Object().Name() + " can't be reached.");
+    if (!hasReached)
+        ThrowInvalidOperation(Format("{0} can't be reached from {1:0.00}, {2:0.00}.", thing.Object().Name(),
+                                     Here().x, Here().y));
+}
+
+void CampVisitor::WalkTo(const WeaponStand& altar) {
+    WalkUpTo(altar, [&] { return WeaponTokenTrigger::CurrentStand() == &altar; });
 }
 
 void CampVisitor::Use(const InteractionSpot& spot) {
-    WalkTo(spot.Get<Collider>().Bounds().center.XY());
-    if (!spot.IsPlayerInRange()) ThrowInvalidOperation(spot.Object().Name() + " can't be reached.");
+    WalkUpTo(spot, [&] { return spot.IsPlayerInRange(); });
     game_.PressKey('e');
     game_.Run(0.5);
 }

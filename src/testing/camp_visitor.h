@@ -38,6 +38,7 @@ public:
 
 private:
     void WalkTo(Vector2 goal);
+    void WalkUpTo(const Component& thing, FunctionRef<bool()> isInReach);
     void WalkTo(const WeaponStand& altar);
     void Use(const InteractionSpot& spot);
     void TalkTo(const std::string& npcId);

@@ -5,9 +5,9 @@
 #include "camp/npcs/camp_npc_controller.h"
 #include "camp/npcs/camp_npc_function_unlock_panel.h"
 #include "economy/currency_manager.h"
+#include "engine/bodies/collider.h"
 #include "engine/input/input.h"
 #include "engine/ui/widgets/button.h"
-#include "engine/bodies/collider.h"
 #include "field/entities/player_controller.h"
 #include "field/grid/input/gameplay_input_gate.h"
 #include "meta/unlocks/collection_unlock_panel.h"
@@ -92,7 +92,8 @@ TEST_F(CampPeople, StandSoThatOneKeyPressNeverServesTwo) {
     for (const Collider* one : reaches)
         for (const Collider* other : reaches)
             if (one != other && !one->TryGet<WeaponStand>())
-                EXPECT_GT(one->DistanceTo(*other), width) << one->Object().Name() << ", " << other->Object().Name();
+                EXPECT_GT(one->DistanceTo(*other), width)
+                    << one->Object().Name() << ", " << other->Object().Name();
 }
 
 TEST_F(CampPeople, ARepairIsPaidOnlyWhenItIsFinished) {
