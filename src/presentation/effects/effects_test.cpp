@@ -170,6 +170,30 @@ TEST_F(Effects, StatChangesInQuickSuccessionBecomeOneText) {
     EXPECT_EQ(shown, std::vector<std::string>{"Attack +5"});
 }
 
+TEST_F(Effects, NoticesOfOnePlaceStandInLinesOfTheirOwn) {
+    // The rows of the picture in which anything but the bare board shows, in a strip over the place.
+    const Vector3 place{-4, -1, 0};
+    const int middle = static_cast<int>(Aim::InWorld(place).Pixel(World()).x);
+    Run(2);
+    const Bitmap bare = Picture();
+    const auto rowsOf = [&](int notices) {
+        for (int i = 0; i < notices; ++i) Find<FloatingTextManager>().ShowStatBuffChange(place, "ATTACK +10");
+        Run(0.5);
+        const Bitmap shown = Picture();
+        Run(2);
+        int rows = 0;
+        for (int y = 0; y < shown.height; ++y) {
+            bool isWritten = false;
+            for (int x = middle - 30; x < middle + 30; ++x) isWritten |= shown.At(x, y) != bare.At(x, y);
+            rows += isWritten;
+        }
+        return rows;
+    };
+    const int one = rowsOf(1);
+    ASSERT_GT(one, 0);
+    EXPECT_GE(rowsOf(4), one * 4 - 4);
+}
+
 TEST_F(Effects, ArmorCountsWhenItsTokenArrivesAndNotForATowerThatIsGone) {
     auto &tower = PutUnit(*this, "T_Pistol", {1, 3}).Get<TowerBase>(),
          &doomed = PutUnit(*this, "T_Pistol", {1, 5}).Get<TowerBase>();

@@ -60,6 +60,10 @@ constexpr double kStatChangeMergeQuietSeconds = 0.06;
 constexpr double kStatChangeMergeMaxWaitSeconds = 0.2;
 constexpr float kTextDepth = 10;
 constexpr float kExecuteIntensity = 999;
+// The room that a notice takes, in world units. A Chinese letter has three bytes, and is about that wide.
+constexpr float kNoticeLineHeight = 0.38f, kNoticeWidthPerByte = 0.15f;
+// A higher pile would no longer point at its unit.
+constexpr std::int32_t kMostNoticeLines = 6;
 
 const Gradient& NpcHurtColorGradient() {
     static const Gradient red = Gradient::Between({1, 0, 0, 1}, {1, 0, 0, 1});
@@ -111,6 +115,36 @@ bool ShouldShowTowerHurtText(TowerBase& tower) {
            BaseRegister::IsDragonTowerId(tower.ContentId());
 }
 
+// Keeps notices that are shown together from being written over each other.
+class NoticeLines {
+public:
+    // The lowest free line above the place; the place itself when there is none.
+    float Take(Vector2 place, std::size_t textBytes, float scale, double now, float seconds) {
+        std::erase_if(taken_, [&](const Line& line) { return line.endTime <= now; });
+        const float halfWidth = static_cast<float>(textBytes) * kNoticeWidthPerByte * scale / 2;
+        const float height = kNoticeLineHeight * scale;
+        for (std::int32_t index = 0; index < kMostNoticeLines; ++index) {
+            const Vector2 middle{place.x, place.y + static_cast<float>(index) * height};
+            const auto isInTheWay = [&](const Line& line) {
+                return std::abs(line.middle.x - middle.x) < line.halfWidth + halfWidth &&
+                       std::abs(line.middle.y - middle.y) < height * 0.9f;
+            };
+            if (std::ranges::any_of(taken_, isInTheWay)) continue;
+            taken_.push_back({middle, halfWidth, now + seconds});
+            return middle.y;
+        }
+        return place.y;
+    }
+
+private:
+    struct Line {
+        Vector2 middle;
+        float halfWidth;
+        double endTime;
+    };
+    std::vector<Line> taken_;
+};
+
 }  // namespace
 
 DamageTextCache::DamageTextCache(std::int32_t capacity, std::string prefix)
@@ -153,6 +187,7 @@ struct FloatingTextManager::Queues {
     std::string letters;
     std::vector<ManaGain> manaGains;
     std::vector<StatChange> statChanges;
+    NoticeLines noticeLines;
     // A view that unregisters leaves an empty place, so that a flush under way keeps its index.
     std::vector<Ref<EnemyBodyView>> enemyViews;
     // By the view's id: in a crowd, searching the list would cost more than the hits themselves.
@@ -319,12 +354,17 @@ void FloatingTextManager::Queue(Vector3 position, std::string_view text, float i
     }
     const float platformScale = Platform::IsMobile() ? std::max(1.0f, mobileTextScale) : 1;
     const Gradient* configured = config.ColorGradient ? &*config.ColorGradient : nullptr;
-    const FloatingTextSpawn spawn{.position = {FiniteOr(position.x, 0), FiniteOr(position.y, 0), kTextDepth},
+    FloatingTextSpawn spawn{.position = {FiniteOr(position.x, 0), FiniteOr(position.y, 0), kTextDepth},
                                   .scaleMultiplier = ResolveSpawnIntensity(config, intensity) * platformScale,
                                   .lifetime = PositiveOrOne(config.LifeTime),
                                   .colorGradient = look.color ? look.color : configured,
                                   .font = font,
                                   .type = type};
+    if (type == Type::StatBuffChanged || type == Type::StatDebuffChanged) {
+        spawn.position.y = queues_->noticeLines.Take(spawn.position.XY(), text.size(), platformScale,
+                                                     Clock().Time(), spawn.lifetime);
+        spawn.keepsItsLine = true;
+    }
     queues_->spawnRequests.push_back({spawn, queues_->letters.size(), text.size()});
     queues_->letters += text;
 }

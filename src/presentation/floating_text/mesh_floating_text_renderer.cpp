@@ -381,7 +381,8 @@ void MeshFloatingTextRenderer::Spawn(std::string_view text, const FloatingTextSp
     Random& random = Random::Shared();
     instance.startPosition = spawn.position;
     instance.startPosition.x += random.Range(spawnOffsetMin.x, spawnOffsetMax.x);
-    instance.startPosition.y += random.Range(spawnOffsetMin.y, spawnOffsetMax.y);
+    const float lift = random.Range(spawnOffsetMin.y, spawnOffsetMax.y);
+    if (!spawn.keepsItsLine) instance.startPosition.y += lift;
     instance.startPosition.z += random.Range(spawnOffsetMin.z, spawnOffsetMax.z);
     instance.startTime = Clock().Time();
     instance.lifetime = std::max(spawn.lifetime, kTiny);

@@ -22,6 +22,8 @@ struct FloatingTextSpawn {
     const Gradient* colorGradient = nullptr;
     Font* font = nullptr;
     EFloatingTextType type = EFloatingTextType::EnemyNormalHurt;
+    // It is scattered only sideways.
+    bool keepsItsLine = false;
 };
 
 // Draws all floating texts. Each is laid out once; in every frame its glyphs are placed from sampled curves,
