@@ -23,6 +23,7 @@ namespace {
 
 constexpr float kPi = std::numbers::pi_v<float>;
 constexpr std::string_view GuardBaseSpriteResourceFolder = "Sprites/Guard_Base";
+constexpr std::string_view kFigureFolder = "Sprites/Guards";
 // Smaller moves end on whole pixels, so that a resting guard doesn't shimmer.
 constexpr float DetachedVisualSnapMovementThreshold = 0.01f;
 constexpr float TumblerMinStartAngle = 0.5f;
@@ -88,6 +89,7 @@ void GuardDetachedBody::Detach(TowerBase& tower, SpriteRenderer& body, const Ref
     towerSpriteRenderer_ = tower.BaseVisualRenderer();
     guardBodyVisualRenderer_ = body;
     guardBodySprite_ = towerSpriteRenderer_->Sprite();
+    figureSprite_ = Load<Sprite>(Format("{0}/{1}", kFigureFolder, tower.ContentId()));
     const engine::Transform& original = towerSpriteRenderer_->Transform();
     body.Object().SetLayer(original.Object().Layer());
     body.Transform().SetLocalPosition(original.LocalPosition());
@@ -177,6 +179,10 @@ void GuardDetachedBody::SyncGuardRotation(bool isAway) {
                                           : towerSpriteRenderer_->Transform().Rotation();
     guardBodyVisualRenderer_->Transform().SetRotation(rotation);
     if (attackRigTransform_) attackRigTransform_->SetLocalRotation(rigPose_.localRotation);
+    const Ref<Sprite>& look = isAway && figureSprite_ ? figureSprite_ : guardBodySprite_;
+    if (look == guardBodyVisualRenderer_->Sprite()) return;
+    guardBodyVisualRenderer_->SetSprite(look);
+    FitDamageMask(*guardBodyVisualRenderer_);
 }
 
 // ---- what the body shows of the tower

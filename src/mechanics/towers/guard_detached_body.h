@@ -34,7 +34,7 @@ public:
     // A guard that was placed on its side rights itself, with a wobble or at once.
     void StandUp(bool wobbles);
     void StopTumblerStandUpEffect() { wobble_.reset(); }
-    // Away from home it is upright; at home it lies as its footprint does.
+    // Away from home it is an upright figure; at home it is a token that lies as its footprint does.
     void SyncGuardRotation(bool isAway);
 
     void SyncDetachedGuardDamageMask();
@@ -57,7 +57,8 @@ private:
 
     Ref<TowerBase> tower_;
     Ref<SpriteRenderer> towerSpriteRenderer_, guardBodyVisualRenderer_;
-    Ref<Sprite> guardBodySprite_;
+    // The tower's token, and the smaller figure that flies in its place.
+    Ref<Sprite> guardBodySprite_, figureSprite_;
     Ref<engine::Transform> attackRigTransform_;
     RigPose rigPose_;
     Vector2 position_;

@@ -1,6 +1,9 @@
 #include "combat/statuses/frozen_effect_service.h"
 #include "engine/content/assets.h"
 #include "engine/render/sprite_renderer.h"
+#include "catalog/black_board/game_black_board.h"
+#include "engine/render/sprite.h"
+#include "mechanics/towers/guard_runtime_configuration.h"
 #include "field/bullets/bullet_runtime.h"
 #include "field/bullets/bullet_runtime_spawn_utility.h"
 #include "field/bullets/bullet_world_driver.h"
@@ -57,6 +60,18 @@ protected:
         });
     }
 };
+
+TEST_F(Guards, EachFliesAsAFigureAndComesHomeAsAToken) {
+    for (const auto& [id, tower] : GameBlackBoard::TowersSO)
+        EXPECT_TRUE(!GuardTraits::Find(id) || Load<Sprite>("Sprites/Guards/" + id)) << id;
+    const TowerBase& guard = Put("T_BlastMarshal", {0, 0});
+    const Ref<Sprite> token = guard.BodyVisualRenderer()->Sprite();
+    Fight();
+    EXPECT_LT(guard.BodyVisualRenderer()->Sprite()->Size().x, token->Size().x);
+    WinFight(*this);
+    Run(2);
+    EXPECT_EQ(guard.BodyVisualRenderer()->Sprite(), token);
+}
 
 TEST_F(Guards, FormAnArcOverThePrincessCloseUpAndWalkHome) {
     TowerBase &left = Put("T_StdSentry", {0, 0}), &middle = Put("T_StdSentry", {2, 0}),
