@@ -355,11 +355,11 @@ void FloatingTextManager::Queue(Vector3 position, std::string_view text, float i
     const float platformScale = Platform::IsMobile() ? std::max(1.0f, mobileTextScale) : 1;
     const Gradient* configured = config.ColorGradient ? &*config.ColorGradient : nullptr;
     FloatingTextSpawn spawn{.position = {FiniteOr(position.x, 0), FiniteOr(position.y, 0), kTextDepth},
-                                  .scaleMultiplier = ResolveSpawnIntensity(config, intensity) * platformScale,
-                                  .lifetime = PositiveOrOne(config.LifeTime),
-                                  .colorGradient = look.color ? look.color : configured,
-                                  .font = font,
-                                  .type = type};
+                            .scaleMultiplier = ResolveSpawnIntensity(config, intensity) * platformScale,
+                            .lifetime = PositiveOrOne(config.LifeTime),
+                            .colorGradient = look.color ? look.color : configured,
+                            .font = font,
+                            .type = type};
     if (type == Type::StatBuffChanged || type == Type::StatDebuffChanged) {
         spawn.position.y = queues_->noticeLines.Take(spawn.position.XY(), text.size(), platformScale,
                                                      Clock().Time(), spawn.lifetime);

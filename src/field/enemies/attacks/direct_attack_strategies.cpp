@@ -2,7 +2,9 @@
 
 #include "catalog/damage/damage_int_math.h"
 #include "combat/statuses/host_damage_commit.h"
+#include "core/pools/object_pool.h"
 #include "engine/base/scratch_list.h"
+#include "engine/content/assets.h"
 #include "field/bullets/bullet_info.h"
 #include "field/enemies/attacks/enemy_bullet_manager.h"
 #include "field/enemies/attacks/wolf_sheep_targeting.h"
@@ -19,6 +21,14 @@ namespace {
 
 constexpr float kBitePercentOfMaximumHealth = 5;
 constexpr float kLeastSquaredShotDistance = 1e-4f;
+// Its radius is one unit, and it goes back to the pool by itself.
+constexpr std::string_view kBlastPath = "Prefabs/Effect/BulletRuntime/FX_Bullet_Explosion";
+
+void ShowBlast(Vector3 position, float radius) {
+    const Ref<SceneObject> model = Load<SceneObject>(kBlastPath);
+    if (SceneObject* blast = ObjectPool::Instance()->GetObject(model.Get(), position, {}, true))
+        blast->Transform().SetLocalScale({radius, radius, 1});
+}
 
 }  // namespace
 
@@ -205,6 +215,7 @@ void SuicideAttackStrategy::ExplodeNow() {
     const std::int32_t damage = GetAttackDamage();
     ScratchList<Ref<SceneObject>> targets;
     CollectExplosionTargets(*targets);
+    ShowBlast(owner_->Transform().Position(), Data().SuicideAttackRange);
     SceneObject* primaryTarget = nullptr;
     std::int32_t count = 0;
     for (const Ref<SceneObject>& target : targets) {

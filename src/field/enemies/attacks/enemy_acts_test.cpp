@@ -112,6 +112,16 @@ TEST_F(EnemyActs, ABombersFuseBurnsAndHeCanBeStoppedUntilItEnds) {
     EXPECT_EQ(Dragon().Hp(), kHealth);
 }
 
+TEST_F(EnemyActs, ABombersBlastIsSeenAsFarAsItReaches) {
+    const float reach = PutEnemy(*this, "Suicider", {3, 0}).Data()->SuicideAttackRange;
+    ASSERT_TRUE(RunUntil([] { return EnemiesOnField("Suicider").empty(); }));
+    const auto ball = [&] { return TryFind("Ball"); };
+    ASSERT_TRUE(ball());
+    EXPECT_EQ(ball()->Parent()->Transform().LocalScale().x, reach);
+    Run(1);
+    EXPECT_FALSE(ball());
+}
+
 TEST_F(EnemyActs, TheBowHeroShootsAFan) {
     const EnemyBase& hero = PutEnemy(*this, "B_BowHero", {4, 2});
     const std::vector<BulletRuntime*>& arrows = Find<BulletWorldDriver>().ActiveBullets();
