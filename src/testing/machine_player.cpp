@@ -29,6 +29,7 @@
 #include "run/waves/wave_manager.h"
 #include "skills/loot/skill_chest.h"
 #include "skills/loot/skill_option_ui.h"
+#include "skills/loot/skill_selection_system.h"
 #include "skills/skill_manager.h"
 #include "skills/skill_ui_manager.h"
 #include "testing/play_enemies.h"
@@ -55,7 +56,11 @@ struct MachinePlayer::Manner {
     static const Manner& Of(PlayerSkill skill) {
         static const Manner manners[] = {
             {{.error = 0.5f}, 1, 0, 0, false},
-            {{.heedsLinks = true, .recipesKnown = 0.65f, .mostReplaced = 1, .error = 0.6f}, 3, 2, 0.5f, false},
+            {{.heedsLinks = true, .recipesKnown = 0.65f, .mostReplaced = 1, .error = 0.6f},
+             3,
+             2,
+             0.5f,
+             false},
             {{.turns = true,
               .heedsLinks = true,
               .matchesGenes = true,
@@ -436,7 +441,10 @@ void MachinePlayer::ChooseCard() {
         game_.Run(0.1);
     }
     WalkTowards({});
-    // An arrow that was still in the air can end the run even now.
+    // An arrow that was still in the air can end the run even now, and while the chest bursts.
+    const SkillSelectionSystem& offer = game_.Find<SkillSelectionSystem>();
+    if (isOpening() && !game_.RunUntil([&] { return IsOver() || !offer.CurrentOptions().empty(); }))
+        ThrowInvalidOperation("The chest offers nothing.");
     if (IsOver()) return;
     OpenChest(game_, isTokenChest);
     const std::vector<SkillOptionUI*> cards = OfferedCards(game_);
