@@ -34,6 +34,15 @@ void PlayBuildDust(const GridTile& tile) {
         particles->PlayOneShot(ParticleEffectId::OnTowerPlace, tile.Transform().Position().XY());
 }
 
+// Shows where a statue is about to stand.
+Routine KeepRaisingDust(Ref<GridTile> tile, float duration) {
+    constexpr float kPuffSeconds = 0.4f;
+    for (float left = duration; left > kPuffSeconds; left -= kPuffSeconds) {
+        co_await Delay(kPuffSeconds);
+        if (tile) PlayBuildDust(*tile);
+    }
+}
+
 }  // namespace
 
 // ---- aura
@@ -196,6 +205,7 @@ GridTile* EngineerBuildAttackStrategy::TryFindEngineerBuildTile() const {
 // When the tile refuses the statue, the engineer looks for another one in its next tick.
 Routine EngineerBuildAttackStrategy::Build(Ref<GridTile> tile, float duration) {
     PlayBuildDust(*tile);
+    owner_->StartRoutine(KeepRaisingDust(tile, duration));
     if (duration > 0) co_await Delay(duration);
     engineerIsBuilding_ = false;
     if (!CanContinueAttackRuntime() || !tile) co_return;
