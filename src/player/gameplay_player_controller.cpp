@@ -37,6 +37,8 @@ std::string Describe(Vector2 point) {
 using Interception = PrincessEnemyBulletInterceptionUtility;
 
 constexpr const char* kInterceptLog = "[PrincessEnemyBulletIntercept]";
+// Time enough for the physics to push her out of a single unit.
+constexpr float kMostBuriedSeconds = 0.4f;
 
 std::vector<Ref<GameplayPlayerController>> activeControllers;
 const ProcessHook reset(ProcessStage::Reset, "GameplayPlayerController", [] { activeControllers.clear(); });
@@ -182,6 +184,35 @@ void GameplayPlayerController::ClimbOutWhenShutIn() {
     TeleportTo((*std::ranges::min_element(open, {}, distance))->Transform().Position().XY());
     if (ParticleManager* particles = ParticleManager::TryGetExisting())
         particles->PlayOneShot(ParticleEffectId::OnTowerPlace, BodyPosition());
+}
+
+// ---- being built over
+
+void GameplayPlayerController::OnFixedUpdate() {
+    PlayerController::OnFixedUpdate();
+    if (isMainPlayer && LevelManager::CurrentState() == LevelState::Shop) StepOutFromUnderUnits();
+}
+
+// One unit pushes her out by itself. Several that touch only hand her to each other, without end.
+void GameplayPlayerController::StepOutFromUnderUnits() {
+    const auto* map = GridMapManager::TryGetExisting();
+    const Vector2 here = BodyPosition();
+    Vector2Int cell;
+    const GridTile* below =
+        map && map->TryWorldPosToGridPosNoClamp(here, cell) ? map->GetTileByGridPos(cell) : nullptr;
+    buriedSeconds_ = below && !IsFreeForPlayer(below) ? buriedSeconds_ + Clock().FixedDelta() : 0;
+    if (buriedSeconds_ < kMostBuriedSeconds) return;
+    // The row of places round the board counts too, so that a full board has a way out.
+    const Vector2 corner = map->GridPosToWorldPos({0, 0});
+    const float pitch = map->GridPosToWorldPos({1, 0}).x - corner.x;
+    std::optional<Vector2> nearest;
+    for (std::int32_t y = -1; y <= map->mapSize.y; ++y)
+        for (std::int32_t x = -1; x <= map->mapSize.x; ++x) {
+            if (const GridTile* tile = map->GetTileByGridPos({x, y}); tile && !IsFreeForPlayer(tile)) continue;
+            const Vector2 place = corner + Vector2Int{x, y}.ToFloat() * pitch;
+            if (!nearest || Distance(place, here) < Distance(*nearest, here)) nearest = place;
+        }
+    SetBodyPosition(*nearest);
 }
 
 // ---- pointer and touch

@@ -22,6 +22,7 @@ public:
     static const std::vector<Ref<GameplayPlayerController>>& ActiveGameplayPlayers();
 
     void OnEnable() override;
+    void OnFixedUpdate() override;
     void OnLateUpdate() override;
     void OnDisable() override;
 
@@ -53,6 +54,7 @@ protected:
 private:
     void SetCollidesWith(int layer, bool collides);
     void ClimbOutWhenShutIn();
+    void StepOutFromUnderUnits();
     void ApplyVisualOffset(Vector2 offset);
     void ResetVisualSmoothing();
 
@@ -63,6 +65,8 @@ private:
     std::vector<Ref<engine::Transform>> shiftedVisuals_;
     Vector2 visualOffset_;
     std::optional<Vector2> smoothedVisualPosition_;
+    // How long her middle has been inside a unit.
+    float buriedSeconds_ = 0;
     // Set while she dashes through enemies: whether she collided with them before.
     std::optional<bool> collidedWithEnemies_;
     // Where, and for how long, she has been steered without getting anywhere.

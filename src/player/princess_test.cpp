@@ -28,6 +28,7 @@
 #include "skills/focus_lens_temporary_controller.h"
 #include "skills/skill_event_manager.h"
 #include "skills/skill_manager.h"
+#include "engine/ui/canvas/canvas_group.h"
 #include "testing/play_enemies.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
@@ -123,15 +124,29 @@ TEST_F(Princess, AnswersAtOnceToKeysPointerAndJoystick) {
     expectWalk(
         "pointer", [&] { HoldKey(key::kMouse0); }, [&] { ReleaseKey(key::kMouse0); });
 
-    // Only a touch screen shows it.
+    // The stick comes with the first touch.
     auto& stick = Find<VirtualJoystick>();
-    stick.Object().Parent()->SetActive(true);
-    Step(2);
-    const Aim aside = Aim::OnScreen(Aim(stick).Pixel(World()) + Vector2{60, 0});
-    Her().mouseMovementEnabled = false;
-    MoveTo(aside);
+    EXPECT_EQ(CanvasGroup::Above(stick.Object()).alpha, 0);
+    Tap(Aim::InWorld({3, start.y, 0}));
+    EXPECT_EQ(CanvasGroup::Above(stick.Object()).alpha, 1);
+    const auto touch = [&](TouchInput::Kind kind) {
+        Input::Shared().Push(TouchInput{1, kind, Aim(stick).Pixel(World()) + Vector2{60, 0}});
+        Step();
+    };
     expectWalk(
-        "joystick", [&] { HoldKey(key::kMouse0); }, [&] { ReleaseKey(key::kMouse0); });
+        "joystick", [&] { touch(TouchInput::Kind::Begin); }, [&] { touch(TouchInput::Kind::End); });
+}
+
+TEST_F(Princess, StepsOutFromUnderUnitsThatAreBuiltOverHerAndRests) {
+    StartOnOpenBoard(*this);
+    Her().TeleportTo(Board().GridPosToWorldPos({1, 1}) + Vector2{0.1f, 0.2f});
+    for (int x = 0; x < 4; ++x)
+        for (int y = 0; y < 4; ++y) PutUnit(*this, "T_Pistol", {x, y});
+    Run(1.5);
+    const Vector2 rest = Her().BodyPosition();
+    EXPECT_FALSE(UnitOnCell(Board().WorldPosToGridPos(rest)));
+    Run(1);
+    EXPECT_LT(Distance(Her().BodyPosition(), rest), 0.01f);
 }
 
 TEST_F(Princess, ClimbsOverUnitsOnlyWhenTheyShutHerIn) {

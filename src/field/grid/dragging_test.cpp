@@ -292,10 +292,15 @@ TEST_F(Dragging, TheCopyFloatsAboveTheFingerAndASecondFingerTurnsIt) {
     EXPECT_GT(Hand().modifiedMousePos().y, finger.y + 0.3f);
     touch(2, TouchInput::Kind::Begin, AimAtCell({2, 6}));
     touch(2, TouchInput::Kind::End, AimAtCell({2, 6}));
+    // The button for it turns once a tap, though that is a second finger too.
+    for (int tap = 0; tap < 2; ++tap) {
+        touch(2, TouchInput::Kind::Begin, Find("Canvas/Turn"));
+        touch(2, TouchInput::Kind::End, Find("Canvas/Turn"));
+    }
     std::vector<Vector2Int> shown;
     ASSERT_TRUE(Hand().TryGetCurrentPreviewFootprintGridPositions(shown));
     touch(1, TouchInput::Kind::End, Aim::InWorld(finger));
-    EXPECT_EQ(unit.GetRotationTimes(), 1);
+    EXPECT_EQ(unit.GetRotationTimes(), 3);
     EXPECT_EQ(CellsHeldBy(unit), shown);
 }
 

@@ -261,8 +261,10 @@ void GridUnitPlaceHolder::EaseMouseOffset() {
 void GridUnitPlaceHolder::TurnOnSecondFinger() {
     const std::span<const Touch> touches = Input::Shared().Touches();
     if (touches.size() < 2) return;
+    // A finger on a control is that control's: the turning button would else turn it twice.
     for (const Touch& touch : touches)
-        if (touch.phase == TouchPhase::Began && touch.id != InputHelper::ActiveFingerId())
+        if (touch.phase == TouchPhase::Began && touch.id != InputHelper::ActiveFingerId() &&
+            !InputHelper::IsPointerOverInteractableUI(touch.position))
             return RotateDragUnit(true);
 }
 

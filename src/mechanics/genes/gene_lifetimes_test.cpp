@@ -351,9 +351,7 @@ TEST_F(GeneLifetimes, SafesGiveTheSameAfterEveryReloadAndOnlyOnce) {
 }
 
 TEST_F(GeneLifetimes, ARandomBoardAtRestKeepsItsNumbers) {
-    std::vector<std::string> ids = PlaceableIds();
-    // It follows the princess, whom the units of a full board push about.
-    std::erase(ids, "P_Rangefinder");
+    const std::vector<std::string> ids = PlaceableIds();
     const std::vector<std::string> feedback{"P_GravityAnchor",   "P_AstralAnchor", "P_GoldenWeight",
                                             "P_ElectronicScale", "P_MidasStone",   "T_ThornSiphoner",
                                             "T_HeavyAegisGun",   "T_GoldenBarrier"};

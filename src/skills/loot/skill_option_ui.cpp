@@ -139,8 +139,10 @@ TextArguments SkillOptionUI::DescriptionArguments(const Levels& levels) const {
             GameLog::LogErrorFormat("索引超出skillAttributeValues范围：{0}", i);
             break;
         }
-        const std::string before = levels.current ? SkillTexts::Highlight(current[i], format) + " → " : "";
-        arguments.emplace_back(before + SkillTexts::Highlight(target[i], format));
+        // Only a number that changes gets an arrow.
+        const std::string now = SkillTexts::Highlight(current[i], format),
+                          next = SkillTexts::Highlight(target[i], format);
+        arguments.emplace_back(now == next ? next : now + " → " + next);
     }
     return arguments;
 }

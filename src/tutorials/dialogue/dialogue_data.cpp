@@ -29,8 +29,17 @@ REGISTER_ENUM(DialogueType)
     .Value("ActiveSkill_Reminder", DialogueType::ActiveSkill_Reminder);
 
 namespace {
-constexpr std::string_view kTable = "Dialogue";
+
+constexpr std::string_view kTable = "Dialogue", kNpcTable = "Dialogue_NPC";
+
+std::vector<std::string> BubblesOf(std::string_view text) {
+    std::vector<std::string> bubbles;
+    for (const std::string& piece : Split(text, "|"))
+        if (!IsBlank(piece)) bubbles.emplace_back(Trim(piece));
+    return bubbles;
 }
+
+}  // namespace
 
 DialogueTiming DialogueTiming::CharacterScaled(std::optional<float> scale) {
     return {DialogueTimingMode::CharacterScaled, 0,
@@ -74,13 +83,26 @@ DialogueLine DialogueLine::FromKeyPrefix(std::string_view keyPrefix, DialogueSpe
     return line;
 }
 
+// Lines reach us as words, from many hands, so their entry is looked up backwards. It is rare enough.
+std::string DialogueLine::Translate(const std::string& spoken, std::string_view localeCode) {
+    const Language& language = Language::Shared();
+    const Locale* before = language.FindLocale(localeCode);
+    for (const std::string_view table : {kTable, kNpcTable})
+        for (const std::string_view key : language.Keys(table)) {
+            const std::vector<std::string> old = BubblesOf(language.Text(table, key, {}, before));
+            const auto index = static_cast<std::size_t>(std::ranges::find(old, spoken) - old.begin());
+            if (index == old.size()) continue;
+            if (const auto now = BubblesOf(language.Text(table, key)); index < now.size()) return now[index];
+        }
+    return spoken;
+}
+
 DialogueData::DialogueData(DialoguePlayMode playMode, const std::vector<DialogueLine>& lines,
                            std::optional<float> continuationCharacterScale)
     : PlayMode(playMode),
       GroupContinuationTiming(DialogueTiming::CharacterScaled(continuationCharacterScale)) {
     for (const DialogueLine& line : lines)
-        for (const std::string& piece : Split(line.Text, "|"))
-            if (!IsBlank(piece)) Lines.emplace_back(line).Text = Trim(piece);
+        for (const std::string& bubble : BubblesOf(line.Text)) Lines.emplace_back(line).Text = bubble;
 }
 
 }  // namespace game

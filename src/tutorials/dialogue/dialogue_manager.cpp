@@ -4,6 +4,7 @@
 #include "engine/base/format.h"
 #include "engine/registry/register.h"
 #include "field/entities/player_controller.h"
+#include "engine/language/language.h"
 #include "tutorials/dialogue/dialogue_panel.h"
 
 namespace game {
@@ -18,10 +19,23 @@ void DialogueManager::OnCreate() {
 void DialogueManager::OnEnable() {
     if (panel_)
         completions_ = panel_->OnDialogueComplete.Subscribe(this, &DialogueManager::OnDialogueComplete);
+    languageChanges_ =
+        Language::Shared().selectedLocaleChanged.Subscribe([this](const Locale*) { OnLanguageChanged(); });
+    OnLanguageChanged();
+}
+
+void DialogueManager::OnLanguageChanged() {
+    const Locale* selected = Language::Shared().Selected();
+    const std::string before = std::exchange(localeCode_, selected ? selected->code : "");
+    const auto translate = [&](const std::string& text) { return DialogueLine::Translate(text, before); };
+    for (PendingLine& line : queueLines_) line.Text = translate(line.Text);
+    for (PendingLine& line : simultaneousLines_) line.Text = translate(line.Text);
+    if (panel_) panel_->Reword(translate);
 }
 
 void DialogueManager::OnDisable() {
     completions_.Disconnect();
+    languageChanges_.Disconnect();
     CancelAll();
 }
 

@@ -36,9 +36,12 @@ private:
     void Pump();
     void StartLine(PendingLine line);
     void OnDialogueComplete(const std::string& channel);
+    void OnLanguageChanged();
 
     Ref<DialoguePanel> panel_;
-    Subscription completions_;
+    Subscription completions_, languageChanges_;
+    // Of the lines that are showing or waiting.
+    std::string localeCode_;
     std::deque<PendingLine> queueLines_;
     std::vector<PendingLine> simultaneousLines_;
     std::map<std::string, DialoguePlayback> activeLines_;

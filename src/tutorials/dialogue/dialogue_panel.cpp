@@ -78,6 +78,16 @@ void DialoguePanel::ShowLine(const std::string& channel, std::string text, Scene
     track.body->SetActive(true);
 }
 
+void DialoguePanel::Reword(FunctionRef<std::string(const std::string&)> reword) {
+    for (auto& [channel, track] : tracks_) {
+        if (track.stage == Stage::Hidden) continue;
+        track.text = reword(track.text);
+        if (track.stage == Stage::FadingIn) continue;
+        track.shown = track.text.size();
+        if (track.label) track.label->SetText(track.text);
+    }
+}
+
 void DialoguePanel::Stop(DialogueTrack& track) {
     track = {track.group, track.body, track.bounceContainer, nullptr, track.label};
     // At the scene's end the bubble may be gone before the panel.

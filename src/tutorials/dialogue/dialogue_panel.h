@@ -1,6 +1,7 @@
 #pragma once
 
 #include "engine/base/event.h"
+#include "engine/base/function_ref.h"
 #include "engine/scene/component.h"
 #include "tutorials/dialogue/dialogue_data.h"
 #include "tutorials/dialogue/typing_bounce.h"
@@ -39,6 +40,8 @@ public:
     Event<const std::string&> OnDialogueComplete;
 
     void ShowLine(const std::string& channel, std::string text, SceneObject& target, DialogueTiming timing);
+    // Gives each bubble other words. One that had begun to type shows them whole, and stays to be read.
+    void Reword(FunctionRef<std::string(const std::string&)> reword);
     // At once, and without completion.
     void StopAllTracks();
     bool HasActiveDialogue() const;

@@ -80,6 +80,15 @@ TEST_F(Dialogue, AnInterruptionEndsWhatBothAreSaying) {
     EXPECT_THAT(Bubbles(), ElementsAre("Ouch!"));
 }
 
+TEST_F(Dialogue, WhatIsBeingSaidAndWhatWaitsFollowAChangeOfLanguage) {
+    const auto line = [](const char* key) { return LocalizationKit::GetLocalizedText("Dialogue", key); };
+    Say(Mode::Queue, line("Dialogue_Shop_01"), line("Dialogue_Win_01"));
+    Run(0.6);
+    Language::Shared().Select(Language::Shared().FindLocale("zh-Hans"));
+    EXPECT_THAT(Bubbles(), ElementsAre(line("Dialogue_Shop_01")));
+    EXPECT_TRUE(Hears("Win", 15));
+}
+
 TEST_F(Dialogue, EveryKindHasLinesInBothLanguages) {
     for (const char* language : {"en", "zh-Hans"}) {
         Start({.language = language});

@@ -2,7 +2,7 @@
 
 #include "core/language/localization_kit.h"
 #include "engine/language/language.h"
-#include "engine/platform/platform.h"
+#include "field/grid/input/input_helper.h"
 #include "engine/registry/register.h"
 #include "engine/render/camera.h"
 #include "engine/render/sprite.h"
@@ -270,7 +270,7 @@ void PopupModule::ShowTexts() const {
         return isLocalized && !key.empty() ? LocalizationKit::GetLocalizedText(table_, key) : raw;
     };
     if (!View()) return;
-    const bool isForTouch = Platform::IsMobile() && !localizedTouchContent.empty();
+    const bool isForTouch = InputHelper::IsTouchInUse() && !localizedTouchContent.empty();
     static_cast<TutorialPopupUI*>(View())->Setup(
         {.title = text(localizedTitle, rawTitle),
          .content = text(isForTouch ? localizedTouchContent : localizedContent, rawContent),
