@@ -28,6 +28,7 @@
 #include "skills/focus_lens_temporary_controller.h"
 #include "skills/skill_event_manager.h"
 #include "skills/skill_manager.h"
+#include "engine/input/input.h"
 #include "engine/ui/canvas/canvas_group.h"
 #include "testing/play_enemies.h"
 #include "testing/play_fixture.h"
@@ -139,7 +140,7 @@ TEST_F(Princess, AnswersAtOnceToKeysPointerAndJoystick) {
 
 TEST_F(Princess, StepsOutFromUnderUnitsThatAreBuiltOverHerAndRests) {
     StartOnOpenBoard(*this);
-    Her().TeleportTo(Board().GridPosToWorldPos({1, 1}) + Vector2{0.1f, 0.2f});
+    Her().TeleportTo(Board().GridPosToWorldPos({2, 2}) + Vector2{0.1f, 0.2f});
     for (int x = 0; x < 4; ++x)
         for (int y = 0; y < 4; ++y) PutUnit(*this, "T_Pistol", {x, y});
     Run(1.5);

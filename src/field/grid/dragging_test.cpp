@@ -382,6 +382,21 @@ TEST_F(Dragging, AClickPicksAndTheNextOneSetsDown) {
     EXPECT_EQ(UnitOnCell({9, 5}), &unit);
 }
 
+TEST_F(Dragging, AHandThatMovesOnWithinTheFrameStillPicksAndDropsWhereItPressed) {
+    StartOnOpenBoard(*this);
+    GridUnit& unit = PutUnit(*this, "T_Pistol", {1, 1});
+    const auto changeButtonAndMoveOn = [&](bool isDown, Vector2Int cell) {
+        Input::Shared().Push(KeyInput{key::kMouse0, isDown});
+        Input::Shared().Push(PointerInput{AimAtCell(cell).Pixel(World())});
+        Settle();
+    };
+    MoveTo(unit);
+    changeButtonAndMoveOn(true, {9, 3});
+    ASSERT_TRUE(Hand().IsHoldingUnit());
+    changeButtonAndMoveOn(false, {2, 6});
+    EXPECT_EQ(CellsHeldBy(unit), (std::vector<Vector2Int>{{9, 3}}));
+}
+
 TEST_F(Dragging, AFingerMovesAUnitToo) {
     StartOnOpenBoard(*this);
     GridUnit& unit = PutUnit(*this, "P_Spring", {1, 1});

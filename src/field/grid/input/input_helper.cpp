@@ -55,7 +55,11 @@ Vector3 InputHelper::InputPosition() {
     Touch touch;
     if (TryGetActiveTouch(touch)) return PlaceOf(touch);
     if (_activeFingerUp || HasTouches()) return _lastInputPosition;
-    const Vector2 mouse = Input::Shared().Pointer();
+    // A quick hand is far away by the end of the frame in which it pressed or let go.
+    const Input& input = Input::Shared();
+    const Vector2 mouse = input.MouseWentDown(0) ? input.MouseDownPlace(0)
+                          : input.MouseWentUp(0) ? input.MouseUpPlace(0)
+                                                 : input.Pointer();
     return {mouse.x, mouse.y, 0};
 }
 
