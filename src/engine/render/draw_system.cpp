@@ -11,6 +11,9 @@
 #include "engine/window/screen.h"
 
 namespace engine {
+
+// The ground may go dark; what stands or flies on it must stay easy to read.
+constexpr float kLeastFigureLight = 0.9f;
 namespace {
 
 // An entry's payload: an item's index, or the number of an inner block.
@@ -35,6 +38,7 @@ void DrawSystem::DrawPicture() {
     const Lights& lights = world_.Module<Lights>();
     lights_ = lights.IsEmpty() ? nullptr : &lights;
     lastLitRank_ = sorting_layers::RankOf(sorting_layers::IdOf("FG"));
+    firstFigureRank_ = sorting_layers::RankOf(sorting_layers::IdOf("Unit"));
     const Screen& screen = world_.Module<Screen>();
     device_->BeginPicture(screen.Width(), screen.Height(), static_cast<float>(world_.Clock().Time()),
                           PostVolume::Current(world_));
@@ -140,9 +144,13 @@ void DrawSystem::DrawItemOf(const DrawOrder::Entry& entry) {
     const std::size_t first = sink_.Vertices().size();
     item.owner_.Draw(sink_);
     if (!lights_ || !item.isLit || sorting_layers::RankOf(item.sortingLayer) > lastLitRank_) return;
+    const float least = sorting_layers::RankOf(item.sortingLayer) >= firstFigureRank_ ? kLeastFigureLight : 0;
     // By vertex: pictures are small beside what a lamp reaches.
-    for (Vertex& vertex : sink_.VerticesFrom(first))
-        vertex.color = vertex.color * lights_->At(vertex.position.XY());
+    for (Vertex& vertex : sink_.VerticesFrom(first)) {
+        const Color light = lights_->At(vertex.position.XY());
+        vertex.color = vertex.color * Color{std::max(light.r, least), std::max(light.g, least),
+                                            std::max(light.b, least), light.a};
+    }
 }
 
 Bitmap DrawSystem::Capture() {

@@ -79,7 +79,7 @@ private:
     std::uint64_t list_ = 0;
     // Null while the scene has no light.
     const Lights* lights_ = nullptr;
-    int lastLitRank_ = 0;
+    int firstFigureRank_ = 0, lastLitRank_ = 0;
 };
 
 }  // namespace engine

@@ -53,10 +53,14 @@ vec4 ShadeSprite() {
 #endif
 #if defined(USE_Outline) || defined(USE_Overlay)
     vec2 step = _OutlineWidth / vec2(textureSize(_MainTex, 0));
+    // Beyond the picture's edge lies its neighbour on the page, which must not get a line.
+    mat2 toPicture = mat2(dFdx(vUv1), dFdy(vUv1)) * inverse(mat2(dFdx(vUv0.xy), dFdy(vUv0.xy)));
     float around = 0.0;
     for (int i = 0; i < 8; ++i) {
         float angle = float(i) * 0.785398;
-        around = max(around, texture(_MainTex, vUv0.xy + vec2(cos(angle), sin(angle)) * step).a);
+        vec2 shift = vec2(cos(angle), sin(angle)) * step;
+        bool isBeyond = any(greaterThan(abs(vUv1 + toPicture * shift - 0.5), vec2(0.5)));
+        around = max(around, texture(_MainTex, vUv0.xy + shift).a * (isBeyond ? 0.0 : 1.0));
     }
     float line = around * _OutlineAlpha * clamp(max(_Outline, _Overlay), 0.0, 1.0) * _OutlineColor.a * vColor.a;
     c += vec4(_OutlineColor.rgb, 1.0) * line * (1.0 - c.a);

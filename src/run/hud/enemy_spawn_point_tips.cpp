@@ -32,6 +32,8 @@ namespace {
 
 // Half the board, in world units.
 constexpr Vector2 kHalfBoard{6, 4};
+// In canvas units: the row of flags, and a marker's arrow below it.
+constexpr float kRoomAtTop = 176;
 constexpr float kHoveredAlpha = 0.5f;
 constexpr double kFadeSeconds = 0.2;
 
@@ -69,8 +71,9 @@ void EnemySpawnPointTipUI::Pin() {
     if (!hasTargetWorldPosition_ || !panel) return;
     Camera* camera = CameraOf(Transform());
     Vector2 local;
-    if (ScreenToLocal(*panel, WorldToScreen(camera, targetWorldPosition_), camera, local))
-        Transform().MakeRect().SetAnchoredPosition(local);
+    if (!ScreenToLocal(*panel, WorldToScreen(camera, targetWorldPosition_), camera, local)) return;
+    Transform().MakeRect().SetAnchoredPosition(
+        {local.x, std::min(local.y, panel->LocalRect().YMax() - kRoomAtTop)});
 }
 
 void EnemySpawnPointTipUI::OnPointerEnter(PointerEvent*) {

@@ -245,8 +245,7 @@ void Slot::PinTooltipToPanelLeft(TooltipDisplayer& tooltip) const {
     if (SceneObject* panel = anchor->Owner().Object().FindChild("UnlockerPanel"))
         anchor = &panel->Transform().MakeRect();
     const Vector2 corner = WorldToScreen(CameraOf(anchor->Owner()), anchor->WorldCorners()[1]);
-    const Vector2 place =
-        GameUtils::ScreenPosToUIPos(corner, tooltip.PanelRect()->Owner().Parent()->MakeRect());
+    const Vector2 place = GameUtils::ScreenPosToUIPos(corner, *tooltip.PanelRect());
     tooltip.ApplyAnchoredLayoutAndFit({place + kPinnedTooltipOffset, {1, 1}}, true);
 }
 

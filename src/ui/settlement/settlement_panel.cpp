@@ -242,6 +242,9 @@ void SettlementPanel::BuildWTSPages() {
         wtsPagesRoot ? static_cast<std::size_t>(std::max(1, maxWtsElementCountPerPage)) : entries.size();
     for (std::size_t i = 0; i < entries.size(); ++i) {
         if (i % pageSize == 0) wtsPages_.push_back({CreateWTSPage(), {}});
+        // At a page's edge a divider has nothing to divide.
+        const bool isAtEdge = i % pageSize == 0 || (i + 1) % pageSize == 0;
+        if (isAtEdge && entries[i].EntryType == WTSEntryType::Divider) continue;
         Page& page = wtsPages_.back();
         if (SceneObject* item = CreateWTSEntry(entries[i], *page.object)) page.items.emplace_back(item);
     }
