@@ -40,12 +40,12 @@ REGISTER_TYPE(ShipSpark)
     .Field("minInterval", &ShipSpark::minInterval)
     .Field("maxInterval", &ShipSpark::maxInterval);
 REGISTER_TYPE(ShipExclamationMarkHint)
+    .Field("guideArea", &ShipExclamationMarkHint::guideArea)
     .Field("floatAmplitude", &ShipExclamationMarkHint::floatAmplitude)
     .Field("floatCycleDuration", &ShipExclamationMarkHint::floatCycleDuration);
 
 namespace {
 
-constexpr std::string_view kShipArea = "item";
 // A clip at no speed would never end.
 constexpr float kLeastPlaySpeed = 0.01f;
 
@@ -193,7 +193,7 @@ void ShipExclamationMarkHint::OnCreate() {
 void ShipExclamationMarkHint::OnEnable() {
     for (auto* event : {&CampDialogueTrigger::OnAreaTriggered, &CampDialogueTrigger::OnAreaReset})
         guideEvents_ += event->Subscribe([this](const std::string& areaKey) {
-            if (areaKey == kShipArea) Refresh();
+            if (areaKey == guideArea) Refresh();
         });
     Refresh();
     if (!SaveManager::TryGetExisting()) deferredRefresh_ = StartRoutine(RefreshOnceSavesExist());
@@ -205,7 +205,7 @@ Routine ShipExclamationMarkHint::RefreshOnceSavesExist() {
 }
 
 void ShipExclamationMarkHint::Refresh() {
-    isVisible_ = !CampDialogueTrigger::HasTriggeredArea(kShipArea);
+    isVisible_ = !CampDialogueTrigger::HasTriggeredArea(guideArea);
     if (auto* mark = TryGet<SpriteRenderer>()) mark->SetEnabled(isVisible_);
     if (!isVisible_) Transform().SetLocalPosition(baseLocalPosition_);
 }

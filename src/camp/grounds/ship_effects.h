@@ -92,6 +92,8 @@ private:
 // The mark that floats over the ship until the camp's guide has shown it.
 class ShipExclamationMarkHint : public Component {
 public:
+    // The altars have such a mark too: nobody can be rescued until their guide was heard.
+    std::string guideArea = "item";
     float floatAmplitude = 0.2f, floatCycleDuration = 1.2f;
 
     void OnCreate() override;

@@ -190,7 +190,11 @@ void SdlWindow::SetMode(WindowMode mode, Vector2Int size, double ratePerSecond) 
         case WindowMode::Maximized: SDL_MaximizeWindow(window_); break;
         case WindowMode::Windowed:
             SDL_RestoreWindow(window_);
-            if (hasSize) SDL_SetWindowSize(window_, size.x, size.y);
+            if (!hasSize || size.ToFloat() == UnitSize()) break;
+            SDL_SetWindowSize(window_, size.x, size.y);
+            // Grown from its corner, it would hang over the screen's edge.
+            const auto middle = static_cast<int>(SDL_WINDOWPOS_CENTERED_DISPLAY(static_cast<Uint32>(Display())));
+            SDL_SetWindowPosition(window_, middle, middle);
             break;
     }
 }
