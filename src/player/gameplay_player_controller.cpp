@@ -208,7 +208,8 @@ void GameplayPlayerController::StepOutFromUnderUnits() {
     std::optional<Vector2> nearest;
     for (std::int32_t y = -1; y <= map->mapSize.y; ++y)
         for (std::int32_t x = -1; x <= map->mapSize.x; ++x) {
-            if (const GridTile* tile = map->GetTileByGridPos({x, y}); tile && !IsFreeForPlayer(tile)) continue;
+            if (const GridTile* tile = map->GetTileByGridPos({x, y}); tile && !IsFreeForPlayer(tile))
+                continue;
             const Vector2 place = corner + Vector2Int{x, y}.ToFloat() * pitch;
             if (!nearest || Distance(place, here) < Distance(*nearest, here)) nearest = place;
         }

@@ -193,7 +193,8 @@ void SdlWindow::SetMode(WindowMode mode, Vector2Int size, double ratePerSecond) 
             if (!hasSize || size.ToFloat() == UnitSize()) break;
             SDL_SetWindowSize(window_, size.x, size.y);
             // Grown from its corner, it would hang over the screen's edge.
-            const auto middle = static_cast<int>(SDL_WINDOWPOS_CENTERED_DISPLAY(static_cast<Uint32>(Display())));
+            const auto middle =
+                static_cast<int>(SDL_WINDOWPOS_CENTERED_DISPLAY(static_cast<Uint32>(Display())));
             SDL_SetWindowPosition(window_, middle, middle);
             break;
     }

@@ -16,8 +16,8 @@
 #include "engine/ui/pointer/pointer_event.h"
 #include "engine/ui/text/label.h"
 #include "engine/ui/widgets/button.h"
-#include "run/hud/sprite_alpha_progress_outline.h"
 #include "field/grid/input/input_helper.h"
+#include "run/hud/sprite_alpha_progress_outline.h"
 #include "run/loop/level_manager.h"
 
 #include <algorithm>
@@ -182,7 +182,8 @@ void EndlessVictoryLongPress::UpdateTip() {
         HideTip();
     }
     // No exit is told when the sign is pulled up from under a resting pointer.
-    if (!ContainsScreenPoint(Transform().MakeRect(), InputHelper::InputPosition().XY(), CameraOf(Transform())))
+    if (!ContainsScreenPoint(Transform().MakeRect(), InputHelper::InputPosition().XY(),
+                             CameraOf(Transform())))
         isPointerInside_ = false;
     const bool isWanted = previewBubble || (isPointerInside_ && CanFinishEndlessRun());
     if (isWanted && !isTipDisplayed_ && hold_ == Hold::Idle) ShowTipIfAvailable(previewBubble);

@@ -75,8 +75,8 @@ struct DialogueLine {
                                       SceneObject* target = nullptr);
     // Entries of a longer prefix don't count.
     static int CountEntries(std::string_view keyPrefix);
-    // The words of one bubble, spoken in the language with that code, in the selected one. Words that no table
-    // holds stay as they are.
+    // The words of one bubble, spoken in the language with that code, in the selected one. Words that no
+    // table holds stay as they are.
     static std::string Translate(const std::string& spoken, std::string_view localeCode);
 };
 

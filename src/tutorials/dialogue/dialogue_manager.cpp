@@ -2,9 +2,9 @@
 
 #include "catalog/black_board/game_black_board.h"
 #include "engine/base/format.h"
+#include "engine/language/language.h"
 #include "engine/registry/register.h"
 #include "field/entities/player_controller.h"
-#include "engine/language/language.h"
 #include "tutorials/dialogue/dialogue_panel.h"
 
 namespace game {

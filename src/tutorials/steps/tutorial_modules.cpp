@@ -2,13 +2,13 @@
 
 #include "core/language/localization_kit.h"
 #include "engine/language/language.h"
-#include "field/grid/input/input_helper.h"
 #include "engine/registry/register.h"
 #include "engine/render/camera.h"
 #include "engine/render/sprite.h"
 #include "engine/scene/rect_transform.h"
 #include "engine/ui/canvas/canvas.h"
 #include "engine/ui/canvas/points.h"
+#include "field/grid/input/input_helper.h"
 #include "tutorials/steps/tutorial_manager.h"
 #include "tutorials/steps/tutorial_triggers.h"
 

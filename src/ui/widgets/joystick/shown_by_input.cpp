@@ -6,9 +6,9 @@
 
 namespace game {
 
-// Shows its part of the interface only to one kind of player: the stick to fingers, key caps to the others. It
-// follows what was used last, since a laptop has both. It fades the object and leaves it active, so whoever
-// else switches that on and off isn't disturbed.
+// Shows its part of the interface only to one kind of player: the stick to fingers, key caps to the others.
+// It follows what was used last, since a laptop has both. It fades the object and leaves it active, so
+// whoever else switches that on and off isn't disturbed.
 class ShownByInput final : public Component {
 public:
     bool isForTouch = true;
