@@ -186,13 +186,6 @@ void GameplayPlayerController::ClimbOutWhenShutIn() {
         particles->PlayOneShot(ParticleEffectId::OnTowerPlace, BodyPosition());
 }
 
-// ---- being built over
-
-void GameplayPlayerController::OnFixedUpdate() {
-    PlayerController::OnFixedUpdate();
-    if (isMainPlayer && LevelManager::CurrentState() == LevelState::Shop) StepOutFromUnderUnits();
-}
-
 // One unit pushes her out by itself. Several that touch only hand her to each other, without end.
 void GameplayPlayerController::StepOutFromUnderUnits() {
     const auto* map = GridMapManager::TryGetExisting();
