@@ -186,6 +186,11 @@ void GameplayPlayerController::ClimbOutWhenShutIn() {
         particles->PlayOneShot(ParticleEffectId::OnTowerPlace, BodyPosition());
 }
 
+void GameplayPlayerController::OnFixedUpdate() {
+    PlayerController::OnFixedUpdate();
+    if (isMainPlayer && LevelManager::CurrentState() == LevelState::Shop) StepOutFromUnderUnits();
+}
+
 // One unit pushes her out by itself. Several that touch only hand her to each other, without end.
 void GameplayPlayerController::StepOutFromUnderUnits() {
     const auto* map = GridMapManager::TryGetExisting();
