@@ -264,6 +264,19 @@ TEST_F(Checkpoint, ATrapKeepsWhatItHasGrownByDestructions) {
     EXPECT_EQ(TowerOn(kGun).ReadPropertyValue(EUnitProperty::Atk), grown);
 }
 
+TEST_F(Checkpoint, WhatAManaCanEarnsInAShopWaitsForTheNextOne) {
+    StartOnOpenBoard(*this);
+    const float attack = PutTower(*this, "T_Pistol", kGun).ReadPropertyValue(EUnitProperty::Atk);
+    PutGene(*this, "P_ManaWateringCan", {kGun.x - 1, kGun.y})
+        .UnitState()
+        ->SetMechanismValue("Gene.ManaWateringCan.PendingLayers", 3);
+    ASSERT_NO_FATAL_FAILURE(ExpectTheSameAfterContinuing());
+    ASSERT_NO_FATAL_FAILURE(WinTheFight());
+    Level().SkipRound(1);
+    Run(1);
+    EXPECT_GT(TowerOn(kGun).ReadPropertyValue(EUnitProperty::Atk), attack);
+}
+
 TEST_F(Checkpoint, StatisticsOutliveTheirTowersAndNoNewUnitInheritsThem) {
     StartOnOpenBoard(*this);
     const std::int32_t sold = PutTower(*this, "T_Pistol", kGun).Persistence()->EntityID() + 5000;

@@ -15,6 +15,7 @@
 #include "mechanics/genes/mana_gene_bindings.h"
 #include "mechanics/genes/mana_resource_service.h"
 #include "mechanics/weight/weight_manager.h"
+#include "save/save_manager.h"
 
 namespace game {
 
@@ -129,6 +130,8 @@ public:
         SetPendingLayers(AddSaturating(pendingLayers_, CountCombatMana(amount)));
     }
     void OnShopEntered() override {
+        // A continued shop has had its due; what the can has earned since is for the next one.
+        if (SaveManager::IsRunBeingRestored()) return;
         const std::int32_t bonus = PendingAttackBonus();
         accumulatedMana_ = 0;
         SetPendingLayers(0);
