@@ -101,7 +101,9 @@ void CampVisitor::WalkTo(Vector2 goal) {
 void CampVisitor::WalkUpTo(const Component& thing, FunctionRef<bool()> isInReach) {
     const Vector2 middle = thing.Transform().Position().XY();
     WalkTo(middle);
-    if (!isInReach()) player_.WalkTowards(middle - Here());
+    player_.WalkTowards(middle - Here());
+    // At the very edge of a reach, she may be out of it again when the key is pressed.
+    game_.Step(3);
     const bool hasReached = game_.RunUntil(isInReach, 0.5);
     player_.WalkTowards({});
     if (!hasReached)
