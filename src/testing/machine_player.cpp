@@ -56,7 +56,7 @@ struct MachinePlayer::Manner {
     static const Manner& Of(PlayerSkill skill) {
         static const Manner manners[] = {
             {{.error = 0.5f}, 1, 0, 0, false},
-            {{.heedsLinks = true, .recipesKnown = 0.8f, .mostReplaced = 1, .error = 0.6f}, 3, 2, 0.5f, false},
+            {{.heedsLinks = true, .recipesKnown = 0.7f, .mostReplaced = 1, .error = 0.6f}, 3, 2, 0.5f, false},
             {{.turns = true,
               .heedsLinks = true,
               .matchesGenes = true,
