@@ -277,6 +277,32 @@ TEST_F(Checkpoint, WhatAManaCanEarnsInAShopWaitsForTheNextOne) {
     EXPECT_GT(TowerOn(kGun).ReadPropertyValue(EUnitProperty::Atk), attack);
 }
 
+TEST_F(Checkpoint, ACoinGunFollowsThePricesOfItsNeighbours) {
+    StartOnOpenBoard(*this);
+    const TowerBase& gun = PutTower(*this, "T_CoinGunJackpot", kGun);
+    FieldItem* const neighbours[] = {&PutGene(*this, "P_PiggyBank", {kGun.x - 1, kGun.y}),
+                                     &PutTower(*this, "T_CoinGunJackpot", {kGun.x + 1, kGun.y})};
+    for (FieldItem* neighbour : neighbours) {
+        const float attack = gun.ReadPropertyValue(EUnitProperty::Atk);
+        neighbour->SetReward(neighbour->Reward() + 2);
+        Step();
+        EXPECT_EQ(gun.ReadPropertyValue(EUnitProperty::Atk), attack + 2) << neighbour->ContentId();
+    }
+    ExpectTheSameAfterContinuing();
+}
+
+TEST_F(Checkpoint, APhantomBoxEarnsManaOnlyInTheFight) {
+    StartOnOpenBoard(*this);
+    PutTower(*this, "T_Pistol", kGun);
+    const UnitState& box = *PutGene(*this, "P_PhantomManaBox", {kGun.x + 1, kGun.y}).UnitState();
+    Level().SwitchState(LevelState::Combat);
+    ASSERT_TRUE(RunUntil([&] { return box.ReadMana() > 0; }, 15));
+    WinFight(*this);
+    WaitForState(*this, LevelState::Loot);
+    const std::int64_t earned = box.ReadMana();
+    EXPECT_FALSE(RunUntil([&] { return box.ReadMana() != earned; }, 15));
+}
+
 TEST_F(Checkpoint, StatisticsOutliveTheirTowersAndNoNewUnitInheritsThem) {
     StartOnOpenBoard(*this);
     const std::int32_t sold = PutTower(*this, "T_Pistol", kGun).Persistence()->EntityID() + 5000;

@@ -190,6 +190,11 @@ void GuardPhantomService::Start(TowerBase* tower) {
     if (LevelManager* level = LevelManager::TryGetExisting()) {
         subscriptions_ += level->OnCombatStart.Subscribe([this] { HandleCombatStart(); });
         subscriptions_ += level->OnCombatEnd.Subscribe([this] { HandleCombatEnd(); });
+        // Links are made anew while a fight's end is being announced, and a spawner that is born then has
+        // missed the announcement.
+        subscriptions_ += LevelManager::OnSwitchLevelState.Subscribe([this](LevelState state) {
+            if (isCombatActive_ && state != LevelState::Combat) HandleCombatEnd();
+        });
     }
     if (LevelManager::CurrentState() == LevelState::Combat) HandleCombatStart();
     registry_.Register(*this);

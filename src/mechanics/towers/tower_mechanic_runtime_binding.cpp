@@ -7,6 +7,7 @@
 #include "economy/virtual_coin_manager.h"
 #include "engine/base/cleanup_batch.h"
 #include "field/bullets/bullet_collision_relays.h"
+#include "field/entities/gene_base.h"
 #include "field/entities/tower_attack_solver_bullet.h"
 #include "mechanics/weight/weight_manager.h"
 
@@ -78,6 +79,15 @@ void Binding::Activate() {
         Listen(Tower->OnOverheal, &Binding::OnOverheal);
     if (Is(Kind::AttackByArmor, Kind::HeavyAegisGun, Kind::GoldenWall))
         Listen(Tower->OnTowerArmorChanged, &Binding::OnArmorChanged);
+    if (Is(Kind::AttackByNeighborSellValue, Kind::AttackByCoinAndNeighborSellValue)) {
+        // A piggy bank's price grows while its links stay as they are.
+        const auto onPriceChanged = [this](const FieldItem* item) {
+            const auto self = shared_from_this();
+            if (Tower && Tower->HasLink(item)) RefreshNeighborSellAttackBonus();
+        };
+        subscriptions_.Add(TowerBase::OnRewardChanged.Subscribe(onPriceChanged));
+        subscriptions_.Add(GeneBase::OnRewardChanged.Subscribe(onPriceChanged));
+    }
 
     if (TowerAttackSolver_Bullet* solver = Solver()) ActivateAttackMechanic(*solver);
     RefreshTowerSpike();
