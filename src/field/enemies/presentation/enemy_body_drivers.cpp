@@ -37,6 +37,15 @@ std::optional<Color> TryGetElementalColor(DamageType type) {
     return std::nullopt;
 }
 
+// The shader mixes the body toward the overlay, so a dark one would swallow the figure: only its hue is kept.
+Color Brightened(const Color& color) {
+    constexpr float kLeastPeak = 0.9f, kLeastChannel = 0.15f;
+    const float peak = std::max({color.r, color.g, color.b});
+    if (peak <= 0 || peak >= kLeastPeak) return color;
+    const auto lift = [&](float channel) { return kLeastChannel + (kLeastPeak - kLeastChannel) * channel / peak; };
+    return {lift(color.r), lift(color.g), lift(color.b), color.a};
+}
+
 template <class Change>
 void ChangeProperties(SpriteRenderer* renderer, Change change) {
     if (!renderer) return;
@@ -81,7 +90,7 @@ void EnemyBodyShaderEffectDriver::ApplyNormalHit(float elapsed) {
 void EnemyBodyShaderEffectDriver::ApplyElementalTint(const Color& color, float elapsed) {
     ChangeProperties(renderer_.Get(), [&](PropertySet& values) {
         values.Remove(kBlendAmount);
-        values.SetColor(kOverlayColor, color);
+        values.SetColor(kOverlayColor, Brightened(color));
         values.SetFloat(kOverlayAmount, kElementalOverlayAmount * (1 - Clamp01(elapsed)));
     });
 }
