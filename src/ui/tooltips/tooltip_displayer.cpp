@@ -15,6 +15,8 @@
 #include "engine/window/screen.h"
 #include "run/loop/level_manager.h"
 #include "run/modes/survivor_weapon_slot.h"
+#include "skills/hud/skill_inventory_system.h"
+#include "skills/skill_ui_manager.h"
 #include "ui/tooltips/tooltip_layout.h"
 
 namespace game {
@@ -47,6 +49,27 @@ void SnapToPixels(RectTransform& panel) {
     const Vector2 snapped{std::nearbyint(point.x), std::nearbyint(point.y)};
     if ((snapped - point).SquaredLength() >= 1e-4f)
         MovePivotTo(panel, GameUtils::ScreenPosToUIPos(snapped, panel));
+}
+
+// How far the skill buttons reach up into the panel's parent, which leaves room for one row of them only.
+float HeightOfSkillButtonsIn(const RectTransform& panel) {
+    const SkillUIManager* skills = SkillUIManager::TryGetExisting();
+    const SkillInventorySystem* inventory = skills ? skills->SkillInventorySystem() : nullptr;
+    SceneObject* buttons = inventory ? inventory->activeSkillPanel.Get() : nullptr;
+    const RectTransform* area = panel.Owner().Parent() ? panel.Owner().Parent()->TryRect() : nullptr;
+    if (!buttons || !buttons->IsActive() || !area) return 0;
+    float height = 0;
+    for (int i = 0; i < buttons->ChildCount(); ++i) {
+        const SceneObject& button = buttons->Child(i);
+        const RectTransform* rect = button.Transform().TryRect();
+        if (!rect || !button.IsActiveSelf()) continue;
+        // Without the button's own scale, which bounces when it is used.
+        const Vector3 top = buttons->Transform().PointToWorld(button.Transform().LocalPosition() +
+                                                              Vector3{0, rect->LocalRect().YMax(), 0});
+        const Vector2 onScreen = WorldToScreen(CameraOf(button.Transform()), top);
+        height = std::max(height, GameUtils::ScreenPosToUIPos(onScreen, panel).y - area->LocalRect().y);
+    }
+    return std::round(height);
 }
 
 }  // namespace
@@ -102,7 +125,7 @@ void TooltipDisplayer::SetPos(Vector2 screenPos) {
     } else {
         const Vector2 corner{1, 0};
         isTooltipDisplayedOnRightSide_ = false;
-        ApplyAnchoredLayoutAndFit({{-boundary.x, boundary.y}, corner, corner, corner}, true);
+        ApplyAnchoredLayoutAndFit({{-boundary.x, boundary.y + HeightOfSkillButtonsIn(*PanelRect())}, corner, corner, corner}, true);
     }
 }
 

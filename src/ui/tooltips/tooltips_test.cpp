@@ -20,6 +20,8 @@
 #include "field/grid/grid_tile.h"
 #include "field/grid/grid_unit.h"
 #include "testing/play_enemies.h"
+#include "skills/hud/skill_inventory_system.h"
+#include "testing/play_skills.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
 #include "testing/play_shop.h"
@@ -214,6 +216,20 @@ TEST_F(Tooltips, InAFightItStandsInTheCornerAndFollowsTheUnitsHealth) {
     EXPECT_EQ(TowerPanel().HpText->Text(), ToText(wall.Hp()));
     EXPECT_GT(ScreenBounds(TowerPanel()).x, 900);
     EXPECT_NE(TextOf(TowerPanel()).find("Ignores hits: 20%"), std::string::npos);
+}
+
+TEST_F(Tooltips, InAFightItStaysAboveASecondRowOfSkillButtons) {
+    StartOnOpenBoard(*this);
+    PutTower(*this, "T_Pistol", kRight);
+    for (const char* id : {"S_Radar", "S_Coal"}) GrantSkill(*this, id);
+    StartQuietFight(*this);
+    Run(2);
+    Hover(AimAtCell(kRight));
+    ExpectWholeAndOnScreen(TowerPanel());
+    const SceneObject& buttons = *Find<SkillInventorySystem>().activeSkillPanel;
+    ASSERT_GE(buttons.ChildCount(), 3);
+    for (int i = 0; i < buttons.ChildCount(); ++i)
+        EXPECT_GE(ScreenBounds(TowerPanel()).y, ScreenBounds(*buttons.Child(i).Transform().TryRect()).YMax());
 }
 
 TEST_F(Tooltips, AGenesOwnFigureGetsABadgeOfTwoLines) {
