@@ -11,6 +11,7 @@
 #include "field/bullets/bullet_trail_visual.h"
 #include "field/entities/player_controller.h"
 #include "presentation/audio/audio_manager.h"
+#include "presentation/effects/muzzle_flashes.h"
 
 namespace game {
 
@@ -114,6 +115,8 @@ std::optional<ProjectileHitRuleSpec> DefaultWeapon::TryBuildAttackHitRule() cons
 
 void DefaultWeapon::OnAttackFeedback() {
     if (playerController_) playerController_->PlayAttackFeedback();
+    if (auto* flashes = MuzzleFlashes::TryGetExisting(); flashes && firePoint && weaponName == GunWeaponId)
+        flashes->Show(firePoint->Position().XY(), lastShootDir_.XY());
     Audio::AudioManager::Instance().PlayOneShotSFX(weaponName == GunWeaponId
                                                        ? AudioKey::_SFX_Character_Char_Gun
                                                        : AudioKey::_SFX_Character_Char_MagicWand);

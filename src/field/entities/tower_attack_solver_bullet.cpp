@@ -14,7 +14,9 @@
 #include "field/bullets/bullet_template_asset.h"
 #include "field/bullets/bullet_world_driver.h"
 #include "field/entities/tower_base.h"
+#include "field/grid/grid_unit.h"
 #include "mechanics/towers/guard_tower_runtime_query.h"
+#include "presentation/effects/muzzle_flashes.h"
 #include "run/modes/survivor_weapon_slot.h"
 #include "skills/bonds/skill_bond_combat_effects.h"
 #include "skills/catalogue/global_bonus_skills.h"
@@ -72,6 +74,13 @@ Vector2 Turned(Vector2 direction, float degrees) {
 
 float RandomSpread(float widthDegrees) {
     return widthDegrees * (Random::Shared().Unit() - 0.5f);
+}
+
+void ShowMuzzleFlash(TowerBase& tower, const BulletTemplateAsset& bullet, Vector2 origin, Vector2 direction) {
+    MuzzleFlashes* flashes = MuzzleFlashes::TryGetExisting();
+    if (!flashes || bullet.kind != BulletKind::Projectile || !bullet.sprite) return;
+    const bool hasToken = tower.gridUnit && !SurvivorWeaponSlot::IsHeld(&tower.Object());
+    flashes->Show(origin, direction, bullet.sprite.Get(), hasToken ? tower.gridUnit->CellsGroup() : nullptr);
 }
 
 }  // namespace
@@ -434,6 +443,7 @@ bool TowerAttackSolver_Bullet::TrySpawnRuntimeBullet(SceneObject* bulletTemplate
     request.SpawnPosition = spawnPosition.XY();
     request.Direction = direction;
     request.BulletLayer = bulletTemplate->Layer();
+    ShowMuzzleFlash(*tower, *resolved, request.SpawnPosition, direction);
     return BulletWorldDriver::Spawn(request) != nullptr;
 }
 

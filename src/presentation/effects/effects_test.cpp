@@ -15,6 +15,7 @@
 #include "presentation/effects/classified_safe_open_effect.h"
 #include "presentation/effects/ghost_trail.h"
 #include "presentation/effects/lightning_fx.h"
+#include "presentation/effects/muzzle_flashes.h"
 #include "presentation/effects/particle_manager.h"
 #include "presentation/effects/pooled_laser_line_visual.h"
 #include "presentation/effects/sprite_glow_controller.h"
@@ -341,6 +342,18 @@ TEST_F(Effects, HitsOfOneFrameBecomeOneNumberAndTrueDamageIsAnOrdinaryOne) {
     using enum EFloatingTextType;
     EXPECT_EQ(shown,
               (decltype(shown){{"12", EnemyNormalHurt}, {"30", EnemyNormalHurt}, {"4", EnemyPoisonHurt}}));
+}
+
+TEST_F(Effects, AFanOfShotsFlashesOnceAtTheEdgeOfItsGun) {
+    const Vector2 middle = PutTower(*this, "T_ShotGun", {2, 6}).Transform().Position().XY();
+    StartQuietFight(*this);
+    CeaseFire(*this);
+    PutDummy(*this, middle - Vector2{2, 0});
+    const MuzzleFlashes& flashes = Find<MuzzleFlashes>();
+    ASSERT_TRUE(RunUntil([&] { return flashes.glow->LiveCount() > 0; }));
+    ASSERT_EQ(flashes.glow->LiveCount(), 1);
+    EXPECT_NEAR(flashes.glow->Particles().front().position.x, middle.x - 1, 0.1);
+    EXPECT_TRUE(RunUntil([&] { return flashes.glow->LiveCount() + flashes.flame->LiveCount() == 0; }, 0.5));
 }
 
 }  // namespace

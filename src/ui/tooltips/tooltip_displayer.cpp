@@ -125,7 +125,8 @@ void TooltipDisplayer::SetPos(Vector2 screenPos) {
     } else {
         const Vector2 corner{1, 0};
         isTooltipDisplayedOnRightSide_ = false;
-        ApplyAnchoredLayoutAndFit({{-boundary.x, boundary.y + HeightOfSkillButtonsIn(*PanelRect())}, corner, corner, corner}, true);
+        ApplyAnchoredLayoutAndFit(
+            {{-boundary.x, boundary.y + HeightOfSkillButtonsIn(*PanelRect())}, corner, corner, corner}, true);
     }
 }
 

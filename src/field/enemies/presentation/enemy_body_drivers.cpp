@@ -42,7 +42,9 @@ Color Brightened(const Color& color) {
     constexpr float kLeastPeak = 0.9f, kLeastChannel = 0.15f;
     const float peak = std::max({color.r, color.g, color.b});
     if (peak <= 0 || peak >= kLeastPeak) return color;
-    const auto lift = [&](float channel) { return kLeastChannel + (kLeastPeak - kLeastChannel) * channel / peak; };
+    const auto lift = [&](float channel) {
+        return kLeastChannel + (kLeastPeak - kLeastChannel) * channel / peak;
+    };
     return {lift(color.r), lift(color.g), lift(color.b), color.a};
 }
 
