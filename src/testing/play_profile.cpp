@@ -14,6 +14,7 @@
 #include "field/entities/player_controller.h"
 #include "field/entities/tower_base.h"
 #include "field/entities/unit_persistence_binding.h"
+#include "mechanics/links/gameplay_coating_service.h"
 #include "mechanics/weight/weight_manager.h"
 #include "player/weapon_manager.h"
 #include "run/difficulty/run_difficulty_state.h"
@@ -127,9 +128,11 @@ void DescribeUnits(RunDescription& entries) {
             if (const auto* other = dynamic_cast<const FieldItem*>(link.Get()))
                 links.insert(other->ContentId());
         // A rangefinder counts whole tiles to the princess, whom a nudge may take across the line. The air
-        // freshener counts the empty cells anew as each fight begins, whatever it shows before.
+        // freshener counts the empty cells anew as each fight begins, whatever it shows before. A kinetic
+        // coating keeps what her last walk gave until the next fight has measured one; that is never saved.
         const bool isAttackSettled =
-            !links.contains("P_Rangefinder") && !SkillManager::Instance()->FindSkillById("S_AirFreshener");
+            !links.contains("P_Rangefinder") && !SkillManager::Instance()->FindSkillById("S_AirFreshener") &&
+            unit->Coatings()->GetExistingCoatingID(&unit->Object()) != "P_KineticCoating";
         for (const EUnitProperty property : properties)
             if (property != EUnitProperty::Atk || isAttackSettled)
                 text += Format(", {0} {1:0.###}", EnumName(property), unit->ReadPropertyValue(property));
