@@ -121,7 +121,16 @@ void TooltipDisplayer::SetPos(Vector2 screenPos) {
     } else if (state == LevelState::Shop) {
         const Vector2 point = ToParent(screenPos);
         isTooltipDisplayedOnRightSide_ = point.x < 0;
-        ApplyAnchoredLayoutAndFit({isTooltipDisplayedOnRightSide_ ? point - offset : point + offset}, true);
+        Vector2 shift = isTooltipDisplayedOnRightSide_ ? -offset : offset;
+        // Near an edge, as in the storage box, the panel would be pushed back over its own item.
+        if (const RectTransform* area = SafeAreaRect ? SafeAreaRect->Transform().TryRect() : nullptr) {
+            const Rect safe = area->LocalRect();
+            const float room = (shift.x < 0 ? point.x - safe.x : safe.XMax() - point.x) - boundary.x;
+            const float needed = PanelRect()->Size().x * GetDesignPanelScale().x + kGapToPoint;
+            // The offers lie below the safe area, where no panel covers them.
+            if (room < needed && safe.Contains(point)) shift.x = -shift.x;
+        }
+        ApplyAnchoredLayoutAndFit({point + shift}, true);
     } else {
         const Vector2 corner{1, 0};
         isTooltipDisplayedOnRightSide_ = false;

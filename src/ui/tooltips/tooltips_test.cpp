@@ -19,6 +19,7 @@
 #include "field/grid/grid_map_manager.h"
 #include "field/grid/grid_tile.h"
 #include "field/grid/grid_unit.h"
+#include "field/grid/input/input_helper.h"
 #include "skills/hud/skill_inventory_system.h"
 #include "testing/play_enemies.h"
 #include "testing/play_fixture.h"
@@ -133,7 +134,8 @@ TEST_F(Tooltips, OffersStoredItemsAndObstaclesHaveOneToo) {
     SavePicture("tooltip-offer");
 
     Hover(DropIntoTray(*this, "P_Scope"));
-    EXPECT_TRUE(GenePanel().IsShown());
+    ExpectWholeAndOnScreen(GenePanel());
+    EXPECT_LT(ScreenBounds(GenePanel()).XMax(), InputHelper::InputPosition().x) << "It covers its item.";
     Hover(PutObstacle(*this, GameBlackBoard::Instance()->GetAllObstaclesID().front(), kRight));
     EXPECT_NE(TextOf(GenePanel()).find("障碍物"), std::string::npos);
 }
