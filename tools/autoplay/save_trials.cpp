@@ -67,9 +67,14 @@ JsonValue DescribeSavedRuns(const MainProgressData& profile, SaveManager& saves)
     if (profile.CurrencyBalance() != credited)
         ThrowInvalidOperation(Format("The runs have earned {0} crystals, but the profile holds {1}.",
                                      credited, profile.CurrencyBalance()));
-    if (const auto run = saves.TryReadRunCheckpoint(); run && !runs.Find(run->RunId()))
-        runs.Set(run->RunId(),
-                 JsonValue::Object{{"crystals", run->EarnedCurrency()}, {"round", run->Round()}});
+    if (const auto run = saves.TryReadRunCheckpoint()) {
+        // A kill between paying a defeat and deleting its file leaves a run that can be continued; the ledger
+        // then pays only what it earns beyond.
+        const JsonValue* paid = runs.Find(run->RunId());
+        const std::int32_t crystals =
+            std::max(run->EarnedCurrency(), paid ? paid->Find("crystals")->AsInt32() : 0);
+        runs.Set(run->RunId(), JsonValue::Object{{"crystals", crystals}, {"round", run->Round()}});
+    }
     return runs;
 }
 
