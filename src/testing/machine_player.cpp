@@ -479,6 +479,11 @@ const SettlementPanel& WaitForSettlement(GameDriver& game) {
     game.Run(1);
     if (!game.RunUntil([&] { return !settlement.IsEntering(); }, 30))
         ThrowInvalidOperation("The settlement doesn't come to rest.");
+    // Somebody may have hidden the window to look at the board.
+    if (const SceneObject& showsWindow = settlement.closeButton->Object(); showsWindow.IsActive()) {
+        game.Click(showsWindow);
+        game.Run(1);
+    }
     return settlement;
 }
 
