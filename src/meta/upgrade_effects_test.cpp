@@ -134,7 +134,14 @@ TEST_F(UpgradeEffects, ThoseOfShopLootAndLandActFromTheProfile) {
     ASSERT_TRUE(SaveManager::Instance()->SaveMainProgressFrom(
         bought, {MainProgressField::UnlockedMetaProgress, MainProgressField::MetaProgressLevels}));
 
-    for (const auto& [id, measure] : PlayFirstNight()) EXPECT_GT(measure, without.at(id)) << id;
+    const Measures with = PlayFirstNight();
+    for (const auto& [id, measure] : with) EXPECT_GT(measure, without.at(id)) << id;
+
+    // No level may promise more land than the board has to give. A stone may lie on one of the tiles.
+    const MetaProgressDataSO& pioneer = *GameBlackBoard::Instance()->GetMetaProgressData("BorderPioneer");
+    const std::vector<float> promised =
+        MetaProgressDataSO::ParseAttributeValues(pioneer.GetMechParamsForLevel(pioneer.GetMaxLevel()));
+    EXPECT_NEAR(with.at(pioneer.ID) - without.at(pioneer.ID), promised.at(0), 1);
 }
 
 TEST_F(UpgradeEffects, ThoseOfCraftingActOnWhatIsCombined) {
