@@ -6,6 +6,7 @@
 #include "combat/unit_state/state/unit_state.h"
 #include "economy/shop_item.h"
 #include "economy/storage_box_item.h"
+#include "engine/content/assets.h"
 #include "engine/language/language.h"
 #include "engine/registry/type_info.h"
 #include "engine/scene/rect_transform.h"
@@ -262,6 +263,17 @@ TEST_F(Tooltips, EverySpecialBadgeHasItsUnitAndEveryExplanationItsText) {
                                                                 static_cast<MechanismExplanationType>(type))))
                 << type;
     }
+}
+
+TEST_F(Tooltips, EveryTagOfAnItemHasItsPicture) {
+    Start();
+    const auto pictures = Load<TooltipTagConfigSO>("SO/Tooltip/TooltipTagConfigSO");
+    const auto check = [&](const auto& item) {
+        for (const EItemTag tag : item->Tags) EXPECT_TRUE(pictures->GetTagSprite(tag)) << item->ID;
+    };
+    const GameBlackBoard& content = *GameBlackBoard::Instance();
+    for (const std::string& id : content.GetAllTowersID()) check(content.GetTowerData(id));
+    for (const std::string& id : content.GetAllGenesID()) check(content.GetGeneData(id));
 }
 
 class EveryTooltip : public Tooltips, public testing::WithParamInterface<PlayOptions> {};
