@@ -11,6 +11,7 @@
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
 #include "testing/play_run.h"
+#include "testing/play_skills.h"
 #include "testing/play_units.h"
 
 #include <numeric>
@@ -104,6 +105,17 @@ TEST_F(Hearing, ARoundIsHeardAndAHundredDeathsAtOnceDontClip) {
     EXPECT_EQ(EnemiesOnField().size(), 4u);
     EXPECT_GT(deaths.peak, 0.05f);
     EXPECT_LT(deaths.peak, 1);
+}
+
+TEST_F(Hearing, AButtonOfTheLootClicks) {
+    StartAtFirstShop(*this);
+    SkipToLoot(*this);
+    OpenChest(*this);
+    Sounds().SetBGMVolume(0);
+    Record();
+    EXPECT_LT(Listen(1).peak, 0.001f);
+    Click(Find("HideButton/OpenEye"));
+    EXPECT_GT(Listen(0.3).peak, 0.02f);
 }
 
 TEST_F(Hearing, TheOlderPlayerIsHeardAndObeysTheVolumes) {
