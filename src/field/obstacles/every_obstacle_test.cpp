@@ -7,6 +7,7 @@
 #include "economy/storage_box_controller.h"
 #include "engine/base/test_mode.h"
 #include "engine/content/assets.h"
+#include "engine/language/language.h"
 #include "field/bullets/bullet_runtime.h"
 #include "field/entities/obstacle_base.h"
 #include "field/grid/grid_unit.h"
@@ -27,7 +28,9 @@
 #include "testing/skill_stage.h"
 
 #include <algorithm>
+#include <cmath>
 #include <map>
+#include <regex>
 #include <set>
 
 namespace game {
@@ -398,6 +401,23 @@ TEST(ObstacleTable, HasARowForEachRecord) {
         EXPECT_TRUE(std::ranges::any_of(kTrials, [&](const ObstacleTrial& row) {
             return row.id == record->ID;
         })) << record->ID;
+}
+
+TEST(ObstacleTable, ItsWordsNameTheNumbersOfTheRecord) {
+    const Language texts;
+    for (const Ref<ObstacleDataSO>& record : LoadAll<ObstacleDataSO>("SO/Obstacles")) {
+        // 1.3 is told as 30 % more.
+        std::set<long> told;
+        for (const TableValue& value : TableRowParser::ParseMechData(record->MechParams))
+            for (const double number : {value.Number(), (value.Number() - 1) * 100})
+                told.insert(std::lround(number * 10));
+        for (const Locale& locale : texts.Locales()) {
+            const std::string words = texts.Text("Obstacle", record->ID + "_Desc", {}, &locale);
+            static const std::regex number("[0-9]+([.][0-9]+)?");
+            for (std::sregex_iterator it(words.begin(), words.end(), number), end; it != end; ++it)
+                EXPECT_TRUE(told.contains(std::lround(std::stod(it->str()) * 10))) << words;
+        }
+    }
 }
 
 INSTANTIATE_TEST_SUITE_P(Table, EveryObstacle, ::testing::Range<std::size_t>(0, std::size(kTrials)),
