@@ -7,24 +7,20 @@
 
 namespace game {
 
-namespace {
+PrincessWeaponBonus::PrincessWeaponBonus(std::string_view towerRuleId, std::string_view weaponSourceKey)
+    : towerWeaponSource_(towerRuleId, EUnitProperty::Atk, EPropertyBonusType::Percent, "Primary"),
+      weaponSourceKey_(weaponSourceKey) {}
 
-TowerBase* WeaponTowerOf(const WeaponBase* weapon) {
+TowerBase* PrincessWeaponBonus::WeaponTower(const WeaponBase* weapon) {
     if (!SurvivorWeaponSlot::IsSurvivorMode()) return weapon ? weapon->TryGet<TowerBase>() : nullptr;
     const SurvivorWeaponSlot* slot = SurvivorWeaponSlot::Current();
     return slot ? slot->HeldTower() : nullptr;
 }
 
-}  // namespace
-
-PrincessWeaponBonus::PrincessWeaponBonus(std::string_view towerRuleId, std::string_view weaponSourceKey)
-    : towerWeaponSource_(towerRuleId, EUnitProperty::Atk, EPropertyBonusType::Percent, "Primary"),
-      weaponSourceKey_(weaponSourceKey) {}
-
 void PrincessWeaponBonus::Set(float percent) {
     const PlayerController* player = PlayerController::MainPlayer();
     WeaponBase* weapon = player ? player->Object().TryGetBelow<WeaponBase>() : nullptr;
-    if (const TowerBase* tower = WeaponTowerOf(weapon)) {
+    if (const TowerBase* tower = WeaponTower(weapon)) {
         towerWeaponSource_.Set(tower, percent);
         SetOnWeapon(nullptr, 0);
     } else {

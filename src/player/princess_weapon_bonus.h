@@ -5,6 +5,7 @@
 
 namespace game {
 
+class TowerBase;
 class WeaponBase;
 
 // A bonus in percent on the attack of whatever the princess fights with: a plain weapon, or a tower in her
@@ -13,6 +14,9 @@ class PrincessWeaponBonus {
 public:
     // The first name is that of the bonus on a tower, the second that on a plain weapon.
     PrincessWeaponBonus(std::string_view towerRuleId, std::string_view weaponSourceKey);
+
+    // The tower that she fights with: the one in a survivor's hands, or her weapon if that is a tower.
+    static TowerBase* WeaponTower(const WeaponBase* weapon);
 
     void Set(float percent);
     void Clear();

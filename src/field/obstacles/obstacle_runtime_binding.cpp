@@ -17,6 +17,7 @@
 #include "field/obstacles/obstacle_worm_movement.h"
 #include "presentation/effects/particle_manager.h"
 #include "run/loop/level_manager.h"
+#include "run/modes/survivor_weapon_slot.h"
 #include "run/waves/spawn_manager.h"
 #include "run/waves/wave_manager.h"
 
@@ -169,7 +170,11 @@ void ObstacleRuntimeBinding::GiveCoin(std::int32_t amount) const {
 }
 
 void ObstacleRuntimeBinding::HandleDamageResolving(DamageInfo& hit) {
-    const std::int32_t hp = obstacle_->Hp(), damage = Clamp(hit.damage, 0, hp);
+    // What the princess's gun does isn't cut to its share yet.
+    const std::int32_t dealt = SurvivorWeaponSlot::IsHeld(hit.sourceObj.Get())
+                                   ? SurvivorWeaponSlot::ResolveObstacleDamage(hit.damage)
+                                   : hit.damage;
+    const std::int32_t hp = obstacle_->Hp(), damage = Clamp(dealt, 0, hp);
     if (Id() == ObstacleIds::kGoldMine && !halfRewardGranted) {
         const std::int32_t half = obstacle_->MaxHp() / 2;
         halfRewardGranted = hp >= half && hp - damage < half;

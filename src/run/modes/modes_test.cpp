@@ -8,7 +8,10 @@
 #include "economy/storage_box_controller.h"
 #include "economy/storage_box_item.h"
 #include "engine/render/sprite_renderer.h"
+#include "field/entities/obstacle_base.h"
 #include "field/entities/player_controller.h"
+#include "field/obstacles/obstacle_ids.h"
+#include "field/obstacles/obstacle_spawner.h"
 #include "player/weapon_base.h"
 #include "run/loop/level_manager.h"
 #include "run/loop/transition_manager.h"
@@ -196,6 +199,40 @@ TEST_F(Modes, ASurvivorCarriesTheGunThatIsDroppedOnHer) {
     Drag(Slot().HeldTower()->BaseVisualRenderer()->Object(), Aim::InWorld({FreeSpot(2).x, FreeSpot(2).y, 0}));
     Run(0.5);
     EXPECT_EQ(HeldId(), "");
+}
+
+TEST_F(Modes, SkillsForThePrincessesWeaponStrengthenASurvivorsGun) {
+    StartRun(EGameMode::Survivor);
+    HandOver("T_Pistol");
+    StartEmptyFight(*this);
+    const TowerBase& gun = *Ref(Slot().HeldTower());
+    const float usual = Stat(gun);
+    GrantSkill(*this, "S_ArtificialHeart");
+    auto& dragon = DragonUnit().Get<TowerBase>();
+    Run(0.2);
+    dragon.SetHp(1);
+    dragon.RecoverHp(1);
+    Step(2);
+    EXPECT_FLOAT_EQ(Stat(gun), 2 * usual);
+    EndFight();
+    EXPECT_FLOAT_EQ(Stat(gun), usual);
+}
+
+TEST_F(Modes, ASafePaysASurvivorOnlyForTheHarmThatItTakes) {
+    StartRun(EGameMode::Survivor);
+    HandOver("T_Pistol");
+    auto& spawner = Find<ObstacleSpawner>();
+    spawner.ClearAllSpawnedObstacles();
+    ASSERT_TRUE(spawner.SpawnSpecificObstacle(ObstacleIds::kLockedSafe));
+    ObstacleBase& safe = *spawner.GetSpawnedObstacleEntities().front();
+    Find<CoinManager>().SetCoin(0);
+    DamageInfo hit;
+    hit.damage = 300;
+    hit.sourceObj = &Slot().HeldTower()->Object();
+    safe.TakeDamage(hit);
+    Run(3);
+    EXPECT_EQ(safe.MaxHp() - safe.Hp(), 60);
+    EXPECT_EQ(Find<CoinManager>().Coin(), 1);
 }
 
 }  // namespace

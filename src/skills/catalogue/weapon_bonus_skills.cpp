@@ -1,6 +1,7 @@
 // Skills that strengthen the princess's weapon in combat.
 
 #include "mechanics/weight/weight_manager.h"
+#include "player/princess_weapon_bonus.h"
 #include "player/weapon_base.h"
 #include "skills/catalogue/skill_kit.h"
 
@@ -34,9 +35,9 @@ protected:
 
 private:
     void Apply(float bonus) {
-        const SceneObject* player = PlayerObject();
-        WeaponBase* weapon = player && bonus != 0 ? player->TryGetBelow<WeaponBase>() : nullptr;
-        TowerBase* tower = weapon ? weapon->TryGet<TowerBase>() : nullptr;
+        const SceneObject* player = bonus != 0 ? PlayerObject() : nullptr;
+        WeaponBase* weapon = player ? player->TryGetBelow<WeaponBase>() : nullptr;
+        TowerBase* tower = player ? PrincessWeaponBonus::WeaponTower(weapon) : nullptr;
         if (tower || weaponKey_.empty()) weapon = nullptr;
 
         towerWeaponSource.RemoveIf([&](EntityWithData* unit) { return unit != tower; });
