@@ -40,7 +40,7 @@ inline const std::vector<CatalogueProof>& OtherProofs() {
         {"Coatings.DiamondHardensAndChromaCountsAsEveryTag", {"P_DiamondCoating", "P_ChromaCoating"}},
         {"Coatings.RegenHealsInCombatAndAGhostTakesNoBlows", {"P_RegenCoating", "P_GhostCoating"}},
         {"Coatings.GlassGivesItsArmorOnceThroughANetwork", {"P_GlassCoating"}},
-        {"LinkRules.ThePrincessGunSharesTheConnectableDragonsNeighbours", {"P_LaserCoating"}},
+        {"Coatings.ABeaconMakesAConnectorOfItsUnit", {"P_LaserCoating"}},
 
         {"EnemyTraits.ASecondTraitIsAcceptedButNotGiven", {"GE_ET_AntiMagic"}},
         {"EnemyTraits.AttributesFollowTheTable", {"GE_ET_Angry", "GE_ET_Giant", "GE_ET_Burden"}},

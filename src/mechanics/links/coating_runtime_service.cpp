@@ -29,7 +29,7 @@ enum class Coating { Other, Ghost, Chroma, Laser, Gilded, Glass, Legend, Diamond
 Coating CoatingOf(std::string_view id) {
     using enum Coating;
     constexpr std::pair<std::string_view, Coating> kCoatings[] = {
-        {"P_GhostCoating", Ghost},     {"P_ChromaCoating", Chroma}, {"P_LaserCoating", Laser},
+        {"P_GhostCoating", Ghost},     {"P_ChromaCoating", Chroma}, {ConnectorRules::BeaconCoatingId, Laser},
         {"P_GildedCoating", Gilded},   {"P_GlassCoating", Glass},   {"P_LegendCoating", Legend},
         {"P_DiamondCoating", Diamond}, {"P_AlloyCoating", Alloy},   {"P_KineticCoating", Kinetic},
         {"P_RegenCoating", Regen}};

@@ -68,6 +68,13 @@ std::ptrdiff_t CountConnectorTagMatches(TowerBase& tower) {
     return std::ranges::count_if(tower.links, isDefender);
 }
 
+// Whatever stands on a conduit tile or wears a beacon coating works as a connector. The flag has no other
+// cause here, since the marks of the dragon's last network are gone by now.
+bool IsRelay(const GridUnit& unit) {
+    const auto* linkable = unit.TryGet<ILinkable>();
+    return CrystalConduitTiles::IsRelayHost(&unit) || (linkable && linkable->ConnectByConnector());
+}
+
 bool HasEnoughDefenders(TowerBase& tower) {
     return CountConnectorTagMatches(tower) >= kDefendersForTagBonus;
 }
@@ -151,8 +158,7 @@ private:
         };
         for (const auto& [id, source] : service.connectorSources_) add(source);
         for (const auto& [unit, linked] : manager.AllLinks)
-            if (unit && CrystalConduitTiles::IsRelayHost(unit.Get()) &&
-                !service.connectorSources_.contains(unit->Object().InstanceId()))
+            if (unit && IsRelay(*unit) && !service.connectorSources_.contains(unit->Object().InstanceId()))
                 add({.Owner = unit->Object(),
                      .Entity = service.session_.entityMap.GetRegisteredEntity(&unit->Object()),
                      .Kind = ConnectorKind::Terrain,
@@ -251,7 +257,7 @@ void ConnectorRuntimeService::ClearDragonMarks() {
     for (const auto& [id, unit] : std::exchange(connectorDragonMarks_, {}))
         if (unit)
             unit->SetConnectByConnector(session_.services.Coatings()->GetExistingCoatingID(&unit->Object()) ==
-                                        "P_LaserCoating");
+                                        ConnectorRules::BeaconCoatingId);
 }
 
 // ---- the armor of glass coatings

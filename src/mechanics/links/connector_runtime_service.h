@@ -19,6 +19,9 @@ struct DamageInfo;
 struct TowerTagConfiguration;
 
 struct ConnectorRules {
+    // Makes a connector of the unit that wears it.
+    static constexpr std::string_view BeaconCoatingId = "P_LaserCoating";
+
     static std::int32_t GetApplicationCount(std::int32_t transmissionTimes) {
         return std::max(1, transmissionTimes);
     }
@@ -26,6 +29,9 @@ struct ConnectorRules {
         return id.starts_with("P_Connector") || id == "P_ArmorConnector";
     }
     static bool IsConnectorGene(const GeneBase* gene);
+    static bool MakesConnectors(std::string_view id) {
+        return IsConnectorGeneId(id) || id == BeaconCoatingId;
+    }
     // The effects of some genes never travel through a connector.
     static bool IsGeneConnectorOutputAllowed(std::string_view contentId);
     static bool IsSourceAllowed(const SceneObject* source, bool allowRootMechanic);

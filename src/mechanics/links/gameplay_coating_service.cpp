@@ -97,9 +97,8 @@ GameplayCoatingService::CoatingApplyResult GameplayCoatingService::ApplyCoating(
     if (!session_.Ensure(&owner) || !Replace(owner, oldId, coatingId, preserveCurrentHp)) return {};
     SetCoatingAttachment(owner, coatingId);
     if (preserveCurrentHp && body) body->SetHp(std::clamp(health, 0, std::max(0, body->MaxHp())));
-    // Only now is it certain that the old one has come off. The coating is on whatever fails from here, and
-    // the
-    // caller must learn that, to use up the item.
+    // Only now is it certain that the old one has come off. The coating is on whatever fails from here,
+    // and the caller must learn that, to use up the item.
     CombatCleanupBatch announcement;
     if (!preserveCurrentHp && !oldId.empty()) announcement.Run([&] { TryRecycleCoating(unit, oldId); });
     unit_moves::LogIfFailed(announcement);

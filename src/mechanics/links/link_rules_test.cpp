@@ -449,6 +449,16 @@ TEST_F(Coatings, GlassGivesItsArmorOnceThroughANetwork) {
     EXPECT_EQ(far.Armor(), gun->Armor());
 }
 
+TEST_F(Coatings, ABeaconMakesAConnectorOfItsUnit) {
+    const GeneBase& bottle = PutGene(*this, "P_GlassBottle", kBeside);
+    PutGene(*this, "P_Spring", kBeside + Vector2Int{1, 0});
+    const float range = Stat(*gun, EUnitProperty::AttackRange);
+    Service().ApplyCoating(bottle.gridUnit.Get(), "P_LaserCoating", false);
+    EXPECT_GT(Stat(*gun, EUnitProperty::AttackRange), range);
+    Service().RemoveCoating(&bottle.Object(), true);
+    EXPECT_EQ(Stat(*gun, EUnitProperty::AttackRange), range);
+}
+
 TEST_F(Coatings, OneThatFailsLeavesTheOldOneAndGivesNothingBack) {
     Texts recycled;
     Service().BindRecycleHandler(

@@ -161,9 +161,9 @@ OrderedSet<std::string> NoConnectorModeRules::BuildExcludedItemIds() {
     }
     OrderedSet<std::string> excluded;
     for (const auto& [id, ingredients] : recipes) {
-        if (ConnectorRules::IsConnectorGeneId(id)) excluded.Add(id);
+        if (ConnectorRules::MakesConnectors(id)) excluded.Add(id);
         for (const std::string& ingredient : ingredients)
-            if (ConnectorRules::IsConnectorGeneId(ingredient)) excluded.Add(ingredient);
+            if (ConnectorRules::MakesConnectors(ingredient)) excluded.Add(ingredient);
     }
     const auto isExcluded = [&](const std::string& id) { return excluded.Contains(id); };
     for (std::size_t known = 0; known != excluded.size();) {

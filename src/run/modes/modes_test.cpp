@@ -79,6 +79,7 @@ TEST_F(Modes, WithoutConnectorsNothingThatIsMadeOfThemIsOffered) {
     };
     StartRun(EGameMode::NoConnector);
     const auto excluded = NoConnectorModeRules::BuildExcludedItemIds();
+    EXPECT_TRUE(excluded.Contains("P_LaserCoating"));
     for (const auto& [id, gene] : GameBlackBoard::GenesSO)
         for (const std::string& ingredient : gene->CombFormula)
             EXPECT_TRUE(!excluded.Contains(ingredient) || excluded.Contains(id)) << id;
