@@ -10,6 +10,7 @@
 #include "field/entities/tower_base.h"
 #include "field/grid/grid_unit.h"
 #include "run/waves/spawn_manager.h"
+#include "testing/play_camp.h"
 #include "testing/play_enemies.h"
 #include "testing/play_fixture.h"
 #include "testing/play_grid.h"
@@ -102,6 +103,11 @@ TEST_F(Crystal, OfAKilledEnemyFliesToTheCounter) {
     EXPECT_EQ(wallet.Currency(), 0);
     EXPECT_TRUE(RunUntil([&] { return wallet.Currency() == wallet.dropAmount; }, 4));
     EXPECT_EQ(Find<CurrencyUI>().currencyLabel->Text(), ToText(wallet.dropAmount));
+}
+
+TEST_F(Crystal, TheCampKeepsAllThatWereSaved) {
+    StartInFullCamp(*this, true, 12'345);
+    EXPECT_EQ(CurrencyManager::Instance()->Currency(), 12'345);
 }
 
 }  // namespace
