@@ -8,9 +8,11 @@
 #include "engine/storage/preferences.h"
 #include "engine/ui/canvas/canvas_group.h"
 #include "engine/ui/graphics/image.h"
+#include "engine/ui/widgets/toggle.h"
 #include "field/grid/grid_unit_place_holder.h"
 #include "field/grid/input/gameplay_input_gate.h"
 #include "field/grid/input/key_board_manager.h"
+#include "presentation/audio/audio_manager.h"
 #include "ui/tooltips/tooltip_displayer.h"
 
 namespace game {
@@ -26,11 +28,21 @@ REGISTER_TYPE(QuickCombinePreviewPanel)
 REGISTER_TYPE(QuickCombinePreviewManager)
     .Field("previewPanel", &QuickCombinePreviewManager::previewPanel)
     .Field("previewAnchorWorldXThreshold", &QuickCombinePreviewManager::previewAnchorWorldXThreshold);
+REGISTER_TYPE(QuickCombinePreviewToggle);
 
 namespace {
 
 constexpr float kCellSize = 67.5f;
 constexpr double kKeyFadeSeconds = 0.15;
+
+bool ReadChoice() {
+    return Preferences::Shared().GetInt(QuickCombinePreviewManager::PREF_KEY_ENABLED, 1) == 1;
+}
+
+void StoreChoice(bool isEnabled) {
+    Preferences::Shared().SetInt(QuickCombinePreviewManager::PREF_KEY_ENABLED, isEnabled ? 1 : 0);
+    Preferences::Shared().Flush();
+}
 
 const CombinableData* FindCombinableData(const CombinationManager& combinations, const std::string& first,
                                          const std::string& second) {
@@ -137,12 +149,11 @@ void QuickCombinePreviewManager::OnCreate() {
 }
 
 void QuickCombinePreviewManager::LoadSettings() {
-    isPreviewEnabled_ = Preferences::Shared().GetInt(PREF_KEY_ENABLED, 1) == 1;
+    isPreviewEnabled_ = ReadChoice();
 }
 
 void QuickCombinePreviewManager::SaveSettings() const {
-    Preferences::Shared().SetInt(PREF_KEY_ENABLED, isPreviewEnabled_ ? 1 : 0);
-    Preferences::Shared().Flush();
+    StoreChoice(isPreviewEnabled_);
 }
 
 void QuickCombinePreviewManager::SetPreviewEnabled(bool isEnabled) {
@@ -227,6 +238,16 @@ CombinableUnit* QuickCombinePreviewManager::FindNearestPartner() {
         nearestDistance = distance;
     }
     return nearest;
+}
+
+void QuickCombinePreviewToggle::OnCreate() {
+    Toggle& toggle = Get<Toggle>();
+    toggle.SetOnWithoutNotice(ReadChoice());
+    toggle.valueChanged.listeners.Add(this, [](bool isOn) {
+        Audio::AudioManager::Instance().PlayCheckBoxSFX(isOn);
+        auto* previews = QuickCombinePreviewManager::TryGetExisting();
+        previews ? previews->SetPreviewEnabled(isOn) : StoreChoice(isOn);
+    });
 }
 
 }  // namespace game

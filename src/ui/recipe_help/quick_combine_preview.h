@@ -57,7 +57,7 @@ public:
     // A drag left of this place of the world has its preview on the right.
     float previewAnchorWorldXThreshold = 0;
 
-    // The player's choice, which is kept in the preferences.
+    // The player's choice, which is kept in the preferences. QuickCombinePreviewToggle changes it.
     bool IsPreviewEnabled() const { return isPreviewEnabled_; }
     void SetPreviewEnabled(bool isEnabled);
     void LoadSettings();
@@ -86,6 +86,12 @@ private:
     Preview shown_;
     recipe_help::OfferProbe offerProbe_;
     SubscriptionBag subscriptions_;
+};
+
+// The switch on the page of settings, which is also there where nothing can be dragged.
+class QuickCombinePreviewToggle : public Component {
+public:
+    void OnCreate() override;
 };
 
 }  // namespace game

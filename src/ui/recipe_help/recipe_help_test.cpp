@@ -1,6 +1,7 @@
 #include "economy/coin_manager.h"
 #include "economy/shop_item.h"
 #include "economy/shop_slot.h"
+#include "field/grid/grid_unit_place_holder.h"
 #include "field/grid/input/gameplay_input_gate.h"
 #include "field/grid/input/key_board_manager.h"
 #include "testing/play_fixture.h"
@@ -75,6 +76,25 @@ TEST_F(RecipeHelp, ADragOverAPartnerPreviewsTheResult) {
     Run(0.6);
     EXPECT_FALSE(preview.IsShowing());
     Drop();
+}
+
+TEST_F(RecipeHelp, ThePreviewCanBeSwitchedOff) {
+    const Vector2 spot = FreeSpot(3);
+    BuyOnto(*this, "T_Pistol", spot);
+    PressKey(key::kEscape);
+    Run(0.5);
+    SavePicture("recipe_preview_switch");
+    Click(Find("QuickCombinePreview/Switch"));
+    PressKey(key::kEscape);
+    Run(0.5);
+    StockShop(*this, {"T_Pistol"});
+    BeginDrag(*ShopSlotAt(0).ShopItem());
+    DragTo(Aim::InWorld(spot));
+    Run(0.6);
+    EXPECT_FALSE(Find<QuickCombinePreviewPanel>().IsShowing());
+    Drop();
+    Run(0.5);
+    EXPECT_EQ(GridUnitPlaceHolder::GetGridUnitLinkedID(UnitAtSpot(spot)), "T_DoublePistol");
 }
 
 }  // namespace
