@@ -19,6 +19,7 @@
 #include "meta/token_unlock_state.h"
 #include "player/weapon_skill_data.h"
 #include "run/loop/level_manager.h"
+#include "run/modes/game_mode_data.h"
 #include "run/waves/round_runtime_data.h"
 #include "save/save_manager.h"
 #include "skills/skill_manager.h"
@@ -161,6 +162,10 @@ void MetaProgressRuntime::TryGrantRoyalExpressItem() {
         if (IsBasicItem(board->GetTowerData(id), inputs)) candidates.push_back(id);
     for (const std::string& id : board->GetAllGenesID())
         if (IsBasicItem(board->GetGeneData(id), inputs)) candidates.push_back(id);
+    if (board->GetGameMode() == EGameMode::NoConnector) {
+        const OrderedSet<std::string> excluded = NoConnectorModeRules::BuildExcludedItemIds();
+        std::erase_if(candidates, [&](const std::string& id) { return excluded.Contains(id); });
+    }
     if (candidates.empty()) return;
     royalExpressGrantedThisRun_ = true;
     for (std::int32_t i = 0; i < count; ++i) storage->StoreNew(Random::Shared().Pick(candidates));

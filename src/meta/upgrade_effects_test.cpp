@@ -9,10 +9,12 @@
 #include "economy/shop_controls.h"
 #include "economy/shop_slot.h"
 #include "economy/storage_box_controller.h"
+#include "economy/storage_box_item.h"
 #include "field/entities/obstacle_base.h"
 #include "field/entities/player_controller.h"
 #include "field/obstacles/unlock_chunk_manager.h"
 #include "field/obstacles/unlock_chunk_unit.h"
+#include "mechanics/links/connector_runtime_service.h"
 #include "meta/meta_progress_runtime.h"
 #include "player/weapon_base.h"
 #include "run/loop/level_manager.h"
@@ -142,6 +144,22 @@ TEST_F(UpgradeEffects, ThoseOfShopLootAndLandActFromTheProfile) {
     const std::vector<float> promised =
         MetaProgressDataSO::ParseAttributeValues(pioneer.GetMechParamsForLevel(pioneer.GetMaxLevel()));
     EXPECT_NEAR(with.at(pioneer.ID) - without.at(pioneer.ID), promised.at(0), 1);
+}
+
+TEST_F(UpgradeEffects, ARunWithoutConnectorsIsSentNone) {
+    StartOnOpenBoard(*this);
+    OwnOnly({"RoyalExpress"});
+    SaveManager::ActiveProgressInputs()->SetUnlockedTokens({"S_ConnectToken"});
+    const auto bringsConnector = [] {
+        MetaProgressRuntime::Instance()->OnNewRunStarted();
+        return std::ranges::any_of(StorageBoxController::Instance()->Items(), [](const StorageBoxItem* item) {
+            return ConnectorRules::IsConnectorGeneId(item->ID());
+        });
+    };
+    GameBlackBoard::Instance()->SetGameMode(EGameMode::NoConnector);
+    EXPECT_FALSE(Happens(bringsConnector));
+    GameBlackBoard::Instance()->SetGameMode(EGameMode::Standard);
+    EXPECT_TRUE(Happens(bringsConnector));
 }
 
 TEST_F(UpgradeEffects, ThoseOfCraftingActOnWhatIsCombined) {
