@@ -280,6 +280,14 @@ TEST_F(EnemyStatuses, SlowHasFourStacksAtTheLatestStrength) {
     EXPECT_TRUE(Slow(warm, *a, 1));
 }
 
+TEST_F(EnemyStatuses, AWarmBloodedEnemyIsNeverSlowedAndThawsInHalfTheTime) {
+    EnemyBase& warm = Dummy();
+    GiveTrait(warm, "GE_ET_AntiCold");
+    EXPECT_FALSE(Slow(warm, *a, 1));
+    Freeze(warm, 2);
+    EXPECT_NEAR(SecondsLeft(warm, kFrozen), 1, 1e-3);
+}
+
 TEST_F(EnemyStatuses, WoundsPassStoneSkinAddToDirectHitsAndOutlastDeath) {
     EnemyBase& enemy = Dummy();
     Services().EnemyTraits()->ApplyStoneSkin(&enemy, 3);
