@@ -187,7 +187,7 @@ TEST_F(StatusLives, AurasReachAlliesAndFadeWithTheirGiver) {
     EnemyBase &ally = DummyNear(DragonUnit(), {12, 0}), &stranger = DummyNear(DragonUnit(), {-12, 0});
     const std::string untouched = Describe(ally);
     const float attack = Attack(ally);
-    // The game's records give some of the four to nobody, so the priest sings each in turn.
+    // One priest sings each in turn, so that nothing else differs.
     EnemyDataSO& priest = *PutEnemy(*this, "Priest", {30, 0}).Data();
     EnemiesOnField("Priest").front()->Recycle();
     const ScopeExit restore([&, own = priest.AuraEffectType] { priest.AuraEffectType = own; });
@@ -226,6 +226,18 @@ TEST_F(StatusLives, AurasReachAlliesAndFadeWithTheirGiver) {
     PutEnemy(*this, "Priest", {13, 1});
     ASSERT_TRUE(RunUntil([&] { return ally.Health() > 10; }));
     EXPECT_NEAR(static_cast<float>(ally.Health() - 10), 1000 * share, 1);
+}
+
+TEST_F(StatusLives, NothingTakesHoldBesideAMage) {
+    Fight();
+    EnemyBase& ally = DummyNear(DragonUnit(), {12, 0});
+    Poison(ally, 3, nullptr, 60);
+    EnemyBase& mage = PutEnemy(*this, "Mage", {13, 1});
+    EXPECT_TRUE(RunUntil([&] { return Stacks(ally, kPoison) == 0; }));
+    EXPECT_FALSE(Freeze(ally, 1) || Wound(ally, 1));
+    mage.Dead();
+    Run(1.2);
+    EXPECT_TRUE(Freeze(ally, 1));
 }
 
 TEST_F(StatusLives, ARiderShakesOffItsDebuffsForItsCharge) {
