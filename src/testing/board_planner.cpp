@@ -19,7 +19,7 @@ constexpr int kFree = -1, kBlocked = -2;
 // By rank, from docs/balance.md. A gene's share is discounted, since many act only on a condition.
 constexpr float kWorthPerCoin[] = {4, 4.8f, 5.7f, 7, 8.5f, 8.5f};
 constexpr float kGeneBoost[] = {0.13f, 0.24f, 0.36f, 0.5f, 0.7f, 0.7f};
-constexpr float kCoatingBoost = 0.3f, kUnarmedShare = 0.3f, kLossPerTile = 0.07f, kLeastGunRange = 2;
+constexpr float kCoatingBoost = 0.3f, kUnarmedShare = 0.3f, kLossPerTile = 0.07f;
 // On a gene's share: beside a gun of its own family, beside a stranger, and when it is no weapon's part at
 // all.
 constexpr float kKinFactor = 1.2f, kStrangerFactor = 0.7f, kSupportFactor = 0.3f;
@@ -64,7 +64,7 @@ BoardPlanner::BoardPlanner(const Habits& habits, Random& random)
 }
 
 std::optional<float> BoardPlanner::WorthOfGun(const TowerDataSO& tower) {
-    if (tower.IsWall > 0 || tower.AttackRange < kLeastGunRange) return std::nullopt;
+    if (!tower.IsGun()) return std::nullopt;
     return PromisedWorth(tower);
 }
 

@@ -49,6 +49,9 @@ public:
     Audio::AudioKey AudioKey = Audio::AudioKey::None;  // Of each attack.
     std::int32_t LinkEffectTargetMask = 5;             // Whom its link effects reach.
 
+    // A trap may have a range, for its blast, but no bullets.
+    bool IsGun() const { return IsWall <= 0 && AttackRange > 0 && BulletNum > 0; }
+
     void OnAssetEnabled() override;
 };
 

@@ -58,8 +58,7 @@ void Complete(Ref<SceneObject>& unit, const Record& record, const std::string& f
 }
 
 void CompleteTower(TowerDataSO& tower) {
-    const bool shoots = tower.IsWall <= 0 && tower.AttackRange > 0;
-    Complete(tower.TowerTemplate, tower, "Towers", shoots ? "Tower" : "Wall");
+    Complete(tower.TowerTemplate, tower, "Towers", tower.IsGun() ? "Tower" : "Wall");
     auto* solver = tower.TowerTemplate->TryGetBelow<TowerAttackSolver_Bullet>();
     if (!solver || solver->BulletPrefab) return;
     const std::string name = tower.ID.starts_with("T_") ? tower.ID.substr(2) : tower.ID;

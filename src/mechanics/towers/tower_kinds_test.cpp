@@ -528,6 +528,26 @@ TEST_F(TowerKinds, MartyrSpikesGrowFromLossesAndFasterAmongMachines) {
     EXPECT_EQ(Services().TowerTags()->GetEffectState(&UnitOnCell(kHere)->Get<TowerBase>(), 0), 0);
 }
 
+TEST_F(TowerKinds, MachinesWidenTheBlastOfAChainTerminator) {
+    const auto& mine = PutUnit(*this, "T_ChainTerminator", kHere).Get<TowerBase>();
+    const float plain = Stat(mine, AttackRange);
+    Surround(3, EItemTag::Energy);
+    EXPECT_GT(Stat(mine, AttackRange), plain * 1.15f);
+    Fight();
+    const EnemyBase& far = DummyNear(mine, {0, plain + 0.6f});
+    DummyNear(mine, {0.1f, 0});
+    EXPECT_TRUE(RunUntil([&] { return HealthLost(far) > 0; }, 2));
+}
+
+TEST_F(TowerKinds, SpikesStrikeWhoeverStepsOnTheirEndThoughAGeneGivesThemAShorterRange) {
+    const auto& spikes = PutUnit(*this, "T_MartyrSpikes", {1, 3}).Get<TowerBase>();
+    Gene({"P_SpaceEngine", "1,0.4,0.4"}, {1, 4});
+    Fight();
+    ASSERT_FLOAT_EQ(Stat(spikes, AttackRange), 0.4f);
+    const EnemyBase& enemy = DummyNear(spikes, {1.3f, 0});
+    EXPECT_TRUE(RunUntil([&] { return HealthLost(enemy) > 0; }, 2));
+}
+
 TEST_F(TowerKinds, EnemiesWalkOverEveryTrapOfTheCatalogueAndSufferForIt) {
     Fight();
     for (const char* id : {"T_BasicMine", "T_BerserkMine", "T_ChainTerminator", "T_RustySpikes",

@@ -112,7 +112,8 @@ public:
         if (!byDestruction && targets.empty()) return;
         const float range = Tower->ReadPropertyValue(EUnitProperty::AttackRange);
         const float blast = range > 0 ? range : rule_.radius;
-        if (blast > 0) targets = CollectBlastTargets(blast);
+        // Whoever steps on it is struck too: a gene may give long spikes a range shorter than they are.
+        if (blast > 0) AddBlastTargets(targets, blast);
 
         const bool isWorn =
             rule_.lowThreshold > 0 && Durability() - kDurabilityTolerance <= rule_.lowThreshold;
@@ -168,17 +169,15 @@ private:
         return targets;
     }
 
-    std::vector<Ref<EnemyBase>> CollectBlastTargets(float range) const {
-        std::vector<Ref<EnemyBase>> targets;
+    void AddBlastTargets(std::vector<Ref<EnemyBase>>& targets, float range) const {
         SpawnManager* spawner = SpawnManager::TryGetExisting();
-        if (!spawner) return targets;
+        if (!spawner) return;
         for (const UnitStandPoint side : GameUtils::GetOppsiteStandPoint(Tower->StandPoint())) {
             if (side == UnitStandPoint::none) continue;
             std::vector<EnemyBase*> inRange;
             spawner->GetEnemiesInRange(side, Tower->Transform().Position(), range, inRange);
             for (EnemyBase* enemy : inRange) AddTarget(targets, enemy);
         }
-        return targets;
     }
 
     void ShowBlast(float radius) const {
