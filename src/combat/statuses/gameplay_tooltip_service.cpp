@@ -218,7 +218,9 @@ float GameplayTooltipService::ReadGeneSpecialTooltip(GeneBase* gene, std::string
 float GameplayTooltipService::ReadTowerSpecialTooltip(TowerBase* tower, std::string_view kind) const {
     if (!session_.isActive() || !tower || !tower->UnitState()) return 0;
     TowerMechanicRuntimeService& mechanics = *session_.services.TowerMechanics();
-    if (kind == "TemporaryWeight") return mechanics.Modifiers()->GetTemporaryWeightContribution(tower);
+    if (kind == "TemporaryWeight")
+        return mechanics.Modifiers()->GetTemporaryWeightContribution(tower) +
+               mechanics.GetTowerTemporaryCombatWeight(tower);
 
     const LinkedProjectileRuleSet* rules =
         session_.services.LinkedProjectiles()->DirectProvidersOf(&tower->Object());

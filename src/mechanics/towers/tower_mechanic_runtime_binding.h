@@ -82,6 +82,7 @@ public:
     float BonusOf(Source source) const;
     float ResolveCoinAttackPercent() const;
     float CrimsonDetonatorRadiusBonusPct() const { return state_.crimsonDetonatorRadiusBonusPct; }
+    float TemporaryCombatWeight() const { return state_.temporaryCombatWeight; }
     std::int32_t ResolveBloodLaserBounceBonus() const;
     static float CalculateArmorWeightBonus(std::int32_t armor, std::int32_t armorStep, float weightPerStep,
                                            std::int32_t tagArmorStep, float tagWeightPerStep);

@@ -381,6 +381,11 @@ float TowerMechanicRuntimeService::GetTowerMechanicProjectileTagMagnitude(const 
     return binding && binding->Is(Kind::CarapacePoisonGun, Kind::BloodyReaper) ? binding->TagMagnitude() : 0;
 }
 
+float TowerMechanicRuntimeService::GetTowerTemporaryCombatWeight(const TowerBase* tower) const {
+    const BindingPtr binding = TryGetTowerMechanicBinding(tower);
+    return binding ? binding->TemporaryCombatWeight() : 0;
+}
+
 // ---- towers that protect the armor of their neighbours
 
 bool TowerMechanicRuntimeService::HasTowerMechanicLinkProvider(std::int32_t objectId,

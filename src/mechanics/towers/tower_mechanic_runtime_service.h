@@ -80,6 +80,8 @@ public:
     float GetCrimsonDetonatorExplosionRadiusBonusPct(const TowerBase* tower) const;
     std::int32_t GetBloodLaserRageBounceBonus(const TowerBase* tower) const;
     float GetTowerMechanicProjectileTagMagnitude(const TowerBase* tower) const;
+    // What its attacks or freezes have added in this fight.
+    float GetTowerTemporaryCombatWeight(const TowerBase* tower) const;
 
     // ---- towers that protect the armor of their neighbours
     bool HasTowerMechanicLinkProvider(std::int32_t objectId, const SceneObject* source) const;

@@ -1,5 +1,6 @@
 #include "combat/statuses/combat_runtime_utility.h"
 #include "combat/statuses/damage_negation_service.h"
+#include "combat/statuses/gameplay_tooltip_service.h"
 #include "economy/virtual_coin_manager.h"
 #include "mechanics/towers/tower_mechanic_runtime_binding.h"
 #include "mechanics/towers/tower_tag_runtime_service.h"
@@ -176,6 +177,8 @@ TEST_F(TowerMechanics, AForceWaveHitsAllRoundAndGrowsHeavierUntilTheFightEnds) {
     EXPECT_GE(HealthLost(left), 10);
     EXPECT_GE(HealthLost(above), 10);
     EXPECT_FLOAT_EQ(Stat(generator, AttackRange), 4.5f);
+    EXPECT_FLOAT_EQ(generator.Tooltip()->ReadTowerSpecialTooltip(&generator, "TemporaryWeight"),
+                    WeightOf(generator) - 2);
     left.Recycle();
     above.Recycle();
     EndFight();
