@@ -14,12 +14,15 @@
 #include "meta/token_unlock_state.h"
 #include "meta/unlocks/open_item_unlocker.h"
 #include "meta/unlocks/unlock_window.h"
+#include "run/setup/teleport_panel.h"
 #include "save/format/save_file_policy.h"
 #include "save/format/save_file_store.h"
 #include "save/save_manager.h"
 #include "testing/camp_goods.h"
 #include "testing/play_camp.h"
 #include "testing/play_fixture.h"
+#include "testing/play_profile.h"
+#include "testing/play_run.h"
 
 #include <sys/resource.h>
 #include <csignal>
@@ -159,13 +162,17 @@ protected:
         return remains;
     }
 
+    static void PutBack(const Files& files) {
+        for (const auto& [path, text] : files) {
+            CreateFolder((PersistentDirectory() / path).parent_path());
+            WriteFile(PersistentDirectory() / path, text);
+        }
+    }
+
     Possessions AfterStartingFrom(const Files& files) {
         Quit();
         const TemporaryDataFolder folder;
-        for (const auto& [path, text] : files) {
-            CreateFolder((folder.Path() / path).parent_path());
-            WriteFile(folder.Path() / path, text);
-        }
+        PutBack(files);
         StartInCamp(*this);
         const Possessions found;
         Quit();
@@ -229,6 +236,33 @@ TEST_F(Purchases, AKillAtAnyMomentLeavesTheGoodsOrTheCrystals) {
             EXPECT_TRUE(found == before || found == after) << found.crystals << " crystals";
         }
     }
+}
+
+TEST_F(Purchases, AnEntryFeeBuysARunOrComesBack) {
+    const RunChoice choice{.mode = EGameMode::Survivor};
+    StartInCamp(*this, {}, [&] { UnlockForChoice(choice, false); });
+    const std::int32_t before = Crystals();
+    const std::set<Files> remains = RemainsOf([&](FunctionRef<void()>) { SetOut(*this, choice); });
+    const std::int32_t after = Stored().CurrencyBalance();
+    EXPECT_EQ(after, before - TeleportPanel::GetModeEntryCost(choice.mode));
+
+    std::set<bool> kinds;
+    for (const Files& files : remains) {
+        Quit();
+        const TemporaryDataFolder folder;
+        PutBack(files);
+        StartAtTitle(*this);
+        SaveManager& saves = *SaveManager::Instance();
+        const bool hasRun = saves.CheckCanContinue();
+        kinds.insert(hasRun);
+        // A new game gives up the run, which had its worth.
+        for (int starts = 0; starts < 2; ++starts) {
+            EXPECT_TRUE(saves.TryPrepareNewGame());
+            EXPECT_EQ(Stored().CurrencyBalance(), hasRun ? after : before) << "start " << starts;
+        }
+        Quit();
+    }
+    EXPECT_EQ(kinds.size(), 2u);
 }
 
 TEST_F(Purchases, ARepairThatIsCutShortIsTakenBackWholeOrKept) {

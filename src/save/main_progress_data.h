@@ -72,6 +72,8 @@ public:
     SAVE_OBJECT(PermanentEvents, "InRunEventPermanentState", InRunEventPermanentState)
     SAVE_OBJECT(EnemyHandbook, "EnemyHandbookProgress", EnemyHandbookSaveData)
     SAVE_OBJECT(RunCurrencySettlements, "RunCurrencySettlements", SettlementLedger)
+    // What was paid for runs that have no checkpoint yet, by their ids.
+    SAVE_OBJECT(RunEntryFees, "RunEntryFees", SettlementLedger)
 
     // The areas are "weapon", "item" and "teleport"; any other reads false and is ignored.
     bool GetCampDialogue(std::string_view area) const;

@@ -128,7 +128,8 @@ public:
     static bool CopyMainProgressFields(MainProgressData& destination, const MainProgressData& committed,
                                        const Keys& keys);
     static bool IsPermanentUnlockList(std::string_view key);
-    bool TrySpendMainSaveCurrency(std::int32_t amount, bool useCurrentBalance);
+    // What is bought is committed in the same write.
+    bool TrySpendMainSaveCurrency(std::int32_t amount, bool useCurrentBalance, MainProgressData bought = {});
     std::optional<IdList> GetPureModeItemPreferences();
     bool SavePureModeItemPreferences(std::span<const std::string> itemIds);
     bool HasClearedForest();
@@ -155,6 +156,8 @@ public:
     void SetSingleRunRandomSeed(std::int32_t seed) { singleRunRandomSeed_ = seed; }
     void ClearRunContext();
     void EndRunContext() { ClearRunContext(); }
+    // The fee for the next run. It comes back if the program ends before that run is first saved.
+    bool TryPayRunEntry(std::int32_t fee);
     // Credits what exceeds the total that this run has been credited before.
     bool TrySettleRunCurrency(std::int32_t total, bool saveDifficultyProgress);
     static MainProgressData BuildCurrencySettlement(const MainProgressData& stored,
@@ -247,6 +250,7 @@ private:
     bool TryFallBackToBackup();
     void RequireReplaceable(std::string_view name, bool allowProfileReset);
     Routine ReturnToMenuAfterProfileReset();
+    void SettleRunEntries(std::string_view savedRunId);
     bool HasPendingUnitTransitions() const;
     RunCheckpointData BuildDraft();
     Routine ReloadPersistAndGameplay(RunCheckpointData checkpoint);
@@ -259,6 +263,8 @@ private:
     std::optional<RunCheckpointData> currentRun_;
     std::vector<RunCheckpointData> checkpointHistory_;
     std::int32_t singleRunRandomSeed_ = 0;
+    // The id that the next run must take; empty when no fee was paid.
+    std::string paidRunId_;
 
     SaveReadResult lastReadResult_ = SaveReadResult::Missing;
     bool mainSaveWasMissing_ = false;

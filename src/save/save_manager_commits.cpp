@@ -23,6 +23,12 @@ SaveManager::Keys KeysOfFields(const SaveManager::Fields& fields) {
     return keys;
 }
 
+SaveManager::Keys KeysOfPatch(const MainProgressData& patch) {
+    SaveManager::Keys keys = KeysOf(MainProgressKeys);
+    std::erase_if(keys, [&](std::string_view key) { return !patch.TryGetValue(key); });
+    return keys;
+}
+
 IdList United(IdList ids, const IdList* stored) {
     for (const std::string& id : CopyOf(stored))
         if (!ListHolds(&ids, id)) ids.push_back(id);
@@ -177,7 +183,8 @@ bool SaveManager::ReloadMainProgress(const Fields& fields) {
 
 // ---- single fields
 
-bool SaveManager::TrySpendMainSaveCurrency(std::int32_t amount, bool useCurrentBalance) {
+bool SaveManager::TrySpendMainSaveCurrency(std::int32_t amount, bool useCurrentBalance,
+                                           MainProgressData bought) {
     if (currentRun_ && useCurrentBalance) return false;
     if (amount < 1) return true;
     CurrencyManager* wallet = CurrencyManager::TryGetExisting();
@@ -185,9 +192,8 @@ bool SaveManager::TrySpendMainSaveCurrency(std::int32_t amount, bool useCurrentB
     if (!stored) return false;
     const std::int32_t balance = useCurrentBalance ? wallet->Currency() : stored->CurrencyBalance();
     if (balance < amount) return false;
-    MainProgressData patch;
-    patch.SetCurrencyBalance(balance - amount);
-    if (!SaveMainProgressFrom(patch, {Field::CurrencyBalance})) return false;
+    bought.SetCurrencyBalance(balance - amount);
+    if (!CommitMainProgress(bought, KeysOfPatch(bought), false)) return false;
     // During a run the wallet holds the run's own crystals.
     if (!currentRun_) wallet->SetCurrency(balance - amount);
     return true;
@@ -291,9 +297,7 @@ MainProgressData SaveManager::BuildTeleportUnlockDebugUpdate(std::optional<std::
 bool SaveManager::SetTeleportUnlocksForDebug(std::optional<std::int32_t> modes,
                                              std::optional<std::int32_t> scenes) {
     MainProgressData update = BuildTeleportUnlockDebugUpdate(modes, scenes);
-    Keys keys = KeysOf(MainProgressKeys);
-    std::erase_if(keys, [&](std::string_view key) { return !update.TryGetValue(key); });
-    return CommitMainProgress(update, keys, true);
+    return CommitMainProgress(update, KeysOfPatch(update), true);
 }
 
 }  // namespace game

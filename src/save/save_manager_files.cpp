@@ -246,7 +246,10 @@ void SaveManager::DeleteAutoSave() {
 // ---- writing
 
 bool SaveManager::SaveAutoSave(bool prettyPrint) {
-    return currentRun_ && WriteSnapshotToFile(kAutoSave, currentRun_->ToFields(), prettyPrint, false);
+    if (!currentRun_ || !WriteSnapshotToFile(kAutoSave, currentRun_->ToFields(), prettyPrint, false))
+        return false;
+    SettleRunEntries(currentRun_->RunId());
+    return true;
 }
 
 bool SaveManager::WriteMainSnapshot(const MainProgressData& record, bool prettyPrint,

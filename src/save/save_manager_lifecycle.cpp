@@ -5,6 +5,7 @@
 #include "core/hooks/game_telemetry.h"
 #include "economy/currency_manager.h"
 #include "engine/base/guid.h"
+#include "engine/base/numbers.h"
 #include "engine/base/random.h"
 #include "engine/base/text.h"
 #include "field/entities/field_item.h"
@@ -44,7 +45,9 @@ bool SaveManager::TryPrepareNewGame() {
     if (mainSaveWasMissing_) {
         if (!TryCreateFreshProfile()) return false;
     } else {
-        if (!TrySettleAndDeleteAutoSave() || !LoadMainProgress()) return false;
+        if (!TrySettleAndDeleteAutoSave()) return false;
+        SettleRunEntries({});
+        if (!LoadMainProgress()) return false;
         ClearRunContext();
         RestoreDifficultyContext();
     }
@@ -161,7 +164,7 @@ void SaveManager::GenerateNewSingleRunRandomSeed() {
     checkpointRestoreFailed_ = false;
     singleRunRandomSeed_ = DrawRunSeed();
     currentRun_->SetRandomSeed(singleRunRandomSeed_);
-    currentRun_->SetRunId(NewGuid());
+    currentRun_->SetRunId(paidRunId_.empty() ? NewGuid() : std::exchange(paidRunId_, {}));
     currentRun_->SetTutorialConnectorGranted(false);
     GameTelemetry::BeginRun(currentRun_->RunId());
 }
@@ -176,10 +179,40 @@ void SaveManager::ClearRunContext() {
     checkpointHistory_.clear();
     pendingLootCheckpoint_.reset();
     singleRunRandomSeed_ = 0;
+    paidRunId_.clear();
     isReloadingScene_ = restoreRunning_ = checkpointRestoreFailed_ = false;
 }
 
 // ---- crystals
+
+bool SaveManager::TryPayRunEntry(std::int32_t fee) {
+    const auto stored = TryReadMainSaveSnapshot();
+    if (!stored) return false;
+    SettlementLedger fees = stored->RunEntryFees() ? *stored->RunEntryFees() : SettlementLedger();
+    std::string runId = NewGuid();
+    fees.InsertOrAssign(runId, fee);
+    MainProgressData receipt;
+    receipt.SetRunEntryFees(std::move(fees));
+    if (!TrySpendMainSaveCurrency(fee, true, std::move(receipt))) return false;
+    paidRunId_ = std::move(runId);
+    return true;
+}
+
+// A run that has been saved or settled is under way and was worth its fee; any other never began.
+void SaveManager::SettleRunEntries(std::string_view savedRunId) {
+    const auto stored = TryReadMainSaveSnapshot();
+    const SettlementLedger* fees = stored ? stored->RunEntryFees() : nullptr;
+    if (!fees || fees->empty()) return;
+    const SettlementLedger* settled = stored->RunCurrencySettlements();
+    std::int32_t balance = stored->CurrencyBalance();
+    for (const auto& [runId, fee] : *fees)
+        if (runId != savedRunId && !(settled && settled->Contains(runId)))
+            balance = AddSaturating(balance, std::max(0, fee));
+    MainProgressData patch;
+    patch.SetCurrencyBalance(balance);
+    patch.SetRunEntryFees({});
+    CommitMainProgress(patch, {ProgressFieldKey(MainProgressField::CurrencyBalance), "RunEntryFees"}, false);
+}
 
 RunSettlementData RunSettlementData::From(const RunCheckpointData& run) {
     return {run.ProfileId, run.RunId(), run.EarnedCurrency()};

@@ -9,6 +9,7 @@
 #include "process.h"
 #include "run/loop/level_manager.h"
 #include "run/loop/transition_manager.h"
+#include "run/setup/teleport_panel.h"
 #include "save/format/save_file_policy.h"
 #include "save/save_manager.h"
 #include "skills/skill_ui_manager.h"
@@ -27,6 +28,8 @@ constexpr int kEarliestKillMilliseconds = 20, kLatestKillMilliseconds = 6000;
 constexpr int kMostStepsBeforeKill = 30;
 // The profile is saved, and the run's file deleted.
 constexpr int kStepsOfSettlement = 4;
+// For more runs than any trial begins, and less than a purse holds.
+constexpr std::int32_t kCrystalsForFees = 9000;
 constexpr const char* kDefeatSignal = "defeat.signal";
 
 // A checkpoint doesn't hold where she stands, but some bonuses go by it.
@@ -56,17 +59,14 @@ JsonValue ToJson(const RunDescription& description) {
 
 // What the saves hold of each run, by its id: the crystals credited to the profile, and the crystals and the
 // round that wait in the checkpoint.
-JsonValue DescribeSavedRuns(const MainProgressData& profile, SaveManager& saves) {
+JsonValue DescribeSavedRuns(const MainProgressData& profile, SaveManager& saves, std::int32_t fee) {
     JsonValue runs = JsonValue::NewObject();
-    std::int64_t credited = 0;
+    std::int64_t due = fee > 0 ? kCrystalsForFees : 0;
     if (const SettlementLedger* ledger = profile.RunCurrencySettlements())
         for (const auto& [run, amount] : *ledger) {
             runs.Set(run, JsonValue::Object{{"crystals", amount}});
-            credited += amount;
+            due += amount;
         }
-    if (profile.CurrencyBalance() != credited)
-        ThrowInvalidOperation(Format("The runs have earned {0} crystals, but the profile holds {1}.",
-                                     credited, profile.CurrencyBalance()));
     if (const auto run = saves.TryReadRunCheckpoint()) {
         // A kill between paying a defeat and deleting its file leaves a run that can be continued; the ledger
         // then pays only what it earns beyond.
@@ -75,6 +75,14 @@ JsonValue DescribeSavedRuns(const MainProgressData& profile, SaveManager& saves)
             std::max(run->EarnedCurrency(), paid ? paid->Find("crystals")->AsInt32() : 0);
         runs.Set(run->RunId(), JsonValue::Object{{"crystals", crystals}, {"round", run->Round()}});
     }
+    due -= std::int64_t{fee} * static_cast<std::int64_t>(runs.Members().size());
+    // What was paid for a run that never began comes back only with the next new game.
+    if (const SettlementLedger* fees = profile.RunEntryFees())
+        for (const auto& [run, paid] : *fees)
+            if (!runs.Find(run)) due -= paid;
+    if (profile.CurrencyBalance() != due)
+        ThrowInvalidOperation(
+            Format("The profile should hold {0} crystals, but has {1}.", due, profile.CurrencyBalance()));
     return runs;
 }
 
@@ -121,6 +129,16 @@ private:
     std::map<std::string, Run> runs_;
     std::string profile_;
 };
+
+void BringCrystalsForFees(const Options& options) {
+    Sitting sitting(options);
+    if (TeleportPanel::GetModeEntryCost(sitting.Choice().mode) < 1) return;
+    sitting.StartAtTitle();
+    UnlockForChoice(sitting.Choice(), options.isUnlocked);
+    MainProgressData purse;
+    purse.SetCurrencyBalance(kCrystalsForFees);
+    SaveManager::Instance()->SaveMainProgressFrom(purse, {MainProgressField::CurrencyBalance});
+}
 
 // In turn by the clock, within any save, and while a defeat is paid into the profile.
 Outcome PlayAndKill(const Options& victim, int turn, const FilePath& saveFolder, Random& random) {
@@ -214,6 +232,7 @@ JsonValue PlayKilled(const Options& options) {
     victim.trial = "victim";
     victim.dataFolder = PersistentDirectory();
     const FilePath saveFolder = SaveFilePolicy::GetPath("mainsave").parent_path();
+    BringCrystalsForFees(options);
     for (int kills = 0; kills < options.repeats; ++kills) {
         victim.seed = static_cast<std::uint32_t>(random.Next());
         const Outcome outcome = PlayAndKill(victim, kills, saveFolder, random);
@@ -280,7 +299,9 @@ JsonValue DescribeProfile(const Options& options) {
     SaveManager& saves = *SaveManager::Instance();
     const auto profile = saves.TryReadMainSaveSnapshot();
     if (!profile) ThrowInvalidOperation("The profile can't be read.");
-    return JsonValue::Object{{"profile", profile->ProfileId}, {"runs", DescribeSavedRuns(*profile, saves)}};
+    const std::int32_t fee = TeleportPanel::GetModeEntryCost(sitting.Choice().mode);
+    return JsonValue::Object{{"profile", profile->ProfileId},
+                             {"runs", DescribeSavedRuns(*profile, saves, fee)}};
 }
 
 }  // namespace game::autoplay

@@ -29,6 +29,7 @@ public:
     void SetOut();
     // Plays on until the dragon falls or the last wanted round is won. It tells how the run went.
     JsonValue PlayRun();
+    const RunChoice& Choice() const { return choice_; }
 
 private:
     const Options& options_;

@@ -169,7 +169,7 @@ bool TeleportPanel::CanAffordEntry(EGameMode mode) {
 bool TeleportPanel::TryPayEntry(EGameMode mode) {
     const std::int32_t cost = GetModeEntryCost(mode);
     SaveManager* saves = SaveManager::TryGetExisting();
-    if (cost < 1 || (saves && saves->TrySpendMainSaveCurrency(cost, true))) return true;
+    if (cost < 1 || (saves && saves->TryPayRunEntry(cost))) return true;
     RefreshConfirmState();
     return false;
 }

@@ -54,6 +54,7 @@ REGISTER_SAVE_FIELDS({
     Main<Texts>("TokenUnlock_DisabledIds", {29, 54}, RunInputKeys),
     Main<Texts>("CharacterWeaponUnlock_UnlockedIds", {30, 55}, RunInputKeys),
     Main<std::vector<MetaProgressLevelSaveEntry>>("MetaProgressLevels", {31, 56}, RunInputKeys),
+    Main<Counts>("RunEntryFees", {32}),
 });
 
 REGISTER_SAVE_FIELDS({
