@@ -2,6 +2,7 @@
 
 #include "camp/rescue/in_run_event_persistence.h"
 #include "economy/shop_controller.h"
+#include "engine/storage/preferences.h"
 #include "field/enemies/enemy_base.h"
 #include "field/entities/player_controller.h"
 #include "field/grid/input/gameplay_input_gate.h"
@@ -10,6 +11,7 @@
 #include "run/hud/fight_button.h"
 #include "run/loop/level_manager.h"
 #include "run/loop/transition_manager.h"
+#include "run/modes/survivor_mode_tutorial.h"
 #include "run/waves/wave_manager.h"
 #include "save/save_manager.h"
 #include "testing/play_enemies.h"
@@ -50,6 +52,7 @@ static void SkipAllGuides() {
     Ref(SaveManager::TryGetExisting())
         ->SaveMainProgressFrom(heard, {WeaponDialogueTriggered, ItemDialogueTriggered,
                                        TeleportDialogueTriggered, ItemDialogueCompleted});
+    Preferences::Shared().SetInt(SurvivorModeTutorial::CompletedPreferenceKey, 1);
 }
 
 void StartAtTitle(GameDriver& game, PlayOptions options, bool isGuided) {

@@ -255,7 +255,7 @@ void LevelManager::ChangeState(LevelState state) {
     // it.
     OnSwitchLevelState.RaiseLogged(state);
     GameTelemetry::PhaseEntered(state, round_);
-    // The second checkpoint of a shop holds its offers and its coins.
+    // The second checkpoint of a shop holds the coins that entering it has paid.
     if (state == LevelState::Shop) SaveCheckpoint();
 }
 

@@ -8,6 +8,7 @@
 #include "economy/storage_box_controller.h"
 #include "economy/storage_box_item.h"
 #include "engine/render/sprite_renderer.h"
+#include "engine/storage/preferences.h"
 #include "field/entities/obstacle_base.h"
 #include "field/entities/player_controller.h"
 #include "field/obstacles/obstacle_ids.h"
@@ -17,6 +18,7 @@
 #include "run/loop/transition_manager.h"
 #include "run/modes/game_mode_manager.h"
 #include "run/modes/game_mode_unlock_progress.h"
+#include "run/modes/survivor_mode_tutorial.h"
 #include "run/modes/survivor_weapon_slot.h"
 #include "save/save_manager.h"
 #include "skills/skill_manager.h"
@@ -26,6 +28,7 @@
 #include "testing/play_run.h"
 #include "testing/play_shop.h"
 #include "testing/play_skills.h"
+#include "tutorials/steps/tutorial_manager.h"
 
 #include <gmock/gmock.h>
 
@@ -132,6 +135,31 @@ TEST_F(Modes, ModesAndLandsOpenByEndlessWavesAndCrystals) {
     }
     EXPECT_TRUE(SceneUnlockProgress::Load().IsUnlocked("Snow"));
     EXPECT_EQ(saves.MainProgress().CurrencyBalance(), 0);
+}
+
+TEST_F(Modes, TheFirstSurvivorRunExplainsItself) {
+    StartRun(EGameMode::Survivor);
+    Preferences::Shared().Delete(SurvivorModeTutorial::CompletedPreferenceKey);
+    const auto step = [] {
+        const TutorialStep* current = Ref(TutorialManager::TryGetExisting())->CurrentStep();
+        return current ? current->stepName : "";
+    };
+    std::vector<std::string> read;
+    while (Run(1.2), read.size() < 10 && !step().empty()) {
+        read.push_back(step());
+        if (const SceneObject* confirm = TryFind("ButtonRow/Confirm"))
+            Click(*confirm);
+        else
+            HandOver("T_Pistol");
+    }
+    EXPECT_THAT(
+        read, ::testing::ElementsAre("欢迎", "初始武器", "持枪说明", "拖动枪械", "替换与合成", "异次元口袋"));
+
+    ChangeScene(*this, TransitionManager::Instance()->campIndex);
+    ChangeScene(*this, TransitionManager::Instance()->gameplayIndex);
+    WaitForShop(*this);
+    Run(1);
+    EXPECT_EQ(step(), "");
 }
 
 TEST_F(Modes, ASurvivorTakesGunsFromAnywhereButNeverOnCredit) {

@@ -3,6 +3,7 @@
 #include "catalog/black_board/game_black_board.h"
 #include "core/language/localization_kit.h"
 #include "engine/registry/register.h"
+#include "engine/storage/preferences.h"
 #include "run/loop/level_manager.h"
 #include "run/modes/survivor_weapon_slot.h"
 #include "save/save_manager.h"
@@ -33,7 +34,9 @@ REGISTER_TYPE(SurvivorModeTutorial);
 
 void SurvivorModeTutorial::OnEnable() {
     const auto ended = [this](const TutorialConfig& config) {
-        hasCompletedTutorial_ |= &config == config_.get();
+        if (&config != config_.get()) return;
+        hasCompletedTutorial_ = true;
+        Preferences::Shared().SetInt(CompletedPreferenceKey, 1);
     };
     subscriptions_ += TutorialEventChannel::OnTutorialComplete.Subscribe(ended);
     subscriptions_ += TutorialEventChannel::OnTutorialSkip.Subscribe(ended);
@@ -62,10 +65,15 @@ void SurvivorModeTutorial::OnUpdate() {
         const SurvivorWeaponSlot* slot = SurvivorWeaponSlot::Current();
         if (step && step->stepName == kEquipStep && slot && slot->HeldTower())
             dynamic_cast<ManualTrigger&>(*step->completeTrigger).TriggerManually();
-    } else if (!manager->IsRunning() && !hasCompletedTutorial_ &&
-               GameBlackBoard::TryGetExisting()->GuideSystemEnabled) {
+    } else if (!manager->IsRunning() && IsWanted()) {
         Start();
     }
+}
+
+// The mode opens long after the guide has ended, so that a player's first run in it must count too.
+bool SurvivorModeTutorial::IsWanted() const {
+    return !hasCompletedTutorial_ && (GameBlackBoard::TryGetExisting()->GuideSystemEnabled ||
+                                      Preferences::Shared().GetInt(CompletedPreferenceKey) == 0);
 }
 
 void SurvivorModeTutorial::Start() {
