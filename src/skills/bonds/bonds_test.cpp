@@ -1,5 +1,6 @@
 #include "combat/statuses/poison_runtime_service.h"
 #include "combat/unit_state/state/unit_state.h"
+#include "economy/coin_manager.h"
 #include "engine/render/sprite_renderer.h"
 #include "field/bullets/bullet_runtime.h"
 #include "field/bullets/bullet_world_driver.h"
@@ -24,6 +25,7 @@
 #include "testing/play_next_run.h"
 #include "testing/play_run.h"
 #include "testing/play_skills.h"
+#include "testing/skill_stage.h"
 
 namespace game {
 namespace {
@@ -103,6 +105,19 @@ TEST_F(SkillBonds, ASkillThatWasKeptIsRolledAgain) {
     EXPECT_EQ(dice.DisplayData(), rolled);
 }
 
+TEST_F(SkillBonds, ASkillThatWasKeptIsRolledAgainInAContinuedRun) {
+    Link("B_FateChoice");
+    const auto rolled = [] { return SkillManager::Instance()->FindSkillById("S_Dice")->DisplayData()->ID; };
+    StartFight(*this);
+    const std::string kept = rolled();
+    SkipToLoot(*this);
+    Click(Find("Content/Keep"));
+    PlayToNextShop(*this);
+    SaveAndContinueInShop(*this);
+    LevelManager::Instance()->SwitchState(LevelState::Combat);
+    EXPECT_EQ(rolled(), kept);
+}
+
 TEST_F(SkillBonds, TheNightMarketLeavesAPiggyBankThatGrowsWithEachRound) {
     Link("B_NightMarket");
     StartFight(*this);
@@ -113,6 +128,20 @@ TEST_F(SkillBonds, TheNightMarketLeavesAPiggyBankThatGrowsWithEachRound) {
     WinFight(*this);
     PlayToNextShop(*this);
     EXPECT_EQ(piggy.Reward(), 2);
+}
+
+TEST_F(SkillBonds, WhatANightLeavesIsStillThereWhenTheRunGoesOnInTheLoot) {
+    Link("B_NightMarket");
+    const std::int32_t coins = CoinManager::Instance()->Coin();
+    SkillStage(*this, {}).WinWave(true);
+    Step(2);
+    Start({.scene = "MainMenu", .seed = 99});
+    SaveManager::Instance()->ContinueGame();
+    ASSERT_TRUE(RunUntil([] {
+        return LevelManager::CurrentState() == LevelState::Loot && !SaveManager::IsRunBeingRestored();
+    }));
+    EXPECT_EQ(World().FindAll<NightMarketPiggyGrowth>().size(), 1u);
+    EXPECT_GT(CoinManager::Instance()->Coin(), coins) << "the lantern's";
 }
 
 TEST_F(SkillBonds, APiggyBankPropGrowsEveryOtherRoundAndComesBackAsAGene) {
