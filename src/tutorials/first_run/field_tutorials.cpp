@@ -8,6 +8,7 @@
 #include "run/loop/level_manager.h"
 #include "save/save_manager.h"
 #include "skills/loot/skill_chest.h"
+#include "skills/skill_ui_manager.h"
 #include "tutorials/guide_system_toggle_resolver.h"
 
 namespace game {
@@ -137,7 +138,10 @@ void TokenTutorialLogic::SubscribeGameEvents(SubscriptionBag& whileEnabled) {
 }
 
 void TokenTutorialLogic::OnStepEnter(TutorialStep& step) {
-    if (step.stepName == tokenIntroStepName) CompleteOnPopupButton(step);
+    if (step.stepName != tokenIntroStepName) return;
+    CompleteOnPopupButton(step);
+    // Whoever has chosen needs no advice on it.
+    DuringStep(SkillUIManager::OnSkillSelected, [this] { NextStep(); });
 }
 
 void Wave4CompletionTutorialLogic::OnEnable() {

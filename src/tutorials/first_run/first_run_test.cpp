@@ -171,6 +171,34 @@ TEST_F(FirstRun, WhoeverQuitsAtEveryStepIsLetThrough) {
     EXPECT_EQ(Stored().size(), 2u);
 }
 
+TEST_F(FirstRun, AWindowHidesTheGuidesThatItCoversAndItsClicksTurnNoPage) {
+    Begin();
+    const auto isShown = [] {
+        return Current()->FindModule<PopupModule>()->View()->Object().IsActive();
+    };
+    for (const char* step : {"前景提要", "商店介绍"}) {
+        FollowTo(step);
+        for (const std::int32_t key : {key::kEscape, key::kTab}) {
+            PressKey(key);
+            Run(0.5);
+            ASSERT_TRUE(TimeManager::Instance()->IsPaused());
+            EXPECT_FALSE(isShown());
+            Click(Aim::OnScreen({20, 600}));
+            PressKey(key::kEscape);
+            Run(0.5);
+            EXPECT_TRUE(isShown());
+            EXPECT_EQ(CurrentStep(), step);
+        }
+    }
+}
+
+TEST_F(FirstRun, ThePageOnTokensGoesWithTheChoice) {
+    Begin();
+    FollowTo("信物介绍");
+    TakeCard(*this);
+    EXPECT_EQ(CurrentStep(), "");
+}
+
 TEST_F(FirstRun, ASoldGiftComesBack) {
     Begin();
     FollowTo("合成储物箱物品");

@@ -52,9 +52,19 @@ void Manager::Trace(const std::string& text) const {
     if (debugMode) GameLog::LogInfo("[TutorialManager] " + text);
 }
 
+bool Manager::IsBehindWindow() {
+    const TimeManager* time = TimeManager::TryGetExisting();
+    const bool isPaused = time && time->IsPaused();
+    cameWithWindow_ = cameWithWindow_ && isPaused;
+    return CurrentStep() && isPaused && !cameWithWindow_;
+}
+
 void Manager::OnUpdate() {
     for (const auto& module : deactivatingModules_) module->UpdateModule();
     std::erase_if(deactivatingModules_, [](const auto& module) { return !module->IsDeactivating(); });
+    const bool isHidden = IsBehindWindow();
+    if (uiContainer) uiContainer->SetActive(!isHidden);
+    if (isHidden) return;
     if (const auto trigger = CurrentStep() ? CurrentStep()->completeTrigger : nullptr) trigger->Update();
     if (!CurrentStep()) return;
     for (const auto& module : CurrentStep()->modules)
@@ -185,7 +195,10 @@ void Manager::EnterStep(const Move& move, std::int32_t index) {
     context_.CurrentStep = &step;
     context_.StepIndex = index;
     Trace("Entering step: " + step.stepName);
-    if (TimeManager* time = TimeManager::TryGetExisting(); time && step.pauseOnEnter) {
+    TimeManager* time = TimeManager::TryGetExisting();
+    cameWithWindow_ = time && time->IsPaused();
+    if (uiContainer) uiContainer->SetActive(true);
+    if (time && step.pauseOnEnter) {
         hasStoppedTime_ = true;
         time->SetTemporaryTimeScaleTo(0);
     }

@@ -52,6 +52,8 @@ private:
     void OnStepTriggerActivated();
     void CompleteTutorial();
     void RestoreGameSpeed();
+    // A window that has paused the game covers what the guides speak of, unless they came with it.
+    bool IsBehindWindow();
     void End();
     void Trace(const std::string& text) const;
 
@@ -59,7 +61,7 @@ private:
     Subscription trigger_;
     std::vector<std::shared_ptr<ITutorialModule>> deactivatingModules_;
     std::uint32_t moveCount_ = 0;
-    bool hasStoppedTime_ = false;
+    bool hasStoppedTime_ = false, cameWithWindow_ = false;
     // A step or phase is left only once, whatever those who hear of it do.
     const TutorialStep* exitingStep_ = nullptr;
     const TutorialPhase* exitingPhase_ = nullptr;
