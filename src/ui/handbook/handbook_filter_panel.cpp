@@ -103,6 +103,8 @@ void Panel::SyncRarity(const Choices& choices, HandbokFilter& filter) const {
     const auto isOn = [&](const char* key) { return !choices.off[isLoot_].contains(key); };
     for (std::int32_t rank = 0; rank < kRarityCount; ++rank)
         if (!isOn(kBoxes[rank].key)) filter.FilterRarities.erase(static_cast<EItemRarity>(rank));
+    // The few unique items have no box of their own, and go with the legendary ones.
+    if (!isLoot_ && !isOn("Rank5")) filter.FilterRarities.erase(EItemRarity::Unique);
     filter.FilterSellable = isOn("ShopItem");
     filter.FilterCombItem = isOn("CombItem");
     filter.FilterSpawnItem = isOn("SpawnItem");

@@ -386,6 +386,30 @@ TEST_F(Handbook, FiltersNarrowTheGridAndAShortPressOnARecipeLeadsToItsResult) {
     EXPECT_FALSE(Book().HasPlacedUnit("T_Pistol"));
 }
 
+TEST_F(Handbook, EachBoxStandsForItsOwnItems) {
+    StartAtFirstShop(*this);
+    Open();
+    Press("AllTab");
+    const Ids all = Shown();
+    const auto without = [&](const char* box) {
+        Press(box);
+        const Ids left = Shown();
+        Press(box);
+        Ids gone;
+        std::ranges::set_difference(all, left, std::inserter(gone, gone.end()));
+        return gone;
+    };
+    const Ids sold = without("Check_ShopItem"), combined = without("Check_CombItem"),
+              made = without("Check_SpawnItem");
+    EXPECT_TRUE(sold.contains("T_Pistol") && sold.contains("P_Spring"));
+    EXPECT_TRUE(combined.contains("T_DoublePistol") && made.contains("P_GoldRing"));
+    EXPECT_EQ(sold.size() + combined.size() + made.size(), all.size());
+    for (const std::string& id : sold) EXPECT_TRUE(HandbookItem::Find(id)->combFormula.empty()) << id;
+
+    for (int rank = 1; rank <= 5; ++rank) Press(Format("Check_Rank{0}", rank));
+    EXPECT_EQ(Shown(), Ids());
+}
+
 TEST_F(Handbook, TheSkillsCountWhatTheFiltersLetThrough) {
     StartAtFirstShop(*this);
     Open();
