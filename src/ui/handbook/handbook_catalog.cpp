@@ -40,7 +40,7 @@ using Catalog = HandbookCatalog;
 // Genes that a run makes and never sells, and what makes them.
 constexpr const char *kPiggyBank = "P_PiggyBank", *kMechanicalSeed = "P_MechanicalSeed",
                      *kRedFruit = "P_RedFruit";
-constexpr const char *kNightMarket = "B_NightMarket", *kSeedSkill = "S_MechanicalSeed",
+constexpr const char *kNightMarket = "B_NightMarket", *kSeedSkill = "WS_MechanicalSeed",
                      *kFruitBush = "O_RedFruitBush";
 
 bool IsGeneratedItem(std::string_view id) {
@@ -372,8 +372,9 @@ Catalog::Listing Catalog::LoadAllTowers(const HandbokFilter& filter) const {
 
 Catalog::Listing Catalog::LoadAllLoots(const HandbokFilter& filter) const {
     std::vector<Ref<SkillDataSO>> skills = records_.cachedSkillData;
-    std::erase_if(skills,
-                  [](const Ref<SkillDataSO>& it) { return WeaponSkillDataCatalog::IsWeaponSkillId(it->ID); });
+    std::erase_if(skills, [](const Ref<SkillDataSO>& it) {
+        return it->DebugOnly || WeaponSkillDataCatalog::IsWeaponSkillId(it->ID);
+    });
     for (const Ref<SkillDataSO>& reward : WeaponSkillRewardCatalog::GetAll()) skills.push_back(reward);
     Listing listing = ListingOf(skills, HandbookTabType::Loot);
     for (const Ref<SkillDataSO>& skill : skills) {

@@ -17,6 +17,8 @@
 #include "field/entities/base_register.h"
 #include "meta/item_unlocker_panel.h"
 #include "meta/unlocks/open_item_unlocker.h"
+#include "player/weapon_manager.h"
+#include "player/weapon_skill_data.h"
 #include "player/weapon_skill_data_catalog.h"
 #include "run/loop/time_manager.h"
 #include "save/save_manager.h"
@@ -70,7 +72,7 @@ Ids CatalogueOf(Tab tab) {
             break;
         case Tab::Loot:
             add(AllOf<SkillDataSO>("SO/Skill"),
-                [](const auto& it) { return !WeaponSkillDataCatalog::IsWeaponSkillId(it.ID); });
+                [](const auto& it) { return !it.DebugOnly && !WeaponSkillDataCatalog::IsWeaponSkillId(it.ID); });
             break;
         case Tab::Enemy:
             add(AllOf<EnemyDataSO>("SO/Enemys"), [](const auto& it) { return it.ID != "EnemyBody"; });
@@ -408,6 +410,23 @@ TEST_F(Handbook, EachBoxStandsForItsOwnItems) {
 
     for (int rank = 1; rank <= 5; ++rank) Press(Format("Check_Rank{0}", rank));
     EXPECT_EQ(Shown(), Ids());
+}
+
+TEST_F(Handbook, TheClockworkSeedIsListedWithTheSkillThatFindsIt) {
+    StartAtFirstShop(*this);
+    Open();
+    Press("AllTab");
+    EXPECT_TRUE(Unit("P_MechanicalSeed").UnitData().IsLocked);
+    SaveManager::ActiveProgressInputs()->SetMetaProgressLevels({{"WS_MechanicalSeed", 1}});
+    for (const bool isCarried : {false, true}) {
+        if (isCarried)
+            WeaponManager::Instance()->DebugEquipWeaponSkill(
+                WeaponSkillDataCatalog::GetSkillData("WS_MechanicalSeed"), 1);
+        Press("AvailableTab");
+        EXPECT_EQ(Book().HasPlacedUnit("P_MechanicalSeed"), isCarried);
+        Press("AllTab");
+        EXPECT_FALSE(Unit("P_MechanicalSeed").UnitData().IsLocked);
+    }
 }
 
 TEST_F(Handbook, TheSkillsCountWhatTheFiltersLetThrough) {
