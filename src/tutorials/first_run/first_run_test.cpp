@@ -173,9 +173,7 @@ TEST_F(FirstRun, WhoeverQuitsAtEveryStepIsLetThrough) {
 
 TEST_F(FirstRun, AWindowHidesTheGuidesThatItCoversAndItsClicksTurnNoPage) {
     Begin();
-    const auto isShown = [] {
-        return Current()->FindModule<PopupModule>()->View()->Object().IsActive();
-    };
+    const auto isShown = [] { return Current()->FindModule<PopupModule>()->View()->Object().IsActive(); };
     for (const char* step : {"前景提要", "商店介绍"}) {
         FollowTo(step);
         for (const std::int32_t key : {key::kEscape, key::kTab}) {

@@ -71,8 +71,9 @@ Ids CatalogueOf(Tab tab) {
             add(AllOf<GeneDataSO>("SO/Genes"), isObtainable);
             break;
         case Tab::Loot:
-            add(AllOf<SkillDataSO>("SO/Skill"),
-                [](const auto& it) { return !it.DebugOnly && !WeaponSkillDataCatalog::IsWeaponSkillId(it.ID); });
+            add(AllOf<SkillDataSO>("SO/Skill"), [](const auto& it) {
+                return !it.DebugOnly && !WeaponSkillDataCatalog::IsWeaponSkillId(it.ID);
+            });
             break;
         case Tab::Enemy:
             add(AllOf<EnemyDataSO>("SO/Enemys"), [](const auto& it) { return it.ID != "EnemyBody"; });
