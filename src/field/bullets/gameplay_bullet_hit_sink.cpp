@@ -28,6 +28,13 @@ void TryApplyKnockbackOnce(BulletRuntime& bullet, EnemyBase* enemy, const Bullet
                                                           enemy, bullet.Combat.ImpulseStrength));
 }
 
+// Null while the relay is switched off: a pledged gene's glass lets shots pass as if it weren't there.
+template <class Relay>
+Relay* WorkingRelayOn(const LightCollider2D& collider) {
+    Relay* relay = collider.Object().TryGetAbove<Relay>();
+    return relay && relay->IsActiveAndEnabled() ? relay : nullptr;
+}
+
 std::string_view NameOrNull(const SceneObject* object) {
     return object ? std::string_view(object->Name()) : "null";
 }
@@ -59,14 +66,14 @@ void GameplayBulletHitSink::ReleasePendingDamageInfos() {
 bool GameplayBulletHitSink::TryHandleSpecialCollision(BulletWorld& world, BulletRuntime& bullet,
                                                       const BulletHitEvent& hitEvent) {
     LightCollider2D& collider = *hitEvent.TargetCollider;
-    if (auto* plate = collider.Object().TryGetAbove<ShadePlateCollisionRelay>()) {
+    if (auto* plate = WorkingRelayOn<ShadePlateCollisionRelay>(collider)) {
         const ShadePlateResult result =
             plate->TryHandleRuntimeBullet(bullet, hitEvent.Normal, hitEvent.ContactPoint);
         if (result == ShadePlateResult::Reflected)
             bullet.Collision.ExternalCollisionSuppressFrame = collider.Clock().Frame();
         if (result != ShadePlateResult::NotHandled) return true;
     }
-    if (auto* lens = collider.Object().TryGetAbove<FocusLensCollisionRelay>();
+    if (auto* lens = WorkingRelayOn<FocusLensCollisionRelay>(collider);
         lens && lens->TryHandleRuntimeBullet(bullet, hitEvent.ContactPoint))
         return true;
     SplitLensCollisionRelay* splitter = SplitLensCollisionRelay::ResolveForHit(&collider);

@@ -140,6 +140,11 @@ TEST_F(GeneOptics, AShadePlateThrowsShotsBackHarder) {
     ASSERT_TRUE(RunUntil([] { return !Bullets().empty() && Bullets()[0]->Motion.Direction.x > 0; }, 3));
     EXPECT_EQ(Bullets()[0]->Combat.Damage, 15);
     EXPECT_EQ(HealthLost(behind), 0);
+
+    // Pledged, it turns none.
+    Gene({"P_MortgageContract", "0,0,0,0,0"}, {1, 5});
+    ASSERT_TRUE(RunUntil([&] { return HealthLost(behind) > 0; }, 3));
+    EXPECT_EQ(HealthLost(behind), 10);
 }
 
 TEST_F(GeneOptics, AManaSplitterSplitsMoreUntilTheFightEnds) {
