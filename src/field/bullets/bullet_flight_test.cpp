@@ -161,6 +161,7 @@ TEST_F(BulletFlight, EveryBulletOfTheContentHasItsTemplateAndCanBeSeen) {
         const bool pulses = kind->explosionObjectTemplate || kind->areaPulseVisual.ObjectTemplate;
         EXPECT_TRUE(AllBullets().VisibleRenderCount() > drawn || pulses ||
                     prefab->Name() == "Bullet_Invisible");
+        EXPECT_TRUE(isArea || kind->explosionObjectTemplate || kind->impactVisual.ObjectTemplate);
     }
     Step(8);
     SavePicture("bullets-all");

@@ -11,6 +11,7 @@
 #include "mechanics/genes/economy_charge_service.h"
 #include "mechanics/towers/tower_mechanic_runtime_service.h"
 #include "mechanics/towers/tower_tag_runtime_service.h"
+#include "presentation/effects/force_wave_effect.h"
 #include "seeds/seed_manager.h"
 #include "skills/missing_skill_runtime.h"
 #include "testing/play_mechanisms.h"
@@ -397,6 +398,9 @@ TEST_F(TowerKinds, AGaleRipensTheSeedsInItsRangeAndGrowsHeavier) {
     Sow(PlaceOf(gale) + Vector2{6, 2}, 1);
     DummyNear(gale, {-3, 0});
     ASSERT_TRUE(RunUntil([] { return SeedManager::Instance()->FruitCount() > 0; }, 3));
+    const auto* wave = World().FindFirst<ForceWaveEffect>();
+    ASSERT_TRUE(wave);
+    EXPECT_EQ(wave->RuntimeRippleTint(), (Color{0.82f, 1, 0.78f, 1})) << "Only its waves are green.";
     EXPECT_EQ(SeedManager::Instance()->SeedCount(), 1);
     EXPECT_FLOAT_EQ(Weight(gale), 3);
     std::vector<SeedHandle> fruits;
