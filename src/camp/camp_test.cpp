@@ -22,6 +22,7 @@
 #include "testing/play_run.h"
 #include "ui/handbook/canvas_grid_unit.h"
 #include "ui/handbook/hand_book_panel.h"
+#include "ui/tooltips/tooltip_manager.h"
 
 #include <gmock/gmock.h>
 
@@ -204,11 +205,15 @@ TEST_F(Camp, APureRunTakesSixToTwelvePicksWhichAreRemembered) {
     EXPECT_EQ(Find("SelectedItems/Count").Get<Label>().Text(), "Picked: 12/12");
     Run(1);
     SavePicture("run_setup_pure");
+    const Canvas& tips = TooltipManager::Instance()->Get<Canvas>();
+    const Canvas& window = TeleportPanel::Instance()->Get<Canvas>();
+    EXPECT_TRUE(tips.IsOverlay() && tips.SortingOrder() > window.SortingOrder());
     Click(Find("Slot_3"));
     PressKey(key::kEscape);
     Run(0.5);
     EXPECT_TRUE(TeleportPanel::Instance()->IsOpen());
     EXPECT_FALSE(Find<HandBookPanel>().IsOpen());
+    EXPECT_FALSE(tips.IsOverlay());
 
     // The game ends while the handbook is lent out.
     openPicks();

@@ -5,7 +5,6 @@
 #include "engine/registry/register.h"
 #include "engine/scene/process_hooks.h"
 #include "engine/scene/rect_transform.h"
-#include "engine/ui/canvas/canvas.h"
 #include "engine/ui/widgets/button.h"
 #include "field/grid/input/gameplay_input_gate.h"
 #include "field/grid/input/key_board_manager.h"
@@ -15,6 +14,7 @@
 #include "run/loop/level_manager.h"
 #include "run/loop/time_manager.h"
 #include "ui/handbook/enemy_handbook_progress.h"
+#include "ui/tooltips/tooltip_manager.h"
 
 namespace game {
 
@@ -135,12 +135,32 @@ void HandBookPanel::OnDestroy() {
 
 // ---- the pick list
 
+void HandBookPanel::RaiseTooltipsAbove(const SceneObject& host) {
+    const TooltipManager* tooltips = TooltipManager::TryGetExisting();
+    Canvas* canvas = tooltips ? tooltips->TryGet<Canvas>() : nullptr;
+    const Canvas* below = host.TryGetAbove<Canvas>();
+    if (!canvas || !below) return;
+    tooltipPlace_ = {canvas, canvas->Mode(), canvas->SortingLayer(), canvas->SortingOrder()};
+    canvas->SetMode(below->Root().Mode());
+    canvas->SetSortingLayer(below->SortingLayer());
+    canvas->SetSortingOrder(std::max(below->SortingOrder() + 1, canvas->SortingOrder()));
+}
+
+void HandBookPanel::LowerTooltips() {
+    const std::optional<CanvasPlace> place = std::exchange(tooltipPlace_, std::nullopt);
+    if (!place || !place->canvas) return;
+    place->canvas->SetMode(place->mode);
+    place->canvas->SetSortingLayer(place->layer);
+    place->canvas->SetSortingOrder(place->order);
+}
+
 bool HandBookPanel::BeginSelection(SceneObject& host, HandbookScript::Selection selection,
                                    std::function<void()> cancel) {
     if (isOpen_ || !content) return false;
     isOpen_ = embeddedSelection_ = true;
     embeddedCancel_ = std::move(cancel);
     cachePrewarmRoutine_.Stop();
+    RaiseTooltipsAbove(host);
     Hide();
     content->BeginLoadoutSelection(std::move(selection));
     closeButton->SetActive(false);
@@ -155,6 +175,7 @@ void HandBookPanel::EndSelection() {
     if (!std::exchange(embeddedSelection_, false)) return;
     isOpen_ = false;
     embeddedCancel_ = nullptr;
+    LowerTooltips();
     // It goes with its host when the scene ends.
     if (!content) return;
     Hide();

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "engine/ui/canvas/canvas.h"
 #include "engine/ui/pointer/pointer_handlers.h"
 #include "ui/handbook/handbook_script.h"
 
@@ -40,7 +41,17 @@ private:
     Routine PrewarmHandbookCache();
     void ReleaseGame();
     void Hide();
+    // The host may lie over every camera, and then over the tooltips too.
+    void RaiseTooltipsAbove(const SceneObject& host);
+    void LowerTooltips();
 
+    // Where the tooltips' canvas belongs.
+    struct CanvasPlace {
+        Ref<Canvas> canvas;
+        CanvasMode mode;
+        std::int32_t layer, order;
+    };
+    std::optional<CanvasPlace> tooltipPlace_;
     bool isOpen_ = false, embeddedSelection_ = false;
     std::function<void()> embeddedCancel_;
     std::int64_t closedFrame_ = -1;
