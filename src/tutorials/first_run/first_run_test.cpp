@@ -197,6 +197,19 @@ TEST_F(FirstRun, ThePageOnTokensGoesWithTheChoice) {
     EXPECT_EQ(CurrentStep(), "");
 }
 
+TEST_F(FirstRun, TheSecondShopsGuideCanBeSkipped) {
+    Begin();
+    FollowTo("关闭图鉴");
+    EXPECT_EQ(TryFind("SkipTutorial"), nullptr);
+    FollowTo("点击排行榜");
+    SavePicture("tutorial_skip");
+    EXPECT_FALSE(CanFight());
+    Click(Find("SkipTutorial"));
+    EXPECT_EQ(CurrentStep(), "");
+    EXPECT_EQ(TryFind("SkipTutorial"), nullptr);
+    EXPECT_TRUE(RunUntil([&] { return CanFight(); }));
+}
+
 TEST_F(FirstRun, ASoldGiftComesBack) {
     Begin();
     FollowTo("合成储物箱物品");

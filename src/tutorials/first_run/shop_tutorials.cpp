@@ -35,7 +35,10 @@ using Wave3 = Wave3TutorialLogic;
 REGISTER_TYPE(ShopTutorialLogic)
     .Field("coinAffordabilityFailSafeDelay", &ShopTutorialLogic::coinAffordabilityFailSafeDelay);
 REGISTER_TYPE(BasicOperationTutorialLogic).Base<ShopTutorialLogic>();
-REGISTER_TYPE(LinkTutorialLogic).Base<ShopTutorialLogic>().Operation("SkipTutorial", &Link::SkipTutorial);
+REGISTER_TYPE(LinkTutorialLogic)
+    .Base<ShopTutorialLogic>()
+    .Field("skipButton", &Link::skipButton)
+    .Operation("SkipTutorial", &Link::SkipTutorial);
 REGISTER_TYPE(Wave3TutorialLogic).Base<ShopTutorialLogic>();
 REGISTER_TYPE(ConnectorTutorialLogic).Base<ShopTutorialLogic>();
 
@@ -143,6 +146,8 @@ bool Link::Prepare() {
 
 void Link::OnStepEnter(TutorialStep& step) {
     const std::string& name = step.stepName;
+    ShowSkipButton(name != closeHandbookStepName && name != viewDamageNumberStepName &&
+                   name != closeRankingStepName);
     if (name == placeGeneStepName) {
         GameLog::LogInfo("[LinkTutorialLogic] 进入步骤: 放置基因");
         DuringStep(GridUnitPlaceHolder::OnPlaceGridUnit, [this](const PlaceContext& drop) {

@@ -63,12 +63,19 @@ public:
     std::string openRankingStepName = "点击排行榜", viewDamageNumberStepName = "查看伤害数字",
                 closeRankingStepName = "关闭排行榜";
 
+    // Shown in the shop, and not while the handbook or the ranking is open.
+    Ref<SceneObject> skipButton;
+
     LinkTutorialLogic() : ShopTutorialLogic(1) {}
     void SkipTutorial() { StopTutorial(); }
 
 private:
     bool Prepare() override;
     void OnStepEnter(TutorialStep& step) override;
+    void OnStepExit(TutorialStep&) override { ShowSkipButton(false); }
+    void ShowSkipButton(bool isShown) const {
+        if (skipButton) skipButton->SetActive(isShown);
+    }
     std::vector<ScriptedStep> ScriptedSteps() const override {
         return {{placeGeneStepName},     {geneAddLinkStepName}, {openHandbookStepName},
                 {closeHandbookStepName}, {openRankingStepName}, {viewDamageNumberStepName},
